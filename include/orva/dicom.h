@@ -435,7 +435,7 @@ ORVA_API uint32_t ORVA_DICOM_JPG_TO_DCM(const char* imagePath, const char* path)
  * @return The @ref dicom_file_statuses "statuses of the calls on files". */
 ORVA_API uint32_t ORVA_DICOM_MP4_TO_DCM(const char* mp4Path, const char* path, double* percent);
 
-/** Converts the images of a directory, in the order of their names.
+/** Converts the images of a directory, in the order of their names: 10.jpg comes before 2.jpg.
  * @param directory Its files that end in ".bmp", ".jpg" and ".jpeg" count.
  * @param destination The one file of a multi-frame image. Otherwise a directory, which gets one series: a.DCM for
  *   a.bmp.

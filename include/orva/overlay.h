@@ -263,20 +263,21 @@ ORVA_API uint32_t ORVA_SET_OSD_BUFFER_EX(void* device, uint32_t object, int32_t 
 /** @name Overlays of a recorder
  * For a recorder of the host's buffers (recording.h). Stages 0 and 1 are recorded, stage 2 is only previewed; the
  * host's buffer is never written. Compressed input gets overlays only in its preview. Durations run on the times of
- * the fed frames, and the objects outlive a stop.
+ * the fed frames, and the objects outlive a stop. The calls need a recorder that is started, or a device, player,
+ * broadcast server or client that exists. Without any, they return #ORVA_STATUS_NOT_USABLE.
  * @{ */
 
 /** ORVA_MOVE_OSD_OBJECT() for a recorder.
  * @param recorder 0..63.
  * @param object,x,y,stage,duration As there.
- * @return As there; #ORVA_STATUS_NOT_USABLE while no recorder is started and no other object of the library exists. */
+ * @return As there. */
 ORVA_API uint32_t ORVA_MOVE_OSD_SHARE_RECORD_OBJECT(uint32_t recorder, uint32_t object, int32_t x, int32_t y,
                                                     uint32_t stage, double duration);
 
 /** ORVA_GET_OSD_TEXT_BOUNDARY() for a recorder.
  * @param recorder 0..63.
  * @param object,text,fontName,fontStyle,fontSize,width,height As there.
- * @return As there; #ORVA_STATUS_NOT_USABLE while no recorder is started and no other object of the library exists. */
+ * @return As there. */
 ORVA_API uint32_t ORVA_GET_OSD_SHARE_RECORD_TEXT_BOUNDARY(uint32_t recorder, uint32_t object, const char* text,
                                                           const char* fontName, uint32_t fontStyle, uint32_t fontSize,
                                                           uint32_t* width, uint32_t* height);
@@ -284,7 +285,7 @@ ORVA_API uint32_t ORVA_GET_OSD_SHARE_RECORD_TEXT_BOUNDARY(uint32_t recorder, uin
 /** ORVA_GET_OSD_TEXT_BOUNDARY_W() for a recorder.
  * @param recorder 0..63.
  * @param object,text,fontName,fontStyle,fontSize,width,height As there.
- * @return As there; #ORVA_STATUS_NOT_USABLE while no recorder is started and no other object of the library exists. */
+ * @return As there. */
 ORVA_API uint32_t ORVA_GET_OSD_SHARE_RECORD_TEXT_BOUNDARY_W(uint32_t recorder, uint32_t object, const char16_t* text,
                                                             const char16_t* fontName, uint32_t fontStyle,
                                                             uint32_t fontSize, uint32_t* width, uint32_t* height);
@@ -293,7 +294,7 @@ ORVA_API uint32_t ORVA_GET_OSD_SHARE_RECORD_TEXT_BOUNDARY_W(uint32_t recorder, u
  * @param recorder 0..63.
  * @param object,x,y,width,height,text,fontName,fontStyle,fontSize,textColor,backgroundColor As there.
  * @param transparency,textX,textY,stage,duration As there.
- * @return As there; #ORVA_STATUS_NOT_USABLE while no recorder is started and no other object of the library exists. */
+ * @return As there. */
 ORVA_API uint32_t ORVA_SET_OSD_SHARE_RECORD_TEXT(uint32_t recorder, uint32_t object, int32_t x, int32_t y,
                                                  int32_t width, int32_t height, const char* text, const char* fontName,
                                                  uint32_t fontStyle, uint32_t fontSize, uint32_t textColor,
@@ -304,7 +305,7 @@ ORVA_API uint32_t ORVA_SET_OSD_SHARE_RECORD_TEXT(uint32_t recorder, uint32_t obj
  * @param recorder 0..63.
  * @param object,x,y,width,height,text,fontName,fontStyle,fontSize,textColor,backgroundColor As there.
  * @param transparency,textX,textY,stage,duration As there.
- * @return As there; #ORVA_STATUS_NOT_USABLE while no recorder is started and no other object of the library exists. */
+ * @return As there. */
 ORVA_API uint32_t ORVA_SET_OSD_SHARE_RECORD_TEXT_W(uint32_t recorder, uint32_t object, int32_t x, int32_t y,
                                                    int32_t width, int32_t height, const char16_t* text,
                                                    const char16_t* fontName, uint32_t fontStyle, uint32_t fontSize,
@@ -315,7 +316,7 @@ ORVA_API uint32_t ORVA_SET_OSD_SHARE_RECORD_TEXT_W(uint32_t recorder, uint32_t o
  * @param recorder 0..63.
  * @param object,x,y,width,height,text,fontName,fontStyle,fontSize,textColor,backgroundColor As there.
  * @param outlineColor,outlineWidth,transparency,textX,textY,alignment,stage,duration As there.
- * @return As there; #ORVA_STATUS_NOT_USABLE while no recorder is started and no other object of the library exists. */
+ * @return As there. */
 ORVA_API uint32_t ORVA_SET_OSD_SHARE_RECORD_TEXT_EX(uint32_t recorder, uint32_t object, int32_t x, int32_t y,
                                                     int32_t width, int32_t height, const char* text,
                                                     const char* fontName, uint32_t fontStyle, uint32_t fontSize,
@@ -327,7 +328,7 @@ ORVA_API uint32_t ORVA_SET_OSD_SHARE_RECORD_TEXT_EX(uint32_t recorder, uint32_t 
  * @param recorder 0..63.
  * @param object,x,y,width,height,text,fontName,fontStyle,fontSize,textColor,backgroundColor As there.
  * @param outlineColor,outlineWidth,transparency,textX,textY,alignment,stage,duration As there.
- * @return As there; #ORVA_STATUS_NOT_USABLE while no recorder is started and no other object of the library exists. */
+ * @return As there. */
 ORVA_API uint32_t ORVA_SET_OSD_SHARE_RECORD_TEXT_EX_W(uint32_t recorder, uint32_t object, int32_t x, int32_t y,
                                                       int32_t width, int32_t height, const char16_t* text,
                                                       const char16_t* fontName, uint32_t fontStyle, uint32_t fontSize,
@@ -339,7 +340,7 @@ ORVA_API uint32_t ORVA_SET_OSD_SHARE_RECORD_TEXT_EX_W(uint32_t recorder, uint32_
 /** ORVA_SET_OSD_PICTURE() for a recorder.
  * @param recorder 0..63.
  * @param object,x,y,width,height,fileName,transparency,stage,duration As there.
- * @return As there; #ORVA_STATUS_NOT_USABLE while no recorder is started and no other object of the library exists. */
+ * @return As there. */
 ORVA_API uint32_t ORVA_SET_OSD_SHARE_RECORD_PICTURE(uint32_t recorder, uint32_t object, int32_t x, int32_t y,
                                                     int32_t width, int32_t height, const char* fileName,
                                                     uint32_t transparency, uint32_t stage, double duration);
@@ -348,7 +349,7 @@ ORVA_API uint32_t ORVA_SET_OSD_SHARE_RECORD_PICTURE(uint32_t recorder, uint32_t 
  * @param recorder 0..63.
  * @param object,x,y,targetWidth,targetHeight,colorSpace,buffer,width,height,stride,alpha,keyColor As there.
  * @param keyThreshold,cleanUpLevel,removeSpill,spillThreshold,mask,stage,duration As there.
- * @return As there; #ORVA_STATUS_NOT_USABLE while no recorder is started and no other object of the library exists. */
+ * @return As there. */
 ORVA_API uint32_t ORVA_SET_OSD_SHARE_RECORD_BUFFER(uint32_t recorder, uint32_t object, int32_t x, int32_t y,
                                                    int32_t targetWidth, int32_t targetHeight, uint32_t colorSpace,
                                                    const uint8_t* buffer, uint32_t width, uint32_t height,
@@ -362,7 +363,7 @@ ORVA_API uint32_t ORVA_SET_OSD_SHARE_RECORD_BUFFER(uint32_t recorder, uint32_t o
  * @param object,x,y,targetWidth,targetHeight,colorSpace,buffer,width,height,stride,cropX,cropY As there.
  * @param cropWidth,cropHeight,borderColor,borderWidth,alpha,keyColor,keyThreshold,cleanUpLevel As there.
  * @param removeSpill,spillThreshold,mask,stage,duration As there.
- * @return As there; #ORVA_STATUS_NOT_USABLE while no recorder is started and no other object of the library exists. */
+ * @return As there. */
 ORVA_API uint32_t ORVA_SET_OSD_SHARE_RECORD_BUFFER_EX(
     uint32_t recorder, uint32_t object, int32_t x, int32_t y, int32_t targetWidth, int32_t targetHeight,
     uint32_t colorSpace, const uint8_t* buffer, uint32_t width, uint32_t height, uint32_t stride, uint32_t cropX,
