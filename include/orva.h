@@ -73,9 +73,9 @@
  *
  * @section conventions_process The process
  * Loading the library starts no thread and changes no signal handler. Once loaded, it stays until the process ends,
- * even after `dlclose`. An exit ends all callbacks and the log, but only after the exit handlers and the destructors
- * of static objects that the host has added last. It finishes the files of recordings that are running or closing, as
- * far as no callback is in the way, and waits 30 s at most. The child of a `fork` can't use its parent's objects.
+ * even after `dlclose`. Once the process has begun to exit, no callback comes any more, nor a line of the log. The
+ * exit finishes the files of recordings that are running or closing, as far as no callback of the host is in the way,
+ * and waits 30 s at most. The child of a `fork` can't use its parent's objects.
  *
  * At a limit of threads or open files, as containers and service managers set it, a call returns
  * #ORVA_STATUS_NO_MEMORY. A recording takes a dozen threads. */

@@ -18,6 +18,16 @@ void WaitWhile(Condition holds) {
     std::this_thread::sleep_for(std::chrono::milliseconds(1));
 }
 
+// An exit begins with the thread-local objects of its thread, which is mostly the one that has loaded the library. What
+// this object registers then runs before all that the host has registered. It does no harm when just the thread ends.
+struct ExitNotice {
+  ~ExitNotice() { (void)std::atexit(HostAccess::End); }
+};
+[[maybe_unused]] const bool hasNotice = [] {
+  thread_local const ExitNotice notice;
+  return true;
+}();
+
 } // namespace
 
 // The call is counted first, so that End waits for all who still see the access granted. So does an interpreter, which
@@ -30,8 +40,9 @@ HostAccess::HostAccess(const void* function) {
   isGranted = !hasEnded && !platform::HasLostInterpreter(function);
 }
 
-// An exit destroys first what was made last. A callback may have made data of its own, so End is registered behind it:
-// after the first call, and again each time that the number of calls has doubled, since entries are never freed.
+// Where another thread exits, there is no notice. An exit destroys first what was made last, and a callback may have
+// made data of its own. So End is registered behind it: after the first call, and again each time that the number of
+// calls has doubled, since entries are never freed.
 HostAccess::~HostAccess() {
   --onThisThread;
   --inProgress;

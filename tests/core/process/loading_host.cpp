@@ -293,6 +293,30 @@ void LeaveLogReceiverBehind() {
   }).detach();
 }
 
+// An exit destroys first what was made last.
+struct LateData {
+  ~LateData() {
+    isGone = true;
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+  }
+  static inline std::atomic<bool> isGone = false;
+};
+
+void LeaveLateDataBehind() {
+  static std::atomic<int> lines;
+  LoadOrva();
+  ORVA(REGISTER_EXTERNAL_DEBUG_FUNCTION)
+  ([](const char*) {
+    Check(!LateData::isGone);
+    ++lines;
+  });
+  std::thread([] {
+    for (uint32_t major;;) ORVA(GET_VERSION)(&major, nullptr); // which is logged
+  }).detach();
+  while (lines < 100) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  static const LateData data;
+}
+
 // As with a main loop that has ended.
 void ExitWhileACallbackWaitsForIt() {
   LoadOrva();
@@ -435,6 +459,7 @@ const std::pair<std::string_view, void (*)()> scenes[] = {SCENE(CloseLibraryWhil
                                                           SCENE(ExitInMediaCallback),
                                                           SCENE(ExitInDoneCallback),
                                                           SCENE(LeaveLogReceiverBehind),
+                                                          SCENE(LeaveLateDataBehind),
                                                           SCENE(ExitWhileACallbackWaitsForIt),
                                                           SCENE(LeaveWithoutAThreadToSpare),
                                                           SCENE(StartWithoutAThreadToSpare),
