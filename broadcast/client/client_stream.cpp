@@ -57,6 +57,8 @@ void ClientStream::Detach() {
 }
 
 Status ClientStream::Select(const Selection& wanted) {
+  const WindowHandle window = number ? wanted.window.handle : 0;
+  if (window && !platform::IsWindow(window)) return Fail(status::InvalidArgument, "%08X is no window", window);
   const std::lock_guard guard(lock);
   selection = {wanted.videoId, wanted.audioId, number ? wanted.window : selection.window};
   if (source < 0) return Fail(status::NotUsable, "the client is not started");

@@ -23,7 +23,8 @@ class ClientStream {
   void LoseConnection();
   void Detach(); // This comes before the source is destroyed, and ends the recording.
 
-  // Both functions keep the value, and return NotUsable without a source. Stream 0 keeps its window.
+  // Both functions keep the value, and return NotUsable without a source. Stream 0 keeps its window. A selection with a
+  // window that doesn't exist is refused.
   Status Select(const Selection& wanted);
   Status SetAspectRatio(uint32_t ratio);
   Selection Selected() const;

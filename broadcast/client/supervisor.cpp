@@ -86,6 +86,7 @@ bool Supervisor::on_process_network_reconnection(Connection& connection) {
     if (!restarts || badChecks <= toleratedChecks) continue;
     WriteLog("on_process_network_reconnection( %d, %d, %08X )", hasFailed ? 1 : 2, client->setup.number,
              hasFailed ? 2 : 3);
+    connection.ReportSilence(); // Nobody else would: the new connection may wait for the sender without end.
     return true;
   }
   return false;

@@ -39,7 +39,10 @@ using Settings = std::optional<ServerSettings>;
 // ---- The kinds of server, each with its checks and its log line
 
 Settings Create(uint32_t number, const ServerSettings& settings) {
-  if (!AreSet(settings.sessions, settings.port)) return std::nullopt;
+  constexpr uint32_t LastPort = 65535;
+  if (!AreSet(settings.sessions) || !IsInRange("the port", settings.port, 1, LastPort) ||
+      !IsInRange("the HTTP port", settings.httpPort, 0, LastPort))
+    return std::nullopt;
   WriteLog("CAVShareBroadcastManager::Create( %d, %d, %d, %d )", number, settings.sessions, settings.port,
            settings.httpPort);
   return settings;

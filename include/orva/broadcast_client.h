@@ -24,7 +24,7 @@ extern "C" {
 /** Limits and special values of a client. */
 enum {
   ORVA_CLIENT_COUNT = 512, /**< Client numbers lie below it; they need not be unique. */
-  /** From this client number on, a resized window is redrawn only by the next frame. */
+  /** From this client number on, a resized window is redrawn up to a tenth of a second later. */
   ORVA_CLIENTS_WITH_WINDOW_REFRESH = 64,
   ORVA_CLIENT_STREAMS = 16,          /**< Stream numbers lie below it. */
   ORVA_CLIENT_NO_ID = -1,            /**< In place of the id of a sender's stream. */
@@ -176,13 +176,14 @@ ORVA_API uint32_t ORVA_STOP_BROADCAST_CLIENT(void* client);
  * @param client,stream The client, and its stream from 0.
  * @param videoId,audioId From the media-info callback; either may be #ORVA_CLIENT_NO_ID.
  * @param window,stretch,aspectRatio As for ORVA_CREATE_BROADCAST_CLIENT(); ignored for stream 0.
- * @return #ORVA_STATUS_FAILED for an id that the sender lacks; #ORVA_STATUS_NOT_USABLE while the client is stopped.
- *   The selection is kept all the same. */
+ * @return #ORVA_STATUS_INVALID_ARGUMENT also for a window that does not exist. #ORVA_STATUS_FAILED for an id that the
+ *   sender lacks, and #ORVA_STATUS_NOT_USABLE while the client is stopped: the selection is kept all the same. */
 ORVA_API uint32_t ORVA_SET_BROADCAST_CLIENT_OUTPUT_STREAMS(void* client, uint32_t stream, int32_t videoId,
                                                            int32_t audioId, uintptr_t window, uint32_t stretch,
                                                            uint32_t aspectRatio);
 
-/** Reads what ORVA_SET_BROADCAST_CLIENT_OUTPUT_STREAMS() has set, or what the client has chosen for stream 0.
+/** Reads what ORVA_SET_BROADCAST_CLIENT_OUTPUT_STREAMS() has set. For stream 0 it is what the client has chosen, if the
+ * sender has no more than one video and one audio stream.
  * @param client,stream The client, and its stream from 0.
  * @param[out] videoId,audioId The sender's ids, or #ORVA_CLIENT_NO_ID.
  * @param[out] window,stretch,aspectRatio As there; each may be null.
@@ -255,7 +256,9 @@ typedef void (*ORVA_CLIENT_CONNECTED_CALLBACK)(void* client, uint32_t stream, ui
                                                uint32_t sampleRate, void* user);
 
 /** Reports that the client has not connected or has lost its sender, on the connecting or the receiving thread. A
- * sender that has been silent for ten seconds counts as lost; if it comes back, the connected callback tells.
+ * sender counts as lost after ten seconds of silence, over SRT and NDI after five, and when the client restarts itself.
+ * The connected callback tells when it is back. That needs the start's `reconnectMilliseconds`, except after a mere
+ * silence over UDP, RTP, TCP, HTTP or RTMP.
  * @param client Where it comes from.
  * @param stream Always 0.
  * @param failure #ORVA_CLIENT_FAIL_DISCONNECTED, #ORVA_CLIENT_FAIL_UNAUTHORIZED, #ORVA_CLIENT_FAIL_NOT_FOUND or

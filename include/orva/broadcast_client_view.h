@@ -213,8 +213,8 @@ ORVA_API uint32_t ORVA_DIAGNOSE_AUDIO_BROADCAST_CLIENT_STREAM_STATUS(void* clien
 /** @} */
 
 /** @name Snapshots
- * They save the next decoded frame, with the overlays up to #ORVA_OSD_STAGE_RECORDED. A 3D client writes two files,
- * with "_L" and "_R" before the extension.
+ * They save the next decoded frame, with the overlays up to #ORVA_OSD_STAGE_RECORDED. A request outlasts a stop. A 3D
+ * client writes "name_L.EXT" and "name_R.EXT", with the extension in capitals.
  * @{ */
 
 /** Saves the next frame as a bitmap.

@@ -202,7 +202,7 @@ ORVA_API uint32_t ORVA_SET_AUDIO_BROADCAST_SERVER_PROPERTY(void* server, uint32_
 /** Reads a session's audio format.
  * @param server,session The server, and its session from 0.
  * @param[out] encoderType Always #ORVA_ENCODER_SOFTWARE.
- * @param[out] encoderFormat What is sent, and what fed packets must be.
+ * @param[out] encoderFormat What is sent, and what fed packets must be. WebRTC takes #ORVA_AUDIO_PCM and sends Opus.
  * @param[out] channels,bits,sampleRate As for ORVA_SET_AUDIO_BROADCAST_SERVER_PROPERTY().
  * @return 0, or #ORVA_STATUS_INVALID_ARGUMENT. */
 ORVA_API uint32_t ORVA_GET_AUDIO_BROADCAST_SERVER_PROPERTY(void* server, uint32_t session, uint32_t* encoderType,

@@ -32,7 +32,7 @@ extern "C" {
  * @param stage The frames have the device's overlays up to this stage: #ORVA_OSD_STAGE_EARLY,
  *   #ORVA_OSD_STAGE_RECORDED or #ORVA_OSD_STAGE_DISPLAY.
  * @return #ORVA_STATUS_WRONG_STATE inside a session's callback on a device's thread; #ORVA_STATUS_INVALID_ARGUMENT
- *   also for a handle that is no device, another stage, and frames for a session that runs without an encoder. */
+ *   also for a handle that is no device, another stage, and frames for a session started with #ORVA_ENCODER_DEVICE. */
 ORVA_API uint32_t ORVA_SET_SESSION_BROADCAST_SERVER_SOURCE(void* server, uint32_t session, void* device,
                                                            uint32_t stage);
 
@@ -74,7 +74,7 @@ ORVA_API uint32_t ORVA_SET_VIDEO_BROADCAST_SERVER_UNCOMPRESSION_BUFFER(void* ser
  * @param scaleMode #ORVA_SCALE_STRETCH, #ORVA_SCALE_FIT or #ORVA_SCALE_FILL.
  * @param makeKeyFrame If not 0, the frame becomes a key frame.
  * @param sideData,sideDataLength Null, or bytes that travel inside the frame's packet to the metadata callback of a
- *   broadcast client. Other players ignore them.
+ *   broadcast client. Other players ignore them. With more than 512 KiB the frame is not sent.
  * @return As there; #ORVA_STATUS_INVALID_ARGUMENT also for a crop outside the frame. */
 ORVA_API uint32_t ORVA_SET_VIDEO_BROADCAST_SERVER_UNCOMPRESSION_BUFFER_EX(
     void* server, uint32_t session, uint32_t colorSpace, int32_t width, int32_t height, const uint8_t* buffer,

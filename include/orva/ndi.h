@@ -63,7 +63,7 @@ ORVA_API uint32_t ORVA_CREATE_BROADCAST_NDI_SERVER(uint32_t number, const char* 
                                                    uint32_t reserved, uint32_t hasPtz, const char* description);
 
 /** Creates a server of compressed video for Orva clients. They begin at the last key frame.
- * ORVA_SET_VIDEO_BROADCAST_SERVER_DYNAMIC_PROPERTY_EX() limits the GOP to #ORVA_NDI_HX_LONGEST_DYNAMIC_GOP.
+ * ORVA_SET_VIDEO_BROADCAST_SERVER_DYNAMIC_PROPERTY_EX() lowers a higher GOP to #ORVA_NDI_HX_LONGEST_DYNAMIC_GOP.
  * @param number,name,group,server,hasPtz,description As for ORVA_CREATE_BROADCAST_NDI_SERVER().
  * @param hasSecondSession If not 0, session 1 offers the same source a second time, usually smaller. Only its video
  *   is sent: its clients get the audio of session 0, and ORVA_SET_AUDIO_BROADCAST_SERVER_UNCOMPRESSION_BUFFER()
@@ -89,7 +89,8 @@ ORVA_API uint32_t ORVA_CREATE_BROADCAST_NDI_HX_SERVER(uint32_t number, const cha
  * @return #ORVA_STATUS_FAILED past the last entry; both texts are then null. */
 ORVA_API uint32_t ORVA_BROADCAST_NDI_CLIENT_ENUMERATION(const char** name, const char** group, uint32_t index);
 
-/** Creates a client of an Orva server of raw frames, for the URL `ndi://name.group`.
+/** Creates a client of an Orva server of raw frames, for the URL `ndi://name.group`. It ends with the point
+ * where there is no group.
  *
  * The video callback and the decoder callback both get whole frames without padding, top row first, in the color
  * space of the server's session. No callback names that color space (the connected callback says #ORVA_VIDEO_H264,
@@ -107,8 +108,8 @@ ORVA_API uint32_t ORVA_CREATE_BROADCAST_NDI_CLIENT(uint32_t number, const char* 
                                                    uint32_t reserved, uint32_t decoderType, uintptr_t window,
                                                    uint32_t stretch, uint32_t aspectRatio);
 
-/** Creates a client of an Orva server of compressed video, for the URL `ndi-hx://name.group`. Its packets, YV12
- * frames and recordings are like those of any other client.
+/** Creates a client of an Orva server of compressed video, for the URL `ndi-hx://name.group`, likewise. Its
+ * packets, YV12 frames and recordings are like those of any other client.
  * @param number,client,decoderType,window,stretch,aspectRatio As for ORVA_CREATE_BROADCAST_CLIENT().
  * @param name,group The server's; the group may be null.
  * @param takesSecondSession If not 0, it gets the video of the server's session 1, if there is one.

@@ -16,11 +16,11 @@
  * - Video: #ORVA_VIDEO_H264 or #ORVA_VIDEO_H265, without B-frames. Desk phones may need H.264's Baseline profile
  *   and a small frame.
  * - Audio: #ORVA_AUDIO_OPUS, #ORVA_AUDIO_AAC, #ORVA_AUDIO_G711_ULAW, #ORVA_AUDIO_G711_ALAW, #ORVA_AUDIO_G722 or
- *   #ORVA_AUDIO_G726; PCM travels as L16. AAC and PCM need a peer with the same sample rate and channels. Only the
- *   first track is sent. A call without video needs #ORVA_BROADCAST_FLAG_AUDIO_ONLY in the video properties.
+ *   #ORVA_AUDIO_G726; all others travel as L16. AAC and L16 need a peer with the same sample rate and channels. Only
+ *   the first track is sent. A call without video needs #ORVA_BROADCAST_FLAG_AUDIO_ONLY in the video properties.
  *
- * An outgoing call offers just these. An incoming call that doesn't offer them is still received, but that medium
- * is not sent, and the log tells so.
+ * An outgoing call offers just these; without audio of its own it asks for the peer's as G.711. An incoming call that
+ * doesn't offer them is still received, but that medium is not sent, and the log tells so.
  *
  * Signalling is IPv4 over UDP or TCP, and media are plain RTP: nothing is encrypted, and an offer that insists on
  * SRTP is refused. Media are taken only from the address that the peer has named, so behind NAT a call needs a

@@ -127,8 +127,8 @@ ORVA_API uint32_t ORVA_REGISTER_WEBRTC_CHATROOM_SET_CUSTOM_PROPERTY_CALLBACK(voi
  * @param turnUser,turnPassword The login that the TURN server needs.
  * @param turnServer Like the STUN server, with "turn:"; `?transport=tcp` may follow. "turns:" is left out, with a
  *   log line: there is no TLS to a server, though the calls themselves are encrypted all the same.
- * @return #ORVA_STATUS_REFUSED for no address, no room there, a room that is full or refuses the name, or no answer
- *   in time; #ORVA_STATUS_END when GStreamer's WebRTC elements are not installed. */
+ * @return #ORVA_STATUS_REFUSED for no address, a name outside the limits, no room there, a room that is full, or no
+ *   answer in time; #ORVA_STATUS_END when GStreamer's WebRTC elements are not installed. */
 ORVA_API uint32_t ORVA_CREATE_WEBRTC_CHATTER(const char* address, uint32_t port, const char* name, void** chatter,
                                              int32_t* ownId, uint32_t milliseconds, const char* stunServer,
                                              const char* turnUser, const char* turnPassword, const char* turnServer);

@@ -79,6 +79,8 @@ TEST(ClientConnection, RefusalsReachTheHostAndSecretsStayOutOfTheLog) {
   const std::string site = web.ServeWeb();
   EXPECT_EQ(FirstFailureOf(site + "/private.ts?token=s3cret"), Unauthorized);
   EXPECT_EQ(FirstFailureOf(site + "/missing.ts?url=s3cret"), NotFound); // a query is no "url=" prefix
+  for (const std::string& url : {web.File("clip.ts"), "ftp://" + web.Address() + "/clip.ts"})
+    EXPECT_EQ(FirstFailureOf(url), (Failure{ORVA_CLIENT_FAIL_OTHER, 501})) << url;
 
   Client client("rtsp://admin:s3cret@" + rtsp.Address() + "/clip");
   client.Start();
@@ -126,21 +128,22 @@ TEST(ClientConnection, ARefusedLoginIsNotTriedAgainSoon) {
 }
 
 // They never close their connections, as if somebody had pulled the cable.
-TEST(ClientConnection, ASenderThatVanishesIsReportedWithoutAWatchdog) {
+TEST(ClientConnection, ASenderThatVanishesIsReportedWithAndWithoutTheWatchdog) {
   Peers rtsp, rtmp;
   const std::string address = rtmp.ServeRtmp() + "0";
   rtmp.Run(Peers::FfmpegSends(VideoClip(rtmp, "clip.flv"), "-f flv " + address));
-  Client camera(ServeVideo(rtsp)), stream(address);
+  const std::string cameraAddress = ServeVideo(rtsp);
+  Client camera(cameraAddress), watched(cameraAddress), stream(address);
   stream.onFailure = [&] { EXPECT_EQ(stream.Record(rtmp.File("empty.mp4")), ORVA_STATUS_WRONG_STATE); };
   stream.onConnected = [&](uint32_t) { EXPECT_EQ(stream.Record(rtmp.File("record.mp4")), 0u); };
   camera.Start();
+  watched.Start(ORVA_RTSP_TCP, 1000);
   stream.Start();
-  ASSERT_TRUE(camera.WaitForFrame(5));
-  ASSERT_TRUE(stream.WaitForFrame(5));
+  for (const Client* client : {&camera, &watched, &stream}) ASSERT_TRUE(client->WaitForFrame(5));
   rtsp.SignalAll(SIGSTOP);
   rtmp.SignalAll(SIGSTOP);
-  ASSERT_TRUE(camera.WaitForFailure());
-  ASSERT_TRUE(stream.WaitForFailure());
+  for (const Client* client : {&camera, &watched, &stream}) ASSERT_TRUE(client->WaitForFailure());
+  EXPECT_EQ(watched.Failures()[0], Disconnected);
   rtmp.SignalAll(SIGCONT);
   EXPECT_TRUE(WaitUntil([&] { return stream.Seen().formats.size() == 2; })); // it is back
   EXPECT_EQ(camera.Failures(), std::vector{Disconnected});

@@ -251,6 +251,8 @@ TEST(Playback, EachProgramCanFeedAStreamOfItsOwn) {
   };
   ORVA_REGISTER_BROADCAST_CLIENT_MEDIAINFO_CALLBACK(client, note, &items);
   EXPECT_EQ(ORVA_SET_BROADCAST_CLIENT_OUTPUT_STREAMS(client, 5, 258, 259, 0, 0, 0), ORVA_STATUS_NOT_USABLE);
+  EXPECT_EQ(ORVA_SET_BROADCAST_CLIENT_OUTPUT_STREAMS(client, 5, 256, 259, /*window=*/0x7654321, 0, 0),
+            ORVA_STATUS_INVALID_ARGUMENT); // and 258 stays
   client.Start();
   ASSERT_TRUE(client.WaitForFrame(1010, 5));
   ASSERT_TRUE(client.WaitForFrame(10));

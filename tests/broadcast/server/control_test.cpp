@@ -24,6 +24,8 @@ TEST(BroadcastControl, BadArgumentsMakeNoServerAndDeadHandlesAreRefused) {
       ORVA_CREATE_BROADCAST_RTSP_SERVER(0, 0, &none, "", "", 554, 0, 0, "", ""),
       ORVA_CREATE_BROADCAST_RTSP_SERVER(0, 1, nullptr, "", "", 554, 0, 0, "", ""),
       ORVA_CREATE_BROADCAST_RTMP_SERVER(0, 1, &none, "", "", 0, 0, "", ""),
+      ORVA_CREATE_BROADCAST_RTMP_SERVER(0, 1, &none, "", "", 65536 + 1935, 0, "", ""),
+      ORVA_CREATE_BROADCAST_RTMP_SERVER(0, 1, &none, "", "", 1935, 65536 + 80, "", ""),
       ORVA_CREATE_BROADCAST_RTMP_SERVER(0, UINT32_MAX, &none, "", "", 1935, 0, "", ""),
       ORVA_CREATE_BROADCAST_HLS_SERVER(0, 1, &none, "directory", nullptr, 0, 0, 0, 0, "", 0, 0),
       ORVA_CREATE_BROADCAST_RTSP_WEB_PORTAL_SERVER(0, nullptr, &none, "", ""),

@@ -10,6 +10,7 @@
 #include "companions/engine/source/demuxer.h"
 #include "companions/log.h"
 #include "companions/net/blocking_tcp.h"
+#include "companions/net/encoding.h"
 #include "companions/net/url.h"
 #include "companions/redact.h"
 
@@ -74,6 +75,15 @@ std::string_view SchemeOf(std::string_view url) {
   return end == url.npos ? "file" : url.substr(0, end);
 }
 
+// The protocol ends where libav sees its end, which also opens "udp:host:port".
+bool IsAllowed(std::string_view url, NetworkKind kind) {
+  const size_t end = url.find_first_not_of("abcdefghijklmnopqrstuvwxyz0123456789");
+  const bool hasProtocol = end != url.npos && (url[end] == ':' || url[end] == '+');
+  const std::string_view protocol = hasProtocol ? url.substr(0, end) : "file";
+  if (protocol == "file") return kind == NetworkKind::AnyUrl;
+  return protocol == "tcpps" || std::ranges::count(net::Split(NetworkProtocols, ','), protocol);
+}
+
 void AddSrtOptions(const InputRequest& request, LibavOptions& options) {
   constexpr uint32_t LeastOverhead = 5, MostOverhead = 100;
   const SrtSettings& srt = request.srt;
@@ -91,6 +101,10 @@ class LibavInput : public NetworkInput {
   ~LibavInput() override { Disconnect(); }
 
   ConnectResult Open() override {
+    if (!IsAllowed(request.url, request.kind)) { // no attempt would ever succeed
+      Log("THIS PROTOCOL IS NOT SUPPORTED");
+      return {.status = network_status::NotSupported};
+    }
     if (scheme == "srt") srtCall.emplace();
     return Connect();
   }
