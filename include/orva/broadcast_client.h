@@ -128,10 +128,10 @@ enum {
 /** Begins to connect, and returns at once; the connected or the fail callback tells the outcome. A client that runs
  * is stopped first.
  *
- * RTSP, RTMP, `https://` and `url=` are tried ten times, a second apart, all others until the stop. A refused
- * login, a wrong or missing SRT passphrase, a missing stream and other refusals of RTSP are reported at once. A live
- * sender that comes back with other PIDs or codecs is taken up within a few seconds, with new media information and
- * connected callbacks.
+ * RTSP, RTMP, `https://` and `url=` are tried ten times, a second apart, all others until the stop: while nobody
+ * answers them, no callback comes. A refused login, a wrong or missing SRT passphrase, a missing stream and other
+ * refusals of RTSP are reported at once. A live sender that comes back with other PIDs or codecs is taken up within a
+ * few seconds, with new media information and connected callbacks.
  * @param client From a create function.
  * @param transport For RTSP only: #ORVA_RTSP_UDP, #ORVA_RTSP_TCP, #ORVA_RTSP_HTTP_TUNNEL or #ORVA_RTSP_MULTICAST.
  *   Any other value is UDP.
@@ -208,7 +208,7 @@ ORVA_API uint32_t ORVA_GET_BROADCAST_CLIENT_OUTPUT_STREAMS(void* client, uint32_
 /** Bits of a callback's result. Either keeps decoded data from being shown or played. */
 enum {
   ORVA_CLIENT_DROP = 1,      /**< The packet is neither recorded nor decoded. */
-  ORVA_CLIENT_NO_DISPLAY = 4 /**< The packet is not decoded, unless a decoder callback is registered. */
+  ORVA_CLIENT_NO_DISPLAY = 4 /**< The packet is not decoded. No effect with a decoder callback. */
 };
 
 /** The eyes of a 3D client. */

@@ -70,7 +70,8 @@ ORVA_API uint32_t ORVA_SET_VIDEO_BROADCAST_SERVER_UNCOMPRESSION_BUFFER(void* ser
 /** ORVA_SET_VIDEO_BROADCAST_SERVER_UNCOMPRESSION_BUFFER() with a crop, a key frame on demand and side data.
  * @param server,session The server, and its session from 0.
  * @param colorSpace,width,height,buffer,length,time As there.
- * @param cropX,cropY,cropWidth,cropHeight In pixels; a width or height of 0 is the whole frame.
+ * @param cropX,cropY,cropWidth,cropHeight In pixels, rounded down to whole chroma samples; a width or height of 0 is the
+ *   whole frame.
  * @param scaleMode #ORVA_SCALE_STRETCH, #ORVA_SCALE_FIT or #ORVA_SCALE_FILL.
  * @param makeKeyFrame If not 0, the frame becomes a key frame.
  * @param sideData,sideDataLength Null, or bytes that travel inside the frame's packet to the metadata callback of a
@@ -149,7 +150,8 @@ ORVA_API uint32_t ORVA_SET_VIDEO_3D_BROADCAST_SERVER_R_UNCOMPRESSION_BUFFER_EX(
 /** Feeds both eyes of the next pair in one frame.
  * @param server,session The server, and its session from 0.
  * @param colorSpace,width,height,buffer,length As for ORVA_SET_VIDEO_BROADCAST_SERVER_UNCOMPRESSION_BUFFER().
- * @param stereoLayout #ORVA_STEREO_SIDE_BY_SIDE, #ORVA_STEREO_TOP_AND_BOTTOM or #ORVA_STEREO_ALTERNATE_ROWS.
+ * @param stereoLayout #ORVA_STEREO_SIDE_BY_SIDE, #ORVA_STEREO_TOP_AND_BOTTOM or, but for 4:2:0 frames,
+ *   #ORVA_STEREO_ALTERNATE_ROWS.
  * @return As there. */
 ORVA_API uint32_t ORVA_SET_VIDEO_3D_BROADCAST_SERVER_STEREO_UNCOMPRESSION_BUFFER(void* server, uint32_t session,
                                                                                  uint32_t colorSpace, int32_t width,
@@ -170,7 +172,8 @@ ORVA_API uint32_t ORVA_SET_VIDEO_3D_BROADCAST_SERVER_STEREO_UNCOMPRESSION_BUFFER
 
 /** Commits the eyes that were fed last as a pair. Nothing happens until both have been fed.
  * @param server,session The server, and its session from 0.
- * @param displayLayout How the preview shows the pair: #ORVA_STEREO_SIDE_BY_SIDE or another `ORVA_STEREO_...`.
+ * @param displayLayout How the preview shows the pair: #ORVA_STEREO_SIDE_BY_SIDE or another `ORVA_STEREO_...`. In a
+ *   4:2:0 session, alternate rows become side by side.
  * @param swapEyes If not 0, the preview exchanges the eyes.
  * @param makeKeyFrame If not 0, asks the encoder for a key frame.
  * @param time In seconds; 0.0 for now.
@@ -195,11 +198,11 @@ ORVA_API uint32_t ORVA_SET_AUDIO_BROADCAST_SERVER_UNCOMPRESSION_BUFFER(void* ser
 
 /** ORVA_SET_AUDIO_BROADCAST_SERVER_UNCOMPRESSION_BUFFER() for PCM of another format, which is converted.
  * @param server,session The server, and its session from 0.
- * @param channels,bits,sampleRate Of the buffer: one or two channels, 8 or 16 bits, any rate in Hz; or the
- *   session's own format.
+ * @param channels,bits,sampleRate Of the buffer: one or two channels of 8 or 16 bits, at up to 768000 Hz; or just the
+ *   session's format.
  * @param buffer,length,time As there.
  * @param reserved1,reserved2 No effect.
- * @return As there; #ORVA_STATUS_NOT_SUPPORTED for any other format. */
+ * @return As there; #ORVA_STATUS_NOT_SUPPORTED when the formats differ and either has more channels or bits. */
 ORVA_API uint32_t ORVA_SET_AUDIO_BROADCAST_SERVER_UNCOMPRESSION_BUFFER_EX(void* server, uint32_t session,
                                                                           uint32_t channels, uint32_t bits,
                                                                           uint32_t sampleRate, const uint8_t* buffer,
