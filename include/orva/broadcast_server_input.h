@@ -70,8 +70,8 @@ ORVA_API uint32_t ORVA_SET_VIDEO_BROADCAST_SERVER_UNCOMPRESSION_BUFFER(void* ser
 /** ORVA_SET_VIDEO_BROADCAST_SERVER_UNCOMPRESSION_BUFFER() with a crop, a key frame on demand and side data.
  * @param server,session The server, and its session from 0.
  * @param colorSpace,width,height,buffer,length,time As there.
- * @param cropX,cropY,cropWidth,cropHeight In pixels, rounded down to whole chroma samples; a width or height of 0 is the
- *   whole frame.
+ * @param cropX,cropY,cropWidth,cropHeight In pixels, rounded down to whole chroma samples; a width or height of 0 is
+ *   the whole frame.
  * @param scaleMode #ORVA_SCALE_STRETCH, #ORVA_SCALE_FIT or #ORVA_SCALE_FILL.
  * @param makeKeyFrame If not 0, the frame becomes a key frame.
  * @param sideData,sideDataLength Null, or bytes that travel inside the frame's packet to the metadata callback of a
