@@ -30,7 +30,7 @@ bool IsRunning() {
 
 bool IsMadeAtRunTime(const void* function) {
   Dl_info module;
-  return dladdr(function, &module) == 0;
+  return function && dladdr(function, &module) == 0;
 }
 
 std::atomic<void (*)()> waitAtEnd = nullptr;
@@ -74,7 +74,7 @@ bool HasLostInterpreter(const void* function) {
 }
 
 void WaitAtInterpreterEnd(const void* function, void (*wait)()) {
-  if (IsRunning() && IsMadeAtRunTime(function) && !waitAtEnd.exchange(wait)) FollowCollections();
+  if (!waitAtEnd && IsRunning() && IsMadeAtRunTime(function) && !waitAtEnd.exchange(wait)) FollowCollections();
 }
 
 } // namespace orva::platform

@@ -8,8 +8,8 @@ namespace orva::platform {
 bool HasLostInterpreter(const void* function);
 
 // An interpreter that has made this function will call `wait` while it ends, before it frees any. Then
-// HasLostInterpreter is true already, and `wait` returns when no thread is about to call one any more. Use this after a
-// call, on the same thread.
+// HasLostInterpreter is true already, and `wait` returns when no thread is about to call one any more. Use this before
+// each call, on the same thread: the first one waits for the interpreter's lock, as the call itself does.
 void WaitAtInterpreterEnd(const void* function, void (*wait)());
 
 } // namespace orva::platform

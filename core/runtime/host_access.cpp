@@ -30,11 +30,9 @@ struct ExitNotice {
 
 } // namespace
 
-// The call is counted first, so that End waits for all who still see the access granted. So does an interpreter, which
-// is told of us as often as the exit is.
+// The call is counted first, so that End waits for all who still see the access granted. So does an interpreter.
 HostAccess::HostAccess(const void* function) {
-  if (std::has_single_bit(granted + 1))
-    platform::WaitAtInterpreterEnd(function, [] { WaitWhile([] { return inProgress > onThisThread; }); });
+  platform::WaitAtInterpreterEnd(function, [] { WaitWhile([] { return inProgress > onThisThread; }); });
   ++inProgress;
   ++onThisThread;
   isGranted = !hasEnded && !platform::HasLostInterpreter(function);

@@ -1,10 +1,12 @@
 """Ends while eight timers call it: flooded_host.py <library>"""
 import ctypes
+import gc
 import sys
 import time
 
 TICK = ctypes.CFUNCTYPE(None, ctypes.c_void_p, ctypes.c_double, ctypes.c_double, ctypes.c_void_p)
 orva = ctypes.CDLL(sys.argv[1])
+assert not gc.callbacks, "the library may take the interpreter's lock only for a callback"
 ticks = []
 on_tick = TICK(lambda timer, *times: ticks.append(timer))
 for _ in range(8):
