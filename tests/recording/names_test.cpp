@@ -46,6 +46,20 @@ TEST_F(Names, OfARecordingThatWasNeverFinishedStay) {
   EXPECT_EQ(ReadFile(directory.File("%h%m.mp4")).size(), 21u);
 }
 
+TEST_F(Names, AreSparedByAStartThatIsRefused) {
+  const std::string name = "day_$Y$M$D.m3u8";
+  const auto putPiecesInto = [](const char* folder) {
+    ORVA_SET_SYSTEM_CONFIGURATION(1, 1, 1, 1, 1, 3000, 0, nullptr, 0, 1, 0, 1, 1, folder, nullptr, 0, 1, 0, 0, 0, 1000,
+                                  0, 0, 0, 0);
+  };
+  Record(name, 0);
+  const std::vector<std::string> before = directory.Names();
+  putPiecesInto("/dev/null/nowhere");
+  EXPECT_EQ(recorder.Start(directory.File(name)), ORVA_STATUS_NO_WRITER);
+  putPiecesInto(nullptr);
+  EXPECT_EQ(directory.Names(), before);
+}
+
 TEST_F(Names, AreTakenForOtherProcessesAndForOtherRecorders) {
   const std::string name = directory.File("a.mp4");
   ASSERT_EQ(recorder.Start(name, Direct, 0.5), 0u);

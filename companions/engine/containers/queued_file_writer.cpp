@@ -384,12 +384,14 @@ bool QueuedFileWriter::OpenFile() {
   if (plan.dicom && !plan.dicom->Open()) return Refuse("these DICOM settings");
   std::string path = plan.path;
   if (!place->Open(&file, &path)) return false;
+  std::unique_lock guard(lock);
+  plan.path = path; // now, because a refusal below removes the file
+  guard.unlock();
   std::optional<SegmentLocation> segments;
   if (plan.format.isPlaylist && !path.empty()) segments.emplace(path, playlistDirectory, playlistName);
   if (segments && !platform::MakeWritableDirectory(segments->directory)) return Refuse("the folder for its pieces");
   if (plan.format.isListed && !path.empty()) listing.Attach(path);
-  const std::lock_guard guard(lock);
-  plan.path = std::move(path);
+  guard.lock();
   plan.segments = std::move(segments);
   return true;
 }
