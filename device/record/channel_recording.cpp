@@ -2,7 +2,6 @@
 
 #include "core/api/failure.h"
 #include "core/api/status.h"
-#include "core/runtime/background.h"
 #include "core/runtime/log.h"
 #include "include/orva/device_recording.h"
 #include "include/orva/media.h"
@@ -293,7 +292,7 @@ void ChannelRecording::CopyAudio(uint64_t source, Packet sample) {
 
 void ChannelRecording::End() {
   samples.Close();
-  RunInBackground([self = shared_from_this()] { self->Finish(); });
+  ending.Begin([self = shared_from_this()] { self->Finish(); }, /*mustDefer=*/true);
 }
 
 // The files must be closed even when draining the encoder fails.
@@ -345,6 +344,8 @@ bool ChannelRecording::WaitFor(Stage wanted, std::chrono::milliseconds limit) {
 bool ChannelRecording::WaitPatiently(Stage wanted, std::chrono::milliseconds limit) {
   constexpr std::chrono::milliseconds PollInterval{100};
   if (IsInside()) return true;
+  // Where the process had no thread for the end, it runs here, and to its end. Otherwise this doesn't wait.
+  if (!CallbackScope::IsInsideAny()) (void)ending.WaitUnlessStuck([] { return true; }, std::chrono::milliseconds(0));
   for (; !WaitFor(wanted, std::min(limit, PollInterval)); limit -= PollInterval)
     if (limit <= PollInterval || host->calls.IsAnotherStuck()) return false;
   return true;

@@ -11,6 +11,7 @@
 // So a frame is written completely or not at all, and no thread waits for work further up its own stack.
 #pragma once
 
+#include "core/api/deferred_stop.h"
 #include "core/audio/audio_encoding.h"
 #include "core/audio/ended_sound.h"
 #include "core/feed/early_sound.h"
@@ -150,7 +151,8 @@ class ChannelRecording final : public FileClose,
   std::mutex copyLock; // It guards the sound that waits, and keeps the packets for the copies in order.
   FollowingSound copiedSound;
 
-  std::mutex lock; // It guards the members below.
+  DeferredStops ending; // has the one call of Finish
+  std::mutex lock;      // It guards the members below.
   std::condition_variable changed;
   Stage stage = Stage::Open;
   Copies copies; // The index is the channel of the copy.

@@ -352,6 +352,13 @@ void LeaveWithoutAThreadToSpare() {
   RefuseThreads();
 }
 
+void StopDeviceWithoutAThreadToSpare() {
+  constexpr uint32_t Limit = 20000;
+  void* const device = BeginDeviceRecord();
+  RefuseThreads();
+  Check(ORVA(STOP_RECORD)(device, 0, 0, Limit) == 0);
+}
+
 void StartWithoutAThreadToSpare() {
   LoadOrva();
   SetFormats();
@@ -462,6 +469,7 @@ const std::pair<std::string_view, void (*)()> scenes[] = {SCENE(CloseLibraryWhil
                                                           SCENE(LeaveLateDataBehind),
                                                           SCENE(ExitWhileACallbackWaitsForIt),
                                                           SCENE(LeaveWithoutAThreadToSpare),
+                                                          SCENE(StopDeviceWithoutAThreadToSpare),
                                                           SCENE(StartWithoutAThreadToSpare),
                                                           SCENE(UseStandardLog),
                                                           SCENE(ForkWhileRecording),

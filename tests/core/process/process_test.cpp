@@ -74,6 +74,7 @@ INSTANTIATE_TEST_SUITE_P(Scenes, Exit,
                                          Leaving{"LeaveLogReceiverBehind", 60}, Leaving{"LeaveLateDataBehind", 0},
                                          Leaving{"ExitWhileACallbackWaitsForIt", 20},
                                          Leaving{"LeaveWithoutAThreadToSpare", 1},
+                                         Leaving{"StopDeviceWithoutAThreadToSpare", 19},
                                          Leaving{"StartWithoutAThreadToSpare", 0}, Leaving{"ForkWhileRecording", 120},
                                          Leaving{"ForkWhileDeviceRecords", 19}, Leaving{"ForkWhileSrtRuns", 60},
                                          Leaving{"RecordAsDaemon", 60}));
