@@ -105,7 +105,7 @@ void CAVManager::Close() {
   monitor.End();
   {
     CAVLive::Halt halt(live, CAVLive::Halt::Quietly);
-    records.StopAllRecords(false);
+    records.StopAllRecords(false, WithoutLimit);
     const auto stopped = halt.Stop();
     live.Destroy();
     if (hdrStatus) ORVA_RESTORE_DISPLAY_HDR_STATUS(std::exchange(hdrStatus, nullptr));

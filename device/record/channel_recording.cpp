@@ -47,9 +47,10 @@ MediaCallback ChannelRecording::MediaCallbackFor(const FileTarget& target) const
     return [host = host, channel = channel](double time, uint8_t* data, uint32_t length) {
       host->Call(host->channels[channel].media, channel, time, data, length);
     };
-  return [host = host, channel = channel, scope = fileScope](double time, uint8_t* data, uint32_t length) {
+  return [host = host, channel = channel, scope = fileScope, hasEnded = haveBytesEnded](double time, uint8_t* data,
+                                                                                        uint32_t length) {
     const CallbackScope reporting(scope.get());
-    host->CallEvenWhenClosed(host->channels[channel].media, channel, time, data, length);
+    if (!*hasEnded) host->CallEvenWhenClosed(host->channels[channel].media, channel, time, data, length);
   };
 }
 
@@ -317,13 +318,23 @@ void ChannelRecording::Finish() {
   const auto closes = files.Close();
   Reach(Stage::Closed);
   FileSink::WaitForLastBytes(closes);
-  using End = HostCallbacks::EndOfBytes; // The bytes of a group's file end when the group closes it.
-  host->ReportEndOfRecord(channel,
-                          files.RouteOfMedia() == FileSink::MediaRoute::GroupFile ? End::Later : End::OfOwnFile);
+  EndBytes();
   Reach(Stage::HandedOff);
   for (const auto& close : closes)
     if (Quietly([&] { return close->WaitForStatus(NoTimeLimit); }) == status::Failed) hasFailed = true;
   Reach(Stage::Reported);
+}
+
+void ChannelRecording::EndBytes() {
+  if (haveBytesEnded->exchange(true)) return;
+  using End = HostCallbacks::EndOfBytes; // The bytes of a group's file end when the group closes it.
+  host->ReportEndOfRecord(channel,
+                          files.RouteOfMedia() == FileSink::MediaRoute::GroupFile ? End::Later : End::OfOwnFile);
+}
+
+void ChannelRecording::LeaveBytes() {
+  if (CallbackScope::IsInsideAny() || host->calls.IsAnotherStuck()) return;
+  if (WaitFor(Stage::Closed, {}) && !IsHandedOff()) EndBytes();
 }
 
 void ChannelRecording::Reach(Stage next) {

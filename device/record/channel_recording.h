@@ -80,6 +80,9 @@ class ChannelRecording final : public FileClose,
     WaitPatiently(Stage::HandedOff, limit);
   }
   void WaitUntilReported() { WaitPatiently(Stage::Reported); }
+  // The channel's next recording begins. Where only the disk still holds back the last bytes, they end here for the
+  // media callback, but not for the file.
+  void LeaveBytes();
   bool Wait(uint32_t milliseconds) override; // Inside a callback this gives up when another callback is stuck.
   bool CallsBackMedia() const override { return false; } // The last bytes of its files have come when it is handed off.
   bool HasFailed() const override { return hasFailed; }
@@ -116,6 +119,7 @@ class ChannelRecording final : public FileClose,
   void LogMissedFrames() const;
   void DrainEncoder() noexcept;
   void Finish();
+  void EndBytes();
   void Reach(Stage next);
   bool IsInside() const;
   bool WaitFor(Stage wanted, std::chrono::milliseconds limit);
@@ -132,6 +136,7 @@ class ChannelRecording final : public FileClose,
   CAVEncoder encoder;
   FileSink files;
   std::atomic<bool> copyWantsKeyFrame = false, hasFailed = false;
+  const std::shared_ptr<std::atomic<bool>> haveBytesEnded = std::make_shared<std::atomic<bool>>(false);
 
   // ---- Only the video thread uses these
   FrameJob job;

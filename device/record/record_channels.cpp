@@ -153,11 +153,11 @@ void RecordChannels::EndRunning(uint32_t channel) {
   std::unique_lock guard(lock);
   EndCurrent(channels[channel]);
   guard.unlock();
-  HandOffLatest(channel, WithoutLimit);
+  if (const auto latest = HandOffLatest(channel, Patience)) latest->LeaveBytes();
 }
 
 // Copies are stopped last, because they still get what the encoders of their sources hold.
-void RecordChannels::StopAllRecords(bool sparesKept) {
+void RecordChannels::StopAllRecords(bool sparesKept, std::chrono::milliseconds limitForDisk) {
   std::vector<uint32_t> copies;
   for (uint32_t channel = 0; channel < RecordChannelCount; ++channel) {
     const auto recording = Current(channel);
@@ -165,9 +165,9 @@ void RecordChannels::StopAllRecords(bool sparesKept) {
     if (recording && recording->IsCopy())
       copies.push_back(channel);
     else
-      StopRecord(channel);
+      StopRecord(channel, limitForDisk);
   }
-  for (const uint32_t channel : copies) StopRecord(channel);
+  for (const uint32_t channel : copies) StopRecord(channel, limitForDisk);
 }
 
 void RecordChannels::WaitForFiles() {

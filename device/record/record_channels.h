@@ -32,7 +32,8 @@ class RecordChannels {
   // bytes.
   std::shared_ptr<ChannelRecording> StopRecord(uint32_t channel, std::chrono::milliseconds limitForDisk = WithoutLimit);
   void EndRunning(uint32_t channel); // Unlike StopRecord, this makes no end-of-stream calls for an idle channel.
-  void StopAllRecords(bool sparesKept);
+  // The default is for a device that goes on: a disk that hangs must not hold up its picture and its other channels.
+  void StopAllRecords(bool sparesKept, std::chrono::milliseconds limitForDisk = Patience);
   void WaitForFiles();
 
   // The engine's threads call these.

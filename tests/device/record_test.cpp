@@ -373,6 +373,43 @@ TEST_F(DeviceRecord, TheBytesOfAStreamGoToTheHostWithoutAFile) {
   EXPECT_EQ(file.video[0].Numbers(), Counting(0, 40));
 }
 
+TEST_F(DeviceRecord, ADiskThatHoldsBackBytesHoldsUpNeitherTheNextRecordingNorAChangeOfTheSignal) {
+  FaultyDisk disk;
+  if (!disk.IsMounted()) GTEST_SKIP() << "a file system can't be mounted here";
+  Shared<Stream> stream;
+  const auto ends = [&] { return stream.Get().ends.size(); };
+  const std::string next = directory.File("next.ts");
+  Card card(Counted);
+  card.Run();
+  ORVA_REGISTER_MEDIA_RECORD_CALLBACK(card, 0, Stream::Collect, &stream);
+  ASSERT_EQ(card.Record(0, disk.File("a.ts"), ORVA_RECORD_VIDEO_ONLY), 0u);
+  card.SendTo(0, 10);
+  disk.Hang(disk::All);
+  card.SendTo(0, 20);
+  EXPECT_EQ(ORVA_STOP_RECORD(card, 0, 0, 50), ORVA_STATUS_TIMED_OUT);
+  EXPECT_EQ(ends(), 0u);
+  ASSERT_EQ(card.Record(0, next, ORVA_RECORD_VIDEO_ONLY), 0u);
+  EXPECT_EQ(ends(), 1u);
+  card.SendTo(0, 10);
+  EXPECT_EQ(card.Finish(0, next).video.at(0).frames.size(), 10u);
+  EXPECT_EQ(ends(), 2u);
+  const size_t heard = stream.Get().bytes.size();
+
+  ASSERT_EQ(card.Record(0, disk.File("b.ts"), ORVA_RECORD_VIDEO_ONLY), 0u);
+  card.SendTo(0, 10);
+  card.ListenToSignal();
+  card.Script("format 640x360 60"); // which ends the recording
+  ASSERT_TRUE(WaitUntil([&] {
+    const Texts events = card.events.Get();
+    return !events.empty() && events.back().starts_with("640x360");
+  }));
+  EXPECT_EQ(stream.Get().bytes.size(), heard) << "bytes of the first file have come after those of the second";
+  disk.Heal();
+  ASSERT_TRUE(WaitUntil([&] { return card.channels[0].done.Get().size() == 3; }));
+  EXPECT_EQ(ReadMediaFile(disk.File("a.ts")).video.at(0).frames.size(), 30u);
+  EXPECT_EQ(ReadMediaFile(disk.File("b.ts")).video.at(0).frames.size(), 10u);
+}
+
 TEST_F(DeviceRecord, MetadataReachesATimeshiftFile) {
   Card card(Counted);
   card.Run();
