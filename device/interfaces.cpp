@@ -46,13 +46,16 @@ class ChannelMember : public RecordMember {
     return owner->StartRecord(channel, request, &recording);
   }
 
-  void Stop(std::shared_ptr<FileClose>* close) override {
+  void Stop(std::chrono::milliseconds limitForDisk, std::shared_ptr<FileClose>* close) override {
     const auto stopped = std::exchange(recording, nullptr);
     const bool hasOwnFile = !std::exchange(group, {}).writer;
-    if (close) *close = hasOwnFile ? stopped : nullptr;
     if (!stopped) return;
-    if (const auto owner = Device(); owner && owner->records.Current(channel) == stopped)
-      owner->records.StopRecord(channel);
+    bool isHeldUp = false;
+    if (const auto owner = Device(); owner && owner->records.Current(channel) == stopped) {
+      owner->records.StopRecord(channel, limitForDisk);
+      isHeldUp = !stopped->IsHandedOff();
+    }
+    if (hasOwnFile && !isHeldUp) *close = stopped;
     stopped->Files().LeaveGroup();
   }
 

@@ -202,13 +202,16 @@ void CAVShareRecorder::StopAtExit() {
   EndCurrent();
 }
 
-std::shared_ptr<FileClose> CAVShareRecorder::StopMemberRecord(const std::shared_ptr<Recording>& record) {
+std::shared_ptr<FileClose> CAVShareRecorder::StopMemberRecord(const std::shared_ptr<Recording>& record,
+                                                              std::chrono::milliseconds limitForDisk) {
   std::optional<PendingStop> stop;
   if (const std::lock_guard guard(lock); current == record) {
     stop = EndCurrent();
     ForgetHdr();
   }
-  stops.WaitForAll();
+  const auto isHeldUp = [&] { return IsHeldUpByDisk(limitForDisk); };
+  while (!stops.WaitUnlessStuck(isHeldUp))
+    if (isHeldUp()) return nullptr;
   return stop ? stop->get() : nullptr;
 }
 

@@ -23,8 +23,9 @@ class CAVShareRecorder : public FeedOwner {
   Status StartFailsafeRecord(CAVShareRecorder& followed, const FileTarget& target);
   Status StopRecord(bool noWait, uint32_t milliseconds);
   // A group stops its member with this, in the background. Any other recording than `record` goes on. The result is the
-  // wait for its file, if it has one of its own.
-  std::shared_ptr<FileClose> StopMemberRecord(const std::shared_ptr<Recording>& record);
+  // wait for its file, if it has one of its own, and if the disk has not held back its last bytes for `limitForDisk`.
+  std::shared_ptr<FileClose> StopMemberRecord(const std::shared_ptr<Recording>& record,
+                                              std::chrono::milliseconds limitForDisk);
   void WaitForSnapshots(std::chrono::milliseconds limit) { (void)snapshots.WaitForServed(limit); }
   void StopAtExit(); // in the background
   void ArmRecord(uint64_t time);

@@ -3,6 +3,7 @@
 #include "companions/engine/containers/container.h"
 #include "companions/medical/examination.h"
 #include "core/record/file_name.h"
+#include "core/runtime/background.h"
 #include "core/runtime/clock.h"
 #include "recording/pool.h"
 #include "include/orva/media.h"
@@ -42,7 +43,9 @@ class RecorderMember : public RecordMember {
     return result;
   }
   void Arm(uint64_t time) override { recorder.ArmRecord(time); }
-  void Stop(std::shared_ptr<FileClose>* close) override { *close = recorder.StopMemberRecord(Remembered()); }
+  void Stop(std::chrono::milliseconds limitForDisk, std::shared_ptr<FileClose>* close) override {
+    *close = recorder.StopMemberRecord(Remembered(), limitForDisk);
+  }
   void WaitForSnapshots(std::chrono::milliseconds limit) override { recorder.WaitForSnapshots(limit); }
   bool IsStuck() const override { return recorder.IsStuck(); }
   void Pause(uint64_t time) override {
@@ -101,10 +104,12 @@ CAVSyncRecorder::CAVSyncRecorder(std::vector<Member> newMembers)
 }
 
 void CAVSyncRecorder::Destroy() {
-  if (isFileOpen) BeginStop(/*pausesFirst=*/false); // A pause would include what the host has started since.
-  if (!WaitForStops()) return;                      // They hold a reference to the group.
+  // A pause would include what the host has started since.
+  if (isFileOpen) BeginStop(/*pausesFirst=*/false, FileClose::NoTimeLimit);
+  if (!WaitForStops()) return; // They hold a reference to the group.
   for (; fileClose && !fileClose->Wait(PollMilliseconds);)
     if (std::ranges::any_of(records, &RecordMember::IsStuck)) return;
+  if (endBytes) endBytes();
 }
 
 // The result is false when a callback of a member holds a stop up.
@@ -116,8 +121,11 @@ Status CAVSyncRecorder::Start(const MemberStart& start, void** files) {
   // Inside a callback the end of the last recording can't be waited for, and it would end the new one too.
   if (CallbackScope::IsInsideAny() && (isFileOpen || IsStopping()))
     return Fail(status::WrongState, "a group can't be restarted inside a callback");
-  if (isFileOpen) (void)Stop(true, 0);
+  if (isFileOpen) BeginStop(/*pausesFirst=*/true, uint32_t(Patience.count()));
   if (!WaitForStops()) return Fail(status::WrongState, "a callback of the previous recording has not returned");
+
+  if (endBytes) std::exchange(endBytes, nullptr)();
+  haveBytesEnded = std::make_shared<std::atomic<bool>>(false);
 
   FileRequest request;
   isFileOpen = isSingleFile;
@@ -191,26 +199,32 @@ bool CAVSyncRecorder::CreateFile(const MemberStart& start, FileRequest request) 
   request.segmentSeconds = start.segmentSeconds;
   request.flags = FeedFlags::FromHost(start.flags & ~record_flag::PassThrough).bits;
   file->writer.SetEncryptionKey(start.key);
-  if (goesToHost) file->writer.SetMediaCallback(ToBoth(file->channelMedia, file->recorderMedia));
+  if (goesToHost)
+    file->writer.SetMediaCallback([media = ToBoth(file->channelMedia, file->recorderMedia), hasEnded = haveBytesEnded](
+                                      double time, uint8_t* data, uint32_t length) {
+      if (!*hasEnded) media(time, data, length);
+    });
   return file->writer.Create(request);
 }
 
 // Callbacks of the members may wait for the thread that stops the group, so the stop has one of its own.
-std::shared_ptr<CAVSyncRecorder::Closes> CAVSyncRecorder::BeginStop(bool pausesFirst) {
+std::shared_ptr<CAVSyncRecorder::Closes> CAVSyncRecorder::BeginStop(bool pausesFirst, uint32_t limitForDisk) {
   const auto closes = std::make_shared<Closes>();
   if (const std::lock_guard guard(stopLock); !IsStopping()) {
     if (pausesFirst) Pause();
     const auto saveFile = [file = file] { (void)file->writer.Close(true); };
-    stops.Begin([self = shared_from_this(), closes] { *closes = self->StopMembers(); }, /*mustDefer=*/true, saveFile);
+    const auto stop = [self = shared_from_this(), closes, limitForDisk] { *closes = self->StopMembers(limitForDisk); };
+    stops.Begin(stop, /*mustDefer=*/true, saveFile);
   }
   return closes;
 }
 
 Status CAVSyncRecorder::Stop(bool noWait, uint32_t milliseconds) {
   // The members take different times to stop, but with a pause they all end at one moment.
-  const std::shared_ptr<Closes> closes = BeginStop(/*pausesFirst=*/true);
+  const bool waits = !noWait && milliseconds;
+  const std::shared_ptr<Closes> closes = BeginStop(/*pausesFirst=*/true, waits ? milliseconds : FileClose::NoTimeLimit);
   if (CallbackScope::IsInsideAny()) return status::Success;
-  if (!WaitForStops() || noWait || !milliseconds) return status::Success;
+  if (!WaitForStops() || !waits) return status::Success;
   for (RecordMember* record : records) record->WaitForSnapshots(std::chrono::milliseconds(milliseconds));
   Status result = status::Success; // A group reports no time-out.
   for (const std::shared_ptr<FileClose>& close : *closes)
@@ -219,13 +233,23 @@ Status CAVSyncRecorder::Stop(bool noWait, uint32_t milliseconds) {
   return result;
 }
 
-CAVSyncRecorder::Closes CAVSyncRecorder::StopMembers() {
+CAVSyncRecorder::Closes CAVSyncRecorder::StopMembers(uint32_t limitForDisk) {
   Closes closes;
-  for (RecordMember* record : records) record->Stop(&closes.emplace_back());
+  for (RecordMember* record : records) record->Stop(std::chrono::milliseconds(limitForDisk), &closes.emplace_back());
   if (!isFileOpen.exchange(false)) return closes;
-  const MediaCallback media = ToBoth(std::exchange(file->recorderMedia, {}), std::exchange(file->channelMedia, {}));
-  file->writer.Destroy(true, 0, true, &fileClose);
-  media(0, nullptr, 0); // This tells the host that the stream has ended.
+  endBytes = [media = ToBoth(std::exchange(file->recorderMedia, {}), std::exchange(file->channelMedia, {})),
+              hasEnded = haveBytesEnded] {
+    if (!hasEnded->exchange(true)) media(0, nullptr, 0);
+  };
+  fileClose = file->writer.Close(true);
+  if (fileClose && fileClose->CallsBackMedia() && !fileClose->Wait(limitForDisk)) {
+    RunInBackground([close = fileClose, end = endBytes] {
+      close->Wait(FileClose::NoTimeLimit);
+      end();
+    });
+    return closes;
+  }
+  endBytes();
   closes.push_back(fileClose);
   return closes;
 }

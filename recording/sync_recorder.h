@@ -8,6 +8,7 @@
 #include "core/record/record_member.h"
 
 #include <atomic>
+#include <functional>
 #include <string>
 
 namespace orva {
@@ -42,8 +43,9 @@ class CAVSyncRecorder : public HandleObject, public std::enable_shared_from_this
   bool AttachMembers(uint32_t flags, FileRequest* request);
   Status StartMembers(MemberStart start, void** files, std::vector<RecordMember*>* started);
   bool CreateFile(const MemberStart& start, FileRequest request);
-  std::shared_ptr<Closes> BeginStop(bool pausesFirst);
-  Closes StopMembers();
+  // `limitForDisk`: how long each file may hold the stop up while a media callback awaits its last bytes.
+  std::shared_ptr<Closes> BeginStop(bool pausesFirst, uint32_t limitForDisk);
+  Closes StopMembers(uint32_t limitForDisk);
   bool WaitForStops();
   bool IsStopping() { return !stops.WaitForAll({}); }
   template <class Steer>
@@ -56,6 +58,9 @@ class CAVSyncRecorder : public HandleObject, public std::enable_shared_from_this
   // The members share the file, because a thread of the host may be inside one of them while the group is destroyed.
   const std::shared_ptr<GroupFile> file = std::make_shared<GroupFile>();
   std::shared_ptr<FileClose> fileClose; // wait for the last file
+  // The bytes of the last file end once for the media callbacks: behind the last one, or where the next file begins.
+  std::shared_ptr<std::atomic<bool>> haveBytesEnded;
+  std::function<void()> endBytes; // null: there is no such file
 
   std::mutex stopLock; // It merges stops that the callbacks of several members request at once.
   DeferredStops stops;

@@ -40,8 +40,10 @@ class RecordMember {
   // Recording begins: `time` (media clock) is the same for all members and the start reference of their writers.
   virtual void Arm(uint64_t time) = 0;
   // Ends the recording that the group has last started or paused, and none that the host has started since.
-  // It never waits for the file, and forgets the group's writer. `close` receives the wait for its own file, or null.
-  virtual void Stop(std::shared_ptr<FileClose>* close) = 0;
+  // It forgets the group's writer, and waits for its own file only until a media callback has had the last bytes.
+  // `close` receives the wait for the rest, or null, also when the disk has held them back for `limitForDisk`, which is
+  // not 0.
+  virtual void Stop(std::chrono::milliseconds limitForDisk, std::shared_ptr<FileClose>* close) = 0;
   // After a stop, waits for the snapshots that are still to be reported. Those of a device go on without its
   // recordings.
   virtual void WaitForSnapshots(std::chrono::milliseconds) {}

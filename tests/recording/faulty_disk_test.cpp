@@ -110,6 +110,34 @@ TEST_F(OnFaultyDisk, AStopKeepsItsLimitThoughTheHostStillAwaitsBytes) {
   EXPECT_EQ(blocks.Count(), count) << "bytes of the first file have come after those of the second";
 }
 
+TEST_F(OnFaultyDisk, AGroupsStopKeepsItsLimitThoughTheHostStillAwaitsBytes) {
+  const TemporaryDirectory elsewhere;
+  const std::string name = disk.File("a.ts");
+  Recorder second(8);
+  recorder.On(ORVA_REGISTER_MEDIA_SHARE_RECORD_CALLBACK, [](double, uint8_t*, uint32_t) {});
+  for (const std::string& secondName : {name, elsewhere.File("b.ts")}) {
+    SCOPED_TRACE(secondName);
+    const bool haveOneFile = secondName == name;
+    void* group = nullptr;
+    ASSERT_EQ(ORVA_CREATE_SYNCHRONIZED_RECORD(&group, 2, name.c_str(), ORVA_MEMBER_SHARE_RECORD, recorder.number,
+                                              secondName.c_str(), ORVA_MEMBER_SHARE_RECORD, second.number),
+              0u);
+    ASSERT_EQ(ORVA_START_SYNCHRONIZED_RECORD(group, Direct, 0, 0, nullptr), 0u);
+    for (int frame = 0; frame < 30; ++frame) {
+      if (frame == 20) disk.Hang(disk::All);
+      recorder.Feed(frame, 1);
+      second.Feed(frame, 1);
+    }
+    EXPECT_EQ(ORVA_STOP_SYNCHRONIZED_RECORD(group, 0, 50), 0u);
+    disk.Heal();
+    EXPECT_EQ(ORVA_DESTROY_SYNCHRONIZED_RECORD(group), 0u);
+    ASSERT_TRUE(WaitUntil([&] { return haveOneFile || done.Count() == 1; }));
+    const MediaFile file = ReadMediaFile(name);
+    ASSERT_EQ(file.video.size(), haveOneFile ? 2u : 1u);
+    for (const VideoTrack& track : file.video) EXPECT_EQ(track.Numbers(), Counting(0, 30));
+  }
+}
+
 TEST_F(OnFaultyDisk, ARefusedWriteCostsNothing) {
   for (const char* name : {"a.mp4", "a.avi", "a.ts", "a.m3u8", "a.asf", "a.fmp4"}) {
     SCOPED_TRACE(name);
