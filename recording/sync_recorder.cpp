@@ -10,6 +10,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <iterator>
 #include <utility>
 
 namespace orva {
@@ -124,6 +125,7 @@ Status CAVSyncRecorder::Start(const MemberStart& start, void** files) {
   if (isFileOpen) BeginStop(/*pausesFirst=*/true, uint32_t(Patience.count()));
   if (!WaitForStops()) return Fail(status::WrongState, "a callback of the previous recording has not returned");
 
+  fileCloses.clear();
   if (endBytes) std::exchange(endBytes, nullptr)();
   haveBytesEnded = std::make_shared<std::atomic<bool>>(false);
 
@@ -213,7 +215,11 @@ std::shared_ptr<CAVSyncRecorder::Closes> CAVSyncRecorder::BeginStop(bool pausesF
   if (const std::lock_guard guard(stopLock); !IsStopping()) {
     if (pausesFirst) Pause();
     const auto saveFile = [file = file] { (void)file->writer.Close(true); };
-    const auto stop = [self = shared_from_this(), closes, limitForDisk] { *closes = self->StopMembers(limitForDisk); };
+    const auto stop = [self = shared_from_this(), closes, limitForDisk] {
+      std::ranges::move(self->StopMembers(limitForDisk), std::back_inserter(self->fileCloses));
+      std::erase(self->fileCloses, nullptr);
+      *closes = self->fileCloses;
+    };
     stops.Begin(stop, /*mustDefer=*/true, saveFile);
   }
   return closes;
@@ -228,7 +234,7 @@ Status CAVSyncRecorder::Stop(bool noWait, uint32_t milliseconds) {
   for (RecordMember* record : records) record->WaitForSnapshots(std::chrono::milliseconds(milliseconds));
   Status result = status::Success; // A group reports no time-out.
   for (const std::shared_ptr<FileClose>& close : *closes)
-    if (close && Quietly([&] { return close->WaitForStatus(milliseconds); }) == status::Failed)
+    if (Quietly([&] { return close->WaitForStatus(milliseconds); }) == status::Failed)
       result = Fail(status::Failed, "a file of the group could not be written to its end");
   return result;
 }

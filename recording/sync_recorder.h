@@ -58,6 +58,7 @@ class CAVSyncRecorder : public HandleObject, public std::enable_shared_from_this
   // The members share the file, because a thread of the host may be inside one of them while the group is destroyed.
   const std::shared_ptr<GroupFile> file = std::make_shared<GroupFile>();
   std::shared_ptr<FileClose> fileClose; // wait for the last file
+  Closes fileCloses;                    // those of all files of the last recording, whose stop may not have waited
   // The bytes of the last file end once for the media callbacks: behind the last one, or where the next file begins.
   std::shared_ptr<std::atomic<bool>> haveBytesEnded;
   std::function<void()> endBytes; // null: there is no such file

@@ -34,9 +34,12 @@ TEST_F(Group, AStopThatWaitsReportsAFullDisk) {
   const FileSizeLimit limit(2000);
   for (const std::string& secondName : {path, directory.File("other.mp4")}) {
     ASSERT_EQ(Create(path, secondName), 0u);
-    ASSERT_EQ(Start(), 0u);
-    Feed(0, 2);
-    EXPECT_EQ(ORVA_STOP_SYNCHRONIZED_RECORD(group, 0, LongWait), ORVA_STATUS_FAILED) << secondName;
+    for (const bool isStopped : {false, true}) { // by a stop that didn't wait
+      ASSERT_EQ(Start(), 0u);
+      Feed(0, 2);
+      if (isStopped) ORVA_STOP_SYNCHRONIZED_RECORD(group, 1, 0);
+      EXPECT_EQ(ORVA_STOP_SYNCHRONIZED_RECORD(group, 0, LongWait), ORVA_STATUS_FAILED) << secondName << isStopped;
+    }
   }
 }
 
