@@ -3,6 +3,7 @@
 #include "core/record/file_name.h"
 #include "core/record/open_files.h"
 #include "core/runtime/log.h"
+#include "platform/output_file.h"
 #include "platform/program.h"
 
 #include <algorithm>
@@ -43,8 +44,11 @@ void RenameOldSegments(const std::string& name) {
     oldName = LabelledName(name, generation == 1 ? "old" : "old" + std::to_string(generation));
   for (const uint32_t number : numbers) {
     const std::string segment = NumberedName(name, number);
-    if (const auto claim = FileClaim::ForFile(segment, owner)) // it may still be being finished
-      platform::MoveFileWithoutReplacing(segment, NumberedName(oldName, number));
+    const auto claim = FileClaim::ForFile(segment, owner); // it may still be being finished
+    platform::OutputFile file;
+    platform::FileLock lock;
+    const bool isOfOtherProcess = claim && file.Open(segment) && !file.Lock(&lock); // which is recording it
+    if (claim && !isOfOtherProcess) platform::MoveFileWithoutReplacing(segment, NumberedName(oldName, number));
   }
   WriteLog("CAVFileWriter: %d segments of an older recording of this name have become %s and so on", numbers.size(),
            NumberedName(oldName, std::ranges::min(numbers)));

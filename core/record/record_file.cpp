@@ -198,8 +198,8 @@ void RecordFile::Leave(bool isComplete) {
   std::error_code ignored;
   const bool isMissing = !isWritten && !isForHostAlone && !isForDisc && !std::filesystem::exists(part.path, ignored);
   if (!part.path.empty() && !isMissing && !isDiscarded) parts->Rename(part, closeTime);
+  part.lock = {}; // before the claim, whose next owner locks the file
   part.claim.reset();
-  part.lock = {};
   parts.reset();
   discClaim.reset();
   database.reset();

@@ -3,8 +3,11 @@
 #include "tests/support/child_process.h"
 #include "tests/support/paths.h"
 
+#include <fcntl.h>
 #include <map>
 #include <regex>
+#include <sys/file.h>
+#include <unistd.h>
 
 namespace orva::test {
 namespace {
@@ -58,6 +61,19 @@ TEST_F(Names, AreSparedByAStartThatIsRefused) {
   EXPECT_EQ(recorder.Start(directory.File(name)), ORVA_STATUS_NO_WRITER);
   putPiecesInto(nullptr);
   EXPECT_EQ(directory.Names(), before);
+}
+
+TEST_F(Names, OfFilesThatAnotherProcessRecordsStayThoughTheyLookLikeOldSegments) {
+  Record("a.mp4", 0);
+  const std::string others = directory.Write("a.1.mp4", "so far");
+  const int file = open(others.c_str(), O_RDONLY | O_CLOEXEC);
+  ASSERT_EQ(flock(file, LOCK_EX | LOCK_NB), 0); // as that process does
+  ASSERT_EQ(recorder.Start(directory.File("a.mp4"), Direct, 0.5), 0u);
+  recorder.Feed(0, 30);
+  recorder.Stop();
+  close(file);
+  EXPECT_EQ(directory.Names(), (std::vector<std::string>{"a.1.mp4", "a.2.mp4", "a.mp4"}));
+  EXPECT_EQ(ReadFile(others).size(), 6u);
 }
 
 TEST_F(Names, AreTakenForOtherProcessesAndForOtherRecorders) {
