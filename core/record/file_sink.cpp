@@ -91,8 +91,12 @@ bool FileSink::WaitUntilOpen() {
   std::unique_lock guard(lock);
   const std::vector<OpenFile> opened = files;
   guard.unlock();
-  const bool areOpen = std::ranges::all_of(
-      opened, [](const OpenFile& file) { return file.isGroupFile || file.writer->WaitUntilOpen(); });
+  using namespace std::chrono;
+  const auto end = steady_clock::now() + platform::Patience; // for both files together
+  const bool areOpen = std::ranges::all_of(opened, [&](const OpenFile& file) {
+    const milliseconds left = std::max(ceil<milliseconds>(end - steady_clock::now()), milliseconds(0));
+    return file.isGroupFile || file.writer->WaitUntilOpen(left);
+  });
   for (const OpenFile& file : opened)
     if (!areOpen && !file.isGroupFile) file.writer->Abandon();
   return areOpen;

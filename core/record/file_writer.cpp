@@ -100,9 +100,9 @@ bool CAVFileWriter::Begin(const FileRequest& wanted) {
   return true;
 }
 
-bool CAVFileWriter::WaitUntilOpen() {
+bool CAVFileWriter::WaitUntilOpen(std::chrono::milliseconds limit) {
   const EngineHandle renderer = Renderer();
-  if (renderer < 0 || WaitForFile(renderer, Patience) != FileOpening::Failed) return true;
+  if (renderer < 0 || WaitForFile(renderer, limit) != FileOpening::Failed) return true;
   Abandon();
   return false;
 }

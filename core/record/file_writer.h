@@ -11,7 +11,9 @@
 #include "core/record/parameter_sets.h"
 #include "core/record/record_file.h"
 #include "core/record/segmenter.h"
+#include "platform/leavable_thread.h"
 
+#include <chrono>
 #include <mutex>
 
 namespace orva {
@@ -27,13 +29,14 @@ class CAVFileWriter : public CAVBaseS, private SegmentOutput {
   void SetMediaCallback(MediaCallback callback); // before Create, which drops it if the container can't be streamed
   // Changes the audio format to one that the container of `name` can hold.
   void CheckCreateParameters(const char* name, uint32_t* videoFormat, uint32_t* audioFormat);
-  // Both are true also when a recording runs already. Neither waits for the disk for longer than two seconds. Begin
-  // does not wait at all: WaitUntilOpen says what has become of it. Until a file is open its packets are queued, so
-  // after a longer wait the recording goes on.
+  // Both are true also when a recording runs already. Create waits for the disk for two seconds at most. Begin does not
+  // wait at all: WaitUntilOpen says what has become of it. Until a file is open its packets are queued, so after a
+  // longer wait the recording goes on.
   bool Create(const FileRequest& request) { return Begin(request) && WaitUntilOpen(); }
   bool Begin(const FileRequest& request);
-  bool WaitUntilOpen(); // false: there can be no file, and nothing is recorded or reported
-  void Abandon();       // what Begin has begun, before the first packet
+  // False: there can be no file, and nothing is recorded or reported.
+  bool WaitUntilOpen(std::chrono::milliseconds limit = platform::Patience);
+  void Abandon(); // what Begin has begun, before the first packet
   // Create drops both. `lost` takes the place of `done` for a file that was deleted before it was finished.
   void SetDoneCallback(DoneCallback done, DoneCallback lost = nullptr);
 

@@ -5,6 +5,8 @@
 #include "include/orva/device_recording.h"
 #include "include/orva/media.h"
 
+#include <algorithm>
+#include <chrono>
 #include <utility>
 
 namespace orva::device {
@@ -158,6 +160,11 @@ void RecordChannels::EndRunning(uint32_t channel) {
 
 // Copies are stopped last, because they still get what the encoders of their sources hold.
 void RecordChannels::StopAllRecords(bool sparesKept, std::chrono::milliseconds limitForDisk) {
+  using namespace std::chrono;
+  const auto end = steady_clock::now() + limitForDisk; // for all together
+  const auto stop = [&](uint32_t channel) {
+    StopRecord(channel, std::max(ceil<milliseconds>(end - steady_clock::now()), milliseconds(0)));
+  };
   std::vector<uint32_t> copies;
   for (uint32_t channel = 0; channel < RecordChannelCount; ++channel) {
     const auto recording = Current(channel);
@@ -165,9 +172,9 @@ void RecordChannels::StopAllRecords(bool sparesKept, std::chrono::milliseconds l
     if (recording && recording->IsCopy())
       copies.push_back(channel);
     else
-      StopRecord(channel, limitForDisk);
+      stop(channel);
   }
-  for (const uint32_t channel : copies) StopRecord(channel, limitForDisk);
+  std::ranges::for_each(copies, stop);
 }
 
 void RecordChannels::WaitForFiles() {
