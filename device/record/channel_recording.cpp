@@ -355,9 +355,12 @@ bool ChannelRecording::WaitFor(Stage wanted, std::chrono::milliseconds limit) {
 bool ChannelRecording::WaitPatiently(Stage wanted, std::chrono::milliseconds limit) {
   constexpr std::chrono::milliseconds PollInterval{100};
   if (IsInside()) return true;
-  // Where the process had no thread for the end, it runs here, and to its end. Otherwise this doesn't wait.
-  if (!CallbackScope::IsInsideAny()) (void)ending.WaitUnlessStuck([] { return true; }, std::chrono::milliseconds(0));
-  for (; !WaitFor(wanted, std::min(limit, PollInterval)); limit -= PollInterval)
+  const auto hasReached = [&] {
+    // Where the process had no thread for the end, that runs here, and to its end. Otherwise this doesn't wait.
+    if (!CallbackScope::IsInsideAny()) (void)ending.WaitUnlessStuck([] { return true; }, std::chrono::milliseconds(0));
+    return WaitFor(wanted, std::min(limit, PollInterval));
+  };
+  for (; !hasReached(); limit -= PollInterval)
     if (limit <= PollInterval || host->calls.IsAnotherStuck()) return false;
   return true;
 }
