@@ -87,10 +87,13 @@ bool FileSink::Open(const FileTarget& target, const FileStreams& streams, MediaC
   return true;
 }
 
+std::vector<FileSink::OpenFile> FileSink::OpenFiles() const {
+  const std::lock_guard guard(lock);
+  return files;
+}
+
 bool FileSink::WaitUntilOpen() {
-  std::unique_lock guard(lock);
-  const std::vector<OpenFile> opened = files;
-  guard.unlock();
+  const std::vector<OpenFile> opened = OpenFiles();
   using namespace std::chrono;
   const auto end = steady_clock::now() + platform::Patience; // for both files together
   const bool areOpen = std::ranges::all_of(opened, [&](const OpenFile& file) {
@@ -193,11 +196,10 @@ bool FileSink::WriteMetadata(Bytes data, uint64_t time, uint32_t type) {
   return isWritten;
 }
 
-// A group's file has the header of its first member.
+// A group's file has the header of its first member. The thumbnail is read here, and its disk may hang.
 void FileSink::SetMetadataHeader(const MetadataHeader& header, bool isWide) {
-  ForEachFile([&](const OpenFile& file) {
+  for (const OpenFile& file : OpenFiles())
     if (file.slot == 0) file.writer->SetMetadataHeader(header, isWide);
-  });
 }
 
 void FileSink::SetStartReference(uint64_t time) {

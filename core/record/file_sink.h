@@ -106,6 +106,7 @@ class FileSink : public PacketSink {
   };
 
   void JoinGroup(const FileTarget& target, const FileStreams& streams, MediaCallback media);
+  std::vector<OpenFile> OpenFiles() const; // for what waits for a disk, and must not hold the lock
   template <class Use>
   void ForEachFile(Use use) const;
   template <class Write>

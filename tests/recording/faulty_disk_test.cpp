@@ -4,6 +4,7 @@
 #include "tests/support/faulty_disk.h"
 
 #include <filesystem>
+#include <thread>
 
 namespace orva::test {
 namespace {
@@ -136,6 +137,23 @@ TEST_F(OnFaultyDisk, AGroupsStopKeepsItsLimitThoughTheHostStillAwaitsBytes) {
     ASSERT_EQ(file.video.size(), haveOneFile ? 2u : 1u);
     for (const VideoTrack& track : file.video) EXPECT_EQ(track.Numbers(), Counting(0, 30));
   }
+}
+
+TEST_F(OnFaultyDisk, AThumbnailOnADiskThatHangsHoldsUpNoFrame) {
+  const TemporaryDirectory elsewhere;
+  const std::string thumbnail = disk.File("a.jpg");
+  ASSERT_EQ(recorder.Start(elsewhere.File("a.mp4")), 0u);
+  disk.Hang(disk::All);
+  std::thread header([&] {
+    ORVA_SET_METADATA_SHARE_RECORD_HEADER(recorder.number, "title", nullptr, nullptr, nullptr, nullptr,
+                                          thumbnail.c_str());
+  });
+  EXPECT_TRUE(disk.WaitForFault());
+  recorder.Feed(0, 10); // it would wait for ever
+  disk.Heal();
+  header.join();
+  recorder.Stop();
+  EXPECT_EQ(Recorded(), Counting(0, 10));
 }
 
 TEST_F(OnFaultyDisk, ARefusedWriteCostsNothing) {
