@@ -293,7 +293,8 @@ void ChannelRecording::CopyAudio(uint64_t source, Packet sample) {
 
 void ChannelRecording::End() {
   samples.Close();
-  ending.Begin([self = shared_from_this()] { self->Finish(); }, /*mustDefer=*/true);
+  const auto saveFiles = [self = shared_from_this()] { (void)self->files.Close(); };
+  ending.Begin([self = shared_from_this()] { self->Finish(); }, /*mustDefer=*/true, saveFiles);
 }
 
 // The files must be closed even when draining the encoder fails.

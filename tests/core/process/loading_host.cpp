@@ -337,6 +337,21 @@ void ExitWhileACallbackWaitsForIt() {
   }
 }
 
+void LeaveDeviceInCallback() {
+  static std::atomic<bool> waits;
+  void* const device = BeginDeviceRecord();
+  ORVA(REGISTER_VIDEO_RECORD_CALLBACK)
+  (
+      device, 0,
+      [](void*, uint32_t, double, uint8_t*, uint32_t, uint32_t, void*) -> uint32_t {
+        waits = true;
+        WaitForExit();
+        return 0;
+      },
+      nullptr);
+  while (!waits) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+}
+
 // ---- At the limit of threads that a container or a service manager sets
 
 void RefuseThreads() {
@@ -352,7 +367,7 @@ void LeaveWithoutAThreadToSpare() {
   RefuseThreads();
 }
 
-void StopDeviceWithoutAThreadToSpare() {
+void StopDeviceWithoutAThread() {
   constexpr uint32_t Limit = 20000;
   void* const device = BeginDeviceRecord();
   RefuseThreads();
@@ -468,8 +483,9 @@ const std::pair<std::string_view, void (*)()> scenes[] = {SCENE(CloseLibraryWhil
                                                           SCENE(LeaveLogReceiverBehind),
                                                           SCENE(LeaveLateDataBehind),
                                                           SCENE(ExitWhileACallbackWaitsForIt),
+                                                          SCENE(LeaveDeviceInCallback),
                                                           SCENE(LeaveWithoutAThreadToSpare),
-                                                          SCENE(StopDeviceWithoutAThreadToSpare),
+                                                          SCENE(StopDeviceWithoutAThread),
                                                           SCENE(StartWithoutAThreadToSpare),
                                                           SCENE(UseStandardLog),
                                                           SCENE(ForkWhileRecording),
