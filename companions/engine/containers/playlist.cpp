@@ -56,11 +56,32 @@ bool Playlist::Begin() { return file.Empty() && Flush(); }
 
 platform::OutputFile Playlist::OpenSegment() {
   platform::OutputFile segment;
-  std::error_code ignored;
-  do segmentName = location.stem + "_" + std::to_string(nextNumber++) + ".ts";
-  while (!segment.OpenNew(location.directory / segmentName) &&
-         std::filesystem::exists(location.directory / segmentName, ignored));
+  while (!segment.OpenNew(location.directory / NameOf(nextNumber)) && IsTaken(nextNumber))
+    nextNumber = FreeNumberBehind(nextNumber);
+  segmentName = NameOf(nextNumber++);
   return segment;
+}
+
+std::string Playlist::NameOf(uint64_t number) const { return location.stem + "_" + std::to_string(number) + ".ts"; }
+
+bool Playlist::IsTaken(uint64_t number) const {
+  std::error_code ignored;
+  return std::filesystem::exists(location.directory / NameOf(number), ignored);
+}
+
+// A recording that begins anew each day leaves 43,000 segments, and a network share takes a millisecond to look for
+// one. So not every number is tried. The result is the first free one, unless some between them are free as well.
+uint64_t Playlist::FreeNumberBehind(uint64_t taken) const {
+  uint64_t free = taken + 1;
+  for (uint64_t step = 2; IsTaken(free); step *= 2) {
+    taken = free;
+    free += step;
+  }
+  while (free - taken > 1) {
+    const uint64_t middle = taken + (free - taken) / 2;
+    (IsTaken(middle) ? taken : free) = middle;
+  }
+  return free;
 }
 
 bool Playlist::ListSegment(int64_t duration) {

@@ -25,7 +25,7 @@ class Playlist {
   Playlist(platform::OutputFile file, SegmentLocation location, const std::string& keyFile = "");
 
   bool Begin();
-  platform::OutputFile OpenSegment(); // under the next free number; not open when that fails
+  platform::OutputFile OpenSegment(); // under a free number; not open when that fails
   uint64_t ListedSegments() const { return listed; }
   bool ListSegment(int64_t duration); // the one opened last, now that it is complete
   void MarkGap() { hasGap = true; }   // something is missing before the next segment that is listed
@@ -35,6 +35,9 @@ class Playlist {
 
  private:
   bool WriteHead();
+  std::string NameOf(uint64_t number) const;
+  bool IsTaken(uint64_t number) const;
+  uint64_t FreeNumberBehind(uint64_t taken) const;
 
   platform::OutputFile file;
   const SegmentLocation location;

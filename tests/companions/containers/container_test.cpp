@@ -378,7 +378,8 @@ TEST(Containers, ReachACallbackAsAStreamThatPlays) {
 TEST(Playlist, ListsSegmentsThatPlayAloneAndReplaceNoFile) {
   const TemporaryDirectory directory;
   std::filesystem::create_directory(directory.File("pieces"));
-  directory.Write("pieces/cam_1_1.ts", "older");
+  for (int number = 1; number < 12; ++number)
+    directory.Write("pieces/cam_1_" + std::to_string(number) + ".ts", "older");
   const Clip clip(color::H264, audio::Aac, 150);
   Renderer renderer(directory.File("a.m3u8"), {.playlistDirectory = "pieces", .playlistName = "cam#1"});
   ASSERT_TRUE(renderer.Declare(clip) && renderer.Write(clip));
@@ -386,10 +387,10 @@ TEST(Playlist, ListsSegmentsThatPlayAloneAndReplaceNoFile) {
 
   const std::string list = ReadText(directory.File("a.m3u8"));
   EXPECT_NE(list.find("#EXT-X-TARGETDURATION:0003\n"), std::string::npos) << list;
-  EXPECT_NE(list.find("#EXTINF:2.000,\npieces/cam_1_2.ts\n"), std::string::npos) << list;
+  EXPECT_NE(list.find("#EXTINF:2.000,\npieces/cam_1_12.ts\n"), std::string::npos) << list;
   EXPECT_EQ(ReadText(directory.File("pieces/cam_1_1.ts")), "older");
   EXPECT_EQ(ReadMediaFile(directory.File("a.m3u8")).video.at(0).Numbers(), Counting(0, 150));
-  const MediaFile second = ReadMediaFile(directory.File("pieces/cam_1_2.ts"));
+  const MediaFile second = ReadMediaFile(directory.File("pieces/cam_1_12.ts"));
   ASSERT_TRUE(Plays(second, 1, 1));
   EXPECT_EQ(second.video[0].Numbers(), Counting(60, 60));
 }
