@@ -2,6 +2,7 @@
 
 #include "core/api/failure.h"
 #include "core/api/status.h"
+#include "core/runtime/background.h"
 #include "core/runtime/log.h"
 #include "include/orva/device_recording.h"
 #include "include/orva/media.h"
@@ -324,6 +325,14 @@ void ChannelRecording::Finish() {
   for (const auto& close : closes)
     if (Quietly([&] { return close->WaitForStatus(NoTimeLimit); }) == status::Failed) hasFailed = true;
   Reach(Stage::Reported);
+}
+
+// The callback usually returns as soon as the caller does. If not, the files end with what they have.
+void ChannelRecording::FinishWithoutCallback() {
+  constexpr std::chrono::seconds LongestCallback{10};
+  RunInBackground([self = shared_from_this()] {
+    if (!self->WaitFor(Stage::Closed, LongestCallback)) (void)self->files.Close();
+  });
 }
 
 void ChannelRecording::EndBytes() {

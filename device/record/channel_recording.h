@@ -76,7 +76,7 @@ class ChannelRecording final : public FileClose,
   // These wait for the encoder without a limit, and for the disk no longer than `limit`. They give up when a host
   // callback is stuck, and return at once inside a callback of this recording.
   void WaitUntilHandedOff(std::chrono::milliseconds limit) {
-    WaitPatiently(Stage::Closed);
+    if (!WaitPatiently(Stage::Closed)) FinishWithoutCallback();
     WaitPatiently(Stage::HandedOff, limit);
   }
   void WaitUntilReported() { WaitPatiently(Stage::Reported); }
@@ -119,6 +119,7 @@ class ChannelRecording final : public FileClose,
   void LogMissedFrames() const;
   void DrainEncoder() noexcept;
   void Finish();
+  void FinishWithoutCallback();
   void EndBytes();
   void Reach(Stage next);
   bool IsInside() const;

@@ -373,6 +373,27 @@ TEST_F(DeviceRecord, TheBytesOfAStreamGoToTheHostWithoutAFile) {
   EXPECT_EQ(file.video[0].Numbers(), Counting(0, 40));
 }
 
+TEST_F(DeviceRecord, AFileEndsWithoutACallbackThatNeverReturns) {
+  constexpr uint32_t Limit = 3000;
+  std::mutex host;
+  Card card(Counted);
+  card.Run();
+  ASSERT_EQ(card.Record(0, path, ORVA_RECORD_VIDEO_ONLY), 0u);
+  card.SendTo(0, 20);
+  const auto waitForHost = [](void*, uint32_t, double, uint8_t*, uint32_t, uint32_t, void* lock) {
+    const std::lock_guard wait(*static_cast<std::mutex*>(lock));
+    return 0u;
+  };
+  const std::unique_lock guard(host);
+  ORVA_REGISTER_VIDEO_RECORD_CALLBACK(card, 0, waitForHost, &host);
+  card.Send(1);
+  EXPECT_EQ(ORVA_STOP_RECORD(card, 0, 0, Limit), ORVA_STATUS_TIMED_OUT);
+  EXPECT_TRUE(WaitUntil([&] { return card.channels[0].done.Get().size() == 1; }));
+  const MediaFile file = ReadMediaFile(path);
+  ASSERT_TRUE(Plays(file, 1, 0));
+  EXPECT_EQ(file.video[0].Numbers(), Counting(0, 20));
+}
+
 TEST_F(DeviceRecord, ADiskThatHoldsBackBytesHoldsUpNeitherTheNextRecordingNorAChangeOfTheSignal) {
   FaultyDisk disk;
   if (!disk.IsMounted()) GTEST_SKIP() << "a file system can't be mounted here";
