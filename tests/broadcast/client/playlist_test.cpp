@@ -13,10 +13,12 @@ using namespace std::chrono_literals;
 
 constexpr double FramePeriod = 1. / NumberedClip::FrameRate;
 
-// ffmpeg cuts the clip into a live playlist, and a web server has it.
+// ffmpeg cuts the clip into a live playlist, and a web server has it. Where the options say so, it is encrypted, and
+// the key is another one after a restart.
 class LiveServer {
  public:
-  explicit LiveServer(const std::string& options) : options(options) {
+  explicit LiveServer(const std::string& options, bool isEncrypted = false)
+      : options(options), isEncrypted(isEncrypted) {
     if (!network.Enter()) throw std::runtime_error("no private network");
     url = peers.ServeWeb() + "/live.m3u8";
     for (const int number : {0, SecondRun})
@@ -43,12 +45,17 @@ class LiveServer {
  private:
   std::string ClipFrom(int number) const { return peers.File(std::to_string(number) + ".mkv"); }
   void Begin(int number) {
-    encoder.emplace(Peers::FfmpegSends(ClipFrom(number), "-f hls " + options + " " + peers.File("live.m3u8")));
+    peers.directory.Write("key.bin", std::string(16, number ? 'b' : 'a'));
+    const std::string key = peers.directory.Write("key.txt", "key.bin\n" + peers.File("key.bin") + "\n");
+    const std::string encryption = isEncrypted ? "-hls_key_info_file " + key + " " : "";
+    encoder.emplace(
+        Peers::FfmpegSends(ClipFrom(number), "-f hls " + encryption + options + " " + peers.File("live.m3u8")));
     if (!WaitUntil([&] { return std::filesystem::exists(peers.File("live.m3u8")); })) throw std::runtime_error(options);
   }
 
   PrivateNetwork network;
   const std::string options;
+  const bool isEncrypted;
   std::optional<ChildProcess> encoder;
 };
 
@@ -102,7 +109,7 @@ TEST_P(HlsOutage, CostsOnlyWhatTheServerHasDeleted) {
 INSTANTIATE_TEST_SUITE_P(Playlists, HlsOutage, testing::ValuesIn(outages));
 
 TEST(HlsClient, AServerThatBeginsAgainIsFollowed) {
-  LiveServer server("-hls_time 0.4 -hls_list_size 4 -hls_flags delete_segments+omit_endlist");
+  LiveServer server("-hls_time 0.4 -hls_list_size 4 -hls_flags delete_segments+omit_endlist", /*isEncrypted=*/true);
   Client client(server.url);
   client.Start();
   ASSERT_TRUE(client.WaitForFrame(100));

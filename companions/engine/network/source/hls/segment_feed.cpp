@@ -95,6 +95,7 @@ bool SegmentFeed::Next() {
         segment.header && before.header ? segment.header->IsSameAs(*before.header) : segment.header == before.header;
     lostBefore = std::min(lostBefore, MostLoss);
     isContinued = wasWhole && !lostBefore && hasSameHeader && ClockId() == clockBefore;
+    if (!isContinued) keys.clear(); // a server that begins again may have a new one at the same address
     return true;
   }
   return false;
