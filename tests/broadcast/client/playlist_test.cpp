@@ -2,6 +2,7 @@
 // have.
 #include "tests/broadcast/client/host.h"
 #include "tests/broadcast/client/peers.h"
+#include "tests/support/paths.h"
 #include "tests/support/private_network.h"
 
 #include <filesystem>
@@ -214,6 +215,19 @@ TEST(HlsClient, SoundInPlainAacKeepsItsPlace) {
   EXPECT_EQ(seen.numbers, Counting(0, Frames));
   EXPECT_NEAR(seen.toneTime, seen.times.at(ToneFrame), 0.04);
   EXPECT_NEAR(seen.times.back() - seen.times[0], (Frames - 1) * FramePeriod, 0.01);
+}
+
+TEST(HlsClient, AServerThatIsBusyIsAskedAgain) {
+  constexpr int Frames = 50;
+  Peers peers;
+  NumberedClip{.options = H264 + "-c:a aac -hls_list_size 0", .frames = Frames}.Write(peers.File("clip.m3u8"));
+  peers.directory.Write("all.m3u8", "#EXTM3U\n#EXT-X-STREAM-INF:BANDWIDTH=1000\nclip.m3u8\n");
+  peers.Listen("python3 -B " + SourcePath("tests/broadcast/client/busy_peer.py ") + std::to_string(peers.port) + " " +
+               peers.directory.Path());
+  Client client("http://" + peers.Address() + "/all.m3u8");
+  client.Start();
+  ASSERT_TRUE(client.WaitForFailure()); // the end
+  EXPECT_EQ(client.Seen().numbers, Counting(0, Frames));
 }
 
 // The playlist names a segment that the server lacks.

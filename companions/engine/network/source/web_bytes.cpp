@@ -1,5 +1,7 @@
 #include "companions/engine/network/source/web_bytes.h"
 
+#include "companions/engine/api/network_source.h"
+
 #include <algorithm>
 #include <utility>
 
@@ -20,6 +22,12 @@ constexpr auto PollPeriod = 50ms; // of the interrupt
 
 } // namespace
 
+int32_t StatusOf(const http_client::Download& failed) {
+  constexpr int32_t Final[] = {network_status::Unauthorized, network_status::Forbidden, network_status::NotFound};
+  if (failed.Result() == http_client::Download::End::None) return network_status::TooMuchData; // we have left it
+  return std::ranges::count(Final, failed.Status()) ? failed.Status() : 0;
+}
+
 WebBytes::WebBytes(const std::string& url, bool isLocal)
     : session(std::make_shared<http_client::DownloadSession>(url)), download(session, [this] { return IsStopped(); }) {
   download.Begin({.url = url, .mayBeEndless = true, .mayBeLocal = isLocal, .pausePatience = PausePatience});
@@ -37,6 +45,7 @@ std::optional<std::string> WebBytes::ReadAll(size_t limit) {
   uint8_t part[16 << 10];
   for (size_t count; start.size() <= limit && (count = download.Read(part));)
     start.append(reinterpret_cast<const char*>(part), count);
+  if (start.size() > limit) download.Begin({});
   return download.Result() == End::Complete ? std::optional(std::move(start)) : std::nullopt;
 }
 

@@ -19,7 +19,7 @@ class WebBytes : public std::enable_shared_from_this<WebBytes> {
   WebBytes(const std::string& url, bool isLocal);
   // These two are for the time before the first Read. `Start` returns the first bytes, or none after a failure.
   std::string_view Start(const Interrupt& isClosed);
-  std::optional<std::string> ReadAll(size_t limit); // of a text that has an end
+  std::optional<std::string> ReadAll(size_t limit); // of a text that has an end; nothing: see Download's
   const http_client::Download& Loading() const { return download; }
   const std::shared_ptr<http_client::DownloadSession>& Session() const { return session; }
 
@@ -53,5 +53,9 @@ class WebBytes : public std::enable_shared_from_this<WebBytes> {
   bool isClosed = false;
   platform::LeavableThread thread; // starts with the first Read
 };
+
+// Returns the network_status of a load that has failed, or 0 where another attempt may succeed: a server that is busy
+// or restarts refuses, too.
+int32_t StatusOf(const http_client::Download& failed);
 
 } // namespace orva::source

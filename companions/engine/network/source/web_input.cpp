@@ -35,12 +35,12 @@ class FailedInput : public NetworkInput {
   const std::vector<StreamInfo> streams;
 };
 
-std::unique_ptr<NetworkInput> Fail(const InputRequest& request, int32_t status, const std::string& reason) {
-  constexpr int32_t Final[] = {network_status::Unauthorized, network_status::Forbidden, network_status::NotFound,
-                               network_status::TooMuchData};
+std::unique_ptr<NetworkInput> Fail(const InputRequest& request, const http_client::Download& load) {
+  const int32_t status = StatusOf(load);
   if (!request.isClosed())
-    CompanionLog("NetworkSource( %s ) FAIL!! %s", RedactUrls(request.url).c_str(), reason.c_str());
-  return std::make_unique<FailedInput>(std::ranges::count(Final, status) ? status : 0);
+    CompanionLog("NetworkSource( %s ) FAIL!! %s", RedactUrls(request.url).c_str(),
+                 status == network_status::TooMuchData ? "THE TEXT HAS NO END" : load.Error().c_str());
+  return std::make_unique<FailedInput>(status);
 }
 
 } // namespace
@@ -55,16 +55,16 @@ std::unique_ptr<NetworkInput> MakeWebInput(const InputRequest& request) {
   const std::string_view start = web->Start(request.isClosed);
   if (hls::IsPlaylist(start)) {
     std::optional<std::string> text = web->ReadAll(MostPlaylistBytes);
-    if (!text) return Fail(request, network_status::TooMuchData, "THE PLAYLIST HAS NO END");
+    if (!text) return Fail(request, web->Loading());
     return MakeHlsInput(request, {std::move(*text), web->Loading().Url(), web->Session()});
   }
   if (!start.empty() && IsSdp(url, start)) {
     std::optional<std::string> text = web->ReadAll(MostSdpBytes);
-    if (!text) return Fail(request, network_status::TooMuchData, "THE DESCRIPTION HAS NO END");
+    if (!text) return Fail(request, web->Loading());
     return MakeSdpInput(request, std::move(*text));
   }
   if (isLocal) return MakeLibavInput(request);
-  if (start.empty()) return Fail(request, web->Loading().Status(), web->Loading().Error());
+  if (start.empty()) return Fail(request, web->Loading());
   const std::shared_ptr<WebBytes> owner(web.get(), [web](WebBytes* bytes) { bytes->Close(); });
   const auto read = [owner](std::span<uint8_t> out, const auto& isInterrupted) {
     return owner->Read(out, isInterrupted);

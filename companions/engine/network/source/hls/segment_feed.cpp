@@ -1,6 +1,7 @@
 #include "companions/engine/network/source/hls/segment_feed.h"
 
 #include "companions/engine/api/network_source.h"
+#include "companions/engine/network/source/web_bytes.h"
 #include "companions/log.h"
 #include "companions/redact.h"
 
@@ -143,7 +144,7 @@ bool SegmentFeed::Reload() {
   if (context.isCanceled()) return false;
   const bool isTooLarge = download.Result() == http_client::Download::End::None;
   if (!playlist || isTooLarge) {
-    status = isTooLarge ? network_status::TooMuchData : download.Status();
+    status = StatusOf(download);
     CompanionLog("NetworkSource( %s ) FAIL!! %s", RedactUrls(url).c_str(),
                  isTooLarge ? "THE PLAYLIST IS TOO LARGE" : download.Error().c_str());
     return false;
