@@ -191,6 +191,7 @@ class Link final : public CallLink {
     incoming = std::make_shared<const Sessions>(sessions);
     if (!sessions.empty()) return;
     for (Backlog* backlog : backlogs) backlog->hasEnded = true;
+    for (auto& [session, error] : soundErrors) error = 0;
     arrived.notify_all();
   }
 
@@ -199,6 +200,11 @@ class Link final : public CallLink {
     if (packet.data.empty() || !HasTrack(*incoming, packet)) return;
     for (Backlog* backlog : backlogs) backlog->Add(incoming, packet);
     arrived.notify_all();
+  }
+
+  std::atomic<int64_t>& SoundError(uint32_t session) override {
+    const std::lock_guard guard(incomingLock);
+    return soundErrors[session];
   }
 
   void SetKeyFrameNeeded(std::function<void(uint32_t)> next) override {
@@ -292,10 +298,11 @@ class Link final : public CallLink {
   Sessions outgoing;
   std::vector<Encoder> encoders; // by session, while there is an outlet
 
-  std::mutex incomingLock; // guards the next three, and the backlogs
+  std::mutex incomingLock; // guards the next four, and the backlogs
   std::condition_variable arrived;
   std::shared_ptr<const Sessions> incoming = std::make_shared<const Sessions>();
   std::vector<Backlog*> backlogs;
+  std::map<uint32_t, std::atomic<int64_t>> soundErrors; // by session
 
   std::mutex askLock; // guards `askPeer`, and is held while that is called
   std::function<void(uint32_t)> askPeer;

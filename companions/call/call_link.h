@@ -10,6 +10,7 @@
 
 #include "companions/engine/media_types.h"
 
+#include <atomic>
 #include <chrono>
 #include <functional>
 #include <memory>
@@ -89,6 +90,8 @@ class CallLink : public std::enable_shared_from_this<CallLink> {
   // ends.
   virtual void SetIncomingSessions(const std::vector<SessionFormat>& sessions) = 0;
   virtual void Deliver(const MediaPacket& packet) = 0; // copies the packet, or drops it without a receiver
+  // Here the tracks of a session find each other for MediaTimes. The reference lasts as long as the link.
+  virtual std::atomic<int64_t>& SoundError(uint32_t session) = 0;
   // The link calls `askPeer` on a receiver's thread when that joins a running call, has fallen behind, or has had no
   // key frame for some seconds. Once null has been set, no such call runs any more.
   virtual void SetKeyFrameNeeded(std::function<void(uint32_t session)> askPeer) = 0;

@@ -16,6 +16,7 @@ constexpr int64_t SoundShare = 10, PictureShare = 4, ApproachShare = 32;
 
 int64_t MediaTimes::TimeOf(uint32_t rtpTime, uint32_t clockRate, int64_t estimate, int64_t now) {
   if (hasBegun && rtpTime == lastRtpTime) return mediaTime + offset;
+  if (isVideo && estimate != NoEstimate) estimate -= soundError;
   const int64_t step = int64_t(int32_t(rtpTime - lastRtpTime)) * Second / std::max(clockRate, 1u);
   const int64_t waited = now - lastNow;
   const bool isSameClock = hasBegun && step >= -MostStepBack && step <= waited + MostStepAhead;
@@ -25,6 +26,7 @@ int64_t MediaTimes::TimeOf(uint32_t rtpTime, uint32_t clockRate, int64_t estimat
     hasBegun = true;
     mediaTime = latestMediaTime = 0;
     offset = std::max(estimate == NoEstimate ? now : estimate, latest + 1);
+    if (!isVideo) soundError = 0;
     return latest = offset;
   }
   mediaTime += step;
@@ -32,7 +34,10 @@ int64_t MediaTimes::TimeOf(uint32_t rtpTime, uint32_t clockRate, int64_t estimat
   const int64_t most = std::clamp<int64_t>(mediaTime - latestMediaTime, 0, std::max<int64_t>(waited, 0)) /
                        (isVideo ? PictureShare : SoundShare);
   latestMediaTime = std::max(latestMediaTime, mediaTime);
-  if (estimate != NoEstimate) offset += std::clamp((estimate - mediaTime - offset) / ApproachShare, -most, most);
+  if (estimate != NoEstimate) {
+    offset += std::clamp((estimate - mediaTime - offset) / ApproachShare, -most, most);
+    if (!isVideo) soundError = estimate - mediaTime - offset;
+  }
   latest = std::max(latest, mediaTime + offset);
   return mediaTime + offset;
 }

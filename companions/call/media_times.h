@@ -2,9 +2,11 @@
 //
 // A jitter buffer estimates them from the arrivals, and moves them when a sender report tells how sound and picture
 // belong together. Its estimates differ by packet, also within a frame, and may step back. The times made here follow
-// the sender's clock instead, and approach the estimates slowly. So they rise as that clock does.
+// the sender's clock instead, and approach the estimates slowly. So they rise as that clock does. Sound approaches them
+// more slowly than the picture, which keeps with it meanwhile.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 
 namespace orva::call {
@@ -14,12 +16,14 @@ class MediaTimes {
  public:
   static constexpr int64_t NoEstimate = -1;
 
-  explicit MediaTimes(bool isVideo) : isVideo(isVideo) {}
+  // `soundError` is common to the tracks of a session: how much later its sound is still to be.
+  MediaTimes(bool isVideo, std::atomic<int64_t>& soundError) : isVideo(isVideo), soundError(soundError) {}
   // `rtpTime` counts at `clockRate`. Packets with the same get the same time.
   int64_t TimeOf(uint32_t rtpTime, uint32_t clockRate, int64_t estimate, int64_t now);
 
  private:
   const bool isVideo;
+  std::atomic<int64_t>& soundError;
   bool hasBegun = false;
   uint32_t lastRtpTime = 0;
   int64_t mediaTime = 0, latestMediaTime = 0; // of the sender's clock, from the first packet on

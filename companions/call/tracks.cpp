@@ -208,7 +208,11 @@ struct RtpPlace {
 class Delivery {
  public:
   Delivery(std::shared_ptr<CallLink> link, uint32_t session, const RtpCodec& codec)
-      : link(std::move(link)), session(session), codec(codec), frames(codec.code), times(codec.isVideo) {}
+      : link(std::move(link)),
+        session(session),
+        codec(codec),
+        frames(codec.code),
+        times(codec.isVideo, this->link->SoundError(session)) {}
 
   // Comes before the depayloader has the packet. Returns whether to flush that first, since it would collect the pieces
   // of a frame that never ends.

@@ -194,7 +194,8 @@ TEST(MediaTimes, RiseEvenlyAndFollowACorrectionBitByBit) {
                {false, 0.11, 300 * Millisecond, 200},
                {false, 0.11, -300 * Millisecond, 200}};
   for (const auto& [isVideo, share, correction, nearlyDoneFrom] : cases) {
-    MediaTimes times(isVideo);
+    std::atomic<int64_t> soundError = 0;
+    MediaTimes times(isVideo, soundError);
     int64_t last = 0;
     for (int64_t frame = 0; frame < 600; ++frame) {
       const int64_t sent = Second + frame * Frame, heldUpUntil = Second + 500 * Frame;
@@ -212,6 +213,24 @@ TEST(MediaTimes, RiseEvenlyAndFollowACorrectionBitByBit) {
       }
       if (frame == nearlyDoneFrom) {
         EXPECT_LT(error, 60 * Millisecond) << isVideo;
+      }
+    }
+  }
+}
+
+// A sender report moves the sound, which takes seconds to get there, as nobody is to hear it.
+TEST(MediaTimes, ThePictureStaysWithItsSoundWhileThatIsCorrected) {
+  constexpr int64_t Millisecond = 1'000'000, Second = 1000 * Millisecond;
+  for (const int64_t correction : {260 * Millisecond, -260 * Millisecond}) {
+    std::atomic<int64_t> soundError = 0;
+    MediaTimes sound(/*isVideo=*/false, soundError), picture(/*isVideo=*/true, soundError);
+    for (int64_t now = Second; now < 8 * Second; now += 20 * Millisecond) {
+      const auto rtpTime = [&](uint32_t clockRate) { return uint32_t(now / Millisecond * clockRate / 1000); };
+      const int64_t moved = now > 2 * Second ? correction : 0;
+      const int64_t soundLag = sound.TimeOf(rtpTime(48000), 48000, now + moved, now) - now - moved;
+      const int64_t pictureLag = picture.TimeOf(rtpTime(90000), 90000, now, now) - now;
+      if (now < 2 * Second || now > 3200 * Millisecond) {
+        EXPECT_LT(std::abs(pictureLag - soundLag), 60 * Millisecond) << now;
       }
     }
   }
