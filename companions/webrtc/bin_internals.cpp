@@ -1,7 +1,6 @@
 #include "companions/webrtc/bin_internals.h"
 
 #include "companions/call/pipeline.h"
-#include "companions/net/encoding.h"
 #include "companions/webrtc/peer_sources.h"
 #include "companions/webrtc/properties.h"
 
@@ -164,14 +163,6 @@ void BinInternals::RemoveChannelElement(std::shared_ptr<GstElement> element) {
 }
 
 uint64_t BinInternals::PacketsReceived() const { return shared->packetsReceived; }
-
-std::string BinInternals::PeerFingerprint() const {
-  const Ref<GstElement> decoder = FindElement(webrtcbin, "GstDtlsSrtpDec");
-  const call::OwnedText pem(decoder ? GetProperty<char*>(decoder.get(), "peer-pem") : nullptr);
-  const auto parts = net::Split(pem ? pem.get() : "", '-'); // BEGIN CERTIFICATE, the content, END CERTIFICATE
-  const auto certificate = parts.size() < 3 ? std::nullopt : net::FromBase64(parts[1]);
-  return certificate ? net::ToHex(net::Sha256(*certificate)) : "";
-}
 
 Ref<GObject> BinInternals::RtpSession() const {
   GObject* session = nullptr;

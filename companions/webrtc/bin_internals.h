@@ -16,9 +16,6 @@ class BinInternals {
   BinInternals(net::EventLoop& loop, GstElement* webrtcbin);
 
   uint64_t PacketsReceived() const; // counts packets of any kind
-  // Returns the SHA-256 of the certificate that the peer has shown in the handshake, in hexadecimal. It is empty before
-  // that.
-  std::string PeerFingerprint() const;
   call::Ref<GObject> RtpSession() const;
   call::Ref<GstPad> SinkPad(size_t section) const;
   static size_t SectionOf(GstPad* pad);

@@ -186,12 +186,26 @@ void Connection::WatchPadsAndChannels() {
       });
 }
 
+// All sections share one transport. It is known by the data section, or else by the first one, which has media then.
+std::string Connection::PeerFingerprint() const {
+  const auto get = [](gpointer object, const char* name) {
+    return Ref<GObject>(object ? GetProperty<GObject*>(object, name) : nullptr);
+  };
+  Ref<GObject> end = get(webrtcbin, "sctp-transport");
+  if (!end) end = get(get(internals.SinkPad(0).get(), "transceiver").get(), "receiver");
+  const Ref<GObject> transport = get(end.get(), "transport");
+  const call::OwnedText pem(transport ? GetProperty<char*>(transport.get(), "remote-certificate") : nullptr);
+  const auto parts = net::Split(pem ? pem.get() : "", '-'); // BEGIN CERTIFICATE, the content, END CERTIFICATE
+  const auto certificate = parts.size() < 3 ? std::nullopt : net::FromBase64(parts[1]);
+  return certificate ? net::ToHex(net::Sha256(*certificate)) : "";
+}
+
 // webrtcbin accepts any certificate. Without this check, whoever sits on the path could stand in for the peer.
 bool Connection::Authenticate() {
   if (isAuthenticated) return true;
   std::string announced = remote.fingerprint;
   std::erase(announced, ':');
-  isAuthenticated = !announced.empty() && net::EqualsIgnoringCase(internals.PeerFingerprint(), announced);
+  isAuthenticated = !announced.empty() && net::EqualsIgnoringCase(PeerFingerprint(), announced);
   if (isAuthenticated)
     handlers.onConnected();
   else

@@ -50,6 +50,9 @@ class Connection {
   int NextChannelId();
   void WatchTransport();
   void WatchPadsAndChannels();
+  // Returns the SHA-256 of the certificate that the peer has shown in the handshake, in hexadecimal. It is empty before
+  // that.
+  std::string PeerFingerprint() const;
   bool Authenticate();
 
   void AddAnsweringSection(const Description& offer);
