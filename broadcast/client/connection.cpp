@@ -139,7 +139,11 @@ void Connection::OnConnectionLost() {
 
 // A sender that has lost its power or its cable never closes the connection. The recordings go on if it comes back.
 void Connection::ReportSilence() {
-  if (state == State::Running && !isReportedLost.exchange(true)) ReportFailure(network_status::NotConnected);
+  if (state != State::Running || isReportedLost.exchange(true)) return;
+  ReportFailure(network_status::NotConnected);
+  // The sender may have come back, and the host may have been told so, before it heard of this. The next packet repeats
+  // it.
+  isReportedLost = true;
 }
 
 void Connection::NoteArrival() {

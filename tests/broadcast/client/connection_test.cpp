@@ -8,6 +8,7 @@
 #include "tests/support/pseudo_terminal.h"
 
 #include <atomic>
+#include <climits>
 #include <csignal>
 #include <future>
 
@@ -133,9 +134,18 @@ TEST(ClientConnection, ASenderThatVanishesIsReportedWithAndWithoutTheWatchdog) {
   const std::string address = rtmp.ServeRtmp() + "0";
   rtmp.Run(Peers::FfmpegSends(VideoClip(rtmp, "clip.flv"), "-f flv " + address));
   const std::string cameraAddress = ServeVideo(rtsp);
+  std::atomic<int> reports = 0, reportsBeforeFailure = INT_MAX;
   Client camera(cameraAddress), watched(cameraAddress), stream(address);
-  stream.onFailure = [&] { EXPECT_EQ(stream.Record(rtmp.File("empty.mp4")), ORVA_STATUS_WRONG_STATE); };
-  stream.onConnected = [&](uint32_t) { EXPECT_EQ(stream.Record(rtmp.File("record.mp4")), 0u); };
+  stream.onConnected = [&](uint32_t) {
+    EXPECT_EQ(stream.Record(rtmp.File("record.mp4")), 0u);
+    ++reports;
+  };
+  stream.onFailure = [&] {
+    EXPECT_EQ(stream.Record(rtmp.File("empty.mp4")), ORVA_STATUS_WRONG_STATE);
+    rtmp.SignalAll(SIGCONT);
+    EXPECT_TRUE(WaitUntil([&] { return reports > 1; })); // it is back
+    reportsBeforeFailure = reports.load();
+  };
   camera.Start();
   watched.Start(ORVA_RTSP_TCP, 1000);
   stream.Start();
@@ -144,8 +154,7 @@ TEST(ClientConnection, ASenderThatVanishesIsReportedWithAndWithoutTheWatchdog) {
   rtmp.SignalAll(SIGSTOP);
   for (const Client* client : {&camera, &watched, &stream}) ASSERT_TRUE(client->WaitForFailure());
   EXPECT_EQ(watched.Failures()[0], Disconnected);
-  rtmp.SignalAll(SIGCONT);
-  EXPECT_TRUE(WaitUntil([&] { return stream.Seen().formats.size() == 2; })); // it is back
+  EXPECT_TRUE(WaitUntil([&] { return reports > reportsBeforeFailure; })); // the failure is not the last word
   EXPECT_EQ(camera.Failures(), std::vector{Disconnected});
   EXPECT_EQ(stream.Failures(), std::vector{Disconnected});
 }
