@@ -162,6 +162,31 @@ TEST(RtspTransport, HasTheSendersAddressUnlessThatIsOneBehindItsRouter) {
   }
 }
 
+// The encoder of a new sender is slower, and both of its clocks begin anywhere. Its reports come at once, or only
+// later.
+TEST(RtpTimes, KeepSoundAndPictureTogetherAfterTheSenderHasBeenReplaced) {
+  constexpr double Begin = 1000, Period = 0.04, Restart = 20, Pause = 2, Delay = 0.3;
+  for (const double reportsFrom : {Restart, Restart + 5}) {
+    RtpTimes times;
+    for (double moment = 0; moment < 60; moment += Period) {
+      const bool isSecond = moment > Restart;
+      if (isSecond && moment < Restart + Pause) continue;
+      const auto correct = [&](StreamKind kind, double zero, double delay) {
+        const bool isKnown = !isSecond || moment > reportsFrom;
+        return TicksToSeconds(times.Correct(
+            {kind == StreamKind::Video, kind, SecondsToTicks(moment - zero), SecondsToTicks(Begin + moment + delay),
+             isKnown ? SecondsToTicks(zero) : NoTime, /*countsFromCommonZero=*/false, isSecond}));
+      };
+      const double sound = correct(StreamKind::Audio, isSecond ? -7000 : 0, 0);
+      const double picture = correct(StreamKind::Video, isSecond ? 9000 : 0, isSecond ? Delay : 0);
+      if (moment < reportsFrom || moment > reportsFrom + 20) {
+        ASSERT_NEAR(picture, sound, isSecond && moment < reportsFrom ? Delay + Period : Period) << moment;
+      }
+      ASSERT_NEAR(sound, moment, Delay + Period) << moment;
+    }
+  }
+}
+
 // No clock is quite like ours. After a day the viewer of a playlist is as far behind its sender as in the beginning.
 TEST(Pace, StaysAsFarBehindALiveSenderWhateverItsClock) {
   constexpr double Day = 24 * 3600, Segment = 6, Distance = 18, Step = 0.5;

@@ -61,9 +61,10 @@ class NetworkInput {
   virtual Ticks TimeForMoreStreams() const { return {}; }
   virtual Ticks LongestProbe() const { return Ticks::max(); } // the streams that are not known by then join later
   virtual bool HasDecodeTimes(int /*stream*/) const { return true; }
-  // The next four are for streams that count their times by clocks of their own.
+  // The next five are for streams that count their times by clocks of their own.
   virtual bool HasRtpClock(int /*stream*/) const { return false; }
   virtual int64_t SenderZero(int /*stream*/) const { return NoTime; } // the sender's time at 0, if it has told
+  virtual int SenderNumber(int /*stream*/) const { return 0; }        // another one has taken over when it changes
   virtual bool HaveCommonZero() const { return false; }
   virtual int SessionNumber() const { return 0; }       // another one has begun, with other clocks, when it changes
   virtual bool IsOneLine() const { return false; }      // it has joined the times itself, and a gap is a loss

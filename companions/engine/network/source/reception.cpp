@@ -56,7 +56,8 @@ bool Reception::Read(std::optional<Taken>& taken) {
   if (std::exchange(sessionNumber, input->SessionNumber()) != input->SessionNumber()) rtpTimes = {};
   if (input->HasRtpClock(packet.Stream()))
     packet.libav->pts = rtpTimes.Correct({packet.Stream(), stream->kind, packet.PresentationTime(), arrived.last,
-                                          input->SenderZero(packet.Stream()), input->HaveCommonZero()});
+                                          input->SenderZero(packet.Stream()), input->HaveCommonZero(),
+                                          input->SenderNumber(packet.Stream())});
   timeline.Place(packet, arrived.last,
                  {input->HasDecodeTimes(packet.Stream()), live.ReorderDepth(),
                   stream->kind == StreamKind::Video ? period : 0, input->HasLongRuns(), input->IsOneLine()});

@@ -50,7 +50,8 @@ bool RtpReceiver::IsFromSender(std::string_view from, uint32_t source, int64_t n
   sender = from;
   ssrc = source;
   if (!isAnother) return true;
-  report.reset();
+  ++takeOvers;
+  if (reporter != source) report.reset(); // a new sender's first report comes before its first packet
   hasLost = true;
   hasNext = false;
   return true;
@@ -65,6 +66,7 @@ void RtpReceiver::TakeReports(std::string_view reports, int64_t now) {
       const int64_t count = Unwrap(NumberAt(reports, 16));
       if (!lastCount) lastCount = count;
       report = {FromNtp(time), count};
+      reporter = NumberAt(reports, 4);
       lastReportId = uint32_t(time >> 16);
       lastReportArrival = now;
     }

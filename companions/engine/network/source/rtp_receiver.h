@@ -38,6 +38,7 @@ class RtpReceiver {
   const std::optional<ClockReport>& Report() const { return report; }
   bool HasEnded() const { return hasEnded; }          // the sender has said goodbye, and nothing has come since
   int64_t LastArrival() const { return lastArrival; } // 0: none so far
+  int TakeOvers() const { return takeOvers; }         // how often another sender has taken the place of the one before
 
   std::string WriteReport(int64_t now); // for the sender; empty as long as nothing has come
 
@@ -63,6 +64,8 @@ class RtpReceiver {
   bool hasNext = false, hasLost = false, hasEnded = false;
   std::optional<int64_t> lastCount;
   std::optional<ClockReport> report;
+  uint32_t reporter = 0; // the source that the report is from
+  int takeOvers = 0;
 
   int64_t lastArrival = 0, highest = 0, first = 0, received = 0;
   int64_t expectedBefore = 0, receivedBefore = 0; // at the last receiver report

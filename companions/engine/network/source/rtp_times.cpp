@@ -20,7 +20,8 @@ int64_t RtpTimes::Correct(const Packet& packet) {
   if (packet.kind == StreamKind::Data) return packet.time + FirstShift(packet);
   const auto [entry, isNew] = tracks.try_emplace(packet.stream);
   Track& track = entry->second;
-  if (isNew) track = {packet.kind == StreamKind::Video, FirstShift(packet), packet.time, packet.arrival};
+  if (isNew || track.sender != packet.sender)
+    track = {packet.kind == StreamKind::Video, packet.sender, FirstShift(packet), packet.time, packet.arrival};
   NoteReport(track, packet);
   Steer(track, packet);
   track.newest = std::max(track.newest, packet.time);

@@ -21,6 +21,7 @@ class RtpTimes {
     int64_t time = 0, arrival = 0;
     int64_t senderZero = NoTime; // see NetworkInput
     bool countsFromCommonZero = false;
+    int sender = 0; // another number: another sender has taken over the stream, and counts from elsewhere
   };
   // Returns the time on a timeline that all streams share.
   int64_t Correct(const Packet& packet);
@@ -28,6 +29,7 @@ class RtpTimes {
  private:
   struct Track {
     bool isVideo = false;
+    int sender = 0;
     int64_t shift = 0;               // from the stream's times to ours
     int64_t newest = 0, arrival = 0; // the former is a time of the stream
     int64_t senderZero = NoTime, agreedSince = 0;
