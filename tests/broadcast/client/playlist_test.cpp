@@ -33,6 +33,11 @@ class LiveServer {
       if (name.starts_with("live")) std::filesystem::remove(peers.File(name));
     Begin(SecondRun);
   }
+  // The encoder is another one from here on, in the same playlist, and its times begin some seconds later.
+  void GoOn() {
+    encoder.reset();
+    Begin(SecondRun, "-output_ts_offset 8 ");
+  }
   static void Fail(std::chrono::seconds time) { // every packet is lost
     ChildProcess("ip link set lo down").Wait();
     std::this_thread::sleep_for(time);
@@ -45,12 +50,12 @@ class LiveServer {
 
  private:
   std::string ClipFrom(int number) const { return peers.File(std::to_string(number) + ".mkv"); }
-  void Begin(int number) {
+  void Begin(int number, const std::string& more = "") {
     peers.directory.Write("key.bin", std::string(16, number ? 'b' : 'a'));
     const std::string key = peers.directory.Write("key.txt", "key.bin\n" + peers.File("key.bin") + "\n");
     const std::string encryption = isEncrypted ? "-hls_key_info_file " + key + " " : "";
     encoder.emplace(
-        Peers::FfmpegSends(ClipFrom(number), "-f hls " + encryption + options + " " + peers.File("live.m3u8")));
+        Peers::FfmpegSends(ClipFrom(number), "-f hls " + more + encryption + options + " " + peers.File("live.m3u8")));
     if (!WaitUntil([&] { return std::filesystem::exists(peers.File("live.m3u8")); })) throw std::runtime_error(options);
   }
 
@@ -121,6 +126,20 @@ TEST(HlsClient, AServerThatBeginsAgainIsFollowed) {
   EXPECT_TRUE(std::ranges::is_sorted(seen.times));
   EXPECT_LT(seen.times.back() - seen.times[0], double(seen.times.size()) * FramePeriod + 1);
   EXPECT_EQ(client.Failures(), std::vector<Failure>());
+}
+
+// The playlist marks both beginnings of an encoder, but doesn't count the marks that have left it.
+TEST(HlsClient, NoTimePassesWhereAnotherEncoderGoesOn) {
+  LiveServer server("-hls_time 0.4 -hls_list_size 4 -hls_flags append_list+omit_endlist");
+  Client client(server.url);
+  client.Start();
+  ASSERT_TRUE(client.WaitForFrame(75));
+  server.GoOn();
+  ASSERT_TRUE(client.WaitForFrame(LiveServer::SecondRun + 100));
+  const Received seen = client.Seen();
+  const auto start = std::ranges::lower_bound(seen.numbers, LiveServer::SecondRun) - seen.numbers.begin();
+  EXPECT_LT(seen.times.at(size_t(start)) - seen.times.at(size_t(start - 1)), 1);
+  ExpectInOrder({seen.numbers.begin() + start, seen.numbers.end()}, {seen.times.begin() + start, seen.times.end()});
 }
 
 TEST(HlsClient, EveryFormOfPlaylistIsReadToItsEnd) {

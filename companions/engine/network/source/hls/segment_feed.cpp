@@ -29,6 +29,13 @@ constexpr size_t MostKeys = 8;
 
 std::chrono::nanoseconds ToClock(int64_t ticks) { return Ticks(ticks); }
 
+// Many servers don't count the breaks that have left their playlist. A segment that was there before tells how many.
+void CountEarlierBreaks(const MediaPlaylist& before, MediaPlaylist& fresh) {
+  if (fresh.segments.empty() || fresh.first < before.first || fresh.first >= before.End()) return;
+  const int64_t earlier = before.At(fresh.first).discontinuity - fresh.segments[0].discontinuity;
+  for (Segment& segment : fresh.segments) segment.discontinuity += earlier;
+}
+
 } // namespace
 
 SegmentFeed::SegmentFeed(Context made, std::string from)
@@ -174,6 +181,8 @@ void SegmentFeed::Follow(MediaPlaylist fresh) {
     CompanionLog("NetworkSource( %s ) THE SERVER HAS BEGUN AGAIN", RedactUrls(url).c_str());
     next = std::max(fresh.first, fresh.End() - SegmentsAfterRestart);
     ++epoch;
+  } else {
+    CountEarlierBreaks(*playlist, fresh);
   }
   behindSince.reset();
   newestEnd = fresh.End();
