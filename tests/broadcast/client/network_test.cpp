@@ -95,20 +95,28 @@ bool HasOwnHosts(const std::string& file) {
 }
 
 TEST(ClientNetwork, AHostIsFoundAtTheAddressThatAnswers) {
-  bool canTry = false, isPlayed = false;
+  bool canTry = false, isPlayed = false, isRefused = false;
   std::thread([&] {
     FaultyLink link;
     Peers peers(FaultyLink::There);
     const std::string hosts = peers.directory.Write("hosts", "10.9.0.99 camera\n10.9.0.2 camera\n");
     if (!(canTry = link.Enter() && HasOwnHosts(hosts))) return;
     const std::string clip = NumberedClip{.options = H264 + "-an", .frames = 500}.Write(peers.File("clip.mkv"));
-    link.RunThere([&] { peers.ServeRtsp(clip, "h264parse ! rtph264pay", ""); });
-    Client client("rtsp://camera:" + std::to_string(peers.port) + "/clip");
+    const std::string port = std::to_string(peers.port);
+    link.RunThere([&] {
+      peers.ServeRtsp(clip, "h264parse ! rtph264pay", "");
+      peers.Run("srt-live-transmit -q udp://127.0.0.1:" + std::to_string(peers.port + 1) + " 'srt://" +
+                peers.Address() + "?mode=listener&passphrase=right-s3cret'");
+    });
+    Client client("rtsp://camera:" + port + "/clip"), stranger("srt://camera:" + port + "?passphrase=wrong-s3cret");
     client.Start();
+    stranger.Start();
     isPlayed = client.WaitForFrame(0);
+    isRefused = stranger.WaitForFailure() && stranger.Failures()[0].code == ORVA_CLIENT_FAIL_UNAUTHORIZED;
   }).join();
   if (!canTry) GTEST_SKIP() << "no right to make namespaces";
   EXPECT_TRUE(isPlayed);
+  EXPECT_TRUE(isRefused);
 }
 
 // TCP asks for what is missing ever less often, so after a long silence the server is called anew. The recording goes

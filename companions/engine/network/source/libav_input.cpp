@@ -29,7 +29,6 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr auto OpenLimit = 10s, FormatLimit = 20s;
-constexpr auto SrtConnectLimit = 3s; // libsrt's; an attempt that fails sooner has been refused
 constexpr auto GoodbyeLimit = 200ms;
 // A listener has no watchdog, and a sender that has lost its power or its cable never closes the connection.
 constexpr auto SenderSilenceLimit = 10s;
@@ -297,7 +296,7 @@ class LibavInput : public NetworkInput {
     if (const int error = demuxer.Open(MakeRequest()); error < 0) {
       if (!request.isClosed()) Log(ReasonOf(error));
       if (intake.HasHadTooMuch()) return {.status = network_status::TooMuchData};
-      if (scheme == "srt" && Clock::now() - begun < SrtConnectLimit) status = AskForSrtRefusal(request);
+      if (scheme == "srt" && error != AVERROR_EXIT) status = AskForSrtRefusal(request, Clock::now() - begun);
       const auto row = std::ranges::find(statuses, error, &StatusRow::error);
       return {.status = row == std::end(statuses) ? status : row->status};
     }

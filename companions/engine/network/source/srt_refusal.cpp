@@ -1,6 +1,7 @@
 #include "companions/engine/network/source/srt_refusal.h"
 
 #include "companions/log.h"
+#include "companions/net/resolve.h"
 #include "companions/net/url.h"
 
 #include <algorithm>
@@ -24,6 +25,8 @@ constexpr RefusalRow refusals[] = {{SRT_REJ_BADSECRET, network_status::Unauthori
                                    {SRT_REJX_FORBIDDEN, network_status::Forbidden, "THE STREAM IS FORBIDDEN"},
                                    {SRT_REJX_NOTFOUND, network_status::NotFound, "NO SUCH STREAM"}};
 
+constexpr std::chrono::seconds ConnectLimit{3}; // libsrt's
+
 class Caller {
  public:
   Caller() {
@@ -46,13 +49,13 @@ class Caller {
   }
 
   // Returns the reason of the refusal, if there is one.
-  int Call(const net::Url& url, const std::function<bool()>& isClosed) {
+  int Call(const std::string& address, uint16_t port, const std::function<bool()>& isClosed) {
     addrinfo *found = nullptr, hints{};
     hints.ai_socktype = SOCK_DGRAM;
-    if (getaddrinfo(url.host.c_str(), std::to_string(url.port).c_str(), &hints, &found)) return SRT_REJ_UNKNOWN;
+    if (getaddrinfo(address.c_str(), std::to_string(port).c_str(), &hints, &found)) return SRT_REJ_UNKNOWN;
     srt_connect(socket, found->ai_addr, int(found->ai_addrlen));
     freeaddrinfo(found);
-    const auto deadline = Clock::now() + std::chrono::seconds(3);
+    const auto deadline = Clock::now() + ConnectLimit;
     while (srt_getsockstate(socket) == SRTS_CONNECTING && srt_getrejectreason(socket) == SRT_REJ_UNKNOWN &&
            Clock::now() < deadline && !isClosed())
       std::this_thread::sleep_for(std::chrono::milliseconds(10));
@@ -65,17 +68,23 @@ class Caller {
 
 } // namespace
 
-int32_t AskForSrtRefusal(const InputRequest& request) {
+int32_t AskForSrtRefusal(const InputRequest& request, Clock::duration attempt) {
   const std::optional<net::Url> url = net::ParseUrl(request.url);
   if (!url || request.isClosed() || net::QueryValue(url->query, "mode").value_or("caller") != "caller") return 0;
-  Caller caller;
-  if (!caller.Set(SRTO_PASSPHRASE, *url, "passphrase", request.srt.passphrase) ||
-      !caller.Set(SRTO_STREAMID, *url, "streamid"))
-    return 0;
-  const auto row = std::ranges::find(refusals, caller.Call(*url, request.isClosed), &RefusalRow::reason);
-  if (row == std::end(refusals)) return 0;
-  CompanionLog("NetworkSource( SRT ) FAIL!! %s", row->text);
-  return row->status;
+  const std::vector<std::string> addresses = net::ResolveAddresses(url->host);
+  if (attempt >= int(addresses.size()) * ConnectLimit) return 0; // none of them has answered
+  for (const std::string& address : addresses) {
+    Caller caller;
+    if (request.isClosed() || !caller.Set(SRTO_PASSPHRASE, *url, "passphrase", request.srt.passphrase) ||
+        !caller.Set(SRTO_STREAMID, *url, "streamid"))
+      return 0;
+    const int reason = caller.Call(address, url->port, request.isClosed);
+    const auto row = std::ranges::find(refusals, reason, &RefusalRow::reason);
+    if (row == std::end(refusals)) continue;
+    CompanionLog("NetworkSource( SRT ) FAIL!! %s", row->text);
+    return row->status;
+  }
+  return 0;
 }
 
 } // namespace orva::source

@@ -4,8 +4,9 @@
 
 namespace orva::source {
 
-// libavformat does not tell why an SRT listener has refused it, so this calls once more through libsrt itself. Returns
-// a network_status, after a log line, or 0 for a reason that may pass. Blocks for a few seconds at most.
-int32_t AskForSrtRefusal(const InputRequest& request);
+// libavformat does not tell why an SRT listener has refused it, so this calls once more through libsrt itself, if the
+// attempt that took so long has been refused. Returns a network_status, after a log line, or 0 for a reason that may
+// pass. Blocks for a few seconds for each address of the host, at most.
+int32_t AskForSrtRefusal(const InputRequest& request, Clock::duration attempt);
 
 } // namespace orva::source
