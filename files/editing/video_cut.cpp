@@ -1,5 +1,7 @@
 #include "files/editing/video_cut.h"
 
+#include "companions/stream_parser/h265_link.h"
+
 namespace orva::editing {
 namespace {
 
@@ -10,19 +12,9 @@ int64_t PeriodOf(double frameRate) {
   return SecondsToTicks(1 / (frameRate >= SlowestRate && frameRate <= FastestRate ? frameRate : RateWhenUnknown));
 }
 
-// In the middle of a stream, an H.265 "clean random access" frame goes on counting from the frames before it. Behind a
-// cut it has to be a "broken link" frame, which has the same syntax, and must not discard the frames that wait to be
-// shown.
 void MarkBrokenLink(StoredPacket& keyFrame) {
-  constexpr uint8_t TypeMask = 63 << 1, CleanRandomAccess = 21 << 1, BrokenLink = 16 << 1, NoOutputOfPriorFrames = 0x40;
   const auto bytes = std::make_shared<std::vector<uint8_t>>(keyFrame.data.begin(), keyFrame.data.end());
-  Bytes rest = *bytes;
-  for (Bytes unit = NextUnit(rest); !unit.empty(); unit = NextUnit(rest)) {
-    if (unit.size() < 3 || (unit[0] & TypeMask) != CleanRandomAccess) continue;
-    uint8_t* const header = bytes->data() + (unit.data() - bytes->data());
-    header[0] = (header[0] & ~TypeMask) | BrokenLink;
-    header[2] &= ~NoOutputOfPriorFrames;
-  }
+  h265::MarkBrokenLink(*bytes);
   keyFrame.data = *bytes;
   keyFrame.owner = bytes;
 }

@@ -5,6 +5,7 @@
 #include "companions/engine/repair/salvage.h"
 #include "companions/engine/source/decoders.h"
 #include "companions/stream_parser/h264_syntax.h"
+#include "companions/stream_parser/h265_link.h"
 
 #include <deque>
 
@@ -113,7 +114,7 @@ class CheckedPackets final : public Salvage {
   void TakeFrames(uint32_t track);
   void Settle(uint32_t track, int64_t end);
   bool IsSettled(const Held& held) const;
-  bool IsOfUse(const Held& held);
+  bool IsOfUse(Held& held);
 
   const std::unique_ptr<Salvage> inner;
   const bool isVideoSound;
@@ -244,7 +245,7 @@ bool CheckedPackets::IsSettled(const Held& held) const {
 
 // A lost frame takes those with it that may refer to it: up to the next key frame, and of those that are shown before
 // it all that are decoded behind it.
-bool CheckedPackets::IsOfUse(const Held& held) {
+bool CheckedPackets::IsOfUse(Held& held) {
   const TrackPacket& packet = held.packet;
   if (packet.track >= FirstAudioTrack) {
     hasMetDamage |= held.verdict == Verdict::Broken;
@@ -263,6 +264,7 @@ bool CheckedPackets::IsOfUse(const Held& held) {
   if (packet.isKeyFrame) {
     lane.keyFrameTime = packet.presentationTime;
     lane.hasLostLead = std::exchange(lane.awaitsKeyFrame, false);
+    if (lane.hasLostLead && tracks[packet.track]->codec == color::H265) h265::MarkBrokenLink(held.bytes);
   }
   return !lane.awaitsKeyFrame && !(isLeading && lane.hasLostLead);
 }

@@ -4,6 +4,7 @@
 #include "companions/engine/repair/salvage.h"
 #include "companions/engine/source/copied_audio.h"
 #include "companions/engine/source/read_picture_tags.h"
+#include "companions/stream_parser/h265_link.h"
 
 extern "C" {
 #include <libavformat/avformat.h>
@@ -36,6 +37,12 @@ int64_t LastVisibleDecodeTime(AVStream& stream) {
   while (last >= 0 && avformat_index_get_entry(&stream, last)->flags & AVINDEX_DISCARD_FRAME) --last;
   if (last < 0 || last == count - 1) return INT64_MAX;
   return ToTicks(avformat_index_get_entry(&stream, last)->timestamp, stream.time_base);
+}
+
+void MarkBrokenLink(SourcePacket& keyFrame) {
+  std::vector<uint8_t> bytes(keyFrame.Data().begin(), keyFrame.Data().end());
+  h265::MarkBrokenLink(bytes);
+  keyFrame.SetData(bytes);
 }
 
 class DemuxedPackets final : public Salvage {
@@ -194,7 +201,10 @@ bool DemuxedPackets::IsOfUse(Lane& lane, bool isKeyFrame) {
   const bool followsLoss = hasGap || lane.awaitsKeyFrame;
   const bool isKnownWhenDamaged = isTransportStream && tracks[*lane.slot]->codec == color::Mpg2;
   lane.awaitsKeyFrame = (isCorrupt && !isKnownWhenDamaged) || (followsLoss && !isKeyFrame);
-  if (isKeyFrame && followsLoss) lane.leadEnd = packet.PresentationTime();
+  if (isKeyFrame && followsLoss) {
+    lane.leadEnd = packet.PresentationTime();
+    if (tracks[*lane.slot]->codec == color::H265) MarkBrokenLink(packet);
+  }
   return !lane.awaitsKeyFrame && packet.PresentationTime() >= lane.leadEnd;
 }
 

@@ -2,6 +2,7 @@
 #include "companions/engine/aac_core.h"
 #include "companions/engine/containers/sample_notes.h"
 #include "companions/engine/repair/salvage.h"
+#include "companions/stream_parser/h265_link.h"
 
 #include <cstring>
 
@@ -34,11 +35,14 @@ class NotedSamples final : public Salvage {
       // A note is missing. The damage may reach into this sample, and may have taken a frame that others refer to.
       if (note->sampleBytes != space && previousEnd != table) {
         hasKeyFrame.fill(false);
+        hasMetDamage = true;
         continue;
       }
       if (!tracks[note->slot] || note->sampleBytes > std::min(space, LargestSample)) continue;
       bool& isDecodable = hasKeyFrame[note->slot];
+      const bool followsLoss = hasMetDamage && !isDecodable;
       isDecodable = (isDecodable || note->isKeyFrame) && ReadSample(*note, position - note->sampleBytes);
+      if (isDecodable && followsLoss && tracks[note->slot]->codec == color::H265) h265::MarkBrokenLink(sample);
       if (isDecodable)
         return TrackPacket{note->slot, note->isKeyFrame, note->decodeTime, note->presentationTime, 0, sample};
     }
