@@ -160,5 +160,16 @@ TEST_F(OtherMakersFiles, TheLastFrameOfAScreenRecordingStandsAsLongAsBefore) {
   EXPECT_NEAR(ReadMediaFile(out).seconds, 3, 0.01);
 }
 
+// AVI has no times, only places at an even rate, into which all frames have to fit.
+TEST_F(OtherMakersFiles, AVariableRateStaysInTimeInAvi) {
+  const std::string source = directory.File("variable.mp4"), avi = directory.File("out.avi");
+  Ffmpeg(
+      "-f lavfi -i testsrc2=s=128x96:r=25 -frames:v 50 -vf \"setpts='PTS+gte(N,10)*2/TB+gte(N,30)*4/TB'\" "
+      "-fps_mode vfr -c:v libx264 -preset ultrafast " +
+      source);
+  ASSERT_EQ(ORVA_REPAIR_FILE(source.c_str(), avi.c_str()), 0u);
+  EXPECT_NEAR(ReadMediaFile(avi).seconds, 8, 0.1);
+}
+
 } // namespace
 } // namespace orva::test

@@ -36,6 +36,7 @@ const ClipCase clipCases[] = {
     {"BFramesInAvi", "avi", H264WithBFrames + "-x264-params b-pyramid=none -c:a pcm_s16le -af adelay=40:all=1"},
     {"Theora", "ogv", "-c:v libtheora -b:v 30k -g 12 -c:a libvorbis"},
     {"ProgramStream", "mpg", "-c:v mpeg2video -q:v 3 -bf 2 -c:a mp2"},
+    {"VideoDisc", "mpg", "-c:v mpeg1video -q:v 3 -bf 2 -c:a mp2"},
     {"Mpeg2", "ts", "-c:v mpeg2video -q:v 3 -bf 2 -c:a mp2"},
     {"WindowsMedia", "wmv", "-c:v wmv2 -q:v 3 -c:a pcm_s16le"},
 };

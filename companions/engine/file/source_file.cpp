@@ -158,11 +158,8 @@ void SourceFile::Describe(const Demuxer& demuxer) {
       (format == "mpegts" || format == "hls") && std::ranges::any_of(demuxer.Streams(), IsSecondView);
   if (video) {
     const AVCodecParameters& codec = *video->parameters;
-    const AVRational rate = av_guess_frame_rate(&demuxer.Context(), demuxer.Context().streams[streams.video], nullptr);
-    // In program streams several frames may share one timestamp, and the guess is too low.
-    const double guessed = rate.num > 0 && rate.den > 0 ? av_q2d(rate) : 0, average = video->FrameRate();
     description.video = {video->code.value_or(codec.codec_tag), VideoDecoder::EvenSize(video->width),
-                         VideoDecoder::EvenSize(video->height), guessed > 0.75 * average ? guessed : average};
+                         VideoDecoder::EvenSize(video->height), demuxer.FrameRateOf(streams.video)};
     header.picture = ReadPictureTags(*demuxer.Context().streams[streams.video]);
     std::tie(header.aspectX, header.aspectY) = video->AspectOf(description.video.width, description.video.height);
     description.isVideoCopyable = video->code.has_value();

@@ -65,7 +65,7 @@ class DemuxedPackets final : public Salvage {
     std::unique_ptr<FrameOrder> order = nullptr; // of video in a transport stream
   };
 
-  std::optional<uint32_t> AddTrack(const StreamInfo& stream);
+  std::optional<uint32_t> AddTrack(int index);
   bool Read();
   void MeetDamage();
   bool FollowsGap(Lane& lane) const;
@@ -94,9 +94,8 @@ bool DemuxedPackets::Open() {
   }
   const AVFormatContext& context = input.demuxer.Context();
   if (context.start_time != NoTime) newestShift = -ToTicks(context.start_time, {1, AV_TIME_BASE});
-  for (const StreamInfo& stream : input.demuxer.Streams())
-    lanes.push_back(
-        {AddTrack(stream), std::nullopt, newestShift, LastVisibleDecodeTime(*context.streams[lanes.size()])});
+  for (int index = 0; index < int(input.demuxer.Streams().size()); ++index)
+    lanes.push_back({AddTrack(index), std::nullopt, newestShift, LastVisibleDecodeTime(*context.streams[index])});
   for (size_t index = 0; index < lanes.size() && input.Format() == "mpegts"; ++index)
     if (const auto& slot = lanes[index].slot; slot && tracks[*slot]->IsCompressedVideo())
       lanes[index].order = std::make_unique<FrameOrder>(input.demuxer.Streams()[index]);
@@ -108,7 +107,8 @@ bool DemuxedPackets::Open() {
   return videoTracks || audioTracks || !isComplete;
 }
 
-std::optional<uint32_t> DemuxedPackets::AddTrack(const StreamInfo& stream) {
+std::optional<uint32_t> DemuxedPackets::AddTrack(int index) {
+  const StreamInfo& stream = input.demuxer.Streams()[size_t(index)];
   const bool isVideo = stream.kind == StreamKind::Video && stream.width && stream.height;
   const bool isAudio = stream.kind == StreamKind::Audio && stream.pcm.IsSet();
   if (stream.parameters->codec_id == AV_CODEC_ID_BIN_DATA && !tracks[MetadataTrack]) {
@@ -128,7 +128,7 @@ std::optional<uint32_t> DemuxedPackets::AddTrack(const StreamInfo& stream) {
                   code.value_or(0),
                   stream.width,
                   stream.height,
-                  stream.FrameRate(),
+                  isVideo ? input.demuxer.FrameRateOf(index) : 0,
                   stream.pcm.channels,
                   stream.pcm.bitsPerSample,
                   stream.pcm.sampleRate};

@@ -103,6 +103,13 @@ void Demuxer::AddNewStreams() {
   }
 }
 
+// In program streams several frames may share one timestamp, and the guess is too low.
+double Demuxer::FrameRateOf(int videoStream) const {
+  const AVRational rate = av_guess_frame_rate(context, context->streams[videoStream], nullptr);
+  const double guessed = rate.num > 0 && rate.den > 0 ? av_q2d(rate) : 0, average = infos[videoStream].FrameRate();
+  return guessed > 0.75 * average ? guessed : average;
+}
+
 void Demuxer::SetWanted(int stream, bool isWanted) {
   context->streams[stream]->discard = isWanted ? AVDISCARD_DEFAULT : AVDISCARD_ALL;
 }

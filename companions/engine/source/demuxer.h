@@ -47,6 +47,7 @@ class Demuxer {
 
   // The streams have the indexes that packets carry. Read may add and change entries.
   const std::vector<StreamInfo>& Streams() const { return infos; }
+  double FrameRateOf(int videoStream) const; // where it varies, the one into which all frames fit
   void SetWanted(int stream, bool isWanted); // all are at first; the packets of the others are skipped
 
   // Times are the container's own, and go on counting where its counter wraps. Every packet has a decode time.

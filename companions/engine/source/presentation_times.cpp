@@ -15,13 +15,17 @@ bool IsPacked(Bytes packet) {
   return frames > 1;
 }
 
+// The B-frames of these codecs come just before the last other frame.
+bool HasTypeOrder(AVCodecID codec) {
+  return codec == AV_CODEC_ID_MPEG1VIDEO || codec == AV_CODEC_ID_MPEG2VIDEO || codec == AV_CODEC_ID_MPEG4;
+}
+
 } // namespace
 
 bool PresentationTimes::AreMissing(std::string_view format, const StreamInfo& stream) {
   const AVCodecID codec = stream.parameters->codec_id;
   return stream.parameters->video_delay > 0 && (format == "avi" || format == "asf" || format == "mpeg") &&
-         (codec == AV_CODEC_ID_H264 || codec == AV_CODEC_ID_HEVC || codec == AV_CODEC_ID_MPEG2VIDEO ||
-          codec == AV_CODEC_ID_MPEG4);
+         (codec == AV_CODEC_ID_H264 || codec == AV_CODEC_ID_HEVC || HasTypeOrder(codec));
 }
 
 PresentationTimes::PresentationTimes(const StreamInfo& stream)
@@ -36,8 +40,7 @@ int64_t PresentationTimes::OrderOf(const SourcePacket& packet) {
   uint8_t* parsed = nullptr;
   int parsedSize = 0;
   av_parser_parse2(parser.get(), context.get(), &parsed, &parsedSize, packet.libav->data, packet.libav->size, 0, 0, 0);
-  // In MPEG-2 and MPEG-4 the B-frames come just before the last other frame.
-  if (context->codec_id == AV_CODEC_ID_MPEG2VIDEO || context->codec_id == AV_CODEC_ID_MPEG4)
+  if (HasTypeOrder(context->codec_id))
     return parser->pict_type == AV_PICTURE_TYPE_B ? highestOrder - 1 : highestOrder += 2;
   // The count may begin anew at a key frame, which is shown after all that was decoded before it.
   if (packet.IsKeyFrame() && orderBase + parser->output_picture_number <= highestOrder)
