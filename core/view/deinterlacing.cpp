@@ -15,6 +15,11 @@ void Deinterlacing::SetMethod(uint32_t value) {
   Reset();
 }
 
+void Deinterlacing::ExpectQuarterTurn() {
+  const std::lock_guard guard(lock);
+  isTurned = true;
+}
+
 void Deinterlacing::Reset() {
   const std::lock_guard guard(lock);
   for (Stage& stage : stages) stage = {};
@@ -26,7 +31,7 @@ void Deinterlacing::Apply(const PackedFrame& frame, Eye eye) {
   Stage& stage = stages[size_t(eye)];
   const FrameFormat format = {frame.colorSpace, frame.width, frame.height};
   if (stage.format != format) {
-    stage = {{DeinterlacerName, DeinterlacerRecord()}, format};
+    stage = {{DeinterlacerName, DeinterlacerRecord{isTurned}}, format};
     LUMSDK_SET_FORMAT(stage.component, format.colorSpace, format.width, format.height,
                       FindColorSpace(format.colorSpace)->bitsPerPixel, format.frameRate);
     LUMSDK_DI_DEINTERLACE_METHOD(stage.component, method);

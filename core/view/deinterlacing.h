@@ -18,6 +18,9 @@ class Deinterlacing {
   void SetMethod(uint32_t value);
   uint32_t Method() const { return method; }
 
+  // The frames were turned by a quarter, as a camera's file asks for, so the rows of their fields are columns.
+  void ExpectQuarterTurn();
+
   void Apply(const PackedFrame& frame, Eye eye); // This works in place.
 
  private:
@@ -28,8 +31,9 @@ class Deinterlacing {
   void Reset();
 
   std::atomic<uint32_t> enabled = 0, method = 0;
-  std::mutex lock; // It guards `stages`.
+  std::mutex lock; // It guards the members below.
   Stage stages[2];
+  bool isTurned = false;
 };
 
 } // namespace orva

@@ -129,6 +129,7 @@ void CAVFileReader::AddView(const PlayerRequest::File& file) {
   FileDescription& description = descriptions.emplace_back();
   LUMSDK_FILE_GET_STREAM_FORMATS(source, index, &description);
   DecodedView& view = *views.emplace_back(std::make_unique<DecodedView>(*this, index == 0 ? snapshots : noSnapshots));
+  if (description.isTurned) view.deinterlacing.ExpectQuarterTurn();
   view.Attach(source, index, isStereo);
   view.SetFormat({color::Yv12, description.video.width, description.video.height, description.video.frameRate},
                  description.audio);

@@ -165,19 +165,25 @@ TEST_F(PlayerView, SnapshotsTakeTheNewestFrameOrOneFrameEach) {
 }
 
 TEST_F(PlayerView, DeinterlacingRemovesTheComb) {
-  const std::string combed =
-      NumberedClip{.options = "-an -c:v ffv1 -vf \"geq='if(mod(Y,2),200,40)':128:128\"", .frames = 2}.Write(
-          directory.File("combed.mkv"));
-  Player player(combed);
-  Collected<int> contrasts;
-  player.onFrame = [&](int, std::span<uint8_t> frame) { contrasts.Add(std::abs(frame[128 * 10] - frame[128 * 11])); };
-  for (const uint32_t on : {0u, 1u}) {
-    ORVA_SET_VIDEO_FILE_DEINTERLACE(player, on);
-    ORVA_SET_FILE_POSITION_EX(player, on, ORVA_POSITION_FRAMES);
-    ASSERT_TRUE(player.AwaitFrames(on + 1));
+  const std::string lossless = "-an -c:v libx264 -qp 0 -vf \"geq='if(mod(Y,2),200,40)':128:128\"";
+  const std::string combed = NumberedClip{.options = lossless, .frames = 2}.Write(directory.File("combed.mp4")),
+                    turned = directory.File("turned.mp4");
+  ASSERT_EQ(ChildProcess("ffmpeg -v error -y -i " + combed + " -c copy -metadata:s:v rotate=90 " + turned).Wait(), 0);
+  // The lines of the comb lie in columns once the frame is upright.
+  for (const auto& [file, distance] : {std::pair(combed, size_t(128)), {turned, size_t(1)}}) {
+    Player player(file);
+    Collected<int> contrasts;
+    player.onFrame = [&, distance = distance](int, std::span<uint8_t> frame) {
+      contrasts.Add(std::abs(frame[distance * 10] - frame[distance * 11]));
+    };
+    for (const uint32_t on : {0u, 1u}) {
+      ORVA_SET_VIDEO_FILE_DEINTERLACE(player, on);
+      ORVA_SET_FILE_POSITION_EX(player, on, ORVA_POSITION_FRAMES);
+      ASSERT_TRUE(player.AwaitFrames(on + 1));
+    }
+    EXPECT_EQ(contrasts.All(), (std::vector{160, 0})) << file;
+    ORVA_DESTROY_FILE(player);
   }
-  EXPECT_EQ(contrasts.All(), (std::vector{160, 0}));
-  ORVA_DESTROY_FILE(player);
 }
 
 TEST_F(PlayerView, A3dPlayerDeliversAndSavesBothEyes) {

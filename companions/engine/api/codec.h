@@ -16,7 +16,9 @@ struct DecoderRecord { // also of displays and audio outputs
 
 struct EncoderRecord {};
 
-struct DeinterlacerRecord {};
+struct DeinterlacerRecord {
+  bool isTurned = false; // the frames are YV12 and were turned by a quarter, so the rows of their fields are columns
+};
 
 EngineHandle LUMSDK_CREATE(const char* name, uint32_t index, const DecoderRecord& record);
 EngineHandle LUMSDK_CREATE(const char* name, uint32_t index, const EncoderRecord& record);

@@ -59,6 +59,7 @@ struct FileDescription {
   bool isHdr = false;
   bool hasSecondView = false; // a transport stream that lists one
   double pixelAspect = 1;     // width by height, of the frames that a source delivers
+  bool isTurned = false;      // by a quarter, to deliver them upright
 };
 // A source delivers its frames upright, and this says their size. The packets of the file, and whoever decodes them by
 // itself, have them as they are stored.

@@ -1,5 +1,6 @@
 // The deinterlacer works in place and only down the columns, so it need not know how a row is packed.
 #include "companions/engine/codecs/codec.h"
+#include "companions/engine/file/frame_shape.h"
 #include "companions/engine/libav_frame.h"
 
 extern "C" {
@@ -87,10 +88,16 @@ void FollowMotion(const Plane<Sample>& plane, const Plane<Sample>& now, const Pl
 
 class Deinterlacer : public CodecComponent, public TakesVideoFormat {
  public:
-  bool SetVideoFormat(const FrameFormat& format) override {
+  explicit Deinterlacer(bool isTurned) : isTurned(isTurned) {}
+
+  bool SetVideoFormat(const FrameFormat& given) override {
     constexpr uint32_t leastHeight = 4; // two rows of chroma
     const std::lock_guard guard(lock);
-    if (!IsFrameFormat(format.colorSpace, format.width, format.height) || format.height < leastHeight) return false;
+    FrameFormat format = given;
+    if (isTurned) std::swap(format.width, format.height);
+    if (!IsFrameFormat(format.colorSpace, format.width, format.height) || format.height < leastHeight ||
+        (isTurned && format.colorSpace != color::Yv12))
+      return false;
     colorSpace = format.colorSpace;
     width = format.width;
     height = format.height;
@@ -115,20 +122,32 @@ class Deinterlacer : public CodecComponent, public TakesVideoFormat {
     const std::lock_guard guard(lock);
     const size_t bytes = FrameBytes(colorSpace, width, height);
     if (!frame || !bytes || length < bytes) return false;
+    if (!isTurned) {
+      Treat(frame, bytes);
+      return true;
+    }
+    constexpr source::FrameShape QuarterTurn = {.isTransposed = true};
+    stored.resize(bytes);
+    QuarterTurn.Turn(frame, height, width, stored.data());
+    Treat(stored.data(), bytes);
+    QuarterTurn.Turn(stored.data(), width, height, frame);
+    return true;
+  }
+
+ private:
+  void Treat(uint8_t* frame, size_t bytes) {
     if (method == Method::MotionAdaptive) now.assign(frame, frame + bytes);
     const AVPixelFormat format = DescribeFrame(colorSpace, width, height, frame).format;
     const bool hasWords = av_pix_fmt_desc_get(format)->comp[0].depth > 8;
     for (int plane = 0; plane < av_pix_fmt_count_planes(format); ++plane) {
       if (hasWords)
-        Treat<uint16_t>(frame, plane);
+        TreatPlane<uint16_t>(frame, plane);
       else
-        Treat<uint8_t>(frame, plane);
+        TreatPlane<uint8_t>(frame, plane);
     }
     if (method == Method::MotionAdaptive) now.swap(before);
-    return true;
   }
 
- private:
   template <class Sample>
   Plane<Sample> PlaneOf(uint8_t* frame, int index) const {
     const LibavFrame view = DescribeFrame(colorSpace, width, height, frame);
@@ -137,7 +156,7 @@ class Deinterlacer : public CodecComponent, public TakesVideoFormat {
   }
 
   template <class Sample>
-  void Treat(uint8_t* frame, int index) {
+  void TreatPlane(uint8_t* frame, int index) {
     const Plane<Sample> plane = PlaneOf<Sample>(frame, index);
     if (method == Method::Blend) {
       row.resize(plane.samples);
@@ -151,14 +170,16 @@ class Deinterlacer : public CodecComponent, public TakesVideoFormat {
     }
   }
 
-  uint32_t colorSpace = 0, width = 0, height = 0;
+  const bool isTurned;
+  uint32_t colorSpace = 0, width = 0, height = 0; // of the stored frame
   Method method = Method::Blend;
   std::vector<uint16_t> row;
+  std::vector<uint8_t> stored;      // a turned frame as it was before
   std::vector<uint8_t> now, before; // frames as they came; `before` is empty when there was none
 };
 
-std::shared_ptr<Component> CreateDeinterlacer(const ComponentRequest& request, const DeinterlacerRecord&) {
-  return request.name == DeinterlacerName ? std::make_shared<Deinterlacer>() : nullptr;
+std::shared_ptr<Component> CreateDeinterlacer(const ComponentRequest& request, const DeinterlacerRecord& record) {
+  return request.name == DeinterlacerName ? std::make_shared<Deinterlacer>(record.isTurned) : nullptr;
 }
 
 } // namespace

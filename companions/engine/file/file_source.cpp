@@ -72,6 +72,7 @@ FileSource::FileSource(Files opened, const FileSourceRecord& record, const Sourc
     FileDescription& description = descriptions.emplace_back(files[index]->Description());
     description.video = shape.Upright(description.video);
     description.pixelAspect = shape.pixelAspect;
+    description.isTurned = shape.isTransposed;
     const auto setup = [&](SampleCallback callback) {
       return TrackSetup{files[index], clock, *presenters[index], callback, context.get(), index, shape};
     };
