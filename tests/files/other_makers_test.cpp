@@ -129,6 +129,24 @@ TEST_F(TransportStreams, ALostFrameIsFoundOutAndTakesNoOther) {
   }
 }
 
+TEST_F(TransportStreams, FramesThatReferToALostOneAreLeftOut) {
+  struct Loss {
+    std::string options;
+    int packet;       // that of a P-frame
+    ptrdiff_t intact; // frames before it
+  };
+  for (const auto& [options, packet, intact] :
+       {Loss{X264 + "bframes=3:b-pyramid=none:b-adapt=0:keyint=50:scenecut=0", 5, 5},
+        Loss{X265 + "bframes=4:b-adapt=0:keyint=50:min-keyint=50:scenecut=0", 6, 6}}) {
+    const std::string whole = Write("whole.ts", options), lossy = directory.File("lossy.ts");
+    Ffmpeg("-i " + whole + " -c copy -bsf:v noise=drop='eq(n\\," + std::to_string(packet) + ")' " + lossy);
+    ASSERT_EQ(ORVA_REPAIR_FILE(lossy.c_str(), out.c_str()), 0u);
+    Hashes expected = FramesOf(whole);
+    expected.erase(expected.begin() + intact, expected.begin() + 50); // up to the next key frame
+    EXPECT_EQ(FramesOf(out), expected) << options;
+  }
+}
+
 // An H.265 stream counts its frames only up to a limit, here 32. Once half of that was lost, a decoder takes the frames
 // behind the gap for earlier ones, unless it is told that the stream begins anew.
 TEST_F(TransportStreams, FramesBehindALongGapStayInOrder) {

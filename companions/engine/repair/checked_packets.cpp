@@ -79,8 +79,8 @@ class ReferenceCount {
 
 class CheckedPackets final : public Salvage {
  public:
-  CheckedPackets(std::unique_ptr<Salvage> inner, bool isVideoSound)
-      : inner(std::move(inner)), isVideoSound(isVideoSound) {
+  CheckedPackets(std::unique_ptr<Salvage> inner, bool isVideoSound, IncompleteGroups groups)
+      : inner(std::move(inner)), isVideoSound(isVideoSound), groups(std::move(groups)) {
     tracks = this->inner->tracks;
     tags = this->inner->tags;
     isComplete = this->inner->isComplete;
@@ -108,6 +108,7 @@ class CheckedPackets final : public Salvage {
   };
 
   bool ReadOne();
+  bool IsInIncompleteGroup(const TrackPacket& packet) const;
   static void Open(Lane& lane, const Track& track);
   void DecodeVideo(Held& held);
   bool IsGoodAudio(const Held& held);
@@ -118,6 +119,7 @@ class CheckedPackets final : public Salvage {
 
   const std::unique_ptr<Salvage> inner;
   const bool isVideoSound;
+  const IncompleteGroups groups;
   std::array<Lane, StreamsOfAKind> lanes;
   struct AudioLane {
     std::unique_ptr<AudioDecoder> decoder;
@@ -143,6 +145,13 @@ void CheckedPackets::Open(Lane& lane, const Track& track) {
     lane.decoder.reset();
 }
 
+bool CheckedPackets::IsInIncompleteGroup(const TrackPacket& packet) const {
+  if (packet.track >= FirstAudioTrack) return false;
+  const std::vector<GroupTimes>& own = groups[packet.track];
+  const auto later = std::ranges::upper_bound(own, packet.decodeTime, {}, &GroupTimes::start);
+  return later != own.begin() && packet.decodeTime < later[-1].end;
+}
+
 // Returns false at the end, when all verdicts are known.
 bool CheckedPackets::ReadOne() {
   if (isAtEnd) return false;
@@ -151,7 +160,7 @@ bool CheckedPackets::ReadOne() {
   if (packet) {
     Held& held = queue.emplace_back(Held{*packet, {packet->data.begin(), packet->data.end()}});
     held.packet.data = held.bytes;
-    held.isDoubtful = inner->isDoubtful;
+    held.isDoubtful = inner->isDoubtful || IsInIncompleteGroup(*packet);
     heldBytes += held.bytes.size();
     if (packet->track < FirstAudioTrack) DecodeVideo(held);
     if (tracks[packet->track]->kind == Track::Kind::Audio && !IsGoodAudio(held)) held.verdict = Verdict::Broken;
@@ -303,11 +312,11 @@ bool HasSoundVideo(Salvage& salvage) {
     if (!isSound(decoders[packet->track])) return false;
   }
   for (VideoDecoder& decoder : decoders) decoder.Drain();
-  return std::ranges::all_of(decoders, isSound);
+  return !salvage.hasMetDamage && std::ranges::all_of(decoders, isSound);
 }
 
-std::unique_ptr<Salvage> CheckPackets(std::unique_ptr<Salvage> salvage, bool isVideoSound) {
-  return std::make_unique<CheckedPackets>(std::move(salvage), isVideoSound);
+std::unique_ptr<Salvage> CheckPackets(std::unique_ptr<Salvage> salvage, bool isVideoSound, IncompleteGroups groups) {
+  return std::make_unique<CheckedPackets>(std::move(salvage), isVideoSound, std::move(groups));
 }
 
 } // namespace orva::repair

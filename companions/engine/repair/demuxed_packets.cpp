@@ -63,6 +63,7 @@ class DemuxedPackets final : public Salvage {
     int64_t keyFrameTime = NoTime;               // of the last one
     int64_t leadEnd = NoTime;                    // frames that are shown before this refer to what was lost
     std::unique_ptr<FrameOrder> order = nullptr; // of video in a transport stream
+    int64_t groupStart = 0;                      // decode time of the last key frame, as it is returned
   };
 
   std::optional<uint32_t> AddTrack(int index);
@@ -97,8 +98,10 @@ bool DemuxedPackets::Open() {
   for (int index = 0; index < int(input.demuxer.Streams().size()); ++index)
     lanes.push_back({AddTrack(index), std::nullopt, newestShift, LastVisibleDecodeTime(*context.streams[index])});
   for (size_t index = 0; index < lanes.size() && input.Format() == "mpegts"; ++index)
-    if (const auto& slot = lanes[index].slot; slot && tracks[*slot]->IsCompressedVideo())
+    if (const auto& slot = lanes[index].slot; slot && tracks[*slot]->IsCompressedVideo()) {
       lanes[index].order = std::make_unique<FrameOrder>(input.demuxer.Streams()[index]);
+      findsIncompleteGroups = true;
+    }
   for (size_t i = 0; i < std::size(tags.texts); ++i)
     if (const AVDictionaryEntry* tag = av_dict_get(context.metadata, FileTags::Names[i], nullptr, 0))
       tags.texts[i] = tag->value;
@@ -164,7 +167,12 @@ bool DemuxedPackets::FollowsGap(Lane& lane) const {
 void DemuxedPackets::FindMissingFrames(Lane& lane) {
   if (!lane.order) return;
   lane.order->Add(packet);
-  if (lane.order->IsFrameMissing(/*isAtEnd=*/false)) MeetDamage();
+  const int64_t time = packet.DecodeTime() + lane.shift;
+  if (lane.order->IsFrameMissing(/*isAtEnd=*/false)) {
+    MeetDamage();
+    incompleteGroups[*lane.slot].push_back({lane.groupStart, time});
+  }
+  if (packet.IsKeyFrame()) lane.groupStart = time;
 }
 
 // These decoders tell when a frame is damaged, or refers to one that is missing. That of H.265 misses much damage, so
@@ -242,8 +250,11 @@ std::optional<TrackPacket> DemuxedPackets::Next() {
     if (lane.slot != MetadataTrack) end = std::max(end, found.decodeTime + std::min(packet.Duration(), TicksPerSecond));
     return found;
   }
-  for (const Lane& lane : lanes)
-    if (lane.order && lane.order->IsFrameMissing(/*isAtEnd=*/true)) MeetDamage();
+  for (const Lane& lane : lanes) {
+    if (!lane.order || !lane.order->IsFrameMissing(/*isAtEnd=*/true)) continue;
+    MeetDamage();
+    incompleteGroups[*lane.slot].push_back({lane.groupStart, INT64_MAX});
+  }
   return std::nullopt;
 }
 

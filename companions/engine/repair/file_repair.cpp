@@ -184,7 +184,11 @@ bool LUMSDK_FILE_REPAIR(const std::string& source, const std::string& output) {
       [&] { return media ? ReadBareVideo(file, *media) : nullptr; }};
   for (const auto& open : ways) {
     std::unique_ptr<Salvage> salvage = open();
-    if (salvage) salvage = CheckPackets(open(), HasSoundVideo(*salvage));
+    if (salvage) {
+      const bool isVideoSound = HasSoundVideo(*salvage);
+      while (salvage->findsIncompleteGroups && salvage->Next()) continue;
+      salvage = CheckPackets(open(), isVideoSound, salvage->incompleteGroups);
+    }
     const std::optional<TrackPacket> first = FirstPacket(salvage.get());
     if (!first) continue;
     if (!salvage->isComplete) return Refuse(source, "it has a track that can be played, but not copied");

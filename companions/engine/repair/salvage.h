@@ -8,6 +8,13 @@
 
 namespace orva::repair {
 
+// These are groups of frames, from a key frame to the next, that lack a frame without a mark. A group is known by its
+// decode times.
+struct GroupTimes {
+  int64_t start, end;
+};
+using IncompleteGroups = std::array<std::vector<GroupTimes>, containers::StreamsOfAKind>; // of each video track
+
 class Salvage {
  public:
   virtual ~Salvage() = default;
@@ -22,6 +29,9 @@ class Salvage {
   // The container has met damage near the last packet, which may be whole all the same, or lack a frame that it refers
   // to. A decoder knows.
   bool isDoubtful = false;
+  // This is known only once all of a group has been returned, so a first reading has to find them for the next.
+  bool findsIncompleteGroups = false;
+  IncompleteGroups incompleteGroups;
   bool isComplete = true; // false: the file has video or audio that `tracks` can't describe
 };
 
@@ -38,8 +48,9 @@ std::unique_ptr<Salvage> ReadBareVideo(const platform::InputFile& file, const mp
 // Which packet of a video is damaged only shows when one is decoded after the other. For H.265 this tells several times
 // as fast, on all cores, that none is. False: one may be.
 bool HasSoundVideo(Salvage& salvage);
-// Leaves out the video and the audio that decode with errors, and what refers to it.
-std::unique_ptr<Salvage> CheckPackets(std::unique_ptr<Salvage> salvage, bool isVideoSound);
+// Leaves out the video and the audio that decode with errors, and what refers to it. The groups are what a first
+// reading of the same packets has found.
+std::unique_ptr<Salvage> CheckPackets(std::unique_ptr<Salvage> salvage, bool isVideoSound, IncompleteGroups groups);
 
 // A FileWindow is a part of a file that moves forward, for searches that look at every byte.
 class FileWindow {
