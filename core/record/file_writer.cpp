@@ -261,15 +261,14 @@ SegmentRules CAVFileWriter::Rules() const {
 int64_t CAVFileWriter::StartOf(int64_t time) const { return FormatOf(container).keepsTimeline ? 0 : time; }
 
 bool CAVFileWriter::BeginFile(uint32_t index, int64_t time) {
-  HandOff(record.previous);
-  record.previous = std::exchange(record.current, {});
-  record.hasSegmentFailed = !CreateFile(false, StartOf(time));
-  if (record.hasSegmentFailed) {
-    *record.hasFailed = true;
+  const Segment current = record.current;
+  if (!CreateFile(false, StartOf(time))) {
     const char* const medium = index < stream_index::FirstAudio ? "Video" : "Audio";
     WriteLog("CAVFileWriter::Set%sStreamBuffer( %08X ) FAIL!!", medium, NoComponent);
     return false;
   }
+  HandOff(record.previous);
+  record.previous = current;
   return true;
 }
 
@@ -289,7 +288,7 @@ bool CAVFileWriter::AwaitsKeyFrame() const {
 bool CAVFileWriter::SetVideoStreamBuffer(uint32_t stream, Packet packet) {
   if (stream >= MaxStreams || (packet.length && !packet.data) || !HasTimes(packet)) return false;
   const std::lock_guard guard(lock);
-  if (!record.current.file && !record.hasSegmentFailed) return true;
+  if (!record.current.file) return true;
   if (IsAudioOnly() || (!packet.keyFrame && AwaitsKeyFrame())) return true;
   if (!HasFlag(record_flag::VideoTimesFromCount) || !(streams[stream].frameRate > 0)) return PutVideo(stream, packet);
   record.video[stream].count.Add(packet);
@@ -311,17 +310,17 @@ bool CAVFileWriter::PutVideo(uint32_t stream, Packet packet) {
 bool CAVFileWriter::SetAudioStreamBuffer(uint32_t stream, Packet packet) {
   if (stream >= MaxStreams || (packet.length && !packet.data) || !HasTimes(packet)) return false;
   const std::lock_guard guard(lock);
-  if ((!record.current.file && !record.hasSegmentFailed) || AwaitsKeyFrame()) return true;
+  if (!record.current.file || AwaitsKeyFrame()) return true;
   const std::optional<int64_t> counted = CountedLength(stream);
   record.pcmBytes[stream] += PcmBytesOf(stream, packet.length);
-  return Put(stream_index::FirstAudio + stream, counted, packet) && !record.hasSegmentFailed;
+  return Put(stream_index::FirstAudio + stream, counted, packet);
 }
 
 bool CAVFileWriter::SetMetadata(const uint8_t* data, uint32_t length, uint64_t stamp, uint32_t type) {
   const Packet block = {const_cast<uint8_t*>(data), length, 1, stamp, stamp}; // it is only read
   if (!HasTimes(block) || (length && !data)) return false;
   const std::lock_guard guard(lock);
-  if (!record.current.file) return !record.hasSegmentFailed;
+  if (!record.current.file) return true;
   const ContainerFormat& format = FormatOf(container);
   if (!format.structure->hasMetadata || format.isDicom) return false;
   return Put(stream_index::Metadata, std::nullopt, block, type);
@@ -331,7 +330,9 @@ bool CAVFileWriter::Put(uint32_t index, std::optional<int64_t> counted, Packet p
   record.times.Place(index, counted, &packet);
   packet.decodeTime += uint64_t(OffsetOf(index));
   packet.presentationTime += uint64_t(OffsetOf(index));
-  return segmenter.Put(index, packet, metadataType);
+  const bool isWritten = segmenter.Put(index, packet, metadataType);
+  if (segmenter.HasFailed()) *record.hasFailed = true;
+  return isWritten && !segmenter.HasFailed();
 }
 
 // No stream can begin before its file, so one that is to come earlier makes the others later.

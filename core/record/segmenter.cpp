@@ -51,9 +51,9 @@ bool Segmenter::PutVideo(uint32_t stream, const Packet& packet) {
   const bool beginsFile =
       isCut || (packet.keyFrame && IsBehind(stream) && shown >= cutTime - rules.video[stream].framePeriod);
   const bool isSoundWritten = (!beginsFile || ReleaseBefore(stream, shown)) && isOlderSoundWritten;
-  if (isCut) Cut(stream, shown);
+  const bool isPostponed = isCut && !Cut(stream, shown);
   if (hasFailed) return false;
-  if (beginsFile) its.fileStart = shown;
+  if (beginsFile && !isPostponed) its.fileStart = shown;
   const bool staysBehind = !beginsFile && IsBehind(stream);
   return Write(staysBehind ? SegmentPlace::Previous : SegmentPlace::Current, stream, packet) && isSoundWritten;
 }
@@ -103,8 +103,8 @@ bool Segmenter::PutSound(uint32_t index, const Packet& packet) {
   const int64_t time = int64_t(packet.decodeTime);
   const bool isCut = rules.soundDecides && IsCutDue(index, time, packet.length);
   if (isCut) Cut(index, time);
-  if (hasNewFormats) return true; // its file begins with the next key frame
   if (hasFailed) return false;
+  if (hasNewFormats) return true; // its file begins with the next key frame
 
   const int64_t fileStart = isCut ? INT64_MIN : StartOfFileFor(index);
   const Span span = SpanOf(index, packet);
@@ -143,18 +143,22 @@ bool Segmenter::Write(SegmentPlace place, uint32_t index, const Packet& packet) 
   return output.Write(place, index, {packet}, isFirst);
 }
 
-void Segmenter::Cut(uint32_t index, int64_t time) {
+// Without a new file, as at a limit of threads, the recording goes on in the current one if that can take it.
+bool Segmenter::Cut(uint32_t index, int64_t time) {
+  const bool isCurrentClosed = hasNewFormats || isGivenUp || hasFailed; // nothing that comes goes there
+  if (!output.BeginFile(index, time)) {
+    hasFailed = isCurrentClosed;
+    return false;
+  }
   cutTime = time;
   durationsBefore = DurationsUntil(index, time);
-  isCutRequested = false;
-  hasFailed = !output.BeginFile(index, time);
-  previous = std::exchange(current, {.isOpen = !hasFailed});
-  hasCut |= !hasFailed;
-  const bool isPreviousClosed = hasNewFormats || isGivenUp || hasFailed; // nothing that comes goes there
-  hasNewFormats = isGivenUp = false;
-  if (!isPreviousClosed) return;
+  previous = std::exchange(current, {.isOpen = true});
+  hasCut = true;
+  isCutRequested = hasNewFormats = isGivenUp = hasFailed = false;
+  if (!isCurrentClosed) return true;
   output.EndPrevious();
   previous = {};
+  return true;
 }
 
 // ---- Cut?

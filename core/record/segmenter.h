@@ -23,7 +23,7 @@ class SegmentOutput {
   // `isFirst`: of its stream in that file.
   virtual bool Write(SegmentPlace place, uint32_t index, const WaitingPackets::Entry& entry, bool isFirst) = 0;
   // From now on the current file is the previous one, and a new one begins with a packet of stream `index`, at `time`
-  // in the recording. When the result is false there is none, and the next key frame is a new attempt.
+  // in the recording. When the result is false there is none, and all stays as it is until the next key frame.
   virtual bool BeginFile(uint32_t index, int64_t time) = 0;
   virtual void EndPrevious() = 0;
   virtual bool CanBeginFile() const = 0; // false: too many are unfinished, and a cut that is due waits
@@ -60,7 +60,8 @@ class Segmenter {
 
   // The packet's times are those in the recording. The result is false when something could not be written.
   bool Put(uint32_t index, const Packet& packet, uint32_t metadataType = 0);
-  bool PutAllThatWaits(); // at the end
+  bool PutAllThatWaits();                      // at the end
+  bool HasFailed() const { return hasFailed; } // there is no file for what comes
   // Returns where in the recording the current file begins.
   int64_t FileStart() const { return cutTime; }
 
@@ -92,7 +93,7 @@ class Segmenter {
   bool PutSound(uint32_t index, const Packet& packet);
   bool PutData(const WaitingPackets::Entry& block);
   bool Write(SegmentPlace place, uint32_t index, const Packet& packet);
-  void Cut(uint32_t index, int64_t time);
+  bool Cut(uint32_t index, int64_t time);
 
   bool IsCutDue(uint32_t index, int64_t time, uint32_t length) const;
   int64_t DurationsUntil(uint32_t index, int64_t time) const;

@@ -22,6 +22,7 @@ class Files : public SegmentOutput {
     return true;
   }
   bool BeginFile(uint32_t, int64_t time) override {
+    if (!canBegin) return false;
     starts.push_back(time);
     texts.emplace_back();
     sound.push_back(0);
@@ -34,6 +35,7 @@ class Files : public SegmentOutput {
   std::vector<uint32_t> sound = {0};
   std::vector<int64_t> starts = {0};
   int ended = 0;
+  bool canBegin = true;
 };
 
 class SegmenterTest : public testing::Test {
@@ -82,6 +84,21 @@ TEST_F(SegmenterTest, SoundIsDividedWhereTheVideoIsHoweverLateEitherComes) {
     EXPECT_EQ(files.sound, std::vector<uint32_t>(5, 1000)) << lead;
     EXPECT_GE(files.ended, 3);
   }
+}
+
+TEST_F(SegmenterTest, AFileGoesOnUntilAnotherCanBegin) {
+  SegmentRules rules = {.duration = TicksPerSecond};
+  rules.sound[0] = Pcm;
+  Start(rules);
+  for (int number = 0; number < 100; ++number) {
+    files.canBegin = number < 30 || number > 60;
+    for (int block = 0; block < 2; ++block) PutSound(number * Frame + block * Block);
+    PutFrame(number, 25);
+  }
+  segmenter.PutAllThatWaits();
+  const std::string second = "K" + std::string(24, 'v');
+  EXPECT_EQ(files.texts, (std::vector<std::string>{second, second + second, second}));
+  EXPECT_EQ(files.sound, (std::vector<uint32_t>{1000, 2000, 1000}));
 }
 
 TEST_F(SegmenterTest, AFileThatCannotBeOpenedIsFollowedAtTheNextKeyFrame) {
