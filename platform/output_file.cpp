@@ -1,5 +1,6 @@
 #include "platform/output_file.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <fcntl.h>
 #include <filesystem>
@@ -133,6 +134,11 @@ bool OutputFile::Close() {
 }
 
 std::string OutputFile::ErrorText() const { return std::generic_category().message(error); }
+
+bool OutputFile::HasPassingError() const {
+  constexpr int Passing[] = {EIO, EMFILE, ENFILE, EAGAIN, ENOMEM, ETIMEDOUT};
+  return std::ranges::count(Passing, error);
+}
 
 bool MakeWritableDirectory(const std::string& path) {
   std::error_code error;

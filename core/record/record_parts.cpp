@@ -1,10 +1,10 @@
 #include "core/record/record_parts.h"
 
+#include "companions/engine/containers/byte_sink.h"
 #include "core/record/file_name.h"
 #include "core/record/old_segments.h"
 #include "core/runtime/log.h"
 
-#include <cerrno>
 #include <filesystem>
 #include <utility>
 
@@ -14,6 +14,12 @@ namespace {
 std::string WorkingDirectory() {
   std::error_code ignored;
   return std::filesystem::current_path(ignored);
+}
+
+// Without it everything up to the next key frame is lost, and until it is open its packets wait.
+template <class Open>
+bool InsistOnOpening(platform::OutputFile* file, Open open) {
+  return containers::Insist([&] { return open() || !file->HasPassingError(); }) && file->IsOpen();
 }
 
 bool HasTimeOfClose(const std::string& name) { return ExpandTime(name, '%', {}) != name; }
@@ -51,7 +57,8 @@ bool RecordParts::OpenNamed(const std::string& name, RecordPart* part, platform:
   part->name = name;
   part->path = PathOf(name);
   part->claim = FileClaim::ForFile(part->path, owner, isInCallback);
-  const bool isClaimed = part->claim && file->Open(part->path) && file->Lock(&part->lock);
+  const bool isClaimed =
+      part->claim && InsistOnOpening(file, [&] { return file->Open(part->path); }) && file->Lock(&part->lock);
   if (isClaimed) {
     replacesRecording = !file->IsNew() && !FindContainerFormat(name).isListed;
     return true;
@@ -85,7 +92,8 @@ RecordParts::Attempt RecordParts::TryNew(const std::string& name, RecordPart* pa
   std::optional<FileClaim> claim = FileClaim::ForNewFile(path, owner);
   if (!claim) return Attempt::NameTaken;
   std::error_code ignored;
-  if (!file->OpenNew(path)) return std::filesystem::exists(path, ignored) ? Attempt::NameTaken : Attempt::Failed;
+  if (!InsistOnOpening(file, [&] { return file->OpenNew(path); }))
+    return std::filesystem::exists(path, ignored) ? Attempt::NameTaken : Attempt::Failed;
   if (!file->Lock(&part->lock)) return Attempt::NameTaken; // another process was faster
   part->path = path;
   part->claim = std::move(claim);

@@ -172,6 +172,17 @@ TEST_F(OnFaultyDisk, ARefusedWriteCostsNothing) {
   EXPECT_EQ(failed.Count(), 0u);
 }
 
+TEST_F(OnFaultyDisk, ASegmentThatIsRefusedOnceCostsNothing) {
+  ASSERT_EQ(recorder.Start(disk.File("a.mp4"), Direct, 0.5), 0u);
+  recorder.Feed(0, 10);
+  disk.Fail(disk::Open, EIO, 1);
+  recorder.Feed(10, 20);
+  recorder.Stop();
+  EXPECT_TRUE(disk.WaitForFault());
+  EXPECT_EQ(failed.Count(), 0u);
+  EXPECT_EQ(Recorded(), Counting(0, 30));
+}
+
 TEST_F(OnFaultyDisk, AFileGoesOnAtAKeyFrameOnceTheDiskTakesItAgain) {
   for (const char* name : {"a.mp4", "a.avi", "a.asf", "a.flv"}) {
     SCOPED_TRACE(name);
