@@ -173,14 +173,18 @@ TEST_F(OnFaultyDisk, ARefusedWriteCostsNothing) {
 }
 
 TEST_F(OnFaultyDisk, ASegmentThatIsRefusedOnceCostsNothing) {
-  ASSERT_EQ(recorder.Start(disk.File("a.mp4"), Direct, 0.5), 0u);
-  recorder.Feed(0, 10);
-  disk.Fail(disk::Open, EIO, 1);
-  recorder.Feed(10, 20);
-  recorder.Stop();
-  EXPECT_TRUE(disk.WaitForFault());
-  EXPECT_EQ(failed.Count(), 0u);
-  EXPECT_EQ(Recorded(), Counting(0, 30));
+  for (const auto& [name, segmentSeconds] : {std::pair("a.mp4", 0.5), std::pair("a.m3u8", 0.0)}) {
+    SCOPED_TRACE(name);
+    done.Clear();
+    ASSERT_EQ(recorder.Start(disk.File(name), Direct, segmentSeconds), 0u);
+    recorder.Feed(0, 10);
+    disk.Fail(disk::Open, EIO, 1);
+    recorder.Feed(10, 80); // a playlist's segments have two seconds
+    recorder.Stop();
+    EXPECT_TRUE(disk.WaitForFault());
+    EXPECT_EQ(failed.Count(), 0u);
+    EXPECT_EQ(Recorded(), Counting(0, 90));
+  }
 }
 
 TEST_F(OnFaultyDisk, AFileGoesOnAtAKeyFrameOnceTheDiskTakesItAgain) {

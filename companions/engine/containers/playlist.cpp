@@ -1,6 +1,7 @@
 #include "companions/engine/containers/playlist.h"
 
 #include "companions/bytes.h"
+#include "companions/engine/containers/byte_sink.h"
 
 #include <algorithm>
 #include <cctype>
@@ -56,8 +57,10 @@ bool Playlist::Begin() { return file.Empty() && Flush(); }
 
 platform::OutputFile Playlist::OpenSegment() {
   platform::OutputFile segment;
-  while (!segment.OpenNew(location.directory / NameOf(nextNumber)) && IsTaken(nextNumber))
-    nextNumber = FreeNumberBehind(nextNumber);
+  const auto isDecided = [&] {
+    return segment.OpenNew(location.directory / NameOf(nextNumber)) || !segment.HasPassingError();
+  };
+  while (Insist(isDecided) && !segment.IsOpen() && IsTaken(nextNumber)) nextNumber = FreeNumberBehind(nextNumber);
   segmentName = NameOf(nextNumber++);
   return segment;
 }
