@@ -113,8 +113,13 @@ void RecordParts::Rename(RecordPart& part, const platform::LocalTime& time) cons
   std::error_code ignored;
   for (uint32_t number = 0;; ++number) {
     const std::string candidate = number ? NumberedName(name, number) : name, path = PathOf(candidate);
-    const bool isMoved = platform::MoveFileWithoutReplacing(part.path, path);
-    if (!isMoved && std::filesystem::exists(path, ignored)) continue;
+    bool isMoved = false, isTaken = false;
+    (void)containers::Insist([&] {
+      isMoved = platform::MoveFileWithoutReplacing(part.path, path);
+      isTaken = !isMoved && std::filesystem::exists(path, ignored);
+      return isMoved || isTaken;
+    });
+    if (isTaken) continue;
     WriteLog(isMoved ? "FileCloseThread( %s )" : "FileCloseThread( %s ) FAIL!!", candidate);
     if (isMoved) part.path = path;
     return;

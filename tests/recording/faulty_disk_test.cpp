@@ -187,6 +187,15 @@ TEST_F(OnFaultyDisk, ASegmentThatIsRefusedOnceCostsNothing) {
   }
 }
 
+TEST_F(OnFaultyDisk, AFileGetsTheTimeOfItsCloseThoughThatIsRefusedOnce) {
+  ASSERT_EQ(recorder.Start(disk.File("%Y.mp4")), 0u);
+  recorder.Feed(0, 10);
+  disk.Fail(disk::Rename, EIO, 1);
+  recorder.Stop();
+  EXPECT_TRUE(disk.WaitForFault());
+  EXPECT_FALSE(std::filesystem::exists(disk.Stored("%Y.mp4")));
+}
+
 TEST_F(OnFaultyDisk, AFileGoesOnAtAKeyFrameOnceTheDiskTakesItAgain) {
   for (const char* name : {"a.mp4", "a.avi", "a.asf", "a.flv"}) {
     SCOPED_TRACE(name);
