@@ -249,6 +249,17 @@ TEST(HlsClient, AServerThatIsBusyIsAskedAgain) {
   EXPECT_EQ(client.Seen().numbers, Counting(0, Frames));
 }
 
+TEST(HlsClient, ARefusedKeyIsARefusedLogin) {
+  Peers peers;
+  peers.directory.Write("key.bin", "sixteen bytes...");
+  const std::string key = peers.directory.Write("key.txt", "/private/key.bin\n" + peers.File("key.bin") + "\n");
+  NumberedClip{.options = H264 + "-an -hls_list_size 0 -hls_key_info_file " + key}.Write(peers.File("clip.m3u8"));
+  Client client(peers.ServeWeb() + "/clip.m3u8");
+  client.Start();
+  ASSERT_TRUE(client.WaitForFailure());
+  EXPECT_EQ(client.Failures()[0], (Failure{ORVA_CLIENT_FAIL_UNAUTHORIZED, 401}));
+}
+
 // The playlist names a segment that the server lacks.
 TEST(HlsClient, AMissingSegmentCostsNothingElse) {
   Peers peers;

@@ -84,7 +84,7 @@ bool SegmentFeed::Next() {
   if (!std::exchange(isBroken, false)) lostBefore = 0;
   idleSince.reset();
   if (received) lastProgress = Clock::now(); // the caller may have taken its time
-  while (!context.isCanceled() && status != network_status::NotSupported) {
+  while (!context.isCanceled() && !status) {
     if (mustReload || !playlist || next >= playlist->End()) {
       if (!mustReload && playlist && playlist->isComplete) return false;
       if (!Reload()) return false;
@@ -247,7 +247,7 @@ bool SegmentFeed::Open() {
 }
 
 bool SegmentFeed::TryAgain() {
-  if (context.isCanceled() || status == network_status::NotSupported) return false;
+  if (context.isCanceled() || status) return false;
   const bool isRefused =
       (download.Status() >= 400 && download.Status() < 500) || download.Result() == http_client::Download::End::Failed;
   const std::string reason = download.Error();
@@ -288,6 +288,14 @@ bool SegmentFeed::LoadHeader() {
   return true;
 }
 
+// One that is missing may have expired with its segment.
+void SegmentFeed::NoteRefusedKey() {
+  if (const int32_t refusal = StatusOf(download); refusal != network_status::NotFound) status = refusal;
+  if (status)
+    CompanionLog("NetworkSource( %s ) FAIL!! THE KEY IS REFUSED: %s", RedactUrls(url).c_str(),
+                 download.Error().c_str());
+}
+
 std::unique_ptr<Decipher> SegmentFeed::MakeDecipher(const Resource& resource) {
   const SegmentKey& key = *resource.key;
   if (!key.isSupported) {
@@ -298,7 +306,9 @@ std::unique_ptr<Decipher> SegmentFeed::MakeDecipher(const Resource& resource) {
   auto known = std::ranges::find(keys, key.url, [](const auto& each) { return each.first; });
   if (known == keys.end()) {
     const std::optional<std::string> bytes = download.ReadAll(RequestFor({.url = key.url}), MostHeaderBytes);
+    if (!bytes && !hasHadKey) NoteRefusedKey();
     if (!bytes || bytes->size() != Decipher::BlockBytes) return nullptr;
+    hasHadKey = true;
     keys.emplace_front(key.url, Decipher::Block());
     std::copy_n(bytes->data(), Decipher::BlockBytes, keys[0].second.begin());
     if (keys.size() > MostKeys) keys.pop_back();

@@ -55,6 +55,7 @@ class SegmentFeed {
   bool TryAgain();
   bool LoadHeader();
   std::unique_ptr<Decipher> MakeDecipher(const Resource& resource);
+  void NoteRefusedKey();
   http_client::DownloadRequest RequestFor(const Resource& resource) const;
   bool IsGivenUp() const;
   void NoteIdleAnswer();
@@ -89,6 +90,7 @@ class SegmentFeed {
   std::shared_ptr<const Resource> loadedHeader;
   std::vector<uint8_t> header;                              // the bytes that it stands for
   std::deque<std::pair<std::string, Decipher::Block>> keys; // by URL
+  bool hasHadKey = false;                                   // a later refusal may pass
 };
 
 } // namespace orva::source::hls
