@@ -163,7 +163,9 @@ TEST(PlayerFiles, AudioAlonePlaysAndARangeIsCutToTheSample) {
     EXPECT_NEAR(player.toneStart, 0.8, 0.005);
     ASSERT_TRUE(player.PlayToEnd());
     EXPECT_NEAR(player.AudioSeconds(), 1.5, 0.03);
+    double frame = -1;
     EXPECT_EQ(ORVA_SET_FILE_POSITION_EX(player, 3, ORVA_POSITION_FRAMES), ORVA_STATUS_FAILED);
+    EXPECT_EQ(ORVA_GET_FILE_POSITION_EX(player, &frame, ORVA_POSITION_FRAMES), ORVA_STATUS_FAILED);
   }
 }
 

@@ -234,7 +234,11 @@ bool LUMSDK_FILE_SET_LOOP_COUNT(EngineHandle handle, int32_t count) {
 }
 
 bool LUMSDK_FILE_GET_MEDIA_POSITION(EngineHandle handle, int64_t* position, PositionUnit unit) {
-  return OnSource(handle, [&](FileSource& source) { *position = source.Position(unit); });
+  return With<FileSource>(handle, [&](FileSource& source) {
+    if (unit == PositionUnit::Frames && !source.files[0]->Video()) return false;
+    *position = source.Position(unit);
+    return true;
+  });
 }
 
 bool LUMSDK_FILE_SET_MEDIA_POSITION(EngineHandle handle, int64_t position, PositionUnit unit) {

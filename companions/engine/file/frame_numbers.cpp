@@ -1,5 +1,7 @@
 #include "companions/engine/file/frame_numbers.h"
 
+#include "companions/log.h"
+
 #include <condition_variable>
 
 namespace orva::source {
@@ -21,12 +23,17 @@ FrameNumbers::FrameNumbers(std::shared_ptr<SourceFile> file)
 // A growing file has been counted nearly up to its end already.
 bool FrameNumbers::IsCounted() {
   constexpr auto LongestWait = 1s;
-  if (file->IsGrowing() || !file->Video()) return true;
+  if (file->IsGrowing()) return true;
   std::unique_lock guard(count->lock);
   if (!count->thread && !count->isClosed) {
     count->deadline = std::chrono::steady_clock::now() + LongestWait;
     count->thread = platform::LeavableThread("orva-index", [file = file, count = count] {
-      const bool isComplete = file->CountFrames([&] { return count->isClosed.load(); });
+      bool isComplete = false;
+      try {
+        isComplete = file->CountFrames([&] { return count->isClosed.load(); });
+      } catch (const std::exception& error) { // such as a lack of memory: calls then go by the frame rate
+        CompanionLog("File source: the frames can't be counted: %s", error.what());
+      }
       const std::lock_guard guard(count->lock);
       count->isComplete = isComplete;
       count->changed.notify_all();
@@ -36,6 +43,7 @@ bool FrameNumbers::IsCounted() {
 }
 
 std::optional<int64_t> FrameNumbers::TimeOf(uint64_t number) {
+  if (!file->Video()) return std::nullopt; // without reading all of it
   if (IsCounted()) return file->FrameTime(number);
   return SecondsToTicks(double(number) / file->Description().video.frameRate);
 }
