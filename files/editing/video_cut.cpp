@@ -58,7 +58,7 @@ void VideoCut::IncludeLeadingFrames() {
 bool VideoCut::RestartH264() {
   constexpr size_t MostFrames = 256;
   if (IsKeyFrame(color::H264, ahead.front().data)) return true; // It is an IDR frame.
-  H264Restart trial;
+  h264::Restart trial;
   std::deque<StoredPacket> rewritten;
   for (size_t index = 0; !trial.IsSettled() && (index < ahead.size() || ReadAhead()); ++index) {
     StoredPacket packet = ahead[index];

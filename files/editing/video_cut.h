@@ -3,7 +3,7 @@
 #pragma once
 
 #include "companions/engine/api/file_tracks.h"
-#include "files/editing/h264_restart.h"
+#include "companions/stream_parser/h264_restart.h"
 
 #include <deque>
 
@@ -41,7 +41,7 @@ class VideoCut {
   // Next has returned nothing.
   int64_t End() const;
   bool IsLastFrameLong() const { return End() > lastShown + period + Rounding; }
-  // The result is false for H.264 that H264Restart can't handle, because that decodes only at the start of a file.
+  // The result is false for H.264 that h264::Restart can't handle, because that decodes only at the start of a file.
   bool CanFollowOtherVideo() const { return canFollowOtherVideo; }
   // A cut that stops at an open GOP ends with the key frame of that GOP. If `next` begins with that frame, this cut
   // goes on to the stop of `next`.
@@ -64,7 +64,7 @@ class VideoCut {
   int64_t limit; // Frames from here on are outside.
   int64_t lastShown = -Forever, lastDuration = 0;
   bool isLastShownKeyFrame = false, canFollowOtherVideo = true;
-  std::optional<H264Restart> restart;
+  std::optional<h264::Restart> restart;
 };
 
 } // namespace orva::editing

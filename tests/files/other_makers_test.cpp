@@ -147,21 +147,31 @@ TEST_F(TransportStreams, FramesThatReferToALostOneAreLeftOut) {
   }
 }
 
-// An H.265 stream counts its frames only up to a limit, here 32. Once half of that was lost, a decoder takes the frames
-// behind the gap for earlier ones, unless it is told that the stream begins anew.
+// Streams count their frames only up to a limit, here 32. Once half of that was lost, a decoder takes the frames behind
+// the gap for earlier ones, unless the stream begins anew there.
 TEST_F(TransportStreams, FramesBehindALongGapStayInOrder) {
-  const std::string path = Write("whole.ts", X265 + "bframes=4:keyint=50:min-keyint=50:scenecut=0:log2-max-poc-lsb=5");
-  const std::vector<uint8_t> bytes = ReadFile(path);
-  const std::string whole(bytes.begin(), bytes.end());
-  constexpr size_t PacketBytes = 188, Lost = 3;
-  const size_t place = whole.size() / 8 / PacketBytes * PacketBytes; // soon after the first key frame
-  const std::string lossy =
-      directory.Write("lossy.ts", whole.substr(0, place) + whole.substr(place + Lost * PacketBytes));
-  ASSERT_EQ(ORVA_REPAIR_FILE(lossy.c_str(), out.c_str()), 0u);
-  const Hashes frames = FramesOf(path), left = FramesOf(out);
-  ASSERT_GE(left.size(), 50u);
-  EXPECT_LT(left.size(), 75u) << "the gap is too short to tell";
-  EXPECT_EQ(Hashes(left.end() - 50, left.end()), Hashes(frames.end() - 50, frames.end()));
+  struct Gap {
+    std::string options;
+    size_t share, intact; // the gap is behind such a part of the file; frames from the next key frame on
+  };
+  for (const auto& [options, share, intact] :
+       {Gap{X265 + "bframes=4:keyint=50:min-keyint=50:scenecut=0:log2-max-poc-lsb=5", 8, 50},
+        Gap{X264 + "open-gop=1:bframes=4:keyint=25:min-keyint=25:scenecut=0:b-adapt=0", 12, 75}}) {
+    SCOPED_TRACE(options);
+    const std::string path = Write("whole.ts", options);
+    const std::vector<uint8_t> bytes = ReadFile(path);
+    const std::string whole(bytes.begin(), bytes.end());
+    constexpr size_t PacketBytes = 188, Lost = 3;
+    const size_t place = whole.size() / share / PacketBytes * PacketBytes;
+    const std::string lossy =
+        directory.Write("lossy.ts", whole.substr(0, place) + whole.substr(place + Lost * PacketBytes));
+    ASSERT_EQ(ORVA_REPAIR_FILE(lossy.c_str(), out.c_str()), 0u);
+    const Hashes frames = FramesOf(path), left = FramesOf(out);
+    ASSERT_GE(left.size(), intact);
+    EXPECT_LT(left.size(), intact + 15) << "the gap is too short to tell";
+    EXPECT_EQ(Hashes(left.end() - ptrdiff_t(intact), left.end()),
+              Hashes(frames.end() - ptrdiff_t(intact), frames.end()));
+  }
 }
 
 // A screen that doesn't change gives no frame for a long time.

@@ -4,7 +4,7 @@
 #include "companions/engine/libav_log.h"
 #include "companions/engine/repair/salvage.h"
 #include "companions/engine/source/decoders.h"
-#include "companions/stream_parser/h264_syntax.h"
+#include "companions/stream_parser/h264_restart.h"
 #include "companions/stream_parser/h265_link.h"
 
 #include <deque>
@@ -105,6 +105,7 @@ class CheckedPackets final : public Salvage {
     std::optional<int64_t> keyFrameTime; // of the last key frame that was passed on
     bool isBroken = false;               // the last packet was
     bool awaitsKeyFrame = false, hasLostLead = false;
+    std::optional<h264::Restart> restart; // behind a loss
   };
 
   bool ReadOne();
@@ -116,6 +117,8 @@ class CheckedPackets final : public Salvage {
   void Settle(uint32_t track, int64_t end);
   bool IsSettled(const Held& held) const;
   bool IsOfUse(Held& held);
+  static bool Rewrite(Lane& lane, Held& held, bool isLeftOut);
+  void BeginAnewAt(Held& keyFrame);
 
   const std::unique_ptr<Salvage> inner;
   const bool isVideoSound;
@@ -268,14 +271,50 @@ bool CheckedPackets::IsOfUse(Held& held) {
   if (lane.isBroken) {
     if (held.lacksReference || IsReference(tracks[packet.track]->codec, packet.data))
       (isLeading ? lane.hasLostLead : lane.awaitsKeyFrame) = true;
+    if (lane.restart && isLeading) (void)Rewrite(lane, held, /*isLeftOut=*/true); // The next ones are counted from it.
     return false;
   }
   if (packet.isKeyFrame) {
     lane.keyFrameTime = packet.presentationTime;
     lane.hasLostLead = std::exchange(lane.awaitsKeyFrame, false);
-    if (lane.hasLostLead && tracks[packet.track]->codec == color::H265) h265::MarkBrokenLink(held.bytes);
+    if (lane.hasLostLead) BeginAnewAt(held);
   }
-  return !lane.awaitsKeyFrame && !(isLeading && lane.hasLostLead);
+  if (lane.awaitsKeyFrame) return false;
+  const bool isLeftOut = isLeading && lane.hasLostLead;
+  if (lane.restart && !Rewrite(lane, held, isLeftOut)) {
+    lane.awaitsKeyFrame = true;
+    return false;
+  }
+  return !isLeftOut;
+}
+
+// Returns false when the frame refers to one that is not in the output.
+bool CheckedPackets::Rewrite(Lane& lane, Held& held, bool isLeftOut) {
+  StoredPacket packet = {.data = held.bytes};
+  if (!lane.restart->Rewrite(packet, isLeftOut)) return false;
+  if (!packet.owner) return true; // it stays as it is
+  held.bytes.assign(packet.data.begin(), packet.data.end());
+  held.packet.data = held.bytes;
+  return true;
+}
+
+// The key frame of an open GOP goes on counting from the frames before it. Behind a loss a decoder would take what
+// follows for earlier frames. Whether H.264 can begin anew here shows within the next frames.
+void CheckedPackets::BeginAnewAt(Held& keyFrame) {
+  const uint32_t track = keyFrame.packet.track, codec = tracks[track]->codec;
+  if (codec == color::H265) h265::MarkBrokenLink(keyFrame.bytes);
+  lanes[track].restart.reset();
+  if (codec != color::H264 || IsKeyFrame(codec, keyFrame.bytes)) return; // An IDR frame begins anew by itself.
+  h264::Restart trial;
+  const auto canTake = [&](const Held& held) {
+    StoredPacket packet = {.data = held.bytes};
+    const bool isLeading = held.packet.presentationTime < keyFrame.packet.presentationTime && !held.packet.isKeyFrame;
+    return trial.Rewrite(packet, isLeading);
+  };
+  bool isPossible = canTake(keyFrame);
+  for (auto next = queue.begin(); isPossible && !trial.IsSettled() && next != queue.end(); ++next)
+    if (next->packet.track == track) isPossible = canTake(*next);
+  if (isPossible && (trial.IsSettled() || isAtEnd)) lanes[track].restart.emplace();
 }
 
 std::optional<TrackPacket> CheckedPackets::Next() {

@@ -1,20 +1,20 @@
-// H264References follows the reference frames of a decoder that joins an H.264 stream at a key frame (sections 8.2.1,
+// References follows the reference frames of a decoder that joins an H.264 stream at a key frame (sections 8.2.1,
 // 8.2.4 and 8.2.5 of the standard). It knows what the slices have to say of them once some frames are left out.
 #pragma once
 
 #include "companions/stream_parser/h264_syntax.h"
 
-namespace orva::editing {
+namespace orva::h264 {
 
-class H264References {
+class References {
  public:
   // This is called for each frame in decode order, with any of its slices. The result is false for what can't be
   // followed: field pictures, long-term references and missing frames.
-  bool Begin(const h264::SliceHeader& slice, bool isLeftOut);
+  bool Begin(const SliceHeader& slice, bool isLeftOut);
   // The changes name each entry of the list, so that all keep their index. The result is empty when the list can't be
   // built.
-  std::optional<std::vector<h264::Operation>> ListChanges(const h264::SliceHeader& slice, uint32_t list) const;
-  const std::vector<h264::Operation>& Markings() const { return markings; }
+  std::optional<std::vector<Operation>> ListChanges(const SliceHeader& slice, uint32_t list) const;
+  const std::vector<Operation>& Markings() const { return markings; }
   void End();
 
   // number of frames that are left out and had a frame number
@@ -31,19 +31,19 @@ class H264References {
   using List = std::vector<const Frame*>; // null for a frame from before the key frame
 
   const Frame* Find(int64_t number) const;
-  bool ChooseReleased(const h264::SliceHeader& slice);
+  bool ChooseReleased(const SliceHeader& slice);
   List InitialList(uint32_t lists, uint32_t list) const;
-  std::optional<List> SourceList(const h264::SliceHeader& slice, uint32_t list) const;
+  std::optional<List> SourceList(const SliceHeader& slice, uint32_t list) const;
 
   std::vector<Frame> held;
-  std::optional<h264::SliceHeader> lastReference;
+  std::optional<SliceHeader> lastReference;
   Frame lastReferenceFrame;
   int64_t leftOutCount = 0;
 
-  h264::SliceHeader header; // This member and those below belong to the current frame.
+  SliceHeader header; // This member and those below belong to the current frame.
   Frame current;
   std::vector<int64_t> released;
-  std::vector<h264::Operation> markings;
+  std::vector<Operation> markings;
 };
 
-} // namespace orva::editing
+} // namespace orva::h264

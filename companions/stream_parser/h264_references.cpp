@@ -1,10 +1,8 @@
-#include "files/editing/h264_references.h"
+#include "companions/stream_parser/h264_references.h"
 
 #include <algorithm>
 
-namespace orva::editing {
-
-using namespace h264;
+namespace orva::h264 {
 
 namespace {
 
@@ -21,12 +19,12 @@ int64_t OrderStep(const SliceHeader& from, const SliceHeader& to) {
 
 } // namespace
 
-const H264References::Frame* H264References::Find(int64_t number) const {
+const References::Frame* References::Find(int64_t number) const {
   const auto found = std::ranges::find(held, number, &Frame::number);
   return found == held.end() ? nullptr : &*found;
 }
 
-bool H264References::Begin(const SliceHeader& slice, bool isLeftOut) {
+bool References::Begin(const SliceHeader& slice, bool isLeftOut) {
   header = slice;
   current = {.isLeftOut = isLeftOut};
   if (lastReference) {
@@ -44,7 +42,7 @@ bool H264References::Begin(const SliceHeader& slice, bool isLeftOut) {
   return !isLeftOut || markings.empty();
 }
 
-bool H264References::ChooseReleased(const SliceHeader& slice) {
+bool References::ChooseReleased(const SliceHeader& slice) {
   released.clear();
   for (const auto& [code, value] : slice.markings) {
     if (code == ReleaseShortTerm) released.push_back(current.number - value - 1);
@@ -55,7 +53,7 @@ bool H264References::ChooseReleased(const SliceHeader& slice) {
   return true;
 }
 
-void H264References::End() {
+void References::End() {
   if (!header.isReference) return;
   std::erase_if(held, [&](const Frame& frame) { return std::ranges::count(released, frame.number) > 0; });
   held.push_back(current);
@@ -65,14 +63,14 @@ void H264References::End() {
 }
 
 // The frames from before the key frame are gone when there is no room for them, and no encoder keeps them for long.
-bool H264References::AreSettled() const {
+bool References::AreSettled() const {
   constexpr int64_t LongestLife = 64;
   const auto keepsItsDistance = [&](const Frame& frame) { return frame.number - frame.outputNumber == leftOutCount; };
   return current.order > 0 && std::ranges::all_of(held, keepsItsDistance) &&
          (held.size() >= header.sequence.referenceFrames || current.number >= LongestLife);
 }
 
-H264References::List H264References::InitialList(uint32_t lists, uint32_t list) const {
+References::List References::InitialList(uint32_t lists, uint32_t list) const {
   List frames;
   for (const Frame& frame : held) frames.push_back(&frame);
   std::ranges::sort(frames, {}, [&](const Frame* frame) {
@@ -83,7 +81,7 @@ H264References::List H264References::InitialList(uint32_t lists, uint32_t list) 
   return frames;
 }
 
-std::optional<H264References::List> H264References::SourceList(const SliceHeader& slice, uint32_t list) const {
+std::optional<References::List> References::SourceList(const SliceHeader& slice, uint32_t list) const {
   List frames = InitialList(slice.lists, list);
   frames.resize(slice.listSizes[list]);
   if (slice.listChanges[list].size() > frames.size()) return std::nullopt;
@@ -101,7 +99,7 @@ std::optional<H264References::List> H264References::SourceList(const SliceHeader
 
 // What is shown after a key frame is predicted from nothing that is shown before it, so any frame can stand in for
 // those.
-std::optional<std::vector<Operation>> H264References::ListChanges(const SliceHeader& slice, uint32_t list) const {
+std::optional<std::vector<Operation>> References::ListChanges(const SliceHeader& slice, uint32_t list) const {
   const std::optional<List> frames = SourceList(slice, list);
   const auto standIn = std::ranges::find(held, false, &Frame::isLeftOut);
   if (!frames || standIn == held.end()) return std::nullopt;
@@ -118,4 +116,4 @@ std::optional<std::vector<Operation>> H264References::ListChanges(const SliceHea
   return changes;
 }
 
-} // namespace orva::editing
+} // namespace orva::h264

@@ -1,6 +1,6 @@
-// H264Restart makes an H.264 stream begin at the key frame of an open GOP. Such a frame goes on counting from the
-// frames before it, and those after it still name them. Behind other video a decoder takes that for loss and drops
-// frames.
+// Restart makes an H.264 stream begin at the key frame of an open GOP. Such a frame goes on counting from the frames
+// before it, and those after it still name them. Behind other video, or behind a gap, a decoder takes that for loss and
+// drops frames.
 //
 // So the key frame becomes an IDR frame, and up to the source's next one the frames are numbered from it. The first few
 // also get reference lists and markings without the frames that are gone. Only slice headers change, so the decoded
@@ -8,11 +8,11 @@
 #pragma once
 
 #include "companions/engine/api/file_tracks.h"
-#include "files/editing/h264_references.h"
+#include "companions/stream_parser/h264_references.h"
 
-namespace orva::editing {
+namespace orva::h264 {
 
-class H264Restart {
+class Restart {
  public:
   // This is called for each packet in decode order, from the key frame on. Leading frames are shown before the key
   // frame, and the caller leaves them out. The result is false when the stream can't be restarted here. Once the
@@ -23,15 +23,15 @@ class H264Restart {
  private:
   enum class Stage { Settling, Renumbering, Done };
 
-  bool BeginFrame(const h264::SliceHeader& slice, bool isLeading);
-  bool AppendSlice(Bytes unit, const h264::SliceHeader& slice, std::vector<uint8_t>& out) const;
+  bool BeginFrame(const SliceHeader& slice, bool isLeading);
+  bool AppendSlice(Bytes unit, const SliceHeader& slice, std::vector<uint8_t>& out) const;
 
   Stage stage = Stage::Settling;
   bool isAtKeyFrame = true;
-  h264::SliceParser parser;
-  H264References references;
+  SliceParser parser;
+  References references;
   uint32_t firstFrameNumber = 0, firstOrderCount = 0;
   std::vector<uint8_t> leadingSets; // Later frames may need the parameter sets of leading frames.
 };
 
-} // namespace orva::editing
+} // namespace orva::h264

@@ -1,12 +1,10 @@
-#include "files/editing/h264_restart.h"
+#include "companions/stream_parser/h264_restart.h"
 
 #include <algorithm>
 #include <bit>
 #include <utility>
 
-namespace orva::editing {
-
-using namespace h264;
+namespace orva::h264 {
 
 namespace {
 
@@ -89,7 +87,7 @@ bool IsOtherSlice(uint8_t type) { return (type > SliceUnit && type < IdrUnit) ||
 
 } // namespace
 
-bool H264Restart::Rewrite(StoredPacket& packet, bool isLeading) {
+bool Restart::Rewrite(StoredPacket& packet, bool isLeading) {
   if (stage != Stage::Done && IsKeyFrame(color::H264, packet.data)) stage = Stage::Done; // It is an IDR frame.
   if (stage == Stage::Done) return true;
   const auto bytes = std::make_shared<std::vector<uint8_t>>();
@@ -124,7 +122,7 @@ bool H264Restart::Rewrite(StoredPacket& packet, bool isLeading) {
   return true;
 }
 
-bool H264Restart::BeginFrame(const SliceHeader& slice, bool isLeading) {
+bool Restart::BeginFrame(const SliceHeader& slice, bool isLeading) {
   if (isAtKeyFrame) {
     firstFrameNumber = slice.frameNumber;
     firstOrderCount = slice.orderCount + uint32_t(std::min(slice.bottomOrderDelta, 0));
@@ -132,7 +130,7 @@ bool H264Restart::BeginFrame(const SliceHeader& slice, bool isLeading) {
   return references.Begin(slice, isLeading);
 }
 
-bool H264Restart::AppendSlice(Bytes unit, const SliceHeader& slice, std::vector<uint8_t>& out) const {
+bool Restart::AppendSlice(Bytes unit, const SliceHeader& slice, std::vector<uint8_t>& out) const {
   // Streams with intra refresh begin in this way.
   if (isAtKeyFrame && (slice.lists || !slice.isReference)) return false;
   Append(out, StartCode);
@@ -168,4 +166,4 @@ bool H264Restart::AppendSlice(Bytes unit, const SliceHeader& slice, std::vector<
   return true;
 }
 
-} // namespace orva::editing
+} // namespace orva::h264
