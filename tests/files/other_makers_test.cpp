@@ -132,17 +132,18 @@ TEST_F(TransportStreams, ALostFrameIsFoundOutAndTakesNoOther) {
 TEST_F(TransportStreams, FramesThatReferToALostOneAreLeftOut) {
   struct Loss {
     std::string options;
-    int packet;       // that of a P-frame
-    ptrdiff_t intact; // frames before it
+    int packet;                   // that of a P-frame
+    ptrdiff_t intact, nextIntact; // frames before it, and the next key frame
   };
-  for (const auto& [options, packet, intact] :
-       {Loss{X264 + "bframes=3:b-pyramid=none:b-adapt=0:keyint=50:scenecut=0", 5, 5},
-        Loss{X265 + "bframes=4:b-adapt=0:keyint=50:min-keyint=50:scenecut=0", 6, 6}}) {
+  for (const auto& [options, packet, intact, nextIntact] :
+       {Loss{X264 + "bframes=3:b-pyramid=none:b-adapt=0:keyint=50:scenecut=0", 5, 5, 50},
+        Loss{X265 + "bframes=4:b-adapt=0:keyint=50:min-keyint=50:scenecut=0", 6, 6, 50},
+        Loss{"-c:v mpeg2video -bf 2 -g 50 -sc_threshold 1000000000", 4, 4, 51}}) {
     const std::string whole = Write("whole.ts", options), lossy = directory.File("lossy.ts");
     Ffmpeg("-i " + whole + " -c copy -bsf:v noise=drop='eq(n\\," + std::to_string(packet) + ")' " + lossy);
     ASSERT_EQ(ORVA_REPAIR_FILE(lossy.c_str(), out.c_str()), 0u);
     Hashes expected = FramesOf(whole);
-    expected.erase(expected.begin() + intact, expected.begin() + 50); // up to the next key frame
+    expected.erase(expected.begin() + intact, expected.begin() + nextIntact);
     EXPECT_EQ(FramesOf(out), expected) << options;
   }
 }

@@ -2,6 +2,7 @@
 // until the decoder has refused it or has returned its frame, which may be marked as damaged. That alone counts: not
 // every packet has a frame of its own, and frames come in an order and with times that say nothing about damage.
 #include "companions/engine/libav_log.h"
+#include "companions/engine/repair/frame_order.h"
 #include "companions/engine/repair/salvage.h"
 #include "companions/engine/source/decoders.h"
 #include "companions/stream_parser/h264_restart.h"
@@ -43,12 +44,12 @@ SourcePacket ForDecoder(uint32_t codec, const TrackPacket& from) {
 
 // Returns whether other frames may be predicted from this one.
 bool IsReference(uint32_t codec, Bytes packet) {
-  constexpr int FirstH265KeyFrame = 16, FirstH265Set = 32, MpegPicture = 0, MpegBFrame = 3;
+  constexpr int FirstH265KeyFrame = 16, FirstH265Set = 32;
+  if (codec == color::Mpg2) return ReadMpegPicture(packet).value_or(MpegPicture()).type != MpegPicture::Bidirectional;
   for (Bytes unit = NextUnit(packet); !unit.empty(); unit = NextUnit(packet)) {
     if (codec == color::H264 && ((unit[0] & 31) == 1 || (unit[0] & 31) == 5)) return unit[0] >> 5;
     if (const int type = unit[0] >> 1; codec == color::H265 && type < FirstH265Set)
       return type >= FirstH265KeyFrame || type % 2;
-    if (codec == color::Mpg2 && unit[0] == MpegPicture && unit.size() > 2) return (unit[2] >> 3 & 7) != MpegBFrame;
   }
   return true;
 }
@@ -77,6 +78,21 @@ class ReferenceCount {
   std::optional<uint32_t> last;
 };
 
+// A B-frame of MPEG-2 is shown before the last frame of another type. One that is shown after it refers to a frame that
+// is missing. Without B-frames nothing tells.
+class MpegReferences {
+ public:
+  bool IsOneMissingBefore(Bytes packet) {
+    const MpegPicture picture = ReadMpegPicture(packet).value_or(MpegPicture());
+    if (picture.type == MpegPicture::Bidirectional) return picture.order > last;
+    last = picture.order;
+    return false;
+  }
+
+ private:
+  int last = 0;
+};
+
 class CheckedPackets final : public Salvage {
  public:
   CheckedPackets(std::unique_ptr<Salvage> inner, bool isVideoSound, IncompleteGroups groups)
@@ -100,6 +116,7 @@ class CheckedPackets final : public Salvage {
   struct Lane {
     std::unique_ptr<VideoDecoder> decoder; // null: what comes here is not checked
     ReferenceCount references;
+    MpegReferences mpegReferences;
     int64_t sent = 0;
     bool hasUnderstood = false;          // one that complains about everything is no judge
     std::optional<int64_t> keyFrameTime; // of the last key frame that was passed on
@@ -218,6 +235,7 @@ void CheckedPackets::DecodeVideo(Held& held) {
     held.lacksReference |= !message.starts_with("mmco");
   });
   if (track.codec == color::H264) held.lacksReference = lane.references.IsOneMissingBefore(held.bytes);
+  if (track.codec == color::Mpg2) held.lacksReference = lane.mpegReferences.IsOneMissingBefore(held.bytes);
   lane.decoder->Send(packet);
   TakeFrames(held.packet.track);
   held.lacksReference = held.lacksReference && held.isDoubtful && !held.packet.isKeyFrame;

@@ -7,6 +7,13 @@ namespace orva::repair {
 
 using source::SourcePacket;
 
+std::optional<MpegPicture> ReadMpegPicture(Bytes packet) {
+  constexpr uint8_t Picture = 0;
+  for (Bytes unit = NextUnit(packet); !unit.empty(); unit = NextUnit(packet))
+    if (unit[0] == Picture && unit.size() > 2) return MpegPicture{unit[1] << 2 | unit[2] >> 6, unit[2] >> 3 & 7};
+  return std::nullopt;
+}
+
 FrameOrder::FrameOrder(const source::StreamInfo& stream)
     : parser(av_parser_init(stream.parameters->codec_id), av_parser_close) {
   if (!parser) throw std::bad_alloc();
@@ -15,13 +22,7 @@ FrameOrder::FrameOrder(const source::StreamInfo& stream)
 }
 
 int64_t FrameOrder::OrderOf(const SourcePacket& packet) {
-  constexpr uint8_t MpegPicture = 0;
-  Bytes rest = packet.Data();
-  if (context->codec_id == AV_CODEC_ID_MPEG2VIDEO) {
-    for (Bytes unit = NextUnit(rest); !unit.empty(); unit = NextUnit(rest))
-      if (unit[0] == MpegPicture && unit.size() > 2) return unit[1] << 2 | unit[2] >> 6;
-    return 0;
-  }
+  if (context->codec_id == AV_CODEC_ID_MPEG2VIDEO) return ReadMpegPicture(packet.Data()).value_or(MpegPicture()).order;
   uint8_t* parsed = nullptr;
   int parsedSize = 0;
   av_parser_parse2(parser.get(), context.get(), &parsed, &parsedSize, packet.libav->data, packet.libav->size, 0, 0, 0);

@@ -7,6 +7,13 @@
 
 namespace orva::repair {
 
+// This is what the header of an MPEG-2 frame says: its place in the order in which its group is shown, and its type.
+struct MpegPicture {
+  enum Type { Intra = 1, Predicted = 2, Bidirectional = 3 };
+  int order = 0, type = Intra;
+};
+std::optional<MpegPicture> ReadMpegPicture(Bytes packet);
+
 class FrameOrder {
  public:
   explicit FrameOrder(const source::StreamInfo& stream);
