@@ -4,6 +4,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <span>
 
 namespace orva {
 
@@ -41,36 +42,42 @@ constexpr uint32_t BlueFirst(uint32_t colorSpace) {
   return colorSpace == color::Rgb24 ? color::Bgr24 : colorSpace == color::Rgba32 ? color::Bgra32 : colorSpace;
 }
 
-// This is what a raw layout looks like in memory. Planar layouts have chroma planes behind the luma plane; rowBytes
-// counts the first plane only, frameHalves the whole frame in half rows of the first plane.
+// The samples that a row of a plane repeats. X is an alpha that is left alone.
+enum class Samples : uint8_t { None, Y, Cb, Cr, CbCr, YCbYCr, CbYCrY, CbYCrX, Bgr, Bgra };
+
+// A plane is made of these elements: a sample, a chroma pair or a packed pixel.
+struct PlaneElement {
+  Samples samples = Samples::None;
+  uint32_t elementBytes = 0, elementSamples = 0;
+  uint32_t columns = 1, rows = 1; // pixels that share an element
+  uint64_t black = 0;             // the bytes of a black element, the first one lowest
+
+  // So many samples lie in a row of this plane beside `pixels` of the frame.
+  constexpr int64_t SamplesBeside(int64_t pixels) const { return pixels * int64_t(elementSamples) / int64_t(columns); }
+};
+
+// This is what a raw layout looks like in memory. Planar layouts have chroma planes behind the luma plane.
 struct ColorSpaceLayout {
-  uint32_t code;
-  const char* name;       // as in the names of engine components
-  uint32_t bitsPerPixel;  // as format calls state it
-  uint32_t bytesPerPixel; // of the first plane
-  uint32_t frameHalves;   // frame bytes = rowBytes * height * frameHalves / 2
-  uint32_t chromaDivider; // width and height of 4:2:0 frames must be even: 2, else 1
+  uint32_t code = 0;
+  const char* name = "";                      // as in the names of engine components
+  int pixelFormat = -1;                       // the AVPixelFormat
+  uint32_t bitsPerSample = 0;                 // above 8: the sample is in the high bits of 16
+  uint32_t chromaColumns = 1, chromaRows = 1; // pixels that share their chroma samples
+  bool hasCrFirst = false;                    // in memory, as planes or in each pair; `planes` has Cb first
+  uint32_t planeCount = 0;
+  PlaneElement planes[3] = {};
+
+  uint32_t bytesPerPixel = 0; // of the first plane
+  uint32_t frameHalves = 0;   // frame bytes = row bytes of the first plane * height * frameHalves / 2
+  uint32_t bitsPerPixel = 0;  // as format calls state it
+
+  uint32_t BytesPerSample() const { return bitsPerSample > 8 ? 2 : 1; }
 };
 
-inline constexpr ColorSpaceLayout colorSpaceLayouts[] = {
-    {color::Rgb24, "RGB24", 24, 3, 2, 1},  {color::Bgr24, "RGB24", 24, 3, 2, 1}, {color::Rgba32, "RGB32", 32, 4, 2, 1},
-    {color::Bgra32, "RGB32", 32, 4, 2, 1}, {color::Yuy2, "YUY2", 16, 2, 2, 1},   {color::Uyvy, "UYVY", 16, 2, 2, 1},
-    {color::Yv12, "YV12", 12, 1, 3, 2},    {color::I420, "I420", 12, 1, 3, 2},   {color::Nv12, "NV12", 12, 1, 3, 2},
-    {color::Yv24, "YV24", 24, 1, 6, 1},    {color::Y800, "Y800", 8, 1, 2, 1},    {color::P010, "P010", 24, 2, 3, 2},
-    {color::P210, "P210", 32, 2, 4, 1},    {color::Y416, "Y416", 64, 8, 2, 1},
-};
-
-constexpr const ColorSpaceLayout* FindColorSpace(uint32_t code) {
-  for (const ColorSpaceLayout& layout : colorSpaceLayouts)
-    if (layout.code == code) return &layout;
-  return nullptr;
-}
+extern const std::span<const ColorSpaceLayout> colorSpaceLayouts;
+const ColorSpaceLayout* FindColorSpace(uint32_t code); // null for a code that isn't of a raw layout
 
 // Returns the bytes of a tightly packed frame, and 0 for an unknown color space or a size that no frame has.
-constexpr size_t FrameBytes(uint32_t code, uint32_t width, uint32_t height) {
-  const ColorSpaceLayout* layout = FindColorSpace(code);
-  if (!layout || !width || !height || width > 32768 || height > 32768) return 0;
-  return size_t(width) * layout->bytesPerPixel * height * layout->frameHalves / 2;
-}
+size_t FrameBytes(uint32_t code, uint32_t width, uint32_t height);
 
 } // namespace orva

@@ -1,41 +1,15 @@
 #include "companions/engine/frame_view.h"
 
-#include <algorithm>
-#include <iterator>
+#include <utility>
 
 namespace orva {
 namespace {
 
-struct Layout {
-  uint32_t colorSpace;
-  uint32_t chromaColumns, chromaRows;
-  uint32_t planeCount;
-  PlaneElement planes[3]; // in the order Y, Cb, Cr
-  bool hasCrFirst = false;
-};
+constexpr ColorSpaceLayout NotRaw;
 
-constexpr PlaneElement Luma8 = {1}, Luma16 = {2}, Chroma420 = {1, 2, 2, 0x80}, Chroma444 = {1, 1, 1, 0x80};
-constexpr Layout layouts[] = {
-    {color::Rgb24, 1, 1, 1, {{3}}},
-    {color::Bgr24, 1, 1, 1, {{3}}},
-    {color::Rgba32, 1, 1, 1, {{4, 1, 1, 0xFF000000}}},
-    {color::Bgra32, 1, 1, 1, {{4, 1, 1, 0xFF000000}}},
-    {color::Yuy2, 2, 1, 1, {{2, 1, 1, 0x8000}}},
-    {color::Uyvy, 2, 1, 1, {{2, 1, 1, 0x0080}}},
-    {color::Yv12, 2, 2, 3, {Luma8, Chroma420, Chroma420}, true},
-    {color::I420, 2, 2, 3, {Luma8, Chroma420, Chroma420}},
-    {color::Nv12, 2, 2, 2, {Luma8, {2, 2, 2, 0x8080}}},
-    {color::Yv24, 1, 1, 3, {Luma8, Chroma444, Chroma444}, true},
-    {color::Y800, 1, 1, 1, {Luma8}},
-    {color::P010, 2, 2, 2, {Luma16, {4, 2, 2, 0x80008000}}},
-    {color::P210, 2, 1, 2, {Luma16, {4, 2, 1, 0x80008000}}},
-    {color::Y416, 1, 1, 1, {{8, 1, 1, 0xFFFF'8000'0000'8000}}},
-};
-constexpr Layout NotRaw = {0, 1, 1, 0, {}};
-
-const Layout& LayoutOf(uint32_t colorSpace) {
-  const auto found = std::ranges::find(layouts, colorSpace, &Layout::colorSpace);
-  return found == std::end(layouts) ? NotRaw : *found;
+const ColorSpaceLayout& LayoutOf(uint32_t colorSpace) {
+  const ColorSpaceLayout* layout = FindColorSpace(colorSpace);
+  return layout ? *layout : NotRaw;
 }
 
 } // namespace
@@ -46,25 +20,24 @@ uint32_t ChromaRows(uint32_t colorSpace) { return LayoutOf(colorSpace).chromaRow
 uint32_t PlaneCount(uint32_t colorSpace) { return LayoutOf(colorSpace).planeCount; }
 
 bool IsPackedFormat(uint32_t colorSpace, uint32_t width, uint32_t height) {
-  const Layout& layout = LayoutOf(colorSpace);
+  const ColorSpaceLayout& layout = LayoutOf(colorSpace);
   const size_t bytes = FrameBytes(colorSpace, width, height);
   return layout.planeCount && bytes && bytes <= INT32_MAX && width % layout.chromaColumns == 0 &&
          height % layout.chromaRows == 0;
 }
 
 FrameView PlanesInMemory(uint32_t colorSpace, uint32_t width, uint32_t height, const uint8_t* frame, uint32_t stride) {
-  const Layout& layout = LayoutOf(colorSpace);
-  const uint32_t pixelBytes = layout.planes[0].elementBytes;
-  if (!stride) stride = width * pixelBytes;
+  const ColorSpaceLayout& layout = LayoutOf(colorSpace);
+  if (!stride) stride = width * layout.bytesPerPixel;
   FrameView view = {.colorSpace = colorSpace, .width = width, .height = height, .matrix = MatrixOfSize(width, height)};
   uint8_t* next = const_cast<uint8_t*>(frame); // one kind of view serves sources and destinations
   for (uint32_t i = 0; i < layout.planeCount; ++i) {
     const PlaneElement& plane = layout.planes[i];
     view.planes[i] = next;
-    view.strides[i] = int32_t(uint64_t(stride) * plane.elementBytes / (pixelBytes * plane.columns));
-    next += size_t(view.strides[i]) * (height / plane.rows);
+    view.strides[i] = int32_t(uint64_t(stride) * plane.elementBytes / (layout.bytesPerPixel * plane.columns));
+    next += size_t(view.strides[i]) * height / plane.rows;
   }
-  if (layout.hasCrFirst) std::swap(view.planes[1], view.planes[2]);
+  if (layout.hasCrFirst && layout.planeCount == 3) std::swap(view.planes[1], view.planes[2]);
   return view;
 }
 
@@ -81,7 +54,7 @@ Rect OnChromaGrid(uint32_t colorSpace, const Rect& area) {
 }
 
 FrameView PartOf(const FrameView& view, const Rect& area) {
-  const Layout& layout = LayoutOf(view.colorSpace);
+  const ColorSpaceLayout& layout = LayoutOf(view.colorSpace);
   FrameView part = view;
   part.width = area.width;
   part.height = area.height;
@@ -110,7 +83,7 @@ FrameView EverySecondRow(const FrameView& view, uint32_t firstRow) {
 
 BytePlane PlaneOf(const FrameView& view, uint32_t index) {
   const PlaneElement& plane = LayoutOf(view.colorSpace).planes[index];
-  return {view.planes[index], view.strides[index], int(view.width / plane.columns * plane.elementBytes),
+  return {view.planes[index], view.strides[index], int(view.width * plane.elementBytes / plane.columns),
           int(view.height / plane.rows)};
 }
 

@@ -67,13 +67,6 @@ struct BytePlane {
 uint32_t PlaneCount(uint32_t colorSpace);
 BytePlane PlaneOf(const FrameView& view, uint32_t index);
 
-// A plane is made of these elements.
-struct PlaneElement {
-  uint32_t elementBytes = 0;      // a sample, a chroma pair or a packed pixel
-  uint32_t columns = 1, rows = 1; // pixels that share an element
-  uint64_t black = 0;             // the bytes of a black element, the first one lowest
-};
-
 const PlaneElement& ElementOf(uint32_t colorSpace, uint32_t plane);
 
 } // namespace orva

@@ -16,24 +16,6 @@ extern "C" {
 namespace orva {
 namespace {
 
-struct PixelFormat {
-  uint32_t colorSpace;
-  AVPixelFormat format;
-};
-constexpr PixelFormat pixelFormats[] = {
-    {color::Rgb24, AV_PIX_FMT_RGB24},  {color::Bgr24, AV_PIX_FMT_BGR24},   {color::Rgba32, AV_PIX_FMT_RGB0},
-    {color::Bgra32, AV_PIX_FMT_BGR0},  {color::Yuy2, AV_PIX_FMT_YUYV422},  {color::Uyvy, AV_PIX_FMT_UYVY422},
-    {color::Yv12, AV_PIX_FMT_YUV420P}, {color::I420, AV_PIX_FMT_YUV420P},  {color::Nv12, AV_PIX_FMT_NV12},
-    {color::Yv24, AV_PIX_FMT_YUV444P}, {color::Y800, AV_PIX_FMT_GRAY8},    {color::P010, AV_PIX_FMT_P010LE},
-    {color::P210, AV_PIX_FMT_P210LE},  {color::Y416, AV_PIX_FMT_AYUV64LE},
-};
-
-const PixelFormat* FindPixelFormat(uint32_t colorSpace) {
-  for (const PixelFormat& known : pixelFormats)
-    if (known.colorSpace == colorSpace) return &known;
-  return nullptr;
-}
-
 int PlaneRows(const LibavFrame& view, int plane) {
   const bool isChroma = plane == 1 || plane == 2;
   return AV_CEIL_RSHIFT(int(view.height), isChroma ? av_pix_fmt_desc_get(view.format)->log2_chroma_h : 0);
@@ -118,22 +100,21 @@ AVColorSpace TagOf(Matrix matrix) {
 }
 
 AVPixelFormat PixelFormatOf(uint32_t colorSpace) {
-  const PixelFormat* known = FindPixelFormat(colorSpace);
-  return known ? known->format : AV_PIX_FMT_NONE;
+  const ColorSpaceLayout* layout = FindColorSpace(colorSpace);
+  return layout ? AVPixelFormat(layout->pixelFormat) : AV_PIX_FMT_NONE;
 }
 
 bool IsFrameFormat(uint32_t colorSpace, uint32_t width, uint32_t height) {
-  const PixelFormat* known = FindPixelFormat(colorSpace);
   const size_t bytes = FrameBytes(colorSpace, width, height);
   // An odd size has no whole number of chroma samples in the layouts that halve them.
-  return known && bytes && av_image_get_buffer_size(known->format, int(width), int(height), 1) == int64_t(bytes);
+  return bytes && av_image_get_buffer_size(PixelFormatOf(colorSpace), int(width), int(height), 1) == int64_t(bytes);
 }
 
 LibavFrame DescribeFrame(uint32_t colorSpace, uint32_t width, uint32_t height, const uint8_t* frame, int32_t stride) {
   constexpr int32_t longestRow = 1 << 20;
   if (!frame || !IsFrameFormat(colorSpace, width, height)) return {};
   LibavFrame view;
-  view.format = FindPixelFormat(colorSpace)->format;
+  view.format = PixelFormatOf(colorSpace);
   view.width = width;
   view.height = height;
   av_image_fill_linesizes(view.strides, view.format, int(width));
@@ -144,7 +125,7 @@ LibavFrame DescribeFrame(uint32_t colorSpace, uint32_t width, uint32_t height, c
   }
   if (av_image_fill_pointers(view.planes, view.format, int(height), const_cast<uint8_t*>(frame), view.strides) < 0)
     return {};
-  if (colorSpace == color::Yv12 || colorSpace == color::Yv24) std::swap(view.planes[1], view.planes[2]);
+  if (FindColorSpace(colorSpace)->hasCrFirst && view.planes[2]) std::swap(view.planes[1], view.planes[2]);
   view.isY416 = colorSpace == color::Y416;
   view.matrix = MatrixOfSize(width, height);
   return IsPackedRgb(colorSpace) != (stride < 0) ? UpsideDown(view) : view;
@@ -168,11 +149,11 @@ LibavFrame CropFrame(const LibavFrame& view, uint32_t x, uint32_t y, uint32_t wi
 }
 
 LibavFrame DescribePlanes(const FrameView& planes) {
-  const PixelFormat* known = FindPixelFormat(planes.colorSpace);
-  if (!known || !planes.width || !planes.height) return {};
-  LibavFrame view = {known->format, planes.width, planes.height};
-  std::copy_n(planes.planes, av_pix_fmt_count_planes(known->format), view.planes);
-  std::copy_n(planes.strides, av_pix_fmt_count_planes(known->format), view.strides);
+  const ColorSpaceLayout* layout = FindColorSpace(planes.colorSpace);
+  if (!layout || !planes.width || !planes.height) return {};
+  LibavFrame view = {AVPixelFormat(layout->pixelFormat), planes.width, planes.height};
+  std::copy_n(planes.planes, layout->planeCount, view.planes);
+  std::copy_n(planes.strides, layout->planeCount, view.strides);
   view.isY416 = planes.colorSpace == color::Y416;
   view.matrix = planes.matrix;
   return view;

@@ -24,7 +24,7 @@ bool LiesIn(const uint8_t* data, const WorkBuffer& work) {
 std::optional<FramePlanes> CopyToWorkBuffer(const SourceFrame& frame, const FramePlanes& planes, WorkBuffer& work) {
   const size_t bytes = FrameBytes(frame.colorSpace, frame.width, frame.height);
   const auto copy = LocatePlanes({frame.colorSpace, frame.width, frame.height, work.Reserve(bytes), uint32_t(bytes)});
-  for (size_t i = 0; copy && i < planes.layout->planes.size(); ++i) CopyPlane(planes.planes[i], copy->planes[i]);
+  for (size_t i = 0; copy && i < planes.layout->planeCount; ++i) CopyPlane(planes.planes[i], copy->planes[i]);
   return copy;
 }
 

@@ -33,7 +33,7 @@ int64_t TargetHeight(const OverlayBuffer& buffer) { return TargetSide(buffer.tar
 bool SourceFits(const OverlaySource& source) {
   if (!FrameBytes(source.colorSpace, source.width, source.height)) return false;
   const uint32_t rowBytes = source.width * BytesPerPixel(source);
-  const uint32_t divider = FindColorSpace(source.colorSpace)->chromaDivider;
+  const uint32_t divider = FindColorSpace(source.colorSpace)->chromaRows;
   if (source.stride && (source.stride < rowBytes || uint64_t(source.stride) * source.height > INT_MAX)) return false;
   if (source.colorSpace == color::Yuy2 && source.width % 2) return false;
   return source.width >= divider && source.height >= divider;

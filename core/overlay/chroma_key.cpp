@@ -127,7 +127,7 @@ Status CalculateChromaKeyInBands(const OverlayBuffer& buffer, const KeyedOutputs
   if (ShowsNothing(buffer)) return status::Success;
   std::optional<FramePlanes> planes;
   if (background.data && background.length) {
-    if (!FindSampleLayout(background.colorSpace))
+    if (!FindColorSpace(background.colorSpace))
       return Fail(status::NotSupported, "the frame's color space %08X is not supported", background.colorSpace);
     planes = LocatePlanes(background);
     if (!planes)

@@ -53,11 +53,11 @@ void Object::FreeImages() {
   if (layer.canBeMadeAgain || hasPlayedOut) layer = {};
 }
 
-bool Object::IsUpsideDown(const SampleLayout& layout) const {
-  return layer.liesLikeFrame && layout.model == ColorModel::Rgb;
+bool Object::IsUpsideDown(const ColorSpaceLayout& layout) const {
+  return layer.liesLikeFrame && IsPackedRgb(layout.code);
 }
 
-Object::Corner Object::CornerIn(const SampleLayout& layout) const {
+Object::Corner Object::CornerIn(const ColorSpaceLayout& layout) const {
   if (wasMoved) return {x, y};
   const SignedRect& box = layer.box;
   const int top = IsUpsideDown(layout) ? layer.frames[0].Height() - box.y - box.height : box.y;
@@ -74,7 +74,7 @@ std::optional<size_t> Object::NextAnimationFrame() {
   return index;
 }
 
-bool Object::Advance(const SourceFrame& frame, const SampleLayout& layout, double time) {
+bool Object::Advance(const SourceFrame& frame, const ColorSpaceLayout& layout, double time) {
   const Corner corner = CornerIn(layout);
   if (layer.box.IsEmpty() || corner.x > frame.width || corner.y > frame.height) return false;
   shownTime.Count(time);
@@ -86,7 +86,7 @@ bool Object::Advance(const SourceFrame& frame, const SampleLayout& layout, doubl
   return true;
 }
 
-void Object::UpdatePreparedImage(size_t animationFrame, const SampleLayout& layout, Matrix matrix) {
+void Object::UpdatePreparedImage(size_t animationFrame, const ColorSpaceLayout& layout, Matrix matrix) {
   const Corner corner = CornerIn(layout);
   const PreparedOrigin wanted{animationFrame, &layout, ChromaPhase::At(layout, corner.x, corner.y), matrix};
   if (preparedOrigin == wanted) return;

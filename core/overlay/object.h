@@ -33,7 +33,7 @@ class Object {
 
   // This counts a frame for the object's time and animation. The result is true when there is something to draw into
   // the frame.
-  bool Advance(const SourceFrame& frame, const SampleLayout& layout, double time);
+  bool Advance(const SourceFrame& frame, const ColorSpaceLayout& layout, double time);
   void Draw(const FramePlanes& frame) const; // It may be called after an Advance that returned true.
 
   // The object's time is up, or its animation has played once. Only a move with a longer duration ends the first.
@@ -46,10 +46,10 @@ class Object {
   struct Corner {
     int64_t x, y;
   };
-  bool IsUpsideDown(const SampleLayout& layout) const;
-  Corner CornerIn(const SampleLayout& layout) const;
+  bool IsUpsideDown(const ColorSpaceLayout& layout) const;
+  Corner CornerIn(const ColorSpaceLayout& layout) const;
   std::optional<size_t> NextAnimationFrame();
-  void UpdatePreparedImage(size_t animationFrame, const SampleLayout& layout, Matrix matrix);
+  void UpdatePreparedImage(size_t animationFrame, const ColorSpaceLayout& layout, Matrix matrix);
 
   Layer layer;
   int32_t x = 0, y = 0;
@@ -62,7 +62,7 @@ class Object {
 
   struct PreparedOrigin {
     size_t animationFrame;
-    const SampleLayout* layout;
+    const ColorSpaceLayout* layout;
     ChromaPhase phase;
     Matrix matrix;
     bool operator==(const PreparedOrigin&) const = default;

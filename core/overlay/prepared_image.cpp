@@ -96,8 +96,8 @@ void Pack(Samples samples, const Components& row, uint8_t* to, int count) {
 
 } // namespace
 
-ChromaPhase ChromaPhase::At(const SampleLayout& layout, int64_t x, int64_t y) {
-  return {layout.hasHalfWidthChroma ? int(x & 1) : 0, layout.HasHalfHeightChroma() ? int(y & 1) : 0};
+ChromaPhase ChromaPhase::At(const ColorSpaceLayout& layout, int64_t x, int64_t y) {
+  return {int(x & (layout.chromaColumns - 1)), int(y & (layout.chromaRows - 1))};
 }
 
 void PreparedImage::PreparedPlane::Reserve(int samples, int rows) {
@@ -117,18 +117,18 @@ void PreparedImage::PreparedPlane::FindStretches(int row) {
   }
 }
 
-void PreparedImage::Prepare(const Image& image, const SampleLayout& layout, ChromaPhase newPhase, Matrix matrix) {
+void PreparedImage::Prepare(const Image& image, const ColorSpaceLayout& layout, ChromaPhase newPhase, Matrix matrix) {
   phase = newPhase;
-  const int lineCount = layout.HasHalfHeightChroma() ? 2 : 1;
-  const int width = RoundUp(phase.x + image.Width(), layout.hasHalfWidthChroma ? 2 : 1);
+  const int lineCount = int(layout.chromaRows);
+  const int width = RoundUp(phase.x + image.Width(), int(layout.chromaColumns));
   const int height = RoundUp(phase.y + image.Height(), lineCount);
-  for (size_t i = 0; i < layout.planes.size(); ++i)
-    planes[i].Reserve(width * layout.planes[i].samplesPerPair / 2, height >> layout.planes[i].rowShift);
-  lines.Reserve(width, lineCount, layout.model, matrix);
+  for (uint32_t i = 0; i < layout.planeCount; ++i)
+    planes[i].Reserve(int(layout.planes[i].SamplesBeside(width)), height / int(layout.planes[i].rows));
+  lines.Reserve(width, lineCount, IsPackedRgb(layout.code) ? ColorModel::Rgb : ColorModel::YCbCr, matrix);
 
   for (int y = 0; y < height; y += lineCount) {
     for (int line = 0; line < lineCount; ++line) lines.Load(line, image, y + line - phase.y, phase.x);
-    if (layout.hasHalfWidthChroma) lines.HalveChroma();
+    if (layout.chromaColumns == 2) lines.HalveChroma();
     PackLines(layout, y);
   }
 }
@@ -166,25 +166,26 @@ void PreparedImage::Lines::HalveChroma() {
   halve(kept, halfKept);
 }
 
-void PreparedImage::PackLines(const SampleLayout& layout, int y) {
+void PreparedImage::PackLines(const ColorSpaceLayout& layout, int y) {
   for (int line = 0; line < lines.kept.height; ++line) {
     const std::array<uint8_t*, 4> colors = lines.added.Rows(line);
     const uint8_t* keptRow = lines.kept.Row(line);
     Components added{colors[0], colors[1], colors[2], colors[3], lines.spare};
     Components kept{keptRow, keptRow, keptRow, lines.zeros, lines.spare};
-    if (layout.hasHalfWidthChroma) {
+    if (layout.chromaColumns == 2) {
       added.second = lines.halfCb;
       added.third = lines.halfCr;
       kept.second = kept.third = lines.halfKept;
     }
     // The fourth byte of an RGB pixel takes the image's alpha, and that of a YCbCr pixel stays as it is.
-    if (layout.model == ColorModel::YCbCr) {
+    if (!IsPackedRgb(layout.code)) {
       added.alpha = lines.zeros;
       kept.alpha = lines.full;
     }
-    for (size_t i = 0; i < layout.planes.size(); ++i) {
-      if (line && layout.planes[i].rowShift) continue;
-      const int row = (y + line) >> layout.planes[i].rowShift;
+    if (layout.hasCrFirst && layout.planeCount == 2) std::swap(added.second, added.third); // in each pair
+    for (uint32_t i = 0; i < layout.planeCount; ++i) {
+      if (line && layout.planes[i].rows == 2) continue;
+      const int row = (y + line) / int(layout.planes[i].rows);
       Pack(layout.planes[i].samples, added, planes[i].added.Row(row), planes[i].added.width);
       Pack(layout.planes[i].samples, kept, planes[i].kept.Row(row), planes[i].kept.width);
       planes[i].FindStretches(row);
@@ -193,12 +194,12 @@ void PreparedImage::PackLines(const SampleLayout& layout, int y) {
 }
 
 void PreparedImage::Apply(const FramePlanes& frame, int64_t x, int64_t y) const {
-  const SampleLayout& layout = *frame.layout;
-  const int sampleBytes = layout.BytesPerSample();
-  for (size_t i = 0; i < layout.planes.size(); ++i) {
+  const ColorSpaceLayout& layout = *frame.layout;
+  const int sampleBytes = int(layout.BytesPerSample());
+  for (uint32_t i = 0; i < layout.planeCount; ++i) {
     const Plane& target = frame.planes[i];
-    const int64_t left = (x - phase.x) * layout.planes[i].samplesPerPair / 2;
-    const int64_t top = (y - phase.y) >> layout.planes[i].rowShift;
+    const int64_t left = layout.planes[i].SamplesBeside(x - phase.x);
+    const int64_t top = (y - phase.y) / int64_t(layout.planes[i].rows);
     const int64_t firstInside = -left;
     const int64_t endInside = target.width / sampleBytes - left;
     for (const Stretch& stretch : planes[i].stretches) {
@@ -212,7 +213,7 @@ void PreparedImage::Apply(const FramePlanes& frame, int64_t x, int64_t y) const 
       if (sampleBytes == 1)
         Blend8(samples, added, kept, int(count));
       else
-        Blend16(samples, added, kept, int(count), layout.bitsPerSample);
+        Blend16(samples, added, kept, int(count), int(layout.bitsPerSample));
     }
   }
 }

@@ -20,14 +20,14 @@ namespace orva::overlay {
 struct ChromaPhase {
   int x = 0, y = 0;
 
-  static ChromaPhase At(const SampleLayout& layout, int64_t x, int64_t y);
+  static ChromaPhase At(const ColorSpaceLayout& layout, int64_t x, int64_t y);
   bool operator==(const ChromaPhase&) const = default;
 };
 
 class PreparedImage {
  public:
   // This uses the memory of earlier calls again. It may throw std::bad_alloc.
-  void Prepare(const Image& image, const SampleLayout& layout, ChromaPhase phase, Matrix matrix);
+  void Prepare(const Image& image, const ColorSpaceLayout& layout, ChromaPhase phase, Matrix matrix);
   // (x, y) is the image's top left corner, and must have the phase for which the image was prepared. What lies outside
   // the frame is cut off.
   void Apply(const FramePlanes& frame, int64_t x, int64_t y) const;
@@ -58,7 +58,7 @@ class PreparedImage {
     void HalveChroma();
   };
 
-  void PackLines(const SampleLayout& layout, int y);
+  void PackLines(const ColorSpaceLayout& layout, int y);
 
   ChromaPhase phase;
   std::array<PreparedPlane, 3> planes;

@@ -275,7 +275,7 @@ class Stage::Painter {
     // The blender takes every RGB frame for blue first.
     if (stage.colorSpace == color::Rgb24 || stage.colorSpace == color::Rgba32)
       std::swap(shown.planes[0], shown.planes[2]);
-    const overlay::SampleLayout& layout = *overlay::FindSampleLayout(stage.colorSpace);
+    const ColorSpaceLayout& layout = *FindColorSpace(stage.colorSpace);
     preparedImage.Prepare(shown, layout, overlay::ChromaPhase::At(layout, area.x + shownBox.x, area.y + shownBox.y),
                           stage.matrix);
   }

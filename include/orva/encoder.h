@@ -118,9 +118,7 @@
  * | #ORVA_AUDIO_G722 | up to 8 | always 64,000 | converted to mono at 16 kHz |
  * | #ORVA_AUDIO_G726 | up to 8 | always 32,000 | converted to mono at 8 kHz |
  *
- * A recording replaces a format that its container can't hold: AVI, WAV, WMA and DCM always get PCM and an MP3 file
- * MP3; TS, M3U8 and FLV get AAC with ADTS in place of PCM or AAC; MP4, MOV, ASF and WMV get AAC without ADTS in
- * place of AAC with it. */
+ * A recording replaces a format that its container can't hold; docs/guides/recording.md tells by what. */
 
 /** For an encoder setting, and wherever a description names it: leaves the value as it is. */
 #define ORVA_KEEP 0xFFFFFFFFu

@@ -33,7 +33,7 @@ bool HasDesktop();   // and it responds
 constexpr uint32_t DeliveredColorSpace(const FrameFormat& format) {
   return format.colorSpace == color::Mjpg ? color::Yv12 : format.colorSpace;
 }
-constexpr size_t DeliveredBytes(const FrameFormat& format) {
+inline size_t DeliveredBytes(const FrameFormat& format) {
   return FrameBytes(DeliveredColorSpace(format), format.width, format.height);
 }
 inline LibavFrame DescribeDelivered(const FrameFormat& format, const uint8_t* frame) {

@@ -3,8 +3,8 @@
 #include "companions/engine/media_types.h"
 
 #include <algorithm>
-#include <array>
 #include <span>
+#include <vector>
 
 namespace orva::network {
 namespace {
@@ -19,12 +19,12 @@ constexpr StreamCodec videoCodecs[] = {
     {color::Av01, AV_CODEC_ID_AV1, Rtp | NdiCompressed, "AV1", Dynamic, 90000},
 };
 
-constexpr auto rawLayouts = [] {
-  std::array<StreamCodec, std::size(colorSpaceLayouts)> rows = {};
-  for (size_t row = 0; row < rows.size(); ++row)
-    rows[row] = {colorSpaceLayouts[row].code, AV_CODEC_ID_RAWVIDEO, NdiRaw, nullptr};
+std::vector<StreamCodec> RawLayouts() {
+  std::vector<StreamCodec> rows;
+  for (const ColorSpaceLayout& layout : colorSpaceLayouts)
+    rows.push_back({layout.code, AV_CODEC_ID_RAWVIDEO, NdiRaw, nullptr});
   return rows;
-}();
+}
 
 // clang-format off
 constexpr StreamCodec audioCodecs[] = {
@@ -51,6 +51,7 @@ const StreamCodec* Find(std::span<const StreamCodec> rows, uint32_t code) {
 } // namespace
 
 const StreamCodec* FindStreamVideoCodec(uint32_t fourCc) {
+  static const std::vector<StreamCodec> rawLayouts = RawLayouts();
   const StreamCodec* codec = Find(videoCodecs, fourCc);
   return codec ? codec : Find(rawLayouts, fourCc);
 }
