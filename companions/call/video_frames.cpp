@@ -7,23 +7,6 @@ namespace orva::call {
 
 using namespace std::chrono_literals;
 
-namespace {
-
-// Returns whether the frame has the slice with which it begins. In both codecs a slice tells that by its first bit.
-bool HasFirstSlice(uint32_t codec, Bytes frame) {
-  constexpr uint8_t H264Slice = 1, H264KeySlice = 5, FirstH265Other = 32;
-  for (Bytes unit = NextUnit(frame); !unit.empty(); unit = NextUnit(frame)) {
-    const bool isH265 = codec == color::H265;
-    const uint8_t type = isH265 ? unit[0] >> 1 & 63 : unit[0] & 31;
-    const size_t header = isH265 ? 2 : 1;
-    if (isH265 ? type < FirstH265Other : type == H264Slice || type == H264KeySlice)
-      return unit.size() > header && unit[header] & 0x80;
-  }
-  return false;
-}
-
-} // namespace
-
 void VideoFrames::Add(Bytes unit) {
   // Some peers repeat their parameter sets before every slice.
   if (!FindParameterSets(codec, unit, scratch) || std::ranges::search(units, unit).empty()) Append(units, unit);

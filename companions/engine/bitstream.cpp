@@ -172,6 +172,19 @@ bool AreComplete(uint32_t codec, Bytes sets) {
   return false;
 }
 
+// In both codecs a slice tells it by its first bit.
+bool HasFirstSlice(uint32_t codec, Bytes frame) {
+  constexpr uint8_t H264Slice = 1, H264KeySlice = 5, FirstH265Other = 32;
+  for (Bytes unit = NextUnit(frame); !unit.empty(); unit = NextUnit(frame)) {
+    const bool isH265 = codec == color::H265;
+    const uint8_t type = isH265 ? unit[0] >> 1 & 63 : unit[0] & 31;
+    const size_t header = isH265 ? 2 : 1;
+    if (isH265 ? type < FirstH265Other : type == H264Slice || type == H264KeySlice)
+      return unit.size() > header && unit[header] & 0x80;
+  }
+  return false;
+}
+
 int FindLayer(Bytes packet) {
   constexpr uint8_t prefix = 14, extension = 20; // units with three more bytes of header, the layer in the last
   for (Bytes unit = NextUnit(packet); !unit.empty(); unit = NextUnit(packet)) {

@@ -40,6 +40,8 @@ bool IsKeyFrame(uint32_t codec, Bytes packet);
 bool FindParameterSets(uint32_t codec, Bytes packet, std::vector<uint8_t>& out);
 // Some encoders repeat only the picture parameter set, which is not enough to start with.
 bool AreComplete(uint32_t codec, Bytes parameterSets);
+// Returns whether a frame of H.264 or H.265 has the slice with which it begins.
+bool HasFirstSlice(uint32_t codec, Bytes frame);
 
 // Returns the layer that the first frame of an H.264 packet belongs to: 0 without layers, -1 when there is no frame.
 int FindLayer(Bytes packet);

@@ -3,6 +3,9 @@
 #include "tests/broadcast/client/peers.h"
 #include "tests/support/faulty_link.h"
 #include "tests/support/library_log.h"
+#include "tests/support/paths.h"
+
+#include <filesystem>
 
 #include <sched.h>
 #include <sys/mount.h>
@@ -87,6 +90,27 @@ const Case cases[] = {{"RtspOverUdp", ServeRtsp, {.delay = 10, .loss = 0.2, .reo
                       {"Datagrams", SendDatagrams, {.delay = 10, .loss = 0.2}}};
 
 INSTANTIATE_TEST_SUITE_P(Client, BadNetwork, testing::ValuesIn(cases));
+
+// Frames come in a few packets here, and the one in front of a key frame lacks its last.
+TEST(ClientNetwork, AKeyFrameRightBehindALossIsShown) {
+  constexpr int Gop = 25, Lost = 5 * Gop - 1;
+  Peers peers;
+  const std::string clip =
+      NumberedClip{.options = "-c:v libx264 -bf 0 -g 25 -sc_threshold 0 -an", .frames = 8 * Gop}.Write(
+          peers.File("clip.ts"));
+  const std::string sdp = peers.File("clip.sdp");
+  peers.Run("python3 -B " + SourcePath("tests/broadcast/client/losing_relay.py ") + std::to_string(peers.port) + " " +
+            std::to_string(FreePort()) + " " + std::to_string(Lost) + " " + sdp);
+  ASSERT_TRUE(WaitUntil([&] { return std::filesystem::exists(sdp); }));
+  Client client("url=" + sdp);
+  client.Start();
+  peers.Run(Peers::FfmpegSends(clip, "-f rtp rtp://" + peers.Address()));
+  ASSERT_TRUE(client.WaitForFrame(Lost + Gop + 5));
+  const std::vector<int> seen = client.Seen().numbers;
+  std::vector<int> expected = Counting(seen[0], seen.back() - seen[0] + 1);
+  std::erase(expected, Lost);
+  EXPECT_EQ(seen, expected);
+}
 
 // Only this thread, and what it starts, gets to know the names.
 bool HasOwnHosts(const std::string& file) {

@@ -191,11 +191,13 @@ bool RtpMedium::NextOfFrames(SourcePacket& packet, int64_t now) {
 
 void RtpMedium::AddToFrame(const RtpPayload& next) {
   if (!zero) zero = FindZero(next.count);
-  if (!frame) frame.emplace(Frame{.count = next.count});
+  const bool isFirst = !frame;
+  if (isFirst) frame.emplace(Frame{.count = next.count});
   // Some senders mark each slice. The first time, that has cost the frame.
   if (frame->hasMarker || finishedByMarker == next.count) marksPieces = true;
   if (marksPieces) endsAtMarker = false;
-  frame->isDamaged |= next.followsLoss || finishedByMarker == next.count;
+  (isFirst ? frame->isAfterLoss : frame->isDamaged) |= next.followsLoss;
+  frame->isDamaged |= finishedByMarker == next.count;
   frame->hasMarker = next.marker;
   if (isAv1) return av1.Take(AsBytes(next.data));
   payload = next.packet;
@@ -212,7 +214,8 @@ void RtpMedium::AddToFrame(const RtpPayload& next) {
 bool RtpMedium::FinishFrame(SourcePacket& packet) {
   Frame done = std::move(*std::exchange(frame, {}));
   if (isAv1) done.data = av1.Finish();
-  followsLoss |= done.isDamaged;
+  done.isDamaged |= done.isAfterLoss && !HasBeginning(done);
+  followsLoss |= done.isDamaged || done.isAfterLoss;
   if (done.isDamaged || done.data.empty()) return false;
   av_packet_unref(packet.libav.get());
   packet.SetData(done.data);
@@ -220,6 +223,7 @@ bool RtpMedium::FinishFrame(SourcePacket& packet) {
   packet.libav->pts = packet.libav->dts = TimeOf(done.count);
   const bool isKeyFrame = IsKeyFrame(packet);
   if (isKeyFrame) packet.libav->flags |= AV_PKT_FLAG_KEY;
+  if (isKeyFrame) repeatsSets = HasParameterSets(done);
   // MPEG-1 and MPEG-2 have one name in RTP.
   if (parserCodec && parserCodec->codec_id != form->Parameters()->codec_id) SetCodec(parserCodec->codec_id);
   form->Convert(packet);
@@ -232,6 +236,18 @@ bool RtpMedium::FinishFrame(SourcePacket& packet) {
   // Markers count once they have ended all frames up to the first key frame.
   endsAtMarker |= !marksPieces && done.hasMarker && packet.IsKeyFrame();
   return true;
+}
+
+bool RtpMedium::HasParameterSets(const Frame& whole) {
+  const uint32_t codec = own[0].code.value_or(0);
+  return FindParameterSets(codec, whole.data, sets) && AreComplete(codec, sets);
+}
+
+// A key frame that comes whole ends the trouble, even if the packet before it is lost.
+bool RtpMedium::HasBeginning(const Frame& whole) {
+  const uint32_t codec = own[0].code.value_or(0);
+  return (codec == color::H264 || codec == color::H265) && HasFirstSlice(codec, whole.data) &&
+         (!repeatsSets || HasParameterSets(whole));
 }
 
 bool RtpMedium::IsKeyFrame(const SourcePacket& packet) {

@@ -42,6 +42,7 @@ class RtpMedium {
     std::vector<uint8_t> data = {};
     int64_t count = 0;
     bool isDamaged = false, hasMarker = false;
+    bool isAfterLoss = false; // what is missing may be its beginning
   };
   struct CloseIo {
     void operator()(AVIOContext* io) const;
@@ -57,6 +58,8 @@ class RtpMedium {
   bool NextOfOthers(SourcePacket& packet, int64_t now);
   void AddToFrame(const RtpPayload& payload);
   bool FinishFrame(SourcePacket& packet);
+  bool HasBeginning(const Frame& whole);
+  bool HasParameterSets(const Frame& whole);
   bool IsKeyFrame(const SourcePacket& packet);
   int64_t FindZero(int64_t count) const;
   int64_t TimeOf(int64_t count) const;
@@ -91,6 +94,8 @@ class RtpMedium {
   std::optional<int64_t> brokenSince;
   bool followsLoss = true; // what came before we did is missing, too
   bool marksPieces = false, endsAtMarker = false;
+  bool repeatsSets = false; // the last key frame had its own
+  std::vector<uint8_t> sets;
 };
 
 } // namespace orva::source
