@@ -29,11 +29,13 @@ constexpr size_t MostKeys = 8;
 
 std::chrono::nanoseconds ToClock(int64_t ticks) { return Ticks(ticks); }
 
-// Many servers don't count the breaks that have left their playlist. A segment that was there before tells how many.
+// Many servers don't count the breaks that have left their playlist. A segment that was there before tells how many;
+// after an outage it is the last one.
 void CountEarlierBreaks(const MediaPlaylist& before, MediaPlaylist& fresh) {
-  if (fresh.segments.empty() || fresh.first < before.first || fresh.first >= before.End()) return;
-  const int64_t earlier = before.At(fresh.first).discontinuity - fresh.segments[0].discontinuity;
-  for (Segment& segment : fresh.segments) segment.discontinuity += earlier;
+  if (before.segments.empty() || fresh.segments.empty() || fresh.first < before.first) return;
+  const Segment& known = before.At(std::min(fresh.first, before.End() - 1));
+  const int64_t earlier = known.discontinuity - fresh.segments[0].discontinuity;
+  for (Segment& segment : fresh.segments) segment.discontinuity += std::max<int64_t>(earlier, 0);
 }
 
 } // namespace
