@@ -190,7 +190,8 @@ TEST(HlsClient, AnOutageIsNotSeenInAFile) {
   }
 }
 
-// Each of these segments has its time in a tag in front, in units of 1/90000 s.
+// Each of these segments has its time in a tag in front, in units of 1/90000 s. Their playlist still has the mark of a
+// break that has left the other.
 TEST(HlsClient, SoundInPlainAacKeepsItsPlace) {
   constexpr int Frames = 100, ToneFrame = 70, PacketSamples = 1024, SegmentPackets = 50;
   constexpr size_t HeaderBytes = 7;
@@ -201,7 +202,7 @@ TEST(HlsClient, SoundInPlainAacKeepsItsPlace) {
       peers.File("all"));
   const double start = ReadMediaFile(peers.File("video0.ts")).video.at(0).frames.at(0).time;
   const std::vector<uint8_t> sound = ReadFile(peers.File("all"));
-  std::string playlist = "#EXTM3U\n#EXT-X-TARGETDURATION:2\n", segment;
+  std::string playlist = "#EXTM3U\n#EXT-X-TARGETDURATION:2\n#EXT-X-DISCONTINUITY\n", segment;
   int count = 0;
   const auto finish = [&] {
     const std::string name = std::to_string(count) + ".aac";

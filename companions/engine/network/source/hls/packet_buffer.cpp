@@ -93,6 +93,10 @@ void PacketBuffer::Retime(Rendition& rendition, Track& track, SourcePacket& pack
     std::swap(rendition.offset, rendition.otherOffset);
     const auto known = offsets.find(rendition.run.clock);
     if (!fits(rendition.offset) && known != offsets.end()) rendition.offset = known->second;
+    // Where a rendition joins, a break may have left the playlists of the others already, and isn't counted there.
+    const bool joins = rendition.end == NoTime && rendition.run.clock < Run::FirstOwnClock;
+    for (const Rendition& other : renditions)
+      if (joins && other.offset && !fits(rendition.offset)) rendition.offset = other.offset;
     if (!fits(rendition.offset)) {
       rendition.offset = (expected == NoTime ? 0 : expected + (isFirst ? lost : 0)) - time;
       offsets[rendition.run.clock] = *rendition.offset;

@@ -19,7 +19,9 @@ class PacketBuffer {
  public:
   using Time = std::chrono::steady_clock::time_point;
   using ClosedCheck = std::function<bool()>;
-  struct Run { // packets that one clock has stamped without a break
+  // A run is the packets that one clock has stamped without a break.
+  struct Run {
+    static constexpr int64_t FirstOwnClock = int64_t(1) << 62; // from here on each run has another, which begins at 0
     int64_t clock = 0;
     int64_t lostBefore = 0; // about so many ticks are lost in front of it
   };

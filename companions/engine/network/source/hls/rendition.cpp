@@ -15,7 +15,6 @@ namespace orva::source::hls {
 namespace {
 
 constexpr char SegmentFormats[] = "mpegts,mov,aac,mp3,ac3,eac3";
-constexpr int64_t FirstOwnClock = int64_t(1) << 62; // for runs without times of their own
 
 bool HasSameFormat(const AVCodecParameters& a, const AVCodecParameters& b) {
   return a.codec_id == b.codec_id && a.codec_tag == b.codec_tag && a.width == b.width && a.height == b.height &&
@@ -100,7 +99,7 @@ bool Rendition::PlayRun() {
     buffer->Announce(index, std::move(found), isTransportStream);
     const std::optional<int64_t> startTime = ReadTimeTag(demuxer.Context());
     const bool hasTimes = startTime || isTransportStream || feed.Current().header;
-    if (!hasTimes) buffer->BeginRun(index, {FirstOwnClock + ownClocks++, lostBefore});
+    if (!hasTimes) buffer->BeginRun(index, {PacketBuffer::Run::FirstOwnClock + ownClocks++, lostBefore});
     for (SourcePacket packet; !buffer->IsCanceled(index) && demuxer.Read(packet) >= 0 && !isBroken; packet = {}) {
       Deliver(demuxer, std::move(packet), startTime.value_or(0));
       intake.BeginCall();
