@@ -63,6 +63,8 @@ void Pack(Samples samples, const Components& row, uint8_t* to, int count) {
   using Rows = std::array<const uint8_t*, 4>;
   const std::array strides{count, count, count}; // Strides don't matter for a single row.
   switch (samples) {
+    case Samples::None:
+      break;
     case Samples::Y:
       std::copy_n(row.first, count, to);
       break;
