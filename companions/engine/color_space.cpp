@@ -69,8 +69,8 @@ constexpr PlaneElement DescribePlane(const Row& row, uint32_t plane) {
 }
 
 constexpr ColorSpaceLayout Describe(const Row& row) {
-  ColorSpaceLayout layout = {row.code,       row.name,   row.pixelFormat, row.bitsPerSample, row.chromaColumns,
-                             row.chromaRows, row.hasCrFirst};
+  ColorSpaceLayout layout = {row.code,          row.name,       row.pixelFormat, row.bitsPerSample,
+                             row.chromaColumns, row.chromaRows, row.hasCrFirst};
   uint32_t bytesOfFourPixels = 0;
   for (; layout.planeCount < 3 && row.planes[layout.planeCount] != None; ++layout.planeCount) {
     const PlaneElement& plane = layout.planes[layout.planeCount] = DescribePlane(row, layout.planeCount);

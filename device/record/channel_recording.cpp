@@ -329,7 +329,7 @@ void ChannelRecording::Finish() {
 
 // The callback usually returns as soon as the caller does. If not, the files end with what they have.
 void ChannelRecording::FinishWithoutCallback() {
-  constexpr std::chrono::seconds LongestCallback{10};
+  static constexpr std::chrono::seconds LongestCallback{10};
   RunInBackground([self = shared_from_this()] {
     if (!self->WaitFor(Stage::Closed, LongestCallback)) (void)self->files.Close();
   });
