@@ -43,6 +43,7 @@ class ChannelMember : public RecordMember {
     request.key = start.key;
     request.group = group;
     request.groupClock = start.clock;
+    request.fileLimit = start.fileLimit;
     return owner->StartRecord(channel, request, &recording);
   }
 

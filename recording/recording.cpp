@@ -83,7 +83,7 @@ bool Recording::OpenFile(const FileTarget& target, std::shared_ptr<CAVFileWriter
     if (!*hasEnded) host.Call(host.media, time, data, length);
   };
   if (files.Open(target, StreamsOf(settings), callbacks.media.IsSet() ? media : nullptr, std::move(writer)) &&
-      files.WaitUntilOpen())
+      files.WaitUntilOpen(target.fileLimit))
     return true;
   CloseFile();
   return false;

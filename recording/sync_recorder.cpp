@@ -33,6 +33,7 @@ class RecorderMember : public RecordMember {
     target.key = start.key;
     target.group = group;
     target.groupClock = start.clock;
+    target.fileLimit = start.fileLimit;
     target.file.name = start.fileName;
     target.file.physicalObject = start.physicalObject;
     target.file.segmentKilobytes = start.segmentKilobytes;
@@ -171,7 +172,8 @@ bool CAVSyncRecorder::AttachMembers(uint32_t flags, FileRequest* request) {
 Status CAVSyncRecorder::StartMembers(MemberStart start, void** files, std::vector<RecordMember*>* started) {
   Status failure = status::Success;
   start.clock = std::make_shared<GroupClock>();
-  start.examination = std::make_shared<medical::Examination>(); // the first DICOM file settles it for all
+  start.fileLimit = std::chrono::steady_clock::now() + Patience; // the later files are opened meanwhile
+  start.examination = std::make_shared<medical::Examination>();  // the first DICOM file settles it for all
   for (size_t index = 0; index < members.size(); ++index) {
     RecordMember* const record = members[index].record.get();
     if (!record) continue;

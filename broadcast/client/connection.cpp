@@ -62,7 +62,13 @@ std::shared_ptr<Connection> Connection::Open(std::shared_ptr<CAVShareReceiver> c
                                       .call = setup.call};
   const EngineHandle source = connection->source = LUMSDK_CREATE(SourceName(setup).c_str(), setup.number, record);
   if (source < 0) WriteLog("CAVShareReceiver::StartBroadcast( %08X ) FAIL!!", source);
-  client->AttachParts(source);
+  try {
+    client->AttachParts(source);
+  } catch (...) {
+    client->DetachParts();
+    LUMSDK_DESTROY(source);
+    throw;
+  }
   return connection;
 }
 

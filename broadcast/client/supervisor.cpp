@@ -40,13 +40,14 @@ std::shared_ptr<Connection> Supervisor::Current() const {
 }
 
 void Supervisor::Run() {
-  try {
-    for (std::shared_ptr<Connection> connection = Current(); connection; connection = Restart()) {
+  for (std::shared_ptr<Connection> connection = Current(); connection; connection = Restart()) {
+    try {
       NetworkConnectThread(*connection);
-      if (!on_process_network_reconnection(*connection)) break;
+    } catch (const std::exception& error) { // such as a limit of threads, which may be over at the next attempt
+      WriteLog("NetworkConnectThread( %d ) FAIL!! %s", client->setup.number, error.what());
+      connection->Fail(0);
     }
-  } catch (const std::exception& error) {
-    WriteLog("NetworkConnectThread( %d ) FAIL!! %s", client->setup.number, error.what());
+    if (!on_process_network_reconnection(*connection)) break;
   }
 }
 
@@ -92,15 +93,26 @@ bool Supervisor::on_process_network_reconnection(Connection& connection) {
   return false;
 }
 
+// The result is null when the client has been stopped.
 std::shared_ptr<Connection> Supervisor::Restart() {
   std::unique_lock guard(lock);
   if (isStopped) return nullptr;
   const std::shared_ptr<Connection> old = std::exchange(current, nullptr);
   guard.unlock();
   old->Close();
-  guard.lock();
-  if (!isStopped) current = Connection::Open(client, parameters);
-  return current;
+  while (!TryToOpen() && SleepOneCheck()) continue;
+  return Current();
+}
+
+bool Supervisor::TryToOpen() {
+  const std::lock_guard guard(lock);
+  try {
+    if (!isStopped) current = Connection::Open(client, parameters);
+    return true;
+  } catch (const std::exception& error) {
+    WriteLog("CAVShareReceiver::StartBroadcast( %d ) FAIL!! %s", client->setup.number, error.what());
+    return false;
+  }
 }
 
 } // namespace orva::client

@@ -24,6 +24,7 @@ class Supervisor : public std::enable_shared_from_this<Supervisor> {
   void NetworkConnectThread(Connection& connection);
   bool on_process_network_reconnection(Connection& connection);
   std::shared_ptr<Connection> Restart();
+  bool TryToOpen();
   bool SleepOneCheck();
   uint32_t ToleratedChecks(const Connection& connection);
 

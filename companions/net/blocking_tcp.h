@@ -1,5 +1,5 @@
-// This TCP client blocks, so it needs a thread of its own. Every wait has a time-out, and ends within 50 ms of an
-// abort.
+// This TCP client blocks, so it needs a thread of its own. Every wait but that for a name server has a
+// time-out, and ends within 50 ms of an abort.
 #pragma once
 
 #include "companions/net/endpoint.h"
@@ -20,8 +20,9 @@ class BlockingTcp {
   BlockingTcp(const BlockingTcp&) = delete;
   BlockingTcp& operator=(const BlockingTcp&) = delete;
 
-  // Ends the earlier connection, if there is one. `adapter` is a numeric address, or empty. The lookup of a name can't
-  // be aborted. Of the host's addresses the first that answers is taken.
+  // Ends the earlier connection, if there is one. `adapter` is a numeric address, or empty. Of the host's addresses the
+  // first that answers is taken. The lookup of a name can't be aborted, and the time-out begins after it: a name server
+  // that is down may cost ten seconds and more, and the next one may still know the host.
   virtual bool Connect(const std::string& host, uint16_t port, const std::string& adapter);
   void Adopt(int accepted); // a socket that doesn't block
   virtual bool Send(std::string_view bytes);

@@ -155,6 +155,16 @@ bool Phone::Open() {
          (wakeUpIndex = su_root_register(agent.Root(), &wait, onWakeUp, nullptr, 0)) > 0;
 }
 
+// What fails, as at a limit of threads, ends neither the phone nor what else is to be done.
+template <class Work>
+void Try(const Work& work) {
+  try {
+    work();
+  } catch (const std::exception& error) {
+    CompanionLog("[SIP] FAIL!! %s", error.what());
+  }
+}
+
 void Phone::Run() {
   constexpr su_duration_t PollMs = 200, ResolverPollMs = 10;
   while (!IsDone()) {
@@ -163,14 +173,14 @@ void Phone::Run() {
     std::unique_lock guard(connection.lock);
     const std::vector<Connection::Command> commands = std::exchange(connection.commands, {});
     guard.unlock();
-    for (const auto& command : commands) command(*this);
-    registration.Poll();
-    for (auto& entry : calls) entry.second.Poll();
+    for (const auto& command : commands) Try([&] { command(*this); });
+    Try([&] { registration.Poll(); });
+    for (auto& entry : calls) Try([&] { entry.second.Poll(); });
     std::erase_if(calls, [](const auto& entry) { return entry.second.IsOver(); });
 
     for (const PendingEvent& event : std::exchange(events, {})) {
       const Handlers handlers = connection.BeginEvent(event.call, event.endsCall);
-      event.deliver(handlers);
+      Try([&] { event.deliver(handlers); });
       connection.EndEvent();
     }
   }
@@ -243,10 +253,11 @@ int Phone::OnInvite(nta_incoming_t* transaction, const sip_t& request) {
 }
 
 void Serve(Connection& connection, const Account& account, std::promise<bool>& isOpen) {
-  Phone phone(connection, account);
-  const bool hasOpened = phone.Open();
+  std::optional<Phone> phone;
+  bool hasOpened = false;
+  Try([&] { hasOpened = phone.emplace(connection, account).Open(); });
   isOpen.set_value(hasOpened);
-  if (hasOpened) phone.Run();
+  if (hasOpened) phone->Run();
 }
 
 template <class Handler>

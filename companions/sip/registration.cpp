@@ -6,6 +6,7 @@
 #include "companions/log.h"
 #include "platform/thread.h"
 
+#include <system_error>
 #include <thread>
 
 namespace orva::sip {
@@ -56,10 +57,17 @@ void Registration::Resolve() {
   std::packaged_task<std::vector<std::string>()> task([host] { return net::ResolveAddresses(host); });
   address = task.get_future();
   if (host.find_first_not_of("0123456789.") == host.npos) return task();
-  std::thread([task = std::move(task)]() mutable {
-    platform::NameThread("orva-sip-dns");
-    task();
-  }).detach();
+  try {
+    std::thread([task = std::move(task)]() mutable {
+      platform::NameThread("orva-sip-dns");
+      task();
+    }).detach();
+  } catch (const std::system_error& error) { // the limit of threads: the address from before may still do
+    CompanionLog("[SIP] orva-sip-dns FAIL!! %s", error.what());
+    std::promise<std::vector<std::string>> nothing;
+    nothing.set_value({});
+    address = nothing.get_future();
+  }
 }
 
 void Registration::Poll() {

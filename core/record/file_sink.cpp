@@ -92,10 +92,10 @@ std::vector<FileSink::OpenFile> FileSink::OpenFiles() const {
   return files;
 }
 
-bool FileSink::WaitUntilOpen() {
+bool FileSink::WaitUntilOpen(const FileLimit& limit) {
   const std::vector<OpenFile> opened = OpenFiles();
   using namespace std::chrono;
-  const auto end = steady_clock::now() + platform::Patience; // for both files together
+  const auto end = limit.value_or(steady_clock::now() + platform::Patience); // for both files together
   const bool areOpen = std::ranges::all_of(opened, [&](const OpenFile& file) {
     const milliseconds left = std::max(ceil<milliseconds>(end - steady_clock::now()), milliseconds(0));
     return file.isGroupFile || file.writer->WaitUntilOpen(left);

@@ -16,8 +16,13 @@
 #include "core/record/file_writer.h"
 
 #include <array>
+#include <chrono>
+#include <optional>
 
 namespace orva {
+
+// Until then a start waits for its files; without one it has two seconds from its call.
+using FileLimit = std::optional<std::chrono::steady_clock::time_point>;
 
 // GroupSlot is a member's place in the one file of a synchronized group.
 struct GroupSlot {
@@ -32,8 +37,9 @@ struct FileTarget {
   std::string secondName; // of a second file with the same content
   const char* key = nullptr;
   GroupSlot group; // takes the place of both files
-  // For the owner: nothing is recorded until the group arms it. Its members share the clock.
+  // For the owner: nothing is recorded until the group arms it. Its members share the clock and the limit.
   std::shared_ptr<GroupClock> groupClock;
+  FileLimit fileLimit;
 };
 
 // FileStreams says what goes into the file.
@@ -66,11 +72,11 @@ class FileSink : public PacketSink {
   // in place of the sink's own. After a failure the sink must still be closed or destroyed; no file is reported.
   //
   // Open doesn't wait for the disk, and packets may come as soon as it has returned. WaitUntilOpen returns false, and
-  // nothing is recorded, when one of the files can't be made. After two seconds it trusts the disk, and the stop says
+  // nothing is recorded, when one of the files can't be made. After the limit it trusts the disk, and the stop says
   // what has become of it. Hold no lock that one who feeds or captures may need.
   bool Open(const FileTarget& target, const FileStreams& streams, MediaCallback media = nullptr,
             std::shared_ptr<CAVFileWriter> writer = nullptr);
-  bool WaitUntilOpen();
+  bool WaitUntilOpen(const FileLimit& limit = std::nullopt);
   // Hands its own files off to be finished, and never waits.
   Closes Close();
   // Waits until the media callback has had the last bytes of these files. Hold no lock that it may need.

@@ -3,8 +3,8 @@
 //
 // The owner fills the stream formats, calls SetEncryptionKey, CheckCreateParameters and Create, sets callbacks and
 // start references, feeds packets and calls Destroy. Calls may come from any thread: the members of a synchronized
-// group feed one writer. Done callbacks come on a thread for each file, media callbacks on the renderer's; neither
-// comes under a lock.
+// group feed one writer. Done and media callbacks come on the thread of their file, `orva-file`, and not under a
+// lock.
 #pragma once
 
 #include "core/record/frame_count.h"

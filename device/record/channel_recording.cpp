@@ -77,7 +77,8 @@ Status ChannelRecording::Open(const FileTarget& target) {
 }
 
 Status ChannelRecording::Begin(const FileTarget& target) {
-  if (!files.WaitUntilOpen()) return Fail(status::NoWriter, "the file \"%s\" can't be created", target.file.name);
+  if (!files.WaitUntilOpen(target.fileLimit))
+    return Fail(status::NoWriter, "the file \"%s\" can't be created", target.file.name);
   if (!target.groupClock && !(plan.flags & ORVA_CHANNEL_START_PAUSED)) timeline.Arm();
   return status::Success;
 }

@@ -117,9 +117,21 @@ void SignalMonitor::SignalMonitorThread() {
   Guard guard(live.lock);
   while (!isEnding) {
     isWoken = false;
-    const milliseconds wait = isSuspended ? WithoutLimit : RunPass(guard);
+    const milliseconds wait = isSuspended ? WithoutLimit : TryPass(guard);
     changed.wait_for(guard, wait, [this] { return isWoken || isEnding; });
   }
+}
+
+// A pass may fail at a limit of threads, which may be over at the next.
+milliseconds SignalMonitor::TryPass(Guard& guard) {
+  constexpr milliseconds RetryWait = 1s;
+  try {
+    return RunPass(guard);
+  } catch (const std::exception& error) {
+    WriteLog("orva-monitor FAIL!! %s", error.what());
+  }
+  if (!isRunning) CarryOutStop(guard); // of what has started before the source failed to run
+  return RetryWait;
 }
 
 milliseconds SignalMonitor::RunPass(Guard& guard) {
@@ -169,8 +181,8 @@ void SignalMonitor::OnUnchanged(Guard& guard, const Pass& pass) {
       ReportSignal(guard, host.signalRemoved, "[SIGNAL.REMOVED.CALLBACK.#5.%08X.%d.%d]");
   }
   if (!wantsRun || IsStale(pass)) return;
-  isRunning = true;
   live.Run();
+  isRunning = true;
 }
 
 // The device changes to the format that the pass has found, which may be none. The result is false when a setting was
@@ -294,7 +306,11 @@ void SignalMonitor::InputSwitchThread() {
     const size_t firstNew = size_t(std::countr_zero(now & ~std::exchange(inputSwitchBits, now)));
     if (!isScanning || firstNew >= std::size(input::BySignalBit)) continue;
     const Unlocked unlocked(guard);
-    SwitchToInput(input::BySignalBit[firstNew]);
+    try {
+      SwitchToInput(input::BySignalBit[firstNew]);
+    } catch (const std::exception& error) {
+      WriteLog("orva-inputs FAIL!! %s", error.what());
+    }
     Wake();
   }
 }

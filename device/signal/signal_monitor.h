@@ -53,6 +53,7 @@ class SignalMonitor {
   };
 
   void SignalMonitorThread();
+  std::chrono::milliseconds TryPass(Guard& guard);
   std::chrono::milliseconds RunPass(Guard& guard);
   bool IsStale(const Pass& pass) const { return pass.changes != changes || isEnding; }
   void CarryOutStop(Guard& guard);

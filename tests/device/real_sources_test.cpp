@@ -1,6 +1,8 @@
 // This tests the machine's own sources and windows, as a host meets them.
 #include "tests/device/source.h"
+#include "tests/support/library_log.h"
 #include "tests/support/media_file.h"
+#include "tests/support/no_threads.h"
 #include "tests/support/virtual_display.h"
 #include "tests/support/virtual_audio.h"
 
@@ -192,6 +194,25 @@ TEST_F(RealSources, ADesktopIsRecordedWithTheAudioOfACard) {
   const MediaFile file = ReadMediaFile(directory.File("both.mp4"));
   EXPECT_GE(file.video.at(0).frames.size(), 9u);
   EXPECT_NEAR(AmplitudeAt(std::span(file.audio.at(0).samples.at(0)).subspan(4800, 9600), 48000, 500), 0.5, 0.03);
+}
+
+TEST_F(RealSources, ASoundServerThatHangsCountsAsNone) {
+  soundCards.AddHangingCard("default");
+  void* device = nullptr;
+  EXPECT_EQ(ORVA_CREATE("SOUNDCARD", 0, 0, &device, 0, 0), ORVA_STATUS_NOT_USABLE);
+  EXPECT_TRUE(Listed(true).empty());
+}
+
+TEST_F(RealSources, ADeviceRunsOnceThereAreThreadsForIt) {
+  soundCards.AddCard("default", "Card");
+  const LibraryLog log;
+  Source card("SOUNDCARD");
+  {
+    const NoThreads limit;
+    ORVA_RUN(card);
+    ASSERT_TRUE(WaitUntil([&] { return log.Has("orva-monitor FAIL!!"); }));
+  }
+  EXPECT_TRUE(GoesOn(card.blocks, 10));
 }
 
 TEST_F(RealSources, WhatTheMachineLacksIsRefused) {

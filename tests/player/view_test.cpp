@@ -1,6 +1,8 @@
 // This tests what becomes of decoded frames and audio: overlays, snapshots, the window, 3D and the sound card.
 #include "tests/player/player.h"
 #include "tests/support/child_process.h"
+#include "tests/support/no_threads.h"
+#include "tests/support/process.h"
 #include "tests/support/virtual_audio.h"
 #include "tests/support/virtual_display.h"
 
@@ -287,6 +289,32 @@ TEST_F(PlayerView, TheSoundCardPlaysAtTheVolumeUnlessTheCallbackSilencesIt) {
     for (size_t i = 4800; i < 9600; ++i) left.push_back(played[2 * i]);
     EXPECT_NEAR(AmplitudeAt(left, 48000, NumberedClip::ToneHertz), c.amplitude, 0.02);
   }
+}
+
+TEST_F(PlayerView, ASoundServerThatHangsHoldsUpNeitherThePlayerNorItsDestroy) {
+  {
+    VirtualAudio audio;
+    audio.AddHangingCard("default");
+    Player player(path, 1);
+    ORVA_PLAY_FILE(player);
+    EXPECT_TRUE(player.AwaitFrames(10) && WaitUntil([&] { return player.AudioSeconds() > 0.2; }));
+  }
+  EXPECT_TRUE(WaitUntil([] { return NamedThreadCount("orva-speaker") == 0; }));
+}
+
+TEST_F(PlayerView, WithoutAThreadForItsOutputsAFileStillPlaysForTheHost) {
+  const VirtualDisplay display(64, 64);
+  const TestWindow window(0, 0, 64, 64);
+  VirtualAudio audio;
+  audio.AddCard("default", "Card");
+  Player player(path, 1, window.Handle());
+  ORVA_SET_AUDIO_FILE_VOLUME(player, ORVA_VOLUME_OFF);
+  ORVA_PLAY_FILE(player);
+  ASSERT_TRUE(player.AwaitFrames(2) && WaitUntil([&] { return player.AudioSeconds() > 0; }));
+  const double before = player.AudioSeconds();
+  const NoThreads limit;
+  ORVA_SET_AUDIO_FILE_VOLUME(player, 100);
+  EXPECT_TRUE(WaitUntil([&] { return player.AudioSeconds() > before + 0.3; }));
 }
 
 } // namespace

@@ -86,6 +86,31 @@ TEST_F(OnFaultyDisk, AStartWaitsForADiskOnlyForAMoment) {
   EXPECT_EQ(Recorded(), Counting(0, 30));
 }
 
+// One after the other, they would wait for ten seconds.
+TEST_F(OnFaultyDisk, AGroupWaitsForADiskNoLongerThanOneMember) {
+  Recorder others[] = {Recorder(8), Recorder(9), Recorder(10), Recorder(11)};
+  void* group = nullptr;
+  ASSERT_EQ(ORVA_CREATE_SYNCHRONIZED_RECORD(&group, 5, disk.File("a.mp4").c_str(), ORVA_MEMBER_SHARE_RECORD,
+                                            recorder.number, disk.File("b.mp4").c_str(), ORVA_MEMBER_SHARE_RECORD, 8,
+                                            disk.File("c.mp4").c_str(), ORVA_MEMBER_SHARE_RECORD, 9,
+                                            disk.File("d.mp4").c_str(), ORVA_MEMBER_SHARE_RECORD, 10,
+                                            disk.File("e.mp4").c_str(), ORVA_MEMBER_SHARE_RECORD, 11),
+            0u);
+  disk.Hang(disk::Open);
+  const auto start = std::chrono::steady_clock::now();
+  ASSERT_EQ(ORVA_START_SYNCHRONIZED_RECORD(group, Direct, 0, 0, nullptr), 0u);
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(6));
+  disk.Heal();
+  for (int frame = 0; frame < 30; ++frame) {
+    recorder.Feed(frame, 1);
+    for (Recorder& other : others) other.Feed(frame, 1);
+  }
+  EXPECT_EQ(ORVA_STOP_SYNCHRONIZED_RECORD(group, 0, LongWait), 0u);
+  EXPECT_EQ(ORVA_DESTROY_SYNCHRONIZED_RECORD(group), 0u);
+  for (const char* name : {"a.mp4", "b.mp4", "c.mp4", "d.mp4", "e.mp4"})
+    EXPECT_EQ(ReadMediaFile(disk.File(name)).video.at(0).Numbers(), Counting(0, 30)) << name;
+}
+
 TEST_F(OnFaultyDisk, AStopKeepsItsLimitThoughTheHostStillAwaitsBytes) {
   Collected<size_t> blocks; // 0: the stream has ended
   recorder.On(ORVA_REGISTER_MEDIA_SHARE_RECORD_CALLBACK,

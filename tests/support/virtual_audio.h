@@ -4,7 +4,9 @@
 
 #include "tests/support/temporary_directory.h"
 
+#include <fcntl.h>
 #include <span>
+#include <sys/stat.h>
 
 namespace orva::test {
 
@@ -14,13 +16,25 @@ class VirtualAudio {
     Publish();
     setenv("ALSA_CONFIG_PATH", directory.File("asound.conf").c_str(), 1);
   }
-  ~VirtualAudio() { setenv("ALSA_CONFIG_PATH", "/dev/null", 1); }
+  ~VirtualAudio() {
+    for (const std::string& pipe : pipes)
+      open(pipe.c_str(), O_RDWR | O_CLOEXEC); // stays open for those who write there
+    setenv("ALSA_CONFIG_PATH", "/dev/null", 1);
+  }
 
   // Adds a card that gives `heard` and then silence each time it is opened, and keeps what is played on it.
   void AddCard(const std::string& id, const std::string& description, std::span<const int16_t> heard = {}) {
     directory.Write(id + ".in", {reinterpret_cast<const char*>(heard.data()), heard.size_bytes()});
     cards += "pcm." + id + " { type file slave.pcm { type null } format raw infile \"" + directory.File(id + ".in") +
              "\" file \"" + directory.File(id + ".out") + "\" hint { show on description \"" + description + "\" } }\n";
+    Publish();
+  }
+  // Who opens this card waits until the object is gone, as at a sound server that hangs.
+  void AddHangingCard(const std::string& id) {
+    pipes.push_back(directory.File(id + ".pipe"));
+    mkfifo(pipes.back().c_str(), 0600);
+    cards += "pcm." + id + " { type file slave.pcm { type null } format raw file \"" + pipes.back() + "\" infile \"" +
+             pipes.back() + "\" }\n";
     Publish();
   }
   void RemoveCards() {
@@ -42,6 +56,7 @@ class VirtualAudio {
 
   TemporaryDirectory directory;
   std::string cards;
+  std::vector<std::string> pipes;
 };
 
 } // namespace orva::test

@@ -180,7 +180,7 @@ class AudioPlayer : public TrackPlayer {
   void PlayPass() override {
     constexpr int64_t PreRoll = TicksPerSecond / 5; // a decoder needs earlier packets to produce the first one right
     if (!decoder.IsOpen()) decoder.Open(*setup.file->Audio());
-    setup.presenter.audio.Restart(); // what is left of the pass before would delay all that follows
+    setup.presenter.audio->Restart(); // what is left of the pass before would delay all that follows
     bool isFirst = true;
     BeginDecoding(decoder, pass.start - PreRoll);
     while (const std::optional<int64_t> time = DecodeNext(decoder)) {
@@ -193,7 +193,7 @@ class AudioPlayer : public TrackPlayer {
   // The clock of the pass begins only after this. A file that is just looked at opens no sound card.
   void PrepareDevice() {
     if (!setup.clock.WaitUntilRunning(pass.number)) return;
-    if (const PcmFormat heard = HeardFormat(); heard.sampleRate) setup.presenter.audio.Prepare(heard);
+    if (const PcmFormat heard = HeardFormat(); heard.sampleRate) setup.presenter.audio->Prepare(heard);
   }
 
   // The block is cut to the sample at the start of the pass and at the stop of the range. The rest follows if the range
@@ -219,7 +219,7 @@ class AudioPlayer : public TrackPlayer {
   void Play(int64_t time, std::span<uint8_t> pcm) {
     Deliver(time, pcm, setup.fileIndex);
     if (const PcmFormat heard = HeardFormat(); heard.sampleRate)
-      setup.presenter.audio.Play(heard, pcm.data(), pcm.size());
+      setup.presenter.audio->Play(heard, pcm.data(), pcm.size());
   }
 
   // The sample rate is 0 while the file plays too slowly or too fast to be heard.

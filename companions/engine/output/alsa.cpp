@@ -3,6 +3,7 @@
 #include "companions/engine/output/pcm_sample.h"
 #include "companions/log.h"
 #include "platform/free_with.h"
+#include "platform/leavable_thread.h"
 
 extern "C" { // the header leaves snd_lib_error_set_local outside its own
 #include <alsa/asoundlib.h>
@@ -12,6 +13,8 @@ extern "C" { // the header leaves snd_lib_error_set_local outside its own
 #include <cerrno>
 #include <cstdlib>
 #include <filesystem>
+#include <functional>
+#include <system_error>
 
 #include <unistd.h>
 
@@ -96,6 +99,25 @@ snd_pcm_format_t AlsaFormat(uint32_t bitsPerSample) {
   }
 }
 
+// A sound server that hangs keeps ALSA waiting without end. So whatever needs its answer is done on a thread that can
+// be left, and owns what it uses. Returns an error of ALSA's, or what the work does.
+int WithPatience(std::function<int()> work) {
+  const auto result = std::make_shared<int>(-ETIMEDOUT);
+  try {
+    const platform::LeavableThread thread("orva-alsa", [work = std::move(work), result] {
+      const Quiet quiet;
+      try {
+        *result = work();
+      } catch (const std::bad_alloc&) {
+        *result = -ENOMEM;
+      }
+    });
+    return thread.Join() ? *result : -ETIMEDOUT;
+  } catch (const std::system_error&) {
+    return -EAGAIN;
+  }
+}
+
 } // namespace
 
 Quiet::Quiet() : previous(snd_lib_error_set_local(IgnoreMessage)) {}
@@ -117,10 +139,12 @@ std::vector<Device> ListDevices(Direction direction) {
 }
 
 bool IsPresent(const std::string& id) {
-  const Quiet quiet;
-  snd_pcm_t* device = nullptr;
-  const int error = snd_pcm_open(&device, id.c_str(), SND_PCM_STREAM_CAPTURE, SND_PCM_NONBLOCK);
-  if (error >= 0) snd_pcm_close(device);
+  const int error = WithPatience([id] {
+    snd_pcm_t* device = nullptr;
+    const int result = snd_pcm_open(&device, id.c_str(), SND_PCM_STREAM_CAPTURE, SND_PCM_NONBLOCK);
+    DevicePointer(device).reset();
+    return result;
+  });
   return error >= 0 || error == -EBUSY;
 }
 
@@ -138,10 +162,17 @@ void CloseDevice::operator()(snd_pcm_t* device) const { snd_pcm_close(device); }
 // ---- Capture
 
 bool Capture::Open(const std::string& id, const PcmFormat& wanted) {
-  const int error = Configure(id, wanted);
-  if (error >= 0 || Configure(ConvertingDevice(id), wanted) >= 0) return true;
-  CompanionLog("Capture( %s ) FAIL!! %s", id.c_str(), snd_strerror(error));
-  return false;
+  Close();                                       // a card may not be opened twice
+  const auto made = std::make_shared<Capture>(); // one that comes too late is closed by its thread
+  const int error = WithPatience([made, id, wanted] {
+    const int result = made->Configure(id, wanted);
+    return result >= 0 || made->Configure(ConvertingDevice(id), wanted) >= 0 ? 0 : result;
+  });
+  if (error >= 0)
+    *this = std::move(*made);
+  else
+    CompanionLog("Capture( %s ) FAIL!! %s", id.c_str(), snd_strerror(error));
+  return error >= 0;
 }
 
 int Capture::Configure(const std::string& id, const PcmFormat& wanted) {

@@ -3,10 +3,10 @@
 #include "companions/engine/output/drift_correction.h"
 #include "companions/engine/output/pcm_sample.h"
 #include "companions/log.h"
-#include "platform/thread.h"
 
 #include <algorithm>
 #include <cmath>
+#include <system_error>
 #include <utility>
 
 namespace orva {
@@ -40,10 +40,9 @@ std::optional<double> DelaySince(std::chrono::steady_clock::time_point arrival, 
 void AudioOutput::Close() {
   std::unique_lock guard(lock);
   isClosed = true;
-  std::thread finishing = std::move(thread);
   changed.notify_all();
   guard.unlock();
-  if (finishing.joinable()) finishing.join();
+  thread.Join(); // it is the last one: nothing starts another for a closed output
 }
 
 void AudioOutput::SetVolume(uint32_t wanted) {
@@ -78,8 +77,24 @@ bool AudioOutput::Accept(const PcmFormat& format) {
   return !isClosed && level && Clock::now() >= nextTry;
 }
 
+// Without a thread there is nothing to hear for a while. The source of the audio goes on.
+bool AudioOutput::Start() {
+  try {
+    thread = platform::LeavableThread("orva-speaker", [self = shared_from_this()] { self->RunPlaying(); });
+    return true;
+  } catch (const std::system_error& error) {
+    const std::string failure = error.what();
+    if (std::exchange(lastFailure, failure) != failure)
+      CompanionLog("SoundOutput( orva-speaker ) FAIL!! %s", failure.c_str());
+    queued.clear();
+    mustOpen = false;
+    nextTry = Clock::now() + RetryPause;
+    return false;
+  }
+}
+
 void AudioOutput::Wake() {
-  if (!thread.joinable()) thread = std::thread(&AudioOutput::RunPlaying, this);
+  if (!thread && !Start()) return;
   changed.notify_all();
 }
 
@@ -102,7 +117,6 @@ void AudioOutput::Play(const PcmFormat& format, const uint8_t* pcm, size_t bytes
 }
 
 void AudioOutput::RunPlaying() {
-  platform::NameThread("orva-speaker");
   const alsa::Quiet quiet;
   alsa::Playback device;
   DriftCorrection drift(alsa::PlaybackDelay);

@@ -2,11 +2,11 @@
 #pragma once
 
 #include "companions/engine/output/alsa.h"
+#include "platform/leavable_thread.h"
 
 #include <chrono>
 #include <condition_variable>
 #include <mutex>
-#include <thread>
 
 namespace orva {
 
@@ -14,10 +14,9 @@ inline constexpr PcmFormat UsualAudio = {2, 16, 48000}; // until another format 
 
 // Blocks may come from any thread and never wait for the device: they are queued, and a thread of the output plays
 // them, alsa::PlaybackDelay after they came however the device's clock drifts. Without a device they are dropped.
-class AudioOutput {
+class AudioOutput : public std::enable_shared_from_this<AudioOutput> {
  public:
-  ~AudioOutput() { Close(); }
-  void Close();
+  void Close(); // The owner calls it: a thread that a sound server holds up is left behind, with a reference to this.
 
   void SetVolume(uint32_t level);    // 0 silent, else 75 (-40 dB) to 100 (as it is)
   void SetRenderer(uint32_t number); // 0 the default device, else its place in the enumeration, from 1
@@ -36,13 +35,16 @@ class AudioOutput {
     uint32_t renderer = 0;
     bool operator==(const Target&) const = default;
   };
-  bool Accept(const PcmFormat& format); // under the lock; false: nothing can be played now
-  void Wake();                          // likewise
+  // ---- The caller of these three holds the lock
+  bool Accept(const PcmFormat& format); // false: nothing can be played now
+  void Wake();
+  bool Start();
+
   void RunPlaying();
   bool OpenDevice(alsa::Playback& device, const Target& wanted);
   void Write(alsa::Playback& device, const std::vector<uint8_t>& pcm, uint64_t dropsBefore);
 
-  std::string lastFailure; // to open a device; only the thread uses it
+  std::string lastFailure; // to open a device; only the thread uses it, or who can't start one
 
   std::mutex lock; // guards the other members; not held while the device is called
   std::condition_variable changed;
@@ -53,7 +55,7 @@ class AudioOutput {
   uint64_t drops = 0;        // tells the thread to drop what it has taken too
   Clock::time_point nextTry; // of a device that could not be opened
   bool mustOpen = false, mustRestart = false, isClosed = false;
-  std::thread thread; // starts with the first block
+  platform::LeavableThread thread; // starts with the first block
 };
 
 } // namespace orva

@@ -15,9 +15,9 @@ class AudioRenderer : public Component, public TakesAudioFormat, public PlaysAud
   void Stop() override {
     std::lock_guard guard(lock);
     isRunning = false;
-    output.DropQueued();
+    output->DropQueued();
   }
-  void Close() override { output.Close(); }
+  void Close() override { output->Close(); }
 
   bool SetAudioFormat(const PcmFormat& wanted) override {
     if (!wanted.IsValid()) return false;
@@ -25,12 +25,12 @@ class AudioRenderer : public Component, public TakesAudioFormat, public PlaysAud
     format = wanted;
     return true;
   }
-  AudioOutput* AudioOutputOf(uint32_t stream) override { return stream == 0 ? &output : nullptr; }
+  AudioOutput* AudioOutputOf(uint32_t stream) override { return stream == 0 ? output.get() : nullptr; }
 
   bool Render(const uint8_t* pcm, uint32_t length, uint32_t /*size*/) override {
     std::lock_guard guard(lock);
     if (!isRunning || !pcm) return false;
-    output.Play(format, pcm, length);
+    output->Play(format, pcm, length);
     return true;
   }
 
@@ -38,7 +38,7 @@ class AudioRenderer : public Component, public TakesAudioFormat, public PlaysAud
   std::mutex lock; // guards the format and the running state
   PcmFormat format = UsualAudio;
   bool isRunning = false;
-  AudioOutput output;
+  const std::shared_ptr<AudioOutput> output = std::make_shared<AudioOutput>();
 };
 
 } // namespace

@@ -4,6 +4,8 @@
 #include "platform/thread.h"
 
 #include <cstring>
+#include <system_error>
+#include <utility>
 
 namespace orva {
 namespace {
@@ -71,9 +73,17 @@ void Display::Show(uint32_t colorSpace, uint32_t width, uint32_t height, const u
   lastKept = Clock::now();
   std::swap(incoming, waiting);
   mustDraw = true;
-  if (window && !isClosed && !thread)
-    thread = platform::LeavableThread("orva-display", [self = shared_from_this()] { self->RunDrawing(); });
+  if (window && !isClosed && !thread) StartDrawing();
   changed.notify_all();
+}
+
+// Without a thread the window stays as it is until a later frame finds one. The source of the frames goes on.
+void Display::StartDrawing() {
+  try {
+    thread = platform::LeavableThread("orva-display", [self = shared_from_this()] { self->RunDrawing(); });
+  } catch (const std::system_error& error) {
+    if (!std::exchange(hasNoThread, true)) CompanionLog("Display( %08zX ) FAIL!! %s", window, error.what());
+  }
 }
 
 DisplaySettings Display::Settings() {

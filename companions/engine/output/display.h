@@ -45,6 +45,7 @@ class Display : public std::enable_shared_from_this<Display> {
   };
   bool WantsFrame();
   bool TakeNewest(DisplaySettings* now);
+  void StartDrawing(); // The caller holds `lock`.
   void RunDrawing();
   bool WaitForWork(platform::WindowPainter& painter);
   void Draw(platform::WindowPainter& painter);
@@ -65,6 +66,7 @@ class Display : public std::enable_shared_from_this<Display> {
   uint64_t framesKept = 0;
   Clock::time_point lastKept;
   bool isRead = false, isHidden = false, mustDraw = false, isClosed = false;
+  bool hasNoThread = false;        // as the log says
   platform::LeavableThread thread; // starts with the first frame
 };
 

@@ -32,7 +32,7 @@ Presenter::Presenter(const SourceWindow& firstOne, const SourceWindow& secondOne
 void Presenter::Close() {
   Displays().first->Close();
   if (second) second->Close();
-  audio.Close();
+  audio->Close();
 }
 
 void Presenter::SetWindow(const SourceWindow& window) {

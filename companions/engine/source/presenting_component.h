@@ -11,7 +11,7 @@ class PresentingComponent : public Component, public ShowsVideo, public ShowsSte
     return stream < presenters.size() ? presenters[stream]->Displays() : StreamDisplays{};
   }
   AudioOutput* AudioOutputOf(uint32_t stream) override {
-    return stream < presenters.size() ? &presenters[stream]->audio : nullptr;
+    return stream < presenters.size() ? presenters[stream]->audio.get() : nullptr;
   }
   bool SetStereoMode(uint32_t stream, uint32_t layout, bool swapsEyes) override {
     if (stream >= presenters.size() || layout >= StereoMode::Count) return false;

@@ -2,6 +2,7 @@
 #include "tests/broadcast/client/host.h"
 #include "tests/broadcast/client/peers.h"
 #include "tests/support/library_log.h"
+#include "tests/support/no_threads.h"
 #include "tests/support/paths.h"
 #include "tests/support/private_network.h"
 #include "tests/support/process.h"
@@ -115,6 +116,21 @@ TEST(ClientConnection, AKilledServerIsPickedUpAgainAndTheRecordingIsFinished) {
   EXPECT_GE(client.EndsOfStream(), 4);
   ASSERT_TRUE(WaitUntil([&] { return client.Seen().finishedFiles.size() == 1; }));
   EXPECT_TRUE(Plays(ReadMediaFile(peers.File("record.mp4")), 1, 0));
+}
+
+TEST(ClientConnection, ALimitOfThreadsIsAFailureLikeOthersAndTheWatchdogGoesOn) {
+  Peers peers;
+  const LibraryLog log;
+  Client client(ServeVideo(peers));
+  client.Start(ORVA_RTSP_TCP, 1000);
+  ASSERT_TRUE(client.WaitForFrame(10));
+  peers.KillAll();
+  {
+    const NoThreads limit;
+    peers.ServeRtsp(VideoClip(peers, "next.mkv", 250, 1000), "h264parse ! rtph264pay", "");
+    ASSERT_TRUE(WaitUntil([&] { return log.Has("NetworkConnectThread( "); }));
+  }
+  EXPECT_TRUE(client.WaitForFrame(1000));
 }
 
 // Cameras lock the account after a few wrong passwords.

@@ -1,5 +1,6 @@
 #include "tests/broadcast/sip/host.h"
 #include "tests/support/library_log.h"
+#include "tests/support/no_threads.h"
 #include "tests/support/process.h"
 
 #include <signal.h>
@@ -61,6 +62,21 @@ TEST_P(SipTransport, OutlivesARestartOfTheRegistrar) {
   ASSERT_EQ(bob.Call("alice"), 0u);
   ASSERT_TRUE(bob.Told({"connected alice"}));
   EXPECT_TRUE(bob.Sees());
+}
+
+TEST_F(SipTest, StaysRegisteredWhereNoThreadCanLookUpTheRegistrar) {
+  constexpr char HomeAddressAsAName[] = "0x0a4d0001";
+  registrar.reset();
+  registrar = std::make_unique<Registrar>(2);
+  const LibraryLog log;
+  void* chatter = nullptr;
+  ASSERT_EQ((Login{.registrar = HomeAddressAsAName, .domain = HomeAddress.c_str()}.Create(&chatter)), 0u);
+  {
+    const NoThreads limit;
+    EXPECT_TRUE(WaitUntil([&] { return log.Count("orva-sip-dns FAIL!!") == 3; }));
+  }
+  EXPECT_EQ(log.Count(".alice] event: 0"), 1u);
+  EXPECT_EQ(ORVA_DESTROY_SIP_CHATTER(chatter), 0u);
 }
 
 TEST_F(SipTest, SpeaksSha256) {

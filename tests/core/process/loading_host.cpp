@@ -2,6 +2,7 @@
 //
 //   loading_host <scene> <file>
 #include "orva.h"
+#include "tests/support/no_threads.h"
 
 extern "C" {
 #include <libavutil/log.h>
@@ -354,11 +355,8 @@ void LeaveDeviceInCallback() {
 
 // ---- At the limit of threads that a container or a service manager sets
 
-void RefuseThreads() {
-  pthread_attr_t attributes;
-  pthread_getattr_default_np(&attributes);
-  pthread_attr_setstacksize(&attributes, size_t(1) << 46); // more than there is
-  pthread_setattr_default_np(&attributes);
+void RefuseThreads() { // until the end
+  [[maybe_unused]] static const auto* const limit = new orva::test::NoThreads;
 }
 
 void LeaveWithoutAThreadToSpare() {

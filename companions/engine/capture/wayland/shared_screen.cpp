@@ -84,8 +84,8 @@ class Sharing : public std::enable_shared_from_this<Sharing> {
     const std::lock_guard guard(lock);
     if (state == State::Asking || state == State::Shared) return;
     thread.Join(platform::WithoutLimit); // it is past its last use of the lock
-    state = State::Asking;
     thread = platform::LeavableThread("orva-screen", [self = shared_from_this()] { self->Serve(); });
+    state = State::Asking; // only now: there may be no thread to be had
   }
   // Returns false when it is known by then that the screen is not shared.
   bool AwaitAnswer(milliseconds limit) {

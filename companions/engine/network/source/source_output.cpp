@@ -175,7 +175,7 @@ void SourceOutput::DecodeAudio(const SourcePacket* packet) {
   while (audioDecoder.Receive()) {
     const std::span<uint8_t> pcm = audioDecoder.Pcm(audio.stream->pcm);
     if (!pcm.empty() && !settings.isClosed() && settings.receiver->OnAudioSamples(number, audioDecoder.Time(), pcm))
-      presenter.audio.Play(audio.stream->pcm, pcm.data(), pcm.size());
+      presenter.audio->Play(audio.stream->pcm, pcm.data(), pcm.size());
   }
   if (!packet) audioDecoder.Close();
 }
