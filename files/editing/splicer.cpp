@@ -1,5 +1,6 @@
 #include "files/editing/splicer.h"
 
+#include "companions/engine/containers/container.h"
 #include "core/api/failure.h"
 #include "core/video_format.h"
 #include "files/player/file_reader.h"
@@ -42,7 +43,10 @@ Status Splicer::Announce(const FileTracks& source) {
   } else if (!formats.audio.IsSet()) {
     std::tie(formats.audioFormat, formats.audio, formats.aacCore) = AudioOf(own);
   }
-  return Check(source);
+  if (const Status failure = Check(source)) return failure;
+  if (source.HasVideo() && !FindContainerFormat(outputName).structure->hasTimes)
+    formats.video.frameRate = std::max(formats.video.frameRate, source.EvenFrameRate());
+  return status::Success;
 }
 
 Status Splicer::Open() {

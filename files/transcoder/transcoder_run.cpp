@@ -1,12 +1,22 @@
 #include "files/transcoder/transcoder_run.h"
 
+#include "companions/engine/containers/container.h"
 #include "core/api/failure.h"
 #include "core/runtime/log.h"
 #include "files/editing/operation.h"
 
 #include <numeric>
+#include <utility>
 
 namespace orva {
+
+// The host has chosen width and height for frames as they are stored.
+void TranscoderRun::TurnByQuarter() {
+  std::swap(own.width, own.height);
+  std::swap(video.width, video.height);
+  std::swap(video.encoder.aspect[0], video.encoder.aspect[1]);
+  isTurned = true;
+}
 
 // Unless the host has chosen the proportions, things keep their shape: the whole frame where it is stretched, and each
 // pixel where it is fitted.
@@ -14,8 +24,8 @@ void TranscoderRun::ChooseAspect() {
   uint32_t(&aspect)[2] = video.encoder.aspect;
   const FileHeader& header = source.Header();
   if (aspect[0] || aspect[1] || !header.aspectX || !header.aspectY) return;
-  const FrameFormat& own = source.Description().video;
   uint64_t x = header.aspectX, y = header.aspectY;
+  if (isTurned) std::swap(x, y);
   if (ScaleMode(video.scaleMode) != ScaleMode::Stretch) {
     x *= uint64_t(own.height) * video.width;
     y *= uint64_t(own.width) * video.height;
@@ -30,8 +40,8 @@ void TranscoderRun::ChooseAspect() {
 // mislead them.
 void TranscoderRun::NameMatrix(ColorTags& color) const {
   constexpr uint8_t Bt709 = 1, Bt601 = 6; // as ColorTags counts them
-  const FrameFormat& own = source.Description().video;
-  const Matrix matrix = MatrixOfSize(own.width, own.height);
+  const FrameFormat& stored = source.Description().video;
+  const Matrix matrix = MatrixOfSize(stored.width, stored.height);
   if (color.matrix == ColorTags::Unknown && matrix != MatrixOfSize(video.width, video.height))
     color.matrix = matrix == Matrix::Bt709 ? Bt709 : Bt601;
 }
@@ -39,7 +49,8 @@ void TranscoderRun::NameMatrix(ColorTags& color) const {
 Status TranscoderRun::Open(const std::string& outputName, uint32_t decoderType) {
   constexpr int64_t LongestAudioLead = TicksPerSecond / 5;
   const FileDescription& formats = source.Description();
-  frames = source.DecodeVideo(decoderType);
+  const bool isUpright = !FindContainerFormat(outputName).structure->hasRotation;
+  frames = source.DecodeVideo(decoderType, isUpright);
   pcm = source.DecodeAudio();
   const std::optional<int64_t> firstTime = frames && pcm ? frames->NextTime() : std::nullopt;
   if (!firstTime) return Fail(status::Failed, "%s: its video can't be decoded", source.Path());
@@ -47,6 +58,7 @@ Status TranscoderRun::Open(const std::string& outputName, uint32_t decoderType) 
   // times.
   origin = *firstTime <= LongestAudioLead ? std::max<int64_t>(*firstTime, 0) : 0;
   duration = TicksToSeconds(source.Length(MediaLength::Duration) - origin);
+  if (isUpright && source.HasQuarterTurn()) TurnByQuarter();
   ChooseAspect();
   const auto& [channels, bitsPerSample, sampleRate] = formats.audio;
   const StreamFormat format = {.colorSpace = color::Yv12,
@@ -125,7 +137,6 @@ Status TranscoderRun::DecodeUntil(int64_t time) {
 
 // The encoder can stretch a frame itself, so only the other modes need the fitter.
 std::optional<FrameView> TranscoderRun::FitFrame() {
-  const FrameFormat& own = source.Description().video;
   const ScaleMode mode = ScaleMode(std::min(video.scaleMode, uint32_t(ScaleMode::Fill)));
   if (mode == ScaleMode::Stretch || (own.width == video.width && own.height == video.height))
     return PlanesInMemory(color::Yv12, own.width, own.height, frame.data());

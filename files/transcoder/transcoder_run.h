@@ -17,7 +17,8 @@ struct TranscoderVideo {
 
 class TranscoderRun {
  public:
-  TranscoderRun(const FileTracks& source, const TranscoderVideo& video) : source(source), video(video) {}
+  TranscoderRun(const FileTracks& source, const TranscoderVideo& video)
+      : source(source), video(video), own(source.Description().video) {}
 
   Status Open(const std::string& outputName, uint32_t decoderType);
   Status EncodeFrame();
@@ -26,6 +27,7 @@ class TranscoderRun {
   Status Finish();
 
  private:
+  void TurnByQuarter();
   void ChooseAspect();
   void NameMatrix(ColorTags& color) const;
   bool OpenEncoder(const StreamFormat& format, const PictureTags& picture);
@@ -35,6 +37,8 @@ class TranscoderRun {
 
   const FileTracks source;
   TranscoderVideo video;
+  FrameFormat own;       // of the decoded frames
+  bool isTurned = false; // by a quarter, against the stored ones
   std::unique_ptr<DecodingReader> frames, pcm;
   editing::EditedFile output;
   CAVEncoder encoder;

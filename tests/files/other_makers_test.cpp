@@ -196,8 +196,14 @@ TEST_F(OtherMakersFiles, AVariableRateStaysInTimeInAvi) {
       "-f lavfi -i testsrc2=s=128x96:r=25 -frames:v 50 -vf \"setpts='PTS+gte(N,10)*2/TB+gte(N,30)*4/TB'\" "
       "-fps_mode vfr -c:v libx264 -preset ultrafast " +
       source);
-  ASSERT_EQ(ORVA_REPAIR_FILE(source.c_str(), avi.c_str()), 0u);
-  EXPECT_NEAR(ReadMediaFile(avi).seconds, 8, 0.1);
+  const std::string withoutRate = directory.File("variable.mkv"); // it states only the mean
+  Ffmpeg("-i " + source + " -c copy " + withoutRate);
+  for (const std::string& path : {source, withoutRate}) {
+    ASSERT_EQ(ORVA_REPAIR_FILE(path.c_str(), avi.c_str()), 0u);
+    EXPECT_NEAR(ReadMediaFile(avi).seconds, 8, 0.1);
+    ASSERT_EQ(ORVA_EXPORT_FILE(Player(path), 0, 9, avi.c_str(), 0), 0u);
+    EXPECT_NEAR(ReadMediaFile(avi).seconds, 8, 0.1);
+  }
 }
 
 } // namespace

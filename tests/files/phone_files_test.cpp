@@ -108,5 +108,19 @@ TEST_F(PhoneVideo, KeepsItsRotationShapeAndColorsInEveryOperation) {
   ExpectRefusal(5, [&] { return ORVA_MERGE_FILES(portrait.c_str(), rotated.c_str(), out.c_str(), nullptr); });
 }
 
+TEST_F(PhoneVideo, IsTranscodedUprightWhereTheContainerHasNoRotation) {
+  const std::string lying = Clip("lying.mov", H264 + "-c:a aac -vf transpose=clock", 2),
+                    phone = directory.File("a.mov");
+  Ffmpeg("-i " + lying + " -c copy -metadata:s:v rotate=90 " + phone);
+  for (const char* name : {"out.ts", "out.flv"}) {
+    SCOPED_TRACE(name);
+    const std::string upright = directory.File(name);
+    ASSERT_EQ(Transcoder(phone).Start(upright), 0u);
+    ExpectWholeClip(upright, 50);
+    const VideoTrack video = ReadMediaFile(upright).video.at(0);
+    EXPECT_EQ(std::pair(video.width, video.height), std::pair(128, 96));
+  }
+}
+
 } // namespace
 } // namespace orva::test

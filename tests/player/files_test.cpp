@@ -97,6 +97,23 @@ TEST(PlayerFiles, ASeekNearTheEndOfBareVideoShowsTheFrameThere) {
   }
 }
 
+TEST(PlayerFiles, FramesOfBareVideoHaveTheirNumbers) {
+  const TemporaryDirectory directory;
+  for (const char* name : {"clip.h264", "clip.h265"}) {
+    SCOPED_TRACE(name);
+    Player player(NumberedClip{.options = "-an -preset veryfast -g 12 -bf 3"}.Write(directory.File(name)));
+    ASSERT_TRUE(player.PlayToEnd());
+    EXPECT_EQ(player.Numbers(), Counting(0, 50));
+    for (const int number : {37, 49, 0, 24}) {
+      const size_t before = player.frames.Count();
+      ASSERT_EQ(ORVA_SET_FILE_POSITION_EX(player, number, ORVA_POSITION_FRAMES), 0u);
+      ASSERT_TRUE(player.AwaitFrames(before + 1));
+      EXPECT_EQ(player.Numbers(before), std::vector{number});
+      EXPECT_NEAR(player.frames.All().back().time, number / 25.0, 0.001);
+    }
+  }
+}
+
 // On a network share it would take minutes.
 TEST(PlayerFiles, AFrameIsFoundByItsNumberWithoutReadingTheWholeFile) {
   const auto readBytes = [] {

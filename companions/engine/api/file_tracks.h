@@ -39,7 +39,7 @@ class DecodingReader {
   // Returns tightly packed YV12 or interleaved PCM, as described, which is valid until the next Take. The result is
   // empty on failure.
   virtual Bytes Take() = 0;
-  // Adds what the codec says of the frame that Take returns next.
+  // Adds what the codec says of the frame that Take returns next, and leaves out a turn that is done already.
   virtual void CompletePictureTags(PictureTags&) {}
 };
 
@@ -53,17 +53,20 @@ class FileTracks {
   const FileDescription& Description() const;
   const FileHeader& Header() const;
   bool HasSameRotation(const FileHeader& other) const;
+  bool HasQuarterTurn() const; // players exchange width and height
   bool HasVideo() const { return Description().video.width; }
   bool HasAudio() const { return Description().audio.IsSet(); }
   int64_t Length(MediaLength kind) const;
+  double EvenFrameRate() const; // into which all frames fit; where the container has no index, it reads the whole file
   std::optional<int64_t> FrameTime(uint64_t number) const; // in the order of presentation; none past the last frame
   std::optional<int64_t> HiddenFrom() const;               // where an edit list ends the video before its packets end
 
   // Returns null for a track that the file doesn't have.
   std::unique_ptr<PacketReader> ReadVideo() const;
   std::unique_ptr<PacketReader> ReadAudio() const;
-  // Returns null also without a decoder, with a log line. `decoderType` is numbered as for encoders.
-  std::unique_ptr<DecodingReader> DecodeVideo(uint32_t decoderType) const;
+  // Returns null also without a decoder, with a log line. `decoderType` is numbered as for encoders. The frames come as
+  // they are stored, or upright as players show them.
+  std::unique_ptr<DecodingReader> DecodeVideo(uint32_t decoderType, bool isUpright = false) const;
   std::unique_ptr<DecodingReader> DecodeAudio() const;
 
   bool operator==(const FileTracks&) const = default;

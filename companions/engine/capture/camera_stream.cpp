@@ -128,9 +128,9 @@ Matrix MatrixOf(const Format& format) {
 
 // The two kinds of format have these members in common, too.
 template <class Format>
-bool IsFullRange(const Format& format) { // of YCbCr
+bool IsFullRange(const Format& format, bool isGray) { // of YCbCr, or of a mono sensor, which uses it by nature
   if (format.quantization) return format.quantization == V4L2_QUANTIZATION_FULL_RANGE;
-  return V4L2_MAP_QUANTIZATION_DEFAULT(false, format.colorspace, format.ycbcr_enc) == V4L2_QUANTIZATION_FULL_RANGE;
+  return V4L2_MAP_QUANTIZATION_DEFAULT(isGray, format.colorspace, format.ycbcr_enc) == V4L2_QUANTIZATION_FULL_RANGE;
 }
 
 // A buffer in the calls of the driver. A multi-planar one says in its planes what others say in the buffer itself.
@@ -207,8 +207,9 @@ int CameraStream::SetFormat(const platform::CameraMode& mode) {
     rowBytes[plane] = isMultiPlanar ? planes.plane_fmt[plane].bytesperline : format.fmt.pix.bytesperline;
   frameBytes = isMultiPlanar ? planes.plane_fmt[0].sizeimage : format.fmt.pix.sizeimage;
   matrix = isMultiPlanar ? MatrixOf(planes) : MatrixOf(format.fmt.pix);
+  const bool isGray = layout->colorSpace == color::Y800;
   isFullRange = layout->format != AV_PIX_FMT_NONE && !IsRgb(layout->format) &&
-                (isMultiPlanar ? IsFullRange(planes) : IsFullRange(format.fmt.pix));
+                (isMultiPlanar ? IsFullRange(planes, isGray) : IsFullRange(format.fmt.pix, isGray));
   return 0;
 }
 
@@ -257,7 +258,7 @@ void CameraStream::Stop() {
   buffers.clear();
   camera.reset();
   decoder.reset();
-  split.reset();
+  regrouped.reset();
   fullRange.reset();
 }
 
@@ -324,7 +325,7 @@ void CameraStream::Skip(const Buffer& buffer) {
 
 bool CameraStream::Consume(const Buffer& buffer, const Consumer& consume) {
   const bool isCompressed = layout->format == AV_PIX_FMT_NONE;
-  LibavFrame frame = isCompressed ? Decode(buffer) : NameRange(SplitChroma(DescribeRaw(buffer.memory)));
+  LibavFrame frame = isCompressed ? Decode(buffer) : NameRange(ToKnownLayout(DescribeRaw(buffer.memory)));
   if (!isCompressed) frame.matrix = matrix;
   return frame.format != AV_PIX_FMT_NONE && consume(frame, buffer.time);
 }
@@ -357,11 +358,32 @@ LibavFrame CameraStream::DescribeRaw(const Planes& memory) const {
   return view;
 }
 
+LibavFrame CameraStream::ToKnownLayout(const LibavFrame& frame) {
+  if (frame.format == AV_PIX_FMT_NV16) return SplitChroma(frame);
+  const AVPixFmtDescriptor* const layout = av_pix_fmt_desc_get(frame.format);
+  return layout && layout->nb_components == 1 && layout->comp[0].depth > 8 ? ToEightBits(frame) : frame;
+}
+
+// libswscale takes gray of more than 8 bits for full range, whatever the camera says.
+LibavFrame CameraStream::ToEightBits(const LibavFrame& gray) {
+  const AVPixFmtDescriptor& layout = *av_pix_fmt_desc_get(gray.format);
+  const bool hasHighByteFirst = layout.flags & AV_PIX_FMT_FLAG_BE;
+  const int spareBits = layout.comp[0].depth - 8;
+  if (!regrouped) regrouped = AllocateFrame(AV_PIX_FMT_GRAY8, width, height);
+  LibavFrame narrow = DescribeFrame(*regrouped);
+  for (uint32_t y = 0; y < height; ++y) {
+    const uint8_t* const from = gray.planes[0] + ptrdiff_t(y) * gray.strides[0];
+    uint8_t* const to = narrow.planes[0] + ptrdiff_t(y) * narrow.strides[0];
+    for (size_t x = 0; x < width; ++x)
+      to[x] = uint8_t((from[2 * x + !hasHighByteFirst] << 8 | from[2 * x + hasHighByteFirst]) >> spareBits);
+  }
+  return narrow;
+}
+
 // libswscale reads no frames of 4:2:2 that have their chroma in pairs.
 LibavFrame CameraStream::SplitChroma(const LibavFrame& frame) {
-  if (frame.format != AV_PIX_FMT_NV16) return frame;
-  if (!split) split = AllocateFrame(AV_PIX_FMT_YUV422P, width, height);
-  const LibavFrame planar = DescribeFrame(*split);
+  if (!regrouped) regrouped = AllocateFrame(AV_PIX_FMT_YUV422P, width, height);
+  const LibavFrame planar = DescribeFrame(*regrouped);
   for (uint32_t y = 0; y < height; ++y) {
     const auto rowOf = [y](const LibavFrame& of, int plane) {
       return of.planes[plane] + ptrdiff_t(y) * of.strides[plane];

@@ -63,7 +63,9 @@ class CameraStream {
   bool Enqueue(uint32_t index);
   bool Consume(const Buffer& buffer, const Consumer& consume);
   LibavFrame DescribeRaw(const Planes& memory) const;
+  LibavFrame ToKnownLayout(const LibavFrame& frame);
   LibavFrame SplitChroma(const LibavFrame& frame);
+  LibavFrame ToEightBits(const LibavFrame& gray);
   LibavFrame NameRange(const LibavFrame& frame);
   LibavFrame Decode(const Buffer& buffer);
   void Skip(const Buffer& buffer);
@@ -80,7 +82,7 @@ class CameraStream {
   double frameRate = 0;
   bool hasDroppedOld = false; // of the frames that came last
   CodecContextPointer decoder;
-  FramePointer split, fullRange; // only for frames with pairs of chroma, and for those that use the full range
+  FramePointer regrouped, fullRange; // only for layouts that libswscale misreads, and for frames of the full range
   FrameScaler regrouper;
   const PacketPointer packet = Own(av_packet_alloc());
   const FramePointer decoded = Own(av_frame_alloc());

@@ -40,6 +40,7 @@ struct FileStructure {
   const FileStructure* whenContinued = nullptr;
   bool hasMetadata = false; // there can be a track of timed data
   bool hasThumbnail = false;
+  bool hasRotation = false;    // it says how players turn the frames
   bool namesRawFrames = false; // by any FourCC; others know a few of libav's pixel formats
   uint32_t h265Tag = 0;        // the name that players look for, unless the muxer writes it by itself
   // Turns the entries of tracks that stayed empty into padding, see track_list.h. Without it, a track that misses the

@@ -78,17 +78,27 @@ class DecodedTrack final : public DecodingReader {
 
   void CompletePictureTags(PictureTags& tags) override {
     if (NextTime()) source::CompletePictureTags(decoder.Frame(), tags);
+    if (shape.IsTurned()) tags.sideData.erase(AV_PKT_DATA_DISPLAYMATRIX);
   }
 
   TrackDecoder decoder;
+  FrameShape shape; // that the frames of a video are brought to
 
  private:
-  Bytes Convert(VideoDecoder& video) const { return video.Yv12(formats.video.width, formats.video.height); }
+  Bytes Convert(VideoDecoder& video) {
+    const auto& [colorSpace, width, height, frameRate] = formats.video;
+    const Bytes stored = video.Yv12(width, height);
+    if (!shape.IsTurned() || stored.empty()) return stored;
+    upright.resize(stored.size());
+    shape.Turn(stored.data(), width, height, upright.data());
+    return upright;
+  }
   Bytes Convert(AudioDecoder& audio) const { return audio.Pcm(formats.audio); }
 
   const FileDescription formats;
   TrackReader reader;
   SourcePacket packet;
+  std::vector<uint8_t> upright;
   bool hasFrame = false, isDrained = false;
 };
 
@@ -120,7 +130,11 @@ bool FileTracks::HasSameRotation(const FileHeader& other) const {
          std::tie(others.isTransposed, others.isMirrored, others.isUpsideDown);
 }
 
+bool FileTracks::HasQuarterTurn() const { return ShapeOf(Header(), {}).isTransposed; }
+
 int64_t FileTracks::Length(MediaLength kind) const { return file->Length(kind); }
+
+double FileTracks::EvenFrameRate() const { return file->EvenFrameRate(); }
 
 std::optional<int64_t> FileTracks::FrameTime(uint64_t number) const {
   return number < file->PacketCount(StreamKind::Video) ? file->FrameTime(number) : std::nullopt;
@@ -136,7 +150,7 @@ std::unique_ptr<PacketReader> FileTracks::ReadAudio() const {
   return HasAudio() ? std::make_unique<StoredPackets>(file, StreamKind::Audio) : nullptr;
 }
 
-std::unique_ptr<DecodingReader> FileTracks::DecodeVideo(uint32_t decoderType) const {
+std::unique_ptr<DecodingReader> FileTracks::DecodeVideo(uint32_t decoderType, bool isUpright) const {
   const Vendor vendor = VendorOf(decoderType);
   if (vendor != Vendor::Software && !HasGraphicsCard(vendor)) {
     CompanionLog("File source: %s: this machine has no graphics card for decoder type %u", Path().c_str(), decoderType);
@@ -145,6 +159,7 @@ std::unique_ptr<DecodingReader> FileTracks::DecodeVideo(uint32_t decoderType) co
   auto track = std::make_unique<DecodedTrack<VideoDecoder>>(file, StreamKind::Video);
   if (!HasVideo() || !track->decoder.Open(*file->Video(), vendor, VideoDecoder::Threads::Frames)) return nullptr;
   track->decoder.KeepMatrix(); // CompletePictureTags names it
+  if (isUpright) track->shape = ShapeOf(Header(), {});
   return track;
 }
 

@@ -177,10 +177,14 @@ std::optional<uint64_t> PacketIndex::NumberOf(StreamKind kind, const SourcePacke
   if (track.details.empty()) return isExact ? std::optional(uint64_t(nearest)) : std::nullopt;
   const uint64_t mark = MarkOf(packet);
   if (isExact && track.details[size_t(nearest)].mark == mark) return uint64_t(nearest);
-  const auto first = track.details.begin() + std::max<ptrdiff_t>(nearest - Farthest, 0);
-  const auto last = track.details.begin() + std::min(nearest + Farthest, std::ssize(times));
-  const auto found = std::ranges::find(first, last, mark, &Track::Details::mark);
-  return found == last ? std::nullopt : std::optional(uint64_t(found - track.details.begin()));
+  // The packets of a still picture are alike, so the nearest one counts.
+  std::optional<uint64_t> found;
+  const ptrdiff_t last = std::min(nearest + Farthest, std::ssize(times));
+  for (ptrdiff_t number = std::max<ptrdiff_t>(nearest - Farthest, 0); number < last; ++number)
+    if (track.details[size_t(number)].mark == mark &&
+        (!found || std::abs(number - nearest) < std::abs(ptrdiff_t(*found) - nearest)))
+      found = uint64_t(number);
+  return found;
 }
 
 bool PacketIndex::Identify(StreamKind kind, uint64_t number, SourcePacket& packet) const {

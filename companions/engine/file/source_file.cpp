@@ -6,6 +6,7 @@
 #include "companions/engine/libav_log.h"
 #include "companions/engine/source/copied_audio.h"
 #include "companions/engine/source/decoders.h"
+#include "companions/engine/source/frame_pace.h"
 #include "companions/engine/source/read_picture_tags.h"
 #include "companions/log.h"
 
@@ -269,6 +270,14 @@ bool SourceFile::Identify(StreamKind kind, uint64_t number, SourcePacket& packet
   const bool isFound = index.Identify(kind, number, packet);
   packet.Shift(-origin);
   return isFound;
+}
+
+double SourceFile::EvenFrameRate() {
+  const auto guard = LockIndex();
+  FramePace pace;
+  for (uint64_t number = 0; const std::optional<int64_t> time = index.DecodeTime(StreamKind::Video, number); ++number)
+    pace.Add(*time);
+  return pace.RateFor(description.video.frameRate);
 }
 
 std::optional<int64_t> SourceFile::FrameTime(uint64_t number) {

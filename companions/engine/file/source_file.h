@@ -50,11 +50,15 @@ class SourceFile {
   // See PacketIndex.
   std::optional<uint64_t> NumberOf(StreamKind kind, const SourcePacket& packet);
   bool Identify(StreamKind kind, uint64_t number, SourcePacket& packet);
+  double EvenFrameRate(); // see FramePace
   std::optional<int64_t> FrameTime(uint64_t number);
   uint64_t FrameAt(int64_t time);
   // Gets the index ready that these two need, and may read the whole file for it. Returns false when interrupted.
   bool CountFrames(const std::function<bool()>& isInterrupted);
 
+  // In a program stream many packets have no time of their own. libavformat counts them, from a wrong place after a
+  // seek.
+  bool HasDoubtfulTimesBehindSeeks() const { return format == "mpeg"; }
   // Where reading must begin to get to this time, if the demuxer can't find it.
   std::optional<uint64_t> PositionBefore(int64_t time) const;
   // Opens a demuxer at the start of the file; for a growing file, at an entry point before `time`.

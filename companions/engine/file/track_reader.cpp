@@ -29,6 +29,7 @@ void TrackReader::Rewind() {
   input.Close();
   found.reset();
   hasEnded = false;
+  hasDoubtfulTimes = false;
 }
 
 bool TrackReader::Jump(int64_t time) {
@@ -39,6 +40,8 @@ bool TrackReader::Jump(int64_t time) {
                      : kind == StreamKind::Audio ? file->Streams().audio
                                                  : -1;
   hasEnded = false;
+  hasDoubtfulTimes = file->HasDoubtfulTimesBehindSeeks();
+  next.reset();
   return stream >= 0 && stream < int(input.demuxer.Streams().size()) &&
          !input.demuxer.Seek(stream, file->Origin() + time, file->PositionBefore(time));
 }
@@ -69,11 +72,21 @@ bool TrackReader::Read(SourcePacket& packet) {
     const StreamInfo& stream = input.demuxer.Streams()[packet.Stream()];
     if (stream.kind != kind || !file->Streams().Includes(packet.Stream(), stream)) continue;
     packet.Shift(-file->Origin());
+    if (hasDoubtfulTimes) CorrectTimes(packet);
     lastDecodeTime = packet.DecodeTime();
     return true;
   }
   hasEnded = true;
   return false;
+}
+
+void TrackReader::CorrectTimes(SourcePacket& packet) {
+  if (next && file->Identify(kind, *next, packet)) {
+    ++*next;
+    return;
+  }
+  next = file->NumberOf(kind, packet);
+  if (next) file->Identify(kind, (*next)++, packet);
 }
 
 bool TrackReader::IsKeyFrameBehind(int64_t time) const {

@@ -20,6 +20,7 @@ class TrackReader {
  private:
   bool Open(int64_t time);
   bool Jump(int64_t time);
+  void CorrectTimes(SourcePacket& packet);
   bool IsInterrupted() const { return waiting.isInterrupted && waiting.isInterrupted(); }
 
   const std::shared_ptr<SourceFile> file;
@@ -29,6 +30,8 @@ class TrackReader {
   bool hasEnded = false;
   int64_t lastDecodeTime = NoTime;
   std::optional<SourcePacket> found; // by Seek
+  bool hasDoubtfulTimes = false;     // since then
+  std::optional<uint64_t> next;      // number of the next packet, if it is known
 };
 
 // NumberedPackets finds packets by their number.

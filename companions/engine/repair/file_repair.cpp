@@ -2,9 +2,11 @@
 
 #include "companions/engine/api/file_writer.h"
 #include "companions/engine/component_names.h"
+#include "companions/engine/containers/container.h"
 #include "companions/engine/containers/staged_recording.h"
 #include "companions/engine/libav_log.h"
 #include "companions/engine/repair/salvage.h"
+#include "companions/engine/source/frame_pace.h"
 #include "companions/log.h"
 #include "companions/medical/dicom_video.h"
 
@@ -148,6 +150,14 @@ std::optional<TrackPacket> FirstPacket(Salvage* salvage) {
   return packet;
 }
 
+void ChooseEvenRates(Salvage& reading, Tracks& tracks) {
+  std::array<source::FramePace, StreamsOfAKind> paces;
+  while (const std::optional<TrackPacket> packet = reading.Next())
+    if (packet->track < FirstAudioTrack) paces[packet->track].Add(packet->decodeTime);
+  for (uint32_t track = 0; track < FirstAudioTrack; ++track)
+    if (tracks[track]) tracks[track]->frameRate = paces[track].RateFor(tracks[track]->frameRate);
+}
+
 bool Refuse(const std::string& name, const char* reason) {
   CompanionLog("Repair: %s: %s", name.c_str(), reason);
   return false;
@@ -188,6 +198,7 @@ bool LUMSDK_FILE_REPAIR(const std::string& source, const std::string& output) {
       const bool isVideoSound = HasSoundVideo(*salvage);
       while (salvage->findsIncompleteGroups && salvage->Next()) continue;
       salvage = CheckPackets(open(), isVideoSound, salvage->incompleteGroups);
+      if (!FindContainerFormat(output).structure->hasTimes) ChooseEvenRates(*open(), salvage->tracks);
     }
     const std::optional<TrackPacket> first = FirstPacket(salvage.get());
     if (!first) continue;

@@ -114,6 +114,10 @@ void Demuxer::SetWanted(int stream, bool isWanted) {
   context->streams[stream]->discard = isWanted ? AVDISCARD_DEFAULT : AVDISCARD_ALL;
 }
 
+bool Demuxer::DerivesTimes(int stream) const {
+  return request.derivesTimes && PresentationTimes::AreMissing(context->iformat->name, infos[stream]);
+}
+
 int Demuxer::Read(SourcePacket& packet) {
   const OwnLibavWork work;
   const std::string_view format = context->iformat->name;
@@ -125,8 +129,7 @@ int Demuxer::Read(SourcePacket& packet) {
   while (!(error = ReadNext(packet))) {
     Track& track = tracks[packet.Stream()];
     const StreamInfo& stream = infos[packet.Stream()];
-    if (!track.derived && request.derivesTimes && PresentationTimes::AreMissing(format, stream))
-      track.derived = std::make_unique<PresentationTimes>(stream);
+    if (!track.derived && DerivesTimes(packet.Stream())) track.derived = std::make_unique<PresentationTimes>(stream);
     if (!track.fields && request.derivesTimes && FieldPairs::MayCome(format, stream))
       track.fields = std::make_unique<FieldPairs>();
     if (track.derived ? take(track.derived) : !track.fields || take(track.fields)) return 0;
@@ -170,13 +173,16 @@ void Demuxer::ConvertTimes(AVPacket& packet) {
   packet.duration = ToTicks(std::max<int64_t>(packet.duration, 0), stream.time_base);
   if (packet.dts == NoTime) {
     // Some containers store presentation times only. libav derives decode times for all but the first few packets.
+    // Bare streams have neither: they count from 0, where the first frame is shown.
     const AVRational rate = infos[packet.stream_index].frameRate;
     const int64_t period = packet.duration || !rate.num ? packet.duration : ToTicks(1, av_inv_q(rate));
     const int64_t lead = std::min(period, TicksPerSecond) * std::clamp(stream.codecpar->video_delay, 0, 16);
     if (packet.pts != NoTime && (!lead || track.nextDecodeTime == NoTime))
       packet.dts = packet.pts - lead;
+    else if (track.nextDecodeTime == NoTime)
+      packet.dts = DerivesTimes(packet.stream_index) ? -lead : 0;
     else
-      packet.dts = track.nextDecodeTime == NoTime ? 0 : track.nextDecodeTime;
+      packet.dts = track.nextDecodeTime;
     track.nextDecodeTime = std::min(packet.dts + period, LongestTime);
   } else {
     track.nextDecodeTime = packet.dts + packet.duration;

@@ -70,6 +70,7 @@ class Demuxer {
   void Describe(int stream);
   void AddNewStreams();
   int ReadNext(SourcePacket& packet);
+  bool DerivesTimes(int stream) const;
   void ConvertTimes(AVPacket& packet);
 
   Request request;

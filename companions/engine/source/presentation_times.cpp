@@ -23,8 +23,9 @@ bool HasTypeOrder(AVCodecID codec) {
 } // namespace
 
 bool PresentationTimes::AreMissing(std::string_view format, const StreamInfo& stream) {
+  constexpr std::string_view formats[] = {"avi", "asf", "mpeg", "h264", "hevc"}; // the last two have no container
   const AVCodecID codec = stream.parameters->codec_id;
-  return stream.parameters->video_delay > 0 && (format == "avi" || format == "asf" || format == "mpeg") &&
+  return stream.parameters->video_delay > 0 && std::ranges::count(formats, format) &&
          (codec == AV_CODEC_ID_H264 || codec == AV_CODEC_ID_HEVC || HasTypeOrder(codec));
 }
 

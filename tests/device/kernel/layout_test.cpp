@@ -32,7 +32,7 @@ class CameraStreams : public testing::TestWithParam<Card> {
     std::vector<CameraMode> modes = platform::Camera("/dev/video0").Modes({0, card.width, card.height});
     std::erase_if(modes, [this](const CameraMode& mode) {
       const CameraLayout* const layout = FindCameraLayout(mode.fourCc);
-      return mode.width != card.width || !layout || layout->colorSpace == color::Y800 || CrashesDriver(*layout);
+      return mode.width != card.width || !layout || CrashesDriver(*layout);
     });
     const auto [end, last] = std::ranges::unique(modes, {}, &CameraMode::fourCc);
     modes.erase(end, last);
@@ -57,6 +57,11 @@ class CameraStreams : public testing::TestWithParam<Card> {
   }
 };
 
+Color GrayOf(const Color& color) { // by the weights of HD, whatever the size
+  const int luma = (2126 * color.red + 7152 * color.green + 722 * color.blue) / 10000;
+  return {luma, luma, luma};
+}
+
 TEST_P(CameraStreams, EveryLayoutShowsTheSamePicture) {
   constexpr int Usual = 8, Coarse = 40; // RGB with two bits of blue
   constexpr Color bars[] = {{191, 191, 191}, {191, 191, 0}, {0, 191, 191}, {0, 191, 0},
@@ -66,12 +71,13 @@ TEST_P(CameraStreams, EveryLayoutShowsTheSamePicture) {
   EXPECT_GE(modes.size(), card.layouts);
   for (const CameraMode& mode : modes) {
     SCOPED_TRACE(NameOf(mode.fourCc));
-    const AVPixelFormat format = FindCameraLayout(mode.fourCc)->format;
-    const int tolerance = format == AV_PIX_FMT_NONE || !IsRgb(format) ? Usual : Coarse;
+    const CameraLayout& layout = *FindCameraLayout(mode.fourCc);
+    const int tolerance = layout.format == AV_PIX_FMT_NONE || !IsRgb(layout.format) ? Usual : Coarse;
+    const bool isGray = layout.colorSpace == color::Y800;
     const RgbFrame picture = Take(mode);
     for (int bar = 0; bar < 8; ++bar) {
       const Color color = picture.AtShare((bar + 0.5) / 8, 0.9);
-      EXPECT_TRUE(IsNear(color, bars[bar], tolerance))
+      EXPECT_TRUE(IsNear(color, isGray ? GrayOf(bars[bar]) : bars[bar], tolerance))
           << bar << ": " << color.red << " " << color.green << " " << color.blue;
     }
   }
