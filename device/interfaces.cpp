@@ -47,15 +47,17 @@ class ChannelMember : public RecordMember {
     return owner->StartRecord(channel, request, &recording);
   }
 
+  void BeginStop() override {
+    const auto owner = Device();
+    isEnding = recording && owner && owner->records.EndRecord(channel, recording);
+  }
+
   void Stop(std::chrono::milliseconds limitForDisk, std::shared_ptr<FileClose>* close) override {
     const auto stopped = std::exchange(recording, nullptr);
     const bool hasOwnFile = !std::exchange(group, {}).writer;
     if (!stopped) return;
-    bool isHeldUp = false;
-    if (const auto owner = Device(); owner && owner->records.Current(channel) == stopped) {
-      owner->records.StopRecord(channel, limitForDisk);
-      isHeldUp = !stopped->IsHandedOff();
-    }
+    if (isEnding) stopped->WaitUntilHandedOff(limitForDisk);
+    const bool isHeldUp = std::exchange(isEnding, false) && !stopped->IsHandedOff();
     if (hasOwnFile && !isHeldUp) *close = stopped;
     stopped->Files().LeaveGroup();
   }
@@ -85,6 +87,7 @@ class ChannelMember : public RecordMember {
   const uint32_t channel;
   GroupSlot group;
   std::shared_ptr<ChannelRecording> recording;
+  bool isEnding = false; // by the group's stop
 };
 
 std::unique_ptr<RecordMember> FindChannel(void* handle, uint32_t channel) {

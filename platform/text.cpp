@@ -3,6 +3,7 @@
 #include "platform/headroom.h"
 #include "platform/program.h"
 #include "platform/free_with.h"
+#include "platform/utf8.h"
 
 #include <algorithm>
 #include <cmath>
@@ -36,10 +37,7 @@ using Blob = std::unique_ptr<hb_blob_t, FreeWith<hb_blob_destroy>>;
 
 std::string CutText(const std::string& text) {
   std::string valid = Utf8(Utf16(text));
-  if (valid.size() <= MaxTextBytes) return valid;
-  size_t end = MaxTextBytes;
-  while (end && (uint8_t(valid[end]) & 0xC0) == 0x80) --end; // not inside a character
-  valid.resize(end);
+  valid.resize(CutBetweenCharacters(valid, MaxTextBytes).size());
   return valid;
 }
 

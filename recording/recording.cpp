@@ -91,6 +91,7 @@ bool Recording::OpenFile(const FileTarget& target, std::shared_ptr<CAVFileWriter
 
 // The end of the streams is announced before the done callback, but never before the last muxed bytes.
 std::shared_ptr<FileClose> Recording::Finish() {
+  endsSince = std::chrono::steady_clock::now();
   feed.Stop();
   if (!settings.flags.HasOutput()) return nullptr;
   const bool bytesEndHere = files.RouteOfMedia() == FileSink::MediaRoute::OwnFile;
@@ -103,6 +104,13 @@ std::shared_ptr<FileClose> Recording::Finish() {
 std::chrono::steady_clock::duration Recording::WaitForBytes() const {
   const std::chrono::steady_clock::time_point since = waitsSince;
   return since == decltype(since)() ? since - since : std::chrono::steady_clock::now() - since;
+}
+
+std::chrono::steady_clock::duration Recording::WaitForDisk() const {
+  const std::chrono::steady_clock::time_point end = endsSince;
+  const auto since = end == decltype(end)() ? std::nullopt : files.WritesSince();
+  const auto wait = WaitForBytes();
+  return since ? std::max(wait, std::chrono::steady_clock::now() - std::max(*since, end)) : wait;
 }
 
 void Recording::LeaveBytes() {

@@ -38,6 +38,8 @@ class Recording {
   // Finish waits until the media callback has had the last bytes of the file, which a disk that hangs holds up. The
   // result is how long it has done so.
   std::chrono::steady_clock::duration WaitForBytes() const;
+  // Likewise, but before that the disk may already hold up who feeds faster than real time.
+  std::chrono::steady_clock::duration WaitForDisk() const;
   void LeaveBytes(); // The host begins another recording. The bytes end here for the callback, but not for the file.
 
   bool IsFailSafe() const { return settings.flags.HasAny(record_flag::PassThrough); }
@@ -55,6 +57,7 @@ class Recording {
 
   RecorderCallbacks& callbacks;
   const std::shared_ptr<std::atomic<bool>> haveBytesEnded = std::make_shared<std::atomic<bool>>(false);
+  std::atomic<std::chrono::steady_clock::time_point> endsSince = {};  // not set: the recording goes on
   std::atomic<std::chrono::steady_clock::time_point> waitsSince = {}; // not set: it doesn't wait
 };
 

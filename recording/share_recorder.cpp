@@ -62,7 +62,7 @@ Status CAVShareRecorder::Begin(const FeedSettings& settings, const FileTarget& t
   if (!changesDisc(Current())) {
     Replace(nullptr, false);
     // The new file may have the same name as the old one.
-    if (!WaitForStops(RestartPatience, RestartPatience)) LeaveBytes();
+    if (!WaitForStops(RestartPatience, [this] { return AreBytesHeldUp(); })) LeaveBytes();
     snapshots.Clear();
   }
 
@@ -70,7 +70,7 @@ Status CAVShareRecorder::Begin(const FeedSettings& settings, const FileTarget& t
                                                      std::bind_front(&CAVShareRecorder::Parts, this));
   if (const Status failure = recording->Open(target, LendWriter())) return BlameLimits(failure);
   // Another thread may have started a recording in the meantime.
-  if (Replace(recording, !target.groupClock)) WaitForStops({}, RestartPatience);
+  if (Replace(recording, !target.groupClock)) WaitForStops({}, [this] { return AreBytesHeldUp(); });
   if (!recording->feed.StartThreads()) {
     (void)StopRecord(true, 0);
     return BlameLimits(Fail(status::Failed, "a thread or timer could not be started"));
@@ -115,7 +115,6 @@ std::optional<CAVShareRecorder::PendingStop> CAVShareRecorder::EndCurrent() {
   const auto finish = [this, previous, wasByHost] {
     const std::shared_ptr<FileClose> close = previous->Finish();
     if (!Current()) snapshots.Clear();
-    (void)snapshots.WaitForServed(Patience); // a restart can't wait for a long series
     if (wasByHost) ReleaseLibraryServices();
     return close;
   };
@@ -124,29 +123,39 @@ std::optional<CAVShareRecorder::PendingStop> CAVShareRecorder::EndCurrent() {
 }
 
 // The result is false when an end is still under way.
-bool CAVShareRecorder::WaitForStops(std::chrono::milliseconds limitInCallback, std::chrono::milliseconds limitForDisk) {
+bool CAVShareRecorder::WaitForStops(std::chrono::milliseconds limitInCallback, const IsHeldUp& isHeldUpByDisk) {
   if (callbacks.IsCallingOnThisThread()) return false;
   if (CallbackScope::IsInsideAny()) return stops.WaitForAll(limitInCallback);
-  if (stops.WaitUnlessStuck([&] { return IsStuck() || IsHeldUpByDisk(limitForDisk); })) return true;
-  if (!IsStuck() && IsHeldUpByDisk(limitForDisk)) return false;
+  bool isHeldUp = false;
+  if (stops.WaitUnlessStuck([&] { return IsStuck() || (isHeldUp = isHeldUpByDisk()); })) return true;
+  if (isHeldUp) return false;
   WriteLog("CH%02d: a callback has not returned, so the recording ends in the background", logNumber);
   FinishFileWithoutCallback();
   return false;
 }
 
+std::shared_ptr<Recording> CAVShareRecorder::Ending() const {
+  const std::lock_guard guard(lock);
+  return ending.lock();
+}
+
 bool CAVShareRecorder::IsHeldUpByDisk(std::chrono::milliseconds limit) const {
-  std::unique_lock guard(lock);
-  const std::shared_ptr<Recording> last = ending.lock();
-  guard.unlock();
-  return last && last->WaitForBytes() >= limit;
+  const std::shared_ptr<Recording> last = Ending();
+  return last && last->WaitForDisk() >= limit;
+}
+
+// A start waits for all who still feed the recording before.
+bool CAVShareRecorder::AreBytesHeldUp() const {
+  const std::shared_ptr<Recording> last = Ending();
+  return last && last->WaitForBytes() >= RestartPatience;
 }
 
 // The next recording has nothing to do with a disk that hangs. Its writer must be another one, which doesn't wait for
 // the bytes of earlier files.
 void CAVShareRecorder::LeaveBytes() {
-  if (CallbackScope::IsInsideAny() || IsStuck() || !IsHeldUpByDisk(RestartPatience)) return;
+  if (CallbackScope::IsInsideAny() || IsStuck() || !AreBytesHeldUp()) return;
+  const std::shared_ptr<Recording> last = Ending();
   std::unique_lock guard(lock);
-  const std::shared_ptr<Recording> last = ending.lock();
   const auto writers = std::make_shared<decltype(idleWriters)>(std::exchange(idleWriters, {}));
   guard.unlock();
   if (last) last->LeaveBytes();
@@ -178,22 +187,25 @@ Status CAVShareRecorder::StopRecord(bool noWait, uint32_t milliseconds) {
   guard.unlock();
   const bool waits = !noWait && milliseconds && !callbacks.IsCallingOnThisThread();
   const std::chrono::milliseconds limit(waits ? milliseconds : 0);
-  const bool hasEnded = WaitForStops(limit, waits ? limit : WithoutLimit);
+  const bool hasEnded = WaitForStops(limit, [&] { return waits && IsHeldUpByDisk(limit); });
   if (!stop) return status::Success;
   if (!hasEnded) return waits ? Fail(status::TimedOut, "the recording is still being finished") : status::Success;
   const std::shared_ptr<FileClose> file = stop->get();
+  const auto end = std::chrono::steady_clock::now() + limit; // for all that follows
   // The host may free what its callbacks use.
-  if (waits && !snapshots.WaitForServed(limit)) return Fail(status::TimedOut, "snapshots are still being written");
+  const bool areServed = snapshots.WaitForServed(waits ? limit : Patience);
+  if (waits && !areServed) return Fail(status::TimedOut, "snapshots are still being written");
   if (!waits || !file || (!wasRunning && file->Wait(0))) return status::Success;
-  return WaitForFile(*file, milliseconds);
+  return WaitForFile(*file, end);
 }
 
-Status CAVShareRecorder::WaitForFile(FileClose& file, uint32_t milliseconds) const {
-  constexpr uint32_t PollInterval = 100;
-  bool isFinished = false;
-  for (uint32_t left = milliseconds; left && !isFinished && !IsStuck(); left -= std::min(left, PollInterval))
-    isFinished = file.Wait(std::min(left, PollInterval));
-  return isFinished ? file.WaitForStatus(0) : Fail(status::TimedOut, "the file is still being finished");
+Status CAVShareRecorder::WaitForFile(FileClose& file, std::chrono::steady_clock::time_point end) const {
+  using namespace std::chrono;
+  constexpr milliseconds PollInterval{100};
+  const auto left = [&] { return std::clamp(ceil<milliseconds>(end - steady_clock::now()), 0ms, PollInterval); };
+  while (!file.Wait(uint32_t(left().count())))
+    if (IsStuck() || !left().count()) return Fail(status::TimedOut, "the file is still being finished");
+  return file.WaitForStatus(0);
 }
 
 // The exiting thread must not wait for the recording's threads: it may be one of them.
@@ -202,16 +214,19 @@ void CAVShareRecorder::StopAtExit() {
   EndCurrent();
 }
 
-std::shared_ptr<FileClose> CAVShareRecorder::StopMemberRecord(const std::shared_ptr<Recording>& record,
-                                                              std::chrono::milliseconds limitForDisk) {
-  std::optional<PendingStop> stop;
-  if (const std::lock_guard guard(lock); current == record) {
-    stop = EndCurrent();
-    ForgetHdr();
-  }
-  const auto isHeldUp = [&] { return IsHeldUpByDisk(limitForDisk); };
-  while (!stops.WaitUnlessStuck(isHeldUp))
-    if (isHeldUp()) return nullptr;
+std::optional<CAVShareRecorder::PendingStop> CAVShareRecorder::EndMemberRecord(
+    const std::shared_ptr<Recording>& record) {
+  const std::lock_guard guard(lock);
+  if (current != record) return std::nullopt;
+  ForgetHdr();
+  return EndCurrent();
+}
+
+std::shared_ptr<FileClose> CAVShareRecorder::WaitForMemberRecord(const std::optional<PendingStop>& stop,
+                                                                 std::chrono::milliseconds limitForDisk) {
+  bool isHeldUp = false;
+  while (!stops.WaitUnlessStuck([&] { return isHeldUp = IsHeldUpByDisk(limitForDisk); }))
+    if (isHeldUp) return nullptr;
   return stop ? stop->get() : nullptr;
 }
 

@@ -22,10 +22,14 @@ class CAVShareRecorder : public FeedOwner {
   Status StartRecord(uint32_t flags, const FileTarget& target, std::shared_ptr<Recording>* begun = nullptr);
   Status StartFailsafeRecord(CAVShareRecorder& followed, const FileTarget& target);
   Status StopRecord(bool noWait, uint32_t milliseconds);
-  // A group stops its member with this, in the background. Any other recording than `record` goes on. The result is the
-  // wait for its file, if it has one of its own, and if the disk has not held back its last bytes for `limitForDisk`.
-  std::shared_ptr<FileClose> StopMemberRecord(const std::shared_ptr<Recording>& record,
-                                              std::chrono::milliseconds limitForDisk);
+
+  // A group stops its member with these, in the background. Any other recording than `record` goes on. The wait returns
+  // that for its file, if it has one of its own, and if the disk has not held it up for `limitForDisk`.
+  using PendingStop = std::shared_future<std::shared_ptr<FileClose>>;
+  std::optional<PendingStop> EndMemberRecord(const std::shared_ptr<Recording>& record);
+  std::shared_ptr<FileClose> WaitForMemberRecord(const std::optional<PendingStop>& stop,
+                                                 std::chrono::milliseconds limitForDisk);
+
   void WaitForSnapshots(std::chrono::milliseconds limit) { (void)snapshots.WaitForServed(limit); }
   void StopAtExit(); // in the background
   void ArmRecord(uint64_t time);
@@ -50,7 +54,7 @@ class CAVShareRecorder : public FeedOwner {
   RecorderCallbacks callbacks;
 
  private:
-  using PendingStop = std::shared_future<std::shared_ptr<FileClose>>;
+  using IsHeldUp = std::function<bool()>; // by a disk, for longer than the caller wants to wait
 
   FeedObserver& Observer() override { return callbacks; }
   void AdaptAudio(AudioProperties* properties) const override;
@@ -60,10 +64,12 @@ class CAVShareRecorder : public FeedOwner {
   Status Begin(const FeedSettings& settings, const FileTarget& target, std::shared_ptr<Recording>* begun);
   std::optional<PendingStop> Replace(std::shared_ptr<Recording> next, bool isByHost);
   std::optional<PendingStop> EndCurrent();
-  bool WaitForStops(std::chrono::milliseconds limitInCallback, std::chrono::milliseconds limitForDisk);
+  bool WaitForStops(std::chrono::milliseconds limitInCallback, const IsHeldUp& isHeldUpByDisk);
+  std::shared_ptr<Recording> Ending() const;
   bool IsHeldUpByDisk(std::chrono::milliseconds limit) const;
+  bool AreBytesHeldUp() const;
   void LeaveBytes();
-  Status WaitForFile(FileClose& file, uint32_t milliseconds) const;
+  Status WaitForFile(FileClose& file, std::chrono::steady_clock::time_point end) const;
   void FinishFileWithoutCallback();
   std::shared_ptr<CAVFileWriter> LendWriter();
   void ForgetHdr();

@@ -45,8 +45,9 @@ class RecorderMember : public RecordMember {
     return result;
   }
   void Arm(uint64_t time) override { recorder.ArmRecord(time); }
+  void BeginStop() override { pendingStop = recorder.EndMemberRecord(Remembered()); }
   void Stop(std::chrono::milliseconds limitForDisk, std::shared_ptr<FileClose>* close) override {
-    *close = recorder.StopMemberRecord(Remembered(), limitForDisk);
+    *close = recorder.WaitForMemberRecord(std::exchange(pendingStop, {}), limitForDisk);
   }
   void WaitForSnapshots(std::chrono::milliseconds limit) override { recorder.WaitForSnapshots(limit); }
   bool IsStuck() const override { return recorder.IsStuck(); }
@@ -69,6 +70,7 @@ class RecorderMember : public RecordMember {
 
   CAVShareRecorder& recorder;
   GroupSlot group;
+  std::optional<CAVShareRecorder::PendingStop> pendingStop;
 
   std::mutex lock;                 // It guards `record`.
   std::weak_ptr<Recording> record; // A stop ends only this recording.
@@ -231,18 +233,24 @@ Status CAVSyncRecorder::Stop(bool noWait, uint32_t milliseconds) {
   // The members take different times to stop, but with a pause they all end at one moment.
   const bool waits = !noWait && milliseconds;
   const std::shared_ptr<Closes> closes = BeginStop(/*pausesFirst=*/true, waits ? milliseconds : FileClose::NoTimeLimit);
-  if (CallbackScope::IsInsideAny()) return status::Success;
-  if (!WaitForStops() || !waits) return status::Success;
-  for (RecordMember* record : records) record->WaitForSnapshots(std::chrono::milliseconds(milliseconds));
+  if (CallbackScope::IsInsideAny() || !WaitForStops()) return status::Success;
+  using Clock = std::chrono::steady_clock;
+  const Clock::time_point end = Clock::now() + (waits ? std::chrono::milliseconds(milliseconds) : Patience);
+  const auto left = [&] {
+    return std::max(std::chrono::ceil<std::chrono::milliseconds>(end - Clock::now()), std::chrono::milliseconds(0));
+  };
+  for (RecordMember* record : records) record->WaitForSnapshots(left());
+  if (!waits) return status::Success;
   Status result = status::Success; // A group reports no time-out.
   for (const std::shared_ptr<FileClose>& close : *closes)
-    if (Quietly([&] { return close->WaitForStatus(milliseconds); }) == status::Failed)
+    if (Quietly([&] { return close->WaitForStatus(uint32_t(left().count())); }) == status::Failed)
       result = Fail(status::Failed, "a file of the group could not be written to its end");
   return result;
 }
 
 CAVSyncRecorder::Closes CAVSyncRecorder::StopMembers(uint32_t limitForDisk) {
   Closes closes;
+  for (RecordMember* record : records) record->BeginStop();
   for (RecordMember* record : records) record->Stop(std::chrono::milliseconds(limitForDisk), &closes.emplace_back());
   if (!isFileOpen.exchange(false)) return closes;
   endBytes = [media = ToBoth(std::exchange(file->recorderMedia, {}), std::exchange(file->channelMedia, {})),

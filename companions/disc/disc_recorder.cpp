@@ -4,6 +4,7 @@
 #include "companions/disc/burn_commands.h"
 #include "companions/log.h"
 #include "companions/net/encoding.h"
+#include "platform/utf8.h"
 
 #include <algorithm>
 #include <array>
@@ -22,12 +23,6 @@ namespace fs = std::filesystem;
 
 constexpr uint64_t BlockBytes = 2048, DirectoryBytes = 4 << 20; // the latter are kept for the disc's own structures
 constexpr size_t LongestLabel = 32;
-
-std::string_view CutLabel(std::string_view label) {
-  size_t end = std::min(label.size(), LongestLabel);
-  while (end && end < label.size() && (uint8_t(label[end]) & 0xC0) == 0x80) --end; // not inside a character
-  return label.substr(0, end);
-}
 
 char LetterOf(const char* drive) { return char(*drive & ~0x20); } // in upper case
 
@@ -136,7 +131,7 @@ class Recording {
  public:
   Recording(std::string device, std::string_view label, const DiscState& disc, uint64_t room, DiscNames names)
       : device(std::move(device)),
-        label(disc.IsBlank() ? CutLabel(label) : ""), // any other keeps its own
+        label(disc.IsBlank() ? platform::CutBetweenCharacters(label, LongestLabel) : ""), // any other keeps its own
         disc(disc),
         names(std::move(names)),
         room(room) {

@@ -57,12 +57,18 @@ void Read(sqlite3_stmt* row, int column, std::string& text) {
 
 class RecordDatabase {
  public:
+  explicit RecordDatabase(std::string path) : path(std::move(path)) {}
   ~RecordDatabase() { sqlite3_close_v2(connection); }
 
-  bool Open(const char* path) {
-    constexpr int LongestWaitMilliseconds = 2000; // while another process has the database locked
-    return Check(sqlite3_open(path, &connection)) && Check(sqlite3_busy_timeout(connection, LongestWaitMilliseconds)) &&
-           Check(sqlite3_exec(connection, Schema, nullptr, nullptr, nullptr));
+  // The first call opens it, and all others wait for that. Nothing else may be called before this has returned true.
+  bool IsOpen() {
+    std::call_once(opening, [&] {
+      constexpr int LongestWaitMilliseconds = 2000; // while another process has the database locked
+      isOpen = Check(sqlite3_open(path.c_str(), &connection)) &&
+               Check(sqlite3_busy_timeout(connection, LongestWaitMilliseconds)) &&
+               Check(sqlite3_exec(connection, Schema, nullptr, nullptr, nullptr));
+    });
+    return isOpen;
   }
 
   // Returns the rows that the statement selects, or nothing when it failed. Outside this class, call it only within
@@ -110,6 +116,9 @@ class RecordDatabase {
     return isFine;
   }
 
+  const std::string path;
+  std::once_flag opening;
+  bool isOpen = false;
   std::mutex lock; // guards the connection
   sqlite3* connection = nullptr;
 };
@@ -127,13 +136,15 @@ OpenDatabase& TheOpenDatabase() {
 }
 
 std::shared_ptr<RecordDatabase> CurrentDatabase() {
-  const std::lock_guard guard(TheOpenDatabase().lock);
-  return TheOpenDatabase().database;
+  std::unique_lock guard(TheOpenDatabase().lock);
+  const std::shared_ptr<RecordDatabase> database = TheOpenDatabase().database;
+  guard.unlock();
+  return database && database->IsOpen() ? database : nullptr;
 }
 
-void SetCurrentDatabase(std::shared_ptr<RecordDatabase> database) {
+std::shared_ptr<RecordDatabase> ExchangeDatabase(std::shared_ptr<RecordDatabase> database) {
   const std::lock_guard guard(TheOpenDatabase().lock);
-  TheOpenDatabase().database.swap(database);
+  return std::exchange(TheOpenDatabase().database, std::move(database));
 }
 
 // The number must be small enough to leave numbers for other names above it.
@@ -215,14 +226,11 @@ bool InsertInTransaction(RecordDatabase& database, RecordEntry& entry) {
 
 } // namespace
 
-bool TYJUX_OPEN_FILE_INFO_DATABASE(const char* path) {
-  const auto database = std::make_shared<RecordDatabase>();
-  const bool isOpen = database->Open(path);
-  SetCurrentDatabase(isOpen ? database : nullptr);
-  return isOpen;
-}
+void TYJUX_OPEN_FILE_INFO_DATABASE(const char* path) { ExchangeDatabase(std::make_shared<RecordDatabase>(path)); }
 
-void TYJUX_CLOSE_FILE_INFO_DATABASE() { SetCurrentDatabase(nullptr); }
+bool IsFileInfoDatabaseOpen() { return CurrentDatabase() != nullptr; }
+
+std::shared_ptr<RecordDatabase> TYJUX_CLOSE_FILE_INFO_DATABASE() { return ExchangeDatabase(nullptr); }
 
 std::optional<RecordEntry> TYJUX_ENUM_FILE_INFO_LIST(uint32_t index, int64_t start, int64_t stop) {
   const std::shared_ptr<RecordDatabase> database = CurrentDatabase();

@@ -21,16 +21,20 @@ struct RecordEntry {
   PcmFormat audio = {};
 };
 
-bool TYJUX_OPEN_FILE_INFO_DATABASE(const char* path); // creates the file when there is none
-void TYJUX_CLOSE_FILE_INFO_DATABASE();
+class RecordDatabase;
+
+// A disk that hangs must not hold up who only begins or ends to use the database. So the file is opened, or created
+// when there is none, by whoever needs it first, and closed with the last reference. The second function waits for
+// that.
+void TYJUX_OPEN_FILE_INFO_DATABASE(const char* path);
+bool IsFileInfoDatabaseOpen();
+std::shared_ptr<RecordDatabase> TYJUX_CLOSE_FILE_INFO_DATABASE(); // returns the caller's reference to it
 
 // Returns recording `index`, by start time, of those that reach into the time from `start` to `stop`. Asking for index
 // 0 first brings those rows up to date with deleted files and crashed writers. The index after the one that this thread
 // asked for last gives the row after that one.
 std::optional<RecordEntry> TYJUX_ENUM_FILE_INFO_LIST(uint32_t index, int64_t start, int64_t stop);
 std::optional<RecordEntry> FindRecordEntry(uint32_t number);
-
-class RecordDatabase;
 
 // A row is for a file that is being written. It keeps the database open, and may wait for the disk. Only one thread at
 // a time may use it.

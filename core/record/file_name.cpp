@@ -1,5 +1,7 @@
 #include "core/record/file_name.h"
 
+#include "platform/utf8.h"
+
 #include <cstdio>
 
 namespace orva {
@@ -40,11 +42,12 @@ std::string ExpandTime(std::string_view name, char mark, const platform::LocalTi
 }
 
 std::string LabelledName(const std::string& name, const std::string& label) {
-  const size_t slash = name.rfind('/');
+  const size_t start = name.rfind('/') + 1; // 0 without a directory
   const size_t dot = name.rfind('.');
-  const bool hasDot = dot != std::string::npos && (slash == std::string::npos || dot > slash);
-  const size_t position = hasDot ? dot : slash == std::string::npos ? 0 : slash + 1;
-  return name.substr(0, position) + "." + label + name.substr(position);
+  const size_t end = dot != std::string::npos && dot >= start ? dot : start;
+  const std::string rest = "." + label + name.substr(end);
+  const size_t most = platform::LongestFileName - std::min(rest.size(), platform::LongestFileName);
+  return name.substr(0, start).append(platform::CutBetweenCharacters({&name[start], end - start}, most)) + rest;
 }
 
 std::string NumberedName(const std::string& name, uint32_t number) {

@@ -19,7 +19,7 @@ const char* StreamOnlyName(const std::string& fileName);
 // "$Y$M$D$h$m$s$i" is expanded when a file is created, "%Y%M%D%h%m%s%i" when it is closed.
 std::string ExpandTime(std::string_view name, char mark, const platform::LocalTime& time);
 
-// Makes "rec.old.mp4" of "rec.mp4" and "old".
+// Makes "rec.old.mp4" of "rec.mp4" and "old". The end of "rec" goes where the name would be too long for a file.
 std::string LabelledName(const std::string& name, const std::string& label);
 // Makes "rec.2.mp4" of "rec.mp4" and 2, as the segments of a recording are called.
 std::string NumberedName(const std::string& name, uint32_t number);

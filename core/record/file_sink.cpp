@@ -132,6 +132,11 @@ void FileSink::WaitForLastBytes(const Closes& closes) {
     if (close->CallsBackMedia()) close->Wait(FileClose::NoTimeLimit);
 }
 
+std::optional<std::chrono::steady_clock::time_point> FileSink::WritesSince() const {
+  const std::chrono::steady_clock::time_point since = writesSince;
+  return since == decltype(since)() ? std::nullopt : std::optional(since);
+}
+
 void FileSink::LeaveGroup() {
   std::vector<OpenFile> left;
   const std::lock_guard guard(lock);
@@ -150,8 +155,10 @@ template <class Write>
 void FileSink::WriteToAll(Write write) {
   std::vector<std::string> refused;
   std::unique_lock guard(lock);
+  writesSince = std::chrono::steady_clock::now();
   for (const OpenFile& file : files)
     if (!write(file)) refused.push_back(file.writer->FileName());
+  writesSince = std::chrono::steady_clock::time_point();
   guard.unlock();
   if (!callbacks.failure) return;
   for (const std::string& name : refused) callbacks.failure(name.c_str(), ORVA_RECORD_FAIL_WRITE);

@@ -37,21 +37,22 @@ std::vector<uint32_t> FindSegments(const std::string& name) {
 void RenameOldSegments(const std::string& name) {
   const std::vector<uint32_t> numbers = FindSegments(name);
   if (numbers.empty()) return;
-  std::string oldName;
+  std::string label = "old";
+  const auto oldName = [&](uint32_t number) { return LabelledName(name, label + "." + std::to_string(number)); };
   const FileClaim::Owner owner = FileClaim::NobodyElse();
-  const auto isUsed = [&](uint32_t number) { return !FileClaim::ForNewFile(NumberedName(oldName, number), owner); };
-  for (uint32_t generation = 1; oldName.empty() || std::ranges::any_of(numbers, isUsed); ++generation)
-    oldName = LabelledName(name, generation == 1 ? "old" : "old" + std::to_string(generation));
+  const auto isUsed = [&](uint32_t number) { return !FileClaim::ForNewFile(oldName(number), owner); };
+  for (uint32_t generation = 2; std::ranges::any_of(numbers, isUsed); ++generation)
+    label = "old" + std::to_string(generation);
   for (const uint32_t number : numbers) {
     const std::string segment = NumberedName(name, number);
     const auto claim = FileClaim::ForFile(segment, owner); // it may still be being finished
     platform::OutputFile file;
     platform::FileLock lock;
     const bool isOfOtherProcess = claim && file.Open(segment) && !file.Lock(&lock); // which is recording it
-    if (claim && !isOfOtherProcess) platform::MoveFileWithoutReplacing(segment, NumberedName(oldName, number));
+    if (claim && !isOfOtherProcess) platform::MoveFileWithoutReplacing(segment, oldName(number));
   }
   WriteLog("CAVFileWriter: %d segments of an older recording of this name have become %s and so on", numbers.size(),
-           NumberedName(oldName, std::ranges::min(numbers)));
+           oldName(std::ranges::min(numbers)));
 }
 
 } // namespace orva

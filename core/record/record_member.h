@@ -40,7 +40,9 @@ class RecordMember {
   virtual Status Start(const MemberStart& start) = 0;
   // Recording begins: `time` (media clock) is the same for all members and the start reference of their writers.
   virtual void Arm(uint64_t time) = 0;
-  // Ends the recording that the group has last started or paused, and none that the host has started since.
+  // Begins to end the recording that the group has last started or paused, and none that the host has started since.
+  // All members do so before Stop waits for the first: their files may lie on several disks.
+  virtual void BeginStop() = 0;
   // It forgets the group's writer, and waits for its own file only until a media callback has had the last bytes.
   // `close` receives the wait for the rest, or null, also when the disk has held them back for `limitForDisk`, which is
   // not 0.

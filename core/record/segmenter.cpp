@@ -210,13 +210,16 @@ bool Segmenter::MayBegin(uint32_t index, int64_t time) const {
 }
 
 // Sound is as late as its source makes it. A cut waits for it, but hardly longer than that, because it may have ended.
+// Then its encoder still holds the last packets, until its owner notices (see EndedSound).
 bool Segmenter::AwaitsSound(int64_t time) const {
-  constexpr int64_t Patience = TicksPerSecond / 2;
+  constexpr int64_t Patience = TicksPerSecond / 2, LongestHeld = 5 * TicksPerSecond / 2;
   const auto isAwaited = [&](uint32_t stream) {
     const uint32_t index = stream_index::FirstAudio + stream;
     const std::optional<uint32_t> its = VideoOf(index);
-    const int64_t lag = its ? std::min(video[*its].soundLag, LongestWaitForSound) : 0;
-    return its && (IsBehind(index) || MayBegin(index, time)) && time - cutTime <= lag + Patience;
+    if (!its) return false;
+    const int64_t usual = std::min(video[*its].soundLag, LongestWaitForSound) + Patience;
+    const int64_t longest = rules.soundCodec == audio::Pcm ? usual : std::max(usual, LongestHeld);
+    return (IsBehind(index) && time - cutTime <= longest) || (MayBegin(index, time) && time - cutTime <= usual);
   };
   return previous.isOpen && std::ranges::any_of(std::views::iota(0u, MaxStreams), isAwaited);
 }

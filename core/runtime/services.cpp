@@ -1,46 +1,66 @@
 #include "core/runtime/services.h"
 
 #include "companions/records/records.h"
+#include "core/runtime/background.h"
 #include "core/runtime/configuration.h"
+#include "platform/leavable_thread.h"
 #include "platform/program.h"
 
+#include <future>
 #include <mutex>
 #include <string>
+#include <utility>
 
 namespace orva {
 namespace {
 
 struct Services {
-  std::mutex lock; // It guards both members, and is held while services start and end.
+  std::mutex lock; // It guards both members, and is held while services start and end, but never for a disk.
   uint32_t users = 0;
   bool databaseIsOpen = false;
 };
 Services services;
 
-void OpenDatabase() {
-  if (configuration.usesDatabase != 1 || services.databaseIsOpen) return;
+bool OpenDatabase() { // true: it was not in use before
+  if (configuration.usesDatabase != 1 || services.databaseIsOpen) return false;
   std::string path = configuration.DatabasePath();
   if (path.empty()) path = platform::ProgramDirectory() + "/ORVA.DB3";
   services.databaseIsOpen = true;
   TYJUX_OPEN_FILE_INFO_DATABASE(path.c_str());
+  return true;
 }
 
-void CloseDatabase() {
-  if (!services.databaseIsOpen) return;
-  services.databaseIsOpen = false;
-  TYJUX_CLOSE_FILE_INFO_DATABASE();
+// Other programs may look for the file as soon as an object exists. A disk that hangs is left to those who need the
+// database.
+void WaitForDatabase() {
+  const auto opening = std::make_shared<std::promise<void>>();
+  const std::future<void> opened = opening->get_future();
+  const bool isUnderWay = RunInBackground([opening] {
+    (void)IsFileInfoDatabaseOpen();
+    opening->set_value();
+  });
+  if (isUnderWay) opened.wait_for(platform::Patience);
+}
+
+std::shared_ptr<RecordDatabase> CloseDatabase() {
+  return std::exchange(services.databaseIsOpen, false) ? TYJUX_CLOSE_FILE_INFO_DATABASE() : nullptr;
 }
 
 } // namespace
 
 void AcquireLibraryServices() {
-  const std::lock_guard guard(services.lock);
-  if (services.users++ == 0) OpenDatabase();
+  std::unique_lock guard(services.lock);
+  const bool isNew = services.users++ == 0 && OpenDatabase();
+  guard.unlock();
+  if (isNew) WaitForDatabase();
 }
 
 void ReleaseLibraryServices() {
-  const std::lock_guard guard(services.lock);
-  if (services.users && --services.users == 0) CloseDatabase();
+  std::unique_lock guard(services.lock);
+  if (!services.users || --services.users) return;
+  auto database = CloseDatabase();
+  guard.unlock();
+  if (database) RunInBackground([last = std::move(database)] {}); // to free it may wait for the disk
 }
 
 void OpenDatabaseWithoutServices() {
@@ -55,7 +75,7 @@ uint32_t LibraryServicesCount() {
 
 void EndLibraryServices() {
   const std::lock_guard guard(services.lock);
-  CloseDatabase();
+  (void)CloseDatabase();
 }
 
 } // namespace orva

@@ -160,9 +160,9 @@ class SnapshotQueue::Encoder : public std::enable_shared_from_this<Encoder> {
   const Reports reports;
   mutable std::mutex lock; // It guards the members below, and is never held while anything is called.
   std::condition_variable changed;
-  std::deque<std::shared_ptr<Work>> works; // The first is being done.
-  size_t bytes = 0;                        // of their frames
-  uint64_t taken = 0;                      // snapshots
+  std::deque<std::shared_ptr<Work>> works;         // The first is being done.
+  size_t bytes = 0;                                // of their frames
+  std::chrono::steady_clock::time_point workSince; // on the snapshot that is under way
   std::weak_ptr<const void> owner;
   bool hasOwner = false;
 };
@@ -200,6 +200,7 @@ void SnapshotQueue::Encoder::Put(Requests requests, const PackedFrame& frame, co
   works.push_back(work);
   bytes += work->bytes;
   if (works.size() > 1) return;
+  workSince = std::chrono::steady_clock::now();
   guard.unlock();
   try {
     threads.Run([self = shared_from_this(), delay = std::make_shared<UnloadDelay>()] { self->Run(); });
@@ -233,8 +234,7 @@ void SnapshotQueue::Encoder::Do(Work& work) {
       if (pending.waiter) pending.waiter->Finish(status::Failed);
     }
     const std::lock_guard guard(lock);
-    ++taken;
-    changed.notify_all();
+    workSince = std::chrono::steady_clock::now();
   }
 }
 
@@ -270,12 +270,14 @@ Status SnapshotQueue::Encoder::Snap(const Pending& pending, const Frames& frames
 bool SnapshotQueue::Encoder::WaitUntilDone(std::chrono::milliseconds limit) {
   using Clock = std::chrono::steady_clock;
   if (CallbackScope::IsInsideAny()) return true;
-  const Clock::time_point end = Clock::now() + limit;
+  const Clock::time_point start = Clock::now();
   std::unique_lock guard(lock);
-  for (uint64_t seen = taken; !works.empty(); seen = taken)
-    if (!changed.wait_until(guard, std::min(end, Clock::now() + Patience),
-                            [&] { return works.empty() || taken != seen; }))
-      return false;
+  const bool wasHeldUp = start - workSince >= Patience; // An earlier wait may have found that out.
+  while (!works.empty()) {
+    const Clock::time_point end = std::min(start + limit, std::max(start, workSince) + Patience);
+    if (wasHeldUp || Clock::now() >= end) return false;
+    changed.wait_until(guard, end);
+  }
   return true;
 }
 

@@ -151,6 +151,11 @@ std::shared_ptr<ChannelRecording> RecordChannels::StopRecord(uint32_t channel, s
   return latest;
 }
 
+bool RecordChannels::EndRecord(uint32_t channel, const std::shared_ptr<ChannelRecording>& recording) {
+  const std::lock_guard guard(lock);
+  return channels[channel].current == recording && EndCurrent(channels[channel]);
+}
+
 void RecordChannels::EndRunning(uint32_t channel) {
   std::unique_lock guard(lock);
   EndCurrent(channels[channel]);

@@ -31,6 +31,8 @@ class RecordChannels {
   // recording, whose files may not be finished yet. It waits for the disk only until a media callback has had all
   // bytes.
   std::shared_ptr<ChannelRecording> StopRecord(uint32_t channel, std::chrono::milliseconds limitForDisk = WithoutLimit);
+  // Doesn't wait. False: the channel no longer makes this recording.
+  bool EndRecord(uint32_t channel, const std::shared_ptr<ChannelRecording>& recording);
   void EndRunning(uint32_t channel); // Unlike StopRecord, this makes no end-of-stream calls for an idle channel.
   // The default is for a device that goes on: a disk that hangs must not hold up its picture and its other channels.
   void StopAllRecords(bool sparesKept, std::chrono::milliseconds limitForDisk = Patience);

@@ -35,5 +35,15 @@ TEST(FileName, NumbersGoInFrontOfTheExtension) {
   EXPECT_EQ(NumberedName("/a.b/rec", 1), "/a.b/.1rec");
 }
 
+TEST(FileName, StaysShortEnoughForAFile) {
+  const std::string letters(250, 'x'), umlauts = std::string(1, 'x') + [] {
+    std::string text;
+    for (int count = 0; count < 125; ++count) text += "\u00fc";
+    return text;
+  }();
+  EXPECT_EQ(NumberedName("/a/" + letters + ".mp4", 12), "/a/" + letters.substr(0, 248) + ".12.mp4");
+  EXPECT_EQ(NumberedName(umlauts + ".mp4", 1), umlauts.substr(0, 249) + ".1.mp4");
+}
+
 } // namespace
 } // namespace orva

@@ -181,6 +181,24 @@ TEST_F(OnFaultyDisk, AThumbnailOnADiskThatHangsHoldsUpNoFrame) {
   EXPECT_EQ(Recorded(), Counting(0, 10));
 }
 
+TEST_F(OnFaultyDisk, ADatabaseOnADiskThatHangsHoldsUpNeitherObjectsNorStops) {
+  const auto use = [](int32_t usesDatabase, const char* path) {
+    ORVA_SET_SYSTEM_CONFIGURATION(1, 1, 1, 1, 1, 3000, usesDatabase, path, 0, 1, 0, 1, 1, nullptr, nullptr, 0, 1, 0, 0,
+                                  0, 1000, 0, 0, 0, 0);
+  };
+  const TemporaryDirectory elsewhere;
+  use(1, disk.File("list.db3").c_str());
+  for (const char* name : {"a.mp4", "b.mp4"}) { // the database is closed behind the one, and opened for the other
+    ASSERT_EQ(recorder.Start(elsewhere.File(name)), 0u);
+    disk.Hang(disk::All);
+    recorder.Feed(0, 10);
+    recorder.Stop();
+  }
+  disk.Heal();
+  use(0, nullptr);
+  EXPECT_EQ(Recorded().size(), 20u);
+}
+
 TEST_F(OnFaultyDisk, ARefusedWriteCostsNothing) {
   for (const char* name : {"a.mp4", "a.avi", "a.ts", "a.m3u8", "a.asf", "a.fmp4"}) {
     SCOPED_TRACE(name);

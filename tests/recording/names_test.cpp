@@ -76,6 +76,19 @@ TEST_F(Names, OfFilesThatAnotherProcessRecordsStayThoughTheyLookLikeOldSegments)
   EXPECT_EQ(ReadFile(others).size(), 6u);
 }
 
+TEST_F(Names, OfAnyLengthHaveRoomForSegments) {
+  for (const std::string extension : {".mp4", ".m3u8"}) {
+    const std::string name = std::string(255 - extension.size(), 'x') + extension;
+    for (const int firstFrame : {0, 100}) {
+      ASSERT_EQ(recorder.Start(directory.File(name), Direct, 0.5), 0u);
+      recorder.Feed(firstFrame, 45);
+      recorder.Stop();
+      EXPECT_EQ(ReadMediaFile(directory.File(name)).video.at(0).Numbers(), Counting(firstFrame, 15));
+    }
+  }
+  EXPECT_GE(directory.Names().size(), 2 * 5u) << "all but the two that were replaced, and the pieces";
+}
+
 TEST_F(Names, AreTakenForOtherProcessesAndForOtherRecorders) {
   const std::string name = directory.File("a.mp4");
   ASSERT_EQ(recorder.Start(name, Direct, 0.5), 0u);

@@ -2,6 +2,7 @@
 
 #include "companions/bytes.h"
 #include "companions/engine/containers/byte_sink.h"
+#include "platform/utf8.h"
 
 #include <algorithm>
 #include <cctype>
@@ -24,7 +25,9 @@ SegmentLocation::SegmentLocation(const std::string& playlist, const std::string&
   directory = path.parent_path() / wantedDirectory;
   listedDirectory = directory.lexically_proximate(path.parent_path()).string();
   listedDirectory = listedDirectory == "." ? "" : (std::filesystem::path(listedDirectory) / "").string();
+  constexpr size_t LongestEnding = 24; // of a key or a piece
   stem = wantedStem.empty() ? path.stem().string() : wantedStem;
+  stem.resize(platform::CutBetweenCharacters(stem, platform::LongestFileName - LongestEnding).size());
   std::ranges::replace_if(stem, MeansSomethingInAddress, '_');
 }
 

@@ -86,6 +86,21 @@ TEST_F(SegmenterTest, SoundIsDividedWhereTheVideoIsHoweverLateEitherComes) {
   }
 }
 
+TEST_F(SegmenterTest, AFileStaysOpenForTheSoundThatAnEncoderHolds) {
+  SegmentRules rules = {.duration = TicksPerSecond, .soundCodec = audio::Aac};
+  rules.sound[0] = {1, 16, 48000};
+  Start(rules);
+  constexpr int Ended = 45, Noticed = Ended + 55; // 2.2 s later
+  for (int number = 0; number < 200; ++number) {
+    const int heard = number == Noticed ? Ended - 1 : number; // the last of it comes late
+    if (heard < Ended - 1 || number == Noticed)
+      for (int block = 0; block < 2; ++block) PutSound(heard * Frame + block * Block);
+    PutFrame(number, 25);
+  }
+  EXPECT_EQ(files.sound, (std::vector<uint32_t>{1020, 780, 0, 0, 0, 0})) << "a packet is heard before its time";
+  EXPECT_EQ(files.starts[3], 5 * TicksPerSecond);
+}
+
 TEST_F(SegmenterTest, AFileGoesOnUntilAnotherCanBegin) {
   SegmentRules rules = {.duration = TicksPerSecond};
   rules.sound[0] = Pcm;
