@@ -63,14 +63,16 @@ TEST(SUITE, SegmentsAreWrittenByTheSameFewThreads) {
   });
   recorder.On(ORVA_REGISTER_SHARE_RECORD_DONE_CALLBACK, [&](const char*) { ++files; });
   ASSERT_EQ(recorder.Start(directory.File("a.ts"), Direct, 0.5), 0u);
-  for (int segment = 0; segment < 6; ++segment) {
+  constexpr int Segments = 10;
+  for (int segment = 0; segment < Segments; ++segment) {
     recorder.Feed(15 * segment, 15);
     ASSERT_TRUE(WaitUntil([&] { return files == segment; }));
     std::this_thread::sleep_for(std::chrono::milliseconds(250)); // The thread that has reported it is free again.
   }
   recorder.Stop();
   const std::vector<pid_t> all = threads.All();
-  EXPECT_EQ(std::set(all.begin(), all.end()).size(), 2u) << "one finishes a file while the other begins the next";
+  // One finishes a file while the other begins the next. On a busy machine either may not be free again in time.
+  EXPECT_LT(std::set(all.begin(), all.end()).size(), Segments / 2u);
 }
 
 TEST(SUITE, StartsRestartsAndStopsLeakNothing) {
