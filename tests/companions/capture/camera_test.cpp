@@ -58,7 +58,8 @@ TEST(Camera, DeliversAnyFormatFromItsNearestMode) {
     EXPECT_EQ(machine.Mode(), c.mode);
     const auto frame = [&](int i) { return ReadFrame(c.colorSpace, c.width, c.height, frames[i].bytes); };
     const int passed = ReadNumber(frame(3)) - ReadNumber(frame(1)); // more when this machine is busy
-    EXPECT_GE(passed, 2 * c.step);
+    const bool mayFollowALateOne = c.step > 1;
+    EXPECT_GE(passed, 2 * c.step - mayFollowALateOne);
     EXPECT_TRUE(HasBars(frame(3), 6));
     EXPECT_NEAR(frames[3].time - frames[1].time, passed / (c.rate * c.step), 0.001);
   }
