@@ -73,7 +73,7 @@
  *
  * @section conventions_process The process
  * Loading the library starts no thread and changes no signal handler. Once loaded, it stays until the process ends,
- * even after `dlclose`. Once the process has begun to exit, no callback comes any more, nor a line of the log. The
+ * even after `dlclose`. Once the process has begun to exit, no callback comes any more, not even that of the log. The
  * exit finishes the files of recordings that are running or closing, as far as no callback of the host is in the way,
  * and waits 30 s at most. The child of a `fork` can't use its parent's objects.
  *

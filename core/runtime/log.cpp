@@ -124,7 +124,11 @@ void Write(const char* format, const Argument* arguments, size_t count) {
   }
   const LogReceiver external = receiver.load();
   const HostAccess access(external);
-  if (!external || !access) return platform::WriteDebuggerOutput(line.Finish());
+  if (!external || !access) {
+    // The exit has taken the receiver away, but the host may have switched standard error off.
+    if (debugLevel == 0) platform::WriteDebuggerOutput(line.Finish());
+    return;
+  }
   const ThreadGate::Scope call(ReceiverCalls());
   external(line.Finish());
 }

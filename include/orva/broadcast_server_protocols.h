@@ -89,8 +89,8 @@ ORVA_API uint32_t ORVA_CREATE_BROADCAST_RTMP_SERVER_EX(uint32_t number, uint32_t
  * @param segmentMs A segment ends at the first key frame after so many milliseconds; less than 1000, also 0, is
  *   1000.
  * @param reserved1,reserved2,reserved3,reserved4 No effect.
- * @param playlistSegments How many the playlist lists; 0 for 3. As many older ones stay for slow viewers, and the
- *   others are deleted.
+ * @param playlistSegments How many the playlist lists; 0 for 3. Older ones stay for as long again, for slow
+ *   viewers, and are then deleted.
  * @param adapter No effect; may be null.
  * @return 0, or #ORVA_STATUS_INVALID_ARGUMENT. */
 ORVA_API uint32_t ORVA_CREATE_BROADCAST_HLS_SERVER(uint32_t number, uint32_t sessions, void** server,

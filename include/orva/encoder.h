@@ -174,7 +174,7 @@ enum {
 enum {
   ORVA_RATE_QUALITY = 0,       /**< an even `quality`, whatever bits it takes */
   ORVA_RATE_CONSTANT = 1,      /**< `bitRate`, evened out over the decoder's buffer (`vbv1`) */
-  ORVA_RATE_AVERAGE = 2,       /**< `bitRate` in the long run, twice as much at peaks */
+  ORVA_RATE_AVERAGE = 2,       /**< `bitRate` in the long run, and twice as much at peaks, evened out likewise */
   ORVA_RATE_QUANTIZER = 3,     /**< one quantizer for all frames, which follows from `quality` */
   ORVA_RATE_CAPPED_QUALITY = 4 /**< an even `quality` as far as `bitRate` allows */
 };

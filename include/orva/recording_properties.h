@@ -65,8 +65,8 @@ ORVA_API uint32_t ORVA_GET_VIDEO_SHARE_RECORD_PROPERTY(uint32_t record, uint32_t
  * @param record,encoderType,encoderFormat,colorSpace,width,height,frameRate,mode,quality,bitRate As there.
  * @param gop,aspectX,aspectY,window,stretch,displayMode As there.
  * @param gpu Which of the vendor's graphics cards, from 0.
- * @param profile,level,entropy For H.264: an ORVA_PROFILE_ value, an ORVA_LEVEL(), an ORVA_ENTROPY_ value. Each is
- *   raised to what the other settings need.
+ * @param profile,level,entropy For H.264: an ORVA_PROFILE_ value, an ORVA_LEVEL(), an ORVA_ENTROPY_ value. The first
+ *   two are raised to what the other settings need.
  * @param complexity From #ORVA_COMPLEXITY_FASTEST to #ORVA_COMPLEXITY_BEST. The preset #ORVA_COMPLEXITY_BROADCAST is
  *   not applied for a recorder: it counts as the best.
  * @param bFrames,interleave,slices,layers,sceneCut,multiThread,qp1,qp2,vbv1,vbv2,cbr See @ref encoder_settings.

@@ -10,9 +10,9 @@ extern "C" {
 #endif
 
 /** @name The log
- * It has a line for most calls and says why one has failed. With a receiver, every line goes there and nowhere
- * else. Without one it goes to standard error if the environment variable `ORVA_LOG` is set, to any value, when the
- * library is loaded, and the debug level is #ORVA_DEBUG_ON.
+ * It has a line for most calls and says why one has failed. With a receiver, every line goes there and nowhere else
+ * until the process exits. Without one it goes to standard error if the environment variable `ORVA_LOG` is set, to any
+ * value, when the library is loaded, and the debug level is #ORVA_DEBUG_ON.
  * @{ */
 
 /** Debug levels. Mind that 0 means on. */

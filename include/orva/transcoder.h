@@ -42,7 +42,8 @@ ORVA_API uint32_t ORVA_DESTROY_FILE_TRANSCODER(void* transcoder);
  *   ORVA_SET_VIDEO_SHARE_RECORD_PROPERTY(); #ORVA_KEEP leaves any but `encoderType` as it is.
  * @param width,height In pixels, even, 2..32768.
  * @param frameRate Frames a second, 0.01..1000; frames are left out or repeated to reach it.
- * @return #ORVA_STATUS_INVALID_ARGUMENT for a value out of range, which changes nothing. */
+ * @return #ORVA_STATUS_INVALID_ARGUMENT for another size or frame rate, and for what the setter of a recorder refuses.
+ *   Neither changes anything. */
 ORVA_API uint32_t ORVA_SET_VIDEO_FILE_TRANSCODER_PROPERTY(void* transcoder, uint32_t encoderType,
                                                           uint32_t encoderFormat, uint32_t width, uint32_t height,
                                                           double frameRate, uint32_t mode, uint32_t quality,
@@ -70,7 +71,8 @@ ORVA_API uint32_t ORVA_GET_VIDEO_FILE_TRANSCODER_PROPERTY(void* transcoder, uint
  * @param vbv1,vbv2,cbr,aspectX,aspectY As for ORVA_SET_VIDEO_SHARE_RECORD_PROPERTY_EX().
  * @param width,height,frameRate As for the plain form.
  * @param scaleMode An ORVA_SCALE_ value, for a size of another shape; any other value fills.
- * @return #ORVA_STATUS_INVALID_ARGUMENT for a value out of range, which changes nothing. */
+ * @return #ORVA_STATUS_INVALID_ARGUMENT for another size or frame rate, and for what the setter of a recorder refuses.
+ *   Neither changes anything. */
 ORVA_API uint32_t ORVA_SET_VIDEO_FILE_TRANSCODER_PROPERTY_EX(
     void* transcoder, uint32_t gpu, uint32_t encoderType, uint32_t encoderFormat, uint32_t width, uint32_t height,
     double frameRate, uint32_t profile, uint32_t level, uint32_t entropy, uint32_t complexity, uint32_t mode,

@@ -3,6 +3,7 @@
 #include "companions/bytes.h"
 #include "companions/engine/containers/pcm_to_aac.h"
 #include "companions/engine/extradata.h"
+#include "companions/engine/libav_log.h"
 #include "companions/engine/libav_versions.h"
 
 #include <algorithm>
@@ -331,6 +332,7 @@ int Muxer::Finish(const FileTags& tags) {
 }
 
 std::string WhyNotHeld(const ContainerFormat& format, Tracks tracks) {
+  const OwnLibavWork work;
   std::vector<uint32_t> chosen;
   tracks = StoredTracks(format, std::move(tracks));
   for (uint32_t slot = 0; slot < MetadataTrack; ++slot) {

@@ -1,4 +1,5 @@
 // How the file renderer behaves when it is refused something, fed too fast, killed or out of disk space.
+#include "companions/engine/containers/container.h"
 #include "companions/log.h"
 #include "tests/companions/containers/renderer.h"
 #include "tests/support/file_size_limit.h"
@@ -46,6 +47,9 @@ TEST(FileRenderer, RefusesWhatTheContainerCannotHoldAndLeavesTheDirectoryAlone) 
 TEST(FileRenderer, LogsTheMuxersReasonForARefusal) {
   static std::string log;
   const CompanionLogReceiver former = companionLogReceiver.exchange([](const char* line) { log += line; });
+  testing::internal::CaptureStderr();
+  EXPECT_FALSE(CanHoldAudio(FindContainerFormat("a.flv"), audio::Mp3, {2, 16, 32000}));
+  EXPECT_EQ(testing::internal::GetCapturedStderr(), ""); // which belongs to the host, as does this thread
   const TemporaryDirectory directory;
   EXPECT_FALSE(Renderer(directory.File("a.flv")).DeclareAudio(audio::Mp3, 0, 32000));
   companionLogReceiver = former;
