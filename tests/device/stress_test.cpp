@@ -32,8 +32,8 @@ class WildHost {
   }
   std::string NewName(const char* ending) { return directory.File(std::to_string(++names) + ending); }
 
-  std::atomic<int> frames = 0, failures = 0; // counted by the record callbacks
-  Shared<Texts> started, done;               // names of files
+  std::atomic<int> frames = 0;           // counted by the record callbacks
+  Shared<Texts> started, done, failures; // names of files, the last with the reason
   std::atomic<bool> destroysInCallback = false;
 
   const TemporaryDirectory& directory;
@@ -60,8 +60,8 @@ class WildHost {
     Note(host.done, name);
     host.OnCallback();
   }
-  static void OnFailure(void*, uint32_t, const char*, uint32_t, void* host) {
-    ++static_cast<WildHost*>(host)->failures;
+  static void OnFailure(void*, uint32_t, const char* name, uint32_t reason, void* host) {
+    Note(static_cast<WildHost*>(host)->failures, name + (": " + std::to_string(reason)));
   }
 
   std::atomic<int> names = 0;
@@ -227,7 +227,7 @@ TEST_P(DeviceStress, EveryRecordingIsReportedOnceAndHoldsTheFramesThatItsCallbac
     if (name.find("-copy") == std::string::npos) written += file.video[0].frames.size();
   }
   for (const std::string& name : host.started.Get()) EXPECT_TRUE(reported.contains(name)) << name;
-  EXPECT_EQ(host.failures, 0);
+  EXPECT_EQ(host.failures.Get(), Texts{});
   if (GetParam().hasGroup) return;   // its file is made anew at every start, and is not reported
   if (GetParam().destroysInCallback) // what the encoders still held is written without a callback
     EXPECT_GE(written, size_t(host.frames));
