@@ -375,7 +375,7 @@ ORVA_API uint32_t ORVA_SET_OSD_SHARE_RECORD_BUFFER_EX(
 
 /** @name Overlays of a player
  * Stages 0 and 1 are in the frames of callbacks and snapshots, stage 2 only in the window. Durations run on the
- * file's time.
+ * file's time. A change shows with the next frame: in a pause, after ORVA_SET_FILE_POSITION().
  * @{ */
 
 /** ORVA_MOVE_OSD_OBJECT() for a player.
