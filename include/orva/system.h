@@ -142,7 +142,7 @@ enum {
  * the names, which stay valid until the process ends. Any pointer may be null; a list is filled only if its count
  * is given.
  * @param[out] videoDevices Devices that deliver frames, "DESKTOP" among them.
- * @param[out] audioDevices Devices that deliver audio.
+ * @param[out] audioDevices Capture cards with audio, and "SOUNDCARD".
  * @param[out] encoderDevices Capture cards with an encoder of their own.
  * @param[out] otherDevices "KVM" and "HID".
  * @param[in,out] videoCount,audioCount,encoderCount,otherCount On entry how many pointers the list holds; on return
