@@ -88,11 +88,13 @@ using PhoneVideo = Editing;
 
 TEST_F(PhoneVideo, KeepsItsRotationShapeAndColorsInEveryOperation) {
   const std::string portrait = Clip("upright.mov", H264 + "-c:a aac"), rotated = directory.File("rotated.mov");
-  Ffmpeg("-i " + portrait + " -c copy -metadata:s:v rotate=90 -aspect 4:3 -color_range tv " + rotated);
-  const std::string colors = "-color_range tv -colorspace bt2020nc -color_primaries bt2020 -color_trc ";
+  Ffmpeg("-i " + portrait + " -c copy -aspect 4:3 -color_range tv " + rotated);
+  SetRotation(rotated, 90);
   const std::string sources[] = {
-      rotated, Clip("wide.mp4", H264 + "-c:a aac -vf setsar=4/3 -color_range tv -colorspace bt709 -color_trc bt709"),
-      Clip("hdr.mp4", OpenGopH265 + "-c:a aac -vf setsar=1/2 -pix_fmt yuv420p10 -tag:v hvc1 " + colors + "smpte2084")};
+      rotated, Clip("wide.mp4", H264 + "-c:a aac -vf setsar=4/3,setparams=range=tv:colorspace=bt709:color_trc=bt709"),
+      Clip("hdr.mp4", OpenGopH265 +
+                          "-c:a aac -pix_fmt yuv420p10 -tag:v hvc1 -vf setsar=1/2,"
+                          "setparams=range=tv:colorspace=bt2020nc:color_primaries=bt2020:color_trc=smpte2084")};
   for (const std::string& source : sources) {
     SCOPED_TRACE(source);
     const std::string look = LookOf(source);

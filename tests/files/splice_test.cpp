@@ -220,14 +220,14 @@ TEST_F(Editing, EachRangeGetsItsFileWithTagsAndThumbnail) {
 }
 
 TEST_F(Editing, ARotationTagIsKept) {
-  const std::string source = directory.File("upright.mp4"), merged = directory.File("out.mov");
-  Ffmpeg("-i " + Clip("a.mp4", H264, 2) + " -c copy -metadata:s:v rotate=90 " + source);
+  const std::string source = Clip("upright.mp4", H264, 2), merged = directory.File("out.mov");
+  SetRotation(source, 90);
   ASSERT_EQ(ORVA_EXPORT_FILE(Player(source), 1, 2, out.c_str(), 0), 0u);
   ASSERT_EQ(ORVA_MERGE_FILES(source.c_str(), source.c_str(), merged.c_str(), nullptr), 0u);
   for (const std::string& path : {source, out, merged}) {
     ChildProcess probe("ffprobe -v error -show_entries stream_side_data=rotation " + path);
     probe.Wait();
-    EXPECT_NE(probe.Output().find("rotation=90"), std::string::npos) << path << probe.Output();
+    EXPECT_NE(probe.Output().find("rotation=-90"), std::string::npos) << path << probe.Output();
   }
 }
 

@@ -64,13 +64,14 @@ TEST_F(PlayerView, OverlayStagesReachCallbackSnapshotAndWindowInTurn) {
 TEST_F(PlayerView, PhoneVideoIsUprightForTheWindowTheHostAndSnapshots) {
   const VirtualDisplay display(400, 300);
   TestWindow window(0, 0, 120, 120);
-  for (const char* change : {"rotate=0", "rotate=90", "rotate=180", "rotate=270"}) {
-    SCOPED_TRACE(change);
+  for (const int degrees : {0, 90, 180, 270}) {
+    SCOPED_TRACE(degrees);
     const std::string turned = directory.File("turned.mp4"), image = directory.File("turned.png");
-    ASSERT_EQ(ChildProcess("ffmpeg -v error -y -i " + path + " -c copy -metadata:s:v " + change + " " + turned).Wait(),
-              0);
+    std::filesystem::copy_file(path, turned, std::filesystem::copy_options::overwrite_existing);
+    SetRotation(turned, degrees);
     ASSERT_EQ(ChildProcess("ffmpeg -v error -y -i " + turned + " -frames:v 1 " + image).Wait(), 0);
     const RgbFrame upright = ReadMediaFile(image).video.at(0).first;
+    ASSERT_EQ(upright.width, degrees % 180 ? 96 : 128);
     const auto isUpright = [&](const RgbFrame& shown) {
       for (const double x : {0.1, 0.5, 0.9})
         for (const double y : {0.1, 0.5, 0.9})
@@ -120,8 +121,9 @@ TEST_F(PlayerView, WidePixelsAreWideInTheWindowAndInSnapshots) {
 
 TEST_F(PlayerView, ColorsGoByTheMatrixThatTheFileNames) {
   constexpr int Tolerance = 8; // another matrix is twice as far off
-  const std::string options = H264WithBFrames + "-qp 5 -vf scale=in_color_matrix=bt601:out_color_matrix=bt709";
-  Player player(NumberedClip{options + " -colorspace bt709"}.Write(directory.File("named.mp4")));
+  const std::string options =
+      H264WithBFrames + "-qp 5 -vf scale=in_color_matrix=bt601:out_color_matrix=bt709,setparams=colorspace=bt709";
+  Player player(NumberedClip{options}.Write(directory.File("named.mp4")));
   player.onFrame = [&](int, std::span<uint8_t> frame) {
     EXPECT_TRUE(HasBars(ReadFrame(ORVA_COLOR_YV12, 128, 96, frame), Tolerance));
   };
@@ -170,7 +172,8 @@ TEST_F(PlayerView, DeinterlacingRemovesTheComb) {
   const std::string lossless = "-an -c:v libx264 -qp 0 -vf \"geq='if(mod(Y,2),200,40)':128:128\"";
   const std::string combed = NumberedClip{.options = lossless, .frames = 2}.Write(directory.File("combed.mp4")),
                     turned = directory.File("turned.mp4");
-  ASSERT_EQ(ChildProcess("ffmpeg -v error -y -i " + combed + " -c copy -metadata:s:v rotate=90 " + turned).Wait(), 0);
+  std::filesystem::copy_file(combed, turned);
+  SetRotation(turned, 90);
   // The lines of the comb lie in columns once the frame is upright.
   for (const auto& [file, distance] : {std::pair(combed, size_t(128)), {turned, size_t(1)}}) {
     Player player(file);
@@ -251,8 +254,9 @@ TEST_F(PlayerView, APaused3dPlayerChangesItsLayoutAtOnce) {
 
 TEST_F(PlayerView, TheFileTellsWhetherItIs3dOrHdr) {
   const std::string plain = NumberedClip{.options = H264WithBFrames, .frames = 5}.Write(directory.File("plain.ts"));
-  const std::string hdr = NumberedClip{.options = H264WithBFrames + "-color_trc smpte2084 -f mp4", .frames = 5}.Write(
-      directory.File("hdr.MP4"));
+  const std::string hdr =
+      NumberedClip{.options = H264WithBFrames + "-vf setparams=color_trc=smpte2084 -f mp4", .frames = 5}.Write(
+          directory.File("hdr.MP4"));
   uint32_t isHdr = 2, is3d = 2;
   Player player;
   ASSERT_EQ(ORVA_OPEN_3D_FILE(plain.c_str(), &player.handle, &is3d, 0, nullptr, nullptr, nullptr, nullptr, nullptr,

@@ -1,10 +1,13 @@
 #include "tests/support/media_file.h"
 
 #include "companions/engine/libav_versions.h"
+#include "tests/support/temporary_directory.h"
 
 extern "C" {
 #include <libavcodec/avcodec.h>
 #include <libavformat/avformat.h>
+#include <libavutil/display.h>
+#include <libavutil/intreadwrite.h>
 #include <libavutil/pixdesc.h>
 #include <libswresample/swresample.h>
 #include <libswscale/swscale.h>
@@ -203,6 +206,19 @@ MediaFile ReadMediaFile(const std::string& path, const FrameVisitor& onFrame) {
     file.tags[tag->key] = tag->value;
   ReadTracks(*input, file, onFrame);
   return file;
+}
+
+void SetRotation(const std::string& path, int degrees) {
+  constexpr std::string_view TrackHeader = "tkhd";
+  constexpr size_t MatrixOffset = 44; // from this name
+  std::vector<uint8_t> bytes = ReadFile(path);
+  const auto header = std::ranges::search(bytes, TrackHeader).begin();
+  int32_t matrix[9];
+  if (size_t(bytes.end() - header) < MatrixOffset + sizeof matrix) throw std::runtime_error("no track in " + path);
+  av_display_rotation_set(matrix, degrees);
+  for (size_t i = 0; i < std::size(matrix); ++i) AV_WB32(&header[MatrixOffset + 4 * i], matrix[i]);
+  std::ofstream(path, std::ios::binary)
+      .write(reinterpret_cast<const char*>(bytes.data()), std::streamsize(bytes.size()));
 }
 
 std::vector<int> VideoTrack::Numbers() const {

@@ -52,6 +52,9 @@ struct MediaFile {
 using FrameVisitor = std::function<void(size_t track, const DecodedFrame&, const RgbFrame&)>;
 MediaFile ReadMediaFile(const std::string& path, const FrameVisitor& onFrame = nullptr);
 
+// Has players turn the first track of an MP4 or MOV file, clockwise. Phones mark their upright videos so.
+void SetRotation(const std::string& path, int degrees);
+
 // Returns first, first + 1 and so on: what VideoTrack::Numbers gives when nothing is lost.
 std::vector<int> Counting(int first, int count);
 
