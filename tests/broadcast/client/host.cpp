@@ -23,6 +23,12 @@ Client::Client(void* created) : handle(created) {
   RegisterEvents();
 }
 
+Client::~Client() {
+  for (uint32_t stream = 0; stream < ORVA_CLIENT_STREAMS; ++stream)
+    ORVA_STOP_BROADCAST_CLIENT_RECORD(handle, stream, 0, LongWait);
+  ORVA_DESTROY_BROADCAST_CLIENT(handle);
+}
+
 // Returns false for the end of the stream.
 template <class Note>
 bool Client::Take(void* user, uint32_t stream, Note note) {

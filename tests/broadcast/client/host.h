@@ -40,7 +40,7 @@ class Client {
   explicit Client(const std::string& url, uintptr_t window = 0);
   explicit Client(void* created); // takes over the handle
   Client(const Client&) = delete;
-  ~Client() { ORVA_DESTROY_BROADCAST_CLIENT(handle); }
+  ~Client(); // ends its recordings, too, so that none is reported afterwards
   operator void*() const { return handle; }
 
   void Start(uint32_t transport = ORVA_RTSP_TCP, uint32_t reconnectMilliseconds = 0);

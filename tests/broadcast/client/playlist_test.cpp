@@ -22,8 +22,9 @@ class LiveServer {
       : options(options), isEncrypted(isEncrypted) {
     if (!network.Enter()) throw std::runtime_error("no private network");
     url = peers.ServeWeb() + "/live.m3u8";
-    for (const int number : {0, SecondRun})
-      NumberedClip{.options = H264 + "-c:a aac", .frames = 500, .firstNumber = number}.Write(ClipFrom(number));
+    // A client on a busy machine takes half a minute to connect, while the first clip is being sent.
+    for (const auto& [number, frames] : {std::pair(0, 1200), {SecondRun, 400}})
+      NumberedClip{.options = H264 + "-c:a aac", .frames = frames, .firstNumber = number}.Write(ClipFrom(number));
     Begin(0);
   }
 
@@ -46,7 +47,7 @@ class LiveServer {
 
   Peers peers;
   std::string url;
-  static constexpr int SecondRun = 1000; // the number of its first frame
+  static constexpr int SecondRun = 2000; // the number of its first frame
 
  private:
   std::string ClipFrom(int number) const { return peers.File(std::to_string(number) + ".mkv"); }
@@ -140,6 +141,23 @@ TEST(HlsClient, NoTimePassesWhereAnotherEncoderGoesOn) {
   const auto start = std::ranges::lower_bound(seen.numbers, LiveServer::SecondRun) - seen.numbers.begin();
   EXPECT_LT(seen.times.at(size_t(start)) - seen.times.at(size_t(start - 1)), 1);
   ExpectInOrder({seen.numbers.begin() + start, seen.numbers.end()}, {seen.times.begin() + start, seen.times.end()});
+}
+
+TEST(HlsClient, ThePictureGoesOnWhereAServerBeginsAgainWithoutAMark) {
+  constexpr int Frames = 50;
+  Peers peers;
+  for (const auto& [name, number, start] : {std::tuple("a", 0, "100"), {"b", Frames, "0"}})
+    NumberedClip{
+        .options = H264 + "-an -f hls -hls_time 9 -output_ts_offset " + start, .frames = Frames, .firstNumber = number}
+        .Write(peers.File(std::string(name) + ".m3u8"));
+  peers.directory.Write("all.m3u8",
+                        "#EXTM3U\n#EXT-X-TARGETDURATION:2\n#EXTINF:2,\na0.ts\n#EXTINF:2,\nb0.ts\n#EXT-X-ENDLIST\n");
+  Client client(peers.ServeWeb() + "/all.m3u8");
+  client.Start();
+  ASSERT_TRUE(client.WaitForFailure()); // the end
+  const Received seen = client.Seen();
+  EXPECT_EQ(seen.numbers, Counting(0, 2 * Frames));
+  ExpectInOrder(seen.numbers, seen.times);
 }
 
 TEST(HlsClient, EveryFormOfPlaylistIsReadToItsEnd) {

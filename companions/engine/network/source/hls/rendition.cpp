@@ -143,12 +143,14 @@ size_t Rendition::TrackOf(const std::vector<StreamInfo>& streams, size_t stream)
 }
 
 // After a loss, video is of use from a key frame on, and without those frames that are shown before it: they also refer
-// to earlier ones.
+// to earlier ones. They come right behind it. A later frame with such a time is one of a server that has begun again.
 bool Rendition::IsOfUse(Track& track, const SourcePacket& packet) {
   if (track.info->kind != StreamKind::Video) return true;
   if (track.needsKeyFrame && !packet.IsKeyFrame()) return false;
-  if (std::exchange(track.needsKeyFrame, false)) track.firstShown = packet.PresentationTime();
-  return packet.PresentationTime() >= track.firstShown;
+  const int64_t time = packet.PresentationTime();
+  if (std::exchange(track.needsKeyFrame, false)) track.firstShown = time;
+  if (time > track.firstShown) track.firstShown = NoTime;
+  return time >= track.firstShown;
 }
 
 void Rendition::Deliver(const Demuxer& demuxer, SourcePacket packet, int64_t startTime) {

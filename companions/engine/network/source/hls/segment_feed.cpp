@@ -93,7 +93,8 @@ bool SegmentFeed::Next() {
       continue;
     }
     if (next < playlist->first) {
-      lostBefore += std::min(playlist->first - next, MostSegmentsCounted) * playlist->targetDuration;
+      const int64_t each = std::max(playlist->targetDuration, playlist->At(playlist->first).duration); // it may say 0
+      lostBefore += std::min(playlist->first - next, MostSegmentsCounted) * std::max<int64_t>(each, 1);
       next = playlist->first;
     }
     Enter(next++);
