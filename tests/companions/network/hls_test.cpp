@@ -81,6 +81,23 @@ TEST(Hls, WithAKeyPlaysEncryptedAlsoAcrossARestart) {
   EXPECT_EQ(CountPackets(directory.File("a_0.m3u8")), 4 * 30);
 }
 
+TEST(Hls, AKeyGoesWithTheLastSegmentThatItOpensAlsoAfterSeveralRestarts) {
+  const TemporaryDirectory directory;
+  const Sender sender(Kind::Hls, {.audio = {}});
+  LUMSDK_NETWORK_SET_STREAMING_FOLDER(sender, {directory.Path().c_str(), "a", 1000, 2});
+  LUMSDK_NETWORK_SET_ENCRYPT_KEY(sender, "sesame");
+  for (const int run : {0, 1, 2, 3}) {
+    ASSERT_TRUE(LUMSDK_RUN(sender)) << run;
+    FeedSeconds(sender, 2);
+    LUMSDK_STOP(sender);
+  }
+  const std::vector<std::string> names = directory.Names();
+  EXPECT_FALSE(std::ranges::count(names, "a_0-2.ts"));
+  EXPECT_TRUE(std::ranges::count(names, "a_0-3.ts")); // the second run's last
+  EXPECT_EQ(std::ranges::count_if(names, [](const std::string& name) { return name.ends_with(".key.ts"); }), 3);
+  EXPECT_EQ(CountPackets(directory.File("a_0.m3u8")), 2 * 30);
+}
+
 // Whoever can write to a web server's directory must not choose which files the host's process deletes.
 TEST(Hls, DeletesOnlyKeysThatItHasWritten) {
   const TemporaryDirectory root;

@@ -20,6 +20,8 @@ constexpr std::chrono::minutes LongestRestart{1}; // after it, what a playlist h
 
 constexpr std::string_view AnyKeyTag = "#EXT-X-KEY:", KeyTag = "#EXT-X-KEY:METHOD=AES-128,URI=\"",
                            NoKeyTag = "#EXT-X-KEY:METHOD=NONE";
+// Players skip this line. It is for the next run, which deletes the key's file with the segment: "#KEY-OF:7,NAME".
+constexpr std::string_view UnlistedKeyMark = "#KEY-OF:";
 
 int64_t WholeSeconds(int64_t milliseconds) { return std::max<int64_t>((milliseconds + 500) / 1000, 1); }
 
@@ -96,6 +98,13 @@ void SlidingPlaylist::ReadOldList(std::string_view text) {
   Segment next{};
   for (std::string_view line : net::Split(text, '\n')) {
     if (line.starts_with(AnyKeyTag)) oldKeyFile = ReadKeyFile(line, stem);
+    if (TakePrefix(line, UnlistedKeyMark)) {
+      const size_t comma = std::min(line.find(','), line.size() - 1);
+      std::string name = net::PercentDecode(line.substr(comma + 1));
+      const auto number = net::ParseNumber<uint32_t>(line.substr(0, comma));
+      if (number && containers::SegmentKey::IsFileName(name, stem)) unlistedKeys[*number] = std::move(name);
+      continue;
+    }
     if (line == "#EXT-X-DISCONTINUITY") next.followsGap = true;
     if (TakePrefix(line, "#EXT-X-DISCONTINUITY-SEQUENCE:")) gaps = net::ParseNumber<uint32_t>(line).value_or(0);
     if (TakePrefix(line, "#EXTINF:")) next.milliseconds = ReadMilliseconds(line);
@@ -127,7 +136,7 @@ void SlidingPlaylist::FindOldSegments() {
     if (std::prev(first)->number != number) break;
   segments.erase(segments.begin(), first);
   for (uint64_t number = segments.empty() ? nextNumber : segments.front().number; number && isThere(--number);)
-    segments.push_front({.number = number});
+    segments.push_front({.number = number, .keyFile = unlistedKeys[number]});
 }
 
 containers::SegmentCipher* SlidingPlaylist::BeginCipher() {
@@ -162,6 +171,10 @@ bool SlidingPlaylist::Write(bool hasEnded) const {
   while (!first->milliseconds) ++first;
   std::string text = "#EXTM3U\n#EXT-X-VERSION:3\n#EXT-X-TARGETDURATION:" + to_string(targetSeconds) +
                      "\n#EXT-X-MEDIA-SEQUENCE:" + to_string(first->number) + "\n";
+  for (auto unlisted = segments.begin(); unlisted != first; ++unlisted)
+    if (!unlisted->keyFile.empty() && unlisted->keyFile != std::next(unlisted)->keyFile)
+      text += std::string(UnlistedKeyMark) + to_string(unlisted->number) + "," + net::PercentEncode(unlisted->keyFile) +
+              "\n";
   if (first->gapsBefore) text += "#EXT-X-DISCONTINUITY-SEQUENCE:" + to_string(first->gapsBefore) + "\n";
   for (auto segment = first; segment != segments.end(); ++segment) {
     const std::string_view keyBefore = segment == first ? "" : std::string_view(std::prev(segment)->keyFile);

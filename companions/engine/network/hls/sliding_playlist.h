@@ -7,6 +7,7 @@
 #include <cstdint>
 #include <deque>
 #include <filesystem>
+#include <map>
 #include <optional>
 #include <string_view>
 
@@ -32,7 +33,7 @@ class SlidingPlaylist {
     int64_t milliseconds = 0; // 0: it was listed in an earlier run only
     bool followsGap = false;
     uint64_t gapsBefore = 0;
-    std::string keyFile = {}; // empty: it is not encrypted
+    std::string keyFile = {}; // empty: none, or that of a later segment of an earlier run
   };
 
   std::filesystem::path SegmentPath(uint64_t number) const;
@@ -47,7 +48,8 @@ class SlidingPlaylist {
   const std::string stem;
   const size_t length;
   int64_t targetSeconds;
-  std::deque<Segment> segments; // on the disk; the last `length` are listed
+  std::deque<Segment> segments;                 // on the disk; the last `length` are listed
+  std::map<uint64_t, std::string> unlistedKeys; // of an earlier run's segments, by number
   uint64_t nextNumber = 0, gaps = 0;
   bool hasGap = false;
   std::string keyFile;
