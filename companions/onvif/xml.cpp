@@ -192,10 +192,17 @@ std::vector<Element> Element::All(std::string_view name) const {
 }
 
 std::string ToXmlText(std::string_view text) {
+  constexpr uint8_t FirstLatin1Letter = 0xA0; // those below control a terminal
   std::string clean;
   while (!text.empty()) {
     const size_t size = XmlCharacterSize(text);
-    clean += size ? text.substr(0, size) : "?";
+    const uint8_t byte = uint8_t(text[0]);
+    if (size)
+      clean += text.substr(0, size);
+    else if (byte < FirstLatin1Letter)
+      clean += '?';
+    else
+      clean.append({char(0xC0 | byte >> 6), char(0x80 | (byte & 0x3F))});
     text.remove_prefix(std::max<size_t>(size, 1));
   }
   return clean;

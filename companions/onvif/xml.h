@@ -64,7 +64,7 @@ class Element : public Value {
   pugi::xml_node node;
 };
 
-// These return a value as the text that the schema wants. Bytes that XML cannot carry become "?".
+// These return a value as the text that the schema wants. Bytes that are no UTF-8 count as Latin-1.
 std::string ToXmlText(std::string_view text);
 std::string ToXmlText(float value);
 std::string ToXmlText(Seconds duration);

@@ -146,13 +146,14 @@ Result EKONVIF_PTZ_SET_PRESET(Client& client, const std::string& profile, uint32
   if (!lists) return Result::Failed;
   if (number > lists->presets.size()) return NoSuch("preset", number);
   const bool isNew = number == lists->presets.size();
+  const std::string sent = ToXmlText(name); // what the camera will say, too
   const Reply reply = Send(client, "SetPreset", profile, [&](Writer request) {
-    request.Put("tptz:PresetName", name);
+    request.Put("tptz:PresetName", sent);
     if (!isNew) request.Put("tptz:PresetToken", lists->presets[number].token);
   });
   const auto token = isNew ? TokenIn(reply, "PresetToken") : lists->presets[number].token;
   if (!reply || !token) return Result::Failed;
-  UpdateLists(client, profile, [&](PtzLists& kept) { Store(kept.presets, {*token, name}); });
+  UpdateLists(client, profile, [&](PtzLists& kept) { Store(kept.presets, {*token, sent}); });
   return Result::Success;
 }
 
@@ -190,7 +191,9 @@ Result EKONVIF_PTZ_SET_PRESET_TOUR(Client& client, const std::string& profile, u
     for (const TourSpot& spot : tour.spots) Write(element.Add("tt:TourSpot"), spot, lists->presets[spot.preset].token);
   });
   if (reply)
-    UpdateLists(client, profile, [&](PtzLists& kept) { kept.currentTour = Store(kept.tours, {*token, tour}); });
+    UpdateLists(client, profile, [&](PtzLists& kept) {
+      kept.currentTour = Store(kept.tours, {*token, {ToXmlText(tour.name), tour.spots}});
+    });
   else if (isNew)
     Send(client, "RemovePresetTour", profile, [&](Writer request) { request.Put("tptz:PresetTourToken", *token); });
   return ResultOf(reply);

@@ -64,8 +64,12 @@ TEST(XmlValues, TimesAndDurations) {
 
 TEST(XmlValues, OnlyCharactersThatXmlAllowsAreWritten) {
   EXPECT_EQ(ToXmlText("a\tü€\U0001F3A5"), "a\tü€\U0001F3A5");
-  for (const std::string bad : {"\x1B", "\xC0\x80", "\xED\xA0\x80", "\xEF\xBF\xBF", "\xF4\x90\x80\x80", "\xE2\x82"})
-    EXPECT_EQ(ToXmlText(bad), std::string(bad.size(), '?'));
+  // What is no UTF-8 counts as Latin-1.
+  const std::pair<const char*, const char*> others[] = {{"r\xE9sum\xE9", "résumé"}, {"\x1B", "?"},
+                                                        {"\xC0\x80", "À?"},         {"\xED\xA0\x80", "í\u00A0?"},
+                                                        {"\xEF\xBF\xBF", "ï¿¿"},    {"\xF4\x90\x80\x80", "ô???"},
+                                                        {"\xE2\x82", "â?"}};
+  for (const auto& [given, written] : others) EXPECT_EQ(ToXmlText(given), written);
 }
 
 } // namespace

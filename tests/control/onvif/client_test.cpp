@@ -121,7 +121,10 @@ TEST_F(OnvifClient, KeepsPresetsAndToursByTheirPlaceInTheList) {
   EXPECT_EQ(ORVA_SET_COMMUNICATION_CLIENT_PTZ_PRESET(client, 0, 1, "Gap"), ORVA_STATUS_INVALID_ARGUMENT);
   EXPECT_EQ(Told(ORVA_SET_COMMUNICATION_CLIENT_PTZ_PRESET(client, 0, 0, "Gate")), "set preset 0 0 Gate");
   EXPECT_EQ(Told(ORVA_SET_COMMUNICATION_CLIENT_PTZ_PRESET(client, 0, 1, "Yard")), "set preset 0 1 Yard");
-  EXPECT_EQ(Told(ORVA_SET_COMMUNICATION_CLIENT_PTZ_PRESET(client, 0, 0, "Door")), "set preset 0 0 Door");
+  EXPECT_EQ(Told(ORVA_SET_COMMUNICATION_CLIENT_PTZ_PRESET(client, 0, 0, "Caf\xE9")), "set preset 0 0 Café");
+  char name[ORVA_ONVIF_TEXT_SIZE];
+  ASSERT_EQ(ORVA_GET_COMMUNICATION_CLIENT_PTZ_PRESET(client, 0, 0, name), 0u);
+  EXPECT_STREQ(name, "Café"); // as the camera has it
   EXPECT_EQ(Told(ORVA_GOTO_COMMUNICATION_CLIENT_PTZ_PRESET(client, 0, 1, 0.2, 0.3, 0.4)), "preset 0 1 0.2 0.3 0.4");
 
   const uint32_t presets[] = {1, 0};
@@ -141,7 +144,6 @@ TEST_F(OnvifClient, KeepsPresetsAndToursByTheirPlaceInTheList) {
             0u);
   EXPECT_THAT(counts, ElementsAre(2, 2, 0));
   EXPECT_THAT(d, ElementsAre(-1, 1, -0.5, 0.75, 0, 0.875, 0.125, 1, 0.5, 0.125, 1, 0.5, 0.0625, 0.75, 0.25));
-  char name[ORVA_ONVIF_TEXT_SIZE];
   ASSERT_EQ(ORVA_GET_COMMUNICATION_CLIENT_PTZ_TOUR(client, 0, 0, name, v, d, d + 2, d + 4, v + 2), 0u);
   EXPECT_EQ(Words(name, v[0], v[1], v[2], d[0], d[1], d[2], d[3], d[4], d[5]), "Day 1 0 2 0.5 1 0.25 0.125 1.5 90");
   EXPECT_EQ(Told(ORVA_GOTO_COMMUNICATION_CLIENT_PTZ_TOUR(client, 0, ORVA_ONVIF_TOUR_START)), "tour 0 0");

@@ -237,8 +237,7 @@ TEST_F(OnvifServer, RemovingIsNotSettingAndStoppingIsNotStarting) {
   ASSERT_EQ(
       ORVA_LOAD_COMMUNICATION_SERVER_PTZ_LOCAL_TOUR(camera.server, 0, 99, "Round", presets, speeds, speeds, stays, 2),
       0u);
-  EXPECT_THAT(AskPtz("GetPresets"), HasSubstr(R"(token="Preset_1"><tt:Name>Yard ?)"
-                                              "?<"));
+  EXPECT_THAT(AskPtz("GetPresets"), HasSubstr(R"(token="Preset_1"><tt:Name>Yard ÿ?<)"));
   EXPECT_THAT(AskPtz("GetPresetTourOptions"), HasSubstr("<tt:PresetToken>Preset_1<"));
 
   const std::string tour = Tag("p:PresetTourToken", "0");
