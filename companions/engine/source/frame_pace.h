@@ -1,5 +1,5 @@
-// Some containers have no times: they show their frames at one rate, and a gap as empty places. So it has to be the rate
-// at which the fastest part of a video runs. What a file states is often the mean.
+// Some containers have no times: they show their frames at one rate, and a gap as empty places. So it has to be the
+// rate at which the fastest part of a video runs. What a file states is often the mean.
 #pragma once
 
 #include "companions/engine/media_types.h"
