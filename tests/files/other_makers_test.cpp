@@ -206,5 +206,13 @@ TEST_F(OtherMakersFiles, AVariableRateStaysInTimeInAvi) {
   }
 }
 
+// With a fragment for each frame, ffmpeg gives two packets of audio one time, and leaves a gap behind them.
+TEST_F(OtherMakersFiles, AudioPacketsOfOneTimeGetNoSilenceBehindThemInAvi) {
+  const std::string source = Clip("a.mp4", H264 + "-c:a aac -movflags frag_every_frame+empty_moov"),
+                    avi = directory.File("out.avi");
+  ASSERT_EQ(ORVA_REPAIR_FILE(source.c_str(), avi.c_str()), 0u);
+  EXPECT_NEAR(ReadMediaFile(avi).audio.at(0).Seconds(), 4, 0.15);
+}
+
 } // namespace
 } // namespace orva::test

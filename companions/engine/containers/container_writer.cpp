@@ -361,7 +361,10 @@ bool ContainerWriter::FillCompressedGap(TrackPacket& packet) {
   if (plan.format.structure->hasTimes || !HasVideo(plan.tracks)) return true;
   const Track& track = *plan.tracks[packet.track];
   packet.duration = track.AudioDuration(track.CodecFrameSamples()); // without a gap behind it
-  const int64_t start = states[packet.track].writtenEnd.value_or(0), gap = packet.decodeTime - start;
+  const std::optional<int64_t> writtenEnd = states[packet.track].writtenEnd;
+  // Some writers give several packets the same time. The next ones then follow without a gap.
+  if (writtenEnd && packet.decodeTime < *writtenEnd) packet.decodeTime = packet.presentationTime = *writtenEnd;
+  const int64_t start = writtenEnd.value_or(0), gap = packet.decodeTime - start;
   if (2 * gap <= packet.duration) return true;
   const std::vector<uint8_t> silence = track.SilentPacket(packet.data);
   if (silence.empty() || packet.duration <= 0) {
