@@ -121,7 +121,6 @@ void CAVManager::Close() {
 void CAVManager::Stop() {
   if (Parts().model.Is(StopsAfterSamples) && !live.IsOnSampleThread()) WaitForFirstSamples();
   monitor.RequestStop();
-  live.video.WaitForSnapshots(Patience);
 }
 
 // Some cards must not be stopped just after they have been run.

@@ -150,7 +150,12 @@ class Recording {
   bool IsReady() const { return !directory.empty(); }
   bool IsOn(const std::string& otherDevice) const { return device == otherDevice; }
   const DiscState& Disc() const { return disc; } // at the start
-  uint64_t Room() const { return room; }
+  // What the disc and the directory have room for.
+  uint64_t Room() const {
+    std::error_code error;
+    const fs::space_info space = fs::space(directory, error);
+    return error ? room.load() : std::min<uint64_t>(room, space.available);
+  }
   uint64_t WaitingBytes() const { return waitingBytes; }
 
   // The path is such as "\clips\a.ts". What has that name already, on the disc or here, keeps it.

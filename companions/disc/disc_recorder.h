@@ -14,8 +14,8 @@ int Eject();
 int DrawIn();
 int Erase();
 // Tells the disc's state (0: no disc, 1: blank, 2: has room for more, 3: closed), its sessions, its used blocks of 2048
-// bytes, and the bytes that still fit. The last two count what waits to be written. From Begin to End it doesn't ask
-// the drive.
+// bytes, and the bytes that still fit. The last two count what waits to be written, and the last one also looks at the
+// directory where it waits. From Begin to End this doesn't ask the drive.
 int Describe(int32_t* state, int32_t* sessions, uint32_t* usedBlocks, uint64_t* freeBytes);
 
 int Begin(const char* drive, const char* label); // the label is for a blank disc

@@ -18,6 +18,8 @@ class Examination {
 
   // Returns that of a DICOM file, whose place in the series the next file takes. Null: it is none.
   static std::shared_ptr<Examination> Of(const std::string& path);
+  // Returns that of a DICOM video, for pictures that are taken of it. Null: it is none.
+  static std::shared_ptr<Examination> OfPicturesFrom(const std::string& video);
 
   // The first call reads the settings, and waits for a moment if somebody is writing them. All later calls return what
   // has come of that. Any thread may call it.

@@ -106,6 +106,7 @@ bool SourceTimeline::Admits(uint64_t sampleRun) {
   if (std::exchange(run, sampleRun) != sampleRun) {
     Interrupt();
     shift = end ? std::nullopt : std::optional(0.0);
+    sectionShown = 0; // was on the clock of the run before
   }
   return true;
 }

@@ -220,15 +220,25 @@ void ChannelRecording::WriteAudio(uint64_t run, const EngineSample& block, const
   if (std::exchange(soundRun, run) != run) earlySound.Take(); // its times and its format are those of another run
   soundFormat = format;
   const PcmBytes pcm(block.data, block.length);
-  const auto place = timeline.PlaceAudio({run, block.time}, double(block.length) / BytesPerSecond(format));
-  if (!place) return earlySound.Put(pcm, false, SecondsToTicks(block.time));
+  const int64_t time = SecondsToTicks(block.time);
+  auto place = timeline.PlaceAudio({run, block.time}, double(block.length) / BytesPerSecond(format));
+  if (!place) return earlySound.Put(pcm, false, time);
   WriteEarlySound();
-  EncodeAudio(pcm, *place);
+  const int64_t lead = LeadOf(time); // sound may also come late
+  const size_t dropped = BytesIn(lead, format);
+  place->time += uint64_t(lead);
+  if (dropped < pcm.size()) EncodeAudio(pcm.subspan(dropped), *place);
+}
+
+// Returns by how much sound of that time begins before the first frame. Further off, the two have different clocks.
+int64_t ChannelRecording::LeadOf(int64_t time) const {
+  const int64_t lead = SecondsToTicks(timeline.SectionStart()) - time;
+  return lead < SameClock ? std::max<int64_t>(lead, 0) : 0;
 }
 
 void ChannelRecording::WriteEarlySound() {
   for (const EarlySound::Block& block : earlySound.Take()) {
-    const int64_t lead = std::max<int64_t>(SecondsToTicks(timeline.SectionStart()) - int64_t(block.time), 0);
+    const int64_t lead = LeadOf(int64_t(block.time));
     const PcmBytes pcm = PcmBytes(block.bytes).subspan(std::min(BytesIn(lead, soundFormat), block.bytes.size()));
     if (pcm.empty()) continue;
     if (const auto place = timeline.PlaceAudio({soundRun, TicksToSeconds(int64_t(block.time) + lead)}, 0))

@@ -105,6 +105,7 @@ class ChannelRecording final : public FileClose,
   void DeliverVideo(const Packet& sample);
   void FollowVideo(const Stamp& latest);
   void WriteEarlySound();
+  int64_t LeadOf(int64_t time) const;
   void EncodeAudio(PcmBytes pcm, const SourceTimeline::Place& place);
   void WriteEncodedAudio(const Packet& sample, const Stamp&) override;
   void OnAudioFailure() override { files.OnEncoderFailure(Medium::Audio); }

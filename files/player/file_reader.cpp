@@ -2,6 +2,7 @@
 
 #include "companions/ascii.h"
 #include "companions/engine/component_names.h"
+#include "companions/medical/examination.h"
 #include "companions/redact.h"
 #include "core/api/export.h"
 #include "core/audio/pcm.h"
@@ -112,6 +113,7 @@ Status CAVFileReader::Open(const PlayerRequest& request) {
   if (source < 0) return Fail(status::End, "this machine has no decoder of type %u", request.decoderType);
 
   snapshots.SetOwner(weak_from_this());
+  examination = medical::Examination::OfPicturesFrom(request.files[0].location.path);
   isStereo = request.isStereo;
   for (const PlayerRequest::File& file : request.files) AddView(file);
   if (isStereo) View().WatchWindow(request.rightEyeWindow.handle, Eye::Right);
@@ -222,6 +224,7 @@ Status CAVFileReader::SetStereoMode(PlayerStereoMode mode) {
 // An asynchronous request takes a frame that no other request has taken. This is the newest one, or else the next.
 Status CAVFileReader::Snapshot(SnapshotJob job) {
   if (!job.IsValid()) return status::InvalidArgument;
+  job.examination = examination;
   if (job.oneAFrame) {
     const uint32_t frame = View().FrameCount();
     if (snapshots.HasRequests() || snappedFrame.exchange(frame) == frame) return snapshots.Order(job);

@@ -107,6 +107,7 @@ class CAVFileReader : public OverlayOwner, public std::enable_shared_from_this<C
   bool isStereo = false, isHdr = false;
   std::vector<FileDescription> descriptions;
   std::vector<std::unique_ptr<DecodedView>> views;
+  std::shared_ptr<medical::Examination> examination; // of a DICOM video, else null
   FileHeader header;
   std::u16string wideTexts[std::extent_v<decltype(FileHeader::texts)>];
 

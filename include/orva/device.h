@@ -98,8 +98,8 @@ ORVA_API uint32_t ORVA_RUN(void* device);
  * @return 0, or #ORVA_STATUS_INVALID_ARGUMENT. */
 ORVA_API uint32_t ORVA_RUN_EX(void* device, uint32_t followSignal);
 
-/** Asks a device to stop capturing, and doesn't wait for that: frames may still come until the end mark. It only waits,
- * for two seconds at most, for snapshots that are being written.
+/** Asks a device to stop capturing, and doesn't wait for that: frames may still come until the end mark, and snapshots
+ * that are being written are still reported.
  * Recordings stay open and go on with the next run.
  * @param device A device, or a clone view, which alone stops.
  * @return 0, or #ORVA_STATUS_INVALID_ARGUMENT. */

@@ -56,8 +56,8 @@ TEST_F(DeviceRecord, AudioAndVideoStayTogetherInEachContainer) {
   EXPECT_EQ(format, uint32_t(ORVA_AUDIO_AAC_ADTS)) << "what the transport stream has made of PCM";
 }
 
-// The host's preview holds the first frame up, and the sound goes ahead.
-TEST_F(DeviceRecord, SoundThatComesBeforeTheFirstFrameIsKept) {
+// The host's preview holds up the first frame, so that the sound goes ahead, or the sound.
+TEST_F(DeviceRecord, SoundBeginsWithTheFirstFrameHoweverEarlyOrLateItComes) {
   Card card;
   card.Run();
   std::atomic<bool> isHeldUp = false;
@@ -66,9 +66,10 @@ TEST_F(DeviceRecord, SoundThatComesBeforeTheFirstFrameIsKept) {
       std::this_thread::sleep_for(std::chrono::milliseconds(150));
     return 0u;
   };
-  ORVA_REGISTER_VIDEO_PREVIEW_CALLBACK(card, delay, &isHeldUp);
   const std::string name = directory.File("a.mov");
-  for (int attempt = 0; attempt < 3; ++attempt) {
+  for (const auto delayed : {ORVA_REGISTER_VIDEO_PREVIEW_CALLBACK, ORVA_REGISTER_AUDIO_PREVIEW_CALLBACK}) {
+    SCOPED_TRACE(delayed == ORVA_REGISTER_AUDIO_PREVIEW_CALLBACK);
+    delayed(card, delay, &isHeldUp);
     ASSERT_EQ(card.Record(0, name, ORVA_CHANNEL_START_PAUSED), 0u);
     isHeldUp = true;
     ORVA_RESUME_RECORD(card, 0);
@@ -76,8 +77,8 @@ TEST_F(DeviceRecord, SoundThatComesBeforeTheFirstFrameIsKept) {
     const MediaFile file = card.Finish(0, name);
     ASSERT_TRUE(Plays(file, 1, 1));
     EXPECT_NEAR(file.audio[0].startTime, file.video[0].frames[0].time, 0.03);
+    delayed(card, nullptr, nullptr);
   }
-  ORVA_REGISTER_VIDEO_PREVIEW_CALLBACK(card, nullptr, nullptr);
 }
 
 TEST_F(DeviceRecord, TwoFilesOfOneRecordingGetAudioThatBothCanHold) {

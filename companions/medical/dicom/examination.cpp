@@ -1,9 +1,11 @@
 #include "companions/log.h"
+#include "companions/medical/dicom_video.h"
 #include "companions/medical/dicom/examination_content.h"
 #include "companions/medical/dicom/instance.h"
 #include "companions/medical/text.h"
 #include "companions/net/encoding.h"
 #include "platform/ini_file.h"
+#include "platform/input_file.h"
 #include "platform/program.h"
 #include "platform/whole_file.h"
 
@@ -246,10 +248,19 @@ std::shared_ptr<Examination> Examination::Of(const std::string& path) {
     for (const Setting& row : seriesAndEquipment) dataset.findAndInsertCopyOfElement(TagOf(row), &attributes);
     for (const DcmTagKey& tag : {DCM_ContentDate, DCM_ContentTime})
       dataset.findAndInsertCopyOfElement(tag, &attributes);
+    examination->content->stillsSeriesUid = NewUid();
     examination->result = Result::Done;
   });
   const uint32_t number = net::ParseNumber<uint32_t>(net::Trim(TextOf(dataset, DCM_InstanceNumber))).value_or(1);
   examination->recordedFiles = std::max(number, 1u) - 1;
+  return examination;
+}
+
+std::shared_ptr<Examination> Examination::OfPicturesFrom(const std::string& video) {
+  platform::InputFile file;
+  if (!file.Open(video) || FindVideo(video, file).empty()) return nullptr;
+  auto examination = Of(video);
+  if (examination) examination->TakeNumber(); // the pictures come after it, in a series beside its own
   return examination;
 }
 

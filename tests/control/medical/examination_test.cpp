@@ -148,6 +148,33 @@ TEST_F(Examinations, BothEyesOfASnapshotAreOfOneStudy) {
   EXPECT_TRUE(BelongTogether(directory.Path() + "/*.DCM"));
 }
 
+TEST_F(Examinations, APictureOfAVideoBelongsToItsPatient) {
+  Recorder recorder(7);
+  {
+    const Settings held(Muller);
+    ASSERT_EQ(recorder.Start(In("video.dcm")), 0u);
+  }
+  recorder.Feed(0, 30);
+  recorder.Stop();
+  void* player = nullptr;
+  ASSERT_EQ(ORVA_OPEN_FILE(In("video.dcm").c_str(), &player, 0, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr,
+                           nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, 0, 0, 0, 0),
+            0u);
+  ORVA_PLAY_FILE(player);
+  {
+    const Settings held(Smith);
+    EXPECT_TRUE(WaitUntil([&] { // until there is a frame, it does nothing
+      return !ORVA_SNAPSHOT_FILE_BMP(player, In("a.dcm").c_str(), 0, 0) && std::filesystem::exists(In("a.dcm"));
+    }));
+  }
+  ORVA_DESTROY_FILE(player);
+  auto video = ReadAttributes(In("video.dcm")), picture = ReadAttributes(In("a.dcm"));
+  EXPECT_EQ(picture["PatientID"], "4711");
+  EXPECT_EQ(picture["StudyInstanceUID"], video["StudyInstanceUID"]);
+  EXPECT_NE(picture["SeriesInstanceUID"], video["SeriesInstanceUID"]);
+  EXPECT_TRUE(BelongTogether(directory.Path() + "/*.dcm"));
+}
+
 TEST_F(Examinations, SettingsThatAreBeingWrittenAreAwaited) {
   const Settings held;
   held.Write(""); // as every program does it that writes a file anew
