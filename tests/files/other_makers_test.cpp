@@ -157,7 +157,8 @@ TEST_F(TransportStreams, FramesBehindALongGapStayInOrder) {
   };
   for (const auto& [options, share, intact] :
        {Gap{X265 + "bframes=4:keyint=50:min-keyint=50:scenecut=0:log2-max-poc-lsb=5", 8, 50},
-        Gap{X264 + "open-gop=1:bframes=4:keyint=25:min-keyint=25:scenecut=0:b-adapt=0", 12, 75}}) {
+        Gap{X264 + "open-gop=1:bframes=4:keyint=25:min-keyint=25:scenecut=0:b-adapt=0", 12, 75},
+        Gap{X264 + "open-gop=1:bframes=1:keyint=25:min-keyint=25:scenecut=0:b-adapt=0:ref=16", 12, 75}}) {
     SCOPED_TRACE(options);
     const std::string path = Write("whole.ts", options);
     const std::vector<uint8_t> bytes = ReadFile(path);

@@ -330,8 +330,12 @@ void CheckedPackets::BeginAnewAt(Held& keyFrame) {
     return trial.Rewrite(packet, isLeading);
   };
   bool isPossible = canTake(keyFrame);
-  for (auto next = queue.begin(); isPossible && !trial.IsSettled() && next != queue.end(); ++next)
-    if (next->packet.track == track) isPossible = canTake(*next);
+  constexpr size_t MostAhead = 1024; // packets of all tracks
+  for (size_t next = 0; isPossible && !trial.IsSettled() && next < MostAhead; ++next) {
+    while (next >= queue.size() && ReadOne()) continue;
+    if (next >= queue.size()) break;
+    if (queue[next].packet.track == track) isPossible = canTake(queue[next]);
+  }
   if (isPossible && (trial.IsSettled() || isAtEnd)) lanes[track].restart.emplace();
 }
 
