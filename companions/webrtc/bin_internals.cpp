@@ -1,6 +1,7 @@
 #include "companions/webrtc/bin_internals.h"
 
 #include "companions/call/pipeline.h"
+#include "companions/webrtc/certificate.h"
 #include "companions/webrtc/peer_sources.h"
 #include "companions/webrtc/properties.h"
 
@@ -122,10 +123,12 @@ void BinInternals::WatchElements() {
       home.Post([this, element] { RemoveChannelElement(element); });
   };
   OnSignal<void(GstBin*, GstBin*, GstElement*)>(
-      webrtcbin, "deep-element-added", [=, shared = shared](GstBin*, GstBin*, GstElement* added) {
+      webrtcbin, "deep-element-added",
+      [=, shared = shared, &certificate = OwnCertificate()](GstBin*, GstBin*, GstElement* added) {
         const auto onlyPad = [&] {
           return FindIn<GstPad>(gst_element_iterate_pads(added), [](GstPad*) { return true; });
         };
+        if (IsOfType(added, "GstDtlsDec")) g_object_set(added, "pem", certificate.pem.c_str(), nullptr);
         if (IsOfType(added, "GstNiceSrc")) AddProbe(onlyPad().get(), GST_PAD_PROBE_TYPE_BUFFER, count);
         // Only announced sources are admitted. One on probation would hold back the first packet that the peer repeats.
         if (IsOfType(added, "GstRtpSession")) g_object_set(added, "probation", guint(0), nullptr);

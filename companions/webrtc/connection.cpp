@@ -3,6 +3,7 @@
 #include "companions/call/tracks.h"
 #include "companions/log.h"
 #include "companions/net/encoding.h"
+#include "companions/webrtc/certificate.h"
 #include "companions/webrtc/gst_webrtc.h"
 #include "companions/webrtc/ice.h"
 #include "companions/webrtc/properties.h"
@@ -306,7 +307,7 @@ bool Connection::Describe(bool isOffer) {
     local.iceUser = chosen->iceUser;
     local.icePassword = chosen->icePassword;
   }
-  local.fingerprint = chosen->fingerprint;
+  local.fingerprint = OwnCertificate().fingerprint; // webrtcbin would also count the private key in
   if (!isOffer && role.empty()) role = chosen->setup;
   local.setup = isOffer ? chosen->setup : role;
   for (size_t index = 0; index < local.sections.size(); ++index)

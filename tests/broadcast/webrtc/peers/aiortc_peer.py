@@ -8,6 +8,11 @@ import sys
 import aiohttp
 from aiortc import RTCPeerConnection, RTCSessionDescription, VideoStreamTrack
 from aiortc.sdp import candidate_from_sdp
+from OpenSSL import SSL
+
+# Newer versions ask for a certificate with an elliptic key. So does this one, whatever its version.
+set_ciphers = SSL.Context.set_cipher_list
+SSL.Context.set_cipher_list = lambda context, _: set_ciphers(context, b'ECDHE-ECDSA-AES128-GCM-SHA256')
 
 SECOND = {'video': 25, 'audio': 50}
 
