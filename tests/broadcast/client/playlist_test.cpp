@@ -34,9 +34,10 @@ class LiveServer {
       if (name.starts_with("live")) std::filesystem::remove(peers.File(name));
     Begin(SecondRun);
   }
-  // The encoder is another one from here on, in the same playlist, and its times begin some seconds later.
+  // The encoder is another one after some seconds, in the same playlist, and its times begin later.
   void GoOn() {
     encoder.reset();
+    std::this_thread::sleep_for(std::chrono::seconds(7));
     Begin(SecondRun, "-output_ts_offset 8 ");
   }
   static void Fail(std::chrono::seconds time) { // every packet is lost

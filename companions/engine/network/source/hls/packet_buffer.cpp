@@ -244,7 +244,10 @@ PacketBuffer::Choice PacketBuffer::Choose(Rendition*& chosen, Track*& chosenTrac
     return Choice::Wait;
   }
   awaited = nullptr;
-  return chosen ? Choice::Found : Choice::End;
+  if (chosen) return Choice::Found;
+  // Where all lag, the server is being restarted.
+  const auto mayGoOn = [](const Rendition& rendition) { return rendition.isWanted && !rendition.hasEnded; };
+  return std::ranges::any_of(renditions, mayGoOn) ? Choice::Wait : Choice::End;
 }
 
 std::optional<PacketBuffer::Out> PacketBuffer::Pop(const ClosedCheck& isClosedOutside) {
