@@ -39,12 +39,13 @@ def wait_for(get):
 
 
 def find_dialog():
-    """Returns the number, left and upper edge of the portal's dialog."""
+    """Returns the number, left and upper edge and width of the portal's dialog, once it is shown."""
     return evaluate("""global.get_window_actors().map(actor => actor.meta_window)
-        .filter(window => window.get_title() == 'Screen Share')
+        .filter(window => ['Screen Share', 'Share Screen'].includes(window.get_title()) && window.get_frame_rect().width)
         .map(window => {
             window.activate(0);
-            return [window.get_id(), window.get_frame_rect().x, window.get_frame_rect().y];
+            const {x, y, width} = window.get_frame_rect();
+            return [window.get_id(), x, y, width];
         })[0]""")
 
 
@@ -59,8 +60,8 @@ def click(x, y):
 
 
 def share():
-    monitor, button = (250, 176), (457, 23)
-    number = wait_for(find_dialog)[0]
+    number, _, _, width = wait_for(find_dialog)
+    monitor, button = (width / 2, 176), (width - 43, 23)  # Debian 13 has already chosen the only monitor
     while (now := find_dialog()) and now[0] == number:
         for x, y in monitor, button:
             click(now[1] + x, now[2] + y)

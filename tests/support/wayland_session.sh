@@ -30,7 +30,19 @@ esac
 unset DISPLAY
 mkdir -p "$directory/dbus-1/services"
 service() { printf '[D-BUS Service]\nName=%s\nExec=%s\n' "$1" "$2" >"$directory/dbus-1/services/$1.service"; }
-service org.freedesktop.portal.Documents /bin/false # it would mount a file system
+# The real one would mount a file system. Without any, the portal of Debian 13 doesn't start.
+service org.freedesktop.portal.Documents "/usr/bin/python3 $directory/documents.py"
+cat >"$directory/documents.py" <<'END'
+from gi.repository import Gio, GLib
+
+XML = """<node><interface name='org.freedesktop.portal.Documents'>
+  <method name='GetMountPoint'><arg type='ay' direction='out'/></method></interface></node>"""
+bus = Gio.bus_get_sync(Gio.BusType.SESSION)
+bus.register_object('/org/freedesktop/portal/documents', Gio.DBusNodeInfo.new_for_xml(XML).interfaces[0],
+                    lambda *call: call[-1].return_value(GLib.Variant('(ay)', [b'/nowhere\0'])))
+Gio.bus_own_name_on_connection(bus, 'org.freedesktop.portal.Documents', Gio.BusNameOwnerFlags.NONE)
+GLib.MainLoop().run()
+END
 
 start_sway() {
   mkdir -p "$directory"/{sway,xdg-desktop-portal-wlr}
@@ -71,16 +83,30 @@ start_gnome() {
     '[org/gnome/mutter]' "experimental-features=['scale-monitor-framebuffer']" >"$directory/glib-2.0/settings/keyfile"
   # The scripts of gnome_user.py need the shell's unsafe mode, which an extension can switch on. Without a login GNOME
   # has no lock screen, so the extension tells programs of the lock.
-  printf '{"uuid": "session@test", "name": "Session", "description": "For tests", "shell-version": ["43"], %s}' \
+  printf '{"uuid": "session@test", "name": "Session", "description": "For tests", "shell-version": ["43", "48"], %s}' \
     '"session-modes": ["user", "unlock-dialog"]' >"$extension/metadata.json"
-  cat >"$extension/extension.js" <<'END'
-function init() {
-  imports.ui.main.sessionMode.hasOverview = false;
-  global.lockScreen = Object.assign(new imports.misc.signals.EventEmitter(), {active: false});
-  global.lockScreen.bus = new imports.ui.shellDBus.ScreenSaverDBus(global.lockScreen);
+  local uses provides # from version 45 on, extensions are modules
+  if [[ $(gnome-shell --version) == *' 4'[0-4].* ]]; then
+    uses='const Main = imports.ui.main, {EventEmitter} = imports.misc.signals, {ScreenSaverDBus} = imports.ui.shellDBus;'
+    provides='function init() { return new Session(); }'
+  else
+    uses="import * as Main from 'resource:///org/gnome/shell/ui/main.js';
+      import {EventEmitter} from 'resource:///org/gnome/shell/misc/signals.js';
+      import {ScreenSaverDBus} from 'resource:///org/gnome/shell/ui/shellDBus.js';"
+    provides='export default Session;'
+  fi
+  cat >"$extension/extension.js" <<END
+$uses
+class Session {
+  constructor() {
+    Main.sessionMode.hasOverview = false;
+    global.lockScreen = Object.assign(new EventEmitter(), {active: false});
+    global.lockScreen.bus = new ScreenSaverDBus(global.lockScreen);
+  }
+  enable() { global.context.unsafe_mode = true; }
+  disable() {}
 }
-function enable() { global.context.unsafe_mode = true; }
-function disable() {}
+$provides
 END
   start env -u WAYLAND_DISPLAY gnome-shell --headless --no-x11 --wayland-display wayland-0 --virtual-monitor 1280x720
 }
