@@ -76,6 +76,11 @@ class RecorderMember : public RecordMember {
   std::weak_ptr<Recording> record; // A stop ends only this recording.
 };
 
+std::chrono::milliseconds TimeUntil(std::chrono::steady_clock::time_point end) {
+  using namespace std::chrono;
+  return std::max(ceil<milliseconds>(end - steady_clock::now()), milliseconds(0));
+}
+
 MediaCallback ToBoth(MediaCallback first, MediaCallback second) {
   return [first, second](double time, uint8_t* data, uint32_t length) {
     if (first) first(time, data, length);
@@ -109,11 +114,17 @@ CAVSyncRecorder::CAVSyncRecorder(std::vector<Member> newMembers)
 
 void CAVSyncRecorder::Destroy() {
   // A pause would include what the host has started since.
-  if (isFileOpen) BeginStop(/*pausesFirst=*/false, FileClose::NoTimeLimit);
+  const bool isRecording = isFileOpen;
+  if (isRecording) BeginStop(/*pausesFirst=*/false, FileClose::NoTimeLimit);
   if (!WaitForStops()) return; // They hold a reference to the group.
+  if (isRecording) WaitForSnapshots(std::chrono::steady_clock::now() + Patience);
   for (; fileClose && !fileClose->Wait(PollMilliseconds);)
     if (std::ranges::any_of(records, &RecordMember::IsStuck)) return;
   if (endBytes) endBytes();
+}
+
+void CAVSyncRecorder::WaitForSnapshots(std::chrono::steady_clock::time_point end) {
+  for (RecordMember* record : records) record->WaitForSnapshots(TimeUntil(end));
 }
 
 // The result is false when a callback of a member holds a stop up.
@@ -234,16 +245,12 @@ Status CAVSyncRecorder::Stop(bool noWait, uint32_t milliseconds) {
   const bool waits = !noWait && milliseconds;
   const std::shared_ptr<Closes> closes = BeginStop(/*pausesFirst=*/true, waits ? milliseconds : FileClose::NoTimeLimit);
   if (CallbackScope::IsInsideAny() || !WaitForStops()) return status::Success;
-  using Clock = std::chrono::steady_clock;
-  const Clock::time_point end = Clock::now() + (waits ? std::chrono::milliseconds(milliseconds) : Patience);
-  const auto left = [&] {
-    return std::max(std::chrono::ceil<std::chrono::milliseconds>(end - Clock::now()), std::chrono::milliseconds(0));
-  };
-  for (RecordMember* record : records) record->WaitForSnapshots(left());
+  const auto end = std::chrono::steady_clock::now() + (waits ? std::chrono::milliseconds(milliseconds) : Patience);
+  WaitForSnapshots(end);
   if (!waits) return status::Success;
   Status result = status::Success; // A group reports no time-out.
   for (const std::shared_ptr<FileClose>& close : *closes)
-    if (Quietly([&] { return close->WaitForStatus(uint32_t(left().count())); }) == status::Failed)
+    if (Quietly([&] { return close->WaitForStatus(uint32_t(TimeUntil(end).count())); }) == status::Failed)
       result = Fail(status::Failed, "a file of the group could not be written to its end");
   return result;
 }

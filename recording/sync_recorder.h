@@ -47,6 +47,7 @@ class CAVSyncRecorder : public HandleObject, public std::enable_shared_from_this
   std::shared_ptr<Closes> BeginStop(bool pausesFirst, uint32_t limitForDisk);
   Closes StopMembers(uint32_t limitForDisk);
   bool WaitForStops();
+  void WaitForSnapshots(std::chrono::steady_clock::time_point end); // of all members, after a stop
   bool IsStopping() { return !stops.WaitForAll({}); }
   template <class Steer>
   void SteerMembers(Steer steer);

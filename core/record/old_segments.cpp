@@ -24,9 +24,11 @@ std::vector<uint32_t> FindSegments(const std::string& name) {
        entry.increment(error)) {
     const std::string found = entry->path().filename().string(), first = whole.filename().string();
     const size_t start = size_t(std::ranges::mismatch(found, first).in1 - found.begin());
-    // "a.12.mp4" and "a.mp4" have "a." in common, and an "a12.mp4" has no number.
+    // "a.12.mp4" and "a.mp4" have "a." in common, and an "a12.mp4" has no number. Of a name that was cut to make room,
+    // the dot is not in common.
+    const size_t digits = found.find_first_not_of('.', start);
     uint32_t number = 0;
-    std::from_chars(found.data() + start, found.data() + found.size(), number);
+    if (digits != found.npos) std::from_chars(found.data() + digits, found.data() + found.size(), number);
     if (number && found == NumberedName(first, number)) numbers.push_back(number);
   }
   return numbers;

@@ -160,9 +160,10 @@ class SnapshotQueue::Encoder : public std::enable_shared_from_this<Encoder> {
   const Reports reports;
   mutable std::mutex lock; // It guards the members below, and is never held while anything is called.
   std::condition_variable changed;
-  std::deque<std::shared_ptr<Work>> works;         // The first is being done.
-  size_t bytes = 0;                                // of their frames
-  std::chrono::steady_clock::time_point workSince; // on the snapshot that is under way
+  std::deque<std::shared_ptr<Work>> works;           // The first is being done.
+  size_t bytes = 0;                                  // of their frames
+  std::chrono::steady_clock::time_point workSince;   // on the snapshot that is under way
+  std::chrono::steady_clock::time_point heldUpSince; // that snapshot's, once somebody has waited for it in vain
   std::weak_ptr<const void> owner;
   bool hasOwner = false;
 };
@@ -272,11 +273,11 @@ bool SnapshotQueue::Encoder::WaitUntilDone(std::chrono::milliseconds limit) {
   if (CallbackScope::IsInsideAny()) return true;
   const Clock::time_point start = Clock::now();
   std::unique_lock guard(lock);
-  const bool wasHeldUp = start - workSince >= Patience; // An earlier wait may have found that out.
   while (!works.empty()) {
-    const Clock::time_point end = std::min(start + limit, std::max(start, workSince) + Patience);
-    if (wasHeldUp || Clock::now() >= end) return false;
-    changed.wait_until(guard, end);
+    const Clock::time_point now = Clock::now(), longest = std::max(start, workSince) + Patience;
+    if (now >= longest) heldUpSince = workSince;
+    if (heldUpSince == workSince || now >= start + limit) return false;
+    changed.wait_until(guard, std::min(start + limit, longest));
   }
   return true;
 }

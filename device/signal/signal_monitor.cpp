@@ -130,7 +130,7 @@ milliseconds SignalMonitor::TryPass(Guard& guard) {
   } catch (const std::exception& error) {
     WriteLog("orva-monitor FAIL!! %s", error.what());
   }
-  if (!isRunning) CarryOutStop(guard); // of what has started before the source failed to run
+  if (!isRunning && live.IsRunning()) CarryOutStop(guard); // of what has started before the source failed to run
   return RetryWait;
 }
 
@@ -181,6 +181,7 @@ void SignalMonitor::OnUnchanged(Guard& guard, const Pass& pass) {
       ReportSignal(guard, host.signalRemoved, "[SIGNAL.REMOVED.CALLBACK.#5.%08X.%d.%d]");
   }
   if (!wantsRun || IsStale(pass)) return;
+  isRunning = false; // It may have been halted for a change, and fail to run again.
   live.Run();
   isRunning = true;
 }

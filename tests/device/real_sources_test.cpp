@@ -212,7 +212,14 @@ TEST_F(RealSources, ADeviceRunsOnceThereAreThreadsForIt) {
     ORVA_RUN(card);
     ASSERT_TRUE(WaitUntil([&] { return log.Has("orva-monitor FAIL!!"); }));
   }
-  EXPECT_TRUE(GoesOn(card.blocks, 10));
+  ASSERT_TRUE(GoesOn(card.blocks, 10));
+  {
+    const size_t before = log.Count("orva-monitor FAIL!!");
+    const NoThreads limit;
+    ASSERT_EQ(ORVA_SET_AUDIO_DEFAULT_OUTPUT_FORMAT(card, 1, 16, 16000), 0u);
+    ASSERT_TRUE(WaitUntil([&] { return log.Count("orva-monitor FAIL!!") > before; }));
+  }
+  EXPECT_TRUE(GoesOn(card.blocks, 10)) << "a change of the format halts it";
 }
 
 TEST_F(RealSources, WhatTheMachineLacksIsRefused) {

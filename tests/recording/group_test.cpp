@@ -54,6 +54,16 @@ TEST_F(Group, AStopThatWaitsDoesSoForALongSeriesOfSnapshots) {
   EXPECT_EQ(reported, Count);
 }
 
+TEST_F(Group, ADestroyThatStopsItReportsItsSnapshot) {
+  std::atomic<int> reported = 0;
+  ASSERT_EQ(Create(path, path), 0u);
+  ASSERT_EQ(Start(Direct | ORVA_RECORD_DISPLAY), 0u);
+  second.OrderSlowSnapshots(1, directory, reported);
+  Feed(0, 1);
+  EXPECT_EQ(ORVA_DESTROY_SYNCHRONIZED_RECORD(std::exchange(group, nullptr)), 0u);
+  EXPECT_EQ(reported, 1);
+}
+
 TEST_F(Group, MembersWithOneNameAreTheStreamsOfOneFile) {
   for (const char* name : {"group.mp4", "group.ts"}) {
     SCOPED_TRACE(name);

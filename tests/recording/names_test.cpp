@@ -86,7 +86,11 @@ TEST_F(Names, OfAnyLengthHaveRoomForSegments) {
       EXPECT_EQ(ReadMediaFile(directory.File(name)).video.at(0).Numbers(), Counting(firstFrame, 15));
     }
   }
-  EXPECT_GE(directory.Names().size(), 2 * 5u) << "all but the two that were replaced, and the pieces";
+  const auto names = directory.Names();
+  EXPECT_GE(names.size(), 2 * 5u) << "all but the two that were replaced, and the pieces";
+  const auto isSetAside = [](const std::string& name) { return name.find(".old.") != name.npos; };
+  EXPECT_EQ(std::ranges::count_if(names, isSetAside), 2 * 2)
+      << "the older segments look like those of the new recording";
 }
 
 TEST_F(Names, AreTakenForOtherProcessesAndForOtherRecorders) {
