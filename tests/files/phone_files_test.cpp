@@ -111,9 +111,8 @@ TEST_F(PhoneVideo, KeepsItsRotationShapeAndColorsInEveryOperation) {
 }
 
 TEST_F(PhoneVideo, IsTranscodedUprightWhereTheContainerHasNoRotation) {
-  const std::string lying = Clip("lying.mov", H264 + "-c:a aac -vf transpose=clock", 2),
-                    phone = directory.File("a.mov");
-  Ffmpeg("-i " + lying + " -c copy -metadata:s:v rotate=90 " + phone);
+  const std::string phone = Clip("lying.mov", H264 + "-c:a aac -vf transpose=cclock", 2);
+  SetRotation(phone, 90);
   for (const char* name : {"out.ts", "out.flv"}) {
     SCOPED_TRACE(name);
     const std::string upright = directory.File(name);
