@@ -53,10 +53,9 @@ Certificate MakeCertificate() {
   const auto write = [&](gnutls_x509_crt_fmt_t form) {
     return Text([&](gnutls_datum_t* text) { return gnutls_x509_crt_export2(newCertificate, form, text); });
   };
-  Certificate made{
-      write(GNUTLS_X509_FMT_PEM) +
-          Text([&](gnutls_datum_t* text) { return gnutls_x509_privkey_export2(newKey, GNUTLS_X509_FMT_PEM, text); }),
-      UpperCase(net::FingerprintOf(write(GNUTLS_X509_FMT_DER)))};
+  const std::string privateKey =
+      Text([&](gnutls_datum_t* text) { return gnutls_x509_privkey_export2(newKey, GNUTLS_X509_FMT_PEM, text); });
+  Certificate made{write(GNUTLS_X509_FMT_PEM) + privateKey, UpperCase(net::FingerprintOf(write(GNUTLS_X509_FMT_DER)))};
   for (size_t colon = 2; colon < made.fingerprint.size(); colon += 3) made.fingerprint.insert(colon, ":");
   return made;
 }
