@@ -13,6 +13,11 @@ namespace {
 // A callback of another recorder waits this long for a recording to end that it wants to start anew.
 constexpr std::chrono::seconds RestartPatience(2);
 
+// Where a disk hangs, a start leaves the stop before it behind, and then nothing else waits for that.
+bool IsReady(const std::optional<CAVShareRecorder::PendingStop>& stop, std::chrono::milliseconds limit) {
+  return !stop || stop->wait_for(limit) == std::future_status::ready;
+}
+
 } // namespace
 
 CAVShareRecorder::CAVShareRecorder(uint32_t record) : FeedOwner(callbacks, record, Volume()), callbacks(record) {}
@@ -187,7 +192,7 @@ Status CAVShareRecorder::StopRecord(bool noWait, uint32_t milliseconds) {
   guard.unlock();
   const bool waits = !noWait && milliseconds && !callbacks.IsCallingOnThisThread();
   const std::chrono::milliseconds limit(waits ? milliseconds : 0);
-  const bool hasEnded = WaitForStops(limit, [&] { return waits && IsHeldUpByDisk(limit); });
+  const bool hasEnded = WaitForStops(limit, [&] { return waits && IsHeldUpByDisk(limit); }) && IsReady(stop, limit);
   if (!stop) return status::Success;
   if (!hasEnded) return waits ? Fail(status::TimedOut, "the recording is still being finished") : status::Success;
   const std::shared_ptr<FileClose> file = stop->get();
@@ -227,7 +232,7 @@ std::shared_ptr<FileClose> CAVShareRecorder::WaitForMemberRecord(const std::opti
   bool isHeldUp = false;
   while (!stops.WaitUnlessStuck([&] { return isHeldUp = IsHeldUpByDisk(limitForDisk); }))
     if (isHeldUp) return nullptr;
-  return stop ? stop->get() : nullptr;
+  return stop && IsReady(stop, {}) ? stop->get() : nullptr;
 }
 
 // ---- The running recording

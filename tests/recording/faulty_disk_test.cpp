@@ -124,6 +124,8 @@ TEST_F(OnFaultyDisk, AStopKeepsItsLimitThoughTheHostStillAwaitsBytes) {
   EXPECT_EQ(ends(), 0);
 
   const TemporaryDirectory elsewhere;
+  EXPECT_NE(recorder.Start(elsewhere.File("missing/next.ts")), 0u);
+  EXPECT_EQ(Stop(50), ORVA_STATUS_TIMED_OUT) << "the first file is still being finished";
   ASSERT_EQ(recorder.Start(elsewhere.File("next.ts")), 0u);
   EXPECT_EQ(ends(), 1);
   recorder.Feed(100, 10);

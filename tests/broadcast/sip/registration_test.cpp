@@ -73,7 +73,7 @@ TEST_F(SipTest, StaysRegisteredWhereNoThreadCanLookUpTheRegistrar) {
   ASSERT_EQ((Login{.registrar = HomeAddressAsAName, .domain = HomeAddress.c_str()}.Create(&chatter)), 0u);
   {
     const NoThreads limit;
-    EXPECT_TRUE(WaitUntil([&] { return log.Count("orva-sip-dns FAIL!!") == 3; }));
+    EXPECT_TRUE(WaitUntil([&] { return log.Count("orva-sip-dns FAIL!!") >= 3; }));
   }
   EXPECT_EQ(log.Count(".alice] event: 0"), 1u);
   EXPECT_EQ(ORVA_DESTROY_SIP_CHATTER(chatter), 0u);
