@@ -197,8 +197,11 @@ bool LUMSDK_FILE_REPAIR(const std::string& source, const std::string& output) {
     if (salvage) {
       const bool isVideoSound = HasSoundVideo(*salvage);
       while (salvage->findsIncompleteGroups && salvage->Next()) continue;
-      salvage = CheckPackets(open(), isVideoSound, salvage->incompleteGroups);
-      if (!FindContainerFormat(output).structure->hasTimes) ChooseEvenRates(*open(), salvage->tracks);
+      std::unique_ptr<Salvage> again = open();
+      if (!again) continue; // somebody has just taken the file away
+      salvage = CheckPackets(std::move(again), isVideoSound, salvage->incompleteGroups);
+      const bool needsEvenRates = !FindContainerFormat(output).structure->hasTimes;
+      if (const auto paced = needsEvenRates ? open() : nullptr) ChooseEvenRates(*paced, salvage->tracks);
     }
     const std::optional<TrackPacket> first = FirstPacket(salvage.get());
     if (!first) continue;
