@@ -40,7 +40,7 @@ std::vector<const char*> SortByLoss(const T_ASC_PresentationContext& context) {
   std::vector<const char*> syntaxes;
   for (const char* uid : std::span(context.proposedTransferSyntaxes, context.transferSyntaxCount))
     if (DcmXfer(uid).getXfer() != EXS_Unknown) syntaxes.push_back(uid);
-  std::ranges::stable_partition(syntaxes, [&](const char* uid) { return DcmXfer(uid).isLossy() == isVideo; });
+  std::ranges::stable_partition(syntaxes, [&](const char* uid) { return IsLossy(uid) == isVideo; });
   return syntaxes;
 }
 

@@ -15,6 +15,14 @@ inline bool IsEncapsulated(E_TransferSyntax syntax) {
 #endif
 }
 
+inline bool IsLossy(const char* syntax) {
+#if PACKAGE_VERSION_NUMBER >= 368
+  return DcmXfer(syntax).isPixelDataLossyCompressed();
+#else
+  return DcmXfer(syntax).isLossy();
+#endif
+}
+
 inline OFCondition CreateParameters(T_ASC_Parameters** parameters, long mostPduBytes,
                                     [[maybe_unused]] int connectSeconds) {
 #if PACKAGE_VERSION_NUMBER >= 368
