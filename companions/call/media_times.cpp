@@ -1,13 +1,13 @@
 #include "companions/call/media_times.h"
 
+#include "companions/engine/stream_times.h"
+
 #include <algorithm>
 
 namespace orva::call {
 namespace {
 
-constexpr int64_t Second = 1'000'000'000;
-// Frames that are sent in another order than they are shown step back a little, and those after an outage ahead.
-constexpr int64_t MostStepBack = Second, MostStepAhead = 10 * Second;
+constexpr int64_t Second = 1'000'000'000, Tick = Second / TicksPerSecond;
 // A correction shortens or lengthens what is being played, and slows down as it comes to its end. Nobody minds that
 // much of it in a picture, and until the first sender reports have come, that may be far from its sound.
 constexpr int64_t SoundShare = 10, PictureShare = 4, ApproachShare = 32;
@@ -19,7 +19,7 @@ int64_t MediaTimes::TimeOf(uint32_t rtpTime, uint32_t clockRate, int64_t estimat
   if (isVideo && estimate != NoEstimate) estimate -= soundError;
   const int64_t step = int64_t(int32_t(rtpTime - lastRtpTime)) * Second / std::max(clockRate, 1u);
   const int64_t waited = now - lastNow;
-  const bool isSameClock = hasBegun && step >= -MostStepBack && step <= waited + MostStepAhead;
+  const bool isSameClock = hasBegun && GoesOn(step / Tick, waited / Tick);
   lastRtpTime = rtpTime;
   lastNow = now;
   if (!isSameClock) {

@@ -41,7 +41,7 @@ void UseSteadyClock(GstElement* pipeline) {
 void NeverWait(GstBin*, GstBin*, GstElement* element) {
   if (GST_IS_BASE_SINK(element))
     g_object_set(element, "sync", false, "async", false, "enable-last-sample", false, nullptr);
-  else if (g_str_equal(G_OBJECT_TYPE_NAME(element), "GstClockSync"))
+  else if (IsMadeBy(element, "clocksync"))
     g_object_set(element, "sync", false, nullptr);
 }
 

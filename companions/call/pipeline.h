@@ -6,6 +6,12 @@
 
 namespace orva::call {
 
+// Whether this factory makes elements of its kind. Factories have public names, and types have not.
+inline bool IsMadeBy(GstElement* element, const char* factory) {
+  GstElementFactory* const own = gst_element_get_factory(element);
+  return own && g_str_equal(GST_OBJECT_NAME(own), factory);
+}
+
 // StartGStreamer must have succeeded before a pipeline is made. None of a pipeline's own streaming threads may stop or
 // destroy it.
 class Pipeline {

@@ -7,7 +7,7 @@
 namespace orva::call {
 namespace {
 
-constexpr int Dynamic = DynamicPayloadType;
+constexpr int Dynamic = AnyPayloadType;
 constexpr PcmFormat AsSignalled = {0, 16, 0}, Narrowband = {1, 16, 8000}, Wideband = {1, 16, 16000};
 constexpr char RawAac[] = "audio/mpeg,mpegversion=4,stream-format=raw";
 

@@ -7,13 +7,13 @@
 
 namespace orva::call {
 
-inline constexpr int DynamicPayloadType = -1;
+inline constexpr int AnyPayloadType = -1;
 
 struct RtpCodec {
   bool isVideo;
   uint32_t code;            // FourCC, or audio format
   const char* encodingName; // in SDP and in RTP caps
-  int payloadType;          // the static one, or DynamicPayloadType
+  int payloadType;          // the static one, or AnyPayloadType
   uint32_t clockRate;       // 0: the sample rate
   PcmFormat pcm;            // what the codec decodes to; 0 where SDP tells
   const char* frameCaps;    // the caps of frames on the link's side

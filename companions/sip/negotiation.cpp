@@ -51,7 +51,7 @@ std::string AacConfig(const PcmFormat& pcm) {
 
 RtpFormat FormatOf(const RtpCodec& codec, const PcmFormat& pcm) {
   const uint32_t dynamicType = codec.isVideo ? VideoPayloadType : AudioPayloadType;
-  RtpFormat format = {codec.payloadType == call::DynamicPayloadType ? dynamicType : uint32_t(codec.payloadType),
+  RtpFormat format = {codec.payloadType == call::AnyPayloadType ? dynamicType : uint32_t(codec.payloadType),
                       codec.encodingName, codec.ClockRate(pcm), codec.isVideo ? 1 : codec.Channels(pcm)};
   // Constrained Baseline is what every phone must accept; what the stream really is, its parameter sets tell.
   if (Is(codec, true, color::H264))

@@ -9,16 +9,16 @@
 #include <map>
 #include <mutex>
 #include <set>
+#include <stdexcept>
 
 namespace orva::webrtc {
 namespace {
 
 using call::AddProbe;
+using call::IsMadeBy;
 using call::OnSignal;
 using call::Ref;
 using PadHandler = void(GstElement*, GstPad*);
-
-bool IsOfType(gpointer object, const char* typeName) { return g_str_equal(G_OBJECT_TYPE_NAME(object), typeName); }
 
 // Returns the first item that `matches`, with a reference.
 template <class T, class Predicate>
@@ -38,10 +38,13 @@ Ref<T> FindIn(GstIterator* items, Predicate matches) {
   }
 }
 
-Ref<GstElement> FindElement(GstElement* bin, const char* typeName) {
+Ref<GstElement> FindElement(GstElement* bin, const char* factory) {
   return FindIn<GstElement>(gst_bin_iterate_recurse(GST_BIN(bin)),
-                            [&](GstElement* element) { return IsOfType(element, typeName); });
+                            [&](GstElement* element) { return IsMadeBy(element, factory); });
 }
+
+// webrtcbin has such a one for each data channel. It has no factory, so there is only its type to know it by.
+bool IsChannelElement(GstElement* element) { return g_str_equal(G_OBJECT_TYPE_NAME(element), "WebRTCErrorIgnoreBin"); }
 
 // SCTP has no empty messages, and sctpenc fails on one. RFC 8831 sends a zero in its place.
 void PadEmptyMessages(GstElement*, GstPad* pad) {
@@ -82,6 +85,7 @@ BinInternals::BinInternals(net::EventLoop& loop, GstElement* webrtcbin)
       rtpbin(gst_bin_get_by_name(GST_BIN(webrtcbin), "rtpbin")),
       mailbox(loop),
       shared(std::make_shared<Shared>()) {
+  if (!rtpbin) throw std::runtime_error("webrtcbin has no element rtpbin"); // without its filters no call is safe
   WatchSources();
   WatchElements();
 }
@@ -128,14 +132,13 @@ void BinInternals::WatchElements() {
         const auto onlyPad = [&] {
           return FindIn<GstPad>(gst_element_iterate_pads(added), [](GstPad*) { return true; });
         };
-        if (IsOfType(added, "GstDtlsDec")) g_object_set(added, "pem", certificate.pem.c_str(), nullptr);
-        if (IsOfType(added, "GstNiceSrc")) AddProbe(onlyPad().get(), GST_PAD_PROBE_TYPE_BUFFER, count);
+        if (IsMadeBy(added, "dtlsdec")) g_object_set(added, "pem", certificate.pem.c_str(), nullptr);
+        if (IsMadeBy(added, "nicesrc")) AddProbe(onlyPad().get(), GST_PAD_PROBE_TYPE_BUFFER, count);
         // Only announced sources are admitted. One on probation would hold back the first packet that the peer repeats.
-        if (IsOfType(added, "GstRtpSession")) g_object_set(added, "probation", guint(0), nullptr);
-        if (IsOfType(added, "GstRtpRtxSend")) KeepRtxSources(shared, added);
-        if (IsOfType(added, "GstSctpEnc")) OnSignal<PadHandler>(added, "pad-added", PadEmptyMessages);
-        if (IsOfType(added, "WebRTCErrorIgnoreBin"))
-          OnSignal<void(GstPad*, GstPad*)>(onlyPad().get(), "unlinked", onUnlinked);
+        if (IsMadeBy(added, "rtpsession")) g_object_set(added, "probation", guint(0), nullptr);
+        if (IsMadeBy(added, "rtprtxsend")) KeepRtxSources(shared, added);
+        if (IsMadeBy(added, "sctpenc")) OnSignal<PadHandler>(added, "pad-added", PadEmptyMessages);
+        if (IsChannelElement(added)) OnSignal<void(GstPad*, GstPad*)>(onlyPad().get(), "unlinked", onUnlinked);
       });
 }
 
@@ -203,7 +206,7 @@ void BinInternals::ReserveSection(size_t section) {
 
 // sctpenc holds its sink pads while SCTP has no room, and lets go of them only when it is flushed.
 void BinInternals::DropUnsentData() const {
-  const Ref<GstElement> encoder = FindElement(webrtcbin, "GstSctpEnc");
+  const Ref<GstElement> encoder = FindElement(webrtcbin, "sctpenc");
   if (!encoder) return;
   const call::CallbackFence fence;
   const Ref<GstPad> pad(gst_element_get_static_pad(encoder.get(), "src"));

@@ -3,6 +3,8 @@
 // library comes before both in the search order, and passes the calls back. sofia-sip never calls its own.
 //
 // Linking libnice first would do too, but it brings libsoup 3, which aborts every host that uses libsoup 2.
+#include "companions/log.h"
+
 #include <cstdint>
 
 #include <dlfcn.h>
@@ -10,7 +12,9 @@
 extern "C" [[gnu::visibility("default")]] uint16_t stun_message_length(const void* message) {
   static const auto ofLibnice = [] {
     void* const library = dlopen("libnice.so.10", RTLD_LAZY);
-    return reinterpret_cast<uint16_t (*)(const void*)>(library ? dlsym(library, "stun_message_length") : nullptr);
+    void* const found = library ? dlsym(library, "stun_message_length") : nullptr;
+    if (!found) orva::CompanionLog("[WEBRTC] no call will connect: libnice.so.10 is not there, or has changed");
+    return reinterpret_cast<uint16_t (*)(const void*)>(found);
   }();
   return ofLibnice ? ofLibnice(message) : 0;
 }

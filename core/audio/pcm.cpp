@@ -8,10 +8,9 @@
 namespace orva {
 
 bool IsPcmFormat(const PcmFormat& format) {
-  // Audio of a few samples a second would grow without end when it is converted to a usual rate.
-  constexpr uint32_t MostChannels = 64, MostBits = 32, LowestRate = 1000, HighestRate = 768000;
-  return format.IsSet() && format.channels <= MostChannels && format.bitsPerSample % 8 == 0 &&
-         format.bitsPerSample <= MostBits && format.sampleRate >= LowestRate && format.sampleRate <= HighestRate;
+  constexpr uint32_t MostChannels = 64; // the engine has fewer, but the same samples and rates
+  return format.channels >= 1 && format.channels <= MostChannels &&
+         PcmFormat{1, format.bitsPerSample, format.sampleRate}.IsValid();
 }
 
 void PcmStore::Append(PcmBytes pcm, const PcmFormat& format) {

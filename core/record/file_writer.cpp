@@ -1,5 +1,6 @@
 #include "core/record/file_writer.h"
 
+#include "companions/engine/stream_times.h"
 #include "companions/engine/containers/container.h"
 #include "companions/medical/examination.h"
 #include "core/api/host_callback.h"
@@ -22,7 +23,6 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr size_t LongestName = 2047;
-constexpr int64_t FarthestTime = int64_t(1) << 58; // some 900 years: sums of such times can't overflow
 
 int64_t TicksOrZero(double seconds) {
   const double ticks = seconds * TicksPerSecond;
@@ -30,8 +30,9 @@ int64_t TicksOrZero(double seconds) {
 }
 
 // Stamps count as signed: with B-frames the first frames are decoded before time 0.
-bool IsTime(uint64_t stamp) { return int64_t(stamp) > -FarthestTime && int64_t(stamp) < FarthestTime; }
-bool HasTimes(const Packet& packet) { return IsTime(packet.decodeTime) && IsTime(packet.presentationTime); }
+bool HasTimes(const Packet& packet) {
+  return IsTime(int64_t(packet.decodeTime)) && IsTime(int64_t(packet.presentationTime));
+}
 
 int64_t FramePeriod(const StreamFormat& format) { return format.frameRate > 0 ? TicksOrZero(1 / format.frameRate) : 0; }
 
@@ -394,7 +395,7 @@ void CAVFileWriter::SetMetadataHeader(const MetadataHeader& header, bool wide) {
 
 void CAVFileWriter::SetStartReference(uint32_t stream, uint64_t time) {
   const std::lock_guard guard(lock);
-  if (stream < MaxStreams && IsTime(time)) record.times.SetStartReference(stream, time);
+  if (stream < MaxStreams && IsTime(int64_t(time))) record.times.SetStartReference(stream, time);
 }
 
 // ---- What has been written

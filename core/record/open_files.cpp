@@ -1,6 +1,7 @@
 #include "core/record/open_files.h"
 
 #include "companions/ascii.h"
+#include "platform/leavable_thread.h"
 
 #include <condition_variable>
 #include <filesystem>
@@ -11,7 +12,7 @@
 namespace orva {
 namespace {
 
-constexpr std::chrono::milliseconds PatienceInCallback(500); // less than a start waits for its file
+constexpr auto PatienceInCallback = platform::Patience / 4; // less than a start waits for its file
 
 struct Table {
   std::mutex lock; // guards the owners and their phases

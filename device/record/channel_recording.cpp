@@ -273,7 +273,8 @@ void ChannelRecording::WriteEncodedAudio(const Packet& sample, const Stamp&) {
 
 // ---- Fail-safe copies
 //
-// A copy sees each recording of its source as a run of its own, so its file goes on when the source is restarted.
+// A copy sees each recording of its source as a run of its own, so its file goes on when the source is restarted. The
+// copies of a recorder are the followers of its FollowedSink.
 
 template <class Write>
 void ChannelRecording::ForEachCopy(Write write) {

@@ -3,6 +3,7 @@
 #include "tests/support/library_log.h"
 #include "tests/support/media_file.h"
 #include "tests/support/no_threads.h"
+#include "tests/support/process.h"
 #include "tests/support/virtual_display.h"
 #include "tests/support/virtual_audio.h"
 
@@ -201,6 +202,8 @@ TEST_F(RealSources, ASoundServerThatHangsCountsAsNone) {
   void* device = nullptr;
   EXPECT_EQ(ORVA_CREATE("SOUNDCARD", 0, 0, &device, 0, 0), ORVA_STATUS_NOT_USABLE);
   EXPECT_TRUE(Listed(true).empty());
+  soundCards.RemoveCards();
+  EXPECT_TRUE(WaitUntil([] { return NamedThreadCount("orva-alsa") == 0; }));
 }
 
 TEST_F(RealSources, ADeviceRunsOnceThereAreThreadsForIt) {

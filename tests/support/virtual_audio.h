@@ -7,6 +7,7 @@
 #include <fcntl.h>
 #include <span>
 #include <sys/stat.h>
+#include <utility>
 
 namespace orva::test {
 
@@ -17,8 +18,7 @@ class VirtualAudio {
     setenv("ALSA_CONFIG_PATH", directory.File("asound.conf").c_str(), 1);
   }
   ~VirtualAudio() {
-    for (const std::string& pipe : pipes)
-      open(pipe.c_str(), O_RDWR | O_CLOEXEC); // stays open for those who write there
+    RemoveCards();
     setenv("ALSA_CONFIG_PATH", "/dev/null", 1);
   }
 
@@ -29,7 +29,7 @@ class VirtualAudio {
              "\" file \"" + directory.File(id + ".out") + "\" hint { show on description \"" + description + "\" } }\n";
     Publish();
   }
-  // Who opens this card waits until the object is gone, as at a sound server that hangs.
+  // Who opens this card waits until it is removed, as at a sound server that hangs.
   void AddHangingCard(const std::string& id) {
     pipes.push_back(directory.File(id + ".pipe"));
     mkfifo(pipes.back().c_str(), 0600);
@@ -40,6 +40,8 @@ class VirtualAudio {
   void RemoveCards() {
     cards.clear();
     Publish();
+    // They stay open for those who go on there.
+    for (const std::string& pipe : std::exchange(pipes, {})) open(pipe.c_str(), O_RDWR | O_CLOEXEC);
   }
 
   // The plugin holds the last tenth of a second back until the card is closed.

@@ -1,4 +1,5 @@
 #include "companions/engine/containers/byte_sink.h"
+#include "companions/engine/transport_packet.h"
 
 extern "C" {
 #include <libavformat/avio.h>
@@ -9,7 +10,7 @@ extern "C" {
 namespace orva::containers {
 namespace {
 
-constexpr int BufferBytes = 1400 * TransportPacketBytes; // a receiver always gets whole packets
+constexpr int BufferBytes = 1400 * int(TransportPacketBytes); // a receiver always gets whole packets
 
 } // namespace
 

@@ -18,8 +18,6 @@ struct AVIOContext;
 
 namespace orva::containers {
 
-inline constexpr int TransportPacketBytes = 188;
-
 // Tries for half a second: a disk that refuses something often takes it soon after. Only a file's own thread may wait
 // so.
 template <class Attempt>

@@ -1,6 +1,5 @@
 #include "companions/engine/containers/container_writer.h"
 
-#include "companions/engine/aac_core.h"
 #include "companions/log.h"
 
 #include <algorithm>
@@ -29,10 +28,9 @@ ContainerWriter::ContainerWriter(FilePlan wanted, platform::OutputFile file, Wri
       owner(owner),
       interleaver(plan.tracks, FirstWait(plan, owner), LeastWait(plan), plan.format.structure->hasOneOrder) {
   if (plan.segments) {
-    if (!plan.key.empty()) segmentKey.emplace(plan.key, plan.segments->stem);
-    playlist.emplace(std::move(file), *plan.segments, segmentKey ? segmentKey->fileName : "");
+    segments.emplace(std::move(file), *plan.segments, plan.key,
+                     [this](bool succeeded, const platform::OutputFile& its) { return Check(succeeded, its); });
     file = {};
-    Check(playlist->Begin(), playlist->File());
   } else if (file.IsOpen()) {
     Check(Insist([&] { return file.Empty(); }), file);
   }
@@ -40,10 +38,8 @@ ContainerWriter::ContainerWriter(FilePlan wanted, platform::OutputFile file, Wri
   if (plan.dicom) Check(Insist([&] { return (start = plan.dicom->Begin(plan.tracks, file)).has_value(); }), file);
   ByteSink::Receiver receiver;
   if (owner.WantsBytes()) receiver = [this](std::span<uint8_t> bytes) { this->owner.TakeBytes(latestTime, bytes); };
-  output.emplace(std::move(file), std::move(receiver), playlist ? "" : plan.key, start.value_or(0));
-  if (!segmentKey) return;
-  Check(segmentKey->Write(std::filesystem::path(plan.path).parent_path()), playlist->File());
-  output->EncryptSegments(SegmentCipher(*segmentKey));
+  output.emplace(std::move(file), std::move(receiver), segments ? "" : plan.key, start.value_or(0));
+  if (segments) segments->Attach(*output, std::filesystem::path(plan.path).parent_path());
 }
 
 bool ContainerWriter::Check(int libavResult) {
@@ -64,14 +60,15 @@ bool ContainerWriter::Check(bool succeeded, const platform::OutputFile& file) {
 bool ContainerWriter::Add(TrackPacket packet) {
   if (hasFailed && !plan.format.structure->isTransportStream) return false;
   Track& track = *plan.tracks[packet.track];
+  AudioTimes& audio = states[packet.track].audio;
   std::optional<int64_t>& lastTime = states[packet.track].lastTime;
-  if (track.IsPcm()) packet.data = WholePcmFrames(packet);
-  if (track.LibavCodec() == AV_CODEC_ID_AAC) packet.data = TakeAdtsHeader(track, packet.data);
+  if (track.kind == Track::Kind::Audio) packet.data = audio.TakeContent(track, packet.data);
   if (packet.data.empty()) {
     if (track.kind == Track::Kind::Video) interleaver.EndLastFrame(packet.track, packet.presentationTime);
     return true;
   }
-  if (track.kind == Track::Kind::Audio) RetimeAudio(packet);
+  if (track.kind == Track::Kind::Audio)
+    audio.Retime(track, packet, {plan.isOffline, /*hasBegun=*/!chosen.empty(), HasVideo(plan.tracks)});
   if (track.kind == Track::Kind::Video) packet.duration = int64_t(double(TicksPerSecond) / track.frameRate);
   if (lastTime) packet.Shift(std::max<int64_t>(*lastTime - packet.decodeTime, 0));
   lastTime = packet.decodeTime;
@@ -80,59 +77,13 @@ bool ContainerWriter::Add(TrackPacket packet) {
   return WriteWhatIsDue(false);
 }
 
-// A PCM block may end in the middle of a sample frame; the remainder waits for the next block.
-Bytes ContainerWriter::WholePcmFrames(const TrackPacket& packet) {
-  const size_t frameBytes = plan.tracks[packet.track]->PcmFrameBytes();
-  std::vector<uint8_t>& rest = states[packet.track].pcmRest;
-  if (rest.empty() && packet.data.size() % frameBytes == 0) return packet.data;
-  joinedPcm = rest;
-  joinedPcm.insert(joinedPcm.end(), packet.data.begin(), packet.data.end());
-  const size_t whole = joinedPcm.size() / frameBytes * frameBytes;
-  rest.assign(joinedPcm.begin() + whole, joinedPcm.end());
-  return Bytes(joinedPcm).first(whole);
-}
-
-// Files hold raw frames. What the header before the first one says goes into the header of the file, unless it
-// contradicts the format that was announced.
-Bytes ContainerWriter::TakeAdtsHeader(Track& track, Bytes frame) {
-  if (track.parameterSets.empty()) {
-    const std::optional<AacCore> core = AacCore::ReadAdts(frame);
-    if (core && core->DecodesTo(track.Pcm()) && !core->IsPlain(track.Pcm()))
-      track.parameterSets = core->Configuration(track.Pcm());
-  }
-  return StripAdtsHeader(frame);
-}
-
-// Audio timestamps jitter while the audio itself is continuous: a packet follows the previous one seamlessly unless its
-// timestamp is clearly elsewhere. PCM is played by sample count alone, so it only gets a gap where there is video to
-// stay in sync with.
-void ContainerWriter::RetimeAudio(TrackPacket& packet) {
-  constexpr int64_t Jitter = 10 * Millisecond, PcmGap = 200 * Millisecond;
-  const Track& track = *plan.tracks[packet.track];
-  TrackState& state = states[packet.track];
-  const int64_t stamp = packet.decodeTime - track.AudioDuration(track.PrimingSamples());
-  const int64_t lateness = stamp - (state.audioOrigin + track.AudioDuration(state.audioSamples));
-  const int64_t compressedGap = chosen.empty() && !plan.isOffline ? PcmGap : Jitter; // see CorrectAudioStart
-  const bool breaks = track.IsPcm() ? lateness > PcmGap && HasVideo(plan.tracks) : std::abs(lateness) > compressedGap;
-  if (breaks || !state.lastTime) {
-    state.audioOrigin = stamp;
-    state.audioSamples = state.leastLateness = 0;
-  } else {
-    state.leastLateness = std::min(state.leastLateness, lateness);
-  }
-  packet.decodeTime = packet.presentationTime = state.audioOrigin + track.AudioDuration(state.audioSamples);
-  state.audioSamples += track.IsPcm() ? packet.data.size() / track.PcmFrameBytes() : track.CodecFrameSamples();
-  packet.duration = state.audioOrigin + track.AudioDuration(state.audioSamples) - packet.decodeTime;
-}
-
-// A live host's stamps come late at times, but never early. If that was so with the first one, the later ones show it.
 void ContainerWriter::CorrectAudioStart(uint32_t slot) {
-  constexpr int64_t Unnoticed = 5 * Millisecond;
+  if (plan.isOffline) return;
   TrackState& state = states[slot];
-  if (plan.isOffline || state.leastLateness > -Unnoticed) return;
-  interleaver.Shift(slot, state.leastLateness);
-  state.audioOrigin += state.leastLateness;
-  if (state.lastTime) *state.lastTime += state.leastLateness;
+  const int64_t correction = state.audio.CorrectStart();
+  if (!correction) return;
+  interleaver.Shift(slot, correction);
+  if (state.lastTime) *state.lastTime += correction;
 }
 
 bool ContainerWriter::WriteWhatIsDue(bool all) {
@@ -163,7 +114,7 @@ bool ContainerWriter::Begin() {
   ChooseTracks();
   if (chosen.empty()) return true; // an empty recording of nothing that could be described
   ChooseShift();
-  if (playlist && !OpenSegment(segmentStart)) return false;
+  if (segments && !segments->OpenSegment(latestTime)) return false;
   if (!StartMuxer()) return false;
   muxedBytes = output->Size();
   return true;
@@ -199,7 +150,7 @@ void ContainerWriter::ChooseTracks() {
 void ContainerWriter::ChooseShift() {
   const TrackPacket* firstOfAll = interleaver.Next(true);
   if (plan.format.structure->isTransportStream) {
-    if (firstOfAll) segmentStart = syncedAt = latestTime = endTime = firstOfAll->decodeTime + shift;
+    if (firstOfAll) syncedAt = latestTime = endTime = firstOfAll->decodeTime + shift;
     return;
   }
   const int64_t hiddenLead = plan.format.HasEditList() ? owner.TakeTags().picture.hiddenLead : 0;
@@ -307,12 +258,7 @@ void ContainerWriter::Resume(int64_t time) {
   hasFailed = false;
   latestTime = std::max(latestTime, time);
   if (!CheckFileExists()) return;
-  if (playlist) {
-    const bool isListed = output->Size() ? EndSegment(endTime) : Check(playlist->Flush(), playlist->File());
-    if (!isListed || !OpenSegment(time)) return;
-    playlist->MarkGap();
-  }
-  StartMuxer();
+  if (!segments || segments->Resume(endTime, time)) StartMuxer();
 }
 
 // ---- Writing
@@ -322,7 +268,7 @@ bool ContainerWriter::Write(TrackPacket packet) {
   packet.Shift(shift);
   packet.duration = std::min(packet.duration, LongestGap);
   latestTime = std::max(latestTime, packet.decodeTime);
-  if (playlist && !StartSegmentIfDue(packet)) return false;
+  if (segments && !StartSegmentIfDue(packet)) return false;
   const Track& track = *plan.tracks[packet.track];
   if (track.IsPcm()) {
     packet.duration = track.AudioDuration(int64_t(packet.data.size() / track.PcmFrameBytes()));
@@ -357,7 +303,7 @@ bool ContainerWriter::FillAudioGap(const TrackPacket& packet) {
 
 // AVI plays compressed audio by its place. A recording goes on all the same, but an edited file would be out of sync.
 bool ContainerWriter::FillCompressedGap(TrackPacket& packet) {
-  constexpr int64_t LongestGap = 200 * Millisecond;
+  constexpr int64_t MostUnfilled = 200 * Millisecond;
   if (plan.format.structure->hasTimes || !HasVideo(plan.tracks)) return true;
   const Track& track = *plan.tracks[packet.track];
   packet.duration = track.AudioDuration(track.CodecFrameSamples()); // without a gap behind it
@@ -368,7 +314,7 @@ bool ContainerWriter::FillCompressedGap(TrackPacket& packet) {
   if (2 * gap <= packet.duration) return true;
   const std::vector<uint8_t> silence = track.SilentPacket(packet.data);
   if (silence.empty() || packet.duration <= 0) {
-    if (gap < LongestGap) return true;
+    if (gap < MostUnfilled) return true;
     if (!std::exchange(hasFailed, true))
       CompanionLog("File renderer: %s: this container can't have a gap in such audio", plan.path.c_str());
     return false;
@@ -421,29 +367,9 @@ bool ContainerWriter::Mux(const TrackPacket& packet) {
   return Check(muxer->Write(packet));
 }
 
-// An HLS segment is listed once it is complete, so its length is what a killed host loses. It ends before a key frame
-// if one comes in time.
 bool ContainerWriter::StartSegmentIfDue(const TrackPacket& next) {
-  constexpr int64_t UsualLength = 2 * TicksPerSecond - 50 * Millisecond,
-                    LongestLength = 4 * TicksPerSecond + 250 * Millisecond;
-  const int64_t length = next.decodeTime - segmentStart;
-  if (length < (IsEntryPoint(next) ? UsualLength : LongestLength) || !muxedPackets) return true;
-  if (!Check(muxer->Cut()) || !Check(output->Flush(), output->File())) return false;
-  if (plan.syncInterval && !Check(output->File().Sync(), output->File())) return false;
-  return EndSegment(next.decodeTime) && OpenSegment(next.decodeTime);
-}
-
-bool ContainerWriter::EndSegment(int64_t time) {
-  return Check(output->EndSegment() && output->ContinueIn({}), output->File()) &&
-         Check(playlist->ListSegment(time - segmentStart), playlist->File());
-}
-
-// A segment that an interruption has left empty is used again.
-bool ContainerWriter::OpenSegment(int64_t time) {
-  segmentStart = time;
-  if (!output->File().IsOpen()) output->File() = playlist->OpenSegment();
-  output->BeginSegment(playlist->ListedSegments());
-  return Check(output->File().IsOpen(), output->File());
+  if (!muxedPackets || !segments->IsChangeDue(next.decodeTime, IsEntryPoint(next))) return true;
+  return Check(muxer->Cut()) && segments->ChangeSegment(next.decodeTime, plan.syncInterval != 0);
 }
 
 bool ContainerWriter::CheckFileExists() { return Check(NamedFile().HasName(), NamedFile()); }
@@ -482,18 +408,17 @@ bool ContainerWriter::Finish() {
   const bool hasTracks = std::any_of(plan.tracks.begin(), plan.tracks.begin() + MetadataTrack,
                                      [](const auto& track) { return track.has_value(); });
   if ((!hasFailed || plan.format.structure->isTransportStream) && WriteWhatIsDue(true) && !muxer && hasTracks &&
-      !playlist)
+      !segments)
     Begin();
   platform::OutputFile& file = output->File();
   if (muxer && Check(muxer->Finish(owner.TakeTags()))) Check(DropEmptyTracks() && AllowParameterSets(), file);
   if (plan.dicom) Check(Insist([&] { return plan.dicom->Finish(output->Size(), file); }), file);
   if (plan.syncInterval && file.IsOpen()) Check(file.Sync(), file);
   CheckFileExists();
-  const bool hasLastSegment = playlist && file.IsOpen() && output->Size();
-  if (hasLastSegment) Check(output->EndSegment(), file);
-  Check(file.Close(), file);
-  if (hasLastSegment) Check(playlist->ListSegment(endTime - segmentStart), playlist->File());
-  if (playlist) Check(playlist->Finish(), playlist->File());
+  if (segments)
+    segments->Finish(endTime);
+  else
+    Check(file.Close(), file);
   return !hasFailed && !wasInterrupted;
 }
 

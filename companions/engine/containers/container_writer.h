@@ -3,11 +3,12 @@
 // renderer's thread.
 #pragma once
 
+#include "companions/engine/containers/audio_times.h"
 #include "companions/engine/containers/container.h"
 #include "companions/engine/containers/dicom.h"
 #include "companions/engine/containers/interleaver.h"
 #include "companions/engine/containers/muxer.h"
-#include "companions/engine/containers/playlist.h"
+#include "companions/engine/containers/segmented_output.h"
 
 #include <bitset>
 
@@ -49,17 +50,11 @@ class ContainerWriter {
 
  private:
   struct TrackState {
-    std::optional<int64_t> lastTime;
-    int64_t audioOrigin = 0, audioSamples = 0; // audio has run without a break since this time, for so many samples
-    int64_t leastLateness = 0;                 // of its stamps since then
-    std::optional<int64_t> writtenEnd;
-    std::vector<uint8_t> pcmRest;
+    AudioTimes audio;
+    std::optional<int64_t> lastTime, writtenEnd;
     bool awaitsKeyFrame = false; // after an interruption
   };
 
-  Bytes WholePcmFrames(const TrackPacket& packet);
-  static Bytes TakeAdtsHeader(Track& track, Bytes frame);
-  void RetimeAudio(TrackPacket& packet);
   void CorrectAudioStart(uint32_t slot);
   bool WriteWhatIsDue(bool all);
   bool Begin();
@@ -81,9 +76,7 @@ class ContainerWriter {
   bool HasSpace(uint64_t finalSize);
   bool Mux(const TrackPacket& packet);
   bool StartSegmentIfDue(const TrackPacket& next);
-  bool EndSegment(int64_t time);
-  bool OpenSegment(int64_t time);
-  platform::OutputFile& NamedFile() { return playlist ? playlist->File() : output->File(); }
+  platform::OutputFile& NamedFile() { return segments ? segments->List() : output->File(); }
   bool CheckFileExists();
   bool Sync(int64_t time);
   bool DropEmptyTracks();
@@ -93,14 +86,12 @@ class ContainerWriter {
 
   FilePlan plan;
   WriterOwner& owner;
-  std::optional<SegmentKey> segmentKey;
-  std::optional<Playlist> playlist;
+  std::optional<SegmentedOutput> segments;
   std::optional<ByteSink> output;
   std::optional<Muxer> muxer;
   Interleaver interleaver;
   std::array<TrackState, TrackSlots> states;
   std::vector<uint32_t> chosen; // the muxer's tracks, in its order
-  std::vector<uint8_t> joinedPcm;
   struct Block {
     int64_t time;
     std::vector<uint8_t> bytes;
@@ -114,7 +105,7 @@ class ContainerWriter {
   uint64_t givenBytes = 0, muxedBytes = 0, muxedPackets = 0;
   int64_t shift = -plan.start;         // from the times of the packets to those of the file
   int64_t latestTime = 0, endTime = 0; // in the file: where the latest packet begins, and where all end
-  int64_t segmentStart = 0, syncedAt = 0, checkedAt = 0;
+  int64_t syncedAt = 0, checkedAt = 0;
 };
 
 } // namespace orva::containers

@@ -1,6 +1,7 @@
 #include "companions/engine/containers/muxer.h"
 
 #include "companions/bytes.h"
+#include "companions/engine/transport_packet.h"
 #include "companions/engine/containers/pcm_to_aac.h"
 #include "companions/engine/extradata.h"
 #include "companions/engine/libav_log.h"
@@ -315,7 +316,7 @@ int Muxer::WriteThumbnail(const std::string& image) {
 // Players detect a transport stream by its periodic sync bytes, and need several packets for that.
 void Muxer::PadShortTransportStream() {
   constexpr uint64_t LeastBytes = 16 * TransportPacketBytes;
-  constexpr uint8_t NullPacket[TransportPacketBytes] = {0x47, 0x1F, 0xFF, 0x10};
+  constexpr uint8_t NullPacket[TransportPacketBytes] = {TransportSyncByte, 0x1F, 0xFF, 0x10};
   avio_flush(output.Io());
   for (uint64_t size = output.Size(); size < LeastBytes; size += sizeof NullPacket)
     avio_write(output.Io(), NullPacket, sizeof NullPacket);

@@ -2,71 +2,29 @@
 // may wait for a disk happens on the writer's own thread, from the file's opening to its closing. This is the path of a
 // packet from a feeding thread to the disk:
 //
-//   QueuedFileWriter -> WriteQueue | ContainerWriter -> Interleaver -> Muxer -> ByteSink -> file, callback
+//   QueuedFileWriter -> WriteQueue | PcmToAac -> ContainerWriter -> Interleaver -> Muxer -> ByteSink -> file, callback
 //
 // Everything right of the bar runs on the writer's thread.
 #include "companions/engine/api/file_writer.h"
 #include "companions/engine/component.h"
 #include "companions/engine/component_names.h"
 #include "companions/engine/containers/container_writer.h"
+#include "companions/engine/containers/growing_files.h"
 #include "companions/engine/containers/listed_file.h"
 #include "companions/engine/containers/packet_queue.h"
 #include "companions/engine/containers/pcm_to_aac.h"
+#include "companions/engine/stream_times.h"
 #include "companions/log.h"
 #include "platform/program.h"
 #include "platform/thread_pool.h"
 #include "platform/whole_file.h"
 
 #include <atomic>
-#include <map>
-#include <set>
 
 namespace orva {
 namespace {
 
 using namespace containers;
-
-// Readers may follow these files while they grow. Each is represented by a number that is never reused, so whatever a
-// host passes back is only looked up, never dereferenced.
-class GrowingFiles {
- public:
-  void* Add(const std::string& path) {
-    const std::lock_guard guard(lock);
-    return paths.emplace(reinterpret_cast<void*>(++count), path).first->first;
-  }
-  void Begin(void* object, const std::string& path) {
-    const std::lock_guard guard(lock);
-    const auto found = paths.find(object);
-    if (found == paths.end()) return;
-    found->second = path;
-    begun.insert(object);
-  }
-  bool HasBegun(void* object) {
-    const std::lock_guard guard(lock);
-    return begun.contains(object);
-  }
-  void Remove(void* object) {
-    const std::lock_guard guard(lock);
-    paths.erase(object);
-    begun.erase(object);
-  }
-  std::string Find(void* object) {
-    const std::lock_guard guard(lock);
-    const auto found = paths.find(object);
-    return found == paths.end() ? "" : found->second;
-  }
-
- private:
-  std::mutex lock; // guards all members
-  std::map<void*, std::string> paths;
-  std::set<void*> begun;
-  uintptr_t count = 0;
-};
-
-GrowingFiles& TheGrowingFiles() {
-  static GrowingFiles& files = *new GrowingFiles; // files may be finished after static destruction
-  return files;
-}
 
 platform::ThreadPool& FileThreads() {
   static auto& pool = *new platform::ThreadPool("orva-file");
@@ -105,12 +63,6 @@ size_t QueueBytes(const Tracks& tracks) {
     largestFrame = std::max(largestFrame, frame);
   }
   return std::min(bytes, std::max(Most, Base + 2 * largestFrame));
-}
-
-// Times count as signed. None is so far from 0 that sums of them could overflow.
-bool IsTime(uint64_t time) {
-  constexpr int64_t Farthest = int64_t(1) << 59;
-  return int64_t(time) > -Farthest && int64_t(time) < Farthest;
 }
 
 // This is the place of a file that lies where its name says.
@@ -217,7 +169,7 @@ FileOpening QueuedFileWriter::WaitForFile(std::chrono::milliseconds limit) const
 
 void QueuedFileWriter::Close() {
   queue->End();
-  if (!writing.valid()) TheGrowingFiles().Remove(growingFile);
+  if (!writing.valid()) GrowingFiles::All().Remove(growingFile);
   if (isPlaced) return;
   if (writerOfThread == this)
     isDestroyed = true; // from inside the callback: the file is finished when that has returned
@@ -296,14 +248,14 @@ bool QueuedFileWriter::GetPhysicalObject(void** object) {
   const std::lock_guard guard(lock);
   if (isRunning || !object || plan.dicom) return false;
   plan.format.Fragment(); // else nothing could be read before the end
-  if (!growingFile) growingFile = TheGrowingFiles().Add(plan.path);
+  if (!growingFile) growingFile = GrowingFiles::All().Add(plan.path);
   *object = growingFile;
   return true;
 }
 
 bool QueuedFileWriter::SetFailsafeDuration(uint64_t duration) {
   const std::lock_guard guard(lock);
-  if (isRunning || !IsTime(duration)) return false;
+  if (isRunning || !IsTime(int64_t(duration))) return false;
   plan.syncInterval = std::max(int64_t(duration), TicksPerSecond);
   return true;
 }
@@ -322,7 +274,7 @@ bool QueuedFileWriter::SetMetadataHeader(const MetadataHeader& header, bool wide
 // ---- Feeding
 
 bool QueuedFileWriter::Write(uint32_t slot, const Packet& packet) {
-  if (!IsTime(packet.presentationTime) || !IsTime(packet.decodeTime)) return false;
+  if (!IsTime(int64_t(packet.presentationTime)) || !IsTime(int64_t(packet.decodeTime))) return false;
   std::unique_lock guard(lock);
   const std::optional<Track>& track = plan.tracks[slot];
   Input& input = inputs[slot];
@@ -370,7 +322,7 @@ void QueuedFileWriter::WriteFile() {
   if (isOpen && !attempt(&QueuedFileWriter::WritePackets)) isFailing = hasFailed = true;
   DropPackets();
   std::unique_lock guard(lock);
-  TheGrowingFiles().Remove(growingFile);
+  GrowingFiles::All().Remove(growingFile);
   guard.unlock();
   // A start that was refused leaves the directory as it was.
   std::error_code ignored;
@@ -408,7 +360,7 @@ bool QueuedFileWriter::WritePackets() {
   if (isRefused) return true;
   FilePlan settled = plan;
   const Tracks tracks = plan.tracks;
-  TheGrowingFiles().Begin(growingFile, plan.path);
+  GrowingFiles::All().Begin(growingFile, plan.path);
   guard.unlock();
   if (settled.dicom && !HasVideo(tracks)) throw std::invalid_argument("a DICOM recording needs video");
   settled.tracks = StoredTracks(settled.format, tracks);
@@ -543,9 +495,5 @@ FileOpening WaitForFile(EngineHandle handle, std::chrono::milliseconds limit) {
 bool DiscardFile(EngineHandle handle) {
   return With<QueuedFileWriter>(handle, [](auto& file) { return file.Discard(); });
 }
-
-bool HasGrowingFileBegun(void* physicalObject) { return TheGrowingFiles().HasBegun(physicalObject); }
-
-std::string FindGrowingFile(void* physicalObject) { return TheGrowingFiles().Find(physicalObject); }
 
 } // namespace orva

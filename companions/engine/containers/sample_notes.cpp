@@ -1,5 +1,7 @@
 #include "companions/engine/containers/sample_notes.h"
 
+#include "companions/engine/stream_times.h"
+
 extern "C" {
 #include <libavformat/avio.h>
 #include <libavutil/crc.h>
@@ -32,11 +34,9 @@ void SealNote(std::span<uint8_t, SampleNote::Size> bytes, uint64_t distance) {
 // ---- Reading
 
 std::optional<SampleNote> ReadSampleNote(std::span<const uint8_t, SampleNote::Size> bytes, uint64_t distance) {
-  constexpr int64_t FarthestTime = int64_t(1) << 58;
   if (!std::ranges::equal(bytes.first(SampleNote::Mark.size()), SampleNote::Mark)) return std::nullopt;
   const int64_t time = int64_t(AV_RL64(&bytes[16]));
-  if (AV_RL16(&bytes[CheckAt]) != CheckOf(bytes, distance) || bytes[4] >= TrackSlots || time < -FarthestTime ||
-      time > FarthestTime)
+  if (AV_RL16(&bytes[CheckAt]) != CheckOf(bytes, distance) || bytes[4] >= TrackSlots || !IsTime(time))
     return std::nullopt;
   return SampleNote{bytes[4], bytes[5] != 0, AV_RL32(&bytes[8]), time, time + int32_t(AV_RL32(&bytes[12]))};
 }

@@ -1,13 +1,14 @@
 #include "companions/engine/file/clock_turns.h"
 
+#include "companions/engine/transport_packet.h"
+
 #include <algorithm>
 #include <array>
 
 namespace orva::source {
 namespace {
 
-constexpr size_t PacketBytes = 188, LargestPacketBytes = 204;
-constexpr uint8_t SyncByte = 0x47;
+constexpr size_t LargestPacketBytes = 204;
 
 // Returns the clock reference of a packet that has one.
 std::optional<int64_t> ClockOf(std::span<const uint8_t> packet) {
@@ -22,8 +23,8 @@ std::optional<int64_t> ClockOf(std::span<const uint8_t> packet) {
 
 // Some files have 4 or 16 bytes more for each packet.
 size_t PacketDistance(std::span<const uint8_t> bytes) {
-  for (const size_t distance : {PacketBytes, PacketBytes + 4, LargestPacketBytes})
-    if (bytes[distance] == SyncByte && bytes[2 * distance] == SyncByte) return distance;
+  for (const size_t distance : {TransportPacketBytes, TransportPacketBytes + 4, LargestPacketBytes})
+    if (bytes[distance] == TransportSyncByte && bytes[2 * distance] == TransportSyncByte) return distance;
   return 0;
 }
 
@@ -45,7 +46,7 @@ std::optional<int64_t> ClockTurns::ReadClock(const FileBytes& bytes, uint64_t po
     const std::span<const uint8_t> read(block.data(), size);
     size_t at = 0;
     while (at + 3 * LargestPacketBytes < size) {
-      const size_t distance = read[at] == SyncByte ? PacketDistance(read.subspan(at)) : 0;
+      const size_t distance = read[at] == TransportSyncByte ? PacketDistance(read.subspan(at)) : 0;
       if (const auto clock = distance ? ClockOf(read.subspan(at)) : std::nullopt) return clock;
       at += distance ? distance : 1;
     }

@@ -1,5 +1,6 @@
 #include "companions/engine/file/track_player.h"
 
+#include "companions/engine/stream_times.h"
 #include "companions/log.h"
 
 #include <cmath>
@@ -77,8 +78,8 @@ std::optional<int64_t> TrackPlayer::DecodeNext(Decoder& decoder) {
 
 // Damage and joined transport streams make timestamps jump: back, or far past the end. Playback just goes on there.
 int64_t TrackPlayer::KeepContinuous(int64_t stamped) {
-  constexpr int64_t LongestStep = 10 * TicksPerSecond, Farthest = int64_t(1) << 59;
-  stamped = std::clamp(stamped, -Farthest, Farthest);
+  constexpr int64_t LongestStep = 10 * TicksPerSecond;
+  stamped = std::clamp(stamped, -FarthestTime, FarthestTime);
   const int64_t time = stamped + shift, expected = end.value_or(pass.start);
   const bool jumpsBack = end && time < expected - TicksPerSecond;
   const bool jumpsOut = time > expected + LongestStep && !setup.file->IsGrowing() && time > setup.file->Duration();

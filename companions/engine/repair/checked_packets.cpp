@@ -5,6 +5,7 @@
 #include "companions/engine/repair/frame_order.h"
 #include "companions/engine/repair/salvage.h"
 #include "companions/engine/source/decoders.h"
+#include "companions/engine/stream_times.h"
 #include "companions/stream_parser/h264_restart.h"
 #include "companions/stream_parser/h265_link.h"
 
@@ -153,10 +154,9 @@ class CheckedPackets final : public Salvage {
 };
 
 void CheckedPackets::Open(Lane& lane, const Track& track) {
-  constexpr int MostReordered = 16; // the decoder would guess, and drop the frames for which it guesses too low
   StreamInfo stream = DescribeVideoStream(track.codec, track.frameRate);
   const std::shared_ptr<AVCodecParameters> parameters = CopyParameters(*stream.parameters);
-  parameters->video_delay = MostReordered;
+  parameters->video_delay = MostReordered; // the decoder would guess, and drop the frames for which it guesses too low
   stream.parameters = parameters;
   lane.decoder = std::make_unique<VideoDecoder>();
   if (lane.decoder->Open(stream, Vendor::Software, VideoDecoder::Threads::Checking))

@@ -9,6 +9,7 @@
 #include "companions/engine/source/frame_pace.h"
 #include "companions/log.h"
 #include "companions/medical/dicom_video.h"
+#include "companions/engine/transport_packet.h"
 
 extern "C" {
 #include <libavutil/intreadwrite.h>
@@ -51,14 +52,12 @@ bool Unwrap(const std::string& name, platform::InputFile& file) {
 
 // The sizes in a container's headers tell this, before any packet is read.
 Diagnosis DiagnoseFraming(const platform::InputFile& file) {
-  constexpr uint8_t TransportSync = 0x47;
-  constexpr size_t TransportPacket = 188;
   const uint64_t size = file.Size();
   if (const mp4::Layout layout = mp4::ReadLayout(file); layout.media || layout.index)
     return !layout.index ? Diagnosis::Unfinished : layout.isWhole ? Diagnosis::Intact : Diagnosis::Damaged;
-  uint8_t head[TransportPacket + 1] = {};
+  uint8_t head[TransportPacketBytes + 1] = {};
   file.Read(0, head);
-  if (head[0] == TransportSync && head[TransportPacket] == TransportSync && size % TransportPacket)
+  if (head[0] == TransportSyncByte && head[TransportPacketBytes] == TransportSyncByte && size % TransportPacketBytes)
     return Diagnosis::Damaged;
   // A long AVI file is a row of RIFF chunks.
   for (uint64_t position = 0; file.Read(position, std::span(head, 8)) == 8 && AV_RL32(head) == FourCc("RIFF");) {

@@ -1,5 +1,7 @@
 #include "companions/engine/repair/frame_order.h"
 
+#include "companions/engine/stream_times.h"
+
 #include <algorithm>
 #include <utility>
 
@@ -35,11 +37,11 @@ void FrameOrder::Add(const SourcePacket& packet) {
 }
 
 bool FrameOrder::IsFrameMissing(bool isAtEnd) {
-  constexpr size_t EnoughToTell = 4, MostReordered = 16;
+  constexpr size_t EnoughToTell = 4;
   std::vector<Frame> frames = std::exchange(isAtEnd ? group : complete, {});
   // Where a stream was cut into parts, the B-frames before the last frame are in the next one.
   if (isAtEnd && !frames.empty()) {
-    const auto last = frames.end() - ptrdiff_t(std::min(frames.size(), MostReordered));
+    const auto last = frames.end() - ptrdiff_t(std::min(frames.size(), size_t(MostReordered)));
     const int64_t earliest = std::ranges::min_element(last, frames.end(), {}, &Frame::order)->order;
     std::erase_if(frames, [&](const Frame& frame) { return frame.order > earliest; });
   }

@@ -100,7 +100,6 @@ size_t DelimiterBytes(uint32_t codec, Bytes packet) {
 
 PacketForm::PacketForm(const AVCodecParameters& container)
     : videoCodec(containers::FindVideoCode(container.codec_id).value_or(0)) {
-  constexpr int G726Bits = 4;
   const std::shared_ptr<AVCodecParameters> converted = CopyParameters(container);
   if (videoCodec) {
     ReadVideoHeader(Extradata(container));

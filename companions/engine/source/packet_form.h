@@ -7,6 +7,8 @@
 
 namespace orva::source {
 
+inline constexpr int G726Bits = 4; // in a sample of the one kind that has a code
+
 class PacketForm {
  public:
   explicit PacketForm(const AVCodecParameters& container);

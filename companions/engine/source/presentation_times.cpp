@@ -1,11 +1,11 @@
 #include "companions/engine/source/presentation_times.h"
 
+#include "companions/engine/stream_times.h"
+
 #include <algorithm>
 
 namespace orva::source {
 namespace {
-
-constexpr int MostReordered = 16;
 
 // Old AVI files have packets with two frames of MPEG-4, followed by empty ones.
 bool IsPacked(Bytes packet) {

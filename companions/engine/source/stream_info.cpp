@@ -1,6 +1,7 @@
 #include "companions/engine/source/stream_info.h"
 
 #include "companions/engine/containers/track.h"
+#include "companions/engine/source/packet_form.h"
 
 extern "C" {
 #include <libavformat/avformat.h>
@@ -10,8 +11,6 @@ extern "C" {
 
 namespace orva::source {
 namespace {
-
-constexpr int G726Bits = 4;
 
 struct AudioRow {
   AVCodecID id;
@@ -43,7 +42,7 @@ std::optional<uint32_t> AacCode(const AVCodecParameters& parameters) {
 }
 
 void DescribeAudio(const AVCodecParameters& parameters, StreamInfo& info) {
-  constexpr int MostChannels = 8;
+  constexpr int MostChannels = PcmFormat::MostChannels;
   const int channels = parameters.ch_layout.nb_channels;
   info.pcm = {uint32_t(std::clamp(channels, 0, MostChannels)), 16, uint32_t(std::max(parameters.sample_rate, 0))};
   const auto row = std::ranges::find(audioCodes, parameters.codec_id, &AudioRow::id);

@@ -6,6 +6,7 @@
 #include "companions/net/encoding.h"
 #include "platform/ini_file.h"
 #include "platform/input_file.h"
+#include "platform/leavable_thread.h"
 #include "platform/program.h"
 #include "platform/whole_file.h"
 
@@ -113,8 +114,8 @@ std::chrono::milliseconds RestOf(std::string_view contents) {
 }
 
 Result ReadSettings(Settings* settings) {
-  constexpr auto Longest = 1800ms, Pause = 5ms; // the start of a recording waits for two seconds
-  static std::atomic<bool> wasThere = false;    // a host without settings never waits for any
+  constexpr auto Longest = platform::Patience - 200ms, Pause = 5ms; // so long the start of a recording waits
+  static std::atomic<bool> wasThere = false;                        // a host without settings never waits for any
   const std::string path = platform::ProgramDirectory() + "/" + FileName;
   const auto start = std::chrono::steady_clock::now();
   auto changed = start;

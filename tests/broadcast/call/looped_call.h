@@ -69,7 +69,7 @@ class LoopedCall final : call::CallOutlet {
     if (codec.isVideo)
       call::AddProbe(exit.get(), GST_PAD_PROBE_TYPE_BUFFER,
                      [this](GstPad*, GstPadProbeInfo* info) { return Carry(GST_PAD_PROBE_INFO_BUFFER(info)); });
-    const uint32_t type = codec.payloadType == call::DynamicPayloadType ? 96 : codec.payloadType;
+    const uint32_t type = codec.payloadType == call::AnyPayloadType ? 96 : codec.payloadType;
     Track& track = tracks[{session, codec.isVideo}];
     track.in = call::IncomingTrack::Make(*pipeline, link, session, codec, exit.get());
     track.out =

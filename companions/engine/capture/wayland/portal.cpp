@@ -111,13 +111,13 @@ PortalSession::Answer PortalSession::Request(Message call, const std::function<v
 }
 
 PortalSession::Answer PortalSession::Await(const std::string& request) {
-  constexpr auto WithoutLimit = std::chrono::milliseconds(-1);
+  constexpr auto UntilRaised = std::chrono::milliseconds(-1);
   while (true) {
     const std::optional<Message> next = bus.Next();
     if (!next) return Fail("THE USER'S BUS HAS GONE", ECONNRESET);
     sd_bus_message* const message = next->get();
     if (!message) {
-      if (!stop.Wait(WithoutLimit, {File()})) return Answer::Failed;
+      if (!stop.Wait(UntilRaised, {File()})) return Answer::Failed;
       continue;
     }
     gnome.Note(message);

@@ -1,5 +1,7 @@
 #include "companions/engine/network/source/codec_watch.h"
 
+#include "companions/engine/transport_packet.h"
+
 #include <new>
 
 extern "C" {
@@ -10,8 +12,7 @@ extern "C" {
 namespace orva::source {
 namespace {
 
-constexpr size_t PacketBytes = 188, MostStreams = 1024;
-constexpr uint8_t SyncByte = 0x47;
+constexpr size_t MostStreams = 1024;
 constexpr int BufferBytes = 32 << 10;
 
 // Returns the low bits of the two bytes at `at`.
@@ -45,10 +46,10 @@ int CodecWatch::Read(uint8_t* buffer, int capacity) {
   if (count <= 0) return count ? count : AVERROR_EOF;
   Append(pending, Bytes(buffer, size_t(count)));
   Bytes rest = pending;
-  while (rest.size() >= PacketBytes) {
-    const bool isPacket = rest[0] == SyncByte;
-    if (isPacket) InspectPacket(rest.first(PacketBytes));
-    rest = rest.subspan(isPacket ? PacketBytes : 1);
+  while (rest.size() >= TransportPacketBytes) {
+    const bool isPacket = rest[0] == TransportSyncByte;
+    if (isPacket) InspectPacket(rest.first(TransportPacketBytes));
+    rest = rest.subspan(isPacket ? TransportPacketBytes : 1);
   }
   pending.erase(pending.begin(), pending.end() - std::ssize(rest));
   return hasSeenChange ? AVERROR_EOF : count;
@@ -59,11 +60,11 @@ void CodecWatch::InspectPacket(Bytes packet) {
   constexpr uint8_t BeginsUnit = 0x40, HasAdaptation = 0x20, ProgramMap = 2;
   constexpr size_t HeadBytes = 3, LeastBytes = 16;
   size_t start = packet[3] & HasAdaptation ? 5u + packet[4] : 4u;
-  if (!(packet[1] & BeginsUnit) || start >= PacketBytes) return;
+  if (!(packet[1] & BeginsUnit) || start >= TransportPacketBytes) return;
   start += 1u + packet[start]; // the pointer field
-  if (start + LeastBytes > PacketBytes || packet[start] != ProgramMap) return;
+  if (start + LeastBytes > TransportPacketBytes || packet[start] != ProgramMap) return;
   const size_t size = HeadBytes + size_t(Field(packet, start + 1, 12));
-  if (size < LeastBytes || start + size > PacketBytes) return;
+  if (size < LeastBytes || start + size > TransportPacketBytes) return;
   if (av_crc(av_crc_get_table(AV_CRC_32_IEEE), UINT32_MAX, &packet[start], size) == 0)
     InspectProgramMap(packet.subspan(start, size));
 }

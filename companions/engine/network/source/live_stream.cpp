@@ -167,7 +167,7 @@ void LiveStream::CompleteAudioTime(AVPacket& packet) {
 }
 
 bool LiveStream::DescribeAudio(const StreamInfo& announced, const SourcePacket& packet) {
-  constexpr int MostChannels = 8;
+  constexpr int MostChannels = PcmFormat::MostChannels;
   auto decoder = std::make_unique<AudioDecoder>();
   if (!decoder->Open(announced)) return GiveUp(announced);
   if (!DecodeOne(*decoder, packet)) return false;

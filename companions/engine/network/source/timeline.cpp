@@ -1,17 +1,16 @@
 #include "companions/engine/network/source/timeline.h"
 
+#include "companions/engine/stream_times.h"
+
 #include <algorithm>
 
 namespace orva::source {
 namespace {
 
-// Reordered frames move times back a little; a playlist that skips a segment, forward.
-constexpr int64_t MostStepBack = TicksPerSecond, MostStepAhead = 10 * TicksPerSecond;
 // Streams that share a clock are no further apart. At the start, a server may send a whole GOP of old video after live
 // audio.
 constexpr int64_t MostSkew = 3 * TicksPerSecond, MostFirstSkew = 12 * TicksPerSecond;
 constexpr int64_t LeastStep = TicksPerSecond / 1000; // decode times must differ in every container's time base
-constexpr size_t MostReorderDepth = 16;
 
 } // namespace
 
@@ -19,7 +18,7 @@ void Timeline::Place(SourcePacket& packet, int64_t now, const Timing& timing) {
   Track& track = tracks[packet.Stream()];
   const int64_t sent = timing.hasDecodeTimes ? packet.DecodeTime() : packet.PresentationTime();
   const int64_t step = track.lastTime == NoTime ? 0 : sent + track.offset - track.lastTime;
-  const bool hasJumped = step < -MostStepBack || step > now - track.lastArrival + MostStepAhead;
+  const bool hasJumped = !GoesOn(step, now - track.lastArrival);
   if (track.lastTime == NoTime || (hasJumped && !timing.isOneLine)) {
     track.offset = FindOffset(track, sent, now, timing);
     track.pending = {};
@@ -52,7 +51,7 @@ int64_t Timeline::FindOffset(const Track& track, int64_t time, int64_t now, cons
 
 // The decode times of a stream are its presentation times in rising order, delayed by the reorder depth.
 int64_t Timeline::DeriveDecodeTime(Track& track, int64_t time, const Timing& timing) {
-  const size_t depth = std::min(size_t(timing.reorderDepth), MostReorderDepth);
+  const size_t depth = std::min(size_t(timing.reorderDepth), size_t(MostReordered));
   if (track.pending.empty())
     for (size_t frames = 1; frames <= depth; ++frames) track.pending.push(time - int64_t(frames) * timing.period);
   // A stream that reorders more than its header says gets one more frame of delay each time it shows.

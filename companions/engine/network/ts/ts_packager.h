@@ -2,10 +2,11 @@
 #pragma once
 
 #include "companions/engine/network/rtp/rtp_packager.h"
+#include "companions/engine/transport_packet.h"
 
 namespace orva::network {
 
-inline constexpr size_t TsDatagramBytes = 7 * 188; // at most: the end of a frame doesn't wait for the next
+inline constexpr size_t TsDatagramBytes = 7 * TransportPacketBytes; // at most: no frame's end waits for the next frame
 
 // Returns null, with a log line, when the tracks are refused.
 std::unique_ptr<Packager> CreateTsPackager(const Session& session, const TransportStreamPids& pids);

@@ -1,5 +1,7 @@
 #include "companions/engine/network/source/hls/packet_buffer.h"
 
+#include "companions/engine/stream_times.h"
+
 #include <algorithm>
 #include <utility>
 
@@ -14,8 +16,6 @@ constexpr size_t MostBytes = 32 << 20, EntryBytes = 512;
 constexpr auto PollPeriod = 50ms; // of what the buffer isn't told about
 constexpr auto TracksLimit = 10s;
 constexpr auto LateAfter = 100ms;
-// Within these bounds the times of a stream go on. Frames are reordered a little, and encoders leave gaps.
-constexpr int64_t MostStepBack = TicksPerSecond, MostStepAhead = 10 * TicksPerSecond;
 constexpr int64_t MostSkew = 60 * TicksPerSecond;  // between two renditions, where one joins
 constexpr int64_t MostRun = 3 * TicksPerSecond;    // of one track in front of another's packets of the same time
 constexpr int64_t MostPeriod = TicksPerSecond / 2; // between frames; what is longer may be a gap
@@ -86,7 +86,7 @@ void PacketBuffer::Retime(Rendition& rendition, Track& track, SourcePacket& pack
   const auto fits = [&](const std::optional<int64_t>& offset) {
     if (!offset || expected == NoTime) return offset.has_value();
     const int64_t step = time + *offset - expected;
-    return hasBegun ? step > -MostStepBack && step < MostStepAhead + 2 * lost : std::abs(step) < MostSkew;
+    return hasBegun ? GoesOn(step, 2 * lost) : std::abs(step) < MostSkew;
   };
   if (!fits(rendition.offset)) {
     const bool isFirst = !rendition.offset;

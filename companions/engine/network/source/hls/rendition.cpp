@@ -1,6 +1,7 @@
 #include "companions/engine/network/source/hls/rendition.h"
 
 #include "companions/engine/libav_log.h"
+#include "companions/engine/transport_packet.h"
 #include "companions/engine/source/byte_source.h"
 #include "companions/log.h"
 
@@ -110,11 +111,10 @@ bool Rendition::PlayRun() {
 
 // A transport stream goes on in the next segment. Each segment in another format has its own beginning.
 int Rendition::Read(std::span<uint8_t> out) {
-  constexpr uint8_t SyncByte = 0x47;
   while (!isOver) {
     if (intake.Poll()) return AVERROR_EXIT;
     if (const size_t count = feed.Read(out)) {
-      if (!std::exchange(hasBytes, true)) isTransportStream = out[0] == SyncByte;
+      if (!std::exchange(hasBytes, true)) isTransportStream = out[0] == TransportSyncByte;
       return int(count);
     }
     isBroken = feed.IsCutShort();

@@ -1,0 +1,69 @@
+#include "companions/engine/containers/audio_times.h"
+
+#include "companions/engine/aac_core.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <utility>
+
+namespace orva::containers {
+namespace {
+
+constexpr int64_t Millisecond = TicksPerSecond / 1000;
+
+// Files hold raw frames. What the header before the first one says goes into the header of the file, unless it
+// contradicts the format that was announced.
+Bytes TakeAdtsHeader(Track& track, Bytes frame) {
+  if (track.parameterSets.empty()) {
+    const std::optional<AacCore> core = AacCore::ReadAdts(frame);
+    if (core && core->DecodesTo(track.Pcm()) && !core->IsPlain(track.Pcm()))
+      track.parameterSets = core->Configuration(track.Pcm());
+  }
+  return StripAdtsHeader(frame);
+}
+
+} // namespace
+
+Bytes AudioTimes::TakeContent(Track& track, Bytes data) {
+  if (track.IsPcm()) return WholePcmFrames(track, data);
+  return track.LibavCodec() == AV_CODEC_ID_AAC ? TakeAdtsHeader(track, data) : data;
+}
+
+// A PCM block may end in the middle of a sample frame; the remainder waits for the next block.
+Bytes AudioTimes::WholePcmFrames(const Track& track, Bytes data) {
+  const size_t frameBytes = track.PcmFrameBytes();
+  if (pcmRest.empty() && data.size() % frameBytes == 0) return data;
+  joinedPcm = pcmRest;
+  joinedPcm.insert(joinedPcm.end(), data.begin(), data.end());
+  const size_t whole = joinedPcm.size() / frameBytes * frameBytes;
+  pcmRest.assign(joinedPcm.begin() + ptrdiff_t(whole), joinedPcm.end());
+  return Bytes(joinedPcm).first(whole);
+}
+
+// PCM is played by sample count alone, so it only gets a gap where there is video to stay in sync with.
+void AudioTimes::Retime(const Track& track, TrackPacket& packet, const Surroundings& file) {
+  constexpr int64_t Jitter = 10 * Millisecond, PcmGap = 200 * Millisecond;
+  const int64_t stamp = packet.decodeTime - track.AudioDuration(track.PrimingSamples());
+  const int64_t lateness = stamp - (origin + track.AudioDuration(samples));
+  const int64_t compressedGap = !file.hasBegun && !file.isOffline ? PcmGap : Jitter; // see CorrectStart
+  const bool breaks = track.IsPcm() ? lateness > PcmGap && file.hasVideo : std::abs(lateness) > compressedGap;
+  if (!std::exchange(hasBegun, true) || breaks) {
+    origin = stamp;
+    samples = leastLateness = 0;
+  } else {
+    leastLateness = std::min(leastLateness, lateness);
+  }
+  packet.decodeTime = packet.presentationTime = origin + track.AudioDuration(samples);
+  samples += track.IsPcm() ? packet.data.size() / track.PcmFrameBytes() : track.CodecFrameSamples();
+  packet.duration = origin + track.AudioDuration(samples) - packet.decodeTime;
+}
+
+// A live host's stamps come late at times, but never early. If that was so with the first one, the later ones show it.
+int64_t AudioTimes::CorrectStart() {
+  constexpr int64_t Unnoticed = 5 * Millisecond;
+  if (leastLateness > -Unnoticed) return 0;
+  origin += leastLateness;
+  return leastLateness;
+}
+
+} // namespace orva::containers

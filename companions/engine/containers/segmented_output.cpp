@@ -1,0 +1,65 @@
+#include "companions/engine/containers/segmented_output.h"
+
+#include <utility>
+
+namespace orva::containers {
+
+SegmentedOutput::SegmentedOutput(platform::OutputFile list, const SegmentLocation& location,
+                                 const std::string& password, Check check)
+    : check(std::move(check)),
+      key(password.empty() ? std::nullopt : std::optional<SegmentKey>(std::in_place, password, location.stem)),
+      playlist(std::move(list), location, key ? key->fileName : "") {
+  this->check(playlist.Begin(), playlist.File());
+}
+
+void SegmentedOutput::Attach(ByteSink& bytes, const std::filesystem::path& directory) {
+  output = &bytes;
+  if (!key) return;
+  check(key->Write(directory), playlist.File());
+  output->EncryptSegments(SegmentCipher(*key));
+}
+
+// A segment that an interruption has left empty is used again.
+bool SegmentedOutput::OpenSegment(int64_t time) {
+  start = time;
+  if (!output->File().IsOpen()) output->File() = playlist.OpenSegment();
+  output->BeginSegment(playlist.ListedSegments());
+  return check(output->File().IsOpen(), output->File());
+}
+
+// A segment is listed once it is complete, so its length is what a killed host loses.
+bool SegmentedOutput::IsChangeDue(int64_t time, bool isEntryPoint) const {
+  constexpr int64_t Millisecond = TicksPerSecond / 1000;
+  constexpr int64_t UsualLength = 2 * TicksPerSecond - 50 * Millisecond,
+                    LongestLength = 4 * TicksPerSecond + 250 * Millisecond;
+  return time - start >= (isEntryPoint ? UsualLength : LongestLength);
+}
+
+bool SegmentedOutput::ChangeSegment(int64_t time, bool syncs) {
+  if (!check(output->Flush(), output->File())) return false;
+  if (syncs && !check(output->File().Sync(), output->File())) return false;
+  return EndSegment(time) && OpenSegment(time);
+}
+
+bool SegmentedOutput::EndSegment(int64_t time) {
+  return check(output->EndSegment() && output->ContinueIn({}), output->File()) &&
+         check(playlist.ListSegment(time - start), playlist.File());
+}
+
+bool SegmentedOutput::Resume(int64_t lastEnd, int64_t time) {
+  const bool isListed = output->Size() ? EndSegment(lastEnd) : check(playlist.Flush(), playlist.File());
+  if (!isListed || !OpenSegment(time)) return false;
+  playlist.MarkGap();
+  return true;
+}
+
+void SegmentedOutput::Finish(int64_t end) {
+  platform::OutputFile& file = output->File();
+  const bool hasLastSegment = file.IsOpen() && output->Size();
+  if (hasLastSegment) check(output->EndSegment(), file);
+  check(file.Close(), file);
+  if (hasLastSegment) check(playlist.ListSegment(end - start), playlist.File());
+  check(playlist.Finish(), playlist.File());
+}
+
+} // namespace orva::containers

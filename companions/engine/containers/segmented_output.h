@@ -1,0 +1,42 @@
+// SegmentedOutput writes the files of an HLS recording, one segment after the other, and lists each in the playlist
+// once it is complete.
+#pragma once
+
+#include "companions/engine/containers/byte_sink.h"
+#include "companions/engine/containers/playlist.h"
+
+#include <filesystem>
+#include <functional>
+#include <optional>
+
+namespace orva::containers {
+
+class SegmentedOutput {
+ public:
+  // Takes note of a file's failure, and returns what it is given.
+  using Check = std::function<bool(bool succeeded, const platform::OutputFile& file)>;
+
+  SegmentedOutput(platform::OutputFile list, const SegmentLocation& location, const std::string& password, Check check);
+  // The calls below write into `bytes`, and return false after a failure. A key goes into the directory.
+  void Attach(ByteSink& bytes, const std::filesystem::path& directory);
+
+  bool OpenSegment(int64_t time);
+  // A segment ends before a key frame if one comes in time.
+  bool IsChangeDue(int64_t time, bool isEntryPoint) const;
+  bool ChangeSegment(int64_t time, bool syncs); // once the muxer has been cut
+  bool Resume(int64_t lastEnd, int64_t time);   // after an interruption
+  void Finish(int64_t end);
+
+  platform::OutputFile& List() { return playlist.File(); }
+
+ private:
+  bool EndSegment(int64_t time);
+
+  const Check check;
+  const std::optional<SegmentKey> key;
+  Playlist playlist;
+  ByteSink* output = nullptr;
+  int64_t start = 0; // of the segment
+};
+
+} // namespace orva::containers
