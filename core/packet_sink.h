@@ -35,8 +35,8 @@ class PacketSink {
  public:
   virtual ~PacketSink() = default;
 
-  virtual void WriteVideo(const Packet& packet, const PacketInfo& info) = 0;
-  virtual void WriteAudio(uint32_t track, const Packet& packet, const PacketInfo& info) = 0;
+  virtual void PutVideo(const Packet& packet, const PacketInfo& info) = 0;
+  virtual void PutAudio(uint32_t track, const Packet& packet, const PacketInfo& info) = 0;
   virtual void OnEncoderFailure(Medium medium) = 0;
 
   // A feeding call returns this status once its input is accepted.

@@ -49,14 +49,14 @@ void FollowedSink::AddFollower(std::weak_ptr<FileSink> follower) {
   followers = std::make_shared<const decltype(list)>(std::move(list));
 }
 
-void FollowedSink::WriteVideo(const Packet& packet, const PacketInfo& info) {
-  FileSink::WriteVideo(packet, info);
+void FollowedSink::PutVideo(const Packet& packet, const PacketInfo& info) {
+  FileSink::PutVideo(packet, info);
   std::unique_lock guard(followersLock);
   const auto list = followers;
   guard.unlock();
   if (!list) return;
   for (const std::weak_ptr<FileSink>& entry : *list)
-    if (const auto follower = entry.lock()) follower->WriteVideo(packet, info);
+    if (const auto follower = entry.lock()) follower->PutVideo(packet, info);
 }
 
 Recording::Recording(const FeedSettings& settings, std::shared_ptr<GroupClock> group, RecorderCallbacks& callbacks,
@@ -136,7 +136,7 @@ void Recording::AnnounceEndOfStream() {
 
 Status Recording::FeedData(Bytes data, uint32_t type, double time) {
   const std::optional<Stamp> stamp = IsFailSafe() ? std::nullopt : timeline.StampData(time);
-  return SuccessIf(!stamp || !stamp->IsForOutput() || files.WriteMetadata(data, stamp->time, type),
+  return SuccessIf(!stamp || !stamp->IsForOutput() || files.PutMetadata(data, stamp->time, type),
                    "the file has not taken %u bytes of data of type %u", data.size(), type);
 }
 

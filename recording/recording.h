@@ -16,7 +16,7 @@ class FollowedSink final : public FileSink {
   using FileSink::FileSink;
 
   void AddFollower(std::weak_ptr<FileSink> follower);
-  void WriteVideo(const Packet& packet, const PacketInfo& info) override;
+  void PutVideo(const Packet& packet, const PacketInfo& info) override;
 
  private:
   std::mutex followersLock;

@@ -15,7 +15,7 @@ bool AudioTranscoder::Open(uint32_t fromFormat, uint32_t toFormat) {
   return encoder.HasAudio();
 }
 
-void AudioTranscoder::Write(Bytes packet, const Stamp& stamp) {
+void AudioTranscoder::Transcode(Bytes packet, const Stamp& stamp) {
   encoding.Encode(decoder ? decoder->Decode(packet) : packet, stamp);
 }
 

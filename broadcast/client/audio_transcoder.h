@@ -14,11 +14,11 @@ class AudioTranscoder : EncodedAudioSink {
       : format(format), sink(sink), encoding(encoder, format, *this, logNumber) {}
 
   bool Open(uint32_t fromFormat, uint32_t toFormat);
-  void Write(Bytes packet, const Stamp& stamp);
+  void Transcode(Bytes packet, const Stamp& stamp);
   void Drain() { encoding.Drain(); }
 
  private:
-  void WriteEncodedAudio(const Packet& packet, const Stamp&) override { sink.WriteAudio(0, packet, {}); }
+  void OnEncodedAudio(const Packet& packet, const Stamp&) override { sink.PutAudio(0, packet, {}); }
   void OnAudioFailure() override { sink.OnEncoderFailure(Medium::Audio); }
   std::optional<AudioBalance> ReadAudioBalance() override { return std::nullopt; }
 

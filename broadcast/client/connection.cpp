@@ -207,7 +207,7 @@ PacketUse Connection::OnVideoPacket(const ReceivedPacket& packet) {
                                               buffer, uint32_t(packet.data.size()), uint32_t(packet.isKeyFrame))
                                   : 0;
   if (verdict & ORVA_CLIENT_DROP || isAborted) return PacketUse::Skip;
-  stream.recording.WriteVideo(packet);
+  stream.recording.TakeVideo(packet);
   const bool hasReader = host.videoDecoder.IsSet() || host.stereoDecoder.IsSet();
   return UseOf(verdict, hasReader, stream.HasWindow() || stream.snapshots.HasRequests());
 }
@@ -218,12 +218,12 @@ PacketUse Connection::OnAudioPacket(const ReceivedPacket& packet) {
                                      BufferOf(packet.data), uint32_t(packet.data.size()));
   if (verdict & ORVA_CLIENT_DROP || isAborted) return PacketUse::Skip;
   ClientStream& stream = *client->Stream(packet.stream);
-  stream.recording.WriteAudio(packet);
+  stream.recording.TakeAudio(packet);
   return UseOf(verdict, host.audioDecoder.IsSet(), stream.HasWindow());
 }
 
 void Connection::OnVideoMetadata(uint32_t stream, int64_t time, std::span<const uint8_t> data) {
-  client->Stream(stream)->recording.WriteMetadata(time, data);
+  client->Stream(stream)->recording.TakeMetadata(time, data);
   host.Call(host.videoMetadata, stream, TicksToSeconds(time), BufferOf(data), uint32_t(data.size()));
 }
 

@@ -207,7 +207,7 @@ bool StreamRecording::ContinueInNewFile() {
   return true;
 }
 
-void StreamRecording::WriteVideo(const ReceivedPacket& received) {
+void StreamRecording::TakeVideo(const ReceivedPacket& received) {
   Packet packet = PacketOf(received.data, received.isKeyFrame, received.decodeTime);
   packet.presentationTime = received.presentationTime;
   WithLock([&] {
@@ -216,12 +216,12 @@ void StreamRecording::WriteVideo(const ReceivedPacket& received) {
       ReleaseSound(soundEnd); // It belongs to the old file.
       if (!ContinueInNewFile()) return;
     }
-    if (active && active->timeline->RetimeVideo(run, &packet).place) files.WriteVideo(packet);
+    if (active && active->timeline->RetimeVideo(run, &packet).place) files.PutVideo(packet);
     ReleaseSound(soundEnd);
   });
 }
 
-void StreamRecording::WriteAudio(const ReceivedPacket& received) {
+void StreamRecording::TakeAudio(const ReceivedPacket& received) {
   WithLock([&] {
     if (active && !format.width && !FitsFile() && !ContinueInNewFile()) return;
     sound.Put(PacketOf(received.data, received.isKeyFrame, received.presentationTime));
@@ -230,27 +230,27 @@ void StreamRecording::WriteAudio(const ReceivedPacket& received) {
 }
 
 void StreamRecording::ReleaseSound(uint64_t end) {
-  sound.Release(end, [&](const Packet& packet) { WriteSound(packet); });
+  sound.Release(end, [&](const Packet& packet) { StampSound(packet); });
 }
 
-void StreamRecording::WriteSound(Packet packet) {
+void StreamRecording::StampSound(Packet packet) {
   // Audio of a new format is recorded from the key frame on that begins the new file.
   if (!active || !HasSameAudio(format, active->format)) return;
   const std::optional<SourceTimeline::Place> place = active->timeline->RetimeAudio(run, &packet);
   if (!place) return;
   if (active->transcoder)
-    return active->transcoder->Write(BytesOf(packet), {.time = place->time, .section = place->section});
+    return active->transcoder->Transcode(BytesOf(packet), {.time = place->time, .section = place->section});
   // The writer takes an encoder's priming off the times. The sender has done that already.
   packet.decodeTime += audio::PrimingSamples(format.audioFormat) * TicksPerSecond / format.pcm.sampleRate;
   packet.presentationTime = packet.decodeTime;
-  files.WriteAudio(0, packet);
+  files.PutAudio(0, packet);
 }
 
-void StreamRecording::WriteMetadata(int64_t time, Bytes data) {
+void StreamRecording::TakeMetadata(int64_t time, Bytes data) {
   WhileActive([&] {
     if (!active->request.recordsMetadata || !format.width) return;
     if (const auto place = active->timeline->PlaceAudio({run, TicksToSeconds(time)}, 0))
-      files.WriteMetadata(data, place->time, active->request.metadataType);
+      files.PutMetadata(data, place->time, active->request.metadataType);
   });
 }
 

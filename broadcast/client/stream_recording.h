@@ -33,9 +33,9 @@ class StreamRecording {
   void Segment();
   std::shared_ptr<medical::Examination> Examination() const { return files.Examination(); }
 
-  void WriteVideo(const ReceivedPacket& packet);
-  void WriteAudio(const ReceivedPacket& packet);
-  void WriteMetadata(int64_t time, Bytes data);
+  void TakeVideo(const ReceivedPacket& packet);
+  void TakeAudio(const ReceivedPacket& packet);
+  void TakeMetadata(int64_t time, Bytes data);
 
  private:
   struct Active {
@@ -53,7 +53,7 @@ class StreamRecording {
   bool FitsFile() const;
   bool ContinueInNewFile();
   void ReleaseSound(uint64_t end);
-  void WriteSound(Packet packet);
+  void StampSound(Packet packet);
   void Close();
 
   const std::shared_ptr<ClientCallbacks> host;

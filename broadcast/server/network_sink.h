@@ -29,8 +29,8 @@ class NetworkSink final : public PacketSink {
 
   void DescribeStreams(const FeedSettings& settings, NetworkDelivery delivery);
 
-  void WriteVideo(const Packet& packet, const PacketInfo& info) override { Write(video, 0, packet, info); }
-  void WriteAudio(uint32_t track, const Packet& packet, const PacketInfo& info) override {
+  void PutVideo(const Packet& packet, const PacketInfo& info) override { Write(video, 0, packet, info); }
+  void PutAudio(uint32_t track, const Packet& packet, const PacketInfo& info) override {
     Write(audio, track, packet, info);
   }
   void OnEncoderFailure(Medium medium) override;

@@ -61,7 +61,7 @@ void AudioEncoding::EncodeBlocks(PcmBytes pcm, Stamp start) {
     const uint64_t time = start.Later(DurationOf(done, format)).time;
     Packet packet;
     if (encoder.EncodeAudio(block.data(), uint32_t(block.size()), time, &packet))
-      Write(packet);
+      PutWithStamp(packet);
     else
       sink.OnAudioFailure();
   }
@@ -74,11 +74,11 @@ void AudioEncoding::Flush() {
 }
 
 void AudioEncoding::Drain() {
-  for (Packet packet; encoder.HasAudio() && encoder.DrainAudio(&packet);) Write(packet);
+  for (Packet packet; encoder.HasAudio() && encoder.DrainAudio(&packet);) PutWithStamp(packet);
 }
 
-void AudioEncoding::Write(const Packet& packet) {
-  if (packet.length) sink.WriteEncodedAudio(packet, end.At(packet.presentationTime));
+void AudioEncoding::PutWithStamp(const Packet& packet) {
+  if (packet.length) sink.OnEncodedAudio(packet, end.At(packet.presentationTime));
 }
 
 } // namespace orva

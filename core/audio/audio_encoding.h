@@ -13,7 +13,7 @@ namespace orva {
 // An EncodedAudioSink gets what an AudioEncoding has made, and tells how far the audio has drifted.
 class EncodedAudioSink {
  public:
-  virtual void WriteEncodedAudio(const Packet& packet, const Stamp& stamp) = 0;
+  virtual void OnEncodedAudio(const Packet& packet, const Stamp& stamp) = 0;
   virtual void OnAudioFailure() = 0;
   virtual std::optional<AudioBalance> ReadAudioBalance() = 0; // empty: no correction now
 
@@ -37,7 +37,7 @@ class AudioEncoding {
   void CloseSeam(PcmBytes* pcm, Stamp* stamp);
   Drift MeasureDrift(size_t blockBytes);
   void EncodeBlocks(PcmBytes pcm, Stamp start);
-  void Write(const Packet& packet);
+  void PutWithStamp(const Packet& packet);
 
   CAVEncoder& encoder;
   const PcmFormat format;

@@ -47,7 +47,7 @@ void AudioInput::Stop() {
   gate.Close();
   worker.Stop();
   EmptyQueue();
-  for (uint32_t track = 0; track < tracks.size(); ++track) WriteEarlySound(track);
+  for (uint32_t track = 0; track < tracks.size(); ++track) StampEarlySound(track);
   for (Track& track : tracks) track.encoding.Close();
 }
 
@@ -145,7 +145,7 @@ Status AudioInput::FeedCompressed(uint32_t track, Bytes packet, PacketInfo info)
       hasLoggedAac = true;
       WriteLog("CH%02d: AAC is taken for PCM and becomes noise, because the audio property says PCM", parts.logNumber);
     }
-    if (flags.HasOutput() && Admit(track, packet, true, *stamp)) WritePacket(track, packet, *stamp, info);
+    if (flags.HasOutput() && Admit(track, packet, true, *stamp)) OfferWithoutLead(track, packet, *stamp, info);
     if (flags.Previews() && track == 0) PreviewCompressed(packet, stamp->hostTime);
     return Accepted();
   });
@@ -219,7 +219,7 @@ void AudioInput::Deliver(uint32_t track, std::span<uint8_t> pcm, Stamp stamp) {
   else
     encoding.EndNoiseRemoval();
   if (pcm.empty()) return;
-  if (flags.HasOutput() && Admit(track, pcm, false, stamp)) WritePcm(track, pcm, stamp);
+  if (flags.HasOutput() && Admit(track, pcm, false, stamp)) EncodeWithoutLead(track, pcm, stamp);
   if (flags.Previews()) Preview(track, pcm, stamp.hostTime);
 }
 
@@ -231,18 +231,18 @@ bool AudioInput::Admit(uint32_t track, Bytes sound, bool isPacket, const Stamp& 
     early.Put(sound, isPacket, stamp.time);
     return false;
   }
-  WriteEarlySound(track);
+  StampEarlySound(track);
   return true;
 }
 
-void AudioInput::WriteEarlySound(uint32_t track) {
+void AudioInput::StampEarlySound(uint32_t track) {
   for (const EarlySound::Block& block : tracks[track].earlySound.Take()) {
     const std::optional<Stamp> stamp = parts.stamper.StampEarlyAudio(track, block.time);
     if (!stamp) continue;
     if (block.isPacket)
-      WritePacket(track, block.bytes, *stamp, {.hostTime = stamp->hostTime});
+      OfferWithoutLead(track, block.bytes, *stamp, {.hostTime = stamp->hostTime});
     else
-      WritePcm(track, block.bytes, *stamp);
+      EncodeWithoutLead(track, block.bytes, *stamp);
   }
 }
 
@@ -252,14 +252,14 @@ int64_t AudioInput::LeadOf(const Stamp& stamp) const {
   return lead < SameClock ? std::max<int64_t>(lead, 0) : 0;
 }
 
-void AudioInput::WritePcm(uint32_t track, PcmBytes pcm, const Stamp& stamp) {
+void AudioInput::EncodeWithoutLead(uint32_t track, PcmBytes pcm, const Stamp& stamp) {
   const size_t dropped = std::min(BytesIn(LeadOf(stamp), format), pcm.size());
   if (dropped < pcm.size())
     tracks[track].encoding.EncodeAudio(pcm.subspan(dropped), stamp.Later(DurationOf(dropped, format)));
 }
 
-void AudioInput::WritePacket(uint32_t track, Bytes packet, const Stamp& stamp, const PacketInfo& info) {
-  if (!LeadOf(stamp)) tracks[track].encoding.Write(PacketOf(packet, true, stamp.time), info);
+void AudioInput::OfferWithoutLead(uint32_t track, Bytes packet, const Stamp& stamp, const PacketInfo& info) {
+  if (!LeadOf(stamp)) tracks[track].encoding.Offer(PacketOf(packet, true, stamp.time), info);
 }
 
 void AudioInput::Preview(uint32_t track, PcmBytes pcm, double time) {

@@ -64,9 +64,9 @@ class AudioInput {
   bool HaveAllTracksFilled();
   void Deliver(uint32_t track, std::span<uint8_t> pcm, Stamp stamp);
   bool Admit(uint32_t track, Bytes sound, bool isPacket, const Stamp& stamp);
-  void WritePcm(uint32_t track, PcmBytes pcm, const Stamp& stamp);
-  void WritePacket(uint32_t track, Bytes packet, const Stamp& stamp, const PacketInfo& info);
-  void WriteEarlySound(uint32_t track);
+  void EncodeWithoutLead(uint32_t track, PcmBytes pcm, const Stamp& stamp);
+  void OfferWithoutLead(uint32_t track, Bytes packet, const Stamp& stamp, const PacketInfo& info);
+  void StampEarlySound(uint32_t track);
   int64_t LeadOf(const Stamp& stamp) const;
   void Preview(uint32_t track, PcmBytes pcm, double time);
 

@@ -63,12 +63,12 @@ void AudioTrack::EncodeAudio(PcmBytes pcm, Stamp stamp) {
   encoding.Encode(pcm, stamp);
 }
 
-void AudioTrack::WriteEncodedAudio(const Packet& packet, const Stamp& stamp) {
-  Write(packet, {.hostTime = stamp.hostTime});
+void AudioTrack::OnEncodedAudio(const Packet& packet, const Stamp& stamp) {
+  Offer(packet, {.hostTime = stamp.hostTime});
 }
 
-void AudioTrack::Write(const Packet& packet, const PacketInfo& info) {
-  if (!parts.observer.OnAudioPacket(number, info.hostTime, packet)) parts.sink.WriteAudio(number, packet, info);
+void AudioTrack::Offer(const Packet& packet, const PacketInfo& info) {
+  if (!parts.observer.OnAudioPacket(number, info.hostTime, packet)) parts.sink.PutAudio(number, packet, info);
 }
 
 void AudioTrack::OnAudioFailure() { parts.sink.OnEncoderFailure(Medium::Audio); }

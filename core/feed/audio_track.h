@@ -21,10 +21,10 @@ class AudioTrack final : private EncodedAudioSink {
   void EndNoiseRemoval();
   void EncodeAudio(PcmBytes pcm, Stamp stamp);
   void Flush() { encoding.Flush(); }
-  void Write(const Packet& packet, const PacketInfo& info);
+  void Offer(const Packet& packet, const PacketInfo& info);
 
  private:
-  void WriteEncodedAudio(const Packet& packet, const Stamp& stamp) override;
+  void OnEncodedAudio(const Packet& packet, const Stamp& stamp) override;
   void OnAudioFailure() override;
   std::optional<AudioBalance> ReadAudioBalance() override;
 

@@ -45,7 +45,7 @@ void VideoTrack::Close() {
 }
 
 void VideoTrack::Drain() {
-  for (Packet packet; encoder.DrainVideo(&packet);) WriteEncoded(packet);
+  for (Packet packet; encoder.DrainVideo(&packet);) OfferWithSideData(packet);
 }
 
 void VideoTrack::EncodeVideo(const FrameView& frame, const Stamp& stamp, bool makeKeyFrame, Bytes sideData) {
@@ -55,7 +55,7 @@ void VideoTrack::EncodeVideo(const FrameView& frame, const Stamp& stamp, bool ma
   pendingSideData.Put(stamp.time, sideData);
   makeKeyFrame |= parts.sink.TakeKeyFrameRequest();
   Packet packet;
-  if (encoder.EncodeVideo(frame, stamp.time, makeKeyFrame || beginsSection, &packet)) return WriteEncoded(packet);
+  if (encoder.EncodeVideo(frame, stamp.time, makeKeyFrame || beginsSection, &packet)) return OfferWithSideData(packet);
   if (!encoder.HasVideo()) LogMissingEncoder();
   parts.sink.OnEncoderFailure(Medium::Video);
   MarkUnderWay();
@@ -68,14 +68,14 @@ void VideoTrack::EncodePair(const FrameView& left, const FrameView& right, const
   EncodeVideo(joined.Planes(), stamp, makeKeyFrame);
 }
 
-void VideoTrack::WriteEncoded(const Packet& packet) {
+void VideoTrack::OfferWithSideData(const Packet& packet) {
   if (!packet.length) return;
   const uint64_t time = packet.presentationTime;
-  Write(packet, {.hostTime = latest.At(time).hostTime, .sideData = pendingSideData.Take(time)});
+  Offer(packet, {.hostTime = latest.At(time).hostTime, .sideData = pendingSideData.Take(time)});
 }
 
-void VideoTrack::Write(const Packet& packet, const PacketInfo& info) {
-  if (!parts.observer.OnVideoPacket(info.hostTime, packet)) parts.sink.WriteVideo(packet, info);
+void VideoTrack::Offer(const Packet& packet, const PacketInfo& info) {
+  if (!parts.observer.OnVideoPacket(info.hostTime, packet)) parts.sink.PutVideo(packet, info);
   MarkUnderWay();
   if (packet.keyFrame) onKeyFrame(latest);
 }

@@ -152,7 +152,7 @@ void FileSink::ForEachFile(Use use) const {
 }
 
 template <class Write>
-void FileSink::WriteToAll(Write write) {
+void FileSink::PutIntoAll(Write write) {
   std::vector<std::string> refused;
   std::unique_lock guard(lock);
   writesSince = std::chrono::steady_clock::now();
@@ -164,12 +164,12 @@ void FileSink::WriteToAll(Write write) {
   for (const std::string& name : refused) callbacks.failure(name.c_str(), ORVA_RECORD_FAIL_WRITE);
 }
 
-void FileSink::WriteVideo(const Packet& packet, const PacketInfo&) {
-  WriteToAll([&](const OpenFile& file) { return file.writer->SetVideoStreamBuffer(file.slot, packet); });
+void FileSink::PutVideo(const Packet& packet, const PacketInfo&) {
+  PutIntoAll([&](const OpenFile& file) { return file.writer->SetVideoStreamBuffer(file.slot, packet); });
 }
 
-void FileSink::WriteAudio(uint32_t track, const Packet& packet, const PacketInfo&) {
-  WriteToAll([&](const OpenFile& file) {
+void FileSink::PutAudio(uint32_t track, const Packet& packet, const PacketInfo&) {
+  PutIntoAll([&](const OpenFile& file) {
     return !file.HasTrack(track) || file.writer->SetAudioStreamBuffer(file.slot + track, packet);
   });
 }
@@ -195,7 +195,7 @@ std::optional<AudioBalance> FileSink::ReadAudioBalance(uint32_t track) const {
   return balance;
 }
 
-bool FileSink::WriteMetadata(Bytes data, uint64_t time, uint32_t type) {
+bool FileSink::PutMetadata(Bytes data, uint64_t time, uint32_t type) {
   bool isWritten = true;
   ForEachFile([&](const OpenFile& file) {
     isWritten &= file.writer->SetMetadata(data.data(), uint32_t(data.size()), time, type);

@@ -4,7 +4,7 @@
 //
 //   FileSink files({.done = ..., .failure = ...});
 //   if (!files.Open(target, streams)) files.Close();
-//   files.WriteVideo(packet); files.WriteAudio(0, packet);
+//   files.PutVideo(packet); files.PutAudio(0, packet);
 //   for (const auto& close : files.Close()) close->WaitForStatus(milliseconds);
 //
 // It is thread-safe, and may be opened again after a close. Files are then reported in order. No lock is held during a
@@ -88,12 +88,12 @@ class FileSink : public PacketSink {
   MediaRoute RouteOfMedia() const { return mediaRoute; } // as decided by the last Open
 
   // While it is closed, packets are dropped.
-  void WriteVideo(const Packet& packet, const PacketInfo& = {}) override;
-  void WriteAudio(uint32_t track, const Packet& packet, const PacketInfo& = {}) override;
+  void PutVideo(const Packet& packet, const PacketInfo& = {}) override;
+  void PutAudio(uint32_t track, const Packet& packet, const PacketInfo& = {}) override;
   void OnEncoderFailure(Medium medium) override;
   std::optional<AudioBalance> ReadAudioBalance(uint32_t track) const override;
 
-  bool WriteMetadata(Bytes data, uint64_t time, uint32_t type);
+  bool PutMetadata(Bytes data, uint64_t time, uint32_t type);
   void SetMetadataHeader(const MetadataHeader& header, bool isWide);
   void SetStartReference(uint64_t time);
   void RequestSegment();
@@ -119,7 +119,7 @@ class FileSink : public PacketSink {
   template <class Use>
   void ForEachFile(Use use) const;
   template <class Write>
-  void WriteToAll(Write write);
+  void PutIntoAll(Write write);
 
   const Callbacks callbacks;
   std::array<CAVFileWriter, 2> ownWriters;

@@ -351,7 +351,7 @@ std::optional<int64_t> CAVFileWriter::CountedLength(uint32_t audioStream) const 
   return TicksOrZero(double(record.pcmBytes[audioStream]) / rate);
 }
 
-bool CAVFileWriter::Write(SegmentPlace place, uint32_t index, const WaitingPackets::Entry& entry, bool isFirst) {
+bool CAVFileWriter::PutIntoFile(SegmentPlace place, uint32_t index, const WaitingPackets::Entry& entry, bool isFirst) {
   const Segment& segment = place == SegmentPlace::Previous ? record.previous : record.current;
   if (!segment.file) {
     if (!std::exchange(record.hasLoggedLostSound, true))
@@ -359,7 +359,7 @@ bool CAVFileWriter::Write(SegmentPlace place, uint32_t index, const WaitingPacke
                NameOfCurrent());
     return true; // it came seconds after the end of its file, but the recording has not failed
   }
-  if (index == stream_index::Metadata) return WriteData(segment, entry, isFirst);
+  if (index == stream_index::Metadata) return PutDataIntoFile(segment, entry, isFirst);
   Packet packet = entry.packet;
   const uint32_t stream = index % MaxStreams;
   const bool isVideo = index < stream_index::FirstAudio;
@@ -374,7 +374,7 @@ bool CAVFileWriter::Write(SegmentPlace place, uint32_t index, const WaitingPacke
   return isWritten;
 }
 
-bool CAVFileWriter::WriteData(const Segment& segment, const WaitingPackets::Entry& block, bool isFirst) {
+bool CAVFileWriter::PutDataIntoFile(const Segment& segment, const WaitingPackets::Entry& block, bool isFirst) {
   constexpr uint8_t Filler[4] = {};
   const int64_t time = std::max(int64_t(block.packet.decodeTime), segment.start);
   const EngineHandle renderer = segment.file->Renderer();

@@ -109,10 +109,10 @@ class CAVFileWriter : public CAVBaseS, private SegmentOutput {
   int64_t OffsetOf(uint32_t index) const;
 
   bool BeginFile(uint32_t index, int64_t time) override;
-  bool Write(SegmentPlace place, uint32_t index, const WaitingPackets::Entry& entry, bool isFirst) override;
+  bool PutIntoFile(SegmentPlace place, uint32_t index, const WaitingPackets::Entry& entry, bool isFirst) override;
   void EndPrevious() override { HandOff(record.previous); }
   bool CanBeginFile() const override;
-  bool WriteData(const Segment& segment, const WaitingPackets::Entry& block, bool isFirst);
+  bool PutDataIntoFile(const Segment& segment, const WaitingPackets::Entry& block, bool isFirst);
 
   PcmFormat PcmOf(uint32_t stream) const;
   uint64_t BytesPerSecond(uint32_t stream) const;

@@ -55,7 +55,7 @@ bool Segmenter::PutVideo(uint32_t stream, const Packet& packet) {
   if (hasFailed) return false;
   if (beginsFile && !isPostponed) its.fileStart = shown;
   const bool staysBehind = !beginsFile && IsBehind(stream);
-  return Write(staysBehind ? SegmentPlace::Previous : SegmentPlace::Current, stream, packet) && isSoundWritten;
+  return PutAndCount(staysBehind ? SegmentPlace::Previous : SegmentPlace::Current, stream, packet) && isSoundWritten;
 }
 
 void Segmenter::FollowSound(uint32_t index, const Packet& packet) {
@@ -109,15 +109,15 @@ bool Segmenter::PutSound(uint32_t index, const Packet& packet) {
   const int64_t fileStart = isCut ? INT64_MIN : StartOfFileFor(index);
   const Span span = SpanOf(index, packet);
   if (rules.soundCodec != audio::Pcm || fileStart <= span.begin || fileStart >= span.end)
-    return Write(span.Middle() < fileStart ? SegmentPlace::Previous : SegmentPlace::Current, index, packet);
+    return PutAndCount(span.Middle() < fileStart ? SegmentPlace::Previous : SegmentPlace::Current, index, packet);
   const PcmFormat& pcm = rules.sound[index % MaxStreams];
   Packet head = packet, rest = packet;
   head.length = uint32_t(std::min<size_t>(BytesIn(fileStart - span.begin, pcm), packet.length));
   rest.data += head.length;
   rest.length -= head.length;
   rest.decodeTime = rest.presentationTime = packet.decodeTime + uint64_t(DurationOf(head.length, pcm));
-  const bool isHeadWritten = Write(SegmentPlace::Previous, index, head);
-  return Write(SegmentPlace::Current, index, rest) && isHeadWritten;
+  const bool isHeadWritten = PutAndCount(SegmentPlace::Previous, index, head);
+  return PutAndCount(SegmentPlace::Current, index, rest) && isHeadWritten;
 }
 
 bool Segmenter::PutData(const WaitingPackets::Entry& block) {
@@ -127,10 +127,10 @@ bool Segmenter::PutData(const WaitingPackets::Entry& block) {
   if (hasFailed) return false;
   const bool isFirst = !file.hasStream[index];
   file.hasStream.set(index);
-  return output.Write(isEarly ? SegmentPlace::Previous : SegmentPlace::Current, index, block, isFirst);
+  return output.PutIntoFile(isEarly ? SegmentPlace::Previous : SegmentPlace::Current, index, block, isFirst);
 }
 
-bool Segmenter::Write(SegmentPlace place, uint32_t index, const Packet& packet) {
+bool Segmenter::PutAndCount(SegmentPlace place, uint32_t index, const Packet& packet) {
   File& file = place == SegmentPlace::Current ? current : previous;
   const bool isFirst = !file.hasStream[index];
   file.hasStream.set(index);
@@ -140,7 +140,7 @@ bool Segmenter::Write(SegmentPlace place, uint32_t index, const Packet& packet) 
     output.EndPrevious();
     previous = {};
   }
-  return output.Write(place, index, {packet}, isFirst);
+  return output.PutIntoFile(place, index, {packet}, isFirst);
 }
 
 // Without a new file, as at a limit of threads, the recording goes on in the current one if that can take it.

@@ -21,7 +21,7 @@ enum class SegmentPlace { Previous, Current };
 class SegmentOutput {
  public:
   // `isFirst`: of its stream in that file.
-  virtual bool Write(SegmentPlace place, uint32_t index, const WaitingPackets::Entry& entry, bool isFirst) = 0;
+  virtual bool PutIntoFile(SegmentPlace place, uint32_t index, const WaitingPackets::Entry& entry, bool isFirst) = 0;
   // From now on the current file is the previous one, and a new one begins with a packet of stream `index`, at `time`
   // in the recording. When the result is false there is none, and all stays as it is until the next key frame.
   virtual bool BeginFile(uint32_t index, int64_t time) = 0;
@@ -92,7 +92,7 @@ class Segmenter {
   bool PutBehindVideo(uint32_t index, const WaitingPackets::Entry& entry);
   bool PutSound(uint32_t index, const Packet& packet);
   bool PutData(const WaitingPackets::Entry& block);
-  bool Write(SegmentPlace place, uint32_t index, const Packet& packet);
+  bool PutAndCount(SegmentPlace place, uint32_t index, const Packet& packet);
   bool Cut(uint32_t index, int64_t time);
 
   bool IsCutDue(uint32_t index, int64_t time, uint32_t length) const;

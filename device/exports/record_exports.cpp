@@ -134,6 +134,6 @@ uint32_t ORVA_SET_METADATA_RECORD_DATA_BUFFER(void* handle, uint32_t channel, co
   if (!(time >= 0 && time < LatestTime))
     return Fail(status::InvalidArgument, "time is %f, not 0..%.0f", time, LatestTime);
   return OnRecord(nullptr, handle, channel, [&](ChannelRecording& record) {
-    record.WriteMetadata(buffer, length, time ? uint64_t(time * TicksPerSecond) : ORVA_QUERY_SYSTEM_TIME(), type);
+    record.TakeMetadata(buffer, length, time ? uint64_t(time * TicksPerSecond) : ORVA_QUERY_SYSTEM_TIME(), type);
   });
 }

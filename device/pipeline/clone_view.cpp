@@ -7,18 +7,18 @@
 namespace orva::device {
 
 Status CAVManagerClone::Create(uint32_t colorSpace, const ViewWindow& view) {
-  if (colorSpace) videoDecoder = CreateDisplayRenderer(colorSpace, view);
-  if (videoDecoder.IsOpen()) audioDecoder = CreateAudioRenderer(view.handle);
-  if (!audioDecoder.IsOpen()) {
-    WriteLog("CAVManagerClone::Create( %s: %08X ) FAIL!!", videoDecoder.IsOpen() ? "Audio" : "Video", NoComponent);
+  if (colorSpace) display = CreateDisplayRenderer(colorSpace, view);
+  if (display.IsOpen()) audioOutput = CreateAudioRenderer(view.handle);
+  if (!audioOutput.IsOpen()) {
+    WriteLog("CAVManagerClone::Create( %s: %08X ) FAIL!!", display.IsOpen() ? "Audio" : "Video", NoComponent);
     return Fail(status::End, "the device has no format yet, or the window or the sound card can't be opened");
   }
   if (view.handle && !platform::IsWindow(view.handle)) {
     WriteLog("CAVManagerClone::Create() FAIL!!");
     return Fail(status::InvalidArgument, "%08X is no window", view.handle);
   }
-  windowHook.Attach(view.handle, videoDecoder);
-  settings.Attach({videoDecoder, audioDecoder});
+  windowHook.Attach(view.handle, display);
+  settings.Attach({display, audioOutput});
   WriteLog("CAVManagerClone::Create() SUCCESS!!");
   return status::Success;
 }
@@ -29,35 +29,35 @@ void CAVManagerClone::Destroy() {
 }
 
 void CAVManagerClone::Run() {
-  const std::lock_guard guard(decoderLock);
+  const std::lock_guard guard(outputLock);
   if (!isRunning) {
-    LUMSDK_RUN(videoDecoder);
-    LUMSDK_RUN(audioDecoder);
+    LUMSDK_RUN(display);
+    LUMSDK_RUN(audioOutput);
   }
   isRunning = true;
-  LUMSDK_OTHER_REFRESH_DISPLAY_WINDOW(videoDecoder, 0);
+  LUMSDK_OTHER_REFRESH_DISPLAY_WINDOW(display, 0);
 }
 
 void CAVManagerClone::Stop() {
-  const std::lock_guard guard(decoderLock);
+  const std::lock_guard guard(outputLock);
   isRunning = false;
-  LUMSDK_STOP(videoDecoder);
-  LUMSDK_STOP(audioDecoder);
+  LUMSDK_STOP(display);
+  LUMSDK_STOP(audioOutput);
 }
 
 void CAVManagerClone::SetFormat(const SignalFormat& format, const FrameLayout& frames) {
   const auto& [video, audio] = format;
-  const std::lock_guard guard(decoderLock);
+  const std::lock_guard guard(outputLock);
   if (isRunning) {
-    LUMSDK_STOP(videoDecoder);
-    LUMSDK_STOP(audioDecoder);
+    LUMSDK_STOP(display);
+    LUMSDK_STOP(audioOutput);
   }
-  SendFrameFormat(videoDecoder, frames.colorSpace, frames.size, video.frameRate);
-  LUMSDK_SET_FORMAT(audioDecoder, audio.channels, audio.bitsPerSample, audio.sampleRate);
+  SendFrameFormat(display, frames.colorSpace, frames.size, video.frameRate);
+  LUMSDK_SET_FORMAT(audioOutput, audio.channels, audio.bitsPerSample, audio.sampleRate);
   if (isRunning) {
-    LUMSDK_RUN(videoDecoder);
-    LUMSDK_RUN(audioDecoder);
-    LUMSDK_OTHER_REFRESH_DISPLAY_WINDOW(videoDecoder, 0);
+    LUMSDK_RUN(display);
+    LUMSDK_RUN(audioOutput);
+    LUMSDK_OTHER_REFRESH_DISPLAY_WINDOW(display, 0);
   }
   WriteLog("CAVManagerClone::SetVideoFormat( %d, %d, %d, %2.3f )", video.size.width, video.size.height,
            video.interlaced, video.frameRate);
@@ -65,11 +65,11 @@ void CAVManagerClone::SetFormat(const SignalFormat& format, const FrameLayout& f
 }
 
 void CAVManagerClone::Show(const SourceFrame& frame) const {
-  if (isRunning) LUMSDK_CODEC_DECODE(videoDecoder, frame.data, frame.length, frame.width << 16 | frame.height);
+  if (isRunning) LUMSDK_CODEC_DECODE(display, frame.data, frame.length, frame.width << 16 | frame.height);
 }
 
 void CAVManagerClone::Play(const EngineSample& block) const {
-  if (isRunning && !settings.GetVolume().IsMuted()) LUMSDK_CODEC_DECODE(audioDecoder, block.data, block.length, 1);
+  if (isRunning && !settings.GetVolume().IsMuted()) LUMSDK_CODEC_DECODE(audioOutput, block.data, block.length, 1);
 }
 
 void CloneList::AddClone(std::shared_ptr<CAVManagerClone> clone) {

@@ -32,10 +32,10 @@ class CAVManagerClone : public HandleObject {
 
  private:
   const std::weak_ptr<CAVManager> parent;
-  OwnedComponent videoDecoder, audioDecoder; // Create sets both, and they don't change afterwards.
+  OwnedComponent display, audioOutput; // Create sets both, and they don't change afterwards.
   WindowHook windowHook;
 
-  std::mutex decoderLock; // It allows one run, stop or format change at a time. Feeding doesn't take it.
+  std::mutex outputLock; // It allows one run, stop or format change at a time. Feeding doesn't take it.
   std::atomic<bool> isRunning = false;
 };
 

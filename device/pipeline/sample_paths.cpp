@@ -97,7 +97,7 @@ bool StreamPath::Distribute(const PathSetup& setup, const EngineSample& sample) 
   if (stream == 0) consumers.attachments.FeedCompressed(sample);
   if (host.Call(host.hardwareEncoder[stream], stream, sample.time, sample.data, sample.length, sample.keyFrame))
     return false;
-  const bool wantsKeyFrame = consumers.records.WriteHardwareEncoderVideo(stream, setup.run, sample);
+  const bool wantsKeyFrame = consumers.records.TakeOnBoardVideo(stream, setup.run, sample);
   if (wantsKeyFrame) LUMSDK_SET_VIDEOCOMPRESSION_PROPERTY(setup.parts.encoders[stream], compression::KeyFrameNow, 1);
   return true;
 }

@@ -117,8 +117,8 @@ void ChannelRecording::Resume(uint64_t now) {
   timeline.Resume(now);
 }
 
-void ChannelRecording::WriteMetadata(const uint8_t* data, uint32_t length, uint64_t time, uint32_t type) {
-  if (timeline.IsArmed()) files.WriteMetadata({data, length}, time - std::min(time, timeline.PausedTotal()), type);
+void ChannelRecording::TakeMetadata(const uint8_t* data, uint32_t length, uint64_t time, uint32_t type) {
+  if (timeline.IsArmed()) files.PutMetadata({data, length}, time - std::min(time, timeline.PausedTotal()), type);
 }
 
 void ChannelRecording::SetDynamicProperties(const EncoderSettings& values) {
@@ -165,7 +165,7 @@ void ChannelRecording::EndEncoding() {
   if (sideThread) sideThread->Wait();
 }
 
-void ChannelRecording::WriteFrame() {
+void ChannelRecording::DeliverFrame() {
   FollowVideo(job.stamp);
   if (job.isEncoded)
     DeliverVideo(job.result);
@@ -189,7 +189,7 @@ void ChannelRecording::LogMissedFrames() const {
         channel, frames.Missed(), frames.Missed() + frames.Taken());
 }
 
-bool ChannelRecording::WriteOnBoardVideo(uint64_t run, const EngineSample& sample) {
+bool ChannelRecording::TakeOnBoardVideo(uint64_t run, const EngineSample& sample) {
   if (!plan.IsOnBoard() || IsCopy() || !sample.length) return false;
   const auto [place, wantsKeyFrame] = timeline.PlaceVideo({run, sample.time}, sample.keyFrame & 1);
   if (place) {
@@ -203,7 +203,7 @@ void ChannelRecording::DeliverVideo(const Packet& sample) {
   if (!sample.length || host->Call(host->channels[channel].video, channel, TicksToSeconds(sample.presentationTime),
                                    sample.data, sample.length, sample.keyFrame))
     return;
-  files.WriteVideo(sample);
+  files.PutVideo(sample);
   const std::lock_guard guard(copyLock);
   ForEachCopy([&](const Visit& copy) {
     if (copy->CopyVideo(serial, sample)) copyWantsKeyFrame = true;
@@ -214,7 +214,7 @@ void ChannelRecording::DeliverVideo(const Packet& sample) {
 // ---- Audio
 
 // The first frame of a section may still be on its way when the sound of its time comes.
-void ChannelRecording::WriteAudio(uint64_t run, const EngineSample& block, const PcmFormat& format) {
+void ChannelRecording::TakeAudio(uint64_t run, const EngineSample& block, const PcmFormat& format) {
   if (IsCopy() || !plan.Audio().IsSet()) return;
   const std::lock_guard guard(soundLock);
   if (std::exchange(soundRun, run) != run) earlySound.Take(); // its times and its format are those of another run
@@ -223,7 +223,7 @@ void ChannelRecording::WriteAudio(uint64_t run, const EngineSample& block, const
   const int64_t time = SecondsToTicks(block.time);
   auto place = timeline.PlaceAudio({run, block.time}, double(block.length) / BytesPerSecond(format));
   if (!place) return earlySound.Put(pcm, false, time);
-  WriteEarlySound();
+  StampEarlySound();
   const int64_t lead = LeadOf(time); // sound may also come late
   const size_t dropped = BytesIn(lead, format);
   place->time += uint64_t(lead);
@@ -236,7 +236,7 @@ int64_t ChannelRecording::LeadOf(int64_t time) const {
   return lead < SameClock ? std::max<int64_t>(lead, 0) : 0;
 }
 
-void ChannelRecording::WriteEarlySound() {
+void ChannelRecording::StampEarlySound() {
   for (const EarlySound::Block& block : earlySound.Take()) {
     const int64_t lead = LeadOf(int64_t(block.time));
     const PcmBytes pcm = PcmBytes(block.bytes).subspan(std::min(BytesIn(lead, soundFormat), block.bytes.size()));
@@ -261,11 +261,11 @@ void ChannelRecording::FollowVideo(const Stamp& latest) {
   if (guard) audioEncoding.Flush(); // else the sound has just come back
 }
 
-void ChannelRecording::WriteEncodedAudio(const Packet& sample, const Stamp&) {
+void ChannelRecording::OnEncodedAudio(const Packet& sample, const Stamp&) {
   if (host->Call(host->channels[channel].audio, channel, TicksToSeconds(sample.presentationTime), sample.data,
                  sample.length))
     return;
-  files.WriteAudio(0, sample);
+  files.PutAudio(0, sample);
   const std::lock_guard guard(copyLock);
   copiedSound.Put(sample);
   PassSoundToCopies(plan.format.width ? 0 : FollowingSound::Always);
@@ -294,12 +294,12 @@ void ChannelRecording::PassSoundToCopies(uint64_t end) {
 
 bool ChannelRecording::CopyVideo(uint64_t source, Packet sample) {
   const auto [place, wantsKeyFrame] = timeline.RetimeVideo(source, &sample);
-  if (place) files.WriteVideo(sample);
+  if (place) files.PutVideo(sample);
   return wantsKeyFrame;
 }
 
 void ChannelRecording::CopyAudio(uint64_t source, Packet sample) {
-  if (timeline.RetimeAudio(source, &sample)) files.WriteAudio(0, sample);
+  if (timeline.RetimeAudio(source, &sample)) files.PutAudio(0, sample);
 }
 
 // ---- End
@@ -312,7 +312,7 @@ void ChannelRecording::End() {
 
 // The files must be closed even when draining the encoder fails.
 void ChannelRecording::DrainEncoder() noexcept try {
-  WriteEarlySound();
+  StampEarlySound();
   for (Packet sample; encoder.HasVideo() && encoder.DrainVideo(&sample);) DeliverVideo(sample);
   audioEncoding.Drain();
   const std::lock_guard guard(copyLock);

@@ -43,7 +43,7 @@ class ChannelRecording final : public FileClose,
   void Arm(uint64_t now);
   void Pause(uint64_t now) { timeline.Pause(now); }
   void Resume(uint64_t now);
-  void WriteMetadata(const uint8_t* data, uint32_t length, uint64_t time, uint32_t type);
+  void TakeMetadata(const uint8_t* data, uint32_t length, uint64_t time, uint32_t type);
   void SetDynamicProperties(const EncoderSettings& values);
   FileSink& Files() { return files; }
 
@@ -61,16 +61,16 @@ class ChannelRecording final : public FileClose,
     const ThreadGate::Scope scope;
   };
 
-  // A frame goes through TakeFrame, encoding and WriteFrame as separate calls, so that channels can encode it in
+  // A frame goes through TakeFrame, encoding and DeliverFrame as separate calls, so that channels can encode it in
   // parallel. TakeFrame returns false when the recording skips the frame.
   bool TakeFrame(uint64_t run, const SourceFrame& frame, bool makeKeyFrame);
   void EncodeFrame() noexcept; // This encodes on the calling thread.
   void BeginEncoding();        // This encodes on the recording's own thread, and EndEncoding waits for it.
   void EndEncoding();
-  void WriteFrame();
+  void DeliverFrame();
   // The result is true while the recording waits for a key frame.
-  bool WriteOnBoardVideo(uint64_t run, const EngineSample& sample);
-  void WriteAudio(uint64_t run, const EngineSample& block, const PcmFormat& format);
+  bool TakeOnBoardVideo(uint64_t run, const EngineSample& sample);
+  void TakeAudio(uint64_t run, const EngineSample& block, const PcmFormat& format);
 
   void End();
   // These wait for the encoder without a limit, and for the disk no longer than `limit`. They give up when a host
@@ -104,10 +104,10 @@ class ChannelRecording final : public FileClose,
   bool OpenEncoder();
   void DeliverVideo(const Packet& sample);
   void FollowVideo(const Stamp& latest);
-  void WriteEarlySound();
+  void StampEarlySound();
   int64_t LeadOf(int64_t time) const;
   void EncodeAudio(PcmBytes pcm, const SourceTimeline::Place& place);
-  void WriteEncodedAudio(const Packet& sample, const Stamp&) override;
+  void OnEncodedAudio(const Packet& sample, const Stamp&) override;
   void OnAudioFailure() override { files.OnEncoderFailure(Medium::Audio); }
   std::optional<AudioBalance> ReadAudioBalance() override { return files.ReadAudioBalance(0); }
   template <class Write>

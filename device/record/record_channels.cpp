@@ -213,7 +213,7 @@ void RecordChannels::RecordVideoFrame(uint64_t run, const SourceFrame& frame, St
   for (const auto& visit : encoding.subspan(1)) (*visit)->BeginEncoding();
   (*encoding[0])->EncodeFrame();
   for (const auto& visit : encoding) (*visit)->EndEncoding();
-  for (const auto& visit : encoding) (*visit)->WriteFrame();
+  for (const auto& visit : encoding) (*visit)->DeliverFrame();
 }
 
 void RecordChannels::RecordAudioBlock(uint64_t run, const EngineSample& block, const PcmFormat& format,
@@ -221,19 +221,19 @@ void RecordChannels::RecordAudioBlock(uint64_t run, const EngineSample& block, c
   for (uint32_t channel = 0; channel < RecordChannelCount; ++channel) {
     auto recording = steering.Skips(channel) ? nullptr : Current(channel);
     if (!recording) continue;
-    if (const ChannelRecording::Visit visit(std::move(recording)); visit) visit->WriteAudio(run, block, format);
+    if (const ChannelRecording::Visit visit(std::move(recording)); visit) visit->TakeAudio(run, block, format);
   }
 }
 
 // Channels 2 and 3 of a card with an encoder record the same streams as channels 0 and 1, until they get other
 // settings.
-bool RecordChannels::WriteHardwareEncoderVideo(uint32_t stream, uint64_t run, const EngineSample& sample) {
+bool RecordChannels::TakeOnBoardVideo(uint32_t stream, uint64_t run, const EngineSample& sample) {
   bool wantsKeyFrame = false;
   for (uint32_t channel = stream; channel < RecordChannelCount; channel += StreamCount) {
     auto recording = Current(channel);
     if (!recording) continue;
     const ChannelRecording::Visit visit(std::move(recording));
-    if (visit && visit->WriteOnBoardVideo(run, sample)) wantsKeyFrame = true;
+    if (visit && visit->TakeOnBoardVideo(run, sample)) wantsKeyFrame = true;
   }
   return wantsKeyFrame;
 }

@@ -42,7 +42,7 @@ class RecordChannels {
   void RecordVideoFrame(uint64_t run, const SourceFrame& frame, Steering steering);
   void RecordAudioBlock(uint64_t run, const EngineSample& block, const PcmFormat& format, Steering steering);
   // true: the card has to send a key frame
-  bool WriteHardwareEncoderVideo(uint32_t stream, uint64_t run, const EngineSample& sample);
+  bool TakeOnBoardVideo(uint32_t stream, uint64_t run, const EngineSample& sample);
 
  private:
   struct Channel {

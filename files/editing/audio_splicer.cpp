@@ -80,7 +80,7 @@ void AudioSplicer::Write(StoredPacket packet) {
     runStart = time;
     runSamples = 0;
   }
-  sink.WriteAudio(0, PacketOf(packet.data, true, uint64_t(*End() + priming)), {});
+  sink.PutAudio(0, PacketOf(packet.data, true, uint64_t(*End() + priming)), {});
   runSamples += SamplesOf(packet);
 }
 

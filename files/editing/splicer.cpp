@@ -186,11 +186,11 @@ Status Splicer::CopyVideo(VideoCut& cut, const Placement& placement) {
     audio->WriteUntil(decodeTime);
     Packet written = PacketOf(packet->data, packet->isKeyFrame, uint64_t(decodeTime));
     written.presentationTime = uint64_t(packet->presentationTime + placement.shift);
-    output.Sink().WriteVideo(written, {});
+    output.Sink().PutVideo(written, {});
     Report(placement.progress, placement.range, packet->decodeTime);
   }
   if (!cut.IsEmpty() && cut.IsLastFrameLong())
-    output.Sink().WriteVideo(PacketOf({}, false, uint64_t(cut.End() + placement.shift)), {});
+    output.Sink().PutVideo(PacketOf({}, false, uint64_t(cut.End() + placement.shift)), {});
   return Result();
 }
 

@@ -22,7 +22,7 @@ class AudioTranscoding final : private EncodedAudioSink {
   void Encode(PcmBytes pcm);
   void EncodeSilence(int64_t duration);
 
-  void WriteEncodedAudio(const Packet& packet, const Stamp&) override { sink.WriteAudio(0, packet, {}); }
+  void OnEncodedAudio(const Packet& packet, const Stamp&) override { sink.PutAudio(0, packet, {}); }
   void OnAudioFailure() override { sink.OnEncoderFailure(Medium::Audio); }
   std::optional<AudioBalance> ReadAudioBalance() override { return std::nullopt; }
 

@@ -152,7 +152,7 @@ std::optional<FrameView> TranscoderRun::FitFrame() {
 void TranscoderRun::Write(const Packet& packet) {
   if (!packet.length) return;
   audio->EncodeUntil(int64_t(packet.decodeTime));
-  output.Sink().WriteVideo(packet, {});
+  output.Sink().PutVideo(packet, {});
 }
 
 Status TranscoderRun::Finish() {

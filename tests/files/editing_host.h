@@ -2,7 +2,7 @@
 #pragma once
 
 #include "orva.h"
-#include "tests/player/player.h"
+#include "tests/files/player/player.h"
 #include "tests/support/child_process.h"
 
 namespace orva::test {

@@ -38,7 +38,7 @@ ByteSink::~ByteSink() {
 
 int ByteSink::OnWrite(std::span<uint8_t> data) {
   NoteState();
-  Write(position, data);
+  EncryptAndDeliver(position, data);
   position += data.size();
   size = std::max(size, position);
   return int(data.size());
@@ -67,19 +67,19 @@ void ByteSink::BeginSegment(uint64_t sequenceNumber) {
 bool ByteSink::EndSegment() {
   avio_flush(io);
   NoteState();
-  if (segmentCipher) WriteSegment([this](SegmentCipher& segment) { segment.Finish(encrypted); });
+  if (segmentCipher) AppendToSegment([this](SegmentCipher& segment) { segment.Finish(encrypted); });
   return Settle();
 }
 
-void ByteSink::WriteSegment(const std::function<void(SegmentCipher&)>& encrypt) {
+void ByteSink::AppendToSegment(const std::function<void(SegmentCipher&)>& encrypt) {
   encrypted.clear();
   encrypt(*segmentCipher);
   Deliver(segmentSize, encrypted);
   segmentSize += encrypted.size();
 }
 
-void ByteSink::Write(uint64_t at, std::span<uint8_t> bytes) {
-  if (segmentCipher) return WriteSegment([&](SegmentCipher& segment) { segment.Encrypt(bytes, encrypted); });
+void ByteSink::EncryptAndDeliver(uint64_t at, std::span<uint8_t> bytes) {
+  if (segmentCipher) return AppendToSegment([&](SegmentCipher& segment) { segment.Encrypt(bytes, encrypted); });
   if (!cipher) return Deliver(at, bytes);
   FileCipher::Block prefix = cipher->Prefix();
   if (!size) Deliver(0, prefix);
@@ -129,7 +129,7 @@ bool ByteSink::Amend(uint64_t from, size_t bytes, const std::function<void(std::
   if (!Settle() || !file.Read(start + (cipher ? FileCipher::BlockBytes : 0) + from, part)) return false;
   if (cipher) cipher->Apply(from, part);
   change(part);
-  Write(from, part);
+  EncryptAndDeliver(from, part);
   return Settle();
 }
 

@@ -60,8 +60,8 @@ class ByteSink {
  private:
   int OnWrite(std::span<uint8_t> data);
   static int64_t OnSeek(void* output, int64_t offset, int whence);
-  void Write(uint64_t at, std::span<uint8_t> bytes);
-  void WriteSegment(const std::function<void(SegmentCipher&)>& encrypt);
+  void EncryptAndDeliver(uint64_t at, std::span<uint8_t> bytes);
+  void AppendToSegment(const std::function<void(SegmentCipher&)>& encrypt);
   void Deliver(uint64_t at, std::span<uint8_t> bytes);
   void NoteState();
   bool WriteRefused();

@@ -74,7 +74,7 @@ bool ContainerWriter::Add(TrackPacket packet) {
   lastTime = packet.decodeTime;
   givenBytes += packet.data.size();
   interleaver.Add(packet);
-  return WriteWhatIsDue(false);
+  return ReleaseWhatIsDue(false);
 }
 
 void ContainerWriter::CorrectAudioStart(uint32_t slot) {
@@ -86,13 +86,13 @@ void ContainerWriter::CorrectAudioStart(uint32_t slot) {
   if (state.lastTime) *state.lastTime += correction;
 }
 
-bool ContainerWriter::WriteWhatIsDue(bool all) {
+bool ContainerWriter::ReleaseWhatIsDue(bool all) {
   if (chosen.empty() && interleaver.Next(all) && !Begin() && !plan.format.structure->isTransportStream) return false;
   while (const TrackPacket* packet = interleaver.Next(all)) {
     if (plan.format.structure->isTransportStream) {
-      WriteOrSkip(*packet);
+      PlaceOrSkip(*packet);
     } else if (muxer->Has(packet->track)) { // else the track was refused
-      if (!WriteOrDrop(*packet)) return false;
+      if (!PlaceOrDrop(*packet)) return false;
     } else if (plan.isOffline &&
                packet->track != MetadataTrack) { // its feeder is a batch ahead, and may never learn it
       if (!std::exchange(hasFailed, true))
@@ -101,7 +101,7 @@ bool ContainerWriter::WriteWhatIsDue(bool all) {
     }
     interleaver.Pop(packet->track);
   }
-  return !hasFailed && !isRefused && (!all || WriteEarlyBlocks());
+  return !hasFailed && !isRefused && (!all || PlaceEarlyBlocks());
 }
 
 // ---- The start of the file
@@ -191,23 +191,23 @@ bool ContainerWriter::Join(const TrackPacket& first) {
 
 // Some players start their decoders again when the tables change, and show nothing until the next key frame. So
 // metadata, which is not played, waits with its first blocks for one.
-bool ContainerWriter::WriteInTransportStream(const TrackPacket& packet) {
+bool ContainerWriter::PlaceInTransportStream(const TrackPacket& packet) {
   constexpr int64_t LongestWait = 10 * TicksPerSecond;
   constexpr size_t MostBytes = 16 << 20;
   if (packet.track == MetadataTrack && !muxer->Has(MetadataTrack)) {
     earlyBlocks.push_back({packet.decodeTime, {packet.data.begin(), packet.data.end()}});
     earlyBytes += sizeof(Block) + packet.data.size();
-    return earlyBytes < MostBytes || WriteEarlyBlocks();
+    return earlyBytes < MostBytes || PlaceEarlyBlocks();
   }
   const bool isOverdue = !earlyBlocks.empty() && packet.decodeTime - earlyBlocks[0].time > LongestWait;
-  if ((IsEntryPoint(packet) || isOverdue) && !WriteEarlyBlocks()) return false;
-  return (muxer->Has(packet.track) || Join(packet)) && Write(packet);
+  if ((IsEntryPoint(packet) || isOverdue) && !PlaceEarlyBlocks()) return false;
+  return (muxer->Has(packet.track) || Join(packet)) && Place(packet);
 }
 
-bool ContainerWriter::WriteEarlyBlocks() {
+bool ContainerWriter::PlaceEarlyBlocks() {
   for (const Block& block : std::exchange(earlyBlocks, {})) {
     const TrackPacket packet = {MetadataTrack, true, block.time, block.time, 0, block.bytes};
-    if ((!muxer->Has(MetadataTrack) && !Join(packet)) || !Write(packet)) return false;
+    if ((!muxer->Has(MetadataTrack) && !Join(packet)) || !Place(packet)) return false;
   }
   return true;
 }
@@ -219,9 +219,9 @@ bool ContainerWriter::IsEntryPoint(const TrackPacket& packet) const {
 // ---- A full disk. What is fed meanwhile is lost, and the file goes on with the next key frame.
 
 // The muxer has taken all that it was given, so its index stays right.
-bool ContainerWriter::WriteOrDrop(const TrackPacket& packet) {
+bool ContainerWriter::PlaceOrDrop(const TrackPacket& packet) {
   const bool isUseless = states[packet.track].awaitsKeyFrame && !packet.isKeyFrame;
-  if (!isUseless && Write(packet)) {
+  if (!isUseless && Place(packet)) {
     states[packet.track].awaitsKeyFrame = false;
     return true;
   }
@@ -233,11 +233,11 @@ bool ContainerWriter::WriteOrDrop(const TrackPacket& packet) {
 }
 
 // A transport stream has no index to keep right. It begins anew, with its tables, so that no part of a packet is left.
-void ContainerWriter::WriteOrSkip(const TrackPacket& packet) {
+void ContainerWriter::PlaceOrSkip(const TrackPacket& packet) {
   if (retryTime && packet.decodeTime >= *retryTime && IsEntryPoint(packet)) Resume(packet.decodeTime + shift);
   bool& awaitsKeyFrame = states[packet.track].awaitsKeyFrame;
   if (!hasFailed && packet.isKeyFrame) awaitsKeyFrame = false;
-  if (!hasFailed && !awaitsKeyFrame) WriteInTransportStream(packet);
+  if (!hasFailed && !awaitsKeyFrame) PlaceInTransportStream(packet);
   if (hasFailed && !retryTime) Interrupt(packet.decodeTime);
 }
 
@@ -263,7 +263,7 @@ void ContainerWriter::Resume(int64_t time) {
 
 // ---- Writing
 
-bool ContainerWriter::Write(TrackPacket packet) {
+bool ContainerWriter::Place(TrackPacket packet) {
   shift -= std::max<int64_t>(packet.decodeTime + shift - latestTime - LongestGap, 0);
   packet.Shift(shift);
   packet.duration = std::min(packet.duration, LongestGap);
@@ -364,7 +364,7 @@ bool ContainerWriter::Mux(const TrackPacket& packet) {
   }
   states[packet.track].writtenEnd = packet.decodeTime + packet.duration;
   endTime = std::max(endTime, packet.decodeTime + packet.duration);
-  return Check(muxer->Write(packet));
+  return Check(muxer->Add(packet));
 }
 
 bool ContainerWriter::StartSegmentIfDue(const TrackPacket& next) {
@@ -407,7 +407,7 @@ bool ContainerWriter::AllowParameterSets() {
 bool ContainerWriter::Finish() {
   const bool hasTracks = std::any_of(plan.tracks.begin(), plan.tracks.begin() + MetadataTrack,
                                      [](const auto& track) { return track.has_value(); });
-  if ((!hasFailed || plan.format.structure->isTransportStream) && WriteWhatIsDue(true) && !muxer && hasTracks &&
+  if ((!hasFailed || plan.format.structure->isTransportStream) && ReleaseWhatIsDue(true) && !muxer && hasTracks &&
       !segments)
     Begin();
   platform::OutputFile& file = output->File();

@@ -56,20 +56,20 @@ class ContainerWriter {
   };
 
   void CorrectAudioStart(uint32_t slot);
-  bool WriteWhatIsDue(bool all);
+  bool ReleaseWhatIsDue(bool all);
   bool Begin();
   void ChooseTracks();
   void ChooseShift();
   bool StartMuxer();
   bool Join(const TrackPacket& first);
-  bool WriteInTransportStream(const TrackPacket& packet);
-  bool WriteEarlyBlocks();
+  bool PlaceInTransportStream(const TrackPacket& packet);
+  bool PlaceEarlyBlocks();
   bool IsEntryPoint(const TrackPacket& packet) const;
-  bool WriteOrDrop(const TrackPacket& packet);
-  void WriteOrSkip(const TrackPacket& packet);
+  bool PlaceOrDrop(const TrackPacket& packet);
+  void PlaceOrSkip(const TrackPacket& packet);
   void Interrupt(int64_t time);
   void Resume(int64_t time);
-  bool Write(TrackPacket packet);
+  bool Place(TrackPacket packet);
   bool FillAudioGap(const TrackPacket& packet);
   bool FillCompressedGap(TrackPacket& packet);
   bool CheckProportion();

@@ -216,7 +216,7 @@ int Muxer::Begin(const Tracks& tracks, std::span<const uint32_t> chosen, const F
   return 0;
 }
 
-int Muxer::WritePacket(const AVStream& stream, Bytes data, bool isKeyFrame, int64_t decodeTime,
+int Muxer::PassToLibav(const AVStream& stream, Bytes data, bool isKeyFrame, int64_t decodeTime,
                        int64_t presentationTime, int64_t duration) {
   avPacket->stream_index = stream.index;
   avPacket->data = const_cast<uint8_t*>(data.data()); // only read
@@ -253,7 +253,7 @@ void Muxer::MarkPriming(const AVStream& stream) {
   AV_WL32(mark, stream.codecpar->initial_padding);
 }
 
-int Muxer::Write(const TrackPacket& packet) {
+int Muxer::Add(const TrackPacket& packet) {
   Lane& lane = lanes[packet.track];
   const Bytes data = InLayoutOfFile(lane, packet.data);
   if (data.empty()) return AVERROR(EINVAL);
@@ -272,12 +272,12 @@ int Muxer::Write(const TrackPacket& packet) {
   if (lane.countsFrames) {
     duration = 1;
     for (int64_t gap = lane.nextTime; gap < decodeTime; ++gap) // an empty frame leaves the last frame standing
-      if (const int error = WritePacket(*lane.stream, data.first(0), false, gap, gap, 1); error < 0) return error;
+      if (const int error = PassToLibav(*lane.stream, data.first(0), false, gap, gap, 1); error < 0) return error;
   }
   // Unless it is told of a gap, the muxer lets each fragment begin where the one before ended.
   if (format.isFragmented && decodeTime > lane.nextTime) av_opt_set(context->priv_data, "movflags", "+frag_discont", 0);
   lane.nextTime = decodeTime + duration;
-  int result = WritePacket(*lane.stream, data, packet.isKeyFrame, decodeTime, presentationTime, duration);
+  int result = PassToLibav(*lane.stream, data, packet.isKeyFrame, decodeTime, presentationTime, duration);
   lane.holdsBackHeader = false;
   if (result >= 0) result = WriteHeaderIfDue();
   if (result < 0 || !notes) return result;
@@ -305,12 +305,12 @@ int Muxer::Cut() {
   return av_opt_set(context->priv_data, "mpegts_flags", "+resend_headers", 0);
 }
 
-int Muxer::WriteThumbnail(const std::string& image) {
+int Muxer::AddThumbnail(const std::string& image) {
   AVStream* stream = image.starts_with("\xFF\xD8")  ? jpegThumbnail
                      : image.starts_with("\x89PNG") ? pngThumbnail
                                                     : nullptr;
   if (!stream) return 0;
-  return WritePacket(*stream, AsBytes(image), true, 0, 0, 1);
+  return PassToLibav(*stream, AsBytes(image), true, 0, 0, 1);
 }
 
 // Players detect a transport stream by its periodic sync bytes, and need several packets for that.
@@ -324,7 +324,7 @@ void Muxer::PadShortTransportStream() {
 
 int Muxer::Finish(const FileTags& tags) {
   if (format.HasHeaderAtEnd()) SetTags(tags);
-  const int thumbnailResult = WriteThumbnail(tags.thumbnail);
+  const int thumbnailResult = AddThumbnail(tags.thumbnail);
   indexStart = uint64_t(avio_tell(output.Io()));
   if (const int error = std::min(av_write_trailer(context.get()), thumbnailResult); error < 0) return error;
   if (notes) notes->CorrectMediaBox();

@@ -26,7 +26,7 @@ class Muxer {
   // transport stream before.
   int Begin(const Tracks& tracks, std::span<const uint32_t> chosen, const FileTags& tags, uint32_t run = 0);
   bool Has(uint32_t track) const { return lanes[track].stream; }
-  int Write(const TrackPacket& packet);              // each track in the order of time
+  int Add(const TrackPacket& packet);                // each track in the order of time
   size_t HeaderBytes() const { return headerBytes; } // where the header comes first
   int Cut(); // what follows in a transport stream can be read without what came before
   int Finish(const FileTags& tags);
@@ -57,8 +57,8 @@ class Muxer {
   void PadShortTransportStream();
   int WriteHeaderIfDue();
   void MeasureHeader();
-  int WriteThumbnail(const std::string& image);
-  int WritePacket(const AVStream& stream, Bytes data, bool isKeyFrame, int64_t decodeTime, int64_t presentationTime,
+  int AddThumbnail(const std::string& image);
+  int PassToLibav(const AVStream& stream, Bytes data, bool isKeyFrame, int64_t decodeTime, int64_t presentationTime,
                   int64_t duration);
 
   const ContainerFormat format;

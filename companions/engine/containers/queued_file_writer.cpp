@@ -105,7 +105,7 @@ class QueuedFileWriter final : public Component,
   bool GetPhysicalObject(void** object);
   bool SetFailsafeDuration(uint64_t duration);
   bool SetMetadataHeader(const MetadataHeader& header, bool wide);
-  bool Write(uint32_t slot, const Packet& packet);
+  bool Enqueue(uint32_t slot, const Packet& packet);
 
  private:
   struct Input {
@@ -116,9 +116,9 @@ class QueuedFileWriter final : public Component,
 
   bool SetTrack(uint32_t slot, const Track& track, bool isValid);
   bool Refuse(const char* what, const std::string& reason = "");
-  void WriteFile();
+  void MakeFile();
   bool OpenFile();
-  bool WritePackets();
+  bool EmptyQueue();
   void DropPackets();
 
   FileTags TakeTags() override;
@@ -155,7 +155,7 @@ class QueuedFileWriter final : public Component,
 
 bool QueuedFileWriter::Run() {
   try {
-    writing = FileThreads().Run([self = shared_from_this()] { self->WriteFile(); });
+    writing = FileThreads().Run([self = shared_from_this()] { self->MakeFile(); });
     return true;
   } catch (const std::system_error&) {
     return Refuse("a thread");
@@ -273,7 +273,7 @@ bool QueuedFileWriter::SetMetadataHeader(const MetadataHeader& header, bool wide
 
 // ---- Feeding
 
-bool QueuedFileWriter::Write(uint32_t slot, const Packet& packet) {
+bool QueuedFileWriter::Enqueue(uint32_t slot, const Packet& packet) {
   if (!IsTime(int64_t(packet.presentationTime)) || !IsTime(int64_t(packet.decodeTime))) return false;
   std::unique_lock guard(lock);
   const std::optional<Track>& track = plan.tracks[slot];
@@ -306,7 +306,7 @@ bool QueuedFileWriter::Write(uint32_t slot, const Packet& packet) {
 
 // ---- The writer's thread
 
-void QueuedFileWriter::WriteFile() {
+void QueuedFileWriter::MakeFile() {
   writerOfThread = this;
   const auto attempt = [&](auto step) {
     try {
@@ -319,7 +319,7 @@ void QueuedFileWriter::WriteFile() {
   const bool isOpen = attempt(&QueuedFileWriter::OpenFile);
   if (!isOpen) isFailing = hasFailed = true;
   opened.set_value(isOpen);
-  if (isOpen && !attempt(&QueuedFileWriter::WritePackets)) isFailing = hasFailed = true;
+  if (isOpen && !attempt(&QueuedFileWriter::EmptyQueue)) isFailing = hasFailed = true;
   DropPackets();
   std::unique_lock guard(lock);
   GrowingFiles::All().Remove(growingFile);
@@ -354,7 +354,7 @@ void QueuedFileWriter::DropPackets() {
   while (queue->Front()) queue->Pop();
 }
 
-bool QueuedFileWriter::WritePackets() {
+bool QueuedFileWriter::EmptyQueue() {
   std::optional<TrackPacket> packet = queue->Front();
   std::unique_lock guard(lock);
   if (isRefused) return true;
@@ -461,18 +461,18 @@ bool LUMSDK_FILE_SET_FAILSAFE_DURATION(EngineHandle handle, uint64_t first, uint
 
 bool LUMSDK_FILE_SET_VIDEO_STREAM_BUFFER_EX(EngineHandle handle, uint32_t stream, const Packet& packet) {
   return stream < StreamsOfAKind &&
-         With<QueuedFileWriter>(handle, [&](auto& file) { return file.Write(stream, packet); });
+         With<QueuedFileWriter>(handle, [&](auto& file) { return file.Enqueue(stream, packet); });
 }
 
 bool LUMSDK_FILE_SET_AUDIO_STREAM_BUFFER_EX(EngineHandle handle, uint32_t stream, const Packet& packet) {
   return stream < StreamsOfAKind &&
-         With<QueuedFileWriter>(handle, [&](auto& file) { return file.Write(FirstAudioTrack + stream, packet); });
+         With<QueuedFileWriter>(handle, [&](auto& file) { return file.Enqueue(FirstAudioTrack + stream, packet); });
 }
 
 bool LUMSDK_FILE_SET_METADATA(EngineHandle handle, const uint8_t* data, uint32_t length, uint64_t time,
                               uint32_t /*type*/) {
   const Packet packet = {const_cast<uint8_t*>(data), length, /*keyFrame=*/1, time, time}; // only read
-  return With<QueuedFileWriter>(handle, [&](auto& file) { return file.Write(MetadataTrack, packet); });
+  return With<QueuedFileWriter>(handle, [&](auto& file) { return file.Enqueue(MetadataTrack, packet); });
 }
 
 bool LUMSDK_FILE_SET_METADATA_HEADER(EngineHandle handle, const MetadataHeader& header) {

@@ -1,6 +1,6 @@
 // Files that are heard through a sound card with a driver of the kernel.
 #include "tests/device/kernel/sound_loop.h"
-#include "tests/player/player.h"
+#include "tests/files/player/player.h"
 
 namespace orva::test {
 namespace {

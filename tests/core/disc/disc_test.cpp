@@ -1,6 +1,6 @@
 // The stand-in library lies in BURNDRIVE beside this program.
 #include "include/orva.h"
-#include "tests/core/files/clip_writer.h"
+#include "tests/core/record/clip_writer.h"
 #include "tests/support/wait.h"
 
 namespace orva::test {

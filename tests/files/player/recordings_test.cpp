@@ -1,5 +1,5 @@
 // This tests the library's own recordings: encrypted, growing, with tags and metadata, and as synchronized sets.
-#include "tests/player/player.h"
+#include "tests/files/player/player.h"
 
 namespace orva::test {
 namespace {

@@ -17,13 +17,13 @@ TEST(DiscLibrary, OfTheHostMustBeWholeAndMayBeReplacedUntilThen) {
   ORVA_REGISTER_EXTERNAL_DEBUG_FUNCTION([](const char* line) { logText += line; });
   void* drive = nullptr;
 
-  fs::copy_file(orva::test::BuildPath("tests/core/files/libincomplete_folder_disc.so"), library);
+  fs::copy_file(orva::test::BuildPath("tests/core/disc/libincomplete_folder_disc.so"), library);
   EXPECT_EQ(ORVA_CREATE_BURNING_DRIVE('E', "", &drive), ORVA_STATUS_NOT_SUPPORTED);
   EXPECT_NE(logText.find("CAVBurningDriver::Create( RealTimeDVD_GetDiscRemainCapacity ) FAIL!!"), std::string::npos);
   EXPECT_EQ(drive, nullptr);
 
   fs::remove(library);
-  fs::copy_file(orva::test::BuildPath("tests/core/files/BURNDRIVE/VUPLIB.DLL"), library);
+  fs::copy_file(orva::test::BuildPath("tests/core/disc/BURNDRIVE/VUPLIB.DLL"), library);
   EXPECT_EQ(ORVA_CREATE_BURNING_DRIVE('E', "", &drive), ORVA_STATUS_SUCCESS);
   ORVA_DESTROY_BURNING_DRIVE(drive);
   ORVA_REGISTER_EXTERNAL_DEBUG_FUNCTION(nullptr);

@@ -1,5 +1,5 @@
 // This tests files that the ffmpeg program has made, whole, damaged and hostile.
-#include "tests/player/player.h"
+#include "tests/files/player/player.h"
 
 #include <map>
 #include <random>

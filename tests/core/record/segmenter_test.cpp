@@ -13,7 +13,7 @@ constexpr PcmFormat Pcm = {1, 8, 1000}; // a byte is a millisecond
 // Each file is a text: K for a key frame, v for another one, and for each run of sound how many milliseconds it has.
 class Files : public SegmentOutput {
  public:
-  bool Write(SegmentPlace place, uint32_t index, const WaitingPackets::Entry& entry, bool) override {
+  bool PutIntoFile(SegmentPlace place, uint32_t index, const WaitingPackets::Entry& entry, bool) override {
     const size_t file = texts.size() - (place == SegmentPlace::Current ? 1 : 2);
     if (index >= Sound)
       sound.at(file) += entry.packet.length;
