@@ -8,6 +8,9 @@
 #include <dlfcn.h>
 
 #include <atomic>
+#include <map>
+#include <mutex>
+#include <optional>
 
 namespace orva::test {
 namespace {
@@ -16,9 +19,17 @@ using namespace std::chrono_literals;
 
 constexpr unsigned OwnRate = 44100;
 std::atomic<bool> isFailing = false, hasFailed = false;
-// The clock runs since the start of the card that this thread has opened.
-thread_local std::optional<RunClock> sinceStart;
-thread_local uint64_t framesRead = 0;
+
+struct Progress { // of an open card, which one thread at a time uses
+  std::optional<RunClock> sinceStart;
+  uint64_t framesRead = 0;
+};
+Progress& ProgressOf(const snd_pcm_t* card) {
+  static std::mutex lock;
+  static std::map<const snd_pcm_t*, Progress> cards;
+  const std::lock_guard guard(lock);
+  return cards[card];
+}
 
 class Microphone : public testing::Test {
  protected:
@@ -74,8 +85,8 @@ int snd_pcm_hw_params_set_channels(snd_pcm_t* card, snd_pcm_hw_params_t* paramet
 }
 
 int snd_pcm_hw_params_set_rate_near(snd_pcm_t* card, snd_pcm_hw_params_t* parameters, unsigned* rate, int* direction) {
-  *rate = OwnRate, framesRead = 0;
-  sinceStart.reset();
+  *rate = OwnRate;
+  ProgressOf(card) = {};
   return OfAlsa(snd_pcm_hw_params_set_rate_near, __func__)(card, parameters, rate, direction);
 }
 
@@ -91,12 +102,13 @@ snd_pcm_sframes_t snd_pcm_readi(snd_pcm_t* card, void* samples, snd_pcm_uframes_
     hasFailed = true;
     return -ENODEV;
   }
-  if (!sinceStart) {
-    sinceStart.emplace();
+  Progress& progress = ProgressOf(card);
+  if (!progress.sinceStart) {
+    progress.sinceStart.emplace();
     return -EAGAIN;
   }
-  if (double(framesRead + frames) > sinceStart->Now() * OwnRate) return -EAGAIN;
-  framesRead += frames;
+  if (double(progress.framesRead + frames) > progress.sinceStart->Now() * OwnRate) return -EAGAIN;
+  progress.framesRead += frames;
   return read(card, samples, frames);
 }
 }
