@@ -360,13 +360,15 @@ bool QueuedFileWriter::EmptyQueue() {
   if (isRefused) return true;
   FilePlan settled = plan;
   const Tracks tracks = plan.tracks;
-  GrowingFiles::All().Begin(growingFile, plan.path);
+  const std::string path = plan.path;
+  void* const growing = growingFile;
   guard.unlock();
   if (settled.dicom && !HasVideo(tracks)) throw std::invalid_argument("a DICOM recording needs video");
   settled.tracks = StoredTracks(settled.format, tracks);
   PcmToAac audio(tracks, settled.tracks);
   if (audio.IsNeeded()) settled.isLaterSegment = false; // the audio begins with the priming of an encoder of its own
   ContainerWriter writer(std::move(settled), std::move(file), *this);
+  GrowingFiles::All().Begin(growing, path); // only now: a player would have opened an older file of that name
   const PcmToAac::Sink write = [&](const TrackPacket& next) { return writer.Add(next); };
   bool isListed = true; // a missing row is reported at the end: the file is worth finishing without it
   for (; packet; packet = queue->Front()) {

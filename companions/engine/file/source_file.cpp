@@ -61,6 +61,11 @@ std::optional<int64_t> StartOfHiddenEnd(AVStream& stream) {
   return ToTicks(av_sat_add64(stream.start_time, stream.duration), stream.time_base);
 }
 
+// Of a growing file the packets that describe a track may still be missing.
+bool IsDescribed(const StreamInfo& stream) {
+  return stream.kind == StreamKind::Video ? stream.width : stream.kind != StreamKind::Audio || stream.pcm.IsValid();
+}
+
 bool HasBytes(const std::string& path) {
   std::error_code error;
   return std::filesystem::file_size(path, error) && !error;
@@ -69,14 +74,15 @@ bool HasBytes(const std::string& path) {
 } // namespace
 
 std::shared_ptr<SourceFile> SourceFile::Open(FileLocation location) {
-  constexpr auto LongestWait = 10s;
+  constexpr auto LongestWait = 10s, WaitForTracks = 2s;
   constexpr auto RetryPause = 20ms;
   const OwnLibavWork work;
   std::error_code ignored;
   location.path =
       std::filesystem::absolute(location.growingFile ? FindGrowingFile(location.growingFile) : location.path, ignored);
   // The writer of a growing file holds its first packets back until it knows all tracks.
-  const auto deadline = std::chrono::steady_clock::now() + LongestWait;
+  using Clock = std::chrono::steady_clock;
+  const auto start = Clock::now();
   std::shared_ptr<FileBytes> bytes;
   for (;; std::this_thread::sleep_for(RetryPause)) {
     const std::string growingPath = FindGrowingFile(location.growingFile);
@@ -86,12 +92,12 @@ std::shared_ptr<SourceFile> SourceFile::Open(FileLocation location) {
       if (!bytes && !(bytes = FileBytes::Open(location))) return nullptr;
       const uint64_t probedBytes = mayGrow ? bytes->CompleteSize() : 0;
       const auto file = std::make_shared<SourceFile>(bytes);
-      if (file->Probe()) return file;
+      if (file->Probe() && (!mayGrow || file->areAllDescribed || Clock::now() - start > WaitForTracks)) return file;
       // So many bytes of no known format: the key is wrong.
       constexpr uint64_t EnoughToTell = 4096;
       if (file->format.empty() && probedBytes > EnoughToTell && bytes->IsEncrypted()) break;
     }
-    if (!mayGrow || std::chrono::steady_clock::now() > deadline) break;
+    if (!mayGrow || Clock::now() - start > LongestWait) break;
   }
   CompanionLog("File source: %s: no video or audio that can be played%s", location.path.c_str(),
                bytes && bytes->IsEncrypted() ? " with this key" : "");
@@ -107,6 +113,7 @@ bool SourceFile::Probe() {
   if (error) return false;
   input.demuxer.Analyze(); // what it finds despite an error is worth a try
   ChooseStreams(input.demuxer);
+  areAllDescribed = std::ranges::all_of(input.demuxer.Streams(), IsDescribed);
   if (!video && !audio) return false;
   Describe(input.demuxer);
   if (isGrowing) return Duration() > 0;

@@ -78,7 +78,7 @@ class SourceFile {
   // These are constant once the file is open.
   const std::shared_ptr<FileBytes> bytes;
   std::string format;
-  bool isGrowing = false;
+  bool isGrowing = false, areAllDescribed = false;
   ChosenStreams streams;
   std::optional<StreamInfo> video, audio;
   FileDescription description;
