@@ -73,7 +73,7 @@ TEST_F(DeviceRecord, SoundBeginsWithTheFirstFrameHoweverEarlyOrLateItComes) {
     ASSERT_EQ(card.Record(0, name, ORVA_CHANNEL_START_PAUSED), 0u);
     isHeldUp = true;
     ORVA_RESUME_RECORD(card, 0);
-    ASSERT_TRUE(GoesOn(card.channels[0].frames, 5));
+    ASSERT_TRUE(GoesOn(card.channels[0].frames, 5) && GoesOn(card.channels[0].blocks, 5));
     const MediaFile file = card.Finish(0, name);
     ASSERT_TRUE(Plays(file, 1, 1));
     EXPECT_NEAR(file.audio[0].startTime, file.video[0].frames[0].time, 0.03);
