@@ -1,6 +1,7 @@
 #include "platform/leavable_thread.h"
 
 #include "platform/thread.h"
+#include "platform/time_until.h"
 
 #include <algorithm>
 #include <condition_variable>
@@ -59,10 +60,8 @@ bool LeavableThread::Join(std::chrono::milliseconds limit) const {
 }
 
 void JoinAll(std::span<const LeavableThread> threads, std::chrono::milliseconds limit) {
-  using namespace std::chrono;
-  const auto end = steady_clock::now() + limit;
-  for (const LeavableThread& thread : threads)
-    thread.Join(std::max(ceil<milliseconds>(end - steady_clock::now()), 0ms));
+  const auto end = std::chrono::steady_clock::now() + limit;
+  for (const LeavableThread& thread : threads) thread.Join(TimeUntil(end));
 }
 
 } // namespace orva::platform

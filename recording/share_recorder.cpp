@@ -3,6 +3,7 @@
 #include "core/api/limits.h"
 #include "core/record/record_member.h"
 #include "include/orva/media.h"
+#include "platform/time_until.h"
 
 #include <algorithm>
 #include <utility>
@@ -205,9 +206,8 @@ Status CAVShareRecorder::StopRecord(bool noWait, uint32_t milliseconds) {
 }
 
 Status CAVShareRecorder::WaitForFile(FileClose& file, std::chrono::steady_clock::time_point end) const {
-  using namespace std::chrono;
-  constexpr milliseconds PollInterval{100};
-  const auto left = [&] { return std::clamp(ceil<milliseconds>(end - steady_clock::now()), 0ms, PollInterval); };
+  constexpr std::chrono::milliseconds PollInterval{100};
+  const auto left = [&] { return std::min(platform::TimeUntil(end), PollInterval); };
   while (!file.Wait(uint32_t(left().count())))
     if (IsStuck() || !left().count()) return Fail(status::TimedOut, "the file is still being finished");
   return file.WaitForStatus(0);

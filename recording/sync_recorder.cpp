@@ -7,6 +7,7 @@
 #include "core/runtime/clock.h"
 #include "recording/pool.h"
 #include "include/orva/media.h"
+#include "platform/time_until.h"
 
 #include <algorithm>
 #include <cstring>
@@ -76,11 +77,6 @@ class RecorderMember : public RecordMember {
   std::weak_ptr<Recording> record; // A stop ends only this recording.
 };
 
-std::chrono::milliseconds TimeUntil(std::chrono::steady_clock::time_point end) {
-  using namespace std::chrono;
-  return std::max(ceil<milliseconds>(end - steady_clock::now()), milliseconds(0));
-}
-
 MediaCallback ToBoth(MediaCallback first, MediaCallback second) {
   return [first, second](double time, uint8_t* data, uint32_t length) {
     if (first) first(time, data, length);
@@ -124,7 +120,7 @@ void CAVSyncRecorder::Destroy() {
 }
 
 void CAVSyncRecorder::WaitForSnapshots(std::chrono::steady_clock::time_point end) {
-  for (RecordMember* record : records) record->WaitForSnapshots(TimeUntil(end));
+  for (RecordMember* record : records) record->WaitForSnapshots(platform::TimeUntil(end));
 }
 
 // The result is false when a callback of a member holds a stop up.
@@ -250,7 +246,7 @@ Status CAVSyncRecorder::Stop(bool noWait, uint32_t milliseconds) {
   if (!waits) return status::Success;
   Status result = status::Success; // A group reports no time-out.
   for (const std::shared_ptr<FileClose>& close : *closes)
-    if (Quietly([&] { return close->WaitForStatus(uint32_t(TimeUntil(end).count())); }) == status::Failed)
+    if (Quietly([&] { return close->WaitForStatus(uint32_t(platform::TimeUntil(end).count())); }) == status::Failed)
       result = Fail(status::Failed, "a file of the group could not be written to its end");
   return result;
 }

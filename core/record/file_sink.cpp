@@ -5,6 +5,7 @@
 #include "core/runtime/log.h"
 #include "include/orva/recording.h"
 #include "include/orva/media.h"
+#include "platform/time_until.h"
 
 #include <algorithm>
 #include <utility>
@@ -94,11 +95,9 @@ std::vector<FileSink::OpenFile> FileSink::OpenFiles() const {
 
 bool FileSink::WaitUntilOpen(const FileLimit& limit) {
   const std::vector<OpenFile> opened = OpenFiles();
-  using namespace std::chrono;
-  const auto end = limit.value_or(steady_clock::now() + platform::Patience); // for both files together
+  const auto end = limit.value_or(std::chrono::steady_clock::now() + platform::Patience); // for both files together
   const bool areOpen = std::ranges::all_of(opened, [&](const OpenFile& file) {
-    const milliseconds left = std::max(ceil<milliseconds>(end - steady_clock::now()), milliseconds(0));
-    return file.isGroupFile || file.writer->WaitUntilOpen(left);
+    return file.isGroupFile || file.writer->WaitUntilOpen(platform::TimeUntil(end));
   });
   for (const OpenFile& file : opened)
     if (!areOpen && !file.isGroupFile) file.writer->Abandon();

@@ -1,7 +1,7 @@
 #include "core/record/file_writer.h"
 
-#include "companions/engine/stream_times.h"
 #include "companions/engine/containers/container.h"
+#include "companions/engine/stream_times.h"
 #include "companions/medical/examination.h"
 #include "core/api/host_callback.h"
 #include "core/record/file_name.h"

@@ -4,6 +4,7 @@
 #include "core/api/status.h"
 #include "include/orva/device_recording.h"
 #include "include/orva/media.h"
+#include "platform/time_until.h"
 
 #include <algorithm>
 #include <chrono>
@@ -165,11 +166,8 @@ void RecordChannels::EndRunning(uint32_t channel) {
 
 // Copies are stopped last, because they still get what the encoders of their sources hold.
 void RecordChannels::StopAllRecords(bool sparesKept, std::chrono::milliseconds limitForDisk) {
-  using namespace std::chrono;
-  const auto end = steady_clock::now() + limitForDisk; // for all together
-  const auto stop = [&](uint32_t channel) {
-    StopRecord(channel, std::max(ceil<milliseconds>(end - steady_clock::now()), milliseconds(0)));
-  };
+  const auto end = std::chrono::steady_clock::now() + limitForDisk; // for all together
+  const auto stop = [&](uint32_t channel) { StopRecord(channel, platform::TimeUntil(end)); };
   std::vector<uint32_t> copies;
   for (uint32_t channel = 0; channel < RecordChannelCount; ++channel) {
     const auto recording = Current(channel);

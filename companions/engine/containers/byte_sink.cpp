@@ -1,4 +1,5 @@
 #include "companions/engine/containers/byte_sink.h"
+
 #include "companions/engine/transport_packet.h"
 
 extern "C" {

@@ -1,11 +1,11 @@
 #include "companions/engine/containers/muxer.h"
 
 #include "companions/bytes.h"
-#include "companions/engine/transport_packet.h"
 #include "companions/engine/containers/pcm_to_aac.h"
 #include "companions/engine/extradata.h"
 #include "companions/engine/libav_log.h"
 #include "companions/engine/libav_versions.h"
+#include "companions/engine/transport_packet.h"
 
 #include <algorithm>
 #include <cstring>

@@ -7,9 +7,9 @@
 #include "companions/engine/libav_log.h"
 #include "companions/engine/repair/salvage.h"
 #include "companions/engine/source/frame_pace.h"
+#include "companions/engine/transport_packet.h"
 #include "companions/log.h"
 #include "companions/medical/dicom_video.h"
-#include "companions/engine/transport_packet.h"
 
 extern "C" {
 #include <libavutil/intreadwrite.h>

@@ -25,6 +25,24 @@ std::string RtmpChunk(char streamId, char type, std::string_view length, std::st
   return (streamId + "\0\0\0"s).append(length).append(1, type).append(4, '\0').append(body);
 }
 
+// The process has the usual limit of descriptors, and all are taken but those that servers keep for files.
+class ShortOfDescriptors {
+ public:
+  ShortOfDescriptors() {
+    constexpr size_t Limit = 1024, ForFiles = Limit / 4;
+    getrlimit(RLIMIT_NOFILE, &before);
+    const rlimit usual{Limit, before.rlim_max};
+    if (setrlimit(RLIMIT_NOFILE, &usual)) throw std::runtime_error("no limit of descriptors");
+    for (size_t open = OpenFileCount(); open < Limit - ForFiles; ++open) taken.emplace_back("/dev/null");
+  }
+  ShortOfDescriptors(const ShortOfDescriptors&) = delete;
+  ~ShortOfDescriptors() { setrlimit(RLIMIT_NOFILE, &before); }
+
+ private:
+  rlimit before;
+  std::list<std::ifstream> taken;
+};
+
 class Hostile : public testing::Test {
  protected:
   void SetUp() override { ASSERT_TRUE(LUMSDK_RUN(rtsp) && LUMSDK_RUN(rtmp)); }
@@ -104,40 +122,26 @@ TEST_F(Hostile, AFloodLeavesDescriptorsForFilesAndPlacesForOthers) {
 
 // Viewers from everywhere may have taken all that servers may take.
 TEST_F(Hostile, ThoseWhoComeAtOnceGetAnAnswerWhereDescriptorsAreShort) {
-  constexpr size_t Limit = 1024, ForFiles = Limit / 4, Newcomers = 40;
-  rlimit files;
-  getrlimit(RLIMIT_NOFILE, &files);
-  const rlimit usual{Limit, files.rlim_max};
-  ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &usual), 0);
-  const size_t before = OpenFileCount();
-  std::list<std::ifstream> taken;
-  while (before + taken.size() < Limit - ForFiles) taken.emplace_back("/dev/null");
+  constexpr size_t Newcomers = 40;
+  const ShortOfDescriptors process;
   std::list<TcpPeer> newcomers;
   while (newcomers.size() < Newcomers) newcomers.emplace_back(rtmp.httpPort);
   for (TcpPeer& newcomer : newcomers) {
     newcomer.Send("GET /nothing HTTP/1.1\r\n\r\n");
     EXPECT_TRUE(newcomer.ReadMessage().starts_with("HTTP/1.1 404"));
   }
-  setrlimit(RLIMIT_NOFILE, &files);
 }
 
 TEST_F(Hostile, ANewcomerIsToldThatPlayersHaveAllPlaces) {
-  constexpr size_t Limit = 1024, ForFiles = Limit / 4, Players = 16; // with fewer, a server may take more
-  rlimit files;
-  getrlimit(RLIMIT_NOFILE, &files);
-  const rlimit usual{Limit, files.rlim_max};
-  ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &usual), 0);
-  const size_t before = OpenFileCount();
-  std::list<std::ifstream> taken;
-  while (before + taken.size() < Limit - ForFiles) taken.emplace_back("/dev/null");
-  std::list<RtspPeer> players;
-  while (players.size() < Players) ASSERT_TRUE(players.emplace_back(rtsp.port).Play());
-  RtspPeer newcomer(rtsp.port);
-  EXPECT_EQ(StatusOf(newcomer.Ask("SETUP", "/0/trackID=0", "Transport: RTP/AVP/TCP;interleaved=0-1\r\n")), 200);
-  EXPECT_EQ(StatusOf(newcomer.Ask("PLAY", "/0")), 453);
-  players.clear();
-  taken.clear();
-  setrlimit(RLIMIT_NOFILE, &files);
+  constexpr size_t Players = 16; // with fewer, a server may take more
+  {
+    const ShortOfDescriptors process;
+    std::list<RtspPeer> players;
+    while (players.size() < Players) ASSERT_TRUE(players.emplace_back(rtsp.port).Play());
+    RtspPeer newcomer(rtsp.port);
+    EXPECT_EQ(StatusOf(newcomer.Ask("SETUP", "/0/trackID=0", "Transport: RTP/AVP/TCP;interleaved=0-1\r\n")), 200);
+    EXPECT_EQ(StatusOf(newcomer.Ask("PLAY", "/0")), 453);
+  }
   EXPECT_TRUE(WaitUntil([&] { return RtspPeer(rtsp.port).Play(); }));
 }
 

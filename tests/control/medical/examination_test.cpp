@@ -124,6 +124,12 @@ TEST_F(Examinations, SnapshotsThatAreNoDicomFilesDoWithoutSettings) {
   EXPECT_TRUE(WaitUntil([&] { return std::filesystem::exists(In("dcm/a.png")); }));
 }
 
+// Until the player has a frame, a snapshot does nothing.
+bool TakesPicture(void* player, const std::string& name, const std::string& written) {
+  return WaitUntil(
+      [&] { return !ORVA_SNAPSHOT_FILE_BMP(player, name.c_str(), 0, 0) && std::filesystem::exists(written); });
+}
+
 TEST_F(Examinations, BothEyesOfASnapshotAreOfOneStudy) {
   Recorder recorder(7);
   ASSERT_EQ(recorder.Start(In("a.mp4")), 0u);
@@ -137,9 +143,7 @@ TEST_F(Examinations, BothEyesOfASnapshotAreOfOneStudy) {
   ORVA_PLAY_FILE(player);
   {
     const Settings held(Muller);
-    EXPECT_TRUE(WaitUntil([&] { // until there is a frame, it does nothing
-      return !ORVA_SNAPSHOT_FILE_BMP(player, In("a.dcm").c_str(), 0, 0) && std::filesystem::exists(In("a_R.DCM"));
-    }));
+    EXPECT_TRUE(TakesPicture(player, In("a.dcm"), In("a_R.DCM")));
   }
   ORVA_DESTROY_FILE(player);
   auto left = ReadAttributes(In("a_L.DCM")), right = ReadAttributes(In("a_R.DCM"));
@@ -163,9 +167,7 @@ TEST_F(Examinations, APictureOfAVideoBelongsToItsPatient) {
   ORVA_PLAY_FILE(player);
   {
     const Settings held(Smith);
-    EXPECT_TRUE(WaitUntil([&] { // until there is a frame, it does nothing
-      return !ORVA_SNAPSHOT_FILE_BMP(player, In("a.dcm").c_str(), 0, 0) && std::filesystem::exists(In("a.dcm"));
-    }));
+    EXPECT_TRUE(TakesPicture(player, In("a.dcm"), In("a.dcm")));
   }
   ORVA_DESTROY_FILE(player);
   auto video = ReadAttributes(In("video.dcm")), picture = ReadAttributes(In("a.dcm"));

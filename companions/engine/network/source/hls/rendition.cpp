@@ -1,8 +1,8 @@
 #include "companions/engine/network/source/hls/rendition.h"
 
 #include "companions/engine/libav_log.h"
-#include "companions/engine/transport_packet.h"
 #include "companions/engine/source/byte_source.h"
+#include "companions/engine/transport_packet.h"
 #include "companions/log.h"
 
 extern "C" {
