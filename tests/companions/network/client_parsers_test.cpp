@@ -6,6 +6,7 @@
 #include "companions/engine/network/source/rtp_times.h"
 #include "companions/engine/network/source/rtsp_parameters.h"
 #include "companions/engine/network/source/rtsp_transport.h"
+#include "companions/engine/network/source/timeline.h"
 #include "companions/net/tcp.h"
 
 #include <cmath>
@@ -183,6 +184,36 @@ TEST(RtpTimes, KeepSoundAndPictureTogetherAfterTheSenderHasBeenReplaced) {
         ASSERT_NEAR(picture, sound, isSecond && moment < reportsFrom ? Delay + Period : Period) << moment;
       }
       ASSERT_NEAR(sound, moment, Delay + Period) << moment;
+    }
+  }
+}
+
+// The network or the process stands still. What waits on the way comes first, then what the sender has not dropped.
+// Where the sender has begun anew instead, nothing is missing.
+TEST(ReceivedTimes, TellAGapBehindAStallFromARestart) {
+  constexpr double Begin = 1000, Period = 0.04, Stall = 40, Waiting = 12;
+  for (const double restartedAt : {0., 5000.}) {
+    Timeline timeline;
+    double last = 0;
+    const auto place = [&](int stream, double sent, double arrival) {
+      SourcePacket packet;
+      packet.libav->stream_index = stream;
+      packet.libav->pts = packet.libav->dts = SecondsToTicks(sent);
+      timeline.Place(packet, SecondsToTicks(Begin + arrival), {});
+      return TicksToSeconds(packet.PresentationTime()) - Begin;
+    };
+    for (double sent = 0; sent < 100; sent += Period) {
+      if (sent > 10 + Waiting && sent < 10 + Stall) continue;
+      const double arrival = sent > 10 ? std::max(sent, 10 + Stall) : sent;
+      const double stamp = sent + (sent > 30 ? restartedAt : 0);
+      const double picture = place(0, stamp, arrival), sound = place(1, stamp, arrival);
+      ASSERT_NEAR(picture, sound, 0.001) << sent;
+      if (!restartedAt) {
+        ASSERT_NEAR(picture, sent, 0.001);
+      }
+      ASSERT_GT(picture, last - Period / 2) << sent;
+      ASSERT_LE(picture, arrival + 0.2) << sent;
+      last = picture;
     }
   }
 }

@@ -10,6 +10,7 @@ namespace {
 // Streams that share a clock are no further apart. At the start, a server may send a whole GOP of old video after live
 // audio.
 constexpr int64_t MostSkew = 3 * TicksPerSecond, MostFirstSkew = 12 * TicksPerSecond;
+constexpr int64_t LeastDrift = 1000;                 // no two clocks drift apart by one part in so many
 constexpr int64_t LeastStep = TicksPerSecond / 1000; // decode times must differ in every container's time base
 
 } // namespace
@@ -17,13 +18,17 @@ constexpr int64_t LeastStep = TicksPerSecond / 1000; // decode times must differ
 void Timeline::Place(SourcePacket& packet, int64_t now, const Timing& timing) {
   Track& track = tracks[packet.Stream()];
   const int64_t sent = timing.hasDecodeTimes ? packet.DecodeTime() : packet.PresentationTime();
-  const int64_t step = track.lastTime == NoTime ? 0 : sent + track.offset - track.lastTime;
-  const bool hasJumped = !GoesOn(step, now - track.lastArrival);
-  if (track.lastTime == NoTime || (hasJumped && !timing.isOneLine)) {
+  const bool isFirst = track.lastTime == NoTime;
+  const int64_t waited = now - track.lastArrival;
+  const int64_t newest = track.newest + waited - waited / LeastDrift;
+  const bool hasJumped = !isFirst && !GoesOn(sent + track.offset - track.lastTime, newest - track.lastTime);
+  const bool beginsAnew = isFirst || (hasJumped && !timing.isOneLine);
+  if (beginsAnew) {
     track.offset = FindOffset(track, sent, now, timing);
     track.pending = {};
   }
   const int64_t time = track.lastTime = sent + track.offset;
+  track.newest = beginsAnew ? time : std::max(time, newest);
   track.lastArrival = latestArrival = now;
   latestTime = time;
 

@@ -32,6 +32,9 @@ class Timeline {
   struct Track {
     int64_t offset = 0; // from the sender's times to ours
     int64_t lastTime = NoTime, lastArrival = 0, lastDecodeTime = NoTime;
+    // What the sender had reached at the last arrival. Behind a stall old packets come first, and what the sender has
+    // dropped meanwhile is a gap, however long.
+    int64_t newest = 0;
     // These presentation times have not served as decode times yet.
     std::priority_queue<int64_t, std::vector<int64_t>, std::greater<>> pending;
   };
