@@ -11,18 +11,11 @@
 namespace orva {
 namespace {
 
-// Says where the brightness of a pixel lies: green represents it in RGB, the high byte in layouts of 16 bits.
-struct Brightness {
-  uint32_t colorSpace, offset;
-};
-constexpr Brightness brightnessOffsets[] = {{color::Rgb24, 1},  {color::Bgr24, 1}, {color::Rgba32, 1},
-                                            {color::Bgra32, 1}, {color::Uyvy, 1},  {color::P010, 1},
-                                            {color::P210, 1},   {color::Y416, 3}};
-
-uint32_t BrightnessOffset(uint32_t colorSpace) {
-  for (const Brightness& known : brightnessOffsets)
-    if (known.colorSpace == colorSpace) return known.offset;
-  return 0;
+// Says in which byte of a pixel its brightness lies: green represents it in RGB, the high byte in layouts of 16 bits.
+uint32_t BrightnessOffset(const ColorSpaceLayout& layout) {
+  const Samples samples = layout.planes[0].samples;
+  const bool isFirst = samples == Samples::Y || samples == Samples::YCbYCr;
+  return (isFirst ? 1 : 2) * layout.BytesPerSample() - 1;
 }
 
 using Profile = std::vector<uint32_t>;
@@ -94,7 +87,7 @@ class DiffDetector {
     columns.assign(regionWidth, 0);
     rows.resize(regionHeight);
     const bool isBottomUp = IsPackedRgb(layout.code);
-    const uint8_t* first = frame + BrightnessOffset(layout.code);
+    const uint8_t* first = frame + BrightnessOffset(layout);
     const auto addRow = RowAdder(layout.bytesPerPixel);
     for (uint32_t y = 0; y < regionHeight; ++y) {
       const size_t row = isBottomUp ? height - 1 - (top + y) : top + y;

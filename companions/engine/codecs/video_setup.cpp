@@ -423,8 +423,8 @@ void VideoSetup::TakeRate(const VideoEncoderSettings& wanted) {
 
 AVPixelFormat VideoSetup::PixelFormat() const {
   const uint32_t source = settings.colorSpace;
-  const bool isDeep = (source == color::P010 || source == color::P210 || source == color::Y416) &&
-                      (codec == AV_CODEC_ID_HEVC || codec == AV_CODEC_ID_AV1);
+  const ColorSpaceLayout* layout = FindColorSpace(source);
+  const bool isDeep = layout && layout->bitsPerSample > 8 && (codec == AV_CODEC_ID_HEVC || codec == AV_CODEC_ID_AV1);
   if (vendor != Vendor::Software) return isDeep ? AV_PIX_FMT_P010LE : AV_PIX_FMT_NV12;
   if (isDeep) return AV_PIX_FMT_YUV420P10LE;
   return codec == AV_CODEC_ID_H264 && source == color::Nv12 ? AV_PIX_FMT_NV12 : AV_PIX_FMT_YUV420P;
