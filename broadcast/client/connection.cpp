@@ -59,7 +59,8 @@ std::shared_ptr<Connection> Connection::Open(std::shared_ptr<CAVShareReceiver> c
                                       .takesSecondSession = setup.takesSecondSession,
                                       .deliversMetadata = DeliversMetadata(kind),
                                       .srt = {setup.srtLatency, setup.srtOverhead, parameters.passphrase},
-                                      .call = setup.call};
+                                      .call = setup.call,
+                                      .memory = parameters.memory};
   const EngineHandle source = connection->source = LUMSDK_CREATE(SourceName(setup).c_str(), setup.number, record);
   if (source < 0) WriteLog("CAVShareReceiver::StartBroadcast( %08X ) FAIL!!", source);
   try {

@@ -17,6 +17,7 @@ struct StartParameters {
   uint32_t reconnectMilliseconds = 0; // 0: never
   uint32_t videoDelay = 0, audioDelay = 0;
   std::string passphrase = {};
+  std::shared_ptr<NetworkMemory> memory = std::make_shared<NetworkMemory>(); // for the restarts
 };
 
 class Connection : public NetworkReceiver, public std::enable_shared_from_this<Connection> {

@@ -8,6 +8,7 @@
 
 #include "companions/engine/api/display.h"
 
+#include <atomic>
 #include <memory>
 #include <span>
 #include <string>
@@ -112,6 +113,12 @@ struct SrtSettings {
   std::string passphrase = {};
 };
 
+// What the sources that take each other's place after a failure have learned about their stream.
+struct NetworkMemory {
+  std::atomic<uint32_t> srtLatency = 0;    // milliseconds, where the losses go on with libsrt's default; 0: they don't
+  std::atomic<int64_t> newestSegment = -1; // number of the latest one of a live playlist that has come
+};
+
 struct NetworkSourceRecord {
   NetworkKind kind = NetworkKind::Default;
   std::shared_ptr<NetworkReceiver> receiver;
@@ -121,6 +128,7 @@ struct NetworkSourceRecord {
   bool deliversMetadata = false;               // false: side data stays inside the packets
   SrtSettings srt = {};
   std::shared_ptr<call::CallLink> call = nullptr;
+  std::shared_ptr<NetworkMemory> memory = std::make_shared<NetworkMemory>();
 };
 
 // The name is a NetworkSourceName.

@@ -144,6 +144,20 @@ TEST(HlsClient, NoTimePassesWhereAnotherEncoderGoesOn) {
   ExpectInOrder({seen.numbers.begin() + start, seen.numbers.end()}, {seen.times.begin() + start, seen.times.end()});
 }
 
+// The web server still has the playlist of the encoder that has ended.
+TEST(HlsClient, ARestartedClientWaitsForWhatIsNew) {
+  constexpr uint32_t Reconnect = 1000;
+  LiveServer server("-hls_time 0.4 -hls_list_size 4 -hls_flags append_list+omit_endlist");
+  Client client(server.url);
+  client.Start(ORVA_RTSP_TCP, Reconnect);
+  ASSERT_TRUE(client.WaitForFrame(75));
+  server.GoOn();
+  ASSERT_TRUE(client.WaitForFrame(LiveServer::SecondRun + 50));
+  const std::vector<int> seen = client.Seen().numbers;
+  EXPECT_EQ(std::ranges::adjacent_find(seen, std::greater_equal()), seen.end()) << testing::PrintToString(seen);
+  EXPECT_FALSE(client.Failures().empty());
+}
+
 TEST(HlsClient, ThePictureGoesOnWhereAServerBeginsAgainWithoutAMark) {
   constexpr int Frames = 50;
   Peers peers;

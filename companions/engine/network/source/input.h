@@ -31,8 +31,7 @@ struct InputRequest {
   ConnectSettings connection;
   std::function<bool()> isClosed; // ends every wait; called from any thread
   std::shared_ptr<call::CallLink> call = nullptr;
-  // In milliseconds, where the host leaves it to us and the losses go on with libsrt's default; all copies share it.
-  std::shared_ptr<std::atomic<uint32_t>> longerSrtLatency = std::make_shared<std::atomic<uint32_t>>(0);
+  std::shared_ptr<NetworkMemory> memory = nullptr; // is set
 };
 
 // These are the named properties of a connection's sender. The calls come from any thread, and log why they fail.

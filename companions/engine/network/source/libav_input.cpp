@@ -86,7 +86,7 @@ bool IsAllowed(std::string_view url, NetworkKind kind) {
 void AddSrtOptions(const InputRequest& request, LibavOptions& options) {
   constexpr uint32_t LeastOverhead = 5, MostOverhead = 100;
   const SrtSettings& srt = request.srt;
-  const uint64_t latency = srt.latency ? srt.latency : request.longerSrtLatency->load();
+  const uint64_t latency = srt.latency ? srt.latency : request.memory->srtLatency.load();
   if (latency) options["latency"] = std::to_string(latency * 1000);
   if (srt.overhead) options["oheadbw"] = std::to_string(std::clamp(srt.overhead, LeastOverhead, MostOverhead));
   if (!srt.passphrase.empty()) options["passphrase"] = srt.passphrase;
@@ -214,7 +214,7 @@ class LibavInput : public NetworkInput {
     if (now - lastLoss < OneLoss) return;
     losses = now - lastLoss < Period ? losses + 1 : 1;
     lastLoss = now;
-    std::atomic<uint32_t>& latency = *request.longerSrtLatency;
+    std::atomic<uint32_t>& latency = request.memory->srtLatency;
     if (losses < Many || latency >= Last) return;
     latency = latency ? Last : First;
     needsLatency = true;

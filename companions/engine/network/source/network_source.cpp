@@ -46,7 +46,8 @@ class NetworkSource : public PresentingComponent, public std::enable_shared_from
                .srt = record.srt,
                .connection = {},
                .isClosed = [this] { return isClosed.load(); },
-               .call = record.call};
+               .call = record.call,
+               .memory = record.memory};
     presenters.push_back(std::make_unique<Presenter>(record.window, record.secondWindow));
     while (presenters.size() < NetworkOutputs) presenters.push_back(std::make_unique<Presenter>());
   }

@@ -28,11 +28,12 @@ class HlsInput : public NetworkInput {
       return info.url.empty() || (info.url.starts_with("file:") && !isLocal);
     });
     buffer = std::make_shared<PacketBuffer>(infos.size());
-    for (size_t index = 0; index < infos.size(); ++index) {
-      const auto rendition = std::make_shared<Rendition>(buffer, index, infos[index].url, playlist.session);
-      if (!isMaster) rendition->UsePlaylist(std::move(playlist.text), playlist.url);
-      threads.push_back(rendition->Start());
-    }
+    std::vector<std::shared_ptr<Rendition>> renditions;
+    for (size_t index = 0; index < infos.size(); ++index)
+      renditions.push_back(
+          std::make_shared<Rendition>(buffer, index, infos[index].url, playlist.session, request.memory));
+    if (!isMaster) renditions[0]->UsePlaylist(std::move(playlist.text), playlist.url);
+    for (const auto& rendition : renditions) threads.push_back(rendition->Start());
     buffer->AwaitTracks(request.isClosed);
     for (size_t rendition = 0; rendition < infos.size(); ++rendition) {
       const std::vector<TrackInfo> tracks = buffer->Tracks(rendition);

@@ -1,6 +1,5 @@
 #include "companions/engine/network/source/hls/segment_feed.h"
 
-#include "companions/engine/api/network_source.h"
 #include "companions/engine/network/source/web_bytes.h"
 #include "companions/log.h"
 #include "companions/redact.h"
@@ -44,7 +43,8 @@ SegmentFeed::SegmentFeed(Context made, std::string from)
     : context(std::move(made)),
       url(std::move(from)),
       isLocal(url.starts_with("file:")),
-      download(context.session, context.isCanceled) {}
+      download(context.session, context.isCanceled),
+      seenBefore(context.memory->newestSegment) {}
 
 void SegmentFeed::UsePlaylist(std::string text, std::string loadedFrom) {
   given.emplace(std::move(text), std::move(loadedFrom));
@@ -84,6 +84,7 @@ bool SegmentFeed::Next() {
   const int64_t clockBefore = ClockId();
   const bool wasWhole = hasEnded && !isBroken && received;
   if (!std::exchange(isBroken, false)) lostBefore = 0;
+  if (wasWhole && !place.isInComplete) context.memory->newestSegment = place.number;
   idleSince.reset();
   if (received) lastProgress = Clock::now(); // the caller may have taken its time
   while (!context.isCanceled() && !status) {
@@ -175,7 +176,7 @@ void SegmentFeed::Follow(MediaPlaylist fresh) {
   hasChanged = !playlist || fresh.End() != playlist->End();
   if (fresh.segments.empty() && !fresh.isComplete) return;
   if (!playlist) {
-    next = FirstOf(fresh);
+    next = FirstNewOf(fresh);
   } else if (fresh.End() < newestEnd) {
     if (!behindSince) behindSince = Clock::now();
     const bool isOldCopy = newestEnd - fresh.End() <= MostSegmentsBehind &&
@@ -200,6 +201,13 @@ int64_t SegmentFeed::FirstOf(const MediaPlaylist& list) const {
   int64_t number = list.first, time = 0;
   while (start.isInComplete && number < list.End() - 1 && (time += list.At(number).duration) <= start.time) ++number;
   return number;
+}
+
+// Where a web server still shows the playlist of an encoder that is gone, a client that is started again waits for the
+// next segment, and doesn't show the last ones again.
+int64_t SegmentFeed::FirstNewOf(const MediaPlaylist& list) const {
+  const int64_t first = FirstOf(list), unseen = seenBefore + 1;
+  return start.number < 0 && unseen <= list.End() ? std::max(first, unseen) : first;
 }
 
 // ---- The segment

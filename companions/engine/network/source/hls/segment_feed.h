@@ -3,6 +3,7 @@
 // one thread, which it blocks.
 #pragma once
 
+#include "companions/engine/api/network_source.h"
 #include "companions/engine/network/source/hls/decipher.h"
 #include "companions/engine/network/source/hls/playlist.h"
 #include "companions/http_client/download.h"
@@ -22,6 +23,7 @@ class SegmentFeed {
  public:
   struct Context {
     std::shared_ptr<http_client::DownloadSession> session;
+    std::shared_ptr<NetworkMemory> memory;
     std::function<bool()> isCanceled;
     std::function<void(std::chrono::steady_clock::time_point)> sleepUntil; // ends early when it is canceled
     std::function<void()> onIdle; // the server answers, but has had nothing new for longer than it should
@@ -50,6 +52,7 @@ class SegmentFeed {
   bool Reload();
   void Follow(MediaPlaylist fresh);
   int64_t FirstOf(const MediaPlaylist& list) const;
+  int64_t FirstNewOf(const MediaPlaylist& list) const;
   void Enter(int64_t number);
   bool Open();
   bool TryAgain();
@@ -72,6 +75,7 @@ class SegmentFeed {
   std::optional<Time> behindSince; // the server has shown an older playlist since then
   bool hasChanged = true, mustReload = false;
   Place start;
+  const int64_t seenBefore; // the newest segment that another source of the stream has received
   int64_t next = 0, newestEnd = 0;
   int64_t epoch = 0; // counts the restarts of the server
   int32_t status = 0;
