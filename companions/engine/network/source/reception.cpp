@@ -66,14 +66,18 @@ bool Reception::Read(std::optional<Taken>& taken) {
   return true;
 }
 
+void Reception::Keep(std::deque<Taken>::const_iterator place, Taken taken) {
+  bytesAhead += taken.packet.Data().size() + PacketOverhead;
+  readAhead.insert(place, std::move(taken));
+}
+
 // Returns what has been read ahead first, and a source with long runs in the order of its decode times.
 bool Reception::ReadInOrder(std::optional<Taken>& taken) {
   const auto decodeTime = [](const Taken& each) { return each.packet.DecodeTime(); };
   while (input->HasLongRuns() && !hasEnded && !IsEarliestKnown()) {
     hasEnded = !Read(taken);
     if (!taken) continue;
-    bytesAhead += taken->packet.Data().size() + PacketOverhead;
-    readAhead.insert(std::ranges::upper_bound(readAhead, decodeTime(*taken), {}, decodeTime), std::move(*taken));
+    Keep(std::ranges::upper_bound(readAhead, decodeTime(*taken), {}, decodeTime), std::move(*taken));
   }
   if (readAhead.empty()) return !hasEnded && Read(taken);
   taken = std::move(readAhead.front());
@@ -121,11 +125,10 @@ ConnectResult Reception::Connect() {
     waited += std::min(Ticks(now - lastRead.value_or(now)), LongestPause);
     lastRead = now;
     if (taken) {
-      bytesAhead += taken->packet.Data().size() + PacketOverhead;
       // A frame rate that had to be measured holds for the packets that it was measured on.
       StreamPointer& first = streams[taken->packet.Stream()];
       if (!first || (first->kind == StreamKind::Video && !first->frameRate.num)) first = taken->stream;
-      readAhead.push_back(std::move(*taken));
+      Keep(readAhead.end(), std::move(*taken));
     }
     // A source that is not paced delivers seconds in an instant.
     const Ticks read(readAhead.empty() ? 0
@@ -236,6 +239,26 @@ bool Reception::IsWanted(const StreamInfo& stream) const {
   });
 }
 
+// A server that begins again often changes sound and picture at once, and the host is to hear of one change: it may
+// begin a recording at each. What has been loaded already shows how the other stream goes on.
+void Reception::AdoptOtherStreams(const SourcePacket& changed) {
+  constexpr int64_t Farthest = TicksPerSecond / 2;
+  for (size_t index = 0; index < streams.size(); ++index) {
+    const bool isOther = index != size_t(changed.Stream());
+    if (!isOther || !streams[index] || !IsMedia(streams[index]->kind) || !IsWanted(*streams[index])) continue;
+    const auto isNext = [&](const Taken& each) { return size_t(each.packet.Stream()) == index; };
+    while (!hasEnded && std::ranges::none_of(readAhead, isNext) &&
+           (readAhead.empty() || readAhead.back().packet.DecodeTime() - changed.DecodeTime() < Farthest)) {
+      std::optional<Taken> taken;
+      hasEnded = !Read(taken);
+      if (taken) Keep(readAhead.end(), std::move(*taken));
+    }
+    const auto next = std::ranges::find_if(readAhead, isNext);
+    if (next != readAhead.end() && (next->stream->kind == StreamKind::Audio || next->packet.IsKeyFrame()))
+      streams[index] = next->stream;
+  }
+}
+
 void Reception::Deliver(const Taken& taken) {
   const SourcePacket& packet = taken.packet;
   // An output resumes at a key frame after any change, so a frame rate that has just been measured waits for one.
@@ -248,6 +271,7 @@ void Reception::Deliver(const Taken& taken) {
     return;
   }
   const StreamPointer before = std::exchange(streams[packet.Stream()], stream);
+  if (before && before != stream && !input->IsPacedBySender()) AdoptOtherStreams(packet);
   if (!before) ReportMediaInfo();
   if (context.selection.TakeChange() || before != stream) Route();
   for (size_t number = outputs.size(); number--;)

@@ -45,6 +45,7 @@ class Reception {
   };
   bool Read(std::optional<Taken>& taken);
   bool ReadInOrder(std::optional<Taken>& taken);
+  void Keep(std::deque<Taken>::const_iterator place, Taken taken);
   bool IsEarliestKnown() const;
   bool HasReplacedAnother(size_t index) const;
   bool IsProbeDone(Ticks elapsed, size_t bytes) const;
@@ -52,6 +53,7 @@ class Reception {
   void ReportMediaInfo();
   StreamPointer Find(StreamKind kind, int32_t id) const;
   void Deliver(const Taken& taken);
+  void AdoptOtherStreams(const SourcePacket& changed);
   void Route();
   bool IsWanted(const StreamInfo& stream) const;
 
