@@ -246,10 +246,8 @@ void AudioInput::StampEarlySound(uint32_t track) {
   }
 }
 
-// Returns by how much the sound begins before the first frame. Further off, the two have different clocks.
 int64_t AudioInput::LeadOf(const Stamp& stamp) const {
-  const int64_t lead = int64_t(parts.stamper.OutputStart() - stamp.time);
-  return lead < SameClock ? std::max<int64_t>(lead, 0) : 0;
+  return LeadOverVideo(int64_t(stamp.time), int64_t(parts.stamper.OutputStart()));
 }
 
 void AudioInput::EncodeWithoutLead(uint32_t track, PcmBytes pcm, const Stamp& stamp) {

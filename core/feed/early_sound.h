@@ -3,12 +3,20 @@
 #pragma once
 
 #include "core/audio/pcm.h"
+#include "core/stamp.h"
 
+#include <algorithm>
 #include <mutex>
 #include <utility>
 #include <vector>
 
 namespace orva {
+
+// Returns by how much sound of `time` begins before the first frame. Further off, the two have different clocks.
+constexpr int64_t LeadOverVideo(int64_t time, int64_t firstFrame) {
+  const int64_t lead = firstFrame - time;
+  return lead < SameClock ? std::max<int64_t>(lead, 0) : 0;
+}
 
 class EarlySound {
  public:

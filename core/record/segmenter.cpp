@@ -25,7 +25,6 @@ void Segmenter::Start(const SegmentRules& newRules) {
 }
 
 void Segmenter::Continue(const SegmentRules& newRules) {
-  PutAllThatWaits(); // in the format that it has
   rules = newRules;
   hasNewFormats = true;
 }

@@ -53,7 +53,8 @@ class Segmenter {
   explicit Segmenter(SegmentOutput& output) : output(output) {}
 
   void Start(const SegmentRules& rules); // The first file begins at time 0.
-  // What comes from now on doesn't fit into the current file: a new one begins as soon as one can.
+  // What comes from now on doesn't fit into the current file: a new one begins as soon as one can. What waits must have
+  // been put.
   void Continue(const SegmentRules& rules);
   void RequestCut() { isCutRequested = true; }
   void GiveUpFile() { isGivenUp = true; } // the current file takes nothing: the next key frame begins another

@@ -221,8 +221,6 @@ std::optional<VideoFormat> FixedFormatOf(const Model& model);
 
 uint32_t UsualColorSpace(const Model& model);
 uint32_t AcceptedColorSpace(const Model& model, uint32_t wanted);
-// The engine decodes what comes compressed over the link.
-constexpr uint32_t DeliveredColorSpace(uint32_t captured) { return captured == color::Mjpg ? color::Yv12 : captured; }
 
 // USB links can't carry every format in every layout. ChooseForLink returns nothing when the host may choose.
 struct LinkChoice {

@@ -230,10 +230,8 @@ void ChannelRecording::TakeAudio(uint64_t run, const EngineSample& block, const 
   if (dropped < pcm.size()) EncodeAudio(pcm.subspan(dropped), *place);
 }
 
-// Returns by how much sound of that time begins before the first frame. Further off, the two have different clocks.
 int64_t ChannelRecording::LeadOf(int64_t time) const {
-  const int64_t lead = SecondsToTicks(timeline.SectionStart()) - time;
-  return lead < SameClock ? std::max<int64_t>(lead, 0) : 0;
+  return LeadOverVideo(time, SecondsToTicks(timeline.SectionStart()));
 }
 
 void ChannelRecording::StampEarlySound() {

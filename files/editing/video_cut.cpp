@@ -5,7 +5,7 @@
 namespace orva::editing {
 namespace {
 
-constexpr size_t MostReordered = 32;
+constexpr size_t MostAhead = 32; // packets: enough for any reordering
 
 int64_t PeriodOf(double frameRate) {
   constexpr double SlowestRate = 0.01, FastestRate = 1000, RateWhenUnknown = 30;
@@ -48,7 +48,7 @@ VideoCut::VideoCut(PacketReader& reader, const FrameFormat& format, const TimeRa
 
 void VideoCut::IncludeLeadingFrames() {
   if (IsEmpty() || !BeginsClosedGop(codec, ahead.front().data)) return;
-  while (ahead.size() < MostReordered && ReadAhead() && ahead.back().presentationTime < *start) continue;
+  while (ahead.size() < MostAhead && ReadAhead() && ahead.back().presentationTime < *start) continue;
   const int64_t first = std::ranges::min(ahead, {}, &StoredPacket::presentationTime).presentationTime;
   if (first >= Earliest() && first >= ahead.front().decodeTime) start = first;
 }
@@ -90,7 +90,7 @@ bool VideoCut::FindKeyFrame() {
 // The next frame is needed when a frame inside the limit follows it. No frame is shown before it is decoded, so the
 // search soon ends.
 bool VideoCut::IsNextFrameNeeded() {
-  while (ahead.size() < MostReordered && ahead.back().decodeTime < limit && ReadAhead()) continue;
+  while (ahead.size() < MostAhead && ahead.back().decodeTime < limit && ReadAhead()) continue;
   return std::ranges::any_of(ahead, [&](const StoredPacket& packet) { return packet.presentationTime < limit; });
 }
 

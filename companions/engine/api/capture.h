@@ -22,6 +22,9 @@ struct CaptureRecord {
 
 EngineHandle LUMSDK_CREATE(const char* name, uint32_t index, const CaptureRecord& record);
 
+// Frames that travel as JPEG are delivered decoded.
+constexpr uint32_t DeliveredColorSpace(uint32_t captured) { return captured == color::Mjpg ? color::Yv12 : captured; }
+
 bool LUMSDK_GET_FORMAT(EngineHandle handle, uint32_t* colorSpace, uint32_t* width, uint32_t* height,
                        uint32_t* bitsPerPixel, double* frameRate);
 bool LUMSDK_GET_FORMAT(EngineHandle handle, uint32_t* channels, uint32_t* bitsPerSample, uint32_t* sampleRate);

@@ -48,8 +48,8 @@ bool IsCaptureFormat(const FrameFormat& format) {
   const auto [colorSpace, width, height, frameRate] = format;
   constexpr uint32_t LongestSide = 16384;
   constexpr double LowestRate = 0.1, HighestRate = 1000;
-  return IsFrameFormat(DeliveredColorSpace(format), width, height) && width <= LongestSide && height <= LongestSide &&
-         frameRate >= LowestRate && frameRate <= HighestRate;
+  return IsFrameFormat(DeliveredColorSpace(format.colorSpace), width, height) && width <= LongestSide &&
+         height <= LongestSide && frameRate >= LowestRate && frameRate <= HighestRate;
 }
 
 // ---- Frames
@@ -73,7 +73,7 @@ void VideoCapture::Close() {
 CaptureOutput::Feed VideoCapture::MakeFeed() {
   const FrameFormat now = Format();
   return {CreateSource(now), [now, display = display](const CapturedSample& sample) {
-            display->Show(DeliveredColorSpace(now), now.width, now.height, sample.data);
+            display->Show(DeliveredColorSpace(now.colorSpace), now.width, now.height, sample.data);
           }};
 }
 

@@ -29,15 +29,11 @@ std::optional<std::string> MicrophoneOf(const std::string& cameraPath, const std
 bool NamesDesktop(); // the environment does
 bool HasDesktop();   // and it responds
 
-// Frames that travel as JPEG are delivered decoded.
-constexpr uint32_t DeliveredColorSpace(const FrameFormat& format) {
-  return format.colorSpace == color::Mjpg ? color::Yv12 : format.colorSpace;
-}
 inline size_t DeliveredBytes(const FrameFormat& format) {
-  return FrameBytes(DeliveredColorSpace(format), format.width, format.height);
+  return FrameBytes(DeliveredColorSpace(format.colorSpace), format.width, format.height);
 }
 inline LibavFrame DescribeDelivered(const FrameFormat& format, const uint8_t* frame) {
-  return DescribeFrame(DeliveredColorSpace(format), format.width, format.height, frame);
+  return DescribeFrame(DeliveredColorSpace(format.colorSpace), format.width, format.height, frame);
 }
 bool IsCaptureFormat(const FrameFormat& format);
 

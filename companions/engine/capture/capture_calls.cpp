@@ -50,7 +50,7 @@ bool LUMSDK_GET_FORMAT(EngineHandle handle, uint32_t* colorSpace, uint32_t* widt
   return With<VideoCapture>(handle, [&](VideoCapture& capture) {
     const FrameFormat format = capture.Format();
     if (!IsCaptureFormat(format)) return false;
-    *bitsPerPixel = FindColorSpace(DeliveredColorSpace(format))->bitsPerPixel;
+    *bitsPerPixel = FindColorSpace(DeliveredColorSpace(format.colorSpace))->bitsPerPixel;
     return Store(format, colorSpace, width, height, frameRate);
   });
 }

@@ -49,10 +49,8 @@ constexpr SenderKind kinds[] = {
 bool IsValid(const Track& track) {
   if (track.isVideo) return track.width && track.height;
   if (track.Is(AV_CODEC_ID_AAC)) return MakeAacHeader(track.sampleRate, track.channels)[0] != 0;
-  const bool hasValidDepth = track.codec->code != audio::Pcm ||
-                             (track.bitsPerSample && track.bitsPerSample <= 32 && track.bitsPerSample % 8 == 0);
-  return hasValidDepth && track.channels >= 1 && track.channels <= 16 && track.sampleRate >= 1000 &&
-         track.sampleRate <= 768000;
+  const uint32_t bitsPerSample = track.codec->code == audio::Pcm ? track.bitsPerSample : 16; // others don't state it
+  return track.channels >= 1 && track.channels <= 16 && PcmFormat{1, bitsPerSample, track.sampleRate}.IsValid();
 }
 
 // Returns null when nothing stands in the way.

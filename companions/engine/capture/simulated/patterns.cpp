@@ -43,7 +43,7 @@ void RepeatFirstRow(const LibavFrame& from, const LibavFrame& to) {
 } // namespace
 
 void VideoPattern::PaintStrips() {
-  const uint32_t width = layout.format.width, colorSpace = DeliveredColorSpace(layout.format);
+  const uint32_t width = layout.format.width, colorSpace = DeliveredColorSpace(layout.format.colorSpace);
   std::vector<uint32_t> pixels(size_t(width) * StripRows);
   uint8_t* bytes = reinterpret_cast<uint8_t*>(pixels.data());
   FrameScaler scaler;
@@ -94,7 +94,7 @@ void VideoPattern::Fill(const LibavFrame& field, Strip strip, double left, doubl
   const uint32_t y = edge(top, field.height), height = edge(bottom, field.height) - y;
   if (!width || !height) return;
   const LibavFrame from =
-      DescribeFrame(DeliveredColorSpace(layout.format), field.width, StripRows, strips[strip].data());
+      DescribeFrame(DeliveredColorSpace(layout.format.colorSpace), field.width, StripRows, strips[strip].data());
   RepeatFirstRow(CropFrame(from, x, 0, width, StripRows), CropFrame(field, x, y, width, height));
 }
 
