@@ -105,7 +105,8 @@ std::shared_ptr<FileClose> Recording::Finish() {
 
 std::chrono::steady_clock::duration Recording::WaitForBytes() const {
   const std::chrono::steady_clock::time_point since = waitsSince;
-  return since == decltype(since)() ? since - since : std::chrono::steady_clock::now() - since;
+  if (since == decltype(since)()) return {};
+  return std::chrono::steady_clock::now() - since;
 }
 
 std::chrono::steady_clock::duration Recording::WaitForDisk() const {

@@ -12,7 +12,7 @@ namespace orva {
 namespace {
 
 // A callback of another recorder waits this long for a recording to end that it wants to start anew.
-constexpr std::chrono::seconds RestartPatience(2);
+constexpr auto RestartPatience = Patience;
 
 // Where a disk hangs, a start leaves the stop before it behind, and then nothing else waits for that.
 bool IsReady(const std::optional<CAVShareRecorder::PendingStop>& stop, std::chrono::milliseconds limit) {
@@ -241,8 +241,6 @@ std::shared_ptr<Recording> CAVShareRecorder::Current() const {
   const std::lock_guard guard(lock);
   return current;
 }
-
-bool CAVShareRecorder::IsAtRest() { return !Current() && stops.WaitForAll({}); }
 
 bool CAVShareRecorder::IsStartedByHost() const {
   const std::lock_guard guard(lock);

@@ -37,9 +37,8 @@ class CAVShareRecorder : public FeedOwner {
   void ResumeRecord(uint64_t time);
   void SegmentRecord();
   bool IsStuck() const { return callbacks.calls.IsAnotherStuck(); } // a callback doesn't return
-  bool IsAtRest();                            // true: it is neither recording nor on its way to a stop
-  bool IsStartedByHost() const;               // false for a recording that a group has started
-  std::shared_ptr<Recording> Current() const; // null while stopped
+  bool IsStartedByHost() const;                                     // false for a recording that a group has started
+  std::shared_ptr<Recording> Current() const;                       // null while stopped
 
   void SetMetadataHeader(const MetadataHeader& header, bool isWide);
   Status SetMetadataDataBuffer(Bytes data, uint32_t type, double time);

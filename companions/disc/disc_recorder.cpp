@@ -1,7 +1,7 @@
 #include "companions/disc/disc_recorder.h"
 
-#include "companions/ascii.h"
 #include "companions/disc/burn_commands.h"
+#include "companions/disc/disc_names.h"
 #include "companions/log.h"
 #include "companions/net/encoding.h"
 #include "platform/utf8.h"
@@ -11,7 +11,6 @@
 #include <atomic>
 #include <filesystem>
 #include <fstream>
-#include <map>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -59,56 +58,6 @@ uint64_t NumberAfter(const std::string& report, const char* name) {
   const size_t at = report.find(name);
   return at == report.npos ? 0 : std::strtoull(report.c_str() + report.find(':', at) + 1, nullptr, 10);
 }
-
-// DiscNames are those that a disc has already. Some systems take capitals and small letters for the same.
-class DiscNames {
- public:
-  // Takes them from a list with lines such as "drwxr-xr-x    1 0        0               0 Dec 27 21:46 '/clips'".
-  void Read(std::string_view list) {
-    for (std::string_view line : net::Split(list, '\n')) {
-      line = line.substr(0, line.find(" -> '"));
-      const size_t path = line.find(" '/");
-      if (path != line.npos && line.ends_with('\''))
-        Add(Unquoted(line.substr(path + 2, line.size() - path - 3)), line.starts_with('d'));
-    }
-  }
-
-  // Returns the path itself, or else one beside it such as "a.1.ts". A directory may be shared, but not with a file.
-  fs::path FindFree(const fs::path& wanted) const {
-    fs::path path = "/";
-    for (auto part = wanted.begin(); part != wanted.end(); ++part) {
-      const bool isForDirectory = std::next(part) != wanted.end();
-      fs::path candidate = path / *part;
-      const Entry* taken = Find(candidate);
-      for (uint32_t number = 1; taken && !(isForDirectory && taken->isDirectory); taken = Find(candidate), ++number)
-        candidate = path / (part->stem().string() + "." + std::to_string(number) + part->extension().string());
-      path = taken ? taken->path : candidate;
-    }
-    return path.relative_path();
-  }
-  void Add(const fs::path& path, bool isDirectory) {
-    entries.emplace(UpperCase(path.string()), Entry{path, isDirectory});
-  }
-
- private:
-  struct Entry {
-    fs::path path; // as it is spelt on the disc
-    bool isDirectory;
-  };
-
-  const Entry* Find(const fs::path& path) const {
-    const auto found = entries.find(UpperCase(path.string()));
-    return found == entries.end() ? nullptr : &found->second;
-  }
-  static std::string Unquoted(std::string_view path) { // an apostrophe stands as '"'"'
-    constexpr std::string_view Apostrophe = "'\"'\"'";
-    std::string text(path);
-    for (size_t at = 0; (at = text.find(Apostrophe, at)) != text.npos; ++at) text.replace(at, Apostrophe.size(), "'");
-    return text;
-  }
-
-  std::map<std::string, Entry> entries; // by their paths in capitals
-};
 
 std::optional<DiscState> ReadState(const std::string& device, DiscNames* names = nullptr) {
   std::vector<std::string> commands = {"-toc", "-tell_media_space"};

@@ -8,8 +8,8 @@ namespace orva::animation {
 
 // This is one direction of an image's place in an area, both in pixels of the area.
 struct FinePosition {
-  double start,
-      pixelLength; // where the image's first pixel begins, and how long each of its pixels is, which is near 1
+  double start;       // of the image's first pixel
+  double pixelLength; // of each of its pixels, near 1
   double visibleStart, visibleEnd;
 
   bool Covers(uint32_t pixels) const { return visibleStart <= 0 && visibleEnd >= pixels; }

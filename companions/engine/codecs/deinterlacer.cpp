@@ -1,6 +1,6 @@
 // The deinterlacer works in place and only down the columns, so it need not know how a row is packed.
 #include "companions/engine/codecs/codec.h"
-#include "companions/engine/file/frame_shape.h"
+#include "companions/engine/frame_shape.h"
 #include "companions/engine/libav_frame.h"
 
 extern "C" {
@@ -126,7 +126,7 @@ class Deinterlacer : public CodecComponent, public TakesVideoFormat {
       Treat(frame, bytes);
       return true;
     }
-    constexpr source::FrameShape QuarterTurn = {.isTransposed = true};
+    constexpr FrameShape QuarterTurn = {.isTransposed = true};
     stored.resize(bytes);
     QuarterTurn.Turn(frame, height, width, stored.data());
     Treat(stored.data(), bytes);

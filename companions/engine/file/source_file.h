@@ -11,8 +11,8 @@
 #pragma once
 
 #include "companions/engine/file/clock_turns.h"
-#include "companions/engine/file/frame_shape.h"
 #include "companions/engine/file/packet_index.h"
+#include "companions/engine/frame_shape.h"
 
 #include <atomic>
 

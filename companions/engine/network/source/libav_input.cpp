@@ -5,7 +5,7 @@
 #include "companions/engine/network/source/codec_watch.h"
 #include "companions/engine/network/source/intake_guard.h"
 #include "companions/engine/network/source/srt_refusal.h"
-#include "companions/engine/network/srt/srt_log.h"
+#include "companions/engine/network/srt/srt_library.h"
 #include "companions/engine/source/byte_source.h"
 #include "companions/engine/source/demuxer.h"
 #include "companions/log.h"

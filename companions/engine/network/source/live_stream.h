@@ -43,8 +43,8 @@ class LiveStream {
   std::shared_ptr<const StreamInfo> info;
   std::shared_ptr<const AVCodecParameters> undecodable; // no decoder opens for these: tried and logged once
   int reorderDepth = 0;
-  std::optional<int64_t> brokenSince,
-      resumedAt; // the time of the first frame that was lost, and of the key frame after it
+  std::optional<int64_t> brokenSince; // the time of the first frame that was lost
+  std::optional<int64_t> resumedAt;   // and of the key frame after it
   // The format was learnt from these.
   std::shared_ptr<const AVCodecParameters> parameters;
   std::vector<uint8_t> header;

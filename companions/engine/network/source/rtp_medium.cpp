@@ -159,9 +159,7 @@ bool RtpMedium::NextOfOthers(SourcePacket& packet, int64_t now) {
     // libav doesn't take 0 for the first timestamp.
     if (!libavZero && uint32_t(received->count)) libavZero = received->count;
   }
-  if (!hasOwnTimes) {
-    packet.Shift(TimeOf(libavZero.value_or(*zero)));
-  }
+  if (!hasOwnTimes) packet.Shift(TimeOf(libavZero.value_or(*zero)));
   return true;
 }
 

@@ -134,14 +134,14 @@ void RtpReceiver::NoteJitter(uint32_t timestamp, int64_t now) {
 std::string RtpReceiver::WriteReport(int64_t now) {
   if (!ssrc || !hasNext) return {};
   constexpr int64_t MostLost = 0x7FFFFF;
-  const int64_t expected = highest - first + 1, isExpected = expected - std::exchange(expectedBefore, expected);
-  const int64_t hasReceived = received - std::exchange(receivedBefore, received);
-  const int64_t lost = std::clamp<int64_t>(isExpected - hasReceived, 0, isExpected);
+  const int64_t expected = highest - first + 1, newlyExpected = expected - std::exchange(expectedBefore, expected);
+  const int64_t newlyReceived = received - std::exchange(receivedBefore, received);
+  const int64_t lost = std::clamp<int64_t>(newlyExpected - newlyReceived, 0, newlyExpected);
   const uint32_t delay = lastReportId ? uint32_t((now - lastReportArrival) * 65536 / TicksPerSecond) : 0;
   const std::string name = "orva-" + net::ToHex(BigEndian(OwnSource(), 4));
   std::string text = BigEndian(0x81, 1) + BigEndian(ReceiverReport, 1) + BigEndian(7, 2) + BigEndian(OwnSource(), 4);
-  text +=
-      BigEndian(*ssrc, 4) + BigEndian(isExpected ? uint64_t(std::min<int64_t>(lost * 256 / isExpected, 255)) : 0, 1);
+  const int64_t lostOf256 = newlyExpected ? std::min<int64_t>(lost * 256 / newlyExpected, 255) : 0;
+  text += BigEndian(*ssrc, 4) + BigEndian(uint64_t(lostOf256), 1);
   text += BigEndian(uint64_t(std::clamp<int64_t>(expected - received, 0, MostLost)), 3);
   text += BigEndian(uint64_t(highest), 4) + BigEndian(uint64_t(jitter * clockRate / TicksPerSecond), 4);
   text += BigEndian(lastReportId, 4) + BigEndian(delay, 4);

@@ -1,7 +1,7 @@
 #include "companions/engine/network/srt/srt_senders.h"
 
 #include "companions/engine/network/publisher.h"
-#include "companions/engine/network/srt/srt_log.h"
+#include "companions/engine/network/srt/srt_library.h"
 #include "companions/engine/network/ts/ts_packager.h"
 #include "companions/engine/network/viewers.h"
 #include "companions/log.h"

@@ -75,10 +75,9 @@ void PacketBuffer::Announce(size_t index, std::vector<TrackInfo> tracks, bool is
   changed.notify_all();
 }
 
-// The times of all renditions become one line. It goes on where a clock begins anew, whether the playlist says so or
-// not; a loss leaves a gap.
-void PacketBuffer::Retime(Rendition& rendition, Track& track, SourcePacket& packet) {
-  const int64_t time = packet.DecodeTime(), lost = rendition.run.lostBefore;
+// Chooses anew where the times of a rendition lie on ours, if `time` doesn't fit any more.
+void PacketBuffer::ChooseOffset(Rendition& rendition, const Track& track, int64_t time) {
+  const int64_t lost = rendition.run.lostBefore;
   const bool hasBegun = track.last != NoTime;
   int64_t expected = hasBegun ? track.last + track.period : rendition.end != NoTime ? rendition.end : reached;
   for (const Rendition& other : renditions)
@@ -88,21 +87,25 @@ void PacketBuffer::Retime(Rendition& rendition, Track& track, SourcePacket& pack
     const int64_t step = time + *offset - expected;
     return hasBegun ? GoesOn(step, 2 * lost) : std::abs(step) < MostSkew;
   };
-  if (!fits(rendition.offset)) {
-    const bool isFirst = !rendition.offset;
-    std::swap(rendition.offset, rendition.otherOffset);
-    const auto known = offsets.find(rendition.run.clock);
-    if (!fits(rendition.offset) && known != offsets.end()) rendition.offset = known->second;
-    // Where a rendition joins, a break may have left the playlists of the others already, and isn't counted there.
-    const bool joins = rendition.end == NoTime && rendition.run.clock < Run::FirstOwnClock;
-    for (const Rendition& other : renditions)
-      if (joins && other.offset && !fits(rendition.offset)) rendition.offset = other.offset;
-    if (!fits(rendition.offset)) {
-      rendition.offset = (expected == NoTime ? 0 : expected + (isFirst ? lost : 0)) - time;
-      offsets[rendition.run.clock] = *rendition.offset;
-      if (offsets.size() > MostClocks) offsets.erase(offsets.begin());
-    }
-  }
+  if (fits(rendition.offset)) return;
+  const bool isFirst = !rendition.offset;
+  std::swap(rendition.offset, rendition.otherOffset);
+  const auto known = offsets.find(rendition.run.clock);
+  if (!fits(rendition.offset) && known != offsets.end()) rendition.offset = known->second;
+  // Where a rendition joins, a break may have left the playlists of the others already, and isn't counted there.
+  const bool joins = rendition.end == NoTime && rendition.run.clock < Run::FirstOwnClock;
+  for (const Rendition& other : renditions)
+    if (joins && other.offset && !fits(rendition.offset)) rendition.offset = other.offset;
+  if (fits(rendition.offset)) return;
+  rendition.offset = (expected == NoTime ? 0 : expected + (isFirst ? lost : 0)) - time;
+  offsets[rendition.run.clock] = *rendition.offset;
+  if (offsets.size() > MostClocks) offsets.erase(offsets.begin());
+}
+
+// The times of all renditions become one line. It goes on where a clock begins anew, whether the playlist says so or
+// not; a loss leaves a gap.
+void PacketBuffer::Retime(Rendition& rendition, Track& track, SourcePacket& packet) {
+  ChooseOffset(rendition, track, packet.DecodeTime());
   if (std::exchange(track.isFirstOfRun, false)) JoinPictures(rendition, track, packet);
   packet.Shift(*rendition.offset);
   const int64_t placed = packet.DecodeTime();

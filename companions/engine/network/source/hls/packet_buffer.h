@@ -89,6 +89,7 @@ class PacketBuffer {
   };
   enum class Choice { Found, Wait, End };
 
+  void ChooseOffset(Rendition& rendition, const Track& track, int64_t time);
   void Retime(Rendition& rendition, Track& track, SourcePacket& packet);
   void JoinPictures(Rendition& rendition, const Track& track, const SourcePacket& packet);
   bool IsFull(const Rendition& rendition) const;

@@ -97,9 +97,8 @@ bool IsMaster(std::string_view text) { return text.find(VariantTag) != text.npos
 
 std::vector<RenditionInfo> ReadMaster(std::string_view text, const std::string& url) {
   std::vector<RenditionInfo> found;
-  std::vector<std::pair<size_t, std::string>>
-      groups;                                     // of those that belong to no variant yet, by their place in `found`
-  std::vector<std::vector<std::string>> variants; // the groups that each refers to
+  std::vector<std::pair<size_t, std::string>> groups; // by their place in `found`, until their variant is known
+  std::vector<std::vector<std::string>> variants;     // the groups that each refers to
   ForEachLine(text, [&](std::string_view line) {
     if (TakeTag(line, "#EXT-X-MEDIA:")) {
       auto attributes = ReadAttributes(line);

@@ -1,4 +1,4 @@
-#include "companions/engine/network/srt/srt_log.h"
+#include "companions/engine/network/srt/srt_library.h"
 
 #include "companions/log.h"
 #include "platform/exit_order.h"

@@ -5,7 +5,7 @@
 #include "companions/engine/bitstream.h"
 #include "companions/engine/media_types.h"
 
-namespace orva::source {
+namespace orva {
 
 struct FrameShape {
   bool isTransposed = false, isMirrored = false, isUpsideDown = false; // in this order: rows become columns first
@@ -19,4 +19,4 @@ struct FrameShape {
   void Turn(const uint8_t* stored, uint32_t width, uint32_t height, uint8_t* upright) const;
 };
 
-} // namespace orva::source
+} // namespace orva

@@ -1,11 +1,11 @@
-#include "companions/engine/file/frame_shape.h"
+#include "companions/engine/frame_shape.h"
 
 #include <libyuv.h>
 
 #include <cstring>
 #include <utility>
 
-namespace orva::source {
+namespace orva {
 
 FrameShape FrameShape::Of(Bytes displayMatrix) {
   FrameShape shape;
@@ -38,4 +38,4 @@ void FrameShape::Turn(const uint8_t* stored, uint32_t width, uint32_t height, ui
   }
 }
 
-} // namespace orva::source
+} // namespace orva
