@@ -78,12 +78,20 @@ void Connection::Abort() {
   LUMSDK_STOP(source);
 }
 
+// When one step fails, as for a lack of memory, the others still have a source to end and a host to tell.
 void Connection::Close() {
+  const auto attempt = [this](auto step) {
+    try {
+      step();
+    } catch (const std::exception& error) {
+      WriteLog("CAVShareReceiver::StopBroadcast( %d ) FAIL!! %s", client->setup.number, error.what());
+    }
+  };
   Abort();
-  client->DetachParts();
-  LUMSDK_DESTROY(source);
+  attempt([this] { client->DetachParts(); });
+  attempt([this] { LUMSDK_DESTROY(source); });
   host.WaitForCallbacks();
-  SendEndOfStream();
+  attempt([this] { SendEndOfStream(); });
 }
 
 void Connection::SendEndOfStream() {

@@ -33,7 +33,9 @@ class Connection : public NetworkReceiver, public std::enable_shared_from_this<C
   bool TryToConnect(const ConnectSettings& settings);
   void Fail(int32_t engineStatus);
   void Abort(); // This ends an attempt and the deliveries. It never waits, and may be called from any thread.
-  void Close(); // This ends the recordings, destroys the source, and makes the end-of-stream calls. It is called once.
+  // This ends the recordings, destroys the source, and makes the end-of-stream calls. It is called once, and doesn't
+  // throw: the client's own thread calls it, too.
+  void Close();
 
   EngineHandle Source() const { return source; }
   State CurrentState() const { return state; }

@@ -12,6 +12,7 @@
 #include <climits>
 #include <csignal>
 #include <future>
+#include <stdexcept>
 
 namespace orva::test::client {
 namespace {
@@ -131,6 +132,23 @@ TEST(ClientConnection, ALimitOfThreadsIsAFailureLikeOthersAndTheWatchdogGoesOn) 
     ASSERT_TRUE(WaitUntil([&] { return log.Has("NetworkConnectThread( "); }));
   }
   EXPECT_TRUE(client.WaitForFrame(1000));
+}
+
+TEST(ClientConnection, ACallbackThatThrowsAtTheEndOfAConnectionEndsNeitherTheHostNorTheWatchdog) {
+  Peers peers;
+  const LibraryLog log;
+  Client client(ServeVideo(peers));
+  const auto callback = [](void*, uint32_t stream, double, uint8_t*, uint32_t, void*) {
+    if (stream == ORVA_CLIENT_END_OF_STREAM) throw std::runtime_error("no memory");
+    return 0u;
+  };
+  ORVA_REGISTER_AUDIO_BROADCAST_CLIENT_CALLBACK(client, callback, nullptr);
+  client.Start(ORVA_RTSP_TCP, 1000);
+  ASSERT_TRUE(client.WaitForFrame(10));
+  peers.KillAll();
+  peers.ServeRtsp(VideoClip(peers, "next.mkv", 250, 1000), "h264parse ! rtph264pay", "");
+  EXPECT_TRUE(client.WaitForFrame(1000));
+  EXPECT_TRUE(log.Has("FAIL!! no memory"));
 }
 
 // Cameras lock the account after a few wrong passwords.
