@@ -119,6 +119,8 @@ class Missing {
     isKnown = !images.empty();
   }
 
+  bool HasList() const { return isKnown || !images.empty(); } // even if that isn't whole
+
   bool IsNothing() {
     std::erase_if(images, [&](const auto& image) { return arrived.contains(image.first); });
     return isKnown && images.empty();
@@ -214,7 +216,10 @@ class Session {
     if (first != Result::Refused && !(first == Result::Done && isShort)) return first;
     if (!receivePort) Close(); // the archive may take one association at a time
     Missing missing(peer, target, progress.instances);
-    const Result last = receivePort ? MoveMissing(target, missing) : GetMissing(target, missing);
+    const bool isRefusedWhole = first == Result::Refused && !missing.HasList();
+    const Result last = !receivePort     ? GetMissing(target, missing)
+                        : isRefusedWhole ? MoveAgain(target)
+                                         : MoveMissing(target, missing);
     if (EndsDownload(last) || last == Result::Done) return last;
     if (first != Result::Done) return first;
     return Fail(Result::Failed, peer,
@@ -223,7 +228,14 @@ class Session {
   }
   static bool EndsDownload(Result result) { return result == Result::Cancelled || result == Result::Unwritable; }
 
-  // Both return Done when nothing is missing any more.
+  // What has failed in the last of several attempts may have come in another.
+  Result ResultOfAll(Result last, const Target& target) const {
+    if (EndsDownload(last)) return last;
+    const bool isWhole = retrieval->HasAll() && progress.instances.size() >= target.files;
+    return isWhole ? Result::Done : Result::Refused;
+  }
+
+  // These return Done when nothing is missing any more.
 
   // Some archives end a C-GET at the first file that has no context.
   Result GetMissing(const Target& target, Missing& missing) {
@@ -246,9 +258,19 @@ class Session {
   Result GetAgain(const Target& target) {
     Result result = Open(ContextsForGet(target.classes, /*isSecondTry=*/true));
     if (result == Result::Done) result = retrieval->Retrieve(target);
-    const bool isWhole = retrieval->HasAll() && progress.instances.size() >= target.files;
+    result = ResultOfAll(result, target);
     Close();
-    return EndsDownload(result) ? result : isWhole ? Result::Done : Result::Refused;
+    return result;
+  }
+
+  // The archive has not told the images. It sends them all for each syntax, so there is only one more attempt.
+  Result MoveAgain(const Target& target) {
+    SyntaxChoice& syntax = retrieval->SyntaxOfSenders();
+    if (syntax.offered < 2 || !retrieval->IsUsable()) return Result::Refused;
+    syntax.wanted = 1;
+    const Result result = retrieval->Retrieve(target);
+    syntax.wanted = 0;
+    return ResultOfAll(result, target);
   }
 
   Result MoveMissing(const Target& target, Missing& missing) {

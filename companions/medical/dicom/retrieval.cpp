@@ -159,8 +159,9 @@ Result Retrieval::Finish(const Association& sender, const T_DIMSE_C_StoreRQ& req
         Result::Refused, archive.peer,
         "turned away a file: its sender's address, the C-MOVE that it names and its UIDs don't fit what was asked");
   const std::string instanceUid = request.AffectedSOPInstanceUID;
+  // The first attempt has the syntax that loses least, and the host may have taken its file away.
+  if (!progress.instances.insert(instanceUid).second) return Result::Done;
   const Result stored = file.Commit();
-  if (!progress.instances.insert(instanceUid).second && stored == Result::Done) return stored;
   progress.total = std::max(progress.total, ++progress.done);
   const bool goesOn =
       progress.report({file.Path(), instanceUid, progress.done, progress.total, stored != Result::Done});

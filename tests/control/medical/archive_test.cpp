@@ -251,6 +251,11 @@ TEST_F(Archive, AStudyOfSeveralSyntaxesComesWhole) {
     EXPECT_EQ(otherStation.Download(downloads.File(std::to_string(way)), way), 0u) << other.process.Output();
     EXPECT_THAT(otherStation.files, SizeIs(2));
   }
+  const Server unlisting(Python + "unlisting_archive.py PORT " + std::to_string(other.port));
+  Workstation lastStation(unlisting.port);
+  lastStation.WantPatient("J");
+  EXPECT_EQ(lastStation.Download(downloads.File("unlisted"), receivePort), 0u) << other.process.Output();
+  EXPECT_THAT(lastStation.files, SizeIs(2));
 }
 
 // Keeps every file in its own transfer syntax.
