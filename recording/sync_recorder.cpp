@@ -179,16 +179,20 @@ bool CAVSyncRecorder::AttachMembers(uint32_t flags, FileRequest* request) {
 
 // The result is success when at least one member has started, else the status of the last one that couldn't.
 Status CAVSyncRecorder::StartMembers(MemberStart start, void** files, std::vector<RecordMember*>* started) {
+  using std::chrono::steady_clock;
   Status failure = status::Success;
+  const steady_clock::time_point end = steady_clock::now() + Patience; // for all together
   start.clock = std::make_shared<GroupClock>();
-  start.fileLimit = std::chrono::steady_clock::now() + Patience; // the later files are opened meanwhile
-  start.examination = std::make_shared<medical::Examination>();  // the first DICOM file settles it for all
+  start.examination = std::make_shared<medical::Examination>(); // the first DICOM file settles it for all
   for (size_t index = 0; index < members.size(); ++index) {
     RecordMember* const record = members[index].record.get();
     if (!record) continue;
     void* growingFile = nullptr;
     start.fileName = members[index].fileName.c_str();
     start.physicalObject = files ? &growingFile : nullptr;
+    // Where the disk of one hangs, the later ones still have time to say that their files can't be made.
+    const steady_clock::time_point now = steady_clock::now();
+    start.fileLimit = now + (end - now) / 2;
     const Status result = record->Start(start);
     if (result == status::Success)
       started->push_back(record);

@@ -37,7 +37,7 @@ struct FileTarget {
   std::string secondName; // of a second file with the same content
   const char* key = nullptr;
   GroupSlot group; // takes the place of both files
-  // For the owner: nothing is recorded until the group arms it. Its members share the clock and the limit.
+  // For the owner: nothing is recorded until the group arms it. Its members share the clock.
   std::shared_ptr<GroupClock> groupClock;
   FileLimit fileLimit;
 };

@@ -18,8 +18,8 @@ struct MemberStart {
   const char* key = nullptr;                                   // encryption key or null, never logged
   void** physicalObject = nullptr;                             // receives the growing file; null: not wanted
   std::shared_ptr<GroupClock> clock = nullptr;                 // the same for all members
-  FileLimit fileLimit = std::nullopt;                          // likewise
   std::shared_ptr<medical::Examination> examination = nullptr; // likewise, for those that record DICOM
+  FileLimit fileLimit = std::nullopt;
 };
 
 // A group whose members share a name has one file. Its muxed bytes go to at most one member of each kind.

@@ -111,6 +111,23 @@ TEST_F(OnFaultyDisk, AGroupWaitsForADiskNoLongerThanOneMember) {
     EXPECT_EQ(ReadMediaFile(disk.File(name)).video.at(0).Numbers(), Counting(0, 30)) << name;
 }
 
+TEST_F(OnFaultyDisk, AGroupLeavesOutAFileThatCantBeMadeAlsoBesideADiskThatHangs) {
+  const TemporaryDirectory elsewhere;
+  Recorder other(8);
+  void* group = nullptr;
+  ASSERT_EQ(ORVA_CREATE_SYNCHRONIZED_RECORD(&group, 2, disk.File("a.mp4").c_str(), ORVA_MEMBER_SHARE_RECORD,
+                                            recorder.number, elsewhere.File("missing/b.mp4").c_str(),
+                                            ORVA_MEMBER_SHARE_RECORD, other.number),
+            0u);
+  disk.Hang(disk::Open);
+  ASSERT_EQ(ORVA_START_SYNCHRONIZED_RECORD(group, Direct, 0, 0, nullptr), 0u);
+  disk.Heal();
+  recorder.Feed(0, 30);
+  EXPECT_EQ(ORVA_STOP_SYNCHRONIZED_RECORD(group, 0, LongWait), 0u) << "it reports a file that was never begun";
+  EXPECT_EQ(ORVA_DESTROY_SYNCHRONIZED_RECORD(group), 0u);
+  EXPECT_EQ(ReadMediaFile(disk.File("a.mp4")).video.at(0).Numbers(), Counting(0, 30));
+}
+
 TEST_F(OnFaultyDisk, AStopKeepsItsLimitThoughTheHostStillAwaitsBytes) {
   Collected<size_t> blocks; // 0: the stream has ended
   recorder.On(ORVA_REGISTER_MEDIA_SHARE_RECORD_CALLBACK,

@@ -1,5 +1,5 @@
-"""unlisting_archive.py PORT ARCHIVE: passes all on to the archive at that port of this host, but whoever asks for single
-images asks for something that no archive knows."""
+"""unlisting_archive.py PORT ARCHIVE: passes all on to the archive at that port of this host, but whoever asks for
+single images asks for something that no archive knows."""
 import contextlib
 import socket
 import sys
