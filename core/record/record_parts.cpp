@@ -42,15 +42,21 @@ bool RecordParts::Open(const platform::LocalTime& time, RecordPart* part, platfo
   const std::string name = ExpandTime(nameTemplate, '$', time);
   const bool hasOwnName = name != nameTemplate || (!count && HasTimeOfClose(name));
   if (!count) firstName = name;
-  if (count) SetOldSegmentsAside();
+  if (count) {
+    SetOldSegmentsAside();
+    WaitForOldSegments();
+  }
   const bool isOpen =
       count || hasOwnName ? OpenNew(name, hasOwnName ? 0 : count, part, file) : OpenNamed(name, part, file);
   if (!isOpen) return false;
   if (count++) return true;
   std::swap(firstClaim, part->claim);
   std::swap(firstLock, part->lock);
-  if (hasSegments) SetOldSegmentsAside();
   return true;
+}
+
+void RecordParts::MarkBegun() {
+  if (hasSegments) SetOldSegmentsAside();
 }
 
 bool RecordParts::OpenNamed(const std::string& name, RecordPart* part, platform::OutputFile* file) {
@@ -102,7 +108,9 @@ RecordParts::Attempt RecordParts::TryNew(const std::string& name, RecordPart* pa
 
 // A new recording must not look like the continuation of the one that it replaces.
 void RecordParts::SetOldSegmentsAside() {
-  if (std::exchange(replacesRecording, false)) RenameOldSegments(PathOf(firstName));
+  const std::lock_guard guard(lock);
+  if (std::exchange(replacesRecording, false))
+    renaming.Begin([name = PathOf(firstName)] { RenameOldSegments(name); }, /*mustDefer=*/true);
 }
 
 // ---- Its end

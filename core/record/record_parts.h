@@ -2,12 +2,15 @@
 // of another recording: the host's own name replaces an older file of that name, but a name with times in it goes on to
 // the next that is free.
 //
-// All functions may wait for the disk. The threads that write the files call them, one after the other.
+// The threads that write the files call all this. Only MarkBegun doesn't wait for the disk.
 #pragma once
 
+#include "core/api/deferred_stop.h"
 #include "core/record/open_files.h"
 #include "platform/output_file.h"
 #include "platform/program.h"
+
+#include <mutex>
 
 namespace orva {
 
@@ -28,8 +31,13 @@ class RecordParts {
   void MarkFinishing(bool callsBack) { owner->MarkFinishing(callsBack); }
   const FileClaim::Owner& Owner() const { return owner; }
 
-  // Opens the next part, which began at that time. False: there can be none, and the log says why.
+  // Opens the next part, which began at that time. False: there can be none, and the log says why. The parts are opened
+  // one after the other.
   bool Open(const platform::LocalTime& time, RecordPart* part, platform::OutputFile* file);
+  // A part is being written, so the start was not refused. If the first one replaces a recording, the later segments of
+  // that get other names in the background. There may be thousands of them, and the second part waits for that.
+  void MarkBegun();
+  void WaitForOldSegments() { renaming.WaitForAll(); }
   // Gives a part the name of its close, or a free one beside that.
   void Rename(RecordPart& part, const platform::LocalTime& time) const;
 
@@ -49,8 +57,11 @@ class RecordParts {
   // Nobody may start anew under the name of a recording that has gone on to its second file.
   std::optional<FileClaim> firstClaim;
   platform::FileLock firstLock;
+  uint32_t count = 0; // of the parts that have been opened
+
+  std::mutex lock;                // guards the next, since the first part may begin while the second is opened
   bool replacesRecording = false; // of the same name, whose later segments are still there
-  uint32_t count = 0;             // of the parts that have been opened
+  DeferredStops renaming;         // of these segments; who waits for it does it where there is no thread
 };
 
 } // namespace orva

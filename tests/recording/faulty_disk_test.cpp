@@ -249,6 +249,27 @@ TEST_F(OnFaultyDisk, ASegmentThatIsRefusedOnceCostsNothing) {
   }
 }
 
+// There may be thousands of them, on a network share.
+TEST_F(OnFaultyDisk, TheSegmentsOfAReplacedRecordingDontHoldUpTheFirstFile) {
+  const auto record = [&](int firstFrame) {
+    ASSERT_EQ(recorder.Start(disk.File("a.mp4"), Direct, 0.5), 0u);
+    recorder.Feed(firstFrame, 45);
+  };
+  record(0);
+  recorder.Stop();
+  disk.Hang(disk::Rename);
+  record(100);
+  EXPECT_TRUE(WaitUntil([&] {
+    const MediaFile file = ReadMediaFile(disk.Stored("a.mp4"));
+    return !file.video.empty() && file.video[0].Numbers() == Counting(100, 15);
+  }));
+  disk.Heal();
+  recorder.Stop();
+  for (const auto& [name, firstFrame] :
+       {std::pair{"a.1.mp4", 115}, {"a.2.mp4", 130}, {"a.old.1.mp4", 15}, {"a.old.2.mp4", 30}})
+    EXPECT_EQ(ReadMediaFile(disk.Stored(name)).video.at(0).Numbers(), Counting(firstFrame, 15)) << name;
+}
+
 TEST_F(OnFaultyDisk, AFileGetsTheTimeOfItsCloseThoughThatIsRefusedOnce) {
   ASSERT_EQ(recorder.Start(disk.File("%Y.mp4")), 0u);
   recorder.Feed(0, 10);

@@ -50,17 +50,20 @@ TEST_F(Names, OfARecordingThatWasNeverFinishedStay) {
 }
 
 TEST_F(Names, AreSparedByAStartThatIsRefused) {
-  const std::string name = "day_$Y$M$D.m3u8";
   const auto putPiecesInto = [](const char* folder) {
     ORVA_SET_SYSTEM_CONFIGURATION(1, 1, 1, 1, 1, 3000, 0, nullptr, 0, 1, 0, 1, 1, folder, nullptr, 0, 1, 0, 0, 0, 1000,
                                   0, 0, 0, 0);
   };
-  Record(name, 0);
-  const std::vector<std::string> before = directory.Names();
-  putPiecesInto("/dev/null/nowhere");
-  EXPECT_EQ(recorder.Start(directory.File(name)), ORVA_STATUS_NO_WRITER);
-  putPiecesInto(nullptr);
-  EXPECT_EQ(directory.Names(), before);
+  for (const char* name : {"day_$Y$M$D.m3u8", "a.m3u8"}) {
+    ASSERT_EQ(recorder.Start(directory.File(name), Direct, 0.5), 0u);
+    recorder.Feed(0, 30);
+    recorder.Stop();
+    const std::vector<std::string> before = directory.Names();
+    putPiecesInto("/dev/null/nowhere");
+    EXPECT_EQ(recorder.Start(directory.File(name), Direct, 0.5), ORVA_STATUS_NO_WRITER);
+    putPiecesInto(nullptr);
+    EXPECT_EQ(directory.Names(), before);
+  }
 }
 
 TEST_F(Names, OfFilesThatAnotherProcessRecordsStayThoughTheyLookLikeOldSegments) {

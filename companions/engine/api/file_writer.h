@@ -27,6 +27,9 @@ class FilePlace {
   // Opens the file and sets its path. Both stay as they are where the muxed bytes go to a callback alone. False: there
   // can be no file, and the log says why.
   virtual bool Open(platform::OutputFile* file, std::string* path) = 0;
+  // The file is written now, in place of an older one: nobody refuses or discards it any more. It doesn't wait for the
+  // disk.
+  virtual void Begin() = 0;
   // Nothing more is written: the file is finished and closed. This call comes last, and always after an Open.
   virtual void Leave(bool isComplete) = 0;
 };

@@ -73,6 +73,7 @@ class NamedPlace final : public FilePlace {
     CompanionLog("File renderer: %s: %s", path->c_str(), file->ErrorText().c_str());
     return false;
   }
+  void Begin() override {}
   void Leave(bool) override {}
 };
 
@@ -364,6 +365,7 @@ bool QueuedFileWriter::EmptyQueue() {
   void* const growing = growingFile;
   guard.unlock();
   if (settled.dicom && !HasVideo(tracks)) throw std::invalid_argument("a DICOM recording needs video");
+  place->Begin();
   settled.tracks = StoredTracks(settled.format, tracks);
   PcmToAac audio(tracks, settled.tracks);
   if (audio.IsNeeded()) settled.isLaterSegment = false; // the audio begins with the priming of an encoder of its own
