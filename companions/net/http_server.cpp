@@ -224,9 +224,31 @@ class Client : public std::enable_shared_from_this<Client> {
   bool isInValue = true, wantsBody = true, keepsAlive = false, mustLeave = false;
 };
 
+using Clients = std::list<std::shared_ptr<Client>>;
+
+// The listener lets in so many before the first is heard, and they would send each other away. They soon have their
+// answers.
+constexpr size_t ComeAtOnce = 64;
+
+Clients::iterator FindLeaver(Clients& clients, uint64_t newcomer) {
+  return ChooseLeaver(clients, newcomer, [](const auto& client) { return client->PlaceHeld(); });
+}
+
+// Returns whether the next one to come would send somebody away whose request may be here already, but unread.
+bool MustNextWait(HttpServer::State& server) {
+  constexpr std::chrono::milliseconds TimeToBeHeard{5};
+  constexpr uint64_t Anybody = 0;
+  Clients& clients = server.clients;
+  if (!IsFull(clients.size(), server.options.maxConnections, ComeAtOnce, /*hasCome=*/false)) return false;
+  const auto leaver = FindLeaver(clients, Anybody);
+  if (leaver == clients.end()) return false;
+  const Place place = (*leaver)->PlaceHeld();
+  return place.use == Place::Use::Silent && Place::Clock::now() - place.since < TimeToBeHeard;
+}
+
 // Returns false when there is no place for the newcomer.
-bool MakeRoom(std::list<std::shared_ptr<Client>>& clients, const std::string& newcomer, size_t most) {
-  const auto leaver = ChooseLeaver(clients, OwnerOf(newcomer), [](const auto& client) { return client->PlaceHeld(); });
+bool MakeRoom(Clients& clients, const std::string& newcomer, size_t most) {
+  const auto leaver = FindLeaver(clients, OwnerOf(newcomer));
   if (leaver != clients.end()) {
     const std::shared_ptr<Client> client = *leaver;
     client->Drop();
@@ -237,9 +259,6 @@ bool MakeRoom(std::list<std::shared_ptr<Client>>& clients, const std::string& ne
 }
 
 void Admit(const std::shared_ptr<HttpServer::State>& server, std::unique_ptr<TcpConnection> connection) {
-  // The listener lets in so many before the first is heard, and they would send each other away. They soon have their
-  // answers.
-  constexpr size_t ComeAtOnce = 64;
   const size_t most = server->options.maxConnections;
   if (IsFull(server->clients.size(), most, ComeAtOnce) &&
       !MakeRoom(server->clients, connection->Remote().address, most))
@@ -266,8 +285,10 @@ std::unique_ptr<HttpServer> HttpServer::Open(EventLoop& loop, const Endpoint& lo
                                              HttpOptions options) {
   const auto state = std::make_shared<State>(State{loop, std::move(handler), std::move(options)});
   loop.Call([&] {
+    const std::weak_ptr<State> server = state;
     state->listener = TcpListener::Open(
-        loop, local, [server = std::weak_ptr(state)](auto connection) { Admit(server.lock(), std::move(connection)); });
+        loop, local, [server](auto connection) { Admit(server.lock(), std::move(connection)); },
+        [server] { return MustNextWait(*server.lock()); });
     if (state->listener) state->port = state->listener->Port();
   });
   return state->port ? std::make_unique<HttpServer>(state) : nullptr;

@@ -32,7 +32,7 @@ struct FreeDescriptors {
   size_t count = 0, limit = 0;
   std::chrono::steady_clock::time_point counted = {};
 
-  bool IsShort(size_t limitNow, size_t kept) {
+  bool IsShort(size_t limitNow, size_t kept, size_t taken) {
     constexpr std::chrono::milliseconds Period{5};
     const std::lock_guard guard(lock);
     const auto now = std::chrono::steady_clock::now();
@@ -41,7 +41,7 @@ struct FreeDescriptors {
       counted = now;
     }
     if (count <= kept) return true;
-    --count;
+    count -= taken;
     return false;
   }
 };
@@ -58,14 +58,15 @@ void LogShortage(size_t descriptors) {
 
 } // namespace
 
-bool IsFull(size_t connections, size_t most, size_t few) {
+bool IsFull(size_t connections, size_t most, size_t few, bool hasCome) {
   rlimit limit{};
   getrlimit(RLIMIT_NOFILE, &limit);
   const size_t descriptors = std::min<rlim_t>(limit.rlim_cur, INT_MAX),
                forFiles = std::min(descriptors / 4, MostForFiles);
   const size_t kept = connections < std::min(few, std::max<size_t>(forFiles / 4, 16)) ? forFiles / 2 : forFiles;
   static auto& free = *new FreeDescriptors; // a server may still run while the host exits
-  const bool isShort = free.IsShort(descriptors, kept);
+  // One who has yet to come will need one more.
+  const bool isShort = hasCome ? free.IsShort(descriptors, kept, 1) : free.IsShort(descriptors, kept + 1, 0);
   if (isShort) LogShortage(descriptors);
   return isShort || connections >= most;
 }

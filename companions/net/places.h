@@ -12,8 +12,9 @@ namespace orva::net {
 
 // Returns whether a server with so many connections should take no more: it has the most that it may have, or the
 // process has few descriptors left. RLIMIT_NOFILE sets their number. A server with fewer connections than `few` may
-// take some of what is kept for files, so the others stay within reach when one is flooded.
-bool IsFull(size_t connections, size_t most, size_t few = 16);
+// take some of what is kept for files, so the others stay within reach when one is flooded. When the
+// result is false, a connection that `hasCome` counts as let in.
+bool IsFull(size_t connections, size_t most, size_t few = 16, bool hasCome = true);
 
 struct Place {
   using Clock = std::chrono::steady_clock;

@@ -14,6 +14,7 @@ using asio::ip::tcp;
 
 constexpr Milliseconds FinishLimit{5000};
 constexpr Milliseconds AcceptPause{100}; // the wait when the process is out of descriptors
+constexpr Milliseconds LongestWait{5};   // of one who could be let in
 // Of those who wait to connect, so many are let in before the loop serves the others again. One at a time would keep a
 // newcomer waiting behind a flood for as many rounds as it has connections.
 constexpr int AcceptedAtOnce = 64;
@@ -174,15 +175,27 @@ void TcpConnection::LimitKernelBacklog(int bytes) {
 }
 
 struct TcpListener::State : std::enable_shared_from_this<State> {
-  State(EventLoop& loop, AcceptHandler onAccept)
-      : loop(loop), acceptor(loop.Context()), pause(loop), onAccept(std::move(onAccept)) {}
+  State(EventLoop& loop, AcceptHandler onAccept, Question mustWait)
+      : loop(loop),
+        acceptor(loop.Context()),
+        pause(loop),
+        onAccept(std::move(onAccept)),
+        mustWait(std::move(mustWait)) {}
 
   void Wait() {
     acceptor.async_wait(tcp::acceptor::wait_read, [self = shared_from_this()](const asio::error_code&) {
       for (int count = 0; count < AcceptedAtOnce && self->acceptor.is_open(); ++count)
-        if (!self->Accept()) return;
+        if (self->LetsNextWait() || !self->Accept()) return;
       if (self->acceptor.is_open()) self->Wait();
     });
+  }
+
+  // Nobody waits twice, so one gets in after each pause.
+  bool LetsNextWait() {
+    if (!mustWait || std::exchange(hasPaused, false) || !mustWait()) return false;
+    hasPaused = true;
+    pause.Start(LongestWait, [this] { Wait(); });
+    return true;
   }
 
   // Returns false when nobody is left to be accepted; it then waits for the next one.
@@ -204,10 +217,13 @@ struct TcpListener::State : std::enable_shared_from_this<State> {
   tcp::endpoint local;
   Timer pause;
   const AcceptHandler onAccept;
+  const Question mustWait;
+  bool hasPaused = false; // for the next one
 };
 
-std::unique_ptr<TcpListener> TcpListener::Open(EventLoop& loop, const Endpoint& local, AcceptHandler onAccept) {
-  const auto state = std::make_shared<State>(loop, std::move(onAccept));
+std::unique_ptr<TcpListener> TcpListener::Open(EventLoop& loop, const Endpoint& local, AcceptHandler onAccept,
+                                               Question mustWait) {
+  const auto state = std::make_shared<State>(loop, std::move(onAccept), std::move(mustWait));
   asio::error_code error;
   const tcp::endpoint endpoint = ToAsio<tcp>(local, error);
   if (!error) OpenSocket(state->acceptor, endpoint.protocol(), error);

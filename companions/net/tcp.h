@@ -46,10 +46,13 @@ class TcpConnection {
 class TcpListener {
  public:
   using AcceptHandler = std::function<void(std::unique_ptr<TcpConnection>)>;
+  using Question = std::function<bool()>;
   struct State;
 
-  // Returns null, with a log line, when the port or the address can't be had.
-  static std::unique_ptr<TcpListener> Open(EventLoop& loop, const Endpoint& local, AcceptHandler onAccept);
+  // Returns null, with a log line, when the port or the address can't be had. While `mustWait` returns true, the next
+  // newcomer is left in the kernel's queue, but only for a moment, and then let in all the same.
+  static std::unique_ptr<TcpListener> Open(EventLoop& loop, const Endpoint& local, AcceptHandler onAccept,
+                                           Question mustWait = nullptr);
   explicit TcpListener(std::shared_ptr<State> state) : state(std::move(state)) {}
   ~TcpListener();
   TcpListener(const TcpListener&) = delete;

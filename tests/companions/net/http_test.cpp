@@ -88,6 +88,16 @@ TEST(HttpServer, SilentAndTricklingPeersAreDroppedAndKeepNobodyOut) {
   EXPECT_TRUE(silent.front().WaitForClose());
 }
 
+TEST(HttpServer, HearsAllWhoComeAtOnceHoweverFewPlacesItHas) {
+  EventLoop loop("test");
+  const auto server = HttpServer::Open(loop, {}, Echo, {.maxConnections = 4});
+  std::list<TcpPeer> peers;
+  loop.Call([&] { // The server finds them all waiting.
+    while (peers.size() < 20) peers.emplace_back(server->Port()).Send("GET / HTTP/1.1\r\n\r\n");
+  });
+  for (TcpPeer& peer : peers) EXPECT_TRUE(peer.ReadMessage().starts_with("HTTP/1.1 200"));
+}
+
 TEST(HttpServer, PeersWhoseAnswersAreDueKeepNobodyOut) {
   EventLoop loop("test");
   std::list<HttpExchange> waiting;
