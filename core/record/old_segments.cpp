@@ -9,20 +9,27 @@
 #include <algorithm>
 #include <charconv>
 #include <filesystem>
+#include <set>
 #include <vector>
 
 namespace orva {
 namespace {
 
-// Returns the numbers of the segments that are there.
-std::vector<uint32_t> FindSegments(const std::string& name) {
-  std::vector<uint32_t> numbers;
-  const std::filesystem::path whole = std::filesystem::path(name);
+using Names = std::set<std::string>;
+
+Names NamesBeside(const std::filesystem::path& file) {
+  Names names;
   std::error_code error;
-  const auto directory = whole.has_parent_path() ? whole.parent_path() : std::filesystem::path(".");
-  for (std::filesystem::directory_iterator entry(directory, error), end; !error && entry != end;
-       entry.increment(error)) {
-    const std::string found = entry->path().filename().string(), first = whole.filename().string();
+  const auto directory = file.has_parent_path() ? file.parent_path() : std::filesystem::path(".");
+  for (std::filesystem::directory_iterator entry(directory, error), end; !error && entry != end; entry.increment(error))
+    names.insert(entry->path().filename().string());
+  return names;
+}
+
+// Returns the numbers of the segments that are there.
+std::vector<uint32_t> FindSegments(const Names& names, const std::string& first) {
+  std::vector<uint32_t> numbers;
+  for (const std::string& found : names) {
     const size_t start = size_t(std::ranges::mismatch(found, first).in1 - found.begin());
     // "a.12.mp4" and "a.mp4" have "a." in common, and an "a12.mp4" has no number. Of a name that was cut to make room,
     // the dot is not in common.
@@ -37,24 +44,29 @@ std::vector<uint32_t> FindSegments(const std::string& name) {
 } // namespace
 
 void RenameOldSegments(const std::string& name) {
-  const std::vector<uint32_t> numbers = FindSegments(name);
+  const std::string first = std::filesystem::path(name).filename();
+  const Names names = NamesBeside(name);
+  const std::vector<uint32_t> numbers = FindSegments(names, first);
   if (numbers.empty()) return;
   std::string label = "old";
-  const auto oldName = [&](uint32_t number) { return LabelledName(name, label + "." + std::to_string(number)); };
-  const FileClaim::Owner owner = FileClaim::NobodyElse();
-  const auto isUsed = [&](uint32_t number) { return !FileClaim::ForNewFile(oldName(number), owner); };
+  const auto oldName = [&](const std::string& whole, uint32_t number) {
+    return LabelledName(whole, label + "." + std::to_string(number));
+  };
+  // A network share takes long for thousands of looks, and one list has them all.
+  const auto isUsed = [&](uint32_t number) { return names.contains(oldName(first, number)); };
   for (uint32_t generation = 2; std::ranges::any_of(numbers, isUsed); ++generation)
     label = "old" + std::to_string(generation);
+  const FileClaim::Owner owner = FileClaim::NobodyElse();
   for (const uint32_t number : numbers) {
     const std::string segment = NumberedName(name, number);
     const auto claim = FileClaim::ForFile(segment, owner); // it may still be being finished
     platform::OutputFile file;
     platform::FileLock lock;
     const bool isOfOtherProcess = claim && file.Open(segment) && !file.Lock(&lock); // which is recording it
-    if (claim && !isOfOtherProcess) platform::MoveFileWithoutReplacing(segment, oldName(number));
+    if (claim && !isOfOtherProcess) platform::MoveFileWithoutReplacing(segment, oldName(name, number));
   }
   WriteLog("CAVFileWriter: %d segments of an older recording of this name have become %s and so on", numbers.size(),
-           oldName(std::ranges::min(numbers)));
+           oldName(name, std::ranges::min(numbers)));
 }
 
 } // namespace orva
