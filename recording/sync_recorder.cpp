@@ -192,7 +192,7 @@ Status CAVSyncRecorder::StartMembers(MemberStart start, void** files, std::vecto
     start.physicalObject = files ? &growingFile : nullptr;
     // Where the disk of one hangs, the later ones still have time to say that their files can't be made.
     const steady_clock::time_point now = steady_clock::now();
-    start.fileLimit = now + (end - now) / 2;
+    start.fileLimit = now + (end - now) / int(members.size() - index);
     const Status result = record->Start(start);
     if (result == status::Success)
       started->push_back(record);

@@ -32,6 +32,17 @@ bool DeliversMetadata(NetworkKind kind) {
   return kind == NetworkKind::Ndi || kind == NetworkKind::NdiHx;
 }
 
+// A step may fail for a lack of memory, or because a callback of the host's throws. The others still have a source to
+// end and a host to tell, on a thread where nobody would catch it.
+template <class Step>
+void Attempt(Step step) {
+  try {
+    step();
+  } catch (const std::exception& error) {
+    WriteLog("CAVShareReceiver: a step of the end of a connection FAIL!! %s", error.what());
+  }
+}
+
 uint8_t* BufferOf(std::span<const uint8_t> bytes) { return const_cast<uint8_t*>(bytes.data()); }
 
 // Video that nobody would see is not decoded.
@@ -78,20 +89,12 @@ void Connection::Abort() {
   LUMSDK_STOP(source);
 }
 
-// When one step fails, as for a lack of memory, the others still have a source to end and a host to tell.
 void Connection::Close() {
-  const auto attempt = [this](auto step) {
-    try {
-      step();
-    } catch (const std::exception& error) {
-      WriteLog("CAVShareReceiver::StopBroadcast( %d ) FAIL!! %s", client->setup.number, error.what());
-    }
-  };
   Abort();
-  attempt([this] { client->DetachParts(); });
-  attempt([this] { LUMSDK_DESTROY(source); });
+  Attempt([this] { client->DetachParts(); });
+  Attempt([this] { LUMSDK_DESTROY(source); });
   host.WaitForCallbacks();
-  attempt([this] { SendEndOfStream(); });
+  Attempt([this] { SendEndOfStream(); });
 }
 
 void Connection::SendEndOfStream() {
@@ -135,8 +138,8 @@ void Connection::ReportFormat(uint32_t stream, const NetworkFormat& format) {
 }
 
 void Connection::ReportFailure(int32_t engineStatus) {
-  ReportFormat(0, {});
-  host.Call(host.failed, 0u, FailureOf(engineStatus), engineStatus);
+  Attempt([this] { ReportFormat(0, {}); });
+  Attempt([&] { host.Call(host.failed, 0u, FailureOf(engineStatus), engineStatus); });
 }
 
 void Connection::OnFormatChange(uint32_t stream, const NetworkFormat& format) {

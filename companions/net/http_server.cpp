@@ -224,31 +224,20 @@ class Client : public std::enable_shared_from_this<Client> {
   bool isInValue = true, wantsBody = true, keepsAlive = false, mustLeave = false;
 };
 
-using Clients = std::list<std::shared_ptr<Client>>;
-
 // The listener lets in so many before the first is heard, and they would send each other away. They soon have their
 // answers.
 constexpr size_t ComeAtOnce = 64;
 
-Clients::iterator FindLeaver(Clients& clients, uint64_t newcomer) {
-  return ChooseLeaver(clients, newcomer, [](const auto& client) { return client->PlaceHeld(); });
-}
+Place PlaceOf(const std::shared_ptr<Client>& client) { return client->PlaceHeld(); }
 
-// Returns whether the next one to come would send somebody away whose request may be here already, but unread.
 bool MustNextWait(HttpServer::State& server) {
-  constexpr std::chrono::milliseconds TimeToBeHeard{5};
-  constexpr uint64_t Anybody = 0;
-  Clients& clients = server.clients;
-  if (!IsFull(clients.size(), server.options.maxConnections, ComeAtOnce, /*hasCome=*/false)) return false;
-  const auto leaver = FindLeaver(clients, Anybody);
-  if (leaver == clients.end()) return false;
-  const Place place = (*leaver)->PlaceHeld();
-  return place.use == Place::Use::Silent && Place::Clock::now() - place.since < TimeToBeHeard;
+  return IsFull(server.clients.size(), server.options.maxConnections, ComeAtOnce, /*hasCome=*/false) &&
+         MustNextWait(server.clients, PlaceOf);
 }
 
 // Returns false when there is no place for the newcomer.
-bool MakeRoom(Clients& clients, const std::string& newcomer, size_t most) {
-  const auto leaver = FindLeaver(clients, OwnerOf(newcomer));
+bool MakeRoom(std::list<std::shared_ptr<Client>>& clients, const std::string& newcomer, size_t most) {
+  const auto leaver = ChooseLeaver(clients, OwnerOf(newcomer), PlaceOf);
   if (leaver != clients.end()) {
     const std::shared_ptr<Client> client = *leaver;
     client->Drop();

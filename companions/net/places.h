@@ -12,8 +12,8 @@ namespace orva::net {
 
 // Returns whether a server with so many connections should take no more: it has the most that it may have, or the
 // process has few descriptors left. RLIMIT_NOFILE sets their number. A server with fewer connections than `few` may
-// take some of what is kept for files, so the others stay within reach when one is flooded. When the
-// result is false, a connection that `hasCome` counts as let in.
+// take some of what is kept for files, so the others stay within reach when one is flooded. When the result is false, a
+// connection that `hasCome` counts as let in.
 bool IsFull(size_t connections, size_t most, size_t few = 16, bool hasCome = true);
 
 struct Place {
@@ -74,6 +74,18 @@ auto ChooseLeaver(Clients& clients, uint64_t owner, PlaceOf placeOf) {
     leaver = client;
   }
   return leaver;
+}
+
+// Returns whether the next one to come to a full server should wait, because it would send somebody away whose request
+// may be here already, but unread: a listener lets in many before the first is heard.
+template <class Clients, class PlaceOf>
+bool MustNextWait(Clients& clients, PlaceOf placeOf) {
+  constexpr std::chrono::milliseconds TimeToBeHeard{5};
+  constexpr uint64_t Anybody = 0;
+  const auto leaver = ChooseLeaver(clients, Anybody, placeOf);
+  if (leaver == clients.end()) return false;
+  const Place place = placeOf(*leaver);
+  return place.use == Place::Use::Silent && Place::Clock::now() - place.since < TimeToBeHeard;
 }
 
 // Returns whether there is a place for a newcomer, once somebody has left a full server for it.

@@ -153,12 +153,17 @@ void FileSink::ForEachFile(Use use) const {
 template <class Write>
 void FileSink::PutIntoAll(Write write) {
   std::vector<std::string> refused;
-  std::unique_lock guard(lock);
+  std::array<EngineHandle, std::tuple_size_v<decltype(ownWriters)>> renderers;
+  size_t count = 0;
+  std::unique_lock turn(putting);
   writesSince = std::chrono::steady_clock::now();
-  for (const OpenFile& file : files)
+  ForEachFile([&](const OpenFile& file) {
     if (!write(file)) refused.push_back(file.writer->FileName());
+    renderers[count++] = file.writer->Renderer();
+  });
+  for (const EngineHandle renderer : std::span(renderers).first(count)) AwaitRoom(renderer);
   writesSince = std::chrono::steady_clock::time_point();
-  guard.unlock();
+  turn.unlock();
   if (!callbacks.failure) return;
   for (const std::string& name : refused) callbacks.failure(name.c_str(), ORVA_RECORD_FAIL_WRITE);
 }

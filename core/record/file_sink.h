@@ -81,7 +81,7 @@ class FileSink : public PacketSink {
   Closes Close();
   // Waits until the media callback has had the last bytes of these files. Hold no lock that it may need.
   static void WaitForLastBytes(const Closes& closes);
-  // Packets that run ahead of real time wait for a disk that hangs, and so does all that uses the files meanwhile. The
+  // Packets that run ahead of real time wait for a disk that hangs, and so do those that others put meanwhile. The
   // result is since when one does, or nothing. It never waits.
   std::optional<std::chrono::steady_clock::time_point> WritesSince() const;
   void LeaveGroup();                                     // the group's writer is not touched after this
@@ -125,8 +125,9 @@ class FileSink : public PacketSink {
   std::array<CAVFileWriter, 2> ownWriters;
   std::atomic<MediaRoute> mediaRoute = MediaRoute::None;
 
+  std::mutex putting; // held while a packet is put, which may take long; goes before the other
   std::atomic<std::chrono::steady_clock::time_point> writesSince = {}; // not set: nobody writes
-  mutable std::mutex lock; // guards the files, and is held while they are used
+  mutable std::mutex lock; // guards the files, and is held while they are used, but not while a packet waits
   std::vector<OpenFile> files;
 };
 

@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <charconv>
 #include <filesystem>
+#include <functional>
 #include <set>
 #include <vector>
 
@@ -43,30 +44,61 @@ std::vector<uint32_t> FindSegments(const Names& names, const std::string& first)
 
 } // namespace
 
-void RenameOldSegments(const std::string& name) {
+std::vector<uint32_t> OldSegments::Find() {
   const std::string first = std::filesystem::path(name).filename();
   const Names names = NamesBeside(name);
-  const std::vector<uint32_t> numbers = FindSegments(names, first);
-  if (numbers.empty()) return;
-  std::string label = "old";
-  const auto oldName = [&](const std::string& whole, uint32_t number) {
-    return LabelledName(whole, label + "." + std::to_string(number));
-  };
+  std::vector<uint32_t> numbers = FindSegments(names, first);
+  if (numbers.empty()) return numbers;
+  std::ranges::sort(numbers, std::greater());
+  label = "old";
+  const auto oldName = [&](uint32_t number) { return LabelledName(first, label + "." + std::to_string(number)); };
   // A network share takes long for thousands of looks, and one list has them all.
-  const auto isUsed = [&](uint32_t number) { return names.contains(oldName(first, number)); };
+  const auto isUsed = [&](uint32_t number) { return names.contains(oldName(number)); };
   for (uint32_t generation = 2; std::ranges::any_of(numbers, isUsed); ++generation)
     label = "old" + std::to_string(generation);
-  const FileClaim::Owner owner = FileClaim::NobodyElse();
-  for (const uint32_t number : numbers) {
-    const std::string segment = NumberedName(name, number);
-    const auto claim = FileClaim::ForFile(segment, owner); // it may still be being finished
-    platform::OutputFile file;
-    platform::FileLock lock;
-    const bool isOfOtherProcess = claim && file.Open(segment) && !file.Lock(&lock); // which is recording it
-    if (claim && !isOfOtherProcess) platform::MoveFileWithoutReplacing(segment, oldName(name, number));
+  WriteLog("CAVFileWriter: %d segments of an older recording of this name become %s and so on", numbers.size(),
+           oldName(numbers.back()));
+  return numbers;
+}
+
+void OldSegments::RenameOne(uint32_t number) const {
+  const std::string segment = NumberedName(name, number);
+  const auto claim = FileClaim::ForFile(segment, FileClaim::NobodyElse()); // it may still be being finished
+  platform::OutputFile file;
+  platform::FileLock lockOfSegment;
+  const bool isOfOtherProcess = claim && file.Open(segment) && !file.Lock(&lockOfSegment); // which is recording it
+  if (claim && !isOfOtherProcess)
+    platform::MoveFileWithoutReplacing(segment, LabelledName(name, label + "." + std::to_string(number)));
+}
+
+// Whoever needs a name that is still taken helps, since there may be no thread that does it in the background.
+void OldSegments::Rename(uint32_t last) {
+  std::unique_lock guard(lock);
+  const auto areRenamed = [&] { return areFound && (left.empty() || left.back() > last); };
+  const auto useDisk = [&](auto step) {
+    isBusy = true;
+    guard.unlock();
+    try {
+      step();
+    } catch (const std::exception& error) { // such as a lack of memory: the names stay
+      WriteLog("OldSegments::Rename( %s ) FAIL!! %s", name, error.what());
+    }
+    guard.lock();
+    isBusy = false;
+  };
+  for (;; changed.notify_all()) {
+    changed.wait(guard, [&] { return !isBusy || areRenamed(); });
+    if (areRenamed()) return;
+    if (areFound) {
+      useDisk([this, number = left.back()] { RenameOne(number); });
+      left.pop_back();
+    } else {
+      std::vector<uint32_t> found;
+      useDisk([&] { found = Find(); });
+      left = std::move(found);
+      areFound = true;
+    }
   }
-  WriteLog("CAVFileWriter: %d segments of an older recording of this name have become %s and so on", numbers.size(),
-           oldName(name, std::ranges::min(numbers)));
 }
 
 } // namespace orva

@@ -198,8 +198,8 @@ void RecordFile::Leave(bool isComplete) {
   std::error_code ignored;
   const bool isMissing = !isWritten && !isForHostAlone && !isForDisc && !std::filesystem::exists(part.path, ignored);
   if (!part.path.empty() && !isMissing && !isDiscarded) parts->Rename(part, closeTime);
-  parts->WaitForOldSegments(); // whose names the next owner of the claim goes by
-  part.lock = {};              // before the claim, whose next owner locks the file
+  parts->Leave();
+  part.lock = {}; // before the claim, whose next owner locks the file
   part.claim.reset();
   parts.reset();
   discClaim.reset();

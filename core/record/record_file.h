@@ -118,7 +118,7 @@ class RecordFile final : public FileClose, public FilePlace, public std::enable_
 
   // ---- These run on the file's thread
   bool Open(platform::OutputFile* file, std::string* path) override;
-  void Begin() override { parts->MarkBegun(); }
+  void Begin() override { parts->MarkBegun(target.isLaterSegment); }
   void Leave(bool isComplete) override;
   bool FindPlace(platform::OutputFile* file, std::string* path);
   bool OpenOnDisc();

@@ -2,7 +2,7 @@
 
 #include "companions/engine/containers/byte_sink.h"
 #include "core/record/file_name.h"
-#include "core/record/old_segments.h"
+#include "core/runtime/background.h"
 #include "core/runtime/log.h"
 
 #include <filesystem>
@@ -41,11 +41,6 @@ std::string RecordParts::PathOf(const std::string& name) const {
 bool RecordParts::Open(const platform::LocalTime& time, RecordPart* part, platform::OutputFile* file) {
   const std::string name = ExpandTime(nameTemplate, '$', time);
   const bool hasOwnName = name != nameTemplate || (!count && HasTimeOfClose(name));
-  if (!count) firstName = name;
-  if (count) {
-    SetOldSegmentsAside();
-    WaitForOldSegments();
-  }
   const bool isOpen =
       count || hasOwnName ? OpenNew(name, hasOwnName ? 0 : count, part, file) : OpenNamed(name, part, file);
   if (!isOpen) return false;
@@ -55,8 +50,10 @@ bool RecordParts::Open(const platform::LocalTime& time, RecordPart* part, platfo
   return true;
 }
 
-void RecordParts::MarkBegun() {
-  if (hasSegments) SetOldSegmentsAside();
+// A new recording must not look like the continuation of the one that it replaces.
+void RecordParts::MarkBegun(bool isLaterPart) {
+  if (!oldSegments || !(hasSegments || isLaterPart) || renamesSegments.exchange(true)) return;
+  RunInBackground([old = oldSegments] { old->Rename(); });
 }
 
 bool RecordParts::OpenNamed(const std::string& name, RecordPart* part, platform::OutputFile* file) {
@@ -66,7 +63,7 @@ bool RecordParts::OpenNamed(const std::string& name, RecordPart* part, platform:
   const bool isClaimed =
       part->claim && InsistOnOpening(file, [&] { return file->Open(part->path); }) && file->Lock(&part->lock);
   if (isClaimed) {
-    replacesRecording = !file->IsNew() && !FindContainerFormat(name).isListed;
+    if (!file->IsNew() && !FindContainerFormat(name).isListed) oldSegments = std::make_shared<OldSegments>(part->path);
     return true;
   }
   WriteLog("\"%s\" can't be recorded: %s", name, part->claim ? file->ErrorText() : "it is being recorded already");
@@ -79,6 +76,7 @@ bool RecordParts::OpenNamed(const std::string& name, RecordPart* part, platform:
 bool RecordParts::OpenNew(const std::string& name, uint32_t number, RecordPart* part, platform::OutputFile* file) {
   for (;; ++number) {
     const std::string candidate = number ? NumberedName(name, number) : name;
+    if (oldSegments) oldSegments->Rename(number);
     switch (TryNew(candidate, part, file)) {
       case Attempt::Done:
         // The name that the host has asked for tells it more than the free one beside it, which the close replaces.
@@ -106,14 +104,16 @@ RecordParts::Attempt RecordParts::TryNew(const std::string& name, RecordPart* pa
   return Attempt::Done;
 }
 
-// A new recording must not look like the continuation of the one that it replaces.
-void RecordParts::SetOldSegmentsAside() {
-  const std::lock_guard guard(lock);
-  if (std::exchange(replacesRecording, false))
-    renaming.Begin([name = PathOf(firstName)] { RenameOldSegments(name); }, /*mustDefer=*/true);
+// ---- Its end
+
+void RecordParts::MarkFinishing(bool callsBack) {
+  hasEnded = true;
+  owner->MarkFinishing(callsBack);
 }
 
-// ---- Its end
+void RecordParts::Leave() const {
+  if (hasEnded && renamesSegments) oldSegments->Rename();
+}
 
 void RecordParts::Rename(RecordPart& part, const platform::LocalTime& time) const {
   if (!HasTimeOfClose(part.name) || FindContainerFormat(part.name).isListed) return;

@@ -5,12 +5,13 @@
 // The threads that write the files call all this. Only MarkBegun doesn't wait for the disk.
 #pragma once
 
-#include "core/api/deferred_stop.h"
+#include "core/record/old_segments.h"
 #include "core/record/open_files.h"
 #include "platform/output_file.h"
 #include "platform/program.h"
 
-#include <mutex>
+#include <atomic>
+#include <memory>
 
 namespace orva {
 
@@ -28,16 +29,17 @@ class RecordParts {
   RecordParts(std::string nameTemplate, bool hasSegments, bool isInCallback);
 
   // The recording has ended. Who wants one of its names waits from now on until it is finished.
-  void MarkFinishing(bool callsBack) { owner->MarkFinishing(callsBack); }
+  void MarkFinishing(bool callsBack);
   const FileClaim::Owner& Owner() const { return owner; }
 
   // Opens the next part, which began at that time. False: there can be none, and the log says why. The parts are opened
   // one after the other.
   bool Open(const platform::LocalTime& time, RecordPart* part, platform::OutputFile* file);
-  // A part is being written, so the start was not refused. If the first one replaces a recording, the later segments of
-  // that get other names in the background. There may be thousands of them, and the second part waits for that.
-  void MarkBegun();
-  void WaitForOldSegments() { renaming.WaitForAll(); }
+  // A part is being written, so the start was not refused. If the recording has segments and replaces another, those of
+  // that get other names in the background.
+  void MarkBegun(bool isLaterPart);
+  // A part is finished. Once the recording has ended, this waits for these names, by which the next recording goes.
+  void Leave() const;
   // Gives a part the name of its close, or a free one beside that.
   void Rename(RecordPart& part, const platform::LocalTime& time) const;
 
@@ -47,21 +49,17 @@ class RecordParts {
   bool OpenNamed(const std::string& name, RecordPart* part, platform::OutputFile* file);
   bool OpenNew(const std::string& name, uint32_t number, RecordPart* part, platform::OutputFile* file);
   Attempt TryNew(const std::string& name, RecordPart* part, platform::OutputFile* file) const;
-  void SetOldSegmentsAside();
   std::string PathOf(const std::string& name) const;
 
   const std::string nameTemplate, workingDirectory;
   const bool hasSegments, isInCallback;
   const FileClaim::Owner owner = std::make_shared<FileOwner>();
-  std::string firstName;
   // Nobody may start anew under the name of a recording that has gone on to its second file.
   std::optional<FileClaim> firstClaim;
   platform::FileLock firstLock;
-  uint32_t count = 0; // of the parts that have been opened
-
-  std::mutex lock;                // guards the next, since the first part may begin while the second is opened
-  bool replacesRecording = false; // of the same name, whose later segments are still there
-  DeferredStops renaming;         // of these segments; who waits for it does it where there is no thread
+  uint32_t count = 0;                       // of the parts that have been opened
+  std::shared_ptr<OldSegments> oldSegments; // of the recording of the same name that this one replaces
+  std::atomic<bool> hasEnded = false, renamesSegments = false;
 };
 
 } // namespace orva

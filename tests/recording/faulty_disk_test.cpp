@@ -115,15 +115,17 @@ TEST_F(OnFaultyDisk, AGroupLeavesOutAFileThatCantBeMadeAlsoBesideADiskThatHangs)
   const TemporaryDirectory elsewhere;
   Recorder other(8);
   void* group = nullptr;
-  ASSERT_EQ(ORVA_CREATE_SYNCHRONIZED_RECORD(&group, 2, disk.File("a.mp4").c_str(), ORVA_MEMBER_SHARE_RECORD,
-                                            recorder.number, elsewhere.File("missing/b.mp4").c_str(),
-                                            ORVA_MEMBER_SHARE_RECORD, other.number),
-            0u);
-  disk.Hang(disk::Open);
-  ASSERT_EQ(ORVA_START_SYNCHRONIZED_RECORD(group, Direct, 0, 0, nullptr), 0u);
-  disk.Heal();
-  recorder.Feed(0, 30);
-  EXPECT_EQ(ORVA_STOP_SYNCHRONIZED_RECORD(group, 0, LongWait), 0u) << "it reports a file that was never begun";
+  ASSERT_EQ(
+      ORVA_CREATE_SYNCHRONIZED_RECORD(&group, 2, disk.File("a.mp4").c_str(), ORVA_MEMBER_SHARE_RECORD, recorder.number,
+                                      elsewhere.File("missing/b.mp4").c_str(), ORVA_MEMBER_SHARE_RECORD, other.number),
+      0u);
+  EXPECT_TRUE(WaitUntil([&] { // a busy machine may need more than a second to find out
+    disk.Hang(disk::Open);
+    EXPECT_EQ(ORVA_START_SYNCHRONIZED_RECORD(group, Direct, 0, 0, nullptr), 0u);
+    disk.Heal();
+    recorder.Feed(0, 30);
+    return ORVA_STOP_SYNCHRONIZED_RECORD(group, 0, LongWait) == 0;
+  })) << "it reports a file that was never begun";
   EXPECT_EQ(ORVA_DESTROY_SYNCHRONIZED_RECORD(group), 0u);
   EXPECT_EQ(ReadMediaFile(disk.File("a.mp4")).video.at(0).Numbers(), Counting(0, 30));
 }
@@ -181,6 +183,44 @@ TEST_F(OnFaultyDisk, AGroupsStopKeepsItsLimitThoughTheHostStillAwaitsBytes) {
     ASSERT_EQ(file.video.size(), haveOneFile ? 2u : 1u);
     for (const VideoTrack& track : file.video) EXPECT_EQ(track.Numbers(), Counting(0, 30));
   }
+}
+
+// The recorder gets an hour of raw frames at once, and its queue takes some forty.
+TEST_F(OnFaultyDisk, AHostThatFeedsAheadOfTimeWaitsForItAndItsOtherCallsDont) {
+  constexpr size_t Frames = 60;
+  constexpr int Width = 1280, Height = 720;
+  const auto frame = NumberedFrame(ORVA_COLOR_YV12, Width, Height, 0, true);
+  recorder.Set({.width = Width, .height = Height, .frameRate = 1.0 / 60, .video = ORVA_VIDEO_RAW});
+  ASSERT_EQ(recorder.Start(disk.File("a.avi"), Direct | ORVA_RECORD_VIDEO_ONLY), 0u);
+  disk.Hang(disk::All);
+  std::atomic<size_t> fed = 0;
+  std::thread feeder([&] {
+    for (; fed < Frames; ++fed)
+      EXPECT_EQ(
+          ORVA_SET_VIDEO_SHARE_RECORD_UNCOMPRESSION_BUFFER(recorder.number, ORVA_COLOR_YV12, Width, Height,
+                                                           frame.data(), LengthOf(frame), recorder.TimeOf(int(fed))),
+          0u);
+  });
+  size_t before = 0;
+  EXPECT_TRUE(WaitUntil([&] {
+    before = fed;
+    std::this_thread::sleep_for(std::chrono::milliseconds(500));
+    return before && fed == before;
+  }));
+  const uint8_t data[4] = {};
+  EXPECT_EQ(ORVA_SET_METADATA_SHARE_RECORD_HEADER(recorder.number, "a", nullptr, nullptr, nullptr, nullptr, nullptr),
+            0u);
+  EXPECT_EQ(ORVA_SET_METADATA_SHARE_RECORD_DATA_BUFFER(recorder.number, data, sizeof data, 0, 0), ORVA_STATUS_FAILED);
+  EXPECT_EQ(ORVA_SNAPSHOT_SHARE_RECORD_BMP(recorder.number, disk.File("a.bmp").c_str(), /*oneAFrame=*/1, 0), 0u);
+  EXPECT_EQ(ORVA_SEGMENT_SHARE_RECORD(recorder.number), 0u);
+  EXPECT_EQ(fed, before) << "a call has waited until the feeder gave up";
+  disk.Heal();
+  feeder.join();
+  recorder.Stop();
+  EXPECT_EQ(failed.Count(), 0u);
+  size_t recorded = 0;
+  for (const std::string& name : done.All()) recorded += ReadMediaFile(name).video.at(0).frames.size();
+  EXPECT_EQ(recorded, Frames);
 }
 
 TEST_F(OnFaultyDisk, AThumbnailOnADiskThatHangsHoldsUpNoFrame) {

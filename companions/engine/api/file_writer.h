@@ -58,6 +58,10 @@ FileOpening WaitForFile(EngineHandle handle, std::chrono::milliseconds limit = {
 // Call this before the first packet. The file is not written then, and the directory becomes what it was.
 bool DiscardFile(EngineHandle handle);
 
+// A packet that runs ahead of real time waits for a disk that hangs. Call this between two packets, without a lock: it
+// then waits here.
+void AwaitRoom(EngineHandle handle);
+
 // The whole file is encrypted as containers/file_cipher.h says. A playlist refuses a key.
 bool LUMSDK_FILE_SET_ENCRYPT_KEY(EngineHandle handle, const char* key);
 bool LUMSDK_FILE_SET_VIDEO_STREAM_FORMAT_EX(EngineHandle handle, uint32_t stream, uint32_t fourCc, uint32_t width,

@@ -22,6 +22,7 @@ class LiveQueue final : public WriteQueue {
   void Allocate(size_t bytes) override;
   bool Push(const TrackPacket& packet) override;
   void End() override;
+  void AwaitRoom() override;
   std::optional<TrackPacket> Front() override;
   void Pop() override;
 
@@ -29,7 +30,9 @@ class LiveQueue final : public WriteQueue {
   using Clock = std::chrono::steady_clock;
 
   uint8_t* TakeSpace(size_t bytes);
-  Clock::time_point EndOfPatience(const TrackPacket& packet) const;
+  size_t LargestSpace() const { return wrapAt ? readAt - writeAt : std::max(capacity - writeAt, readAt); }
+  Clock::time_point EndOfPatience(int64_t time) const;
+  void ForgetLead(int64_t time);
   TrackPacket Oldest() const;
 
   std::mutex lock; // guards all members; the bytes of the oldest packet are read without it
@@ -42,6 +45,8 @@ class LiveQueue final : public WriteQueue {
   // These say when the writer last kept up, by the clock and by the packets' times.
   Clock::time_point keptUpAt;
   int64_t keptUpTime = 0;
+  int64_t newestTime = 0;
+  size_t newestBytes = 0;
 };
 
 void LiveQueue::Allocate(size_t bytes) {
@@ -61,24 +66,34 @@ uint8_t* LiveQueue::TakeSpace(size_t bytes) {
   return &ring[writeAt - bytes];
 }
 
-LiveQueue::Clock::time_point LiveQueue::EndOfPatience(const TrackPacket& packet) const {
+LiveQueue::Clock::time_point LiveQueue::EndOfPatience(int64_t time) const {
   const Clock::time_point now = Clock::now();
-  const Ticks lead = Ticks(packet.decodeTime - keptUpTime) - std::chrono::duration_cast<Ticks>(now - keptUpAt);
+  const Ticks lead = Ticks(time - keptUpTime) - std::chrono::duration_cast<Ticks>(now - keptUpAt);
   return now + std::clamp(lead, Ticks(0), Ticks(LongestWait));
+}
+
+void LiveQueue::ForgetLead(int64_t time) {
+  keptUpAt = Clock::now();
+  keptUpTime = time;
+}
+
+void LiveQueue::AwaitRoom() {
+  std::unique_lock guard(lock);
+  const auto hasRoom = [&] { return hasEnded || LargestSpace() >= std::max(capacity / 4, newestBytes); };
+  if (!hasRoom() && !emptied.wait_until(guard, EndOfPatience(newestTime), hasRoom)) ForgetLead(newestTime);
 }
 
 bool LiveQueue::Push(const TrackPacket& packet) {
   std::unique_lock guard(lock);
   const size_t bytes = EntryBytes(packet);
   if (bytes > capacity) return false;
-  const auto forgetLead = [&] {
-    keptUpAt = Clock::now();
-    keptUpTime = packet.decodeTime;
-  };
-  if (!count) forgetLead();
+  if (!count) ForgetLead(packet.decodeTime);
+  newestTime = packet.decodeTime;
+  newestBytes = bytes;
   uint8_t* space = nullptr;
   const auto isDecided = [&] { return hasEnded || (space = TakeSpace(bytes)); };
-  if (!isDecided() && !emptied.wait_until(guard, EndOfPatience(packet), isDecided)) forgetLead(); // it is used up
+  if (!isDecided() && !emptied.wait_until(guard, EndOfPatience(packet.decodeTime), isDecided))
+    ForgetLead(packet.decodeTime); // it is used up
   if (!space) return false;
   TrackPacket entry = packet;
   entry.data = {space + sizeof entry, packet.data.size()};

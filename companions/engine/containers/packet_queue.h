@@ -15,6 +15,9 @@ class WriteQueue {
   virtual void Allocate(size_t bytes) = 0;          // before the first packet: the most that it may need to hold
   virtual bool Push(const TrackPacket& packet) = 0; // false: the packet is lost
   virtual void End() = 0;                           // nothing more is taken
+  // Waits for as long as Push may, but before the queue is full. Whoever calls this between two packets, without a
+  // lock, needs no patience while it holds one.
+  virtual void AwaitRoom() {}
 
   // Waits for the oldest packet, which stays valid until Pop. There is none once the queue has ended and is empty.
   virtual std::optional<TrackPacket> Front() = 0;

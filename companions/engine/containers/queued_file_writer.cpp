@@ -107,6 +107,7 @@ class QueuedFileWriter final : public Component,
   bool SetFailsafeDuration(uint64_t duration);
   bool SetMetadataHeader(const MetadataHeader& header, bool wide);
   bool Enqueue(uint32_t slot, const Packet& packet);
+  void AwaitRoom() const { queue->AwaitRoom(); }
 
  private:
   struct Input {
@@ -494,6 +495,13 @@ FileOpening WaitForFile(EngineHandle handle, std::chrono::milliseconds limit) {
     return true;
   });
   return state;
+}
+
+void AwaitRoom(EngineHandle handle) {
+  With<QueuedFileWriter>(handle, [](auto& file) {
+    file.AwaitRoom();
+    return true;
+  });
 }
 
 bool DiscardFile(EngineHandle handle) {

@@ -51,21 +51,27 @@ class ClientList {
     });
   }
 
+  bool MustNextWait() { // for the listener
+    return net::IsFull(clients.size(), MaxViewers, FewClients, /*hasCome=*/false) &&
+           net::MustNextWait(clients, PlaceOf);
+  }
   // Drops a client for which there is no room.
   void Add(const std::shared_ptr<Client>& client) {
     client->owner = net::OwnerOf(client->Address());
-    if (net::IsFull(clients.size(), MaxViewers) && !MakeRoom(*client)) return;
+    if (net::IsFull(clients.size(), MaxViewers, FewClients) && !MakeRoom(*client)) return;
     client->list = &clients;
     clients.push_back(client);
   }
 
  private:
+  static constexpr size_t FewClients = 16;
+  static net::Place PlaceOf(const std::shared_ptr<Client>& client) { return client->PlaceHeld(); }
+
   // Somebody leaves for the newcomer. Where all others play, a few newcomers stay without a place.
   bool MakeRoom(Client& newcomer) {
     constexpr size_t MostWithoutPlace = 64;
     const auto withPlace = size_t(std::ranges::count_if(clients, [](const auto& other) { return other->hasPlace; }));
-    const auto leaver =
-        net::ChooseLeaver(clients, newcomer.owner, [](const auto& other) { return other->PlaceHeld(); });
+    const auto leaver = net::ChooseLeaver(clients, newcomer.owner, PlaceOf);
     if (leaver == clients.end()) {
       places = withPlace;
       newcomer.hasPlace = false;

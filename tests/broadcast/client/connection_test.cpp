@@ -134,21 +134,27 @@ TEST(ClientConnection, ALimitOfThreadsIsAFailureLikeOthersAndTheWatchdogGoesOn) 
   EXPECT_TRUE(client.WaitForFrame(1000));
 }
 
-TEST(ClientConnection, ACallbackThatThrowsAtTheEndOfAConnectionEndsNeitherTheHostNorTheWatchdog) {
+TEST(ClientConnection, CallbacksThatThrowEndNeitherTheHostNorTheWatchdog) {
   Peers peers;
-  const LibraryLog log;
-  Client client(ServeVideo(peers));
-  const auto callback = [](void*, uint32_t stream, double, uint8_t*, uint32_t, void*) {
-    if (stream == ORVA_CLIENT_END_OF_STREAM) throw std::runtime_error("no memory");
-    return 0u;
+  const auto fail = [] { throw std::runtime_error("no memory"); };
+  std::atomic<int> ends = 0;
+  Client client(ServeVideo(peers)), lost("rtsp://" + peers.Address() + "/nothing");
+  const auto callback = [](void*, uint32_t stream, double, uint8_t*, uint32_t, void* count) {
+    if (stream != ORVA_CLIENT_END_OF_STREAM) return 0u;
+    ++*static_cast<std::atomic<int>*>(count);
+    throw std::runtime_error("no memory");
   };
-  ORVA_REGISTER_AUDIO_BROADCAST_CLIENT_CALLBACK(client, callback, nullptr);
+  ORVA_REGISTER_AUDIO_BROADCAST_CLIENT_CALLBACK(client, callback, &ends);
+  client.onFailure = lost.onFailure = fail;
+  lost.Start();
   client.Start(ORVA_RTSP_TCP, 1000);
+  EXPECT_TRUE(lost.WaitForFailure());
   ASSERT_TRUE(client.WaitForFrame(10));
   peers.KillAll();
   peers.ServeRtsp(VideoClip(peers, "next.mkv", 250, 1000), "h264parse ! rtph264pay", "");
   EXPECT_TRUE(client.WaitForFrame(1000));
-  EXPECT_TRUE(log.Has("FAIL!! no memory"));
+  EXPECT_GE(ends, 1);
+  EXPECT_EQ(lost.Failures(), std::vector{NotFound});
 }
 
 // Cameras lock the account after a few wrong passwords.

@@ -107,9 +107,10 @@ class NdiSender : public Sender {
     if (!offer.HasValidNames()) return Refuse("the name is empty, or it or the group is too long or not printable");
     if (context.settings.serverName.size() > ndi::MaxTextBytes) return Refuse("the description is too long");
     if (!CreateStreams()) return Refuse("the size of the frames or the audio format can't be sent");
-    listener = net::TcpListener::Open(context.loop, {}, [this](auto connection) {
-      clients.Add(std::make_shared<NdiClient>(service, std::move(connection)));
-    });
+    listener = net::TcpListener::Open(
+        context.loop, {},
+        [this](auto connection) { clients.Add(std::make_shared<NdiClient>(service, std::move(connection))); },
+        [this] { return clients.MustNextWait(); });
     if (!listener) return false;
     offer.port = listener->Port();
     announcer = ndi::Announce(context.loop, offer);

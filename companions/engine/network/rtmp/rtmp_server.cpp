@@ -63,9 +63,10 @@ class RtmpServer : public Sender {
       if (!(packager = CreateFlvPackager(session))) return false;
       flvStreams.emplace_back(session, std::move(packager));
     }
-    listener = net::TcpListener::Open(context.loop, {settings.adapter, settings.port}, [this](auto connection) {
-      clients.Add(std::make_shared<RtmpClient>(service, std::move(connection)));
-    });
+    listener = net::TcpListener::Open(
+        context.loop, {settings.adapter, settings.port},
+        [this](auto connection) { clients.Add(std::make_shared<RtmpClient>(service, std::move(connection))); },
+        [this] { return clients.MustNextWait(); });
     return listener && (!settings.httpPort || http.Listen({settings.adapter, settings.httpPort}));
   }
 

@@ -58,9 +58,10 @@ class RtspServer : public Sender {
   }
 
   bool Listen() {
-    listener = net::TcpListener::Open(loop, {settings.adapter, settings.port}, [this](auto connection) {
-      clients.Add(std::make_shared<RtspClient>(service, std::move(connection)));
-    });
+    listener = net::TcpListener::Open(
+        loop, {settings.adapter, settings.port},
+        [this](auto connection) { clients.Add(std::make_shared<RtspClient>(service, std::move(connection))); },
+        [this] { return clients.MustNextWait(); });
     if (!listener || !settings.httpPort) return listener != nullptr;
     tunnelServer = net::HttpServer::Open(
         loop, {settings.adapter, settings.httpPort},

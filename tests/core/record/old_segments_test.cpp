@@ -1,0 +1,30 @@
+#include "core/record/old_segments.h"
+#include "core/record/open_files.h"
+#include "tests/support/temporary_directory.h"
+
+#include <optional>
+#include <thread>
+
+#include <gtest/gtest.h>
+
+namespace orva::test {
+namespace {
+
+TEST(OldSegments, GiveUpTheFirstNamesWhileALaterOneIsHeldUp) {
+  const TemporaryDirectory directory;
+  for (const char* name : {"a.1.mp4", "a.2.mp4", "a.3.mp4", "a.10.mp4"}) directory.Write(name, "");
+  const FileClaim::Owner recording = FileClaim::NobodyElse();
+  std::optional<FileClaim> third = FileClaim::ForFile(directory.File("a.3.mp4"), recording);
+  recording->MarkFinishing(/*callsBack=*/false);
+
+  OldSegments segments(directory.File("a.mp4"));
+  std::thread background([&] { segments.Rename(); });
+  segments.Rename(2);
+  EXPECT_EQ(directory.Names(), (std::vector<std::string>{"a.10.mp4", "a.3.mp4", "a.old.1.mp4", "a.old.2.mp4"}));
+  third.reset();
+  background.join();
+  EXPECT_EQ(directory.Names(), (std::vector<std::string>{"a.old.1.mp4", "a.old.10.mp4", "a.old.2.mp4", "a.old.3.mp4"}));
+}
+
+} // namespace
+} // namespace orva::test
