@@ -6,6 +6,8 @@
 #include <utility>
 
 #include <asio/ip/tcp.hpp>
+#include <linux/sockios.h>
+#include <sys/ioctl.h>
 
 namespace orva::net {
 namespace {
@@ -13,12 +15,39 @@ namespace {
 constexpr int AbortCheckMs = 50;
 constexpr int KernelBacklogBytes = 128 << 10; // what waits beyond it, the caller can still drop
 
+bool HasUnconfirmedBytes(int socket) {
+  int bytes = 0;
+  return ioctl(socket, SIOCOUTQ, &bytes) == 0 && bytes > 0;
+}
+
+void CloseAll(std::vector<pollfd>& attempts) {
+  for (const pollfd& attempt : attempts) close(attempt.fd);
+  attempts.clear();
+}
+
 } // namespace
 
-// An address that doesn't answer soon gets company by the next one (RFC 8305).
+LostPeer::~LostPeer() {
+  if (kept >= 0) close(kept);
+}
+
+void LostPeer::Keep(int connection) {
+  Reset();
+  kept = connection;
+}
+
+void LostPeer::Reset() {
+  if (kept < 0) return;
+  constexpr linger AtOnce{.l_onoff = 1, .l_linger = 0};
+  setsockopt(kept, SOL_SOCKET, SO_LINGER, &AtOnce, sizeof AtOnce);
+  close(std::exchange(kept, -1));
+}
+
+// An address that doesn't answer soon gets company by the next one (RFC 8305). The kernel would ask each of them ever
+// less often, and miss for seconds that the network is back.
 bool BlockingTcp::Connect(const std::string& host, uint16_t port, const std::string& adapter) {
   Close();
-  constexpr Milliseconds HeadStart{300};
+  constexpr Milliseconds HeadStart{300}, Round{2000};
   const std::vector<std::string> addresses = ResolveAddresses(host);
   std::vector<pollfd> attempts;
   error = addresses.empty() ? EHOSTUNREACH : ETIMEDOUT;
@@ -28,6 +57,10 @@ bool BlockingTcp::Connect(const std::string& host, uint16_t port, const std::str
        now = std::chrono::steady_clock::now()) {
     if (isAborted()) error = ECANCELED;
     if (isAborted() || (attempts.empty() && next == addresses.end())) break;
+    if (next == addresses.end() && now >= nextDue - HeadStart + Round) {
+      CloseAll(attempts);
+      next = addresses.begin();
+    }
     if (next != addresses.end() && (attempts.empty() || now >= nextDue)) {
       if (const int attempt = BeginConnect({*next++, port}, adapter); attempt >= 0)
         attempts.push_back({attempt, POLLOUT, 0});
@@ -45,7 +78,8 @@ bool BlockingTcp::Connect(const std::string& host, uint16_t port, const std::str
       return true;
     });
   }
-  for (const pollfd& attempt : attempts) close(attempt.fd);
+  CloseAll(attempts);
+  if (lostPeer && (descriptor >= 0 || error == ECONNREFUSED)) lostPeer->Reset();
   return descriptor >= 0;
 }
 
@@ -108,7 +142,12 @@ bool BlockingTcp::ReceiveAll(void* bytes, size_t size) {
 }
 
 void BlockingTcp::Close() {
-  if (descriptor >= 0) close(std::exchange(descriptor, -1));
+  if (descriptor < 0) return;
+  const int ended = Release();
+  if (lostPeer && HasUnconfirmedBytes(ended))
+    lostPeer->Keep(ended);
+  else
+    close(ended);
 }
 
 std::string BlockingTcp::ErrorText() const { return std::generic_category().message(error); }

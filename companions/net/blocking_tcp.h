@@ -5,6 +5,7 @@
 #include "companions/net/endpoint.h"
 #include "companions/net/event_loop.h"
 
+#include <memory>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -12,6 +13,22 @@
 namespace orva::net {
 
 using AbortCheck = std::function<bool()>;
+
+// A peer that can't be reached doesn't hear that its connection is over. It may wait for minutes, and refuse the next
+// one meanwhile, as media servers do for a stream that is still being published. So the connection is kept, and reset
+// as soon as the peer answers again.
+class LostPeer {
+ public:
+  LostPeer() = default;
+  ~LostPeer(); // leaves the rest to the kernel
+  LostPeer(const LostPeer&) = delete;
+
+  void Keep(int connection);
+  void Reset();
+
+ private:
+  int kept = -1;
+};
 
 class BlockingTcp {
  public:
@@ -25,6 +42,8 @@ class BlockingTcp {
   // that is down may cost ten seconds and more, and the next one may still know the host.
   virtual bool Connect(const std::string& host, uint16_t port, const std::string& adapter);
   void Adopt(int accepted); // a socket that doesn't block
+  // With the connections to the same peer before and after.
+  void ShareLostPeer(std::shared_ptr<LostPeer> shared) { lostPeer = std::move(shared); }
   virtual bool Send(std::string_view bytes);
   // These two append to `bytes`, and return false when the connection has ended.
   bool Receive(std::string& bytes);                  // waits for at least one byte
@@ -45,6 +64,7 @@ class BlockingTcp {
 
   const Milliseconds timeout;
   const AbortCheck isAborted;
+  std::shared_ptr<LostPeer> lostPeer;
   int descriptor = -1, error = 0;
 };
 

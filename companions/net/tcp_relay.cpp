@@ -20,11 +20,13 @@ bool Pass(BlockingTcp& from, BlockingTcp& to) {
 
 } // namespace
 
-TcpRelay::TcpRelay(std::string host, uint16_t port, std::string adapter, Milliseconds timeout)
+TcpRelay::TcpRelay(std::string host, uint16_t port, std::string adapter, Milliseconds timeout,
+                   std::shared_ptr<LostPeer> lostPeer)
     : host(std::move(host)),
       adapter(std::move(adapter)),
       port(port),
       timeout(timeout),
+      lostPeer(std::move(lostPeer)),
       listener(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0)) {
   sockaddr_in local{AF_INET, 0, {htonl(INADDR_LOOPBACK)}, {}};
   auto* address = reinterpret_cast<sockaddr*>(&local);
@@ -48,6 +50,7 @@ void TcpRelay::Serve() {
     poll(&wanted, 1, StopCheckMs);
     const auto isAborted = [this] { return isStopping.load(); };
     BlockingTcp client(timeout, isAborted), server(timeout, isAborted);
+    server.ShareLostPeer(lostPeer);
     client.Adopt(accept4(listener, nullptr, nullptr, SOCK_CLOEXEC | SOCK_NONBLOCK));
     if (client.Descriptor() >= 0) Relay(client, server);
   }

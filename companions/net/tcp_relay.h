@@ -1,5 +1,6 @@
-// Lets a library that can't choose its local address connect through one adapter: it connects to the relay on loopback,
-// and the relay, on a thread of its own, to the server. A relay serves one connection at a time.
+// Connects in place of a library that can't choose its local address, nor tell a lost peer that its connection is over:
+// the library connects to the relay on loopback, and the relay, on a thread of its own, to the server. A relay serves
+// one connection at a time.
 #pragma once
 
 #include "companions/net/blocking_tcp.h"
@@ -11,7 +12,8 @@ namespace orva::net {
 
 class TcpRelay {
  public:
-  TcpRelay(std::string host, uint16_t port, std::string adapter, Milliseconds timeout);
+  TcpRelay(std::string host, uint16_t port, std::string adapter, Milliseconds timeout,
+           std::shared_ptr<LostPeer> lostPeer);
   ~TcpRelay(); // passes on what it has received, if the server takes it at once
 
   uint16_t Port() const { return localPort; } // 0: there is no relay
@@ -23,6 +25,7 @@ class TcpRelay {
   const std::string host, adapter;
   const uint16_t port;
   const Milliseconds timeout;
+  const std::shared_ptr<LostPeer> lostPeer;
   std::atomic<bool> isStopping = false;
   int listener;
   uint16_t localPort = 0;

@@ -40,7 +40,7 @@ class Link {
       if (Publish(reportStart) && std::chrono::steady_clock::now() - begun > StableConnection) delay = FirstRetryDelay;
       std::unique_lock guard(lock);
       if (!startsWithoutServer && !hasConnected) break;
-      if (changed.wait_for(guard, delay, [this] { return isStopping; })) break;
+      if (changed.wait_until(guard, begun + delay, [this] { return isStopping; })) break;
     }
     reportStart(false);
   }

@@ -21,6 +21,7 @@ class Uplink {
 struct UplinkSettings : SenderSettings {
   std::vector<Track> tracks;
   net::AbortCheck isAborted; // every wait ends as soon as it is true
+  std::shared_ptr<net::LostPeer> lostPeer = std::make_shared<net::LostPeer>();
 };
 
 struct PublisherSetup {

@@ -7,7 +7,9 @@ namespace orva::network {
 TcpUplink::TcpUplink(const UplinkSettings& settings, uint16_t defaultPort)
     : settings(settings),
       port(settings.url.port ? settings.url.port : defaultPort),
-      socket(settings.timeout, settings.isAborted) {}
+      socket(settings.timeout, settings.isAborted) {
+  socket.ShareLostPeer(settings.lostPeer);
+}
 
 bool TcpUplink::Connect() {
   return socket.Connect(settings.url.host, port, settings.adapter) || Fail(socket.ErrorText());

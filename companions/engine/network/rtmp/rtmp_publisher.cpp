@@ -10,16 +10,43 @@ namespace {
 
 constexpr uint16_t DefaultPort = 1935, DefaultSecurePort = 443;
 
-// libavformat's RTMP protocol takes an FLV file, and the login from the URL.
+// As libavformat divides it: two parts are the application, or one if the name of the stream is the second. A name may
+// have slashes behind a colon.
+std::string ApplicationOf(const std::string& target) {
+  const size_t first = target.find('/', 1);
+  if (first == target.npos) return target;
+  const size_t second = target.find('/', first + 1);
+  return target.substr(0, second == target.npos || target.find(':', first) < second ? first : second);
+}
+
+// libavformat's RTMP protocol takes an FLV file, and the login from the URL. It gets a relay, and through that the
+// server, which still sees its real name, as does the check of its certificate.
 class RtmpUplink : public Uplink {
  public:
-  explicit RtmpUplink(const UplinkSettings& settings) : settings(settings), url(settings.url) {
-    options["tcp_nodelay"] = "1";
-  }
+  explicit RtmpUplink(const UplinkSettings& settings)
+      : settings(settings),
+        port(settings.url.port                ? settings.url.port
+             : settings.url.scheme == "rtmps" ? DefaultSecurePort
+                                              : DefaultPort),
+        relay(settings.url.host, port, settings.adapter, settings.timeout, settings.lostPeer) {}
 
   bool Connect() override {
-    if (!settings.adapter.empty() && !RouteThroughAdapter()) return false;
-    std::string text = url.WithoutLogin();
+    if (!relay.Port()) {
+      CompanionLog("[NETWORK] can't publish to %s: there is no local port", settings.url.host.c_str());
+      return false;
+    }
+    net::Url application = settings.url;
+    application.port = port;
+    application.path = ApplicationOf(application.Target());
+    application.query.clear();
+    LibavOptions options = SecureOptions();
+    options["tcp_nodelay"] = "1";
+    options["rtmp_tcurl"] = application.WithoutLogin();
+    options["verifyhost"] = application.host;
+    net::Url local = settings.url;
+    local.host = "127.0.0.1";
+    local.port = relay.Port();
+    std::string text = local.WithoutLogin();
     if (settings.HasLogin())
       text.insert(text.find("//") + 2, settings.account.user + ":" + settings.account.password + "@");
     uplink = CreateLibavUplink(settings, text, options);
@@ -29,33 +56,11 @@ class RtmpUplink : public Uplink {
   bool Write(const Chunk& chunk) override { return uplink->Write(chunk); }
 
  private:
-  // libavformat can't bind its socket. The server, and the check of its certificate, still get its real name.
-  bool RouteThroughAdapter() {
-    net::Url application = url;
-    application.path.resize(std::min(url.path.rfind('/'), url.path.size()));
-    application.query.clear();
-    options["rtmp_tcurl"] = application.WithoutLogin();
-    options["verifyhost"] = url.host;
-    relay.emplace(url.host,
-                  url.port                ? url.port
-                  : url.scheme == "rtmps" ? DefaultSecurePort
-                                          : DefaultPort,
-                  settings.adapter, settings.timeout);
-    if (!relay->Port()) {
-      CompanionLog("[NETWORK] can't publish to %s through the adapter", url.host.c_str());
-      return false;
-    }
-    url.host = "127.0.0.1";
-    url.port = relay->Port();
-    return true;
-  }
-
   const UplinkSettings& settings;
-  net::Url url;
-  const KnownSecret streamKey{url.path.substr(url.path.rfind('/') + 1)};
-  LibavOptions options = SecureOptions();
-  std::optional<net::TcpRelay> relay;
-  std::unique_ptr<Uplink> uplink;
+  const uint16_t port;
+  const KnownSecret streamKey{settings.url.path.substr(settings.url.path.rfind('/') + 1)};
+  net::TcpRelay relay;
+  std::unique_ptr<Uplink> uplink; // ends first
 };
 
 } // namespace
