@@ -7,11 +7,12 @@ set -euo pipefail
 cd "$(dirname "$0")/.."
 source scripts/setup.sh
 (($#)) || { sed -n '2,/^set/s/^# //p' "$0"; exit 2; }
-system=/var/cache/debian13 # without the file "complete" it was interrupted while it was made or changed
+system=/var/cache/debian13
+finished=$system/complete # the packages.txt whose packages it has; without one it was interrupted while it changed
 
-# inside <option of unshare> <command ...>
+# inside <option of unshare> <command ...> takes the place of this shell: who kills that ends all that it has started.
 inside() {
-  unshare --mount --pid --uts --ipc "$1" --fork --kill-child bash -ec '
+  exec unshare --mount --pid --uts --ipc "$1" --fork --kill-child bash -ec '
     mkdir -p "$1"/{orva,before}
     mount --bind "$1" "$1"
     mount --bind . "$1/orva"
@@ -28,14 +29,21 @@ inside() {
     inside "$system" "${@:2}"
 }
 
-if [[ ! -e $system/complete ]]; then
+make_system() {
   need_packages debian13
   rm -rf --one-file-system "$system"
+  local source
   source=$(apt-get indextargets --format '$(REPO_URI)' 'Created-By: Packages' 'Label: Debian' | head -n 1)
   unshare --mount debootstrap --variant=minbase --include=ca-certificates,iproute2 trixie "$system" "$source" | tail -n 1
-fi
-rm -f "$system/complete"
-cp -L /etc/resolv.conf "$system/etc/resolv.conf"
-inside --cgroup bash -c 'source scripts/setup.sh; need_packages library page display tests'
-touch "$system/complete"
+}
+
+(
+  flock 9 # another run may be making it
+  cmp -s packages.txt "$finished" && exit
+  [[ -e $finished ]] || make_system
+  rm -f "$finished"
+  cp -L /etc/resolv.conf "$system/etc/resolv.conf"
+  (inside --cgroup bash -c 'source scripts/setup.sh; need_packages library page display tests')
+  cp packages.txt "$finished"
+) 9>"$system.lock"
 inside --net "$@"

@@ -9,6 +9,7 @@
 
 #include <atomic>
 #include <cstring>
+#include <fcntl.h>
 #include <new>
 #include <sys/mman.h>
 #include <sys/mount.h>

@@ -3,8 +3,10 @@
 namespace orva::source {
 namespace {
 
-// In a transport stream the packets have the headers themselves, and libavformat tells only what it has decoded.
+// In a transport stream the packets have the headers themselves, and libavformat tells only what it has decoded. Of
+// HE-AAC it may tell the core's profile, always the length of its frames.
 std::optional<AacCore> CoreOfProfile(const StreamInfo& audio) {
+  constexpr int HighEfficiencySamples = 2048;
   const auto& [channels, bitsPerSample, sampleRate] = audio.pcm;
   switch (audio.parameters->profile) {
     case FF_PROFILE_AAC_HE:
@@ -16,7 +18,8 @@ std::optional<AacCore> CoreOfProfile(const StreamInfo& audio) {
     case FF_PROFILE_AAC_LTP:
       return AacCore::Make(uint32_t(audio.parameters->profile) + 1, sampleRate, channels);
     default:
-      return std::nullopt;
+      if (audio.parameters->frame_size != HighEfficiencySamples) return std::nullopt;
+      return AacCore::Make(AacCore::LowComplexity, sampleRate / 2, channels);
   }
 }
 

@@ -66,7 +66,7 @@ std::vector<Argument> Numbers(const Export& function, const std::string& name) {
   if (EndsWithAny(name, {"milliseconds", "timeoutms"}))
     values = {1}; // 0 may mean "for ever"
   else if (!measuresMemory || name == "fontSize")
-    values.insert(values.end(), {999, INT32_MAX, 0x80000000, UINT32_MAX});
+    for (const uint32_t extreme : {999u, uint32_t(INT32_MAX), 0x80000000, UINT32_MAX}) values.push_back(extreme);
   std::vector<Argument> arguments;
   for (size_t i = 0; i < values.size(); ++i)
     if (i == 0 || values[i] != values[0]) arguments.push_back({.word = values[i], .shown = std::to_string(values[i])});

@@ -158,6 +158,13 @@ TEST_F(SipTest, LeavesSignalHandlersAndStandardErrorAlone) {
   EXPECT_EQ(handlers(), before);
 }
 
+// Nobody but this program owns the first key: libraries are initialized later. On Debian 13 one of them would take it,
+// and rightly delete it at the exit.
+[[gnu::section(".preinit_array"), gnu::used]] void (*const takeFirstThreadKey)() = [] {
+  pthread_key_t key;
+  pthread_key_create(&key, nullptr);
+};
+
 // Streams are flushed at the very end of an exit, after the destructors of all libraries.
 [[noreturn]] void ExitAndUseFirstThreadKey() {
   const auto write = [](void*, const char*, size_t) -> ssize_t {
