@@ -162,10 +162,8 @@ struct Download::Attempt {
   // A connection to another port than the URL's leads to a proxy. Its own address says nothing about the server, for
   // which it looks up the name, too.
   bool IsServerInternal(const std::string& address, int port) const {
-    constexpr uint16_t HttpPort = 80, HttpsPort = 443;
     const net::Url server = net::ParseUrl(Info<char*>(CURLINFO_EFFECTIVE_URL)).value_or(net::Url());
-    if (port == (server.port ? server.port : server.scheme == "https" ? HttpsPort : HttpPort))
-      return net::IsInternal(address);
+    if (port == server.HttpPort()) return net::IsInternal(address);
     const bool isName =
         server.host.find(':') == server.host.npos && server.host.find_first_not_of("0123456789.") != server.host.npos;
     return isName ? server.host == "localhost" : net::IsInternal(server.host);

@@ -29,6 +29,8 @@ std::string Url::WithoutLogin() const {
          (port ? ":" + std::to_string(port) : "") + path + (query.empty() ? "" : "?" + query);
 }
 
+uint16_t Url::HttpPort() const { return port ? port : scheme == "https" ? 443 : 80; }
+
 std::optional<Url> ParseUrl(std::string_view text) {
   const size_t schemeEnd = text.find("://");
   if (schemeEnd == 0 || schemeEnd == text.npos) return std::nullopt;

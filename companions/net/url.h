@@ -17,6 +17,7 @@ struct Url {
 
   std::string Target() const; // path and query, as an HTTP request names them
   std::string WithoutLogin() const;
+  uint16_t HttpPort() const; // the given one, or the usual one for HTTP or HTTPS
 };
 
 // Returns nothing for a text without a scheme, with a port that is none, or with control characters.

@@ -12,8 +12,6 @@ using Outcome = Reply::Outcome;
 constexpr std::chrono::seconds StallLimit{10}, RequestLimit{20};
 constexpr std::chrono::seconds NoticeableDrift{2};
 
-uint16_t PortOf(const net::Url& url) { return url.port ? url.port : url.scheme == "https" ? 443 : 80; }
-
 // Devices differ in the level at which they name a refused login.
 Reply ReadFault(Element fault) {
   Reply reply{Outcome::Fault, fault["faultcode"].Text()};
@@ -88,8 +86,8 @@ void Connection::SetAddress(XmlNamespace service, const std::string& reported,
   url.path = given->path;
   url.query = given->query;
   if (reference && given->scheme == url.scheme && reference->scheme == url.scheme &&
-      PortOf(*given) != PortOf(*reference))
-    url.port = PortOf(*given);
+      given->HttpPort() != reference->HttpPort())
+    url.port = given->HttpPort();
   const std::lock_guard guard(lock);
   knowledge.addresses[service.uri] = url.WithoutLogin();
 }

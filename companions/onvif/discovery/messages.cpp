@@ -114,9 +114,7 @@ std::vector<FoundDevice> ReadProbeMatches(std::string_view datagram, const std::
     const std::string id = match["EndpointReference"]["Address"].Text();
     devices.push_back({.id = id.empty() ? url->WithoutLogin() : id,
                        .serviceUrl = url->WithoutLogin(),
-                       .port = uint16_t(url->port                ? url->port
-                                        : url->scheme == "https" ? 443
-                                                                 : 80),
+                       .port = url->HttpPort(),
                        .name = ScopeValue(SplitList(match["Scopes"].Text()), "name")});
   }
   return devices;

@@ -7,5 +7,7 @@ namespace orva::network {
 
 std::unique_ptr<Sender> CreateRtmpServer(const SenderContext& context);
 std::unique_ptr<Sender> CreateRtmpPublisher(const SenderContext& context);
+// Returns the given port, or the one where libavformat looks for a server without.
+uint16_t RtmpPort(const net::Url& url);
 
 } // namespace orva::network

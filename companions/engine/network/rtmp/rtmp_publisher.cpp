@@ -8,8 +8,6 @@
 namespace orva::network {
 namespace {
 
-constexpr uint16_t DefaultPort = 1935, DefaultSecurePort = 443;
-
 // As libavformat divides it: two parts are the application, or one if the name of the stream is the second. A name may
 // have slashes behind a colon.
 std::string ApplicationOf(const std::string& target) {
@@ -25,9 +23,7 @@ class RtmpUplink : public Uplink {
  public:
   explicit RtmpUplink(const UplinkSettings& settings)
       : settings(settings),
-        port(settings.url.port                ? settings.url.port
-             : settings.url.scheme == "rtmps" ? DefaultSecurePort
-                                              : DefaultPort),
+        port(RtmpPort(settings.url)),
         relay(settings.url.host, port, settings.adapter, settings.timeout, settings.lostPeer) {}
 
   bool Connect() override {
@@ -64,6 +60,11 @@ class RtmpUplink : public Uplink {
 };
 
 } // namespace
+
+uint16_t RtmpPort(const net::Url& url) {
+  if (url.port) return url.port;
+  return url.scheme == "rtmp" ? 1935 : url.scheme == "rtmpt" ? 80 : 443;
+}
 
 std::unique_ptr<Sender> CreateRtmpPublisher(const SenderContext& context) {
   // libavformat decodes no escapes there, and would take a part of such a login for the server's name.

@@ -8,6 +8,8 @@
 
 namespace orva::network {
 
+constexpr uint16_t RtspPort = 554, SecureRtspPort = 322; // of a URL without one
+
 struct RtspReply {
   int status = 0; // 0: none came
   net::Headers headers = {};

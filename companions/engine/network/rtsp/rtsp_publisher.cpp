@@ -6,7 +6,6 @@
 namespace orva::network {
 namespace {
 
-constexpr uint16_t DefaultPort = 554;
 constexpr std::chrono::seconds KeepAlivePeriod{20};
 
 // This packager puts sender reports in front of each start point, where every new connection begins, and every few
@@ -32,7 +31,7 @@ class ReportingPackager : public Packager {
 class RtspUplink : public RequestUplink {
  public:
   explicit RtspUplink(const UplinkSettings& settings)
-      : RequestUplink(settings, DefaultPort, "RTSP/1.0"), url(settings.url.WithoutLogin()) {}
+      : RequestUplink(settings, RtspPort, "RTSP/1.0"), url(settings.url.WithoutLogin()) {}
 
   ~RtspUplink() override {
     if (isRecording) SendRequest("TEARDOWN", url, {session}, "");

@@ -23,6 +23,11 @@ namespace orva::source {
 
 using Clock = std::chrono::steady_clock;
 
+// An input waits so long for the peer's answer, for the formats of its streams, and for a goodbye to get through.
+constexpr std::chrono::seconds OpenLimit{10}, FormatLimit{20};
+constexpr std::chrono::milliseconds GoodbyeLimit{200};
+constexpr std::chrono::milliseconds LateAfter{100}; // a packet that is awaited for longer can't be shown in time
+
 struct InputRequest {
   NetworkKind kind = NetworkKind::Default;
   std::string url, adapter;

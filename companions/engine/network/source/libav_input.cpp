@@ -2,6 +2,7 @@
 
 #include "companions/engine/libav_log.h"
 #include "companions/engine/network/libav_network.h"
+#include "companions/engine/network/rtmp/rtmp.h"
 #include "companions/engine/network/source/codec_watch.h"
 #include "companions/engine/network/source/intake_guard.h"
 #include "companions/engine/network/source/srt_refusal.h"
@@ -28,15 +29,12 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr auto OpenLimit = 10s, FormatLimit = 20s;
-constexpr auto GoodbyeLimit = 200ms;
 // A listener has no watchdog, and a sender that has lost its power or its cable never closes the connection.
 constexpr auto SenderSilenceLimit = 10s;
 // libav takes up to 32768 packets of a restarted RTP sender for late ones of the old, and drops them.
 constexpr auto RtpSilenceLimit = 2s;
 // TCP gets over a shorter stall, and nothing is lost then. After a longer one it would sleep on for as long.
 constexpr auto TcpSilenceLimit = 8s;
-constexpr auto LateAfter = 100ms;
 constexpr auto NoLimit = Clock::time_point::max();
 
 // None of these reaches a local file, whatever a playlist, an SDP or a redirection names.
@@ -226,11 +224,10 @@ class LibavInput : public NetworkInput {
   void AwaitServer() const {
     constexpr net::Milliseconds Attempt{1000};
     const std::optional<net::Url> url = net::ParseUrl(request.url);
-    const uint16_t usualPort = scheme == "rtmp" ? 1935 : scheme == "rtmpt" ? 80 : 443;
     net::BlockingTcp probe(Attempt, request.isClosed);
     while (url && !request.isClosed()) {
       const Clock::time_point begun = Clock::now();
-      const bool isThere = probe.Connect(url->host, url->port ? url->port : usualPort, /*adapter=*/"");
+      const bool isThere = probe.Connect(url->host, network::RtmpPort(*url), /*adapter=*/"");
       if (isThere || Clock::now() - begun < Attempt) return; // it has answered, if only with a refusal
     }
   }

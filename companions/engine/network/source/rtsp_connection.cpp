@@ -8,7 +8,6 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr uint16_t RtspPort = 554, SecureRtspPort = 322;
 constexpr auto WaitLimit = 10s; // for the reply to one request; a caller's check may end the wait sooner
 
 std::unique_ptr<net::BlockingTcp> MakeSocket(bool isSecure, const net::AbortCheck& isAborted) {
@@ -40,7 +39,8 @@ std::string RtspConnection::AddressOfPeer(const net::BlockingTcp& socket) {
 
 bool RtspConnection::ConnectSocket(net::BlockingTcp& to) {
   fault.clear();
-  if (!to.Connect(url.host, url.port ? url.port : IsSecure() ? SecureRtspPort : RtspPort, /*adapter=*/"")) return false;
+  const uint16_t usualPort = IsSecure() ? network::SecureRtspPort : network::RtspPort;
+  if (!to.Connect(url.host, url.port ? url.port : usualPort, /*adapter=*/"")) return false;
   if (mayBeInternal || !net::IsInternal(AddressOfPeer(to))) return true;
   fault = "a public server leads to an internal address";
   return false;

@@ -13,9 +13,8 @@ namespace {
 using namespace std::chrono_literals;
 
 // The kernel asks a host that doesn't answer again after 1, 3, 7 and more seconds, so a new attempt finds it sooner.
-constexpr auto ConnectLimit = 4s, OpenLimit = 10s, FormatLimit = 20s;
+constexpr auto ConnectLimit = 4s;
 constexpr auto UdpSilenceLimit = 3s; // then TCP is tried
-constexpr auto GoodbyeLimit = 200ms; // for a TEARDOWN: a camera that gets none goes on sending
 constexpr auto ReportPeriod = 5s;
 constexpr auto DefaultSessionTimeout = 60s;
 // A server that is silent for so long is asked whether it is still there, and has so long to answer.
@@ -164,7 +163,7 @@ class RtspInput : public RtpInput {
   void Disconnect() {
     if (connection && isPlaying && !hasLostConnection) {
       deadline = Clock::now() + GoodbyeLimit;
-      isLeaving = true;
+      isLeaving = true;                           // a camera that gets no TEARDOWN goes on sending
       connection->Requests().reconnect = nullptr; // many servers end the connection with their reply
       Ask("TEARDOWN", sessionUrl);
       isLeaving = false;

@@ -6,10 +6,6 @@
 namespace orva::source {
 namespace {
 
-using namespace std::chrono_literals;
-
-constexpr auto FormatLimit = 20s;
-
 class SdpInput : public RtpInput {
  public:
   SdpInput(const InputRequest& request, std::string text) : RtpInput(request), text(std::move(text)) {}

@@ -14,7 +14,7 @@
 namespace orva::source {
 namespace {
 
-constexpr size_t MostPlaylistBytes = 16 << 20, MostSdpBytes = 64 << 10;
+constexpr size_t MostSdpBytes = 64 << 10;
 
 std::string PathOf(const std::string& url) {
   for (const std::string_view scheme : {"file://", "file:"})
@@ -54,7 +54,7 @@ std::unique_ptr<NetworkInput> MakeWebInput(const InputRequest& request) {
   const auto web = std::make_shared<WebBytes>(url, isLocal);
   const std::string_view start = web->Start(request.isClosed);
   if (hls::IsPlaylist(start)) {
-    std::optional<std::string> text = web->ReadAll(MostPlaylistBytes);
+    std::optional<std::string> text = web->ReadAll(hls::MostPlaylistBytes);
     if (!text) return Fail(request, web->Loading());
     return MakeHlsInput(request, {std::move(*text), web->Loading().Url(), web->Session()});
   }

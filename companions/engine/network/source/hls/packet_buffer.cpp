@@ -1,5 +1,6 @@
 #include "companions/engine/network/source/hls/packet_buffer.h"
 
+#include "companions/engine/network/source/input.h"
 #include "companions/engine/stream_times.h"
 
 #include <algorithm>
@@ -9,13 +10,11 @@ namespace orva::source::hls {
 namespace {
 
 using namespace std::chrono_literals;
-using Clock = std::chrono::steady_clock;
 
 constexpr int64_t MostAhead = 30 * TicksPerSecond, MostAheadOfFormats = TicksPerSecond;
 constexpr size_t MostBytes = 32 << 20, EntryBytes = 512;
 constexpr auto PollPeriod = 50ms; // of what the buffer isn't told about
 constexpr auto TracksLimit = 10s;
-constexpr auto LateAfter = 100ms;
 constexpr int64_t MostSkew = 60 * TicksPerSecond;  // between two renditions, where one joins
 constexpr int64_t MostRun = 3 * TicksPerSecond;    // of one track in front of another's packets of the same time
 constexpr int64_t MostPeriod = TicksPerSecond / 2; // between frames; what is longer may be a gap

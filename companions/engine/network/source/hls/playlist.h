@@ -12,6 +12,8 @@
 
 namespace orva::source::hls {
 
+constexpr size_t MostPlaylistBytes = 16 << 20;
+
 struct SegmentKey {
   std::string url;
   std::optional<std::array<uint8_t, 16>> start; // of the cipher; none: the segment's number tells it

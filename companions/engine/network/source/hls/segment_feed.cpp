@@ -13,7 +13,7 @@ namespace {
 using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 
-constexpr size_t MostPlaylistBytes = 16 << 20, MostHeaderBytes = 16 << 20;
+constexpr size_t MostHeaderBytes = 16 << 20;
 // A server without news for this time has gone. It is longer than most of them need for a restart.
 constexpr auto ServerPatience = 60s;
 constexpr auto SegmentPatience = 10s; // then the playlist tells whether the segment is still there
