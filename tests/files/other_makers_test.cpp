@@ -89,13 +89,33 @@ INSTANTIATE_TEST_SUITE_P(
 
 using OtherMakersFiles = Editing;
 
-class TransportStreams : public Editing {
+class MpegStreams : public Editing {
  protected:
   std::string Write(const char* name, const std::string& options) const {
     Encoded(options)(directory.File(name));
     return directory.File(name);
   }
 };
+using ProgramStreams = MpegStreams;
+using TransportStreams = MpegStreams;
+
+// Several small frames end in the last packet, which is cut.
+TEST_F(ProgramStreams, ACutEndTakesOnlyTheCutFrame) {
+  for (const std::string& options : {X264 + "bframes=3:keyint=50", std::string("-c:v mpeg2video -bf 2 -g 15")}) {
+    const std::string path = Write("whole.mpg", options), cut = directory.File("cut.mpg");
+    const Hashes whole = FramesOf(path);
+    for (const double share : {0.4, 0.62, 0.87}) {
+      SCOPED_TRACE(options + " " + std::to_string(share));
+      std::filesystem::copy_file(path, cut, std::filesystem::copy_options::overwrite_existing);
+      std::filesystem::resize_file(cut, uintmax_t(double(std::filesystem::file_size(path)) * share));
+      ASSERT_EQ(ORVA_REPAIR_FILE(cut.c_str(), out.c_str()), 0u);
+      Hashes intact = FramesOf(cut);
+      std::erase_if(intact, [&](const std::string& frame) { return !std::ranges::count(whole, frame); });
+      EXPECT_GT(intact.size(), 10u);
+      EXPECT_EQ(FramesOf(out), intact);
+    }
+  }
+}
 
 // Recorders cut a stream into parts at open GOPs, and people put them together again.
 TEST_F(TransportStreams, PartsThatWereJoinedKeepEveryFrame) {

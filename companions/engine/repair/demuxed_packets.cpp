@@ -73,6 +73,7 @@ class DemuxedPackets final : public Salvage {
   void FindMissingFrames(Lane& lane);
   bool HasJudge(const Lane& lane) const;
   void FollowDoubt(Lane& lane, bool isKeyFrame);
+  bool MayBeDamaged(Lane& lane) const;
   bool IsOfUse(Lane& lane, bool isKeyFrame);
   void CloseJump(Lane& lane);
 
@@ -194,24 +195,32 @@ void DemuxedPackets::FollowDoubt(Lane& lane, bool isKeyFrame) {
   if (lane.keyFrameTime != NoTime && time > lane.keyFrameTime) lane.isDoubtful = false;
 }
 
-// A transport stream marks the frame before the damaged one, and also where two of its parts were joined and nothing is
-// missing. So a decoder has to tell. That of MPEG-2 knows a damaged frame but not a missing one, which leaves a gap in
-// the times. For codecs that have no such decoder, what follows is lost up to the next key frame and what is shown
-// after it.
+// The mark of a damaged packet passes to each frame that ends in it, and an end shows only where the next frame begins.
+// In a transport stream that is the frame before the damaged one. In a program stream only the last packet may have a
+// mark, because the file was cut in it: all video frames that end there are whole, and the cut one follows.
+bool DemuxedPackets::MayBeDamaged(Lane& lane) const {
+  const bool isMarked = packet.libav->flags & AV_PKT_FLAG_CORRUPT, wasMarked = std::exchange(lane.wasMarked, isMarked);
+  if (input.Format() == "mpegts") return isMarked || wasMarked;
+  return input.Format() == "mpeg" && *lane.slot < FirstAudioTrack ? wasMarked && !isMarked : isMarked;
+}
+
+// A transport stream also has marks where two of its parts were joined and nothing is missing. So a decoder has to
+// tell. That of MPEG-2 knows a damaged frame but not a missing one, which leaves a gap in the times, and so it is with
+// H.264 in a program stream. For codecs that have no such decoder, what follows is lost up to the next key frame and
+// what is shown after it.
 bool DemuxedPackets::IsOfUse(Lane& lane, bool isKeyFrame) {
-  const bool isMarked = packet.libav->flags & AV_PKT_FLAG_CORRUPT, isTransportStream = input.Format() == "mpegts";
-  const bool isCorrupt = isMarked || (isTransportStream && lane.wasMarked);
-  lane.wasMarked = isMarked;
+  const bool isCorrupt = MayBeDamaged(lane), isMpegStream = input.Format() == "mpegts" || input.Format() == "mpeg";
   if (isCorrupt) MeetDamage();
   FollowDoubt(lane, isKeyFrame);
   const bool hasGap = FollowsGap(lane);
-  if (HasJudge(lane)) return (!isMarked || isTransportStream) && packet.PresentationTime() >= lane.leadEnd;
+  if (HasJudge(lane)) return (!isCorrupt || isMpegStream) && packet.PresentationTime() >= lane.leadEnd;
   const bool followsLoss = hasGap || lane.awaitsKeyFrame;
-  const bool isKnownWhenDamaged = isTransportStream && tracks[*lane.slot]->codec == color::Mpg2;
+  const uint32_t codec = tracks[*lane.slot]->codec;
+  const bool isKnownWhenDamaged = isMpegStream && (codec == color::Mpg2 || codec == color::H264);
   lane.awaitsKeyFrame = (isCorrupt && !isKnownWhenDamaged) || (followsLoss && !isKeyFrame);
   if (isKeyFrame && followsLoss) {
     lane.leadEnd = packet.PresentationTime();
-    if (tracks[*lane.slot]->codec == color::H265) MarkBrokenLink(packet);
+    if (codec == color::H265) MarkBrokenLink(packet);
   }
   return !lane.awaitsKeyFrame && packet.PresentationTime() >= lane.leadEnd;
 }
