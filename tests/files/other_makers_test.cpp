@@ -168,6 +168,55 @@ TEST_F(TransportStreams, FramesThatReferToALostOneAreLeftOut) {
   }
 }
 
+// Returns the stream without the last packet of a frame, or without all of it. Frames count in decode order.
+std::string WithoutPackets(const std::vector<uint8_t>& stream, int frame, bool isWholeFrame) {
+  constexpr size_t PacketBytes = 188;
+  constexpr int VideoId = 256, BeginsFrame = 0x40;
+  std::string left, lost;
+  for (size_t at = 0; at + PacketBytes <= stream.size(); at += PacketBytes) {
+    const std::string packet(stream.begin() + ptrdiff_t(at), stream.begin() + ptrdiff_t(at + PacketBytes));
+    const bool isVideo = ((stream[at + 1] & 31) << 8 | stream[at + 2]) == VideoId;
+    if (isVideo && stream[at + 1] & BeginsFrame) --frame;
+    if (!isVideo || frame != -1) {
+      left += packet;
+    } else {
+      if (!isWholeFrame) left += lost;
+      lost = packet;
+    }
+  }
+  return left;
+}
+
+// The packets' counters show that something is missing, but not of which frame.
+TEST_F(TransportStreams, AFrameWithoutItsEndIsLeftOutAndOneBeforeALostFrameIsNot) {
+  struct Stream {
+    std::string options;
+    int step; // from one P-frame to the next
+  };
+  const std::string gops = "b-adapt=0:keyint=50:min-keyint=50:scenecut=0:";
+  for (const auto& [options, step] :
+       {Stream{X264 + gops + "bframes=3:b-pyramid=none", 4}, Stream{X265 + gops + "bframes=4:b-pyramid=0", 5}}) {
+    const std::string path = Write("whole.ts", options);
+    const Hashes whole = FramesOf(path);
+    const auto repair = [&](int packet, bool isWholeFrame) {
+      const std::string lossy = directory.Write("lossy.ts", WithoutPackets(ReadFile(path), packet, isWholeFrame));
+      EXPECT_EQ(Diagnose(lossy), ORVA_DIAGNOSIS_DAMAGED);
+      EXPECT_EQ(ORVA_REPAIR_FILE(lossy.c_str(), out.c_str()), 0u);
+      return FramesOf(out);
+    };
+    for (const int group : {1, 3, 5}) {
+      SCOPED_TRACE(options + " " + std::to_string(group));
+      const int packet = group * step + 1; // of a P-frame; so many frames are shown before its B-frames
+      Hashes expected = whole;
+      expected.erase(expected.begin() + packet, expected.begin() + 50);
+      EXPECT_EQ(repair(packet, /*isWholeFrame=*/false), expected);
+      expected = whole;
+      expected.erase(expected.begin() + packet);
+      EXPECT_EQ(repair(packet + 1, /*isWholeFrame=*/true), expected);
+    }
+  }
+}
+
 // Streams count their frames only up to a limit, here 32. Once half of that was lost, a decoder takes the frames behind
 // the gap for earlier ones, unless the stream begins anew there.
 TEST_F(TransportStreams, FramesBehindALongGapStayInOrder) {

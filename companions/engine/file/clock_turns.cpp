@@ -8,8 +8,6 @@
 namespace orva::source {
 namespace {
 
-constexpr size_t LargestPacketBytes = 204;
-
 // Returns the clock reference of a packet that has one.
 std::optional<int64_t> ClockOf(std::span<const uint8_t> packet) {
   constexpr uint8_t HasAdaptation = 0x20, HasClock = 0x10;
@@ -19,13 +17,6 @@ std::optional<int64_t> ClockOf(std::span<const uint8_t> packet) {
   for (size_t i = 0; i < 4; ++i) count = count << 8 | packet[ClockAt + i];
   count = count << 1 | packet[ClockAt + 4] >> 7;
   return count * TicksPerSecond / 90'000;
-}
-
-// Some files have 4 or 16 bytes more for each packet.
-size_t PacketDistance(std::span<const uint8_t> bytes) {
-  for (const size_t distance : {TransportPacketBytes, TransportPacketBytes + 4, LargestPacketBytes})
-    if (bytes[distance] == TransportSyncByte && bytes[2 * distance] == TransportSyncByte) return distance;
-  return 0;
 }
 
 // From one reading to a later one, less than a turn lies between.
@@ -42,11 +33,11 @@ std::optional<int64_t> ClockTurns::ReadClock(const FileBytes& bytes, uint64_t po
   std::vector<uint8_t> block(64 << 10);
   for (const uint64_t end = position + MostBytes; position < end;) {
     const size_t size = bytes.Read(position, block);
-    if (size <= 3 * LargestPacketBytes) return std::nullopt;
+    if (size <= 3 * LargestTransportPacketBytes) return std::nullopt;
     const std::span<const uint8_t> read(block.data(), size);
     size_t at = 0;
-    while (at + 3 * LargestPacketBytes < size) {
-      const size_t distance = read[at] == TransportSyncByte ? PacketDistance(read.subspan(at)) : 0;
+    while (at + 3 * LargestTransportPacketBytes < size) {
+      const size_t distance = TransportPacketDistance(read.subspan(at));
       if (const auto clock = distance ? ClockOf(read.subspan(at)) : std::nullopt) return clock;
       at += distance ? distance : 1;
     }
@@ -58,7 +49,7 @@ std::optional<int64_t> ClockTurns::ReadClock(const FileBytes& bytes, uint64_t po
 // A stream that was cut, or captured anew, also has a lower reading behind a higher one. But only at the end of a turn
 // it goes from the highest to the lowest.
 bool ClockTurns::StartsOverBetween(const FileBytes& bytes, Place before, Place after) {
-  constexpr uint64_t Closest = 2 * LargestPacketBytes;
+  constexpr uint64_t Closest = 2 * LargestTransportPacketBytes;
   constexpr int64_t LongestGap = 600 * TicksPerSecond;
   int64_t low = before.time % Turn, high = after.time % Turn;
   while (after.position - before.position > Closest) {

@@ -1,6 +1,7 @@
 // A damaged sector leaves packets that look whole, and only a decoder finds out. So each video packet is held back
-// until the decoder has refused it or has returned its frame, which may be marked as damaged. That alone counts: not
-// every packet has a frame of its own, and frames come in an order and with times that say nothing about damage.
+// until the decoder has refused it or has returned its frame, which may be marked as damaged. That alone counts, and
+// what the container knows for sure: not every packet has a frame of its own, and frames come in an order and with
+// times that say nothing about damage.
 #include "companions/engine/libav_log.h"
 #include "companions/engine/repair/frame_order.h"
 #include "companions/engine/repair/salvage.h"
@@ -112,7 +113,7 @@ class CheckedPackets final : public Salvage {
     std::vector<uint8_t> bytes;
     int64_t number = 0; // of a video packet in its lane
     Verdict verdict = Verdict::Good;
-    bool isDoubtful = false, lacksReference = false;
+    bool isDoubtful = false, isDamaged = false, lacksReference = false;
   };
   struct Lane {
     std::unique_ptr<VideoDecoder> decoder; // null: what comes here is not checked
@@ -181,6 +182,7 @@ bool CheckedPackets::ReadOne() {
     Held& held = queue.emplace_back(Held{*packet, {packet->data.begin(), packet->data.end()}});
     held.packet.data = held.bytes;
     held.isDoubtful = inner->isDoubtful || IsInIncompleteGroup(*packet);
+    held.isDamaged = inner->isDamaged;
     heldBytes += held.bytes.size();
     if (packet->track < FirstAudioTrack) DecodeVideo(held);
     if (tracks[packet->track]->kind == Track::Kind::Audio && !IsGoodAudio(held)) held.verdict = Verdict::Broken;
@@ -283,7 +285,8 @@ bool CheckedPackets::IsOfUse(Held& held) {
   }
   Lane& lane = lanes[packet.track];
   // The second field of a frame shares its fate.
-  lane.isBroken = held.verdict == Verdict::Broken || (held.verdict == Verdict::HasNoFrame && lane.isBroken);
+  lane.isBroken = held.isDamaged || held.verdict == Verdict::Broken ||
+                  (held.verdict == Verdict::HasNoFrame && lane.isBroken);
   hasMetDamage |= lane.isBroken;
   const bool isLeading = lane.keyFrameTime && packet.presentationTime < *lane.keyFrameTime && !packet.isKeyFrame;
   if (lane.isBroken) {

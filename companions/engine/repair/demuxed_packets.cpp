@@ -1,5 +1,6 @@
 #include "companions/engine/file/file_input.h"
 #include "companions/engine/libav_log.h"
+#include "companions/engine/repair/frame_ends.h"
 #include "companions/engine/repair/frame_order.h"
 #include "companions/engine/repair/salvage.h"
 #include "companions/engine/source/copied_audio.h"
@@ -47,7 +48,7 @@ void MarkBrokenLink(SourcePacket& keyFrame) {
 
 class DemuxedPackets final : public Salvage {
  public:
-  explicit DemuxedPackets(std::shared_ptr<FileBytes> bytes) : input(std::move(bytes)) {}
+  explicit DemuxedPackets(const std::shared_ptr<FileBytes>& bytes) : path(bytes->Location().path), input(bytes) {}
 
   bool Open();
   std::optional<TrackPacket> Next() override;
@@ -75,9 +76,13 @@ class DemuxedPackets final : public Salvage {
   void FollowDoubt(Lane& lane, bool isKeyFrame);
   bool MayBeDamaged(Lane& lane) const;
   bool IsOfUse(Lane& lane, bool isKeyFrame);
+  bool IsEndLost();
   void CloseJump(Lane& lane);
 
+  const std::string path;
   FileInput input;
+  platform::InputFile file;
+  std::optional<FrameEnds> frameEnds; // of a transport stream
   std::vector<Lane> lanes;
   SourcePacket packet;
   uint32_t videoTracks = 0, audioTracks = 0;
@@ -103,6 +108,7 @@ bool DemuxedPackets::Open() {
       lanes[index].order = std::make_unique<FrameOrder>(input.demuxer.Streams()[index]);
       findsIncompleteGroups = true;
     }
+  if (findsIncompleteGroups && file.Open(path)) frameEnds.emplace(file);
   for (size_t i = 0; i < std::size(tags.texts); ++i)
     if (const AVDictionaryEntry* tag = av_dict_get(context.metadata, FileTags::Names[i], nullptr, 0))
       tags.texts[i] = tag->value;
@@ -204,6 +210,11 @@ bool DemuxedPackets::MayBeDamaged(Lane& lane) const {
   return input.Format() == "mpeg" && *lane.slot < FirstAudioTrack ? wasMarked && !isMarked : isMarked;
 }
 
+bool DemuxedPackets::IsEndLost() {
+  const uint32_t id = uint32_t(input.demuxer.Streams()[packet.Stream()].id);
+  return packet.libav->pos >= 0 && frameEnds->IsLost(uint64_t(packet.libav->pos), id, packet.Data().size());
+}
+
 // A transport stream also has marks where two of its parts were joined and nothing is missing. So a decoder has to
 // tell. That of MPEG-2 knows a damaged frame but not a missing one, which leaves a gap in the times, and so it is with
 // H.264 in a program stream. For codecs that have no such decoder, what follows is lost up to the next key frame and
@@ -211,6 +222,7 @@ bool DemuxedPackets::MayBeDamaged(Lane& lane) const {
 bool DemuxedPackets::IsOfUse(Lane& lane, bool isKeyFrame) {
   const bool isCorrupt = MayBeDamaged(lane), isMpegStream = input.Format() == "mpegts" || input.Format() == "mpeg";
   if (isCorrupt) MeetDamage();
+  isDamaged = isCorrupt && lane.order && frameEnds && IsEndLost();
   FollowDoubt(lane, isKeyFrame);
   const bool hasGap = FollowsGap(lane);
   if (HasJudge(lane)) return (!isCorrupt || isMpegStream) && packet.PresentationTime() >= lane.leadEnd;
@@ -271,8 +283,8 @@ std::optional<TrackPacket> DemuxedPackets::Next() {
 
 std::unique_ptr<Salvage> ReadDemuxedPackets(const std::string& name) {
   std::error_code ignored;
-  std::shared_ptr<FileBytes> bytes = FileBytes::Open({std::filesystem::absolute(name, ignored)});
-  auto packets = bytes ? std::make_unique<DemuxedPackets>(std::move(bytes)) : nullptr;
+  const std::shared_ptr<FileBytes> bytes = FileBytes::Open({std::filesystem::absolute(name, ignored)});
+  auto packets = bytes ? std::make_unique<DemuxedPackets>(bytes) : nullptr;
   return packets && packets->Open() ? std::move(packets) : nullptr;
 }
 

@@ -29,6 +29,7 @@ class Salvage {
   // The container has met damage near the last packet, which may be whole all the same, or lack a frame that it refers
   // to. A decoder knows.
   bool isDoubtful = false;
+  bool isDamaged = false; // the last packet lacks a part, whatever a decoder makes of it
   // This is known only once all of a group has been returned, so a first reading has to find them for the next.
   bool findsIncompleteGroups = false;
   IncompleteGroups incompleteGroups;

@@ -1,0 +1,23 @@
+// The counters of a transport stream tell that packets are lost, but not from which frame. Where the next packet begins
+// a frame, the one before it may have lost its end, and some decoders don't notice. Or it is whole: other frames are
+// missing behind it, or nothing is, since two streams were joined there. Its last packet tells. That of a whole frame
+// is filled up, because the next frame begins with a packet of its own.
+#pragma once
+
+#include "companions/engine/repair/salvage.h"
+
+namespace orva::repair {
+
+class FrameEnds {
+ public:
+  explicit FrameEnds(const platform::InputFile& file) : window(file) {} // which is open, and outlives this
+
+  // Returns whether the frame lacks a part for sure. It begins with the packet at this position, and `id` is that of
+  // its stream's packets.
+  bool IsLost(uint64_t position, uint32_t id, size_t frameBytes);
+
+ private:
+  FileWindow window;
+};
+
+} // namespace orva::repair
