@@ -126,6 +126,7 @@ void PacketIndex::Scan(FileInput& input, const ChosenStreams& streams, const Fil
     if (!streams.Includes(packet.Stream(), stream) || packet.DecodeTime() <= knownUpTo[size_t(stream.kind)]) continue;
     Track& track = tracks[size_t(stream.kind)];
     const int64_t step = track.decodeTimes.empty() ? 0 : packet.DecodeTime() - track.decodeTimes.back();
+    if (stream.kind == StreamKind::Video && packet.IsKeyFrame()) keyFrames.push_back(track.decodeTimes.size());
     track.Add(packet.DecodeTime());
     if (!input.SkipsMedia()) track.details.push_back({packet.PresentationTime(), MarkOf(packet)});
     if (stream.kind == StreamKind::Video && !(packet.libav->flags & AV_PKT_FLAG_DISCARD))
@@ -148,6 +149,15 @@ void PacketIndex::AddEntry(const SourcePacket& packet, bool mayBeginHere, uint64
   const bool isNew =
       entries.empty() || (position > entries.back().position && packet.PresentationTime() > entries.back().time);
   if (mayBeginHere && isNew) entries.push_back({packet.PresentationTime(), position});
+}
+
+std::optional<int64_t> PacketIndex::KeyFrameBefore(int64_t time) const {
+  const Track& video = tracks[size_t(StreamKind::Video)];
+  const auto isShown = [&](size_t number) {
+    return number < video.details.size() && video.details[number].presentationTime <= time;
+  };
+  const auto later = std::partition_point(keyFrames.begin(), keyFrames.end(), isShown);
+  return later == keyFrames.begin() ? std::nullopt : std::optional(video.decodeTimes[later[-1]]);
 }
 
 // This is one entry further back than the time asks for, since audio may be stored a little ahead of the key frame of

@@ -52,6 +52,9 @@ class PacketIndex {
   std::optional<int64_t> FrameTime(uint64_t number) const; // beyond the last frame, its time
   uint64_t FrameAt(int64_t time) const;
 
+  // Returns the decode time of the last key frame that is shown at or before `time`. It is known once all was scanned.
+  std::optional<int64_t> KeyFrameBefore(int64_t time) const;
+
   Splice EntryBefore(int64_t time) const;
   Splice LastEntry() const { return EntryBefore(INT64_MAX); }
 
@@ -76,6 +79,7 @@ class PacketIndex {
 
   std::array<Track, TrackKinds> tracks;
   std::vector<int64_t> frameTimes;
+  std::vector<size_t> keyFrames; // of the video, by their numbers as packets
   int64_t end = NoTime;
   uint64_t headerBytes = 0;
   std::vector<Entry> entries;

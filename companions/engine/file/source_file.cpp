@@ -139,6 +139,12 @@ bool SourceFile::Probe() {
   return true;
 }
 
+std::optional<int64_t> SourceFile::KeyFrameBefore(int64_t time) {
+  const auto guard = LockIndex();
+  const std::optional<int64_t> decodeTime = index.KeyFrameBefore(origin + time);
+  return decodeTime ? std::optional(*decodeTime - origin) : std::nullopt;
+}
+
 std::optional<uint64_t> SourceFile::PositionBefore(int64_t time) const {
   return turns ? std::optional(turns.PositionBefore(*bytes, origin + time)) : std::nullopt;
 }

@@ -59,6 +59,9 @@ class SourceFile {
   // In a program stream many packets have no time of their own. libavformat counts them, from a wrong place after a
   // seek.
   bool HasDoubtfulTimesBehindSeeks() const { return format == "mpeg"; }
+  // Bare H.264 and H.265 have no times, so they are counted, and no demuxer finds a place in such a file.
+  bool HasCountedTimes() const { return format == "h264" || format == "hevc"; }
+  std::optional<int64_t> KeyFrameBefore(int64_t time); // see PacketIndex
   // Where reading must begin to get to this time, if the demuxer can't find it.
   std::optional<uint64_t> PositionBefore(int64_t time) const;
   // Opens a demuxer at the start of the file; for a growing file, at an entry point before `time`.

@@ -49,6 +49,7 @@ bool TrackReader::Jump(int64_t time) {
 // Demuxers seek by decode time, by an estimate, or to packets that are no key frames. So the result is checked, and the
 // aim taken further back until it is good.
 void TrackReader::Seek(int64_t time) {
+  if (file->HasCountedTimes()) return ReadToKeyFrameOf(time);
   found.reset();
   SourcePacket packet;
   for (int64_t margin = 0; margin < time && !IsInterrupted(); margin = 4 * margin + TicksPerSecond / 2) {
@@ -59,6 +60,20 @@ void TrackReader::Seek(int64_t time) {
       return;
     }
   }
+  Rewind();
+}
+
+// Where times are counted from the start, the file is read from there, or on from here if that is nearer.
+void TrackReader::ReadToKeyFrameOf(int64_t time) {
+  const int64_t decodeTime = file->KeyFrameBefore(time).value_or(NoTime);
+  if (found && found->DecodeTime() == decodeTime) return;
+  if (hasEnded || lastDecodeTime >= decodeTime) Rewind();
+  found.reset();
+  for (SourcePacket packet; Read(packet);)
+    if (packet.DecodeTime() >= decodeTime) {
+      found = std::move(packet);
+      return;
+    }
   Rewind();
 }
 
@@ -91,6 +106,7 @@ void TrackReader::CorrectTimes(SourcePacket& packet) {
 
 bool TrackReader::IsKeyFrameBehind(int64_t time) const {
   if (!input.IsOpen() || hasEnded || kind != StreamKind::Video || lastDecodeTime == NoTime) return false;
+  if (file->HasCountedTimes()) return file->KeyFrameBefore(time).value_or(INT64_MAX) <= lastDecodeTime;
   const AVFormatContext& context = input.demuxer.Context();
   AVStream& stream = *context.streams[file->Streams().video];
   const int64_t target = av_rescale_q(file->Origin() + time, TickBase, stream.time_base);

@@ -20,6 +20,7 @@ class TrackReader {
  private:
   bool Open(int64_t time);
   bool Jump(int64_t time);
+  void ReadToKeyFrameOf(int64_t time);
   void CorrectTimes(SourcePacket& packet);
   bool IsInterrupted() const { return waiting.isInterrupted && waiting.isInterrupted(); }
 

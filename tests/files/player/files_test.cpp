@@ -114,27 +114,47 @@ TEST(PlayerFiles, FramesOfBareVideoHaveTheirNumbers) {
   }
 }
 
+const std::string EightMegabits =
+    "-bf 3 -g 12 -x264-params keyint=12:nal-hrd=cbr -b:v 8M -maxrate 8M -bufsize 1M -an ";
+
+size_t BytesRead() { // by this process so far
+  std::ifstream counts("/proc/self/io");
+  std::string name;
+  size_t bytes = 0;
+  counts >> name >> bytes;
+  return bytes;
+}
+
 // On a network share it would take minutes.
 TEST(PlayerFiles, AFrameIsFoundByItsNumberWithoutReadingTheWholeFile) {
-  const auto readBytes = [] {
-    std::ifstream counts("/proc/self/io");
-    std::string name;
-    size_t bytes = 0;
-    counts >> name >> bytes;
-    return bytes;
-  };
   const TemporaryDirectory directory;
-  const std::string options = "-bf 3 -g 12 -x264-params keyint=12:nal-hrd=cbr -b:v 8M -maxrate 8M -bufsize 1M -an ";
   for (const char* structure : {"", "-movflags frag_keyframe+empty_moov+default_base_moof+global_sidx"}) {
     SCOPED_TRACE(structure);
     const std::string path = directory.File("large.mp4");
-    Player player(NumberedClip{.options = options + structure, .frames = 200}.Write(path));
+    Player player(NumberedClip{.options = EightMegabits + structure, .frames = 200}.Write(path));
     ASSERT_GT(std::filesystem::file_size(path), 6u << 20);
-    const size_t before = readBytes();
+    const size_t before = BytesRead();
     ORVA_SET_FILE_POSITION_EX(player, 150, ORVA_POSITION_FRAMES);
     ASSERT_TRUE(player.AwaitFrames(1));
     EXPECT_EQ(player.Numbers(), std::vector{150});
-    EXPECT_LT(readBytes() - before, 2u << 20);
+    EXPECT_LT(BytesRead() - before, 2u << 20);
+  }
+}
+
+// Nothing in it tells where a frame is.
+TEST(PlayerFiles, BareVideoIsReadOnceForASeekAndOnlyOnForOneAhead) {
+  const TemporaryDirectory directory;
+  const std::string path = directory.File("large.h264");
+  Player player(NumberedClip{.options = EightMegabits, .frames = 200}.Write(path));
+  const size_t fileBytes = std::filesystem::file_size(path);
+  ASSERT_GT(fileBytes, 6u << 20);
+  size_t shown = 0;
+  for (const auto& [number, mostBytes] : {std::pair(100, 2 * fileBytes), {150, fileBytes / 2}, {30, 2 * fileBytes}}) {
+    const size_t before = BytesRead();
+    ORVA_SET_FILE_POSITION_EX(player, number, ORVA_POSITION_FRAMES);
+    ASSERT_TRUE(player.AwaitFrames(++shown));
+    EXPECT_EQ(player.frames.All().back().number, number);
+    EXPECT_LT(BytesRead() - before, mostBytes) << number;
   }
 }
 
