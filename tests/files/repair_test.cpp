@@ -171,14 +171,49 @@ TEST_F(Repair, OtherContainersLoseOnlyTheirBrokenEnd) {
 }
 
 TEST_F(Repair, TimestampsThatJumpAreRefusedUntilTheyAreRepaired) {
-  const std::string part = Content(Clip("part.ts", Baseline + "-c:a aac", 3)),
-                    path = directory.Write("twice.ts", part + part);
-  EXPECT_EQ(Diagnose(path), ORVA_DIAGNOSIS_DAMAGED);
-  ExpectRefusal(1, [&] { return ORVA_MERGE_FILES(path.c_str(), path.c_str(), out.c_str(), nullptr); });
-  ASSERT_EQ(ORVA_REPAIR_FILE(path.c_str(), out.c_str()), 0u);
-  const std::vector<DecodedFrame> frames = ReadMediaFile(out).video.at(0).frames;
-  EXPECT_GE(frames.size(), 145u);
-  EXPECT_NEAR(frames.back().time, 6, 0.2);
+  for (const double seconds : {3.0, 1.52}) {
+    SCOPED_TRACE(seconds);
+    const std::string part = Content(Clip("part.ts", Baseline + "-c:a aac -t " + std::to_string(seconds), 3)),
+                      path = directory.Write("twice.ts", part + part);
+    EXPECT_EQ(Diagnose(path), ORVA_DIAGNOSIS_DAMAGED);
+    ExpectRefusal(1, [&] { return ORVA_MERGE_FILES(path.c_str(), path.c_str(), out.c_str(), nullptr); });
+    ASSERT_EQ(ORVA_REPAIR_FILE(path.c_str(), out.c_str()), 0u);
+    const std::vector<DecodedFrame> frames = ReadMediaFile(out).video.at(0).frames;
+    EXPECT_GE(frames.size(), size_t(2 * Rate * seconds - 5));
+    EXPECT_NEAR(frames.back().time, 2 * seconds, 0.2);
+  }
+}
+
+// Returns the stream with a time that is 12 minutes late, in one place of a track.
+std::string WithWrongTime(std::string stream, int id) {
+  constexpr size_t PacketBytes = 188, HeadBytes = 4, TimeAt = 9;
+  constexpr char BeginsUnit = 0x40, HasAdaptation = 0x20, TwelveMinutes = 0x10;
+  constexpr size_t WrongUnit = 10;
+  for (size_t at = 0, units = 0; at < stream.size(); at += PacketBytes) {
+    const int packetId = (stream[at + 1] & 31) << 8 | uint8_t(stream[at + 2]);
+    if (packetId != id || !(stream[at + 1] & BeginsUnit) || ++units < WrongUnit) continue;
+    const size_t adaptation = stream[at + 3] & HasAdaptation ? 1u + uint8_t(stream[at + HeadBytes]) : 0;
+    stream[at + HeadBytes + adaptation + TimeAt + 1] ^= TwelveMinutes;
+    break;
+  }
+  return stream;
+}
+
+TEST_F(Repair, AWrongTimestampMovesNothingThatFollows) {
+  constexpr int VideoId = 256, AudioId = 257; // of ffmpeg's first streams
+  const std::string source = Clip("whole.ts", Baseline + "-c:a aac");
+  ASSERT_EQ(ORVA_REPAIR_FILE(source.c_str(), out.c_str()), 0u);
+  const MediaFile whole = ReadMediaFile(out);
+  for (const int id : {VideoId, AudioId}) {
+    SCOPED_TRACE(id);
+    const std::string wrong = directory.Write("wrong.ts", WithWrongTime(Content(source), id));
+    ASSERT_EQ(ORVA_REPAIR_FILE(wrong.c_str(), out.c_str()), 0u);
+    const MediaFile file = ReadMediaFile(out);
+    ASSERT_TRUE(Plays(file, 1, 1));
+    EXPECT_EQ(file.video[0].Numbers(), whole.video.at(0).Numbers());
+    EXPECT_NEAR(file.video[0].frames.back().time, whole.video[0].frames.back().time, 0.02);
+    EXPECT_NEAR(file.audio[0].endTime, whole.audio.at(0).endTime, 0.02);
+  }
 }
 
 TEST_F(Repair, MutatedFilesGiveAStatus) {

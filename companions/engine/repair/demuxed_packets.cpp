@@ -65,6 +65,10 @@ class DemuxedPackets final : public Salvage {
     int64_t leadEnd = NoTime;                    // frames that are shown before this refer to what was lost
     std::unique_ptr<FrameOrder> order = nullptr; // of video in a transport stream
     int64_t groupStart = 0;                      // decode time of the last key frame, as it is returned
+    struct Jump {
+      int64_t from, shift; // of the packet before it, in the file's times
+    };
+    std::optional<Jump> jump = std::nullopt; // the last one
   };
 
   std::optional<uint32_t> AddTrack(int index);
@@ -77,6 +81,7 @@ class DemuxedPackets final : public Salvage {
   bool MayBeDamaged(Lane& lane) const;
   bool IsOfUse(Lane& lane, bool isKeyFrame);
   bool IsEndLost();
+  bool ReturnsFromJump(const Lane& lane) const;
   void CloseJump(Lane& lane);
 
   const std::string path;
@@ -237,14 +242,32 @@ bool DemuxedPackets::IsOfUse(Lane& lane, bool isKeyFrame) {
   return !lane.awaitsKeyFrame && packet.PresentationTime() >= lane.leadEnd;
 }
 
+// A damaged stamp makes a jump, and the next good one another back. They must not move all that follows against the
+// other tracks. Behind a clip that was inserted the stamps return, too, but too much time has passed.
+bool DemuxedPackets::ReturnsFromJump(const Lane& lane) const {
+  constexpr int64_t Longest = TicksPerSecond; // several packets of audio may share a stamp
+  if (!lane.jump) return false;
+  const int64_t time = packet.DecodeTime(), sinceJump = time - lane.jump->from;
+  return sinceJump > 0 && sinceJump < Longest && std::abs(time - lane.lastDecodeTime) > Longest &&
+         time + lane.jump->shift > *lane.lastTime - Longest;
+}
+
 // The first track to jump goes on where the file is; the others follow it, and so stay in sync. Video without audio may
 // be a time lapse.
 void DemuxedPackets::CloseJump(Lane& lane) {
   constexpr int64_t FarthestBack = TicksPerSecond, Interleaving = 2 * TicksPerSecond;
+  if (ReturnsFromJump(lane)) {
+    newestShift = lane.shift = std::exchange(lane.jump, std::nullopt)->shift;
+    lane.leadEnd = NoTime;
+    return;
+  }
   const int64_t farthestAhead = (audioTracks ? 60 : 3600) * TicksPerSecond, time = packet.DecodeTime() + lane.shift;
   if (!lane.lastTime || (time >= *lane.lastTime - FarthestBack && time <= end + farthestAhead)) return;
   MeetDamage();
-  if (std::abs(packet.DecodeTime() + newestShift - end) > Interleaving) newestShift = end - packet.DecodeTime();
+  lane.jump = {lane.lastDecodeTime, lane.shift};
+  const bool isFirst = lane.shift == newestShift;
+  if (isFirst || std::abs(packet.DecodeTime() + newestShift - end) > Interleaving)
+    newestShift = end - packet.DecodeTime();
   lane.shift = newestShift;
   lane.leadEnd = packet.PresentationTime();
 }
