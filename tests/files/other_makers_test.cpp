@@ -104,10 +104,12 @@ TEST_F(ProgramStreams, ACutEndTakesOnlyTheCutFrame) {
   for (const std::string& options : {X264 + "bframes=3:keyint=50", std::string("-c:v mpeg2video -bf 2 -g 15")}) {
     const std::string path = Write("whole.mpg", options), cut = directory.File("cut.mpg");
     const Hashes whole = FramesOf(path);
+    EXPECT_EQ(Diagnose(path), ORVA_DIAGNOSIS_INTACT);
     for (const double share : {0.4, 0.62, 0.87}) {
       SCOPED_TRACE(options + " " + std::to_string(share));
       std::filesystem::copy_file(path, cut, std::filesystem::copy_options::overwrite_existing);
       std::filesystem::resize_file(cut, uintmax_t(double(std::filesystem::file_size(path)) * share));
+      EXPECT_EQ(Diagnose(cut), ORVA_DIAGNOSIS_DAMAGED);
       ASSERT_EQ(ORVA_REPAIR_FILE(cut.c_str(), out.c_str()), 0u);
       Hashes intact = FramesOf(cut);
       std::erase_if(intact, [&](const std::string& frame) { return !std::ranges::count(whole, frame); });
