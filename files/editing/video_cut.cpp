@@ -1,5 +1,6 @@
 #include "files/editing/video_cut.h"
 
+#include "companions/stream_parser/closed_gop.h"
 #include "companions/stream_parser/h265_link.h"
 
 namespace orva::editing {
@@ -17,17 +18,6 @@ void MarkBrokenLink(StoredPacket& keyFrame) {
   h265::MarkBrokenLink(*bytes);
   keyFrame.data = *bytes;
   keyFrame.owner = bytes;
-}
-
-// In a closed GOP, the frames that are shown before the key frame but decoded after it need nothing older.
-bool BeginsClosedGop(uint32_t codec, Bytes keyFrame) {
-  constexpr uint8_t H265IdrWithLeading = 19, MpegGroup = 0xB8, MpegClosed = 0x40;
-  if (codec == color::H264) return IsKeyFrame(codec, keyFrame);
-  for (Bytes unit = NextUnit(keyFrame); !unit.empty(); unit = NextUnit(keyFrame)) {
-    if (codec == color::H265 && unit[0] >> 1 == H265IdrWithLeading) return true;
-    if (codec == color::Mpg2 && unit[0] == MpegGroup) return unit.size() > 4 && unit[4] & MpegClosed;
-  }
-  return false;
 }
 
 } // namespace

@@ -219,6 +219,32 @@ TEST_F(TransportStreams, AFrameWithoutItsEndIsLeftOutAndOneBeforeALostFrameIsNot
   }
 }
 
+// Frames that are shown before a key frame refer to the one before them, unless their GOP is closed.
+TEST_F(TransportStreams, LeadingFramesAreLeftOutOnlyWithTheFrameThatTheyNeed) {
+  struct Loss {
+    std::string options;
+    int packet, packets;          // in decode order
+    ptrdiff_t intact, nextIntact; // frames before the loss, and the next one
+  };
+  const std::string gops = "bframes=4:b-adapt=0:keyint=50:min-keyint=50:scenecut=0:";
+  for (const auto& [options, packet, packets, intact, nextIntact] :
+       {Loss{X264 + gops + "open-gop=1:b-pyramid=none", 41, 5, 41, 50}, // all from the last P-frame on
+        Loss{X265 + gops + "open-gop=0:b-pyramid=0:radl=3", 6, 1, 6, 47}}) {
+    SCOPED_TRACE(options);
+    const std::string path = Write("whole.ts", options);
+    std::vector<uint8_t> stream = ReadFile(path);
+    for (int lost = 0; lost < packets; ++lost) {
+      const std::string left = WithoutPackets(stream, packet, /*isWholeFrame=*/true);
+      stream.assign(left.begin(), left.end());
+    }
+    const std::string lossy = directory.Write("lossy.ts", std::string(stream.begin(), stream.end()));
+    ASSERT_EQ(ORVA_REPAIR_FILE(lossy.c_str(), out.c_str()), 0u);
+    Hashes expected = FramesOf(path);
+    expected.erase(expected.begin() + intact, expected.begin() + nextIntact);
+    EXPECT_EQ(FramesOf(out), expected);
+  }
+}
+
 // Streams count their frames only up to a limit, here 32. Once half of that was lost, a decoder takes the frames behind
 // the gap for earlier ones, unless the stream begins anew there.
 TEST_F(TransportStreams, FramesBehindALongGapStayInOrder) {

@@ -7,6 +7,7 @@
 #include "companions/engine/repair/salvage.h"
 #include "companions/engine/source/decoders.h"
 #include "companions/engine/stream_times.h"
+#include "companions/stream_parser/closed_gop.h"
 #include "companions/stream_parser/h264_restart.h"
 #include "companions/stream_parser/h265_link.h"
 
@@ -114,6 +115,7 @@ class CheckedPackets final : public Salvage {
     int64_t number = 0; // of a video packet in its lane
     Verdict verdict = Verdict::Good;
     bool isDoubtful = false, isDamaged = false, lacksReference = false;
+    bool followsLoss = false; // by the count of reference frames, of which a key frame needs none
   };
   struct Lane {
     std::unique_ptr<VideoDecoder> decoder; // null: what comes here is not checked
@@ -238,6 +240,7 @@ void CheckedPackets::DecodeVideo(Held& held) {
   });
   if (track.codec == color::H264) held.lacksReference = lane.references.IsOneMissingBefore(held.bytes);
   if (track.codec == color::Mpg2) held.lacksReference = lane.mpegReferences.IsOneMissingBefore(held.bytes);
+  held.followsLoss = held.lacksReference && held.isDoubtful;
   lane.decoder->Send(packet);
   TakeFrames(held.packet.track);
   held.lacksReference = held.lacksReference && held.isDoubtful && !held.packet.isKeyFrame;
@@ -276,7 +279,7 @@ bool CheckedPackets::IsSettled(const Held& held) const {
 }
 
 // A lost frame takes those with it that may refer to it: up to the next key frame, and of those that are shown before
-// it all that are decoded behind it.
+// it all that are decoded behind it, unless they need nothing older.
 bool CheckedPackets::IsOfUse(Held& held) {
   const TrackPacket& packet = held.packet;
   if (packet.track >= FirstAudioTrack) {
@@ -297,8 +300,9 @@ bool CheckedPackets::IsOfUse(Held& held) {
   }
   if (packet.isKeyFrame) {
     lane.keyFrameTime = packet.presentationTime;
-    lane.hasLostLead = std::exchange(lane.awaitsKeyFrame, false);
-    if (lane.hasLostLead) BeginAnewAt(held);
+    const bool followsLoss = std::exchange(lane.awaitsKeyFrame, false) || held.followsLoss;
+    lane.hasLostLead = followsLoss && !BeginsClosedGop(tracks[packet.track]->codec, packet.data);
+    if (followsLoss) BeginAnewAt(held);
   }
   if (lane.awaitsKeyFrame) return false;
   const bool isLeftOut = isLeading && lane.hasLostLead;

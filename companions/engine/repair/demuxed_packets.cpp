@@ -5,6 +5,7 @@
 #include "companions/engine/repair/salvage.h"
 #include "companions/engine/source/copied_audio.h"
 #include "companions/engine/source/read_picture_tags.h"
+#include "companions/stream_parser/closed_gop.h"
 #include "companions/stream_parser/h265_link.h"
 
 extern "C" {
@@ -78,6 +79,7 @@ class DemuxedPackets final : public Salvage {
   void FindMissingFrames(Lane& lane);
   bool HasJudge(const Lane& lane) const;
   void FollowDoubt(Lane& lane, bool isKeyFrame);
+  void LeaveOutLead(Lane& lane) const;
   bool MayBeDamaged(Lane& lane) const;
   bool IsOfUse(Lane& lane, bool isKeyFrame);
   bool IsEndLost();
@@ -206,6 +208,11 @@ void DemuxedPackets::FollowDoubt(Lane& lane, bool isKeyFrame) {
   if (lane.keyFrameTime != NoTime && time > lane.keyFrameTime) lane.isDoubtful = false;
 }
 
+// What is shown before this packet refers to frames that are not there, unless its GOP is closed.
+void DemuxedPackets::LeaveOutLead(Lane& lane) const {
+  if (!BeginsClosedGop(tracks[*lane.slot]->codec, packet.Data())) lane.leadEnd = packet.PresentationTime();
+}
+
 // The mark of a damaged packet passes to each frame that ends in it, and an end shows only where the next frame begins.
 // In a transport stream that is the frame before the damaged one. In a program stream only the last packet may have a
 // mark, because the file was cut in it: all video frames that end there are whole, and the cut one follows.
@@ -236,7 +243,7 @@ bool DemuxedPackets::IsOfUse(Lane& lane, bool isKeyFrame) {
   const bool isKnownWhenDamaged = isMpegStream && (codec == color::Mpg2 || codec == color::H264);
   lane.awaitsKeyFrame = (isCorrupt && !isKnownWhenDamaged) || (followsLoss && !isKeyFrame);
   if (isKeyFrame && followsLoss) {
-    lane.leadEnd = packet.PresentationTime();
+    LeaveOutLead(lane);
     if (codec == color::H265) MarkBrokenLink(packet);
   }
   return !lane.awaitsKeyFrame && packet.PresentationTime() >= lane.leadEnd;
@@ -269,7 +276,7 @@ void DemuxedPackets::CloseJump(Lane& lane) {
   if (isFirst || std::abs(packet.DecodeTime() + newestShift - end) > Interleaving)
     newestShift = end - packet.DecodeTime();
   lane.shift = newestShift;
-  lane.leadEnd = packet.PresentationTime();
+  LeaveOutLead(lane);
 }
 
 std::optional<TrackPacket> DemuxedPackets::Next() {
