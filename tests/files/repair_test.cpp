@@ -110,6 +110,22 @@ TEST_F(Repair, AHoleCostsOnlyItsOwnGops) {
   for (const DecodedFrame& frame : file.video[0].frames) ASSERT_EQ(std::lround(frame.time * Rate) % 50, frame.number);
 }
 
+// Notes and slots are described in docs/formats/mp4.md.
+TEST_F(Repair, ALostNoteOfTheAudioCostsNoFrame) {
+  constexpr size_t SlotAt = 4, NoteBytes = 24;
+  constexpr char AudioSlot = 16;
+  const std::string path = Recording("whole.mp4", H264);
+  std::string bytes = Content(path);
+  size_t note = bytes.find("OrvN", bytes.size() / 3);
+  while (bytes.at(note + SlotAt) != AudioSlot) note = bytes.find("OrvN", note + 1);
+  bytes.replace(note, NoteBytes, NoteBytes, '\0');
+  ASSERT_EQ(ORVA_REPAIR_FILE(directory.Write("lossy.mp4", bytes).c_str(), out.c_str()), 0u);
+  const MediaFile whole = ReadMediaFile(path), file = ReadMediaFile(out);
+  ASSERT_TRUE(Plays(file, 1, 1));
+  EXPECT_EQ(file.video[0].Numbers(), whole.video.at(0).Numbers());
+  EXPECT_NEAR(file.audio[0].Seconds(), whole.audio.at(0).Seconds(), 0.05);
+}
+
 TEST_F(Repair, AnotherProgramsFileGetsItsVideoBackIfThatDescribesItself) {
   for (const std::string& options : {H264 + "-x264-params repeat-headers=1:slices=2 -bsf:v dump_extra",
                                      OpenGopH265 + "-bsf:v dump_extra -c:a pcm_s16le"}) {

@@ -5,6 +5,7 @@
 #include "companions/stream_parser/h265_link.h"
 
 #include <cstring>
+#include <utility>
 
 namespace orva::repair {
 namespace {
@@ -32,25 +33,66 @@ class NotedSamples final : public Salvage {
   std::optional<TrackPacket> Next() override {
     for (uint64_t previousEnd = searched; const std::optional<SampleNote> note = FindNote(); previousEnd = searched) {
       const uint64_t position = searched - SampleNote::Size, space = position - previousEnd;
-      // A note is missing. The damage may reach into this sample, and may have taken a frame that others refer to.
-      if (note->sampleBytes != space && previousEnd != table) {
-        hasKeyFrame.fill(false);
-        hasMetDamage = true;
+      const bool isBehindLoss = note->sampleBytes != space && previousEnd != table;
+      if (isBehindLoss) MeetLoss(space - std::min<uint64_t>(space, note->sampleBytes));
+      const std::optional<Track>& track = tracks[note->slot];
+      if (!track || note->sampleBytes > std::min(space, LargestSample)) continue;
+      if (isBehindLoss && !HasJudge(*track)) continue; // The damage may reach into it.
+      Lane& lane = lanes[note->slot];
+      const bool beginsAnew = hasMetDamage && !lane.isDecodable;
+      if (!Admit(*note, *track, lane)) continue;
+      if (!ReadSample(*note, position - note->sampleBytes)) {
+        MeetLoss(*track, lane, note->sampleBytes);
         continue;
       }
-      if (!tracks[note->slot] || note->sampleBytes > std::min(space, LargestSample)) continue;
-      bool& isDecodable = hasKeyFrame[note->slot];
-      const bool followsLoss = hasMetDamage && !isDecodable;
-      isDecodable = (isDecodable || note->isKeyFrame) && ReadSample(*note, position - note->sampleBytes);
-      if (isDecodable && followsLoss && tracks[note->slot]->codec == color::H265) h265::MarkBrokenLink(sample);
-      if (isDecodable)
-        return TrackPacket{note->slot, note->isKeyFrame, note->decodeTime, note->presentationTime, 0, sample};
+      if (beginsAnew && track->codec == color::H265) h265::MarkBrokenLink(sample);
+      return TrackPacket{note->slot, note->isKeyFrame, note->decodeTime, note->presentationTime, 0, sample};
     }
     return std::nullopt;
   }
 
  private:
   static constexpr uint64_t LargestSample = 256 << 20;
+
+  struct Lane {
+    bool isDecodable = false;
+    uint64_t smallestKeyFrame = 0; // 0: there was none yet
+    int64_t lastTime = 0;
+    int doubtfulGroups = 0; // the current one, and the next, whose first frames may refer to it
+  };
+
+  // These decoders tell when a sample is damaged or refers to a lost one.
+  static bool HasJudge(const Track& track) {
+    return track.codec == color::H264 || (track.kind == Track::Kind::Audio && !track.IsPcm());
+  }
+
+  // Where a note is missing, nobody knows whose sample it was.
+  void MeetLoss(uint64_t bytes) {
+    for (uint32_t slot = 0; slot < TrackSlots; ++slot)
+      if (tracks[slot]) MeetLoss(*tracks[slot], lanes[slot], bytes);
+  }
+
+  // A decoder may be misled where a key frame is lost, so there must have been no room for one.
+  void MeetLoss(const Track& track, Lane& lane, uint64_t bytes) {
+    hasMetDamage = true;
+    lane.isDecodable = lane.isDecodable && HasJudge(track) && 2 * bytes < lane.smallestKeyFrame;
+    lane.doubtfulGroups = 2;
+  }
+
+  // Returns whether the sample can be decoded, as far as the notes tell.
+  bool Admit(const SampleNote& note, const Track& track, Lane& lane) {
+    constexpr double MostLost = 8; // frames: H.264 may count them only up to 16
+    const int64_t step = note.decodeTime - std::exchange(lane.lastTime, note.decodeTime);
+    if (lane.doubtfulGroups && track.frameRate > 0 && step > SecondsToTicks(MostLost / track.frameRate))
+      lane.isDecodable = false;
+    if (note.isKeyFrame) {
+      lane.isDecodable = true;
+      if (!lane.smallestKeyFrame || note.sampleBytes < lane.smallestKeyFrame) lane.smallestKeyFrame = note.sampleBytes;
+      lane.doubtfulGroups = std::max(lane.doubtfulGroups - 1, 0);
+    }
+    isDoubtful = lane.doubtfulGroups > 0;
+    return lane.isDecodable;
+  }
 
   // Moves `searched` behind the note.
   std::optional<SampleNote> FindNote() {
@@ -80,7 +122,7 @@ class NotedSamples final : public Salvage {
   FileWindow window;
   const uint64_t table;
   uint64_t searched;
-  std::array<bool, TrackSlots> hasKeyFrame = {};
+  std::array<Lane, TrackSlots> lanes = {};
   std::vector<uint8_t> sample;
 };
 
