@@ -166,7 +166,7 @@ Status Splicer::Finish() {
 // ---- Packets
 
 Status Splicer::CopyVideo(VideoCut& cut, const Placement& placement) {
-  constexpr int64_t FarthestBack = TicksPerSecond, FarthestAhead = 3600 * TicksPerSecond;
+  constexpr int64_t FarthestBack = TicksPerSecond / 2, FarthestAhead = 3600 * TicksPerSecond;
   if (lastDecodeTime && !cut.CanFollowOtherVideo())
     return Fail(status::NotSupported, "%s: its H.264 can't be joined without an IDR frame", current->file.Path());
   std::optional<int64_t> previous;

@@ -187,7 +187,7 @@ TEST_F(Repair, OtherContainersLoseOnlyTheirBrokenEnd) {
 }
 
 TEST_F(Repair, TimestampsThatJumpAreRefusedUntilTheyAreRepaired) {
-  for (const double seconds : {3.0, 1.52}) {
+  for (const double seconds : {3.0, 1.0}) {
     SCOPED_TRACE(seconds);
     const std::string part = Content(Clip("part.ts", Baseline + "-c:a aac -t " + std::to_string(seconds), 3)),
                       path = directory.Write("twice.ts", part + part);

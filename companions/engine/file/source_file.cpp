@@ -139,12 +139,6 @@ bool SourceFile::Probe() {
   return true;
 }
 
-std::optional<int64_t> SourceFile::KeyFrameBefore(int64_t time) {
-  const auto guard = LockIndex();
-  const std::optional<int64_t> decodeTime = index.KeyFrameBefore(origin + time);
-  return decodeTime ? std::optional(*decodeTime - origin) : std::nullopt;
-}
-
 std::optional<uint64_t> SourceFile::PositionBefore(int64_t time) const {
   return turns ? std::optional(turns.PositionBefore(*bytes, origin + time)) : std::nullopt;
 }
@@ -268,6 +262,12 @@ std::optional<int64_t> SourceFile::DecodeTime(StreamKind kind, uint64_t number) 
   const auto guard = LockIndex();
   const std::optional<int64_t> time = index.DecodeTime(kind, number);
   return time ? std::optional(*time - origin) : std::nullopt;
+}
+
+std::optional<int64_t> SourceFile::KeyFrameBefore(int64_t time) {
+  const auto guard = LockIndex();
+  const std::optional<int64_t> decodeTime = index.KeyFrameBefore(origin + time);
+  return decodeTime ? std::optional(*decodeTime - origin) : std::nullopt;
 }
 
 std::optional<uint64_t> SourceFile::NumberOf(StreamKind kind, const SourcePacket& packet) {

@@ -67,10 +67,13 @@ class DemuxedPackets final : public Salvage {
     std::unique_ptr<FrameOrder> order = nullptr; // of video in a transport stream
     int64_t groupStart = 0;                      // decode time of the last key frame, as it is returned
     struct Jump {
-      int64_t from, shift; // of the packet before it, in the file's times
+      int64_t from, to; // in the file's times
+      int64_t shift;    // before it
     };
     std::optional<Jump> jump = std::nullopt; // the last one
   };
+  // Decode times rise, but for the guesses of some demuxers.
+  static constexpr int64_t FarthestBack = TicksPerSecond / 2;
 
   std::optional<uint32_t> AddTrack(int index);
   bool Read();
@@ -250,31 +253,34 @@ bool DemuxedPackets::IsOfUse(Lane& lane, bool isKeyFrame) {
 }
 
 // A damaged stamp makes a jump, and the next good one another back. They must not move all that follows against the
-// other tracks. Behind a clip that was inserted the stamps return, too, but too much time has passed.
+// other tracks. Behind a clip that was inserted the stamps return, too, but later.
 bool DemuxedPackets::ReturnsFromJump(const Lane& lane) const {
   constexpr int64_t Longest = TicksPerSecond; // several packets of audio may share a stamp
   if (!lane.jump) return false;
   const int64_t time = packet.DecodeTime(), sinceJump = time - lane.jump->from;
-  return sinceJump > 0 && sinceJump < Longest && std::abs(time - lane.lastDecodeTime) > Longest &&
-         time + lane.jump->shift > *lane.lastTime - Longest;
+  return sinceJump > 0 && sinceJump < Longest && lane.lastDecodeTime - lane.jump->to < Longest &&
+         std::abs(time - lane.lastDecodeTime) > FarthestBack;
 }
 
 // The first track to jump goes on where the file is; the others follow it, and so stay in sync. Video without audio may
 // be a time lapse.
 void DemuxedPackets::CloseJump(Lane& lane) {
-  constexpr int64_t FarthestBack = TicksPerSecond, Interleaving = 2 * TicksPerSecond;
+  constexpr int64_t Interleaving = 2 * TicksPerSecond;
+  if (!lane.lastTime) return;
+  const bool isNewest = lane.shift == newestShift;
   if (ReturnsFromJump(lane)) {
-    newestShift = lane.shift = std::exchange(lane.jump, std::nullopt)->shift;
+    lane.shift = std::exchange(lane.jump, std::nullopt)->shift;
+    if (isNewest) newestShift = lane.shift;
     lane.leadEnd = NoTime;
     return;
   }
-  const int64_t farthestAhead = (audioTracks ? 60 : 3600) * TicksPerSecond, time = packet.DecodeTime() + lane.shift;
-  if (!lane.lastTime || (time >= *lane.lastTime - FarthestBack && time <= end + farthestAhead)) return;
+  const int64_t decodeTime = packet.DecodeTime(), time = decodeTime + lane.shift;
+  const int64_t farthestAhead = (audioTracks ? 60 : 3600) * TicksPerSecond;
+  if (std::abs(decodeTime - lane.lastDecodeTime) > FarthestBack)
+    lane.jump = {lane.lastDecodeTime, decodeTime, lane.shift};
+  if (time >= *lane.lastTime - FarthestBack && time <= end + farthestAhead) return;
   MeetDamage();
-  lane.jump = {lane.lastDecodeTime, lane.shift};
-  const bool isFirst = lane.shift == newestShift;
-  if (isFirst || std::abs(packet.DecodeTime() + newestShift - end) > Interleaving)
-    newestShift = end - packet.DecodeTime();
+  if (isNewest || std::abs(decodeTime + newestShift - end) > Interleaving) newestShift = end - decodeTime;
   lane.shift = newestShift;
   LeaveOutLead(lane);
 }

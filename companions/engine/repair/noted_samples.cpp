@@ -122,7 +122,7 @@ class NotedSamples final : public Salvage {
   FileWindow window;
   const uint64_t table;
   uint64_t searched;
-  std::array<Lane, TrackSlots> lanes = {};
+  std::array<Lane, TrackSlots> lanes;
   std::vector<uint8_t> sample;
 };
 
