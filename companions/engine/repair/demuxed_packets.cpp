@@ -51,7 +51,9 @@ class DemuxedPackets final : public Salvage {
  public:
   explicit DemuxedPackets(const std::shared_ptr<FileBytes>& bytes) : path(bytes->Location().path), input(bytes) {}
 
-  bool Open();
+  // `isPatient`: also looks for the first packets of tracks that begin late.
+  bool Open(bool isPatient);
+  bool LacksTrack() const { return lacksTrack; } // one that is listed, but not described
   std::optional<TrackPacket> Next() override;
 
  private:
@@ -96,12 +98,17 @@ class DemuxedPackets final : public Salvage {
   std::vector<Lane> lanes;
   SourcePacket packet;
   uint32_t videoTracks = 0, audioTracks = 0;
+  bool lacksTrack = false;
   int64_t newestShift = 0, end = 0;
   std::optional<int64_t> lastDamage; // how far the file had been read then
 };
 
-bool DemuxedPackets::Open() {
+bool DemuxedPackets::Open(bool isPatient) {
   if (input.Open({})) return false;
+  if (isPatient) {
+    input.demuxer.Context().probesize = 64 << 20;
+    input.demuxer.Context().max_analyze_duration = 300 * AV_TIME_BASE;
+  }
   {
     // The analysis reads ahead. Of its messages only this one is surely about damage: it also tries decoders.
     const LibavMessageTap tap([this](std::string_view message) {
@@ -135,7 +142,10 @@ std::optional<uint32_t> DemuxedPackets::AddTrack(int index) {
     tracks[MetadataTrack].emplace();
     return MetadataTrack;
   }
-  if (!isVideo && !isAudio) return std::nullopt;
+  if (!isVideo && !isAudio) {
+    lacksTrack = lacksTrack || stream.kind == StreamKind::Video || stream.kind == StreamKind::Audio;
+    return std::nullopt;
+  }
   uint32_t& count = isVideo ? videoTracks : audioTracks;
   const std::optional<uint32_t> code = CodeOf(stream, input.Format());
   if (!code) isComplete = false;
@@ -320,8 +330,12 @@ std::optional<TrackPacket> DemuxedPackets::Next() {
 std::unique_ptr<Salvage> ReadDemuxedPackets(const std::string& name) {
   std::error_code ignored;
   const std::shared_ptr<FileBytes> bytes = FileBytes::Open({std::filesystem::absolute(name, ignored)});
-  auto packets = bytes ? std::make_unique<DemuxedPackets>(bytes) : nullptr;
-  return packets && packets->Open() ? std::move(packets) : nullptr;
+  if (!bytes) return nullptr;
+  auto packets = std::make_unique<DemuxedPackets>(bytes);
+  const bool hasTracks = packets->Open(/*isPatient=*/false);
+  if (!packets->LacksTrack()) return hasTracks ? std::move(packets) : nullptr;
+  packets = std::make_unique<DemuxedPackets>(bytes);
+  return packets->Open(/*isPatient=*/true) ? std::move(packets) : nullptr;
 }
 
 } // namespace orva::repair
