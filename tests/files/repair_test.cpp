@@ -127,13 +127,17 @@ TEST_F(Repair, ALostNoteOfTheAudioCostsNoFrame) {
 }
 
 TEST_F(Repair, AnotherProgramsFileGetsItsVideoBackIfThatDescribesItself) {
-  for (const std::string& options : {H264 + "-x264-params repeat-headers=1:slices=2 -bsf:v dump_extra",
-                                     OpenGopH265 + "-bsf:v dump_extra -c:a pcm_s16le"}) {
+  const std::string h264 = H264 + "-bsf:v dump_extra -x264-params repeat-headers=1:";
+  for (const auto& [options, seconds] :
+       {std::pair(h264 + "slices=2", 8),
+        {h264 + "slices=1 -force_key_frames 0.04", 8}, // the first frame is a group by itself
+        {h264 + "keyint=infinite", 44},                // and this group is too long to be held
+        {OpenGopH265 + "-bsf:v dump_extra -c:a pcm_s16le", 8}}) {
     SCOPED_TRACE(options);
-    ASSERT_EQ(ORVA_REPAIR_FILE(WithoutIndex(Clip("a.mov", options, 8)).c_str(), out.c_str()), 0u);
+    ASSERT_EQ(ORVA_REPAIR_FILE(WithoutIndex(Clip("a.mov", options, seconds)).c_str(), out.c_str()), 0u);
     const MediaFile file = ReadMediaFile(out);
     ASSERT_TRUE(Plays(file, 1, 0));
-    EXPECT_EQ(file.video[0].Numbers(), Counting(0, 200));
+    EXPECT_EQ(file.video[0].Numbers(), Counting(0, seconds * Rate));
     ExpectConstantRate(file.video[0]);
   }
   const std::string hopeless = WithoutIndex(Clip("a.mp4", H264));

@@ -5,8 +5,12 @@
 #include "companions/engine/libav.h"
 #include "companions/engine/libav_versions.h"
 #include "companions/engine/repair/salvage.h"
+#include "companions/engine/source/decoders.h"
+#include "companions/engine/stream_times.h"
 
+#include <algorithm>
 #include <deque>
+#include <utility>
 
 namespace orva::repair {
 namespace {
@@ -67,6 +71,8 @@ class BareVideo final : public Salvage {
   std::optional<Frame> ReadFrame();
   std::optional<Frame> FindFrame();
   void ReadGroup();
+  size_t FramesInOrder() const;
+  int64_t StatedDelay() const;
 
   FileWindow window;
   const uint32_t codec;
@@ -75,7 +81,7 @@ class BareVideo final : public Salvage {
   uint64_t position;
   size_t largestUnit = 1 << 20; // a length may be up to four times this
   std::optional<Frame> following;
-  std::deque<Frame> group;
+  std::deque<Frame> group, setAside; // the latter for the next part of a long group
   Frame current;
   int64_t framesRead = 0, framesGiven = 0, delay = 0;
 };
@@ -145,17 +151,47 @@ std::optional<BareVideo::Frame> BareVideo::FindFrame() {
   return std::nullopt;
 }
 
-// A group goes from one key frame to the next, unless that is more than may be held.
+// Returns how many frames of the group are surely shown before all that are still to come.
+size_t BareVideo::FramesInOrder() const {
+  int earliest = INT32_MAX; // of those at the end
+  for (size_t count = group.size() - 1; count && count + size_t(MostReordered) >= group.size(); --count) {
+    earliest = std::min(earliest, group[count].order);
+    if (std::all_of(group.begin(), group.begin() + ptrdiff_t(count),
+                    [&](const Frame& frame) { return frame.order < earliest; }))
+      return count;
+  }
+  return group.size();
+}
+
+// A group goes from one key frame to the next. One that is more than may be held comes in parts.
 void BareVideo::ReadGroup() {
   constexpr size_t MostFrames = 1000, MostBytes = 256 << 20;
+  group = std::exchange(setAside, {});
   for (size_t bytes = 0;
        following && (group.empty() || !following->isKeyFrame) && group.size() < MostFrames && bytes < MostBytes;
        following = FindFrame())
     bytes += group.emplace_back(std::move(*following)).bytes.size();
+  if (following && !following->isKeyFrame) {
+    const auto rest = group.begin() + ptrdiff_t(FramesInOrder());
+    setAside.assign(std::make_move_iterator(rest), std::make_move_iterator(group.end()));
+    group.erase(rest, group.end());
+  }
   std::vector<Frame*> ranked;
   for (Frame& frame : group) ranked.push_back(&frame);
   std::ranges::stable_sort(ranked, {}, &Frame::order);
   for (Frame* frame : ranked) frame->shown = framesRead++;
+}
+
+// The first group may need less reordering than others. A decoder reads from the stream how much there can be.
+int64_t BareVideo::StatedDelay() const {
+  source::VideoDecoder decoder;
+  const source::StreamInfo stream = source::DescribeVideoStream(codec, tracks[0]->frameRate);
+  if (!decoder.Open(stream, Vendor::Software, source::VideoDecoder::Threads::One)) return 0;
+  source::SourcePacket packet;
+  packet.SetData(group.front().bytes);
+  decoder.Send(packet);
+  while (decoder.Receive()) continue;
+  return std::clamp(decoder.Context().has_b_frames, 0, MostReordered);
 }
 
 bool BareVideo::Open() {
@@ -175,6 +211,7 @@ bool BareVideo::Open() {
   tracks[0] = {Track::Kind::Video, codec, uint32_t(parser->width), uint32_t(parser->height),
                rate >= 1 && rate <= 1000 ? rate : RateWhenUnknown};
   ReadGroup();
+  delay = StatedDelay();
   for (size_t index = 0; index < group.size(); ++index) delay = std::max(delay, int64_t(index) - group[index].shown);
   return true;
 }
