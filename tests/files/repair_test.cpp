@@ -209,9 +209,13 @@ TEST_F(Repair, SoundThatBeginsLateIsKept) {
   const std::string source = Clip("a.ts", Baseline + "-c:a aac", 12), late = directory.File("late.ts");
   Ffmpeg("-i " + source + " -ss 9 -itsoffset 9 -i " + source + " -map 0:v -map 1:a -c copy " + late);
   ASSERT_EQ(ORVA_REPAIR_FILE(late.c_str(), out.c_str()), 0u);
-  const MediaFile file = ReadMediaFile(out);
-  ASSERT_TRUE(Plays(file, 1, 1));
-  EXPECT_NEAR(file.audio[0].endTime, 12, 0.2);
+  const MediaFile repaired = ReadMediaFile(out);
+  ASSERT_TRUE(Plays(repaired, 1, 1));
+  EXPECT_NEAR(repaired.audio[0].endTime, 12, 0.2);
+  ASSERT_EQ(ORVA_MERGE_FILES(late.c_str(), late.c_str(), out.c_str(), nullptr), 0u);
+  const MediaFile merged = ReadMediaFile(out);
+  ASSERT_TRUE(Plays(merged, 1, 1));
+  EXPECT_NEAR(merged.audio[0].endTime, 24, 0.2);
 }
 
 // Returns the stream with a time that is 12 minutes late, in one place of a track.

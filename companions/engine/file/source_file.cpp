@@ -32,6 +32,13 @@ bool IsPlayableAudio(const StreamInfo& stream) {
   return stream.kind == StreamKind::Audio && stream.pcm.IsValid() && avcodec_find_decoder(stream.parameters->codec_id);
 }
 
+// Without a format it can't be played. It may only begin late.
+bool ListsAudio(const Demuxer& demuxer) {
+  return std::ranges::any_of(demuxer.Streams(), [](const StreamInfo& stream) {
+    return stream.kind == StreamKind::Audio && !stream.pcm.IsSet();
+  });
+}
+
 // The stream types of a transport stream's program map tell this. libavformat hands them on as the tag.
 bool IsSecondView(const StreamInfo& stream) {
   constexpr uint32_t MultiviewH264 = 0x20, AdditionalMpeg2View = 0x22, AdditionalH264View = 0x23;
@@ -113,6 +120,11 @@ bool SourceFile::Probe() {
   if (error) return false;
   input.demuxer.Analyze(); // what it finds despite an error is worth a try
   ChooseStreams(input.demuxer);
+  if (!isGrowing && !audio && ListsAudio(input.demuxer)) {
+    if (input.Open({})) return false;
+    input.demuxer.AnalyzePatiently();
+    ChooseStreams(input.demuxer);
+  }
   areAllDescribed = std::ranges::all_of(input.demuxer.Streams(), IsDescribed);
   if (!video && !audio) return false;
   Describe(input.demuxer);

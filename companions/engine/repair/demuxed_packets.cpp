@@ -105,16 +105,13 @@ class DemuxedPackets final : public Salvage {
 
 bool DemuxedPackets::Open(bool isPatient) {
   if (input.Open({})) return false;
-  if (isPatient) {
-    input.demuxer.Context().probesize = 64 << 20;
-    input.demuxer.Context().max_analyze_duration = 300 * AV_TIME_BASE;
-  }
   {
     // The analysis reads ahead. Of its messages only this one is surely about damage: it also tries decoders.
     const LibavMessageTap tap([this](std::string_view message) {
       if (message.starts_with("Packet mismatch")) MeetDamage();
     });
-    input.demuxer.Analyze(); // what it finds despite an error is worth a try
+    // What this finds despite an error is worth a try.
+    (void)(isPatient ? input.demuxer.AnalyzePatiently() : input.demuxer.Analyze());
   }
   const AVFormatContext& context = input.demuxer.Context();
   if (context.start_time != NoTime) newestShift = -ToTicks(context.start_time, {1, AV_TIME_BASE});

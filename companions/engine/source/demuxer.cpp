@@ -80,6 +80,12 @@ int Demuxer::Analyze() {
   return std::min(error, 0);
 }
 
+int Demuxer::AnalyzePatiently() {
+  context->probesize = 64 << 20;
+  context->max_analyze_duration = 300 * int64_t(AV_TIME_BASE);
+  return Analyze();
+}
+
 void Demuxer::Close() {
   const OwnLibavWork work;
   avformat_close_input(&context);

@@ -43,6 +43,8 @@ class Demuxer {
   // Reads the container's header only. Some containers reveal streams and formats later, in Analyze or Read.
   int Open(Request request);
   int Analyze(); // reads ahead until the formats are known; Read still returns those packets
+  // Reads further for tracks that begin late, which have no format until then. Use it in place of Analyze.
+  int AnalyzePatiently();
   void Close();
 
   // The streams have the indexes that packets carry. Read may add and change entries.
