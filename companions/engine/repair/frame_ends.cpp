@@ -38,7 +38,8 @@ TransportPacket ReadPacket(Bytes bytes) {
 // This looks at the packets from a little before a frame to the first loss behind its begin, or to the next frame.
 //
 // A frame may fill its last packet by chance. Behind a loss that hardly matters, but many streams are joined of parts,
-// and there the program table is counted anew, too. Streams that don't fill up their packets tell nothing.
+// and there the program table is counted anew, too. Streams that don't fill up their packets tell nothing, nor do those
+// that count wrongly all the time.
 class FrameWatch {
  public:
   explicit FrameWatch(uint32_t id) : id(id) {}
@@ -46,16 +47,20 @@ class FrameWatch {
   void Take(const TransportPacket& packet, bool mayBeFrame) {
     constexpr uint32_t ProgramTable = 0;
     if (packet.id == ProgramTable) {
-      mayBeJoined |= !table || !packet.Follows(*table);
+      mayBeJoined |= !hasTable || !packet.Follows(table);
+      hasTable = true;
       table = packet;
     }
     if (packet.id != id || !packet.payloadBytes) return;
+    const bool isBehindLoss = packets && !packet.Follows(last);
     if (hasBegun) {
-      const bool isLoss = !packet.Follows(*last);
-      isCut = isLoss && fillsUp && !last->isFilledUp && !mayBeJoined;
-      hasEnded = isLoss || packet.beginsFrame;
+      const bool isReliable = fillsUp && MostErrors * errors <= packets;
+      isCut = isBehindLoss && isReliable && !last.isFilledUp && !mayBeJoined;
+      hasEnded = isBehindLoss || packet.beginsFrame;
     } else {
-      fillsUp |= packet.beginsFrame && last && last->isFilledUp;
+      fillsUp |= packet.beginsFrame && last.isFilledUp;
+      errors += isBehindLoss;
+      ++packets;
       hasBegun = packet.beginsFrame && mayBeFrame;
     }
     if (hasBegun && !hasEnded) receivedBytes += packet.payloadBytes;
@@ -67,9 +72,12 @@ class FrameWatch {
   size_t receivedBytes = 0; // of the frame, up to the loss
 
  private:
+  static constexpr size_t MostErrors = 8; // one in so many packets
+
   const uint32_t id;
-  std::optional<TransportPacket> table, last;
-  bool hasBegun = false, fillsUp = false, mayBeJoined = false;
+  TransportPacket table, last;
+  size_t packets = 0, errors = 0; // of the stream, before the frame
+  bool hasTable = false, hasBegun = false, fillsUp = false, mayBeJoined = false;
 };
 
 } // namespace
