@@ -12,7 +12,9 @@ extern "C" {
 #include <libavformat/avformat.h>
 }
 
+#include <algorithm>
 #include <filesystem>
+#include <utility>
 
 namespace orva::repair {
 namespace {
@@ -53,7 +55,8 @@ class DemuxedPackets final : public Salvage {
 
   // `isPatient`: also looks for the first packets of tracks that begin late.
   bool Open(bool isPatient);
-  bool LacksTrack() const { return lacksTrack; } // one that is listed, but not described
+  // Returns whether the file has a track that isn't described yet. FLV doesn't list its tracks.
+  bool LacksTrack() const { return lacksTrack || (input.Format() == "flv" && !(videoTracks && audioTracks)); }
   std::optional<TrackPacket> Next() override;
 
  private:
