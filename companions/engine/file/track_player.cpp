@@ -78,10 +78,10 @@ std::optional<int64_t> TrackPlayer::DecodeNext(Decoder& decoder) {
 
 // Damage and joined transport streams make timestamps jump: back, or far past the end. Playback just goes on there.
 int64_t TrackPlayer::KeepContinuous(int64_t stamped) {
-  constexpr int64_t LongestStep = 10 * TicksPerSecond;
+  constexpr int64_t LongestStep = 10 * TicksPerSecond, FarthestBack = TicksPerSecond / 2;
   stamped = std::clamp(stamped, -FarthestTime, FarthestTime);
   const int64_t time = stamped + shift, expected = end.value_or(pass.start);
-  const bool jumpsBack = end && time < expected - TicksPerSecond;
+  const bool jumpsBack = end && time < expected - FarthestBack;
   const bool jumpsOut = time > expected + LongestStep && !setup.file->IsGrowing() && time > setup.file->Duration();
   if (jumpsBack || jumpsOut) shift = expected - stamped;
   return stamped + shift;

@@ -55,8 +55,11 @@ class DemuxedPackets final : public Salvage {
 
   // `isPatient`: also looks for the first packets of tracks that begin late.
   bool Open(bool isPatient);
-  // Returns whether the file has a track that isn't described yet. FLV doesn't list its tracks.
-  bool LacksTrack() const { return lacksTrack || (input.Format() == "flv" && !(videoTracks && audioTracks)); }
+  // Returns whether the file may have a track that isn't described yet.
+  bool LacksTrack() const {
+    const bool listsTracks = input.Format() != "flv" && input.Format() != "mpeg";
+    return lacksTrack || (!listsTracks && !(videoTracks && audioTracks));
+  }
   std::optional<TrackPacket> Next() override;
 
  private:

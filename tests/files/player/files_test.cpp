@@ -208,17 +208,20 @@ TEST(PlayerFiles, AudioAlonePlaysAndARangeIsCutToTheSample) {
 
 TEST(PlayerFiles, JoinedTransportStreamsPlayThrough) {
   const TemporaryDirectory directory;
-  std::string joined;
-  for (const int first : {0, 50}) {
-    const auto bytes =
-        ReadFile(NumberedClip{.options = H264WithBFrames, .firstNumber = first}.Write(directory.File("part.ts")));
-    joined.append(bytes.begin(), bytes.end());
+  for (const int frames : {50, 25}) { // of each part
+    SCOPED_TRACE(frames);
+    std::string joined;
+    for (const int first : {0, frames}) {
+      const NumberedClip part = {.options = H264WithBFrames, .frames = frames, .firstNumber = first};
+      const auto bytes = ReadFile(part.Write(directory.File("part.ts")));
+      joined.append(bytes.begin(), bytes.end());
+    }
+    Player player(directory.Write("joined.ts", joined));
+    ORVA_PLAY_FILE(player);
+    ASSERT_TRUE(player.AwaitFrames(size_t(2 * frames)));
+    EXPECT_EQ(player.Numbers(), Counting(0, 2 * frames));
+    EXPECT_NEAR(player.frames.All().back().time, 2 * frames / 25.0, 0.1);
   }
-  Player player(directory.Write("joined.ts", joined));
-  ORVA_PLAY_FILE(player);
-  ASSERT_TRUE(player.AwaitFrames(100));
-  EXPECT_EQ(player.Numbers(), Counting(0, 100));
-  EXPECT_NEAR(player.frames.All().back().time, 4, 0.1);
 }
 
 using StoredPacket = std::tuple<std::string, uint32_t, double>; // its bytes, whether it is a key frame, its time
