@@ -110,14 +110,16 @@ TEST_F(Repair, AHoleCostsOnlyItsOwnGops) {
   for (const DecodedFrame& frame : file.video[0].frames) ASSERT_EQ(std::lround(frame.time * Rate) % 50, frame.number);
 }
 
-// Notes and slots are described in docs/formats/mp4.md.
+// Notes and slots are described in docs/formats/mp4.md. A packet of silence is smaller than any key frame, so none can
+// be missing in its place.
 TEST_F(Repair, ALostNoteOfTheAudioCostsNoFrame) {
-  constexpr size_t SlotAt = 4, NoteBytes = 24;
-  constexpr char AudioSlot = 16;
+  constexpr size_t SlotAt = 4, SizeAt = 8, NoteBytes = 24;
+  constexpr char AudioSlot = 16, SilenceBytes = 6;
   const std::string path = Recording("whole.mp4", H264);
   std::string bytes = Content(path);
   size_t note = bytes.find("OrvN", bytes.size() / 3);
-  while (bytes.at(note + SlotAt) != AudioSlot) note = bytes.find("OrvN", note + 1);
+  while (bytes.at(note + SlotAt) != AudioSlot || bytes.at(note + SizeAt) != SilenceBytes)
+    note = bytes.find("OrvN", note + 1);
   bytes.replace(note, NoteBytes, NoteBytes, '\0');
   ASSERT_EQ(ORVA_REPAIR_FILE(directory.Write("lossy.mp4", bytes).c_str(), out.c_str()), 0u);
   const MediaFile whole = ReadMediaFile(path), file = ReadMediaFile(out);
@@ -191,15 +193,15 @@ TEST_F(Repair, OtherContainersLoseOnlyTheirBrokenEnd) {
 }
 
 TEST_F(Repair, TimestampsThatJumpAreRefusedUntilTheyAreRepaired) {
-  for (const double seconds : {3.0, 1.0}) {
+  for (const int seconds : {3, 1}) {
     SCOPED_TRACE(seconds);
-    const std::string part = Content(Clip("part.ts", Baseline + "-c:a aac -t " + std::to_string(seconds), 3)),
+    const std::string part = Content(Clip("part.ts", Baseline + "-c:a aac", seconds)),
                       path = directory.Write("twice.ts", part + part);
     EXPECT_EQ(Diagnose(path), ORVA_DIAGNOSIS_DAMAGED);
     ExpectRefusal(1, [&] { return ORVA_MERGE_FILES(path.c_str(), path.c_str(), out.c_str(), nullptr); });
     ASSERT_EQ(ORVA_REPAIR_FILE(path.c_str(), out.c_str()), 0u);
     const std::vector<DecodedFrame> frames = ReadMediaFile(out).video.at(0).frames;
-    EXPECT_GE(frames.size(), size_t(2 * Rate * seconds - 5));
+    EXPECT_GE(frames.size(), size_t(2 * seconds * Rate - 5));
     EXPECT_NEAR(frames.back().time, 2 * seconds, 0.2);
   }
 }

@@ -67,6 +67,8 @@ void TrackReader::Seek(int64_t time) {
 void TrackReader::ReadToKeyFrameOf(int64_t time) {
   const int64_t decodeTime = file->KeyFrameBefore(time).value_or(NoTime);
   if (found && found->DecodeTime() == decodeTime) return;
+  const AVIOContext* const io = input.IsOpen() ? input.demuxer.Context().pb : nullptr;
+  hasEnded = !io || io->error || io->eof_reached; // An interruption between two packets ends nothing.
   if (hasEnded || lastDecodeTime >= decodeTime) Rewind();
   found.reset();
   for (SourcePacket packet; Read(packet);)

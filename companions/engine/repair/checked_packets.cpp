@@ -288,8 +288,8 @@ bool CheckedPackets::IsOfUse(Held& held) {
   }
   Lane& lane = lanes[packet.track];
   // The second field of a frame shares its fate.
-  lane.isBroken = held.isDamaged || held.verdict == Verdict::Broken ||
-                  (held.verdict == Verdict::HasNoFrame && lane.isBroken);
+  lane.isBroken =
+      held.isDamaged || held.verdict == Verdict::Broken || (held.verdict == Verdict::HasNoFrame && lane.isBroken);
   hasMetDamage |= lane.isBroken;
   const bool isLeading = lane.keyFrameTime && packet.presentationTime < *lane.keyFrameTime && !packet.isKeyFrame;
   if (lane.isBroken) {
