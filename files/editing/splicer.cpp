@@ -94,6 +94,19 @@ Splicer::Placement Splicer::Place(const TimeRange& range, int64_t outputTime, co
   return {outputTime - range.start, {range.start, std::min(range.stop, duration)}, progress};
 }
 
+// The frames that an edit list hides at the start of a piece are needed by those that follow. But an output can hide
+// frames only at its own start, if at all. Elsewhere they pass within an instant, before the piece begins.
+Splicer::Placement Splicer::Place(const VideoCut& cut, const TimeRange& range, const Progress& progress) const {
+  constexpr int64_t HiddenStep = 2 * Rounding; // from frame to frame, so that every container tells them apart
+  Placement placement = Place(range, end, progress);
+  const ContainerFormat& format = FindContainerFormat(outputName);
+  const bool canHide = !end && format.HasEditList();
+  if (range.start >= 0 || !cut.HasHiddenFrames() || canHide || !format.structure->hasTimes) return placement;
+  placement.hiddenPace = TicksToSeconds(HiddenStep) * current->file.EvenFrameRate();
+  placement.shift = end - int64_t(double(range.start) * placement.hiddenPace);
+  return placement;
+}
+
 Status Splicer::Result() const { return SuccessIf(!output.HasFailed(), "%s could not be written", outputName); }
 
 // ---- Pieces
@@ -115,8 +128,8 @@ Status Splicer::AppendRange(const FileTracks& source, const TimeRange& range, co
     start = lastRange->Start();
   }
   VideoCut& cut = *lastRange;
-  const Placement placement = Place({start, range.stop}, end, progress);
-  audio->Begin(current->audio.get(), start, end);
+  const Placement placement = Place(cut, {start, range.stop}, progress);
+  audio->Begin(current->audio.get(), end - placement.shift, end);
   if (const Status failure = CopyVideo(cut, placement)) return failure;
   end = cut.End() + placement.shift;
   audio->EndAt(end);
@@ -130,8 +143,8 @@ Status Splicer::AppendFile(const FileTracks& source, const Progress& progress) {
   if (cut.IsEmpty()) return Fail(status::Failed, "%s: its video has no key frame", source.Path());
   if (end) cut.IncludeLeadingFrames();
   const int64_t start = cut.Start() <= (end ? RaggedEdge : 0) ? cut.Start() : 0;
-  const Placement placement = Place({start}, end, progress);
-  audio->Begin(current->audio.get(), start, end);
+  const Placement placement = Place(cut, {start}, progress);
+  audio->Begin(current->audio.get(), end - placement.shift, end);
   if (const Status failure = CopyVideo(cut, placement)) return failure;
   audio->EndAt(Forever);
   end = cut.End() + placement.shift;
@@ -177,7 +190,7 @@ Status Splicer::CopyVideo(VideoCut& cut, const Placement& placement) {
     previous = packet->decodeTime;
     // A piece with B-frames is decoded ahead of its time, and so before the end of a piece without them.
     const int64_t decodeTime =
-        std::max(packet->decodeTime + placement.shift, lastDecodeTime.value_or(-Forever) + Rounding);
+        std::max(placement.OutputTime(packet->decodeTime), lastDecodeTime.value_or(-Forever) + Rounding);
     if (!lastDecodeTime && packet->presentationTime < -Rounding) {
       header.picture.hiddenLead = -packet->presentationTime;
       output.SetHeader(header);
@@ -185,7 +198,7 @@ Status Splicer::CopyVideo(VideoCut& cut, const Placement& placement) {
     lastDecodeTime = decodeTime;
     audio->WriteUntil(decodeTime);
     Packet written = PacketOf(packet->data, packet->isKeyFrame, uint64_t(decodeTime));
-    written.presentationTime = uint64_t(packet->presentationTime + placement.shift);
+    written.presentationTime = uint64_t(placement.OutputTime(packet->presentationTime));
     output.Sink().PutVideo(written, {});
     Report(placement.progress, placement.range, packet->decodeTime);
   }

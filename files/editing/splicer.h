@@ -45,11 +45,15 @@ class Splicer {
     int64_t shift;
     TimeRange range;
     const Progress& progress;
+    double hiddenPace = 1; // that of the frames before the source's time 0, which an edit list hides
+
+    int64_t OutputTime(int64_t time) const { return shift + (time < 0 ? int64_t(double(time) * hiddenPace) : time); }
   };
 
   Status Use(const FileTracks& source);
   bool HasSameFormats(const FileTracks& source) const;
   Placement Place(const TimeRange& range, int64_t outputTime, const Progress& progress) const;
+  Placement Place(const VideoCut& cut, const TimeRange& range, const Progress& progress) const;
   Status CopyVideo(VideoCut& cut, const Placement& placement);
   Status CopyAudioAlone(const Placement& placement);
   Status Result() const;

@@ -32,6 +32,7 @@ VideoCut::VideoCut(PacketReader& reader, const FrameFormat& format, const TimeRa
   reader.Seek(range.start);
   if (!FindKeyFrame()) return;
   start = ahead.front().presentationTime;
+  hasHiddenFrames = start < -Rounding;
   if (codec == color::H265) MarkBrokenLink(ahead.front());
   if (codec == color::H264) canFollowOtherVideo = RestartH264();
 }

@@ -36,7 +36,8 @@ class VideoCut {
 
   bool IsEmpty() const { return !start; }
   int64_t Start() const { return *start; }
-  std::optional<StoredPacket> Next(); // in decode order
+  bool HasHiddenFrames() const { return hasHiddenFrames; } // before time 0, where an edit list hides them
+  std::optional<StoredPacket> Next();                      // in decode order
   // These say when the last frame is over, and whether it stands longer than the frame rate says. They are known once
   // Next has returned nothing.
   int64_t End() const;
@@ -63,7 +64,7 @@ class VideoCut {
   std::optional<int64_t> start;
   int64_t limit; // Frames from here on are outside.
   int64_t lastShown = -Forever, lastDuration = 0;
-  bool isLastShownKeyFrame = false, canFollowOtherVideo = true;
+  bool hasHiddenFrames = false, isLastShownKeyFrame = false, canFollowOtherVideo = true;
   std::optional<h264::Restart> restart;
 };
 

@@ -154,6 +154,26 @@ TEST_F(Editing, WhatAnEditListHidesAtTheStartStaysHidden) {
   ExpectSeamless(out, Frames({{17, 100}}));
 }
 
+// The frames that follow need the hidden ones, and only the start of a file can hide any.
+TEST_F(Editing, WhatAnEditListHidesAtTheStartOfALaterClipPassesInAnInstant) {
+  const std::string trimmed = directory.File("trimmed.mp4");
+  Ffmpeg("-ss 0.68 -i " + Clip("a.mp4", H264) + " -c copy " + trimmed);
+  for (const char* name : {"out.mp4", "out.ts", "out.flv"}) {
+    SCOPED_TRACE(name);
+    const std::string output = directory.File(name);
+    ASSERT_EQ(ORVA_MERGE_FILES(trimmed.c_str(), trimmed.c_str(), output.c_str(), nullptr), 0u);
+    MediaFile file = ReadMediaFile(output);
+    ASSERT_TRUE(Plays(file, 1, 1));
+    std::vector<DecodedFrame>& frames = file.video[0].frames;
+    const std::vector<DecodedFrame> all = std::exchange(frames, {});
+    for (size_t i = 0; i < all.size(); ++i)
+      if (i + 1 == all.size() || all[i + 1].time - all[i].time > 0.01) frames.push_back(all[i]);
+    EXPECT_EQ(file.video[0].Numbers(), Frames({{17, 100}, {17, 100}}));
+    EXPECT_NEAR(frames.back().time - frames[0].time, 2 * 83 / 25.0, 0.1);
+    ExpectInSync(file);
+  }
+}
+
 TEST_F(Editing, AnEncryptedFileIsOnlyReadThroughAPlayerThatHasItsKey) {
   const std::string path = directory.File("secret.mp4");
   Recorder recorder;
