@@ -146,7 +146,7 @@ TEST(HlsClient, NoTimePassesWhereAnotherEncoderGoesOn) {
 
 // The web server still has the playlist of the encoder that has ended.
 TEST(HlsClient, ARestartedClientWaitsForWhatIsNew) {
-  constexpr uint32_t Reconnect = 1000;
+  constexpr uint32_t Reconnect = 2000;
   LiveServer server("-hls_time 0.4 -hls_list_size 4 -hls_flags append_list+omit_endlist");
   Client client(server.url);
   client.Start(ORVA_RTSP_TCP, Reconnect);
