@@ -320,9 +320,9 @@ TEST_F(DeviceLifetime, MemoryIsFlatOverTwentyThousandFrames) {
     heap.push_back(HeapBytes());
   }
   // This takes the least of a few readings, since what waits for the disk comes and goes; its buffers take a while to
-  // grow.
+  // grow. Even the smallest piece that is left behind with each frame would be more than 200 kB.
   const size_t early = *std::min_element(&heap[8], &heap[13]), late = *std::min_element(heap.end() - 5, heap.end());
-  EXPECT_LT(late, early + 64'000) << testing::PrintToString(heap);
+  EXPECT_LT(late, early + 128'000) << testing::PrintToString(heap);
   ORVA_DESTROY(clone);
   EXPECT_EQ(card.channels[0].failures.Get().size(), 0u);
   EXPECT_EQ(card.Finish(0, stream).video.at(0).Numbers(), Counting(0, 20'000));
