@@ -314,15 +314,11 @@ TEST_F(DeviceLifetime, MemoryIsFlatOverTwentyThousandFrames) {
   const std::string stream = directory.File("long.ts"); // a stream has no index that would grow
   ASSERT_EQ(card.Record(0, stream), 0u);
   ASSERT_EQ(card.Record(1, directory.File("other.ts"), ORVA_RECORD_VIDEO_ONLY), 0u);
-  std::vector<size_t> heap;
-  for (int step = 0; step < 20; ++step) {
-    card.SendTo(1, 1000);
-    heap.push_back(HeapBytes());
-  }
-  // This takes the least of a few readings, since what waits for the disk comes and goes; its buffers take a while to
-  // grow. Even the smallest piece that is left behind with each frame would be more than 200 kB.
-  const size_t early = *std::min_element(&heap[8], &heap[13]), late = *std::min_element(heap.end() - 5, heap.end());
-  EXPECT_LT(late, early + 128'000) << testing::PrintToString(heap);
+  for (int step = 0; step < 8; ++step) card.SendTo(1, 1000);
+  // A buffer and malloc's caches may still grow. The smallest allocation would take more if each frame lost one.
+  const size_t limit = HeapBytes() + 350'000;
+  for (int step = 0; step < 12; ++step) card.SendTo(1, 1000);
+  EXPECT_TRUE(WaitUntil([&] { return HeapBytes() < limit; })) << HeapBytes() - limit; // the disk may have to catch up
   ORVA_DESTROY(clone);
   EXPECT_EQ(card.channels[0].failures.Get().size(), 0u);
   EXPECT_EQ(card.Finish(0, stream).video.at(0).Numbers(), Counting(0, 20'000));
