@@ -135,6 +135,8 @@ bool OutputFile::Close() {
 
 std::string OutputFile::ErrorText() const { return std::generic_category().message(error); }
 
+bool OutputFile::HasMetFullDisk() const { return error == ENOSPC || error == EDQUOT; }
+
 bool OutputFile::HasPassingError() const {
   constexpr int Passing[] = {EIO, EMFILE, ENFILE, EAGAIN, ENOMEM, ETIMEDOUT};
   return std::ranges::count(Passing, error);

@@ -50,6 +50,7 @@ class OutputFile {
   bool Close();
 
   std::string ErrorText() const; // of the last call that failed
+  bool HasMetFullDisk() const;   // that was its reason
   bool HasPassingError() const;  // it failed for a reason that often passes soon, as on a network share
 
  private:

@@ -119,6 +119,7 @@ class RecordFile final : public FileClose, public FilePlace, public std::enable_
   // ---- These run on the file's thread
   bool Open(platform::OutputFile* file, std::string* path) override;
   void Begin() override { parts->MarkBegun(target.isLaterSegment); }
+  bool HasTime() const override { return !parts->HasEnded(); }
   void Leave(bool isComplete) override;
   bool FindPlace(platform::OutputFile* file, std::string* path);
   bool OpenOnDisc();

@@ -30,6 +30,7 @@ class RecordParts {
 
   // The recording has ended. Who wants one of its names waits from now on until it is finished.
   void MarkFinishing(bool callsBack);
+  bool HasEnded() const { return hasEnded; }
   const FileClaim::Owner& Owner() const { return owner; }
 
   // Opens the next part, which began at that time. False: there can be none, and the log says why. The parts are opened

@@ -347,6 +347,21 @@ TEST_F(OnFaultyDisk, AFileGoesOnAtAKeyFrameOnceTheDiskTakesItAgain) {
   }
 }
 
+TEST_F(OnFaultyDisk, ASegmentThatEndsOnAFullDiskIsFinishedOnceThatHasSpaceAgain) {
+  for (const char* name : {"a.mp4", "a.m3u8"}) {
+    SCOPED_TRACE(name);
+    ASSERT_EQ(recorder.Start(disk.File(name), Direct, 0.5), 0u);
+    recorder.Feed(0, 14);
+    disk.Fail(disk::Write, ENOSPC);
+    recorder.Feed(14, 30);
+    EXPECT_TRUE(disk.WaitForFault());
+    std::this_thread::sleep_for(std::chrono::seconds(1)); // the file that is being written has given up by now
+    disk.Heal();
+    Stop();
+    EXPECT_EQ(ReadMediaFile(disk.File(name)).video.at(0).Numbers(), Counting(0, 15));
+  }
+}
+
 TEST_F(OnFaultyDisk, AnIndexIsWrittenWhenTheDiskWorksAgainAtTheStop) {
   ASSERT_EQ(recorder.Start(disk.File("a.mp4")), 0u);
   recorder.Feed(0, 60);

@@ -30,6 +30,8 @@ class FilePlace {
   // The file is written now, in place of an older one: nobody refuses or discards it any more. It doesn't wait for the
   // disk.
   virtual void Begin() = 0;
+  // Nobody waits for the end of the file: its recording goes on in another.
+  virtual bool HasTime() const = 0;
   // Nothing more is written: the file is finished and closed. This call comes last, and always after an Open.
   virtual void Leave(bool isComplete) = 0;
 };

@@ -258,6 +258,7 @@ void ContainerWriter::Resume(int64_t time) {
   hasFailed = false;
   latestTime = std::max(latestTime, time);
   if (!CheckFileExists()) return;
+  if (segments) AwaitSpace(segments->List(), [this] { return segments->FlushList(); });
   if (!segments || segments->Resume(endTime, time)) StartMuxer();
 }
 
@@ -333,6 +334,17 @@ bool ContainerWriter::CheckProportion() {
   return false;
 }
 
+// The end of a segment is worth a longer wait than half a second, since nothing else has to wait for it.
+template <class Attempt>
+bool ContainerWriter::AwaitSpace(const platform::OutputFile& file, Attempt attempt) const {
+  bool hasTime = owner.HasTime();
+  while (hasTime && file.HasMetFullDisk()) {
+    hasTime = owner.HasTime(); // if not, this try is the last
+    if (Insist(attempt)) return true;
+  }
+  return false;
+}
+
 // A file without its index is lost entirely, so a packet is only accepted when the disk has space for both. What it has
 // refused before goes first.
 bool ContainerWriter::HasSpace(uint64_t finalSize) {
@@ -341,7 +353,8 @@ bool ContainerWriter::HasSpace(uint64_t finalSize) {
   const auto hasBoth = [&] {
     return (!output->IsRefused() || output->Flush()) && (!reserves || file.Reserve(finalSize));
   };
-  const bool hasSpace = hasBoth() || (!isRefused && !wasInterrupted && Insist(hasBoth)); // others wait in the queue
+  const bool hasSpace = hasBoth() || (!isRefused && !wasInterrupted && Insist(hasBoth)) || // others wait in the queue
+                        AwaitSpace(file, hasBoth);
   if (plan.format.structure->isTransportStream || plan.isOffline) return Check(hasSpace, file);
   if (!hasSpace && !isRefused) CompanionLog("File renderer: %s: %s", plan.path.c_str(), file.ErrorText().c_str());
   isRefused = !hasSpace;
@@ -403,6 +416,11 @@ bool ContainerWriter::AllowParameterSets() {
                        plan.format.structure->allowParameterSets);
 }
 
+int ContainerWriter::FinishMuxer() {
+  const int result = muxer->Finish(owner.TakeTags());
+  return output->IsRefused() && AwaitSpace(output->File(), [this] { return output->Flush(); }) ? 0 : result;
+}
+
 // This is done after a failure too, because what was written until then is to be played.
 bool ContainerWriter::Finish() {
   const bool hasTracks = std::any_of(plan.tracks.begin(), plan.tracks.begin() + MetadataTrack,
@@ -411,14 +429,17 @@ bool ContainerWriter::Finish() {
       !segments)
     Begin();
   platform::OutputFile& file = output->File();
-  if (muxer && Check(muxer->Finish(owner.TakeTags()))) Check(DropEmptyTracks() && AllowParameterSets(), file);
+  if (muxer && Check(FinishMuxer())) Check(DropEmptyTracks() && AllowParameterSets(), file);
   if (plan.dicom) Check(Insist([&] { return plan.dicom->Finish(output->Size(), file); }), file);
   if (plan.syncInterval && file.IsOpen()) Check(file.Sync(), file);
   CheckFileExists();
-  if (segments)
-    segments->Finish(endTime);
-  else
+  if (!segments) {
     Check(file.Close(), file);
+    return !hasFailed && !wasInterrupted;
+  }
+  segments->Finish(endTime);
+  const auto flushList = [this] { return segments->FlushList(); };
+  Check((Insist(flushList) || AwaitSpace(segments->List(), flushList)) && segments->List().Close(), segments->List());
   return !hasFailed && !wasInterrupted;
 }
 

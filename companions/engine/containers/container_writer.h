@@ -33,6 +33,7 @@ class WriterOwner {
   virtual FileTags TakeTags() = 0;
   virtual void RefuseTrack(uint32_t track) = 0; // the file has begun without it and can't take it later
   virtual bool WantsBytes() const = 0;
+  virtual bool HasTime() const = 0; // the file gets nothing more, and nobody waits for its end yet
   virtual void TakeBytes(int64_t time, std::span<uint8_t> bytes) = 0;
 
  protected:
@@ -73,6 +74,8 @@ class ContainerWriter {
   bool FillAudioGap(const TrackPacket& packet);
   bool FillCompressedGap(TrackPacket& packet);
   bool CheckProportion();
+  template <class Attempt>
+  bool AwaitSpace(const platform::OutputFile& file, Attempt attempt) const;
   bool HasSpace(uint64_t finalSize);
   bool Mux(const TrackPacket& packet);
   bool StartSegmentIfDue(const TrackPacket& next);
@@ -81,6 +84,7 @@ class ContainerWriter {
   bool Sync(int64_t time);
   bool DropEmptyTracks();
   bool AllowParameterSets();
+  int FinishMuxer();
   bool Check(int libavResult);
   bool Check(bool succeeded, const platform::OutputFile& file);
 

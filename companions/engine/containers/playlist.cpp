@@ -56,7 +56,9 @@ bool Playlist::Flush() {
   return true;
 }
 
-bool Playlist::Begin() { return file.Empty() && Flush(); }
+bool Playlist::Begin() {
+  return Insist([this] { return file.Empty(); }) && Insist([this] { return Flush(); });
+}
 
 platform::OutputFile Playlist::OpenSegment() {
   platform::OutputFile segment;
@@ -108,9 +110,6 @@ bool Playlist::ListSegment(int64_t duration) {
   return Flush();
 }
 
-bool Playlist::Finish() {
-  unwritten += "#EXT-X-ENDLIST\n";
-  return Flush() && file.Close();
-}
+void Playlist::End() { unwritten += "#EXT-X-ENDLIST\n"; }
 
 } // namespace orva::containers

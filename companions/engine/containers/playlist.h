@@ -30,7 +30,7 @@ class Playlist {
   bool ListSegment(int64_t duration); // the one opened last, now that it is complete
   void MarkGap() { hasGap = true; }   // something is missing before the next segment that is listed
   bool Flush();                       // what a failed call could not write is kept for the next call
-  bool Finish();
+  void End();                         // without a flush
   platform::OutputFile& File() { return file; }
 
  private:

@@ -74,6 +74,7 @@ class NamedPlace final : public FilePlace {
     return false;
   }
   void Begin() override {}
+  bool HasTime() const override { return false; }
   void Leave(bool) override {}
 };
 
@@ -126,6 +127,7 @@ class QueuedFileWriter final : public Component,
   FileTags TakeTags() override;
   void RefuseTrack(uint32_t track) override;
   bool WantsBytes() const override { return callback; }
+  bool HasTime() const override;
   void TakeBytes(int64_t time, std::span<uint8_t> bytes) override;
 
   const SampleCallback callback;
@@ -142,6 +144,7 @@ class QueuedFileWriter final : public Component,
   platform::OutputFile file;
   ListedFile listing; // empty unless the container is listed
 
+  std::atomic<std::chrono::steady_clock::time_point> endedAt = {}; // not set: packets may still come
   std::atomic<bool> hasFailed = false, isDestroyed = false;
   std::atomic<bool> isFailing = false; // the file takes nothing at the moment
   std::atomic<bool> isRefused = false; // something was asked for that the file can't do
@@ -170,6 +173,7 @@ FileOpening QueuedFileWriter::WaitForFile(std::chrono::milliseconds limit) const
 }
 
 void QueuedFileWriter::Close() {
+  endedAt = std::chrono::steady_clock::now();
   queue->End();
   if (!writing.valid()) GrowingFiles::All().Remove(growingFile);
   if (isPlaced) return;
@@ -392,6 +396,15 @@ FileTags QueuedFileWriter::TakeTags() {
 void QueuedFileWriter::RefuseTrack(uint32_t track) {
   const std::lock_guard guard(lock);
   inputs[track].isRefused = true;
+}
+
+// A host may make space only when it hears of the file's end, and one that gets the bytes awaits those of the next
+// file.
+bool QueuedFileWriter::HasTime() const {
+  constexpr std::chrono::seconds LongestWait{20};
+  const std::chrono::steady_clock::time_point end = endedAt;
+  return !callback && end != decltype(end)() && std::chrono::steady_clock::now() - end < LongestWait &&
+         place->HasTime();
 }
 
 void QueuedFileWriter::TakeBytes(int64_t time, std::span<uint8_t> bytes) {

@@ -43,7 +43,7 @@ bool SegmentedOutput::ChangeSegment(int64_t time, bool syncs) {
 
 bool SegmentedOutput::EndSegment(int64_t time) {
   return check(output->EndSegment() && output->ContinueIn({}), output->File()) &&
-         check(playlist.ListSegment(time - start), playlist.File());
+         check(playlist.ListSegment(time - start) || Insist([this] { return playlist.Flush(); }), playlist.File());
 }
 
 bool SegmentedOutput::Resume(int64_t lastEnd, int64_t time) {
@@ -58,8 +58,8 @@ void SegmentedOutput::Finish(int64_t end) {
   const bool hasLastSegment = file.IsOpen() && output->Size();
   if (hasLastSegment) check(output->EndSegment(), file);
   check(file.Close(), file);
-  if (hasLastSegment) check(playlist.ListSegment(end - start), playlist.File());
-  check(playlist.Finish(), playlist.File());
+  if (hasLastSegment) (void)playlist.ListSegment(end - start);
+  playlist.End();
 }
 
 } // namespace orva::containers

@@ -25,8 +25,9 @@ class SegmentedOutput {
   bool IsChangeDue(int64_t time, bool isEntryPoint) const;
   bool ChangeSegment(int64_t time, bool syncs); // once the muxer has been cut
   bool Resume(int64_t lastEnd, int64_t time);   // after an interruption
-  void Finish(int64_t end);
+  void Finish(int64_t end);                     // The list is left to be flushed and closed.
 
+  bool FlushList() { return playlist.Flush(); }
   platform::OutputFile& List() { return playlist.File(); }
 
  private:
