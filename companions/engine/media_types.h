@@ -8,7 +8,7 @@
 namespace orva {
 
 // Times are counted in ticks of 100 ns, except where the host passes or receives seconds.
-inline constexpr int64_t TicksPerSecond = 10'000'000;
+inline constexpr int64_t TicksPerSecond = 10'000'000, TicksPerMillisecond = TicksPerSecond / 1000;
 
 constexpr double TicksToSeconds(int64_t ticks) { return double(ticks) / TicksPerSecond; }
 // The result is truncated toward zero. It stays far enough from overflow for sums of times; what is not a number
@@ -42,7 +42,7 @@ struct FrameFormat {
 
 // The samples are interleaved PCM: unsigned with 8 bits, and signed with 16, 24 and 32 bits.
 struct PcmFormat {
-  static constexpr uint32_t MostChannels = 8;
+  static constexpr uint32_t MostChannels = 8, LowestRate = 1000, HighestRate = 768000;
 
   uint32_t channels = 0, bitsPerSample = 0, sampleRate = 0;
 
@@ -50,7 +50,6 @@ struct PcmFormat {
   uint32_t FrameBytes() const { return channels * bitsPerSample / 8; }
   bool IsSet() const { return channels && bitsPerSample && sampleRate; }
   bool IsValid() const { // the engine can capture, code and play it
-    constexpr uint32_t LowestRate = 1000, HighestRate = 768000;
     return channels >= 1 && channels <= MostChannels && bitsPerSample >= 8 && bitsPerSample <= 32 &&
            bitsPerSample % 8 == 0 && sampleRate >= LowestRate && sampleRate <= HighestRate;
   }

@@ -179,9 +179,9 @@ bool Segmenter::IsCutDue(uint32_t index, int64_t time, uint32_t length) const {
 // than half a frame begins the file all the same: its time may have been rounded to a clock of 90 kHz or to
 // milliseconds.
 int64_t Segmenter::DurationsUntil(uint32_t index, int64_t time) const {
-  constexpr int64_t Millisecond = TicksPerSecond / 1000, MostRounding = 20 * Millisecond;
+  constexpr int64_t MostRounding = 20 * TicksPerMillisecond;
   const int64_t halfFrame = index < stream_index::FirstAudio ? rules.video[index].framePeriod / 2 : 0;
-  const int64_t rounding = std::clamp(halfFrame, Millisecond, MostRounding);
+  const int64_t rounding = std::clamp(halfFrame, TicksPerMillisecond, MostRounding);
   return rules.duration > 0 ? (time + rounding - starts[index].value_or(0)) / rules.duration : 0;
 }
 

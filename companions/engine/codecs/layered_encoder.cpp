@@ -123,14 +123,13 @@ class LayeredEncoder : public CodecComponent, public EncodesVideo {
   }
 
   bool Encode(uint64_t time, Packet* out) {
-    constexpr uint64_t ticksInMillisecond = 10'000;
     SSourcePicture picture{};
     picture.iColorFormat = videoFormatI420;
     picture.iPicWidth = input->width;
     picture.iPicHeight = input->height;
     std::copy_n(input->linesize, 3, picture.iStride);
     std::copy_n(input->data, 3, picture.pData);
-    picture.uiTimeStamp = int64_t(time / ticksInMillisecond);
+    picture.uiTimeStamp = int64_t(time / TicksPerMillisecond);
     SFrameBSInfo result{};
     while (const int error = encoder->EncodeFrame(&picture, &result))
       if (!StartCoarser(error)) return false;

@@ -9,8 +9,6 @@
 namespace orva::containers {
 namespace {
 
-constexpr int64_t Millisecond = TicksPerSecond / 1000;
-
 // Files hold raw frames. What the header before the first one says goes into the header of the file, unless it
 // contradicts the format that was announced.
 Bytes TakeAdtsHeader(Track& track, Bytes frame) {
@@ -42,7 +40,7 @@ Bytes AudioTimes::WholePcmFrames(const Track& track, Bytes data) {
 
 // PCM is played by sample count alone, so it only gets a gap where there is video to stay in sync with.
 void AudioTimes::Retime(const Track& track, TrackPacket& packet, const Surroundings& file) {
-  constexpr int64_t Jitter = 10 * Millisecond, PcmGap = 200 * Millisecond;
+  constexpr int64_t Jitter = 10 * TicksPerMillisecond, PcmGap = 200 * TicksPerMillisecond;
   const int64_t stamp = packet.decodeTime - track.AudioDuration(track.PrimingSamples());
   const int64_t lateness = stamp - (origin + track.AudioDuration(samples));
   const int64_t compressedGap = !file.hasBegun && !file.isOffline ? PcmGap : Jitter; // see CorrectStart
@@ -60,7 +58,7 @@ void AudioTimes::Retime(const Track& track, TrackPacket& packet, const Surroundi
 
 // A live host's stamps come late at times, but never early. If that was so with the first one, the later ones show it.
 int64_t AudioTimes::CorrectStart() {
-  constexpr int64_t Unnoticed = 5 * Millisecond;
+  constexpr int64_t Unnoticed = 5 * TicksPerMillisecond;
   if (leastLateness > -Unnoticed) return 0;
   origin += leastLateness;
   return leastLateness;

@@ -8,7 +8,6 @@
 namespace orva::containers {
 namespace {
 
-constexpr int64_t Millisecond = TicksPerSecond / 1000;
 constexpr int64_t LongestGap = 3600 * TicksPerSecond; // in all tracks at once; a longer one is a clock that jumped
 
 // The start of a file waits so long for a track. FLV files wait longer: a track that misses their start is lost.
@@ -291,7 +290,7 @@ bool ContainerWriter::FillAudioGap(const TrackPacket& packet) {
   const Track& track = *plan.tracks[packet.track];
   const int64_t start =
       states[packet.track].writtenEnd.value_or(plan.format.structure->hasTimes ? packet.decodeTime : 0);
-  if (packet.decodeTime - start < Millisecond) return true;
+  if (packet.decodeTime - start < TicksPerMillisecond) return true;
   const int64_t frames = av_rescale(packet.decodeTime - start, track.sampleRate, TicksPerSecond);
   const std::vector<uint8_t> silence(BlockFrames * track.PcmFrameBytes(), track.bitsPerSample == 8 ? 128 : 0);
   for (int64_t done = 0; done < frames; done += BlockFrames) {
@@ -304,7 +303,7 @@ bool ContainerWriter::FillAudioGap(const TrackPacket& packet) {
 
 // AVI plays compressed audio by its place. A recording goes on all the same, but an edited file would be out of sync.
 bool ContainerWriter::FillCompressedGap(TrackPacket& packet) {
-  constexpr int64_t MostUnfilled = 200 * Millisecond;
+  constexpr int64_t MostUnfilled = 200 * TicksPerMillisecond;
   if (plan.format.structure->hasTimes || !HasVideo(plan.tracks)) return true;
   const Track& track = *plan.tracks[packet.track];
   packet.duration = track.AudioDuration(track.CodecFrameSamples()); // without a gap behind it

@@ -93,7 +93,7 @@ uint64_t Playlist::FreeNumberBehind(uint64_t taken) const {
 }
 
 bool Playlist::ListSegment(int64_t duration) {
-  constexpr int64_t MostSeconds = 9999, Millisecond = TicksPerSecond / 1000;
+  constexpr int64_t MostSeconds = 9999;
   const int64_t seconds =
       std::min((duration + TicksPerSecond - 1) / TicksPerSecond, MostSeconds); // not all players round a length
   if (seconds > longestSeconds) {
@@ -101,7 +101,7 @@ bool Playlist::ListSegment(int64_t duration) {
     isHeadWritten = false;
   }
   char length[64]; // not by %f: the host's locale may write a comma
-  const int64_t milliseconds = (duration + Millisecond / 2) / Millisecond;
+  const int64_t milliseconds = (duration + TicksPerMillisecond / 2) / TicksPerMillisecond;
   std::snprintf(length, sizeof length, "#EXTINF:%" PRId64 ".%03" PRId64 ",\n", milliseconds / 1000,
                 milliseconds % 1000);
   if (std::exchange(hasGap, false)) unwritten += "#EXT-X-DISCONTINUITY\n";

@@ -238,14 +238,14 @@ bool QueuedFileWriter::SetVideoAspect(uint32_t stream, uint32_t x, uint32_t y) {
 
 bool QueuedFileWriter::SetAudioStream(uint32_t stream, uint32_t format, const PcmFormat& pcm) {
   const auto [channels, bitsPerSample, sampleRate] = pcm;
-  constexpr uint32_t MostChannels = 64, HighestRate = 768000;
+  constexpr uint32_t MostChannels = 64;
   const Track track = {.kind = Track::Kind::Audio,
                        .codec = format,
                        .channels = channels,
                        .bitsPerSample = bitsPerSample,
                        .sampleRate = sampleRate};
   const bool isAac = format == audio::Aac || format == audio::AacAdts;
-  const bool isValid = channels && channels <= MostChannels && sampleRate && sampleRate <= HighestRate &&
+  const bool isValid = channels && channels <= MostChannels && sampleRate && sampleRate <= PcmFormat::HighestRate &&
                        (!isAac || MakeAacHeader(sampleRate, channels)[0]);
   return SetTrack(FirstAudioTrack + stream, track, stream < StreamsOfAKind && isValid);
 }

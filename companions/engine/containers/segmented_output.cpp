@@ -29,9 +29,8 @@ bool SegmentedOutput::OpenSegment(int64_t time) {
 
 // A segment is listed once it is complete, so its length is what a killed host loses.
 bool SegmentedOutput::IsChangeDue(int64_t time, bool isEntryPoint) const {
-  constexpr int64_t Millisecond = TicksPerSecond / 1000;
-  constexpr int64_t UsualLength = 2 * TicksPerSecond - 50 * Millisecond,
-                    LongestLength = 4 * TicksPerSecond + 250 * Millisecond;
+  constexpr int64_t UsualLength = 2 * TicksPerSecond - 50 * TicksPerMillisecond,
+                    LongestLength = 4 * TicksPerSecond + 250 * TicksPerMillisecond;
   return time - start >= (isEntryPoint ? UsualLength : LongestLength);
 }
 

@@ -18,8 +18,6 @@
 
 namespace orva::network {
 
-inline constexpr int64_t TicksPerMillisecond = TicksPerSecond / 1000;
-
 struct Track {
   bool isVideo = false;
   const StreamCodec* codec = nullptr;

@@ -79,7 +79,6 @@ void RtpInput::TakeInterleaved(uint8_t channel, std::string_view packet) {
 }
 
 bool RtpInput::Wait(std::optional<int> other) {
-  constexpr int64_t Millisecond = TicksPerSecond / 1000;
   int64_t due = NowInTicks() + AbortCheckPeriod.count();
   std::vector<pollfd> wanted;
   if (other) wanted.push_back({*other, POLLIN, 0});
@@ -88,7 +87,7 @@ bool RtpInput::Wait(std::optional<int> other) {
     for (const auto& socket : route.sockets)
       if (socket) wanted.push_back({socket->Descriptor(), POLLIN, 0});
   }
-  const int64_t wait = std::max<int64_t>(due - NowInTicks() + Millisecond - 1, 0) / Millisecond;
+  const int64_t wait = std::max<int64_t>(due - NowInTicks() + TicksPerMillisecond - 1, 0) / TicksPerMillisecond;
   if (poll(wanted.data(), wanted.size(), int(wait)) <= 0) return false;
   for (const RtpRoute& route : routes)
     for (const auto& socket : route.sockets)

@@ -8,8 +8,7 @@
 namespace orva::source {
 namespace {
 
-constexpr int64_t Millisecond = TicksPerSecond / 1000;
-constexpr int64_t Tolerance = 100 * Millisecond;
+constexpr int64_t Tolerance = 100 * TicksPerMillisecond;
 constexpr int64_t LongestReportPeriod = 10 * TicksPerSecond;
 // At the start, a server may send a whole GOP of old video after live audio.
 constexpr int64_t MostSkew = 12 * TicksPerSecond;
@@ -30,7 +29,7 @@ int64_t RtpTimes::Correct(const Packet& packet) {
 }
 
 int64_t RtpTimes::FirstShift(const Packet& packet) const {
-  constexpr int64_t LikelySkew = 300 * Millisecond;
+  constexpr int64_t LikelySkew = 300 * TicksPerMillisecond;
   const auto other = std::ranges::find_if(tracks, [&](const auto& entry) { return entry.first != packet.stream; });
   if (other == tracks.end()) return 0;
   const Track& known = other->second;
@@ -44,7 +43,7 @@ int64_t RtpTimes::FirstShift(const Packet& packet) const {
 }
 
 void RtpTimes::NoteReport(Track& track, const Packet& packet) {
-  constexpr int64_t MostDrift = 20 * Millisecond; // from one report to the next
+  constexpr int64_t MostDrift = 20 * TicksPerMillisecond; // from one report to the next
   const bool isFirst = track.senderZero == NoTime;
   if (isFirst || std::abs(packet.senderZero - track.senderZero) > MostDrift) track.agreedSince = packet.arrival;
   track.senderZero = packet.senderZero;
