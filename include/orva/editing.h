@@ -44,7 +44,7 @@ extern "C" {
  * if it has intra refresh, field pictures (PAFF; MBAFF works), long-term references, tools of the rarer profiles or
  * damage in its first frames. That gives #ORVA_STATUS_NOT_SUPPORTED. As the first piece it is copied unchanged, and
  * plays as a broadcast does after tuning in. Frames that an MP4 edit list hides before the first visible one stay
- * hidden at the start of an MP4 or MOV file, and become visible elsewhere.
+ * hidden at the start of an MP4 or MOV file. Elsewhere they pass within 2 ms each, but in AVI they become visible.
  * @{ */
 
 /** Copies one range into a file.

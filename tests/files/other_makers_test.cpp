@@ -274,6 +274,35 @@ TEST_F(TransportStreams, FramesBehindALongGapStayInOrder) {
   }
 }
 
+// A decoder tells little of some damage, and nothing of a hole. The B-frame that the last one hits is no reference.
+TEST_F(OtherMakersFiles, ADamagedSectorCostsTheFramesThatItChangesAndNoOther) {
+  constexpr size_t SectorBytes = 512;
+  constexpr uint8_t Noise[8] = {0x5A, 0xC3, 0x96, 0x0F, 0xB1, 0x2D, 0xE8, 0x74};
+  struct Damage {
+    const char* name;
+    std::string options;
+    double place;
+    bool isHole;
+  };
+  const std::string h264 = X264 + "bframes=3:keyint=50 -s 320x240", mpeg2 = "-c:v mpeg2video -bf 2 -g 15 -s 320x240";
+  for (const auto& [name, options, place, isHole] :
+       {Damage{"a.mp4", h264, 0.65, false}, {"a.mp4", h264, 0.45, true}, {"a.ts", mpeg2, 0.65, false}}) {
+    SCOPED_TRACE(name + std::to_string(place));
+    const std::string path = directory.File(name);
+    Encoded(options)(path);
+    const Hashes whole = FramesOf(path);
+    std::vector<uint8_t> bytes = ReadFile(path);
+    const size_t start = size_t(double(bytes.size()) * place);
+    for (size_t i = 0; i < SectorBytes; ++i) bytes[start + i] = isHole ? 0 : uint8_t(Noise[i % 8] + i / 8);
+    const std::string damaged = directory.Write("damaged", std::string(bytes.begin(), bytes.end()));
+    ASSERT_EQ(ORVA_REPAIR_FILE(damaged.c_str(), out.c_str()), 0u);
+    Hashes intact = FramesOf(damaged);
+    std::erase_if(intact, [&](const std::string& frame) { return !std::ranges::count(whole, frame); });
+    EXPECT_LT(intact.size(), whole.size());
+    EXPECT_EQ(FramesOf(out), intact);
+  }
+}
+
 // A screen that doesn't change gives no frame for a long time.
 TEST_F(OtherMakersFiles, TheLastFrameOfAScreenRecordingStandsAsLongAsBefore) {
   const std::string source = directory.File("screen.mp4"), frames = directory.File("frames.mp4");

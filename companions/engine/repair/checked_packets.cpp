@@ -11,6 +11,7 @@
 #include "companions/stream_parser/h264_restart.h"
 #include "companions/stream_parser/h265_link.h"
 
+#include <cstring>
 #include <deque>
 
 namespace orva::repair {
@@ -55,6 +56,26 @@ bool IsReference(uint32_t codec, Bytes packet) {
       return type >= FirstH265KeyFrame || type % 2;
   }
   return true;
+}
+
+// A file system that has lost a sector returns zeros. A slice never has three in a row; cameras' messages may.
+bool HasHole(uint32_t codec, Bytes packet) {
+  constexpr uint8_t Zeros[3] = {};
+  constexpr int FirstH265Set = 32;
+  for (Bytes unit = NextUnit(packet); !unit.empty(); unit = NextUnit(packet)) {
+    const uint8_t type = h264::TypeOf(unit);
+    const bool isSlice = codec == color::H264   ? type == h264::SliceUnit || type == h264::IdrUnit
+                         : codec == color::H265 ? unit[0] >> 1 < FirstH265Set
+                                                : false;
+    if (isSlice && memmem(unit.data(), unit.size(), Zeros, sizeof Zeros)) return true;
+  }
+  return false;
+}
+
+// Decoders complain about damage inside a frame, too, which harms no other unless that refers to it.
+bool IsAboutReference(std::string_view message) {
+  return std::ranges::any_of(std::initializer_list<std::string_view>{"eference", "ref ", "POC", "gap", "short term"},
+                             [&](std::string_view word) { return message.find(word) != message.npos; });
 }
 
 // Each reference frame of H.264 raises the frame number by 1. A decoder just makes up for one that is missing.
@@ -184,7 +205,8 @@ bool CheckedPackets::ReadOne() {
     Held& held = queue.emplace_back(Held{*packet, {packet->data.begin(), packet->data.end()}});
     held.packet.data = held.bytes;
     held.isDoubtful = inner->isDoubtful || IsInIncompleteGroup(*packet);
-    held.isDamaged = inner->isDamaged;
+    held.isDamaged =
+        inner->isDamaged || (packet->track < FirstAudioTrack && HasHole(tracks[packet->track]->codec, held.bytes));
     heldBytes += held.bytes.size();
     if (packet->track < FirstAudioTrack) DecodeVideo(held);
     if (tracks[packet->track]->kind == Track::Kind::Audio && !IsGoodAudio(held)) held.verdict = Verdict::Broken;
@@ -233,18 +255,23 @@ void CheckedPackets::DecodeVideo(Held& held) {
   const SourcePacket packet = ForDecoder(track.codec, held.packet);
   packet.libav->pts = held.number; // which its frame will have, too
   const uint64_t refused = lane.decoder->RefusedPackets();
-  bool hasLostSlice = false;
+  bool hasLostSlice = false, hasComplaint = false;
   const LibavMessageTap tap([&](std::string_view message) {
+    if (message.starts_with("mmco")) return;
     hasLostSlice |= message.starts_with("decode_slice_header error");
-    held.lacksReference |= !message.starts_with("mmco");
+    held.lacksReference |= IsAboutReference(message);
+    hasComplaint = true;
   });
   if (track.codec == color::H264) held.lacksReference = lane.references.IsOneMissingBefore(held.bytes);
   if (track.codec == color::Mpg2) held.lacksReference = lane.mpegReferences.IsOneMissingBefore(held.bytes);
   held.followsLoss = held.lacksReference && held.isDoubtful;
   lane.decoder->Send(packet);
   TakeFrames(held.packet.track);
-  held.lacksReference = held.lacksReference && held.isDoubtful && !held.packet.isKeyFrame;
-  if (lane.decoder->RefusedPackets() > refused || hasLostSlice || held.lacksReference) held.verdict = Verdict::Broken;
+  const bool countsComplaints = held.isDoubtful && !held.packet.isKeyFrame;
+  held.lacksReference = held.lacksReference && countsComplaints;
+  if (lane.decoder->RefusedPackets() > refused || hasLostSlice || held.lacksReference ||
+      (hasComplaint && countsComplaints))
+    held.verdict = Verdict::Broken;
   Settle(held.packet.track, heldBytes > MostBytes ? lane.sent : lane.sent - LongestDelay);
 }
 

@@ -84,14 +84,15 @@ bool Decoder::Receive() {
 
 bool VideoDecoder::Open(const StreamInfo& stream, Vendor vendor, Threads threads) {
   CodecContextPointer allocated = AllocateVideoDecoder(stream.parameters->codec_id, vendor);
-  if (allocated && threads == Threads::One) allocated->thread_count = 1;
+  const bool isChecking = threads == Threads::Checking || threads == Threads::CheckingAhead;
+  const bool isHevc = stream.parameters->codec_id == AV_CODEC_ID_HEVC;
+  // With several threads libavcodec doesn't look for holes in a frame of H.264.
+  if (allocated && (threads == Threads::One || (isChecking && !isHevc))) allocated->thread_count = 1;
 #ifdef __SANITIZE_THREAD__
   // The threads of libavcodec hand frames over through atomics that the sanitizer cannot see.
   if (allocated) allocated->thread_count = 1;
 #endif
-  const bool isChecking = threads == Threads::Checking || threads == Threads::CheckingAhead;
-  if (allocated && isChecking && stream.parameters->codec_id == AV_CODEC_ID_HEVC)
-    allocated->err_recognition |= AV_EF_EXPLODE;
+  if (allocated && isChecking && isHevc) allocated->err_recognition |= AV_EF_EXPLODE;
   // After a flush, the threads of libavcodec's Theora decoder filter with the settings of the frames before it.
   const bool mayThreadFrames = stream.parameters->codec_id != AV_CODEC_ID_THEORA;
   if (allocated && mayThreadFrames && (threads == Threads::Frames || threads == Threads::CheckingAhead)) {

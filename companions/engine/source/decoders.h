@@ -52,8 +52,9 @@ enum class Eye { Both, Left, Right };
 class VideoDecoder : public Decoder {
  public:
   // Threads for whole frames decode every stream on several cores, but each holds one frame back.
-  // Checking is as Slices, and refuses damaged packets of H.265, whose frames have no marks for damage as those of
-  // other codecs have. CheckingAhead does so with the threads of Frames: a packet is refused some packets later.
+  // Checking is as Slices for H.265, and refuses its damaged packets. Other codecs have one thread, and mark the frames
+  // that are damaged. CheckingAhead is for H.265 alone, with the threads of Frames: a packet is refused some packets
+  // later.
   enum class Threads { One, Slices, Frames, Checking, CheckingAhead };
   // A failure writes a log line.
   bool Open(const StreamInfo& stream, Vendor vendor, Threads threads);
