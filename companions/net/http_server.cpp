@@ -230,9 +230,9 @@ constexpr size_t ComeAtOnce = 64;
 
 Place PlaceOf(const std::shared_ptr<Client>& client) { return client->PlaceHeld(); }
 
-bool MustNextWait(HttpServer::State& server) {
+bool MustNextWait(HttpServer::State& server, Place::Clock::time_point turn) {
   return IsFull(server.clients.size(), server.options.maxConnections, ComeAtOnce, /*hasCome=*/false) &&
-         MustNextWait(server.clients, PlaceOf);
+         MustNextWait(server.clients, turn, PlaceOf);
 }
 
 // Returns false when there is no place for the newcomer.
@@ -277,7 +277,7 @@ std::unique_ptr<HttpServer> HttpServer::Open(EventLoop& loop, const Endpoint& lo
     const std::weak_ptr<State> server = state;
     state->listener = TcpListener::Open(
         loop, local, [server](auto connection) { Admit(server.lock(), std::move(connection)); },
-        [server] { return MustNextWait(*server.lock()); });
+        [server](auto turn) { return MustNextWait(*server.lock(), turn); });
     if (state->listener) state->port = state->listener->Port();
   });
   return state->port ? std::make_unique<HttpServer>(state) : nullptr;

@@ -77,15 +77,15 @@ auto ChooseLeaver(Clients& clients, uint64_t owner, PlaceOf placeOf) {
 }
 
 // Returns whether the next one to come to a full server should wait, because it would send somebody away whose request
-// may be here already, but unread: a listener lets in many before the first is heard.
+// may be here already, but unread: a listener lets in many in one turn of its loop, before the first is heard.
 template <class Clients, class PlaceOf>
-bool MustNextWait(Clients& clients, PlaceOf placeOf) {
+bool MustNextWait(Clients& clients, Place::Clock::time_point turn, PlaceOf placeOf) {
   constexpr std::chrono::milliseconds TimeToBeHeard{5};
   constexpr uint64_t Anybody = 0;
   const auto leaver = ChooseLeaver(clients, Anybody, placeOf);
   if (leaver == clients.end()) return false;
   const Place place = placeOf(*leaver);
-  return place.use == Place::Use::Silent && Place::Clock::now() - place.since < TimeToBeHeard;
+  return place.use == Place::Use::Silent && place.since + TimeToBeHeard > turn;
 }
 
 // Returns whether there is a place for a newcomer, once somebody has left a full server for it.

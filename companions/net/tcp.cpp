@@ -184,15 +184,20 @@ struct TcpListener::State : std::enable_shared_from_this<State> {
 
   void Wait() {
     acceptor.async_wait(tcp::acceptor::wait_read, [self = shared_from_this()](const asio::error_code&) {
-      for (int count = 0; count < AcceptedAtOnce && self->acceptor.is_open(); ++count)
-        if (self->LetsNextWait() || !self->Accept()) return;
-      if (self->acceptor.is_open()) self->Wait();
+      self->loop.Post([self] { self->AcceptThoseWhoWait(); }); // behind what the loop has to read
     });
+  }
+
+  void AcceptThoseWhoWait() {
+    turn = std::chrono::steady_clock::now();
+    for (int count = 0; count < AcceptedAtOnce && acceptor.is_open(); ++count)
+      if (LetsNextWait() || !Accept()) return;
+    if (acceptor.is_open()) Wait();
   }
 
   // Nobody waits twice, so one gets in after each pause.
   bool LetsNextWait() {
-    if (!mustWait || std::exchange(hasPaused, false) || !mustWait()) return false;
+    if (!mustWait || std::exchange(hasPaused, false) || !mustWait(turn)) return false;
     hasPaused = true;
     pause.Start(LongestWait, [this] { Wait(); });
     return true;
@@ -218,7 +223,8 @@ struct TcpListener::State : std::enable_shared_from_this<State> {
   Timer pause;
   const AcceptHandler onAccept;
   const Question mustWait;
-  bool hasPaused = false; // for the next one
+  std::chrono::steady_clock::time_point turn; // of the loop, in which newcomers are let in
+  bool hasPaused = false;                     // for the next one
 };
 
 std::unique_ptr<TcpListener> TcpListener::Open(EventLoop& loop, const Endpoint& local, AcceptHandler onAccept,

@@ -46,11 +46,12 @@ class TcpConnection {
 class TcpListener {
  public:
   using AcceptHandler = std::function<void(std::unique_ptr<TcpConnection>)>;
-  using Question = std::function<bool()>;
+  using Question = std::function<bool(std::chrono::steady_clock::time_point turn)>;
   struct State;
 
   // Returns null, with a log line, when the port or the address can't be had. While `mustWait` returns true, the next
-  // newcomer is left in the kernel's queue, but only for a moment, and then let in all the same.
+  // newcomer is left in the kernel's queue, but only for a moment, and then let in all the same. Those who were let in
+  // before the `turn` have been heard, if they had spoken by then.
   static std::unique_ptr<TcpListener> Open(EventLoop& loop, const Endpoint& local, AcceptHandler onAccept,
                                            Question mustWait = nullptr);
   explicit TcpListener(std::shared_ptr<State> state) : state(std::move(state)) {}

@@ -51,9 +51,9 @@ class ClientList {
     });
   }
 
-  bool MustNextWait() { // for the listener
+  bool MustNextWait(Client::Clock::time_point turn) { // for the listener
     return net::IsFull(clients.size(), MaxViewers, FewClients, /*hasCome=*/false) &&
-           net::MustNextWait(clients, PlaceOf);
+           net::MustNextWait(clients, turn, PlaceOf);
   }
   // Drops a client for which there is no room.
   void Add(const std::shared_ptr<Client>& client) {

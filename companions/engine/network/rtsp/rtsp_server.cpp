@@ -61,7 +61,7 @@ class RtspServer : public Sender {
     listener = net::TcpListener::Open(
         loop, {settings.adapter, settings.port},
         [this](auto connection) { clients.Add(std::make_shared<RtspClient>(service, std::move(connection))); },
-        [this] { return clients.MustNextWait(); });
+        [this](auto turn) { return clients.MustNextWait(turn); });
     if (!listener || !settings.httpPort) return listener != nullptr;
     tunnelServer = net::HttpServer::Open(
         loop, {settings.adapter, settings.httpPort},
