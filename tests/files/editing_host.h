@@ -19,7 +19,8 @@ class Editing : public testing::Test {
  protected:
   // The tone sounds in the second half of every second.
   std::string Clip(const std::string& name, const std::string& options, int seconds = 4, int firstNumber = 0) const {
-    const std::string beeps = "-af \"aeval='val(ch)*gte(mod(t,1),0.5)':c=same\" ";
+    // Where the options want other channels, they have to come of a filter behind: ffmpeg 7 would crash in aeval.
+    const std::string beeps = "-af \"aeval='val(ch)*gte(mod(t,1),0.5)':c=same,aformat=channel_layouts=stereo\" ";
     return NumberedClip{beeps + options, seconds * Rate, 128, 96, firstNumber}.Write(directory.File(name));
   }
 

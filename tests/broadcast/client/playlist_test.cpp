@@ -182,7 +182,11 @@ TEST(HlsClient, EveryFormOfPlaylistIsReadToItsEnd) {
   } cases[] = {{"PartsOfOneFile", "-hls_flags single_file"},
                {"Encrypted", "-hls_key_info_file key.txt"},
                {"PartsOfMp4", "-hls_segment_type fmp4 -hls_flags single_file"},
-               {"SoundApart", "-var_stream_map v:0,agroup:sound\\ a:0,agroup:sound -master_pl_name all.m3u8"}};
+               {"SoundApart", "-var_stream_map v:0,agroup:sound\\ a:0,agroup:sound"}};
+  // ffmpeg 7 leaves the video out of its own.
+  constexpr char Master[] =
+      "#EXTM3U\n#EXT-X-MEDIA:TYPE=AUDIO,GROUP-ID=\"sound\",NAME=\"a\",DEFAULT=YES,URI=\"part1.m3u8\"\n"
+      "#EXT-X-STREAM-INF:BANDWIDTH=300000,AUDIO=\"sound\"\npart0.m3u8\n";
   for (const auto& [name, options] : cases) {
     SCOPED_TRACE(name);
     Peers peers;
@@ -191,7 +195,8 @@ TEST(HlsClient, EveryFormOfPlaylistIsReadToItsEnd) {
     peers.directory.Write("key.txt", site + "/key.bin\n" + peers.File("key.bin") + "\n");
     std::string placed = options;
     if (const size_t at = placed.find("key.txt"); at != placed.npos) placed.replace(at, 7, peers.File("key.txt"));
-    const bool isMaster = options.find("all.m3u8") != options.npos;
+    const bool isMaster = options.find("agroup") != options.npos;
+    if (isMaster) peers.directory.Write("all.m3u8", Master);
     NumberedClip{.options = H264 + "-c:a aac -f hls -hls_time 0.4 -hls_list_size 0 " + placed,
                  .frames = Frames,
                  .toneStart = ToneFrame * FramePeriod}
