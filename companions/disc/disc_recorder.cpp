@@ -15,6 +15,11 @@
 #include <mutex>
 #include <optional>
 
+#include <fcntl.h>
+#include <sys/file.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
 namespace orva::optical {
 namespace {
 
@@ -52,11 +57,23 @@ struct DiscState {
 
   bool IsBlank() const { return state == 1; }
   bool TakesFiles() const { return IsBlank() || state == 2; }
+  bool HasFiles() const { return state >= 2; }
 };
 
 uint64_t NumberAfter(const std::string& report, const char* name) {
   const size_t at = report.find(name);
   return at == report.npos ? 0 : std::strtoull(report.c_str() + report.find(':', at) + 1, nullptr, 10);
+}
+
+DiscState StateIn(const std::string& report) {
+  const auto says = [&](const char* text) { return report.find(text) != std::string::npos; };
+  return DiscState{.state = says("is appendable") ? 2
+                            : says("is blank")    ? 1
+                            : says("is written")  ? 3
+                                                  : 0,
+                   .sessions = int32_t(NumberAfter(report, "Media summary")),
+                   .usedBlocks = NumberAfter(report, "Media blocks"),
+                   .freeBlocks = NumberAfter(report, "Media space")};
 }
 
 std::optional<DiscState> ReadState(const std::string& device, DiscNames* names = nullptr) {
@@ -65,14 +82,48 @@ std::optional<DiscState> ReadState(const std::string& device, DiscNames* names =
   const BurnResult result = RunOnDrive(device, std::move(commands));
   if (!result.isDone) return std::nullopt;
   if (names) names->Read(result.output);
-  const auto says = [&](const char* text) { return result.output.find(text) != std::string::npos; };
-  return DiscState{.state = says("is appendable") ? 2
-                            : says("is blank")    ? 1
-                            : says("is written")  ? 3
-                                                  : 0,
-                   .sessions = int32_t(NumberAfter(result.output, "Media summary")),
-                   .usedBlocks = NumberAfter(result.output, "Media blocks"),
-                   .freeBlocks = NumberAfter(result.output, "Media space")};
+  return StateIn(result.output);
+}
+
+// Unlike /tmp, this directory is meant for large files, and is never in memory.
+std::string WaitingRoom() {
+  const char* const temporary = std::getenv("TMPDIR");
+  return temporary && *temporary ? temporary : "/var/tmp";
+}
+constexpr std::string_view DirectoryPrefix = "orva-disc-";
+
+// A lock on a directory of recordings says that a process is still going to write them to a disc.
+class DirectoryLock {
+ public:
+  DirectoryLock(const std::string& directory, int operation)
+      : descriptor(open(directory.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC)) {
+    struct stat facts;
+    isHeld = descriptor >= 0 && fstat(descriptor, &facts) == 0 && facts.st_uid == geteuid() &&
+             flock(descriptor, operation) == 0;
+  }
+  ~DirectoryLock() {
+    if (descriptor >= 0) close(descriptor);
+  }
+  DirectoryLock(const DirectoryLock&) = delete;
+  DirectoryLock& operator=(const DirectoryLock&) = delete;
+
+  bool IsHeld() const { return isHeld; }
+
+ private:
+  const int descriptor;
+  bool isHeld = false;
+};
+
+// A host that was killed before the drive's stop could not say where its recordings are.
+void ReportLeftRecordings() {
+  std::error_code error;
+  for (fs::directory_iterator entry(WaitingRoom(), error), end; !error && entry != end; entry.increment(error)) {
+    const std::string path = entry->path();
+    std::error_code unreadable;
+    if (entry->path().filename().string().starts_with(DirectoryPrefix) &&
+        DirectoryLock(path, LOCK_EX | LOCK_NB).IsHeld() && !fs::is_empty(path, unreadable) && !unreadable)
+      CompanionLog("[Disc] recordings that were not written to a disc are in %s", path.c_str());
+  }
 }
 
 // Holds the files of one drive from Begin to End.
@@ -84,10 +135,10 @@ class Recording {
         disc(disc),
         names(std::move(names)),
         room(room) {
-    const char* const temporary = std::getenv("TMPDIR");
-    // Unlike /tmp, this directory is meant for large files, and is never in memory.
-    std::string name = std::string(temporary && *temporary ? temporary : "/var/tmp") + "/orva-disc-XXXXXX";
-    if (mkdtemp(name.data())) directory = name;
+    std::string name = WaitingRoom() + "/" + std::string(DirectoryPrefix) + "XXXXXX";
+    if (!mkdtemp(name.data())) return;
+    directory = name;
+    lock.emplace(directory, LOCK_SH); // waits while another process looks whether it is locked
   }
   ~Recording() {
     std::error_code ignored;
@@ -156,8 +207,9 @@ class Recording {
     // Any user may read the disc, although the directory was private.
     commands.insert(commands.end(), {"-chmod_r", "a+r", "/", "--"});
     commands.insert(commands.end(), {"-find", "/", "-type", "d", "-exec", "chmod", "a+x", "--"});
-    commands.insert(commands.end(), {"-commit_eject", "none"});
-    isKept = !RunBurnCommands(commands).isDone;
+    commands.insert(commands.end(), {"-commit", "-toc"}); // they read it again: the drive may have gone meanwhile
+    const BurnResult result = RunBurnCommands(commands);
+    isKept = !result.isDone || !StateIn(result.output).HasFiles();
     if (isKept) CompanionLog("[Disc] %s is not written; the recordings are in %s", device.c_str(), directory.c_str());
     return !isKept;
   }
@@ -173,6 +225,7 @@ class Recording {
   DiscNames names;
   std::atomic<uint64_t> room, waitingBytes = 0; // others read them while a file is written
   std::string directory;
+  std::optional<DirectoryLock> lock; // on the directory
   std::ofstream file;
   fs::path inside; // of the file, in the directory and on the disc
   uint64_t fileBytes = 0;
@@ -239,6 +292,7 @@ int Describe(int32_t* state, int32_t* sessions, uint32_t* usedBlocks, uint64_t* 
 }
 
 int Begin(const char* drive, const char* label) {
+  ReportLeftRecordings();
   const std::string device = DeviceOf(LetterOf(drive));
   DiscNames names;
   const auto disc = Exists(device) ? ReadState(device, &names) : std::nullopt;

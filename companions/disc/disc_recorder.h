@@ -18,7 +18,8 @@ int Erase();
 // directory where it waits. From Begin to End this doesn't ask the drive.
 int Describe(int32_t* state, int32_t* sessions, uint32_t* usedBlocks, uint64_t* freeBytes);
 
-int Begin(const char* drive, const char* label); // the label is for a blank disc
+// The label is for a blank disc. The log says where recordings are that never came to one.
+int Begin(const char* drive, const char* label);
 int CreateFile(const char* drive, const char* path);
 int WriteFile(const char* drive, const uint8_t* data, uint32_t length); // fails when the disc would be too small
 int CloseFile(const char* drive);

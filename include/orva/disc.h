@@ -10,7 +10,8 @@
  * The recordings wait in `/var/tmp`, or in the directory that `TMPDIR` names, and the stop of the drive writes them
  * all. That takes minutes on a real disc. Recordings that don't fit fail at once. What the disc holds already stays,
  * and a later start adds more: where a name is taken, `clip.ts` becomes `clip.1.ts`, and the log says so. If the disc
- * can't be written, the recordings stay where they are, and the log says where.
+ * can't be written, the recordings stay where they are, and the log says where. So do those of a host that ended
+ * before the stop of the drive: then the log of the next start says it.
  *
  * A host may bring a disc-recording library of its own, which then does all this in its own way. That is the shared
  * library `VUPLIB.DLL`, looked for on the system's search path and then in the directory `BURNDRIVE` beside the host

@@ -4,6 +4,8 @@
 #include "tests/support/child_process.h"
 #include "tests/support/library_log.h"
 
+#include <csignal>
+
 #include <sys/stat.h>
 
 namespace orva::test {
@@ -132,6 +134,43 @@ TEST_F(OwnDiscLibrary, KeepsTheRecordingsWhenTheDiscCantBeWritten) {
   EXPECT_TRUE(Plays(ReadMediaFile(kept + "/a.ts"), 1, 1));
   EXPECT_EQ(ORVA_START_BURNING_DRIVE(drive), ORVA_STATUS_FAILED);
   ORVA_DESTROY_BURNING_DRIVE(drive);
+}
+
+TEST_F(OwnDiscLibrary, KeepsTheRecordingsWhenTheDiscIsBlankAfterTheBurn) {
+  setenv("ORVA_DISC_DRIVES", "e=stdio:/dev/null", 1); // takes everything, as a drive that has gone may seem to
+  void* drive = nullptr;
+  ASSERT_EQ(ORVA_CREATE_BURNING_DRIVE('E', nullptr, &drive), 0u);
+  EXPECT_EQ(Record(drive, clip, "E:\\a.ts"), ORVA_STATUS_FAILED);
+  ORVA_DESTROY_BURNING_DRIVE(drive);
+  EXPECT_EQ(waiting.Names().size(), 1u);
+}
+
+TEST_F(OwnDiscLibrary, AStartSaysWhereTheRecordingsOfAKilledHostAre) {
+  const auto recordAndDie = [&] {
+    void* drive = nullptr;
+    ORVA_CREATE_BURNING_DRIVE('E', nullptr, &drive);
+    ORVA_START_BURNING_DRIVE(drive);
+    ClipWriter writer;
+    if (writer.Start(clip, {.name = "E:\\a.ts"}) && writer.Feed(clip) && writer.Stop()) raise(SIGKILL);
+  };
+  ASSERT_EXIT(recordAndDie(), testing::KilledBySignal(SIGKILL), "");
+  ASSERT_EQ(waiting.Names().size(), 1u);
+  const std::string left = waiting.File(waiting.Names()[0]);
+
+  const LibraryLog log;
+  void *drive = nullptr, *otherDrive = nullptr;
+  setenv("ORVA_DISC_DRIVES", ("e=stdio:" + image + ",f=stdio:" + directory.File("other.iso")).c_str(), 1);
+  ASSERT_EQ(ORVA_CREATE_BURNING_DRIVE('E', nullptr, &drive), 0u);
+  ASSERT_EQ(ORVA_CREATE_BURNING_DRIVE('F', nullptr, &otherDrive), 0u);
+  ASSERT_EQ(ORVA_START_BURNING_DRIVE(drive), 0u);
+  EXPECT_EQ(log.Count("not written to a disc are in " + left), 1u);
+  ClipWriter writer;
+  ASSERT_TRUE(writer.Start(clip, {.name = "E:\\b.ts"}) && writer.Feed(clip) && writer.Stop());
+  ASSERT_EQ(ORVA_START_BURNING_DRIVE(otherDrive), 0u);
+  EXPECT_EQ(log.Count("not written to a disc are in "), 2u) << "those of the first drive still wait for their disc";
+  ORVA_DESTROY_BURNING_DRIVE(otherDrive);
+  ORVA_DESTROY_BURNING_DRIVE(drive);
+  EXPECT_TRUE(Plays(ReadMediaFile(left + "/a.ts"), 1, 1));
 }
 
 TEST_F(OwnDiscLibrary, ALetterWithoutADriveIsRefused) {
