@@ -13,6 +13,8 @@ namespace {
 using asio::ip::tcp;
 
 constexpr Milliseconds FinishLimit{5000};
+constexpr Milliseconds SilenceLimit{90'000}; // a peer that is silent for so long loses its connection
+constexpr Milliseconds RetryCheck{1000}, LongestRetryPause{6000};
 constexpr Milliseconds AcceptPause{100}; // the wait when the process is out of descriptors
 constexpr Milliseconds LongestWait{5};   // of one who could be let in
 // Of those who wait to connect, so many are let in before the loop serves the others again. One at a time would keep a
@@ -29,7 +31,7 @@ struct TcpConnection::State : std::enable_shared_from_this<State> {
     std::shared_ptr<const void> owner;
   };
 
-  explicit State(EventLoop& loop) : loop(loop), socket(loop.Context()), finishTimer(loop) {}
+  explicit State(EventLoop& loop) : loop(loop), socket(loop.Context()), finishTimer(loop), retryTimer(loop) {}
 
   void Read() {
     socket.async_wait(tcp::socket::wait_read, [self = shared_from_this()](const asio::error_code& error) {
@@ -86,10 +88,27 @@ struct TcpConnection::State : std::enable_shared_from_this<State> {
   // Closing with unread input would reset the connection, and the peer might lose our last bytes.
   void EndSending() { shutdown(socket.native_handle(), SHUT_WR); }
 
+  // At the end of its limit for silence the kernel asks once more before it gives up. So the end is set a few seconds
+  // ahead, and moved on before it comes.
+  void PutOffSilenceLimit() {
+    tcp_info info = {};
+    socklen_t size = sizeof info;
+    getsockopt(socket.native_handle(), IPPROTO_TCP, TCP_INFO, &info, &size);
+    const auto now = std::chrono::steady_clock::now();
+    if (!info.tcpi_retransmits) lastConfirmed = now;
+    const auto silence = std::chrono::duration_cast<Milliseconds>(now - lastConfirmed);
+    LimitSilence(info.tcpi_retransmits ? std::min(silence + LongestRetryPause, SilenceLimit) : SilenceLimit);
+  }
+
+  void LimitSilence(Milliseconds limit) {
+    SetOption(socket.native_handle(), IPPROTO_TCP, TCP_USER_TIMEOUT, int(limit.count()));
+  }
+
   void Close() {
     asio::error_code ignored;
     socket.close(ignored);
     finishTimer.Cancel();
+    retryTimer.Cancel();
     unsent.clear();
     unsentBytes = 0;
   }
@@ -103,7 +122,8 @@ struct TcpConnection::State : std::enable_shared_from_this<State> {
 
   EventLoop& loop;
   tcp::socket socket;
-  Timer finishTimer;
+  Timer finishTimer, retryTimer;
+  std::chrono::steady_clock::time_point lastConfirmed;
   Endpoint local, remote;
   std::shared_ptr<const Handlers> handlers; // shared, so that a handler can replace itself
   std::deque<Piece> unsent;
@@ -125,11 +145,11 @@ std::unique_ptr<TcpConnection> TcpConnection::Adopt(EventLoop& loop, int descrip
   state->remote = FromAsio(state->socket.remote_endpoint(error));
   if (error) return nullptr;
   SetOption(descriptor, IPPROTO_TCP, TCP_NODELAY, 1);
-  // A peer that has vanished, or takes nothing any more, loses its connection after a minute and a half.
+  // A peer that has vanished, or takes nothing any more, loses its connection.
   SetOption(descriptor, SOL_SOCKET, SO_KEEPALIVE, 1);
   SetOption(descriptor, IPPROTO_TCP, TCP_KEEPIDLE, 60);
   SetOption(descriptor, IPPROTO_TCP, TCP_KEEPINTVL, 10);
-  SetOption(descriptor, IPPROTO_TCP, TCP_USER_TIMEOUT, 90'000);
+  state->LimitSilence(SilenceLimit);
   return std::make_unique<TcpConnection>(state);
 }
 
@@ -172,6 +192,11 @@ void TcpConnection::Finish() {
 
 void TcpConnection::LimitKernelBacklog(int bytes) {
   SetOption(state->socket.native_handle(), IPPROTO_TCP, TCP_NOTSENT_LOWAT, bytes);
+}
+
+void TcpConnection::KeepRetrying() {
+  state->lastConfirmed = std::chrono::steady_clock::now();
+  state->retryTimer.Repeat(RetryCheck, [connection = state.get()] { connection->PutOffSilenceLimit(); });
 }
 
 struct TcpListener::State : std::enable_shared_from_this<State> {

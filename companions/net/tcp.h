@@ -38,6 +38,9 @@ class TcpConnection {
   void Finish();
   // Live streams need this: the kernel would otherwise hold megabytes for a peer that has stopped reading.
   void LimitKernelBacklog(int bytes);
+  // For connections that are to outlast outages: what isn't confirmed is sent again every few seconds, however long the
+  // peer has been silent. The kernel would ask ever less often, and miss that the network was back for a while.
+  void KeepRetrying();
 
  private:
   std::shared_ptr<State> state;

@@ -16,7 +16,7 @@ constexpr uint8_t LongestShort = 125, TwoByteLength = 126, EightByteLength = 127
 constexpr size_t MaskBytes = 4, MaxHeadBytes = 16 << 10;
 
 constexpr Milliseconds PingPeriod{5000};
-// After an outage of 20 seconds TCP may take another ten to try again.
+// After an outage of 20 seconds the peer's TCP may take another ten to try again.
 constexpr int MostSilentPeriods = 7;
 
 std::string AcceptValue(std::string_view key) {
@@ -73,6 +73,7 @@ struct WebSocket::State : std::enable_shared_from_this<State> {
   void Start() {
     connection->SetHandlers(
         {.onData = [this](std::string_view bytes) { Receive(bytes); }, .onClosed = [this] { ReportClosed(); }});
+    connection->KeepRetrying();
     pings.Repeat(PingPeriod, [this] { CheckPeer(); });
   }
 
