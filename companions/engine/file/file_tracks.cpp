@@ -1,6 +1,7 @@
 #include "companions/engine/api/file_tracks.h"
 
 #include "companions/engine/codecs/hardware.h"
+#include "companions/engine/file/edited_pieces.h"
 #include "companions/engine/file/track_reader.h"
 #include "companions/engine/libav_log.h"
 #include "companions/engine/side_data.h"
@@ -20,12 +21,15 @@ class StoredPackets final : public PacketReader {
       : audio(kind == StreamKind::Audio ? file->Audio() : std::nullopt), reader(file, kind) {
     if (kind == StreamKind::Video && file->Video()->parameters->profile == FF_PROFILE_H264_HIGH_444_PREDICTIVE)
       KeepEncoderVersion();
+    if (file->HasEditedPieces()) pieces.emplace(file->Bytes(), "mov", file->Origin());
   }
 
   void Seek(int64_t time) override { reader.Seek(time); }
   std::optional<StoredPacket> Read() override {
     const auto packet = std::make_shared<SourcePacket>();
-    if (!reader.Read(*packet)) return std::nullopt;
+    do {
+      if (!reader.Read(*packet)) return std::nullopt;
+    } while (pieces && !pieces->Place(*packet));
     if (audio) MakeSelfContained(*audio, *packet);
     if (!encoderVersion.empty() && packet->IsKeyFrame() && FindEncoderVersion(packet->Data()).empty()) {
       std::vector<uint8_t> complete;
@@ -49,6 +53,7 @@ class StoredPackets final : public PacketReader {
   const std::optional<StreamInfo> audio;
   TrackReader reader;
   std::vector<uint8_t> encoderVersion;
+  std::optional<EditedPieces> pieces; // of a file whose middle is cut out
 };
 
 template <class TrackDecoder>

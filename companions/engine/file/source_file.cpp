@@ -3,6 +3,7 @@
 #include "companions/engine/api/file_writer.h"
 #include "companions/engine/containers/container.h"
 #include "companions/engine/containers/track.h"
+#include "companions/engine/file/edited_pieces.h"
 #include "companions/engine/libav_log.h"
 #include "companions/engine/source/copied_audio.h"
 #include "companions/engine/source/decoders.h"
@@ -133,7 +134,8 @@ bool SourceFile::Probe() {
   // A transport stream's duration is measured at its end, and a playlist lists it. Other headers may say anything.
   const AVFormatContext& context = input.demuxer.Context();
   if (format == "mov") tables = ExtentOfTables(input.demuxer, streams, *bytes);
-  if (video) hiddenFrom = StartOfHiddenEnd(*context.streams[streams.video]);
+  hasEditedPieces = format == "mov" && EditedPieces::IsIn(input.demuxer);
+  if (video && !hasEditedPieces) hiddenFrom = StartOfHiddenEnd(*context.streams[streams.video]);
   if (tables) end = tables->end;
   if (tables && video) {
     AVStream& stream = *context.streams[streams.video];

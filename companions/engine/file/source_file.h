@@ -44,6 +44,7 @@ class SourceFile {
   int64_t Duration();
   int64_t KnownDuration() const;             // as last measured; never reads the file
   std::optional<int64_t> HiddenFrom() const; // where an edit list ends the video before its packets end
+  bool HasEditedPieces() const { return hasEditedPieces; }
   uint64_t PacketCount(StreamKind kind);
   int64_t Length(MediaLength kind);
   std::optional<int64_t> DecodeTime(StreamKind kind, uint64_t number);
@@ -81,7 +82,7 @@ class SourceFile {
   // These are constant once the file is open.
   const std::shared_ptr<FileBytes> bytes;
   std::string format;
-  bool isGrowing = false, areAllDescribed = false;
+  bool isGrowing = false, areAllDescribed = false, hasEditedPieces = false;
   ChosenStreams streams;
   std::optional<StreamInfo> video, audio;
   FileDescription description;

@@ -1,4 +1,4 @@
-#include "companions/engine/file/file_input.h"
+#include "companions/engine/file/edited_pieces.h"
 #include "companions/engine/libav_log.h"
 #include "companions/engine/repair/frame_ends.h"
 #include "companions/engine/repair/frame_order.h"
@@ -51,7 +51,8 @@ void MarkBrokenLink(SourcePacket& keyFrame) {
 
 class DemuxedPackets final : public Salvage {
  public:
-  explicit DemuxedPackets(const std::shared_ptr<FileBytes>& bytes) : path(bytes->Location().path), input(bytes) {}
+  explicit DemuxedPackets(const std::shared_ptr<FileBytes>& bytes)
+      : path(bytes->Location().path), bytes(bytes), input(bytes) {}
 
   // `isPatient`: also looks for the first packets of tracks that begin late.
   bool Open(bool isPatient);
@@ -94,11 +95,14 @@ class DemuxedPackets final : public Salvage {
   bool MayBeDamaged(Lane& lane) const;
   bool IsOfUse(Lane& lane, bool isKeyFrame);
   bool IsEndLost();
+  bool IsCutOff(const Lane& lane) const;
   bool ReturnsFromJump(const Lane& lane) const;
   void CloseJump(Lane& lane);
 
   const std::string path;
+  const std::shared_ptr<FileBytes> bytes;
   FileInput input;
+  std::optional<EditedPieces> pieces; // of a file whose middle is cut out
   platform::InputFile file;
   std::optional<FrameEnds> frameEnds; // of a transport stream
   std::vector<Lane> lanes;
@@ -121,8 +125,10 @@ bool DemuxedPackets::Open(bool isPatient) {
   }
   const AVFormatContext& context = input.demuxer.Context();
   if (context.start_time != NoTime) newestShift = -ToTicks(context.start_time, {1, AV_TIME_BASE});
+  if (input.Format() == "mov" && EditedPieces::IsIn(input.demuxer)) pieces.emplace(bytes, input.Format(), /*origin=*/0);
   for (int index = 0; index < int(input.demuxer.Streams().size()); ++index)
-    lanes.push_back({AddTrack(index), std::nullopt, newestShift, LastVisibleDecodeTime(*context.streams[index])});
+    lanes.push_back({AddTrack(index), std::nullopt, newestShift,
+                     pieces ? INT64_MAX : LastVisibleDecodeTime(*context.streams[index])});
   for (size_t index = 0; index < lanes.size() && input.Format() == "mpegts"; ++index)
     if (const auto& slot = lanes[index].slot; slot && tracks[*slot]->IsCompressedVideo()) {
       lanes[index].order = std::make_unique<FrameOrder>(input.demuxer.Streams()[index]);
@@ -298,11 +304,19 @@ void DemuxedPackets::CloseJump(Lane& lane) {
   LeaveOutLead(lane);
 }
 
+// Only as much hidden audio is needed as a decoder takes to settle. All else would be heard if the video has nothing to
+// hide at its start.
+bool DemuxedPackets::IsCutOff(const Lane& lane) const {
+  constexpr int64_t LongestPreRoll = TicksPerSecond / 10;
+  const bool isHiddenAudio = lane.slot >= FirstAudioTrack && packet.libav->flags & AV_PKT_FLAG_DISCARD;
+  return packet.DecodeTime() > lane.lastVisible || (isHiddenAudio && packet.PresentationTime() < -LongestPreRoll);
+}
+
 std::optional<TrackPacket> DemuxedPackets::Next() {
   while (Read()) {
     if (size_t(packet.Stream()) >= lanes.size() || !lanes[packet.Stream()].slot) continue;
     Lane& lane = lanes[packet.Stream()];
-    if (packet.DecodeTime() > lane.lastVisible) continue;
+    if (IsCutOff(lane) || (pieces && !pieces->Place(packet))) continue;
     const bool isKeyFrame = packet.IsKeyFrame() || lane.slot >= FirstAudioTrack;
     if (isKeyFrame) lane.leadEnd = NoTime;
     if (lane.slot == MetadataTrack)

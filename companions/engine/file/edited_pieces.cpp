@@ -1,0 +1,221 @@
+#include "companions/engine/file/edited_pieces.h"
+
+#include "companions/stream_parser/h265_link.h"
+
+extern "C" {
+#include <libavformat/avformat.h>
+}
+
+#include <algorithm>
+
+namespace orva::source {
+namespace {
+
+constexpr int64_t HiddenStep = TicksPerSecond / 500; // from frame to frame, so that every container tells them apart
+
+} // namespace
+
+// With B-frames, hidden and visible ones also take turns at the ends of a single piece.
+bool EditedPieces::IsIn(const Demuxer& demuxer) {
+  for (AVStream* stream : std::span(demuxer.Context().streams, demuxer.Context().nb_streams)) {
+    bool hasVisible = false, hasHidden = false, wasHidden = false, hasSeam = false;
+    int64_t last = INT64_MIN;
+    for (int i = 0; const AVIndexEntry* entry = avformat_index_get_entry(stream, i); ++i) {
+      const bool isHidden = entry->flags & AVINDEX_DISCARD_FRAME, isKeyFrame = entry->flags & AVINDEX_KEYFRAME;
+      hasHidden |= isHidden;
+      hasSeam |= hasVisible && hasHidden && (entry->timestamp < last || (isKeyFrame && wasHidden));
+      if (hasSeam && !isHidden) return true;
+      hasVisible |= !isHidden;
+      wasHidden = isHidden;
+      last = entry->timestamp;
+    }
+  }
+  return false;
+}
+
+EditedPieces::EditedPieces(const std::shared_ptr<FileBytes>& bytes, const std::string& format, int64_t origin) {
+  FileInput input(bytes);
+  if (input.Open({.format = format, .skipsMedia = true})) return;
+  const std::vector<StreamInfo>& streams = input.demuxer.Streams();
+  std::vector<std::vector<Entry>> read(streams.size());
+  for (SourcePacket packet; ReadPastErrors(input.demuxer, packet);) {
+    if (size_t(packet.Stream()) >= read.size()) continue;
+    packet.Shift(-origin);
+    const int flags = packet.libav->flags;
+    read[size_t(packet.Stream())].push_back({packet.DecodeTime(), packet.PresentationTime(), packet.Duration(),
+                                             packet.libav->pos, bool(flags & AV_PKT_FLAG_DISCARD),
+                                             packet.IsKeyFrame()});
+  }
+  for (size_t index = 0; index < read.size(); ++index) {
+    if (streams[index].kind != StreamKind::Video) continue;
+    std::vector<Seam> own = PlaceVideo(read[index]);
+    if (seams.empty()) seams = std::move(own);
+  }
+  for (size_t index = 0; index < read.size(); ++index) {
+    if (streams[index].kind != StreamKind::Video) PlaceOther(read[index]);
+    Track& track = tracks.emplace_back(Track{streams[index].parameters->codec_id});
+    for (const Entry& entry : read[index])
+      track.entries.emplace(Track::Key(entry.position, entry.isHidden, entry.decodeTime), entry);
+  }
+}
+
+// Behind the visible frames of a piece its hidden ones go on, to the next key frame or a little further.
+size_t EditedPieces::PieceEnd(std::span<const Entry> track, size_t start) {
+  bool hasVisible = !track[start].isHidden;
+  size_t end = start + 1;
+  for (; end < track.size(); ++end) {
+    const Entry &entry = track[end], &before = track[end - 1];
+    if (entry.decodeTime < before.decodeTime || (entry.isKeyFrame && before.isHidden && hasVisible)) break;
+    hasVisible |= !entry.isHidden;
+  }
+  return end;
+}
+
+// Returns them in the order of presentation. What is hidden before the first piece stays as it is: any file can hide
+// its start.
+std::vector<EditedPieces::Entry*> EditedPieces::FindNeeded(std::span<Entry> piece, bool isFirst) {
+  int64_t firstVisible = INT64_MAX;
+  size_t start = 0, end = 0;
+  for (size_t i = 0; i < piece.size(); ++i) {
+    if (piece[i].isHidden) continue;
+    firstVisible = std::min(firstVisible, piece[i].presentationTime);
+    end = i + 1;
+  }
+  for (size_t i = 0; i < end && !isFirst; ++i)
+    if (piece[i].isKeyFrame && piece[i].presentationTime <= firstVisible) start = i;
+  std::vector<Entry*> needed;
+  for (Entry& entry : piece.subspan(start, end - start)) {
+    // What is shown before the key frame refers to frames that are not there.
+    const bool isLeading = !isFirst && entry.presentationTime < piece[start].presentationTime;
+    entry.isNeeded = !entry.isHidden || !isLeading;
+    if (entry.isNeeded) needed.push_back(&entry);
+  }
+  if (end) piece[start].beginsAnew = !isFirst && piece[start].presentationTime <= firstVisible;
+  std::ranges::stable_sort(needed, {}, &Entry::presentationTime);
+  return needed;
+}
+
+std::vector<EditedPieces::Seam> EditedPieces::PlaceVideo(std::span<Entry> track) {
+  constexpr int64_t LongestDelay = TicksPerSecond / 4;
+  std::vector<Seam> seams;
+  int64_t shift = 0, delay = 0, end = NoTime, last = NoTime;
+  for (size_t start = 0, next; start < track.size(); start = next) {
+    next = PieceEnd(track, start);
+    const bool isFirst = end == NoTime;
+    const std::vector<Entry*> needed = FindNeeded(track.subspan(start, next - start), isFirst);
+    if (needed.empty()) continue;
+    const auto isVisible = [](const Entry* entry) { return !entry->isHidden; };
+    const auto visible = std::ranges::find_if(needed, isVisible);
+    const auto hiddenEnd = std::find_if(needed.rbegin(), needed.rend(), isVisible).base();
+    const int64_t time = (*visible)->presentationTime;
+    if (!isFirst) {
+      // libavformat takes the delay that B-frames cause off the first piece alone.
+      if (!delay && time > end && time - end < LongestDelay) delay = time - end;
+      shift += (visible - needed.begin()) * HiddenStep;
+      seams.push_back({time - delay, shift});
+    }
+    end = hiddenEnd[-1]->presentationTime + hiddenEnd[-1]->duration;
+    for (auto entry = needed.begin(); entry != needed.end(); ++entry) {
+      int64_t shown = (*entry)->presentationTime;
+      if (entry < visible && !isFirst) shown = time - (visible - entry) * HiddenStep;
+      if (entry >= hiddenEnd) shown = end + (entry - hiddenEnd) * HiddenStep;
+      shown += shift - delay;
+      if (last != NoTime) shown = std::max(shown, last + HiddenStep);
+      (*entry)->newPresentationTime = last = shown;
+      if ((*entry)->isHidden) (*entry)->duration = HiddenStep;
+    }
+    shift += (needed.end() - hiddenEnd) * HiddenStep;
+  }
+  SetDecodeTimes(track);
+  return seams;
+}
+
+// Frames are decoded in the rhythm in which they are shown, and as much earlier as their order demands.
+void EditedPieces::SetDecodeTimes(std::span<Entry> track) {
+  std::vector<Entry*> needed;
+  std::vector<int64_t> times;
+  for (Entry& entry : track) {
+    if (!entry.isNeeded) continue;
+    needed.push_back(&entry);
+    times.push_back(entry.newPresentationTime);
+  }
+  std::ranges::sort(times);
+  ptrdiff_t ahead = 0;
+  for (size_t i = 0; i < needed.size(); ++i)
+    ahead = std::max(ahead,
+                     ptrdiff_t(i) - (std::ranges::lower_bound(times, needed[i]->newPresentationTime) - times.begin()));
+  for (size_t i = 0; i < needed.size(); ++i) {
+    const ptrdiff_t rank = ptrdiff_t(i) - ahead;
+    const int64_t period = std::max(needed[0]->duration, HiddenStep);
+    needed[i]->newDecodeTime = rank < 0 ? times[0] + rank * period : times[size_t(rank)];
+  }
+}
+
+// While hidden frames pass, the audio that belongs to them is heard: many players count the packets, and would take a
+// gap for nothing.
+void EditedPieces::PlaceOther(std::span<Entry> track) const {
+  constexpr int64_t Tolerance = TicksPerSecond / 100;
+  int64_t end = NoTime;
+  for (size_t start = 0, next; start < track.size(); start = next) {
+    next = PieceEnd(track, start);
+    const std::span<Entry> piece = track.subspan(start, next - start);
+    const auto visible = std::ranges::find(piece, false, &Entry::isHidden);
+    if (visible == piece.end()) continue;
+    const bool isFirst = end == NoTime;
+    const auto later = std::ranges::upper_bound(seams, visible->presentationTime + Tolerance, {}, &Seam::time);
+    const int64_t shift = later == seams.begin() ? 0 : later[-1].shift;
+    for (auto entry = piece.begin(); entry != piece.end(); ++entry) {
+      entry->newDecodeTime = entry->decodeTime + shift;
+      entry->newPresentationTime = entry->presentationTime + shift;
+      const bool fillsGap = entry < visible && (isFirst || entry->newDecodeTime >= end - entry->duration / 2);
+      entry->isNeeded = !entry->isHidden || fillsGap;
+      if (entry->isNeeded) end = entry->newDecodeTime + entry->duration;
+    }
+  }
+}
+
+// The key frame of an open GOP goes on counting from frames that are not there.
+void EditedPieces::JoinToPieceBefore(Track& track, const Entry& entry, SourcePacket& packet) {
+  if (track.codec == AV_CODEC_ID_HEVC && entry.beginsAnew) {
+    std::vector<uint8_t> bytes(packet.Data().begin(), packet.Data().end());
+    h265::MarkBrokenLink(bytes);
+    packet.SetData(bytes);
+  }
+  if (track.codec != AV_CODEC_ID_H264) return;
+  if (entry.beginsAnew) track.restart.reset();
+  if (entry.beginsAnew && !IsKeyFrame(color::H264, packet.Data())) track.restart.emplace(); // It is no IDR frame.
+  if (!track.restart) return;
+  StoredPacket rewritten = {.data = packet.Data()};
+  if (!track.restart->Rewrite(rewritten, /*isLeading=*/!entry.isNeeded))
+    track.restart.reset();
+  else if (rewritten.owner)
+    packet.SetData(rewritten.data);
+}
+
+const EditedPieces::Entry* EditedPieces::Track::Find(const SourcePacket& packet) const {
+  const int64_t position = packet.libav->pos, time = packet.DecodeTime();
+  const bool isHidden = packet.libav->flags & AV_PKT_FLAG_DISCARD;
+  const auto later = entries.lower_bound({position, isHidden, time});
+  const Entry* found = nullptr;
+  const auto consider = [&](const Entry& entry) {
+    if (entry.position != position || entry.isHidden != isHidden) return;
+    if (!found || std::abs(entry.decodeTime - time) < std::abs(found->decodeTime - time)) found = &entry;
+  };
+  if (later != entries.end()) consider(later->second);
+  if (later != entries.begin()) consider(std::prev(later)->second);
+  return found;
+}
+
+bool EditedPieces::Place(SourcePacket& packet) {
+  if (size_t(packet.Stream()) >= tracks.size()) return true;
+  Track& track = tracks[size_t(packet.Stream())];
+  const Entry* const found = track.Find(packet);
+  if (!found) return true;
+  packet.libav->dts = found->newDecodeTime;
+  packet.libav->pts = found->newPresentationTime;
+  packet.libav->duration = found->duration;
+  JoinToPieceBefore(track, *found, packet);
+  return found->isNeeded;
+}
+
+} // namespace orva::source
