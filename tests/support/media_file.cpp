@@ -116,11 +116,13 @@ class TrackReader {
     if (code != AVERROR(EAGAIN) && code != AVERROR_EOF) file.errors.push_back(ErrorText("decoding", code));
   }
 
-  // The last frames of an AVI file may come without a time.
+  // AVI has only decode times. Where frames are reordered, a decoder may give one to two frames, and none to the last.
   double TimeOfFrame(const VideoTrack& track) const {
-    if (frame->best_effort_timestamp != AV_NOPTS_VALUE || track.frames.empty())
-      return Seconds(frame->best_effort_timestamp);
-    return track.frames.back().time + 1 / track.frameRate;
+    const double time = Seconds(frame->best_effort_timestamp);
+    if (track.frames.empty() || frame->pts != AV_NOPTS_VALUE) return time;
+    const double last = track.frames.back().time;
+    const bool isKnown = frame->best_effort_timestamp != AV_NOPTS_VALUE && time > last;
+    return isKnown ? time : last + 1 / track.frameRate;
   }
 
   void AddFrame() {
