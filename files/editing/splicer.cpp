@@ -45,7 +45,7 @@ Status Splicer::Announce(const FileTracks& source) {
   }
   if (const Status failure = Check(source)) return failure;
   if (source.HasVideo() && !FindContainerFormat(outputName).structure->hasTimes)
-    formats.video.frameRate = std::max(formats.video.frameRate, source.EvenFrameRate());
+    formats.video.frameRate = std::max(formats.video.frameRate, source.EvenPacketRate());
   return status::Success;
 }
 

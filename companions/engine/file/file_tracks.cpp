@@ -7,6 +7,7 @@
 #include "companions/engine/side_data.h"
 #include "companions/engine/source/copied_audio.h"
 #include "companions/engine/source/decoders.h"
+#include "companions/engine/source/frame_pace.h"
 #include "companions/engine/source/read_picture_tags.h"
 #include "companions/log.h"
 
@@ -140,6 +141,15 @@ bool FileTracks::HasQuarterTurn() const { return ShapeOf(Header(), {}).isTranspo
 int64_t FileTracks::Length(MediaLength kind) const { return file->Length(kind); }
 
 double FileTracks::EvenFrameRate() const { return file->EvenFrameRate(); }
+
+double FileTracks::EvenPacketRate() const {
+  if (!file->HasEditedPieces()) return EvenFrameRate();
+  const std::unique_ptr<PacketReader> reader = ReadVideo();
+  FramePace pace;
+  while (const std::optional<StoredPacket> packet = reader ? reader->Read() : std::nullopt)
+    pace.Add(packet->decodeTime);
+  return pace.RateFor(Description().video.frameRate);
+}
 
 std::optional<int64_t> FileTracks::FrameTime(uint64_t number) const {
   return number < file->PacketCount(StreamKind::Video) ? file->FrameTime(number) : std::nullopt;
