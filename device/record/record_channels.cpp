@@ -99,14 +99,19 @@ Status RecordChannels::Begin(uint32_t channel, const std::shared_ptr<ChannelReco
 
 void RecordChannels::Install(uint32_t channel, const std::shared_ptr<ChannelRecording>& recording,
                              uint32_t sourceChannel) {
+  const bool isDicom = recording->Files().Examination() != nullptr;
   const std::lock_guard guard(lock);
   EndCurrent(channels[channel]); // Another thread may have started a recording at the same time.
-  for (const Channel& other : channels)
-    if (other.current && other.sourceChannel == channel && !recording->IsCopy() &&
-        HaveSameStreams(other.current->Plan(), recording->Plan()))
+  for (Channel& other : channels) {
+    if (!other.current || !other.current->IsCopy() || other.sourceChannel != channel || recording->IsCopy()) continue;
+    if (other.isDicom) // The next recording may show another patient.
+      other.sourceChannel.reset();
+    else if (HaveSameStreams(other.current->Plan(), recording->Plan()))
       recording->AddCopy(other.current);
+  }
   channels[channel].current = recording;
   channels[channel].sourceChannel = sourceChannel;
+  channels[channel].isDicom = isDicom;
 }
 
 std::shared_ptr<ChannelRecording> RecordChannels::Current(uint32_t channel) const {
@@ -114,9 +119,16 @@ std::shared_ptr<ChannelRecording> RecordChannels::Current(uint32_t channel) cons
   return channels[channel].current;
 }
 
+std::shared_ptr<ChannelRecording> RecordChannels::CurrentOfSource(uint32_t channel) const {
+  const std::lock_guard guard(lock);
+  const std::optional<uint32_t> source = channels[channel].sourceChannel;
+  return source && channels[*source].current ? channels[channel].current : nullptr;
+}
+
+// A copy may stay open for long after what it has followed, while the device shows the next patients.
 std::shared_ptr<medical::Examination> RecordChannels::Examination() const {
   for (uint32_t channel = 0; channel < RecordChannelCount; ++channel)
-    if (const auto recording = Current(channel))
+    if (const auto recording = CurrentOfSource(channel))
       if (auto examination = recording->Files().Examination()) return examination;
   return nullptr;
 }

@@ -48,12 +48,14 @@ class RecordChannels {
   struct Channel {
     CheckedEncoderSettings settings; // has a lock of its own
     std::shared_ptr<ChannelRecording> current;
-    uint32_t sourceChannel = 0; // channel that a fail-safe copy follows
+    std::optional<uint32_t> sourceChannel; // that a fail-safe copy still follows; for other recordings this one
+    bool isDicom = false;                  // so the recording is of one patient
     // Recordings stay here until their files are reported. The latest is the last.
     std::vector<std::shared_ptr<ChannelRecording>> finishing;
   };
 
   void Install(uint32_t channel, const std::shared_ptr<ChannelRecording>& recording, uint32_t sourceChannel);
+  std::shared_ptr<ChannelRecording> CurrentOfSource(uint32_t channel) const; // null also for a copy that gets nothing
   bool EndCurrent(Channel& channel);
   std::shared_ptr<ChannelRecording> HandOffLatest(uint32_t channel, std::chrono::milliseconds limitForDisk);
 

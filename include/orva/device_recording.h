@@ -77,7 +77,7 @@ ORVA_API uint32_t ORVA_START_TIMESHIFT_RECORD(void* device, uint32_t channel, co
 
 /** Copies what another channel writes, from its next key frame on, into a file that plays even when it is never
  * finished. Nothing is encoded again. The copy goes on when that channel is started again with the same formats,
- * until its own channel is stopped.
+ * until its own channel is stopped. But a DICOM copy gets no second recording, which may show another patient.
  * @param device From ORVA_CREATE().
  * @param channel 0..3: an idle channel for the copy.
  * @param fileName,key As for ORVA_START_RECORD(), but the name is needed. An MP4 or MOV file is fragmented.

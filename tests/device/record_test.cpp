@@ -342,6 +342,39 @@ TEST_F(DeviceRecord, AFailsafeCopyFollowsItsSourceThroughSegmentsAndARestart) {
   EXPECT_EQ(card.channels[0].done.Get(), Texts{copy});
 }
 
+// Returns the JSON of one attribute.
+std::string DicomValue(const std::string& path, const std::string& tag) {
+  const char* json = "";
+  uint32_t length = 0;
+  EXPECT_EQ(ORVA_GET_DICOM_FILE_INFO_100(path.c_str(), &json, &length, nullptr, nullptr), 0u) << path;
+  const std::string text(json, length);
+  const size_t begin = std::min(text.find('"' + tag + '"'), text.size());
+  return text.substr(begin, text.find('}', begin) - begin);
+}
+
+TEST_F(DeviceRecord, ADicomCopyAndPicturesAreNotOfTwoPatients) {
+  Card card(Counted);
+  card.Run();
+  const std::string first = directory.File("first.dcm"), copy = directory.File("copy.dcm"),
+                    next = directory.File("next.dcm"), picture = directory.File("picture.dcm");
+  void* growing = nullptr;
+  ASSERT_EQ(card.Record(2, first), 0u);
+  ASSERT_EQ(ORVA_START_FAILSAFE_RECORD(card, 0, copy.c_str(), 2, &growing, 1, nullptr), 0u);
+  card.Send(20);
+  ASSERT_EQ(ORVA_STOP_RECORD(card, 2, 0, LongestWait), 0u);
+  ASSERT_EQ(card.Record(2, next), 0u);
+  ASSERT_EQ(ORVA_SNAPSHOT_BMP(card, picture.c_str(), 0, 0), 0u);
+  card.Send(30);
+  EXPECT_TRUE(WaitUntil([&] { return std::filesystem::exists(picture); }));
+  card.Destroy();
+
+  constexpr char Frames[] = "00280008", Study[] = "0020000D";
+  EXPECT_EQ(DicomValue(copy, Frames), DicomValue(first, Frames));
+  EXPECT_EQ(DicomValue(copy, Study), DicomValue(first, Study));
+  EXPECT_EQ(DicomValue(picture, Study), DicomValue(next, Study));
+  EXPECT_NE(DicomValue(next, Study), DicomValue(first, Study));
+}
+
 // This is what a media callback has received.
 struct Stream {
   std::string bytes;
