@@ -15,18 +15,19 @@ constexpr int64_t HiddenStep = TicksPerSecond / 500; // from frame to frame, so 
 
 } // namespace
 
-// With B-frames, hidden and visible ones also take turns at the ends of a single piece.
+// With B-frames, hidden and visible ones also take turns at the ends of a single piece. Only behind the end of one, the
+// next key frame is hidden as well.
 bool EditedPieces::IsIn(const Demuxer& demuxer) {
   for (AVStream* stream : std::span(demuxer.Context().streams, demuxer.Context().nb_streams)) {
-    bool hasVisible = false, hasHidden = false, wasHidden = false, hasSeam = false;
+    bool hasVisible = false, hasHidden = false, wasHiddenKeyFrame = false, hasSeam = false;
     int64_t last = INT64_MIN;
     for (int i = 0; const AVIndexEntry* entry = avformat_index_get_entry(stream, i); ++i) {
       const bool isHidden = entry->flags & AVINDEX_DISCARD_FRAME, isKeyFrame = entry->flags & AVINDEX_KEYFRAME;
       hasHidden |= isHidden;
-      hasSeam |= hasVisible && hasHidden && (entry->timestamp < last || (isKeyFrame && wasHidden));
+      hasSeam |= hasVisible && hasHidden && (entry->timestamp < last || (isKeyFrame && wasHiddenKeyFrame));
       if (hasSeam && !isHidden) return true;
       hasVisible |= !isHidden;
-      wasHidden = isHidden;
+      wasHiddenKeyFrame = isHidden && isKeyFrame;
       last = entry->timestamp;
     }
   }
@@ -65,7 +66,8 @@ size_t EditedPieces::PieceEnd(std::span<const Entry> track, size_t start) {
   size_t end = start + 1;
   for (; end < track.size(); ++end) {
     const Entry &entry = track[end], &before = track[end - 1];
-    if (entry.decodeTime < before.decodeTime || (entry.isKeyFrame && before.isHidden && hasVisible)) break;
+    const bool followsEnd = hasVisible && before.isHidden && before.isKeyFrame;
+    if (entry.decodeTime < before.decodeTime || (entry.isKeyFrame && followsEnd)) break;
     hasVisible |= !entry.isHidden;
   }
   return end;
