@@ -9,14 +9,15 @@ struct Holdings {
   size_t heap = HeapBytes(), threads = ThreadCount(), files = OpenFileCount();
 };
 
-void ExpectFlat(const Holdings& before, size_t moreBytes) {
+bool StaysFlat(const Holdings& before, size_t moreBytes) {
   Holdings now;
-  EXPECT_TRUE(WaitUntil([&] {
+  const bool isFlat = WaitUntil([&] {
     now = {};
     return now.threads <= before.threads && now.files <= before.files && now.heap < before.heap + moreBytes;
-  }));
+  });
   std::cout << "heap " << before.heap << " -> " << now.heap << ", threads " << before.threads << " -> " << now.threads
             << ", descriptors " << before.files << " -> " << now.files << "\n";
+  return isFlat;
 }
 
 // This receiver only counts, so that the test itself does not grow.
@@ -46,20 +47,31 @@ TEST_F(WebRtcCall, StaysFlatOverAHundredCalls) {
   const Sender annSends(ann), bobSends(bob);
   const FrameCounter annSees(ann), bobSees(bob);
   const std::string path = ann.directory.Write("file", Noise(100'000));
-  std::optional<Holdings> before;
+  size_t call = 0;
+  const auto makeCalls = [&](size_t more) {
+    for (const size_t end = call + more; call < end;) {
+      ++call;
+      ASSERT_TRUE(call % 2 ? ann.Call(bob) : bob.Call(ann)) << call;
+      ORVA_SEND_WEBRTC_DATA(bob, "hello");
+      ORVA_SEND_WEBRTC_FILE(ann, path.c_str());
+      ASSERT_TRUE(annSees.Advances() && bobSees.Advances()) << call;
+      ASSERT_TRUE(ann.WaitFor("data 2 hello", call));
+      ASSERT_TRUE(ann.WaitFor("file-sent 2 0", call));
+      ASSERT_TRUE(call % 3 ? ann.HangUp(bob) : bob.HangUp(ann));
+    }
+  };
   testing::internal::CaptureStderr();
-  for (size_t call = 1; call <= 110; ++call) {
-    ASSERT_TRUE(call % 2 ? ann.Call(bob) : bob.Call(ann)) << call;
-    ORVA_SEND_WEBRTC_DATA(bob, "hello");
-    ORVA_SEND_WEBRTC_FILE(ann, path.c_str());
-    ASSERT_TRUE(annSees.Advances() && bobSees.Advances()) << call;
-    ASSERT_TRUE(ann.WaitFor("data 2 hello", call));
-    ASSERT_TRUE(ann.WaitFor("file-sent 2 0", call));
-    ASSERT_TRUE(call % 3 ? ann.HangUp(bob) : bob.HangUp(ann));
-    if (call == 10) before.emplace();
+  makeCalls(10);
+  // On a busy machine a few buffers grow late, but not in every hundred calls, as a leak does.
+  bool isFlat = false;
+  for (int attempt = 0; attempt < 3 && !isFlat && !HasFatalFailure(); ++attempt) {
+    std::this_thread::sleep_for(1s); // the last call may still be ending
+    const Holdings before;
+    makeCalls(100);
+    isFlat = StaysFlat(before, 600'000); // 200 KB on a quiet machine, with the events that the test has noted
   }
+  EXPECT_TRUE(isFlat);
   EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
-  ExpectFlat(*before, 1'000'000); // 200 KB on a quiet machine, with the events that the test has noted
 }
 
 // There are more files than a connection has channel numbers.
@@ -74,7 +86,7 @@ TEST_F(WebRtcCall, StaysFlatOverAThousandFiles) {
     ASSERT_EQ(ann.Of("file-sent").back(), "file-sent 2 0") << file << log.Text();
     if (file == 20) before.emplace();
   }
-  ExpectFlat(*before, 3'000'000);
+  EXPECT_TRUE(StaysFlat(*before, 3'000'000));
 }
 
 } // namespace
