@@ -97,7 +97,6 @@ Splicer::Placement Splicer::Place(const TimeRange& range, int64_t outputTime, co
 // The frames that an edit list hides at the start of a piece are needed by those that follow. But an output can hide
 // frames only at its own start, if at all. Elsewhere they pass within an instant, before the piece begins.
 Splicer::Placement Splicer::Place(const VideoCut& cut, const TimeRange& range, const Progress& progress) const {
-  constexpr int64_t HiddenStep = 2 * Rounding; // from frame to frame, so that every container tells them apart
   Placement placement = Place(range, end, progress);
   const ContainerFormat& format = FindContainerFormat(outputName);
   const bool canHide = !end && format.HasEditList();

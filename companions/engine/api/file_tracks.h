@@ -14,6 +14,10 @@ namespace source {
 class SourceFile;
 }
 
+// Frames that an edit list hides may be needed to decode later ones. Where an output can't hide them, they pass within
+// an instant: this is the time from one to the next, which every container can tell.
+inline constexpr int64_t HiddenStep = 2 * TicksPerMillisecond;
+
 struct StoredPacket {
   Bytes data = {};
   bool isKeyFrame = false;

@@ -1,5 +1,6 @@
 #include "companions/engine/file/edited_pieces.h"
 
+#include "companions/engine/api/file_tracks.h"
 #include "companions/stream_parser/h265_link.h"
 
 extern "C" {
@@ -9,11 +10,6 @@ extern "C" {
 #include <algorithm>
 
 namespace orva::source {
-namespace {
-
-constexpr int64_t HiddenStep = TicksPerSecond / 500; // from frame to frame, so that every container tells them apart
-
-} // namespace
 
 // With B-frames, hidden and visible ones also take turns at the ends of a single piece. Only behind the end of one, the
 // next key frame is hidden as well.
