@@ -74,6 +74,21 @@ INSTANTIATE_TEST_SUITE_P(Files, HeAac,
                                          HeAacFile{"SecondVersion", "he_aac_v2.aac", "a.flv", 0.148}),
                          testing::PrintToStringParamName());
 
+using HeAacVersions = Editing;
+
+// They have the same rate and channels, but the second codes one of two.
+TEST_F(HeAacVersions, DoNotJoin) {
+  const std::string video = Clip("video.mp4", H264 + "-an");
+  std::vector<std::string> paths;
+  for (const char* name : {"he_aac", "he_aac_v2"}) {
+    paths.push_back(directory.File(std::string(name) + ".ts"));
+    Ffmpeg("-i " + video + " -i " + SourcePath("tests/files/media/") + name + ".aac -c copy " + paths.back());
+  }
+  for (int first = 0; first < 2; ++first)
+    ExpectRefusal(5,
+                  [&] { return ORVA_MERGE_FILES(paths[first].c_str(), paths[!first].c_str(), out.c_str(), nullptr); });
+}
+
 // Returns what ffprobe says of how the video is to be shown.
 std::string LookOf(const std::string& path) {
   ChildProcess probe(

@@ -113,8 +113,10 @@ TEST(Timestamps, AnOutageCountsOnceWhereTheSourceStartsOverAtZero) {
   const TemporaryDirectory directory;
   Recorder recorder;
   ASSERT_EQ(recorder.Start(directory.File("a.mp4")), 0u);
+  std::chrono::steady_clock::time_point starts[3];
   for (int run = 0; run < 3; ++run) {
     if (run) std::this_thread::sleep_for(outage);
+    starts[run] = std::chrono::steady_clock::now();
     for (int frame = 0; frame < Frames; ++frame) {
       recorder.FeedFrame(run * Frames + frame, frame / 30.0);
       recorder.FeedAudio(run * Frames + frame, frame / 30.0);
@@ -124,7 +126,8 @@ TEST(Timestamps, AnOutageCountsOnceWhereTheSourceStartsOverAtZero) {
   const MediaFile file = ReadMediaFile(directory.File("a.mp4"));
   ASSERT_TRUE(Plays(file, 1, 1));
   EXPECT_EQ(file.video[0].Numbers(), Counting(0, 3 * Frames));
-  EXPECT_NEAR(file.video[0].frames[2 * Frames].time - file.video[0].frames[0].time, 3.2, 0.3);
+  const std::chrono::duration<double> passed = starts[2] - starts[0];
+  EXPECT_NEAR(file.video[0].frames[2 * Frames].time - file.video[0].frames[0].time, passed.count(), 0.3);
   EXPECT_NEAR(file.audio[0].endTime, file.video[0].frames.back().time, 0.1);
 }
 

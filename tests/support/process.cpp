@@ -25,7 +25,7 @@ size_t CountThreads(const std::string& partOfStatus) {
 
 } // namespace
 
-size_t ThreadCount() { return CountEntries("/proc/self/task"); }
+size_t ThreadCount() { return CountEntries("/proc/self/task") - NamedThreadCount("[pango] fontcon"); }
 size_t OpenFileCount() { return CountEntries("/proc/self/fd"); }
 
 size_t BusyThreadCount(std::string_view name) { return CountThreads("(" + std::string(name) + ") R"); }

@@ -6,7 +6,7 @@
 
 namespace orva::test {
 
-size_t ThreadCount();
+size_t ThreadCount();                          // without the one that Pango keeps from its first text on
 size_t BusyThreadCount(std::string_view name); // threads of that name that run or wait for a CPU
 size_t NamedThreadCount(std::string_view name);
 size_t OpenFileCount();

@@ -74,6 +74,15 @@ bool IsDescribed(const StreamInfo& stream) {
   return stream.kind == StreamKind::Video ? stream.width : stream.kind != StreamKind::Audio || stream.pcm.IsValid();
 }
 
+// Where only the packets describe their codec, libavformat tells of HE-AAC what it has decoded: the first version isn't
+// told from the second.
+std::optional<AacCore> CoreInPackets(Demuxer& demuxer, int stream) {
+  SourcePacket packet;
+  while (!demuxer.Read(packet))
+    if (packet.Stream() == stream) return AacCore::ReadAdts(packet.Data());
+  return std::nullopt;
+}
+
 bool HasBytes(const std::string& path) {
   std::error_code error;
   return std::filesystem::file_size(path, error) && !error;
@@ -150,6 +159,8 @@ bool SourceFile::Probe() {
   // What libavformat has measured lacks the whole turns.
   if (turns && end != NoTime) end += (turns.End() - end + ClockTurns::Turn / 2) / ClockTurns::Turn * ClockTurns::Turn;
   isEndKnown = end != NoTime;
+  if (description.aacCore && !audio->parameters->extradata_size)
+    description.aacCore = CoreInPackets(input.demuxer, streams.audio);
   return true;
 }
 

@@ -111,7 +111,7 @@ TEST_F(PlayerControl, ASliderShowsFramesWhileItIsDragged) {
 }
 
 TEST_F(PlayerControl, ASeekToWhereOnlyAudioHasBegunShowsTheFirstFrame) {
-  Player player(NumberedClip{H264WithBFrames + "-vf setpts=PTS+0.48/TB"}.Write(directory.File("late_video.mp4")));
+  Player player(NumberedClip{H264WithBFrames + "-vf setpts=PTS+0.48/TB -r 25"}.Write(directory.File("late_video.mp4")));
   for (const double time : {1.0, 0.0, 0.3}) {
     const size_t before = player.frames.Count();
     ORVA_SET_FILE_POSITION(player, time);

@@ -27,7 +27,11 @@ const ClipCase clipCases[] = {
     {"LateMatroska", "mkv", H264WithBFrames + "-c:a libopus -output_ts_offset 900"},
     {"Flash", "flv", H264WithBFrames},
     {"Playlist", "m3u8", H264WithBFrames + "-hls_time 0.5 -hls_list_size 0"},
-    {"VariableRate", "mp4", H264WithBFrames + "-vf \"setpts='if(gt(N,30),PTS+(N-30)*2,PTS)'\" -vsync vfr", false},
+    // Without a duration of the last frame, ffmpeg 7 hides it.
+    {"VariableRate", "mp4",
+     H264WithBFrames + "-vf \"setpts='if(gt(N,30),PTS+(N-30)*2,PTS)'\" -vsync vfr "
+                       "-bsf:v setts=pts=PTS:dts=DTS:duration=0.12/TB",
+     false},
     {"TenBits", "mp4", "-c:v libx265 -x265-params log-level=none:pools=none -g 12 -pix_fmt yuv420p10le -c:a ac3 -ac 6"},
     {"OddFullChroma", "mov", H264WithBFrames + "-vf scale=131:97 -pix_fmt yuv444p -c:a pcm_s16le"},
     {"Vp9", "webm", "-c:v libvpx-vp9 -deadline realtime -g 12 -c:a libvorbis"},
