@@ -136,7 +136,8 @@ bool CAVShareRecorder::WaitForStops(std::chrono::milliseconds limitInCallback, c
   if (stops.WaitUnlessStuck([&] { return IsStuck() || (isHeldUp = isHeldUpByDisk()); })) return true;
   if (isHeldUp) return false;
   WriteLog("CH%02d: a callback has not returned, so the recording ends in the background", logNumber);
-  FinishFileWithoutCallback();
+  if (const std::shared_ptr<Recording> last = Ending())
+    stops.SaveFilesUnlessDone([last] { (void)last->files.Close(); });
   return false;
 }
 
@@ -167,21 +168,6 @@ void CAVShareRecorder::LeaveBytes() {
   if (last) last->LeaveBytes();
   stops.Leave();
   RunInBackground([writers] { writers->clear(); }); // which waits for their files
-}
-
-// The callback usually returns as soon as the caller does. If not, the file ends with what it has.
-void CAVShareRecorder::FinishFileWithoutCallback() {
-  std::unique_lock guard(lock);
-  const std::shared_ptr<Recording> stuck = ending.lock();
-  const std::optional<PendingStop> stop = latestStop;
-  guard.unlock();
-  if (!stuck || !stop) return;
-  RunInBackground([stuck, stop = *stop] {
-    constexpr std::chrono::milliseconds PollInterval{100}, LongestCallback{10'000};
-    for (auto left = LongestCallback; left.count() > 0 && !HostAccess::HasEnded(); left -= PollInterval)
-      if (stop.wait_for(PollInterval) == std::future_status::ready) return;
-    (void)stuck->files.Close();
-  });
 }
 
 Status CAVShareRecorder::StopRecord(bool noWait, uint32_t milliseconds) {

@@ -5,6 +5,10 @@
 //   CAVSyncRecorder    a group of recorders and record channels of devices
 //
 // Every function may be called from any thread of the host, also inside a callback.
+//
+// A recording ends in the background, as one of the recorder's `stops`. The next one waits for that, though not for a
+// disk that hangs, and takes over the writer, which reports its files in their order. A device's channels have another
+// way, for which ChannelRecording gives the reasons.
 #pragma once
 
 #include "core/api/deferred_stop.h"
@@ -69,7 +73,6 @@ class CAVShareRecorder : public FeedOwner {
   bool AreBytesHeldUp() const;
   void LeaveBytes();
   Status WaitForFile(FileClose& file, std::chrono::steady_clock::time_point end) const;
-  void FinishFileWithoutCallback();
   std::shared_ptr<CAVFileWriter> LendWriter();
   void ForgetHdr();
   void RestoreDisplayHdr();

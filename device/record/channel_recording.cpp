@@ -2,7 +2,6 @@
 
 #include "core/api/failure.h"
 #include "core/api/status.h"
-#include "core/runtime/background.h"
 #include "core/runtime/log.h"
 #include "include/orva/device_recording.h"
 #include "include/orva/media.h"
@@ -337,12 +336,10 @@ void ChannelRecording::Finish() {
   Reach(Stage::Reported);
 }
 
-// The callback usually returns as soon as the caller does. If not, the files end with what they have.
-void ChannelRecording::FinishWithoutCallback() {
-  static constexpr std::chrono::seconds LongestCallback{10};
-  RunInBackground([self = shared_from_this()] {
-    if (!self->WaitFor(Stage::Closed, LongestCallback)) (void)self->files.Close();
-  });
+void ChannelRecording::WaitUntilHandedOff(std::chrono::milliseconds limit) {
+  if (!WaitPatiently(Stage::Closed))
+    ending.SaveFilesUnlessDone([self = shared_from_this()] { (void)self->files.Close(); });
+  WaitPatiently(Stage::HandedOff, limit);
 }
 
 void ChannelRecording::EndBytes() {
@@ -376,8 +373,7 @@ bool ChannelRecording::WaitPatiently(Stage wanted, std::chrono::milliseconds lim
   constexpr std::chrono::milliseconds PollInterval{100};
   if (IsInside()) return true;
   const auto hasReached = [&] {
-    // Where the process had no thread for the end, that runs here, and to its end. Otherwise this doesn't wait.
-    if (!CallbackScope::IsInsideAny()) (void)ending.WaitUnlessStuck([] { return true; }, std::chrono::milliseconds(0));
+    if (!CallbackScope::IsInsideAny()) ending.RunWithoutThreads();
     return WaitFor(wanted, std::min(limit, PollInterval));
   };
   for (; !hasReached(); limit -= PollInterval)

@@ -9,6 +9,11 @@
 //   3. waits until the media callback has had their last bytes (stage HandedOff),
 //   4. waits until the files are complete and their done callbacks have returned (stage Reported).
 // So a frame is written completely or not at all, and no thread waits for work further up its own stack.
+//
+// A recorder's Recording has no such stages: its end is one of the recorder's stops, because the next recording waits
+// for it and takes over its writer (recording/share_recorder.h). A channel may be finishing several recordings at a
+// time, each with two files, and the host and the device's end wait for different stages of them. What both ways need
+// is in DeferredStops and FileSink.
 #pragma once
 
 #include "core/api/deferred_stop.h"
@@ -75,10 +80,7 @@ class ChannelRecording final : public FileClose,
   void End();
   // These wait for the encoder without a limit, and for the disk no longer than `limit`. They give up when a host
   // callback is stuck, and return at once inside a callback of this recording.
-  void WaitUntilHandedOff(std::chrono::milliseconds limit) {
-    if (!WaitPatiently(Stage::Closed)) FinishWithoutCallback();
-    WaitPatiently(Stage::HandedOff, limit);
-  }
+  void WaitUntilHandedOff(std::chrono::milliseconds limit);
   void WaitUntilReported() { WaitPatiently(Stage::Reported); }
   // The channel's next recording begins. Where only the disk still holds back the last bytes, they end here for the
   // media callback, but not for the file.
@@ -120,7 +122,6 @@ class ChannelRecording final : public FileClose,
   void LogMissedFrames() const;
   void DrainEncoder() noexcept;
   void Finish();
-  void FinishWithoutCallback();
   void EndBytes();
   void Reach(Stage next);
   bool IsInside() const;
