@@ -1,18 +1,13 @@
 #include "companions/engine/network/source/libav_input.h"
 
 #include "companions/engine/libav_log.h"
-#include "companions/engine/network/libav_network.h"
-#include "companions/engine/network/rtmp/rtmp.h"
 #include "companions/engine/network/source/codec_watch.h"
 #include "companions/engine/network/source/intake_guard.h"
-#include "companions/engine/network/source/srt_refusal.h"
-#include "companions/engine/network/srt/srt_library.h"
+#include "companions/engine/network/source/libav_protocol.h"
 #include "companions/engine/source/byte_source.h"
 #include "companions/engine/source/demuxer.h"
 #include "companions/log.h"
-#include "companions/net/blocking_tcp.h"
 #include "companions/net/encoding.h"
-#include "companions/net/url.h"
 #include "companions/redact.h"
 
 extern "C" {
@@ -29,18 +24,11 @@ namespace {
 
 using namespace std::chrono_literals;
 
-// A listener has no watchdog, and a sender that has lost its power or its cable never closes the connection.
-constexpr auto SenderSilenceLimit = 10s;
-// libav takes up to 32768 packets of a restarted RTP sender for late ones of the old, and drops them.
-constexpr auto RtpSilenceLimit = 2s;
-// TCP gets over a shorter stall, and nothing is lost then. After a longer one it would sleep on for as long.
-constexpr auto TcpSilenceLimit = 8s;
 constexpr auto NoLimit = Clock::time_point::max();
 
 // None of these reaches a local file, whatever a playlist, an SDP or a redirection names.
 constexpr char NetworkProtocols[] =
     "tcp,udp,rtp,srtp,tls,http,https,httpproxy,crypto,srt,rtmp,rtmps,rtmpt,rtmpts,ffrtmphttp,mmsh,mmst";
-constexpr char SocketBufferBytes[] = "4194304"; // a key frame arrives in one burst
 
 struct StatusRow {
   int error;
@@ -49,28 +37,6 @@ struct StatusRow {
 constexpr StatusRow statuses[] = {{AVERROR_HTTP_UNAUTHORIZED, network_status::Unauthorized},
                                   {AVERROR_HTTP_FORBIDDEN, network_status::Forbidden},
                                   {AVERROR_HTTP_NOT_FOUND, network_status::NotFound}};
-
-// libav's RTMP client returns the same error for every refusal; only its message tells them apart.
-struct MessageRow {
-  std::string_view words;
-  int32_t status;
-};
-constexpr MessageRow rtmpMessages[] = {{"Incorrect username", network_status::Unauthorized},
-                                       {"No credentials set", network_status::Unauthorized},
-                                       {"Authentication failed", network_status::Unauthorized},
-                                       {"No such stream", network_status::NotFound},
-                                       {"not found", network_status::NotFound},
-                                       {"StreamNotFound", network_status::NotFound}};
-
-std::string StreamKeyOf(std::string_view url) {
-  url = url.substr(0, url.find('?'));
-  return std::string(url.starts_with("rtmp") ? url.substr(url.rfind('/') + 1) : "");
-}
-
-std::string_view SchemeOf(std::string_view url) {
-  const size_t end = url.find("://");
-  return end == url.npos ? "file" : url.substr(0, end);
-}
 
 // The protocol ends where libav sees its end, which also opens "udp:host:port".
 bool IsAllowed(std::string_view url, NetworkKind kind) {
@@ -81,20 +47,10 @@ bool IsAllowed(std::string_view url, NetworkKind kind) {
   return protocol == "tcpps" || std::ranges::count(net::Split(NetworkProtocols, ','), protocol);
 }
 
-void AddSrtOptions(const InputRequest& request, LibavOptions& options) {
-  constexpr uint32_t LeastOverhead = 5, MostOverhead = 100;
-  const SrtSettings& srt = request.srt;
-  const uint64_t latency = srt.latency ? srt.latency : request.memory->srtLatency.load();
-  if (latency) options["latency"] = std::to_string(latency * 1000);
-  if (srt.overhead) options["oheadbw"] = std::to_string(std::clamp(srt.overhead, LeastOverhead, MostOverhead));
-  if (!srt.passphrase.empty()) options["passphrase"] = srt.passphrase;
-  options["linger"] = "0";
-}
-
 class LibavInput : public NetworkInput {
  public:
   LibavInput(const InputRequest& request, std::shared_ptr<ByteSource> bytes)
-      : request(request), scheme(SchemeOf(this->request.url)), bytes(std::move(bytes)) {}
+      : request(request), protocol(LibavProtocol::Of(this->request)), bytes(std::move(bytes)) {}
   ~LibavInput() override { Disconnect(); }
 
   ConnectResult Open() override {
@@ -102,7 +58,6 @@ class LibavInput : public NetworkInput {
       Log("THIS PROTOCOL IS NOT SUPPORTED");
       return {.status = network_status::NotSupported};
     }
-    if (scheme == "srt") srtCall.emplace();
     return Connect();
   }
 
@@ -115,13 +70,11 @@ class LibavInput : public NetworkInput {
 
   void SetEstablished() override {
     deadline = NoLimit;
-    if (scheme == "tcpps") silenceLimit = SenderSilenceLimit;
-    if (scheme == "rtp") silenceLimit = RtpSilenceLimit;
-    if (IsRtmp() || (bytes && IsPacedBySender())) silenceLimit = TcpSilenceLimit;
+    silenceLimit = bytes && IsPacedBySender() ? TcpSilenceLimit : protocol->SilenceLimit();
   }
 
   bool Read(SourcePacket& packet) override {
-    if (needsLatency) return false;
+    if (protocol->IsOutdated()) return false;
     if (silenceLimit) deadline = Clock::now() + *silenceLimit;
     intake.BeginCall();
     const Clock::time_point begun = Clock::now();
@@ -129,9 +82,10 @@ class LibavInput : public NetworkInput {
     arrival = Clock::now() - begun > LateAfter ? Arrival::Late : Arrival::InTime;
     // An interrupted libav may still return what it has gathered.
     if (error < 0 || intake.HasHadTooMuch() || (bytes && bytes->HasFailed())) {
-      hasFallenSilent = (bytes || IsRtmp()) && silenceLimit && Clock::now() > deadline.load();
+      const bool isReopened = bytes || protocol->NeedsReopeningAfterSilence();
+      hasFallenSilent = isReopened && silenceLimit && Clock::now() > deadline.load();
       if (!request.isClosed()) Log(ReasonOf(error));
-      if (hasFallenSilent && IsRtmp()) AwaitServer();
+      if (hasFallenSilent) protocol->AwaitServer();
       return false;
     }
     MarkDamage(packet);
@@ -159,7 +113,7 @@ class LibavInput : public NetworkInput {
   bool IsInterleaved() const override { return !isRtp; } // libav empties the first stream's socket first
   Arrival LatestArrival() const override { return arrival; }
   bool NeedsReopening() const override {
-    return needsLatency || scheme == "rtp" || hasFallenSilent || (codecWatch && codecWatch->HasSeenChange());
+    return protocol->NeedsReopening() || hasFallenSilent || (codecWatch && codecWatch->HasSeenChange());
   }
   int32_t EndStatus() const override { return intake.HasHadTooMuch() ? network_status::TooMuchData : 0; }
 
@@ -196,43 +150,11 @@ class LibavInput : public NetworkInput {
     const bool isDamaged = isMarked || damaged.contains(packet.Stream());
     isMarked ? void(damaged.insert(packet.Stream())) : void(damaged.erase(packet.Stream()));
     // TCP loses nothing: what the demuxer misses there is a joint between two streams.
-    const bool hasDatagrams = scheme == "udp" || scheme == "rtp" || scheme == "srt";
     packet.libav->flags &= ~AV_PKT_FLAG_CORRUPT;
-    if (!isDamaged || !hasDatagrams) return;
+    if (!isDamaged || !protocol->HasDatagrams()) return;
     packet.libav->flags |= AV_PKT_FLAG_CORRUPT;
-    if (scheme == "srt" && !request.srt.latency) NoteLoss();
+    protocol->NoteLoss();
   }
-
-  // Packets are sent again as long as the latency lasts, which should be a few times the way there and back.
-  void NoteLoss() {
-    constexpr uint32_t First = 600, Last = 4 * First;
-    constexpr int Many = 3;
-    constexpr auto Period = 20s, OneLoss = 1s;
-    const Clock::time_point now = Clock::now();
-    if (now - lastLoss < OneLoss) return;
-    losses = now - lastLoss < Period ? losses + 1 : 1;
-    lastLoss = now;
-    std::atomic<uint32_t>& latency = request.memory->srtLatency;
-    if (losses < Many || latency >= Last) return;
-    latency = latency ? Last : First;
-    needsLatency = true;
-  }
-
-  bool IsRtmp() const { return scheme.starts_with("rtmp"); }
-
-  // TCP asks for a server ever less often. One that can be reached again would be missed for seconds.
-  void AwaitServer() const {
-    constexpr net::Milliseconds Attempt{1000};
-    const std::optional<net::Url> url = net::ParseUrl(request.url);
-    net::BlockingTcp probe(Attempt, request.isClosed);
-    while (url && !request.isClosed()) {
-      const Clock::time_point begun = Clock::now();
-      const bool isThere = probe.Connect(url->host, network::RtmpPort(*url), /*adapter=*/"");
-      if (isThere || Clock::now() - begun < Attempt) return; // it has answered, if only with a refusal
-    }
-  }
-
-  bool IsListener() const { return scheme == "udp" || scheme == "rtp" || scheme == "tcpps"; }
 
   std::string ReasonOf(int error) {
     if (intake.HasHadTooMuch()) return "THE SENDER SENDS WITHOUT END";
@@ -246,11 +168,7 @@ class LibavInput : public NetworkInput {
 
   LibavOptions MakeOptions() const {
     LibavOptions options = SecureOptions();
-    if (scheme == "udp" || scheme == "rtp") options["buffer_size"] = SocketBufferBytes;
-    if (scheme == "udp") options["overrun_nonfatal"] = "1";
-    if ((scheme == "udp" || scheme == "rtp") && !request.adapter.empty()) options["localaddr"] = request.adapter;
-    if (scheme == "tcpps") options["listen"] = "1";
-    if (scheme == "srt") AddSrtOptions(request, options);
+    protocol->AddOptions(options);
     if (request.connection.isLowLatency) options["max_delay"] = "20000"; // microseconds to wait for a missing datagram
     options["flv_full_metadata"] = "1";                                  // with the codecs
     options["correct_ts_overflow"] = "0"; // libav corrects the first wrap only; the demuxer corrects all
@@ -258,17 +176,16 @@ class LibavInput : public NetworkInput {
   }
 
   Demuxer::Request MakeRequest() {
-    Demuxer::Request wanted = {.url = request.url,
+    Demuxer::Request wanted = {.url = protocol->Url(),
                                .io = bytes ? bytes->Io() : nullptr,
                                .protocols = NetworkProtocols,
                                .options = MakeOptions(),
                                .nestedOptions = SecureOptions()};
-    if (scheme == "tcpps") wanted.url.replace(0, scheme.size(), "tcp");
     wanted.isInterrupted = [this] {
       return Clock::now() > deadline.load() || (!isLeaving && request.isClosed()) || intake.Poll();
     };
     if (bytes) bytes->SetInterrupt(wanted.isInterrupted);
-    if (request.kind != NetworkKind::AnyUrl || scheme != "file") return wanted;
+    if (request.kind != NetworkKind::AnyUrl || SchemeOf(request.url) != "file") return wanted;
     // A local playlist may name local files, until it has led to something remote, which could then name them too.
     wanted.protocols += ",file";
     wanted.mayOpen = [isRemote = false](std::string_view url) mutable {
@@ -280,22 +197,16 @@ class LibavInput : public NetworkInput {
   }
 
   ConnectResult Connect() {
-    deadline = IsListener() ? NoLimit : Clock::now() + OpenLimit;
-    int32_t status = 0;
-    const KnownSecret streamKey(StreamKeyOf(request.url));
-    const auto read = [&](std::string_view message) {
-      for (const MessageRow& row : rtmpMessages)
-        if (scheme.starts_with("rtmp") && message.find(row.words) != message.npos) status = row.status;
-    };
-    const LibavMessageTap tap(read);
+    deadline = protocol->IsListener() ? NoLimit : Clock::now() + OpenLimit;
+    const KnownSecret secret(protocol->Secret());
+    const LibavMessageTap tap([this](std::string_view message) { protocol->ReadMessage(message); });
     const Clock::time_point begun = Clock::now();
     intake.BeginCall();
     if (const int error = demuxer.Open(MakeRequest()); error < 0) {
       if (!request.isClosed()) Log(ReasonOf(error));
       if (intake.HasHadTooMuch()) return {.status = network_status::TooMuchData};
-      if (scheme == "srt" && error != AVERROR_EXIT) status = AskForSrtRefusal(request, Clock::now() - begun);
       const auto row = std::ranges::find(statuses, error, &StatusRow::error);
-      return {.status = row == std::end(statuses) ? status : row->status};
+      return {.status = row != std::end(statuses) ? row->status : protocol->FindRefusal(error, Clock::now() - begun)};
     }
     deadline = Clock::now() + FormatLimit;
     // A transport stream inside RTP, which has no streams yet at this point, is not meant: it has times of its own.
@@ -314,9 +225,8 @@ class LibavInput : public NetworkInput {
   }
 
   const InputRequest request;
-  const std::string_view scheme;
+  const std::unique_ptr<LibavProtocol> protocol; // ends after the connection
   const std::shared_ptr<ByteSource> bytes;
-  std::optional<network::SrtCall> srtCall; // ends after the connection
   // libav's UDP thread polls the interrupt too.
   std::atomic<Clock::time_point> deadline = NoLimit;
   std::atomic<bool> isLeaving = false;
@@ -328,9 +238,6 @@ class LibavInput : public NetworkInput {
   Demuxer demuxer;
   std::optional<CodecWatch> codecWatch;
   std::set<int> damaged; // the streams whose last packet was marked
-  int losses = 0;
-  Clock::time_point lastLoss = {};
-  bool needsLatency = false;
 };
 
 } // namespace

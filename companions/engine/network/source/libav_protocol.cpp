@@ -1,0 +1,172 @@
+#include "companions/engine/network/source/libav_protocol.h"
+
+#include "companions/engine/network/rtmp/rtmp.h"
+#include "companions/engine/network/source/srt_refusal.h"
+#include "companions/engine/network/srt/srt_library.h"
+#include "companions/net/blocking_tcp.h"
+#include "companions/net/url.h"
+
+extern "C" {
+#include <libavutil/error.h>
+}
+
+#include <algorithm>
+
+namespace orva::source {
+namespace {
+
+using namespace std::chrono_literals;
+
+class Datagrams : public LibavProtocol {
+ public:
+  using LibavProtocol::LibavProtocol;
+  void AddOptions(LibavOptions& options) const override {
+    options["buffer_size"] = "4194304"; // a key frame arrives in one burst
+    if (!request.adapter.empty()) options["localaddr"] = request.adapter;
+  }
+  bool IsListener() const override { return true; }
+  bool HasDatagrams() const override { return true; }
+};
+
+class Udp : public Datagrams {
+ public:
+  using Datagrams::Datagrams;
+  void AddOptions(LibavOptions& options) const override {
+    Datagrams::AddOptions(options);
+    options["overrun_nonfatal"] = "1";
+  }
+};
+
+class Rtp : public Datagrams {
+ public:
+  using Datagrams::Datagrams;
+  // libav takes up to 32768 packets of a restarted sender for late ones of the old, and drops them.
+  std::optional<Clock::duration> SilenceLimit() const override { return 2s; }
+  bool NeedsReopening() const override { return true; }
+};
+
+class TcpListener : public LibavProtocol {
+ public:
+  using LibavProtocol::LibavProtocol;
+  std::string Url() const override { return "tcp" + request.url.substr(SchemeOf(request.url).size()); }
+  void AddOptions(LibavOptions& options) const override { options["listen"] = "1"; }
+  bool IsListener() const override { return true; }
+  // A listener has no watchdog, and a sender that has lost its power or its cable never closes the connection.
+  std::optional<Clock::duration> SilenceLimit() const override { return 10s; }
+};
+
+class Srt : public LibavProtocol {
+ public:
+  using LibavProtocol::LibavProtocol;
+
+  void AddOptions(LibavOptions& options) const override {
+    constexpr uint32_t LeastOverhead = 5, MostOverhead = 100;
+    const SrtSettings& srt = request.srt;
+    const uint64_t latency = srt.latency ? srt.latency : request.memory->srtLatency.load();
+    if (latency) options["latency"] = std::to_string(latency * 1000);
+    if (srt.overhead) options["oheadbw"] = std::to_string(std::clamp(srt.overhead, LeastOverhead, MostOverhead));
+    if (!srt.passphrase.empty()) options["passphrase"] = srt.passphrase;
+    options["linger"] = "0";
+  }
+
+  int32_t FindRefusal(int error, Clock::duration attempt) override {
+    return error == AVERROR_EXIT ? 0 : AskForSrtRefusal(request, attempt);
+  }
+
+  bool HasDatagrams() const override { return true; }
+
+  // Packets are sent again as long as the latency lasts, which should be a few times the way there and back.
+  void NoteLoss() override {
+    constexpr uint32_t First = 600, Last = 4 * First;
+    constexpr int Many = 3;
+    constexpr auto Period = 20s, OneLoss = 1s;
+    const Clock::time_point now = Clock::now();
+    if (request.srt.latency || now - lastLoss < OneLoss) return;
+    losses = now - lastLoss < Period ? losses + 1 : 1;
+    lastLoss = now;
+    std::atomic<uint32_t>& latency = request.memory->srtLatency;
+    if (losses < Many || latency >= Last) return;
+    latency = latency ? Last : First;
+    needsLatency = true;
+  }
+
+  bool IsOutdated() const override { return needsLatency; }
+
+ private:
+  const network::SrtCall call; // ends after the connection
+  int losses = 0;
+  Clock::time_point lastLoss = {};
+  bool needsLatency = false;
+};
+
+class Rtmp : public LibavProtocol {
+ public:
+  using LibavProtocol::LibavProtocol;
+
+  std::string Secret() const override { // the stream key
+    const std::string url = request.url.substr(0, request.url.find('?'));
+    return url.substr(url.rfind('/') + 1);
+  }
+
+  // libav returns the same error for every refusal; only its message tells them apart.
+  void ReadMessage(std::string_view message) override {
+    struct Row {
+      std::string_view words;
+      int32_t status;
+    };
+    constexpr Row rows[] = {{"Incorrect username", network_status::Unauthorized},
+                            {"No credentials set", network_status::Unauthorized},
+                            {"Authentication failed", network_status::Unauthorized},
+                            {"No such stream", network_status::NotFound},
+                            {"not found", network_status::NotFound},
+                            {"StreamNotFound", network_status::NotFound}};
+    for (const Row& row : rows)
+      if (message.find(row.words) != message.npos) refusal = row.status;
+  }
+  int32_t FindRefusal(int /*error*/, Clock::duration /*attempt*/) override { return refusal; }
+
+  std::optional<Clock::duration> SilenceLimit() const override { return TcpSilenceLimit; }
+  bool NeedsReopeningAfterSilence() const override { return true; }
+
+  // TCP asks for a server ever less often. One that can be reached again would be missed for seconds.
+  void AwaitServer() const override {
+    constexpr net::Milliseconds Attempt{1000};
+    const std::optional<net::Url> url = net::ParseUrl(request.url);
+    net::BlockingTcp probe(Attempt, request.isClosed);
+    while (url && !request.isClosed()) {
+      const Clock::time_point begun = Clock::now();
+      const bool isThere = probe.Connect(url->host, network::RtmpPort(*url), /*adapter=*/"");
+      if (isThere || Clock::now() - begun < Attempt) return; // it has answered, if only with a refusal
+    }
+  }
+
+ private:
+  int32_t refusal = 0;
+};
+
+template <class Protocol>
+std::unique_ptr<LibavProtocol> Make(const InputRequest& request) {
+  return std::make_unique<Protocol>(request);
+}
+
+struct ProtocolRow {
+  std::string_view scheme;
+  std::unique_ptr<LibavProtocol> (*make)(const InputRequest& request);
+};
+constexpr ProtocolRow protocols[] = {{"udp", Make<Udp>},           {"rtp", Make<Rtp>},    {"srt", Make<Srt>},
+                                     {"tcpps", Make<TcpListener>}, {"rtmp", Make<Rtmp>},  {"rtmps", Make<Rtmp>},
+                                     {"rtmpt", Make<Rtmp>},        {"rtmpts", Make<Rtmp>}};
+
+} // namespace
+
+std::string_view SchemeOf(std::string_view url) {
+  const size_t end = url.find("://");
+  return end == url.npos ? "file" : url.substr(0, end);
+}
+
+std::unique_ptr<LibavProtocol> LibavProtocol::Of(const InputRequest& request) {
+  const auto row = std::ranges::find(protocols, SchemeOf(request.url), &ProtocolRow::scheme);
+  return (row == std::end(protocols) ? Make<LibavProtocol> : row->make)(request);
+}
+
+} // namespace orva::source

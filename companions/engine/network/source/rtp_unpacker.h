@@ -1,0 +1,34 @@
+// An RtpUnpacker has libavformat take the payloads of one medium out of RTP. Each medium has a context of its own,
+// because libavformat would mix the clocks of several.
+#pragma once
+
+#include "companions/engine/network/source/sdp_reader.h"
+#include "companions/engine/source/demuxer.h"
+
+namespace orva::source {
+
+class RtpUnpacker {
+ public:
+  // Whole frames are joined elsewhere: libavformat then gives the pieces of each as they are. Returns false for a
+  // medium that it can't read.
+  bool Open(const SdpSession& session, const SdpMedium& medium, bool givesPieces);
+  // The next read takes this packet, which must last so long.
+  void Put(std::string_view packet) { payload = packet; }
+  // Its Read fails when there is nothing in what has been put.
+  Demuxer& Reader() { return demuxer; }
+  const std::vector<StreamInfo>& Streams() const { return demuxer.Streams(); }
+  const AVStream& FirstStream() const;
+
+ private:
+  struct CloseIo {
+    void operator()(AVIOContext* io) const;
+  };
+  static int ReadDescription(void* self, uint8_t* buffer, int capacity);
+  static int ReadPayload(void* self, uint8_t* buffer, int capacity);
+
+  std::unique_ptr<AVIOContext, CloseIo> io;
+  Demuxer demuxer; // after what it reads from
+  std::string_view payload;
+};
+
+} // namespace orva::source
