@@ -1,6 +1,6 @@
 #include "companions/engine/component_names.h"
 
-#include "companions/engine/containers/container.h"
+#include "companions/engine/api/file_writer.h"
 #include "companions/net/encoding.h"
 
 #include <array>
@@ -138,8 +138,6 @@ std::optional<Name> ReadCodecName(std::string_view pattern, const Word<Value> (&
   const std::optional<Codec> codec = CodecOf(parts->at(1));
   return worker && codec ? std::optional(Name{*worker, *codec}) : std::nullopt;
 }
-
-bool HasWideForm(std::string_view path) { return FindContainerFormat(path).hasWideForm; }
 
 } // namespace
 

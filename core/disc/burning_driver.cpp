@@ -2,7 +2,7 @@
 
 #include "core/api/failure.h"
 #include "core/api/status.h"
-#include "core/record/open_files.h"
+#include "core/open_files.h"
 #include "core/runtime/log.h"
 
 #include <array>

@@ -1,7 +1,7 @@
 #include "core/record/old_segments.h"
 
+#include "core/open_files.h"
 #include "core/record/file_name.h"
-#include "core/record/open_files.h"
 #include "core/runtime/log.h"
 #include "platform/output_file.h"
 #include "platform/program.h"

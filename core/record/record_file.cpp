@@ -7,7 +7,6 @@
 #include "core/api/status.h"
 #include "core/disc/burning_driver.h"
 #include "core/record/file_name.h"
-#include "core/runtime/configuration.h"
 #include "core/runtime/log.h"
 #include "core/video_format.h"
 
@@ -57,8 +56,7 @@ bool RecordFile::Create(std::span<const StreamFormat> streams, void** physicalOb
   const ContainerFormat& format = FormatOf(target.container);
   const FileRequest& request = target.request;
   if (isForDisc && !format.fitsDisc) return false;
-  RendererRecord record = {.flag = configuration.fileRendererFlag && !isForDisc ? -1 : 0,
-                           .context = this,
+  RendererRecord record = {.context = this,
                            .isLaterSegment = target.isLaterSegment,
                            .isOffline = request.isOffline,
                            .start = target.start,

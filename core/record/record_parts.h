@@ -5,8 +5,8 @@
 // The threads that write the files call all this. Only MarkBegun doesn't wait for the disk.
 #pragma once
 
+#include "core/open_files.h"
 #include "core/record/old_segments.h"
-#include "core/record/open_files.h"
 #include "platform/output_file.h"
 #include "platform/program.h"
 

@@ -1,6 +1,6 @@
 #include "core/runtime/services.h"
 
-#include "companions/records/records.h"
+#include "companions/engine/records/records.h"
 #include "core/runtime/background.h"
 #include "core/runtime/configuration.h"
 #include "platform/leavable_thread.h"

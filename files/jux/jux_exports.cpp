@@ -1,5 +1,5 @@
 // These exports list numbered recordings, and control their players and the clock that those follow.
-#include "companions/records/records.h"
+#include "companions/engine/records/records.h"
 #include "core/api/export.h"
 #include "core/video_format.h"
 #include "files/jux/global_playback.h"

@@ -37,7 +37,6 @@ class FilePlace {
 };
 
 struct RendererRecord {
-  int32_t flag = 0;                  // 0 or -1
   SampleCallback callback = nullptr; // receives the muxed bytes in order
   void* context = nullptr;
   const char* playlistDirectory = nullptr; // the two strings of the global configuration for playlists
@@ -53,6 +52,7 @@ struct RendererRecord {
 };
 
 EngineHandle LUMSDK_CREATE(const char* name, uint32_t index, const RendererRecord& record);
+bool HasWideForm(std::string_view path); // the containers of which a FileRendererName can name a wide form
 
 enum class FileOpening { UnderWay, Done, Failed };
 FileOpening WaitForFile(EngineHandle handle, std::chrono::milliseconds limit = {}); // after LUMSDK_RUN

@@ -1,6 +1,7 @@
 #include "companions/engine/containers/container.h"
 
 #include "companions/ascii.h"
+#include "companions/engine/api/file_writer.h"
 #include "companions/engine/containers/track_list.h"
 #include "companions/engine/containers/track.h"
 
@@ -265,6 +266,8 @@ ContainerFormat FindContainerFormat(std::string_view fileName) {
   format.isFragmented |= found.extension.isFragmented;
   return format;
 }
+
+bool HasWideForm(std::string_view path) { return FindContainerFormat(path).hasWideForm; }
 
 std::string_view FindExtension(std::string_view fileName) { return FindMatch(fileName).extension.text; }
 

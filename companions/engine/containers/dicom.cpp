@@ -1,25 +1,22 @@
 #include "companions/engine/containers/dicom.h"
 
 #include "companions/bytes.h"
-#include "companions/engine/api/dicom.h"
+#include "companions/engine/libav.h"
 #include "companions/engine/libav_log.h"
-#include "companions/engine/source/demuxer.h"
 
 #include <cmath>
-#include <filesystem>
 
 extern "C" {
 #include <libavformat/avformat.h>
 }
 
-namespace orva {
-namespace {
+namespace orva::containers {
 
 using medical::Result;
 using medical::VideoFormat;
 using Codec = VideoFormat::Codec;
 
-std::optional<VideoFormat> FormatOf(uint32_t codec, uint32_t width, uint32_t height, double frameRate) {
+std::optional<VideoFormat> DicomFormatOf(uint32_t codec, uint32_t width, uint32_t height, double frameRate) {
   if (codec != color::H264 && codec != color::H265) return std::nullopt;
   return VideoFormat{codec == color::H264 ? Codec::H264 : Codec::H265, width, height, frameRate};
 }
@@ -32,13 +29,14 @@ void SetPixelShape(int64_t x, int64_t y, VideoFormat& format) {
   format.pixelHeight = uint32_t(std::max(height, 1));
 }
 
-// Only the stream itself tells these two.
 void SetDepthAndLevel(int pixelFormat, int level, VideoFormat& format) {
   constexpr int H265LevelUnit = 3; // it counts a level's tenths in threes
   const bool isEightBit = pixelFormat == AV_PIX_FMT_YUV420P || pixelFormat == AV_PIX_FMT_YUVJ420P;
   format.bits = isEightBit ? 8 : pixelFormat == AV_PIX_FMT_YUV420P10 ? 10 : 0;
   format.level = uint32_t(std::max(level, 0) / (format.codec == Codec::H265 ? H265LevelUnit : 1));
 }
+
+namespace {
 
 void InspectKeyFrame(Bytes frame, VideoFormat& format) {
   const OwnLibavWork work;
@@ -60,43 +58,11 @@ bool WriteText(platform::OutputFile& file, uint64_t position, const std::string&
   return file.Write(position, AsBytes(bytes));
 }
 
-// A fragmented file doesn't state how many frames it has, so its packets are counted.
-uint32_t CountFrames(source::Demuxer& demuxer, int stream) {
-  if (const int64_t stated = demuxer.Context().streams[stream]->nb_frames; stated > 0) return uint32_t(stated);
-  uint32_t frames = 0;
-  for (source::SourcePacket packet; demuxer.Read(packet) == 0;) frames += packet.Stream() == stream;
-  return frames;
-}
-
 } // namespace
-
-Result ConvertMp4ToDicom(const std::string& mp4Path, const std::string& path,
-                         const std::function<void(double)>& progress) {
-  const OwnLibavWork work;
-  source::Demuxer demuxer;
-  std::error_code ignored;
-  if (!std::filesystem::is_regular_file(mp4Path, ignored) ||
-      demuxer.Open({.url = "file:" + mp4Path, .format = "mp4"}) < 0 || demuxer.Analyze() < 0)
-    return medical::Fail(Result::Unreadable, mp4Path, "missing, or no intact MP4 file");
-  const std::vector<source::StreamInfo> streams = demuxer.Streams();
-  const auto video = std::ranges::find(streams, source::StreamKind::Video, &source::StreamInfo::kind);
-  const auto audio = std::ranges::find(streams, source::StreamKind::Audio, &source::StreamInfo::kind);
-  std::optional<VideoFormat> format;
-  if (video != streams.end())
-    format = FormatOf(video->code.value_or(0), video->width, video->height, video->FrameRate());
-  if (!format) return medical::Fail(Result::NotSupported, mp4Path, "it has no H.264 or H.265 video");
-  SetDepthAndLevel(video->parameters->format, video->parameters->level, *format);
-  const AVRational shape = video->parameters->sample_aspect_ratio;
-  SetPixelShape(shape.num, shape.den, *format);
-  if (audio != streams.end()) format->audioChannels = audio->pcm.channels;
-  return medical::ImportVideo(mp4Path, *format, CountFrames(demuxer, int(video - streams.begin())), path, progress);
-}
-
-namespace containers {
 
 bool FitsDicom(const Track& track) {
   if (track.kind == Track::Kind::Video) {
-    const std::optional<VideoFormat> format = FormatOf(track.codec, track.width, track.height, track.frameRate);
+    const std::optional<VideoFormat> format = DicomFormatOf(track.codec, track.width, track.height, track.frameRate);
     return format && medical::IsDicomVideo(*format);
   }
   return track.channels <= 2 && (!track.IsPcm() || MakeAacHeader(track.sampleRate, track.channels)[0]);
@@ -107,7 +73,7 @@ bool DicomEnvelope::Open() { return envelope.Open() == Result::Done; }
 std::optional<uint64_t> DicomEnvelope::Begin(const Tracks& tracks, platform::OutputFile& file) {
   for (const std::optional<Track>& track : tracks) { // video comes first
     if (track && track->kind == Track::Kind::Video) {
-      format = FormatOf(track->codec, track->width, track->height, track->frameRate).value();
+      format = DicomFormatOf(track->codec, track->width, track->height, track->frameRate).value();
       SetPixelShape(int64_t(track->aspectX) * track->height, int64_t(track->aspectY) * track->width, format);
     }
     if (track && track->kind == Track::Kind::Audio) format.audioChannels = track->channels;
@@ -146,5 +112,4 @@ bool DicomEnvelope::Finish(uint64_t streamBytes, platform::OutputFile& file) {
   return WriteText(file, header.size() + streamBytes, envelope.Trailer(streamBytes)) && WriteText(file, 0, header);
 }
 
-} // namespace containers
-} // namespace orva
+} // namespace orva::containers

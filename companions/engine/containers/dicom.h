@@ -7,6 +7,11 @@
 
 namespace orva::containers {
 
+// These describe a video to DICOM, which holds only H.264 and H.265.
+std::optional<medical::VideoFormat> DicomFormatOf(uint32_t codec, uint32_t width, uint32_t height, double frameRate);
+void SetPixelShape(int64_t x, int64_t y, medical::VideoFormat& format);
+void SetDepthAndLevel(int pixelFormat, int level, medical::VideoFormat& format); // which only the stream itself tells
+
 bool FitsDicom(const Track& track); // as far as can be told before its first packet
 
 class DicomEnvelope {

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "companions/engine/containers/track.h"
-#include "companions/records/records.h"
+#include "companions/engine/records/records.h"
 
 namespace orva::containers {
 

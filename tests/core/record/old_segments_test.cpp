@@ -1,5 +1,5 @@
 #include "core/record/old_segments.h"
-#include "core/record/open_files.h"
+#include "core/open_files.h"
 #include "tests/support/temporary_directory.h"
 
 #include <optional>

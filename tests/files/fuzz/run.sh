@@ -8,7 +8,7 @@ target=${1:?notes, jux, clip or edl} seconds=${2:-}
 source "$(dirname "$0")/../../support/fuzzing.sh"
 declare -A sources=(
   [notes]="companions/engine/repair/noted_samples.cpp companions/engine/containers/sample_notes.cpp"
-  [jux]="companions/engine/file/*.cpp companions/engine/source/{demuxer,packet_form}.cpp companions/records/records.cpp"
+  [jux]="companions/engine/file/*.cpp companions/engine/source/{demuxer,packet_form}.cpp companions/engine/records/records.cpp"
   [clip]="companions/animation/clip_file.cpp platform/ini_file.cpp"
   [edl]="files/editing/*.cpp platform/ini_file.cpp")
 build_fuzzer "$target" $(eval ls "${sources[$target]}" | grep -v _exports) "tests/files/fuzz/${target}_fuzzer.cpp"

@@ -1,4 +1,4 @@
-#include "core/record/open_files.h"
+#include "core/open_files.h"
 
 #include "companions/ascii.h"
 #include "platform/leavable_thread.h"

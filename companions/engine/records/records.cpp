@@ -1,4 +1,4 @@
-#include "companions/records/records.h"
+#include "companions/engine/records/records.h"
 
 #include "companions/engine/api/file_source.h"
 #include "companions/engine/component_names.h"
