@@ -1,0 +1,182 @@
+#include "core/view/snapshot_encoder.h"
+
+#include "companions/ascii.h"
+#include "companions/engine/api/images.h"
+#include "core/api/failure.h"
+#include "core/api/host_callback.h"
+#include "core/runtime/background.h"
+#include "core/runtime/log.h"
+#include "platform/thread_pool.h"
+
+#include <algorithm>
+#include <cmath>
+#include <exception>
+#include <filesystem>
+#include <utility>
+
+namespace orva {
+namespace {
+
+// No image file is larger than four bytes for each pixel plus headers.
+uint32_t LargestFile(const PackedFrame& frame, const SnapshotJob& job) {
+  constexpr uint64_t HeaderBytes = 1 << 16, LongestSide = 1 << 14;
+  const auto side = [&](uint64_t ofFrame, uint64_t wanted) { return std::min(std::max(ofFrame, wanted), LongestSide); };
+  return uint32_t(side(frame.width, job.outputWidth) * side(frame.height, job.outputHeight) * 4 + HeaderBytes);
+}
+
+// A side is made longer, so that no detail is lost. A size that the host has asked for stays.
+SnapshotJob WithSquarePixels(SnapshotJob job, const PackedFrame& frame, double pixelAspect) {
+  constexpr double Narrowest = 0.25, Widest = 4; // beyond that the file says nonsense
+  const Rect part = job.crop.IsEmpty() ? Rect{0, 0, frame.width, frame.height} : job.crop;
+  const bool isStretched = pixelAspect != 1 && pixelAspect >= Narrowest && pixelAspect <= Widest;
+  if (!isStretched || (job.outputWidth && job.outputHeight) || !LiesWithin(part, frame.width, frame.height)) return job;
+  job.outputWidth = uint32_t(std::lround(part.width * std::max(pixelAspect, 1.0)));
+  job.outputHeight = uint32_t(std::lround(part.height / std::min(pixelAspect, 1.0)));
+  return job;
+}
+
+std::string NameOfEye(const std::string& name, const char* mark) {
+  const std::string extension = std::filesystem::path(name).extension();
+  const std::string stem = name.substr(0, name.size() - extension.size());
+  return stem + mark + UpperCase(extension);
+}
+
+struct ImageFile {
+  std::string name;
+  std::unique_ptr<uint8_t[]> bytes = nullptr; // null: not wanted
+  uint32_t length = 0;
+
+  bool Write(const SnapshotJob& job, const PackedFrame& frame, bool keepsBytes) {
+    length = LargestFile(frame, job);
+    if (keepsBytes) bytes = std::make_unique_for_overwrite<uint8_t[]>(length);
+    const SnapshotRequest request = {.fileName = name.c_str(),
+                                     .frame = frame,
+                                     .crop = job.crop,
+                                     .outputWidth = job.outputWidth,
+                                     .outputHeight = job.outputHeight,
+                                     .quality = job.quality,
+                                     .buffer = bytes.get(),
+                                     .bufferLength = bytes ? &length : nullptr,
+                                     .examination = job.examination};
+    const auto take = job.kind == SnapshotKind::Bitmap ? LUMSDK_OTHER_SNAPSHOT_BMP_EX : LUMSDK_OTHER_SNAPSHOT_JPG_EX;
+    return take(NoComponent, request);
+  }
+};
+
+} // namespace
+
+std::shared_ptr<SnapshotQueue::Encoder::Work> SnapshotQueue::Encoder::Copy(const PackedFrame& frame,
+                                                                           const PackedFrame* rightEye) {
+  const auto work = std::make_shared<Work>();
+  const auto copy = [&](const PackedFrame& from, FrameBuffer& memory) {
+    const PackedFrame to = memory.Hold(from.colorSpace, from.width, from.height);
+    std::copy_n(from.data, from.Length(), to.data);
+    work->bytes += from.Length();
+    return to;
+  };
+  work->frames.left = copy(frame, work->memory[0]);
+  if (rightEye) work->frames.right = copy(*rightEye, work->memory[1]);
+  return work;
+}
+
+// Without memory for a copy, or without a thread, the snapshots are taken here.
+void SnapshotQueue::Encoder::Put(Requests requests, const PackedFrame& frame, const PackedFrame* rightEye,
+                                 double pixelAspect) {
+  static auto& threads = *new platform::ThreadPool("orva-snapshot");
+  std::shared_ptr<Work> work;
+  try {
+    work = Copy(frame, rightEye);
+  } catch (const std::bad_alloc&) {
+    work = std::make_shared<Work>();
+    work->frames = {frame, rightEye ? std::optional(*rightEye) : std::nullopt};
+  }
+  work->requests = std::move(requests);
+  work->frames.pixelAspect = pixelAspect;
+  work->keepsBytes = WantsImage();
+  if (!work->bytes) return Do(*work);
+  std::unique_lock guard(lock);
+  works.push_back(work);
+  bytes += work->bytes;
+  if (works.size() > 1) return;
+  workSince = std::chrono::steady_clock::now();
+  guard.unlock();
+  try {
+    threads.Run([self = shared_from_this(), delay = std::make_shared<UnloadDelay>()] { self->Run(); });
+  } catch (const std::exception&) { // else all later ones would wait behind this one for ever
+    Run();
+  }
+}
+
+void SnapshotQueue::Encoder::Run() {
+  const Encoder* const outer = std::exchange(encoderOfThread, this);
+  std::unique_lock guard(lock);
+  while (!works.empty()) {
+    const std::shared_ptr<Work> work = works.front();
+    guard.unlock();
+    Do(*work);
+    guard.lock();
+    works.pop_front();
+    bytes -= work->bytes;
+    changed.notify_all();
+  }
+  encoderOfThread = outer;
+}
+
+void SnapshotQueue::Encoder::Do(Work& work) {
+  for (const Pending& pending : work.requests) {
+    if (pending.waiter && pending.waiter->isWithdrawn) continue;
+    try {
+      (void)Snap(pending, work.frames, work.keepsBytes); // Only a waiter learns the result.
+    } catch (const std::exception& error) {
+      WriteLog("The snapshot %s FAIL!! %s", pending.fileName, error.what());
+      if (pending.waiter) pending.waiter->Finish(status::Failed);
+    }
+    const std::lock_guard guard(lock);
+    workSince = std::chrono::steady_clock::now();
+  }
+}
+
+template <class Report>
+void SnapshotQueue::Encoder::CallHost(Report report) {
+  std::unique_lock guard(lock);
+  const std::shared_ptr<const void> keptAlive = owner.lock();
+  const bool isGone = hasOwner && !keptAlive;
+  guard.unlock();
+  if (!isGone) report();
+}
+
+Status SnapshotQueue::Encoder::Snap(const Pending& pending, const Frames& frames, bool keepsBytes) {
+  std::vector<ImageFile> written;
+  const auto write = [&](std::string name, const PackedFrame& source) {
+    ImageFile file = {std::move(name)};
+    if (!file.Write(WithSquarePixels(pending.job, source, frames.pixelAspect), source, keepsBytes))
+      return Reject("the snapshot %s could not be encoded or written", file.name);
+    CallHost([&] { reports.done(file.name.c_str()); });
+    written.push_back(std::move(file));
+    return true;
+  };
+  const std::string& name = pending.fileName;
+  const Status result =
+      SuccessIf(frames.right ? write(NameOfEye(name, "_L"), frames.left) && write(NameOfEye(name, "_R"), *frames.right)
+                             : write(name, frames.left));
+  if (pending.waiter) pending.waiter->Finish(result);
+  for (const ImageFile& file : written)
+    if (file.bytes) CallHost([&] { reports.image(file.name.c_str(), file.bytes.get(), file.length); });
+  return result;
+}
+
+bool SnapshotQueue::Encoder::WaitUntilDone(std::chrono::milliseconds limit) {
+  using Clock = std::chrono::steady_clock;
+  if (CallbackScope::IsInsideAny()) return true;
+  const Clock::time_point start = Clock::now();
+  std::unique_lock guard(lock);
+  while (!works.empty()) {
+    const Clock::time_point now = Clock::now(), longest = std::max(start, workSince) + Patience;
+    if (now >= longest) heldUpSince = workSince;
+    if (heldUpSince == workSince || now >= start + limit) return false;
+    changed.wait_until(guard, std::min(start + limit, longest));
+  }
+  return true;
+}
+
+} // namespace orva
