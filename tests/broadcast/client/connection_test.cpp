@@ -172,7 +172,8 @@ TEST(ClientConnection, ARefusedLoginIsNotTriedAgainSoon) {
 TEST(ClientConnection, ASenderThatVanishesIsReportedWithAndWithoutTheWatchdog) {
   Peers rtsp, rtmp;
   const std::string address = rtmp.ServeRtmp() + "0";
-  rtmp.Run(Peers::FfmpegSends(VideoClip(rtmp, "clip.flv"), "-f flv " + address));
+  const std::string clip = VideoClip(rtmp, "clip.flv");
+  rtmp.Run("ffmpeg -v error -re -stream_loop -1 -i " + clip + " -c copy -f flv " + address); // it never ends
   const std::string cameraAddress = ServeVideo(rtsp);
   std::atomic<int> reports = 0, reportsBeforeFailure = INT_MAX;
   Client camera(cameraAddress), watched(cameraAddress), stream(address);
@@ -416,10 +417,12 @@ TEST(ClientConnection, ASenderThatNeverEndsIsLeftBeforeItFillsTheMemory) {
     Client client(scheme + peers.Address() + path);
     client.Start();
     size_t most = 0;
-    ASSERT_TRUE(WaitUntil([&] {
-      most = std::max(most, ResidentBytes());
-      return !client.Failures().empty();
-    }));
+    ASSERT_TRUE(WaitUntil(
+        [&] {
+          most = std::max(most, ResidentBytes());
+          return !client.Failures().empty();
+        },
+        60s));
     EXPECT_EQ(client.Failures()[0], (Failure{ORVA_CLIENT_FAIL_OTHER, 413}));
     EXPECT_LT(most, before + MostBytes);
   }

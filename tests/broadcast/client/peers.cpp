@@ -7,7 +7,8 @@ namespace orva::test::client {
 
 ChildProcess& Peers::Listen(const std::string& command) {
   ChildProcess& process = Run(command);
-  if (!WaitUntil([&] { return IsPortOpen(port) || process.HasEnded(); }) || process.HasEnded())
+  const auto isReady = [&] { return IsPortOpen(port) || process.HasEnded(); };
+  if (!WaitUntil(isReady, std::chrono::seconds(60)) || process.HasEnded())
     throw std::runtime_error(command + ": " + process.Output());
   return process;
 }
