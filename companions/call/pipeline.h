@@ -32,6 +32,7 @@ class Pipeline {
   Ref<GstElement> pipeline;
 };
 
+uint32_t ClockRateIn(const GstCaps* caps); // 0 when they don't tell
 // Makes an rtpbin's sender reports say when the media were captured, so that a peer plays what has one time together,
 // however late we get it. By itself it reports when they are sent, and needs the pipeline's latency for that.
 void ReportCaptureTimes(GstElement* rtpbin);
@@ -41,7 +42,7 @@ void HastenFeedback(GstElement* rtpbin);
 
 // How long a packet of video that may be sent again is waited for, in ms. Packets that come in order do not wait.
 inline constexpr guint LongestWaitForVideoPacket = 400;
-// Makes the jitter buffers of an rtpbin fit for pauses and outages. Call this before the first packet.
+// Makes the jitter buffers of an rtpbin fit for late packets, pauses and outages. Call this before the first packet.
 void PrepareJitterBuffers(GstElement* rtpbin);
 
 } // namespace orva::call

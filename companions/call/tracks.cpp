@@ -255,19 +255,12 @@ class Delivery {
 
  private:
   void UpdateTime(GstPad* pad, uint32_t newRtpTime, GstClockTime estimate) {
-    if (!clockRate) clockRate = ClockRateOf(pad);
+    if (!clockRate) clockRate = ClockRateIn(CapsRef(gst_pad_get_current_caps(pad)).get());
     rtpTime = newRtpTime;
     const int64_t now = std::chrono::nanoseconds(Clock::now().time_since_epoch()).count();
     time = times.TimeOf(newRtpTime, clockRate,
                         GST_CLOCK_TIME_IS_VALID(estimate) ? int64_t(estimate) : MediaTimes::NoEstimate, now) /
            NanosecondsPerTick;
-  }
-
-  static uint32_t ClockRateOf(GstPad* pad) {
-    gint rate = 0;
-    if (const CapsRef caps{gst_pad_get_current_caps(pad)})
-      gst_structure_get_int(gst_caps_get_structure(caps.get(), 0), "clock-rate", &rate);
-    return uint32_t(std::max(rate, 0));
   }
 
   void EndFrame(bool isLossNext) {

@@ -96,13 +96,8 @@ bool RtpStream::Run(const Agreement& agreement, const PcmFormat& sentPcm) {
 bool RtpStream::Build(const Agreement& agreement, const PcmFormat& sentPcm) {
   format = agreement.format;
   if (!(session = pipeline.emplace().Add("rtpbin"))) return false;
-  const guint longestWait = agreement.takesNack ? call::LongestWaitForVideoPacket : JitterMs;
-  {
-    const std::lock_guard guard(lock);
-    arrivals.emplace(agreement.codec->ClockRate(agreement.Pcm()), longestWait * GST_MSECOND * 3 / 4);
-  }
-  g_object_set(session, "latency", longestWait, "do-lost", TRUE, "do-retransmission", gboolean(agreement.takesNack),
-               "max-streams", MostSources, nullptr);
+  g_object_set(session, "latency", agreement.takesNack ? call::LongestWaitForVideoPacket : JitterMs, "do-lost", TRUE,
+               "do-retransmission", gboolean(agreement.takesNack), "max-streams", MostSources, nullptr);
   call::ReportCaptureTimes(session);
   call::PrepareJitterBuffers(session);
   lipSync.Watch(session, isVideo = agreement.codec->isVideo);
@@ -161,9 +156,6 @@ GstPadProbeReturn RtpStream::Filter(Channel channel, GstPadProbeInfo* info) {
   // All packets get one number for the codec, so that the rtpbin has one pad for it.
   const uint8_t markerAndType = uint8_t((header[1] & 0x80) | format->payloadType);
   gst_buffer_fill(datagram, 1, &markerAndType, 1);
-  if (GST_BUFFER_DTS_IS_VALID(datagram))
-    GST_BUFFER_PTS(datagram) = GST_BUFFER_DTS(datagram) =
-        GstClockTime(arrivals->TimeOf(GST_READ_UINT32_BE(&header[4]), int64_t(GST_BUFFER_DTS(datagram))));
   return GST_PAD_PROBE_OK;
 }
 

@@ -5,7 +5,6 @@
 #pragma once
 
 #include "companions/call/tracks.h"
-#include "companions/sip/arrival_times.h"
 #include "companions/sip/lip_sync.h"
 #include "companions/sip/negotiation.h"
 #include "companions/sip/source_filter.h"
@@ -61,7 +60,6 @@ class RtpStream {
 
   std::mutex lock; // guards what follows
   SourceFilter filter;
-  std::optional<ArrivalTimes> arrivals;
   std::vector<Incoming> incoming; // the last is the present one
 };
 

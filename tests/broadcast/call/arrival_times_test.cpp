@@ -1,8 +1,8 @@
-#include "companions/sip/arrival_times.h"
+#include "companions/call/arrival_times.h"
 
 #include <gtest/gtest.h>
 
-namespace orva::sip {
+namespace orva::call {
 namespace {
 
 TEST(ArrivalTimes, BelieveADelayOnlyWhenItLasts) {
@@ -24,4 +24,4 @@ TEST(ArrivalTimes, BelieveADelayOnlyWhenItLasts) {
 }
 
 } // namespace
-} // namespace orva::sip
+} // namespace orva::call

@@ -8,7 +8,7 @@
 #include <algorithm>
 #include <cstdint>
 
-namespace orva::sip {
+namespace orva::call {
 
 // All times but the sender's are nanoseconds.
 class ArrivalTimes {
@@ -17,12 +17,12 @@ class ArrivalTimes {
   int64_t TimeOf(uint32_t rtpTime, int64_t arrival);
 
  private:
-  const uint32_t clockRate;
-  const int64_t mostDelay; // that a packet may have beyond the least
+  uint32_t clockRate;
+  int64_t mostDelay; // that a packet may have beyond the least
   uint32_t lastRtpTime = 0;
   int64_t mediaTime = 0; // of the sender's clock
   int64_t periodEnd = 0;
   int64_t least = 0, leastBefore = 0; // from there to the arrival, in this period and the last
 };
 
-} // namespace orva::sip
+} // namespace orva::call

@@ -1,9 +1,9 @@
-#include "companions/sip/arrival_times.h"
+#include "companions/call/arrival_times.h"
 
 #include <cstdlib>
 #include <utility>
 
-namespace orva::sip {
+namespace orva::call {
 
 int64_t ArrivalTimes::TimeOf(uint32_t rtpTime, int64_t arrival) {
   constexpr int64_t Second = 1'000'000'000;
@@ -23,4 +23,4 @@ int64_t ArrivalTimes::TimeOf(uint32_t rtpTime, int64_t arrival) {
   return std::min(arrival, mediaTime + std::min(least, leastBefore) + mostDelay);
 }
 
-} // namespace orva::sip
+} // namespace orva::call
