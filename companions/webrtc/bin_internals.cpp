@@ -43,8 +43,8 @@ Ref<GstElement> FindElement(GstElement* bin, const char* factory) {
                             [&](GstElement* element) { return IsMadeBy(element, factory); });
 }
 
-// webrtcbin has such a one for each data channel. It has no factory, so there is only its type to know it by.
-bool IsChannelElement(GstElement* element) { return g_str_equal(G_OBJECT_TYPE_NAME(element), "WebRTCErrorIgnoreBin"); }
+// webrtcbin has a bin for each direction of a data channel, around one of these.
+bool IsInChannelElement(GstElement* element) { return IsMadeBy(element, "appsrc") || IsMadeBy(element, "appsink"); }
 
 // SCTP has no empty messages, and sctpenc fails on one. RFC 8831 sends a zero in its place.
 void PadEmptyMessages(GstElement*, GstPad* pad) {
@@ -128,17 +128,17 @@ void BinInternals::WatchElements() {
   };
   OnSignal<void(GstBin*, GstBin*, GstElement*)>(
       webrtcbin, "deep-element-added",
-      [=, shared = shared, &certificate = OwnCertificate()](GstBin*, GstBin*, GstElement* added) {
-        const auto onlyPad = [&] {
-          return FindIn<GstPad>(gst_element_iterate_pads(added), [](GstPad*) { return true; });
+      [=, shared = shared, &certificate = OwnCertificate()](GstBin*, GstBin* parent, GstElement* added) {
+        const auto onlyPad = [](void* element) {
+          return FindIn<GstPad>(gst_element_iterate_pads(GST_ELEMENT(element)), [](GstPad*) { return true; });
         };
         if (IsMadeBy(added, "dtlsdec")) g_object_set(added, "pem", certificate.pem.c_str(), nullptr);
-        if (IsMadeBy(added, "nicesrc")) AddProbe(onlyPad().get(), GST_PAD_PROBE_TYPE_BUFFER, count);
+        if (IsMadeBy(added, "nicesrc")) AddProbe(onlyPad(added).get(), GST_PAD_PROBE_TYPE_BUFFER, count);
         // Only announced sources are admitted. One on probation would hold back the first packet that the peer repeats.
         if (IsMadeBy(added, "rtpsession")) g_object_set(added, "probation", guint(0), nullptr);
         if (IsMadeBy(added, "rtprtxsend")) KeepRtxSources(shared, added);
         if (IsMadeBy(added, "sctpenc")) OnSignal<PadHandler>(added, "pad-added", PadEmptyMessages);
-        if (IsChannelElement(added)) OnSignal<void(GstPad*, GstPad*)>(onlyPad().get(), "unlinked", onUnlinked);
+        if (IsInChannelElement(added)) OnSignal<void(GstPad*, GstPad*)>(onlyPad(parent).get(), "unlinked", onUnlinked);
       });
 }
 

@@ -100,6 +100,21 @@ TEST_F(WebRtcCall, PassesFilesIntactAndInOrderWithLittleMemory) {
   EXPECT_TRUE(HasContent(ann.received + "/small.tar.gz", small));
 }
 
+// Each file has a data channel of its own, for which GStreamer runs a thread.
+TEST_F(WebRtcCall, KeepsNoThreadsForFilesThatHavePassed) {
+  constexpr size_t Files = 30;
+  Chatter ann(*room, "Ann"), bob(*room, "Bob");
+  const std::string path = ann.directory.Write("small", "small");
+  ASSERT_TRUE(ann.Call(bob));
+  size_t threads = 0;
+  for (size_t file = 1; file <= Files; ++file) {
+    ORVA_SEND_WEBRTC_FILE(ann, path.c_str());
+    ASSERT_TRUE(ann.WaitFor("file-sent 2 0", file));
+    if (file == 1) threads = ThreadCount();
+  }
+  EXPECT_TRUE(WaitUntil([&] { return ThreadCount() < threads + Files / 2; })) << threads << " -> " << ThreadCount();
+}
+
 TEST_F(WebRtcCall, LeavesNothingOfAFileThatBreaksOff) {
   Chatter ann(*room, "Ann"), bob(*room, "Bob");
   const std::string path = ann.directory.Write("video.mp4", "");
