@@ -1,12 +1,12 @@
 #include "companions/http_client/download.h"
 
 #include "companions/http_client/curl_start.h"
+#include "companions/net/certificates.h"
 #include "companions/net/endpoint.h"
 #include "companions/net/url.h"
 
 #include <algorithm>
 #include <atomic>
-#include <cstdlib>
 #include <filesystem>
 #include <mutex>
 #include <new>
@@ -296,8 +296,7 @@ void Download::StartAttempt() {
   set(CURLOPT_WRITEFUNCTION, Attempt::Append);
   set(CURLOPT_WRITEDATA, attempt.get());
   if (request.isText) set(CURLOPT_ACCEPT_ENCODING, "");
-  if (const char* authorities = std::getenv("SSL_CERT_FILE"); authorities && *authorities)
-    set(CURLOPT_CAINFO, authorities);
+  if (const char* authorities = net::AuthoritiesFile()) set(CURLOPT_CAINFO, authorities);
   const uint64_t last = request.start + request.length - 1;
   if (!request.isText && (position || request.length)) // a part of what is compressed would be of no use
     set(CURLOPT_RANGE, (std::to_string(position) + "-" + (request.length ? std::to_string(last) : "")).c_str());

@@ -24,6 +24,11 @@ bool IsInFile(const std::string& path, const std::string& fingerprint) {
 
 } // namespace
 
+const char* AuthoritiesFile() {
+  const char* const setting = std::getenv("SSL_CERT_FILE");
+  return setting && *setting ? setting : nullptr;
+}
+
 std::string FingerprintOf(std::string_view certificate) { return ToHex(Sha256(certificate)); }
 
 bool IsTrustedByHost(const std::string& fingerprint) {

@@ -1,4 +1,4 @@
-// Knows the certificates that the host trusts although no authority vouches for them, or they have another name. Most
+// Whom the host trusts: authorities, and certificates for which none of these vouches, or that have another name. Most
 // cameras have made theirs themselves.
 #pragma once
 
@@ -6,6 +6,10 @@
 #include <string_view>
 
 namespace orva::net {
+
+// Returns the file that SSL_CERT_FILE names, or null: the system's authorities count. libcurl, GnuTLS and libavformat
+// each have to be told.
+const char* AuthoritiesFile();
 
 std::string FingerprintOf(std::string_view certificate); // SHA-256 in lower-case digits
 

@@ -2,7 +2,6 @@
 
 #include "companions/net/certificates.h"
 
-#include <cstdlib>
 #include <new>
 
 #include <arpa/inet.h>
@@ -31,8 +30,7 @@ bool TlsTcp::ShakeHands(const std::string& host) {
   credentials.reset(newCredentials);
   if (gnutls_init(&newSession, GNUTLS_CLIENT | GNUTLS_NONBLOCK | GNUTLS_NO_SIGNAL) < 0) throw std::bad_alloc();
   session.reset(newSession);
-  const char* authorities = std::getenv("SSL_CERT_FILE");
-  if (authorities && *authorities)
+  if (const char* authorities = AuthoritiesFile())
     gnutls_certificate_set_x509_trust_file(newCredentials, authorities, GNUTLS_X509_FMT_PEM);
   else
     gnutls_certificate_set_x509_system_trust(newCredentials);

@@ -1,7 +1,7 @@
 // A CameraStream gets the frames of a camera or a video card from Video4Linux.
 #pragma once
 
-#include "companions/engine/libav_frame.h"
+#include "companions/engine/capture/camera_layouts.h"
 #include "platform/camera.h"
 
 #include <array>
@@ -13,17 +13,6 @@
 #include <vector>
 
 namespace orva {
-
-// The layouts that cameras send and that can be converted.
-struct CameraLayout {
-  uint32_t fourCc;        // as Video4Linux names it
-  uint32_t colorSpace;    // what hosts are told: the layout itself, or the nearest that they know
-  AVPixelFormat format;   // NONE: JPEG or H.264
-  bool hasVFirst = false; // the V plane lies before the U plane
-};
-const CameraLayout* FindCameraLayout(uint32_t fourCc);
-// RGB of a few bits looks worse than all others, H.264 needs every frame, and not every width suits planes.
-bool IsLastChoice(const CameraLayout& layout, uint32_t width);
 
 class CameraStream {
  public:

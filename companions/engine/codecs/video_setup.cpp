@@ -5,8 +5,6 @@
 
 extern "C" {
 #include <libavutil/hwcontext.h>
-#include <libavutil/intreadwrite.h>
-#include <libavutil/mastering_display_metadata.h>
 #include <libavutil/mathematics.h>
 #include <libavutil/opt.h>
 }
@@ -82,61 +80,12 @@ bool HoldsRateWithFiller(const VideoEncoderSettings& settings) {
 
 // ---- Color
 
-// These are byte offsets in the InfoFrame; its values are 16-bit little-endian.
-namespace info {
-constexpr size_t Type = 0, Curve = 4, Primaries = 6, MaxLuminance = 22, MinLuminance = 24, MaxLight = 26,
-                 MeanLight = 28;
-constexpr uint8_t DynamicRange = 0x87, Pq = 2, Hlg = 3;
-} // namespace info
-
-// Returns the InfoFrame that a device would send with such video.
-std::array<uint8_t, 32> MakeInfoFrame(const PictureTags& tags) {
-  std::array<uint8_t, 32> frame = {};
-  const auto put = [&](size_t offset, AVRational value, int steps) {
-    AV_WL16(&frame[offset],
-            uint16_t(std::clamp<int64_t>(av_rescale(steps, value.num, std::max(value.den, 1)), 0, UINT16_MAX)));
-  };
-  const auto read = [&](AVPacketSideDataType type, auto& values) {
-    const auto found = tags.sideData.find(type);
-    if (found == tags.sideData.end() || found->second.size() < sizeof values) return false;
-    std::memcpy(&values, found->second.data(), sizeof values);
-    return true;
-  };
-  const bool isPq = tags.color.transfer == AVCOL_TRC_SMPTE2084;
-  if (!isPq && tags.color.transfer != AVCOL_TRC_ARIB_STD_B67) return frame;
-  frame[info::Type] = info::DynamicRange;
-  frame[info::Curve] = isPq ? info::Pq : info::Hlg;
-  AVMasteringDisplayMetadata display;
-  if (read(AV_PKT_DATA_MASTERING_DISPLAY_METADATA, display) && display.has_luminance && display.has_primaries) {
-    constexpr int StepsInUnit = 50000, Order[] = {1, 2, 0}; // green, blue, red
-    for (size_t i = 0; i < std::size(Order); ++i)
-      for (size_t axis = 0; axis < 2; ++axis)
-        put(info::Primaries + 4 * i + 2 * axis, display.display_primaries[Order[i]][axis], StepsInUnit);
-    for (size_t axis = 0; axis < 2; ++axis)
-      put(info::Primaries + 12 + 2 * axis, display.white_point[axis], StepsInUnit);
-    put(info::MaxLuminance, display.max_luminance, 1);
-    put(info::MinLuminance, display.min_luminance, 10000);
-  }
-  AVContentLightMetadata light;
-  if (read(AV_PKT_DATA_CONTENT_LIGHT_LEVEL, light)) {
-    put(info::MaxLight, {int(light.MaxCLL), 1}, 1);
-    put(info::MeanLight, {int(light.MaxFALL), 1}, 1);
-  }
-  return frame;
-}
-
-bool HasCurve(const VideoSetup& setup, uint8_t curve) {
-  return setup.infoFrame[info::Type] == info::DynamicRange && setup.infoFrame[info::Curve] == curve;
-}
-
-bool IsHighDynamicRange(const VideoSetup& setup) { return HasCurve(setup, info::Pq) || HasCurve(setup, info::Hlg); }
-
 // The matrix is named, since some players take all that say nothing for BT.601. Only what said nothing itself stays so.
 void SetColor(AVCodecContext& context, const VideoSetup& setup) {
   context.color_range = AVCOL_RANGE_MPEG;
-  if (IsHighDynamicRange(setup)) {
+  if (setup.infoFrame.IsHighDynamicRange()) {
     context.color_primaries = AVCOL_PRI_BT2020;
-    context.color_trc = HasCurve(setup, info::Pq) ? AVCOL_TRC_SMPTE2084 : AVCOL_TRC_ARIB_STD_B67;
+    context.color_trc = setup.infoFrame.HasPq() ? AVCOL_TRC_SMPTE2084 : AVCOL_TRC_ARIB_STD_B67;
   } else if (setup.isFromRgb) {
     context.color_primaries = AVCOL_PRI_BT709;
     context.color_trc = AVCOL_TRC_BT709;
@@ -146,26 +95,6 @@ void SetColor(AVCodecContext& context, const VideoSetup& setup) {
   if (setup.color.transfer != ColorTags::Unknown)
     context.color_trc = AVColorTransferCharacteristic(setup.color.transfer);
   if (setup.color.matrix != ColorTags::Unknown) context.colorspace = AVColorSpace(setup.color.matrix);
-}
-
-// Returns the mastering display and the light levels as x264 and x265 read them, which differ only in the two keys.
-std::string MasteringParameters(const VideoSetup& setup, const char* displayKey, const char* lightKey) {
-  const auto number = [&](size_t offset) { return unsigned(AV_RL16(&setup.infoFrame[offset])); };
-  const auto point = [&](size_t index) {
-    const size_t offset = info::Primaries + 4 * index;
-    return "(" + std::to_string(number(offset)) + "," + std::to_string(number(offset + 2)) + ")";
-  };
-  if (!HasCurve(setup, info::Pq)) return "";
-  std::string text;
-  constexpr unsigned stepsInCandela = 10000;
-  if (number(info::MaxLuminance))
-    text += std::string(":") + displayKey + "=G" + point(0) + "B" + point(1) + "R" + point(2) + "WP" + point(3) + "L(" +
-            std::to_string(number(info::MaxLuminance) * stepsInCandela) + "," +
-            std::to_string(number(info::MinLuminance)) + ")";
-  if (number(info::MaxLight))
-    text += std::string(":") + lightKey + "=" + std::to_string(number(info::MaxLight)) + "," +
-            std::to_string(number(info::MeanLight));
-  return text;
 }
 
 // ---- The codecs
@@ -228,7 +157,7 @@ void SetUpX264(AVCodecContext& context, CodecOptions& options, const VideoSetup&
   options.Set("x264-params", std::string("force-cfr=1:stitchable=1:min-keyint=1") +
                                  (HoldsRateWithFiller(settings) ? ":filler=1" : "") +
                                  (setup.isSideBySide ? ":frame-packing=3" : "") +
-                                 MasteringParameters(setup, "mastering-display", "cll"));
+                                 setup.infoFrame.EncoderParameters("mastering-display", "cll"));
 }
 
 void SetUpX265(AVCodecContext& context, CodecOptions& options, const VideoSetup& setup) {
@@ -248,7 +177,7 @@ void SetUpX265(AVCodecContext& context, CodecOptions& options, const VideoSetup&
   if (std::min(context.width, context.height) < 64) text += ":ctu=16"; // a frame holds one unit at least
   if (context.width <= 48) text += ":cutree=0"; // it writes past its buffer unless a row has four blocks of 16
   if (HoldsRateWithFiller(settings)) text += ":strict-cbr=1";
-  options.Set("x265-params", text + MasteringParameters(setup, "master-display", "max-cll"));
+  options.Set("x265-params", text + setup.infoFrame.EncoderParameters("master-display", "max-cll"));
 }
 
 // With the defaults of libaom a key frame can take seconds of the rate, and so can the first noise after a still scene.
@@ -406,12 +335,12 @@ void VideoSetup::Take(const VideoEncoderSettings& wanted) {
   settings.frameRate = wanted.frameRate > 0 ? std::clamp(wanted.frameRate, lowestRate, highestRate) : usualRate;
   settings.colorMetadata = nullptr;
   infoFrame = {};
-  if (wanted.colorMetadata) std::memcpy(infoFrame.data(), wanted.colorMetadata, infoFrame.size());
+  if (wanted.colorMetadata) std::memcpy(infoFrame.bytes.data(), wanted.colorMetadata, InfoFrame::Length);
   isFromRgb = IsPackedRgb(wanted.colorSpace);
   settings.picture = nullptr;
   isStored = wanted.picture != nullptr;
   color = isStored ? wanted.picture->color : ColorTags();
-  if (wanted.picture) infoFrame = MakeInfoFrame(*wanted.picture);
+  if (wanted.picture) infoFrame = InfoFrame::Of(*wanted.picture);
 }
 
 void VideoSetup::TakeRate(const VideoEncoderSettings& wanted) {
@@ -430,10 +359,10 @@ AVPixelFormat VideoSetup::PixelFormat() const {
   return codec == AV_CODEC_ID_H264 && source == color::Nv12 ? AV_PIX_FMT_NV12 : AV_PIX_FMT_YUV420P;
 }
 
-bool VideoSetup::IsMatrixGiven() const { return color.matrix != ColorTags::Unknown || IsHighDynamicRange(*this); }
+bool VideoSetup::IsMatrixGiven() const { return color.matrix != ColorTags::Unknown || infoFrame.IsHighDynamicRange(); }
 
 Matrix VideoSetup::MatrixOfStream() const {
-  if (color.matrix == ColorTags::Unknown && IsHighDynamicRange(*this)) return Matrix::Bt2020;
+  if (color.matrix == ColorTags::Unknown && infoFrame.IsHighDynamicRange()) return Matrix::Bt2020;
   return MatrixOf(AVColorSpace(color.matrix), settings.width, settings.height);
 }
 

@@ -2,18 +2,17 @@
 #pragma once
 
 #include "companions/engine/codecs/codec.h"
+#include "companions/engine/codecs/info_frame.h"
 #include "companions/engine/libav_frame.h"
-
-#include <array>
 
 namespace orva {
 
 struct VideoSetup {
   AVCodecID codec;
   Vendor vendor;
-  bool isSideBySide = false;              // of x264 only
-  VideoEncoderSettings settings = {};     // with an even size, a frame rate, and no pointer
-  std::array<uint8_t, 32> infoFrame = {}; // the color metadata; zeros for none
+  bool isSideBySide = false;          // of x264 only
+  VideoEncoderSettings settings = {}; // with an even size, a frame rate, and no pointer
+  InfoFrame infoFrame = {};
   ColorTags color = {};
   bool isStored = false; // video of a file, which may say nothing of its colors
   bool isFromRgb = false;
