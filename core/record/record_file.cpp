@@ -165,6 +165,11 @@ bool RecordFile::OpenOnDisc() {
 
 // ---- Its content
 
+void RecordFile::Begin() {
+  hasBegun = true;
+  parts->MarkBegun(target.isLaterSegment);
+}
+
 int RecordFile::on_process_file_writer_buffer(double time, uint8_t* data, uint32_t length, uint32_t, void* file) {
   const Target& target = static_cast<RecordFile*>(file)->target;
   WaitFor(target.previousBytes); // the bytes of two files must not mix
@@ -194,7 +199,8 @@ void RecordFile::Leave(bool isComplete) {
   const bool isWritten = isComplete && !hasDiscFailed;
   if (!isWritten && !isDiscarded) *target.hasRecordFailed = true;
   std::error_code ignored;
-  const bool isMissing = !isWritten && !isForHostAlone && !isForDisc && !std::filesystem::exists(part.path, ignored);
+  const bool isMissing = !isWritten && !isForHostAlone && !isForDisc &&
+                         (!hasBegun || !std::filesystem::exists(part.path, ignored)); // else it is an older file
   if (!part.path.empty() && !isMissing && !isDiscarded) parts->Rename(part, closeTime);
   parts->Leave();
   part.lock = {}; // before the claim, whose next owner locks the file

@@ -118,7 +118,7 @@ class RecordFile final : public FileClose, public FilePlace, public std::enable_
 
   // ---- These run on the file's thread
   bool Open(platform::OutputFile* file, std::string* path) override;
-  void Begin() override { parts->MarkBegun(target.isLaterSegment); }
+  void Begin() override;
   bool HasTime() const override { return !parts->HasEnded(); }
   void Leave(bool isComplete) override;
   bool FindPlace(platform::OutputFile* file, std::string* path);
@@ -141,7 +141,7 @@ class RecordFile final : public FileClose, public FilePlace, public std::enable_
   mutable std::mutex nameLock;             // guards the part's name
   RecordPart part;
   std::optional<FileClaim> discClaim;
-  bool hasReportedLoss = false;
+  bool hasBegun = false, hasReportedLoss = false;
   std::atomic<bool> hasDiscFailed = false;
   std::promise<void> opening, finishing, reporting;
   const std::shared_future<void> opened = opening.get_future(), finished = finishing.get_future(),

@@ -36,9 +36,10 @@
  * a Video Endoscopic image: one video stream as for ORVA_DICOM_MP4_TO_DCM(), and at most one mono or stereo stream
  * of PCM, which is stored as AAC. It can't be encrypted, and is DICOM only once it is closed. Since a file holds less
  * than 4 GiB, a longer recording goes on in another one, named like a segment. All of them, and the snapshots that are
- * taken of their source meanwhile, stay with the patient and the study of the start. The members of a synchronized
- * group have one study. ORVA_OPEN_FILE() plays the recordings. A snapshot of a DICOM video that is being played
- * belongs to the patient and the study of that video, whatever the settings say.
+ * taken of their source meanwhile, stay with the patient and the study of the start. A recording that gets no frame
+ * leaves no file, and its stop reports a failure. The members of a synchronized group have one study. ORVA_OPEN_FILE()
+ * plays the recordings. A snapshot of a DICOM video that is being played belongs to the patient and the study of that
+ * video, whatever the settings say.
  *
  * @par Archive and worklist
  * Each operation makes its own connections, over IPv4 and without TLS. A peer that is silent for 30 s, or for the

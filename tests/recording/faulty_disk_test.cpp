@@ -347,18 +347,21 @@ TEST_F(OnFaultyDisk, AFileGoesOnAtAKeyFrameOnceTheDiskTakesItAgain) {
   }
 }
 
-TEST_F(OnFaultyDisk, ASegmentThatEndsOnAFullDiskIsFinishedOnceThatHasSpaceAgain) {
-  for (const char* name : {"a.mp4", "a.m3u8"}) {
+TEST_F(OnFaultyDisk, ASegmentOnAFullDiskIsFinishedOnceThatHasSpaceAgain) {
+  for (const auto& [name, fullFrom] : {std::pair{"a.mp4", 14}, {"a.m3u8", 14}, {"b.mp4", 0}, {"b.m3u8", 0}}) {
     SCOPED_TRACE(name);
+    if (!fullFrom) disk.Fail(disk::Write, ENOSPC);
     ASSERT_EQ(recorder.Start(disk.File(name), Direct, 0.5), 0u);
-    recorder.Feed(0, 14);
+    recorder.Feed(0, fullFrom);
     disk.Fail(disk::Write, ENOSPC);
-    recorder.Feed(14, 30);
+    recorder.Feed(fullFrom, 44 - fullFrom);
     EXPECT_TRUE(disk.WaitForFault());
     std::this_thread::sleep_for(std::chrono::seconds(1)); // the file that is being written has given up by now
     disk.Heal();
     Stop();
-    EXPECT_EQ(ReadMediaFile(disk.File(name)).video.at(0).Numbers(), Counting(0, 15));
+    const MediaFile file = ReadMediaFile(disk.File(name));
+    ASSERT_EQ(file.video.size(), 1u);
+    EXPECT_EQ(file.video[0].Numbers(), Counting(0, 15));
   }
 }
 

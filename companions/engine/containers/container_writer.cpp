@@ -3,6 +3,7 @@
 #include "companions/log.h"
 
 #include <algorithm>
+#include <filesystem>
 #include <utility>
 
 namespace orva::containers {
@@ -420,6 +421,16 @@ int ContainerWriter::FinishMuxer() {
   return output->IsRefused() && AwaitSpace(output->File(), [this] { return output->Flush(); }) ? 0 : result;
 }
 
+// Nobody can open a DICOM video without frames, but it would pass for a patient's recording.
+bool ContainerWriter::Withdraw() {
+  platform::OutputFile& file = output->File();
+  std::error_code ignored;
+  if (file.HasName()) std::filesystem::remove(plan.path, ignored);
+  Check(file.Close(), file);
+  CompanionLog("File renderer: %s: no frame has come into it, so there is no such file", plan.path.c_str());
+  return false;
+}
+
 // This is done after a failure too, because what was written until then is to be played.
 bool ContainerWriter::Finish() {
   const bool hasTracks = std::any_of(plan.tracks.begin(), plan.tracks.begin() + MetadataTrack,
@@ -428,6 +439,7 @@ bool ContainerWriter::Finish() {
       !segments)
     Begin();
   platform::OutputFile& file = output->File();
+  if (plan.dicom && !plan.dicom->HasFrames()) return Withdraw();
   if (muxer && Check(FinishMuxer())) Check(DropEmptyTracks() && AllowParameterSets(), file);
   if (plan.dicom) Check(Insist([&] { return plan.dicom->Finish(output->Size(), file); }), file);
   if (plan.syncInterval && file.IsOpen()) Check(file.Sync(), file);

@@ -79,7 +79,8 @@ std::optional<uint64_t> DicomEnvelope::Begin(const Tracks& tracks, platform::Out
     if (track && track->kind == Track::Kind::Audio) format.audioChannels = track->channels;
   }
   const std::string header = envelope.Header(format, 0, 0);
-  return WriteText(file, 0, header) ? std::optional(header.size()) : std::nullopt;
+  const bool isWritten = WriteText(file, 0, header) || file.HasMetFullDisk(); // or will be, at the end
+  return isWritten ? std::optional(header.size()) : std::nullopt;
 }
 
 bool DicomEnvelope::Admit(const TrackPacket& packet, uint64_t streamBytes) {

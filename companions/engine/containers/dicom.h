@@ -23,6 +23,7 @@ class DicomEnvelope {
   std::optional<uint64_t> Begin(const Tracks& tracks, platform::OutputFile& file);
   // Takes note of a packet, with which the stream may grow to `streamBytes`. Returns false when DICOM can't hold that.
   bool Admit(const TrackPacket& packet, uint64_t streamBytes);
+  bool HasFrames() const { return frames; } // without any there is no DICOM video
   bool Finish(uint64_t streamBytes, platform::OutputFile& file);
 
  private:

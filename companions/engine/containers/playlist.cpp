@@ -56,8 +56,9 @@ bool Playlist::Flush() {
   return true;
 }
 
+// On a full disk the head is written together with the first segment that is listed.
 bool Playlist::Begin() {
-  return Insist([this] { return file.Empty(); }) && Insist([this] { return Flush(); });
+  return Insist([this] { return file.Empty(); }) && (Insist([this] { return Flush(); }) || file.HasMetFullDisk());
 }
 
 platform::OutputFile Playlist::OpenSegment() {

@@ -370,6 +370,7 @@ bool QueuedFileWriter::EmptyQueue() {
   void* const growing = growingFile;
   guard.unlock();
   if (settled.dicom && !HasVideo(tracks)) throw std::invalid_argument("a DICOM recording needs video");
+  if (settled.dicom && !packet) throw std::invalid_argument("a DICOM recording needs frames"); // an older file stays
   place->Begin();
   settled.tracks = StoredTracks(settled.format, tracks);
   PcmToAac audio(tracks, settled.tracks);

@@ -211,6 +211,31 @@ TEST_F(Examinations, SettingsThatAreDeletedAndWrittenAnewAreAwaited) {
   EXPECT_EQ(ReadAttributes(In("a.dcm"))["PatientID"], "4711");
 }
 
+TEST_F(Examinations, ARecordingThatGetsNoFrameLeavesNoFile) {
+  const std::string earlier = "an earlier recording";
+  for (const bool hasSound : {false, true}) {
+    SCOPED_TRACE(hasSound);
+    Recorder recorder(7);
+    Collected<std::string> done;
+    Collected<uint32_t> failures;
+    recorder.On(ORVA_REGISTER_SHARE_RECORD_DONE_CALLBACK, [&](const char* name) { done.Add(name); });
+    recorder.On(ORVA_REGISTER_SHARE_RECORD_FAIL_CALLBACK, [&](const char*, uint32_t why) { failures.Add(why); });
+    const std::string name = hasSound ? "sound.dcm" : "nothing.dcm";
+    if (!hasSound) directory.Write(name, earlier);
+    {
+      const Settings held(Muller);
+      ASSERT_EQ(recorder.Start(In(name)), 0u);
+    }
+    for (int number = 0; hasSound && number < 90; ++number) ASSERT_EQ(recorder.FeedAudio(number), 0u);
+    EXPECT_EQ(ORVA_STOP_SHARE_RECORD(7, 0, LongWait), ORVA_STATUS_FAILED);
+    EXPECT_THAT(done.All(), testing::IsEmpty());
+    EXPECT_THAT(failures.All(), testing::ElementsAre(ORVA_RECORD_FAIL_WRITE));
+  }
+  EXPECT_EQ(directory.Names(), std::vector<std::string>{"nothing.dcm"});
+  const std::vector<uint8_t> left = ReadFile(In("nothing.dcm"));
+  EXPECT_EQ(std::string(left.begin(), left.end()), earlier);
+}
+
 // Viewers go by the header, not by the times in the stream.
 TEST_F(Examinations, ARecordingStatesTheRateAtWhichItsFramesCame) {
   Recorder recorder(7); // announces 30 frames a second
