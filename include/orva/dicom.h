@@ -268,7 +268,8 @@ ORVA_API uint32_t ORVA_START_DICOM_DOWNLOAD_OPERATION(void* workstation, const c
  * @param isRecursive If not 0, the directories below it count too.
  * @param mayDecompress If not 0, a compressed image whose transfer syntax the archive refuses is sent uncompressed.
  * @param goesOnAfterFailure If not 0, a file that fails doesn't end the upload; the status is still that of the
- *   first one.
+ *   first one. Nor does a connection that breaks: what is left goes over another, and an archive that is gone has as
+ *   long to come back as a silent one has to answer. After that the callback names all other files as failed.
  * @return The @ref dicom_operation_statuses "statuses of operations". */
 ORVA_API uint32_t ORVA_START_DICOM_UPLOAD_FOLDER_OPERATION(void* workstation, const char* ourAeTitle,
                                                            const char* directory, uint32_t isRecursive,

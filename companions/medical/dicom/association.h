@@ -58,6 +58,7 @@ class Association {
   bool IsFromRequestedHost() const { return isFromRequestedHost; } // for an accepted one
   bool HasInput() { return ASC_dataWaiting(association, 0); }
   bool IsUsable() const { return !link.failure && !isInRequest; } // for another request
+  bool HasTimedOut() const { return link.hasTimedOut; }           // the peer was silent for too long
   int Socket() const { return link.socket; }
   int ListeningSocket() const { return network.ListeningSocket(); }
 

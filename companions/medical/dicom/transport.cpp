@@ -84,8 +84,10 @@ class Connection final : public DcmTCPConnection {
         link.failure = "aborted";
       else if (IsReady(events, AbortCheckMs) && Clock::now() <= link.deadline)
         return true;
-      else if (Clock::now() > link.deadline)
+      else if (Clock::now() > link.deadline) {
         link.failure = "timed out";
+        link.hasTimedOut = true;
+      }
     }
     return false;
   }

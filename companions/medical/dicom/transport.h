@@ -32,6 +32,7 @@ struct Link {
   size_t readBudget = SIZE_MAX;
   std::string received = {};     // was read before DCMTK got the socket, and comes first
   const char* failure = nullptr; // once set, the connection looks closed to every read
+  bool hasTimedOut = false;      // that was the first failure
 };
 
 // Makes the connections of one operation.

@@ -3,8 +3,11 @@
 #include "companions/medical/dicom_network.h"
 #include "companions/medical/new_file.h"
 
+#include <optional>
 #include <set>
 #include <span>
+#include <thread>
+#include <utility>
 
 namespace orva::medical {
 namespace {
@@ -29,10 +32,14 @@ class Upload {
 
   Result Run(Files files) {
     while (!files.empty() && !isOver) {
+      if (whyGivenUp != Result::Done) {
+        Settle(files[0], whyGivenUp);
+        files = files.subspan(1);
+        continue;
+      }
       std::vector<Context> contexts;
       const size_t count = Propose(files, &contexts);
-      SendOnOneAssociation(files.first(count), contexts);
-      files = files.subspan(count);
+      files = files.subspan(SendOnOneAssociation(files.first(count), contexts));
     }
     return firstFailure;
   }
@@ -56,19 +63,58 @@ class Upload {
     return count;
   }
 
-  void SendOnOneAssociation(Files files, const std::vector<Context>& contexts) {
-    Association association(peer);
-    const Result opened = contexts.empty() ? Result::Done : association.Request(contexts);
-    if (opened != Result::Done && opened != Result::NotSupported) return End(opened);
-    for (const FileIdentity& file : files) {
-      const Result result = Send(association, file);
-      const bool goesOn = progress({file.path, file.instanceUid, ++done, total, result != Result::Done});
-      if (firstFailure == Result::Done) firstFailure = result;
-      const bool isFaultOfFile =
-          result == Result::Unreadable || result == Result::NotSupported || result == Result::Refused;
-      if (result != Result::Done && !(isFaultOfFile && options.goesOnAfterFailure)) return End(result);
-      if (!goesOn && done < total) return End(Fail(Result::Cancelled, peer, "the host has cancelled the upload"));
+  // Returns how many of the files are settled. The others need another association.
+  size_t SendOnOneAssociation(Files files, const std::vector<Context>& contexts) {
+    std::optional<Association> association(std::in_place, peer);
+    const Result opened = contexts.empty() ? Result::Done : Open(contexts, association);
+    if (opened != Result::Done && opened != Result::NotSupported) {
+      if (!options.goesOnAfterFailure || opened == Result::Cancelled) End(opened);
+      whyGivenUp = opened;
+      return 0;
     }
+    for (size_t i = 0; i < files.size() && !isOver; ++i) {
+      const Result result = Send(*association, files[i]);
+      const bool isBroken = !association->IsUsable();
+      if (isBroken && NeedsSecondTry(*association, result)) return i;
+      isSecondTry = false;
+      Settle(files[i], result);
+      if (isBroken) return i + 1;
+    }
+    return files.size();
+  }
+
+  // An archive that was there a moment ago may be starting again.
+  Result Open(const std::vector<Context>& contexts, std::optional<Association>& association) {
+    constexpr std::chrono::seconds Pause(1);
+    const auto end = Clock::now() + PeerTimeout();
+    for (;; association.emplace(peer)) {
+      const Result result = association->Request(contexts);
+      const bool isOpen = result == Result::Done || result == Result::NotSupported;
+      const bool mayComeBack = wasThere && options.goesOnAfterFailure && Clock::now() + Pause < end;
+      wasThere = wasThere || isOpen;
+      if (isOpen || !mayComeBack || result == Result::Cancelled) return result;
+      std::this_thread::sleep_for(Pause);
+    }
+  }
+
+  // The file may be to blame for a connection that breaks, and for an archive that falls silent, but not three times in
+  // a row.
+  bool NeedsSecondTry(const Association& association, Result result) {
+    constexpr int MostStalls = 2;
+    if (!options.goesOnAfterFailure || result == Result::Cancelled) return false;
+    stalls = association.HasTimedOut() ? stalls + 1 : 0;
+    if (stalls > MostStalls) whyGivenUp = result;
+    return !std::exchange(isSecondTry, true);
+  }
+
+  void Settle(const FileIdentity& file, Result result) {
+    const bool goesOn = progress({file.path, file.instanceUid, ++done, total, result != Result::Done});
+    if (firstFailure == Result::Done) firstFailure = result;
+    if (result == Result::Done) stalls = 0;
+    if (result == Result::Cancelled || (result != Result::Done && !options.goesOnAfterFailure))
+      End(result);
+    else if (!goesOn && done < total)
+      End(Fail(Result::Cancelled, peer, "the host has cancelled the upload"));
   }
 
   void End(Result result) {
@@ -123,6 +169,11 @@ class Upload {
   uint32_t done = 0;
   Result firstFailure = Result::Done;
   bool isOver = false;
+  // ---- These are for an upload that goes on after a failure
+  bool wasThere = false;            // the archive has taken an association
+  Result whyGivenUp = Result::Done; // unless it is Done, nothing more is sent
+  bool isSecondTry = false;         // for the file that is next
+  int stalls = 0;                   // in a row
 };
 
 } // namespace

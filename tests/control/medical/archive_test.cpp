@@ -348,6 +348,11 @@ class Upload : public testing::Test {
     fs::create_directories(fs::path(sources.File(name)).parent_path());
     fs::copy(Samples + "test_files/" + sample, sources.File(name));
   }
+  static std::string StatesOf(const Workstation& station) {
+    std::string letters;
+    for (const File& file : station.files) letters += file.state == ORVA_DICOM_FILE_DONE ? '+' : '-';
+    return letters;
+  }
   std::string Receiver(const std::string& options) const {
     return "env TCP_NODELAY=1 storescp +uf -od " + received.Path() + " " + options + " PORT";
   }
@@ -365,11 +370,7 @@ TEST_F(Upload, TheFlagsDecideWhatIsSent) {
   Add("dicomdirtests/DICOMDIR", "DICOMDIR");
   const Server receiver(Receiver("+xi")); // it takes nothing but implicit little endian
   Workstation station(receiver.port);
-  const auto states = [&] {
-    std::string letters;
-    for (const File& file : station.files) letters += file.state == ORVA_DICOM_FILE_DONE ? '+' : '-';
-    return letters;
-  };
+  const auto states = [&] { return StatesOf(station); };
 
   EXPECT_EQ(station.UploadAll(sources.Path()), ORVA_STATUS_NOT_SUPPORTED);
   EXPECT_EQ(states(), "+-");
@@ -423,6 +424,46 @@ TEST_F(Upload, ACallbackCanCancelOrDestroy) {
   EXPECT_EQ(station.UploadAll(sources.Path()), ORVA_STATUS_FAILED);
   EXPECT_THAT(station.files, SizeIs(1));
   EXPECT_EQ(station.Query(), ORVA_STATUS_INVALID_ARGUMENT);
+}
+
+TEST_F(Upload, GoesOnOverABrokenConnectionAndNamesWhatHasFailed) {
+  for (const char* name : {"a", "b", "c", "d"}) Add("CT_small.dcm", name);
+  const struct {
+    const char *breaks, *states; // the requests that break the connection, and what becomes of the files
+    uint32_t status;
+  } cases[] = {
+      {"2", "++++", 0}, {"2 3", "+-++", ORVA_STATUS_WRONG_STATE}, {"1 2 5 6", "-++-", ORVA_STATUS_WRONG_STATE}};
+  for (const auto& [breaks, states, status] : cases) {
+    SCOPED_TRACE(breaks);
+    const Server archive(Python + "hostile_archive.py PORT 'break at " + breaks + "'");
+    Workstation station(archive.port);
+    EXPECT_EQ(station.UploadAll(sources.Path(), false, false, /*goesOn=*/true), status);
+    EXPECT_EQ(StatesOf(station), states);
+  }
+}
+
+TEST_F(Upload, WaitsForAnArchiveThatIsRestartedAndGivesUpOneThatIsGone) {
+  for (const char* name : {"a", "b", "c", "d"}) Add("CT_small.dcm", name);
+  std::optional<Server> receiver(Receiver(""));
+  const uint16_t port = receiver->port;
+  Workstation station(port);
+  std::optional<ChildProcess> restarted;
+  station.afterFile = [&] {
+    if (station.files.size() != 2) return ORVA_DICOM_CONTINUE;
+    receiver.reset();
+    restarted.emplace("sh -c 'sleep 0.5; exec storescp +uf -od " + received.Path() + " " + std::to_string(port) + "'");
+    return ORVA_DICOM_CONTINUE;
+  };
+  EXPECT_EQ(station.UploadAll(sources.Path(), false, false, /*goesOn=*/true), 0u);
+  EXPECT_EQ(StatesOf(station), "++++");
+
+  const ShortTimeout timeout(true);
+  station.afterFile = [&] {
+    restarted.reset();
+    return ORVA_DICOM_CONTINUE;
+  };
+  EXPECT_EQ(station.UploadAll(sources.Path(), false, false, /*goesOn=*/true), ORVA_STATUS_WRONG_STATE);
+  EXPECT_EQ(StatesOf(station), "+---");
 }
 
 TEST_F(Upload, LeavesTheHostsSignalsAndStandardErrorAlone) {

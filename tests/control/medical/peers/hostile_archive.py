@@ -7,6 +7,7 @@ import time
 BEHAVIOUR = sys.argv[2]
 IMPLICIT = b"1.2.840.10008.1.2"
 CAPTURE = b"1.2.840.10008.5.1.4.1.1.7"
+BREAKS = BEHAVIOUR[len("break at "):].split() if BEHAVIOUR.startswith("break at ") else []
 STORE, GET, FIND, MOVE, RESPONSE = 0x01, 0x10, 0x20, 0x21, 0x8000
 NO_DATASET, PENDING = 0x101, 0xFF00
 
@@ -36,6 +37,8 @@ def nesting(levels):
 
 
 class Peer:
+    stores = 0
+
     def __init__(self, connection):
         self.connection, self.input, self.contexts = connection, connection.makefile("rb"), {}
 
@@ -100,7 +103,8 @@ class Peer:
         match = element(0x0010, 0x0010, b"A\nPatientID=forged") + element(0x0020, 0x000D, b"1.2") + element(0x0020, 0x1208, b"3 " if BEHAVIOUR == "fewer" else b"1 ")
         if BEHAVIOUR == "abort":
             return self.write(pdu(7, bytes(4)))
-        if BEHAVIOUR == "close":
+        Peer.stores += kind == STORE
+        if BEHAVIOUR == "close" or (kind == STORE and str(Peer.stores) in BREAKS):
             raise EOFError
         if BEHAVIOUR == "stall":
             time.sleep(600)
