@@ -10,6 +10,7 @@
 #include <charconv>
 #include <filesystem>
 #include <functional>
+#include <map>
 #include <set>
 #include <vector>
 
@@ -44,18 +45,37 @@ std::vector<uint32_t> FindSegments(const Names& names, const std::string& first)
 
 } // namespace
 
+std::shared_ptr<OldSegments> OldSegments::Of(const std::string& name) {
+  static std::mutex& lock = *new std::mutex; // guards `latest`
+  static auto& latest = *new std::map<std::string, std::weak_ptr<OldSegments>>;
+  const std::lock_guard guard(lock);
+  std::erase_if(latest, [](const auto& entry) { return entry.second.expired(); });
+  std::weak_ptr<OldSegments>& last = latest[name];
+  const std::shared_ptr<OldSegments> own(new OldSegments(name, last.lock()));
+  last = own;
+  return own;
+}
+
+std::vector<uint32_t> OldSegments::FindLeft() {
+  Rename(0);
+  const std::lock_guard guard(lock);
+  return left;
+}
+
 std::vector<uint32_t> OldSegments::Find() {
+  const std::vector<uint32_t> others = earlier ? earlier->FindLeft() : std::vector<uint32_t>();
   const std::string first = std::filesystem::path(name).filename();
   const Names names = NamesBeside(name);
   std::vector<uint32_t> numbers = FindSegments(names, first);
+  std::erase_if(numbers, [&](uint32_t number) { return std::ranges::binary_search(others, number, std::greater()); });
   if (numbers.empty()) return numbers;
   std::ranges::sort(numbers, std::greater());
-  label = "old";
   const auto oldName = [&](uint32_t number) { return LabelledName(first, label + "." + std::to_string(number)); };
   // A network share takes long for thousands of looks, and one list has them all.
   const auto isUsed = [&](uint32_t number) { return names.contains(oldName(number)); };
-  for (uint32_t generation = 2; std::ranges::any_of(numbers, isUsed); ++generation)
-    label = "old" + std::to_string(generation);
+  generation = earlier ? earlier->generation : 0;
+  do label = ++generation == 1 ? "old" : "old" + std::to_string(generation);
+  while (std::ranges::any_of(numbers, isUsed));
   WriteLog("CAVFileWriter: %d segments of an older recording of this name become %s and so on", numbers.size(),
            oldName(numbers.back()));
   return numbers;
@@ -73,6 +93,7 @@ void OldSegments::RenameOne(uint32_t number) const {
 
 // Whoever needs a name that is still taken helps, since there may be no thread that does it in the background.
 void OldSegments::Rename(uint32_t last) {
+  if (earlier) earlier->Rename(last);
   std::unique_lock guard(lock);
   const auto areRenamed = [&] { return areFound && (left.empty() || left.back() > last); };
   const auto useDisk = [&](auto step) {
@@ -99,6 +120,11 @@ void OldSegments::Rename(uint32_t last) {
       areFound = true;
     }
   }
+}
+
+void OldSegments::WaitForAll(std::chrono::milliseconds limit) {
+  std::unique_lock guard(lock);
+  changed.wait_for(guard, limit, [this] { return areFound && left.empty(); });
 }
 
 } // namespace orva

@@ -202,11 +202,14 @@ void RecordFile::Leave(bool isComplete) {
   const bool isMissing = !isWritten && !isForHostAlone && !isForDisc &&
                          (!hasBegun || !std::filesystem::exists(part.path, ignored)); // else it is an older file
   if (!part.path.empty() && !isMissing && !isDiscarded) parts->Rename(part, closeTime);
-  parts->Leave();
   part.lock = {}; // before the claim, whose next owner locks the file
   part.claim.reset();
+  const std::shared_ptr<OldSegments> oldSegments = parts->HasEnded() ? parts->SegmentsBeingRenamed() : nullptr;
   parts.reset();
   discClaim.reset();
+  // A host that hears of the end should not find them among the new ones. But thousands of them take too long.
+  constexpr std::chrono::milliseconds Moment(1000);
+  if (oldSegments) oldSegments->WaitForAll(Moment);
   database.reset();
   WaitFor(target.previousBytes);
   finishing.set_value();

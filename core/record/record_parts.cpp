@@ -63,7 +63,7 @@ bool RecordParts::OpenNamed(const std::string& name, RecordPart* part, platform:
   const bool isClaimed =
       part->claim && InsistOnOpening(file, [&] { return file->Open(part->path); }) && file->Lock(&part->lock);
   if (isClaimed) {
-    if (!file->IsNew() && !FindContainerFormat(name).isListed) oldSegments = std::make_shared<OldSegments>(part->path);
+    if (!file->IsNew() && !FindContainerFormat(name).isListed) oldSegments = OldSegments::Of(part->path);
     return true;
   }
   WriteLog("\"%s\" can't be recorded: %s", name, part->claim ? file->ErrorText() : "it is being recorded already");
@@ -109,10 +109,6 @@ RecordParts::Attempt RecordParts::TryNew(const std::string& name, RecordPart* pa
 void RecordParts::MarkFinishing(bool callsBack) {
   hasEnded = true;
   owner->MarkFinishing(callsBack);
-}
-
-void RecordParts::Leave() const {
-  if (hasEnded && renamesSegments) oldSegments->Rename();
 }
 
 void RecordParts::Rename(RecordPart& part, const platform::LocalTime& time) const {

@@ -39,8 +39,8 @@ class RecordParts {
   // A part is being written, so the start was not refused. If the recording has segments and replaces another, those of
   // that get other names in the background.
   void MarkBegun(bool isLaterPart);
-  // A part is finished. Once the recording has ended, this waits for these names, by which the next recording goes.
-  void Leave() const;
+  // Those that are getting other names. Null: there are none.
+  std::shared_ptr<OldSegments> SegmentsBeingRenamed() const { return renamesSegments ? oldSegments : nullptr; }
   // Gives a part the name of its close, or a free one beside that.
   void Rename(RecordPart& part, const platform::LocalTime& time) const;
 

@@ -1,5 +1,6 @@
 #include "core/runtime/clock.h"
 #include "core/api/status.h"
+#include "core/record/open_files.h"
 #include "tests/core/record/clip_writer.h"
 #include "tests/support/file_size_limit.h"
 #include "tests/support/process.h"
@@ -78,6 +79,22 @@ TEST_F(FileWriter, OneFileHasOneWriterAndARestartWaitsForIt) {
   writer.Destroy(true, 0, false);
   ASSERT_TRUE(writer.Start(second, {.name = directory.File("a.mp4")}) && writer.Feed(second) && writer.Stop());
   EXPECT_EQ(FrameNumbers("a.mp4"), Counting(0, 20));
+}
+
+// There may be thousands of them, on a network share.
+TEST_F(FileWriter, ARestartDoesNotWaitForTheSegmentsOfAnOldRecordingToGetOtherNames) {
+  for (const char* name : {"a.mp4", "a.7.mp4"}) directory.Write(name, "");
+  const FileClaim::Owner other = FileClaim::NobodyElse();
+  std::optional<FileClaim> held = FileClaim::ForFile(directory.File("a.7.mp4"), other);
+  other->MarkFinishing(/*callsBack=*/false);
+  for (const int frames : {60, 20}) {
+    const Clip clip(color::H264, NoAudio, frames);
+    ASSERT_TRUE(writer.Start(clip, {.name = directory.File("a.mp4"), .segmentSeconds = 60}) && writer.Feed(clip) &&
+                writer.Stop());
+    EXPECT_EQ(FrameNumbers("a.mp4"), Counting(0, frames));
+  }
+  held.reset();
+  EXPECT_TRUE(WaitUntil([&] { return directory.Names() == Names{"a.mp4", "a.old.7.mp4"}; }));
 }
 
 // ---- Times
