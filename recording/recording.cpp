@@ -80,11 +80,11 @@ Status Recording::Open(const FileTarget& target, std::shared_ptr<CAVFileWriter> 
 
 bool Recording::OpenFile(const FileTarget& target, std::shared_ptr<CAVFileWriter> writer) {
   if (settings.flags.HasAny(ORVA_RECORD_FILE) && target.file.name.empty()) return Reject("there is no file name");
-  const MediaCallback media = [&host = callbacks, hasEnded = haveBytesEnded](double time, uint8_t* data,
-                                                                             uint32_t length) {
-    if (!*hasEnded) host.Call(host.media, time, data, length);
+  const MediaCallback media = [&host = callbacks](double time, uint8_t* data, uint32_t length) {
+    host.Call(host.media, time, data, length);
   };
-  if (files.Open(target, StreamsOf(settings), callbacks.media.IsSet() ? media : nullptr, std::move(writer)) &&
+  if (files.Open(target, StreamsOf(settings), callbacks.media.IsSet() ? bytes.UntilEnd(media) : nullptr,
+                 std::move(writer)) &&
       files.WaitUntilOpen(target.fileLimit))
     return true;
   CloseFile();
@@ -117,7 +117,7 @@ std::chrono::steady_clock::duration Recording::WaitForDisk() const {
 }
 
 void Recording::LeaveBytes() {
-  if (!haveBytesEnded->exchange(true)) AnnounceEndOfStream();
+  if (bytes.End()) AnnounceEndOfStream();
 }
 
 std::shared_ptr<FileClose> Recording::CloseFile() {

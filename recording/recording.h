@@ -6,6 +6,7 @@
 #include "core/feed/feed.h"
 #include "core/feed/host_timeline.h"
 #include "core/record/file_sink.h"
+#include "core/record/media_bytes.h"
 #include "recording/recorder_callbacks.h"
 
 namespace orva {
@@ -56,7 +57,7 @@ class Recording {
   void AnnounceEndOfStream();
 
   RecorderCallbacks& callbacks;
-  const std::shared_ptr<std::atomic<bool>> haveBytesEnded = std::make_shared<std::atomic<bool>>(false);
+  const MediaBytes bytes;
   std::atomic<std::chrono::steady_clock::time_point> endsSince = {};  // not set: the recording goes on
   std::atomic<std::chrono::steady_clock::time_point> waitsSince = {}; // not set: it doesn't wait
 };

@@ -137,7 +137,7 @@ Status CAVSyncRecorder::Start(const MemberStart& start, void** files) {
 
   fileCloses.clear();
   if (endBytes) std::exchange(endBytes, nullptr)();
-  haveBytesEnded = std::make_shared<std::atomic<bool>>(false);
+  bytes = {};
 
   FileRequest request;
   isFileOpen = isSingleFile;
@@ -216,11 +216,7 @@ bool CAVSyncRecorder::CreateFile(const MemberStart& start, FileRequest request) 
   request.segmentSeconds = start.segmentSeconds;
   request.flags = FeedFlags::FromHost(start.flags & ~record_flag::PassThrough).bits;
   file->writer.SetEncryptionKey(start.key);
-  if (goesToHost)
-    file->writer.SetMediaCallback([media = ToBoth(file->channelMedia, file->recorderMedia), hasEnded = haveBytesEnded](
-                                      double time, uint8_t* data, uint32_t length) {
-      if (!*hasEnded) media(time, data, length);
-    });
+  if (goesToHost) file->writer.SetMediaCallback(bytes.UntilEnd(ToBoth(file->channelMedia, file->recorderMedia)));
   return file->writer.Create(request);
 }
 
@@ -261,8 +257,8 @@ CAVSyncRecorder::Closes CAVSyncRecorder::StopMembers(uint32_t limitForDisk) {
   for (RecordMember* record : records) record->Stop(std::chrono::milliseconds(limitForDisk), &closes.emplace_back());
   if (!isFileOpen.exchange(false)) return closes;
   endBytes = [media = ToBoth(std::exchange(file->recorderMedia, {}), std::exchange(file->channelMedia, {})),
-              hasEnded = haveBytesEnded] {
-    if (!hasEnded->exchange(true)) media(0, nullptr, 0);
+              bytes = bytes] {
+    if (bytes.End()) media(0, nullptr, 0);
   };
   fileClose = file->writer.Close(true);
   if (fileClose && fileClose->CallsBackMedia() && !fileClose->Wait(limitForDisk)) {

@@ -5,6 +5,7 @@
 
 #include "core/api/deferred_stop.h"
 #include "core/api/handle_table.h"
+#include "core/record/media_bytes.h"
 #include "core/record/record_member.h"
 
 #include <atomic>
@@ -60,9 +61,8 @@ class CAVSyncRecorder : public HandleObject, public std::enable_shared_from_this
   const std::shared_ptr<GroupFile> file = std::make_shared<GroupFile>();
   std::shared_ptr<FileClose> fileClose; // wait for the last file
   Closes fileCloses;                    // those of all files of the last recording, whose stop may not have waited
-  // The bytes of the last file end once for the media callbacks: behind the last one, or where the next file begins.
-  std::shared_ptr<std::atomic<bool>> haveBytesEnded;
-  std::function<void()> endBytes; // null: there is no such file
+  MediaBytes bytes;                     // of the last file, for the callbacks of all members
+  std::function<void()> endBytes;       // null: there is no such file
 
   std::mutex stopLock; // It merges stops that the callbacks of several members request at once.
   DeferredStops stops;

@@ -47,11 +47,11 @@ MediaCallback ChannelRecording::MediaCallbackFor(const FileTarget& target) const
     return [host = host, channel = channel](double time, uint8_t* data, uint32_t length) {
       host->Call(host->channels[channel].media, channel, time, data, length);
     };
-  return [host = host, channel = channel, scope = fileScope, hasEnded = haveBytesEnded](double time, uint8_t* data,
-                                                                                        uint32_t length) {
-    const CallbackScope reporting(scope.get());
-    if (!*hasEnded) host->CallEvenWhenClosed(host->channels[channel].media, channel, time, data, length);
-  };
+  return bytes.UntilEnd(
+      [host = host, channel = channel, scope = fileScope](double time, uint8_t* data, uint32_t length) {
+        const CallbackScope reporting(scope.get());
+        host->CallEvenWhenClosed(host->channels[channel].media, channel, time, data, length);
+      });
 }
 
 Status ChannelRecording::Open(const FileTarget& target) {
@@ -343,7 +343,7 @@ void ChannelRecording::WaitUntilHandedOff(std::chrono::milliseconds limit) {
 }
 
 void ChannelRecording::EndBytes() {
-  if (haveBytesEnded->exchange(true)) return;
+  if (!bytes.End()) return;
   using End = HostCallbacks::EndOfBytes; // The bytes of a group's file end when the group closes it.
   host->ReportEndOfRecord(channel,
                           files.RouteOfMedia() == FileSink::MediaRoute::GroupFile ? End::Later : End::OfOwnFile);

@@ -13,7 +13,7 @@
 // A recorder's Recording has no such stages: its end is one of the recorder's stops, because the next recording waits
 // for it and takes over its writer (recording/share_recorder.h). A channel may be finishing several recordings at a
 // time, each with two files, and the host and the device's end wait for different stages of them. What both ways need
-// is in DeferredStops and FileSink.
+// is in DeferredStops, FileSink and MediaBytes.
 #pragma once
 
 #include "core/api/deferred_stop.h"
@@ -21,6 +21,7 @@
 #include "core/audio/ended_sound.h"
 #include "core/feed/early_sound.h"
 #include "core/record/following_sound.h"
+#include "core/record/media_bytes.h"
 #include "core/record/source_timeline.h"
 #include "device/host_callbacks.h"
 #include "device/record/missed_frames.h"
@@ -139,7 +140,7 @@ class ChannelRecording final : public FileClose,
   CAVEncoder encoder;
   FileSink files;
   std::atomic<bool> copyWantsKeyFrame = false, hasFailed = false;
-  const std::shared_ptr<std::atomic<bool>> haveBytesEnded = std::make_shared<std::atomic<bool>>(false);
+  const MediaBytes bytes;
 
   // ---- Only the video thread uses these
   FrameJob job;
