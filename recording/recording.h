@@ -20,7 +20,7 @@ class FollowedSink final : public FileSink {
   void PutVideo(const Packet& packet, const PacketInfo& info) override;
 
  private:
-  std::mutex followersLock;
+  std::mutex followersLock; // It guards the pointer.
   // The whole vector is replaced, so that a writing thread can go on with the old one.
   std::shared_ptr<const std::vector<std::weak_ptr<FileSink>>> followers;
 };

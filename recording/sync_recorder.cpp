@@ -5,9 +5,9 @@
 #include "core/record/file_name.h"
 #include "core/runtime/background.h"
 #include "core/runtime/clock.h"
-#include "recording/pool.h"
 #include "include/orva/media.h"
 #include "platform/time_until.h"
+#include "recording/pool.h"
 
 #include <algorithm>
 #include <cstring>

@@ -38,7 +38,7 @@ class QuietTiff {
   }
 
  private:
-  static inline std::mutex mutex;
+  static inline std::mutex mutex; // guards libtiff's handlers
   const std::lock_guard<std::mutex> lock{mutex};
   const TIFFErrorHandler onError = TIFFSetErrorHandler(nullptr), onWarning = TIFFSetWarningHandler(nullptr);
 };

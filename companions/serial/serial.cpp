@@ -115,7 +115,7 @@ class Connection {
       : address(address), reader(std::move(opened)), thread("orva-serial", [shared = reader] { shared->Run(); }) {}
 
   const std::shared_ptr<Reader> reader;
-  std::mutex sending;
+  std::mutex sending; // held for a whole message
   const platform::LeavableThread thread;
 };
 

@@ -91,7 +91,7 @@ class AudioInput {
   AudioQueue queue;
   Worker worker;
 
-  std::mutex timerLock;
+  std::mutex timerLock;       // It guards what waits for the timer in each track.
   bool timerHasBegun = false; // on the timer's thread
   FeedTimer timer;
 };

@@ -5,7 +5,7 @@
 namespace orva {
 namespace {
 
-std::mutex gatesLock;
+std::mutex gatesLock; // It guards the members of all gates and feeders, because a chain may lead through several.
 
 } // namespace
 

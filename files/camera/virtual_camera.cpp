@@ -102,10 +102,10 @@ struct CAVVirtualCamera::Run {
   const Formats formats;
   Ring video{Ring::Video}, audio{Ring::Audio};
 
-  std::mutex timeLock;
+  std::mutex timeLock;  // It guards the next member.
   int64_t timeBase = 0; // time of the first data of either stream
 
-  std::mutex workspaceLock;
+  std::mutex workspaceLock; // It guards the next member.
   std::unique_ptr<Workspace> workspace;
 
   std::mutex audioLock; // It guards the members below.

@@ -16,7 +16,7 @@ using simulated::Kind;
 // listed.
 const std::pair<const std::string, std::u16string>& Keep(const std::string& name) {
   struct KeptNames {
-    std::mutex lock;
+    std::mutex lock; // guards the names
     std::map<std::string, std::u16string> names;
   };
   static KeptNames& kept = *new KeptNames;

@@ -17,7 +17,7 @@ constexpr auto HiddenFramePause = 500ms; // a hidden window keeps a frame now an
 constexpr size_t ScalerPadding = 64;     // the scaler reads whole vectors
 
 struct DisplayList {
-  std::mutex lock;
+  std::mutex lock;                              // guards the list
   std::vector<std::weak_ptr<Display>> displays; // the latest last
 };
 DisplayList& Displays() {

@@ -95,7 +95,7 @@ std::vector<WantedDevice> WantedDevices() {
 
 std::shared_ptr<Card> Card::Find(Kind kind, std::string_view name, uint32_t index) {
   struct OpenCards {
-    std::mutex lock;
+    std::mutex lock; // guards the map
     std::map<std::tuple<Kind, std::string, uint32_t>, std::weak_ptr<Card>> cards;
   };
   static OpenCards& open = *new OpenCards; // hosts open devices during static destruction too
