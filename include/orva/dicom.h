@@ -44,7 +44,8 @@
  * @par Archive and worklist
  * Each operation makes its own connections, over IPv4 and without TLS. A peer that is silent for 30 s, or for the
  * milliseconds in the environment variable `ORVA_MEDICAL_TIMEOUT_MS`, is given up. An archive has four times as long
- * to fetch what it is to send, and a second more for every 8 MiB that it is to store.
+ * to fetch what it is to send, and a second more for every 8 MiB that it is to store. One that goes away during a
+ * download, or during an upload that goes on after failures, has the 30 s to come back.
  *
  * A condition is matched by the peer, with DICOM's wildcards `*` and `?` and its ranges (20240101-20240131). A null
  * or empty text matches everything. An object keeps one set of conditions for each character set. The last setter
@@ -268,8 +269,8 @@ ORVA_API uint32_t ORVA_START_DICOM_DOWNLOAD_OPERATION(void* workstation, const c
  * @param isRecursive If not 0, the directories below it count too.
  * @param mayDecompress If not 0, a compressed image whose transfer syntax the archive refuses is sent uncompressed.
  * @param goesOnAfterFailure If not 0, a file that fails doesn't end the upload; the status is still that of the
- *   first one. Nor does a connection that breaks: what is left goes over another, and an archive that is gone has as
- *   long to come back as a silent one has to answer. After that the callback names all other files as failed.
+ *   first one. Nor does a connection that breaks: what is left goes over another. If there is none, the callback
+ *   names all other files as failed.
  * @return The @ref dicom_operation_statuses "statuses of operations". */
 ORVA_API uint32_t ORVA_START_DICOM_UPLOAD_FOLDER_OPERATION(void* workstation, const char* ourAeTitle,
                                                            const char* directory, uint32_t isRecursive,

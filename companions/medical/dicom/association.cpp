@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <span>
+#include <thread>
 
 namespace orva::medical {
 namespace {
@@ -187,6 +188,15 @@ std::string Association::SyntaxOf(T_ASC_PresentationContextID id) const {
   T_ASC_PresentationContext context;
   return ASC_findAcceptedPresentationContext(association->params, id, &context).good() ? context.acceptedTransferSyntax
                                                                                        : "";
+}
+
+Result InsistOnOpening(const std::function<Result()>& open) {
+  constexpr std::chrono::seconds Pause(1);
+  for (const auto end = Clock::now() + PeerTimeout();; std::this_thread::sleep_for(Pause)) {
+    const Result result = open();
+    const bool mayPass = result == Result::Unreachable || result == Result::Refused;
+    if (!mayPass || Clock::now() + Pause >= end) return result;
+  }
 }
 
 // ---- Messages

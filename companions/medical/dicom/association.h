@@ -4,6 +4,7 @@
 #include "companions/medical/dicom/transport.h"
 
 #include <atomic>
+#include <functional>
 #include <vector>
 
 #include <dcmtk/dcmnet/dimse.h>
@@ -83,6 +84,10 @@ class Association {
   bool isOpen = false, isRequested = false, isInRequest = false, isFromRequestedHost = false;
   DIC_US lastMessageId = UnpredictableMessageId();
 };
+
+// For an archive that has answered a moment ago: if it is gone it may be starting again, and has as long for that as a
+// silent one to answer.
+Result InsistOnOpening(const std::function<Result()>& open);
 
 template <size_t Size>
 void CopyText(char (&field)[Size], const std::string& text) {

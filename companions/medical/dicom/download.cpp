@@ -173,22 +173,26 @@ class Session {
   Result Run(std::span<const Target> targets) {
     for (const Target& target : targets) progress.total += target.files;
     Result first = Result::Done;
-    for (int breaks = 0; !targets.empty(); targets = targets.subspan(1)) {
+    for (int breaks = 0; !targets.empty() && breaks < MostBreaks;) {
       const Result opened = PrepareFor(targets);
       if (opened != Result::Done) return first == Result::Done ? opened : first;
-      progress.instances.clear();
       const Result result = RetrieveWhole(targets[0]);
-      if (first == Result::Done) first = result;
-      if (result == Result::Cancelled || result == Result::Unwritable) return result;
+      if (EndsDownload(result)) return result;
       const bool isBroken = retrieval && !retrieval->IsUsable();
-      breaks = isBroken ? breaks + 1 : 0;
+      breaks = isBroken ? breaks + (retrieval->HasTimedOut() ? LongBreak : 1) : 0;
       if (isBroken) retrieval.reset();
-      if (breaks > 1) break; // the studies are not to blame
+      if (breaks == 1) continue; // the archive may have been restarted
+      if (first == Result::Done) first = result;
+      progress.instances.clear();
+      targets = targets.subspan(1);
     }
     return first;
   }
 
  private:
+  // After so many in a row the studies are not to blame. One that has cost minutes counts more.
+  static constexpr int MostBreaks = 3, LongBreak = 2;
+
   // Opens an association unless there is one that can take the first target's files.
   Result PrepareFor(std::span<const Target> targets) {
     if (retrieval && (receivePort || classes.Cover(targets[0].classes))) return Result::Done;
@@ -199,9 +203,11 @@ class Session {
   }
 
   Result Open(const std::vector<Context>& contexts) {
-    retrieval.reset(); // the next one needs its port
-    retrieval = std::make_unique<Retrieval>(peer, receivePort, directory, progress);
-    return retrieval->Open(contexts);
+    return InsistOnOpening([&] {
+      retrieval.reset(); // the next one needs its port
+      retrieval = std::make_unique<Retrieval>(peer, receivePort, directory, progress);
+      return retrieval->Open(contexts);
+    });
   }
 
   void Close() {

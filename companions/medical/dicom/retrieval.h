@@ -35,6 +35,7 @@ class Retrieval {
   Result Retrieve(const Target& wanted);
   bool HasAll() const { return filesOfTarget && progress.instances.size() >= filesOfTarget; }
   bool IsUsable() const { return archive.IsUsable(); } // for another target
+  bool HasTimedOut() const { return archive.HasTimedOut(); }
   SyntaxChoice& SyntaxOfSenders() { return archive.syntaxOfSenders; }
 
  private:

@@ -6,7 +6,6 @@
 #include <optional>
 #include <set>
 #include <span>
-#include <thread>
 #include <utility>
 
 namespace orva::medical {
@@ -83,18 +82,11 @@ class Upload {
     return files.size();
   }
 
-  // An archive that was there a moment ago may be starting again.
   Result Open(const std::vector<Context>& contexts, std::optional<Association>& association) {
-    constexpr std::chrono::seconds Pause(1);
-    const auto end = Clock::now() + PeerTimeout();
-    for (;; association.emplace(peer)) {
-      const Result result = association->Request(contexts);
-      const bool isOpen = result == Result::Done || result == Result::NotSupported;
-      const bool mayComeBack = wasThere && options.goesOnAfterFailure && Clock::now() + Pause < end;
-      wasThere = wasThere || isOpen;
-      if (isOpen || !mayComeBack || result == Result::Cancelled) return result;
-      std::this_thread::sleep_for(Pause);
-    }
+    const auto open = [&] { return association.emplace(peer).Request(contexts); };
+    const Result result = wasThere && options.goesOnAfterFailure ? InsistOnOpening(open) : open();
+    wasThere = wasThere || result == Result::Done || result == Result::NotSupported;
+    return result;
   }
 
   // The file may be to blame for a connection that breaks, and for an archive that falls silent, but not three times in

@@ -320,6 +320,35 @@ TEST(Orthanc, ADownloadBringsEverySyntaxAndGoesOnAfterAStudyThatFails) {
   }
 }
 
+TEST(Orthanc, ADownloadGoesOnWhenTheArchiveIsRestarted) {
+  const TemporaryDirectory storage, downloads, sources;
+  const uint16_t receivePort = FreePort();
+  const std::string command = OrthancIn(storage, receivePort);
+  std::optional<Server> archive(command);
+  const uint16_t port = archive->port;
+  for (const std::string study : {"1", "2", "3"}) {
+    fs::copy(Samples + "test_files/CT_small.dcm", sources.File(study));
+    OutputOf("dcmodify -nb -imt -gin -i PatientID=J -i StudyInstanceUID=1.2." + study + " " + sources.File(study));
+  }
+  Workstation station(port);
+  ASSERT_EQ(station.UploadAll(sources.Path()), 0u);
+  station.WantPatient("J");
+  std::optional<ChildProcess> restarted;
+  station.afterFile = [&] {
+    if (station.files.size() != 1) return ORVA_DICOM_CONTINUE;
+    archive.reset();
+    restarted.reset();
+    restarted.emplace(std::string(command).replace(command.find("PORT"), 4, std::to_string(port)));
+    return ORVA_DICOM_CONTINUE;
+  };
+  for (const uint32_t way : {uint32_t(ORVA_DICOM_USE_C_GET), uint32_t(receivePort)}) {
+    SCOPED_TRACE(way);
+    EXPECT_EQ(station.Download(downloads.File(std::to_string(way)), way), 0u) << restarted->Output();
+    EXPECT_THAT(station.files, SizeIs(3));
+    EXPECT_THAT(station.files, testing::Each(Field(&File::total, 3u)));
+  }
+}
+
 // Their syntaxes don't all fit one association.
 TEST(Orthanc, AStudyOfManyClassesAndSyntaxesComesWhole) {
   const TemporaryDirectory storage, downloads, sources;
