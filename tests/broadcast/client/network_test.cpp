@@ -91,6 +91,36 @@ const Case cases[] = {{"RtspOverUdp", ServeRtsp, {.delay = 10, .loss = 0.2, .reo
 
 INSTANTIATE_TEST_SUITE_P(Client, BadNetwork, testing::ValuesIn(cases));
 
+// The server begins anew for the second session.
+TEST(ClientNetwork, SoundAndPictureStayTogetherWhenRtspChangesToTcp) {
+  constexpr int ToneFrame = 6 * NumberedClip::FrameRate; // long after the change
+  FaultyLink link;
+  if (!link.Enter()) GTEST_SKIP() << "no right to make a network namespace";
+  Peers peers(FaultyLink::There);
+  const std::string clip =
+      NumberedClip{.options = H264 + "-c:a aac", .frames = 400, .toneStart = 6}.Write(peers.File("clip.mkv"));
+  std::string url;
+  link.RunThere([&] { url = ServeRtsp(peers, clip); });
+  std::optional<Client> client;
+  const auto hasChanged = [&] { return client && !std::ranges::is_sorted(client->Seen().numbers); };
+  for (int attempt = 0; attempt < 4 && !hasChanged(); ++attempt) { // on a busy machine it may have begun with TCP
+    link.Set({});
+    client.emplace(url).Start(ORVA_RTSP_UDP);
+    ASSERT_TRUE(client->WaitForFrame(15));
+    link.Set({.delay = 10, .loss = 15});
+    (void)WaitUntil(hasChanged, 12s);
+  }
+  if (!hasChanged()) GTEST_SKIP() << "the machine is too busy to begin with UDP";
+  link.Set({});
+  ASSERT_TRUE(WaitUntil([&] { return client->Seen().toneTime > 0; }));
+  ASSERT_TRUE(client->WaitForFrame(ToneFrame + 10));
+  const Received seen = client->Seen();
+  const auto frame = std::ranges::find(seen.numbers, ToneFrame);
+  ASSERT_NE(frame, seen.numbers.end());
+  EXPECT_NEAR(seen.toneTime, seen.times[size_t(frame - seen.numbers.begin())], 0.06);
+  EXPECT_TRUE(std::ranges::is_sorted(seen.times));
+}
+
 // Frames come in a few packets here, and the one in front of a key frame lacks its last.
 TEST(ClientNetwork, AKeyFrameRightBehindALossIsShown) {
   constexpr int Gop = 25, Lost = 5 * Gop - 1;

@@ -53,7 +53,10 @@ bool Reception::Read(std::optional<Taken>& taken) {
   if (arrived.first == NoTime) arrived.first = arrived.last;
   const StreamPointer& stream = live.Info();
   const int64_t period = SecondsToTicks(1 / (stream->frameRate.num ? stream->FrameRate() : 30));
-  if (std::exchange(sessionNumber, input->SessionNumber()) != input->SessionNumber()) rtpTimes = {};
+  if (std::exchange(sessionNumber, input->SessionNumber()) != input->SessionNumber()) {
+    rtpTimes = {};
+    timeline = Timeline(timeline.End()); // its streams begin together, wherever the session before has left them
+  }
   if (input->HasRtpClock(packet.Stream()))
     packet.libav->pts = rtpTimes.Correct({packet.Stream(), stream->kind, packet.PresentationTime(), arrived.last,
                                           input->SenderZero(packet.Stream()), input->HaveCommonZero(),
