@@ -21,7 +21,8 @@ namespace {
 constexpr double DotsPerInch = 96;
 constexpr uint32_t MaxPoints = 4096;
 constexpr size_t MaxTextBytes = 16384; // more than any box shows
-constexpr size_t PangoThreads = 8;     // that look for the fonts of a text
+// These look for the fonts of a text. Fontconfig never looks again where it couldn't open a file.
+constexpr size_t PangoThreads = 8, PangoFiles = 16;
 
 using Surface = std::unique_ptr<cairo_surface_t, FreeWith<cairo_surface_destroy>>;
 using Canvas = std::unique_ptr<cairo_t, FreeWith<cairo_destroy>>;
@@ -65,7 +66,7 @@ void RequireRoomForSearch(const TextLine& line) {
 
   const auto known = std::ranges::find(shown, font, &Shown::font);
   if (known != shown.end() && std::ranges::includes(known->letters, letters)) return;
-  RequireRoomFor(PangoThreads);
+  RequireRoomFor(PangoThreads, PangoFiles);
   if (known != shown.end()) return known->letters.merge(letters);
   if (shown.size() == MostFonts) shown.clear();
   shown.push_back({std::move(font), std::move(letters)});
@@ -337,7 +338,7 @@ bool HasFonts() {
   static bool wereFound = false;
   const std::lock_guard lock(fontsMutex);
   if (wereFound) return true;
-  RequireRoomFor(PangoThreads);
+  RequireRoomFor(PangoThreads, PangoFiles);
   const Context context = MakeContext();
   const std::unique_ptr<PangoFont, FreeWith<g_object_unref>> font(
       pango_context_load_font(context.get(), pango_context_get_font_description(context.get())));

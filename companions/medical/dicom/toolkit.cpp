@@ -9,7 +9,9 @@
 #include <filesystem>
 #include <fstream>
 #include <mutex>
+#include <system_error>
 
+#include <dcmtk/dcmdata/dcdict.h>
 #include <dcmtk/dcmdata/dcfcache.h>
 #include <dcmtk/dcmdata/dcistrmb.h>
 #include <dcmtk/dcmdata/dcistrmf.h>
@@ -123,6 +125,17 @@ std::string Write(DcmItem& item) {
   return bytes;
 }
 
+// DCMTK reads it from a file at its first use. Where that finds the process at its limit of open files, the dictionary
+// would be missing for good.
+void LoadDictionary() {
+  if (dcmDataDict.isDictionaryLoaded()) return;
+  dcmDataDict.wrlock().reloadDictionaries(/*loadBuiltin=*/true, /*loadExternal=*/true); // only one of them exists
+  dcmDataDict.wrunlock();
+  if (dcmDataDict.isDictionaryLoaded()) return;
+  throw std::system_error(std::make_error_code(std::errc::resource_unavailable_try_again),
+                          "the data dictionary of DCMTK can't be read");
+}
+
 } // namespace
 
 void StartToolkit() {
@@ -136,6 +149,7 @@ void StartToolkit() {
     RegisterJpeg2000Decoder();
     platform::ExitBeforeUsedLibraries();
   });
+  LoadDictionary();
 }
 
 void Require(const OFCondition& result) {

@@ -18,10 +18,12 @@ extern "C" {
 #include <netinet/in.h>
 #include <string>
 #include <string_view>
+#include <sys/resource.h>
 #include <sys/socket.h>
 #include <sys/wait.h>
 #include <thread>
 #include <unistd.h>
+#include <vector>
 
 namespace {
 
@@ -384,6 +386,34 @@ void StartWithoutAThreadToSpare() {
   Check(Start(Direct) == ORVA_STATUS_NO_MEMORY);
 }
 
+// What libraries read from files at their first use would be missing for weeks.
+void RecoverFromALimitOfFiles() {
+  LoadOrva();
+  SetFormats();
+  Check(Start(Direct) == 0);
+  const auto setText = [] {
+    return ORVA(SET_OSD_SHARE_RECORD_TEXT)(Record, 0, 0, 0, 0, 0, "text", "Sans", 0, 12, 0xFFFFFFFF, 0, 255, 0, 0, 2,
+                                           0);
+  };
+  const auto takeDicomImage = [] {
+    const std::vector<uint8_t> frame(Width * Height * 3 / 2, 128);
+    return ORVA(SNAPSHOT_BUFFER_TO_BMP_EX)((std::string(file) + ".dcm").c_str(), ORVA_COLOR_YV12, frame.data(), Width,
+                                           Height, 0, 0, 0, 0, 0, Width, Height, 0, 0, nullptr, nullptr, nullptr,
+                                           nullptr);
+  };
+  rlimit usual;
+  getrlimit(RLIMIT_NOFILE, &usual);
+  const int next = dup(STDIN_FILENO);
+  close(next);
+  const rlimit none = {rlim_t(next), usual.rlim_max};
+  setrlimit(RLIMIT_NOFILE, &none);
+  Check(setText() == ORVA_STATUS_NO_MEMORY);
+  Check(takeDicomImage() != 0);
+  setrlimit(RLIMIT_NOFILE, &usual);
+  Check(setText() == 0);
+  Check(takeDicomImage() == 0);
+}
+
 // ---- Forking
 
 void InChild(void (*work)()) {
@@ -485,6 +515,7 @@ const std::pair<std::string_view, void (*)()> scenes[] = {SCENE(CloseLibraryWhil
                                                           SCENE(LeaveWithoutAThreadToSpare),
                                                           SCENE(StopDeviceWithoutAThread),
                                                           SCENE(StartWithoutAThreadToSpare),
+                                                          SCENE(RecoverFromALimitOfFiles),
                                                           SCENE(UseStandardLog),
                                                           SCENE(ForkWhileRecording),
                                                           SCENE(ForkWhileDeviceRecords),

@@ -75,7 +75,8 @@ INSTANTIATE_TEST_SUITE_P(Scenes, Exit,
                                          Leaving{"ExitWhileACallbackWaitsForIt", 20},
                                          Leaving{"LeaveDeviceInCallback", 10}, Leaving{"LeaveWithoutAThreadToSpare", 1},
                                          Leaving{"StopDeviceWithoutAThread", 19},
-                                         Leaving{"StartWithoutAThreadToSpare", 0}, Leaving{"ForkWhileRecording", 120},
+                                         Leaving{"StartWithoutAThreadToSpare", 0},
+                                         Leaving{"RecoverFromALimitOfFiles", 0}, Leaving{"ForkWhileRecording", 120},
                                          Leaving{"ForkWhileDeviceRecords", 19}, Leaving{"ForkWhileSrtRuns", 60},
                                          Leaving{"RecordAsDaemon", 60}));
 
