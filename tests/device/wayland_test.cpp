@@ -262,7 +262,12 @@ class WaylandPortal : public WithDirectory {
     setenv("XDG_SESSION_TYPE", "wayland", 1);
     setenv("XDG_STATE_HOME", directory.Path().c_str(), 1);
     setenv("DBUS_SESSION_BUS_ADDRESS", ("unix:path=" + directory.File("bus")).c_str(), 1);
-    EXPECT_TRUE(WaitUntil([&] { return std::filesystem::exists(directory.File("bus")); }));
+    EXPECT_TRUE(WaitUntil([] {
+      sd_bus* client = nullptr;
+      const bool isOpen = sd_bus_open_user(&client) >= 0;
+      sd_bus_flush_close_unref(client);
+      return isOpen;
+    }));
   }
   ~WaylandPortal() override {
     for (const char* name : {"XDG_SESSION_TYPE", "XDG_STATE_HOME", "DBUS_SESSION_BUS_ADDRESS"}) unsetenv(name);

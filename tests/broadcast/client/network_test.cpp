@@ -110,7 +110,7 @@ TEST(ClientNetwork, SoundAndPictureStayTogetherWhenRtspChangesToTcp) {
     link.Set({.delay = 10, .loss = 15});
     (void)WaitUntil(hasChanged, 12s);
   }
-  if (!hasChanged()) GTEST_SKIP() << "the machine is too busy to begin with UDP";
+  ASSERT_TRUE(hasChanged()) << "the machine is too busy to begin with UDP";
   link.Set({});
   ASSERT_TRUE(WaitUntil([&] { return client->Seen().toneTime > 0; }));
   ASSERT_TRUE(client->WaitForFrame(ToneFrame + 10));
