@@ -34,6 +34,11 @@ class BitReader {
     const int32_t code = int32_t(Number(2 * most));
     return code % 2 ? (code + 1) / 2 : -code / 2;
   }
+  // Returns whether anything comes before the bit that ends a unit, its last one that is set.
+  bool HasMore() const {
+    BitReader ahead = *this;
+    return !ahead.Flag() || ahead.byte & ((1u << ahead.bitsLeft) - 1) || !ahead.rest.empty();
+  }
   void SkipNumbers(uint32_t count) {
     while (count--) Number();
   }

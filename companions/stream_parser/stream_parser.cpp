@@ -3,6 +3,7 @@
 #include "companions/stream_parser/stream_parser.h"
 
 #include "companions/stream_parser/h264_syntax.h"
+#include "companions/stream_parser/h265_syntax.h"
 
 namespace orva {
 namespace {
@@ -26,64 +27,8 @@ StreamColor ReadH264Set(BitReader& bits) {
   return ReadUsability(bits);
 }
 
-void SkipH265Profiles(BitReader& bits, uint32_t lowerLayers) {
-  constexpr uint32_t profileBits = 88, levelBits = 8;
-  bits.Bits(profileBits + levelBits);
-  const uint32_t present = lowerLayers ? bits.Bits(16) : 0;
-  for (uint32_t layer = 0; layer < lowerLayers; ++layer) {
-    if (present >> (15 - 2 * layer) & 1) bits.Bits(profileBits);
-    if (present >> (14 - 2 * layer) & 1) bits.Bits(levelBits);
-  }
-}
-
-void SkipH265ScalingLists(BitReader& bits) {
-  for (uint32_t size = 0; size < 4; ++size) {
-    const uint32_t coefficients = (size ? 64 : 16) + (size > 1); // with the DC value
-    for (uint32_t matrix = 0; matrix < (size == 3 ? 2 : 6); ++matrix) bits.SkipNumbers(bits.Flag() ? coefficients : 1);
-  }
-}
-
-void SkipH265ReferenceSets(BitReader& bits) {
-  uint32_t frames = 0; // how many the set before has
-  for (uint32_t set = 0, sets = bits.Number(64); set < sets; ++set) {
-    if (set && bits.Flag()) { // inter_ref_pic_set_prediction_flag
-      bits.Flag();
-      bits.Number();
-      const uint32_t candidates = frames + 1;
-      frames = 0;
-      for (uint32_t i = 0; i < candidates; ++i) frames += bits.Flag() || bits.Flag();
-    } else {
-      frames = bits.Number(16);
-      frames += bits.Number(16);
-      for (uint32_t i = 0; i < frames; ++i) {
-        bits.Number();
-        bits.Flag();
-      }
-    }
-  }
-}
-
 StreamColor ReadH265Set(BitReader& bits) {
-  const uint32_t lowerLayers = bits.Bits(8) >> 1 & 7;
-  SkipH265Profiles(bits, lowerLayers);
-  bits.Number(15);
-  if (bits.Number(3) == 3) bits.Flag(); // chroma_format_idc
-  bits.SkipNumbers(2);                  // size
-  if (bits.Flag()) bits.SkipNumbers(4); // conformance window
-  bits.SkipNumbers(2);                  // bit depths
-  const uint32_t orderBits = bits.Number(12) + 4;
-  bits.SkipNumbers(3 * (bits.Flag() ? lowerLayers + 1 : 1)); // buffering
-  bits.SkipNumbers(6);                                       // block sizes
-  if (bits.Flag() && bits.Flag()) SkipH265ScalingLists(bits);
-  bits.Bits(2);
-  if (bits.Flag()) { // pcm_enabled_flag
-    bits.Bits(8);
-    bits.SkipNumbers(2);
-    bits.Flag();
-  }
-  SkipH265ReferenceSets(bits);
-  if (bits.Flag()) bits.Bits(bits.Number(32) * (orderBits + 1)); // long-term reference frames
-  bits.Bits(2);
+  h265::ReadSequenceSet(bits);
   return ReadUsability(bits);
 }
 

@@ -205,7 +205,8 @@ ORVA_API uint32_t ORVA_DIAGNOSE_FILE_W(const char16_t* fileName, uint32_t* diagn
 /** Writes what can be saved of all tracks of a file into a new one.
  * - An MP4, MOV or DICOM recording of this library whose host was killed gets back every packet that reached the disk.
  * - Another program's MP4 without an index gets back its H.264 or H.265 video, if that carries its parameter sets.
- * - Any other file is copied without its broken packets and without the jumps in its timestamps.
+ * - Any other file is copied without its broken packets and without the jumps in its timestamps, also where bytes are
+ *   missing in the middle.
  *
  * What is repaired from DICOM into DICOM stays in the same place of the same series, whatever DICOM.INI says now.
  *

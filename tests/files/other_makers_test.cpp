@@ -120,13 +120,15 @@ TEST_F(ProgramStreams, ACutEndTakesOnlyTheCutFrame) {
   }
 }
 
-// Recorders cut a stream into parts at open GOPs, and people put them together again.
+// Recorders cut a stream into parts at open GOPs, and people put them together again. The clock may begin anew in each.
 TEST_F(TransportStreams, PartsThatWereJoinedKeepEveryFrame) {
-  for (const std::string& options :
-       {X265 + "bframes=4:keyint=25:min-keyint=25", X264 + "open-gop=1:bframes=4:keyint=25:scenecut=0:b-adapt=0",
-        std::string("-c:v mpeg2video -bf 2 -g 15")}) {
+  const std::string x265 = X265 + "bframes=4:keyint=25:min-keyint=25",
+                    x264 = X264 + "open-gop=1:bframes=4:keyint=25:scenecut=0:b-adapt=0", anew = "-reset_timestamps 1 ";
+  for (const auto& [options, clock] :
+       {std::pair(x265, std::string()), {x265, anew}, {x264, ""}, {x264, anew}, {"-c:v mpeg2video -bf 2 -g 15", ""}}) {
+    SCOPED_TRACE(options + clock);
     const std::string whole = Write("whole.ts", options);
-    Ffmpeg("-i " + whole + " -c copy -f segment -segment_frames 25,75 " + directory.File("part%d.ts"));
+    Ffmpeg("-i " + whole + " -c copy -f segment -segment_frames 25,75 " + clock + directory.File("part%d.ts"));
     std::string joined;
     for (const char* part : {"part0.ts", "part1.ts", "part2.ts"}) {
       const std::vector<uint8_t> bytes = ReadFile(directory.File(part));
@@ -230,6 +232,7 @@ TEST_F(TransportStreams, LeadingFramesAreLeftOutOnlyWithTheFrameThatTheyNeed) {
   const std::string gops = "bframes=4:b-adapt=0:keyint=50:min-keyint=50:scenecut=0:";
   for (const auto& [options, packet, packets, intact, nextIntact] :
        {Loss{X264 + gops + "open-gop=1:b-pyramid=none", 41, 5, 41, 50}, // all from the last P-frame on
+        Loss{X265 + gops + "open-gop=1:b-pyramid=0", 41, 5, 41, 50},
         Loss{X265 + gops + "open-gop=0:b-pyramid=0:radl=3", 6, 1, 6, 47}}) {
     SCOPED_TRACE(options);
     const std::string path = Write("whole.ts", options);

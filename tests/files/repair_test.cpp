@@ -174,6 +174,67 @@ TEST_F(Repair, ADamagedSectorTakesOnlyWhatItHasHit) {
   }
 }
 
+struct StoredFrame {
+  size_t position = 0, bytes = 0;
+  int number = 0; // in the order of presentation
+};
+
+// Returns the largest B-frame in the middle of a file, where no frame refers to one.
+StoredFrame FindLargeBFrame(const std::string& path) {
+  ChildProcess probe("ffprobe -v error -of csv=p=0 -select_streams v -show_entries packet=pts,size,pos " + path);
+  EXPECT_EQ(probe.Wait(), 0);
+  std::istringstream text(probe.Output());
+  std::vector<long> times;
+  StoredFrame found;
+  long latest = 0, foundTime = 0;
+  char comma;
+  for (long time, bytes, position; text >> time >> comma >> bytes >> comma >> position; times.push_back(time)) {
+    const bool isInMiddle = times.size() > 1.5 * Rate && times.size() < 2.5 * Rate;
+    if (isInMiddle && time < latest && size_t(bytes) > found.bytes) {
+      found = {size_t(position), size_t(bytes)};
+      foundTime = time;
+    }
+    latest = std::max(latest, time);
+  }
+  found.number = int(std::ranges::count_if(times, [&](long time) { return time < foundTime; }));
+  return found;
+}
+
+// Where bytes are missing, all that follows lies elsewhere than the file says. Changed ones may still decode to some
+// picture.
+TEST_F(Repair, ADamagedFrameTakesNoOtherWithIt) {
+  constexpr size_t Damage = 24;
+  const std::string noise = "-vf noise=alls=20:allf=t -c:a aac ", h264 = H264 + "-x264-params b-pyramid=none " + noise,
+                    cavlc = h264 + "-coder vlc ",
+                    h265 = OpenGopH265 + "-x265-params log-level=none:keyint=25:bframes=4:b-pyramid=0 " + noise;
+  const std::pair<const char*, std::string> clips[] = {
+      {"a.mkv", h264},
+      {"a.flv", cavlc},
+      {"a.mov", h264},
+      {"a.mp4", cavlc + "-movflags faststart "},
+      {"a.mp4", h264 + "-movflags frag_keyframe+empty_moov+default_base_moof "},
+      {"a.mkv", h265},
+      {"a.mov", h265 + "-tag:v hvc1 "}};
+  for (const auto& [name, options] : clips) {
+    const std::string path = Clip(name, options), whole = Content(path);
+    const StoredFrame frame = FindLargeBFrame(path);
+    ASSERT_GT(frame.bytes, Damage + 16);
+    const size_t place = frame.position + frame.bytes - Damage - 8;
+    std::string noisy = whole, shorter = whole;
+    std::mt19937 random(1);
+    for (size_t i = 0; i < Damage; ++i) noisy[place + i] = char(random());
+    shorter.erase(place, Damage);
+    for (const std::string& damaged : {noisy, shorter}) {
+      SCOPED_TRACE(name + options + (damaged.size() < whole.size() ? "without bytes" : "with noise"));
+      ASSERT_EQ(ORVA_REPAIR_FILE(directory.Write("damaged", damaged).c_str(), out.c_str()), 0u);
+      const MediaFile file = ReadMediaFile(out);
+      ASSERT_TRUE(Plays(file, 1, 1));
+      EXPECT_EQ(file.video[0].Numbers(), Frames({{0, frame.number}, {frame.number + 1, 4 * Rate}}));
+      ExpectNoComplaint(out);
+    }
+  }
+}
+
 TEST_F(Repair, OtherContainersLoseOnlyTheirBrokenEnd) {
   for (const auto& [name, options] :
        {std::pair("a.ts", ""), {"a.flv", ""}, {"a.avi", ""}, {"a.mkv", ""}, {"a.mp4", "-movflags faststart"}}) {

@@ -12,6 +12,15 @@
 
 namespace orva::source {
 
+// A Patch is read in place of a part of the file, which may be empty.
+struct Patch {
+  uint64_t start = 0, end = 0; // of that part
+  std::vector<uint8_t> bytes = {};
+  uint64_t zeros = 0; // behind them
+
+  uint64_t Size() const { return bytes.size() + zeros; }
+};
+
 class FileBytes {
  public:
   // Returns null, with a log line, for what is no regular file and for an encrypted file without a key. A key is
@@ -24,6 +33,11 @@ class FileBytes {
   bool IsInDicom() const { return !parts.empty(); }
   uint64_t Size() const;
   size_t Read(uint64_t position, std::span<uint8_t> bytes) const;
+  // This is for damaged files, whose structure is whole again with the patches. Give them in their order, before
+  // anybody else reads. All positions are then those that the result has.
+  void Mend(std::vector<Patch> patches);
+  const std::vector<uint64_t>& PatchPositions() const { return patchPositions; }
+  bool IsMissing(uint64_t position) const; // it has only the zeros of a patch
 
   // ---- Growing files
 
@@ -34,6 +48,10 @@ class FileBytes {
   uint64_t EntryBefore(uint64_t position) const;
 
  private:
+  const Patch* PatchBefore(uint64_t position, uint64_t& offset) const;
+  size_t ReadPart(uint64_t position, std::span<uint8_t> bytes) const;
+  uint64_t StoredSize() const;
+  size_t ReadStored(uint64_t position, std::span<uint8_t> bytes) const;
   size_t ReadParts(uint64_t position, std::span<uint8_t> bytes) const;
 
   const FileLocation location;
@@ -41,6 +59,8 @@ class FileBytes {
   std::vector<medical::FilePart> parts; // empty: the whole file
   std::optional<containers::FileCipher> cipher;
   mutable std::mutex cipherLock; // the cipher works in memory of its own
+  std::vector<Patch> patches;
+  std::vector<uint64_t> patchPositions; // as they are read
 
   mutable std::mutex lock; // guards the rest
   uint64_t nextBox = 0, completeSize = 0;

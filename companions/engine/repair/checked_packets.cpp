@@ -1,15 +1,17 @@
-// A damaged sector leaves packets that look whole, and only a decoder finds out. So each video packet is held back
-// until the decoder has refused it or has returned its frame, which may be marked as damaged. That alone counts, and
-// what the container knows for sure: not every packet has a frame of its own, and frames come in an order and with
-// times that say nothing about damage.
+// A damaged sector leaves packets that look whole. A FrameCheck finds most of them, and a decoder the others. So each
+// video packet is held back until the decoder has refused it or has returned its frame, which may be marked as damaged.
+// That alone counts, and what the container knows for sure: not every packet has a frame of its own, and frames come in
+// an order and with times that say nothing about damage.
 #include "companions/engine/libav_log.h"
 #include "companions/engine/repair/frame_order.h"
 #include "companions/engine/repair/salvage.h"
 #include "companions/engine/source/decoders.h"
 #include "companions/engine/stream_times.h"
 #include "companions/stream_parser/closed_gop.h"
+#include "companions/stream_parser/frame_check.h"
 #include "companions/stream_parser/h264_restart.h"
 #include "companions/stream_parser/h265_link.h"
+#include "companions/stream_parser/h265_references.h"
 
 #include <cstring>
 #include <deque>
@@ -48,13 +50,9 @@ SourcePacket ForDecoder(uint32_t codec, const TrackPacket& from) {
 
 // Returns whether other frames may be predicted from this one.
 bool IsReference(uint32_t codec, Bytes packet) {
-  constexpr int FirstH265KeyFrame = 16, FirstH265Set = 32;
   if (codec == color::Mpg2) return ReadMpegPicture(packet).value_or(MpegPicture()).type != MpegPicture::Bidirectional;
-  for (Bytes unit = NextUnit(packet); !unit.empty(); unit = NextUnit(packet)) {
-    if (codec == color::H264 && ((unit[0] & 31) == 1 || (unit[0] & 31) == 5)) return unit[0] >> 5;
-    if (const int type = unit[0] >> 1; codec == color::H265 && type < FirstH265Set)
-      return type >= FirstH265KeyFrame || type % 2;
-  }
+  for (Bytes unit = NextUnit(packet); codec == color::H264 && !unit.empty(); unit = NextUnit(packet))
+    if (const uint8_t type = h264::TypeOf(unit); type == h264::SliceUnit || type == h264::IdrUnit) return unit[0] >> 5;
   return true;
 }
 
@@ -117,6 +115,21 @@ class MpegReferences {
   int last = 0;
 };
 
+// A stream whose frames a check never finds whole is beyond it.
+class FrameJudge {
+ public:
+  bool IsDamaged(uint32_t codec, Bytes packet) {
+    if (!check && !(check = FrameCheck::For(codec))) return false;
+    const FrameCheck::Result result = check->Look(packet);
+    hasFoundWhole |= result == FrameCheck::Result::Whole;
+    return hasFoundWhole && result == FrameCheck::Result::Damaged;
+  }
+
+ private:
+  std::unique_ptr<FrameCheck> check;
+  bool hasFoundWhole = false;
+};
+
 class CheckedPackets final : public Salvage {
  public:
   CheckedPackets(std::unique_ptr<Salvage> inner, bool isVideoSound, IncompleteGroups groups)
@@ -140,8 +153,10 @@ class CheckedPackets final : public Salvage {
   };
   struct Lane {
     std::unique_ptr<VideoDecoder> decoder; // null: what comes here is not checked
+    FrameJudge frames;
     ReferenceCount references;
     MpegReferences mpegReferences;
+    h265::References named;
     int64_t sent = 0;
     bool hasUnderstood = false;          // one that complains about everything is no judge
     std::optional<int64_t> keyFrameTime; // of the last key frame that was passed on
@@ -152,6 +167,7 @@ class CheckedPackets final : public Salvage {
 
   bool ReadOne();
   bool IsInIncompleteGroup(const TrackPacket& packet) const;
+  bool IsDamaged(const TrackPacket& packet);
   static void Open(Lane& lane, const Track& track);
   void DecodeVideo(Held& held);
   bool IsGoodAudio(const Held& held);
@@ -196,6 +212,12 @@ bool CheckedPackets::IsInIncompleteGroup(const TrackPacket& packet) const {
   return later != own.begin() && packet.decodeTime < later[-1].end;
 }
 
+bool CheckedPackets::IsDamaged(const TrackPacket& packet) {
+  if (packet.track >= FirstAudioTrack || isVideoSound) return false;
+  const uint32_t codec = tracks[packet.track]->codec;
+  return HasHole(codec, packet.data) || lanes[packet.track].frames.IsDamaged(codec, packet.data);
+}
+
 // Returns false at the end, when all verdicts are known.
 bool CheckedPackets::ReadOne() {
   if (isAtEnd) return false;
@@ -205,8 +227,7 @@ bool CheckedPackets::ReadOne() {
     Held& held = queue.emplace_back(Held{*packet, {packet->data.begin(), packet->data.end()}});
     held.packet.data = held.bytes;
     held.isDoubtful = inner->isDoubtful || IsInIncompleteGroup(*packet);
-    held.isDamaged =
-        inner->isDamaged || (packet->track < FirstAudioTrack && HasHole(tracks[packet->track]->codec, held.bytes));
+    held.isDamaged = inner->isDamaged || IsDamaged(*packet);
     heldBytes += held.bytes.size();
     if (packet->track < FirstAudioTrack) DecodeVideo(held);
     if (tracks[packet->track]->kind == Track::Kind::Audio && !IsGoodAudio(held)) held.verdict = Verdict::Broken;
@@ -251,13 +272,17 @@ void CheckedPackets::DecodeVideo(Held& held) {
   if (track.IsCompressedVideo() && !isVideoSound && !lane.sent) Open(lane, track);
   held.number = lane.sent++;
   if (!lane.decoder) return;
+  if (held.isDamaged) { // Its garbage would only confuse the decoder.
+    held.verdict = Verdict::Broken;
+    return Settle(held.packet.track, lane.sent - LongestDelay);
+  }
   held.verdict = Verdict::Pending;
   const SourcePacket packet = ForDecoder(track.codec, held.packet);
   packet.libav->pts = held.number; // which its frame will have, too
   const uint64_t refused = lane.decoder->RefusedPackets();
   bool hasLostSlice = false, hasComplaint = false;
   const LibavMessageTap tap([&](std::string_view message) {
-    if (message.starts_with("mmco")) return;
+    if (message.starts_with("mmco") || (track.codec == color::H265 && IsAboutReference(message))) return;
     hasLostSlice |= message.starts_with("decode_slice_header error");
     held.lacksReference |= IsAboutReference(message);
     hasComplaint = true;
@@ -305,8 +330,8 @@ bool CheckedPackets::IsSettled(const Held& held) const {
   return held.verdict != Verdict::Pending && (lane.hasUnderstood || !lane.decoder);
 }
 
-// A lost frame takes those with it that may refer to it: up to the next key frame, and of those that are shown before
-// it all that are decoded behind it, unless they need nothing older.
+// A lost frame takes those with it that may refer to it. H.265 names them. In other codecs they go up to the next key
+// frame, and of those that are shown before it all that are decoded behind it, unless they need nothing older.
 bool CheckedPackets::IsOfUse(Held& held) {
   const TrackPacket& packet = held.packet;
   if (packet.track >= FirstAudioTrack) {
@@ -317,18 +342,22 @@ bool CheckedPackets::IsOfUse(Held& held) {
   // The second field of a frame shares its fate.
   lane.isBroken =
       held.isDamaged || held.verdict == Verdict::Broken || (held.verdict == Verdict::HasNoFrame && lane.isBroken);
+  const uint32_t codec = tracks[packet.track]->codec;
+  const bool namesReferences = codec == color::H265 && !isVideoSound;
+  const bool lacksNamed = namesReferences && !lane.isBroken && !lane.named.AreThere(packet.data);
+  lane.isBroken |= lacksNamed && !packet.isKeyFrame;
   hasMetDamage |= lane.isBroken;
   const bool isLeading = lane.keyFrameTime && packet.presentationTime < *lane.keyFrameTime && !packet.isKeyFrame;
   if (lane.isBroken) {
-    if (held.lacksReference || IsReference(tracks[packet.track]->codec, packet.data))
+    if (!namesReferences && (held.lacksReference || IsReference(codec, packet.data)))
       (isLeading ? lane.hasLostLead : lane.awaitsKeyFrame) = true;
     if (lane.restart && isLeading) (void)Rewrite(lane, held, /*isLeftOut=*/true); // The next ones are counted from it.
     return false;
   }
   if (packet.isKeyFrame) {
-    lane.keyFrameTime = packet.presentationTime;
-    const bool followsLoss = std::exchange(lane.awaitsKeyFrame, false) || held.followsLoss;
-    lane.hasLostLead = followsLoss && !BeginsClosedGop(tracks[packet.track]->codec, packet.data);
+    const bool isFirst = !std::exchange(lane.keyFrameTime, packet.presentationTime);
+    const bool followsLoss = std::exchange(lane.awaitsKeyFrame, false) || held.followsLoss || (lacksNamed && !isFirst);
+    lane.hasLostLead = followsLoss && !BeginsClosedGop(codec, packet.data);
     if (followsLoss) BeginAnewAt(held);
   }
   if (lane.awaitsKeyFrame) return false;
@@ -337,6 +366,7 @@ bool CheckedPackets::IsOfUse(Held& held) {
     lane.awaitsKeyFrame = true;
     return false;
   }
+  if (namesReferences && !isLeftOut) lane.named.Keep();
   return !isLeftOut;
 }
 
@@ -390,6 +420,7 @@ std::optional<TrackPacket> CheckedPackets::Next() {
 bool HasSoundVideo(Salvage& salvage) {
   const OwnLibavWork work;
   std::array<VideoDecoder, StreamsOfAKind> decoders;
+  std::array<FrameJudge, StreamsOfAKind> frames;
   for (uint32_t track = 0; track < FirstAudioTrack; ++track)
     if (const auto& video = salvage.tracks[track];
         video &&
@@ -404,7 +435,7 @@ bool HasSoundVideo(Salvage& salvage) {
     if (salvage.isDoubtful) return false;
     if (packet->track >= FirstAudioTrack) continue;
     decoders[packet->track].Send(ForDecoder(color::H265, *packet));
-    if (!isSound(decoders[packet->track])) return false;
+    if (!isSound(decoders[packet->track]) || frames[packet->track].IsDamaged(color::H265, packet->data)) return false;
   }
   for (VideoDecoder& decoder : decoders) decoder.Drain();
   return !salvage.hasMetDamage && std::ranges::all_of(decoders, isSound);

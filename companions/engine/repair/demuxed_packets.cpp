@@ -3,6 +3,7 @@
 #include "companions/engine/repair/frame_ends.h"
 #include "companions/engine/repair/frame_order.h"
 #include "companions/engine/repair/salvage.h"
+#include "companions/engine/repair/structure.h"
 #include "companions/engine/source/copied_audio.h"
 #include "companions/engine/source/read_picture_tags.h"
 #include "companions/stream_parser/closed_gop.h"
@@ -13,6 +14,7 @@ extern "C" {
 }
 
 #include <algorithm>
+#include <deque>
 #include <filesystem>
 #include <utility>
 
@@ -71,20 +73,20 @@ class DemuxedPackets final : public Salvage {
     int64_t lastVisible = INT64_MAX;
     int64_t lastDecodeTime = NoTime, lastStep = 0; // in the file's times
     bool isDoubtful = false, awaitsKeyFrame = false, wasMarked = false;
-    int64_t keyFrameTime = NoTime;               // of the last one
+    int64_t keyFrameTime = NoTime;               // of the last one since the damage
     int64_t leadEnd = NoTime;                    // frames that are shown before this refer to what was lost
     std::unique_ptr<FrameOrder> order = nullptr; // of video in a transport stream
     int64_t groupStart = 0;                      // decode time of the last key frame, as it is returned
-    struct Jump {
-      int64_t from, to; // in the file's times
-      int64_t shift;    // before it
-    };
-    std::optional<Jump> jump = std::nullopt; // the last one
+  };
+  struct Coming {
+    SourcePacket packet;
+    bool followsDamage = false;
   };
   // Decode times rise, but for the guesses of some demuxers.
   static constexpr int64_t FarthestBack = TicksPerSecond / 2;
 
   std::optional<uint32_t> AddTrack(int index);
+  bool ReadAhead();
   bool Read();
   void MeetDamage();
   bool FollowsGap(Lane& lane) const;
@@ -96,7 +98,7 @@ class DemuxedPackets final : public Salvage {
   bool IsOfUse(Lane& lane, bool isKeyFrame);
   bool IsEndLost();
   bool IsCutOff(const Lane& lane) const;
-  bool ReturnsFromJump(const Lane& lane) const;
+  bool IsTimeWrong(const Lane& lane);
   void CloseJump(Lane& lane);
 
   const std::string path;
@@ -106,11 +108,13 @@ class DemuxedPackets final : public Salvage {
   platform::InputFile file;
   std::optional<FrameEnds> frameEnds; // of a transport stream
   std::vector<Lane> lanes;
+  std::deque<Coming> coming; // packets that were read ahead
   SourcePacket packet;
   uint32_t videoTracks = 0, audioTracks = 0;
   bool lacksTrack = false;
   int64_t newestShift = 0, end = 0;
   std::optional<int64_t> lastDamage; // how far the file had been read then
+  size_t patchesPassed = 0;
 };
 
 bool DemuxedPackets::Open(bool isPatient) {
@@ -176,18 +180,37 @@ std::optional<uint32_t> DemuxedPackets::AddTrack(int index) {
 }
 
 // Some demuxers skip damage with nothing but a message.
+bool DemuxedPackets::ReadAhead() {
+  Coming next;
+  const LibavMessageTap tap([&](std::string_view) { next.followsDamage = true; });
+  const int error = input.demuxer.Read(next.packet);
+  next.followsDamage |= error && error != AVERROR_EOF;
+  if (error == AVERROR_EOF || (error && !ReadPastErrors(input.demuxer, next.packet))) {
+    if (next.followsDamage) MeetDamage();
+    return false;
+  }
+  coming.push_back(std::move(next));
+  return true;
+}
+
 bool DemuxedPackets::Read() {
-  const LibavMessageTap tap([this](std::string_view) { MeetDamage(); });
-  const int error = input.demuxer.Read(packet);
-  if (!error || error == AVERROR_EOF) return !error;
-  MeetDamage();
-  return ReadPastErrors(input.demuxer, packet);
+  if (coming.empty() && !ReadAhead()) return false;
+  packet = std::move(coming.front().packet);
+  if (coming.front().followsDamage) MeetDamage();
+  coming.pop_front();
+  const std::vector<uint64_t>& patches = bytes->PatchPositions();
+  for (; patchesPassed < patches.size() && packet.libav->pos >= int64_t(patches[patchesPassed]); ++patchesPassed)
+    MeetDamage();
+  return true;
 }
 
 void DemuxedPackets::MeetDamage() {
   hasMetDamage = true;
   lastDamage = end;
-  for (Lane& lane : lanes) lane.isDoubtful = true;
+  for (Lane& lane : lanes) {
+    lane.isDoubtful = true;
+    lane.keyFrameTime = NoTime;
+  }
 }
 
 // What a demuxer skips is missing without a mark. Only near damage is a longer step a sign of that: elsewhere the frame
@@ -211,15 +234,11 @@ void DemuxedPackets::FindMissingFrames(Lane& lane) {
   if (packet.IsKeyFrame()) lane.groupStart = time;
 }
 
-// These decoders tell when a frame is damaged, or refers to one that is missing. That of H.265 misses much damage, so
-// its word counts only where the container's is worth less. Most containers have the times beside the frames, where
-// both may be hit.
+// These decoders tell when a frame is damaged, or refers to one that is missing.
 bool DemuxedPackets::HasJudge(const Lane& lane) const {
   const std::optional<Track>& track = tracks[*lane.slot];
   if (track->kind == Track::Kind::Audio) return !track->IsPcm();
-  const bool isTransportStream = input.Format() == "mpegts";
-  return track->codec == color::H264 ? isTransportStream || input.Format() == "mov"
-                                     : track->codec == color::H265 && isTransportStream;
+  return track->codec == color::H264 || track->codec == color::H265;
 }
 
 // All is well again with the next key frame and what is shown after it.
@@ -271,14 +290,20 @@ bool DemuxedPackets::IsOfUse(Lane& lane, bool isKeyFrame) {
   return !lane.awaitsKeyFrame && packet.PresentationTime() >= lane.leadEnd;
 }
 
-// A damaged stamp makes a jump, and the next good one another back. They must not move all that follows against the
-// other tracks. Behind a clip that was inserted the stamps return, too, but later.
-bool DemuxedPackets::ReturnsFromJump(const Lane& lane) const {
-  constexpr int64_t Longest = TicksPerSecond; // several packets of audio may share a stamp
-  if (!lane.jump) return false;
-  const int64_t time = packet.DecodeTime(), sinceJump = time - lane.jump->from;
-  return sinceJump > 0 && sinceJump < Longest && lane.lastDecodeTime - lane.jump->to < Longest &&
-         std::abs(time - lane.lastDecodeTime) > FarthestBack;
+// Behind a damaged stamp the track soon goes on from before. That must move nothing that follows against the other
+// tracks. Several packets of audio may share a stamp.
+bool DemuxedPackets::IsTimeWrong(const Lane& lane) {
+  constexpr size_t MostAhead = 500; // packets of all tracks
+  constexpr int64_t MostWrong = 16, Tolerance = FarthestBack / 2;
+  if (lane.lastStep <= 0 || std::abs(packet.DecodeTime() - lane.lastDecodeTime) <= FarthestBack) return false;
+  int64_t steps = 1;
+  for (size_t i = 0; i < MostAhead && steps <= MostWrong; ++i) {
+    if (i == coming.size() && !ReadAhead()) return false;
+    const SourcePacket& next = coming[i].packet;
+    if (next.Stream() != packet.Stream()) continue;
+    if (std::abs(next.DecodeTime() - lane.lastDecodeTime - ++steps * lane.lastStep) < Tolerance) return true;
+  }
+  return false;
 }
 
 // The first track to jump goes on where the file is; the others follow it, and so stay in sync. Video without audio may
@@ -286,22 +311,19 @@ bool DemuxedPackets::ReturnsFromJump(const Lane& lane) const {
 void DemuxedPackets::CloseJump(Lane& lane) {
   constexpr int64_t Interleaving = 2 * TicksPerSecond;
   if (!lane.lastTime) return;
-  const bool isNewest = lane.shift == newestShift;
-  if (ReturnsFromJump(lane)) {
-    lane.shift = std::exchange(lane.jump, std::nullopt)->shift;
-    if (isNewest) newestShift = lane.shift;
-    lane.leadEnd = NoTime;
+  if (IsTimeWrong(lane)) {
+    MeetDamage();
+    packet.Shift(lane.lastDecodeTime + lane.lastStep - packet.DecodeTime());
     return;
   }
+  const bool isNewest = lane.shift == newestShift;
   const int64_t decodeTime = packet.DecodeTime(), time = decodeTime + lane.shift;
   const int64_t farthestAhead = (audioTracks ? 60 : 3600) * TicksPerSecond;
-  if (std::abs(decodeTime - lane.lastDecodeTime) > FarthestBack)
-    lane.jump = {lane.lastDecodeTime, decodeTime, lane.shift};
   if (time >= *lane.lastTime - FarthestBack && time <= end + farthestAhead) return;
   MeetDamage();
   if (isNewest || std::abs(decodeTime + newestShift - end) > Interleaving) newestShift = end - decodeTime;
   lane.shift = newestShift;
-  LeaveOutLead(lane);
+  if (!HasJudge(lane)) LeaveOutLead(lane);
 }
 
 // Only as much hidden audio is needed as a decoder takes to settle. All else would be heard if the video has nothing to
@@ -316,6 +338,7 @@ std::optional<TrackPacket> DemuxedPackets::Next() {
   while (Read()) {
     if (size_t(packet.Stream()) >= lanes.size() || !lanes[packet.Stream()].slot) continue;
     Lane& lane = lanes[packet.Stream()];
+    if (packet.libav->pos >= 0 && bytes->IsMissing(uint64_t(packet.libav->pos))) continue;
     if (IsCutOff(lane) || (pieces && !pieces->Place(packet))) continue;
     const bool isKeyFrame = packet.IsKeyFrame() || lane.slot >= FirstAudioTrack;
     if (isKeyFrame) lane.leadEnd = NoTime;
@@ -334,6 +357,7 @@ std::optional<TrackPacket> DemuxedPackets::Next() {
     if (lane.slot != MetadataTrack) end = std::max(end, found.decodeTime + std::min(packet.Duration(), TicksPerSecond));
     return found;
   }
+  if (patchesPassed < bytes->PatchPositions().size()) MeetDamage();
   for (const Lane& lane : lanes) {
     if (!lane.order || !lane.order->IsFrameMissing(/*isAtEnd=*/true)) continue;
     MeetDamage();
@@ -348,6 +372,11 @@ std::unique_ptr<Salvage> ReadDemuxedPackets(const std::string& name) {
   std::error_code ignored;
   const std::shared_ptr<FileBytes> bytes = FileBytes::Open({std::filesystem::absolute(name, ignored)});
   if (!bytes) return nullptr;
+  for (const auto mend : {MendMatroska, MendMp4, MendFlv, MendAvi})
+    if (std::vector<Patch> patches = mend(*bytes); !patches.empty()) {
+      bytes->Mend(std::move(patches));
+      break;
+    }
   auto packets = std::make_unique<DemuxedPackets>(bytes);
   const bool hasTracks = packets->Open(/*isPatient=*/false);
   if (!packets->LacksTrack()) return hasTracks ? std::move(packets) : nullptr;

@@ -30,7 +30,7 @@ Bytes FileWindow::From(uint64_t position, size_t count) {
   if (position < start || std::min(position + count, fileSize) > start + bytes.size()) {
     start = position;
     bytes.resize(std::min<uint64_t>(count + Ahead, fileSize - position));
-    bytes.resize(file.Read(position, bytes));
+    bytes.resize(read(position, bytes));
   }
   return Bytes(bytes).subspan(position - start);
 }

@@ -4,6 +4,7 @@
 #include "companions/engine/containers/track.h"
 #include "companions/mp4/boxes.h"
 
+#include <functional>
 #include <memory>
 
 namespace orva::repair {
@@ -56,13 +57,17 @@ std::unique_ptr<Salvage> CheckPackets(std::unique_ptr<Salvage> salvage, bool isV
 // A FileWindow is a part of a file that moves forward, for searches that look at every byte.
 class FileWindow {
  public:
-  explicit FileWindow(const platform::InputFile& file) : file(file), fileSize(file.Size()) {}
+  // The source is a platform::InputFile or a source::FileBytes, and outlives this.
+  template <typename Source>
+  explicit FileWindow(const Source& source)
+      : read([&source](uint64_t position, std::span<uint8_t> to) { return source.Read(position, to); }),
+        fileSize(source.Size()) {}
 
   // Returns all that the window holds from this position on: at least `count` bytes, unless the file ends before.
   Bytes From(uint64_t position, size_t count);
 
  private:
-  const platform::InputFile& file;
+  const std::function<size_t(uint64_t position, std::span<uint8_t> to)> read;
   const uint64_t fileSize;
   std::vector<uint8_t> bytes;
   uint64_t start = 0;

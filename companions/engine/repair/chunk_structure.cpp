@@ -1,0 +1,164 @@
+// FLV and AVI files are rows of chunks. What AVI puts into lists is entered, so that all chunks with media form one
+// row.
+#include "companions/bytes.h"
+#include "companions/engine/repair/salvage.h"
+#include "companions/engine/repair/structure.h"
+
+extern "C" {
+#include <libavutil/intreadwrite.h>
+}
+
+namespace orva::repair {
+namespace {
+
+using source::FileBytes;
+using source::Patch;
+
+struct Chunk {
+  uint64_t start = 0, content = 0, end = 0;
+};
+
+class ChunkRow {
+ public:
+  explicit ChunkRow(const FileBytes& bytes) : fileSize(bytes.Size()), window(bytes) {}
+  virtual ~ChunkRow() = default;
+
+  virtual uint64_t Start() = 0; // 0: it is another container
+  virtual std::optional<Chunk> At(uint64_t start) = 0;
+  // Each makes up for damage up to `end`: behind the last chunk, or inside it.
+  virtual Patch Cover(uint64_t start, uint64_t end) const = 0;
+  virtual Patch Shorten(const Chunk& chunk, uint64_t end) const = 0;
+
+  std::vector<Patch> Mend();
+
+ protected:
+  const uint8_t* Read(uint64_t position, size_t bytes) {
+    const Bytes read = window.From(position, bytes);
+    return read.size() < bytes ? nullptr : read.data();
+  }
+
+  const uint64_t fileSize;
+
+ private:
+  std::optional<Chunk> FindNext(uint64_t start);
+
+  FileWindow window;
+};
+
+// Returns the first chunk from here on that others follow.
+std::optional<Chunk> ChunkRow::FindNext(uint64_t start) {
+  constexpr int EnoughToTell = 3;
+  for (; start < fileSize; ++start) {
+    const std::optional<Chunk> first = At(start);
+    std::optional<Chunk> last = first;
+    for (int count = 1; last && count < EnoughToTell && last->end < fileSize; ++count) last = At(last->end);
+    if (last) return first;
+  }
+  return std::nullopt;
+}
+
+std::vector<Patch> ChunkRow::Mend() {
+  std::vector<Patch> patches;
+  Chunk last = {.content = Start(), .end = Start()};
+  while (last.end && last.end < fileSize) {
+    std::optional<Chunk> chunk = At(last.end);
+    if (!chunk) {
+      if (!(chunk = FindNext(last.content))) break; // the file was cut off here
+      patches.push_back(chunk->start < last.end ? Shorten(last, chunk->start) : Cover(last.end, chunk->start));
+    }
+    last = *chunk;
+  }
+  return patches;
+}
+
+// A chunk of FLV has its size before and behind it.
+class FlvRow final : public ChunkRow {
+ public:
+  using ChunkRow::ChunkRow;
+
+  uint64_t Start() override {
+    constexpr size_t HeaderBytes = 9;
+    const uint8_t* const head = Read(0, HeaderBytes);
+    return head && head[0] == 'F' && head[1] == 'L' && head[2] == 'V' ? AV_RB32(head + 5) + SizeBytes : 0;
+  }
+  std::optional<Chunk> At(uint64_t start) override {
+    constexpr uint8_t Audio = 8, Video = 9, Script = 18, Encrypted = 0x20;
+    const uint8_t* const head = Read(start, HeadBytes);
+    if (!head) return std::nullopt;
+    const uint8_t type = head[0] & ~Encrypted;
+    const uint32_t bytes = AV_RB24(head + 1);
+    if ((type != Audio && type != Video && type != Script) || AV_RB24(head + 8)) return std::nullopt;
+    const uint8_t* const tail = Read(start + HeadBytes + bytes, SizeBytes);
+    if (!tail || AV_RB32(tail) != HeadBytes + bytes) return std::nullopt;
+    return Chunk{start, start + HeadBytes, start + HeadBytes + bytes + SizeBytes};
+  }
+  Patch Cover(uint64_t start, uint64_t end) const override {
+    constexpr char Unused = 15;
+    constexpr uint64_t MostBytes = 0xFFFFFF; // What is more is left out.
+    const uint64_t bytes = std::min(std::max(end - start, HeadBytes + SizeBytes) - HeadBytes - SizeBytes, MostBytes);
+    const std::string text = Unused + BigEndian(bytes, 3) + std::string(HeadBytes - 4 + bytes, '\0') +
+                             BigEndian(HeadBytes + bytes, SizeBytes);
+    return {start, end, {text.begin(), text.end()}};
+  }
+  Patch Shorten(const Chunk& chunk, uint64_t end) const override { return Cover(chunk.start, end); }
+
+ private:
+  static constexpr uint64_t HeadBytes = 11, SizeBytes = 4;
+};
+
+class AviRow final : public ChunkRow {
+ public:
+  using ChunkRow::ChunkRow;
+
+  uint64_t Start() override {
+    constexpr size_t HeaderBytes = 12;
+    const uint8_t* const head = Read(0, HeaderBytes);
+    return head && AV_RL32(head) == FourCc("RIFF") && AV_RL32(head + 8) == FourCc("AVI ") ? HeaderBytes : 0;
+  }
+  std::optional<Chunk> At(uint64_t start) override {
+    const uint8_t* const head = Read(start, HeadBytes);
+    if (!head) return std::nullopt;
+    const uint32_t name = AV_RL32(head), bytes = AV_RL32(head + 4);
+    const uint8_t* const type = name == FourCc("LIST") || name == FourCc("RIFF") ? Read(start, HeadBytes + 4) : nullptr;
+    const uint32_t list = type ? AV_RL32(type + HeadBytes) : 0;
+    if (list == FourCc("movi") || list == FourCc("rec ") || list == FourCc("AVIX"))
+      return Chunk{start, start + HeadBytes + 4, start + HeadBytes + 4};
+    const Chunk chunk = {start, start + HeadBytes, start + HeadBytes + bytes + bytes % 2};
+    const bool isKnown = list || IsMedia(name) || std::ranges::count(Others, name);
+    return isKnown && chunk.end <= fileSize + 1 ? std::optional(chunk) : std::nullopt;
+  }
+  Patch Cover(uint64_t start, uint64_t end) const override {
+    const uint64_t bytes = std::max(end - start, HeadBytes) - HeadBytes;
+    const std::string text = "JUNK" + LittleEndian(bytes);
+    return {start, end, {text.begin(), text.end()}, bytes + bytes % 2};
+  }
+  // A decoder finds out that it is damaged, and the frame keeps its place, which is its time.
+  Patch Shorten(const Chunk& chunk, uint64_t end) const override {
+    const std::string text = LittleEndian(end - chunk.content);
+    return {chunk.start + 4, chunk.content, {text.begin(), text.end()}};
+  }
+
+ private:
+  static constexpr uint64_t HeadBytes = 8;
+  static constexpr uint32_t Others[] = {FourCc("JUNK"), FourCc("idx1")};
+
+  static std::string LittleEndian(uint64_t number) {
+    const std::string text = BigEndian(number, 4);
+    return {text.rbegin(), text.rend()};
+  }
+  // The names begin with the number of the stream, those of indexes end with it.
+  static bool IsMedia(uint32_t name) {
+    const auto isDigit = [](uint32_t letter) { return letter >= '0' && letter <= '9'; };
+    constexpr std::string_view Kinds[] = {"dc", "db", "wb", "tx", "pc"};
+    const char kind[] = {char(name >> 16), char(name >> 24)};
+    if (isDigit(name & 0xFF) && isDigit(name >> 8 & 0xFF)) return std::ranges::count(Kinds, std::string_view(kind, 2));
+    return (name & 0xFFFF) == ('i' | 'x' << 8) && isDigit(name >> 16 & 0xFF);
+  }
+};
+
+} // namespace
+
+std::vector<Patch> MendFlv(const FileBytes& bytes) { return FlvRow(bytes).Mend(); }
+std::vector<Patch> MendAvi(const FileBytes& bytes) { return AviRow(bytes).Mend(); }
+
+} // namespace orva::repair

@@ -1,0 +1,272 @@
+#include "companions/bytes.h"
+#include "companions/engine/repair/salvage.h"
+#include "companions/engine/repair/structure.h"
+
+#include <algorithm>
+#include <bit>
+#include <map>
+
+namespace orva::repair {
+namespace {
+
+using source::FileBytes;
+using source::Patch;
+
+enum ElementId : uint32_t {
+  Cluster = 0x1F43B675,
+  ClusterTime = 0xE7,
+  SimpleBlock = 0xA3,
+  BlockGroup = 0xA0,
+  Void = 0xEC
+};
+
+// These are the elements of a file down to the blocks. What contains others is entered, so that all form one row.
+enum class Kind { Entered, Small, Block, Group, Other };
+constexpr std::pair<uint32_t, Kind> kinds[] = {
+    {0x18538067, Kind::Entered},                                                                             // Segment
+    {Cluster, Kind::Entered},    {ClusterTime, Kind::Small}, {0xA7, Kind::Small},                            // Position
+    {0xAB, Kind::Small},                                                                                     // PrevSize
+    {0xBF, Kind::Small},                                                                                     // CRC-32
+    {SimpleBlock, Kind::Block},  {BlockGroup, Kind::Group},  {Void, Kind::Other}, {0x1A45DFA3, Kind::Other}, // EBML
+    {0x114D9B74, Kind::Other},                                                                               // SeekHead
+    {0x1549A966, Kind::Other},                                                                               // Info
+    {0x1654AE6B, Kind::Other},                                                                               // Tracks
+    {0x1C53BB6B, Kind::Other},                                                                               // Cues
+    {0x1941A469, Kind::Other}, // Attachments
+    {0x1043A770, Kind::Other}, // Chapters
+    {0x1254C367, Kind::Other}, // Tags
+};
+
+// Those of the upper levels have long names.
+bool EndsCluster(uint32_t id) { return id > 0xFFFFFF; }
+
+struct Element {
+  uint32_t id = 0;
+  uint64_t start = 0, sizeAt = 0, content = 0, end = 0;
+  bool isEntered = false, hasSize = true;
+  uint8_t track = 0; // of a block, like the next one
+  int16_t time = 0;  // since that of its cluster
+
+  uint64_t Next() const { return isEntered ? content : end; }
+};
+
+struct Size {
+  uint64_t value = 0;
+  size_t bytes = 0; // 0: there is none
+  bool isUnknown = false;
+};
+
+Size ReadSize(Bytes head) {
+  if (head.empty() || !head[0]) return {};
+  const size_t bytes = size_t(std::countl_zero(head[0])) + 1;
+  if (head.size() < bytes) return {};
+  const uint64_t most = (uint64_t(1) << 7 * bytes) - 1, value = ReadBigEndian<uint64_t>(head.first(bytes)) & most;
+  return {value, bytes, value == most};
+}
+
+// A block begins with its track, its time and flags, of which some are always 0.
+bool ReadBlock(Bytes head, Element& element) {
+  constexpr uint8_t OneByte = 0x80, ReservedFlags = 0x70;
+  if (head.size() < 4 || !(head[0] & OneByte) || head[3] & ReservedFlags) return false;
+  element.track = head[0] & ~OneByte;
+  element.time = int16_t(head[1] << 8 | head[2]);
+  return true;
+}
+
+bool ReadGroup(Bytes head, Element& element) {
+  constexpr uint8_t Block = 0xA1;
+  if (head.empty() || head[0] != Block) return !head.empty();
+  const Size size = ReadSize(head.subspan(1));
+  return size.bytes && ReadBlock(head.subspan(1 + size.bytes), element);
+}
+
+class ElementReader {
+ public:
+  explicit ElementReader(const FileBytes& bytes) : fileSize(bytes.Size()), window(bytes) {}
+
+  std::optional<Element> At(uint64_t start);
+  // Returns the first element from here on that others follow.
+  std::optional<Element> FindNext(uint64_t start);
+  uint64_t NumberIn(const Element& element) {
+    return ReadBigEndian<uint64_t>(window.From(element.content, 8).first(element.end - element.content));
+  }
+
+  const uint64_t fileSize;
+
+ private:
+  FileWindow window;
+};
+
+std::optional<Element> ElementReader::At(uint64_t start) {
+  constexpr uint8_t LongestId = 0x10;
+  constexpr size_t HeadBytes = 32, MostOfSmall = 8;
+  const Bytes head = window.From(start, HeadBytes).first(std::min<uint64_t>(HeadBytes, fileSize - start));
+  if (head.empty() || head[0] < LongestId) return std::nullopt;
+  const size_t idBytes = size_t(std::countl_zero(head[0])) + 1;
+  if (head.size() <= idBytes) return std::nullopt;
+  const uint32_t id = ReadBigEndian(head.first(idBytes));
+  const auto kind = std::ranges::find(kinds, id, &std::pair<uint32_t, Kind>::first);
+  const Size size = ReadSize(head.subspan(idBytes));
+  if (kind == std::end(kinds) || !size.bytes) return std::nullopt;
+  Element element = {.id = id, .start = start, .sizeAt = start + idBytes, .content = start + idBytes + size.bytes};
+  element.end = element.content + size.value;
+  element.hasSize = !size.isUnknown;
+  element.isEntered = kind->second == Kind::Entered;
+  if (element.isEntered) return element;
+  const Bytes content = head.subspan(idBytes + size.bytes);
+  const bool isSound = kind->second == Kind::Small   ? size.value <= MostOfSmall
+                       : kind->second == Kind::Block ? ReadBlock(content, element)
+                       : kind->second == Kind::Group ? ReadGroup(content, element)
+                                                     : true;
+  return isSound && element.hasSize && element.end <= fileSize ? std::optional(element) : std::nullopt;
+}
+
+std::optional<Element> ElementReader::FindNext(uint64_t start) {
+  constexpr int EnoughToTell = 3;
+  for (; start < fileSize; ++start) {
+    const std::optional<Element> first = At(start);
+    std::optional<Element> last = first;
+    for (int count = 1; last && count < EnoughToTell && last->Next() < fileSize; ++count) last = At(last->Next());
+    if (last) return first;
+  }
+  return std::nullopt;
+}
+
+// These are the times of the blocks in a cluster, by their track.
+struct ClusterContents {
+  int64_t time = 0;
+  std::map<uint8_t, std::vector<int64_t>> blocks = {};
+
+  // Returns where the next block of this track belongs, in an even rate.
+  std::optional<int64_t> EndOf(uint8_t track) const {
+    const auto found = blocks.find(track);
+    if (found == blocks.end()) return std::nullopt;
+    std::vector<int64_t> times = found->second;
+    std::ranges::sort(times);
+    int64_t step = 0;
+    for (size_t i = 1; i < times.size(); ++i)
+      if (const int64_t own = times[i] - times[i - 1]; own && (!step || own < step)) step = own;
+    return times.back() + step;
+  }
+};
+
+std::vector<uint8_t> MakeSize(uint64_t size, size_t bytes) {
+  const std::string text = BigEndian(size | uint64_t(1) << 7 * bytes, bytes);
+  return {text.begin(), text.end()};
+}
+
+std::vector<uint8_t> MakeClusterHeader(int64_t time) {
+  constexpr uint8_t UnknownSize = 0xFF, TimeBytes = 8;
+  const std::string text = BigEndian(Cluster, 4) + char(UnknownSize) + char(ClusterTime) + char(0x80 | TimeBytes) +
+                           BigEndian(uint64_t(std::max<int64_t>(time, 0)), TimeBytes);
+  return {text.begin(), text.end()};
+}
+
+class MatroskaMender {
+ public:
+  explicit MatroskaMender(const FileBytes& bytes) : reader(bytes) {}
+  std::vector<Patch> Mend();
+
+ private:
+  void Pass(const Element& element);
+  void Bridge(const Element& last, const Element& next);
+  void Cover(uint64_t start, uint64_t end);
+  bool IsHeaderLost(const Element& last, const Element& next) const;
+  void ReplaceHeader(const Element& next);
+
+  ElementReader reader;
+  std::vector<Patch> patches;
+  std::optional<Element> cluster; // the header of the present one
+  ClusterContents contents;
+  struct LostHeader {
+    size_t patch; // that stands in for it
+    ClusterContents contents = {};
+  };
+  std::optional<LostHeader> lostHeader;
+};
+
+std::vector<Patch> MatroskaMender::Mend() {
+  std::optional<Element> last;
+  bool isSound = true;
+  for (uint64_t at = 0; at < reader.fileSize; at = last->Next()) {
+    std::optional<Element> element = reader.At(at);
+    if (!element) {
+      element = last ? reader.FindNext(last->content) : std::nullopt;
+      if (!element) break; // the file was cut off here
+      Bridge(*last, *element);
+      isSound = false;
+    }
+    Pass(*element);
+    last = element;
+  }
+  if (isSound) return {};
+  std::ranges::stable_sort(patches, {}, &Patch::start);
+  return std::move(patches);
+}
+
+void MatroskaMender::Pass(const Element& element) {
+  if (EndsCluster(element.id)) {
+    // Where bytes are missing, the cluster would end too late.
+    if (cluster && cluster->hasSize && cluster->end != element.start) {
+      std::vector<uint8_t> unknown(cluster->content - cluster->sizeAt, 0xFF);
+      unknown[0] >>= unknown.size() - 1;
+      patches.push_back({cluster->sizeAt, cluster->content, std::move(unknown)});
+    }
+    if (!cluster && lostHeader) lostHeader->contents = std::move(contents);
+    contents = {};
+    cluster.reset();
+  }
+  if (element.id == Cluster) cluster = element;
+  if (element.id == ClusterTime) contents.time = int64_t(reader.NumberIn(element));
+  if (!element.track) return;
+  if (const auto end = cluster && lostHeader ? lostHeader->contents.EndOf(element.track) : std::nullopt) {
+    patches[lostHeader->patch].bytes = MakeClusterHeader(contents.time + element.time - *end);
+    lostHeader.reset();
+  }
+  contents.blocks[element.track].push_back(element.time);
+}
+
+void MatroskaMender::Bridge(const Element& last, const Element& next) {
+  constexpr uint64_t LeastInBlock = 4;
+  const bool isCut = next.start < last.Next();
+  if (isCut && last.id == SimpleBlock && next.start >= last.content + LeastInBlock)
+    // A decoder finds out about it, and then about what refers to it.
+    patches.push_back({last.sizeAt, last.content, MakeSize(next.start - last.content, last.content - last.sizeAt)});
+  else
+    Cover(isCut ? last.start : last.Next(), next.start);
+  if (IsHeaderLost(last, next)) ReplaceHeader(next);
+}
+
+void MatroskaMender::Cover(uint64_t start, uint64_t end) {
+  constexpr size_t LongHead = 9, LeastBytes = 2, MostInShort = 100;
+  const uint64_t bytes = std::max(end - start, LeastBytes);
+  const size_t head = bytes < MostInShort ? LeastBytes : LongHead;
+  Patch patch = {start, end, {Void}, bytes - head};
+  Append(patch.bytes, MakeSize(bytes - head, head - 1));
+  patches.push_back(std::move(patch));
+}
+
+// Times in a cluster begin at about 0 again.
+bool MatroskaMender::IsHeaderLost(const Element& last, const Element& next) const {
+  constexpr int64_t FarthestBack = 500;
+  if (EndsCluster(next.id) || !cluster) return false;
+  const bool hasEnded = cluster->hasSize && cluster->end > last.Next() && cluster->end <= next.start;
+  const auto blocks = contents.blocks.find(next.track);
+  return hasEnded || (next.id == ClusterTime && !contents.blocks.empty()) ||
+         (blocks != contents.blocks.end() && next.time + FarthestBack < std::ranges::max(blocks->second));
+}
+
+// When the cluster began shows only at its end, where the next one goes on. Until then it follows the one before.
+void MatroskaMender::ReplaceHeader(const Element& next) {
+  const int64_t end = contents.time + contents.EndOf(next.track).value_or(0);
+  lostHeader = {patches.size()};
+  patches.push_back({next.start, next.start, MakeClusterHeader(end - next.time)});
+  contents = {};
+  cluster.reset();
+}
+
+} // namespace
+
+std::vector<Patch> MendMatroska(const FileBytes& bytes) { return MatroskaMender(bytes).Mend(); }
+
+} // namespace orva::repair

@@ -1,0 +1,16 @@
+// A demuxer follows the structure of a container from one element to the next. Where that is damaged, it gives up what
+// lies behind, up to a place that it can be sure of, which may be seconds away. These find the next sound element, and
+// make patches with which the demuxer goes on there.
+#pragma once
+
+#include "companions/engine/file/file_bytes.h"
+
+namespace orva::repair {
+
+// Each returns nothing for a sound file and for other containers.
+std::vector<source::Patch> MendMatroska(const source::FileBytes& bytes);
+std::vector<source::Patch> MendMp4(const source::FileBytes& bytes);
+std::vector<source::Patch> MendFlv(const source::FileBytes& bytes);
+std::vector<source::Patch> MendAvi(const source::FileBytes& bytes);
+
+} // namespace orva::repair

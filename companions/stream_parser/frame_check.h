@@ -1,0 +1,31 @@
+// Decoders of H.264 and H.265 show many a damaged frame without a word: they take whatever bits there are for a
+// picture. But the data of a slice has to end with its last block, to the bit. So a FrameCheck follows the syntax to
+// the end, and leaves out the picture itself. Frames don't depend on each other in this.
+#pragma once
+
+#include "companions/engine/bitstream.h"
+
+#include <memory>
+
+namespace orva {
+
+class FrameCheck {
+ public:
+  enum class Result {
+    Whole,
+    Damaged,
+    Unknown // It has something that is not followed, or parameter sets are missing.
+  };
+  static std::unique_ptr<FrameCheck> For(uint32_t codec); // null for others
+
+  virtual ~FrameCheck() = default;
+  // This is called for each packet in decode order.
+  virtual Result Look(Bytes packet) = 0;
+};
+
+std::unique_ptr<FrameCheck> CheckH264Frames();
+std::unique_ptr<FrameCheck> CheckH265Frames();
+
+std::vector<uint8_t> WithoutEscapes(Bytes unit); // which keep start codes out of it
+
+} // namespace orva
