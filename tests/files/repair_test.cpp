@@ -1,5 +1,6 @@
 // This tests diagnosis, repair and fast start.
 #include "tests/files/editing_host.h"
+#include "tests/support/library_log.h"
 
 #include <csignal>
 #include <random>
@@ -267,6 +268,16 @@ TEST_F(Repair, TimestampsThatJumpAreRefusedUntilTheyAreRepaired) {
   }
 }
 
+TEST_F(Repair, SubtitlesAreLeftOutWithALogLine) {
+  const std::string text = directory.Write("text.srt", "1\n00:00:00,500 --> 00:00:02,000\nHello\n"),
+                    path = directory.File("text.mkv");
+  Ffmpeg("-i " + Clip("a.mkv", Baseline + "-c:a aac") + " -i " + text + " -c copy " + path);
+  const LibraryLog log;
+  ASSERT_EQ(ORVA_REPAIR_FILE(path.c_str(), out.c_str()), 0u);
+  EXPECT_EQ(log.Count("subtitles"), 1u);
+  EXPECT_TRUE(Plays(ReadMediaFile(out), 1, 1));
+}
+
 // Only the first packets tell the format of the sound.
 TEST_F(Repair, SoundThatBeginsLateIsKept) {
   const std::string source = Clip("a.ts", Baseline + "-c:a aac", 12), late = directory.File("late.ts");
@@ -281,16 +292,19 @@ TEST_F(Repair, SoundThatBeginsLateIsKept) {
   EXPECT_NEAR(merged.audio[0].endTime, 24, 0.2);
 }
 
-// Returns the stream with a time that is 12 minutes late, in one place of a track.
-std::string WithWrongTime(std::string stream, int id) {
+// These bits of a timestamp make it so much later.
+enum Lateness : char { HalfAMinute = 1, TwelveMinutes = 0x10 };
+
+// Returns the stream with a time that is late, in one place of a track.
+std::string WithWrongTime(std::string stream, int id, Lateness lateness) {
   constexpr size_t PacketBytes = 188, HeadBytes = 4, TimeAt = 9;
-  constexpr char BeginsUnit = 0x40, HasAdaptation = 0x20, TwelveMinutes = 0x10;
+  constexpr char BeginsUnit = 0x40, HasAdaptation = 0x20;
   constexpr size_t WrongUnit = 10;
   for (size_t at = 0, units = 0; at < stream.size(); at += PacketBytes) {
     const int packetId = (stream[at + 1] & 31) << 8 | uint8_t(stream[at + 2]);
     if (packetId != id || !(stream[at + 1] & BeginsUnit) || ++units < WrongUnit) continue;
     const size_t adaptation = stream[at + 3] & HasAdaptation ? 1u + uint8_t(stream[at + HeadBytes]) : 0;
-    stream[at + HeadBytes + adaptation + TimeAt + 1] ^= TwelveMinutes;
+    stream[at + HeadBytes + adaptation + TimeAt + 1] ^= lateness;
     break;
   }
   return stream;
@@ -301,9 +315,10 @@ TEST_F(Repair, AWrongTimestampMovesNothingThatFollows) {
   const std::string source = Clip("whole.ts", Baseline + "-c:a aac");
   ASSERT_EQ(ORVA_REPAIR_FILE(source.c_str(), out.c_str()), 0u);
   const MediaFile whole = ReadMediaFile(out);
-  for (const int id : {VideoId, AudioId}) {
-    SCOPED_TRACE(id);
-    const std::string wrong = directory.Write("wrong.ts", WithWrongTime(Content(source), id));
+  for (const auto& [id, lateness] :
+       {std::pair(VideoId, TwelveMinutes), {AudioId, TwelveMinutes}, {VideoId, HalfAMinute}, {AudioId, HalfAMinute}}) {
+    SCOPED_TRACE(std::to_string(id) + " " + std::to_string(lateness));
+    const std::string wrong = directory.Write("wrong.ts", WithWrongTime(Content(source), id, lateness));
     ASSERT_EQ(ORVA_REPAIR_FILE(wrong.c_str(), out.c_str()), 0u);
     const MediaFile file = ReadMediaFile(out);
     ASSERT_TRUE(Plays(file, 1, 1));

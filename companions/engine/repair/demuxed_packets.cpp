@@ -155,6 +155,7 @@ std::optional<uint32_t> DemuxedPackets::AddTrack(int index) {
     tracks[MetadataTrack].emplace();
     return MetadataTrack;
   }
+  hasSubtitles |= stream.parameters->codec_type == AVMEDIA_TYPE_SUBTITLE;
   if (!isVideo && !isAudio) {
     lacksTrack = lacksTrack || stream.kind == StreamKind::Video || stream.kind == StreamKind::Audio;
     return std::nullopt;

@@ -222,6 +222,7 @@ bool LUMSDK_FILE_REPAIR(const std::string& source, const std::string& output) {
   for (const auto& open : ways) {
     std::unique_ptr<Salvage> salvage = open();
     if (salvage) {
+      if (salvage->hasSubtitles) CompanionLog("Repair: %s: its subtitles are left out", source.c_str());
       const bool isVideoSound = HasSoundVideo(*salvage);
       while (salvage->findsIncompleteGroups && salvage->Next()) continue;
       std::unique_ptr<Salvage> again = open();

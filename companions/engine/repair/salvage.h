@@ -34,7 +34,8 @@ class Salvage {
   // This is known only once all of a group has been returned, so a first reading has to find them for the next.
   bool findsIncompleteGroups = false;
   IncompleteGroups incompleteGroups;
-  bool isComplete = true; // false: the file has video or audio that `tracks` can't describe
+  bool isComplete = true;    // false: the file has video or audio that `tracks` can't describe
+  bool hasSubtitles = false; // which are left out
 };
 
 // Each returns null for a file that it can do nothing with. `file` must outlive the result.
