@@ -32,6 +32,10 @@ bool References::AreThere(Bytes frame) {
     const std::optional<SliceHeader> slice = parser.Read(unit);
     if (!slice) return true;
     order = OrderOf(*slice, unit);
+    if (type >= FirstKeyFrame && type <= IdrWithoutLeading) { // It needs nothing, whatever is shown before it.
+      kept.clear();
+      return true;
+    }
     const bool isKeyFrame = type >= FirstKeyFrame;
     std::set<int64_t> named;
     bool areThere = true;

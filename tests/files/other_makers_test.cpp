@@ -139,6 +139,20 @@ TEST_F(TransportStreams, PartsThatWereJoinedKeepEveryFrame) {
   }
 }
 
+TEST_F(TransportStreams, RecordingsWhosePacketsHaveOtherNumbersAreJoined) {
+  const std::string first = Write("first.ts", X264 + "keyint=25"),
+                    second = Write("second.ts", X264 + "keyint=50 -mpegts_start_pid 512 -mpegts_pmt_start_pid 4352");
+  std::vector<uint8_t> joined = ReadFile(first);
+  const std::vector<uint8_t> rest = ReadFile(second);
+  joined.insert(joined.end(), rest.begin(), rest.end());
+  const std::string path = directory.Write("joined.ts", std::string(joined.begin(), joined.end()));
+  ASSERT_EQ(ORVA_REPAIR_FILE(path.c_str(), out.c_str()), 0u);
+  Hashes expected = FramesOf(first);
+  std::ranges::copy(FramesOf(second), std::back_inserter(expected));
+  EXPECT_EQ(FramesOf(out), expected);
+  EXPECT_NEAR(ReadMediaFile(out).video.at(0).frames.back().time, 8, 0.2);
+}
+
 // The packets around the lost frame are numbered as if nothing was missing.
 TEST_F(TransportStreams, ALostFrameIsFoundOutAndTakesNoOther) {
   for (const std::string& options :

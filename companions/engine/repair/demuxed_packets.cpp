@@ -53,8 +53,7 @@ void MarkBrokenLink(SourcePacket& keyFrame) {
 
 class DemuxedPackets final : public Salvage {
  public:
-  explicit DemuxedPackets(const std::shared_ptr<FileBytes>& bytes)
-      : path(bytes->Location().path), bytes(bytes), input(bytes) {}
+  explicit DemuxedPackets(const std::shared_ptr<FileBytes>& bytes) : bytes(bytes), input(bytes) {}
 
   // `isPatient`: also looks for the first packets of tracks that begin late.
   bool Open(bool isPatient);
@@ -101,11 +100,9 @@ class DemuxedPackets final : public Salvage {
   bool IsTimeWrong(const Lane& lane);
   void CloseJump(Lane& lane);
 
-  const std::string path;
   const std::shared_ptr<FileBytes> bytes;
   FileInput input;
   std::optional<EditedPieces> pieces; // of a file whose middle is cut out
-  platform::InputFile file;
   std::optional<FrameEnds> frameEnds; // of a transport stream
   std::vector<Lane> lanes;
   std::deque<Coming> coming; // packets that were read ahead
@@ -138,7 +135,7 @@ bool DemuxedPackets::Open(bool isPatient) {
       lanes[index].order = std::make_unique<FrameOrder>(input.demuxer.Streams()[index]);
       findsIncompleteGroups = true;
     }
-  if (findsIncompleteGroups && file.Open(path)) frameEnds.emplace(file);
+  if (findsIncompleteGroups) frameEnds.emplace(*bytes);
   for (size_t i = 0; i < std::size(tags.texts); ++i)
     if (const AVDictionaryEntry* tag = av_dict_get(context.metadata, FileTags::Names[i], nullptr, 0))
       tags.texts[i] = tag->value;
@@ -337,7 +334,13 @@ bool DemuxedPackets::IsCutOff(const Lane& lane) const {
 
 std::optional<TrackPacket> DemuxedPackets::Next() {
   while (Read()) {
-    if (size_t(packet.Stream()) >= lanes.size() || !lanes[packet.Stream()].slot) continue;
+    if (size_t(packet.Stream()) >= lanes.size()) {
+      // Another recording begins here, whose packets have other numbers.
+      const StreamKind kind = input.demuxer.Streams()[packet.Stream()].kind;
+      if (kind == StreamKind::Video || kind == StreamKind::Audio) MeetDamage();
+      continue;
+    }
+    if (!lanes[packet.Stream()].slot) continue;
     Lane& lane = lanes[packet.Stream()];
     if (packet.libav->pos >= 0 && bytes->IsMissing(uint64_t(packet.libav->pos))) continue;
     if (IsCutOff(lane) || (pieces && !pieces->Place(packet))) continue;
@@ -369,10 +372,11 @@ std::optional<TrackPacket> DemuxedPackets::Next() {
 
 } // namespace
 
-std::unique_ptr<Salvage> ReadDemuxedPackets(const std::string& name) {
+std::unique_ptr<Salvage> ReadDemuxedPackets(const std::string& name, const FilePart& part) {
   std::error_code ignored;
   const std::shared_ptr<FileBytes> bytes = FileBytes::Open({std::filesystem::absolute(name, ignored)});
   if (!bytes) return nullptr;
+  bytes->ShowPart(part.start, part.end - part.start);
   for (const auto mend : {MendMatroska, MendMp4, MendFlv, MendAvi})
     if (std::vector<Patch> patches = mend(*bytes); !patches.empty()) {
       bytes->Mend(std::move(patches));

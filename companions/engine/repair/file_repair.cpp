@@ -216,8 +216,9 @@ bool LUMSDK_FILE_REPAIR(const std::string& source, const std::string& output) {
     if (demuxed) noted->tags = demuxed->tags;
     return noted;
   };
+  const std::vector<FilePart> parts = FindParts(file);
   const std::function<std::unique_ptr<Salvage>()> ways[] = {
-      readNotes, [&] { return ReadDemuxedPackets(source); },
+      readNotes, [&] { return ReadParts(source, parts); },
       [&] { return media ? ReadBareVideo(file, *media) : nullptr; }};
   for (const auto& open : ways) {
     std::unique_ptr<Salvage> salvage = open();

@@ -4,13 +4,14 @@
 // is filled up, because the next frame begins with a packet of its own.
 #pragma once
 
+#include "companions/engine/file/file_bytes.h"
 #include "companions/engine/repair/salvage.h"
 
 namespace orva::repair {
 
 class FrameEnds {
  public:
-  explicit FrameEnds(const platform::InputFile& file) : window(file) {} // which is open, and outlives this
+  explicit FrameEnds(const source::FileBytes& bytes) : window(bytes) {} // which outlive this
 
   // Returns whether the frame lacks a part for sure. It begins with the packet at this position, and `id` is that of
   // its stream's packets.

@@ -43,7 +43,13 @@ class Salvage {
 // This reads an MP4 or QuickTime file with the notes of our own muxer: every sample that reached the disk.
 std::unique_ptr<Salvage> ReadNotedSamples(const platform::InputFile& file, const mp4::Box& media);
 // This reads whatever libavformat opens, without the packets that are damaged and the jumps in its timestamps.
-std::unique_ptr<Salvage> ReadDemuxedPackets(const std::string& name);
+struct FilePart {
+  uint64_t start = 0, end = UINT64_MAX;
+};
+std::unique_ptr<Salvage> ReadDemuxedPackets(const std::string& name, const FilePart& part = {});
+// This reads several transport streams in one file, each with other numbers for its packets, as one.
+std::unique_ptr<Salvage> ReadParts(const std::string& name, const std::vector<FilePart>& parts);
+std::vector<FilePart> FindParts(const platform::InputFile& file); // of another file: the whole
 // This reads the H.264 or H.265 video in a media box that nothing describes, if it carries its parameter sets. The
 // audio is lost, and the frame rate is the one that the stream states.
 std::unique_ptr<Salvage> ReadBareVideo(const platform::InputFile& file, const mp4::Box& media);

@@ -1,0 +1,156 @@
+// People put the transport streams of several recorders together. Where these number their packets in other ways,
+// libavformat takes them for streams of their own, and leaves them out if they begin late. So each part is read by
+// itself, and goes on in the tracks of the first.
+#include "companions/engine/repair/salvage.h"
+#include "companions/engine/transport_packet.h"
+
+#include <algorithm>
+#include <map>
+
+namespace orva::repair {
+namespace {
+
+using namespace containers;
+
+// Returns whether a packet begins a frame, or a block of audio.
+bool BeginsMedia(Bytes packet) {
+  constexpr uint8_t BeginsUnit = 0x40, HasAdaptation = 0x20, HasPayload = 0x10, FirstAudio = 0xC0, LastVideo = 0xEF;
+  constexpr uint8_t PrivateAudio = 0xBD;
+  constexpr size_t HeadBytes = 4, StartBytes = 4;
+  if (!(packet[1] & BeginsUnit) || !(packet[3] & HasPayload)) return false;
+  const size_t start = HeadBytes + (packet[3] & HasAdaptation ? 1u + packet[HeadBytes] : 0);
+  if (start + StartBytes > TransportPacketBytes) return false;
+  const Bytes head = packet.subspan(start, StartBytes);
+  const bool isMedia = (head[3] >= FirstAudio && head[3] <= LastVideo) || head[3] == PrivateAudio;
+  return !head[0] && !head[1] && head[2] == 1 && isMedia;
+}
+
+// This is where the packets of a number begin frames.
+struct Stretch {
+  uint64_t first, last;
+};
+
+std::vector<Stretch> FindStretches(const platform::InputFile& file) {
+  constexpr size_t NeededBytes = 3 * LargestTransportPacketBytes;
+  FileWindow window(file);
+  std::map<uint32_t, Stretch> found;
+  size_t distance = 0;
+  Bytes bytes;
+  for (uint64_t at = 0; (bytes = window.From(at, NeededBytes)).size() >= NeededBytes;
+       at += std::max<size_t>(distance, 1)) {
+    if (!distance || bytes[0] != TransportSyncByte) distance = TransportPacketDistance(bytes);
+    if (!distance && !at) break; // It is another container.
+    if (!distance || !BeginsMedia(bytes)) continue;
+    const uint32_t id = (bytes[1] & 31u) << 8 | bytes[2];
+    found.try_emplace(id, Stretch{at, at}).first->second.last = at;
+  }
+  std::vector<Stretch> stretches;
+  for (const auto& [id, stretch] : found) stretches.push_back(stretch);
+  std::ranges::sort(stretches, {}, &Stretch::first);
+  return stretches;
+}
+
+class JoinedParts final : public Salvage {
+ public:
+  explicit JoinedParts(std::vector<std::unique_ptr<Salvage>> parts) : parts(std::move(parts)) {
+    const Salvage& first = *this->parts[0];
+    tracks = first.tracks;
+    tags = first.tags;
+    mainTrack = HasVideo(tracks) ? 0 : FirstAudioTrack;
+    findsIncompleteGroups = true;
+    for (const std::unique_ptr<Salvage>& part : this->parts) {
+      slots.push_back(MatchTracks(part->tracks));
+      isComplete &= part->isComplete;
+      hasSubtitles |= part->hasSubtitles;
+      for (uint32_t track = 0; track < MetadataTrack; ++track)
+        isComplete &= !part->tracks[track] || slots.back()[track];
+    }
+  }
+
+  std::optional<TrackPacket> Next() override {
+    for (; current < parts.size(); BeginNextPart()) {
+      Salvage& part = *parts[current];
+      while (std::optional<TrackPacket> packet = part.Next()) {
+        const std::optional<uint32_t> slot = slots[current][packet->track];
+        if (!slot) continue;
+        hasMetDamage |= part.hasMetDamage;
+        isDamaged = part.isDamaged;
+        isDoubtful = part.isDoubtful || isBehindSeam;
+        packet->track = *slot;
+        packet->Shift(shift);
+        if (*slot == mainTrack) FollowMainTrack(*packet);
+        return packet;
+      }
+    }
+    return std::nullopt;
+  }
+
+ private:
+  using Slots = std::array<std::optional<uint32_t>, TrackSlots>;
+
+  Slots MatchTracks(const Tracks& own) const {
+    const auto formatOf = [](const Track& track) {
+      return std::tie(track.kind, track.codec, track.width, track.height, track.channels, track.sampleRate);
+    };
+    Slots matched;
+    for (uint32_t track = 0; track < TrackSlots; ++track)
+      for (uint32_t slot = 0; slot < TrackSlots && own[track] && !matched[track]; ++slot)
+        if (tracks[slot] && formatOf(*tracks[slot]) == formatOf(*own[track]) &&
+            !std::ranges::count(matched, std::optional(slot)))
+          matched[track] = slot;
+    return matched;
+  }
+
+  // All tracks follow the video, or else the first sound, and so stay in sync. Whether what is shown before its first
+  // key frame can be decoded, only a decoder knows.
+  void FollowMainTrack(const TrackPacket& packet) {
+    if (packet.isKeyFrame && !keyFrameTime) keyFrameTime = packet.presentationTime;
+    if (keyFrameTime && packet.presentationTime > *keyFrameTime) isBehindSeam = false;
+    end = std::max(end, packet.presentationTime + packet.duration);
+  }
+
+  void BeginNextPart() {
+    for (uint32_t track = 0; track < StreamsOfAKind; ++track)
+      for (const auto& [start, stop] : parts[current]->incompleteGroups[track])
+        if (const auto slot = slots[current][track])
+          incompleteGroups[*slot].push_back({start + shift, stop == INT64_MAX ? end : stop + shift});
+    parts[current++].reset();
+    hasMetDamage = isBehindSeam = true;
+    keyFrameTime.reset();
+    shift = end;
+  }
+
+  std::vector<std::unique_ptr<Salvage>> parts;
+  std::vector<Slots> slots; // of the output, for the tracks of each part
+  size_t current = 0;
+  uint32_t mainTrack = 0;
+  int64_t shift = 0, end = 0;
+  std::optional<int64_t> keyFrameTime; // of the first one in the part
+  bool isBehindSeam = false;
+};
+
+} // namespace
+
+// Behind the first packet of the last frame comes the rest of it, and then the tables of the next part.
+std::vector<FilePart> FindParts(const platform::InputFile& file) {
+  std::vector<FilePart> parts = {{}};
+  uint64_t last = 0;
+  for (const Stretch& stretch : FindStretches(file)) {
+    if (last && stretch.first > last) {
+      parts.back().end = stretch.first;
+      parts.push_back({last + TransportPacketBytes});
+    }
+    last = std::max(last, stretch.last);
+  }
+  return parts;
+}
+
+std::unique_ptr<Salvage> ReadParts(const std::string& name, const std::vector<FilePart>& places) {
+  std::vector<std::unique_ptr<Salvage>> parts;
+  for (const FilePart& place : places)
+    if (auto packets = ReadDemuxedPackets(name, place)) parts.push_back(std::move(packets));
+  if (parts.size() < 2) return parts.empty() ? nullptr : std::move(parts[0]);
+  return std::make_unique<JoinedParts>(std::move(parts));
+}
+
+} // namespace orva::repair
