@@ -70,6 +70,7 @@ class LibavInput : public NetworkInput {
 
   void SetEstablished() override {
     deadline = NoLimit;
+    request.memory->hasConnected = true;
     silenceLimit = bytes && IsPacedBySender() ? TcpSilenceLimit : protocol->SilenceLimit();
   }
 
@@ -85,7 +86,6 @@ class LibavInput : public NetworkInput {
       const bool isReopened = bytes || protocol->NeedsReopeningAfterSilence();
       hasFallenSilent = isReopened && silenceLimit && Clock::now() > deadline.load();
       if (!request.isClosed()) Log(ReasonOf(error));
-      if (hasFallenSilent) protocol->AwaitServer();
       return false;
     }
     MarkDamage(packet);
@@ -197,6 +197,10 @@ class LibavInput : public NetworkInput {
   }
 
   ConnectResult Connect() {
+    if (request.memory->hasConnected && !protocol->AwaitServer(Clock::now() + OpenLimit)) {
+      if (!request.isClosed()) Log("TIMED OUT");
+      return {};
+    }
     deadline = protocol->IsListener() ? NoLimit : Clock::now() + OpenLimit;
     const KnownSecret secret(protocol->Secret());
     const LibavMessageTap tap([this](std::string_view message) { protocol->ReadMessage(message); });

@@ -129,15 +129,16 @@ class Rtmp : public LibavProtocol {
   bool NeedsReopeningAfterSilence() const override { return true; }
 
   // TCP asks for a server ever less often. One that can be reached again would be missed for seconds.
-  void AwaitServer() const override {
+  bool AwaitServer(Clock::time_point limit) const override {
     constexpr net::Milliseconds Attempt{1000};
     const std::optional<net::Url> url = net::ParseUrl(request.url);
     net::BlockingTcp probe(Attempt, request.isClosed);
-    while (url && !request.isClosed()) {
+    while (url && !request.isClosed() && Clock::now() < limit) {
       const Clock::time_point begun = Clock::now();
       const bool isThere = probe.Connect(url->host, network::RtmpPort(*url), /*adapter=*/"");
-      if (isThere || Clock::now() - begun < Attempt) return; // it has answered, if only with a refusal
+      if (isThere || Clock::now() - begun < Attempt) return true; // it has answered, if only with a refusal
     }
+    return false;
   }
 
  private:

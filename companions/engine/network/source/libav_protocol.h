@@ -21,7 +21,8 @@ class LibavProtocol {
   LibavProtocol& operator=(const LibavProtocol&) = delete;
 
   // ---- Connecting
-  virtual std::string Url() const { return request.url; } // in libavformat's words
+  virtual bool AwaitServer(Clock::time_point /*limit*/) const { return true; } // when an earlier connection is lost
+  virtual std::string Url() const { return request.url; }                      // in libavformat's words
   virtual void AddOptions(LibavOptions& /*options*/) const {}
   virtual bool IsListener() const { return false; }         // its sender may come at any time
   virtual std::string Secret() const { return ""; }         // a part of the URL that servers quote in their errors
@@ -39,7 +40,6 @@ class LibavProtocol {
   // ---- After the end
   virtual bool NeedsReopening() const { return IsOutdated(); } // to hear the next sender
   virtual bool NeedsReopeningAfterSilence() const { return false; }
-  virtual void AwaitServer() const {} // that has fallen silent
 
  protected:
   const InputRequest& request;
