@@ -184,8 +184,14 @@ TEST_F(WebRtcCall, CallsABrowser) {
   EXPECT_TRUE(browser.Plays());
   EXPECT_TRUE(SeesTheCamera(receiver));
 
+  // The page calls again when the browser has given the connection up.
+  browser.Evaluate(
+      "Object.defineProperty(call.link, 'connectionState', {value: 'failed'}); call.link.onconnectionstatechange()");
+  ASSERT_TRUE(ann.WaitFor("connected 2 0", 2));
+  EXPECT_TRUE(browser.Plays());
+
   browser.Kill();
-  EXPECT_TRUE(ann.WaitFor("disconnected 2"));
+  EXPECT_TRUE(ann.WaitFor("disconnected 2", 2));
   EXPECT_TRUE(ann.WaitFor("logout 2"));
 }
 
