@@ -1,8 +1,8 @@
 #include "platform/text.h"
 
+#include "platform/free_with.h"
 #include "platform/headroom.h"
 #include "platform/program.h"
-#include "platform/free_with.h"
 #include "platform/utf8.h"
 
 #include <algorithm>

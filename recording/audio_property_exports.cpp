@@ -1,7 +1,7 @@
 // These exports read and change the audio properties of a recorder.
 #include "core/feed/feed_family.h"
-#include "recording/pool.h"
 #include "include/orva/recording.h"
+#include "recording/pool.h"
 
 using namespace orva;
 

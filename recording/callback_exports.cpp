@@ -1,7 +1,7 @@
 // These exports register the callbacks of a recorder.
 #include "core/api/callback_family.h"
-#include "recording/pool.h"
 #include "include/orva/recording.h"
+#include "recording/pool.h"
 
 using namespace orva;
 

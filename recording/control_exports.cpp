@@ -1,8 +1,8 @@
 // These exports start, stop, pause and segment a recording, and take its metadata and snapshots.
 #include "core/api/snapshot_family.h"
 #include "core/runtime/clock.h"
-#include "recording/pool.h"
 #include "include/orva/recording.h"
+#include "recording/pool.h"
 
 using namespace orva;
 

@@ -1,7 +1,7 @@
 // These exports take the host's video and audio. They run for every frame, so they write nothing to the log.
 #include "core/feed/feed_family.h"
-#include "recording/pool.h"
 #include "include/orva/recording.h"
+#include "recording/pool.h"
 
 using namespace orva;
 

@@ -1,7 +1,7 @@
 // These exports draw overlay objects on the frames of a recorder.
 #include "core/api/overlay_family.h"
-#include "recording/pool.h"
 #include "include/orva/overlay.h"
+#include "recording/pool.h"
 
 using namespace orva;
 

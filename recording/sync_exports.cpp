@@ -2,8 +2,8 @@
 #include "core/api/export.h"
 #include "core/runtime/background.h"
 #include "core/runtime/services.h"
-#include "recording/sync_recorder.h"
 #include "include/orva/recording.h"
+#include "recording/sync_recorder.h"
 
 #include <cstdarg>
 

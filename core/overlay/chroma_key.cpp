@@ -2,8 +2,8 @@
 
 #include "companions/engine/color_space.h"
 #include "core/api/export.h"
-#include "core/overlay/prepared_image.h"
 #include "core/overlay/buffer_object.h"
+#include "core/overlay/prepared_image.h"
 #include "platform/thread.h"
 
 #include <algorithm>

@@ -1,7 +1,7 @@
 #include "files/animation/stage.h"
 
-#include "core/overlay/prepared_image.h"
 #include "core/overlay/buffer_object.h"
+#include "core/overlay/prepared_image.h"
 #include "files/animation/fine_position.h"
 
 #include <cstring>

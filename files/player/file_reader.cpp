@@ -8,9 +8,9 @@
 #include "core/audio/pcm.h"
 #include "core/runtime/configuration.h"
 #include "core/video_format.h"
+#include "include/orva/media.h"
 #include "platform/program.h"
 #include "platform/window.h"
-#include "include/orva/media.h"
 
 #include <algorithm>
 #include <cmath>

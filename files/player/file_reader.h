@@ -9,8 +9,8 @@
 #include "core/runtime/services.h"
 #include "core/view/decoded_view.h"
 #include "files/overlay_owner.h"
-#include "include/orva/player.h"
 #include "include/orva/media.h"
+#include "include/orva/player.h"
 
 namespace orva {
 

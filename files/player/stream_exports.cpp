@@ -2,9 +2,9 @@
 #include "companions/bytes.h"
 #include "core/api/export.h"
 #include "files/player/file_reader.h"
+#include "include/orva/player.h"
 #include "platform/output_file.h"
 #include "platform/program.h"
-#include "include/orva/player.h"
 
 using namespace orva;
 

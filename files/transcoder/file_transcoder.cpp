@@ -3,8 +3,8 @@
 #include "core/api/export.h"
 #include "core/frame_checks.h"
 #include "core/video_format.h"
-#include "files/player/file_reader.h"
 #include "files/editing/operation.h"
+#include "files/player/file_reader.h"
 
 namespace orva {
 namespace {

@@ -4,8 +4,8 @@
 #include "tests/support/media_file.h"
 #include "tests/support/no_threads.h"
 #include "tests/support/process.h"
-#include "tests/support/virtual_display.h"
 #include "tests/support/virtual_audio.h"
+#include "tests/support/virtual_display.h"
 
 #include <gtest/gtest.h>
 

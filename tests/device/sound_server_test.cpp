@@ -1,7 +1,7 @@
 // This tests a sound card that a sound server stands behind, as on a desktop.
+#include "tests/support/sound_server.h"
 #include "tests/device/source.h"
 #include "tests/support/media_file.h"
-#include "tests/support/sound_server.h"
 
 #include <gtest/gtest.h>
 

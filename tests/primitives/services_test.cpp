@@ -3,9 +3,9 @@
 #include <cmath>
 #include <thread>
 
+#include "primitives/dispatch/cpu.h"
 #include "primitives/dispatch/memory.h"
 #include "primitives/dispatch/numbers.h"
-#include "primitives/dispatch/cpu.h"
 #include "primitives/dispatch/scratch.h"
 #include "tests/primitives/harness.h"
 

@@ -3,8 +3,8 @@
 // Packet n carries the time of PCM frame n. Its decoded content is earlier by the encoder's priming, which the writers
 // remove.
 #include "companions/engine/bitstream.h"
-#include "companions/engine/codecs/packet_queue.h"
 #include "companions/engine/codecs/audio_format.h"
+#include "companions/engine/codecs/packet_queue.h"
 #include "companions/engine/libav_versions.h"
 #include "companions/log.h"
 

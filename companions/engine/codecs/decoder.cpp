@@ -1,8 +1,8 @@
 // These are the decoders of packets. Frames come out as YV12 and audio as PCM, in the format that was set, whatever the
 // stream's own is.
 #include "companions/engine/bitstream.h"
-#include "companions/engine/codecs/hardware.h"
 #include "companions/engine/codecs/audio_format.h"
+#include "companions/engine/codecs/hardware.h"
 #include "companions/engine/libav_frame.h"
 
 #include <algorithm>

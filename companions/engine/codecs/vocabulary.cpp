@@ -1,7 +1,7 @@
 // This file chooses the class for the name of an encoder or decoder.
+#include "companions/engine/codecs/audio_format.h"
 #include "companions/engine/codecs/codec.h"
 #include "companions/engine/codecs/hardware.h"
-#include "companions/engine/codecs/audio_format.h"
 #include "companions/engine/libav_log.h"
 #include "companions/log.h"
 

@@ -2,8 +2,8 @@
 
 #include "companions/ascii.h"
 #include "companions/engine/api/file_writer.h"
-#include "companions/engine/containers/track_list.h"
 #include "companions/engine/containers/track.h"
+#include "companions/engine/containers/track_list.h"
 
 #include <algorithm>
 

@@ -1,8 +1,8 @@
 #include "companions/engine/libav.h"
 #include "companions/engine/libav_versions.h"
 #include "companions/log.h"
-#include "tests/support/child_process.h"
 #include "tests/companions/codecs/open_component.h"
+#include "tests/support/child_process.h"
 #include "tests/support/media_file.h"
 #include "tests/support/temporary_directory.h"
 

@@ -1,7 +1,7 @@
 // How the file renderer behaves when it is refused something, fed too fast, killed or out of disk space.
+#include "tests/companions/containers/renderer.h"
 #include "companions/engine/containers/container.h"
 #include "companions/log.h"
-#include "tests/companions/containers/renderer.h"
 #include "tests/support/file_size_limit.h"
 #include "tests/support/wait.h"
 

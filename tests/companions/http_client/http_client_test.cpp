@@ -1,6 +1,6 @@
 // Stalls, cancels, broken replies and logins are tested through the ONVIF client, in tests/control/onvif/.
-#include "companions/http_client/download.h"
 #include "companions/http_client/http_client.h"
+#include "companions/http_client/download.h"
 #include "companions/net/http_server.h"
 #include "tests/support/private_network.h"
 

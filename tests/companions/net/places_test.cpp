@@ -1,6 +1,6 @@
 // This tests who has to leave a full server for a newcomer.
-#include "companions/net/endpoint.h"
 #include "companions/net/places.h"
+#include "companions/net/endpoint.h"
 
 #include <set>
 #include <vector>

@@ -1,6 +1,6 @@
 // This tests connections that outlast outages.
-#include "companions/net/blocking_tcp.h"
 #include "companions/net/tcp.h"
+#include "companions/net/blocking_tcp.h"
 #include "tests/support/faulty_link.h"
 
 #include <future>

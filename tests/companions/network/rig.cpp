@@ -1,10 +1,10 @@
 #include "tests/companions/network/rig.h"
 
+#include "companions/engine/api/codec.h"
+#include "companions/engine/component_names.h"
 #include "companions/engine/network/rtmp/amf.h"
 #include "companions/engine/network/rtmp/rtmp_messages.h"
 #include "companions/log.h"
-#include "companions/engine/api/codec.h"
-#include "companions/engine/component_names.h"
 
 #include <cmath>
 #include <csignal>

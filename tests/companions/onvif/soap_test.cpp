@@ -1,7 +1,7 @@
 // This tests what the exports can't reach at will: the clock and memory of the login, and odd values in XML.
+#include "companions/onvif/soap.h"
 #include "companions/net/encoding.h"
 #include "companions/onvif/security.h"
-#include "companions/onvif/soap.h"
 
 #include <gtest/gtest.h>
 

@@ -1,6 +1,6 @@
+#include "companions/engine/source/demuxer.h"
 #include "companions/engine/side_data.h"
 #include "companions/engine/source/decoders.h"
-#include "companions/engine/source/demuxer.h"
 #include "tests/support/media_file.h"
 #include "tests/support/numbered_clip.h"
 #include "tests/support/temporary_directory.h"

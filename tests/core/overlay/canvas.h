@@ -2,8 +2,8 @@
 #pragma once
 
 #include "companions/engine/color_space.h"
-#include "core/overlay/alpha_blender.h"
 #include "core/api/status.h"
+#include "core/overlay/alpha_blender.h"
 #include "include/orva.h"
 #include "tests/support/patterns.h"
 

@@ -1,6 +1,6 @@
-#include "core/runtime/clock.h"
 #include "core/api/status.h"
 #include "core/open_files.h"
+#include "core/runtime/clock.h"
 #include "tests/core/record/clip_writer.h"
 #include "tests/support/file_size_limit.h"
 #include "tests/support/process.h"
