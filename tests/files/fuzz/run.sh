@@ -4,13 +4,15 @@
 #   run.sh jux [SECONDS]     .JUX recordings and their database
 #   run.sh clip [SECONDS]    animation clips
 #   run.sh edl [SECONDS]     edit decision lists
-target=${1:?notes, jux, clip or edl} seconds=${2:-}
+#   run.sh frames [SECONDS]  the check of frames of H.264 and H.265 for damage
+target=${1:?notes, jux, clip, edl or frames} seconds=${2:-}
 source "$(dirname "$0")/../../support/fuzzing.sh"
 declare -A sources=(
   [notes]="companions/engine/repair/noted_samples.cpp companions/engine/containers/sample_notes.cpp"
   [jux]="companions/engine/file/*.cpp companions/engine/source/{demuxer,packet_form}.cpp companions/engine/records/records.cpp"
   [clip]="companions/animation/clip_file.cpp platform/ini_file.cpp"
-  [edl]="files/editing/*.cpp platform/ini_file.cpp")
+  [edl]="files/editing/*.cpp platform/ini_file.cpp"
+  [frames]="companions/stream_parser/*.cpp companions/engine/bitstream.cpp")
 build_fuzzer "$target" $(eval ls "${sources[$target]}" | grep -v _exports) "tests/files/fuzz/${target}_fuzzer.cpp"
 
 corpus=build-fuzz/$target/corpus
@@ -30,6 +32,16 @@ columns = 'stop video_streams audio_streams video_codec width height frame_rate 
 sqlite3.connect('$corpus/seed.db3').executescript('PRAGMA page_size=512; CREATE TABLE recordings ('
   'path TEXT NOT NULL UNIQUE, number INTEGER PRIMARY KEY, is_being_written INTEGER, start INTEGER, ' +
   columns.replace(' ', ',') + '); INSERT INTO recordings (path, number, start, stop) VALUES (\"/dev/null\", 7, 1, 2)')"
+elif [ $target = frames ]; then
+  # One macroblock has each kind of residual, and several have neighbours.
+  for size in 16x16 80x48; do
+    for coder in cabac vlc; do
+      video -s $size -frames:v 3 -bf 1 -coder $coder -f h264 "build-fuzz/frames/stream"
+      (printf '\0' && cat build-fuzz/frames/stream) >"$corpus/h264-$size-$coder"
+    done
+    video -s $size -frames:v 3 -c:v libx265 -x265-params log-level=none:ctu=16 -f hevc "build-fuzz/frames/stream"
+    (printf '\1' && cat build-fuzz/frames/stream) >"$corpus/h265-$size"
+  done
 elif [ $target = clip ]; then
   cp examples/picture_in_picture.ini "$corpus"
 else

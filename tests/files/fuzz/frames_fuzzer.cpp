@@ -1,0 +1,14 @@
+// libFuzzer calls this with parameter sets and frames of H.264, or of H.265 after a first byte that is odd. See run.sh.
+#include "companions/stream_parser/frame_check.h"
+#include "companions/stream_parser/h265_references.h"
+
+using namespace orva;
+
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
+  if (!size) return 0;
+  const bool isH265 = data[0] & 1;
+  const Bytes frames(data + 1, size - 1);
+  (void)(isH265 ? CheckH265Frames() : CheckH264Frames())->Look(frames);
+  if (isH265) (void)h265::References().AreThere(frames);
+  return 0;
+}
