@@ -34,10 +34,14 @@ class BitReader {
     const int32_t code = int32_t(Number(2 * most));
     return code % 2 ? (code + 1) / 2 : -code / 2;
   }
-  // Returns whether anything comes before the bit that ends a unit, its last one that is set.
+  // Returns whether anything comes before the bit that ends a unit, its last one that is set. Zeros may follow that, to
+  // keep a bit rate.
   bool HasMore() const {
     BitReader ahead = *this;
-    return !ahead.Flag() || ahead.byte & ((1u << ahead.bitsLeft) - 1) || !ahead.rest.empty();
+    if (!ahead.Flag()) return true;
+    while (ahead.isValid)
+      if (ahead.Flag()) return true;
+    return false;
   }
   void SkipNumbers(uint32_t count) {
     while (count--) Number();

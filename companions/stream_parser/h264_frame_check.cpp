@@ -226,9 +226,10 @@ class H264FrameCheck final : public FrameCheck {
   uint32_t slices = 0; // so far
 };
 
-// Layers, pairs of macroblocks for fields, and other chroma than 4:2:0 are not followed.
+// Pairs of macroblocks for fields, fields with CABAC and other chroma than 4:2:0 are not followed.
 bool CanFollow(const SliceHeader& slice) {
-  return slice.sequence.chromaFormat == 1 && (slice.isField || !slice.sequence.mixesFields);
+  const bool hasFields = slice.isField ? slice.isCabac : slice.sequence.mixesFields;
+  return slice.sequence.chromaFormat == 1 && !hasFields && !slice.isRedundant;
 }
 
 std::optional<uint32_t> H264FrameCheck::ReadSlice(Bytes unit, const SliceHeader& slice) {
@@ -254,12 +255,13 @@ FrameCheck::Result H264FrameCheck::Look(Bytes packet) {
     if (type != SliceUnit && type != IdrUnit) continue;
     const std::optional<SliceHeader> slice = parser.Read(unit);
     if (!slice || !CanFollow(*slice)) return Result::Unknown;
+    // One may be lost, or they come in another order. A decoder knows.
     const bool isNext = slice->firstMacroblock == next.value_or(0) || (!slice->firstMacroblock && next == frame.size());
-    if (!isNext) return Result::Damaged;
+    if (!isNext) return Result::Unknown;
     frame.resize(size_t(slice->sequence.width) * slice->sequence.height / (slice->isField ? 2 : 1));
     if (!(next = ReadSlice(unit, *slice))) return Result::Damaged;
   }
-  return !next ? Result::Unknown : next == frame.size() ? Result::Whole : Result::Damaged;
+  return next == frame.size() ? Result::Whole : Result::Unknown;
 }
 
 } // namespace

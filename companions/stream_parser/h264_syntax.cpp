@@ -162,7 +162,7 @@ std::optional<SliceHeader> SliceParser::Read(Bytes unit) const {
   if (slice.isField) bits.Flag();
   if (isIdr) bits.Number(); // idr_pic_id
   ReadOrder(bits, set, slice);
-  if (set.hasRedundantCount) bits.Number();
+  slice.isRedundant = set.hasRedundantCount && bits.Number();
   ReadReferences(bits, set, slice, isIdr);
   if (set.isCabac && slice.lists) slice.contextTable = bits.Number(2) + 1;
   slice.quantizer = set.quantizer + bits.SignedNumber(2 * MostSteps);

@@ -40,7 +40,7 @@ enum Marking : uint32_t { EndOfMarkings = 0, ReleaseShortTerm = 1, LimitLongTerm
 struct SliceHeader {
   SequenceSet sequence;
   bool isCabac = false, isReference = false, isField = false, isMarkingAdaptive = false;
-  bool hasLargeTransforms = false;
+  bool hasLargeTransforms = false, isRedundant = false;
   uint32_t firstMacroblock = 0;
   uint32_t contextTable = 0; // of CABAC: 0 for I slices, or cabac_init_idc and 1
   int32_t quantizer = 0;

@@ -598,11 +598,10 @@ class H265FrameCheck final : public FrameCheck {
 };
 
 FrameCheck::Result H265FrameCheck::Look(Bytes packet) {
-  constexpr uint8_t LaterLayer = 0xF8;
   std::optional<FrameReader> frame;
   for (Bytes unit = NextUnit(packet); !unit.empty(); unit = NextUnit(packet)) {
     const uint8_t type = TypeOf(unit);
-    if (unit.size() < 3 || unit[0] & 1 || unit[1] & LaterLayer) continue;
+    if (unit.size() < 3 || IsOfLaterLayer(unit)) continue;
     if (type == SequenceSetUnit || type == PictureSetUnit) parser.AddParameterSet(unit);
     if (type >= FirstSet) continue;
     const std::optional<SliceHeader> slice = parser.Read(unit);

@@ -26,7 +26,7 @@ int64_t References::OrderOf(const SliceHeader& slice, Bytes unit) {
 bool References::AreThere(Bytes frame) {
   for (Bytes unit = NextUnit(frame); !unit.empty(); unit = NextUnit(frame)) {
     const uint8_t type = TypeOf(unit);
-    if (unit.size() < 3) continue;
+    if (unit.size() < 3 || IsOfLaterLayer(unit)) continue;
     if (type == SequenceSetUnit || type == PictureSetUnit) parser.AddParameterSet(unit);
     if (type >= FirstSet) continue;
     const std::optional<SliceHeader> slice = parser.Read(unit);

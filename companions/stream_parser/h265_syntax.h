@@ -18,6 +18,8 @@ enum UnitType : uint8_t {
   PictureSetUnit = 34
 };
 inline uint8_t TypeOf(Bytes unit) { return unit[0] >> 1 & 63; }
+// This is for units of 2 bytes and more. Such layers have transparency, or the view of the other eye.
+inline bool IsOfLaterLayer(Bytes unit) { return unit[0] & 1 || unit[1] >> 3; }
 
 // These are the reference frames by their distance in the order of presentation, the earlier ones first, and of each
 // kind the nearest.
