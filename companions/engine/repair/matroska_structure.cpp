@@ -88,19 +88,25 @@ class ElementReader {
   // Returns the first element from here on that others follow.
   std::optional<Element> FindNext(uint64_t start);
   uint64_t NumberIn(const Element& element) {
-    return ReadBigEndian<uint64_t>(window.From(element.content, 8).first(element.end - element.content));
+    return ReadBigEndian<uint64_t>(Read(element.content, element.end - element.content));
   }
 
   const uint64_t fileSize;
 
  private:
+  // Returns less at the end of the file, and where the disk can't be read.
+  Bytes Read(uint64_t start, size_t bytes) {
+    const Bytes found = window.From(start, bytes);
+    return found.first(std::min(bytes, found.size()));
+  }
+
   FileWindow window;
 };
 
 std::optional<Element> ElementReader::At(uint64_t start) {
   constexpr uint8_t LongestId = 0x10;
   constexpr size_t HeadBytes = 32, MostOfSmall = 8;
-  const Bytes head = window.From(start, HeadBytes).first(std::min<uint64_t>(HeadBytes, fileSize - start));
+  const Bytes head = Read(start, HeadBytes);
   if (head.empty() || head[0] < LongestId) return std::nullopt;
   const size_t idBytes = size_t(std::countl_zero(head[0])) + 1;
   if (head.size() <= idBytes) return std::nullopt;

@@ -81,7 +81,7 @@ TEST(StreamColor, StepsOverListsOfAnyLength) {
   EXPECT_EQ(ColorKind(unit({0, 0, 1, 0x67, 100, 0, 40},
                            "1 010 1 1 0 1 " + scalingLists + " 1 010 0 1 1 011 010 011 010 0 00100 00100 1 1 0")),
             4u);
-  const std::string referenceSets = "00100  011 1 1 1 1 1  1 0 1 1 01 00  1 0 1 1 1 1";
+  const std::string referenceSets = "00100  011 1 1 1 1 1  1 1 1 1 01 00  1 1 1 1 1 1";
   EXPECT_EQ(ColorKind(unit({0, 0, 1, 0x42, 1, 1, 1, 0x60, 1, 1, 1, 0x90, 1, 1, 1, 1, 1, 93},
                            "1 010 00100 00100 0 1 1 1 1 111 111111 0 11 0 " + referenceSets + " 1 010 0101 1 11")),
             4u);
