@@ -35,13 +35,15 @@ TEST_F(Process, LoadingStartsNoThreadAndChangesNoSignalHandler) {
   EXPECT_EQ(output, errors); // the states before and after loading
 }
 
-// A sanitizer's shadow memory would count, and an interpreter doesn't have its library.
+// A sanitizer's shadow memory would count, it needs files of its own, and an interpreter doesn't have its library.
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
 TEST_F(Process, LoadingTakesLittleMemory) {
   constexpr int LimitKilobytes = 61 * 1024;
   ASSERT_NO_FATAL_FAILURE(Play("PrintPeakKilobytesOfLoad"));
   EXPECT_LT(std::stoi(output), LimitKilobytes);
 }
+
+TEST_F(Process, AMomentAtTheLimitOfFilesCostsNothingForGood) { Play("RecoverFromALimitOfFiles"); }
 
 TEST_F(Process, AnInterpreterMayEndInAFloodOfCallbacks) {
   const std::string host = SourcePath("tests/core/process/flooded_host.py ") + BuildPath("liborva.so");
@@ -75,8 +77,7 @@ INSTANTIATE_TEST_SUITE_P(Scenes, Exit,
                                          Leaving{"ExitWhileACallbackWaitsForIt", 20},
                                          Leaving{"LeaveDeviceInCallback", 10}, Leaving{"LeaveWithoutAThreadToSpare", 1},
                                          Leaving{"StopDeviceWithoutAThread", 19},
-                                         Leaving{"StartWithoutAThreadToSpare", 0},
-                                         Leaving{"RecoverFromALimitOfFiles", 0}, Leaving{"ForkWhileRecording", 120},
+                                         Leaving{"StartWithoutAThreadToSpare", 0}, Leaving{"ForkWhileRecording", 120},
                                          Leaving{"ForkWhileDeviceRecords", 19}, Leaving{"ForkWhileSrtRuns", 60},
                                          Leaving{"RecordAsDaemon", 60}));
 
