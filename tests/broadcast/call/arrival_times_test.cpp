@@ -55,14 +55,16 @@ TEST(JitterBuffers, KeepTheirClockWhenPacketsComeLate) {
   ASSERT_TRUE(gst_element_link_pads(source, "src", session, "recv_rtp_sink_0") && pipeline.Play());
 
   const GstClockTime start = GstClockTime(g_get_monotonic_time()) * GST_USECOND;
+  // GStreamer makes what is sent from it, under locks that the thread sanitizer doesn't see.
+  const BufferRef model(gst_buffer_new_allocate(nullptr, 12 + Samples, nullptr));
   for (int packet = 0; packet < Packets; ++packet) {
     std::array<uint8_t, 12 + Samples> bytes = {0x80};
     GST_WRITE_UINT16_BE(&bytes[2], packet);
     GST_WRITE_UINT32_BE(&bytes[4], packet * Samples);
-    GstBuffer* const buffer = gst_buffer_new_memdup(bytes.data(), bytes.size());
+    gst_buffer_fill(model.get(), 0, bytes.data(), bytes.size());
     const bool isLate = packet >= FirstLate && packet < EndOfLate;
-    GST_BUFFER_PTS(buffer) = GST_BUFFER_DTS(buffer) = start + packet * Period + (isLate ? Delay : 0);
-    ASSERT_EQ(gst_app_src_push_buffer(GST_APP_SRC(source), buffer), GST_FLOW_OK);
+    GST_BUFFER_PTS(model.get()) = GST_BUFFER_DTS(model.get()) = start + packet * Period + (isLate ? Delay : 0);
+    ASSERT_EQ(gst_app_src_push_buffer(GST_APP_SRC(source), gst_buffer_copy_deep(model.get())), GST_FLOW_OK);
   }
   EXPECT_TRUE(test::WaitUntil([&] {
     const std::lock_guard guard(lock);
