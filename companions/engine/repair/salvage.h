@@ -38,14 +38,15 @@ class Salvage {
   bool hasSubtitles = false; // which are left out
 };
 
+struct FilePart {
+  uint64_t start = 0, end = UINT64_MAX;
+};
+
 // Each returns null for a file that it can do nothing with. `file` must outlive the result.
 
 // This reads an MP4 or QuickTime file with the notes of our own muxer: every sample that reached the disk.
 std::unique_ptr<Salvage> ReadNotedSamples(const platform::InputFile& file, const mp4::Box& media);
 // This reads whatever libavformat opens, without the packets that are damaged and the jumps in its timestamps.
-struct FilePart {
-  uint64_t start = 0, end = UINT64_MAX;
-};
 std::unique_ptr<Salvage> ReadDemuxedPackets(const std::string& name, const FilePart& part = {});
 // This reads several transport streams in one file, each with other numbers for its packets, as one.
 std::unique_ptr<Salvage> ReadParts(const std::string& name, const std::vector<FilePart>& parts);
