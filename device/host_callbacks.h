@@ -5,8 +5,8 @@
 
 #include "core/api/host_callback.h"
 #include "device/formats.h"
-#include "include/orva/device_recording.h"
 #include "include/orva/device.h"
+#include "include/orva/device_recording.h"
 
 #include <array>
 

@@ -82,11 +82,11 @@
 
 #include "orva/animation.h"
 #include "orva/audio_buffer.h"
+#include "orva/broadcast_client.h"
+#include "orva/broadcast_client_view.h"
 #include "orva/broadcast_server.h"
 #include "orva/broadcast_server_input.h"
 #include "orva/broadcast_server_protocols.h"
-#include "orva/broadcast_client.h"
-#include "orva/broadcast_client_view.h"
 #include "orva/common.h"
 #include "orva/device.h"
 #include "orva/device_controls.h"

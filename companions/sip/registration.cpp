@@ -1,9 +1,9 @@
 #include "companions/sip/registration.h"
 
+#include "companions/log.h"
 #include "companions/net/encoding.h"
 #include "companions/net/endpoint.h"
 #include "companions/net/resolve.h"
-#include "companions/log.h"
 #include "platform/thread.h"
 
 #include <system_error>

@@ -1,8 +1,8 @@
 // These are the exports of the DICOM archive and the worklist.
 #include "companions/medical/text.h"
 #include "control/medical/dicom_objects.h"
-#include "platform/program.h"
 #include "include/orva/dicom.h"
+#include "platform/program.h"
 
 using namespace orva;
 

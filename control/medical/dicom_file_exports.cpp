@@ -6,8 +6,8 @@
 #include "control/medical/partner.h"
 #include "control/medical/result_memory.h"
 #include "core/runtime/background.h"
-#include "platform/program.h"
 #include "include/orva/dicom.h"
+#include "platform/program.h"
 
 #include <algorithm>
 

@@ -2,8 +2,8 @@
 
 #include "companions/medical/text.h"
 #include "core/runtime/background.h"
-#include "platform/program.h"
 #include "include/orva/dicom.h"
+#include "platform/program.h"
 
 namespace orva {
 namespace {

@@ -3,8 +3,8 @@
 
 #include "core/encoder_settings.h"
 #include "core/view/preview_output.h"
-#include "include/orva/recording.h"
 #include "include/orva/media.h"
+#include "include/orva/recording.h"
 
 #include <optional>
 

@@ -1,8 +1,8 @@
 // This header has the objects of one overlay engine.
 #pragma once
 
-#include "core/overlay/prepared_image.h"
 #include "core/overlay/buffer_object.h"
+#include "core/overlay/prepared_image.h"
 #include "core/overlay/text_object.h"
 
 #include <atomic>

@@ -3,8 +3,8 @@
 #include "companions/engine/containers/container.h"
 #include "core/record/file_name.h"
 #include "core/runtime/log.h"
-#include "include/orva/recording.h"
 #include "include/orva/media.h"
+#include "include/orva/recording.h"
 #include "platform/time_until.h"
 
 #include <algorithm>

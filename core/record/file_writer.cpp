@@ -10,8 +10,8 @@
 #include "core/video_format.h"
 
 #include <algorithm>
-#include <cmath>
 #include <chrono>
+#include <cmath>
 #include <functional>
 #include <ranges>
 #include <span>

@@ -5,8 +5,8 @@
 #include "companions/upload/youtube_upload.h"
 #include "core/api/export.h"
 #include "files/editing/operation.h"
-#include "platform/program.h"
 #include "include/orva/editing.h"
+#include "platform/program.h"
 
 using namespace orva;
 using namespace orva::editing;

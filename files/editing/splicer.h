@@ -4,8 +4,8 @@
 #pragma once
 
 #include "files/editing/audio_splicer.h"
-#include "files/editing/operation.h"
 #include "files/editing/edited_file.h"
+#include "files/editing/operation.h"
 #include "files/editing/video_cut.h"
 
 namespace orva::editing {

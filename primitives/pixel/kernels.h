@@ -1,4 +1,5 @@
 // The kernels of this directory stand in the order in which they build on each other.
+// clang-format off
 #include "primitives/dispatch/map_row.h"
 #include "primitives/pixel/layouts.h"
 #include "primitives/pixel/copy.h"

@@ -1,7 +1,7 @@
 // This tests recordings on a disk that hangs or refuses something for a while, as network shares do. It hangs until the
 // test heals it, so whoever waits for the disk and should not would wait for ever.
-#include "tests/recording/host.h"
 #include "tests/support/faulty_disk.h"
+#include "tests/recording/host.h"
 
 #include <filesystem>
 #include <thread>

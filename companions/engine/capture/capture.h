@@ -8,8 +8,8 @@
 
 #include "companions/engine/capture/capture_output.h"
 #include "companions/engine/component_names.h"
-#include "companions/engine/output/display.h"
 #include "companions/engine/output/audio_output.h"
+#include "companions/engine/output/display.h"
 #include "platform/camera.h"
 
 namespace orva {

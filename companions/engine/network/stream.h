@@ -7,9 +7,9 @@
 #pragma once
 
 #include "companions/bytes.h"
+#include "companions/engine/api/network_sender.h"
 #include "companions/engine/bitstream.h"
 #include "companions/engine/network/codec_table.h"
-#include "companions/engine/api/network_sender.h"
 
 #include <atomic>
 #include <memory>

@@ -1,7 +1,7 @@
 #include "companions/log.h"
-#include "companions/medical/dicom_video.h"
 #include "companions/medical/dicom/examination_content.h"
 #include "companions/medical/dicom/instance.h"
+#include "companions/medical/dicom_video.h"
 #include "companions/medical/text.h"
 #include "companions/net/encoding.h"
 #include "platform/ini_file.h"
