@@ -2,7 +2,7 @@
 // so with its own streams, but each of ours has one to itself.
 #pragma once
 
-#include "companions/call/tracks.h"
+#include "companions/engine/network/call/tracks.h"
 
 #include <array>
 #include <mutex>

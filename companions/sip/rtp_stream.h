@@ -4,7 +4,7 @@
 //   OutgoingTrack -> rtpbin -> the peer        the peer -> source filter -> rtpbin -> IncomingTrack
 #pragma once
 
-#include "companions/call/tracks.h"
+#include "companions/engine/network/call/tracks.h"
 #include "companions/sip/lip_sync.h"
 #include "companions/sip/negotiation.h"
 #include "companions/sip/source_filter.h"

@@ -1,6 +1,6 @@
 #include "companions/webrtc/bin_internals.h"
 
-#include "companions/call/pipeline.h"
+#include "companions/engine/network/call/pipeline.h"
 #include "companions/webrtc/certificate.h"
 #include "companions/webrtc/peer_sources.h"
 #include "companions/webrtc/properties.h"

@@ -2,7 +2,7 @@
 // tried with GStreamer 1.22 and 1.26.
 #pragma once
 
-#include "companions/call/gstreamer.h"
+#include "companions/engine/network/call/gstreamer.h"
 #include "companions/webrtc/mailbox.h"
 #include "companions/webrtc/sdp.h"
 

@@ -1,6 +1,6 @@
 #include "companions/webrtc/connection.h"
 
-#include "companions/call/tracks.h"
+#include "companions/engine/network/call/tracks.h"
 #include "companions/log.h"
 #include "companions/net/encoding.h"
 #include "companions/webrtc/certificate.h"

@@ -1,7 +1,7 @@
 // Sets up webrtcbin's ICE agent.
 #pragma once
 
-#include "companions/call/gstreamer.h"
+#include "companions/engine/network/call/gstreamer.h"
 #include "companions/webrtc/webrtc.h"
 
 namespace orva::webrtc {

@@ -1,7 +1,7 @@
 // Has the video and audio tracks of a call, between the link and the pads of its connection.
 #pragma once
 
-#include "companions/call/tracks.h"
+#include "companions/engine/network/call/tracks.h"
 #include "companions/webrtc/connection.h"
 
 #include <map>

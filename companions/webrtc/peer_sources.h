@@ -5,7 +5,7 @@
 // it is shown numbers of ours for such a section, and what passes between it and the peer is renumbered.
 #pragma once
 
-#include "companions/call/gstreamer.h"
+#include "companions/engine/network/call/gstreamer.h"
 #include "companions/webrtc/path_estimate.h"
 #include "companions/webrtc/sdp.h"
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "companions/call/gstreamer.h"
+#include "companions/engine/network/call/gstreamer.h"
 
 namespace orva::webrtc {
 

@@ -1,7 +1,7 @@
 // Collects what the peer's RTCP says about the video that we send.
 #pragma once
 
-#include "companions/call/gstreamer.h"
+#include "companions/engine/network/call/gstreamer.h"
 #include "companions/webrtc/sdp.h"
 #include "companions/webrtc/webrtc.h"
 

@@ -1,6 +1,6 @@
 // These exports look into compressed video.
 #include "companions/engine/api/codec.h"
-#include "companions/stream_parser/stream_parser.h"
+#include "companions/engine/syntax/stream_parser.h"
 #include "core/api/export.h"
 #include "include/orva/utilities.h"
 

@@ -1,7 +1,7 @@
 #include "files/editing/video_cut.h"
 
-#include "companions/stream_parser/closed_gop.h"
-#include "companions/stream_parser/h265_link.h"
+#include "companions/engine/syntax/closed_gop.h"
+#include "companions/engine/syntax/h265_link.h"
 
 namespace orva::editing {
 namespace {

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "companions/engine/api/file_tracks.h"
-#include "companions/stream_parser/h264_restart.h"
+#include "companions/engine/syntax/h264_restart.h"
 
 #include <deque>
 

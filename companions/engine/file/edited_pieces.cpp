@@ -1,7 +1,7 @@
 #include "companions/engine/file/edited_pieces.h"
 
 #include "companions/engine/api/file_tracks.h"
-#include "companions/stream_parser/h265_link.h"
+#include "companions/engine/syntax/h265_link.h"
 
 extern "C" {
 #include <libavformat/avformat.h>

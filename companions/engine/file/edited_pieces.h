@@ -5,7 +5,7 @@
 #pragma once
 
 #include "companions/engine/file/file_input.h"
-#include "companions/stream_parser/h264_restart.h"
+#include "companions/engine/syntax/h264_restart.h"
 
 #include <map>
 #include <tuple>

@@ -1,7 +1,7 @@
 // This file has the calls of api/network_sender.h.
-#include "companions/call/call_link.h"
 #include "companions/engine/component.h"
 #include "companions/engine/component_names.h"
+#include "companions/engine/network/call/call_link.h"
 #include "companions/engine/network/frame_pool.h"
 #include "companions/engine/network/ndi/messages.h"
 #include "companions/engine/network/running_sender.h"

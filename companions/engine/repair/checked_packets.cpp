@@ -7,11 +7,11 @@
 #include "companions/engine/repair/salvage.h"
 #include "companions/engine/source/decoders.h"
 #include "companions/engine/stream_times.h"
-#include "companions/stream_parser/closed_gop.h"
-#include "companions/stream_parser/frame_check.h"
-#include "companions/stream_parser/h264_restart.h"
-#include "companions/stream_parser/h265_link.h"
-#include "companions/stream_parser/h265_references.h"
+#include "companions/engine/syntax/closed_gop.h"
+#include "companions/engine/syntax/frame_check.h"
+#include "companions/engine/syntax/h264_restart.h"
+#include "companions/engine/syntax/h265_link.h"
+#include "companions/engine/syntax/h265_references.h"
 
 #include <cstring>
 #include <deque>

@@ -6,8 +6,8 @@
 #include "companions/engine/repair/structure.h"
 #include "companions/engine/source/copied_audio.h"
 #include "companions/engine/source/read_picture_tags.h"
-#include "companions/stream_parser/closed_gop.h"
-#include "companions/stream_parser/h265_link.h"
+#include "companions/engine/syntax/closed_gop.h"
+#include "companions/engine/syntax/h265_link.h"
 
 extern "C" {
 #include <libavformat/avformat.h>

@@ -2,7 +2,7 @@
 #include "companions/engine/aac_core.h"
 #include "companions/engine/containers/sample_notes.h"
 #include "companions/engine/repair/salvage.h"
-#include "companions/stream_parser/h265_link.h"
+#include "companions/engine/syntax/h265_link.h"
 
 #include <cstring>
 #include <utility>

@@ -4,7 +4,7 @@
 #pragma once
 
 #include "companions/engine/source/stream_info.h"
-#include "companions/stream_parser/h264_syntax.h"
+#include "companions/engine/syntax/h264_syntax.h"
 
 #include <deque>
 

@@ -1,5 +1,5 @@
-#include "companions/call/arrival_times.h"
-#include "companions/call/tracks.h"
+#include "companions/engine/network/call/arrival_times.h"
+#include "companions/engine/network/call/tracks.h"
 #include "tests/support/wait.h"
 
 #include <array>

@@ -1,6 +1,6 @@
 // This tests the link by itself, and GStreamer as a guest.
-#include "companions/call/media_times.h"
-#include "companions/call/tracks.h"
+#include "companions/engine/network/call/media_times.h"
+#include "companions/engine/network/call/tracks.h"
 #include "tests/support/process.h"
 #include "tests/support/wait.h"
 

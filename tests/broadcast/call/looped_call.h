@@ -2,7 +2,7 @@
 // back.
 #pragma once
 
-#include "companions/call/tracks.h"
+#include "companions/engine/network/call/tracks.h"
 
 #include <atomic>
 #include <map>

@@ -1,6 +1,6 @@
 // libFuzzer calls this with parameter sets and frames of H.264, or of H.265 after a first byte that is odd. See run.sh.
-#include "companions/stream_parser/frame_check.h"
-#include "companions/stream_parser/h265_references.h"
+#include "companions/engine/syntax/frame_check.h"
+#include "companions/engine/syntax/h265_references.h"
 
 using namespace orva;
 

@@ -12,7 +12,7 @@ declare -A sources=(
   [jux]="companions/engine/file/*.cpp companions/engine/source/{demuxer,packet_form}.cpp companions/engine/records/records.cpp"
   [clip]="companions/animation/clip_file.cpp platform/ini_file.cpp"
   [edl]="files/editing/*.cpp platform/ini_file.cpp"
-  [frames]="companions/stream_parser/*.cpp companions/engine/bitstream.cpp")
+  [frames]="companions/engine/syntax/*.cpp companions/engine/bitstream.cpp")
 build_fuzzer "$target" $(eval ls "${sources[$target]}" | grep -v _exports) "tests/files/fuzz/${target}_fuzzer.cpp"
 
 corpus=build-fuzz/$target/corpus

@@ -1,7 +1,7 @@
 #include "companions/engine/network/call/call_sender.h"
 
-#include "companions/call/rtp_codecs.h"
 #include "companions/engine/network/call/call_audio.h"
+#include "companions/engine/network/call/rtp_codecs.h"
 #include "companions/log.h"
 
 namespace orva::network {

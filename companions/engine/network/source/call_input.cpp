@@ -1,6 +1,6 @@
 #include "companions/engine/network/source/call_input.h"
 
-#include "companions/call/call_link.h"
+#include "companions/engine/network/call/call_link.h"
 #include "companions/log.h"
 
 namespace orva::source {

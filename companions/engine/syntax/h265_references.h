@@ -1,0 +1,26 @@
+// Every frame of H.265 names the frames that it needs, and those that later ones still need. References compares them
+// with the frames that are there.
+#pragma once
+
+#include "companions/engine/syntax/h265_syntax.h"
+
+#include <set>
+
+namespace orva::h265 {
+
+class References {
+ public:
+  // This is called for each frame in decode order. Of a key frame the result also tells about the frames that are shown
+  // before it. It is true as well where the frame can't be read.
+  bool AreThere(Bytes frame);
+  void Keep() { kept.insert(order); } // the last frame, for others to refer to
+
+ private:
+  int64_t OrderOf(const SliceHeader& slice, Bytes unit);
+
+  SliceParser parser;
+  std::set<int64_t> kept;
+  int64_t order = 0, lastOrder = 0; // the latter of a frame that always stays, also at a lower rate
+};
+
+} // namespace orva::h265
