@@ -44,9 +44,9 @@ function(orva_module name)
   target_link_libraries(orva_everything INTERFACE ${MODULE_LIBRARIES})
 endfunction()
 
-# orva_test(<name> SOURCES ... [HOST] [MODULES ...] [LIBRARIES ...] [LABELS ...] [TIMEOUT seconds]) adds a test program.
-# HOST tests see the library as a host does, through include/orva.h alone; the others link the modules themselves: all, or
-# those that MODULES names.
+# orva_test(<name> SOURCES ... [HOST] [MODULES ...] [LIBRARIES ...] [LABELS ...] [TIMEOUT seconds] [PROCESSORS number])
+# adds a test program. HOST tests see the library as a host does, through include/orva.h alone; the others link the modules
+# themselves: all, or those that MODULES names. No more tests run beside one that needs several PROCESSORS than it leaves.
 function(orva_test name)
   cmake_parse_arguments(TEST "HOST" "TIMEOUT;PROCESSORS" "MODULES;SOURCES;LIBRARIES;LABELS" ${ARGN})
   find_package(GTest REQUIRED)

@@ -30,9 +30,9 @@ void NetworkSink::DescribeStreams(const FeedSettings& settings, NetworkDelivery 
                                            pcm.bitsPerSample, pcm.sampleRate, delivery);
 }
 
-void NetworkSink::Write(MediumState& state, uint32_t track, const Packet& packet, const PacketInfo& info) {
+void NetworkSink::Put(MediumState& state, uint32_t track, const Packet& packet, const PacketInfo& info) {
   if (sender == NoComponent) return;
-  const int64_t delay = state.control.milliseconds * (TicksPerSecond / 1000);
+  const int64_t delay = state.control.milliseconds * TicksPerMillisecond;
   const std::lock_guard guard(state.lock);
   if (!delay) {
     ReleaseDue(state, track, packet.decodeTime, 0); // These packets were queued before the delay was taken away.

@@ -29,9 +29,9 @@ class NetworkSink final : public PacketSink {
 
   void DescribeStreams(const FeedSettings& settings, NetworkDelivery delivery);
 
-  void PutVideo(const Packet& packet, const PacketInfo& info) override { Write(video, 0, packet, info); }
+  void PutVideo(const Packet& packet, const PacketInfo& info) override { Put(video, 0, packet, info); }
   void PutAudio(uint32_t track, const Packet& packet, const PacketInfo& info) override {
-    Write(audio, track, packet, info);
+    Put(audio, track, packet, info);
   }
   void OnEncoderFailure(Medium medium) override;
   Status LastStatus(Medium medium) const override;
@@ -60,7 +60,7 @@ class NetworkSink final : public PacketSink {
   };
 
   const MediumState& StateOf(Medium medium) const { return medium == Medium::Video ? video : audio; }
-  void Write(MediumState& state, uint32_t track, const Packet& packet, const PacketInfo& info);
+  void Put(MediumState& state, uint32_t track, const Packet& packet, const PacketInfo& info);
   static void Enqueue(MediumState& state, uint32_t track, const Packet& packet, Bytes sideData);
   void ReleaseDue(MediumState& state, uint32_t track, uint64_t now, int64_t delay);
   void Send(MediumState& state, uint32_t track, const Packet& packet, Bytes sideData);

@@ -303,9 +303,15 @@ int Begin(const char* drive, const char* label) {
   }
   const std::lock_guard guard(Drives().lock);
   std::shared_ptr<Recording>& recording = Drives().recordings[size_t(LetterOf(drive) - 'A')];
-  if (recording) return 0;
+  if (recording) {
+    CompanionLog("[Disc] drive %c has been started by another handle", *drive);
+    return 0;
+  }
   const auto begun = std::make_shared<Recording>(device, label, *disc, free - DirectoryBytes, std::move(names));
-  if (begun->IsReady()) recording = begun;
+  if (begun->IsReady())
+    recording = begun;
+  else
+    CompanionLog("[Disc] no directory for recordings can be made in %s", WaitingRoom().c_str());
   return begun->IsReady();
 }
 

@@ -102,14 +102,14 @@ Status CAVBurningDriver::Operate(const char* name, int (*operation)()) {
   return status::Success;
 }
 
-Status CAVBurningDriver::GetDiscInfo(int32_t* first, int32_t* second, uint32_t* value, uint64_t* count) {
-  if (!AreSet(first, second, value, count)) return status::InvalidArgument;
+Status CAVBurningDriver::GetDiscInfo(int32_t* state, int32_t* sessions, uint32_t* usedBlocks, uint64_t* freeBytes) {
+  if (!AreSet(state, sessions, usedBlocks, freeBytes)) return status::InvalidArgument;
   const std::lock_guard guard(chosenDriveLock);
   if (library->setDriver(drive.c_str()) != disc::Done)
     return Fail(status::NotUsable, "the disc-recording library can't select drive %C", drive[0]);
-  if (library->getDiscInfo(first, second, value, count) != disc::Done)
+  if (library->getDiscInfo(state, sessions, usedBlocks, freeBytes) != disc::Done)
     return Fail(status::Failed, "the disc in drive %C can't be read", drive[0]);
-  WriteLog("CAVBurningDriver::GetDiscInfo( %d, %d, %08X, %lld )", *first, *second, *value, *count);
+  WriteLog("CAVBurningDriver::GetDiscInfo( %d, %d, %08X, %lld )", *state, *sessions, *usedBlocks, *freeBytes);
   return status::Success;
 }
 

@@ -27,7 +27,7 @@ class CAVBurningDriver : public HandleObject {
   Status UnloadDisc() { return Operate("UnloadDisc", library->unload); }
   Status LoadDisc() { return Operate("LoadDisc", library->load); }
   Status EraseDisc() { return Operate("EraseDisc", library->eraseDisc); }
-  Status GetDiscInfo(int32_t* first, int32_t* second, uint32_t* value, uint64_t* count);
+  Status GetDiscInfo(int32_t* state, int32_t* sessions, uint32_t* usedBlocks, uint64_t* freeBytes);
 
  private:
   Status Operate(const char* name, int (*operation)());

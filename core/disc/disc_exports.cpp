@@ -47,7 +47,8 @@ uint32_t ORVA_ERASE_DISC(void* drive) {
   return LoggedExport(__func__, Locate<CAVBurningDriver>(drive), &CAVBurningDriver::EraseDisc);
 }
 
-uint32_t ORVA_GET_DISC_INFO(void* drive, int32_t* first, int32_t* second, uint32_t* value, uint64_t* count) {
-  return LoggedExport(__func__, Locate<CAVBurningDriver>(drive),
-                      [&](CAVBurningDriver& driver) { return driver.GetDiscInfo(first, second, value, count); });
+uint32_t ORVA_GET_DISC_INFO(void* drive, int32_t* state, int32_t* sessions, uint32_t* usedBlocks, uint64_t* freeBytes) {
+  return LoggedExport(__func__, Locate<CAVBurningDriver>(drive), [&](CAVBurningDriver& driver) {
+    return driver.GetDiscInfo(state, sessions, usedBlocks, freeBytes);
+  });
 }

@@ -1,5 +1,5 @@
 // An AudioTrack encodes the PCM of one track of a feed, and passes the packets to the observer and the sink. One thread
-// at a time calls it, apart from Write.
+// at a time calls it, apart from Offer.
 #pragma once
 
 #include "core/audio/audio_encoding.h"

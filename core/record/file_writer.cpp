@@ -79,6 +79,7 @@ bool CAVFileWriter::Begin(const FileRequest& wanted) {
   request.videoStreams = std::min(request.videoStreams, MaxStreams);
   request.audioStreams = std::min(request.audioStreams, MaxStreams);
   if (HasFlag(record_flag::PassThrough)) request.flags = record_flag::PassThrough;
+  if (request.name.size() > LongestName) WriteLog("CAVFileWriter::Create(): a name has %d bytes at most", LongestName);
   FindContainer(ExpandTime(request.name, '$', platform::ReadLocalTime()), &container);
   if (FindExtension(request.name).empty())
     WriteLog("CAVFileWriter::Create(): %s has no extension that is known, and becomes an AVI file", request.name);
@@ -323,8 +324,10 @@ bool CAVFileWriter::SetMetadata(const uint8_t* data, uint32_t length, uint64_t s
   const std::lock_guard guard(lock);
   if (!record.current.file) return true;
   const ContainerFormat& format = FormatOf(container);
-  if (!format.structure->hasMetadata || format.isDicom) return false;
-  return Put(stream_index::Metadata, std::nullopt, block, type);
+  if (format.structure->hasMetadata && !format.isDicom) return Put(stream_index::Metadata, std::nullopt, block, type);
+  if (!std::exchange(record.hasLoggedLostData, true))
+    WriteLog("CAVFileWriter: %s has no place for metadata", NameOfCurrent());
+  return false;
 }
 
 bool CAVFileWriter::Put(uint32_t index, std::optional<int64_t> counted, Packet packet, uint32_t metadataType) {

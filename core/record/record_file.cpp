@@ -55,7 +55,10 @@ std::string RecordFile::Name() const {
 bool RecordFile::Create(std::span<const StreamFormat> streams, void** physicalObject) {
   const ContainerFormat& format = FormatOf(target.container);
   const FileRequest& request = target.request;
-  if (isForDisc && !format.fitsDisc) return false;
+  if (isForDisc && !format.fitsDisc) {
+    WriteLog("\"%s\" can't be recorded: only TS and FLV can be written straight onto a disc", target.name);
+    return false;
+  }
   RendererRecord record = {.context = this,
                            .isLaterSegment = target.isLaterSegment,
                            .isOffline = request.isOffline,
@@ -159,6 +162,8 @@ bool RecordFile::OpenOnDisc() {
   const char drive = target.name[0];
   discClaim = FileClaim::ForDisc(drive, parts->Owner());
   if (discClaim && disc::CreateFile(drive, target.name.c_str() + 2) == disc::Done) return true;
+  WriteLog("\"%s\" can't be recorded: %s", target.name,
+           discClaim ? "the disc takes no file of this name" : "another recording goes to this disc");
   discClaim.reset();
   return false;
 }

@@ -39,8 +39,6 @@ Status Open(const PlayerRequest& request, void** file, const OpenResults& result
 }
 
 std::string KeyText(const char* key) { return key ? key : ""; }
-// The log shows only whether there is a key.
-const void* KeyAddress(const char* key) { return KeyOrNull(key); }
 
 bool IsStereoFile(const char* fileName) {
   if (HasExtension(fileName, ".ts") || HasExtension(fileName, ".m3u8")) return TsIs3D(fileName);
@@ -93,8 +91,8 @@ uint32_t ORVA_OPEN_FILE_EX(const char* fileName, void** file, uint32_t decoderTy
                                     {videoFormat, width, height, frameRate, audioFormat, channels, bits, sampleRate,
                                      seconds, videoPackets, audioPackets, metadataPackets}))
       return failure;
-    return Logged(status::Success, "ORVA_OPEN_FILE_EX( %s, %08X, %08X, %08X, %d, %d, %08X, %d )", fileName, *file,
-                  decoderType, window, stretch, displayMode, KeyAddress(key), reserved);
+    return Logged(status::Success, "ORVA_OPEN_FILE_EX( %s, %08X, %08X, %08X, %d, %d, %s, %d )", fileName, *file,
+                  decoderType, window, stretch, displayMode, KeyForLog(key), reserved);
   });
 }
 
@@ -112,8 +110,8 @@ uint32_t ORVA_OPEN_TIMESHIFT_FILE_EX(void* physicalObject, void** file, uint32_t
                                     {videoFormat, width, height, frameRate, audioFormat, channels, bits, sampleRate,
                                      seconds, videoPackets, audioPackets, metadataPackets}))
       return failure;
-    return Logged(status::Success, "ORVA_OPEN_TIMESHIFT_FILE_EX( %08X, %08X, %08X, %08X, %d, %d, %08X, %d )",
-                  physicalObject, *file, decoderType, window, stretch, displayMode, KeyAddress(key), reserved);
+    return Logged(status::Success, "ORVA_OPEN_TIMESHIFT_FILE_EX( %08X, %08X, %08X, %08X, %d, %d, %s, %d )",
+                  physicalObject, *file, decoderType, window, stretch, displayMode, KeyForLog(key), reserved);
   });
 }
 
@@ -159,9 +157,9 @@ uint32_t ORVA_OPEN_3D_FILE_EX(const char* fileName, void** file, uint32_t* is3d,
                                     {videoFormat, width, height, frameRate, audioFormat, channels, bits, sampleRate,
                                      seconds, videoPackets, audioPackets, metadataPackets}))
       return failure;
-    return Logged(status::Success, "ORVA_OPEN_3D_FILE_EX( %s, %08X, %d, %08X, %08X, %d, %d, %08X, %d, %d, %08X, %d )",
+    return Logged(status::Success, "ORVA_OPEN_3D_FILE_EX( %s, %08X, %d, %08X, %08X, %d, %d, %08X, %d, %d, %s, %d )",
                   fileName, *file, *is3d, decoderType, window, stretch, displayMode, rightWindow, rightStretch,
-                  rightDisplayMode, KeyAddress(key), reserved);
+                  rightDisplayMode, KeyForLog(key), reserved);
   });
 }
 

@@ -114,7 +114,7 @@ Status TranscoderRun::EncodeFrame() {
   Packet packet;
   if (!raw || !encoder.EncodeVideo(*raw, uint64_t(SecondsToTicks(seconds)), /*makeKeyFrame=*/false, &packet))
     return Fail(status::Failed, "%s: a frame could not be encoded", source.Path());
-  Write(packet);
+  PutVideo(packet);
   return SuccessIf(!output.HasFailed(), "the output could not be written");
 }
 
@@ -149,14 +149,14 @@ std::optional<FrameView> TranscoderRun::FitFrame() {
 }
 
 // The audio follows the packets and not the frames, since an encoder with B-frames may hold back seconds of them.
-void TranscoderRun::Write(const Packet& packet) {
+void TranscoderRun::PutVideo(const Packet& packet) {
   if (!packet.length) return;
   audio->EncodeUntil(int64_t(packet.decodeTime));
   output.Sink().PutVideo(packet, {});
 }
 
 Status TranscoderRun::Finish() {
-  for (Packet packet; encoder.DrainVideo(&packet);) Write(packet);
+  for (Packet packet; encoder.DrainVideo(&packet);) PutVideo(packet);
   audio->EncodeUntil(SecondsToTicks(seconds));
   audio->Drain();
   encoder.Destroy(true);

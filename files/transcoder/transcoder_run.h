@@ -33,7 +33,7 @@ class TranscoderRun {
   bool OpenEncoder(const StreamFormat& format, const PictureTags& picture);
   Status DecodeUntil(int64_t time);
   std::optional<FrameView> FitFrame();
-  void Write(const Packet& packet);
+  void PutVideo(const Packet& packet);
 
   const FileTracks source;
   TranscoderVideo video;
