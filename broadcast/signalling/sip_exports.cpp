@@ -71,7 +71,7 @@ uint32_t ORVA_ACCEPT_SIP_CALL(void* handle) {
 }
 
 uint32_t ORVA_CREATE_SIP_SENDER(void* handle, uint32_t number, void** server) {
-  return Export(ChatterOf(handle), [&, name = __func__](CAVSIPObserver& chatter) {
+  return Export(ChatterOf(handle), [&](CAVSIPObserver& chatter) {
     constexpr uint32_t Sessions = 1;
     if (const Status failure = CreateCallSender(CallProtocol::Sip, chatter.Link(), number, Sessions, server))
       return failure;
@@ -82,7 +82,7 @@ uint32_t ORVA_CREATE_SIP_SENDER(void* handle, uint32_t number, void** server) {
 
 uint32_t ORVA_CREATE_SIP_RECEIVER(void* handle, uint32_t number, void** client, uint32_t decoderType, uintptr_t window,
                                   uint32_t stretch, uint32_t aspectRatio) {
-  return Export(ChatterOf(handle), [&, name = __func__](CAVSIPObserver& chatter) {
+  return Export(ChatterOf(handle), [&](CAVSIPObserver& chatter) {
     if (const Status failure = CreateCallReceiver(CallProtocol::Sip, chatter.Link(), number, decoderType,
                                                   {window, stretch, aspectRatio}, client))
       return failure;

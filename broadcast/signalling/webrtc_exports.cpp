@@ -135,7 +135,7 @@ uint32_t ORVA_SEND_WEBRTC_FILE(void* chatter, const char* path) {
 }
 
 uint32_t ORVA_CREATE_WEBRTC_SENDER(void* chatter, uint32_t number, uint32_t sessions, void** server) {
-  return Export(Locate<Chatter>(chatter), [&, name = __func__](Chatter& self) {
+  return Export(Locate<Chatter>(chatter), [&](Chatter& self) {
     if (const Status failure = CreateCallSender(CallProtocol::WebRtc, self.link, number, sessions, server))
       return failure;
     return Logged(status::Success, "ORVA_CREATE_WEBRTC_SENDER( %d, %08X )", number, *server);
@@ -144,7 +144,7 @@ uint32_t ORVA_CREATE_WEBRTC_SENDER(void* chatter, uint32_t number, uint32_t sess
 
 uint32_t ORVA_CREATE_WEBRTC_RECEIVER(void* chatter, uint32_t number, void** client, uint32_t decoderType,
                                      uintptr_t window, uint32_t stretch, uint32_t aspectRatio) {
-  return Export(Locate<Chatter>(chatter), [&, name = __func__](Chatter& self) {
+  return Export(Locate<Chatter>(chatter), [&](Chatter& self) {
     if (const Status failure = CreateCallReceiver(CallProtocol::WebRtc, self.link, number, decoderType,
                                                   {window, stretch, aspectRatio}, client))
       return failure;

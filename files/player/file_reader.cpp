@@ -230,7 +230,9 @@ Status CAVFileReader::Snapshot(SnapshotJob job) {
     if (snapshots.HasRequests() || snappedFrame.exchange(frame) == frame) return snapshots.Order(job);
   }
   const Status result = View().SnapshotNow(job);
-  return result == status::NoFormat ? status::Success : result; // Before the first frame there is nothing to save.
+  if (result != status::NoFormat) return result;
+  // This is no failure, but the host may look for the file.
+  return Logged(status::Success, "the snapshot %s is not saved: no frame has been shown yet", job.fileName);
 }
 
 // ---- The engine's threads call these functions

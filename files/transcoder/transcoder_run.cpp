@@ -46,6 +46,19 @@ void TranscoderRun::NameMatrix(ColorTags& color) const {
     color.matrix = matrix == Matrix::Bt709 ? Bt709 : Bt601;
 }
 
+StreamFormat TranscoderRun::OutputFormat() const {
+  const auto& [channels, bitsPerSample, sampleRate] = source.Description().audio;
+  return {.colorSpace = color::Yv12,
+          .width = video.width,
+          .height = video.height,
+          .frameRate = video.frameRate,
+          .channels = channels,
+          .bitsPerSample = bitsPerSample,
+          .sampleRate = sampleRate,
+          .aspectX = video.encoder.aspect[0],
+          .aspectY = video.encoder.aspect[1]};
+}
+
 Status TranscoderRun::Open(const std::string& outputName, uint32_t decoderType) {
   constexpr int64_t LongestAudioLead = TicksPerSecond / 5;
   const FileDescription& formats = source.Description();
@@ -60,16 +73,7 @@ Status TranscoderRun::Open(const std::string& outputName, uint32_t decoderType) 
   duration = TicksToSeconds(source.Length(MediaLength::Duration) - origin);
   if (isUpright && source.HasQuarterTurn()) TurnByQuarter();
   ChooseAspect();
-  const auto& [channels, bitsPerSample, sampleRate] = formats.audio;
-  const StreamFormat format = {.colorSpace = color::Yv12,
-                               .width = video.width,
-                               .height = video.height,
-                               .frameRate = video.frameRate,
-                               .channels = channels,
-                               .bitsPerSample = bitsPerSample,
-                               .sampleRate = sampleRate,
-                               .aspectX = video.encoder.aspect[0],
-                               .aspectY = video.encoder.aspect[1]};
+  const StreamFormat format = OutputFormat();
   FileHeader header;
   header.picture = source.Header().picture;
   frames->CompletePictureTags(header.picture);
@@ -79,7 +83,7 @@ Status TranscoderRun::Open(const std::string& outputName, uint32_t decoderType) 
     return Fail(status::Failed, "%s: there is no encoder for these settings", outputName);
 
   audio.emplace(*pcm, origin, encoder, formats.audio, output.Sink());
-  audioFramesPerSecond = double(sampleRate) / audio::FrameSamples(formats.audioFormat, sampleRate);
+  audioFramesPerSecond = double(format.sampleRate) / audio::FrameSamples(formats.audioFormat, format.sampleRate);
   WriteLog("%f", audioFramesPerSecond);
   const Status result = output.Open(outputName, {.format = format,
                                                  .videoFormat = video.encoder.format,

@@ -30,6 +30,7 @@ class TranscoderRun {
   void TurnByQuarter();
   void ChooseAspect();
   void NameMatrix(ColorTags& color) const;
+  StreamFormat OutputFormat() const;
   bool OpenEncoder(const StreamFormat& format, const PictureTags& picture);
   Status DecodeUntil(int64_t time);
   std::optional<FrameView> FitFrame();
