@@ -32,8 +32,8 @@ uint32_t ORVA_START_SHARE_RECORD(uint32_t record, const char* fileName, uint32_t
                                  double audioOffset, double segmentSeconds, uint32_t segmentKilobytes,
                                  const char* key) {
   return Export(RecorderOf(record), [&](CAVShareRecorder& recorder) {
-    WriteLog("ORVA_START_SHARE_RECORD( %d, %s, %08X, %f, %f, %f, %d, %s )", record, fileName, flags, videoOffset,
-             audioOffset, segmentSeconds, segmentKilobytes, KeyForLog(key));
+    WriteLog("ORVA_START_SHARE_RECORD( %d, %s, %08X, %f, %f, %f, %d, %08X )", record, fileName, flags, videoOffset,
+             audioOffset, segmentSeconds, segmentKilobytes, KeyAddress(key));
     FileTarget target = TargetOf(fileName, key, videoOffset, audioOffset);
     target.file.segmentSeconds = segmentSeconds;
     target.file.segmentKilobytes = segmentKilobytes;
@@ -45,8 +45,8 @@ uint32_t ORVA_START_TIMESHIFT_SHARE_RECORD(uint32_t record, const char* fileName
                                            double videoOffset, double audioOffset, const char* key) {
   if (!AreSet(file)) return status::InvalidArgument;
   return Export(RecorderOf(record), [&](CAVShareRecorder& recorder) {
-    WriteLog("ORVA_START_TIMESHIFT_SHARE_RECORD( %d, %s, %08X, %f, %f, %s )", record, fileName, flags, videoOffset,
-             audioOffset, KeyForLog(key));
+    WriteLog("ORVA_START_TIMESHIFT_SHARE_RECORD( %d, %s, %08X, %f, %f, %08X )", record, fileName, flags, videoOffset,
+             audioOffset, KeyAddress(key));
     FileTarget target = TargetOf(fileName, key, videoOffset, audioOffset);
     target.file.physicalObject = file;
     return recorder.StartRecord(flags, target);
@@ -59,8 +59,8 @@ uint32_t ORVA_START_FAILSAFE_SHARE_RECORD(uint32_t record, const char* fileName,
     return status::InvalidArgument;
   if (followed == record) return Fail(status::InvalidArgument, "recorder %u can't follow itself", record);
   return Export(RecorderOf(record), [&](CAVShareRecorder& recorder) {
-    WriteLog("ORVA_START_FAILSAFE_SHARE_RECORD( %d, %s, %d, %08X, %f, %s )", record, fileName, followed, file, seconds,
-             KeyForLog(key));
+    WriteLog("ORVA_START_FAILSAFE_SHARE_RECORD( %d, %s, %d, %08X, %f, %08X )", record, fileName, followed, file,
+             seconds, KeyAddress(key));
     FileTarget target = TargetOf(fileName, key, 0, 0);
     target.file.failSafe = true;
     target.file.failSafeSeconds[0] = seconds;

@@ -494,7 +494,7 @@ uint32_t ORVA_GET_BROADCAST_SERVER_STATUS(uint32_t number, uint32_t* isInUse) {
 
 uint32_t ORVA_START_BROADCAST_SERVER(void* server, const char* key) {
   const auto target = ServerOf(server);
-  target.Log(__func__, "%s", KeyForLog(key));
+  target.Log(__func__, "%08X", KeyAddress(key));
   return Export(target, [&](CAVShareBroadcastManager& manager) { return manager.StartBroadcast(KeyOrNull(key)); });
 }
 

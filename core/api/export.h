@@ -94,6 +94,7 @@ inline std::span<const uint8_t> BytesAt(const uint8_t* buffer, uint32_t length) 
 
 // An empty key counts as none.
 inline const char* KeyOrNull(const char* key) { return key && *key ? key : nullptr; }
-inline const char* KeyForLog(const char* key) { return KeyOrNull(key) ? "***" : "00000000"; }
+// The log may know no more of a key than its address. Its lines show that with %08X.
+inline const void* KeyAddress(const char* key) { return KeyOrNull(key); }
 
 } // namespace orva

@@ -42,8 +42,8 @@ MetadataHeader Header(const Characters*... texts) {
 uint32_t ORVA_START_RECORD(void* handle, uint32_t channel, const char* fileName, uint32_t flags, double videoOffset,
                            double audioOffset, double segmentSeconds, uint32_t segmentKilobytes, const char* key) {
   return OnDevice(handle, [&](CAVManager& device) {
-    WriteLog("ORVA_START_RECORD( %08X, %d, %s, %08X, %f, %f, %f, %d, %s )", handle, channel, Text(fileName), flags,
-             videoOffset, audioOffset, segmentSeconds, segmentKilobytes, KeyForLog(key));
+    WriteLog("ORVA_START_RECORD( %08X, %d, %s, %08X, %f, %f, %f, %d, %08X )", handle, channel, Text(fileName), flags,
+             videoOffset, audioOffset, segmentSeconds, segmentKilobytes, KeyAddress(key));
     FileTarget request = Request(fileName, flags, videoOffset, audioOffset, key);
     request.file.segmentSeconds = segmentSeconds;
     request.file.segmentKilobytes = segmentKilobytes;
@@ -56,8 +56,8 @@ uint32_t ORVA_START_CLONE_RECORD(void* handle, uint32_t channel, const char* fil
                                  uint32_t segmentKilobytes, const char* key) {
   if (!(flags & ORVA_RECORD_FILE)) return Fail(status::InvalidArgument, "flags %08X lack ORVA_RECORD_FILE", flags);
   return OnDevice(handle, [&](CAVManager& device) {
-    WriteLog("ORVA_START_CLONE_RECORD( %08X, %d, %s, %s, %08X, %f, %f, %f, %d, %s )", handle, channel, Text(fileName),
-             Text(secondFileName), flags, videoOffset, audioOffset, segmentSeconds, segmentKilobytes, KeyForLog(key));
+    WriteLog("ORVA_START_CLONE_RECORD( %08X, %d, %s, %s, %08X, %f, %f, %f, %d, %08X )", handle, channel, Text(fileName),
+             Text(secondFileName), flags, videoOffset, audioOffset, segmentSeconds, segmentKilobytes, KeyAddress(key));
     FileTarget request = Request(fileName, flags, videoOffset, audioOffset, key);
     request.secondName = Text(secondFileName);
     request.file.segmentSeconds = segmentSeconds;
@@ -70,8 +70,8 @@ uint32_t ORVA_START_TIMESHIFT_RECORD(void* handle, uint32_t channel, const char*
                                      uint32_t flags, double videoOffset, double audioOffset, const char* key) {
   if (!AreSet(growingFile)) return status::InvalidArgument;
   return OnDevice(handle, [&](CAVManager& device) {
-    WriteLog("ORVA_START_TIMESHIFT_RECORD( %08X, %d, %s, %08X, %f, %f, %s )", handle, channel, Text(fileName), flags,
-             videoOffset, audioOffset, KeyForLog(key));
+    WriteLog("ORVA_START_TIMESHIFT_RECORD( %08X, %d, %s, %08X, %f, %f, %08X )", handle, channel, Text(fileName), flags,
+             videoOffset, audioOffset, KeyAddress(key));
     FileTarget request = Request(fileName, flags, videoOffset, audioOffset, key);
     request.file.physicalObject = growingFile;
     return device.StartRecord(channel, request);
@@ -82,8 +82,8 @@ uint32_t ORVA_START_FAILSAFE_RECORD(void* handle, uint32_t channel, const char* 
                                     void** growingFile, double seconds, const char* key) {
   if (!AreSet(growingFile)) return status::InvalidArgument;
   return OnDevice(handle, [&](CAVManager& device) {
-    WriteLog("ORVA_START_FAILSAFE_RECORD( %08X, %d, %s, %d, %08X, %f, %s )", handle, channel, Text(fileName),
-             sourceChannel, growingFile, seconds, KeyForLog(key));
+    WriteLog("ORVA_START_FAILSAFE_RECORD( %08X, %d, %s, %d, %08X, %f, %08X )", handle, channel, Text(fileName),
+             sourceChannel, growingFile, seconds, KeyAddress(key));
     FileTarget request = Request(fileName, 0, 0, 0, key);
     request.file.physicalObject = growingFile;
     request.file.failSafe = true;

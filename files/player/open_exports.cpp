@@ -91,8 +91,8 @@ uint32_t ORVA_OPEN_FILE_EX(const char* fileName, void** file, uint32_t decoderTy
                                     {videoFormat, width, height, frameRate, audioFormat, channels, bits, sampleRate,
                                      seconds, videoPackets, audioPackets, metadataPackets}))
       return failure;
-    return Logged(status::Success, "ORVA_OPEN_FILE_EX( %s, %08X, %08X, %08X, %d, %d, %s, %d )", fileName, *file,
-                  decoderType, window, stretch, displayMode, KeyForLog(key), reserved);
+    return Logged(status::Success, "ORVA_OPEN_FILE_EX( %s, %08X, %08X, %08X, %d, %d, %08X, %d )", fileName, *file,
+                  decoderType, window, stretch, displayMode, KeyAddress(key), reserved);
   });
 }
 
@@ -110,8 +110,8 @@ uint32_t ORVA_OPEN_TIMESHIFT_FILE_EX(void* physicalObject, void** file, uint32_t
                                     {videoFormat, width, height, frameRate, audioFormat, channels, bits, sampleRate,
                                      seconds, videoPackets, audioPackets, metadataPackets}))
       return failure;
-    return Logged(status::Success, "ORVA_OPEN_TIMESHIFT_FILE_EX( %08X, %08X, %08X, %08X, %d, %d, %s, %d )",
-                  physicalObject, *file, decoderType, window, stretch, displayMode, KeyForLog(key), reserved);
+    return Logged(status::Success, "ORVA_OPEN_TIMESHIFT_FILE_EX( %08X, %08X, %08X, %08X, %d, %d, %08X, %d )",
+                  physicalObject, *file, decoderType, window, stretch, displayMode, KeyAddress(key), reserved);
   });
 }
 
@@ -157,9 +157,9 @@ uint32_t ORVA_OPEN_3D_FILE_EX(const char* fileName, void** file, uint32_t* is3d,
                                     {videoFormat, width, height, frameRate, audioFormat, channels, bits, sampleRate,
                                      seconds, videoPackets, audioPackets, metadataPackets}))
       return failure;
-    return Logged(status::Success, "ORVA_OPEN_3D_FILE_EX( %s, %08X, %d, %08X, %08X, %d, %d, %08X, %d, %d, %s, %d )",
+    return Logged(status::Success, "ORVA_OPEN_3D_FILE_EX( %s, %08X, %d, %08X, %08X, %d, %d, %08X, %d, %d, %08X, %d )",
                   fileName, *file, *is3d, decoderType, window, stretch, displayMode, rightWindow, rightStretch,
-                  rightDisplayMode, KeyForLog(key), reserved);
+                  rightDisplayMode, KeyAddress(key), reserved);
   });
 }
 

@@ -1,6 +1,7 @@
 // This tests what the settings of a device send to its card, by family.
 #include "tests/device/host.h"
 
+#include <cstdio>
 #include <functional>
 #include <numeric>
 
@@ -385,18 +386,21 @@ TEST_F(DeviceSettings, ARefusedGetterIsLoggedUnlessItsArgumentsAreWrong) {
 
 TEST_F(DeviceSettings, TheLogShowsCallsButNoKey) {
   static Shared<Texts> lines;
+  constexpr const char* Key = "sesame";
+  char address[20];
+  std::snprintf(address, sizeof address, "%08llX", (unsigned long long)uintptr_t(Key));
   Card card(Counted);
   card.Run();
   ORVA_REGISTER_EXTERNAL_DEBUG_FUNCTION([](const char* line) { Note(lines, line); });
-  ORVA_START_RECORD(card, 0, path.c_str(), ORVA_CHANNEL_DEFAULT, 0, 0, 0, 0, "sesame");
+  ORVA_START_RECORD(card, 0, path.c_str(), ORVA_CHANNEL_DEFAULT, 0, 0, 0, 0, Key);
   Read(ORVA_GET_VIDEO_INPUT_CONFIG, card);
   card.Destroy();
   ORVA_REGISTER_EXTERNAL_DEBUG_FUNCTION(nullptr);
   const Texts all = lines.Get();
   const std::string log = std::accumulate(all.begin(), all.end(), std::string());
-  EXPECT_NE(log.find(", 00000003, 0.000000, 0.000000, 0.000000, 0, *** )"), log.npos) << log;
+  EXPECT_NE(log.find(std::string(", 00000003, 0.000000, 0.000000, 0.000000, 0, ") + address + " )"), log.npos) << log;
   EXPECT_NE(log.find(", 0000007C )"), log.npos) << "a getter shows what it has read";
-  EXPECT_EQ(log.find("sesame"), log.npos);
+  EXPECT_EQ(log.find(Key), log.npos);
 }
 
 } // namespace

@@ -56,8 +56,8 @@ uint32_t ORVA_START_BROADCAST_CLIENT_RECORD(void* client, uint32_t stream, const
                                             double audioOffset, double segmentSeconds, uint32_t segmentKilobytes,
                                             uint32_t recordMetadata, uint32_t metadataType, const char* key) {
   const auto target = RecordingOf(client, stream);
-  target.Log(__func__, "%s, %f, %f, %f, %d, %d, %d, %s", fileName, videoOffset, audioOffset, segmentSeconds,
-             segmentKilobytes, recordMetadata, metadataType, KeyForLog(key));
+  target.Log(__func__, "%s, %f, %f, %f, %d, %d, %d, %08X", fileName, videoOffset, audioOffset, segmentSeconds,
+             segmentKilobytes, recordMetadata, metadataType, KeyAddress(key));
   return StartRecord(target, {.client = client,
                               .fileName = fileName,
                               .videoOffset = videoOffset,
@@ -74,8 +74,8 @@ uint32_t ORVA_START_BROADCAST_CLIENT_CLONE_RECORD(void* client, uint32_t stream,
                                                   double segmentSeconds, uint32_t segmentKilobytes,
                                                   uint32_t recordMetadata, uint32_t metadataType, const char* key) {
   const auto target = RecordingOf(client, stream);
-  target.Log(__func__, "%s, %s, %f, %f, %f, %d, %d, %d, %s", fileName, secondFileName, videoOffset, audioOffset,
-             segmentSeconds, segmentKilobytes, recordMetadata, metadataType, KeyForLog(key));
+  target.Log(__func__, "%s, %s, %f, %f, %f, %d, %d, %d, %08X", fileName, secondFileName, videoOffset, audioOffset,
+             segmentSeconds, segmentKilobytes, recordMetadata, metadataType, KeyAddress(key));
   return StartRecord(target, {.client = client,
                               .fileName = fileName,
                               .secondFileName = secondFileName,
@@ -93,8 +93,8 @@ uint32_t ORVA_START_BROADCAST_CLIENT_TIMESHIFT_RECORD(void* client, uint32_t str
                                                       uint32_t recordMetadata, uint32_t metadataType, const char* key) {
   if (!AreSet(growingFile)) return status::InvalidArgument;
   const auto target = RecordingOf(client, stream);
-  target.Log(__func__, "%s, %f, %f, %d, %d, %s", fileName, videoOffset, audioOffset, recordMetadata, metadataType,
-             KeyForLog(key));
+  target.Log(__func__, "%s, %f, %f, %d, %d, %08X", fileName, videoOffset, audioOffset, recordMetadata, metadataType,
+             KeyAddress(key));
   return StartRecord(target, {.client = client,
                               .fileName = fileName,
                               .growingFile = growingFile,
