@@ -1,6 +1,6 @@
 // These are vectors as wide as the registers of this build, and the instructions that operators don't reach. A vector
 // consists of one or two blocks of 16 bytes; what moves lanes about does so within each block, unless it says
-// otherwise. baseline_build.h and each_build.h include this once for each build.
+// otherwise. each_build.h includes this once for each build.
 
 namespace orva::PRIM_BUILD {
 
