@@ -78,7 +78,7 @@ namespace {
 struct Capability {
   EncoderType vendor;
   uint32_t codec;
-  uint32_t encoder, decoder; // hardware::..., or never
+  uint32_t encoder, decoder; // hardware::..., or None
 };
 constexpr uint32_t None = 0xFFFFFFFF;
 constexpr Capability capabilities[] = {
@@ -111,17 +111,17 @@ Status QueryCapability(uint32_t card, uint32_t vendor, uint32_t codec, uint32_t 
 
 } // namespace
 
-uint32_t ORVA_QUERY_ENCODER_TYPE_CAP(uint32_t card, uint32_t vendor, uint32_t codec, uint32_t value) {
+uint32_t ORVA_QUERY_ENCODER_TYPE_CAP(uint32_t card, uint32_t vendor, uint32_t codec, uint32_t reserved) {
   return Export([&] {
-    const Status result = QueryCapability(card, vendor, codec, value, &Capability::encoder);
+    const Status result = QueryCapability(card, vendor, codec, reserved, &Capability::encoder);
     WriteLog("ORVA_QUERY_ENCODER_TYPE_CAP( %d, %d, %d, %08X )", card, vendor, codec, result);
     return result;
   });
 }
 
-uint32_t ORVA_QUERY_DECODER_TYPE_CAP(uint32_t card, uint32_t vendor, uint32_t codec, uint32_t value) {
+uint32_t ORVA_QUERY_DECODER_TYPE_CAP(uint32_t card, uint32_t vendor, uint32_t codec, uint32_t reserved) {
   return Export([&] {
-    const Status result = QueryCapability(card, vendor, codec, value, &Capability::decoder);
+    const Status result = QueryCapability(card, vendor, codec, reserved, &Capability::decoder);
     WriteLog("ORVA_QUERY_DECODER_TYPE_CAP( %d, %d, %d, %08X )", card, vendor, codec, result);
     return result;
   });
@@ -164,9 +164,9 @@ uint32_t ORVA_GET_DEVICE_ENUMERATION_ITEM_INFO(uint32_t index, const void* table
   });
 }
 
-uint32_t ORVA_SET_DEFAULT_CUSTOM_DEVICE(uint32_t first, uint32_t second) {
+uint32_t ORVA_SET_DEFAULT_CUSTOM_DEVICE(uint32_t reserved1, uint32_t reserved2) {
   return Export([&] {
-    LUMSDK_SET_DEFAULT_CUSTOM_DEVICE(first, second);
+    LUMSDK_SET_DEFAULT_CUSTOM_DEVICE(reserved1, reserved2);
     return status::Success;
   });
 }

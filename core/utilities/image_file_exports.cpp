@@ -63,8 +63,8 @@ Status Snap(bool (*take)(EngineHandle, const SnapshotRequest&), SnapshotRequest 
 uint32_t ORVA_SNAPSHOT_BUFFER_TO_BMP_EX(const char* fileName, uint32_t colorSpace, const uint8_t* frame, uint32_t width,
                                         uint32_t height, uint32_t, uint32_t cropX, uint32_t cropY, uint32_t cropWidth,
                                         uint32_t cropHeight, uint32_t outputWidth, uint32_t outputHeight,
-                                        uint32_t /*flag*/, uint32_t, uint8_t* image, uint32_t* imageSize,
-                                        ORVA_BUFFER_SNAPSHOT_DONE_CALLBACK done, void* user) {
+                                        uint32_t /*reserved1*/, uint32_t /*reserved2*/, uint8_t* image,
+                                        uint32_t* imageSize, ORVA_BUFFER_SNAPSHOT_DONE_CALLBACK done, void* user) {
   return Export([&] {
     return Snap(LUMSDK_OTHER_SNAPSHOT_BMP_EX,
                 {fileName,
@@ -82,8 +82,9 @@ uint32_t ORVA_SNAPSHOT_BUFFER_TO_BMP_EX(const char* fileName, uint32_t colorSpac
 uint32_t ORVA_SNAPSHOT_BUFFER_TO_JPG_EX(const char* fileName, uint32_t colorSpace, const uint8_t* frame, uint32_t width,
                                         uint32_t height, uint32_t, uint32_t cropX, uint32_t cropY, uint32_t cropWidth,
                                         uint32_t cropHeight, uint32_t outputWidth, uint32_t outputHeight,
-                                        uint32_t quality, uint32_t /*flag*/, uint32_t, uint8_t* image,
-                                        uint32_t* imageSize, ORVA_BUFFER_SNAPSHOT_DONE_CALLBACK done, void* user) {
+                                        uint32_t quality, uint32_t /*reserved1*/, uint32_t /*reserved2*/,
+                                        uint8_t* image, uint32_t* imageSize, ORVA_BUFFER_SNAPSHOT_DONE_CALLBACK done,
+                                        void* user) {
   return Export([&] {
     return Snap(LUMSDK_OTHER_SNAPSHOT_JPG_EX,
                 {fileName,

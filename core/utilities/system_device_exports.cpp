@@ -61,9 +61,10 @@ uint32_t ORVA_SYSTEM_DISABLE_HARDWARE_DEVICE(uint32_t vendor, uint32_t product, 
   });
 }
 
-uint32_t ORVA_SYSTEM_RECOVER_HARDWARE_DEVICE(uint32_t vendor, uint32_t product, uint32_t first, uint32_t second) {
+uint32_t ORVA_SYSTEM_RECOVER_HARDWARE_DEVICE(uint32_t vendor, uint32_t product, uint32_t reserved1,
+                                             uint32_t reserved2) {
   return Export([&] {
-    const bool isDone = TYUVC_RECOVER_GOOD_FIRMWARE(vendor, product, first, second);
+    const bool isDone = TYUVC_RECOVER_GOOD_FIRMWARE(vendor, product, reserved1, reserved2);
     return ReportDevice("ORVA_SYSTEM_RECOVER_HARDWARE_DEVICE", isDone, vendor, product, nullptr);
   });
 }

@@ -187,7 +187,7 @@ uint32_t ORVA_SET_ANIMATION_CLIP_SPRITE_BUFFER(void* clip, uint32_t sprite, uint
 uint32_t ORVA_SET_ANIMATION_CLIP_SPRITE_BUFFER_EX(void* clip, uint32_t sprite, uint32_t colorSpace, uint32_t width,
                                                   uint32_t height, const uint8_t* buffer, uint32_t length,
                                                   uint32_t cropX, uint32_t cropY, uint32_t cropWidth,
-                                                  uint32_t cropHeight, uint32_t /*writeFlag*/) {
+                                                  uint32_t cropHeight, uint32_t /*reserved*/) {
   const FedFrame fed = {colorSpace, int32_t(width), int32_t(height),
                         buffer,     length,         {cropX, cropY, cropWidth, cropHeight}};
   return Export(ClipOf(clip), [&](CAVAnimationFactory& own) { return own.SetSpriteBuffer(sprite, fed); });

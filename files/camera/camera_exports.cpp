@@ -21,7 +21,7 @@ const LoadStep unloadStep(0, nullptr, [] {
 
 } // namespace
 
-uint32_t ORVA_SET_DEFAULT_VIRTUAL_CAMERA(uint32_t /*index*/) { return status::Success; }
+uint32_t ORVA_SET_DEFAULT_VIRTUAL_CAMERA(uint32_t /*reserved*/) { return status::Success; }
 
 uint32_t ORVA_CREATE_VIRTUAL_CAMERA(uint32_t number, void** camera) {
   if (!AreSet(camera) || !IsBelow("the camera number", number, ORVA_VIRTUAL_CAMERAS)) return status::InvalidArgument;
