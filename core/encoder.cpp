@@ -45,7 +45,6 @@ bool HasVideoEncoder(uint32_t format, EncoderType type) {
     case video::Av1:
       return type != EncoderType::NvidiaCuda;
     case video::Mpeg2:
-      return type == EncoderType::Software || type == EncoderType::Intel;
     case video::H264Stereo:
     case video::H264Vc:
       return type == EncoderType::Software || type == EncoderType::Intel;
@@ -89,7 +88,7 @@ uint32_t EncodersInUse(EncoderType type, uint32_t gpu) {
 
 CAVEncoder::~CAVEncoder() { Destroy(false); }
 
-// ---- Life ----------------------------------------------------------------------------------------------------------
+// ---- Life
 
 bool CAVEncoder::Create(const EncoderSetup& wanted) {
   const std::scoped_lock guard(videoLock, audioLock);
@@ -222,7 +221,7 @@ void CAVEncoder::Stop() {
   LUMSDK_STOP(audioHandle);
 }
 
-// ---- Encoding ------------------------------------------------------------------------------------------------------
+// ---- Encoding
 
 // False means that this frame is left out to keep the wanted rate.
 bool CAVEncoder::PaceFrame() {
@@ -261,7 +260,7 @@ bool CAVEncoder::DrainAudio(Packet* out) {
   return LUMSDK_CODEC_DRAIN(audioHandle, out);
 }
 
-// ---- Settings ------------------------------------------------------------------------------------------------------
+// ---- Settings
 
 Status CAVEncoder::SetVideoDynamicPropertyEx(uint32_t mode, uint32_t quality, uint32_t bitRate, uint32_t gop) {
   const std::lock_guard guard(videoLock);
