@@ -2,6 +2,7 @@
 
 #include "companions/net/asio_support.h"
 
+#include <arpa/inet.h>
 #include <asio/ip/udp.hpp>
 
 namespace orva::net {
@@ -12,8 +13,12 @@ using asio::ip::udp;
 constexpr int ReceiveBufferBytes = 4 << 20; // a key frame arrives in one burst
 constexpr size_t MostDatagramBytes = 65536;
 
-bool JoinGroup(int descriptor, const udp::endpoint& group) {
+bool JoinGroup(int descriptor, const udp::endpoint& group, const std::string& adapter) {
   const bool isIpv6 = group.address().is_v6();
+  if (ip_mreq request{}; !isIpv6 && inet_pton(AF_INET, adapter.c_str(), &request.imr_interface) == 1) {
+    request.imr_multiaddr.s_addr = htonl(group.address().to_v4().to_uint());
+    return setsockopt(descriptor, IPPROTO_IP, IP_ADD_MEMBERSHIP, &request, sizeof request) == 0;
+  }
   group_req request{};
   std::memcpy(&request.gr_group, group.data(), group.size());
   return setsockopt(descriptor, isIpv6 ? IPPROTO_IPV6 : IPPROTO_IP, MCAST_JOIN_GROUP, &request, sizeof request) == 0;
@@ -21,7 +26,7 @@ bool JoinGroup(int descriptor, const udp::endpoint& group) {
 
 } // namespace
 
-std::unique_ptr<BlockingUdp> BlockingUdp::Open(const Endpoint& local) {
+std::unique_ptr<BlockingUdp> BlockingUdp::Open(const Endpoint& local, const std::string& adapter) {
   asio::error_code invalid;
   const udp::endpoint address = ToAsio<udp>(local, invalid);
   if (invalid) return nullptr;
@@ -32,7 +37,7 @@ std::unique_ptr<BlockingUdp> BlockingUdp::Open(const Endpoint& local) {
   SetOption(made->descriptor, SOL_SOCKET, SO_RCVBUF, ReceiveBufferBytes);
   // Bound to the group, it gets nothing of others that have the same port.
   if (bind(made->descriptor, address.data(), socklen_t(address.size()))) return nullptr;
-  return !isGroup || JoinGroup(made->descriptor, address) ? std::move(made) : nullptr;
+  return !isGroup || JoinGroup(made->descriptor, address, adapter) ? std::move(made) : nullptr;
 }
 
 std::pair<std::unique_ptr<BlockingUdp>, std::unique_ptr<BlockingUdp>> BlockingUdp::OpenPair(

@@ -11,7 +11,8 @@ namespace orva::net {
 class BlockingUdp {
  public:
   // Returns null when the port can't be had. An address that is a multicast group is joined, and its port is shared.
-  static std::unique_ptr<BlockingUdp> Open(const Endpoint& local);
+  // With `adapter`, an IPv4 address, a group is joined there.
+  static std::unique_ptr<BlockingUdp> Open(const Endpoint& local, const std::string& adapter = "");
   // Returns an even port and the next, as RTP has them, or two nulls.
   static std::pair<std::unique_ptr<BlockingUdp>, std::unique_ptr<BlockingUdp>> OpenPair(const std::string& address);
   explicit BlockingUdp(int descriptor) : descriptor(descriptor) {}

@@ -109,6 +109,18 @@ void Demuxer::AddNewStreams() {
   }
 }
 
+// A program map tells or changes the codecs of all its streams at once, and may come behind their first packets.
+void Demuxer::UpdateStreams() {
+  AddNewStreams();
+  for (size_t index = 0; index < tracks.size(); ++index) {
+    const AVCodecParameters& parameters = *context->streams[index]->codecpar;
+    if (tracks[index].codec == parameters.codec_id) continue;
+    tracks[index].form = PacketForm(parameters);
+    tracks[index].codec = parameters.codec_id;
+    Describe(int(index));
+  }
+}
+
 // In program streams several frames may share one timestamp, and the guess is too low.
 double Demuxer::FrameRateOf(int videoStream) const {
   const AVRational rate = av_guess_frame_rate(context, context->streams[videoStream], nullptr);
@@ -152,15 +164,11 @@ int Demuxer::ReadNext(SourcePacket& packet) {
   for (;;) {
     av_packet_unref(packet.libav.get());
     const int error = av_read_frame(context, packet.libav.get());
-    AddNewStreams();
+    UpdateStreams();
     if (error < 0) return error;
     const AVStream& stream = *context->streams[packet.Stream()];
     if (stream.discard == AVDISCARD_ALL) continue;
     Track& track = tracks[packet.Stream()];
-    if (track.codec != stream.codecpar->codec_id) { // found out only now, or changed by a new program map
-      track.form = PacketForm(*stream.codecpar);
-      track.codec = stream.codecpar->codec_id;
-    }
     if (!request.lacksMedia) track.form.Convert(packet);
     if (infos[packet.Stream()].parameters != track.form.Parameters()) Describe(packet.Stream());
     ConvertTimes(*packet.libav);

@@ -71,6 +71,7 @@ class Demuxer {
   static int OpenNested(AVFormatContext* parent, AVIOContext** io, const char* url, int flags, AVDictionary** options);
   void Describe(int stream);
   void AddNewStreams();
+  void UpdateStreams();
   int ReadNext(SourcePacket& packet);
   bool DerivesTimes(int stream) const;
   void ConvertTimes(AVPacket& packet);

@@ -2,12 +2,16 @@
 #include "companions/bytes.h"
 #include "companions/engine/network/source/av1_depacketizer.h"
 #include "companions/engine/network/source/pace.h"
+#include "companions/engine/network/source/rtp_medium.h"
 #include "companions/engine/network/source/rtp_receiver.h"
 #include "companions/engine/network/source/rtp_times.h"
 #include "companions/engine/network/source/rtsp_parameters.h"
 #include "companions/engine/network/source/rtsp_transport.h"
 #include "companions/engine/network/source/timeline.h"
+#include "companions/engine/transport_packet.h"
 #include "companions/net/tcp.h"
+#include "tests/support/numbered_clip.h"
+#include "tests/support/temporary_directory.h"
 
 #include <cmath>
 
@@ -15,6 +19,8 @@
 
 namespace orva::source {
 namespace {
+
+using test::NumberedClip, test::ReadFile, test::TemporaryDirectory;
 
 using Data = std::vector<uint8_t>;
 
@@ -82,6 +88,59 @@ TEST(RtpReceiver, BringsPacketsIntoTheirOrderAndTellsWhatIsMissing) {
   };
   for (const auto& [numbers, reorderLimit, payloads, pause] : cases)
     EXPECT_EQ(ReceiveRtp(numbers, reorderLimit, pause), payloads) << testing::PrintToString(numbers);
+}
+
+// The sound may be known long before the next frame comes. A client that takes the video for nothing it could show then
+// reports a stream without it.
+TEST(RtpMedium, KnowsAllStreamsOfATransportStreamThatItHasJoinedBeforeTheProgramMap) {
+  constexpr size_t DatagramBytes = 7 * TransportPacketBytes;
+  const TemporaryDirectory directory;
+  const std::vector<uint8_t> clip =
+      ReadFile(NumberedClip{.options = "-c:v mpeg2video -c:a mp2"}.Write(directory.File("clip.ts")));
+  const std::string_view stream = AsText(clip);
+  const SdpSession session = ReadSdp("v=0\r\nm=video 5004 RTP/AVP 33\r\n");
+  const auto count = [](const RtpMedium& medium, StreamKind kind) {
+    return std::ranges::count(medium.Streams(), kind, &StreamInfo::kind);
+  };
+  for (size_t skipped = 0; skipped < 40; ++skipped) {
+    const std::unique_ptr<RtpMedium> medium = RtpMedium::Open(session, session.media[0], Ticks());
+    size_t sequence = 0, received = 0;
+    for (size_t at = skipped * TransportPacketBytes; at < stream.size(); at += DatagramBytes) {
+      medium->Take(BigEndian(0x8021, 2) + BigEndian(sequence++, 2) + BigEndian(0, 4) + BigEndian(1, 4) +
+                       std::string(stream.substr(at, DatagramBytes)),
+                   "", TicksPerSecond);
+      for (SourcePacket packet; medium->Next(packet, TicksPerSecond); ++received)
+        EXPECT_EQ(count(*medium, StreamKind::Video), count(*medium, StreamKind::Audio)) << skipped;
+    }
+    EXPECT_GT(received, 50u);
+  }
+}
+
+// The first packet that comes may be from the middle of a frame.
+TEST(RtpMedium, GivesOnlyFramesThatItHasFromTheirStartOn) {
+  using namespace std::string_literals;
+  const struct {
+    std::string format, start, rest;
+  } cases[] = {
+      {"96\r\na=rtpmap:96 H264/90000", "\x65\x88\x84"s, "\x65\x42\x84"s}, // slices that begin with macroblock 0 and 1
+      {"96\r\na=rtpmap:96 H265/90000", "\x26\x01\xAF\x09"s, "\x26\x01\x2F\x09"s},
+      {"32", "\0\0\0\0\0\0\1\xB3\x08\x00\x60\x13"s, "\0\0\0\0\0\0\1\x05\x12\x34"s},
+      {"96\r\na=rtpmap:96 MP4V-ES/90000", "\0\0\1\xB6\x10\x60"s, "\x10\x60\x22"s}};
+  for (const auto& [format, start, rest] : cases) {
+    SCOPED_TRACE(format);
+    const SdpSession session = ReadSdp("v=0\r\nm=video 5004 RTP/AVP " + format + "\r\n");
+    for (const bool isWhole : {true, false}) {
+      const std::unique_ptr<RtpMedium> medium = RtpMedium::Open(session, session.media[0], Ticks());
+      ASSERT_TRUE(medium);
+      for (const uint64_t frame : {1, 2, 3})
+        medium->Take(BigEndian(format == "32" ? 0x8020 : 0x8060, 2) + BigEndian(frame, 2) + BigEndian(3000 * frame, 4) +
+                         BigEndian(1, 4) + (frame > 1 || isWhole ? start : rest),
+                     "", TicksPerSecond);
+      int frames = 0;
+      for (SourcePacket packet; medium->Next(packet, TicksPerSecond);) ++frames;
+      EXPECT_EQ(frames, isWhole ? 2 : 1); // the last one may go on
+    }
+  }
 }
 
 TEST(PropertyReply, IsRefusedUnlessItIsWholeAndFitsTheHostsBuffer) {

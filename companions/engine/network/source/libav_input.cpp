@@ -4,6 +4,7 @@
 #include "companions/engine/network/source/codec_watch.h"
 #include "companions/engine/network/source/intake_guard.h"
 #include "companions/engine/network/source/libav_protocol.h"
+#include "companions/engine/network/source/transport_frames.h"
 #include "companions/engine/source/byte_source.h"
 #include "companions/engine/source/demuxer.h"
 #include "companions/log.h"
@@ -17,7 +18,6 @@ extern "C" {
 
 #include <algorithm>
 #include <atomic>
-#include <set>
 
 namespace orva::source {
 namespace {
@@ -95,13 +95,13 @@ class LibavInput : public NetworkInput {
   }
 
   Ticks TimeForMoreStreams() const override {
-    if (!(demuxer.Context().ctx_flags & AVFMTCTX_NOHEADER) || isRtp) return {};
+    if (!(demuxer.Context().ctx_flags & AVFMTCTX_NOHEADER)) return {};
     if (IsFormat("flv") && IsAwaitedInFlv(StreamKind::Video)) return 12s; // servers hold it back until a key frame
     return IsFormat("flv") && IsAwaitedInFlv(StreamKind::Audio) ? 1000ms : 300ms;
   }
 
   // Matroska has none, and libav takes the presentation times for them where it hasn't seen B-frames yet.
-  bool HasDecodeTimes(int /*stream*/) const override { return !isRtp && !IsFormat("matroska,webm"); }
+  bool HasDecodeTimes(int /*stream*/) const override { return !IsFormat("matroska,webm"); }
   // libav returns what a segment in MP4 holds in the order of the file: all its video, say, and then all its sound.
   bool HasLongRuns() const override {
     constexpr uint32_t HighestStreamType = 255; // stands for the codec in a transport stream, in place of a name
@@ -110,7 +110,6 @@ class LibavInput : public NetworkInput {
              return each->codecpar->codec_tag > HighestStreamType;
            });
   }
-  bool IsInterleaved() const override { return !isRtp; } // libav empties the first stream's socket first
   Arrival LatestArrival() const override { return arrival; }
   bool NeedsReopening() const override {
     return protocol->NeedsReopening() || hasFallenSilent || (codecWatch && codecWatch->HasSeenChange());
@@ -120,7 +119,7 @@ class LibavInput : public NetworkInput {
   bool IsPacedBySender() const override {
     const AVFormatContext& context = demuxer.Context();
     if (IsAdaptive()) return false;
-    return IsFormat("sdp") || !context.pb || avio_size(context.pb) <= 0;
+    return !context.pb || avio_size(context.pb) <= 0;
   }
 
  private:
@@ -144,16 +143,10 @@ class LibavInput : public NetworkInput {
     return announced & (isVideo ? VideoFlag : AudioFlag);
   }
 
-  // libav marks the frame that it returns when it meets the damage, which is in the next one.
   void MarkDamage(SourcePacket& packet) {
-    const bool isMarked = packet.libav->flags & AV_PKT_FLAG_CORRUPT;
-    const bool isDamaged = isMarked || damaged.contains(packet.Stream());
-    isMarked ? void(damaged.insert(packet.Stream())) : void(damaged.erase(packet.Stream()));
+    if (!damage.Move(packet)) return;
     // TCP loses nothing: what the demuxer misses there is a joint between two streams.
-    packet.libav->flags &= ~AV_PKT_FLAG_CORRUPT;
-    if (!isDamaged || !protocol->HasDatagrams()) return;
-    packet.libav->flags |= AV_PKT_FLAG_CORRUPT;
-    protocol->NoteLoss();
+    protocol->HasDatagrams() ? protocol->NoteLoss() : void(packet.libav->flags &= ~AV_PKT_FLAG_CORRUPT);
   }
 
   std::string ReasonOf(int error) {
@@ -213,8 +206,6 @@ class LibavInput : public NetworkInput {
       return {.status = row != std::end(statuses) ? row->status : protocol->FindRefusal(error, Clock::now() - begun)};
     }
     deadline = Clock::now() + FormatLimit;
-    // A transport stream inside RTP, which has no streams yet at this point, is not meant: it has times of its own.
-    isRtp = (IsFormat("sdp") || IsFormat("rtp")) && !demuxer.Streams().empty();
     if (IsFormat("mpegts") && IsPacedBySender()) codecWatch.emplace(demuxer.Context());
     return {.isConnected = true};
   }
@@ -235,13 +226,12 @@ class LibavInput : public NetworkInput {
   std::atomic<Clock::time_point> deadline = NoLimit;
   std::atomic<bool> isLeaving = false;
   IntakeGuard intake;
-  bool isRtp = false;
   std::optional<Clock::duration> silenceLimit;
   bool hasFallenSilent = false;
   Arrival arrival = Arrival::InTime;
   Demuxer demuxer;
   std::optional<CodecWatch> codecWatch;
-  std::set<int> damaged; // the streams whose last packet was marked
+  DamageMarks damage;
 };
 
 } // namespace

@@ -17,32 +17,16 @@ namespace {
 
 using namespace std::chrono_literals;
 
-class Datagrams : public LibavProtocol {
+class Udp : public LibavProtocol {
  public:
   using LibavProtocol::LibavProtocol;
   void AddOptions(LibavOptions& options) const override {
     options["buffer_size"] = "4194304"; // a key frame arrives in one burst
+    options["overrun_nonfatal"] = "1";
     if (!request.adapter.empty()) options["localaddr"] = request.adapter;
   }
   bool IsListener() const override { return true; }
   bool HasDatagrams() const override { return true; }
-};
-
-class Udp : public Datagrams {
- public:
-  using Datagrams::Datagrams;
-  void AddOptions(LibavOptions& options) const override {
-    Datagrams::AddOptions(options);
-    options["overrun_nonfatal"] = "1";
-  }
-};
-
-class Rtp : public Datagrams {
- public:
-  using Datagrams::Datagrams;
-  // libav takes up to 32768 packets of a restarted sender for late ones of the old, and drops them.
-  std::optional<Clock::duration> SilenceLimit() const override { return 2s; }
-  bool NeedsReopening() const override { return true; }
 };
 
 class TcpListener : public LibavProtocol {
@@ -154,9 +138,9 @@ struct ProtocolRow {
   std::string_view scheme;
   std::unique_ptr<LibavProtocol> (*make)(const InputRequest& request);
 };
-constexpr ProtocolRow protocols[] = {{"udp", Make<Udp>},           {"rtp", Make<Rtp>},    {"srt", Make<Srt>},
-                                     {"tcpps", Make<TcpListener>}, {"rtmp", Make<Rtmp>},  {"rtmps", Make<Rtmp>},
-                                     {"rtmpt", Make<Rtmp>},        {"rtmpts", Make<Rtmp>}};
+constexpr ProtocolRow protocols[] = {{"udp", Make<Udp>},    {"srt", Make<Srt>},    {"tcpps", Make<TcpListener>},
+                                     {"rtmp", Make<Rtmp>},  {"rtmps", Make<Rtmp>}, {"rtmpt", Make<Rtmp>},
+                                     {"rtmpts", Make<Rtmp>}};
 
 } // namespace
 

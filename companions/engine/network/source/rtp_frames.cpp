@@ -65,6 +65,7 @@ void RtpFrames::Add(const RtpPayload& next) {
   clock.NoteFirst(next.count);
   const bool isFirst = !frame;
   if (isFirst) frame.emplace(Frame{.count = next.count});
+  frame->mayLackStart |= std::exchange(isJoining, false);
   // Some senders mark each slice. The first time, that has cost the frame.
   if (frame->hasMarker || finishedByMarker == next.count) marksPieces = true;
   if (marksPieces) endsAtMarker = false;
@@ -86,7 +87,7 @@ void RtpFrames::Add(const RtpPayload& next) {
 bool RtpFrames::Finish(SourcePacket& packet) {
   Frame done = std::move(*std::exchange(frame, {}));
   if (isAv1) done.data = av1.Finish();
-  done.isDamaged |= done.isAfterLoss && !HasBeginning(done);
+  if (done.isAfterLoss || done.mayLackStart) done.isDamaged |= !HasBeginning(done).value_or(!done.isAfterLoss);
   followsLoss |= done.isDamaged || done.isAfterLoss;
   if (done.isDamaged || done.data.empty()) return false;
   av_packet_unref(packet.libav.get());
@@ -115,11 +116,24 @@ bool RtpFrames::HasParameterSets(const Frame& whole) {
   return FindParameterSets(codec, whole.data, sets) && AreComplete(codec, sets);
 }
 
-// A key frame that comes whole ends the trouble, even if the packet before it is lost.
-bool RtpFrames::HasBeginning(const Frame& whole) {
-  const uint32_t codec = streams[0].code.value_or(0);
-  return (codec == color::H264 || codec == color::H265) && HasFirstSlice(codec, whole.data) &&
-         (!repeatsSets || HasParameterSets(whole));
+// A key frame that comes whole ends the trouble, even if the packet before it is lost. Returns nothing for a codec that
+// doesn't tell.
+std::optional<bool> RtpFrames::HasBeginning(const Frame& whole) {
+  constexpr uint8_t StartCode[] = {0, 0, 1}, FirstSlice = 0x01, LastSlice = 0xAF; // the latter of MPEG-1 and MPEG-2
+  const std::vector<uint8_t>& data = whole.data;
+  const bool hasStartCode = data.size() > sizeof StartCode && std::ranges::equal(StartCode, Bytes(data).first(3));
+  switch (form->Parameters()->codec_id) {
+    case AV_CODEC_ID_H264:
+    case AV_CODEC_ID_HEVC:
+      return HasFirstSlice(*streams[0].code, data) && (!repeatsSets || HasParameterSets(whole));
+    case AV_CODEC_ID_MPEG1VIDEO:
+    case AV_CODEC_ID_MPEG2VIDEO:
+      return hasStartCode && (data[3] < FirstSlice || data[3] > LastSlice);
+    case AV_CODEC_ID_MPEG4:
+      return hasStartCode;
+    default:
+      return std::nullopt;
+  }
 }
 
 bool RtpFrames::IsKeyFrame(const SourcePacket& packet) {

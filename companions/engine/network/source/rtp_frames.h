@@ -31,7 +31,8 @@ class RtpFrames {
     std::vector<uint8_t> data = {};
     int64_t count = 0;
     bool isDamaged = false, hasMarker = false;
-    bool isAfterLoss = false; // what is missing may be its beginning
+    bool isAfterLoss = false;  // what is missing may be its beginning
+    bool mayLackStart = false; // the first one, which may have begun before we joined
   };
   struct FreeParser {
     void operator()(AVCodecParserContext* parser) const { av_parser_close(parser); }
@@ -39,7 +40,7 @@ class RtpFrames {
   void SetCodec(AVCodecID codec);
   void Add(const RtpPayload& payload);
   bool Finish(SourcePacket& packet);
-  bool HasBeginning(const Frame& whole);
+  std::optional<bool> HasBeginning(const Frame& whole);
   bool HasParameterSets(const Frame& whole);
   bool IsKeyFrame(const SourcePacket& packet);
 
@@ -65,6 +66,7 @@ class RtpFrames {
   bool hasHadTooMuch = false;
 
   // ---- Losses
+  bool isJoining = true;
   int breaks = 0;
   std::optional<int64_t> brokenSince;
   bool followsLoss = true;  // what came before we did is missing, too

@@ -14,9 +14,8 @@ namespace {
 
 constexpr uint8_t TransportStreamType = 33;
 
-bool IsContainer(const SdpMedium& medium) {
-  return medium.encoding == "MP2T" || medium.encoding == "X-ASF-PF" ||
-         (medium.encoding.empty() && !medium.formats.empty() && medium.formats[0] == TransportStreamType);
+bool IsTransportStream(const SdpMedium& medium) {
+  return medium.encoding == "MP2T" || (medium.encoding.empty() && medium.formats[0] == TransportStreamType);
 }
 
 } // namespace
@@ -28,7 +27,8 @@ std::unique_ptr<RtpMedium> RtpMedium::Open(const SdpSession& session, const SdpM
 }
 
 bool RtpMedium::OpenStreams(const SdpSession& session, Ticks reorderLimit) {
-  hasOwnTimes = IsContainer(description);
+  isTransportStream = IsTransportStream(description);
+  hasOwnTimes = isTransportStream || description.encoding == "X-ASF-PF";
   const bool hasFrames = !hasOwnTimes && description.kind != "audio";
   if (!unpacker.Open(session, description, /*givesPieces=*/hasFrames)) return false;
   if (!hasOwnTimes) {
@@ -62,11 +62,12 @@ bool RtpMedium::NextOfOthers(SourcePacket& packet, int64_t now) {
   while (unpacker.Reader().Read(packet) < 0) {
     const std::optional<RtpPayload> received = receiver->Next(now);
     if (!received) return false;
-    unpacker.Put(received->packet);
+    unpacker.Put(isTransportStream ? opening.Filter(received->packet, received->data) : received->packet);
     clock.NoteFirst(received->count);
     // libav doesn't take 0 for the first timestamp.
     if (!libavZero && uint32_t(received->count)) libavZero = received->count;
   }
+  if (isTransportStream) damage.Move(packet);
   if (!hasOwnTimes) packet.Shift(clock.TimeOf(libavZero.value_or(*clock.Zero())));
   return true;
 }

@@ -7,6 +7,7 @@
 #include "companions/engine/network/source/rtp_frames.h"
 #include "companions/engine/network/source/rtp_receiver.h"
 #include "companions/engine/network/source/rtp_unpacker.h"
+#include "companions/engine/network/source/transport_frames.h"
 
 namespace orva::source {
 
@@ -45,8 +46,10 @@ class RtpMedium {
   std::optional<RtpReceiver> receiver;
   std::optional<RtpFrames> frames;
   uint16_t rawSequence = 0;
-  bool hasOwnTimes = false;
+  bool hasOwnTimes = false, isTransportStream = false;
   std::optional<int64_t> libavZero; // the count that libav begins with
+  TransportOpening opening;
+  DamageMarks damage;
 };
 
 } // namespace orva::source

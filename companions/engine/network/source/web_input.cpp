@@ -46,6 +46,7 @@ std::unique_ptr<NetworkInput> Fail(const InputRequest& request, const http_clien
 } // namespace
 
 std::unique_ptr<NetworkInput> MakeWebInput(const InputRequest& request) {
+  if (request.url.starts_with("rtp:")) return MakeRtpUrlInput(request);
   const bool isLocal = request.kind == NetworkKind::AnyUrl &&
                        (request.url.starts_with("file:") || request.url.find("://") == request.url.npos);
   const bool isWeb = request.url.starts_with("http://") || request.url.starts_with("https://");
