@@ -18,8 +18,10 @@ auto VideoOf(const FileDescription& file) {
 
 auto AudioOf(const FileDescription& file) { return std::tie(file.audioFormat, file.audio, file.aacCore); }
 
+// The result counts as the packets of the source do.
 TimeRange VisiblePart(const TimeRange& range, const FileTracks& source) {
-  return {range.start, std::min(range.stop, source.HiddenFrom().value_or(Forever))};
+  return {source.PacketTime(range.start),
+          std::min(source.PacketTime(range.stop), source.HiddenFrom().value_or(Forever))};
 }
 
 // A piece can only begin with a key frame, and some recordings have one every ten seconds.
@@ -127,7 +129,7 @@ Status Splicer::AppendRange(const FileTracks& source, const TimeRange& range, co
     start = lastRange->Start();
   }
   VideoCut& cut = *lastRange;
-  const Placement placement = Place(cut, {start, range.stop}, progress);
+  const Placement placement = Place(cut, {start, visible.stop}, progress);
   audio->Begin(current->audio.get(), end - placement.shift, end);
   if (const Status failure = CopyVideo(cut, placement)) return failure;
   end = cut.End() + placement.shift;
@@ -160,12 +162,13 @@ Status Splicer::PlaceVideo(const FileTracks& source, const TimeRange& range, int
                            const Progress& progress) {
   if (const Status failure = Use(source)) return failure;
   if (range.start >= range.stop || !current->video) return status::Success;
-  VideoCut cut(*current->video, source.Description().video, VisiblePart(range, source), CutEnd::Early);
+  const TimeRange visible = VisiblePart(range, source);
+  VideoCut cut(*current->video, source.Description().video, visible, CutEnd::Early);
   if (cut.IsEmpty()) WriteLog("%s: the frame before stands still, as there is %s", source.Path(), NoKeyFrame(range));
   // Frames that an edit list hid can only lie before the start of the output.
-  const int64_t lead = outputTime && !cut.IsEmpty() ? std::max<int64_t>(range.start - cut.Start(), 0) : 0;
+  const int64_t lead = outputTime && !cut.IsEmpty() ? std::max<int64_t>(visible.start - cut.Start(), 0) : 0;
   if (lead > Rounding) return PlaceVideo(source, {1, range.stop}, outputTime, progress);
-  return CopyVideo(cut, Place(range, outputTime, progress));
+  return CopyVideo(cut, Place(visible, outputTime, progress));
 }
 
 Status Splicer::Finish() {

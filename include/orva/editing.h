@@ -30,10 +30,10 @@ extern "C" {
  * encrypted.
  * MP4 and MOV also keep the source's rotation, pixel aspect, colors and HDR metadata.
  *
- * Times are seconds. A range begins with its first key frame and leaves out the frame at `stop`. Where B-frames
- * before `stop` need a later frame, it ends after that one. #ORVA_STATUS_INVALID_ARGUMENT is given for a range without
- * a key frame, for an output that would be empty, and for a time that is not a number. A range that doesn't stop after
- * its start adds nothing.
+ * Times are seconds. A range begins with its first key frame, or where an edit list begins a new piece of the source if
+ * that comes first. It leaves out the frame at `stop`. Where B-frames before `stop` need a later frame, it ends after
+ * that one. #ORVA_STATUS_INVALID_ARGUMENT is given for a range without a key frame, for an output that would be empty,
+ * and for a time that is not a number. A range that doesn't stop after its start adds nothing.
  *
  * Open GOPs, as in broadcasts, are cut and joined too. Frames that are shown before a piece's first key frame are
  * left out, but for those of a closed GOP behind a seam. In H.264 that key frame becomes an IDR frame, and the slice
@@ -210,8 +210,8 @@ ORVA_API uint32_t ORVA_DIAGNOSE_FILE_W(const char16_t* fileName, uint32_t* diagn
  *
  * What is repaired from DICOM into DICOM stays in the same place of the same series, whatever DICOM.INI says now.
  *
- * Video and audio are decoded to find the damage. What refers to a broken frame is left out too, up to the next key
- * frame.
+ * Video and audio are decoded to find the damage. What refers to a broken frame is left out too. In H.264, H.265 and
+ * MPEG-2 that is known of every frame; in other codecs it is all up to the next key frame.
  *
  * @param sourceName The damaged file, which is not changed.
  * @param outputName Its extension chooses the container.

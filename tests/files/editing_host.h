@@ -79,6 +79,16 @@ inline void ExpectInSync(const MediaFile& file, double tolerance = 0.013) {
   EXPECT_GT(beeps, 0);
 }
 
+// Leaves out the frames that no viewer can see.
+inline MediaFile WithoutInstants(MediaFile file) {
+  for (VideoTrack& video : file.video) {
+    const std::vector<DecodedFrame> all = std::exchange(video.frames, {});
+    for (size_t i = 0; i < all.size(); ++i)
+      if (i + 1 == all.size() || all[i + 1].time - all[i].time > 0.01) video.frames.push_back(all[i]);
+  }
+  return file;
+}
+
 inline void ExpectNoComplaint(const std::string& path) {
   ChildProcess ffmpeg("ffmpeg -v error -nostdin -threads 1 -i '" + path + "' -f null -");
   EXPECT_EQ(ffmpeg.Wait(std::chrono::minutes(10)), 0);

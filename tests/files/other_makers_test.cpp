@@ -139,18 +139,20 @@ TEST_F(TransportStreams, PartsThatWereJoinedKeepEveryFrame) {
   }
 }
 
+// The second time, the first recorder goes on.
 TEST_F(TransportStreams, RecordingsWhosePacketsHaveOtherNumbersAreJoined) {
   const std::string first = Write("first.ts", X264 + "keyint=25"),
                     second = Write("second.ts", X264 + "keyint=50 -mpegts_start_pid 512 -mpegts_pmt_start_pid 4352");
-  std::vector<uint8_t> joined = ReadFile(first);
-  const std::vector<uint8_t> rest = ReadFile(second);
-  joined.insert(joined.end(), rest.begin(), rest.end());
-  const std::string path = directory.Write("joined.ts", std::string(joined.begin(), joined.end()));
-  ASSERT_EQ(ORVA_REPAIR_FILE(path.c_str(), out.c_str()), 0u);
-  Hashes expected = FramesOf(first);
-  std::ranges::copy(FramesOf(second), std::back_inserter(expected));
+  std::string joined;
+  Hashes expected;
+  for (const std::string& path : {first, second, first}) {
+    const std::vector<uint8_t> bytes = ReadFile(path);
+    joined.append(bytes.begin(), bytes.end());
+    std::ranges::copy(FramesOf(path), std::back_inserter(expected));
+  }
+  ASSERT_EQ(ORVA_REPAIR_FILE(directory.Write("joined.ts", joined).c_str(), out.c_str()), 0u);
   EXPECT_EQ(FramesOf(out), expected);
-  EXPECT_NEAR(ReadMediaFile(out).video.at(0).frames.back().time, 8, 0.2);
+  EXPECT_NEAR(ReadMediaFile(out).video.at(0).frames.back().time, 12, 0.2);
 }
 
 // The packets around the lost frame are numbered as if nothing was missing.
@@ -233,6 +235,26 @@ TEST_F(TransportStreams, AFrameWithoutItsEndIsLeftOutAndOneBeforeALostFrameIsNot
       expected.erase(expected.begin() + packet);
       EXPECT_EQ(repair(packet + 1, /*isWholeFrame=*/true), expected);
     }
+  }
+}
+
+// Other frames count on some B-frames. Of those behind such a loss, ffmpeg decodes all that need nothing of it.
+TEST_F(TransportStreams, ALostBFrameTakesOnlyThoseThatReferToIt) {
+  constexpr int Lost = 62; // in decode order
+  const std::string gops = "keyint=50:min-keyint=50:scenecut=0:b-adapt=0:bframes=3:";
+  for (const std::string& options : {X264 + gops + "b-pyramid=normal:ref=4", X264 + gops + "b-pyramid=strict:cabac=0",
+                                     X264 + gops + "open-gop=1:direct=temporal", X265 + gops + "b-pyramid=1",
+                                     std::string("-c:v mpeg2video -bf 2 -g 15 -sc_threshold 1000000000")}) {
+    SCOPED_TRACE(options);
+    const std::string path = Write("whole.ts", options),
+                      lossy = directory.Write("lossy.ts", WithoutPackets(ReadFile(path), Lost, /*isWholeFrame=*/true));
+    const Hashes whole = FramesOf(path);
+    ASSERT_EQ(ORVA_REPAIR_FILE(lossy.c_str(), out.c_str()), 0u);
+    Hashes intact = FramesOf(lossy);
+    std::erase_if(intact, [&](const std::string& frame) { return !std::ranges::count(whole, frame); });
+    EXPECT_GT(intact.size(), 60u);
+    EXPECT_EQ(FramesOf(out), intact);
+    ExpectNoComplaint(out);
   }
 }
 

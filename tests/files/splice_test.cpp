@@ -154,16 +154,6 @@ TEST_F(Editing, WhatAnEditListHidesAtTheStartStaysHidden) {
   ExpectSeamless(out, Frames({{17, 100}}));
 }
 
-// Leaves out the frames that no viewer can see.
-MediaFile WithoutInstants(MediaFile file) {
-  for (VideoTrack& video : file.video) {
-    const std::vector<DecodedFrame> all = std::exchange(video.frames, {});
-    for (size_t i = 0; i < all.size(); ++i)
-      if (i + 1 == all.size() || all[i + 1].time - all[i].time > 0.01) video.frames.push_back(all[i]);
-  }
-  return file;
-}
-
 // The frames that follow need the hidden ones, and only the start of a file can hide any.
 TEST_F(Editing, WhatAnEditListHidesAtTheStartOfALaterClipPassesInAnInstant) {
   const std::string trimmed = directory.File("trimmed.mp4");
@@ -178,53 +168,6 @@ TEST_F(Editing, WhatAnEditListHidesAtTheStartOfALaterClipPassesInAnInstant) {
     EXPECT_EQ(file.video[0].Numbers(), Frames({{17, 100}, {17, 100}}));
     EXPECT_NEAR(frames.back().time - frames[0].time, 2 * 83 / 25.0, 0.1);
     ExpectInSync(file);
-  }
-}
-
-// Lets the edit list of each track show only what comes before `from`, and a part of that length from `to` on.
-void CutOutMiddle(const std::string& path, double from, double to) {
-  const std::vector<uint8_t> whole = ReadFile(path);
-  std::string bytes(whole.begin(), whole.end());
-  const auto read = [&](size_t at) {
-    uint32_t value = 0;
-    for (size_t i = 0; i < 4; ++i) value = value << 8 | uint8_t(bytes[at + i]);
-    return value;
-  };
-  const auto write = [&](size_t at, uint32_t value) {
-    for (size_t i = 4; i-- > 0; value >>= 8) bytes[at + i] = char(value);
-  };
-  constexpr size_t CountAt = 8, EntryAt = 12, EntryBytes = 12, TimescaleAt = 16; // from the name of the box
-  const size_t movie = bytes.rfind("moov");
-  for (size_t list = movie; (list = bytes.find("elst", list + 1)) != bytes.npos;) {
-    const uint32_t timescale = read(bytes.find("mdhd", list) + TimescaleAt);
-    write(list + CountAt, 2);
-    write(list + EntryAt, uint32_t(from * 1000));
-    const size_t second = list + EntryAt + EntryBytes;
-    bytes.insert(second, bytes.substr(list + EntryAt, EntryBytes));
-    write(second + 4, read(second + 4) + uint32_t(to * timescale));
-    for (const size_t box : {list, bytes.rfind("edts", list), bytes.rfind("trak", list), movie})
-      write(box - 4, read(box - 4) + uint32_t(EntryBytes));
-  }
-  std::ofstream(path, std::ios::binary) << bytes;
-}
-
-// The editors of phones write such files.
-TEST_F(Editing, WhatAnEditListCutsOutOfTheMiddlePassesInAnInstant) {
-  constexpr double APacketAndAHalf = 0.035; // the cut lies within one of the source
-  for (const std::string& options : {H264, OpenGopH265, H264 + "-x264-params open-gop=1 "}) {
-    SCOPED_TRACE(options);
-    const std::string path = Clip("a.mp4", options + "-c:a aac", 8);
-    CutOutMiddle(path, 2.2, 4.64); // the last frame is none that has to wait for a hidden one
-    EXPECT_EQ(Diagnose(path), ORVA_DIAGNOSIS_INTACT);
-    ASSERT_EQ(ORVA_REPAIR_FILE(path.c_str(), out.c_str()), 0u);
-    const MediaFile repaired = WithoutInstants(ReadMediaFile(out));
-    ASSERT_TRUE(Plays(repaired, 1, 1));
-    EXPECT_EQ(repaired.video[0].Numbers(), Frames({{0, 55}, {116, 171}}));
-    ExpectInSync(repaired, APacketAndAHalf);
-    ASSERT_EQ(ORVA_MERGE_FILES(path.c_str(), path.c_str(), out.c_str(), nullptr), 0u);
-    const MediaFile merged = WithoutInstants(ReadMediaFile(out));
-    EXPECT_EQ(merged.video.at(0).Numbers(), Frames({{0, 55}, {116, 171}, {0, 55}, {116, 171}}));
-    ExpectInSync(merged, APacketAndAHalf);
   }
 }
 

@@ -64,7 +64,10 @@ class FileTracks {
   double EvenFrameRate() const;  // into which all frames fit; where the container has no index, it reads the whole file
   double EvenPacketRate() const; // the same for what ReadVideo returns, where hidden frames may pass in an instant
   std::optional<int64_t> FrameTime(uint64_t number) const; // in the order of presentation; none past the last frame
-  std::optional<int64_t> HiddenFrom() const;               // where an edit list ends the video before its packets end
+  // An edit list may cut out the middle of a file. Hidden frames then take a moment in what ReadVideo and ReadAudio
+  // return, and so its times are later than those of a player. This leads from one to the other.
+  int64_t PacketTime(int64_t time) const;
+  std::optional<int64_t> HiddenFrom() const; // where an edit list ends the video before its packets end
 
   // Returns null for a track that the file doesn't have.
   std::unique_ptr<PacketReader> ReadVideo() const;

@@ -26,7 +26,8 @@ int64_t LeastWait(const FilePlan& plan) { return plan.format.NeedsEvenDecodeTime
 ContainerWriter::ContainerWriter(FilePlan wanted, platform::OutputFile file, WriterOwner& owner)
     : plan(std::move(wanted)),
       owner(owner),
-      interleaver(plan.tracks, FirstWait(plan, owner), LeastWait(plan), plan.format.structure->hasOneOrder) {
+      interleaver(plan.tracks, FirstWait(plan, owner), LeastWait(plan), plan.format.structure->hasOneOrder,
+                  plan.isOffline) {
   if (plan.segments) {
     segments.emplace(std::move(file), *plan.segments, plan.key,
                      [this](bool succeeded, const platform::OutputFile& its) { return Check(succeeded, its); });

@@ -40,19 +40,25 @@ EditedPieces::EditedPieces(const std::shared_ptr<FileBytes>& bytes, const std::s
     packet.Shift(-origin);
     const int flags = packet.libav->flags;
     read[size_t(packet.Stream())].push_back({packet.DecodeTime(), packet.PresentationTime(), packet.Duration(),
-                                             packet.libav->pos, bool(flags & AV_PKT_FLAG_DISCARD),
-                                             packet.IsKeyFrame()});
+                                             packet.libav->pos, bool(flags & AV_PKT_FLAG_DISCARD), packet.IsKeyFrame(),
+                                             packet.libav->size});
   }
   for (size_t index = 0; index < read.size(); ++index) {
     if (streams[index].kind != StreamKind::Video) continue;
+    CorrectTimes(read[index]);
     std::vector<Seam> own = PlaceVideo(read[index]);
-    if (seams.empty()) seams = std::move(own);
+    CheckRestarts(read[index], *bytes, *input.demuxer.Context().streams[index]->codecpar);
+    if (!seams.empty() || own.empty()) continue;
+    seams = std::move(own);
+    for (const Entry& entry : read[index])
+      if (!entry.isHidden) frameTimes.push_back(entry.presentationTime);
+    std::ranges::sort(frameTimes);
   }
   for (size_t index = 0; index < read.size(); ++index) {
     if (streams[index].kind != StreamKind::Video) PlaceOther(read[index]);
     Track& track = tracks.emplace_back(Track{streams[index].parameters->codec_id});
     for (const Entry& entry : read[index])
-      track.entries.emplace(Track::Key(entry.position, entry.isHidden, entry.decodeTime), entry);
+      track.entries.emplace(Key(entry.position, entry.isHidden, entry.decodeTime), entry);
   }
 }
 
@@ -67,6 +73,30 @@ size_t EditedPieces::PieceEnd(std::span<const Entry> track, size_t start) {
     hasVisible |= !entry.isHidden;
   }
   return end;
+}
+
+// libavformat places a later piece by its first packet. That isn't always the frame that is shown first, nor as early.
+void EditedPieces::CorrectTimes(std::span<Entry> track) {
+  constexpr int64_t FarthestOff = TicksPerSecond / 4;
+  std::optional<int64_t> lead; // from that packet's decode time to the begin of its piece
+  int64_t end = NoTime;
+  for (size_t start = 0, next; start < track.size(); start = next) {
+    next = PieceEnd(track, start);
+    const std::span<Entry> piece = track.subspan(start, next - start);
+    const auto first = std::ranges::find(piece, false, &Entry::isHidden);
+    if (first == piece.end()) continue;
+    int64_t shown = INT64_MAX, last = INT64_MIN;
+    for (const Entry& entry : piece) {
+      if (entry.isHidden) continue;
+      shown = std::min(shown, entry.presentationTime);
+      last = std::max(last, entry.presentationTime + entry.duration);
+    }
+    int64_t delay = 0;
+    if (end != NoTime && !lead) lead = (std::abs(shown - end) < FarthestOff ? end : shown) - first->decodeTime;
+    if (lead) delay = shown - first->decodeTime - *lead;
+    for (Entry& entry : piece) entry.presentationTime -= delay;
+    end = last - delay;
+  }
 }
 
 // Returns them in the order of presentation. What is hidden before the first piece stays as it is: any file can hide
@@ -94,9 +124,8 @@ std::vector<EditedPieces::Entry*> EditedPieces::FindNeeded(std::span<Entry> piec
 }
 
 std::vector<EditedPieces::Seam> EditedPieces::PlaceVideo(std::span<Entry> track) {
-  constexpr int64_t LongestDelay = TicksPerSecond / 4;
   std::vector<Seam> seams;
-  int64_t shift = 0, delay = 0, end = NoTime, last = NoTime;
+  int64_t shift = 0, end = NoTime, last = NoTime;
   for (size_t start = 0, next; start < track.size(); start = next) {
     next = PieceEnd(track, start);
     const bool isFirst = end == NoTime;
@@ -107,17 +136,15 @@ std::vector<EditedPieces::Seam> EditedPieces::PlaceVideo(std::span<Entry> track)
     const auto hiddenEnd = std::find_if(needed.rbegin(), needed.rend(), isVisible).base();
     const int64_t time = (*visible)->presentationTime;
     if (!isFirst) {
-      // libavformat takes the delay that B-frames cause off the first piece alone.
-      if (!delay && time > end && time - end < LongestDelay) delay = time - end;
       shift += (visible - needed.begin()) * HiddenStep;
-      seams.push_back({time - delay, shift});
+      seams.push_back({time, shift, visible - needed.begin()});
     }
     end = hiddenEnd[-1]->presentationTime + hiddenEnd[-1]->duration;
     for (auto entry = needed.begin(); entry != needed.end(); ++entry) {
       int64_t shown = (*entry)->presentationTime;
       if (entry < visible && !isFirst) shown = time - (visible - entry) * HiddenStep;
       if (entry >= hiddenEnd) shown = end + (entry - hiddenEnd) * HiddenStep;
-      shown += shift - delay;
+      shown += shift;
       if (last != NoTime) shown = std::max(shown, last + HiddenStep);
       (*entry)->newPresentationTime = last = shown;
       if ((*entry)->isHidden) (*entry)->duration = HiddenStep;
@@ -172,22 +199,60 @@ void EditedPieces::PlaceOther(std::span<Entry> track) const {
   }
 }
 
+// An H.264 piece that begins with an open GOP is restarted there, unless its first frames show that this is impossible.
+void EditedPieces::CheckRestarts(std::span<Entry> track, const FileBytes& bytes, const AVCodecParameters& codec) {
+  constexpr size_t MostFrames = 256;
+  if (codec.codec_id != AV_CODEC_ID_H264) return;
+  PacketForm form(codec);
+  const auto canTake = [&](h264::Restart& trial, const Entry& entry) {
+    std::vector<uint8_t> stored(size_t(entry.size));
+    if (bytes.Read(uint64_t(entry.position), stored) < stored.size()) return false;
+    SourcePacket packet;
+    packet.SetData(stored);
+    if (entry.isKeyFrame) packet.libav->flags |= AV_PKT_FLAG_KEY;
+    form.Convert(packet);
+    StoredPacket converted = {.data = packet.Data(), .presentationTime = entry.presentationTime};
+    return trial.Rewrite(converted, /*isLeftOut=*/!entry.isNeeded);
+  };
+  for (size_t start = 0; start < track.size(); ++start) {
+    if (!track[start].beginsAnew) continue;
+    h264::Restart trial;
+    const size_t end = std::min(start + MostFrames, track.size());
+    for (size_t next = start; next < end && !trial.IsSettled() && track[start].beginsAnew; ++next)
+      track[start].beginsAnew = canTake(trial, track[next]);
+  }
+}
+
 // The key frame of an open GOP goes on counting from frames that are not there.
-void EditedPieces::JoinToPieceBefore(Track& track, const Entry& entry, SourcePacket& packet) {
+void EditedPieces::JoinToPieceBefore(const Track& track, const Entry& entry, SourcePacket& packet, Joint& joint) {
   if (track.codec == AV_CODEC_ID_HEVC && entry.beginsAnew) {
     std::vector<uint8_t> bytes(packet.Data().begin(), packet.Data().end());
     h265::MarkBrokenLink(bytes);
     packet.SetData(bytes);
   }
   if (track.codec != AV_CODEC_ID_H264) return;
-  if (entry.beginsAnew) track.restart.reset();
-  if (entry.beginsAnew && !IsKeyFrame(color::H264, packet.Data())) track.restart.emplace(); // It is no IDR frame.
-  if (!track.restart) return;
-  StoredPacket rewritten = {.data = packet.Data()};
-  if (!track.restart->Rewrite(rewritten, /*isLeading=*/!entry.isNeeded))
-    track.restart.reset();
-  else if (rewritten.owner)
+  if (entry.beginsAnew) joint.emplace();
+  StoredPacket rewritten = {.data = packet.Data(), .presentationTime = entry.presentationTime};
+  if (joint && joint->Rewrite(rewritten, /*isLeftOut=*/!entry.isNeeded) && rewritten.owner)
     packet.SetData(rewritten.data);
+}
+
+int64_t EditedPieces::PlacedTime(int64_t time) const {
+  constexpr int64_t Rounding = TicksPerSecond / 1000;
+  const auto later = std::ranges::upper_bound(seams, time + Rounding, {}, &Seam::time);
+  if (later == seams.begin()) return time;
+  const Seam& seam = later[-1];
+  return time <= seam.time + Rounding ? seam.PlacedStart() : time + seam.shift;
+}
+
+int64_t EditedPieces::StoredTime(int64_t placed) const {
+  const auto later = std::ranges::upper_bound(seams, placed, {}, &Seam::PlacedStart);
+  return later == seams.begin() ? placed : std::max(later[-1].time, placed - later[-1].shift);
+}
+
+void EditedPieces::CorrectTime(SourcePacket& packet) const {
+  if (const Entry* const found = tracks[size_t(packet.Stream())].Find(packet))
+    packet.libav->pts = found->presentationTime;
 }
 
 const EditedPieces::Entry* EditedPieces::Track::Find(const SourcePacket& packet) const {
@@ -204,15 +269,15 @@ const EditedPieces::Entry* EditedPieces::Track::Find(const SourcePacket& packet)
   return found;
 }
 
-bool EditedPieces::Place(SourcePacket& packet) {
+bool EditedPieces::Place(SourcePacket& packet, Joint& joint) const {
   if (size_t(packet.Stream()) >= tracks.size()) return true;
-  Track& track = tracks[size_t(packet.Stream())];
+  const Track& track = tracks[size_t(packet.Stream())];
   const Entry* const found = track.Find(packet);
   if (!found) return true;
   packet.libav->dts = found->newDecodeTime;
   packet.libav->pts = found->newPresentationTime;
   packet.libav->duration = found->duration;
-  JoinToPieceBefore(track, *found, packet);
+  JoinToPieceBefore(track, *found, packet, joint);
   return found->isNeeded;
 }
 

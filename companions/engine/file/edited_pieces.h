@@ -20,39 +20,56 @@ class EditedPieces {
   // `origin` is taken off all times, as it is off those of the packets that come here.
   EditedPieces(const std::shared_ptr<FileBytes>& bytes, const std::string& format, int64_t origin);
 
-  // Returns false for a packet that is to be left out. The packets of a track come here in their order.
-  bool Place(SourcePacket& packet);
+  // This is what a reader keeps of one track between its packets, which come in their order, and forgets when it seeks.
+  using Joint = std::optional<h264::Restart>;
+  // Returns false for a packet that is to be left out. Any thread may call this.
+  bool Place(SourcePacket& packet, Joint& joint) const;
+
+  // Gives a video packet the time at which a player shows it. libavformat's differ by some frames from piece to piece.
+  void CorrectTime(SourcePacket& packet) const;
+  const std::vector<int64_t>& FrameTimes() const { return frameTimes; } // of the first video, in rising order
+
+  // These lead from the times of a player to those that Place gives, and back. The time at which a piece begins becomes
+  // that of its first hidden frame.
+  int64_t PlacedTime(int64_t time) const;
+  int64_t StoredTime(int64_t placed) const;
 
  private:
   struct Entry {
     int64_t decodeTime, presentationTime, duration, position;
     bool isHidden, isKeyFrame;
+    int size;
     bool isNeeded = false, beginsAnew = false;
     int64_t newDecodeTime = 0, newPresentationTime = 0;
   };
   struct Seam {
-    int64_t time, shift; // of what comes from this time on
+    int64_t time, shift;  // of what comes from this time on
+    int64_t hiddenFrames; // for which it waits
+
+    int64_t PlacedStart() const { return time + shift - hiddenFrames * HiddenStep; }
   };
 
   static size_t PieceEnd(std::span<const Entry> track, size_t start);
+  static void CorrectTimes(std::span<Entry> track);
   static std::vector<Entry*> FindNeeded(std::span<Entry> piece, bool isFirst);
   static std::vector<Seam> PlaceVideo(std::span<Entry> track);
   static void SetDecodeTimes(std::span<Entry> track);
+  static void CheckRestarts(std::span<Entry> track, const FileBytes& bytes, const AVCodecParameters& codec);
   void PlaceOther(std::span<Entry> track) const;
 
-  std::vector<Seam> seams; // of the first video, in rising order
+  // Several pieces may have the same packet, at other times.
+  using Key = std::tuple<int64_t, bool, int64_t>; // position in the file, whether it is hidden, decode time
   struct Track {
     AVCodecID codec;
-    // Several pieces may have the same packet, at other times.
-    using Key = std::tuple<int64_t, bool, int64_t>; // position in the file, whether it is hidden, decode time
     std::multimap<Key, Entry> entries = {};
-    std::optional<h264::Restart> restart = std::nullopt; // at a piece that begins with an open GOP
 
     const Entry* Find(const SourcePacket& packet) const;
   };
-  static void JoinToPieceBefore(Track& track, const Entry& entry, SourcePacket& packet);
+  static void JoinToPieceBefore(const Track& track, const Entry& entry, SourcePacket& packet, Joint& joint);
 
+  std::vector<Seam> seams; // of the first video, in rising order
   std::vector<Track> tracks;
+  std::vector<int64_t> frameTimes;
 };
 
 } // namespace orva::source

@@ -1,7 +1,6 @@
 #include "companions/engine/api/file_tracks.h"
 
 #include "companions/engine/codecs/hardware.h"
-#include "companions/engine/file/edited_pieces.h"
 #include "companions/engine/file/track_reader.h"
 #include "companions/engine/libav_log.h"
 #include "companions/engine/side_data.h"
@@ -19,18 +18,28 @@ using namespace source;
 class StoredPackets final : public PacketReader {
  public:
   StoredPackets(const std::shared_ptr<SourceFile>& file, StreamKind kind)
-      : audio(kind == StreamKind::Audio ? file->Audio() : std::nullopt), reader(file, kind) {
+      : audio(kind == StreamKind::Audio ? file->Audio() : std::nullopt), file(file), reader(file, kind) {
     if (kind == StreamKind::Video && file->Video()->parameters->profile == FF_PROFILE_H264_HIGH_444_PREDICTIVE)
       KeepEncoderVersion();
-    if (file->HasEditedPieces()) pieces.emplace(file->Bytes(), "mov", file->Origin());
   }
 
-  void Seek(int64_t time) override { reader.Seek(time); }
+  // The times of pieces overlap a little, so a seek may land behind the place that it looks for.
+  void Seek(int64_t time) override {
+    found.reset();
+    if (!pieces) return reader.Seek(time);
+    for (int64_t margin = 0;; margin = 4 * margin + TicksPerSecond) {
+      reader.Seek(std::max<int64_t>(pieces->StoredTime(time) - margin, 0));
+      joint.reset();
+      found = Read();
+      if (!found || found->presentationTime <= time || margin > time) return;
+    }
+  }
   std::optional<StoredPacket> Read() override {
+    if (found) return std::exchange(found, std::nullopt);
     const auto packet = std::make_shared<SourcePacket>();
     do {
       if (!reader.Read(*packet)) return std::nullopt;
-    } while (pieces && !pieces->Place(*packet));
+    } while (pieces && !pieces->Place(*packet, joint));
     if (audio) MakeSelfContained(*audio, *packet);
     if (!encoderVersion.empty() && packet->IsKeyFrame() && FindEncoderVersion(packet->Data()).empty()) {
       std::vector<uint8_t> complete;
@@ -52,9 +61,12 @@ class StoredPackets final : public PacketReader {
   }
 
   const std::optional<StreamInfo> audio;
+  const std::shared_ptr<SourceFile> file;
   TrackReader reader;
   std::vector<uint8_t> encoderVersion;
-  std::optional<EditedPieces> pieces; // of a file whose middle is cut out
+  const EditedPieces* const pieces = file->Pieces();
+  EditedPieces::Joint joint;
+  std::optional<StoredPacket> found; // by Seek
 };
 
 template <class TrackDecoder>
@@ -143,7 +155,7 @@ int64_t FileTracks::Length(MediaLength kind) const { return file->Length(kind); 
 double FileTracks::EvenFrameRate() const { return file->EvenFrameRate(); }
 
 double FileTracks::EvenPacketRate() const {
-  if (!file->HasEditedPieces()) return EvenFrameRate();
+  if (!file->Pieces()) return EvenFrameRate();
   const std::unique_ptr<PacketReader> reader = ReadVideo();
   FramePace pace;
   while (const std::optional<StoredPacket> packet = reader ? reader->Read() : std::nullopt)
@@ -153,6 +165,11 @@ double FileTracks::EvenPacketRate() const {
 
 std::optional<int64_t> FileTracks::FrameTime(uint64_t number) const {
   return number < file->PacketCount(StreamKind::Video) ? file->FrameTime(number) : std::nullopt;
+}
+
+int64_t FileTracks::PacketTime(int64_t time) const {
+  const EditedPieces* const pieces = file->Pieces();
+  return pieces ? pieces->PlacedTime(time) : time;
 }
 
 std::optional<int64_t> FileTracks::HiddenFrom() const { return file->HiddenFrom(); }

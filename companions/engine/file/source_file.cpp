@@ -3,7 +3,6 @@
 #include "companions/engine/api/file_writer.h"
 #include "companions/engine/containers/container.h"
 #include "companions/engine/containers/track.h"
-#include "companions/engine/file/edited_pieces.h"
 #include "companions/engine/libav_log.h"
 #include "companions/engine/source/copied_audio.h"
 #include "companions/engine/source/decoders.h"
@@ -143,14 +142,16 @@ bool SourceFile::Probe() {
   // A transport stream's duration is measured at its end, and a playlist lists it. Other headers may say anything.
   const AVFormatContext& context = input.demuxer.Context();
   if (format == "mov") tables = ExtentOfTables(input.demuxer, streams, *bytes);
-  hasEditedPieces = format == "mov" && EditedPieces::IsIn(input.demuxer);
-  if (video && !hasEditedPieces) hiddenFrom = StartOfHiddenEnd(*context.streams[streams.video]);
+  if (video && format == "mov" && EditedPieces::IsIn(input.demuxer))
+    pieces = std::make_unique<EditedPieces>(bytes, format, origin);
+  else if (video)
+    hiddenFrom = StartOfHiddenEnd(*context.streams[streams.video]);
   if (tables) end = tables->end;
   if (tables && video) {
     AVStream& stream = *context.streams[streams.video];
     hasFrameTimesInTables =
         !video->parameters->video_delay && avformat_index_get_entry(&stream, 0)->timestamp == stream.start_time;
-    if (!hasFrameTimesInTables) end = std::max(tables->end, EndOfLastFrame(input.demuxer, streams.video));
+    if (!hasFrameTimesInTables && !pieces) end = std::max(tables->end, EndOfLastFrame(input.demuxer, streams.video));
   }
   if ((format == "mpegts" || format == "hls") && context.duration > 0)
     end = origin + ToTicks(context.duration, {1, AV_TIME_BASE});
@@ -246,6 +247,11 @@ std::unique_lock<std::mutex> SourceFile::LockIndex(Times needed, const std::func
   }
   if (!mustScan && OpenInputAt(input, {}, {})) index.ReadTables(input.demuxer, streams);
   if (!isEndKnown) end = index.Extent().end;
+  if (pieces) {
+    std::vector<int64_t> times = pieces->FrameTimes();
+    for (int64_t& time : times) time += origin;
+    index.SetFrameTimes(std::move(times));
+  }
   return guard;
 }
 
@@ -267,6 +273,11 @@ int64_t SourceFile::Duration() {
 }
 
 int64_t SourceFile::KnownDuration() const { return std::max(end.load(), origin) - origin; }
+
+void SourceFile::SetOrigin(int64_t time) {
+  if (time != origin && pieces) pieces = std::make_unique<EditedPieces>(bytes, format, time);
+  origin = time;
+}
 
 std::optional<int64_t> SourceFile::HiddenFrom() const {
   return hiddenFrom ? std::optional(*hiddenFrom - origin) : std::nullopt;

@@ -11,6 +11,7 @@
 #pragma once
 
 #include "companions/engine/file/clock_turns.h"
+#include "companions/engine/file/edited_pieces.h"
 #include "companions/engine/file/packet_index.h"
 #include "companions/engine/frame_shape.h"
 
@@ -39,12 +40,12 @@ class SourceFile {
   // The origin is the container's time that counts as 0: at first, that of the earliest video or audio. Set it before
   // any reading.
   int64_t Origin() const { return origin; }
-  void SetOrigin(int64_t time) { origin = time; }
+  void SetOrigin(int64_t time);
 
   int64_t Duration();
   int64_t KnownDuration() const;             // as last measured; never reads the file
   std::optional<int64_t> HiddenFrom() const; // where an edit list ends the video before its packets end
-  bool HasEditedPieces() const { return hasEditedPieces; }
+  const EditedPieces* Pieces() const { return pieces.get(); } // null: an edit list cuts out no middle
   uint64_t PacketCount(StreamKind kind);
   int64_t Length(MediaLength kind);
   std::optional<int64_t> DecodeTime(StreamKind kind, uint64_t number);
@@ -82,7 +83,8 @@ class SourceFile {
   // These are constant once the file is open.
   const std::shared_ptr<FileBytes> bytes;
   std::string format;
-  bool isGrowing = false, areAllDescribed = false, hasEditedPieces = false;
+  bool isGrowing = false, areAllDescribed = false;
+  std::unique_ptr<const EditedPieces> pieces;
   ChosenStreams streams;
   std::optional<StreamInfo> video, audio;
   FileDescription description;

@@ -90,6 +90,7 @@ bool TrackReader::Read(SourcePacket& packet) {
     if (stream.kind != kind || !file->Streams().Includes(packet.Stream(), stream)) continue;
     packet.Shift(-file->Origin());
     if (hasDoubtfulTimes) CorrectTimes(packet);
+    if (kind == StreamKind::Video && file->Pieces()) file->Pieces()->CorrectTime(packet);
     lastDecodeTime = packet.DecodeTime();
     return true;
   }

@@ -1,19 +1,18 @@
-// A damaged sector leaves packets that look whole. A FrameCheck finds most of them, and a decoder the others. So each
+// A damaged sector leaves packets that look whole. Their syntax tells most of them, and a decoder the others. So each
 // video packet is held back until the decoder has refused it or has returned its frame, which may be marked as damaged.
 // That alone counts, and what the container knows for sure: not every packet has a frame of its own, and frames come in
 // an order and with times that say nothing about damage.
 #include "companions/engine/libav_log.h"
-#include "companions/engine/repair/frame_order.h"
+#include "companions/engine/repair/frame_judge.h"
 #include "companions/engine/repair/salvage.h"
 #include "companions/engine/source/decoders.h"
 #include "companions/engine/stream_times.h"
 #include "companions/engine/syntax/closed_gop.h"
-#include "companions/engine/syntax/frame_check.h"
 #include "companions/engine/syntax/h264_restart.h"
 #include "companions/engine/syntax/h265_link.h"
 #include "companions/engine/syntax/h265_references.h"
+#include "companions/engine/syntax/mpeg2_references.h"
 
-#include <cstring>
 #include <deque>
 
 namespace orva::repair {
@@ -50,24 +49,9 @@ SourcePacket ForDecoder(uint32_t codec, const TrackPacket& from) {
 
 // Returns whether other frames may be predicted from this one.
 bool IsReference(uint32_t codec, Bytes packet) {
-  if (codec == color::Mpg2) return ReadMpegPicture(packet).value_or(MpegPicture()).type != MpegPicture::Bidirectional;
   for (Bytes unit = NextUnit(packet); codec == color::H264 && !unit.empty(); unit = NextUnit(packet))
     if (const uint8_t type = h264::TypeOf(unit); type == h264::SliceUnit || type == h264::IdrUnit) return unit[0] >> 5;
   return true;
-}
-
-// A file system that has lost a sector returns zeros. A slice never has three in a row; cameras' messages may.
-bool HasHole(uint32_t codec, Bytes packet) {
-  constexpr uint8_t Zeros[3] = {};
-  constexpr int FirstH265Set = 32;
-  for (Bytes unit = NextUnit(packet); !unit.empty(); unit = NextUnit(packet)) {
-    const uint8_t type = h264::TypeOf(unit);
-    const bool isSlice = codec == color::H264   ? type == h264::SliceUnit || type == h264::IdrUnit
-                         : codec == color::H265 ? unit[0] >> 1 < FirstH265Set
-                                                : false;
-    if (isSlice && memmem(unit.data(), unit.size(), Zeros, sizeof Zeros)) return true;
-  }
-  return false;
 }
 
 // Decoders complain about damage inside a frame, too, which harms no other unless that refers to it.
@@ -100,36 +84,6 @@ class ReferenceCount {
   std::optional<uint32_t> last;
 };
 
-// A B-frame of MPEG-2 is shown before the last frame of another type. One that is shown after it refers to a frame that
-// is missing. Without B-frames nothing tells.
-class MpegReferences {
- public:
-  bool IsOneMissingBefore(Bytes packet) {
-    const MpegPicture picture = ReadMpegPicture(packet).value_or(MpegPicture());
-    if (picture.type == MpegPicture::Bidirectional) return picture.order > last;
-    last = picture.order;
-    return false;
-  }
-
- private:
-  int last = 0;
-};
-
-// A stream whose frames a check never finds whole is beyond it.
-class FrameJudge {
- public:
-  bool IsDamaged(uint32_t codec, Bytes packet) {
-    if (!check && !(check = FrameCheck::For(codec))) return false;
-    const FrameCheck::Result result = check->Look(packet);
-    hasFoundWhole |= result == FrameCheck::Result::Whole;
-    return hasFoundWhole && result == FrameCheck::Result::Damaged;
-  }
-
- private:
-  std::unique_ptr<FrameCheck> check;
-  bool hasFoundWhole = false;
-};
-
 class CheckedPackets final : public Salvage {
  public:
   CheckedPackets(std::unique_ptr<Salvage> inner, bool isVideoSound, IncompleteGroups groups)
@@ -150,24 +104,30 @@ class CheckedPackets final : public Salvage {
     Verdict verdict = Verdict::Good;
     bool isDoubtful = false, isDamaged = false, lacksReference = false;
     bool followsLoss = false; // by the count of reference frames, of which a key frame needs none
+    std::vector<UsedReferences> references = {};
   };
   struct Lane {
     std::unique_ptr<VideoDecoder> decoder; // null: what comes here is not checked
-    FrameJudge frames;
     ReferenceCount references;
-    MpegReferences mpegReferences;
     h265::References named;
+    std::optional<mpeg2::References> counted; // of MPEG-2
     int64_t sent = 0;
     bool hasUnderstood = false;          // one that complains about everything is no judge
     std::optional<int64_t> keyFrameTime; // of the last key frame that was passed on
     bool isBroken = false;               // the last packet was
     bool awaitsKeyFrame = false, hasLostLead = false;
-    std::optional<h264::Restart> restart; // behind a loss
+    std::optional<h264::Restart> restart; // of H.264 that it can follow
+    std::deque<int64_t> recentTimes;      // at which the last frames are shown
+
+    void NoteTime(int64_t time) {
+      constexpr size_t MostTimes = 16;
+      recentTimes.push_back(time);
+      if (recentTimes.size() > MostTimes) recentTimes.pop_front();
+    }
   };
 
   bool ReadOne();
   bool IsInIncompleteGroup(const TrackPacket& packet) const;
-  bool IsDamaged(const TrackPacket& packet);
   static void Open(Lane& lane, const Track& track);
   void DecodeVideo(Held& held);
   bool IsGoodAudio(const Held& held);
@@ -175,6 +135,11 @@ class CheckedPackets final : public Salvage {
   void Settle(uint32_t track, int64_t end);
   bool IsSettled(const Held& held) const;
   bool IsOfUse(Held& held);
+  bool AreReferencesThere(Lane& lane, const Held& held);
+  void Follow(Lane& lane, Held& held, bool isLeftOut, bool isLeading);
+  std::optional<int64_t> MissingTime(const Held& held) const;
+  void BeginGroup(Lane& lane, Held& keyFrame, bool lacksNamed);
+  static StoredPacket AsStored(const Held& held);
   static bool Rewrite(Lane& lane, Held& held, bool isLeftOut);
   void BeginAnewAt(Held& keyFrame);
 
@@ -212,12 +177,6 @@ bool CheckedPackets::IsInIncompleteGroup(const TrackPacket& packet) const {
   return later != own.begin() && packet.decodeTime < later[-1].end;
 }
 
-bool CheckedPackets::IsDamaged(const TrackPacket& packet) {
-  if (packet.track >= FirstAudioTrack || isVideoSound) return false;
-  const uint32_t codec = tracks[packet.track]->codec;
-  return HasHole(codec, packet.data) || lanes[packet.track].frames.IsDamaged(codec, packet.data);
-}
-
 // Returns false at the end, when all verdicts are known.
 bool CheckedPackets::ReadOne() {
   if (isAtEnd) return false;
@@ -227,7 +186,8 @@ bool CheckedPackets::ReadOne() {
     Held& held = queue.emplace_back(Held{*packet, {packet->data.begin(), packet->data.end()}});
     held.packet.data = held.bytes;
     held.isDoubtful = inner->isDoubtful || IsInIncompleteGroup(*packet);
-    held.isDamaged = inner->isDamaged || IsDamaged(*packet);
+    held.isDamaged = inner->isDamaged;
+    held.references = inner->references;
     heldBytes += held.bytes.size();
     if (packet->track < FirstAudioTrack) DecodeVideo(held);
     if (tracks[packet->track]->kind == Track::Kind::Audio && !IsGoodAudio(held)) held.verdict = Verdict::Broken;
@@ -282,20 +242,18 @@ void CheckedPackets::DecodeVideo(Held& held) {
   const uint64_t refused = lane.decoder->RefusedPackets();
   bool hasLostSlice = false, hasComplaint = false;
   const LibavMessageTap tap([&](std::string_view message) {
-    if (message.starts_with("mmco") || (track.codec == color::H265 && IsAboutReference(message))) return;
+    const bool isAboutReference = IsAboutReference(message);
+    if (message.starts_with("mmco") || (track.codec == color::H265 && isAboutReference)) return;
     hasLostSlice |= message.starts_with("decode_slice_header error");
-    held.lacksReference |= IsAboutReference(message);
-    hasComplaint = true;
+    (isAboutReference ? held.lacksReference : hasComplaint) = true;
   });
   if (track.codec == color::H264) held.lacksReference = lane.references.IsOneMissingBefore(held.bytes);
-  if (track.codec == color::Mpg2) held.lacksReference = lane.mpegReferences.IsOneMissingBefore(held.bytes);
   held.followsLoss = held.lacksReference && held.isDoubtful;
   lane.decoder->Send(packet);
   TakeFrames(held.packet.track);
   const bool countsComplaints = held.isDoubtful && !held.packet.isKeyFrame;
   held.lacksReference = held.lacksReference && countsComplaints;
-  if (lane.decoder->RefusedPackets() > refused || hasLostSlice || held.lacksReference ||
-      (hasComplaint && countsComplaints))
+  if (lane.decoder->RefusedPackets() > refused || hasLostSlice || (hasComplaint && countsComplaints))
     held.verdict = Verdict::Broken;
   Settle(held.packet.track, heldBytes > MostBytes ? lane.sent : lane.sent - LongestDelay);
 }
@@ -330,8 +288,9 @@ bool CheckedPackets::IsSettled(const Held& held) const {
   return held.verdict != Verdict::Pending && (lane.hasUnderstood || !lane.decoder);
 }
 
-// A lost frame takes those with it that may refer to it. H.265 names them. In other codecs they go up to the next key
-// frame, and of those that are shown before it all that are decoded behind it, unless they need nothing older.
+// A lost frame takes those with it that refer to it. H.265 names them, and H.264 and MPEG-2 count them. In other codecs
+// they go up to the next key frame, and of those that are shown before it all that are decoded behind it, unless they
+// need nothing older.
 bool CheckedPackets::IsOfUse(Held& held) {
   const TrackPacket& packet = held.packet;
   if (packet.track >= FirstAudioTrack) {
@@ -339,40 +298,88 @@ bool CheckedPackets::IsOfUse(Held& held) {
     return held.verdict != Verdict::Broken;
   }
   Lane& lane = lanes[packet.track];
+  lane.NoteTime(packet.presentationTime);
   // The second field of a frame shares its fate.
-  lane.isBroken =
-      held.isDamaged || held.verdict == Verdict::Broken || (held.verdict == Verdict::HasNoFrame && lane.isBroken);
-  const uint32_t codec = tracks[packet.track]->codec;
-  const bool namesReferences = codec == color::H265 && !isVideoSound;
-  const bool lacksNamed = namesReferences && !lane.isBroken && !lane.named.AreThere(packet.data);
+  lane.isBroken = held.isDamaged || held.verdict == Verdict::Broken ||
+                  (held.verdict == Verdict::HasNoFrame && lane.isBroken) || (held.lacksReference && !lane.restart);
+  const bool lacksNamed = !AreReferencesThere(lane, held) && !lane.isBroken;
   lane.isBroken |= lacksNamed && !packet.isKeyFrame;
   hasMetDamage |= lane.isBroken;
+  if (packet.isKeyFrame && !lane.isBroken) BeginGroup(lane, held, lacksNamed);
   const bool isLeading = lane.keyFrameTime && packet.presentationTime < *lane.keyFrameTime && !packet.isKeyFrame;
-  if (lane.isBroken) {
-    if (!namesReferences && (held.lacksReference || IsReference(codec, packet.data)))
-      (isLeading ? lane.hasLostLead : lane.awaitsKeyFrame) = true;
-    if (lane.restart && isLeading) (void)Rewrite(lane, held, /*isLeftOut=*/true); // The next ones are counted from it.
-    return false;
-  }
-  if (packet.isKeyFrame) {
-    const bool isFirst = !std::exchange(lane.keyFrameTime, packet.presentationTime);
-    const bool followsLoss = std::exchange(lane.awaitsKeyFrame, false) || held.followsLoss || (lacksNamed && !isFirst);
-    lane.hasLostLead = followsLoss && !BeginsClosedGop(codec, packet.data);
-    if (followsLoss) BeginAnewAt(held);
-  }
-  if (lane.awaitsKeyFrame) return false;
-  const bool isLeftOut = isLeading && lane.hasLostLead;
-  if (lane.restart && !Rewrite(lane, held, isLeftOut)) {
-    lane.awaitsKeyFrame = true;
-    return false;
-  }
-  if (namesReferences && !isLeftOut) lane.named.Keep();
-  return !isLeftOut;
+  const bool isLeftOut = lane.isBroken || lane.awaitsKeyFrame || (isLeading && lane.hasLostLead);
+  Follow(lane, held, isLeftOut, isLeading);
+  return !isLeftOut && !lane.awaitsKeyFrame;
 }
 
-// Returns false when the frame refers to one that is not in the output.
+// Tells those that know the references what becomes of the frame.
+void CheckedPackets::Follow(Lane& lane, Held& held, bool isLeftOut, bool isLeading) {
+  const uint32_t codec = tracks[held.packet.track]->codec;
+  if (lane.counted) {
+    lane.counted->Keep(!isLeftOut);
+  } else if (codec == color::H265 && !isVideoSound) {
+    if (!isLeftOut) lane.named.Keep();
+  } else if (lane.restart) {
+    if (!lane.awaitsKeyFrame)
+      lane.awaitsKeyFrame = (isLeftOut && held.packet.isKeyFrame) || !Rewrite(lane, held, isLeftOut);
+  } else if (lane.isBroken && (held.lacksReference || IsReference(codec, held.bytes))) {
+    (isLeading ? lane.hasLostLead : lane.awaitsKeyFrame) = true;
+  }
+}
+
+bool CheckedPackets::AreReferencesThere(Lane& lane, const Held& held) {
+  const Track& track = *tracks[held.packet.track];
+  if (track.codec == color::Mpg2) {
+    if (!lane.counted) lane.counted.emplace(track.frameRate);
+    if (!lane.isBroken) return lane.counted->AreThere(held.bytes, held.isDoubtful);
+    lane.counted->PassDamaged(/*isBidirectional=*/held.packet.presentationTime < std::ranges::max(lane.recentTimes));
+    return false;
+  }
+  if (lane.isBroken) return true; // Who knows what it says?
+  if (track.codec == color::H265) return isVideoSound || lane.named.AreThere(held.bytes);
+  if (!lane.restart) return true;
+  const auto loss = held.isDoubtful ? std::optional(h264::References::Loss{MissingTime(held)}) : std::nullopt;
+  return lane.restart->AreReferencesThere(AsStored(held), held.references, loss);
+}
+
+// Returns when a frame that has vanished would be shown, if it is a single one. The packets around it are in the queue.
+std::optional<int64_t> CheckedPackets::MissingTime(const Held& held) const {
+  constexpr size_t MostTimes = 32;
+  const uint32_t track = held.packet.track;
+  std::vector<int64_t> times(lanes[track].recentTimes.begin(), lanes[track].recentTimes.end());
+  for (const Held& next : queue)
+    if (next.packet.track == track && times.size() < MostTimes) times.push_back(next.packet.presentationTime);
+  std::ranges::sort(times);
+  int64_t usual = INT64_MAX;
+  for (size_t i = 1; i < times.size(); ++i) usual = std::min(usual, times[i] - times[i - 1]);
+  std::optional<int64_t> missing;
+  for (size_t i = 1; i < times.size(); ++i) {
+    if (times[i] - times[i - 1] < usual + usual / 2) continue;
+    if (missing || times[i] - times[i - 1] > 2 * usual + usual / 2) return std::nullopt;
+    missing = times[i - 1] + usual;
+  }
+  return missing;
+}
+
+void CheckedPackets::BeginGroup(Lane& lane, Held& keyFrame, bool lacksNamed) {
+  const uint32_t codec = tracks[keyFrame.packet.track]->codec;
+  const bool isFirst = !std::exchange(lane.keyFrameTime, keyFrame.packet.presentationTime);
+  const bool followsLoss =
+      std::exchange(lane.awaitsKeyFrame, false) || keyFrame.followsLoss || (lacksNamed && !isFirst);
+  const bool isClosed = BeginsClosedGop(codec, keyFrame.bytes);
+  lane.hasLostLead = followsLoss && !isClosed;
+  if (followsLoss) BeginAnewAt(keyFrame);
+  if (codec == color::H264 && !lane.restart && (isFirst || isClosed))
+    lane.restart.emplace(/*isBehindOtherVideo=*/false);
+}
+
+StoredPacket CheckedPackets::AsStored(const Held& held) {
+  return {.data = held.bytes, .presentationTime = held.packet.presentationTime};
+}
+
+// Returns false when the stream can't go on here before the next key frame.
 bool CheckedPackets::Rewrite(Lane& lane, Held& held, bool isLeftOut) {
-  StoredPacket packet = {.data = held.bytes};
+  StoredPacket packet = AsStored(held);
   if (!lane.restart->Rewrite(packet, isLeftOut)) return false;
   if (!packet.owner) return true; // it stays as it is
   held.bytes.assign(packet.data.begin(), packet.data.end());
@@ -389,7 +396,7 @@ void CheckedPackets::BeginAnewAt(Held& keyFrame) {
   if (codec != color::H264 || IsKeyFrame(codec, keyFrame.bytes)) return; // An IDR frame begins anew by itself.
   h264::Restart trial;
   const auto canTake = [&](const Held& held) {
-    StoredPacket packet = {.data = held.bytes};
+    StoredPacket packet = AsStored(held);
     const bool isLeading = held.packet.presentationTime < keyFrame.packet.presentationTime && !held.packet.isKeyFrame;
     return trial.Rewrite(packet, isLeading);
   };
@@ -442,6 +449,7 @@ bool HasSoundVideo(Salvage& salvage) {
 }
 
 std::unique_ptr<Salvage> CheckPackets(std::unique_ptr<Salvage> salvage, bool isVideoSound, IncompleteGroups groups) {
+  if (!isVideoSound) salvage = JudgeFrames(std::move(salvage));
   return std::make_unique<CheckedPackets>(std::move(salvage), isVideoSound, std::move(groups));
 }
 

@@ -7,7 +7,6 @@
 #include "companions/engine/source/copied_audio.h"
 #include "companions/engine/source/read_picture_tags.h"
 #include "companions/engine/syntax/closed_gop.h"
-#include "companions/engine/syntax/h265_link.h"
 
 extern "C" {
 #include <libavformat/avformat.h>
@@ -45,12 +44,6 @@ int64_t LastVisibleDecodeTime(AVStream& stream) {
   return ToTicks(avformat_index_get_entry(&stream, last)->timestamp, stream.time_base);
 }
 
-void MarkBrokenLink(SourcePacket& keyFrame) {
-  std::vector<uint8_t> bytes(keyFrame.Data().begin(), keyFrame.Data().end());
-  h265::MarkBrokenLink(bytes);
-  keyFrame.SetData(bytes);
-}
-
 class DemuxedPackets final : public Salvage {
  public:
   explicit DemuxedPackets(const std::shared_ptr<FileBytes>& bytes) : bytes(bytes), input(bytes) {}
@@ -76,6 +69,7 @@ class DemuxedPackets final : public Salvage {
     int64_t leadEnd = NoTime;                    // frames that are shown before this refer to what was lost
     std::unique_ptr<FrameOrder> order = nullptr; // of video in a transport stream
     int64_t groupStart = 0;                      // decode time of the last key frame, as it is returned
+    EditedPieces::Joint joint = std::nullopt;
   };
   struct Coming {
     SourcePacket packet;
@@ -131,11 +125,11 @@ bool DemuxedPackets::Open(bool isPatient) {
     lanes.push_back({AddTrack(index), std::nullopt, newestShift,
                      pieces ? INT64_MAX : LastVisibleDecodeTime(*context.streams[index])});
   for (size_t index = 0; index < lanes.size() && input.Format() == "mpegts"; ++index)
-    if (const auto& slot = lanes[index].slot; slot && tracks[*slot]->IsCompressedVideo()) {
+    if (const auto& slot = lanes[index].slot; slot && tracks[*slot]->IsCompressedVideo())
       lanes[index].order = std::make_unique<FrameOrder>(input.demuxer.Streams()[index]);
-      findsIncompleteGroups = true;
-    }
+  findsIncompleteGroups = input.Format() == "mpegts";
   if (findsIncompleteGroups) frameEnds.emplace(*bytes);
+  mayHaveParts = videoTracks > 1 || audioTracks > 1;
   for (size_t i = 0; i < std::size(tags.texts); ++i)
     if (const AVDictionaryEntry* tag = av_dict_get(context.metadata, FileTags::Names[i], nullptr, 0))
       tags.texts[i] = tag->value;
@@ -232,11 +226,11 @@ void DemuxedPackets::FindMissingFrames(Lane& lane) {
   if (packet.IsKeyFrame()) lane.groupStart = time;
 }
 
-// These decoders tell when a frame is damaged, or refers to one that is missing.
+// Of these codecs it is known which frames are damaged, and which refer to one that is missing.
 bool DemuxedPackets::HasJudge(const Lane& lane) const {
   const std::optional<Track>& track = tracks[*lane.slot];
   if (track->kind == Track::Kind::Audio) return !track->IsPcm();
-  return track->codec == color::H264 || track->codec == color::H265;
+  return track->codec == color::H264 || track->codec == color::H265 || track->codec == color::Mpg2;
 }
 
 // All is well again with the next key frame and what is shown after it.
@@ -267,9 +261,7 @@ bool DemuxedPackets::IsEndLost() {
 }
 
 // A transport stream also has marks where two of its parts were joined and nothing is missing. So a decoder has to
-// tell. That of MPEG-2 knows a damaged frame but not a missing one, which leaves a gap in the times, and so it is with
-// H.264 in a program stream. For codecs that have no such decoder, what follows is lost up to the next key frame and
-// what is shown after it.
+// tell. For codecs that have no such decoder, what follows is lost up to the next key frame and what is shown after it.
 bool DemuxedPackets::IsOfUse(Lane& lane, bool isKeyFrame) {
   const bool isCorrupt = MayBeDamaged(lane), isMpegStream = input.Format() == "mpegts" || input.Format() == "mpeg";
   if (isCorrupt) MeetDamage();
@@ -278,13 +270,8 @@ bool DemuxedPackets::IsOfUse(Lane& lane, bool isKeyFrame) {
   const bool hasGap = FollowsGap(lane);
   if (HasJudge(lane)) return (!isCorrupt || isMpegStream) && packet.PresentationTime() >= lane.leadEnd;
   const bool followsLoss = hasGap || lane.awaitsKeyFrame;
-  const uint32_t codec = tracks[*lane.slot]->codec;
-  const bool isKnownWhenDamaged = isMpegStream && (codec == color::Mpg2 || codec == color::H264);
-  lane.awaitsKeyFrame = (isCorrupt && !isKnownWhenDamaged) || (followsLoss && !isKeyFrame);
-  if (isKeyFrame && followsLoss) {
-    LeaveOutLead(lane);
-    if (codec == color::H265) MarkBrokenLink(packet);
-  }
+  lane.awaitsKeyFrame = isCorrupt || (followsLoss && !isKeyFrame);
+  if (isKeyFrame && followsLoss) LeaveOutLead(lane);
   return !lane.awaitsKeyFrame && packet.PresentationTime() >= lane.leadEnd;
 }
 
@@ -337,13 +324,16 @@ std::optional<TrackPacket> DemuxedPackets::Next() {
     if (size_t(packet.Stream()) >= lanes.size()) {
       // Another recording begins here, whose packets have other numbers.
       const StreamKind kind = input.demuxer.Streams()[packet.Stream()].kind;
-      if (kind == StreamKind::Video || kind == StreamKind::Audio) MeetDamage();
+      if (kind == StreamKind::Video || kind == StreamKind::Audio) {
+        MeetDamage();
+        mayHaveParts = true;
+      }
       continue;
     }
     if (!lanes[packet.Stream()].slot) continue;
     Lane& lane = lanes[packet.Stream()];
     if (packet.libav->pos >= 0 && bytes->IsMissing(uint64_t(packet.libav->pos))) continue;
-    if (IsCutOff(lane) || (pieces && !pieces->Place(packet))) continue;
+    if (IsCutOff(lane) || (pieces && !pieces->Place(packet, lane.joint))) continue;
     const bool isKeyFrame = packet.IsKeyFrame() || lane.slot >= FirstAudioTrack;
     if (isKeyFrame) lane.leadEnd = NoTime;
     if (lane.slot == MetadataTrack)

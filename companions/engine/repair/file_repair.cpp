@@ -185,6 +185,18 @@ void ChooseEvenRates(Salvage& reading, Tracks& tracks) {
     if (tracks[track]) tracks[track]->frameRate = paces[track].RateFor(tracks[track]->frameRate);
 }
 
+// Some damage only shows once all was read, which is then known to the second reading.
+struct FirstReading {
+  explicit FirstReading(Salvage& packets) : isVideoSound(HasSoundVideo(packets)) {
+    while (packets.findsIncompleteGroups && packets.Next()) continue;
+    incompleteGroups = packets.incompleteGroups;
+    mayHaveParts = packets.mayHaveParts;
+  }
+
+  bool isVideoSound, mayHaveParts = false;
+  IncompleteGroups incompleteGroups;
+};
+
 bool Refuse(const std::string& name, const char* reason) {
   CompanionLog("Repair: %s: %s", name.c_str(), reason);
   return false;
@@ -216,7 +228,7 @@ bool LUMSDK_FILE_REPAIR(const std::string& source, const std::string& output) {
     if (demuxed) noted->tags = demuxed->tags;
     return noted;
   };
-  const std::vector<FilePart> parts = FindParts(file);
+  std::vector<FilePart> parts = {{}};
   const std::function<std::unique_ptr<Salvage>()> ways[] = {
       readNotes, [&] { return ReadParts(source, parts); },
       [&] { return media ? ReadBareVideo(file, *media) : nullptr; }};
@@ -224,11 +236,12 @@ bool LUMSDK_FILE_REPAIR(const std::string& source, const std::string& output) {
     std::unique_ptr<Salvage> salvage = open();
     if (salvage) {
       if (salvage->hasSubtitles) CompanionLog("Repair: %s: its subtitles are left out", source.c_str());
-      const bool isVideoSound = HasSoundVideo(*salvage);
-      while (salvage->findsIncompleteGroups && salvage->Next()) continue;
-      std::unique_ptr<Salvage> again = open();
-      if (!again) continue; // somebody has just taken the file away
-      salvage = CheckPackets(std::move(again), isVideoSound, salvage->incompleteGroups);
+      FirstReading first(*salvage);
+      if (first.mayHaveParts && parts.size() < 2 && (parts = FindParts(file)).size() > 1 && (salvage = open()))
+        first = FirstReading(*salvage);
+      salvage = open();
+      if (!salvage) continue; // somebody has just taken the file away
+      salvage = CheckPackets(std::move(salvage), first.isVideoSound, first.incompleteGroups);
       const bool needsEvenRates = !FindContainerFormat(output).structure->hasTimes;
       if (const auto paced = needsEvenRates ? open() : nullptr) ChooseEvenRates(*paced, salvage->tracks);
     }

@@ -1,6 +1,7 @@
 #include "companions/engine/repair/frame_order.h"
 
 #include "companions/engine/stream_times.h"
+#include "companions/engine/syntax/mpeg2_references.h"
 
 #include <algorithm>
 #include <utility>
@@ -8,13 +9,6 @@
 namespace orva::repair {
 
 using source::SourcePacket;
-
-std::optional<MpegPicture> ReadMpegPicture(Bytes packet) {
-  constexpr uint8_t Picture = 0;
-  for (Bytes unit = NextUnit(packet); !unit.empty(); unit = NextUnit(packet))
-    if (unit[0] == Picture && unit.size() > 2) return MpegPicture{unit[1] << 2 | unit[2] >> 6, unit[2] >> 3 & 7};
-  return std::nullopt;
-}
 
 FrameOrder::FrameOrder(const source::StreamInfo& stream)
     : parser(av_parser_init(stream.parameters->codec_id), av_parser_close) {
@@ -24,7 +18,14 @@ FrameOrder::FrameOrder(const source::StreamInfo& stream)
 }
 
 int64_t FrameOrder::OrderOf(const SourcePacket& packet) {
-  if (context->codec_id == AV_CODEC_ID_MPEG2VIDEO) return ReadMpegPicture(packet.Data()).value_or(MpegPicture()).order;
+  if (context->codec_id == AV_CODEC_ID_MPEG2VIDEO) {
+    constexpr int Wrap = 1024;
+    const mpeg2::Picture picture = mpeg2::ReadPicture(packet.Data()).value_or(mpeg2::Picture());
+    if (picture.type == mpeg2::Picture::Bidirectional) return picture.order;
+    hasLostKeyFrame |=
+        !picture.beginsGroup && picture.order < lastReference && lastReference - picture.order < Wrap / 2;
+    return lastReference = picture.order;
+  }
   uint8_t* parsed = nullptr;
   int parsedSize = 0;
   av_parser_parse2(parser.get(), context.get(), &parsed, &parsedSize, packet.libav->data, packet.libav->size, 0, 0, 0);
@@ -38,6 +39,7 @@ void FrameOrder::Add(const SourcePacket& packet) {
 
 bool FrameOrder::IsFrameMissing(bool isAtEnd) {
   constexpr size_t EnoughToTell = 4;
+  if (std::exchange(hasLostKeyFrame, false)) return true;
   std::vector<Frame> frames = std::exchange(isAtEnd ? group : complete, {});
   // Where a stream was cut into parts, the B-frames before the last frame are in the next one.
   if (isAtEnd && !frames.empty()) {

@@ -7,13 +7,6 @@
 
 namespace orva::repair {
 
-// This is what the header of an MPEG-2 frame says: its place in the order in which its group is shown, and its type.
-struct MpegPicture {
-  enum Type { Intra = 1, Predicted = 2, Bidirectional = 3 };
-  int order = 0, type = Intra;
-};
-std::optional<MpegPicture> ReadMpegPicture(Bytes packet);
-
 class FrameOrder {
  public:
   explicit FrameOrder(const source::StreamInfo& stream);
@@ -31,6 +24,8 @@ class FrameOrder {
   const CodecContextPointer context = Own(avcodec_alloc_context3(nullptr));
   std::unique_ptr<AVCodecParserContext, void (*)(AVCodecParserContext*)> parser;
   std::vector<Frame> group, complete;
+  int64_t lastReference = 0;    // of MPEG-2, in its group
+  bool hasLostKeyFrame = false; // since the last call of IsFrameMissing
 };
 
 } // namespace orva::repair

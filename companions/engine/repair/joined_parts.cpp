@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <map>
+#include <utility>
 
 namespace orva::repair {
 namespace {
@@ -25,16 +26,18 @@ bool BeginsMedia(Bytes packet) {
   return !head[0] && !head[1] && head[2] == 1 && isMedia;
 }
 
-// This is where the packets of a number begin frames.
+// This is where the packets of a number begin frames. Where they pause for long, a new stretch begins.
 struct Stretch {
   uint64_t first, last;
+  size_t lastFrame; // counted over all numbers
 };
 
 std::vector<Stretch> FindStretches(const platform::InputFile& file) {
-  constexpr size_t NeededBytes = 3 * LargestTransportPacketBytes;
+  constexpr size_t NeededBytes = 3 * LargestTransportPacketBytes, LongestPause = 50; // frames of others
   FileWindow window(file);
+  std::vector<Stretch> stretches;
   std::map<uint32_t, Stretch> found;
-  size_t distance = 0;
+  size_t distance = 0, frames = 0;
   Bytes bytes;
   for (uint64_t at = 0; (bytes = window.From(at, NeededBytes)).size() >= NeededBytes;
        at += std::max<size_t>(distance, 1)) {
@@ -42,9 +45,11 @@ std::vector<Stretch> FindStretches(const platform::InputFile& file) {
     if (!distance && !at) break; // It is another container.
     if (!distance || !BeginsMedia(bytes)) continue;
     const uint32_t id = (bytes[1] & 31u) << 8 | bytes[2];
-    found.try_emplace(id, Stretch{at, at}).first->second.last = at;
+    Stretch& stretch = found.try_emplace(id, Stretch{at, at, frames}).first->second;
+    if (frames > stretch.lastFrame + LongestPause) stretches.push_back(std::exchange(stretch, {at, at, frames}));
+    stretch.last = at;
+    stretch.lastFrame = frames++;
   }
-  std::vector<Stretch> stretches;
   for (const auto& [id, stretch] : found) stretches.push_back(stretch);
   std::ranges::sort(stretches, {}, &Stretch::first);
   return stretches;

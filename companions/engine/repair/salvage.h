@@ -2,6 +2,7 @@
 #pragma once
 
 #include "companions/engine/containers/track.h"
+#include "companions/engine/syntax/frame_check.h"
 #include "companions/mp4/boxes.h"
 
 #include <functional>
@@ -30,10 +31,14 @@ class Salvage {
   // The container has met damage near the last packet, which may be whole all the same, or lack a frame that it refers
   // to. A decoder knows.
   bool isDoubtful = false;
-  bool isDamaged = false; // the last packet lacks a part, whatever a decoder makes of it
+  bool isDamaged = false;                 // the last packet is, whatever a decoder makes of it
+  std::vector<UsedReferences> references; // of the slices of the last packet, as far as JudgeFrames knows them
   // This is known only once all of a group has been returned, so a first reading has to find them for the next.
   bool findsIncompleteGroups = false;
   IncompleteGroups incompleteGroups;
+  // The file has more tracks of a kind than one recording usually has, or some that begin late. Like the incomplete
+  // groups, this is known once all was read.
+  bool mayHaveParts = false;
   bool isComplete = true;    // false: the file has video or audio that `tracks` can't describe
   bool hasSubtitles = false; // which are left out
 };
@@ -58,6 +63,8 @@ std::unique_ptr<Salvage> ReadBareVideo(const platform::InputFile& file, const mp
 // Which packet of a video is damaged only shows when one is decoded after the other. For H.265 this tells several times
 // as fast, on all cores, that none is. False: one may be.
 bool HasSoundVideo(Salvage& salvage);
+// Finds damaged frames of H.264 and H.265, on a thread of its own.
+std::unique_ptr<Salvage> JudgeFrames(std::unique_ptr<Salvage> salvage);
 // Leaves out the video and the audio that decode with errors, and what refers to it. The groups are what a first
 // reading of the same packets has found.
 std::unique_ptr<Salvage> CheckPackets(std::unique_ptr<Salvage> salvage, bool isVideoSound, IncompleteGroups groups);

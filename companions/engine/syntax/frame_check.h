@@ -5,9 +5,14 @@
 
 #include "companions/engine/bitstream.h"
 
+#include <array>
 #include <memory>
 
 namespace orva {
+
+// A slice of H.264 has up to two lists of frames that it may refer to. These are the ones that it does refer to, a bit
+// for each place in a list.
+using UsedReferences = std::array<uint32_t, 2>;
 
 class FrameCheck {
  public:
@@ -21,6 +26,11 @@ class FrameCheck {
   virtual ~FrameCheck() = default;
   // This is called for each packet in decode order.
   virtual Result Look(Bytes packet) = 0;
+  // Those of the slices of that packet, as far as they could be followed. It is empty for H.265.
+  virtual const std::vector<UsedReferences>& Used() const {
+    static const std::vector<UsedReferences> none;
+    return none;
+  }
 };
 
 std::unique_ptr<FrameCheck> CheckH264Frames();

@@ -86,7 +86,7 @@ class CabacReader final : public ElementReader {
     if (!Decide(ChromaModes + (left && left->chromaMode) + (above && above->chromaMode))) return 0;
     return Decide(ChromaModes + 3) ? uint8_t(2 + Decide(ChromaModes + 3)) : uint8_t(1);
   }
-  bool IsLaterReference(uint32_t list, uint32_t cell) override;
+  uint32_t ReferenceIndex(uint32_t list, uint32_t cell) override;
   std::array<uint8_t, 2> Difference(uint32_t list, uint32_t cell) override;
   void CodedPattern() override;
   void QuantizerStep(bool isThere) override;
@@ -165,7 +165,7 @@ uint32_t CabacReader::QuarterType() {
   return type + bit();
 }
 
-bool CabacReader::IsLaterReference(uint32_t list, uint32_t cell) {
+uint32_t CabacReader::ReferenceIndex(uint32_t list, uint32_t cell) {
   constexpr uint32_t Most = 32;
   const auto isLater = [&](Cell cell) { return cell.block && cell.block->laterReferences[list] >> cell.index & 1; };
   uint32_t context = isLater(LeftOf(cell)) + 2 * isLater(Above(cell)), index = 0;

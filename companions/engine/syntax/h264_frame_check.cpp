@@ -62,6 +62,7 @@ class SliceReader {
 
   // Returns the macroblock behind the last one, or nothing when the slice is damaged.
   std::optional<uint32_t> Read();
+  const UsedReferences& Used() const { return used; }
 
  private:
   void Begin(uint32_t address);
@@ -73,13 +74,22 @@ class SliceReader {
   void ReadMotion(std::span<const Part> references, std::span<const Part> parts, bool hasFirstReferences);
   void ReadRest(bool mayHaveLargeTransform);
   void ReadBlocks();
+  void DeriveReferences();
 
   const SliceHeader& slice;
   ElementReader& elements;
   const std::span<Macroblock> frame;
   const uint32_t number;
   Macroblock* now = nullptr;
+  UsedReferences used = {};
 };
+
+// What a macroblock or a part leaves out follows from its neighbours, which have named their references, and from the
+// first of each list; in the temporal mode from any.
+void SliceReader::DeriveReferences() {
+  for (uint32_t list = 0; list < slice.lists; ++list) used[list] |= 1;
+  if (slice.hasTemporalPrediction) used[0] = UINT32_MAX;
+}
 
 void SliceReader::Begin(uint32_t address) {
   const uint32_t width = slice.sequence.width;
@@ -95,7 +105,10 @@ void SliceReader::Begin(uint32_t address) {
 std::optional<uint32_t> SliceReader::Read() {
   for (uint32_t address = slice.firstMacroblock; address < frame.size();) {
     Begin(address++);
-    if (!elements.IsSkipped()) ReadMacroblock();
+    if (elements.IsSkipped())
+      DeriveReferences();
+    else
+      ReadMacroblock();
     if (elements.IsDamaged()) return std::nullopt;
     if (elements.IsAtEnd()) return elements.EndsWell() ? std::optional(address) : std::nullopt;
   }
@@ -136,7 +149,10 @@ void SliceReader::ReadIntra(uint32_t type) {
 
 void SliceReader::ReadInter(const Type& type) {
   now->kind = type.division == Type::Direct ? Macroblock::Kind::Direct : Macroblock::Kind::Inter;
-  if (type.division == Type::Direct) return ReadRest(slice.sequence.hasLargeDirectParts);
+  if (type.division == Type::Direct) {
+    DeriveReferences();
+    return ReadRest(slice.sequence.hasLargeDirectParts);
+  }
   if (type.division == Type::Quarters) return ReadRest(ReadQuarters(type.hasFirstReferences));
   const Part whole = {0, 0, 4, 4, type.lists[0]};
   const Part upper = {0, 0, 4, 2, type.lists[0]}, lower = {0, 2, 4, 2, type.lists[1]};
@@ -156,6 +172,7 @@ bool SliceReader::ReadQuarters(bool hasFirstReferences) {
     const Quarter& quarter = slice.lists == 1 ? quartersInP[type % 4] : quartersInB[type % std::size(quartersInB)];
     const uint8_t x = i % 2 * 2, y = i / 2 * 2;
     areLarge &= quarter.lists ? quarter.width + quarter.height == 4 : slice.sequence.hasLargeDirectParts;
+    if (!quarter.lists) DeriveReferences();
     quarters.push_back({x, y, 2, 2, quarter.lists});
     for (uint8_t partY = 0; partY < 2; partY += quarter.height)
       for (uint8_t partX = 0; partX < 2; partX += quarter.width)
@@ -172,9 +189,11 @@ void SliceReader::ReadMotion(std::span<const Part> references, std::span<const P
   };
   for (uint32_t list = 0; list < slice.lists; ++list)
     for (const Part& part : references) {
-      if (!(part.lists >> list & 1) || slice.listSizes[list] < 2 || hasFirstReferences) continue;
-      if (elements.IsLaterReference(list, CellOf(part.x, part.y)))
-        forCells(part, [&](uint32_t cell) { now->laterReferences[list] |= uint16_t(1u << cell); });
+      if (!(part.lists >> list & 1)) continue;
+      const bool isNamed = slice.listSizes[list] > 1 && !hasFirstReferences;
+      const uint32_t index = isNamed ? elements.ReferenceIndex(list, CellOf(part.x, part.y)) : 0;
+      used[list] |= uint32_t(uint64_t(1) << index);
+      if (index) forCells(part, [&](uint32_t cell) { now->laterReferences[list] |= uint16_t(1u << cell); });
     }
   for (uint32_t list = 0; list < slice.lists; ++list)
     for (const Part& part : parts) {
@@ -217,6 +236,7 @@ void SliceReader::ReadBlocks() {
 class H264FrameCheck final : public FrameCheck {
  public:
   Result Look(Bytes packet) override;
+  const std::vector<UsedReferences>& Used() const override { return used; }
 
  private:
   std::optional<uint32_t> ReadSlice(Bytes unit, const SliceHeader& slice);
@@ -224,6 +244,7 @@ class H264FrameCheck final : public FrameCheck {
   SliceParser parser;
   std::vector<Macroblock> frame;
   uint32_t slices = 0; // so far
+  std::vector<UsedReferences> used;
 };
 
 // Pairs of macroblocks for fields, fields with CABAC and other chroma than 4:2:0 are not followed.
@@ -243,10 +264,14 @@ std::optional<uint32_t> H264FrameCheck::ReadSlice(Bytes unit, const SliceHeader&
     while (bits.Position() < slice.at.data) bits.Flag();
     elements = ReadVariableLengths(slice, bits);
   }
-  return SliceReader(slice, *elements, frame, ++slices).Read();
+  SliceReader reader(slice, *elements, frame, ++slices);
+  const std::optional<uint32_t> next = reader.Read();
+  used.push_back(reader.Used());
+  return next;
 }
 
 FrameCheck::Result H264FrameCheck::Look(Bytes packet) {
+  used.clear();
   std::optional<uint32_t> next; // macroblock
   for (Bytes unit = NextUnit(packet); !unit.empty(); unit = NextUnit(packet)) {
     const uint8_t type = TypeOf(unit);

@@ -44,7 +44,7 @@ class ElementReader {
   virtual bool HasLargeTransform() = 0;
   virtual void IntraMode() = 0;
   virtual uint8_t ChromaMode() = 0;
-  virtual bool IsLaterReference(uint32_t list, uint32_t cell) = 0;
+  virtual uint32_t ReferenceIndex(uint32_t list, uint32_t cell) = 0;
   virtual std::array<uint8_t, 2> Difference(uint32_t list, uint32_t cell) = 0;
   virtual void CodedPattern() = 0; // sets what is coded
   virtual void QuantizerStep(bool isThere) = 0;

@@ -87,47 +87,108 @@ bool IsOtherSlice(uint8_t type) { return (type > SliceUnit && type < IdrUnit) ||
 
 } // namespace
 
-bool Restart::Rewrite(StoredPacket& packet, bool isLeading) {
-  if (stage != Stage::Done && IsKeyFrame(color::H264, packet.data)) stage = Stage::Done; // It is an IDR frame.
-  if (stage == Stage::Done) return true;
-  const auto bytes = std::make_shared<std::vector<uint8_t>>();
-  bytes->reserve(packet.data.size() + packet.data.size() / 16);
-  bool hasSlice = false, startsAnew = false;
+// At an IDR frame, and where a frame releases all others, the source itself begins to count anew.
+void Restart::BeginAnew(bool canFollow) {
+  stage = Stage::Whole;
+  isFollowing = canFollow;
+  isAtKeyFrame = false;
+  lastLoss.reset();
+  references = {};
+  firstFrameNumber = firstOrderCount = 0;
+  leftSets.clear();
+}
+
+// The first slice tells how the frame is numbered. Returns nothing when the packet has none.
+std::optional<bool> Restart::Follow(const StoredPacket& packet, const std::optional<References::Loss>& loss) {
   Bytes rest = packet.data;
   for (Bytes unit = NextUnit(rest); !unit.empty(); unit = NextUnit(rest)) {
     const uint8_t type = TypeOf(unit);
-    if (!isLeading && type != DelimiterUnit) Append(*bytes, std::exchange(leadingSets, {}));
-    if (type == SequenceSetUnit || type == PictureSetUnit) {
-      parser.AddParameterSet(unit);
-      if (isLeading) AppendUnit(leadingSets, unit);
-    }
-    const std::optional<SliceHeader> slice = type == SliceUnit ? parser.Read(unit) : std::nullopt;
-    if (!slice) {
-      if (!IsSettled() && (type == SliceUnit || IsOtherSlice(type))) return false;
-      AppendUnit(*bytes, unit);
-      continue;
-    }
-    if (!std::exchange(hasSlice, true) && !IsSettled() && !BeginFrame(*slice, isLeading)) return false;
-    if (!isLeading && !AppendSlice(unit, *slice, *bytes)) return false;
-    startsAnew |= std::ranges::count(slice->markings, ReleaseAll, &Operation::code) > 0;
+    if (type == SequenceSetUnit || type == PictureSetUnit) parser.AddParameterSet(unit);
+    if (IsOtherSlice(type)) return false;
+    if (type != SliceUnit && type != IdrUnit) continue;
+    const std::optional<SliceHeader> slice = parser.Read(unit);
+    return slice && references.Begin(*slice, packet.presentationTime, loss);
   }
-  if (hasSlice && !IsSettled()) {
-    references.End();
-    isAtKeyFrame = false;
-    if (references.AreSettled()) stage = Stage::Renumbering;
+  return std::nullopt;
+}
+
+bool Restart::AreReferencesThere(const StoredPacket& packet, std::span<const UsedReferences> used,
+                                 const std::optional<References::Loss>& possible) {
+  if (!isFollowing || IsKeyFrame(color::H264, packet.data)) return true;
+  if (possible) lastLoss = possible;
+  if (!Follow(packet, lastLoss).value_or(false) || references.AreWhole()) return true;
+  Bytes rest = packet.data;
+  for (Bytes unit = NextUnit(rest); !unit.empty(); unit = NextUnit(rest)) {
+    const std::optional<SliceHeader> slice = TypeOf(unit) == SliceUnit ? parser.Read(unit) : std::nullopt;
+    if (!slice) continue;
+    if (!references.AreThere(*slice, used.empty() ? UsedReferences{UINT32_MAX, UINT32_MAX} : used[0])) return false;
+    if (!used.empty()) used = used.subspan(1);
   }
-  if (startsAnew) stage = Stage::Done;
-  packet.data = *bytes;
-  packet.owner = bytes;
   return true;
 }
 
-bool Restart::BeginFrame(const SliceHeader& slice, bool isLeading) {
-  if (isAtKeyFrame) {
-    firstFrameNumber = slice.frameNumber;
-    firstOrderCount = slice.orderCount + uint32_t(std::min(slice.bottomOrderDelta, 0));
+bool Restart::Rewrite(StoredPacket& packet, bool isLeftOut) {
+  if (IsKeyFrame(color::H264, packet.data)) BeginAnew(/*canFollow=*/true); // It is an IDR frame.
+  if (stage != Stage::Lost && !TakeNext(packet, isLeftOut)) stage = Stage::Lost;
+  return stage != Stage::Lost;
+}
+
+bool Restart::TakeNext(StoredPacket& packet, bool isLeftOut) {
+  // What is left out may be damaged, and say anything.
+  const std::optional<bool> isFollowed = isFollowing ? Follow(packet, isLeftOut ? std::nullopt : lastLoss) : false;
+  if (!isFollowed) return true;
+  if (isLeftOut) return LeaveOut(packet, *isFollowed);
+  if (!*isFollowed && stage == Stage::Settling) return false;
+  isFollowing = *isFollowed;
+  lastLoss.reset();
+  if (isFollowing && !references.AreWhole()) stage = Stage::Settling;
+  if (stage != Stage::Whole && !RewriteUnits(packet)) return false;
+  if (!isFollowing) return true;
+  references.End(/*isLeftOut=*/false);
+  if (stage == Stage::Settling && references.AreSettled()) stage = Stage::Renumbering;
+  return true;
+}
+
+// The header may be damaged as well. Then the next frame tells by its number that this one is missing.
+bool Restart::LeaveOut(const StoredPacket& packet, bool isFollowed) {
+  bool isReference = false;
+  Bytes rest = packet.data;
+  for (Bytes unit = NextUnit(rest); !unit.empty(); unit = NextUnit(rest)) {
+    const uint8_t type = TypeOf(unit);
+    if (isFollowed && (type == SequenceSetUnit || type == PictureSetUnit)) AppendUnit(leftSets, unit);
+    isReference |= type == SliceUnit && unit[0] >> 5;
   }
-  return references.Begin(slice, isLeading);
+  if (!isFollowed) lastLoss.emplace(References::Loss{packet.presentationTime});
+  if (isFollowed) references.End(/*isLeftOut=*/true);
+  return isFollowing || !isReference;
+}
+
+bool Restart::RewriteUnits(StoredPacket& packet) {
+  const auto bytes = std::make_shared<std::vector<uint8_t>>();
+  bytes->reserve(packet.data.size() + packet.data.size() / 16);
+  bool startsAnew = false;
+  Bytes rest = packet.data;
+  for (Bytes unit = NextUnit(rest); !unit.empty(); unit = NextUnit(rest)) {
+    const uint8_t type = TypeOf(unit);
+    if (type != DelimiterUnit) Append(*bytes, std::exchange(leftSets, {}));
+    const std::optional<SliceHeader> slice = type == SliceUnit ? parser.Read(unit) : std::nullopt;
+    if (!slice && type == SliceUnit && !IsSettled()) return false;
+    if (!slice) {
+      AppendUnit(*bytes, unit);
+      continue;
+    }
+    if (isAtKeyFrame) {
+      firstFrameNumber = slice->frameNumber;
+      firstOrderCount = slice->orderCount + uint32_t(std::min(slice->bottomOrderDelta, 0));
+    }
+    if (!AppendSlice(unit, *slice, *bytes)) return false;
+    startsAnew |= std::ranges::count(slice->markings, ReleaseAll, &Operation::code) > 0;
+  }
+  isAtKeyFrame = false;
+  if (startsAnew) BeginAnew(/*canFollow=*/false);
+  packet.data = *bytes;
+  packet.owner = bytes;
+  return true;
 }
 
 bool Restart::AppendSlice(Bytes unit, const SliceHeader& slice, std::vector<uint8_t>& out) const {

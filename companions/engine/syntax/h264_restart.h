@@ -1,10 +1,9 @@
-// Restart makes an H.264 stream begin at the key frame of an open GOP. Such a frame goes on counting from the frames
-// before it, and those after it still name them. Behind other video, or behind a gap, a decoder takes that for loss and
-// drops frames.
+// Restart lets an H.264 stream go on where frames are left out. Frames are numbered, and name others by their distance,
+// so a decoder takes every gap for loss, and predicts from the wrong frames.
 //
-// So the key frame becomes an IDR frame, and up to the source's next one the frames are numbered from it. The first few
-// also get reference lists and markings without the frames that are gone. Only slice headers change, so the decoded
-// frames are the same to the bit.
+// Behind other video, the key frame of an open GOP becomes an IDR frame, and up to the source's next one the frames are
+// numbered from it. Behind any frame that is left out, the first few get reference lists and markings without those
+// that are gone. Only slice headers change, so the decoded frames are the same to the bit.
 #pragma once
 
 #include "companions/engine/api/file_tracks.h"
@@ -14,24 +13,43 @@ namespace orva::h264 {
 
 class Restart {
  public:
-  // This is called for each packet in decode order, from the key frame on. Leading frames are shown before the key
-  // frame, and the caller leaves them out. The result is false when the stream can't be restarted here. Once the
-  // restart is settled, that no longer happens.
-  bool Rewrite(StoredPacket& packet, bool isLeading);
+  // Either way it begins at a key frame. One that follows the frames before it stays as it is.
+  explicit Restart(bool isBehindOtherVideo = true)
+      : stage(isBehindOtherVideo ? Stage::Settling : Stage::Whole), isAtKeyFrame(isBehindOtherVideo) {}
+
+  // Tells whether all frames are there that this one is predicted from; also true where that is not known. `used` has
+  // those of its slices, as far as they are known. A loss may lie just before it.
+  bool AreReferencesThere(const StoredPacket& packet, std::span<const UsedReferences> used,
+                          const std::optional<References::Loss>& possible);
+  // This is called for each packet in decode order, from the key frame on, also for those that the caller leaves out:
+  // at first the leading frames, which are shown before the key frame. The result is false when the stream can't be
+  // restarted here. Once the restart is settled, that only happens behind further frames that are left out.
+  bool Rewrite(StoredPacket& packet, bool isLeftOut);
   bool IsSettled() const { return stage != Stage::Settling; }
 
  private:
-  enum class Stage { Settling, Renumbering, Done };
+  enum class Stage {
+    Whole, // nothing has to be changed
+    Settling,
+    Renumbering,
+    Lost // until the next IDR frame
+  };
 
-  bool BeginFrame(const SliceHeader& slice, bool isLeading);
+  void BeginAnew(bool canFollow);
+  std::optional<bool> Follow(const StoredPacket& packet, const std::optional<References::Loss>& loss);
+  bool LeaveOut(const StoredPacket& packet, bool isFollowed);
+  bool TakeNext(StoredPacket& packet, bool isLeftOut);
+  bool RewriteUnits(StoredPacket& packet);
   bool AppendSlice(Bytes unit, const SliceHeader& slice, std::vector<uint8_t>& out) const;
 
-  Stage stage = Stage::Settling;
-  bool isAtKeyFrame = true;
+  Stage stage;
+  bool isAtKeyFrame;                        // and that has to become an IDR frame
+  bool isFollowing = true;                  // `references` knows the last frame
+  std::optional<References::Loss> lastLoss; // just before the next frame, perhaps
   SliceParser parser;
   References references;
   uint32_t firstFrameNumber = 0, firstOrderCount = 0;
-  std::vector<uint8_t> leadingSets; // Later frames may need the parameter sets of leading frames.
+  std::vector<uint8_t> leftSets; // Later frames may need the parameter sets of those that are left out.
 };
 
 } // namespace orva::h264

@@ -54,7 +54,7 @@ void ReadOrder(BitReader& bits, const PictureSet& picture, SliceHeader& slice) {
 }
 
 void ReadReferences(BitReader& bits, const PictureSet& picture, SliceHeader& slice, bool isIdr) {
-  if (slice.lists == 2) bits.Flag(); // direct_spatial_mv_pred_flag
+  slice.hasTemporalPrediction = slice.lists == 2 && !bits.Flag(); // direct_spatial_mv_pred_flag
   const bool hasOwnSizes = slice.lists && bits.Flag();
   for (uint32_t list = 0; list < slice.lists; ++list)
     slice.listSizes[list] = hasOwnSizes ? bits.Number(MostReferences - 1) + 1 : picture.listSizes[list];
@@ -88,7 +88,7 @@ SequenceSet ReadSequenceSet(BitReader& bits) {
     bits.SkipNumbers(bits.Number(255));
   }
   set.referenceFrames = bits.Number(16);
-  bits.Flag(); // gaps
+  set.mayHaveGaps = bits.Flag();
   set.width = bits.Number(LargestSize - 1) + 1;
   set.height = bits.Number(LargestSize - 1) + 1;
   set.mayHaveFields = !bits.Flag();

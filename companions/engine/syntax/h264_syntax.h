@@ -16,6 +16,7 @@ struct SequenceSet {
   uint32_t orderBits = 0; // 0: the order follows from the frame numbers
   bool hasChroma = true, hasSeparatePlanes = false, mayHaveFields = false;
   uint32_t chromaFormat = 1, bitDepths[2] = {8, 8};
+  bool mayHaveGaps = false;         // frame numbers may be left out on purpose
   uint32_t width = 0, height = 0;   // in macroblocks
   bool mixesFields = false;         // a frame may have pairs of macroblocks for its fields
   bool hasLargeDirectParts = false; // direct_8x8_inference_flag
@@ -41,6 +42,7 @@ struct SliceHeader {
   SequenceSet sequence;
   bool isCabac = false, isReference = false, isField = false, isMarkingAdaptive = false;
   bool hasLargeTransforms = false, isRedundant = false;
+  bool hasTemporalPrediction = false; // of B-frames: their parts may refer to what those of another frame refer to
   uint32_t firstMacroblock = 0;
   uint32_t contextTable = 0; // of CABAC: 0 for I slices, or cabac_init_idc and 1
   int32_t quantizer = 0;

@@ -182,9 +182,9 @@ class VariableLengthReader final : public ElementReader {
     if (!bits.Flag()) bits.Bits(3);
   }
   uint8_t ChromaMode() override { return uint8_t(bits.Number(3)); }
-  bool IsLaterReference(uint32_t list, uint32_t) override {
+  uint32_t ReferenceIndex(uint32_t list, uint32_t) override {
     const uint32_t last = slice.listSizes[list] - 1;
-    return last == 1 ? !bits.Flag() : bits.Number(last) > 0;
+    return last == 1 ? !bits.Flag() : bits.Number(last);
   }
   std::array<uint8_t, 2> Difference(uint32_t, uint32_t) override {
     bits.SkipNumbers(2);

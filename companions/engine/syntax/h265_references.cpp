@@ -24,29 +24,40 @@ int64_t References::OrderOf(const SliceHeader& slice, Bytes unit) {
 }
 
 bool References::AreThere(Bytes frame) {
+  orders.clear();
+  bool areThere = true;
   for (Bytes unit = NextUnit(frame); !unit.empty(); unit = NextUnit(frame)) {
     const uint8_t type = TypeOf(unit);
     if (unit.size() < 3 || IsOfLaterLayer(unit)) continue;
     if (type == SequenceSetUnit || type == PictureSetUnit) parser.AddParameterSet(unit);
-    if (type >= FirstSet) continue;
+    // All slices of a picture name the same.
+    constexpr uint8_t BeginsPicture = 0x80;
+    if (type >= FirstSet || (!orders.empty() && !(unit[2] & BeginsPicture))) continue;
     const std::optional<SliceHeader> slice = parser.Read(unit);
-    if (!slice) return true;
-    order = OrderOf(*slice, unit);
-    if (type >= FirstKeyFrame && type <= IdrWithoutLeading) { // It needs nothing, whatever is shown before it.
-      kept.clear();
-      return true;
-    }
+    if (!slice) break;
+    areThere &= AreThere(*slice, unit);
+  }
+  return areThere;
+}
+
+bool References::AreThere(const SliceHeader& slice, Bytes unit) {
+  const uint8_t type = TypeOf(unit);
+  const int64_t order = OrderOf(slice, unit);
+  bool areThere = true;
+  if (type >= FirstKeyFrame && type <= IdrWithoutLeading) { // It needs nothing, whatever is shown before it.
+    kept.clear();
+  } else {
     const bool isKeyFrame = type >= FirstKeyFrame;
     std::set<int64_t> named;
-    bool areThere = true;
-    for (const Reference& reference : slice->references) {
-      named.insert(order + reference.distance);
-      areThere &= kept.contains(order + reference.distance) || (!reference.isUsed && !isKeyFrame);
+    for (const Reference& reference : slice.references) {
+      const int64_t other = order + reference.distance;
+      named.insert(other);
+      areThere &= kept.contains(other) || std::ranges::count(orders, other) || (!reference.isUsed && !isKeyFrame);
     }
-    if (!slice->hasLongTerm) std::erase_if(kept, [&](int64_t other) { return !named.contains(other); });
-    return areThere;
+    if (!slice.hasLongTerm) std::erase_if(kept, [&](int64_t other) { return !named.contains(other); });
   }
-  return true;
+  orders.push_back(order);
+  return areThere;
 }
 
 } // namespace orva::h265

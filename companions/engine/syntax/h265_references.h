@@ -10,17 +10,19 @@ namespace orva::h265 {
 
 class References {
  public:
-  // This is called for each frame in decode order. Of a key frame the result also tells about the frames that are shown
-  // before it. It is true as well where the frame can't be read.
+  // This is called for each packet in decode order, which has a frame or its two fields. Of a key frame the result also
+  // tells about the frames that are shown before it. It is true as well where the frame can't be read.
   bool AreThere(Bytes frame);
-  void Keep() { kept.insert(order); } // the last frame, for others to refer to
+  void Keep() { kept.insert(orders.begin(), orders.end()); } // the last packet, for others to refer to
 
  private:
+  bool AreThere(const SliceHeader& slice, Bytes unit);
   int64_t OrderOf(const SliceHeader& slice, Bytes unit);
 
   SliceParser parser;
   std::set<int64_t> kept;
-  int64_t order = 0, lastOrder = 0; // the latter of a frame that always stays, also at a lower rate
+  std::vector<int64_t> orders; // of the pictures in the last packet
+  int64_t lastOrder = 0;       // of a picture that always stays, also at a lower rate
 };
 
 } // namespace orva::h265

@@ -5,14 +5,16 @@
 #   run.sh clip [SECONDS]    animation clips
 #   run.sh edl [SECONDS]     edit decision lists
 #   run.sh frames [SECONDS]  the check of frames of H.264 and H.265 for damage
-target=${1:?notes, jux, clip, edl or frames} seconds=${2:-}
+#   run.sh structure [SECONDS]  the search for what is sound in damaged containers
+target=${1:?notes, jux, clip, edl, frames or structure} seconds=${2:-}
 source "$(dirname "$0")/../../support/fuzzing.sh"
 declare -A sources=(
   [notes]="companions/engine/repair/noted_samples.cpp companions/engine/containers/sample_notes.cpp"
   [jux]="companions/engine/file/*.cpp companions/engine/source/{demuxer,packet_form}.cpp companions/engine/records/records.cpp"
   [clip]="companions/animation/clip_file.cpp platform/ini_file.cpp"
   [edl]="files/editing/*.cpp platform/ini_file.cpp"
-  [frames]="companions/engine/syntax/*.cpp companions/engine/bitstream.cpp")
+  [frames]="companions/engine/syntax/*.cpp companions/engine/bitstream.cpp"
+  [structure]="companions/engine/repair/*_structure.cpp companions/engine/file/file_bytes.cpp companions/mp4/boxes.cpp")
 build_fuzzer "$target" $(eval ls "${sources[$target]}" | grep -v _exports) "tests/files/fuzz/${target}_fuzzer.cpp"
 
 corpus=build-fuzz/$target/corpus
@@ -41,6 +43,14 @@ elif [ $target = frames ]; then
     done
     video -s $size -frames:v 3 -c:v libx265 -x265-params log-level=none:ctu=16 -f hevc "build-fuzz/frames/stream"
     (printf '\1' && cat build-fuzz/frames/stream) >"$corpus/h265-$size"
+  done
+elif [ $target = structure ]; then
+  for name in a.mkv a.mp4 a.flv a.avi; do
+    video -bsf:v filter_units=remove_types=6 "build-fuzz/structure/$name"
+    bytes=$(stat -c %s "build-fuzz/structure/$name")
+    cp "build-fuzz/structure/$name" "$corpus/whole-$name"
+    (head -c $((bytes / 2)) "build-fuzz/structure/$name" && tail -c $((bytes / 2 - 40)) "build-fuzz/structure/$name") \
+      >"$corpus/shorter-$name"
   done
 elif [ $target = clip ]; then
   cp examples/picture_in_picture.ini "$corpus"
