@@ -6,6 +6,11 @@
 #include <algorithm>
 
 namespace orva::client {
+namespace {
+
+constexpr std::chrono::seconds CheckPeriod{1};
+
+} // namespace
 
 Supervisor::Supervisor(std::shared_ptr<CAVShareReceiver> owner, StartParameters parameters)
     : client(std::move(owner)), parameters(std::move(parameters)), type(ClassifyUrl(client->setup.url)) {}
@@ -52,14 +57,21 @@ void Supervisor::Run() {
 }
 
 // The result is false when the client has been stopped.
-bool Supervisor::SleepOneCheck() {
+bool Supervisor::SleepUntil(std::chrono::steady_clock::time_point time) {
   std::unique_lock guard(lock);
-  return !changed.wait_for(guard, std::chrono::seconds(1), [this] { return isStopped; });
+  return !changed.wait_until(guard, time, [this] { return isStopped; });
 }
 
+bool Supervisor::SleepOneCheck() { return SleepUntil(std::chrono::steady_clock::now() + CheckPeriod); }
+
+// An attempt that nobody has answered has taken its time, and the network may be back right behind it.
 void Supervisor::NetworkConnectThread(Connection& connection) {
-  for (uint32_t attempt = 1; !connection.TryToConnect(parameters.connection); ++attempt)
-    if (attempt == type.attempts || !SleepOneCheck()) return connection.Fail(0);
+  using Clock = std::chrono::steady_clock;
+  for (uint32_t attempt = 1;; ++attempt) {
+    const Clock::time_point begun = Clock::now();
+    if (connection.TryToConnect(parameters.connection)) return;
+    if (attempt == type.attempts || !SleepUntil(begun + CheckPeriod)) return connection.Fail(0);
+  }
 }
 
 // Cameras lock an account after a few wrong passwords, so the wait becomes four times as long with each, up to half an

@@ -26,6 +26,7 @@ class Supervisor : public std::enable_shared_from_this<Supervisor> {
   std::shared_ptr<Connection> Restart();
   bool TryToOpen();
   bool SleepOneCheck();
+  bool SleepUntil(std::chrono::steady_clock::time_point time);
   uint32_t ToleratedChecks(const Connection& connection);
 
   const std::shared_ptr<CAVShareReceiver> client;

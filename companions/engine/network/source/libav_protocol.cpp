@@ -87,6 +87,9 @@ class Rtmp : public LibavProtocol {
  public:
   using LibavProtocol::LibavProtocol;
 
+  // Its requests are small, and each would wait until the one before is confirmed.
+  void AddOptions(LibavOptions& options) const override { options["tcp_nodelay"] = "1"; }
+
   std::string Secret() const override { // the stream key
     const std::string url = request.url.substr(0, request.url.find('?'));
     return url.substr(url.rfind('/') + 1);
