@@ -16,8 +16,8 @@ constexpr uint8_t LongestShort = 125, TwoByteLength = 126, EightByteLength = 127
 constexpr size_t MaskBytes = 4, MaxHeadBytes = 16 << 10;
 
 constexpr Milliseconds PingPeriod{5000};
-// After an outage of 20 seconds the peer's TCP may take another ten to try again.
-constexpr int MostSilentPeriods = 7;
+// TCP may try in vain while the network is back between two outages, and after the second it takes some seconds again.
+constexpr int MostSilentPeriods = 10;
 
 std::string AcceptValue(std::string_view key) {
   return ToBase64(Sha1(std::string(key) + "258EAFA5-E914-47DA-95CA-C5AB0DC85B11"));

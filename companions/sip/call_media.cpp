@@ -23,10 +23,11 @@ std::unique_ptr<CallMedia> CallMedia::Open(const std::string& address, const Med
                                            std::shared_ptr<call::CallLink> link) try {
   call::RequireRoomForCall();
   std::unique_ptr<CallMedia> opened(new CallMedia(address, link));
+  const RtpStream::Shared shared = {.link = link};
   for (const size_t index : {Audio, Video}) {
     Medium& medium = opened->media[index];
     medium.source = SourceOf(format, index == Video);
-    if (!(medium.stream = RtpStream::Open(address, link, opened->lipSync))) return nullptr;
+    if (!(medium.stream = RtpStream::Open(address, shared))) return nullptr;
   }
   return opened;
 } catch (const std::system_error& error) {

@@ -2,7 +2,6 @@
 // the phone's thread.
 #pragma once
 
-#include "companions/sip/lip_sync.h"
 #include "companions/sip/negotiation.h"
 
 #include <array>
@@ -55,7 +54,6 @@ class CallMedia final : call::CallOutlet {
   const std::shared_ptr<call::CallLink> link;
   Origin origin;
   SessionDescription ours;
-  LipSync lipSync;
   std::array<Medium, 2> media; // audio, video; changed only while the link is disconnected
   bool isConnected = false;
   std::array<std::optional<RtpFormat>, 2> incoming; // as the link knows them; a hold changes nothing

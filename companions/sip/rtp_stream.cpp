@@ -58,10 +58,9 @@ call::CapsRef IncomingCaps(const Agreement& agreement) {
 } // namespace
 
 // RTP has an even port and RTCP the next, which is where every peer looks for it.
-std::unique_ptr<RtpStream> RtpStream::Open(const std::string& address, std::shared_ptr<call::CallLink> link,
-                                           LipSync& lipSync) {
+std::unique_ptr<RtpStream> RtpStream::Open(const std::string& address, const Shared& shared) {
   constexpr int Attempts = 100;
-  std::unique_ptr<RtpStream> stream(new RtpStream(std::move(link), lipSync));
+  std::unique_ptr<RtpStream> stream(new RtpStream(shared));
   for (int attempt = 0; attempt < Attempts; ++attempt) {
     Ref<GSocket> first = Bind(address, 0);
     if (!first) break;
@@ -98,9 +97,11 @@ bool RtpStream::Build(const Agreement& agreement, const PcmFormat& sentPcm) {
   if (!(session = pipeline.emplace().Add("rtpbin"))) return false;
   g_object_set(session, "latency", agreement.takesNack ? call::LongestWaitForVideoPacket : JitterMs, "do-lost", TRUE,
                "do-retransmission", gboolean(agreement.takesNack), "max-streams", MostSources, nullptr);
-  call::ReportCaptureTimes(session);
-  call::PrepareJitterBuffers(session);
-  lipSync.Watch(session, isVideo = agreement.codec->isVideo);
+  call::PrepareRtpBin(session);
+  shared.lipSync->Watch(session);
+  const call::OwnedStructure description(
+      gst_structure_new("application/x-rtp-source-sdes", "cname", G_TYPE_STRING, shared.name.c_str(), nullptr));
+  g_object_set(session, "sdes", description.get(), nullptr);
   gst_util_set_object_arg(G_OBJECT(session), "rtp-profile", "avpf"); // else a PLI waits for the next report
   const std::shared_ptr<GstCaps> caps = IncomingCaps(agreement);
   call::OnSignal<GstCaps*(GstElement*, guint, guint)>(
@@ -114,8 +115,8 @@ bool RtpStream::Build(const Agreement& agreement, const PcmFormat& sentPcm) {
                                                     .pcm = sentPcm,
                                                     .payloadType = format->payloadType,
                                                     .ssrc = call::RandomSsrc(),
-                                                    .repeatsPackets = isVideo};
-    if (!(outgoing = call::OutgoingTrack::Make(*pipeline, link, settings, rtpSink.get()))) return false;
+                                                    .repeatsPackets = agreement.codec->isVideo};
+    if (!(outgoing = call::OutgoingTrack::Make(*pipeline, shared.link, settings, rtpSink.get()))) return false;
     // Gateways expect 20 ms in every packet, however the host cuts its audio.
     if (!agreement.codec->isVideo) g_object_set(outgoing->Payloader(), "min-ptime", gint64(20 * GST_MSECOND), nullptr);
   }
@@ -163,7 +164,7 @@ GstPadProbeReturn RtpStream::Filter(Channel channel, GstPadProbeInfo* info) {
 void RtpStream::OnPadAdded(GstPad* pad, const call::RtpCodec& codec) {
   uint32_t ssrc = 0;
   if (std::sscanf(GST_PAD_NAME(pad), "recv_rtp_src_0_%u_", &ssrc) != 1) return;
-  std::unique_ptr<call::IncomingTrack> track = call::IncomingTrack::Make(*pipeline, link, 0, codec, pad);
+  std::unique_ptr<call::IncomingTrack> track = call::IncomingTrack::Make(*pipeline, shared.link, 0, codec, pad);
   if (!track) return call::DiscardPackets(*pipeline, pad);
   const std::lock_guard guard(lock);
   incoming.push_back({ssrc, std::move(track)});
@@ -179,10 +180,7 @@ void RtpStream::Poll() {
 }
 
 void RtpStream::Stop() {
-  if (pipeline) {
-    pipeline->Stop();
-    lipSync.Forget(isVideo);
-  }
+  if (pipeline) pipeline->Stop();
   std::unique_lock guard(lock);
   std::vector<Incoming> tracks = std::exchange(incoming, {});
   guard.unlock();

@@ -4,8 +4,8 @@
 //   OutgoingTrack -> rtpbin -> the peer        the peer -> source filter -> rtpbin -> IncomingTrack
 #pragma once
 
+#include "companions/engine/network/call/lip_sync.h"
 #include "companions/engine/network/call/tracks.h"
-#include "companions/sip/lip_sync.h"
 #include "companions/sip/negotiation.h"
 #include "companions/sip/source_filter.h"
 
@@ -19,8 +19,14 @@ namespace orva::sip {
 // A stream belongs to the phone's thread. Push and RequestKeyFrame may come from others, but not during Run or Stop.
 class RtpStream {
  public:
-  static std::unique_ptr<RtpStream> Open(const std::string& address, std::shared_ptr<call::CallLink> link,
-                                         LipSync& lipSync);
+  // What the streams of a call have in common.
+  struct Shared {
+    std::shared_ptr<call::CallLink> link;
+    std::string name = std::to_string(call::RandomSsrc()); // the CNAME that tells the peer that they belong together
+    std::shared_ptr<call::LipSync> lipSync = std::make_shared<call::LipSync>();
+  };
+
+  static std::unique_ptr<RtpStream> Open(const std::string& address, const Shared& shared);
   ~RtpStream() { Stop(); }
   uint16_t Port() const { return port; }
 
@@ -40,19 +46,17 @@ class RtpStream {
     std::unique_ptr<call::IncomingTrack> track;
   };
 
-  RtpStream(std::shared_ptr<call::CallLink> link, LipSync& lipSync) : link(std::move(link)), lipSync(lipSync) {}
+  explicit RtpStream(const Shared& shared) : shared(shared) {}
   bool Build(const Agreement& agreement, const PcmFormat& sentPcm);
   bool AddSource(Channel channel, GstCaps* caps, const char* sessionPad);
   bool AddSink(Channel channel, const char* sessionPad);
   GstPadProbeReturn Filter(Channel channel, GstPadProbeInfo* info);
   void OnPadAdded(GstPad* pad, const call::RtpCodec& codec);
 
-  const std::shared_ptr<call::CallLink> link;
-  LipSync& lipSync;
+  const Shared shared;
   call::Ref<GSocket> sockets[2];
   uint16_t port = 0;
 
-  bool isVideo = false;
   std::optional<RtpFormat> format; // what the pipeline was built for
   std::optional<call::Pipeline> pipeline;
   GstElement *session = nullptr, *sinks[2] = {};

@@ -1,6 +1,8 @@
 #include "companions/webrtc/bin_internals.h"
 
+#include "companions/engine/network/call/lip_sync.h"
 #include "companions/engine/network/call/pipeline.h"
+#include "companions/engine/network/call/rtp_header.h"
 #include "companions/webrtc/certificate.h"
 #include "companions/webrtc/peer_sources.h"
 #include "companions/webrtc/properties.h"
@@ -56,13 +58,6 @@ void PadEmptyMessages(GstElement*, GstPad* pad) {
   });
 }
 
-uint32_t SsrcOf(GstBuffer* packet) {
-  constexpr size_t SsrcOffset = 8;
-  uint8_t bytes[4] = {};
-  gst_buffer_extract(packet, SsrcOffset, bytes, sizeof bytes);
-  return GST_READ_UINT32_BE(bytes);
-}
-
 } // namespace
 
 struct BinInternals::Shared {
@@ -92,8 +87,8 @@ BinInternals::BinInternals(net::EventLoop& loop, GstElement* webrtcbin)
 
 void BinInternals::WatchSources() {
   g_object_set(rtpbin.get(), "max-streams", guint(8 * MostSessions), nullptr); // each has threads of its own
-  call::ReportCaptureTimes(rtpbin.get());
-  call::PrepareJitterBuffers(rtpbin.get());
+  call::PrepareRtpBin(rtpbin.get());
+  std::make_shared<call::LipSync>()->Watch(rtpbin.get());
   OnSignal<PadHandler>(rtpbin.get(), "pad-added", [shared = shared](GstElement*, GstPad* pad) {
     const auto filter = [&](const char* prefix, auto pass) {
       if (!g_str_has_prefix(GST_PAD_NAME(pad), prefix)) return;
@@ -151,7 +146,7 @@ void BinInternals::KeepRtxSources(const std::shared_ptr<Shared>& shared, GstElem
     GstBuffer* first = info->type & GST_PAD_PROBE_TYPE_BUFFER
                            ? GST_PAD_PROBE_INFO_BUFFER(info)
                            : gst_buffer_list_get(GST_PAD_PROBE_INFO_BUFFER_LIST(info), 0);
-    if (met.insert(SsrcOf(first)).second) shared->SetRtxSources(rtxSender);
+    if (met.insert(call::RtpHeader(first).source).second) shared->SetRtxSources(rtxSender);
     return GST_PAD_PROBE_OK;
   });
 }

@@ -7,7 +7,7 @@
 namespace orva::webrtc {
 namespace {
 
-constexpr size_t HeaderBytes = 12, NumberOffset = 8, MostRenumbered = 4 * MostSessions;
+constexpr size_t MostRenumbered = 4 * MostSessions;
 
 // Returns the value of a header extension in the one-byte form of RFC 8285, which is all that browsers use.
 std::string ReadExtension(GstBuffer* rtp, uint32_t id) {
@@ -15,7 +15,7 @@ std::string ReadExtension(GstBuffer* rtp, uint32_t id) {
   constexpr uint8_t ExtensionBit = 0x10, CountBits = 0x0F;
   std::array<uint8_t, 256> bytes = {};
   const size_t size = gst_buffer_extract(rtp, 0, bytes.data(), bytes.size());
-  size_t at = HeaderBytes + 4 * (bytes[0] & CountBits);
+  size_t at = call::RtpHeader::Size + 4 * (bytes[0] & CountBits);
   if (!(bytes[0] & ExtensionBit) || at + 4 > size || GST_READ_UINT16_BE(&bytes[at]) != OneByteForm) return {};
   const size_t end = std::min(size, at + 4 + 4 * size_t(GST_READ_UINT16_BE(&bytes[at + 2])));
   for (at += 4; at < end;) {
@@ -48,17 +48,16 @@ std::optional<MediaKind> PeerSources::KindOf(uint32_t number) const {
 }
 
 bool PeerSources::Admit(GstBuffer*& rtp) {
-  uint8_t header[HeaderBytes] = {};
-  gst_buffer_extract(rtp, 0, header, sizeof header);
-  uint32_t number = GST_READ_UINT32_BE(header + NumberOffset);
+  const call::RtpHeader header(rtp);
+  uint32_t number = header.source;
   std::unique_lock guard(lock);
   auto source = sources.find(number);
   if (source == sources.end()) {
-    const std::optional<uint32_t> known = NumberShown(rtp, number);
+    const std::optional<uint32_t> known = NumberShown(rtp, header);
     if (!known || (source = sources.find(number = *known)) == sources.end()) return false;
     rtp = gst_buffer_make_writable(rtp);
-    GST_WRITE_UINT32_BE(header + NumberOffset, number);
-    gst_buffer_fill(rtp, NumberOffset, header + NumberOffset, 4);
+    const uint32_t written = g_htonl(number);
+    gst_buffer_fill(rtp, call::RtpHeader::SourceOffset, &written, sizeof written);
   }
   const auto [kind, isRepeating] = source->second;
   guard.unlock();
@@ -68,29 +67,26 @@ bool PeerSources::Admit(GstBuffer*& rtp) {
   if (isRepeating)
     path->TakeRepeated(bytes, now);
   else
-    path->Take({number, GST_READ_UINT32_BE(header + 4), GST_READ_UINT16_BE(header + 2), bytes}, now);
+    path->Take({number, header.time, header.sequenceNumber, bytes}, now);
   return true;
 }
 
 // The caller holds the lock. A packet that doesn't name its section belongs to the first that uses its payload type and
 // has no source yet. With none left, the peer has changed its number.
-std::optional<uint32_t> PeerSources::NumberShown(GstBuffer* rtp, uint32_t number) {
-  if (const auto known = shown.find(number); known != shown.end()) return known->second;
-  uint8_t type = 0;
-  gst_buffer_extract(rtp, 1, &type, 1);
-  type &= 0x7F;
+std::optional<uint32_t> PeerSources::NumberShown(GstBuffer* rtp, const call::RtpHeader& header) {
+  if (const auto known = shown.find(header.source); known != shown.end()) return known->second;
   std::optional<uint32_t> found;
   for (const Section& section : unannounced) {
-    const std::optional<uint32_t> ours = section.payloadType == type      ? section.ssrc
-                                         : section.rtxPayloadType == type ? section.rtxSsrc
-                                                                          : std::nullopt;
+    const std::optional<uint32_t> ours = section.payloadType == header.payloadType      ? section.ssrc
+                                         : section.rtxPayloadType == header.payloadType ? section.rtxSsrc
+                                                                                        : std::nullopt;
     const std::string mid = section.midExtension ? ReadExtension(rtp, *section.midExtension) : "";
     if (!ours || (!mid.empty() && mid != section.mid)) continue;
     if (!found || latest.contains(*found)) found = ours;
   }
   if (!found || shown.size() >= MostRenumbered) return std::nullopt;
-  latest[*found] = number;
-  return shown[number] = *found;
+  latest[*found] = header.source;
+  return shown[header.source] = *found;
 }
 
 // In every RTCP message the numbers stand in words of their own, and it is not likely that another has the same value.

@@ -5,7 +5,7 @@
 // it is shown numbers of ours for such a section, and what passes between it and the peer is renumbered.
 #pragma once
 
-#include "companions/engine/network/call/gstreamer.h"
+#include "companions/engine/network/call/rtp_header.h"
 #include "companions/webrtc/path_estimate.h"
 #include "companions/webrtc/sdp.h"
 
@@ -29,7 +29,7 @@ class PeerSources {
     MediaKind kind;
     bool isRepeating; // of lost packets
   };
-  std::optional<uint32_t> NumberShown(GstBuffer* rtp, uint32_t number);
+  std::optional<uint32_t> NumberShown(GstBuffer* rtp, const call::RtpHeader& header);
   bool Renumber(GstBuffer*& rtcp, bool isToPeer) const;
 
   mutable std::mutex lock; // guards the rest

@@ -1,5 +1,4 @@
 // This tests the link by itself, and GStreamer as a guest.
-#include "companions/engine/network/call/media_times.h"
 #include "companions/engine/network/call/tracks.h"
 #include "tests/support/process.h"
 #include "tests/support/wait.h"
@@ -180,60 +179,6 @@ TEST_F(ScriptedVideo, AFrameThatNeverEndsIsDropped) {
   CallInbox::Arrival arrival;
   ASSERT_EQ(inbox->Take(10s, &arrival), CallInbox::Result::Taken);
   EXPECT_TRUE(arrival.packet.isKeyFrame);
-}
-
-// A sender report moves the estimates, a stall makes packets late, and each packet has its own small error.
-TEST(MediaTimes, RiseEvenlyAndFollowACorrectionBitByBit) {
-  constexpr int64_t Frame = 33'333'333, Millisecond = 1'000'000, Second = 1000 * Millisecond;
-  const struct {
-    bool isVideo;
-    double share;                       // of a frame, by which it may be longer or shorter
-    int64_t correction, nearlyDoneFrom; // the latter is a frame
-  } cases[] = {{true, 0.26, 300 * Millisecond, 160},
-               {true, 0.26, -300 * Millisecond, 160},
-               {false, 0.11, 300 * Millisecond, 200},
-               {false, 0.11, -300 * Millisecond, 200}};
-  for (const auto& [isVideo, share, correction, nearlyDoneFrom] : cases) {
-    std::atomic<int64_t> soundError = 0;
-    MediaTimes times(isVideo, soundError);
-    int64_t last = 0;
-    for (int64_t frame = 0; frame < 600; ++frame) {
-      const int64_t sent = Second + frame * Frame, heldUpUntil = Second + 500 * Frame;
-      const int64_t now = frame > 350 ? std::max(sent, heldUpUntil) : sent;
-      const int64_t estimate = now + (frame > 100 ? correction : 0) + (frame % 3) * Millisecond;
-      const int64_t time = times.TimeOf(uint32_t(frame * 3000), 90000, estimate, now);
-      EXPECT_EQ(times.TimeOf(uint32_t(frame * 3000), 90000, estimate + 5 * Millisecond, now), time);
-      if (frame) {
-        EXPECT_NEAR(double(time - last), double(Frame), double(Frame) * share) << frame;
-      }
-      last = time;
-      const int64_t error = std::abs(time - sent - (frame > 100 ? correction : 0));
-      if (frame == 300 || frame == 599) {
-        EXPECT_LT(error, 10 * Millisecond) << frame;
-      }
-      if (frame == nearlyDoneFrom) {
-        EXPECT_LT(error, 60 * Millisecond) << isVideo;
-      }
-    }
-  }
-}
-
-// A sender report moves the sound, which takes seconds to get there, as nobody is to hear it.
-TEST(MediaTimes, ThePictureStaysWithItsSoundWhileThatIsCorrected) {
-  constexpr int64_t Millisecond = 1'000'000, Second = 1000 * Millisecond;
-  for (const int64_t correction : {260 * Millisecond, -260 * Millisecond}) {
-    std::atomic<int64_t> soundError = 0;
-    MediaTimes sound(/*isVideo=*/false, soundError), picture(/*isVideo=*/true, soundError);
-    for (int64_t now = Second; now < 8 * Second; now += 20 * Millisecond) {
-      const auto rtpTime = [&](uint32_t clockRate) { return uint32_t(now / Millisecond * clockRate / 1000); };
-      const int64_t moved = now > 2 * Second ? correction : 0;
-      const int64_t soundLag = sound.TimeOf(rtpTime(48000), 48000, now + moved, now) - now - moved;
-      const int64_t pictureLag = picture.TimeOf(rtpTime(90000), 90000, now, now) - now;
-      if (now < 2 * Second || now > 3200 * Millisecond) {
-        EXPECT_LT(std::abs(pictureLag - soundLag), 60 * Millisecond) << now;
-      }
-    }
-  }
 }
 
 // This runs in a process of its own, where nothing of GLib has run before.

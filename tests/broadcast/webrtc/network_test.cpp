@@ -15,7 +15,7 @@ testing::AssertionResult AreWholeAndInOrder(const Receiver::Session& seen) {
 }
 
 // After such an outage each side has long been silent for the other, and TCP waits for seconds before it tries again.
-TEST(WebRtcNetwork, ShowsOnlyWholeFramesAndGoesOnAfterAnOutage) {
+TEST(WebRtcNetwork, ShowsOnlyWholeFramesAndGoesOnInSyncAfterAnOutage) {
   FaultyLink link;
   if (!link.Enter()) GTEST_SKIP() << "no right to make a network namespace";
   Room room;
@@ -41,6 +41,7 @@ TEST(WebRtcNetwork, ShowsOnlyWholeFramesAndGoesOnAfterAnOutage) {
   link.Set(Lossy);
   EXPECT_TRUE(shows(Sender::Rate / 2, 5s));
   EXPECT_TRUE(AreWholeAndInOrder(receiver->Seen()));
+  EXPECT_TRUE(receiver->IsInSync());
   EXPECT_TRUE(ann.Of("disconnected").empty() && bob->Of("disconnected").empty());
 }
 

@@ -1,26 +1,33 @@
 #include "companions/engine/network/call/arrival_times.h"
 
-#include <cstdlib>
 #include <utility>
 
 namespace orva::call {
+namespace {
 
-int64_t ArrivalTimes::TimeOf(uint32_t rtpTime, int64_t arrival) {
-  constexpr int64_t Second = 1'000'000'000;
-  mediaTime += int64_t(int32_t(rtpTime - lastRtpTime)) * Second / clockRate;
-  lastRtpTime = rtpTime;
-  int64_t way = arrival - mediaTime;
-  const bool isSameClock = periodEnd && std::abs(way - std::min(least, leastBefore)) <= Second;
-  if (!isSameClock) {
-    mediaTime = 0;
-    least = way = arrival;
-  }
-  if (!isSameClock || arrival >= periodEnd) {
+constexpr int64_t Second = 1'000'000'000;
+
+} // namespace
+
+void ArrivalTimes::Take(uint32_t rtpTime, int64_t now) {
+  constexpr int64_t LongestStall = 10 * Second; // beyond that the sender has begun its clock anew
+  mediaTime += StepTo(rtpTime);
+  latestRtpTime = rtpTime;
+  arrival = now;
+  const int64_t way = arrival - mediaTime;
+  const bool isOtherClock = !periodEnd || way - Way() > LongestStall;
+  if (isOtherClock) least = way;
+  if (isOtherClock || arrival >= periodEnd) {
     leastBefore = std::exchange(least, way);
     periodEnd = arrival + Second;
   }
   least = std::min(least, way);
-  return std::min(arrival, mediaTime + std::min(least, leastBefore) + mostDelay);
+}
+
+bool ArrivalTimes::IsStalled() const { return arrival - mediaTime - Way() > Second / 2; }
+
+int64_t ArrivalTimes::StepTo(uint32_t rtpTime) const {
+  return int64_t(int32_t(rtpTime - latestRtpTime)) * Second / clockRate;
 }
 
 } // namespace orva::call

@@ -1,9 +1,8 @@
 // Gives the packets of a track their times on the steady clock.
 //
-// A jitter buffer estimates them from the arrivals, and moves them when a sender report tells how sound and picture
-// belong together. Its estimates differ by packet, also within a frame, and may step back. The times made here follow
-// the sender's clock instead, and approach the estimates slowly. So they rise as that clock does. Sound approaches them
-// more slowly than the picture, which keeps with it meanwhile.
+// LipSync estimates them, and moves them when a report tells how sound and picture belong together, or the way of the
+// packets changes. The times made here follow the sender's clock instead, and approach the estimates. So they rise as
+// that clock does. Sound approaches them slowly, and the picture keeps with it meanwhile.
 #pragma once
 
 #include <atomic>
@@ -14,8 +13,6 @@ namespace orva::call {
 // All times but the sender's are nanoseconds.
 class MediaTimes {
  public:
-  static constexpr int64_t NoEstimate = -1;
-
   // `soundError` is common to the tracks of a session: how much later its sound is still to be.
   MediaTimes(bool isVideo, std::atomic<int64_t>& soundError) : isVideo(isVideo), soundError(soundError) {}
   // `rtpTime` counts at `clockRate`. Packets with the same get the same time.
@@ -26,7 +23,7 @@ class MediaTimes {
   std::atomic<int64_t>& soundError;
   bool hasBegun = false;
   uint32_t lastRtpTime = 0;
-  int64_t mediaTime = 0, latestMediaTime = 0; // of the sender's clock, from the first packet on
+  int64_t mediaTime = 0, latestMediaTime = 0; // of the sender's clock
   int64_t offset = 0;                         // from there to the steady clock
   int64_t lastNow = 0, latest = 0;
 };

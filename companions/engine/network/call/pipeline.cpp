@@ -1,13 +1,9 @@
 #include "companions/engine/network/call/pipeline.h"
 
-#include "companions/engine/network/call/arrival_times.h"
 #include "companions/log.h"
 #include "companions/redact.h"
 
-#include <optional>
-
 #include <gst/base/gstbasesink.h>
-#include <gst/rtp/gstrtpbuffer.h>
 
 namespace orva::call {
 namespace {
@@ -49,37 +45,6 @@ void NeverWait(GstBin*, GstBin*, GstElement* element) {
     g_object_set(element, "sync", false, nullptr);
 }
 
-// Returns nothing while the packet's clock rate is not known.
-std::optional<ArrivalTimes> MakeArrivalTimes(GstElement* jitterBuffer, GstBuffer* packet) {
-  uint8_t payloadType = 0;
-  gst_buffer_extract(packet, 1, &payloadType, 1);
-  GstCaps* caps = nullptr;
-  g_signal_emit_by_name(jitterBuffer, "request-pt-map", guint(payloadType & 0x7F), &caps);
-  const uint32_t clockRate = ClockRateIn(CapsRef(caps).get());
-  guint longestWait = 0; // ms
-  g_object_get(jitterBuffer, "latency", &longestWait, nullptr);
-  if (!clockRate) return std::nullopt;
-  return ArrivalTimes(clockRate, longestWait * GST_MSECOND * 3 / 4);
-}
-
-// A repeated packet keeps its time, by which the buffer measures how long a repetition takes.
-void CorrectArrivals(GstElement* jitterBuffer) {
-  constexpr size_t RtpTimeOffset = 4;
-  const auto correct = [jitterBuffer, times = std::optional<ArrivalTimes>()](GstPad*, GstPadProbeInfo* info) mutable {
-    GstBuffer* packet = GST_PAD_PROBE_INFO_BUFFER(info);
-    if (GST_BUFFER_FLAG_IS_SET(packet, GST_RTP_BUFFER_FLAG_RETRANSMISSION) || !GST_BUFFER_DTS_IS_VALID(packet))
-      return GST_PAD_PROBE_OK;
-    if (!times && !(times = MakeArrivalTimes(jitterBuffer, packet))) return GST_PAD_PROBE_OK;
-    uint8_t rtpTime[4] = {};
-    gst_buffer_extract(packet, RtpTimeOffset, rtpTime, sizeof rtpTime);
-    info->data = packet = gst_buffer_make_writable(packet);
-    GST_BUFFER_PTS(packet) = GST_BUFFER_DTS(packet) =
-        GstClockTime(times->TimeOf(GST_READ_UINT32_BE(rtpTime), int64_t(GST_BUFFER_DTS(packet))));
-    return GST_PAD_PROBE_OK;
-  };
-  AddProbe(Ref<GstPad>(gst_element_get_static_pad(jitterBuffer, "sink")).get(), GST_PAD_PROBE_TYPE_BUFFER, correct);
-}
-
 } // namespace
 
 Pipeline::Pipeline(std::function<void()> onError)
@@ -114,16 +79,14 @@ uint32_t ClockRateIn(const GstCaps* caps) {
   return uint32_t(std::max(rate, 0));
 }
 
-void ReportCaptureTimes(GstElement* rtpbin) { g_object_set(rtpbin, "rtcp-sync-send-time", FALSE, nullptr); }
-
-// After an outage, they would ask for thousands of packets first, which takes seconds. After a pause of the sender's,
-// they would take the next packet for lost, and drop it when it comes.
-void PrepareJitterBuffers(GstElement* rtpbin) {
+// After an outage, jitter buffers would ask for thousands of packets first, which takes seconds. After a pause of the
+// sender's, they would take the next packet for lost, and drop it when it comes.
+void PrepareRtpBin(GstElement* rtpbin) {
   constexpr guint LongestBridged = 3000; // ms
+  g_object_set(rtpbin, "rtcp-sync-send-time", FALSE, nullptr);
   OnSignal<void(GstElement*, GstElement*, guint, guint)>(
       rtpbin, "new-jitterbuffer", [](GstElement*, GstElement* buffer, guint, guint) {
         g_object_set(buffer, "max-dropout-time", LongestBridged, "rtx-next-seqnum", FALSE, nullptr);
-        CorrectArrivals(buffer);
       });
 }
 

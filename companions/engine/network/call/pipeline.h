@@ -33,16 +33,15 @@ class Pipeline {
 };
 
 uint32_t ClockRateIn(const GstCaps* caps); // 0 when they don't tell
-// Makes an rtpbin's sender reports say when the media were captured, so that a peer plays what has one time together,
-// however late we get it. By itself it reports when they are sent, and needs the pipeline's latency for that.
-void ReportCaptureTimes(GstElement* rtpbin);
+// Makes an rtpbin fit for pauses and outages. It also makes its sender reports say when the media were captured, so
+// that a peer plays what has one time together, however late we get it; by itself it reports when they are sent, and
+// needs the pipeline's latency for that. Call this before the first packet.
+void PrepareRtpBin(GstElement* rtpbin);
 // Lets requests for lost packets and key frames out at once. RTCP gets a share of the bandwidth that the session
 // measures, and with that these would wait for up to a second.
 void HastenFeedback(GstElement* rtpbin);
 
 // How long a packet of video that may be sent again is waited for, in ms. Packets that come in order do not wait.
 inline constexpr guint LongestWaitForVideoPacket = 400;
-// Makes the jitter buffers of an rtpbin fit for late packets, pauses and outages. Call this before the first packet.
-void PrepareJitterBuffers(GstElement* rtpbin);
 
 } // namespace orva::call

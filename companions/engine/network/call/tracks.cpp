@@ -2,6 +2,7 @@
 
 #include "companions/engine/bitstream.h"
 #include "companions/engine/network/call/media_times.h"
+#include "companions/engine/network/call/rtp_header.h"
 #include "companions/engine/network/call/video_frames.h"
 #include "companions/log.h"
 
@@ -191,18 +192,6 @@ void FlushBehind(GstPad* ghost) {
     gst_pad_send_event(target.get(), segment);
 }
 
-// The fields of an RTP packet that tell its place among the others.
-struct RtpPlace {
-  explicit RtpPlace(GstBuffer* packet) {
-    uint8_t header[8] = {};
-    gst_buffer_extract(packet, 0, header, sizeof header);
-    sequenceNumber = GST_READ_UINT16_BE(header + 2);
-    time = GST_READ_UINT32_BE(header + 4);
-  }
-  uint16_t sequenceNumber;
-  uint32_t time;
-};
-
 // Delivers what a track receives to the link. All of this runs on the streaming thread, on which the depayloader passes
 // on the units of a packet before it takes the next.
 class Delivery {
@@ -218,12 +207,12 @@ class Delivery {
   // of a frame that never ends.
   bool OnRtpPacket(GstPad* pad, GstBuffer* packet) {
     constexpr size_t MostFrameBytes = 12 << 20, BytesOfAnyBuffer = 512;
-    const RtpPlace place(packet);
-    const bool isLoss = expected && place.sequenceNumber != *expected;
-    expected = uint16_t(place.sequenceNumber + 1);
-    if (place.time != rtpTime) EndFrame(isLoss);
+    const RtpHeader header(packet);
+    const bool isLoss = expected && header.sequenceNumber != *expected;
+    expected = uint16_t(header.sequenceNumber + 1);
+    if (header.time != rtpTime) EndFrame(isLoss);
     if (isLoss) frames.OnLoss();
-    UpdateTime(pad, place.time, GST_BUFFER_PTS(packet));
+    UpdateTime(pad, header.time, GST_BUFFER_PTS(packet));
     bytesSinceFrame += gst_buffer_get_size(packet) + BytesOfAnyBuffer;
     if (bytesSinceFrame <= MostFrameBytes) return false;
     CompanionLog("[CALL] a frame of the peer does not end, and is dropped");
@@ -258,8 +247,7 @@ class Delivery {
     if (!clockRate) clockRate = ClockRateIn(CapsRef(gst_pad_get_current_caps(pad)).get());
     rtpTime = newRtpTime;
     const int64_t now = std::chrono::nanoseconds(Clock::now().time_since_epoch()).count();
-    time = times.TimeOf(newRtpTime, clockRate,
-                        GST_CLOCK_TIME_IS_VALID(estimate) ? int64_t(estimate) : MediaTimes::NoEstimate, now) /
+    time = times.TimeOf(newRtpTime, clockRate, GST_CLOCK_TIME_IS_VALID(estimate) ? int64_t(estimate) : now, now) /
            NanosecondsPerTick;
   }
 
