@@ -68,17 +68,21 @@ bool OutputFile::Open(const std::string& path) {
 }
 
 bool OutputFile::Lock(FileLock* lock) {
+  *lock = {};
   if (flock(descriptor, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK) {
     error = EBUSY;
     return false;
   }
-  *lock = {};
   lock->descriptor = fcntl(descriptor, F_DUPFD_CLOEXEC, 0);
   return true;
 }
 
+// Closing alone would not do: a process that the host has forked meanwhile has the open file, too, and with it the
+// lock.
 FileLock::~FileLock() {
-  if (descriptor >= 0) close(descriptor);
+  if (descriptor < 0) return;
+  flock(descriptor, LOCK_UN);
+  close(descriptor);
 }
 
 bool OutputFile::Empty() { return isNew || Truncate(0); }
