@@ -141,6 +141,7 @@ std::unique_ptr<SerialLine> SerialLine::Open(const std::string& path, const Line
 SerialLine::~SerialLine() {
   Drain();
   close(wakeUp);
+  flock(device, LOCK_UN); // a process that the host has forked has the open device, too
   close(device);
 }
 

@@ -1,14 +1,13 @@
 // No recording is lost to the name of another, neither in this process nor to one of another.
 #include "tests/recording/host.h"
 #include "tests/support/child_process.h"
+#include "tests/support/forked_worker.h"
 #include "tests/support/paths.h"
 
-#include <csignal>
 #include <fcntl.h>
 #include <map>
 #include <regex>
 #include <sys/file.h>
-#include <sys/wait.h>
 #include <unistd.h>
 
 namespace orva::test {
@@ -113,21 +112,14 @@ TEST_F(Names, AreTakenForOtherProcessesAndForOtherRecorders) {
   EXPECT_EQ(other.Start(name), 0u);
 }
 
-// Workers of Python's multiprocessing are such processes: they live on with all files that were open.
 TEST_F(Names, AreFreeAfterTheStopThoughTheHostHasForkedMeanwhile) {
   const std::string name = directory.File("a.mp4");
   ASSERT_EQ(recorder.Start(name, Direct, 0.5), 0u);
   recorder.Feed(0, 20);
-  const pid_t worker = fork();
-  if (!worker) {
-    sleep(60);
-    _exit(0);
-  }
+  const ForkedWorker worker;
   recorder.Feed(20, 10);
   recorder.Stop();
   Record("a.mp4", 100);
-  kill(worker, SIGKILL);
-  waitpid(worker, nullptr, 0);
   EXPECT_EQ(ReadMediaFile(name).video.at(0).Numbers(), Counting(100, 10));
 }
 

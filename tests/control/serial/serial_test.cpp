@@ -1,5 +1,6 @@
 // This tests serial ports at the exports, with a pseudo-terminal as the line.
 #include "include/orva.h"
+#include "tests/support/forked_worker.h"
 #include "tests/support/process.h"
 #include "tests/support/pseudo_terminal.h"
 #include "tests/support/wait.h"
@@ -176,6 +177,13 @@ TEST_F(Serial, ADestroyInsideTheCallbackFreesThePort) {
   EXPECT_EQ(Send({1}), ORVA_STATUS_INVALID_ARGUMENT);
   EXPECT_TRUE(WaitUntil([&] { return Open() == 0; }));
   EXPECT_EQ(calls, 1);
+}
+
+TEST_F(Serial, ADestroyFreesThePortThoughTheHostHasForkedMeanwhile) {
+  ASSERT_EQ(Open(), 0u);
+  const ForkedWorker worker;
+  EXPECT_EQ(ORVA_DESTROY_SERIAL_PORT(port), 0u);
+  EXPECT_EQ(Open(), 0u);
 }
 
 } // namespace
