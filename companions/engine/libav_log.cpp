@@ -64,7 +64,8 @@ void OnLibavMessage(void* source, int level, const char* format, va_list argumen
   const bool isError = (level & LevelBits) <= AV_LOG_ERROR + (codec ? codec->log_level_offset : 0);
   // The FLV demuxer skips damage with a warning.
   const bool isDamage = std::string_view(format).starts_with("Packet mismatch");
-  if (!isError && !isDamage) return;
+  const bool isProgress = std::string_view(format).starts_with("Handshaking"); // RTMP has reached the server
+  if (!isError && !isDamage && !isProgress) return;
   char message[1024];
   std::vsnprintf(message, sizeof message, format, arguments);
   message[std::strcspn(message, "\r\n")] = 0;

@@ -31,7 +31,8 @@ class OwnLibavWork {
 // Call before opening a codec, which may log from threads of its own.
 void MarkAsOwn(AVCodecContext& codec);
 
-// While one lives, it is shown libav's errors of this thread, for failures that have no code of their own.
+// While one lives, it is shown libav's errors of this thread, for failures that have no code of their own, and the
+// progress of a connection.
 class LibavMessageTap {
  public:
   using Reader = std::function<void(std::string_view message)>;

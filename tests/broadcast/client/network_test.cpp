@@ -201,5 +201,21 @@ TEST(ClientNetwork, AnRtmpServerIsCalledAnewAfterAnOutage) {
   EXPECT_EQ(std::ranges::adjacent_find(recorded, std::greater_equal()), recorded.end());
 }
 
+// It ends with its only connection, so nothing but the client itself may call it.
+TEST(ClientNetwork, AnRtmpServerForOneClientIsPlayedAgainOnceItIsRestarted) {
+  Peers peers;
+  const std::string clip = NumberedClip{.options = H264 + "-c:a aac", .frames = 500}.Write(peers.File("clip.flv"));
+  const std::string url = "rtmp://" + peers.Address() + "/live/clip";
+  peers.Listen(Peers::FfmpegSends(clip, "-f flv -listen 1 " + url));
+  Client client(url);
+  client.Start(0, /*reconnectMilliseconds=*/1000);
+  ASSERT_TRUE(client.WaitForFrame(10));
+  peers.KillAll();
+  ASSERT_TRUE(client.WaitForFailure());
+  const size_t before = client.Seen().numbers.size();
+  peers.Listen(Peers::FfmpegSends(clip, "-f flv -listen 1 " + url));
+  EXPECT_TRUE(WaitUntil([&] { return client.Seen().numbers.size() > before + 10; }));
+}
+
 } // namespace
 } // namespace orva::test::client

@@ -70,7 +70,6 @@ class LibavInput : public NetworkInput {
 
   void SetEstablished() override {
     deadline = NoLimit;
-    request.memory->hasConnected = true;
     silenceLimit = bytes && IsPacedBySender() ? TcpSilenceLimit : protocol->SilenceLimit();
   }
 
@@ -190,16 +189,14 @@ class LibavInput : public NetworkInput {
   }
 
   ConnectResult Connect() {
-    if (request.memory->hasConnected && !protocol->AwaitServer(Clock::now() + OpenLimit)) {
-      if (!request.isClosed()) Log("TIMED OUT");
-      return {};
-    }
-    deadline = protocol->IsListener() ? NoLimit : Clock::now() + OpenLimit;
     const KnownSecret secret(protocol->Secret());
-    const LibavMessageTap tap([this](std::string_view message) { protocol->ReadMessage(message); });
-    const Clock::time_point begun = Clock::now();
+    const Clock::time_point begun = Clock::now(), limit = protocol->IsListener() ? NoLimit : begun + OpenLimit;
+    const LibavMessageTap tap([&](std::string_view message) {
+      protocol->ReadMessage(message);
+      if (protocol->HasContact()) deadline = limit;
+    });
     intake.BeginCall();
-    if (const int error = demuxer.Open(MakeRequest()); error < 0) {
+    if (const int error = Call(begun, limit); error < 0) {
       if (!request.isClosed()) Log(ReasonOf(error));
       if (intake.HasHadTooMuch()) return {.status = network_status::TooMuchData};
       const auto row = std::ranges::find(statuses, error, &StatusRow::error);
@@ -208,6 +205,20 @@ class LibavInput : public NetworkInput {
     deadline = Clock::now() + FormatLimit;
     if (IsFormat("mpegts") && IsPacedBySender()) codecWatch.emplace(demuxer.Context());
     return {.isConnected = true};
+  }
+
+  // Returns 0 or an error of libav.
+  int Call(Clock::time_point begun, Clock::time_point limit) {
+    for (;;) {
+      deadline = limit;
+      const Clock::time_point now = Clock::now();
+      // The way may also be longer than that.
+      if (const auto contact = protocol->ContactLimit())
+        deadline = std::min(limit, now + std::max(*contact, (now - begun) / 4));
+      const int error = demuxer.Open(MakeRequest());
+      const bool isCalledAgain = Clock::now() > deadline.load() && deadline.load() < limit && !request.isClosed();
+      if (error >= 0 || !isCalledAgain) return error;
+    }
   }
 
   void Disconnect() {

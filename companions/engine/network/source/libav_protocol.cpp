@@ -1,10 +1,7 @@
 #include "companions/engine/network/source/libav_protocol.h"
 
-#include "companions/engine/network/rtmp/rtmp.h"
 #include "companions/engine/network/source/srt_refusal.h"
 #include "companions/engine/network/srt/srt_library.h"
-#include "companions/net/blocking_tcp.h"
-#include "companions/net/url.h"
 
 extern "C" {
 #include <libavutil/error.h>
@@ -97,6 +94,8 @@ class Rtmp : public LibavProtocol {
 
   // libav returns the same error for every refusal; only its message tells them apart.
   void ReadMessage(std::string_view message) override {
+    hasContact |= message.starts_with("Handshaking");
+    if (hasContact && SchemeOf(request.url) == "rtmp") request.memory->tellsContact = true; // the others tell it late
     struct Row {
       std::string_view words;
       int32_t status;
@@ -116,20 +115,14 @@ class Rtmp : public LibavProtocol {
   bool NeedsReopeningAfterSilence() const override { return true; }
 
   // TCP asks for a server ever less often. One that can be reached again would be missed for seconds.
-  bool AwaitServer(Clock::time_point limit) const override {
-    constexpr net::Milliseconds Attempt{1000};
-    const std::optional<net::Url> url = net::ParseUrl(request.url);
-    net::BlockingTcp probe(Attempt, request.isClosed);
-    while (url && !request.isClosed() && Clock::now() < limit) {
-      const Clock::time_point begun = Clock::now();
-      const bool isThere = probe.Connect(url->host, network::RtmpPort(*url), /*adapter=*/"");
-      if (isThere || Clock::now() - begun < Attempt) return true; // it has answered, if only with a refusal
-    }
-    return false;
+  std::optional<Clock::duration> ContactLimit() const override {
+    return request.memory->tellsContact ? std::optional(1s) : std::nullopt;
   }
+  bool HasContact() const override { return hasContact; }
 
  private:
   int32_t refusal = 0;
+  bool hasContact = false;
 };
 
 template <class Protocol>

@@ -21,12 +21,14 @@ class LibavProtocol {
   LibavProtocol& operator=(const LibavProtocol&) = delete;
 
   // ---- Connecting
-  virtual bool AwaitServer(Clock::time_point /*limit*/) const { return true; } // when an earlier connection is lost
-  virtual std::string Url() const { return request.url; }                      // in libavformat's words
+  virtual std::string Url() const { return request.url; } // in libavformat's words
   virtual void AddOptions(LibavOptions& /*options*/) const {}
   virtual bool IsListener() const { return false; }         // its sender may come at any time
   virtual std::string Secret() const { return ""; }         // a part of the URL that servers quote in their errors
-  virtual void ReadMessage(std::string_view /*message*/) {} // an error that libavformat has logged
+  virtual void ReadMessage(std::string_view /*message*/) {} // an error or a step that libavformat has logged
+  // A server that has not been reached for so long is called again, if an attempt tells when it is.
+  virtual std::optional<Clock::duration> ContactLimit() const { return std::nullopt; }
+  virtual bool HasContact() const { return false; }
   // After an attempt that took so long and ended with this error of libav's: the network_status that tells the reason
   // of a refusal, or 0.
   virtual int32_t FindRefusal(int /*error*/, Clock::duration /*attempt*/) { return 0; }
