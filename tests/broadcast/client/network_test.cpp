@@ -213,7 +213,7 @@ TEST(ClientNetwork, AnRtmpServerForOneClientIsPlayedAgainOnceItIsRestarted) {
   peers.KillAll();
   ASSERT_TRUE(client.WaitForFailure());
   const size_t before = client.Seen().numbers.size();
-  peers.Listen(Peers::FfmpegSends(clip, "-f flv -listen 1 " + url));
+  peers.Run(Peers::FfmpegSends(clip, "-f flv -listen 1 " + url));
   EXPECT_TRUE(WaitUntil([&] { return client.Seen().numbers.size() > before + 10; }));
 }
 

@@ -17,7 +17,8 @@ declare -A sources=(
   [properties]="companions/net/*.cpp $network/rtsp/{requester,rtsp_reader}.cpp
     $network/source/{rtsp_connection,rtsp_parameters}.cpp"
   [rtp]="$network/rtsp/rtsp_reader.cpp companions/engine/source/{demuxer,packet_form}.cpp companions/engine/bitstream.cpp
-    $network/source/{av1_depacketizer,parameter_set_filter,rtp_{frames,medium,receiver,unpacker},sdp_reader}.cpp"
+    $network/source/{av1_depacketizer,parameter_set_filter,sdp_reader,transport_frames}.cpp
+    $network/source/rtp_{frames,medium,receiver,unpacker}.cpp"
   [ndi]="$network/ndi/messages.cpp"
   [room]="companions/webrtc/messages.cpp"
   [digest]="companions/sip/request.cpp companions/net/{authentication,encoding}.cpp")
