@@ -11,7 +11,9 @@
 namespace orva::call {
 namespace {
 
-constexpr int64_t LeastJump = GST_SECOND / 2; // of a clock: what was reported before is void
+// What was reported before is void when the peer has set its clock, or a stream's has stood still for a while, as that
+// of Chromium's sound does in an outage.
+constexpr int64_t LeastJump = GST_SECOND / 2, LeastStandstill = GST_SECOND / 10;
 
 // Returns 0 while it is not known.
 uint32_t ClockRateOf(GstElement* jitterBuffer, GstBuffer* packet) {
@@ -84,7 +86,7 @@ void LipSync::TakePacket(Stream& stream, GstElement* jitterBuffer, GstBuffer* pa
   if (!stream.arrivals) return;
   const int64_t before = stream.arrivals->Way();
   stream.arrivals->Take(RtpHeader(packet).time, int64_t(GST_BUFFER_DTS(packet)));
-  if (std::abs(stream.arrivals->Way() - before) > LeastJump) stream.reports.clear();
+  if (std::abs(stream.arrivals->Way() - before) > LeastStandstill) stream.reports.clear();
 }
 
 void LipSync::TakeReport(Stream& stream, const GstStructure* report) {
