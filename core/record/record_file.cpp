@@ -45,9 +45,12 @@ bool RecordFile::GoToTwoDiscs(const std::string& name, const std::string& other)
   return GoesToDisc(name) && GoesToDisc(other) && ToUpper(name[0]) != ToUpper(other[0]);
 }
 
+// A further segment has no name before it is open: the one that the host has asked for is that of the first, which may
+// be complete.
 std::string RecordFile::Name() const {
   const std::lock_guard guard(nameLock);
-  return part.name.empty() ? target.name : part.name;
+  const bool hasFixedName = !target.isLaterSegment || isForDisc || isForHostAlone;
+  return part.name.empty() && hasFixedName ? target.name : part.name;
 }
 
 // ---- Creation
