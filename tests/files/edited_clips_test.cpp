@@ -135,6 +135,7 @@ INSTANTIATE_TEST_SUITE_P(Files, EditedClips,
                                              "OpenH264", H264 + "-x264-params open-gop=1 ", {{0, 2.2}, {4.64, 6.84}}},
                                          EditedClip{"OpenH265", OpenGopH265, {{0, 2.2}, {4.64, 6.84}}},
                                          EditedClip{"ThreePieces", H264, {{0.4, 2.2}, {3.08, 4.2}, {6.04, 7.36}}},
+                                         EditedClip{"ShortPieces", H264, {{0.4, 1.12}, {1.96, 3.36}}},
                                          EditedClip{"Rearranged", H264, {{5.2, 6.2}, {1.04, 3.2}, {2.04, 4.36}}}),
                          testing::PrintToStringParamName());
 

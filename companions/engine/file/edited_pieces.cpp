@@ -48,7 +48,7 @@ EditedPieces::EditedPieces(const std::shared_ptr<FileBytes>& bytes, const std::s
     CorrectTimes(read[index]);
     std::vector<Seam> own = PlaceVideo(read[index]);
     CheckRestarts(read[index], *bytes, *input.demuxer.Context().streams[index]->codecpar);
-    if (!seams.empty() || own.empty()) continue;
+    if (!frameTimes.empty()) continue;
     seams = std::move(own);
     for (const Entry& entry : read[index])
       if (!entry.isHidden) frameTimes.push_back(entry.presentationTime);

@@ -25,11 +25,11 @@ class StoredPackets final : public PacketReader {
 
   // The times of pieces overlap a little, so a seek may land behind the place that it looks for.
   void Seek(int64_t time) override {
-    found.reset();
     if (!pieces) return reader.Seek(time);
     for (int64_t margin = 0;; margin = 4 * margin + TicksPerSecond) {
       reader.Seek(std::max<int64_t>(pieces->StoredTime(time) - margin, 0));
       joint.reset();
+      found.reset();
       found = Read();
       if (!found || found->presentationTime <= time || margin > time) return;
     }

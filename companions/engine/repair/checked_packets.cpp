@@ -84,6 +84,12 @@ class ReferenceCount {
   std::optional<uint32_t> last;
 };
 
+// Returns whether a frame is shown before one that came earlier, as B-frames are. Near damage a time may be far off.
+bool IsShownEarly(int64_t time, const std::deque<int64_t>& recentTimes) {
+  return std::ranges::any_of(recentTimes,
+                             [&](int64_t other) { return other > time && other - time < TicksPerSecond / 2; });
+}
+
 class CheckedPackets final : public Salvage {
  public:
   CheckedPackets(std::unique_ptr<Salvage> inner, bool isVideoSound, IncompleteGroups groups)
@@ -300,8 +306,9 @@ bool CheckedPackets::IsOfUse(Held& held) {
   Lane& lane = lanes[packet.track];
   lane.NoteTime(packet.presentationTime);
   // The second field of a frame shares its fate.
+  const bool mustHaveFrame = lane.counted && !mpeg2::ReadPicture(held.bytes).value_or(mpeg2::Picture()).isField;
   lane.isBroken = held.isDamaged || held.verdict == Verdict::Broken ||
-                  (held.verdict == Verdict::HasNoFrame && lane.isBroken) || (held.lacksReference && !lane.restart);
+                  (held.verdict == Verdict::HasNoFrame && (lane.isBroken || mustHaveFrame));
   const bool lacksNamed = !AreReferencesThere(lane, held) && !lane.isBroken;
   lane.isBroken |= lacksNamed && !packet.isKeyFrame;
   hasMetDamage |= lane.isBroken;
@@ -332,14 +339,14 @@ bool CheckedPackets::AreReferencesThere(Lane& lane, const Held& held) {
   if (track.codec == color::Mpg2) {
     if (!lane.counted) lane.counted.emplace(track.frameRate);
     if (!lane.isBroken) return lane.counted->AreThere(held.bytes, held.isDoubtful);
-    lane.counted->PassDamaged(/*isBidirectional=*/held.packet.presentationTime < std::ranges::max(lane.recentTimes));
+    lane.counted->PassDamaged(IsShownEarly(held.packet.presentationTime, lane.recentTimes));
     return false;
   }
   if (lane.isBroken) return true; // Who knows what it says?
   if (track.codec == color::H265) return isVideoSound || lane.named.AreThere(held.bytes);
-  if (!lane.restart) return true;
+  if (!lane.restart) return !held.lacksReference;
   const auto loss = held.isDoubtful ? std::optional(h264::References::Loss{MissingTime(held)}) : std::nullopt;
-  return lane.restart->AreReferencesThere(AsStored(held), held.references, loss);
+  return lane.restart->AreReferencesThere(AsStored(held), held.references, loss).value_or(!held.lacksReference);
 }
 
 // Returns when a frame that has vanished would be shown, if it is a single one. The packets around it are in the queue.

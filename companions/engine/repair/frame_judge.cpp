@@ -21,11 +21,32 @@ bool HasHole(uint32_t codec, Bytes packet) {
   return false;
 }
 
+// Where nothing is left of a frame, a decoder may find nothing to refuse. Some packets really have no picture, but only
+// units of other kinds.
+bool IsGarbage(uint32_t codec, Bytes packet) {
+  constexpr uint8_t MpegPicture = 0, FirstMpegHeader = 0xB2, LastMpegHeader = 0xB8;
+  constexpr uint8_t FirstH264Other = 6, LastH264Other = 12, FirstH265Other = 32, LastH265Other = 40, Forbidden = 0x80;
+  const auto isIn = [](int value, int first, int last) { return value >= first && value <= last; };
+  bool hasOthers = false;
+  for (Bytes unit = NextUnit(packet); !unit.empty(); unit = NextUnit(packet)) {
+    const int h264Type = h264::TypeOf(unit), h265Type = unit[0] >> 1;
+    const bool isPicture = codec == color::Mpg2   ? unit[0] == MpegPicture
+                           : codec == color::H264 ? h264Type == h264::SliceUnit || h264Type == h264::IdrUnit
+                                                  : h265Type < FirstH265Other;
+    if (isPicture) return false;
+    hasOthers = codec == color::Mpg2   ? isIn(unit[0], FirstMpegHeader, LastMpegHeader)
+                : codec == color::H264 ? !(unit[0] & Forbidden) && isIn(h264Type, FirstH264Other, LastH264Other)
+                                       : isIn(h265Type, FirstH265Other, LastH265Other);
+    if (!hasOthers) break;
+  }
+  return !hasOthers;
+}
+
 } // namespace
 
 bool FrameJudge::IsDamaged(uint32_t codec, Bytes packet) {
   references.clear();
-  if (HasHole(codec, packet)) return true;
+  if (HasHole(codec, packet) || ((hasFoundWhole || codec == color::Mpg2) && IsGarbage(codec, packet))) return true;
   if (!check && !(check = FrameCheck::For(codec))) return false;
   const FrameCheck::Result result = check->Look(packet);
   hasFoundWhole |= result == FrameCheck::Result::Whole;

@@ -12,6 +12,7 @@ class References {
   // These are frames that nobody has seen.
   struct Loss {
     std::optional<int64_t> time = std::nullopt; // at which it would be shown, of a single one
+    bool isCertain = false;
   };
 
   // This is called for each frame in decode order, with any of its slices, and may be repeated. The result is false for

@@ -112,11 +112,13 @@ std::optional<bool> Restart::Follow(const StoredPacket& packet, const std::optio
   return std::nullopt;
 }
 
-bool Restart::AreReferencesThere(const StoredPacket& packet, std::span<const UsedReferences> used,
-                                 const std::optional<References::Loss>& possible) {
-  if (!isFollowing || IsKeyFrame(color::H264, packet.data)) return true;
-  if (possible) lastLoss = possible;
-  if (!Follow(packet, lastLoss).value_or(false) || references.AreWhole()) return true;
+std::optional<bool> Restart::AreReferencesThere(const StoredPacket& packet, std::span<const UsedReferences> used,
+                                                const std::optional<References::Loss>& possible) {
+  if (IsKeyFrame(color::H264, packet.data)) return true;
+  if (!isFollowing) return std::nullopt;
+  if (possible && !lastLoss) lastLoss = possible;
+  if (!Follow(packet, lastLoss).value_or(false)) return std::nullopt;
+  if (references.AreWhole()) return true;
   Bytes rest = packet.data;
   for (Bytes unit = NextUnit(rest); !unit.empty(); unit = NextUnit(rest)) {
     const std::optional<SliceHeader> slice = TypeOf(unit) == SliceUnit ? parser.Read(unit) : std::nullopt;
@@ -128,7 +130,7 @@ bool Restart::AreReferencesThere(const StoredPacket& packet, std::span<const Use
 }
 
 bool Restart::Rewrite(StoredPacket& packet, bool isLeftOut) {
-  if (IsKeyFrame(color::H264, packet.data)) BeginAnew(/*canFollow=*/true); // It is an IDR frame.
+  if (!isLeftOut && IsKeyFrame(color::H264, packet.data)) BeginAnew(/*canFollow=*/true); // It is an IDR frame.
   if (stage != Stage::Lost && !TakeNext(packet, isLeftOut)) stage = Stage::Lost;
   return stage != Stage::Lost;
 }
@@ -136,9 +138,9 @@ bool Restart::Rewrite(StoredPacket& packet, bool isLeftOut) {
 bool Restart::TakeNext(StoredPacket& packet, bool isLeftOut) {
   // What is left out may be damaged, and say anything.
   const std::optional<bool> isFollowed = isFollowing ? Follow(packet, isLeftOut ? std::nullopt : lastLoss) : false;
+  if (isLeftOut) return LeaveOut(packet, isFollowed.value_or(false));
   if (!isFollowed) return true;
-  if (isLeftOut) return LeaveOut(packet, *isFollowed);
-  if (!*isFollowed && stage == Stage::Settling) return false;
+  if (!*isFollowed && (stage == Stage::Settling || (lastLoss && lastLoss->isCertain))) return false;
   isFollowing = *isFollowed;
   lastLoss.reset();
   if (isFollowing && !references.AreWhole()) stage = Stage::Settling;
@@ -151,14 +153,14 @@ bool Restart::TakeNext(StoredPacket& packet, bool isLeftOut) {
 
 // The header may be damaged as well. Then the next frame tells by its number that this one is missing.
 bool Restart::LeaveOut(const StoredPacket& packet, bool isFollowed) {
-  bool isReference = false;
+  bool isReference = FindLayer(packet.data) < 0; // perhaps, where no slice is left
   Bytes rest = packet.data;
   for (Bytes unit = NextUnit(rest); !unit.empty(); unit = NextUnit(rest)) {
     const uint8_t type = TypeOf(unit);
     if (isFollowed && (type == SequenceSetUnit || type == PictureSetUnit)) AppendUnit(leftSets, unit);
-    isReference |= type == SliceUnit && unit[0] >> 5;
+    isReference |= (type == SliceUnit || type == IdrUnit) && unit[0] >> 5;
   }
-  if (!isFollowed) lastLoss.emplace(References::Loss{packet.presentationTime});
+  if (!isFollowed) lastLoss = {packet.presentationTime, /*isCertain=*/true};
   if (isFollowed) references.End(/*isLeftOut=*/true);
   return isFollowing || !isReference;
 }

@@ -21,13 +21,20 @@ int ReadTimeCode(const GroupHeader& group, int frameRate) {
 } // namespace
 
 std::optional<Picture> ReadPicture(Bytes packet) {
+  constexpr uint8_t ExtensionUnit = 0xB5, CodingExtension = 8, WholeFrame = 3;
+  std::optional<Picture> picture;
   bool beginsGroup = false;
   for (Bytes unit = NextUnit(packet); !unit.empty(); unit = NextUnit(packet)) {
     beginsGroup |= unit[0] == GroupUnit;
+    if (picture) {
+      picture->isField = unit[0] == ExtensionUnit && unit.size() > 3 && unit[1] >> 4 == CodingExtension &&
+                         (unit[3] & WholeFrame) != WholeFrame;
+      break;
+    }
     if (unit[0] == PictureUnit && unit.size() > 2)
-      return Picture{unit[1] << 2 | unit[2] >> 6, unit[2] >> 3 & 7, beginsGroup};
+      picture = {unit[1] << 2 | unit[2] >> 6, unit[2] >> 3 & 7, beginsGroup};
   }
-  return std::nullopt;
+  return picture;
 }
 
 void References::AddReference(int order, bool isThere) {
@@ -65,7 +72,7 @@ bool References::AreThere(Bytes frame, bool mayLackFrames) {
   Bytes rest = frame;
   for (Bytes unit = NextUnit(rest); !unit.empty() && unit[0] != PictureUnit; unit = NextUnit(rest))
     if (unit[0] == GroupUnit) BeginGroup(unit, mayLackFrames);
-  picture = ReadPicture(frame).value_or(Picture());
+  picture = ReadPicture(frame).value_or(Picture{.type = Picture::Bidirectional});
   const bool isBidirectional = picture.type == Picture::Bidirectional;
   if (mayLackFrames && IsOneMissing()) AddReference(isBidirectional ? INT32_MAX : picture.order - 1, false);
   referencesInRow = isBidirectional ? 0 : referencesInRow + 1;

@@ -10,7 +10,7 @@ namespace orva::mpeg2 {
 struct Picture {
   enum Type { Intra = 1, Predicted = 2, Bidirectional = 3 };
   int order = 0, type = Intra;
-  bool beginsGroup = false;
+  bool beginsGroup = false, isField = false;
 };
 std::optional<Picture> ReadPicture(Bytes packet);
 
