@@ -35,6 +35,23 @@ std::function<void(const std::string&)> HandMade(const HandMadeH264& video) {
   return [=](const std::string& path) { video.Write(path, 100); };
 }
 
+// Some cameras put data of their own before each slice.
+void WriteWithPrivateUnits(const std::string& path) {
+  constexpr char StartCode[] = {0, 0, 1}, PrivateUnit[] = {0, 0, 1, 24, 1, 2, 3};
+  const std::string stream = path + ".h264";
+  Encoded("-c:v libx264 -x264-params bframes=0:keyint=25")(stream);
+  const std::vector<uint8_t> whole = ReadFile(stream);
+  std::string bytes(whole.begin(), whole.end());
+  for (size_t at = 0; (at = bytes.find(StartCode, at, sizeof StartCode)) != bytes.npos; at += sizeof StartCode) {
+    const int type = bytes[at + sizeof StartCode] & 31;
+    if (type != 1 && type != 5) continue;
+    bytes.insert(at, PrivateUnit, sizeof PrivateUnit);
+    at += sizeof PrivateUnit;
+  }
+  std::ofstream(stream, std::ios::binary) << bytes;
+  Ffmpeg("-r 25 -i " + stream + " -c copy " + path);
+}
+
 class OtherMakers : public Editing, public testing::WithParamInterface<MadeFile> {
  protected:
   std::string Source() const {
@@ -83,6 +100,7 @@ INSTANTIATE_TEST_SUITE_P(
                     MadeFile{"Pyramid", "mp4", Encoded(X264 + "bframes=7:b-pyramid=normal:ref=6:keyint=50"), 100},
                     MadeFile{"InterlacedFrames", "ts", Encoded(X264 + "tff=1:bframes=3:keyint=25"), 100},
                     MadeFile{"OpenGops", "ts", Encoded(X265 + "bframes=4:keyint=25:min-keyint=25"), 100},
+                    MadeFile{"PrivateUnits", "mp4", WriteWithPrivateUnits, 100},
                     MadeFile{"SegmentIndex", "mp4",
                              Encoded(X264 + "bframes=3:keyint=25 -movflags cmaf+global_sidx+frag_keyframe"), 100}),
     testing::PrintToStringParamName());

@@ -27,19 +27,19 @@ bool IsGarbage(uint32_t codec, Bytes packet) {
   constexpr uint8_t MpegPicture = 0, FirstMpegHeader = 0xB2, LastMpegHeader = 0xB8;
   constexpr uint8_t FirstH264Other = 6, LastH264Other = 12, FirstH265Other = 32, LastH265Other = 40, Forbidden = 0x80;
   const auto isIn = [](int value, int first, int last) { return value >= first && value <= last; };
-  bool hasOthers = false;
+  bool hasUnits = false, areKnown = true;
   for (Bytes unit = NextUnit(packet); !unit.empty(); unit = NextUnit(packet)) {
     const int h264Type = h264::TypeOf(unit), h265Type = unit[0] >> 1;
     const bool isPicture = codec == color::Mpg2   ? unit[0] == MpegPicture
                            : codec == color::H264 ? h264Type == h264::SliceUnit || h264Type == h264::IdrUnit
                                                   : h265Type < FirstH265Other;
-    if (isPicture) return false;
-    hasOthers = codec == color::Mpg2   ? isIn(unit[0], FirstMpegHeader, LastMpegHeader)
+    if (isPicture) return false; // whatever stands before it
+    hasUnits = true;
+    areKnown &= codec == color::Mpg2   ? isIn(unit[0], FirstMpegHeader, LastMpegHeader)
                 : codec == color::H264 ? !(unit[0] & Forbidden) && isIn(h264Type, FirstH264Other, LastH264Other)
                                        : isIn(h265Type, FirstH265Other, LastH265Other);
-    if (!hasOthers) break;
   }
-  return !hasOthers;
+  return !hasUnits || !areKnown;
 }
 
 } // namespace

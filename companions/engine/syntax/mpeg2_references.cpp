@@ -56,6 +56,7 @@ void References::BeginGroup(Bytes unit, bool mayLackFrames) {
   timeCode = code;
   lastShown = -1;
   referencesInGroup = 0;
+  isBehindDamage = false;
 }
 
 // A B-frame is shown between the last two references. Without B-frames no number is left out. Where the order begins
@@ -74,7 +75,8 @@ bool References::AreThere(Bytes frame, bool mayLackFrames) {
     if (unit[0] == GroupUnit) BeginGroup(unit, mayLackFrames);
   picture = ReadPicture(frame).value_or(Picture{.type = Picture::Bidirectional});
   const bool isBidirectional = picture.type == Picture::Bidirectional;
-  if (mayLackFrames && IsOneMissing()) AddReference(isBidirectional ? INT32_MAX : picture.order - 1, false);
+  if ((mayLackFrames || isBehindDamage) && IsOneMissing())
+    AddReference(isBidirectional ? INT32_MAX : picture.order - 1, false);
   referencesInRow = isBidirectional ? 0 : referencesInRow + 1;
   lastShown = std::max(lastShown, picture.order);
   if (isBidirectional) return areThere[1] && (areThere[0] || (isGroupClosed && referencesInGroup < 2));
@@ -84,6 +86,7 @@ bool References::AreThere(Bytes frame, bool mayLackFrames) {
 }
 
 void References::PassDamaged(bool isBidirectional) {
+  isBehindDamage = true;
   picture = {.type = isBidirectional ? Picture::Bidirectional : Picture::Predicted};
   if (!isBidirectional) AddReference(INT32_MAX, false);
 }

@@ -35,10 +35,10 @@ class References {
   Picture picture;
   bool areThere[2] = {true, true}; // the last two, the newer one behind
   int referencesInGroup = 0;
-  int orders[2] = {}, lastShown = -1; // in the group: of those, and of all frames
-  bool isGroupClosed = false;
-  int referencesInRow = 0;     // without a B-frame
-  std::optional<int> timeCode; // of the group, in frames
+  int orders[2] = {}, lastShown = -1;                 // in the group: of those, and of all frames
+  bool isGroupClosed = false, isBehindDamage = false; // the latter in this group
+  int referencesInRow = 0;                            // without a B-frame
+  std::optional<int> timeCode;                        // of the group, in frames
 };
 
 } // namespace orva::mpeg2
