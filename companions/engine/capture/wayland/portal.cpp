@@ -32,9 +32,11 @@ bool IsEndOfPortal(sd_bus_message* message) {
          sd_bus_message_read(message, "sss", &name, &before, &now) > 0 && std::string_view(name) == Service && !*now;
 }
 
-uint32_t ReadProperty(const UserBus& bus, const char* name) {
+// Returns 0 for a property that can't be read.
+uint32_t ReadProperty(const UserBus& bus, const char* name, int* error = nullptr) {
   uint32_t value = 0;
-  sd_bus_get_property_trivial(bus.Get(), Service, Object, ScreenCast, name, nullptr, 'u', &value);
+  const int result = sd_bus_get_property_trivial(bus.Get(), Service, Object, ScreenCast, name, nullptr, 'u', &value);
+  if (error) *error = result;
   return value;
 }
 
@@ -66,9 +68,11 @@ PortalSession::Answer PortalSession::Ask(std::string* restoreToken) {
       !bus.Listen(BusItself, BusItself, OwnerChange, Service) || !gnome.Listen())
     return Fail("THE USER'S BUS DOES NOT ANSWER", ETIMEDOUT);
   if (!gnome.AwaitUnlock(stop)) return Answer::Failed;
-  const uint32_t version = ReadProperty(bus, "version");
+  int error = 0;
+  const uint32_t version = ReadProperty(bus, "version", &error);
+  if (error == -ETIMEDOUT) return Fail("THE PORTAL IS NOT READY", error); // as right after the login
   if (!version)
-    return Fail("THIS DESKTOP HAS NO PORTAL (xdg-desktop-portal) THAT SHARES A SCREEN", ENOTSUP, Answer::NoPortal);
+    return Fail("THIS DESKTOP HAS NO PORTAL (xdg-desktop-portal) THAT SHARES A SCREEN", error, Answer::NoPortal);
 
   const auto nameSession = [](sd_bus_message* call) { AddOption(call, "session_handle_token", std::string("orva")); };
   Answer answer = Request(NewCall("CreateSession"), nameSession);
