@@ -29,13 +29,14 @@ class StoredPackets final : public PacketReader {
     for (int64_t margin = 0;; margin = 4 * margin + TicksPerSecond) {
       reader.Seek(std::max<int64_t>(pieces->StoredTime(time) - margin, 0));
       joint.reset();
-      found.reset();
-      found = Read();
+      found = ReadNext();
       if (!found || found->presentationTime <= time || margin > time) return;
     }
   }
-  std::optional<StoredPacket> Read() override {
-    if (found) return std::exchange(found, std::nullopt);
+  std::optional<StoredPacket> Read() override { return found ? std::exchange(found, std::nullopt) : ReadNext(); }
+
+ private:
+  std::optional<StoredPacket> ReadNext() {
     const auto packet = std::make_shared<SourcePacket>();
     do {
       if (!reader.Read(*packet)) return std::nullopt;
@@ -50,7 +51,6 @@ class StoredPackets final : public PacketReader {
                         packet->DecodeTime(), packet->Duration(),   packet};
   }
 
- private:
   // A piece may begin with any key frame.
   void KeepEncoderVersion() {
     SourcePacket first;
