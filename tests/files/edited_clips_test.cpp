@@ -112,7 +112,9 @@ TEST_P(EditedClips, AreCutWhereAPlayerShowsThem) {
   Player player(path);
   ASSERT_TRUE(player.PlayToEnd());
   const std::vector<PlayedFrame> played = player.frames.All();
-  const auto beginsPiece = [&](size_t place) { return !place || played[place].number != played[place - 1].number + 1; };
+  const auto beginsPiece = [&](size_t place) {
+    return !place || place == played.size() || played[place].number != played[place - 1].number + 1;
+  };
   for (size_t first = 0; first < played.size(); first += beginsPiece(first + 1) ? 1 : 7) {
     size_t start = first;
     while (start < played.size() && played[start].number % Rate && !beginsPiece(start)) ++start;
