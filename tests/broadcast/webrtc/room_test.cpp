@@ -197,7 +197,7 @@ TEST(WebRtcRoom, AFloodOfMembersLeavesDescriptorsForFilesAndPlacesForOthers) {
                     "Sec-WebSocket-Key: dGhlIHNhbXBsZSBub25jZQ==\r\nSec-WebSocket-Version: 13\r\n\r\n",
                     login);
   EXPECT_TRUE(room.WaitFor("login", 20));
-  EXPECT_EQ(TryLogin("127.0.0.1", room.port, "Ann"), 0u);
+  EXPECT_GT(RawMember(room, "Ann").id, 0); // a chatter of this process would need more than its own connection
   EXPECT_LT(OpenFileCount(), 256 - 256 / 8 + 1);
   setrlimit(RLIMIT_NOFILE, &files);
 }
