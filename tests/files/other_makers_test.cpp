@@ -207,38 +207,46 @@ TEST_F(TransportStreams, FramesThatReferToALostOneAreLeftOut) {
   }
 }
 
-// Returns the stream without the last packet of a frame, or without all of it. Frames count in decode order.
-std::string WithoutPackets(const std::vector<uint8_t>& stream, int frame, bool isWholeFrame) {
+enum class Lost { Begin, End, All };
+
+// Returns the stream without the first packet of a frame, without the last one, or without all of it. Frames count in
+// decode order.
+std::string WithoutPackets(const std::vector<uint8_t>& stream, int frame, Lost part) {
   constexpr size_t PacketBytes = 188;
   constexpr int VideoId = 256, BeginsFrame = 0x40;
   std::string left, lost;
   for (size_t at = 0; at + PacketBytes <= stream.size(); at += PacketBytes) {
     const std::string packet(stream.begin() + ptrdiff_t(at), stream.begin() + ptrdiff_t(at + PacketBytes));
     const bool isVideo = ((stream[at + 1] & 31) << 8 | stream[at + 2]) == VideoId;
-    if (isVideo && stream[at + 1] & BeginsFrame) --frame;
-    if (!isVideo || frame != -1) {
+    const bool isBegin = isVideo && stream[at + 1] & BeginsFrame;
+    if (isBegin) --frame;
+    if (!isVideo || frame != -1 || (part == Lost::Begin && !isBegin)) {
       left += packet;
     } else {
-      if (!isWholeFrame) left += lost;
+      if (part == Lost::End) left += lost;
       lost = packet;
     }
   }
   return left;
 }
 
-// The packets' counters show that something is missing, but not of which frame.
-TEST_F(TransportStreams, AFrameWithoutItsEndIsLeftOutAndOneBeforeALostFrameIsNot) {
+// The packets' counters show that something is missing, but not of which frame. Without its begin, the rest of a frame
+// comes as if it belonged to the one before.
+TEST_F(TransportStreams, OnlyTheFrameThatLacksPacketsIsLeftOutWithThoseThatReferToIt) {
   struct Stream {
     std::string options;
-    int step; // from one P-frame to the next
+    int step;          // from one P-frame to the next
+    ptrdiff_t nextKey; // the first frame behind the loss that needs none of it
   };
   const std::string gops = "b-adapt=0:keyint=50:min-keyint=50:scenecut=0:";
-  for (const auto& [options, step] :
-       {Stream{X264 + gops + "bframes=3:b-pyramid=none", 4}, Stream{X265 + gops + "bframes=4:b-pyramid=0", 5}}) {
+  for (const auto& [options, step, nextKey] : {Stream{X264 + gops + "bframes=3:b-pyramid=none", 4, 50},
+                                               Stream{X264 + gops + "bframes=3:b-pyramid=none:cabac=0:slices=3", 4, 50},
+                                               Stream{X265 + gops + "bframes=4:b-pyramid=0", 5, 50},
+                                               Stream{"-c:v mpeg2video -bf 2 -g 50 -sc_threshold 1000000000", 3, 51}}) {
     const std::string path = Write("whole.ts", options);
     const Hashes whole = FramesOf(path);
-    const auto repair = [&](int packet, bool isWholeFrame) {
-      const std::string lossy = directory.Write("lossy.ts", WithoutPackets(ReadFile(path), packet, isWholeFrame));
+    const auto repair = [&](int packet, Lost part) {
+      const std::string lossy = directory.Write("lossy.ts", WithoutPackets(ReadFile(path), packet, part));
       EXPECT_EQ(Diagnose(lossy), ORVA_DIAGNOSIS_DAMAGED);
       EXPECT_EQ(ORVA_REPAIR_FILE(lossy.c_str(), out.c_str()), 0u);
       return FramesOf(out);
@@ -247,13 +255,35 @@ TEST_F(TransportStreams, AFrameWithoutItsEndIsLeftOutAndOneBeforeALostFrameIsNot
       SCOPED_TRACE(options + " " + std::to_string(group));
       const int packet = group * step + 1; // of a P-frame; so many frames are shown before its B-frames
       Hashes expected = whole;
-      expected.erase(expected.begin() + packet, expected.begin() + 50);
-      EXPECT_EQ(repair(packet, /*isWholeFrame=*/false), expected);
+      expected.erase(expected.begin() + packet, expected.begin() + nextKey);
+      EXPECT_EQ(repair(packet, Lost::End), expected);
+      EXPECT_EQ(repair(packet, Lost::Begin), expected);
       expected = whole;
       expected.erase(expected.begin() + packet);
-      EXPECT_EQ(repair(packet + 1, /*isWholeFrame=*/true), expected);
+      EXPECT_EQ(repair(packet + 1, Lost::All), expected);
     }
   }
+}
+
+// The first frames can't be decoded, which says nothing about those behind the next key frame.
+TEST_F(TransportStreams, WithoutTheFirstKeyFrameDamageIsFoundAllTheSame) {
+  const std::string path = Write("whole.ts", X264 + "bframes=0:keyint=50:min-keyint=50:scenecut=0");
+  const Hashes whole = FramesOf(path);
+  const std::string headless = WithoutPackets(ReadFile(path), 0, Lost::All);
+  const std::string lossy =
+      directory.Write("lossy.ts", WithoutPackets({headless.begin(), headless.end()}, 70, Lost::All));
+  ASSERT_EQ(ORVA_REPAIR_FILE(lossy.c_str(), out.c_str()), 0u);
+  EXPECT_EQ(FramesOf(out), Hashes(whole.begin() + 50, whole.begin() + 71));
+}
+
+// Frames count their references up to 16. The second frame of such a group has the number of the last one before it.
+TEST_F(TransportStreams, ALostKeyFrameTakesItsGroupWithIt) {
+  const std::string path = Write("whole.ts", X264 + "bframes=0:ref=1:keyint=18:min-keyint=18:scenecut=0"),
+                    lossy = directory.Write("lossy.ts", WithoutPackets(ReadFile(path), 36, Lost::All));
+  ASSERT_EQ(ORVA_REPAIR_FILE(lossy.c_str(), out.c_str()), 0u);
+  Hashes expected = FramesOf(path);
+  expected.erase(expected.begin() + 36, expected.begin() + 54);
+  EXPECT_EQ(FramesOf(out), expected);
 }
 
 // Other frames count on some B-frames. Of those behind such a loss, ffmpeg decodes all that need nothing of it.
@@ -265,7 +295,7 @@ TEST_F(TransportStreams, ALostBFrameTakesOnlyThoseThatReferToIt) {
                                      std::string("-c:v mpeg2video -bf 2 -g 15 -sc_threshold 1000000000")}) {
     SCOPED_TRACE(options);
     const std::string path = Write("whole.ts", options),
-                      lossy = directory.Write("lossy.ts", WithoutPackets(ReadFile(path), Lost, /*isWholeFrame=*/true));
+                      lossy = directory.Write("lossy.ts", WithoutPackets(ReadFile(path), Lost, Lost::All));
     const Hashes whole = FramesOf(path);
     ASSERT_EQ(ORVA_REPAIR_FILE(lossy.c_str(), out.c_str()), 0u);
     Hashes intact = FramesOf(lossy);
@@ -292,7 +322,7 @@ TEST_F(TransportStreams, LeadingFramesAreLeftOutOnlyWithTheFrameThatTheyNeed) {
     const std::string path = Write("whole.ts", options);
     std::vector<uint8_t> stream = ReadFile(path);
     for (int lost = 0; lost < packets; ++lost) {
-      const std::string left = WithoutPackets(stream, packet, /*isWholeFrame=*/true);
+      const std::string left = WithoutPackets(stream, packet, Lost::All);
       stream.assign(left.begin(), left.end());
     }
     const std::string lossy = directory.Write("lossy.ts", std::string(stream.begin(), stream.end()));

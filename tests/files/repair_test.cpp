@@ -236,6 +236,35 @@ TEST_F(Repair, ADamagedFrameTakesNoOtherWithIt) {
   }
 }
 
+// Nothing has shown by then that the checks understand such a stream.
+TEST_F(Repair, ADamagedKeyFrameIsLeftOutAlsoWhereItIsTheFirst) {
+  struct Damage {
+    const char* name;
+    std::string options;
+    double start; // of the noise, as a share of the frame
+  };
+  const std::string mpeg2 = "-c:v mpeg2video -g 25 -sc_threshold 1000000000 ";
+  for (const auto& [name, options, start] :
+       {Damage{"a.mp4", H264, 0.3}, {"a.mov", OpenGopH265 + "-tag:v hvc1 -bf 0 ", 0.3}, {"a.mp4", mpeg2, 0}}) {
+    SCOPED_TRACE(name + options);
+    const std::string path = Clip(name, options + "-c:a mp3");
+    ChildProcess probe(
+        "ffprobe -v error -of csv=p=0 -select_streams v -read_intervals %+#1 -show_entries packet=pos,size " + path);
+    ASSERT_EQ(probe.Wait(), 0);
+    size_t size = 0, position = 0;
+    char comma;
+    std::istringstream(probe.Output()) >> size >> comma >> position;
+    std::string damaged = Content(path);
+    std::mt19937 random(1);
+    for (size_t i = size_t(double(size) * start); i < size; ++i) damaged.at(position + i) = char(random());
+    ASSERT_EQ(ORVA_REPAIR_FILE(directory.Write("damaged", damaged).c_str(), out.c_str()), 0u);
+    const MediaFile file = ReadMediaFile(out);
+    ASSERT_TRUE(Plays(file, 1, 1));
+    EXPECT_EQ(file.video[0].Numbers(), Frames({{Rate, 4 * Rate}}));
+    ExpectNoComplaint(out);
+  }
+}
+
 TEST_F(Repair, OtherContainersLoseOnlyTheirBrokenEnd) {
   for (const auto& [name, options] :
        {std::pair("a.ts", ""), {"a.flv", ""}, {"a.avi", ""}, {"a.mkv", ""}, {"a.mp4", "-movflags faststart"}}) {

@@ -118,9 +118,10 @@ class CheckedPackets final : public Salvage {
     h265::References named;
     std::optional<mpeg2::References> counted; // of MPEG-2
     int64_t sent = 0;
-    bool hasUnderstood = false;          // one that complains about everything is no judge
-    std::optional<int64_t> keyFrameTime; // of the last key frame that was passed on
-    bool isBroken = false;               // the last packet was
+    std::optional<int64_t> firstKeyFrame; // its number
+    bool hasUnderstood = false;           // one that complains about everything since then is no judge
+    std::optional<int64_t> keyFrameTime;  // of the last key frame that was passed on
+    bool isBroken = false;                // the last packet was
     bool awaitsKeyFrame = false, hasLostLead = false;
     std::optional<h264::Restart> restart; // of H.264 that it can follow
     std::deque<int64_t> recentTimes;      // at which the last frames are shown
@@ -237,6 +238,7 @@ void CheckedPackets::DecodeVideo(Held& held) {
   const Track& track = *tracks[held.packet.track];
   if (track.IsCompressedVideo() && !isVideoSound && !lane.sent) Open(lane, track);
   held.number = lane.sent++;
+  if (held.packet.isKeyFrame && !lane.firstKeyFrame) lane.firstKeyFrame = held.number;
   if (!lane.decoder) return;
   if (held.isDamaged) { // Its garbage would only confuse the decoder.
     held.verdict = Verdict::Broken;
@@ -275,12 +277,13 @@ void CheckedPackets::TakeFrames(uint32_t track) {
   }
 }
 
-// The decoder no longer holds frames of the packets before `end`. If it has complained about all so far, it is no
-// judge.
+// The decoder no longer holds frames of the packets before `end`. If it has complained about all from the first key
+// frame on, it is no judge.
 void CheckedPackets::Settle(uint32_t track, int64_t end) {
   Lane& lane = lanes[track];
   if (end <= 0) return;
-  if (!lane.hasUnderstood) lane.decoder.reset();
+  const bool hadItsChance = end == lane.sent || (lane.firstKeyFrame && end > *lane.firstKeyFrame);
+  if (!lane.hasUnderstood && hadItsChance) lane.decoder.reset();
   for (Held& held : queue) {
     if (held.packet.track != track) continue;
     if (!lane.decoder) held.verdict = Verdict::Good;
@@ -306,7 +309,8 @@ bool CheckedPackets::IsOfUse(Held& held) {
   Lane& lane = lanes[packet.track];
   lane.NoteTime(packet.presentationTime);
   // The second field of a frame shares its fate.
-  const bool mustHaveFrame = lane.counted && !mpeg2::ReadPicture(held.bytes).value_or(mpeg2::Picture()).isField;
+  const bool mustHaveFrame =
+      tracks[packet.track]->codec == color::Mpg2 && !mpeg2::ReadPicture(held.bytes).value_or(mpeg2::Picture()).isField;
   lane.isBroken = held.isDamaged || held.verdict == Verdict::Broken ||
                   (held.verdict == Verdict::HasNoFrame && (lane.isBroken || mustHaveFrame));
   const bool lacksNamed = !AreReferencesThere(lane, held) && !lane.isBroken;
@@ -434,7 +438,9 @@ std::optional<TrackPacket> CheckedPackets::Next() {
 bool HasSoundVideo(Salvage& salvage) {
   const OwnLibavWork work;
   std::array<VideoDecoder, StreamsOfAKind> decoders;
-  std::array<FrameJudge, StreamsOfAKind> frames;
+  std::array<FrameJudge, StreamsOfAKind> judges;
+  bool areSuspicious[StreamsOfAKind] = {};
+  std::array<h265::References, StreamsOfAKind> references;
   for (uint32_t track = 0; track < FirstAudioTrack; ++track)
     if (const auto& video = salvage.tracks[track];
         video &&
@@ -448,8 +454,16 @@ bool HasSoundVideo(Salvage& salvage) {
   while (const std::optional<TrackPacket> packet = salvage.Next()) {
     if (salvage.isDoubtful) return false;
     if (packet->track >= FirstAudioTrack) continue;
+    // A key frame names the references of others.
+    if (!references[packet->track].AreThere(packet->data) && !packet->isKeyFrame) return false;
+    references[packet->track].Keep();
     decoders[packet->track].Send(ForDecoder(color::H265, *packet));
-    if (!isSound(decoders[packet->track]) || frames[packet->track].IsDamaged(color::H265, packet->data)) return false;
+    if (!isSound(decoders[packet->track])) return false;
+    FrameJudge& judge = judges[packet->track];
+    bool& isSuspicious = areSuspicious[packet->track];
+    const FrameJudge::Finding finding = judge.Look(color::H265, packet->data);
+    isSuspicious |= finding != FrameJudge::Finding::None;
+    if (finding == FrameJudge::Finding::Damage || (isSuspicious && judge.HasFoundWhole())) return false;
   }
   for (VideoDecoder& decoder : decoders) decoder.Drain();
   return !salvage.hasMetDamage && std::ranges::all_of(decoders, isSound);

@@ -89,7 +89,7 @@ class DemuxedPackets final : public Salvage {
   void LeaveOutLead(Lane& lane) const;
   bool MayBeDamaged(Lane& lane) const;
   bool IsOfUse(Lane& lane, bool isKeyFrame);
-  bool IsEndLost();
+  bool HasOwnEnd();
   bool IsCutOff(const Lane& lane) const;
   bool IsTimeWrong(const Lane& lane);
   void CloseJump(Lane& lane);
@@ -255,9 +255,14 @@ bool DemuxedPackets::MayBeDamaged(Lane& lane) const {
   return input.Format() == "mpeg" && *lane.slot < FirstAudioTrack ? wasMarked && !isMarked : isMarked;
 }
 
-bool DemuxedPackets::IsEndLost() {
+// Returns false for a frame without its end. From others it takes off what belongs to the next one.
+bool DemuxedPackets::HasOwnEnd() {
+  if (packet.libav->pos < 0) return true;
   const uint32_t id = uint32_t(input.demuxer.Streams()[packet.Stream()].id);
-  return packet.libav->pos >= 0 && frameEnds->IsLost(uint64_t(packet.libav->pos), id, packet.Data().size());
+  const Bytes data = packet.Data();
+  const std::optional<size_t> size = frameEnds->OwnBytes(uint64_t(packet.libav->pos), id, data);
+  if (size && *size < data.size()) packet.SetData(data.first(*size));
+  return size.has_value();
 }
 
 // A transport stream also has marks where two of its parts were joined and nothing is missing. So a decoder has to
@@ -265,7 +270,7 @@ bool DemuxedPackets::IsEndLost() {
 bool DemuxedPackets::IsOfUse(Lane& lane, bool isKeyFrame) {
   const bool isCorrupt = MayBeDamaged(lane), isMpegStream = input.Format() == "mpegts" || input.Format() == "mpeg";
   if (isCorrupt) MeetDamage();
-  isDamaged = isCorrupt && lane.order && frameEnds && IsEndLost();
+  isDamaged = isCorrupt && lane.order && frameEnds && !HasOwnEnd();
   FollowDoubt(lane, isKeyFrame);
   const bool hasGap = FollowsGap(lane);
   if (HasJudge(lane)) return (!isCorrupt || isMpegStream) && packet.PresentationTime() >= lane.leadEnd;

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <functional>
 
 namespace orva::repair {
 namespace {
@@ -11,27 +12,40 @@ namespace {
 struct TransportPacket {
   uint32_t id = 0, counter = 0;
   size_t payloadBytes = 0;
+  size_t startBytes = 0; // of these, up to the end of the zeros with which the frame begins
   bool beginsFrame = false, isFilledUp = false, countsAnew = false;
 
   // A packet may come twice.
   bool Follows(const TransportPacket& previous) const { return countsAnew || (counter - previous.counter) % 16 <= 1; }
 };
 
+// A frame begins with a start code. That has a zero more or less, as the demuxer divides the frames.
+size_t CountZeros(Bytes frame) { return size_t(std::ranges::find_if(frame, std::identity()) - frame.begin()); }
+
+constexpr size_t ShortestHeader = 9; // of a frame, whose last byte says how many follow
+
+size_t CountStartBytes(Bytes payload) {
+  if (payload.size() < ShortestHeader) return payload.size();
+  const size_t header = std::min(payload.size(), ShortestHeader + payload[ShortestHeader - 1]);
+  return header + CountZeros(payload.subspan(header));
+}
+
 TransportPacket ReadPacket(Bytes bytes) {
   constexpr uint8_t BeginsUnit = 0x40, HasAdaptation = 0x20, HasPayload = 0x10, Discontinuity = 0x80, Clocks = 0x18;
   constexpr size_t HeadBytes = 4, ClockBytes = 6;
-  TransportPacket packet = {.id = (bytes[1] & 31u) << 8 | bytes[2],
-                            .counter = bytes[3] & 15u,
-                            .payloadBytes = TransportPacketBytes - HeadBytes,
-                            .beginsFrame = (bytes[1] & BeginsUnit) != 0};
+  TransportPacket packet = {
+      .id = (bytes[1] & 31u) << 8 | bytes[2], .counter = bytes[3] & 15u, .beginsFrame = (bytes[1] & BeginsUnit) != 0};
+  Bytes payload = bytes.subspan(HeadBytes, TransportPacketBytes - HeadBytes);
   if (bytes[3] & HasAdaptation) {
     const size_t length = bytes[HeadBytes], flags = length ? bytes[HeadBytes + 1] : 0u;
     const size_t used = length ? 1 + ClockBytes * size_t(std::popcount(flags & Clocks)) : 0;
     packet.isFilledUp = !length || length > used;
     packet.countsAnew = (flags & Discontinuity) != 0;
-    packet.payloadBytes -= std::min(packet.payloadBytes, 1 + length);
+    payload = payload.subspan(std::min(payload.size(), 1 + length));
   }
-  if (!(bytes[3] & HasPayload)) packet.payloadBytes = 0;
+  if (!(bytes[3] & HasPayload)) payload = {};
+  packet.payloadBytes = payload.size();
+  if (packet.beginsFrame) packet.startBytes = CountStartBytes(payload);
   return packet;
 }
 
@@ -56,12 +70,14 @@ class FrameWatch {
     if (hasBegun) {
       const bool isReliable = fillsUp && MostErrors * errors <= packets;
       isCut = isBehindLoss && isReliable && !last.isFilledUp && !mayBeJoined;
+      hasSurplus = isBehindLoss && isReliable && last.isFilledUp && !packet.beginsFrame;
       hasEnded = isBehindLoss || packet.beginsFrame;
     } else {
       fillsUp |= packet.beginsFrame && last.isFilledUp;
       errors += isBehindLoss;
       ++packets;
       hasBegun = packet.beginsFrame && mayBeFrame;
+      if (hasBegun) startBytes = packet.startBytes;
     }
     if (hasBegun && !hasEnded) receivedBytes += packet.payloadBytes;
     last = packet;
@@ -69,7 +85,9 @@ class FrameWatch {
   }
 
   bool hasEnded = false, isCut = false;
-  size_t receivedBytes = 0; // of the frame, up to the loss
+  // Where the begin of the next frame is lost, the rest of it comes as if it belonged to this one.
+  bool hasSurplus = false;
+  size_t receivedBytes = 0, startBytes = 0; // of the frame, the former up to the loss
 
  private:
   static constexpr size_t MostErrors = 8; // one in so many packets
@@ -82,20 +100,23 @@ class FrameWatch {
 
 } // namespace
 
-bool FrameEnds::IsLost(uint64_t position, uint32_t id, size_t frameBytes) {
+std::optional<size_t> FrameEnds::OwnBytes(uint64_t position, uint32_t id, Bytes frame) {
   constexpr uint64_t LookBack = 512 << 10, LargestFrame = 32 << 20;
-  constexpr size_t NeededBytes = 3 * LargestTransportPacketBytes, MostHeaderBytes = 9 + 255;
-  FrameWatch frame(id);
+  constexpr size_t NeededBytes = 3 * LargestTransportPacketBytes, MostHeaderBytes = ShortestHeader + 255;
+  FrameWatch watch(id);
   size_t distance = 0;
-  for (uint64_t at = position - std::min(position, LookBack); !frame.hasEnded && at < position + LargestFrame;
+  for (uint64_t at = position - std::min(position, LookBack); !watch.hasEnded && at < position + LargestFrame;
        at += std::max<size_t>(distance, 1)) {
     const Bytes bytes = window.From(at, NeededBytes);
-    if (bytes.size() < NeededBytes) return false;
+    if (bytes.size() < NeededBytes) return frame.size();
     if (!distance || bytes[0] != TransportSyncByte) distance = TransportPacketDistance(bytes);
-    if (distance) frame.Take(ReadPacket(bytes), at >= position);
+    if (distance) watch.Take(ReadPacket(bytes), at >= position);
   }
   // Where frames share their packets, more has come than this one, and the loss hit another.
-  return frame.isCut && frame.receivedBytes <= frameBytes + MostHeaderBytes;
+  if (watch.receivedBytes > frame.size() + MostHeaderBytes) return frame.size();
+  if (watch.isCut) return std::nullopt;
+  const size_t ownBytes = CountZeros(frame) + watch.receivedBytes - watch.startBytes;
+  return watch.hasSurplus ? std::min(frame.size(), ownBytes) : frame.size();
 }
 
 } // namespace orva::repair

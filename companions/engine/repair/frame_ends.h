@@ -13,9 +13,10 @@ class FrameEnds {
  public:
   explicit FrameEnds(const source::FileBytes& bytes) : window(bytes) {} // which outlive this
 
-  // Returns whether the frame lacks a part for sure. It begins with the packet at this position, and `id` is that of
-  // its stream's packets.
-  bool IsLost(uint64_t position, uint32_t id, size_t frameBytes);
+  // Returns how many bytes the frame really has, or nothing when it lacks a part for sure. Where the begin of the next
+  // one is lost, the demuxer hangs the rest of that to it. The frame begins with the packet at this position, and `id`
+  // is that of its stream's packets.
+  std::optional<size_t> OwnBytes(uint64_t position, uint32_t id, Bytes frame);
 
  private:
   FileWindow window;

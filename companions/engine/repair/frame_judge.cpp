@@ -44,15 +44,16 @@ bool IsGarbage(uint32_t codec, Bytes packet) {
 
 } // namespace
 
-bool FrameJudge::IsDamaged(uint32_t codec, Bytes packet) {
+FrameJudge::Finding FrameJudge::Look(uint32_t codec, Bytes packet) {
   references.clear();
-  if (HasHole(codec, packet) || ((hasFoundWhole || codec == color::Mpg2) && IsGarbage(codec, packet))) return true;
-  if (!check && !(check = FrameCheck::For(codec))) return false;
+  const bool isGarbage = IsGarbage(codec, packet);
+  if (HasHole(codec, packet) || (isGarbage && codec == color::Mpg2)) return Finding::Damage;
+  if (!check && !(check = FrameCheck::For(codec))) return Finding::None;
   const FrameCheck::Result result = check->Look(packet);
   hasFoundWhole |= result == FrameCheck::Result::Whole;
-  if (hasFoundWhole && result == FrameCheck::Result::Damaged) return true;
+  if (isGarbage || result == FrameCheck::Result::Damaged) return hasFoundWhole ? Finding::Damage : Finding::Suspicion;
   references = check->Used();
-  return false;
+  return Finding::None;
 }
 
 } // namespace orva::repair

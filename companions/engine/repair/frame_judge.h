@@ -4,12 +4,14 @@
 
 namespace orva::repair {
 
-// A FrameJudge finds frames of H.264 and H.265 that are damaged for sure. A stream whose frames a check never finds
-// whole is beyond it.
+// A FrameJudge finds frames of H.264, H.265 and MPEG-2 that are damaged for sure.
 class FrameJudge {
  public:
+  // Some streams are beyond its checks. So a suspicion only counts once it has found a frame whole, be it a later one.
+  enum class Finding { None, Suspicion, Damage };
   // This is called for each packet of a video in decode order.
-  bool IsDamaged(uint32_t codec, Bytes packet);
+  Finding Look(uint32_t codec, Bytes packet);
+  bool HasFoundWhole() const { return hasFoundWhole; }
   const std::vector<UsedReferences>& References() const { return references; } // of the last packet, if it is whole
 
  private:

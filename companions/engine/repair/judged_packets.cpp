@@ -8,6 +8,7 @@
 #include <condition_variable>
 #include <deque>
 #include <mutex>
+#include <utility>
 
 namespace orva::repair {
 namespace {
@@ -33,7 +34,7 @@ class JudgedPackets final : public Salvage {
 
   std::optional<TrackPacket> Next() override {
     std::unique_lock guard(lock);
-    changed.wait(guard, [this] { return !queue.empty() || hasEnded; });
+    changed.wait(guard, [this] { return hasEnded || (!queue.empty() && !queue.front().isSuspicious); });
     if (error) std::rethrow_exception(error);
     hasMetDamage = queue.empty() ? inner->hasMetDamage : queue.front().hasMetDamage;
     if (queue.empty()) return std::nullopt;
@@ -52,7 +53,7 @@ class JudgedPackets final : public Salvage {
   struct Judged {
     TrackPacket packet;
     std::vector<uint8_t> bytes;
-    bool hasMetDamage = false, isDoubtful = false, isDamaged = false;
+    bool hasMetDamage = false, isDoubtful = false, isDamaged = false, isSuspicious = false;
     std::vector<UsedReferences> references = {};
   };
 
@@ -70,8 +71,9 @@ class JudgedPackets final : public Salvage {
     changed.notify_all();
   }
 
+  // A frame under suspicion waits in the queue until one is found whole, but not for long.
   bool Read() {
-    constexpr size_t MostBytes = 32 << 20;
+    constexpr size_t MostBytes = 32 << 20, MostWaiting = 64; // the latter in packets of all tracks
     const std::optional<TrackPacket> packet = inner->Next();
     if (!packet) return false;
     Judged judged = {*packet, {packet->data.begin(), packet->data.end()}};
@@ -79,15 +81,24 @@ class JudgedPackets final : public Salvage {
     judged.hasMetDamage = inner->hasMetDamage;
     judged.isDoubtful = inner->isDoubtful;
     judged.isDamaged = inner->isDamaged;
+    bool areConfirmed = false;
     if (packet->track < FirstAudioTrack) {
       FrameJudge& judge = judges[packet->track];
-      judged.isDamaged = judge.IsDamaged(tracks[packet->track]->codec, judged.bytes) || judged.isDamaged;
+      const bool hadFoundWhole = judge.HasFoundWhole();
+      const FrameJudge::Finding finding = judge.Look(tracks[packet->track]->codec, judged.bytes);
+      judged.isDamaged |= finding == FrameJudge::Finding::Damage;
+      judged.isSuspicious = finding == FrameJudge::Finding::Suspicion;
       judged.references = judge.References();
+      areConfirmed = !hadFoundWhole && judge.HasFoundWhole();
     }
     std::unique_lock guard(lock);
-    changed.wait(guard, [this] { return isClosed || queuedBytes < MostBytes; });
+    changed.wait(guard, [this] { return isClosed || queuedBytes < MostBytes || queue.front().isSuspicious; });
     queuedBytes += judged.bytes.size();
     queue.push_back(std::move(judged));
+    if (areConfirmed)
+      for (Judged& earlier : queue)
+        if (earlier.packet.track == packet->track) earlier.isDamaged |= std::exchange(earlier.isSuspicious, false);
+    if (queue.size() > MostWaiting) queue.front().isSuspicious = false;
     changed.notify_all();
     return !isClosed;
   }

@@ -33,7 +33,8 @@ bool References::Begin(const SliceHeader& slice, int64_t time, const std::option
       return Wrapped(int64_t(slice.frameNumber) - firstNumber - *lastNumber, slice.sequence.frameNumberBits);
     };
     const bool isAlone = step() == 2;
-    while (loss && (loss->isCertain || !slice.sequence.mayHaveGaps) && step() > 1)
+    // Without a key frame that began the count anew, the same number may come again.
+    while (loss && (loss->isCertain || !slice.sequence.mayHaveGaps) && step() != 1)
       AddLost(slice, isAlone ? loss->time : std::nullopt);
     if (step() != 1) return false;
   }

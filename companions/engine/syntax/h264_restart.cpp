@@ -140,7 +140,8 @@ bool Restart::TakeNext(StoredPacket& packet, bool isLeftOut) {
   const std::optional<bool> isFollowed = isFollowing ? Follow(packet, isLeftOut ? std::nullopt : lastLoss) : false;
   if (isLeftOut) return LeaveOut(packet, isFollowed.value_or(false));
   if (!isFollowed) return true;
-  if (!*isFollowed && (stage == Stage::Settling || (lastLoss && lastLoss->isCertain))) return false;
+  const bool lacksFrames = stage == Stage::Settling || !references.AreWhole() || (lastLoss && lastLoss->isCertain);
+  if (!*isFollowed && lacksFrames) return false;
   isFollowing = *isFollowed;
   lastLoss.reset();
   if (isFollowing && !references.AreWhole()) stage = Stage::Settling;

@@ -35,8 +35,13 @@ void SkipWeights(BitReader& bits, const SliceHeader& slice) {
   }
 }
 
-void ReadMarkings(BitReader& bits, SliceHeader& slice) {
-  constexpr uint32_t MakeLongTerm = 3, LastCode = 6;
+void ReadMarkings(BitReader& bits, SliceHeader& slice, bool isIdr) {
+  constexpr uint32_t MakeLongTerm = 3, BecomeLongTerm = 6, LastCode = 6;
+  if (isIdr) {
+    bits.Flag(); // no_output_of_prior_pics_flag
+    if (bits.Flag()) slice.markings.push_back({BecomeLongTerm, 0});
+    return;
+  }
   slice.isMarkingAdaptive = bits.Flag();
   for (uint32_t code;
        slice.isMarkingAdaptive && slice.markings.size() < MostMarkings && (code = bits.Number(LastCode));) {
@@ -63,10 +68,7 @@ void ReadReferences(BitReader& bits, const PictureSet& picture, SliceHeader& sli
   slice.at.weights = bits.Position();
   if (slice.lists && picture.hasWeights[slice.lists - 1]) SkipWeights(bits, slice);
   slice.at.markings = bits.Position();
-  if (isIdr)
-    bits.Bits(2);
-  else if (slice.isReference)
-    ReadMarkings(bits, slice);
+  if (slice.isReference) ReadMarkings(bits, slice, isIdr);
   slice.at.rest = bits.Position();
 }
 
