@@ -53,8 +53,8 @@ struct FileStreams {
 
 class FileSink : public PacketSink {
  public:
-  // Both may be empty. `done` runs on each file's own thread, also after the sink is gone; so does `failure` in its
-  // place, for a file that was deleted before it was finished.
+  // Both may be empty. `done` runs on each file's own thread, also after the sink is gone. So does `failure` for a file
+  // that could not be written to its end: before `done`, or in its place when there is nothing of the file.
   struct Callbacks {
     DoneCallback done = nullptr;
     std::function<void(const char* fileName, uint32_t failure)> failure = nullptr; // ORVA_RECORD_FAIL_...

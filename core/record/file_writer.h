@@ -37,7 +37,8 @@ class CAVFileWriter : public CAVBaseS, private SegmentOutput {
   // False: there can be no file, and nothing is recorded or reported.
   bool WaitUntilOpen(std::chrono::milliseconds limit = platform::Patience);
   void Abandon(); // what Begin has begun, before the first packet
-  // Create drops both. `lost` takes the place of `done` for a file that was deleted before it was finished.
+  // Create drops both. `lost` comes before `done` for a file that could not be written to its end, and in its place for
+  // one that holds nothing or was deleted.
   void SetDoneCallback(DoneCallback done, DoneCallback lost = nullptr);
 
   // Hands the file off to be finished and resets the writer, callbacks included. Returns null when no file was open.

@@ -223,7 +223,10 @@ void RecordFile::Leave(bool isComplete) {
   finishing.set_value();
   unloadDelay.reset();
   WaitFor(target.previousReport);
-  if (!isDiscarded && !hasReportedLoss) Report(isMissing ? lost : done);
+  if (!isDiscarded && !hasReportedLoss) {
+    if (!isWritten) Report(lost); // Who fed the file may have heard nothing of what the disk has refused at its end.
+    if (!isMissing) Report(done);
+  }
   reporting.set_value();
 }
 

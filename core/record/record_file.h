@@ -92,7 +92,8 @@ class RecordFile final : public FileClose, public FilePlace, public std::enable_
   // A codec that the container can't hold fails here, and not on every packet. `physicalObject` may be null.
   bool Create(std::span<const StreamFormat> streams, void** physicalObject);
   void Discard(); // before the first packet: there will be no file, and no report
-  void HandOff(const DoneCallback& done, const DoneCallback& lost); // `lost`: instead, when there is no file to report
+  // `lost` comes first when the file could not be written to its end, and alone when there is none.
+  void HandOff(const DoneCallback& done, const DoneCallback& lost);
 
   EngineHandle Renderer() const { return renderer; }
   std::string Name() const;

@@ -15,7 +15,7 @@ std::string OutputName(const std::string& name) {
   return ExpandTime(ExpandTime(name, '$', now), '%', now);
 }
 
-EditedFile::EditedFile() : sink({.failure = [this](const char*, uint32_t) { hasFailed = true; }}) {}
+EditedFile::EditedFile() : sink({.failure = [failed = hasFailed](const char*, uint32_t) { *failed = true; }}) {}
 
 Status EditedFile::Open(const std::string& wantedName, FileStreams streams) {
   name = wantedName;
@@ -47,8 +47,8 @@ void EditedFile::SetHeader(const FileHeader& header) {
 
 Status EditedFile::Finish() {
   for (const auto& close : sink.Close())
-    if (close->WaitForStatus(FileClose::NoTimeLimit)) hasFailed = true;
-  if (!isOpen || hasFailed || !staged.Commit()) return Fail(status::Failed, "%s: the file could not be written", name);
+    if (close->WaitForStatus(FileClose::NoTimeLimit)) *hasFailed = true;
+  if (!isOpen || *hasFailed || !staged.Commit()) return Fail(status::Failed, "%s: the file could not be written", name);
   return status::Success;
 }
 

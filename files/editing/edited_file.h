@@ -22,13 +22,14 @@ class EditedFile {
 
   // Packets must come in the order of their decode times, video and audio together.
   PacketSink& Sink() { return sink; }
-  bool HasFailed() const { return hasFailed; }
+  bool HasFailed() const { return *hasFailed; }
 
   Status Finish();
 
  private:
   std::string name;
-  bool isOpen = false, hasFailed = false;
+  bool isOpen = false;
+  const std::shared_ptr<std::atomic<bool>> hasFailed = std::make_shared<std::atomic<bool>>(false); // outlives it
   containers::StagedRecording staged;
   FileSink sink; // It is declared after `staged`, so that its file is closed before it is removed.
 };

@@ -293,9 +293,9 @@ ORVA_API uint32_t ORVA_REGISTER_SHARE_RECORD_DONE_CALLBACK(uint32_t record, ORVA
 /** Reports that a frame or a block of audio was lost, on the stream's thread. The recording stays started.
  *
  * What comes while a disk is full is lost. Once it has space again, the file goes on at a key frame; a stop that waits
- * returns #ORVA_STATUS_FAILED all the same.
- * A file that was deleted before it was finished is reported here, on the thread of the done callback and in its
- * place.
+ * returns #ORVA_STATUS_FAILED all the same. A file that could not be written to its end is reported here once more, on
+ * the thread of the done callback: before that comes, or in its place if the file was deleted or nothing has got into
+ * it. An empty one is removed.
  * @param record 0..63.
  * @param callback Null removes it.
  * @param user Passed on to the callback.

@@ -79,7 +79,7 @@ class FullDisk : public Disk, public testing::WithParamInterface<Outage> {};
 INSTANTIATE_TEST_SUITE_P(, FullDisk,
                          testing::Values(Outage{"a.ts", 100}, Outage{"a.m3u8", 100}, Outage{"early.ts", 0},
                                          Outage{"early.m3u8", 0}, Outage{"secret.ts", 100, "sesame"},
-                                         Outage{"a.m3u8", 100, "sesame"}));
+                                         Outage{"a.m3u8", 100, "sesame"}, Outage{"early.m3u8", 0, "sesame"}));
 
 TEST_P(FullDisk, ATransportStreamResumesAtAKeyFrame) {
   const auto [name, framesBefore, key] = GetParam();

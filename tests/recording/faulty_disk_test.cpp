@@ -365,6 +365,28 @@ TEST_F(OnFaultyDisk, ASegmentOnAFullDiskIsFinishedOnceThatHasSpaceAgain) {
   }
 }
 
+// Segments of half a second are over before their disk has refused anything.
+TEST_F(OnFaultyDisk, WhatADiskThatStaysFullHasNotTakenIsReportedAsLostAndNotAsDone) {
+  for (const std::string extension : {"mp4", "avi", "fmp4", "ts", "m3u8"}) {
+    SCOPED_TRACE(extension);
+    done.Clear(), failed.Clear();
+    ASSERT_EQ(recorder.Start(disk.File("a." + extension), Direct, 0.5), 0u);
+    recorder.Feed(0, 20);
+    ASSERT_TRUE(WaitUntil([&] { return done.Count() == 1; })); // the second segment may have taken a few frames
+    disk.Fail(disk::Write, ENOSPC);
+    for (int fed = 20; fed < 75; ++fed) recorder.FeedFrame(fed), recorder.FeedAudio(fed);
+    EXPECT_EQ(Stop(), ORVA_STATUS_FAILED);
+    disk.Heal();
+    for (const char* number : {"2", "3", "4"}) {
+      const std::string name = disk.File("a." + std::string(number) + "." + extension);
+      EXPECT_TRUE(std::ranges::count(failed.All(), name)) << name;
+      EXPECT_FALSE(std::ranges::count(done.All(), name)) << name;
+      EXPECT_FALSE(std::filesystem::exists(name)) << name;
+    }
+    EXPECT_EQ(ReadMediaFile(disk.File("a." + extension)).video.at(0).Numbers(), Counting(0, 15));
+  }
+}
+
 TEST_F(OnFaultyDisk, AnIndexIsWrittenWhenTheDiskWorksAgainAtTheStop) {
   ASSERT_EQ(recorder.Start(disk.File("a.mp4")), 0u);
   recorder.Feed(0, 60);

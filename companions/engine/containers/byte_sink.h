@@ -48,6 +48,8 @@ class ByteSink {
     return Insist([this] { return Flush(); });
   }
   bool IsRefused() const { return !refused.empty(); }
+  // Returns how many of the muxed bytes the disk has taken before it began to refuse some.
+  uint64_t StoredBytes() const { return refused.empty() ? size : sizeBefore; }
   void Recover();                             // drops what the disk has refused, and goes on from there
   bool ContinueIn(platform::OutputFile next); // closes the file; what follows goes to the start of the next
   // From now on each file is a segment of its own, encrypted from its start. Begin one, and end it before it is closed.

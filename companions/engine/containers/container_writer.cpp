@@ -11,11 +11,16 @@ namespace {
 
 constexpr int64_t LongestGap = 3600 * TicksPerSecond; // in all tracks at once; a longer one is a clock that jumped
 
-// The start of a file waits so long for a track. FLV files wait longer: a track that misses their start is lost.
+// The start of a file waits so long for a track. It waits longer where one that misses it is lost, as in FLV, or can't
+// lie beside the frames of its time any more: ASF has one order for all, and the segments of a playlist are closed.
 int64_t FirstWait(const FilePlan& plan, const WriterOwner& owner) {
-  const bool hasTime = !plan.format.structure->TakesLateTracks() && !owner.WantsBytes() && !plan.syncInterval;
-  return hasTime ? 10 * TicksPerSecond : 2 * TicksPerSecond;
+  const FileStructure& structure = *plan.format.structure;
+  const bool needsTime = !structure.TakesLateTracks() || structure.hasOneOrder || plan.segments;
+  return needsTime && !owner.WantsBytes() && !plan.syncInterval ? 10 * TicksPerSecond : 2 * TicksPerSecond;
 }
+
+// Nobody waits for an offline file. What ASF gets too late would be squeezed together behind what it has.
+bool WaitsLong(const FilePlan& plan) { return plan.isOffline || plan.format.structure->hasOneOrder; }
 
 // The decode times of the first frames can only be corrected once several are known. Such files are not read while they
 // grow, so the delay is harmless.
@@ -26,8 +31,7 @@ int64_t LeastWait(const FilePlan& plan) { return plan.format.NeedsEvenDecodeTime
 ContainerWriter::ContainerWriter(FilePlan wanted, platform::OutputFile file, WriterOwner& owner)
     : plan(std::move(wanted)),
       owner(owner),
-      interleaver(plan.tracks, FirstWait(plan, owner), LeastWait(plan), plan.format.structure->hasOneOrder,
-                  plan.isOffline) {
+      interleaver(plan.tracks, FirstWait(plan, owner), LeastWait(plan), plan.segments.has_value(), WaitsLong(plan)) {
   if (plan.segments) {
     segments.emplace(std::move(file), *plan.segments, plan.key,
                      [this](bool succeeded, const platform::OutputFile& its) { return Check(succeeded, its); });
@@ -422,13 +426,20 @@ int ContainerWriter::FinishMuxer() {
   return output->IsRefused() && AwaitSpace(output->File(), [this] { return output->Flush(); }) ? 0 : result;
 }
 
-// Nobody can open a DICOM video without frames, but it would pass for a patient's recording.
+// The disk has taken a header at most.
+bool ContainerWriter::HoldsNothing() {
+  if (segments) return segments->IsEmpty();
+  const uint64_t header = muxer && !plan.format.structure->isTransportStream ? muxer->HeaderBytes() : 0;
+  return output->File().IsOpen() && (!muxedPackets || output->StoredBytes() <= header);
+}
+
+// A file without content would pass for a recording, a DICOM video even for a patient's.
 bool ContainerWriter::Withdraw() {
-  platform::OutputFile& file = output->File();
+  platform::OutputFile& file = NamedFile();
   std::error_code ignored;
   if (file.HasName()) std::filesystem::remove(plan.path, ignored);
   Check(file.Close(), file);
-  CompanionLog("File renderer: %s: no frame has come into it, so there is no such file", plan.path.c_str());
+  CompanionLog("File renderer: %s: nothing has come into it, so there is no such file", plan.path.c_str());
   return false;
 }
 
@@ -445,11 +456,12 @@ bool ContainerWriter::Finish() {
   if (plan.dicom) Check(Insist([&] { return plan.dicom->Finish(output->Size(), file); }), file);
   if (plan.syncInterval && file.IsOpen()) Check(file.Sync(), file);
   CheckFileExists();
+  if (segments) segments->Finish(endTime);
+  if ((hasFailed || wasInterrupted) && HoldsNothing()) return Withdraw();
   if (!segments) {
     Check(file.Close(), file);
     return !hasFailed && !wasInterrupted;
   }
-  segments->Finish(endTime);
   const auto flushList = [this] { return segments->FlushList(); };
   Check((Insist(flushList) || AwaitSpace(segments->List(), flushList)) && segments->List().Close(), segments->List());
   return !hasFailed && !wasInterrupted;

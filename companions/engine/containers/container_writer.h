@@ -85,6 +85,7 @@ class ContainerWriter {
   bool DropEmptyTracks();
   bool AllowParameterSets();
   int FinishMuxer();
+  bool HoldsNothing();
   bool Withdraw();
   bool Check(int libavResult);
   bool Check(bool succeeded, const platform::OutputFile& file);

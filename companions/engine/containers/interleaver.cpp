@@ -15,10 +15,10 @@ constexpr size_t MostHeldBytes = 64 << 20;
 
 } // namespace
 
-Interleaver::Interleaver(const Tracks& tracks, int64_t firstWait, int64_t leastWait, bool adaptsWait, bool isOffline)
+Interleaver::Interleaver(const Tracks& tracks, int64_t firstWait, int64_t leastWait, bool adaptsWait, bool waitsLong)
     : firstWait(firstWait), leastWait(leastWait), adaptsWait(adaptsWait) {
   for (uint32_t track = 0; track < MetadataTrack; ++track) lanes[track].isWaitedFor = tracks[track].has_value();
-  for (Lane& lane : lanes) lane.lateness = isOffline ? MostLateness : 0;
+  for (Lane& lane : lanes) lane.lateness = waitsLong ? MostLateness : 0;
 }
 
 void Interleaver::Add(const TrackPacket& packet) {

@@ -12,9 +12,9 @@ class Interleaver {
  public:
   // `firstWait` is how far the others may run before a track that has brought nothing yet is no longer waited for.
   // `leastWait` is how far each video track must have run before the first packet is due.
-  // With `adaptsWait`, a track that has once come too late is waited for that much longer from then on. Nobody waits
-  // for an offline file, so that its tracks may come seconds apart.
-  Interleaver(const Tracks& tracks, int64_t firstWait, int64_t leastWait, bool adaptsWait, bool isOffline = false);
+  // With `adaptsWait`, a track that has once come too late is waited for that much longer from then on. With
+  // `waitsLong` the tracks may come ten seconds apart from the start.
+  Interleaver(const Tracks& tracks, int64_t firstWait, int64_t leastWait, bool adaptsWait, bool waitsLong = false);
 
   void Add(const TrackPacket& packet);
   void EndLastFrame(uint32_t track, int64_t time); // unless another one follows

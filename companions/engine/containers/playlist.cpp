@@ -111,6 +111,11 @@ bool Playlist::ListSegment(int64_t duration) {
   return Flush();
 }
 
+void Playlist::RemoveSegment() {
+  std::error_code ignored;
+  std::filesystem::remove(location.directory / segmentName, ignored);
+}
+
 void Playlist::End() { unwritten += "#EXT-X-ENDLIST\n"; }
 
 } // namespace orva::containers

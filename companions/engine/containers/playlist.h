@@ -28,6 +28,7 @@ class Playlist {
   platform::OutputFile OpenSegment(); // under a free number; not open when that fails
   uint64_t ListedSegments() const { return listed; }
   bool ListSegment(int64_t duration); // the one opened last, now that it is complete
+  void RemoveSegment();               // instead
   void MarkGap() { hasGap = true; }   // something is missing before the next segment that is listed
   bool Flush();                       // what a failed call could not write is kept for the next call
   void End();                         // without a flush

@@ -12,16 +12,18 @@ SegmentedOutput::SegmentedOutput(platform::OutputFile list, const SegmentLocatio
   this->check(playlist.Begin(), playlist.File());
 }
 
-void SegmentedOutput::Attach(ByteSink& bytes, const std::filesystem::path& directory) {
+void SegmentedOutput::Attach(ByteSink& bytes, const std::filesystem::path& keyDirectory) {
   output = &bytes;
-  if (!key) return;
-  check(key->Write(directory), playlist.File());
-  output->EncryptSegments(SegmentCipher(*key));
+  directory = keyDirectory;
+  hasKey = !key || Insist([this] { return key->Write(directory); });
+  if (key) output->EncryptSegments(SegmentCipher(*key));
 }
 
-// A segment that an interruption has left empty is used again.
+// Nobody could play a segment without the key. One that an interruption has left empty is used again.
 bool SegmentedOutput::OpenSegment(int64_t time) {
   start = time;
+  hasKey = hasKey || key->Write(directory);
+  if (!check(hasKey, playlist.File())) return false;
   if (!output->File().IsOpen()) output->File() = playlist.OpenSegment();
   output->BeginSegment(playlist.ListedSegments());
   return check(output->File().IsOpen(), output->File());
@@ -55,9 +57,14 @@ bool SegmentedOutput::Resume(int64_t lastEnd, int64_t time) {
 void SegmentedOutput::Finish(int64_t end) {
   platform::OutputFile& file = output->File();
   const bool hasLastSegment = file.IsOpen() && output->Size();
-  if (hasLastSegment) check(output->EndSegment(), file);
+  if (hasLastSegment)
+    check(output->EndSegment(), file);
+  else if (file.IsOpen())
+    playlist.RemoveSegment();
   check(file.Close(), file);
   if (hasLastSegment) (void)playlist.ListSegment(end - start);
+  std::error_code ignored;
+  if (key && IsEmpty()) std::filesystem::remove(directory / key->fileName, ignored);
   playlist.End();
 }
 

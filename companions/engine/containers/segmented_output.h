@@ -18,7 +18,7 @@ class SegmentedOutput {
 
   SegmentedOutput(platform::OutputFile list, const SegmentLocation& location, const std::string& password, Check check);
   // The calls below write into `bytes`, and return false after a failure. A key goes into the directory.
-  void Attach(ByteSink& bytes, const std::filesystem::path& directory);
+  void Attach(ByteSink& bytes, const std::filesystem::path& keyDirectory);
 
   bool OpenSegment(int64_t time);
   // A segment ends before a key frame if one comes in time.
@@ -26,6 +26,7 @@ class SegmentedOutput {
   bool ChangeSegment(int64_t time, bool syncs); // once the muxer has been cut
   bool Resume(int64_t lastEnd, int64_t time);   // after an interruption
   void Finish(int64_t end);                     // The list is left to be flushed and closed.
+  bool IsEmpty() const { return !playlist.ListedSegments(); }
 
   bool FlushList() { return playlist.Flush(); }
   platform::OutputFile& List() { return playlist.File(); }
@@ -37,7 +38,9 @@ class SegmentedOutput {
   const std::optional<SegmentKey> key;
   Playlist playlist;
   ByteSink* output = nullptr;
-  int64_t start = 0; // of the segment
+  std::filesystem::path directory; // of the key
+  bool hasKey = false;             // it is there, or none is needed
+  int64_t start = 0;               // of the segment
 };
 
 } // namespace orva::containers

@@ -188,6 +188,31 @@ TEST_P(Tracks, UnevenAndEqualTimesLoseNothing) {
   EXPECT_NEAR(file.audio[0].endTime - file.audio[0].startTime, file.audio[0].Seconds(), Together);
 }
 
+TEST(Containers, SoundThatComesSecondsLateLiesBesideTheFramesOfItsTime) {
+  constexpr int64_t Lateness = 5 * OneSecond / 2;
+  const TemporaryDirectory directory;
+  const Clip clip(color::H264, audio::Aac, 240);
+  for (const auto& [name, lateFrom] : {std::pair("a.asf", 0), {"b.asf", 2}, {"a.m3u8", 0}}) {
+    SCOPED_TRACE(name);
+    std::vector<ClipPacket> packets = clip.packets;
+    std::ranges::stable_sort(packets, {}, [from = lateFrom * OneSecond](const ClipPacket& sample) {
+      return sample.decodeTime + (sample.isVideo || sample.decodeTime < from ? 0 : Lateness);
+    });
+    Renderer renderer(directory.File(name));
+    ASSERT_TRUE(renderer.Declare(clip));
+    for (const ClipPacket& sample : packets) ASSERT_TRUE(renderer.Write(sample));
+    renderer.Finish();
+    const MediaFile file = ReadMediaFile(directory.File(name));
+    ASSERT_TRUE(Plays(file, 1, 1));
+    EXPECT_EQ(file.video[0].Numbers(), Counting(0, 240));
+    EXPECT_NEAR(AudioLag(file.video[0], file.audio[0]), 0, Together);
+    EXPECT_NEAR(file.audio[0].endTime - file.audio[0].startTime, file.audio[0].Seconds(), Together);
+  }
+  const MediaFile segment = ReadMediaFile(directory.File("a_0.ts"));
+  ASSERT_TRUE(Plays(segment, 1, 1));
+  EXPECT_NEAR(segment.audio[0].Seconds(), 2, 0.1);
+}
+
 TEST(Containers, GapsKeepTheirLengthWherePacketsAreOnlyCounted) {
   const TemporaryDirectory directory;
   Clip clip(color::Yuy2, audio::Pcm);
