@@ -9,6 +9,7 @@
 #include "companions/webrtc/messages.h"
 
 #include <list>
+#include <vector>
 
 namespace orva::webrtc {
 namespace {
@@ -95,17 +96,20 @@ class RoomServer final : public Room {
          .onClosed = [this, &visitor] { Remove(visitor); }});
     if (!visitor.socket) return visitors.pop_back();
     visitor.loginTimer.Start(LoginLimit, [this, &visitor] { Expel(visitor, "no login"); });
-    if (visitors.size() - members.size() > MostWithoutLogin)
-      Remove(*std::ranges::find(visitors, NoMember, [](const Visitor& other) { return other.member.id; }));
   }
 
   // Members keep their connections for long. Without this, a flood of them would leave no descriptors to other servers.
+  // One that doesn't log in has fewer places, but must not take them from those who are about to.
   bool MakeRoom(const std::string& newcomer) {
-    if (!net::IsFull(visitors.size(), MostMembers + MostWithoutLogin)) return true;
-    const auto leaver =
-        net::ChooseLeaver(visitors, net::OwnerOf(newcomer), [](const Visitor& visitor) { return visitor.PlaceHeld(); });
-    if (leaver == visitors.end()) return false;
-    Remove(*leaver);
+    const bool isFull = net::IsFull(visitors.size(), MostMembers + MostWithoutLogin);
+    if (!isFull && visitors.size() - members.size() < MostWithoutLogin) return true;
+    std::vector<Visitor*> candidates;
+    for (Visitor& visitor : visitors)
+      if (isFull || visitor.member.id == NoMember) candidates.push_back(&visitor);
+    const auto leaver = net::ChooseLeaver(candidates, net::OwnerOf(newcomer),
+                                          [](const Visitor* visitor) { return visitor->PlaceHeld(); });
+    if (leaver == candidates.end()) return false;
+    Remove(**leaver);
     return true;
   }
 

@@ -1,5 +1,6 @@
 #include "companions/engine/network/call/lip_sync.h"
 #include "companions/engine/network/call/media_times.h"
+#include "companions/engine/network/call/peer_times.h"
 #include "companions/engine/network/call/tracks.h"
 #include "tests/support/wait.h"
 
@@ -126,6 +127,68 @@ TEST(MediaTimes, ThePictureStaysWithItsSoundWhileThatIsCorrected) {
         EXPECT_LT(std::abs(pictureLag - soundLag), 60 * Millisecond) << now;
       }
     }
+  }
+}
+
+// Sound and a picture are captured together. The picture takes 100 ms longer, as only the peer's reports tell.
+TEST(PeerTimes, KeepSoundAndPictureTogetherByReportsWithFaults) {
+  constexpr int64_t Start = 10 * Second, Aligned = 18 * Second, Fault = 30 * Second, Hour = 3600 * Second;
+  constexpr int64_t Period = 20 * Millisecond, ReportPeriod = 5 * Second, WallClock = 1'700'000'000 * Second;
+  const struct {
+    const char* name;
+    int64_t late = 0, copies = 1, lastReport = Hour;
+    int64_t wrong = 0;                 // the sound's first report from the fault on
+    int64_t clockStep = 0;             // of the peer's wall clock, at the fault
+    int64_t pause = 0, stoodStill = 0; // of the sound, from the fault on, and of its clock meanwhile
+    double drift = 0;                  // of the sound's clock
+    int64_t settled = 0;               // after the fault
+    int64_t end = 60 * Second;
+  } cases[] = {
+      {.name = "reports come late", .late = 3 * Second},
+      {.name = "reports come often", .copies = 10},
+      {.name = "reports stop", .lastReport = Fault, .drift = 1e-4, .end = Hour},
+      {.name = "the sound's clock is slow", .drift = -2e-4, .end = Hour},
+      {.name = "one report is somewhat wrong", .wrong = -400 * Millisecond},
+      {.name = "one report is wrong", .wrong = 800 * Millisecond},
+      {.name = "one report is from another age", .wrong = -50 * 365 * 24 * Hour},
+      {.name = "the peer sets its clock back", .clockStep = -Hour},
+      {.name = "the peer sets its clock a bit", .clockStep = 2 * Second},
+      {.name = "a pause", .pause = 12 * Second},
+      {.name = "a long pause", .pause = Hour / 2, .drift = 1e-4, .settled = Hour / 2 + ReportPeriod, .end = Hour},
+      {.name = "a pause of the clock, too",
+       .pause = 3 * Second,
+       .stoodStill = 3 * Second,
+       .settled = 4100 * Millisecond},
+  };
+  for (const auto& test : cases) {
+    PeerTimes times;
+    const std::shared_ptr<PeerTimes::Stream> streams[] = {times.AddStream(), times.AddStream()};
+    int64_t lag[2] = {}, apart = 0, longest = 0;
+    for (int64_t now = Start; now < test.end; now += Period) {
+      const bool hasFault = now >= Fault, isPaused = hasFault && now < Fault + test.pause;
+      for (const bool isVideo : {false, true}) {
+        if (!isVideo && isPaused) continue;
+        const uint32_t clockRate = isVideo ? 90000 : 48000;
+        const auto rtpTimeAt = [&](int64_t time) {
+          const int64_t stoodStill = !isVideo && time >= Fault ? test.stoodStill : 0;
+          return uint32_t(int64_t(double(time - stoodStill) / Second * clockRate * (isVideo ? 1 : 1 + test.drift)));
+        };
+        times.TakePacket(*streams[isVideo], clockRate, rtpTimeAt(now), now + (isVideo ? 120 : 20) * Millisecond);
+        lag[isVideo] = times.TimeOf(*streams[isVideo], rtpTimeAt(now)).value_or(0) - now;
+        const int64_t reported = now - test.late;
+        if (reported < Start || reported > test.lastReport || reported % ReportPeriod != (isVideo ? 2 * Second : 0))
+          continue;
+        const int64_t wrong = !isVideo && reported == Fault ? test.wrong : 0;
+        const int64_t peerTime = WallClock + reported + wrong + (reported >= Fault ? test.clockStep : 0);
+        for (int64_t copy = 0; copy < test.copies; ++copy)
+          times.TakeReport(*streams[isVideo], rtpTimeAt(reported), peerTime, "peer");
+      }
+      if (now < Aligned || isPaused || (hasFault && now < Fault + test.settled)) continue;
+      apart = std::max(apart, std::abs(lag[0] - lag[1]));
+      longest = std::max({longest, lag[0], lag[1]});
+    }
+    EXPECT_LT(apart, 20 * Millisecond) << test.name;
+    EXPECT_LT(longest, 140 * Millisecond) << test.name;
   }
 }
 

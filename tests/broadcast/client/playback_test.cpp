@@ -203,6 +203,29 @@ TEST(Playback, SecondsOfVideoAheadOfTheAudioDoNotEndTheProbe) {
   EXPECT_EQ(client.Seen().formats, std::vector{Usual(ORVA_AUDIO_G711_ULAW, ORVA_VIDEO_H264, 1, 8000)});
 }
 
+// Its video has the number of another codec, and its parameters come early, again, or without a value.
+TEST(Playback, AnUntidyDescriptionOfAnRtpSessionIsUnderstood) {
+  Peers peers;
+  const std::string clip = NumberedClip{.options = H264 + "-c:a aac", .frames = 50}.Write(peers.File("clip.mkv"));
+  const std::string videoPort = std::to_string(peers.port), audioPort = std::to_string(FreePort());
+  Client client("url=" + peers.directory.Write("session.sdp", "v=0\nc=IN IP4 127.0.0.1\nm=video " + videoPort +
+                                                                  " RTP/AVP 26\na=rtpmap:26 H264/90000\nm=audio " +
+                                                                  audioPort + R"( RTP/AVP 97
+a=fmtp:97 mode=AAC-hbr; MODE=AAC-hbr; streamtype=5
+a=fmtp:97 profile-level-id=1; cpresent; config=1190; mode=AAC-hbr; sizelength=13; indexlength=3; indexdeltalength=3
+a=rtpmap:97 MPEG4-GENERIC/48000/2
+)"));
+  client.Start();
+  ASSERT_TRUE(WaitUntil([&] { return IsPortOpen(uint16_t(std::stoi(audioPort))); }));
+  peers.Run(
+      Peers::FfmpegSends(clip, "-an -bsf:v h264_mp4toannexb -payload_type 26 -f rtp rtp://127.0.0.1:" + videoPort));
+  peers.Run(Peers::FfmpegSends(clip, "-vn -payload_type 97 -f rtp rtp://127.0.0.1:" + audioPort));
+  ASSERT_TRUE(client.WaitForFrame(40));
+  EXPECT_TRUE(IsUnbroken(client.Seen().numbers, 40));
+  EXPECT_EQ(client.Seen().formats[0], Usual(ORVA_AUDIO_AAC));
+  EXPECT_GT(client.Seen().samples.size(), 20000u);
+}
+
 // Such a server announces both media, whatever it has, and keeps the video back until the next key frame.
 TEST(Playback, AnRtmpStreamIsJoinedBetweenTwoKeyFramesWithAllItsMedia) {
   const struct {

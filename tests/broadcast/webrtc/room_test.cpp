@@ -4,6 +4,8 @@
 #include "tests/support/library_log.h"
 #include "tests/support/process.h"
 
+#include <list>
+
 #include <sys/resource.h>
 
 namespace orva::test::webrtc {
@@ -200,6 +202,16 @@ TEST(WebRtcRoom, AFloodOfMembersLeavesDescriptorsForFilesAndPlacesForOthers) {
   EXPECT_GT(RawMember(room, "Ann").id, 0); // a chatter of this process would need more than its own connection
   EXPECT_LT(OpenFileCount(), 256 - 256 / 8 + 1);
   setrlimit(RLIMIT_NOFILE, &files);
+}
+
+TEST(WebRtcRoom, ManyWhoNeverLogInDoNotPushOutOneWhoIsAboutTo) {
+  const Room room;
+  RawMember slow(room, nullptr);
+  std::list<RawMember> others;
+  while (others.size() < 80) others.emplace_back(room, nullptr, /*host=*/2);
+  EXPECT_TRUE(others.front().WaitForClose());
+  slow.Say({{"type", "login"}, {"name", "Ann"}});
+  EXPECT_FALSE(slow.Await("welcome").is_null());
 }
 
 TEST(WebRtcRoom, KeepsLittleForAMemberThatDoesNotRead) {

@@ -3,17 +3,12 @@
 #include "companions/engine/network/call/pipeline.h"
 #include "companions/engine/network/call/rtp_header.h"
 
-#include <algorithm>
-#include <cstdlib>
+#include <string>
 
 #include <gst/rtp/gstrtcpbuffer.h>
 
 namespace orva::call {
 namespace {
-
-// What was reported before is void when the peer has set its clock, or a stream's has stood still for a while, as that
-// of Chromium's sound does in an outage.
-constexpr int64_t LeastJump = GST_SECOND / 2, LeastStandstill = GST_SECOND / 10;
 
 // Returns 0 while it is not known.
 uint32_t ClockRateOf(GstElement* jitterBuffer, GstBuffer* packet) {
@@ -52,85 +47,37 @@ void LipSync::Watch(GstElement* rtpbin) {
 }
 
 void LipSync::Add(GstElement* jitterBuffer) {
-  const auto stream = std::make_shared<Stream>();
-  {
-    const std::lock_guard guard(lock);
-    std::erase_if(streams, [](const std::weak_ptr<Stream>& each) { return each.expired(); });
-    streams.push_back(stream);
-  }
   const auto self = shared_from_this();
+  const std::shared_ptr<PeerTimes::Stream> stream = times.AddStream();
   OnSignal<void(GstElement*, GstStructure*)>(
-      jitterBuffer, "handle-sync",
-      [self, stream](GstElement*, GstStructure* report) { self->TakeReport(*stream, report); });
+      jitterBuffer, "handle-sync", [self, stream](GstElement*, GstStructure* report) {
+        guint64 rtpTime = 0, peerTime = 0;
+        GstBuffer* compound = nullptr;
+        if (!gst_structure_get(report, "sr-ext-rtptime", G_TYPE_UINT64, &rtpTime, "sr-ntpnstime", G_TYPE_UINT64,
+                               &peerTime, "sr-buffer", GST_TYPE_BUFFER, &compound, nullptr))
+          return;
+        const std::string name = NameIn(BufferRef(compound).get());
+        if (peerTime && rtpTime != GST_CLOCK_TIME_NONE)
+          self->times.TakeReport(*stream, uint32_t(rtpTime), int64_t(peerTime), name);
+      });
   const auto watch = [&](const char* pad, std::function<PadProbe> probe) {
     AddProbe(Ref<GstPad>(gst_element_get_static_pad(jitterBuffer, pad)).get(), GST_PAD_PROBE_TYPE_BUFFER,
              std::move(probe));
   };
-  watch("sink", [self, stream, jitterBuffer](GstPad*, GstPadProbeInfo* info) {
-    self->TakePacket(*stream, jitterBuffer, GST_PAD_PROBE_INFO_BUFFER(info));
+  watch("sink", [self, stream, jitterBuffer, clockRate = 0u](GstPad*, GstPadProbeInfo* info) mutable {
+    GstBuffer* const packet = GST_PAD_PROBE_INFO_BUFFER(info);
+    if (!GST_BUFFER_DTS_IS_VALID(packet)) return GST_PAD_PROBE_OK;
+    if (!clockRate) clockRate = ClockRateOf(jitterBuffer, packet);
+    if (clockRate) self->times.TakePacket(*stream, clockRate, RtpHeader(packet).time, int64_t(GST_BUFFER_DTS(packet)));
     return GST_PAD_PROBE_OK;
   });
   watch("src", [self, stream](GstPad*, GstPadProbeInfo* info) {
     GstBuffer* const packet = gst_buffer_make_writable(GST_PAD_PROBE_INFO_BUFFER(info));
     info->data = packet;
-    self->SetTime(*stream, packet);
+    if (const auto time = self->times.TimeOf(*stream, RtpHeader(packet).time))
+      GST_BUFFER_PTS(packet) = GstClockTime(*time);
     return GST_PAD_PROBE_OK;
   });
-}
-
-void LipSync::TakePacket(Stream& stream, GstElement* jitterBuffer, GstBuffer* packet) {
-  if (!GST_BUFFER_DTS_IS_VALID(packet)) return;
-  const uint32_t newClockRate = stream.arrivals ? 0 : ClockRateOf(jitterBuffer, packet); // only this thread sets it
-  const std::lock_guard guard(lock);
-  if (newClockRate) stream.arrivals.emplace(newClockRate);
-  if (!stream.arrivals) return;
-  const int64_t before = stream.arrivals->Way();
-  stream.arrivals->Take(RtpHeader(packet).time, int64_t(GST_BUFFER_DTS(packet)));
-  if (std::abs(stream.arrivals->Way() - before) > LeastStandstill) stream.reports.clear();
-}
-
-void LipSync::TakeReport(Stream& stream, const GstStructure* report) {
-  constexpr size_t MostReports = 7;
-  guint64 rtpTime = 0, peerTime = 0;
-  GstBuffer* compound = nullptr;
-  if (!gst_structure_get(report, "sr-ext-rtptime", G_TYPE_UINT64, &rtpTime, "sr-ntpnstime", G_TYPE_UINT64, &peerTime,
-                         "sr-buffer", GST_TYPE_BUFFER, &compound, nullptr))
-    return;
-  const std::string name = NameIn(BufferRef(compound).get());
-  if (!peerTime || rtpTime == GST_CLOCK_TIME_NONE) return;
-
-  const std::lock_guard guard(lock);
-  if (!stream.arrivals || stream.arrivals->IsStalled()) return;
-  const int64_t toPeerClock = int64_t(peerTime) - stream.arrivals->MediaTimeOf(uint32_t(rtpTime));
-  if (!stream.reports.empty() && std::abs(toPeerClock - stream.toPeerClock) > LeastJump)
-    for (const auto& each : streams)
-      if (const auto other = each.lock()) other->reports.clear(); // the peer has set its clock
-  stream.reports.push_back(toPeerClock);
-  if (stream.reports.size() > MostReports) stream.reports.pop_front();
-  // Some peers report when they have sent something, which may be a while after its time.
-  std::vector<int64_t> sorted(stream.reports.begin(), stream.reports.end());
-  std::ranges::sort(sorted);
-  stream.toPeerClock = sorted[(sorted.size() - 1) / 2];
-  stream.name = name;
-}
-
-void LipSync::SetTime(Stream& stream, GstBuffer* packet) {
-  const std::lock_guard guard(lock);
-  if (!stream.arrivals) return;
-  if (!stream.reports.empty()) Align(stream);
-  const int64_t time = std::min(stream.arrivals->TimeOf(RtpHeader(packet).time), stream.arrivals->LatestArrival());
-  GST_BUFFER_PTS(packet) = GstClockTime(std::max<int64_t>(time + stream.delay, 0));
-}
-
-// The caller holds the lock.
-void LipSync::Align(Stream& stream) const {
-  constexpr int64_t MostDelay = 3 * GST_SECOND;
-  const auto wayFromCapture = [](const Stream& each) { return each.arrivals->Way() - each.toPeerClock; };
-  int64_t longest = wayFromCapture(stream);
-  for (const std::weak_ptr<Stream>& each : streams)
-    if (const auto other = each.lock(); other && !other->reports.empty() && other->name == stream.name)
-      longest = std::max(longest, wayFromCapture(*other));
-  if (const int64_t delay = longest - wayFromCapture(stream); delay <= MostDelay) stream.delay = delay;
 }
 
 } // namespace orva::call

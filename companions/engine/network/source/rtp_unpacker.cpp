@@ -1,10 +1,14 @@
 #include "companions/engine/network/source/rtp_unpacker.h"
 
+#include "companions/ascii.h"
+#include "companions/net/encoding.h"
+
 extern "C" {
 #include <libavformat/avformat.h>
 }
 
 #include <algorithm>
+#include <map>
 #include <utility>
 
 namespace orva::source {
@@ -26,25 +30,58 @@ std::string_view TakeLine(std::string_view& text) {
   return line;
 }
 
+// Returns all that the lines say of a codec's parameters, each of them once. libav would lose memory for one that comes
+// again, take one without a value for part of the next, and forget or cut what stands before the codec's name.
+std::string DescribeParameters(std::string_view lines, int type) {
+  constexpr std::string_view Start = "a=fmtp:";
+  std::map<std::string, std::string> parameters; // by their names in lower case
+  for (const std::string_view line : net::Split(lines, '\n')) {
+    const size_t space = std::min(line.find(' '), line.size());
+    if (!line.starts_with(Start) || net::ParseNumber<int>(line.substr(Start.size(), space - Start.size())) != type)
+      continue;
+    for (const std::string_view parameter : net::Split(line.substr(space), ';')) {
+      const size_t end = std::min(parameter.find('='), parameter.size());
+      const std::string name(net::Trim(parameter.substr(0, end)));
+      if (name.starts_with('/')) continue; // libav would take the rest for a name
+      parameters[LowerCase(name)] = name + "=" + std::string(parameter.substr(std::min(end + 1, parameter.size())));
+    }
+  }
+  std::string text;
+  for (const auto& [name, parameter] : parameters) text += (text.empty() ? "" : ";") + parameter;
+  return text;
+}
+
+// Returns the payload type by which libav shall know the medium. It prepares for the codec that some numbers stand for,
+// and would lose that memory where the description names another one.
+int TypeForLibav(const SdpMedium& medium) {
+  constexpr std::pair<int, std::string_view> Prepared[] = {{12, "QCELP"}, {26, "JPEG"}, {31, "H261"}, {34, "H263"}};
+  constexpr int FirstDynamic = 96;
+  const int type = medium.formats[0];
+  const bool isOther = std::ranges::any_of(Prepared, [&](const auto& entry) {
+    return entry.first == type && !medium.encoding.empty() && entry.second != medium.encoding;
+  });
+  return isOther ? FirstDynamic : type;
+}
+
 // The description of this medium alone, as RTP, with nothing that is about a place in a file. libav would lose memory
 // for each codec that is named besides the one.
-std::string Describe(const SdpSession& session, const SdpMedium& medium) {
-  const std::string type = std::to_string(medium.formats[0]), codec = "a=rtpmap:" + type + " ";
+std::string Describe(const SdpSession& session, const SdpMedium& medium, int type) {
+  const std::string number = std::to_string(type), codec = "a=rtpmap:" + std::to_string(medium.formats[0]) + " ";
   std::string text;
   for (std::string_view rest = session.lines; !rest.empty();)
     if (const std::string_view line = TakeLine(rest); !line.starts_with("a=range") && !line.starts_with("a=control"))
       text += line;
+  text += "m=" + medium.kind + " 0 RTP/AVP " + number + "\r\n";
   std::string_view rest = medium.lines;
-  const std::string_view first = TakeLine(rest);
-  text += medium.isRaw ? "m=" + medium.kind + " 0 RTP/AVP " + type + "\r\n" : std::string(first);
+  TakeLine(rest);
   for (bool hasCodec = false; !rest.empty();) {
     const std::string_view line = TakeLine(rest);
-    const bool namesCodec = line.starts_with("a=rtpmap:");
-    if (namesCodec && (hasCodec || !line.starts_with(codec))) continue;
-    hasCodec |= namesCodec;
-    text += line;
+    if (line.starts_with(codec) && !std::exchange(hasCodec, true))
+      text.append("a=rtpmap:" + number + " ").append(line.substr(codec.size()));
+    else if (!line.starts_with("a=rtpmap:") && !line.starts_with("a=fmtp:"))
+      text += line;
   }
-  return text;
+  return text + "a=fmtp:" + number + " " + DescribeParameters(medium.lines, medium.formats[0]) + "\r\n";
 }
 
 } // namespace
@@ -55,7 +92,9 @@ void RtpUnpacker::CloseIo::operator()(AVIOContext* io) const {
 }
 
 bool RtpUnpacker::Open(const SdpSession& session, const SdpMedium& medium, bool givesPieces) {
-  const std::string text = Describe(session, medium);
+  type = medium.formats[0];
+  typeForLibav = TypeForLibav(medium);
+  const std::string text = Describe(session, medium, typeForLibav);
   payload = text;
   const std::unique_ptr<AVIOContext, CloseIo> textIo(MakeIo(this, ReadDescription, nullptr));
   Demuxer::Request request = {.url = "", .io = textIo.get(), .format = "sdp", .protocols = "none"};
@@ -78,10 +117,14 @@ int RtpUnpacker::ReadDescription(void* self, uint8_t* buffer, int capacity) {
   return size ? int(size) : AVERROR_EOF;
 }
 
-int RtpUnpacker::ReadPayload(void* self, uint8_t* buffer, int capacity) {
-  const std::string_view packet = std::exchange(static_cast<RtpUnpacker*>(self)->payload, {});
-  if (packet.empty() || packet.size() > size_t(capacity)) return AVERROR(EAGAIN);
+int RtpUnpacker::ReadPayload(void* opaque, uint8_t* buffer, int capacity) {
+  constexpr uint8_t Marker = 0x80;
+  auto& self = *static_cast<RtpUnpacker*>(opaque);
+  const std::string_view packet = std::exchange(self.payload, {});
+  if (packet.size() < 2 || packet.size() > size_t(capacity) || (uint8_t(packet[1]) & ~Marker) != self.type)
+    return AVERROR(EAGAIN);
   std::copy_n(packet.data(), packet.size(), buffer);
+  buffer[1] = uint8_t((buffer[1] & Marker) | self.typeForLibav);
   return int(packet.size());
 }
 

@@ -29,6 +29,7 @@ class RtpUnpacker {
   std::unique_ptr<AVIOContext, CloseIo> io;
   Demuxer demuxer; // after what it reads from
   std::string_view payload;
+  int type = 0, typeForLibav = 0; // of the payloads; the latter is what libavformat believes
 };
 
 } // namespace orva::source

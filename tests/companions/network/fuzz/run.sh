@@ -22,7 +22,7 @@ declare -A sources=(
   [ndi]="$network/ndi/messages.cpp"
   [room]="companions/webrtc/messages.cpp"
   [digest]="companions/sip/request.cpp companions/net/{authentication,encoding}.cpp")
-build_fuzzer "$target" $(eval ls "${sources[$target]}" | grep -v sender_component) \
+build_fuzzer "$target" $(eval ls ${sources[$target]} | grep -v sender_component) \
   "tests/companions/network/fuzz/${target}_fuzzer.cpp"
 
 # The corpus begins with one good conversation for each way in.
@@ -49,6 +49,7 @@ elif [ $target = rtp ]; then
   for encoding in mpeg4-generic MP4A-LATM opus L16; do session audio 97 $encoding/48000/2 >"build-fuzz/rtp/corpus/$encoding"; done
   session video 32 MPV/90000 >build-fuzz/rtp/corpus/MPV
   session video 26 JPEG/90000 >build-fuzz/rtp/corpus/JPEG
+  session video 26 H264/90000 >build-fuzz/rtp/corpus/renamed
   session video 33 MP2T/90000 >build-fuzz/rtp/corpus/MP2T
 elif [ $target = properties ]; then
   reply='RTSP/1.0 200 OK\r\nContent-Length: 9\r\n\r\nname: a\r\n'
