@@ -33,8 +33,13 @@ void HostTimeline::Arm() {
 }
 
 void HostTimeline::Pause(uint64_t now) {
+  constexpr size_t MostCutOuts = 8;
   const std::lock_guard guard(lock);
-  if (!pauseStart) pauseStart = now;
+  if (pauseStart) return;
+  pauseStart = now;
+  if (!seamTolerance || !framesEnd || awaitsLeader) return;
+  if (cutOuts.size() == MostCutOuts) cutOuts.erase(cutOuts.begin());
+  cutOuts.push_back({framesEnd, NoEnd, pausedTime, section});
 }
 
 void HostTimeline::Resume(uint64_t now) {
@@ -96,6 +101,8 @@ HostTimeline::Reading HostTimeline::Read(double hostTime) {
 std::optional<Stamp> HostTimeline::Place(uint32_t stream, double hostTime, int64_t duration, bool canBegin) {
   const Reading reading = Read(hostTime);
   const std::lock_guard guard(lock);
+  if (const CutOut* const pause = FindCutOutAfter(stream, reading, duration))
+    return PlaceBefore(*pause, stream, reading, duration);
   if (pauseStart) return std::nullopt;
   if (reading.isHostClock) hasHostTimes.set(stream);
   if (isArmed && awaitsLeader && canBegin) BeginSection(reading);
@@ -110,13 +117,47 @@ std::optional<Stamp> HostTimeline::Place(uint32_t stream, double hostTime, int64
     leadOverClock = time - reading.now;
   }
   if (stream == Video && hasSamples[Video] && reading.isHostClock) CheckStep(time - latest[Video]);
+  NoteSample(stream, reading, time, duration);
+  if (stream == Video) framesEnd = reading.isHostClock ? reading.time + duration : 0;
+  clocks[stream].isVideos = reading.isHostClock && std::abs(reading.time - framesEnd) < SameClock;
+  stamp.time = uint64_t(time);
+  stamp.section = section;
+  return stamp;
+}
+
+void HostTimeline::NoteSample(uint32_t stream, const Reading& reading, int64_t time, int64_t duration) {
+  if (reading.isHostClock) clocks[stream].stamp = reading.time;
   if (!duration && hasSamples[stream]) duration = std::clamp<int64_t>(time - latest[stream], 0, TicksPerSecond);
   hasSamples[stream] = true;
   latest[stream] = time;
   ends[stream] = time + duration;
-  stamp.time = uint64_t(time);
-  stamp.section = section;
-  return stamp;
+}
+
+// Returns the first pause that has not ended at the time of this sound. Null: there is none, or the sound has a clock
+// of its own.
+const HostTimeline::CutOut* HostTimeline::FindCutOutAfter(uint32_t stream, const Reading& reading, int64_t duration) {
+  if (cutOuts.empty() || !reading.isHostClock) return nullptr;
+  if (reading.time < clocks[stream].stamp - TicksPerSecond) cutOuts.clear(); // the host's clock was set back
+  if (stream >= MaxTracks) return nullptr;
+  const bool isOnVideosClock =
+      hasSamples[stream] ? clocks[stream].isVideos : std::abs(reading.time - framesEnd) < SameClock;
+  const auto pause = std::ranges::find_if(cutOuts, [&](const CutOut& one) {
+    return one.end == NoEnd ? reading.time < one.begin : reading.time + duration <= one.end;
+  });
+  return isOnVideosClock && pause != cutOuts.end() ? &*pause : nullptr;
+}
+
+std::optional<Stamp> HostTimeline::PlaceBefore(const CutOut& pause, uint32_t stream, const Reading& reading,
+                                               int64_t duration) {
+  if (reading.time >= pause.begin) return std::nullopt; // it belongs into the pause
+  if (!hasSamples[stream]) clocks[stream].shift = newestShift;
+  const int64_t time = reading.time + *offsets[true] - pause.pausedTime + clocks[stream].shift;
+  clocks[stream].isVideos = true;
+  hasHostTimes.set(stream);
+  NoteSample(stream, reading, time, duration);
+  return Stamp{.time = uint64_t(std::max<int64_t>(time, 0)),
+               .hostTime = double(reading.time - pause.pausedTime) / TicksPerSecond,
+               .section = pause.section};
 }
 
 // No call can fail for such times, since each of them may be right. Two mistakes are common: one time for all frames,
@@ -143,6 +184,10 @@ void HostTimeline::BeginSection(const Reading& reading) {
   }
   const int64_t gap = OnLine(reading) + newestShift - EndOfRecorded();
   if (std::abs(gap) > *seamTolerance) pausedTime += gap;
+  if (cutOuts.empty() || cutOuts.back().end != NoEnd) return;
+  cutOuts.back().end = reading.time;
+  cutOuts.back().begin = std::min(cutOuts.back().begin, reading.time); // nothing is cut out of a clock that stood still
+  if (!reading.isHostClock) cutOuts.clear();
 }
 
 int64_t HostTimeline::WithoutStepBack(uint32_t stream, const Reading& reading, bool canBegin) {

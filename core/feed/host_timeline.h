@@ -4,7 +4,7 @@
 // input lands on one timeline, which begins at the media clock's reading for the first input. It has the pauses cut
 // out, and goes on when the host's clock is set back. One stream leads: the video, or the first audio track when there
 // is none. Each section between two pauses begins with input of that stream; what comes before it is for the preview
-// only.
+// only. Sound that comes later than the video of its time still goes to the section that it belongs to.
 #pragma once
 
 #include "core/feed/feed_parts.h"
@@ -12,8 +12,10 @@
 #include "core/group_clock.h"
 
 #include <bitset>
+#include <limits>
 #include <memory>
 #include <mutex>
+#include <vector>
 
 namespace orva {
 
@@ -51,9 +53,22 @@ class HostTimeline : public Stamper {
     int64_t arrival = 0;                // of the latest input, on the media clock
     int64_t shift = 0, shiftBefore = 0; // are added to the stamps: now, and before the latest change
     int64_t leap = 0;                   // the latest gap in the stamps
+    int64_t stamp = 0;                  // the latest that was accepted
+    bool isVideos = false;              // the frames are stamped by the same clock
   };
 
+  // This is what a pause has cut out of the host's clock, between two frames, and what was true before it.
+  struct CutOut {
+    int64_t begin, end; // there is no end yet until the next frame
+    int64_t pausedTime;
+    uint32_t section;
+  };
+  static constexpr int64_t NoEnd = std::numeric_limits<int64_t>::max();
+
   std::optional<Stamp> Place(uint32_t stream, double hostTime, int64_t duration, bool canBegin);
+  const CutOut* FindCutOutAfter(uint32_t stream, const Reading& reading, int64_t duration);
+  std::optional<Stamp> PlaceBefore(const CutOut& pause, uint32_t stream, const Reading& reading, int64_t duration);
+  void NoteSample(uint32_t stream, const Reading& reading, int64_t time, int64_t duration);
   void BeginSection(const Reading& reading);
   int64_t WithoutStepBack(uint32_t stream, const Reading& reading, bool canBegin);
   int64_t ChooseShift(uint32_t stream, int64_t time, int64_t now, bool canBegin);
@@ -76,6 +91,8 @@ class HostTimeline : public Stamper {
   uint32_t section = 0;
   std::optional<uint64_t> pauseStart;
   int64_t pausedTime = 0;
+  std::vector<CutOut> cutOuts;       // the latest ones
+  int64_t framesEnd = 0;             // on the host's clock; 0: it has not stamped the latest frame
   std::optional<int64_t> offsets[2]; // from the media clock and from the host's clock to the line
   HostClock clocks[Streams];
   int64_t newestShift = 0;

@@ -215,6 +215,34 @@ TEST_F(Record, PauseLeavesNoGapAndNoJump) {
   }
 }
 
+// The host may feed it on during the pause, or all at once after that.
+TEST_F(Record, SoundThatComesSecondsLateStaysWithItsFramesThroughAPause) {
+  constexpr int PauseBegin = 60, PauseEnd = 90, End = 150;
+  for (const auto& [lateness, isHeld] : {std::pair(45, false), {45, true}, {70, false}}) {
+    for (const int toneFrame : {40, 100}) {
+      SCOPED_TRACE(testing::Message() << lateness << " " << isHeld << " " << toneFrame);
+      recorder.toneFrame = toneFrame;
+      ASSERT_EQ(recorder.Start(path), 0u);
+      int heard = 0;
+      for (int index = 0; index < End; ++index) {
+        if (index == PauseBegin) ORVA_PAUSE_SHARE_RECORD(recorder.number);
+        if (index == PauseEnd) ORVA_RESUME_SHARE_RECORD(recorder.number);
+        recorder.FeedFrame(index);
+        const bool isPaused = index >= PauseBegin && index < PauseEnd;
+        while (!(isPaused && isHeld) && heard <= index - lateness) recorder.FeedAudio(heard++);
+      }
+      while (heard < End) recorder.FeedAudio(heard++);
+      recorder.Stop();
+      const MediaFile file = ReadMediaFile(path);
+      ASSERT_TRUE(Plays(file, 1, 1));
+      EXPECT_EQ(file.video[0].frames.size(), size_t(End - PauseEnd + PauseBegin));
+      EXPECT_NEAR(ToneLag(file.video[0], file.audio[0], toneFrame), 0, 0.005);
+      EXPECT_NEAR(file.audio[0].Seconds(), 4, 0.1);
+      EXPECT_NEAR(file.audio[0].endTime - file.audio[0].startTime, file.audio[0].Seconds(), 0.005);
+    }
+  }
+}
+
 TEST_F(Record, SegmentsLoseNothingAndOverwriteNothing) {
   directory.Write("record.2.mp4", "somebody else's");
   Collected<std::string> done;
