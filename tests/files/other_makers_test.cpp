@@ -35,21 +35,38 @@ std::function<void(const std::string&)> HandMade(const HandMadeH264& video) {
   return [=](const std::string& path) { video.Write(path, 100); };
 }
 
-// Some cameras put data of their own before each slice.
-void WriteWithPrivateUnits(const std::string& path) {
-  constexpr char StartCode[] = {0, 0, 1}, PrivateUnit[] = {0, 0, 1, 24, 1, 2, 3};
-  const std::string stream = path + ".h264";
-  Encoded("-c:v libx264 -x264-params bframes=0:keyint=25")(stream);
-  const std::vector<uint8_t> whole = ReadFile(stream);
+const std::string X264 = "-c:v libx264 -preset medium -x264-params ";
+const std::string X265 = "-c:v libx265 -preset fast -x265-params log-level=none:pools=none:";
+
+// Some cameras put data of their own before each slice. Others state them too long, with old data at the end.
+std::function<void(const std::string&)> WithOddBytes(const std::string& options, const std::string& before,
+                                                     const std::string& behind) {
+  return [=](const std::string& path) {
+    const std::string startCode("\0\0\1", 3), stream = path + ".h264";
+    Encoded(X264 + "bframes=0:keyint=25:" + options)(stream);
+    const std::vector<uint8_t> whole = ReadFile(stream);
+    const std::string bytes(whole.begin(), whole.end());
+    std::string odd;
+    for (size_t at = 0, end; at < bytes.size(); at = end) {
+      end = std::min(bytes.find(startCode, at + 1), bytes.size());
+      const std::string unit = bytes.substr(at, end - at);
+      const int type = unit.starts_with(startCode) ? unit[3] & 31 : 0;
+      odd += type == 1 ? before + unit + behind : type == 5 ? before + unit : unit;
+    }
+    std::ofstream(stream, std::ios::binary) << odd;
+    Ffmpeg("-r 25 -i " + stream + " -c copy " + path);
+  };
+}
+
+// Some software has marked the encoder's message as a slice.
+void WriteWithMessageAsSlice(const std::string& path) {
+  constexpr char MessageMark[] = "\334\105\351\275", SliceOfKeyFrame = 5;
+  constexpr size_t MarkAt = 5; // behind the unit's first byte
+  Encoded(X264 + "bframes=2:keyint=25")(path);
+  const std::vector<uint8_t> whole = ReadFile(path);
   std::string bytes(whole.begin(), whole.end());
-  for (size_t at = 0; (at = bytes.find(StartCode, at, sizeof StartCode)) != bytes.npos; at += sizeof StartCode) {
-    const int type = bytes[at + sizeof StartCode] & 31;
-    if (type != 1 && type != 5) continue;
-    bytes.insert(at, PrivateUnit, sizeof PrivateUnit);
-    at += sizeof PrivateUnit;
-  }
-  std::ofstream(stream, std::ios::binary) << bytes;
-  Ffmpeg("-r 25 -i " + stream + " -c copy " + path);
+  bytes.at(bytes.find(MessageMark) - MarkAt) = SliceOfKeyFrame;
+  std::ofstream(path, std::ios::binary) << bytes;
 }
 
 class OtherMakers : public Editing, public testing::WithParamInterface<MadeFile> {
@@ -88,9 +105,6 @@ TEST_P(OtherMakers, FramesHaveTheirNumbersAndJoinWithoutAStepBack) {
   ExpectConstantRate(ReadMediaFile(out).video.at(0));
 }
 
-const std::string X264 = "-c:v libx264 -preset medium -x264-params ";
-const std::string X265 = "-c:v libx265 -preset fast -x265-params log-level=none:pools=none:";
-
 INSTANTIATE_TEST_SUITE_P(
     Files, OtherMakers,
     testing::Values(MadeFile{"CameraFields", "mts", HandMade({.hasFields = true}), 100},
@@ -100,7 +114,10 @@ INSTANTIATE_TEST_SUITE_P(
                     MadeFile{"Pyramid", "mp4", Encoded(X264 + "bframes=7:b-pyramid=normal:ref=6:keyint=50"), 100},
                     MadeFile{"InterlacedFrames", "ts", Encoded(X264 + "tff=1:bframes=3:keyint=25"), 100},
                     MadeFile{"OpenGops", "ts", Encoded(X265 + "bframes=4:keyint=25:min-keyint=25"), 100},
-                    MadeFile{"PrivateUnits", "mp4", WriteWithPrivateUnits, 100},
+                    MadeFile{"PrivateUnits", "mp4", WithOddBytes("ref=1", {0, 0, 1, 24, 1, 2, 3}, ""), 100},
+                    MadeFile{"OldBytesBehindCavlc", "mp4", WithOddBytes("cabac=0", "", " +|4"), 100},
+                    MadeFile{"OldBytesBehindCabac", "mp4", WithOddBytes("cabac=1", "", " +|4"), 100},
+                    MadeFile{"MessageAsSlice", "mp4", WriteWithMessageAsSlice, 100},
                     MadeFile{"SegmentIndex", "mp4",
                              Encoded(X264 + "bframes=3:keyint=25 -movflags cmaf+global_sidx+frag_keyframe"), 100}),
     testing::PrintToStringParamName());
@@ -197,7 +214,8 @@ TEST_F(TransportStreams, FramesThatReferToALostOneAreLeftOut) {
   for (const auto& [options, packet, intact, nextIntact] :
        {Loss{X264 + "bframes=3:b-pyramid=none:b-adapt=0:keyint=50:scenecut=0", 5, 5, 50},
         Loss{X265 + "bframes=4:b-adapt=0:keyint=50:min-keyint=50:scenecut=0", 6, 6, 50},
-        Loss{"-c:v mpeg2video -bf 2 -g 50 -sc_threshold 1000000000", 4, 4, 51}}) {
+        Loss{"-c:v mpeg2video -bf 2 -g 50 -sc_threshold 1000000000", 4, 4, 51},
+        Loss{"-c:v mpeg2video -bf 2 -g 15 -sc_threshold 1000000000", 25, 25, 30}}) { // the last one of its group
     const std::string whole = Write("whole.ts", options), lossy = directory.File("lossy.ts");
     Ffmpeg("-i " + whole + " -c copy -bsf:v noise=drop='eq(n\\," + std::to_string(packet) + ")' " + lossy);
     ASSERT_EQ(ORVA_REPAIR_FILE(lossy.c_str(), out.c_str()), 0u);
@@ -361,7 +379,8 @@ TEST_F(TransportStreams, FramesBehindALongGapStayInOrder) {
   }
 }
 
-// A decoder tells little of some damage, and nothing of a hole. The B-frame that the last one hits is no reference.
+// A decoder tells little of some damage, and nothing of a hole. The B-frame that the third one hits is no reference,
+// but that in AVI is, where no time tells its place.
 TEST_F(OtherMakersFiles, ADamagedSectorCostsTheFramesThatItChangesAndNoOther) {
   constexpr size_t SectorBytes = 512;
   constexpr uint8_t Noise[8] = {0x5A, 0xC3, 0x96, 0x0F, 0xB1, 0x2D, 0xE8, 0x74};
@@ -371,9 +390,12 @@ TEST_F(OtherMakersFiles, ADamagedSectorCostsTheFramesThatItChangesAndNoOther) {
     double place;
     bool isHole;
   };
-  const std::string h264 = X264 + "bframes=3:keyint=50 -s 320x240", mpeg2 = "-c:v mpeg2video -bf 2 -g 15 -s 320x240";
-  for (const auto& [name, options, place, isHole] :
-       {Damage{"a.mp4", h264, 0.65, false}, {"a.mp4", h264, 0.45, true}, {"a.ts", mpeg2, 0.65, false}}) {
+  const std::string h264 = X264 + "bframes=3:keyint=50 -s 320x240", mpeg2 = "-c:v mpeg2video -bf 2 -g 15 -s 320x240",
+                    pyramid = X264 + "bframes=3:b-adapt=0:keyint=50 -s 320x240";
+  for (const auto& [name, options, place, isHole] : {Damage{"a.mp4", h264, 0.65, false},
+                                                     {"a.mp4", h264, 0.45, true},
+                                                     {"a.ts", mpeg2, 0.65, false},
+                                                     {"a.avi", pyramid, 0.5956, false}}) {
     SCOPED_TRACE(name + std::to_string(place));
     const std::string path = directory.File(name);
     Encoded(options)(path);

@@ -17,14 +17,20 @@ namespace {
 using namespace containers;
 using namespace source;
 
-// Cameras write messages (SEI) that break the rules, and a strict decoder then refuses the frame.
-std::vector<uint8_t> WithoutMessages(Bytes frame) {
-  constexpr uint8_t StartCode[] = {0, 0, 0, 1}, EarlyMessage = 39, LateMessage = 40;
+// Cameras write messages (SEI) that break the rules, and a strict decoder then refuses the frame. Some software marks
+// its own as the slices of a key frame to which no other may refer, which can't be.
+bool IsMisleading(uint32_t codec, Bytes unit) {
+  constexpr uint8_t EarlyMessage = 39, LateMessage = 40, UselessKeyFrame = 5;
+  const int type = unit[0] >> 1 & 63;
+  return codec == color::H265 ? type == EarlyMessage || type == LateMessage : unit[0] == UselessKeyFrame;
+}
+
+std::vector<uint8_t> WithoutMisleading(uint32_t codec, Bytes frame) {
+  constexpr uint8_t StartCode[] = {0, 0, 0, 1};
   std::vector<uint8_t> rest;
   Bytes units = frame;
   for (Bytes unit = NextUnit(units); !unit.empty(); unit = NextUnit(units)) {
-    const int type = unit[0] >> 1 & 63;
-    if (type == EarlyMessage || type == LateMessage) continue;
+    if (IsMisleading(codec, unit)) continue;
     Append(rest, StartCode);
     Append(rest, unit);
   }
@@ -33,8 +39,8 @@ std::vector<uint8_t> WithoutMessages(Bytes frame) {
 
 SourcePacket ForDecoder(uint32_t codec, const TrackPacket& from) {
   SourcePacket packet;
-  if (codec == color::H265)
-    packet.SetData(WithoutMessages(from.data));
+  if (codec == color::H265 || codec == color::H264)
+    packet.SetData(WithoutMisleading(codec, from.data));
   else
     packet.SetData(from.data);
   packet.libav->pts = from.presentationTime;
@@ -104,7 +110,7 @@ class CheckedPackets final : public Salvage {
 
 void CheckedPackets::Open(Lane& lane, uint32_t number) {
   const Track& track = *tracks[number];
-  lane.chain = FrameChain::For(track, [this, number](size_t place) { return Ahead(number, place); });
+  lane.chain = FrameChain::For(track, inner->hasTimes, [this, number](size_t place) { return Ahead(number, place); });
   if (!track.IsCompressedVideo()) return;
   StreamInfo stream = DescribeVideoStream(track.codec, track.frameRate);
   const std::shared_ptr<AVCodecParameters> parameters = CopyParameters(*stream.parameters);

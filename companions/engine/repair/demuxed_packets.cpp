@@ -70,6 +70,7 @@ class DemuxedPackets final : public Salvage {
     std::unique_ptr<FrameOrder> order = nullptr; // of video in a transport stream
     int64_t groupStart = 0;                      // decode time of the last key frame, as it is returned
     EditedPieces::Joint joint = std::nullopt;
+    size_t patchesPassed = 0;
   };
   struct Coming {
     SourcePacket packet;
@@ -82,6 +83,7 @@ class DemuxedPackets final : public Salvage {
   bool ReadAhead();
   bool Read();
   void MeetDamage();
+  void PassPatches(Lane& lane);
   bool FollowsGap(Lane& lane) const;
   void FindMissingFrames(Lane& lane);
   bool HasJudge(const Lane& lane) const;
@@ -105,7 +107,6 @@ class DemuxedPackets final : public Salvage {
   bool lacksTrack = false;
   int64_t newestShift = 0, end = 0;
   std::optional<int64_t> lastDamage; // how far the file had been read then
-  size_t patchesPassed = 0;
 };
 
 bool DemuxedPackets::Open(bool isPatient) {
@@ -128,6 +129,7 @@ bool DemuxedPackets::Open(bool isPatient) {
     if (const auto& slot = lanes[index].slot; slot && tracks[*slot]->IsCompressedVideo())
       lanes[index].order = std::make_unique<FrameOrder>(input.demuxer.Streams()[index]);
   findsIncompleteGroups = input.Format() == "mpegts";
+  hasTimes = input.Format() != "avi";
   if (findsIncompleteGroups) frameEnds.emplace(*bytes);
   mayHaveParts = videoTracks > 1 || audioTracks > 1;
   for (size_t i = 0; i < std::size(tags.texts); ++i)
@@ -190,10 +192,15 @@ bool DemuxedPackets::Read() {
   packet = std::move(coming.front().packet);
   if (coming.front().followsDamage) MeetDamage();
   coming.pop_front();
-  const std::vector<uint64_t>& patches = bytes->PatchPositions();
-  for (; patchesPassed < patches.size() && packet.libav->pos >= int64_t(patches[patchesPassed]); ++patchesPassed)
-    MeetDamage();
   return true;
+}
+
+// Some containers have no times for their video, whose packets then come later than others from the same place.
+void DemuxedPackets::PassPatches(Lane& lane) {
+  const std::vector<uint64_t>& patches = bytes->PatchPositions();
+  for (; lane.patchesPassed < patches.size() && packet.libav->pos >= int64_t(patches[lane.patchesPassed]);
+       ++lane.patchesPassed)
+    MeetDamage();
 }
 
 void DemuxedPackets::MeetDamage() {
@@ -337,6 +344,7 @@ std::optional<TrackPacket> DemuxedPackets::Next() {
     }
     if (!lanes[packet.Stream()].slot) continue;
     Lane& lane = lanes[packet.Stream()];
+    PassPatches(lane);
     if (packet.libav->pos >= 0 && bytes->IsMissing(uint64_t(packet.libav->pos))) continue;
     if (IsCutOff(lane) || (pieces && !pieces->Place(packet, lane.joint))) continue;
     const bool isKeyFrame = packet.IsKeyFrame() || lane.slot >= FirstAudioTrack;
@@ -356,7 +364,7 @@ std::optional<TrackPacket> DemuxedPackets::Next() {
     if (lane.slot != MetadataTrack) end = std::max(end, found.decodeTime + std::min(packet.Duration(), TicksPerSecond));
     return found;
   }
-  if (patchesPassed < bytes->PatchPositions().size()) MeetDamage();
+  if (!bytes->PatchPositions().empty()) MeetDamage();
   for (const Lane& lane : lanes) {
     if (!lane.order || !lane.order->IsFrameMissing(/*isAtEnd=*/true)) continue;
     MeetDamage();

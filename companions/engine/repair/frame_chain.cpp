@@ -28,8 +28,9 @@ class RecentTimes {
     return std::ranges::any_of(times, [&](int64_t other) { return other > time && other - time < TicksPerSecond / 2; });
   }
 
-  // Returns when a frame that has vanished would be shown, if it is a single one.
-  std::optional<int64_t> FindMissing(const FrameChain::Ahead& ahead) const {
+  // Returns when a frame would be shown that has vanished just before one with this decode time, if it is a single one.
+  // What is shown earlier than that may only have been forgotten.
+  std::optional<int64_t> FindMissing(int64_t decodeTime, const FrameChain::Ahead& ahead) const {
     constexpr size_t MostTimes = 32;
     std::vector<int64_t> around(times.begin(), times.end());
     for (size_t place = 0; around.size() < MostTimes; ++place) {
@@ -42,7 +43,7 @@ class RecentTimes {
     for (size_t i = 1; i < around.size(); ++i) usual = std::min(usual, around[i] - around[i - 1]);
     std::optional<int64_t> missing;
     for (size_t i = 1; i < around.size(); ++i) {
-      if (around[i] - around[i - 1] < usual + usual / 2) continue;
+      if (around[i] - around[i - 1] < usual + usual / 2 || around[i] <= decodeTime) continue;
       if (missing || around[i] - around[i - 1] > 2 * usual + usual / 2) return std::nullopt;
       missing = around[i - 1] + usual;
     }
@@ -53,8 +54,8 @@ class RecentTimes {
   std::deque<int64_t> times;
 };
 
-// Frames may be shown before a key frame and decoded behind it. Such leading frames refer to what came before it, unless
-// they need nothing older.
+// Frames may be shown before a key frame and decoded behind it. Such leading frames refer to what came before it,
+// unless they need nothing older.
 struct Group {
   std::optional<int64_t> time; // of its key frame
   bool hasLostLead = false;
@@ -168,7 +169,7 @@ StoredPacket AsStored(const CheckedFrame& frame) {
 // Where the references can't be followed, a lost one takes all with it up to the next key frame.
 class H264Chain final : public FrameChain {
  public:
-  explicit H264Chain(Ahead ahead) : ahead(std::move(ahead)) {}
+  H264Chain(Ahead ahead, bool hasTimes) : ahead(std::move(ahead)), hasTimes(hasTimes) {}
 
   bool Take(CheckedFrame& frame) override {
     const bool isKeyFrame = frame.packet.isKeyFrame;
@@ -190,8 +191,9 @@ class H264Chain final : public FrameChain {
  private:
   bool AreReferencesThere(const CheckedFrame& frame) {
     if (!restart) return !frame.lacksReference;
-    const auto loss =
-        frame.isDoubtful ? std::optional(h264::References::Loss{times.FindMissing(ahead)}) : std::nullopt;
+    const auto loss = frame.isDoubtful
+                          ? std::optional(h264::References::Loss{times.FindMissing(frame.packet.decodeTime, ahead)})
+                          : std::nullopt;
     return restart->AreReferencesThere(AsStored(frame), frame.references, loss).value_or(!frame.lacksReference);
   }
 
@@ -225,12 +227,13 @@ class H264Chain final : public FrameChain {
   // Returns false when the stream can't go on here before the next key frame.
   bool Rewrite(CheckedFrame& frame, bool isLeftOut) {
     StoredPacket packet = AsStored(frame);
-    if (!restart->Rewrite(packet, isLeftOut)) return false;
+    if (!restart->Rewrite(packet, isLeftOut, hasTimes)) return false;
     if (packet.owner) frame.bytes.assign(packet.data.begin(), packet.data.end()); // or else it stays as it is
     return true;
   }
 
   const Ahead ahead;
+  const bool hasTimes;
   RecentTimes times;
   ReferenceCount count;
   Group group;
@@ -240,8 +243,8 @@ class H264Chain final : public FrameChain {
 
 } // namespace
 
-std::unique_ptr<FrameChain> FrameChain::For(const containers::Track& track, Ahead ahead) {
-  if (track.codec == color::H264) return std::make_unique<H264Chain>(std::move(ahead));
+std::unique_ptr<FrameChain> FrameChain::For(const containers::Track& track, bool hasTimes, Ahead ahead) {
+  if (track.codec == color::H264) return std::make_unique<H264Chain>(std::move(ahead), hasTimes);
   if (track.codec == color::H265) return std::make_unique<H265Chain>();
   if (track.codec == color::Mpg2) return std::make_unique<Mpeg2Chain>(track.frameRate);
   return std::make_unique<GroupChain>(track.codec);

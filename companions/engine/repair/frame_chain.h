@@ -1,5 +1,5 @@
-// A lost frame takes those with it that refer to it. Each codec tells in its own way which these are, and how the others
-// go on without them.
+// A lost frame takes those with it that refer to it. Each codec tells in its own way which these are, and how the
+// others go on without them.
 #pragma once
 
 #include "companions/engine/repair/salvage.h"
@@ -21,7 +21,7 @@ class FrameChain {
  public:
   // Returns the frame that comes so many places behind the current one in decode order, or null behind the last.
   using Ahead = std::function<const CheckedFrame*(size_t place)>;
-  static std::unique_ptr<FrameChain> For(const containers::Track& track, Ahead ahead);
+  static std::unique_ptr<FrameChain> For(const containers::Track& track, bool hasTimes, Ahead ahead);
 
   virtual ~FrameChain() = default;
   // This is called for each frame in decode order. The result is false for one that has to be left out, which then is

@@ -7,7 +7,8 @@
 namespace orva::repair {
 namespace {
 
-// A file system that has lost a sector returns zeros. A slice never has three in a row; cameras' messages may.
+// A file system that has lost a sector returns zeros. A slice never has three in a row; cameras' messages may, and what
+// is behind its end.
 bool HasHole(uint32_t codec, Bytes packet) {
   constexpr uint8_t Zeros[3] = {};
   constexpr int FirstH265Set = 32;
@@ -16,7 +17,8 @@ bool HasHole(uint32_t codec, Bytes packet) {
     const bool isSlice = codec == color::H264   ? type == h264::SliceUnit || type == h264::IdrUnit
                          : codec == color::H265 ? unit[0] >> 1 < FirstH265Set
                                                 : false;
-    if (isSlice && memmem(unit.data(), unit.size(), Zeros, sizeof Zeros)) return true;
+    const size_t size = unit.size() - std::min(unit.size(), MostSurplus);
+    if (isSlice && memmem(unit.data(), size, Zeros, sizeof Zeros)) return true;
   }
   return false;
 }

@@ -10,6 +10,16 @@ namespace orva::repair {
 
 using source::SourcePacket;
 
+namespace {
+
+// Streams without groups count on.
+int WrappedStep(int step) {
+  constexpr int Range = 1024;
+  return step > Range / 2 ? step - Range : step < -Range / 2 ? step + Range : step;
+}
+
+} // namespace
+
 FrameOrder::FrameOrder(const source::StreamInfo& stream)
     : parser(av_parser_init(stream.parameters->codec_id), av_parser_close) {
   if (!parser) throw std::bad_alloc();
@@ -19,12 +29,12 @@ FrameOrder::FrameOrder(const source::StreamInfo& stream)
 
 int64_t FrameOrder::OrderOf(const SourcePacket& packet) {
   if (context->codec_id == AV_CODEC_ID_MPEG2VIDEO) {
-    constexpr int Wrap = 1024;
     const mpeg2::Picture picture = mpeg2::ReadPicture(packet.Data()).value_or(mpeg2::Picture());
-    if (picture.type == mpeg2::Picture::Bidirectional) return picture.order;
-    hasLostKeyFrame |=
-        !picture.beginsGroup && picture.order < lastReference && lastReference - picture.order < Wrap / 2;
-    return lastReference = picture.order;
+    const bool isBidirectional = picture.type == mpeg2::Picture::Bidirectional;
+    const int step = WrappedStep(picture.order - lastReference);
+    hasLostReference |= isBidirectional ? step > 0 : step < 0 && !picture.beginsGroup;
+    if (!isBidirectional) lastReference = picture.order;
+    return picture.order;
   }
   uint8_t* parsed = nullptr;
   int parsedSize = 0;
@@ -39,7 +49,7 @@ void FrameOrder::Add(const SourcePacket& packet) {
 
 bool FrameOrder::IsFrameMissing(bool isAtEnd) {
   constexpr size_t EnoughToTell = 4;
-  if (std::exchange(hasLostKeyFrame, false)) return true;
+  if (std::exchange(hasLostReference, false)) return true;
   std::vector<Frame> frames = std::exchange(isAtEnd ? group : complete, {});
   // Where a stream was cut into parts, the B-frames before the last frame are in the next one.
   if (isAtEnd && !frames.empty()) {

@@ -24,8 +24,8 @@ class FrameOrder {
   const CodecContextPointer context = Own(avcodec_alloc_context3(nullptr));
   std::unique_ptr<AVCodecParserContext, void (*)(AVCodecParserContext*)> parser;
   std::vector<Frame> group, complete;
-  int64_t lastReference = 0;    // of MPEG-2, in its group
-  bool hasLostKeyFrame = false; // since the last call of IsFrameMissing
+  int lastReference = 0;         // of MPEG-2, in its group
+  bool hasLostReference = false; // since the last call of IsFrameMissing
 };
 
 } // namespace orva::repair

@@ -21,6 +21,7 @@ class JudgedPackets final : public Salvage {
     tracks = inner->tracks;
     tags = inner->tags;
     isComplete = inner->isComplete;
+    hasTimes = inner->hasTimes;
     thread = platform::LeavableThread("orva-repair", [this] { Run(); });
   }
   ~JudgedPackets() override {

@@ -39,6 +39,8 @@ class Salvage {
   // The file has more tracks of a kind than one recording usually has, or some that begin late. Like the incomplete
   // groups, this is known once all was read.
   bool mayHaveParts = false;
+  // False: the container doesn't say when a frame is shown. The frames do, so that is wrong for a damaged one.
+  bool hasTimes = true;
   bool isComplete = true;    // false: the file has video or audio that `tracks` can't describe
   bool hasSubtitles = false; // which are left out
 };

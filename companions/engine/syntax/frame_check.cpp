@@ -1,9 +1,15 @@
 #include "companions/engine/syntax/frame_check.h"
 
+#include <algorithm>
+
 namespace orva {
 
 std::unique_ptr<FrameCheck> FrameCheck::For(uint32_t codec) {
   return codec == color::H264 ? CheckH264Frames() : codec == color::H265 ? CheckH265Frames() : nullptr;
+}
+
+bool MayFollowEnd(Bytes rest) {
+  return rest.size() <= MostSurplus || std::ranges::all_of(rest, [](uint8_t byte) { return !byte; });
 }
 
 std::vector<uint8_t> WithoutEscapes(Bytes unit) {

@@ -38,4 +38,9 @@ std::unique_ptr<FrameCheck> CheckH265Frames();
 
 std::vector<uint8_t> WithoutEscapes(Bytes unit); // which keep start codes out of it
 
+// Some cameras state their slices a few bytes too long. Old data stands there.
+inline constexpr size_t MostSurplus = 32;
+// Returns whether this may follow the end of a slice. Some encoders fill it up with zeros, to keep a bit rate.
+bool MayFollowEnd(Bytes rest);
+
 } // namespace orva

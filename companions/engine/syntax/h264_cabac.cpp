@@ -1,4 +1,5 @@
 #include "companions/engine/syntax/cabac.h"
+#include "companions/engine/syntax/frame_check.h"
 #include "companions/engine/syntax/h264_contexts.h"
 #include "companions/engine/syntax/h264_macroblock.h"
 
@@ -61,11 +62,9 @@ class CabacReader final : public ElementReader {
     if (isSkipped) hadStep = false;
     return isSkipped;
   }
-  bool IsAtEnd() override { return cabac.Terminate(); }
+  bool IsAtEnd(bool) override { return cabac.Terminate(); }
   bool IsDamaged() const override { return isDamaged || cabac.IsPastEnd(); }
-  bool EndsWell() const override {
-    return cabac.HasEndMark() && std::ranges::all_of(cabac.Rest(), [](uint8_t byte) { return !byte; });
-  }
+  bool EndsWell() const override { return cabac.HasEndMark() && MayFollowEnd(cabac.Rest()); }
 
   uint32_t Type() override;
   uint32_t QuarterType() override;

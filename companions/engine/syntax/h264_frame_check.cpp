@@ -57,8 +57,10 @@ constexpr uint32_t CellOf(uint32_t x, uint32_t y) { return 4 * y + x; }
 
 class SliceReader {
  public:
-  SliceReader(const SliceHeader& slice, ElementReader& elements, std::span<Macroblock> frame, uint32_t number)
-      : slice(slice), elements(elements), frame(frame), number(number) {}
+  // The next slice, or the frame's end, is at the macroblock `end`.
+  SliceReader(const SliceHeader& slice, ElementReader& elements, std::span<Macroblock> frame, uint32_t number,
+              size_t end)
+      : slice(slice), elements(elements), frame(frame), number(number), end(end) {}
 
   // Returns the macroblock behind the last one, or nothing when the slice is damaged.
   std::optional<uint32_t> Read();
@@ -80,6 +82,7 @@ class SliceReader {
   ElementReader& elements;
   const std::span<Macroblock> frame;
   const uint32_t number;
+  const size_t end;
   Macroblock* now = nullptr;
   UsedReferences used = {};
 };
@@ -103,14 +106,14 @@ void SliceReader::Begin(uint32_t address) {
 }
 
 std::optional<uint32_t> SliceReader::Read() {
-  for (uint32_t address = slice.firstMacroblock; address < frame.size();) {
+  for (uint32_t address = slice.firstMacroblock; address < end;) {
     Begin(address++);
     if (elements.IsSkipped())
       DeriveReferences();
     else
       ReadMacroblock();
     if (elements.IsDamaged()) return std::nullopt;
-    if (elements.IsAtEnd()) return elements.EndsWell() ? std::optional(address) : std::nullopt;
+    if (elements.IsAtEnd(/*isLast=*/address == end)) return elements.EndsWell() ? std::optional(address) : std::nullopt;
   }
   return std::nullopt;
 }
@@ -239,7 +242,7 @@ class H264FrameCheck final : public FrameCheck {
   const std::vector<UsedReferences>& Used() const override { return used; }
 
  private:
-  std::optional<uint32_t> ReadSlice(Bytes unit, const SliceHeader& slice);
+  std::optional<uint32_t> ReadSlice(Bytes unit, const SliceHeader& slice, Bytes rest);
 
   SliceParser parser;
   std::vector<Macroblock> frame;
@@ -253,7 +256,18 @@ bool CanFollow(const SliceHeader& slice) {
   return slice.sequence.chromaFormat == 1 && !hasFields && !slice.isRedundant;
 }
 
-std::optional<uint32_t> H264FrameCheck::ReadSlice(Bytes unit, const SliceHeader& slice) {
+// Returns where the next slice begins, if that is behind this one.
+std::optional<uint32_t> FindNextSlice(Bytes rest, const SliceHeader& slice) {
+  for (Bytes unit = NextUnit(rest); !unit.empty(); unit = NextUnit(rest)) {
+    if (TypeOf(unit) != SliceUnit && TypeOf(unit) != IdrUnit) continue;
+    const uint32_t first = BitReader(unit.subspan(1)).Number();
+    return first > slice.firstMacroblock ? std::optional(first) : std::nullopt;
+  }
+  return std::nullopt;
+}
+
+// `rest` is what follows in the packet.
+std::optional<uint32_t> H264FrameCheck::ReadSlice(Bytes unit, const SliceHeader& slice, Bytes rest) {
   std::unique_ptr<ElementReader> elements;
   std::vector<uint8_t> bytes;
   if (slice.isCabac) {
@@ -264,7 +278,8 @@ std::optional<uint32_t> H264FrameCheck::ReadSlice(Bytes unit, const SliceHeader&
     while (bits.Position() < slice.at.data) bits.Flag();
     elements = ReadVariableLengths(slice, bits);
   }
-  SliceReader reader(slice, *elements, frame, ++slices);
+  const size_t end = std::min<size_t>(FindNextSlice(rest, slice).value_or(UINT32_MAX), frame.size());
+  SliceReader reader(slice, *elements, frame, ++slices, end);
   const std::optional<uint32_t> next = reader.Read();
   used.push_back(reader.Used());
   return next;
@@ -284,7 +299,7 @@ FrameCheck::Result H264FrameCheck::Look(Bytes packet) {
     const bool isNext = slice->firstMacroblock == next.value_or(0) || (!slice->firstMacroblock && next == frame.size());
     if (!isNext) return Result::Unknown;
     frame.resize(size_t(slice->sequence.width) * slice->sequence.height / (slice->isField ? 2 : 1));
-    if (!(next = ReadSlice(unit, *slice))) return Result::Damaged;
+    if (!(next = ReadSlice(unit, *slice, packet))) return Result::Damaged;
   }
   return next == frame.size() ? Result::Whole : Result::Unknown;
 }

@@ -36,7 +36,7 @@ class ElementReader {
 
   // These come between macroblocks.
   virtual bool IsSkipped() = 0;
-  virtual bool IsAtEnd() = 0;
+  virtual bool IsAtEnd(bool isLast) = 0; // `isLast`: no other macroblock may follow
 
   virtual uint32_t Type() = 0; // mb_type
   virtual uint32_t QuarterType() = 0;

@@ -129,16 +129,16 @@ std::optional<bool> Restart::AreReferencesThere(const StoredPacket& packet, std:
   return true;
 }
 
-bool Restart::Rewrite(StoredPacket& packet, bool isLeftOut) {
+bool Restart::Rewrite(StoredPacket& packet, bool isLeftOut, bool hasTime) {
   if (!isLeftOut && IsKeyFrame(color::H264, packet.data)) BeginAnew(/*canFollow=*/true); // It is an IDR frame.
-  if (stage != Stage::Lost && !TakeNext(packet, isLeftOut)) stage = Stage::Lost;
+  if (stage != Stage::Lost && !TakeNext(packet, isLeftOut, hasTime)) stage = Stage::Lost;
   return stage != Stage::Lost;
 }
 
-bool Restart::TakeNext(StoredPacket& packet, bool isLeftOut) {
+bool Restart::TakeNext(StoredPacket& packet, bool isLeftOut, bool hasTime) {
   // What is left out may be damaged, and say anything.
   const std::optional<bool> isFollowed = isFollowing ? Follow(packet, isLeftOut ? std::nullopt : lastLoss) : false;
-  if (isLeftOut) return LeaveOut(packet, isFollowed.value_or(false));
+  if (isLeftOut) return LeaveOut(packet, isFollowed.value_or(false), hasTime);
   if (!isFollowed) return true;
   const bool lacksFrames = stage == Stage::Settling || !references.AreWhole() || (lastLoss && lastLoss->isCertain);
   if (!*isFollowed && lacksFrames) return false;
@@ -153,7 +153,7 @@ bool Restart::TakeNext(StoredPacket& packet, bool isLeftOut) {
 }
 
 // The header may be damaged as well. Then the next frame tells by its number that this one is missing.
-bool Restart::LeaveOut(const StoredPacket& packet, bool isFollowed) {
+bool Restart::LeaveOut(const StoredPacket& packet, bool isFollowed, bool hasTime) {
   bool isReference = FindLayer(packet.data) < 0; // perhaps, where no slice is left
   Bytes rest = packet.data;
   for (Bytes unit = NextUnit(rest); !unit.empty(); unit = NextUnit(rest)) {
@@ -161,7 +161,7 @@ bool Restart::LeaveOut(const StoredPacket& packet, bool isFollowed) {
     if (isFollowed && (type == SequenceSetUnit || type == PictureSetUnit)) AppendUnit(leftSets, unit);
     isReference |= (type == SliceUnit || type == IdrUnit) && unit[0] >> 5;
   }
-  if (!isFollowed) lastLoss = {packet.presentationTime, /*isCertain=*/true};
+  if (!isFollowed) lastLoss = {hasTime ? std::optional(packet.presentationTime) : std::nullopt, /*isCertain=*/true};
   if (isFollowed) references.End(/*isLeftOut=*/true);
   return isFollowing || !isReference;
 }

@@ -1,5 +1,6 @@
 // In this coding each element has words of variable length (CAVLC, section 9.2 of the standard). The next word for
 // coefficients depends on how many the neighbours have.
+#include "companions/engine/syntax/frame_check.h"
 #include "companions/engine/syntax/h264_macroblock.h"
 
 #include <bit>
@@ -166,9 +167,14 @@ class VariableLengthReader final : public ElementReader {
     skipped.reset();
     return false;
   }
-  bool IsAtEnd() override { return !skipped.value_or(0) && !bits.HasMore(); }
+  bool IsAtEnd(bool isLast) override { return !skipped.value_or(0) && (isLast || !bits.HasMore()); }
   bool IsDamaged() const override { return isDamaged || !bits.IsValid(); }
-  bool EndsWell() const override { return true; }
+  bool EndsWell() const override {
+    BitReader end = bits;
+    bool isMark = end.Flag();
+    while (end.Position() % 8) isMark &= !end.Flag();
+    return isMark && MayFollowEnd(end.Rest());
+  }
 
   uint32_t Type() override { return bits.Number(MostTypes); }
   uint32_t QuarterType() override { return bits.Number(slice.lists == 1 ? 3 : 12); }

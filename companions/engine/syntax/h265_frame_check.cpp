@@ -267,8 +267,7 @@ bool FrameReader::Read(const SliceHeader& header, Bytes data) {
   cabac.Begin(data);
   if (!ReadTreeBlocks()) return false;
   sliceContexts = contexts;
-  // Some encoders fill frames up to keep a bit rate.
-  return std::ranges::all_of(cabac.Rest(), [](uint8_t byte) { return !byte; });
+  return MayFollowEnd(cabac.Rest());
 }
 
 bool FrameReader::ReadTreeBlocks() {
