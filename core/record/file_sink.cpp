@@ -81,9 +81,10 @@ bool FileSink::Open(const FileTarget& target, const FileStreams& streams, MediaC
   if (media && files.empty() && !target.file.name.empty())
     WriteLog("The media callback gets no bytes of \"%s\": only TS, M3U8, FLV and MP4 can be streamed",
              target.file.name);
-  const auto lost = [failure = callbacks.failure](const char* fileName) {
+  const auto fail = [failure = callbacks.failure](const char* fileName) {
     if (failure) failure(fileName, ORVA_RECORD_FAIL_WRITE);
   };
+  const DoneCallback lost = callbacks.lost ? callbacks.lost : fail;
   for (const OpenFile& file : files) file.writer->SetDoneCallback(callbacks.done, lost);
   return true;
 }

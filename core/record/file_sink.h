@@ -53,11 +53,13 @@ struct FileStreams {
 
 class FileSink : public PacketSink {
  public:
-  // Both may be empty. `done` runs on each file's own thread, also after the sink is gone. So does `failure` for a file
-  // that could not be written to its end: before `done`, or in its place when there is nothing of the file.
+  // Each may be empty. `failure` runs on the thread that puts a packet, the others on each file's own thread, also
+  // after the sink is gone. `lost` is for a file that could not be written to its end: it comes before `done`, or in
+  // its place when there is nothing of the file. Without it, `failure` is called.
   struct Callbacks {
     DoneCallback done = nullptr;
     std::function<void(const char* fileName, uint32_t failure)> failure = nullptr; // ORVA_RECORD_FAIL_...
+    DoneCallback lost = nullptr;
   };
   using Closes = std::vector<std::shared_ptr<FileClose>>;
   enum class MediaRoute { None, OwnFile, GroupFile };

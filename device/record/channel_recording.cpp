@@ -37,7 +37,11 @@ FileSink::Callbacks ChannelRecording::FileCallbacks() const {
     const CallbackScope reporting(scope.get());
     host->Call(host->channels[channel].fail, channel, fileName, code);
   };
-  return {done, failure};
+  const auto lost = [host = host, channel = channel, scope = fileScope](const char* fileName) {
+    const CallbackScope reporting(scope.get());
+    host->CallEvenWhenClosed(host->channels[channel].fail, channel, fileName, uint32_t(ORVA_RECORD_FAIL_WRITE));
+  };
+  return {done, failure, lost};
 }
 
 MediaCallback ChannelRecording::MediaCallbackFor(const FileTarget& target) const {

@@ -120,7 +120,7 @@ TEST_F(DeviceRecord, FramesThatCameWhileItWasBusyAreCountedAtTheStop) {
   EXPECT_EQ(log.Count("frames were left out"), 1u);
 }
 
-TEST_F(DeviceRecord, AStopThatWaitsReportsAFullDisk) {
+TEST_F(DeviceRecord, AFullDiskIsReportedByAStopAndAlsoWhenTheDeviceIsDestroyedInstead) {
   Card card(Counted);
   card.Run();
   card.Send(20);
@@ -128,6 +128,12 @@ TEST_F(DeviceRecord, AStopThatWaitsReportsAFullDisk) {
   ASSERT_EQ(card.Record(0, directory.File("a.mp4")), 0u);
   card.SendTo(0, 2);
   EXPECT_EQ(ORVA_STOP_RECORD(card, 0, 0, 60000), ORVA_STATUS_FAILED);
+  ASSERT_EQ(card.Record(0, directory.File("b.mp4")), 0u);
+  card.SendTo(0, 2);
+  card.channels[0].failures.Set({});
+  card.Destroy();
+  EXPECT_TRUE(WaitUntil([&] { return !card.channels[0].failures.Get().empty(); }));
+  EXPECT_EQ(card.channels[0].done.Get(), Texts());
 }
 
 TEST_F(DeviceRecord, SoundThatEndsEarlyIsCompleteInItsSegment) {

@@ -320,7 +320,7 @@ TEST_F(OnFaultyDisk, AFileGetsTheTimeOfItsCloseThoughThatIsRefusedOnce) {
 }
 
 TEST_F(OnFaultyDisk, AFileGoesOnAtAKeyFrameOnceTheDiskTakesItAgain) {
-  for (const char* name : {"a.mp4", "a.avi", "a.asf", "a.flv"}) {
+  for (const char* name : {"a.mp4", "a.avi", "a.asf", "a.flv", "a.fmp4"}) {
     SCOPED_TRACE(name);
     ASSERT_EQ(recorder.Start(disk.File(name)), 0u);
     int fed = 0;
@@ -344,6 +344,7 @@ TEST_F(OnFaultyDisk, AFileGoesOnAtAKeyFrameOnceTheDiskTakesItAgain) {
     EXPECT_EQ(numbers.front(), 0);
     EXPECT_EQ(numbers.back(), fed - 1);
     EXPECT_LT(numbers.size(), size_t(fed));
+    EXPECT_NEAR(file.audio[0].endTime, file.video[0].frames.back().time, 0.1);
   }
 }
 

@@ -116,6 +116,15 @@ void ByteSink::Recover() {
   position = size = sizeBefore;
   segmentSize = segmentSizeBefore;
   segmentCipher = cipherBefore;
+  if (CanSeek()) avio_seek(io, int64_t(position), SEEK_SET); // muxers ask for it
+}
+
+void ByteSink::WriteCorrections() {
+  size = StoredBytes();
+  const uint64_t end = start + (cipher ? FileCipher::BlockBytes : 0) + size;
+  file.Truncate(end);
+  for (const RefusedBytes& one : std::exchange(refused, {}))
+    if (one.at + one.bytes.size() <= end) file.Write(one.at, one.bytes);
 }
 
 bool ByteSink::ContinueIn(platform::OutputFile next) {

@@ -51,6 +51,7 @@ class ByteSink {
   // Returns how many of the muxed bytes the disk has taken before it began to refuse some.
   uint64_t StoredBytes() const { return refused.empty() ? size : sizeBefore; }
   void Recover();                             // drops what the disk has refused, and goes on from there
+  void WriteCorrections();                    // of it, only what changes bytes that the disk has; the rest is dropped
   bool ContinueIn(platform::OutputFile next); // closes the file; what follows goes to the start of the next
   // From now on each file is a segment of its own, encrypted from its start. Begin one, and end it before it is closed.
   void EncryptSegments(SegmentCipher wanted) { segmentCipher = std::move(wanted); }

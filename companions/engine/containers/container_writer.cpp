@@ -422,8 +422,19 @@ bool ContainerWriter::AllowParameterSets() {
 }
 
 int ContainerWriter::FinishMuxer() {
+  const auto flush = [this] { return output->Flush(); };
+  // Of a disk that stays full, the file ends with a whole packet, and its header counts no more than there is. An index
+  // has its space, and a fragment is of use without its end.
+  const bool endsAnywhere = !plan.format.structure->hasIndexAtEnd && !plan.format.structure->isTransportStream;
+  if (endsAnywhere && output->IsRefused() && !Insist(flush) && !AwaitSpace(output->File(), flush)) {
+    wasInterrupted = true;
+    output->Recover();
+  }
   const int result = muxer->Finish(owner.TakeTags());
-  return output->IsRefused() && AwaitSpace(output->File(), [this] { return output->Flush(); }) ? 0 : result;
+  if (!output->IsRefused()) return result;
+  if (AwaitSpace(output->File(), flush)) return 0;
+  if (endsAnywhere) output->WriteCorrections();
+  return result;
 }
 
 // The disk has taken a header at most.

@@ -234,6 +234,23 @@ TEST(FileRenderer, AFullDiskIsAFailedWriteAndWhatWasWrittenPlays) {
   }
 }
 
+TEST(FileRenderer, OnADiskThatStaysFullTheHeaderCountsWhatIsThere) {
+  const TemporaryDirectory directory;
+  const Clip clip(NoVideo, audio::Pcm, 300);
+  {
+    const FileSizeLimit limit(90001);
+    Renderer renderer(directory.File("a.wav"));
+    ASSERT_TRUE(renderer.Declare(clip));
+    renderer.Write(clip);
+    renderer.Finish();
+  }
+  const std::string bytes = ReadText(directory.File("a.wav"));
+  uint32_t counted = 0;
+  std::memcpy(&counted, bytes.data() + 4, sizeof counted);
+  EXPECT_EQ(counted + 8, bytes.size());
+  EXPECT_GT(bytes.size(), 80000u);
+}
+
 TEST(FileRenderer, MayBeDestroyedFromItsOwnCallback) {
   struct Host {
     EngineHandle handle = NoComponent;
