@@ -143,6 +143,23 @@ TEST(RtpMedium, GivesOnlyFramesThatItHasFromTheirStartOn) {
   }
 }
 
+// Nothing tells how the media belong together but that they are joined at once, in whatever order the frames come.
+TEST(RtpMedium, CountsFromTheEarliestFrameBeforeTheFirstKeyFrame) {
+  const SdpSession session = ReadSdp("v=0\r\nm=video 5004 RTP/AVP 96\r\na=rtpmap:96 H264/90000\r\n");
+  const std::unique_ptr<RtpMedium> medium = RtpMedium::Open(session, session.media[0], Ticks());
+  uint64_t number = 0;
+  for (const uint64_t frame : {5, 3, 4, 8, 1, 9})
+    medium->Take(BigEndian(0x8060, 2) + BigEndian(number++, 2) + BigEndian(90000 * frame / 25, 4) + BigEndian(1, 4) +
+                     (frame == 8 ? "\x65\x88\x84" : "\x41\xC0\x84"),
+                 "", TicksPerSecond);
+  std::vector<int64_t> times;
+  for (SourcePacket packet; medium->Next(packet, TicksPerSecond);)
+    times.push_back(packet.PresentationTime() * 25 / TicksPerSecond);
+  ASSERT_EQ(times.size(), 5u);
+  EXPECT_EQ(times[3], 8 - 3);
+  EXPECT_EQ(times[4], 1 - 3);
+}
+
 TEST(PropertyReply, IsRefusedUnlessItIsWholeAndFitsTheHostsBuffer) {
   const auto withBody = [](const std::string& length, const std::string& body) {
     return "RTSP/1.0 200 OK\r\nContent-Length: " + length + "\r\n\r\n" + body;
@@ -203,6 +220,31 @@ TEST(RtpTimes, FollowReportsOnceTheyAgree) {
       }
       last = picture;
     }
+  }
+}
+
+// Nothing but reports tells what belongs together in a stream that is joined in the middle. Where the sender is new,
+// they may be false.
+TEST(RtpTimes, BelieveTheFirstReportsOfASenderThatHasLongBeenRunning) {
+  constexpr double Begin = 1000, Period = 0.04, FirstReport = 3, End = 11;
+  const struct {
+    double age, apart, reported; // the latter two are what the picture's first packet is ahead of the sound's
+  } cases[] = {{60, 0.2, 0.2}, {1, 0, 0.2}};
+  for (const auto& [age, apart, reported] : cases) {
+    RtpTimes times;
+    double lag = 0;
+    for (double moment = 0; moment < End; moment += Period) {
+      const auto correct = [&, age = age](StreamKind kind, double time, double zero) {
+        const bool isKnown = moment > FirstReport;
+        return TicksToSeconds(
+            times.Correct({kind == StreamKind::Video, kind, SecondsToTicks(time), SecondsToTicks(Begin + moment),
+                           isKnown ? SecondsToTicks(zero) : NoTime, /*countsFromCommonZero=*/false, /*sender=*/0,
+                           isKnown ? SecondsToTicks(age) : 0}));
+      };
+      const double sound = correct(StreamKind::Audio, moment, 0);
+      lag = correct(StreamKind::Video, moment, -reported) + apart - sound;
+    }
+    EXPECT_NEAR(lag, 0, Period) << age;
   }
 }
 

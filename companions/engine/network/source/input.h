@@ -67,9 +67,10 @@ class NetworkInput {
   virtual Ticks TimeForMoreStreams() const { return {}; }
   virtual Ticks LongestProbe() const { return Ticks::max(); } // the streams that are not known by then join later
   virtual bool HasDecodeTimes(int /*stream*/) const { return true; }
-  // The next five are for streams that count their times by clocks of their own.
+  // The next six are for streams that count their times by clocks of their own.
   virtual bool HasRtpClock(int /*stream*/) const { return false; }
   virtual int64_t SenderZero(int /*stream*/) const { return NoTime; } // the sender's time at 0, if it has told
+  virtual int64_t SenderAge(int /*stream*/) const { return 0; }       // how long it had been sending by then, at least
   virtual int SenderNumber(int /*stream*/) const { return 0; }        // another one has taken over when it changes
   virtual bool HaveCommonZero() const { return false; }
   virtual int SessionNumber() const { return 0; }       // another one has begun, with other clocks, when it changes

@@ -60,7 +60,7 @@ bool Reception::Read(std::optional<Taken>& taken) {
   if (input->HasRtpClock(packet.Stream()))
     packet.libav->pts = rtpTimes.Correct({packet.Stream(), stream->kind, packet.PresentationTime(), arrived.last,
                                           input->SenderZero(packet.Stream()), input->HaveCommonZero(),
-                                          input->SenderNumber(packet.Stream())});
+                                          input->SenderNumber(packet.Stream()), input->SenderAge(packet.Stream())});
   timeline.Place(packet, arrived.last,
                  {input->HasDecodeTimes(packet.Stream()), live.ReorderDepth(),
                   stream->kind == StreamKind::Video ? period : 0, input->HasLongRuns(), input->IsOneLine()});

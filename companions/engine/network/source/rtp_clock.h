@@ -20,6 +20,11 @@ class RtpClock {
   void NoteFirst(int64_t count) {
     if (!zero) zero = announcedZero ? count - int32_t(uint32_t(count) - *announcedZero) : count;
   }
+  // Who joins a stream in the middle may first get a frame that is shown after the next ones. All times move then, so
+  // this is for those that nobody uses yet.
+  void NoteEarlier(int64_t count) {
+    if (zero && !announcedZero && count < *zero && *zero - count < rate) zero = count;
+  }
   const std::optional<int64_t>& Zero() const { return zero; } // the count that has the time 0
   int64_t TimeOf(int64_t count) const { return ToTicks(count - zero.value_or(count), {1, rate}); }
 

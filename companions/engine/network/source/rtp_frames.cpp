@@ -63,6 +63,7 @@ bool RtpFrames::Next(SourcePacket& packet, RtpReceiver& receiver, int64_t now) {
 
 void RtpFrames::Add(const RtpPayload& next) {
   clock.NoteFirst(next.count);
+  if (!hasKeyFrame) clock.NoteEarlier(next.count);
   const bool isFirst = !frame;
   if (isFirst) frame.emplace(Frame{.count = next.count});
   frame->mayLackStart |= std::exchange(isJoining, false);
@@ -95,6 +96,7 @@ bool RtpFrames::Finish(SourcePacket& packet) {
   packet.libav->stream_index = 0;
   packet.libav->pts = packet.libav->dts = clock.TimeOf(done.count);
   const bool isKeyFrame = IsKeyFrame(packet);
+  hasKeyFrame |= isKeyFrame;
   if (isKeyFrame) packet.libav->flags |= AV_PKT_FLAG_KEY;
   if (isKeyFrame) repeatsSets = HasParameterSets(done);
   // MPEG-1 and MPEG-2 have one name in RTP.

@@ -66,7 +66,7 @@ class RtpFrames {
   bool hasHadTooMuch = false;
 
   // ---- Losses
-  bool isJoining = true;
+  bool isJoining = true, hasKeyFrame = false;
   int breaks = 0;
   std::optional<int64_t> brokenSince;
   bool followsLoss = true;  // what came before we did is missing, too

@@ -26,6 +26,7 @@ class RtpInput : public NetworkInput {
   bool HasDecodeTimes(int stream) const override { return MediumOf(stream).HasOwnTimes(); }
   bool HasRtpClock(int stream) const override { return !MediumOf(stream).HasOwnTimes(); }
   int64_t SenderZero(int stream) const override { return MediumOf(stream).SenderZero(); }
+  int64_t SenderAge(int stream) const override { return MediumOf(stream).SenderAge(); }
   int SenderNumber(int stream) const override { return MediumOf(stream).Receiver().TakeOvers(); }
   bool HaveCommonZero() const override;
   bool IsInterleaved() const override { return false; } // one socket is emptied before the other

@@ -29,6 +29,7 @@ class RtpMedium {
   const std::vector<StreamInfo>& Streams() const { return frames ? frames->Streams() : unpacker.Streams(); } // may grow
   bool HasOwnTimes() const { return hasOwnTimes; } // they are the container's inside RTP, such as a transport stream's
   int64_t SenderZero() const;                      // the sender's time at 0, in ticks; NoTime before the first report
+  int64_t SenderAge() const { return receiver->Report() ? receiver->Report()->age : 0; }
   bool HasAnnouncedZero() const { return clock.HasAnnouncedZero(); }
 
   // Only frames tell these.

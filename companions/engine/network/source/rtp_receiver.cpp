@@ -65,7 +65,7 @@ void RtpReceiver::TakeReports(std::string_view reports, int64_t now) {
       const uint64_t time = ReadBigEndian<uint64_t>(reports.substr(8, 8));
       const int64_t count = Unwrap(NumberAt(reports, 16));
       if (!lastCount) lastCount = count;
-      report = {FromNtp(time), count};
+      report = {FromNtp(time), count, AgeAt(NumberAt(reports, 20))};
       reporter = NumberAt(reports, 4);
       lastReportId = uint32_t(time >> 16);
       lastReportArrival = now;
@@ -73,6 +73,13 @@ void RtpReceiver::TakeReports(std::string_view reports, int64_t now) {
     hasEnded |= type == Goodbye;
     reports.remove_prefix(size);
   }
+}
+
+// It has sent as many packets a second as we get.
+int64_t RtpReceiver::AgeAt(uint32_t packetsSent) const {
+  constexpr int64_t LeastTime = TicksPerSecond / 2;
+  const int64_t time = lastArrival - firstArrival;
+  return time < LeastTime ? 0 : int64_t(double(time) * packetsSent / double(std::max<int64_t>(received, 1)));
 }
 
 void RtpReceiver::TakePacket(std::string_view packet, int64_t now) {
@@ -86,6 +93,7 @@ void RtpReceiver::TakePacket(std::string_view packet, int64_t now) {
     number = (highest & ~int64_t(UINT16_MAX)) + 2 * (UINT16_MAX + 1) + sequence;
     first = number;
     received = expectedBefore = receivedBefore = 0;
+    firstArrival = now;
     if (!std::exchange(hasNext, true) && waiting.empty()) next = number;
   }
   hasEnded = false;

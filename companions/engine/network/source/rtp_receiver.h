@@ -34,6 +34,7 @@ class RtpReceiver {
   // The sender's wall clock at its timestamp with this count, in ticks. Nothing is known before the first report.
   struct ClockReport {
     int64_t wallClock = 0, count = 0;
+    int64_t age = 0; // how long the sender had been sending, in ticks, as far as that shows
   };
   const std::optional<ClockReport>& Report() const { return report; }
   bool HasEnded() const { return hasEnded; }          // the sender has said goodbye, and nothing has come since
@@ -49,6 +50,7 @@ class RtpReceiver {
   };
   bool IsFromSender(std::string_view sender, uint32_t ssrc, int64_t now);
   void TakeReports(std::string_view reports, int64_t now);
+  int64_t AgeAt(uint32_t packetsSent) const;
   void TakePacket(std::string_view packet, int64_t now);
   void NoteJitter(uint32_t timestamp, int64_t now);
   int64_t Unwrap(uint32_t timestamp) const;
@@ -67,7 +69,7 @@ class RtpReceiver {
   uint32_t reporter = 0; // the source that the report is from
   int takeOvers = 0;
 
-  int64_t lastArrival = 0, highest = 0, first = 0, received = 0;
+  int64_t firstArrival = 0, lastArrival = 0, highest = 0, first = 0, received = 0;
   int64_t expectedBefore = 0, receivedBefore = 0; // at the last receiver report
   uint32_t lastReportId = 0;                      // of the sender's, with its arrival
   int64_t lastReportArrival = 0;

@@ -45,7 +45,10 @@ int64_t RtpTimes::FirstShift(const Packet& packet) const {
 void RtpTimes::NoteReport(Track& track, const Packet& packet) {
   constexpr int64_t MostDrift = 20 * TicksPerMillisecond; // from one report to the next
   const bool isFirst = track.senderZero == NoTime;
-  if (isFirst || std::abs(packet.senderZero - track.senderZero) > MostDrift) track.agreedSince = packet.arrival;
+  const bool hasJumped = !isFirst && std::abs(packet.senderZero - track.senderZero) > MostDrift;
+  track.hasJumped |= hasJumped;
+  if (isFirst || hasJumped) track.agreedSince = packet.arrival;
+  if (!track.hasJumped) track.agreedSince = std::min(track.agreedSince, packet.arrival - packet.senderAge);
   track.senderZero = packet.senderZero;
 }
 
