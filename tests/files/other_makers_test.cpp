@@ -294,6 +294,21 @@ TEST_F(TransportStreams, WithoutTheFirstKeyFrameDamageIsFoundAllTheSame) {
   EXPECT_EQ(FramesOf(out), Hashes(whole.begin() + 50, whole.begin() + 71));
 }
 
+// The stream then begins with an open GOP. For what is missing before that a decoder makes up references, and has to
+// give them up again. The second loss comes too soon for the stream to begin anew.
+TEST_F(TransportStreams, AFileMayBeginWithAnOpenGopThatHasLostAFrame) {
+  const std::string path =
+      Write("whole.ts", X264 + "open-gop=1:bframes=3:b-adapt=0:ref=4:keyint=28:min-keyint=28:scenecut=0");
+  const std::string lossy = WithoutPackets(ReadFile(path), 33, Lost::All); // a P-frame
+  const std::string headless = WithoutPackets({lossy.begin(), lossy.end()}, 0, Lost::All);
+  ASSERT_EQ(ORVA_REPAIR_FILE(directory.Write("headless.ts", headless).c_str(), out.c_str()), 0u);
+  Hashes expected = FramesOf(path);
+  expected.erase(expected.begin() + 33, expected.begin() + 56);
+  expected.erase(expected.begin(), expected.begin() + 28);
+  EXPECT_EQ(FramesOf(out), expected);
+  ExpectNoComplaint(out);
+}
+
 // Frames count their references up to 16. The second frame of such a group has the number of the last one before it.
 TEST_F(TransportStreams, ALostKeyFrameTakesItsGroupWithIt) {
   const std::string path = Write("whole.ts", X264 + "bframes=0:ref=1:keyint=18:min-keyint=18:scenecut=0"),

@@ -265,6 +265,20 @@ TEST_F(Repair, ADamagedKeyFrameIsLeftOutAlsoWhereItIsTheFirst) {
   }
 }
 
+// Such a stream has no other key frame than the first. Behind a loss it takes some frames until the picture is whole.
+TEST_F(Repair, AStreamWithIntraRefreshShowsNoPictureThatIsNotWhole) {
+  constexpr int Lost = 22, Whole = 36; // the refresh from the 30th frame on ends there
+  const std::string path = Clip("a.ts", "-c:v libx264 -x264-params intra-refresh=1:keyint=15:bframes=0 -c:a aac");
+  ChildProcess cut("ffmpeg -v error -i " + path + " -map 0 -c copy -bsf:v \"noise=drop='eq(n\\," +
+                   std::to_string(Lost) + ")'\" " + directory.File("cut.ts"));
+  ASSERT_EQ(cut.Wait(), 0) << cut.Output();
+  ASSERT_EQ(ORVA_REPAIR_FILE(directory.File("cut.ts").c_str(), out.c_str()), 0u);
+  const MediaFile file = WithoutInstants(ReadMediaFile(out));
+  ASSERT_TRUE(Plays(file, 1, 1));
+  EXPECT_EQ(file.video[0].Numbers(), Frames({{0, Lost}, {Whole, 4 * Rate}}));
+  EXPECT_NEAR(file.video[0].frames[Lost].time, double(Whole) / Rate, 0.05);
+}
+
 TEST_F(Repair, OtherContainersLoseOnlyTheirBrokenEnd) {
   for (const auto& [name, options] :
        {std::pair("a.ts", ""), {"a.flv", ""}, {"a.avi", ""}, {"a.mkv", ""}, {"a.mp4", "-movflags faststart"}}) {

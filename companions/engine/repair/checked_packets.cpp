@@ -241,8 +241,9 @@ bool CheckedPackets::IsSettled(const Held& held) const {
 // Returns the frame of a track that comes so many places behind the current one, or null at the end.
 const CheckedFrame* CheckedPackets::Ahead(uint32_t track, size_t place) {
   for (size_t next = 0;; ++next) {
-    while (next >= queue.size() && ReadOne()) continue;
+    while ((next >= queue.size() || !IsSettled(queue[next])) && ReadOne()) continue;
     if (next >= queue.size()) return nullptr;
+    queue[next].isBroken |= queue[next].verdict == Verdict::Broken;
     if (queue[next].packet.track == track && place-- == 0) return &queue[next];
   }
 }

@@ -166,6 +166,16 @@ StoredPacket AsStored(const CheckedFrame& frame) {
   return {.data = frame.bytes, .presentationTime = frame.packet.presentationTime};
 }
 
+// Some streams have no key frames, but renew the picture piece by piece. Behind a loss that has to be decoded, but not
+// to be seen: the frames pass within an instant.
+struct HiddenRefresh {
+  int64_t start = 0, end = 0, frames = 1;
+
+  int64_t Place(int64_t time) const {
+    return time < start || time >= end ? time : end - (end - time) * frames * HiddenStep / (end - start);
+  }
+};
+
 // Where the references can't be followed, a lost one takes all with it up to the next key frame.
 class H264Chain final : public FrameChain {
  public:
@@ -185,6 +195,7 @@ class H264Chain final : public FrameChain {
       awaitsKeyFrame = awaitsKeyFrame || (isLeftOut && isKeyFrame) || !Rewrite(frame, isLeftOut);
     else if (frame.isBroken && (frame.lacksReference || IsReference(frame.bytes)))
       (group.IsLeading(frame) ? group.hasLostLead : awaitsKeyFrame) = true;
+    frame.packet.presentationTime = refresh.Place(frame.packet.presentationTime);
     return !isLeftOut && !awaitsKeyFrame;
   }
 
@@ -204,6 +215,21 @@ class H264Chain final : public FrameChain {
     if (followsLoss) restart.reset();
     if (followsLoss && !isClosed && CanBeginAnewAt(keyFrame)) restart.emplace();
     if (!restart && (isFirst || isClosed)) restart.emplace(/*isBehindOtherVideo=*/false);
+    const uint32_t recoveryCount = followsLoss && !isClosed ? h264::ReadRecoveryCount(keyFrame.bytes) : 0;
+    if (recoveryCount) awaitsKeyFrame = !Refresh(keyFrame, recoveryCount);
+  }
+
+  // Returns false when the refresh is interrupted, so that nothing can be shown up to the next one.
+  bool Refresh(const CheckedFrame& first, uint32_t referenceCount) {
+    ReferenceCount later = count;
+    for (size_t place = 0; referenceCount; ++place) {
+      const CheckedFrame* const next = ahead(place);
+      if (!next || next->isBroken || later.IsOneMissingBefore(next->bytes)) return false;
+      if (IsKeyFrame(color::H264, next->bytes)) referenceCount = 1;
+      referenceCount -= IsReference(next->bytes);
+      refresh = {first.packet.presentationTime, next->packet.presentationTime, int64_t(place) + 1};
+    }
+    return true;
   }
 
   // The key frame of an open GOP goes on counting from the frames before it. Behind a loss a decoder would take what
@@ -237,6 +263,7 @@ class H264Chain final : public FrameChain {
   RecentTimes times;
   ReferenceCount count;
   Group group;
+  HiddenRefresh refresh;
   bool awaitsKeyFrame = false;
   std::optional<h264::Restart> restart; // of what it can follow
 };

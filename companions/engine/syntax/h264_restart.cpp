@@ -39,8 +39,11 @@ class UnitEditor {
     Write(0, width - 1);
     Write(value + 1, width);
   }
+  // Where no frame has to be released, a decoder may still have some from before the key frame, or have made some up.
+  // It releases the oldest of these by itself, if it is told nothing.
   void WriteOperations(const std::vector<Operation>& operations, uint32_t endCode) {
-    Write(1, 1);
+    Write(!operations.empty(), 1);
+    if (operations.empty()) return;
     for (const auto& [code, value] : operations) {
       WriteNumber(code);
       WriteNumber(value);

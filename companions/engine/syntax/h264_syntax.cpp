@@ -103,6 +103,25 @@ SequenceSet ReadSequenceSet(BitReader& bits) {
   return set;
 }
 
+uint32_t ReadRecoveryCount(Bytes packet) {
+  constexpr uint32_t RecoveryPoint = 6, Longest = 65535;
+  for (Bytes unit = NextUnit(packet); !unit.empty(); unit = NextUnit(packet)) {
+    if (TypeOf(unit) != MessageUnit) continue;
+    BitReader bits(unit.subspan(1));
+    const auto readByBytes = [&] {
+      uint32_t sum = 0, byte = 255;
+      while (byte == 255) sum += byte = bits.Bits(8);
+      return sum;
+    };
+    while (bits.HasMore()) {
+      const uint32_t type = readByBytes(), size = readByBytes();
+      if (type == RecoveryPoint) return bits.Number(Longest);
+      for (uint32_t i = 0; i < size && bits.IsValid(); ++i) bits.Bits(8);
+    }
+  }
+  return 0;
+}
+
 void SliceParser::AddParameterSet(Bytes unit) {
   BitReader bits(unit.subspan(1));
   if (TypeOf(unit) == SequenceSetUnit) {

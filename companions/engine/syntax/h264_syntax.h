@@ -8,7 +8,14 @@
 
 namespace orva::h264 {
 
-enum UnitType : uint8_t { SliceUnit = 1, IdrUnit = 5, SequenceSetUnit = 7, PictureSetUnit = 8, DelimiterUnit = 9 };
+enum UnitType : uint8_t {
+  SliceUnit = 1,
+  IdrUnit = 5,
+  MessageUnit = 6,
+  SequenceSetUnit = 7,
+  PictureSetUnit = 8,
+  DelimiterUnit = 9
+};
 inline uint8_t TypeOf(Bytes unit) { return unit[0] & 31; }
 
 struct SequenceSet {
@@ -54,6 +61,10 @@ struct SliceHeader {
     size_t frameNumber, order, listChanges, weights, markings, rest, data;
   } at = {};
 };
+
+// Returns how many reference frames it takes from this one on until the picture is whole, if nothing older is there: 0
+// for a usual key frame.
+uint32_t ReadRecoveryCount(Bytes packet);
 
 // A frame may be coded as two fields, each in a picture of its own.
 struct Field {
