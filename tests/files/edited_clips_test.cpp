@@ -6,7 +6,7 @@ namespace orva::test {
 namespace {
 
 struct Piece {
-  double from, to; // seconds, in the clip as it was recorded
+  double from, to; // seconds, in the clip as it was recorded; before 0 it shows nothing
 };
 
 // Lets the edit list of each track show these pieces.
@@ -31,7 +31,8 @@ void SetPieces(const std::string& path, const std::vector<Piece>& pieces) {
     for (size_t i = 0; i < pieces.size(); ++i) {
       const size_t at = list + EntryAt + i * EntryBytes;
       write(at, uint32_t(std::lround((pieces[i].to - pieces[i].from) * 1000)));
-      write(at + 4, start + uint32_t(std::lround(pieces[i].from * timescale)));
+      constexpr uint32_t Nothing = ~0u;
+      write(at + 4, pieces[i].from < 0 ? Nothing : start + uint32_t(std::lround(pieces[i].from * timescale)));
     }
     for (const size_t box : {list, bytes.rfind("edts", list), bytes.rfind("trak", list), movie})
       write(box - 4, read(box - 4) + uint32_t(EntryBytes * (pieces.size() - 1)));
@@ -42,7 +43,8 @@ void SetPieces(const std::string& path, const std::vector<Piece>& pieces) {
 std::vector<int> NumbersOf(const std::vector<Piece>& pieces) {
   std::vector<int> numbers;
   for (const Piece& piece : pieces)
-    for (int number = int(std::lround(piece.from * Rate)); number < int(std::lround(piece.to * Rate)); ++number)
+    for (int number = std::max(int(std::lround(piece.from * Rate)), 0); number < int(std::lround(piece.to * Rate));
+         ++number)
       numbers.push_back(number);
   return numbers;
 }
@@ -131,15 +133,19 @@ TEST_P(EditedClips, AreCutWhereAPlayerShowsThem) {
   }
 }
 
-INSTANTIATE_TEST_SUITE_P(Files, EditedClips,
-                         testing::Values(EditedClip{"H264", H264, {{0, 2.2}, {4.64, 6.84}}},
-                                         EditedClip{
-                                             "OpenH264", H264 + "-x264-params open-gop=1 ", {{0, 2.2}, {4.64, 6.84}}},
-                                         EditedClip{"OpenH265", OpenGopH265, {{0, 2.2}, {4.64, 6.84}}},
-                                         EditedClip{"ThreePieces", H264, {{0.4, 2.2}, {3.08, 4.2}, {6.04, 7.36}}},
-                                         EditedClip{"ShortPieces", H264, {{0.4, 1.12}, {1.96, 3.36}}},
-                                         EditedClip{"Rearranged", H264, {{5.2, 6.2}, {1.04, 3.2}, {2.04, 4.36}}}),
-                         testing::PrintToStringParamName());
+INSTANTIATE_TEST_SUITE_P(
+    Files, EditedClips,
+    testing::Values(EditedClip{"H264", H264, {{0, 2.2}, {4.64, 6.84}}},
+                    EditedClip{"OpenH264", H264 + "-x264-params open-gop=1 ", {{0, 2.2}, {4.64, 6.84}}},
+                    EditedClip{"OpenH265", OpenGopH265, {{0, 2.2}, {4.64, 6.84}}},
+                    EditedClip{"ThreePieces", H264, {{0.4, 2.2}, {3.08, 4.2}, {6.04, 7.36}}},
+                    EditedClip{"ShortPieces", H264, {{0.4, 1.12}, {1.96, 3.36}}},
+                    EditedClip{"Rearranged", H264, {{5.2, 6.2}, {1.04, 3.2}, {2.04, 4.36}}},
+                    EditedClip{"RearrangedH265", OpenGopH265, {{5.2, 6.2}, {1.04, 3.2}, {2.04, 4.24}}},
+                    EditedClip{"BehindKeyFrame", Baseline, {{0, 1.04}, {3.2, 4.2}}},
+                    EditedClip{"EmptyStart", H264, {{-1, 0}, {2.2, 5.2}}},
+                    EditedClip{"EmptyStartOfPieces", H264, {{-1, 0}, {0.4, 2.2}, {4.64, 6.36}}}),
+    testing::PrintToStringParamName());
 
 } // namespace
 } // namespace orva::test

@@ -297,13 +297,15 @@ TEST_F(Repair, OtherContainersLoseOnlyTheirBrokenEnd) {
   EXPECT_EQ(Diagnose(directory.Write("text.mp4", "no media")), ORVA_DIAGNOSIS_UNREADABLE);
 }
 
-TEST_F(Repair, TimestampsThatJumpAreRefusedUntilTheyAreRepaired) {
+TEST_F(Repair, JoinedTransportStreamsAreMergedAndRepaired) {
   for (const int seconds : {3, 1}) {
     SCOPED_TRACE(seconds);
     const std::string part = Content(Clip("part.ts", Baseline + "-c:a aac", seconds)),
                       path = directory.Write("twice.ts", part + part);
     EXPECT_EQ(Diagnose(path), ORVA_DIAGNOSIS_DAMAGED);
-    ExpectRefusal(1, [&] { return ORVA_MERGE_FILES(path.c_str(), path.c_str(), out.c_str(), nullptr); });
+    const std::vector<int> once = Frames({{0, seconds * Rate}});
+    ASSERT_EQ(ORVA_MERGE_FILES(path.c_str(), path.c_str(), out.c_str(), nullptr), 0u);
+    ExpectSeamless(out, Joined({once, once, once, once}), 0.035);
     ASSERT_EQ(ORVA_REPAIR_FILE(path.c_str(), out.c_str()), 0u);
     const std::vector<DecodedFrame> frames = ReadMediaFile(out).video.at(0).frames;
     EXPECT_GE(frames.size(), size_t(2 * seconds * Rate - 5));

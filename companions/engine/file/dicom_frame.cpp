@@ -55,17 +55,10 @@ Result RenderVideoFrame(const std::string& path, uint32_t number, Image* bgr) {
     reader.Seek(time + TimeTolerance);
   else
     reader.Rewind();
-  for (bool isDrained = false; !isDrained;) {
-    isDrained = !reader.Read(packet);
-    if (isDrained)
-      decoder.Drain();
-    else
-      decoder.Send(packet);
-    while (decoder.Receive()) {
-      if (framesBefore ? framesBefore-- : time > 0 && decoder.Time() < time - TimeTolerance) continue;
-      if (!Convert(decoder.Frame(), *bgr)) return medical::Fail(Result::Failed, path, "the frame can't be converted");
-      return Result::Done;
-    }
+  while (reader.Decode(decoder)) {
+    if (framesBefore ? framesBefore-- : time > 0 && decoder.Time() < time - TimeTolerance) continue;
+    if (!Convert(decoder.Frame(), *bgr)) return medical::Fail(Result::Failed, path, "the frame can't be converted");
+    return Result::Done;
   }
   return medical::Fail(Result::Unreadable, path, "the frame is damaged");
 }

@@ -11,20 +11,39 @@ extern "C" {
 
 namespace orva::source {
 
-// With B-frames, hidden and visible ones also take turns at the ends of a single piece. Only behind the end of one, the
-// next key frame is hidden as well.
+// Finds the first packet of each later piece. libavformat returns the frames behind a piece up to its next key frame or
+// a little further, and before a piece those from the key frame on, all at one time; both are marked as hidden. With
+// B-frames, hidden and visible ones also take turns at the ends of a piece.
+class EditedPieces::SeamFinder {
+ public:
+  // Takes the packets of a track in their order, each with the decode time of the next one.
+  bool IsAtSeam(const Step& step, int64_t nextTime) {
+    hasHidden |= step.isHidden; // as nearly every cut has; other files may store their packets in any order
+    const bool goesBack = hasHidden && step.position <= last.position, isBehindEnd = last.isHidden && last.isKeyFrame,
+               isBeforeStart = step.isHidden && step.decodeTime == nextTime;
+    const bool isAtSeam = hasVisible && (step.decodeTime < last.decodeTime ||
+                                         (step.isKeyFrame && (goesBack || isBehindEnd || isBeforeStart)));
+    hasVisible = !step.isHidden || (hasVisible && !isAtSeam);
+    last = step;
+    return isAtSeam;
+  }
+
+ private:
+  bool hasHidden = false, hasVisible = false; // the latter since the last seam
+  Step last;
+};
+
 bool EditedPieces::IsIn(const Demuxer& demuxer) {
   for (AVStream* stream : std::span(demuxer.Context().streams, demuxer.Context().nb_streams)) {
-    bool hasVisible = false, hasHidden = false, wasHiddenKeyFrame = false, hasSeam = false;
-    int64_t last = INT64_MIN;
-    for (int i = 0; const AVIndexEntry* entry = avformat_index_get_entry(stream, i); ++i) {
+    SeamFinder finder;
+    bool hasSeam = false;
+    const AVIndexEntry* entry = avformat_index_get_entry(stream, 0);
+    for (int next = 1; entry; ++next) {
       const bool isHidden = entry->flags & AVINDEX_DISCARD_FRAME, isKeyFrame = entry->flags & AVINDEX_KEYFRAME;
-      hasHidden |= isHidden;
-      hasSeam |= hasVisible && hasHidden && (entry->timestamp < last || (isKeyFrame && wasHiddenKeyFrame));
+      const Step step = {entry->timestamp, entry->pos, isHidden, isKeyFrame};
+      entry = avformat_index_get_entry(stream, next);
+      hasSeam |= finder.IsAtSeam(step, entry ? entry->timestamp : NoTime);
       if (hasSeam && !isHidden) return true;
-      hasVisible |= !isHidden;
-      wasHiddenKeyFrame = isHidden && isKeyFrame;
-      last = entry->timestamp;
     }
   }
   return false;
@@ -39,10 +58,13 @@ EditedPieces::EditedPieces(const std::shared_ptr<FileBytes>& bytes, const std::s
     if (size_t(packet.Stream()) >= read.size()) continue;
     packet.Shift(-origin);
     const int flags = packet.libav->flags;
-    read[size_t(packet.Stream())].push_back({packet.DecodeTime(), packet.PresentationTime(), packet.Duration(),
-                                             packet.libav->pos, bool(flags & AV_PKT_FLAG_DISCARD), packet.IsKeyFrame(),
-                                             packet.libav->size});
+    read[size_t(packet.Stream())].push_back(
+        {{packet.DecodeTime(), packet.libav->pos, bool(flags & AV_PKT_FLAG_DISCARD), packet.IsKeyFrame()},
+         packet.PresentationTime(),
+         packet.Duration(),
+         packet.libav->size});
   }
+  for (std::vector<Entry>& track : read) FindPieces(track);
   for (size_t index = 0; index < read.size(); ++index) {
     if (streams[index].kind != StreamKind::Video) continue;
     CorrectTimes(read[index]);
@@ -50,8 +72,11 @@ EditedPieces::EditedPieces(const std::shared_ptr<FileBytes>& bytes, const std::s
     CheckRestarts(read[index], *bytes, *input.demuxer.Context().streams[index]->codecpar);
     if (!frameTimes.empty()) continue;
     seams = std::move(own);
-    for (const Entry& entry : read[index])
-      if (!entry.isHidden) frameTimes.push_back(entry.presentationTime);
+    for (const Entry& entry : read[index]) {
+      if (entry.isHidden) continue;
+      frameTimes.push_back(entry.presentationTime);
+      end = std::max(end, entry.presentationTime + entry.duration);
+    }
     std::ranges::sort(frameTimes);
   }
   for (size_t index = 0; index < read.size(); ++index) {
@@ -62,17 +87,14 @@ EditedPieces::EditedPieces(const std::shared_ptr<FileBytes>& bytes, const std::s
   }
 }
 
-// Behind the visible frames of a piece its hidden ones go on, to the next key frame or a little further.
+void EditedPieces::FindPieces(std::span<Entry> track) {
+  SeamFinder finder;
+  for (size_t i = 0; i < track.size(); ++i)
+    track[i].beginsPiece = finder.IsAtSeam(track[i], i + 1 < track.size() ? track[i + 1].decodeTime : NoTime);
+}
+
 size_t EditedPieces::PieceEnd(std::span<const Entry> track, size_t start) {
-  bool hasVisible = !track[start].isHidden;
-  size_t end = start + 1;
-  for (; end < track.size(); ++end) {
-    const Entry &entry = track[end], &before = track[end - 1];
-    const bool followsEnd = hasVisible && before.isHidden && before.isKeyFrame;
-    if (entry.decodeTime < before.decodeTime || (entry.isKeyFrame && followsEnd)) break;
-    hasVisible |= !entry.isHidden;
-  }
-  return end;
+  return size_t(std::ranges::find(track.subspan(start + 1), true, &Entry::beginsPiece) - track.begin());
 }
 
 // libavformat places a later piece by its first packet. That isn't always the frame that is shown first, nor as early.
@@ -250,9 +272,10 @@ int64_t EditedPieces::StoredTime(int64_t placed) const {
   return later == seams.begin() ? placed : std::max(later[-1].time, placed - later[-1].shift);
 }
 
-void EditedPieces::CorrectTime(SourcePacket& packet) const {
-  if (const Entry* const found = tracks[size_t(packet.Stream())].Find(packet))
-    packet.libav->pts = found->presentationTime;
+bool EditedPieces::CorrectTime(SourcePacket& packet) const {
+  const Entry* const found = tracks[size_t(packet.Stream())].Find(packet);
+  if (found) packet.libav->pts = found->presentationTime;
+  return found && found->beginsPiece;
 }
 
 const EditedPieces::Entry* EditedPieces::Track::Find(const SourcePacket& packet) const {

@@ -26,8 +26,10 @@ class EditedPieces {
   bool Place(SourcePacket& packet, Joint& joint) const;
 
   // Gives a video packet the time at which a player shows it. libavformat's differ by some frames from piece to piece.
-  void CorrectTime(SourcePacket& packet) const;
+  // Returns whether a later piece begins with it: what came before says nothing of the order of its frames.
+  bool CorrectTime(SourcePacket& packet) const;
   const std::vector<int64_t>& FrameTimes() const { return frameTimes; } // of the first video, in rising order
+  int64_t End() const { return end; }                                   // of its last frame
 
   // These lead from the times of a player to those that Place gives, and back. The time at which a piece begins becomes
   // that of its first hidden frame.
@@ -35,10 +37,15 @@ class EditedPieces {
   int64_t StoredTime(int64_t placed) const;
 
  private:
-  struct Entry {
-    int64_t decodeTime, presentationTime, duration, position;
-    bool isHidden, isKeyFrame;
+  struct Step {
+    int64_t decodeTime = INT64_MIN, position = INT64_MIN;
+    bool isHidden = false, isKeyFrame = false;
+  };
+  class SeamFinder;
+  struct Entry : Step {
+    int64_t presentationTime, duration;
     int size;
+    bool beginsPiece = false; // behind another one
     bool isNeeded = false, beginsAnew = false;
     int64_t newDecodeTime = 0, newPresentationTime = 0;
   };
@@ -49,6 +56,7 @@ class EditedPieces {
     int64_t PlacedStart() const { return time + shift - hiddenFrames * HiddenStep; }
   };
 
+  static void FindPieces(std::span<Entry> track);
   static size_t PieceEnd(std::span<const Entry> track, size_t start);
   static void CorrectTimes(std::span<Entry> track);
   static std::vector<Entry*> FindNeeded(std::span<Entry> piece, bool isFirst);
@@ -70,6 +78,7 @@ class EditedPieces {
   std::vector<Seam> seams; // of the first video, in rising order
   std::vector<Track> tracks;
   std::vector<int64_t> frameTimes;
+  int64_t end = NoTime;
 };
 
 } // namespace orva::source

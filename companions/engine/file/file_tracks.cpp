@@ -77,13 +77,7 @@ class DecodedTrack final : public DecodingReader {
 
   std::optional<int64_t> NextTime() override {
     const OwnLibavWork work;
-    while (!hasFrame && !(hasFrame = decoder.Receive()) && !isDrained) {
-      isDrained = !reader.Read(packet);
-      if (isDrained)
-        decoder.Drain();
-      else
-        decoder.Send(packet);
-    }
+    hasFrame = hasFrame || reader.Decode(decoder);
     return hasFrame ? std::optional(decoder.Time()) : std::nullopt;
   }
 
@@ -115,9 +109,8 @@ class DecodedTrack final : public DecodingReader {
 
   const FileDescription formats;
   TrackReader reader;
-  SourcePacket packet;
   std::vector<uint8_t> upright;
-  bool hasFrame = false, isDrained = false;
+  bool hasFrame = false;
 };
 
 Vendor VendorOf(uint32_t decoderType) {

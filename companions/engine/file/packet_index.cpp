@@ -50,6 +50,24 @@ uint64_t EndOfKnownPackets(const AVFormatContext& context) {
   return end;
 }
 
+int LastVisible(AVStream& stream) {
+  int number = avformat_index_get_entries_count(&stream) - 1;
+  while (number > 0 && avformat_index_get_entry(&stream, number)->flags & AVINDEX_DISCARD_FRAME) --number;
+  return number;
+}
+
+// Where an edit list begins with an empty piece, libavformat's duration includes that, unless the media is shorter.
+int64_t EndOfTrack(AVStream& stream, int lastVisible) {
+  const int64_t stated = av_sat_add64(stream.start_time, stream.duration);
+  if (stream.start_time <= 0) return ToTicks(stated, stream.time_base);
+  const int count = avformat_index_get_entries_count(&stream), next = std::min(lastVisible + 1, count - 1);
+  const int64_t last = avformat_index_get_entry(&stream, lastVisible)->timestamp;
+  const int64_t duration = next > 0 ? avformat_index_get_entry(&stream, next)->timestamp -
+                                          avformat_index_get_entry(&stream, next - 1)->timestamp
+                                    : stream.duration;
+  return ToTicks(std::min(stated, av_sat_add64(last, duration)), stream.time_base);
+}
+
 } // namespace
 
 std::optional<FileExtent> ExtentOfTables(const Demuxer& demuxer, const ChosenStreams& streams, const FileBytes& bytes) {
@@ -66,7 +84,9 @@ std::optional<FileExtent> ExtentOfTables(const Demuxer& demuxer, const ChosenStr
       isCovered = false;
       return;
     }
-    const int64_t end = ToTicks(av_sat_add64(stream.start_time, stream.duration), stream.time_base);
+    const int lastVisible = LastVisible(stream);
+    const int64_t end = EndOfTrack(stream, lastVisible);
+    last = avformat_index_get_entry(&stream, lastVisible);
     isCovered = isCovered && std::abs(end - ToTicks(last->timestamp, stream.time_base)) < LongestLastPacket;
     extent.end = std::max(extent.end, end);
   });
@@ -78,11 +98,12 @@ int64_t EndOfLastFrame(Demuxer& demuxer, int videoStream) {
   constexpr int LongestReordering = 17;
   AVStream& stream = *demuxer.Context().streams[videoStream];
   const AVIndexEntry* entry =
-      avformat_index_get_entry(&stream, std::max(avformat_index_get_entries_count(&stream) - LongestReordering, 0));
+      avformat_index_get_entry(&stream, std::max(LastVisible(stream) + 1 - LongestReordering, 0));
   for (int index = 0; index < int(demuxer.Streams().size()); ++index) demuxer.SetWanted(index, index == videoStream);
   int64_t end = NoTime;
   if (!entry || av_seek_frame(&demuxer.Context(), videoStream, entry->timestamp, AVSEEK_FLAG_ANY) < 0) return end;
-  for (SourcePacket packet; ReadPastErrors(demuxer, packet);)
+  SourcePacket packet;
+  for (int packets = 0; packets < 2 * LongestReordering && ReadPastErrors(demuxer, packet); ++packets)
     if (!(packet.libav->flags & AV_PKT_FLAG_DISCARD))
       end = std::max(end, packet.PresentationTime() + packet.Duration());
   return end;
@@ -113,7 +134,9 @@ void PacketIndex::ReadTables(const Demuxer& demuxer, const ChosenStreams& stream
   });
 }
 
-void PacketIndex::Scan(FileInput& input, const ChosenStreams& streams, const FileBytes* growing) {
+void PacketIndex::Scan(FileInput& input, const ChosenStreams& streams, const StreamClock& clock,
+                       const FileBytes* growing) {
+  constexpr int64_t LongestStep = 10 * TicksPerSecond;
   Demuxer& demuxer = input.demuxer;
   const Splice splice = LastEntry();
   const size_t knownFrames = frameTimes.size();
@@ -121,9 +144,13 @@ void PacketIndex::Scan(FileInput& input, const ChosenStreams& streams, const Fil
   for (size_t kind = 0; kind < TrackKinds; ++kind)
     knownUpTo[kind] = tracks[kind].decodeTimes.empty() ? NoTime : tracks[kind].decodeTimes.back();
 
+  std::array<int64_t, TrackKinds> positions = {};
+  int64_t endBeforeStep = NoTime;
   for (SourcePacket packet; ReadPastErrors(demuxer, packet);) {
     const StreamInfo& stream = demuxer.Streams()[packet.Stream()];
-    if (!streams.Includes(packet.Stream(), stream) || packet.DecodeTime() <= knownUpTo[size_t(stream.kind)]) continue;
+    if (!streams.Includes(packet.Stream(), stream)) continue;
+    clock.Correct(packet, positions[size_t(stream.kind)]);
+    if (packet.DecodeTime() <= knownUpTo[size_t(stream.kind)]) continue;
     Track& track = tracks[size_t(stream.kind)];
     const int64_t step = track.decodeTimes.empty() ? 0 : packet.DecodeTime() - track.decodeTimes.back();
     if (stream.kind == StreamKind::Video && packet.IsKeyFrame()) keyFrames.push_back(track.decodeTimes.size());
@@ -131,6 +158,9 @@ void PacketIndex::Scan(FileInput& input, const ChosenStreams& streams, const Fil
     if (!input.SkipsMedia()) track.details.push_back({packet.PresentationTime(), MarkOf(packet)});
     if (stream.kind == StreamKind::Video && !(packet.libav->flags & AV_PKT_FLAG_DISCARD))
       frameTimes.push_back(packet.PresentationTime());
+    // Damage may give some packets any time. Then the next ones are earlier again.
+    if (step > LongestStep) endBeforeStep = end;
+    if (step < -LongestStep && endBeforeStep != NoTime) end = std::exchange(endBeforeStep, NoTime);
     if (stream.kind != StreamKind::Data)
       end = std::max(end, packet.PresentationTime() + (packet.Duration() ? packet.Duration() : step));
     if (!growing || packet.libav->pos < 0 || !HasEntryPoints(demuxer)) continue;

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "companions/engine/file/file_input.h"
+#include "companions/engine/file/stream_clock.h"
 
 #include <array>
 
@@ -39,7 +40,7 @@ class PacketIndex {
   void ReadTables(const Demuxer& demuxer, const ChosenStreams& streams);
   // Reads the input to its end. With `growing`, it began at LastEntry: what is known already is skipped, and new entry
   // points are noted.
-  void Scan(FileInput& input, const ChosenStreams& streams, const FileBytes* growing);
+  void Scan(FileInput& input, const ChosenStreams& streams, const StreamClock& clock, const FileBytes* growing);
 
   FileExtent Extent() const;
   std::optional<int64_t> DecodeTime(StreamKind kind, uint64_t number) const;

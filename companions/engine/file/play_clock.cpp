@@ -23,6 +23,9 @@ size_t PlayClock::AddTrack(bool showsStart) {
 void PlayClock::Run(const std::optional<PlayRange>& newRange) {
   const std::lock_guard guard(lock);
   Advance();
+  // The tracks have stopped at the end of the last range. Until they go on, that isn't the end of the file.
+  for (Track& track : tracks)
+    if (range && track.phase == Phase::Finished) track.phase = Phase::Preparing;
   range = newRange;
   if (range) BeginPass(range->start);
   loopsLeft = uint32_t(loops);

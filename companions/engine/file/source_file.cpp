@@ -61,10 +61,12 @@ FileHeader ReadHeader(const AVFormatContext& context) {
   return header;
 }
 
-std::optional<int64_t> StartOfHiddenEnd(AVStream& stream) {
+std::optional<int64_t> StartOfHiddenEnd(Demuxer& demuxer, int video) {
+  AVStream& stream = *demuxer.Context().streams[video];
   const AVIndexEntry* last = avformat_index_get_entry(&stream, avformat_index_get_entries_count(&stream) - 1);
   if (!last || !(last->flags & AVINDEX_DISCARD_FRAME) || stream.start_time == NoTime || stream.duration <= 0)
     return std::nullopt;
+  if (stream.start_time > 0) return EndOfLastFrame(demuxer, video); // An empty piece makes the duration vague.
   return ToTicks(av_sat_add64(stream.start_time, stream.duration), stream.time_base);
 }
 
@@ -145,20 +147,22 @@ bool SourceFile::Probe() {
   if (video && format == "mov" && EditedPieces::IsIn(input.demuxer))
     pieces = std::make_unique<EditedPieces>(bytes, format, origin);
   else if (video)
-    hiddenFrom = StartOfHiddenEnd(*context.streams[streams.video]);
+    hiddenFrom = StartOfHiddenEnd(input.demuxer, streams.video);
   if (tables) end = tables->end;
   if (tables && video) {
     AVStream& stream = *context.streams[streams.video];
     hasFrameTimesInTables =
         !video->parameters->video_delay && avformat_index_get_entry(&stream, 0)->timestamp == stream.start_time;
-    if (!hasFrameTimesInTables && !pieces) end = std::max(tables->end, EndOfLastFrame(input.demuxer, streams.video));
+    if (pieces)
+      end = std::max(tables->end, origin + pieces->End());
+    else if (!hasFrameTimesInTables)
+      end = std::max(tables->end, EndOfLastFrame(input.demuxer, streams.video));
   }
   if ((format == "mpegts" || format == "hls") && context.duration > 0)
     end = origin + ToTicks(context.duration, {1, AV_TIME_BASE});
   if (format == "matroska") end = EndBehindLastKeyFrame(input.demuxer, streams);
-  if (format == "mpegts") turns = ClockTurns(*bytes, origin);
-  // What libavformat has measured lacks the whole turns.
-  if (turns && end != NoTime) end += (turns.End() - end + ClockTurns::Turn / 2) / ClockTurns::Turn * ClockTurns::Turn;
+  if (format == "mpegts" || format == "mpeg") clock = StreamClock(*bytes, format == "mpeg", origin);
+  if (clock && end != NoTime) end = clock.TimeOfEnd(*bytes, end);
   isEndKnown = end != NoTime;
   if (description.aacCore && !audio->parameters->extradata_size)
     description.aacCore = CoreInPackets(input.demuxer, streams.audio);
@@ -166,7 +170,7 @@ bool SourceFile::Probe() {
 }
 
 std::optional<uint64_t> SourceFile::PositionBefore(int64_t time) const {
-  return turns ? std::optional(turns.PositionBefore(*bytes, origin + time)) : std::nullopt;
+  return clock.PositionBefore(*bytes, origin + time);
 }
 
 void SourceFile::ChooseStreams(const Demuxer& demuxer) {
@@ -240,7 +244,7 @@ std::unique_lock<std::mutex> SourceFile::LockIndex(Times needed, const std::func
   FileInput input(bytes);
   if (mustScan && !ScanHeaders(input, isInterrupted) &&
       OpenInputAt(input, {.isInterrupted = isInterrupted}, index.LastEntry()))
-    index.Scan(input, streams, isGrowing ? bytes.get() : nullptr);
+    index.Scan(input, streams, clock, isGrowing ? bytes.get() : nullptr);
   if (isInterrupted && isInterrupted()) {
     indexedBytes.reset();
     return guard;
@@ -260,7 +264,7 @@ std::unique_lock<std::mutex> SourceFile::LockIndex(Times needed, const std::func
 bool SourceFile::ScanHeaders(FileInput& input, const std::function<bool()>& isInterrupted) {
   if (format != "mov" || isGrowing || !OpenInputAt(input, {.skipsMedia = true, .isInterrupted = isInterrupted}, {}))
     return false;
-  index.Scan(input, streams, nullptr);
+  index.Scan(input, streams, clock, nullptr);
   const FileExtent found = index.Extent();
   const bool isWhole = tables ? found.packets == tables->packets : found.end != NoTime;
   if (!isWhole) index = {};

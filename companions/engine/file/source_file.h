@@ -10,9 +10,9 @@
 // is first needed. Times count from the origin. Any thread may use it.
 #pragma once
 
-#include "companions/engine/file/clock_turns.h"
 #include "companions/engine/file/edited_pieces.h"
 #include "companions/engine/file/packet_index.h"
+#include "companions/engine/file/stream_clock.h"
 #include "companions/engine/frame_shape.h"
 
 #include <atomic>
@@ -64,6 +64,7 @@ class SourceFile {
   // Bare H.264 and H.265 have no times, so they are counted, and no demuxer finds a place in such a file.
   bool HasCountedTimes() const { return format == "h264" || format == "hevc"; }
   std::optional<int64_t> KeyFrameBefore(int64_t time); // see PacketIndex
+  const StreamClock& Clock() const { return clock; }
   // Where reading must begin to get to this time, if the demuxer can't find it.
   std::optional<uint64_t> PositionBefore(int64_t time) const;
   // Opens a demuxer at the start of the file; for a growing file, at an entry point before `time`.
@@ -92,7 +93,7 @@ class SourceFile {
   int64_t origin = 0;
   std::optional<FileExtent> tables; // where the header has a trustworthy index
   std::optional<int64_t> hiddenFrom;
-  ClockTurns turns;
+  StreamClock clock;
   bool hasFrameTimesInTables = false;
   bool isEndKnown = false; // without the index
 

@@ -35,14 +35,13 @@ void TrackPlayer::BeginDecoding(Decoder& decoder, int64_t time) {
   else
     reader.Rewind();
   decoder.Flush();
-  isDraining = false;
   nearestStart = NoTime;
   end.reset();
   shift = 0;
 }
 
 bool TrackPlayer::ContinueDecoding() {
-  if (isDraining || shift || !reader.IsKeyFrameBehind(pass.start)) return false;
+  if (shift || !reader.IsKeyFrameBehind(pass.start)) return false;
   nearestStart = NoTime;
   return true;
 }
@@ -50,30 +49,21 @@ bool TrackPlayer::ContinueDecoding() {
 // Behind a seek only one frame is shown of all that lead to the new position. Of the others the decoder needs those
 // that later ones refer to.
 bool TrackPlayer::IsNeeded(const SourcePacket& frame) {
+  if (kind != StreamKind::Video) return true;
+  if (frame.libav->flags & AV_PKT_FLAG_DISCARD) return false; // An edit list hides it.
   const int64_t time = frame.PresentationTime();
-  if (kind != StreamKind::Video || time > pass.start + TimeTolerance) return true;
+  if (time > pass.start + TimeTolerance) return true;
   const bool isNearest = nearestStart == NoTime || time > nearestStart;
   if (isNearest) nearestStart = time;
   return isNearest;
 }
 
 std::optional<int64_t> TrackPlayer::DecodeNext(Decoder& decoder) {
-  while (decoder.IsOpen() && !IsOver()) {
-    if (decoder.Receive()) {
-      const int64_t time = KeepContinuous(decoder.Time());
-      end = time + std::clamp<int64_t>(decoder.Duration(), 0, 10 * TicksPerSecond);
-      return time;
-    }
-    if (isDraining) break;
-    isDraining = !reader.Read(packet);
-    if (isDraining) {
-      decoder.Drain();
-    } else {
-      decoder.SkipUnlessReferred(!IsNeeded(packet));
-      decoder.Send(packet);
-    }
-  }
-  return std::nullopt;
+  const auto prepare = [&](const SourcePacket& packet) { decoder.SkipUnlessReferred(!IsNeeded(packet)); };
+  if (!decoder.IsOpen() || !reader.Decode(decoder, prepare)) return std::nullopt;
+  const int64_t time = KeepContinuous(decoder.Time());
+  end = time + std::clamp<int64_t>(decoder.Duration(), 0, 10 * TicksPerSecond);
+  return time;
 }
 
 // Damage and joined transport streams make timestamps jump: back, or far past the end. Playback just goes on there.

@@ -50,8 +50,6 @@ class TrackPlayer {
   const size_t track;
   const StreamKind kind;
   TrackReader reader;
-  SourcePacket packet;
-  bool isDraining = false;
   int64_t nearestStart = NoTime; // of all frames so far that are shown no later than the pass begins
   std::optional<int64_t> end;    // of the last frame that was decoded
   int64_t shift = 0;             // that bridges the jumps of the timestamps so far

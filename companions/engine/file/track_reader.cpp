@@ -28,6 +28,8 @@ bool TrackReader::Open(int64_t time) {
 void TrackReader::Rewind() {
   input.Close();
   found.reset();
+  draining = Draining::No;
+  lastPosition = 0;
   hasEnded = false;
   hasDoubtfulTimes = false;
 }
@@ -42,6 +44,7 @@ bool TrackReader::Jump(int64_t time) {
   hasEnded = false;
   hasDoubtfulTimes = file->HasDoubtfulTimesBehindSeeks();
   next.reset();
+  lastPosition = 0;
   return stream >= 0 && stream < int(input.demuxer.Streams().size()) &&
          !input.demuxer.Seek(stream, file->Origin() + time, file->PositionBefore(time));
 }
@@ -49,6 +52,7 @@ bool TrackReader::Jump(int64_t time) {
 // Demuxers seek by decode time, by an estimate, or to packets that are no key frames. So the result is checked, and the
 // aim taken further back until it is good.
 void TrackReader::Seek(int64_t time) {
+  draining = Draining::No;
   if (file->HasCountedTimes()) return ReadToKeyFrameOf(time);
   found.reset();
   SourcePacket packet;
@@ -88,13 +92,38 @@ bool TrackReader::Read(SourcePacket& packet) {
   while (!IsInterrupted() && ReadPastErrors(input.demuxer, packet)) {
     const StreamInfo& stream = input.demuxer.Streams()[packet.Stream()];
     if (stream.kind != kind || !file->Streams().Includes(packet.Stream(), stream)) continue;
+    file->Clock().Correct(packet, lastPosition);
     packet.Shift(-file->Origin());
     if (hasDoubtfulTimes) CorrectTimes(packet);
-    if (kind == StreamKind::Video && file->Pieces()) file->Pieces()->CorrectTime(packet);
+    beginsPiece = kind == StreamKind::Video && file->Pieces() && file->Pieces()->CorrectTime(packet);
     lastDecodeTime = packet.DecodeTime();
     return true;
   }
   hasEnded = true;
+  return false;
+}
+
+// Before a piece the decoder gives all that it holds back, and begins anew. It would sort the frames of both pieces
+// into one order.
+bool TrackReader::Decode(Decoder& decoder, const std::function<void(const SourcePacket&)>& prepare) {
+  while (!IsInterrupted()) {
+    if (decoder.Receive()) return true;
+    if (draining == Draining::AtEnd) return false;
+    if (draining == Draining::BeforePiece) {
+      decoder.Flush();
+      draining = Draining::No;
+    } else if (!Read(sent)) {
+      draining = Draining::AtEnd;
+    } else if (beginsPiece) {
+      draining = Draining::BeforePiece;
+    }
+    if (draining != Draining::No) {
+      decoder.Drain();
+      continue;
+    }
+    if (prepare) prepare(sent);
+    decoder.Send(sent);
+  }
   return false;
 }
 
@@ -108,7 +137,9 @@ void TrackReader::CorrectTimes(SourcePacket& packet) {
 }
 
 bool TrackReader::IsKeyFrameBehind(int64_t time) const {
-  if (!input.IsOpen() || hasEnded || kind != StreamKind::Video || lastDecodeTime == NoTime) return false;
+  if (!input.IsOpen() || hasEnded || draining != Draining::No) return false;
+  if (kind != StreamKind::Video || lastDecodeTime == NoTime) return false;
+  if (file->Clock()) return false; // The demuxer's index has other times.
   if (file->HasCountedTimes()) return file->KeyFrameBefore(time).value_or(INT64_MAX) <= lastDecodeTime;
   const AVFormatContext& context = input.demuxer.Context();
   AVStream& stream = *context.streams[file->Streams().video];

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "companions/engine/file/source_file.h"
+#include "companions/engine/source/decoders.h"
 
 namespace orva::source {
 
@@ -14,6 +15,9 @@ class TrackReader {
   void Seek(int64_t time);
   void Rewind();
   bool Read(SourcePacket& packet); // false at the end and when interrupted
+  // Reads on until the decoder has a frame, and calls `prepare` before each packet that it sends. Returns false at the
+  // end and when interrupted.
+  bool Decode(Decoder& decoder, const std::function<void(const SourcePacket&)>& prepare = nullptr);
   bool IsKeyFrameBehind(
       int64_t time) const; // reading on gets to `time` without another key frame, so a seek gains nothing
 
@@ -29,10 +33,15 @@ class TrackReader {
   const FileInput::Request waiting;
   FileInput input;
   bool hasEnded = false;
-  int64_t lastDecodeTime = NoTime;
+  int64_t lastDecodeTime = NoTime, lastPosition = 0;
   std::optional<SourcePacket> found; // by Seek
   bool hasDoubtfulTimes = false;     // since then
   std::optional<uint64_t> next;      // number of the next packet, if it is known
+  bool beginsPiece = false;          // the packet that was read last: see EditedPieces
+
+  enum class Draining { No, BeforePiece, AtEnd };
+  Draining draining = Draining::No; // the decoder
+  SourcePacket sent;                // to it, or to be sent when it is drained
 };
 
 // NumberedPackets finds packets by their number.

@@ -209,21 +209,42 @@ TEST(PlayerFiles, AudioAlonePlaysAndARangeIsCutToTheSample) {
   }
 }
 
-TEST(PlayerFiles, JoinedTransportStreamsPlayThrough) {
+TEST(PlayerFiles, JoinedRecordingsAreOneWhateverTheirClocksSay) {
+  const std::string mpeg2 = "-c:v mpeg2video -g 12 -bf 2 -b:v 2M -minrate 2M -maxrate 2M -bufsize 1M -c:a mp2 ";
+  const struct {
+    std::string extension, options;
+    int frames;               // of each part
+    std::vector<int> offsets; // of the clock of each part, in seconds
+  } cases[] = {{".ts", H264WithBFrames, 50, {0, 0}},
+               {".ts", H264WithBFrames, 25, {0, 0}},
+               {".ts", H264WithBFrames, 50, {7200, 0, 90000}},
+               {".mpg", mpeg2, 50, {0, 7200, 0}},
+               {".mpg", mpeg2 + "-f vob ", 50, {0, 0}}};
   const TemporaryDirectory directory;
-  for (const int frames : {50, 25}) { // of each part
-    SCOPED_TRACE(frames);
+  for (const auto& [extension, options, frames, offsets] : cases) {
+    SCOPED_TRACE(extension + " " + std::to_string(frames) + " " + std::to_string(offsets[0]));
     std::string joined;
-    for (const int first : {0, frames}) {
-      const NumberedClip part = {.options = H264WithBFrames, .frames = frames, .firstNumber = first};
-      const auto bytes = ReadFile(part.Write(directory.File("part.ts")));
+    for (const int offset : offsets) {
+      const std::string shifted = options + "-output_ts_offset " + std::to_string(offset) + " ";
+      const NumberedClip part = {.options = shifted, .frames = frames, .firstNumber = joined.empty() ? 0 : 60};
+      const auto bytes = ReadFile(part.Write(directory.File("part" + extension)));
       joined.append(bytes.begin(), bytes.end());
     }
-    Player player(directory.Write("joined.ts", joined));
-    ORVA_PLAY_FILE(player);
-    ASSERT_TRUE(player.AwaitFrames(size_t(2 * frames)));
-    EXPECT_EQ(player.Numbers(), Counting(0, 2 * frames));
-    EXPECT_NEAR(player.frames.All().back().time, 2 * frames / 25.0, 0.1);
+    const int parts = int(offsets.size());
+    Player player(directory.Write("joined" + extension, joined));
+    EXPECT_NEAR(player.seconds, parts * frames / 25.0, 0.1);
+    ASSERT_TRUE(player.PlayToEnd());
+    std::vector<int> numbers;
+    for (int part = 0; part < parts; ++part)
+      for (int frame = 0; frame < frames; ++frame) numbers.push_back((part ? 60 : 0) + frame);
+    EXPECT_EQ(player.Numbers(), numbers);
+    EXPECT_NEAR(player.frames.All().back().time, double(parts * frames - 1) / 25, 0.1);
+    for (const int place : {parts * frames - 10, 5, frames + 5}) {
+      const size_t before = player.frames.Count();
+      ASSERT_EQ(ORVA_SET_FILE_POSITION(player, player.frames.All()[size_t(place)].time + 0.01), 0u);
+      ASSERT_TRUE(player.AwaitFrames(before + 1));
+      EXPECT_EQ(player.Numbers(before), std::vector{numbers[size_t(place)]}) << "at " << place;
+    }
   }
 }
 
