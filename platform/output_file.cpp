@@ -95,6 +95,13 @@ bool OutputFile::HasName() {
   return false;
 }
 
+void OutputFile::Delete(const std::string& path) {
+  struct stat own, named;
+  if (IsOpen() && fstat(descriptor, &own) == 0 && lstat(path.c_str(), &named) == 0 && own.st_dev == named.st_dev &&
+      own.st_ino == named.st_ino)
+    unlink(path.c_str());
+}
+
 bool OutputFile::Write(uint64_t position, std::span<const uint8_t> bytes) {
   while (!bytes.empty()) {
     const ssize_t written = pwrite(descriptor, bytes.data(), bytes.size(), off_t(position));

@@ -41,6 +41,7 @@ class OutputFile {
   bool Empty();
   bool Truncate(uint64_t size);
   bool HasName(); // false once the file was deleted: writes still succeed, but nobody will ever read them
+  void Delete(const std::string& path); // unless another file has this name by now
   bool Write(uint64_t position, std::span<const uint8_t> bytes);
   bool Read(uint64_t position, std::span<uint8_t> bytes);
   // Makes sure that the file can grow to this size, as far as the file system can promise it. Close gives back the

@@ -4,6 +4,7 @@
 #include "tests/support/file_size_limit.h"
 
 #include <filesystem>
+#include <fstream>
 
 namespace orva::test {
 namespace {
@@ -66,6 +67,18 @@ TEST_F(Disk, ADeletedFileIsReportedAsLostAndNotAsDone) {
       EXPECT_EQ(done.Count(), 0u);
     }
   }
+}
+
+TEST_F(Disk, AnEmptyFileIsRemovedButNotAnotherThatHasItsNameByNow) {
+  const std::string path = inner + "/a.mp4";
+  const FileSizeLimit limit(100);
+  ASSERT_EQ(recorder.Start(path), 0u);
+  ASSERT_TRUE(WaitUntil([&] { return FeedAndLose(5); }));
+  std::filesystem::rename(inner, directory.File("moved"));
+  std::filesystem::create_directory(inner);
+  std::ofstream(path) << "another";
+  EXPECT_EQ(Stop(), ORVA_STATUS_FAILED);
+  EXPECT_EQ(std::filesystem::file_size(path), 7u);
 }
 
 struct Outage {

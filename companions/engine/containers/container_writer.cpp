@@ -447,8 +447,7 @@ bool ContainerWriter::HoldsNothing() {
 // A file without content would pass for a recording, a DICOM video even for a patient's.
 bool ContainerWriter::Withdraw() {
   platform::OutputFile& file = NamedFile();
-  std::error_code ignored;
-  if (file.HasName()) std::filesystem::remove(plan.path, ignored);
+  file.Delete(plan.path);
   Check(file.Close(), file);
   CompanionLog("File renderer: %s: nothing has come into it, so there is no such file", plan.path.c_str());
   return false;

@@ -331,8 +331,7 @@ void QueuedFileWriter::MakeFile() {
   GrowingFiles::All().Remove(growingFile);
   guard.unlock();
   // A start that was refused leaves the directory as it was.
-  std::error_code ignored;
-  if (file.IsOpen() && file.IsNew()) std::filesystem::remove(plan.path, ignored);
+  if (file.IsNew()) file.Delete(plan.path);
   file = {};
   place->Leave(!hasFailed);
   writerOfThread = nullptr;
