@@ -90,6 +90,27 @@ TEST(RtpReceiver, BringsPacketsIntoTheirOrderAndTellsWhatIsMissing) {
     EXPECT_EQ(ReceiveRtp(numbers, reorderLimit, pause), payloads) << testing::PrintToString(numbers);
 }
 
+TEST(RtpReceiver, BelievesTheReportsOfTheSenderThatItHears) {
+  RtpReceiver receiver(90000, Ticks());
+  int64_t now = TicksPerSecond;
+  uint64_t number = 0;
+  const auto hear = [&](const char* source) {
+    receiver.Take(BigEndian(0x8060, 2) + BigEndian(++number, 2) + BigEndian(0, 4) + source + "data", "camera", now);
+  };
+  const auto report = [&](const char* source, uint64_t second) {
+    receiver.Take(BigEndian(0x80C80006, 4) + source + BigEndian(second << 32, 8) + std::string(12, '\0'), "camera",
+                  now);
+    return receiver.Report() ? receiver.Report()->wallClock / TicksPerSecond : 0;
+  };
+  hear("here");
+  EXPECT_EQ(report("else", 1), 1) << "it has no other";
+  EXPECT_EQ(report("here", 2), 2);
+  EXPECT_EQ(report("next", 3), 2);
+  now += TicksPerSecond;
+  hear("next");
+  EXPECT_EQ(receiver.Report()->wallClock / TicksPerSecond, 3) << "the first sender has been replaced";
+}
+
 // The sound may be known long before the next frame comes. A client that takes the video for nothing it could show then
 // reports a stream without it.
 TEST(RtpMedium, KnowsAllStreamsOfATransportStreamThatItHasJoinedBeforeTheProgramMap) {
@@ -219,6 +240,26 @@ TEST(RtpTimes, FollowReportsOnceTheyAgree) {
         ASSERT_NEAR(picture, sound, Period) << name << " " << moment;
       }
       last = picture;
+    }
+  }
+}
+
+TEST(RtpTimes, OneTimeThatIsFarFromTheOthersMovesNothing) {
+  constexpr double Begin = 1000, Period = 0.04, Slip = 5, Restart = 10;
+  for (const StreamKind slipping : {StreamKind::Audio, StreamKind::Video}) {
+    for (const double leap : {3., -3., 5000.}) {
+      RtpTimes times;
+      for (int frame = 0; frame < 400; ++frame) {
+        const double moment = frame * Period, restarted = moment >= Restart ? leap : 0;
+        for (const StreamKind kind : {StreamKind::Audio, StreamKind::Video}) {
+          const bool hasSlipped = kind == slipping && std::abs(moment - Slip) < Period / 2;
+          const double sent = moment + (hasSlipped ? leap : restarted);
+          const double time = TicksToSeconds(times.Correct(
+              {kind == StreamKind::Video, kind, SecondsToTicks(sent), SecondsToTicks(Begin + moment), NoTime, true}));
+          const bool isFirstOfRestart = restarted != 0 && moment < Restart + Period / 2;
+          ASSERT_NEAR(time, isFirstOfRestart ? moment : moment + restarted, 0.001) << leap << " " << moment;
+        }
+      }
     }
   }
 }

@@ -51,7 +51,9 @@ bool RtpReceiver::IsFromSender(std::string_view from, uint32_t source, int64_t n
   ssrc = source;
   if (!isAnother) return true;
   ++takeOvers;
-  if (reporter != source) report.reset(); // a new sender's first report comes before its first packet
+  // A new sender's first report comes before its first packet.
+  if (othersReport && othersReport->reporter == source) report = othersReport;
+  if (report && report->reporter != source) report.reset();
   hasLost = true;
   hasNext = false;
   return true;
@@ -65,10 +67,11 @@ void RtpReceiver::TakeReports(std::string_view reports, int64_t now) {
       const uint64_t time = ReadBigEndian<uint64_t>(reports.substr(8, 8));
       const int64_t count = Unwrap(NumberAt(reports, 16));
       if (!lastCount) lastCount = count;
-      report = {FromNtp(time), count, AgeAt(NumberAt(reports, 20))};
-      reporter = NumberAt(reports, 4);
-      lastReportId = uint32_t(time >> 16);
-      lastReportArrival = now;
+      const uint32_t reporter = NumberAt(reports, 4);
+      // Some senders name another source in all their reports than in their packets.
+      const bool isOthers = report && ssrc && report->reporter == *ssrc && reporter != *ssrc;
+      (isOthers ? othersReport : report) = {FromNtp(time), count, AgeAt(NumberAt(reports, 20)), reporter};
+      if (!isOthers) lastReportId = uint32_t(time >> 16), lastReportArrival = now;
     }
     hasEnded |= type == Goodbye;
     reports.remove_prefix(size);

@@ -34,7 +34,8 @@ class RtpReceiver {
   // The sender's wall clock at its timestamp with this count, in ticks. Nothing is known before the first report.
   struct ClockReport {
     int64_t wallClock = 0, count = 0;
-    int64_t age = 0; // how long the sender had been sending, in ticks, as far as that shows
+    int64_t age = 0;       // how long the sender had been sending, in ticks, as far as that shows
+    uint32_t reporter = 0; // the source that it is from
   };
   const std::optional<ClockReport>& Report() const { return report; }
   bool HasEnded() const { return hasEnded; }          // the sender has said goodbye, and nothing has come since
@@ -65,8 +66,7 @@ class RtpReceiver {
   uint16_t strangeNext = 0;          // what would follow the last number that was far from it
   bool hasNext = false, hasLost = false, hasEnded = false;
   std::optional<int64_t> lastCount;
-  std::optional<ClockReport> report;
-  uint32_t reporter = 0; // the source that the report is from
+  std::optional<ClockReport> report, othersReport; // the latter is from who may take over
   int takeOvers = 0;
 
   int64_t firstArrival = 0, lastArrival = 0, highest = 0, first = 0, received = 0;

@@ -20,12 +20,35 @@ int64_t RtpTimes::Correct(const Packet& packet) {
   const auto [entry, isNew] = tracks.try_emplace(packet.stream);
   Track& track = entry->second;
   if (isNew || track.sender != packet.sender)
-    track = {packet.kind == StreamKind::Video, packet.sender, FirstShift(packet), packet.time, packet.arrival};
+    track = {.isVideo = packet.kind == StreamKind::Video,
+             .sender = packet.sender,
+             .shift = FirstShift(packet),
+             .newest = packet.time,
+             .arrival = packet.arrival,
+             .reached = packet.time};
   NoteReport(track, packet);
   Steer(track, packet);
-  track.newest = std::max(track.newest, packet.time);
+  const int64_t time = WithoutSlip(track, packet);
   track.arrival = packet.arrival;
-  return packet.time + track.shift;
+  return time + track.shift;
+}
+
+int64_t RtpTimes::WithoutSlip(Track& track, const Packet& packet) {
+  const int64_t mostLeap = track.isVideo ? TicksPerSecond : TicksPerSecond / 5; // frames may be reordered
+  track.reached += std::max<int64_t>(packet.arrival - track.arrival, 0);
+  const int64_t due = track.newest + track.step;
+  const bool isStrange = packet.time < track.newest - mostLeap || packet.time > std::max(track.reached, due) + mostLeap;
+  const bool isConfirmed = track.strange && std::abs(packet.time - *track.strange) < TicksPerSecond;
+  if (isStrange && !isConfirmed) {
+    track.strange = packet.time;
+    return track.newest = due;
+  }
+  if (isStrange) track.newest = track.reached = packet.time; // the sender's clock has begun anew
+  if (packet.time > track.newest) track.step = std::min(packet.time - track.newest, TicksPerSecond);
+  track.newest = std::max(track.newest, packet.time);
+  track.reached = std::max(track.reached, packet.time);
+  track.strange.reset();
+  return packet.time;
 }
 
 int64_t RtpTimes::FirstShift(const Packet& packet) const {
