@@ -313,6 +313,33 @@ TEST_F(Repair, JoinedTransportStreamsAreMergedAndRepaired) {
   }
 }
 
+// A demuxer only takes the first of them, or none when that was cut off.
+TEST_F(Repair, FilesThatWerePutTogetherByteByByteAreJoined) {
+  for (const auto& [name, options] :
+       {std::pair("a.mp4", H264 + "-c:a aac"),
+        {"a.mov", OpenGopH265 + "-tag:v hvc1 -c:a aac -movflags frag_keyframe+delay_moov"},
+        {"a.mkv", H264 + "-c:a aac"},
+        {"a.avi", Baseline + "-c:a mp3"}}) {
+    SCOPED_TRACE(name);
+    const std::string first = Content(Clip(name, options, 2)), second = Content(Clip(name, options, 2, 2 * Rate));
+    const std::string path = directory.Write("both", first + second);
+    EXPECT_EQ(Diagnose(path), ORVA_DIAGNOSIS_DAMAGED);
+    ASSERT_EQ(ORVA_REPAIR_FILE(path.c_str(), out.c_str()), 0u);
+    const MediaFile file = ReadMediaFile(out);
+    ASSERT_TRUE(Plays(file, 1, 1));
+    EXPECT_EQ(file.video[0].Numbers(), Counting(0, 4 * Rate));
+    ExpectInSync(file, 0.05);
+
+    directory.Write("both", first.substr(0, first.size() / 2) + second);
+    ASSERT_EQ(ORVA_REPAIR_FILE(path.c_str(), out.c_str()), 0u);
+    const MediaFile rest = ReadMediaFile(out);
+    ASSERT_TRUE(Plays(rest, 1, 1));
+    const std::vector<int> numbers = rest.video[0].Numbers();
+    ASSERT_GE(numbers.size(), size_t(2 * Rate));
+    EXPECT_EQ(std::vector(numbers.end() - 2 * Rate, numbers.end()), Counting(2 * Rate, 2 * Rate));
+  }
+}
+
 TEST_F(Repair, SubtitlesAreLeftOutWithALogLine) {
   const std::string text = directory.Write("text.srt", "1\n00:00:00,500 --> 00:00:02,000\nHello\n"),
                     path = directory.File("text.mkv");

@@ -210,6 +210,7 @@ Diagnosis LUMSDK_FILE_DIAGNOSIS(const std::string& name) {
   if (!file.Open(name)) return Diagnosis::Unreadable;
   Unwrap(name, file);
   if (const Diagnosis framing = DiagnoseFraming(file); framing != Diagnosis::Intact) return framing;
+  if (FindGluedFiles(file).size() > 1) return Diagnosis::Damaged;
   const std::unique_ptr<Salvage> packets = ReadDemuxedPackets(name);
   if (!packets) return mp4::ReadLayout(file).media ? Diagnosis::Damaged : Diagnosis::Unreadable;
   while (packets->Next() && !packets->hasMetDamage) continue;
@@ -222,13 +223,13 @@ bool LUMSDK_FILE_REPAIR(const std::string& source, const std::string& output) {
   if (!file.Open(source)) return Refuse(source, "no file that can be read");
   const auto examination = Unwrap(source, file) ? medical::Examination::Of(source) : nullptr;
   const std::optional<mp4::Box> media = mp4::ReadLayout(file).media;
+  std::vector<FilePart> parts = FindGluedFiles(file);
   const auto readNotes = [&] {
-    auto noted = media ? ReadNotedSamples(file, *media) : nullptr;
+    auto noted = media && parts.size() < 2 ? ReadNotedSamples(file, *media) : nullptr;
     const auto demuxed = noted ? ReadDemuxedPackets(source) : nullptr;
     if (demuxed) noted->tags = demuxed->tags;
     return noted;
   };
-  std::vector<FilePart> parts = {{}};
   const std::function<std::unique_ptr<Salvage>()> ways[] = {
       readNotes, [&] { return ReadParts(source, parts); },
       [&] { return media ? ReadBareVideo(file, *media) : nullptr; }};

@@ -1,8 +1,9 @@
-// People put the transport streams of several recorders together. Where these number their packets in other ways,
-// libavformat takes them for streams of their own, and leaves them out if they begin late. So each part is read by
-// itself, and goes on in the tracks of the first.
+// People put several recordings together. Where transport streams number their packets in other ways, libavformat takes
+// them for streams of their own, and leaves them out if they begin late; of other containers it only reads the first
+// file. So each part is read by itself, and goes on in the tracks of the first.
 #include "companions/engine/repair/salvage.h"
 #include "companions/engine/transport_packet.h"
+#include "companions/log.h"
 
 #include <algorithm>
 #include <map>
@@ -66,6 +67,7 @@ class JoinedParts final : public Salvage {
     for (const std::unique_ptr<Salvage>& part : this->parts) {
       slots.push_back(MatchTracks(part->tracks));
       isComplete &= part->isComplete;
+      hasTimes &= part->hasTimes;
       hasSubtitles |= part->hasSubtitles;
       for (uint32_t track = 0; track < MetadataTrack; ++track)
         isComplete &= !part->tracks[track] || slots.back()[track];
@@ -153,7 +155,11 @@ std::vector<FilePart> FindParts(const platform::InputFile& file) {
 std::unique_ptr<Salvage> ReadParts(const std::string& name, const std::vector<FilePart>& places) {
   std::vector<std::unique_ptr<Salvage>> parts;
   for (const FilePart& place : places)
-    if (auto packets = ReadDemuxedPackets(name, place)) parts.push_back(std::move(packets));
+    if (auto packets = ReadDemuxedPackets(name, place))
+      parts.push_back(std::move(packets));
+    else
+      CompanionLog("Repair: %s: what begins at byte %s can't be read", name.c_str(),
+                   std::to_string(place.start).c_str());
   if (parts.size() < 2) return parts.empty() ? nullptr : std::move(parts[0]);
   return std::make_unique<JoinedParts>(std::move(parts));
 }

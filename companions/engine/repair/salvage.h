@@ -55,9 +55,12 @@ struct FilePart {
 std::unique_ptr<Salvage> ReadNotedSamples(const platform::InputFile& file, const mp4::Box& media);
 // This reads whatever libavformat opens, without the packets that are damaged and the jumps in its timestamps.
 std::unique_ptr<Salvage> ReadDemuxedPackets(const std::string& name, const FilePart& part = {});
-// This reads several transport streams in one file, each with other numbers for its packets, as one.
+// This reads several recordings in one file as one.
 std::unique_ptr<Salvage> ReadParts(const std::string& name, const std::vector<FilePart>& parts);
-std::vector<FilePart> FindParts(const platform::InputFile& file); // of another file: the whole
+// These find them: transport streams, each with other numbers for its packets, and whole files of MP4, QuickTime,
+// Matroska and AVI. Of any other file they return the whole.
+std::vector<FilePart> FindParts(const platform::InputFile& file);
+std::vector<FilePart> FindGluedFiles(const platform::InputFile& file);
 // This reads the H.264 or H.265 video in a media box that nothing describes, if it carries its parameter sets. The
 // audio is lost, and the frame rate is the one that the stream states.
 std::unique_ptr<Salvage> ReadBareVideo(const platform::InputFile& file, const mp4::Box& media);

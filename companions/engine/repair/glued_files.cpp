@@ -1,0 +1,121 @@
+// People put the files of several recordings together, byte by byte. A demuxer takes the first and ignores the rest, or
+// finds nothing when the first was cut off. So this follows the outermost elements of a container to where another file
+// begins. Where an element is no longer followed by another, its file was cut off, and the next one begins inside it.
+#include "companions/bytes.h"
+#include "companions/engine/repair/salvage.h"
+#include "companions/mp4/boxes.h"
+
+#include <algorithm>
+#include <bit>
+#include <utility>
+
+namespace orva::repair {
+namespace {
+
+constexpr size_t HeadBytes = 128;
+
+Bytes ReadHead(FileWindow& window, uint64_t position) {
+  const Bytes bytes = window.From(position, HeadBytes);
+  return bytes.first(std::min(bytes.size(), HeadBytes));
+}
+
+struct Glued {
+  std::string_view mark; // of a file's begin, so many bytes behind it
+  size_t markAt;
+  bool (*beginsFile)(Bytes head); // which has the mark
+  uint64_t (*lengthOf)(Bytes head, uint64_t available); // of an element; 0: it is none, or doesn't say
+};
+
+bool BeginsMp4(Bytes head) {
+  constexpr std::string_view following[] = {"moov", "mdat", "free", "skip", "wide", "uuid", "pdin", "sidx", "styp"};
+  const std::optional<mp4::Box> type = mp4::ParseBox(head, 0);
+  if (!type || type->size + 8 > head.size()) return false;
+  return std::ranges::count(following, AsText(head.subspan(type->size + 4, 4))) > 0;
+}
+
+// Cameras have boxes of their own, whose names are letters, too.
+uint64_t LengthOfBox(Bytes head, uint64_t available) {
+  const std::optional<mp4::Box> box = mp4::ParseBox(head, available);
+  const auto isLetter = [](char c) { return (c | 32) >= 'a' && (c | 32) <= 'z'; };
+  const bool isNamed = box && std::ranges::count_if(box->type, isLetter) == 4;
+  return isNamed ? box->size : 0;
+}
+
+bool BeginsMatroska(Bytes head) {
+  const std::string_view text = AsText(head);
+  return text.find("matroska") != text.npos || text.find("webm") != text.npos;
+}
+
+uint64_t LengthOfElement(Bytes head, uint64_t) {
+  constexpr uint8_t Void = 0xEC;
+  constexpr uint32_t Header = 0x1A45DFA3, Segment = 0x18538067;
+  if (head.size() < 4) return 0;
+  const uint32_t id = ReadBigEndian(head.first(4));
+  if (head[0] != Void && id != Header && id != Segment) return 0;
+  const auto widthAt = [&](size_t at) { return size_t(std::countl_zero(head[at])) + 1; };
+  const size_t idBytes = widthAt(0), sizeBytes = widthAt(std::min(idBytes, head.size() - 1));
+  if (idBytes > 4 || sizeBytes > 8 || idBytes + sizeBytes > head.size()) return 0;
+  const uint64_t most = (uint64_t(1) << 7 * sizeBytes) - 1,
+                 size = ReadBigEndian<uint64_t>(head.subspan(idBytes, sizeBytes)) & most;
+  return size == most ? 0 : idBytes + sizeBytes + size;
+}
+
+bool BeginsAvi(Bytes head) { return head.size() > 12 && AsText(head.subspan(8, 4)) == "AVI "; }
+
+uint64_t LengthOfChunk(Bytes head, uint64_t) {
+  if (head.size() < 8 || AsText(head.first(4)) != "RIFF") return 0;
+  const uint64_t size = uint64_t(head[7]) << 24 | head[6] << 16 | head[5] << 8 | head[4];
+  return 8 + size + size % 2;
+}
+
+constexpr Glued containers[] = {{"ftyp", 4, BeginsMp4, LengthOfBox},
+                                {"\x1A\x45\xDF\xA3", 0, BeginsMatroska, LengthOfElement},
+                                {"RIFF", 0, BeginsAvi, LengthOfChunk}};
+
+bool BeginsFile(const Glued& container, Bytes head) {
+  return head.size() >= container.markAt + container.mark.size() &&
+         AsText(head.subspan(container.markAt, container.mark.size())) == container.mark && container.beginsFile(head);
+}
+
+// Returns the end of the file when no other begins behind this position.
+uint64_t FindBegin(const Glued& container, FileWindow& window, uint64_t from, uint64_t fileSize) {
+  while (from < fileSize) {
+    const Bytes bytes = window.From(from, HeadBytes);
+    const std::string_view text = AsText(bytes);
+    const size_t mark = text.find(container.mark, container.markAt);
+    if (mark == text.npos) {
+      from += std::max(bytes.size(), HeadBytes) - container.markAt - container.mark.size() + 1;
+      continue;
+    }
+    from += mark - container.markAt;
+    if (BeginsFile(container, ReadHead(window, from))) return from;
+    ++from;
+  }
+  return fileSize;
+}
+
+} // namespace
+
+std::vector<FilePart> FindGluedFiles(const platform::InputFile& file) {
+  std::vector<FilePart> parts = {{}};
+  FileWindow window(file);
+  const auto container = std::ranges::find_if(
+      containers, [&](const Glued& each) { return BeginsFile(each, ReadHead(window, 0)); });
+  if (container == std::end(containers)) return parts;
+  for (uint64_t at = 0, previous = 0; at < file.Size();) {
+    const Bytes head = ReadHead(window, at);
+    if (head.empty()) break; // The disk can't be read here.
+    if (at && BeginsFile(*container, head)) {
+      parts.back().end = at;
+      parts.push_back({at});
+    }
+    const uint64_t length = container->lengthOf(head, file.Size() - at);
+    if (length && length <= file.Size() - at)
+      previous = std::exchange(at, at + length);
+    else
+      previous = at = FindBegin(*container, window, previous + 1, file.Size());
+  }
+  return parts;
+}
+
+} // namespace orva::repair
