@@ -217,13 +217,13 @@ a=rtpmap:97 MPEG4-GENERIC/48000/2
 )"));
   client.Start();
   ASSERT_TRUE(WaitUntil([&] { return IsPortOpen(uint16_t(std::stoi(audioPort))); }));
-  peers.Run(
-      Peers::FfmpegSends(clip, "-an -bsf:v h264_mp4toannexb -payload_type 26 -f rtp rtp://127.0.0.1:" + videoPort));
-  peers.Run(Peers::FfmpegSends(clip, "-vn -payload_type 97 -f rtp rtp://127.0.0.1:" + audioPort));
+  peers.Run("ffmpeg -v error -re -i " + clip +
+            " -map 0:v -c copy -bsf:v h264_mp4toannexb -payload_type 26 -f rtp rtp://127.0.0.1:" + videoPort +
+            " -map 0:a -c copy -payload_type 97 -f rtp rtp://127.0.0.1:" + audioPort);
   ASSERT_TRUE(client.WaitForFrame(40));
   EXPECT_TRUE(IsUnbroken(client.Seen().numbers, 40));
   EXPECT_EQ(client.Seen().formats[0], Usual(ORVA_AUDIO_AAC));
-  EXPECT_GT(client.Seen().samples.size(), 20000u);
+  EXPECT_TRUE(WaitUntil([&] { return client.Seen().samples.size() > 20000; }));
 }
 
 // Such a server announces both media, whatever it has, and keeps the video back until the next key frame.

@@ -245,17 +245,18 @@ TEST(RtpTimes, FollowReportsOnceTheyAgree) {
 }
 
 TEST(RtpTimes, OneTimeThatIsFarFromTheOthersMovesNothing) {
-  constexpr double Begin = 1000, Period = 0.04, Slip = 5, Restart = 10;
+  constexpr double Begin = 1000, Period = 0.04, Slip = 7200, Restart = Slip + 5, End = Restart + 5;
+  constexpr double OurSpeed = 1.0005; // the sender's clock is slow
   for (const StreamKind slipping : {StreamKind::Audio, StreamKind::Video}) {
     for (const double leap : {3., -3., 5000.}) {
       RtpTimes times;
-      for (int frame = 0; frame < 400; ++frame) {
+      for (int frame = 0; frame * Period < End; ++frame) {
         const double moment = frame * Period, restarted = moment >= Restart ? leap : 0;
         for (const StreamKind kind : {StreamKind::Audio, StreamKind::Video}) {
           const bool hasSlipped = kind == slipping && std::abs(moment - Slip) < Period / 2;
           const double sent = moment + (hasSlipped ? leap : restarted);
-          const double time = TicksToSeconds(times.Correct(
-              {kind == StreamKind::Video, kind, SecondsToTicks(sent), SecondsToTicks(Begin + moment), NoTime, true}));
+          const double time = TicksToSeconds(times.Correct({kind == StreamKind::Video, kind, SecondsToTicks(sent),
+                                                            SecondsToTicks(Begin + moment * OurSpeed), NoTime, true}));
           const bool isFirstOfRestart = restarted != 0 && moment < Restart + Period / 2;
           ASSERT_NEAR(time, isFirstOfRestart ? moment : moment + restarted, 0.001) << leap << " " << moment;
         }

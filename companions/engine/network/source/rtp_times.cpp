@@ -35,7 +35,9 @@ int64_t RtpTimes::Correct(const Packet& packet) {
 
 int64_t RtpTimes::WithoutSlip(Track& track, const Packet& packet) {
   const int64_t mostLeap = track.isVideo ? TicksPerSecond : TicksPerSecond / 5; // frames may be reordered
-  track.reached += std::max<int64_t>(packet.arrival - track.arrival, 0);
+  constexpr int64_t LeastDrift = 1000; // no two clocks drift apart by one part in so many
+  const int64_t waited = std::max<int64_t>(packet.arrival - track.arrival, 0);
+  track.reached += waited - waited / LeastDrift;
   const int64_t due = track.newest + track.step;
   const bool isStrange = packet.time < track.newest - mostLeap || packet.time > std::max(track.reached, due) + mostLeap;
   const bool isConfirmed = track.strange && std::abs(packet.time - *track.strange) < TicksPerSecond;
