@@ -40,10 +40,12 @@ std::optional<int64_t> ClockOfPack(std::span<const uint8_t> pack) {
 
 constexpr size_t FrameHeaderBytes = 32; // as many as are needed to find the time
 
-// Returns the time of a video packet that begins here, if it has one. Video itself has no such bytes.
+constexpr uint8_t FirstAudio = 0xc0, FirstVideo = 0xe0, LastVideo = 0xef;
+
+// Returns the time of an audio or video packet that begins here, if it has one. Video itself has no such bytes.
 std::optional<int64_t> TimeOfFrame(std::span<const uint8_t> header) {
-  constexpr uint8_t FirstVideo = 0xe0, LastVideo = 0xef, HasTime = 0x80, Stuffing = 0xff;
-  if (header[0] || header[1] || header[2] != 1 || header[3] < FirstVideo || header[3] > LastVideo) return std::nullopt;
+  constexpr uint8_t HasTime = 0x80, Stuffing = 0xff;
+  if (header[0] || header[1] || header[2] != 1 || header[3] < FirstAudio || header[3] > LastVideo) return std::nullopt;
   size_t at = 6;
   if (header[at] >> 6 == 2) { // MPEG-2
     if (!(header[at + 1] & HasTime)) return std::nullopt;
@@ -69,15 +71,18 @@ int64_t Distance(int64_t clock, int64_t counted) {
   return elapsed < StreamClock::Turn / 2 ? elapsed : elapsed - StreamClock::Turn;
 }
 
-// Returns the times of the video frames that begin in this part of the file, from the clock on and in rising order.
+// Returns the times of the video frames that begin in this part of the file, or else of the audio. They count from the
+// clock, in rising order.
 std::vector<int64_t> ReadFrameTimes(const FileBytes& bytes, uint64_t start, uint64_t end, int64_t clock) {
   std::vector<uint8_t> part(end - start);
   part.resize(bytes.Read(start, part));
-  std::vector<int64_t> times;
+  std::vector<int64_t> video, audio;
   for (size_t at = 0; at + FrameHeaderBytes <= part.size(); ++at) {
     const std::optional<int64_t> time = TimeOfFrame({part.data() + at, FrameHeaderBytes});
-    if (time && std::abs(Distance(clock, *time)) < LongestStep) times.push_back(Distance(clock, *time));
+    if (time && std::abs(Distance(clock, *time)) < LongestStep)
+      (part[at + 3] < FirstVideo ? audio : video).push_back(Distance(clock, *time));
   }
+  std::vector<int64_t>& times = video.empty() ? audio : video;
   std::ranges::sort(times);
   return times;
 }
@@ -175,8 +180,7 @@ int64_t StreamClock::StepOver(const FileBytes& bytes, const Reading& before, con
 
 // Reads all of a short interval. A reading is damaged, or another program's, where the clock goes on behind it.
 std::vector<StreamClock::Interval> StreamClock::Search(const FileBytes& bytes, const Interval& interval) const {
-  const std::vector<Reading> readings =
-      ReadClocks(bytes, interval.from.position, interval.to.position + (64 << 10));
+  const std::vector<Reading> readings = ReadClocks(bytes, interval.from.position, interval.to.position + (64 << 10));
   std::vector<Interval> parts;
   if (readings.size() < 2) return {};
   std::vector<int64_t> steps;
@@ -211,8 +215,8 @@ std::vector<StreamClock::Interval> StreamClock::Search(const FileBytes& bytes, c
   return parts;
 }
 
-// Returns the halves of an interval that may have a jump in it. Where little happens in a picture, the clock goes further
-// than elsewhere, too, but it does so all along.
+// Returns the halves of an interval that may have a jump in it. Where little happens in a picture, the clock goes
+// further than elsewhere, too, but it does so all along.
 std::vector<StreamClock::Interval> StreamClock::Halve(const FileBytes& bytes, const Interval& whole) const {
   constexpr double ShareOfJump = 0.7;
   const uint64_t middle = whole.from.position + (whole.to.position - whole.from.position) / 2;
@@ -311,7 +315,8 @@ void StreamClock::Correct(SourcePacket& packet, int64_t& position) const {
 std::optional<uint64_t> StreamClock::PositionBefore(const FileBytes& bytes, int64_t time) const {
   constexpr uint64_t Closest = 64 << 10;
   if (places.empty()) return std::nullopt;
-  const auto found = std::find_if(places.rbegin(), places.rend(), [&](const Place& place) { return place.time <= time; });
+  const auto found =
+      std::find_if(places.rbegin(), places.rend(), [&](const Place& place) { return place.time <= time; });
   if (found == places.rend()) return 0;
   Place before = *found;
   uint64_t after = found == places.rbegin() ? bytes.Size() : found.base()->position;

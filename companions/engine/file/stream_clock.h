@@ -1,7 +1,7 @@
 // The times in a transport or program stream go by its clock, which counts to 26.5 hours and starts over. Where
-// recordings were joined it jumps, forward or back. So the same reading may come several times, and the last one doesn't
-// tell the duration. StreamClock reads the clock at some places of the file, looks for the jumps between them, and so
-// knows the time at each.
+// recordings were joined it jumps, forward or back. So the same reading may come several times, and the last one
+// doesn't tell the duration. StreamClock reads the clock at some places of the file, looks for the jumps between them,
+// and so knows the time at each.
 #pragma once
 
 #include "companions/engine/file/file_bytes.h"

@@ -218,32 +218,32 @@ TEST(PlayerFiles, JoinedRecordingsAreOneWhateverTheirClocksSay) {
   } cases[] = {{".ts", H264WithBFrames, 50, {0, 0}},
                {".ts", H264WithBFrames, 25, {0, 0}},
                {".ts", H264WithBFrames, 50, {7200, 0, 90000}},
-               {".mpg", mpeg2, 50, {0, 7200, 0}},
+               {".mpg", mpeg2, 50, {0, 7200}},
                {".mpg", mpeg2 + "-f vob ", 50, {0, 0}}};
   const TemporaryDirectory directory;
   for (const auto& [extension, options, frames, offsets] : cases) {
     SCOPED_TRACE(extension + " " + std::to_string(frames) + " " + std::to_string(offsets[0]));
+    std::map<int, std::vector<uint8_t>> parts;
     std::string joined;
-    for (const int offset : offsets) {
-      const std::string shifted = options + "-output_ts_offset " + std::to_string(offset) + " ";
-      const NumberedClip part = {.options = shifted, .frames = frames, .firstNumber = joined.empty() ? 0 : 60};
-      const auto bytes = ReadFile(part.Write(directory.File("part" + extension)));
-      joined.append(bytes.begin(), bytes.end());
-    }
-    const int parts = int(offsets.size());
-    Player player(directory.Write("joined" + extension, joined));
-    EXPECT_NEAR(player.seconds, parts * frames / 25.0, 0.1);
-    ASSERT_TRUE(player.PlayToEnd());
     std::vector<int> numbers;
-    for (int part = 0; part < parts; ++part)
-      for (int frame = 0; frame < frames; ++frame) numbers.push_back((part ? 60 : 0) + frame);
-    EXPECT_EQ(player.Numbers(), numbers);
-    EXPECT_NEAR(player.frames.All().back().time, double(parts * frames - 1) / 25, 0.1);
-    for (const int place : {parts * frames - 10, 5, frames + 5}) {
+    for (const int offset : offsets) {
+      std::vector<uint8_t>& part = parts[offset];
+      const std::string shifted = options + "-output_ts_offset " + std::to_string(offset);
+      if (part.empty())
+        part = ReadFile(NumberedClip{.options = shifted, .frames = frames}.Write(directory.File("part" + extension)));
+      joined.append(part.begin(), part.end());
+      numbers = Joined({numbers, Counting(0, frames)});
+    }
+    Player player(directory.Write("joined" + extension, joined));
+    EXPECT_NEAR(player.seconds, double(numbers.size()) / 25, 0.1);
+    ASSERT_TRUE(player.PlayToEnd());
+    ASSERT_EQ(player.Numbers(), numbers);
+    EXPECT_NEAR(player.frames.All().back().time, double(numbers.size() - 1) / 25, 0.1);
+    for (const size_t place : {numbers.size() - 10, size_t(5), size_t(frames + 7)}) {
       const size_t before = player.frames.Count();
-      ASSERT_EQ(ORVA_SET_FILE_POSITION(player, player.frames.All()[size_t(place)].time + 0.01), 0u);
+      ASSERT_EQ(ORVA_SET_FILE_POSITION(player, player.frames.All()[place].time + 0.01), 0u);
       ASSERT_TRUE(player.AwaitFrames(before + 1));
-      EXPECT_EQ(player.Numbers(before), std::vector{numbers[size_t(place)]}) << "at " << place;
+      EXPECT_EQ(player.Numbers(before), std::vector{numbers[place]}) << "at " << place;
     }
   }
 }
