@@ -78,11 +78,12 @@ void RtpReceiver::TakeReports(std::string_view reports, int64_t now) {
   }
 }
 
-// It has sent as many packets a second as we get.
+// It has sent as many packets a second as we get. A report may claim any number of them.
 int64_t RtpReceiver::AgeAt(uint32_t packetsSent) const {
-  constexpr int64_t LeastTime = TicksPerSecond / 2;
+  constexpr int64_t LeastTime = TicksPerSecond / 2, MostAge = 3600 * TicksPerSecond;
   const int64_t time = lastArrival - firstArrival;
-  return time < LeastTime ? 0 : int64_t(double(time) * packetsSent / double(std::max<int64_t>(received, 1)));
+  const double age = double(time) * packetsSent / double(std::max<int64_t>(received, 1));
+  return time < LeastTime ? 0 : int64_t(std::min(age, double(MostAge)));
 }
 
 void RtpReceiver::TakePacket(std::string_view packet, int64_t now) {
