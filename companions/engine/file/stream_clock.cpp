@@ -74,7 +74,7 @@ int64_t Distance(int64_t clock, int64_t counted) {
 // Returns the times of the video frames that begin in this part of the file, or else of the audio. They count from the
 // clock, in rising order.
 std::vector<int64_t> ReadFrameTimes(const FileBytes& bytes, uint64_t start, uint64_t end, int64_t clock) {
-  std::vector<uint8_t> part(end - start);
+  std::vector<uint8_t> part(end - std::min(start, end)); // The file may have been cut off meanwhile.
   part.resize(bytes.Read(start, part));
   std::vector<int64_t> video, audio;
   for (size_t at = 0; at + FrameHeaderBytes <= part.size(); ++at) {
