@@ -142,6 +142,7 @@ INSTANTIATE_TEST_SUITE_P(
                     EditedClip{"ShortPieces", H264, {{0.4, 1.12}, {1.96, 3.36}}},
                     EditedClip{"Rearranged", H264, {{5.2, 6.2}, {1.04, 3.2}, {2.04, 4.36}}},
                     EditedClip{"RearrangedH265", OpenGopH265, {{5.2, 6.2}, {1.04, 3.2}, {2.04, 4.24}}},
+                    EditedClip{"BetweenFrames", OpenGopH265, {{3.56, 5.56}, {0.865, 3.28}, {5.72, 7.24}}},
                     EditedClip{"BehindKeyFrame", Baseline, {{0, 1.04}, {3.2, 4.2}}},
                     EditedClip{"EmptyStart", H264, {{-1, 0}, {2.2, 5.2}}},
                     EditedClip{"EmptyStartOfPieces", H264, {{-1, 0}, {0.4, 2.2}, {4.64, 6.36}}}),

@@ -147,6 +147,7 @@ std::vector<EditedPieces::Entry*> EditedPieces::FindNeeded(std::span<Entry> piec
 
 std::vector<EditedPieces::Seam> EditedPieces::PlaceVideo(std::span<Entry> track) {
   std::vector<Seam> seams;
+  std::vector<Entry*> behind; // the hidden frames behind the visible ones of the last piece
   int64_t shift = 0, end = NoTime, last = NoTime;
   for (size_t start = 0, next; start < track.size(); start = next) {
     next = PieceEnd(track, start);
@@ -158,6 +159,9 @@ std::vector<EditedPieces::Seam> EditedPieces::PlaceVideo(std::span<Entry> track)
     const auto hiddenEnd = std::find_if(needed.rbegin(), needed.rend(), isVisible).base();
     const int64_t time = (*visible)->presentationTime;
     if (!isFirst) {
+      // A piece may begin between two frames. Until its first one, the last visible frame stands, and no hidden one.
+      const int64_t gap = std::max<int64_t>(time - end, 0);
+      for (Entry* entry : behind) last = entry->newPresentationTime += gap;
       shift += (visible - needed.begin()) * HiddenStep;
       seams.push_back({time, shift, visible - needed.begin()});
     }
@@ -171,7 +175,8 @@ std::vector<EditedPieces::Seam> EditedPieces::PlaceVideo(std::span<Entry> track)
       (*entry)->newPresentationTime = last = shown;
       if ((*entry)->isHidden) (*entry)->duration = HiddenStep;
     }
-    shift += (needed.end() - hiddenEnd) * HiddenStep;
+    behind.assign(hiddenEnd, needed.end());
+    shift += std::ssize(behind) * HiddenStep;
   }
   SetDecodeTimes(track);
   return seams;

@@ -22,7 +22,7 @@ Bytes ReadHead(FileWindow& window, uint64_t position) {
 struct Glued {
   std::string_view mark; // of a file's begin, so many bytes behind it
   size_t markAt;
-  bool (*beginsFile)(Bytes head); // which has the mark
+  bool (*beginsFile)(Bytes head);                       // which has the mark
   uint64_t (*lengthOf)(Bytes head, uint64_t available); // of an element; 0: it is none, or doesn't say
 };
 
@@ -99,8 +99,8 @@ uint64_t FindBegin(const Glued& container, FileWindow& window, uint64_t from, ui
 std::vector<FilePart> FindGluedFiles(const platform::InputFile& file) {
   std::vector<FilePart> parts = {{}};
   FileWindow window(file);
-  const auto container = std::ranges::find_if(
-      containers, [&](const Glued& each) { return BeginsFile(each, ReadHead(window, 0)); });
+  const auto container =
+      std::ranges::find_if(containers, [&](const Glued& each) { return BeginsFile(each, ReadHead(window, 0)); });
   if (container == std::end(containers)) return parts;
   for (uint64_t at = 0, previous = 0; at < file.Size();) {
     const Bytes head = ReadHead(window, at);
