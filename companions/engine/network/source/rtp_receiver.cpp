@@ -70,7 +70,7 @@ void RtpReceiver::TakeReports(std::string_view reports, int64_t now) {
       const uint32_t reporter = NumberAt(reports, 4);
       // Some senders name another source in all their reports than in their packets.
       const bool isOthers = report && ssrc && report->reporter == *ssrc && reporter != *ssrc;
-      (isOthers ? othersReport : report) = {FromNtp(time), count, AgeAt(NumberAt(reports, 20)), reporter};
+      (isOthers ? othersReport : report) = ClockReport{FromNtp(time), count, AgeAt(NumberAt(reports, 20)), reporter};
       if (!isOthers) lastReportId = uint32_t(time >> 16), lastReportArrival = now;
     }
     hasEnded |= type == Goodbye;
