@@ -319,16 +319,13 @@ TEST_F(TransportStreams, ALostKeyFrameTakesItsGroupWithIt) {
   EXPECT_EQ(FramesOf(out), expected);
 }
 
-// Other frames count on some B-frames. Of those behind such a loss, ffmpeg decodes all that need nothing of it.
-TEST_F(TransportStreams, ALostBFrameTakesOnlyThoseThatReferToIt) {
-  constexpr int Lost = 62; // in decode order
-  const std::string gops = "keyint=50:min-keyint=50:scenecut=0:b-adapt=0:bframes=3:";
-  for (const std::string& options : {X264 + gops + "b-pyramid=normal:ref=4", X264 + gops + "b-pyramid=strict:cabac=0",
-                                     X264 + gops + "open-gop=1:direct=temporal", X265 + gops + "b-pyramid=1",
-                                     std::string("-c:v mpeg2video -bf 2 -g 15 -sc_threshold 1000000000")}) {
+class ALostBFrame : public TransportStreams {
+ protected:
+  // Of the frames behind such a loss, ffmpeg decodes all that need nothing of it. Packets count in decode order.
+  void TakesOnlyThoseThatReferToIt(const std::string& options, int packet = 62) const {
     SCOPED_TRACE(options);
     const std::string path = Write("whole.ts", options),
-                      lossy = directory.Write("lossy.ts", WithoutPackets(ReadFile(path), Lost, Lost::All));
+                      lossy = directory.Write("lossy.ts", WithoutPackets(ReadFile(path), packet, Lost::All));
     const Hashes whole = FramesOf(path);
     ASSERT_EQ(ORVA_REPAIR_FILE(lossy.c_str(), out.c_str()), 0u);
     Hashes intact = FramesOf(lossy);
@@ -337,6 +334,22 @@ TEST_F(TransportStreams, ALostBFrameTakesOnlyThoseThatReferToIt) {
     EXPECT_EQ(FramesOf(out), intact);
     ExpectNoComplaint(out);
   }
+
+  const std::string gops = "keyint=50:min-keyint=50:scenecut=0:b-adapt=0:bframes=3:";
+};
+
+// Other frames count on some of them.
+TEST_F(ALostBFrame, TakesNoIntactFrameWithIt) {
+  for (const std::string& options : {X264 + gops + "b-pyramid=normal:ref=4", X264 + gops + "b-pyramid=strict:cabac=0",
+                                     X264 + gops + "open-gop=1:direct=temporal",
+                                     std::string("-c:v mpeg2video -bf 2 -g 15 -sc_threshold 1000000000")})
+    TakesOnlyThoseThatReferToIt(options);
+}
+
+// Frames may name more references than they use.
+TEST_F(ALostBFrame, OfH265IsForgottenByThoseThatOnlyNameIt) {
+  TakesOnlyThoseThatReferToIt(X265 + gops + "b-pyramid=1");
+  TakesOnlyThoseThatReferToIt(X265 + gops + "b-pyramid=1:ref=1", 60);
 }
 
 // Frames that are shown before a key frame refer to the one before them, unless their GOP is closed.

@@ -122,13 +122,17 @@ class H265Chain final : public FrameChain {
       if (followsLoss) h265::MarkBrokenLink(frame.bytes);
     }
     const bool isLeftOut = frame.isBroken || group.HasLost(frame);
-    if (!isLeftOut) references.Keep();
-    return !isLeftOut;
+    hasLost |= isLeftOut || frame.isDoubtful;
+    if (isLeftOut) return false;
+    if (hasLost) references.ForgetLost(frame.bytes);
+    references.Keep();
+    return true;
   }
 
  private:
   h265::References references;
   Group group;
+  bool hasLost = false; // any frame, perhaps
 };
 
 // Each reference frame raises the frame number by 1. A decoder just makes up for one that is missing.

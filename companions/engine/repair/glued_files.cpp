@@ -79,8 +79,13 @@ bool BeginsFile(const Glued& container, Bytes head) {
 
 // Returns the end of the file when no other begins behind this position.
 uint64_t FindBegin(const Glued& container, FileWindow& window, uint64_t from, uint64_t fileSize) {
+  constexpr uint64_t Unreadable = 1 << 16;
   while (from < fileSize) {
     const Bytes bytes = window.From(from, HeadBytes);
+    if (bytes.empty()) { // A disk takes its time over each sector that it can't read.
+      from += Unreadable;
+      continue;
+    }
     const std::string_view text = AsText(bytes);
     const size_t mark = text.find(container.mark, container.markAt);
     if (mark == text.npos) {

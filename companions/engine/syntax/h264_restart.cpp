@@ -1,89 +1,25 @@
 #include "companions/engine/syntax/h264_restart.h"
 
+#include "companions/engine/syntax/unit_editor.h"
+
 #include <algorithm>
-#include <bit>
 #include <utility>
 
 namespace orva::h264 {
 
 namespace {
 
-constexpr uint8_t StartCode[] = {0, 0, 0, 1};
-
-void AppendUnit(std::vector<uint8_t>& out, Bytes unit) {
-  Append(out, StartCode);
-  Append(out, unit);
+// Where no frame has to be released, a decoder may still have some from before the key frame, or have made some up. It
+// releases the oldest of these by itself, if it is told nothing.
+void WriteOperations(UnitEditor& editor, const std::vector<Operation>& operations, uint32_t endCode) {
+  editor.Write(!operations.empty(), 1);
+  if (operations.empty()) return;
+  for (const auto& [code, value] : operations) {
+    editor.WriteNumber(code);
+    editor.WriteNumber(value);
+  }
+  editor.WriteNumber(endCode);
 }
-
-// A UnitEditor copies what follows the first byte of a NAL unit, and replaces some fields.
-class UnitEditor {
- public:
-  UnitEditor(Bytes unit, std::vector<uint8_t>& out) : source(unit.subspan(1)), out(out) {}
-
-  void CopyTo(size_t position) {
-    while (source.Position() < position) Write(source.Flag(), 1);
-  }
-  void SkipTo(size_t position) {
-    while (source.Position() < position) source.Flag();
-  }
-  void Replace(uint32_t value, uint32_t count) {
-    Write(value, count);
-    source.Bits(count);
-  }
-  void Write(uint32_t value, uint32_t count) {
-    pending = pending << count | (value & ((uint64_t(1) << count) - 1));
-    for (pendingBits += count; pendingBits >= 8;) WriteByte(uint8_t(pending >> (pendingBits -= 8)));
-  }
-  void WriteNumber(uint32_t value) {
-    const uint32_t width = uint32_t(std::bit_width(value + 1));
-    Write(0, width - 1);
-    Write(value + 1, width);
-  }
-  // Where no frame has to be released, a decoder may still have some from before the key frame, or have made some up.
-  // It releases the oldest of these by itself, if it is told nothing.
-  void WriteOperations(const std::vector<Operation>& operations, uint32_t endCode) {
-    Write(!operations.empty(), 1);
-    if (operations.empty()) return;
-    for (const auto& [code, value] : operations) {
-      WriteNumber(code);
-      WriteNumber(value);
-    }
-    WriteNumber(endCode);
-  }
-
-  // CABAC data begins at a whole byte. The byte before it is never 0, so the escapes in the data stay right.
-  void CopyAlignedData() {
-    Write(0xFF, -pendingBits % 8);
-    Append(out, source.Rest());
-  }
-  // Data that is not CABAC follows the header at once, and ends with the last bit that is set.
-  void CopyShiftedData() {
-    CopyTo((source.Position() + 7) / 8 * 8);
-    uint32_t zeros = 0;
-    for (const uint8_t byte : source.Rest()) {
-      if (zeros < 2 || byte != Escape) Write(byte, 8);
-      zeros = byte ? 0 : zeros + 1;
-    }
-    if (pending & ((1u << pendingBits) - 1)) Write(0, 8 - pendingBits);
-  }
-
- private:
-  static constexpr uint8_t Escape = 3; // This byte keeps start codes out of the data.
-
-  void WriteByte(uint8_t byte) {
-    if (zeroBytes >= 2 && byte <= Escape) {
-      out.push_back(Escape);
-      zeroBytes = 0;
-    }
-    out.push_back(byte);
-    zeroBytes = byte ? 0 : zeroBytes + 1;
-  }
-
-  BitReader source;
-  std::vector<uint8_t>& out;
-  uint64_t pending = 0;
-  uint32_t pendingBits = 0, zeroBytes = 0;
-};
 
 // These are data partitions, and the slices of further layers and views.
 bool IsOtherSlice(uint8_t type) { return (type > SliceUnit && type < IdrUnit) || (type >= 19 && type <= 21); }
@@ -202,7 +138,7 @@ bool Restart::AppendSlice(Bytes unit, const SliceHeader& slice, std::vector<uint
   if (isAtKeyFrame && (slice.lists || !slice.isReference)) return false;
   Append(out, StartCode);
   out.push_back(isAtKeyFrame ? uint8_t(unit[0] - SliceUnit + IdrUnit) : unit[0]);
-  UnitEditor editor(unit, out);
+  UnitEditor editor(unit, /*headerBytes=*/1, out);
   editor.CopyTo(slice.at.frameNumber);
   editor.Replace(slice.frameNumber - firstFrameNumber - references.LeftOutCount(), slice.sequence.frameNumberBits);
   editor.CopyTo(slice.at.order);
@@ -215,14 +151,14 @@ bool Restart::AppendSlice(Bytes unit, const SliceHeader& slice, std::vector<uint
     for (uint32_t list = 0; list < slice.lists; ++list) {
       const std::optional<std::vector<Operation>> changes = references.ListChanges(slice, list);
       if (!changes) return false;
-      editor.WriteOperations(*changes, EndOfChanges);
+      WriteOperations(editor, *changes, EndOfChanges);
     }
     editor.SkipTo(slice.at.weights);
     editor.CopyTo(slice.at.markings);
     if (isAtKeyFrame)
       editor.Write(0, 2); // The frames before it are still shown, and it is no long-term reference.
     else if (slice.isReference)
-      editor.WriteOperations(references.Markings(), EndOfMarkings);
+      WriteOperations(editor, references.Markings(), EndOfMarkings);
     editor.SkipTo(slice.at.rest);
   }
   editor.CopyTo(slice.at.data);

@@ -113,7 +113,7 @@ uint32_t ReadRecoveryCount(Bytes packet) {
       while (byte == 255) sum += byte = bits.Bits(8);
       return sum;
     };
-    while (bits.HasMore()) {
+    while (bits.IsValid() && bits.HasMore()) {
       const uint32_t type = readByBytes(), size = readByBytes();
       if (type == RecoveryPoint) return bits.Number(Longest);
       for (uint32_t i = 0; i < size && bits.IsValid(); ++i) bits.Bits(8);

@@ -197,6 +197,7 @@ void SliceParser::ReadReferences(BitReader& bits, uint32_t unitType, SliceHeader
   hasTemporalMotion = false;
   if (unitType == IdrWithLeading || unitType == IdrWithoutLeading) return;
   slice.order = bits.Bits(sequence.orderBits);
+  slice.at.references = bits.Position();
   const std::vector<ReferenceSet>& sets = sequence.referenceSets;
   const bool isKnown = bits.Flag();
   const size_t number = isKnown ? bits.Bits(BitsFor(sets.size())) : 0;
@@ -204,6 +205,7 @@ void SliceParser::ReadReferences(BitReader& bits, uint32_t unitType, SliceHeader
     slice.references = ReadReferenceSet(bits, sets, /*isInSlice=*/true);
   else if (number < sets.size())
     slice.references = sets[number];
+  slice.at.otherFields = bits.Position();
   usedReferences = uint32_t(std::ranges::count(slice.references, true, &Reference::isUsed));
   if (sequence.hasLongTerm) {
     const std::vector<bool>& uses = sequence.longTermUses;
@@ -230,8 +232,11 @@ void SliceParser::ReadLists(BitReader& bits, SliceHeader& slice) const {
   for (uint32_t list = 0; list < lists; ++list)
     slice.listSizes[list] = hasOwnSizes ? bits.Number(MostReferences - 1) + 1 : picture.listSizes[list];
   if (picture.hasListChanges && usedReferences > 1)
-    for (uint32_t list = 0; list < lists; ++list)
-      if (bits.Flag()) bits.Bits(slice.listSizes[list] * BitsFor(usedReferences));
+    for (uint32_t list = 0; list < lists; ++list) {
+      const bool isChanged = bits.Flag();
+      if (isChanged) bits.Bits(slice.listSizes[list] * BitsFor(usedReferences));
+      slice.hasListChanges |= isChanged;
+    }
   slice.hasNoSecondDifference = lists == 2 && bits.Flag();
   slice.hasOtherContexts = picture.choosesContexts && bits.Flag();
   if (hasTemporalMotion) {
@@ -291,6 +296,7 @@ std::optional<SliceHeader> SliceParser::Read(Bytes unit) {
       for (uint32_t i = 0; i < entries && bits.IsValid(); ++i) bits.Bits(width);
     }
   if (picture.hasHeaderExtension) bits.Bits(8 * bits.Number(256));
+  slice.at.alignment = bits.Position();
   slice.dataStart = bits.Position() / 8 + 1; // behind a bit that is 1, and the zeros up to the next byte
   if (!bits.IsValid()) return std::nullopt;
   if (!slice.isDependent) last = slice;

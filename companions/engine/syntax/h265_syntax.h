@@ -68,9 +68,13 @@ struct SliceHeader {
   bool hasLongTerm = false;
   bool hasOffsets[2] = {}; // sample offsets of luma, of chroma
   uint32_t listSizes[2] = {}, mergeCandidates = 0;
+  bool hasListChanges = false;
   bool hasNoSecondDifference = false; // mvd_l1_zero_flag
   bool hasOtherContexts = false;      // cabac_init_flag
   int32_t quantizer = 0;
+  struct { // where these begin and end, in bits behind the unit's header
+    size_t references, otherFields, alignment;
+  } at = {};
   size_t dataStart = 0; // in bytes behind the unit's header, without the escapes
 };
 
