@@ -201,6 +201,15 @@ StoredFrame FindLargeBFrame(const std::string& path) {
   return found;
 }
 
+void MuxByGstreamer(const std::string& path) {
+  const std::string muxed = path + ".muxed";
+  ChildProcess mux("gst-launch-1.0 -q filesrc location=" + path + " ! matroskademux name=in matroskamux name=out" +
+                   " ! filesink location=" + muxed + " in.video_0 ! queue ! h264parse ! out. in.audio_0 ! queue" +
+                   " ! aacparse ! out.");
+  ASSERT_EQ(mux.Wait(), 0) << mux.Output();
+  std::filesystem::rename(muxed, path);
+}
+
 // Where bytes are missing, all that follows lies elsewhere than the file says. Changed ones may still decode to some
 // picture.
 TEST_F(Repair, ADamagedFrameTakesNoOtherWithIt) {
@@ -210,6 +219,7 @@ TEST_F(Repair, ADamagedFrameTakesNoOtherWithIt) {
                     h265 = OpenGopH265 + "-x265-params log-level=none:keyint=25:bframes=4:b-pyramid=0 " + noise;
   const std::pair<const char*, std::string> clips[] = {
       {"a.mkv", h264},
+      {"gstreamer.mkv", h264 + "-g 100 "},
       {"a.flv", cavlc},
       {"a.mov", h264},
       {"a.mp4", cavlc + "-movflags faststart "},
@@ -217,7 +227,9 @@ TEST_F(Repair, ADamagedFrameTakesNoOtherWithIt) {
       {"a.mkv", h265},
       {"a.mov", h265 + "-tag:v hvc1 "}};
   for (const auto& [name, options] : clips) {
-    const std::string path = Clip(name, options), whole = Content(path);
+    const std::string path = Clip(name, options);
+    if (name == std::string("gstreamer.mkv")) MuxByGstreamer(path);
+    const std::string whole = Content(path);
     const StoredFrame frame = FindLargeBFrame(path);
     ASSERT_GT(frame.bytes, Damage + 16);
     const size_t place = frame.position + frame.bytes - Damage - 8;

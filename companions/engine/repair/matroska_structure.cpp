@@ -13,6 +13,7 @@ using source::FileBytes;
 using source::Patch;
 
 enum ElementId : uint32_t {
+  Segment = 0x18538067,
   Cluster = 0x1F43B675,
   ClusterTime = 0xE7,
   SimpleBlock = 0xA3,
@@ -23,18 +24,19 @@ enum ElementId : uint32_t {
 // These are the elements of a file down to the blocks. What contains others is entered, so that all form one row.
 enum class Kind { Entered, Small, Block, Group, Other };
 constexpr std::pair<uint32_t, Kind> kinds[] = {
-    {0x18538067, Kind::Entered},                                                                             // Segment
-    {Cluster, Kind::Entered},    {ClusterTime, Kind::Small}, {0xA7, Kind::Small},                            // Position
-    {0xAB, Kind::Small},                                                                                     // PrevSize
-    {0xBF, Kind::Small},                                                                                     // CRC-32
-    {SimpleBlock, Kind::Block},  {BlockGroup, Kind::Group},  {Void, Kind::Other}, {0x1A45DFA3, Kind::Other}, // EBML
-    {0x114D9B74, Kind::Other},                                                                               // SeekHead
-    {0x1549A966, Kind::Other},                                                                               // Info
-    {0x1654AE6B, Kind::Other},                                                                               // Tracks
-    {0x1C53BB6B, Kind::Other},                                                                               // Cues
-    {0x1941A469, Kind::Other}, // Attachments
-    {0x1043A770, Kind::Other}, // Chapters
-    {0x1254C367, Kind::Other}, // Tags
+    {Segment, Kind::Entered},   {Cluster, Kind::Entered},
+    {ClusterTime, Kind::Small}, {0xA7, Kind::Small}, // Position
+    {0xAB, Kind::Small},                             // PrevSize
+    {0xBF, Kind::Small},                             // CRC-32
+    {SimpleBlock, Kind::Block}, {BlockGroup, Kind::Group},
+    {Void, Kind::Other},        {0x1A45DFA3, Kind::Other}, // EBML
+    {0x114D9B74, Kind::Other},                             // SeekHead
+    {0x1549A966, Kind::Other},                             // Info
+    {0x1654AE6B, Kind::Other},                             // Tracks
+    {0x1C53BB6B, Kind::Other},                             // Cues
+    {0x1941A469, Kind::Other},                             // Attachments
+    {0x1043A770, Kind::Other},                             // Chapters
+    {0x1254C367, Kind::Other},                             // Tags
 };
 
 // Those of the upper levels have long names.
@@ -161,6 +163,9 @@ std::vector<uint8_t> MakeSize(uint64_t size, size_t bytes) {
   return {text.begin(), text.end()};
 }
 
+// All bits of an unknown size are 1, but for those that tell its length.
+std::vector<uint8_t> MakeUnknownSize(size_t bytes) { return MakeSize((uint64_t(1) << 7 * bytes) - 1, bytes); }
+
 std::vector<uint8_t> MakeClusterHeader(int64_t time) {
   constexpr uint8_t UnknownSize = 0xFF, TimeBytes = 8;
   const std::string text = BigEndian(Cluster, 4) + char(UnknownSize) + char(ClusterTime) + char(0x80 | TimeBytes) +
@@ -175,6 +180,7 @@ class MatroskaMender {
 
  private:
   void Pass(const Element& element);
+  void ForgetSize(const Element& element);
   void Bridge(const Element& last, const Element& next);
   void Cover(uint64_t start, uint64_t end);
   bool IsHeaderLost(const Element& last, const Element& next) const;
@@ -182,7 +188,7 @@ class MatroskaMender {
 
   ElementReader reader;
   std::vector<Patch> patches;
-  std::optional<Element> cluster; // the header of the present one
+  std::optional<Element> segment, cluster; // the headers of the first one, and of the present one
   ClusterContents contents;
   struct LostHeader {
     size_t patch; // that stands in for it
@@ -206,6 +212,8 @@ std::vector<Patch> MatroskaMender::Mend() {
     last = element;
   }
   if (isSound) return {};
+  // In a segment with a size, libavformat takes no cluster without one.
+  if (segment && segment->hasSize) ForgetSize(*segment);
   std::ranges::stable_sort(patches, {}, &Patch::start);
   return std::move(patches);
 }
@@ -213,15 +221,12 @@ std::vector<Patch> MatroskaMender::Mend() {
 void MatroskaMender::Pass(const Element& element) {
   if (EndsCluster(element.id)) {
     // Where bytes are missing, the cluster would end too late.
-    if (cluster && cluster->hasSize && cluster->end != element.start) {
-      std::vector<uint8_t> unknown(cluster->content - cluster->sizeAt, 0xFF);
-      unknown[0] >>= unknown.size() - 1;
-      patches.push_back({cluster->sizeAt, cluster->content, std::move(unknown)});
-    }
+    if (cluster && cluster->hasSize && cluster->end != element.start) ForgetSize(*cluster);
     if (!cluster && lostHeader) lostHeader->contents = std::move(contents);
     contents = {};
     cluster.reset();
   }
+  if (element.id == Segment && !segment) segment = element;
   if (element.id == Cluster) cluster = element;
   if (element.id == ClusterTime) contents.time = int64_t(reader.NumberIn(element));
   if (!element.track) return;
@@ -230,6 +235,10 @@ void MatroskaMender::Pass(const Element& element) {
     lostHeader.reset();
   }
   contents.blocks[element.track].push_back(element.time);
+}
+
+void MatroskaMender::ForgetSize(const Element& element) {
+  patches.push_back({element.sizeAt, element.content, MakeUnknownSize(element.content - element.sizeAt)});
 }
 
 void MatroskaMender::Bridge(const Element& last, const Element& next) {

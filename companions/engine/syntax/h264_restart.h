@@ -23,8 +23,7 @@ class Restart {
                                          const std::optional<References::Loss>& possible);
   // This is called for each packet in decode order, from the key frame on, also for those that the caller leaves out:
   // at first the leading frames, which are shown before the key frame. The result is false when the stream can't be
-  // restarted here. Once the restart is settled, that only happens
-  // behind further frames that are left out.
+  // restarted here. Once the restart is settled, that only happens behind further frames that are left out.
   // `hasTime`: it is certain when the frame is shown, even if the packet is damaged.
   bool Rewrite(StoredPacket& packet, bool isLeftOut, bool hasTime = true);
   bool IsSettled() const { return stage != Stage::Settling; }
