@@ -311,12 +311,33 @@ TEST_F(TransportStreams, AFileMayBeginWithAnOpenGopThatHasLostAFrame) {
 
 // Frames count their references up to 16. The second frame of such a group has the number of the last one before it.
 TEST_F(TransportStreams, ALostKeyFrameTakesItsGroupWithIt) {
-  const std::string path = Write("whole.ts", X264 + "bframes=0:ref=1:keyint=18:min-keyint=18:scenecut=0"),
-                    lossy = directory.Write("lossy.ts", WithoutPackets(ReadFile(path), 36, Lost::All));
+  const std::string gops = "ref=1:keyint=18:min-keyint=18:scenecut=0:";
+  // Where a frame tells its length, nothing marks the one behind it as lost.
+  for (const std::string& options : {X264 + gops + "bframes=0", X264 + gops + "bframes=0 -omit_video_pes_length 0",
+                                     X264 + gops + "bframes=2:b-adapt=0 -omit_video_pes_length 0"}) {
+    SCOPED_TRACE(options);
+    const std::string path = Write("whole.ts", options),
+                      lossy = directory.Write("lossy.ts", WithoutPackets(ReadFile(path), 36, Lost::All));
+    EXPECT_EQ(Diagnose(lossy), ORVA_DIAGNOSIS_DAMAGED);
+    ASSERT_EQ(ORVA_REPAIR_FILE(lossy.c_str(), out.c_str()), 0u);
+    Hashes expected = FramesOf(path);
+    expected.erase(expected.begin() + 36, expected.begin() + 54);
+    EXPECT_EQ(FramesOf(out), expected);
+  }
+}
+
+// GStreamer only says when frames are shown. When they are decoded is guessed, and behind a loss wrongly.
+TEST_F(TransportStreams, FramesWithoutDecodeTimesAreShownInTheirOrder) {
+  const std::string clip = Write("clip.mkv", X264 + "interlaced=1:bframes=8:b-adapt=0:keyint=12:scenecut=0"),
+                    path = directory.File("whole.ts");
+  ChildProcess mux("gst-launch-1.0 -q filesrc location=" + clip + " ! matroskademux ! h264parse ! out.sink_256" +
+                   " mpegtsmux name=out ! filesink location=" + path);
+  ASSERT_EQ(mux.Wait(), 0) << mux.Output();
+  const std::string lossy = directory.Write("lossy.ts", WithoutPackets(ReadFile(path), 1, Lost::All));
   ASSERT_EQ(ORVA_REPAIR_FILE(lossy.c_str(), out.c_str()), 0u);
-  Hashes expected = FramesOf(path);
-  expected.erase(expected.begin() + 36, expected.begin() + 54);
-  EXPECT_EQ(FramesOf(out), expected);
+  const std::vector<DecodedFrame> frames = ReadMediaFile(out).video.at(0).frames;
+  EXPECT_GT(frames.size(), 80u);
+  for (size_t i = 1; i < frames.size(); ++i) EXPECT_GT(frames[i].time - frames[i - 1].time, 0.035) << i;
 }
 
 class ALostBFrame : public TransportStreams {

@@ -80,6 +80,7 @@ class CheckedPackets final : public Salvage {
     std::optional<int64_t> firstKeyFrame; // its number
     bool hasUnderstood = false;           // one that complains about everything since then is no judge
     bool isBroken = false;                // the last packet was
+    int64_t lastDecodeTime = INT64_MIN;   // of those that were returned
   };
 
   bool ReadOne();
@@ -92,6 +93,7 @@ class CheckedPackets final : public Salvage {
   bool IsSettled(const Held& held) const;
   bool IsOfUse(Held& held);
   const CheckedFrame* Ahead(uint32_t track, size_t place);
+  void KeepDecodeOrder(TrackPacket& packet);
 
   const std::unique_ptr<Salvage> inner;
   const bool isVideoSound;
@@ -264,6 +266,22 @@ bool CheckedPackets::IsOfUse(Held& held) {
   return isOfUse;
 }
 
+// Some transport streams only say when frames are shown. libavformat guesses the rest, behind a loss some too late,
+// even later than they are shown. All would be shown later then.
+void CheckedPackets::KeepDecodeOrder(TrackPacket& packet) {
+  constexpr int64_t LeastStep = TicksPerSecond / 1000;
+  const auto latestOf = [](const TrackPacket& each) { return std::min(each.decodeTime, each.presentationTime); };
+  int64_t& last = lanes[packet.track].lastDecodeTime;
+  int64_t latest = latestOf(packet);
+  for (int place = 0; place < MostReordered; ++place) {
+    const CheckedFrame* const next = Ahead(packet.track, size_t(place));
+    if (!next) break;
+    const int64_t before = latestOf(next->packet) - (place + 1) * LeastStep;
+    if (!next->isBroken && before > last) latest = std::min(latest, before);
+  }
+  last = packet.decodeTime = latest;
+}
+
 std::optional<TrackPacket> CheckedPackets::Next() {
   const OwnLibavWork work;
   for (;;) {
@@ -272,7 +290,9 @@ std::optional<TrackPacket> CheckedPackets::Next() {
     current = std::move(queue.front());
     queue.pop_front();
     heldBytes -= current.bytes.size();
-    if (IsOfUse(current)) return current.packet;
+    if (!IsOfUse(current)) continue;
+    if (current.packet.track < FirstAudioTrack) KeepDecodeOrder(current.packet);
+    return current.packet;
   }
 }
 

@@ -84,6 +84,7 @@ class DemuxedPackets final : public Salvage {
   bool Read();
   void MeetDamage();
   void PassPatches(Lane& lane);
+  void PassLosses();
   bool FollowsGap(Lane& lane) const;
   void FindMissingFrames(Lane& lane);
   bool HasJudge(const Lane& lane) const;
@@ -99,7 +100,8 @@ class DemuxedPackets final : public Salvage {
   const std::shared_ptr<FileBytes> bytes;
   FileInput input;
   std::optional<EditedPieces> pieces; // of a file whose middle is cut out
-  std::optional<FrameEnds> frameEnds; // of a transport stream
+  std::optional<FrameEnds> frameEnds; // of a transport stream, like the next one
+  std::optional<LostPackets> lostPackets;
   std::vector<Lane> lanes;
   std::deque<Coming> coming; // packets that were read ahead
   SourcePacket packet;
@@ -130,7 +132,7 @@ bool DemuxedPackets::Open(bool isPatient) {
       lanes[index].order = std::make_unique<FrameOrder>(input.demuxer.Streams()[index]);
   findsIncompleteGroups = input.Format() == "mpegts";
   hasTimes = input.Format() != "avi";
-  if (findsIncompleteGroups) frameEnds.emplace(*bytes);
+  if (findsIncompleteGroups) frameEnds.emplace(*bytes), lostPackets.emplace(*bytes);
   mayHaveParts = videoTracks > 1 || audioTracks > 1;
   for (size_t i = 0; i < std::size(tags.texts); ++i)
     if (const AVDictionaryEntry* tag = av_dict_get(context.metadata, FileTags::Names[i], nullptr, 0))
@@ -201,6 +203,12 @@ void DemuxedPackets::PassPatches(Lane& lane) {
   for (; lane.patchesPassed < patches.size() && packet.libav->pos >= int64_t(patches[lane.patchesPassed]);
        ++lane.patchesPassed)
     MeetDamage();
+}
+
+void DemuxedPackets::PassLosses() {
+  if (!lostPackets || packet.libav->pos < 0) return;
+  const uint32_t id = uint32_t(input.demuxer.Streams()[packet.Stream()].id);
+  if (lostPackets->PassTo(uint64_t(packet.libav->pos), id)) MeetDamage();
 }
 
 void DemuxedPackets::MeetDamage() {
@@ -345,6 +353,7 @@ std::optional<TrackPacket> DemuxedPackets::Next() {
     if (!lanes[packet.Stream()].slot) continue;
     Lane& lane = lanes[packet.Stream()];
     PassPatches(lane);
+    PassLosses();
     if (packet.libav->pos >= 0 && bytes->IsMissing(uint64_t(packet.libav->pos))) continue;
     if (IsCutOff(lane) || (pieces && !pieces->Place(packet, lane.joint))) continue;
     const bool isKeyFrame = packet.IsKeyFrame() || lane.slot >= FirstAudioTrack;

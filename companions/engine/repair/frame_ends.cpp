@@ -98,11 +98,13 @@ class FrameWatch {
   bool hasTable = false, hasBegun = false, fillsUp = false, mayBeJoined = false;
 };
 
+constexpr size_t NeededBytes = 3 * LargestTransportPacketBytes; // to find out where packets begin
+
 } // namespace
 
 std::optional<size_t> FrameEnds::OwnBytes(uint64_t position, uint32_t id, Bytes frame) {
   constexpr uint64_t LookBack = 512 << 10, LargestFrame = 32 << 20;
-  constexpr size_t NeededBytes = 3 * LargestTransportPacketBytes, MostHeaderBytes = ShortestHeader + 255;
+  constexpr size_t MostHeaderBytes = ShortestHeader + 255;
   FrameWatch watch(id);
   size_t distance = 0;
   for (uint64_t at = position - std::min(position, LookBack); !watch.hasEnded && at < position + LargestFrame;
@@ -117,6 +119,31 @@ std::optional<size_t> FrameEnds::OwnBytes(uint64_t position, uint32_t id, Bytes 
   if (watch.isCut) return std::nullopt;
   const size_t ownBytes = CountZeros(frame) + watch.receivedBytes - watch.startBytes;
   return watch.hasSurplus ? std::min(frame.size(), ownBytes) : frame.size();
+}
+
+bool LostPackets::PassTo(uint64_t position, uint32_t id) {
+  constexpr uint64_t MostErrors = 8; // one in so many packets; some recorders don't count at all
+  for (Bytes bytes; at <= position && (bytes = window.From(at, NeededBytes)).size() >= NeededBytes;
+       at += std::max<size_t>(distance, 1)) {
+    if (!distance || bytes[0] != TransportSyncByte) distance = TransportPacketDistance(bytes);
+    if (!distance) continue;
+    const TransportPacket packet = ReadPacket(bytes);
+    Stream& stream = streams[packet.id];
+    // One that comes twice only has another time at its start, up to the 12th byte.
+    const Bytes end = bytes.subspan(12, TransportPacketBytes - 12);
+    const bool isRepeated = !packet.payloadBytes || std::ranges::equal(end, stream.end);
+    const uint32_t step = (packet.counter - stream.counter) % 16;
+    if (stream.packets++ && !packet.countsAnew && step != 1 && (step || !isRepeated)) {
+      stream.losses.push_back(at);
+      ++stream.errors;
+    }
+    stream.counter = packet.counter;
+    stream.end.assign(end.begin(), end.end());
+  }
+  Stream& own = streams[id];
+  bool hasLoss = false;
+  for (; !own.losses.empty() && own.losses.front() <= position; own.losses.pop_front()) hasLoss = true;
+  return hasLoss && MostErrors * own.errors <= own.packets;
 }
 
 } // namespace orva::repair

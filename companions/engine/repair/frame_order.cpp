@@ -68,10 +68,13 @@ bool FrameOrder::IsFrameMissing(bool isAtEnd) {
     if (step.order > 0) usual.order = std::min(usual.order, step.order);
     if (step.time > 0) usual.time = std::min(usual.time, step.time);
   });
-  bool hasHole = false;
-  forEachStep(
-      [&](const Frame& step) { hasHole |= step.order / 2 >= usual.order && step.time - usual.time > usual.time / 2; });
-  return hasHole;
+  bool isMissing = false;
+  forEachStep([&](const Frame& step) {
+    const bool isHole = step.order / 2 >= usual.order && step.time - usual.time > usual.time / 2;
+    const bool startsOver = step.time < -usual.time; // as the count does only at a key frame
+    isMissing |= isHole || startsOver;
+  });
+  return isMissing;
 }
 
 } // namespace orva::repair

@@ -50,7 +50,7 @@ SdpSession ReadSdp(std::string_view text) {
     value.remove_prefix(std::min<size_t>(value.size(), 1));
     if (name == "control") (medium ? medium->control : session.control) = net::Trim(value);
     if (name == "crypto" && medium) medium->isEncrypted = true;
-    if (name != "rtpmap" || !medium || medium->formats.empty()) continue;
+    if (name != "rtpmap" || !medium || medium->formats.empty() || !medium->encoding.empty()) continue;
     if (net::ParseNumber<int>(TakeWord(value)) == medium->formats[0])
       medium->encoding = UpperCase(TakeWord(value, " /"));
   }
