@@ -291,7 +291,8 @@ std::optional<TrackPacket> CheckedPackets::Next() {
     queue.pop_front();
     heldBytes -= current.bytes.size();
     if (!IsOfUse(current)) continue;
-    if (current.packet.track < FirstAudioTrack) KeepDecodeOrder(current.packet);
+    // What has no decoder passes at once: raw frames have one order, and are too large to hold several.
+    if (current.packet.track < FirstAudioTrack && lanes[current.packet.track].decoder) KeepDecodeOrder(current.packet);
     return current.packet;
   }
 }
