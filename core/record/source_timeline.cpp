@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <ranges>
 #include <utility>
 
 namespace orva {
@@ -30,44 +31,57 @@ bool SourceTimeline::IsArmed() const {
 }
 
 void SourceTimeline::Pause(uint64_t now) {
+  constexpr size_t MostSections = 8;
   const std::lock_guard guard(lock);
-  if (mode != Mode::Unarmed && !pauseTime) pauseTime = now;
+  if (mode == Mode::Unarmed || pauseTime) return;
+  pauseTime = now;
+  if (!hasVideo || mode != Mode::Writing) return;
+  if (pausedSections.size() == MostSections) pausedSections.erase(pausedSections.begin());
+  pausedSections.push_back({run, sectionShown, framesEnd, *shift, section});
 }
 
 void SourceTimeline::Resume(uint64_t now) {
   const std::lock_guard guard(lock);
   if (!pauseTime) return;
   const uint64_t pause = now - std::min(now, *pauseTime);
-  pausedTotal += pause;
+  pausedTotal += int64_t(pause);
   if (shift) *shift -= double(pause) / TicksPerSecond;
   pauseTime.reset();
+  isAfterPause = true;
   Interrupt();
 }
 
 uint64_t SourceTimeline::PausedTotal() const {
   const std::lock_guard guard(lock);
-  return pausedTotal;
+  return uint64_t(std::max<int64_t>(pausedTotal, 0));
 }
 
 SourceTimeline::VideoPlacement SourceTimeline::PlaceVideo(SampleTime sample, bool canBegin, double shownLater) {
   const std::lock_guard guard(lock);
+  return PlaceFrame(sample, canBegin, shownLater, /*isPacket=*/false);
+}
+
+SourceTimeline::VideoPlacement SourceTimeline::PlaceFrame(SampleTime sample, bool canBegin, double shownLater,
+                                                          bool isPacket) {
   if (!hasVideo || !Admits(sample.run)) return {};
   if (mode != Mode::Writing && !canBegin)
     return {std::nullopt, std::exchange(mode, Mode::KeyFrameRequested) == Mode::Armed};
-  const double time = Written(sample.seconds);
+  const double time = Written(sample.seconds, isPacket);
   if (lastVideoTime && time <= *lastVideoTime) {
     if (mode == Mode::KeyFrameRequested) mode = Mode::Armed;
     return {};
   }
   lastVideoTime = time;
-  if (mode != Mode::Writing) sectionShown = sample.seconds + shownLater;
+  const double shown = sample.seconds + shownLater;
+  if (mode != Mode::Writing) sectionShown = framesEnd = shown;
+  framesEnd = std::max(framesEnd, shown + framePeriod);
   end = std::max(end.value_or(0), time + shownLater + framePeriod);
   return {Place{NearestTick(time), section, std::exchange(mode, Mode::Writing) != Mode::Writing}};
 }
 
 std::optional<SourceTimeline::Place> SourceTimeline::PlaceAudio(SampleTime sample, double seconds) {
   const std::lock_guard guard(lock);
-  return PlaceSound(sample, seconds, std::numeric_limits<double>::lowest());
+  return PlaceSound(sample, seconds, std::numeric_limits<double>::lowest(), /*isPacket=*/false);
 }
 
 double SourceTimeline::SectionStart() const {
@@ -75,17 +89,30 @@ double SourceTimeline::SectionStart() const {
   return sectionShown;
 }
 
-std::optional<SourceTimeline::Place> SourceTimeline::PlaceSound(SampleTime sample, double seconds, double earliest) {
+std::optional<SourceTimeline::Place> SourceTimeline::PlaceSound(SampleTime sample, double seconds, double earliest,
+                                                                bool isPacket) {
   if (!Admits(sample.run) || (hasVideo && (mode != Mode::Writing || sample.seconds < earliest))) return std::nullopt;
-  const double time = Written(sample.seconds);
+  const double time = Written(sample.seconds, isPacket);
   end = std::max(end.value_or(0), time + seconds);
   return Place{NearestTick(time), section};
 }
 
+std::optional<SourceTimeline::Place> SourceTimeline::PlaceLateSound(SampleTime sample, double seconds) {
+  for (const PausedSection& paused : std::views::reverse(pausedSections)) {
+    const bool isInside = sample.seconds >= paused.begin && sample.seconds + seconds / 2 < paused.end;
+    if (sample.run != paused.run || !isInside) continue;
+    const double time = sample.seconds + paused.shift;
+    end = std::max(end.value_or(0), time + seconds);
+    return Place{NearestTick(time), paused.section};
+  }
+  return std::nullopt;
+}
+
 SourceTimeline::VideoPlacement SourceTimeline::RetimeVideo(uint64_t packetRun, Packet* packet) {
   const uint64_t shownLater = packet->presentationTime - packet->decodeTime;
-  const VideoPlacement placement =
-      PlaceVideo({packetRun, TicksToSeconds(packet->decodeTime)}, packet->keyFrame, TicksToSeconds(shownLater));
+  const SampleTime sample = {packetRun, TicksToSeconds(packet->decodeTime)};
+  const std::lock_guard guard(lock);
+  const VideoPlacement placement = PlaceFrame(sample, packet->keyFrame, TicksToSeconds(shownLater), /*isPacket=*/true);
   if (!placement.place) return placement;
   packet->decodeTime = placement.place->time;
   packet->presentationTime = packet->decodeTime + shownLater;
@@ -94,9 +121,10 @@ SourceTimeline::VideoPlacement SourceTimeline::RetimeVideo(uint64_t packetRun, P
 
 std::optional<SourceTimeline::Place> SourceTimeline::RetimeAudio(uint64_t packetRun, Packet* packet) {
   constexpr double UsualPacketSeconds = 0.025; // matters only where the next run is joined to this one
+  const SampleTime sample = {packetRun, TicksToSeconds(packet->presentationTime)};
   const std::lock_guard guard(lock);
-  const std::optional<Place> place =
-      PlaceSound({packetRun, TicksToSeconds(packet->presentationTime)}, UsualPacketSeconds, sectionShown);
+  std::optional<Place> place = PlaceSound(sample, UsualPacketSeconds, sectionShown, /*isPacket=*/true);
+  if (!place) place = PlaceLateSound(sample, UsualPacketSeconds);
   if (place) packet->presentationTime = packet->decodeTime = place->time;
   return place;
 }
@@ -107,6 +135,7 @@ bool SourceTimeline::Admits(uint64_t sampleRun) {
     Interrupt();
     shift = end ? std::nullopt : std::optional(0.0);
     sectionShown = 0; // was on the clock of the run before
+    isAfterPause = false;
   }
   return true;
 }
@@ -117,7 +146,12 @@ void SourceTimeline::Interrupt() {
 }
 
 // One shift serves both streams, so that they stay together.
-double SourceTimeline::Written(double seconds) {
+double SourceTimeline::Written(double seconds, bool isPacket) {
+  if (std::exchange(isAfterPause, false) && isPacket && shift && end) {
+    const double gap = seconds + *shift - *end;
+    *shift -= gap;
+    pausedTotal += int64_t(gap * TicksPerSecond);
+  }
   if (!shift) shift = *end - seconds;
   return seconds + *shift;
 }

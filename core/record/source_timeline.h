@@ -1,12 +1,16 @@
 // SourceTimeline decides which samples of a live source (a capture device, a network stream) are recorded, and at which
 // times. Those are the source's own, less the pauses; after the source was restarted they continue from the last one.
 // It is thread-safe.
+//
+// The media clock measures the pauses of what is captured. Packets may come seconds late, all at once, and go on only
+// with a key frame, so after a pause they follow the last one, too.
 #pragma once
 
 #include "companions/engine/media_types.h"
 
 #include <mutex>
 #include <optional>
+#include <vector>
 
 namespace orva {
 
@@ -46,17 +50,27 @@ class SourceTimeline {
   double SectionStart() const; // the time of the source at which the section's first frame is shown
 
   // These do the same for packets, and replace their times. Drop the packet when there is no place. Sound may come
-  // after the video of its time, and has a place from the key frame on with which a section begins.
+  // after the video of its time, also when the recording has been paused meanwhile. It has a place from the key frame
+  // on with which a section begins, and up to the end of the last frame.
   VideoPlacement RetimeVideo(uint64_t run, Packet* packet);
   std::optional<Place> RetimeAudio(uint64_t run, Packet* packet);
 
  private:
   enum class Mode { Unarmed, Armed, KeyFrameRequested, Writing };
 
+  struct PausedSection {
+    uint64_t run;
+    double begin, end; // on the source's clock
+    double shift;
+    uint32_t section;
+  };
+
   bool Admits(uint64_t sampleRun);
   void Interrupt();
-  std::optional<Place> PlaceSound(SampleTime sample, double seconds, double earliest);
-  double Written(double seconds);
+  VideoPlacement PlaceFrame(SampleTime sample, bool canBegin, double shownLater, bool isPacket);
+  std::optional<Place> PlaceSound(SampleTime sample, double seconds, double earliest, bool isPacket);
+  std::optional<Place> PlaceLateSound(SampleTime sample, double seconds);
+  double Written(double seconds, bool isPacket);
 
   const double framePeriod;
 
@@ -64,11 +78,13 @@ class SourceTimeline {
   bool hasVideo;
   Mode mode = Mode::Unarmed;
   std::optional<uint64_t> pauseTime;
-  uint64_t pausedTotal = 0;
+  int64_t pausedTotal = 0;
+  bool isAfterPause = false;                 // and nothing has been placed since
+  std::vector<PausedSection> pausedSections; // the latest ones
   uint64_t run = 0;
   std::optional<double> shift = 0; // from sample times to written ones; empty: the next sample goes to `end`
   std::optional<double> lastVideoTime, end;
-  double sectionShown = 0;
+  double sectionShown = 0, framesEnd = 0; // on the source's clock
   uint32_t section = 0;
 };
 

@@ -14,7 +14,8 @@ class ClientRecording : public testing::Test {
   Peers peers;
 };
 
-// The controls are called inside the packet callback, so that they fall on known frames. Key frames are 10 apart.
+// The controls are called inside the packet callback, so that they fall on known frames. Key frames are 10 apart. The
+// pause ends with frames that have come late.
 TEST_F(ClientRecording, StartPauseAndSegmentTakeEffectAtKeyFrames) {
   Client client(Serve());
   const std::string names[] = {peers.File("first.mp4"), peers.File("second.ts")};
@@ -25,6 +26,7 @@ TEST_F(ClientRecording, StartPauseAndSegmentTakeEffectAtKeyFrames) {
           0u);
     }
     if (count == 20) ORVA_PAUSE_BROADCAST_CLIENT_RECORD(client, 0);
+    if (count == 38) std::this_thread::sleep_for(std::chrono::milliseconds(400));
     if (count == 39) ORVA_RESUME_BROADCAST_CLIENT_RECORD(client, 0);
     if (count == 53) ORVA_SEGMENT_BROADCAST_CLIENT_RECORD(client, 0);
     return count >= 70 ? ORVA_CLIENT_DROP : 0;

@@ -1,0 +1,52 @@
+#include "core/record/source_timeline.h"
+
+#include <map>
+
+#include <gtest/gtest.h>
+
+namespace orva::test {
+namespace {
+
+TEST(SourceTimeline, PausesCutTheSameOutOfSoundAndPicture) {
+  constexpr int64_t Block = 20 * TicksPerMillisecond, Frame = 2 * Block, KeyFrame = 10 * Frame;
+  constexpr int64_t LastFrame = 10 * TicksPerSecond, End = 12 * TicksPerSecond;
+  const std::pair<int64_t, int64_t> pauses[] = {{2 * TicksPerSecond, 3 * TicksPerSecond},
+                                                {4 * TicksPerSecond, 41 * TicksPerSecond / 10},
+                                                {5 * TicksPerSecond, 8 * TicksPerSecond}};
+  const struct {
+    const char* name;
+    int64_t soundLate, heldUp; // the latter: what comes after the first second
+  } cases[] = {{"all is on time", 0, 0},
+               {"the sound is late", 1200 * TicksPerMillisecond, 0},
+               {"the packets of the first pause come late, and all at once", 0, 900 * TicksPerMillisecond}};
+  for (const auto& [name, soundLate, heldUp] : cases) {
+    SCOPED_TRACE(name);
+    SourceTimeline timeline(25, /*hasVideo=*/true);
+    timeline.Arm();
+    std::map<int64_t, int64_t> frames, sound; // their written times by those of the source
+    for (int64_t time = 0; time < End; time += Block) {
+      for (const auto& [begin, end] : pauses) {
+        if (time == begin) timeline.Pause(uint64_t(time));
+        if (time == end) timeline.Resume(uint64_t(time + (begin == pauses[0].first ? heldUp : 0)));
+      }
+      Packet frame = {
+          .keyFrame = time % KeyFrame == 0, .presentationTime = uint64_t(time), .decodeTime = uint64_t(time)};
+      if (time % Frame == 0 && time < LastFrame && timeline.RetimeVideo(1, &frame).place)
+        frames[time] = int64_t(frame.decodeTime);
+      Packet block = {.presentationTime = uint64_t(time - soundLate)};
+      if (time >= soundLate && time - soundLate < LastFrame && timeline.RetimeAudio(1, &block))
+        sound[time - soundLate] = int64_t(block.presentationTime);
+    }
+    EXPECT_EQ(frames.size(), 50u + 20u + 15u + 50u) << "all but the pauses, up to a key frame";
+    EXPECT_EQ(sound.size(), 2 * frames.size());
+    int64_t last = -Frame;
+    for (const auto& [time, written] : frames) {
+      EXPECT_NEAR(double(written - last), Frame, Block / 2) << time;
+      last = written;
+      for (const int64_t block : {time, time + Block}) EXPECT_EQ(sound[block] - block, written - time) << block;
+    }
+  }
+}
+
+} // namespace
+} // namespace orva::test
