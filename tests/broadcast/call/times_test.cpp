@@ -192,9 +192,9 @@ TEST(PeerTimes, KeepSoundAndPictureTogetherByReportsWithFaults) {
   }
 }
 
-// Two seconds of sound come in one burst.
-TEST(LipSync, KeepsTheClockWhenPacketsComeLate) {
-  constexpr int Packets = 300, FirstLate = 100, EndOfLate = 200, Samples = 160;
+// Two seconds of sound come in one burst. One packet says that it belongs three seconds later.
+TEST(LipSync, KeepsTheClockWhenPacketsComeLateOrHaveAWrongTime) {
+  constexpr int Packets = 300, FirstLate = 100, EndOfLate = 200, Wrong = 250, Samples = 160;
   constexpr GstClockTime Period = 20 * GST_MSECOND;
   ASSERT_TRUE(StartGStreamer({"rtpbin", "appsrc"}));
   std::mutex lock; // guards the times
@@ -224,7 +224,7 @@ TEST(LipSync, KeepsTheClockWhenPacketsComeLate) {
   for (int packet = 0; packet < Packets; ++packet) {
     std::array<uint8_t, 12 + Samples> bytes = {0x80};
     GST_WRITE_UINT16_BE(&bytes[2], packet);
-    GST_WRITE_UINT32_BE(&bytes[4], packet * Samples);
+    GST_WRITE_UINT32_BE(&bytes[4], packet * Samples + (packet == Wrong ? 3 * 8000 : 0));
     gst_buffer_fill(model.get(), 0, bytes.data(), bytes.size());
     const bool isLate = packet >= FirstLate && packet < EndOfLate;
     GST_BUFFER_PTS(model.get()) = GST_BUFFER_DTS(model.get()) = start + (isLate ? EndOfLate : packet) * Period;

@@ -1,8 +1,9 @@
 #include "companions/engine/network/call/lip_sync.h"
 
 #include "companions/engine/network/call/pipeline.h"
-#include "companions/engine/network/call/rtp_header.h"
+#include "companions/engine/network/call/rtp_slips.h"
 
+#include <optional>
 #include <string>
 
 #include <gst/rtp/gstrtcpbuffer.h>
@@ -15,6 +16,15 @@ uint32_t ClockRateOf(GstElement* jitterBuffer, GstBuffer* packet) {
   GstCaps* caps = nullptr;
   g_signal_emit_by_name(jitterBuffer, "request-pt-map", guint(RtpHeader(packet).payloadType), &caps);
   return ClockRateIn(CapsRef(caps).get());
+}
+
+// Takes over the packet, and returns it with this RTP time.
+GstBuffer* WithTime(GstBuffer* packet, uint32_t time) {
+  uint8_t bytes[sizeof time];
+  GST_WRITE_UINT32_BE(bytes, time);
+  packet = gst_buffer_make_writable(packet);
+  gst_buffer_fill(packet, RtpHeader::TimeOffset, bytes, sizeof bytes);
+  return packet;
 }
 
 // Returns the sender's CNAME, or nothing.
@@ -64,11 +74,18 @@ void LipSync::Add(GstElement* jitterBuffer) {
     AddProbe(Ref<GstPad>(gst_element_get_static_pad(jitterBuffer, pad)).get(), GST_PAD_PROBE_TYPE_BUFFER,
              std::move(probe));
   };
-  watch("sink", [self, stream, jitterBuffer, clockRate = 0u](GstPad*, GstPadProbeInfo* info) mutable {
+  watch("sink", [self, stream, jitterBuffer, clockRate = 0u, slips = std::optional<RtpSlips>()](
+                    GstPad*, GstPadProbeInfo* info) mutable {
     GstBuffer* const packet = GST_PAD_PROBE_INFO_BUFFER(info);
     if (!GST_BUFFER_DTS_IS_VALID(packet)) return GST_PAD_PROBE_OK;
     if (!clockRate) clockRate = ClockRateOf(jitterBuffer, packet);
-    if (clockRate) self->times.TakePacket(*stream, clockRate, RtpHeader(packet).time, int64_t(GST_BUFFER_DTS(packet)));
+    if (!clockRate) return GST_PAD_PROBE_OK;
+    if (!slips) slips.emplace(clockRate);
+    const auto arrival = int64_t(GST_BUFFER_DTS(packet));
+    const RtpHeader header(packet);
+    const uint32_t time = slips->Correct(header, arrival);
+    if (time != header.time) info->data = WithTime(packet, time);
+    self->times.TakePacket(*stream, clockRate, time, arrival);
     return GST_PAD_PROBE_OK;
   });
   watch("src", [self, stream](GstPad*, GstPadProbeInfo* info) {

@@ -8,7 +8,7 @@
 namespace orva::call {
 
 struct RtpHeader {
-  static constexpr size_t SourceOffset = 8, Size = 12;
+  static constexpr size_t TimeOffset = 4, SourceOffset = 8, Size = 12;
 
   // Reads zeros where the packet is too short.
   explicit RtpHeader(GstBuffer* packet) {
@@ -16,7 +16,7 @@ struct RtpHeader {
     gst_buffer_extract(packet, 0, bytes, sizeof bytes);
     payloadType = bytes[1] & 0x7F;
     sequenceNumber = GST_READ_UINT16_BE(bytes + 2);
-    time = GST_READ_UINT32_BE(bytes + 4);
+    time = GST_READ_UINT32_BE(bytes + TimeOffset);
     source = GST_READ_UINT32_BE(bytes + SourceOffset);
   }
 

@@ -23,34 +23,13 @@ int64_t RtpTimes::Correct(const Packet& packet) {
     track = {.isVideo = packet.kind == StreamKind::Video,
              .sender = packet.sender,
              .shift = FirstShift(packet),
-             .newest = packet.time,
              .arrival = packet.arrival,
-             .reached = packet.time};
+             .sent = network::SlipGuard(packet.kind == StreamKind::Video, packet.time)};
   NoteReport(track, packet);
   Steer(track, packet);
-  const int64_t time = WithoutSlip(track, packet);
+  const int64_t time = track.sent.Correct(packet.time, packet.arrival - track.arrival);
   track.arrival = packet.arrival;
   return time + track.shift;
-}
-
-int64_t RtpTimes::WithoutSlip(Track& track, const Packet& packet) {
-  const int64_t mostLeap = track.isVideo ? TicksPerSecond : TicksPerSecond / 5; // frames may be reordered
-  constexpr int64_t LeastDrift = 1000; // no two clocks drift apart by one part in so many
-  const int64_t waited = std::max<int64_t>(packet.arrival - track.arrival, 0);
-  track.reached += waited - waited / LeastDrift;
-  const int64_t due = track.newest + track.step;
-  const bool isStrange = packet.time < track.newest - mostLeap || packet.time > std::max(track.reached, due) + mostLeap;
-  const bool isConfirmed = track.strange && std::abs(packet.time - *track.strange) < TicksPerSecond;
-  if (isStrange && !isConfirmed) {
-    track.strange = packet.time;
-    return track.newest = due;
-  }
-  if (isStrange) track.newest = track.reached = packet.time; // the sender's clock has begun anew
-  if (packet.time > track.newest) track.step = std::min(packet.time - track.newest, TicksPerSecond);
-  track.newest = std::max(track.newest, packet.time);
-  track.reached = std::max(track.reached, packet.time);
-  track.strange.reset();
-  return packet.time;
 }
 
 int64_t RtpTimes::FirstShift(const Packet& packet) const {
@@ -58,7 +37,7 @@ int64_t RtpTimes::FirstShift(const Packet& packet) const {
   const auto other = std::ranges::find_if(tracks, [&](const auto& entry) { return entry.first != packet.stream; });
   if (other == tracks.end()) return 0;
   const Track& known = other->second;
-  const int64_t expected = known.newest + known.shift + packet.arrival - known.arrival;
+  const int64_t expected = known.sent.Newest() + known.shift + packet.arrival - known.arrival;
   const int64_t skew = std::abs(packet.time + known.shift - expected);
   if (packet.countsFromCommonZero && skew < MostSkew) return known.shift;
   if (packet.senderZero != NoTime && known.senderZero != NoTime)

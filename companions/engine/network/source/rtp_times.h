@@ -6,15 +6,12 @@
 // they count once they have agreed with each other for a while, or when the sender has been running for as long. Then
 // video moves there bit by bit, since audio can't. Arrival only tells what nobody else does, because a busy machine
 // delays it.
-//
-// A single time that is far from the others is a slip of the sender's. Only the next one shows whether it is, so the
-// first always gets the time that was due.
 #pragma once
 
+#include "companions/engine/network/slip_guard.h"
 #include "companions/engine/source/stream_info.h"
 
 #include <map>
-#include <optional>
 
 namespace orva::source {
 
@@ -36,16 +33,13 @@ class RtpTimes {
   struct Track {
     bool isVideo = false;
     int sender = 0;
-    int64_t shift = 0;               // from the stream's times to ours
-    int64_t newest = 0, arrival = 0; // the former is a time of the stream
+    int64_t shift = 0; // from the stream's times to ours
+    int64_t arrival = 0;
+    network::SlipGuard sent; // the stream's times
     int64_t senderZero = NoTime, agreedSince = 0;
-    bool hasJumped = false;              // of the former: the reports have contradicted each other
-    int64_t step = 0;                    // from one time to the next
-    int64_t reached = 0;                 // the sender's clock at the last arrival, whatever was held up
-    std::optional<int64_t> strange = {}; // the last time, if it was far from the others
+    bool hasJumped = false; // of the former: the reports have contradicted each other
   };
   int64_t FirstShift(const Packet& packet) const;
-  static int64_t WithoutSlip(Track& track, const Packet& packet);
   static void NoteReport(Track& track, const Packet& packet);
   void Steer(Track& track, const Packet& packet) const;
 
