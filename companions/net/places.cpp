@@ -76,6 +76,12 @@ bool IsAboutToAsk(const Place& place) {
   return Place::Clock::now() - place.since < TimeToAsk;
 }
 
+int TurnToLeave(const Place& place, bool hasFairShare, bool areFewNew) {
+  enum Turn { Idle, PlayerOfMany, New, Player };
+  if (place.use == Place::Use::Stream) return hasFairShare ? Player : PlayerOfMany;
+  return hasFairShare && areFewNew && place.use != Place::Use::Answer && IsAboutToAsk(place) ? New : Idle;
+}
+
 bool MayLeave(const Place& place, size_t count, const Newcomer& newcomer) {
   constexpr size_t FarFewer = 4;
   switch (place.use) {

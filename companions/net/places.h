@@ -41,25 +41,31 @@ bool IsAboutToAsk(const Place& place); // its client has come only now
 // Returns whether somebody may be sent away for a newcomer. `count` is how many places the owner has.
 bool MayLeave(const Place& place, size_t count, const Newcomer& newcomer);
 
-// Chooses who leaves a full server for a newcomer: somebody whose owner has more than a fair share, else who has sent
-// nothing, and a player only when all others stay. The result is the end of the list when nobody has to. `placeOf`
-// returns the place of an element.
+// Tells in which order they leave: idle clients, players of an owner with more than a fair share, those who have only
+// just come, and last all other players. Where most have just come, they are the flood.
+int TurnToLeave(const Place& place, bool hasFairShare, bool areFewNew);
+
+// Chooses who leaves a full server for a newcomer: whose turn it is, of these somebody whose owner has more than a fair
+// share, else who has sent nothing. The result is the end of the list when nobody has to. `placeOf` returns the place
+// of an element.
 template <class Clients, class PlaceOf>
 auto ChooseLeaver(Clients& clients, uint64_t owner, PlaceOf placeOf) {
   std::unordered_map<uint64_t, size_t> counts;
-  size_t silent = 0;
+  size_t silent = 0, newest = 0;
   for (auto& client : clients) {
     const Place place = placeOf(client);
     ++counts[place.owner];
     silent += place.use == Place::Use::Silent;
+    newest += place.use != Place::Use::Stream && IsAboutToAsk(place);
   }
   // Several come at once before the first is heard. They must not push out each other while a flood that does send
   // something stays.
-  const bool keepsNewest = silent <= clients.size() / 4;
+  const size_t few = clients.size() / 4;
+  const bool keepsNewest = silent <= few;
   const size_t fairShare = FairShare(clients.size());
   const Newcomer newcomer{owner, counts[owner] + 1, counts[owner] + 1 > fairShare};
   auto leaver = clients.end();
-  std::optional<std::tuple<bool, size_t, bool, Place::Use, Place::Clock::duration>> best;
+  std::optional<std::tuple<int, size_t, bool, Place::Use, Place::Clock::duration>> best;
   for (auto client = clients.begin(); client != clients.end(); ++client) {
     const Place place = placeOf(*client);
     const size_t count = counts[place.owner];
@@ -68,7 +74,8 @@ auto ChooseLeaver(Clients& clients, uint64_t owner, PlaceOf placeOf) {
     const size_t excess = isPlayer || count > fairShare ? count : 0;
     const Place::Clock::duration age = place.since.time_since_epoch();
     const bool isKept = place.use == Place::Use::Silent && keepsNewest && IsAboutToAsk(place);
-    const std::tuple rank(isPlayer, clients.size() - excess, isKept, place.use, isPlayer ? -age : age);
+    const int turn = TurnToLeave(place, count <= fairShare, newest <= few);
+    const std::tuple rank(turn, clients.size() - excess, isKept, place.use, isPlayer ? -age : age);
     if (best && *best <= rank) continue;
     best = rank;
     leaver = client;

@@ -46,6 +46,8 @@ TEST(Places, AreSharedByAddress) {
       {"an idle one, however many others play", {{Stream, 'a'}, {Stream, 'a'}, {None, 'b', earlier}}, 'n', 2},
       {"its own address is the flood", flood(None, {{Silent, 'a', now}}), 'f', 1},
       {"another address is the flood", flood(None, {{Silent, 'a', earliest}}), 'n', 1},
+      {"a flood of players, and somebody is about to ask", flood(Stream, {{None, 'a', now}}), 'n', 1},
+      {"a flood of players, and somebody is idle", flood(Stream, {{None, 'a', earlier}}), 'n', 0},
       {"the flood wants more, and somebody else is about to ask", flood(Answer, {{None, 'a', now}}), 'f', Nobody},
       {"those who wait for answers have no more than it", {{Answer, 'a'}, {Answer, 'b'}}, 'n', Nobody},
       {"one address has most answers due", {{Answer, 'a', earlier}, {Answer, 'b'}, {Answer, 'a', earliest}}, 'n', 2},
