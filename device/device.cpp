@@ -78,8 +78,9 @@ Status CAVManager::Create(const std::string& name, uint32_t index, const ViewWin
   HookWindow();
   monitor.Start(shared_from_this());
   AcquireLibraryServices();
+  const bool usesNewRenderer = configuration.prefersNewRenderer && !LUMSDK_OTHER_IS_AMD_GRAPHIC_CARD();
   // The drivers need time to settle.
-  if (configuration.waitsAfterCreate && !UsesNewRenderer()) std::this_thread::sleep_for(1s);
+  if (configuration.waitsAfterCreate && !usesNewRenderer) std::this_thread::sleep_for(1s);
   return status::Success;
 }
 

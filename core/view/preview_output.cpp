@@ -2,14 +2,12 @@
 
 #include "companions/engine/api/codec.h"
 #include "companions/engine/component_names.h"
-#include "core/runtime/configuration.h"
 
 namespace orva {
 
 OwnedComponent CreateDisplayRenderer(uint32_t colorSpace, const ViewWindow& window) {
   if (!FindColorSpace(colorSpace)) return {};
-  const DecoderRecord record = {window.handle, !window.stretch, configuration.prefersNewRenderer != 0,
-                                window.displayMode};
+  const DecoderRecord record = {window.handle, !window.stretch, window.displayMode};
   return {DecoderName{.codec = {Codec::RawVideo, colorSpace}}.Text(), record};
 }
 

@@ -28,8 +28,6 @@ bool CreateCapture(EngineHandle& component, CaptureName::Part part, const std::s
 
 } // namespace
 
-bool UsesNewRenderer() { return configuration.prefersNewRenderer && !LUMSDK_OTHER_IS_AMD_GRAPHIC_CARD(); }
-
 std::array<bool, StreamCount> SwitchedOnStreams(const Hardware& parts) {
   const bool areOn = ReadProperty(parts.video, property::EncodersAreOff) == 0;
   return {areOn, areOn && ReadProperty(parts.video, property::SecondStreamIsOn) == 1 &&
@@ -73,7 +71,7 @@ void Card::Close() {
 }
 
 CapturePin Card::Pin(SampleCallback callback) const {
-  return {view.handle, callback, view.stretch == 0, UsesNewRenderer(), view.displayMode, routes.context};
+  return {view.handle, callback, view.stretch == 0, view.displayMode, routes.context};
 }
 
 bool Card::OpenVideo() {

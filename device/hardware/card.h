@@ -49,9 +49,6 @@ struct SourceSettings {
   uint32_t soundRenderer = 0, noiseRemovalLevel = 0;
 };
 
-// The result says whether displays have to use the newer renderer.
-bool UsesNewRenderer();
-
 // The components deliver their samples to these callbacks.
 struct SampleRoutes {
   SampleCallback video, audio, soundCard;

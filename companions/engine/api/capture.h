@@ -11,7 +11,6 @@ struct CapturePin {
   WindowHandle window = 0;
   SampleCallback callback = nullptr;
   uint32_t keepAspect = 0;
-  uint32_t engineFlag = 0;
   uint32_t displayMode = 0;
   void* context = nullptr;
 };

@@ -10,7 +10,6 @@ namespace orva {
 struct DecoderRecord { // also of displays and audio outputs
   WindowHandle window = 0;
   uint32_t keepAspect = 0;
-  uint32_t engineFlag = 0;
   uint32_t displayMode = 0;
 };
 
