@@ -225,6 +225,8 @@ TEST_F(Repair, ADamagedFrameTakesNoOtherWithIt) {
       {"a.mp4", cavlc + "-movflags faststart "},
       {"a.mp4", h264 + "-movflags frag_keyframe+empty_moov+default_base_moof "},
       {"a.mkv", h265},
+      {"a.mkv", h265 + "-pix_fmt yuv422p10 "},
+      {"a.mkv", h265 + "-pix_fmt yuv444p12 "},
       {"a.mov", h265 + "-tag:v hvc1 "}};
   for (const auto& [name, options] : clips) {
     const std::string path = Clip(name, options);

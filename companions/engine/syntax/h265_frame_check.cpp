@@ -33,40 +33,40 @@ enum ContextStart : uint32_t {
   SplitTransform = 29,
   HasLuma = 32,
   HasChroma = 34,
-  QuantizerStep = 38,
-  SkipsTransform = 40,
-  LastColumn = 42,
-  LastRow = 60,
-  HasGroup = 78,
-  Significant = 82,
-  AboveOne = 124,
-  AboveTwo = 148,
-  ContextCount = 154
+  QuantizerStep = 39,
+  SkipsTransform = 41,
+  LastColumn = 43,
+  LastRow = 61,
+  HasGroup = 79,
+  Significant = 83,
+  AboveOne = 125,
+  AboveTwo = 149,
+  ContextCount = 155
 };
 
 // These are the values of tables 9-5 to 9-37, for I, P and B slices. Where an element has none, 154 stands in.
 constexpr uint8_t initialValues[3][ContextCount] = {
-    {153, 200, 139, 141, 157, 154, 154, 154, 154, 154, 184, 154, 154, 154, 184, 63,  154, 154, 154, 154, 154, 154,
-     154, 154, 154, 154, 154, 154, 154, 153, 138, 138, 111, 141, 94,  138, 182, 154, 154, 154, 139, 139, 110, 110,
-     124, 125, 140, 153, 125, 127, 140, 109, 111, 143, 127, 111, 79,  108, 123, 63,  110, 110, 124, 125, 140, 153,
-     125, 127, 140, 109, 111, 143, 127, 111, 79,  108, 123, 63,  91,  171, 134, 141, 111, 111, 125, 110, 110, 94,
-     124, 108, 124, 107, 125, 141, 179, 153, 125, 107, 125, 141, 179, 153, 125, 107, 125, 141, 179, 153, 125, 140,
-     139, 182, 182, 152, 136, 152, 136, 153, 136, 139, 111, 136, 139, 111, 140, 92,  137, 138, 140, 152, 138, 139,
-     153, 74,  149, 92,  139, 107, 122, 152, 140, 179, 166, 182, 140, 227, 122, 197, 138, 153, 136, 167, 152, 152},
-    {153, 185, 107, 139, 126, 154, 197, 185, 201, 149, 154, 139, 154, 154, 154, 152, 110, 122, 95,  79,  63,  31,
-     31,  153, 153, 140, 198, 168, 79,  124, 138, 94,  153, 111, 149, 107, 167, 154, 154, 154, 139, 139, 125, 110,
-     94,  110, 95,  79,  125, 111, 110, 78,  110, 111, 111, 95,  94,  108, 123, 108, 125, 110, 94,  110, 95,  79,
-     125, 111, 110, 78,  110, 111, 111, 95,  94,  108, 123, 108, 121, 140, 61,  154, 155, 154, 139, 153, 139, 123,
-     123, 63,  153, 166, 183, 140, 136, 153, 154, 166, 183, 140, 136, 153, 154, 166, 183, 140, 136, 153, 154, 170,
-     153, 123, 123, 107, 121, 107, 121, 167, 151, 183, 140, 151, 183, 140, 154, 196, 196, 167, 154, 152, 167, 182,
-     182, 134, 149, 136, 153, 121, 136, 137, 169, 194, 166, 167, 154, 167, 137, 182, 107, 167, 91,  122, 107, 167},
-    {153, 160, 107, 139, 126, 154, 197, 185, 201, 134, 154, 139, 154, 154, 183, 152, 154, 137, 95,  79,  63,  31,
-     31,  153, 153, 169, 198, 168, 79,  224, 167, 122, 153, 111, 149, 92,  167, 154, 154, 154, 139, 139, 125, 110,
-     124, 110, 95,  94,  125, 111, 111, 79,  125, 126, 111, 111, 79,  108, 123, 93,  125, 110, 124, 110, 95,  94,
-     125, 111, 111, 79,  125, 126, 111, 111, 79,  108, 123, 93,  121, 140, 61,  154, 170, 154, 139, 153, 139, 123,
-     123, 63,  124, 166, 183, 140, 136, 153, 154, 166, 183, 140, 136, 153, 154, 166, 183, 140, 136, 153, 154, 170,
-     153, 138, 138, 122, 121, 122, 121, 167, 151, 183, 140, 151, 183, 140, 154, 196, 167, 167, 154, 152, 167, 182,
-     182, 134, 149, 136, 153, 121, 136, 122, 169, 208, 166, 167, 154, 152, 167, 182, 107, 167, 91,  107, 107, 167}};
+    {153, 200, 139, 141, 157, 154, 154, 154, 154, 154, 184, 154, 154, 154, 184, 63,  154, 154, 154, 154, 154, 154, 154,
+     154, 154, 154, 154, 154, 154, 153, 138, 138, 111, 141, 94,  138, 182, 154, 154, 154, 154, 139, 139, 110, 110, 124,
+     125, 140, 153, 125, 127, 140, 109, 111, 143, 127, 111, 79,  108, 123, 63,  110, 110, 124, 125, 140, 153, 125, 127,
+     140, 109, 111, 143, 127, 111, 79,  108, 123, 63,  91,  171, 134, 141, 111, 111, 125, 110, 110, 94,  124, 108, 124,
+     107, 125, 141, 179, 153, 125, 107, 125, 141, 179, 153, 125, 107, 125, 141, 179, 153, 125, 140, 139, 182, 182, 152,
+     136, 152, 136, 153, 136, 139, 111, 136, 139, 111, 140, 92,  137, 138, 140, 152, 138, 139, 153, 74,  149, 92,  139,
+     107, 122, 152, 140, 179, 166, 182, 140, 227, 122, 197, 138, 153, 136, 167, 152, 152},
+    {153, 185, 107, 139, 126, 154, 197, 185, 201, 149, 154, 139, 154, 154, 154, 152, 110, 122, 95,  79,  63,  31,  31,
+     153, 153, 140, 198, 168, 79,  124, 138, 94,  153, 111, 149, 107, 167, 154, 154, 154, 154, 139, 139, 125, 110, 94,
+     110, 95,  79,  125, 111, 110, 78,  110, 111, 111, 95,  94,  108, 123, 108, 125, 110, 94,  110, 95,  79,  125, 111,
+     110, 78,  110, 111, 111, 95,  94,  108, 123, 108, 121, 140, 61,  154, 155, 154, 139, 153, 139, 123, 123, 63,  153,
+     166, 183, 140, 136, 153, 154, 166, 183, 140, 136, 153, 154, 166, 183, 140, 136, 153, 154, 170, 153, 123, 123, 107,
+     121, 107, 121, 167, 151, 183, 140, 151, 183, 140, 154, 196, 196, 167, 154, 152, 167, 182, 182, 134, 149, 136, 153,
+     121, 136, 137, 169, 194, 166, 167, 154, 167, 137, 182, 107, 167, 91,  122, 107, 167},
+    {153, 160, 107, 139, 126, 154, 197, 185, 201, 134, 154, 139, 154, 154, 183, 152, 154, 137, 95,  79,  63,  31,  31,
+     153, 153, 169, 198, 168, 79,  224, 167, 122, 153, 111, 149, 92,  167, 154, 154, 154, 154, 139, 139, 125, 110, 124,
+     110, 95,  94,  125, 111, 111, 79,  125, 126, 111, 111, 79,  108, 123, 93,  125, 110, 124, 110, 95,  94,  125, 111,
+     111, 79,  125, 126, 111, 111, 79,  108, 123, 93,  121, 140, 61,  154, 170, 154, 139, 153, 139, 123, 123, 63,  124,
+     166, 183, 140, 136, 153, 154, 166, 183, 140, 136, 153, 154, 166, 183, 140, 136, 153, 154, 170, 153, 138, 138, 122,
+     121, 122, 121, 167, 151, 183, 140, 151, 183, 140, 154, 196, 167, 167, 154, 152, 167, 182, 182, 134, 149, 136, 153,
+     121, 136, 122, 169, 208, 166, 167, 154, 152, 167, 182, 107, 167, 91,  107, 107, 167}};
 
 using Contexts = std::array<Cabac::Context, ContextCount>;
 
@@ -172,11 +172,11 @@ class FrameReader {
     uint32_t x, y, size, depth = 0;
     bool isIntra = false, isLossless = false;
     Part part = Part::Whole;
-    uint8_t modes[4] = {}, chromaMode = 0;
+    uint8_t modes[4] = {}, chromaModes[4] = {};
   };
   struct Transform {
     uint32_t x, y, size, depth, index; // the last is its place in the one that was divided
-    bool hasChroma[2];                 // or may have, which is still to be read
+    uint8_t chroma[2]; // of each plane a bit for each square that is coded, or may be, which is still to be read
   };
   struct Square {
     uint32_t size;
@@ -211,6 +211,7 @@ class FrameReader {
   bool ReadInter(Block& block);
   void ReadPcm(const Block& block);
   void ReadModes(Block& block);
+  uint8_t ReadChromaMode(uint8_t lumaMode);
   uint8_t ReadMode(uint32_t x, uint32_t y, bool isLikely);
   Part ReadInterPart(const Block& block);
   bool ReadPrediction(const Block& block); // returns whether it is that of a neighbour
@@ -333,8 +334,9 @@ void FrameReader::ReadBlock(Block block) {
   Fill(modes, block, Dc);
   if (isSkipped) return ReadMergeIndex();
   block.isIntra = slice.type == SliceHeader::I || Decide(IsIntra);
+  const bool hasChroma = sequence.chroma != SequenceSet::NoChroma;
   if (block.isIntra ? ReadIntra(block) : ReadInter(block))
-    ReadTransforms(block, {x, y, block.size, 0, 0, {true, true}});
+    ReadTransforms(block, {x, y, block.size, 0, 0, {hasChroma, hasChroma}});
 }
 
 bool FrameReader::ReadIntra(Block& block) {
@@ -350,16 +352,15 @@ bool FrameReader::ReadIntra(Block& block) {
 }
 
 void FrameReader::ReadPcm(const Block& block) {
-  const size_t samples = size_t(1) << 2 * block.size;
-  const size_t bytes = (samples * sequence.pcmDepths[0] + samples / 2 * sequence.pcmDepths[1] + 7) / 8;
+  constexpr size_t ChromaHalves[] = {0, 1, 2, 4}; // by the format, as shares of the luma samples
+  const size_t samples = size_t(1) << 2 * block.size, chromaSamples = samples / 2 * ChromaHalves[sequence.chroma];
+  const size_t bytes = (samples * sequence.pcmDepths[0] + chromaSamples * sequence.pcmDepths[1] + 7) / 8;
   const Bytes rest = cabac.Rest();
   isDamaged |= !cabac.HasEndMark() || bytes > rest.size();
   if (!isDamaged) cabac.Begin(rest.subspan(bytes));
 }
 
 void FrameReader::ReadModes(Block& block) {
-  constexpr uint32_t LikeLuma = 4;
-  constexpr uint8_t ChromaModes[] = {Planar, Down, Across, Dc};
   const uint32_t count = block.part == Part::Quarters ? 4 : 1, size = block.size - (count > 1);
   bool areLikely[4] = {};
   for (uint32_t i = 0; i < count; ++i) areLikely[i] = Decide(IsLikelyMode);
@@ -368,10 +369,21 @@ void FrameReader::ReadModes(Block& block) {
     block.modes[i] = ReadMode(part.x, part.y, areLikely[i]);
     Fill(modes, part, block.modes[i]);
   }
-  const uint32_t chroma = Decide(ChromaMode) ? cabac.Bypass(2) : LikeLuma;
-  block.chromaMode = chroma == LikeLuma                      ? block.modes[0]
-                     : ChromaModes[chroma] == block.modes[0] ? uint8_t(Oblique)
-                                                             : ChromaModes[chroma];
+  const uint32_t chromaCount = sequence.chroma == SequenceSet::Full ? count : sequence.chroma != SequenceSet::NoChroma;
+  for (uint32_t i = 0; i < chromaCount; ++i) block.chromaModes[i] = ReadChromaMode(block.modes[i]);
+}
+
+uint8_t FrameReader::ReadChromaMode(uint8_t lumaMode) {
+  constexpr uint8_t Modes[] = {Planar, Down, Across, Dc};
+  // table 8-3: Where chroma has half the width only, the same direction in the picture has another number.
+  constexpr uint8_t ForHalfWidth[] = {0,  1,  2,  2,  2,  2,  3,  5,  7,  8,  10, 11, 13, 15, 16, 18, 19, 20,
+                                      21, 22, 23, 23, 24, 24, 25, 25, 26, 27, 27, 28, 28, 29, 29, 30, 31};
+  uint8_t mode = lumaMode;
+  if (Decide(ChromaMode)) {
+    mode = Modes[cabac.Bypass(2)];
+    if (mode == lumaMode) mode = Oblique;
+  }
+  return sequence.chroma == SequenceSet::HalfWidth ? ForHalfWidth[mode] : mode;
 }
 
 // The neighbours make three modes likely.
@@ -458,19 +470,24 @@ void FrameReader::ReadTransforms(const Block& block, Transform transform) {
       !depth && (areQuarters || (!block.isIntra && !sequence.interDepth && block.part != Part::Whole));
   const bool isSplit = size > sequence.largestTransform || isSplitWithBlock ||
                        (size > sequence.smallestTransform && depth < deepest && Decide(SplitTransform + 5 - size));
-  if (size > 2)
-    for (bool& hasChroma : transform.hasChroma) hasChroma = hasChroma && Decide(HasChroma + depth);
+  const bool hasTwoSquares = sequence.chroma == SequenceSet::HalfWidth && (!isSplit || size == 3);
+  if (size > 2 || sequence.chroma == SequenceSet::Full)
+    for (uint8_t& squares : transform.chroma) {
+      if (!squares) continue;
+      squares = Decide(HasChroma + depth);
+      if (hasTwoSquares) squares |= uint8_t(Decide(HasChroma + depth) << 1);
+    }
   if (!isSplit) return ReadTransform(block, transform);
   const uint32_t half = 1u << size >> 1;
   for (uint32_t i = 0; i < 4 && !isDamaged; ++i)
     ReadTransforms(
         block,
-        {x + i % 2 * half, y + i / 2 * half, size - 1, depth + 1, i, {transform.hasChroma[0], transform.hasChroma[1]}});
+        {x + i % 2 * half, y + i / 2 * half, size - 1, depth + 1, i, {transform.chroma[0], transform.chroma[1]}});
 }
 
 void FrameReader::ReadTransform(const Block& block, const Transform& transform) {
-  const auto& [x, y, size, depth, index, hasChroma] = transform;
-  const bool hasAnyChroma = hasChroma[0] || hasChroma[1];
+  const auto& [x, y, size, depth, index, chroma] = transform;
+  const bool hasAnyChroma = chroma[0] || chroma[1], isFull = sequence.chroma == SequenceSet::Full;
   const bool hasLuma = (!block.isIntra && !depth && !hasAnyChroma) || Decide(HasLuma + !depth);
   if (!hasLuma && !hasAnyChroma) return;
   if (picture.hasQuantizerSteps && !isStepKnown) ReadQuantizerStep();
@@ -481,12 +498,15 @@ void FrameReader::ReadTransform(const Block& block, const Transform& transform) 
                                       : Diagonal;
   };
   const uint32_t half = block.size - 1, part = ((y - block.y) >> half) * 2 + ((x - block.x) >> half);
-  const uint8_t mode = block.modes[block.part == Part::Quarters ? part : 0];
-  if (hasLuma) ReadCoefficients({size, false, block.isLossless, orderFor(mode)});
+  const uint32_t quarter = block.part == Part::Quarters ? part : 0;
+  if (hasLuma) ReadCoefficients({size, false, block.isLossless, orderFor(block.modes[quarter])});
   // The smallest four share their chroma, which comes with the last.
-  if (size == 2 && index < 3) return;
-  for (const bool isCoded : hasChroma)
-    if (isCoded) ReadCoefficients({std::max(size - 1, 2u), true, block.isLossless, orderFor(block.chromaMode)});
+  if (size == 2 && index < 3 && !isFull) return;
+  const ScanOrder order = orderFor(block.chromaModes[isFull ? quarter : 0]);
+  for (const uint8_t squares : chroma)
+    for (const int square : {0, 1})
+      if (squares >> square & 1)
+        ReadCoefficients({isFull ? size : std::max(size - 1, 2u), true, block.isLossless, order});
 }
 
 void FrameReader::ReadQuantizerStep() {
@@ -604,7 +624,7 @@ FrameCheck::Result H265FrameCheck::Look(Bytes packet) {
     if (type == SequenceSetUnit || type == PictureSetUnit) parser.AddParameterSet(unit);
     if (type >= FirstSet) continue;
     const std::optional<SliceHeader> slice = parser.Read(unit);
-    if (!slice || !parser.Sequence(*slice).isPlain) return Result::Unknown;
+    if (!slice || !parser.Sequence(*slice).isPlain || parser.Picture(*slice).hasTools) return Result::Unknown;
     if (slice->isFirst) {
       if (frame && !frame->IsComplete()) return Result::Damaged;
       frame.emplace(parser.Sequence(*slice), parser.Picture(*slice));

@@ -11,9 +11,11 @@ constexpr uint32_t LargestSize = 1 << 14, MostReferences = 16, FarthestReference
 // Returns how many bits a number below `count` has.
 uint32_t BitsFor(size_t count) { return count > 1 ? uint32_t(std::bit_width(count - 1)) : 0; }
 
-// Returns whether the profile is one of the first version of the standard.
-bool ReadProfiles(BitReader& bits, uint32_t lowerLayers) {
-  constexpr uint32_t ProfileBits = 88, LevelBits = 8, LastOfFirstVersion = 3;
+enum Profile : uint32_t { Main = 1, StillPicture = 3, RangeExtensions = 4 };
+
+// Returns the profile.
+uint32_t ReadProfiles(BitReader& bits, uint32_t lowerLayers) {
+  constexpr uint32_t ProfileBits = 88, LevelBits = 8;
   const uint32_t profile = bits.Bits(8) & 31;
   bits.Bits(ProfileBits + LevelBits - 8);
   const uint32_t present = lowerLayers ? bits.Bits(16) : 0;
@@ -21,7 +23,13 @@ bool ReadProfiles(BitReader& bits, uint32_t lowerLayers) {
     if (present >> (15 - 2 * layer) & 1) bits.Bits(ProfileBits);
     if (present >> (14 - 2 * layer) & 1) bits.Bits(LevelBits);
   }
-  return profile >= 1 && profile <= LastOfFirstVersion;
+  return profile;
+}
+
+// Extensions begin with a flag for each. Those for other layers change nothing in the first one.
+bool HasTools(BitReader& bits) {
+  constexpr uint32_t Range = 0x80, ScreenContent = 0x10;
+  return bits.Flag() && bits.Bits(8) & (Range | ScreenContent);
 }
 
 void SkipScalingLists(BitReader& bits) {
@@ -85,12 +93,12 @@ void ReadPcm(BitReader& bits, SequenceSet& set) {
   bits.Flag();
 }
 
-void SkipWeights(BitReader& bits, const SliceHeader& slice) {
-  bits.SkipNumbers(2);
+void SkipWeights(BitReader& bits, const SliceHeader& slice, bool hasChroma) {
+  bits.SkipNumbers(1 + hasChroma);
   for (const uint32_t size : slice.listSizes) {
     uint32_t luma = 0, chroma = 0;
     for (uint32_t i = 0; i < size; ++i) luma |= uint32_t(bits.Flag()) << i;
-    for (uint32_t i = 0; i < size; ++i) chroma |= uint32_t(bits.Flag()) << i;
+    for (uint32_t i = 0; i < size && hasChroma; ++i) chroma |= uint32_t(bits.Flag()) << i;
     bits.SkipNumbers(uint32_t(2 * std::popcount(luma) + 4 * std::popcount(chroma)));
   }
 }
@@ -98,20 +106,21 @@ void SkipWeights(BitReader& bits, const SliceHeader& slice) {
 } // namespace
 
 SequenceSet ReadSequenceSet(BitReader& bits) {
-  constexpr uint32_t Chroma420 = 1, Chroma444 = 3, MostSets = 64, MostLongTerm = 32;
+  constexpr uint32_t MostSets = 64, MostLongTerm = 32;
   SequenceSet set;
-  const uint32_t lowerLayers = bits.Bits(8) >> 1 & 7;
-  set.isPlain = ReadProfiles(bits, lowerLayers);
+  set.lowerLayers = bits.Bits(8) >> 1 & 7;
+  const uint32_t profile = ReadProfiles(bits, set.lowerLayers);
+  set.isOfFirstVersion = profile >= Main && profile <= StillPicture;
+  set.isPlain = set.isOfFirstVersion || profile == RangeExtensions;
   set.id = bits.Number(15);
-  const uint32_t chroma = bits.Number(Chroma444);
-  set.isPlain &= chroma == Chroma420;
-  if (chroma == Chroma444) bits.Flag();
+  set.chroma = SequenceSet::Chroma(bits.Number(SequenceSet::Full));
+  if (set.chroma == SequenceSet::Full) set.isPlain &= !bits.Flag(); // separate_colour_plane_flag
   set.width = bits.Number(LargestSize);
   set.height = bits.Number(LargestSize);
   if (bits.Flag()) bits.SkipNumbers(4); // conformance window
   for (uint32_t& depth : set.bitDepths) depth = bits.Number(8) + 8;
   set.orderBits = bits.Number(12) + 4;
-  bits.SkipNumbers(3 * (bits.Flag() ? lowerLayers + 1 : 1)); // buffering
+  bits.SkipNumbers(3 * (bits.Flag() ? set.lowerLayers + 1 : 1)); // buffering
   ReadBlockSizes(bits, set);
   set.isPlain &= AreBlocksSound(set);
   if (bits.Flag() && bits.Flag()) SkipScalingLists(bits);
@@ -173,7 +182,46 @@ PictureSet ReadPictureSet(BitReader& bits) {
   set.hasListChanges = bits.Flag();
   bits.Number();
   set.hasHeaderExtension = bits.Flag();
+  set.hasTools = HasTools(bits);
   return set;
+}
+
+// ---- The usability information of a sequence set
+
+void SkipBuffer(BitReader& bits, uint32_t lowerLayers) { // hrd_parameters
+  constexpr uint32_t MostAlternatives = 32;
+  const uint32_t kinds = uint32_t(bits.Flag()) + bits.Flag();
+  const bool hasPartsOfFrames = kinds && bits.Flag();
+  if (hasPartsOfFrames) bits.Bits(19);
+  if (kinds) bits.Bits(hasPartsOfFrames ? 27 : 23);
+  for (uint32_t layer = 0; layer <= lowerLayers && bits.IsValid(); ++layer) {
+    const bool isRateFixed = bits.Flag() || bits.Flag();
+    if (isRateFixed) bits.Number();
+    const bool hasLowDelay = !isRateFixed && bits.Flag();
+    const uint32_t alternatives = hasLowDelay ? 1 : bits.Number(MostAlternatives - 1) + 1;
+    for (uint32_t i = 0; i < kinds * alternatives && bits.IsValid(); ++i) {
+      bits.SkipNumbers(hasPartsOfFrames ? 4 : 2);
+      bits.Flag();
+    }
+  }
+}
+
+void SkipUsability(BitReader& bits, uint32_t lowerLayers) { // vui_parameters
+  constexpr uint32_t OwnAspect = 255;
+  if (bits.Flag() && bits.Bits(8) == OwnAspect) bits.Bits(32);
+  if (bits.Flag()) bits.Flag();                                  // overscan
+  if (bits.Flag() && (bits.Bits(4), bits.Flag())) bits.Bits(24); // color
+  if (bits.Flag()) bits.SkipNumbers(2);                          // places of chroma samples
+  bits.Bits(3);
+  if (bits.Flag()) bits.SkipNumbers(4); // default display window
+  if (bits.Flag()) {                    // timing
+    bits.Bits(64);
+    if (bits.Flag()) bits.Number();
+    if (bits.Flag()) SkipBuffer(bits, lowerLayers);
+  }
+  if (!bits.Flag()) return; // restrictions
+  bits.Bits(3);
+  bits.SkipNumbers(5);
 }
 
 } // namespace
@@ -183,7 +231,12 @@ void SliceParser::AddParameterSet(Bytes unit) {
   BitReader bits(unit.subspan(2));
   if (TypeOf(unit) == SequenceSetUnit) {
     SequenceSet set = ReadSequenceSet(bits);
-    if (bits.IsValid()) sequences[set.id] = std::move(set);
+    if (!bits.IsValid()) return;
+    if (!set.isOfFirstVersion) { // Some cameras break the rules for what comes here, so others are spared it.
+      if (bits.Flag()) SkipUsability(bits, set.lowerLayers);
+      set.isPlain &= !HasTools(bits) && bits.IsValid();
+    }
+    sequences[set.id] = std::move(set);
     return;
   }
   const uint32_t id = bits.Number(63);
@@ -243,7 +296,7 @@ void SliceParser::ReadLists(BitReader& bits, SliceHeader& slice) const {
     const bool isInSecond = lists == 2 && !bits.Flag();
     if (slice.listSizes[isInSecond] > 1) bits.Number(MostReferences - 1);
   }
-  if (picture.hasWeights[lists - 1]) SkipWeights(bits, slice);
+  if (picture.hasWeights[lists - 1]) SkipWeights(bits, slice, Sequence(slice).chroma);
   slice.mergeCandidates = 5 - bits.Number(4);
 }
 
@@ -283,8 +336,10 @@ std::optional<SliceHeader> SliceParser::Read(Bytes unit) {
     slice.type = SliceHeader::Type(bits.Number(SliceHeader::I));
     if (picture.hasOutputFlag) bits.Flag();
     ReadReferences(bits, unitType, slice);
-    if (sequence.hasSampleOffsets)
-      for (bool& hasOffsets : slice.hasOffsets) hasOffsets = bits.Flag();
+    if (sequence.hasSampleOffsets) {
+      slice.hasOffsets[0] = bits.Flag();
+      slice.hasOffsets[1] = sequence.chroma && bits.Flag();
+    }
     if (slice.type != SliceHeader::I) ReadLists(bits, slice);
     slice.quantizer = picture.quantizer + bits.SignedNumber(100);
     if (picture.hasChromaOffsets) bits.SkipNumbers(2);

@@ -30,8 +30,11 @@ struct Reference {
 using ReferenceSet = std::vector<Reference>;
 
 struct SequenceSet {
-  uint32_t id = 0;
-  bool isPlain = false; // 4:2:0, with sound sizes, and without what later versions of the standard have added
+  enum Chroma : uint8_t { NoChroma, HalfSize, HalfWidth, Full }; // 4:0:0, 4:2:0, 4:2:2, 4:4:4
+  uint32_t id = 0, lowerLayers = 0;
+  bool isOfFirstVersion = false; // of the standard
+  bool isPlain = false;          // with sound sizes, and without the tools that extensions add
+  Chroma chroma = HalfSize;
   uint32_t width = 0, height = 0, bitDepths[2] = {8, 8}, orderBits = 0;
   uint32_t smallestBlock = 3, treeBlock = 4, smallestTransform = 2, largestTransform = 5;
   uint32_t interDepth = 0, intraDepth = 0; // how often a transform block may be divided
@@ -56,6 +59,7 @@ struct PictureSet {
   std::vector<uint32_t> tileSizes[2]; // in tree blocks, without the last one; empty: all are alike
   bool filtersAcrossSlices = false, overridesFilter = false, hasNoFilter = false;
   bool hasListChanges = false, hasHeaderExtension = false;
+  bool hasTools = false; // that extensions add
 };
 
 struct SliceHeader {
