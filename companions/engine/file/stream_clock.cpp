@@ -77,7 +77,7 @@ std::vector<int64_t> ReadFrameTimes(const FileBytes& bytes, uint64_t start, uint
   std::vector<uint8_t> part(end - std::min(start, end)); // The file may have been cut off meanwhile.
   part.resize(bytes.Read(start, part));
   std::vector<int64_t> video, audio;
-  for (size_t at = 0; at + FrameHeaderBytes <= part.size(); ++at) {
+  for (size_t at = 0; at + FrameHeaderBytes <= part.size(); at += part[at + 2] > 1 ? 3 : 1) {
     const std::optional<int64_t> time = TimeOfFrame({part.data() + at, FrameHeaderBytes});
     if (time && std::abs(Distance(clock, *time)) < LongestStep)
       (part[at + 3] < FirstVideo ? audio : video).push_back(Distance(clock, *time));
@@ -94,6 +94,7 @@ std::vector<int64_t> ReadFrameTimes(const FileBytes& bytes, uint64_t start, uint
 std::optional<StreamClock::Reading> StreamClock::ReadingIn(std::span<const uint8_t> bytes, size_t& size) const {
   size = 1;
   if (isProgramStream) {
+    if (bytes[2] > 1) size = 3; // Each code begins with 0, 0, 1.
     const std::optional<int64_t> clock = ClockOfPack(bytes);
     return clock ? std::optional(Reading{0, *clock}) : std::nullopt;
   }
@@ -154,9 +155,14 @@ std::vector<StreamClock::Interval> StreamClock::ReadPlaces(const FileBytes& byte
   std::optional<Reading> before = ReadClock(bytes, 0, 0);
   if (!before || end.empty()) return {};
   if (size <= SmallFile) return Search(bytes, {*before, end.back(), 0});
+  // Joined parts of one length would have the same time at even distances.
+  const auto place = [&](uint64_t number) {
+    const double share = double(number) / Places;
+    return uint64_t(double(size - last) * share * (0.9 + 0.1 * share));
+  };
   std::vector<Interval> intervals;
   for (uint64_t number = 1; number <= Places; ++number) {
-    const std::optional<Reading> reading = ReadClock(bytes, (size - last) / Places * number, before->program);
+    const std::optional<Reading> reading = ReadClock(bytes, place(number), before->program);
     if (!reading || reading->position <= before->position) continue;
     intervals.push_back({*before, *reading, Elapsed(before->clock, reading->clock)});
     before = reading;
@@ -166,13 +172,28 @@ std::vector<StreamClock::Interval> StreamClock::ReadPlaces(const FileBytes& byte
   return intervals;
 }
 
+// Returns where the clock's run without a jump begins and ends that this reading is in, as far as `readings` reach.
+std::pair<uint64_t, uint64_t> StreamClock::RunOf(const Reading& reading, const std::vector<Reading>& readings) {
+  const auto isJump = [](const Reading& from, const Reading& to) {
+    return from.program == to.program && Elapsed(from.clock, to.clock) >= LongestStep;
+  };
+  const auto next = std::ranges::upper_bound(readings, reading.position, {}, &Reading::position);
+  const auto first = std::adjacent_find(std::reverse_iterator(next), readings.rend(),
+                                        [&](const Reading& to, const Reading& from) { return isJump(from, to); });
+  const auto last = std::adjacent_find(next == readings.begin() ? next : next - 1, readings.end(), isJump);
+  return {first == readings.rend() ? 0 : first->position, last == readings.end() ? UINT64_MAX : last[1].position};
+}
+
 // Returns the clock's step over a jump that lets the first frame behind it follow the last one before it. Multiplexers
 // send frames ahead of their time, and more so at the start.
 int64_t StreamClock::StepOver(const FileBytes& bytes, const Reading& before, const Reading& after) const {
   constexpr uint64_t Around = 1 << 20;
-  const uint64_t start = before.position - std::min(before.position, Around);
+  uint64_t start = before.position - std::min(before.position, Around), end = after.position + Around;
+  const std::vector<Reading> readings = ReadClocks(bytes, start, end);
+  start = std::max(start, RunOf(before, readings).first); // The parts may be shorter than that.
+  end = std::min(end, RunOf(after, readings).second);
   const std::vector<int64_t> last = ReadFrameTimes(bytes, start, after.position, before.clock),
-                             next = ReadFrameTimes(bytes, after.position, after.position + Around, after.clock);
+                             next = ReadFrameTimes(bytes, after.position, end, after.clock);
   if (last.size() < 2 || next.empty()) return 0;
   const int64_t period = last[last.size() - 1] - last[last.size() - 2];
   return last.back() + std::min(period, LongestStep) - next.front();
@@ -215,51 +236,66 @@ std::vector<StreamClock::Interval> StreamClock::Search(const FileBytes& bytes, c
   return parts;
 }
 
-// Returns the halves of an interval that may have a jump in it. Where little happens in a picture, the clock goes
-// further than elsewhere, too, but it does so all along.
+// Where little happens in a picture, the clock goes further than elsewhere, too, but it does so in both halves.
 std::vector<StreamClock::Interval> StreamClock::Halve(const FileBytes& bytes, const Interval& whole) const {
   constexpr double ShareOfJump = 0.7;
   const uint64_t middle = whole.from.position + (whole.to.position - whole.from.position) / 2;
   const std::optional<Reading> reading = ReadClock(bytes, middle, whole.from.program);
   if (!reading || reading->position >= whole.to.position) return {};
   const int64_t first = Elapsed(whole.from.clock, reading->clock), second = Elapsed(reading->clock, whole.to.clock);
-  const bool isEven = double(std::max(first, second)) < ShareOfJump * double(whole.elapsed);
-  if (isEven && whole.elapsed < Turn / 4) return {};
-  return {{whole.from, *reading, first}, {*reading, whole.to, second}};
+  const bool isEven = double(std::max(first, second)) < ShareOfJump * double(whole.elapsed) && whole.elapsed < Turn / 4;
+  return {{.from = whole.from, .to = *reading, .elapsed = first, .isEven = isEven},
+          {.from = *reading, .to = whole.to, .elapsed = second, .isEven = isEven}};
 }
 
-// A jump shows as an interval in which the clock goes much further than elsewhere. The result is false where so many
-// parts were joined that not all is clear.
+// Returns the bytes of the shortest of several parts that were joined.
+uint64_t StreamClock::ShortestPart(const std::vector<Interval>& intervals) {
+  uint64_t shortest = UINT64_MAX, start = 0;
+  for (const Interval& interval : intervals) {
+    if (!interval.isJump) continue;
+    shortest = std::min(shortest, interval.from.position - start);
+    start = interval.to.position;
+  }
+  return start ? std::min(shortest, intervals.back().to.position - start) : shortest;
+}
+
+// A jump shows as an interval in which the clock goes much further than elsewhere. Between two places there may also be
+// several, which hide each other, so the places get closer until each part has some. The result is false where not all
+// is clear.
 bool StreamClock::FindJumps(const FileBytes& bytes, std::vector<Interval>& intervals) const {
-  constexpr int MostSteps = 256;
-  constexpr uint64_t ShortInterval = 256 << 10;
-  const auto length = [](const Interval& interval) { return interval.to.position - interval.from.position; };
+  constexpr int MostSteps = 1024;
+  constexpr uint64_t ShortInterval = 512 << 10, PlacesInPart = 4;
   std::vector<double> paces, closePaces; // The latter vary with the sizes of frames, but few have a jump.
   for (const Interval& interval : intervals) {
-    paces.push_back(double(interval.elapsed) / double(length(interval)));
+    paces.push_back(double(interval.elapsed) / double(interval.Length()));
     closePaces.push_back(interval.from.pace);
   }
   std::ranges::sort(paces);
   std::ranges::sort(closePaces);
   const double usual = std::min(paces[paces.size() / 4], 4 * closePaces[closePaces.size() / 2]);
   const auto excess = [&](const Interval& interval) {
-    return interval.isSearched ? 0 : double(interval.elapsed) - 3 * usual * double(length(interval));
+    if (interval.isSearched || interval.isEven) return 0.0;
+    return double(interval.elapsed) - 3 * usual * double(interval.Length());
   };
+  const auto unsearched = [](const Interval& interval) { return interval.isSearched ? 0 : interval.Length(); };
+  bool hasExcess = true;
   for (int step = 0; step < MostSteps; ++step) {
-    const auto worst = std::ranges::max_element(intervals, {}, excess);
-    if (excess(*worst) < double(LongestStep)) return true;
-    const std::vector<Interval> parts = length(*worst) > ShortInterval ? Halve(bytes, *worst) : Search(bytes, *worst);
+    auto next = std::ranges::max_element(intervals, {}, excess);
+    hasExcess = excess(*next) >= double(LongestStep);
+    if (!hasExcess) next = std::ranges::max_element(intervals, {}, unsearched);
+    if (!hasExcess && unsearched(*next) <= ShortestPart(intervals) / PlacesInPart) return true;
+    const std::vector<Interval> parts = next->Length() > ShortInterval ? Halve(bytes, *next) : Search(bytes, *next);
     if (parts.empty()) {
-      if (worst->elapsed > Turn / 4) return false;
-      worst->isSearched = true;
+      if (next->elapsed > Turn / 4) return false;
+      next->isSearched = true;
       continue;
     }
-    const auto next = intervals.insert(intervals.erase(worst), parts.begin(), parts.end()) + std::ssize(parts);
-    if (next == intervals.end() || next->from.position == parts.back().to.position) continue;
-    next->from = parts.back().to; // The reading between them was damaged.
-    next->elapsed = Elapsed(next->from.clock, next->to.clock);
+    const auto behind = intervals.insert(intervals.erase(next), parts.begin(), parts.end()) + std::ssize(parts);
+    if (behind == intervals.end() || behind->from.position == parts.back().to.position) continue;
+    behind->from = parts.back().to; // The reading between them was damaged.
+    behind->elapsed = Elapsed(behind->from.clock, behind->to.clock);
   }
-  return false;
+  return !hasExcess;
 }
 
 StreamClock::StreamClock(const FileBytes& bytes, bool isProgramStream, int64_t origin)

@@ -41,6 +41,9 @@ class StreamClock {
     Reading from, to;
     int64_t elapsed;
     bool isJump = false, isSearched = false;
+    bool isEven = false; // half of one in which the clock went far, but steadily
+
+    uint64_t Length() const { return to.position - from.position; }
   };
   struct Place : Reading {
     int64_t time; // it rises from place to place, but for a little at jumps
@@ -52,9 +55,11 @@ class StreamClock {
                                   const std::function<bool(const std::vector<Reading>&)>& isEnough = nullptr) const;
   std::optional<Reading> ReadClock(const FileBytes& bytes, uint64_t position, uint32_t program) const;
   std::vector<Interval> ReadPlaces(const FileBytes& bytes) const;
+  static std::pair<uint64_t, uint64_t> RunOf(const Reading& reading, const std::vector<Reading>& readings);
   int64_t StepOver(const FileBytes& bytes, const Reading& before, const Reading& after) const;
   std::vector<Interval> Search(const FileBytes& bytes, const Interval& interval) const;
   std::vector<Interval> Halve(const FileBytes& bytes, const Interval& whole) const;
+  static uint64_t ShortestPart(const std::vector<Interval>& intervals);
   bool FindJumps(const FileBytes& bytes, std::vector<Interval>& intervals) const;
 
   bool isProgramStream = false, hasJumps = false;

@@ -215,11 +215,10 @@ TEST(PlayerFiles, JoinedRecordingsAreOneWhateverTheirClocksSay) {
     std::string extension, options;
     int frames;               // of each part
     std::vector<int> offsets; // of the clock of each part, in seconds
-  } cases[] = {{".ts", H264WithBFrames, 50, {0, 0}},
-               {".ts", H264WithBFrames, 25, {0, 0}},
-               {".ts", H264WithBFrames, 50, {7200, 0, 90000}},
-               {".mpg", mpeg2, 50, {0, 7200}},
-               {".mpg", mpeg2 + "-f vob ", 50, {0, 0}}};
+  } cases[] = {{".ts", H264WithBFrames, 50, {0, 0}},           {".ts", H264WithBFrames, 25, {0, 0}},
+               {".ts", H264WithBFrames, 50, {7200, 0, 90000}}, {".mpg", mpeg2, 50, {0, 7200}},
+               {".mpg", mpeg2 + "-f vob ", 50, {0, 0}},        {".mpg", mpeg2 + "-f vob ", 25, std::vector(64, 0)},
+               {".ts", mpeg2, 25, std::vector(64, 0)}};
   const TemporaryDirectory directory;
   for (const auto& [extension, options, frames, offsets] : cases) {
     SCOPED_TRACE(extension + " " + std::to_string(frames) + " " + std::to_string(offsets[0]));
