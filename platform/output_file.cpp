@@ -153,6 +153,16 @@ bool OutputFile::HasPassingError() const {
   return std::ranges::count(Passing, error);
 }
 
+HeldDirectory::HeldDirectory(const std::string& name)
+    : descriptor(open(name.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC)),
+      path("/proc/self/fd/" + std::to_string(descriptor)) {
+  if (access(path.c_str(), F_OK) != 0) path = name;
+}
+
+HeldDirectory::~HeldDirectory() {
+  if (descriptor >= 0) close(descriptor);
+}
+
 bool MakeWritableDirectory(const std::string& path) {
   std::error_code error;
   std::filesystem::create_directories(path, error);

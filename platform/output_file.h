@@ -63,6 +63,19 @@ class OutputFile {
   uint64_t reserved = 0;
 };
 
+// A HeldDirectory stays the same one when it is renamed, or another takes its name.
+class HeldDirectory {
+ public:
+  explicit HeldDirectory(const std::string& path);
+  ~HeldDirectory();
+  HeldDirectory(const HeldDirectory&) = delete;
+  std::string File(const std::string& name) const { return path + "/" + name; } // valid as long as this lives
+
+ private:
+  const int descriptor;
+  std::string path;
+};
+
 // Creates the directory where it is missing. Returns false when no file can be put into it.
 bool MakeWritableDirectory(const std::string& path);
 

@@ -80,6 +80,18 @@ TEST_F(Names, OfFilesThatAnotherProcessRecordsStayThoughTheyLookLikeOldSegments)
   EXPECT_EQ(ReadFile(others).size(), 6u);
 }
 
+TEST_F(Names, OfAFolderMayChangeWhileAPlaylistGrowsThere) {
+  const std::string folder = directory.File("today"), renamed = directory.File("monday");
+  std::filesystem::create_directory(folder);
+  ASSERT_EQ(recorder.Start(folder + "/a.m3u8"), 0u);
+  recorder.Feed(0, 100);
+  std::filesystem::rename(folder, renamed);
+  std::filesystem::create_directory(folder);
+  recorder.Feed(100, 100);
+  recorder.Stop();
+  EXPECT_EQ(ReadMediaFile(renamed + "/a.m3u8").video.at(0).Numbers(), Counting(0, 200));
+}
+
 TEST_F(Names, OfAnyLengthHaveRoomForSegments) {
   for (const std::string extension : {".mp4", ".m3u8"}) {
     const std::string name = std::string(255 - extension.size(), 'x') + extension;

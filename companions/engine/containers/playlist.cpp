@@ -32,7 +32,7 @@ SegmentLocation::SegmentLocation(const std::string& playlist, const std::string&
 }
 
 Playlist::Playlist(platform::OutputFile file, SegmentLocation location, const std::string& keyFile)
-    : file(std::move(file)), location(std::move(location)) {
+    : file(std::move(file)), location(std::move(location)), directory(this->location.directory) {
   if (!keyFile.empty()) unwritten = "#EXT-X-KEY:METHOD=AES-128,URI=\"" + keyFile + "\"\n";
 }
 
@@ -64,7 +64,7 @@ bool Playlist::Begin() {
 platform::OutputFile Playlist::OpenSegment() {
   platform::OutputFile segment;
   const auto isDecided = [&] {
-    return segment.OpenNew(location.directory / NameOf(nextNumber)) || !segment.HasPassingError();
+    return segment.OpenNew(directory.File(NameOf(nextNumber))) || !segment.HasPassingError();
   };
   while (Insist(isDecided) && !segment.IsOpen() && IsTaken(nextNumber)) nextNumber = FreeNumberBehind(nextNumber);
   segmentName = NameOf(nextNumber++);
@@ -75,7 +75,7 @@ std::string Playlist::NameOf(uint64_t number) const { return location.stem + "_"
 
 bool Playlist::IsTaken(uint64_t number) const {
   std::error_code ignored;
-  return std::filesystem::exists(location.directory / NameOf(number), ignored);
+  return std::filesystem::exists(directory.File(NameOf(number)), ignored);
 }
 
 // A recording that begins anew each day leaves 43,000 segments, and a network share takes a millisecond to look for
@@ -113,7 +113,7 @@ bool Playlist::ListSegment(int64_t duration) {
 
 void Playlist::RemoveSegment() {
   std::error_code ignored;
-  std::filesystem::remove(location.directory / segmentName, ignored);
+  std::filesystem::remove(directory.File(segmentName), ignored);
 }
 
 void Playlist::End() { unwritten += "#EXT-X-ENDLIST\n"; }

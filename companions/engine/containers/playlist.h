@@ -42,6 +42,7 @@ class Playlist {
 
   platform::OutputFile file;
   const SegmentLocation location;
+  const platform::HeldDirectory directory; // of the segments
   std::string segmentName, unwritten;
   bool isHeadWritten = false, hasGap = false;
   uint64_t nextNumber = 0, listed = 0, size = 0;
