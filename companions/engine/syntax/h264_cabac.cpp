@@ -24,10 +24,12 @@ enum ContextStart : uint32_t {
   ChromaModes = 64,
   IsLikelyMode = 68,
   OtherMode = 69,
+  FieldPair = 70,
   LumaPattern = 73,
   ChromaPattern = 77,
   IsCoded = 85,
-  LargeTransform = 399
+  LargeTransform = 399,
+  LargeIsCoded = ContextCount // and begins as the smaller ones do
 };
 
 // These are by the kind of a block, and the first two for frames and fields.
@@ -48,11 +50,14 @@ constexpr uint8_t sharedLast[63] = {0, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1,
 
 class CabacReader final : public ElementReader {
  public:
-  CabacReader(const SliceHeader& slice, Bytes data) : lists(slice.lists), isField(slice.isField) {
+  CabacReader(const SliceHeader& slice, Bytes data) : ElementReader(slice.sequence), lists(slice.lists) {
+    constexpr uint32_t SmallIsCoded = IsCoded + 4 * uint32_t(BlockKind::Luma);
     for (uint32_t i = 0; i < ContextCount; ++i) {
       const int8_t(&initial)[2] = initialContexts[slice.contextTable][i];
       contexts[i] = {initial[0], initial[1], slice.quantizer};
     }
+    std::copy_n(&contexts[SmallIsCoded], 4, &contexts[LargeIsCoded]);
+    if (chroma == SequenceSet::Full) chromaContexts[0] = chromaContexts[1] = contexts;
     cabac.Begin(data);
   }
 
@@ -66,6 +71,7 @@ class CabacReader final : public ElementReader {
   bool IsDamaged() const override { return isDamaged || cabac.IsPastEnd(); }
   bool EndsWell() const override { return cabac.HasEndMark() && MayFollowEnd(cabac.Rest()); }
 
+  bool HasFields(uint32_t neighbours) override { return Decide(FieldPair + neighbours); }
   uint32_t Type() override;
   uint32_t QuarterType() override;
   void SkipPcm(uint32_t bits) override {
@@ -96,12 +102,14 @@ class CabacReader final : public ElementReader {
   uint32_t LongNumber(uint32_t order);
   uint32_t Intra(uint32_t start, uint32_t firstContext, bool isInIntraSlice);
   uint8_t DifferenceAlong(uint32_t start, uint32_t neighbours);
-  uint32_t CountCoefficients(BlockKind kind);
+  using Contexts = std::array<Cabac::Context, ContextCount + 4>;
+  bool IsBlockCoded(BlockKind kind, uint32_t cell, Contexts& own);
+  uint32_t CountCoefficients(BlockKind kind, Contexts& own);
 
   const uint32_t lists;
-  const bool isField;
   Cabac cabac;
-  std::array<Cabac::Context, ContextCount> contexts;
+  Contexts contexts;
+  Contexts chromaContexts[2]; // for planes that are coded as luma is
   bool hadStep = false, isDamaged = false;
 };
 
@@ -166,7 +174,12 @@ uint32_t CabacReader::QuarterType() {
 
 uint32_t CabacReader::ReferenceIndex(uint32_t list, uint32_t cell) {
   constexpr uint32_t Most = 32;
-  const auto isLater = [&](Cell cell) { return cell.block && cell.block->laterReferences[list] >> cell.index & 1; };
+  // A reference frame has two reference fields.
+  const auto isLater = [&](Cell cell) {
+    if (!cell.block) return false;
+    const bool countsFields = cell.block->isField && !now->isField;
+    return ((countsFields ? cell.block->farReferences : cell.block->laterReferences)[list] >> cell.index & 1) != 0;
+  };
   uint32_t context = isLater(LeftOf(cell)) + 2 * isLater(Above(cell)), index = 0;
   for (; index < Most && Decide(Reference + context); ++index) context = context / 4 + 4;
   isDamaged |= index == Most;
@@ -185,7 +198,9 @@ uint8_t CabacReader::DifferenceAlong(uint32_t start, uint32_t neighbours) {
 
 std::array<uint8_t, 2> CabacReader::Difference(uint32_t list, uint32_t cell) {
   const auto differenceOf = [&](Cell cell, size_t way) {
-    return cell.block ? cell.block->differences[list][cell.index][way] : 0u;
+    const uint32_t difference = cell.block ? cell.block->differences[list][cell.index][way] : 0u;
+    if (!way || !cell.block || cell.block->isField == now->isField) return difference;
+    return now->isField ? difference / 2 : difference * 2; // A field has half the rows.
   };
   const Cell leftCell = LeftOf(cell), aboveCell = Above(cell);
   const uint8_t x = DifferenceAlong(DifferenceX, differenceOf(leftCell, 0) + differenceOf(aboveCell, 0));
@@ -193,13 +208,13 @@ std::array<uint8_t, 2> CabacReader::Difference(uint32_t list, uint32_t cell) {
 }
 
 void CabacReader::CodedPattern() {
-  const auto hasNone = [](const Macroblock* block, int quarter) { return block && !(block->codedLuma >> quarter & 1); };
+  const auto hasNone = [](Cell quarter) { return quarter.block && !(quarter.block->codedLuma >> quarter.index & 1); };
   now->codedLuma = 0;
-  for (int quarter = 0; quarter < 4; ++quarter) {
-    const bool hasNoneLeft = quarter % 2 ? hasNone(now, quarter - 1) : hasNone(left, quarter + 1);
-    const bool hasNoneAbove = quarter / 2 ? hasNone(now, quarter - 2) : hasNone(above, quarter + 2);
-    now->codedLuma |= uint8_t(Decide(LumaPattern + hasNoneLeft + 2 * hasNoneAbove) << quarter);
+  for (uint32_t quarter = 0; quarter < 4; ++quarter) {
+    const uint32_t context = LumaPattern + hasNone(LeftOfQuarter(quarter)) + 2 * hasNone(AboveQuarter(quarter));
+    now->codedLuma |= uint8_t(Decide(context) << quarter);
   }
+  if (!hasSmallChroma) return;
   const auto contextFor = [&](int least) {
     return ChromaPattern + (left && left->codedChroma >= least) + 2 * (above && above->codedChroma >= least);
   };
@@ -216,36 +231,46 @@ void CabacReader::QuantizerStep(bool isThere) {
   hadStep = hasStep;
 }
 
-uint32_t CabacReader::CountCoefficients(BlockKind kind) {
-  const uint32_t number = uint32_t(kind), most = coefficientsOf[number];
+bool CabacReader::IsBlockCoded(BlockKind kind, uint32_t cell, Contexts& own) {
   const bool isLarge = kind == BlockKind::LargeLuma;
+  if (isLarge && chroma != SequenceSet::Full) return true;
+  const auto isCoded = [&](Cell cell) {
+    if (!cell.block) return now->IsIntra();
+    const bool isAlike = !isLarge || cell.block->hasLargeTransform || cell.block->kind == Macroblock::Kind::Pcm;
+    return isAlike && cell.block->codedCells >> cell.index & 1;
+  };
+  const uint32_t start = isLarge ? uint32_t(LargeIsCoded) : IsCoded + 4 * uint32_t(kind);
+  return cabac.Decide(own[start + isCoded(LeftOf(cell)) + 2 * isCoded(Above(cell))]);
+}
+
+uint32_t CabacReader::CountCoefficients(BlockKind kind, Contexts& own) {
+  const uint32_t number = uint32_t(kind), most = CoefficientsOf(kind);
+  const bool isLarge = kind == BlockKind::LargeLuma, isField = now->isField;
+  const uint32_t inTwoRows = kind == BlockKind::FirstChroma && chroma == SequenceSet::HalfWidth;
   uint32_t count = 0;
   for (uint32_t i = 0; i + 1 < most; ++i) {
-    if (!Decide(significant[isField][number] + (isLarge ? sharedSignificant[isField][i] : i))) continue;
+    const uint32_t place = inTwoRows ? std::min(i / 2, 2u) : i;
+    if (!cabac.Decide(own[significant[isField][number] + (isLarge ? sharedSignificant[isField][i] : place)])) continue;
     ++count;
-    if (Decide(last[isField][number] + (isLarge ? sharedLast[i] : i))) return count;
+    if (cabac.Decide(own[last[isField][number] + (isLarge ? sharedLast[i] : place)])) return count;
   }
   return count + 1;
 }
 
 void CabacReader::Block(BlockKind kind, uint32_t cell) {
   constexpr uint32_t Decided = 14;
-  const uint32_t number = uint32_t(kind), start = levels[number];
-  if (kind == BlockKind::LargeLuma) {
-    now->codedCells |= 0x33u << cell;
-  } else {
-    const auto isCoded = [&](Cell cell) {
-      return cell.block ? cell.block->codedCells >> cell.index & 1 : uint32_t(now->IsIntra());
-    };
-    if (!Decide(IsCoded + 4 * number + isCoded(LeftOf(cell)) + 2 * isCoded(Above(cell)))) return;
-    now->codedCells |= 1u << cell;
-  }
+  const uint32_t start = levels[uint32_t(kind)];
+  const uint32_t plane =
+      cell < Macroblock::FirstCoefficients ? cell / Macroblock::PlaneCells : cell - Macroblock::FirstCoefficients;
+  Contexts& own = plane && chroma == SequenceSet::Full ? chromaContexts[plane - 1] : contexts;
+  if (!IsBlockCoded(kind, cell, own)) return;
+  now->codedCells |= (kind == BlockKind::LargeLuma ? uint64_t(0x33) : uint64_t(1)) << cell;
   uint32_t ones = 0, larger = 0;
-  for (uint32_t count = CountCoefficients(kind); count && !isDamaged; --count) {
-    if (Decide(start + (larger ? 0 : std::min(1 + ones, 4u)))) {
+  for (uint32_t count = CountCoefficients(kind, own); count && !isDamaged; --count) {
+    if (cabac.Decide(own[start + (larger ? 0 : std::min(1 + ones, 4u))])) {
       const uint32_t context = start + 5 + std::min(larger, kind == BlockKind::FirstChroma ? 3u : 4u);
       uint32_t level = 1;
-      while (level < Decided && Decide(context)) ++level;
+      while (level < Decided && cabac.Decide(own[context])) ++level;
       if (level == Decided) LongNumber(0);
       ++larger;
     } else {

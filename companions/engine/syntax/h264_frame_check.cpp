@@ -57,7 +57,7 @@ constexpr uint32_t CellOf(uint32_t x, uint32_t y) { return 4 * y + x; }
 
 class SliceReader {
  public:
-  // The next slice, or the frame's end, is at the macroblock `end`.
+  // The next slice, or the frame's end, is at the macroblock `end`. Those of a pair follow each other.
   SliceReader(const SliceHeader& slice, ElementReader& elements, std::span<Macroblock> frame, uint32_t number,
               size_t end)
       : slice(slice), elements(elements), frame(frame), number(number), end(end) {}
@@ -67,7 +67,13 @@ class SliceReader {
   const UsedReferences& Used() const { return used; }
 
  private:
+  const Macroblock* Neighbour(bool exists, uint32_t address) const {
+    return exists && frame[address].slice == number ? &frame[address] : nullptr;
+  }
   void Begin(uint32_t address);
+  void BeginInPair(uint32_t address);
+  void BeginPair(uint32_t address);
+  void ReadFields(uint32_t address);
   void ReadMacroblock();
   void ReadPcm();
   void ReadIntra(uint32_t type);
@@ -76,6 +82,7 @@ class SliceReader {
   void ReadMotion(std::span<const Part> references, std::span<const Part> parts, bool hasFirstReferences);
   void ReadRest(bool mayHaveLargeTransform);
   void ReadBlocks();
+  void ReadLuma(uint32_t plane);
   void DeriveReferences();
 
   const SliceHeader& slice;
@@ -83,6 +90,8 @@ class SliceReader {
   const std::span<Macroblock> frame;
   const uint32_t number;
   const size_t end;
+  const Macroblock *leftPair = nullptr, *abovePair = nullptr; // the upper one of each
+  bool hasFields = slice.isField;
   Macroblock* now = nullptr;
   UsedReferences used = {};
 };
@@ -96,23 +105,62 @@ void SliceReader::DeriveReferences() {
 
 void SliceReader::Begin(uint32_t address) {
   const uint32_t width = slice.sequence.width;
-  const auto neighbour = [&](bool exists, uint32_t distance) {
-    return exists && frame[address - distance].slice == number ? &frame[address - distance] : nullptr;
-  };
-  elements.left = neighbour(address % width, 1);
-  elements.above = neighbour(address >= width, width);
-  elements.now = now = &frame[address];
-  *now = {.slice = number};
+  now = &frame[address];
+  *now = {.slice = number, .isField = hasFields};
+  if (slice.HasPairs()) return BeginInPair(address);
+  const Macroblock* const left = Neighbour(address % width, address - 1);
+  elements.Begin(*now, {left, left, Neighbour(address >= width, address - width)});
+}
+
+// A pair has either the two fields of its place, or its upper and its lower half.
+void SliceReader::BeginInPair(uint32_t address) {
+  const uint32_t isLower = address % 2;
+  ElementReader::Neighbours neighbours;
+  if (leftPair && leftPair->isField == hasFields) {
+    neighbours.left = neighbours.lowerLeft = leftPair + isLower;
+  } else if (leftPair) {
+    neighbours.left = leftPair;
+    neighbours.lowerLeft = leftPair + hasFields;
+    neighbours.leftRows = hasFields ? std::array<uint8_t, 4>{0, 2, 0, 2}
+                          : isLower ? std::array<uint8_t, 4>{2, 2, 3, 3}
+                                    : std::array<uint8_t, 4>{0, 0, 1, 1};
+  }
+  if (isLower && !hasFields)
+    neighbours.above = now - 1;
+  else if (abovePair)
+    neighbours.above = abovePair + (isLower || !hasFields || !abovePair->isField);
+  elements.Begin(*now, neighbours);
+}
+
+// A pair that is skipped is like its neighbour.
+void SliceReader::BeginPair(uint32_t address) {
+  const uint32_t row = 2 * slice.sequence.width;
+  leftPair = Neighbour(address % row, address - 2);
+  abovePair = Neighbour(address >= row, address - row);
+  hasFields = leftPair ? leftPair->isField : abovePair && abovePair->isField;
+}
+
+void SliceReader::ReadFields(uint32_t address) {
+  hasFields = elements.HasFields(uint32_t(leftPair && leftPair->isField) + (abovePair && abovePair->isField));
+  if (address % 2) frame[address - 1].isField = hasFields;
+  Begin(address);
 }
 
 std::optional<uint32_t> SliceReader::Read() {
   for (uint32_t address = slice.firstMacroblock; address < end;) {
-    Begin(address++);
-    if (elements.IsSkipped())
+    const bool isUpper = slice.HasPairs() && address % 2 == 0, isLower = slice.HasPairs() && !isUpper;
+    if (isUpper) BeginPair(address);
+    Begin(address);
+    if (elements.IsSkipped()) {
       DeriveReferences();
-    else
+    } else {
+      // The first of a pair that is not skipped says it for both.
+      if (isUpper || (isLower && now[-1].kind == Macroblock::Kind::Skipped)) ReadFields(address);
       ReadMacroblock();
+    }
+    ++address;
     if (elements.IsDamaged()) return std::nullopt;
+    if (isUpper) continue;
     if (elements.IsAtEnd(/*isLast=*/address == end)) return elements.EndsWell() ? std::optional(address) : std::nullopt;
   }
   return std::nullopt;
@@ -127,12 +175,13 @@ void SliceReader::ReadMacroblock() {
 }
 
 void SliceReader::ReadPcm() {
-  constexpr uint32_t LumaSamples = 256, ChromaSamples = 128;
+  constexpr uint32_t LumaSamples = 256, ChromaSamples[] = {0, 128, 256, 512}; // by the format
   now->kind = Macroblock::Kind::Pcm;
   now->codedLuma = 15;
   now->codedChroma = 2;
-  now->codedCells = UINT32_MAX;
-  elements.SkipPcm(LumaSamples * slice.sequence.bitDepths[0] + ChromaSamples * slice.sequence.bitDepths[1]);
+  now->codedCells = UINT64_MAX;
+  elements.SkipPcm(LumaSamples * slice.sequence.bitDepths[0] +
+                   ChromaSamples[slice.sequence.chromaFormat] * slice.sequence.bitDepths[1]);
 }
 
 void SliceReader::ReadIntra(uint32_t type) {
@@ -142,7 +191,7 @@ void SliceReader::ReadIntra(uint32_t type) {
     now->hasLargeTransform = slice.hasLargeTransforms && elements.HasLargeTransform();
     for (int i = now->hasLargeTransform ? 4 : 16; i; --i) elements.IntraMode();
   }
-  now->chromaMode = elements.ChromaMode();
+  if (slice.sequence.HasSmallChroma()) now->chromaMode = elements.ChromaMode();
   if (!type) return ReadRest(/*mayHaveLargeTransform=*/false);
   now->codedLuma = type >= FirstWithLuma ? 15 : 0;
   now->codedChroma = uint8_t((type - 1) / 4 % 3);
@@ -193,10 +242,12 @@ void SliceReader::ReadMotion(std::span<const Part> references, std::span<const P
   for (uint32_t list = 0; list < slice.lists; ++list)
     for (const Part& part : references) {
       if (!(part.lists >> list & 1)) continue;
-      const bool isNamed = slice.listSizes[list] > 1 && !hasFirstReferences;
+      const bool isFieldOfFrame = now->isField && !slice.isField; // whose reference frames count as two fields each
+      const bool isNamed = (slice.listSizes[list] > 1 || isFieldOfFrame) && !hasFirstReferences;
       const uint32_t index = isNamed ? elements.ReferenceIndex(list, CellOf(part.x, part.y)) : 0;
-      used[list] |= uint32_t(uint64_t(1) << index);
+      used[list] |= uint32_t(uint64_t(1) << (index >> isFieldOfFrame));
       if (index) forCells(part, [&](uint32_t cell) { now->laterReferences[list] |= uint16_t(1u << cell); });
+      if (index > 1) forCells(part, [&](uint32_t cell) { now->farReferences[list] |= uint16_t(1u << cell); });
     }
   for (uint32_t list = 0; list < slice.lists; ++list)
     for (const Part& part : parts) {
@@ -215,12 +266,12 @@ void SliceReader::ReadRest(bool mayHaveLargeTransform) {
   if (hasBlocks) ReadBlocks();
 }
 
-void SliceReader::ReadBlocks() {
+void SliceReader::ReadLuma(uint32_t plane) {
   const bool isWhole = now->kind == Macroblock::Kind::WholeIntra;
-  if (isWhole) elements.Block(BlockKind::FirstLuma, Macroblock::FirstCoefficients);
+  if (isWhole) elements.Block(BlockKind::FirstLuma, Macroblock::FirstCoefficients + plane);
   for (uint32_t quarter = 0; quarter < 4 && !elements.IsDamaged(); ++quarter) {
     if (!(now->codedLuma >> quarter & 1)) continue;
-    const uint32_t cell = CellOf(quarter % 2 * 2, quarter / 2 * 2);
+    const uint32_t cell = Macroblock::PlaneCells * plane + CellOf(quarter % 2 * 2, quarter / 2 * 2);
     if (now->hasLargeTransform) {
       elements.Block(BlockKind::LargeLuma, cell);
       continue;
@@ -228,10 +279,19 @@ void SliceReader::ReadBlocks() {
     for (const uint32_t part : {cell, cell + 1, cell + 4, cell + 5})
       elements.Block(isWhole ? BlockKind::RestOfLuma : BlockKind::Luma, part);
   }
+}
+
+void SliceReader::ReadBlocks() {
+  constexpr uint32_t ChromaCells[] = {0, 4, 8, 0}; // by the format
+  ReadLuma(0);
+  if (slice.sequence.chromaFormat == SequenceSet::Full)
+    for (const uint32_t plane : {1, 2}) ReadLuma(plane);
   if (!now->codedChroma) return;
   for (const uint32_t plane : {1, 2}) elements.Block(BlockKind::FirstChroma, Macroblock::FirstCoefficients + plane);
   if (now->codedChroma < 2) return;
-  for (uint32_t cell = 0; cell < 8; ++cell) elements.Block(BlockKind::RestOfChroma, Macroblock::ChromaCells + cell);
+  for (const uint32_t plane : {1, 2})
+    for (uint32_t cell = 0; cell < ChromaCells[slice.sequence.chromaFormat]; ++cell)
+      elements.Block(BlockKind::RestOfChroma, Macroblock::PlaneCells * plane + cell);
 }
 
 // ---- Frames
@@ -250,17 +310,13 @@ class H264FrameCheck final : public FrameCheck {
   std::vector<UsedReferences> used;
 };
 
-// Pairs of macroblocks for fields, fields with CABAC and other chroma than 4:2:0 are not followed.
-bool CanFollow(const SliceHeader& slice) {
-  const bool hasFields = slice.isField ? slice.isCabac : slice.sequence.mixesFields;
-  return slice.sequence.chromaFormat == 1 && !hasFields && !slice.isRedundant;
-}
+bool CanFollow(const SliceHeader& slice) { return !slice.sequence.hasSeparatePlanes && !slice.isRedundant; }
 
 // Returns where the next slice begins, if that is behind this one.
 std::optional<uint32_t> FindNextSlice(Bytes rest, const SliceHeader& slice) {
   for (Bytes unit = NextUnit(rest); !unit.empty(); unit = NextUnit(rest)) {
     if (TypeOf(unit) != SliceUnit && TypeOf(unit) != IdrUnit) continue;
-    const uint32_t first = BitReader(unit.subspan(1)).Number();
+    const uint32_t first = BitReader(unit.subspan(1)).Number() << slice.HasPairs();
     return first > slice.firstMacroblock ? std::optional(first) : std::nullopt;
   }
   return std::nullopt;

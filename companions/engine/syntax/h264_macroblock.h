@@ -9,36 +9,43 @@
 
 namespace orva::h264 {
 
-// A macroblock has 16 by 16 samples. Its cells have 4 by 4: 16 of luma, row by row, then 4 of each chroma plane. The
-// three first coefficients that may come in blocks of their own follow, for luma and the chroma planes.
+// A macroblock has 16 by 16 samples. Its cells have 4 by 4: up to 16 of each plane, row by row. The three first
+// coefficients that may come in blocks of their own follow.
 struct Macroblock {
   enum class Kind : uint8_t { Skipped, Direct, Inter, Intra, WholeIntra, Pcm };
-  static constexpr uint32_t ChromaCells = 16, FirstCoefficients = 24;
+  static constexpr uint32_t PlaneCells = 16, FirstCoefficients = 3 * PlaneCells;
 
   uint32_t slice = 0; // numbers rise over all frames
   Kind kind = Kind::Skipped;
+  bool isField = false; // has every other row, of a frame or of a pair of macroblocks
   bool hasLargeTransform = false;
   uint8_t chromaMode = 0, codedLuma = 0, codedChroma = 0; // quarters with luma; 0, 1 for first coefficients, or 2
-  uint32_t codedCells = 0;
-  std::array<uint8_t, ChromaCells + 8> coefficients = {};     // of each cell
+  uint64_t codedCells = 0;
+  std::array<uint8_t, FirstCoefficients> coefficients = {};   // of each cell
   uint16_t laterReferences[2] = {};                           // cells whose reference isn't the first of each list
+  uint16_t farReferences[2] = {};                             // nor the second
   std::array<std::array<uint8_t, 2>, 16> differences[2] = {}; // how far off the motion was
 
   bool IsIntra() const { return kind >= Kind::Intra; }
 };
 
 enum class BlockKind : uint32_t { FirstLuma, RestOfLuma, Luma, FirstChroma, RestOfChroma, LargeLuma };
-constexpr uint32_t coefficientsOf[] = {16, 15, 16, 4, 15, 64};
 
 class ElementReader {
  public:
+  explicit ElementReader(const SequenceSet& sequence)
+      : chroma(sequence.chromaFormat),
+        hasSmallChroma(sequence.HasSmallChroma()),
+        chromaWidth(hasSmallChroma ? 2 : 4),
+        chromaRows(chroma == SequenceSet::HalfSize ? 2 : 4) {}
   virtual ~ElementReader() = default;
 
   // These come between macroblocks.
   virtual bool IsSkipped() = 0;
   virtual bool IsAtEnd(bool isLast) = 0; // `isLast`: no other macroblock may follow
 
-  virtual uint32_t Type() = 0; // mb_type
+  virtual bool HasFields(uint32_t neighbours) = 0; // of a pair; so many pairs beside and above have them
+  virtual uint32_t Type() = 0;                     // mb_type
   virtual uint32_t QuarterType() = 0;
   virtual void SkipPcm(uint32_t bits) = 0;
   virtual bool HasLargeTransform() = 0;
@@ -53,8 +60,18 @@ class ElementReader {
   virtual bool IsDamaged() const = 0;
   virtual bool EndsWell() const = 0; // after IsAtEnd
 
-  Macroblock* now = nullptr;
-  const Macroblock *left = nullptr, *above = nullptr; // null where there is none in the slice
+  // Of pairs, the upper and the lower half may have different neighbours to the left.
+  struct Neighbours {
+    const Macroblock *left = nullptr, *lowerLeft = nullptr, *above = nullptr; // null where there is none in the slice
+    std::array<uint8_t, 4> leftRows = {0, 1, 2, 3};                           // beside each row of cells
+  };
+  void Begin(Macroblock& macroblock, const Neighbours& neighbours) {
+    now = &macroblock;
+    left = neighbours.left;
+    above = neighbours.above;
+    lowerLeft = neighbours.lowerLeft;
+    leftRows = neighbours.leftRows;
+  }
 
  protected:
   struct Cell {
@@ -63,14 +80,38 @@ class ElementReader {
   };
   Cell LeftOf(uint32_t cell) const {
     if (cell >= Macroblock::FirstCoefficients) return {left, cell};
-    const uint32_t width = cell < Macroblock::ChromaCells ? 4 : 2;
-    return cell % width ? Cell{now, cell - 1} : Cell{left, cell + width - 1};
+    const uint32_t plane = cell / Macroblock::PlaneCells, place = cell % Macroblock::PlaneCells;
+    const uint32_t width = plane ? chromaWidth : 4, step = plane ? 4 / chromaRows : 1;
+    if (place % width) return {now, cell - 1};
+    const uint32_t row = place / width * step;
+    return {row < 2 ? left : lowerLeft, plane * Macroblock::PlaneCells + leftRows[row] / step * width + width - 1};
   }
   Cell Above(uint32_t cell) const {
     if (cell >= Macroblock::FirstCoefficients) return {above, cell};
-    const uint32_t width = cell < Macroblock::ChromaCells ? 4 : 2, row = cell % (width * width) / width;
-    return row ? Cell{now, cell - width} : Cell{above, cell + width * (width - 1)};
+    const uint32_t plane = cell / Macroblock::PlaneCells, place = cell % Macroblock::PlaneCells;
+    const uint32_t width = plane ? chromaWidth : 4, rows = plane ? chromaRows : 4;
+    return place >= width ? Cell{now, cell - width} : Cell{above, cell + width * (rows - 1)};
   }
+  // These are quarters of luma.
+  Cell LeftOfQuarter(uint32_t quarter) const {
+    if (quarter % 2) return {now, quarter - 1};
+    return {quarter ? lowerLeft : left, leftRows[quarter] / 2 * 2u + 1};
+  }
+  Cell AboveQuarter(uint32_t quarter) const { return quarter / 2 ? Cell{now, quarter - 2} : Cell{above, quarter + 2}; }
+  uint32_t CoefficientsOf(BlockKind kind) const {
+    constexpr uint32_t Counts[] = {16, 15, 16, 4, 15, 64};
+    return Counts[uint32_t(kind)] * (kind == BlockKind::FirstChroma ? chromaRows / 2 : 1);
+  }
+
+  const uint32_t chroma;
+  const bool hasSmallChroma;
+  const uint32_t chromaWidth, chromaRows; // in cells
+  Macroblock* now = nullptr;
+  const Macroblock *left = nullptr, *above = nullptr;
+
+ private:
+  const Macroblock* lowerLeft = nullptr;
+  std::array<uint8_t, 4> leftRows = {};
 };
 
 std::unique_ptr<ElementReader> ReadCabac(const SliceHeader& slice, Bytes data); // without escapes

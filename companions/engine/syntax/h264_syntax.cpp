@@ -173,7 +173,6 @@ std::optional<SliceHeader> SliceParser::Read(Bytes unit) const {
 
   SliceHeader slice = {.sequence = sequence->second, .isCabac = set.isCabac};
   slice.hasLargeTransforms = set.hasLargeTransforms;
-  slice.firstMacroblock = firstMacroblock;
   slice.isReference = unit[0] >> 5;
   slice.lists = ListsOfType[type];
   if (slice.sequence.hasSeparatePlanes) bits.Bits(2);
@@ -181,6 +180,7 @@ std::optional<SliceHeader> SliceParser::Read(Bytes unit) const {
   slice.frameNumber = bits.Bits(slice.sequence.frameNumberBits);
   slice.isField = slice.sequence.mayHaveFields && bits.Flag();
   if (slice.isField) bits.Flag();
+  slice.firstMacroblock = firstMacroblock << slice.HasPairs();
   if (isIdr) bits.Number(); // idr_pic_id
   ReadOrder(bits, set, slice);
   slice.isRedundant = set.hasRedundantCount && bits.Number();

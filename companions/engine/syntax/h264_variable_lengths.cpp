@@ -43,7 +43,8 @@ class CodeTable {
   std::vector<std::array<int16_t, 2>> nodes = {{}};
 };
 
-// table 9-5: 4 * TotalCoeff( coeff_token ) + TrailingOnes( coeff_token ), by nC from 0, 2, 4 and 8, and for chroma
+// table 9-5: 4 * TotalCoeff( coeff_token ) + TrailingOnes( coeff_token ), by nC from 0, 2, 4 and 8, and for chroma of
+// half the size and of half the width
 const CodeTable coefficientCounts[] = {
     {{1, 1},   {0, 0},   {0, 0},   {0, 0},   {5, 6},   {1, 2},   {0, 0},   {0, 0},   {7, 8},   {4, 6},
      {1, 3},   {0, 0},   {7, 9},   {6, 8},   {5, 7},   {3, 5},   {7, 10},  {6, 9},   {5, 8},   {3, 6},
@@ -72,7 +73,10 @@ const CodeTable coefficientCounts[] = {
      {44, 6}, {45, 6}, {46, 6}, {47, 6}, {48, 6}, {49, 6}, {50, 6}, {51, 6}, {52, 6}, {53, 6}, {54, 6}, {55, 6},
      {56, 6}, {57, 6}, {58, 6}, {59, 6}, {60, 6}, {61, 6}, {62, 6}, {63, 6}},
     {{1, 2}, {0, 0}, {0, 0}, {0, 0}, {7, 6}, {1, 1}, {0, 0}, {0, 0}, {4, 6}, {6, 6},
-     {1, 3}, {0, 0}, {3, 6}, {3, 7}, {2, 7}, {5, 6}, {2, 6}, {3, 8}, {2, 8}, {0, 7}}};
+     {1, 3}, {0, 0}, {3, 6}, {3, 7}, {2, 7}, {5, 6}, {2, 6}, {3, 8}, {2, 8}, {0, 7}},
+    {{1, 1},  {0, 0},  {0, 0},  {0, 0}, {15, 7}, {1, 2},  {0, 0},  {0, 0},  {14, 7}, {13, 7}, {1, 3},  {0, 0},
+     {7, 9},  {12, 7}, {11, 7}, {1, 5}, {6, 9},  {5, 9},  {10, 7}, {1, 6},  {7, 10}, {6, 10}, {4, 9},  {9, 7},
+     {7, 11}, {6, 11}, {5, 10}, {8, 7}, {7, 12}, {6, 12}, {5, 11}, {4, 10}, {7, 13}, {5, 12}, {4, 12}, {4, 11}}};
 
 // tables 9-7 and 9-8: total_zeros, by the number of coefficients from 1
 const CodeTable zeroCounts[] = {
@@ -123,6 +127,13 @@ const CodeTable zeroCounts[] = {
 
 // table 9-9: the same for the first coefficients of chroma
 const CodeTable chromaZeroCounts[] = {{{1, 1}, {1, 2}, {1, 3}, {0, 3}}, {{1, 1}, {1, 2}, {0, 2}}, {{1, 1}, {0, 1}}};
+const CodeTable wideChromaZeroCounts[] = {{{1, 1}, {2, 3}, {3, 3}, {2, 4}, {3, 4}, {1, 4}, {1, 5}, {0, 5}},
+                                          {{0, 3}, {1, 2}, {1, 3}, {4, 3}, {5, 3}, {6, 3}, {7, 3}},
+                                          {{0, 3}, {1, 3}, {1, 2}, {2, 2}, {6, 3}, {7, 3}},
+                                          {{6, 3}, {0, 2}, {1, 2}, {2, 2}, {7, 3}},
+                                          {{0, 2}, {1, 2}, {2, 2}, {3, 2}},
+                                          {{0, 2}, {1, 2}, {1, 1}},
+                                          {{0, 1}, {1, 1}}};
 
 // table 9-10: run_before, by the zeros that are left, from 1
 const CodeTable runs[] = {{{1, 1}, {0, 1}},
@@ -154,10 +165,14 @@ constexpr uint8_t intraPatterns[] = {47, 31, 15, 0,  23, 27, 29, 30, 7,  11, 13,
 constexpr uint8_t interPatterns[] = {0,  16, 1,  2,  4,  8,  32, 3,  5,  10, 12, 15, 47, 7,  11, 13,
                                      14, 6,  9,  31, 35, 37, 42, 44, 33, 34, 36, 40, 39, 43, 45, 46,
                                      17, 18, 20, 24, 19, 21, 26, 28, 23, 27, 29, 30, 22, 25, 38, 41};
+// the same where chroma has no pattern of its own
+constexpr uint8_t intraLumaPatterns[] = {15, 0, 7, 11, 13, 14, 3, 5, 10, 12, 1, 2, 4, 8, 6, 9};
+constexpr uint8_t interLumaPatterns[] = {0, 1, 2, 4, 8, 3, 5, 10, 12, 15, 7, 11, 13, 14, 6, 9};
 
 class VariableLengthReader final : public ElementReader {
  public:
-  VariableLengthReader(const SliceHeader& slice, const BitReader& bits) : slice(slice), bits(bits) {}
+  VariableLengthReader(const SliceHeader& slice, const BitReader& bits)
+      : ElementReader(slice.sequence), slice(slice), bits(bits) {}
 
   bool IsSkipped() override {
     constexpr uint32_t Most = 1 << 20;
@@ -176,6 +191,7 @@ class VariableLengthReader final : public ElementReader {
     return isMark && MayFollowEnd(end.Rest());
   }
 
+  bool HasFields(uint32_t) override { return bits.Flag(); }
   uint32_t Type() override { return bits.Number(MostTypes); }
   uint32_t QuarterType() override { return bits.Number(slice.lists == 1 ? 3 : 12); }
   void SkipPcm(uint32_t count) override {
@@ -189,7 +205,8 @@ class VariableLengthReader final : public ElementReader {
   }
   uint8_t ChromaMode() override { return uint8_t(bits.Number(3)); }
   uint32_t ReferenceIndex(uint32_t list, uint32_t) override {
-    const uint32_t last = slice.listSizes[list] - 1;
+    const bool isFieldOfFrame = now->isField && !slice.isField;
+    const uint32_t last = (slice.listSizes[list] << isFieldOfFrame) - 1;
     return last == 1 ? !bits.Flag() : bits.Number(last);
   }
   std::array<uint8_t, 2> Difference(uint32_t, uint32_t) override {
@@ -197,6 +214,11 @@ class VariableLengthReader final : public ElementReader {
     return {};
   }
   void CodedPattern() override {
+    if (!hasSmallChroma) {
+      const uint32_t number = bits.Number(std::size(intraLumaPatterns) - 1);
+      now->codedLuma = (now->IsIntra() ? intraLumaPatterns : interLumaPatterns)[number];
+      return;
+    }
     const uint32_t number = bits.Number(std::size(intraPatterns) - 1);
     const uint8_t pattern = (now->IsIntra() ? intraPatterns : interPatterns)[number];
     now->codedLuma = pattern & 15;
@@ -221,7 +243,7 @@ class VariableLengthReader final : public ElementReader {
 };
 
 const CodeTable& VariableLengthReader::CountsFor(BlockKind kind, uint32_t cell) const {
-  if (kind == BlockKind::FirstChroma) return coefficientCounts[4];
+  if (kind == BlockKind::FirstChroma) return coefficientCounts[chroma == SequenceSet::HalfWidth ? 5 : 4];
   const Cell neighbours[] = {LeftOf(cell), Above(cell)};
   uint32_t sum = 0;
   for (const Cell& neighbour : neighbours)
@@ -236,8 +258,9 @@ void VariableLengthReader::Block(BlockKind kind, uint32_t cell) {
     return;
   }
   const bool isFirstLuma = kind == BlockKind::FirstLuma;
-  const uint32_t token = CountsFor(kind, isFirstLuma ? 0 : cell).Read(bits), count = token / 4;
-  isDamaged |= count > coefficientsOf[uint32_t(kind)];
+  const uint32_t neighbouredCell = isFirstLuma ? (cell - Macroblock::FirstCoefficients) * Macroblock::PlaneCells : cell;
+  const uint32_t token = CountsFor(kind, neighbouredCell).Read(bits), count = token / 4;
+  isDamaged |= count > CoefficientsOf(kind);
   if (cell < Macroblock::FirstCoefficients) now->coefficients[cell] = uint8_t(count);
   if (!count || IsDamaged()) return;
   SkipLevels(count, token % 4);
@@ -264,9 +287,11 @@ void VariableLengthReader::SkipLevels(uint32_t count, uint32_t ones) {
 }
 
 void VariableLengthReader::SkipRuns(BlockKind kind, uint32_t count) {
-  const uint32_t most = coefficientsOf[uint32_t(kind)];
+  const uint32_t most = CoefficientsOf(kind);
   if (count == most) return;
-  const CodeTable* const tables = kind == BlockKind::FirstChroma ? chromaZeroCounts : zeroCounts;
+  const CodeTable* const tables = kind != BlockKind::FirstChroma     ? zeroCounts
+                                  : chroma == SequenceSet::HalfWidth ? wideChromaZeroCounts
+                                                                     : chromaZeroCounts;
   uint32_t zeros = tables[count - 1].Read(bits);
   isDamaged |= zeros > most - count;
   for (uint32_t i = 1; i < count && zeros && bits.IsValid(); ++i)
