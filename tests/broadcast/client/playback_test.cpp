@@ -226,6 +226,21 @@ a=rtpmap:97 MPEG4-GENERIC/48000/2
   EXPECT_TRUE(WaitUntil([&] { return client.Seen().samples.size() > 20000; }));
 }
 
+TEST(Playback, AnEncryptedRtpSessionIsPlayedWithTheKeyOfItsDescription) {
+  const std::string suite = "AES_CM_128_HMAC_SHA1_80", key = "wnGcgIRYMXGqjlWBUSIlUwFpbUw6R5pWXvwf0aLQ";
+  Peers peers;
+  const std::string clip = NumberedClip{.options = H264, .frames = 75}.Write(peers.File("clip.ts"));
+  const std::string port = std::to_string(peers.port);
+  Client client("url=" + peers.directory.Write("session.sdp", "v=0\nc=IN IP4 127.0.0.1\nm=video " + port +
+                                                                  " RTP/SAVP 96\na=rtpmap:96 H264/90000\na=crypto:1 " +
+                                                                  suite + " inline:" + key + "|2^31\n"));
+  client.Start();
+  ASSERT_TRUE(WaitUntil([&] { return IsPortOpen(peers.port); }));
+  peers.Run("ffmpeg -v error -re -i " + clip + " -map 0:v -c copy -f rtp -srtp_out_suite " + suite +
+            " -srtp_out_params " + key + " srtp://127.0.0.1:" + port);
+  EXPECT_TRUE(client.WaitForFrame(0));
+}
+
 // Such a server announces both media, whatever it has, and keeps the video back until the next key frame.
 TEST(Playback, AnRtmpStreamIsJoinedBetweenTwoKeyFramesWithAllItsMedia) {
   const struct {

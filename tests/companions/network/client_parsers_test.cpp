@@ -124,7 +124,7 @@ TEST(RtpMedium, KnowsAllStreamsOfATransportStreamThatItHasJoinedBeforeTheProgram
     return std::ranges::count(medium.Streams(), kind, &StreamInfo::kind);
   };
   for (size_t skipped = 0; skipped < 40; ++skipped) {
-    const std::unique_ptr<RtpMedium> medium = RtpMedium::Open(session, session.media[0], Ticks());
+    const std::unique_ptr<RtpMedium> medium = RtpMedium::Open(session.media[0], Ticks());
     size_t sequence = 0, received = 0;
     for (size_t at = skipped * TransportPacketBytes; at < stream.size(); at += DatagramBytes) {
       medium->Take(BigEndian(0x8021, 2) + BigEndian(sequence++, 2) + BigEndian(0, 4) + BigEndian(1, 4) +
@@ -151,7 +151,7 @@ TEST(RtpMedium, GivesOnlyFramesThatItHasFromTheirStartOn) {
     SCOPED_TRACE(format);
     const SdpSession session = ReadSdp("v=0\r\nm=video 5004 RTP/AVP " + format + "\r\n");
     for (const bool isWhole : {true, false}) {
-      const std::unique_ptr<RtpMedium> medium = RtpMedium::Open(session, session.media[0], Ticks());
+      const std::unique_ptr<RtpMedium> medium = RtpMedium::Open(session.media[0], Ticks());
       ASSERT_TRUE(medium);
       for (const uint64_t frame : {1, 2, 3})
         medium->Take(BigEndian(format == "32" ? 0x8020 : 0x8060, 2) + BigEndian(frame, 2) + BigEndian(3000 * frame, 4) +
@@ -167,7 +167,7 @@ TEST(RtpMedium, GivesOnlyFramesThatItHasFromTheirStartOn) {
 // Nothing tells how the media belong together but that they are joined at once, in whatever order the frames come.
 TEST(RtpMedium, CountsFromTheEarliestFrameBeforeTheFirstKeyFrame) {
   const SdpSession session = ReadSdp("v=0\r\nm=video 5004 RTP/AVP 96\r\na=rtpmap:96 H264/90000\r\n");
-  const std::unique_ptr<RtpMedium> medium = RtpMedium::Open(session, session.media[0], Ticks());
+  const std::unique_ptr<RtpMedium> medium = RtpMedium::Open(session.media[0], Ticks());
   uint64_t number = 0;
   for (const uint64_t frame : {5, 3, 4, 8, 1, 9})
     medium->Take(BigEndian(0x8060, 2) + BigEndian(number++, 2) + BigEndian(90000 * frame / 25, 4) + BigEndian(1, 4) +

@@ -32,10 +32,9 @@ bool RtpInput::Fail(const std::string& reason) const {
   return false;
 }
 
-std::unique_ptr<RtpMedium> RtpInput::OpenMedium(const SdpSession& session, const SdpMedium& medium,
-                                                bool isOrdered) const {
+std::unique_ptr<RtpMedium> RtpInput::OpenMedium(const SdpMedium& medium, bool isOrdered) const {
   const Ticks limit = request.connection.isLowLatency ? LowLatencyReorderLimit : ReorderLimit;
-  return RtpMedium::Open(session, medium, isOrdered ? Ticks() : limit);
+  return RtpMedium::Open(medium, isOrdered ? Ticks() : limit);
 }
 
 const RtpMedium& RtpInput::MediumOf(int stream) const {

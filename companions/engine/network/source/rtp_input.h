@@ -36,7 +36,7 @@ class RtpInput : public NetworkInput {
   explicit RtpInput(const InputRequest& request) : request(request) {}
 
   bool Fail(const std::string& reason) const; // logs it, unless the input has been closed, and returns false
-  std::unique_ptr<RtpMedium> OpenMedium(const SdpSession& session, const SdpMedium& medium, bool isOrdered) const;
+  std::unique_ptr<RtpMedium> OpenMedium(const SdpMedium& medium, bool isOrdered) const;
   void UpdateStreams(); // after a change of the routes
   bool TakeReady(SourcePacket& packet);
   void TakeInterleaved(uint8_t channel, std::string_view packet);

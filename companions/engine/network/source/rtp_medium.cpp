@@ -20,17 +20,16 @@ bool IsTransportStream(const SdpMedium& medium) {
 
 } // namespace
 
-std::unique_ptr<RtpMedium> RtpMedium::Open(const SdpSession& session, const SdpMedium& description,
-                                           Ticks reorderLimit) {
+std::unique_ptr<RtpMedium> RtpMedium::Open(const SdpMedium& description, Ticks reorderLimit) {
   auto medium = std::make_unique<RtpMedium>(description);
-  return !description.formats.empty() && medium->OpenStreams(session, reorderLimit) ? std::move(medium) : nullptr;
+  return !description.formats.empty() && medium->OpenStreams(reorderLimit) ? std::move(medium) : nullptr;
 }
 
-bool RtpMedium::OpenStreams(const SdpSession& session, Ticks reorderLimit) {
+bool RtpMedium::OpenStreams(Ticks reorderLimit) {
   isTransportStream = IsTransportStream(description);
   hasOwnTimes = isTransportStream || description.encoding == "X-ASF-PF";
   const bool hasFrames = !hasOwnTimes && description.kind != "audio";
-  if (!unpacker.Open(session, description, /*givesPieces=*/hasFrames)) return false;
+  if (!unpacker.Open(description, /*givesPieces=*/hasFrames)) return false;
   if (!hasOwnTimes) {
     if (unpacker.Streams().empty()) return false;
     clock.SetRate(std::max(unpacker.FirstStream().time_base.den, 1));

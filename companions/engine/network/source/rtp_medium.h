@@ -14,7 +14,7 @@ namespace orva::source {
 class RtpMedium {
  public:
   // Returns null for a medium that nothing here can read.
-  static std::unique_ptr<RtpMedium> Open(const SdpSession& session, const SdpMedium& medium, Ticks reorderLimit);
+  static std::unique_ptr<RtpMedium> Open(const SdpMedium& medium, Ticks reorderLimit);
   explicit RtpMedium(const SdpMedium& medium) : description(medium) {}
 
   void SetZero(uint32_t timestamp) { clock.SetZero(timestamp); } // see RtpClock
@@ -38,7 +38,7 @@ class RtpMedium {
   bool HasHadTooMuch() const { return frames && frames->HasHadTooMuch(); }
 
  private:
-  bool OpenStreams(const SdpSession& session, Ticks reorderLimit);
+  bool OpenStreams(Ticks reorderLimit);
   bool NextOfOthers(SourcePacket& packet, int64_t now);
 
   const SdpMedium description;

@@ -24,26 +24,36 @@ AVIOContext* MakeIo(void* self, int (*read)(void*, uint8_t*, int), decltype(AVIO
   return io;
 }
 
-std::string_view TakeLine(std::string_view& text) {
-  const std::string_view line = text.substr(0, text.find('\n') + 1);
-  text.remove_prefix(line.size());
-  return line;
+// Returns whether the text consists of letters and digits, and of these marks.
+bool IsPlain(std::string_view text, std::string_view marks) {
+  return std::ranges::all_of(text, [&](char character) {
+    const char letter = ToLower(character);
+    return (letter >= 'a' && letter <= 'z') || (letter >= '0' && letter <= '9') || marks.find(character) != marks.npos;
+  });
+}
+
+// Returns the values of all lines of the medium that begin so.
+std::vector<std::string_view> FindLines(const SdpMedium& medium, std::string_view start) {
+  std::vector<std::string_view> values;
+  for (const std::string_view line : net::Split(medium.lines, '\n'))
+    if (line.starts_with(start)) values.push_back(line.substr(start.size()));
+  return values;
 }
 
 // Returns all that the lines say of a codec's parameters, each of them once. libav would lose memory for one that comes
 // again, take one without a value for part of the next, and forget or cut what stands before the codec's name.
-std::string DescribeParameters(std::string_view lines, int type) {
-  constexpr std::string_view Start = "a=fmtp:";
+std::string DescribeParameters(const SdpMedium& medium) {
+  constexpr std::string_view Marks = "-_./+=,: ";
   std::map<std::string, std::string> parameters; // by their names in lower case
-  for (const std::string_view line : net::Split(lines, '\n')) {
+  for (const std::string_view line : FindLines(medium, "a=fmtp:")) {
     const size_t space = std::min(line.find(' '), line.size());
-    if (!line.starts_with(Start) || net::ParseNumber<int>(line.substr(Start.size(), space - Start.size())) != type)
-      continue;
+    if (net::ParseNumber<int>(line.substr(0, space)) != medium.formats[0]) continue;
     for (const std::string_view parameter : net::Split(line.substr(space), ';')) {
       const size_t end = std::min(parameter.find('='), parameter.size());
-      const std::string name(net::Trim(parameter.substr(0, end)));
-      if (name.starts_with('/')) continue; // libav would take the rest for a name
-      parameters[LowerCase(name)] = name + "=" + std::string(parameter.substr(std::min(end + 1, parameter.size())));
+      const std::string_view name = net::Trim(parameter.substr(0, end));
+      const std::string_view value = net::Trim(parameter.substr(std::min(end + 1, parameter.size())));
+      if (!name.empty() && IsPlain(name, "-_") && IsPlain(value, Marks))
+        parameters[LowerCase(name)] = std::string(name) + "=" + std::string(value);
     }
   }
   std::string text;
@@ -63,25 +73,29 @@ int TypeForLibav(const SdpMedium& medium) {
   return isOther ? FirstDynamic : type;
 }
 
-// The description of this medium alone, as RTP, with nothing that is about a place in a file. libav would lose memory
-// for each codec that is named besides the one.
-std::string Describe(const SdpSession& session, const SdpMedium& medium, int type) {
-  const std::string number = std::to_string(type), codec = "a=rtpmap:" + std::to_string(medium.formats[0]) + " ";
-  std::string text;
-  for (std::string_view rest = session.lines; !rest.empty();)
-    if (const std::string_view line = TakeLine(rest); !line.starts_with("a=range") && !line.starts_with("a=control"))
-      text += line;
-  text += "m=" + medium.kind + " 0 RTP/AVP " + number + "\r\n";
-  std::string_view rest = medium.lines;
-  TakeLine(rest);
-  for (bool hasCodec = false; !rest.empty();) {
-    const std::string_view line = TakeLine(rest);
-    if (line.starts_with(codec) && !std::exchange(hasCodec, true))
-      text.append("a=rtpmap:" + number + " ").append(line.substr(codec.size()));
-    else if (!line.starts_with("a=rtpmap:") && !line.starts_with("a=fmtp:"))
-      text += line;
+// Returns the codec with its rate and its channels, as far as libav may know them.
+std::string DescribeCodec(const SdpMedium& medium) {
+  constexpr uint32_t HighestRate = 1'000'000, MostChannels = 64;
+  if (medium.encoding.empty() || !IsPlain(medium.encoding, "-_.+")) return "";
+  std::string text = medium.encoding;
+  if (!medium.clockRate || medium.clockRate > HighestRate) return text;
+  text += "/" + std::to_string(medium.clockRate);
+  if (medium.channels && medium.channels <= MostChannels) text += "/" + std::to_string(medium.channels);
+  return text;
+}
+
+// Describes this medium alone, as RTP, in words of our own. libav would believe all that a peer writes, such as that it
+// speaks another protocol.
+std::string Describe(const SdpMedium& medium, int type) {
+  const std::string number = std::to_string(type);
+  std::string text = "v=0\r\nm=" + (IsPlain(medium.kind, "") ? medium.kind : "") + " 0 RTP/AVP " + number + "\r\n";
+  if (const std::string codec = DescribeCodec(medium); !codec.empty())
+    text += "a=rtpmap:" + number + " " + codec + "\r\n";
+  for (std::string_view key : FindLines(medium, "a=crypto:")) {
+    key = key.substr(0, key.find('|')); // libav would take its lifetime for a part of it
+    if (IsPlain(key, " _:+/=")) text.append("a=crypto:").append(key).append("\r\n");
   }
-  return text + "a=fmtp:" + number + " " + DescribeParameters(medium.lines, medium.formats[0]) + "\r\n";
+  return text + "a=fmtp:" + number + " " + DescribeParameters(medium) + "\r\n";
 }
 
 } // namespace
@@ -91,10 +105,10 @@ void RtpUnpacker::CloseIo::operator()(AVIOContext* io) const {
   avio_context_free(&io);
 }
 
-bool RtpUnpacker::Open(const SdpSession& session, const SdpMedium& medium, bool givesPieces) {
+bool RtpUnpacker::Open(const SdpMedium& medium, bool givesPieces) {
   type = medium.formats[0];
   typeForLibav = TypeForLibav(medium);
-  const std::string text = Describe(session, medium, typeForLibav);
+  const std::string text = Describe(medium, typeForLibav);
   payload = text;
   const std::unique_ptr<AVIOContext, CloseIo> textIo(MakeIo(this, ReadDescription, nullptr));
   Demuxer::Request request = {.url = "", .io = textIo.get(), .format = "sdp", .protocols = "none"};

@@ -11,7 +11,7 @@ class RtpUnpacker {
  public:
   // Whole frames are joined elsewhere: libavformat then gives the pieces of each as they are. Returns false for a
   // medium that it can't read.
-  bool Open(const SdpSession& session, const SdpMedium& medium, bool givesPieces);
+  bool Open(const SdpMedium& medium, bool givesPieces);
   // The next read takes this packet, which must last so long.
   void Put(std::string_view packet) { payload = packet; }
   // Its Read fails when there is nothing in what has been put.

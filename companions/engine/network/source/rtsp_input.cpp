@@ -119,7 +119,7 @@ class RtspInput : public RtpInput {
     network::RtspReply refusal;
     for (const SdpMedium& medium : announced.media) {
       const bool isOrdered = transport == RtspTransport::Tcp || transport == RtspTransport::HttpTunnel;
-      RtpRoute route = {.medium = OpenMedium(announced, medium, isOrdered)};
+      RtpRoute route = {.medium = OpenMedium(medium, isOrdered)};
       if (!route.medium) continue;
       route.url = ResolveControl(sessionUrl, medium.control);
       network::RtspReply reply = SetUpRoute(route, medium.address.empty() ? announced.address : medium.address);

@@ -27,7 +27,7 @@ class SdpInput : public RtpInput {
   ConnectResult Open() override {
     const SdpSession session = ReadSdp(text);
     for (const SdpMedium& medium : session.media) {
-      RtpRoute route = {.medium = OpenMedium(session, medium, /*isOrdered=*/false)};
+      RtpRoute route = {.medium = OpenMedium(medium, /*isOrdered=*/false)};
       OpenPorts(route, medium.address.empty() ? session.address : medium.address, medium.port);
       if (route.medium && medium.port && route.sockets[0]) routes.push_back(std::move(route));
     }
@@ -93,7 +93,7 @@ class RtpUrlInput : public SdpInput {
     const std::string number = std::to_string(type), kind = type < FirstVideo ? "audio" : "video";
     const std::string name = type < FirstDynamic ? "" : "a=rtpmap:" + number + " MP2T/90000\r\n";
     const SdpSession session = ReadSdp("v=0\r\nm=" + kind + " 0 RTP/AVP " + number + "\r\n" + name);
-    return OpenMedium(session, session.media[0], /*isOrdered=*/false);
+    return OpenMedium(session.media[0], /*isOrdered=*/false);
   }
 
   bool isEstablished = false;

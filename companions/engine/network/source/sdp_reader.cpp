@@ -23,7 +23,7 @@ SdpMedium ReadMedium(std::string_view value) {
   const std::string protocol = UpperCase(TakeWord(value));
   medium.isRaw = protocol == "UDP" || protocol.starts_with("RAW/") || protocol.starts_with("MP2T/");
   for (std::string_view word; !(word = TakeWord(value)).empty();)
-    if (const auto type = net::ParseNumber<int>(word)) medium.formats.push_back(*type);
+    if (const auto type = net::ParseNumber<uint8_t>(word); type && *type < 128) medium.formats.push_back(*type);
   return medium;
 }
 
@@ -43,7 +43,7 @@ SdpSession ReadSdp(std::string_view text) {
     std::string_view value = line.substr(2);
     if (line[0] == 'm') session.media.push_back(ReadMedium(value));
     SdpMedium* const medium = session.media.empty() ? nullptr : &session.media.back();
-    (medium ? medium->lines : session.lines).append(line).append("\r\n");
+    if (medium) medium->lines.append(line).append("\r\n");
     if (line[0] == 'c') (medium ? medium->address : session.address) = ReadAddress(value);
     if (line[0] != 'a') continue;
     const std::string_view name = TakeWord(value, ":");
@@ -51,8 +51,10 @@ SdpSession ReadSdp(std::string_view text) {
     if (name == "control") (medium ? medium->control : session.control) = net::Trim(value);
     if (name == "crypto" && medium) medium->isEncrypted = true;
     if (name != "rtpmap" || !medium || medium->formats.empty() || !medium->encoding.empty()) continue;
-    if (net::ParseNumber<int>(TakeWord(value)) == medium->formats[0])
-      medium->encoding = UpperCase(TakeWord(value, " /"));
+    if (net::ParseNumber<int>(TakeWord(value)) != medium->formats[0]) continue;
+    medium->encoding = UpperCase(TakeWord(value, " /"));
+    medium->clockRate = net::ParseNumber<uint32_t>(TakeWord(value, " /")).value_or(0);
+    medium->channels = net::ParseNumber<uint32_t>(TakeWord(value, " /")).value_or(0);
   }
   return session;
 }

@@ -14,13 +14,13 @@ struct SdpMedium {
   uint16_t port = 0;
   bool isRaw = false; // its datagrams are no RTP, but the payload alone
   bool isEncrypted = false;
-  std::vector<int> formats;     // the payload types
-  std::string encoding;         // of the first one, in upper case; empty where the number says it all
-  std::string control, address; // as written; empty: the session's
+  std::vector<int> formats;             // the payload types
+  std::string encoding;                 // of the first one, in upper case; empty where the number says it all
+  uint32_t clockRate = 0, channels = 0; // of that; 0 where it isn't said
+  std::string control, address;         // as written; empty: the session's
 };
 
 struct SdpSession {
-  std::string lines; // before the first medium
   std::string control, address;
   std::vector<SdpMedium> media;
 };

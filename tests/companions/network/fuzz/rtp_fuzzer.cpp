@@ -18,7 +18,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   const SdpSession session = ReadSdp(text);
   std::string_view datagrams = input.substr(std::min(text.size() + 1, size));
   for (const SdpMedium& description : session.media) {
-    const std::unique_ptr<RtpMedium> medium = RtpMedium::Open(session, description, std::chrono::milliseconds(100));
+    const std::unique_ptr<RtpMedium> medium = RtpMedium::Open(description, std::chrono::milliseconds(100));
     int64_t now = TicksPerSecond;
     for (std::string_view rest = datagrams; medium && rest.size() > 2;) {
       const std::string datagram(rest.substr(2, size_t(uint8_t(rest[0]))));
