@@ -174,6 +174,18 @@ TEST_F(TransportStreams, PartsThatWereJoinedKeepEveryFrame) {
   }
 }
 
+// A frame that is shown late may be the last one that is left of a part.
+TEST_F(TransportStreams, APartBehindACutOneBeginsWhenThatIsOver) {
+  const std::vector<uint8_t> whole = ReadFile(Write("whole.ts", "-c:v mpeg2video -bf 2 -g 15"));
+  for (const double share : {0.5, 0.55, 0.6, 0.65}) {
+    std::string joined(whole.begin(), whole.begin() + ptrdiff_t(double(whole.size()) * share));
+    joined.append(whole.begin(), whole.end());
+    ASSERT_EQ(ORVA_REPAIR_FILE(directory.Write("joined.ts", joined).c_str(), out.c_str()), 0u);
+    const std::vector<DecodedFrame> frames = ReadMediaFile(out).video.at(0).frames;
+    for (size_t i = 1; i < frames.size(); ++i) EXPECT_GT(frames[i].time - frames[i - 1].time, 0.035) << share << i;
+  }
+}
+
 // The second time, the first recorder goes on.
 TEST_F(TransportStreams, RecordingsWhosePacketsHaveOtherNumbersAreJoined) {
   const std::string first = Write("first.ts", X264 + "keyint=25"),
@@ -473,6 +485,24 @@ TEST_F(OtherMakersFiles, TheLastFrameOfAScreenRecordingStandsAsLongAsBefore) {
   EXPECT_NEAR(ReadMediaFile(out).seconds, 2 * 5.36, 0.01);
   ASSERT_EQ(ORVA_EXPORT_FILE(Player(source), 0, 3, out.c_str(), 0), 0u);
   EXPECT_NEAR(ReadMediaFile(out).seconds, 3, 0.01);
+}
+
+// Slide shows and time lapses have seconds between their frames, which are no jumps of a clock.
+TEST_F(OtherMakersFiles, SlowFramesKeepTheirTimes) {
+  const std::string uneven =
+      "-vf \"setpts='(floor(N/3)*6+mod(N,3)*2+gt(mod(N,3),1))/TB'\" -fps_mode vfr -enc_time_base 1:1000 ";
+  for (const auto& [name, options] : {std::pair("a.mp4", uneven + "-bf 0"), {"a.mkv", std::string("-bf 3")}}) {
+    SCOPED_TRACE(name);
+    const std::string source = directory.File(name);
+    Ffmpeg("-f lavfi -i testsrc2=s=128x96:r=1 -frames:v 24 -c:v libx264 " + options + " " + source);
+    EXPECT_EQ(Diagnose(source), ORVA_DIAGNOSIS_INTACT);
+    ASSERT_EQ(ORVA_REPAIR_FILE(source.c_str(), out.c_str()), 0u);
+    const std::vector<DecodedFrame> before = ReadMediaFile(source).video.at(0).frames,
+                                    after = ReadMediaFile(out).video.at(0).frames;
+    ASSERT_EQ(after.size(), before.size());
+    for (size_t i = 0; i < before.size(); ++i)
+      EXPECT_NEAR(after[i].time - after[0].time, before[i].time - before[0].time, 0.002) << i;
+  }
 }
 
 // AVI has no times, only places at an even rate, into which all frames have to fit.

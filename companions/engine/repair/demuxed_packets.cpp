@@ -6,6 +6,7 @@
 #include "companions/engine/repair/structure.h"
 #include "companions/engine/source/copied_audio.h"
 #include "companions/engine/source/read_picture_tags.h"
+#include "companions/engine/stream_times.h"
 #include "companions/engine/syntax/closed_gop.h"
 
 extern "C" {
@@ -60,10 +61,11 @@ class DemuxedPackets final : public Salvage {
  private:
   struct Lane {
     std::optional<uint32_t> slot;
-    std::optional<int64_t> lastTime;
+    int64_t lastTime = NoTime, end = 0; // of what was returned: the last decode time, and when the last frame is over
     int64_t shift = 0;
     int64_t lastVisible = INT64_MAX;
     int64_t lastDecodeTime = NoTime, lastStep = 0; // in the file's times
+    std::deque<int64_t> shown = {};                // when the last frames are, in the file's times
     bool isDoubtful = false, awaitsKeyFrame = false, wasMarked = false;
     int64_t keyFrameTime = NoTime;               // of the last one since the damage
     int64_t leadEnd = NoTime;                    // frames that are shown before this refer to what was lost
@@ -78,6 +80,7 @@ class DemuxedPackets final : public Salvage {
   };
   // Decode times rise, but for the guesses of some demuxers.
   static constexpr int64_t FarthestBack = TicksPerSecond / 2;
+  static constexpr int64_t Interleaving = 2 * TicksPerSecond;
 
   std::optional<uint32_t> AddTrack(int index);
   bool ReadAhead();
@@ -94,7 +97,10 @@ class DemuxedPackets final : public Salvage {
   bool IsOfUse(Lane& lane, bool isKeyFrame);
   bool HasOwnEnd();
   bool IsCutOff(const Lane& lane) const;
+  bool HasGuessedTimes(const Lane& lane) const;
   bool IsTimeWrong(const Lane& lane);
+  bool Jumps(const Lane& lane, const SourcePacket& next) const;
+  int64_t ShiftBehindJump();
   void CloseJump(Lane& lane);
 
   const std::shared_ptr<FileBytes> bytes;
@@ -125,8 +131,9 @@ bool DemuxedPackets::Open(bool isPatient) {
   if (context.start_time != NoTime) newestShift = -ToTicks(context.start_time, {1, AV_TIME_BASE});
   if (input.Format() == "mov" && EditedPieces::IsIn(input.demuxer)) pieces.emplace(bytes, input.Format(), /*origin=*/0);
   for (int index = 0; index < int(input.demuxer.Streams().size()); ++index)
-    lanes.push_back({AddTrack(index), std::nullopt, newestShift,
-                     pieces ? INT64_MAX : LastVisibleDecodeTime(*context.streams[index])});
+    lanes.push_back({.slot = AddTrack(index),
+                     .shift = newestShift,
+                     .lastVisible = pieces ? INT64_MAX : LastVisibleDecodeTime(*context.streams[index])});
   for (size_t index = 0; index < lanes.size() && input.Format() == "mpegts"; ++index)
     if (const auto& slot = lanes[index].slot; slot && tracks[*slot]->IsCompressedVideo())
       lanes[index].order = std::make_unique<FrameOrder>(input.demuxer.Streams()[index]);
@@ -295,38 +302,79 @@ bool DemuxedPackets::IsOfUse(Lane& lane, bool isKeyFrame) {
   return !lane.awaitsKeyFrame && packet.PresentationTime() >= lane.leadEnd;
 }
 
-// Behind a damaged stamp the track soon goes on from before. That must move nothing that follows against the other
-// tracks. Several packets of audio may share a stamp.
+// Matroska has no decode times. What libavformat guesses may go back at the start, by several frames.
+bool DemuxedPackets::HasGuessedTimes(const Lane& lane) const {
+  return input.Format() == "matroska" && lane.slot < FirstAudioTrack;
+}
+
+// Behind a damaged stamp the track soon goes on from before, so that there is a step back. That must move nothing that
+// follows against the other tracks. Several packets of audio may share a stamp.
 bool DemuxedPackets::IsTimeWrong(const Lane& lane) {
   constexpr size_t MostAhead = 500; // packets of all tracks
   constexpr int64_t MostWrong = 16, Tolerance = FarthestBack / 2;
-  if (lane.lastStep <= 0 || std::abs(packet.DecodeTime() - lane.lastDecodeTime) <= FarthestBack) return false;
+  const int64_t time = packet.DecodeTime();
+  const int64_t usual = HasGuessedTimes(lane) ? std::max(FarthestBack, MostReordered * lane.lastStep) : FarthestBack;
+  if (lane.lastStep <= 0 || std::abs(time - lane.lastDecodeTime) <= usual) return false;
   int64_t steps = 1;
   for (size_t i = 0; i < MostAhead && steps <= MostWrong; ++i) {
     if (i == coming.size() && !ReadAhead()) return false;
     const SourcePacket& next = coming[i].packet;
     if (next.Stream() != packet.Stream()) continue;
-    if (std::abs(next.DecodeTime() - lane.lastDecodeTime - ++steps * lane.lastStep) < Tolerance) return true;
+    const bool goesOn = std::abs(next.DecodeTime() - lane.lastDecodeTime - ++steps * lane.lastStep) < Tolerance;
+    if (goesOn && (time < lane.lastDecodeTime || next.DecodeTime() < time)) return true;
   }
   return false;
 }
 
-// The first track to jump goes on where the file is; the others follow it, and so stay in sync. Video without audio may
-// be a time lapse.
+// No frame is shown before all of those that came last, however slow they are. Video without audio may be a time lapse.
+bool DemuxedPackets::Jumps(const Lane& lane, const SourcePacket& next) const {
+  const int64_t time = next.DecodeTime() + lane.shift, farthestAhead = (audioTracks ? 60 : 3600) * TicksPerSecond;
+  const bool goesBack =
+      HasGuessedTimes(lane)
+          ? lane.shown.size() > MostReordered && next.PresentationTime() < std::ranges::min(lane.shown) - FarthestBack
+          : time < lane.lastTime - FarthestBack;
+  return goesBack || time > end + farthestAhead;
+}
+
+// All tracks go on together, as soon as each of them can. Packets from before the jump may still be to come, and frames
+// that are shown before the first one.
+int64_t DemuxedPackets::ShiftBehindJump() {
+  constexpr size_t EnoughAhead = 100; // packets of all tracks
+  std::vector<int64_t> ends, shifts;
+  for (const Lane& lane : lanes) {
+    const bool hasTime = lane.slot && lane.slot != MetadataTrack && lane.lastTime != NoTime;
+    ends.push_back(lane.end);
+    shifts.push_back(hasTime ? NoTime : -FarthestTime);
+  }
+  const auto pass = [&](const SourcePacket& next) {
+    const size_t index = size_t(next.Stream());
+    if (index >= lanes.size() || shifts[index] == -FarthestTime) return;
+    if (shifts[index] != NoTime || Jumps(lanes[index], next))
+      shifts[index] = std::max(shifts[index], ends[index] - next.PresentationTime());
+    else
+      ends[index] = std::max(ends[index], next.PresentationTime() + lanes[index].shift + next.Duration());
+  };
+  pass(packet);
+  for (size_t i = 0; i < EnoughAhead && (i < coming.size() || ReadAhead()); ++i) pass(coming[i].packet);
+  return std::ranges::count(shifts, NoTime) ? end - packet.DecodeTime() : std::ranges::max(shifts);
+}
+
+// The others follow the first track to jump, and so stay in sync.
 void DemuxedPackets::CloseJump(Lane& lane) {
-  constexpr int64_t Interleaving = 2 * TicksPerSecond;
-  if (!lane.lastTime) return;
+  if (lane.lastTime == NoTime) return;
   if (IsTimeWrong(lane)) {
     MeetDamage();
     packet.Shift(lane.lastDecodeTime + lane.lastStep - packet.DecodeTime());
     return;
   }
   const bool isNewest = lane.shift == newestShift;
-  const int64_t decodeTime = packet.DecodeTime(), time = decodeTime + lane.shift;
-  const int64_t farthestAhead = (audioTracks ? 60 : 3600) * TicksPerSecond;
-  if (time >= *lane.lastTime - FarthestBack && time <= end + farthestAhead) return;
+  const bool hasJumped = Jumps(lane, packet);
+  if (hasJumped) lane.shown.clear();
+  if (HasGuessedTimes(lane)) lane.shown.push_back(packet.PresentationTime());
+  if (lane.shown.size() > MostReordered + 1) lane.shown.pop_front();
+  if (!hasJumped) return;
   MeetDamage();
-  if (isNewest || std::abs(decodeTime + newestShift - end) > Interleaving) newestShift = end - decodeTime;
+  if (isNewest || std::abs(packet.DecodeTime() + newestShift - end) > Interleaving) newestShift = ShiftBehindJump();
   lane.shift = newestShift;
   if (!HasJudge(lane)) LeaveOutLead(lane);
 }
@@ -370,7 +418,9 @@ std::optional<TrackPacket> DemuxedPackets::Next() {
                          packet.Duration(), packet.Data()};
     found.Shift(lane.shift);
     lane.lastTime = found.decodeTime;
-    if (lane.slot != MetadataTrack) end = std::max(end, found.decodeTime + std::min(packet.Duration(), TicksPerSecond));
+    const int64_t duration = std::min(packet.Duration(), TicksPerSecond);
+    lane.end = std::max(lane.end, found.presentationTime + duration);
+    if (lane.slot != MetadataTrack) end = std::max(end, found.decodeTime + duration);
     return found;
   }
   if (!bytes->PatchPositions().empty()) MeetDamage();

@@ -117,6 +117,7 @@ class Rewriter {
       }
       if (!Write(*salvage.tracks[packet->track], *packet)) return false;
     }
+    if (!WriteEnds(salvage.tracks)) return false;
     return LUMSDK_DESTROY(std::exchange(renderer, NoComponent));
   }
 
@@ -145,11 +146,13 @@ class Rewriter {
     return LUMSDK_FILE_SET_METADATA_HEADER(renderer, header);
   }
 
-  bool Write(const Track& track, const TrackPacket& packet) const {
+  bool Write(const Track& track, const TrackPacket& packet) {
     Packet written = {const_cast<uint8_t*>(packet.data.data()), uint32_t(packet.data.size()), packet.isKeyFrame,
                       uint64_t(packet.presentationTime), uint64_t(packet.decodeTime)}; // its data is only read
-    if (track.kind == Track::Kind::Video)
-      return LUMSDK_FILE_SET_VIDEO_STREAM_BUFFER_EX(renderer, packet.track, written) && WriteEnd(track, packet);
+    if (track.kind == Track::Kind::Video) {
+      if (packet.presentationTime >= last[packet.track].presentationTime) last[packet.track] = packet;
+      return LUMSDK_FILE_SET_VIDEO_STREAM_BUFFER_EX(renderer, packet.track, written);
+    }
     if (track.kind == Track::Kind::Audio) {
       written.decodeTime += uint64_t(track.AudioDuration(track.PrimingSamples()));
       written.presentationTime = written.decodeTime;
@@ -161,13 +164,17 @@ class Rewriter {
   }
 
   // A screen that doesn't change may give one frame for minutes.
-  bool WriteEnd(const Track& track, const TrackPacket& packet) const {
-    if (packet.duration <= SecondsToTicks(1 / track.frameRate) + Rounding) return true;
-    const uint64_t end = uint64_t(packet.presentationTime + packet.duration);
-    return LUMSDK_FILE_SET_VIDEO_STREAM_BUFFER_EX(renderer, packet.track, {nullptr, 0, 0, end, end});
+  bool WriteEnds(const Tracks& tracks) const {
+    for (uint32_t track = 0; track < FirstAudioTrack; ++track) {
+      if (!tracks[track] || last[track].duration <= SecondsToTicks(1 / tracks[track]->frameRate) + Rounding) continue;
+      const uint64_t end = uint64_t(last[track].presentationTime + last[track].duration);
+      if (!LUMSDK_FILE_SET_VIDEO_STREAM_BUFFER_EX(renderer, track, {nullptr, 0, 0, end, end})) return false;
+    }
+    return true;
   }
 
   EngineHandle renderer;
+  std::array<TrackPacket, StreamsOfAKind> last; // of each video, as it is shown
 };
 
 // Returns the first packet that a file can begin with.
