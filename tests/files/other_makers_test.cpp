@@ -505,6 +505,17 @@ TEST_F(OtherMakersFiles, SlowFramesKeepTheirTimes) {
   }
 }
 
+// AVI has either row of RGB first, and fills rows up to four bytes.
+TEST_F(OtherMakersFiles, UncompressedRgbStaysUpright) {
+  const std::string source = directory.File("rgb.avi"), avi = directory.File("out.avi");
+  for (const char* options : {"-pix_fmt bgr24", "-pix_fmt bgr24 -flipped_raw_rgb 1", "-pix_fmt bgra"}) {
+    SCOPED_TRACE(options);
+    Ffmpeg("-f lavfi -i testsrc2=s=130x96:r=25 -frames:v 5 -c:v rawvideo " + std::string(options) + " " + source);
+    ASSERT_EQ(ORVA_REPAIR_FILE(source.c_str(), avi.c_str()), 0u);
+    EXPECT_EQ(FramesOf(avi), FramesOf(source));
+  }
+}
+
 // AVI has no times, only places at an even rate, into which all frames have to fit.
 TEST_F(OtherMakersFiles, AVariableRateStaysInTimeInAvi) {
   const std::string source = directory.File("variable.mp4"), avi = directory.File("out.avi");

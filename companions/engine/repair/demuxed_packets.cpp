@@ -1,3 +1,4 @@
+#include "companions/bytes.h"
 #include "companions/engine/file/edited_pieces.h"
 #include "companions/engine/libav_log.h"
 #include "companions/engine/repair/frame_ends.h"
@@ -33,6 +34,19 @@ std::optional<uint32_t> CodeOf(const StreamInfo& stream, const std::string& form
                           : codec.bits_per_coded_sample == 32 ? color::Bgra32
                                                               : color::Bgr24;
   return FindColorSpace(layout) ? std::optional(layout) : std::nullopt;
+}
+
+// AVI has the rows of RGB padded, and in either order. The library has them without padding and bottom-up.
+void PackRows(const StreamInfo& stream, uint32_t code, SourcePacket& packet) {
+  constexpr std::string_view IsBottomUp("BottomUp", 9);
+  if (stream.parameters->codec_id != AV_CODEC_ID_RAWVIDEO || !IsPackedRgb(code)) return;
+  const size_t rowBytes = FrameBytes(code, stream.width, 1), stride = packet.Data().size() / stream.height;
+  const bool isBottomUp = AsText(Extradata(*stream.parameters)).ends_with(IsBottomUp);
+  if (stride < rowBytes || (isBottomUp && stride == rowBytes)) return;
+  std::vector<uint8_t> rows;
+  for (size_t row = 0; row < stream.height; ++row)
+    Append(rows, packet.Data().subspan((isBottomUp ? row : stream.height - 1 - row) * stride, rowBytes));
+  packet.SetData(rows);
 }
 
 // An edit list may end a track before its packets end. What lies behind the result is never shown, nor needed by what
@@ -414,6 +428,8 @@ std::optional<TrackPacket> DemuxedPackets::Next() {
     if (lane.slot != MetadataTrack && !IsOfUse(lane, isKeyFrame)) continue;
     if (*lane.slot >= FirstAudioTrack && *lane.slot < MetadataTrack)
       MakeSelfContained(input.demuxer.Streams()[packet.Stream()], packet);
+    if (*lane.slot < FirstAudioTrack && input.Format() == "avi")
+      PackRows(input.demuxer.Streams()[packet.Stream()], tracks[*lane.slot]->codec, packet);
     TrackPacket found = {*lane.slot,        isKeyFrame,   packet.DecodeTime(), packet.PresentationTime(),
                          packet.Duration(), packet.Data()};
     found.Shift(lane.shift);
