@@ -358,6 +358,22 @@ TEST_F(Repair, FilesThatWerePutTogetherByteByByteAreJoined) {
   }
 }
 
+// The first recorder was stopped before it wrote its index. What a decoder needs to know stands in the other file.
+TEST_F(Repair, AnUnfinishedFileBeforeAWholeOneKeepsItsVideo) {
+  for (const std::string& options : {H264, OpenGopH265 + "-tag:v hvc1 "}) {
+    SCOPED_TRACE(options);
+    const std::string unfinished = Content(WithoutIndex(Clip("a.mov", options + "-c:a aac", 2)));
+    directory.Write("both", unfinished + Content(Clip("b.mov", options + "-c:a aac", 2, 2 * Rate)));
+    ASSERT_EQ(ORVA_REPAIR_FILE(directory.File("both").c_str(), out.c_str()), 0u);
+    const MediaFile file = ReadMediaFile(out);
+    ASSERT_TRUE(Plays(file, 1, 1));
+    EXPECT_EQ(file.video[0].Numbers(), Counting(0, 4 * Rate));
+    EXPECT_NEAR(file.audio[0].startTime, 2, 0.07);
+    directory.Write("both", unfinished + Content(Clip("b.mov", options + "-s 64x64 -c:a aac", 2)));
+    ExpectRefusal(1, [&] { return ORVA_REPAIR_FILE(directory.File("both").c_str(), out.c_str()); });
+  }
+}
+
 TEST_F(Repair, SubtitlesAreLeftOutWithALogLine) {
   const std::string text = directory.Write("text.srt", "1\n00:00:00,500 --> 00:00:02,000\nHello\n"),
                     path = directory.File("text.mkv");

@@ -1,11 +1,12 @@
 // A media box holds the NAL units of the video, each behind its length, and between the frames audio of unknown length.
 // The units are told from the audio by their form. libavcodec's parser then knows the size, the rate and the order in
-// which the frames are shown.
+// which the frames are shown. The parameter sets that it needs may come from another recording of the same camera.
 #include "companions/bytes.h"
 #include "companions/engine/libav.h"
 #include "companions/engine/libav_versions.h"
 #include "companions/engine/repair/salvage.h"
 #include "companions/engine/source/decoders.h"
+#include "companions/engine/source/packet_form.h"
 #include "companions/engine/stream_times.h"
 
 #include <algorithm>
@@ -52,10 +53,10 @@ UnitKind KindOf(uint32_t codec, Bytes unit) {
 
 class BareVideo final : public Salvage {
  public:
-  BareVideo(const platform::InputFile& file, uint64_t start, uint32_t codec)
-      : window(file), codec(codec), position(start) {}
+  BareVideo(InputFilePointer input, uint64_t start, uint32_t codec)
+      : file(std::move(input)), window(*file), codec(codec), position(start) {}
 
-  bool Open();
+  bool Open(const Track* relative);
   std::optional<TrackPacket> Next() override;
 
  private:
@@ -70,14 +71,17 @@ class BareVideo final : public Salvage {
   Bytes UnitAt(uint64_t at);
   std::optional<Frame> ReadFrame();
   std::optional<Frame> FindFrame();
+  bool CanBeginWith(const Frame& frame) const;
   void ReadGroup();
   size_t FramesInOrder() const;
   int64_t StatedDelay() const;
 
+  const InputFilePointer file;
   FileWindow window;
   const uint32_t codec;
   const CodecContextPointer context = Own(avcodec_alloc_context3(nullptr));
   std::unique_ptr<AVCodecParserContext, void (*)(AVCodecParserContext*)> parser{nullptr, av_parser_close};
+  std::optional<source::PacketForm> borrowedSets;
   uint64_t position;
   size_t largestUnit = 1 << 20; // a length may be up to four times this
   std::optional<Frame> following;
@@ -146,6 +150,13 @@ std::optional<BareVideo::Frame> BareVideo::FindFrame() {
     frame->bytes.resize(size_t(size));
     frame->isKeyFrame = parser->key_frame == 1;
     frame->order = parser->output_picture_number;
+    if (frame->isKeyFrame && borrowedSets) {
+      source::SourcePacket packet;
+      packet.SetData(frame->bytes);
+      packet.libav->flags |= AV_PKT_FLAG_KEY;
+      borrowedSets->Convert(packet);
+      frame->bytes.assign(packet.Data().begin(), packet.Data().end());
+    }
     return frame;
   }
   return std::nullopt;
@@ -194,22 +205,42 @@ int64_t BareVideo::StatedDelay() const {
   return std::clamp(decoder.Context().has_b_frames, 0, MostReordered);
 }
 
-bool BareVideo::Open() {
+// With the parameter sets of another stream, the data of a frame doesn't end where the picture does.
+bool BareVideo::CanBeginWith(const Frame& frame) const {
+  std::vector<uint8_t> sets;
+  if (!FindParameterSets(codec, frame.bytes, sets)) return false;
+  if (!borrowedSets) return true;
+  if (FrameCheck::For(codec)->Look(frame.bytes) == FrameCheck::Result::Damaged) return false;
+  source::VideoDecoder decoder;
+  if (!decoder.Open(source::DescribeVideoStream(codec, 0), Vendor::Software, source::VideoDecoder::Threads::Checking))
+    return false;
+  source::SourcePacket packet;
+  packet.SetData(frame.bytes);
+  decoder.Send(packet);
+  decoder.Drain();
+  return decoder.Receive() && !decoder.RefusedPackets() && !decoder.Frame().decode_error_flags;
+}
+
+bool BareVideo::Open(const Track* relative) {
   constexpr uint64_t LongestSearch = 16 << 20;
-  constexpr double RateWhenUnknown = 30;
-  context->codec_id = codec == color::H264 ? AV_CODEC_ID_H264 : AV_CODEC_ID_HEVC;
+  const double rateWhenUnknown = relative ? relative->frameRate : 30;
+  const auto parameters = source::CopyParameters(*source::DescribeVideoStream(codec, 0).parameters);
+  if (relative) {
+    SetExtradata(*parameters, relative->parameterSets);
+    borrowedSets.emplace(*parameters);
+  }
+  if (avcodec_parameters_to_context(context.get(), parameters.get())) return false;
   if (codec == color::H264) libav::CountFields(*context);
   parser.reset(av_parser_init(context->codec_id));
   if (!parser) return false;
   parser->flags |= PARSER_FLAG_COMPLETE_FRAMES;
   const uint64_t end = position + LongestSearch;
-  std::vector<uint8_t> sets;
   do following = FindFrame();
-  while (following && position < end && !FindParameterSets(codec, following->bytes, sets));
+  while (following && position < end && !CanBeginWith(*following));
   if (!following || !following->isKeyFrame || parser->width <= 0 || parser->height <= 0) return false;
   const double rate = av_q2d(context->framerate);
   tracks[0] = {Track::Kind::Video, codec, uint32_t(parser->width), uint32_t(parser->height),
-               rate >= 1 && rate <= 1000 ? rate : RateWhenUnknown};
+               rate >= 1 && rate <= 1000 ? rate : rateWhenUnknown};
   ReadGroup();
   delay = StatedDelay();
   for (size_t index = 0; index < group.size(); ++index) delay = std::max(delay, int64_t(index) - group[index].shown);
@@ -227,11 +258,17 @@ std::optional<TrackPacket> BareVideo::Next() {
 
 } // namespace
 
-std::unique_ptr<Salvage> ReadBareVideo(const platform::InputFile& file, const mp4::Box& media) {
-  for (const uint32_t codec : {color::H264, color::H265}) {
+std::unique_ptr<Salvage> ReadBareVideo(InputFilePointer file, const mp4::Box& media,
+                                       const std::vector<Track>& relatives) {
+  const auto open = [&](uint32_t codec, const Track* relative) {
     auto video = std::make_unique<BareVideo>(file, media.Content(), codec);
-    if (video->Open()) return video;
-  }
+    return video->Open(relative) ? std::move(video) : nullptr;
+  };
+  for (const uint32_t codec : {color::H264, color::H265})
+    if (auto video = open(codec, nullptr)) return video;
+  for (const Track& relative : relatives)
+    if (relative.codec == color::H264 || relative.codec == color::H265)
+      if (auto video = open(relative.codec, &relative)) return video;
   return nullptr;
 }
 

@@ -192,7 +192,11 @@ std::optional<uint32_t> DemuxedPackets::AddTrack(int index) {
                   stream.pcm.channels,
                   stream.pcm.bitsPerSample,
                   stream.pcm.sampleRate};
-  if (isVideo) std::tie(tracks[slot]->aspectX, tracks[slot]->aspectY) = stream.AspectOf(stream.width, stream.height);
+  if (isVideo) {
+    const Bytes sets = Extradata(*stream.parameters);
+    tracks[slot]->parameterSets.assign(sets.begin(), sets.end());
+    std::tie(tracks[slot]->aspectX, tracks[slot]->aspectY) = stream.AspectOf(stream.width, stream.height);
+  }
   return slot;
 }
 

@@ -226,11 +226,11 @@ Diagnosis LUMSDK_FILE_DIAGNOSIS(const std::string& name) {
 
 bool LUMSDK_FILE_REPAIR(const std::string& source, const std::string& output) {
   const OwnLibavWork work;
-  platform::InputFile file;
-  if (!file.Open(source)) return Refuse(source, "no file that can be read");
-  const auto examination = Unwrap(source, file) ? medical::Examination::Of(source) : nullptr;
-  const std::optional<mp4::Box> media = mp4::ReadLayout(file).media;
-  std::vector<FilePart> parts = FindGluedFiles(file);
+  const auto file = std::make_shared<platform::InputFile>();
+  if (!file->Open(source)) return Refuse(source, "no file that can be read");
+  const auto examination = Unwrap(source, *file) ? medical::Examination::Of(source) : nullptr;
+  const std::optional<mp4::Box> media = mp4::ReadLayout(*file).media;
+  std::vector<FilePart> parts = FindGluedFiles(*file);
   const auto readNotes = [&] {
     auto noted = media && parts.size() < 2 ? ReadNotedSamples(file, *media) : nullptr;
     const auto demuxed = noted ? ReadDemuxedPackets(source) : nullptr;
@@ -239,13 +239,13 @@ bool LUMSDK_FILE_REPAIR(const std::string& source, const std::string& output) {
   };
   const std::function<std::unique_ptr<Salvage>()> ways[] = {
       readNotes, [&] { return ReadParts(source, parts); },
-      [&] { return media ? ReadBareVideo(file, *media) : nullptr; }};
+      [&] { return media && parts.size() < 2 ? ReadBareVideo(file, *media) : nullptr; }};
   for (const auto& open : ways) {
     std::unique_ptr<Salvage> salvage = open();
     if (salvage) {
       if (salvage->hasSubtitles) CompanionLog("Repair: %s: its subtitles are left out", source.c_str());
       FirstReading first(*salvage);
-      if (first.mayHaveParts && parts.size() < 2 && (parts = FindParts(file)).size() > 1 && (salvage = open()))
+      if (first.mayHaveParts && parts.size() < 2 && (parts = FindParts(*file)).size() > 1 && (salvage = open()))
         first = FirstReading(*salvage);
       salvage = open();
       if (!salvage) continue; // somebody has just taken the file away
@@ -255,7 +255,7 @@ bool LUMSDK_FILE_REPAIR(const std::string& source, const std::string& output) {
     }
     const std::optional<TrackPacket> first = FirstPacket(salvage.get());
     if (!first) continue;
-    if (!salvage->isComplete) return Refuse(source, "it has a track that can be played, but not copied");
+    if (!salvage->isComplete) return Refuse(source, "it has video or audio that can't be copied");
     StagedRecording staged;
     if (staged.Create(output) && Rewriter(staged.Path(), examination).Copy(*salvage, *first) && staged.Commit())
       return true;

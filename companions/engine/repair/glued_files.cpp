@@ -22,8 +22,8 @@ Bytes ReadHead(FileWindow& window, uint64_t position) {
 struct Glued {
   std::string_view mark; // of a file's begin, so many bytes behind it
   size_t markAt;
-  bool (*beginsFile)(Bytes head);                       // which has the mark
-  uint64_t (*lengthOf)(Bytes head, uint64_t available); // of an element; 0: it is none, or doesn't say
+  bool (*beginsFile)(Bytes head);   // which has the mark
+  uint64_t (*lengthOf)(Bytes head); // of an element; 0: it is none, or doesn't say
 };
 
 bool BeginsMp4(Bytes head) {
@@ -34,8 +34,8 @@ bool BeginsMp4(Bytes head) {
 }
 
 // Cameras have boxes of their own, whose names are letters, too.
-uint64_t LengthOfBox(Bytes head, uint64_t available) {
-  const std::optional<mp4::Box> box = mp4::ParseBox(head, available);
+uint64_t LengthOfBox(Bytes head) {
+  const std::optional<mp4::Box> box = mp4::ParseBox(head, 0);
   const auto isLetter = [](char c) { return (c | 32) >= 'a' && (c | 32) <= 'z'; };
   const bool isNamed = box && std::ranges::count_if(box->type, isLetter) == 4;
   return isNamed ? box->size : 0;
@@ -46,7 +46,7 @@ bool BeginsMatroska(Bytes head) {
   return text.find("matroska") != text.npos || text.find("webm") != text.npos;
 }
 
-uint64_t LengthOfElement(Bytes head, uint64_t) {
+uint64_t LengthOfElement(Bytes head) {
   constexpr uint8_t Void = 0xEC;
   constexpr uint32_t Header = 0x1A45DFA3, Segment = 0x18538067;
   if (head.size() < 4) return 0;
@@ -62,7 +62,7 @@ uint64_t LengthOfElement(Bytes head, uint64_t) {
 
 bool BeginsAvi(Bytes head) { return head.size() > 12 && AsText(head.subspan(8, 4)) == "AVI "; }
 
-uint64_t LengthOfChunk(Bytes head, uint64_t) {
+uint64_t LengthOfChunk(Bytes head) {
   if (head.size() < 8 || AsText(head.first(4)) != "RIFF") return 0;
   const uint64_t size = uint64_t(head[7]) << 24 | head[6] << 16 | head[5] << 8 | head[4];
   return 8 + size + size % 2;
@@ -102,7 +102,7 @@ uint64_t FindBegin(const Glued& container, FileWindow& window, uint64_t from, ui
 } // namespace
 
 std::vector<FilePart> FindGluedFiles(const platform::InputFile& file) {
-  std::vector<FilePart> parts = {{}};
+  std::vector<FilePart> parts = {{.isFile = true}};
   FileWindow window(file);
   const auto container =
       std::ranges::find_if(containers, [&](const Glued& each) { return BeginsFile(each, ReadHead(window, 0)); });
@@ -112,9 +112,9 @@ std::vector<FilePart> FindGluedFiles(const platform::InputFile& file) {
     if (head.empty()) break; // The disk can't be read here.
     if (at && BeginsFile(*container, head)) {
       parts.back().end = at;
-      parts.push_back({at});
+      parts.push_back({.start = at, .isFile = true});
     }
-    const uint64_t length = container->lengthOf(head, file.Size() - at);
+    const uint64_t length = container->lengthOf(head);
     if (length && length <= file.Size() - at)
       previous = std::exchange(at, at + length);
     else

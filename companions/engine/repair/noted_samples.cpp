@@ -27,8 +27,8 @@ bool ToAnnexB(std::span<uint8_t> sample) {
 
 class NotedSamples final : public Salvage {
  public:
-  NotedSamples(const platform::InputFile& file, uint64_t table)
-      : file(file), window(file), table(table), searched(table) {}
+  NotedSamples(InputFilePointer input, uint64_t table)
+      : file(std::move(input)), window(*file), table(table), searched(table) {}
 
   std::optional<TrackPacket> Next() override {
     for (uint64_t previousEnd = searched; const std::optional<SampleNote> note = FindNote(); previousEnd = searched) {
@@ -111,14 +111,14 @@ class NotedSamples final : public Salvage {
   bool ReadSample(const SampleNote& note, uint64_t position) {
     const Track& track = *tracks[note.slot];
     sample.resize(note.sampleBytes);
-    if (file.Read(position, sample) != sample.size()) return false;
+    if (file->Read(position, sample) != sample.size()) return false;
     if (track.codec == color::H264 || track.codec == color::H265) return ToAnnexB(sample);
     if (const std::optional<AacCore> core = AacCore::ReadConfiguration(track.parameterSets))
       core->AddAdtsHeader(std::vector(sample), sample);
     return true;
   }
 
-  const platform::InputFile& file;
+  const InputFilePointer file;
   FileWindow window;
   const uint64_t table;
   uint64_t searched;
@@ -128,11 +128,11 @@ class NotedSamples final : public Salvage {
 
 } // namespace
 
-std::unique_ptr<Salvage> ReadNotedSamples(const platform::InputFile& file, const mp4::Box& media) {
+std::unique_ptr<Salvage> ReadNotedSamples(InputFilePointer file, const mp4::Box& media) {
   uint8_t head[LargestTrackTable];
-  const std::optional<Tracks> tracks = ReadTrackTable({head, file.Read(media.Content(), head)});
+  const std::optional<Tracks> tracks = ReadTrackTable({head, file->Read(media.Content(), head)});
   if (!tracks) return nullptr;
-  auto samples = std::make_unique<NotedSamples>(file, media.Content());
+  auto samples = std::make_unique<NotedSamples>(std::move(file), media.Content());
   samples->tracks = *tracks;
   return samples;
 }

@@ -17,6 +17,8 @@ struct GroupTimes {
 };
 using IncompleteGroups = std::array<std::vector<GroupTimes>, containers::StreamsOfAKind>; // of each video track
 
+using InputFilePointer = std::shared_ptr<const platform::InputFile>;
+
 class Salvage {
  public:
   virtual ~Salvage() = default;
@@ -41,18 +43,19 @@ class Salvage {
   bool mayHaveParts = false;
   // False: the container doesn't say when a frame is shown. The frames do, so that is wrong for a damaged one.
   bool hasTimes = true;
-  bool isComplete = true;    // false: the file has video or audio that `tracks` can't describe
+  bool isComplete = true;    // false: the file has video or audio that can't be saved
   bool hasSubtitles = false; // which are left out
 };
 
 struct FilePart {
   uint64_t start = 0, end = UINT64_MAX;
+  bool isFile = false; // with a header of its own, and no stretch of a stream
 };
 
-// Each returns null for a file that it can do nothing with. `file` must outlive the result.
+// Each returns null for a file that it can do nothing with.
 
 // This reads an MP4 or QuickTime file with the notes of our own muxer: every sample that reached the disk.
-std::unique_ptr<Salvage> ReadNotedSamples(const platform::InputFile& file, const mp4::Box& media);
+std::unique_ptr<Salvage> ReadNotedSamples(InputFilePointer file, const mp4::Box& media);
 // This reads whatever libavformat opens, without the packets that are damaged and the jumps in its timestamps.
 std::unique_ptr<Salvage> ReadDemuxedPackets(const std::string& name, const FilePart& part = {});
 // This reads several recordings in one file as one.
@@ -61,9 +64,10 @@ std::unique_ptr<Salvage> ReadParts(const std::string& name, const std::vector<Fi
 // Matroska and AVI. Of any other file they return the whole.
 std::vector<FilePart> FindParts(const platform::InputFile& file);
 std::vector<FilePart> FindGluedFiles(const platform::InputFile& file);
-// This reads the H.264 or H.265 video in a media box that nothing describes, if it carries its parameter sets. The
-// audio is lost, and the frame rate is the one that the stream states.
-std::unique_ptr<Salvage> ReadBareVideo(const platform::InputFile& file, const mp4::Box& media);
+// This reads the H.264 or H.265 video in a media box that nothing describes, if it carries its parameter sets, or those
+// of one of the `relatives` fit. The audio is lost, and the frame rate is the one that the stream states.
+std::unique_ptr<Salvage> ReadBareVideo(InputFilePointer file, const mp4::Box& media,
+                                       const std::vector<containers::Track>& relatives = {});
 
 // Which packet of a video is damaged only shows when one is decoded after the other. For H.265 this tells several times
 // as fast, on all cores, that none is. False: one may be.

@@ -15,8 +15,8 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     if (size_t(box.end() - note) < SampleNote::Size) break;
     SealNote(std::span<uint8_t, SampleNote::Size>(note, SampleNote::Size), uint64_t(note - box.begin()));
   }
-  platform::InputFile file;
-  if (!file.Open(test::WriteInput("input.mp4", box.data(), size))) abort();
+  const auto file = std::make_shared<platform::InputFile>();
+  if (!file->Open(test::WriteInput("input.mp4", box.data(), size))) abort();
   const auto salvage = repair::ReadNotedSamples(file, {.type = "mdat", .size = size});
   while (const auto packet = salvage ? salvage->Next() : std::nullopt)
     if (!salvage->tracks[packet->track]) abort();
