@@ -146,6 +146,8 @@ Status StreamRecording::Start(const RecordRequest& request) {
 
 void StreamRecording::Close() {
   const auto close = [this] {
+    // The sound of the last frames still waits for the next ones.
+    if (active) ReleaseSound(uint64_t(SecondsToTicks(active->timeline->SectionEnd())));
     if (active && active->transcoder) active->transcoder->Drain();
     if (std::exchange(active, std::nullopt)) latestFiles = files.Close();
   };

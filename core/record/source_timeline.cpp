@@ -89,6 +89,11 @@ double SourceTimeline::SectionStart() const {
   return sectionShown;
 }
 
+double SourceTimeline::SectionEnd() const {
+  const std::lock_guard guard(lock);
+  return framesEnd;
+}
+
 std::optional<SourceTimeline::Place> SourceTimeline::PlaceSound(SampleTime sample, double seconds, double earliest,
                                                                 bool isPacket) {
   if (!Admits(sample.run) || (hasVideo && (mode != Mode::Writing || sample.seconds < earliest))) return std::nullopt;

@@ -47,7 +47,9 @@ class SourceTimeline {
   // are presented `shownLater` seconds after it.
   VideoPlacement PlaceVideo(SampleTime sample, bool canBegin, double shownLater = 0);
   std::optional<Place> PlaceAudio(SampleTime sample, double seconds);
-  double SectionStart() const; // the time of the source at which the section's first frame is shown
+  // The times of the source at which the section's first frame is shown, and its latest one ends.
+  double SectionStart() const;
+  double SectionEnd() const;
 
   // These do the same for packets, and replace their times. Drop the packet when there is no place. Sound may come
   // after the video of its time, also when the recording has been paused meanwhile. It has a place from the key frame

@@ -110,6 +110,22 @@ TEST(ClientOfOwnServer, ARecordingHasTheSoundThatCameBeforeItsVideo) {
   EXPECT_NEAR(file.audio[0].startTime, file.video[0].frames[0].time, 0.03);
 }
 
+// With B-frames, the latest packets bring frames that are shown after the next ones.
+TEST(ClientOfOwnServer, ARecordingThatIsStoppedHasTheSoundOfItsLastFrames) {
+  Server server(RtmpWithLogin, {.bFrames = 3, .complexity = 6}); // the sound comes first
+  ASSERT_EQ(server.Start(), 0u);
+  server.FeedLive();
+  Client client(server.Expand("rtmp://admin:secret@127.0.0.1:PORT/live/0"));
+  const std::string name = server.directory.File("record.mp4");
+  client.RecordOnceConnected(name);
+  client.Start();
+  ASSERT_TRUE(client.WaitForFrame(0));
+  ASSERT_TRUE(client.WaitForFrame(client.Seen().numbers[0] + 40));
+  const MediaFile file = client.FinishRecording(name);
+  ASSERT_TRUE(Plays(file, 1, 1));
+  EXPECT_GT(file.audio[0].endTime, file.video[0].frames.back().time + 0.5 / Rate);
+}
+
 TEST(ClientOfOwnServer, JoinsAMulticastGroupAndFallsBackToTcpWhereDatagramsAreDropped) {
   PrivateNetwork network;
   if (!network.Enter()) GTEST_SKIP() << "no right to make a network namespace";
