@@ -242,7 +242,7 @@ class RtspInput : public RtpInput {
     if (transport == RtspTransport::UdpThenTcp && mayChangeToTcp && (AreDatagramsBlocked() || DoLossesGoOn()))
       return ChangeToTcp();
     if (now - lastReports > ReportPeriod) SendReports();
-    if (hasLostConnection) return now - std::max(lostAt, lastHeard) < LeftoverLimit || Fail("THE SERVER HAS GONE");
+    if (hasLostConnection) return MayStillHaveMedia(now) || Fail("THE SERVER HAS GONE");
     if (now - lastHeard > SilenceLimit && !hasAskedForSign) {
       hasAskedForSign = true;
       KeepAlive();
@@ -250,6 +250,13 @@ class RtspInput : public RtpInput {
     if (hasAskedForSign && now - lastHeard > SilenceLimit + AnswerLimit) return Fail("THE SERVER HAS FALLEN SILENT");
     if (now - lastRequest > sessionTimeout / 2) KeepAlive();
     return !HaveAllEnded() || Fail("THE STREAM HAS ENDED");
+  }
+
+  // Datagrams may still come without the connection.
+  bool MayStillHaveMedia(Clock::time_point now) const {
+    const bool hasSockets =
+        std::ranges::any_of(routes, [](const RtpRoute& route) { return route.sockets[0] != nullptr; });
+    return hasSockets && now - std::max(lostAt, lastHeard) < LeftoverLimit;
   }
 
   // A firewall lets the RTSP connection pass and drops the datagrams.
