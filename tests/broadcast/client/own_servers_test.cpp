@@ -94,34 +94,34 @@ TEST_P(OwnServers, ArePlayedAndRecorded) {
 
 INSTANTIATE_TEST_SUITE_P(Client, OwnServers, testing::ValuesIn(cases));
 
-TEST(ClientOfOwnServer, ARecordingHasTheSoundThatCameBeforeItsVideo) {
-  Server server(Server::Rtsp, {.bFrames = 3, .complexity = 6}); // this encoder is two seconds late
-  ASSERT_EQ(server.Start(), 0u);
+// Returns a recording of at least so many frames.
+MediaFile RecordLive(Server& server, const char* url, int frames) {
+  EXPECT_EQ(server.Start(), 0u);
   server.FeedLive();
-  Client client(server.Expand("rtsp://127.0.0.1:PORT/0"));
+  Client client(server.Expand(url));
   const std::string name = server.directory.File("record.mp4");
   client.RecordOnceConnected(name);
   client.Start();
-  ASSERT_TRUE(client.WaitForFrame(0));
-  ASSERT_TRUE(client.WaitForFrame(client.Seen().numbers[0] + 60));
-  MediaFile file = client.FinishRecording(name);
+  EXPECT_TRUE(client.WaitForFrame(0));
+  EXPECT_TRUE(client.WaitForFrame(client.Seen().numbers.at(0) + frames));
+  return client.FinishRecording(name);
+}
+
+// The video comes two seconds after its sound here.
+constexpr SessionFormat LateVideo = {.bFrames = 3, .complexity = 6};
+
+TEST(ClientOfOwnServer, ARecordingHasTheSoundThatCameBeforeItsVideo) {
+  Server server(Server::Rtsp, LateVideo);
+  MediaFile file = RecordLive(server, "rtsp://127.0.0.1:PORT/0", 60);
   file.video.at(0).frames.resize(50); // of the last ones, some had not come before the stop
   ASSERT_TRUE(ShowsFramesWithTheirBeeps(file));
   EXPECT_NEAR(file.audio[0].startTime, file.video[0].frames[0].time, 0.03);
 }
 
-// With B-frames, the latest packets bring frames that are shown after the next ones.
+// The latest packets have brought frames that are shown after the next ones.
 TEST(ClientOfOwnServer, ARecordingThatIsStoppedHasTheSoundOfItsLastFrames) {
-  Server server(RtmpWithLogin, {.bFrames = 3, .complexity = 6}); // the sound comes first
-  ASSERT_EQ(server.Start(), 0u);
-  server.FeedLive();
-  Client client(server.Expand("rtmp://admin:secret@127.0.0.1:PORT/live/0"));
-  const std::string name = server.directory.File("record.mp4");
-  client.RecordOnceConnected(name);
-  client.Start();
-  ASSERT_TRUE(client.WaitForFrame(0));
-  ASSERT_TRUE(client.WaitForFrame(client.Seen().numbers[0] + 40));
-  const MediaFile file = client.FinishRecording(name);
+  Server server(RtmpWithLogin, LateVideo);
+  const MediaFile file = RecordLive(server, "rtmp://admin:secret@127.0.0.1:PORT/live/0", 40);
   ASSERT_TRUE(Plays(file, 1, 1));
   EXPECT_GT(file.audio[0].endTime, file.video[0].frames.back().time + 0.5 / Rate);
 }
