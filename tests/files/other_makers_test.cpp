@@ -452,11 +452,13 @@ TEST_F(OtherMakersFiles, ADamagedSectorCostsTheFramesThatItChangesAndNoOther) {
     bool isHole;
   };
   const std::string h264 = X264 + "bframes=3:keyint=50 -s 320x240", mpeg2 = "-c:v mpeg2video -bf 2 -g 15 -s 320x240",
-                    pyramid = X264 + "bframes=3:b-adapt=0:keyint=50 -s 320x240";
+                    pyramid = X264 + "bframes=3:b-adapt=0:keyint=50 -s 320x240",
+                    av1 = "-c:v libaom-av1 -usage realtime -cpu-used 8 -g 25 -s 320x240";
   for (const auto& [name, options, place, isHole] : {Damage{"a.mp4", h264, 0.65, false},
                                                      {"a.mp4", h264, 0.45, true},
                                                      {"a.ts", mpeg2, 0.65, false},
-                                                     {"a.avi", pyramid, 0.5956, false}}) {
+                                                     {"a.avi", pyramid, 0.5956, false},
+                                                     {"a.mkv", av1, 0.45, false}}) {
     SCOPED_TRACE(name + std::to_string(place));
     const std::string path = directory.File(name);
     Encoded(options)(path);

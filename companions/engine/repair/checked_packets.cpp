@@ -113,7 +113,8 @@ class CheckedPackets final : public Salvage {
 void CheckedPackets::Open(Lane& lane, uint32_t number) {
   const Track& track = *tracks[number];
   lane.chain = FrameChain::For(track, inner->hasTimes, [this, number](size_t place) { return Ahead(number, place); });
-  if (!track.IsCompressedVideo()) return;
+  // To judge frames of AV1, they have been decoded already.
+  if (!track.IsCompressedVideo() || track.codec == color::Av01) return;
   StreamInfo stream = DescribeVideoStream(track.codec, track.frameRate);
   const std::shared_ptr<AVCodecParameters> parameters = CopyParameters(*stream.parameters);
   parameters->video_delay = MostReordered; // the decoder would guess, and drop the frames for which it guesses too low

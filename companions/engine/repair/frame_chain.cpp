@@ -1,6 +1,7 @@
 #include "companions/engine/repair/frame_chain.h"
 
 #include "companions/engine/stream_times.h"
+#include "companions/engine/syntax/av1_references.h"
 #include "companions/engine/syntax/closed_gop.h"
 #include "companions/engine/syntax/h264_restart.h"
 #include "companions/engine/syntax/h265_link.h"
@@ -109,6 +110,19 @@ class Mpeg2Chain final : public FrameChain {
  private:
   mpeg2::References references;
   RecentTimes times;
+};
+
+class Av1Chain final : public FrameChain {
+ public:
+  bool Take(CheckedFrame& frame) override {
+    const bool areThere = references.AreThere(frame.bytes);
+    frame.isBroken |= frame.lacksReference || !areThere;
+    references.Keep(!frame.isBroken);
+    return !frame.isBroken;
+  }
+
+ private:
+  av1::References references;
 };
 
 class H265Chain final : public FrameChain {
@@ -277,6 +291,7 @@ class H264Chain final : public FrameChain {
 std::unique_ptr<FrameChain> FrameChain::For(const containers::Track& track, bool hasTimes, Ahead ahead) {
   if (track.codec == color::H264) return std::make_unique<H264Chain>(std::move(ahead), hasTimes);
   if (track.codec == color::H265) return std::make_unique<H265Chain>();
+  if (track.codec == color::Av01) return std::make_unique<Av1Chain>();
   if (track.codec == color::Mpg2) return std::make_unique<Mpeg2Chain>(track.frameRate);
   return std::make_unique<GroupChain>(track.codec);
 }

@@ -4,7 +4,7 @@
 
 namespace orva::repair {
 
-// A FrameJudge finds frames of H.264, H.265 and MPEG-2 that are damaged for sure.
+// A FrameJudge finds frames of H.264, H.265, AV1 and MPEG-2 that are damaged for sure.
 class FrameJudge {
  public:
   // Some streams are beyond its checks. So a suspicion only counts once it has found a frame whole, be it a later one.
@@ -19,5 +19,7 @@ class FrameJudge {
   bool hasFoundWhole = false;
   std::vector<UsedReferences> references;
 };
+
+std::unique_ptr<FrameCheck> CheckAv1Frames();
 
 } // namespace orva::repair

@@ -20,6 +20,12 @@ LibavFrame PartOfEye(const LibavFrame& whole, const std::optional<AVStereo3D>& m
   return whole;
 }
 
+// The usual decoder of AV1 takes damaged data for a picture. This one looks at the end of each tile, where it shows.
+CodecContextPointer AllocateStrictAv1Decoder() {
+  const AVCodec* const codec = avcodec_find_decoder_by_name("libaom-av1");
+  return codec ? Own(avcodec_alloc_context3(codec)) : nullptr;
+}
+
 } // namespace
 
 bool Decoder::Open(const StreamInfo& stream, CodecContextPointer allocated) {
@@ -83,6 +89,7 @@ bool Decoder::Receive() {
 }
 
 bool VideoDecoder::Open(const StreamInfo& stream, Vendor vendor, Threads threads) {
+  if (threads == Threads::Strict) return Decoder::Open(stream, AllocateStrictAv1Decoder());
   CodecContextPointer allocated = AllocateVideoDecoder(stream.parameters->codec_id, vendor);
   const bool isChecking = threads == Threads::Checking || threads == Threads::CheckingAhead;
   const bool isHevc = stream.parameters->codec_id == AV_CODEC_ID_HEVC;

@@ -54,8 +54,8 @@ class VideoDecoder : public Decoder {
   // Threads for whole frames decode every stream on several cores, but each holds one frame back.
   // Checking is as Slices for H.265, and refuses its damaged packets. Other codecs have one thread, and mark the frames
   // that are damaged. CheckingAhead is for H.265 alone, with the threads of Frames: a packet is refused some packets
-  // later.
-  enum class Threads { One, Slices, Frames, Checking, CheckingAhead };
+  // later. Strict is for AV1 alone, and refuses its damaged packets, and then all up to the next key frame.
+  enum class Threads { One, Slices, Frames, Checking, CheckingAhead, Strict };
   // A failure writes a log line.
   bool Open(const StreamInfo& stream, Vendor vendor, Threads threads);
 

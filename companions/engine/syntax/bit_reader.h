@@ -1,4 +1,5 @@
-// Reads the fields of an H.264 or H.265 NAL unit. Past its end everything reads as 0, and IsValid turns false.
+// Reads the fields of an H.264 or H.265 NAL unit, or of an AV1 header, which has no escapes. Past its end everything
+// reads as 0, and IsValid turns false.
 #pragma once
 
 #include "companions/engine/bitstream.h"
@@ -7,7 +8,7 @@ namespace orva {
 
 class BitReader {
  public:
-  explicit BitReader(Bytes unit) : rest(unit) {}
+  explicit BitReader(Bytes unit, bool hasEscapes = true) : rest(unit), hasEscapes(hasEscapes) {}
 
   bool IsValid() const { return isValid; }
   size_t Position() const { return 8 * bytesRead - bitsLeft; }
@@ -49,7 +50,7 @@ class BitReader {
 
  private:
   bool NextByte() {
-    if (zeroBytes >= 2 && !rest.empty() && rest[0] == 3) { // keeps start codes out
+    if (zeroBytes >= 2 && hasEscapes && !rest.empty() && rest[0] == 3) { // keeps start codes out
       rest = rest.subspan(1);
       zeroBytes = 0;
     }
@@ -66,7 +67,7 @@ class BitReader {
   size_t bytesRead = 0;
   uint8_t byte = 0;
   uint32_t bitsLeft = 0, zeroBytes = 0;
-  bool isValid = true;
+  bool isValid = true, hasEscapes;
 };
 
 } // namespace orva

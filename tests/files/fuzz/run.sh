@@ -4,7 +4,7 @@
 #   run.sh jux [SECONDS]     .JUX recordings and their database
 #   run.sh clip [SECONDS]    animation clips
 #   run.sh edl [SECONDS]     edit decision lists
-#   run.sh frames [SECONDS]  the check of frames of H.264 and H.265 for damage
+#   run.sh frames [SECONDS]  the check of frames of H.264, H.265 and AV1 for damage
 #   run.sh structure [SECONDS]  the search for what is sound in damaged containers
 target=${1:?notes, jux, clip, edl, frames or structure} seconds=${2:-}
 source "$(dirname "$0")/../../support/fuzzing.sh"
@@ -44,6 +44,8 @@ elif [ $target = frames ]; then
     video -s $size -frames:v 3 -c:v libx265 -x265-params log-level=none:ctu=16 -f hevc "build-fuzz/frames/stream"
     (printf '\1' && cat build-fuzz/frames/stream) >"$corpus/h265-$size"
   done
+  video -frames:v 3 -c:v libaom-av1 -cpu-used 8 -f obu "build-fuzz/frames/stream"
+  (printf '\2' && cat build-fuzz/frames/stream) >"$corpus/av1"
 elif [ $target = structure ]; then
   for name in a.mkv a.mp4 a.flv a.avi; do
     video -bsf:v filter_units=remove_types=6 "build-fuzz/structure/$name"
