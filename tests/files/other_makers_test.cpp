@@ -338,6 +338,32 @@ TEST_F(TransportStreams, ALostKeyFrameTakesItsGroupWithIt) {
   }
 }
 
+// By its number, a frame behind such a loss may seem to follow the last one before it.
+TEST_F(TransportStreams, SeveralLostFramesInARowLeaveNoGarbageBehind) {
+  struct Loss {
+    std::string options;
+    int packet, packets; // in decode order
+    size_t left;
+  };
+  for (const auto& [options, packet, packets, left] :
+       {Loss{"libx264 -preset veryfast -g 50 -x264-params b-pyramid=normal:bframes=8:ref=5", 47, 6, 46},
+        Loss{"mpeg2video -bf 2 -g 15", 61, 4, 85}}) {
+    SCOPED_TRACE(options);
+    const std::string path = directory.File("whole.ts");
+    Ffmpeg("-f lavfi -i testsrc2=s=320x180:r=25:d=4 -pix_fmt yuv420p -c:v " + options + " " + path);
+    std::vector<uint8_t> stream = ReadFile(path);
+    for (int lost = 0; lost < packets; ++lost) {
+      const std::string rest = WithoutPackets(stream, packet, Lost::All);
+      stream.assign(rest.begin(), rest.end());
+    }
+    const std::string lossy = directory.Write("lossy.ts", std::string(stream.begin(), stream.end()));
+    ASSERT_EQ(ORVA_REPAIR_FILE(lossy.c_str(), out.c_str()), 0u);
+    const Hashes whole = FramesOf(path), repaired = FramesOf(out);
+    EXPECT_GE(repaired.size(), left);
+    for (const std::string& frame : repaired) ASSERT_TRUE(std::ranges::count(whole, frame));
+  }
+}
+
 // GStreamer only says when frames are shown. When they are decoded is guessed, and behind a loss wrongly.
 TEST_F(TransportStreams, FramesWithoutDecodeTimesAreShownInTheirOrder) {
   const std::string clip = Write("clip.mkv", X264 + "interlaced=1:bframes=8:b-adapt=0:keyint=12:scenecut=0"),
@@ -472,6 +498,37 @@ TEST_F(OtherMakersFiles, ADamagedSectorCostsTheFramesThatItChangesAndNoOther) {
     std::erase_if(intact, [&](const std::string& frame) { return !std::ranges::count(whole, frame); });
     EXPECT_LT(intact.size(), whole.size());
     EXPECT_EQ(FramesOf(out), intact);
+  }
+}
+
+// GStreamer's groups have 17 reference frames, which are counted up to 16. So the next group seems to go on behind a
+// lost key frame.
+TEST_F(OtherMakersFiles, ADamagedKeyFrameTakesItsGroupWithIt) {
+  const std::string path = directory.File("a.mp4");
+  ChildProcess encode(
+      "gst-launch-1.0 -q videotestsrc num-buffers=100 pattern=ball ! "
+      "video/x-raw,width=320,height=180,framerate=25/1 ! x264enc key-int-max=25 speed-preset=veryfast "
+      "b-adapt=0 bframes=2 ! h264parse ! mp4mux ! filesink location=" +
+      path);
+  ASSERT_EQ(encode.Wait(), 0) << encode.Output();
+  Ffmpeg("-i " + path + " -c copy " + directory.File("a.flv"));
+  for (const char* name : {"a.mp4", "a.flv"}) {
+    SCOPED_TRACE(name);
+    ChildProcess probe("ffprobe -v error -select_streams v -show_entries packet=pos,flags -of csv=p=0 " +
+                       directory.File(name));
+    ASSERT_EQ(probe.Wait(), 0);
+    std::istringstream lines(probe.Output());
+    std::vector<size_t> keyFrames;
+    for (std::string line; std::getline(lines, line);)
+      if (line.find('K') != line.npos) keyFrames.push_back(std::stoul(line));
+    ASSERT_EQ(keyFrames.size(), 4u);
+    std::vector<uint8_t> bytes = ReadFile(directory.File(name));
+    std::fill_n(bytes.begin() + ptrdiff_t(keyFrames[1] + 8), 512, uint8_t(0));
+    const std::string damaged = directory.Write("damaged", std::string(bytes.begin(), bytes.end()));
+    ASSERT_EQ(ORVA_REPAIR_FILE(damaged.c_str(), out.c_str()), 0u);
+    Hashes expected = FramesOf(path);
+    expected.erase(expected.begin() + 25, expected.begin() + 50);
+    EXPECT_EQ(FramesOf(out), expected);
   }
 }
 

@@ -84,7 +84,7 @@ class CheckedPackets final : public Salvage {
   };
 
   bool ReadOne();
-  bool IsInIncompleteGroup(const TrackPacket& packet) const;
+  const GroupTimes* FindIncompleteGroup(const TrackPacket& packet) const;
   void Open(Lane& lane, uint32_t track);
   void DecodeVideo(Held& held);
   bool IsGoodAudio(const Held& held);
@@ -126,11 +126,12 @@ void CheckedPackets::Open(Lane& lane, uint32_t number) {
     lane.decoder.reset();
 }
 
-bool CheckedPackets::IsInIncompleteGroup(const TrackPacket& packet) const {
-  if (packet.track >= FirstAudioTrack) return false;
+// Returns null for a packet in a group from which nothing is missing.
+const GroupTimes* CheckedPackets::FindIncompleteGroup(const TrackPacket& packet) const {
+  if (packet.track >= FirstAudioTrack) return nullptr;
   const std::vector<GroupTimes>& own = groups[packet.track];
   const auto later = std::ranges::upper_bound(own, packet.decodeTime, {}, &GroupTimes::start);
-  return later != own.begin() && packet.decodeTime < later[-1].end;
+  return later != own.begin() && packet.decodeTime < later[-1].end ? &later[-1] : nullptr;
 }
 
 // Returns false at the end, when all verdicts are known.
@@ -141,8 +142,9 @@ bool CheckedPackets::ReadOne() {
   if (packet) {
     Held& held = queue.emplace_back(Held{{*packet, {packet->data.begin(), packet->data.end()}}});
     held.packet.data = held.bytes;
-    held.isDoubtful = inner->isDoubtful || IsInIncompleteGroup(*packet);
-    held.isBroken = inner->isDamaged;
+    const GroupTimes* const group = FindIncompleteGroup(*packet);
+    held.isDoubtful = inner->isDoubtful || group;
+    held.isBroken = inner->isDamaged || (group && packet->decodeTime >= group->headless);
     held.references = inner->references;
     heldBytes += held.bytes.size();
     if (packet->track < FirstAudioTrack) DecodeVideo(held);

@@ -80,7 +80,7 @@ class DemuxedPackets final : public Salvage {
     int64_t lastVisible = INT64_MAX;
     int64_t lastDecodeTime = NoTime, lastStep = 0; // in the file's times
     std::deque<int64_t> shown = {};                // when the last frames are, in the file's times
-    bool isDoubtful = false, awaitsKeyFrame = false, wasMarked = false;
+    bool isDoubtful = false, followsLoss = false, awaitsKeyFrame = false, wasMarked = false;
     int64_t keyFrameTime = NoTime;               // of the last one since the damage
     int64_t leadEnd = NoTime;                    // frames that are shown before this refer to what was lost
     std::unique_ptr<FrameOrder> order = nullptr; // of video in a transport stream
@@ -104,11 +104,13 @@ class DemuxedPackets final : public Salvage {
   void PassLosses();
   bool FollowsGap(Lane& lane) const;
   void FindMissingFrames(Lane& lane);
+  void MeetIncompleteGroup(const Lane& lane, int64_t groupEnd);
   bool HasJudge(const Lane& lane) const;
   void FollowDoubt(Lane& lane, bool isKeyFrame);
   void LeaveOutLead(Lane& lane) const;
   bool MayBeDamaged(Lane& lane) const;
   bool IsOfUse(Lane& lane, bool isKeyFrame);
+  bool IsLostKeyFrame(const Lane& lane) const;
   bool HasOwnEnd();
   bool IsCutOff(const Lane& lane) const;
   bool HasGuessedTimes(const Lane& lane) const;
@@ -240,7 +242,7 @@ void DemuxedPackets::MeetDamage() {
   hasMetDamage = true;
   lastDamage = end;
   for (Lane& lane : lanes) {
-    lane.isDoubtful = true;
+    lane.isDoubtful = lane.followsLoss = true;
     lane.keyFrameTime = NoTime;
   }
 }
@@ -257,13 +259,16 @@ bool DemuxedPackets::FollowsGap(Lane& lane) const {
 
 void DemuxedPackets::FindMissingFrames(Lane& lane) {
   if (!lane.order) return;
-  lane.order->Add(packet);
+  lane.order->Add(packet, std::exchange(lane.followsLoss, false));
   const int64_t time = packet.DecodeTime() + lane.shift;
-  if (lane.order->IsFrameMissing(/*isAtEnd=*/false)) {
-    MeetDamage();
-    incompleteGroups[*lane.slot].push_back({lane.groupStart, time});
-  }
+  if (lane.order->IsFrameMissing(/*isAtEnd=*/false)) MeetIncompleteGroup(lane, time);
   if (packet.IsKeyFrame()) lane.groupStart = time;
+}
+
+void DemuxedPackets::MeetIncompleteGroup(const Lane& lane, int64_t groupEnd) {
+  MeetDamage();
+  const std::optional<int64_t> headless = lane.order->HeadlessGroup();
+  incompleteGroups[*lane.slot].push_back({lane.groupStart, groupEnd, headless ? *headless + lane.shift : INT64_MAX});
 }
 
 // Of these codecs it is known which frames are damaged, and which refer to one that is missing.
@@ -295,6 +300,18 @@ bool DemuxedPackets::MayBeDamaged(Lane& lane) const {
   return input.Format() == "mpeg" && *lane.slot < FirstAudioTrack ? wasMarked && !isMarked : isMarked;
 }
 
+// Where damage has hit its header, a key frame looks like any other. The index of the file still knows it.
+bool DemuxedPackets::IsLostKeyFrame(const Lane& lane) const {
+  const uint32_t codec = *lane.slot < FirstAudioTrack ? tracks[*lane.slot]->codec : 0;
+  const bool isSound = !(packet.libav->flags & AV_PKT_FLAG_CORRUPT) && HasFirstSlice(codec, packet.Data());
+  if ((codec != color::H264 && codec != color::H265) || isSound) return false;
+  AVStream& stream = *input.demuxer.Context().streams[packet.Stream()];
+  const int64_t time = HasGuessedTimes(lane) ? packet.PresentationTime() : packet.DecodeTime(),
+                count = av_rescale_q(time, TickBase, stream.time_base);
+  const AVIndexEntry* const entry = avformat_index_get_entry_from_timestamp(&stream, count, AVSEEK_FLAG_BACKWARD);
+  return entry && entry->timestamp == count;
+}
+
 // Returns false for a frame without its end. From others it takes off what belongs to the next one.
 bool DemuxedPackets::HasOwnEnd() {
   if (packet.libav->pos < 0) return true;
@@ -313,7 +330,12 @@ bool DemuxedPackets::IsOfUse(Lane& lane, bool isKeyFrame) {
   isDamaged = isCorrupt && lane.order && frameEnds && !HasOwnEnd();
   FollowDoubt(lane, isKeyFrame);
   const bool hasGap = FollowsGap(lane);
-  if (HasJudge(lane)) return (!isCorrupt || isMpegStream) && packet.PresentationTime() >= lane.leadEnd;
+  if (HasJudge(lane)) {
+    const bool isLost = isCorrupt && !isMpegStream;
+    // What refers to a key frame that nobody behind this gets to see may seem to refer to another.
+    if (isKeyFrame && std::exchange(lane.awaitsKeyFrame, isLost) && !isLost) LeaveOutLead(lane);
+    return !isLost && !lane.awaitsKeyFrame && packet.PresentationTime() >= lane.leadEnd;
+  }
   const bool followsLoss = hasGap || lane.awaitsKeyFrame;
   lane.awaitsKeyFrame = isCorrupt || (followsLoss && !isKeyFrame);
   if (isKeyFrame && followsLoss) LeaveOutLead(lane);
@@ -422,7 +444,7 @@ std::optional<TrackPacket> DemuxedPackets::Next() {
     PassLosses();
     if (packet.libav->pos >= 0 && bytes->IsMissing(uint64_t(packet.libav->pos))) continue;
     if (IsCutOff(lane) || (pieces && !pieces->Place(packet, lane.joint))) continue;
-    const bool isKeyFrame = packet.IsKeyFrame() || lane.slot >= FirstAudioTrack;
+    const bool isKeyFrame = packet.IsKeyFrame() || lane.slot >= FirstAudioTrack || IsLostKeyFrame(lane);
     if (isKeyFrame) lane.leadEnd = NoTime;
     if (lane.slot == MetadataTrack)
       lane.shift = newestShift; // it may be rare, and says nothing about jumps
@@ -444,11 +466,8 @@ std::optional<TrackPacket> DemuxedPackets::Next() {
     return found;
   }
   if (!bytes->PatchPositions().empty()) MeetDamage();
-  for (const Lane& lane : lanes) {
-    if (!lane.order || !lane.order->IsFrameMissing(/*isAtEnd=*/true)) continue;
-    MeetDamage();
-    incompleteGroups[*lane.slot].push_back({lane.groupStart, INT64_MAX});
-  }
+  for (const Lane& lane : lanes)
+    if (lane.order && lane.order->IsFrameMissing(/*isAtEnd=*/true)) MeetIncompleteGroup(lane, INT64_MAX);
   return std::nullopt;
 }
 

@@ -42,13 +42,15 @@ int64_t FrameOrder::OrderOf(const SourcePacket& packet) {
   return parser->output_picture_number;
 }
 
-void FrameOrder::Add(const SourcePacket& packet) {
+void FrameOrder::Add(const SourcePacket& packet, bool followsLoss) {
   if (packet.IsKeyFrame()) complete = std::exchange(group, {});
-  if (packet.IsKeyFrame() || !group.empty()) group.push_back({OrderOf(packet), packet.PresentationTime()});
+  if (packet.IsKeyFrame() || !group.empty())
+    group.push_back({OrderOf(packet), packet.PresentationTime(), packet.DecodeTime(), followsLoss});
 }
 
 bool FrameOrder::IsFrameMissing(bool isAtEnd) {
   constexpr size_t EnoughToTell = 4;
+  headlessGroup.reset();
   if (std::exchange(hasLostReference, false)) return true;
   std::vector<Frame> frames = std::exchange(isAtEnd ? group : complete, {});
   // Where a stream was cut into parts, the B-frames before the last frame are in the next one.
@@ -58,6 +60,7 @@ bool FrameOrder::IsFrameMissing(bool isAtEnd) {
     std::erase_if(frames, [&](const Frame& frame) { return frame.order > earliest; });
   }
   if (frames.size() < EnoughToTell) return false;
+  const std::vector<Frame> decoded = frames;
   std::ranges::sort(frames, {}, &Frame::order);
   Frame usual = {INT64_MAX, INT64_MAX};
   const auto forEachStep = [&](auto use) {
@@ -68,13 +71,27 @@ bool FrameOrder::IsFrameMissing(bool isAtEnd) {
     if (step.order > 0) usual.order = std::min(usual.order, step.order);
     if (step.time > 0) usual.time = std::min(usual.time, step.time);
   });
+  if (context->codec_id == AV_CODEC_ID_H264) headlessGroup = FindHeadlessGroup(decoded, usual);
   bool isMissing = false;
   forEachStep([&](const Frame& step) {
     const bool isHole = step.order / 2 >= usual.order && step.time - usual.time > usual.time / 2;
     const bool startsOver = step.time < -usual.time; // as the count does only at a key frame
     isMissing |= isHole || startsOver;
   });
-  return isMissing;
+  return isMissing || headlessGroup;
+}
+
+// At an even rate the count follows the time. Behind a loss it only leaves that where it has begun anew.
+std::optional<int64_t> FrameOrder::FindHeadlessGroup(const std::vector<Frame>& frames, const Frame& usual) {
+  std::optional<int64_t> found;
+  for (size_t i = 1; i < frames.size(); ++i) {
+    const double counted = double(frames[i].order - frames[i - 1].order) / double(usual.order),
+                 passed = double(frames[i].time - frames[i - 1].time) / double(usual.time);
+    if (std::abs(counted - passed) < 0.5) continue;
+    if (!frames[i].followsLoss) return std::nullopt;
+    if (!found) found = frames[i].decodeTime;
+  }
+  return found;
 }
 
 } // namespace orva::repair

@@ -11,21 +11,27 @@ class FrameOrder {
  public:
   explicit FrameOrder(const source::StreamInfo& stream);
 
-  void Add(const source::SourcePacket& packet); // in decode order
+  void Add(const source::SourcePacket& packet, bool followsLoss); // in decode order
   // Looks at the frames since the key frame before the last one, or at the end of the stream at all that are left.
   bool IsFrameMissing(bool isAtEnd);
+  // Those that IsFrameMissing has looked at belong to two groups, and the second one has lost its key frame. This is
+  // the decode time of the first frame there.
+  std::optional<int64_t> HeadlessGroup() const { return headlessGroup; }
 
  private:
   struct Frame {
-    int64_t order, time;
+    int64_t order, time, decodeTime = 0;
+    bool followsLoss = false;
   };
   int64_t OrderOf(const source::SourcePacket& packet);
+  static std::optional<int64_t> FindHeadlessGroup(const std::vector<Frame>& frames, const Frame& usual);
 
   const CodecContextPointer context = Own(avcodec_alloc_context3(nullptr));
   std::unique_ptr<AVCodecParserContext, void (*)(AVCodecParserContext*)> parser;
   std::vector<Frame> group, complete;
   int lastReference = 0;         // of MPEG-2, in its group
   bool hasLostReference = false; // since the last call of IsFrameMissing
+  std::optional<int64_t> headlessGroup;
 };
 
 } // namespace orva::repair

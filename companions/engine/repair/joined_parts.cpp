@@ -145,9 +145,10 @@ class JoinedParts final : public Salvage {
 
   void BeginNextPart() {
     for (uint32_t track = 0; track < StreamsOfAKind; ++track)
-      for (const auto& [start, stop] : parts[current]->incompleteGroups[track])
+      for (const auto& [start, stop, headless] : parts[current]->incompleteGroups[track])
         if (const auto slot = slots[current][track])
-          incompleteGroups[*slot].push_back({start + shift, stop == INT64_MAX ? end : stop + shift});
+          incompleteGroups[*slot].push_back({start + shift, stop == INT64_MAX ? end : stop + shift,
+                                             headless == INT64_MAX ? headless : headless + shift});
     parts[current++].reset();
     hasMetDamage = isBehindSeam = true;
     keyFrameTime.reset();

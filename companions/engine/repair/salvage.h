@@ -14,6 +14,7 @@ namespace orva::repair {
 // decode times.
 struct GroupTimes {
   int64_t start, end;
+  int64_t headless = INT64_MAX; // From here on its frames belong to a key frame that is lost.
 };
 using IncompleteGroups = std::array<std::vector<GroupTimes>, containers::StreamsOfAKind>; // of each video track
 

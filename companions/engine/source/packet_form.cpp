@@ -131,7 +131,11 @@ void PacketForm::Convert(SourcePacket& packet) {
   size_t size = 0;
   if (const uint8_t* header = av_packet_get_side_data(packet.libav.get(), AV_PKT_DATA_NEW_EXTRADATA, &size)) {
     if (videoCodec) {
-      ReadVideoHeader({header, size});
+      // In FLV, the start of a damaged key frame may pass for a header, which comes with the next frame then.
+      if (lengthBytes && !IsRecord({header, size}))
+        packet.libav->flags |= AV_PKT_FLAG_CORRUPT | AV_PKT_FLAG_KEY;
+      else
+        ReadVideoHeader({header, size});
       // A decoder that saw the record would expect length fields from then on.
       av_packet_shrink_side_data(packet.libav.get(), AV_PKT_DATA_NEW_EXTRADATA, 0);
     } else if (!std::ranges::equal(Bytes(header, size), Extradata(*parameters))) {

@@ -59,14 +59,15 @@ void References::BeginGroup(Bytes unit, bool mayLackFrames) {
   isBehindDamage = false;
 }
 
-// A B-frame is shown between the last two references. Without B-frames no number is left out. Where the order begins
-// anew without a group, that has lost its key frame.
+// A B-frame is shown between the last two references, and only so many fit there. Where the order begins anew without a
+// group, that has lost its key frame.
 bool References::IsOneMissing() const {
   constexpr int EnoughToTell = 8;
   if (!referencesInGroup) return false;
   if (picture.type == Picture::Bidirectional)
     return picture.order > orders[1] || (referencesInGroup > 1 && picture.order < orders[0]);
-  return picture.order < orders[1] || (referencesInRow >= EnoughToTell && picture.order > orders[1] + 1);
+  const bool isStepKnown = longestStep > 1 || referencesInRow >= EnoughToTell;
+  return picture.order < orders[1] || (isStepKnown && picture.order > orders[1] + longestStep);
 }
 
 bool References::AreThere(Bytes frame, bool mayLackFrames) {
@@ -77,6 +78,8 @@ bool References::AreThere(Bytes frame, bool mayLackFrames) {
   const bool isBidirectional = picture.type == Picture::Bidirectional;
   if ((mayLackFrames || isBehindDamage) && IsOneMissing())
     AddReference(isBidirectional ? INT32_MAX : picture.order - 1, false);
+  else if ((!longestStep || !(mayLackFrames || isBehindDamage)) && !isBidirectional && referencesInGroup)
+    longestStep = std::max(longestStep, picture.order - orders[1]);
   referencesInRow = isBidirectional ? 0 : referencesInRow + 1;
   lastShown = std::max(lastShown, picture.order);
   if (isBidirectional) return areThere[1] && (areThere[0] || (isGroupClosed && referencesInGroup < 2));

@@ -38,6 +38,7 @@ class References {
   int orders[2] = {}, lastShown = -1;                 // in the group: of those, and of all frames
   bool isGroupClosed = false, isBehindDamage = false; // the latter in this group
   int referencesInRow = 0;                            // without a B-frame
+  int longestStep = 0;                                // from one reference to the next, in the order of the group
   std::optional<int> timeCode;                        // of the group, in frames
 };
 
