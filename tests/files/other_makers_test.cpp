@@ -69,6 +69,15 @@ void WriteWithMessageAsSlice(const std::string& path) {
   std::ofstream(path, std::ios::binary) << bytes;
 }
 
+// Some muxers leave out the table that tells when frames are shown.
+void WriteWithoutPresentationTimes(const std::string& path) {
+  Encoded(X264 + "bframes=3:keyint=25:open-gop=1")(path);
+  const std::vector<uint8_t> whole = ReadFile(path);
+  std::string bytes(whole.begin(), whole.end());
+  for (const char* box : {"ctts", "edts"}) bytes.replace(bytes.rfind(box), 4, "free");
+  std::ofstream(path, std::ios::binary) << bytes;
+}
+
 class OtherMakers : public Editing, public testing::WithParamInterface<MadeFile> {
  protected:
   std::string Source() const {
@@ -118,6 +127,7 @@ INSTANTIATE_TEST_SUITE_P(
                     MadeFile{"OldBytesBehindCavlc", "mp4", WithOddBytes("cabac=0", "", " +|4"), 100},
                     MadeFile{"OldBytesBehindCabac", "mp4", WithOddBytes("cabac=1", "", " +|4"), 100},
                     MadeFile{"MessageAsSlice", "mp4", WriteWithMessageAsSlice, 100},
+                    MadeFile{"DecodeTimesAlone", "mp4", WriteWithoutPresentationTimes, 100},
                     MadeFile{"SegmentIndex", "mp4",
                              Encoded(X264 + "bframes=3:keyint=25 -movflags cmaf+global_sidx+frag_keyframe"), 100}),
     testing::PrintToStringParamName());

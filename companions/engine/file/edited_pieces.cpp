@@ -121,9 +121,8 @@ void EditedPieces::CorrectTimes(std::span<Entry> track) {
   }
 }
 
-// Returns them in the order of presentation. What is hidden before the first piece stays as it is: any file can hide
-// its start.
-std::vector<EditedPieces::Entry*> EditedPieces::FindNeeded(std::span<Entry> piece, bool isFirst) {
+// Returns them in the order of presentation.
+std::vector<EditedPieces::Entry*> EditedPieces::FindNeeded(std::span<Entry> piece) {
   int64_t firstVisible = INT64_MAX;
   size_t start = 0, end = 0;
   for (size_t i = 0; i < piece.size(); ++i) {
@@ -131,16 +130,16 @@ std::vector<EditedPieces::Entry*> EditedPieces::FindNeeded(std::span<Entry> piec
     firstVisible = std::min(firstVisible, piece[i].presentationTime);
     end = i + 1;
   }
-  for (size_t i = 0; i < end && !isFirst; ++i)
+  for (size_t i = 0; i < end; ++i)
     if (piece[i].isKeyFrame && piece[i].presentationTime <= firstVisible) start = i;
   std::vector<Entry*> needed;
   for (Entry& entry : piece.subspan(start, end - start)) {
     // What is shown before the key frame refers to frames that are not there.
-    const bool isLeading = !isFirst && entry.presentationTime < piece[start].presentationTime;
+    const bool isLeading = entry.presentationTime < piece[start].presentationTime;
     entry.isNeeded = !entry.isHidden || !isLeading;
     if (entry.isNeeded) needed.push_back(&entry);
   }
-  if (end) piece[start].beginsAnew = !isFirst && piece[start].presentationTime <= firstVisible;
+  if (end) piece[start].beginsAnew = piece[start].presentationTime <= firstVisible;
   std::ranges::stable_sort(needed, {}, &Entry::presentationTime);
   return needed;
 }
@@ -152,7 +151,7 @@ std::vector<EditedPieces::Seam> EditedPieces::PlaceVideo(std::span<Entry> track)
   for (size_t start = 0, next; start < track.size(); start = next) {
     next = PieceEnd(track, start);
     const bool isFirst = end == NoTime;
-    const std::vector<Entry*> needed = FindNeeded(track.subspan(start, next - start), isFirst);
+    const std::vector<Entry*> needed = FindNeeded(track.subspan(start, next - start));
     if (needed.empty()) continue;
     const auto isVisible = [](const Entry* entry) { return !entry->isHidden; };
     const auto visible = std::ranges::find_if(needed, isVisible);

@@ -59,7 +59,7 @@ class EditedPieces {
   static void FindPieces(std::span<Entry> track);
   static size_t PieceEnd(std::span<const Entry> track, size_t start);
   static void CorrectTimes(std::span<Entry> track);
-  static std::vector<Entry*> FindNeeded(std::span<Entry> piece, bool isFirst);
+  static std::vector<Entry*> FindNeeded(std::span<Entry> piece);
   static std::vector<Seam> PlaceVideo(std::span<Entry> track);
   static void SetDecodeTimes(std::span<Entry> track);
   static void CheckRestarts(std::span<Entry> track, const FileBytes& bytes, const AVCodecParameters& codec);

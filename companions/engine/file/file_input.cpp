@@ -83,6 +83,7 @@ int FileInput::OpenDemuxer() {
                               .mayOpen = [this](const char* url) { return MayOpen(url); },
                               .isInterrupted = request.isInterrupted,
                               .derivesTimes = true,
+                              .lacksOrder = request.lacksOrder,
                               .lacksMedia = request.skipsMedia};
   if (request.format == "hls")
     opening.options = {{"format_whitelist", SegmentFormats}, {"live_start_index", "0"}, {"max_reload", "2"}};

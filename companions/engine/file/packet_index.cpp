@@ -1,5 +1,7 @@
 #include "companions/engine/file/packet_index.h"
 
+#include "companions/engine/syntax/closed_gop.h"
+
 extern "C" {
 #include <libavformat/avformat.h>
 #include <libavutil/crc.h>
@@ -27,6 +29,12 @@ bool HasEntryPoints(const Demuxer& demuxer) {
 uint64_t MarkOf(const SourcePacket& packet) {
   const Bytes data = packet.Data();
   return uint64_t(data.size()) << 32 | av_crc(av_crc_get_table(AV_CRC_32_IEEE_LE), 0, data.data(), data.size());
+}
+
+// A recording may begin anywhere in a broadcast. Frames that are shown before its first key frame then refer to others
+// that it doesn't have, and no decoder shows them.
+int64_t FirstShown(const SourcePacket& keyFrame, const StreamInfo& stream) {
+  return stream.code && !BeginsClosedGop(*stream.code, keyFrame.Data()) ? keyFrame.PresentationTime() : NoTime;
 }
 
 // The media of a fragment ends with its last packet. A few small boxes may come before the next one.
@@ -145,7 +153,7 @@ void PacketIndex::Scan(FileInput& input, const ChosenStreams& streams, const Str
     knownUpTo[kind] = tracks[kind].decodeTimes.empty() ? NoTime : tracks[kind].decodeTimes.back();
 
   std::array<int64_t, TrackKinds> positions = {};
-  int64_t endBeforeStep = NoTime;
+  int64_t endBeforeStep = NoTime, firstShown = NoTime;
   for (SourcePacket packet; ReadPastErrors(demuxer, packet);) {
     const StreamInfo& stream = demuxer.Streams()[packet.Stream()];
     if (!streams.Includes(packet.Stream(), stream)) continue;
@@ -153,11 +161,14 @@ void PacketIndex::Scan(FileInput& input, const ChosenStreams& streams, const Str
     if (packet.DecodeTime() <= knownUpTo[size_t(stream.kind)]) continue;
     Track& track = tracks[size_t(stream.kind)];
     const int64_t step = track.decodeTimes.empty() ? 0 : packet.DecodeTime() - track.decodeTimes.back();
-    if (stream.kind == StreamKind::Video && packet.IsKeyFrame()) keyFrames.push_back(track.decodeTimes.size());
+    if (stream.kind == StreamKind::Video && packet.IsKeyFrame()) {
+      if (track.decodeTimes.empty() && !input.SkipsMedia()) firstShown = FirstShown(packet, stream);
+      keyFrames.push_back(track.decodeTimes.size());
+    }
     track.Add(packet.DecodeTime());
     if (!input.SkipsMedia()) track.details.push_back({packet.PresentationTime(), MarkOf(packet)});
-    if (stream.kind == StreamKind::Video && !(packet.libav->flags & AV_PKT_FLAG_DISCARD))
-      frameTimes.push_back(packet.PresentationTime());
+    const bool isShown = !(packet.libav->flags & AV_PKT_FLAG_DISCARD) && packet.PresentationTime() >= firstShown;
+    if (stream.kind == StreamKind::Video && isShown) frameTimes.push_back(packet.PresentationTime());
     // Damage may give some packets any time. Then the next ones are earlier again.
     if (step > LongestStep) endBeforeStep = end;
     if (step < -LongestStep && endBeforeStep != NoTime) end = std::exchange(endBeforeStep, NoTime);

@@ -8,6 +8,7 @@
 #include "companions/engine/source/decoders.h"
 #include "companions/engine/source/frame_pace.h"
 #include "companions/engine/source/read_picture_tags.h"
+#include "companions/engine/stream_times.h"
 #include "companions/log.h"
 
 extern "C" {
@@ -68,6 +69,19 @@ std::optional<int64_t> StartOfHiddenEnd(Demuxer& demuxer, int video) {
     return std::nullopt;
   if (stream.start_time > 0) return EndOfLastFrame(demuxer, video); // An empty piece makes the duration vague.
   return ToTicks(av_sat_add64(stream.start_time, stream.duration), stream.time_base);
+}
+
+// Some muxers leave out the table that tells when frames are shown, although they are not decoded in that order.
+bool LacksOrder(Demuxer& demuxer, int video) {
+  constexpr int EnoughToTell = 2 * MostReordered;
+  if (!PresentationTimes::CanBeFound(demuxer.Streams()[video])) return false;
+  SourcePacket packet;
+  for (int packets = 0; packets < EnoughToTell && !demuxer.Read(packet);) {
+    if (packet.Stream() != video) continue;
+    if (packet.PresentationTime() != packet.DecodeTime()) return false;
+    ++packets;
+  }
+  return true;
 }
 
 // Of a growing file the packets that describe a track may still be missing.
@@ -144,6 +158,7 @@ bool SourceFile::Probe() {
   // A transport stream's duration is measured at its end, and a playlist lists it. Other headers may say anything.
   const AVFormatContext& context = input.demuxer.Context();
   if (format == "mov") tables = ExtentOfTables(input.demuxer, streams, *bytes);
+  lacksOrder = video && format == "mov" && LacksOrder(input.demuxer, streams.video);
   if (video && format == "mov" && EditedPieces::IsIn(input.demuxer))
     pieces = std::make_unique<EditedPieces>(bytes, format, origin);
   else if (video)
@@ -216,12 +231,13 @@ void SourceFile::Describe(const Demuxer& demuxer) {
 
 bool SourceFile::OpenInputAt(FileInput& input, FileInput::Request request, const Splice& splice) const {
   request.format = format;
+  request.lacksOrder = lacksOrder;
   if (isGrowing) request.splice = splice;
   if (input.Open(std::move(request))) return false;
   // Most containers need the analysis to find their streams and to complete their times. At the live edge it waits, so
   // a growing file gets as little of it as possible.
   if (isGrowing) input.demuxer.Context().fps_probe_size = 0;
-  if (isGrowing ? format == "mpegts" : format != "mov") input.demuxer.Analyze();
+  if (isGrowing ? format == "mpegts" : format != "mov" || lacksOrder) input.demuxer.Analyze();
   return true;
 }
 
@@ -237,7 +253,7 @@ bool SourceFile::OpenInput(FileInput& input, FileInput::Request request, int64_t
 std::unique_lock<std::mutex> SourceFile::LockIndex(Times needed, const std::function<bool()>& isInterrupted) {
   std::unique_lock guard(lock);
   const uint64_t size = isGrowing ? bytes->CompleteSize() : 0;
-  const bool mustScan = !tables || (needed == Times::Presentation && !hasFrameTimesInTables);
+  const bool mustScan = !tables || lacksOrder || (needed == Times::Presentation && !hasFrameTimesInTables);
   if (std::exchange(indexedBytes, size) == size && (isScanned || !mustScan)) return guard;
   isScanned = mustScan;
   if (!isGrowing) index = {};
@@ -262,7 +278,8 @@ std::unique_lock<std::mutex> SourceFile::LockIndex(Times needed, const std::func
 // This takes a moment where reading all of a long film would take minutes. Encrypted media has tables of its own in it,
 // and then the packets don't come out right.
 bool SourceFile::ScanHeaders(FileInput& input, const std::function<bool()>& isInterrupted) {
-  if (format != "mov" || isGrowing || !OpenInputAt(input, {.skipsMedia = true, .isInterrupted = isInterrupted}, {}))
+  if (format != "mov" || isGrowing || lacksOrder ||
+      !OpenInputAt(input, {.skipsMedia = true, .isInterrupted = isInterrupted}, {}))
     return false;
   index.Scan(input, streams, clock, nullptr);
   const FileExtent found = index.Extent();

@@ -50,7 +50,9 @@ bool TrackPlayer::ContinueDecoding() {
 // that later ones refer to.
 bool TrackPlayer::IsNeeded(const SourcePacket& frame) {
   if (kind != StreamKind::Video) return true;
-  if (frame.libav->flags & AV_PKT_FLAG_DISCARD) return false; // An edit list hides it.
+  // An edit list hides it. But while libavcodec skips frames behind an open GOP, it loses those that it still holds
+  // back.
+  if (frame.libav->flags & AV_PKT_FLAG_DISCARD) return true;
   const int64_t time = frame.PresentationTime();
   if (time > pass.start + TimeTolerance) return true;
   const bool isNearest = nearestStart == NoTime || time > nearestStart;

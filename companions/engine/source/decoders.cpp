@@ -51,6 +51,7 @@ void Decoder::Send(const SourcePacket& packet) {
 
 void Decoder::ShowDamagedFrames() {
   if (!context) return;
+  showsDamagedFrames = true;
   context->flags |= AV_CODEC_FLAG_OUTPUT_CORRUPT;
   context->flags2 |= AV_CODEC_FLAG2_SHOW_ALL;
 }
@@ -59,12 +60,17 @@ void Decoder::SkipUnlessReferred(bool isSkipping) {
   if (context) context->skip_frame = isSkipping ? AVDISCARD_NONREF : AVDISCARD_DEFAULT;
 }
 
+// Where decoding has begun with an open GOP, libavcodec takes the frames behind its key frame for damaged until that
+// has come out. At the end of a file they are still held back together.
 void Decoder::Drain() {
-  if (context) avcodec_send_packet(context.get(), nullptr);
+  if (!context) return;
+  context->flags |= AV_CODEC_FLAG_OUTPUT_CORRUPT;
+  avcodec_send_packet(context.get(), nullptr);
 }
 
 void Decoder::Flush() {
   if (context) avcodec_flush_buffers(context.get());
+  if (context && !showsDamagedFrames) context->flags &= ~AV_CODEC_FLAG_OUTPUT_CORRUPT;
   time = NoTime;
 }
 

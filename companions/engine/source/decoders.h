@@ -44,6 +44,7 @@ class Decoder {
   const FramePointer frame = Own(av_frame_alloc());
   int64_t time = 0, duration = 0, sentUntil = 0;
   uint64_t refusedPackets = 0;
+  bool showsDamagedFrames = false;
   std::optional<AVStereo3D> packing;
 };
 

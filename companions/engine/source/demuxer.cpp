@@ -133,7 +133,8 @@ void Demuxer::SetWanted(int stream, bool isWanted) {
 }
 
 bool Demuxer::DerivesTimes(int stream) const {
-  return request.derivesTimes && PresentationTimes::AreMissing(context->iformat->name, infos[stream]);
+  return request.derivesTimes && PresentationTimes::CanBeFound(infos[stream]) &&
+         (request.lacksOrder || PresentationTimes::AreMissingIn(context->iformat->name));
 }
 
 int Demuxer::Read(SourcePacket& packet) {
@@ -185,6 +186,10 @@ void Demuxer::ConvertTimes(AVPacket& packet) {
     *time = ToTicks(track.lastCount, stream.time_base);
   }
   packet.duration = ToTicks(std::max<int64_t>(packet.duration, 0), stream.time_base);
+  if (request.lacksOrder && DerivesTimes(packet.stream_index)) {
+    packet.pts = NoTime;
+    packet.dts -= SecondsToTicks(stream.codecpar->video_delay / FrameRateOf(packet.stream_index));
+  }
   if (packet.dts == NoTime) {
     // Some containers store presentation times only. libav derives decode times for all but the first few packets.
     // Bare streams have neither: they count from 0, where the first frame is shown.

@@ -32,6 +32,7 @@ class Demuxer {
     std::function<bool()> isInterrupted = nullptr;          // polled while a call waits
     // After Analyze: see PresentationTimes and FieldPairs. Such video comes some frames late.
     bool derivesTimes = false;
+    bool lacksOrder = false; // the presentation times of MP4 are only the decode times, and have to be derived, too
     bool lacksMedia = false; // `io` gives zeros for the bytes of the packets: only their times and sizes count
   };
 

@@ -7,14 +7,6 @@
 namespace orva::source {
 namespace {
 
-// Old AVI files have packets with two frames of MPEG-4, followed by empty ones.
-bool IsPacked(Bytes packet) {
-  constexpr uint8_t FrameCode = 0xB6;
-  int frames = 0;
-  for (Bytes unit = NextUnit(packet); !unit.empty(); unit = NextUnit(packet)) frames += unit[0] == FrameCode;
-  return frames > 1;
-}
-
 // The B-frames of these codecs come just before the last other frame.
 bool HasTypeOrder(AVCodecID codec) {
   return codec == AV_CODEC_ID_MPEG1VIDEO || codec == AV_CODEC_ID_MPEG2VIDEO || codec == AV_CODEC_ID_MPEG4;
@@ -22,10 +14,14 @@ bool HasTypeOrder(AVCodecID codec) {
 
 } // namespace
 
-bool PresentationTimes::AreMissing(std::string_view format, const StreamInfo& stream) {
+bool PresentationTimes::AreMissingIn(std::string_view format) {
   constexpr std::string_view formats[] = {"avi", "asf", "mpeg", "h264", "hevc"}; // the last two have no container
+  return std::ranges::count(formats, format) > 0;
+}
+
+bool PresentationTimes::CanBeFound(const StreamInfo& stream) {
   const AVCodecID codec = stream.parameters->codec_id;
-  return stream.parameters->video_delay > 0 && std::ranges::count(formats, format) &&
+  return stream.parameters->video_delay > 0 &&
          (codec == AV_CODEC_ID_H264 || codec == AV_CODEC_ID_HEVC || HasTypeOrder(codec));
 }
 
@@ -35,6 +31,19 @@ PresentationTimes::PresentationTimes(const StreamInfo& stream)
   if (!parser) throw std::bad_alloc();
   parser->flags |= PARSER_FLAG_COMPLETE_FRAMES;
   context->codec_id = stream.parameters->codec_id;
+  if (context->codec_id != AV_CODEC_ID_MPEG4) return;
+  AVBSFContext* filter = nullptr;
+  const int error = av_bsf_alloc(av_bsf_get_by_name("mpeg4_unpack_bframes"), &filter);
+  unpacker.reset(filter);
+  if (error < 0 || avcodec_parameters_copy(filter->par_in, stream.parameters.get()) < 0 || av_bsf_init(filter) < 0)
+    throw std::bad_alloc();
+}
+
+// Old AVI files have packets with two frames of MPEG-4, followed by empty ones. Returns false for what is left of
+// those.
+bool PresentationTimes::Unpack(SourcePacket& packet) {
+  return av_bsf_send_packet(unpacker.get(), packet.libav.get()) >= 0 &&
+         av_bsf_receive_packet(unpacker.get(), packet.libav.get()) >= 0;
 }
 
 int64_t PresentationTimes::OrderOf(const SourcePacket& packet) {
@@ -51,18 +60,30 @@ int64_t PresentationTimes::OrderOf(const SourcePacket& packet) {
   return order;
 }
 
-void PresentationTimes::Add(const SourcePacket& packet) {
-  isPacked = isPacked || (context->codec_id == AV_CODEC_ID_MPEG4 && IsPacked(packet.Data()));
-  Held added = {packet.Share(), OrderOf(packet), delay};
+// Where two small frames begin in one packet of a program stream, libavformat gives the times of the second to both.
+void PresentationTimes::ForgetTimesOfLast() {
+  const SourcePacket& before = held[held.size() - 2].packet;
+  AVPacket& last = *held.back().packet.libav;
+  if (last.pts == NoTime) return;
+  last.pts = NoTime;
+  last.dts = std::min(last.dts, before.DecodeTime() + before.Duration());
+}
+
+void PresentationTimes::Add(const SourcePacket& added) {
+  SourcePacket packet = added.Share();
+  if (unpacker && !Unpack(packet)) return;
+  if (held.size() > 1 && held.back().packet.libav->pts == packet.libav->pts) ForgetTimesOfLast();
+  const int64_t order = OrderOf(packet);
+  Held last = {std::move(packet), order, delay};
   for (Held& earlier : held)
-    if (earlier.order > added.order) ++earlier.lead, --added.lead;
-  held.push_back(std::move(added));
+    if (earlier.order > order) ++earlier.lead, --last.lead;
+  held.push_back(std::move(last));
 }
 
 bool PresentationTimes::Take(SourcePacket& packet, bool isAtEnd) {
   if (held.size() <= (isAtEnd ? 0 : size_t(MostReordered + delay))) return false;
   Held& oldest = held.front();
-  if (oldest.packet.libav->pts == NoTime && !isPacked) {
+  if (oldest.packet.libav->pts == NoTime) {
     const size_t place = size_t(std::max(oldest.lead, 0)), known = std::min(place, held.size() - 1);
     const SourcePacket& later = held[known].packet;
     oldest.packet.libav->pts = later.DecodeTime() + int64_t(place - known) * std::min(later.Duration(), TicksPerSecond);

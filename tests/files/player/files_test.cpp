@@ -1,5 +1,6 @@
 // This tests files that the ffmpeg program has made, whole, damaged and hostile.
 #include "tests/files/player/player.h"
+#include "tests/support/child_process.h"
 
 #include <map>
 #include <random>
@@ -114,6 +115,34 @@ TEST(PlayerFiles, FramesOfBareVideoHaveTheirNumbers) {
       ASSERT_TRUE(player.AwaitFrames(before + 1));
       EXPECT_EQ(player.Numbers(before), std::vector{number});
       EXPECT_NEAR(player.frames.All().back().time, number / 25.0, 0.001);
+    }
+  }
+}
+
+// Old AVI files have two frames in some packets. A recording of a broadcast may begin with frames that no decoder
+// shows.
+TEST(PlayerFiles, FramesCountAsTheyAreShown) {
+  const TemporaryDirectory directory;
+  const std::string cut = directory.File("cut.ts");
+  const std::string whole =
+      NumberedClip{.options = H264WithBFrames + "-x264-params open-gop=1:min-keyint=12:b-adapt=0"}.Write(
+          directory.File("whole.ts"));
+  ASSERT_EQ(ChildProcess("ffmpeg -v error -ss 0.6 -i " + whole + " -c copy " + cut).Wait(), 0);
+  for (const std::string& path :
+       {NumberedClip{.options = "-an -vf noise=alls=12:allf=t -c:v libxvid -bf 2 -g 12 -q:v 3"}.Write(
+            directory.File("packed.avi")),
+        cut}) {
+    SCOPED_TRACE(path);
+    Player player(path);
+    ASSERT_TRUE(player.PlayToEnd());
+    const std::vector<int> shown = player.Numbers();
+    ASSERT_LT(shown.size(), 50u);
+    for (const size_t place : {size_t(1), size_t(0), size_t(17), shown.size() - 1}) {
+      const size_t before = player.frames.Count();
+      ASSERT_EQ(ORVA_SET_FILE_POSITION_EX(player, double(place), ORVA_POSITION_FRAMES), 0u);
+      ASSERT_TRUE(player.AwaitFrames(before + 1));
+      EXPECT_EQ(player.Numbers(before), std::vector{shown[place]});
+      EXPECT_EQ(player.Position(ORVA_POSITION_FRAMES), double(place));
     }
   }
 }
