@@ -76,8 +76,7 @@ struct ReceivedFrame {
   uint32_t stream = 0;
   bool isRightEye = false; // a 3D source delivers the left eye, then the right
   int64_t time = 0;
-  uint32_t width = 0, height = 0; // always those of the format that was reported last
-  std::span<uint8_t> pixels;      // what is written here is shown
+  std::span<uint8_t> pixels; // in the size that was reported last; what is written here is shown
 };
 
 // The receiver decides what becomes of a packet. After Off, the decoder starts anew with the next key frame that it

@@ -136,7 +136,7 @@ void SourceOutput::ShowRawFrame(const SourcePacket& packet) {
   const StreamInfo& stream = *video.stream;
   const std::span<uint8_t> pixels = {packet.libav->data, packet.Data().size()};
   const SourcePacket previous = std::exchange(rawFrame, packet.Share());
-  if (settings.receiver->OnVideoFrame({number, false, packet.PresentationTime(), stream.width, stream.height, pixels}))
+  if (settings.receiver->OnVideoFrame({number, false, packet.PresentationTime(), pixels}))
     presenter.Displays().first->Show(BlueFirst(*stream.code), stream.width, stream.height, pixels.data());
 }
 
@@ -161,7 +161,7 @@ void SourceOutput::ShowFrame(Eye eye) {
   const uint32_t width = video.stream->width, height = video.stream->height;
   const std::span<uint8_t> pixels = videoDecoder.Yv12(width, height, eye);
   if (pixels.empty() || settings.isClosed()) return;
-  if (settings.receiver->OnVideoFrame({number, eye == Eye::Right, videoDecoder.Time(), width, height, pixels}))
+  if (settings.receiver->OnVideoFrame({number, eye == Eye::Right, videoDecoder.Time(), pixels}))
     presenter.Show(width, height, pixels.data(), eye);
 }
 
