@@ -3,6 +3,8 @@
 #include "tests/files/editing_host.h"
 #include "tests/files/hand_made_h264.h"
 
+#include <random>
+
 namespace orva::test {
 namespace {
 
@@ -540,6 +542,21 @@ TEST_F(OtherMakersFiles, ADamagedKeyFrameTakesItsGroupWithIt) {
     expected.erase(expected.begin() + 25, expected.begin() + 50);
     EXPECT_EQ(FramesOf(out), expected);
   }
+}
+
+// Behind a long gap, a decoder may take the next key frame for a late one, and hide it.
+TEST_F(OtherMakersFiles, AnOpenGopBehindALongGapIsKept) {
+  constexpr ptrdiff_t Intact = 60;
+  const std::string path = directory.File("a.mkv");
+  Encoded("-vf noise=alls=12:allf=t -s 320x240 " + X264 + "open-gop=1:keyint=20:bframes=3")(path);
+  std::vector<uint8_t> bytes = ReadFile(path);
+  std::mt19937 random(1);
+  for (size_t i = bytes.size() * 250 / 1000; i < bytes.size() * 368 / 1000; ++i) bytes[i] = uint8_t(random());
+  const std::string damaged = directory.Write("damaged", std::string(bytes.begin(), bytes.end()));
+  ASSERT_EQ(ORVA_REPAIR_FILE(damaged.c_str(), out.c_str()), 0u);
+  const Hashes frames = FramesOf(path), left = FramesOf(out);
+  ASSERT_GE(left.size(), size_t(Intact));
+  EXPECT_EQ(Hashes(left.end() - Intact, left.end()), Hashes(frames.end() - Intact, frames.end()));
 }
 
 // A screen that doesn't change gives no frame for a long time.

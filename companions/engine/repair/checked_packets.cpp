@@ -259,8 +259,10 @@ bool CheckedPackets::IsOfUse(Held& held) {
   bool isOfUse = !held.isBroken;
   if (track < FirstAudioTrack && lanes[track].chain) {
     Lane& lane = lanes[track];
-    // The second field of a frame shares its fate.
-    held.isBroken |= held.verdict == Verdict::HasNoFrame && (lane.isBroken || !lane.chain->MayHaveNoFrame(held.bytes));
+    // Behind a gap, a decoder may also think that the next frames are late, and hide them.
+    const bool isOfBrokenFrame = lane.isBroken && lane.chain->MayBeField(held.bytes);
+    held.isBroken |=
+        held.verdict == Verdict::HasNoFrame && (isOfBrokenFrame || !lane.chain->MayHaveNoFrame(held.bytes));
     isOfUse = lane.chain->Take(held);
     lane.isBroken = held.isBroken;
     held.packet.data = held.bytes;

@@ -168,6 +168,13 @@ class ReferenceCount {
     return false;
   }
 
+  bool IsField(Bytes packet) const {
+    for (Bytes unit = NextUnit(packet); !unit.empty(); unit = NextUnit(packet))
+      if (const uint8_t type = h264::TypeOf(unit); type == h264::SliceUnit || type == h264::IdrUnit)
+        return parser.ReadField(unit).has_value();
+    return false;
+  }
+
  private:
   h264::SliceParser parser;
   std::optional<uint32_t> last;
@@ -216,6 +223,7 @@ class H264Chain final : public FrameChain {
     frame.packet.presentationTime = refresh.Place(frame.packet.presentationTime);
     return !isLeftOut && !awaitsKeyFrame;
   }
+  bool MayBeField(Bytes packet) const override { return count.IsField(packet); }
 
  private:
   bool AreReferencesThere(const CheckedFrame& frame) {

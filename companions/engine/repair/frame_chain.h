@@ -29,6 +29,8 @@ class FrameChain {
   virtual bool Take(CheckedFrame& frame) = 0;
   // Returns whether a decoder may have nothing to show for a whole packet.
   virtual bool MayHaveNoFrame(Bytes) const { return true; }
+  // Returns whether the packet may be the second field of a frame, which then is lost with the first.
+  virtual bool MayBeField(Bytes) const { return true; }
 };
 
 } // namespace orva::repair
