@@ -118,7 +118,7 @@ bool TrackReader::Decode(Decoder& decoder, const std::function<void(const Source
       draining = Draining::BeforePiece;
     }
     if (draining != Draining::No) {
-      decoder.Drain();
+      decoder.Drain(/*showsAll=*/true);
       continue;
     }
     if (prepare) prepare(sent);

@@ -60,11 +60,9 @@ void Decoder::SkipUnlessReferred(bool isSkipping) {
   if (context) context->skip_frame = isSkipping ? AVDISCARD_NONREF : AVDISCARD_DEFAULT;
 }
 
-// Where decoding has begun with an open GOP, libavcodec takes the frames behind its key frame for damaged until that
-// has come out. At the end of a file they are still held back together.
-void Decoder::Drain() {
+void Decoder::Drain(bool showsAll) {
   if (!context) return;
-  context->flags |= AV_CODEC_FLAG_OUTPUT_CORRUPT;
+  if (showsAll) context->flags |= AV_CODEC_FLAG_OUTPUT_CORRUPT;
   avcodec_send_packet(context.get(), nullptr);
 }
 

@@ -22,7 +22,10 @@ class Decoder {
   void Send(const SourcePacket& packet);
   void ShowDamagedFrames();                 // also those that it would rather hide
   void SkipUnlessReferred(bool isSkipping); // no later frame needs them: the next packets may yield nothing then
-  void Drain(); // the stream has ended: Receive returns what was held back. Flush before the next Send.
+  // The stream has ended: Receive returns what was held back. Flush before the next Send. Behind an open GOP with which
+  // decoding has begun, libavcodec takes all frames for damaged until its key frame has come out. At the end of a file
+  // they may still be held back together, so there `showsAll` returns them, too.
+  void Drain(bool showsAll = false);
   void Flush(); // forgets all packets, as after a seek
   bool Receive();
 
