@@ -61,8 +61,8 @@ class SourceFile {
   // In a program stream many packets have no time of their own. libavformat counts them, from a wrong place after a
   // seek.
   bool HasDoubtfulTimesBehindSeeks() const { return format == "mpeg"; }
-  // Bare H.264 and H.265 have no times, so they are counted, and no demuxer finds a place in such a file.
-  bool HasCountedTimes() const { return format == "h264" || format == "hevc"; }
+  // Bare video has no times, so they are counted, and no demuxer finds a place in such a file.
+  bool HasCountedTimes() const { return format == "h264" || format == "hevc" || format == "mpegvideo"; }
   std::optional<int64_t> KeyFrameBefore(int64_t time); // see PacketIndex
   const StreamClock& Clock() const { return clock; }
   // Where reading must begin to get to this time, if the demuxer can't find it.

@@ -180,6 +180,8 @@ int Demuxer::ReadNext(SourcePacket& packet) {
 void Demuxer::ConvertTimes(AVPacket& packet) {
   const AVStream& stream = *context->streams[packet.stream_index];
   Track& track = tracks[packet.stream_index];
+  // Bare MPEG video has no times. libavformat counts from the frame that is decoded first, and leaves some out.
+  if (context->iformat->name == std::string_view("mpegvideo")) packet.dts = packet.pts = NoTime;
   for (int64_t* time : {&packet.dts, &packet.pts}) {
     if (*time == NoTime) continue;
     track.lastCount = Unwrap(*time, track.lastCount, stream.pts_wrap_bits);

@@ -15,7 +15,8 @@ bool HasTypeOrder(AVCodecID codec) {
 } // namespace
 
 bool PresentationTimes::AreMissingIn(std::string_view format) {
-  constexpr std::string_view formats[] = {"avi", "asf", "mpeg", "h264", "hevc"}; // the last two have no container
+  constexpr std::string_view formats[] = {"avi",  "asf",  "mpeg",
+                                          "h264", "hevc", "mpegvideo"}; // the last three have no container
   return std::ranges::count(formats, format) > 0;
 }
 

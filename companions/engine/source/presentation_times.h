@@ -1,7 +1,7 @@
-// AVI, ASF and bare H.264 or H.265 store no presentation times, and MPEG program streams only some. With B-frames they
-// are not the decode times, and a copy into another container would show its frames in the wrong order. Some muxers
-// leave them out of MP4, too. PresentationTimes finds the order in the packets of one video stream, and holds each back
-// until it knows its place. Only one thread at a time may use it.
+// AVI, ASF and bare video store no presentation times, and MPEG program streams only some. With B-frames they are not
+// the decode times, and a copy into another container would show its frames in the wrong order. Some muxers leave them
+// out of MP4, too. PresentationTimes finds the order in the packets of one video stream, and holds each back until it
+// knows its place. Only one thread at a time may use it.
 #pragma once
 
 #include "companions/engine/source/stream_info.h"

@@ -104,9 +104,10 @@ TEST(PlayerFiles, ASeekNearTheEndOfBareVideoShowsTheFrameThere) {
 
 TEST(PlayerFiles, FramesOfBareVideoHaveTheirNumbers) {
   const TemporaryDirectory directory;
-  for (const char* name : {"clip.h264", "clip.h265"}) {
+  for (const auto& [name, options] :
+       {std::pair("clip.h264", "-preset veryfast"), {"clip.h265", "-preset veryfast"}, {"clip.m2v", "-q:v 3"}}) {
     SCOPED_TRACE(name);
-    Player player(NumberedClip{.options = "-an -preset veryfast -g 12 -bf 3"}.Write(directory.File(name)));
+    Player player(NumberedClip{.options = "-an -g 12 -bf 3 " + std::string(options)}.Write(directory.File(name)));
     ASSERT_TRUE(player.PlayToEnd());
     EXPECT_EQ(player.Numbers(), Counting(0, 50));
     for (const int number : {37, 49, 0, 24}) {
