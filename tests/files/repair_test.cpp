@@ -3,6 +3,7 @@
 #include "tests/support/library_log.h"
 
 #include <csignal>
+#include <cstring>
 #include <random>
 
 namespace orva::test {
@@ -313,6 +314,30 @@ TEST_F(Repair, OtherContainersLoseOnlyTheirBrokenEnd) {
     EXPECT_EQ(Diagnose(out), ORVA_DIAGNOSIS_INTACT);
   }
   EXPECT_EQ(Diagnose(directory.Write("text.mp4", "no media")), ORVA_DIAGNOSIS_UNREADABLE);
+}
+
+// A demuxer passes all this without a word.
+TEST_F(Repair, DiagnosisFindsWhatALostBlockOrThePowerHasTaken) {
+  constexpr size_t SectorBytes = 512, BlockBytes = 16384; // the latter hold some frames
+  const std::string foreign = std::string("_PMX\4\0\0\0meta", 12) + std::string("MINE\2\0\0\0me", 10);
+  const std::string padding = std::string("\0\0\1\xB9", 4) + std::string(BlockBytes, '\0');
+  for (const auto& [name, options, harmlessEnd] :
+       {std::tuple("a.avi", Baseline + "-c:a mp3", foreign), {"a.mpg", "-c:v mpeg2video -bf 2 -c:a mp2", padding}}) {
+    SCOPED_TRACE(name);
+    const std::string whole = Content(Clip(name, options, 6));
+    const size_t middle = whole.size() / 2 / SectorBytes * SectorBytes;
+    std::string powerCut = whole, lostBlock = whole, zeroedBlock = whole, longer = whole + harmlessEnd;
+    std::fill(powerCut.begin() + ptrdiff_t(middle), powerCut.end(), '\0');
+    lostBlock.erase(middle, BlockBytes);
+    std::fill_n(zeroedBlock.begin() + ptrdiff_t(middle), BlockBytes, '\0');
+    if (whole.starts_with("RIFF")) {
+      const uint32_t size = uint32_t(longer.size() - 8);
+      std::memcpy(&longer[4], &size, sizeof size);
+    }
+    EXPECT_EQ(Diagnose(directory.Write("whole", longer)), ORVA_DIAGNOSIS_INTACT);
+    for (const std::string& damaged : {powerCut, lostBlock, zeroedBlock})
+      EXPECT_EQ(Diagnose(directory.Write("damaged", damaged)), ORVA_DIAGNOSIS_DAMAGED);
+  }
 }
 
 TEST_F(Repair, JoinedTransportStreamsAreMergedAndRepaired) {

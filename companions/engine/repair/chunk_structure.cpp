@@ -25,6 +25,8 @@ class ChunkRow {
 
   virtual uint64_t Start() = 0; // 0: it is another container
   virtual std::optional<Chunk> At(uint64_t start) = 0;
+  virtual std::optional<Chunk> UnknownAt(uint64_t) { return std::nullopt; } // of a kind that only its writer knows
+  virtual bool LacksChunks(uint64_t) { return false; } // The file has its full size, but no more chunks from here on.
   // Each makes up for damage up to `end`: behind the last chunk, or inside it.
   virtual Patch Cover(uint64_t start, uint64_t end) const = 0;
   virtual Patch Shorten(const Chunk& chunk, uint64_t end) const = 0;
@@ -62,8 +64,12 @@ std::vector<Patch> ChunkRow::Mend() {
   Chunk last = {.content = Start(), .end = Start()};
   while (last.end && last.end < fileSize) {
     std::optional<Chunk> chunk = At(last.end);
+    if (!chunk) chunk = UnknownAt(last.end);
     if (!chunk) {
-      if (!(chunk = FindNext(last.content))) break; // the file was cut off here
+      if (!(chunk = FindNext(last.content))) { // the file was cut off here
+        if (LacksChunks(last.end)) patches.push_back({last.end, fileSize});
+        break;
+      }
       patches.push_back(chunk->start < last.end ? Shorten(last, chunk->start) : Cover(last.end, chunk->start));
     }
     last = *chunk;
@@ -123,9 +129,29 @@ class AviRow final : public ChunkRow {
     const uint32_t list = type ? AV_RL32(type + HeadBytes) : 0;
     if (list == FourCc("movi") || list == FourCc("rec ") || list == FourCc("AVIX"))
       return Chunk{start, start + HeadBytes + 4, start + HeadBytes + 4};
-    const Chunk chunk = {start, start + HeadBytes, start + HeadBytes + bytes + bytes % 2};
     const bool isKnown = list || IsMedia(name) || std::ranges::count(Others, name);
-    return isKnown && chunk.end <= fileSize + 1 ? std::optional(chunk) : std::nullopt;
+    return isKnown ? WholeChunk(start, bytes) : std::nullopt;
+  }
+  // It leads to a chunk that is known, or to the end of the file.
+  std::optional<Chunk> UnknownAt(uint64_t start) override {
+    constexpr int MostInARow = 8;
+    std::optional<Chunk> first;
+    for (int count = 0; count < MostInARow; ++count) {
+      const uint8_t* const head = Read(start, HeadBytes);
+      const bool hasName = head && std::all_of(head, head + 4, [](uint8_t letter) { return IsPrintable(letter); });
+      const std::optional<Chunk> chunk = hasName ? WholeChunk(start, AV_RL32(head + 4)) : std::nullopt;
+      if (!chunk) break;
+      if (!first) first = chunk;
+      start = chunk->end;
+      if (start >= fileSize || At(start)) return first;
+    }
+    return std::nullopt;
+  }
+  bool LacksChunks(uint64_t start) override {
+    uint64_t end = 0;
+    for (const uint8_t* head; (head = Read(end, HeadBytes)) && AV_RL32(head) == FourCc("RIFF");)
+      end += HeadBytes + AV_RL32(head + 4);
+    return start + HeadBytes <= end && end <= fileSize;
   }
   Patch Cover(uint64_t start, uint64_t end) const override {
     const uint64_t bytes = std::max(end - start, HeadBytes) - HeadBytes;
@@ -142,6 +168,11 @@ class AviRow final : public ChunkRow {
   static constexpr uint64_t HeadBytes = 8;
   static constexpr uint32_t Others[] = {FourCc("JUNK"), FourCc("idx1")};
 
+  std::optional<Chunk> WholeChunk(uint64_t start, uint32_t bytes) const {
+    const Chunk chunk = {start, start + HeadBytes, start + HeadBytes + bytes + bytes % 2};
+    return chunk.end <= fileSize + 1 ? std::optional(chunk) : std::nullopt;
+  }
+  static bool IsPrintable(uint8_t letter) { return letter >= ' ' && letter <= '~'; }
   static std::string LittleEndian(uint64_t number) {
     const std::string text = BigEndian(number, 4);
     return {text.rbegin(), text.rend()};

@@ -97,6 +97,7 @@ class DemuxedPackets final : public Salvage {
   static constexpr int64_t Interleaving = 2 * TicksPerSecond;
 
   std::optional<uint32_t> AddTrack(int index);
+  bool MayLoseFramesUnseen(size_t index) const;
   bool ReadAhead();
   bool Read();
   void MeetDamage();
@@ -150,9 +151,8 @@ bool DemuxedPackets::Open(bool isPatient) {
     lanes.push_back({.slot = AddTrack(index),
                      .shift = newestShift,
                      .lastVisible = pieces ? INT64_MAX : LastVisibleDecodeTime(*context.streams[index])});
-  for (size_t index = 0; index < lanes.size() && input.Format() == "mpegts"; ++index)
-    if (const auto& slot = lanes[index].slot; slot && tracks[*slot]->IsCompressedVideo())
-      lanes[index].order = std::make_unique<FrameOrder>(input.demuxer.Streams()[index]);
+  for (size_t index = 0; index < lanes.size(); ++index)
+    if (MayLoseFramesUnseen(index)) lanes[index].order = std::make_unique<FrameOrder>(input.demuxer.Streams()[index]);
   findsIncompleteGroups = input.Format() == "mpegts";
   hasTimes = input.Format() != "avi";
   if (findsIncompleteGroups) frameEnds.emplace(*bytes), lostPackets.emplace(*bytes);
@@ -200,6 +200,17 @@ std::optional<uint32_t> DemuxedPackets::AddTrack(int index) {
     std::tie(tracks[slot]->aspectX, tracks[slot]->aspectY) = stream.AspectOf(stream.width, stream.height);
   }
   return slot;
+}
+
+// A program stream doesn't count its packets, and those next to a loss may fit. It has no times for some frames, which
+// can only be derived for sure for MPEG-1 and MPEG-2.
+bool DemuxedPackets::MayLoseFramesUnseen(size_t index) const {
+  const std::optional<uint32_t> slot = lanes[index].slot;
+  const AVCodecID codec = input.demuxer.Streams()[index].parameters->codec_id;
+  if (!slot) return false;
+  return input.Format() == "mpegts"
+             ? tracks[*slot]->IsCompressedVideo()
+             : input.Format() == "mpeg" && (codec == AV_CODEC_ID_MPEG1VIDEO || codec == AV_CODEC_ID_MPEG2VIDEO);
 }
 
 // Some demuxers skip damage with nothing but a message.

@@ -6,6 +6,7 @@
 #include "companions/engine/containers/staged_recording.h"
 #include "companions/engine/libav_log.h"
 #include "companions/engine/repair/salvage.h"
+#include "companions/engine/repair/structure.h"
 #include "companions/engine/source/frame_pace.h"
 #include "companions/engine/transport_packet.h"
 #include "companions/log.h"
@@ -51,32 +52,6 @@ bool Unwrap(const std::string& name, platform::InputFile& file) {
 
 // ---- Diagnosis
 
-// A program stream is a row of packs, each a header with some packets behind it.
-constexpr uint32_t PackStart = 0x1BA;
-
-// The packets have their sizes, so the last ones tell whether the file was cut.
-bool EndsInsidePacket(const platform::InputFile& file) {
-  constexpr uint32_t FirstPacketStart = 0x1BB, LastPacketStart = 0x1FF;
-  constexpr uint8_t PackMark[] = {0, 0, 1, 0xBA}, IsMpeg2 = 0x40;
-  constexpr size_t MostBytes = 4 << 20, PacketHeadBytes = 6, OldPackBytes = 12, PackBytes = 14;
-  std::vector<uint8_t> bytes(std::min<uint64_t>(file.Size(), MostBytes));
-  const size_t size = file.Read(file.Size() - bytes.size(), bytes);
-  const auto pack = std::find_end(bytes.begin(), bytes.end(), std::begin(PackMark), std::end(PackMark));
-  size_t at = size_t(pack - bytes.begin());
-  bytes.resize(bytes.size() + PackBytes); // A header that is cut reads on as zeros.
-  while (at + sizeof PackMark <= size) {
-    const uint8_t* const head = &bytes[at];
-    const uint32_t start = AV_RB32(head);
-    if (start == PackStart)
-      at += head[4] & IsMpeg2 ? PackBytes + (head[PackBytes - 1] & 7) : OldPackBytes;
-    else if (start >= FirstPacketStart && start <= LastPacketStart)
-      at += PacketHeadBytes + AV_RB16(head + 4);
-    else
-      return false;
-  }
-  return at > size;
-}
-
 // The sizes in a container's headers tell this, before any packet is read.
 Diagnosis DiagnoseFraming(const platform::InputFile& file) {
   const uint64_t size = file.Size();
@@ -86,7 +61,7 @@ Diagnosis DiagnoseFraming(const platform::InputFile& file) {
   file.Read(0, head);
   if (head[0] == TransportSyncByte && head[TransportPacketBytes] == TransportSyncByte && size % TransportPacketBytes)
     return Diagnosis::Damaged;
-  if (AV_RB32(head) == PackStart && EndsInsidePacket(file)) return Diagnosis::Damaged;
+  if (IsProgramStreamBroken(file)) return Diagnosis::Damaged;
   // A long AVI file is a row of RIFF chunks.
   for (uint64_t position = 0; file.Read(position, std::span(head, 8)) == 8 && AV_RL32(head) == FourCc("RIFF");) {
     const uint32_t stated = AV_RL32(head + 4);

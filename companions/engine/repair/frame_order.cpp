@@ -4,6 +4,7 @@
 #include "companions/engine/syntax/mpeg2_references.h"
 
 #include <algorithm>
+#include <cmath>
 #include <utility>
 
 namespace orva::repair {
@@ -21,25 +22,40 @@ int WrappedStep(int step) {
 } // namespace
 
 FrameOrder::FrameOrder(const source::StreamInfo& stream)
-    : parser(av_parser_init(stream.parameters->codec_id), av_parser_close) {
+    : parser(av_parser_init(stream.parameters->codec_id), av_parser_close),
+      frameRate(int(std::lround(stream.FrameRate()))) {
   if (!parser) throw std::bad_alloc();
   parser->flags |= PARSER_FLAG_COMPLETE_FRAMES;
   context->codec_id = stream.parameters->codec_id;
 }
 
 int64_t FrameOrder::OrderOf(const SourcePacket& packet) {
-  if (context->codec_id == AV_CODEC_ID_MPEG2VIDEO) {
+  if (context->codec_id == AV_CODEC_ID_MPEG2VIDEO || context->codec_id == AV_CODEC_ID_MPEG1VIDEO) {
     const mpeg2::Picture picture = mpeg2::ReadPicture(packet.Data()).value_or(mpeg2::Picture());
     const bool isBidirectional = picture.type == mpeg2::Picture::Bidirectional;
     const int step = WrappedStep(picture.order - lastReference);
-    hasLostReference |= isBidirectional ? step > 0 : step < 0 && !picture.beginsGroup;
+    hasLostFrame |= isBidirectional ? step > 0 : step < 0 && !picture.beginsGroup;
     if (!isBidirectional) lastReference = picture.order;
+    FollowTimeCode(packet);
     return picture.order;
   }
   uint8_t* parsed = nullptr;
   int parsedSize = 0;
   av_parser_parse2(parser.get(), context.get(), &parsed, &parsedSize, packet.libav->data, packet.libav->size, 0, 0, 0);
   return parser->output_picture_number;
+}
+
+// The time codes count the frames of all groups, also of those that are missing as a whole. Some encoders leave them at
+// zero, or have the time of day there.
+void FrameOrder::FollowTimeCode(const SourcePacket& packet) {
+  if (const std::optional<int> code = mpeg2::ReadGroupTime(packet.Data(), frameRate)) {
+    const double passed = double(packet.DecodeTime() - startTime) / double(TicksPerSecond) * frameRate;
+    hasLostFrame |= timeCode && *code - *timeCode > framesInGroup && passed > double(framesInGroup) + 0.5;
+    timeCode = code;
+    startTime = packet.DecodeTime();
+    framesInGroup = 0;
+  }
+  ++framesInGroup;
 }
 
 void FrameOrder::Add(const SourcePacket& packet, bool followsLoss) {
@@ -51,7 +67,7 @@ void FrameOrder::Add(const SourcePacket& packet, bool followsLoss) {
 bool FrameOrder::IsFrameMissing(bool isAtEnd) {
   constexpr size_t EnoughToTell = 4;
   headlessGroup.reset();
-  if (std::exchange(hasLostReference, false)) return true;
+  if (std::exchange(hasLostFrame, false)) return true;
   std::vector<Frame> frames = std::exchange(isAtEnd ? group : complete, {});
   // Where a stream was cut into parts, the B-frames before the last frame are in the next one.
   if (isAtEnd && !frames.empty()) {

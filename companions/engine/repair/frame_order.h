@@ -24,13 +24,17 @@ class FrameOrder {
     bool followsLoss = false;
   };
   int64_t OrderOf(const source::SourcePacket& packet);
+  void FollowTimeCode(const source::SourcePacket& packet);
   static std::optional<int64_t> FindHeadlessGroup(const std::vector<Frame>& frames, const Frame& usual);
 
   const CodecContextPointer context = Own(avcodec_alloc_context3(nullptr));
   std::unique_ptr<AVCodecParserContext, void (*)(AVCodecParserContext*)> parser;
   std::vector<Frame> group, complete;
-  int lastReference = 0;         // of MPEG-2, in its group
-  bool hasLostReference = false; // since the last call of IsFrameMissing
+  const int frameRate;
+  int lastReference = 0; // of MPEG-2, in its group, like the next ones
+  std::optional<int> timeCode;
+  int64_t startTime = 0, framesInGroup = 0;
+  bool hasLostFrame = false; // since the last call of IsFrameMissing
   std::optional<int64_t> headlessGroup;
 };
 

@@ -13,4 +13,8 @@ std::vector<source::Patch> MendMp4(const source::FileBytes& bytes);
 std::vector<source::Patch> MendFlv(const source::FileBytes& bytes);
 std::vector<source::Patch> MendAvi(const source::FileBytes& bytes);
 
+// A demuxer finds the next packet of a program stream by itself, but says nothing of what it has passed. False: it is
+// whole, or another container.
+bool IsProgramStreamBroken(const platform::InputFile& file);
+
 } // namespace orva::repair

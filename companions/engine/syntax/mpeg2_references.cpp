@@ -12,6 +12,12 @@ enum UnitType : uint8_t { PictureUnit = 0, GroupUnit = 0xB8 };
 
 using GroupHeader = std::array<uint8_t, 5>;
 
+GroupHeader ReadGroup(Bytes unit) {
+  GroupHeader header = {}; // A unit comes without the zeros at its end.
+  std::copy_n(unit.begin(), std::min(unit.size(), header.size()), header.begin());
+  return header;
+}
+
 int ReadTimeCode(const GroupHeader& group, int frameRate) {
   const int hours = group[1] >> 2 & 31, minutes = (group[1] & 3) << 4 | group[2] >> 4;
   const int seconds = (group[2] & 7) << 3 | group[3] >> 5, frames = (group[3] & 31) << 1 | group[4] >> 7;
@@ -37,6 +43,12 @@ std::optional<Picture> ReadPicture(Bytes packet) {
   return picture;
 }
 
+std::optional<int> ReadGroupTime(Bytes packet, int frameRate) {
+  for (Bytes unit = NextUnit(packet); !unit.empty() && unit[0] != PictureUnit; unit = NextUnit(packet))
+    if (unit[0] == GroupUnit) return ReadTimeCode(ReadGroup(unit), frameRate);
+  return std::nullopt;
+}
+
 void References::AddReference(int order, bool isThere) {
   areThere[0] = std::exchange(areThere[1], isThere);
   orders[0] = std::exchange(orders[1], order);
@@ -47,8 +59,7 @@ void References::AddReference(int order, bool isThere) {
 // follow anything.
 void References::BeginGroup(Bytes unit, bool mayLackFrames) {
   constexpr uint8_t IsClosed = 0x40, IsLinkBroken = 0x20;
-  GroupHeader header = {}; // A unit comes without the zeros at its end.
-  std::copy_n(unit.begin(), std::min(unit.size(), header.size()), header.begin());
+  const GroupHeader header = ReadGroup(unit);
   const int code = ReadTimeCode(header, frameRate);
   const bool follows = timeCode && code == *timeCode + lastShown + 1;
   if (header[4] & IsLinkBroken || (mayLackFrames && !follows)) areThere[1] = false;

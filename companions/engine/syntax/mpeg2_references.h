@@ -13,6 +13,8 @@ struct Picture {
   bool beginsGroup = false, isField = false;
 };
 std::optional<Picture> ReadPicture(Bytes packet);
+// Returns the time code of the group that begins with this packet, in frames.
+std::optional<int> ReadGroupTime(Bytes packet, int frameRate);
 
 class References {
  public:
