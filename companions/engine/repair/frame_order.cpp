@@ -23,7 +23,7 @@ int WrappedStep(int step) {
 
 FrameOrder::FrameOrder(const source::StreamInfo& stream)
     : parser(av_parser_init(stream.parameters->codec_id), av_parser_close),
-      frameRate(int(std::lround(stream.FrameRate()))) {
+      frameRate(std::max(int(std::lround(stream.FrameRate())), 1)) {
   if (!parser) throw std::bad_alloc();
   parser->flags |= PARSER_FLAG_COMPLETE_FRAMES;
   context->codec_id = stream.parameters->codec_id;
@@ -46,16 +46,18 @@ int64_t FrameOrder::OrderOf(const SourcePacket& packet) {
 }
 
 // The time codes count the frames of all groups, also of those that are missing as a whole. Some encoders leave them at
-// zero, or have the time of day there.
+// zero, or have the time of day there. A film on a DVD shows some frames for longer, which only some encoders count.
 void FrameOrder::FollowTimeCode(const SourcePacket& packet) {
+  const int64_t period = TicksPerSecond / frameRate;
   if (const std::optional<int> code = mpeg2::ReadGroupTime(packet.Data(), frameRate)) {
-    const double passed = double(packet.DecodeTime() - startTime) / double(TicksPerSecond) * frameRate;
-    hasLostFrame |= timeCode && *code - *timeCode > framesInGroup && passed > double(framesInGroup) + 0.5;
+    const int64_t unexplained = packet.DecodeTime() - startTime - shownInGroup;
+    hasLostFrame |= timeCode && *code - *timeCode > framesInGroup && unexplained > period * 3 / 4;
     timeCode = code;
     startTime = packet.DecodeTime();
-    framesInGroup = 0;
+    shownInGroup = framesInGroup = 0;
   }
   ++framesInGroup;
+  shownInGroup += std::max(packet.Duration(), period);
 }
 
 void FrameOrder::Add(const SourcePacket& packet, bool followsLoss) {

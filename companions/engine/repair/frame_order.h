@@ -33,7 +33,8 @@ class FrameOrder {
   const int frameRate;
   int lastReference = 0; // of MPEG-2, in its group, like the next ones
   std::optional<int> timeCode;
-  int64_t startTime = 0, framesInGroup = 0;
+  int64_t startTime = 0, shownInGroup = 0; // the latter: how long its frames are
+  int framesInGroup = 0;
   bool hasLostFrame = false; // since the last call of IsFrameMissing
   std::optional<int64_t> headlessGroup;
 };
