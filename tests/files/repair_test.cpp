@@ -284,6 +284,15 @@ TEST_F(Repair, ADamagedKeyFrameIsLeftOutAlsoWhereItIsTheFirst) {
   }
 }
 
+// libavcodec can't decode interlaced macroblocks with constrained intra prediction.
+TEST_F(Repair, AFeatureThatTheDecoderLacksIsNoDamage) {
+  const std::string path = Clip("a.mp4",
+                                "-vf noise=alls=30:allf=t -c:v libx264 -crf 3 -x264-params "
+                                "tff=1:constrained-intra=1 -c:a aac");
+  ASSERT_EQ(ORVA_REPAIR_FILE(path.c_str(), out.c_str()), 0u);
+  EXPECT_EQ(PacketsOf(out, "v").size(), size_t(4 * Rate));
+}
+
 // Such a stream has no other key frame than the first. Behind a loss it takes some frames until the picture is whole.
 TEST_F(Repair, AStreamWithIntraRefreshShowsNoPictureThatIsNotWhole) {
   constexpr int Lost = 22, Whole = 36; // the refresh from the 30th frame on ends there

@@ -72,6 +72,8 @@ class CheckedPackets final : public Salvage {
   struct Held : CheckedFrame {
     int64_t number = 0; // of a video packet in its lane
     Verdict verdict = Verdict::Good;
+    // Its data was followed to the end. What a decoder dislikes inside is a feature that it lacks.
+    bool isWhole = false;
   };
   struct Lane {
     std::unique_ptr<VideoDecoder> decoder; // null: what comes here is not checked
@@ -145,6 +147,7 @@ bool CheckedPackets::ReadOne() {
     const GroupTimes* const group = FindIncompleteGroup(*packet);
     held.isDoubtful = inner->isDoubtful || group;
     held.isBroken = inner->isDamaged || (group && packet->decodeTime >= group->headless);
+    held.isWhole = inner->isWhole && tracks[packet->track]->codec == color::H264;
     held.references = inner->references;
     heldBytes += held.bytes.size();
     if (packet->track < FirstAudioTrack) DecodeVideo(held);
@@ -207,7 +210,7 @@ void CheckedPackets::DecodeVideo(Held& held) {
   TakeFrames(held.packet.track);
   const bool countsComplaints = held.isDoubtful && !held.packet.isKeyFrame;
   held.lacksReference = held.lacksReference && countsComplaints;
-  if (lane.decoder->RefusedPackets() > refused || hasLostSlice || (hasComplaint && countsComplaints))
+  if (lane.decoder->RefusedPackets() > refused || hasLostSlice || (hasComplaint && countsComplaints && !held.isWhole))
     held.verdict = Verdict::Broken;
   Settle(held.packet.track, heldBytes > MostBytes ? lane.sent : lane.sent - LongestDelay);
 }
@@ -219,7 +222,7 @@ void CheckedPackets::TakeFrames(uint32_t track) {
     lane.hasUnderstood |= !frame.decode_error_flags;
     for (Held& held : queue)
       if (held.packet.track == track && held.number == frame.pts && held.verdict == Verdict::Pending)
-        held.verdict = frame.decode_error_flags ? Verdict::Broken : Verdict::Good;
+        held.verdict = frame.decode_error_flags && !held.isWhole ? Verdict::Broken : Verdict::Good;
   }
 }
 

@@ -12,11 +12,12 @@ class FrameJudge {
   // This is called for each packet of a video in decode order.
   Finding Look(uint32_t codec, Bytes packet);
   bool HasFoundWhole() const { return hasFoundWhole; }
+  bool IsWhole() const { return isWhole; }                                     // the last packet
   const std::vector<UsedReferences>& References() const { return references; } // of the last packet, if it is whole
 
  private:
   std::unique_ptr<FrameCheck> check;
-  bool hasFoundWhole = false;
+  bool hasFoundWhole = false, isWhole = false;
   std::vector<UsedReferences> references;
 };
 

@@ -46,6 +46,7 @@ class JudgedPackets final : public Salvage {
     changed.notify_all();
     isDoubtful = current.isDoubtful;
     isDamaged = current.isDamaged;
+    isWhole = current.isWhole;
     references = std::move(current.references);
     return current.packet;
   }
@@ -54,7 +55,7 @@ class JudgedPackets final : public Salvage {
   struct Judged {
     TrackPacket packet;
     std::vector<uint8_t> bytes;
-    bool hasMetDamage = false, isDoubtful = false, isDamaged = false, isSuspicious = false;
+    bool hasMetDamage = false, isDoubtful = false, isDamaged = false, isSuspicious = false, isWhole = false;
     std::vector<UsedReferences> references = {};
   };
 
@@ -89,6 +90,7 @@ class JudgedPackets final : public Salvage {
       const FrameJudge::Finding finding = judge.Look(tracks[packet->track]->codec, judged.bytes);
       judged.isDamaged |= finding == FrameJudge::Finding::Damage;
       judged.isSuspicious = finding == FrameJudge::Finding::Suspicion;
+      judged.isWhole = judge.IsWhole();
       judged.references = judge.References();
       areConfirmed = !hadFoundWhole && judge.HasFoundWhole();
     }

@@ -35,6 +35,7 @@ class Salvage {
   // to. A decoder knows.
   bool isDoubtful = false;
   bool isDamaged = false;                 // the last packet is, whatever a decoder makes of it
+  bool isWhole = false;                   // JudgeFrames has followed its data to the end
   std::vector<UsedReferences> references; // of the slices of the last packet, as far as JudgeFrames knows them
   // This is known only once all of a group has been returned, so a first reading has to find them for the next.
   bool findsIncompleteGroups = false;
