@@ -74,7 +74,7 @@ std::unique_ptr<Salvage> ReadBareVideo(InputFilePointer file, const mp4::Box& me
 // Which packet of a video is damaged only shows when one is decoded after the other. For H.265 this tells several times
 // as fast, on all cores, that none is. False: one may be.
 bool HasSoundVideo(Salvage& salvage);
-// Finds damaged frames of H.264 and H.265, on a thread of its own.
+// Finds damaged frames of H.264, H.265, AV1 and MPEG-2, on a thread of its own.
 std::unique_ptr<Salvage> JudgeFrames(std::unique_ptr<Salvage> salvage);
 // Leaves out the video and the audio that decode with errors, and what refers to it. The groups are what a first
 // reading of the same packets has found.
