@@ -13,6 +13,7 @@
 #include <pango/pangocairo.h>
 #include <set>
 #include <span>
+#include <utility>
 #include <vector>
 
 namespace orva::platform {
@@ -316,11 +317,8 @@ void MakePlain(std::vector<uint8_t>& pixels) {
   }
 }
 
-bool Paint(const TextLine& line, const TextBox& box, TextImage& image) {
-  const int width = int(box.width), height = int(box.height);
-  const Surface surface(
-      cairo_image_surface_create_for_data(image.pixels.data(), CAIRO_FORMAT_ARGB32, width, height, width * 4));
-  const Canvas canvas(cairo_create(surface.get()));
+bool Paint(const TextLine& line, TextBox box, cairo_surface_t* surface, TextImage& image) {
+  const Canvas canvas(cairo_create(surface));
   const Shapes shapes = line.points ? TraceText(canvas.get(), line, box) : Shapes();
   image.letterWithoutFont = shapes.letterWithoutFont;
   AddRules(canvas.get(), shapes);
@@ -329,6 +327,20 @@ bool Paint(const TextLine& line, const TextBox& box, TextImage& image) {
   cairo_paint(canvas.get());
   DrawColorGlyphs(canvas.get(), shapes, box.text.alpha);
   if (shapes.letters) FillText(canvas.get(), shapes, box);
+  return cairo_status(canvas.get()) == CAIRO_STATUS_SUCCESS;
+}
+
+// Glyphs with colors of their own can't be drawn in another shape, so all is painted with square pixels first.
+bool PaintInShape(const TextLine& line, TextBox box, cairo_surface_t* surface, TextImage& image) {
+  const uint32_t width = std::exchange(box.width, std::max(uint32_t(std::lround(box.width * line.pixelAspect)), 1u));
+  box.textX = int32_t(std::lround(box.textX * line.pixelAspect));
+  const Surface square(cairo_image_surface_create(CAIRO_FORMAT_ARGB32, int(box.width), int(box.height)));
+  if (!Paint(line, box, square.get(), image)) return false;
+  const Canvas canvas(cairo_create(surface));
+  cairo_scale(canvas.get(), double(width) / box.width, 1);
+  cairo_set_source_surface(canvas.get(), square.get(), 0, 0);
+  cairo_pattern_set_extend(cairo_get_source(canvas.get()), CAIRO_EXTEND_PAD);
+  cairo_paint(canvas.get());
   return cairo_status(canvas.get()) == CAIRO_STATUS_SUCCESS;
 }
 
@@ -349,12 +361,18 @@ TextSize MeasureText(const TextLine& line) {
   if (line.text.empty() || !line.points) return {};
   const std::lock_guard lock(fontsMutex);
   const Bounds bounds = MeasureLayout(MakeLayout(line).get());
-  return {WholePixels(bounds.right - bounds.left), WholePixels(bounds.bottom - bounds.top)};
+  return {WholePixels((bounds.right - bounds.left) / line.pixelAspect), WholePixels(bounds.bottom - bounds.top)};
 }
 
 TextImage DrawText(const TextLine& line, const TextBox& box) {
   TextImage image{std::vector<uint8_t>(size_t(box.width) * box.height * 4)};
-  if (image.pixels.empty() || !Paint(line, box, image)) return {};
+  if (image.pixels.empty()) return {};
+  const int width = int(box.width), height = int(box.height);
+  const Surface surface(
+      cairo_image_surface_create_for_data(image.pixels.data(), CAIRO_FORMAT_ARGB32, width, height, width * 4));
+  const auto paint = line.pixelAspect == 1 ? Paint : PaintInShape;
+  if (!paint(line, box, surface.get(), image)) return {};
+  cairo_surface_flush(surface.get());
   MakePlain(image.pixels);
   return image;
 }

@@ -14,6 +14,7 @@ struct TextLine {
   std::string fontName; // the font family's; an unknown one gives the system's sans-serif font
   uint32_t points = 0;  // at 96 dots an inch
   bool isBold = false, isItalic = false, isUnderlined = false, isStruckOut = false;
+  double pixelAspect = 1; // width by height, where it is shown: the letters keep their shape there
 
   bool operator==(const TextLine&) const = default;
 };

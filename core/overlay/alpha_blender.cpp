@@ -70,16 +70,16 @@ Status CAVAlphaBlender::MoveObject(uint32_t object, int32_t x, int32_t y, Overla
   return status::Success;
 }
 
-Status CAVAlphaBlender::GetTextBoundary(const OverlayText& text, uint32_t* width, uint32_t* height) {
+Status CAVAlphaBlender::GetTextBoundary(const OverlayText& text, uint32_t* width, uint32_t* height) const {
   if (!IsValidStyle(text)) return status::InvalidArgument;
   if (const Status result = CheckFonts(); result != status::Success) return result;
-  const platform::TextSize size = platform::MeasureText(LineOf(text));
+  const platform::TextSize size = platform::MeasureText(LineOf(text, pixelAspect));
   if (width) *width = size.width;
   if (height) *height = size.height;
   return status::Success;
 }
 
-Status CAVAlphaBlender::GetTextBoundaryW(const OverlayTextW& text, uint32_t* width, uint32_t* height) {
+Status CAVAlphaBlender::GetTextBoundaryW(const OverlayTextW& text, uint32_t* width, uint32_t* height) const {
   const std::string letters = Utf8OrEmpty(text.text), fontName = Utf8OrEmpty(text.fontName);
   return GetTextBoundary({letters.c_str(), fontName.c_str(), text.fontStyle, text.fontSize}, width, height);
 }
@@ -89,7 +89,7 @@ Status CAVAlphaBlender::SetText(uint32_t object, const SignedRect& area, const O
   if (!IsBelow("stage", showing.stage, OverlayStages) || !IsValidStyle(text) || !IsValidLook(look))
     return status::InvalidArgument;
   if (!text.text || !*text.text || !look.transparency) return Hide(object);
-  TextDesign design = DesignText(area, text, look);
+  TextDesign design = DesignText(area, text, look, pixelAspect);
   AV_OSD_OBJECT_INFO& slot = objects->SlotOf(object);
   const std::lock_guard lock(slot.fillMutex);
   // Hosts set a clock or a caption again for every frame, whether or not it has changed.
@@ -117,7 +117,7 @@ Status CAVAlphaBlender::SetPicture(uint32_t object, const SignedRect& area, cons
   if (!FitsInObject(std::max(area.width, 1), std::max(area.height, 1)))
     return Fail(status::InvalidArgument, "%d x %d is too large for an overlay", area.width, area.height);
 
-  LoadedImages loaded = LoadImages({fileName, area.width, area.height, AsAlpha(transparency)});
+  LoadedImages loaded = LoadImages({fileName, area.width, area.height, AsAlpha(transparency), pixelAspect});
   if (loaded.effect == LoadedImages::Hide) (void)Hide(object);
   if (loaded.effect != LoadedImages::Show) return loaded.status;
   AV_OSD_OBJECT_INFO& slot = objects->SlotOf(object);

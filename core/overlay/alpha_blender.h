@@ -12,6 +12,7 @@
 #include "core/media_format.h"
 #include "core/overlay/requests.h"
 
+#include <atomic>
 #include <cstddef>
 #include <memory>
 
@@ -56,6 +57,10 @@ class CAVAlphaBlender {
   }
   bool HasActiveObjects(uint32_t stage) const;
 
+  // This is the width of a pixel by its height, where the frames are shown. Texts and pictures that have their own size
+  // keep their shape there. What is shown already stays as it is.
+  void SetPixelAspect(double newAspect) { pixelAspect = newAspect; }
+
   // An object that is given nothing to show is hidden, which is a success.
   // Callers have checked that `object` is below OverlayObjects.
   Status MoveObject(uint32_t object, int32_t x, int32_t y, OverlayShowing showing);
@@ -68,13 +73,14 @@ class CAVAlphaBlender {
   Status SetBuffer(uint32_t object, const OverlayBuffer& buffer, OverlayShowing showing);
 
   // `width` and `height` may be null.
-  static Status GetTextBoundary(const OverlayText& text, uint32_t* width, uint32_t* height);
-  static Status GetTextBoundaryW(const OverlayTextW& text, uint32_t* width, uint32_t* height);
+  Status GetTextBoundary(const OverlayText& text, uint32_t* width, uint32_t* height) const;
+  Status GetTextBoundaryW(const OverlayTextW& text, uint32_t* width, uint32_t* height) const;
 
  private:
   Status Hide(uint32_t object);
 
   std::unique_ptr<overlay::ObjectTable> objects;
+  std::atomic<double> pixelAspect = 1;
 };
 
 } // namespace orva

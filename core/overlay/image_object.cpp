@@ -6,6 +6,7 @@
 #include "platform/ini_file.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace orva::overlay {
 namespace {
@@ -54,7 +55,8 @@ class FrameCollector {
  private:
   bool SettleSize(const images::Bitmap& first, size_t frameCount) {
     constexpr int RowAlignment = 32;
-    const int width = request.width > 0 ? request.width : int(first.Width());
+    const int ownWidth = std::max(int(std::lround(first.Width() / request.pixelAspect)), 1);
+    const int width = request.width > 0 ? request.width : ownWidth;
     const int height = request.height > 0 ? request.height : int(first.Height());
     if (!FitsInObject(width, height)) return false;
     const uint64_t frameBytes = uint64_t(width + RowAlignment - 1) / RowAlignment * RowAlignment * height * 4;

@@ -12,6 +12,7 @@ struct ImageRequest {
   std::string fileName;
   int width, height; // below 1: the size of the first frame
   uint8_t transparency;
+  double pixelAspect = 1; // see CAVAlphaBlender::SetPixelAspect
 };
 
 bool IsKnownImageFile(const std::string& fileName);

@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cmath>
 
 namespace orva::overlay {
 namespace {
@@ -63,15 +64,22 @@ bool IsValidLook(const OverlayTextLook& look) {
   return IsInRange("the outline width", look.outlineWidth, 0, MaxOutlineWidth);
 }
 
-platform::TextLine LineOf(const OverlayText& text) {
+platform::TextLine LineOf(const OverlayText& text, double pixelAspect) {
   const auto has = [&](uint32_t style) { return (text.fontStyle & style) != 0; };
-  return {text.text ? text.text : "", text.fontName ? text.fontName : "", text.fontSize,           has(ORVA_FONT_BOLD),
-          has(ORVA_FONT_ITALIC),      has(ORVA_FONT_UNDERLINE),           has(ORVA_FONT_STRIKEOUT)};
+  return {text.text ? text.text : "",
+          text.fontName ? text.fontName : "",
+          text.fontSize,
+          has(ORVA_FONT_BOLD),
+          has(ORVA_FONT_ITALIC),
+          has(ORVA_FONT_UNDERLINE),
+          has(ORVA_FONT_STRIKEOUT),
+          pixelAspect};
 }
 
-TextDesign DesignText(const SignedRect& area, const OverlayText& text, const OverlayTextLook& look) {
+TextDesign DesignText(const SignedRect& area, const OverlayText& text, const OverlayTextLook& look,
+                      double pixelAspect) {
   LogInvisibleLetters(text, look);
-  return {LineOf(text),
+  return {LineOf(text, pixelAspect),
           {.width = uint32_t(std::max(area.width, 0)),
            .height = uint32_t(std::max(area.height, 0)),
            .textX = look.textX,
@@ -89,7 +97,7 @@ Status RenderText(const TextDesign& design, Layer* layer) {
   platform::TextBox box = design.box;
   if (!box.width || !box.height) {
     const platform::TextSize measured = platform::MeasureText(design.line);
-    if (!box.width) box.width = measured.width + box.outlineWidth;
+    if (!box.width) box.width = measured.width + uint32_t(std::ceil(box.outlineWidth / design.line.pixelAspect));
     if (!box.height) box.height = measured.height + box.outlineWidth;
   }
   if (!box.width || !box.height) return status::Success;

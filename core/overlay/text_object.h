@@ -19,8 +19,8 @@ struct TextDesign {
 Status CheckFonts(); // It fails when no font is installed.
 bool IsValidStyle(const OverlayText& text);
 bool IsValidLook(const OverlayTextLook& look);
-platform::TextLine LineOf(const OverlayText& text);
-TextDesign DesignText(const SignedRect& area, const OverlayText& text, const OverlayTextLook& look);
+platform::TextLine LineOf(const OverlayText& text, double pixelAspect);
+TextDesign DesignText(const SignedRect& area, const OverlayText& text, const OverlayTextLook& look, double pixelAspect);
 
 // The layer stays without a frame when the box has no size.
 Status RenderText(const TextDesign& design, Layer* layer);

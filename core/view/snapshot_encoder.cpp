@@ -24,14 +24,18 @@ uint32_t LargestFile(const PackedFrame& frame, const SnapshotJob& job) {
   return uint32_t(side(frame.width, job.outputWidth) * side(frame.height, job.outputHeight) * 4 + HeaderBytes);
 }
 
-// A side is made longer, so that no detail is lost. A size that the host has asked for stays.
-SnapshotJob WithSquarePixels(SnapshotJob job, const PackedFrame& frame, double pixelAspect) {
-  constexpr double Narrowest = 0.25, Widest = 4; // beyond that the file says nonsense
+// A side that the host leaves open follows from the other, so that the image has square pixels. Where both are open,
+// one is made longer, and no detail is lost.
+SnapshotJob WithSize(SnapshotJob job, const PackedFrame& frame, double pixelAspect) {
   const Rect part = job.crop.IsEmpty() ? Rect{0, 0, frame.width, frame.height} : job.crop;
-  const bool isStretched = pixelAspect != 1 && pixelAspect >= Narrowest && pixelAspect <= Widest;
-  if (!isStretched || (job.outputWidth && job.outputHeight) || !LiesWithin(part, frame.width, frame.height)) return job;
-  job.outputWidth = uint32_t(std::lround(part.width * std::max(pixelAspect, 1.0)));
-  job.outputHeight = uint32_t(std::lround(part.height / std::min(pixelAspect, 1.0)));
+  if (!LiesWithin(part, frame.width, frame.height)) return job;
+  const double width = part.width * std::max(pixelAspect, 1.0), height = part.height / std::min(pixelAspect, 1.0);
+  const double scale = job.outputWidth ? job.outputWidth / width : job.outputHeight ? job.outputHeight / height : 1;
+  const auto settle = [&](uint32_t& side, double own) {
+    if (!side) side = uint32_t(std::clamp<double>(std::round(own * scale), 1, UINT32_MAX));
+  };
+  settle(job.outputWidth, width);
+  settle(job.outputHeight, height);
   return job;
 }
 
@@ -149,7 +153,7 @@ Status SnapshotQueue::Encoder::Snap(const Pending& pending, const Frames& frames
   std::vector<ImageFile> written;
   const auto write = [&](std::string name, const PackedFrame& source) {
     ImageFile file = {std::move(name)};
-    if (!file.Write(WithSquarePixels(pending.job, source, frames.pixelAspect), source, keepsBytes))
+    if (!file.Write(WithSize(pending.job, source, frames.pixelAspect), source, keepsBytes))
       return Reject("the snapshot %s could not be encoded or written", file.name);
     CallHost([&] { reports.done(file.name.c_str()); });
     written.push_back(std::move(file));

@@ -30,7 +30,7 @@ struct SnapshotJob {
   SnapshotKind kind = SnapshotKind::Bitmap;
   const char* fileName = nullptr;             // its extension chooses the file type
   Rect crop = {};                             // empty: the whole frame
-  uint32_t outputWidth = 0, outputHeight = 0; // 0: its own size
+  uint32_t outputWidth = 0, outputHeight = 0; // One of 0 follows from the other; both: its own size.
   uint32_t quality = BestQuality;             // 0 to 100, only for photos
   bool oneAFrame = false; // At most one such request of each kind is served by a frame. It is never waited for.
   uint32_t waitMilliseconds = 0;

@@ -232,7 +232,7 @@ ORVA_API uint32_t ORVA_SNAPSHOT_BROADCAST_CLIENT_BMP(void* client, uint32_t stre
  * @param client,stream The client, and its stream from 0.
  * @param fileName,oneAFrame,milliseconds As there.
  * @param cropX,cropY,cropWidth,cropHeight In pixels; all 0 for the whole frame.
- * @param outputWidth,outputHeight Of the image, in pixels; 0 for its own size.
+ * @param outputWidth,outputHeight Of the image, in pixels. A 0 follows from the other one; both 0: its own size.
  * @return As there. */
 ORVA_API uint32_t ORVA_SNAPSHOT_BROADCAST_CLIENT_BMP_EX(void* client, uint32_t stream, const char* fileName,
                                                         uint32_t cropX, uint32_t cropY, uint32_t cropWidth,

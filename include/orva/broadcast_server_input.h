@@ -341,7 +341,7 @@ ORVA_API uint32_t ORVA_SNAPSHOT_BROADCAST_SERVER_BMP(void* server, uint32_t sess
  * @param server,session The server, and its session from 0.
  * @param fileName,oneAFrame,milliseconds As there.
  * @param cropX,cropY,cropWidth,cropHeight In pixels; all 0 for the whole frame.
- * @param outputWidth,outputHeight Of the image, in pixels; 0 for its own size.
+ * @param outputWidth,outputHeight Of the image, in pixels. A 0 follows from the other one; both 0: its own size.
  * @return As there. */
 ORVA_API uint32_t ORVA_SNAPSHOT_BROADCAST_SERVER_BMP_EX(void* server, uint32_t session, const char* fileName,
                                                         uint32_t cropX, uint32_t cropY, uint32_t cropWidth,

@@ -498,7 +498,8 @@ ORVA_API uint32_t ORVA_SNAPSHOT_JPG(void* device, const char* fileName, uint32_t
 /** ORVA_SNAPSHOT_BMP() for a part of the frame, or at another size.
  * @param cropX,cropY,cropWidth,cropHeight The part; a size of 0 for all of the frame. One that doesn't lie inside
  *   the frame makes no file.
- * @param width,height The size that it is scaled to, of 16384 x 8192 pixels at most; 0 for its own.
+ * @param width,height The size that it is scaled to, of 16384 x 8192 pixels at most. A 0 follows from the other one;
+ *   both 0: its own size.
  * @param device,fileName,oneAFrame,milliseconds As there.
  * @return As there. */
 ORVA_API uint32_t ORVA_SNAPSHOT_BMP_EX(void* device, const char* fileName, uint32_t cropX, uint32_t cropY,

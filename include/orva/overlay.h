@@ -376,6 +376,10 @@ ORVA_API uint32_t ORVA_SET_OSD_SHARE_RECORD_BUFFER_EX(
 /** @name Overlays of a player
  * Stages 0 and 1 are in the frames of callbacks and snapshots, stage 2 only in the window. Durations run on the
  * file's time. A change shows with the next frame: in a pause, after ORVA_SET_FILE_POSITION().
+ *
+ * In a file whose pixels aren't square, as on DVDs, letters keep their shape in the picture that the window and
+ * snapshots show, and so do images of their own size. The boundary of a text, too, is in pixels of the frame, like all
+ * positions and sizes.
  * @{ */
 
 /** ORVA_MOVE_OSD_OBJECT() for a player.

@@ -558,7 +558,8 @@ ORVA_API uint32_t ORVA_SNAPSHOT_FILE_BMP(void* file, const char* fileName, uint3
  * @param file,fileName,asynchronous,reserved As there.
  * @param cropX,cropY,cropWidth,cropHeight The part of the frame, in pixels; a size of 0: the whole. One that leaves
  *   the frame gives no file.
- * @param outputWidth,outputHeight The size that it is stretched to, in pixels; either 0: its own size.
+ * @param outputWidth,outputHeight The size that it is stretched to, in pixels. A 0 follows from the other one; both 0:
+ *   its own size.
  * @return As there. */
 ORVA_API uint32_t ORVA_SNAPSHOT_FILE_BMP_EX(void* file, const char* fileName, uint32_t cropX, uint32_t cropY,
                                             uint32_t cropWidth, uint32_t cropHeight, uint32_t outputWidth,

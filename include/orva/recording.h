@@ -185,8 +185,8 @@ ORVA_API uint32_t ORVA_SNAPSHOT_SHARE_RECORD_BMP(uint32_t record, const char* fi
  * @param record,fileName,oneAFrame,milliseconds As there.
  * @param cropX,cropY,cropWidth,cropHeight The part of the frame, in pixels; a size of 0: the whole. One that leaves
  *   the frame gives no file.
- * @param outputWidth,outputHeight The size that it is stretched to, in pixels, at most as many as 16384 x 8192;
- *   either 0: its own size.
+ * @param outputWidth,outputHeight The size that it is stretched to, in pixels, at most as many as 16384 x 8192.
+ *   A 0 follows from the other one; both 0: its own size.
  * @return As there. */
 ORVA_API uint32_t ORVA_SNAPSHOT_SHARE_RECORD_BMP_EX(uint32_t record, const char* fileName, uint32_t cropX,
                                                     uint32_t cropY, uint32_t cropWidth, uint32_t cropHeight,

@@ -208,7 +208,8 @@ ORVA_API uint32_t ORVA_SNAPSHOT_VIRTUAL_CAMERA_BMP(void* camera, const char* fil
  * @param camera,fileName,noWait,milliseconds As there.
  * @param cropX,cropY,cropWidth,cropHeight The part of the frame, in pixels; a size of 0: the whole. One that leaves
  *   the frame gives no file.
- * @param outputWidth,outputHeight The size that it is stretched to, in pixels; either 0: its own size.
+ * @param outputWidth,outputHeight The size that it is stretched to, in pixels. A 0 follows from the other one; both 0:
+ *   its own size.
  * @return As there. */
 ORVA_API uint32_t ORVA_SNAPSHOT_VIRTUAL_CAMERA_BMP_EX(void* camera, const char* fileName, uint32_t cropX,
                                                       uint32_t cropY, uint32_t cropWidth, uint32_t cropHeight,

@@ -59,9 +59,10 @@ TEST(OverlayText, ARuleCrossesTheLettersInOneEvenColor) {
 TEST(OverlayText, TheBoxIsTheMeasuredTextAndItsOutlineUnlessGiven) {
   const OverlayText text{"Grüße 𝟙", TestFont, ORVA_FONT_BOLD, 18};
   uint32_t width = 0, height = 0, wideWidth = 0;
-  ASSERT_EQ(CAVAlphaBlender::GetTextBoundary(text, &width, &height), 0u);
+  const CAVAlphaBlender overlay;
+  ASSERT_EQ(overlay.GetTextBoundary(text, &width, &height), 0u);
   EXPECT_EQ(height, 28u); // 18 points are 24 pixels, and the font's line is 1.164 of that
-  EXPECT_EQ(CAVAlphaBlender::GetTextBoundaryW({u"Grüße 𝟙", u"DejaVu Sans", ORVA_FONT_BOLD, 18}, &wideWidth, nullptr),
+  EXPECT_EQ(overlay.GetTextBoundaryW({u"Grüße 𝟙", u"DejaVu Sans", ORVA_FONT_BOLD, 18}, &wideWidth, nullptr),
             status::Success);
   EXPECT_EQ(wideWidth, width);
 

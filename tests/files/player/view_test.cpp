@@ -108,15 +108,49 @@ TEST_F(PlayerView, WidePixelsAreWideInTheWindowAndInSnapshots) {
     return IsNear(shown.At(10, 170), BarColors[0], 30) && IsNear(shown.At(10, 180), black) &&
            IsNear(shown.At(245, 170), BarColors[2], 30);
   }));
-  const auto sizeOf = [&](uint32_t cropWidth, uint32_t outputWidth) {
-    const std::string image = directory.File("wide.png");
-    EXPECT_EQ(ORVA_SNAPSHOT_FILE_JPG_EX(player, image.c_str(), 0, 0, cropWidth, 48, outputWidth, 40, 90, 0, 0), 0u);
-    return std::pair(ImageOf("wide.png").width, ImageOf("wide.png").height);
+  struct Case {
+    uint32_t cropWidth, outputWidth, outputHeight;
+    std::pair<int, int> size;
   };
-  EXPECT_EQ(sizeOf(0, 0), std::pair(256, 96));
-  EXPECT_EQ(sizeOf(64, 0), std::pair(128, 48));
-  EXPECT_EQ(sizeOf(64, 50), std::pair(50, 40));
+  const std::string image = directory.File("wide.png");
+  for (const Case& c : {Case{0, 0, 0, {256, 96}},
+                        {64, 0, 0, {128, 48}},
+                        {64, 50, 40, {50, 40}},
+                        {64, 64, 0, {64, 24}},
+                        {0, 0, 24, {64, 24}}}) {
+    EXPECT_EQ(ORVA_SNAPSHOT_FILE_JPG_EX(player, image.c_str(), 0, 0, c.cropWidth, 48, c.outputWidth, c.outputHeight, 90,
+                                        0, 0),
+              0u);
+    EXPECT_EQ(std::pair(ImageOf("wide.png").width, ImageOf("wide.png").height), c.size);
+  }
   ORVA_DESTROY_FILE(player);
+}
+
+// Both files look alike once their pixels have their shape, and so do the title and the logo.
+TEST_F(PlayerView, TitlesKeepTheirShapeWherePixelsAreWide) {
+  const std::string logo = directory.File("logo.png");
+  ASSERT_EQ(ChildProcess("ffmpeg -v error -f lavfi -i color=white:s=32x32 -frames:v 1 " + logo).Wait(), 0);
+  std::vector<RgbFrame> shown;
+  for (const char* const shape : {"-vf scale=256:96,setsar=1", "-vf setsar=2"}) {
+    Player player(NumberedClip{H264WithBFrames + shape}.Write(directory.File("titled.mp4")));
+    uint32_t width = 0, height = 0;
+    ASSERT_EQ(ORVA_GET_OSD_FILE_TEXT_BOUNDARY(player, 0, "Mm", "DejaVu Sans", 0, 24, &width, &height), 0u);
+    const int32_t right = int32_t(player.width - width); // in the corner, as hosts place them
+    ASSERT_EQ(ORVA_SET_OSD_FILE_TEXT_EX(player, 0, right, 0, 0, 0, "Mm", "DejaVu Sans", 0, 24, 0xFFFFFFFF, 0xFF000000,
+                                        0, 0, 255, 0, 0, 0, 0, 0),
+              0u);
+    ASSERT_EQ(ORVA_SET_OSD_FILE_PICTURE(player, 1, 0, 0, 0, 0, logo.c_str(), 255, 0, 0), 0u);
+    ORVA_SET_FILE_POSITION(player, 0);
+    ASSERT_TRUE(player.AwaitFrames(1));
+    ASSERT_EQ(ORVA_SNAPSHOT_FILE_JPG(player, directory.File("titled.png").c_str(), 90, 0, 0), 0u);
+    shown.push_back(ImageOf("titled.png"));
+    ORVA_DESTROY_FILE(player);
+  }
+  ASSERT_EQ(shown[1].width, shown[0].width);
+  int different = 0;
+  for (int y = 0; y < 40; ++y)
+    for (int x = 0; x < 256; ++x) different += !IsNear(shown[1].At(x, y), shown[0].At(x, y), 100);
+  EXPECT_LT(different, 600); // at the edges of the letters; another width changes thousands
 }
 
 TEST_F(PlayerView, ColorsGoByTheMatrixThatTheFileNames) {
