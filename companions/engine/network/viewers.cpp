@@ -40,16 +40,18 @@ net::Milliseconds CatchUp::PauseAfter(const Chunk& chunk) {
   if (chunk.track != 0) return {}; // sound may come long before its frame
   const int64_t lag = source.StartTime(/*fromCache=*/false) - chunk.time;
   const Clock::time_point now = Clock::now();
-  // A host that feeds faster than real time would never be caught up with.
-  isDone |= lag < LeastLag || (start && now - *start > Ticks(LongestCatchUp));
-  if (isDone) return {};
   if (!start) {
     start = now;
     firstTime = chunk.time;
     speed = std::max(LeastSpeed, lag / LongestCatchUp + 1); // new media come meanwhile
   }
-  const Clock::time_point due = *start + Ticks((chunk.time - firstTime) / speed);
-  return std::chrono::duration_cast<net::Milliseconds>(std::max(due - now, Clock::duration::zero()));
+  const int64_t elapsed = (chunk.time - firstTime) / speed;
+  // A host that feeds faster than real time would never be caught up with.
+  isDone |= lag < LeastLag || elapsed > LongestCatchUp;
+  if (isDone) return {};
+  // What a busy machine has held up is not made up for, since that would be such a burst again.
+  start = std::max(*start, now - Ticks(elapsed));
+  return std::chrono::duration_cast<net::Milliseconds>(*start + Ticks(elapsed) - now);
 }
 
 void DatagramViewer::Write(const SharedChunk& chunk) {
