@@ -108,7 +108,7 @@ TEST(Wrap, TransportStreamPlaysAcrossTheEndOfItsClock) {
 
 TEST(Wrap, RtmpPlaysWithTimesOfMoreThan24BitsAndAcrossTheEndOf32) {
   for (const int64_t milliseconds : {int64_t(1) << 24, (int64_t(1) << 32) - 1500}) {
-    const Sender sender(Kind::Rtmp, {.fillerBytes = 70'000, .isLowLatency = true});
+    const Sender sender(Kind::Rtmp, {.fillerBytes = 70'000});
     ASSERT_TRUE(LUMSDK_RUN(sender));
     SkipTo(sender, milliseconds * Millisecond);
     const Feeder feeder(sender);
