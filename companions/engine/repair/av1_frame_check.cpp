@@ -41,7 +41,7 @@ class Av1FrameCheck final : public FrameCheck {
     if (starts == MostStarts || groupBytes > MostBytes) return false;
     ++starts;
     const source::StreamInfo stream = source::DescribeVideoStream(color::Av01, /*frameRate=*/25);
-    if (!decoder.Open(stream, Vendor::Software, source::VideoDecoder::Threads::Strict)) return false;
+    if (!decoder.OpenStrictly(stream, source::VideoDecoder::Threads::One)) return false;
     if (!std::ranges::all_of(group, [this](const auto& earlier) { return IsWhole(earlier); })) decoder.Close();
     return decoder.IsOpen();
   }

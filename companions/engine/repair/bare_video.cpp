@@ -8,6 +8,7 @@
 #include "companions/engine/source/decoders.h"
 #include "companions/engine/source/packet_form.h"
 #include "companions/engine/stream_times.h"
+#include "companions/engine/syntax/frame_check.h"
 
 #include <algorithm>
 #include <deque>
@@ -212,8 +213,7 @@ bool BareVideo::CanBeginWith(const Frame& frame) const {
   if (!borrowedSets) return true;
   if (FrameCheck::For(codec)->Look(frame.bytes) == FrameCheck::Result::Damaged) return false;
   source::VideoDecoder decoder;
-  if (!decoder.Open(source::DescribeVideoStream(codec, 0), Vendor::Software, source::VideoDecoder::Threads::Checking))
-    return false;
+  if (!decoder.OpenStrictly(source::DescribeVideoStream(codec, 0), source::VideoDecoder::Threads::Slices)) return false;
   source::SourcePacket packet;
   packet.SetData(frame.bytes);
   decoder.Send(packet);

@@ -169,13 +169,13 @@ void ChooseEvenRates(Salvage& reading, Tracks& tracks) {
 
 // Some damage only shows once all was read, which is then known to the second reading.
 struct FirstReading {
-  explicit FirstReading(Salvage& packets) : isVideoSound(HasSoundVideo(packets)) {
+  explicit FirstReading(Salvage& packets) {
     while (packets.findsIncompleteGroups && packets.Next()) continue;
     incompleteGroups = packets.incompleteGroups;
     mayHaveParts = packets.mayHaveParts;
   }
 
-  bool isVideoSound, mayHaveParts = false;
+  bool mayHaveParts = false;
   IncompleteGroups incompleteGroups;
 };
 
@@ -224,7 +224,7 @@ bool LUMSDK_FILE_REPAIR(const std::string& source, const std::string& output) {
         first = FirstReading(*salvage);
       salvage = open();
       if (!salvage) continue; // somebody has just taken the file away
-      salvage = CheckPackets(std::move(salvage), first.isVideoSound, first.incompleteGroups);
+      salvage = CheckPackets(std::move(salvage), first.incompleteGroups);
       const bool needsEvenRates = !FindContainerFormat(output).structure->hasTimes;
       if (const auto paced = needsEvenRates ? open() : nullptr) ChooseEvenRates(*paced, salvage->tracks);
     }

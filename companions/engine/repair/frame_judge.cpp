@@ -48,16 +48,15 @@ bool IsGarbage(uint32_t codec, Bytes packet) {
 
 FrameJudge::Finding FrameJudge::Look(uint32_t codec, Bytes packet) {
   references.clear();
-  isWhole = false;
   const bool isAv1 = codec == color::Av01, isGarbage = !isAv1 && IsGarbage(codec, packet);
-  if (HasHole(codec, packet) || (isGarbage && codec == color::Mpg2)) return Finding::Damage;
-  if (!check && !(check = isAv1 ? CheckAv1Frames() : FrameCheck::For(codec))) return Finding::None;
+  if (HasHole(codec, packet) || (isGarbage && codec == color::Mpg2)) return Finding::Damaged;
+  if (!check && !(check = isAv1 ? CheckAv1Frames() : FrameCheck::For(codec))) return Finding::Unknown;
   const FrameCheck::Result result = check->Look(packet);
-  isWhole = !isGarbage && result == FrameCheck::Result::Whole;
-  hasFoundWhole |= result == FrameCheck::Result::Whole;
-  if (isGarbage || result == FrameCheck::Result::Damaged) return hasFoundWhole ? Finding::Damage : Finding::Suspicion;
+  if (isGarbage || result == FrameCheck::Result::Damaged) return hasFoundWhole ? Finding::Damaged : Finding::Suspicious;
   references = check->Used();
-  return Finding::None;
+  if (result == FrameCheck::Result::Unknown) return Finding::Unknown;
+  hasFoundWhole = true;
+  return Finding::Whole;
 }
 
 } // namespace orva::repair

@@ -8,16 +8,16 @@ namespace orva::repair {
 class FrameJudge {
  public:
   // Some streams are beyond its checks. So a suspicion only counts once it has found a frame whole, be it a later one.
-  enum class Finding { None, Suspicion, Damage };
+  enum class Finding { Unknown, Whole, Suspicious, Damaged };
   // This is called for each packet of a video in decode order.
   Finding Look(uint32_t codec, Bytes packet);
-  bool HasFoundWhole() const { return hasFoundWhole; }
-  bool IsWhole() const { return isWhole; }                                     // the last packet
-  const std::vector<UsedReferences>& References() const { return references; } // of the last packet, if it is whole
+  const std::vector<UsedReferences>& References() const {
+    return references;
+  } // of the last packet, if it isn't damaged
 
  private:
   std::unique_ptr<FrameCheck> check;
-  bool hasFoundWhole = false, isWhole = false;
+  bool hasFoundWhole = false;
   std::vector<UsedReferences> references;
 };
 

@@ -2,7 +2,6 @@
 #pragma once
 
 #include "companions/engine/containers/track.h"
-#include "companions/engine/syntax/frame_check.h"
 #include "companions/mp4/boxes.h"
 
 #include <functional>
@@ -34,9 +33,7 @@ class Salvage {
   // The container has met damage near the last packet, which may be whole all the same, or lack a frame that it refers
   // to. A decoder knows.
   bool isDoubtful = false;
-  bool isDamaged = false;                 // the last packet is, whatever a decoder makes of it
-  bool isWhole = false;                   // JudgeFrames has followed its data to the end
-  std::vector<UsedReferences> references; // of the slices of the last packet, as far as JudgeFrames knows them
+  bool isDamaged = false; // the last packet is, whatever a decoder makes of it
   // This is known only once all of a group has been returned, so a first reading has to find them for the next.
   bool findsIncompleteGroups = false;
   IncompleteGroups incompleteGroups;
@@ -71,14 +68,9 @@ std::vector<FilePart> FindGluedFiles(const platform::InputFile& file);
 std::unique_ptr<Salvage> ReadBareVideo(InputFilePointer file, const mp4::Box& media,
                                        const std::vector<containers::Track>& relatives = {});
 
-// Which packet of a video is damaged only shows when one is decoded after the other. For H.265 this tells several times
-// as fast, on all cores, that none is. False: one may be.
-bool HasSoundVideo(Salvage& salvage);
-// Finds damaged frames of H.264, H.265, AV1 and MPEG-2, on a thread of its own.
-std::unique_ptr<Salvage> JudgeFrames(std::unique_ptr<Salvage> salvage);
-// Leaves out the video and the audio that decode with errors, and what refers to it. The groups are what a first
-// reading of the same packets has found.
-std::unique_ptr<Salvage> CheckPackets(std::unique_ptr<Salvage> salvage, bool isVideoSound, IncompleteGroups groups);
+// Leaves out the video and the audio that is damaged, and what refers to it. The groups are what a first reading of the
+// same packets has found.
+std::unique_ptr<Salvage> CheckPackets(std::unique_ptr<Salvage> salvage, IncompleteGroups groups);
 
 // A FileWindow is a part of a file that moves forward, for searches that look at every byte.
 class FileWindow {

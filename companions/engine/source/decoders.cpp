@@ -93,20 +93,28 @@ bool Decoder::Receive() {
 }
 
 bool VideoDecoder::Open(const StreamInfo& stream, Vendor vendor, Threads threads) {
-  if (threads == Threads::Strict) return Decoder::Open(stream, AllocateStrictAv1Decoder());
-  CodecContextPointer allocated = AllocateVideoDecoder(stream.parameters->codec_id, vendor);
-  const bool isChecking = threads == Threads::Checking || threads == Threads::CheckingAhead;
-  const bool isHevc = stream.parameters->codec_id == AV_CODEC_ID_HEVC;
+  return Open(stream, threads, AllocateVideoDecoder(stream.parameters->codec_id, vendor));
+}
+
+bool VideoDecoder::OpenStrictly(const StreamInfo& stream, Threads threads) {
+  const AVCodecID codec = stream.parameters->codec_id;
+  if (codec == AV_CODEC_ID_AV1) return Open(stream, Threads::One, AllocateStrictAv1Decoder());
+  CodecContextPointer allocated = AllocateVideoDecoder(codec, Vendor::Software);
   // With several threads libavcodec doesn't look for holes in a frame of H.264.
-  if (allocated && (threads == Threads::One || (isChecking && !isHevc))) allocated->thread_count = 1;
+  if (codec != AV_CODEC_ID_HEVC) return Open(stream, Threads::One, std::move(allocated));
+  if (allocated) allocated->err_recognition |= AV_EF_EXPLODE;
+  return Open(stream, threads, std::move(allocated));
+}
+
+bool VideoDecoder::Open(const StreamInfo& stream, Threads threads, CodecContextPointer allocated) {
+  if (allocated && threads == Threads::One) allocated->thread_count = 1;
 #ifdef __SANITIZE_THREAD__
   // The threads of libavcodec hand frames over through atomics that the sanitizer cannot see.
   if (allocated) allocated->thread_count = 1;
 #endif
-  if (allocated && isChecking && isHevc) allocated->err_recognition |= AV_EF_EXPLODE;
   // After a flush, the threads of libavcodec's Theora decoder filter with the settings of the frames before it.
   const bool mayThreadFrames = stream.parameters->codec_id != AV_CODEC_ID_THEORA;
-  if (allocated && mayThreadFrames && (threads == Threads::Frames || threads == Threads::CheckingAhead)) {
+  if (allocated && mayThreadFrames && threads == Threads::Frames) {
     allocated->thread_type |= FF_THREAD_FRAME;
     allocated->flags &= ~AV_CODEC_FLAG_LOW_DELAY;
   }

@@ -56,12 +56,13 @@ enum class Eye { Both, Left, Right };
 class VideoDecoder : public Decoder {
  public:
   // Threads for whole frames decode every stream on several cores, but each holds one frame back.
-  // Checking is as Slices for H.265, and refuses its damaged packets. Other codecs have one thread, and mark the frames
-  // that are damaged. CheckingAhead is for H.265 alone, with the threads of Frames: a packet is refused some packets
-  // later. Strict is for AV1 alone, and refuses its damaged packets, and then all up to the next key frame.
-  enum class Threads { One, Slices, Frames, Checking, CheckingAhead, Strict };
-  // A failure writes a log line.
+  enum class Threads { One, Slices, Frames };
+  // A failure writes a log line, as it does in OpenStrictly.
   bool Open(const StreamInfo& stream, Vendor vendor, Threads threads);
+  // Such a decoder tells what is damaged. It refuses packets of H.265, with threads for whole frames some packets late,
+  // and of AV1, there also all that follow up to the next key frame. Of other codecs it marks the frames, on one
+  // thread.
+  bool OpenStrictly(const StreamInfo& stream, Threads threads);
 
   // The frames keep the matrix of the stream, for a stream that will name it, too.
   void KeepMatrix() { keepsMatrix = true; }
@@ -79,6 +80,8 @@ class VideoDecoder : public Decoder {
   std::span<uint8_t> Yv12(const AVFrame& received, uint32_t width, uint32_t height, Eye eye); // of one that was kept
 
  private:
+  bool Open(const StreamInfo& stream, Threads threads, CodecContextPointer allocated);
+
   FrameScaler scaler;
   const FramePointer fromCard = Own(av_frame_alloc());
   SampleBuffers buffers[2]; // the second for the right eye

@@ -1,0 +1,55 @@
+// Whether a packet is damaged that looks whole, a decoder may know. But one that complains about everything is no
+// judge.
+#pragma once
+
+#include "companions/engine/repair/checked_frame.h"
+#include "companions/engine/source/decoders.h"
+
+#include <deque>
+
+namespace orva::repair {
+
+// A decoder refuses a damaged packet, or marks the frame that comes out of it some packets later. That alone counts:
+// not every packet has a frame of its own, and frames come in an order and with times that say nothing about damage.
+class VideoCheck {
+ public:
+  explicit VideoCheck(const containers::Track& track);
+
+  // This is called for each frame in decode order, which has to keep its place until it is no longer being decoded.
+  void Look(CheckedFrame& frame);
+  void End();
+
+ private:
+  enum class Result { Awaited, Picture, Damage };
+  struct Sent {
+    CheckedFrame* frame;
+    Result result = Result::Awaited;
+    bool lacksReference = false;
+  };
+
+  void Decode(Sent& sent);
+  void TakePictures();
+  void Settle(size_t mostAwaited);
+  void Dismiss();
+
+  const uint32_t codec;
+  source::VideoDecoder decoder;
+  std::deque<Sent> waiting;
+  int64_t firstWaiting = 0; // its number
+  size_t waitingBytes = 0;
+  bool hasUnderstood = false, hasPassedKeyFrame = false;
+};
+
+// Audio is decoded at once, and its decoders complain about all that they have to guess.
+class AudioCheck {
+ public:
+  explicit AudioCheck(const containers::Track& track);
+
+  bool IsDamaged(Bytes packet);
+
+ private:
+  source::AudioDecoder decoder;
+  bool hasUnderstood = false;
+};
+
+} // namespace orva::repair
