@@ -344,6 +344,10 @@ TEST_F(Repair, DiagnosisFindsWhatALostBlockOrThePowerHasTaken) {
       std::memcpy(&longer[4], &size, sizeof size);
     }
     EXPECT_EQ(Diagnose(directory.Write("whole", longer)), ORVA_DIAGNOSIS_INTACT);
+    if (whole.starts_with("RIFF")) {
+      const std::string lastSector = std::string(100, '\0') + std::string("LIST\0\0\0\0movi", 12);
+      EXPECT_EQ(Diagnose(directory.Write("padded", whole + lastSector)), ORVA_DIAGNOSIS_INTACT);
+    }
     for (const std::string& damaged : {powerCut, lostBlock, zeroedBlock})
       EXPECT_EQ(Diagnose(directory.Write("damaged", damaged)), ORVA_DIAGNOSIS_DAMAGED);
   }

@@ -24,6 +24,7 @@ class ChunkRow {
   virtual ~ChunkRow() = default;
 
   virtual uint64_t Start() = 0; // 0: it is another container
+  virtual uint64_t End() { return fileSize; }
   virtual std::optional<Chunk> At(uint64_t start) = 0;
   virtual std::optional<Chunk> UnknownAt(uint64_t) { return std::nullopt; } // of a kind that only its writer knows
   virtual bool LacksChunks(uint64_t) { return false; } // The file has its full size, but no more chunks from here on.
@@ -62,7 +63,7 @@ std::optional<Chunk> ChunkRow::FindNext(uint64_t start) {
 std::vector<Patch> ChunkRow::Mend() {
   std::vector<Patch> patches;
   Chunk last = {.content = Start(), .end = Start()};
-  while (last.end && last.end < fileSize) {
+  for (const uint64_t end = End(); last.end && last.end < end;) {
     std::optional<Chunk> chunk = At(last.end);
     if (!chunk) chunk = UnknownAt(last.end);
     if (!chunk) {
@@ -121,6 +122,12 @@ class AviRow final : public ChunkRow {
     const uint8_t* const head = Read(0, HeaderBytes);
     return head && AV_RL32(head) == FourCc("RIFF") && AV_RL32(head + 8) == FourCc("AVI ") ? HeaderBytes : 0;
   }
+  // Some writers fill the last sector with whatever their buffer holds.
+  uint64_t End() override {
+    constexpr uint64_t SectorBytes = 512;
+    const uint64_t stated = StatedEnd();
+    return stated <= fileSize && fileSize - stated < SectorBytes ? stated : fileSize;
+  }
   std::optional<Chunk> At(uint64_t start) override {
     const uint8_t* const head = Read(start, HeadBytes);
     if (!head) return std::nullopt;
@@ -148,9 +155,7 @@ class AviRow final : public ChunkRow {
     return std::nullopt;
   }
   bool LacksChunks(uint64_t start) override {
-    uint64_t end = 0;
-    for (const uint8_t* head; (head = Read(end, HeadBytes)) && AV_RL32(head) == FourCc("RIFF");)
-      end += HeadBytes + AV_RL32(head + 4);
+    const uint64_t end = StatedEnd();
     return start + HeadBytes <= end && end <= fileSize;
   }
   Patch Cover(uint64_t start, uint64_t end) const override {
@@ -168,6 +173,12 @@ class AviRow final : public ChunkRow {
   static constexpr uint64_t HeadBytes = 8;
   static constexpr uint32_t Others[] = {FourCc("JUNK"), FourCc("idx1")};
 
+  uint64_t StatedEnd() {
+    uint64_t end = 0;
+    for (const uint8_t* head; (head = Read(end, HeadBytes)) && AV_RL32(head) == FourCc("RIFF");)
+      end += HeadBytes + AV_RL32(head + 4);
+    return end;
+  }
   std::optional<Chunk> WholeChunk(uint64_t start, uint32_t bytes) const {
     const Chunk chunk = {start, start + HeadBytes, start + HeadBytes + bytes + bytes % 2};
     return chunk.end <= fileSize + 1 ? std::optional(chunk) : std::nullopt;
