@@ -353,6 +353,19 @@ TEST_F(Repair, DiagnosisFindsWhatALostBlockOrThePowerHasTaken) {
   }
 }
 
+// Nothing but the frames themselves tells what a program stream has lost, and its times may follow any order.
+TEST_F(Repair, TheFramesOfAProgramStreamTellWhetherItIsWhole) {
+  constexpr size_t PackBytes = 2048;
+  const std::string mpeg2 = "-c:v mpeg2video -bf 2 -b:v 2M ";
+  for (const std::string& options : {mpeg2, mpeg2 + "-bsf:v setts=pts=DTS:dts=DTS ", H264 + "-b:v 2M "}) {
+    SCOPED_TRACE(options);
+    std::string bytes = Content(Clip("a.vob", options + "-an "));
+    EXPECT_EQ(Diagnose(directory.Write("whole", bytes)), ORVA_DIAGNOSIS_INTACT);
+    bytes.erase(bytes.size() / 2 / PackBytes * PackBytes, PackBytes);
+    EXPECT_EQ(Diagnose(directory.Write("damaged", bytes)), ORVA_DIAGNOSIS_DAMAGED);
+  }
+}
+
 TEST_F(Repair, JoinedTransportStreamsAreMergedAndRepaired) {
   for (const int seconds : {3, 1}) {
     SCOPED_TRACE(seconds);

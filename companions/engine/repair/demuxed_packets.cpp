@@ -1,21 +1,20 @@
-#include "companions/bytes.h"
 #include "companions/engine/file/edited_pieces.h"
 #include "companions/engine/libav_log.h"
+#include "companions/engine/repair/continuous_times.h"
 #include "companions/engine/repair/frame_ends.h"
+#include "companions/engine/repair/frame_judge.h"
 #include "companions/engine/repair/frame_order.h"
-#include "companions/engine/repair/salvage.h"
+#include "companions/engine/repair/loss_trail.h"
 #include "companions/engine/repair/structure.h"
+#include "companions/engine/repair/track_list.h"
 #include "companions/engine/source/copied_audio.h"
 #include "companions/engine/source/read_picture_tags.h"
-#include "companions/engine/stream_times.h"
-#include "companions/engine/syntax/closed_gop.h"
 
 extern "C" {
 #include <libavformat/avformat.h>
 }
 
 #include <algorithm>
-#include <deque>
 #include <filesystem>
 #include <utility>
 
@@ -24,30 +23,6 @@ namespace {
 
 using namespace containers;
 using namespace source;
-
-// Raw frames have no code; in AVI their tag or their depth tells the layout.
-std::optional<uint32_t> CodeOf(const StreamInfo& stream, const std::string& format) {
-  const AVCodecParameters& codec = *stream.parameters;
-  if (stream.kind == StreamKind::Audio) return CodeOfCopies(stream);
-  if (codec.codec_id != AV_CODEC_ID_RAWVIDEO || format != "avi") return stream.code;
-  const uint32_t layout = codec.codec_tag                     ? codec.codec_tag
-                          : codec.bits_per_coded_sample == 32 ? color::Bgra32
-                                                              : color::Bgr24;
-  return FindColorSpace(layout) ? std::optional(layout) : std::nullopt;
-}
-
-// AVI has the rows of RGB padded, and in either order. The library has them without padding and bottom-up.
-void PackRows(const StreamInfo& stream, uint32_t code, SourcePacket& packet) {
-  constexpr std::string_view IsBottomUp("BottomUp", 9);
-  if (stream.parameters->codec_id != AV_CODEC_ID_RAWVIDEO || !IsPackedRgb(code)) return;
-  const size_t rowBytes = FrameBytes(code, stream.width, 1), stride = packet.Data().size() / stream.height;
-  const bool isBottomUp = AsText(Extradata(*stream.parameters)).ends_with(IsBottomUp);
-  if (stride < rowBytes || (isBottomUp && stride == rowBytes)) return;
-  std::vector<uint8_t> rows;
-  for (size_t row = 0; row < stream.height; ++row)
-    Append(rows, packet.Data().subspan((isBottomUp ? row : stream.height - 1 - row) * stride, rowBytes));
-  packet.SetData(rows);
-}
 
 // An edit list may end a track before its packets end. What lies behind the result is never shown, nor needed by what
 // is.
@@ -65,72 +40,51 @@ class DemuxedPackets final : public Salvage {
 
   // `isPatient`: also looks for the first packets of tracks that begin late.
   bool Open(bool isPatient);
-  // Returns whether the file may have a track that isn't described yet.
-  bool LacksTrack() const {
-    const bool listsTracks = input.Format() != "flv" && input.Format() != "mpeg";
-    return lacksTrack || (!listsTracks && !(videoTracks && audioTracks));
-  }
+  bool MayLackTrack() const { return mayLackTrack; } // that isn't described yet
   std::optional<TrackPacket> Next() override;
 
  private:
   struct Lane {
     std::optional<uint32_t> slot;
-    int64_t lastTime = NoTime, end = 0; // of what was returned: the last decode time, and when the last frame is over
-    int64_t shift = 0;
     int64_t lastVisible = INT64_MAX;
-    int64_t lastDecodeTime = NoTime, lastStep = 0; // in the file's times
-    std::deque<int64_t> shown = {};                // when the last frames are, in the file's times
-    bool isDoubtful = false, followsLoss = false, awaitsKeyFrame = false, wasMarked = false;
-    int64_t keyFrameTime = NoTime;               // of the last one since the damage
-    int64_t leadEnd = NoTime;                    // frames that are shown before this refer to what was lost
-    std::unique_ptr<FrameOrder> order = nullptr; // of video in a transport stream
-    int64_t groupStart = 0;                      // decode time of the last key frame, as it is returned
+    std::unique_ptr<FrameOrder> order = nullptr; // of video that may lose frames without a mark
+    FrameJudge judge = {};                       // of video in a program stream
+    LossTrail trail = {};
     EditedPieces::Joint joint = std::nullopt;
     size_t patchesPassed = 0;
-  };
-  struct Coming {
-    SourcePacket packet;
-    bool followsDamage = false;
-  };
-  // Decode times rise, but for the guesses of some demuxers.
-  static constexpr int64_t FarthestBack = TicksPerSecond / 2;
-  static constexpr int64_t Interleaving = 2 * TicksPerSecond;
+    bool wasMarked = false;
 
-  std::optional<uint32_t> AddTrack(int index);
-  bool MayLoseFramesUnseen(size_t index) const;
-  bool ReadAhead();
-  bool Read();
+    bool IsVideo() const { return slot && *slot < FirstAudioTrack; }
+    bool IsAudio() const { return slot >= FirstAudioTrack && slot < MetadataTrack; }
+  };
+
+  void ReadTags();
+  void FollowTimes();
+  bool MayLoseFramesUnseen(const Lane& lane, AVCodecID codec) const;
   void MeetDamage();
-  void PassPatches(Lane& lane);
-  void PassLosses();
-  bool FollowsGap(Lane& lane) const;
-  void FindMissingFrames(Lane& lane);
-  void MeetIncompleteGroup(const Lane& lane, int64_t groupEnd);
-  bool HasJudge(const Lane& lane) const;
-  void FollowDoubt(Lane& lane, bool isKeyFrame);
-  void LeaveOutLead(Lane& lane) const;
-  bool MayBeDamaged(Lane& lane) const;
-  bool IsOfUse(Lane& lane, bool isKeyFrame);
-  bool IsLostKeyFrame(const Lane& lane) const;
-  bool HasOwnEnd();
-  bool IsCutOff(const Lane& lane) const;
+  void MeetIncompleteGroup(const Lane& lane, const GroupTimes& group);
+  void FindLosses(Lane& lane);
+  bool IsShown(Lane& lane);
   bool HasGuessedTimes(const Lane& lane) const;
-  bool IsTimeWrong(const Lane& lane);
-  bool Jumps(const Lane& lane, const SourcePacket& next) const;
-  int64_t ShiftBehindJump();
-  void CloseJump(Lane& lane);
+  bool IsKeyFrame(const Lane& lane) const;
+  bool IsLost(Lane& lane);
+  bool IsLostInProgram(Lane& lane, bool isMarked, bool wasMarked);
+  bool HasOwnEnd();
+  bool LacksFrame(const Lane& lane, ContinuousTimes::Change change) const;
+  TrackPacket Take(Lane& lane);
+
+  const StreamInfo& Stream() const { return input.demuxer.Streams()[size_t(packet.Stream())]; }
 
   const std::shared_ptr<FileBytes> bytes;
   FileInput input;
+  PacketsAhead packets = PacketsAhead(input.demuxer);
+  std::optional<ContinuousTimes> times;
   std::optional<EditedPieces> pieces; // of a file whose middle is cut out
   std::optional<FrameEnds> frameEnds; // of a transport stream, like the next one
   std::optional<LostPackets> lostPackets;
-  std::vector<Lane> lanes;
-  std::deque<Coming> coming; // packets that were read ahead
+  std::vector<Lane> lanes; // of each stream
   SourcePacket packet;
-  uint32_t videoTracks = 0, audioTracks = 0;
-  bool lacksTrack = false;
-  int64_t newestShift = 0, end = 0;
+  bool mayLackTrack = false;
   std::optional<int64_t> lastDamage; // how far the file had been read then
 };
 
@@ -138,182 +92,107 @@ bool DemuxedPackets::Open(bool isPatient) {
   if (input.Open({})) return false;
   {
     // The analysis reads ahead. Of its messages only this one is surely about damage: it also tries decoders.
-    const LibavMessageTap tap([this](std::string_view message) {
-      if (message.starts_with("Packet mismatch")) MeetDamage();
-    });
+    const LibavMessageTap tap(
+        [this](std::string_view message) { hasMetDamage |= message.starts_with("Packet mismatch"); });
     // What this finds despite an error is worth a try.
     (void)(isPatient ? input.demuxer.AnalyzePatiently() : input.demuxer.Analyze());
   }
-  const AVFormatContext& context = input.demuxer.Context();
-  if (context.start_time != NoTime) newestShift = -ToTicks(context.start_time, {1, AV_TIME_BASE});
-  if (input.Format() == "mov" && EditedPieces::IsIn(input.demuxer)) pieces.emplace(bytes, input.Format(), /*origin=*/0);
-  for (int index = 0; index < int(input.demuxer.Streams().size()); ++index)
-    lanes.push_back({.slot = AddTrack(index),
-                     .shift = newestShift,
-                     .lastVisible = pieces ? INT64_MAX : LastVisibleDecodeTime(*context.streams[index])});
-  for (size_t index = 0; index < lanes.size(); ++index)
-    if (MayLoseFramesUnseen(index)) lanes[index].order = std::make_unique<FrameOrder>(input.demuxer.Streams()[index]);
-  findsIncompleteGroups = input.Format() == "mpegts";
-  hasTimes = input.Format() != "avi";
-  if (findsIncompleteGroups) frameEnds.emplace(*bytes), lostPackets.emplace(*bytes);
+  const std::string& format = input.Format();
+  TrackList list(input.demuxer);
+  const size_t videoTracks = list.Count(Track::Kind::Video), audioTracks = list.Count(Track::Kind::Audio);
+  const bool listsTracks = format != "flv" && format != "mpeg";
+  mayLackTrack = list.lacksFormat || (!listsTracks && !(videoTracks && audioTracks));
   mayHaveParts = videoTracks > 1 || audioTracks > 1;
-  for (size_t i = 0; i < std::size(tags.texts); ++i)
-    if (const AVDictionaryEntry* tag = av_dict_get(context.metadata, FileTags::Names[i], nullptr, 0))
-      tags.texts[i] = tag->value;
-  for (size_t index = lanes.size(); index-- > 0;)
-    if (lanes[index].slot == 0u) tags.picture = ReadPictureTags(*context.streams[index]);
+  tracks = std::move(list.tracks);
+  isComplete = list.isComplete;
+  hasSubtitles = list.hasSubtitles;
+  hasTimes = format != "avi";
+  if (format == "mov" && EditedPieces::IsIn(input.demuxer)) pieces.emplace(bytes, format, /*origin=*/0);
+  if (format == "mpegts") frameEnds.emplace(*bytes), lostPackets.emplace(*bytes);
+  for (size_t index = 0; index < list.slots.size(); ++index) {
+    const StreamInfo& stream = input.demuxer.Streams()[index];
+    Lane& lane = lanes.emplace_back(Lane{list.slots[index]});
+    if (!pieces) lane.lastVisible = LastVisibleDecodeTime(*input.demuxer.Context().streams[index]);
+    if (MayLoseFramesUnseen(lane, stream.parameters->codec_id)) lane.order = std::make_unique<FrameOrder>(stream);
+    findsIncompleteGroups |= lane.order != nullptr;
+  }
+  FollowTimes();
+  ReadTags();
   return videoTracks || audioTracks || !isComplete;
 }
 
-std::optional<uint32_t> DemuxedPackets::AddTrack(int index) {
-  const StreamInfo& stream = input.demuxer.Streams()[size_t(index)];
-  const bool isVideo = stream.kind == StreamKind::Video && stream.width && stream.height;
-  const bool isAudio = stream.kind == StreamKind::Audio && stream.pcm.IsSet();
-  if (stream.parameters->codec_id == AV_CODEC_ID_BIN_DATA && !tracks[MetadataTrack]) {
-    tracks[MetadataTrack].emplace();
-    return MetadataTrack;
+void DemuxedPackets::ReadTags() {
+  const AVFormatContext& context = input.demuxer.Context();
+  for (size_t i = 0; i < std::size(tags.texts); ++i)
+    if (const AVDictionaryEntry* tag = av_dict_get(context.metadata, FileTags::Names[i], nullptr, 0))
+      tags.texts[i] = tag->value;
+  const auto first = std::ranges::find(lanes, std::optional(0u), &Lane::slot);
+  if (first != lanes.end()) tags.picture = ReadPictureTags(*context.streams[first - lanes.begin()]);
+}
+
+// Video without audio may be a time lapse.
+void DemuxedPackets::FollowTimes() {
+  using Role = ContinuousTimes::Role;
+  std::vector<ContinuousTimes::Track> followed;
+  for (const Lane& lane : lanes) {
+    const Role role = !lane.slot ? Role::Ignored : lane.slot == MetadataTrack ? Role::Follows : Role::Leads;
+    followed.push_back({role, HasGuessedTimes(lane)});
   }
-  hasSubtitles |= stream.parameters->codec_type == AVMEDIA_TYPE_SUBTITLE;
-  if (!isVideo && !isAudio) {
-    lacksTrack = lacksTrack || stream.kind == StreamKind::Video || stream.kind == StreamKind::Audio;
-    return std::nullopt;
-  }
-  uint32_t& count = isVideo ? videoTracks : audioTracks;
-  const std::optional<uint32_t> code = CodeOf(stream, input.Format());
-  if (!code) isComplete = false;
-  if (count == StreamsOfAKind) {
-    isComplete = false;
-    return std::nullopt;
-  }
-  const uint32_t slot = count++ + (isVideo ? 0 : FirstAudioTrack);
-  tracks[slot] = {isVideo ? Track::Kind::Video : Track::Kind::Audio,
-                  code.value_or(0),
-                  stream.width,
-                  stream.height,
-                  isVideo ? input.demuxer.FrameRateOf(index) : 0,
-                  stream.pcm.channels,
-                  stream.pcm.bitsPerSample,
-                  stream.pcm.sampleRate};
-  if (isVideo) {
-    const Bytes sets = Extradata(*stream.parameters);
-    tracks[slot]->parameterSets.assign(sets.begin(), sets.end());
-    std::tie(tracks[slot]->aspectX, tracks[slot]->aspectY) = stream.AspectOf(stream.width, stream.height);
-  }
-  return slot;
+  const int64_t start = input.demuxer.Context().start_time, longestPause = tracks[FirstAudioTrack] ? 60 : 3600;
+  times.emplace(packets, followed, start == NoTime ? 0 : -ToTicks(start, {1, AV_TIME_BASE}),
+                longestPause * TicksPerSecond);
 }
 
 // A program stream doesn't count its packets, and those next to a loss may fit. It has no times for some frames, which
 // can only be derived for sure for MPEG-1 and MPEG-2.
-bool DemuxedPackets::MayLoseFramesUnseen(size_t index) const {
-  const std::optional<uint32_t> slot = lanes[index].slot;
-  const AVCodecID codec = input.demuxer.Streams()[index].parameters->codec_id;
-  if (!slot) return false;
+bool DemuxedPackets::MayLoseFramesUnseen(const Lane& lane, AVCodecID codec) const {
+  if (!lane.IsVideo()) return false;
   return input.Format() == "mpegts"
-             ? tracks[*slot]->IsCompressedVideo()
+             ? tracks[*lane.slot]->IsCompressedVideo()
              : input.Format() == "mpeg" && (codec == AV_CODEC_ID_MPEG1VIDEO || codec == AV_CODEC_ID_MPEG2VIDEO);
-}
-
-// Some demuxers skip damage with nothing but a message.
-bool DemuxedPackets::ReadAhead() {
-  Coming next;
-  const LibavMessageTap tap([&](std::string_view) { next.followsDamage = true; });
-  const int error = input.demuxer.Read(next.packet);
-  next.followsDamage |= error && error != AVERROR_EOF;
-  if (error == AVERROR_EOF || (error && !ReadPastErrors(input.demuxer, next.packet))) {
-    if (next.followsDamage) MeetDamage();
-    return false;
-  }
-  coming.push_back(std::move(next));
-  return true;
-}
-
-bool DemuxedPackets::Read() {
-  if (coming.empty() && !ReadAhead()) return false;
-  packet = std::move(coming.front().packet);
-  if (coming.front().followsDamage) MeetDamage();
-  coming.pop_front();
-  return true;
-}
-
-// Some containers have no times for their video, whose packets then come later than others from the same place.
-void DemuxedPackets::PassPatches(Lane& lane) {
-  const std::vector<uint64_t>& patches = bytes->PatchPositions();
-  for (; lane.patchesPassed < patches.size() && packet.libav->pos >= int64_t(patches[lane.patchesPassed]);
-       ++lane.patchesPassed)
-    MeetDamage();
-}
-
-void DemuxedPackets::PassLosses() {
-  if (!lostPackets || packet.libav->pos < 0) return;
-  const uint32_t id = uint32_t(input.demuxer.Streams()[packet.Stream()].id);
-  if (lostPackets->PassTo(uint64_t(packet.libav->pos), id)) MeetDamage();
 }
 
 void DemuxedPackets::MeetDamage() {
   hasMetDamage = true;
-  lastDamage = end;
+  lastDamage = times->End();
   for (Lane& lane : lanes) {
-    lane.isDoubtful = lane.followsLoss = true;
-    lane.keyFrameTime = NoTime;
+    lane.trail.MeetDamage();
+    if (lane.order) lane.order->MeetLoss();
   }
 }
 
-// What a demuxer skips is missing without a mark. Only near damage is a longer step a sign of that: elsewhere the frame
-// rate varies.
-bool DemuxedPackets::FollowsGap(Lane& lane) const {
-  constexpr int64_t Near = 2 * TicksPerSecond;
-  const int64_t time = packet.DecodeTime(), previous = std::exchange(lane.lastDecodeTime, time);
-  const int64_t step = previous == NoTime ? 0 : time - previous;
-  const int64_t usual = std::max(packet.Duration(), std::exchange(lane.lastStep, step));
-  return lastDamage && end - *lastDamage < Near && usual && step > usual + usual / 2;
-}
-
-void DemuxedPackets::FindMissingFrames(Lane& lane) {
-  if (!lane.order) return;
-  lane.order->Add(packet, std::exchange(lane.followsLoss, false));
-  const int64_t time = packet.DecodeTime() + lane.shift;
-  if (lane.order->IsFrameMissing(/*isAtEnd=*/false)) MeetIncompleteGroup(lane, time);
-  if (packet.IsKeyFrame()) lane.groupStart = time;
-}
-
-void DemuxedPackets::MeetIncompleteGroup(const Lane& lane, int64_t groupEnd) {
+void DemuxedPackets::MeetIncompleteGroup(const Lane& lane, const GroupTimes& group) {
   MeetDamage();
-  const std::optional<int64_t> headless = lane.order->HeadlessGroup();
-  incompleteGroups[*lane.slot].push_back({lane.groupStart, groupEnd, headless ? *headless + lane.shift : INT64_MAX});
+  incompleteGroups[*lane.slot].push_back(group);
 }
 
-// Of these codecs it is known which frames are damaged, and which refer to one that is missing.
-bool DemuxedPackets::HasJudge(const Lane& lane) const {
-  const std::optional<Track>& track = tracks[*lane.slot];
-  if (track->kind == Track::Kind::Audio) return !track->IsPcm();
-  return track->codec == color::H264 || track->codec == color::H265 || track->codec == color::Mpg2;
+// Some containers have no times for their video, whose packets then come later than others from the same place.
+void DemuxedPackets::FindLosses(Lane& lane) {
+  const int64_t position = packet.libav->pos;
+  if (position < 0) return;
+  const std::vector<uint64_t>& patches = bytes->PatchPositions();
+  const size_t passed = size_t(std::ranges::upper_bound(patches, uint64_t(position)) - patches.begin());
+  if (passed > lane.patchesPassed) MeetDamage();
+  lane.patchesPassed = std::max(lane.patchesPassed, passed);
+  if (lostPackets && lostPackets->PassTo(uint64_t(position), uint32_t(Stream().id))) MeetDamage();
 }
 
-// All is well again with the next key frame and what is shown after it.
-void DemuxedPackets::FollowDoubt(Lane& lane, bool isKeyFrame) {
-  const int64_t time = packet.PresentationTime();
-  if (isKeyFrame) lane.keyFrameTime = lane.isDoubtful ? time : NoTime;
-  isDoubtful = lane.isDoubtful;
-  if (lane.keyFrameTime != NoTime && time > lane.keyFrameTime) lane.isDoubtful = false;
+// Only as much hidden audio is needed as a decoder takes to settle. All else would be heard if the video has nothing to
+// hide at its start.
+bool DemuxedPackets::IsShown(Lane& lane) {
+  constexpr int64_t LongestPreRoll = TicksPerSecond / 10;
+  const bool isHiddenAudio = lane.slot >= FirstAudioTrack && packet.libav->flags & AV_PKT_FLAG_DISCARD;
+  if (packet.DecodeTime() > lane.lastVisible) return false;
+  if (isHiddenAudio && packet.PresentationTime() < -LongestPreRoll) return false;
+  return !pieces || pieces->Place(packet, lane.joint);
 }
 
-// What is shown before this packet refers to frames that are not there, unless its GOP is closed.
-void DemuxedPackets::LeaveOutLead(Lane& lane) const {
-  if (!BeginsClosedGop(tracks[*lane.slot]->codec, packet.Data())) lane.leadEnd = packet.PresentationTime();
-}
-
-// The mark of a damaged packet passes to each frame that ends in it, and an end shows only where the next frame begins.
-// In a transport stream that is the frame before the damaged one. In a program stream only the last packet may have a
-// mark, because the file was cut in it: all video frames that end there are whole, and the cut one follows.
-bool DemuxedPackets::MayBeDamaged(Lane& lane) const {
-  const bool isMarked = packet.libav->flags & AV_PKT_FLAG_CORRUPT, wasMarked = std::exchange(lane.wasMarked, isMarked);
-  if (input.Format() == "mpegts") return isMarked || wasMarked;
-  return input.Format() == "mpeg" && *lane.slot < FirstAudioTrack ? wasMarked && !isMarked : isMarked;
-}
+bool DemuxedPackets::HasGuessedTimes(const Lane& lane) const { return input.Format() == "matroska" && lane.IsVideo(); }
 
 // Where damage has hit its header, a key frame looks like any other. The index of the file still knows it.
-bool DemuxedPackets::IsLostKeyFrame(const Lane& lane) const {
-  const uint32_t codec = *lane.slot < FirstAudioTrack ? tracks[*lane.slot]->codec : 0;
+bool DemuxedPackets::IsKeyFrame(const Lane& lane) const {
+  if (packet.IsKeyFrame() || !lane.IsVideo()) return true;
+  const uint32_t codec = tracks[*lane.slot]->codec;
   const bool isSound = !(packet.libav->flags & AV_PKT_FLAG_CORRUPT) && HasFirstSlice(codec, packet.Data());
   if ((codec != color::H264 && codec != color::H265) || isSound) return false;
   AVStream& stream = *input.demuxer.Context().streams[packet.Stream()];
@@ -326,159 +205,79 @@ bool DemuxedPackets::IsLostKeyFrame(const Lane& lane) const {
 // Returns false for a frame without its end. From others it takes off what belongs to the next one.
 bool DemuxedPackets::HasOwnEnd() {
   if (packet.libav->pos < 0) return true;
-  const uint32_t id = uint32_t(input.demuxer.Streams()[packet.Stream()].id);
   const Bytes data = packet.Data();
-  const std::optional<size_t> size = frameEnds->OwnBytes(uint64_t(packet.libav->pos), id, data);
+  const std::optional<size_t> size = frameEnds->OwnBytes(uint64_t(packet.libav->pos), uint32_t(Stream().id), data);
   if (size && *size < data.size()) packet.SetData(data.first(*size));
   return size.has_value();
 }
 
-// A transport stream also has marks where two of its parts were joined and nothing is missing. So a decoder has to
-// tell. For codecs that have no such decoder, what follows is lost up to the next key frame and what is shown after it.
-bool DemuxedPackets::IsOfUse(Lane& lane, bool isKeyFrame) {
-  const bool isCorrupt = MayBeDamaged(lane), isMpegStream = input.Format() == "mpegts" || input.Format() == "mpeg";
-  if (isCorrupt) MeetDamage();
-  isDamaged = isCorrupt && lane.order && frameEnds && !HasOwnEnd();
-  FollowDoubt(lane, isKeyFrame);
-  const bool hasGap = FollowsGap(lane);
-  if (HasJudge(lane)) {
-    const bool isLost = isCorrupt && !isMpegStream;
-    // What refers to a key frame that nobody behind this gets to see may seem to refer to another.
-    if (isKeyFrame && std::exchange(lane.awaitsKeyFrame, isLost) && !isLost) LeaveOutLead(lane);
-    return !isLost && !lane.awaitsKeyFrame && packet.PresentationTime() >= lane.leadEnd;
-  }
-  const bool followsLoss = hasGap || lane.awaitsKeyFrame;
-  lane.awaitsKeyFrame = isCorrupt || (followsLoss && !isKeyFrame);
-  if (isKeyFrame && followsLoss) LeaveOutLead(lane);
-  return !lane.awaitsKeyFrame && packet.PresentationTime() >= lane.leadEnd;
-}
-
-// Matroska has no decode times. What libavformat guesses may go back at the start, by several frames.
-bool DemuxedPackets::HasGuessedTimes(const Lane& lane) const {
-  return input.Format() == "matroska" && lane.slot < FirstAudioTrack;
-}
-
-// Behind a damaged stamp the track soon goes on from before, so that there is a step back. That must move nothing that
-// follows against the other tracks. Several packets of audio may share a stamp.
-bool DemuxedPackets::IsTimeWrong(const Lane& lane) {
-  constexpr size_t MostAhead = 500; // packets of all tracks
-  constexpr int64_t MostWrong = 16, Tolerance = FarthestBack / 2;
-  const int64_t time = packet.DecodeTime();
-  const int64_t usual = HasGuessedTimes(lane) ? std::max(FarthestBack, MostReordered * lane.lastStep) : FarthestBack;
-  if (lane.lastStep <= 0 || std::abs(time - lane.lastDecodeTime) <= usual) return false;
-  int64_t steps = 1;
-  for (size_t i = 0; i < MostAhead && steps <= MostWrong; ++i) {
-    if (i == coming.size() && !ReadAhead()) return false;
-    const SourcePacket& next = coming[i].packet;
-    if (next.Stream() != packet.Stream()) continue;
-    const bool goesOn = std::abs(next.DecodeTime() - lane.lastDecodeTime - ++steps * lane.lastStep) < Tolerance;
-    if (goesOn && (time < lane.lastDecodeTime || next.DecodeTime() < time)) return true;
-  }
-  return false;
-}
-
-// No frame is shown before all of those that came last, however slow they are. Video without audio may be a time lapse.
-bool DemuxedPackets::Jumps(const Lane& lane, const SourcePacket& next) const {
-  const int64_t time = next.DecodeTime() + lane.shift, farthestAhead = (audioTracks ? 60 : 3600) * TicksPerSecond;
-  const bool goesBack =
-      HasGuessedTimes(lane)
-          ? lane.shown.size() > MostReordered && next.PresentationTime() < std::ranges::min(lane.shown) - FarthestBack
-          : time < lane.lastTime - FarthestBack;
-  return goesBack || time > end + farthestAhead;
-}
-
-// All tracks go on together, as soon as each of them can. Packets from before the jump may still be to come, and frames
-// that are shown before the first one.
-int64_t DemuxedPackets::ShiftBehindJump() {
-  constexpr size_t EnoughAhead = 100; // packets of all tracks
-  std::vector<int64_t> ends, shifts;
-  for (const Lane& lane : lanes) {
-    const bool hasTime = lane.slot && lane.slot != MetadataTrack && lane.lastTime != NoTime;
-    ends.push_back(lane.end);
-    shifts.push_back(hasTime ? NoTime : -FarthestTime);
-  }
-  const auto pass = [&](const SourcePacket& next) {
-    const size_t index = size_t(next.Stream());
-    if (index >= lanes.size() || shifts[index] == -FarthestTime) return;
-    if (shifts[index] != NoTime || Jumps(lanes[index], next))
-      shifts[index] = std::max(shifts[index], ends[index] - next.PresentationTime());
-    else
-      ends[index] = std::max(ends[index], next.PresentationTime() + lanes[index].shift + next.Duration());
-  };
-  pass(packet);
-  for (size_t i = 0; i < EnoughAhead && (i < coming.size() || ReadAhead()); ++i) pass(coming[i].packet);
-  return std::ranges::count(shifts, NoTime) ? end - packet.DecodeTime() : std::ranges::max(shifts);
-}
-
-// The others follow the first track to jump, and so stay in sync.
-void DemuxedPackets::CloseJump(Lane& lane) {
-  if (lane.lastTime == NoTime) return;
-  if (IsTimeWrong(lane)) {
-    MeetDamage();
-    packet.Shift(lane.lastDecodeTime + lane.lastStep - packet.DecodeTime());
-    return;
-  }
-  const bool isNewest = lane.shift == newestShift;
-  const bool hasJumped = Jumps(lane, packet);
-  if (hasJumped) lane.shown.clear();
-  if (HasGuessedTimes(lane)) lane.shown.push_back(packet.PresentationTime());
-  if (lane.shown.size() > MostReordered + 1) lane.shown.pop_front();
-  if (!hasJumped) return;
+// The mark of a damaged packet passes to each frame that ends in it, and an end shows only where the next frame begins.
+// In a transport stream that is the frame before the damaged one; it also has marks where two of its parts were joined
+// and nothing is missing.
+bool DemuxedPackets::IsLost(Lane& lane) {
+  const bool isMarked = packet.libav->flags & AV_PKT_FLAG_CORRUPT, wasMarked = std::exchange(lane.wasMarked, isMarked);
+  if (input.Format() == "mpeg") return IsLostInProgram(lane, isMarked, wasMarked);
+  const bool isTransport = input.Format() == "mpegts";
+  if (!isMarked && !(isTransport && wasMarked)) return false;
   MeetDamage();
-  if (isNewest || std::abs(packet.DecodeTime() + newestShift - end) > Interleaving) newestShift = ShiftBehindJump();
-  lane.shift = newestShift;
-  if (!HasJudge(lane)) LeaveOutLead(lane);
+  const bool canBeJudged = lane.IsVideo() || !tracks[*lane.slot]->IsPcm();
+  return isTransport && canBeJudged ? lane.order && !HasOwnEnd() : true;
 }
 
-// Only as much hidden audio is needed as a decoder takes to settle. All else would be heard if the video has nothing to
-// hide at its start.
-bool DemuxedPackets::IsCutOff(const Lane& lane) const {
-  constexpr int64_t LongestPreRoll = TicksPerSecond / 10;
-  const bool isHiddenAudio = lane.slot >= FirstAudioTrack && packet.libav->flags & AV_PKT_FLAG_DISCARD;
-  return packet.DecodeTime() > lane.lastVisible || (isHiddenAudio && packet.PresentationTime() < -LongestPreRoll);
+// Only the last packet may have a mark here, because the file was cut in it: all video frames that end there are whole,
+// and the cut one follows. What is lost elsewhere leaves no trace but in the frame itself.
+bool DemuxedPackets::IsLostInProgram(Lane& lane, bool isMarked, bool wasMarked) {
+  const bool isLost =
+      lane.IsVideo() && lane.judge.Look(tracks[*lane.slot]->codec, packet.Data()) == FrameJudge::Finding::Damaged;
+  if (isLost || (lane.IsVideo() ? wasMarked && !isMarked : isMarked)) MeetDamage();
+  return isLost;
+}
+
+// What a demuxer skips is missing without a mark. Only near damage is a longer step a sign of that: elsewhere the frame
+// rate varies. Frames of some codecs name what they refer to, which tells more.
+bool DemuxedPackets::LacksFrame(const Lane& lane, ContinuousTimes::Change change) const {
+  constexpr int64_t Near = 2 * TicksPerSecond;
+  constexpr uint32_t NamingCodecs[] = {color::H264, color::H265, color::Mpg2, color::Av01};
+  if (!lane.IsVideo() || std::ranges::count(NamingCodecs, tracks[*lane.slot]->codec)) return false;
+  const bool isNearDamage = lastDamage && times->End() - *lastDamage < Near;
+  return (times->IsBehindGap() && isNearDamage) || (change == ContinuousTimes::Change::Jump && packet.IsKeyFrame());
+}
+
+TrackPacket DemuxedPackets::Take(Lane& lane) {
+  const bool isKeyFrame = IsKeyFrame(lane);
+  const ContinuousTimes::Change change = times->Place(packet);
+  if (change != ContinuousTimes::Change::None) MeetDamage();
+  if (const auto group = lane.order ? lane.order->Add(packet) : std::nullopt) MeetIncompleteGroup(lane, *group);
+  if (lane.slot != MetadataTrack) {
+    isDamaged = IsLost(lane);
+    lane.trail.Take(packet, isKeyFrame, LacksFrame(lane, change));
+    isDamaged |= lane.trail.LacksReference();
+    isDoubtful = lane.trail.IsDoubtful();
+  }
+  times->Keep(packet);
+  if (lane.IsAudio()) MakeSelfContained(Stream(), packet);
+  if (lane.IsVideo() && input.Format() == "avi") PackRows(Stream(), tracks[*lane.slot]->codec, packet);
+  return {*lane.slot, isKeyFrame, packet.DecodeTime(), packet.PresentationTime(), packet.Duration(), packet.Data()};
 }
 
 std::optional<TrackPacket> DemuxedPackets::Next() {
-  while (Read()) {
-    if (size_t(packet.Stream()) >= lanes.size()) {
+  while (packets.Next(packet)) {
+    if (packets.FollowsDamage()) MeetDamage();
+    const bool isKnown = size_t(packet.Stream()) < lanes.size();
+    if (!isKnown && (Stream().kind == StreamKind::Video || Stream().kind == StreamKind::Audio)) {
       // Another recording begins here, whose packets have other numbers.
-      const StreamKind kind = input.demuxer.Streams()[packet.Stream()].kind;
-      if (kind == StreamKind::Video || kind == StreamKind::Audio) {
-        MeetDamage();
-        mayHaveParts = true;
-      }
-      continue;
+      MeetDamage();
+      mayHaveParts = true;
     }
-    if (!lanes[packet.Stream()].slot) continue;
+    if (!isKnown || !lanes[packet.Stream()].slot) continue;
     Lane& lane = lanes[packet.Stream()];
-    PassPatches(lane);
-    PassLosses();
-    if (packet.libav->pos >= 0 && bytes->IsMissing(uint64_t(packet.libav->pos))) continue;
-    if (IsCutOff(lane) || (pieces && !pieces->Place(packet, lane.joint))) continue;
-    const bool isKeyFrame = packet.IsKeyFrame() || lane.slot >= FirstAudioTrack || IsLostKeyFrame(lane);
-    if (isKeyFrame) lane.leadEnd = NoTime;
-    if (lane.slot == MetadataTrack)
-      lane.shift = newestShift; // it may be rare, and says nothing about jumps
-    else
-      CloseJump(lane);
-    FindMissingFrames(lane);
-    if (lane.slot != MetadataTrack && !IsOfUse(lane, isKeyFrame)) continue;
-    if (*lane.slot >= FirstAudioTrack && *lane.slot < MetadataTrack)
-      MakeSelfContained(input.demuxer.Streams()[packet.Stream()], packet);
-    if (*lane.slot < FirstAudioTrack && input.Format() == "avi")
-      PackRows(input.demuxer.Streams()[packet.Stream()], tracks[*lane.slot]->codec, packet);
-    TrackPacket found = {*lane.slot,        isKeyFrame,   packet.DecodeTime(), packet.PresentationTime(),
-                         packet.Duration(), packet.Data()};
-    found.Shift(lane.shift);
-    lane.lastTime = found.decodeTime;
-    const int64_t duration = std::min(packet.Duration(), TicksPerSecond);
-    lane.end = std::max(lane.end, found.presentationTime + duration);
-    if (lane.slot != MetadataTrack) end = std::max(end, found.decodeTime + duration);
-    return found;
+    FindLosses(lane);
+    const bool isPatch = packet.libav->pos >= 0 && bytes->IsMissing(uint64_t(packet.libav->pos));
+    if (!isPatch && IsShown(lane)) return Take(lane);
   }
-  if (!bytes->PatchPositions().empty()) MeetDamage();
-  for (const Lane& lane : lanes)
-    if (lane.order && lane.order->IsFrameMissing(/*isAtEnd=*/true)) MeetIncompleteGroup(lane, INT64_MAX);
+  if (packets.FollowsDamage() || !bytes->PatchPositions().empty()) MeetDamage();
+  for (Lane& lane : lanes)
+    if (const auto group = lane.order ? lane.order->End() : std::nullopt) MeetIncompleteGroup(lane, *group);
   return std::nullopt;
 }
 
@@ -496,7 +295,7 @@ std::unique_ptr<Salvage> ReadDemuxedPackets(const std::string& name, const FileP
     }
   auto packets = std::make_unique<DemuxedPackets>(bytes);
   const bool hasTracks = packets->Open(/*isPatient=*/false);
-  if (!packets->LacksTrack()) return hasTracks ? std::move(packets) : nullptr;
+  if (!packets->MayLackTrack()) return hasTracks ? std::move(packets) : nullptr;
   packets = std::make_unique<DemuxedPackets>(bytes);
   return packets->Open(/*isPatient=*/true) ? std::move(packets) : nullptr;
 }

@@ -35,6 +35,7 @@ class FrameCheck {
 
 std::unique_ptr<FrameCheck> CheckH264Frames();
 std::unique_ptr<FrameCheck> CheckH265Frames();
+std::unique_ptr<FrameCheck> CheckMpeg2Frames();
 
 std::vector<uint8_t> WithoutEscapes(Bytes unit); // which keep start codes out of it
 
