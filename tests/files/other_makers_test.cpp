@@ -214,6 +214,23 @@ TEST_F(TransportStreams, RecordingsWhosePacketsHaveOtherNumbersAreJoined) {
   EXPECT_NEAR(ReadMediaFile(out).video.at(0).frames.back().time, 12, 0.2);
 }
 
+// A broadcaster may change the coding of the sound, and leave the packets their number.
+TEST_F(TransportStreams, SoundOfAnotherKindGetsATrackOfItsOwn) {
+  std::string joined;
+  for (const char* codec : {"mp2", "aac"}) {
+    const std::vector<uint8_t> bytes = ReadFile(Clip(codec + std::string(".ts"), H264 + "-c:a " + codec));
+    joined.append(bytes.begin(), bytes.end());
+  }
+  ASSERT_EQ(ORVA_REPAIR_FILE(directory.Write("joined.ts", joined).c_str(), out.c_str()), 0u);
+  const MediaFile file = ReadMediaFile(out);
+  EXPECT_EQ(file.video.at(0).frames.size(), 200u);
+  ASSERT_EQ(file.audio.size(), 2u);
+  EXPECT_EQ(file.audio[1].codec, "aac");
+  EXPECT_NEAR(file.audio[0].endTime, 4, 0.1);
+  EXPECT_NEAR(file.audio[1].startTime, 4, 0.1);
+  EXPECT_NEAR(file.audio[1].endTime, 8, 0.1);
+}
+
 // The packets around the lost frame are numbered as if nothing was missing.
 TEST_F(TransportStreams, ALostFrameIsFoundOutAndTakesNoOther) {
   for (const std::string& options :

@@ -102,7 +102,6 @@ bool DemuxedPackets::Open(bool isPatient) {
   const size_t videoTracks = list.Count(Track::Kind::Video), audioTracks = list.Count(Track::Kind::Audio);
   const bool listsTracks = format != "flv" && format != "mpeg";
   mayLackTrack = list.lacksFormat || (!listsTracks && !(videoTracks && audioTracks));
-  mayHaveParts = videoTracks > 1 || audioTracks > 1;
   tracks = std::move(list.tracks);
   isComplete = list.isComplete;
   hasSubtitles = list.hasSubtitles;
@@ -264,11 +263,8 @@ std::optional<TrackPacket> DemuxedPackets::Next() {
   while (packets.Next(packet)) {
     if (packets.FollowsDamage()) MeetDamage();
     const bool isKnown = size_t(packet.Stream()) < lanes.size();
-    if (!isKnown && (Stream().kind == StreamKind::Video || Stream().kind == StreamKind::Audio)) {
-      // Another recording begins here, whose packets have other numbers.
-      MeetDamage();
-      mayHaveParts = true;
-    }
+    // Another recording begins here, whose packets have other numbers.
+    if (!isKnown && (Stream().kind == StreamKind::Video || Stream().kind == StreamKind::Audio)) MeetDamage();
     if (!isKnown || !lanes[packet.Stream()].slot) continue;
     Lane& lane = lanes[packet.Stream()];
     FindLosses(lane);

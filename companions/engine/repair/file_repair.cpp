@@ -167,18 +167,6 @@ void ChooseEvenRates(Salvage& reading, Tracks& tracks) {
     if (tracks[track]) tracks[track]->frameRate = paces[track].RateFor(tracks[track]->frameRate);
 }
 
-// Some damage only shows once all was read, which is then known to the second reading.
-struct FirstReading {
-  explicit FirstReading(Salvage& packets) {
-    while (packets.findsIncompleteGroups && packets.Next()) continue;
-    incompleteGroups = packets.incompleteGroups;
-    mayHaveParts = packets.mayHaveParts;
-  }
-
-  bool mayHaveParts = false;
-  IncompleteGroups incompleteGroups;
-};
-
 bool Refuse(const std::string& name, const char* reason) {
   CompanionLog("Repair: %s: %s", name.c_str(), reason);
   return false;
@@ -192,7 +180,7 @@ Diagnosis LUMSDK_FILE_DIAGNOSIS(const std::string& name) {
   if (!file.Open(name)) return Diagnosis::Unreadable;
   Unwrap(name, file);
   if (const Diagnosis framing = DiagnoseFraming(file); framing != Diagnosis::Intact) return framing;
-  if (FindGluedFiles(file).size() > 1) return Diagnosis::Damaged;
+  if (FindParts(file).size() > 1) return Diagnosis::Damaged;
   const std::unique_ptr<Salvage> packets = ReadDemuxedPackets(name);
   if (!packets) return mp4::ReadLayout(file).media ? Diagnosis::Damaged : Diagnosis::Unreadable;
   while (packets->Next() && !packets->hasMetDamage) continue;
@@ -205,7 +193,7 @@ bool LUMSDK_FILE_REPAIR(const std::string& source, const std::string& output) {
   if (!file->Open(source)) return Refuse(source, "no file that can be read");
   const auto examination = Unwrap(source, *file) ? medical::Examination::Of(source) : nullptr;
   const std::optional<mp4::Box> media = mp4::ReadLayout(*file).media;
-  std::vector<FilePart> parts = FindGluedFiles(*file);
+  const std::vector<FilePart> parts = FindParts(*file);
   const auto readNotes = [&] {
     auto noted = media && parts.size() < 2 ? ReadNotedSamples(file, *media) : nullptr;
     const auto demuxed = noted ? ReadDemuxedPackets(source) : nullptr;
@@ -219,12 +207,14 @@ bool LUMSDK_FILE_REPAIR(const std::string& source, const std::string& output) {
     std::unique_ptr<Salvage> salvage = open();
     if (salvage) {
       if (salvage->hasSubtitles) CompanionLog("Repair: %s: its subtitles are left out", source.c_str());
-      FirstReading first(*salvage);
-      if (first.mayHaveParts && parts.size() < 2 && (parts = FindParts(*file)).size() > 1 && (salvage = open()))
-        first = FirstReading(*salvage);
-      salvage = open();
-      if (!salvage) continue; // somebody has just taken the file away
-      salvage = CheckPackets(std::move(salvage), first.incompleteGroups);
+      IncompleteGroups groups;
+      if (salvage->findsIncompleteGroups) { // These are known only once all was read.
+        while (salvage->Next()) continue;
+        groups = std::move(salvage->incompleteGroups);
+        salvage = open();
+        if (!salvage) continue; // somebody has just taken the file away
+      }
+      salvage = CheckPackets(std::move(salvage), std::move(groups));
       const bool needsEvenRates = !FindContainerFormat(output).structure->hasTimes;
       if (const auto paced = needsEvenRates ? open() : nullptr) ChooseEvenRates(*paced, salvage->tracks);
     }

@@ -101,12 +101,12 @@ uint64_t FindBegin(const Glued& container, FileWindow& window, uint64_t from, ui
 
 } // namespace
 
-std::vector<FilePart> FindGluedFiles(const platform::InputFile& file) {
+std::vector<FilePart> FindParts(const platform::InputFile& file) {
   std::vector<FilePart> parts = {{.isFile = true}};
   FileWindow window(file);
   const auto container =
       std::ranges::find_if(containers, [&](const Glued& each) { return BeginsFile(each, ReadHead(window, 0)); });
-  if (container == std::end(containers)) return parts;
+  if (container == std::end(containers)) return FindTransportParts(file);
   for (uint64_t at = 0, previous = 0; at < file.Size();) {
     const Bytes head = ReadHead(window, at);
     if (head.empty()) break; // The disk can't be read here.

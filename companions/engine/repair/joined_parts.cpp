@@ -1,60 +1,14 @@
-// People put several recordings together. Where transport streams number their packets in other ways, libavformat takes
-// them for streams of their own, and leaves them out if they begin late; of other containers it only reads the first
-// file. So each part is read by itself, and goes on in the tracks of those before it.
+// People put several recordings together. Each part is read by itself, and goes on in the tracks of those before it.
 #include "companions/engine/repair/salvage.h"
-#include "companions/engine/transport_packet.h"
 #include "companions/log.h"
 
 #include <algorithm>
-#include <map>
 #include <utility>
 
 namespace orva::repair {
 namespace {
 
 using namespace containers;
-
-// Returns whether a packet begins a frame, or a block of audio.
-bool BeginsMedia(Bytes packet) {
-  constexpr uint8_t BeginsUnit = 0x40, HasAdaptation = 0x20, HasPayload = 0x10, FirstAudio = 0xC0, LastVideo = 0xEF;
-  constexpr uint8_t PrivateAudio = 0xBD;
-  constexpr size_t HeadBytes = 4, StartBytes = 4;
-  if (!(packet[1] & BeginsUnit) || !(packet[3] & HasPayload)) return false;
-  const size_t start = HeadBytes + (packet[3] & HasAdaptation ? 1u + packet[HeadBytes] : 0);
-  if (start + StartBytes > TransportPacketBytes) return false;
-  const Bytes head = packet.subspan(start, StartBytes);
-  const bool isMedia = (head[3] >= FirstAudio && head[3] <= LastVideo) || head[3] == PrivateAudio;
-  return !head[0] && !head[1] && head[2] == 1 && isMedia;
-}
-
-// This is where the packets of a number begin frames. Where they pause for long, a new stretch begins.
-struct Stretch {
-  uint64_t first, last;
-  size_t lastFrame; // counted over all numbers
-};
-
-std::vector<Stretch> FindStretches(const platform::InputFile& file) {
-  constexpr size_t NeededBytes = 3 * LargestTransportPacketBytes, LongestPause = 50; // frames of others
-  FileWindow window(file);
-  std::vector<Stretch> stretches;
-  std::map<uint32_t, Stretch> found;
-  size_t distance = 0, frames = 0;
-  Bytes bytes;
-  for (uint64_t at = 0; (bytes = window.From(at, NeededBytes)).size() >= NeededBytes;
-       at += std::max<size_t>(distance, 1)) {
-    if (!distance || bytes[0] != TransportSyncByte) distance = TransportPacketDistance(bytes);
-    if (!distance && !at) break; // It is another container.
-    if (!distance || !BeginsMedia(bytes)) continue;
-    const uint32_t id = (bytes[1] & 31u) << 8 | bytes[2];
-    Stretch& stretch = found.try_emplace(id, Stretch{at, at, frames}).first->second;
-    if (frames > stretch.lastFrame + LongestPause) stretches.push_back(std::exchange(stretch, {at, at, frames}));
-    stretch.last = at;
-    stretch.lastFrame = frames++;
-  }
-  for (const auto& [id, stretch] : found) stretches.push_back(stretch);
-  std::ranges::sort(stretches, {}, &Stretch::first);
-  return stretches;
-}
 
 // A recorder that was stopped never got to the index. Our own recordings can do without, and so can video whose
 // parameter sets are known.
@@ -165,20 +119,6 @@ class JoinedParts final : public Salvage {
 };
 
 } // namespace
-
-// Behind the first packet of the last frame comes the rest of it, and then the tables of the next part.
-std::vector<FilePart> FindParts(const platform::InputFile& file) {
-  std::vector<FilePart> parts = {{}};
-  uint64_t last = 0;
-  for (const Stretch& stretch : FindStretches(file)) {
-    if (last && stretch.first > last) {
-      parts.back().end = stretch.first;
-      parts.push_back({last + TransportPacketBytes});
-    }
-    last = std::max(last, stretch.last);
-  }
-  return parts;
-}
 
 std::unique_ptr<Salvage> ReadParts(const std::string& name, const std::vector<FilePart>& places) {
   constexpr uint64_t MostWithoutMedia = 4096; // Some programs leave a header of this size and nothing else.

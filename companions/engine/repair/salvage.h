@@ -37,9 +37,6 @@ class Salvage {
   // This is known only once all of a group has been returned, so a first reading has to find them for the next.
   bool findsIncompleteGroups = false;
   IncompleteGroups incompleteGroups;
-  // The file has more tracks of a kind than one recording usually has, or some that begin late. Like the incomplete
-  // groups, this is known once all was read.
-  bool mayHaveParts = false;
   // False: the container doesn't say when a frame is shown. The frames do, so that is wrong for a damaged one.
   bool hasTimes = true;
   bool isComplete = true;    // false: the file has video or audio that can't be saved
@@ -59,10 +56,10 @@ std::unique_ptr<Salvage> ReadNotedSamples(InputFilePointer file, const mp4::Box&
 std::unique_ptr<Salvage> ReadDemuxedPackets(const std::string& name, const FilePart& part = {});
 // This reads several recordings in one file as one.
 std::unique_ptr<Salvage> ReadParts(const std::string& name, const std::vector<FilePart>& parts);
-// These find them: transport streams, each with other numbers for its packets, and whole files of MP4, QuickTime,
-// Matroska and AVI. Of any other file they return the whole.
+// This finds them: transport streams, each with other numbers for its packets or other kinds of streams, and whole
+// files of MP4, QuickTime, Matroska and AVI. Of any other file it returns the whole.
 std::vector<FilePart> FindParts(const platform::InputFile& file);
-std::vector<FilePart> FindGluedFiles(const platform::InputFile& file);
+std::vector<FilePart> FindTransportParts(const platform::InputFile& file); // the former alone
 // This reads the H.264 or H.265 video in a media box that nothing describes, if it carries its parameter sets, or those
 // of one of the `relatives` fit. The audio is lost, and the frame rate is the one that the stream states.
 std::unique_ptr<Salvage> ReadBareVideo(InputFilePointer file, const mp4::Box& media,

@@ -1,0 +1,131 @@
+// Transport streams can be put together byte by byte, and remain one. But libavformat takes streams whose packets have
+// other numbers for further ones, and leaves them out if they begin late. Where a number goes on with another kind of
+// stream, it doesn't even notice.
+#include "companions/engine/repair/salvage.h"
+#include "companions/engine/transport_packet.h"
+
+extern "C" {
+#include <libavutil/crc.h>
+}
+
+#include <algorithm>
+#include <map>
+#include <utility>
+
+namespace orva::repair {
+namespace {
+
+constexpr size_t HeadBytes = 4;
+
+uint32_t IdAt(const uint8_t* at) { return (at[0] & 31u) << 8 | at[1]; }
+
+// Returns what a packet carries if that begins in it: a frame, a block of audio, or a table.
+Bytes ReadBegin(Bytes packet) {
+  constexpr uint8_t BeginsUnit = 0x40, HasAdaptation = 0x20, HasPayload = 0x10;
+  if (!(packet[1] & BeginsUnit) || !(packet[3] & HasPayload)) return {};
+  const size_t start = HeadBytes + (packet[3] & HasAdaptation ? 1u + packet[HeadBytes] : 0);
+  return start < TransportPacketBytes ? packet.subspan(start, TransportPacketBytes - start) : Bytes();
+}
+
+bool BeginsMedia(Bytes begin) {
+  constexpr uint8_t FirstAudio = 0xC0, LastVideo = 0xEF, PrivateAudio = 0xBD;
+  return begin.size() >= 4 && !begin[0] && !begin[1] && begin[2] == 1 &&
+         ((begin[3] >= FirstAudio && begin[3] <= LastVideo) || begin[3] == PrivateAudio);
+}
+
+using StreamTypes = std::map<uint32_t, uint8_t>; // by the number of the packets
+
+// Returns the streams of a program table, or none where there is no sound one. Few need more than a packet.
+StreamTypes ReadProgramTable(Bytes begin) {
+  constexpr uint8_t ProgramTable = 2;
+  constexpr size_t SizeEnd = 3, TableHeadBytes = 12, StreamHeadBytes = 5, ChecksumBytes = 4;
+  StreamTypes types;
+  if (begin.empty() || begin.size() <= 1u + begin[0] + TableHeadBytes) return types;
+  const Bytes table = begin.subspan(1u + begin[0]);
+  const auto sizeAt = [&](size_t at) { return (table[at] & 15u) << 8 | table[at + 1]; };
+  const size_t size = SizeEnd + sizeAt(1);
+  if (table[0] != ProgramTable || size > table.size() || size < TableHeadBytes + ChecksumBytes ||
+      av_crc(av_crc_get_table(AV_CRC_32_IEEE), UINT32_MAX, table.data(), size))
+    return types;
+  const size_t end = size - ChecksumBytes;
+  for (size_t at = TableHeadBytes + sizeAt(10); at + StreamHeadBytes <= end; at += StreamHeadBytes + sizeAt(at + 3))
+    types[IdAt(&table[at + 1])] = table[at];
+  return types;
+}
+
+// This is where the packets of a number begin frames. Where they pause for long, a new stretch begins.
+struct Stretch {
+  uint64_t first, last;
+  size_t lastFrame; // counted over all numbers
+};
+
+class StretchFinder {
+ public:
+  std::vector<Stretch> Find(const platform::InputFile& file) {
+    constexpr size_t NeededBytes = 3 * LargestTransportPacketBytes;
+    FileWindow window(file);
+    size_t distance = 0;
+    Bytes bytes;
+    for (uint64_t at = 0; (bytes = window.From(at, NeededBytes)).size() >= NeededBytes;
+         at += std::max<size_t>(distance, 1)) {
+      if (!distance || bytes[0] != TransportSyncByte) distance = TransportPacketDistance(bytes);
+      if (!distance && !at) break; // It is another container.
+      if (!distance) continue;
+      const Bytes begin = ReadBegin(bytes);
+      if (BeginsMedia(begin))
+        TakeFrame(IdAt(&bytes[1]), at);
+      else if (HasOtherTypes(ReadProgramTable(begin)))
+        EndAll();
+    }
+    EndAll();
+    std::ranges::sort(ended, {}, &Stretch::first);
+    return std::move(ended);
+  }
+
+ private:
+  void TakeFrame(uint32_t id, uint64_t at) {
+    constexpr size_t LongestPause = 50; // frames of others
+    Stretch& stretch = current.try_emplace(id, Stretch{at, at, frames}).first->second;
+    if (frames > stretch.lastFrame + LongestPause) ended.push_back(std::exchange(stretch, {at, at, frames}));
+    stretch.last = at;
+    stretch.lastFrame = frames++;
+  }
+
+  // Returns whether a number that has had frames now has another kind of them.
+  bool HasOtherTypes(const StreamTypes& table) {
+    bool areOther = false;
+    for (const auto& [id, type] : table)
+      areOther |= std::exchange(types.try_emplace(id, type).first->second, type) != type && current.contains(id);
+    return areOther;
+  }
+
+  void EndAll() {
+    for (const auto& [id, stretch] : current) ended.push_back(stretch);
+    current.clear();
+  }
+
+  std::map<uint32_t, Stretch> current;
+  std::vector<Stretch> ended;
+  StreamTypes types;
+  size_t frames = 0;
+};
+
+} // namespace
+
+// Behind the first packet of the last frame comes the rest of it, and then the tables of the next part. A frame alone
+// is none: a still picture may stand for long, and fast video may have a whole second between two blocks of audio.
+std::vector<FilePart> FindTransportParts(const platform::InputFile& file) {
+  std::vector<FilePart> parts = {{}};
+  uint64_t last = 0;
+  for (const Stretch& stretch : StretchFinder().Find(file)) {
+    if (stretch.first == stretch.last) continue;
+    if (last && stretch.first > last) {
+      parts.back().end = stretch.first;
+      parts.push_back({last + TransportPacketBytes});
+    }
+    last = std::max(last, stretch.last);
+  }
+  return parts;
+}
+
+} // namespace orva::repair
