@@ -21,6 +21,8 @@ class Stamper {
   virtual std::optional<Stamp> StampAudioPacket(uint32_t track, double hostTime, size_t /*length*/) {
     return StampAudio(track, hostTime, 0);
   }
+  // The host gets its thread back, which has fed a frame and may have encoded it.
+  virtual void NoteReturn() {}
   // The output begins at this time with its first frame, and has no sound from before.
   virtual uint64_t OutputStart() const { return 0; }
   // Returns the stamp of sound that was fed before the first frame, with this time on the host's clock. It is empty

@@ -76,6 +76,11 @@ std::optional<Stamp> HostTimeline::StampAudio(uint32_t track, double hostTime, i
   return Place(track, hostTime, duration, !videoLeads);
 }
 
+void HostTimeline::NoteReturn() {
+  const std::lock_guard guard(lock);
+  if (!firstReturn && leadingSamples) firstReturn = int64_t(ORVA_QUERY_SYSTEM_TIME());
+}
+
 uint64_t HostTimeline::OutputStart() const {
   const std::lock_guard guard(lock);
   return videoLeads && section == 1 ? uint64_t(firstTime) : 0;
@@ -256,12 +261,12 @@ int64_t HostTimeline::OffsetOfSecondClock(const Reading& reading) {
 
 // A host that counts from 0 passes 0.0, which reads as "now", for the first input of each stream, and means that they
 // begin together: first frame at 0.0, first audio block at 0.0 but fed 40 ms later. That holds only during the
-// Beginning.
+// Beginning, to which the time doesn't count that the library took to encode the first frame on the host's thread.
 bool HostTimeline::MayMeanZero(uint32_t stream, const Reading& reading) const {
   constexpr int64_t Beginning = 2 * TicksPerSecond;
   const bool mayCountFromZero = hostCountsFromZero || (leadingSamples <= 1 && !offsets[true]);
   return !reading.isHostClock && !hasSamples[stream] && mayCountFromZero && section == 1 &&
-         reading.now - firstTime < Beginning;
+         reading.now - std::max(firstTime, firstReturn) < Beginning;
 }
 
 // The next section continues after the last frame. Audio that ends up to AudioAhead later is the usual overhang of its

@@ -31,6 +31,7 @@ class HostTimeline : public Stamper {
   std::optional<Stamp> StampVideo(double hostTime, bool canBegin) override;
   std::optional<Stamp> StampAudio(uint32_t track, double hostTime, int64_t duration) override;
   std::optional<Stamp> StampData(double hostTime);
+  void NoteReturn() override;
   uint64_t OutputStart() const override;
   std::optional<Stamp> StampEarlyAudio(uint32_t track, uint64_t time) const override;
   std::optional<double> ReportedTime(double hostTime) const override;
@@ -97,6 +98,7 @@ class HostTimeline : public Stamper {
   HostClock clocks[Streams];
   int64_t newestShift = 0;
   int64_t firstTime = 0;
+  int64_t firstReturn = 0; // on the media clock, from the call with the first leading input
   bool hostCountsFromZero = false;
   uint64_t leadingSamples = 0;
   int64_t leadOverClock = 0; // of the latest leading input

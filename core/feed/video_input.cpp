@@ -70,6 +70,11 @@ void VideoInput::LogDroppedInput() const {
 
 // ---- On the feeding thread
 
+Status VideoInput::Accepted() const {
+  parts.stamper.NoteReturn();
+  return parts.sink.LastStatus(Medium::Video);
+}
+
 Status VideoInput::FeedRaw(Eye eye, const CheckedFrame& source, const FrameOptions& options) {
   if (!IsPackedFormat(workColorSpace, format.width, format.height))
     return Fail(status::NoFormat, "the video property (color space %08X, %u x %u) takes no raw frames",

@@ -40,7 +40,7 @@ class VideoInput {
  private:
   enum class Pace { Feeder, Worker, Timer };
 
-  Status Accepted() const { return parts.sink.LastStatus(Medium::Video); }
+  Status Accepted() const;
   bool OnlyEncoderLooks() const;
   uint32_t ColorSpaceFor(const CheckedFrame& source) const;
   bool NeedsNoWork(const CheckedFrame& source) const;

@@ -171,6 +171,22 @@ TEST(Timestamps, AFirstBlockThatComesLateDoesNotKeepTheSoundLate) {
     }
 }
 
+// A host that counts from 0 feeds its first block with the time 0.0, which may also mean "now".
+TEST(Timestamps, ASlowFirstFrameDoesNotDelayTheSoundOfAHostThatCountsFromZero) {
+  const TemporaryDirectory directory;
+  Recorder recorder;
+  recorder.firstTime = 0;
+  recorder.On(ORVA_REGISTER_VIDEO_SHARE_RECORD_CALLBACK, [isFirst = true](auto...) mutable {
+    if (std::exchange(isFirst, false)) std::this_thread::sleep_for(std::chrono::milliseconds(2500));
+  });
+  ASSERT_EQ(recorder.Start(directory.File("a.mp4")), 0u);
+  recorder.Feed(0, 45);
+  recorder.Stop();
+  const MediaFile file = ReadMediaFile(directory.File("a.mp4"));
+  ASSERT_TRUE(Plays(file, 1, 1));
+  EXPECT_NEAR(ToneLag(file.video[0], file.audio[0], recorder.toneFrame), 0, 0.005);
+}
+
 // What takes longer on its way to the recorder comes later, with the time at which it was captured.
 TEST(Timestamps, AMediumThatIsFedLateIsHeardAndSeenInItsPlace) {
   struct Delay {
