@@ -66,7 +66,7 @@ SourceTimeline::VideoPlacement SourceTimeline::PlaceFrame(SampleTime sample, boo
   if (!hasVideo || !Admits(sample.run)) return {};
   if (mode != Mode::Writing && !canBegin)
     return {std::nullopt, std::exchange(mode, Mode::KeyFrameRequested) == Mode::Armed};
-  const double time = Written(sample.seconds, isPacket);
+  const double time = Written(sample.seconds, shownLater, isPacket);
   if (lastVideoTime && time <= *lastVideoTime) {
     if (mode == Mode::KeyFrameRequested) mode = Mode::Armed;
     return {};
@@ -97,7 +97,7 @@ double SourceTimeline::SectionEnd() const {
 std::optional<SourceTimeline::Place> SourceTimeline::PlaceSound(SampleTime sample, double seconds, double earliest,
                                                                 bool isPacket) {
   if (!Admits(sample.run) || (hasVideo && (mode != Mode::Writing || sample.seconds < earliest))) return std::nullopt;
-  const double time = Written(sample.seconds, isPacket);
+  const double time = Written(sample.seconds, 0, isPacket);
   end = std::max(end.value_or(0), time + seconds);
   return Place{NearestTick(time), section};
 }
@@ -151,14 +151,20 @@ void SourceTimeline::Interrupt() {
 }
 
 // One shift serves both streams, so that they stay together.
-double SourceTimeline::Written(double seconds, bool isPacket) {
+double SourceTimeline::Written(double seconds, double shownLater, bool isPacket) {
   if (std::exchange(isAfterPause, false) && isPacket && shift && end) {
-    const double gap = seconds + *shift - *end;
+    const double gap = seconds + *shift - Joint(shownLater);
     *shift -= gap;
     pausedTotal += int64_t(gap * TicksPerSecond);
   }
-  if (!shift) shift = *end - seconds;
+  if (!shift) shift = Joint(shownLater) - seconds;
   return seconds + *shift;
+}
+
+// Returns when a sample is to be decoded that will be shown right behind all others. Frames that are shown before this
+// one may still follow it, and need the time that is left between.
+double SourceTimeline::Joint(double shownLater) const {
+  return std::max(*end - shownLater, lastVideoTime ? *lastVideoTime + framePeriod : 0);
 }
 
 } // namespace orva

@@ -72,7 +72,8 @@ class SourceTimeline {
   VideoPlacement PlaceFrame(SampleTime sample, bool canBegin, double shownLater, bool isPacket);
   std::optional<Place> PlaceSound(SampleTime sample, double seconds, double earliest, bool isPacket);
   std::optional<Place> PlaceLateSound(SampleTime sample, double seconds);
-  double Written(double seconds, bool isPacket);
+  double Written(double seconds, double shownLater, bool isPacket);
+  double Joint(double shownLater) const;
 
   const double framePeriod;
 

@@ -16,30 +16,33 @@ TEST(SourceTimeline, PausesCutTheSameOutOfSoundAndPicture) {
   const struct {
     const char* name;
     int64_t soundLate, heldUp; // the latter: what comes after the first second
+    int64_t reordering = 0;    // frames are decoded so long before they are shown
   } cases[] = {{"all is on time", 0, 0},
                {"the sound is late", 1200 * TicksPerMillisecond, 0},
-               {"the packets of the first pause come late, and all at once", 0, 900 * TicksPerMillisecond}};
-  for (const auto& [name, soundLate, heldUp] : cases) {
+               {"the packets of the first pause come late, and all at once", 0, 900 * TicksPerMillisecond},
+               {"there are B-frames", 0, 0, 2 * Frame}};
+  for (const auto& [name, soundLate, heldUp, reordering] : cases) {
     SCOPED_TRACE(name);
     SourceTimeline timeline(25, /*hasVideo=*/true);
     timeline.Arm();
     std::map<int64_t, int64_t> frames, sound; // their written times by those of the source
-    for (int64_t time = 0; time < End; time += Block) {
+    for (int64_t time = KeyFrame; time < End; time += Block) {
       for (const auto& [begin, end] : pauses) {
         if (time == begin) timeline.Pause(uint64_t(time));
         if (time == end) timeline.Resume(uint64_t(time + (begin == pauses[0].first ? heldUp : 0)));
       }
-      Packet frame = {
-          .keyFrame = time % KeyFrame == 0, .presentationTime = uint64_t(time), .decodeTime = uint64_t(time)};
+      Packet frame = {.keyFrame = time % KeyFrame == 0,
+                      .presentationTime = uint64_t(time),
+                      .decodeTime = uint64_t(time - reordering)};
       if (time % Frame == 0 && time < LastFrame && timeline.RetimeVideo(1, &frame).place)
-        frames[time] = int64_t(frame.decodeTime);
+        frames[time] = int64_t(frame.presentationTime);
       Packet block = {.presentationTime = uint64_t(time - soundLate)};
-      if (time >= soundLate && time - soundLate < LastFrame && timeline.RetimeAudio(1, &block))
+      if (time >= KeyFrame + soundLate && time - soundLate < LastFrame && timeline.RetimeAudio(1, &block))
         sound[time - soundLate] = int64_t(block.presentationTime);
     }
-    EXPECT_EQ(frames.size(), 50u + 20u + 15u + 50u) << "all but the pauses, up to a key frame";
+    EXPECT_EQ(frames.size(), 40u + 20u + 15u + 50u) << "all but the pauses, up to a key frame";
     EXPECT_EQ(sound.size(), 2 * frames.size());
-    int64_t last = -Frame;
+    int64_t last = frames.begin()->second - Frame;
     for (const auto& [time, written] : frames) {
       EXPECT_NEAR(double(written - last), Frame, Block / 2) << time;
       last = written;
