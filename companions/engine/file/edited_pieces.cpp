@@ -39,7 +39,7 @@ bool EditedPieces::IsIn(const Demuxer& demuxer) {
     bool hasSeam = false;
     const AVIndexEntry* entry = avformat_index_get_entry(stream, 0);
     for (int next = 1; entry; ++next) {
-      const bool isHidden = entry->flags & AVINDEX_DISCARD_FRAME, isKeyFrame = entry->flags & AVINDEX_KEYFRAME;
+      const bool isHidden = demuxer.IsHidden(*entry), isKeyFrame = entry->flags & AVINDEX_KEYFRAME;
       const Step step = {entry->timestamp, entry->pos, isHidden, isKeyFrame};
       entry = avformat_index_get_entry(stream, next);
       hasSeam |= finder.IsAtSeam(step, entry ? entry->timestamp : NoTime);

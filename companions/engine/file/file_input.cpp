@@ -84,6 +84,7 @@ int FileInput::OpenDemuxer() {
                               .isInterrupted = request.isInterrupted,
                               .derivesTimes = true,
                               .lacksOrder = request.lacksOrder,
+                              .fragmentsFrom = request.format == "mov" ? FindFragments() : UINT64_MAX,
                               .lacksMedia = request.skipsMedia};
   if (request.format == "hls")
     opening.options = {{"format_whitelist", SegmentFormats}, {"live_start_index", "0"}, {"max_reload", "2"}};
@@ -138,6 +139,19 @@ void FileInput::FindMedia(uint64_t end) {
     nextBox = box->End();
     if (box->type == "mdat") mediaBoxes.push_back(*std::move(box));
   }
+}
+
+// A growing file of this format consists of them.
+uint64_t FileInput::FindFragments() const {
+  const uint64_t size = request.splice ? 0 : bytes->Size();
+  uint8_t head[16];
+  for (uint64_t position = 0; position < size;) {
+    const std::optional<mp4::Box> box = mp4::ParseBox({head, bytes->Read(position, head)}, size - position);
+    if (!box) break;
+    if (box->type == "moof") return position;
+    position += box->size;
+  }
+  return request.splice ? 0 : UINT64_MAX;
 }
 
 size_t FileInput::ReadHeaders(std::span<uint8_t> buffer) {

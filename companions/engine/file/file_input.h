@@ -50,6 +50,7 @@ class FileInput {
   size_t ReadGrowing(std::span<uint8_t> buffer);
   size_t ReadHeaders(std::span<uint8_t> buffer);
   void FindMedia(uint64_t end);
+  uint64_t FindFragments() const;
   int64_t Seek(int64_t offset, int whence);
 
   const std::shared_ptr<FileBytes> bytes;

@@ -58,9 +58,9 @@ uint64_t EndOfKnownPackets(const AVFormatContext& context) {
   return end;
 }
 
-int LastVisible(AVStream& stream) {
+int LastVisible(const Demuxer& demuxer, AVStream& stream) {
   int number = avformat_index_get_entries_count(&stream) - 1;
-  while (number > 0 && avformat_index_get_entry(&stream, number)->flags & AVINDEX_DISCARD_FRAME) --number;
+  while (number > 0 && demuxer.IsHidden(*avformat_index_get_entry(&stream, number))) --number;
   return number;
 }
 
@@ -92,7 +92,7 @@ std::optional<FileExtent> ExtentOfTables(const Demuxer& demuxer, const ChosenStr
       isCovered = false;
       return;
     }
-    const int lastVisible = LastVisible(stream);
+    const int lastVisible = LastVisible(demuxer, stream);
     const int64_t end = EndOfTrack(stream, lastVisible);
     last = avformat_index_get_entry(&stream, lastVisible);
     isCovered = isCovered && std::abs(end - ToTicks(last->timestamp, stream.time_base)) < LongestLastPacket;
@@ -106,7 +106,7 @@ int64_t EndOfLastFrame(Demuxer& demuxer, int videoStream) {
   constexpr int LongestReordering = 17;
   AVStream& stream = *demuxer.Context().streams[videoStream];
   const AVIndexEntry* entry =
-      avformat_index_get_entry(&stream, std::max(LastVisible(stream) + 1 - LongestReordering, 0));
+      avformat_index_get_entry(&stream, std::max(LastVisible(demuxer, stream) + 1 - LongestReordering, 0));
   for (int index = 0; index < int(demuxer.Streams().size()); ++index) demuxer.SetWanted(index, index == videoStream);
   int64_t end = NoTime;
   if (!entry || av_seek_frame(&demuxer.Context(), videoStream, entry->timestamp, AVSEEK_FLAG_ANY) < 0) return end;
@@ -137,7 +137,7 @@ void PacketIndex::ReadTables(const Demuxer& demuxer, const ChosenStreams& stream
     for (int i = 0; const AVIndexEntry* entry = avformat_index_get_entry(&stream, i); ++i) {
       const int64_t time = ToTicks(entry->timestamp, stream.time_base);
       tracks[size_t(kind)].Add(time);
-      if (kind == StreamKind::Video && !(entry->flags & AVINDEX_DISCARD_FRAME)) frameTimes.push_back(time);
+      if (kind == StreamKind::Video && !demuxer.IsHidden(*entry)) frameTimes.push_back(time);
     }
   });
 }

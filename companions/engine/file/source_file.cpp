@@ -65,13 +65,12 @@ FileHeader ReadHeader(const AVFormatContext& context) {
 std::optional<int64_t> StartOfHiddenEnd(Demuxer& demuxer, int video) {
   AVStream& stream = *demuxer.Context().streams[video];
   const AVIndexEntry* last = avformat_index_get_entry(&stream, avformat_index_get_entries_count(&stream) - 1);
-  if (!last || !(last->flags & AVINDEX_DISCARD_FRAME) || stream.start_time == NoTime || stream.duration <= 0)
-    return std::nullopt;
+  if (!last || !demuxer.IsHidden(*last) || stream.start_time == NoTime || stream.duration <= 0) return std::nullopt;
   if (stream.start_time > 0) return EndOfLastFrame(demuxer, video); // An empty piece makes the duration vague.
   return ToTicks(av_sat_add64(stream.start_time, stream.duration), stream.time_base);
 }
 
-// Some muxers leave out the table that tells when frames are shown, although they are not decoded in that order.
+// Some muxers store when frames are decoded in place of when they are shown, although that is another order.
 bool LacksOrder(Demuxer& demuxer, int video) {
   constexpr int EnoughToTell = 2 * MostReordered;
   if (!PresentationTimes::CanBeFound(demuxer.Streams()[video])) return false;
@@ -158,7 +157,7 @@ bool SourceFile::Probe() {
   // A transport stream's duration is measured at its end, and a playlist lists it. Other headers may say anything.
   const AVFormatContext& context = input.demuxer.Context();
   if (format == "mov") tables = ExtentOfTables(input.demuxer, streams, *bytes);
-  lacksOrder = video && format == "mov" && LacksOrder(input.demuxer, streams.video);
+  lacksOrder = video && (format == "mov" || format == "mxf") && LacksOrder(input.demuxer, streams.video);
   if (video && format == "mov" && EditedPieces::IsIn(input.demuxer))
     pieces = std::make_unique<EditedPieces>(bytes, format, origin);
   else if (video)

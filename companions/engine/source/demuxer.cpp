@@ -134,7 +134,7 @@ void Demuxer::SetWanted(int stream, bool isWanted) {
 
 bool Demuxer::DerivesTimes(int stream) const {
   return request.derivesTimes && PresentationTimes::CanBeFound(infos[stream]) &&
-         (request.lacksOrder || PresentationTimes::AreMissingIn(context->iformat->name));
+         (request.lacksOrder || PresentationTimes::AreMissingIn(context->iformat->name, infos[stream]));
 }
 
 int Demuxer::Read(SourcePacket& packet) {
@@ -173,13 +173,35 @@ int Demuxer::ReadNext(SourcePacket& packet) {
     if (!request.lacksMedia) track.form.Convert(packet);
     if (infos[packet.Stream()].parameters != track.form.Parameters()) Describe(packet.Stream());
     ConvertTimes(*packet.libav);
+    if (packet.libav->pos >= 0 && uint64_t(packet.libav->pos) >= request.fragmentsFrom)
+      packet.libav->flags &= ~AV_PKT_FLAG_DISCARD;
     if (!packet.Data().empty()) return 0; // an empty one would end a decoder
   }
+}
+
+// AVI counts its frames, and has empty ones where some were dropped. Behind a seek, libavformat counts those again that
+// lie just before the frame that it finds.
+void Demuxer::CorrectCount(AVPacket& packet) {
+  constexpr int ChunkHeaderBytes = 8;
+  std::optional<int64_t>& countedTwice = tracks[packet.stream_index].countedTwice;
+  AVStream* const stream = context->streams[packet.stream_index];
+  if (packet.dts == NoTime) return;
+  if (!countedTwice) {
+    countedTwice = 0;
+    int number = av_index_search_timestamp(stream, packet.dts, AVSEEK_FLAG_BACKWARD | AVSEEK_FLAG_ANY);
+    const AVIndexEntry* entry = avformat_index_get_entry(stream, number);
+    while (entry && entry->pos + ChunkHeaderBytes > packet.pos) entry = avformat_index_get_entry(stream, --number);
+    if (entry && entry->pos + ChunkHeaderBytes == packet.pos) countedTwice = packet.dts - entry->timestamp;
+  }
+  packet.dts -= *countedTwice;
+  if (packet.pts != NoTime) packet.pts -= *countedTwice;
 }
 
 void Demuxer::ConvertTimes(AVPacket& packet) {
   const AVStream& stream = *context->streams[packet.stream_index];
   Track& track = tracks[packet.stream_index];
+  if (context->iformat->name == std::string_view("avi") && infos[packet.stream_index].kind == StreamKind::Video)
+    CorrectCount(packet);
   // Bare MPEG video has no times. libavformat counts from the frame that is decoded first, and leaves some out.
   if (context->iformat->name == std::string_view("mpegvideo")) packet.dts = packet.pts = NoTime;
   for (int64_t* time : {&packet.dts, &packet.pts}) {
@@ -210,6 +232,10 @@ void Demuxer::ConvertTimes(AVPacket& packet) {
   }
 }
 
+bool Demuxer::IsHidden(const AVIndexEntry& entry) const {
+  return entry.flags & AVINDEX_DISCARD_FRAME && uint64_t(entry.pos) < request.fragmentsFrom;
+}
+
 int Demuxer::Seek(int stream, int64_t time, std::optional<uint64_t> position) {
   const OwnLibavWork work;
   const AVRational base = context->streams[stream]->time_base;
@@ -219,6 +245,7 @@ int Demuxer::Seek(int stream, int64_t time, std::optional<uint64_t> position) {
   for (size_t index = 0; index < tracks.size(); ++index) {
     tracks[index].lastCount = av_rescale_q(time, TickBase, context->streams[index]->time_base);
     tracks[index].nextDecodeTime = NoTime;
+    tracks[index].countedTwice.reset();
     tracks[index].derived.reset();
     tracks[index].fields.reset();
   }

@@ -10,6 +10,7 @@
 #include <optional>
 
 struct AVFormatContext;
+struct AVIndexEntry;
 struct AVIOContext;
 
 namespace orva::source {
@@ -32,7 +33,10 @@ class Demuxer {
     std::function<bool()> isInterrupted = nullptr;          // polled while a call waits
     // After Analyze: see PresentationTimes and FieldPairs. Such video comes some frames late.
     bool derivesTimes = false;
-    bool lacksOrder = false; // the presentation times of MP4 are only the decode times, and have to be derived, too
+    bool lacksOrder = false; // the presentation times are only the decode times, and have to be derived, too
+    // No edit list hides what lies in the fragments of an MP4 file, from this position on. libavformat says so of
+    // packets whose decode times don't rise.
+    uint64_t fragmentsFrom = UINT64_MAX;
     bool lacksMedia = false; // `io` gives zeros for the bytes of the packets: only their times and sizes count
   };
 
@@ -58,14 +62,17 @@ class Demuxer {
   // To the stream's last key frame at or before this time, or to a place in the file that is near it.
   int Seek(int stream, int64_t time, std::optional<uint64_t> position = std::nullopt);
 
+  bool IsHidden(const AVIndexEntry& entry) const; // by an edit list
+
   AVFormatContext& Context() const { return *context; } // of an open demuxer, for all that is not wrapped here
 
  private:
   struct Track {
     PacketForm form;
     AVCodecID codec;
-    int64_t lastCount = NoTime;      // unwrapped, in the stream's time base
-    int64_t nextDecodeTime = NoTime; // for packets that come without one
+    int64_t lastCount = NoTime;              // unwrapped, in the stream's time base
+    int64_t nextDecodeTime = NoTime;         // for packets that come without one
+    std::optional<int64_t> countedTwice = 0; // see CorrectCount; not known right after a seek
     std::unique_ptr<PresentationTimes> derived = nullptr;
     std::unique_ptr<FieldPairs> fields = nullptr;
   };
@@ -75,6 +82,7 @@ class Demuxer {
   void UpdateStreams();
   int ReadNext(SourcePacket& packet);
   bool DerivesTimes(int stream) const;
+  void CorrectCount(AVPacket& packet);
   void ConvertTimes(AVPacket& packet);
 
   Request request;

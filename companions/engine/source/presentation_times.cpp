@@ -14,7 +14,8 @@ bool HasTypeOrder(AVCodecID codec) {
 
 } // namespace
 
-bool PresentationTimes::AreMissingIn(std::string_view format) {
+bool PresentationTimes::AreMissingIn(std::string_view format, const StreamInfo& stream) {
+  if (format.starts_with("matroska")) return stream.parameters->codec_tag;
   constexpr std::string_view formats[] = {"avi",  "asf",  "mpeg",
                                           "h264", "hevc", "mpegvideo"}; // the last three have no container
   return std::ranges::count(formats, format) > 0;

@@ -16,8 +16,9 @@ namespace orva::source {
 
 class PresentationTimes {
  public:
-  static bool AreMissingIn(std::string_view format); // `format`: libav's name of the demuxer
-  static bool CanBeFound(const StreamInfo& stream);  // and are not the decode times
+  // `format`: libav's name of the demuxer. Matroska lacks them where it holds the video as AVI does.
+  static bool AreMissingIn(std::string_view format, const StreamInfo& stream);
+  static bool CanBeFound(const StreamInfo& stream); // and are not the decode times
   explicit PresentationTimes(const StreamInfo& stream);
 
   void Add(const SourcePacket& packet); // in decode order

@@ -22,6 +22,7 @@ const ClipCase clipCases[] = {
     {"BFrames", "mp4", H264WithBFrames},
     {"Fragmented", "mp4", H264WithBFrames + "-movflags frag_keyframe+delay_moov"},
     {"SegmentIndex", "mp4", H264WithBFrames + "-movflags frag_keyframe+delay_moov+default_base_moof+global_sidx"},
+    {"FragmentsOfOneFrame", "mp4", H264WithBFrames + "-movflags frag_every_frame+delay_moov"},
     {"IntraRefresh", "mp4", "-c:v libx264 -preset veryfast -x264-params intra-refresh=1:keyint=12:bframes=0 -c:a aac"},
     {"FarFromZero", "ts", H264WithBFrames + "-output_ts_offset 50000"},
     {"WrappingClock", "ts", H264WithBFrames + "-output_ts_offset 95441.5"},
@@ -39,6 +40,7 @@ const ClipCase clipCases[] = {
     {"Mpeg4", "avi", "-c:v mpeg4 -q:v 3 -c:a pcm_s16le"},
     {"Mpeg4BFrames", "avi", "-c:v mpeg4 -q:v 3 -bf 2 -g 12 -c:a pcm_s16le -af adelay=40:all=1"},
     {"BFramesInAvi", "avi", H264WithBFrames + "-x264-params b-pyramid=none -c:a pcm_s16le -af adelay=40:all=1"},
+    {"BFramesInMxf", "mxf", H264WithBFrames + "-c:a pcm_s16le"},
     {"Theora", "ogv", "-c:v libtheora -b:v 30k -g 12 -c:a libvorbis"},
     {"ProgramStream", "mpg", "-c:v mpeg2video -q:v 3 -bf 2 -c:a mp2"},
     {"VideoDisc", "mpg", "-c:v mpeg1video -q:v 3 -bf 2 -c:a mp2"},
@@ -117,6 +119,19 @@ TEST(PlayerFiles, FramesOfBareVideoHaveTheirNumbers) {
       EXPECT_EQ(player.Numbers(before), std::vector{number});
       EXPECT_NEAR(player.frames.All().back().time, number / 25.0, 0.001);
     }
+  }
+}
+
+// AVI has empty frames where a recorder was too slow.
+TEST(PlayerFiles, AviShowsTheRightFramesBehindDroppedOnes) {
+  const TemporaryDirectory directory;
+  const std::string options = "-c:v mpeg4 -q:v 3 -g 25 -c:a pcm_s16le -bsf:v \"noise=drop='between(n,23,24)'\"";
+  Player player(NumberedClip{options}.Write(directory.File("clip.avi")));
+  for (const int number : {27, 47, 10, 23}) {
+    const size_t before = player.frames.Count();
+    ASSERT_EQ(ORVA_SET_FILE_POSITION_EX(player, number, ORVA_POSITION_FRAMES), 0u);
+    ASSERT_TRUE(player.AwaitFrames(before + 1));
+    EXPECT_EQ(player.Numbers(before), std::vector{number < 23 ? number : number + 2});
   }
 }
 
