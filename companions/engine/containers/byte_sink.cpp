@@ -38,18 +38,14 @@ ByteSink::~ByteSink() {
 }
 
 int ByteSink::OnWrite(std::span<uint8_t> data) {
-  NoteState();
   EncryptAndDeliver(position, data);
   position += data.size();
   size = std::max(size, position);
   return int(data.size());
 }
 
-void ByteSink::NoteState() {
-  if (!refused.empty()) return;
-  sizeBefore = size;
-  segmentSizeBefore = segmentSize;
-  cipherBefore = segmentCipher;
+void ByteSink::NoteWhole() {
+  if (refused.empty()) whole = {size, segmentSize, segmentCipher};
 }
 
 int64_t ByteSink::OnSeek(void* output, int64_t offset, int whence) {
@@ -63,11 +59,12 @@ int64_t ByteSink::OnSeek(void* output, int64_t offset, int whence) {
 void ByteSink::BeginSegment(uint64_t sequenceNumber) {
   segmentSize = 0;
   if (segmentCipher) segmentCipher->Begin(sequenceNumber);
+  NoteWhole();
 }
 
 bool ByteSink::EndSegment() {
   avio_flush(io);
-  NoteState();
+  NoteWhole();
   if (segmentCipher) AppendToSegment([this](SegmentCipher& segment) { segment.Finish(encrypted); });
   return Settle();
 }
@@ -108,20 +105,26 @@ bool ByteSink::Flush() {
   return WriteRefused();
 }
 
+// Returns it as a place in the file.
+uint64_t ByteSink::EndOfWhole() const {
+  if (segmentCipher) return start + whole.segmentSize;
+  return start + whole.size + (cipher && whole.size ? FileCipher::BlockBytes : 0);
+}
+
 void ByteSink::Recover() {
   avio_flush(io);
   if (refused.empty()) return;
-  file.Truncate(refused.front().at);
+  file.Truncate(EndOfWhole());
   refused.clear();
-  position = size = sizeBefore;
-  segmentSize = segmentSizeBefore;
-  segmentCipher = cipherBefore;
+  position = size = whole.size;
+  segmentSize = whole.segmentSize;
+  segmentCipher = whole.segmentCipher;
   if (CanSeek()) avio_seek(io, int64_t(position), SEEK_SET); // muxers ask for it
 }
 
 void ByteSink::WriteCorrections() {
   size = StoredBytes();
-  const uint64_t end = start + (cipher ? FileCipher::BlockBytes : 0) + size;
+  const uint64_t end = EndOfWhole();
   file.Truncate(end);
   for (const RefusedBytes& one : std::exchange(refused, {}))
     if (one.at + one.bytes.size() <= end) file.Write(one.at, one.bytes);
@@ -131,6 +134,7 @@ bool ByteSink::ContinueIn(platform::OutputFile next) {
   if (!Settle() || !file.Close()) return false;
   file = std::move(next);
   position = size = 0;
+  NoteWhole();
   return true;
 }
 

@@ -48,10 +48,12 @@ class ByteSink {
     return Insist([this] { return Flush(); });
   }
   bool IsRefused() const { return !refused.empty(); }
-  // Returns how many of the muxed bytes the disk has taken before it began to refuse some.
-  uint64_t StoredBytes() const { return refused.empty() ? size : sizeBefore; }
-  void Recover();                             // drops what the disk has refused, and goes on from there
-  void WriteCorrections();                    // of it, only what changes bytes that the disk has; the rest is dropped
+  // To be called between two packets, so that no part of one stays behind where the disk refuses the rest.
+  void NoteWhole();
+  // Returns how many of the muxed bytes the disk has, up to the latest such point before it began to refuse some.
+  uint64_t StoredBytes() const { return refused.empty() ? size : whole.size; }
+  void Recover();                             // drops what comes after that point, and goes on from there
+  void WriteCorrections();                    // of it, only what changes bytes before that point; the rest is dropped
   bool ContinueIn(platform::OutputFile next); // closes the file; what follows goes to the start of the next
   // From now on each file is a segment of its own, encrypted from its start. Begin one, and end it before it is closed.
   void EncryptSegments(SegmentCipher wanted) { segmentCipher = std::move(wanted); }
@@ -66,8 +68,8 @@ class ByteSink {
   void EncryptAndDeliver(uint64_t at, std::span<uint8_t> bytes);
   void AppendToSegment(const std::function<void(SegmentCipher&)>& encrypt);
   void Deliver(uint64_t at, std::span<uint8_t> bytes);
-  void NoteState();
   bool WriteRefused();
+  uint64_t EndOfWhole() const;
 
   platform::OutputFile file;
   Receiver receiver;
@@ -81,9 +83,11 @@ class ByteSink {
     std::vector<uint8_t> bytes;
   };
   std::deque<RefusedBytes> refused;
-  // These are as they were before the first refusal.
-  uint64_t sizeBefore = 0, segmentSizeBefore = 0;
-  std::optional<SegmentCipher> cipherBefore;
+  struct State {
+    uint64_t size = 0, segmentSize = 0;
+    std::optional<SegmentCipher> segmentCipher = {};
+  };
+  State whole; // as all was between two packets, before the first refusal
   AVIOContext* io = nullptr;
   uint64_t position = 0, size = 0; // of the muxed bytes in the current file
 };

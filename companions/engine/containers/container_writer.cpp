@@ -372,6 +372,7 @@ bool ContainerWriter::Mux(const TrackPacket& packet) {
   const uint64_t bytes = std::max(muxedBytes, output->Size()) + packet.data.size();
   const uint64_t finalSize = bytes + IndexBytes + (muxedPackets + 1) * IndexBytesPerPacket;
   if (!HasSpace(finalSize)) return false;
+  output->NoteWhole();
   muxedBytes = bytes;
   ++muxedPackets;
   if (plan.dicom && !plan.dicom->Admit(packet, finalSize)) {
@@ -423,8 +424,8 @@ bool ContainerWriter::AllowParameterSets() {
 
 int ContainerWriter::FinishMuxer() {
   const auto flush = [this] { return output->Flush(); };
-  // Of a disk that stays full, the file ends with a whole packet, and its header counts no more than there is. An index
-  // has its space, and a fragment is of use without its end.
+  // Of a disk that stays full, the file ends with a whole packet or fragment, and its header counts no more than there
+  // is. An index has its space.
   const bool endsAnywhere = !plan.format.structure->hasIndexAtEnd && !plan.format.structure->isTransportStream;
   if (endsAnywhere && output->IsRefused() && !Insist(flush) && !AwaitSpace(output->File(), flush)) {
     wasInterrupted = true;
@@ -433,7 +434,10 @@ int ContainerWriter::FinishMuxer() {
   const int result = muxer->Finish(owner.TakeTags());
   if (!output->IsRefused()) return result;
   if (AwaitSpace(output->File(), flush)) return 0;
-  if (endsAnywhere) output->WriteCorrections();
+  if (plan.format.structure->isTransportStream)
+    output->Recover();
+  else if (!plan.format.HasIndexAtEnd())
+    output->WriteCorrections();
   return result;
 }
 

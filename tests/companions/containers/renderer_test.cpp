@@ -2,6 +2,7 @@
 #include "tests/companions/containers/renderer.h"
 #include "companions/engine/containers/container.h"
 #include "companions/log.h"
+#include "tests/support/child_process.h"
 #include "tests/support/file_size_limit.h"
 #include "tests/support/wait.h"
 
@@ -249,6 +250,33 @@ TEST(FileRenderer, OnADiskThatStaysFullTheHeaderCountsWhatIsThere) {
   std::memcpy(&counted, bytes.data() + 4, sizeof counted);
   EXPECT_EQ(counted + 8, bytes.size());
   EXPECT_GT(bytes.size(), 80000u);
+}
+
+TEST(FileRenderer, AStreamThatMeetsAFullDiskAtItsEndHasOnlyWholeFrames) {
+  const TemporaryDirectory directory;
+  const Clip clip(color::H264, audio::Aac, 100);
+  const auto record = [&](const std::string& path) {
+    Renderer renderer(path);
+    ASSERT_TRUE(renderer.Declare(clip));
+    renderer.Write(clip);
+    renderer.Finish();
+  };
+  for (const char* name : {"a.ts", "a.fmp4", "a.flv"}) {
+    const std::string path = directory.File(name);
+    record(path);
+    const size_t whole = std::filesystem::file_size(path);
+    for (const size_t missing : {200, 700, 3000}) {
+      SCOPED_TRACE(std::string(name) + " " + std::to_string(missing));
+      {
+        const FileSizeLimit limit(whole - missing);
+        record(path);
+      }
+      ChildProcess ffmpeg("ffmpeg -nostdin -v warning -i " + path + " -f null -");
+      EXPECT_EQ(ffmpeg.Wait(), 0);
+      EXPECT_EQ(ffmpeg.Output(), "");
+      EXPECT_GE(ReadableFrames(directory, name), 60u);
+    }
+  }
 }
 
 TEST(FileRenderer, MayBeDestroyedFromItsOwnCallback) {
