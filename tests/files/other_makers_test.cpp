@@ -97,6 +97,7 @@ TEST_P(OtherMakers, RepairLosesNoIntactFrame) {
   for (const char* name : {"out.mp4", "out.ts"}) {
     ASSERT_EQ(ORVA_REPAIR_FILE(source.c_str(), directory.File(name).c_str()), 0u);
     EXPECT_EQ(FramesOf(directory.File(name)), frames) << name;
+    ExpectConstantRate(ReadMediaFile(directory.File(name)).video.at(0));
   }
 }
 

@@ -70,19 +70,6 @@ std::optional<int64_t> StartOfHiddenEnd(Demuxer& demuxer, int video) {
   return ToTicks(av_sat_add64(stream.start_time, stream.duration), stream.time_base);
 }
 
-// Some muxers store when frames are decoded in place of when they are shown, although that is another order.
-bool LacksOrder(Demuxer& demuxer, int video) {
-  constexpr int EnoughToTell = 2 * MostReordered;
-  if (!PresentationTimes::CanBeFound(demuxer.Streams()[video])) return false;
-  SourcePacket packet;
-  for (int packets = 0; packets < EnoughToTell && !demuxer.Read(packet);) {
-    if (packet.Stream() != video) continue;
-    if (packet.PresentationTime() != packet.DecodeTime()) return false;
-    ++packets;
-  }
-  return true;
-}
-
 // Of a growing file the packets that describe a track may still be missing.
 bool IsDescribed(const StreamInfo& stream) {
   return stream.kind == StreamKind::Video ? stream.width : stream.kind != StreamKind::Audio || stream.pcm.IsValid();
@@ -157,7 +144,7 @@ bool SourceFile::Probe() {
   // A transport stream's duration is measured at its end, and a playlist lists it. Other headers may say anything.
   const AVFormatContext& context = input.demuxer.Context();
   if (format == "mov") tables = ExtentOfTables(input.demuxer, streams, *bytes);
-  lacksOrder = video && (format == "mov" || format == "mxf") && LacksOrder(input.demuxer, streams.video);
+  lacksOrder = video && input.demuxer.LacksOrder(streams.video);
   if (video && format == "mov" && EditedPieces::IsIn(input.demuxer))
     pieces = std::make_unique<EditedPieces>(bytes, format, origin);
   else if (video)

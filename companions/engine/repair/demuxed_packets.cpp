@@ -34,6 +34,15 @@ int64_t LastVisibleDecodeTime(AVStream& stream) {
   return ToTicks(avformat_index_get_entry(&stream, last)->timestamp, stream.time_base);
 }
 
+bool LacksOrder(const std::shared_ptr<FileBytes>& bytes) {
+  FileInput input(bytes);
+  if (input.Open({}) || !input.demuxer.MayLackOrder()) return false;
+  (void)input.demuxer.Analyze();
+  const std::vector<StreamInfo>& streams = input.demuxer.Streams();
+  const auto video = std::ranges::find(streams, StreamKind::Video, &StreamInfo::kind);
+  return video != streams.end() && input.demuxer.LacksOrder(int(video - streams.begin()));
+}
+
 class DemuxedPackets final : public Salvage {
  public:
   explicit DemuxedPackets(const std::shared_ptr<FileBytes>& bytes) : bytes(bytes), input(bytes) {}
@@ -89,7 +98,7 @@ class DemuxedPackets final : public Salvage {
 };
 
 bool DemuxedPackets::Open(bool isPatient) {
-  if (input.Open({})) return false;
+  if (input.Open({.lacksOrder = LacksOrder(bytes)})) return false;
   {
     // The analysis reads ahead. Of its messages only this one is surely about damage: it also tries decoders.
     const LibavMessageTap tap(

@@ -1,6 +1,7 @@
 #include "companions/engine/source/demuxer.h"
 
 #include "companions/engine/libav_log.h"
+#include "companions/engine/stream_times.h"
 
 extern "C" {
 #include <libavformat/avformat.h>
@@ -159,6 +160,23 @@ int Demuxer::Read(SourcePacket& packet) {
     if (track.fields && track.fields->Take(packet, /*isAtEnd=*/true)) return 0;
   }
   return error;
+}
+
+bool Demuxer::MayLackOrder() const {
+  const std::string_view format = context->iformat->name;
+  return format.starts_with("mov") || format == "mxf";
+}
+
+bool Demuxer::LacksOrder(int videoStream) {
+  constexpr int EnoughToTell = 2 * MostReordered;
+  if (!MayLackOrder() || !PresentationTimes::CanBeFound(infos[videoStream])) return false;
+  SourcePacket packet;
+  for (int packets = 0; packets < EnoughToTell && !Read(packet);) {
+    if (packet.Stream() != videoStream) continue;
+    if (packet.PresentationTime() != packet.DecodeTime()) return false;
+    ++packets;
+  }
+  return true;
 }
 
 int Demuxer::ReadNext(SourcePacket& packet) {

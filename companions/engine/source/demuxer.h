@@ -59,6 +59,10 @@ class Demuxer {
 
   // Times are the container's own, and go on counting where its counter wraps. Every packet has a decode time.
   int Read(SourcePacket& packet);
+  // Some muxers of MP4 and MXF store when frames are decoded in place of when they are shown, although that is another
+  // order. LacksOrder returns whether that is so, and has read some packets then.
+  bool MayLackOrder() const;
+  bool LacksOrder(int videoStream);
   // To the stream's last key frame at or before this time, or to a place in the file that is near it.
   int Seek(int stream, int64_t time, std::optional<uint64_t> position = std::nullopt);
 
