@@ -145,7 +145,8 @@ Status AudioInput::FeedCompressed(uint32_t track, Bytes packet, PacketInfo info)
       hasLoggedAac = true;
       WriteLog("CH%02d: AAC is taken for PCM and becomes noise, because the audio property says PCM", parts.logNumber);
     }
-    if (flags.HasOutput() && Admit(track, packet, true, *stamp)) OfferWithoutLead(track, packet, *stamp, info);
+    if (flags.HasOutput() && Admit(track, packet, true, *stamp))
+      OfferWithoutLead(track, packet, *stamp, parts.stamper.OutputStart(), info);
     if (flags.Previews() && track == 0) PreviewCompressed(packet, stamp->hostTime);
     return Accepted();
   });
@@ -219,7 +220,8 @@ void AudioInput::Deliver(uint32_t track, std::span<uint8_t> pcm, Stamp stamp) {
   else
     encoding.EndNoiseRemoval();
   if (pcm.empty()) return;
-  if (flags.HasOutput() && Admit(track, pcm, false, stamp)) EncodeWithoutLead(track, pcm, stamp);
+  if (flags.HasOutput() && Admit(track, pcm, false, stamp))
+    EncodeWithoutLead(track, pcm, stamp, parts.stamper.OutputStart());
   if (flags.Previews()) Preview(track, pcm, stamp.hostTime);
 }
 
@@ -239,25 +241,24 @@ void AudioInput::StampEarlySound(uint32_t track) {
   for (const EarlySound::Block& block : tracks[track].earlySound.Take()) {
     const std::optional<Stamp> stamp = parts.stamper.StampEarlyAudio(track, block.time);
     if (!stamp) continue;
+    const uint64_t start = parts.stamper.SectionStart();
     if (block.isPacket)
-      OfferWithoutLead(track, block.bytes, *stamp, {.hostTime = stamp->hostTime});
+      OfferWithoutLead(track, block.bytes, *stamp, start, {.hostTime = stamp->hostTime});
     else
-      EncodeWithoutLead(track, block.bytes, *stamp);
+      EncodeWithoutLead(track, block.bytes, *stamp, start);
   }
 }
 
-int64_t AudioInput::LeadOf(const Stamp& stamp) const {
-  return LeadOverVideo(int64_t(stamp.time), int64_t(parts.stamper.OutputStart()));
-}
-
-void AudioInput::EncodeWithoutLead(uint32_t track, PcmBytes pcm, const Stamp& stamp) {
-  const size_t dropped = std::min(BytesIn(LeadOf(stamp), format), pcm.size());
+void AudioInput::EncodeWithoutLead(uint32_t track, PcmBytes pcm, const Stamp& stamp, uint64_t start) {
+  const size_t dropped = std::min(BytesIn(LeadOverVideo(int64_t(stamp.time), int64_t(start)), format), pcm.size());
   if (dropped < pcm.size())
     tracks[track].encoding.EncodeAudio(pcm.subspan(dropped), stamp.Later(DurationOf(dropped, format)));
 }
 
-void AudioInput::OfferWithoutLead(uint32_t track, Bytes packet, const Stamp& stamp, const PacketInfo& info) {
-  if (!LeadOf(stamp)) tracks[track].encoding.Offer(PacketOf(packet, true, stamp.time), info);
+void AudioInput::OfferWithoutLead(uint32_t track, Bytes packet, const Stamp& stamp, uint64_t start,
+                                  const PacketInfo& info) {
+  if (!LeadOverVideo(int64_t(stamp.time), int64_t(start)))
+    tracks[track].encoding.Offer(PacketOf(packet, true, stamp.time), info);
 }
 
 void AudioInput::Preview(uint32_t track, PcmBytes pcm, double time) {

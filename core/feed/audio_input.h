@@ -64,10 +64,10 @@ class AudioInput {
   bool HaveAllTracksFilled();
   void Deliver(uint32_t track, std::span<uint8_t> pcm, Stamp stamp);
   bool Admit(uint32_t track, Bytes sound, bool isPacket, const Stamp& stamp);
-  void EncodeWithoutLead(uint32_t track, PcmBytes pcm, const Stamp& stamp);
-  void OfferWithoutLead(uint32_t track, Bytes packet, const Stamp& stamp, const PacketInfo& info);
+  // `start` is that of the output or of a section, which has no sound from before.
+  void EncodeWithoutLead(uint32_t track, PcmBytes pcm, const Stamp& stamp, uint64_t start);
+  void OfferWithoutLead(uint32_t track, Bytes packet, const Stamp& stamp, uint64_t start, const PacketInfo& info);
   void StampEarlySound(uint32_t track);
-  int64_t LeadOf(const Stamp& stamp) const;
   void Preview(uint32_t track, PcmBytes pcm, double time);
 
   const FeedFlags flags;

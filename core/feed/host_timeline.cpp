@@ -86,13 +86,18 @@ uint64_t HostTimeline::OutputStart() const {
   return videoLeads && section == 1 ? uint64_t(firstTime) : 0;
 }
 
+uint64_t HostTimeline::SectionStart() const {
+  const std::lock_guard guard(lock);
+  return videoLeads ? uint64_t(sectionTime) : 0;
+}
+
 std::optional<Stamp> HostTimeline::StampEarlyAudio(uint32_t track, uint64_t time) const {
   const std::lock_guard guard(lock);
   // Without times of the host, a time of 0 has meant "now".
-  if (section != 1 || !offsets[true] || !hasHostTimes[track]) return std::nullopt;
-  const int64_t onLine = int64_t(time) + *offsets[true];
-  if (onLine < 0 || std::abs(onLine - firstTime) >= SameClock) return std::nullopt;
-  return Stamp{uint64_t(onLine), TicksToSeconds(time), section};
+  if (awaitsLeader || !offsets[true] || !hasHostTimes[track]) return std::nullopt;
+  const int64_t reported = int64_t(time) - pausedTime, onLine = reported + *offsets[true] + newestShift;
+  if (onLine < 0 || std::abs(onLine - sectionTime) >= SameClock) return std::nullopt;
+  return Stamp{uint64_t(onLine), double(reported) / TicksPerSecond, section};
 }
 
 std::optional<Stamp> HostTimeline::StampData(double hostTime) { return Place(Data, hostTime, 0, false); }
@@ -184,11 +189,12 @@ void HostTimeline::BeginSection(const Reading& reading) {
   if (++section == 1) {
     const int64_t distance = reading.now - reading.time;
     offsets[reading.isHostClock] = group && reading.isHostClock ? group->DistanceFor(distance) : distance;
-    firstTime = OnLine(reading);
+    firstTime = sectionTime = OnLine(reading);
     return;
   }
   const int64_t gap = OnLine(reading) + newestShift - EndOfRecorded();
   if (std::abs(gap) > *seamTolerance) pausedTime += gap;
+  sectionTime = OnLine(reading) + newestShift;
   if (cutOuts.empty() || cutOuts.back().end != NoEnd) return;
   cutOuts.back().end = reading.time;
   cutOuts.back().begin = std::min(cutOuts.back().begin, reading.time); // nothing is cut out of a clock that stood still

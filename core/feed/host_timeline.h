@@ -33,6 +33,7 @@ class HostTimeline : public Stamper {
   std::optional<Stamp> StampData(double hostTime);
   void NoteReturn() override;
   uint64_t OutputStart() const override;
+  uint64_t SectionStart() const override;
   std::optional<Stamp> StampEarlyAudio(uint32_t track, uint64_t time) const override;
   std::optional<double> ReportedTime(double hostTime) const override;
   bool IsPaused() const override;
@@ -97,8 +98,8 @@ class HostTimeline : public Stamper {
   std::optional<int64_t> offsets[2]; // from the media clock and from the host's clock to the line
   HostClock clocks[Streams];
   int64_t newestShift = 0;
-  int64_t firstTime = 0;
-  int64_t firstReturn = 0; // on the media clock, from the call with the first leading input
+  int64_t firstTime = 0, sectionTime = 0; // of the first leading input: of all, and of this section
+  int64_t firstReturn = 0;                // on the media clock, from the call with the first leading input
   bool hostCountsFromZero = false;
   uint64_t leadingSamples = 0;
   int64_t leadOverClock = 0; // of the latest leading input

@@ -182,15 +182,17 @@ TEST_F(Record, PauseLeavesNoGapAndNoJump) {
     double clockRunsOn; // seconds by which the host's clock runs on
     double audioShift;  // shift of the blocks after the pause against their frames
     uint32_t bFrames;
+    bool isSoundFirst = false;
   } cases[] = {{"the host's clock runs on", 5, 0, 0},
                {"it stands still", -10 / 30.0, 0, 0},
                {"B-frames", 5, 0, 2},
                {"a gap in the sound", 5, 0.025, 0},
-               {"an overlap in the sound", 5, -0.025, 0}};
-  for (const auto& [what, clockRunsOn, audioShift, bFrames] : cases) {
+               {"an overlap in the sound", 5, -0.025, 0},
+               {"the sound is fed first", 5, 0, 0, true}};
+  for (const auto& [what, clockRunsOn, audioShift, bFrames, isSoundFirst] : cases) {
     SCOPED_TRACE(what);
     recorder.Set({.bFrames = bFrames});
-    recorder.toneFrame = 35;
+    recorder.toneFrame = isSoundFirst ? 30 : 35;
     ASSERT_EQ(recorder.Start(path), 0u);
     recorder.Feed(0, 20);
     ORVA_PAUSE_SHARE_RECORD(recorder.number);
@@ -199,8 +201,9 @@ TEST_F(Record, PauseLeavesNoGapAndNoJump) {
     ORVA_RESUME_SHARE_RECORD(recorder.number);
     recorder.firstTime += clockRunsOn;
     for (int index = 30; index < 50; ++index) {
+      if (isSoundFirst) recorder.FeedAudio(index);
       recorder.FeedFrame(index);
-      recorder.FeedAudio(index, recorder.TimeOf(index) + audioShift);
+      if (!isSoundFirst) recorder.FeedAudio(index, recorder.TimeOf(index) + audioShift);
     }
     recorder.Stop();
 
@@ -211,7 +214,7 @@ TEST_F(Record, PauseLeavesNoGapAndNoJump) {
     ASSERT_EQ(file.video[0].Numbers(), expected);
     EXPECT_TRUE(file.video[0].frames[20].isKeyFrame);
     EXPECT_TRUE(IsEvenlySpaced(file.video[0], 30));
-    EXPECT_NEAR(ToneLag(file.video[0], file.audio[0], 35), audioShift, 0.005);
+    EXPECT_NEAR(ToneLag(file.video[0], file.audio[0], recorder.toneFrame), audioShift, 0.005);
   }
 }
 
