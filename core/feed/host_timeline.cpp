@@ -12,6 +12,7 @@ namespace orva {
 namespace {
 
 constexpr int64_t Latest = 1'000'000'000'000'000'000; // sums of a few such times still fit
+constexpr int64_t Rounding = 10;                      // the time of day in a double is exact to a few ticks
 
 int64_t PeriodOf(double frameRate) {
   constexpr double Slowest = 0.001, Usual = 30;
@@ -152,14 +153,14 @@ const HostTimeline::CutOut* HostTimeline::FindCutOutAfter(uint32_t stream, const
   const bool isOnVideosClock =
       hasSamples[stream] ? clocks[stream].isVideos : std::abs(reading.time - framesEnd) < SameClock;
   const auto pause = std::ranges::find_if(cutOuts, [&](const CutOut& one) {
-    return one.end == NoEnd ? reading.time < one.begin : reading.time + duration <= one.end;
+    return one.end == NoEnd ? reading.time < one.begin - Rounding : reading.time + duration <= one.end + Rounding;
   });
   return isOnVideosClock && pause != cutOuts.end() ? &*pause : nullptr;
 }
 
 std::optional<Stamp> HostTimeline::PlaceBefore(const CutOut& pause, uint32_t stream, const Reading& reading,
                                                int64_t duration) {
-  if (reading.time >= pause.begin) return std::nullopt; // it belongs into the pause
+  if (reading.time >= pause.begin - Rounding) return std::nullopt; // it belongs into the pause
   if (!hasSamples[stream]) clocks[stream].shift = newestShift;
   const int64_t time = reading.time + *offsets[true] - pause.pausedTime + clocks[stream].shift;
   clocks[stream].isVideos = true;

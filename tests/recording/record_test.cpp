@@ -184,7 +184,7 @@ TEST_F(Record, PauseLeavesNoGapAndNoJump) {
     uint32_t bFrames;
     bool isSoundFirst = false;
   } cases[] = {{"the host's clock runs on", 5, 0, 0},
-               {"it stands still", -10 / 30.0, 0, 0},
+               {"it stands still", -9 / 30.0, 0, 0},
                {"B-frames", 5, 0, 2},
                {"a gap in the sound", 5, 0.025, 0},
                {"an overlap in the sound", 5, -0.025, 0},
@@ -192,11 +192,12 @@ TEST_F(Record, PauseLeavesNoGapAndNoJump) {
   for (const auto& [what, clockRunsOn, audioShift, bFrames, isSoundFirst] : cases) {
     SCOPED_TRACE(what);
     recorder.Set({.bFrames = bFrames});
-    recorder.toneFrame = isSoundFirst ? 30 : 35;
+    recorder.firstTime = 1.7e9; // the time of day, which is the least exact
+    recorder.toneFrame = audioShift ? 35 : 30;
     ASSERT_EQ(recorder.Start(path), 0u);
-    recorder.Feed(0, 20);
+    recorder.Feed(0, 21);
     ORVA_PAUSE_SHARE_RECORD(recorder.number);
-    recorder.Feed(20, 10);
+    recorder.Feed(21, 9);
     std::this_thread::sleep_for(50ms);
     ORVA_RESUME_SHARE_RECORD(recorder.number);
     recorder.firstTime += clockRunsOn;
@@ -210,9 +211,9 @@ TEST_F(Record, PauseLeavesNoGapAndNoJump) {
     const MediaFile file = ReadMediaFile(path);
     ASSERT_TRUE(Plays(file, 1, 1));
     std::vector<int> expected = Counting(0, 50);
-    expected.erase(expected.begin() + 20, expected.begin() + 30);
+    expected.erase(expected.begin() + 21, expected.begin() + 30);
     ASSERT_EQ(file.video[0].Numbers(), expected);
-    EXPECT_TRUE(file.video[0].frames[20].isKeyFrame);
+    EXPECT_TRUE(file.video[0].frames[21].isKeyFrame);
     EXPECT_TRUE(IsEvenlySpaced(file.video[0], 30));
     EXPECT_NEAR(ToneLag(file.video[0], file.audio[0], recorder.toneFrame), audioShift, 0.005);
   }
