@@ -102,15 +102,17 @@ TEST(ClientNetwork, SoundAndPictureStayTogetherWhenRtspChangesToTcp) {
   std::string url;
   link.RunThere([&] { url = ServeRtsp(peers, clip); });
   std::optional<Client> client;
-  const auto hasChanged = [&] { return client && !std::ranges::is_sorted(client->Seen().numbers); };
-  for (int attempt = 0; attempt < 4 && !hasChanged(); ++attempt) { // on a busy machine it may have begun with TCP
+  const auto hasStartedAnew = [&] { return !std::ranges::is_sorted(client->Seen().numbers); };
+  bool hasChanged = false;
+  // On a busy machine it may begin with TCP, or change only after the tone.
+  for (int attempt = 0; attempt < 4 && !hasChanged; ++attempt) {
     link.Set({});
     client.emplace(url).Start(ORVA_RTSP_UDP);
     ASSERT_TRUE(client->WaitForFrame(15));
     link.Set({.delay = 10, .loss = 15});
-    (void)WaitUntil(hasChanged, 12s);
+    hasChanged = WaitUntil(hasStartedAnew, 12s) && client->Seen().toneTime == 0;
   }
-  ASSERT_TRUE(hasChanged()) << "the machine is too busy to begin with UDP";
+  ASSERT_TRUE(hasChanged) << "the machine is too busy to begin with UDP";
   link.Set({});
   ASSERT_TRUE(WaitUntil([&] { return client->Seen().toneTime > 0; }));
   ASSERT_TRUE(client->WaitForFrame(ToneFrame + 10));
