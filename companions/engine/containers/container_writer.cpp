@@ -434,10 +434,13 @@ int ContainerWriter::FinishMuxer() {
   const int result = muxer->Finish(owner.TakeTags());
   if (!output->IsRefused()) return result;
   if (AwaitSpace(output->File(), flush)) return 0;
-  if (plan.format.structure->isTransportStream)
+  if (plan.format.structure->isTransportStream) {
     output->Recover();
-  else if (!plan.format.HasIndexAtEnd())
+    muxer->PadShortTransportStream();
+    output->Flush();
+  } else if (!plan.format.HasIndexAtEnd()) {
     output->WriteCorrections();
+  }
   return result;
 }
 

@@ -30,6 +30,7 @@ class Muxer {
   size_t HeaderBytes() const { return headerBytes; } // where the header comes first
   int Cut(); // what follows in a transport stream can be read without what came before
   int Finish(const FileTags& tags);
+  void PadShortTransportStream(); // again, where the disk has refused the end
   // The video has brought other parameter sets than those in the header.
   bool HasChangedParameterSets() const { return hasChangedParameterSets; }
   uint64_t IndexStart() const { return indexStart; } // in the file, where the index comes last
@@ -54,7 +55,6 @@ class Muxer {
   void SetPictureTags(AVStream& stream, const PictureTags& tags);
   Bytes InLayoutOfFile(const Lane& lane, Bytes data);
   void MarkPriming(const AVStream& stream);
-  void PadShortTransportStream();
   int WriteHeaderIfDue();
   void MeasureHeader();
   int AddThumbnail(const std::string& image);
