@@ -193,7 +193,7 @@ Status Splicer::CopyVideo(VideoCut& cut, const Placement& placement) {
     // A piece with B-frames is decoded ahead of its time, and so before the end of a piece without them.
     const int64_t decodeTime =
         std::max(placement.OutputTime(packet->decodeTime), lastDecodeTime.value_or(-Forever) + Rounding);
-    if (!lastDecodeTime && packet->presentationTime < -Rounding) {
+    if (!lastDecodeTime && packet->presentationTime < -Rounding && placement.hiddenPace == 1) {
       header.picture.hiddenLead = -packet->presentationTime;
       output.SetHeader(header);
     }

@@ -102,6 +102,9 @@ TEST_P(EditedClips, AreMergedAndRepaired) {
   ASSERT_TRUE(Plays(repaired, 1, 1));
   EXPECT_EQ(RangesOf(repaired.video[0].Numbers()), RangesOf(numbers));
   ExpectInSync(repaired, APacketAndAHalf);
+  const std::string stream = directory.File("out.ts"); // which can't hide a frame
+  ASSERT_EQ(ORVA_REPAIR_FILE(path.c_str(), stream.c_str()), 0u);
+  EXPECT_EQ(RangesOf(WithoutInstants(ReadMediaFile(stream)).video.at(0).Numbers()), RangesOf(numbers));
   ASSERT_EQ(ORVA_MERGE_FILES(path.c_str(), path.c_str(), out.c_str(), nullptr), 0u);
   const MediaFile merged = WithoutInstants(ReadMediaFile(out));
   EXPECT_EQ(RangesOf(merged.video.at(0).Numbers()), RangesOf(Joined({numbers, numbers})));

@@ -595,7 +595,9 @@ TEST_F(OtherMakersFiles, TheLastFrameOfAScreenRecordingStandsAsLongAsBefore) {
 TEST_F(OtherMakersFiles, SlowFramesKeepTheirTimes) {
   const std::string uneven =
       "-vf \"setpts='(floor(N/3)*6+mod(N,3)*2+gt(mod(N,3),1))/TB'\" -fps_mode vfr -enc_time_base 1:1000 ";
-  for (const auto& [name, options] : {std::pair("a.mp4", uneven + "-bf 0"), {"a.mkv", std::string("-bf 3")}}) {
+  const std::string slower = "-vf setpts=5*PTS,fps=0.2 ";
+  for (const auto& [name, options] :
+       {std::pair("a.mp4", uneven + "-bf 0"), {"a.mkv", std::string("-bf 3")}, {"b.mkv", slower + "-bf 3"}}) {
     SCOPED_TRACE(name);
     const std::string source = directory.File(name);
     Ffmpeg("-f lavfi -i testsrc2=s=128x96:r=1 -frames:v 24 -c:v libx264 " + options + " " + source);
@@ -606,6 +608,7 @@ TEST_F(OtherMakersFiles, SlowFramesKeepTheirTimes) {
     ASSERT_EQ(after.size(), before.size());
     for (size_t i = 0; i < before.size(); ++i)
       EXPECT_NEAR(after[i].time - after[0].time, before[i].time - before[0].time, 0.002) << i;
+    EXPECT_EQ(ORVA_MERGE_FILES(source.c_str(), source.c_str(), out.c_str(), nullptr), 0u);
   }
 }
 

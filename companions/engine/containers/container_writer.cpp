@@ -1,5 +1,6 @@
 #include "companions/engine/containers/container_writer.h"
 
+#include "companions/engine/api/file_tracks.h"
 #include "companions/log.h"
 
 #include <algorithm>
@@ -75,11 +76,24 @@ bool ContainerWriter::Add(TrackPacket packet) {
   if (track.kind == Track::Kind::Audio)
     audio.Retime(track, packet, {plan.isOffline, /*hasBegun=*/!chosen.empty(), HasVideo(plan.tracks)});
   if (track.kind == Track::Kind::Video) packet.duration = int64_t(double(TicksPerSecond) / track.frameRate);
+  if (packet.track == 0) PassHiddenFrames(packet);
   if (lastTime) packet.Shift(std::max<int64_t>(*lastTime - packet.decodeTime, 0));
   lastTime = packet.decodeTime;
   givenBytes += packet.data.size();
   interleaver.Add(packet);
   return ReleaseWhatIsDue(false);
+}
+
+// Where no edit list can hide the first frames, which the others need, they pass within an instant.
+void ContainerWriter::PassHiddenFrames(TrackPacket& packet) {
+  if (!visibleFrom) {
+    const bool passes = plan.format.structure->hasTimes && !plan.format.HasEditList();
+    const int64_t hiddenLead = passes ? owner.TakeTags().picture.hiddenLead : 0;
+    visibleFrom = hiddenLead > 0 ? packet.presentationTime + hiddenLead : INT64_MIN;
+  }
+  const double pace = std::min(double(HiddenStep) / double(std::max<int64_t>(packet.duration, 1)), 1.0);
+  for (int64_t* time : {&packet.decodeTime, &packet.presentationTime})
+    if (*time < *visibleFrom) *time = *visibleFrom - int64_t(double(*visibleFrom - *time) * pace);
 }
 
 void ContainerWriter::CorrectAudioStart(uint32_t slot) {

@@ -56,6 +56,7 @@ class ContainerWriter {
     bool awaitsKeyFrame = false; // after an interruption
   };
 
+  void PassHiddenFrames(TrackPacket& packet);
   void CorrectAudioStart(uint32_t slot);
   bool ReleaseWhatIsDue(bool all);
   bool Begin();
@@ -97,7 +98,8 @@ class ContainerWriter {
   std::optional<Muxer> muxer;
   Interleaver interleaver;
   std::array<TrackState, TrackSlots> states;
-  std::vector<uint32_t> chosen; // the muxer's tracks, in its order
+  std::optional<int64_t> visibleFrom; // the time of the first frame that no edit list has hidden in the source
+  std::vector<uint32_t> chosen;       // the muxer's tracks, in its order
   struct Block {
     int64_t time;
     std::vector<uint8_t> bytes;

@@ -86,6 +86,9 @@ int FileInput::OpenDemuxer() {
                               .lacksOrder = request.lacksOrder,
                               .fragmentsFrom = request.format == "mov" ? FindFragments() : UINT64_MAX,
                               .lacksMedia = request.skipsMedia};
+  // It has no decode times. libavformat finds them once it knows how many frames are reordered, and at less than a
+  // frame a second it would give up before.
+  if (request.format == "matroska" && !request.splice) opening.options["analyzeduration"] = "60000000"; // microseconds
   if (request.format == "hls")
     opening.options = {{"format_whitelist", SegmentFormats}, {"live_start_index", "0"}, {"max_reload", "2"}};
   return demuxer.Open(std::move(opening));

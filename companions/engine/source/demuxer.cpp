@@ -237,14 +237,15 @@ void Demuxer::ConvertTimes(AVPacket& packet) {
     // Bare streams have neither: they count from 0, where the first frame is shown.
     const AVRational rate = infos[packet.stream_index].frameRate;
     const int64_t period = packet.duration || !rate.num ? packet.duration : ToTicks(1, av_inv_q(rate));
-    const int64_t lead = std::min(period, TicksPerSecond) * std::clamp(stream.codecpar->video_delay, 0, 16);
+    const int64_t shortPeriod = std::min(period, TicksPerSecond);
+    const int64_t lead = shortPeriod * std::clamp(stream.codecpar->video_delay, 0, 16);
     if (packet.pts != NoTime && (!lead || track.nextDecodeTime == NoTime))
       packet.dts = packet.pts - lead;
     else if (track.nextDecodeTime == NoTime)
       packet.dts = DerivesTimes(packet.stream_index) ? -lead : 0;
     else
       packet.dts = track.nextDecodeTime;
-    track.nextDecodeTime = std::min(packet.dts + period, LongestTime);
+    track.nextDecodeTime = std::min(packet.dts + (packet.pts == NoTime ? period : shortPeriod), LongestTime);
   } else {
     track.nextDecodeTime = packet.dts + packet.duration;
   }
