@@ -110,7 +110,7 @@ TEST(ClientNetwork, SoundAndPictureStayTogetherWhenRtspChangesToTcp) {
     client.emplace(url).Start(ORVA_RTSP_UDP);
     ASSERT_TRUE(client->WaitForFrame(15));
     link.Set({.delay = 10, .loss = 15});
-    hasChanged = WaitUntil(hasStartedAnew, 12s) && client->Seen().toneTime == 0;
+    hasChanged = WaitUntil(hasStartedAnew, 12s) && !(client->Seen().toneTime > 0);
   }
   ASSERT_TRUE(hasChanged) << "the machine is too busy to begin with UDP";
   link.Set({});
