@@ -147,6 +147,17 @@ class MpegStreams : public Editing {
 using ProgramStreams = MpegStreams;
 using TransportStreams = MpegStreams;
 
+// A recorder of a network stream has just left out what it never got. Only the numbers of the frames tell.
+TEST_F(OtherMakersFiles, FramesThatReferToOnesThatNeverCameAreLeftOut) {
+  const std::string whole = directory.File("whole.mkv"), lossy = directory.File("lossy.mkv");
+  Encoded(X264 + "bframes=3:b-adapt=0:open-gop=1:keyint=20:scenecut=0")(whole);
+  Ffmpeg("-i " + whole + " -c copy -bsf:v noise=drop='between(n\\,25\\,34)' " + lossy);
+  ASSERT_EQ(ORVA_REPAIR_FILE(lossy.c_str(), out.c_str()), 0u);
+  const Hashes frames = FramesOf(whole), left = FramesOf(out);
+  for (const std::string& frame : left) EXPECT_TRUE(std::ranges::count(frames, frame));
+  EXPECT_GE(left.size(), 80u);
+}
+
 // Several small frames end in the last packet, which is cut.
 TEST_F(ProgramStreams, ACutEndTakesOnlyTheCutFrame) {
   for (const std::string& options : {X264 + "bframes=3:keyint=50", std::string("-c:v mpeg2video -bf 2 -g 15")}) {

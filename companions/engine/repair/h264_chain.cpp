@@ -3,6 +3,7 @@
 #include "companions/engine/syntax/closed_gop.h"
 #include "companions/engine/syntax/h264_restart.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace orva::repair {
@@ -11,21 +12,25 @@ namespace {
 // Each reference frame raises the frame number by 1. A decoder just makes up for one that is missing.
 class ReferenceCount {
  public:
-  bool IsOneMissingBefore(Bytes packet) {
+  // Returns how many are missing.
+  uint32_t MissingBefore(Bytes packet) {
     for (Bytes unit = NextUnit(packet); !unit.empty(); unit = NextUnit(packet)) {
       const uint8_t type = h264::TypeOf(unit);
       if (type == h264::SequenceSetUnit || type == h264::PictureSetUnit) parser.AddParameterSet(unit);
-      if (type == h264::IdrUnit) return last = 0, false;
+      if (type == h264::IdrUnit) return last = 0, 0;
       if (type != h264::SliceUnit) continue;
       const std::optional<h264::SliceHeader> slice = parser.Read(unit);
       if (!slice) break;
-      const uint32_t range = 1u << slice->sequence.frameNumberBits, number = slice->frameNumber;
-      const bool isNext = !last || number == *last || number == (*last + 1) % range;
-      if (slice->isReference) last = number;
-      return !isNext;
+      const uint32_t highest = (1u << slice->sequence.frameNumberBits) - 1, number = slice->frameNumber;
+      const uint32_t step = last ? (number - *last) & highest : 0;
+      const bool beginsAnew = std::ranges::count(slice->markings, h264::ReleaseAll, &h264::Operation::code) > 0;
+      if (slice->isReference) last = beginsAnew ? 0 : number;
+      mayHaveGaps = slice->sequence.mayHaveGaps;
+      return step ? step - 1 : 0;
     }
-    return false;
+    return 0;
   }
+  bool MayHaveGaps() const { return mayHaveGaps; } // on purpose
 
   bool IsField(Bytes packet) const {
     for (Bytes unit = NextUnit(packet); !unit.empty(); unit = NextUnit(packet))
@@ -37,6 +42,7 @@ class ReferenceCount {
  private:
   h264::SliceParser parser;
   std::optional<uint32_t> last;
+  bool mayHaveGaps = false;
 };
 
 // Returns whether other frames may be predicted from this one.
@@ -66,9 +72,12 @@ class H264Chain final : public FrameChain {
   H264Chain(Ahead ahead, bool hasTimes) : ahead(std::move(ahead)), hasTimes(hasTimes) {}
 
   bool Follow(CheckedFrame& frame) override {
+    constexpr uint32_t MostSkipped = 3; // Some encoders have counted a frame before they skip it.
     const bool isKeyFrame = frame.packet.isKeyFrame;
     times.Add(frame.packet.presentationTime);
-    const bool isOneMissing = !frame.isBroken && count.IsOneMissingBefore(frame.bytes) && frame.isDoubtful;
+    const uint32_t missing = frame.isBroken ? 0 : count.MissingBefore(frame.bytes);
+    frame.isDoubtful |= missing > MostSkipped && !count.MayHaveGaps();
+    const bool isOneMissing = missing && frame.isDoubtful;
     frame.lacksReference |= isOneMissing && !isKeyFrame;
     const bool lacksReference = !frame.isBroken && !AreReferencesThere(frame);
     frame.isBroken |= lacksReference && !isKeyFrame;
@@ -111,7 +120,7 @@ class H264Chain final : public FrameChain {
     ReferenceCount later = count;
     for (size_t place = 0; referenceCount; ++place) {
       const CheckedFrame* const next = ahead(place);
-      if (!next || next->isBroken || later.IsOneMissingBefore(next->bytes)) return false;
+      if (!next || next->isBroken || later.MissingBefore(next->bytes)) return false;
       if (IsKeyFrame(color::H264, next->bytes)) referenceCount = 1;
       referenceCount -= IsReference(next->bytes);
       refresh = {first.packet.presentationTime, next->packet.presentationTime, int64_t(place) + 1};
