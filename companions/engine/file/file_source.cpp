@@ -47,6 +47,9 @@ class FileSource final : public PresentingComponent, public std::enable_shared_f
   const std::shared_ptr<void> context;
   std::vector<std::unique_ptr<TrackPlayer>> players;
   FrameNumbers frameNumbers;
+  // Live recordings may give several frames one time. Whoever steps through them is at the one that he asked for.
+  std::mutex soughtLock;
+  std::pair<int64_t, uint64_t> soughtFrame = {NoTime, 0}; // its time and number
 
   std::mutex threadLock; // guards the next two
   std::vector<platform::LeavableThread> threads;
@@ -117,7 +120,10 @@ bool FileSource::Seek(int64_t position, PositionUnit unit) {
   position = std::max<int64_t>(position, 0);
   const std::optional<int64_t> time = unit == PositionUnit::Ticks ? position : frameNumbers.TimeOf(uint64_t(position));
   if (!time || !StartThreads()) return false;
-  clock.Seek(std::clamp<int64_t>(*time, 0, Length(MediaLength::Duration)));
+  const int64_t start = std::clamp<int64_t>(*time, 0, Length(MediaLength::Duration));
+  clock.Seek(start);
+  const std::lock_guard guard(soughtLock);
+  soughtFrame = {unit == PositionUnit::Frames ? start : NoTime, uint64_t(position)};
   return true;
 }
 
@@ -125,7 +131,10 @@ int64_t FileSource::Position(PositionUnit unit) {
   // Hosts poll it. A file that is still being written has no end yet, so it need not be measured.
   const int64_t time =
       clock.Position(files[0]->Bytes()->IsBeingWritten() ? files[0]->KnownDuration() : Length(MediaLength::Duration));
-  return unit == PositionUnit::Ticks ? time : int64_t(frameNumbers.FrameAt(time));
+  if (unit == PositionUnit::Ticks) return time;
+  const uint64_t last = frameNumbers.FrameAt(time);
+  const std::lock_guard guard(soughtLock);
+  return int64_t(time == soughtFrame.first ? std::min(last, soughtFrame.second) : last);
 }
 
 int64_t FileSource::Length(MediaLength kind) {

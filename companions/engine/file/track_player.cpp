@@ -55,7 +55,7 @@ bool TrackPlayer::IsNeeded(const SourcePacket& frame) {
   if (frame.libav->flags & AV_PKT_FLAG_DISCARD) return true;
   const int64_t time = frame.PresentationTime();
   if (time > pass.start + TimeTolerance) return true;
-  const bool isNearest = nearestStart == NoTime || time > nearestStart;
+  const bool isNearest = nearestStart == NoTime || time >= nearestStart;
   if (isNearest) nearestStart = time;
   return isNearest;
 }
@@ -98,7 +98,7 @@ class VideoPlayer : public TrackPlayer {
     // A slider that is dragged forward gets from frame to frame this way.
     const bool goesOn = earlierTime && *earlierTime <= pass.start + TimeTolerance && ContinueDecoding();
     std::optional<int64_t> time = goesOn ? DecodeUntilStart() : SeekStart();
-    bool isAtStart = time && *time <= pass.start + TimeTolerance;
+    bool isAtStart = time && *time <= pass.start + TimeTolerance && time != earlierTime; // of two, the first
     if (earlierTime && !isAtStart && !IsOver()) Present(*earlier, {.time = *earlierTime, .isAtStart = true});
     bool isFirst = !earlierTime && !isAtStart;
     for (; time; time = DecodeNext(decoder), isAtStart = isFirst = false) {

@@ -122,6 +122,21 @@ TEST(PlayerFiles, FramesOfBareVideoHaveTheirNumbers) {
   }
 }
 
+TEST(PlayerFiles, FramesOfOneTimeHoldUpNoSteps) {
+  const TemporaryDirectory directory;
+  const std::string options = "-an -c:v libx264 -bf 0 -bsf:v \"setts=ts=if(eq(N\\,11)\\,TS-40\\,TS)\" ";
+  Player player(NumberedClip{options}.Write(directory.File("clip.flv")));
+  const auto stepTo = [&](int number) {
+    const size_t before = player.frames.Count();
+    ASSERT_EQ(ORVA_SET_FILE_POSITION_EX(player, number, ORVA_POSITION_FRAMES), 0u);
+    EXPECT_EQ(player.Position(ORVA_POSITION_FRAMES), number);
+    ASSERT_TRUE(player.AwaitFrames(before + 1));
+  };
+  for (int number = 8; number < 15; ++number) stepTo(number);
+  EXPECT_EQ(player.Numbers(), Counting(8, 7));
+  for (int number = 14; number > 8; --number) stepTo(number);
+}
+
 // AVI has empty frames where a recorder was too slow.
 TEST(PlayerFiles, AviShowsTheRightFramesBehindDroppedOnes) {
   const TemporaryDirectory directory;
