@@ -366,6 +366,35 @@ TEST_F(Repair, TheFramesOfAProgramStreamTellWhetherItIsWhole) {
   }
 }
 
+// Some muxers leave out the times of P-frames, or give the first frame that of a later one.
+TEST_F(Repair, FramesWithOddTimesStayInTheirOrder) {
+  for (const auto& [name, options] :
+       {std::pair("a.ts", "-c:v mpeg2video -bf 2 -b:v 2M -bsf:v 'setts=pts=if(gt(PTS\\,DTS)*N\\,NOPTS\\,PTS)'"),
+        {"a.mkv", "-c:v libx264 -bf 3 -c:a aac -bsf:v 'setts=pts=if(N\\,PTS\\,PTS-DTS)'"}}) {
+    SCOPED_TRACE(name);
+    const std::string path = Clip(name, options);
+    EXPECT_EQ(Diagnose(path), ORVA_DIAGNOSIS_INTACT);
+    ASSERT_EQ(ORVA_REPAIR_FILE(path.c_str(), out.c_str()), 0u);
+    const MediaFile file = ReadMediaFile(out);
+    ASSERT_TRUE(Plays(file, 1, 1));
+    EXPECT_EQ(file.video[0].Numbers(), Counting(0, 4 * Rate));
+    for (const DecodedFrame& frame : file.video[0].frames)
+      EXPECT_NEAR(frame.time - file.video[0].frames[0].time, double(frame.number) / Rate, 0.01);
+  }
+}
+
+// A demuxer then takes the rest of the frame for a part of the one before it.
+TEST_F(Repair, AFrameThatLostItsBeginTakesNoOtherWithIt) {
+  const std::string path = Clip("a.ts", H264 + "-vf noise=alls=20:allf=t -an");
+  ChildProcess probe("ffprobe -v error -of csv=p=0 -show_entries packet=pos,flags " + path + " | grep K | sed -n 3p");
+  ASSERT_EQ(probe.Wait(), 0);
+  constexpr size_t HeaderBytes = 31;
+  std::string bytes = Content(path);
+  bytes.erase(std::stoul(probe.Output()) + HeaderBytes, 512);
+  ASSERT_EQ(ORVA_REPAIR_FILE(directory.Write("damaged", bytes).c_str(), out.c_str()), 0u);
+  EXPECT_EQ(ReadMediaFile(out).video.at(0).Numbers(), Frames({{0, 2 * Rate}, {3 * Rate, 4 * Rate}}));
+}
+
 TEST_F(Repair, JoinedTransportStreamsAreMergedAndRepaired) {
   for (const int seconds : {3, 1}) {
     SCOPED_TRACE(seconds);

@@ -9,6 +9,7 @@
 #include "companions/engine/repair/track_list.h"
 #include "companions/engine/source/copied_audio.h"
 #include "companions/engine/source/read_picture_tags.h"
+#include "companions/engine/syntax/closed_gop.h"
 
 extern "C" {
 #include <libavformat/avformat.h>
@@ -26,10 +27,10 @@ using namespace source;
 
 // An edit list may end a track before its packets end. What lies behind the result is never shown, nor needed by what
 // is.
-int64_t LastVisibleDecodeTime(AVStream& stream) {
+int64_t LastVisibleDecodeTime(const Demuxer& demuxer, AVStream& stream) {
   const int count = avformat_index_get_entries_count(&stream);
   int last = count - 1;
-  while (last >= 0 && avformat_index_get_entry(&stream, last)->flags & AVINDEX_DISCARD_FRAME) --last;
+  while (last >= 0 && demuxer.IsHidden(*avformat_index_get_entry(&stream, last))) --last;
   if (last < 0 || last == count - 1) return INT64_MAX;
   return ToTicks(avformat_index_get_entry(&stream, last)->timestamp, stream.time_base);
 }
@@ -62,17 +63,20 @@ class DemuxedPackets final : public Salvage {
     EditedPieces::Joint joint = std::nullopt;
     size_t patchesPassed = 0;
     bool wasMarked = false;
+    bool isBeforeLoss = false; // the last packet, as the counters of a transport stream tell
 
     bool IsVideo() const { return slot && *slot < FirstAudioTrack; }
     bool IsAudio() const { return slot >= FirstAudioTrack && slot < MetadataTrack; }
   };
 
   void ReadTags();
+  int64_t CorrectFirstFrame();
   void FollowTimes();
   bool MayLoseFramesUnseen(const Lane& lane, AVCodecID codec) const;
   void MeetDamage();
   void MeetIncompleteGroup(const Lane& lane, const GroupTimes& group);
   void FindLosses(Lane& lane);
+  uint64_t NextPosition();
   bool IsShown(Lane& lane);
   bool HasGuessedTimes(const Lane& lane) const;
   bool IsKeyFrame(const Lane& lane) const;
@@ -120,7 +124,7 @@ bool DemuxedPackets::Open(bool isPatient) {
   for (size_t index = 0; index < list.slots.size(); ++index) {
     const StreamInfo& stream = input.demuxer.Streams()[index];
     Lane& lane = lanes.emplace_back(Lane{list.slots[index]});
-    if (!pieces) lane.lastVisible = LastVisibleDecodeTime(*input.demuxer.Context().streams[index]);
+    if (!pieces) lane.lastVisible = LastVisibleDecodeTime(input.demuxer, *input.demuxer.Context().streams[index]);
     if (MayLoseFramesUnseen(lane, stream.parameters->codec_id)) lane.order = std::make_unique<FrameOrder>(stream);
     findsIncompleteGroups |= lane.order != nullptr;
   }
@@ -138,6 +142,29 @@ void DemuxedPackets::ReadTags() {
   if (first != lanes.end()) tags.picture = ReadPictureTags(*context.streams[first - lanes.begin()]);
 }
 
+// Nothing is shown before the first frame of H.264 that begins a closed group. But some muxers give it the time of a
+// later one. Returns its time, or that at which the file begins.
+int64_t DemuxedPackets::CorrectFirstFrame() {
+  constexpr size_t MostAhead = 100; // packets of all tracks
+  const int64_t start = input.demuxer.Context().start_time,
+                stated = start == NoTime ? 0 : ToTicks(start, {1, AV_TIME_BASE});
+  if (!tracks[0] || tracks[0]->codec != color::H264 || pieces) return stated;
+  SourcePacket* first = nullptr;
+  int64_t earliest = INT64_MAX;
+  for (size_t place = 0; place < MostAhead; ++place) {
+    SourcePacket* const next = packets.Ahead(place);
+    if (!next || (first && next->Stream() == first->Stream() && next->IsKeyFrame())) break;
+    if (size_t(next->Stream()) >= lanes.size() || lanes[size_t(next->Stream())].slot != 0u) continue;
+    if (first) earliest = std::min(earliest, next->PresentationTime());
+    if (!first) first = next;
+  }
+  if (!first || !BeginsClosedGop(color::H264, first->Data())) return stated;
+  const int64_t late = first->PresentationTime() - earliest;
+  if (late <= 0 || late > TicksPerSecond) return stated;
+  first->libav->pts = earliest - SecondsToTicks(1 / tracks[0]->frameRate);
+  return std::min(stated, first->libav->pts);
+}
+
 // Video without audio may be a time lapse.
 void DemuxedPackets::FollowTimes() {
   using Role = ContinuousTimes::Role;
@@ -146,9 +173,8 @@ void DemuxedPackets::FollowTimes() {
     const Role role = !lane.slot ? Role::Ignored : lane.slot == MetadataTrack ? Role::Follows : Role::Leads;
     followed.push_back({role, HasGuessedTimes(lane)});
   }
-  const int64_t start = input.demuxer.Context().start_time, longestPause = tracks[FirstAudioTrack] ? 60 : 3600;
-  times.emplace(packets, followed, start == NoTime ? 0 : -ToTicks(start, {1, AV_TIME_BASE}),
-                longestPause * TicksPerSecond);
+  const int64_t longestPause = tracks[FirstAudioTrack] ? 60 : 3600;
+  times.emplace(packets, followed, -CorrectFirstFrame(), longestPause * TicksPerSecond);
 }
 
 // A program stream doesn't count its packets, and those next to a loss may fit. It has no times for some frames, which
@@ -182,7 +208,20 @@ void DemuxedPackets::FindLosses(Lane& lane) {
   const size_t passed = size_t(std::ranges::upper_bound(patches, uint64_t(position)) - patches.begin());
   if (passed > lane.patchesPassed) MeetDamage();
   lane.patchesPassed = std::max(lane.patchesPassed, passed);
-  if (lostPackets && lostPackets->PassTo(uint64_t(position), uint32_t(Stream().id))) MeetDamage();
+  if (!lostPackets) return;
+  if (lane.isBeforeLoss) MeetDamage();
+  lane.isBeforeLoss = lostPackets->PassTo(NextPosition(), uint32_t(Stream().id));
+}
+
+// Returns where the next packet of the stream begins. What is lost up to there may be of the current one.
+uint64_t DemuxedPackets::NextPosition() {
+  constexpr size_t MostAhead = 100; // packets of all tracks
+  for (size_t place = 0; place < MostAhead; ++place) {
+    const SourcePacket* const next = packets.Ahead(place);
+    if (!next) return UINT64_MAX;
+    if (next->Stream() == packet.Stream() && next->libav->pos >= 0) return uint64_t(next->libav->pos);
+  }
+  return uint64_t(packet.libav->pos);
 }
 
 // Only as much hidden audio is needed as a decoder takes to settle. All else would be heard if the video has nothing to
@@ -226,7 +265,8 @@ bool DemuxedPackets::IsLost(Lane& lane) {
   const bool isMarked = packet.libav->flags & AV_PKT_FLAG_CORRUPT, wasMarked = std::exchange(lane.wasMarked, isMarked);
   if (input.Format() == "mpeg") return IsLostInProgram(lane, isMarked, wasMarked);
   const bool isTransport = input.Format() == "mpegts";
-  if (!isMarked && !(isTransport && wasMarked)) return false;
+  const bool isNearLoss = isTransport && (wasMarked || (lane.order && lane.isBeforeLoss));
+  if (!isMarked && !isNearLoss) return false;
   MeetDamage();
   const bool canBeJudged = lane.IsVideo() || !tracks[*lane.slot]->IsPcm();
   return isTransport && canBeJudged ? lane.order && !HasOwnEnd() : true;

@@ -14,6 +14,7 @@ struct TransportPacket {
   size_t payloadBytes = 0;
   size_t startBytes = 0; // of these, up to the end of the zeros with which the frame begins
   bool beginsFrame = false, isFilledUp = false, countsAnew = false;
+  bool hasStartCode = false; // where it begins a frame
 
   // A packet may come twice.
   bool Follows(const TransportPacket& previous) const { return countsAnew || (counter - previous.counter) % 16 <= 1; }
@@ -24,10 +25,13 @@ size_t CountZeros(Bytes frame) { return size_t(std::ranges::find_if(frame, std::
 
 constexpr size_t ShortestHeader = 9; // of a frame, whose last byte says how many follow
 
-size_t CountStartBytes(Bytes payload) {
-  if (payload.size() < ShortestHeader) return payload.size();
+void ReadStart(Bytes payload, TransportPacket& packet) {
+  packet.startBytes = payload.size();
+  if (payload.size() < ShortestHeader) return;
   const size_t header = std::min(payload.size(), ShortestHeader + payload[ShortestHeader - 1]);
-  return header + CountZeros(payload.subspan(header));
+  const size_t zeros = CountZeros(payload.subspan(header));
+  packet.startBytes = header + zeros;
+  packet.hasStartCode = zeros > 1 && packet.startBytes < payload.size() && payload[packet.startBytes] == 1;
 }
 
 TransportPacket ReadPacket(Bytes bytes) {
@@ -45,7 +49,7 @@ TransportPacket ReadPacket(Bytes bytes) {
   }
   if (!(bytes[3] & HasPayload)) payload = {};
   packet.payloadBytes = payload.size();
-  if (packet.beginsFrame) packet.startBytes = CountStartBytes(payload);
+  if (packet.beginsFrame) ReadStart(payload, packet);
   return packet;
 }
 
@@ -70,10 +74,12 @@ class FrameWatch {
     if (hasBegun) {
       const bool isReliable = fillsUp && MostErrors * errors <= packets;
       isCut = isBehindLoss && isReliable && !last.isFilledUp && !mayBeJoined;
-      hasSurplus = isBehindLoss && isReliable && last.isFilledUp && !packet.beginsFrame;
+      const bool isBeginLost = packet.beginsFrame ? !packet.hasStartCode && !splitsFrames : isBehindLoss;
+      hasSurplus = isBeginLost && isReliable && last.isFilledUp;
       hasEnded = isBehindLoss || packet.beginsFrame;
     } else {
       fillsUp |= packet.beginsFrame && last.isFilledUp;
+      splitsFrames |= packet.beginsFrame && !packet.hasStartCode;
       errors += isBehindLoss;
       ++packets;
       hasBegun = packet.beginsFrame && mayBeFrame;
@@ -96,6 +102,7 @@ class FrameWatch {
   TransportPacket table, last;
   size_t packets = 0, errors = 0; // of the stream, before the frame
   bool hasTable = false, hasBegun = false, fillsUp = false, mayBeJoined = false;
+  bool splitsFrames = false; // Long frames have several headers.
 };
 
 constexpr size_t NeededBytes = 3 * LargestTransportPacketBytes; // to find out where packets begin

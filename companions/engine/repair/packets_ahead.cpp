@@ -30,7 +30,7 @@ bool PacketsAhead::Next(source::SourcePacket& packet) {
   return true;
 }
 
-const source::SourcePacket* PacketsAhead::Ahead(size_t place) {
+source::SourcePacket* PacketsAhead::Ahead(size_t place) {
   while (place >= coming.size())
     if (!Read()) return nullptr;
   return &coming[place].packet;

@@ -15,7 +15,7 @@ class PacketsAhead {
   // Whether the demuxer has skipped something before that packet, or before the end.
   bool FollowsDamage() const { return followsDamage; }
   // Returns the packet that comes so many places behind that one, or null at the end.
-  const source::SourcePacket* Ahead(size_t place);
+  source::SourcePacket* Ahead(size_t place);
 
  private:
   struct Coming {

@@ -18,7 +18,7 @@ bool PresentationTimes::AreMissingIn(std::string_view format, const StreamInfo& 
   if (format.starts_with("matroska")) return stream.parameters->codec_tag;
   constexpr std::string_view formats[] = {"avi",  "asf",  "mpeg",
                                           "h264", "hevc", "mpegvideo"}; // the last three have no container
-  return std::ranges::count(formats, format) > 0;
+  return std::ranges::count(formats, format) > 0 || (format == "mpegts" && HasTypeOrder(stream.parameters->codec_id));
 }
 
 bool PresentationTimes::CanBeFound(const StreamInfo& stream) {
@@ -82,8 +82,15 @@ void PresentationTimes::Add(const SourcePacket& added) {
   held.push_back(std::move(last));
 }
 
+// All B-frames that are shown before another frame have come when the next other one does.
+bool PresentationTimes::IsOldestPlaced() const {
+  constexpr int NeededToAdd = 2;
+  if (!HasTypeOrder(context->codec_id)) return held.size() > size_t(MostReordered + delay);
+  return held.size() > size_t(std::max(NeededToAdd, held[0].lead)) && held[0].order < highestOrder;
+}
+
 bool PresentationTimes::Take(SourcePacket& packet, bool isAtEnd) {
-  if (held.size() <= (isAtEnd ? 0 : size_t(MostReordered + delay))) return false;
+  if (held.empty() || !(isAtEnd || IsOldestPlaced())) return false;
   Held& oldest = held.front();
   if (oldest.packet.libav->pts == NoTime) {
     const size_t place = size_t(std::max(oldest.lead, 0)), known = std::min(place, held.size() - 1);

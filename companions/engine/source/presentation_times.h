@@ -1,4 +1,4 @@
-// AVI, ASF and bare video store no presentation times, and MPEG program streams only some. With B-frames they are not
+// AVI, ASF and bare video store no presentation times, and MPEG streams only some. With B-frames they are not
 // the decode times, and a copy into another container would show its frames in the wrong order. Some muxers leave them
 // out of MP4, too. PresentationTimes finds the order in the packets of one video stream, and holds each back until it
 // knows its place. Only one thread at a time may use it.
@@ -39,6 +39,7 @@ class PresentationTimes {
   bool Unpack(SourcePacket& packet);
   int64_t OrderOf(const SourcePacket& packet);
   void ForgetTimesOfLast();
+  bool IsOldestPlaced() const;
 
   const int delay; // frames from the first one that is decoded to the first one that is shown
   const CodecContextPointer context = Own(avcodec_alloc_context3(nullptr));
