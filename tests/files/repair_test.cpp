@@ -255,6 +255,20 @@ TEST_F(Repair, ADamagedFrameTakesNoOtherWithIt) {
   }
 }
 
+// Returns the file with noise in its first frame, from that share of it on.
+std::string WithNoisyStart(const std::string& path, double start) {
+  ChildProcess probe(
+      "ffprobe -v error -of csv=p=0 -select_streams v -read_intervals %+#1 -show_entries packet=pos,size " + path);
+  EXPECT_EQ(probe.Wait(), 0);
+  size_t size = 0, position = 0;
+  char comma;
+  std::istringstream(probe.Output()) >> size >> comma >> position;
+  std::string damaged = Content(path);
+  std::mt19937 random(1);
+  for (size_t i = size_t(double(size) * start); i < size; ++i) damaged.at(position + i) = char(random());
+  return damaged;
+}
+
 // Nothing has shown by then that the checks understand such a stream.
 TEST_F(Repair, ADamagedKeyFrameIsLeftOutAlsoWhereItIsTheFirst) {
   struct Damage {
@@ -266,22 +280,20 @@ TEST_F(Repair, ADamagedKeyFrameIsLeftOutAlsoWhereItIsTheFirst) {
   for (const auto& [name, options, start] :
        {Damage{"a.mp4", H264, 0.3}, {"a.mov", OpenGopH265 + "-tag:v hvc1 -bf 0 ", 0.3}, {"a.mp4", mpeg2, 0}}) {
     SCOPED_TRACE(name + options);
-    const std::string path = Clip(name, options + "-c:a mp3");
-    ChildProcess probe(
-        "ffprobe -v error -of csv=p=0 -select_streams v -read_intervals %+#1 -show_entries packet=pos,size " + path);
-    ASSERT_EQ(probe.Wait(), 0);
-    size_t size = 0, position = 0;
-    char comma;
-    std::istringstream(probe.Output()) >> size >> comma >> position;
-    std::string damaged = Content(path);
-    std::mt19937 random(1);
-    for (size_t i = size_t(double(size) * start); i < size; ++i) damaged.at(position + i) = char(random());
+    const std::string damaged = WithNoisyStart(Clip(name, options + "-c:a mp3"), start);
     ASSERT_EQ(ORVA_REPAIR_FILE(directory.Write("damaged", damaged).c_str(), out.c_str()), 0u);
     const MediaFile file = ReadMediaFile(out);
     ASSERT_TRUE(Plays(file, 1, 1));
     EXPECT_EQ(file.video[0].Numbers(), Frames({{Rate, 4 * Rate}}));
     ExpectNoComplaint(out);
   }
+}
+
+// Its sound alone would pass for the whole file.
+TEST_F(Repair, AFileThatWouldLoseItsWholePictureIsRefused) {
+  const std::string damaged = WithNoisyStart(Clip("a.mp4", H264 + "-g 1000 -c:a aac"), 0.3);
+  const std::string path = directory.Write("damaged", damaged);
+  ExpectRefusal(1, [&] { return ORVA_REPAIR_FILE(path.c_str(), out.c_str()); });
 }
 
 // libavcodec can't decode interlaced macroblocks with constrained intra prediction.

@@ -18,6 +18,7 @@ extern "C" {
 
 #include <algorithm>
 #include <functional>
+#include <ranges>
 #include <utility>
 
 namespace orva {
@@ -96,6 +97,8 @@ class Rewriter {
     return LUMSDK_DESTROY(std::exchange(renderer, NoComponent));
   }
 
+  bool HasFrames(uint32_t videoTrack) const { return !last[videoTrack].data.empty(); }
+
  private:
   static constexpr int64_t Rounding = TicksPerSecond / 1000;
 
@@ -167,6 +170,19 @@ void ChooseEvenRates(Salvage& reading, Tracks& tracks) {
     if (tracks[track]) tracks[track]->frameRate = paces[track].RateFor(tracks[track]->frameRate);
 }
 
+// Returns whether a video of the source has frames, and the file that was written has none of them. Some files only
+// describe a video.
+bool IsVideoLost(const Tracks& tracks, const Rewriter& written, const std::function<std::unique_ptr<Salvage>()>& open) {
+  const auto isEmpty = [&](uint32_t track) {
+    return track < FirstAudioTrack && tracks[track] && !written.HasFrames(track);
+  };
+  const auto slots = std::views::iota(0u, FirstAudioTrack);
+  const auto source = std::ranges::any_of(slots, isEmpty) ? open() : nullptr;
+  while (const std::optional<TrackPacket> packet = source ? source->Next() : std::nullopt)
+    if (isEmpty(packet->track)) return true;
+  return false;
+}
+
 bool Refuse(const std::string& name, const char* reason) {
   CompanionLog("Repair: %s: %s", name.c_str(), reason);
   return false;
@@ -222,9 +238,12 @@ bool LUMSDK_FILE_REPAIR(const std::string& source, const std::string& output) {
     if (!first) continue;
     if (!salvage->isComplete) return Refuse(source, "it has video or audio that can't be copied");
     StagedRecording staged;
-    if (staged.Create(output) && Rewriter(staged.Path(), examination).Copy(*salvage, *first) && staged.Commit())
-      return true;
-    return Refuse(output, "the file could not be written");
+    if (!staged.Create(output)) return Refuse(output, "the file could not be written");
+    Rewriter rewriter(staged.Path(), examination);
+    const bool isWritten = rewriter.Copy(*salvage, *first);
+    if (isWritten && IsVideoLost(salvage->tracks, rewriter, open))
+      return Refuse(source, "no frame of its video is whole");
+    return (isWritten && staged.Commit()) || Refuse(output, "the file could not be written");
   }
   return Refuse(source, "nothing in it can be saved");
 }
