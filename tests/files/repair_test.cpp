@@ -423,6 +423,19 @@ TEST_F(Repair, JoinedTransportStreamsAreMergedAndRepaired) {
   }
 }
 
+// The index no longer fits then.
+TEST_F(Repair, BytesThatWereWrittenTwiceCostNothing) {
+  const std::string whole = Content(Clip("whole.mp4", H264 + "-c:a aac"));
+  for (const size_t place : {whole.size() / 4, whole.size() * 3 / 4}) {
+    const std::string path = directory.Write("twice.mp4", whole.substr(0, place + 4096) + whole.substr(place));
+    ASSERT_EQ(ORVA_REPAIR_FILE(path.c_str(), out.c_str()), 0u);
+    const MediaFile file = ReadMediaFile(out);
+    ASSERT_TRUE(Plays(file, 1, 1));
+    EXPECT_EQ(file.video[0].Numbers(), Counting(0, 4 * Rate));
+    ExpectInSync(file, 0.05);
+  }
+}
+
 // A demuxer only takes the first of them, or none when that was cut off.
 TEST_F(Repair, FilesThatWerePutTogetherByteByByteAreJoined) {
   for (const auto& [name, options] :

@@ -66,13 +66,23 @@ struct Gap {
   uint64_t end, bytes; // where it really ends, and what is missing
 };
 
+// With bytes too many, all that follows them lies too late. What is behind the box is covered at first.
+struct Surplus {
+  mp4::Box media;
+  size_t cover; // the patch that does it
+};
+
 class Mp4Mender {
  public:
   explicit Mp4Mender(const FileBytes& bytes) : bytes(bytes), boxes(bytes) {}
 
   std::vector<Patch> Mend() {
     for (std::optional<mp4::Box> box; (box = BoxBehind(box));) continue;
-    if (!gaps.empty()) CloseGaps();
+    if (!gaps.empty() || !surpluses.empty()) {
+      const std::vector<Sample> samples = ReadSamples();
+      for (const Surplus& surplus : surpluses) CutOut(surplus, samples);
+      CloseGaps(samples);
+    }
     std::ranges::stable_sort(patches, {}, &Patch::start);
     return std::move(patches);
   }
@@ -84,17 +94,23 @@ class Mp4Mender {
     if (next.start < last.End()) return gaps.push_back({last, next.start, last.End() - next.start});
     const uint64_t size = std::max(next.start - last.End(), HeadBytes);
     const std::string head = BigEndian(size, 4) + "free";
-    if (size <= UINT32_MAX) patches.push_back({last.End(), next.start, {head.begin(), head.end()}, size - HeadBytes});
+    if (size > UINT32_MAX) return;
+    if (last.type == "mdat") surpluses.push_back({last, patches.size()});
+    patches.push_back({last.End(), next.start, {head.begin(), head.end()}, size - HeadBytes});
   }
 
   std::vector<Sample> ReadSamples() const;
-  void CloseGaps();
+  uint64_t GrowthBefore(const mp4::Box& media) const;
+  void CutOut(const Surplus& surplus, const std::vector<Sample>& samples);
+  uint64_t FindDoubled(uint64_t from, uint64_t to, uint64_t size) const;
+  void CloseGaps(const std::vector<Sample>& samples);
   bool IsAt(uint64_t position, const Sample& sample) const;
 
   const FileBytes& bytes;
   BoxReader boxes;
   std::vector<Patch> patches;
   std::vector<Gap> gaps;
+  std::vector<Surplus> surpluses;
 };
 
 // Returns nothing at the end, and at once for what is no MP4 file. Where bytes are missing in the media, its end may be
@@ -150,16 +166,54 @@ bool Mp4Mender::IsAt(uint64_t position, const Sample& sample) const {
   return end == sample.bytes;
 }
 
+uint64_t Mp4Mender::GrowthBefore(const mp4::Box& media) const {
+  uint64_t growth = 0;
+  for (const Patch& patch : patches)
+    if (patch.start < media.start) growth += patch.Size() - (patch.end - patch.start);
+  return growth;
+}
+
+// The first sample that lies too late tells where the surplus is. A tool that was interrupted may have written the same
+// bytes twice.
+void Mp4Mender::CutOut(const Surplus& surplus, const std::vector<Sample>& samples) {
+  const mp4::Box& media = surplus.media;
+  const uint64_t growth = GrowthBefore(media);
+  Patch& cover = patches[surplus.cover];
+  const uint64_t size = cover.end - cover.start;
+  uint64_t lastInPlace = media.Content();
+  for (const Sample& sample : samples) {
+    const uint64_t position = sample.position - growth;
+    if (position < media.start || position >= media.End()) continue;
+    if (IsAt(position, sample)) {
+      lastInPlace = position;
+    } else if (IsAt(position + size, sample)) {
+      const uint64_t start = FindDoubled(lastInPlace - std::min(lastInPlace - media.Content(), size), position, size);
+      cover = {start, start + size};
+      return;
+    }
+  }
+}
+
+// Returns where so many bytes stand that come again behind them, or `to` where there are none.
+uint64_t Mp4Mender::FindDoubled(uint64_t from, uint64_t to, uint64_t size) const {
+  constexpr uint64_t MostBytes = 64 << 20;
+  const uint64_t readBytes = to - from + 2 * size;
+  if (readBytes > MostBytes) return to;
+  std::vector<uint8_t> read(readBytes);
+  if (bytes.Read(from, read) != readBytes) return to;
+  uint64_t alike = 0; // in a row
+  for (uint64_t at = 0; at + size < readBytes; ++at)
+    if ((alike = read[at] == read[at + size] ? alike + 1 : 0) == size) return from + at + 1 - size;
+  return to;
+}
+
 // The first sample behind the loss tells where that was. Where only the size of the box is wrong, there is none. Where
 // the file was cut off, the end is filled up, or libavformat would stop at the first track that lacks a sample.
-void Mp4Mender::CloseGaps() {
-  const std::vector<Sample> samples = ReadSamples();
+void Mp4Mender::CloseGaps(const std::vector<Sample>& samples) {
   std::vector<Patch> filled;
   uint64_t filledBytes = 0;
   for (const Gap& gap : gaps) {
-    uint64_t shift = filledBytes;
-    for (const Patch& patch : patches)
-      if (patch.start < gap.media.start) shift += patch.Size() - (patch.end - patch.start);
+    const uint64_t shift = filledBytes + GrowthBefore(gap.media);
     filledBytes += gap.bytes;
     uint64_t start = gap.end;
     bool isBehindLoss = false;
