@@ -264,11 +264,19 @@ void ContainerWriter::Interrupt(int64_t time) {
   constexpr int64_t RetryInterval = TicksPerSecond / 4; // of audio, every packet is a key frame
   retryTime = time + RetryInterval;
   wasInterrupted = true;
+  EndWithWholePacket();
   muxer.reset();
-  output->Recover();
   earlyBlocks.clear();
   earlyBytes = 0;
   for (TrackState& state : states) state.awaitsKeyFrame = true;
+}
+
+// Players need several packets to tell that it is a transport stream, and the disk may still have space for empty ones.
+void ContainerWriter::EndWithWholePacket() {
+  output->Recover();
+  if (!muxer || !output->Size()) return;
+  muxer->PadShortTransportStream();
+  output->Flush();
 }
 
 // Whether there is space again shows only with the next write.
@@ -448,13 +456,10 @@ int ContainerWriter::FinishMuxer() {
   const int result = muxer->Finish(owner.TakeTags());
   if (!output->IsRefused()) return result;
   if (AwaitSpace(output->File(), flush)) return 0;
-  if (plan.format.structure->isTransportStream) {
-    output->Recover();
-    muxer->PadShortTransportStream();
-    output->Flush();
-  } else if (!plan.format.HasIndexAtEnd()) {
+  if (plan.format.structure->isTransportStream)
+    EndWithWholePacket();
+  else if (!plan.format.HasIndexAtEnd())
     output->WriteCorrections();
-  }
   return result;
 }
 

@@ -70,6 +70,7 @@ class ContainerWriter {
   bool PlaceOrDrop(const TrackPacket& packet);
   void PlaceOrSkip(const TrackPacket& packet);
   void Interrupt(int64_t time);
+  void EndWithWholePacket();
   void Resume(int64_t time);
   bool Place(TrackPacket packet);
   bool FillAudioGap(const TrackPacket& packet);
