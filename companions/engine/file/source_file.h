@@ -19,8 +19,9 @@
 
 namespace orva::source {
 
-// Containers round times, some to milliseconds: a frame this close to a time is the frame of that time.
-inline constexpr int64_t TimeTolerance = TicksPerSecond / 1000;
+// Containers round times, some to milliseconds: a frame this close to a time is the frame of that time. Recordings of
+// browsers have frames that are one millisecond apart.
+inline constexpr int64_t TimeTolerance = TicksPerMillisecond * 9 / 10;
 
 class SourceFile {
  public:
