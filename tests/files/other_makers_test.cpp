@@ -147,6 +147,15 @@ class MpegStreams : public Editing {
 using ProgramStreams = MpegStreams;
 using TransportStreams = MpegStreams;
 
+// ffmpeg gives it no order, but an edit list that hides as many frames as are reordered.
+TEST_F(OtherMakersFiles, CopiesOfBareH264LoseNoFrameAtTheirStart) {
+  const std::string bare = directory.File("bare.h264"), copy = directory.File("copy.mp4");
+  Encoded(X264 + "bframes=3:keyint=25")(bare);
+  Ffmpeg("-r 25 -i " + bare + " -c copy " + copy);
+  ASSERT_EQ(ORVA_REPAIR_FILE(copy.c_str(), out.c_str()), 0u);
+  EXPECT_EQ(FramesOf(out), FramesOf(bare));
+}
+
 // A recorder of a network stream has just left out what it never got. Only the numbers of the frames tell.
 TEST_F(OtherMakersFiles, FramesThatReferToOnesThatNeverCameAreLeftOut) {
   const std::string whole = directory.File("whole.mkv"), lossy = directory.File("lossy.mkv");
