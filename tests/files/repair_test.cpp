@@ -407,6 +407,22 @@ TEST_F(Repair, AFrameThatLostItsBeginTakesNoOtherWithIt) {
   EXPECT_EQ(ReadMediaFile(out).video.at(0).Numbers(), Frames({{0, 2 * Rate}, {3 * Rate, 4 * Rate}}));
 }
 
+TEST_F(Repair, APieceThatAFileHasTwiceIsLeftOutOnce) {
+  constexpr size_t SectorBytes = 512;
+  const std::string noisy = H264 + "-vf noise=alls=20:allf=t -c:a aac";
+  for (const char* const name : {"a.ts", "a.flv"}) {
+    SCOPED_TRACE(name);
+    std::string bytes = Content(Clip(name, noisy));
+    const size_t start = bytes.size() / 2 / SectorBytes * SectorBytes;
+    bytes.insert(start, bytes.substr(start, bytes.size() / 8 / SectorBytes * SectorBytes));
+    ASSERT_EQ(ORVA_REPAIR_FILE(directory.Write("damaged", bytes).c_str(), out.c_str()), 0u);
+    const MediaFile file = ReadMediaFile(out);
+    ASSERT_TRUE(Plays(file, 1, 1));
+    EXPECT_EQ(file.video[0].Numbers(), Counting(0, 4 * Rate));
+    ExpectInSync(file, 0.05);
+  }
+}
+
 TEST_F(Repair, JoinedTransportStreamsAreMergedAndRepaired) {
   for (const int seconds : {3, 1}) {
     SCOPED_TRACE(seconds);

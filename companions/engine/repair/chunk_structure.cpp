@@ -191,7 +191,7 @@ class AviRow final : public ChunkRow {
   // The names begin with the number of the stream, those of indexes end with it.
   static bool IsMedia(uint32_t name) {
     const auto isDigit = [](uint32_t letter) { return letter >= '0' && letter <= '9'; };
-    constexpr std::string_view Kinds[] = {"dc", "db", "wb", "tx", "pc"};
+    constexpr std::string_view Kinds[] = {"dc", "db", "wb", "tx", "pc", "__"}; // the last: DV with its sound
     const char kind[] = {char(name >> 16), char(name >> 24)};
     if (isDigit(name & 0xFF) && isDigit(name >> 8 & 0xFF)) return std::ranges::count(Kinds, std::string_view(kind, 2));
     return (name & 0xFFFF) == ('i' | 'x' << 8) && isDigit(name >> 16 & 0xFF);

@@ -1,3 +1,4 @@
+#include "companions/bytes.h"
 #include "companions/engine/file/edited_pieces.h"
 #include "companions/engine/libav_log.h"
 #include "companions/engine/repair/continuous_times.h"
@@ -53,6 +54,31 @@ int64_t FalseLead(AVStream& stream, double frameRate) {
   return lead > 0 && lead <= SecondsToTicks(MostReordered / frameRate) ? lead : 0;
 }
 
+// Careless copying may leave a piece of a file in it twice. This remembers the last packets of a track.
+class RecentPackets {
+ public:
+  void Add(const SourcePacket& packet) {
+    constexpr size_t MostMarks = 4096;
+    marks.push_back(MarkOf(packet));
+    if (marks.size() > MostMarks) marks.pop_front(), hasFirst = false;
+  }
+  bool Have(const SourcePacket& packet) const { return std::ranges::count(marks, MarkOf(packet)) > 0; }
+  // Where the first packet comes again, two recordings were joined that only begin alike.
+  void ForgetIfFirst(const SourcePacket& packet) {
+    if (hasFirst && !marks.empty() && marks[0] == MarkOf(packet)) marks.clear();
+  }
+
+ private:
+  using Mark = std::pair<int64_t, size_t>; // its time and a hash of its data
+
+  static Mark MarkOf(const SourcePacket& packet) {
+    return {packet.PresentationTime(), std::hash<std::string_view>()(AsText(packet.Data()))};
+  }
+
+  std::deque<Mark> marks;
+  bool hasFirst = true;
+};
+
 class DemuxedPackets final : public Salvage {
  public:
   explicit DemuxedPackets(const std::shared_ptr<FileBytes>& bytes) : bytes(bytes), input(bytes) {}
@@ -69,10 +95,11 @@ class DemuxedPackets final : public Salvage {
     std::unique_ptr<FrameOrder> order = nullptr; // of video that may lose frames without a mark
     FrameJudge judge = {};                       // of video in a program stream
     LossTrail trail = {};
+    RecentPackets recent = {};
     EditedPieces::Joint joint = std::nullopt;
     size_t patchesPassed = 0;
     bool wasMarked = false;
-    bool isBeforeLoss = false; // the last packet, as the counters of a transport stream tell
+    bool isBeforeLoss = false; // the last packet
 
     bool IsVideo() const { return slot && *slot < FirstAudioTrack; }
     bool IsAudio() const { return slot >= FirstAudioTrack && slot < MetadataTrack; }
@@ -85,7 +112,10 @@ class DemuxedPackets final : public Salvage {
   void MeetDamage();
   void MeetIncompleteGroup(const Lane& lane, const GroupTimes& group);
   void FindLosses(Lane& lane);
-  uint64_t NextPosition();
+  const SourcePacket* NextPacket();
+  bool IsNearDamage() const;
+  bool IsRepeated(Lane& lane);
+  bool ComesAgain(const Lane& lane);
   bool IsShown(Lane& lane);
   bool HasGuessedTimes(const Lane& lane) const;
   bool IsKeyFrame(const Lane& lane) const;
@@ -216,24 +246,59 @@ void DemuxedPackets::MeetIncompleteGroup(const Lane& lane, const GroupTimes& gro
 void DemuxedPackets::FindLosses(Lane& lane) {
   const int64_t position = packet.libav->pos;
   if (position < 0) return;
-  const std::vector<uint64_t>& patches = bytes->PatchPositions();
-  const size_t passed = size_t(std::ranges::upper_bound(patches, uint64_t(position)) - patches.begin());
-  if (passed > lane.patchesPassed) MeetDamage();
+  const auto countPatches = [&](uint64_t end) {
+    const std::vector<uint64_t>& patches = bytes->PatchPositions();
+    return size_t(std::ranges::upper_bound(patches, end) - patches.begin());
+  };
+  const size_t passed = countPatches(uint64_t(position));
+  if (passed > lane.patchesPassed || lane.isBeforeLoss) MeetDamage();
   lane.patchesPassed = std::max(lane.patchesPassed, passed);
-  if (!lostPackets) return;
-  if (lane.isBeforeLoss) MeetDamage();
-  lane.isBeforeLoss = lostPackets->PassTo(NextPosition(), uint32_t(Stream().id));
+  if (!lostPackets && bytes->PatchPositions().empty()) return;
+  // What is lost up to the next packet may be of this one.
+  const SourcePacket* const following = NextPacket();
+  const uint64_t next = uint64_t(following ? std::max(following->libav->pos, position) : position);
+  lane.isBeforeLoss = lostPackets ? lostPackets->PassTo(next, uint32_t(Stream().id)) : countPatches(next) > passed;
 }
 
-// Returns where the next packet of the stream begins. What is lost up to there may be of the current one.
-uint64_t DemuxedPackets::NextPosition() {
+// Returns the next packet of the same stream, unless that is far away.
+const SourcePacket* DemuxedPackets::NextPacket() {
   constexpr size_t MostAhead = 100; // packets of all tracks
   for (size_t place = 0; place < MostAhead; ++place) {
     const SourcePacket* const next = packets.Ahead(place);
-    if (!next) return UINT64_MAX;
-    if (next->Stream() == packet.Stream() && next->libav->pos >= 0) return uint64_t(next->libav->pos);
+    if (!next || next->Stream() == packet.Stream()) return next;
   }
-  return uint64_t(packet.libav->pos);
+  return nullptr;
+}
+
+bool DemuxedPackets::IsNearDamage() const {
+  constexpr int64_t Near = 2 * TicksPerSecond;
+  return lastDamage && times->End() - *lastDamage < Near;
+}
+
+// Without its time, a packet of a still picture is like others. In Matroska, damage may change all times behind it.
+bool DemuxedPackets::IsRepeated(Lane& lane) {
+  if (input.Format() != "mpegts" && input.Format() != "flv") return false;
+  if (IsNearDamage()) {
+    lane.recent.ForgetIfFirst(packet);
+    if (lane.recent.Have(packet)) return true;
+  }
+  lane.recent.Add(packet);
+  return lane.isBeforeLoss && ComesAgain(lane);
+}
+
+// The last packet before a repeated piece is cut, and comes whole behind it.
+bool DemuxedPackets::ComesAgain(const Lane& lane) {
+  constexpr size_t MostAhead = 1000; // packets of all tracks
+  bool isInPiece = false;
+  for (size_t place = 0; place < MostAhead; ++place) {
+    const SourcePacket* const next = packets.Ahead(place);
+    if (!next) break;
+    if (next->Stream() != packet.Stream()) continue;
+    const bool isRepeated = lane.recent.Have(*next);
+    if (isInPiece && !isRepeated) return next->PresentationTime() == packet.PresentationTime();
+    isInPiece |= isRepeated;
+  }
+  return false;
 }
 
 // Only as much hidden audio is needed as a decoder takes to settle. All else would be heard if the video has nothing to
@@ -296,11 +361,9 @@ bool DemuxedPackets::IsLostInProgram(Lane& lane, bool isMarked, bool wasMarked) 
 // What a demuxer skips is missing without a mark. Only near damage is a longer step a sign of that: elsewhere the frame
 // rate varies. Frames of some codecs name what they refer to, which tells more.
 bool DemuxedPackets::LacksFrame(const Lane& lane, ContinuousTimes::Change change) const {
-  constexpr int64_t Near = 2 * TicksPerSecond;
   constexpr uint32_t NamingCodecs[] = {color::H264, color::H265, color::Mpg2, color::Av01};
   if (!lane.IsVideo() || std::ranges::count(NamingCodecs, tracks[*lane.slot]->codec)) return false;
-  const bool isNearDamage = lastDamage && times->End() - *lastDamage < Near;
-  return (times->IsBehindGap() && isNearDamage) || (change == ContinuousTimes::Change::Jump && packet.IsKeyFrame());
+  return (times->IsBehindGap() && IsNearDamage()) || (change == ContinuousTimes::Change::Jump && packet.IsKeyFrame());
 }
 
 TrackPacket DemuxedPackets::Take(Lane& lane) {
@@ -331,7 +394,7 @@ std::optional<TrackPacket> DemuxedPackets::Next() {
     Lane& lane = lanes[packet.Stream()];
     FindLosses(lane);
     const bool isPatch = packet.libav->pos >= 0 && bytes->IsMissing(uint64_t(packet.libav->pos));
-    if (!isPatch && IsShown(lane)) return Take(lane);
+    if (!isPatch && !IsRepeated(lane) && IsShown(lane)) return Take(lane);
   }
   if (packets.FollowsDamage() || !bytes->PatchPositions().empty()) MeetDamage();
   for (Lane& lane : lanes)
