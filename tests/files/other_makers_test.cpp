@@ -167,6 +167,27 @@ TEST_F(OtherMakersFiles, FramesThatReferToOnesThatNeverCameAreLeftOut) {
   EXPECT_GE(left.size(), 80u);
 }
 
+// One of the lost frames may be damaged, and another one gone.
+TEST_F(OtherMakersFiles, BytesThatAreCutOutOfAnMp4FileLeaveNoWrongFrame) {
+  const std::string path = directory.File("whole.mp4");
+  Ffmpeg(
+      "-f lavfi -i testsrc2=s=320x180:r=25:d=4 -f lavfi -i sine=d=4 -c:v libx264 -threads 1 -preset veryfast "
+      "-pix_fmt yuv420p -g 25 -c:a aac " +
+      path);
+  const std::vector<uint8_t> bytes = ReadFile(path);
+  const std::string whole(bytes.begin(), bytes.end());
+  const Hashes frames = FramesOf(path);
+  for (const size_t place : {50'000, 55'808, 60'000}) {
+    SCOPED_TRACE(place);
+    std::string cut = whole;
+    cut.erase(place, 4096);
+    ASSERT_EQ(ORVA_REPAIR_FILE(directory.Write("cut.mp4", cut).c_str(), out.c_str()), 0u);
+    const Hashes left = FramesOf(out);
+    EXPECT_GE(left.size(), 70u);
+    for (const std::string& frame : left) EXPECT_TRUE(std::ranges::count(frames, frame));
+  }
+}
+
 // Several small frames end in the last packet, which is cut.
 TEST_F(ProgramStreams, ACutEndTakesOnlyTheCutFrame) {
   for (const std::string& options : {X264 + "bframes=3:keyint=50", std::string("-c:v mpeg2video -bf 2 -g 15")}) {

@@ -25,8 +25,10 @@ bool RecentTimes::IsEarly(int64_t time) const {
 std::optional<int64_t> RecentTimes::FindMissing(int64_t decodeTime, const FrameChain::Ahead& ahead) const {
   constexpr size_t MostTimes = 32;
   std::vector<int64_t> around(times.begin(), times.end());
+  int64_t knownUntil = decodeTime; // What is shown earlier has been decoded by then.
   for (size_t place = 0; around.size() < MostTimes; ++place) {
     const CheckedFrame* const next = ahead(place);
+    knownUntil = next ? next->packet.decodeTime : INT64_MAX;
     if (!next) break;
     around.push_back(next->packet.presentationTime);
   }
@@ -34,8 +36,8 @@ std::optional<int64_t> RecentTimes::FindMissing(int64_t decodeTime, const FrameC
   int64_t usual = INT64_MAX;
   for (size_t i = 1; i < around.size(); ++i) usual = std::min(usual, around[i] - around[i - 1]);
   std::optional<int64_t> missing;
-  for (size_t i = 1; i < around.size(); ++i) {
-    if (around[i] - around[i - 1] < usual + usual / 2 || around[i] <= decodeTime) continue;
+  for (size_t i = 1; i < around.size() && around[i - 1] + usual < knownUntil; ++i) {
+    if (around[i] - around[i - 1] < usual + usual / 2 || around[i] <= decodeTime + usual / 2) continue;
     if (missing || around[i] - around[i - 1] > 2 * usual + usual / 2) return std::nullopt;
     missing = around[i - 1] + usual;
   }

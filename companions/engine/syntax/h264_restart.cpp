@@ -55,7 +55,10 @@ std::optional<bool> Restart::AreReferencesThere(const StoredPacket& packet, std:
                                                 const std::optional<References::Loss>& possible) {
   if (IsKeyFrame(color::H264, packet.data)) return true;
   if (!isFollowing) return std::nullopt;
-  if (possible && !lastLoss) lastLoss = possible;
+  if (possible && !lastLoss)
+    lastLoss = possible;
+  else if (possible && possible->time)
+    lastLoss->time.reset(); // It may be either frame.
   if (!Follow(packet, lastLoss).value_or(false)) return std::nullopt;
   if (references.AreWhole()) return true;
   Bytes rest = packet.data;
