@@ -495,6 +495,13 @@ TEST_F(Repair, AnUnfinishedFileBeforeAWholeOneKeepsItsVideo) {
   }
 }
 
+// A decoder needs the hidden packet before the first one. At this rate it lasts longer than 0.1 s.
+TEST_F(Repair, SlowSoundKeepsItsHiddenBeginning) {
+  const std::string path = Clip("a.mp4", H264 + "-ar 8000 -c:a aac");
+  ASSERT_EQ(ORVA_REPAIR_FILE(path.c_str(), out.c_str()), 0u);
+  EXPECT_EQ(PacketsOf(out, "a").size(), PacketsOf(path, "a").size());
+}
+
 TEST_F(Repair, SubtitlesAreLeftOutWithALogLine) {
   const std::string text = directory.Write("text.srt", "1\n00:00:00,500 --> 00:00:02,000\nHello\n"),
                     path = directory.File("text.mkv");

@@ -304,10 +304,10 @@ bool DemuxedPackets::ComesAgain(const Lane& lane) {
 // Only as much hidden audio is needed as a decoder takes to settle. All else would be heard if the video has nothing to
 // hide at its start.
 bool DemuxedPackets::IsShown(Lane& lane) {
-  constexpr int64_t LongestPreRoll = TicksPerSecond / 10;
+  const int64_t longestPreRoll = std::max(TicksPerSecond / 10, packet.Duration()); // One of 8 kHz is longer.
   const bool isHiddenAudio = lane.slot >= FirstAudioTrack && packet.libav->flags & AV_PKT_FLAG_DISCARD;
   if (packet.DecodeTime() > lane.lastVisible) return false;
-  if (isHiddenAudio && packet.PresentationTime() < -LongestPreRoll) return false;
+  if (isHiddenAudio && packet.PresentationTime() < -longestPreRoll) return false;
   return !pieces || pieces->Place(packet, lane.joint);
 }
 
