@@ -1,4 +1,3 @@
-#include "companions/bytes.h"
 #include "companions/engine/file/edited_pieces.h"
 #include "companions/engine/libav_log.h"
 #include "companions/engine/repair/continuous_times.h"
@@ -6,6 +5,7 @@
 #include "companions/engine/repair/frame_judge.h"
 #include "companions/engine/repair/frame_order.h"
 #include "companions/engine/repair/loss_trail.h"
+#include "companions/engine/repair/recent_packets.h"
 #include "companions/engine/repair/structure.h"
 #include "companions/engine/repair/track_list.h"
 #include "companions/engine/source/copied_audio.h"
@@ -54,31 +54,6 @@ int64_t FalseLead(AVStream& stream, double frameRate) {
   return lead > 0 && lead <= SecondsToTicks(MostReordered / frameRate) ? lead : 0;
 }
 
-// Careless copying may leave a piece of a file in it twice. This remembers the last packets of a track.
-class RecentPackets {
- public:
-  void Add(const SourcePacket& packet) {
-    constexpr size_t MostMarks = 4096;
-    marks.push_back(MarkOf(packet));
-    if (marks.size() > MostMarks) marks.pop_front(), hasFirst = false;
-  }
-  bool Have(const SourcePacket& packet) const { return std::ranges::count(marks, MarkOf(packet)) > 0; }
-  // Where the first packet comes again, two recordings were joined that only begin alike.
-  void ForgetIfFirst(const SourcePacket& packet) {
-    if (hasFirst && !marks.empty() && marks[0] == MarkOf(packet)) marks.clear();
-  }
-
- private:
-  using Mark = std::pair<int64_t, size_t>; // its time and a hash of its data
-
-  static Mark MarkOf(const SourcePacket& packet) {
-    return {packet.PresentationTime(), std::hash<std::string_view>()(AsText(packet.Data()))};
-  }
-
-  std::deque<Mark> marks;
-  bool hasFirst = true;
-};
-
 class DemuxedPackets final : public Salvage {
  public:
   explicit DemuxedPackets(const std::shared_ptr<FileBytes>& bytes) : bytes(bytes), input(bytes) {}
@@ -115,7 +90,6 @@ class DemuxedPackets final : public Salvage {
   const SourcePacket* NextPacket();
   bool IsNearDamage() const;
   bool IsRepeated(Lane& lane);
-  bool ComesAgain(const Lane& lane);
   bool IsShown(Lane& lane);
   bool HasGuessedTimes(const Lane& lane) const;
   bool IsKeyFrame(const Lane& lane) const;
@@ -275,30 +249,10 @@ bool DemuxedPackets::IsNearDamage() const {
   return lastDamage && times->End() - *lastDamage < Near;
 }
 
-// Without its time, a packet of a still picture is like others. In Matroska, damage may change all times behind it.
+// In Matroska, damage may change all times behind it.
 bool DemuxedPackets::IsRepeated(Lane& lane) {
   if (input.Format() != "mpegts" && input.Format() != "flv") return false;
-  if (IsNearDamage()) {
-    lane.recent.ForgetIfFirst(packet);
-    if (lane.recent.Have(packet)) return true;
-  }
-  lane.recent.Add(packet);
-  return lane.isBeforeLoss && ComesAgain(lane);
-}
-
-// The last packet before a repeated piece is cut, and comes whole behind it.
-bool DemuxedPackets::ComesAgain(const Lane& lane) {
-  constexpr size_t MostAhead = 1000; // packets of all tracks
-  bool isInPiece = false;
-  for (size_t place = 0; place < MostAhead; ++place) {
-    const SourcePacket* const next = packets.Ahead(place);
-    if (!next) break;
-    if (next->Stream() != packet.Stream()) continue;
-    const bool isRepeated = lane.recent.Have(*next);
-    if (isInPiece && !isRepeated) return next->PresentationTime() == packet.PresentationTime();
-    isInPiece |= isRepeated;
-  }
-  return false;
+  return lane.recent.Take(packet, IsNearDamage()) || (lane.isBeforeLoss && lane.recent.ComesAgain(packet, packets));
 }
 
 // Only as much hidden audio is needed as a decoder takes to settle. All else would be heard if the video has nothing to
