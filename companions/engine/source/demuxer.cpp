@@ -184,6 +184,8 @@ int Demuxer::ReadNext(SourcePacket& packet) {
     av_packet_unref(packet.libav.get());
     const int error = av_read_frame(context, packet.libav.get());
     UpdateStreams();
+    // Some old demuxers report the end of the file this way.
+    if (error == AVERROR(EPERM) && context->pb && avio_feof(context->pb)) return AVERROR_EOF;
     if (error < 0) return error;
     const AVStream& stream = *context->streams[packet.Stream()];
     if (stream.discard == AVDISCARD_ALL) continue;
