@@ -423,6 +423,25 @@ TEST_F(Repair, APieceThatAFileHasTwiceIsLeftOutOnce) {
   }
 }
 
+// They hold more packets of sound than of video.
+TEST_F(Repair, BlocksInTheWrongOrderLeaveSoundAndPictureTogether) {
+  constexpr size_t SectorBytes = 512;
+  const std::string options = H264 + "-vf noise=alls=20:allf=t -c:a aac";
+  for (const char* const name : {"a.ts", "a.flv"}) {
+    SCOPED_TRACE(name);
+    std::string bytes = Content(Clip(name, options, 6));
+    const size_t block = bytes.size() / 10 / SectorBytes * SectorBytes;
+    const auto start = bytes.begin() + ptrdiff_t(2 * block);
+    std::swap_ranges(start, start + ptrdiff_t(block), start + ptrdiff_t(3 * block));
+    ASSERT_EQ(ORVA_REPAIR_FILE(directory.Write("damaged", bytes).c_str(), out.c_str()), 0u);
+    const MediaFile file = ReadMediaFile(out);
+    ASSERT_TRUE(Plays(file, 1, 1));
+    EXPECT_EQ(file.video[0].frames.back().number, 6 * Rate - 1);
+    EXPECT_NEAR(file.video[0].frames.back().time, 6, 0.1);
+    EXPECT_NEAR(file.audio[0].endTime, 6, 0.1);
+  }
+}
+
 TEST_F(Repair, JoinedTransportStreamsAreMergedAndRepaired) {
   for (const int seconds : {3, 1}) {
     SCOPED_TRACE(seconds);

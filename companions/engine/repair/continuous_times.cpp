@@ -28,7 +28,8 @@ ContinuousTimes::Change ContinuousTimes::Place(SourcePacket& packet) {
   if (lane.role == Role::Follows) {
     lane.shift = newestShift;
   } else if (lane.lastKept != NoTime) {
-    if (IsStampDamaged(lane, packet)) {
+    const bool followsJump = lane.shift != newestShift; // of another track
+    if (!followsJump && IsStampDamaged(lane, packet)) {
       packet.Shift(lane.lastStored + lane.lastStep - packet.DecodeTime());
       change = Change::DamagedStamp;
     } else if (CloseJump(lane, packet)) {
@@ -51,16 +52,20 @@ void ContinuousTimes::Keep(const SourcePacket& packet) {
   if (lane.role == Role::Leads) end = std::max(end, packet.DecodeTime() + duration);
 }
 
-// Behind a damaged stamp the track soon goes on from before, so that there is a step back. That must move nothing that
-// follows against the other tracks. Several packets of audio may share a stamp.
+// Behind a damaged stamp the track soon goes on from before, so that there is a step back. So it does behind a block of
+// the disk that lies in the place of another. That must move nothing that follows against the other tracks. Several
+// packets of audio may share a stamp.
 bool ContinuousTimes::IsStampDamaged(const Lane& lane, const SourcePacket& packet) {
   constexpr size_t MostAhead = 500; // packets of all tracks
-  constexpr int64_t MostDamaged = 16, Tolerance = FarthestBack / 2;
+  constexpr int64_t MostDamaged = 16, LongestBlock = 2 * TicksPerSecond, Tolerance = FarthestBack / 2;
   const int64_t time = packet.DecodeTime();
   const int64_t usual = lane.hasGuessedTimes ? std::max(FarthestBack, MostReordered * lane.lastStep) : FarthestBack;
   if (lane.lastStep <= 0 || std::abs(time - lane.lastStored) <= usual) return false;
+  // A block has more packets of audio than of video, and all tracks must agree on it. Guessed steps don't tell its
+  // length.
+  const int64_t mostSteps = lane.hasGuessedTimes ? MostDamaged : std::max(MostDamaged, LongestBlock / lane.lastStep);
   int64_t steps = 1;
-  for (size_t place = 0; place < MostAhead && steps <= MostDamaged; ++place) {
+  for (size_t place = 0; place < MostAhead && steps <= mostSteps; ++place) {
     const SourcePacket* const next = packets.Ahead(place);
     if (!next) return false;
     if (next->Stream() != packet.Stream()) continue;
