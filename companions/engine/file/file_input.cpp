@@ -83,7 +83,7 @@ int FileInput::OpenDemuxer() {
                               .mayOpen = [this](const char* url) { return MayOpen(url); },
                               .isInterrupted = request.isInterrupted,
                               .derivesTimes = true,
-                              .lacksOrder = request.lacksOrder,
+                              .faults = request.faults,
                               .fragmentsFrom = request.format == "mov" ? FindFragments() : UINT64_MAX,
                               .lacksMedia = request.skipsMedia};
   // It has no decode times. libavformat finds them once it knows how many frames are reordered, and at less than a

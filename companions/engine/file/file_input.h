@@ -24,7 +24,7 @@ class FileInput {
     std::optional<Splice> splice = std::nullopt; // none: the file is complete
     // The times of an MP4 file's packets are in its headers. Only those are read, and the packets' bytes are zeros.
     bool skipsMedia = false;
-    bool lacksOrder = false; // see Demuxer
+    TimeFaults faults = {}; // see Demuxer
     std::function<bool()> isInterrupted = nullptr;
     // This is called at the end of what has been written so far. It waits a moment, and returns false to give up.
     // Without it, that is the end of the file.

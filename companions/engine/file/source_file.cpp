@@ -144,8 +144,10 @@ bool SourceFile::Probe() {
   // A transport stream's duration is measured at its end, and a playlist lists it. Other headers may say anything.
   const AVFormatContext& context = input.demuxer.Context();
   if (format == "mov") tables = ExtentOfTables(input.demuxer, streams, *bytes);
-  lacksOrder = video && input.demuxer.LacksOrder(streams.video);
-  if (video && format == "mov" && EditedPieces::IsIn(input.demuxer))
+  const bool isEdited = video && format == "mov" && EditedPieces::IsIn(input.demuxer);
+  if (video) faults = input.demuxer.FindTimeFaults(streams.video);
+  if (isEdited) faults.lateFrames.clear(); // The pieces have their own times.
+  if (isEdited)
     pieces = std::make_unique<EditedPieces>(bytes, format, origin);
   else if (video)
     hiddenFrom = StartOfHiddenEnd(input.demuxer, streams.video);
@@ -165,6 +167,7 @@ bool SourceFile::Probe() {
   if (format == "mpegts" || format == "mpeg") clock = StreamClock(*bytes, format == "mpeg", origin);
   if (clock && end != NoTime) end = clock.TimeOfEnd(*bytes, end);
   isEndKnown = end != NoTime;
+  origin = faults.StartOf(origin); // Up to here it is what libavformat takes for the start.
   if (description.aacCore && !audio->parameters->extradata_size)
     description.aacCore = CoreInPackets(input.demuxer, streams.audio);
   return true;
@@ -217,13 +220,13 @@ void SourceFile::Describe(const Demuxer& demuxer) {
 
 bool SourceFile::OpenInputAt(FileInput& input, FileInput::Request request, const Splice& splice) const {
   request.format = format;
-  request.lacksOrder = lacksOrder;
+  request.faults = faults;
   if (isGrowing) request.splice = splice;
   if (input.Open(std::move(request))) return false;
   // Most containers need the analysis to find their streams and to complete their times. At the live edge it waits, so
   // a growing file gets as little of it as possible.
   if (isGrowing) input.demuxer.Context().fps_probe_size = 0;
-  if (isGrowing ? format == "mpegts" : format != "mov" || lacksOrder) input.demuxer.Analyze();
+  if (isGrowing ? format == "mpegts" : format != "mov" || faults.lacksOrder) input.demuxer.Analyze();
   return true;
 }
 
@@ -239,7 +242,7 @@ bool SourceFile::OpenInput(FileInput& input, FileInput::Request request, int64_t
 std::unique_lock<std::mutex> SourceFile::LockIndex(Times needed, const std::function<bool()>& isInterrupted) {
   std::unique_lock guard(lock);
   const uint64_t size = isGrowing ? bytes->CompleteSize() : 0;
-  const bool mustScan = !tables || lacksOrder || (needed == Times::Presentation && !hasFrameTimesInTables);
+  const bool mustScan = !tables || faults.lacksOrder || (needed == Times::Presentation && !hasFrameTimesInTables);
   if (std::exchange(indexedBytes, size) == size && (isScanned || !mustScan)) return guard;
   isScanned = mustScan;
   if (!isGrowing) index = {};
@@ -264,7 +267,7 @@ std::unique_lock<std::mutex> SourceFile::LockIndex(Times needed, const std::func
 // This takes a moment where reading all of a long film would take minutes. Encrypted media has tables of its own in it,
 // and then the packets don't come out right.
 bool SourceFile::ScanHeaders(FileInput& input, const std::function<bool()>& isInterrupted) {
-  if (format != "mov" || isGrowing || lacksOrder ||
+  if (format != "mov" || isGrowing || faults.lacksOrder ||
       !OpenInputAt(input, {.skipsMedia = true, .isInterrupted = isInterrupted}, {}))
     return false;
   index.Scan(input, streams, clock, nullptr);

@@ -96,7 +96,7 @@ class SourceFile {
   std::optional<int64_t> hiddenFrom;
   StreamClock clock;
   bool hasFrameTimesInTables = false;
-  bool lacksOrder = false; // see Demuxer
+  TimeFaults faults;       // see Demuxer
   bool isEndKnown = false; // without the index
 
   std::atomic<int64_t> end = NoTime;

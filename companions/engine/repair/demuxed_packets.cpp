@@ -11,7 +11,6 @@
 #include "companions/engine/source/copied_audio.h"
 #include "companions/engine/source/read_picture_tags.h"
 #include "companions/engine/stream_times.h"
-#include "companions/engine/syntax/closed_gop.h"
 
 extern "C" {
 #include <libavformat/avformat.h>
@@ -37,13 +36,17 @@ int64_t LastVisibleDecodeTime(const Demuxer& demuxer, AVStream& stream) {
   return ToTicks(avformat_index_get_entry(&stream, last)->timestamp, stream.time_base);
 }
 
-bool LacksOrder(const std::shared_ptr<FileBytes>& bytes) {
+TimeFaults FindTimeFaults(const std::shared_ptr<FileBytes>& bytes) {
   FileInput input(bytes);
-  if (input.Open({}) || !input.demuxer.MayLackOrder()) return false;
+  if (input.Open({})) return {};
   (void)input.demuxer.Analyze();
   const std::vector<StreamInfo>& streams = input.demuxer.Streams();
   const auto video = std::ranges::find(streams, StreamKind::Video, &StreamInfo::kind);
-  return video != streams.end() && input.demuxer.LacksOrder(int(video - streams.begin()));
+  if (video == streams.end()) return {};
+  const bool isEdited = input.Format() == "mov" && EditedPieces::IsIn(input.demuxer);
+  TimeFaults faults = input.demuxer.FindTimeFaults(int(video - streams.begin()));
+  if (isEdited) faults.lateFrames.clear(); // The pieces have their own times.
+  return faults;
 }
 
 // Where a file doesn't say when its frames are shown, its edit list still passes over the time that their reordering
@@ -81,8 +84,7 @@ class DemuxedPackets final : public Salvage {
   };
 
   void ReadTags();
-  int64_t CorrectFirstFrame();
-  void FollowTimes();
+  void FollowTimes(const TimeFaults& faults);
   bool MayLoseFramesUnseen(const Lane& lane, AVCodecID codec) const;
   void MeetDamage();
   void MeetIncompleteGroup(const Lane& lane, const GroupTimes& group);
@@ -115,8 +117,8 @@ class DemuxedPackets final : public Salvage {
 };
 
 bool DemuxedPackets::Open(bool isPatient) {
-  const bool lacksOrder = LacksOrder(bytes);
-  if (input.Open({.lacksOrder = lacksOrder})) return false;
+  const TimeFaults faults = FindTimeFaults(bytes);
+  if (input.Open({.faults = faults})) return false;
   {
     // The analysis reads ahead. Of its messages only this one is surely about damage: it also tries decoders.
     const LibavMessageTap tap(
@@ -139,12 +141,12 @@ bool DemuxedPackets::Open(bool isPatient) {
     const StreamInfo& stream = input.demuxer.Streams()[index];
     Lane& lane = lanes.emplace_back(Lane{list.slots[index]});
     if (!pieces) lane.lastVisible = LastVisibleDecodeTime(input.demuxer, *input.demuxer.Context().streams[index]);
-    if (lacksOrder && lane.IsVideo())
+    if (faults.lacksOrder && lane.IsVideo())
       lane.falseLead = FalseLead(*input.demuxer.Context().streams[index], tracks[*lane.slot]->frameRate);
     if (MayLoseFramesUnseen(lane, stream.parameters->codec_id)) lane.order = std::make_unique<FrameOrder>(stream);
     findsIncompleteGroups |= lane.order != nullptr;
   }
-  FollowTimes();
+  FollowTimes(faults);
   ReadTags();
   return videoTracks || audioTracks || !isComplete;
 }
@@ -158,31 +160,8 @@ void DemuxedPackets::ReadTags() {
   if (first != lanes.end()) tags.picture = ReadPictureTags(*context.streams[first - lanes.begin()]);
 }
 
-// Nothing is shown before the first frame of H.264 that begins a closed group. But some muxers give it the time of a
-// later one. Returns its time, or that at which the file begins.
-int64_t DemuxedPackets::CorrectFirstFrame() {
-  constexpr size_t MostAhead = 100; // packets of all tracks
-  const int64_t start = input.demuxer.Context().start_time,
-                stated = start == NoTime ? 0 : ToTicks(start, {1, AV_TIME_BASE});
-  if (!tracks[0] || tracks[0]->codec != color::H264 || pieces) return stated;
-  SourcePacket* first = nullptr;
-  int64_t earliest = INT64_MAX;
-  for (size_t place = 0; place < MostAhead; ++place) {
-    SourcePacket* const next = packets.Ahead(place);
-    if (!next || (first && next->Stream() == first->Stream() && next->IsKeyFrame())) break;
-    if (size_t(next->Stream()) >= lanes.size() || lanes[size_t(next->Stream())].slot != 0u) continue;
-    if (first) earliest = std::min(earliest, next->PresentationTime());
-    if (!first) first = next;
-  }
-  if (!first || !BeginsClosedGop(color::H264, first->Data())) return stated;
-  const int64_t late = first->PresentationTime() - earliest;
-  if (late <= 0 || late > TicksPerSecond) return stated;
-  first->libav->pts = earliest - SecondsToTicks(1 / tracks[0]->frameRate);
-  return std::min(stated, first->libav->pts);
-}
-
 // Video without audio may be a time lapse.
-void DemuxedPackets::FollowTimes() {
+void DemuxedPackets::FollowTimes(const TimeFaults& faults) {
   using Role = ContinuousTimes::Role;
   std::vector<ContinuousTimes::Track> followed;
   for (const Lane& lane : lanes) {
@@ -190,7 +169,9 @@ void DemuxedPackets::FollowTimes() {
     followed.push_back({role, HasGuessedTimes(lane)});
   }
   const int64_t longestPause = tracks[FirstAudioTrack] ? 60 : 3600;
-  times.emplace(packets, followed, -CorrectFirstFrame(), longestPause * TicksPerSecond);
+  const int64_t stated = input.demuxer.Context().start_time;
+  const int64_t start = faults.StartOf(stated == NoTime ? 0 : ToTicks(stated, {1, AV_TIME_BASE}));
+  times.emplace(packets, followed, -start, longestPause * TicksPerSecond);
 }
 
 // A program stream doesn't count its packets, and those next to a loss may fit. It has no times for some frames, which

@@ -17,6 +17,20 @@ namespace orva::source {
 
 int64_t ToTicks(int64_t count, AVRational base); // NoTime stays NoTime
 
+// This is what some muxers get wrong about a file's video.
+struct TimeFaults {
+  // They store when frames are decoded in place of when they are shown, although that is another order.
+  bool lacksOrder = false;
+  // They give the first frame, and maybe some of the next ones, the time of a later one.
+  struct LateFrame {
+    int stream;
+    int64_t position, stated, shown;
+  };
+  std::vector<LateFrame> lateFrames = {}; // in the order of presentation
+
+  int64_t StartOf(int64_t stated) const { return lateFrames.empty() ? stated : std::min(stated, lateFrames[0].shown); }
+};
+
 // Calls that return an int return 0 or an error of libav: AVERROR_EOF at the end, AVERROR_EXIT when interrupted.
 class Demuxer {
  public:
@@ -33,7 +47,7 @@ class Demuxer {
     std::function<bool()> isInterrupted = nullptr;          // polled while a call waits
     // After Analyze: see PresentationTimes and FieldPairs. Such video comes some frames late.
     bool derivesTimes = false;
-    bool lacksOrder = false; // the presentation times are only the decode times, and have to be derived, too
+    TimeFaults faults = {}; // Read corrects them. To do so, it derives the times that lack order, too.
     // No edit list hides what lies in the fragments of an MP4 file, from this position on. libavformat says so of
     // packets whose decode times don't rise.
     uint64_t fragmentsFrom = UINT64_MAX;
@@ -59,10 +73,9 @@ class Demuxer {
 
   // Times are the container's own, and go on counting where its counter wraps. Every packet has a decode time.
   int Read(SourcePacket& packet);
-  // Some muxers of MP4 and MXF store when frames are decoded in place of when they are shown, although that is another
-  // order. LacksOrder returns whether that is so, and has read some packets then.
-  bool MayLackOrder() const;
-  bool LacksOrder(int videoStream);
+  // Call this after Analyze. It reads some packets, and the faults are corrected only once the file is opened with
+  // them.
+  TimeFaults FindTimeFaults(int videoStream);
   // To the stream's last key frame at or before this time, or to a place in the file that is near it.
   int Seek(int stream, int64_t time, std::optional<uint64_t> position = std::nullopt);
 
@@ -85,6 +98,9 @@ class Demuxer {
   void AddNewStreams();
   void UpdateStreams();
   int ReadNext(SourcePacket& packet);
+  int ReadInOrder(SourcePacket& packet);
+  std::vector<TimeFaults::LateFrame> FindLateFrames(std::span<const SourcePacket> frames) const;
+  void CorrectLateFrame(AVPacket& packet) const;
   bool DerivesTimes(int stream) const;
   void CorrectCount(AVPacket& packet);
   void ConvertTimes(AVPacket& packet);

@@ -21,6 +21,8 @@ class PresentationTimes {
   static bool CanBeFound(const StreamInfo& stream); // and are not the decode times
   explicit PresentationTimes(const StreamInfo& stream);
 
+  int64_t OrderOf(const SourcePacket& packet); // Frames are shown in rising order. Add asks for it, too.
+
   void Add(const SourcePacket& packet); // in decode order
   // Takes the oldest packet, once its time is known or no more will follow. A time that the container gave is kept.
   bool Take(SourcePacket& packet, bool isAtEnd);
@@ -37,7 +39,6 @@ class PresentationTimes {
   };
 
   bool Unpack(SourcePacket& packet);
-  int64_t OrderOf(const SourcePacket& packet);
   void ForgetTimesOfLast();
   bool IsOldestPlaced() const;
 

@@ -137,6 +137,32 @@ TEST(PlayerFiles, FramesOfOneTimeHoldUpNoSteps) {
   for (int number = 14; number > 8; --number) stepTo(number);
 }
 
+// Some muxers don't know the order of B-frames yet when they give the first key frame and the one behind it a time.
+TEST(PlayerFiles, LateTimesAtTheStartLeaveFramesTheirNumbers) {
+  const TemporaryDirectory directory;
+  const std::string whole =
+      NumberedClip{"-an -c:v libx264 -g 50 -bf 3 -b_strategy 0"}.Write(directory.File("whole.mp4"));
+  for (const auto& [name, options] :
+       {std::pair("late.mp4", "-use_editlist 0 "), {"late.mkv", ""}, {"late.ts", ""}, {"late.flv", ""}}) {
+    SCOPED_TRACE(name);
+    const std::string path = directory.File(name);
+    ChildProcess copy("ffmpeg -v error -i " + whole + " -c copy " + options +
+                      "-bsf:v 'setts=pts=PTS+(eq(N\\,0)*2+eq(N\\,1))*DURATION' " + path);
+    ASSERT_EQ(copy.Wait(), 0) << copy.Output();
+    Player player(path);
+    ASSERT_TRUE(player.PlayToEnd());
+    ASSERT_EQ(player.Numbers(), Counting(0, 50));
+    for (const PlayedFrame& frame : player.frames.All()) EXPECT_NEAR(frame.time, frame.number / 25.0, 0.002);
+    for (const int number : {25, 1, 0, 2, 4, 5, 49, 3}) {
+      const size_t before = player.frames.Count();
+      ASSERT_EQ(ORVA_SET_FILE_POSITION_EX(player, number, ORVA_POSITION_FRAMES), 0u);
+      ASSERT_TRUE(player.AwaitFrames(before + 1));
+      EXPECT_EQ(player.Numbers(before), std::vector{number});
+      EXPECT_EQ(player.Position(ORVA_POSITION_FRAMES), number);
+    }
+  }
+}
+
 // AVI has empty frames where a recorder was too slow.
 TEST(PlayerFiles, AviShowsTheRightFramesBehindDroppedOnes) {
   const TemporaryDirectory directory;
