@@ -98,7 +98,9 @@ class VideoPlayer : public TrackPlayer {
     // A slider that is dragged forward gets from frame to frame this way.
     const bool goesOn = earlierTime && *earlierTime <= pass.start + TimeTolerance && ContinueDecoding();
     std::optional<int64_t> time = goesOn ? DecodeUntilStart() : SeekStart();
-    bool isAtStart = time && *time <= pass.start + TimeTolerance && time != earlierTime; // of two, the first
+    // Two frames may share a time. Whoever steps through them sees one after the other.
+    const bool isSecond = time == earlierTime && !isEarlierShown;
+    bool isAtStart = time && *time <= pass.start + TimeTolerance && !isSecond;
     if (earlierTime && !isAtStart && !IsOver()) Present(*earlier, {.time = *earlierTime, .isAtStart = true});
     bool isFirst = !earlierTime && !isAtStart;
     for (; time; time = DecodeNext(decoder), isAtStart = isFirst = false) {
@@ -131,10 +133,13 @@ class VideoPlayer : public TrackPlayer {
     av_frame_unref(earlier.get());
     if (av_frame_ref(earlier.get(), &decoder.Frame()) < 0) throw std::bad_alloc();
     earlierTime = time;
+    isEarlierShown = false;
   }
 
+  // The frame has been kept.
   void Present(const AVFrame& frame, const PlayClock::Item& item) {
     if (!WaitUntilDue(item)) return;
+    isEarlierShown = true;
     if (!isStereo) return Show(frame, item.time, Eye::Both, setup.fileIndex);
     Show(frame, item.time, Eye::Left, 0);
     Show(frame, item.time, Eye::Right, 1);
@@ -161,6 +166,7 @@ class VideoPlayer : public TrackPlayer {
   SampleBuffers turned;
   const FramePointer earlier = Own(av_frame_alloc()); // the last one that was decoded, but for the current one
   std::optional<int64_t> earlierTime;
+  bool isEarlierShown = false;
 };
 
 class AudioPlayer : public TrackPlayer {
