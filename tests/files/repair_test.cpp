@@ -211,47 +211,58 @@ void MuxByGstreamer(const std::string& path) {
   std::filesystem::rename(muxed, path);
 }
 
+const std::string Noisy = "-vf noise=alls=20:allf=t -c:a aac ",
+                  NoisyH264 = H264 + "-x264-params b-pyramid=none " + Noisy, NoisyCavlc = NoisyH264 + "-coder vlc ",
+                  NoisyH265 = OpenGopH265 + "-x265-params log-level=none:keyint=25:bframes=4:b-pyramid=0 " + Noisy;
+
+struct NoisyClip {
+  const char *name, *file;
+  std::string options;
+};
+void PrintTo(const NoisyClip& clip, std::ostream* stream) { *stream << clip.name; }
+
+class DamagedFrame : public Repair, public testing::WithParamInterface<NoisyClip> {};
+
+const NoisyClip noisyClips[] = {
+    {"Mkv", "a.mkv", NoisyH264},
+    {"Gstreamer", "gstreamer.mkv", NoisyH264 + "-g 100 "},
+    {"Flv", "a.flv", NoisyCavlc},
+    {"Mov", "a.mov", NoisyH264},
+    {"FastStart", "a.mp4", NoisyCavlc + "-movflags faststart "},
+    {"Fragments", "a.mp4", NoisyH264 + "-movflags frag_keyframe+empty_moov+default_base_moof "},
+    {"Interlaced", "a.mkv", NoisyH264 + "-flags +ildct "},
+    {"InterlacedCavlc", "a.mp4", NoisyCavlc + "-flags +ildct "},
+    {"H264In422", "a.mov", NoisyH264 + "-pix_fmt yuv422p10 "},
+    {"H264In444", "a.mkv", NoisyH264 + "-pix_fmt yuv444p "},
+    {"H265", "a.mkv", NoisyH265},
+    {"H265In422", "a.mkv", NoisyH265 + "-pix_fmt yuv422p10 "},
+    {"H265In444", "a.mkv", NoisyH265 + "-pix_fmt yuv444p12 "},
+    {"H265InMov", "a.mov", NoisyH265 + "-tag:v hvc1 "}};
+
+INSTANTIATE_TEST_SUITE_P(Repair, DamagedFrame, testing::ValuesIn(noisyClips),
+                         [](const auto& clip) { return std::string(clip.param.name); });
+
 // Where bytes are missing, all that follows lies elsewhere than the file says. Changed ones may still decode to some
 // picture.
-TEST_F(Repair, ADamagedFrameTakesNoOtherWithIt) {
+TEST_P(DamagedFrame, TakesNoOtherWithIt) {
   constexpr size_t Damage = 24;
-  const std::string noise = "-vf noise=alls=20:allf=t -c:a aac ", h264 = H264 + "-x264-params b-pyramid=none " + noise,
-                    cavlc = h264 + "-coder vlc ",
-                    h265 = OpenGopH265 + "-x265-params log-level=none:keyint=25:bframes=4:b-pyramid=0 " + noise;
-  const std::pair<const char*, std::string> clips[] = {
-      {"a.mkv", h264},
-      {"gstreamer.mkv", h264 + "-g 100 "},
-      {"a.flv", cavlc},
-      {"a.mov", h264},
-      {"a.mp4", cavlc + "-movflags faststart "},
-      {"a.mp4", h264 + "-movflags frag_keyframe+empty_moov+default_base_moof "},
-      {"a.mkv", h264 + "-flags +ildct "},
-      {"a.mp4", cavlc + "-flags +ildct "},
-      {"a.mov", h264 + "-pix_fmt yuv422p10 "},
-      {"a.mkv", h264 + "-pix_fmt yuv444p "},
-      {"a.mkv", h265},
-      {"a.mkv", h265 + "-pix_fmt yuv422p10 "},
-      {"a.mkv", h265 + "-pix_fmt yuv444p12 "},
-      {"a.mov", h265 + "-tag:v hvc1 "}};
-  for (const auto& [name, options] : clips) {
-    const std::string path = Clip(name, options);
-    if (name == std::string("gstreamer.mkv")) MuxByGstreamer(path);
-    const std::string whole = Content(path);
-    const StoredFrame frame = FindLargeBFrame(path);
-    ASSERT_GT(frame.bytes, Damage + 16);
-    const size_t place = frame.position + frame.bytes - Damage - 8;
-    std::string noisy = whole, shorter = whole;
-    std::mt19937 random(1);
-    for (size_t i = 0; i < Damage; ++i) noisy[place + i] = char(random());
-    shorter.erase(place, Damage);
-    for (const std::string& damaged : {noisy, shorter}) {
-      SCOPED_TRACE(name + options + (damaged.size() < whole.size() ? "without bytes" : "with noise"));
-      ASSERT_EQ(ORVA_REPAIR_FILE(directory.Write("damaged", damaged).c_str(), out.c_str()), 0u);
-      const MediaFile file = ReadMediaFile(out);
-      ASSERT_TRUE(Plays(file, 1, 1));
-      EXPECT_EQ(file.video[0].Numbers(), Frames({{0, frame.number}, {frame.number + 1, 4 * Rate}}));
-      ExpectNoComplaint(out);
-    }
+  const std::string path = Clip(GetParam().file, GetParam().options);
+  if (GetParam().name == std::string("Gstreamer")) MuxByGstreamer(path);
+  const std::string whole = Content(path);
+  const StoredFrame frame = FindLargeBFrame(path);
+  ASSERT_GT(frame.bytes, Damage + 16);
+  const size_t place = frame.position + frame.bytes - Damage - 8;
+  std::string noisy = whole, shorter = whole;
+  std::mt19937 random(1);
+  for (size_t i = 0; i < Damage; ++i) noisy[place + i] = char(random());
+  shorter.erase(place, Damage);
+  for (const std::string& damaged : {noisy, shorter}) {
+    SCOPED_TRACE(damaged.size() < whole.size() ? "without bytes" : "with noise");
+    ASSERT_EQ(ORVA_REPAIR_FILE(directory.Write("damaged", damaged).c_str(), out.c_str()), 0u);
+    const MediaFile file = ReadMediaFile(out);
+    ASSERT_TRUE(Plays(file, 1, 1));
+    EXPECT_EQ(file.video[0].Numbers(), Frames({{0, frame.number}, {frame.number + 1, 4 * Rate}}));
+    ExpectNoComplaint(out);
   }
 }
 
