@@ -145,8 +145,7 @@ bool SourceFile::Probe() {
   const AVFormatContext& context = input.demuxer.Context();
   if (format == "mov") tables = ExtentOfTables(input.demuxer, streams, *bytes);
   const bool isEdited = video && format == "mov" && EditedPieces::IsIn(input.demuxer);
-  if (video) faults = input.demuxer.FindTimeFaults(streams.video);
-  if (isEdited) faults.lateFrames.clear(); // The pieces have their own times.
+  if (video) faults = FindTimeFaults(input.demuxer, streams.video, isEdited);
   if (isEdited)
     pieces = std::make_unique<EditedPieces>(bytes, format, origin);
   else if (video)

@@ -44,9 +44,7 @@ TimeFaults FindTimeFaults(const std::shared_ptr<FileBytes>& bytes) {
   const auto video = std::ranges::find(streams, StreamKind::Video, &StreamInfo::kind);
   if (video == streams.end()) return {};
   const bool isEdited = input.Format() == "mov" && EditedPieces::IsIn(input.demuxer);
-  TimeFaults faults = input.demuxer.FindTimeFaults(int(video - streams.begin()));
-  if (isEdited) faults.lateFrames.clear(); // The pieces have their own times.
-  return faults;
+  return source::FindTimeFaults(input.demuxer, int(video - streams.begin()), isEdited);
 }
 
 // Where a file doesn't say when its frames are shown, its edit list still passes over the time that their reordering

@@ -4,6 +4,7 @@
 #include "companions/engine/source/field_pairs.h"
 #include "companions/engine/source/packet_form.h"
 #include "companions/engine/source/presentation_times.h"
+#include "companions/engine/source/time_faults.h"
 
 #include <functional>
 #include <map>
@@ -16,20 +17,6 @@ struct AVIOContext;
 namespace orva::source {
 
 int64_t ToTicks(int64_t count, AVRational base); // NoTime stays NoTime
-
-// This is what some muxers get wrong about a file's video.
-struct TimeFaults {
-  // They store when frames are decoded in place of when they are shown, although that is another order.
-  bool lacksOrder = false;
-  // They give the first frame, and maybe some of the next ones, the time of a later one.
-  struct LateFrame {
-    int stream;
-    int64_t position, stated, shown;
-  };
-  std::vector<LateFrame> lateFrames = {}; // in the order of presentation
-
-  int64_t StartOf(int64_t stated) const { return lateFrames.empty() ? stated : std::min(stated, lateFrames[0].shown); }
-};
 
 // Calls that return an int return 0 or an error of libav: AVERROR_EOF at the end, AVERROR_EXIT when interrupted.
 class Demuxer {
@@ -73,9 +60,6 @@ class Demuxer {
 
   // Times are the container's own, and go on counting where its counter wraps. Every packet has a decode time.
   int Read(SourcePacket& packet);
-  // Call this after Analyze. It reads some packets, and the faults are corrected only once the file is opened with
-  // them.
-  TimeFaults FindTimeFaults(int videoStream);
   // To the stream's last key frame at or before this time, or to a place in the file that is near it.
   int Seek(int stream, int64_t time, std::optional<uint64_t> position = std::nullopt);
 
@@ -99,8 +83,6 @@ class Demuxer {
   void UpdateStreams();
   int ReadNext(SourcePacket& packet);
   int ReadInOrder(SourcePacket& packet);
-  std::vector<TimeFaults::LateFrame> FindLateFrames(std::span<const SourcePacket> frames) const;
-  void CorrectLateFrame(AVPacket& packet) const;
   bool DerivesTimes(int stream) const;
   void CorrectCount(AVPacket& packet);
   void ConvertTimes(AVPacket& packet);

@@ -1,0 +1,32 @@
+// Some muxers give the frames of a video wrong times. That shows in its first packets, so a file is opened once to find
+// the faults, and again with them, for its demuxer to correct them.
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+struct AVPacket;
+
+namespace orva::source {
+
+class Demuxer;
+
+struct TimeFaults {
+  // They store when frames are decoded in place of when they are shown, although that is another order.
+  bool lacksOrder = false;
+  // They give the first frame, and maybe some of the next ones, the time of a later one.
+  struct LateFrame {
+    int stream;
+    int64_t position, stated, shown;
+  };
+  std::vector<LateFrame> lateFrames = {}; // in the order of presentation
+
+  int64_t StartOf(int64_t stated) const; // of the file
+  void Correct(AVPacket& packet) const;  // of a late frame
+};
+
+// Call this after Analyze; it reads some packets. `isEdited`: the pieces of the video have times of their own, and no
+// late frames.
+TimeFaults FindTimeFaults(Demuxer& demuxer, int videoStream, bool isEdited);
+
+} // namespace orva::source
