@@ -61,7 +61,7 @@ constexpr OverlayTextLook CaptionLook{.outlineColor = 0xFF000000, .outlineWidth 
 constexpr SignedRect CaptionArea{80, 940, 1280, 84};
 
 Sticker CaptionSticker() {
-  const overlay::TextDesign design = overlay::DesignText(CaptionArea, Caption, CaptionLook);
+  const overlay::TextDesign design = overlay::DesignText(CaptionArea, Caption, CaptionLook, 1);
   return {CaptionArea.x, CaptionArea.y, CaptionArea.width, CaptionArea.height,
           platform::DrawText(design.line, design.box).pixels};
 }
