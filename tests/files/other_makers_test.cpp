@@ -147,13 +147,36 @@ class MpegStreams : public Editing {
 using ProgramStreams = MpegStreams;
 using TransportStreams = MpegStreams;
 
-// ffmpeg gives it no order, but an edit list that hides as many frames as are reordered.
-TEST_F(OtherMakersFiles, CopiesOfBareH264LoseNoFrameAtTheirStart) {
-  const std::string bare = directory.File("bare.h264"), copy = directory.File("copy.mp4");
+// To a bare stream ffmpeg gives no order, but an edit list that hides as many frames as are reordered. Some muxers cut
+// off the high bits of how much later a frame is shown than decoded.
+TEST_F(OtherMakersFiles, FramesWithoutTheirOrderAreAllShown) {
+  const std::string bare = directory.File("bare.h264"), whole = directory.File("whole.mp4");
   Encoded(X264 + "bframes=3:keyint=25")(bare);
-  Ffmpeg("-r 25 -i " + bare + " -c copy " + copy);
-  ASSERT_EQ(ORVA_REPAIR_FILE(copy.c_str(), out.c_str()), 0u);
-  EXPECT_EQ(FramesOf(out), FramesOf(bare));
+  Encoded(X264 + "bframes=3:keyint=25")(whole);
+  const Hashes frames = FramesOf(bare);
+  Hashes twice = frames;
+  twice.insert(twice.end(), frames.begin(), frames.end());
+  for (const std::string& options :
+       {"-r 25 -i " + bare + " -c copy ",
+        "-i " + whole + " -c copy -bsf:v 'setts=pts=DTS+mod(PTS-DTS\\,611)' -movflags frag_keyframe "}) {
+    SCOPED_TRACE(options);
+    const std::string copy = directory.File("copy.mp4");
+    Ffmpeg(options + copy);
+    ASSERT_EQ(ORVA_REPAIR_FILE(copy.c_str(), out.c_str()), 0u);
+    EXPECT_EQ(FramesOf(out), frames);
+    ASSERT_EQ(ORVA_MERGE_FILES(copy.c_str(), copy.c_str(), out.c_str(), nullptr), 0u);
+    EXPECT_EQ(FramesOf(out), twice);
+    Player player(copy);
+    EXPECT_EQ(player.videoPackets, frames.size());
+    EXPECT_NEAR(player.seconds, 4, 0.09);
+    double start = 0;
+    for (const double number : {0, 99, 1}) {
+      ORVA_SET_FILE_POSITION_EX(player, number, ORVA_POSITION_FRAMES);
+      EXPECT_EQ(player.Position(ORVA_POSITION_FRAMES), number);
+      if (!number) start = player.Position();
+      EXPECT_NEAR(player.Position(), start + number / Rate, 0.001);
+    }
+  }
 }
 
 // A recorder of a network stream has just left out what it never got. Only the numbers of the frames tell.

@@ -160,6 +160,7 @@ bool SourceFile::Probe() {
     else if (!hasFrameTimesInTables)
       end = std::max(tables->end, EndOfLastFrame(input.demuxer, streams.video));
   }
+  if (tables) end += faults.lead;
   if ((format == "mpegts" || format == "hls") && context.duration > 0)
     end = origin + ToTicks(context.duration, {1, AV_TIME_BASE});
   if (format == "matroska") end = EndBehindLastKeyFrame(input.demuxer, streams);

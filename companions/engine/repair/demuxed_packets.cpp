@@ -47,14 +47,6 @@ TimeFaults FindTimeFaults(const std::shared_ptr<FileBytes>& bytes) {
   return source::FindTimeFaults(input.demuxer, int(video - streams.begin()), isEdited);
 }
 
-// Where a file doesn't say when its frames are shown, its edit list still passes over the time that their reordering
-// takes. That would hide as many frames. Returns that time.
-int64_t FalseLead(AVStream& stream, double frameRate) {
-  const AVIndexEntry* const first = avformat_index_get_entry(&stream, 0);
-  const int64_t lead = first ? -ToTicks(first->timestamp, stream.time_base) : 0;
-  return lead > 0 && lead <= SecondsToTicks(MostReordered / frameRate) ? lead : 0;
-}
-
 class DemuxedPackets final : public Salvage {
  public:
   explicit DemuxedPackets(const std::shared_ptr<FileBytes>& bytes) : bytes(bytes), input(bytes) {}
@@ -67,7 +59,7 @@ class DemuxedPackets final : public Salvage {
  private:
   struct Lane {
     std::optional<uint32_t> slot;
-    int64_t lastVisible = INT64_MAX, falseLead = 0;
+    int64_t lastVisible = INT64_MAX;
     std::unique_ptr<FrameOrder> order = nullptr; // of video that may lose frames without a mark
     FrameJudge judge = {};                       // of video in a program stream
     LossTrail trail = {};
@@ -139,8 +131,6 @@ bool DemuxedPackets::Open(bool isPatient) {
     const StreamInfo& stream = input.demuxer.Streams()[index];
     Lane& lane = lanes.emplace_back(Lane{list.slots[index]});
     if (!pieces) lane.lastVisible = LastVisibleDecodeTime(input.demuxer, *input.demuxer.Context().streams[index]);
-    if (faults.lacksOrder && lane.IsVideo())
-      lane.falseLead = FalseLead(*input.demuxer.Context().streams[index], tracks[*lane.slot]->frameRate);
     if (MayLoseFramesUnseen(lane, stream.parameters->codec_id)) lane.order = std::make_unique<FrameOrder>(stream);
     findsIncompleteGroups |= lane.order != nullptr;
   }
@@ -301,7 +291,6 @@ bool DemuxedPackets::LacksFrame(const Lane& lane, ContinuousTimes::Change change
 
 TrackPacket DemuxedPackets::Take(Lane& lane) {
   const bool isKeyFrame = IsKeyFrame(lane);
-  packet.Shift(lane.falseLead);
   const ContinuousTimes::Change change = times->Place(packet);
   if (change != ContinuousTimes::Change::None) MeetDamage();
   if (const auto group = lane.order ? lane.order->Add(packet) : std::nullopt) MeetIncompleteGroup(lane, *group);

@@ -219,8 +219,10 @@ void Demuxer::ConvertTimes(AVPacket& packet) {
   }
   packet.duration = ToTicks(std::max<int64_t>(packet.duration, 0), stream.time_base);
   if (request.faults.lacksOrder && DerivesTimes(packet.stream_index)) {
+    const int64_t lead = request.faults.lead;
+    if (packet.dts < 0 && packet.dts + lead >= 0) packet.flags &= ~AV_PKT_FLAG_DISCARD;
     packet.pts = NoTime;
-    packet.dts -= SecondsToTicks(stream.codecpar->video_delay / FrameRateOf(packet.stream_index));
+    packet.dts += lead - SecondsToTicks(stream.codecpar->video_delay / FrameRateOf(packet.stream_index));
   }
   if (packet.dts == NoTime) {
     // Some containers store presentation times only. libav derives decode times for all but the first few packets.

@@ -12,6 +12,7 @@ extern "C" {
 #include <map>
 #include <ranges>
 #include <span>
+#include <utility>
 
 namespace orva::source {
 namespace {
@@ -41,6 +42,26 @@ std::vector<TimeFaults::LateFrame> FindLateFrames(const Demuxer& demuxer, std::s
   return isJump ? std::vector<TimeFaults::LateFrame>() : late;
 }
 
+// The times rise from packet to packet, although the frames have another order.
+bool AreInWrongOrder(const Demuxer& demuxer, std::span<const SourcePacket> frames) {
+  if (frames.empty()) return false;
+  PresentationTimes order(demuxer.Streams()[size_t(frames[0].Stream())]);
+  int64_t highest = INT64_MIN;
+  return std::ranges::any_of(frames, [&](const SourcePacket& frame) {
+    const int64_t place = order.OrderOf(frame);
+    return place < std::exchange(highest, std::max(highest, place));
+  });
+}
+
+int64_t LeadOf(const Demuxer& demuxer, const SourcePacket& first) {
+  const double frameRate = std::max(demuxer.FrameRateOf(first.Stream()), 1.0);
+  // Some muxers write differences between both times, but wrong ones.
+  if (first.PresentationTime() != first.DecodeTime())
+    return SecondsToTicks(demuxer.Streams()[size_t(first.Stream())].parameters->video_delay / frameRate);
+  const int64_t hidden = -first.DecodeTime();
+  return hidden > 0 && hidden <= SecondsToTicks(MostReordered / frameRate) ? hidden : 0;
+}
+
 } // namespace
 
 int64_t TimeFaults::StartOf(int64_t stated) const {
@@ -66,10 +87,11 @@ TimeFaults FindTimeFaults(Demuxer& demuxer, int videoStream, bool isEdited) {
   std::vector<SourcePacket> frames;
   for (SourcePacket packet; frames.size() < (mayLackOrder ? enoughForAll : enoughForFirst) && !demuxer.Read(packet);) {
     if (packet.Stream() != videoStream) continue;
-    mayLackOrder = mayLackOrder && packet.PresentationTime() == packet.DecodeTime();
+    mayLackOrder = mayLackOrder && (frames.empty() || packet.PresentationTime() > frames.back().PresentationTime());
     frames.push_back(packet.Share());
   }
-  return {mayLackOrder, mayBeLate ? FindLateFrames(demuxer, frames) : std::vector<TimeFaults::LateFrame>()};
+  if (mayLackOrder && AreInWrongOrder(demuxer, frames)) return {true, LeadOf(demuxer, frames[0])};
+  return {.lateFrames = mayBeLate ? FindLateFrames(demuxer, frames) : std::vector<TimeFaults::LateFrame>()};
 }
 
 } // namespace orva::source
