@@ -420,10 +420,11 @@ TEST_F(Repair, AFrameThatLostItsBeginTakesNoOtherWithIt) {
 
 TEST_F(Repair, APieceThatAFileHasTwiceIsLeftOutOnce) {
   constexpr size_t SectorBytes = 512;
-  const std::string noisy = H264 + "-vf noise=alls=20:allf=t -c:a aac";
-  for (const char* const name : {"a.ts", "a.flv"}) {
+  const std::string noise = "-vf noise=alls=20:allf=t ", noisy = H264 + noise + "-c:a aac";
+  for (const auto& [name, options] :
+       {std::pair("a.ts", noisy), {"a.flv", noisy}, {"a.mkv", noisy}, {"a.avi", Baseline + noise + "-c:a mp3"}}) {
     SCOPED_TRACE(name);
-    std::string bytes = Content(Clip(name, noisy));
+    std::string bytes = Content(Clip(name, options));
     const size_t start = bytes.size() / 2 / SectorBytes * SectorBytes;
     bytes.insert(start, bytes.substr(start, bytes.size() / 8 / SectorBytes * SectorBytes));
     ASSERT_EQ(ORVA_REPAIR_FILE(directory.Write("damaged", bytes).c_str(), out.c_str()), 0u);

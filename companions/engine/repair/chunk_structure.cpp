@@ -20,7 +20,7 @@ struct Chunk {
 
 class ChunkRow {
  public:
-  explicit ChunkRow(const FileBytes& bytes) : fileSize(bytes.Size()), window(bytes) {}
+  explicit ChunkRow(const FileBytes& bytes) : fileSize(bytes.Size()), bytes(bytes), window(bytes) {}
   virtual ~ChunkRow() = default;
 
   virtual uint64_t Start() = 0; // 0: it is another container
@@ -45,6 +45,7 @@ class ChunkRow {
  private:
   std::optional<Chunk> FindNext(uint64_t start);
 
+  const FileBytes& bytes;
   FileWindow window;
 };
 
@@ -71,7 +72,12 @@ std::vector<Patch> ChunkRow::Mend() {
         if (LacksChunks(last.end)) patches.push_back({last.end, fileSize});
         break;
       }
-      patches.push_back(chunk->start < last.end ? Shorten(last, chunk->start) : Cover(last.end, chunk->start));
+      if (const std::optional<Patch> repeat = FindRepeat(bytes, chunk->start)) {
+        patches.push_back(*repeat);
+        if (!(chunk = FindNext(repeat->end))) break;
+      } else {
+        patches.push_back(chunk->start < last.end ? Shorten(last, chunk->start) : Cover(last.end, chunk->start));
+      }
     }
     last = *chunk;
   }

@@ -218,9 +218,9 @@ bool DemuxedPackets::IsNearDamage() const {
   return lastDamage && times->End() - *lastDamage < Near;
 }
 
-// In Matroska, damage may change all times behind it.
+// The structure of other containers has shown it already.
 bool DemuxedPackets::IsRepeated(Lane& lane) {
-  if (input.Format() != "mpegts" && input.Format() != "flv") return false;
+  if (input.Format() != "mpegts") return false;
   return lane.recent.Take(packet, IsNearDamage()) || (lane.isBeforeLoss && lane.recent.ComesAgain(packet, packets));
 }
 

@@ -39,6 +39,8 @@ constexpr std::pair<uint32_t, Kind> kinds[] = {
     {0x1254C367, Kind::Other},                             // Tags
 };
 
+constexpr int64_t FarthestBack = 500; // ms that a block may be shown before an earlier one
+
 // Those of the upper levels have long names.
 bool EndsCluster(uint32_t id) { return id > 0xFFFFFF; }
 
@@ -156,6 +158,11 @@ struct ClusterContents {
       if (const int64_t own = times[i] - times[i - 1]; own && (!step || own < step)) step = own;
     return times.back() + step;
   }
+  // Sound is more frequent than video, and has no pauses. 0: there are no blocks.
+  uint8_t MostFrequent() const {
+    const auto found = std::ranges::max_element(blocks, {}, [](const auto& track) { return track.second.size(); });
+    return found == blocks.end() ? 0 : found->first;
+  }
 };
 
 std::vector<uint8_t> MakeSize(uint64_t size, size_t bytes) {
@@ -175,26 +182,32 @@ std::vector<uint8_t> MakeClusterHeader(int64_t time) {
 
 class MatroskaMender {
  public:
-  explicit MatroskaMender(const FileBytes& bytes) : reader(bytes) {}
+  explicit MatroskaMender(const FileBytes& bytes) : bytes(bytes), reader(bytes) {}
   std::vector<Patch> Mend();
 
  private:
+  // Behind damage, blocks may be of another cluster, whose header isn't there.
+  struct Piece {
+    uint64_t start = 0;
+    bool lacksHeader = false;        // for sure
+    int64_t stated = 0, guessed = 0; // the cluster's time: that of the last header, and what is more likely
+    std::optional<ClusterContents> contents = std::nullopt; // once it has ended
+  };
+
   void Pass(const Element& element);
   void ForgetSize(const Element& element);
   void Bridge(const Element& last, const Element& next);
   void Cover(uint64_t start, uint64_t end);
   bool IsHeaderLost(const Element& last, const Element& next) const;
-  void ReplaceHeader(const Element& next);
+  void BeginPiece(const Element& last, const Element& next);
+  void EndPiece(int64_t time);
 
+  const FileBytes& bytes;
   ElementReader reader;
   std::vector<Patch> patches;
   std::optional<Element> segment, cluster; // the headers of the first one, and of the present one
   ClusterContents contents;
-  struct LostHeader {
-    size_t patch; // that stands in for it
-    ClusterContents contents = {};
-  };
-  std::optional<LostHeader> lostHeader;
+  std::optional<Piece> piece; // the last one, until its time is known
 };
 
 std::vector<Patch> MatroskaMender::Mend() {
@@ -205,13 +218,19 @@ std::vector<Patch> MatroskaMender::Mend() {
     if (!element) {
       element = last ? reader.FindNext(last->content) : std::nullopt;
       if (!element) break; // the file was cut off here
-      Bridge(*last, *element);
       isSound = false;
+      if (const std::optional<Patch> repeat = FindRepeat(bytes, element->start)) {
+        patches.push_back(*repeat);
+        if (!(element = reader.FindNext(repeat->end))) break;
+      } else {
+        Bridge(*last, *element);
+      }
     }
     Pass(*element);
     last = element;
   }
   if (isSound) return {};
+  if (piece) EndPiece(piece->guessed);
   // In a segment with a size, libavformat takes no cluster without one.
   if (segment && segment->hasSize) ForgetSize(*segment);
   std::ranges::stable_sort(patches, {}, &Patch::start);
@@ -222,7 +241,7 @@ void MatroskaMender::Pass(const Element& element) {
   if (EndsCluster(element.id)) {
     // Where bytes are missing, the cluster would end too late.
     if (cluster && cluster->hasSize && cluster->end != element.start) ForgetSize(*cluster);
-    if (!cluster && lostHeader) lostHeader->contents = std::move(contents);
+    if (piece && !piece->contents) piece->contents = std::move(contents);
     contents = {};
     cluster.reset();
   }
@@ -230,10 +249,9 @@ void MatroskaMender::Pass(const Element& element) {
   if (element.id == Cluster) cluster = element;
   if (element.id == ClusterTime) contents.time = int64_t(reader.NumberIn(element));
   if (!element.track) return;
-  if (const auto end = cluster && lostHeader ? lostHeader->contents.EndOf(element.track) : std::nullopt) {
-    patches[lostHeader->patch].bytes = MakeClusterHeader(contents.time + element.time - *end);
-    lostHeader.reset();
-  }
+  // When the cluster of a piece began shows only at its end, where the next one goes on.
+  if (piece && piece->contents && piece->contents->MostFrequent() == element.track)
+    EndPiece(contents.time + element.time - *piece->contents->EndOf(element.track));
   contents.blocks[element.track].push_back(element.time);
 }
 
@@ -249,7 +267,7 @@ void MatroskaMender::Bridge(const Element& last, const Element& next) {
     patches.push_back({last.sizeAt, last.content, MakeSize(next.start - last.content, last.content - last.sizeAt)});
   else
     Cover(isCut ? last.start : last.Next(), next.start);
-  if (IsHeaderLost(last, next)) ReplaceHeader(next);
+  if (!EndsCluster(next.id)) BeginPiece(last, next);
 }
 
 void MatroskaMender::Cover(uint64_t start, uint64_t end) {
@@ -263,21 +281,26 @@ void MatroskaMender::Cover(uint64_t start, uint64_t end) {
 
 // Times in a cluster begin at about 0 again.
 bool MatroskaMender::IsHeaderLost(const Element& last, const Element& next) const {
-  constexpr int64_t FarthestBack = 500;
-  if (EndsCluster(next.id) || !cluster) return false;
-  const bool hasEnded = cluster->hasSize && cluster->end > last.Next() && cluster->end <= next.start;
+  const bool hasEnded = cluster && cluster->hasSize && cluster->end > last.Next() && cluster->end <= next.start;
   const auto blocks = contents.blocks.find(next.track);
   return hasEnded || (next.id == ClusterTime && !contents.blocks.empty()) ||
          (blocks != contents.blocks.end() && next.time + FarthestBack < std::ranges::max(blocks->second));
 }
 
-// When the cluster began shows only at its end, where the next one goes on. Until then it follows the one before.
-void MatroskaMender::ReplaceHeader(const Element& next) {
-  const int64_t end = contents.time + contents.EndOf(next.track).value_or(0);
-  lostHeader = {patches.size()};
-  patches.push_back({next.start, next.start, MakeClusterHeader(end - next.time)});
-  contents = {};
+void MatroskaMender::BeginPiece(const Element& last, const Element& next) {
+  if (piece) EndPiece(piece->guessed);
+  const int64_t stated = contents.time, end = stated + contents.EndOf(next.track).value_or(0);
+  const bool lacksHeader = IsHeaderLost(last, next);
+  piece = {next.start, lacksHeader, stated, lacksHeader ? end - next.time : stated};
+  contents = {piece->guessed};
+  if (cluster && cluster->hasSize) ForgetSize(*cluster);
   cluster.reset();
+}
+
+void MatroskaMender::EndPiece(int64_t time) {
+  if (piece->lacksHeader || std::abs(time - piece->stated) > FarthestBack)
+    patches.push_back({piece->start, piece->start, MakeClusterHeader(time)});
+  piece.reset();
 }
 
 } // namespace

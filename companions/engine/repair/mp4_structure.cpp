@@ -102,7 +102,6 @@ class Mp4Mender {
   std::vector<Sample> ReadSamples() const;
   uint64_t GrowthBefore(const mp4::Box& media) const;
   void CutOut(const Surplus& surplus, const std::vector<Sample>& samples);
-  uint64_t FindDoubled(uint64_t from, uint64_t to, uint64_t size) const;
   void CloseGaps(const std::vector<Sample>& samples);
   bool IsAt(uint64_t position, const Sample& sample) const;
 
@@ -187,24 +186,11 @@ void Mp4Mender::CutOut(const Surplus& surplus, const std::vector<Sample>& sample
     if (IsAt(position, sample)) {
       lastInPlace = position;
     } else if (IsAt(position + size, sample)) {
-      const uint64_t start = FindDoubled(lastInPlace - std::min(lastInPlace - media.Content(), size), position, size);
-      cover = {start, start + size};
+      const uint64_t start = lastInPlace - std::min(lastInPlace - media.Content(), size);
+      cover = FindRepeat(bytes, start, position, size).value_or(Patch{position, position + size});
       return;
     }
   }
-}
-
-// Returns where so many bytes stand that come again behind them, or `to` where there are none.
-uint64_t Mp4Mender::FindDoubled(uint64_t from, uint64_t to, uint64_t size) const {
-  constexpr uint64_t MostBytes = 64 << 20;
-  const uint64_t readBytes = to - from + 2 * size;
-  if (readBytes > MostBytes) return to;
-  std::vector<uint8_t> read(readBytes);
-  if (bytes.Read(from, read) != readBytes) return to;
-  uint64_t alike = 0; // in a row
-  for (uint64_t at = 0; at + size < readBytes; ++at)
-    if ((alike = read[at] == read[at + size] ? alike + 1 : 0) == size) return from + at + 1 - size;
-  return to;
 }
 
 // The first sample behind the loss tells where that was. Where only the size of the box is wrong, there is none. Where

@@ -13,6 +13,12 @@ std::vector<source::Patch> MendMp4(const source::FileBytes& bytes);
 std::vector<source::Patch> MendFlv(const source::FileBytes& bytes);
 std::vector<source::Patch> MendAvi(const source::FileBytes& bytes);
 
+// Careless copying may leave a piece of a file in it twice. Both have this size and lie in a row, the first one
+// somewhere from `from` to `to`. Returns the second one, without which the file is whole again.
+std::optional<source::Patch> FindRepeat(const source::FileBytes& bytes, uint64_t from, uint64_t to, uint64_t size);
+// Behind the break at the begin of the second one, the structure goes on from here.
+std::optional<source::Patch> FindRepeat(const source::FileBytes& bytes, uint64_t position);
+
 // A demuxer finds the next packet of a program stream by itself, but says nothing of what it has passed. False: it is
 // whole, or another container.
 bool IsProgramStreamBroken(const platform::InputFile& file);

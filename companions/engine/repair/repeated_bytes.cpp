@@ -1,0 +1,53 @@
+#include "companions/engine/repair/structure.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace orva::repair {
+
+using source::FileBytes;
+using source::Patch;
+
+namespace {
+
+constexpr uint64_t MostBytes = 64 << 20;
+
+std::vector<uint8_t> Read(const FileBytes& bytes, uint64_t start, uint64_t end) {
+  std::vector<uint8_t> read(end - start);
+  read.resize(bytes.Read(start, read));
+  return read;
+}
+
+} // namespace
+
+std::optional<Patch> FindRepeat(const FileBytes& bytes, uint64_t from, uint64_t to, uint64_t size) {
+  if (!size || to - from + 2 * size > MostBytes) return std::nullopt;
+  const std::vector<uint8_t> read = Read(bytes, from, to + 2 * size);
+  uint64_t alike = 0; // in a row
+  for (uint64_t at = 0; at + size < read.size(); ++at)
+    if ((alike = read[at] == read[at + size] ? alike + 1 : 0) == size)
+      return Patch{from + at + 1, from + at + 1 + size};
+  return std::nullopt;
+}
+
+// What goes on alike behind both was so from the start, as the frames of a still picture are.
+std::optional<Patch> FindRepeat(const FileBytes& bytes, uint64_t position) {
+  constexpr uint64_t Farthest = 8 << 20, SampleBytes = 64;
+  constexpr int MostTried = 8;
+  const uint64_t start = position - std::min(position, Farthest);
+  const std::vector<uint8_t> read = Read(bytes, start, position + SampleBytes);
+  if (read.size() != position - start + SampleBytes) return std::nullopt;
+  const uint8_t *const sample = &read[position - start], *next = read.data();
+  for (int tried = 0; tried < MostTried; ++tried) {
+    next = static_cast<const uint8_t*>(memmem(next, size_t(sample - next) + SampleBytes, sample, SampleBytes));
+    const uint64_t size = uint64_t(sample - next++);
+    if (!size) break; // This is the sample itself.
+    const auto repeat = FindRepeat(bytes, position - std::min(position, 2 * size), position, size);
+    if (repeat &&
+        Read(bytes, repeat->start, repeat->start + SampleBytes) != Read(bytes, repeat->end, repeat->end + SampleBytes))
+      return repeat;
+  }
+  return std::nullopt;
+}
+
+} // namespace orva::repair
