@@ -348,6 +348,19 @@ TEST_F(Repair, OtherContainersLoseOnlyTheirBrokenEnd) {
   EXPECT_EQ(Diagnose(directory.Write("text.mp4", "no media")), ORVA_DIAGNOSIS_UNREADABLE);
 }
 
+TEST_F(Repair, OnlyWhatIsInAnMp4FileCanBeDamaged) {
+  const std::string whole = Content(Clip("a.mp4", H264)),
+                    fastStart = Content(Clip("a.mp4", H264 + "-movflags faststart"));
+  for (const std::string& harmless : {whole + "a camera's notes, which are no box", whole + std::string(512, '\0'),
+                                      fastStart + std::string(512, '\0')})
+    EXPECT_EQ(Diagnose(directory.Write("longer", harmless)), ORVA_DIAGNOSIS_INTACT);
+  for (const std::string& original : {whole, fastStart}) {
+    const size_t middle = original.size() / 2;
+    const std::string surplus = original.substr(0, middle) + std::string(512, 'x') + original.substr(middle);
+    EXPECT_NE(Diagnose(directory.Write("damaged", surplus)), ORVA_DIAGNOSIS_INTACT);
+  }
+}
+
 // A demuxer passes all this without a word.
 TEST_F(Repair, DiagnosisFindsWhatALostBlockOrThePowerHasTaken) {
   constexpr size_t SectorBytes = 512, BlockBytes = 16384; // the latter hold some frames

@@ -53,11 +53,26 @@ bool Unwrap(const std::string& name, platform::InputFile& file) {
 
 // ---- Diagnosis
 
+// Cameras put notes of their own behind the boxes, and tools fill up the last block of a disk. That isn't the file's,
+// but behind the media it may be what these have too much.
+bool HasOnlySurplus(const platform::InputFile& file, const mp4::Layout& layout) {
+  if (layout.hasFragments || !layout.media) return false;
+  const bool endsWithIndex = layout.index->start > layout.media->start;
+  const uint64_t end = endsWithIndex ? layout.index->End() : layout.media->End();
+  uint8_t head[16] = {};
+  if (end >= file.Size() || !file.Read(end, head)) return false;
+  const std::optional<mp4::Box> box = mp4::ParseBox(head, file.Size() - end);
+  const bool isMedia = box && (box->type == "mdat" || box->type == "moof");
+  return endsWithIndex ? !isMedia : !std::ranges::any_of(head, std::identity());
+}
+
 // The sizes in a container's headers tell this, before any packet is read.
 Diagnosis DiagnoseFraming(const platform::InputFile& file) {
   const uint64_t size = file.Size();
-  if (const mp4::Layout layout = mp4::ReadLayout(file); layout.media || layout.index)
-    return !layout.index ? Diagnosis::Unfinished : layout.isWhole ? Diagnosis::Intact : Diagnosis::Damaged;
+  if (const mp4::Layout layout = mp4::ReadLayout(file); layout.media || layout.index) {
+    if (!layout.index) return Diagnosis::Unfinished;
+    return layout.isWhole || HasOnlySurplus(file, layout) ? Diagnosis::Intact : Diagnosis::Damaged;
+  }
   uint8_t head[TransportPacketBytes + 1] = {};
   file.Read(0, head);
   if (head[0] == TransportSyncByte && head[TransportPacketBytes] == TransportSyncByte && size % TransportPacketBytes)
