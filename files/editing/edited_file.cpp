@@ -34,7 +34,7 @@ Status EditedFile::Open(const std::string& wantedName, FileStreams streams) {
 
 // The file writer takes a thumbnail from a file, and reads that at once.
 void EditedFile::SetHeader(const FileHeader& header) {
-  MetadataHeader values = {.picture = header.picture};
+  MetadataHeader values = {.picture = header.picture, .origin = header.origin};
   std::ranges::transform(header.texts, values.values, [](const std::string& text) { return uintptr_t(text.c_str()); });
   const Bytes image = AsBytes(header.thumbnail);
   platform::StagedFile thumbnail;

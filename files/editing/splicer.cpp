@@ -62,6 +62,7 @@ Status Splicer::Open() {
   streams.format.aspectY = firstHeader->aspectY;
   if (const Status failure = output.Open(outputName, streams)) return failure;
   header.picture = firstHeader->picture;
+  header.origin = firstHeader->origin;
   output.SetHeader(header);
   return status::Success;
 }

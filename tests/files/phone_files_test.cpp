@@ -2,6 +2,7 @@
 #include "tests/files/transcoder_host.h"
 #include "tests/support/paths.h"
 
+#include <set>
 #include <sstream>
 
 namespace orva::test {
@@ -89,17 +90,31 @@ TEST_F(HeAacVersions, DoNotJoin) {
                   [&] { return ORVA_MERGE_FILES(paths[first].c_str(), paths[!first].c_str(), out.c_str(), nullptr); });
 }
 
-// Returns what ffprobe says of how the video is to be shown.
-std::string LookOf(const std::string& path) {
-  ChildProcess probe(
-      "ffprobe -v error -select_streams v -of default=nk=1:nw=1 -show_entries stream=sample_aspect_ratio,"
-      "color_range,color_space,color_transfer,color_primaries:stream_side_data=rotation " +
-      path);
+// Returns what ffprobe says, without the order of the containers.
+std::multiset<std::string> Probe(const std::string& path, const std::string& entries) {
+  ChildProcess probe("ffprobe -v error -of default=nk=1:nw=1 -show_entries " + entries + " " + path);
   EXPECT_EQ(probe.Wait(), 0);
-  return probe.Output();
+  std::istringstream output(probe.Output());
+  std::multiset<std::string> values;
+  for (std::string line; std::getline(output, line);) values.insert(line);
+  return values;
 }
 
-using PhoneVideo = Editing;
+class PhoneVideo : public Editing {
+ protected:
+  void ExpectToKeep(const std::string& source, const std::string& entries) const {
+    SCOPED_TRACE(source);
+    const std::multiset<std::string> original = Probe(source, entries);
+    const auto expect = [&](const char* operation, uint32_t status) {
+      EXPECT_EQ(status, 0u) << operation;
+      EXPECT_EQ(Probe(out, entries), original) << operation;
+    };
+    expect("export", ORVA_EXPORT_FILE(Player(source), 1, 3, out.c_str(), 0));
+    expect("merge", ORVA_MERGE_FILES(source.c_str(), source.c_str(), out.c_str(), nullptr));
+    expect("repair", ORVA_REPAIR_FILE(source.c_str(), out.c_str()));
+    expect("transcoder", Transcoder(source).Start(out));
+  }
+};
 
 TEST_F(PhoneVideo, KeepsItsRotationShapeAndColorsInEveryOperation) {
   const std::string portrait = Clip("upright.mov", H264 + "-c:a aac"), rotated = directory.File("rotated.mov");
@@ -110,19 +125,19 @@ TEST_F(PhoneVideo, KeepsItsRotationShapeAndColorsInEveryOperation) {
       Clip("hdr.mp4", OpenGopH265 +
                           "-c:a aac -pix_fmt yuv420p10 -tag:v hvc1 -vf setsar=1/2,"
                           "setparams=range=tv:colorspace=bt2020nc:color_primaries=bt2020:color_trc=smpte2084")};
-  for (const std::string& source : sources) {
-    SCOPED_TRACE(source);
-    const std::string look = LookOf(source);
-    const auto expectLook = [&](const char* operation, uint32_t status) {
-      EXPECT_EQ(status, 0u) << operation;
-      EXPECT_EQ(LookOf(out), look) << operation;
-    };
-    expectLook("export", ORVA_EXPORT_FILE(Player(source), 1, 3, out.c_str(), 0));
-    expectLook("merge", ORVA_MERGE_FILES(source.c_str(), source.c_str(), out.c_str(), nullptr));
-    expectLook("repair", ORVA_REPAIR_FILE(source.c_str(), out.c_str()));
-    expectLook("transcoder", Transcoder(source).Start(out));
-  }
+  for (const std::string& source : sources)
+    ExpectToKeep(source,
+                 "stream=sample_aspect_ratio,color_range,color_space,color_transfer,color_primaries:"
+                 "stream_side_data=rotation -select_streams v");
   ExpectRefusal(5, [&] { return ORVA_MERGE_FILES(portrait.c_str(), rotated.c_str(), out.c_str(), nullptr); });
+}
+
+TEST_F(PhoneVideo, KeepsItsDateItsPlaceAndItsLanguageInEveryOperation) {
+  const std::string tags =
+      "-c:a aac -metadata creation_time=2023-05-06T07:08:09Z -metadata location=+47.1000+011.2000/ "
+      "-metadata:s:a language=fra ";
+  for (const std::string& source : {Clip("phone.mov", H264 + tags), Clip("tablet.mkv", H264 + tags)})
+    ExpectToKeep(source, "format_tags=creation_time,location:stream_tags=language -select_streams a");
 }
 
 TEST_F(PhoneVideo, IsTranscodedUprightWhereTheContainerHasNoRotation) {

@@ -8,6 +8,7 @@
 
 #include "companions/engine/aac_core.h"
 #include "companions/engine/api/display.h"
+#include "companions/engine/origin_tags.h"
 #include "companions/engine/picture_tags.h"
 
 #include <memory>
@@ -74,6 +75,7 @@ struct FileHeader {
   std::string texts[5];              // title, artist, genre, year, comment
   std::string thumbnail;             // the content of a JPEG or PNG file
   PictureTags picture;               // of the video
+  OriginTags origin;
   uint32_t aspectX = 0, aspectY = 0; // the proportions of the whole frame; zeros where nothing says them
 };
 bool LUMSDK_FILE_GET_METADATA_HEADER_EX(EngineHandle handle, FileHeader* header);

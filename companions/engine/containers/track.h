@@ -3,6 +3,7 @@
 
 #include "companions/engine/bitstream.h"
 #include "companions/engine/media_types.h"
+#include "companions/engine/origin_tags.h"
 #include "companions/engine/picture_tags.h"
 
 #include <array>
@@ -71,6 +72,7 @@ struct FileTags {
   std::string texts[std::size(Names)];
   std::string thumbnail; // the content of a JPEG or PNG file
   PictureTags picture;   // of the first video track
+  OriginTags origin;
 };
 
 } // namespace orva::containers

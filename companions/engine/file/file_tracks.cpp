@@ -7,7 +7,7 @@
 #include "companions/engine/source/copied_audio.h"
 #include "companions/engine/source/decoders.h"
 #include "companions/engine/source/frame_pace.h"
-#include "companions/engine/source/read_picture_tags.h"
+#include "companions/engine/source/read_tags.h"
 #include "companions/log.h"
 
 namespace orva {

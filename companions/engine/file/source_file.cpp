@@ -7,7 +7,7 @@
 #include "companions/engine/source/copied_audio.h"
 #include "companions/engine/source/decoders.h"
 #include "companions/engine/source/frame_pace.h"
-#include "companions/engine/source/read_picture_tags.h"
+#include "companions/engine/source/read_tags.h"
 #include "companions/engine/stream_times.h"
 #include "companions/log.h"
 
@@ -196,6 +196,7 @@ void SourceFile::ChooseStreams(const Demuxer& demuxer) {
 
 void SourceFile::Describe(const Demuxer& demuxer) {
   header = ReadHeader(demuxer.Context());
+  header.origin = ReadOriginTags(demuxer.Context());
   description.hasSecondView =
       (format == "mpegts" || format == "hls") && std::ranges::any_of(demuxer.Streams(), IsSecondView);
   if (video) {
@@ -208,6 +209,8 @@ void SourceFile::Describe(const Demuxer& demuxer) {
     description.isHdr = codec.color_trc == AVCOL_TRC_SMPTE2084 || codec.color_trc == AVCOL_TRC_ARIB_STD_B67;
   }
   if (audio) {
+    if (const std::string language = ReadLanguage(*demuxer.Context().streams[streams.audio]); !language.empty())
+      header.origin.languages[0] = language;
     const std::optional<uint32_t> code = CodeOfCopies(*audio);
     description.audioFormat = code.value_or(orva::audio::Pcm);
     description.audio = audio->pcm;

@@ -9,7 +9,7 @@
 #include "companions/engine/repair/structure.h"
 #include "companions/engine/repair/track_list.h"
 #include "companions/engine/source/copied_audio.h"
-#include "companions/engine/source/read_picture_tags.h"
+#include "companions/engine/source/read_tags.h"
 #include "companions/engine/stream_times.h"
 
 extern "C" {
@@ -144,6 +144,10 @@ void DemuxedPackets::ReadTags() {
   for (size_t i = 0; i < std::size(tags.texts); ++i)
     if (const AVDictionaryEntry* tag = av_dict_get(context.metadata, FileTags::Names[i], nullptr, 0))
       tags.texts[i] = tag->value;
+  tags.origin = ReadOriginTags(context);
+  for (size_t index = 0; index < lanes.size(); ++index)
+    if (const std::string language = ReadLanguage(*context.streams[index]); lanes[index].IsAudio() && !language.empty())
+      tags.origin.languages[*lanes[index].slot - FirstAudioTrack] = language;
   const auto first = std::ranges::find(lanes, std::optional(0u), &Lane::slot);
   if (first != lanes.end()) tags.picture = ReadPictureTags(*context.streams[first - lanes.begin()]);
 }

@@ -134,7 +134,7 @@ class Rewriter {
   }
 
   bool SetHeader(const FileTags& tags) const {
-    MetadataHeader header = {.picture = tags.picture};
+    MetadataHeader header = {.picture = tags.picture, .origin = tags.origin};
     std::ranges::transform(tags.texts, header.values, [](const std::string& text) { return uintptr_t(text.c_str()); });
     return LUMSDK_FILE_SET_METADATA_HEADER(renderer, header);
   }

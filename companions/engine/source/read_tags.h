@@ -1,9 +1,11 @@
 #pragma once
 
+#include "companions/engine/origin_tags.h"
 #include "companions/engine/picture_tags.h"
 
 #include <array>
 
+struct AVFormatContext;
 struct AVFrame;
 struct AVStream;
 
@@ -12,5 +14,9 @@ namespace orva::source {
 PictureTags ReadPictureTags(const AVStream& stream);
 // Adds what the codec says where the container says nothing.
 void CompletePictureTags(const AVFrame& frame, PictureTags& tags);
+
+
+OriginTags ReadOriginTags(const AVFormatContext& context); // without the languages
+std::string ReadLanguage(const AVStream& stream);          // empty: not known
 
 } // namespace orva::source

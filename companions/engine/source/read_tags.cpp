@@ -1,4 +1,4 @@
-#include "companions/engine/source/read_picture_tags.h"
+#include "companions/engine/source/read_tags.h"
 
 #include "companions/engine/bitstream.h"
 #include "companions/engine/libav_versions.h"
@@ -21,6 +21,20 @@ constexpr FrameRow light[] = {{AV_FRAME_DATA_MASTERING_DISPLAY_METADATA, AV_PKT_
 template <class Codec>
 ColorTags ColorOf(const Codec& codec, AVColorSpace matrix) {
   return {uint8_t(codec.color_primaries), uint8_t(codec.color_trc), uint8_t(matrix), uint8_t(codec.color_range)};
+}
+
+struct OriginRow {
+  const char* name;
+  const char* aliases[2]; // of phones
+};
+constexpr OriginRow origins[] = {{"creation_time", {}},
+                                 {"location", {"com.apple.quicktime.location.ISO6709", "location-eng"}},
+                                 {"make", {"com.apple.quicktime.make", "com.android.manufacturer"}},
+                                 {"model", {"com.apple.quicktime.model", "com.android.model"}}};
+
+std::string TextOf(const AVDictionary* tags, const char* name) {
+  const AVDictionaryEntry* const tag = name ? av_dict_get(tags, name, nullptr, 0) : nullptr;
+  return tag ? tag->value : "";
 }
 
 } // namespace
@@ -48,5 +62,18 @@ void CompletePictureTags(const AVFrame& frame, PictureTags& tags) {
     if (const AVFrameSideData* data = av_frame_get_side_data(&frame, row.inFrame))
       tags.sideData.try_emplace(row.inStream, data->data, data->data + data->size);
 }
+
+OriginTags ReadOriginTags(const AVFormatContext& context) {
+  OriginTags tags;
+  for (const OriginRow& row : origins) {
+    std::string text = TextOf(context.metadata, row.name);
+    for (const char* alias : row.aliases)
+      if (text.empty()) text = TextOf(context.metadata, alias);
+    if (!text.empty()) tags.texts[row.name] = std::move(text);
+  }
+  return tags;
+}
+
+std::string ReadLanguage(const AVStream& stream) { return TextOf(stream.metadata, "language"); }
 
 } // namespace orva::source

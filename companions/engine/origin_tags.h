@@ -1,0 +1,16 @@
+// OriginTags say when, where and with what a recording was made, and what is spoken in it. Its copies keep them: photo
+// libraries sort by the date and the place.
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <string>
+
+namespace orva {
+
+struct OriginTags {
+  std::map<std::string, std::string> texts;      // by libavformat's names
+  std::map<uint32_t, std::string> languages = {}; // of the audio streams
+};
+
+} // namespace orva
