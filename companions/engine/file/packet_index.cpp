@@ -32,9 +32,11 @@ uint64_t MarkOf(const SourcePacket& packet) {
 }
 
 // A recording may begin anywhere in a broadcast. Frames that are shown before its first key frame then refer to others
-// that it doesn't have, and no decoder shows them.
+// that it doesn't have, and no decoder shows them. MPEG-1 has the same groups as MPEG-2.
 int64_t FirstShown(const SourcePacket& keyFrame, const StreamInfo& stream) {
-  return stream.code && !BeginsClosedGop(*stream.code, keyFrame.Data()) ? keyFrame.PresentationTime() : NoTime;
+  const bool isMpeg1 = stream.parameters->codec_id == AV_CODEC_ID_MPEG1VIDEO;
+  const uint32_t codec = isMpeg1 ? color::Mpg2 : stream.code.value_or(0);
+  return codec && !BeginsClosedGop(codec, keyFrame.Data()) ? keyFrame.PresentationTime() : NoTime;
 }
 
 // The media of a fragment ends with its last packet. A few small boxes may come before the next one.

@@ -180,15 +180,16 @@ TEST(PlayerFiles, AviShowsTheRightFramesBehindDroppedOnes) {
 // shows.
 TEST(PlayerFiles, FramesCountAsTheyAreShown) {
   const TemporaryDirectory directory;
-  const std::string cut = directory.File("cut.ts");
-  const std::string whole =
-      NumberedClip{.options = H264WithBFrames + "-x264-params open-gop=1:min-keyint=12:b-adapt=0"}.Write(
-          directory.File("whole.ts"));
-  ASSERT_EQ(ChildProcess("ffmpeg -v error -ss 0.6 -i " + whole + " -c copy " + cut).Wait(), 0);
+  const auto cut = [&](const std::string& name, const std::string& options) {
+    const std::string whole = NumberedClip{.options = options}.Write(directory.File("whole_" + name));
+    EXPECT_EQ(ChildProcess("ffmpeg -v error -ss 0.6 -i " + whole + " -c copy " + directory.File(name)).Wait(), 0);
+    return directory.File(name);
+  };
   for (const std::string& path :
        {NumberedClip{.options = "-an -vf noise=alls=12:allf=t -c:v libxvid -bf 2 -g 12 -q:v 3"}.Write(
             directory.File("packed.avi")),
-        cut}) {
+        cut("cut.ts", H264WithBFrames + "-x264-params open-gop=1:min-keyint=12:b-adapt=0"),
+        cut("cut.mpg", "-an -c:v mpeg1video -q:v 3 -bf 2 -g 12")}) {
     SCOPED_TRACE(path);
     Player player(path);
     ASSERT_TRUE(player.PlayToEnd());
