@@ -137,6 +137,21 @@ TEST_P(FullDisk, ATransportStreamResumesAtAKeyFrame) {
   EXPECT_NEAR(file.audio[0].endTime, frames.back().time, 0.1);
 }
 
+TEST_F(Disk, AnEncryptedSegmentCanBeReadThoughTheDiskHasNoSpaceForItsLastBlock) {
+  const auto record = [&](const std::string& name) {
+    ASSERT_EQ(ORVA_START_SHARE_RECORD(recorder.number, (inner + name).c_str(), Direct, 0, 0, 0, 0, "sesame"), 0u);
+    recorder.Feed(0, 30);
+  };
+  record("/whole.m3u8");
+  recorder.Stop();
+  const FileSizeLimit limit(std::filesystem::file_size(inner + "/whole_0.ts") - 1);
+  record("/a.m3u8");
+  EXPECT_EQ(Stop(), ORVA_STATUS_FAILED);
+  const MediaFile file = ReadMediaFile(inner + "/a.m3u8");
+  ASSERT_TRUE(Plays(file, 1, 1));
+  EXPECT_GE(file.video[0].frames.size(), 29u);
+}
+
 TEST_F(Disk, AKeyOfAnyLengthOpensWithOpenSsl) {
   const std::string path = inner + "/a.ts", plain = inner + "/plain.ts";
   for (const size_t length : {64, 65, 100'000}) { // lengths around one block of the hash

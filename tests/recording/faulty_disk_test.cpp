@@ -388,6 +388,14 @@ TEST_F(OnFaultyDisk, WhatADiskThatStaysFullHasNotTakenIsReportedAsLostAndNotAsDo
   }
 }
 
+TEST_F(OnFaultyDisk, APlaylistThatFoundNoSpaceAtItsStartTakesItBeforeItsSegments) {
+  disk.Fail(disk::Write, ENOSPC, /*times=*/10); // as often as it is tried
+  ASSERT_EQ(recorder.Start(disk.File("a.m3u8")), 0u);
+  recorder.Feed(0, 30);
+  EXPECT_TRUE(WaitUntil([&] { return !ReadFile(disk.Stored("a.m3u8")).empty(); }));
+  recorder.Stop();
+}
+
 TEST_F(OnFaultyDisk, AnIndexIsWrittenWhenTheDiskWorksAgainAtTheStop) {
   ASSERT_EQ(recorder.Start(disk.File("a.mp4")), 0u);
   recorder.Feed(0, 60);

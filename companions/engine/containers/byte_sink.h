@@ -59,6 +59,7 @@ class ByteSink {
   void EncryptSegments(SegmentCipher wanted) { segmentCipher = std::move(wanted); }
   void BeginSegment(uint64_t sequenceNumber);
   bool EndSegment();
+  void EndSegmentEarlier(); // where the disk has no space for its last block: a packet before, within what it has
   // Lets `change` alter a part of the file.
   bool Amend(uint64_t from, size_t bytes, const std::function<void(std::span<uint8_t>)>& change);
 
@@ -87,7 +88,7 @@ class ByteSink {
     uint64_t size = 0, segmentSize = 0;
     std::optional<SegmentCipher> segmentCipher = {};
   };
-  State whole; // as all was between two packets, before the first refusal
+  State whole, wholeBefore; // as all was between two packets, before the first refusal, and a packet earlier
   AVIOContext* io = nullptr;
   uint64_t position = 0, size = 0; // of the muxed bytes in the current file
 };

@@ -499,7 +499,9 @@ bool ContainerWriter::Finish() {
     return !hasFailed && !wasInterrupted;
   }
   const auto flushList = [this] { return segments->FlushList(); };
-  Check((Insist(flushList) || AwaitSpace(segments->List(), flushList)) && segments->List().Close(), segments->List());
+  Check(Insist(flushList) || AwaitSpace(segments->List(), flushList), segments->List());
+  if (!segments->HasList()) return Withdraw();
+  Check(segments->List().Close(), segments->List());
   return !hasFailed && !wasInterrupted;
 }
 

@@ -42,8 +42,9 @@ bool Playlist::WriteHead() {
                 "#EXTM3U\n#EXT-X-VERSION:3\n#EXT-X-TARGETDURATION:%04" PRId64
                 "\n#EXT-X-MEDIA-SEQUENCE:0\n#EXT-X-PLAYLIST-TYPE:EVENT\n",
                 longestSeconds);
+  if (!file.Write(0, AsBytes(head))) return false;
   size = std::max<uint64_t>(size, AsBytes(head).size());
-  return file.Write(0, AsBytes(head));
+  return true;
 }
 
 bool Playlist::Flush() {

@@ -32,6 +32,7 @@ class Playlist {
   void MarkGap() { hasGap = true; }   // something is missing before the next segment that is listed
   bool Flush();                       // what a failed call could not write is kept for the next call
   void End();                         // without a flush
+  bool HasContent() const { return size; }
   platform::OutputFile& File() { return file; }
 
  private:

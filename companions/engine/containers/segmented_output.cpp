@@ -24,6 +24,7 @@ bool SegmentedOutput::OpenSegment(int64_t time) {
   start = time;
   hasKey = hasKey || key->Write(directory);
   if (!check(hasKey, playlist.File())) return false;
+  (void)playlist.Flush(); // a list that has no space yet takes it before the segments do
   if (!output->File().IsOpen()) output->File() = playlist.OpenSegment();
   output->BeginSegment(playlist.ListedSegments());
   return check(output->File().IsOpen(), output->File());
@@ -57,10 +58,8 @@ bool SegmentedOutput::Resume(int64_t lastEnd, int64_t time) {
 void SegmentedOutput::Finish(int64_t end) {
   platform::OutputFile& file = output->File();
   const bool hasLastSegment = file.IsOpen() && output->Size();
-  if (hasLastSegment)
-    check(output->EndSegment(), file);
-  else if (file.IsOpen())
-    playlist.RemoveSegment();
+  if (hasLastSegment && !check(output->EndSegment(), file)) output->EndSegmentEarlier();
+  if (!hasLastSegment && file.IsOpen()) playlist.RemoveSegment();
   check(file.Close(), file);
   if (hasLastSegment) (void)playlist.ListSegment(end - start);
   std::error_code ignored;

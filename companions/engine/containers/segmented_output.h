@@ -29,6 +29,7 @@ class SegmentedOutput {
   bool IsEmpty() const { return !playlist.ListedSegments(); }
 
   bool FlushList() { return playlist.Flush(); }
+  bool HasList() const { return playlist.HasContent(); } // the disk has taken it
   platform::OutputFile& List() { return playlist.File(); }
 
  private:
