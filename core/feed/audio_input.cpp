@@ -47,7 +47,7 @@ void AudioInput::Stop() {
   gate.Close();
   worker.Stop();
   EmptyQueue();
-  for (uint32_t track = 0; track < tracks.size(); ++track) StampEarlySound(track);
+  for (uint32_t track = 0; track < tracks.size(); ++track) StampEarlySound(track, /*awaitsFrame=*/false);
   for (Track& track : tracks) track.encoding.Close();
 }
 
@@ -228,20 +228,19 @@ void AudioInput::Deliver(uint32_t track, std::span<uint8_t> pcm, Stamp stamp) {
 // Returns whether the sound can be written now. What is fed before the first frame is kept until there is one, and then
 // goes first.
 bool AudioInput::Admit(uint32_t track, Bytes sound, bool isPacket, const Stamp& stamp) {
-  EarlySound& early = tracks[track].earlySound;
-  if (!stamp.IsForOutput()) {
-    early.Put(sound, isPacket, stamp.time);
-    return false;
-  }
-  StampEarlySound(track);
-  return true;
+  StampEarlySound(track, /*awaitsFrame=*/!stamp.IsForOutput());
+  if (stamp.IsForOutput()) return true;
+  tracks[track].earlySound.Put(sound, isPacket, stamp.time);
+  return false;
 }
 
-void AudioInput::StampEarlySound(uint32_t track) {
-  for (const EarlySound::Block& block : tracks[track].earlySound.Take()) {
+// While a frame is awaited, sound may still be there from a section that had only one.
+void AudioInput::StampEarlySound(uint32_t track, bool awaitsFrame) {
+  const auto isDue = [&](uint64_t time) { return !awaitsFrame || parts.stamper.StampEarlyAudio(track, time); };
+  for (const EarlySound::Block& block : tracks[track].earlySound.Take(isDue)) {
     const std::optional<Stamp> stamp = parts.stamper.StampEarlyAudio(track, block.time);
     if (!stamp) continue;
-    const uint64_t start = parts.stamper.SectionStart();
+    const uint64_t start = parts.stamper.SectionStart(stamp->section);
     if (block.isPacket)
       OfferWithoutLead(track, block.bytes, *stamp, start, {.hostTime = stamp->hostTime});
     else

@@ -6,6 +6,7 @@
 #include "core/stamp.h"
 
 #include <algorithm>
+#include <iterator>
 #include <mutex>
 #include <utility>
 #include <vector>
@@ -40,9 +41,18 @@ class EarlySound {
   }
 
   std::vector<Block> Take() { // with the oldest first
+    return Take([](uint64_t) { return true; });
+  }
+  // Leaves what comes from the first block on whose time isn't due yet.
+  template <class IsDue>
+  std::vector<Block> Take(IsDue isDue) {
     const std::lock_guard guard(lock);
+    std::vector<Block> rest(std::make_move_iterator(std::ranges::find_if_not(blocks, isDue, &Block::time)),
+                            std::make_move_iterator(blocks.end()));
+    blocks.resize(blocks.size() - rest.size());
     size = 0;
-    return std::exchange(blocks, {});
+    for (const Block& block : rest) size += block.bytes.size();
+    return std::exchange(blocks, std::move(rest));
   }
 
  private:

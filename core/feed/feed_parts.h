@@ -26,7 +26,7 @@ class Stamper {
   // The output begins at this time with its first frame, and has no sound from before.
   virtual uint64_t OutputStart() const { return 0; }
   // So does each section after a pause, for sound that was fed before its first frame.
-  virtual uint64_t SectionStart() const { return 0; }
+  virtual uint64_t SectionStart(uint32_t /*section*/) const { return 0; }
   // Returns the stamp of such sound, with this time on the host's clock. It is empty where no such frame has come, and
   // where the output does without such sound.
   virtual std::optional<Stamp> StampEarlyAudio(uint32_t /*track*/, uint64_t /*time*/) const { return std::nullopt; }

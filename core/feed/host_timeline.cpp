@@ -40,7 +40,7 @@ void HostTimeline::Pause(uint64_t now) {
   pauseStart = now;
   if (!seamTolerance || !framesEnd || awaitsLeader) return;
   if (cutOuts.size() == MostCutOuts) cutOuts.erase(cutOuts.begin());
-  cutOuts.push_back({framesEnd, NoEnd, pausedTime, section});
+  cutOuts.push_back({framesEnd, NoEnd, pausedTime, section, sectionTime});
 }
 
 void HostTimeline::Resume(uint64_t now) {
@@ -87,18 +87,24 @@ uint64_t HostTimeline::OutputStart() const {
   return videoLeads && section == 1 ? uint64_t(firstTime) : 0;
 }
 
-uint64_t HostTimeline::SectionStart() const {
+uint64_t HostTimeline::SectionStart(uint32_t wanted) const {
   const std::lock_guard guard(lock);
-  return videoLeads ? uint64_t(sectionTime) : 0;
+  const auto ended = std::ranges::find(cutOuts, wanted, &CutOut::section);
+  return videoLeads ? uint64_t(ended != cutOuts.end() ? ended->sectionTime : sectionTime) : 0;
 }
 
 std::optional<Stamp> HostTimeline::StampEarlyAudio(uint32_t track, uint64_t time) const {
   const std::lock_guard guard(lock);
+  // A section of a single frame may have ended before its sound gets here.
+  const auto ended =
+      std::ranges::find_if(cutOuts, [&](const CutOut& one) { return int64_t(time) < one.begin - Rounding; });
+  const CutOut its =
+      ended != cutOuts.end() ? *ended : CutOut{0, 0, pausedTime, awaitsLeader ? 0 : section, sectionTime};
   // Without times of the host, a time of 0 has meant "now".
-  if (awaitsLeader || !offsets[true] || !hasHostTimes[track]) return std::nullopt;
-  const int64_t reported = int64_t(time) - pausedTime, onLine = reported + *offsets[true] + newestShift;
-  if (onLine < 0 || std::abs(onLine - sectionTime) >= SameClock) return std::nullopt;
-  return Stamp{uint64_t(onLine), double(reported) / TicksPerSecond, section};
+  if (!its.section || !offsets[true] || !hasHostTimes[track]) return std::nullopt;
+  const int64_t reported = int64_t(time) - its.pausedTime, onLine = reported + *offsets[true] + newestShift;
+  if (onLine < 0 || std::abs(onLine - its.sectionTime) >= SameClock) return std::nullopt;
+  return Stamp{uint64_t(onLine), double(reported) / TicksPerSecond, its.section};
 }
 
 std::optional<Stamp> HostTimeline::StampData(double hostTime) { return Place(Data, hostTime, 0, false); }
@@ -150,12 +156,13 @@ const HostTimeline::CutOut* HostTimeline::FindCutOutAfter(uint32_t stream, const
   if (cutOuts.empty() || !reading.isHostClock) return nullptr;
   if (reading.time < clocks[stream].stamp - TicksPerSecond) cutOuts.clear(); // the host's clock was set back
   if (stream >= MaxTracks) return nullptr;
-  const bool isOnVideosClock =
-      hasSamples[stream] ? clocks[stream].isVideos : std::abs(reading.time - framesEnd) < SameClock;
   const auto pause = std::ranges::find_if(cutOuts, [&](const CutOut& one) {
     return one.end == NoEnd ? reading.time < one.begin - Rounding : reading.time + duration <= one.end + Rounding;
   });
-  return isOnVideosClock && pause != cutOuts.end() ? &*pause : nullptr;
+  if (pause == cutOuts.end()) return nullptr;
+  const bool isOnVideosClock =
+      hasSamples[stream] ? clocks[stream].isVideos : reading.time > pause->begin - SameClock; // a pause may be long
+  return isOnVideosClock ? &*pause : nullptr;
 }
 
 std::optional<Stamp> HostTimeline::PlaceBefore(const CutOut& pause, uint32_t stream, const Reading& reading,

@@ -33,7 +33,7 @@ class HostTimeline : public Stamper {
   std::optional<Stamp> StampData(double hostTime);
   void NoteReturn() override;
   uint64_t OutputStart() const override;
-  uint64_t SectionStart() const override;
+  uint64_t SectionStart(uint32_t wanted) const override;
   std::optional<Stamp> StampEarlyAudio(uint32_t track, uint64_t time) const override;
   std::optional<double> ReportedTime(double hostTime) const override;
   bool IsPaused() const override;
@@ -64,6 +64,7 @@ class HostTimeline : public Stamper {
     int64_t begin, end; // there is no end yet until the next frame
     int64_t pausedTime;
     uint32_t section;
+    int64_t sectionTime;
   };
   static constexpr int64_t NoEnd = std::numeric_limits<int64_t>::max();
 

@@ -219,6 +219,27 @@ TEST_F(Record, PauseLeavesNoGapAndNoJump) {
   }
 }
 
+TEST_F(Record, ASectionOfOneFrameKeepsTheSoundThatWasFedBeforeIt) {
+  constexpr int Single = 20, End = 40;
+  recorder.toneFrame = Single;
+  ASSERT_EQ(recorder.Start(path), 0u);
+  for (int index = 0; index < End; ++index) {
+    if (index == Single || index == Single + 1) {
+      ORVA_PAUSE_SHARE_RECORD(recorder.number);
+      recorder.firstTime += 60;
+      ORVA_RESUME_SHARE_RECORD(recorder.number);
+    }
+    recorder.FeedAudio(index);
+    recorder.FeedFrame(index);
+  }
+  recorder.Stop();
+  const MediaFile file = ReadMediaFile(path);
+  ASSERT_TRUE(Plays(file, 1, 1));
+  EXPECT_EQ(file.video[0].Numbers(), Counting(0, End));
+  EXPECT_NEAR(ToneLag(file.video[0], file.audio[0], Single), 0, 0.005);
+  EXPECT_NEAR(file.audio[0].Seconds(), End / 30.0, 0.03);
+}
+
 // The host may feed it on during the pause, or all at once after that.
 TEST_F(Record, SoundThatComesSecondsLateStaysWithItsFramesThroughAPause) {
   constexpr int PauseBegin = 60, PauseEnd = 90, End = 150;
