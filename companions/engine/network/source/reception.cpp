@@ -80,7 +80,8 @@ bool Reception::ReadInOrder(std::optional<Taken>& taken) {
   while (input->HasLongRuns() && !hasEnded && !IsEarliestKnown()) {
     hasEnded = !Read(taken);
     if (!taken) continue;
-    Keep(std::ranges::upper_bound(readAhead, decodeTime(*taken), {}, decodeTime), std::move(*taken));
+    const auto place = std::ranges::upper_bound(readAhead, decodeTime(*taken), {}, decodeTime);
+    Keep(place, std::move(*taken));
   }
   if (readAhead.empty()) return !hasEnded && Read(taken);
   taken = std::move(readAhead.front());
