@@ -175,18 +175,36 @@ TEST(ClientNetwork, AHostIsFoundAtTheAddressThatAnswers) {
   EXPECT_TRUE(isRefused);
 }
 
+// Both take several clients, since a server learns late that one has gone.
+std::string ServeRtmp(Peers& peers, const std::string& clip) {
+  const std::string url = peers.ServeRtmp("wait_video on;") + "clip";
+  peers.Run(Peers::FfmpegSends(clip, "-f flv " + url));
+  return url;
+}
+std::string ServeTcp(Peers& peers, const std::string& clip) {
+  peers.Listen("gst-launch-1.0 -q filesrc location=" + clip + " ! tsparse set-timestamps=true ! tcpserversink host=" +
+               peers.host + " port=" + std::to_string(peers.port) + " sync=true");
+  return "tcp://" + peers.Address();
+}
+
+struct Caller {
+  const char *name, *clip;
+  std::string (*serve)(Peers& peers, const std::string& clip);
+};
+void PrintTo(const Caller& tried, std::ostream* out) { *out << tried.name; }
+
+class LongOutage : public testing::TestWithParam<Caller> {};
+
 // TCP asks for what is missing ever less often, so after a long silence the server is called anew. The recording goes
 // on.
-TEST(ClientNetwork, AnRtmpServerIsCalledAnewAfterAnOutage) {
+TEST_P(LongOutage, IsFollowedByANewCall) {
   FaultyLink link;
   if (!link.Enter()) GTEST_SKIP() << "no right to make a network namespace";
   Peers peers(FaultyLink::There);
-  const std::string clip = NumberedClip{.options = H264 + "-c:a aac", .frames = 1500}.Write(peers.File("clip.flv"));
+  const std::string clip =
+      NumberedClip{.options = H264 + "-c:a aac", .frames = 1500}.Write(peers.File(GetParam().clip));
   std::string url;
-  link.RunThere([&] {
-    url = peers.ServeRtmp("wait_video on;") + "clip";
-    peers.Run(Peers::FfmpegSends(clip, "-f flv " + url));
-  });
+  link.RunThere([&] { url = GetParam().serve(peers, clip); });
   link.Set({.delay = 10});
   const LibraryLog log;
   Client client(url);
@@ -202,6 +220,9 @@ TEST(ClientNetwork, AnRtmpServerIsCalledAnewAfterAnOutage) {
   EXPECT_GT(recorded.back(), before) << testing::PrintToString(recorded);
   EXPECT_EQ(std::ranges::adjacent_find(recorded, std::greater_equal()), recorded.end());
 }
+
+constexpr Caller callers[] = {{"Rtmp", "clip.flv", ServeRtmp}, {"Tcp", "clip.ts", ServeTcp}};
+INSTANTIATE_TEST_SUITE_P(Client, LongOutage, testing::ValuesIn(callers));
 
 // It ends with its only connection, so nothing but the client itself may call it.
 TEST(ClientNetwork, AnRtmpServerForOneClientIsPlayedAgainOnceItIsRestarted) {

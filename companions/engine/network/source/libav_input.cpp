@@ -70,6 +70,7 @@ class LibavInput : public NetworkInput {
 
   void SetEstablished() override {
     deadline = NoLimit;
+    isOverdue = false;
     silenceLimit = bytes && IsPacedBySender() ? TcpSilenceLimit : protocol->SilenceLimit();
   }
 
@@ -80,10 +81,10 @@ class LibavInput : public NetworkInput {
     const Clock::time_point begun = Clock::now();
     const int error = demuxer.Read(packet);
     arrival = Clock::now() - begun > LateAfter ? Arrival::Late : Arrival::InTime;
-    // An interrupted libav may still return what it has gathered.
+    // An interrupted libav may still return what it has gathered, packet by packet.
     if (error < 0 || intake.HasHadTooMuch() || (bytes && bytes->HasFailed())) {
       const bool isReopened = bytes || protocol->NeedsReopeningAfterSilence();
-      hasFallenSilent = isReopened && silenceLimit && Clock::now() > deadline.load();
+      hasFallenSilent = isReopened && silenceLimit && isOverdue;
       if (!request.isClosed()) Log(ReasonOf(error));
       return false;
     }
@@ -174,7 +175,9 @@ class LibavInput : public NetworkInput {
                                .options = MakeOptions(),
                                .nestedOptions = SecureOptions()};
     wanted.isInterrupted = [this] {
-      return Clock::now() > deadline.load() || (!isLeaving && request.isClosed()) || intake.Poll();
+      const bool isLate = Clock::now() > deadline.load();
+      if (isLate) isOverdue = true;
+      return isLate || (!isLeaving && request.isClosed()) || intake.Poll();
     };
     if (bytes) bytes->SetInterrupt(wanted.isInterrupted);
     if (request.kind != NetworkKind::AnyUrl || SchemeOf(request.url) != "file") return wanted;
@@ -235,7 +238,7 @@ class LibavInput : public NetworkInput {
   const std::shared_ptr<ByteSource> bytes;
   // libav's UDP thread polls the interrupt too.
   std::atomic<Clock::time_point> deadline = NoLimit;
-  std::atomic<bool> isLeaving = false;
+  std::atomic<bool> isLeaving = false, isOverdue = false; // the latter: libav has been interrupted at the deadline
   IntakeGuard intake;
   std::optional<Clock::duration> silenceLimit;
   bool hasFallenSilent = false;

@@ -80,9 +80,16 @@ class Srt : public LibavProtocol {
   bool needsLatency = false;
 };
 
-class Rtmp : public LibavProtocol {
+class Tcp : public LibavProtocol {
  public:
   using LibavProtocol::LibavProtocol;
+  std::optional<Clock::duration> SilenceLimit() const override { return TcpSilenceLimit; }
+  bool NeedsReopeningAfterSilence() const override { return true; }
+};
+
+class Rtmp : public Tcp {
+ public:
+  using Tcp::Tcp;
 
   // Its requests are small, and each would wait until the one before is confirmed.
   void AddOptions(LibavOptions& options) const override { options["tcp_nodelay"] = "1"; }
@@ -111,9 +118,6 @@ class Rtmp : public LibavProtocol {
   }
   int32_t FindRefusal(int /*error*/, Clock::duration /*attempt*/) override { return refusal; }
 
-  std::optional<Clock::duration> SilenceLimit() const override { return TcpSilenceLimit; }
-  bool NeedsReopeningAfterSilence() const override { return true; }
-
   // TCP asks for a server ever less often. One that can be reached again would be missed for seconds.
   std::optional<Clock::duration> ContactLimit() const override {
     return request.memory->tellsContact ? std::optional(1s) : std::nullopt;
@@ -135,8 +139,8 @@ struct ProtocolRow {
   std::unique_ptr<LibavProtocol> (*make)(const InputRequest& request);
 };
 constexpr ProtocolRow protocols[] = {{"udp", Make<Udp>},    {"srt", Make<Srt>},    {"tcpps", Make<TcpListener>},
-                                     {"rtmp", Make<Rtmp>},  {"rtmps", Make<Rtmp>}, {"rtmpt", Make<Rtmp>},
-                                     {"rtmpts", Make<Rtmp>}};
+                                     {"tcp", Make<Tcp>},    {"rtmp", Make<Rtmp>},  {"rtmps", Make<Rtmp>},
+                                     {"rtmpt", Make<Rtmp>}, {"rtmpts", Make<Rtmp>}};
 
 } // namespace
 
