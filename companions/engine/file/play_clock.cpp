@@ -106,7 +106,8 @@ void PlayClock::BeginPass(int64_t start) {
   passStart = time = shown = start;
   hasPlayed = isPassOfSeek = false;
   nextSeek.reset();
-  for (Track& track : tracks) track = {Phase::Preparing, start, track.showsStart, !track.showsStart};
+  for (Track& track : tracks)
+    track = {.time = start, .showsStart = track.showsStart, .hasShownStart = !track.showsStart};
   changed.notify_all();
 }
 
@@ -146,10 +147,19 @@ void PlayClock::Advance() {
   }
 }
 
+// Whoever steps on from a pause goes by the frame that he sees. The next one may be due, and sound a little late.
+int64_t PlayClock::Delivered() const {
+  int64_t pictures = INT64_MAX;
+  for (const Track& track : tracks)
+    if (track.showsStart && track.phase == Phase::Playing)
+      pictures = std::min(pictures, track.isDelivered ? track.time : track.time - TicksPerMillisecond);
+  return pictures == INT64_MAX ? Limit(0) : pictures;
+}
+
 // Returns the time of the clock, but no more than what has been delivered.
 int64_t PlayClock::Shown() {
   Advance();
-  return shown = std::max(shown, std::min(time, Limit(0)));
+  return shown = std::max(shown, std::min(time, Delivered()));
 }
 
 bool PlayClock::IsAtEnd() const {
@@ -163,6 +173,7 @@ void PlayClock::Report(size_t track, Phase phase, int64_t itemTime) {
   if (own.phase == phase && own.time == itemTime) return;
   own.phase = phase;
   own.time = itemTime;
+  own.isDelivered = false;
   if (std::exchange(isHeld, false) || phase == Phase::Finished) changed.notify_all();
 }
 
@@ -222,7 +233,7 @@ std::optional<int64_t> PlayClock::WaitUntilDue(size_t track, uint64_t pass, cons
     const int64_t dueTime = itemTime - int64_t(double(item.lead) * rate);
     const bool areAllReady = std::ranges::count(tracks, Phase::Preparing, &Track::phase) == 0;
     if (IsDueAtOnce(item) || (state == State::Running && areAllReady && time >= dueTime)) {
-      hasPlayed = true;
+      hasPlayed = tracks[track].isDelivered = true;
       const int64_t stop = RangeStop();
       NoteStartOf(track);
       return stop;

@@ -67,7 +67,8 @@ class PlayClock {
   enum class Phase { Preparing, Playing, AtLiveEdge, Finished };
   struct Track {
     Phase phase = Phase::Preparing;
-    int64_t time = 0; // of its current item; when finished, of its end
+    int64_t time = 0;         // of its current item; when finished, of its end
+    bool isDelivered = false; // the current item
     bool showsStart = false;
     bool hasShownStart = false; // or has nothing to show
   };
@@ -79,6 +80,7 @@ class PlayClock {
   void Report(size_t track, Phase phase, int64_t itemTime);
   void Advance();
   int64_t Limit(int64_t slack) const;
+  int64_t Delivered() const;
   int64_t Shown();
   int64_t RangeStop() const { return range ? range->stop : NoStop; }
   bool IsAtEnd() const;

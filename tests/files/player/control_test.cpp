@@ -79,6 +79,23 @@ TEST_F(PlayerControl, AudioWaitsForASlowVideoCallback) {
   EXPECT_LT(audioMeanwhile, 0.35);
 }
 
+// Sound may be late by some frames.
+TEST_F(PlayerControl, APauseIsAtTheFrameThatWasShownLast) {
+  Player player(path, 1);
+  const auto delay = [](void*, double, uint8_t* buffer, uint32_t, void*) {
+    std::this_thread::sleep_for(buffer ? 40ms : 0ms); // a block lasts half as long
+    return 0u;
+  };
+  ORVA_REGISTER_AUDIO_DECODER_FILE_CALLBACK(player, delay, nullptr);
+  for (const size_t count : {9, 16, 23}) {
+    ORVA_PLAY_FILE(player);
+    ASSERT_TRUE(player.AwaitFrames(count));
+    ORVA_PAUSE_FILE(player);
+    std::this_thread::sleep_for(50ms);
+    EXPECT_EQ(player.Position(ORVA_POSITION_FRAMES), player.Numbers().back());
+  }
+}
+
 TEST_F(PlayerControl, ASeekAfterTheEndShowsAFrameAndAStopReturnsToTheStart) {
   Player player(path);
   ASSERT_TRUE(player.PlayToEnd());
