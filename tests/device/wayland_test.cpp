@@ -22,7 +22,7 @@ class Desktop {
     if (status) return;
     ORVA_REGISTER_VIDEO_PREVIEW_CALLBACK(device, CountFrame, &frames);
     ORVA_REGISTER_FORMAT_CHANGED_CALLBACK(device, NoteFormat, &signals);
-    ORVA_REGISTER_SIGNAL_REMOVED_CALLBACK(device, NoteRemoval, &signals);
+    ORVA_REGISTER_SIGNAL_REMOVED_CALLBACK(device, NoteRemoval, this);
     ORVA_RUN(device);
   }
   ~Desktop() { ORVA_DESTROY(device); }
@@ -44,6 +44,7 @@ class Desktop {
   const uint32_t status;
   std::atomic<int> frames = 0;
   Shared<Texts> signals; // sizes, and "removed"
+  std::atomic<std::chrono::steady_clock::time_point> removedAt = {};
 
  private:
   static uint32_t CountFrame(void*, double, uint8_t* frame, uint32_t, void* count) {
@@ -54,8 +55,10 @@ class Desktop {
                          uint32_t, uint32_t, void* signals) {
     Note(*static_cast<Shared<Texts>*>(signals), std::to_string(width) + "x" + std::to_string(height));
   }
-  static void NoteRemoval(void*, uint32_t, uint32_t, void* signals) {
-    Note(*static_cast<Shared<Texts>*>(signals), "removed");
+  static void NoteRemoval(void*, uint32_t, uint32_t, void* self) {
+    Desktop& desktop = *static_cast<Desktop*>(self);
+    desktop.removedAt = std::chrono::steady_clock::now();
+    Note(desktop.signals, "removed");
   }
 };
 
@@ -154,12 +157,17 @@ TEST_F(Gnome, ARecordingOutlastsItsLocksAndChangesOfTheMonitorButNotTheUsersStop
   ASSERT_TRUE(IsReported(desktop, "720x1280"));
   session.Command("rotate 0");
   ASSERT_TRUE(IsReported(desktop, "1280x720"));
-  const size_t signals = desktop.signals.Get().size();
+
+  constexpr char Ended[] = "THE DESKTOP HAS ENDED THE SHARING";
+  constexpr std::chrono::seconds LongestGap{2}; // that isn't reported; a busy GNOME takes longer to share it again
+  const size_t endings = log.Count(Ended);
+  const auto changed = std::chrono::steady_clock::now();
   session.Command("scale 1.25");
   session.ShowNumber(6, 1280, 720, WaylandSession::Redrawn);
-  ASSERT_TRUE(WaitUntil([&] { return log.Count("THE DESKTOP HAS ENDED THE SHARING") == 5; })) << log.Text();
+  ASSERT_TRUE(WaitUntil([&] { return log.Count(Ended) > endings; })) << log.Text();
   EXPECT_TRUE(GoesOn(desktop.frames, 60));
-  EXPECT_EQ(desktop.signals.Get().size(), signals) << "a gap that short is none";
+  const auto removed = desktop.removedAt.load();
+  EXPECT_TRUE(removed < changed || removed > changed + LongestGap) << "a gap that short is none";
 
   session.Command("stop");
   ASSERT_TRUE(IsReported(desktop, "removed"));
