@@ -74,6 +74,7 @@ bool OutputFile::Lock(FileLock* lock) {
     return false;
   }
   lock->descriptor = fcntl(descriptor, F_DUPFD_CLOEXEC, 0);
+  lock->countsNames = countsNames;
   return true;
 }
 
@@ -84,6 +85,8 @@ FileLock::~FileLock() {
   flock(descriptor, LOCK_UN);
   close(descriptor);
 }
+
+bool FileLock::IsFileDeleted() const { return HasFile() && countsNames && !NameCount(descriptor); }
 
 bool OutputFile::Empty() { return isNew || Truncate(0); }
 

@@ -12,16 +12,20 @@ namespace orva::platform {
 class FileLock {
  public:
   FileLock() = default;
-  FileLock(FileLock&& other) noexcept : descriptor(std::exchange(other.descriptor, -1)) {}
+  FileLock(FileLock&& other) noexcept { *this = std::move(other); }
   FileLock& operator=(FileLock&& other) noexcept {
     std::swap(descriptor, other.descriptor);
+    std::swap(countsNames, other.countsNames);
     return *this;
   }
   ~FileLock();
+  bool HasFile() const { return descriptor >= 0; }
+  bool IsFileDeleted() const; // another may have its name by now
 
  private:
   friend class OutputFile;
   int descriptor = -1; // a second one for the open file, so that the lock outlives the OutputFile
+  bool countsNames = false;
 };
 
 class OutputFile {

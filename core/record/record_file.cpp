@@ -206,9 +206,8 @@ void RecordFile::Leave(bool isComplete) {
   if (discClaim && disc::CloseFile(target.name[0]) != disc::Done) hasDiscFailed = true;
   const bool isWritten = isComplete && !hasDiscFailed;
   if (!isWritten && !isDiscarded) *target.hasRecordFailed = true;
-  std::error_code ignored;
-  const bool isMissing = !isWritten && !isForHostAlone && !isForDisc &&
-                         (!hasBegun || !std::filesystem::exists(part.path, ignored)); // else it is an older file
+  const bool isMissing =
+      !isWritten && !isForHostAlone && !isForDisc && (!hasBegun || parts->IsMissing(part)); // else it is an older file
   if (!part.path.empty() && !isMissing && !isDiscarded) parts->Rename(part, closeTime);
   part.lock = {}; // before the claim, whose next owner locks the file
   part.claim.reset();

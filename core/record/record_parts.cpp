@@ -111,6 +111,11 @@ void RecordParts::MarkFinishing(bool callsBack) {
   owner->MarkFinishing(callsBack);
 }
 
+bool RecordParts::IsMissing(const RecordPart& part) const {
+  std::error_code ignored;
+  return (part.lock.HasFile() ? part.lock : firstLock).IsFileDeleted() || !std::filesystem::exists(part.path, ignored);
+}
+
 void RecordParts::Rename(RecordPart& part, const platform::LocalTime& time) const {
   if (!HasTimeOfClose(part.name) || FindContainerFormat(part.name).isListed) return;
   const std::string name = ExpandTime(part.name, '%', time);

@@ -41,6 +41,7 @@ class RecordParts {
   void MarkBegun(bool isLaterPart);
   // Those that are getting other names. Null: there are none.
   std::shared_ptr<OldSegments> SegmentsBeingRenamed() const { return renamesSegments ? oldSegments : nullptr; }
+  bool IsMissing(const RecordPart& part) const; // deleted, though another file may have its name
   // Gives a part the name of its close, or a free one beside that.
   void Rename(RecordPart& part, const platform::LocalTime& time) const;
 

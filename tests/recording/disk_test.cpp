@@ -51,6 +51,7 @@ TEST_F(Disk, ADeletedFileIsReportedAsLostAndNotAsDone) {
   for (const char* name : {"/a.mp4", "/a.ts", "/a.m3u8"}) {
     for (const bool goesOn : {false, true}) {
       SCOPED_TRACE(testing::Message() << name << goesOn);
+      std::filesystem::remove_all(inner);
       std::filesystem::create_directory(inner);
       ASSERT_EQ(recorder.Start(inner + name), 0u);
       EXPECT_FALSE(FeedAndLose(5));
@@ -61,6 +62,7 @@ TEST_F(Disk, ADeletedFileIsReportedAsLostAndNotAsDone) {
         return !isBusy;
       }));
       ASSERT_TRUE(!goesOn || WaitUntil([&] { return FeedAndLose(5); }));
+      if (goesOn) std::filesystem::create_directory(inner), std::ofstream(inner + name) << "another";
       EXPECT_EQ(Stop(), ORVA_STATUS_FAILED);
       ASSERT_GT(failed.Count(), failures);
       EXPECT_EQ(failed.All().back(), inner + name);
