@@ -361,6 +361,17 @@ TEST_F(Repair, OnlyWhatIsInAnMp4FileCanBeDamaged) {
   }
 }
 
+// Readers skip elements that they don't know, and a track may have any number.
+TEST_F(Repair, MatroskaIsWholeWithElementsAndNumbersThatAreRare) {
+  const std::string empty = "\xEC\x01" + std::string(5, '\0'); // begins an element that holds a place free
+  std::string bytes = Content(Clip("a.mkv", H264 + "-an -dash 1 -dash_track_number 200"));
+  bytes.at(bytes.find(empty)) = '\x8F';
+  const std::string path = directory.Write("rare.mkv", bytes);
+  EXPECT_EQ(Diagnose(path), ORVA_DIAGNOSIS_INTACT);
+  ASSERT_EQ(ORVA_REPAIR_FILE(path.c_str(), out.c_str()), 0u);
+  EXPECT_EQ(ReadMediaFile(out).video.at(0).Numbers(), Counting(0, 4 * Rate));
+}
+
 // A demuxer passes all this without a word.
 TEST_F(Repair, DiagnosisFindsWhatALostBlockOrThePowerHasTaken) {
   constexpr size_t SectorBytes = 512, BlockBytes = 16384; // the latter hold some frames

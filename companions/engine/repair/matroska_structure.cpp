@@ -48,19 +48,19 @@ struct Element {
   uint32_t id = 0;
   uint64_t start = 0, sizeAt = 0, content = 0, end = 0;
   bool isEntered = false, hasSize = true;
-  uint8_t track = 0; // of a block, like the next one
-  int16_t time = 0;  // since that of its cluster
+  uint64_t track = 0; // of a block, like the next one
+  int16_t time = 0;   // since that of its cluster
 
   uint64_t Next() const { return isEntered ? content : end; }
 };
 
-struct Size {
+struct Number {
   uint64_t value = 0;
   size_t bytes = 0; // 0: there is none
   bool isUnknown = false;
 };
 
-Size ReadSize(Bytes head) {
+Number ReadNumber(Bytes head) {
   if (head.empty() || !head[0]) return {};
   const size_t bytes = size_t(std::countl_zero(head[0])) + 1;
   if (head.size() < bytes) return {};
@@ -70,17 +70,20 @@ Size ReadSize(Bytes head) {
 
 // A block begins with its track, its time and flags, of which some are always 0.
 bool ReadBlock(Bytes head, Element& element) {
-  constexpr uint8_t OneByte = 0x80, ReservedFlags = 0x70;
-  if (head.size() < 4 || !(head[0] & OneByte) || head[3] & ReservedFlags) return false;
-  element.track = head[0] & ~OneByte;
-  element.time = int16_t(head[1] << 8 | head[2]);
+  constexpr uint8_t ReservedFlags = 0x70;
+  const Number track = ReadNumber(head);
+  if (!track.bytes || !track.value || head.size() < track.bytes + 3) return false;
+  const Bytes rest = head.subspan(track.bytes);
+  if (rest[2] & ReservedFlags) return false;
+  element.track = track.value;
+  element.time = int16_t(rest[0] << 8 | rest[1]);
   return true;
 }
 
 bool ReadGroup(Bytes head, Element& element) {
   constexpr uint8_t Block = 0xA1;
   if (head.empty() || head[0] != Block) return !head.empty();
-  const Size size = ReadSize(head.subspan(1));
+  const Number size = ReadNumber(head.subspan(1));
   return size.bytes && ReadBlock(head.subspan(1 + size.bytes), element);
 }
 
@@ -89,6 +92,9 @@ class ElementReader {
   explicit ElementReader(const FileBytes& bytes) : fileSize(bytes.Size()), window(bytes) {}
 
   std::optional<Element> At(uint64_t start);
+  // Readers skip what they don't know. It leads to an element that is known, or to the end of the file. A block whose
+  // name is damaged does, too.
+  std::optional<Element> UnknownAt(uint64_t start);
   // Returns the first element from here on that others follow.
   std::optional<Element> FindNext(uint64_t start);
   uint64_t NumberIn(const Element& element) {
@@ -116,7 +122,7 @@ std::optional<Element> ElementReader::At(uint64_t start) {
   if (head.size() <= idBytes) return std::nullopt;
   const uint32_t id = ReadBigEndian(head.first(idBytes));
   const auto kind = std::ranges::find(kinds, id, &std::pair<uint32_t, Kind>::first);
-  const Size size = ReadSize(head.subspan(idBytes));
+  const Number size = ReadNumber(head.subspan(idBytes));
   if (kind == std::end(kinds) || !size.bytes) return std::nullopt;
   Element element = {.id = id, .start = start, .sizeAt = start + idBytes, .content = start + idBytes + size.bytes};
   element.end = element.content + size.value;
@@ -129,6 +135,25 @@ std::optional<Element> ElementReader::At(uint64_t start) {
                        : kind->second == Kind::Group ? ReadGroup(content, element)
                                                      : true;
   return isSound && element.hasSize && element.end <= fileSize ? std::optional(element) : std::nullopt;
+}
+
+std::optional<Element> ElementReader::UnknownAt(uint64_t start) {
+  constexpr int MostInARow = 8;
+  constexpr size_t LongestIdBytes = 4, HeadBytes = 16;
+  std::optional<Element> first;
+  for (int count = 0; count < MostInARow; ++count) {
+    const Bytes head = Read(start, HeadBytes);
+    const Number id = ReadNumber(head);
+    const Number size = id.bytes && id.bytes < head.size() ? ReadNumber(head.subspan(id.bytes)) : Number();
+    if (id.bytes > LongestIdBytes || !size.bytes || size.isUnknown) break;
+    const uint64_t content = start + id.bytes + size.bytes, end = content + size.value;
+    Element block;
+    if (end > fileSize || (id.bytes == 1 && ReadBlock(head.subspan(content - start), block))) break;
+    if (!first) first = {.id = Void, .start = start, .sizeAt = start + id.bytes, .content = content};
+    first->end = start = end;
+    if (end == fileSize || At(end)) return first;
+  }
+  return std::nullopt;
 }
 
 std::optional<Element> ElementReader::FindNext(uint64_t start) {
@@ -145,10 +170,10 @@ std::optional<Element> ElementReader::FindNext(uint64_t start) {
 // These are the times of the blocks in a cluster, by their track.
 struct ClusterContents {
   int64_t time = 0;
-  std::map<uint8_t, std::vector<int64_t>> blocks = {};
+  std::map<uint64_t, std::vector<int64_t>> blocks = {};
 
   // Returns where the next block of this track belongs, in an even rate.
-  std::optional<int64_t> EndOf(uint8_t track) const {
+  std::optional<int64_t> EndOf(uint64_t track) const {
     const auto found = blocks.find(track);
     if (found == blocks.end()) return std::nullopt;
     std::vector<int64_t> times = found->second;
@@ -159,7 +184,7 @@ struct ClusterContents {
     return times.back() + step;
   }
   // Sound is more frequent than video, and has no pauses. 0: there are no blocks.
-  uint8_t MostFrequent() const {
+  uint64_t MostFrequent() const {
     const auto found = std::ranges::max_element(blocks, {}, [](const auto& track) { return track.second.size(); });
     return found == blocks.end() ? 0 : found->first;
   }
@@ -215,6 +240,7 @@ std::vector<Patch> MatroskaMender::Mend() {
   bool isSound = true;
   for (uint64_t at = 0; at < reader.fileSize; at = last->Next()) {
     std::optional<Element> element = reader.At(at);
+    if (!element) element = reader.UnknownAt(at);
     if (!element) {
       element = last ? reader.FindNext(last->content) : std::nullopt;
       if (!element) break; // the file was cut off here
