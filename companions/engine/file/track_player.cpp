@@ -40,10 +40,9 @@ void TrackPlayer::BeginDecoding(Decoder& decoder, int64_t time) {
   shift = 0;
 }
 
+// The pass before may have been on its way to a later start, and have left out the frame that is wanted now.
 bool TrackPlayer::ContinueDecoding() {
-  if (shift || !reader.IsKeyFrameBehind(pass.start)) return false;
-  nearestStart = NoTime;
-  return true;
+  return !shift && nearestStart <= pass.start + TimeTolerance && reader.IsKeyFrameBehind(pass.start);
 }
 
 // Behind a seek only one frame is shown of all that lead to the new position. Of the others the decoder needs those
