@@ -74,9 +74,11 @@ const Case cases[] = {
        return Source{peers.ServeRtsp(clip, "h265parse ! rtph265pay", "rtppcmupay")};
      },
      Usual(ORVA_AUDIO_G711_ULAW, ORVA_VIDEO_H265, 1, 8000)},
+    // Studios send packets of a quarter of a millisecond.
     {"RtspWithL16", "clip.mkv", H264 + "-c:a pcm_s16be",
      [](Peers& peers, const std::string& clip) {
-       return Source{peers.ServeRtsp(clip, "h264parse ! rtph264pay", "rtpL16pay pt=97")};
+       return Source{
+           peers.ServeRtsp(clip, "h264parse ! rtph264pay", "rtpL16pay pt=97 max-ptime=250000 min-ptime=250000")};
      },
      Usual(ORVA_AUDIO_PCM), "record.mov", "pcm_s16le"},
     {"RtspWithAFalseFirstReport", "clip.h264", H264 + "-bf 0 -an", ScriptedRtsp<true>, Usual(ORVA_AUDIO_PCM),

@@ -10,8 +10,9 @@ namespace {
 // Streams that share a clock are no further apart. At the start, a server may send a whole GOP of old video after live
 // audio.
 constexpr int64_t MostSkew = 3 * TicksPerSecond, MostFirstSkew = 12 * TicksPerSecond;
-constexpr int64_t LeastDrift = 1000;                 // no two clocks drift apart by one part in so many
-constexpr int64_t LeastStep = TicksPerSecond / 1000; // decode times must differ in every container's time base
+constexpr int64_t LeastDrift = 1000; // no two clocks drift apart by one part in so many
+// Decode times of frames must differ in every container's time base. Packets of audio may be shorter than that.
+constexpr int64_t LeastStep = TicksPerSecond / 1000, LeastAudioStep = 1;
 
 } // namespace
 
@@ -34,7 +35,8 @@ void Timeline::Place(SourcePacket& packet, int64_t now, const Timing& timing) {
 
   const int64_t shownLater = std::clamp<int64_t>(packet.PresentationTime() - sent, 0, MostStepAhead);
   int64_t decodeTime = timing.hasDecodeTimes ? time : DeriveDecodeTime(track, time, timing);
-  if (track.lastDecodeTime != NoTime) decodeTime = std::max(decodeTime, track.lastDecodeTime + LeastStep);
+  const int64_t leastStep = timing.period ? LeastStep : LeastAudioStep;
+  if (track.lastDecodeTime != NoTime) decodeTime = std::max(decodeTime, track.lastDecodeTime + leastStep);
   packet.libav->dts = track.lastDecodeTime = decodeTime;
   packet.libav->pts = std::max(time + shownLater, decodeTime);
   end = std::max(end, packet.libav->pts);
