@@ -153,13 +153,14 @@ bool CAVFileWriter::CreateFile(bool isFirst, int64_t start, void** physicalObjec
   return true;
 }
 
-// A gap in all streams costs nothing, unless it has to be filled with silence: an hour of that is 690 MB.
+// A gap in all streams costs nothing, unless it has to be filled with silence: an hour of that is 690 MB. But a whole
+// hour is how far clocks are set for summer time.
 int64_t CAVFileWriter::LongestGap() const {
-  constexpr double Free = 3600, Filled = 10;
+  constexpr double Hour = 3600, Free = Hour - 60, Filled = 10;
   const bool hasAudio = std::ranges::any_of(streams, &StreamFormat::sampleRate);
   double seconds = hasAudio && record.request.audioFormat == audio::Pcm ? Filled : Free;
   for (const StreamFormat& format : streams)
-    if (format.frameRate > 0) seconds = std::max(seconds, std::min(2 / format.frameRate, 2 * Free)); // time lapse
+    if (format.frameRate > 0) seconds = std::max(seconds, std::min(2 / format.frameRate, 2 * Hour)); // time lapse
   return TicksOrZero(seconds);
 }
 

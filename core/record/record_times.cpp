@@ -34,12 +34,16 @@ void RecordTimes::Place(uint32_t index, std::optional<int64_t> counted, Packet* 
   packet->presentationTime = uint64_t(time + reordering);
 }
 
-// Streams that jump together skip the same span, and stay in sync. One whose stamps come back skips it no longer.
+// Streams that jump together skip the same span, and stay in sync. That also holds where it is about as long as a gap
+// may be, and only some of them seem to have jumped. One whose stamps come back skips it no longer.
 void RecordTimes::FollowJump(uint32_t index, int64_t time) {
   constexpr int MostLoggedJumps = 10;
   Stream& stream = streams[index];
   const auto fits = [&](int64_t skipped) { return std::abs(time - skipped - newest) <= longestGap; };
-  if (time - stream.skipped - newest > longestGap) {
+  const int64_t lead = time - stream.skipped - newest;
+  const bool followsOthers =
+      lead > longestGap / 2 && std::abs(time - latestSkipped - newest) < std::min(longestGap / 2, SameClock);
+  if (lead > longestGap || followsOthers) {
     if (!fits(latestSkipped)) latestSkipped = time - std::max(stream.last + stream.step, newest - TicksPerSecond);
     if (++loggedJumps <= MostLoggedJumps)
       WriteLog("CAVFileWriter: the times of stream %d jump by %.3f s, which are left out", index,

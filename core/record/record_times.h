@@ -68,7 +68,7 @@ class RecordTimes {
   int64_t startReferences[MaxStreams] = {};
   std::optional<int64_t> firstOrigin; // of the first video or audio stream
   int64_t newest = 0;
-  int64_t longestGap = 3600 * TicksPerSecond, latestSkipped = 0;
+  int64_t longestGap = 0, latestSkipped = 0;
   int loggedJumps = 0;
 };
 

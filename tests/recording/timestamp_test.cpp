@@ -80,6 +80,8 @@ TEST(Timestamps, ARecordingGoesOnWhenTheClockIsSet) {
   const Step steps[] = {{"clip.mp4", {.bFrames = 3, .complexity = Medium}, -41 / 30.0},
                         {"network_time.mov", {.audio = ORVA_AUDIO_PCM}, -0.5},
                         {"hour.ts", {.bFrames = 2}, -3600},
+                        {"summer_time.mp4", {.bFrames = 2}, 3600},
+                        {"least_jump.mov", {.audio = ORVA_AUDIO_PCM}, 10},
                         {"ahead.mp4", {.bFrames = 3, .complexity = Medium, .audio = ORVA_AUDIO_PCM}, 5000},
                         {"ahead.avi", {.bFrames = 3, .complexity = Medium}, 5000},
                         {"two_stamps.mp4", {}, -5, 2}};
