@@ -116,6 +116,8 @@ const Case cases[] = {
      [](Peers& peers, const std::string&) { return Source{peers.ServeWeb() + "/clip.m3u8"}; }, Usual(ORVA_AUDIO_AAC)},
     {"DashInMp4", "clip.mpd", H264 + "-c:a aac -seg_duration 0.4",
      [](Peers& peers, const std::string&) { return Source{peers.ServeWeb() + "/clip.mpd"}; }, Usual(ORVA_AUDIO_AAC)},
+    {"WebFileWithVorbis", "clip.mkv", H264 + "-c:a libvorbis",
+     [](Peers& peers, const std::string&) { return Source{peers.ServeWeb() + "/clip.mkv"}; }, Usual(ORVA_AUDIO_PCM)},
     {"LocalFileWithAv1AndOpus", "clip.mkv", "-c:v libaom-av1 -cpu-used 8 -usage realtime -g 10 -c:a libopus",
      [](Peers&, const std::string& clip) { return Source{"url=" + clip}; }, Usual(ORVA_AUDIO_OPUS, ORVA_VIDEO_AV1)},
 };

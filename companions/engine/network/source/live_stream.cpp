@@ -168,9 +168,21 @@ void LiveStream::CompleteAudioTime(AVPacket& packet) {
 
 bool LiveStream::DescribeAudio(const StreamInfo& announced, const SourcePacket& packet) {
   constexpr int MostChannels = PcmFormat::MostChannels;
+  constexpr size_t MostSilentPackets = 32;
   auto decoder = std::make_unique<AudioDecoder>();
   if (!decoder->Open(announced)) return GiveUp(announced);
-  if (!DecodeOne(*decoder, packet)) return false;
+  const auto sendSilentPackets = [&] {
+    for (const SourcePacket& early : silentPackets) {
+      decoder->Send(early);
+      while (decoder->Receive()) continue;
+    }
+  };
+  sendSilentPackets();
+  if (!DecodeOne(*decoder, packet)) {
+    if (silentPackets.size() == MostSilentPackets) silentPackets.pop_front();
+    silentPackets.push_back(packet.Share());
+    return false;
+  }
   StreamInfo found = announced;
   found.pcm.channels = uint32_t(std::min(decoder->Frame().ch_layout.nb_channels, MostChannels));
   // The first frame of MPEG audio still has the rate that the decoder was opened with, which is RTP's clock rate.
@@ -187,6 +199,8 @@ bool LiveStream::DescribeAudio(const StreamInfo& announced, const SourcePacket& 
   if (isAac && !isPlain) found.code.reset();
   frameDuration = decoder->Duration();
   decoder->Flush();
+  sendSilentPackets();
+  silentPackets.clear();
   pcmDecoder = found.code ? nullptr : std::move(decoder);
   Publish(found.code ? found : AsPcm(found));
   return true;

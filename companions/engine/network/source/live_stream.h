@@ -4,6 +4,8 @@
 
 #include "companions/engine/source/decoders.h"
 
+#include <deque>
+
 namespace orva::source {
 
 // Marks the first frame after a loss. The decoder begins anew there: some streams refresh their pictures bit by bit,
@@ -49,7 +51,8 @@ class LiveStream {
   std::shared_ptr<const AVCodecParameters> parameters;
   std::vector<uint8_t> header;
   std::vector<uint8_t> scratch;
-  std::vector<int64_t> firstTimes;                                      // while the frame rate is unknown
+  std::deque<SourcePacket> silentPackets; // Vorbis and others have no sound before a few packets
+  std::vector<int64_t> firstTimes;        // while the frame rate is unknown
   int64_t frameDuration = 0, lastGivenTime = NoTime, nextTime = NoTime; // of audio
   std::unique_ptr<AudioDecoder> pcmDecoder;                             // for audio without a format number
 };
