@@ -2,6 +2,7 @@
 
 #include "companions/bytes.h"
 #include "companions/engine/containers/track.h"
+#include "companions/engine/syntax/mpeg2_references.h"
 
 extern "C" {
 #include <libavutil/intreadwrite.h>
@@ -96,6 +97,26 @@ size_t DelimiterBytes(uint32_t codec, Bytes packet) {
   return isDelimiter ? size_t(unit.data() + unit.size() - packet.data()) : 0;
 }
 
+std::optional<bool> IsIntraPicture(AVCodecID codec, Bytes packet) {
+  constexpr uint8_t Mpeg4Picture = 0xB6;
+  if (codec == AV_CODEC_ID_HEVC && HasFirstSlice(color::H265, packet)) return IsKeyFrame(color::H265, packet);
+  if (codec == AV_CODEC_ID_MPEG1VIDEO || codec == AV_CODEC_ID_MPEG2VIDEO) {
+    const std::optional<mpeg2::Picture> picture = mpeg2::ReadPicture(packet);
+    return picture ? std::optional(picture->type == mpeg2::Picture::Intra) : std::nullopt;
+  }
+  if (codec != AV_CODEC_ID_MPEG4) return std::nullopt;
+  for (Bytes unit = NextUnit(packet); !unit.empty(); unit = NextUnit(packet))
+    if (unit[0] == Mpeg4Picture && unit.size() > 1) return unit[1] >> 6 == 0;
+  return std::nullopt;
+}
+
+// Some cameras leave out the list of key frames, and then MP4 takes every frame for one. The decoder of H.264 finds out
+// by itself.
+void UnmarkFalseKeyFrame(AVCodecID codec, SourcePacket& packet) {
+  if (packet.IsKeyFrame() && !IsIntraPicture(codec, packet.Data()).value_or(true))
+    packet.libav->flags &= ~AV_PKT_FLAG_KEY;
+}
+
 } // namespace
 
 PacketForm::PacketForm(const AVCodecParameters& container)
@@ -144,7 +165,10 @@ void PacketForm::Convert(SourcePacket& packet) {
       parameters = changed;
     }
   }
-  if (videoCodec) ConvertVideo(packet);
+  if (videoCodec)
+    ConvertVideo(packet);
+  else
+    UnmarkFalseKeyFrame(parameters->codec_id, packet);
   if (reversedBytes) ReverseSamples(packet);
   if (!swapsNibbles) return;
   scratch.clear();
@@ -169,6 +193,7 @@ void PacketForm::ConvertVideo(SourcePacket& packet) {
     packet.SetData(scratch);
   }
   if (packet.libav->flags & AV_PKT_FLAG_CORRUPT) return; // what looks like a parameter set there may be none
+  UnmarkFalseKeyFrame(parameters->codec_id, packet);
   if (IsKeyFrame(videoCodec, packet.Data())) packet.libav->flags |= AV_PKT_FLAG_KEY;
   if (FindParameterSets(videoCodec, packet.Data(), scratch) && AreComplete(videoCodec, scratch))
     parameterSets.swap(scratch);

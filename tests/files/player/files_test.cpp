@@ -163,6 +163,26 @@ TEST(PlayerFiles, LateTimesAtTheStartLeaveFramesTheirNumbers) {
   }
 }
 
+// Without their list, MP4 takes every frame for a key frame.
+TEST(PlayerFiles, KeyFramesAreFoundWithoutTheirList) {
+  const TemporaryDirectory directory;
+  for (const char* codec : {"libx265 -x265-params log-level=none:pools=none", "mpeg2video -q:v 3", "mpeg4 -q:v 3"}) {
+    SCOPED_TRACE(codec);
+    const std::string path =
+        NumberedClip{.options = std::string("-an -g 40 -bf 2 -c:v ") + codec}.Write(directory.File("clip.mp4"));
+    const std::vector<uint8_t> whole = ReadFile(path);
+    std::string bytes(whole.begin(), whole.end());
+    bytes.replace(bytes.rfind("stss"), 4, "free");
+    Player player(directory.Write("clip.mp4", bytes));
+    for (const int number : {30, 47, 12}) {
+      const size_t before = player.frames.Count();
+      ASSERT_EQ(ORVA_SET_FILE_POSITION_EX(player, number, ORVA_POSITION_FRAMES), 0u);
+      ASSERT_TRUE(player.AwaitFrames(before + 1));
+      EXPECT_EQ(player.Numbers(before), std::vector{number});
+    }
+  }
+}
+
 // AVI has empty frames where a recorder was too slow.
 TEST(PlayerFiles, AviShowsTheRightFramesBehindDroppedOnes) {
   const TemporaryDirectory directory;
