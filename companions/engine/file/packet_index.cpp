@@ -60,6 +60,13 @@ uint64_t EndOfKnownPackets(const AVFormatContext& context) {
   return end;
 }
 
+// Cameras list a frame that they have dropped without any bytes, and the demuxer passes over it.
+uint64_t CountPackets(AVStream& stream) {
+  uint64_t count = 0;
+  for (int i = 0; const AVIndexEntry* entry = avformat_index_get_entry(&stream, i); ++i) count += entry->size > 0;
+  return count;
+}
+
 int LastVisible(const Demuxer& demuxer, AVStream& stream) {
   int number = avformat_index_get_entries_count(&stream) - 1;
   while (number > 0 && demuxer.IsHidden(*avformat_index_get_entry(&stream, number))) --number;
@@ -87,7 +94,7 @@ std::optional<FileExtent> ExtentOfTables(const Demuxer& demuxer, const ChosenStr
   bool isCovered = !IsFollowedByFragment(bytes, EndOfKnownPackets(demuxer.Context()));
   ForEachChosen(demuxer, streams, [&](StreamKind kind, AVStream& stream) {
     const int count = avformat_index_get_entries_count(&stream);
-    extent.packets[size_t(kind)] += uint64_t(count);
+    extent.packets[size_t(kind)] += CountPackets(stream);
     if (kind == StreamKind::Data) return;
     const AVIndexEntry* last = avformat_index_get_entry(&stream, count - 1);
     if (!last || stream.start_time == NoTime || stream.duration <= 0 || uint64_t(last->pos) + last->size > fileBytes) {
@@ -137,6 +144,7 @@ void PacketIndex::Track::Add(int64_t time) {
 void PacketIndex::ReadTables(const Demuxer& demuxer, const ChosenStreams& streams) {
   ForEachChosen(demuxer, streams, [&](StreamKind kind, AVStream& stream) {
     for (int i = 0; const AVIndexEntry* entry = avformat_index_get_entry(&stream, i); ++i) {
+      if (!entry->size) continue;
       const int64_t time = ToTicks(entry->timestamp, stream.time_base);
       tracks[size_t(kind)].Add(time);
       if (kind == StreamKind::Video && !demuxer.IsHidden(*entry)) frameTimes.push_back(time);

@@ -1,4 +1,5 @@
 // This tests files that the ffmpeg program has made, whole, damaged and hostile.
+#include "companions/bytes.h"
 #include "tests/files/player/player.h"
 #include "tests/support/child_process.h"
 
@@ -193,6 +194,26 @@ TEST(PlayerFiles, AviShowsTheRightFramesBehindDroppedOnes) {
     ASSERT_EQ(ORVA_SET_FILE_POSITION_EX(player, number, ORVA_POSITION_FRAMES), 0u);
     ASSERT_TRUE(player.AwaitFrames(before + 1));
     EXPECT_EQ(player.Numbers(before), std::vector{number < 23 ? number : number + 2});
+  }
+}
+
+// Cameras do the same in MP4.
+TEST(PlayerFiles, FramesWithoutBytesDoNotCount) {
+  constexpr size_t Dropped = 20, TableAt = 16; // behind the name of the table of sizes
+  const TemporaryDirectory directory;
+  const std::string path = NumberedClip{"-an -c:v mjpeg -q:v 3"}.Write(directory.File("clip.mp4"));
+  const std::vector<uint8_t> whole = ReadFile(path);
+  std::string bytes(whole.begin(), whole.end());
+  const size_t place = bytes.rfind("stsz") + TableAt + 4 * (Dropped - 1); // this frame gets both images
+  const uint64_t sizes = ReadBigEndian<uint64_t>(std::string_view(bytes).substr(place, 8));
+  bytes.replace(place, 8, BigEndian(((sizes >> 32) + uint32_t(sizes)) << 32, 8));
+  Player player(directory.Write("clip.mp4", bytes));
+  EXPECT_EQ(player.videoPackets, 49u);
+  for (const int number : {30, 20, 19}) {
+    const size_t before = player.frames.Count();
+    ASSERT_EQ(ORVA_SET_FILE_POSITION_EX(player, number, ORVA_POSITION_FRAMES), 0u);
+    ASSERT_TRUE(player.AwaitFrames(before + 1));
+    EXPECT_EQ(player.Numbers(before), std::vector{number < int(Dropped) ? number : number + 1});
   }
 }
 
