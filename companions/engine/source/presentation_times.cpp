@@ -42,9 +42,9 @@ PresentationTimes::PresentationTimes(const StreamInfo& stream)
 }
 
 // Old AVI files have packets with two frames of MPEG-4, followed by empty ones. Returns false for what is left of
-// those.
+// those, and for the single byte that stands where the encoder still held its first frames back.
 bool PresentationTimes::Unpack(SourcePacket& packet) {
-  return av_bsf_send_packet(unpacker.get(), packet.libav.get()) >= 0 &&
+  return packet.Data().size() > 1 && av_bsf_send_packet(unpacker.get(), packet.libav.get()) >= 0 &&
          av_bsf_receive_packet(unpacker.get(), packet.libav.get()) >= 0;
 }
 

@@ -3,6 +3,7 @@
 #include "tests/files/player/player.h"
 #include "tests/support/child_process.h"
 
+#include <cstring>
 #include <map>
 #include <random>
 #include <sys/stat.h>
@@ -217,6 +218,21 @@ TEST(PlayerFiles, FramesWithoutBytesDoNotCount) {
   }
 }
 
+// Encoders for AVI write a single byte in place of a frame that they still hold back.
+std::string WriteWithPlaceholder(const TemporaryDirectory& directory) {
+  const std::vector<uint8_t> whole =
+      ReadFile(NumberedClip{"-an -c:v mpeg4 -q:v 3 -bf 2 -g 12"}.Write(directory.File("whole.avi")));
+  std::string bytes(whole.begin(), whole.end());
+  size_t frame = bytes.find("movi");
+  for (int number = 0; number < 3; ++number) frame = bytes.find("00dc", frame + 4); // a B-frame, which no other needs
+  uint32_t left = 0;
+  std::memcpy(&left, &bytes[frame + 4], 4);
+  left -= 10; // the byte and the headers that are added
+  const std::string placeholder("\1\0\0\0\x7f\0JUNK", 10);
+  bytes.replace(frame + 4, 14, placeholder + std::string(reinterpret_cast<const char*>(&left), 4));
+  return directory.Write("placeholder.avi", bytes);
+}
+
 // Old AVI files have two frames in some packets. A recording of a broadcast may begin with frames that no decoder
 // shows.
 TEST(PlayerFiles, FramesCountAsTheyAreShown) {
@@ -229,6 +245,7 @@ TEST(PlayerFiles, FramesCountAsTheyAreShown) {
   for (const std::string& path :
        {NumberedClip{.options = "-an -vf noise=alls=12:allf=t -c:v libxvid -bf 2 -g 12 -q:v 3"}.Write(
             directory.File("packed.avi")),
+        WriteWithPlaceholder(directory),
         cut("cut.ts", H264WithBFrames + "-x264-params open-gop=1:min-keyint=12:b-adapt=0"),
         cut("cut.mpg", "-an -c:v mpeg1video -q:v 3 -bf 2 -g 12")}) {
     SCOPED_TRACE(path);
