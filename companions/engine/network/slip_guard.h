@@ -15,11 +15,12 @@ class SlipGuard {
   int64_t Newest() const { return newest; }
 
  private:
-  int64_t mostLeap;
+  int64_t mostLeap, mostStep;
   int64_t newest;
   int64_t reached;                     // the sender's clock at the last arrival, whatever was held up
   int64_t step = 0;                    // from one time to the next
   std::optional<int64_t> strange = {}; // the last time, if it was far from the others
+  int64_t strangeStep = 0;             // from the one before it
 };
 
 } // namespace orva::network

@@ -265,6 +265,22 @@ TEST(RtpTimes, OneTimeThatIsFarFromTheOthersMovesNothing) {
   }
 }
 
+// The server begins with the last key frame, and a stall of the network holds some frames up.
+TEST(RtpTimes, FollowACameraThatSendsAFrameEveryFewSeconds) {
+  constexpr int Frames = 20, Live = 2, FirstHeldUp = 10, LastHeldUp = 12;
+  for (const double period : {2., 5.}) {
+    RtpTimes times;
+    for (int frame = 0; frame < Frames; ++frame) {
+      const bool isHeldUp = frame >= FirstHeldUp && frame <= LastHeldUp;
+      const double sent = frame * period, arrival = isHeldUp ? LastHeldUp * period : std::max(sent, period);
+      const double time = TicksToSeconds(
+          times.Correct({0, StreamKind::Video, SecondsToTicks(sent), SecondsToTicks(1000 + arrival), NoTime, true}));
+      if (frame < Live) continue;
+      ASSERT_NEAR(time, sent, 0.001) << period << " " << frame;
+    }
+  }
+}
+
 // Nothing but reports tells what belongs together in a stream that is joined in the middle. Where the sender is new,
 // they may be false.
 TEST(RtpTimes, BelieveTheFirstReportsOfASenderThatHasLongBeenRunning) {
