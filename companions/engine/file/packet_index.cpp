@@ -31,12 +31,9 @@ uint64_t MarkOf(const SourcePacket& packet) {
   return uint64_t(data.size()) << 32 | av_crc(av_crc_get_table(AV_CRC_32_IEEE_LE), 0, data.data(), data.size());
 }
 
-// A recording may begin anywhere in a broadcast. Frames that are shown before its first key frame then refer to others
-// that it doesn't have, and no decoder shows them. MPEG-1 has the same groups as MPEG-2.
-int64_t FirstShown(const SourcePacket& keyFrame, const StreamInfo& stream) {
-  const bool isMpeg1 = stream.parameters->codec_id == AV_CODEC_ID_MPEG1VIDEO;
-  const uint32_t codec = isMpeg1 ? color::Mpg2 : stream.code.value_or(0);
-  return codec && !BeginsClosedGop(codec, keyFrame.Data()) ? keyFrame.PresentationTime() : NoTime;
+// MPEG-1 has the same groups as MPEG-2.
+uint32_t CodecOfGroups(const StreamInfo& stream) {
+  return stream.parameters->codec_id == AV_CODEC_ID_MPEG1VIDEO ? color::Mpg2 : stream.code.value_or(0);
 }
 
 // The media of a fragment ends with its last packet. A few small boxes may come before the next one.
@@ -172,7 +169,12 @@ void PacketIndex::Scan(FileInput& input, const ChosenStreams& streams, const Str
     Track& track = tracks[size_t(stream.kind)];
     const int64_t step = track.decodeTimes.empty() ? 0 : packet.DecodeTime() - track.decodeTimes.back();
     if (stream.kind == StreamKind::Video && packet.IsKeyFrame()) {
-      if (track.decodeTimes.empty() && !input.SkipsMedia()) firstShown = FirstShown(packet, stream);
+      // A recording may begin anywhere in a broadcast. Frames that are decoded or shown before its first key frame then
+      // refer to others that it doesn't have, and aren't shown.
+      const uint32_t codec = keyFrames.empty() ? CodecOfGroups(stream) : 0;
+      if (codec) frameTimes.clear();
+      if (codec && !input.SkipsMedia() && !BeginsClosedGop(codec, packet.Data()))
+        firstShown = packet.PresentationTime();
       keyFrames.push_back(track.decodeTimes.size());
     }
     track.Add(packet.DecodeTime());

@@ -30,6 +30,7 @@ void TrackReader::Rewind() {
   found.reset();
   draining = Draining::No;
   lastPosition = 0;
+  leftOut = 0;
   hasEnded = false;
   hasDoubtfulTimes = false;
 }
@@ -103,6 +104,17 @@ bool TrackReader::Read(SourcePacket& packet) {
   return false;
 }
 
+// A recording may begin anywhere in a broadcast. These decoders make pictures of frames whose references are missing.
+// Others have no key frames, but refresh the picture in parts.
+bool TrackReader::MayBeDecoded(const SourcePacket& packet) {
+  constexpr int MostLeftOut = 300;
+  if (kind != StreamKind::Video || leftOut == MostLeftOut) return true;
+  const AVCodecID codec = file->Video()->parameters->codec_id;
+  const bool showsAll = codec == AV_CODEC_ID_HEVC || codec == AV_CODEC_ID_MPEG1VIDEO || codec == AV_CODEC_ID_MPEG2VIDEO;
+  if (!showsAll || packet.IsKeyFrame()) leftOut = MostLeftOut;
+  return leftOut == MostLeftOut || ++leftOut == MostLeftOut;
+}
+
 // Before a piece the decoder gives all that it holds back, and begins anew. It would sort the frames of both pieces
 // into one order.
 bool TrackReader::Decode(Decoder& decoder, const std::function<void(const SourcePacket&)>& prepare) {
@@ -121,6 +133,7 @@ bool TrackReader::Decode(Decoder& decoder, const std::function<void(const Source
       decoder.Drain(/*showsAll=*/true);
       continue;
     }
+    if (!MayBeDecoded(sent)) continue;
     if (prepare) prepare(sent);
     decoder.Send(sent);
   }

@@ -242,18 +242,27 @@ TEST(PlayerFiles, FramesCountAsTheyAreShown) {
     EXPECT_EQ(ChildProcess("ffmpeg -v error -ss 0.6 -i " + whole + " -c copy " + directory.File(name)).Wait(), 0);
     return directory.File(name);
   };
+  const auto tuneIn = [&](const std::string& name, const std::string& options) {
+    constexpr size_t PacketBytes = 188;
+    const std::vector<uint8_t> whole = ReadFile(NumberedClip{.options = "-an " + options}.Write(directory.File(name)));
+    return directory.Write(name,
+                           std::string(whole.begin() + whole.size() / 3 / PacketBytes * PacketBytes, whole.end()));
+  };
   for (const std::string& path :
        {NumberedClip{.options = "-an -vf noise=alls=12:allf=t -c:v libxvid -bf 2 -g 12 -q:v 3"}.Write(
             directory.File("packed.avi")),
         WriteWithPlaceholder(directory),
         cut("cut.ts", H264WithBFrames + "-x264-params open-gop=1:min-keyint=12:b-adapt=0"),
-        cut("cut.mpg", "-an -c:v mpeg1video -q:v 3 -bf 2 -g 12")}) {
+        cut("cut.mpg", "-an -c:v mpeg1video -q:v 3 -bf 2 -g 12"), tuneIn("h264.ts", "-c:v libx264 -g 20 -bf 3"),
+        tuneIn("h265.ts", "-c:v libx265 -x265-params log-level=none:pools=none:keyint=20"),
+        tuneIn("mpeg2.ts", "-c:v mpeg2video -q:v 3 -bf 2 -g 20")}) {
     SCOPED_TRACE(path);
     Player player(path);
     ASSERT_TRUE(player.PlayToEnd());
     const std::vector<int> shown = player.Numbers();
     ASSERT_LT(shown.size(), 50u);
-    for (const size_t place : {size_t(1), size_t(0), size_t(17), shown.size() - 1}) {
+    EXPECT_TRUE(std::ranges::is_sorted(shown) && shown[0] >= 0); // A broken picture has no number.
+    for (const size_t place : {size_t(1), size_t(0), size_t(7), shown.size() - 1}) {
       const size_t before = player.frames.Count();
       ASSERT_EQ(ORVA_SET_FILE_POSITION_EX(player, double(place), ORVA_POSITION_FRAMES), 0u);
       ASSERT_TRUE(player.AwaitFrames(before + 1));
