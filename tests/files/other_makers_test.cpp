@@ -389,6 +389,32 @@ TEST_F(TransportStreams, OnlyTheFrameThatLacksPacketsIsLeftOutWithThoseThatRefer
   }
 }
 
+// Returns the stream with so many frames in each of its units, of which only the first has a time. What was the header
+// of another becomes zeros, which may stand before any frame.
+std::string WithFramesInGroups(std::string stream, int framesInUnit) {
+  constexpr size_t PacketBytes = 188, HeadBytes = 4, LengthAt = 8;
+  constexpr char BeginsUnit = 0x40, HasAdaptation = 0x20;
+  for (size_t at = 0, frames = 0; at < stream.size(); at += PacketBytes) {
+    const size_t unit = at + HeadBytes + (stream[at + 3] & HasAdaptation ? 1u + uint8_t(stream[at + HeadBytes]) : 0);
+    const bool isVideo = stream.compare(unit, 4, "\0\0\1\xE0", 4) == 0;
+    if (!(stream[at + 1] & BeginsUnit) || !isVideo || frames++ % framesInUnit == 0) continue;
+    stream[at + 1] ^= BeginsUnit;
+    std::fill_n(stream.begin() + ptrdiff_t(unit), LengthAt + 1 + uint8_t(stream[unit + LengthAt]), '\0');
+  }
+  return stream;
+}
+
+// A packet that is lost from the last slice leaves a frame that has all its rows.
+TEST_F(TransportStreams, ADamagedFrameAmongSeveralInAUnitIsLeftOut) {
+  constexpr int Packet = 38, Frame = Packet - 1; // a B-frame
+  const std::string path = Write("whole.ts", "-vf noise=alls=40:allf=t -c:v mpeg2video -bf 2 -g 12 -q:v 2");
+  const std::string lossy = WithFramesInGroups(WithoutPackets(ReadFile(path), Packet, Lost::End), 12);
+  ASSERT_EQ(ORVA_REPAIR_FILE(directory.Write("lossy.ts", lossy).c_str(), out.c_str()), 0u);
+  Hashes expected = FramesOf(path);
+  expected.erase(expected.begin() + Frame);
+  EXPECT_EQ(FramesOf(out), expected);
+}
+
 // The first frames can't be decoded, which says nothing about those behind the next key frame.
 TEST_F(TransportStreams, WithoutTheFirstKeyFrameDamageIsFoundAllTheSame) {
   const std::string path = Write("whole.ts", X264 + "bframes=0:keyint=50:min-keyint=50:scenecut=0");

@@ -64,7 +64,8 @@ bool JudgedPackets::Read() {
     FrameJudge& judge = judges[packet->track];
     finding = judge.Look(source->tracks[packet->track]->codec, frame.bytes);
     frame.isBroken |= finding == FrameJudge::Finding::Damaged;
-    frame.isWhole = finding == FrameJudge::Finding::Whole;
+    // Of MPEG-2 only the rows are counted, so a decoder may still find damage.
+    frame.isWhole = finding == FrameJudge::Finding::Whole && source->tracks[packet->track]->codec != color::Mpg2;
     frame.references = judge.References();
   }
   const size_t bytes = frame.bytes.size();
