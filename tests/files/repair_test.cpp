@@ -459,6 +459,19 @@ TEST_F(Repair, APieceThatAFileHasTwiceIsLeftOutOnce) {
   }
 }
 
+// All others refer to it.
+TEST_F(Repair, AFrameThatIsCutAndThenComesAgainIsKept) {
+  constexpr size_t PieceBytes = 4 * 188;
+  const std::string path = Clip("a.ts", Baseline + "-vf noise=alls=20:allf=t -an");
+  ChildProcess probe("ffprobe -v error -of csv=p=0 -show_entries packet=pos,flags " + path + " | grep __ | sed -n 40p");
+  ASSERT_EQ(probe.Wait(), 0);
+  const size_t frame = std::stoul(probe.Output());
+  std::string bytes = Content(path);
+  bytes.insert(frame, bytes.substr(frame, PieceBytes));
+  ASSERT_EQ(ORVA_REPAIR_FILE(directory.Write("damaged", bytes).c_str(), out.c_str()), 0u);
+  EXPECT_EQ(ReadMediaFile(out).video.at(0).Numbers(), Counting(0, 4 * Rate));
+}
+
 // They hold more packets of sound than of video.
 TEST_F(Repair, BlocksInTheWrongOrderLeaveSoundAndPictureTogether) {
   constexpr size_t SectorBytes = 512;
