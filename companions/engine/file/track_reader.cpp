@@ -37,8 +37,10 @@ void TrackReader::Rewind() {
 
 bool TrackReader::Jump(int64_t time) {
   if (file->IsGrowing()) return Open(time);
-  // An interruption may have left the demuxer anywhere.
-  if ((!input.IsOpen() || input.demuxer.Context().pb->error) && !Open(0)) return false;
+  // An interruption may have left the demuxer anywhere, and behind the end it would return the last fragment twice.
+  const bool isLost =
+      !input.IsOpen() || input.demuxer.Context().pb->error || (hasEnded && input.demuxer.HasFragments());
+  if (isLost && !Open(0)) return false;
   const int stream = kind == StreamKind::Video   ? file->Streams().video
                      : kind == StreamKind::Audio ? file->Streams().audio
                                                  : -1;

@@ -64,6 +64,7 @@ class Demuxer {
   int Seek(int stream, int64_t time, std::optional<uint64_t> position = std::nullopt);
 
   bool IsHidden(const AVIndexEntry& entry) const; // by an edit list
+  bool HasFragments() const { return request.fragmentsFrom != UINT64_MAX; }
 
   AVFormatContext& Context() const { return *context; } // of an open demuxer, for all that is not wrapped here
 

@@ -282,6 +282,25 @@ size_t BytesRead() { // by this process so far
   return bytes;
 }
 
+// Programs that save a stream write its segments one behind the other.
+TEST(PlayerFiles, ASavedStreamEndsOnceAfterASeekBack) {
+  const TemporaryDirectory directory;
+  NumberedClip{H264WithBFrames + "-hls_time 0.4 -hls_list_size 0 -hls_segment_type fmp4"}.Write(
+      directory.File("clip.m3u8"));
+  std::string saved;
+  for (const char* part : {"init.mp4", "clip0.m4s", "clip1.m4s", "clip2.m4s", "clip3.m4s"}) {
+    const std::vector<uint8_t> bytes = ReadFile(directory.File(part));
+    saved.append(bytes.begin(), bytes.end());
+  }
+  Player player(directory.Write("saved.mp4", saved));
+  ASSERT_TRUE(player.PlayToEnd());
+  const std::vector<int> shown = player.Numbers();
+  ORVA_SET_FILE_POSITION_EX(player, 20, ORVA_POSITION_FRAMES);
+  ASSERT_TRUE(player.AwaitFrames(shown.size() + 1));
+  ASSERT_TRUE(player.PlayToEnd());
+  EXPECT_EQ(player.Numbers(shown.size()), std::vector<int>(shown.begin() + 20, shown.end()));
+}
+
 // On a network share it would take minutes.
 TEST(PlayerFiles, AFrameIsFoundByItsNumberWithoutReadingTheWholeFile) {
   const TemporaryDirectory directory;
