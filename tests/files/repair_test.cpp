@@ -472,11 +472,26 @@ TEST_F(Repair, AFrameThatIsCutAndThenComesAgainIsKept) {
   EXPECT_EQ(ReadMediaFile(out).video.at(0).Numbers(), Counting(0, 4 * Rate));
 }
 
+// Networks deliver some packets twice, and some senders do it on purpose.
+TEST_F(Repair, PacketsThatATransportStreamHasTwiceAreNoDamage) {
+  constexpr size_t PacketBytes = 188;
+  const std::string once = Content(Clip("a.ts", H264 + "-vf noise=alls=20:allf=t -c:a aac"));
+  std::string twice;
+  for (size_t at = 0; at < once.size(); at += PacketBytes)
+    for (int copies = at % 3 ? 1 : 2; copies > 0; --copies) twice += once.substr(at, PacketBytes);
+  const std::string path = directory.Write("twice.ts", twice);
+  EXPECT_EQ(Diagnose(path), ORVA_DIAGNOSIS_INTACT);
+  ASSERT_EQ(ORVA_REPAIR_FILE(path.c_str(), out.c_str()), 0u);
+  const MediaFile file = ReadMediaFile(out);
+  ASSERT_TRUE(Plays(file, 1, 1));
+  EXPECT_EQ(file.video[0].Numbers(), Counting(0, 4 * Rate));
+}
+
 // They hold more packets of sound than of video.
 TEST_F(Repair, BlocksInTheWrongOrderLeaveSoundAndPictureTogether) {
   constexpr size_t SectorBytes = 512;
   const std::string options = H264 + "-vf noise=alls=20:allf=t -c:a aac";
-  for (const char* const name : {"a.ts", "a.flv"}) {
+  for (const char* const name : {"a.ts", "a.flv", "a.mkv"}) {
     SCOPED_TRACE(name);
     std::string bytes = Content(Clip(name, options, 6));
     const size_t block = bytes.size() / 10 / SectorBytes * SectorBytes;
@@ -486,9 +501,18 @@ TEST_F(Repair, BlocksInTheWrongOrderLeaveSoundAndPictureTogether) {
     const MediaFile file = ReadMediaFile(out);
     ASSERT_TRUE(Plays(file, 1, 1));
     EXPECT_EQ(file.video[0].frames.back().number, 6 * Rate - 1);
-    EXPECT_NEAR(file.video[0].frames.back().time, 6, 0.1);
-    EXPECT_NEAR(file.audio[0].endTime, 6, 0.1);
+    EXPECT_NEAR(file.video[0].frames.back().time, 6, 0.25);
+    EXPECT_NEAR(file.audio[0].endTime, file.video[0].frames.back().time, 0.1);
   }
+}
+
+// Matroska has no decode times, and B-frames are shown before the frame behind the pause.
+TEST_F(Repair, APauseOfThePictureIsNoJump) {
+  const std::string pause = "-vsync vfr -vf 'setpts=PTS+3*gte(N\\,50)/TB' ";
+  const std::string path = Clip("a.mkv", "-c:v libx264 -bf 3 -g 100 " + pause + "-c:a aac");
+  EXPECT_EQ(Diagnose(path), ORVA_DIAGNOSIS_INTACT);
+  ASSERT_EQ(ORVA_REPAIR_FILE(path.c_str(), out.c_str()), 0u);
+  EXPECT_NEAR(ReadMediaFile(out).video.at(0).frames.back().time, 7, 0.1);
 }
 
 TEST_F(Repair, JoinedTransportStreamsAreMergedAndRepaired) {

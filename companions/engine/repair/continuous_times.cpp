@@ -12,114 +12,141 @@ using namespace source;
 namespace {
 
 constexpr int64_t FarthestBack = TicksPerSecond / 2; // Decode times rise, but for the guesses of some demuxers.
-constexpr int64_t Interleaving = 2 * TicksPerSecond;
 
 } // namespace
 
 ContinuousTimes::ContinuousTimes(PacketsAhead& packets, const std::vector<Track>& tracks, int64_t shift,
                                  int64_t longestPause)
-    : packets(packets), longestPause(longestPause), newestShift(shift) {
+    : packets(packets), longestPause(longestPause), shifts({shift}) {
   for (const Track& track : tracks) lanes.push_back({track, shift});
 }
 
-ContinuousTimes::Change ContinuousTimes::Place(SourcePacket& packet) {
+int64_t ContinuousTimes::Lane::LeastJump() const {
+  return hasGuessedTimes ? std::max(FarthestBack, MostReordered * duration) : FarthestBack;
+}
+
+// A frame is shown before some that came earlier, but never before all of the last ones.
+bool ContinuousTimes::Lane::IsBehindAll(const SourcePacket& packet) const {
+  if (!hasGuessedTimes) return true;
+  return shown.size() > MostReordered && packet.PresentationTime() + shift < std::ranges::min(shown) - FarthestBack;
+}
+
+// Behind a jump, the time at which a frame is shown may be that of one from before.
+int64_t ContinuousTimes::Lane::ShownTimeOf(const SourcePacket& packet) const {
+  const int64_t time = TimeOf(packet), shown = packet.PresentationTime();
+  return shown - time > LeastJump() ? time : shown;
+}
+
+bool ContinuousTimes::Place(SourcePacket& packet) {
   Lane& lane = lanes[size_t(packet.Stream())];
-  Change change = Change::None;
-  if (lane.role == Role::Follows) {
-    lane.shift = newestShift;
-  } else if (lane.lastKept != NoTime) {
-    const bool followsJump = lane.shift != newestShift; // of another track
-    if (!followsJump && IsStampDamaged(lane, packet)) {
-      packet.Shift(lane.lastStored + lane.lastStep - packet.DecodeTime());
-      change = Change::DamagedStamp;
-    } else if (CloseJump(lane, packet)) {
-      change = Change::Jump;
-    }
-  }
-  const int64_t previous = std::exchange(lane.lastStored, packet.DecodeTime());
-  const int64_t step = previous == NoTime ? 0 : packet.DecodeTime() - previous;
-  const int64_t usual = std::max(packet.Duration(), std::exchange(lane.lastStep, step));
-  isBehindGap = usual && step > usual + usual / 2;
+  if (lane.role == Role::Follows) lane.shift = shifts.back();
+  const bool hasJumped = lane.role == Role::Leads && lane.last != NoTime && ChooseShift(lane, packet);
   packet.Shift(lane.shift);
-  return change;
+  Pass(lane, packet, hasJumped);
+  return hasJumped;
 }
 
-void ContinuousTimes::Keep(const SourcePacket& packet) {
-  Lane& lane = lanes[size_t(packet.Stream())];
-  const int64_t duration = std::min(packet.Duration(), TicksPerSecond);
-  lane.lastKept = packet.DecodeTime();
-  lane.end = std::max(lane.end, packet.PresentationTime() + duration);
-  if (lane.role == Role::Leads) end = std::max(end, packet.DecodeTime() + duration);
+void ContinuousTimes::Pass(Lane& lane, const SourcePacket& packet, bool hasJumped) {
+  const int64_t time = DecodeTimeOf(packet), previous = std::exchange(lane.last, time),
+                step = previous == NoTime ? 0 : time - previous;
+  const int64_t usual = std::max(packet.Duration(), std::exchange(lane.step, step));
+  isBehindGap = usual && step > usual + usual / 2;
+  const int64_t duration = std::min(packet.Duration(), TicksPerSecond); // often unknown
+  if (duration || !hasJumped) lane.duration = duration ? duration : std::clamp(step, int64_t(0), TicksPerSecond);
+  const int64_t due = lane.TimeOf(packet) + duration;
+  lane.next = lane.hasGuessedTimes && !hasJumped ? std::max(lane.next, due) : due;
+  lane.end = std::max(lane.end, lane.ShownTimeOf(packet) + duration);
+  if (hasJumped) lane.shown.clear();
+  if (lane.hasGuessedTimes) lane.shown.push_back(packet.PresentationTime());
+  if (lane.shown.size() > MostReordered + 1) lane.shown.pop_front();
+  if (lane.role == Role::Leads) end = std::max(end, time + duration);
 }
 
-// Behind a damaged stamp the track soon goes on from before, so that there is a step back. So it does behind a block of
-// the disk that lies in the place of another. That must move nothing that follows against the other tracks. Several
-// packets of audio may share a stamp.
-bool ContinuousTimes::IsStampDamaged(const Lane& lane, const SourcePacket& packet) {
-  constexpr size_t MostAhead = 500; // packets of all tracks
-  constexpr int64_t MostDamaged = 16, LongestBlock = 2 * TicksPerSecond, Tolerance = FarthestBack / 2;
-  const int64_t time = packet.DecodeTime();
-  const int64_t usual = lane.hasGuessedTimes ? std::max(FarthestBack, MostReordered * lane.lastStep) : FarthestBack;
-  if (lane.lastStep <= 0 || std::abs(time - lane.lastStored) <= usual) return false;
-  // A block has more packets of audio than of video, and all tracks must agree on it. Guessed steps don't tell its
-  // length.
-  const int64_t mostSteps = lane.hasGuessedTimes ? MostDamaged : std::max(MostDamaged, LongestBlock / lane.lastStep);
-  int64_t steps = 1;
-  for (size_t place = 0; place < MostAhead && steps <= mostSteps; ++place) {
+// Another track may have jumped already, and the shift from there on fits this one, too. So does an earlier shift where
+// the file goes on as if nothing had been. Whatever happens, all tracks soon have the same one again.
+bool ContinuousTimes::ChooseShift(Lane& lane, const SourcePacket& packet) {
+  constexpr int64_t Interleaving = 2 * TicksPerSecond, MostOverlap = TicksPerSecond / 50;
+  const auto misfitOf = [&](int64_t shift) { return std::abs(lane.Lateness(packet, shift)); };
+  const int64_t lateness = lane.Lateness(packet, lane.shift);
+  const bool isLeftBehind = end - lastJump > Interleaving;
+  if (lane.shift != shifts.back() && (isLeftBehind || misfitOf(shifts.back()) < std::abs(lateness))) {
+    if (isLeftBehind && lane.shift > shifts.back()) return UseFromNowOn(lane.shift), false; // It can't step back.
+    lane.shift = shifts.back();
+    return true;
+  }
+  if (std::abs(lateness) <= lane.LeastJump() || (lateness < 0 && !lane.IsBehindAll(packet))) return false;
+  const int64_t best = std::ranges::min(shifts, {}, misfitOf);
+  const bool goesOn = misfitOf(best) <= FarthestBack, isStray = !goesOn && BeginsStray(lane, packet);
+  const bool isPause = lateness > 0 && DecodeTimeOf(packet) + lane.shift <= end + longestPause;
+  if (isPause && !goesOn && !isStray) return false;
+  lane.shift = goesOn && lane.Lateness(packet, best) > -MostOverlap ? best : ShiftBehindJump(packet, isStray);
+  UseFromNowOn(lane.shift);
+  return true;
+}
+
+void ContinuousTimes::UseFromNowOn(int64_t shift) {
+  constexpr size_t MostShifts = 4;
+  std::erase(shifts, shift);
+  shifts.push_back(shift);
+  if (shifts.size() > MostShifts) shifts.pop_front();
+  lastJump = end;
+}
+
+// A damaged stamp, and a block that lies in the place of another, end with a jump to where the track would go on. Where
+// only the presentation times are known, some frames also go back behind a pause.
+bool ContinuousTimes::BeginsStray(const Lane& lane, const SourcePacket& packet) {
+  constexpr int64_t MostBytes = 16 << 20;
+  const int64_t lateness = lane.Lateness(packet, lane.shift);
+  int64_t bytes = 0, last = lateness;
+  int returned = 0;
+  for (size_t place = 0; bytes < MostBytes; ++place) {
     const SourcePacket* const next = packets.Ahead(place);
-    if (!next) return false;
+    if (!next) break;
+    bytes += next->libav->size;
     if (next->Stream() != packet.Stream()) continue;
-    const bool goesOn = std::abs(next->DecodeTime() - lane.lastStored - ++steps * lane.lastStep) < Tolerance;
-    if (goesOn && (time < lane.lastStored || next->DecodeTime() < time)) return true;
+    const int64_t then = lane.Lateness(*next, lane.shift), step = then - std::exchange(last, then);
+    const bool hasReturned = then > -FarthestBack && (lateness < 0 || then < lateness);
+    returned += hasReturned;
+    if (lane.hasGuessedTimes ? returned > MostReordered : std::abs(step) > FarthestBack) return hasReturned;
   }
   return false;
 }
 
-// No frame is shown before all of those that came last, however slow they are.
-bool ContinuousTimes::Jumps(const Lane& lane, const SourcePacket& packet) const {
-  const int64_t time = packet.DecodeTime() + lane.shift;
-  const bool goesBack =
-      lane.hasGuessedTimes
-          ? lane.shown.size() > MostReordered && packet.PresentationTime() < std::ranges::min(lane.shown) - FarthestBack
-          : time < lane.lastKept - FarthestBack;
-  return goesBack || time > end + longestPause;
-}
-
-// The others follow the first track to jump, and so stay in sync.
-bool ContinuousTimes::CloseJump(Lane& lane, const SourcePacket& packet) {
-  const bool hasJumped = Jumps(lane, packet);
-  if (hasJumped) lane.shown.clear();
-  if (lane.hasGuessedTimes) lane.shown.push_back(packet.PresentationTime());
-  if (lane.shown.size() > MostReordered + 1) lane.shown.pop_front();
-  if (!hasJumped) return false;
-  const bool isFirst = lane.shift == newestShift;
-  if (isFirst || std::abs(packet.DecodeTime() + newestShift - end) > Interleaving)
-    newestShift = ShiftBehindJump(packet);
-  lane.shift = newestShift;
-  return true;
-}
-
 // All tracks go on together, as soon as each of them can. Packets from before the jump may still be to come, and frames
-// that are shown before the first one.
-int64_t ContinuousTimes::ShiftBehindJump(const SourcePacket& packet) {
+// that are shown before the first one. A damaged stamp concerns one track alone.
+int64_t ContinuousTimes::ShiftBehindJump(const SourcePacket& packet, bool isStray) {
   constexpr size_t EnoughAhead = 100; // packets of all tracks
-  std::vector<int64_t> ends, shifts;
-  for (const Lane& lane : lanes) {
-    ends.push_back(lane.end);
-    shifts.push_back(lane.role == Role::Leads && lane.lastKept != NoTime ? NoTime : -FarthestTime);
-  }
-  const auto pass = [&](const SourcePacket& next) {
-    const size_t index = size_t(next.Stream());
-    if (index >= lanes.size() || shifts[index] == -FarthestTime) return;
-    if (shifts[index] != NoTime || Jumps(lanes[index], next))
-      shifts[index] = std::max(shifts[index], ends[index] - next.PresentationTime());
-    else
-      ends[index] = std::max(ends[index], next.PresentationTime() + lanes[index].shift + next.Duration());
+  struct Passed : Lane {
+    int64_t own = NoTime, clock = 0; // the shift for this track alone, and the stored time of its last packet since
   };
-  shifts[size_t(packet.Stream())] = lanes[size_t(packet.Stream())].end - packet.PresentationTime();
+  std::vector<Passed> passed;
+  for (const Lane& lane : lanes) passed.push_back({lane});
+  const Passed& first = passed[size_t(packet.Stream())];
+  const auto pass = [&](const SourcePacket& next) {
+    if (size_t(next.Stream()) >= passed.size()) return;
+    Passed& lane = passed[size_t(next.Stream())];
+    const int64_t time = lane.TimeOf(next), shown = lane.ShownTimeOf(next);
+    const int64_t lateness = std::abs(lane.Lateness(next, lane.shift)), distance = std::abs(time - first.clock);
+    const bool hasJumped = lateness > lane.LeastJump() || (lateness > FarthestBack / 2 && distance < lateness);
+    if (lane.own == NoTime && !hasJumped) {
+      lane.next = std::max(lane.next, time + lane.shift + next.Duration());
+      lane.end = std::max(lane.end, shown + lane.shift + next.Duration());
+    } else if (lane.own == NoTime || std::abs(time - lane.clock) <= lane.LeastJump()) {
+      lane.own = std::max(lane.own, lane.end - shown);
+      lane.clock = time;
+    }
+  };
+  pass(packet);
   for (size_t place = 0; place < EnoughAhead; ++place)
     if (const SourcePacket* const next = packets.Ahead(place)) pass(*next);
-  return std::ranges::count(shifts, NoTime) ? end - packet.DecodeTime() : std::ranges::max(shifts);
+  int64_t shift = NoTime;
+  for (const Passed& lane : passed) {
+    if (lane.role != Role::Leads || lane.last == NoTime) continue;
+    if (lane.own == NoTime)
+      return isStray ? -lanes[size_t(packet.Stream())].Lateness(packet, 0) : end - DecodeTimeOf(packet);
+    shift = std::max(shift, lane.own);
+  }
+  return shift;
 }
 
 } // namespace orva::repair

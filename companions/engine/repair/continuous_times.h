@@ -1,8 +1,12 @@
-// The times of a damaged file jump: where recordings were joined, where a clock began anew, or at a single damaged
-// stamp. ContinuousTimes lets every track go on from before, and keeps the tracks in sync.
+// The times of a damaged file jump: where recordings were joined, where a clock began anew, behind a block of the disk
+// that lies in the place of another, or at a single damaged stamp. ContinuousTimes lets every track go on from before.
+// It does so with one shift for all of them, and with an earlier one as soon as that is good again, so that they stay
+// in sync.
 #pragma once
 
 #include "companions/engine/repair/packets_ahead.h"
+
+#include <algorithm>
 
 namespace orva::repair {
 
@@ -18,36 +22,51 @@ class ContinuousTimes {
     // The decode times are guesses of libavformat, which may go back at the start, by several frames.
     bool hasGuessedTimes = false;
   };
-  enum class Change { None, DamagedStamp, Jump };
 
   // `shift` is added to all times up to the first jump, and `longestPause` is the longest that is none.
   ContinuousTimes(PacketsAhead& packets, const std::vector<Track>& tracks, int64_t shift, int64_t longestPause);
 
-  // These are called for each packet in turn, the latter unless it is left out. Place gives it its time.
-  Change Place(source::SourcePacket& packet);
-  void Keep(const source::SourcePacket& packet);
+  // Gives the next packet its time, and returns whether the track has jumped there.
+  bool Place(source::SourcePacket& packet);
 
   // Whether the last packet came later than its track goes on.
   bool IsBehindGap() const { return isBehindGap; }
-  int64_t End() const { return end; } // of all that was kept
+  int64_t End() const { return end; } // of all packets so far
 
  private:
   struct Lane : Track {
     int64_t shift = 0;
-    int64_t lastKept = source::NoTime, end = 0;        // decode time, and when the last frame is over
-    int64_t lastStored = source::NoTime, lastStep = 0; // decode time in the file
-    std::deque<int64_t> shown = {};                    // when the last frames are, in the file
+    int64_t last = source::NoTime, step = 0; // decode time of the last packet, and how long after the one before
+    int64_t duration = 0;                    // of the last packet, or a guess
+    int64_t next = 0, end = 0;               // when the next packet is due, and when the last frame is over
+    std::deque<int64_t> shown = {};          // when the last frames are, where only that is known
+
+    int64_t TimeOf(const source::SourcePacket& packet) const {
+      return hasGuessedTimes ? packet.PresentationTime() : DecodeTimeOf(packet);
+    }
+    int64_t ShownTimeOf(const source::SourcePacket& packet) const;
+    int64_t Lateness(const source::SourcePacket& packet, int64_t ofShift) const {
+      return TimeOf(packet) + ofShift - next;
+    }
+    bool IsBehindAll(const source::SourcePacket& packet) const;
+    int64_t LeastJump() const; // how early or late a packet may be without one
   };
 
-  bool IsStampDamaged(const Lane& lane, const source::SourcePacket& packet);
-  bool Jumps(const Lane& lane, const source::SourcePacket& packet) const;
-  bool CloseJump(Lane& lane, const source::SourcePacket& packet);
-  int64_t ShiftBehindJump(const source::SourcePacket& packet);
+  // No frame is shown before it is decoded, whatever a damaged header says.
+  static int64_t DecodeTimeOf(const source::SourcePacket& packet) {
+    return std::min(packet.DecodeTime(), packet.PresentationTime());
+  }
+  bool ChooseShift(Lane& lane, const source::SourcePacket& packet);
+  bool BeginsStray(const Lane& lane, const source::SourcePacket& packet);
+  int64_t ShiftBehindJump(const source::SourcePacket& packet, bool isStray);
+  void UseFromNowOn(int64_t shift);
+  void Pass(Lane& lane, const source::SourcePacket& packet, bool hasJumped);
 
   PacketsAhead& packets;
   std::vector<Lane> lanes;
   const int64_t longestPause;
-  int64_t newestShift, end = 0;
+  std::deque<int64_t> shifts;    // the last ones, the newest behind
+  int64_t end = 0, lastJump = 0; // the latter: where a shift was chosen
   bool isBehindGap = false;
 };
 

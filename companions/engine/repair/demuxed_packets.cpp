@@ -79,6 +79,8 @@ class DemuxedPackets final : public Salvage {
   void MeetDamage();
   void MeetIncompleteGroup(const Lane& lane, const GroupTimes& group);
   void FindLosses(Lane& lane);
+  // In a transport stream, patches only take out what it may have twice.
+  bool IsMended() const { return !lostPackets && !bytes->PatchPositions().empty(); }
   const SourcePacket* NextPacket();
   bool IsNearDamage() const;
   bool IsRepeated(Lane& lane);
@@ -88,7 +90,7 @@ class DemuxedPackets final : public Salvage {
   bool IsLost(Lane& lane);
   bool IsLostInProgram(Lane& lane, bool isMarked, bool wasMarked);
   bool HasOwnEnd();
-  bool LacksFrame(const Lane& lane, ContinuousTimes::Change change) const;
+  bool LacksFrame(const Lane& lane, bool hasJumped) const;
   TrackPacket Take(Lane& lane);
 
   const StreamInfo& Stream() const { return input.demuxer.Streams()[size_t(packet.Stream())]; }
@@ -195,12 +197,12 @@ void DemuxedPackets::FindLosses(Lane& lane) {
   if (position < 0) return;
   const auto countPatches = [&](uint64_t end) {
     const std::vector<uint64_t>& patches = bytes->PatchPositions();
-    return size_t(std::ranges::upper_bound(patches, end) - patches.begin());
+    return IsMended() ? size_t(std::ranges::upper_bound(patches, end) - patches.begin()) : 0;
   };
   const size_t passed = countPatches(uint64_t(position));
   if (passed > lane.patchesPassed || lane.isBeforeLoss) MeetDamage();
   lane.patchesPassed = std::max(lane.patchesPassed, passed);
-  if (!lostPackets && bytes->PatchPositions().empty()) return;
+  if (!lostPackets && !IsMended()) return;
   // What is lost up to the next packet may be of this one.
   const SourcePacket* const following = NextPacket();
   const uint64_t next = uint64_t(following ? std::max(following->libav->pos, position) : position);
@@ -287,24 +289,23 @@ bool DemuxedPackets::IsLostInProgram(Lane& lane, bool isMarked, bool wasMarked) 
 
 // What a demuxer skips is missing without a mark. Only near damage is a longer step a sign of that: elsewhere the frame
 // rate varies. Frames of some codecs name what they refer to, which tells more.
-bool DemuxedPackets::LacksFrame(const Lane& lane, ContinuousTimes::Change change) const {
+bool DemuxedPackets::LacksFrame(const Lane& lane, bool hasJumped) const {
   constexpr uint32_t NamingCodecs[] = {color::H264, color::H265, color::Mpg2, color::Av01};
   if (!lane.IsVideo() || std::ranges::count(NamingCodecs, tracks[*lane.slot]->codec)) return false;
-  return (times->IsBehindGap() && IsNearDamage()) || (change == ContinuousTimes::Change::Jump && packet.IsKeyFrame());
+  return (times->IsBehindGap() && IsNearDamage()) || (hasJumped && packet.IsKeyFrame());
 }
 
 TrackPacket DemuxedPackets::Take(Lane& lane) {
   const bool isKeyFrame = IsKeyFrame(lane);
-  const ContinuousTimes::Change change = times->Place(packet);
-  if (change != ContinuousTimes::Change::None) MeetDamage();
+  const bool hasJumped = times->Place(packet);
+  if (hasJumped) MeetDamage();
   if (const auto group = lane.order ? lane.order->Add(packet) : std::nullopt) MeetIncompleteGroup(lane, *group);
   if (lane.slot != MetadataTrack) {
     isDamaged = IsLost(lane);
-    lane.trail.Take(packet, isKeyFrame, LacksFrame(lane, change));
+    lane.trail.Take(packet, isKeyFrame, LacksFrame(lane, hasJumped));
     isDamaged |= lane.trail.LacksReference();
     isDoubtful = lane.trail.IsDoubtful();
   }
-  times->Keep(packet);
   if (lane.IsAudio()) MakeSelfContained(Stream(), packet);
   if (lane.IsVideo() && input.Format() == "avi") PackRows(Stream(), tracks[*lane.slot]->codec, packet);
   return {*lane.slot, isKeyFrame, packet.DecodeTime(), packet.PresentationTime(), packet.Duration(), packet.Data()};
@@ -322,7 +323,7 @@ std::optional<TrackPacket> DemuxedPackets::Next() {
     const bool isPatch = packet.libav->pos >= 0 && bytes->IsMissing(uint64_t(packet.libav->pos));
     if (!isPatch && !IsRepeated(lane) && IsShown(lane)) return Take(lane);
   }
-  if (packets.FollowsDamage() || !bytes->PatchPositions().empty()) MeetDamage();
+  if (packets.FollowsDamage() || IsMended()) MeetDamage();
   for (Lane& lane : lanes)
     if (const auto group = lane.order ? lane.order->End() : std::nullopt) MeetIncompleteGroup(lane, *group);
   return std::nullopt;
@@ -335,6 +336,7 @@ std::unique_ptr<Salvage> ReadDemuxedPackets(const std::string& name, const FileP
   const std::shared_ptr<FileBytes> bytes = FileBytes::Open({std::filesystem::absolute(name, ignored)});
   if (!bytes) return nullptr;
   bytes->ShowPart(part.start, part.end - part.start);
+  if (!part.repeats.empty()) bytes->Mend(part.repeats);
   for (const auto mend : {MendMatroska, MendMp4, MendFlv, MendAvi})
     if (std::vector<Patch> patches = mend(*bytes); !patches.empty()) {
       bytes->Mend(std::move(patches));

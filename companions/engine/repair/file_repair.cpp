@@ -211,8 +211,9 @@ Diagnosis LUMSDK_FILE_DIAGNOSIS(const std::string& name) {
   if (!file.Open(name)) return Diagnosis::Unreadable;
   Unwrap(name, file);
   if (const Diagnosis framing = DiagnoseFraming(file); framing != Diagnosis::Intact) return framing;
-  if (FindParts(file).size() > 1) return Diagnosis::Damaged;
-  const std::unique_ptr<Salvage> packets = ReadDemuxedPackets(name);
+  const std::vector<FilePart> parts = FindParts(file);
+  if (parts.size() > 1) return Diagnosis::Damaged;
+  const std::unique_ptr<Salvage> packets = ReadDemuxedPackets(name, parts[0]);
   if (!packets) return mp4::ReadLayout(file).media ? Diagnosis::Damaged : Diagnosis::Unreadable;
   while (packets->Next() && !packets->hasMetDamage) continue;
   return packets->hasMetDamage ? Diagnosis::Damaged : Diagnosis::Intact;

@@ -131,7 +131,7 @@ std::unique_ptr<Salvage> ReadParts(const std::string& name, const std::vector<Fi
   bool isComplete = true;
   for (size_t part = 0; part < places.size() && places.size() > 1; ++part) {
     if (parts[part]) continue;
-    const auto [start, end, isFile] = places[part];
+    const auto& [start, end, isFile, repeats] = places[part];
     const auto file = std::make_shared<platform::InputFile>();
     if (!file->Open(name)) return nullptr;
     file->ShowPart(start, end - start);

@@ -95,6 +95,7 @@ class ElementReader {
   // Readers skip what they don't know. It leads to an element that is known, or to the end of the file. A block whose
   // name is damaged does, too.
   std::optional<Element> UnknownAt(uint64_t start);
+  std::optional<Element> FollowedAt(uint64_t start); // by others
   // Returns the first element from here on that others follow.
   std::optional<Element> FindNext(uint64_t start);
   uint64_t NumberIn(const Element& element) {
@@ -151,20 +152,23 @@ std::optional<Element> ElementReader::UnknownAt(uint64_t start) {
     if (end > fileSize || (id.bytes == 1 && ReadBlock(head.subspan(content - start), block))) break;
     if (!first) first = {.id = Void, .start = start, .sizeAt = start + id.bytes, .content = content};
     first->end = start = end;
-    if (end == fileSize || At(end)) return first;
+    if (end == fileSize || FollowedAt(end)) return first;
   }
   return std::nullopt;
 }
 
-std::optional<Element> ElementReader::FindNext(uint64_t start) {
+std::optional<Element> ElementReader::FollowedAt(uint64_t start) {
   constexpr int EnoughToTell = 3;
-  for (; start < fileSize; ++start) {
-    const std::optional<Element> first = At(start);
-    std::optional<Element> last = first;
-    for (int count = 1; last && count < EnoughToTell && last->Next() < fileSize; ++count) last = At(last->Next());
-    if (last) return first;
-  }
-  return std::nullopt;
+  const std::optional<Element> first = At(start);
+  std::optional<Element> last = first;
+  for (int count = 1; last && count < EnoughToTell && last->Next() < fileSize; ++count) last = At(last->Next());
+  return last ? first : std::nullopt;
+}
+
+std::optional<Element> ElementReader::FindNext(uint64_t start) {
+  std::optional<Element> found;
+  while (start < fileSize && !(found = FollowedAt(start))) ++start;
+  return found;
 }
 
 // These are the times of the blocks in a cluster, by their track.

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "companions/engine/containers/track.h"
+#include "companions/engine/file/file_bytes.h"
 #include "companions/mp4/boxes.h"
 
 #include <functional>
@@ -46,6 +47,8 @@ class Salvage {
 struct FilePart {
   uint64_t start = 0, end = UINT64_MAX;
   bool isFile = false; // with a header of its own, and no stretch of a stream
+  // Packets of a transport stream that it has twice, which is no damage. They are to be passed over.
+  std::vector<source::Patch> repeats = {};
 };
 
 // Each returns null for a file that it can do nothing with.

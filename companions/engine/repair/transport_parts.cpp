@@ -1,6 +1,7 @@
 // Transport streams can be put together byte by byte, and remain one. But libavformat takes streams whose packets have
 // other numbers for further ones, and leaves them out if they begin late. Where a number goes on with another kind of
 // stream, it doesn't even notice.
+#include "companions/bytes.h"
 #include "companions/engine/repair/salvage.h"
 #include "companions/engine/transport_packet.h"
 
@@ -9,6 +10,7 @@ extern "C" {
 }
 
 #include <algorithm>
+#include <array>
 #include <map>
 #include <utility>
 
@@ -53,6 +55,35 @@ StreamTypes ReadProgramTable(Bytes begin) {
   return types;
 }
 
+// Networks may deliver packets twice, and some senders do it on purpose. A demuxer takes both.
+class RepeatedPackets {
+ public:
+  // Returns whether the packet has come before, shortly ago.
+  bool Take(Bytes packet) {
+    constexpr uint8_t HasPayload = 0x10;
+    constexpr size_t ClockEnd = 12; // One that is sent again has another time.
+    if (!(packet[3] & HasPayload)) return false;
+    Stream& stream = streams[IdAt(&packet[1])];
+    const uint32_t counter = packet[3] & 15u;
+    const size_t mark =
+        std::hash<std::string_view>()(AsText(packet.subspan(ClockEnd, TransportPacketBytes - ClockEnd)));
+    // A still picture and silence look alike, too, but go on counting.
+    const bool isNext = counter == (stream.counter + 1) % Counters;
+    if (!isNext && stream.marks[counter] == mark) return true;
+    stream.counter = counter;
+    stream.marks[counter] = mark;
+    return false;
+  }
+
+ private:
+  static constexpr size_t Counters = 16;
+  struct Stream {
+    uint32_t counter = 0;
+    std::array<size_t, Counters> marks = {}; // of the last packets
+  };
+  std::map<uint32_t, Stream> streams;
+};
+
 // This is where the packets of a number begin frames. Where they pause for long, a new stretch begins.
 struct Stretch {
   uint64_t first, last;
@@ -66,11 +97,17 @@ class StretchFinder {
     FileWindow window(file);
     size_t distance = 0;
     Bytes bytes;
-    for (uint64_t at = 0; (bytes = window.From(at, NeededBytes)).size() >= NeededBytes;
+    for (uint64_t at = 0; (bytes = window.From(at, NeededBytes)).size() >= TransportPacketBytes;
          at += std::max<size_t>(distance, 1)) {
-      if (!distance || bytes[0] != TransportSyncByte) distance = TransportPacketDistance(bytes);
+      const bool isFound = distance && bytes[0] == TransportSyncByte;
+      if (!isFound && bytes.size() < NeededBytes) break;
+      if (!isFound) distance = TransportPacketDistance(bytes);
       if (!distance && !at) break; // It is another container.
       if (!distance) continue;
+      if (repeated.Take(bytes)) {
+        repeats.push_back({at, at + distance});
+        continue;
+      }
       const Bytes begin = ReadBegin(bytes);
       if (BeginsMedia(begin))
         TakeFrame(IdAt(&bytes[1]), at);
@@ -81,6 +118,7 @@ class StretchFinder {
     std::ranges::sort(ended, {}, &Stretch::first);
     return std::move(ended);
   }
+  std::vector<source::Patch> repeats;
 
  private:
   void TakeFrame(uint32_t id, uint64_t at) {
@@ -104,6 +142,7 @@ class StretchFinder {
     current.clear();
   }
 
+  RepeatedPackets repeated;
   std::map<uint32_t, Stretch> current;
   std::vector<Stretch> ended;
   StreamTypes types;
@@ -117,13 +156,18 @@ class StretchFinder {
 std::vector<FilePart> FindTransportParts(const platform::InputFile& file) {
   std::vector<FilePart> parts = {{}};
   uint64_t last = 0;
-  for (const Stretch& stretch : StretchFinder().Find(file)) {
+  StretchFinder finder;
+  for (const Stretch& stretch : finder.Find(file)) {
     if (stretch.first == stretch.last) continue;
     if (last && stretch.first > last) {
       parts.back().end = stretch.first;
       parts.push_back({last + TransportPacketBytes});
     }
     last = std::max(last, stretch.last);
+  }
+  for (const source::Patch& repeat : finder.repeats) {
+    FilePart& part = std::ranges::upper_bound(parts, repeat.start, {}, &FilePart::start)[-1];
+    if (repeat.end <= part.end) part.repeats.push_back({repeat.start - part.start, repeat.end - part.start});
   }
   return parts;
 }
