@@ -307,6 +307,26 @@ TEST_F(Repair, AFileThatWouldLoseItsWholePictureIsRefused) {
   ExpectRefusal(1, [&] { return ORVA_REPAIR_FILE(path.c_str(), out.c_str()); });
 }
 
+// A sector of zeros in the index hides the frames, though all are there. Without their description nobody can decode
+// them.
+TEST_F(Repair, AnIndexThatHasLostTheVideoDoesNotCostThePicture) {
+  const std::string whole = Content(Clip("a.mp4", H264 + "-c:a aac"));
+  for (const auto& [table, isLost] : {std::pair("stsz", false), {"stco", false}, {"stsd", true}}) {
+    SCOPED_TRACE(table);
+    std::string damaged = whole;
+    constexpr size_t NameBytes = 4, LostBytes = 60;
+    damaged.replace(damaged.find(table) + NameBytes, LostBytes, LostBytes, '\0');
+    const std::string path = directory.Write("damaged.mp4", damaged);
+    EXPECT_EQ(Diagnose(path), ORVA_DIAGNOSIS_DAMAGED);
+    if (isLost) {
+      ExpectRefusal(1, [&] { return ORVA_REPAIR_FILE(path.c_str(), out.c_str()); });
+      continue;
+    }
+    ASSERT_EQ(ORVA_REPAIR_FILE(path.c_str(), out.c_str()), 0u);
+    EXPECT_EQ(ReadMediaFile(out).video.at(0).Numbers(), Counting(0, 4 * Rate));
+  }
+}
+
 // libavcodec can't decode interlaced macroblocks with constrained intra prediction.
 TEST_F(Repair, AFeatureThatTheDecoderLacksIsNoDamage) {
   const std::string path = Clip("a.mp4",

@@ -36,6 +36,14 @@ int64_t LastVisibleDecodeTime(const Demuxer& demuxer, AVStream& stream) {
   return ToTicks(avformat_index_get_entry(&stream, last)->timestamp, stream.time_base);
 }
 
+// An index that has lost a sector may still say that there is a video, or describe it.
+bool LeadsNowhere(AVStream& stream) {
+  const AVCodecParameters& codec = *stream.codecpar;
+  const bool isUnknown = codec.codec_id == AV_CODEC_ID_NONE && !codec.width,
+             isUnreachable = stream.nb_frames && !avformat_index_get_entries_count(&stream);
+  return codec.codec_type == AVMEDIA_TYPE_VIDEO && (isUnknown || isUnreachable);
+}
+
 TimeFaults FindTimeFaults(const std::shared_ptr<FileBytes>& bytes) {
   FileInput input(bytes);
   if (input.Open({})) return {};
@@ -133,9 +141,11 @@ bool DemuxedPackets::Open(bool isPatient) {
     const StreamInfo& stream = input.demuxer.Streams()[index];
     Lane& lane = lanes.emplace_back(Lane{list.slots[index]});
     if (!pieces) lane.lastVisible = LastVisibleDecodeTime(input.demuxer, *input.demuxer.Context().streams[index]);
+    lacksVideo |= format == "mov" && LeadsNowhere(*input.demuxer.Context().streams[index]);
     if (MayLoseFramesUnseen(lane, stream.parameters->codec_id)) lane.order = std::make_unique<FrameOrder>(stream);
     findsIncompleteGroups |= lane.order != nullptr;
   }
+  hasMetDamage |= lacksVideo;
   FollowTimes(faults);
   ReadTags();
   return videoTracks || audioTracks || !isComplete;

@@ -232,12 +232,20 @@ bool LUMSDK_FILE_REPAIR(const std::string& source, const std::string& output) {
     if (demuxed) noted->tags = demuxed->tags;
     return noted;
   };
+  bool lacksVideo = false;
+  std::vector<Track> videos; // which the index describes, but doesn't lead to
   const std::function<std::unique_ptr<Salvage>()> ways[] = {
       readNotes, [&] { return ReadParts(source, parts); },
-      [&] { return media && parts.size() < 2 ? ReadBareVideo(file, *media) : nullptr; }};
+      [&] { return media && parts.size() < 2 ? ReadBareVideo(file, *media, videos) : nullptr; }};
   for (const auto& open : ways) {
     std::unique_ptr<Salvage> salvage = open();
+    if (salvage && salvage->lacksVideo) {
+      lacksVideo = true;
+      if (salvage->tracks[0]) videos.push_back(*salvage->tracks[0]);
+      continue;
+    }
     if (salvage) {
+      if (lacksVideo) CompanionLog("Repair: %s: its index is damaged, and its sound is lost", source.c_str());
       if (salvage->hasSubtitles) CompanionLog("Repair: %s: its subtitles are left out", source.c_str());
       IncompleteGroups groups;
       if (salvage->findsIncompleteGroups) { // These are known only once all was read.
@@ -261,7 +269,7 @@ bool LUMSDK_FILE_REPAIR(const std::string& source, const std::string& output) {
       return Refuse(source, "no frame of its video is whole");
     return (isWritten && staged.Commit()) || Refuse(output, "the file could not be written");
   }
-  return Refuse(source, "nothing in it can be saved");
+  return Refuse(source, lacksVideo ? "its index has lost the video" : "nothing in it can be saved");
 }
 
 } // namespace orva
