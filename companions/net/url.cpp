@@ -8,11 +8,20 @@
 namespace orva::net {
 namespace {
 
+// In URLs the percent sign before the adapter of a link-local address is written as %25, though not by everybody.
+std::string WithPlainAdapter(std::string_view address) {
+  constexpr std::string_view Mark = "%25";
+  const size_t mark = address.find(Mark), adapter = mark + Mark.size();
+  if (mark == address.npos || adapter == address.size()) return std::string(address);
+  return std::string(address.substr(0, mark + 1)) + std::string(address.substr(adapter));
+}
+
 bool ParseHostAndPort(std::string_view text, Url& url) {
   const bool isBracketed = text.starts_with('[');
   const size_t end = isBracketed ? text.find(']') : std::min(text.find(':'), text.size());
   if (end == text.npos) return false;
-  url.host = text.substr(isBracketed, end - isBracketed);
+  const std::string_view host = text.substr(isBracketed, end - isBracketed);
+  url.host = isBracketed ? WithPlainAdapter(host) : std::string(host);
   text.remove_prefix(end + isBracketed);
   if (text.empty() || text == ":") return true;
   const auto port = ParseNumber<uint16_t>(text.substr(1));

@@ -192,6 +192,8 @@ TEST(Url, IsSplitAndDecoded) {
   EXPECT_EQ(url->user + " " + url->password, "a@b p@ss");
   EXPECT_EQ(url->WithoutLogin(), "rtsp://[::1]:8554/live/0?x=1&key=a=b");
   EXPECT_EQ(QueryValue(url->query, "key"), "a=b");
+  for (const char* address : {"http://[fe80::1%25eth0]/", "http://[fe80::1%eth0]/"})
+    EXPECT_EQ(ParseUrl(address).value().host, "fe80::1%eth0");
   for (const char* bad : {"host/path", "tcp://host:65536", "tcp://[::1", "http://host/a\r\nb"})
     EXPECT_FALSE(ParseUrl(bad)) << bad;
 }
