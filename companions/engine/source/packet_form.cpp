@@ -97,24 +97,21 @@ size_t DelimiterBytes(uint32_t codec, Bytes packet) {
   return isDelimiter ? size_t(unit.data() + unit.size() - packet.data()) : 0;
 }
 
-std::optional<bool> IsIntraPicture(AVCodecID codec, Bytes packet) {
-  constexpr uint8_t Mpeg4Picture = 0xB6;
-  if (codec == AV_CODEC_ID_HEVC && HasFirstSlice(color::H265, packet)) return IsKeyFrame(color::H265, packet);
-  if (codec == AV_CODEC_ID_MPEG1VIDEO || codec == AV_CODEC_ID_MPEG2VIDEO) {
-    const std::optional<mpeg2::Picture> picture = mpeg2::ReadPicture(packet);
-    return picture ? std::optional(picture->type == mpeg2::Picture::Intra) : std::nullopt;
-  }
-  if (codec != AV_CODEC_ID_MPEG4) return std::nullopt;
-  for (Bytes unit = NextUnit(packet); !unit.empty(); unit = NextUnit(packet))
-    if (unit[0] == Mpeg4Picture && unit.size() > 1) return unit[1] >> 6 == 0;
-  return std::nullopt;
-}
-
 // Some cameras leave out the list of key frames, and then MP4 takes every frame for one. The decoder of H.264 finds out
 // by itself.
+bool MayBeKeyFrame(AVCodecID codec, Bytes packet) {
+  constexpr uint8_t Mpeg4Picture = 0xB6;
+  if (codec == AV_CODEC_ID_HEVC) return IsKeyFrame(color::H265, packet) || !HasFirstSlice(color::H265, packet);
+  if (codec == AV_CODEC_ID_MPEG1VIDEO || codec == AV_CODEC_ID_MPEG2VIDEO)
+    return mpeg2::ReadPicture(packet).value_or(mpeg2::Picture()).type == mpeg2::Picture::Intra;
+  if (codec != AV_CODEC_ID_MPEG4) return true;
+  for (Bytes unit = NextUnit(packet); !unit.empty(); unit = NextUnit(packet))
+    if (unit[0] == Mpeg4Picture && unit.size() > 1) return unit[1] >> 6 == 0;
+  return true;
+}
+
 void UnmarkFalseKeyFrame(AVCodecID codec, SourcePacket& packet) {
-  if (packet.IsKeyFrame() && !IsIntraPicture(codec, packet.Data()).value_or(true))
-    packet.libav->flags &= ~AV_PKT_FLAG_KEY;
+  if (packet.IsKeyFrame() && !MayBeKeyFrame(codec, packet.Data())) packet.libav->flags &= ~AV_PKT_FLAG_KEY;
 }
 
 } // namespace
