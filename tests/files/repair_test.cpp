@@ -300,11 +300,16 @@ TEST_F(Repair, ADamagedKeyFrameIsLeftOutAlsoWhereItIsTheFirst) {
   }
 }
 
-// Its sound alone would pass for the whole file.
+// Its sound alone would pass for the whole file. Without parameter sets, nobody can decode the video.
 TEST_F(Repair, AFileThatWouldLoseItsWholePictureIsRefused) {
-  const std::string damaged = WithNoisyStart(Clip("a.mp4", H264 + "-g 1000 -c:a aac"), 0.3);
-  const std::string path = directory.Write("damaged", damaged);
-  ExpectRefusal(1, [&] { return ORVA_REPAIR_FILE(path.c_str(), out.c_str()); });
+  constexpr size_t Sets = 40;
+  const std::string path = Clip("a.mp4", H264 + "-g 1000 -c:a aac");
+  std::string undescribed = Content(path);
+  undescribed.replace(undescribed.find("avcC") + 4, Sets, Sets, '\0');
+  for (const std::string& damaged : {WithNoisyStart(path, 0.3), undescribed}) {
+    const std::string source = directory.Write("damaged", damaged);
+    ExpectRefusal(1, [&] { return ORVA_REPAIR_FILE(source.c_str(), out.c_str()); });
+  }
 }
 
 // A sector of zeros in the index hides the frames, though all are there. Without their description nobody can decode

@@ -48,9 +48,15 @@ SourcePacket ForDecoder(uint32_t codec, const TrackPacket& from) {
   return packet;
 }
 
+bool HasParameterSets(uint32_t codec, Bytes packet) {
+  std::vector<uint8_t> sets;
+  return FindParameterSets(codec, packet, sets) && AreComplete(codec, sets);
+}
+
 } // namespace
 
-VideoCheck::VideoCheck(const Track& track) : codec(track.codec) {
+VideoCheck::VideoCheck(const Track& track)
+    : codec(track.codec), awaitsParameterSets(codec == color::H264 || codec == color::H265) {
   // To judge frames of AV1, they have been decoded already.
   if (!track.IsCompressedVideo() || codec == color::Av01) return;
   StreamInfo stream = DescribeVideoStream(codec, track.frameRate);
@@ -63,6 +69,8 @@ VideoCheck::VideoCheck(const Track& track) : codec(track.codec) {
 void VideoCheck::Look(CheckedFrame& frame) {
   constexpr size_t LongestDelay = 40; // packets: 16 frames that wait to be shown may be of two fields each
   constexpr size_t MostBytes = 512 << 20;
+  awaitsParameterSets = awaitsParameterSets && !HasParameterSets(codec, frame.bytes);
+  frame.isBroken |= awaitsParameterSets; // No decoder can show it.
   if (!decoder.IsOpen()) return;
   frame.isBeingDecoded = true;
   waitingBytes += frame.bytes.size();

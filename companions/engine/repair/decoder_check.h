@@ -33,6 +33,7 @@ class VideoCheck {
   void Dismiss();
 
   const uint32_t codec;
+  bool awaitsParameterSets;
   source::VideoDecoder decoder;
   std::deque<Sent> waiting;
   int64_t firstWaiting = 0; // its number
