@@ -47,7 +47,7 @@ void AudioInput::Stop() {
   gate.Close();
   worker.Stop();
   EmptyQueue();
-  for (uint32_t track = 0; track < tracks.size(); ++track) StampEarlySound(track, /*awaitsFrame=*/false);
+  for (uint32_t track = 0; track < tracks.size(); ++track) StampEarlySound(track, nullptr);
   for (Track& track : tracks) track.encoding.Close();
 }
 
@@ -228,18 +228,20 @@ void AudioInput::Deliver(uint32_t track, std::span<uint8_t> pcm, Stamp stamp) {
 // Returns whether the sound can be written now. What is fed before the first frame is kept until there is one, and then
 // goes first.
 bool AudioInput::Admit(uint32_t track, Bytes sound, bool isPacket, const Stamp& stamp) {
-  StampEarlySound(track, /*awaitsFrame=*/!stamp.IsForOutput());
+  StampEarlySound(track, &stamp);
   if (stamp.IsForOutput()) return true;
   tracks[track].earlySound.Put(sound, isPacket, stamp.time);
   return false;
 }
 
 // While a frame is awaited, sound may still be there from a section that had only one.
-void AudioInput::StampEarlySound(uint32_t track, bool awaitsFrame) {
+void AudioInput::StampEarlySound(uint32_t track, const Stamp* next) {
+  const bool awaitsFrame = next && !next->IsForOutput();
   const auto isDue = [&](uint64_t time) { return !awaitsFrame || parts.stamper.StampEarlyAudio(track, time); };
   for (const EarlySound::Block& block : tracks[track].earlySound.Take(isDue)) {
     const std::optional<Stamp> stamp = parts.stamper.StampEarlyAudio(track, block.time);
-    if (!stamp) continue;
+    const bool isOfOlderClock = stamp && next && !awaitsFrame && stamp->time > next->time; // which was set back since
+    if (!stamp || isOfOlderClock) continue;
     const uint64_t start = parts.stamper.SectionStart(stamp->section);
     if (block.isPacket)
       OfferWithoutLead(track, block.bytes, *stamp, start, {.hostTime = stamp->hostTime});

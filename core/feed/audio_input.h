@@ -67,7 +67,7 @@ class AudioInput {
   // `start` is that of the output or of a section, which has no sound from before.
   void EncodeWithoutLead(uint32_t track, PcmBytes pcm, const Stamp& stamp, uint64_t start);
   void OfferWithoutLead(uint32_t track, Bytes packet, const Stamp& stamp, uint64_t start, const PacketInfo& info);
-  void StampEarlySound(uint32_t track, bool awaitsFrame);
+  void StampEarlySound(uint32_t track, const Stamp* next); // that of the sound behind it; null: there is none
   void Preview(uint32_t track, PcmBytes pcm, double time);
 
   const FeedFlags flags;

@@ -40,7 +40,7 @@ void HostTimeline::Pause(uint64_t now) {
   pauseStart = now;
   if (!seamTolerance || !framesEnd || awaitsLeader) return;
   if (cutOuts.size() == MostCutOuts) cutOuts.erase(cutOuts.begin());
-  cutOuts.push_back({framesEnd, NoEnd, pausedTime, section, sectionTime});
+  cutOuts.push_back({framesEnd, NoEnd, pausedTime, section, sectionStamp, sectionTime});
 }
 
 void HostTimeline::Resume(uint64_t now) {
@@ -99,7 +99,7 @@ std::optional<Stamp> HostTimeline::StampEarlyAudio(uint32_t track, uint64_t time
   const auto ended =
       std::ranges::find_if(cutOuts, [&](const CutOut& one) { return int64_t(time) < one.begin - Rounding; });
   const CutOut its =
-      ended != cutOuts.end() ? *ended : CutOut{0, 0, pausedTime, awaitsLeader ? 0 : section, sectionTime};
+      ended != cutOuts.end() ? *ended : CutOut{0, 0, pausedTime, awaitsLeader ? 0 : section, 0, sectionTime};
   // Without times of the host, a time of 0 has meant "now".
   if (!its.section || !offsets[true] || !hasHostTimes[track]) return std::nullopt;
   const int64_t reported = int64_t(time) - its.pausedTime, onLine = reported + *offsets[true] + newestShift;
@@ -151,18 +151,20 @@ void HostTimeline::NoteSample(uint32_t stream, const Reading& reading, int64_t t
 }
 
 // Returns the first pause that has not ended at the time of this sound. Null: there is none, or the sound has a clock
-// of its own.
+// of its own. Late sound goes on where it was; if its times go back instead, the host's clock was set in the pause.
 const HostTimeline::CutOut* HostTimeline::FindCutOutAfter(uint32_t stream, const Reading& reading, int64_t duration) {
   if (cutOuts.empty() || !reading.isHostClock) return nullptr;
-  if (reading.time < clocks[stream].stamp - TicksPerSecond) cutOuts.clear(); // the host's clock was set back
-  if (stream >= MaxTracks) return nullptr;
+  constexpr int64_t Jitter = TicksPerSecond / 100, Reordering = TicksPerSecond; // of packets with B-frames
+  const bool isSound = stream < MaxTracks;
+  const int64_t earliest = !isSound             ? clocks[stream].stamp - Reordering
+                           : hasSamples[stream] ? clocks[stream].stamp - Jitter
+                                                : cutOuts.front().sectionStamp - TicksPerSecond;
+  if (reading.time < earliest) cutOuts.clear();
+  if (!isSound) return nullptr;
   const auto pause = std::ranges::find_if(cutOuts, [&](const CutOut& one) {
     return one.end == NoEnd ? reading.time < one.begin - Rounding : reading.time + duration <= one.end + Rounding;
   });
-  if (pause == cutOuts.end()) return nullptr;
-  const bool isOnVideosClock =
-      hasSamples[stream] ? clocks[stream].isVideos : reading.time > pause->begin - SameClock; // a pause may be long
-  return isOnVideosClock ? &*pause : nullptr;
+  return pause != cutOuts.end() && (!hasSamples[stream] || clocks[stream].isVideos) ? &*pause : nullptr;
 }
 
 std::optional<Stamp> HostTimeline::PlaceBefore(const CutOut& pause, uint32_t stream, const Reading& reading,
@@ -194,6 +196,7 @@ void HostTimeline::CheckStep(int64_t step) {
 // closed.
 void HostTimeline::BeginSection(const Reading& reading) {
   awaitsLeader = false;
+  sectionStamp = reading.isHostClock ? reading.time : 0;
   if (++section == 1) {
     const int64_t distance = reading.now - reading.time;
     offsets[reading.isHostClock] = group && reading.isHostClock ? group->DistanceFor(distance) : distance;

@@ -64,7 +64,7 @@ class HostTimeline : public Stamper {
     int64_t begin, end; // there is no end yet until the next frame
     int64_t pausedTime;
     uint32_t section;
-    int64_t sectionTime;
+    int64_t sectionStamp, sectionTime; // of its first frame, on the host's clock and on the line
   };
   static constexpr int64_t NoEnd = std::numeric_limits<int64_t>::max();
 
@@ -100,6 +100,7 @@ class HostTimeline : public Stamper {
   HostClock clocks[Streams];
   int64_t newestShift = 0;
   int64_t firstTime = 0, sectionTime = 0; // of the first leading input: of all, and of this section
+  int64_t sectionStamp = 0;               // of the latter, as the host has given it
   int64_t firstReturn = 0;                // on the media clock, from the call with the first leading input
   bool hostCountsFromZero = false;
   uint64_t leadingSamples = 0;

@@ -240,6 +240,23 @@ TEST_F(Record, ASectionOfOneFrameKeepsTheSoundThatWasFedBeforeIt) {
   EXPECT_NEAR(file.audio[0].Seconds(), End / 30.0, 0.03);
 }
 
+TEST_F(Record, SoundGoesOnWhenTheClockIsSetBackInAPauseRightBehindTheStart) {
+  constexpr int End = 40;
+  ASSERT_EQ(recorder.Start(path), 0u);
+  recorder.FeedAudio(0);
+  recorder.FeedFrame(0);
+  ORVA_PAUSE_SHARE_RECORD(recorder.number);
+  recorder.firstTime -= 5;
+  ORVA_RESUME_SHARE_RECORD(recorder.number);
+  recorder.Feed(1, End - 1);
+  recorder.Stop();
+  const MediaFile file = ReadMediaFile(path);
+  ASSERT_TRUE(Plays(file, 1, 1));
+  EXPECT_EQ(file.video[0].Numbers(), Counting(0, End));
+  EXPECT_NEAR(ToneLag(file.video[0], file.audio[0], recorder.toneFrame), 0, 0.005);
+  EXPECT_NEAR(file.audio[0].endTime, End / 30.0, 0.05);
+}
+
 // The host may feed it on during the pause, or all at once after that.
 TEST_F(Record, SoundThatComesSecondsLateStaysWithItsFramesThroughAPause) {
   constexpr int PauseBegin = 60, PauseEnd = 90, End = 150;
