@@ -4,6 +4,7 @@ extern "C" {
 #include <libavformat/avformat.h>
 }
 
+#include <algorithm>
 #include <utility>
 
 namespace orva::source {
@@ -30,7 +31,7 @@ void TrackReader::Rewind() {
   found.reset();
   draining = Draining::No;
   lastPosition = 0;
-  leftOut = 0;
+  hasBegun = false;
   hasEnded = false;
   hasDoubtfulTimes = false;
 }
@@ -106,15 +107,21 @@ bool TrackReader::Read(SourcePacket& packet) {
   return false;
 }
 
-// A recording may begin anywhere in a broadcast. These decoders make pictures of frames whose references are missing.
-// Others have no key frames, but refresh the picture in parts.
-bool TrackReader::MayBeDecoded(const SourcePacket& packet) {
-  constexpr int MostLeftOut = 300;
-  if (kind != StreamKind::Video || leftOut == MostLeftOut) return true;
-  const AVCodecID codec = file->Video()->parameters->codec_id;
-  const bool showsAll = codec == AV_CODEC_ID_HEVC || codec == AV_CODEC_ID_MPEG1VIDEO || codec == AV_CODEC_ID_MPEG2VIDEO;
-  if (!showsAll || packet.IsKeyFrame()) leftOut = MostLeftOut;
-  return leftOut == MostLeftOut || ++leftOut == MostLeftOut;
+// A recording may begin anywhere in a broadcast, and some decoders make pictures of frames whose references are
+// missing. Where there is no key frame, the picture is refreshed in parts, and all are taken.
+bool TrackReader::ReadDecodable(SourcePacket& packet) {
+  constexpr int FarthestKeyFrame = 300;
+  constexpr AVCodecID ShowingAll[] = {AV_CODEC_ID_HEVC, AV_CODEC_ID_MPEG1VIDEO, AV_CODEC_ID_MPEG2VIDEO};
+  if (kind != StreamKind::Video || !std::ranges::count(ShowingAll, file->Video()->parameters->codec_id))
+    hasBegun = true;
+  for (int leftOut = 0; leftOut < FarthestKeyFrame && Read(packet); ++leftOut) {
+    hasBegun = hasBegun || packet.IsKeyFrame();
+    if (hasBegun) return true;
+  }
+  if (hasBegun || IsInterrupted()) return false;
+  Rewind();
+  hasBegun = true;
+  return Read(packet);
 }
 
 // Before a piece the decoder gives all that it holds back, and begins anew. It would sort the frames of both pieces
@@ -126,7 +133,7 @@ bool TrackReader::Decode(Decoder& decoder, const std::function<void(const Source
     if (draining == Draining::BeforePiece) {
       decoder.Flush();
       draining = Draining::No;
-    } else if (!Read(sent)) {
+    } else if (!ReadDecodable(sent)) {
       draining = Draining::AtEnd;
     } else if (beginsPiece) {
       draining = Draining::BeforePiece;
@@ -135,7 +142,6 @@ bool TrackReader::Decode(Decoder& decoder, const std::function<void(const Source
       decoder.Drain(/*showsAll=*/true);
       continue;
     }
-    if (!MayBeDecoded(sent)) continue;
     if (prepare) prepare(sent);
     decoder.Send(sent);
   }

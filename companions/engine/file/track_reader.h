@@ -26,7 +26,7 @@ class TrackReader {
   bool Jump(int64_t time);
   void ReadToKeyFrameOf(int64_t time);
   void CorrectTimes(SourcePacket& packet);
-  bool MayBeDecoded(const SourcePacket& packet);
+  bool ReadDecodable(SourcePacket& packet);
   bool IsInterrupted() const { return waiting.isInterrupted && waiting.isInterrupted(); }
 
   const std::shared_ptr<SourceFile> file;
@@ -38,7 +38,7 @@ class TrackReader {
   std::optional<SourcePacket> found; // by Seek
   bool hasDoubtfulTimes = false;     // since then
   std::optional<uint64_t> next;      // number of the next packet, if it is known
-  int leftOut = 0;                   // packets before the first key frame
+  bool hasBegun = false;             // decoding
   bool beginsPiece = false;          // the packet that was read last: see EditedPieces
 
   enum class Draining { No, BeforePiece, AtEnd };

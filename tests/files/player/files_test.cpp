@@ -233,6 +233,23 @@ std::string WriteWithPlaceholder(const TemporaryDirectory& directory) {
   return directory.Write("placeholder.avi", bytes);
 }
 
+// Writes a recording that begins in the middle of a broadcast.
+std::string TuneIn(const TemporaryDirectory& directory, const std::string& name, const std::string& options) {
+  constexpr size_t PacketBytes = 188;
+  const std::vector<uint8_t> whole = ReadFile(NumberedClip{.options = "-an " + options}.Write(directory.File(name)));
+  const auto start = whole.begin() + ptrdiff_t(whole.size() / 3 / PacketBytes * PacketBytes);
+  return directory.Write(name, std::string(start, whole.end()));
+}
+
+TEST(PlayerFiles, VideoWithoutKeyFramesPlaysFromItsStart) {
+  const TemporaryDirectory directory;
+  const std::string options = "log-level=none:pools=none:intra-refresh=1:keyint=20:bframes=0";
+  Player player(TuneIn(directory, "refreshed.ts", "-c:v libx265 -x265-params " + options));
+  ASSERT_TRUE(player.PlayToEnd());
+  EXPECT_GT(player.videoPackets, 20u);
+  EXPECT_EQ(player.frames.Count(), player.videoPackets);
+}
+
 // Old AVI files have two frames in some packets. A recording of a broadcast may begin with frames that no decoder
 // shows.
 TEST(PlayerFiles, FramesCountAsTheyAreShown) {
@@ -242,20 +259,15 @@ TEST(PlayerFiles, FramesCountAsTheyAreShown) {
     EXPECT_EQ(ChildProcess("ffmpeg -v error -ss 0.6 -i " + whole + " -c copy " + directory.File(name)).Wait(), 0);
     return directory.File(name);
   };
-  const auto tuneIn = [&](const std::string& name, const std::string& options) {
-    constexpr size_t PacketBytes = 188;
-    const std::vector<uint8_t> whole = ReadFile(NumberedClip{.options = "-an " + options}.Write(directory.File(name)));
-    return directory.Write(name,
-                           std::string(whole.begin() + whole.size() / 3 / PacketBytes * PacketBytes, whole.end()));
-  };
   for (const std::string& path :
        {NumberedClip{.options = "-an -vf noise=alls=12:allf=t -c:v libxvid -bf 2 -g 12 -q:v 3"}.Write(
             directory.File("packed.avi")),
         WriteWithPlaceholder(directory),
         cut("cut.ts", H264WithBFrames + "-x264-params open-gop=1:min-keyint=12:b-adapt=0"),
-        cut("cut.mpg", "-an -c:v mpeg1video -q:v 3 -bf 2 -g 12"), tuneIn("h264.ts", "-c:v libx264 -g 20 -bf 3"),
-        tuneIn("h265.ts", "-c:v libx265 -x265-params log-level=none:pools=none:keyint=20"),
-        tuneIn("mpeg2.ts", "-c:v mpeg2video -q:v 3 -bf 2 -g 20")}) {
+        cut("cut.mpg", "-an -c:v mpeg1video -q:v 3 -bf 2 -g 12"),
+        TuneIn(directory, "h264.ts", "-c:v libx264 -g 20 -bf 3"),
+        TuneIn(directory, "h265.ts", "-c:v libx265 -x265-params log-level=none:pools=none:keyint=20"),
+        TuneIn(directory, "mpeg2.ts", "-c:v mpeg2video -q:v 3 -bf 2 -g 20")}) {
     SCOPED_TRACE(path);
     Player player(path);
     ASSERT_TRUE(player.PlayToEnd());
