@@ -629,6 +629,18 @@ TEST_F(Repair, SubtitlesAreLeftOutWithALogLine) {
   EXPECT_TRUE(Plays(ReadMediaFile(out), 1, 1));
 }
 
+// Phones store their sound a second time, for their own players.
+TEST_F(Repair, SoundOfAnUnknownCodecIsLeftOutWithALogLine) {
+  const std::string path = directory.File("two.mp4");
+  Ffmpeg("-i " + Clip("a.mp4", Baseline + "-c:a aac") + " -map 0:v -map 0:a -map 0:a -c copy " + path);
+  std::string bytes = Content(path);
+  for (const char* name : {"mp4a", "esds"}) bytes.replace(bytes.rfind(name), 4, "apac");
+  const LibraryLog log;
+  ASSERT_EQ(ORVA_REPAIR_FILE(directory.Write("unknown.mp4", bytes).c_str(), out.c_str()), 0u);
+  EXPECT_EQ(log.Count("unknown codec"), 1u);
+  EXPECT_TRUE(Plays(ReadMediaFile(out), 1, 1));
+}
+
 // Only the first packets tell the format of the sound.
 TEST_F(Repair, SoundThatBeginsLateIsKept) {
   const std::string source = Clip("a.ts", Baseline + "-c:a aac", 12), late = directory.File("late.ts");

@@ -134,6 +134,7 @@ bool DemuxedPackets::Open(bool isPatient) {
   tracks = std::move(list.tracks);
   isComplete = list.isComplete;
   hasSubtitles = list.hasSubtitles;
+  hasUnknownSound = list.hasUnknownSound;
   hasTimes = format != "avi";
   if (format == "mov" && EditedPieces::IsIn(input.demuxer)) pieces.emplace(bytes, format, /*origin=*/0);
   if (format == "mpegts") frameEnds.emplace(*bytes), lostPackets.emplace(*bytes);

@@ -29,6 +29,7 @@ class JoinedParts final : public Salvage {
       isComplete &= part->isComplete;
       hasTimes &= part->hasTimes;
       hasSubtitles |= part->hasSubtitles;
+      hasUnknownSound |= part->hasUnknownSound;
       for (uint32_t track = 0; track < MetadataTrack; ++track)
         isComplete &= !part->tracks[track] || slots.back()[track];
     }

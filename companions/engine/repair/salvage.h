@@ -40,9 +40,9 @@ class Salvage {
   IncompleteGroups incompleteGroups;
   // False: the container doesn't say when a frame is shown. The frames do, so that is wrong for a damaged one.
   bool hasTimes = true;
-  bool isComplete = true;    // false: the file has video or audio that can't be saved
-  bool lacksVideo = false;   // It has a video, but its index leads to no frame.
-  bool hasSubtitles = false; // which are left out
+  bool isComplete = true;                             // false: the file has video or audio that can't be saved
+  bool lacksVideo = false;                            // It has a video, but its index leads to no frame.
+  bool hasSubtitles = false, hasUnknownSound = false; // which are left out
 };
 
 struct FilePart {

@@ -31,6 +31,7 @@ std::optional<uint32_t> CodeOf(const StreamInfo& stream, std::string_view format
 
 TrackList::TrackList(const Demuxer& demuxer) {
   for (int index = 0; index < int(demuxer.Streams().size()); ++index) slots.push_back(Add(demuxer, index));
+  isComplete &= !hasUnknownSound || Count(Track::Kind::Audio);
 }
 
 size_t TrackList::Count(Track::Kind kind) const {
@@ -48,6 +49,11 @@ std::optional<uint32_t> TrackList::Add(const Demuxer& demuxer, int index) {
   hasSubtitles |= stream.parameters->codec_type == AVMEDIA_TYPE_SUBTITLE;
   if (!isVideo && !isAudio) {
     lacksFormat |= stream.kind == StreamKind::Video || stream.kind == StreamKind::Audio;
+    return std::nullopt;
+  }
+  // Phones store their sound a second time, for their own players alone.
+  if (isAudio && stream.parameters->codec_id == AV_CODEC_ID_NONE) {
+    hasUnknownSound = true;
     return std::nullopt;
   }
   const std::optional<uint32_t> code = CodeOf(stream, demuxer.Context().iformat->name);
