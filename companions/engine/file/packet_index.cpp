@@ -171,10 +171,11 @@ void PacketIndex::Scan(FileInput& input, const ChosenStreams& streams, const Str
     if (stream.kind == StreamKind::Video && packet.IsKeyFrame()) {
       // A recording may begin anywhere in a broadcast. Frames that are decoded or shown before its first key frame then
       // refer to others that it doesn't have, and aren't shown.
-      const uint32_t codec = keyFrames.empty() ? CodecOfGroups(stream) : 0;
-      if (codec) frameTimes.clear();
-      if (codec && !input.SkipsMedia() && !BeginsClosedGop(codec, packet.Data()))
-        firstShown = packet.PresentationTime();
+      const bool isFirst = keyFrames.empty() && !input.SkipsMedia(); // A list of key frames may lack the first one.
+      if (const uint32_t codec = isFirst ? CodecOfGroups(stream) : 0) {
+        frameTimes.resize(knownFrames);
+        if (!BeginsClosedGop(codec, packet.Data())) firstShown = packet.PresentationTime();
+      }
       keyFrames.push_back(track.decodeTimes.size());
     }
     track.Add(packet.DecodeTime());

@@ -185,6 +185,20 @@ TEST(PlayerFiles, KeyFramesAreFoundWithoutTheirList) {
   }
 }
 
+TEST(PlayerFiles, AListOfKeyFramesMayLackTheFirst) {
+  constexpr size_t FirstEntryAt = 12; // behind the name of the list
+  const TemporaryDirectory directory;
+  const std::vector<uint8_t> whole =
+      ReadFile(NumberedClip{"-an -c:v libx264 -g 12 -bf 3"}.Write(directory.File("clip.mp4")));
+  std::string bytes(whole.begin(), whole.end());
+  const size_t first = bytes.rfind("stss") + FirstEntryAt;
+  bytes.replace(first, 4, bytes.substr(first + 4, 4));
+  Player player(directory.Write("clip.mp4", bytes));
+  ASSERT_EQ(ORVA_SET_FILE_POSITION_EX(player, 30, ORVA_POSITION_FRAMES), 0u);
+  ASSERT_TRUE(player.AwaitFrames(1));
+  EXPECT_EQ(player.Numbers(), std::vector{30});
+}
+
 // AVI has empty frames where a recorder was too slow.
 TEST(PlayerFiles, AviShowsTheRightFramesBehindDroppedOnes) {
   const TemporaryDirectory directory;
