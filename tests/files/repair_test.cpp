@@ -300,13 +300,18 @@ TEST_F(Repair, ADamagedKeyFrameIsLeftOutAlsoWhereItIsTheFirst) {
   }
 }
 
-// Its sound alone would pass for the whole file. Without parameter sets, nobody can decode the video.
+// Its sound alone would pass for the whole file. Without parameter sets, which a transport stream has at its key
+// frames, nobody can decode the video, nor without the key of an encrypted one.
 TEST_F(Repair, AFileThatWouldLoseItsWholePictureIsRefused) {
   constexpr size_t Sets = 40;
   const std::string path = Clip("a.mp4", H264 + "-g 1000 -c:a aac");
   std::string undescribed = Content(path);
   undescribed.replace(undescribed.find("avcC") + 4, Sets, Sets, '\0');
-  for (const std::string& damaged : {WithNoisyStart(path, 0.3), undescribed}) {
+  const std::string headless = Content(Clip("a.ts", H264 + "-g 1000 -c:a aac")),
+                    encrypted = Content(Clip("b.mp4", H264 + "-c:a aac -encryption_scheme cenc-aes-ctr -encryption_key "
+                                                             "00112233445566778899aabbccddeeff -encryption_kid "
+                                                             "ffeeddccbbaa99887766554433221100"));
+  for (const std::string& damaged : {WithNoisyStart(path, 0.3), undescribed, headless.substr(188 * 100), encrypted}) {
     const std::string source = directory.Write("damaged", damaged);
     ExpectRefusal(1, [&] { return ORVA_REPAIR_FILE(source.c_str(), out.c_str()); });
   }

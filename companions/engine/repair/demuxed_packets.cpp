@@ -328,7 +328,12 @@ std::optional<TrackPacket> DemuxedPackets::Next() {
     const bool isKnown = size_t(packet.Stream()) < lanes.size();
     // Another recording begins here, whose packets have other numbers.
     if (!isKnown && (Stream().kind == StreamKind::Video || Stream().kind == StreamKind::Audio)) MeetDamage();
-    if (!isKnown || !lanes[packet.Stream()].slot) continue;
+    const bool isEncrypted = av_packet_get_side_data(packet.libav.get(), AV_PKT_DATA_ENCRYPTION_INFO, nullptr);
+    if (!isKnown || !lanes[packet.Stream()].slot || isEncrypted) {
+      hasUnknownVideo |= Stream().kind == StreamKind::Video;
+      hasMetDamage |= hasUnknownVideo && !HasVideo(tracks);
+      continue;
+    }
     Lane& lane = lanes[packet.Stream()];
     FindLosses(lane);
     const bool isPatch = packet.libav->pos >= 0 && bytes->IsMissing(uint64_t(packet.libav->pos));

@@ -186,16 +186,17 @@ void ChooseEvenRates(Salvage& reading, Tracks& tracks) {
 }
 
 // Returns whether a video of the source has frames, and the file that was written has none of them. Some files only
-// describe a video.
+// describe a video, and others have one that nothing describes.
 bool IsVideoLost(const Tracks& tracks, const Rewriter& written, const std::function<std::unique_ptr<Salvage>()>& open) {
   const auto isEmpty = [&](uint32_t track) {
     return track < FirstAudioTrack && tracks[track] && !written.HasFrames(track);
   };
   const auto slots = std::views::iota(0u, FirstAudioTrack);
-  const auto source = std::ranges::any_of(slots, isEmpty) ? open() : nullptr;
+  const bool hasVideo = std::ranges::any_of(slots, [&](uint32_t track) { return written.HasFrames(track); });
+  const auto source = !hasVideo || std::ranges::any_of(slots, isEmpty) ? open() : nullptr;
   while (const std::optional<TrackPacket> packet = source ? source->Next() : std::nullopt)
     if (isEmpty(packet->track)) return true;
-  return false;
+  return source && source->hasUnknownVideo && !hasVideo;
 }
 
 bool Refuse(const std::string& name, const char* reason) {

@@ -104,6 +104,7 @@ class JoinedParts final : public Salvage {
         if (const auto slot = slots[current][track])
           incompleteGroups[*slot].push_back({start + shift, stop == INT64_MAX ? end : stop + shift,
                                              headless == INT64_MAX ? headless : headless + shift});
+    hasUnknownVideo |= parts[current]->hasUnknownVideo;
     parts[current++].reset();
     hasMetDamage = isBehindSeam = true;
     keyFrameTime.reset();

@@ -43,6 +43,7 @@ class Salvage {
   bool isComplete = true;                             // false: the file has video or audio that can't be saved
   bool lacksVideo = false;                            // It has a video, but its index leads to no frame.
   bool hasSubtitles = false, hasUnknownSound = false; // which are left out
+  bool hasUnknownVideo = false; // so far: so are frames that nothing describes, and encrypted ones
 };
 
 struct FilePart {
