@@ -172,6 +172,11 @@ bool AreComplete(uint32_t codec, Bytes sets) {
   return false;
 }
 
+bool HasParameterSets(uint32_t codec, Bytes packet) {
+  std::vector<uint8_t> sets;
+  return FindParameterSets(codec, packet, sets) && AreComplete(codec, sets);
+}
+
 // In both codecs a slice tells it by its first bit.
 bool HasFirstSlice(uint32_t codec, Bytes frame) {
   constexpr uint8_t H264Slice = 1, H264KeySlice = 5, FirstH265Other = 32;

@@ -40,6 +40,7 @@ bool IsKeyFrame(uint32_t codec, Bytes packet);
 bool FindParameterSets(uint32_t codec, Bytes packet, std::vector<uint8_t>& out);
 // Some encoders repeat only the picture parameter set, which is not enough to start with.
 bool AreComplete(uint32_t codec, Bytes parameterSets);
+bool HasParameterSets(uint32_t codec, Bytes packet); // complete ones
 // Returns whether a frame of H.264 or H.265 has the slice with which it begins.
 bool HasFirstSlice(uint32_t codec, Bytes frame);
 

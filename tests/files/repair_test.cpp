@@ -313,6 +313,7 @@ TEST_F(Repair, AFileThatWouldLoseItsWholePictureIsRefused) {
                                                              "ffeeddccbbaa99887766554433221100"));
   for (const std::string& damaged : {WithNoisyStart(path, 0.3), undescribed, headless.substr(188 * 100), encrypted}) {
     const std::string source = directory.Write("damaged", damaged);
+    EXPECT_EQ(Diagnose(source), ORVA_DIAGNOSIS_DAMAGED);
     ExpectRefusal(1, [&] { return ORVA_REPAIR_FILE(source.c_str(), out.c_str()); });
   }
 }
@@ -321,7 +322,8 @@ TEST_F(Repair, AFileThatWouldLoseItsWholePictureIsRefused) {
 // them.
 TEST_F(Repair, AnIndexThatHasLostTheVideoDoesNotCostThePicture) {
   const std::string whole = Content(Clip("a.mp4", H264 + "-c:a aac"));
-  for (const auto& [table, isLost] : {std::pair("stsz", false), {"stco", false}, {"stsd", true}}) {
+  for (const auto& [table, isLost] :
+       {std::pair("stsz", false), {"stco", false}, {"stts", false}, {"stsd", true}, {"hdlr", true}}) {
     SCOPED_TRACE(table);
     std::string damaged = whole;
     constexpr size_t NameBytes = 4, LostBytes = 60;

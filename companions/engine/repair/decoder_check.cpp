@@ -48,11 +48,6 @@ SourcePacket ForDecoder(uint32_t codec, const TrackPacket& from) {
   return packet;
 }
 
-bool HasParameterSets(uint32_t codec, Bytes packet) {
-  std::vector<uint8_t> sets;
-  return FindParameterSets(codec, packet, sets) && AreComplete(codec, sets);
-}
-
 } // namespace
 
 VideoCheck::VideoCheck(const Track& track)

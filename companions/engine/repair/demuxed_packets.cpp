@@ -1,3 +1,4 @@
+#include "companions/engine/bitstream.h"
 #include "companions/engine/file/edited_pieces.h"
 #include "companions/engine/libav_log.h"
 #include "companions/engine/repair/continuous_times.h"
@@ -36,12 +37,15 @@ int64_t LastVisibleDecodeTime(const Demuxer& demuxer, AVStream& stream) {
   return ToTicks(avformat_index_get_entry(&stream, last)->timestamp, stream.time_base);
 }
 
-// An index that has lost a sector may still say that there is a video, or describe it.
-bool LeadsNowhere(AVStream& stream) {
-  const AVCodecParameters& codec = *stream.codecpar;
-  const bool isUnknown = codec.codec_id == AV_CODEC_ID_NONE && !codec.width,
-             isUnreachable = stream.nb_frames && !avformat_index_get_entries_count(&stream);
-  return codec.codec_type == AVMEDIA_TYPE_VIDEO && (isUnknown || isUnreachable);
+// An index that has lost a sector may still say that there is a video, or describe it. Or there is only a track of some
+// duration whose kind is lost: that of data has a name.
+bool LeadsNowhere(const StreamInfo& info, AVStream& stream) {
+  const AVCodecParameters& codec = *info.parameters;
+  const bool isVideo = info.kind == StreamKind::Video,
+             isNameless = codec.codec_type == AVMEDIA_TYPE_DATA && !codec.codec_tag,
+             isUnknown = isVideo && codec.codec_id == AV_CODEC_ID_NONE && !codec.width,
+             isUnreachable = (stream.nb_frames || stream.duration > 0) && !avformat_index_get_entries_count(&stream);
+  return isUnknown || ((isVideo || isNameless) && isUnreachable);
 }
 
 TimeFaults FindTimeFaults(const std::shared_ptr<FileBytes>& bytes) {
@@ -75,7 +79,8 @@ class DemuxedPackets final : public Salvage {
     EditedPieces::Joint joint = std::nullopt;
     size_t patchesPassed = 0;
     bool wasMarked = false;
-    bool isBeforeLoss = false; // the last packet
+    std::optional<bool> hasParameterSets = std::nullopt; // of H.264 and H.265 that has frames
+    bool isBeforeLoss = false;                           // the last packet
 
     bool IsVideo() const { return slot && *slot < FirstAudioTrack; }
     bool IsAudio() const { return slot >= FirstAudioTrack && slot < MetadataTrack; }
@@ -142,7 +147,8 @@ bool DemuxedPackets::Open(bool isPatient) {
     const StreamInfo& stream = input.demuxer.Streams()[index];
     Lane& lane = lanes.emplace_back(Lane{list.slots[index]});
     if (!pieces) lane.lastVisible = LastVisibleDecodeTime(input.demuxer, *input.demuxer.Context().streams[index]);
-    lacksVideo |= format == "mov" && LeadsNowhere(*input.demuxer.Context().streams[index]);
+    lacksVideo |= format == "mov" && !input.demuxer.HasFragments() &&
+                  LeadsNowhere(stream, *input.demuxer.Context().streams[index]);
     if (MayLoseFramesUnseen(lane, stream.parameters->codec_id)) lane.order = std::make_unique<FrameOrder>(stream);
     findsIncompleteGroups |= lane.order != nullptr;
   }
@@ -317,8 +323,11 @@ TrackPacket DemuxedPackets::Take(Lane& lane) {
     isDamaged |= lane.trail.LacksReference();
     isDoubtful = lane.trail.IsDoubtful();
   }
+  const uint32_t codec = tracks[*lane.slot]->codec;
+  if (lane.IsVideo() && (codec == color::H264 || codec == color::H265) && !lane.hasParameterSets.value_or(false))
+    lane.hasParameterSets = HasParameterSets(codec, packet.Data());
   if (lane.IsAudio()) MakeSelfContained(Stream(), packet);
-  if (lane.IsVideo() && input.Format() == "avi") PackRows(Stream(), tracks[*lane.slot]->codec, packet);
+  if (lane.IsVideo() && input.Format() == "avi") PackRows(Stream(), codec, packet);
   return {*lane.slot, isKeyFrame, packet.DecodeTime(), packet.PresentationTime(), packet.Duration(), packet.Data()};
 }
 
@@ -340,6 +349,8 @@ std::optional<TrackPacket> DemuxedPackets::Next() {
     if (!isPatch && !IsRepeated(lane) && IsShown(lane)) return Take(lane);
   }
   if (packets.FollowsDamage() || IsMended()) MeetDamage();
+  // Nobody can decode it without them.
+  hasMetDamage |= std::ranges::any_of(lanes, [](const Lane& lane) { return !lane.hasParameterSets.value_or(true); });
   for (Lane& lane : lanes)
     if (const auto group = lane.order ? lane.order->End() : std::nullopt) MeetIncompleteGroup(lane, *group);
   return std::nullopt;
