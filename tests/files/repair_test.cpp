@@ -662,6 +662,16 @@ TEST_F(Repair, SoundThatBeginsLateIsKept) {
   EXPECT_NEAR(merged.audio[0].endTime, 24, 0.2);
 }
 
+// A transport stream that begins without it gets new tables then, and players must look out for them.
+TEST_F(Repair, APictureThatBeginsLateIsFoundAgainInATransportStream) {
+  const std::string path = Clip("a.mp4", H264 + "-c:a aac"), late = directory.File("late.ts"),
+                    repaired = directory.File("out.ts");
+  Ffmpeg("-itsoffset 3 -i " + path + " -i " + path + " -map 0:v -map 1:a -c copy " + late);
+  ASSERT_EQ(ORVA_REPAIR_FILE(late.c_str(), repaired.c_str()), 0u);
+  EXPECT_EQ(Diagnose(repaired), ORVA_DIAGNOSIS_INTACT);
+  EXPECT_EQ(Player(repaired).videoPackets, 4u * Rate);
+}
+
 // These bits of a timestamp make it so much later.
 enum Lateness : char { HalfAMinute = 1, TwelveMinutes = 0x10 };
 
