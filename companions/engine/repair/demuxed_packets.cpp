@@ -363,7 +363,7 @@ std::unique_ptr<Salvage> ReadDemuxedPackets(const std::string& name, const FileP
   const std::shared_ptr<FileBytes> bytes = FileBytes::Open({std::filesystem::absolute(name, ignored)});
   if (!bytes) return nullptr;
   bytes->ShowPart(part.start, part.end - part.start);
-  if (!part.repeats.empty()) bytes->Mend(part.repeats);
+  if (!part.surplus.empty()) bytes->Mend(part.surplus);
   for (const auto mend : {MendMatroska, MendMp4, MendFlv, MendAvi})
     if (std::vector<Patch> patches = mend(*bytes); !patches.empty()) {
       bytes->Mend(std::move(patches));

@@ -186,10 +186,12 @@ void ChooseEvenRates(Salvage& reading, Tracks& tracks) {
 }
 
 // Returns whether a video of the source has frames, and the file that was written has none of them. Some files only
-// describe a video, and others have one that nothing describes.
-bool IsVideoLost(const Tracks& tracks, const Rewriter& written, const std::function<std::unique_ptr<Salvage>()>& open) {
+// describe a video, and others have one that nothing describes. Of a foreign piece there may be no whole frame.
+bool IsVideoLost(const Salvage& salvage, const Rewriter& written,
+                 const std::function<std::unique_ptr<Salvage>()>& open) {
+  const uint32_t end = salvage.hasOtherVideo ? 1 : FirstAudioTrack;
   const auto isEmpty = [&](uint32_t track) {
-    return track < FirstAudioTrack && tracks[track] && !written.HasFrames(track);
+    return track < end && salvage.tracks[track] && !written.HasFrames(track);
   };
   const auto slots = std::views::iota(0u, FirstAudioTrack);
   const bool hasVideo = std::ranges::any_of(slots, [&](uint32_t track) { return written.HasFrames(track); });
@@ -250,6 +252,8 @@ bool LUMSDK_FILE_REPAIR(const std::string& source, const std::string& output) {
       if (salvage->hasSubtitles) CompanionLog("Repair: %s: its subtitles are left out", source.c_str());
       if (salvage->hasUnknownSound)
         CompanionLog("Repair: %s: one of its sound tracks has an unknown codec and is left out", source.c_str());
+      if (salvage->hasOtherVideo)
+        CompanionLog("Repair: %s: a part of it has another kind of video, which players may ignore", source.c_str());
       IncompleteGroups groups;
       if (salvage->findsIncompleteGroups) { // These are known only once all was read.
         while (salvage->Next()) continue;
@@ -268,8 +272,7 @@ bool LUMSDK_FILE_REPAIR(const std::string& source, const std::string& output) {
     if (!staged.Create(output)) return Refuse(output, "the file could not be written");
     Rewriter rewriter(staged.Path(), examination);
     const bool isWritten = rewriter.Copy(*salvage, *first);
-    if (isWritten && IsVideoLost(salvage->tracks, rewriter, open))
-      return Refuse(source, "no frame of its video is whole");
+    if (isWritten && IsVideoLost(*salvage, rewriter, open)) return Refuse(source, "no frame of its video is whole");
     return (isWritten && staged.Commit()) || Refuse(output, "the file could not be written");
   }
   return Refuse(source, lacksVideo ? "its index has lost the video" : "nothing in it can be saved");

@@ -58,7 +58,7 @@ class JoinedParts final : public Salvage {
  private:
   using Slots = std::array<std::optional<uint32_t>, TrackSlots>;
 
-  // Sound of another format gets a track of its own. Players would ignore a second video.
+  // What has another format gets a track of its own.
   Slots MatchTracks(const Tracks& own) {
     const auto formatOf = [](const Track& track) {
       return std::tie(track.kind, track.codec, track.width, track.height, track.channels, track.sampleRate);
@@ -71,7 +71,8 @@ class JoinedParts final : public Salvage {
           matched[track] = slot;
     const bool hasVideo = HasVideo(tracks);
     for (uint32_t track = 0; track < TrackSlots; ++track) {
-      if (!own[track] || matched[track] || (track < FirstAudioTrack && hasVideo)) continue;
+      if (!own[track] || matched[track]) continue;
+      hasOtherVideo |= hasVideo && track < FirstAudioTrack;
       matched[track] = FreeSlotFor(track);
       if (matched[track]) tracks[*matched[track]] = own[track];
     }
@@ -133,7 +134,7 @@ std::unique_ptr<Salvage> ReadParts(const std::string& name, const std::vector<Fi
   bool isComplete = true;
   for (size_t part = 0; part < places.size() && places.size() > 1; ++part) {
     if (parts[part]) continue;
-    const auto& [start, end, isFile, repeats] = places[part];
+    const auto& [start, end, isFile, surplus] = places[part];
     const auto file = std::make_shared<platform::InputFile>();
     if (!file->Open(name)) return nullptr;
     file->ShowPart(start, end - start);

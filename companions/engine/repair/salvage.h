@@ -43,14 +43,16 @@ class Salvage {
   bool isComplete = true;                             // false: the file has video or audio that can't be saved
   bool lacksVideo = false;                            // It has a video, but its index leads to no frame.
   bool hasSubtitles = false, hasUnknownSound = false; // which are left out
+  bool hasOtherVideo = false;   // in tracks behind the first: a part of the file has another format
   bool hasUnknownVideo = false; // so far: so are frames that nothing describes, and encrypted ones
 };
 
 struct FilePart {
   uint64_t start = 0, end = UINT64_MAX;
   bool isFile = false; // with a header of its own, and no stretch of a stream
-  // Packets of a transport stream that it has twice, which is no damage. They are to be passed over.
-  std::vector<source::Patch> repeats = {};
+  // What is to be passed over in a transport stream: packets that it has twice, which is no damage, and pieces of
+  // others.
+  std::vector<source::Patch> surplus = {};
 };
 
 // Each returns null for a file that it can do nothing with.

@@ -67,9 +67,10 @@ class RepeatedPackets {
     const uint32_t counter = packet[3] & 15u;
     const size_t mark =
         std::hash<std::string_view>()(AsText(packet.subspan(ClockEnd, TransportPacketBytes - ClockEnd)));
-    // A still picture and silence look alike, too, but go on counting.
-    const bool isNext = counter == (stream.counter + 1) % Counters;
-    if (!isNext && stream.marks[counter] == mark) return true;
+    // Tables, a still picture and silence look alike, too, but go on counting, also behind a loss.
+    const bool isNext = counter == (stream.counter + 1) % Counters,
+               looksAlike = counter != stream.counter && stream.marks[(counter + Counters - 1) % Counters] == mark;
+    if (!isNext && !looksAlike && stream.marks[counter] == mark) return true;
     stream.counter = counter;
     stream.marks[counter] = mark;
     return false;
@@ -90,6 +91,13 @@ struct Stretch {
   size_t lastFrame; // counted over all numbers
 };
 
+// Here a table gives numbers that are in use another kind of stream.
+struct Change {
+  uint64_t lastTableEnd; // of the tables before it
+  uint64_t table;
+};
+
+// A card may have a piece of an older recording in the middle of a file, and a demuxer would believe the table in it.
 class StretchFinder {
  public:
   std::vector<Stretch> Find(const platform::InputFile& file) {
@@ -101,40 +109,95 @@ class StretchFinder {
          at += std::max<size_t>(distance, 1)) {
       const bool isFound = distance && bytes[0] == TransportSyncByte;
       if (!isFound && bytes.size() < NeededBytes) break;
+      if (!isFound && distance) MeetBreak(at);
       if (!isFound) distance = TransportPacketDistance(bytes);
       if (!distance && !at) break; // It is another container.
       if (!distance) continue;
       if (repeated.Take(bytes)) {
-        repeats.push_back({at, at + distance});
+        surplus.push_back({at, at + distance});
         continue;
       }
       const Bytes begin = ReadBegin(bytes);
       if (BeginsMedia(begin))
         TakeFrame(IdAt(&bytes[1]), at);
-      else if (HasOtherTypes(ReadProgramTable(begin)))
-        EndAll();
+      else if (const StreamTypes table = ReadProgramTable(begin); !table.empty())
+        TakeTable(table, {at, at + distance});
     }
     EndAll();
     std::ranges::sort(ended, {}, &Stretch::first);
+    std::ranges::sort(surplus, {}, &source::Patch::start);
     return std::move(ended);
   }
-  std::vector<source::Patch> repeats;
+
+  std::vector<source::Patch> surplus; // what a demuxer must not see
+  std::vector<Change> changes;
 
  private:
+  static constexpr size_t LongestPause = 50; // frames of others
+
+  // This is how things were before the last change.
+  struct Past {
+    std::map<uint32_t, Stretch> current;
+    size_t ended;
+    StreamTypes types;
+    size_t frames;
+    source::Patch piece; // with all tables since then
+    bool isPieceOver = false;
+  };
+
+  // Sectors seldom end with a packet.
+  void MeetBreak(uint64_t at) {
+    lastBreak = at;
+    if (past && !std::exchange(past->isPieceOver, true)) past->piece.end = at;
+  }
+
   void TakeFrame(uint32_t id, uint64_t at) {
-    constexpr size_t LongestPause = 50; // frames of others
     Stretch& stretch = current.try_emplace(id, Stretch{at, at, frames}).first->second;
     if (frames > stretch.lastFrame + LongestPause) ended.push_back(std::exchange(stretch, {at, at, frames}));
     stretch.last = at;
     stretch.lastFrame = frames++;
   }
 
+  void TakeTable(const StreamTypes& table, const source::Patch& place) {
+    if (past && frames > past->frames + LongestPause) past.reset();
+    if (past && !Differs(table, past->types, past->current)) {
+      if (Differs(table, types, past->current)) Return();
+    } else if (Differs(table, types, current)) {
+      past = {current, ended.size(), types, frames, {lastBreak > lastTableEnd ? lastBreak : place.start}};
+      changes.push_back({lastTableEnd, place.start});
+      EndAll();
+    }
+    if (past && Differs(table, past->types, past->current)) {
+      past->piece.end = place.end;
+      past->isPieceOver = false;
+    }
+    for (const auto& [id, type] : table) types[id] = type;
+    lastTableEnd = place.end;
+  }
+
   // Returns whether a number that has had frames now has another kind of them.
-  bool HasOtherTypes(const StreamTypes& table) {
-    bool areOther = false;
-    for (const auto& [id, type] : table)
-      areOther |= std::exchange(types.try_emplace(id, type).first->second, type) != type && current.contains(id);
-    return areOther;
+  static bool Differs(const StreamTypes& table, const StreamTypes& known, const std::map<uint32_t, Stretch>& used) {
+    return std::ranges::any_of(table, [&](const auto& stream) {
+      const auto found = known.find(stream.first);
+      return found != known.end() && found->second != stream.second && used.contains(stream.first);
+    });
+  }
+
+  // The change was but a foreign piece.
+  void Return() {
+    std::erase_if(surplus, [&](const source::Patch& packet) {
+      return packet.start >= past->piece.start && packet.start < past->piece.end;
+    });
+    surplus.push_back(past->piece);
+    ended.resize(past->ended);
+    changes.pop_back();
+    for (const auto& [id, stretch] : current) {
+      Stretch& whole = past->current.try_emplace(id, stretch).first->second;
+      whole.last = stretch.last;
+      whole.lastFrame = stretch.lastFrame;
+    }
+    current = std::move(past->current);
+    past.reset();
   }
 
   void EndAll() {
@@ -146,6 +209,8 @@ class StretchFinder {
   std::map<uint32_t, Stretch> current;
   std::vector<Stretch> ended;
   StreamTypes types;
+  std::optional<Past> past;
+  uint64_t lastTableEnd = 0, lastBreak = 0;
   size_t frames = 0;
 };
 
@@ -160,14 +225,16 @@ std::vector<FilePart> FindTransportParts(const platform::InputFile& file) {
   for (const Stretch& stretch : finder.Find(file)) {
     if (stretch.first == stretch.last) continue;
     if (last && stretch.first > last) {
-      parts.back().end = stretch.first;
-      parts.push_back({last + TransportPacketBytes});
+      const auto change = std::ranges::upper_bound(finder.changes, last, {}, &Change::table);
+      const bool isChange = change != finder.changes.end() && change->table < stretch.first;
+      parts.back().end = isChange ? change->table : stretch.first;
+      parts.push_back({std::max(last + TransportPacketBytes, isChange ? change->lastTableEnd : 0)});
     }
     last = std::max(last, stretch.last);
   }
-  for (const source::Patch& repeat : finder.repeats) {
-    FilePart& part = std::ranges::upper_bound(parts, repeat.start, {}, &FilePart::start)[-1];
-    if (repeat.end <= part.end) part.repeats.push_back({repeat.start - part.start, repeat.end - part.start});
+  for (const source::Patch& packet : finder.surplus) {
+    FilePart& part = std::ranges::upper_bound(parts, packet.start, {}, &FilePart::start)[-1];
+    if (packet.end <= part.end) part.surplus.push_back({packet.start - part.start, packet.end - part.start});
   }
   return parts;
 }
