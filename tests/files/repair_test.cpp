@@ -339,6 +339,19 @@ TEST_F(Repair, AnIndexThatHasLostTheVideoDoesNotCostThePicture) {
   }
 }
 
+TEST_F(Repair, AFlippedBitInAnIndexCostsOnlyWhatItLeadsTo) {
+  constexpr size_t Entry = 240; // of a table behind its name, its flags and its count
+  std::string damaged = Content(Clip("a.mp4", H264 + "-c:a aac"));
+  damaged.at(damaged.rfind("stco") + 12 + Entry) |= 0x40; // This sound now lies behind the end.
+  const std::string path = directory.Write("damaged.mp4", damaged);
+  EXPECT_EQ(Diagnose(path), ORVA_DIAGNOSIS_DAMAGED);
+  ASSERT_EQ(ORVA_REPAIR_FILE(path.c_str(), out.c_str()), 0u);
+  const MediaFile file = ReadMediaFile(out);
+  ASSERT_TRUE(Plays(file, 1, 1));
+  EXPECT_EQ(file.video[0].Numbers(), Counting(0, 4 * Rate));
+  ExpectInSync(file, 0.05);
+}
+
 // libavcodec can't decode interlaced macroblocks with constrained intra prediction.
 TEST_F(Repair, AFeatureThatTheDecoderLacksIsNoDamage) {
   const std::string path = Clip("a.mp4",

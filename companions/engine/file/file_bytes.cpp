@@ -58,6 +58,7 @@ size_t FileBytes::ReadStored(uint64_t position, std::span<uint8_t> bytes) const 
 
 void FileBytes::Mend(std::vector<Patch> ordered) {
   patches = std::move(ordered);
+  patchPositions.clear();
   uint64_t position = 0, end = 0;
   for (const Patch& patch : patches) {
     patchPositions.push_back(position += patch.start - end);

@@ -19,6 +19,7 @@ extern "C" {
 
 #include <algorithm>
 #include <filesystem>
+#include <span>
 #include <utility>
 
 namespace orva::repair {
@@ -66,6 +67,7 @@ class DemuxedPackets final : public Salvage {
   // `isPatient`: also looks for the first packets of tracks that begin late.
   bool Open(bool isPatient);
   bool MayLackTrack() const { return mayLackTrack; } // that isn't described yet
+  uint64_t BytesToLastFrame() const;                 // from the end of the file; 0: its index leads to none behind it
   std::optional<TrackPacket> Next() override;
 
  private:
@@ -156,6 +158,15 @@ bool DemuxedPackets::Open(bool isPatient) {
   FollowTimes(faults);
   ReadTags();
   return videoTracks || audioTracks || !isComplete;
+}
+
+uint64_t DemuxedPackets::BytesToLastFrame() const {
+  uint64_t last = 0;
+  const AVFormatContext& context = input.demuxer.Context();
+  for (AVStream* stream : std::span(context.streams, input.Format() == "mov" ? context.nb_streams : 0))
+    for (int i = 0; const AVIndexEntry* entry = avformat_index_get_entry(stream, i); ++i)
+      last = std::max(last, uint64_t(std::max<int64_t>(entry->pos, 0)));
+  return last > bytes->Size() ? last - bytes->Size() : 0;
 }
 
 void DemuxedPackets::ReadTags() {
@@ -363,14 +374,20 @@ std::unique_ptr<Salvage> ReadDemuxedPackets(const std::string& name, const FileP
   const std::shared_ptr<FileBytes> bytes = FileBytes::Open({std::filesystem::absolute(name, ignored)});
   if (!bytes) return nullptr;
   bytes->ShowPart(part.start, part.end - part.start);
-  if (!part.surplus.empty()) bytes->Mend(part.surplus);
+  const uint64_t end = bytes->Size();
+  std::vector<Patch> patches = part.surplus;
   for (const auto mend : {MendMatroska, MendMp4, MendFlv, MendAvi})
-    if (std::vector<Patch> patches = mend(*bytes); !patches.empty()) {
-      bytes->Mend(std::move(patches));
-      break;
-    }
+    if (patches.empty()) patches = mend(*bytes);
+  if (!patches.empty()) bytes->Mend(patches);
   auto packets = std::make_unique<DemuxedPackets>(bytes);
-  const bool hasTracks = packets->Open(/*isPatient=*/false);
+  bool hasTracks = packets->Open(/*isPatient=*/false);
+  // Where a damaged index leads behind the end, libavformat would take that for the end of everything.
+  if (const uint64_t missing = hasTracks ? packets->BytesToLastFrame() : 0) {
+    patches.push_back({end, end, {}, missing + 1});
+    bytes->Mend(std::move(patches));
+    packets = std::make_unique<DemuxedPackets>(bytes);
+    hasTracks = packets->Open(/*isPatient=*/false);
+  }
   if (!packets->MayLackTrack()) return hasTracks ? std::move(packets) : nullptr;
   packets = std::make_unique<DemuxedPackets>(bytes);
   return packets->Open(/*isPatient=*/true) ? std::move(packets) : nullptr;
