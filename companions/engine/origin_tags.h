@@ -9,7 +9,7 @@
 namespace orva {
 
 struct OriginTags {
-  std::map<std::string, std::string> texts;      // by libavformat's names
+  std::map<std::string, std::string> texts;       // by libavformat's names
   std::map<uint32_t, std::string> languages = {}; // of the audio streams
 };
 

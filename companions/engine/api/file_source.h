@@ -72,9 +72,9 @@ enum class MediaLength { Duration, VideoPackets, AudioPackets, MetadataPackets }
 bool LUMSDK_FILE_GET_MEDIA_LENGTH(EngineHandle handle, int64_t* length, MediaLength kind);
 
 struct FileHeader {
-  std::string texts[5];              // title, artist, genre, year, comment
-  std::string thumbnail;             // the content of a JPEG or PNG file
-  PictureTags picture;               // of the video
+  std::string texts[5];  // title, artist, genre, year, comment
+  std::string thumbnail; // the content of a JPEG or PNG file
+  PictureTags picture;   // of the video
   OriginTags origin;
   uint32_t aspectX = 0, aspectY = 0; // the proportions of the whole frame; zeros where nothing says them
 };

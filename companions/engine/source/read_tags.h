@@ -15,7 +15,6 @@ PictureTags ReadPictureTags(const AVStream& stream);
 // Adds what the codec says where the container says nothing.
 void CompletePictureTags(const AVFrame& frame, PictureTags& tags);
 
-
 OriginTags ReadOriginTags(const AVFormatContext& context); // without the languages
 std::string ReadLanguage(const AVStream& stream);          // empty: not known
 
