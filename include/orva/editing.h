@@ -206,14 +206,16 @@ ORVA_API uint32_t ORVA_DIAGNOSE_FILE_W(const char16_t* fileName, uint32_t* diagn
  * - An MP4, MOV or DICOM recording of this library whose host was killed gets back every packet that reached the disk.
  * - Another program's MP4 without an index gets back its H.264 or H.265 video, if that carries its parameter sets.
  * - Recordings that were put together byte by byte become one. One without an index can use the parameter sets of the
- *   others. All of them must be readable, or nothing is written.
+ *   others. All of them must be readable, or nothing is written. Video of another format gets a track of its own, which
+ *   players may ignore.
  * - Any other file is copied without its broken packets and without the jumps in its timestamps, also where bytes are
  *   missing in the middle.
  *
  * What is repaired from DICOM into DICOM stays in the same place of the same series, whatever DICOM.INI says now.
  *
  * Video and audio are decoded to find the damage. What refers to a broken frame is left out too. In H.264, H.265 and
- * MPEG-2 that is known of every frame; in other codecs it is all up to the next key frame.
+ * MPEG-2 that is known of every frame; in other codecs it is all up to the next key frame. A file that would keep its
+ * sound but none of its frames is refused.
  *
  * @param sourceName The damaged file, which is not changed.
  * @param outputName Its extension chooses the container.
