@@ -551,6 +551,22 @@ TEST_F(Repair, BlocksInTheWrongOrderLeaveSoundAndPictureTogether) {
   }
 }
 
+// Where a card wasn't written, it still has an older recording, whose sound and picture jump in different places.
+TEST_F(Repair, ABlockOfAnOlderRecordingLeavesSoundAndPictureTogether) {
+  constexpr size_t SectorBytes = 512;
+  const std::string options = H264 + "-vf noise=alls=20:allf=t -c:a aac";
+  std::string bytes = Content(Clip("a.ts", options, 6));
+  const std::string older = Content(Clip("older.ts", options, 6, 50));
+  const size_t block = bytes.size() / 8 / SectorBytes * SectorBytes;
+  bytes.replace(bytes.size() * 45 / 100 / SectorBytes * SectorBytes, block, older, older.size() * 15 / 100, block);
+  ASSERT_EQ(ORVA_REPAIR_FILE(directory.Write("damaged", bytes).c_str(), out.c_str()), 0u);
+  const MediaFile file = ReadMediaFile(out);
+  ASSERT_TRUE(Plays(file, 1, 1));
+  EXPECT_EQ(file.video[0].frames.back().number, 6 * Rate - 1);
+  EXPECT_NEAR(file.video[0].frames.back().time, 6, 0.5);
+  EXPECT_NEAR(file.audio[0].endTime, file.video[0].frames.back().time, 0.1);
+}
+
 // Matroska has no decode times, and B-frames are shown before the frame behind the pause.
 TEST_F(Repair, APauseOfThePictureIsNoJump) {
   const std::string pause = "-vsync vfr -vf 'setpts=PTS+3*gte(N\\,50)/TB' ";

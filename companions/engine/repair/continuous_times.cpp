@@ -65,7 +65,9 @@ void ContinuousTimes::Pass(Lane& lane, const SourcePacket& packet, bool hasJumpe
 // Another track may have jumped already, and the shift from there on fits this one, too. So does an earlier shift where
 // the file goes on as if nothing had been. Whatever happens, all tracks soon have the same one again.
 bool ContinuousTimes::ChooseShift(Lane& lane, const SourcePacket& packet) {
-  constexpr int64_t Interleaving = 2 * TicksPerSecond, MostOverlap = TicksPerSecond / 50;
+  constexpr int64_t Interleaving = 2 * TicksPerSecond;
+  // Where only the presentation times are known, frames come in another order.
+  const int64_t mostOverlap = lane.hasGuessedTimes ? FarthestBack / 2 : TicksPerSecond / 50;
   const auto misfitOf = [&](int64_t shift) { return std::abs(lane.Lateness(packet, shift)); };
   const int64_t lateness = lane.Lateness(packet, lane.shift);
   const bool isLeftBehind = end - lastJump > Interleaving;
@@ -76,10 +78,14 @@ bool ContinuousTimes::ChooseShift(Lane& lane, const SourcePacket& packet) {
   }
   if (std::abs(lateness) <= lane.LeastJump() || (lateness < 0 && !lane.IsBehindAll(packet))) return false;
   const int64_t best = std::ranges::min(shifts, {}, misfitOf);
-  const bool goesOn = misfitOf(best) <= FarthestBack, isStray = !goesOn && BeginsStray(lane, packet);
+  // A track that has only lost something comes back to where the others are.
+  const bool catchesUp = lateness > 0 && DecodeTimeOf(packet) + lane.shift <= end;
+  const bool goesOn = !catchesUp && misfitOf(best) <= FarthestBack, isStray = !goesOn && BeginsStray(lane, packet);
   const bool isPause = lateness > 0 && DecodeTimeOf(packet) + lane.shift <= end + longestPause;
   if (isPause && !goesOn && !isStray) return false;
-  lane.shift = goesOn && lane.Lateness(packet, best) > -MostOverlap ? best : ShiftBehindJump(packet, isStray);
+  lane.shift = goesOn && lane.Lateness(packet, best) > -mostOverlap
+                   ? best
+                   : ShiftBehindJump(packet, /*mayBeAlone=*/isStray || goesOn);
   UseFromNowOn(lane.shift);
   return true;
 }
@@ -113,21 +119,24 @@ bool ContinuousTimes::BeginsStray(const Lane& lane, const SourcePacket& packet) 
 }
 
 // All tracks go on together, as soon as each of them can. Packets from before the jump may still be to come, and frames
-// that are shown before the first one. A damaged stamp concerns one track alone.
-int64_t ContinuousTimes::ShiftBehindJump(const SourcePacket& packet, bool isStray) {
+// that are shown before the first one. A damaged stamp concerns one track alone, and so may a stray block.
+int64_t ContinuousTimes::ShiftBehindJump(const SourcePacket& packet, bool mayBeAlone) {
   constexpr size_t EnoughAhead = 100; // packets of all tracks
   struct Passed : Lane {
     int64_t own = NoTime, clock = 0; // the shift for this track alone, and the stored time of its last packet since
   };
   std::vector<Passed> passed;
   for (const Lane& lane : lanes) passed.push_back({lane});
-  const Passed& first = passed[size_t(packet.Stream())];
+  Passed& first = passed[size_t(packet.Stream())];
+  first.clock = first.TimeOf(packet);
   const auto pass = [&](const SourcePacket& next) {
     if (size_t(next.Stream()) >= passed.size()) return;
     Passed& lane = passed[size_t(next.Stream())];
     const int64_t time = lane.TimeOf(next), shown = lane.ShownTimeOf(next);
     const int64_t lateness = std::abs(lane.Lateness(next, lane.shift)), distance = std::abs(time - first.clock);
-    const bool hasJumped = lateness > lane.LeastJump() || (lateness > FarthestBack / 2 && distance < lateness);
+    // What is nearer to its own track than to the jump only follows a loss.
+    const int64_t tolerance = lateness > lane.LeastJump() ? FarthestBack : 0;
+    const bool hasJumped = lateness > FarthestBack / 2 && distance < lateness + tolerance;
     if (lane.own == NoTime && !hasJumped) {
       lane.next = std::max(lane.next, time + lane.shift + next.Duration());
       lane.end = std::max(lane.end, shown + lane.shift + next.Duration());
@@ -143,7 +152,7 @@ int64_t ContinuousTimes::ShiftBehindJump(const SourcePacket& packet, bool isStra
   for (const Passed& lane : passed) {
     if (lane.role != Role::Leads || lane.last == NoTime) continue;
     if (lane.own == NoTime)
-      return isStray ? -lanes[size_t(packet.Stream())].Lateness(packet, 0) : end - DecodeTimeOf(packet);
+      return mayBeAlone ? -lanes[size_t(packet.Stream())].Lateness(packet, 0) : end - DecodeTimeOf(packet);
     shift = std::max(shift, lane.own);
   }
   return shift;

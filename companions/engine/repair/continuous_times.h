@@ -58,7 +58,7 @@ class ContinuousTimes {
   }
   bool ChooseShift(Lane& lane, const source::SourcePacket& packet);
   bool BeginsStray(const Lane& lane, const source::SourcePacket& packet);
-  int64_t ShiftBehindJump(const source::SourcePacket& packet, bool isStray);
+  int64_t ShiftBehindJump(const source::SourcePacket& packet, bool mayBeAlone);
   void UseFromNowOn(int64_t shift);
   void Pass(Lane& lane, const source::SourcePacket& packet, bool hasJumped);
 
