@@ -89,9 +89,7 @@ int FileInput::OpenDemuxer() {
   // It has no decode times. libavformat finds them once it knows how many frames are reordered, and at less than a
   // frame a second it would give up before.
   if (request.format == "matroska" && !request.splice) opening.options["analyzeduration"] = "60000000"; // microseconds
-  // Its tables may announce a new stream at any time, as when the camera comes after the sound. The analysis would stop
-  // at the first ones.
-  if (request.format == "mpegts" && !request.splice) opening.options["scan_all_pmts"] = "1";
+  if (request.format == "mpegts" && request.findsLateStreams) opening.options["scan_all_pmts"] = "1";
   if (request.format == "hls")
     opening.options = {{"format_whitelist", SegmentFormats}, {"live_start_index", "0"}, {"max_reload", "2"}};
   return demuxer.Open(std::move(opening));

@@ -34,9 +34,9 @@ bool IsPlayableAudio(const StreamInfo& stream) {
 }
 
 // Without a format it can't be played. It may only begin late.
-bool ListsAudio(const Demuxer& demuxer) {
-  return std::ranges::any_of(demuxer.Streams(), [](const StreamInfo& stream) {
-    return stream.kind == StreamKind::Audio && !stream.pcm.IsSet();
+bool Lists(StreamKind kind, const Demuxer& demuxer) {
+  return std::ranges::any_of(demuxer.Streams(), [&](const StreamInfo& stream) {
+    return stream.kind == kind && !(kind == StreamKind::Audio ? stream.pcm.IsSet() : stream.width != 0);
   });
 }
 
@@ -131,8 +131,9 @@ bool SourceFile::Probe() {
   if (error) return false;
   input.demuxer.Analyze(); // what it finds despite an error is worth a try
   ChooseStreams(input.demuxer);
-  if (!isGrowing && !audio && ListsAudio(input.demuxer)) {
-    if (input.Open({})) return false;
+  findsLateStreams = !isGrowing && !video && Lists(StreamKind::Video, input.demuxer);
+  if (findsLateStreams || (!isGrowing && !audio && Lists(StreamKind::Audio, input.demuxer))) {
+    if (input.Open({.findsLateStreams = findsLateStreams})) return false;
     input.demuxer.AnalyzePatiently();
     ChooseStreams(input.demuxer);
   }
@@ -223,6 +224,7 @@ void SourceFile::Describe(const Demuxer& demuxer) {
 
 bool SourceFile::OpenInputAt(FileInput& input, FileInput::Request request, const Splice& splice) const {
   request.format = format;
+  request.findsLateStreams = findsLateStreams;
   request.faults = faults;
   if (isGrowing) request.splice = splice;
   if (input.Open(std::move(request))) return false;

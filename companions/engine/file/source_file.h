@@ -86,6 +86,7 @@ class SourceFile {
   const std::shared_ptr<FileBytes> bytes;
   std::string format;
   bool isGrowing = false, areAllDescribed = false;
+  bool findsLateStreams = false; // see FileInput
   std::unique_ptr<const EditedPieces> pieces;
   ChosenStreams streams;
   std::optional<StreamInfo> video, audio;

@@ -65,7 +65,7 @@ class DemuxedPackets final : public Salvage {
   explicit DemuxedPackets(const std::shared_ptr<FileBytes>& bytes) : bytes(bytes), input(bytes) {}
 
   // `isPatient`: also looks for the first packets of tracks that begin late.
-  bool Open(bool isPatient);
+  bool Open(bool isPatient, bool findsLateStreams = false);
   bool MayLackTrack() const { return mayLackTrack; } // that isn't described yet
   uint64_t BytesToLastFrame() const;                 // from the end of the file; 0: its index leads to none behind it
   std::optional<TrackPacket> Next() override;
@@ -123,9 +123,9 @@ class DemuxedPackets final : public Salvage {
   std::optional<int64_t> lastDamage; // how far the file had been read then
 };
 
-bool DemuxedPackets::Open(bool isPatient) {
+bool DemuxedPackets::Open(bool isPatient, bool findsLateStreams) {
   const TimeFaults faults = FindTimeFaults(bytes);
-  if (input.Open({.faults = faults})) return false;
+  if (input.Open({.findsLateStreams = findsLateStreams, .faults = faults})) return false;
   {
     // The analysis reads ahead. Of its messages only this one is surely about damage: it also tries decoders.
     const LibavMessageTap tap(
@@ -389,8 +389,9 @@ std::unique_ptr<Salvage> ReadDemuxedPackets(const std::string& name, const FileP
     hasTracks = packets->Open(/*isPatient=*/false);
   }
   if (!packets->MayLackTrack()) return hasTracks ? std::move(packets) : nullptr;
+  const bool findsLateStreams = !HasVideo(packets->tracks);
   packets = std::make_unique<DemuxedPackets>(bytes);
-  return packets->Open(/*isPatient=*/true) ? std::move(packets) : nullptr;
+  return packets->Open(/*isPatient=*/true, findsLateStreams) ? std::move(packets) : nullptr;
 }
 
 } // namespace orva::repair
