@@ -391,38 +391,46 @@ std::string WithoutPackets(const std::vector<uint8_t>& stream, int frame, Lost p
 
 // The packets' counters show that something is missing, but not of which frame. Without its begin, the rest of a frame
 // comes as if it belonged to the one before.
-TEST_F(TransportStreams, OnlyTheFrameThatLacksPacketsIsLeftOutWithThoseThatReferToIt) {
-  struct Stream {
-    std::string options;
-    int step;          // from one P-frame to the next
-    ptrdiff_t nextKey; // the first frame behind the loss that needs none of it
+struct LossyStream {
+  const char* name;
+  std::string options;
+  int step;          // from one P-frame to the next
+  ptrdiff_t nextKey; // the first frame behind the loss that needs none of it
+};
+void PrintTo(const LossyStream& stream, std::ostream* out) { *out << stream.name; }
+
+class LossyTransportStreams : public MpegStreams, public testing::WithParamInterface<LossyStream> {};
+
+TEST_P(LossyTransportStreams, LoseOnlyTheFrameThatLacksPacketsWithThoseThatReferToIt) {
+  const std::string path = Write("whole.ts", GetParam().options);
+  const Hashes whole = FramesOf(path);
+  const auto repair = [&](int packet, Lost part) {
+    const std::string lossy = directory.Write("lossy.ts", WithoutPackets(ReadFile(path), packet, part));
+    EXPECT_EQ(Diagnose(lossy), ORVA_DIAGNOSIS_DAMAGED);
+    EXPECT_EQ(ORVA_REPAIR_FILE(lossy.c_str(), out.c_str()), 0u);
+    return FramesOf(out);
   };
-  const std::string gops = "b-adapt=0:keyint=50:min-keyint=50:scenecut=0:";
-  for (const auto& [options, step, nextKey] : {Stream{X264 + gops + "bframes=3:b-pyramid=none", 4, 50},
-                                               Stream{X264 + gops + "bframes=3:b-pyramid=none:cabac=0:slices=3", 4, 50},
-                                               Stream{X265 + gops + "bframes=4:b-pyramid=0", 5, 50},
-                                               Stream{"-c:v mpeg2video -bf 2 -g 50 -sc_threshold 1000000000", 3, 51}}) {
-    const std::string path = Write("whole.ts", options);
-    const Hashes whole = FramesOf(path);
-    const auto repair = [&](int packet, Lost part) {
-      const std::string lossy = directory.Write("lossy.ts", WithoutPackets(ReadFile(path), packet, part));
-      EXPECT_EQ(Diagnose(lossy), ORVA_DIAGNOSIS_DAMAGED);
-      EXPECT_EQ(ORVA_REPAIR_FILE(lossy.c_str(), out.c_str()), 0u);
-      return FramesOf(out);
-    };
-    for (const int group : {1, 3}) {
-      SCOPED_TRACE(options + " " + std::to_string(group));
-      const int packet = group * step + 1; // of a P-frame; so many frames are shown before its B-frames
-      Hashes expected = whole;
-      expected.erase(expected.begin() + packet, expected.begin() + nextKey);
-      EXPECT_EQ(repair(packet, Lost::End), expected);
-      EXPECT_EQ(repair(packet, Lost::Begin), expected);
-      expected = whole;
-      expected.erase(expected.begin() + packet);
-      EXPECT_EQ(repair(packet + 1, Lost::All), expected);
-    }
+  for (const int group : {1, 3}) {
+    SCOPED_TRACE(group);
+    const int packet = group * GetParam().step + 1; // of a P-frame; so many frames are shown before its B-frames
+    Hashes expected = whole;
+    expected.erase(expected.begin() + packet, expected.begin() + GetParam().nextKey);
+    EXPECT_EQ(repair(packet, Lost::End), expected);
+    EXPECT_EQ(repair(packet, Lost::Begin), expected);
+    expected = whole;
+    expected.erase(expected.begin() + packet);
+    EXPECT_EQ(repair(packet + 1, Lost::All), expected);
   }
 }
+
+const std::string evenGops = "b-adapt=0:keyint=50:min-keyint=50:scenecut=0:";
+const LossyStream lossyStreams[] = {
+    {"H264", X264 + evenGops + "bframes=3:b-pyramid=none", 4, 50},
+    {"H264InSlices", X264 + evenGops + "bframes=3:b-pyramid=none:cabac=0:slices=3", 4, 50},
+    {"H265", X265 + evenGops + "bframes=4:b-pyramid=0", 5, 50},
+    {"Mpeg2", "-c:v mpeg2video -bf 2 -g 50 -sc_threshold 1000000000", 3, 51}};
+INSTANTIATE_TEST_SUITE_P(Files, LossyTransportStreams, testing::ValuesIn(lossyStreams),
+                         [](const auto& info) { return std::string(info.param.name); });
 
 // Returns the stream with so many frames in each of its units, of which only the first has a time. What was the header
 // of another becomes zeros, which may stand before any frame.
