@@ -532,6 +532,14 @@ TEST_F(Repair, PacketsThatATransportStreamHasTwiceAreNoDamage) {
   EXPECT_EQ(file.video[0].Numbers(), Counting(0, 4 * Rate));
 }
 
+// `tolerance`: how much longer or shorter the picture may have become, together with its sound.
+void ExpectSixSecondsTogether(const MediaFile& file, double tolerance) {
+  ASSERT_TRUE(Plays(file, 1, 1));
+  EXPECT_EQ(file.video[0].frames.back().number, 6 * Rate - 1);
+  EXPECT_NEAR(file.video[0].frames.back().time, 6, tolerance);
+  EXPECT_NEAR(file.audio[0].endTime, file.video[0].frames.back().time, 0.1);
+}
+
 // They hold more packets of sound than of video.
 TEST_F(Repair, BlocksInTheWrongOrderLeaveSoundAndPictureTogether) {
   constexpr size_t SectorBytes = 512;
@@ -543,11 +551,7 @@ TEST_F(Repair, BlocksInTheWrongOrderLeaveSoundAndPictureTogether) {
     const auto start = bytes.begin() + ptrdiff_t(2 * block);
     std::swap_ranges(start, start + ptrdiff_t(block), start + ptrdiff_t(3 * block));
     ASSERT_EQ(ORVA_REPAIR_FILE(directory.Write("damaged", bytes).c_str(), out.c_str()), 0u);
-    const MediaFile file = ReadMediaFile(out);
-    ASSERT_TRUE(Plays(file, 1, 1));
-    EXPECT_EQ(file.video[0].frames.back().number, 6 * Rate - 1);
-    EXPECT_NEAR(file.video[0].frames.back().time, 6, 0.25);
-    EXPECT_NEAR(file.audio[0].endTime, file.video[0].frames.back().time, 0.1);
+    ExpectSixSecondsTogether(ReadMediaFile(out), 0.25);
   }
 }
 
@@ -560,11 +564,7 @@ TEST_F(Repair, ABlockOfAnOlderRecordingLeavesSoundAndPictureTogether) {
   const size_t block = bytes.size() / 8 / SectorBytes * SectorBytes;
   bytes.replace(bytes.size() * 45 / 100 / SectorBytes * SectorBytes, block, older, older.size() * 15 / 100, block);
   ASSERT_EQ(ORVA_REPAIR_FILE(directory.Write("damaged", bytes).c_str(), out.c_str()), 0u);
-  const MediaFile file = ReadMediaFile(out);
-  ASSERT_TRUE(Plays(file, 1, 1));
-  EXPECT_EQ(file.video[0].frames.back().number, 6 * Rate - 1);
-  EXPECT_NEAR(file.video[0].frames.back().time, 6, 0.5);
-  EXPECT_NEAR(file.audio[0].endTime, file.video[0].frames.back().time, 0.1);
+  ExpectSixSecondsTogether(ReadMediaFile(out), 0.5);
 }
 
 // Matroska has no decode times, and B-frames are shown before the frame behind the pause.
