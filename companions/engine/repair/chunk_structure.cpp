@@ -81,7 +81,7 @@ std::vector<Patch> ChunkRow::Mend() {
     }
     last = *chunk;
   }
-  return patches;
+  return InOrder(std::move(patches));
 }
 
 // A chunk of FLV has its size before and behind it.

@@ -263,8 +263,7 @@ std::vector<Patch> MatroskaMender::Mend() {
   if (piece) EndPiece(piece->guessed);
   // In a segment with a size, libavformat takes no cluster without one.
   if (segment && segment->hasSize) ForgetSize(*segment);
-  std::ranges::stable_sort(patches, {}, &Patch::start);
-  return std::move(patches);
+  return InOrder(std::move(patches));
 }
 
 void MatroskaMender::Pass(const Element& element) {

@@ -83,8 +83,7 @@ class Mp4Mender {
       for (const Surplus& surplus : surpluses) CutOut(surplus, samples);
       CloseGaps(samples);
     }
-    std::ranges::stable_sort(patches, {}, &Patch::start);
-    return std::move(patches);
+    return InOrder(std::move(patches));
   }
 
  private:

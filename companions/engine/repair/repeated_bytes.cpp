@@ -42,12 +42,23 @@ std::optional<Patch> FindRepeat(const FileBytes& bytes, uint64_t position) {
     next = static_cast<const uint8_t*>(memmem(next, size_t(sample - next) + SampleBytes, sample, SampleBytes));
     const uint64_t size = uint64_t(sample - next++);
     if (!size) break; // This is the sample itself.
-    const auto repeat = FindRepeat(bytes, position - std::min(position, 2 * size), position, size);
+    const auto repeat = FindRepeat(bytes, position - std::min(position, 2 * size), position - size, size);
     if (repeat &&
         Read(bytes, repeat->start, repeat->start + SampleBytes) != Read(bytes, repeat->end, repeat->end + SampleBytes))
       return repeat;
   }
   return std::nullopt;
+}
+
+std::vector<Patch> InOrder(std::vector<Patch> patches) {
+  std::ranges::stable_sort(patches, {}, [](const Patch& patch) { return std::pair(patch.start, patch.end); });
+  std::vector<Patch> ordered;
+  for (Patch& patch : patches)
+    if (!ordered.empty() && patch.start < ordered.back().end)
+      ordered.back().end = std::max(ordered.back().end, patch.end);
+    else
+      ordered.push_back(std::move(patch));
+  return ordered;
 }
 
 } // namespace orva::repair

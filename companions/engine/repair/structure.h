@@ -18,6 +18,8 @@ std::vector<source::Patch> MendAvi(const source::FileBytes& bytes);
 std::optional<source::Patch> FindRepeat(const source::FileBytes& bytes, uint64_t from, uint64_t to, uint64_t size);
 // Behind the break at the begin of the second one, the structure goes on from here.
 std::optional<source::Patch> FindRepeat(const source::FileBytes& bytes, uint64_t position);
+// What was mended in a part that is left out as a whole goes with it.
+std::vector<source::Patch> InOrder(std::vector<source::Patch> patches);
 
 // A demuxer finds the next packet of a program stream by itself, but says nothing of what it has passed. False: it is
 // whole, or another container.

@@ -14,7 +14,7 @@ declare -A sources=(
   [clip]="companions/animation/clip_file.cpp platform/ini_file.cpp"
   [edl]="files/editing/*.cpp platform/ini_file.cpp"
   [frames]="companions/engine/syntax/*.cpp companions/engine/bitstream.cpp"
-  [structure]="companions/engine/repair/*_structure.cpp companions/engine/file/file_bytes.cpp companions/mp4/boxes.cpp")
+  [structure]="companions/engine/repair/{*_structure,repeated_bytes}.cpp companions/engine/file/file_bytes.cpp companions/mp4/boxes.cpp")
 build_fuzzer "$target" $(eval ls "${sources[$target]}" | grep -v _exports) "tests/files/fuzz/${target}_fuzzer.cpp"
 
 corpus=build-fuzz/$target/corpus
@@ -51,8 +51,10 @@ elif [ $target = structure ]; then
     video -bsf:v filter_units=remove_types=6 "build-fuzz/structure/$name"
     bytes=$(stat -c %s "build-fuzz/structure/$name")
     cp "build-fuzz/structure/$name" "$corpus/whole-$name"
-    (head -c $((bytes / 2)) "build-fuzz/structure/$name" && tail -c $((bytes / 2 - 40)) "build-fuzz/structure/$name") \
-      >"$corpus/shorter-$name"
+    for change in -40 +400; do # bytes that are lost, or there twice
+      (head -c $((bytes / 2)) "build-fuzz/structure/$name" && tail -c $((bytes / 2 $change)) "build-fuzz/structure/$name") \
+        >"$corpus/$change-$name"
+    done
   done
 elif [ $target = clip ]; then
   cp examples/picture_in_picture.ini "$corpus"
