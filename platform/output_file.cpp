@@ -86,6 +86,15 @@ FileLock::~FileLock() {
   close(descriptor);
 }
 
+bool IsLocked(const std::string& path) {
+  const int file = open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NOCTTY | O_NONBLOCK);
+  if (file < 0) return false;
+  const bool isFree = flock(file, LOCK_SH | LOCK_NB) == 0 || errno != EWOULDBLOCK;
+  if (isFree) flock(file, LOCK_UN);
+  close(file);
+  return !isFree;
+}
+
 bool FileLock::IsFileDeleted() const { return HasFile() && countsNames && !NameCount(descriptor); }
 
 bool OutputFile::Empty() { return isNew || Truncate(0); }

@@ -28,6 +28,8 @@ class FileLock {
   bool countsNames = false;
 };
 
+bool IsLocked(const std::string& path); // by somebody who is writing the file
+
 class OutputFile {
  public:
   OutputFile() = default;

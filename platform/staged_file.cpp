@@ -21,7 +21,8 @@ bool StagedFile::Create(const std::string& wanted, std::string_view suffix) {
   const fs::path resolved = fs::weakly_canonical(fs::absolute(wanted, error), error);
   if (error || !resolved.has_filename()) return false;
   const fs::file_status older = fs::status(resolved, error);
-  if (fs::exists(older) && (!fs::is_regular_file(older) || faccessat(AT_FDCWD, resolved.c_str(), W_OK, AT_EACCESS)))
+  if (fs::exists(older) &&
+      (!fs::is_regular_file(older) || faccessat(AT_FDCWD, resolved.c_str(), W_OK, AT_EACCESS) || IsLocked(resolved)))
     return false;
 
   const std::string name = resolved.stem().string().substr(0, LongestStem) + ".partial-" +
@@ -34,7 +35,7 @@ bool StagedFile::Create(const std::string& wanted, std::string_view suffix) {
 }
 
 bool StagedFile::Commit() {
-  if (path.empty() || std::rename(path.c_str(), target.c_str())) return false;
+  if (path.empty() || IsLocked(target) || std::rename(path.c_str(), target.c_str())) return false;
   path.clear();
   return true;
 }

@@ -14,10 +14,11 @@ class StagedFile {
   ~StagedFile(); // removes a file that was not committed
 
   // Creates an empty file. Its name has the target's stem and ends in `suffix`, which has no dot. A link as target is
-  // followed. Returns false when the directory takes no file, or the target is write-protected or no regular file.
+  // followed. Returns false when the directory takes no file, or the target is write-protected, being recorded or no
+  // regular file.
   bool Create(const std::string& target, std::string_view suffix = {});
   const std::string& Path() const { return path; } // absolute; empty unless it is created and not yet committed
-  bool Commit();
+  bool Commit();                                   // false also when a recording has begun under the target's name
 
  private:
   std::string path, target;

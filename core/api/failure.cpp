@@ -1,5 +1,7 @@
 #include "core/api/failure.h"
 
+#include "platform/output_file.h"
+
 #include <algorithm>
 #include <cerrno>
 #include <cstdio>
@@ -46,6 +48,7 @@ std::string WhyUnwritable(const std::string& path) {
   const std::filesystem::path directory = std::filesystem::absolute(path, error).parent_path();
   if (!std::filesystem::is_directory(directory, error)) return error ? error.message() : "its directory is a file";
   if (std::filesystem::is_directory(path, error)) return "it is a directory";
+  if (platform::IsLocked(path)) return "it is being recorded";
   return "it or its directory is write-protected, the name is too long, or the disk is full";
 }
 

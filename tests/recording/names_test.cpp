@@ -124,6 +124,18 @@ TEST_F(Names, AreTakenForOtherProcessesAndForOtherRecorders) {
   EXPECT_EQ(other.Start(name), 0u);
 }
 
+TEST_F(Names, AreTakenForEditedFilesToo) {
+  const std::string clip = directory.File("clip.mp4"), name = directory.File("a.mp4");
+  Record("clip.mp4", 50);
+  ASSERT_EQ(recorder.Start(name), 0u);
+  recorder.Feed(0, 10);
+  EXPECT_EQ(ORVA_MERGE_FILES(clip.c_str(), clip.c_str(), name.c_str(), nullptr), ORVA_STATUS_FAILED);
+  EXPECT_EQ(ORVA_REPAIR_FILE(clip.c_str(), name.c_str()), ORVA_STATUS_FAILED);
+  recorder.Feed(10, 10);
+  recorder.Stop();
+  EXPECT_EQ(ReadMediaFile(name).video.at(0).Numbers(), Counting(0, 20));
+}
+
 TEST_F(Names, AreFreeAfterTheStopThoughTheHostHasForkedMeanwhile) {
   const std::string name = directory.File("a.mp4");
   ASSERT_EQ(recorder.Start(name, Direct, 0.5), 0u);
