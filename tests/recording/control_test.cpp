@@ -75,6 +75,23 @@ TEST_F(Control, OnlyDynamicPropertiesChangeARunningRecording) {
   EXPECT_EQ(std::ranges::count(video.frames, true, &DecodedFrame::isKeyFrame), 6);
 }
 
+// A new bit rate needs a new encoder, which gets the next frames while they have hardly begun.
+TEST_F(Control, FramesKeepTheirTimesThroughChangesRightBehindTheStart) {
+  for (const uint32_t codec : {ORVA_VIDEO_H264, ORVA_VIDEO_H265}) {
+    recorder.Set({.video = codec, .bFrames = 3, .complexity = 5});
+    ASSERT_EQ(recorder.Start(path), 0u);
+    for (int frame = 0; frame < 30; ++frame) {
+      recorder.Feed(frame, 1);
+      if (frame < 3)
+        ORVA_SET_VIDEO_SHARE_RECORD_DYNAMIC_PROPERTY_EX(number, 0, 3000 + frame * 1000, ORVA_KEEP, ORVA_KEEP);
+    }
+    recorder.Stop();
+    const VideoTrack video = ReadMediaFile(path).video.at(0);
+    EXPECT_EQ(video.Numbers(), Counting(0, 30));
+    EXPECT_TRUE(IsEvenlySpaced(video, 30));
+  }
+}
+
 TEST_F(Control, BadInputGetsItsStatusAndNothingElse) {
   const std::vector<uint8_t> frame(128 * 64 * 3 / 2);
   const uint8_t* const data = frame.data();

@@ -36,6 +36,9 @@ class FrameTimes {
     if (packets == 0) lead = reorders ? std::max<int64_t>(-packet.dts, 0) : 0;
     packet.pts = At(packet.pts);
     packet.dts = reorders ? std::min(DecodeTime(), packet.pts) : packet.pts;
+    // The codec before may have had fewer frames than this one has to run ahead.
+    if (packets < lead && hasPast && latestDecoded <= packet.pts) packet.dts = std::max(packet.dts, latestDecoded);
+    latestDecoded = packet.dts;
     ++packets;
   }
 
@@ -52,6 +55,7 @@ class FrameTimes {
 
   std::array<int64_t, 512> times = {}; // more than B-frames, look-ahead and threads hold together
   int64_t frames = 0, packets = 0, lead = 0;
+  int64_t latestDecoded = 0; // also of the codec before
   bool hasPast = false;
 };
 
