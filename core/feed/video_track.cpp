@@ -10,6 +10,8 @@ namespace orva {
 
 namespace {
 
+constexpr int64_t LongestStepBack = TicksPerSecond / 4; // which is no jump of the clock
+
 // Whatever card the host names, the software encoder codes stereo: only it can say that a frame holds two eyes.
 EncoderSettings EncoderOf(const FeedSettings& settings) {
   EncoderSettings encoder = settings.video.encoder;
@@ -50,7 +52,8 @@ void VideoTrack::Drain() {
 
 void VideoTrack::EncodeVideo(const FrameView& frame, const Stamp& stamp, bool makeKeyFrame, Bytes sideData) {
   // With B-frames, a packet would have its decode time before a jump of the clock and its presentation time behind it.
-  if (encoder.HasVideo() && latest.IsForOutput() && int64_t(stamp.time - latest.time) > longestStep) Drain();
+  const int64_t step = int64_t(stamp.time - latest.time);
+  if (encoder.HasVideo() && latest.IsForOutput() && (step > longestStep || step < -LongestStepBack)) Drain();
   const bool beginsSection = std::exchange(latest, stamp).section != stamp.section;
   pendingSideData.Put(stamp.time, sideData);
   makeKeyFrame |= parts.sink.TakeKeyFrameRequest();

@@ -84,6 +84,7 @@ TEST(Timestamps, ARecordingGoesOnWhenTheClockIsSet) {
                         {"least_jump.mov", {.audio = ORVA_AUDIO_PCM}, 10},
                         {"ahead.mp4", {.bFrames = 3, .complexity = Medium, .audio = ORVA_AUDIO_PCM}, 5000},
                         {"ahead.avi", {.bFrames = 3, .complexity = Medium}, 5000},
+                        {"ahead_and_back.mov", {.bFrames = 3, .complexity = Medium}, 3600, 30},
                         {"two_stamps.mp4", {}, -5, 2}};
   constexpr int First = 41, Frames = 120;
   const TemporaryDirectory directory;
