@@ -11,7 +11,7 @@
  * - #ORVA_STATUS_NOT_SUPPORTED when a codec has no ORVA_VIDEO_ or ORVA_AUDIO_ number, or the output's container can't
  *   hold it; see also the limits of copying under Exports.
  * - #ORVA_STATUS_FAILED when the output can't be written or is being recorded, or damage has made a source's timestamps
- * jump and it needs ORVA_REPAIR_FILE(). */
+ *   jump and it needs ORVA_REPAIR_FILE(). */
 #ifndef ORVA_EDITING_H
 #define ORVA_EDITING_H
 
@@ -45,6 +45,9 @@ extern "C" {
  * damage in its first frames. That gives #ORVA_STATUS_NOT_SUPPORTED. As the first piece it is copied unchanged, and
  * plays as a broadcast does after tuning in. Frames that an MP4 edit list hides before the first visible one stay
  * hidden at the start of an MP4 or MOV file. Elsewhere they pass within 2 ms each, but in AVI they become visible.
+ *
+ * AAC that changes between stereo and surround, as in broadcasts, can only be copied into a transport stream. Elsewhere
+ * that gives #ORVA_STATUS_FAILED, in ORVA_REPAIR_FILE() too.
  * @{ */
 
 /** Copies one range into a file.

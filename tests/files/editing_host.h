@@ -44,6 +44,11 @@ inline uint32_t Diagnose(const std::string& path) {
   return diagnosis;
 }
 
+inline std::string Content(const std::string& path) {
+  const std::vector<uint8_t> bytes = ReadFile(path);
+  return {bytes.begin(), bytes.end()};
+}
+
 inline void Ffmpeg(const std::string& arguments) {
   ChildProcess ffmpeg("ffmpeg -v error -nostdin -y " + arguments);
   ASSERT_EQ(ffmpeg.Wait(std::chrono::minutes(10)), 0) << ffmpeg.Output();

@@ -46,8 +46,7 @@ std::function<void(const std::string&)> WithOddBytes(const std::string& options,
   return [=](const std::string& path) {
     const std::string startCode("\0\0\1", 3), stream = path + ".h264";
     Encoded(X264 + "bframes=0:keyint=25:" + options)(stream);
-    const std::vector<uint8_t> whole = ReadFile(stream);
-    const std::string bytes(whole.begin(), whole.end());
+    const std::string bytes = Content(stream);
     std::string odd;
     for (size_t at = 0, end; at < bytes.size(); at = end) {
       end = std::min(bytes.find(startCode, at + 1), bytes.size());
@@ -65,8 +64,7 @@ void WriteWithMessageAsSlice(const std::string& path) {
   constexpr char MessageMark[] = "\334\105\351\275", SliceOfKeyFrame = 5;
   constexpr size_t MarkAt = 5; // behind the unit's first byte
   Encoded(X264 + "bframes=2:keyint=25")(path);
-  const std::vector<uint8_t> whole = ReadFile(path);
-  std::string bytes(whole.begin(), whole.end());
+  std::string bytes = Content(path);
   bytes.at(bytes.find(MessageMark) - MarkAt) = SliceOfKeyFrame;
   std::ofstream(path, std::ios::binary) << bytes;
 }
@@ -74,8 +72,7 @@ void WriteWithMessageAsSlice(const std::string& path) {
 // Some muxers leave out the table that tells when frames are shown.
 void WriteWithoutPresentationTimes(const std::string& path) {
   Encoded(X264 + "bframes=3:keyint=25:open-gop=1")(path);
-  const std::vector<uint8_t> whole = ReadFile(path);
-  std::string bytes(whole.begin(), whole.end());
+  std::string bytes = Content(path);
   for (const char* box : {"ctts", "edts"}) bytes.replace(bytes.rfind(box), 4, "free");
   std::ofstream(path, std::ios::binary) << bytes;
 }
@@ -779,6 +776,38 @@ TEST_F(OtherMakersFiles, AudioPacketsOfOneTimeGetNoSilenceBehindThemInAvi) {
                     avi = directory.File("out.avi");
   ASSERT_EQ(ORVA_REPAIR_FILE(source.c_str(), avi.c_str()), 0u);
   EXPECT_NEAR(ReadMediaFile(avi).audio.at(0).Seconds(), 4, 0.15);
+}
+
+// Broadcasters do it between a film and its advertisements.
+TEST_F(Editing, AacThatChangesBetweenStereoAndSurroundStaysWhole) {
+  const auto framesWith = [](const std::string& channels, const std::string& path) {
+    ChildProcess probe("ffprobe -v error -select_streams a -show_entries frame=channels -of csv=p=0 " + path +
+                       " | grep -c ^" + channels);
+    EXPECT_EQ(probe.Wait(), 0);
+    return std::stoi(probe.Output());
+  };
+  std::string all;
+  for (const int channels : {2, 6, 2}) {
+    const std::string part = directory.File("part.ts"), start = std::to_string(all.empty() ? 0 : channels == 6 ? 2 : 4);
+    Ffmpeg("-f lavfi -i testsrc2=s=128x96:r=25:d=2 -f lavfi -i sine=d=2:r=48000 -c:v libx264 -g 25 -c:a aac -ac " +
+           std::to_string(channels) + " -muxdelay 0 -muxpreload 0 -output_ts_offset " + start + " " + part);
+    all += Content(part);
+  }
+  const std::string joined = directory.Write("joined.ts", all), source = directory.File("source.ts");
+  Ffmpeg("-i " + joined + " -c copy " + source);
+  EXPECT_EQ(Diagnose(source), ORVA_DIAGNOSIS_INTACT);
+  const std::string copy = directory.File("copy.ts"), cut = directory.File("cut.ts");
+  ASSERT_EQ(ORVA_REPAIR_FILE(source.c_str(), copy.c_str()), 0u);
+  ASSERT_EQ(ORVA_EXPORT_FILE(Player(source), 0, 6, cut.c_str(), 0), 0u);
+  for (const char* channels : {"2", "6"}) {
+    constexpr int Overlap = 6; // where the parts meet
+    EXPECT_EQ(framesWith(channels, copy), framesWith(channels, source));
+    EXPECT_NEAR(framesWith(channels, cut), framesWith(channels, source), Overlap);
+  }
+  // MP4 has one description for all of a track.
+  EXPECT_NE(ORVA_REPAIR_FILE(source.c_str(), out.c_str()), 0u);
+  EXPECT_NE(ORVA_EXPORT_FILE(Player(source), 0, 6, out.c_str(), 0), 0u);
+  EXPECT_FALSE(std::filesystem::exists(out));
 }
 
 } // namespace

@@ -9,11 +9,6 @@
 namespace orva::test {
 namespace {
 
-std::string Content(const std::string& path) {
-  const std::vector<uint8_t> bytes = ReadFile(path);
-  return {bytes.begin(), bytes.end()};
-}
-
 // Returns the times, size and checksum of every packet, a line each.
 std::vector<std::string> PacketsOf(const std::string& path, const char* stream) {
   ChildProcess probe(std::string("ffprobe -v error -of csv -show_data_hash CRC32 -show_entries "

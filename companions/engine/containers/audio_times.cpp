@@ -7,24 +7,24 @@
 #include <utility>
 
 namespace orva::containers {
-namespace {
 
-// Files hold raw frames. What the header before the first one says goes into the header of the file, unless it
-// contradicts the format that was announced.
-Bytes TakeAdtsHeader(Track& track, Bytes frame) {
-  if (track.parameterSets.empty()) {
-    const std::optional<AacCore> core = AacCore::ReadAdts(frame);
-    if (core && core->DecodesTo(track.Pcm()) && !core->IsPlain(track.Pcm()))
-      track.parameterSets = core->Configuration(track.Pcm());
-  }
-  return StripAdtsHeader(frame);
+Bytes AudioTimes::TakeContent(Track& track, Bytes data, bool hasHeaders) {
+  if (track.IsPcm()) return WholePcmFrames(track, data);
+  return track.LibavCodec() == AV_CODEC_ID_AAC ? TakeAacFrame(track, data, hasHeaders) : data;
 }
 
-} // namespace
-
-Bytes AudioTimes::TakeContent(Track& track, Bytes data) {
-  if (track.IsPcm()) return WholePcmFrames(track, data);
-  return track.LibavCodec() == AV_CODEC_ID_AAC ? TakeAdtsHeader(track, data) : data;
+// Files hold raw frames. What the header before the first one says goes into the header of the file, unless it
+// contradicts the format that was announced. Decoders see by themselves whether a frame is mono or stereo.
+Bytes AudioTimes::TakeAacFrame(Track& track, Bytes frame, bool hasHeaders) {
+  const std::optional<AacCore> core = AacCore::ReadAdts(frame);
+  if (core && !core->DecodesTo(track.Pcm())) {
+    if (hasHeaders) return frame;
+    const bool isSimple = std::max(core->channelLayout, track.channels) <= 2 && core->sampleRate == track.sampleRate;
+    if (!isSimple) otherSeconds += double(core->FrameSamples(core->sampleRate)) / core->sampleRate;
+  } else if (core && track.parameterSets.empty() && !core->IsPlain(track.Pcm())) {
+    track.parameterSets = core->Configuration(track.Pcm());
+  }
+  return StripAdtsHeader(frame);
 }
 
 // A PCM block may end in the middle of a sample frame; the remainder waits for the next block.

@@ -49,16 +49,17 @@ ContainerWriter::ContainerWriter(FilePlan wanted, platform::OutputFile file, Wri
 }
 
 bool ContainerWriter::Check(int libavResult) {
-  if (libavResult >= 0) return true;
-  const std::string reason = libavResult == AVERROR(EIO) ? output->File().ErrorText() : LibavErrorText(libavResult);
-  if (!std::exchange(hasFailed, true)) CompanionLog("File renderer: %s: %s", plan.path.c_str(), reason.c_str());
-  return false;
+  return libavResult >= 0 ||
+         Fail(libavResult == AVERROR(EIO) ? output->File().ErrorText() : LibavErrorText(libavResult));
 }
 
 bool ContainerWriter::Check(bool succeeded, const platform::OutputFile& file) {
-  if (!succeeded && !std::exchange(hasFailed, true))
-    CompanionLog("File renderer: %s: %s", plan.path.c_str(), file.ErrorText().c_str());
-  return succeeded;
+  return succeeded || Fail(file.ErrorText());
+}
+
+bool ContainerWriter::Fail(const std::string& reason) {
+  if (!std::exchange(hasFailed, true)) CompanionLog("File renderer: %s: %s", plan.path.c_str(), reason.c_str());
+  return false;
 }
 
 // ---- Taking packets in
@@ -68,7 +69,10 @@ bool ContainerWriter::Add(TrackPacket packet) {
   Track& track = *plan.tracks[packet.track];
   AudioTimes& audio = states[packet.track].audio;
   std::optional<int64_t>& lastTime = states[packet.track].lastTime;
-  if (track.kind == Track::Kind::Audio) packet.data = audio.TakeContent(track, packet.data);
+  if (track.kind == Track::Kind::Audio)
+    packet.data = audio.TakeContent(track, packet.data, /*hasHeaders=*/plan.format.structure->isTransportStream);
+  if (plan.isOffline && audio.HasOtherFormat())
+    return Fail("its audio changes its format, which only a transport stream can hold");
   if (packet.data.empty()) {
     if (track.kind == Track::Kind::Video) interleaver.EndLastFrame(packet.track, packet.presentationTime);
     return true;
@@ -114,9 +118,7 @@ bool ContainerWriter::ReleaseWhatIsDue(bool all) {
       if (!PlaceOrDrop(*packet)) return false;
     } else if (plan.isOffline &&
                packet->track != MetadataTrack) { // its feeder is a batch ahead, and may never learn it
-      if (!std::exchange(hasFailed, true))
-        CompanionLog("File renderer: %s: a track begins too late for this container", plan.path.c_str());
-      return false;
+      return Fail("a track begins too late for this container");
     }
     interleaver.Pop(packet->track);
   }
@@ -342,10 +344,7 @@ bool ContainerWriter::FillCompressedGap(TrackPacket& packet) {
   if (2 * gap <= packet.duration) return true;
   const std::vector<uint8_t> silence = track.SilentPacket(packet.data);
   if (silence.empty() || packet.duration <= 0) {
-    if (gap < MostUnfilled) return true;
-    if (!std::exchange(hasFailed, true))
-      CompanionLog("File renderer: %s: this container can't have a gap in such audio", plan.path.c_str());
-    return false;
+    return gap < MostUnfilled || Fail("this container can't have a gap in such audio");
   }
   for (int64_t time = start; 2 * (packet.decodeTime - time) > packet.duration; time += packet.duration)
     if (!Mux({packet.track, true, time, time, packet.duration, silence})) return false;
@@ -355,10 +354,8 @@ bool ContainerWriter::FillCompressedGap(TrackPacket& packet) {
 // Gaps become silence, and in AVI empty frames. A small source full of long gaps must not fill the disk that way.
 bool ContainerWriter::CheckProportion() {
   constexpr uint64_t FreeBytes = 256 << 20, LargestRatio = 32;
-  if (!plan.isOffline || output->Size() < FreeBytes + LargestRatio * givenBytes) return true;
-  if (!std::exchange(hasFailed, true))
-    CompanionLog("File renderer: %s: it would be nothing but gaps", plan.path.c_str());
-  return false;
+  return !plan.isOffline || output->Size() < FreeBytes + LargestRatio * givenBytes ||
+         Fail("it would be nothing but gaps");
 }
 
 // The end of a segment is worth a longer wait than half a second, since nothing else has to wait for it.

@@ -91,6 +91,7 @@ class ContainerWriter {
   bool Withdraw();
   bool Check(int libavResult);
   bool Check(bool succeeded, const platform::OutputFile& file);
+  bool Fail(const std::string& reason); // returns false
 
   FilePlan plan;
   WriterOwner& owner;

@@ -141,7 +141,9 @@ void VideoCheck::End() {
   Settle(0);
 }
 
-AudioCheck::AudioCheck(const Track& track) {
+AudioCheck::AudioCheck(const Track& track)
+    : core(track.codec == audio::Aac ? AacCore::Make(AacCore::LowComplexity, track.sampleRate, track.channels)
+                                     : std::nullopt) {
   if (!track.IsPcm()) decoder.Open(DescribeAudioStream(track.codec, track.Pcm()));
 }
 
@@ -149,6 +151,11 @@ bool AudioCheck::IsDamaged(Bytes bytes) {
   if (!decoder.IsOpen()) return false;
   SourcePacket packet;
   packet.SetData(bytes);
+  hasMetHeader |= core && AacCore::ReadAdts(bytes);
+  if (std::vector<uint8_t> framed; hasMetHeader && !AacCore::ReadAdts(bytes)) {
+    core->AddAdtsHeader(bytes, framed);
+    packet.SetData(framed);
+  }
   bool hasSound = false, hasComplaint = false;
   const LibavMessageTap tap([&](std::string_view) { hasComplaint = true; });
   decoder.Send(packet);

@@ -2,6 +2,7 @@
 // judge.
 #pragma once
 
+#include "companions/engine/aac_core.h"
 #include "companions/engine/repair/checked_frame.h"
 #include "companions/engine/source/decoders.h"
 
@@ -50,6 +51,9 @@ class AudioCheck {
 
  private:
   source::AudioDecoder decoder;
+  // Where frames of AAC change their format, they say so in a header, and the decoder stays with it until the next one.
+  const std::optional<AacCore> core;
+  bool hasMetHeader = false;
   bool hasUnderstood = false;
 };
 

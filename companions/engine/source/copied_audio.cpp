@@ -44,12 +44,12 @@ void MakeSelfContained(const StreamInfo& audio, SourcePacket& packet) {
   if (!IsAac(audio)) return;
   const Bytes raw = StripAdtsHeader(packet.Data());
   const bool hasHeader = raw.size() < packet.Data().size();
-  const std::optional<AacCore> core = CoreOfCopies(audio);
+  const std::optional<AacCore> core = CoreOfCopies(audio), own = AacCore::ReadAdts(packet.Data());
   if (core && !hasHeader) {
     std::vector<uint8_t> framed;
     core->AddAdtsHeader(raw, framed);
     packet.SetData(framed);
-  } else if (hasHeader && !core) {
+  } else if (hasHeader && !core && (!own || own->IsPlain(audio.pcm))) {
     packet.libav->data += packet.Data().size() - raw.size();
     packet.libav->size = int(raw.size());
   }
