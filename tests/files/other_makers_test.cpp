@@ -296,7 +296,7 @@ TEST_F(TransportStreams, SoundOfAnotherKindGetsATrackOfItsOwn) {
 // A card still has what an older recording left on it, with other codecs under the same numbers. In the middle of a
 // file that costs no more than an empty sector, and behind a cut one it is a recording of its own.
 TEST_F(TransportStreams, APieceOfAnOlderRecordingTakesNothingWithIt) {
-  constexpr std::string_view ProgramTable("G\x50\0", 3);
+  constexpr std::string_view ProgramTable("G\x50\0", 3), Filling("G\x1F\xFF", 3);
   constexpr size_t Cluster = 4096;
   const auto read = [](const std::string& path) {
     const std::vector<uint8_t> bytes = ReadFile(path);
@@ -308,19 +308,27 @@ TEST_F(TransportStreams, APieceOfAnOlderRecordingTakesNothingWithIt) {
     EXPECT_EQ(ORVA_REPAIR_FILE(path.c_str(), out.c_str()), 0u);
     return FramesOf(out);
   };
-  const std::string own = read(Write("own.ts", X265 + "keyint=25")), old = read(Write("old.ts", X264 + "keyint=25"));
+  const std::string own = read(Write("own.ts", X265 + "keyint=25")),
+                    old = read(Write("old.ts", X264 + "keyint=25 -output_ts_offset 1000"));
   const size_t place = own.size() / 2 / Cluster * Cluster, next = own.find(ProgramTable, place + Cluster);
-  for (const int step : {1, 5}) { // from the number of the old table to that of the next own one
-    SCOPED_TRACE(step);
-    size_t table = old.find(ProgramTable, old.size() / 4);
-    while ((old.at(table + 3) + step - own.at(next + 3)) % 16) table = old.find(ProgramTable, table + 1);
-    std::string mixed = own, empty = own;
+  const auto expectOnlyClusterLost = [&](const std::string& whole, size_t table) {
+    std::string mixed = whole, empty = whole;
     mixed.replace(place, Cluster, old, table - Cluster / 2, Cluster);
     empty.replace(place, Cluster, Cluster, '\0');
     const Hashes left = framesLeft(empty);
     EXPECT_GE(left.size(), 70u);
     EXPECT_EQ(framesLeft(mixed), left);
+  };
+  size_t table = old.find(ProgramTable, old.size() / 4);
+  for (const int step : {1, 5}) { // from the number of the old table to that of the next own one
+    SCOPED_TRACE(step);
+    while ((old.at(table + 3) + step - own.at(next + 3)) % 16) table = old.find(ProgramTable, table + 1);
+    expectOnlyClusterLost(own, table);
   }
+  std::string withOneTable = own;
+  for (size_t at = own.find(ProgramTable); (at = own.find(ProgramTable, at + 1)) != own.npos;)
+    withOneTable.replace(at, Filling.size(), Filling);
+  expectOnlyClusterLost(withOneTable, table);
   const Hashes left = framesLeft(own.substr(0, place));
   EXPECT_EQ(framesLeft(own.substr(0, place) + old.substr(old.size() / 4)), left);
   const MediaFile file = ReadMediaFile(out);

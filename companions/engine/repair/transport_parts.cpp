@@ -7,6 +7,7 @@
 
 extern "C" {
 #include <libavutil/crc.h>
+#include <libavutil/intreadwrite.h>
 }
 
 #include <algorithm>
@@ -33,6 +34,15 @@ bool BeginsMedia(Bytes begin) {
   constexpr uint8_t FirstAudio = 0xC0, LastVideo = 0xEF, PrivateAudio = 0xBD;
   return begin.size() >= 4 && !begin[0] && !begin[1] && begin[2] == 1 &&
          ((begin[3] >= FirstAudio && begin[3] <= LastVideo) || begin[3] == PrivateAudio);
+}
+
+// Returns when the frame is shown, if it says that: on a clock of 90 kHz.
+std::optional<int64_t> ReadFrameTime(Bytes begin) {
+  constexpr uint8_t HasTime = 0x80;
+  constexpr size_t FlagsAt = 7, TimeAt = 9, TimeBytes = 5;
+  if (begin.size() < TimeAt + TimeBytes || !(begin[FlagsAt] & HasTime)) return std::nullopt;
+  const uint8_t* const time = &begin[TimeAt];
+  return int64_t(time[0] >> 1 & 7) << 30 | int64_t(AV_RB16(time + 1) >> 1) << 15 | AV_RB16(time + 3) >> 1;
 }
 
 using StreamTypes = std::map<uint32_t, uint8_t>; // by the number of the packets
@@ -119,7 +129,7 @@ class StretchFinder {
       }
       const Bytes begin = ReadBegin(bytes);
       if (BeginsMedia(begin))
-        TakeFrame(IdAt(&bytes[1]), at);
+        TakeFrame(IdAt(&bytes[1]), ReadFrameTime(begin), at);
       else if (const StreamTypes table = ReadProgramTable(begin); !table.empty())
         TakeTable(table, {at, at + distance});
     }
@@ -141,29 +151,51 @@ class StretchFinder {
     size_t ended;
     StreamTypes types;
     size_t frames;
-    source::Patch piece; // with all tables since then
+    source::Patch piece;         // with all tables since then
+    std::optional<int64_t> time; // of the last frame before the piece
     bool isPieceOver = false;
   };
 
   // Sectors seldom end with a packet.
   void MeetBreak(uint64_t at) {
     lastBreak = at;
+    timeAtBreak = lastTime;
     if (past && !std::exchange(past->isPieceOver, true)) past->piece.end = at;
   }
 
-  void TakeFrame(uint32_t id, uint64_t at) {
+  void TakeFrame(uint32_t id, std::optional<int64_t> time, uint64_t at) {
+    if (time && GoesOnFromPast(*time)) Return();
+    if (time) lastTime = time;
     Stretch& stretch = current.try_emplace(id, Stretch{at, at, frames}).first->second;
     if (frames > stretch.lastFrame + LongestPause) ended.push_back(std::exchange(stretch, {at, at, frames}));
     stretch.last = at;
     stretch.lastFrame = frames++;
   }
 
-  void TakeTable(const StreamTypes& table, const source::Patch& place) {
+  // Some streams have but one table, so that only the times tell that a foreign piece is over.
+  bool GoesOnFromPast(int64_t time) {
+    constexpr int64_t Interleaving = 90'000;
+    ForgetPast();
+    const int64_t step = past && past->time ? std::abs(time - *lastTime) : 0;
+    return step > Interleaving && std::abs(time - *past->time) < step;
+  }
+
+  void ForgetPast() {
     if (past && frames > past->frames + LongestPause) past.reset();
+  }
+
+  void TakeTable(const StreamTypes& table, const source::Patch& place) {
+    ForgetPast();
     if (past && !Differs(table, past->types, past->current)) {
       if (Differs(table, types, past->current)) Return();
     } else if (Differs(table, types, current)) {
-      past = {current, ended.size(), types, frames, {lastBreak > lastTableEnd ? lastBreak : place.start}};
+      const bool isBehindBreak = lastBreak > lastTableEnd;
+      past = {current,
+              ended.size(),
+              types,
+              frames,
+              {isBehindBreak ? lastBreak : place.start},
+              isBehindBreak ? timeAtBreak : lastTime};
       changes.push_back({lastTableEnd, place.start});
       EndAll();
     }
@@ -197,6 +229,7 @@ class StretchFinder {
       whole.lastFrame = stretch.lastFrame;
     }
     current = std::move(past->current);
+    types = std::move(past->types);
     past.reset();
   }
 
@@ -211,6 +244,7 @@ class StretchFinder {
   StreamTypes types;
   std::optional<Past> past;
   uint64_t lastTableEnd = 0, lastBreak = 0;
+  std::optional<int64_t> lastTime, timeAtBreak; // of a frame
   size_t frames = 0;
 };
 
