@@ -751,6 +751,23 @@ TEST_F(OtherMakersFiles, SlowFramesKeepTheirTimes) {
 }
 
 // AVI has either row of RGB first, and fills rows up to four bytes.
+// Television changes from 4:3 to 16:9 with every film.
+TEST_F(OtherMakersFiles, AnotherAspectCostsNoFrameBeforeIt) {
+  std::string film;
+  for (const char* const options : {"4:3", "16:9 -output_ts_offset 4", "4:3 -output_ts_offset 8"}) {
+    const std::string part = directory.File("part.ts");
+    Encoded(std::string("-c:v mpeg2video -bf 2 -g 12 -aspect ") + options)(part);
+    const std::vector<uint8_t> bytes = ReadFile(part);
+    film.append(bytes.begin(), bytes.end());
+  }
+  const std::string path = directory.File("film.mkv");
+  Ffmpeg("-i " + directory.Write("film.ts", film) + " -c copy " + path);
+  const Hashes frames = FramesOf(path);
+  EXPECT_GE(frames.size(), 298u); // ffmpeg itself may leave out the last one of each part
+  ASSERT_EQ(ORVA_REPAIR_FILE(path.c_str(), out.c_str()), 0u);
+  EXPECT_EQ(FramesOf(out), frames);
+}
+
 TEST_F(OtherMakersFiles, UncompressedRgbStaysUpright) {
   const std::string source = directory.File("rgb.avi"), avi = directory.File("out.avi");
   for (const char* options : {"-pix_fmt bgr24", "-pix_fmt bgr24 -flipped_raw_rgb 1", "-pix_fmt bgra"}) {
