@@ -191,7 +191,8 @@ Status CAVFileReader::PlayRange(double start, double stop) {
     return Fail(status::InvalidArgument, "%f..%f s is not in a file of %f s", start, stop, TicksToSeconds(duration));
   // A stop at the duration means the end of the file, which may lie a little beyond what its header says.
   const int64_t stopTime = stop < TicksToSeconds(duration) ? SecondsToTicks(stop) : SecondsToTicks(INFINITY);
-  return SuccessIf(LUMSDK_FILE_RUN_RANGE(source, {SecondsToTicks(std::max(start, 0.0)), stopTime}),
+  const int64_t startTime = SecondsToTicks(std::max(start, 0.0)), leastStop = startTime + 1; // for one frame
+  return SuccessIf(LUMSDK_FILE_RUN_RANGE(source, {startTime, std::max(stopTime, leastStop)}),
                    "the range %f..%f s can't be played", start, stop);
 }
 

@@ -164,6 +164,16 @@ TEST_F(PlayerControl, RangesAndLoopsDeliverEachFrameOncePerRound) {
   EXPECT_EQ(looped, Joined({whole, whole, whole}));
 }
 
+TEST_F(PlayerControl, ARangeWithoutALengthShowsItsFirstFrame) {
+  Player player(path);
+  for (const double stop : {1.2, 1.19, 0.5}) {
+    const size_t before = player.frames.Count();
+    ASSERT_EQ(ORVA_PLAY_FILE_EX(player, 1.2, stop), 0u);
+    ASSERT_TRUE(player.AwaitFrames(before + 1)) << stop;
+    EXPECT_EQ(player.Numbers(before), Counting(30, 1));
+  }
+}
+
 TEST_F(PlayerControl, TheEndNoticesFollowTheLastFrameCallback) {
   Player player(path);
   std::promise<void> entered;
