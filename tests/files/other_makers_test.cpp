@@ -750,7 +750,6 @@ TEST_F(OtherMakersFiles, SlowFramesKeepTheirTimes) {
   }
 }
 
-// AVI has either row of RGB first, and fills rows up to four bytes.
 // Television changes from 4:3 to 16:9 with every film.
 TEST_F(OtherMakersFiles, AnotherAspectCostsNoFrameBeforeIt) {
   std::string film;
@@ -768,6 +767,7 @@ TEST_F(OtherMakersFiles, AnotherAspectCostsNoFrameBeforeIt) {
   EXPECT_EQ(FramesOf(out), frames);
 }
 
+// AVI has either row of RGB first, and fills rows up to four bytes.
 TEST_F(OtherMakersFiles, UncompressedRgbStaysUpright) {
   const std::string source = directory.File("rgb.avi"), avi = directory.File("out.avi");
   for (const char* options : {"-pix_fmt bgr24", "-pix_fmt bgr24 -flipped_raw_rgb 1", "-pix_fmt bgra"}) {
