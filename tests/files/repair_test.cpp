@@ -347,6 +347,48 @@ TEST_F(Repair, AFlippedBitInAnIndexCostsOnlyWhatItLeadsTo) {
   ExpectInSync(file, 0.05);
 }
 
+template <class Number>
+std::string Stored(Number number) {
+  return {reinterpret_cast<const char*>(&number), sizeof number};
+}
+
+// AVI files of more than a gigabyte have another index for each stream, here for the video in place of the plain one.
+// The header leads to it, where ffmpeg has kept room.
+std::string WithIndexOfLongFiles(std::string avi) {
+  constexpr size_t HeadBytes = 8, EntryBytes = 16, PositionAt = 8;
+  const size_t media = avi.find("movi"), plain = avi.rfind("idx1"), inHeader = avi.find("JUNK");
+  const std::string none(12, '\0'), name = "00dc";
+  std::string entries;
+  for (size_t at = plain + HeadBytes; at < avi.size(); at += EntryBytes) {
+    if (avi.compare(at, name.size(), name)) continue;
+    uint32_t position;
+    std::memcpy(&position, &avi[at + PositionAt], sizeof position);
+    entries += Stored(uint32_t(position + HeadBytes)) + avi.substr(at + PositionAt + 4, 4);
+  }
+  const uint32_t count = uint32_t(entries.size() / 8);
+  const std::string index = Stored(0x01000002) + Stored(count) + name + Stored(media) + none.substr(8) + entries,
+                    part = "ix00" + Stored(uint32_t(index.size())) + index,
+                    list = Stored(4) + Stored(1) + name + none + Stored(plain) + Stored(uint32_t(part.size()));
+  avi.replace(plain, avi.npos, part);
+  avi.replace(inHeader, 4, "indx").replace(inHeader + HeadBytes, list.size(), list);
+  return avi.replace(4, 4, Stored(uint32_t(avi.size() - HeadBytes)));
+}
+
+// The chunks themselves say all that is needed.
+TEST_F(Repair, AFalseIndexCostsAnAviFileNoFrame) {
+  const std::string plain = Content(Clip("a.avi", H264 + "-c:a mp3"));
+  // The highest byte of a position lies so far before the end.
+  for (const auto& [whole, position] : {std::pair(plain, 2789), {WithIndexOfLongFiles(plain), 557}}) {
+    EXPECT_EQ(Diagnose(directory.Write("whole.avi", whole)), ORVA_DIAGNOSIS_INTACT);
+    std::string damaged = whole;
+    damaged.at(whole.size() - size_t(position)) ^= 0x40;
+    const std::string path = directory.Write("damaged.avi", damaged);
+    EXPECT_EQ(Diagnose(path), ORVA_DIAGNOSIS_DAMAGED);
+    ASSERT_EQ(ORVA_REPAIR_FILE(path.c_str(), out.c_str()), 0u);
+    EXPECT_EQ(ReadMediaFile(out).video.at(0).Numbers(), Counting(0, 4 * Rate));
+  }
+}
+
 // libavcodec can't decode interlaced macroblocks with constrained intra prediction.
 TEST_F(Repair, AFeatureThatTheDecoderLacksIsNoDamage) {
   const std::string path = Clip("a.mp4",

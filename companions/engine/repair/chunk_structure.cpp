@@ -1,12 +1,14 @@
 // FLV and AVI files are rows of chunks. What AVI puts into lists is entered, so that all chunks with media form one
 // row.
 #include "companions/bytes.h"
-#include "companions/engine/repair/salvage.h"
+#include "companions/engine/repair/avi_indexes.h"
 #include "companions/engine/repair/structure.h"
 
 extern "C" {
 #include <libavutil/intreadwrite.h>
 }
+
+#include <algorithm>
 
 namespace orva::repair {
 namespace {
@@ -20,7 +22,7 @@ struct Chunk {
 
 class ChunkRow {
  public:
-  explicit ChunkRow(const FileBytes& bytes) : fileSize(bytes.Size()), bytes(bytes), window(bytes) {}
+  explicit ChunkRow(const FileBytes& bytes) : fileSize(bytes.Size()), window(bytes), bytes(bytes) {}
   virtual ~ChunkRow() = default;
 
   virtual uint64_t Start() = 0; // 0: it is another container
@@ -28,6 +30,7 @@ class ChunkRow {
   virtual std::optional<Chunk> At(uint64_t start) = 0;
   virtual std::optional<Chunk> UnknownAt(uint64_t) { return std::nullopt; } // of a kind that only its writer knows
   virtual bool LacksChunks(uint64_t) { return false; } // The file has its full size, but no more chunks from here on.
+  virtual void Pass(const Chunk&) {}                   // Each chunk of the row comes here once, in their order.
   // Each makes up for damage up to `end`: behind the last chunk, or inside it.
   virtual Patch Cover(uint64_t start, uint64_t end) const = 0;
   virtual Patch Shorten(const Chunk& chunk, uint64_t end) const = 0;
@@ -41,12 +44,12 @@ class ChunkRow {
   }
 
   const uint64_t fileSize;
+  FileWindow window;
 
  private:
   std::optional<Chunk> FindNext(uint64_t start);
 
   const FileBytes& bytes;
-  FileWindow window;
 };
 
 // Returns the first chunk from here on that others follow.
@@ -80,6 +83,7 @@ std::vector<Patch> ChunkRow::Mend() {
       }
     }
     last = *chunk;
+    Pass(last);
   }
   return InOrder(std::move(patches));
 }
@@ -123,6 +127,8 @@ class AviRow final : public ChunkRow {
  public:
   using ChunkRow::ChunkRow;
 
+  std::vector<Patch> HideFalseIndexes() { return indexes.HideFalseOnes(window); }
+
   uint64_t Start() override {
     constexpr size_t HeaderBytes = 12;
     const uint8_t* const head = Read(0, HeaderBytes);
@@ -164,6 +170,12 @@ class AviRow final : public ChunkRow {
     const uint64_t end = StatedEnd();
     return start + HeadBytes <= end && end <= fileSize;
   }
+  void Pass(const Chunk& chunk) override {
+    const uint8_t* const head = Read(chunk.start, HeadBytes);
+    if (!head) return;
+    const uint32_t name = AV_RL32(head);
+    if (name == FourCc("idx1") || IsMedia(name)) indexes.Pass(chunk.start, name, AV_RL32(head + 4));
+  }
   Patch Cover(uint64_t start, uint64_t end) const override {
     const uint64_t bytes = std::max(end - start, HeadBytes) - HeadBytes;
     const std::string text = "JUNK" + LittleEndian(bytes);
@@ -178,6 +190,8 @@ class AviRow final : public ChunkRow {
  private:
   static constexpr uint64_t HeadBytes = 8;
   static constexpr uint32_t Others[] = {FourCc("JUNK"), FourCc("idx1")};
+
+  AviIndexes indexes;
 
   uint64_t StatedEnd() {
     uint64_t end = 0;
@@ -207,6 +221,11 @@ class AviRow final : public ChunkRow {
 } // namespace
 
 std::vector<Patch> MendFlv(const FileBytes& bytes) { return FlvRow(bytes).Mend(); }
-std::vector<Patch> MendAvi(const FileBytes& bytes) { return AviRow(bytes).Mend(); }
+std::vector<Patch> MendAvi(const FileBytes& bytes) {
+  AviRow row(bytes);
+  std::vector<Patch> patches = row.Mend();
+  std::ranges::move(row.HideFalseIndexes(), std::back_inserter(patches));
+  return InOrder(std::move(patches));
+}
 
 } // namespace orva::repair
