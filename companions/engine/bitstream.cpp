@@ -137,6 +137,14 @@ Bytes av1::Payload(Bytes unit) {
   return !(unit[0] & HasSize) || ReadSize(payload) ? payload : Bytes();
 }
 
+bool av1::HasWholeUnits(Bytes packet) {
+  constexpr uint8_t Forbidden = 0x80;
+  size_t missing = packet.size();
+  for (Bytes unit = NextUnit(packet); !unit.empty() && !(unit[0] & Forbidden); unit = NextUnit(packet))
+    missing -= unit.size();
+  return !missing;
+}
+
 bool IsKeyFrame(uint32_t codec, Bytes packet) {
   if (!HasUnits(codec)) return !FindSequenceHeader(codec, packet).empty();
   for (Bytes unit; !(unit = NextUnitUpToSlice(codec, packet)).empty();) {

@@ -28,6 +28,7 @@ inline size_t HeaderBytes(Bytes unit) { return unit[0] & HasExtension ? 2 : 1; }
 // cut short.
 Bytes NextUnit(Bytes& rest);
 Bytes Payload(Bytes unit); // of a unit that NextUnit returned
+bool HasWholeUnits(Bytes packet);
 // Sizes are written as LEB128. ReadSize moves `rest` on, and returns none if fewer bytes follow than the size says.
 std::optional<size_t> ReadSize(Bytes& rest);
 void AppendSize(std::vector<uint8_t>& out, size_t size);

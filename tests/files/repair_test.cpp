@@ -524,6 +524,21 @@ TEST_F(Repair, AFrameThatLostItsBeginTakesNoOtherWithIt) {
   EXPECT_EQ(ReadMediaFile(out).video.at(0).Numbers(), Frames({{0, 2 * Rate}, {3 * Rate, 4 * Rate}}));
 }
 
+TEST_F(Repair, ADamagedFrameOfAv1SpoilsNoCopy) {
+  const std::string path = Clip("a.mkv", "-c:v libaom-av1 -cpu-used 8 -g 25 -c:a aac");
+  ChildProcess probe("ffprobe -v error -select_streams v -of csv=p=0 -show_entries packet=pos,size " + path);
+  ASSERT_EQ(probe.Wait(), 0);
+  std::istringstream packets(probe.Output());
+  std::string bytes = Content(path);
+  constexpr int BlockHeaderBytes = 4;
+  int frame = 0;
+  for (std::string line; std::getline(packets, line); ++frame)
+    if (frame % 10 == 5) bytes.replace(std::stoul(line.substr(line.find(',') + 1)) + BlockHeaderBytes, 3, 3, '\xFF');
+  const std::string damaged = directory.Write("damaged.mkv", bytes);
+  ASSERT_EQ(ORVA_EXPORT_FILE(Player(damaged), 0, 4, out.c_str(), 0), 0u);
+  EXPECT_EQ(PacketsOf(out, "v").size(), size_t(frame - frame / 10));
+}
+
 TEST_F(Repair, APieceThatAFileHasTwiceIsLeftOutOnce) {
   constexpr size_t SectorBytes = 512;
   const std::string noise = "-vf noise=alls=20:allf=t ", noisy = H264 + noise + "-c:a aac";

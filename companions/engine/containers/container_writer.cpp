@@ -73,6 +73,8 @@ bool ContainerWriter::Add(TrackPacket packet) {
     packet.data = audio.TakeContent(track, packet.data, /*hasHeaders=*/plan.format.structure->isTransportStream);
   if (plan.isOffline && audio.HasOtherFormat())
     return Fail("its audio changes its format, which only a transport stream can hold");
+  // libavformat's muxers take apart what AV1 consists of, and spoil the whole file where they can't.
+  if (track.kind == Track::Kind::Video && track.codec == color::Av01 && !av1::HasWholeUnits(packet.data)) return true;
   if (packet.data.empty()) {
     if (track.kind == Track::Kind::Video) interleaver.EndLastFrame(packet.track, packet.presentationTime);
     return true;
