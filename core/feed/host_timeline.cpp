@@ -13,6 +13,7 @@ namespace {
 
 constexpr int64_t Latest = 1'000'000'000'000'000'000; // sums of a few such times still fit
 constexpr int64_t Rounding = 10;                      // the time of day in a double is exact to a few ticks
+constexpr int64_t ClockJitter = TicksPerSecond / 10;
 
 int64_t PeriodOf(double frameRate) {
   constexpr double Slowest = 0.001, Usual = 30;
@@ -147,7 +148,12 @@ void HostTimeline::NoteSample(uint32_t stream, const Reading& reading, int64_t t
   if (!duration && hasSamples[stream]) duration = std::clamp<int64_t>(time - latest[stream], 0, TicksPerSecond);
   hasSamples[stream] = true;
   latest[stream] = time;
-  ends[stream] = time + duration;
+  // Frames that go back a little are for a moment still expected where they were: they follow if sound that comes after
+  // them shows a step of the clock.
+  const int64_t end = time + duration, lag = ends[stream] - end;
+  int64_t& behind = clocks[stream].behind;
+  behind = stream == Video && lag > 0 && lag <= LeastStepBack(Video, false) ? behind + duration : 0;
+  ends[stream] = behind && behind < TicksPerSecond ? ends[stream] + duration : end;
 }
 
 // Returns the first pause that has not ended at the time of this sound. Null: there is none, or the sound has a clock
@@ -229,8 +235,6 @@ int64_t HostTimeline::WithoutStepBack(uint32_t stream, const Reading& reading, b
 // goes on after the time that has really passed. The others take the same shift when they follow, so that they stay in
 // sync.
 int64_t HostTimeline::ChooseShift(uint32_t stream, int64_t time, int64_t now, bool canBegin) {
-  constexpr int64_t Jitter = TicksPerSecond / 10;
-  constexpr int64_t Reordering = TicksPerSecond; // of packets with B-frames, where no key frame takes part
   HostClock& clock = clocks[stream];
   if (std::exchange(clock.section, section) != section) {
     // Video that counts from 0 beside audio with the time of day: each has a clock of its own.
@@ -242,17 +246,25 @@ int64_t HostTimeline::ChooseShift(uint32_t stream, int64_t time, int64_t now, bo
   const int64_t outage = now - clock.arrival; // a short one is only a busy machine
   const int64_t expected = outage < TicksPerSecond ? ends[stream] : std::max(ends[stream], latest[stream] + outage);
   const auto missedBy = [&](int64_t shift) { return std::abs(time + shift - expected); };
-  if (missedBy(newestShift) + Jitter < missedBy(clock.shift)) return newestShift; // another stream has shown the step
+  if (missedBy(newestShift) + ClockJitter < missedBy(clock.shift))
+    return newestShift; // another stream has shown the step
   // A few wrong stamps have ended.
-  if (clock.shift != clock.shiftBefore && missedBy(clock.shiftBefore) < Jitter) return newestShift = clock.shiftBefore;
+  if (clock.shift != clock.shiftBefore && missedBy(clock.shiftBefore) < ClockJitter)
+    return newestShift = clock.shiftBefore;
 
   // A step back that only makes up for the latest gap is left as it is.
   const int64_t gap = time + clock.shift - ends[stream];
-  const int64_t leastStep = stream != Video ? Jitter : canBegin ? TicksPerSecond / 4 : Reordering;
-  const bool stepsBack = time + clock.shift < latest[stream] - leastStep;
-  if (stepsBack && std::abs(gap + clock.leap) > Jitter) return newestShift = expected - time;
-  if (gap > Jitter) clock.leap = gap;
+  const bool stepsBack = time + clock.shift < latest[stream] - LeastStepBack(stream, canBegin);
+  if (stepsBack && std::abs(gap + clock.leap) > ClockJitter) return newestShift = expected - time;
+  if (gap > ClockJitter) clock.leap = gap;
   return clock.shift;
+}
+
+// Packets with B-frames come in the order of decoding, in which a key frame never goes back.
+int64_t HostTimeline::LeastStepBack(uint32_t stream, bool canBegin) const {
+  constexpr int64_t MostReordered = 10; // frames
+  if (stream != Video) return ClockJitter;
+  return std::clamp(canBegin ? 0 : MostReordered * framePeriod, TicksPerSecond / 4, TicksPerSecond);
 }
 
 int64_t HostTimeline::OnLine(const Reading& reading) {

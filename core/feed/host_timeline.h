@@ -56,6 +56,7 @@ class HostTimeline : public Stamper {
     int64_t shift = 0, shiftBefore = 0; // are added to the stamps: now, and before the latest change
     int64_t leap = 0;                   // the latest gap in the stamps
     int64_t stamp = 0;                  // the latest that was accepted
+    int64_t behind = 0;                 // for so long it has been a little earlier than expected
     bool isVideos = false;              // the frames are stamped by the same clock
   };
 
@@ -72,6 +73,7 @@ class HostTimeline : public Stamper {
   const CutOut* FindCutOutAfter(uint32_t stream, const Reading& reading, int64_t duration);
   std::optional<Stamp> PlaceBefore(const CutOut& pause, uint32_t stream, const Reading& reading, int64_t duration);
   void NoteSample(uint32_t stream, const Reading& reading, int64_t time, int64_t duration);
+  int64_t LeastStepBack(uint32_t stream, bool canBegin) const; // that is no jitter, and no order of decoding
   void BeginSection(const Reading& reading);
   int64_t WithoutStepBack(uint32_t stream, const Reading& reading, bool canBegin);
   int64_t ChooseShift(uint32_t stream, int64_t time, int64_t now, bool canBegin);

@@ -109,6 +109,34 @@ TEST(Timestamps, ARecordingGoesOnWhenTheClockIsSet) {
   }
 }
 
+// A camera sends packets, and the clock of their host is corrected by a moment.
+TEST(Timestamps, PacketsStayTogetherWhenTheClockIsSet) {
+  constexpr int First = 41, Frames = 120;
+  const TemporaryDirectory directory;
+  for (const double seconds : {-0.5, -0.2, -3600.0}) {
+    SCOPED_TRACE(seconds);
+    Recorder camera(8), recorder(7);
+    const auto timeOf = [&](double time) { return 1.8e9 + time + (time > camera.TimeOf(First) - 0.01 ? seconds : 0); };
+    camera.On(ORVA_REGISTER_VIDEO_SHARE_RECORD_CALLBACK,
+              [&](double time, uint8_t* packet, uint32_t length, uint32_t key) {
+                if (packet) ORVA_SET_VIDEO_SHARE_RECORD_COMPRESSION_BUFFER(7, packet, length, key, timeOf(time));
+              });
+    camera.On(ORVA_REGISTER_AUDIO_SHARE_RECORD_CALLBACK, [&](double time, uint8_t* packet, uint32_t length) {
+      if (packet) ORVA_SET_AUDIO_SHARE_RECORD_COMPRESSION_BUFFER(7, packet, length, timeOf(time));
+    });
+    camera.toneFrame = 80;
+    ASSERT_EQ(recorder.Start(directory.File("a.mp4"), ORVA_RECORD_FILE), 0u);
+    ASSERT_EQ(camera.Start("", ORVA_RECORD_ENCODE | ORVA_RECORD_ON_FEEDING_THREAD), 0u);
+    camera.Feed(0, Frames);
+    camera.Stop();
+    recorder.Stop();
+    const MediaFile file = ReadMediaFile(directory.File("a.mp4"));
+    ASSERT_TRUE(Plays(file, 1, 1));
+    EXPECT_EQ(file.video[0].Numbers(), Counting(0, Frames));
+    EXPECT_NEAR(ToneLag(file.video[0], file.audio[0], camera.toneFrame), 0, 0.04);
+  }
+}
+
 // Devices count from 0.0 again after each loss of signal, and 0.0 also means "now".
 TEST(Timestamps, AnOutageCountsOnceWhereTheSourceStartsOverAtZero) {
   constexpr int Frames = 20;
