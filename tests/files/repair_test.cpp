@@ -556,6 +556,20 @@ TEST_F(Repair, APieceThatAFileHasTwiceIsLeftOutOnce) {
   }
 }
 
+// It ends and begins in the middle of a packet.
+TEST_F(Repair, ASectorThatATransportStreamHasTwiceCostsNothing) {
+  constexpr size_t SectorBytes = 512;
+  const std::string whole = Content(Clip("a.ts", H264 + "-vf noise=alls=20:allf=t -c:a aac"));
+  for (size_t eighth = 1; eighth < 8; ++eighth) {
+    SCOPED_TRACE(eighth);
+    const size_t start = whole.size() * eighth / 8 / SectorBytes * SectorBytes;
+    const std::string path = directory.Write("damaged.ts", whole.substr(0, start + SectorBytes) + whole.substr(start));
+    EXPECT_EQ(Diagnose(path), ORVA_DIAGNOSIS_DAMAGED);
+    ASSERT_EQ(ORVA_REPAIR_FILE(path.c_str(), out.c_str()), 0u);
+    EXPECT_EQ(ReadMediaFile(out).video.at(0).Numbers(), Counting(0, 4 * Rate));
+  }
+}
+
 // All others refer to it.
 TEST_F(Repair, AFrameThatIsCutAndThenComesAgainIsKept) {
   constexpr size_t PieceBytes = 4 * 188;

@@ -380,6 +380,7 @@ std::unique_ptr<Salvage> ReadDemuxedPackets(const std::string& name, const FileP
     if (patches.empty()) patches = mend(*bytes);
   if (!patches.empty()) bytes->Mend(patches);
   auto packets = std::make_unique<DemuxedPackets>(bytes);
+  packets->hasMetDamage = part.hasRepeat;
   bool hasTracks = packets->Open(/*isPatient=*/false);
   // Where a damaged index leads behind the end, libavformat would take that for the end of everything.
   if (const uint64_t missing = hasTracks ? packets->BytesToLastFrame() : 0) {

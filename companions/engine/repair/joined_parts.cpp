@@ -134,13 +134,13 @@ std::unique_ptr<Salvage> ReadParts(const std::string& name, const std::vector<Fi
   bool isComplete = true;
   for (size_t part = 0; part < places.size() && places.size() > 1; ++part) {
     if (parts[part]) continue;
-    const auto& [start, end, isFile, surplus] = places[part];
+    const FilePart& place = places[part];
     const auto file = std::make_shared<platform::InputFile>();
     if (!file->Open(name)) return nullptr;
-    file->ShowPart(start, end - start);
+    file->ShowPart(place.start, place.end - place.start);
     if ((parts[part] = ReadUnfinished(file, videos))) continue;
-    CompanionLog("Repair: %s: what begins at byte %s can't be read", name.c_str(), std::to_string(start).c_str());
-    isComplete &= !isFile || file->Size() <= MostWithoutMedia;
+    CompanionLog("Repair: %s: what begins at byte %s can't be read", name.c_str(), std::to_string(place.start).c_str());
+    isComplete &= !place.isFile || file->Size() <= MostWithoutMedia;
   }
   std::erase(parts, nullptr);
   if (parts.empty()) return nullptr;

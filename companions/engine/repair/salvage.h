@@ -53,6 +53,7 @@ struct FilePart {
   // What is to be passed over in a transport stream: packets that it has twice, which is no damage, and pieces of
   // others.
   std::vector<source::Patch> surplus = {};
+  bool hasRepeat = false; // A longer piece is there twice, by careless copying.
 };
 
 // Each returns null for a file that it can do nothing with.

@@ -14,10 +14,13 @@ std::vector<source::Patch> MendFlv(const source::FileBytes& bytes);
 std::vector<source::Patch> MendAvi(const source::FileBytes& bytes);
 
 // Careless copying may leave a piece of a file in it twice. Both have this size and lie in a row, the first one
-// somewhere from `from` to `to`. Returns the second one, without which the file is whole again.
-std::optional<source::Patch> FindRepeat(const source::FileBytes& bytes, uint64_t from, uint64_t to, uint64_t size);
-// Behind the break at the begin of the second one, the structure goes on from here.
-std::optional<source::Patch> FindRepeat(const source::FileBytes& bytes, uint64_t position);
+// somewhere from `from` to `to`. Returns the second one, without which the file is whole again. The source is a
+// source::FileBytes or a platform::InputFile.
+template <typename Source>
+std::optional<source::Patch> FindRepeat(const Source& bytes, uint64_t from, uint64_t to, uint64_t size);
+// Behind the break at the begin of the second one, the structure goes on from here. It doesn't begin before `from`.
+template <typename Source>
+std::optional<source::Patch> FindRepeat(const Source& bytes, uint64_t position, uint64_t from = 0);
 // What was mended in a part that is left out as a whole goes with it.
 std::vector<source::Patch> InOrder(std::vector<source::Patch> patches);
 

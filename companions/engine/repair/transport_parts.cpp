@@ -3,6 +3,7 @@
 // stream, it doesn't even notice.
 #include "companions/bytes.h"
 #include "companions/engine/repair/salvage.h"
+#include "companions/engine/repair/structure.h"
 #include "companions/engine/transport_packet.h"
 
 extern "C" {
@@ -19,6 +20,7 @@ namespace orva::repair {
 namespace {
 
 constexpr size_t HeadBytes = 4;
+constexpr uint32_t Filling = 0x1FFF; // the number of packets that are all alike
 
 uint32_t IdAt(const uint8_t* at) { return (at[0] & 31u) << 8 | at[1]; }
 
@@ -112,17 +114,31 @@ class StretchFinder {
  public:
   std::vector<Stretch> Find(const platform::InputFile& file) {
     constexpr size_t NeededBytes = 3 * LargestTransportPacketBytes;
+    constexpr int MostSearched = 200; // breaks; bad reception makes thousands
     FileWindow window(file);
-    size_t distance = 0;
+    size_t distance = 0, lastDistance = 0;
+    int breaks = 0;
+    std::optional<uint64_t> breakStart;
     Bytes bytes;
-    for (uint64_t at = 0; (bytes = window.From(at, NeededBytes)).size() >= TransportPacketBytes;
-         at += std::max<size_t>(distance, 1)) {
+    for (uint64_t at = 0, next = 0; (bytes = window.From(at, NeededBytes)).size() >= TransportPacketBytes; at = next) {
       const bool isFound = distance && bytes[0] == TransportSyncByte;
       if (!isFound && bytes.size() < NeededBytes) break;
-      if (!isFound && distance) MeetBreak(at);
+      if (!isFound && distance) breakStart = at, lastDistance = distance;
       if (!isFound) distance = TransportPacketDistance(bytes);
       if (!distance && !at) break; // It is another container.
+      next = at + std::max<size_t>(distance, 1);
       if (!distance) continue;
+      if (breakStart && IdAt(&bytes[1]) != Filling) {
+        const uint64_t start = *std::exchange(breakStart, std::nullopt), cutPacket = start - lastDistance;
+        const bool isSearched = breaks++ < MostSearched;
+        if (const auto repeat = isSearched ? FindRepeat(file, at, cutPacket) : std::nullopt) {
+          CutOut(*repeat);
+          repeats.push_back(repeat->start);
+          next = at + repeat->end - repeat->start;
+          continue;
+        }
+        MeetBreak(start);
+      }
       if (repeated.Take(bytes)) {
         surplus.push_back({at, at + distance});
         continue;
@@ -140,6 +156,7 @@ class StretchFinder {
   }
 
   std::vector<source::Patch> surplus; // what a demuxer must not see
+  std::vector<uint64_t> repeats;      // where a longer piece comes a second time
   std::vector<Change> changes;
 
  private:
@@ -217,10 +234,7 @@ class StretchFinder {
 
   // The change was but a foreign piece.
   void Return() {
-    std::erase_if(surplus, [&](const source::Patch& packet) {
-      return packet.start >= past->piece.start && packet.start < past->piece.end;
-    });
-    surplus.push_back(past->piece);
+    CutOut(past->piece);
     ended.resize(past->ended);
     changes.pop_back();
     for (const auto& [id, stretch] : current) {
@@ -231,6 +245,12 @@ class StretchFinder {
     current = std::move(past->current);
     types = std::move(past->types);
     past.reset();
+  }
+
+  void CutOut(const source::Patch& piece) {
+    std::erase_if(surplus,
+                  [&](const source::Patch& packet) { return packet.start >= piece.start && packet.start < piece.end; });
+    surplus.push_back(piece);
   }
 
   void EndAll() {
@@ -266,8 +286,12 @@ std::vector<FilePart> FindTransportParts(const platform::InputFile& file) {
     }
     last = std::max(last, stretch.last);
   }
+  const auto partAt = [&](uint64_t position) -> FilePart& {
+    return std::ranges::upper_bound(parts, position, {}, &FilePart::start)[-1];
+  };
+  for (const uint64_t repeat : finder.repeats) partAt(repeat).hasRepeat = true;
   for (const source::Patch& packet : finder.surplus) {
-    FilePart& part = std::ranges::upper_bound(parts, packet.start, {}, &FilePart::start)[-1];
+    FilePart& part = partAt(packet.start);
     if (packet.end <= part.end) part.surplus.push_back({packet.start - part.start, packet.end - part.start});
   }
   return parts;
