@@ -202,10 +202,10 @@ bool Segmenter::IsBehind(uint32_t index) const {
   return previous.hasStream[index] || (oldest && SpanOf(index, oldest->packet).begin < cutTime);
 }
 
-// The first sound may come after the first cut.
+// The first sound, or the first frame of a further video, may be fed after the first cut.
 bool Segmenter::MayBegin(uint32_t index, int64_t time) const {
-  const bool isSound = index >= stream_index::FirstAudio && index < stream_index::Metadata;
-  return isSound && rules.sound[index % MaxStreams].IsSet() && !starts[index] && time <= LongestWaitForSound;
+  if (index == stream_index::Metadata || starts[index] || time > LongestWaitForSound) return false;
+  return index < stream_index::FirstAudio ? rules.video[index].isThere : rules.sound[index % MaxStreams].IsSet();
 }
 
 // Sound is as late as its source makes it. A cut waits for it, but hardly longer than that, because it may have ended.

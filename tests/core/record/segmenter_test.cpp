@@ -1,6 +1,8 @@
 // Which packet goes into which file, without any file.
 #include "core/record/segmenter.h"
 
+#include <algorithm>
+
 #include <gtest/gtest.h>
 
 namespace orva::test {
@@ -44,10 +46,10 @@ class SegmenterTest : public testing::Test {
     rules.video[0] = {true, Frame};
     segmenter.Start(rules);
   }
-  void PutFrame(int number, int gop, int64_t shift = 0) {
+  void PutFrame(int number, int gop, int64_t shift = 0, uint32_t stream = 0) {
     const uint64_t time = uint64_t(number * Frame + (number ? shift : 0));
     uint8_t byte = 0;
-    segmenter.Put(0, {&byte, 1, number % gop == 0, time, time});
+    segmenter.Put(stream, {&byte, 1, number % gop == 0, time, time});
   }
   void PutSound(int64_t time) {
     std::vector<uint8_t> block(Block / (TicksPerSecond / 1000));
@@ -84,6 +86,21 @@ TEST_F(SegmenterTest, SoundIsDividedWhereTheVideoIsHoweverLateEitherComes) {
     EXPECT_EQ(files.sound, std::vector<uint32_t>(5, 1000)) << lead;
     EXPECT_GE(files.ended, 3);
   }
+}
+
+// Of several cameras one is fed later than the others.
+TEST_F(SegmenterTest, AnEarlyCutWaitsForAVideoThatComesLate) {
+  constexpr int Delay = 15, Frames = 60, Gop = 10;
+  SegmentRules rules;
+  rules.video[1] = {true, Frame};
+  Start(rules);
+  segmenter.RequestCut();
+  for (int number = 0; number < Frames + Delay; ++number) {
+    if (number < Frames) PutFrame(number, Gop);
+    if (number >= Delay) PutFrame(number - Delay, Gop, 0, /*stream=*/1);
+  }
+  ASSERT_EQ(files.texts.size(), 2u);
+  EXPECT_EQ(std::ranges::count(files.texts[0], 'K'), 2 * files.starts[1] / (Gop * Frame)) << "as many of each";
 }
 
 TEST_F(SegmenterTest, AFileStaysOpenForTheSoundThatAnEncoderHolds) {
