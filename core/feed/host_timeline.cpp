@@ -256,6 +256,7 @@ int64_t HostTimeline::ChooseShift(uint32_t stream, int64_t time, int64_t now, bo
   const int64_t gap = time + clock.shift - ends[stream];
   const bool stepsBack = time + clock.shift < latest[stream] - LeastStepBack(stream, canBegin);
   if (stepsBack && std::abs(gap + clock.leap) > ClockJitter) return newestShift = expected - time;
+  if (stepsBack) clock.leap = 0;
   if (gap > ClockJitter) clock.leap = gap;
   return clock.shift;
 }

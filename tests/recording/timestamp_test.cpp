@@ -3,6 +3,7 @@
 #include "tests/support/library_log.h"
 
 #include <filesystem>
+#include <map>
 
 namespace orva::test {
 namespace {
@@ -111,12 +112,17 @@ TEST(Timestamps, ARecordingGoesOnWhenTheClockIsSet) {
 
 // A camera sends packets, and the clock of their host is corrected by a moment.
 TEST(Timestamps, PacketsStayTogetherWhenTheClockIsSet) {
-  constexpr int First = 41, Frames = 120;
+  constexpr int Frames = 120;
   const TemporaryDirectory directory;
-  for (const double seconds : {-0.5, -0.2, -3600.0}) {
-    SCOPED_TRACE(seconds);
+  using Steps = std::map<int, double>; // seconds, from these frames on
+  for (const Steps& steps : {Steps{{41, -0.5}}, {{41, -0.2}}, {{41, -3600}}, {{20, 3600}, {41, -3600}, {60, -3600}}}) {
+    SCOPED_TRACE(testing::PrintToString(steps));
     Recorder camera(8), recorder(7);
-    const auto timeOf = [&](double time) { return 1.8e9 + time + (time > camera.TimeOf(First) - 0.01 ? seconds : 0); };
+    const auto timeOf = [&](double time) {
+      double stamp = 1.8e9 + time;
+      for (const auto& [frame, seconds] : steps) stamp += time > camera.TimeOf(frame) - 0.01 ? seconds : 0;
+      return stamp;
+    };
     camera.On(ORVA_REGISTER_VIDEO_SHARE_RECORD_CALLBACK,
               [&](double time, uint8_t* packet, uint32_t length, uint32_t key) {
                 if (packet) ORVA_SET_VIDEO_SHARE_RECORD_COMPRESSION_BUFFER(7, packet, length, key, timeOf(time));
