@@ -372,20 +372,8 @@ std::shared_ptr<DataChannel> Connection::OpenChannel(const char* label, std::opt
   const call::OwnedStructure options(gst_structure_new_empty("options"));
   if (id) gst_structure_set(options.get(), "negotiated", G_TYPE_BOOLEAN, true, "id", G_TYPE_INT, *id, nullptr);
   GstWebRTCDataChannel* channel = nullptr;
-  for (int attempt = 0; !channel && attempt < 3; ++attempt) { // the number may be in use
-    if (!id && latestChannelId) gst_structure_set(options.get(), "id", G_TYPE_INT, NextChannelId(), nullptr);
-    g_signal_emit_by_name(webrtcbin, "create-data-channel", label, options.get(), &channel);
-  }
-  if (!channel) return nullptr;
-  if (const int given = GetProperty<int>(channel, "id"); !id && given >= 0) latestChannelId = given;
-  return DataChannel::Watch(Ref<GstWebRTCDataChannel>(channel), inbox);
-}
-
-// webrtcbin takes the lowest free number, and so that of the channel that has just been closed. The peer may not have
-// closed it yet, and loses what comes on the new one. Whether the numbers are even or odd depends on the handshake.
-int Connection::NextChannelId() {
-  constexpr int Numbers = 512;
-  return *(latestChannelId = (*latestChannelId + 2) % Numbers);
+  g_signal_emit_by_name(webrtcbin, "create-data-channel", label, options.get(), &channel);
+  return channel ? DataChannel::Watch(Ref<GstWebRTCDataChannel>(channel), inbox) : nullptr;
 }
 
 } // namespace orva::webrtc

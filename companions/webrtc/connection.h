@@ -47,7 +47,6 @@ class Connection {
  private:
   class PadGate;
 
-  int NextChannelId();
   void WatchTransport();
   void WatchPadsAndChannels();
   // Returns the SHA-256 of the certificate that the peer has shown in the handshake, in hexadecimal. It is empty before
@@ -73,7 +72,6 @@ class Connection {
   Description local, remote;
   std::string role; // ours in DTLS, which lasts for the call, whoever offers: "active" or "passive"
   uint32_t version = 0, candidateCount = 0;
-  std::optional<int> latestChannelId;
   bool awaitsAnswer = false, isAuthenticated = false;
 };
 

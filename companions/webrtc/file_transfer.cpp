@@ -13,7 +13,7 @@ namespace {
 namespace fs = std::filesystem;
 
 constexpr uint64_t ChunkBytes = 16 << 10, ReportBytes = 256 << 10, WindowBytes = 4 * ReportBytes;
-constexpr net::Milliseconds StallLimit{30'000};
+constexpr net::Milliseconds AnswerLimit{5'000}, StallLimit{30'000};
 
 // Returns the last part of a path of any system, fit to be the name of a file that is not hidden, with space for a
 // number.
@@ -49,15 +49,27 @@ bool HasSpaceFor(uint64_t bytes, const std::string& directory) {
 OutgoingFile::OutgoingFile(net::EventLoop& loop, std::string path, std::function<void(bool)> onDone)
     : path(std::move(path)), onDone(std::move(onDone)), stallTimer(loop) {}
 
-void OutgoingFile::Start(const std::function<std::shared_ptr<DataChannel>()>& openChannel) {
+void OutgoingFile::Start(std::function<std::shared_ptr<DataChannel>()> opener) {
+  openChannel = std::move(opener);
   if (!file.Open(path)) return Finish("it can't be read");
   size = file.Size();
-  channel = openChannel();
+  OpenChannel();
+}
+
+// webrtcbin gives a channel the lowest free number, often that of the last file. If the peer is still closing that one,
+// it loses what comes on the new one. So a second one, which is opened beside it, follows where no answer comes.
+void OutgoingFile::OpenChannel() {
+  const std::shared_ptr<DataChannel> first = std::exchange(channel, openChannel());
+  if (first) first->Close();
   if (!channel) return Finish("the call has no channel for it");
+  hasSentHeader = false;
   channel->SetHandlers({.onOpen = [this] { SendHeader(); },
                         .onMessage = [this](const std::string& text, bool) { TakeReport(text); },
                         .onClosed = [this] { Finish("the peer has closed its channel"); }});
-  stallTimer.Start(StallLimit, [this] { Finish("the peer does not answer"); });
+  if (std::exchange(isSecondAttempt, true))
+    stallTimer.Start(StallLimit, [this] { Finish("the peer does not answer"); });
+  else
+    stallTimer.Start(AnswerLimit, [this] { OpenChannel(); });
   if (channel->IsOpen()) SendHeader();
 }
 
@@ -76,7 +88,8 @@ void OutgoingFile::TakeReport(const std::string& text) {
   if (type != "progress" || !received || *received < confirmed || *received > sent ||
       channel->UnsentBytes() > 2 * WindowBytes)
     return Finish("the peer's report is wrong");
-  if (*received > confirmed) stallTimer.Start(StallLimit, [this] { Finish("the peer has stopped taking it"); });
+  if (*received > confirmed || !std::exchange(hasAnswer, true))
+    stallTimer.Start(StallLimit, [this] { Finish("the peer has stopped taking it"); });
   confirmed = *received;
   FillWindow();
 }

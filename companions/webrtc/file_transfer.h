@@ -15,9 +15,10 @@ inline constexpr char FileChannelLabel[] = "file";
 class OutgoingFile {
  public:
   OutgoingFile(net::EventLoop& loop, std::string path, std::function<void(bool isStored)> onDone);
-  void Start(const std::function<std::shared_ptr<DataChannel>()>& openChannel);
+  void Start(std::function<std::shared_ptr<DataChannel>()> openChannel);
 
  private:
+  void OpenChannel();
   void SendHeader();
   void TakeReport(const std::string& text);
   void FillWindow();
@@ -26,10 +27,11 @@ class OutgoingFile {
   const std::string path;
   const std::function<void(bool isStored)> onDone;
   platform::InputFile file;
+  std::function<std::shared_ptr<DataChannel>()> openChannel;
   std::shared_ptr<DataChannel> channel;
   net::Timer stallTimer;
   uint64_t size = 0, sent = 0, confirmed = 0;
-  bool hasSentHeader = false;
+  bool hasSentHeader = false, isSecondAttempt = false, hasAnswer = false;
 };
 
 class IncomingFile {
