@@ -756,8 +756,7 @@ TEST_F(OtherMakersFiles, AnotherAspectCostsNoFrameBeforeIt) {
   for (const char* const options : {"4:3", "16:9 -output_ts_offset 4", "4:3 -output_ts_offset 8"}) {
     const std::string part = directory.File("part.ts");
     Encoded(std::string("-c:v mpeg2video -bf 2 -g 12 -aspect ") + options)(part);
-    const std::vector<uint8_t> bytes = ReadFile(part);
-    film.append(bytes.begin(), bytes.end());
+    film += Content(part);
   }
   const std::string path = directory.File("film.mkv");
   Ffmpeg("-i " + directory.Write("film.ts", film) + " -c copy " + path);
@@ -765,6 +764,9 @@ TEST_F(OtherMakersFiles, AnotherAspectCostsNoFrameBeforeIt) {
   EXPECT_GE(frames.size(), 298u); // ffmpeg itself may leave out the last one of each part
   ASSERT_EQ(ORVA_REPAIR_FILE(path.c_str(), out.c_str()), 0u);
   EXPECT_EQ(FramesOf(out), frames);
+  Player player(path);
+  ORVA_PLAY_FILE(player);
+  EXPECT_TRUE(player.AwaitFrames(player.videoPackets));
 }
 
 // AVI has either row of RGB first, and fills rows up to four bytes.

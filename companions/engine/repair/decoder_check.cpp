@@ -77,22 +77,7 @@ void VideoCheck::Look(CheckedFrame& frame) {
   Settle(waitingBytes > MostBytes ? 0 : LongestDelay);
 }
 
-// Where MPEG-2 changes its size or aspect, the decoder would forget the last picture that it still holds back.
-void VideoCheck::TakeLastOfFormat(Bytes frame) {
-  constexpr size_t FormatEnd = 8; // in the sequence header, with its start code
-  std::vector<uint8_t> header;
-  if (codec != color::Mpg2 || !FindParameterSets(codec, frame, header) || header.size() < FormatEnd) return;
-  header.resize(FormatEnd);
-  if (!format.empty() && header != format) {
-    decoder.Drain();
-    TakePictures();
-    decoder.Flush();
-  }
-  format = std::move(header);
-}
-
 void VideoCheck::Decode(Sent& sent) {
-  TakeLastOfFormat(sent.frame->bytes);
   const SourcePacket packet = ForDecoder(codec, sent.frame->packet);
   packet.libav->pts = firstWaiting + int64_t(waiting.size()) - 1; // which its picture will have, too
   const uint64_t refused = decoder.RefusedPackets();

@@ -28,7 +28,6 @@ class VideoCheck {
     bool lacksReference = false;
   };
 
-  void TakeLastOfFormat(Bytes frame);
   void Decode(Sent& sent);
   void TakePictures();
   void Settle(size_t mostAwaited);
@@ -37,7 +36,6 @@ class VideoCheck {
   const uint32_t codec;
   bool awaitsParameterSets;
   source::VideoDecoder decoder;
-  std::vector<uint8_t> format; // of MPEG-2, as its header has it
   std::deque<Sent> waiting;
   int64_t firstWaiting = 0; // its number
   size_t waitingBytes = 0;

@@ -44,6 +44,24 @@ bool Decoder::Open(const StreamInfo& stream, CodecContextPointer allocated) {
 
 void Decoder::Send(const SourcePacket& packet) {
   if (!context || packet.Data().empty()) return;
+  if (!HasOtherFormat(packet)) return Pass(packet);
+  waiting = packet.Share();
+  avcodec_send_packet(context.get(), nullptr);
+}
+
+// Where MPEG-2 changes its size or aspect, libavcodec would forget the last picture that it still holds back.
+bool Decoder::HasOtherFormat(const SourcePacket& packet) {
+  constexpr size_t FormatEnd = 8; // in the sequence header, with its start code
+  std::vector<uint8_t> header;
+  if (context->codec_id != AV_CODEC_ID_MPEG2VIDEO || !packet.IsKeyFrame() ||
+      !FindParameterSets(color::Mpg2, packet.Data(), header) || header.size() < FormatEnd)
+    return false;
+  header.resize(FormatEnd);
+  std::swap(format, header);
+  return !header.empty() && header != format;
+}
+
+void Decoder::Pass(const SourcePacket& packet) {
   sentUntil = av_sat_add64(packet.DecodeTime(), packet.Duration());
   const int error = avcodec_send_packet(context.get(), packet.libav.get());
   refusedPackets += error < 0 && error != AVERROR(EAGAIN);
@@ -67,6 +85,7 @@ void Decoder::Drain(bool showsAll) {
 }
 
 void Decoder::Flush() {
+  waiting.reset();
   if (context) avcodec_flush_buffers(context.get());
   if (context && !showsDamagedFrames) context->flags &= ~AV_CODEC_FLAG_OUTPUT_CORRUPT;
   time = NoTime;
@@ -76,6 +95,11 @@ bool Decoder::Receive() {
   constexpr int MostErrors = 32; // each stands for one packet; a decoder that is stuck would report them for ever
   for (int errors = 0; context && errors < MostErrors; ++errors) {
     const int error = avcodec_receive_frame(context.get(), frame.get());
+    if (error == AVERROR_EOF && waiting) {
+      avcodec_flush_buffers(context.get());
+      Pass(*std::exchange(waiting, std::nullopt));
+      continue;
+    }
     if (error == AVERROR(EAGAIN) || error == AVERROR_EOF) break;
     if (error < 0) {
       ++refusedPackets;
