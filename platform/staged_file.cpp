@@ -2,6 +2,8 @@
 
 #include "platform/output_file.h"
 
+#include <algorithm>
+#include <cerrno>
 #include <fcntl.h>
 #include <filesystem>
 #include <random>
@@ -10,6 +12,18 @@
 namespace orva::platform {
 
 namespace fs = std::filesystem;
+
+namespace {
+
+bool IsOnDisk(const std::string& path, int access) {
+  constexpr int HasNoCache[] = {EINVAL, ENOSYS, EOPNOTSUPP}; // some file systems answer that
+  const int file = open(path.c_str(), access | O_CLOEXEC);
+  const bool isStored = file >= 0 && (!fsync(file) || std::ranges::count(HasNoCache, errno));
+  if (file >= 0) close(file);
+  return isStored;
+}
+
+} // namespace
 
 StagedFile::~StagedFile() {
   if (!path.empty()) unlink(path.c_str());
@@ -34,8 +48,11 @@ bool StagedFile::Create(const std::string& wanted, std::string_view suffix) {
   return true;
 }
 
+// A success may cost the source of the file, so the disk has to have all of it by then.
 bool StagedFile::Commit() {
-  if (path.empty() || IsLocked(target) || std::rename(path.c_str(), target.c_str())) return false;
+  if (path.empty() || !IsOnDisk(path, O_WRONLY) || IsLocked(target)) return false;
+  if (std::rename(path.c_str(), target.c_str())) return false;
+  IsOnDisk(fs::path(target).parent_path(), O_RDONLY); // its new name
   path.clear();
   return true;
 }

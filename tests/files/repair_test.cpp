@@ -741,6 +741,9 @@ TEST_F(Repair, SoundOfAnUnknownCodecIsLeftOutWithALogLine) {
   ASSERT_EQ(ORVA_REPAIR_FILE(directory.Write("unknown.mp4", bytes).c_str(), out.c_str()), 0u);
   EXPECT_EQ(log.Count("unknown codec"), 1u);
   EXPECT_TRUE(Plays(ReadMediaFile(out), 1, 1));
+  for (const char* name : {"mp4a", "esds"}) bytes.replace(bytes.rfind(name), 4, "apac"); // the other, too
+  const std::string silent = directory.Write("silent.mp4", bytes);
+  EXPECT_EQ(ORVA_EXPORT_FILE(Player(silent), 0, 4, out.c_str(), 0), ORVA_STATUS_NOT_SUPPORTED);
 }
 
 // Only the first packets tell the format of the sound.

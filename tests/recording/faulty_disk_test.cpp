@@ -274,6 +274,21 @@ TEST_F(OnFaultyDisk, ARefusedWriteCostsNothing) {
   EXPECT_EQ(failed.Count(), 0u);
 }
 
+// The host may delete the source then.
+TEST_F(OnFaultyDisk, ACopyIsStoredWhenItsCallSucceeds) {
+  const TemporaryDirectory directory;
+  const std::string source = directory.File("source.mp4"), copy = disk.File("copy.mp4");
+  ASSERT_EQ(recorder.Start(source), 0u);
+  recorder.Feed(0, 50);
+  recorder.Stop();
+  disk.Fail(disk::Sync, EIO);
+  EXPECT_EQ(ORVA_REPAIR_FILE(source.c_str(), copy.c_str()), ORVA_STATUS_FAILED);
+  EXPECT_EQ(ORVA_MERGE_FILES(source.c_str(), source.c_str(), copy.c_str(), nullptr), ORVA_STATUS_FAILED);
+  EXPECT_TRUE(std::filesystem::is_empty(disk.Stored("")));
+  disk.Heal();
+  EXPECT_EQ(ORVA_REPAIR_FILE(source.c_str(), copy.c_str()), 0u);
+}
+
 TEST_F(OnFaultyDisk, ASegmentThatIsRefusedOnceCostsNothing) {
   for (const auto& [name, segmentSeconds] : {std::pair("a.mp4", 0.5), std::pair("a.m3u8", 0.0)}) {
     SCOPED_TRACE(name);

@@ -82,7 +82,7 @@ fuse_operations Operations() {
     return Do(disk::Write, [&] { return info ? ftruncate(int(info->fh), size) : truncate(Real(path).c_str(), size); });
   };
   all.fsync = [](const char*, int, fuse_file_info* info) {
-    return Do(disk::Write, [&] { return fdatasync(int(info->fh)); });
+    return Do(disk::Write | disk::Sync, [&] { return fdatasync(int(info->fh)); });
   };
   all.flush = [](const char*, fuse_file_info*) { return Do(disk::Close, [] { return 0; }); };
   all.release = [](const char*, fuse_file_info* info) { return Result(close(int(info->fh))); };

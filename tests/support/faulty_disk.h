@@ -20,7 +20,7 @@ namespace orva::test {
 
 // The operations of a file system, by the moments in the life of a file.
 namespace disk {
-inline constexpr uint32_t Look = 1, Open = 2, Write = 4, Close = 8, Rename = 16, Remove = 32, All = 63;
+inline constexpr uint32_t Look = 1, Open = 2, Write = 4, Close = 8, Rename = 16, Remove = 32, Sync = 64, All = 127;
 }
 
 // Both processes see it.
