@@ -524,19 +524,42 @@ TEST_F(Repair, AFrameThatLostItsBeginTakesNoOtherWithIt) {
   EXPECT_EQ(ReadMediaFile(out).video.at(0).Numbers(), Frames({{0, 2 * Rate}, {3 * Rate, 4 * Rate}}));
 }
 
+// Overwrites the begin of some frames in a Matroska file, and returns how many.
+template <typename Chooser>
+int DamageFrames(const std::string& path, std::string& bytes, const Chooser& isHit) {
+  constexpr int BlockHeaderBytes = 4;
+  ChildProcess probe("ffprobe -v error -select_streams v -of csv=p=0 -show_entries packet=pos,size " + path);
+  EXPECT_EQ(probe.Wait(), 0);
+  std::istringstream packets(probe.Output());
+  int count = 0, frame = 0;
+  for (std::string line; std::getline(packets, line); ++frame) {
+    if (!isHit(frame)) continue;
+    bytes.replace(std::stoul(line.substr(line.find(',') + 1)) + BlockHeaderBytes, 3, 3, '\xFF');
+    ++count;
+  }
+  return count;
+}
+
 TEST_F(Repair, ADamagedFrameOfAv1SpoilsNoCopy) {
   const std::string path = Clip("a.mkv", "-c:v libaom-av1 -cpu-used 8 -g 25 -c:a aac");
-  ChildProcess probe("ffprobe -v error -select_streams v -of csv=p=0 -show_entries packet=pos,size " + path);
-  ASSERT_EQ(probe.Wait(), 0);
-  std::istringstream packets(probe.Output());
   std::string bytes = Content(path);
-  constexpr int BlockHeaderBytes = 4;
-  int frame = 0;
-  for (std::string line; std::getline(packets, line); ++frame)
-    if (frame % 10 == 5) bytes.replace(std::stoul(line.substr(line.find(',') + 1)) + BlockHeaderBytes, 3, 3, '\xFF');
+  const int damagedFrames = DamageFrames(path, bytes, [](int frame) { return frame % 10 == 5; });
   const std::string damaged = directory.Write("damaged.mkv", bytes);
   ASSERT_EQ(ORVA_EXPORT_FILE(Player(damaged), 0, 4, out.c_str(), 0), 0u);
-  EXPECT_EQ(PacketsOf(out, "v").size(), size_t(frame - frame / 10));
+  EXPECT_EQ(PacketsOf(out, "v").size(), size_t(4 * Rate - damagedFrames));
+}
+
+TEST_F(Repair, ADamagedFrameOfAv1TakesOnlyThoseThatNeedIt) {
+  const std::string path = Clip("a.mkv", "-c:v libaom-av1 -cpu-used 8 -g 100 -c:a aac");
+  const auto repairWithout = [&](int damagedFrame) {
+    std::string bytes = Content(path);
+    DamageFrames(path, bytes, [=](int frame) { return frame == damagedFrame; });
+    const std::string damaged = directory.Write("damaged.mkv", bytes);
+    return ORVA_REPAIR_FILE(damaged.c_str(), out.c_str());
+  };
+  ASSERT_EQ(repairWithout(33), 0u); // to which no other refers
+  EXPECT_EQ(ReadMediaFile(out).video.at(0).frames.size(), size_t(4 * Rate - 1));
+  EXPECT_EQ(repairWithout(0), 1u); // All others need it.
 }
 
 TEST_F(Repair, APieceThatAFileHasTwiceIsLeftOutOnce) {

@@ -135,11 +135,9 @@ bool References::AreThere(Bytes packet) {
   after = lost;
   taken = 0;
   bool hasSequence = false;
-  size_t unreadBytes = packet.size();
-  areThere = true;
+  areThere = HasWholeUnits(packet);
   beginsAnew = false;
   for (Bytes unit = NextUnit(packet); !unit.empty(); unit = NextUnit(packet)) {
-    unreadBytes -= unit.size();
     hasSequence |= Type(unit) == SequenceHeader;
     if (Type(unit) == SequenceHeader) areThere &= ReadSequence(Payload(unit));
     if (Type(unit) != Frame && Type(unit) != FrameHeader) continue;
@@ -148,7 +146,6 @@ bool References::AreThere(Bytes packet) {
     else // Only a key frame is known to need no other.
       Take({.beginsAnew = hasSequence, .used = hasSequence ? Places(0) : All, .kept = All});
   }
-  if (unreadBytes) taken = All; // A unit that is cut short may have stood for any.
   return areThere;
 }
 
