@@ -164,6 +164,30 @@ TEST(RtpMedium, GivesOnlyFramesThatItHasFromTheirStartOn) {
   }
 }
 
+// The sender has been replaced, or thousands of its packets are lost. What comes first are often the parameter sets.
+TEST(RtpMedium, TheFirstPacketBehindALongGapCounts) {
+  const SdpSession session = ReadSdp("v=0\r\nm=video 5004 RTP/AVP 96\r\na=rtpmap:96 H264/90000\r\n");
+  const std::string sets = "\x67\x42\x80\x0A\xDA\x04\x26\x84", slice = "\x65\x88\x84";
+  for (const uint64_t source : {1, 2}) {
+    const std::unique_ptr<RtpMedium> medium = RtpMedium::Open(session.media[0], Ticks());
+    int64_t now = TicksPerSecond;
+    const auto take = [&](uint64_t number, uint64_t frame, const std::string& unit, uint64_t from) {
+      medium->Take(BigEndian(unit == sets ? 0x8060 : 0x80E0, 2) + BigEndian(number, 2) + BigEndian(3000 * frame, 4) +
+                       BigEndian(from, 4) + unit,
+                   "camera", now);
+    };
+    for (const uint64_t frame : {1, 2, 3}) take(frame, frame, slice, 1);
+    now += TicksPerSecond;
+    take(20000, 40, sets, source);
+    take(20001, 40, slice, source);
+    take(20002, 41, slice, source);
+    std::string last;
+    for (SourcePacket packet; medium->Next(packet, now);)
+      if (packet.Data().size() > last.size()) last = AsText(packet.Data());
+    EXPECT_NE(last.find(sets), last.npos) << source;
+  }
+}
+
 // Nothing tells how the media belong together but that they are joined at once, in whatever order the frames come.
 TEST(RtpMedium, CountsFromTheEarliestFrameBeforeTheFirstKeyFrame) {
   const SdpSession session = ReadSdp("v=0\r\nm=video 5004 RTP/AVP 96\r\na=rtpmap:96 H264/90000\r\n");
@@ -373,6 +397,29 @@ TEST(ReceivedTimes, TellAGapBehindAStallFromARestart) {
       ASSERT_GT(picture, last - Period / 2) << sent;
       ASSERT_LE(picture, arrival + 0.2) << sent;
       last = picture;
+    }
+  }
+}
+
+// RTP tells only when frames are shown. A pause between them is none between decoding a frame and showing it, or a
+// recording that begins there would begin with it.
+TEST(ReceivedTimes, DecodeTimesFollowThePictureOverAPause) {
+  constexpr int Group = 3, Depth = 1; // the last frame of three comes first
+  for (const double period : {0.04, 0.4}) {
+    Timeline timeline;
+    int64_t last = NoTime;
+    for (int number = 0; number < 300; ++number) {
+      const int shown = number % Group == 1 ? number + Group - 1 : std::max(number - 1, 0);
+      const double time = shown * period + (number > 150 ? 15 : 0);
+      SourcePacket packet;
+      packet.libav->pts = packet.libav->dts = SecondsToTicks(time);
+      timeline.Place(packet, SecondsToTicks(1000 + time),
+                     {.hasDecodeTimes = false, .reorderDepth = Depth, .period = SecondsToTicks(0.04)});
+      const int64_t decoded = packet.DecodeTime(), presented = packet.PresentationTime();
+      ASSERT_NEAR(TicksToSeconds(presented) - 1000, time, 0.001) << number;
+      ASSERT_LE(presented - decoded, SecondsToTicks(6 * period)) << number;
+      ASSERT_TRUE(last == NoTime || decoded > last) << number;
+      last = decoded;
     }
   }
 }

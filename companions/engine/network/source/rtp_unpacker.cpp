@@ -1,6 +1,7 @@
 #include "companions/engine/network/source/rtp_unpacker.h"
 
 #include "companions/ascii.h"
+#include "companions/engine/network/rtp/rtp_packager.h"
 #include "companions/net/encoding.h"
 
 extern "C" {
@@ -108,6 +109,7 @@ void RtpUnpacker::CloseIo::operator()(AVIOContext* io) const {
 bool RtpUnpacker::Open(const SdpMedium& medium, bool givesPieces) {
   type = medium.formats[0];
   typeForLibav = TypeForLibav(medium);
+  isEncrypted = !FindLines(medium, "a=crypto:").empty();
   const std::string text = Describe(medium, typeForLibav);
   payload = text;
   const std::unique_ptr<AVIOContext, CloseIo> textIo(MakeIo(this, ReadDescription, nullptr));
@@ -131,14 +133,26 @@ int RtpUnpacker::ReadDescription(void* self, uint8_t* buffer, int capacity) {
   return size ? int(size) : AVERROR_EOF;
 }
 
+// Where libav misses thousands of packets, or another sender goes on, it throws away the first one that comes: often
+// the parameter sets of a key frame. To it, all gaps are of one packet.
+void RtpUnpacker::Renumber(uint8_t* header) {
+  const uint16_t number = uint16_t(header[2] << 8 | header[3]);
+  latestForLibav = uint16_t(latestForLibav + (number == uint16_t(latest + 1) ? 1 : 2));
+  latest = number;
+  header[2] = uint8_t(latestForLibav >> 8);
+  header[3] = uint8_t(latestForLibav);
+}
+
 int RtpUnpacker::ReadPayload(void* opaque, uint8_t* buffer, int capacity) {
   constexpr uint8_t Marker = 0x80;
   auto& self = *static_cast<RtpUnpacker*>(opaque);
   const std::string_view packet = std::exchange(self.payload, {});
-  if (packet.size() < 2 || packet.size() > size_t(capacity) || (uint8_t(packet[1]) & ~Marker) != self.type)
+  if (packet.size() < network::RtpHeaderBytes || packet.size() > size_t(capacity) ||
+      (uint8_t(packet[1]) & ~Marker) != self.type)
     return AVERROR(EAGAIN);
   std::copy_n(packet.data(), packet.size(), buffer);
   buffer[1] = uint8_t((buffer[1] & Marker) | self.typeForLibav);
+  if (!self.isEncrypted) self.Renumber(buffer); // the numbers are a part of the key
   return int(packet.size());
 }
 

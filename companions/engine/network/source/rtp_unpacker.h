@@ -25,11 +25,14 @@ class RtpUnpacker {
   };
   static int ReadDescription(void* self, uint8_t* buffer, int capacity);
   static int ReadPayload(void* self, uint8_t* buffer, int capacity);
+  void Renumber(uint8_t* header);
 
   std::unique_ptr<AVIOContext, CloseIo> io;
   Demuxer demuxer; // after what it reads from
   std::string_view payload;
-  int type = 0, typeForLibav = 0; // of the payloads; the latter is what libavformat believes
+  int type = 0, typeForLibav = 0;          // of the payloads; the latter is what libavformat believes
+  uint16_t latest = 0, latestForLibav = 0; // sequence number, likewise
+  bool isEncrypted = false;
 };
 
 } // namespace orva::source

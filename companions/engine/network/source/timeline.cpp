@@ -13,6 +13,8 @@ constexpr int64_t MostSkew = 3 * TicksPerSecond, MostFirstSkew = 12 * TicksPerSe
 constexpr int64_t LeastDrift = 1000; // no two clocks drift apart by one part in so many
 // Decode times of frames must differ in every container's time base. Packets of audio may be shorter than that.
 constexpr int64_t LeastStep = TicksPerSecond / 1000, LeastAudioStep = 1;
+constexpr int64_t LeastPause = TicksPerSecond;
+constexpr int UsualReordered = 4; // frames that are decoded behind a later one
 
 } // namespace
 
@@ -28,7 +30,12 @@ void Timeline::Place(SourcePacket& packet, int64_t now, const Timing& timing) {
     track.offset = FindOffset(track, sent, now, timing);
     track.pending = {};
   }
-  const int64_t time = track.lastTime = sent + track.offset;
+  const int64_t time = sent + track.offset;
+  // Behind a pause, the times that have not served as decode times yet are those of frames in front of it.
+  const int64_t step = std::max(timing.period, track.lastStep);
+  if (!beginsAnew && time - track.lastTime > LeastPause + MostReordered * step)
+    track.pending = SeedsFor(time - UsualReordered * step, timing);
+  track.lastTime = time;
   track.newest = beginsAnew ? time : std::max(time, newest);
   track.lastArrival = latestArrival = now;
   latestTime = time;
@@ -37,6 +44,7 @@ void Timeline::Place(SourcePacket& packet, int64_t now, const Timing& timing) {
   int64_t decodeTime = timing.hasDecodeTimes ? time : DeriveDecodeTime(track, time, timing);
   const int64_t leastStep = timing.period ? LeastStep : LeastAudioStep;
   if (track.lastDecodeTime != NoTime) decodeTime = std::max(decodeTime, track.lastDecodeTime + leastStep);
+  if (track.lastDecodeTime != NoTime) track.lastStep = decodeTime - track.lastDecodeTime;
   packet.libav->dts = track.lastDecodeTime = decodeTime;
   packet.libav->pts = std::max(time + shownLater, decodeTime);
   end = std::max(end, packet.libav->pts);
@@ -56,11 +64,17 @@ int64_t Timeline::FindOffset(const Track& track, int64_t time, int64_t now, cons
   return (track.lastTime == NoTime ? expected : std::max(expected, track.lastTime) + Gap) - time;
 }
 
+// These stand for frames before the first one.
+Timeline::Times Timeline::SeedsFor(int64_t time, const Timing& timing) {
+  Times seeds;
+  for (int frame = std::min(timing.reorderDepth, MostReordered); frame; --frame)
+    seeds.push(time - frame * timing.period);
+  return seeds;
+}
+
 // The decode times of a stream are its presentation times in rising order, delayed by the reorder depth.
 int64_t Timeline::DeriveDecodeTime(Track& track, int64_t time, const Timing& timing) {
-  const size_t depth = std::min(size_t(timing.reorderDepth), size_t(MostReordered));
-  if (track.pending.empty())
-    for (size_t frames = 1; frames <= depth; ++frames) track.pending.push(time - int64_t(frames) * timing.period);
+  if (track.pending.empty()) track.pending = SeedsFor(time, timing);
   // A stream that reorders more than its header says gets one more frame of delay each time it shows.
   const bool isTooLate = timing.period && track.lastDecodeTime != NoTime && time < track.lastDecodeTime &&
                          track.lastDecodeTime - time < 4 * timing.period;

@@ -29,16 +29,19 @@ class Timeline {
   void Place(SourcePacket& packet, int64_t now, const Timing& timing);
 
  private:
+  using Times = std::priority_queue<int64_t, std::vector<int64_t>, std::greater<>>; // the earliest first
   struct Track {
     int64_t offset = 0; // from the sender's times to ours
     int64_t lastTime = NoTime, lastArrival = 0, lastDecodeTime = NoTime;
+    int64_t lastStep = 0; // between the latest two decode times
     // What the sender had reached at the last arrival. Behind a stall old packets come first, and what the sender has
     // dropped meanwhile is a gap, however long.
     int64_t newest = 0;
     // These presentation times have not served as decode times yet.
-    std::priority_queue<int64_t, std::vector<int64_t>, std::greater<>> pending;
+    Times pending;
   };
   int64_t FindOffset(const Track& track, int64_t time, int64_t now, const Timing& timing) const;
+  static Times SeedsFor(int64_t time, const Timing& timing);
   static int64_t DeriveDecodeTime(Track& track, int64_t time, const Timing& timing);
 
   int64_t end;                                    // no presentation time so far is later
