@@ -116,6 +116,10 @@ const Case cases[] = {
      [](Peers& peers, const std::string&) { return Source{peers.ServeWeb() + "/clip.m3u8"}; }, Usual(ORVA_AUDIO_AAC)},
     {"DashInMp4", "clip.mpd", H264 + "-c:a aac -seg_duration 0.4",
      [](Peers& peers, const std::string&) { return Source{peers.ServeWeb() + "/clip.mpd"}; }, Usual(ORVA_AUDIO_AAC)},
+    // AVI has no times. The order of the frames tells them.
+    {"WebFileWithoutTimes", "clip.avi", "-c:v mpeg2video -q:v 3 -bf 2 -g 10 -sc_threshold 1000000000 -c:a mp2",
+     [](Peers& peers, const std::string&) { return Source{peers.ServeWeb() + "/clip.avi"}; },
+     Usual(ORVA_AUDIO_MP2, ORVA_VIDEO_MPEG2), "record.ts", "mp2"},
     {"WebFileWithVorbis", "clip.mkv", H264 + "-c:a libvorbis",
      [](Peers& peers, const std::string&) { return Source{peers.ServeWeb() + "/clip.mkv"}; }, Usual(ORVA_AUDIO_PCM)},
     {"LocalFileWithAv1AndOpus", "clip.mkv", "-c:v libaom-av1 -cpu-used 8 -usage realtime -g 10 -c:a libopus",

@@ -7,6 +7,7 @@
 #include "companions/engine/network/source/transport_frames.h"
 #include "companions/engine/source/byte_source.h"
 #include "companions/engine/source/demuxer.h"
+#include "companions/engine/source/presentation_times.h"
 #include "companions/log.h"
 #include "companions/net/encoding.h"
 #include "companions/redact.h"
@@ -173,7 +174,8 @@ class LibavInput : public NetworkInput {
                                .io = bytes ? bytes->Io() : nullptr,
                                .protocols = NetworkProtocols,
                                .options = MakeOptions(),
-                               .nestedOptions = SecureOptions()};
+                               .nestedOptions = SecureOptions(),
+                               .derivesTimes = bytes ? avio_size(bytes->Io()) > 0 : SchemeOf(request.url) == "file"};
     wanted.isInterrupted = [this] {
       const bool isLate = Clock::now() > deadline.load();
       if (isLate) isOverdue = true;
@@ -206,6 +208,13 @@ class LibavInput : public NetworkInput {
       return {.status = row != std::end(statuses) ? row->status : protocol->FindRefusal(error, Clock::now() - begun)};
     }
     deadline = Clock::now() + FormatLimit;
+    const auto lacksTimes = [&](const StreamInfo& stream) {
+      const AVCodecDescriptor* codec = avcodec_descriptor_get(stream.parameters->codec_id);
+      return codec && codec->props & AV_CODEC_PROP_REORDER &&
+             PresentationTimes::AreMissingIn(demuxer.Context().iformat->name, stream);
+    };
+    // What is stored without them gets them from the order of its frames, which the first ones tell.
+    if (!IsPacedBySender() && std::ranges::any_of(demuxer.Streams(), lacksTimes)) demuxer.Analyze();
     if (IsFormat("mpegts") && IsPacedBySender()) codecWatch.emplace(demuxer.Context());
     return {.isConnected = true};
   }
