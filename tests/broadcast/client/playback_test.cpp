@@ -3,6 +3,8 @@
 #include "tests/broadcast/client/peers.h"
 #include "tests/support/paths.h"
 
+#include <set>
+
 namespace orva::test::client {
 namespace {
 
@@ -370,6 +372,26 @@ TEST(Playback, OfAnAdaptiveStreamOnlyTheChosenVariantIsLoaded) {
   ASSERT_TRUE(client.WaitForFrame(Switch + 150));
   EXPECT_TRUE(std::ranges::is_sorted(client.Seen().times));
   EXPECT_GT(countLoaded("GET /large"), unused);
+}
+
+TEST(Playback, AStreamThatClaimsThousandsOfVariantsCostsNoThousandThreads) {
+  constexpr int Variants = 2000, MostLoaded = 100;
+  Peers peers;
+  NumberedClip{.options = H264 + "-an -hls_time 0.4 -hls_list_size 0"}.Write(peers.File("clip.m3u8"));
+  std::string list = "#EXTM3U\n#EXT-X-STREAM-INF:BANDWIDTH=1\nclip.m3u8\n";
+  for (int number = 0; number < Variants; ++number)
+    list += "#EXT-X-STREAM-INF:BANDWIDTH=1\nmissing" + std::to_string(number) + ".m3u8\n";
+  peers.directory.Write("all.m3u8", list);
+  const ChildProcess& web = peers.Listen("python3 -u -m http.server -b 127.0.0.1 -d " + peers.directory.Path() + " " +
+                                         std::to_string(peers.port));
+  Client client("http://" + peers.Address() + "/all.m3u8");
+  client.Start();
+  ASSERT_TRUE(client.WaitForFrame(40));
+  const std::string requests = web.Output();
+  std::set<std::string> asked;
+  for (size_t at = 0; (at = requests.find("GET /missing", at)) != requests.npos; ++at)
+    asked.insert(requests.substr(at, requests.find(".m3u8", at) - at));
+  EXPECT_LT(asked.size(), size_t(MostLoaded));
 }
 
 // The times of the second part begin at 0 again, and each part has all its video before the sound.

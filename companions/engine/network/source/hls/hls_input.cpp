@@ -12,6 +12,8 @@ namespace {
 
 using namespace hls;
 
+constexpr size_t MostRenditions = 64; // each takes a thread and connections of the host's
+
 class HlsInput : public NetworkInput {
  public:
   HlsInput(const InputRequest& request, LoadedPlaylist playlist) : request(request), playlist(std::move(playlist)) {}
@@ -27,6 +29,11 @@ class HlsInput : public NetworkInput {
     std::erase_if(infos, [&](const RenditionInfo& info) {
       return info.url.empty() || (info.url.starts_with("file:") && !isLocal);
     });
+    if (infos.size() > MostRenditions) {
+      CompanionLog("NetworkSource( %s ) ONLY THE FIRST %zu OF %zu RENDITIONS ARE LOADED",
+                   RedactUrls(playlist.url).c_str(), MostRenditions, infos.size());
+      infos.resize(MostRenditions);
+    }
     buffer = std::make_shared<PacketBuffer>(infos.size());
     std::vector<std::shared_ptr<Rendition>> renditions;
     for (size_t index = 0; index < infos.size(); ++index)
