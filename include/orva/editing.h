@@ -98,6 +98,9 @@ ORVA_API uint32_t ORVA_EXPORT_FILES_EX_C(void* file, uint32_t count, const doubl
  *
  * The sources may be in different containers and from different encoders. They must agree in their codecs, video
  * size, rotation and audio format. Those without sound leave a gap, which AVI can't have with HE-AAC.
+ *
+ * Parts of a transport stream that a recorder has cut by size, anywhere in a frame, are no files of their own: join
+ * their bytes.
  * @{ */
 
 /** Joins two files.
