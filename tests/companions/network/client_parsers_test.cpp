@@ -164,6 +164,16 @@ TEST(RtpMedium, GivesOnlyFramesThatItHasFromTheirStartOn) {
   }
 }
 
+TEST(SdpReader, ADescriptionOfThousandsOfMediaCostsFewDescriptors) {
+  std::string text = "v=0\r\n";
+  for (int medium = 0; medium < 3000; ++medium)
+    text += "m=audio 5004 RTP/AVP 0\r\na=control:" + std::to_string(medium) + "\r\n";
+  const SdpSession session = ReadSdp(text);
+  ASSERT_GE(session.media.size(), size_t(2 * NetworkOutputs)); // what the outputs can take
+  EXPECT_LT(session.media.size(), 100u);
+  EXPECT_EQ(session.media.back().control, std::to_string(session.media.size() - 1));
+}
+
 // The sender has been replaced, or thousands of its packets are lost. What comes first are often the parameter sets.
 TEST(RtpMedium, TheFirstPacketBehindALongGapCounts) {
   const SdpSession session = ReadSdp("v=0\r\nm=video 5004 RTP/AVP 96\r\na=rtpmap:96 H264/90000\r\n");

@@ -37,10 +37,12 @@ std::string ReadAddress(std::string_view value) {
 } // namespace
 
 SdpSession ReadSdp(std::string_view text) {
+  constexpr size_t MostMedia = 64; // each takes two of the host's descriptors
   SdpSession session;
   for (const std::string_view line : net::Split(text, '\n')) {
     if (line.size() < 2 || line[1] != '=') continue;
     std::string_view value = line.substr(2);
+    if (line[0] == 'm' && session.media.size() == MostMedia) break;
     if (line[0] == 'm') session.media.push_back(ReadMedium(value));
     SdpMedium* const medium = session.media.empty() ? nullptr : &session.media.back();
     if (medium) medium->lines.append(line).append("\r\n");
