@@ -47,6 +47,7 @@ void AudioInput::Stop() {
   gate.Close();
   worker.Stop();
   EmptyQueue();
+  DeliverRestOfTimer();
   for (uint32_t track = 0; track < tracks.size(); ++track) StampEarlySound(track, nullptr);
   for (Track& track : tracks) track.encoding.Close();
 }
@@ -186,17 +187,26 @@ void AudioInput::EmptyQueue() {
   queue.Empty([this](uint32_t track, std::span<uint8_t> pcm, const Stamp& stamp) { Deliver(track, pcm, stamp); });
 }
 
-bool AudioInput::HaveAllTracksFilled() {
+bool AudioInput::HaveAllTracks(size_t bytes) {
   const std::lock_guard guard(timerLock);
-  return std::ranges::all_of(tracks, [](Track& track) { return track.forTimer.Held().size() >= TimerHeadStartBytes; });
+  return std::ranges::all_of(tracks, [&](Track& track) { return track.forTimer.Held().size() >= bytes; });
 }
 
 void AudioInput::AudioMediaTimerCallback(double time, double arrivalTime) {
   const bool isSkipped = parts.observer.OnTick(Medium::Audio, time, arrivalTime);
-  timerHasBegun = timerHasBegun || (!isSkipped && HaveAllTracksFilled() && !AwaitsFirstFrame());
+  timerHasBegun = timerHasBegun || (!isSkipped && HaveAllTracks(TimerHeadStartBytes) && !AwaitsFirstFrame());
+  if (!timerHasBegun && !isSkipped && HaveAllTracks(TimerBlockBytes)) ++ticksBehind;
   const std::optional<Stamp> stamp = timerHasBegun ? timer.StampTick() : std::nullopt;
-  if (!stamp || isSkipped) return;
+  if (stamp && !isSkipped) DeliverTick(*stamp);
+}
 
+// The sound has waited for the first frame, which an encoder may give out a second late. As much is left at the end.
+void AudioInput::DeliverRestOfTimer() {
+  for (; ticksBehind && HaveAllTracks(TimerBlockBytes); --ticksBehind)
+    if (const std::optional<Stamp> stamp = timer.StampRest()) DeliverTick(*stamp);
+}
+
+void AudioInput::DeliverTick(const Stamp& stamp) {
   std::array<uint8_t, TimerBlockBytes> memory;
   const std::span block = std::span(memory).first(WholeFrames(TimerBlockBytes, format));
   for (uint32_t number = 0; number < tracks.size(); ++number) {
@@ -209,7 +219,7 @@ void AudioInput::AudioMediaTimerCallback(double time, double arrivalTime) {
       std::ranges::fill(block, SilenceByte(format));
     }
     guard.unlock();
-    Deliver(number, block, *stamp);
+    Deliver(number, block, stamp);
   }
 }
 

@@ -61,7 +61,9 @@ class AudioInput {
   void EmptyQueue();
   void AudioWorkerThread();
   void AudioMediaTimerCallback(double time, double arrivalTime);
-  bool HaveAllTracksFilled();
+  void DeliverRestOfTimer();
+  void DeliverTick(const Stamp& stamp);
+  bool HaveAllTracks(size_t bytes);
   void Deliver(uint32_t track, std::span<uint8_t> pcm, Stamp stamp);
   bool Admit(uint32_t track, Bytes sound, bool isPacket, const Stamp& stamp);
   // `start` is that of the output or of a section, which has no sound from before.
@@ -93,6 +95,7 @@ class AudioInput {
 
   std::mutex timerLock;       // It guards what waits for the timer in each track.
   bool timerHasBegun = false; // on the timer's thread
+  uint64_t ticksBehind = 0;   // likewise; so many have passed between the first input and that begin
   FeedTimer timer;
 };
 

@@ -36,7 +36,16 @@ std::optional<Stamp> FeedTimer::StampTick() {
   const bool isPaused = stamper.IsPaused();
   const std::lock_guard guard(lock);
   if (isPaused) ++section;
-  if (isPaused || !origin) return std::nullopt;
+  return isPaused ? std::nullopt : NextStamp();
+}
+
+std::optional<Stamp> FeedTimer::StampRest() {
+  const std::lock_guard guard(lock);
+  return NextStamp();
+}
+
+std::optional<Stamp> FeedTimer::NextStamp() {
+  if (!origin) return std::nullopt;
   return Stamp{*origin, 0, section}.Later(int64_t(double(stampedTicks++) * period));
 }
 

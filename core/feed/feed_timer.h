@@ -23,8 +23,10 @@ class FeedTimer {
   void NoteInput(const Stamp& stamp);
   // Call this once in a tick. The ticks of a pause get no time and leave no gap; the host is told times from 0.
   std::optional<Stamp> StampTick();
+  std::optional<Stamp> StampRest(); // This does so for what is left after the stop.
 
  private:
+  std::optional<Stamp> NextStamp(); // under the lock
   static void OnTick(void* timer, double time, double arrivalTime, void* self);
 
   const Stamper& stamper;

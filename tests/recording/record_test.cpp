@@ -409,6 +409,24 @@ TEST_F(Record, TimersRepeatFramesAndFillAudioWithSilence) {
   EXPECT_EQ(std::ranges::count(sound.subspan(WholeBlocksFed), 0), ptrdiff_t(sound.size() - WholeBlocksFed));
 }
 
+// The encoder looks ahead for more than a second, and the sound waits for its first frame.
+TEST_F(Record, ATimerLeavesNoSoundBehindAtTheStop) {
+  constexpr int Frames = 75;
+  recorder.Set({.bFrames = 2, .complexity = 5});
+  std::atomic<int> ticks = 0;
+  recorder.On(ORVA_REGISTER_VIDEO_SHARE_RECORD_MEDIA_TIMER_CALLBACK, [&](double, double) {
+    if (ticks < Frames) recorder.Feed(ticks, 1);
+    ++ticks;
+  });
+  ASSERT_EQ(recorder.Start(path, Threaded | ORVA_RECORD_VIDEO_TIMER | ORVA_RECORD_AUDIO_TIMER), 0u);
+  ASSERT_TRUE(WaitUntil([&] { return ticks >= Frames; }));
+  recorder.Stop();
+  const MediaFile file = ReadMediaFile(path);
+  ASSERT_TRUE(Plays(file, 1, 1));
+  EXPECT_NEAR(file.audio[0].endTime, file.video[0].frames.back().time, 0.4);
+  EXPECT_NEAR(ToneLag(file.video[0], file.audio[0], recorder.toneFrame), 0, 0.04);
+}
+
 TEST_F(Record, CompressedInputBeginsAtAKeyFrameAndIsPreviewed) {
   Recorder source(8, {.audio = ORVA_AUDIO_AAC_ADTS});
   recorder.Set(source.formats);
