@@ -334,17 +334,32 @@ TEST_F(Repair, AnIndexThatHasLostTheVideoDoesNotCostThePicture) {
   }
 }
 
-TEST_F(Repair, AFlippedBitInAnIndexCostsOnlyWhatItLeadsTo) {
-  constexpr size_t Entry = 240; // of a table behind its name, its flags and its count
-  std::string damaged = Content(Clip("a.mp4", H264 + "-c:a aac"));
-  damaged.at(damaged.rfind("stco") + 12 + Entry) |= 0x40; // This sound now lies behind the end.
-  const std::string path = directory.Write("damaged.mp4", damaged);
-  EXPECT_EQ(Diagnose(path), ORVA_DIAGNOSIS_DAMAGED);
-  ASSERT_EQ(ORVA_REPAIR_FILE(path.c_str(), out.c_str()), 0u);
-  const MediaFile file = ReadMediaFile(out);
-  ASSERT_TRUE(Plays(file, 1, 1));
-  EXPECT_EQ(file.video[0].Numbers(), Counting(0, 4 * Rate));
-  ExpectInSync(file, 0.05);
+// Its tables tell enough of each other to mend one of them.
+TEST_F(Repair, OneFaultInAnIndexCostsNothing) {
+  struct Fault {
+    const char* table;
+    size_t at;            // behind its name
+    size_t lostBytes = 0; // none: one bit is another
+    bool isOfSound = false;
+  };
+  const std::string whole = Content(Clip("a.mp4", H264 + "-c:a aac"));
+  for (const auto& [table, at, lostBytes, isOfSound] : {Fault{"stsz", 212},
+                                                        {"stsz", 212, 120},
+                                                        {"stsc", 15},
+                                                        {"stco", 211},
+                                                        {"stco", 208, 40, true},
+                                                        {"stts", 15},
+                                                        {"ctts", 211}}) {
+    SCOPED_TRACE(table + std::string(isOfSound ? " of the sound, " : ", ") + std::to_string(at));
+    std::string damaged = whole;
+    const size_t place = (isOfSound ? whole.rfind(table) : whole.find(table)) + 4 + at;
+    damaged.at(place) ^= 0x40;
+    damaged.replace(place, lostBytes, lostBytes, '\0');
+    const std::string path = directory.Write("damaged.mp4", damaged);
+    EXPECT_EQ(Diagnose(path), ORVA_DIAGNOSIS_DAMAGED);
+    ASSERT_EQ(ORVA_REPAIR_FILE(path.c_str(), out.c_str()), 0u);
+    ExpectSeamless(out, Counting(0, 4 * Rate));
+  }
 }
 
 template <class Number>

@@ -38,15 +38,18 @@ int64_t LastVisibleDecodeTime(const Demuxer& demuxer, AVStream& stream) {
   return ToTicks(avformat_index_get_entry(&stream, last)->timestamp, stream.time_base);
 }
 
-// An index that has lost a sector may still say that there is a video, or describe it. Or there is only a track of some
-// duration whose kind is lost: that of data has a name.
-bool LeadsNowhere(const StreamInfo& info, AVStream& stream) {
+// An index that has lost a sector may still say that there is a track.
+bool LeadsNowhere(AVStream& stream) {
+  return (stream.nb_frames || stream.duration > 0) && !avformat_index_get_entries_count(&stream);
+}
+
+// It may also describe the video. Or there is only a track whose kind is lost: that of data has a name.
+bool HasLostVideo(const StreamInfo& info, AVStream& stream) {
   const AVCodecParameters& codec = *info.parameters;
   const bool isVideo = info.kind == StreamKind::Video,
              isNameless = codec.codec_type == AVMEDIA_TYPE_DATA && !codec.codec_tag,
-             isUnknown = isVideo && codec.codec_id == AV_CODEC_ID_NONE && !codec.width,
-             isUnreachable = (stream.nb_frames || stream.duration > 0) && !avformat_index_get_entries_count(&stream);
-  return isUnknown || ((isVideo || isNameless) && isUnreachable);
+             isUnknown = isVideo && codec.codec_id == AV_CODEC_ID_NONE && !codec.width;
+  return isUnknown || ((isVideo || isNameless) && LeadsNowhere(stream));
 }
 
 TimeFaults FindTimeFaults(const std::shared_ptr<FileBytes>& bytes) {
@@ -147,14 +150,16 @@ bool DemuxedPackets::Open(bool isPatient, bool findsLateStreams) {
   if (format == "mpegts") frameEnds.emplace(*bytes), lostPackets.emplace(*bytes);
   for (size_t index = 0; index < list.slots.size(); ++index) {
     const StreamInfo& stream = input.demuxer.Streams()[index];
+    AVStream& source = *input.demuxer.Context().streams[index];
+    const bool hasTables = format == "mov" && !input.demuxer.HasFragments();
     Lane& lane = lanes.emplace_back(Lane{list.slots[index]});
-    if (!pieces) lane.lastVisible = LastVisibleDecodeTime(input.demuxer, *input.demuxer.Context().streams[index]);
-    lacksVideo |= format == "mov" && !input.demuxer.HasFragments() &&
-                  LeadsNowhere(stream, *input.demuxer.Context().streams[index]);
+    if (!pieces) lane.lastVisible = LastVisibleDecodeTime(input.demuxer, source);
+    lacksVideo |= hasTables && HasLostVideo(stream, source);
+    lacksSound |= hasTables && stream.kind == StreamKind::Audio && LeadsNowhere(source);
     if (MayLoseFramesUnseen(lane, stream.parameters->codec_id)) lane.order = std::make_unique<FrameOrder>(stream);
     findsIncompleteGroups |= lane.order != nullptr;
   }
-  hasMetDamage |= lacksVideo;
+  hasMetDamage |= lacksVideo || lacksSound;
   FollowTimes(faults);
   ReadTags();
   return videoTracks || audioTracks || !isComplete;

@@ -248,7 +248,8 @@ bool LUMSDK_FILE_REPAIR(const std::string& source, const std::string& output) {
       continue;
     }
     if (salvage) {
-      if (lacksVideo) CompanionLog("Repair: %s: its index is damaged, and its sound is lost", source.c_str());
+      if (lacksVideo || salvage->lacksSound)
+        CompanionLog("Repair: %s: its index is damaged, and sound is lost", source.c_str());
       if (salvage->hasSubtitles) CompanionLog("Repair: %s: its subtitles are left out", source.c_str());
       if (salvage->hasUnknownSound)
         CompanionLog("Repair: %s: one of its sound tracks has an unknown codec and is left out", source.c_str());

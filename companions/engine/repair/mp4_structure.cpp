@@ -1,5 +1,6 @@
 #include "companions/bytes.h"
 #include "companions/engine/file/file_input.h"
+#include "companions/engine/repair/mp4_tables.h"
 #include "companions/engine/repair/salvage.h"
 #include "companions/engine/repair/structure.h"
 
@@ -77,7 +78,16 @@ class Mp4Mender {
   explicit Mp4Mender(const FileBytes& bytes) : bytes(bytes), boxes(bytes) {}
 
   std::vector<Patch> Mend() {
-    for (std::optional<mp4::Box> box; (box = BoxBehind(box));) continue;
+    std::optional<mp4::Box> index;
+    std::vector<mp4::Box> media;
+    bool hasFragments = false;
+    for (std::optional<mp4::Box> box; (box = BoxBehind(box));) {
+      if (box->type == "moov") index = box;
+      if (box->type == "mdat") media.push_back(*box);
+      hasFragments |= box->type == "moof";
+    }
+    if (index && patches.empty() && gaps.empty() && !hasFragments)
+      if (auto tables = MendTables(bytes, *index, media)) patches.push_back(*std::move(tables));
     if (!gaps.empty() || !surpluses.empty()) {
       const std::vector<Sample> samples = ReadSamples();
       for (const Surplus& surplus : surpluses) CutOut(surplus, samples);
