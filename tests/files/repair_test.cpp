@@ -580,8 +580,11 @@ TEST_F(Repair, ADamagedFrameOfAv1TakesOnlyThoseThatNeedIt) {
 TEST_F(Repair, APieceThatAFileHasTwiceIsLeftOutOnce) {
   constexpr size_t SectorBytes = 512;
   const std::string noise = "-vf noise=alls=20:allf=t ", noisy = H264 + noise + "-c:a aac";
-  for (const auto& [name, options] :
-       {std::pair("a.ts", noisy), {"a.flv", noisy}, {"a.mkv", noisy}, {"a.avi", Baseline + noise + "-c:a mp3"}}) {
+  for (const auto& [name, options] : {std::pair("a.ts", noisy),
+                                      {"a.flv", noisy},
+                                      {"a.mkv", noisy},
+                                      {"a.avi", Baseline + noise + "-c:a mp3"},
+                                      {"a.mpg", "-c:v mpeg2video -bf 2 " + noise + "-c:a mp2"}}) {
     SCOPED_TRACE(name);
     std::string bytes = Content(Clip(name, options));
     const size_t start = bytes.size() / 2 / SectorBytes * SectorBytes;

@@ -381,7 +381,7 @@ std::unique_ptr<Salvage> ReadDemuxedPackets(const std::string& name, const FileP
   bytes->ShowPart(part.start, part.end - part.start);
   const uint64_t end = bytes->Size();
   std::vector<Patch> patches = part.surplus;
-  for (const auto mend : {MendMatroska, MendMp4, MendFlv, MendAvi})
+  for (const auto mend : {MendMatroska, MendMp4, MendFlv, MendAvi, MendProgramStream})
     if (patches.empty()) patches = mend(*bytes);
   if (!patches.empty()) bytes->Mend(patches);
   auto packets = std::make_unique<DemuxedPackets>(bytes);

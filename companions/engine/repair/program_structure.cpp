@@ -8,12 +8,13 @@ extern "C" {
 
 #include <algorithm>
 #include <functional>
+#include <utility>
 
 namespace orva::repair {
 namespace {
 
 constexpr uint32_t EndCode = 0x1B9, PackStart = 0x1BA, FirstPacketStart = 0x1BB, LastPacketStart = 0x1FF;
-constexpr size_t OldPackBytes = 12, PackBytes = 14;
+constexpr size_t OldPackBytes = 12, PackBytes = 14, ClockAt = 4;
 
 // Returns 0 where none begins.
 size_t UnitBytes(const uint8_t* head) {
@@ -25,39 +26,95 @@ size_t UnitBytes(const uint8_t* head) {
   return start >= FirstPacketStart && start <= LastPacketStart ? PacketHeadBytes + AV_RB16(head + 4) : 0;
 }
 
-} // namespace
+struct Break {
+  uint64_t at, lastUnit; // the latter: where the unit before it begins
+};
 
-bool IsProgramStreamBroken(const platform::InputFile& file) {
-  constexpr size_t SectorBytes = 512; // of a disk; the padding on a Video CD is shorter
-  FileWindow window(file);
-  uint64_t at = 0;
-  bool hasEnded = false;                             // Behind an end code there may be any padding.
-  const auto read = [&](uint8_t(&head)[PackBytes]) { // One that is cut reads on as zeros.
+// This goes along a program stream from one unit to the next.
+class UnitRow {
+ public:
+  template <typename Source>
+  explicit UnitRow(const Source& source) : window(source), fileSize(source.Size()) {}
+
+  bool IsThere() { return ReadStart(0) == PackStart; }
+
+  // Returns the first break behind this place, where a unit begins. `findsOldClock`: also whole packs from before.
+  std::optional<Break> FindBreak(uint64_t at, bool findsOldClock = false) {
+    constexpr size_t SectorBytes = 512; // of a disk; the padding on a Video CD is shorter
+    uint64_t lastUnit = at, lastClock = 0;
+    bool hasEnded = false; // Behind an end code there may be any padding.
+    while (at < fileSize) {
+      if (const size_t bytes = UnitBytes(ReadHead(at))) {
+        const uint32_t start = AV_RB32(head);
+        const uint64_t clock = start == PackStart && findsOldClock ? AV_RB48(head + ClockAt) : lastClock;
+        if (clock < lastClock) return Break{at, at};
+        lastClock = clock;
+        hasEnded = start == EndCode;
+        lastUnit = std::exchange(at, at + bytes);
+        continue;
+      }
+      constexpr size_t StartZeros = 2; // A start code has these itself.
+      const uint64_t zeros = CountZeros(at);
+      const bool isAtEnd = at + zeros == fileSize;
+      if ((!isAtEnd && zeros <= StartZeros) || (!hasEnded && zeros >= SectorBytes)) return Break{at, lastUnit};
+      at += isAtEnd ? zeros : zeros - StartZeros;
+    }
+    return at > fileSize ? std::optional(Break{fileSize, lastUnit}) : std::nullopt;
+  }
+
+  uint64_t FindPack(uint64_t at) {
+    while (at < fileSize && ReadStart(at) != PackStart) ++at;
+    return at;
+  }
+
+ private:
+  const uint8_t* ReadHead(uint64_t at) { // One that is cut reads on as zeros.
     const Bytes bytes = window.From(at, PackBytes);
     std::ranges::fill(head, uint8_t(0));
     std::copy_n(bytes.begin(), std::min(bytes.size(), PackBytes), head);
-  };
-  uint8_t head[PackBytes];
-  read(head);
-  if (AV_RB32(head) != PackStart) return false;
-  for (; at < file.Size(); read(head)) {
-    if (const size_t bytes = UnitBytes(head)) {
-      hasEnded = AV_RB32(head) == EndCode;
-      at += bytes;
-      continue;
-    }
+    return head;
+  }
+  uint32_t ReadStart(uint64_t at) { return AV_RB32(ReadHead(at)); }
+
+  uint64_t CountZeros(uint64_t at) {
     uint64_t zeros = 0;
     for (Bytes rest; !(rest = window.From(at + zeros, 1)).empty();) {
       const auto other = std::ranges::find_if(rest, std::identity());
       zeros += uint64_t(other - rest.begin());
       if (other != rest.end()) break;
     }
-    constexpr size_t StartZeros = 2; // A start code has these itself.
-    const bool isAtEnd = at + zeros == file.Size();
-    if ((!isAtEnd && zeros <= StartZeros) || (!hasEnded && zeros >= SectorBytes)) return true;
-    at += isAtEnd ? zeros : zeros - StartZeros;
+    return zeros;
   }
-  return at > file.Size();
+
+  FileWindow window;
+  const uint64_t fileSize;
+  uint8_t head[PackBytes] = {};
+};
+
+} // namespace
+
+bool IsProgramStreamBroken(const platform::InputFile& file) {
+  UnitRow units(file);
+  return units.IsThere() && units.FindBreak(0);
+}
+
+// A demuxer finds the next pack by itself, but shows twice what is there twice.
+std::vector<source::Patch> MendProgramStream(const source::FileBytes& bytes) {
+  constexpr int MostBreaks = 200; // A file with more of them has other troubles.
+  UnitRow units(bytes);
+  std::vector<source::Patch> patches;
+  uint64_t at = 0;
+  for (int breaks = 0; breaks < MostBreaks && units.IsThere(); ++breaks) {
+    const std::optional<Break> found = units.FindBreak(at, /*findsOldClock=*/true);
+    if (!found) break;
+    if (const auto repeat = FindRepeat(bytes, found->at, found->lastUnit)) {
+      patches.push_back(*repeat);
+      at = found->at + repeat->end - repeat->start;
+    } else {
+      at = units.FindPack(found->at);
+    }
+  }
+  return InOrder(std::move(patches));
 }
 
 } // namespace orva::repair

@@ -151,7 +151,7 @@ class StretchFinder {
     }
     EndAll();
     std::ranges::sort(ended, {}, &Stretch::first);
-    std::ranges::sort(surplus, {}, &source::Patch::start);
+    surplus = InOrder(std::move(surplus));
     return std::move(ended);
   }
 

@@ -47,7 +47,7 @@ elif [ $target = frames ]; then
   video -frames:v 3 -c:v libaom-av1 -cpu-used 8 -f obu "build-fuzz/frames/stream"
   (printf '\2' && cat build-fuzz/frames/stream) >"$corpus/av1"
 elif [ $target = structure ]; then
-  for name in a.mkv a.mp4 a.flv a.avi; do
+  for name in a.mkv a.mp4 a.flv a.avi a.mpg; do
     video -bsf:v filter_units=remove_types=6 "build-fuzz/structure/$name"
     bytes=$(stat -c %s "build-fuzz/structure/$name")
     cp "build-fuzz/structure/$name" "$corpus/whole-$name"

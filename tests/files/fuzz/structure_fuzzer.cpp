@@ -1,4 +1,4 @@
-// libFuzzer calls this with a damaged Matroska, MP4, FLV or AVI file. See run.sh.
+// libFuzzer calls this with a damaged Matroska, MP4, FLV, AVI or MPEG file. See run.sh.
 #include "companions/engine/repair/structure.h"
 #include "tests/files/fuzz/input.h"
 
@@ -7,7 +7,7 @@ using namespace orva::repair;
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   const auto bytes = source::FileBytes::Open({test::WriteInput("input", data, size)});
-  for (const auto mend : {MendMatroska, MendMp4, MendFlv, MendAvi}) {
+  for (const auto mend : {MendMatroska, MendMp4, MendFlv, MendAvi, MendProgramStream}) {
     std::vector<source::Patch> patches = bytes ? mend(*bytes) : std::vector<source::Patch>();
     if (patches.empty()) continue;
     uint64_t end = 0;
