@@ -50,10 +50,13 @@ void VideoTrack::Drain() {
   for (Packet packet; encoder.DrainVideo(&packet);) OfferWithSideData(packet);
 }
 
-void VideoTrack::EncodeVideo(const FrameView& frame, const Stamp& stamp, bool makeKeyFrame, Bytes sideData) {
+void VideoTrack::EncodeVideo(const FrameView& frame, const Stamp& given, bool makeKeyFrame, Bytes sideData) {
   // With B-frames, a packet would have its decode time before a jump of the clock and its presentation time behind it.
-  const int64_t step = int64_t(stamp.time - latest.time);
-  if (encoder.HasVideo() && latest.IsForOutput() && (step > longestStep || step < -LongestStepBack)) Drain();
+  const int64_t step = int64_t(given.time - latest.time);
+  const bool follows = encoder.HasVideo() && latest.IsForOutput();
+  if (follows && (step > longestStep || step < -LongestStepBack)) Drain();
+  // Frames keep their order where the times of the host go back a little.
+  const Stamp stamp = follows && step < 0 && step >= -LongestStepBack ? given.Later(1 - step) : given;
   const bool beginsSection = std::exchange(latest, stamp).section != stamp.section;
   pendingSideData.Put(stamp.time, sideData);
   makeKeyFrame |= parts.sink.TakeKeyFrameRequest();

@@ -143,6 +143,26 @@ TEST(Timestamps, PacketsStayTogetherWhenTheClockIsSet) {
   }
 }
 
+// The first frame behind the step is encoded before the sound shows it.
+TEST(Timestamps, FramesKeepTheirOrderWhenTheClockGoesBackALittle) {
+  constexpr int Frames = 80;
+  const TemporaryDirectory directory;
+  for (const int first : {40, 41, 42, 43}) {
+    SCOPED_TRACE(first);
+    Recorder recorder(7, {.bFrames = 2});
+    ASSERT_EQ(recorder.Start(directory.File("a.mp4")), 0u);
+    for (int frame = 0; frame < Frames; ++frame) {
+      const double time = recorder.TimeOf(frame) - (frame < first ? 0 : 0.2);
+      recorder.FeedFrame(frame, time);
+      recorder.FeedAudio(frame, time);
+    }
+    recorder.Stop();
+    const VideoTrack video = ReadMediaFile(directory.File("a.mp4")).video.at(0);
+    EXPECT_EQ(video.Numbers(), Counting(0, Frames));
+    EXPECT_TRUE(std::ranges::is_sorted(video.frames, {}, &DecodedFrame::time));
+  }
+}
+
 // Devices count from 0.0 again after each loss of signal, and 0.0 also means "now".
 TEST(Timestamps, AnOutageCountsOnceWhereTheSourceStartsOverAtZero) {
   constexpr int Frames = 20;
