@@ -29,10 +29,17 @@ size_t InputFile::Read(uint64_t position, std::span<uint8_t> bytes) const {
   if (position >= part.length) return 0;
   bytes = bytes.first(std::min<uint64_t>(bytes.size(), part.length - position));
   position += part.start;
+  constexpr uint32_t MostUnreadable = 4096; // With more, the disk or the way to it is gone.
+  constexpr size_t BlockBytes = 4096;
   size_t done = 0;
   while (done < bytes.size()) {
-    const ssize_t count = pread(descriptor, &bytes[done], bytes.size() - done, off_t(position + done));
+    ssize_t count = pread(descriptor, &bytes[done], bytes.size() - done, off_t(position + done));
     if (count < 0 && errno == EINTR) continue;
+    if (count < 0 && errno == EIO && bridgesUnreadable && ++unreadableBlocks < MostUnreadable) {
+      const size_t left = BlockBytes - (position + done) % BlockBytes;
+      count = ssize_t(std::min(left, bytes.size() - done));
+      std::fill_n(&bytes[done], count, uint8_t(0));
+    }
     if (count <= 0) break;
     done += size_t(count);
   }

@@ -1,6 +1,7 @@
 // An input file is a regular file that is read, possibly while it grows. Any thread may use it once it is open.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <span>
 #include <string>
@@ -20,6 +21,10 @@ class InputFile {
   uint64_t Size() const;
   size_t Read(uint64_t position, std::span<uint8_t> bytes) const; // fewer at the end of the file and after an error
 
+  // From now on, a block that a dying disk can't read is zeros, unless there are very many.
+  void BridgeUnreadable() { bridgesUnreadable = true; }
+  bool HasMetUnreadable() const { return unreadableBlocks > 0; }
+
  private:
   struct Part {
     uint64_t start = 0, length = UINT64_MAX;
@@ -27,6 +32,8 @@ class InputFile {
 
   int descriptor = -1;
   Part part;
+  bool bridgesUnreadable = false;
+  mutable std::atomic<uint32_t> unreadableBlocks = 0; // each time that it was tried
 };
 
 } // namespace orva::platform

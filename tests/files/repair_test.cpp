@@ -1,5 +1,6 @@
 // This tests diagnosis, repair and fast start.
 #include "tests/files/editing_host.h"
+#include "tests/support/faulty_disk.h"
 #include "tests/support/library_log.h"
 
 #include <csignal>
@@ -331,6 +332,24 @@ TEST_F(Repair, AnIndexThatHasLostTheVideoDoesNotCostThePicture) {
     }
     ASSERT_EQ(ORVA_REPAIR_FILE(path.c_str(), out.c_str()), 0u);
     EXPECT_EQ(ReadMediaFile(out).video.at(0).Numbers(), Counting(0, 4 * Rate));
+  }
+}
+
+// The rest of a dying disk reads well.
+TEST_F(Repair, ASectorThatTheDiskCannotReadCostsOnlyItsOwnFrames) {
+  FaultyDisk disk;
+  if (!disk.IsMounted()) GTEST_SKIP() << "a file system can't be mounted here";
+  for (const char* name : {"a.ts", "a.mp4"}) {
+    SCOPED_TRACE(name);
+    const std::string path = Clip(name, H264 + "-c:a aac");
+    std::filesystem::copy_file(path, disk.Stored(name));
+    disk.BreakSector(off_t(std::filesystem::file_size(path) * 3 / 8)); // in the second of four groups
+    EXPECT_EQ(Diagnose(disk.File(name)), ORVA_DIAGNOSIS_DAMAGED);
+    ASSERT_EQ(ORVA_REPAIR_FILE(disk.File(name).c_str(), out.c_str()), 0u);
+    const std::vector<int> numbers = ReadMediaFile(out).video.at(0).Numbers();
+    ASSERT_GE(numbers.size(), size_t(3 * Rate));
+    EXPECT_EQ(std::vector(numbers.begin(), numbers.begin() + Rate), Counting(0, Rate));
+    EXPECT_EQ(std::vector(numbers.end() - 2 * Rate, numbers.end()), Counting(2 * Rate, 2 * Rate));
   }
 }
 

@@ -35,6 +35,9 @@ class FileBytes {
   size_t Read(uint64_t position, std::span<uint8_t> bytes) const;
   // What follows is about this part of the file alone.
   void ShowPart(uint64_t start, uint64_t length) { file.ShowPart(start, length); }
+  // See platform::InputFile.
+  void BridgeUnreadable() { file.BridgeUnreadable(); }
+  bool HasMetUnreadable() const { return file.HasMetUnreadable(); }
   // This is for damaged files, whose structure is whole again with the patches. Give them in their order, before
   // anybody else reads. All positions are then those that the result has.
   void Mend(std::vector<Patch> patches);

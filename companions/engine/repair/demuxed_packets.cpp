@@ -364,7 +364,7 @@ std::optional<TrackPacket> DemuxedPackets::Next() {
     const bool isPatch = packet.libav->pos >= 0 && bytes->IsMissing(uint64_t(packet.libav->pos));
     if (!isPatch && !IsRepeated(lane) && IsShown(lane)) return Take(lane);
   }
-  if (packets.FollowsDamage() || IsMended()) MeetDamage();
+  if (packets.FollowsDamage() || IsMended() || bytes->HasMetUnreadable()) MeetDamage();
   // Nobody can decode it without them.
   hasMetDamage |= std::ranges::any_of(lanes, [](const Lane& lane) { return !lane.hasParameterSets.value_or(true); });
   for (Lane& lane : lanes)
@@ -378,6 +378,7 @@ std::unique_ptr<Salvage> ReadDemuxedPackets(const std::string& name, const FileP
   std::error_code ignored;
   const std::shared_ptr<FileBytes> bytes = FileBytes::Open({std::filesystem::absolute(name, ignored)});
   if (!bytes) return nullptr;
+  bytes->BridgeUnreadable();
   bytes->ShowPart(part.start, part.end - part.start);
   const uint64_t end = bytes->Size();
   std::vector<Patch> patches = part.surplus;

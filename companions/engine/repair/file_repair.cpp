@@ -212,6 +212,7 @@ Diagnosis LUMSDK_FILE_DIAGNOSIS(const std::string& name) {
   const OwnLibavWork work;
   platform::InputFile file;
   if (!file.Open(name)) return Diagnosis::Unreadable;
+  file.BridgeUnreadable();
   Unwrap(name, file);
   if (const Diagnosis framing = DiagnoseFraming(file); framing != Diagnosis::Intact) return framing;
   const std::vector<FilePart> parts = FindParts(file);
@@ -226,6 +227,7 @@ bool LUMSDK_FILE_REPAIR(const std::string& source, const std::string& output) {
   const OwnLibavWork work;
   const auto file = std::make_shared<platform::InputFile>();
   if (!file->Open(source)) return Refuse(source, "no file that can be read");
+  file->BridgeUnreadable();
   const auto examination = Unwrap(source, *file) ? medical::Examination::Of(source) : nullptr;
   const std::optional<mp4::Box> media = mp4::ReadLayout(*file).media;
   const std::vector<FilePart> parts = FindParts(*file);

@@ -137,6 +137,7 @@ std::unique_ptr<Salvage> ReadParts(const std::string& name, const std::vector<Fi
     const FilePart& place = places[part];
     const auto file = std::make_shared<platform::InputFile>();
     if (!file->Open(name)) return nullptr;
+    file->BridgeUnreadable();
     file->ShowPart(place.start, place.end - place.start);
     if ((parts[part] = ReadUnfinished(file, videos))) continue;
     CompanionLog("Repair: %s: what begins at byte %s can't be read", name.c_str(), std::to_string(place.start).c_str());
