@@ -29,13 +29,13 @@ size_t InputFile::Read(uint64_t position, std::span<uint8_t> bytes) const {
   if (position >= part.length) return 0;
   bytes = bytes.first(std::min<uint64_t>(bytes.size(), part.length - position));
   position += part.start;
-  constexpr uint32_t MostUnreadable = 4096; // With more, the disk or the way to it is gone.
   constexpr size_t BlockBytes = 4096;
   size_t done = 0;
   while (done < bytes.size()) {
     ssize_t count = pread(descriptor, &bytes[done], bytes.size() - done, off_t(position + done));
     if (count < 0 && errno == EINTR) continue;
-    if (count < 0 && errno == EIO && bridgesUnreadable && ++unreadableBlocks < MostUnreadable) {
+    if (count < 0 && errno != EIO && errno != EINVAL) unreadableBlocks = MostUnreadable;
+    if (count < 0 && errno == EIO && bridgesUnreadable && !IsGone() && ++unreadableBlocks < MostUnreadable) {
       const size_t left = BlockBytes - (position + done) % BlockBytes;
       count = ssize_t(std::min(left, bytes.size() - done));
       std::fill_n(&bytes[done], count, uint8_t(0));

@@ -21,14 +21,17 @@ class InputFile {
   uint64_t Size() const;
   size_t Read(uint64_t position, std::span<uint8_t> bytes) const; // fewer at the end of the file and after an error
 
-  // From now on, a block that a dying disk can't read is zeros, unless there are very many.
+  // From now on, a block that a dying disk can't read is zeros. With very many, the disk or the way to it is gone.
   void BridgeUnreadable() { bridgesUnreadable = true; }
   bool HasMetUnreadable() const { return unreadableBlocks > 0; }
+  bool IsGone() const { return unreadableBlocks >= MostUnreadable; }
 
  private:
   struct Part {
     uint64_t start = 0, length = UINT64_MAX;
   };
+
+  static constexpr uint32_t MostUnreadable = 4096;
 
   int descriptor = -1;
   Part part;

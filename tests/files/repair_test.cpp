@@ -350,6 +350,8 @@ TEST_F(Repair, ASectorThatTheDiskCannotReadCostsOnlyItsOwnFrames) {
     ASSERT_GE(numbers.size(), size_t(3 * Rate));
     EXPECT_EQ(std::vector(numbers.begin(), numbers.begin() + Rate), Counting(0, Rate));
     EXPECT_EQ(std::vector(numbers.end() - 2 * Rate, numbers.end()), Counting(2 * Rate, 2 * Rate));
+    disk.BreakSector(off_t(std::filesystem::file_size(path) * 3 / 8), EHOSTDOWN); // a network share is gone
+    EXPECT_EQ(ORVA_REPAIR_FILE(disk.File(name).c_str(), out.c_str()), ORVA_STATUS_FAILED);
   }
 }
 

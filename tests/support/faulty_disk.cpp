@@ -73,7 +73,7 @@ fuse_operations Operations() {
   };
   all.open = [](const char* path, fuse_file_info* info) { return Open(path, info->flags, 0, info); };
   all.read = [](const char*, char* bytes, size_t count, off_t at, fuse_file_info* info) {
-    if (faults->badByte >= at && faults->badByte < at + off_t(count)) return -EIO;
+    if (faults->badByte >= at && faults->badByte < at + off_t(count)) return -faults->badByteError;
     return Do(disk::Look, [&] { return pread(int(info->fh), bytes, count, at); });
   };
   all.write = [](const char*, const char* bytes, size_t count, off_t at, fuse_file_info* info) {

@@ -30,7 +30,8 @@ struct DiskFaults {
   std::atomic<int> error = 0;         // of errno
   std::atomic<uint32_t> left = 0;     // so many operations are still to fail
   std::atomic<uint32_t> affected = 0; // counts the operations that have hung or failed
-  std::atomic<off_t> badByte = -1;    // in each file; what holds it can't be read
+  std::atomic<off_t> badByte = -1;    // in each file; reading what holds it returns `badByteError`
+  std::atomic<int> badByteError = EIO;
 };
 
 class FaultyDisk {
@@ -61,7 +62,7 @@ class FaultyDisk {
   void Hang(uint32_t operations) { Set(operations, 0, 0, 0); }
   void Fail(uint32_t operations, int error, uint32_t times = UINT32_MAX) { Set(0, operations, error, times); }
   void Heal() { Set(0, 0, 0, 0); }
-  void BreakSector(off_t position) { faults->badByte = position; }
+  void BreakSector(off_t position, int error = EIO) { faults->badByteError = error, faults->badByte = position; }
   bool WaitForFault() const {
     return WaitUntil([&] { return faults->affected > 0; });
   }

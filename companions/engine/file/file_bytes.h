@@ -38,6 +38,7 @@ class FileBytes {
   // See platform::InputFile.
   void BridgeUnreadable() { file.BridgeUnreadable(); }
   bool HasMetUnreadable() const { return file.HasMetUnreadable(); }
+  bool IsGone() const { return file.IsGone(); }
   // This is for damaged files, whose structure is whole again with the patches. Give them in their order, before
   // anybody else reads. All positions are then those that the result has.
   void Mend(std::vector<Patch> patches);

@@ -49,6 +49,7 @@ CheckedPackets::CheckedPackets(std::unique_ptr<Salvage> source, IncompleteGroups
   tags = source->tags;
   isComplete = source->isComplete;
   hasOtherVideo = source->hasOtherVideo;
+  files = source->files;
   for (uint32_t track = 0; track < StreamsOfAKind; ++track) {
     if (const std::optional<Track>& video = tracks[track]; video)
       videos[track].reset(new Video{

@@ -65,7 +65,7 @@ TimeFaults FindTimeFaults(const std::shared_ptr<FileBytes>& bytes) {
 
 class DemuxedPackets final : public Salvage {
  public:
-  explicit DemuxedPackets(const std::shared_ptr<FileBytes>& bytes) : bytes(bytes), input(bytes) {}
+  explicit DemuxedPackets(const std::shared_ptr<FileBytes>& bytes) : bytes(bytes), input(bytes) { files = {bytes}; }
 
   // `isPatient`: also looks for the first packets of tracks that begin late.
   bool Open(bool isPatient, bool findsLateStreams = false);

@@ -275,6 +275,8 @@ bool LUMSDK_FILE_REPAIR(const std::string& source, const std::string& output) {
     if (!staged.Create(output)) return Refuse(output, "the file could not be written");
     Rewriter rewriter(staged.Path(), examination);
     const bool isWritten = rewriter.Copy(*salvage, *first);
+    if (file->IsGone() || std::ranges::any_of(salvage->files, &source::FileBytes::IsGone))
+      return Refuse(source, "its disk can't be read any more");
     if (isWritten && IsVideoLost(*salvage, rewriter, open)) return Refuse(source, "no frame of its video is whole");
     return (isWritten && staged.Commit()) || Refuse(output, "the file could not be written");
   }

@@ -27,6 +27,7 @@ class JoinedParts final : public Salvage {
     for (const std::unique_ptr<Salvage>& part : this->parts) {
       slots.push_back(MatchTracks(part->tracks));
       isComplete &= part->isComplete;
+      files.insert(files.end(), part->files.begin(), part->files.end());
       hasTimes &= part->hasTimes;
       hasSubtitles |= part->hasSubtitles;
       hasUnknownSound |= part->hasUnknownSound;

@@ -43,7 +43,8 @@ class Salvage {
   bool isComplete = true;                             // false: the file has video or audio that can't be saved
   bool lacksVideo = false, lacksSound = false;        // It has some, but its index leads to none of it.
   bool hasSubtitles = false, hasUnknownSound = false; // which are left out
-  bool hasOtherVideo = false;   // in tracks behind the first: a part of the file has another format
+  bool hasOtherVideo = false; // in tracks behind the first: a part of the file has another format
+  std::vector<std::shared_ptr<const source::FileBytes>> files; // which it reads
   bool hasUnknownVideo = false; // so far: so are frames that nothing describes, and encrypted ones
 };
 
