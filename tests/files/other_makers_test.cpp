@@ -463,6 +463,25 @@ TEST_F(TransportStreams, ADamagedFrameAmongSeveralInAUnitIsLeftOut) {
   EXPECT_EQ(FramesOf(out), expected);
 }
 
+// Before its key frames, x265 writes a long text about its settings.
+TEST_F(TransportStreams, AMessageThatLostAPacketCostsNoFrame) {
+  constexpr size_t PacketBytes = 188, HeadBytes = 4;
+  const std::string path = Write("whole.ts", X265 + "keyint=25");
+  std::vector<uint8_t> bytes = ReadFile(path);
+  const auto isText = [&](size_t at) {
+    const auto packet = bytes.begin() + ptrdiff_t(at);
+    return std::all_of(packet + HeadBytes, packet + PacketBytes,
+                       [](uint8_t byte) { return byte >= ' ' && byte < 127; });
+  };
+  size_t at = bytes.size() / PacketBytes / 4 * PacketBytes;
+  while (at < bytes.size() && !isText(at)) at += PacketBytes;
+  ASSERT_LT(at, bytes.size());
+  bytes.erase(bytes.begin() + ptrdiff_t(at), bytes.begin() + ptrdiff_t(at + PacketBytes));
+  ASSERT_EQ(ORVA_REPAIR_FILE(directory.Write("lossy.ts", std::string(bytes.begin(), bytes.end())).c_str(), out.c_str()),
+            0u);
+  EXPECT_EQ(FramesOf(out), FramesOf(path));
+}
+
 // The first frames can't be decoded, which says nothing about those behind the next key frame.
 TEST_F(TransportStreams, WithoutTheFirstKeyFrameDamageIsFoundAllTheSame) {
   const std::string path = Write("whole.ts", X264 + "bframes=0:keyint=50:min-keyint=50:scenecut=0");

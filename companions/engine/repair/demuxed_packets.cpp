@@ -334,7 +334,9 @@ TrackPacket DemuxedPackets::Take(Lane& lane) {
   if (hasJumped) MeetDamage();
   if (const auto group = lane.order ? lane.order->Add(packet) : std::nullopt) MeetIncompleteGroup(lane, *group);
   if (lane.slot != MetadataTrack) {
-    isDamaged = IsLost(lane);
+    const bool isLost = IsLost(lane);
+    isCut = isLost && input.Format() == "mpegts";
+    isDamaged = isLost && !isCut;
     lane.trail.Take(packet, isKeyFrame, LacksFrame(lane, hasJumped));
     isDamaged |= lane.trail.LacksReference();
     isDoubtful = lane.trail.IsDoubtful();

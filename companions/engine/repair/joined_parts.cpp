@@ -45,6 +45,7 @@ class JoinedParts final : public Salvage {
         if (!slot) continue;
         hasMetDamage |= part.hasMetDamage;
         isDamaged = part.isDamaged;
+        isCut = part.isCut;
         isDoubtful = part.isDoubtful || isBehindSeam;
         packet->track = *slot;
         packet->Shift(shift);

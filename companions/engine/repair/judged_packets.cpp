@@ -56,7 +56,7 @@ bool JudgedPackets::Read() {
   if (!packet) return false;
   CheckedFrame frame = {.packet = *packet,
                         .bytes = {packet->data.begin(), packet->data.end()},
-                        .isBroken = source->isDamaged,
+                        .isBroken = source->isDamaged || source->isCut,
                         .isDoubtful = source->isDoubtful};
   frame.packet.data = frame.bytes;
   FrameJudge::Finding finding = FrameJudge::Finding::Unknown;
@@ -66,6 +66,7 @@ bool JudgedPackets::Read() {
     frame.isBroken |= finding == FrameJudge::Finding::Damaged;
     // Of MPEG-2 only the rows are counted, so a decoder may still find damage.
     frame.isWhole = finding == FrameJudge::Finding::Whole && source->tracks[packet->track]->codec != color::Mpg2;
+    if (frame.isWhole) frame.isBroken = source->isDamaged;
     frame.references = judge.References();
   }
   const size_t bytes = frame.bytes.size();

@@ -35,6 +35,7 @@ class Salvage {
   // to. A decoder knows.
   bool isDoubtful = false;
   bool isDamaged = false; // the last packet is, whatever a decoder makes of it
+  bool isCut = false;     // It lacks a part, which may be but a message before the picture.
   // This is known only once all of a group has been returned, so a first reading has to find them for the next.
   bool findsIncompleteGroups = false;
   IncompleteGroups incompleteGroups;
