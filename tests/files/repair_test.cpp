@@ -312,6 +312,9 @@ TEST_F(Repair, AFileThatWouldLoseItsWholePictureIsRefused) {
     EXPECT_EQ(Diagnose(source), ORVA_DIAGNOSIS_DAMAGED);
     ExpectRefusal(1, [&] { return ORVA_REPAIR_FILE(source.c_str(), out.c_str()); });
   }
+  const std::string h265 = Clip("c.mp4", "-c:v libx265 -x265-params log-level=none:keyint=250:pools=none -c:a aac"),
+                    headlessH265 = directory.Write("damaged", WithNoisyStart(h265, 0.3));
+  ExpectRefusal(1, [&] { return ORVA_REPAIR_FILE(headlessH265.c_str(), out.c_str()); });
 }
 
 // A sector of zeros in the index hides the frames, though all are there. Without their description nobody can decode

@@ -143,7 +143,9 @@ class Rewriter {
     Packet written = {const_cast<uint8_t*>(packet.data.data()), uint32_t(packet.data.size()), packet.isKeyFrame,
                       uint64_t(packet.presentationTime), uint64_t(packet.decodeTime)}; // its data is only read
     if (track.kind == Track::Kind::Video) {
-      if (packet.presentationTime >= last[packet.track].presentationTime) last[packet.track] = packet;
+      hasKeyFrame[packet.track] |= packet.isKeyFrame; // The file leaves out what comes before.
+      if (hasKeyFrame[packet.track] && packet.presentationTime >= last[packet.track].presentationTime)
+        last[packet.track] = packet;
       return LUMSDK_FILE_SET_VIDEO_STREAM_BUFFER_EX(renderer, packet.track, written);
     }
     if (track.kind == Track::Kind::Audio) {
@@ -168,6 +170,7 @@ class Rewriter {
 
   EngineHandle renderer;
   std::array<TrackPacket, StreamsOfAKind> last; // of each video, as it is shown
+  std::array<bool, StreamsOfAKind> hasKeyFrame = {};
 };
 
 // Returns the first packet that a file can begin with.
