@@ -786,13 +786,16 @@ TEST_F(Repair, SlowSoundKeepsItsHiddenBeginning) {
   EXPECT_EQ(PacketsOf(out, "a").size(), PacketsOf(path, "a").size());
 }
 
-TEST_F(Repair, SubtitlesAreLeftOutWithALogLine) {
+TEST_F(Repair, SubtitlesAndChaptersAreLeftOutWithALogLine) {
   const std::string text = directory.Write("text.srt", "1\n00:00:00,500 --> 00:00:02,000\nHello\n"),
+                    chapters = directory.Write("chapters",
+                                               ";FFMETADATA1\n[CHAPTER]\nTIMEBASE=1/1\nSTART=0\nEND=2\ntitle=First\n"),
                     path = directory.File("text.mkv");
-  Ffmpeg("-i " + Clip("a.mkv", Baseline + "-c:a aac") + " -i " + text + " -c copy " + path);
+  Ffmpeg("-i " + Clip("a.mkv", Baseline + "-c:a aac") + " -i " + text + " -i " + chapters + " -c copy " + path);
   const LibraryLog log;
   ASSERT_EQ(ORVA_REPAIR_FILE(path.c_str(), out.c_str()), 0u);
   EXPECT_EQ(log.Count("subtitles"), 1u);
+  EXPECT_EQ(log.Count("chapters are left out"), 1u);
   EXPECT_TRUE(Plays(ReadMediaFile(out), 1, 1));
 }
 

@@ -144,6 +144,8 @@ bool DemuxedPackets::Open(bool isPatient, bool findsLateStreams) {
   tracks = std::move(list.tracks);
   isComplete = list.isComplete;
   hasSubtitles = list.hasSubtitles;
+  hasOtherData = list.hasOtherData;
+  hasChapters = input.demuxer.Context().nb_chapters > 0;
   hasUnknownSound = list.hasUnknownSound;
   hasTimes = format != "avi";
   if (format == "mov" && EditedPieces::IsIn(input.demuxer)) pieces.emplace(bytes, format, /*origin=*/0);

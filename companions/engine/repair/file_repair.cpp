@@ -256,6 +256,8 @@ bool LUMSDK_FILE_REPAIR(const std::string& source, const std::string& output) {
       if (lacksVideo || salvage->lacksSound)
         CompanionLog("Repair: %s: its index is damaged, and sound is lost", source.c_str());
       if (salvage->hasSubtitles) CompanionLog("Repair: %s: its subtitles are left out", source.c_str());
+      if (salvage->hasOtherData) CompanionLog("Repair: %s: its tracks of other data are left out", source.c_str());
+      if (salvage->hasChapters) CompanionLog("Repair: %s: its chapters are left out", source.c_str());
       if (salvage->hasUnknownSound)
         CompanionLog("Repair: %s: one of its sound tracks has an unknown codec and is left out", source.c_str());
       if (salvage->hasOtherVideo)

@@ -30,6 +30,8 @@ class JoinedParts final : public Salvage {
       files.insert(files.end(), part->files.begin(), part->files.end());
       hasTimes &= part->hasTimes;
       hasSubtitles |= part->hasSubtitles;
+      hasOtherData |= part->hasOtherData;
+      hasChapters |= part->hasChapters;
       hasUnknownSound |= part->hasUnknownSound;
       for (uint32_t track = 0; track < MetadataTrack; ++track)
         isComplete &= !part->tracks[track] || slots.back()[track];

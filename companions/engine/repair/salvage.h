@@ -41,12 +41,13 @@ class Salvage {
   IncompleteGroups incompleteGroups;
   // False: the container doesn't say when a frame is shown. The frames do, so that is wrong for a damaged one.
   bool hasTimes = true;
-  bool isComplete = true;                             // false: the file has video or audio that can't be saved
-  bool lacksVideo = false, lacksSound = false;        // It has some, but its index leads to none of it.
-  bool hasSubtitles = false, hasUnknownSound = false; // which are left out
-  bool hasOtherVideo = false; // in tracks behind the first: a part of the file has another format
-  std::vector<std::shared_ptr<const source::FileBytes>> files; // which it reads
+  bool isComplete = true;                      // false: the file has video or audio that can't be saved
+  bool lacksVideo = false, lacksSound = false; // It has some, but its index leads to none of it.
+  // These are left out.
+  bool hasSubtitles = false, hasOtherData = false, hasChapters = false, hasUnknownSound = false;
+  bool hasOtherVideo = false;   // in tracks behind the first: a part of the file has another format
   bool hasUnknownVideo = false; // so far: so are frames that nothing describes, and encrypted ones
+  std::vector<std::shared_ptr<const source::FileBytes>> files; // which it reads
 };
 
 struct FilePart {

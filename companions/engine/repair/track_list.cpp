@@ -47,6 +47,7 @@ std::optional<uint32_t> TrackList::Add(const Demuxer& demuxer, int index) {
     return MetadataTrack;
   }
   hasSubtitles |= stream.parameters->codec_type == AVMEDIA_TYPE_SUBTITLE;
+  hasOtherData |= stream.parameters->codec_type == AVMEDIA_TYPE_DATA;
   if (!isVideo && !isAudio) {
     lacksFormat |= stream.kind == StreamKind::Video || stream.kind == StreamKind::Audio;
     return std::nullopt;

@@ -14,7 +14,7 @@ struct TrackList {
   containers::Tracks tracks;
   std::vector<std::optional<uint32_t>> slots; // of each stream; none: it is left out
   bool isComplete = true;                     // false: there is video or audio that can't be saved
-  bool hasSubtitles = false;
+  bool hasSubtitles = false, hasOtherData = false;
   bool hasUnknownSound = false; // beside some that can be saved
   bool lacksFormat = false;     // of some track, whose first packets may come late
 
