@@ -34,8 +34,9 @@ size_t InputFile::Read(uint64_t position, std::span<uint8_t> bytes) const {
   while (done < bytes.size()) {
     ssize_t count = pread(descriptor, &bytes[done], bytes.size() - done, off_t(position + done));
     if (count < 0 && errno == EINTR) continue;
+    if (count < 0 && errno == EIO && !IsGone()) ++unreadableBlocks;
     if (count < 0 && errno != EIO && errno != EINVAL) unreadableBlocks = MostUnreadable;
-    if (count < 0 && errno == EIO && bridgesUnreadable && !IsGone() && ++unreadableBlocks < MostUnreadable) {
+    if (count < 0 && errno == EIO && bridgesUnreadable && !IsGone()) {
       const size_t left = BlockBytes - (position + done) % BlockBytes;
       count = ssize_t(std::min(left, bytes.size() - done));
       std::fill_n(&bytes[done], count, uint8_t(0));

@@ -109,7 +109,11 @@ Splicer::Placement Splicer::Place(const VideoCut& cut, const TimeRange& range, c
   return placement;
 }
 
-Status Splicer::Result() const { return SuccessIf(!output.HasFailed(), "%s could not be written", outputName); }
+Status Splicer::Result() const {
+  if (current->file.HasReadErrors())
+    return Fail(status::Failed, "%s: its disk can't read a part of it: repair it first", current->file.Path());
+  return SuccessIf(!output.HasFailed(), "%s could not be written", outputName);
+}
 
 // ---- Pieces
 

@@ -165,6 +165,8 @@ Status TranscoderRun::Finish() {
   audio->EncodeUntil(SecondsToTicks(seconds));
   audio->Drain();
   encoder.Destroy(true);
+  if (source.HasReadErrors())
+    return Fail(status::Failed, "%s: its disk can't read a part of it: repair it first", source.Path());
   return output.Finish();
 }
 

@@ -61,6 +61,7 @@ class FileTracks {
   bool HasVideo() const { return Description().video.width; }
   bool HasAudio() const { return Description().audio.IsSet(); }
   int64_t Length(MediaLength kind) const;
+  bool HasReadErrors() const;    // so far: a part of it can't be read from its disk, and so is missing
   double EvenFrameRate() const;  // into which all frames fit; where the container has no index, it reads the whole file
   double EvenPacketRate() const; // the same for what ReadVideo returns, where hidden frames may pass in an instant
   std::optional<int64_t> FrameTime(uint64_t number) const; // in the order of presentation; none past the last frame

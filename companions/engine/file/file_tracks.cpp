@@ -134,6 +134,7 @@ std::optional<FileTracks> FileTracks::OfSource(EngineHandle source) {
 const std::string& FileTracks::Path() const { return file->Bytes()->Location().path; }
 const FileDescription& FileTracks::Description() const { return file->Description(); }
 const FileHeader& FileTracks::Header() const { return file->Header(); }
+bool FileTracks::HasReadErrors() const { return file->Bytes()->HasMetUnreadable(); }
 
 bool FileTracks::HasSameRotation(const FileHeader& other) const {
   const FrameShape own = ShapeOf(Header(), {}), others = ShapeOf(other, {});
