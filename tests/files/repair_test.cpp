@@ -317,6 +317,15 @@ TEST_F(Repair, AFileThatWouldLoseItsWholePictureIsRefused) {
   ExpectRefusal(1, [&] { return ORVA_REPAIR_FILE(headlessH265.c_str(), out.c_str()); });
 }
 
+// Only a decoder notices that the parameter sets in the header are none.
+TEST_F(Repair, FramesThatNobodyCanDecodeAreNoSuccess) {
+  constexpr std::string_view SequenceSet("\x42\x01\x01", 3); // with the begin of its content
+  std::string bytes = Content(Clip("a.mkv", "-c:v libx265 -x265-params log-level=none:keyint=25:pools=none -c:a aac"));
+  bytes.at(bytes.find(SequenceSet) + 20) ^= 0x7F;
+  const std::string damaged = directory.Write("damaged.mkv", bytes);
+  ExpectRefusal(1, [&] { return ORVA_REPAIR_FILE(damaged.c_str(), out.c_str()); });
+}
+
 // A sector of zeros in the index hides the frames, though all are there. Without their description nobody can decode
 // them.
 TEST_F(Repair, AnIndexThatHasLostTheVideoDoesNotCostThePicture) {
@@ -347,6 +356,7 @@ TEST_F(Repair, ASectorThatTheDiskCannotReadCostsOnlyItsOwnFrames) {
     const std::string path = Clip(name, H264 + "-c:a aac");
     std::filesystem::copy_file(path, disk.Stored(name));
     disk.BreakSector(off_t(std::filesystem::file_size(path) * 3 / 8)); // in the second of four groups
+    EXPECT_NE(ORVA_MERGE_FILES(disk.File(name).c_str(), disk.File(name).c_str(), out.c_str(), nullptr), 0u);
     EXPECT_EQ(Diagnose(disk.File(name)), ORVA_DIAGNOSIS_DAMAGED);
     ASSERT_EQ(ORVA_REPAIR_FILE(disk.File(name).c_str(), out.c_str()), 0u);
     const std::vector<int> numbers = ReadMediaFile(out).video.at(0).Numbers();
@@ -355,6 +365,7 @@ TEST_F(Repair, ASectorThatTheDiskCannotReadCostsOnlyItsOwnFrames) {
     EXPECT_EQ(std::vector(numbers.end() - 2 * Rate, numbers.end()), Counting(2 * Rate, 2 * Rate));
     disk.BreakSector(off_t(std::filesystem::file_size(path) * 3 / 8), EHOSTDOWN); // a network share is gone
     EXPECT_EQ(ORVA_REPAIR_FILE(disk.File(name).c_str(), out.c_str()), ORVA_STATUS_FAILED);
+    disk.BreakSector(-1);
   }
 }
 

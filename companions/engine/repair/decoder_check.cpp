@@ -37,6 +37,13 @@ bool IsAboutReference(std::string_view message) {
                              [&](std::string_view word) { return message.find(word) != message.npos; });
 }
 
+// Without its parameter sets, or with damaged ones, no decoder can show a frame.
+bool IsAboutParameterSets(std::string_view message) {
+  return std::ranges::any_of(
+      std::initializer_list<std::string_view>{"non-existing PPS", "PPS id out of range", "SPS 0 does not exist"},
+      [&](std::string_view word) { return message.find(word) != message.npos; });
+}
+
 SourcePacket ForDecoder(uint32_t codec, const TrackPacket& from) {
   SourcePacket packet;
   if (codec == color::H265 || codec == color::H264)
@@ -81,17 +88,20 @@ void VideoCheck::Decode(Sent& sent) {
   const SourcePacket packet = ForDecoder(codec, sent.frame->packet);
   packet.libav->pts = firstWaiting + int64_t(waiting.size()) - 1; // which its picture will have, too
   const uint64_t refused = decoder.RefusedPackets();
-  bool hasLostSlice = false, hasComplaint = false;
+  bool hasLostSlice = false, hasComplaint = false, lacksParameterSets = false;
   const LibavMessageTap tap([&](std::string_view message) {
     if (message.starts_with("mmco")) return;
     hasLostSlice |= message.starts_with("decode_slice_header error");
+    lacksParameterSets |= IsAboutParameterSets(message);
     (IsAboutReference(message) ? sent.lacksReference : hasComplaint) = true;
   });
   decoder.Send(packet);
   TakePictures();
   const bool countsComplaints = sent.frame->isDoubtful && !sent.frame->packet.isKeyFrame;
   sent.lacksReference &= countsComplaints;
-  if (decoder.RefusedPackets() > refused || hasLostSlice || (hasComplaint && countsComplaints && !sent.frame->isWhole))
+  hasUnderstood |= lacksParameterSets;
+  if (decoder.RefusedPackets() > refused || hasLostSlice || lacksParameterSets ||
+      (hasComplaint && countsComplaints && !sent.frame->isWhole))
     sent.result = Result::Damage;
 }
 
