@@ -480,6 +480,26 @@ TEST_F(Repair, OtherContainersLoseOnlyTheirBrokenEnd) {
   EXPECT_EQ(Diagnose(directory.Write("text.mp4", "no media")), ORVA_DIAGNOSIS_UNREADABLE);
 }
 
+// Tools fill up the last block. Where the power has gone, zeros follow, too, but inside a packet.
+TEST_F(Repair, PaddingIsNoDamageUnlessTheLastPacketIsCut) {
+  constexpr size_t PacketBytes = 188, PaddingBytes = 3000;
+  for (const char* name : {"a.ts", "a.flv"}) {
+    SCOPED_TRACE(name);
+    const std::string whole = Content(Clip(name, H264 + "-c:a aac"));
+    for (const char padding : {'\0', '\xFF'}) {
+      const std::string path = directory.Write(name, whole + std::string(PaddingBytes, padding));
+      EXPECT_EQ(Diagnose(path), ORVA_DIAGNOSIS_INTACT);
+      ASSERT_EQ(ORVA_REPAIR_FILE(path.c_str(), out.c_str()), 0u);
+      ExpectSeamless(out, Counting(0, 4 * Rate));
+    }
+    for (const size_t place : {3, 5, 7, 8, 9}) {
+      std::string cut = whole.substr(0, whole.size() * place / 10 / PacketBytes * PacketBytes + 60);
+      cut.resize(whole.size());
+      EXPECT_EQ(Diagnose(directory.Write(name, cut)), ORVA_DIAGNOSIS_DAMAGED) << place;
+    }
+  }
+}
+
 TEST_F(Repair, OnlyWhatIsInAnMp4FileCanBeDamaged) {
   const std::string whole = Content(Clip("a.mp4", H264)),
                     fastStart = Content(Clip("a.mp4", H264 + "-movflags faststart"));

@@ -8,7 +8,6 @@
 #include "companions/engine/repair/salvage.h"
 #include "companions/engine/repair/structure.h"
 #include "companions/engine/source/frame_pace.h"
-#include "companions/engine/transport_packet.h"
 #include "companions/log.h"
 #include "companions/medical/dicom_video.h"
 
@@ -73,13 +72,10 @@ Diagnosis DiagnoseFraming(const platform::InputFile& file) {
     if (!layout.index) return Diagnosis::Unfinished;
     return layout.isWhole || HasOnlySurplus(file, layout) ? Diagnosis::Intact : Diagnosis::Damaged;
   }
-  uint8_t head[TransportPacketBytes + 1] = {};
-  file.Read(0, head);
-  if (head[0] == TransportSyncByte && head[TransportPacketBytes] == TransportSyncByte && size % TransportPacketBytes)
-    return Diagnosis::Damaged;
-  if (IsProgramStreamBroken(file)) return Diagnosis::Damaged;
+  if (!FindEnd(file) || IsProgramStreamBroken(file)) return Diagnosis::Damaged;
   // A long AVI file is a row of RIFF chunks.
-  for (uint64_t position = 0; file.Read(position, std::span(head, 8)) == 8 && AV_RL32(head) == FourCc("RIFF");) {
+  uint8_t head[8] = {};
+  for (uint64_t position = 0; file.Read(position, head) == sizeof head && AV_RL32(head) == FourCc("RIFF");) {
     const uint32_t stated = AV_RL32(head + 4);
     if (stated == 0 || stated == UINT32_MAX) return Diagnosis::Unfinished;
     if ((position += 8 + uint64_t(stated)) > size) return Diagnosis::Damaged;

@@ -3,6 +3,7 @@
 // begins. Where an element is no longer followed by another, its file was cut off, and the next one begins inside it.
 #include "companions/bytes.h"
 #include "companions/engine/repair/salvage.h"
+#include "companions/engine/repair/structure.h"
 #include "companions/mp4/boxes.h"
 
 #include <algorithm>
@@ -106,7 +107,11 @@ std::vector<FilePart> FindParts(const platform::InputFile& file) {
   FileWindow window(file);
   const auto container =
       std::ranges::find_if(containers, [&](const Glued& each) { return BeginsFile(each, ReadHead(window, 0)); });
-  if (container == std::end(containers)) return FindTransportParts(file);
+  if (container == std::end(containers)) {
+    parts = FindTransportParts(file);
+    parts.back().end = std::min(parts.back().end, FindEnd(file).value_or(UINT64_MAX));
+    return parts;
+  }
   for (uint64_t at = 0, previous = 0; at < file.Size();) {
     const Bytes head = ReadHead(window, at);
     if (head.empty()) break; // The disk can't be read here.

@@ -29,4 +29,8 @@ std::vector<source::Patch> InOrder(std::vector<source::Patch> patches);
 // whole, or another container.
 bool IsProgramStreamBroken(const platform::InputFile& file);
 
+// Returns where a transport stream or an FLV file ends, without the padding behind it, or nothing if a transport stream
+// is cut off in a packet. Of other containers it returns the size of the file.
+std::optional<uint64_t> FindEnd(const platform::InputFile& file);
+
 } // namespace orva::repair
