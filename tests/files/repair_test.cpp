@@ -207,6 +207,7 @@ void MuxByGstreamer(const std::string& path) {
   std::filesystem::rename(muxed, path);
 }
 
+const std::string Mpeg2 = "-c:v mpeg2video -g 25 -sc_threshold 1000000000 ";
 const std::string Noisy = "-vf noise=alls=20:allf=t -c:a aac ",
                   NoisyH264 = H264 + "-x264-params b-pyramid=none " + Noisy, NoisyCavlc = NoisyH264 + "-coder vlc ",
                   NoisyH265 = OpenGopH265 + "-x265-params log-level=none:keyint=25:bframes=4:b-pyramid=0 " + Noisy;
@@ -283,9 +284,8 @@ TEST_F(Repair, ADamagedKeyFrameIsLeftOutAlsoWhereItIsTheFirst) {
     std::string options;
     double start; // of the noise, as a share of the frame
   };
-  const std::string mpeg2 = "-c:v mpeg2video -g 25 -sc_threshold 1000000000 ";
   for (const auto& [name, options, start] :
-       {Damage{"a.mp4", H264, 0.3}, {"a.mov", OpenGopH265 + "-tag:v hvc1 -bf 0 ", 0.3}, {"a.mp4", mpeg2, 0}}) {
+       {Damage{"a.mp4", H264, 0.3}, {"a.mov", OpenGopH265 + "-tag:v hvc1 -bf 0 ", 0.3}, {"a.mp4", Mpeg2, 0}}) {
     SCOPED_TRACE(name + options);
     const std::string damaged = WithNoisyStart(Clip(name, options + "-c:a mp3"), start);
     ASSERT_EQ(ORVA_REPAIR_FILE(directory.Write("damaged", damaged).c_str(), out.c_str()), 0u);
@@ -497,6 +497,44 @@ TEST_F(Repair, PaddingIsNoDamageUnlessTheLastPacketIsCut) {
       cut.resize(whole.size());
       EXPECT_EQ(Diagnose(directory.Write(name, cut)), ORVA_DIAGNOSIS_DAMAGED) << place;
     }
+  }
+}
+
+// An upload that was saved as it came begins so. A demuxer may take the rest for bare video.
+TEST_F(Repair, LinesInFrontOfAFileCostNothing) {
+  for (const auto& [name, options] : {std::pair("a.mp4", H264 + "-c:a aac"),
+                                      {"a.mov", Mpeg2 + "-c:a pcm_s16le -movflags faststart"},
+                                      {"a.mkv", Mpeg2 + "-c:a mp2"},
+                                      {"a.avi", Mpeg2 + "-c:a mp2"}}) {
+    SCOPED_TRACE(name);
+    const std::string path = directory.Write(name, "------FormBoundary\r\n\r\n" + Content(Clip(name, options)));
+    EXPECT_EQ(Diagnose(path), ORVA_DIAGNOSIS_DAMAGED);
+    ASSERT_EQ(ORVA_REPAIR_FILE(path.c_str(), out.c_str()), 0u);
+    ExpectSeamless(out, Counting(0, 4 * Rate), 0.05);
+  }
+}
+
+// An index at the end still leads to the rest. Without one, only a transport stream can be read.
+TEST_F(Repair, LostFirstSectorsCostOnlyTheirOwnFramesOrAreNoticed) {
+  constexpr size_t LostBytes = 4096;
+  for (const auto& [name, options, isReadable] : {std::tuple("a.mp4", H264 + "-c:a aac", true),
+                                                  {"a.mov", Mpeg2 + "-c:a pcm_s16le", true},
+                                                  {"a.ts", H264 + "-c:a aac", true},
+                                                  {"b.mov", Mpeg2 + "-c:a pcm_s16le -movflags faststart", false},
+                                                  {"a.mkv", Mpeg2 + "-c:a mp2", false},
+                                                  {"a.avi", Mpeg2 + "-c:a mp2", false}}) {
+    SCOPED_TRACE(name);
+    std::string bytes = Content(Clip(name, options));
+    const std::string path = directory.Write(name, bytes.replace(0, LostBytes, LostBytes, '\0'));
+    EXPECT_EQ(Diagnose(path), ORVA_DIAGNOSIS_DAMAGED);
+    if (!isReadable) {
+      ExpectRefusal(1, [&] { return ORVA_REPAIR_FILE(path.c_str(), out.c_str()); });
+      continue;
+    }
+    ASSERT_EQ(ORVA_REPAIR_FILE(path.c_str(), out.c_str()), 0u);
+    const MediaFile file = ReadMediaFile(out);
+    ASSERT_TRUE(Plays(file, 1, 1));
+    EXPECT_EQ(file.video[0].Numbers(), Counting(Rate, 3 * Rate));
   }
 }
 

@@ -15,6 +15,7 @@
 
 extern "C" {
 #include <libavformat/avformat.h>
+#include <libavutil/intreadwrite.h>
 }
 
 #include <algorithm>
@@ -61,6 +62,16 @@ TimeFaults FindTimeFaults(const std::shared_ptr<FileBytes>& bytes) {
   if (video == streams.end()) return {};
   const bool isEdited = input.Format() == "mov" && EditedPieces::IsIn(input.demuxer);
   return source::FindTimeFaults(input.demuxer, int(video - streams.begin()), isEdited);
+}
+
+// Where a container has lost its begin, libavformat finds start codes in the media, and takes all for bare video.
+bool HasLostContainer(const FileBytes& bytes, const std::string& format) {
+  constexpr std::string_view bareVideo[] = {"mpegvideo", "h264", "hevc", "m4v"};
+  uint8_t start[4] = {};
+  bytes.Read(0, start);
+  const bool beginsWithCode = AV_RB24(start) == 1 || AV_RB32(start) == 1;
+  return std::ranges::count(bareVideo, format) && !beginsWithCode &&
+         av_match_ext(bytes.Location().path.c_str(), "mp4,m4v,mov,qt,3gp,avi,mkv,webm,flv,mxf");
 }
 
 class DemuxedPackets final : public Salvage {
@@ -142,7 +153,9 @@ bool DemuxedPackets::Open(bool isPatient, bool findsLateStreams) {
   const bool listsTracks = format != "flv" && format != "mpeg";
   mayLackTrack = list.lacksFormat || (!listsTracks && !(videoTracks && audioTracks));
   tracks = std::move(list.tracks);
-  isComplete = list.isComplete;
+  const bool hasLostContainer = HasLostContainer(*bytes, format);
+  hasMetDamage |= hasLostContainer;
+  isComplete = list.isComplete && !hasLostContainer;
   hasSubtitles = list.hasSubtitles;
   hasOtherData = list.hasOtherData;
   hasChapters = input.demuxer.Context().nb_chapters > 0;
@@ -385,7 +398,7 @@ std::unique_ptr<Salvage> ReadDemuxedPackets(const std::string& name, const FileP
   bytes->BridgeUnreadable();
   bytes->ShowPart(part.start, part.end - part.start);
   const uint64_t end = bytes->Size();
-  std::vector<Patch> patches = part.surplus;
+  std::vector<Patch> patches = part.patches;
   for (const auto mend : {MendMatroska, MendMp4, MendFlv, MendAvi, MendProgramStream})
     if (patches.empty()) patches = mend(*bytes);
   if (!patches.empty()) bytes->Mend(patches);

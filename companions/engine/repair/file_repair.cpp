@@ -215,9 +215,10 @@ Diagnosis LUMSDK_FILE_DIAGNOSIS(const std::string& name) {
   Unwrap(name, file);
   if (const Diagnosis framing = DiagnoseFraming(file); framing != Diagnosis::Intact) return framing;
   const std::vector<FilePart> parts = FindParts(file);
-  if (parts.size() > 1) return Diagnosis::Damaged;
+  if (parts.size() > 1 || parts[0].start) return Diagnosis::Damaged;
   const std::unique_ptr<Salvage> packets = ReadDemuxedPackets(name, parts[0]);
   if (!packets) return mp4::ReadLayout(file).media ? Diagnosis::Damaged : Diagnosis::Unreadable;
+  if (HasLostBegin(file)) return Diagnosis::Damaged;
   while (packets->Next() && !packets->hasMetDamage) continue;
   return packets->hasMetDamage ? Diagnosis::Damaged : Diagnosis::Intact;
 }

@@ -4,10 +4,12 @@
 #include "companions/bytes.h"
 #include "companions/engine/repair/salvage.h"
 #include "companions/engine/repair/structure.h"
+#include "companions/engine/transport_packet.h"
 #include "companions/mp4/boxes.h"
 
 #include <algorithm>
 #include <bit>
+#include <functional>
 #include <utility>
 
 namespace orva::repair {
@@ -100,22 +102,77 @@ uint64_t FindBegin(const Glued& container, FileWindow& window, uint64_t from, ui
   return fileSize;
 }
 
+struct Begin {
+  const Glued* container = nullptr; // none: another one, or it is lost
+  uint64_t at = 0;
+};
+
+// These may have a whole file in them: transport streams, MPEG streams, FLV files, photos and DICOM files.
+bool BeginsOther(FileWindow& window) {
+  using namespace std::string_view_literals;
+  constexpr std::pair<size_t, std::string_view> marks[] = {
+      {0, "\0\0\1"sv}, {0, "\0\0\0\1"sv}, {0, "FLV"}, {0, "\xFF\xD8\xFF"}, {128, "DICM"}};
+  constexpr size_t TimeBytes = 4, NeededBytes = TimeBytes + 3 * LargestTransportPacketBytes;
+  const Bytes bytes = window.From(0, NeededBytes);
+  return bytes.size() < NeededBytes || TransportPacketDistance(bytes) ||
+         TransportPacketDistance(bytes.subspan(TimeBytes)) || std::ranges::any_of(marks, [&](const auto& mark) {
+           return AsText(bytes.subspan(mark.first)).starts_with(mark.second);
+         });
+}
+
+// An upload that was saved as it came has lines of text in front of the file.
+Begin FindFirstFile(FileWindow& window, uint64_t fileSize) {
+  constexpr uint64_t MostInFront = 1 << 20;
+  const Bytes head = ReadHead(window, 0);
+  for (const Glued& container : containers)
+    if (BeginsFile(container, head)) return {&container};
+  const uint64_t box = LengthOfBox(head);
+  if (BeginsOther(window) || (box && box <= fileSize)) return {};
+  Begin first = {nullptr, std::min(fileSize, MostInFront)};
+  for (const Glued& container : containers)
+    if (const uint64_t at = FindBegin(container, window, 1, first.at); at < first.at) first = {&container, at};
+  return first.container ? first : Begin();
+}
+
+uint64_t CountZeros(FileWindow& window) { // at the begin of the file
+  uint64_t count = 0;
+  for (Bytes bytes; !(bytes = window.From(count, 1)).empty();) {
+    const auto other = std::ranges::find_if(bytes, std::identity());
+    count += uint64_t(other - bytes.begin());
+    if (other != bytes.end()) break;
+  }
+  return count;
+}
+
+// A file that has lost its first sectors may have its index at the end. That knows where all frames are, so the lost
+// begin is taken for that of the media.
+std::vector<source::Patch> CoverLostBegin(FileWindow& window, uint64_t fileSize) {
+  constexpr uint64_t LargestIndex = 64 << 20;
+  constexpr Glued index = {"mvhd", 12, [](Bytes head) { return AsText(head.subspan(4, 4)) == "moov"; }, LengthOfBox};
+  if (BeginsOther(window) || mp4::ParseBox(ReadHead(window, 0), 0)) return {};
+  const uint64_t at = FindBegin(index, window, fileSize - std::min(fileSize, LargestIndex), fileSize);
+  const std::string media = BigEndian(1, 4) + "mdat" + BigEndian(at, 8);
+  if (at == fileSize || at < media.size()) return {};
+  const uint64_t lost = std::max<uint64_t>(CountZeros(window), media.size());
+  return {{0, lost, {media.begin(), media.end()}, lost - media.size()}};
+}
+
 } // namespace
 
 std::vector<FilePart> FindParts(const platform::InputFile& file) {
-  std::vector<FilePart> parts = {{.isFile = true}};
   FileWindow window(file);
-  const auto container =
-      std::ranges::find_if(containers, [&](const Glued& each) { return BeginsFile(each, ReadHead(window, 0)); });
-  if (container == std::end(containers)) {
-    parts = FindTransportParts(file);
+  const auto [container, start] = FindFirstFile(window, file.Size());
+  if (!container) {
+    std::vector<FilePart> parts = FindTransportParts(file);
     parts.back().end = std::min(parts.back().end, FindEnd(file).value_or(UINT64_MAX));
+    if (parts.size() == 1 && parts[0].patches.empty()) parts[0].patches = CoverLostBegin(window, file.Size());
     return parts;
   }
-  for (uint64_t at = 0, previous = 0; at < file.Size();) {
+  std::vector<FilePart> parts = {{.start = start, .isFile = true}};
+  for (uint64_t at = start, previous = start; at < file.Size();) {
     const Bytes head = ReadHead(window, at);
     if (head.empty()) break; // The disk can't be read here.
-    if (at && BeginsFile(*container, head)) {
+    if (at > start && BeginsFile(*container, head)) {
       parts.back().end = at;
       parts.push_back({.start = at, .isFile = true});
     }

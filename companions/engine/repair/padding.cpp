@@ -8,6 +8,7 @@ extern "C" {
 }
 
 #include <algorithm>
+#include <functional>
 
 namespace orva::repair {
 namespace {
@@ -85,6 +86,11 @@ std::optional<uint64_t> FindEnd(const platform::InputFile& file) {
     if (const size_t distance = TransportPacketDistance(std::span(head).subspan(start)))
       return FindEndOfTransport(file, distance);
   return std::ranges::equal(std::span(head, 3), std::string_view("FLV")) ? FindEndOfFlv(file) : file.Size();
+}
+
+bool HasLostBegin(const platform::InputFile& file) {
+  uint8_t sector[512] = {};
+  return file.Read(0, sector) == sizeof sector && !std::ranges::any_of(sector, std::identity());
 }
 
 } // namespace orva::repair

@@ -53,9 +53,9 @@ class Salvage {
 struct FilePart {
   uint64_t start = 0, end = UINT64_MAX;
   bool isFile = false; // with a header of its own, and no stretch of a stream
-  // What is to be passed over in a transport stream: packets that it has twice, which is no damage, and pieces of
-  // others.
-  std::vector<source::Patch> surplus = {};
+  // In a transport stream, these take out packets that it has twice, which is no damage, and pieces of others. In other
+  // files they make up for a lost begin.
+  std::vector<source::Patch> patches = {};
   bool hasRepeat = false; // A longer piece is there twice, by careless copying.
 };
 

@@ -32,5 +32,6 @@ bool IsProgramStreamBroken(const platform::InputFile& file);
 // Returns where a transport stream or an FLV file ends, without the padding behind it, or nothing if a transport stream
 // is cut off in a packet. Of other containers it returns the size of the file.
 std::optional<uint64_t> FindEnd(const platform::InputFile& file);
+bool HasLostBegin(const platform::InputFile& file); // It begins with a sector of zeros, as no container does.
 
 } // namespace orva::repair

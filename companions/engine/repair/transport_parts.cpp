@@ -292,7 +292,7 @@ std::vector<FilePart> FindTransportParts(const platform::InputFile& file) {
   for (const uint64_t repeat : finder.repeats) partAt(repeat).hasRepeat = true;
   for (const source::Patch& packet : finder.surplus) {
     FilePart& part = partAt(packet.start);
-    if (packet.end <= part.end) part.surplus.push_back({packet.start - part.start, packet.end - part.start});
+    if (packet.end <= part.end) part.patches.push_back({packet.start - part.start, packet.end - part.start});
   }
   return parts;
 }
