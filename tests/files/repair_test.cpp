@@ -397,6 +397,23 @@ TEST_F(Repair, OneFaultInAnIndexCostsNothing) {
   }
 }
 
+TEST_F(Repair, OneBitInTheNameOfABoxCostsNoTrack) {
+  const std::string whole = Content(Clip("a.mov", H264 + "-c:a pcm_s16le"));
+  for (const std::string name : {"trak", "tkhd", "mdia", "minf", "stbl", "stsd", "stsc", "stco"}) {
+    for (const size_t place : {whole.find(name), whole.rfind(name)}) { // of the picture and of the sound
+      SCOPED_TRACE(name + " at " + std::to_string(place));
+      std::string damaged = whole;
+      damaged.at(place + 1) ^= 4;
+      const std::string path = directory.Write("damaged.mov", damaged);
+      EXPECT_EQ(Diagnose(path), ORVA_DIAGNOSIS_DAMAGED);
+      ASSERT_EQ(ORVA_REPAIR_FILE(path.c_str(), out.c_str()), 0u);
+      const MediaFile file = ReadMediaFile(out);
+      ASSERT_TRUE(Plays(file, 1, 1));
+      EXPECT_EQ(file.video[0].Numbers(), Counting(0, 4 * Rate));
+    }
+  }
+}
+
 template <class Number>
 std::string Stored(Number number) {
   return {reinterpret_cast<const char*>(&number), sizeof number};

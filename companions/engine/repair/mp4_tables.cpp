@@ -64,6 +64,8 @@ class Tables {
     std::ranges::copy(AsBytes(BigEndian(number, width)), index.begin() + ptrdiff_t(at));
   }
 
+  std::optional<Box> BoxAt(size_t start, size_t end) const;
+  void MendNames(size_t start, size_t end, size_t depth);
   void FindTables(size_t start, size_t end, size_t depth = 0);
   Table ReadTable(size_t start, size_t end, size_t entryBytes);
   void ReadDescription(Track& track, size_t start, size_t end) const;
@@ -114,11 +116,41 @@ uint64_t Tables::ReadDuration(size_t start, size_t end) const {
   return at + width <= end ? Number(at, width) : 0;
 }
 
+// Returns nothing for one that doesn't end in its parent.
+std::optional<Box> Tables::BoxAt(size_t start, size_t end) const {
+  std::optional<Box> box = mp4::ParseBox(Bytes(index).subspan(start, end - start), end - start);
+  return box && box->size <= end - start ? box : std::nullopt;
+}
+
+// A flipped bit in the name of a box hides the whole track. Of what belongs into a parent, the box then has the name
+// that is missing there. There may be any number of tracks.
+void Tables::MendNames(size_t start, size_t end, size_t depth) {
+  constexpr size_t NameAt = 4;
+  static const std::vector<std::string_view> Names[] = {
+      {"trak"},
+      {"tkhd", "mdia", "edts"},
+      {"mdhd", "hdlr", "minf"},
+      {"stbl"},
+      {"stsd", "stts", "stsc", "stsz", "stco", "co64", "stss", "ctts"}};
+  std::vector<std::string_view> missing = Names[depth];
+  std::vector<size_t> strangers;
+  for (std::optional<Box> box; (box = BoxAt(start, end)); start += box->size) {
+    if (!std::ranges::count(Names[depth], box->type)) strangers.push_back(start + NameAt);
+    if (depth) std::erase(missing, box->type);
+  }
+  for (const size_t stranger : strangers) {
+    const auto name = std::ranges::find_if(missing, [&](std::string_view each) {
+      return std::has_single_bit(Number(stranger) ^ ReadBigEndian<uint64_t>(each));
+    });
+    if (name != missing.end()) Store(stranger, ReadBigEndian<uint64_t>(*name));
+  }
+}
+
 void Tables::FindTables(size_t start, size_t end, size_t depth) {
   constexpr size_t FlagBytes = 4;
   constexpr std::string_view Parents[] = {"trak", "mdia", "minf", "stbl"};
-  while (const std::optional<Box> box = mp4::ParseBox(Bytes(index).subspan(start, end - start), end - start)) {
-    if (box->size > end - start) return;
+  MendNames(start, end, depth);
+  while (const std::optional<Box> box = BoxAt(start, end)) {
     const size_t content = start + box->headerBytes, numbers = content + FlagBytes;
     start += box->size;
     if (box->type == "trak") tracks.emplace_back();
