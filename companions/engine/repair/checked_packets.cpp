@@ -6,6 +6,7 @@
 #include "companions/engine/repair/frame_chain.h"
 #include "companions/engine/repair/judged_packets.h"
 #include "companions/engine/stream_times.h"
+#include "companions/log.h"
 
 #include <algorithm>
 #include <utility>
@@ -76,6 +77,9 @@ bool CheckedPackets::ReadOne() {
     isAtEnd = true;
     for (const std::unique_ptr<Video>& video : videos)
       if (video) video->check.End();
+    for (const std::unique_ptr<AudioCheck>& audio : audios)
+      if (audio && audio->HasRefusedMost())
+        CompanionLog("Repair: most of a sound track can't be decoded, and is left out");
     return true;
   }
   CheckedFrame& frame = queue.emplace_back(std::move(*next));

@@ -172,7 +172,10 @@ bool AudioCheck::IsDamaged(Bytes bytes) {
   while (decoder.Receive()) hasSound = true;
   const bool isGood = hasSound && !hasComplaint;
   hasUnderstood |= isGood;
-  return hasUnderstood && !isGood;
+  const bool isRefused = hasUnderstood && !isGood;
+  ++packets;
+  refused += isRefused;
+  return isRefused;
 }
 
 } // namespace orva::repair

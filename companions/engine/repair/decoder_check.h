@@ -48,12 +48,14 @@ class AudioCheck {
   explicit AudioCheck(const containers::Track& track);
 
   bool IsDamaged(Bytes packet);
+  bool HasRefusedMost() const { return refused > packets / 2; }
 
  private:
   source::AudioDecoder decoder;
   // Where frames of AAC change their format, they say so in a header, and the decoder stays with it until the next one.
   const std::optional<AacCore> core;
   bool hasMetHeader = false;
+  size_t packets = 0, refused = 0;
   bool hasUnderstood = false;
 };
 

@@ -94,9 +94,12 @@ class Tables {
   bool hasChanged = false;
 };
 
-// A table fills its box.
+// A table fills its box, but for some writers, which leave room behind it.
 Table Tables::ReadTable(size_t start, size_t end, size_t entryBytes) {
-  const Table table = {start + CountBytes, (end - std::min(end, start + CountBytes)) / entryBytes, entryBytes};
+  Table table = {start + CountBytes, (end - std::min(end, start + CountBytes)) / entryBytes, entryBytes};
+  const uint64_t stated = Number(start);
+  const bool hasRoom = stated && stated < table.entries && !std::has_single_bit(stated ^ table.entries);
+  if (hasRoom) table.entries = size_t(stated);
   if (table.entries) Store(start, table.entries);
   return table;
 }
