@@ -10,8 +10,8 @@
  *   output.
  * - #ORVA_STATUS_NOT_SUPPORTED when a codec has no ORVA_VIDEO_ or ORVA_AUDIO_ number, or the output's container can't
  *   hold it; see also the limits of copying under Exports.
- * - #ORVA_STATUS_FAILED when the output can't be written or is being recorded, or damage has made a source's timestamps
- *   jump and it needs ORVA_REPAIR_FILE(). */
+ * - #ORVA_STATUS_FAILED when the output can't be written or is being recorded, or a source needs ORVA_REPAIR_FILE():
+ *   damage has made its timestamps jump, or its disk can't read a part of it. */
 #ifndef ORVA_EDITING_H
 #define ORVA_EDITING_H
 
