@@ -281,32 +281,6 @@ TEST(Playback, AnRtmpStreamIsJoinedBetweenTwoKeyFramesWithAllItsMedia) {
   }
 }
 
-// The server keeps its viewers while another encoder takes over, whose sound and picture are both others.
-TEST(Playback, ARecordingThatBeginsWithAnotherEncoderHasAllOfIt) {
-  constexpr int Second = 1000, Frames = 100;
-  Peers peers;
-  const std::string url = peers.ServeRtmp() + "0";
-  NumberedClip{.options = H264 + "-c:a aac", .frames = 200}.Write(peers.File("first.flv"));
-  NumberedClip{.options = H264 + "-c:a aac -ar 44100", .frames = Frames, .width = 192, .firstNumber = Second}.Write(
-      peers.File("second.flv"));
-  Client client(url);
-  std::vector<std::string> records;
-  client.onConnected = [&](uint32_t) {
-    client.Record(records.emplace_back(peers.File(std::to_string(records.size()) + ".mp4")));
-  };
-  client.Start();
-  for (const char* clip : {"first.flv", "second.flv"}) {
-    peers.Run(Peers::FfmpegSends(peers.File(clip), "-f flv " + url)).Wait();
-    std::this_thread::sleep_for(std::chrono::seconds(1)); // the server has noticed the end
-  }
-  ASSERT_TRUE(client.WaitForFrame(Second + Frames - 5));
-  const Format second = {0, 192, 96, 25, ORVA_AUDIO_AAC, 2, 16, 44100};
-  EXPECT_EQ(client.Seen().formats, (std::vector{Usual(ORVA_AUDIO_AAC), second}));
-  const MediaFile file = client.FinishRecording(records.back());
-  ASSERT_TRUE(Plays(file, 1, 1));
-  EXPECT_TRUE(IsUnbroken(file.video[0].Numbers(), Frames - 5));
-}
-
 TEST(Playback, EachProgramCanFeedAStreamOfItsOwn) {
   Peers peers;
   const std::string first = NumberedClip{.options = H264 + "-c:a aac", .frames = 75}.Write(peers.File("1.ts"));

@@ -243,42 +243,30 @@ bool Reception::IsWanted(const StreamInfo& stream) const {
   });
 }
 
-// A sender that begins again often changes sound and picture at once, and the host is to hear of one change: it may
-// begin a recording at each. What comes next shows whether another stream changes, too. What that one still has from
-// before goes first.
-void Reception::AdoptOtherStreams(const Taken& changed) {
+// A server that begins again often changes sound and picture at once, and the host is to hear of one change: it may
+// begin a recording at each. What has been loaded already shows how the other stream goes on.
+void Reception::AdoptOtherStreams(const SourcePacket& changed) {
   constexpr int64_t Farthest = TicksPerSecond / 2;
-  // Nobody waits for what is still to be sent, but for one packet.
-  const bool looksFar = !input->IsPacedBySender() && changed.paced.ahead.value_or(Farthest) >= Farthest;
   for (size_t index = 0; index < streams.size(); ++index) {
-    const bool isOther = index != size_t(changed.packet.Stream());
+    const bool isOther = index != size_t(changed.Stream());
     if (!isOther || !streams[index] || !IsMedia(streams[index]->kind) || !IsWanted(*streams[index])) continue;
-    const auto isOfStream = [&](const Taken& each) { return size_t(each.packet.Stream()) == index; };
-    const auto isNew = [&](const Taken& each) { return isOfStream(each) && each.stream != streams[index]; };
-    const auto tells = [&](const Taken& each) { return looksFar ? isNew(each) : isOfStream(each); };
-    while (!hasEnded && std::ranges::none_of(readAhead, tells) &&
-           (readAhead.empty() || readAhead.back().packet.DecodeTime() - changed.packet.DecodeTime() < Farthest)) {
+    const auto isNext = [&](const Taken& each) { return size_t(each.packet.Stream()) == index; };
+    while (!hasEnded && std::ranges::none_of(readAhead, isNext) &&
+           (readAhead.empty() || readAhead.back().packet.DecodeTime() - changed.DecodeTime() < Farthest)) {
       std::optional<Taken> taken;
       hasEnded = !Read(taken);
       if (taken) Keep(readAhead.end(), std::move(*taken));
     }
-    const auto next = std::ranges::find_if(readAhead, isNew);
-    if (next == readAhead.end() || (next->stream->kind == StreamKind::Video && !next->packet.IsKeyFrame())) continue;
-    const StreamPointer stream = next->stream;
-    const auto earlier = std::stable_partition(readAhead.begin(), next, isOfStream);
-    for (auto old = readAhead.begin(); old != earlier; ++old) {
-      bytesAhead -= old->packet.Data().size() + PacketOverhead;
-      Deliver(*old);
-    }
-    readAhead.erase(readAhead.begin(), earlier);
-    streams[index] = stream;
+    const auto next = std::ranges::find_if(readAhead, isNext);
+    if (next != readAhead.end() && (next->stream->kind == StreamKind::Audio || next->packet.IsKeyFrame()))
+      streams[index] = next->stream;
   }
 }
 
 void Reception::Deliver(const Taken& taken) {
   const SourcePacket& packet = taken.packet;
   // An output resumes at a key frame after any change, so a frame rate that has just been measured waits for one.
-  const StreamPointer known = streams[packet.Stream()];
+  const StreamPointer& known = streams[packet.Stream()];
   const bool isRateOnly = known && known->parameters == taken.stream->parameters;
   const StreamPointer stream = isRateOnly && !packet.IsKeyFrame() ? known : taken.stream;
   if (stream->kind == StreamKind::Data) {
@@ -286,8 +274,8 @@ void Reception::Deliver(const Taken& taken) {
       context.output.receiver->OnVideoMetadata(0, packet.PresentationTime(), packet.Data());
     return;
   }
-  if (known && known != stream) AdoptOtherStreams(taken);
   const StreamPointer before = std::exchange(streams[packet.Stream()], stream);
+  if (before && before != stream && !input->IsPacedBySender()) AdoptOtherStreams(packet);
   if (!before) ReportMediaInfo();
   if (context.selection.TakeChange() || before != stream) Route();
   for (size_t number = outputs.size(); number--;)

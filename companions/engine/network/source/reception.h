@@ -53,7 +53,7 @@ class Reception {
   void ReportMediaInfo();
   StreamPointer Find(StreamKind kind, int32_t id) const;
   void Deliver(const Taken& taken);
-  void AdoptOtherStreams(const Taken& changed);
+  void AdoptOtherStreams(const SourcePacket& changed);
   void Route();
   bool IsWanted(const StreamInfo& stream) const;
 
