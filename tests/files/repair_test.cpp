@@ -381,7 +381,7 @@ TEST_F(Repair, OneFaultInAnIndexCostsNothing) {
   for (const auto& [table, at, lostBytes, isOfSound] : {Fault{"stsz", 212},
                                                         {"stsz", 212, 120},
                                                         {"stsc", 15},
-                                                        {"stco", 211},
+                                                        {"stco", 91},
                                                         {"stco", 208, 40, true},
                                                         {"stts", 15},
                                                         {"ctts", 211}}) {
