@@ -36,6 +36,16 @@ Bytes FileWindow::From(uint64_t position, size_t count) {
   return Bytes(bytes).subspan(position - start);
 }
 
+uint64_t FileWindow::CountZeros(uint64_t position) {
+  uint64_t zeros = 0;
+  for (Bytes rest; !(rest = From(position + zeros, 1)).empty();) {
+    const auto other = std::ranges::find_if(rest, std::identity());
+    zeros += uint64_t(other - rest.begin());
+    if (other != rest.end()) break;
+  }
+  return zeros;
+}
+
 namespace {
 
 // ---- DICOM

@@ -9,7 +9,6 @@
 
 #include <algorithm>
 #include <bit>
-#include <functional>
 #include <utility>
 
 namespace orva::repair {
@@ -134,16 +133,6 @@ Begin FindFirstFile(FileWindow& window, uint64_t fileSize) {
   return first.container ? first : Begin();
 }
 
-uint64_t CountZeros(FileWindow& window) { // at the begin of the file
-  uint64_t count = 0;
-  for (Bytes bytes; !(bytes = window.From(count, 1)).empty();) {
-    const auto other = std::ranges::find_if(bytes, std::identity());
-    count += uint64_t(other - bytes.begin());
-    if (other != bytes.end()) break;
-  }
-  return count;
-}
-
 // A file that has lost its first sectors may have its index at the end. That knows where all frames are, so the lost
 // begin is taken for that of the media.
 std::vector<source::Patch> CoverLostBegin(FileWindow& window, uint64_t fileSize) {
@@ -153,7 +142,7 @@ std::vector<source::Patch> CoverLostBegin(FileWindow& window, uint64_t fileSize)
   const uint64_t at = FindBegin(index, window, fileSize - std::min(fileSize, LargestIndex), fileSize);
   const std::string media = BigEndian(1, 4) + "mdat" + BigEndian(at, 8);
   if (at == fileSize || at < media.size()) return {};
-  const uint64_t lost = std::max<uint64_t>(CountZeros(window), media.size());
+  const uint64_t lost = std::max<uint64_t>(window.CountZeros(0), media.size());
   return {{0, lost, {media.begin(), media.end()}, lost - media.size()}};
 }
 

@@ -7,7 +7,6 @@ extern "C" {
 }
 
 #include <algorithm>
-#include <functional>
 #include <utility>
 
 namespace orva::repair {
@@ -54,7 +53,7 @@ class UnitRow {
         continue;
       }
       constexpr size_t StartZeros = 2; // A start code has these itself.
-      const uint64_t zeros = CountZeros(at);
+      const uint64_t zeros = window.CountZeros(at);
       const bool isAtEnd = at + zeros == fileSize;
       if ((!isAtEnd && zeros <= StartZeros) || (!hasEnded && zeros >= SectorBytes)) return Break{at, lastUnit};
       at += isAtEnd ? zeros : zeros - StartZeros;
@@ -75,16 +74,6 @@ class UnitRow {
     return head;
   }
   uint32_t ReadStart(uint64_t at) { return AV_RB32(ReadHead(at)); }
-
-  uint64_t CountZeros(uint64_t at) {
-    uint64_t zeros = 0;
-    for (Bytes rest; !(rest = window.From(at + zeros, 1)).empty();) {
-      const auto other = std::ranges::find_if(rest, std::identity());
-      zeros += uint64_t(other - rest.begin());
-      if (other != rest.end()) break;
-    }
-    return zeros;
-  }
 
   FileWindow window;
   const uint64_t fileSize;

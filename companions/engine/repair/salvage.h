@@ -91,6 +91,7 @@ class FileWindow {
 
   // Returns all that the window holds from this position on: at least `count` bytes, unless the file ends before.
   Bytes From(uint64_t position, size_t count);
+  uint64_t CountZeros(uint64_t position); // from there on
 
  private:
   const std::function<size_t(uint64_t position, std::span<uint8_t> to)> read;
