@@ -326,6 +326,21 @@ TEST_F(Repair, FramesThatNobodyCanDecodeAreNoSuccess) {
   ExpectRefusal(1, [&] { return ORVA_REPAIR_FILE(damaged.c_str(), out.c_str()); });
 }
 
+// Recorders put G.711 into program streams, and nothing there says so. A wrong number of channels in its description
+// spoils all of AAC.
+TEST_F(Repair, AFileThatWouldLoseItsWholeSoundIsRefused) {
+  std::string program = Content(Clip("a.mpg", "-c:v mpeg2video -c:a mp2"));
+  for (size_t at = 0; (at = program.find("\xFF\xFD", at)) != program.npos;) program.replace(at, 2, "\x55\x55");
+  std::string file = Content(Clip("a.mp4", H264 + "-c:a aac"));
+  constexpr std::string_view DescriptionTag = "\x05\x80\x80\x80\x05";
+  constexpr size_t Channels = 6;
+  file.at(file.find(DescriptionTag) + Channels) &= char(0x87);
+  for (const std::string& damaged : {program, file}) {
+    const std::string source = directory.Write("damaged", damaged);
+    ExpectRefusal(1, [&] { return ORVA_REPAIR_FILE(source.c_str(), out.c_str()); });
+  }
+}
+
 // A sector of zeros in the index hides the frames, though all are there. Without their description nobody can decode
 // them.
 TEST_F(Repair, AnIndexThatHasLostTheVideoDoesNotCostThePicture) {

@@ -30,6 +30,7 @@ class CheckedPackets final : public Salvage {
   };
 
   bool ReadOne();
+  void JudgeSound();
   const GroupTimes* FindIncompleteGroup(const TrackPacket& packet) const;
   const CheckedFrame* Ahead(uint32_t track, size_t place);
   bool ComesAgain(const CheckedFrame& frame);
@@ -77,9 +78,7 @@ bool CheckedPackets::ReadOne() {
     isAtEnd = true;
     for (const std::unique_ptr<Video>& video : videos)
       if (video) video->check.End();
-    for (const std::unique_ptr<AudioCheck>& audio : audios)
-      if (audio && audio->HasRefusedMost())
-        CompanionLog("Repair: most of a sound track can't be decoded, and is left out");
+    JudgeSound();
     return true;
   }
   CheckedFrame& frame = queue.emplace_back(std::move(*next));
@@ -94,6 +93,18 @@ bool CheckedPackets::ReadOne() {
   }
   videos[track]->check.Look(frame);
   return true;
+}
+
+// Phones store some sound a second time, for their own players, so one track that can be heard is enough.
+void CheckedPackets::JudgeSound() {
+  bool isHeard = false;
+  losesSound = judged->Source().hasUnknownSound;
+  for (const std::unique_ptr<AudioCheck>& audio : audios) {
+    if (!audio) continue;
+    if (audio->HasRefusedMost()) CompanionLog("Repair: most of a sound track can't be decoded, and is left out");
+    (audio->HasRefusedAlmostAll() ? losesSound : isHeard) = true;
+  }
+  losesSound &= !isHeard;
 }
 
 // Returns the frame of a track that comes so many places behind the current one, or null at the end.

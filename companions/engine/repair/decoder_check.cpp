@@ -158,6 +158,7 @@ AudioCheck::AudioCheck(const Track& track)
 }
 
 bool AudioCheck::IsDamaged(Bytes bytes) {
+  ++packets;
   if (!decoder.IsOpen()) return false;
   SourcePacket packet;
   packet.SetData(bytes);
@@ -173,7 +174,6 @@ bool AudioCheck::IsDamaged(Bytes bytes) {
   const bool isGood = hasSound && !hasComplaint;
   hasUnderstood |= isGood;
   const bool isRefused = hasUnderstood && !isGood;
-  ++packets;
   refused += isRefused;
   return isRefused;
 }

@@ -49,6 +49,8 @@ class AudioCheck {
 
   bool IsDamaged(Bytes packet);
   bool HasRefusedMost() const { return refused > packets / 2; }
+  // Then it isn't the packets that are damaged, but what describes them.
+  bool HasRefusedAlmostAll() const { return packets >= 50 && packets - refused < packets / 20; }
 
  private:
   source::AudioDecoder decoder;

@@ -290,6 +290,7 @@ bool LUMSDK_FILE_REPAIR(const std::string& source, const std::string& output) {
     if (file->IsGone() || std::ranges::any_of(salvage->files, &source::FileBytes::IsGone))
       return Refuse(source, "its disk can't be read any more");
     if (isWritten && IsVideoLost(*salvage, rewriter, open)) return Refuse(source, "no frame of its video is whole");
+    if (isWritten && salvage->losesSound) return Refuse(source, "its sound can't be decoded");
     return (isWritten && staged.Commit()) || Refuse(output, "the file could not be written");
   }
   return Refuse(source, lacksVideo ? "its index has lost the video" : "nothing in it can be saved");

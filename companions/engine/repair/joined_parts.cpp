@@ -110,6 +110,7 @@ class JoinedParts final : public Salvage {
           incompleteGroups[*slot].push_back({start + shift, stop == INT64_MAX ? end : stop + shift,
                                              headless == INT64_MAX ? headless : headless + shift});
     hasUnknownVideo |= parts[current]->hasUnknownVideo;
+    hasUnknownSound |= parts[current]->hasUnknownSound;
     parts[current++].reset();
     hasMetDamage = isBehindSeam = true;
     keyFrameTime.reset();

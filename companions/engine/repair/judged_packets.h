@@ -20,6 +20,7 @@ class JudgedPackets {
   ~JudgedPackets();
 
   std::optional<CheckedFrame> Next();
+  const Salvage& Source() const { return *source; } // to be read at the end, when the thread has left it
 
  private:
   struct Judged {
