@@ -63,6 +63,7 @@ ORVA_API uint32_t ORVA_OPEN_FILE_EX(const char* fileName, void** file, uint32_t 
 /** ORVA_OPEN_FILE_EX() for a time-shift recording that is being written. The call waits up to ten seconds for the
  * first packets. Playback waits at the end of what has been written, and ends after the recording.
  * ORVA_REFRESH_TIMESHIFT_FILE_INFO() tells how long it has become.
+ * An `.m3u8` recording is played only as far as its playlist went at the call: record into `.ts` or `.mp4` for this.
  * @param physicalObject What the start returned, such as ORVA_START_TIMESHIFT_SHARE_RECORD(). Once the file is
  *   finished, open it by its name.
  * @param file,decoderType,videoFormat,width,height,frameRate,audioFormat,channels,bits,sampleRate As there.
