@@ -43,7 +43,7 @@ enum {
  * | `rtsp://` | RTSP. |
  * | `rtsps://` | RTSP inside TLS, with the media in the same connection. |
  * | `rtmp://`, `rtmps://` | RTMP. |
- * | `http://`, `https://` | A transport stream, FLV, an HLS playlist or a file; what is not live is paced. |
+ * | `http://`, `https://` | A transport stream, FLV, live MP4, an HLS playlist or a file; what is not live is paced. |
  * | `udp://`, `rtp://` | A transport stream sent to this port, or to this multicast group. |
  * | `tcp://` | A transport stream from a listener. |
  * | `tcpps://address:port` | Listens for a sender of a transport stream, and for the next when it has gone. |

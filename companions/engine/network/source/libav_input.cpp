@@ -72,7 +72,7 @@ class LibavInput : public NetworkInput {
   void SetEstablished() override {
     deadline = NoLimit;
     isOverdue = false;
-    silenceLimit = bytes && IsPacedBySender() ? TcpSilenceLimit : protocol->SilenceLimit();
+    silenceLimit = bytes && IsLive() ? TcpSilenceLimit : protocol->SilenceLimit();
   }
 
   bool Read(SourcePacket& packet) override {
@@ -103,8 +103,10 @@ class LibavInput : public NetworkInput {
 
   // Matroska has none, and libav takes the presentation times for them where it hasn't seen B-frames yet.
   bool HasDecodeTimes(int /*stream*/) const override { return !IsFormat("matroska,webm"); }
-  // libav returns what a segment in MP4 holds in the order of the file: all its video, say, and then all its sound.
+  // libav returns what a segment or fragment in MP4 holds in the order of the file: all its video, say, and then all
+  // its sound.
   bool HasLongRuns() const override {
+    if (IsLiveMp4()) return true;
     constexpr uint32_t HighestStreamType = 255; // stands for the codec in a transport stream, in place of a name
     const AVFormatContext& context = demuxer.Context();
     return IsAdaptive() && std::any_of(context.streams, context.streams + context.nb_streams, [](const AVStream* each) {
@@ -117,15 +119,17 @@ class LibavInput : public NetworkInput {
   }
   int32_t EndStatus() const override { return intake.HasHadTooMuch() ? network_status::TooMuchData : 0; }
 
-  bool IsPacedBySender() const override {
-    const AVFormatContext& context = demuxer.Context();
-    if (IsAdaptive()) return false;
-    return !context.pb || avio_size(context.pb) <= 0;
-  }
+  bool IsPacedBySender() const override { return IsLive() && !IsLiveMp4(); }
 
  private:
   bool IsFormat(std::string_view name) const { return demuxer.Context().iformat->name == name; }
   bool IsAdaptive() const { return IsFormat("hls") || IsFormat("dash"); }
+  bool IsLive() const {
+    const AVFormatContext& context = demuxer.Context();
+    return !IsAdaptive() && (!context.pb || avio_size(context.pb) <= 0);
+  }
+  // It comes a fragment at a time, and that may hold seconds.
+  bool IsLiveMp4() const { return IsFormat("mov,mp4,m4a,3gp,3g2,mj2") && IsLive(); }
 
   // The header often announces both media whatever there is, or only the one that came first. The metadata tell the
   // truth: a codec of 0 stands for none.
@@ -214,8 +218,8 @@ class LibavInput : public NetworkInput {
              PresentationTimes::AreMissingIn(demuxer.Context().iformat->name, stream);
     };
     // What is stored without them gets them from the order of its frames, which the first ones tell.
-    if (!IsPacedBySender() && std::ranges::any_of(demuxer.Streams(), lacksTimes)) demuxer.Analyze();
-    if (IsFormat("mpegts") && IsPacedBySender()) codecWatch.emplace(demuxer.Context());
+    if (!IsLive() && std::ranges::any_of(demuxer.Streams(), lacksTimes)) demuxer.Analyze();
+    if (IsFormat("mpegts") && IsLive()) codecWatch.emplace(demuxer.Context());
     return {.isConnected = true};
   }
 
