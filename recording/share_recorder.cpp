@@ -125,7 +125,7 @@ std::optional<CAVShareRecorder::PendingStop> CAVShareRecorder::EndCurrent() {
     return close;
   };
   // Callbacks may wait for the thread that stops the recording, so that one must be able to give up.
-  return latestStop = stops.Begin(finish, /*mustDefer=*/true, [previous] { (void)previous->files.Close(); });
+  return latestStop = stops.Begin(finish, [previous] { (void)previous->files.Close(); });
 }
 
 // The result is false when an end is still under way.

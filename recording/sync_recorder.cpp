@@ -231,7 +231,7 @@ std::shared_ptr<CAVSyncRecorder::Closes> CAVSyncRecorder::BeginStop(bool pausesF
       std::erase(self->fileCloses, nullptr);
       *closes = self->fileCloses;
     };
-    stops.Begin(stop, /*mustDefer=*/true, saveFile);
+    stops.Begin(stop, saveFile);
   }
   return closes;
 }

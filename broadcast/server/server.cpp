@@ -182,7 +182,7 @@ std::shared_ptr<CAVShareBroadcastManager::Run> CAVShareBroadcastManager::EndCurr
     for (CAVShareBroadcaster& session : self->sessions) session.WaitForSnapshots();
     if (run->IsLastToLeave()) self->AnnounceEndOfStream();
   };
-  stops.Begin(teardown, /*mustDefer=*/true);
+  stops.Begin(teardown);
   return run;
 }
 
@@ -222,7 +222,7 @@ void CAVShareBroadcastManager::Destroy() {
   const auto detach = [self = shared_from_this()] {
     for (CAVShareBroadcaster& session : self->sessions) session.deviceInput.DetachForGood();
   };
-  stops.Begin(detach, /*mustDefer=*/true);
+  stops.Begin(detach);
   if (isInCallback || !WaitForStops()) return;
   for (HostCalls* caller : AllCallers()) caller->WaitForCallbacks();
 }

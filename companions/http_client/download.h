@@ -59,7 +59,6 @@ class Download {
   const std::string& Error() const { return error; } // of a failure
   const std::string& Url() const { return url; }     // where the redirects have led to
   int64_t Size() const { return size; }              // of the whole resource; -1: not known
-  std::chrono::steady_clock::time_point LastArrival() const { return lastArrival; }
 
  private:
   struct Attempt;

@@ -40,7 +40,7 @@ struct DeferredStops::Pending {
   }
 };
 
-void DeferredStops::Add(std::function<void()> run, bool mustDefer, std::function<void()> saveFiles) {
+void DeferredStops::Add(std::function<void()> run, std::function<void()> saveFiles) {
   const auto stop = std::make_shared<Pending>();
   stop->run = std::move(run);
   {
@@ -48,7 +48,7 @@ void DeferredStops::Add(std::function<void()> run, bool mustDefer, std::function
     stops.push_back(stop);
   }
   try { // Without a thread or memory, whoever waits runs the stop.
-    stop->lacksThread = mustDefer && !RunInBackground([stop] { stop->RunUnlessClaimed(); }, std::move(saveFiles));
+    stop->lacksThread = !RunInBackground([stop] { stop->RunUnlessClaimed(); }, std::move(saveFiles));
   } catch (const std::exception&) {
     stop->lacksThread = true;
   }
@@ -60,14 +60,6 @@ std::vector<std::shared_ptr<DeferredStops::Pending>> DeferredStops::Unfinished()
     return stop->done.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
   });
   return stops;
-}
-
-void DeferredStops::WaitForAll() {
-  for (const auto& stop : Unfinished()) {
-    stop->RunUnlessClaimed();
-    stop->done.wait();
-  }
-  Unfinished(); // This drops the finished stops with their results.
 }
 
 bool DeferredStops::WaitForAll(std::chrono::milliseconds limit) { return Pending::AreDone(Unfinished(), limit); }

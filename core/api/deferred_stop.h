@@ -23,22 +23,19 @@ void RunStop(std::function<void()> stop, bool mustDefer = CallbackScope::IsInsid
 // DeferredStops are the stops of one object that are in progress. All functions are safe from any thread.
 class DeferredStops {
  public:
-  // This never blocks, so it may be called under the lock that guards the object's state. A deferred stop begins at
-  // once, in the background. Otherwise the stop runs in the next WaitForAll(), which the caller must call. For
-  // `saveFiles` see RunInBackground.
+  // The stop begins at once, in the background. This never blocks, so it may be called under the lock that guards the
+  // object's state. For `saveFiles` see RunInBackground.
   template <class Stop>
-  std::shared_future<std::invoke_result_t<Stop>> Begin(Stop stop, bool mustDefer = CallbackScope::IsInsideAny(),
-                                                       std::function<void()> saveFiles = nullptr) {
+  std::shared_future<std::invoke_result_t<Stop>> Begin(Stop stop, std::function<void()> saveFiles = nullptr) {
     // The future holds on to the task, but what the stop has captured must be freed as soon as it has run.
     using Result = std::invoke_result_t<Stop>;
     const auto task = std::make_shared<std::packaged_task<Result()>>(
         [once = std::make_unique<Stop>(std::move(stop))]() mutable { return (*std::exchange(once, nullptr))(); });
     const std::shared_future<Result> result = task->get_future();
-    Add([task] { (*task)(); }, mustDefer, std::move(saveFiles));
+    Add([task] { (*task)(); }, std::move(saveFiles));
     return result;
   }
 
-  void WaitForAll(); // This must be called neither inside a callback nor inside one of the stops.
   // This runs no stop itself. The result is false when one is still in progress.
   bool WaitForAll(std::chrono::milliseconds limit);
   // For stops that call the host. `isStuck` says that such a call doesn't return: it may need a lock that the caller
@@ -52,7 +49,7 @@ class DeferredStops {
 
  private:
   struct Pending;
-  void Add(std::function<void()> run, bool mustDefer, std::function<void()> saveFiles);
+  void Add(std::function<void()> run, std::function<void()> saveFiles);
   std::vector<std::shared_ptr<Pending>> Unfinished();
 
   std::mutex lock; // It guards `stops`.

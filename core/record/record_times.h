@@ -51,7 +51,6 @@ class RecordTimes {
   // place of the stamps where it is given.
   void Place(uint32_t index, std::optional<int64_t> counted, Packet* packet);
   bool HasBegun(uint32_t index) const { return streams[index].origin.has_value(); }
-  int64_t Start(uint32_t index) const { return streams[index].start; } // the decode time of the stream's first packet
 
  private:
   struct Stream {

@@ -63,8 +63,6 @@ class Segmenter {
   bool Put(uint32_t index, const Packet& packet, uint32_t metadataType = 0);
   bool PutAllThatWaits();                      // at the end
   bool HasFailed() const { return hasFailed; } // there is no file for what comes
-  // Returns where in the recording the current file begins.
-  int64_t FileStart() const { return cutTime; }
 
  private:
   struct File {

@@ -308,7 +308,7 @@ void ChannelRecording::CopyAudio(uint64_t source, Packet sample) {
 void ChannelRecording::End() {
   samples.Close();
   const auto saveFiles = [self = shared_from_this()] { (void)self->files.Close(); };
-  ending.Begin([self = shared_from_this()] { self->Finish(); }, /*mustDefer=*/true, saveFiles);
+  ending.Begin([self = shared_from_this()] { self->Finish(); }, saveFiles);
 }
 
 // The files must be closed even when draining the encoder fails.

@@ -37,7 +37,6 @@ class SignalMonitor {
   void SetScanning(bool on);
   bool IsScanning() const { return isScanning; }
   bool FollowsSignal() const { return followsSignal; }
-  bool IsRunning() const { return isRunning; }
   // The monitor is suspended while the console is away. A request to run outlasts that. The result is false when
   // nothing has changed.
   bool SetSuspended(bool on);

@@ -27,7 +27,6 @@ class LibavDevice {
 
   // Does not wait for a sample, unless the device class can't do otherwise. A device that has failed closes itself.
   const AVFrame* Read(); // valid until the next call; null: none yet
-  const AVCodecContext& Decoder() const { return *decoder; }
 
  private:
   int OpenDecoder();

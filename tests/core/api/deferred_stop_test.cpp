@@ -41,16 +41,13 @@ TEST(DeferredStop, ADestroyFromOutsideMayStillReportTheEndOfTheStream) {
   EXPECT_EQ(calls, 1);
 }
 
-TEST(DeferredStop, AStopRunsOnTheCallersThreadUnlessThatIsInsideACallback) {
+TEST(DeferredStop, AStopRunsInTheBackgroundAndItsResultKeepsNothingOfItAlive) {
   DeferredStops stops;
   const auto captured = std::make_shared<int>();
-  const auto stop = [&] { return stops.Begin([captured] { return std::this_thread::get_id(); }); };
-  const auto direct = stop();
-  EXPECT_FALSE(stops.WaitForAll(0ms));
-  stops.WaitForAll();
-  EXPECT_EQ(direct.get(), std::this_thread::get_id());
-  EXPECT_EQ(captured.use_count(), 1) << "the result keeps nothing of the stop alive";
-  Source().InCallback([&] { EXPECT_NE(stop().get(), std::this_thread::get_id()); });
+  const auto stop = stops.Begin([captured] { return std::this_thread::get_id(); });
+  ASSERT_TRUE(stops.WaitUnlessStuck([] { return false; }));
+  EXPECT_NE(stop.get(), std::this_thread::get_id());
+  EXPECT_EQ(captured.use_count(), 1);
 }
 
 TEST(DeferredStop, AStopForWhichThereIsNoThreadRunsOnTheOneThatWaits) {
@@ -60,7 +57,7 @@ TEST(DeferredStop, AStopForWhichThereIsNoThreadRunsOnTheOneThatWaits) {
   pthread_attr_setstacksize(&huge, size_t(1) << 46); // more than there is
   pthread_setattr_default_np(&huge);
   DeferredStops stops;
-  const auto stop = stops.Begin([] { return std::this_thread::get_id(); }, /*mustDefer=*/true);
+  const auto stop = stops.Begin([] { return std::this_thread::get_id(); });
   pthread_setattr_default_np(&usual);
   EXPECT_FALSE(stops.WaitForAll(0ms));
   ASSERT_TRUE(stops.WaitUnlessStuck([] { return false; }));

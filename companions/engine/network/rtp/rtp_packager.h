@@ -26,7 +26,6 @@ class RtpSource {
   // The payload is the two parts together.
   void AppendPacket(std::string& out, int64_t time, bool marker, std::string_view header, std::string_view body);
   uint32_t Timestamp(int64_t time) const;
-  uint32_t Ssrc() const { return ssrc; }
   std::string SenderReport(int64_t time, uint64_t ntpTime, std::string_view canonicalName) const;
 
  private:
