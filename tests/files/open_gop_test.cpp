@@ -1,6 +1,8 @@
 // This tests seams at key frames that have frames before them: every frame of the output is its source's, to the bit.
 #include "tests/files/editing_host.h"
 
+#include <random>
+
 namespace orva::test {
 namespace {
 
@@ -116,6 +118,24 @@ TEST_F(OpenGops, TheLeadingFramesOfAClosedGopAreKeptAtASeam) {
   const std::string source = Encode("a.ts", X265("open-gop=0:scenecut=0:radl=2:bframes=3")), tail = Tail(source);
   ASSERT_EQ(ORVA_MERGE_FILES(tail.c_str(), tail.c_str(), out.c_str(), nullptr), 0u);
   EXPECT_EQ(Numbers(out, Decode(source)), Frames({{Gop, FrameCount}, {Gop - 2, FrameCount}}));
+}
+
+// A decoder knows the order of the frames by a few bits, which begin anew within the gap.
+TEST_F(OpenGops, NoiseInAGroupHidesNoFrameBehindIt) {
+  constexpr int KeyFrame = 2 * Gop, Leading = 3; // They come behind it.
+  const std::string source = Encode("a.mp4", X264("bframes=3"));
+  ChildProcess probe("ffprobe -v error -of csv=p=0 -show_entries packet=pos " + source);
+  ASSERT_EQ(probe.Wait(), 0);
+  std::istringstream text(probe.Output());
+  std::vector<size_t> positions;
+  for (size_t position; text >> position;) positions.push_back(position);
+  std::string damaged = Content(source);
+  std::mt19937 random(1);
+  const auto noise = [&](char) { return char(random()); };
+  const auto start = damaged.begin() + ptrdiff_t(positions.at(KeyFrame + 1));
+  std::transform(start, damaged.begin() + ptrdiff_t(positions.at(KeyFrame + Gop - Leading)), start, noise);
+  ASSERT_EQ(ORVA_REPAIR_FILE(directory.Write("damaged.mp4", damaged).c_str(), out.c_str()), 0u);
+  EXPECT_EQ(Numbers(out, Decode(source)), Frames({{0, KeyFrame + 1}, {KeyFrame + Gop, FrameCount}}));
 }
 
 TEST_F(OpenGops, IntraRefreshCanBeginAFileButNotFollowASeam) {

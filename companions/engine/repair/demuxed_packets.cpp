@@ -373,7 +373,7 @@ std::optional<TrackPacket> DemuxedPackets::Next() {
     const bool isEncrypted = av_packet_get_side_data(packet.libav.get(), AV_PKT_DATA_ENCRYPTION_INFO, nullptr);
     if (!isKnown || !lanes[packet.Stream()].slot || isEncrypted) {
       hasUnknownVideo |= Stream().kind == StreamKind::Video;
-      hasUnknownSound |= Stream().kind == StreamKind::Audio;
+      hasUnknownSound |= isKnown && Stream().kind == StreamKind::Audio;
       hasMetDamage |= hasUnknownVideo && !HasVideo(tracks);
       continue;
     }

@@ -88,8 +88,11 @@ class H264Chain final : public FrameChain {
       awaitsKeyFrame = awaitsKeyFrame || (isLeftOut && isKeyFrame) || !Rewrite(frame, isLeftOut);
     else if (frame.isBroken && (frame.lacksReference || IsReference(frame.bytes)))
       (group.IsLeading(frame) ? group.hasLostLead : awaitsKeyFrame) = true;
-    frame.packet.presentationTime = refresh.Place(frame.packet.presentationTime);
-    return !isLeftOut && !awaitsKeyFrame;
+    const bool isKept = !isLeftOut && !awaitsKeyFrame;
+    const int64_t time = frame.packet.presentationTime;
+    if (time >= latest.time && IsReference(frame.bytes)) latest = {time, !isKept};
+    frame.packet.presentationTime = refresh.Place(time);
+    return isKept;
   }
   bool MayHaveNoPicture(Bytes packet, bool isBehindBroken) const override {
     return !isBehindBroken || !count.IsField(packet);
@@ -106,10 +109,13 @@ class H264Chain final : public FrameChain {
 
   void BeginGroup(const CheckedFrame& keyFrame, bool followsLoss) {
     const bool isClosed = BeginsClosedGop(color::H264, keyFrame.bytes), isFirst = !group.time;
-    group = {keyFrame.packet.presentationTime, followsLoss && !isClosed};
+    group = {keyFrame.packet.presentationTime};
     awaitsKeyFrame = false;
+    const bool beginsAnew = (followsLoss || latest.isLost) && !isClosed && CanBeginAnewAt(keyFrame);
     if (followsLoss) restart.reset();
-    if (followsLoss && !isClosed && CanBeginAnewAt(keyFrame)) restart.emplace();
+    if (beginsAnew) restart.emplace();
+    group.hasLostLead = beginsAnew || (followsLoss && !isClosed);
+    latest = {};
     if (!restart && (isFirst || isClosed)) restart.emplace(/*isBehindOtherVideo=*/false);
     const uint32_t recoveryCount = followsLoss && !isClosed ? h264::ReadRecoveryCount(keyFrame.bytes) : 0;
     if (recoveryCount) awaitsKeyFrame = !Refresh(keyFrame, recoveryCount);
@@ -159,6 +165,12 @@ class H264Chain final : public FrameChain {
   RecentTimes times;
   ReferenceCount count;
   Group group;
+  // Of the frames that others refer to, this is the last one that is shown. The leading frames of the next group need
+  // it. Without it the gap may be so long that the order of the frames, of which a few bits are stored, begins anew.
+  struct {
+    int64_t time = INT64_MIN;
+    bool isLost = false;
+  } latest;
   HiddenRefresh refresh;
   bool awaitsKeyFrame = false;
   std::optional<h264::Restart> restart; // of what it can follow
