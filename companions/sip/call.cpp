@@ -12,7 +12,7 @@ constexpr auto LongestRinging = 120s;
 constexpr auto LongestTransaction = 35s; // sofia gives up after 32
 // A peer on hold may send nothing at all, so silence alone ends no call: the peer is asked first. A network that is
 // gone for 20 seconds doesn't end it either.
-constexpr auto SilenceBeforeProbe = 6s, LongestProbe = 24s;
+constexpr auto SilenceBeforeProbe = 3s, LongestProbe = 27s;
 
 // Any other response to a probe comes from the peer itself, even if it is a refusal.
 bool MeansPeerIsGone(int status) {
@@ -51,7 +51,7 @@ bool Call::OpenMedia(const MediaFormat& format) {
 
 void Call::Dial(const std::string& peer, const MediaFormat& format) {
   if (!OpenMedia(format)) return OnInviteResponse(500, nullptr);
-  const std::string uri = agent.UriOf(peer);
+  const std::string uri = peerUri = agent.UriOf(peer);
   offeredCodes = format.codes;
   leg = agent.MakeLeg(uri, Dispatch, this);
   ownInvite.emplace(
@@ -86,6 +86,7 @@ void Call::OnInviteResponse(int status, const sip_t* response) {
 void Call::Ring(nta_incoming_t* invite, const sip_t& request, std::optional<SessionDescription> offer) {
   phase = Phase::Ringing;
   peerOffer = std::move(offer);
+  peerUri = UriText(request.sip_from->a_url);
   TakeInvite(invite);
   leg.reset(nta_leg_tcreate(agent.Transactions(), Dispatch, this, SIPTAG_CALL_ID(request.sip_call_id),
                             SIPTAG_FROM(request.sip_to), SIPTAG_TO(request.sip_from),
@@ -150,6 +151,7 @@ void Call::OnAckOrCancel(const sip_t* request) {
 void Call::Connect(const std::string& address) {
   if (hasEnded) return SendBye();
   media->StartSending();
+  peerAddress = address;
   lastSignOfLife = Clock::now();
   if (std::exchange(phase, Phase::Connected) != Phase::Connected) handlers.onStart(address);
 }
@@ -217,9 +219,24 @@ void Call::WatchPeer() {
     probe->Send();
   } else if (now >= deadline) {
     CompanionLog("[SIP] the peer sends no media and does not answer");
-    End(408);
-    SendBye();
+    GiveUpPeer();
   }
+}
+
+void Call::GiveUpPeer() {
+  End(408);
+  SendBye();
+}
+
+bool Call::YieldTo(const sip_t& invite, const std::string& address) {
+  const Home home = MakeHome();
+  const url_t* const peer = url_make(home.get(), peerUri.c_str());
+  if (phase != Phase::Connected || !isProbing || address != peerAddress || !peer ||
+      url_cmp(peer, invite.sip_from->a_url))
+    return false;
+  CompanionLog("[SIP] the peer of a silent call has lost it and calls anew");
+  GiveUpPeer();
+  return true;
 }
 
 // ---- Ending

@@ -22,6 +22,9 @@ class Call {
   void Ring(nta_incoming_t* invite, const sip_t& request, std::optional<SessionDescription> offer);
   void Answer(const MediaFormat& format);
   void HangUp();
+  // Ends the call if it has fallen silent, and the one who calls from there now is its peer: he has lost it. His old
+  // phone may never answer.
+  bool YieldTo(const sip_t& invite, const std::string& address);
 
   void Poll(); // several times a second
   bool IsOver() const { return phase == Phase::Over; }
@@ -45,6 +48,7 @@ class Call {
   void Reply(int status, const std::string& sdp = {});
   void Connect(const std::string& address);
   void WatchPeer();
+  void GiveUpPeer();
   void End(int status);
   void SendBye();
 
@@ -58,6 +62,7 @@ class Call {
   Clock::time_point deadline; // the end of any phase but Connected, and of the wait for a probe
   Clock::time_point lastSignOfLife;
 
+  std::string peerUri, peerAddress; // where its signalling comes from
   Leg leg;
   std::optional<Request> ownInvite, probe, bye;
   bool isProbing = false;

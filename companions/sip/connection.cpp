@@ -53,6 +53,7 @@ class Phone {
   Call& AddCall(CallNumber number);
   void OnMessage(Message message, sip_t& request);
   int AnswerAtOnce(const sip_t& request);
+  void TakeInvite(nta_incoming_t* transaction, const sip_t& request);
   int OnInvite(nta_incoming_t* transaction, const sip_t& request);
   bool IsDone() const;
 
@@ -212,11 +213,15 @@ void Phone::OnMessage(Message message, sip_t& request) {
   }
   nta_incoming_t* const invite =
       nta_incoming_create(agent.Transactions(), nullptr, message.release(), &request, TAG_END());
-  const int refusal = invite ? OnInvite(invite, request) : 0;
+  if (invite) TakeInvite(invite, request);
+}
+
+void Phone::TakeInvite(nta_incoming_t* transaction, const sip_t& request) {
+  const int refusal = OnInvite(transaction, request);
   if (!refusal) return;
-  const ServerTransaction refused(invite);
-  if (nta_incoming_status(invite) < StatusOk)
-    nta_incoming_treply(invite, refusal, sip_status_phrase(refusal), TAG_END());
+  const ServerTransaction refused(transaction);
+  if (nta_incoming_status(transaction) < StatusOk)
+    nta_incoming_treply(transaction, refusal, sip_status_phrase(refusal), TAG_END());
 }
 
 // Returns the status of the response, or 0 for an INVITE that is to be looked at.
@@ -246,7 +251,13 @@ int Phone::OnInvite(nta_incoming_t* transaction, const sip_t& request) {
   if (!connection.isInSession) return 480;
   const CallNumber number = connection.TakeLine(incoming.callId);
   guard.unlock();
-  if (!number) return 486;
+  if (!number) {
+    const auto yields = [&](auto& entry) { return entry.second.YieldTo(request, incoming.address); };
+    if (std::ranges::none_of(calls, yields)) return 486;
+    // The line is free once the host has heard of the end.
+    events.push_back({0, false, [=, this, &request](const Handlers&) { TakeInvite(transaction, request); }});
+    return 0;
+  }
   Deferred(&Handlers::onIncomingCall, number)(incoming);
   AddCall(number).Ring(transaction, request, std::move(offer));
   return 0;

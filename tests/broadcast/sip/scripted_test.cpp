@@ -275,6 +275,30 @@ TEST_F(SipTest, AnswersThatAreOddLateOrFaulty) {
   EXPECT_TRUE(orva.Told({"disconnected"}));
 }
 
+// It has lost its power in the middle of a call, and forgotten it.
+TEST_F(SipTest, APhoneThatCallsAnewAfterItsRestartIsNotToldThatTheLineIsBusy) {
+  const auto call = [](ScriptedPhone& phone) {
+    phone.NewCall("orva");
+    phone.Send("INVITE", phone.Sdp(ULaw));
+    const int status = StatusOf(phone.FinalResponse());
+    phone.Send("ACK");
+    return status;
+  };
+  const LibraryLog log;
+  Phone orva({.user = "orva", .localPort = OwnPort});
+  orva.AnswerAll();
+  ScriptedPhone peer(OwnPort), other(OwnPort);
+  ASSERT_EQ(call(peer), 200);
+  ASSERT_TRUE(orva.Told({"incoming", "connected"}));
+  EXPECT_EQ(call(peer), 486);
+  peer.Expect("OPTIONS"); // the call has fallen silent
+  EXPECT_EQ(call(other), 486);
+  EXPECT_EQ(orva.Untold(), Phone::Events{});
+  EXPECT_EQ(call(peer), 200);
+  EXPECT_TRUE(orva.Told({"disconnected", "incoming", "connected"}));
+  EXPECT_TRUE(ReceivesPayloadType(peer.media, 0));
+}
+
 TEST_F(SipTest, SendsAKeyFrameWhenAskedAndLogsAMessage) {
   const LibraryLog log;
   Phone orva({.user = "orva", .localPort = OwnPort});
