@@ -34,7 +34,8 @@ class EarlySound {
     if (!time && !blocks.empty()) return; // a host that counts from 0 gives that time to one block only
     blocks.push_back({time, isPacket, {sound.begin(), sound.end()}});
     size += sound.size();
-    while (size > MostBytes || int64_t(time - blocks.front().time) > Longest) {
+    // The newest stays whatever its size: a host may feed a whole piece of music at once.
+    while (blocks.size() > 1 && (size > MostBytes || int64_t(time - blocks.front().time) > Longest)) {
       size -= blocks.front().bytes.size();
       blocks.erase(blocks.begin());
     }

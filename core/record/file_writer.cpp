@@ -188,8 +188,10 @@ void CAVFileWriter::LogMissingMedia() const {
   const bool lacksAudio = isMissing(stream_index::FirstAudio, record.request.audioStreams, &StreamFormat::sampleRate);
   if (!lacksVideo && !lacksAudio) return;
   const char* missing = !lacksAudio ? "video" : lacksVideo ? "video and no audio" : "audio";
-  WriteLog("\"%s\" has no %s: none came, or the recording was paused, or the result of a callback kept it out",
-           record.request.name, missing);
+  WriteLog(
+      "\"%s\" has no %s: none came, or the recording was paused, or the result of a callback kept it out, or sound was "
+      "fed more than five seconds ahead of the first frame",
+      record.request.name, missing);
 }
 
 std::shared_ptr<FileClose> CAVFileWriter::Close(bool log) {
