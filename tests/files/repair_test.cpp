@@ -399,6 +399,7 @@ TEST_F(Repair, OneFaultInAnIndexCostsNothing) {
                                                         {"stco", 91},
                                                         {"stco", 208, 40, true},
                                                         {"stts", 15},
+                                                        {"elst", 13},
                                                         {"ctts", 211}}) {
     SCOPED_TRACE(table + std::string(isOfSound ? " of the sound, " : ", ") + std::to_string(at));
     std::string damaged = whole;

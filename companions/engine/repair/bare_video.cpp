@@ -5,6 +5,7 @@
 #include "companions/engine/libav.h"
 #include "companions/engine/libav_versions.h"
 #include "companions/engine/repair/salvage.h"
+#include "companions/engine/repair/stored_units.h"
 #include "companions/engine/source/decoders.h"
 #include "companions/engine/source/packet_form.h"
 #include "companions/engine/stream_times.h"
@@ -18,39 +19,6 @@ namespace orva::repair {
 namespace {
 
 using namespace containers;
-
-constexpr size_t LengthBytes = 4, HeadBytes = LengthBytes + 4;
-
-enum class UnitKind { None, Prefix, FirstSlice, LaterSlice };
-
-// Encoders use one picture parameter set, number 0.
-bool BeginsH264Frame(Bytes slice) {
-  constexpr std::pair<uint8_t, uint8_t> shortForms[] = {
-      {0xE0, 0xE0}, {0xF8, 0xA8}, {0xF8, 0xB8}, {0xFE, 0x9A}, {0xFE, 0x9E}};
-  constexpr uint8_t AllIntra = 0x88;
-  return (slice[0] == AllIntra && slice[1] & 0x80) ||
-         std::ranges::any_of(shortForms, [&](const auto& form) { return (slice[0] & form.first) == form.second; });
-}
-
-// The first four bytes of a unit tell its kind.
-UnitKind KindOf(uint32_t codec, Bytes unit) {
-  if (unit[0] & 0x80) return UnitKind::None;
-  if (codec == color::H264) {
-    const int type = unit[0] & 31;
-    const bool isReference = unit[0] >> 5;
-    if (((type == 7 || type == 8) && isReference) || ((type == 6 || type == 9) && !isReference))
-      return UnitKind::Prefix;
-    if (type != 1 && !(type == 5 && isReference)) return UnitKind::None;
-    return !(unit[1] & 0x80)                  ? UnitKind::LaterSlice
-           : BeginsH264Frame(unit.subspan(1)) ? UnitKind::FirstSlice
-                                              : UnitKind::None;
-  }
-  const int type = unit[0] >> 1;
-  if (unit[0] & 1 || unit[1] < 1 || unit[1] > 4) return UnitKind::None; // the base layer, and its temporal id
-  if ((type >= 32 && type <= 35) || type == 39) return UnitKind::Prefix;
-  if (type > 21 || (type > 9 && type < 16)) return UnitKind::None;
-  return unit[2] & 0x80 ? UnitKind::FirstSlice : UnitKind::LaterSlice;
-}
 
 class BareVideo final : public Salvage {
  public:
@@ -93,20 +61,19 @@ class BareVideo final : public Salvage {
 
 UnitKind BareVideo::KindAt(Bytes bytes) const {
   constexpr size_t Most = 32 << 20;
-  if (bytes.size() < HeadBytes || bytes[0] > 1) return UnitKind::None;
-  const uint64_t length = ReadBigEndian<uint64_t>(bytes.first(LengthBytes));
-  return length >= 2 && length <= std::min(4 * largestUnit, Most) ? KindOf(codec, bytes.subspan(LengthBytes))
-                                                                  : UnitKind::None;
+  if (bytes.size() < UnitHeadBytes || bytes[0] > 1) return UnitKind::None;
+  const uint64_t length = ReadBigEndian<uint64_t>(bytes.first(UnitLengthBytes));
+  return length >= 2 && length <= std::min(4 * largestUnit, Most) ? KindOfUnit(codec, bytes) : UnitKind::None;
 }
 
 // Returns the unit with its length, or nothing where there is none. A real unit never holds two zeros before a byte
 // below 3. Audio that looks like the head of a unit soon runs into such bytes, or into the head of a real one.
 Bytes BareVideo::UnitAt(uint64_t at) {
-  if (KindAt(window.From(at, HeadBytes)) == UnitKind::None) return {};
-  const size_t size = LengthBytes + ReadBigEndian<uint64_t>(window.From(at, HeadBytes).first(LengthBytes));
+  if (KindAt(window.From(at, UnitHeadBytes)) == UnitKind::None) return {};
+  const size_t size = UnitLengthBytes + ReadBigEndian<uint64_t>(window.From(at, UnitHeadBytes).first(UnitLengthBytes));
   const Bytes bytes = window.From(at, size);
   if (bytes.size() < size) return {};
-  for (size_t i = LengthBytes; i + 2 < size; ++i) {
+  for (size_t i = UnitLengthBytes; i + 2 < size; ++i) {
     if (bytes[i] || bytes[i + 1] || bytes[i + 2] == 3) continue;
     if (bytes[i + 2] < 3 || KindAt(bytes.subspan(i)) == UnitKind::FirstSlice) return {};
   }
@@ -123,11 +90,11 @@ std::optional<BareVideo::Frame> BareVideo::ReadFrame() {
   bool hasSlice = false;
   for (Bytes unit; frame.bytes.size() < LargestFrame && !(unit = UnitAt(at)).empty(); at += unit.size()) {
     const size_t size = unit.size();
-    const UnitKind kind = KindAt(window.From(at, std::max(size, HeadBytes)));
+    const UnitKind kind = KindAt(window.From(at, std::max(size, UnitHeadBytes)));
     if (hasSlice != (kind == UnitKind::LaterSlice) || (!hasSlice && ++prefixes > MostPrefixes)) break;
     hasSlice |= kind == UnitKind::FirstSlice;
     Append(frame.bytes, StartCode);
-    Append(frame.bytes, window.From(at, size).subspan(LengthBytes, size - LengthBytes));
+    Append(frame.bytes, window.From(at, size).subspan(UnitLengthBytes, size - UnitLengthBytes));
     largest = std::max(largest, size);
   }
   if (!hasSlice) return std::nullopt;
@@ -137,7 +104,7 @@ std::optional<BareVideo::Frame> BareVideo::ReadFrame() {
 }
 
 std::optional<BareVideo::Frame> BareVideo::FindFrame() {
-  while (window.From(position, HeadBytes).size() >= HeadBytes) {
+  while (window.From(position, UnitHeadBytes).size() >= UnitHeadBytes) {
     std::optional<Frame> frame = ReadFrame();
     if (!frame) {
       ++position;

@@ -1,6 +1,6 @@
-// The tables of an MP4 file's index tell for each track how many bytes a sample has, how many samples lie in a row, a
-// chunk, and where each chunk begins. Nearly all writers put the chunks of all tracks one behind the other, so two of
-// these tables tell what is wrong in the third.
+// The index of an MP4 file says most things twice: how many numbers a table has, how many samples there are, how long
+// all of them take. Nearly all writers also put the chunks, which hold some samples each, one behind the other. So
+// where one number is damaged, the others tell what it was.
 #pragma once
 
 #include "companions/engine/file/file_bytes.h"
