@@ -1,6 +1,7 @@
 #include "platform/staged_file.h"
 
 #include "platform/output_file.h"
+#include "platform/utf8.h"
 
 #include <algorithm>
 #include <cerrno>
@@ -39,7 +40,8 @@ bool StagedFile::Create(const std::string& wanted, std::string_view suffix) {
       (!fs::is_regular_file(older) || faccessat(AT_FDCWD, resolved.c_str(), W_OK, AT_EACCESS) || IsLocked(resolved)))
     return false;
 
-  const std::string name = resolved.stem().string().substr(0, LongestStem) + ".partial-" +
+  const std::string stem = resolved.stem(); // some file systems refuse a name that ends within a character
+  const std::string name = std::string(CutBetweenCharacters(stem, LongestStem)) + ".partial-" +
                            std::to_string(std::random_device()()) + "-" + std::string(suffix);
   if (!OutputFile().OpenNew(resolved.parent_path() / name)) return false;
   path = resolved.parent_path() / name;

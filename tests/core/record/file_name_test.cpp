@@ -1,4 +1,6 @@
 #include "core/record/file_name.h"
+#include "platform/staged_file.h"
+#include "tests/support/temporary_directory.h"
 
 #include <gtest/gtest.h>
 
@@ -43,6 +45,12 @@ TEST(FileName, StaysShortEnoughForAFile) {
   }();
   EXPECT_EQ(NumberedName("/a/" + letters + ".mp4", 12), "/a/" + letters.substr(0, 248) + ".12.mp4");
   EXPECT_EQ(NumberedName(umlauts + ".mp4", 1), umlauts.substr(0, 249) + ".1.mp4");
+
+  const test::TemporaryDirectory directory;
+  platform::StagedFile staged;
+  ASSERT_TRUE(staged.Create(directory.File(umlauts + ".mp4")));
+  const std::string name = directory.Names().at(0);
+  EXPECT_EQ(name.substr(0, name.find('.')), umlauts.substr(0, 199)) << "whole characters";
 }
 
 } // namespace
