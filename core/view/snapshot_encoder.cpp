@@ -17,11 +17,10 @@
 namespace orva {
 namespace {
 
-// No image file is larger than four bytes for each pixel plus headers.
-uint32_t LargestFile(const PackedFrame& frame, const SnapshotJob& job) {
-  constexpr uint64_t HeaderBytes = 1 << 16, LongestSide = 1 << 14;
-  const auto side = [&](uint64_t ofFrame, uint64_t wanted) { return std::min(std::max(ofFrame, wanted), LongestSide); };
-  return uint32_t(side(frame.width, job.outputWidth) * side(frame.height, job.outputHeight) * 4 + HeaderBytes);
+// No image file is larger than four bytes for each pixel plus headers. Of a size that is refused there will be none.
+uint32_t LargestFile(const SnapshotJob& job) {
+  constexpr uint32_t HeaderBytes = 1 << 16;
+  return IsSnapshotSize(job.outputWidth, job.outputHeight) ? job.outputWidth * job.outputHeight * 4 + HeaderBytes : 0;
 }
 
 // A side that the host leaves open follows from the other, so that the image has square pixels. Where both are open,
@@ -51,7 +50,7 @@ struct ImageFile {
   uint32_t length = 0;
 
   bool Write(const SnapshotJob& job, const PackedFrame& frame, bool keepsBytes) {
-    length = LargestFile(frame, job);
+    length = LargestFile(job);
     if (keepsBytes) bytes = std::make_unique_for_overwrite<uint8_t[]>(length);
     const SnapshotRequest request = {.fileName = name.c_str(),
                                      .frame = frame,

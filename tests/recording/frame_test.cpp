@@ -240,6 +240,7 @@ TEST_F(Frames, Snapshots) {
   // The request outlives its waiter.
   EXPECT_EQ(ORVA_SNAPSHOT_SHARE_RECORD_BMP(number, file("late.bmp").c_str(), 0, 10), ORVA_STATUS_TIMED_OUT);
   ORVA_SNAPSHOT_SHARE_RECORD_BMP_EX(number, file("part.bmp").c_str(), 0, 32, 32, 16, 400, 300, 0, 0);
+  ORVA_SNAPSHOT_SHARE_RECORD_BMP_EX(number, file("wide.bmp").c_str(), 0, 0, 0, 0, 32768, 64, 0, 0);
   ORVA_SNAPSHOT_SHARE_RECORD_JPG(number, file("first.jpg").c_str(), 90, 1, 0);
   ORVA_SNAPSHOT_SHARE_RECORD_JPG(number, file("second.png").c_str(), 90, 1, 0);
   recorder.FeedFrame(1);
@@ -252,7 +253,7 @@ TEST_F(Frames, Snapshots) {
   EXPECT_EQ(ReadNumber(read("second.png")), 2);
   EXPECT_EQ(read("part.bmp").width, 400);
   EXPECT_TRUE(Shows(read("part.bmp"), {"R"}));
-  ASSERT_EQ(done.size(), 4u);
+  ASSERT_EQ(done.size(), 5u);
   for (const std::string& name : done) EXPECT_EQ(streamed[name], ReadFile(name)) << name;
 }
 
