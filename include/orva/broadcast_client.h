@@ -82,7 +82,7 @@ ORVA_API uint32_t ORVA_CREATE_BROADCAST_CLIENT_EX(uint32_t number, const char* u
 /** ORVA_CREATE_BROADCAST_CLIENT() with the settings of SRT. The passphrase goes to ORVA_START_BROADCAST_CLIENT_EX().
  * @param number,url,client,decoderType,window,stretch,aspectRatio As for the plain client.
  * @param latency Milliseconds in which lost packets can be sent again; 0 for SRT's default, 120, and for more where
- * that proves too short.
+ *   that proves too short.
  * @param overhead The bandwidth for retransmission in percent, 5..100; 0 for SRT's default, 25.
  * @return 0, or #ORVA_STATUS_INVALID_ARGUMENT. */
 ORVA_API uint32_t ORVA_CREATE_BROADCAST_SRT_CLIENT(uint32_t number, const char* url, void** client, uint32_t latency,

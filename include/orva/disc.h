@@ -31,7 +31,7 @@ extern "C" {
  *   null.
  * @param[out] drive The new handle.
  * @return #ORVA_STATUS_NOT_SUPPORTED when the host's library lacks an entry point, or there is none and libisoburn is
- * not installed. */
+ *   not installed. */
 ORVA_API uint32_t ORVA_CREATE_BURNING_DRIVE(char driveLetter, const char* text, void** drive);
 
 /** Stops a drive and ends its handle, also when the disc can't be finished.
