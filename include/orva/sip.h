@@ -107,9 +107,9 @@ ORVA_API uint32_t ORVA_CREATE_SIP_RECEIVER(void* chatter, uint32_t number, void*
 
 /** @name Calls
  * These return at once; the callbacks tell the outcome. While there is a call, also one that still rings, other
- * callers get "busy". A call that rings for two minutes ends, and so does one whose peer has sent nothing for 6
- * seconds and then doesn't answer a request within 24. The peer may put a call on hold and change its codecs or
- * addresses.
+ * callers get "busy". A call that rings for two minutes ends, and so does one whose peer has sent nothing for 3
+ * seconds and then doesn't answer a request within 27, or calls anew meanwhile. The peer may put a call on hold and
+ * change its codecs or addresses.
  * @{ */
 
 /** Calls a peer.
