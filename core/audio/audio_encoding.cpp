@@ -8,9 +8,38 @@
 namespace orva {
 
 void AudioEncoding::Encode(PcmBytes pcm, Stamp stamp) {
+  constexpr int64_t LongestStall = TicksPerSecond / 20; // that does no harm
+  if (IsFollowedBy(stamp)) EncodeLateSound();
   if (end.IsForOutput() && stamp.section != end.section) CloseSeam(&pcm, &stamp);
   if (pcm.empty()) return;
 
+  const bool isLate = end.IsForOutput() && int64_t(stamp.time - end.time) > LongestStall;
+  if (late.pcm.empty() && !isLate) return EncodeInSync(pcm, stamp);
+  late.pcm.insert(late.pcm.end(), pcm.begin(), pcm.end());
+  late.newest = pcm.size();
+  late.stamp = stamp;
+  if (StartOfLateSound().time == end.time) EncodeLateSound(); // nothing is missing
+}
+
+// A stamp that goes back ends a jump of the clock, and no stall.
+bool AudioEncoding::IsFollowedBy(const Stamp& next) const {
+  const int64_t step = int64_t(next.time - late.stamp.time);
+  return next.section != late.stamp.section || step < 0 || step >= DurationOf(late.newest, format) * 3 / 4;
+}
+
+// Its last block has come in time.
+Stamp AudioEncoding::StartOfLateSound() const {
+  const int64_t before = DurationOf(late.pcm.size() - late.newest, format);
+  return late.stamp.At(uint64_t(std::max(int64_t(late.stamp.time) - before, int64_t(end.time))));
+}
+
+void AudioEncoding::EncodeLateSound() {
+  if (late.pcm.empty()) return;
+  EncodeInSync(late.pcm, StartOfLateSound());
+  late.pcm.clear();
+}
+
+void AudioEncoding::EncodeInSync(PcmBytes pcm, const Stamp& stamp) {
   const size_t step = DriftStepBytes(format);
   const size_t blockBytes = encoder.AudioFrameBytes() ? encoder.AudioFrameBytes() : pcm.size();
   const Drift drift = pcm.size() > step ? MeasureDrift(blockBytes) : Drift::None;
@@ -69,11 +98,13 @@ void AudioEncoding::EncodeBlocks(PcmBytes pcm, Stamp start) {
 
 void AudioEncoding::Flush() {
   constexpr size_t MostHeld = 3;
+  EncodeLateSound();
   if (!encoder.AudioFrameBytes() || !end.IsForOutput()) return;
   EncodeBlocks(std::vector<uint8_t>(MostHeld * encoder.AudioFrameBytes(), SilenceByte(format)), end);
 }
 
 void AudioEncoding::Drain() {
+  EncodeLateSound();
   for (Packet packet; encoder.HasAudio() && encoder.DrainAudio(&packet);) PutWithStamp(packet);
 }
 

@@ -7,6 +7,7 @@
 #include "core/packet_sink.h"
 
 #include <optional>
+#include <vector>
 
 namespace orva {
 
@@ -34,6 +35,18 @@ class AudioEncoding {
  private:
   enum class Drift { None, Ahead, Behind };
 
+  // LateSound has come behind a gap. A host that stamps its sound by the arrival stands still at times, and then brings
+  // all that it owes at once. Only the next blocks tell whether that is so, or the sound has really paused.
+  struct LateSound {
+    std::vector<uint8_t> pcm;
+    size_t newest = 0; // bytes of its last block
+    Stamp stamp;       // of that block
+  };
+
+  bool IsFollowedBy(const Stamp& next) const; // and not just more late sound
+  Stamp StartOfLateSound() const;
+  void EncodeLateSound();
+  void EncodeInSync(PcmBytes pcm, const Stamp& stamp);
   void CloseSeam(PcmBytes* pcm, Stamp* stamp);
   Drift MeasureDrift(size_t blockBytes);
   void EncodeBlocks(PcmBytes pcm, Stamp start);
@@ -44,6 +57,7 @@ class AudioEncoding {
   EncodedAudioSink& sink;
   const uint32_t logNumber;
   Stamp end; // end of the audio that has gone into the encoder
+  LateSound late;
   std::optional<int64_t> driftBase;
 };
 

@@ -25,9 +25,8 @@ bool AudioTrack::OpenEncoder() {
 
 void AudioTrack::Close() {
   EndNoiseRemoval();
-  if (!encoder.HasAudio()) return;
   encoding.Drain();
-  encoder.Destroy(true);
+  if (encoder.HasAudio()) encoder.Destroy(true);
 }
 
 std::span<uint8_t> AudioTrack::RemoveNoise(std::span<uint8_t> pcm, Stamp* stamp) {

@@ -6,7 +6,7 @@
 //     and go on where a clock starts over. The members of a group share a GroupClock. Where a timer sets the pace,
 //     FeedTimer counts its ticks instead.
 //  2. MixedTimes has each mix of sound join the one before. AudioEncoding trims or fills the seam after a
-//     pause, because players count samples.
+//     pause, because players count samples, and moves sound back that a busy host has stamped late.
 //  3. The encoders give a packet the time of the frame or of the samples that it was made from. With B-frames they add
 //     decode times, which they crowd behind the first frame: a live stream has no time before its start.
 //

@@ -228,6 +228,37 @@ TEST(Timestamps, AFirstBlockThatComesLateDoesNotKeepTheSoundLate) {
     }
 }
 
+// A host without times of its own is held up, and then feeds at once what it has captured meanwhile. Where it has
+// captured nothing, there is a gap.
+TEST(Timestamps, SoundThatWasHeldUpLiesWhereItWouldHaveBeenAndAGapStays) {
+  constexpr int From = 20, Frames = 90;
+  struct Stall {
+    uint32_t audio;
+    int to;
+    bool isCaptured;
+  };
+  constexpr Stall stalls[] = {{ORVA_AUDIO_AAC, 24, true}, {ORVA_AUDIO_AAC, 45, true},  {ORVA_AUDIO_PCM, 24, true},
+                              {ORVA_AUDIO_PCM, 45, true}, {ORVA_AUDIO_PCM, 45, false}, {ORVA_AUDIO_PCM, 89, false}};
+  const TemporaryDirectory directory;
+  for (const auto& [audio, to, isCaptured] : stalls) {
+    SCOPED_TRACE(std::to_string(audio) + " " + std::to_string(to) + (isCaptured ? "" : " not captured"));
+    Recorder recorder(7, {.audio = audio});
+    recorder.toneFrame = std::min(to + 5, Frames - 1);
+    ASSERT_EQ(recorder.Start(directory.File("a.mov")), 0u);
+    for (int frame = 0, captured = 0; frame < Frames; ++frame) {
+      recorder.FeedFrame(frame);
+      if (frame >= From && frame < to) continue;
+      if (!isCaptured && frame == to) captured = frame;
+      for (; captured <= frame; ++captured) recorder.FeedAudio(captured, recorder.TimeOf(frame));
+    }
+    recorder.Stop();
+    const MediaFile file = ReadMediaFile(directory.File("a.mov"));
+    ASSERT_TRUE(Plays(file, 1, 1));
+    EXPECT_NEAR(file.audio[0].Seconds(), Frames / 30.0, 0.03);
+    EXPECT_NEAR(ToneLag(file.video[0], file.audio[0], recorder.toneFrame), 0, 0.005);
+  }
+}
+
 // A host that counts from 0 feeds its first block with the time 0.0, which may also mean "now".
 TEST(Timestamps, ASlowFirstFrameDoesNotDelayTheSoundOfAHostThatCountsFromZero) {
   const TemporaryDirectory directory;
