@@ -2,11 +2,9 @@
 #include "companions/engine/file/edited_pieces.h"
 #include "companions/engine/libav_log.h"
 #include "companions/engine/repair/continuous_times.h"
-#include "companions/engine/repair/frame_ends.h"
-#include "companions/engine/repair/frame_judge.h"
 #include "companions/engine/repair/frame_order.h"
 #include "companions/engine/repair/loss_trail.h"
-#include "companions/engine/repair/recent_packets.h"
+#include "companions/engine/repair/packet_losses.h"
 #include "companions/engine/repair/structure.h"
 #include "companions/engine/repair/track_list.h"
 #include "companions/engine/source/copied_audio.h"
@@ -39,20 +37,6 @@ int64_t LastVisibleDecodeTime(const Demuxer& demuxer, AVStream& stream) {
   return ToTicks(avformat_index_get_entry(&stream, last)->timestamp, stream.time_base);
 }
 
-// An index that has lost a sector may still say that there is a track.
-bool LeadsNowhere(AVStream& stream) {
-  return (stream.nb_frames || stream.duration > 0) && !avformat_index_get_entries_count(&stream);
-}
-
-// It may also describe the video. Or there is only a track whose kind is lost: that of data has a name.
-bool HasLostVideo(const StreamInfo& info, AVStream& stream) {
-  const AVCodecParameters& codec = *info.parameters;
-  const bool isVideo = info.kind == StreamKind::Video,
-             isNameless = codec.codec_type == AVMEDIA_TYPE_DATA && !codec.codec_tag,
-             isUnknown = isVideo && codec.codec_id == AV_CODEC_ID_NONE && !codec.width;
-  return isUnknown || ((isVideo || isNameless) && LeadsNowhere(stream));
-}
-
 TimeFaults FindTimeFaults(const std::shared_ptr<FileBytes>& bytes) {
   FileInput input(bytes);
   if (input.Open({})) return {};
@@ -64,19 +48,23 @@ TimeFaults FindTimeFaults(const std::shared_ptr<FileBytes>& bytes) {
   return source::FindTimeFaults(input.demuxer, int(video - streams.begin()), isEdited);
 }
 
-// Where a container has lost its begin, libavformat finds start codes in the media, and takes all for bare video.
+// Where a container has lost its begin, libavformat finds start codes in the media, and takes all for bare video. That
+// begins with one, unless it was cut off itself.
 bool HasLostContainer(const FileBytes& bytes, const std::string& format) {
   constexpr std::string_view bareVideo[] = {"mpegvideo", "h264", "hevc", "m4v"};
   uint8_t start[4] = {};
   bytes.Read(0, start);
   const bool beginsWithCode = AV_RB24(start) == 1 || AV_RB32(start) == 1;
   return std::ranges::count(bareVideo, format) && !beginsWithCode &&
-         av_match_ext(bytes.Location().path.c_str(), "mp4,m4v,mov,qt,3gp,avi,mkv,webm,flv,mxf");
+         !av_match_ext(bytes.Location().path.c_str(), "m1v,m2v,mpv,mpg,mpeg,264,h264,avc,265,h265,hevc");
 }
 
 class DemuxedPackets final : public Salvage {
  public:
-  explicit DemuxedPackets(const std::shared_ptr<FileBytes>& bytes) : bytes(bytes), input(bytes) { files = {bytes}; }
+  DemuxedPackets(const std::shared_ptr<FileBytes>& bytes, bool hasRepeat) : bytes(bytes), input(bytes) {
+    files = {bytes};
+    hasMetDamage = hasRepeat;
+  }
 
   // `isPatient`: also looks for the first packets of tracks that begin late.
   bool Open(bool isPatient, bool findsLateStreams = false);
@@ -89,14 +77,9 @@ class DemuxedPackets final : public Salvage {
     std::optional<uint32_t> slot;
     int64_t lastVisible = INT64_MAX;
     std::unique_ptr<FrameOrder> order = nullptr; // of video that may lose frames without a mark
-    FrameJudge judge = {};                       // of video in a program stream
     LossTrail trail = {};
-    RecentPackets recent = {};
     EditedPieces::Joint joint = std::nullopt;
-    size_t patchesPassed = 0;
-    bool wasMarked = false;
     std::optional<bool> hasParameterSets = std::nullopt; // of H.264 and H.265 that has frames
-    bool isBeforeLoss = false;                           // the last packet
 
     bool IsVideo() const { return slot && *slot < FirstAudioTrack; }
     bool IsAudio() const { return slot >= FirstAudioTrack && slot < MetadataTrack; }
@@ -107,18 +90,10 @@ class DemuxedPackets final : public Salvage {
   bool MayLoseFramesUnseen(const Lane& lane, AVCodecID codec) const;
   void MeetDamage();
   void MeetIncompleteGroup(const Lane& lane, const GroupTimes& group);
-  void FindLosses(Lane& lane);
-  // In a transport stream, patches only take out what it may have twice.
-  bool IsMended() const { return !lostPackets && !bytes->PatchPositions().empty(); }
-  const SourcePacket* NextPacket();
   bool IsNearDamage() const;
-  bool IsRepeated(Lane& lane);
   bool IsShown(Lane& lane);
   bool HasGuessedTimes(const Lane& lane) const;
   bool IsKeyFrame(const Lane& lane) const;
-  bool IsLost(Lane& lane);
-  bool IsLostInProgram(Lane& lane, bool isMarked, bool wasMarked);
-  bool HasOwnEnd();
   bool LacksFrame(const Lane& lane, bool hasJumped) const;
   TrackPacket Take(Lane& lane);
 
@@ -129,8 +104,7 @@ class DemuxedPackets final : public Salvage {
   PacketsAhead packets = PacketsAhead(input.demuxer);
   std::optional<ContinuousTimes> times;
   std::optional<EditedPieces> pieces; // of a file whose middle is cut out
-  std::optional<FrameEnds> frameEnds; // of a transport stream, like the next one
-  std::optional<LostPackets> lostPackets;
+  std::optional<PacketLosses> losses;
   std::vector<Lane> lanes; // of each stream
   SourcePacket packet;
   bool mayLackTrack = false;
@@ -156,21 +130,21 @@ bool DemuxedPackets::Open(bool isPatient, bool findsLateStreams) {
   const bool hasLostContainer = HasLostContainer(*bytes, format);
   hasMetDamage |= hasLostContainer;
   isComplete = list.isComplete && !hasLostContainer;
+  const bool hasTables = format == "mov" && !input.demuxer.HasFragments();
+  lacksVideo = hasTables && list.lacksVideo;
+  lacksSound = hasTables && list.lacksSound;
   hasSubtitles = list.hasSubtitles;
   hasOtherData = list.hasOtherData;
   hasChapters = input.demuxer.Context().nb_chapters > 0;
   hasUnknownSound = list.hasUnknownSound;
   hasTimes = format != "avi";
   if (format == "mov" && EditedPieces::IsIn(input.demuxer)) pieces.emplace(bytes, format, /*origin=*/0);
-  if (format == "mpegts") frameEnds.emplace(*bytes), lostPackets.emplace(*bytes);
+  losses.emplace(*bytes, input, packets);
   for (size_t index = 0; index < list.slots.size(); ++index) {
     const StreamInfo& stream = input.demuxer.Streams()[index];
     AVStream& source = *input.demuxer.Context().streams[index];
-    const bool hasTables = format == "mov" && !input.demuxer.HasFragments();
     Lane& lane = lanes.emplace_back(Lane{list.slots[index]});
     if (!pieces) lane.lastVisible = LastVisibleDecodeTime(input.demuxer, source);
-    lacksVideo |= hasTables && HasLostVideo(stream, source);
-    lacksSound |= hasTables && stream.kind == StreamKind::Audio && LeadsNowhere(source);
     if (MayLoseFramesUnseen(lane, stream.parameters->codec_id)) lane.order = std::make_unique<FrameOrder>(stream);
     findsIncompleteGroups |= lane.order != nullptr;
   }
@@ -239,43 +213,9 @@ void DemuxedPackets::MeetIncompleteGroup(const Lane& lane, const GroupTimes& gro
   incompleteGroups[*lane.slot].push_back(group);
 }
 
-// Some containers have no times for their video, whose packets then come later than others from the same place.
-void DemuxedPackets::FindLosses(Lane& lane) {
-  const int64_t position = packet.libav->pos;
-  if (position < 0) return;
-  const auto countPatches = [&](uint64_t end) {
-    const std::vector<uint64_t>& patches = bytes->PatchPositions();
-    return IsMended() ? size_t(std::ranges::upper_bound(patches, end) - patches.begin()) : 0;
-  };
-  const size_t passed = countPatches(uint64_t(position));
-  if (passed > lane.patchesPassed || lane.isBeforeLoss) MeetDamage();
-  lane.patchesPassed = std::max(lane.patchesPassed, passed);
-  if (!lostPackets && !IsMended()) return;
-  // What is lost up to the next packet may be of this one.
-  const SourcePacket* const following = NextPacket();
-  const uint64_t next = uint64_t(following ? std::max(following->libav->pos, position) : position);
-  lane.isBeforeLoss = lostPackets ? lostPackets->PassTo(next, uint32_t(Stream().id)) : countPatches(next) > passed;
-}
-
-// Returns the next packet of the same stream, unless that is far away.
-const SourcePacket* DemuxedPackets::NextPacket() {
-  constexpr size_t MostAhead = 100; // packets of all tracks
-  for (size_t place = 0; place < MostAhead; ++place) {
-    const SourcePacket* const next = packets.Ahead(place);
-    if (!next || next->Stream() == packet.Stream()) return next;
-  }
-  return nullptr;
-}
-
 bool DemuxedPackets::IsNearDamage() const {
   constexpr int64_t Near = 2 * TicksPerSecond;
   return lastDamage && times->End() - *lastDamage < Near;
-}
-
-// The structure of other containers has shown it already.
-bool DemuxedPackets::IsRepeated(Lane& lane) {
-  if (input.Format() != "mpegts") return false;
-  return lane.recent.Take(packet, IsNearDamage()) || (lane.isBeforeLoss && lane.recent.ComesAgain(packet, packets));
 }
 
 // Only as much hidden audio is needed as a decoder takes to settle. All else would be heard if the video has nothing to
@@ -303,38 +243,6 @@ bool DemuxedPackets::IsKeyFrame(const Lane& lane) const {
   return entry && entry->timestamp == count;
 }
 
-// Returns false for a frame without its end. From others it takes off what belongs to the next one.
-bool DemuxedPackets::HasOwnEnd() {
-  if (packet.libav->pos < 0) return true;
-  const Bytes data = packet.Data();
-  const std::optional<size_t> size = frameEnds->OwnBytes(uint64_t(packet.libav->pos), uint32_t(Stream().id), data);
-  if (size && *size < data.size()) packet.SetData(data.first(*size));
-  return size.has_value();
-}
-
-// The mark of a damaged packet passes to each frame that ends in it, and an end shows only where the next frame begins.
-// In a transport stream that is the frame before the damaged one; it also has marks where two of its parts were joined
-// and nothing is missing.
-bool DemuxedPackets::IsLost(Lane& lane) {
-  const bool isMarked = packet.libav->flags & AV_PKT_FLAG_CORRUPT, wasMarked = std::exchange(lane.wasMarked, isMarked);
-  if (input.Format() == "mpeg") return IsLostInProgram(lane, isMarked, wasMarked);
-  const bool isTransport = input.Format() == "mpegts";
-  const bool isNearLoss = isTransport && (wasMarked || (lane.order && lane.isBeforeLoss));
-  if (!isMarked && !isNearLoss) return false;
-  MeetDamage();
-  const bool canBeJudged = lane.IsVideo() || !tracks[*lane.slot]->IsPcm();
-  return isTransport && canBeJudged ? lane.order && !HasOwnEnd() : true;
-}
-
-// Only the last packet may have a mark here, because the file was cut in it: all video frames that end there are whole,
-// and the cut one follows. What is lost elsewhere leaves no trace but in the frame itself.
-bool DemuxedPackets::IsLostInProgram(Lane& lane, bool isMarked, bool wasMarked) {
-  const bool isLost =
-      lane.IsVideo() && lane.judge.Look(tracks[*lane.slot]->codec, packet.Data()) == FrameJudge::Finding::Damaged;
-  if (isLost || (lane.IsVideo() ? wasMarked && !isMarked : isMarked)) MeetDamage();
-  return isLost;
-}
-
 // What a demuxer skips is missing without a mark. Only near damage is a longer step a sign of that: elsewhere the frame
 // rate varies. Frames of some codecs name what they refer to, which tells more.
 bool DemuxedPackets::LacksFrame(const Lane& lane, bool hasJumped) const {
@@ -349,9 +257,10 @@ TrackPacket DemuxedPackets::Take(Lane& lane) {
   if (hasJumped) MeetDamage();
   if (const auto group = lane.order ? lane.order->Add(packet) : std::nullopt) MeetIncompleteGroup(lane, *group);
   if (lane.slot != MetadataTrack) {
-    const bool isLost = IsLost(lane);
-    isCut = isLost && input.Format() == "mpegts";
-    isDamaged = isLost && !isCut;
+    const PacketLosses::Finding finding = losses->Judge(packet, *tracks[*lane.slot]);
+    if (finding != PacketLosses::Finding::Nothing) MeetDamage();
+    isCut = finding == PacketLosses::Finding::Cut;
+    isDamaged = finding == PacketLosses::Finding::Damaged;
     lane.trail.Take(packet, isKeyFrame, LacksFrame(lane, hasJumped));
     isDamaged |= lane.trail.LacksReference();
     isDoubtful = lane.trail.IsDoubtful();
@@ -378,11 +287,11 @@ std::optional<TrackPacket> DemuxedPackets::Next() {
       continue;
     }
     Lane& lane = lanes[packet.Stream()];
-    FindLosses(lane);
+    if (losses->IsBehindLoss(packet)) MeetDamage();
     const bool isPatch = packet.libav->pos >= 0 && bytes->IsMissing(uint64_t(packet.libav->pos));
-    if (!isPatch && !IsRepeated(lane) && IsShown(lane)) return Take(lane);
+    if (!isPatch && !losses->IsRepeated(packet, IsNearDamage()) && IsShown(lane)) return Take(lane);
   }
-  if (packets.FollowsDamage() || IsMended() || bytes->HasMetUnreadable()) MeetDamage();
+  if (packets.FollowsDamage() || losses->HasPatches() || bytes->HasMetUnreadable()) MeetDamage();
   // Nobody can decode it without them.
   hasMetDamage |= std::ranges::any_of(lanes, [](const Lane& lane) { return !lane.hasParameterSets.value_or(true); });
   for (Lane& lane : lanes)
@@ -403,19 +312,18 @@ std::unique_ptr<Salvage> ReadDemuxedPackets(const std::string& name, const FileP
   for (const auto mend : {MendMatroska, MendMp4, MendFlv, MendAvi, MendProgramStream})
     if (patches.empty()) patches = mend(*bytes);
   if (!patches.empty()) bytes->Mend(patches);
-  auto packets = std::make_unique<DemuxedPackets>(bytes);
-  packets->hasMetDamage = part.hasRepeat;
+  auto packets = std::make_unique<DemuxedPackets>(bytes, part.hasRepeat);
   bool hasTracks = packets->Open(/*isPatient=*/false);
   // Where a damaged index leads behind the end, libavformat would take that for the end of everything.
   if (const uint64_t missing = hasTracks ? packets->BytesToLastFrame() : 0) {
     patches.push_back({end, end, {}, missing + 1});
     bytes->Mend(std::move(patches));
-    packets = std::make_unique<DemuxedPackets>(bytes);
+    packets = std::make_unique<DemuxedPackets>(bytes, part.hasRepeat);
     hasTracks = packets->Open(/*isPatient=*/false);
   }
   if (!packets->MayLackTrack()) return hasTracks ? std::move(packets) : nullptr;
   const bool findsLateStreams = !HasVideo(packets->tracks);
-  packets = std::make_unique<DemuxedPackets>(bytes);
+  packets = std::make_unique<DemuxedPackets>(bytes, part.hasRepeat);
   return packets->Open(/*isPatient=*/true, findsLateStreams) ? std::move(packets) : nullptr;
 }
 

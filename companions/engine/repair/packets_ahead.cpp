@@ -36,4 +36,13 @@ source::SourcePacket* PacketsAhead::Ahead(size_t place) {
   return &coming[place].packet;
 }
 
+const source::SourcePacket* PacketsAhead::NextOf(int stream) {
+  constexpr size_t MostAhead = 100; // packets of all tracks
+  for (size_t place = 0; place < MostAhead; ++place) {
+    const source::SourcePacket* const next = Ahead(place);
+    if (!next || next->Stream() == stream) return next;
+  }
+  return nullptr;
+}
+
 } // namespace orva::repair

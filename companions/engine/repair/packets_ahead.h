@@ -16,6 +16,8 @@ class PacketsAhead {
   bool FollowsDamage() const { return followsDamage; }
   // Returns the packet that comes so many places behind that one, or null at the end.
   source::SourcePacket* Ahead(size_t place);
+  // Returns the next one of a stream, unless that is far away.
+  const source::SourcePacket* NextOf(int stream);
 
  private:
   struct Coming {

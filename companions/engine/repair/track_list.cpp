@@ -27,10 +27,30 @@ std::optional<uint32_t> CodeOf(const StreamInfo& stream, std::string_view format
   return FindColorSpace(layout) ? std::optional(layout) : std::nullopt;
 }
 
+// An index that has lost a sector may still say that there is a track.
+bool LeadsNowhere(AVStream& stream) {
+  return (stream.nb_frames || stream.duration > 0) && !avformat_index_get_entries_count(&stream);
+}
+
+// It may also describe the video. Or there is only a track whose kind is lost: that of data has a name.
+bool HasLostVideo(const StreamInfo& info, AVStream& stream) {
+  const AVCodecParameters& codec = *info.parameters;
+  const bool isVideo = info.kind == StreamKind::Video,
+             isNameless = codec.codec_type == AVMEDIA_TYPE_DATA && !codec.codec_tag,
+             isUnknown = isVideo && codec.codec_id == AV_CODEC_ID_NONE && !codec.width;
+  return isUnknown || ((isVideo || isNameless) && LeadsNowhere(stream));
+}
+
 } // namespace
 
 TrackList::TrackList(const Demuxer& demuxer) {
-  for (int index = 0; index < int(demuxer.Streams().size()); ++index) slots.push_back(Add(demuxer, index));
+  for (int index = 0; index < int(demuxer.Streams().size()); ++index) {
+    slots.push_back(Add(demuxer, index));
+    const StreamInfo& stream = demuxer.Streams()[size_t(index)];
+    AVStream& source = *demuxer.Context().streams[index];
+    lacksVideo |= HasLostVideo(stream, source);
+    lacksSound |= stream.kind == StreamKind::Audio && LeadsNowhere(source);
+  }
   isComplete &= !hasUnknownSound || Count(Track::Kind::Audio);
 }
 

@@ -15,8 +15,9 @@ struct TrackList {
   std::vector<std::optional<uint32_t>> slots; // of each stream; none: it is left out
   bool isComplete = true;                     // false: there is video or audio that can't be saved
   bool hasSubtitles = false, hasOtherData = false;
-  bool hasUnknownSound = false; // beside some that can be saved
-  bool lacksFormat = false;     // of some track, whose first packets may come late
+  bool hasUnknownSound = false;                // beside some that can be saved
+  bool lacksFormat = false;                    // of some track, whose first packets may come late
+  bool lacksVideo = false, lacksSound = false; // It has some, but the index leads to none of it.
 
  private:
   std::optional<uint32_t> Add(const source::Demuxer& demuxer, int index);

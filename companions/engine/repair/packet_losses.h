@@ -1,0 +1,54 @@
+// Where a file has lost something, each container tells it in another way. A transport stream counts its packets. The
+// structure of others is whole again with patches, which lie in such places. In a program stream only the frames tell.
+#pragma once
+
+#include "companions/engine/containers/track.h"
+#include "companions/engine/repair/frame_ends.h"
+#include "companions/engine/repair/frame_judge.h"
+#include "companions/engine/repair/recent_packets.h"
+
+namespace orva::repair {
+
+class PacketLosses {
+ public:
+  // All of these outlive this.
+  PacketLosses(const source::FileBytes& bytes, const source::FileInput& input, PacketsAhead& packets);
+
+  // These are called for each packet that is returned, in this order, and the second one also for some that aren't.
+  bool IsBehindLoss(const source::SourcePacket& packet);
+  bool IsRepeated(const source::SourcePacket& packet, bool isNearDamage);
+  enum class Finding {
+    Nothing,
+    Nearby, // The packet is whole, or only a decoder knows.
+    Cut,    // It lacks a part.
+    Damaged
+  };
+  // Takes off what belongs to the next packet.
+  Finding Judge(source::SourcePacket& packet, const containers::Track& track);
+
+  // In a transport stream, patches only take out what it may have twice.
+  bool HasPatches() const { return !lostPackets && !bytes.PatchPositions().empty(); }
+
+ private:
+  struct Lane {
+    FrameJudge judge = {}; // of video in a program stream
+    RecentPackets recent = {};
+    size_t patchesPassed = 0;
+    bool wasMarked = false, isBeforeLoss = false; // the last packet
+  };
+
+  size_t CountPatches(uint64_t end) const;
+  uint32_t IdOf(const source::SourcePacket& packet) const;
+  Finding JudgeInProgram(Lane& lane, const source::SourcePacket& packet, const containers::Track& track, bool isMarked,
+                         bool wasMarked) const;
+  bool HasOwnEnd(source::SourcePacket& packet);
+
+  const source::FileBytes& bytes;
+  const source::FileInput& input;
+  PacketsAhead& packets;
+  std::optional<FrameEnds> frameEnds; // of a transport stream, like the next one
+  std::optional<LostPackets> lostPackets;
+  std::map<int, Lane> lanes; // of each stream
+};
+
+} // namespace orva::repair
