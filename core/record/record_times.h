@@ -18,6 +18,7 @@
 //
 // The timeline of the recording becomes that of one file, on the thread of the file renderer.
 //  6. ContainerWriter joins audio packets without the jitter of their stamps, and subtracts the priming of the encoder.
+//     PCM loses or repeats a few samples where its sound card runs faster or slower than the clock.
 //     The content of a packet is early by that much; StreamRecording has added it to received packets, which are not.
 //     No decode time goes back within a track.
 //  7. Interleaver spreads the decode times that step 3 has crowded, where the container can hide what lies before 0.

@@ -259,6 +259,28 @@ TEST(Timestamps, SoundThatWasHeldUpLiesWhereItWouldHaveBeenAndAGapStays) {
   }
 }
 
+// 0.2 % is much for a sound card, and shows within a minute what others do in hours.
+TEST(Timestamps, PcmOfASoundCardThatRunsFastOrSlowStaysWithThePicture) {
+  constexpr int Frames = 1800, Tail = 30;
+  const TemporaryDirectory directory;
+  for (const int surplus : {3, -3}) { // samples in each block
+    SCOPED_TRACE(surplus);
+    Recorder recorder(7, {.audio = ORVA_AUDIO_PCM});
+    ASSERT_EQ(recorder.Start(directory.File("a.avi")), 0u);
+    for (int frame = 0; frame < Frames; ++frame) {
+      recorder.FeedFrame(frame);
+      const size_t length = size_t(SampleRate / 30 + surplus);
+      const auto block = Tone(1000, SampleRate, 2, size_t(frame) * length, length, frame < Frames - Tail ? 0 : 0.5);
+      ORVA_SET_AUDIO_SHARE_RECORD_UNCOMPRESSION_BUFFER(recorder.number, BytesOf(block), LengthOf(block),
+                                                       recorder.TimeOf(frame));
+    }
+    recorder.Stop();
+    const MediaFile file = ReadMediaFile(directory.File("a.avi"));
+    ASSERT_TRUE(Plays(file, 1, 1));
+    EXPECT_NEAR(ToneLag(file.video[0], file.audio[0], Frames - Tail), 0, 0.04);
+  }
+}
+
 // A host that counts from 0 feeds its first block with the time 0.0, which may also mean "now".
 TEST(Timestamps, ASlowFirstFrameDoesNotDelayTheSoundOfAHostThatCountsFromZero) {
   const TemporaryDirectory directory;

@@ -48,12 +48,30 @@ void AudioTimes::Retime(const Track& track, TrackPacket& packet, const Surroundi
   if (!std::exchange(hasBegun, true) || breaks) {
     origin = stamp;
     samples = leastLateness = 0;
+    pace = {};
   } else {
     leastLateness = std::min(leastLateness, lateness);
+    if (track.IsPcm() && file.hasVideo && !file.isOffline) packet.data = KeepPace(track, packet.data, stamp, lateness);
   }
   packet.decodeTime = packet.presentationTime = origin + track.AudioDuration(samples);
   samples += track.IsPcm() ? packet.data.size() / track.PcmFrameBytes() : track.CodecFrameSamples();
   packet.duration = origin + track.AudioDuration(samples) - packet.decodeTime;
+}
+
+// Now and then a few samples are left out or repeated, which nobody hears.
+Bytes AudioTimes::KeepPace(const Track& track, Bytes pcm, int64_t stamp, int64_t lateness) {
+  constexpr int64_t Period = 3 * TicksPerSecond, Unnoticed = 20 * TicksPerMillisecond;
+  if (!pace.start) pace = {stamp, lateness, lateness, pace.isFast, pace.isSlow};
+  pace.leastLateness = std::min(pace.leastLateness, lateness);
+  pace.mostLateness = std::max(pace.mostLateness, lateness);
+  if (stamp - *pace.start >= Period) pace = {{}, 0, 0, pace.mostLateness<-Unnoticed, pace.leastLateness> Unnoticed};
+
+  const size_t step = 4 * track.PcmFrameBytes();
+  if (pcm.size() <= step || (!pace.isFast && !pace.isSlow)) return pcm;
+  if (pace.isFast) return pcm.first(pcm.size() - step);
+  longerPcm.assign(pcm.begin(), pcm.end());
+  longerPcm.insert(longerPcm.end(), pcm.end() - ptrdiff_t(step), pcm.end());
+  return longerPcm;
 }
 
 // A live host's stamps come late at times, but never early. If that was so with the first one, the later ones show it.

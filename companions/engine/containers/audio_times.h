@@ -28,11 +28,19 @@ class AudioTimes {
  private:
   Bytes WholePcmFrames(const Track& track, Bytes data);
   Bytes TakeAacFrame(Track& track, Bytes frame, bool hasHeaders);
+  Bytes KeepPace(const Track& track, Bytes pcm, int64_t stamp, int64_t lateness);
 
   bool hasBegun = false;
   int64_t origin = 0, samples = 0; // the audio has run without a break since this time, for so many samples
   int64_t leastLateness = 0;       // of its stamps since then
-  std::vector<uint8_t> pcmRest, joinedPcm;
+  std::vector<uint8_t> pcmRest, joinedPcm, longerPcm;
+
+  // The sound card of a live recording has a clock of its own. What the stamps of a period have in common shows it.
+  struct Pace {
+    std::optional<int64_t> start; // of the period
+    int64_t leastLateness = 0, mostLateness = 0;
+    bool isFast = false, isSlow = false; // in the period before
+  } pace;
   double otherSeconds = 0;
 };
 
