@@ -472,6 +472,19 @@ TEST_F(Repair, AFalseIndexCostsAnAviFileNoFrame) {
   }
 }
 
+// Recorders write it now and then. The power may go long after the last time.
+TEST_F(Repair, AnOldSizeInAWavFileCostsNoSound) {
+  const std::string path = directory.File("a.wav"), repaired = directory.File("out.mov");
+  Ffmpeg("-f lavfi -i sine=d=4 " + path);
+  EXPECT_EQ(Diagnose(path), ORVA_DIAGNOSIS_INTACT);
+  std::string bytes = Content(path);
+  bytes.replace(bytes.find("data") + 4, 4, Stored(uint32_t(88200)));
+  const std::string old = directory.Write("old.wav", bytes);
+  EXPECT_EQ(Diagnose(old), ORVA_DIAGNOSIS_DAMAGED);
+  ASSERT_EQ(ORVA_REPAIR_FILE(old.c_str(), repaired.c_str()), 0u);
+  EXPECT_NEAR(ReadMediaFile(repaired).audio.at(0).Seconds(), 4, 0.01);
+}
+
 // libavcodec can't decode interlaced macroblocks with constrained intra prediction.
 TEST_F(Repair, AFeatureThatTheDecoderLacksIsNoDamage) {
   const std::string path = Clip("a.mp4",

@@ -64,7 +64,11 @@ Bytes AudioTimes::KeepPace(const Track& track, Bytes pcm, int64_t stamp, int64_t
   if (!pace.start) pace = {stamp, lateness, lateness, pace.isFast, pace.isSlow};
   pace.leastLateness = std::min(pace.leastLateness, lateness);
   pace.mostLateness = std::max(pace.mostLateness, lateness);
-  if (stamp - *pace.start >= Period) pace = {{}, 0, 0, pace.mostLateness<-Unnoticed, pace.leastLateness> Unnoticed};
+  if (stamp - *pace.start >= Period) {
+    pace.isFast = pace.mostLateness < -Unnoticed;
+    pace.isSlow = pace.leastLateness > Unnoticed;
+    pace.start.reset();
+  }
 
   const size_t step = 4 * track.PcmFrameBytes();
   if (pcm.size() <= step || (!pace.isFast && !pace.isSlow)) return pcm;

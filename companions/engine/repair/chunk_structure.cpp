@@ -123,6 +123,12 @@ class FlvRow final : public ChunkRow {
   static constexpr uint64_t HeadBytes = 11, SizeBytes = 4;
 };
 
+constexpr size_t ChunkHeadBytes = 8; // of RIFF: AVI and WAV
+
+bool HasName(const uint8_t* chunk) {
+  return std::all_of(chunk, chunk + 4, [](uint8_t letter) { return letter >= ' ' && letter <= '~'; });
+}
+
 class AviRow final : public ChunkRow {
  public:
   using ChunkRow::ChunkRow;
@@ -157,8 +163,7 @@ class AviRow final : public ChunkRow {
     std::optional<Chunk> first;
     for (int count = 0; count < MostInARow; ++count) {
       const uint8_t* const head = Read(start, HeadBytes);
-      const bool hasName = head && std::all_of(head, head + 4, [](uint8_t letter) { return IsPrintable(letter); });
-      const std::optional<Chunk> chunk = hasName ? WholeChunk(start, AV_RL32(head + 4)) : std::nullopt;
+      const std::optional<Chunk> chunk = head && HasName(head) ? WholeChunk(start, AV_RL32(head + 4)) : std::nullopt;
       if (!chunk) break;
       if (!first) first = chunk;
       start = chunk->end;
@@ -188,7 +193,7 @@ class AviRow final : public ChunkRow {
   }
 
  private:
-  static constexpr uint64_t HeadBytes = 8;
+  static constexpr uint64_t HeadBytes = ChunkHeadBytes;
   static constexpr uint32_t Others[] = {FourCc("JUNK"), FourCc("idx1")};
 
   AviIndexes indexes;
@@ -203,7 +208,6 @@ class AviRow final : public ChunkRow {
     const Chunk chunk = {start, start + HeadBytes, start + HeadBytes + bytes + bytes % 2};
     return chunk.end <= fileSize + 1 ? std::optional(chunk) : std::nullopt;
   }
-  static bool IsPrintable(uint8_t letter) { return letter >= ' ' && letter <= '~'; }
   static std::string LittleEndian(uint64_t number) {
     const std::string text = BigEndian(number, 4);
     return {text.rbegin(), text.rend()};
@@ -226,6 +230,32 @@ std::vector<Patch> MendAvi(const FileBytes& bytes) {
   std::vector<Patch> patches = row.Mend();
   std::ranges::move(row.HideFalseIndexes(), std::back_inserter(patches));
   return InOrder(std::move(patches));
+}
+
+// Recorders write the size of the sound now and then, and a power cut leaves an old one. What follows then is no chunk.
+std::vector<Patch> MendWav(const FileBytes& bytes) {
+  constexpr uint32_t UpToTheEnd = UINT32_MAX;
+  FileWindow window(bytes);
+  const auto read = [&](uint64_t position) {
+    const Bytes head = window.From(position, ChunkHeadBytes + 4);
+    return head.size() < ChunkHeadBytes + 4 ? nullptr : head.data();
+  };
+  const uint8_t* head = read(0);
+  if (!head || AV_RL32(head) != FourCc("RIFF") || AV_RL32(head + ChunkHeadBytes) != FourCc("WAVE")) return {};
+  for (uint64_t start = ChunkHeadBytes + 4; (head = read(start));) {
+    const uint32_t name = AV_RL32(head), size = AV_RL32(head + 4);
+    const uint64_t end = start + ChunkHeadBytes + size + size % 2;
+    if (name != FourCc("data")) {
+      start = end;
+      continue;
+    }
+    const uint8_t* const next = size && size != UpToTheEnd ? read(end) : nullptr;
+    const bool isFollowed = !next || (HasName(next) && end + ChunkHeadBytes + AV_RL32(next + 4) <= bytes.Size()) ||
+                            end + window.CountZeros(end) >= bytes.Size();
+    return isFollowed ? std::vector<Patch>()
+                      : std::vector<Patch>{{start + 4, start + 8, std::vector<uint8_t>(4, 0xFF)}};
+  }
+  return {};
 }
 
 } // namespace orva::repair

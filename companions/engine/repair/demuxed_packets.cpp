@@ -108,6 +108,7 @@ class DemuxedPackets final : public Salvage {
   std::vector<Lane> lanes; // of each stream
   SourcePacket packet;
   bool mayLackTrack = false;
+  uint64_t unknownSoundBytes = 0;
   std::optional<int64_t> lastDamage; // how far the file had been read then
 };
 
@@ -282,7 +283,10 @@ std::optional<TrackPacket> DemuxedPackets::Next() {
     const bool isEncrypted = av_packet_get_side_data(packet.libav.get(), AV_PKT_DATA_ENCRYPTION_INFO, nullptr);
     if (!isKnown || !lanes[packet.Stream()].slot || isEncrypted) {
       hasUnknownVideo |= Stream().kind == StreamKind::Video;
-      hasUnknownSound |= isKnown && Stream().kind == StreamKind::Audio;
+      // Of a file that was cut off early there may be but a piece of a packet.
+      constexpr uint64_t EnoughToHear = 16 << 10;
+      unknownSoundBytes += isKnown && Stream().kind == StreamKind::Audio ? packet.Data().size() : 0;
+      hasUnknownSound |= unknownSoundBytes >= EnoughToHear;
       hasMetDamage |= hasUnknownVideo && !HasVideo(tracks);
       continue;
     }
@@ -309,7 +313,7 @@ std::unique_ptr<Salvage> ReadDemuxedPackets(const std::string& name, const FileP
   bytes->ShowPart(part.start, part.end - part.start);
   const uint64_t end = bytes->Size();
   std::vector<Patch> patches = part.patches;
-  for (const auto mend : {MendMatroska, MendMp4, MendFlv, MendAvi, MendProgramStream})
+  for (const auto mend : {MendMatroska, MendMp4, MendFlv, MendAvi, MendWav, MendProgramStream})
     if (patches.empty()) patches = mend(*bytes);
   if (!patches.empty()) bytes->Mend(patches);
   auto packets = std::make_unique<DemuxedPackets>(bytes, part.hasRepeat);

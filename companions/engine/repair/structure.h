@@ -12,6 +12,7 @@ std::vector<source::Patch> MendMatroska(const source::FileBytes& bytes);
 std::vector<source::Patch> MendMp4(const source::FileBytes& bytes);
 std::vector<source::Patch> MendFlv(const source::FileBytes& bytes);
 std::vector<source::Patch> MendAvi(const source::FileBytes& bytes);
+std::vector<source::Patch> MendWav(const source::FileBytes& bytes);
 std::vector<source::Patch> MendProgramStream(const source::FileBytes& bytes);
 
 // Careless copying may leave a piece of a file in it twice. Both have this size and lie in a row, the first one
