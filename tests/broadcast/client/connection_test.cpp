@@ -273,10 +273,13 @@ TEST(ClientConnection, AListenerTakesOneSenderAfterTheOtherIntoOneRecording) {
   EXPECT_NEAR(file.seconds, 1.6, 0.2);
 }
 
-TEST(ClientConnection, AListenerGivesUpOnASenderThatHasFallenSilent) {
+TEST(ClientConnection, AListenerGivesUpOnASenderThatIsSilent) {
   Peers peers;
   Client client("tcpps://" + peers.Address());
   client.Start();
+  ASSERT_TRUE(WaitUntil([&] { return IsPortOpen(peers.port); }));
+  const TcpPeer scanner(peers.port);
+  ASSERT_TRUE(WaitUntil([&] { return !IsPortOpen(peers.port); }));
   for (const int firstNumber : {0, 1000}) {
     const std::string clip = VideoClip(peers, firstNumber ? "second.ts" : "first.ts", 500, firstNumber);
     ASSERT_TRUE(WaitUntil([&] { return IsPortOpen(peers.port); }));

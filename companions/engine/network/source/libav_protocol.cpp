@@ -30,10 +30,17 @@ class TcpListener : public LibavProtocol {
  public:
   using LibavProtocol::LibavProtocol;
   std::string Url() const override { return "tcp" + request.url.substr(SchemeOf(request.url).size()); }
-  void AddOptions(LibavOptions& options) const override { options["listen"] = "1"; }
+  // Nobody else gets in while one is connected, and a port scanner or a load balancer may never send anything.
+  void AddOptions(LibavOptions& options) const override {
+    options["listen"] = "1";
+    options["timeout"] = std::to_string(std::chrono::microseconds(LongestSilence).count());
+  }
   bool IsListener() const override { return true; }
   // A listener has no watchdog, and a sender that has lost its power or its cable never closes the connection.
-  std::optional<Clock::duration> SilenceLimit() const override { return 10s; }
+  std::optional<Clock::duration> SilenceLimit() const override { return LongestSilence; }
+
+ private:
+  static constexpr auto LongestSilence = 10s;
 };
 
 class Srt : public LibavProtocol {
