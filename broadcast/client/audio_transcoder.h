@@ -11,7 +11,7 @@ namespace orva::client {
 class AudioTranscoder : EncodedAudioSink {
  public:
   AudioTranscoder(const PcmFormat& format, PacketSink& sink, uint32_t logNumber)
-      : format(format), sink(sink), encoding(encoder, format, *this, logNumber) {}
+      : format(format), sink(sink), encoding(encoder, format, *this, logNumber, AudioEncoding::Gaps::AreLosses) {}
 
   bool Open(uint32_t fromFormat, uint32_t toFormat);
   void Transcode(Bytes packet, const Stamp& stamp);

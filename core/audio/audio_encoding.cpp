@@ -10,7 +10,7 @@ namespace orva {
 void AudioEncoding::Encode(PcmBytes pcm, Stamp stamp) {
   constexpr int64_t LongestStall = TicksPerSecond / 20; // that does no harm
   if (IsFollowedBy(stamp)) EncodeLateSound();
-  if (end.IsForOutput() && stamp.section != end.section) CloseSeam(&pcm, &stamp);
+  if (end.IsForOutput() && IsSeam(stamp)) CloseSeam(&pcm, &stamp);
   if (pcm.empty()) return;
 
   const bool isLate = end.IsForOutput() && int64_t(stamp.time - end.time) > LongestStall;
@@ -45,6 +45,11 @@ void AudioEncoding::EncodeInSync(PcmBytes pcm, const Stamp& stamp) {
   const Drift drift = pcm.size() > step ? MeasureDrift(blockBytes) : Drift::None;
   EncodeBlocks(drift == Drift::Ahead ? pcm.first(pcm.size() - step) : pcm, stamp);
   if (drift == Drift::Behind) EncodeBlocks(pcm.last(step), end);
+}
+
+bool AudioEncoding::IsSeam(const Stamp& stamp) const {
+  constexpr int64_t ShortestLoss = TicksPerSecond / 100;
+  return stamp.section != end.section || (gaps == Gaps::AreLosses && int64_t(stamp.time - end.time) > ShortestLoss);
 }
 
 // After a pause the first block rarely starts exactly where the last one ended. Players count samples, so every gap or

@@ -24,9 +24,12 @@ class EncodedAudioSink {
 
 class AudioEncoding {
  public:
+  // What the stamps tell of a gap: live ones are late at times, while those of a sender are exact.
+  enum class Gaps { AreJitter, AreLosses };
   // The PCM has the encoder's format. `logNumber` is the number of the recorder, channel or session.
-  AudioEncoding(CAVEncoder& encoder, const PcmFormat& format, EncodedAudioSink& sink, uint32_t logNumber)
-      : encoder(encoder), format(format), sink(sink), logNumber(logNumber) {}
+  AudioEncoding(CAVEncoder& encoder, const PcmFormat& format, EncodedAudioSink& sink, uint32_t logNumber,
+                Gaps gaps = Gaps::AreJitter)
+      : encoder(encoder), format(format), sink(sink), logNumber(logNumber), gaps(gaps) {}
 
   void Encode(PcmBytes pcm, Stamp stamp);
   void Flush(); // This brings out what the encoder holds, with up to three packets of silence behind it.
@@ -47,6 +50,7 @@ class AudioEncoding {
   Stamp StartOfLateSound() const;
   void EncodeLateSound();
   void EncodeInSync(PcmBytes pcm, const Stamp& stamp);
+  bool IsSeam(const Stamp& stamp) const;
   void CloseSeam(PcmBytes* pcm, Stamp* stamp);
   Drift MeasureDrift(size_t blockBytes);
   void EncodeBlocks(PcmBytes pcm, Stamp start);
@@ -56,6 +60,7 @@ class AudioEncoding {
   const PcmFormat format;
   EncodedAudioSink& sink;
   const uint32_t logNumber;
+  const Gaps gaps;
   Stamp end; // end of the audio that has gone into the encoder
   LateSound late;
   std::optional<int64_t> driftBase;

@@ -305,8 +305,8 @@ bool ContainerWriter::Place(TrackPacket packet) {
   if (track.IsPcm()) {
     packet.duration = track.AudioDuration(int64_t(packet.data.size() / track.PcmFrameBytes()));
     if (!FillAudioGap(packet)) return false;
-  } else if (plan.isOffline && track.kind == Track::Kind::Audio && !FillCompressedGap(packet)) {
-    return false;
+  } else if (track.kind == Track::Kind::Audio) {
+    if (!(plan.isOffline ? FillCompressedGap(packet) : FillUnheardGap(packet))) return false;
   }
   if (!Mux(packet) || !Sync(packet.decodeTime)) return false;
   constexpr int64_t CheckInterval = TicksPerSecond / 4;
@@ -350,6 +350,28 @@ bool ContainerWriter::FillCompressedGap(TrackPacket& packet) {
   }
   for (int64_t time = start; 2 * (packet.decodeTime - time) > packet.duration; time += packet.duration)
     if (!Mux({packet.track, true, time, time, packet.duration, silence})) return false;
+  return true;
+}
+
+// All behind a gap would be early in a browser. Silence as long as the gap, give or take half a packet, keeps it in
+// place, and changes nothing for players that go by the times.
+bool ContainerWriter::FillUnheardGap(TrackPacket& packet) {
+  const Track& track = *plan.tracks[packet.track];
+  const int64_t length = track.AudioDuration(track.CodecFrameSamples());
+  if (!plan.format.structure->isHeardByCount || length <= 0) return true;
+  const std::vector<uint8_t> silence = track.SilentPacket(packet.data);
+  if (silence.empty()) return true;
+  packet.duration = std::min(packet.duration, length); // without a gap behind it
+  TrackState& state = states[packet.track];
+  if (!state.writtenEnd) state.heardEnd = packet.decodeTime;
+  const int64_t start = state.writtenEnd.value_or(packet.decodeTime), gap = packet.decodeTime - start;
+  const bool isLoss = 4 * gap > 3 * length; // and not the drift of a clock: there no sound is missing
+  const int64_t count = isLoss ? std::max<int64_t>((packet.decodeTime - state.heardEnd + length / 2) / length, 0) : 0;
+  for (int64_t index = 0; index < count; ++index) {
+    const int64_t time = start + gap * index / count;
+    if (!Mux({packet.track, true, time, time, gap / count, silence})) return false;
+  }
+  state.heardEnd += (count + 1) * length;
   return true;
 }
 

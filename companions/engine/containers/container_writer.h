@@ -53,6 +53,7 @@ class ContainerWriter {
   struct TrackState {
     AudioTimes audio;
     std::optional<int64_t> lastTime, writtenEnd;
+    int64_t heardEnd = 0;        // of sound, for those who count its samples
     bool awaitsKeyFrame = false; // after an interruption
   };
 
@@ -75,6 +76,7 @@ class ContainerWriter {
   bool Place(TrackPacket packet);
   bool FillAudioGap(const TrackPacket& packet);
   bool FillCompressedGap(TrackPacket& packet);
+  bool FillUnheardGap(TrackPacket& packet);
   bool CheckProportion();
   template <class Attempt>
   bool AwaitSpace(const platform::OutputFile& file, Attempt attempt) const;

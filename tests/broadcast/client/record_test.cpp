@@ -109,5 +109,26 @@ TEST_F(ClientRecording, AFileThatCannotBeCreatedFailsTheStartAndIsNotReported) {
   EXPECT_EQ(client.Seen().finishedFiles, std::vector{good});
 }
 
+// Browsers count the samples of such a file. One packet in five is missing here.
+TEST_F(ClientRecording, SoundBehindLostPacketsKeepsItsPlaceAlsoWhereSamplesAreCounted) {
+  constexpr int Frames = 100, ToneFrame = 75;
+  const std::string url = peers.ServeWeb() + "/clip.mkv";
+  for (const std::string codec : {"aac", "pcm_mulaw -ar 8000 -ac 1"}) {
+    SCOPED_TRACE(codec);
+    NumberedClip{.options = H264 + "-bsf:a 'noise=drop=not(n-5*floor(n/5))' -c:a " + codec,
+                 .frames = Frames,
+                 .toneStart = double(ToneFrame) / NumberedClip::FrameRate}
+        .Write(peers.File("clip.mkv"));
+    Client client(url);
+    client.RecordOnceConnected(peers.File("record.mp4"));
+    client.Start();
+    ASSERT_TRUE(client.WaitForFailure());
+    const MediaFile file = client.FinishRecording(peers.File("record.mp4"));
+    ASSERT_TRUE(Plays(file, 1, 1));
+    EXPECT_EQ(file.video[0].Numbers(), Counting(0, Frames));
+    EXPECT_NEAR(ToneLag(file.video[0], file.audio[0], ToneFrame), 0, 0.04);
+  }
+}
+
 } // namespace
 } // namespace orva::test::client

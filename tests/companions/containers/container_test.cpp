@@ -230,6 +230,27 @@ TEST(Containers, GapsKeepTheirLengthWherePacketsAreOnlyCounted) {
   }
 }
 
+// A browser plays the sound of MP4 by the count of its samples. Here single packets get lost, and then all for a while.
+TEST(Containers, SoundBehindLostPacketsIsHeardInItsPlaceAlsoByThoseWhoCount) {
+  const TemporaryDirectory directory;
+  Clip clip(color::H264, audio::Aac, 90);
+  std::erase_if(clip.packets, [count = 0](const ClipPacket& sample) mutable {
+    const bool isInOutage = sample.decodeTime > OneSecond / 2 && sample.decodeTime < 7 * OneSecond / 10;
+    return !sample.isVideo && sample.decodeTime < 9 * OneSecond / 10 && (++count % 4 == 0 || isInOutage);
+  });
+  for (const char* name : {"a.mp4", "a.fmp4", "a.mov"}) {
+    SCOPED_TRACE(name);
+    Renderer renderer(directory.File(name));
+    ASSERT_TRUE(renderer.Declare(clip) && renderer.Write(clip));
+    renderer.Finish();
+    const MediaFile file = ReadMediaFile(directory.File(name));
+    ASSERT_TRUE(Plays(file, 1, 1));
+    EXPECT_EQ(file.video[0].Numbers(), Counting(0, 90));
+    EXPECT_NEAR(AudioLag(file.video[0], file.audio[0]), 0, Together);
+    EXPECT_NEAR(file.audio[0].endTime - file.audio[0].startTime, file.audio[0].Seconds(), Together);
+  }
+}
+
 TEST(Containers, KeepEverySampleOfPcmHoweverItIsCut) {
   constexpr uint32_t Channels = 6, BlockBytes = 4096;
   const TemporaryDirectory directory;
