@@ -86,9 +86,10 @@ AudioEncoding::Drift AudioEncoding::MeasureDrift(size_t blockBytes) {
   return isAhead ? Drift::Ahead : Drift::Behind;
 }
 
-// The encoder returns at most one frame for each call, so it gets no more than one frame's worth at a time.
+// The encoder returns at most one frame for each call, so it gets no more than one frame's worth at a time. PCM has no
+// frames, but the queue of a file could not hold a whole piece of music as one packet.
 void AudioEncoding::EncodeBlocks(PcmBytes pcm, Stamp start) {
-  const size_t blockBytes = encoder.AudioFrameBytes() ? encoder.AudioFrameBytes() : pcm.size();
+  const size_t blockBytes = encoder.AudioFrameBytes() ? encoder.AudioFrameBytes() : BytesPerSecond(format);
   end = start.Later(DurationOf(pcm.size(), format));
   for (size_t done = 0; done < pcm.size(); done += blockBytes) {
     const PcmBytes block = pcm.subspan(done, std::min(blockBytes, pcm.size() - done));

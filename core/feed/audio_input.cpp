@@ -247,9 +247,10 @@ bool AudioInput::Admit(uint32_t track, Bytes sound, bool isPacket, const Stamp& 
 // While a frame is awaited, sound may still be there from a section that had only one.
 void AudioInput::StampEarlySound(uint32_t track, const Stamp* next) {
   const bool awaitsFrame = next && !next->IsForOutput();
-  const auto isDue = [&](uint64_t time) { return !awaitsFrame || parts.stamper.StampEarlyAudio(track, time); };
-  for (const EarlySound::Block& block : tracks[track].earlySound.Take(isDue)) {
-    const std::optional<Stamp> stamp = parts.stamper.StampEarlyAudio(track, block.time);
+  const auto isDue = [&](uint64_t time) { return !awaitsFrame || parts.stamper.StampEarlyAudio(track, time, time); };
+  const std::vector<EarlySound::Block> blocks = tracks[track].earlySound.Take(isDue);
+  for (const EarlySound::Block& block : blocks) {
+    const std::optional<Stamp> stamp = parts.stamper.StampEarlyAudio(track, block.time, blocks.front().time);
     const bool isOfOlderClock = stamp && next && !awaitsFrame && stamp->time > next->time; // which was set back since
     if (!stamp || isOfOlderClock) continue;
     const uint64_t start = parts.stamper.SectionStart(stamp->section);

@@ -1,11 +1,13 @@
 // EarlySound keeps sound that is fed before the first frame. Where video takes longer than sound, part of it belongs to
-// that frame and to those after it, as its times tell later. It is thread-safe.
+// that frame and to those after it, as its times tell later. Of a live source that is the latest few seconds. But a
+// host may also feed a whole piece of music ahead of its pictures, faster than it plays. It is thread-safe.
 #pragma once
 
 #include "core/audio/pcm.h"
 #include "core/stamp.h"
 
 #include <algorithm>
+#include <chrono>
 #include <iterator>
 #include <mutex>
 #include <utility>
@@ -25,17 +27,16 @@ class EarlySound {
     uint64_t time; // on the clock of the host
     bool isPacket; // not PCM that is still to be encoded
     std::vector<uint8_t> bytes;
+    std::chrono::steady_clock::time_point arrival = std::chrono::steady_clock::now();
   };
 
   void Put(Bytes sound, bool isPacket, uint64_t time) {
-    constexpr int64_t Longest = 5 * TicksPerSecond;
-    constexpr size_t MostBytes = 16 << 20;
+    constexpr size_t MostBytes = 256 << 20;
     const std::lock_guard guard(lock);
     if (!time && !blocks.empty()) return; // a host that counts from 0 gives that time to one block only
     blocks.push_back({time, isPacket, {sound.begin(), sound.end()}});
     size += sound.size();
-    // The newest stays whatever its size: a host may feed a whole piece of music at once.
-    while (blocks.size() > 1 && (size > MostBytes || int64_t(time - blocks.front().time) > Longest)) {
+    while (blocks.size() > 1 && (size > MostBytes || IsTooOld(blocks.front()))) {
       size -= blocks.front().bytes.size();
       blocks.erase(blocks.begin());
     }
@@ -57,6 +58,13 @@ class EarlySound {
   }
 
  private:
+  bool IsTooOld(const Block& block) const {
+    constexpr int64_t Longest = 5 * TicksPerSecond;
+    const int64_t lead = int64_t(blocks.back().time - block.time);
+    const double seconds = std::chrono::duration<double>(blocks.back().arrival - block.arrival).count();
+    return lead > Longest && lead < SecondsToTicks(2 * seconds);
+  }
+
   std::mutex lock;           // guards the rest
   std::vector<Block> blocks; // a deque would allocate even when it is empty
   size_t size = 0;

@@ -28,8 +28,10 @@ class Stamper {
   // So does each section after a pause, for sound that was fed before its first frame.
   virtual uint64_t SectionStart(uint32_t /*section*/) const { return 0; }
   // Returns the stamp of such sound, with this time on the host's clock. It is empty where no such frame has come, and
-  // where the output does without such sound.
-  virtual std::optional<Stamp> StampEarlyAudio(uint32_t /*track*/, uint64_t /*time*/) const { return std::nullopt; }
+  // where the output does without such sound. `first` is the time of the first block that was fed with this one.
+  virtual std::optional<Stamp> StampEarlyAudio(uint32_t /*track*/, uint64_t /*time*/, uint64_t /*first*/) const {
+    return std::nullopt;
+  }
   // Returns the time that callbacks and overlays would see, and counts nothing as fed. It is empty during a pause.
   virtual std::optional<double> ReportedTime(double hostTime) const = 0;
   virtual bool IsPaused() const = 0;

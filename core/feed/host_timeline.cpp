@@ -94,7 +94,7 @@ uint64_t HostTimeline::SectionStart(uint32_t wanted) const {
   return videoLeads ? uint64_t(ended != cutOuts.end() ? ended->sectionTime : sectionTime) : 0;
 }
 
-std::optional<Stamp> HostTimeline::StampEarlyAudio(uint32_t track, uint64_t time) const {
+std::optional<Stamp> HostTimeline::StampEarlyAudio(uint32_t track, uint64_t time, uint64_t first) const {
   const std::lock_guard guard(lock);
   // A section of a single frame may have ended before its sound gets here.
   const auto ended =
@@ -104,7 +104,8 @@ std::optional<Stamp> HostTimeline::StampEarlyAudio(uint32_t track, uint64_t time
   // Without times of the host, a time of 0 has meant "now".
   if (!its.section || !offsets[true] || !hasHostTimes[track]) return std::nullopt;
   const int64_t reported = int64_t(time) - its.pausedTime, onLine = reported + *offsets[true] + newestShift;
-  if (onLine < 0 || std::abs(onLine - its.sectionTime) >= SameClock) return std::nullopt;
+  const int64_t lag = onLine - its.sectionTime, lagOfFirst = lag - int64_t(time - first);
+  if (onLine < 0 || lag <= -SameClock || lagOfFirst >= SameClock) return std::nullopt; // too early, or of another clock
   return Stamp{uint64_t(onLine), double(reported) / TicksPerSecond, its.section};
 }
 

@@ -34,7 +34,7 @@ class HostTimeline : public Stamper {
   void NoteReturn() override;
   uint64_t OutputStart() const override;
   uint64_t SectionStart(uint32_t wanted) const override;
-  std::optional<Stamp> StampEarlyAudio(uint32_t track, uint64_t time) const override;
+  std::optional<Stamp> StampEarlyAudio(uint32_t track, uint64_t time, uint64_t first) const override;
   std::optional<double> ReportedTime(double hostTime) const override;
   bool IsPaused() const override;
   bool HasBegun() const override;

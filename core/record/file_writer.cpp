@@ -189,8 +189,9 @@ void CAVFileWriter::LogMissingMedia() const {
   if (!lacksVideo && !lacksAudio) return;
   const char* missing = !lacksAudio ? "video" : lacksVideo ? "video and no audio" : "audio";
   WriteLog(
-      "\"%s\" has no %s: none came, or the recording was paused, or the result of a callback kept it out, or sound was "
-      "fed more than five seconds ahead of the first frame",
+      "\"%s\" has no %s: none came, or only long before the first frame, or the recording was paused, or the result of "
+      "a "
+      "callback kept it out",
       record.request.name, missing);
 }
 

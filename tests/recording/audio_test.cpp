@@ -109,19 +109,22 @@ TEST_F(Audio, AWholePieceMayBePutIntoAnInputAhead) {
   EXPECT_EQ(played, (std::vector<uint8_t>{7, 0}));
 }
 
-TEST_F(Audio, AWholePieceMayBeFedInOneCallBeforeTheFirstFrame) {
-  constexpr uint32_t Seconds = 12, Channels = 8;
+TEST_F(Audio, AWholePieceMayBeFedBeforeTheFirstFrame) {
+  constexpr uint32_t Seconds = 24, Channels = 8;
   recorder.Set({.audio = ORVA_AUDIO_PCM, .channels = Channels, .bits = 32});
-  ASSERT_EQ(recorder.Start(path), 0u);
-  const std::vector<int32_t> piece(Seconds * SampleRate * Channels, 1 << 20);
-  ASSERT_EQ(ORVA_SET_AUDIO_SHARE_RECORD_UNCOMPRESSION_BUFFER(recorder.number, BytesOf(piece), LengthOf(piece),
-                                                             recorder.TimeOf(0)),
-            0u);
-  ASSERT_EQ(recorder.FeedFrame(0), 0u);
-  recorder.Stop();
-  const MediaFile file = ReadMediaFile(path);
-  ASSERT_TRUE(Plays(file, 1, 1));
-  EXPECT_NEAR(file.audio[0].Seconds(), Seconds, 0.01);
+  for (const uint32_t calls : {1u, 4u * Seconds}) {
+    ASSERT_EQ(recorder.Start(path), 0u);
+    const std::vector<int32_t> part(Seconds * SampleRate / calls * Channels, 1 << 20);
+    for (uint32_t call = 0; call < calls; ++call)
+      ASSERT_EQ(ORVA_SET_AUDIO_SHARE_RECORD_UNCOMPRESSION_BUFFER(recorder.number, BytesOf(part), LengthOf(part),
+                                                                 recorder.TimeOf(0) + double(call * Seconds) / calls),
+                0u);
+    ASSERT_EQ(recorder.FeedFrame(0), 0u);
+    recorder.Stop();
+    const MediaFile file = ReadMediaFile(path);
+    ASSERT_TRUE(Plays(file, 1, 1)) << calls;
+    EXPECT_NEAR(file.audio[0].Seconds(), Seconds, 0.01) << calls;
+  }
 }
 
 TEST_F(Audio, AnInputThatRunsFastIsKeptInSyncByWholeFrames) {
