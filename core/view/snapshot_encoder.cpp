@@ -23,6 +23,12 @@ uint32_t LargestFile(const SnapshotJob& job) {
   return IsSnapshotSize(job.outputWidth, job.outputHeight) ? job.outputWidth * job.outputHeight * 4 + HeaderBytes : 0;
 }
 
+// An image of 8K takes seconds to encode where the machine is busy. Nobody may take that for a disk that hangs.
+std::chrono::milliseconds LongestWrite(const SnapshotJob& job) {
+  constexpr uint32_t BytesInPatience = 16 << 20;
+  return Patience * (1 + LargestFile(job) / BytesInPatience);
+}
+
 // A side that the host leaves open follows from the other, so that the image has square pixels. Where both are open,
 // one is made longer, and no detail is lost.
 SnapshotJob WithSize(SnapshotJob job, const PackedFrame& frame, double pixelAspect) {
@@ -134,9 +140,15 @@ void SnapshotQueue::Encoder::Do(Work& work) {
       WriteLog("The snapshot %s FAIL!! %s", pending.fileName, error.what());
       if (pending.waiter) pending.waiter->Finish(status::Failed);
     }
-    const std::lock_guard guard(lock);
-    workSince = std::chrono::steady_clock::now();
+    BeginStep();
   }
+}
+
+void SnapshotQueue::Encoder::BeginStep(std::chrono::milliseconds longest) {
+  const std::lock_guard guard(lock);
+  workSince = std::chrono::steady_clock::now();
+  longestStep = longest;
+  changed.notify_all(); // who waits goes by the new limit
 }
 
 template <class Report>
@@ -152,8 +164,11 @@ Status SnapshotQueue::Encoder::Snap(const Pending& pending, const Frames& frames
   std::vector<ImageFile> written;
   const auto write = [&](std::string name, const PackedFrame& source) {
     ImageFile file = {std::move(name)};
-    if (!file.Write(WithSize(pending.job, source, frames.pixelAspect), source, keepsBytes))
+    const SnapshotJob job = WithSize(pending.job, source, frames.pixelAspect);
+    if (IsOnThisThread()) BeginStep(LongestWrite(job));
+    if (!file.Write(job, source, keepsBytes))
       return Reject("the snapshot %s could not be encoded or written", file.name);
+    if (IsOnThisThread()) BeginStep(); // the host's callback
     CallHost([&] { reports.done(file.name.c_str()); });
     written.push_back(std::move(file));
     return true;
@@ -174,7 +189,7 @@ bool SnapshotQueue::Encoder::WaitUntilDone(std::chrono::milliseconds limit) {
   const Clock::time_point start = Clock::now();
   std::unique_lock guard(lock);
   while (!works.empty()) {
-    const Clock::time_point now = Clock::now(), longest = std::max(start, workSince) + Patience;
+    const Clock::time_point now = Clock::now(), longest = std::max(start, workSince) + longestStep;
     if (now >= longest) heldUpSince = workSince;
     if (heldUpSince == workSince || now >= start + limit) return false;
     changed.wait_until(guard, std::min(start + limit, longest));

@@ -223,6 +223,22 @@ TEST_F(OnFaultyDisk, AHostThatFeedsAheadOfTimeWaitsForItAndItsOtherCallsDont) {
   EXPECT_EQ(recorded, Frames);
 }
 
+// As long as the disk hangs here, it may also take to encode an image of that size.
+TEST_F(OnFaultyDisk, AStopWaitsForAVeryLargeSnapshot) {
+  ASSERT_EQ(recorder.Start("", DirectPreview), 0u);
+  disk.Hang(disk::All);
+  ASSERT_EQ(ORVA_SNAPSHOT_SHARE_RECORD_JPG_EX(recorder.number, disk.File("a.jpg").c_str(), 0, 0, 0, 0, 7680, 4320, 50,
+                                              /*oneAFrame=*/1, 0),
+            0u);
+  recorder.FeedFrame(0);
+  std::jthread healer([this] {
+    std::this_thread::sleep_for(std::chrono::seconds(3));
+    disk.Heal();
+  });
+  EXPECT_EQ(Stop(), 0u);
+  EXPECT_EQ(ReadMediaFile(disk.Stored("a.jpg")).video.at(0).first.width, 7680);
+}
+
 TEST_F(OnFaultyDisk, AThumbnailOnADiskThatHangsHoldsUpNoFrame) {
   const TemporaryDirectory elsewhere;
   const std::string thumbnail = disk.File("a.jpg");
