@@ -200,16 +200,19 @@ TEST(Playback, AFrameRateThatIsMeasuredAfterTheConnectCostsNoFrame) {
   EXPECT_EQ(client.Seen().formats, (std::vector<Format>{{0, 128, 96, 0}, {0, 128, 96, 25}}));
 }
 
-// Gateways of cameras send it so: each fragment holds all its video, and then all its sound.
+// Gateways of cameras send it so: each fragment holds all its video, and then all its sound. That ends before the
+// video.
 TEST(Playback, LiveMp4PlaysEvenlyAndGoesOnBehindAStall) {
   using Clock = std::chrono::steady_clock;
   constexpr int Gop = 50, Stall = 2 * Gop, Last = 4 * Gop;
   Peers peers;
   const std::string clip =
-      NumberedClip{.options = H264 + "-g 50 -c:a aac", .frames = 500, .toneStart = double(ToneFrame) / 25}.Write(
-          peers.File("clip.mkv"));
+      NumberedClip{
+          .options = H264 + "-g 50 -af atrim=end=3 -c:a aac", .frames = 500, .toneStart = double(ToneFrame) / 25}
+          .Write(peers.File("clip.mkv"));
   const std::string url = "http://" + peers.Address() + "/live.mp4", record = peers.File("record.mp4");
-  peers.Listen(Peers::FfmpegSends(clip, "-f mp4 -movflags frag_keyframe+empty_moov -listen 1 " + url));
+  peers.Listen(Peers::FfmpegSends(
+      clip, "-f mp4 -movflags frag_keyframe+empty_moov -max_interleave_delta 100000 -listen 1 " + url));
   Client client(url);
   std::map<int, Clock::time_point> shown;
   client.onFrame = [&](int number, const RgbFrame&) {
@@ -229,6 +232,8 @@ TEST(Playback, LiveMp4PlaysEvenlyAndGoesOnBehindAStall) {
   EXPECT_TRUE(IsUnbroken(seen.numbers, Last));
   EXPECT_NEAR(seen.toneTime, seen.times[ToneFrame], LipSync);
   EXPECT_GT(shown.at(Gop - 1) - shown.at(0), std::chrono::milliseconds(500)); // not as fast as they come
+  for (int number = 1; number < Last; ++number)
+    EXPECT_LT(shown.at(number) - shown.at(number - 1), std::chrono::seconds(9)) << number; // nor waiting for sound
   ASSERT_TRUE(Plays(file, 1, 1));
   std::vector<int> recorded = file.video[0].Numbers();
   recorded.resize(Last - Gop); // the stop may fall between B-frames and the one that they refer to

@@ -26,6 +26,7 @@ using Clock = std::chrono::steady_clock;
 // An input waits so long for the peer's answer, for the formats of its streams, and for a goodbye to get through.
 constexpr std::chrono::seconds OpenLimit{10}, FormatLimit{20};
 constexpr std::chrono::milliseconds GoodbyeLimit{200};
+constexpr Ticks LongestRunOfAll = std::chrono::seconds(12);
 constexpr std::chrono::milliseconds LateAfter{100}; // a packet that is awaited for longer can't be shown in time
 
 struct InputRequest {
@@ -85,6 +86,7 @@ class NetworkInput {
   virtual bool IsInterleaved() const { return true; } // false: one stream's backlog may be read before another's
   // Seconds of one stream may come before another's packets of the same time. Such an input can be read ahead.
   virtual bool HasLongRuns() const { return false; }
+  virtual Ticks LongestRun() const { return LongestRunOfAll; } // behind a longer one, nothing earlier is to be expected
   // These two are for after a Read that has failed.
   virtual bool NeedsReopening() const { return false; } // a new input would go on
   virtual int32_t EndStatus() const { return 0; }       // a network_status, if another attempt is of no use

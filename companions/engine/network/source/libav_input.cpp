@@ -48,6 +48,30 @@ bool IsAllowed(std::string_view url, NetworkKind kind) {
   return protocol == "tcpps" || std::ranges::count(net::Split(NetworkProtocols, ','), protocol);
 }
 
+// The fragments of a stream are of about one length. So the picture needs not wait for long where the sound has
+// stopped.
+class Runs {
+ public:
+  void Add(int nextStream, int64_t time) {
+    if (nextStream != stream) {
+      const Ticks length(end - start);
+      if (stream >= 0 && length < LongestRunOfAll) longest = std::max(longest.value_or(length), length);
+      stream = nextStream;
+      start = time;
+    }
+    end = time;
+  }
+  Ticks Longest() const {
+    constexpr Ticks Margin = 500ms;
+    return longest ? std::min(*longest + Margin, LongestRunOfAll) : LongestRunOfAll;
+  }
+
+ private:
+  int stream = -1;
+  int64_t start = 0, end = 0;
+  std::optional<Ticks> longest;
+};
+
 class LibavInput : public NetworkInput {
  public:
   LibavInput(const InputRequest& request, std::shared_ptr<ByteSource> bytes)
@@ -90,6 +114,7 @@ class LibavInput : public NetworkInput {
       return false;
     }
     MarkDamage(packet);
+    runs.Add(packet.Stream(), packet.DecodeTime());
     // After a discontinuity, segments in MP4 count from 0 again, and libav takes them for something to leave out.
     if (HasLongRuns()) packet.libav->flags &= ~AV_PKT_FLAG_DISCARD;
     return true;
@@ -113,6 +138,7 @@ class LibavInput : public NetworkInput {
              return each->codecpar->codec_tag > HighestStreamType;
            });
   }
+  Ticks LongestRun() const override { return IsLiveMp4() ? runs.Longest() : LongestRunOfAll; }
   Arrival LatestArrival() const override { return arrival; }
   bool NeedsReopening() const override {
     return protocol->NeedsReopening() || hasFallenSilent || (codecWatch && codecWatch->HasSeenChange());
@@ -256,6 +282,7 @@ class LibavInput : public NetworkInput {
   std::optional<Clock::duration> silenceLimit;
   bool hasFallenSilent = false;
   Arrival arrival = Arrival::InTime;
+  Runs runs;
   Demuxer demuxer;
   std::optional<CodecWatch> codecWatch;
   DamageMarks damage;

@@ -16,7 +16,6 @@ using namespace std::chrono_literals;
 constexpr Ticks KeyFrameLimit = 12s; // for video that is announced, but has not told its format
 constexpr Ticks SilenceLimit = 2s;   // for such audio
 constexpr Ticks HandoverTime = 2s;   // for which a new stream runs in place of an old one before that counts as gone
-constexpr int64_t LongestRun = 12 * TicksPerSecond;
 constexpr size_t MostProbeBytes = 64 << 20, PacketOverhead = 512;
 
 bool IsMedia(StreamKind kind) { return kind == StreamKind::Video || kind == StreamKind::Audio; }
@@ -94,7 +93,7 @@ bool Reception::ReadInOrder(std::optional<Taken>& taken) {
 bool Reception::IsEarliestKnown() const {
   if (readAhead.empty()) return false;
   const int64_t length = readAhead.back().packet.DecodeTime() - readAhead.front().packet.DecodeTime();
-  if (length > LongestRun || bytesAhead > MostProbeBytes) return true;
+  if (Ticks(length) > input->LongestRun() || bytesAhead > MostProbeBytes) return true;
   for (size_t index = 0; index < streams.size(); ++index) {
     const auto isFromIt = [&](const Taken& each) { return size_t(each.packet.Stream()) == index; };
     if (streams[index] && IsMedia(streams[index]->kind) && IsWanted(*streams[index]) &&
