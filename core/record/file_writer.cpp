@@ -189,9 +189,8 @@ void CAVFileWriter::LogMissingMedia() const {
   if (!lacksVideo && !lacksAudio) return;
   const char* missing = !lacksAudio ? "video" : lacksVideo ? "video and no audio" : "audio";
   WriteLog(
-      "\"%s\" has no %s: none came, or only long before the first frame, or the recording was paused, or the result of "
-      "a "
-      "callback kept it out",
+      "\"%s\" has no %s: none came, or only long before the first frame, or the recording was paused, or a callback's "
+      "result kept it out",
       record.request.name, missing);
 }
 

@@ -413,6 +413,33 @@ TEST_F(Repair, OneFaultInAnIndexCostsNothing) {
   }
 }
 
+// libavformat doesn't open the whole file then.
+TEST_F(Repair, ADamagedFragmentCostsNoOther) {
+  constexpr int Lost = 2; // of the fragments, one for each second
+  const std::string whole =
+      Content(Clip("a.mp4", H264 + "-c:a aac -movflags frag_keyframe+empty_moov+default_base_moof"));
+  size_t fragment = 0;
+  for (int number = 0; number <= Lost; ++number) fragment = whole.find("moof", fragment + 1);
+  struct Damage {
+    const char* box;
+    size_t at, lostBytes; // behind its name
+  };
+  for (const auto& [box, at, lostBytes] :
+       {Damage{"tfhd", 0, 30}, {"trun", 20, 200}, {"trun", 16, 1}, {"traf", 0, 512}, {"mfhd", 0, 0}, {"tfhd", 0, 0}}) {
+    SCOPED_TRACE(box + std::to_string(at) + " " + std::to_string(lostBytes));
+    std::string damaged = whole;
+    const size_t place = whole.find(box, fragment) + 4 + at;
+    damaged.replace(place, lostBytes, lostBytes, '\0');
+    if (!lostBytes) damaged.at(place - 3) ^= 4; // in its name
+    const std::string path = directory.Write("damaged.mp4", damaged);
+    EXPECT_EQ(Diagnose(path), ORVA_DIAGNOSIS_DAMAGED);
+    ASSERT_EQ(ORVA_REPAIR_FILE(path.c_str(), out.c_str()), 0u);
+    const MediaFile file = ReadMediaFile(out);
+    ASSERT_TRUE(Plays(file, 1, 1));
+    EXPECT_EQ(file.video[0].Numbers(), Frames({{0, Lost * Rate}, {(Lost + 1) * Rate, 4 * Rate}}));
+  }
+}
+
 TEST_F(Repair, OneBitInTheNameOfABoxCostsNoTrack) {
   const std::string whole = Content(Clip("a.mov", H264 + "-c:a pcm_s16le"));
   for (const std::string name : {"trak", "tkhd", "mdia", "minf", "stbl", "stsd", "stsc", "stco"}) {

@@ -1,5 +1,6 @@
 #include "companions/bytes.h"
 #include "companions/engine/file/file_input.h"
+#include "companions/engine/repair/mp4_fragments.h"
 #include "companions/engine/repair/mp4_tables.h"
 #include "companions/engine/repair/salvage.h"
 #include "companions/engine/repair/structure.h"
@@ -84,6 +85,7 @@ class Mp4Mender {
     for (std::optional<mp4::Box> box; (box = BoxBehind(box));) {
       if (box->type == "moov") index = box;
       if (box->type == "mdat") media.push_back(*box);
+      if (box->type == "moof" && index) HideIfDamaged(*box, *index);
       hasFragments |= box->type == "moof";
     }
     if (index && patches.empty() && gaps.empty() && !hasFragments)
@@ -108,6 +110,8 @@ class Mp4Mender {
     patches.push_back({last.End(), next.start, {head.begin(), head.end()}, size - HeadBytes});
   }
 
+  void HideIfDamaged(const mp4::Box& fragment, const mp4::Box& index);
+  std::vector<uint8_t> ReadContent(const mp4::Box& box) const;
   std::vector<Sample> ReadSamples() const;
   uint64_t GrowthBefore(const mp4::Box& media) const;
   void CutOut(const Surplus& surplus, const std::vector<Sample>& samples);
@@ -119,7 +123,24 @@ class Mp4Mender {
   std::vector<Patch> patches;
   std::vector<Gap> gaps;
   std::vector<Surplus> surpluses;
+  std::optional<Mp4Fragments> fragments;
 };
+
+std::vector<uint8_t> Mp4Mender::ReadContent(const mp4::Box& box) const {
+  constexpr uint64_t MostBytes = 64 << 20;
+  std::vector<uint8_t> content(std::min(box.size - box.headerBytes, MostBytes));
+  content.resize(bytes.Read(box.Content(), content));
+  return content;
+}
+
+void Mp4Mender::HideIfDamaged(const mp4::Box& fragment, const mp4::Box& index) {
+  constexpr std::string_view Unused = "free";
+  constexpr uint64_t SizeBytes = 4;
+  if (!fragments) fragments.emplace(ReadContent(index));
+  if (fragments->IsSound(ReadContent(fragment), bytes.Size() - fragment.End())) return;
+  const uint64_t name = fragment.start + SizeBytes;
+  patches.push_back({name, name + Unused.size(), {Unused.begin(), Unused.end()}});
+}
 
 // Returns nothing at the end, and at once for what is no MP4 file. Where bytes are missing in the media, its end may be
 // said to lie behind that of the file, or at a box inside another.
