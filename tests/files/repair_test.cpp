@@ -440,6 +440,25 @@ TEST_F(Repair, ADamagedFragmentCostsNoOther) {
   }
 }
 
+// Writers put the index last, so a copy that breaks off lacks its end. A lost sector may hold the headers of two
+// tables.
+TEST_F(Repair, TablesWithoutTheirHeadersCostNoTrack) {
+  const std::string whole = Content(Clip("a.mp4", H264 + "-c:a aac"));
+  std::vector<std::string> files = {whole.substr(0, whole.rfind("stco") + 60)};
+  for (const auto& [table, lostBytes] : {std::pair("stsc", 20), {"stsc", 60}, {"stsz", 30}, {"stco", 20}})
+    for (const size_t place : {whole.find(table), whole.rfind(table)}) // of the picture and of the sound
+      files.push_back(std::string(whole).replace(place - 4, size_t(lostBytes), size_t(lostBytes), '\0'));
+  for (const std::string& damaged : files) {
+    SCOPED_TRACE(&damaged - files.data());
+    const std::string path = directory.Write("damaged.mp4", damaged);
+    EXPECT_EQ(Diagnose(path), ORVA_DIAGNOSIS_DAMAGED);
+    ASSERT_EQ(ORVA_REPAIR_FILE(path.c_str(), out.c_str()), 0u);
+    const MediaFile file = ReadMediaFile(out);
+    ASSERT_TRUE(Plays(file, 1, 1));
+    EXPECT_EQ(file.video[0].Numbers(), Counting(0, 4 * Rate));
+  }
+}
+
 TEST_F(Repair, OneBitInTheNameOfABoxCostsNoTrack) {
   const std::string whole = Content(Clip("a.mov", H264 + "-c:a pcm_s16le"));
   for (const std::string name : {"trak", "tkhd", "mdia", "minf", "stbl", "stsd", "stsc", "stco"}) {

@@ -35,7 +35,7 @@ struct Chunk {
 
 struct Track {
   uint32_t codec = 0; // of H.264 and H.265
-  bool hasOneFormat = false;
+  bool hasOneFormat = false, hasLostHeader = false;
   uint64_t duration = 0, commonSize = 0;
   // Entries of runs are a first chunk, its number of samples and their format, and of edits a duration and a start.
   Table sizes, runs, positions, durations, delays, keyFrames, edits;
@@ -70,26 +70,30 @@ class Index {
   }
 
   void FindTables(size_t start, size_t end, size_t depth = 0);
+  std::optional<Box> BoxAt(size_t start, size_t end) const;
   void MendName(size_t at, size_t depth);
+  bool RestoreHeaders(Track& track, size_t start, size_t end);
   void ReadBox(Track& track, const std::string& name, size_t start, size_t end);
   Table ReadTable(size_t start, size_t end, size_t entryBytes);
   void MendCounts(const Table& table, size_t samples);
   void MendTimes(const Track& track);
   void ReadChunks(Track& track);
   void NoteEdges();
+  bool IsInMedia(const Chunk& chunk) const;
   uint64_t RoomFor(const Chunk& chunk) const;
   bool BeginsAtEnd(const Chunk& chunk) const { return std::ranges::binary_search(ends, chunk.start); }
-  bool EndsAtBegin(const Chunk& chunk) const { return std::ranges::binary_search(starts, chunk.End()); }
+  bool EndsAtBegin(const Chunk& chunk) const { return chunk.bytes && std::ranges::binary_search(starts, chunk.End()); }
   void MendRuns(Track& track);
   void MendPositions(Track& track);
   void MendSizes(Track& track);
-  std::vector<uint64_t> MeasureFrames(uint32_t codec, uint64_t start, uint64_t end) const;
+  std::vector<uint64_t> MeasureFrames(const Track& track, uint64_t start, uint64_t room, size_t most) const;
 
   const FileBytes& bytes;
   const std::vector<Box>& media;
   std::vector<Track> tracks;
-  // These are of all chunks, and sorted. The media begin where one could end, and end where one could begin.
-  std::vector<uint64_t> starts, ends;
+  // These are of all chunks, and sorted. The media begin where one could end, and end where one could begin. At a gap,
+  // a chunk ends and none begins.
+  std::vector<uint64_t> starts, ends, gaps;
   bool hasChanged = false;
 };
 
@@ -110,13 +114,55 @@ void Index::MendName(size_t at, size_t depth) {
   if (hasDistance(0) == none && likely != none) Store(at, ReadBigEndian<uint64_t>(*likely));
 }
 
+// Returns nothing for one that doesn't end in its parent.
+std::optional<Box> Index::BoxAt(size_t start, size_t end) const {
+  std::optional<Box> box = mp4::ParseBox(Bytes(content).subspan(start, end - start), end - start);
+  return box && box->size <= end - start ? box : std::nullopt;
+}
+
+// A lost sector may hold the headers of tables. One of them fills the place up to the next box. Of two, that with the
+// sizes of the samples has an entry for each of them. Writers have them in this order.
+bool Index::RestoreHeaders(Track& track, size_t start, size_t end) {
+  constexpr size_t NameAt = 4, CountAt = 12, HeadBytes = CountAt + CountBytes, SizesHeadBytes = HeadBytes + 4;
+  const bool isLarge = bytes.Size() > UINT32_MAX;
+  const std::pair<std::string_view, Table Track::*> tables[] = {
+      {"stsc", &Track::runs}, {"stsz", &Track::sizes}, {isLarge ? "co64" : "stco", &Track::positions}};
+  const std::string_view rest = AsText(content).substr(start, end - start);
+  size_t room = rest.size();
+  const auto isBehind = [&](std::string_view name) {
+    const size_t at = rest.find(name);
+    if (at != rest.npos) room = std::min(room, at - std::min(at, NameAt));
+    return at != rest.npos;
+  };
+  for (const std::string_view name : {"stss", "ctts", "sgpd", "sbgp", "sdtp", "cslg"}) isBehind(name);
+  std::vector<std::string_view> lost;
+  for (const auto& [name, table] : tables)
+    if (!isBehind(name) && !(track.*table).start) lost.push_back(name);
+  const Table& durations = track.durations;
+  size_t sizesBytes = SizesHeadBytes;
+  for (size_t entry = 0; entry < durations.entries; ++entry) sizesBytes += 4 * Number(durations.At(entry));
+  if (lost.empty() || lost.size() > 2 || room < HeadBytes * lost.size()) return false;
+  if (lost.size() == 2 && sizesBytes > room - HeadBytes) return false;
+  track.hasLostHeader = true;
+  for (const std::string_view name : lost) {
+    const size_t size = lost.size() == 1 ? room : name == "stsz" ? sizesBytes : room - sizesBytes;
+    Store(start, size);
+    Store(start + NameAt, ReadBigEndian<uint64_t>(name));
+    if (name != "stsz") Store(start + CountAt, (size - HeadBytes) / (name == "stsc" ? 12 : isLarge ? 8 : 4));
+    start += size;
+  }
+  return true;
+}
+
 void Index::FindTables(size_t start, size_t end, size_t depth) {
   constexpr std::string_view Parents[] = {"trak", "mdia", "edts", "minf", "stbl"};
   constexpr size_t NameAt = 4, HeadBytes = 8;
   while (start + HeadBytes <= end) {
     MendName(start + NameAt, depth);
-    const std::optional<Box> box = mp4::ParseBox(Bytes(content).subspan(start, end - start), end - start);
-    if (!box || box->size > end - start) return;
+    std::optional<Box> box = BoxAt(start, end);
+    const bool mayRestore = depth == MostDepth && !tracks.empty() && !tracks.back().hasLostHeader;
+    if (!box && mayRestore && RestoreHeaders(tracks.back(), start, end)) box = BoxAt(start, end);
+    if (!box) return;
     const size_t inside = start + box->headerBytes;
     start += box->size;
     if (box->type == "trak") tracks.emplace_back();
@@ -174,6 +220,9 @@ void Index::MendCounts(const Table& table, size_t samples) {
     const uint64_t stated = Number(table.At(entry)), right = stated - surplus;
     if (right && std::has_single_bit(right ^ stated)) return Store(table.At(entry), right);
   }
+  // Or a lost sector has left zeros. Those behind it keep their places if one entry is for all the samples.
+  for (size_t entry = 0; entry < table.entries && -surplus < samples; ++entry)
+    if (!Number(table.At(entry))) return Store(table.At(entry), -surplus);
 }
 
 // At an even rate, all samples together take as long as the track.
@@ -198,9 +247,12 @@ void Index::ReadChunks(Track& track) {
   for (size_t sample = 0; sample < sizes.entries; ++sample) track.samples.push_back(Number(sizes.At(sample)));
   if (!runs.entries) return;
   Store(runs.start, 1); // the first chunk
-  for (size_t run = 0; run < runs.entries && track.hasOneFormat; ++run) Store(runs.At(run) + 8, 1);
+  size_t known = runs.entries;
+  while (!Number(runs.At(known - 1))) --known;
+  Store(runs.start - CountBytes, known);
+  for (size_t run = 0; run < known && track.hasOneFormat; ++run) Store(runs.At(run) + 8, 1);
   for (size_t number = 0, run = 0; number < positions.entries; ++number) {
-    while (run + 1 < runs.entries && Number(runs.At(run + 1)) <= number + 1) ++run;
+    while (run + 1 < known && Number(runs.At(run + 1)) <= number + 1) ++run;
     track.chunks.push_back({Number(positions.At(number), positions.entryBytes), 0, Number(runs.At(run) + 4)});
   }
 }
@@ -209,7 +261,8 @@ void Index::NoteEdges() {
   starts.clear(), ends.clear();
   for (const Box& box : media) starts.push_back(box.End()), ends.push_back(box.Content());
   for (const Track& track : tracks)
-    for (const Chunk& chunk : track.chunks) starts.push_back(chunk.start);
+    for (const Chunk& chunk : track.chunks)
+      if (IsInMedia(chunk)) starts.push_back(chunk.start);
   std::ranges::sort(starts);
   for (Track& track : tracks) {
     size_t first = 0;
@@ -217,10 +270,17 @@ void Index::NoteEdges() {
       const auto samples = SamplesOf(track, chunk, first);
       chunk.bytes = track.samples.empty() ? std::min(RoomFor(chunk), chunk.samples * track.commonSize)
                                           : std::accumulate(samples.begin(), samples.end(), uint64_t(0));
-      ends.push_back(chunk.End());
+      if (IsInMedia(chunk)) ends.push_back(chunk.End());
     }
   }
   std::ranges::sort(ends);
+  gaps.clear();
+  std::ranges::set_difference(ends, starts, std::back_inserter(gaps));
+}
+
+bool Index::IsInMedia(const Chunk& chunk) const {
+  const auto next = std::ranges::upper_bound(media, chunk.start, {}, &Box::start);
+  return next != media.begin() && chunk.start >= next[-1].Content() && chunk.start < next[-1].End();
 }
 
 // Returns how far it is to the next chunk.
@@ -229,22 +289,33 @@ uint64_t Index::RoomFor(const Chunk& chunk) const {
   return next == starts.end() ? 0 : *next - chunk.start;
 }
 
-// Each chunk has as many samples as fill its room, if that is so for all.
+// Each chunk has as many samples as fill its room, if that is so for all. Where sizes are lost too, frames can be
+// measured.
 void Index::MendRuns(Track& track) {
+  const auto isInRow = [&](const Chunk& chunk) { return BeginsAtEnd(chunk) && EndsAtBegin(chunk); };
+  if (std::ranges::all_of(track.chunks, isInRow)) return;
   std::vector<Chunk> chunks = track.chunks;
+  std::vector<uint64_t> samples;
   std::vector<std::pair<size_t, size_t>> runs; // a first chunk, and the samples in each
-  auto sample = track.samples.begin();
   for (Chunk& chunk : chunks) {
+    const size_t first = samples.size();
     const uint64_t room = RoomFor(chunk);
-    chunk.samples = 0;
-    for (chunk.bytes = 0; chunk.bytes < room && sample != track.samples.end(); ++chunk.samples)
-      chunk.bytes += *sample++;
-    if (!room || chunk.bytes != room) return;
+    chunk.bytes = 0;
+    while (chunk.bytes < room && samples.size() < track.samples.size() && track.samples[samples.size()])
+      chunk.bytes += samples.emplace_back(track.samples[samples.size()]);
+    if (!room || chunk.bytes != room) {
+      const std::vector<uint64_t> frames = MeasureFrames(track, chunk.start, room, track.samples.size() - first);
+      if (std::accumulate(frames.begin(), frames.end(), uint64_t(0)) != room) return;
+      samples.resize(first);
+      samples.insert(samples.end(), frames.begin(), frames.end());
+    }
+    chunk.samples = samples.size() - first;
     if (runs.empty() || runs.back().second != chunk.samples)
       runs.emplace_back(size_t(&chunk - chunks.data()) + 1, chunk.samples);
   }
-  if (sample != track.samples.end() || runs.size() > track.runs.entries) return;
+  if (samples.size() != track.samples.size() || runs.size() > track.runs.entries) return;
   track.chunks = std::move(chunks);
+  track.samples = std::move(samples);
   Store(track.runs.start - CountBytes, runs.size());
   for (size_t run = 0; run < runs.size(); ++run) {
     Store(track.runs.At(run), runs[run].first);
@@ -252,30 +323,33 @@ void Index::MendRuns(Track& track) {
   }
 }
 
-// What is outside the row belongs where a chunk ends and none begins.
+// What is outside the row belongs into a gap.
 void Index::MendPositions(Track& track) {
-  std::vector<uint64_t> gaps;
-  std::ranges::set_difference(ends, starts, std::back_inserter(gaps));
+  constexpr int MostTried = 8;                // Damaged numbers make false ones.
   if (2 * gaps.size() >= ends.size()) return; // Some writers leave room between all chunks.
-  uint64_t last = 0;
-  for (size_t number = 0; number < track.chunks.size(); last = track.chunks[number++].End()) {
+  uint64_t last = media.front().Content();
+  for (size_t number = 0; number < track.chunks.size(); ++number) {
     Chunk& chunk = track.chunks[number];
-    if (BeginsAtEnd(chunk) || EndsAtBegin(chunk)) continue;
-    const auto gap = std::ranges::lower_bound(gaps, last);
-    if (gap == gaps.end() || !EndsAtBegin({*gap, chunk.bytes})) continue;
-    chunk.start = *gap;
-    Store(track.positions.At(number), chunk.start, track.positions.entryBytes);
+    if (!BeginsAtEnd(chunk) && !EndsAtBegin(chunk)) {
+      auto gap = std::ranges::lower_bound(gaps, last);
+      for (int tried = 1; tried < MostTried && gap != gaps.end() && !EndsAtBegin({*gap, chunk.bytes}); ++tried) ++gap;
+      if (gap == gaps.end() || !EndsAtBegin({*gap, chunk.bytes})) continue;
+      chunk.start = *gap;
+      Store(track.positions.At(number), chunk.start, track.positions.entryBytes);
+    }
+    last = chunk.End();
   }
 }
 
-// Returns the sizes of the frames that fill this part of the file. Nothing: they don't, or can't be told.
-std::vector<uint64_t> Index::MeasureFrames(uint32_t codec, uint64_t start, uint64_t end) const {
+// Returns the sizes of the frames that lie in a row here, up to one more than expected.
+std::vector<uint64_t> Index::MeasureFrames(const Track& track, uint64_t start, uint64_t room, size_t most) const {
   std::vector<uint64_t> frames;
   bool hasSlice = true;
-  for (uint8_t head[UnitHeadBytes]; codec && start < end && bytes.Read(start, head) == sizeof head;) {
-    const UnitKind kind = KindOfUnit(codec, head);
+  const uint64_t end = start + room;
+  for (uint8_t head[UnitHeadBytes]; frames.size() <= most && start < end && bytes.Read(start, head) == sizeof head;) {
+    const UnitKind kind = track.codec ? KindOfUnit(track.codec, head) : UnitKind::None;
     const uint64_t size = UnitLengthBytes + ReadBigEndian(Bytes(head).first(UnitLengthBytes));
-    if (kind == UnitKind::None || size > end - start) return {};
+    if (kind == UnitKind::None || size > end - start) break;
     if (frames.empty() || (hasSlice && kind != UnitKind::LaterSlice)) frames.push_back(0);
     hasSlice = kind != UnitKind::Prefix;
     frames.back() += size;
@@ -291,11 +365,12 @@ void Index::MendSizes(Track& track) {
   for (const Chunk& chunk : track.chunks) {
     const std::span sizes = SamplesOf(track, chunk, first);
     const uint64_t room = RoomFor(chunk);
-    if (chunk.bytes == room || (chunk.bytes < room && !BeginsAtEnd(chunk))) continue;
-    const std::vector<uint64_t> frames = MeasureFrames(track.codec, chunk.start, chunk.start + room);
+    if (!IsInMedia(chunk)) std::ranges::fill(sizes, 0); // A demuxer would stop there.
+    if (!IsInMedia(chunk) || EndsAtBegin(chunk) || (chunk.bytes < room && !BeginsAtEnd(chunk))) continue;
+    const std::vector<uint64_t> frames = MeasureFrames(track, chunk.start, room, sizes.size());
     if (frames.size() == sizes.size()) {
       std::ranges::copy(frames, sizes.begin());
-    } else if (!sizes.empty()) {
+    } else if (!track.codec && !sizes.empty()) {
       const bool isTooLong = chunk.bytes > room;
       uint64_t& odd = isTooLong ? *std::ranges::max_element(sizes) : *std::ranges::min_element(sizes);
       if (isTooLong || !odd) odd = room - std::min(room, chunk.bytes - odd);
@@ -314,15 +389,21 @@ bool Index::Mend() {
       if (!track.samples.empty()) MendCounts(table, track.samples.size());
     MendTimes(track);
   }
-  NoteEdges();
-  for (Track& track : tracks) {
-    const auto isInRow = [&](const Chunk& chunk) { return BeginsAtEnd(chunk) && EndsAtBegin(chunk); };
-    if (!std::ranges::all_of(track.chunks, isInRow)) MendRuns(track);
+  for (int round = 0; round < 2; ++round) { // One may need the other.
+    NoteEdges();
+    for (Track& track : tracks) MendRuns(track);
+    NoteEdges();
+    for (Track& track : tracks) MendPositions(track);
   }
   NoteEdges();
-  for (Track& track : tracks) MendPositions(track);
-  NoteEdges();
   for (Track& track : tracks) MendSizes(track);
+  NoteEdges();
+  for (const Track& track : tracks) {
+    const auto isLost = [&](const Chunk& chunk) { return !BeginsAtEnd(chunk) && !EndsAtBegin(chunk); };
+    const bool isBeyondCure = 2 * size_t(std::ranges::count_if(track.chunks, isLost)) > track.chunks.size();
+    if (track.hasLostHeader && isBeyondCure)
+      Store(track.positions.start - CountBytes, 0); // What it leads to is garbage.
+  }
   return hasChanged;
 }
 
@@ -330,12 +411,12 @@ bool Index::Mend() {
 
 std::optional<Patch> MendTables(const FileBytes& bytes, const Box& index, const std::vector<Box>& media) {
   constexpr uint64_t LargestIndex = 64 << 20; // that of a week
-  if (index.End() > bytes.Size() || index.size > LargestIndex) return std::nullopt;
-  std::vector<uint8_t> content(index.End() - index.Content());
-  if (bytes.Read(index.Content(), content) != content.size()) return std::nullopt;
+  if (media.empty() || index.size > LargestIndex) return std::nullopt;
+  std::vector<uint8_t> content(index.size - index.headerBytes); // What is cut off is like zeros.
+  const size_t read = bytes.Read(index.Content(), content);
   Index mended(bytes, std::move(content), media);
-  if (!mended.Mend()) return std::nullopt;
-  return Patch{index.Content(), index.End(), std::move(mended.content)};
+  if (!mended.Mend() && read == mended.content.size()) return std::nullopt;
+  return Patch{index.Content(), index.Content() + read, std::move(mended.content)};
 }
 
 } // namespace orva::repair
