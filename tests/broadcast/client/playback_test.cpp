@@ -240,6 +240,29 @@ TEST(Playback, LiveMp4PlaysEvenlyAndGoesOnBehindAStall) {
   EXPECT_EQ(recorded, Counting(0, Last - Gop));
 }
 
+TEST(Playback, AFileWhoseServerTellsNoSizeIsPlayedInItsTime) {
+  using Clock = std::chrono::steady_clock;
+  constexpr int Last = 99;
+  for (const std::string name : {"clip.mkv", "clip.avi"}) {
+    SCOPED_TRACE(name);
+    Peers peers;
+    const std::string clip =
+        NumberedClip{.options = "-c:v mpeg4 -q:v 3 -c:a mp3", .frames = Last + 1}.Write(peers.File(name));
+    peers.Listen("socat TCP-LISTEN:" + std::to_string(peers.port) + ",bind=127.0.0.1,reuseaddr,fork SYSTEM:'" + "cat " +
+                 peers.directory.Write("head", "HTTP/1.0 200 OK\r\n\r\n") + " " + clip + "'");
+    Client client("http://" + peers.Address() + "/" + name);
+    std::map<int, Clock::time_point> shown;
+    client.onFrame = [&](int number, const RgbFrame&) {
+      shown.emplace(number, Clock::now());
+      return 0;
+    };
+    client.Start();
+    ASSERT_TRUE(client.WaitForFailure());
+    ASSERT_EQ(client.Seen().numbers, Counting(0, Last + 1));
+    EXPECT_GT(shown.at(Last) - shown.at(0), std::chrono::seconds(2)); // of four
+  }
+}
+
 // A reader that has fallen behind gets the packets from libav in such an order.
 TEST(Playback, SecondsOfVideoAheadOfTheAudioDoNotEndTheProbe) {
   Peers peers;

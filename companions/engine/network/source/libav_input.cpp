@@ -145,7 +145,7 @@ class LibavInput : public NetworkInput {
   }
   int32_t EndStatus() const override { return intake.HasHadTooMuch() ? network_status::TooMuchData : 0; }
 
-  bool IsPacedBySender() const override { return IsLive() && !IsLiveMp4(); }
+  bool IsPacedBySender() const override { return IsLive() && !IsLiveMp4() && !StatesDuration(); }
 
  private:
   bool IsFormat(std::string_view name) const { return demuxer.Context().iformat->name == name; }
@@ -153,6 +153,13 @@ class LibavInput : public NetworkInput {
   bool IsLive() const {
     const AVFormatContext& context = demuxer.Context();
     return !IsAdaptive() && (!context.pb || avio_size(context.pb) <= 0);
+  }
+  // So the server has a file, even if it doesn't tell its size. In FLV the encoder of a live stream may claim one, too.
+  bool StatesDuration() const {
+    const AVFormatContext& context = demuxer.Context();
+    const auto hasDuration = [](const AVStream* stream) { return stream->duration > 0; };
+    return (IsFormat("matroska,webm") || IsFormat("avi")) &&
+           (context.duration > 0 || std::any_of(context.streams, context.streams + context.nb_streams, hasDuration));
   }
   // It comes a fragment at a time, and that may hold seconds.
   bool IsLiveMp4() const { return IsFormat("mov,mp4,m4a,3gp,3g2,mj2") && IsLive(); }
