@@ -6,36 +6,43 @@
 #include <cstdlib>
 
 namespace orva {
+namespace {
+
+// A host that stands still for longer has no room for what it captures meanwhile.
+constexpr int64_t ShortestStall = TicksPerSecond / 20, LongestStall = 3 * TicksPerSecond;
+
+} // namespace
 
 void AudioEncoding::Encode(PcmBytes pcm, Stamp stamp) {
-  constexpr int64_t LongestStall = TicksPerSecond / 20; // that does no harm
   if (IsFollowedBy(stamp)) EncodeLateSound();
   if (end.IsForOutput() && IsSeam(stamp)) CloseSeam(&pcm, &stamp);
   if (pcm.empty()) return;
 
-  const bool isLate = end.IsForOutput() && int64_t(stamp.time - end.time) > LongestStall;
-  if (late.pcm.empty() && !isLate) return EncodeInSync(pcm, stamp);
+  const int64_t gap = int64_t(stamp.time - end.time);
+  const bool mayBeStall = end.IsForOutput() && gap > ShortestStall && gap < LongestStall;
+  if (late.pcm.empty() && !mayBeStall) return EncodeInSync(pcm, stamp);
+  if (late.pcm.empty()) late.first = stamp;
   late.pcm.insert(late.pcm.end(), pcm.begin(), pcm.end());
   late.newest = pcm.size();
-  late.stamp = stamp;
-  if (StartOfLateSound().time == end.time) EncodeLateSound(); // nothing is missing
+  late.latest = stamp;
+  if (FillsGap()) EncodeLateSound();
 }
 
 // A stamp that goes back ends a jump of the clock, and no stall.
 bool AudioEncoding::IsFollowedBy(const Stamp& next) const {
-  const int64_t step = int64_t(next.time - late.stamp.time);
-  return next.section != late.stamp.section || step < 0 || step >= DurationOf(late.newest, format) * 3 / 4;
+  const int64_t step = int64_t(next.time - late.latest.time);
+  return next.section != late.latest.section || step < 0 || step >= DurationOf(late.newest, format) * 3 / 4;
 }
 
-// Its last block has come in time.
-Stamp AudioEncoding::StartOfLateSound() const {
+// The last block has come in time, so those before it lie in front of that.
+bool AudioEncoding::FillsGap() const {
   const int64_t before = DurationOf(late.pcm.size() - late.newest, format);
-  return late.stamp.At(uint64_t(std::max(int64_t(late.stamp.time) - before, int64_t(end.time))));
+  return int64_t(late.latest.time - end.time) - before <= ShortestStall;
 }
 
 void AudioEncoding::EncodeLateSound() {
   if (late.pcm.empty()) return;
-  EncodeInSync(late.pcm, StartOfLateSound());
+  EncodeInSync(late.pcm, FillsGap() ? late.first.At(end.time) : late.first);
   late.pcm.clear();
 }
 

@@ -42,12 +42,12 @@ class AudioEncoding {
   // all that it owes at once. Only the next blocks tell whether that is so, or the sound has really paused.
   struct LateSound {
     std::vector<uint8_t> pcm;
-    size_t newest = 0; // bytes of its last block
-    Stamp stamp;       // of that block
+    size_t newest = 0;   // bytes of its last block
+    Stamp first, latest; // of its blocks
   };
 
   bool IsFollowedBy(const Stamp& next) const; // and not just more late sound
-  Stamp StartOfLateSound() const;
+  bool FillsGap() const;
   void EncodeLateSound();
   void EncodeInSync(PcmBytes pcm, const Stamp& stamp);
   bool IsSeam(const Stamp& stamp) const;

@@ -259,6 +259,24 @@ TEST(Timestamps, SoundThatWasHeldUpLiesWhereItWouldHaveBeenAndAGapStays) {
   }
 }
 
+TEST(Timestamps, AShortSoundThatIsFedAtOnceBeginsThen) {
+  constexpr int Begin = 60, Blocks = 10;
+  const TemporaryDirectory directory;
+  Recorder recorder(7, {.audio = ORVA_AUDIO_PCM});
+  recorder.toneFrame = Begin;
+  ASSERT_EQ(recorder.Start(directory.File("a.mov")), 0u);
+  recorder.Feed(0, 10);
+  for (int frame = 10; frame < 90; ++frame) {
+    recorder.FeedFrame(frame);
+    for (int block = 0; frame == Begin && block < Blocks; ++block)
+      recorder.FeedAudio(Begin + block, recorder.TimeOf(Begin));
+  }
+  recorder.Stop();
+  const MediaFile file = ReadMediaFile(directory.File("a.mov"));
+  ASSERT_TRUE(Plays(file, 1, 1));
+  EXPECT_NEAR(ToneLag(file.video[0], file.audio[0], Begin), 0, 0.005);
+}
+
 // 0.2 % is much for a sound card, and shows within a minute what others do in hours.
 TEST(Timestamps, PcmOfASoundCardThatRunsFastOrSlowStaysWithThePicture) {
   constexpr int Frames = 1800, Tail = 30;
