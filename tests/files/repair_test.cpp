@@ -360,6 +360,12 @@ TEST_F(Repair, AnIndexThatHasLostTheVideoDoesNotCostThePicture) {
     ASSERT_EQ(ORVA_REPAIR_FILE(path.c_str(), out.c_str()), 0u);
     EXPECT_EQ(ReadMediaFile(out).video.at(0).Numbers(), Counting(0, 4 * Rate));
   }
+  // Half of the video's positions are gone, and all that describes the sound.
+  const size_t start = whole.find("stco") + 100, lostBytes = whole.rfind("stsc") - start;
+  const std::string path =
+      directory.Write("damaged.mp4", std::string(whole).replace(start, lostBytes, lostBytes, '\0'));
+  ASSERT_EQ(ORVA_REPAIR_FILE(path.c_str(), out.c_str()), 0u);
+  EXPECT_EQ(ReadMediaFile(out).video.at(0).Numbers(), Counting(0, 4 * Rate));
 }
 
 // The rest of a dying disk reads well.

@@ -35,7 +35,7 @@ struct Chunk {
 
 struct Track {
   uint32_t codec = 0; // of H.264 and H.265
-  bool hasOneFormat = false, hasLostHeader = false;
+  bool isSound = false, hasOneFormat = false, hasLostHeader = false;
   uint64_t duration = 0, commonSize = 0;
   // Entries of runs are a first chunk, its number of samples and their format, and of edits a duration and a start.
   Table sizes, runs, positions, durations, delays, keyFrames, edits;
@@ -86,6 +86,7 @@ class Index {
   void MendRuns(Track& track);
   void MendPositions(Track& track);
   void MendSizes(Track& track);
+  void LeaveOutLost();
   std::vector<uint64_t> MeasureFrames(const Track& track, uint64_t start, uint64_t room, size_t most) const;
 
   const FileBytes& bytes;
@@ -184,6 +185,7 @@ void Index::ReadBox(Track& track, const std::string& name, size_t start, size_t 
   for (const auto& [own, table, entryBytes] : tables)
     if (name == own && (!isOfPositions || Number(numbers))) // A camera may have kept room for the other.
       track.*table = ReadTable(numbers, end, entryBytes);
+  track.isSound |= name == "smhd";
   const bool isLong = content[start] == 1;
   if (name == "mdhd" && start + (isLong ? 32 : 20) <= end)
     track.duration = isLong ? Number(start + 24, 8) : Number(start + 16);
@@ -381,6 +383,21 @@ void Index::MendSizes(Track& track) {
   for (size_t sample = 0; sample < track.samples.size(); ++sample) Store(track.sizes.At(sample), track.samples[sample]);
 }
 
+// Sound whose tables are mostly lost would be garbage. Video without sound needs no index at all, so none of it has to
+// be lost.
+void Index::LeaveOutLost() {
+  const auto countLost = [&](const Track& track) {
+    return size_t(std::ranges::count_if(track.chunks, [&](const Chunk& chunk) { return !IsInMedia(chunk); }));
+  };
+  const auto isThere = [&](const Track& track) { return 2 * countLost(track) < track.chunks.size(); };
+  const auto tracksLeft = std::ranges::count_if(tracks, isThere);
+  for (const Track& track : tracks) {
+    const bool isGarbage = track.isSound && track.hasLostHeader && !isThere(track),
+               isBetterBare = track.codec && countLost(track) && tracksLeft == isThere(track);
+    if (!track.chunks.empty() && (isGarbage || isBetterBare)) Store(track.positions.start - CountBytes, 0);
+  }
+}
+
 bool Index::Mend() {
   FindTables(0, content.size());
   for (Track& track : tracks) {
@@ -397,13 +414,7 @@ bool Index::Mend() {
   }
   NoteEdges();
   for (Track& track : tracks) MendSizes(track);
-  NoteEdges();
-  for (const Track& track : tracks) {
-    const auto isLost = [&](const Chunk& chunk) { return !BeginsAtEnd(chunk) && !EndsAtBegin(chunk); };
-    const bool isBeyondCure = 2 * size_t(std::ranges::count_if(track.chunks, isLost)) > track.chunks.size();
-    if (track.hasLostHeader && isBeyondCure)
-      Store(track.positions.start - CountBytes, 0); // What it leads to is garbage.
-  }
+  LeaveOutLost();
   return hasChanged;
 }
 
