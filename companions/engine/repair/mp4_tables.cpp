@@ -1,13 +1,12 @@
 #include "companions/engine/repair/mp4_tables.h"
 
-#include "companions/bytes.h"
+#include "companions/engine/repair/mp4_index.h"
 #include "companions/engine/repair/stored_units.h"
 
 #include <algorithm>
 #include <bit>
 #include <iterator>
 #include <numeric>
-#include <tuple>
 #include <utility>
 
 namespace orva::repair {
@@ -17,64 +16,15 @@ using mp4::Box;
 using source::FileBytes;
 using source::Patch;
 
-constexpr size_t CountBytes = 4, MostDepth = 4;
-
-// Its count stands before the entries.
-struct Table {
-  size_t start = 0, entries = 0, entryBytes = 0;
-
-  size_t At(size_t entry) const { return start + entry * entryBytes; }
-};
-
-struct Chunk {
-  uint64_t start = 0, bytes = 0;
-  size_t samples = 0;
-
-  uint64_t End() const { return start + bytes; }
-};
-
-struct Track {
-  uint32_t codec = 0; // of H.264 and H.265
-  bool isSound = false, hasOneFormat = false, hasLostHeader = false;
-  uint64_t duration = 0, commonSize = 0;
-  // Entries of runs are a first chunk, its number of samples and their format, and of edits a duration and a start.
-  Table sizes, runs, positions, durations, delays, keyFrames, edits;
-  std::vector<uint64_t> samples = {}; // their sizes; empty where all have the same
-  std::vector<Chunk> chunks = {};
-};
-
-// Moves `first` behind the samples of the chunk.
-std::span<uint64_t> SamplesOf(Track& track, const Chunk& chunk, size_t& first) {
-  const std::span rest = std::span(track.samples).subspan(first);
-  first += std::min(chunk.samples, rest.size());
-  return rest.first(std::min(chunk.samples, rest.size()));
-}
-
-class Index {
+class IndexMender : public Mp4Index {
  public:
-  Index(const FileBytes& bytes, std::vector<uint8_t> content, const std::vector<Box>& media)
-      : content(std::move(content)), bytes(bytes), media(media) {}
+  IndexMender(const FileBytes& bytes, std::vector<uint8_t> content, const std::vector<Box>& media)
+      : Mp4Index(std::move(content), bytes.Size()), bytes(bytes), media(media) {}
 
   bool Mend(); // false: nothing has changed
 
-  std::vector<uint8_t> content;
-
  private:
-  uint64_t Number(size_t at, size_t width = 4) const {
-    return ReadBigEndian<uint64_t>(Bytes(content).subspan(at, width));
-  }
-  void Store(size_t at, uint64_t number, size_t width = 4) {
-    if (Number(at, width) == number) return;
-    hasChanged = true;
-    std::ranges::copy(AsBytes(BigEndian(number, width)), content.begin() + ptrdiff_t(at));
-  }
-
-  void FindTables(size_t start, size_t end, size_t depth = 0);
-  std::optional<Box> BoxAt(size_t start, size_t end) const;
-  void MendName(size_t at, size_t depth);
-  bool RestoreHeaders(Track& track, size_t start, size_t end);
-  void ReadBox(Track& track, const std::string& name, size_t start, size_t end);
-  Table ReadTable(size_t start, size_t end, size_t entryBytes);
+  static std::span<uint64_t> SamplesOf(Track& track, const Chunk& chunk, size_t& first);
   void MendCounts(const Table& table, size_t samples);
   void MendTimes(const Track& track);
   void ReadChunks(Track& track);
@@ -91,131 +41,20 @@ class Index {
 
   const FileBytes& bytes;
   const std::vector<Box>& media;
-  std::vector<Track> tracks;
   // These are of all chunks, and sorted. The media begin where one could end, and end where one could begin. At a gap,
   // a chunk ends and none begins.
   std::vector<uint64_t> starts, ends, gaps;
-  bool hasChanged = false;
 };
 
-// A flipped bit in the name of a box hides all that is in it.
-void Index::MendName(size_t at, size_t depth) {
-  static const std::vector<std::string_view> Names[] = {
-      {"trak"},
-      {"mdia", "tkhd", "edts"},
-      {"minf", "mdhd", "hdlr"},
-      {"stbl"},
-      {"stsd", "stts", "stsc", "stsz", "stco", "co64", "stss", "ctts", "stps", "stsl"}};
-  const auto hasDistance = [&](int bits) {
-    return std::ranges::find_if(Names[depth], [&](std::string_view name) {
-      return std::popcount(Number(at) ^ ReadBigEndian<uint64_t>(name)) == bits;
-    });
-  };
-  const auto none = Names[depth].end(), likely = hasDistance(1);
-  if (hasDistance(0) == none && likely != none) Store(at, ReadBigEndian<uint64_t>(*likely));
-}
-
-// Returns nothing for one that doesn't end in its parent.
-std::optional<Box> Index::BoxAt(size_t start, size_t end) const {
-  std::optional<Box> box = mp4::ParseBox(Bytes(content).subspan(start, end - start), end - start);
-  return box && box->size <= end - start ? box : std::nullopt;
-}
-
-// A lost sector may hold the headers of tables. One of them fills the place up to the next box. Of two, that with the
-// sizes of the samples has an entry for each of them. Writers have them in this order.
-bool Index::RestoreHeaders(Track& track, size_t start, size_t end) {
-  constexpr size_t NameAt = 4, CountAt = 12, HeadBytes = CountAt + CountBytes, SizesHeadBytes = HeadBytes + 4;
-  const bool isLarge = bytes.Size() > UINT32_MAX;
-  const std::pair<std::string_view, Table Track::*> tables[] = {
-      {"stsc", &Track::runs}, {"stsz", &Track::sizes}, {isLarge ? "co64" : "stco", &Track::positions}};
-  const std::string_view rest = AsText(content).substr(start, end - start);
-  size_t room = rest.size();
-  const auto isBehind = [&](std::string_view name) {
-    const size_t at = rest.find(name);
-    if (at != rest.npos) room = std::min(room, at - std::min(at, NameAt));
-    return at != rest.npos;
-  };
-  for (const std::string_view name : {"stss", "ctts", "sgpd", "sbgp", "sdtp", "cslg"}) isBehind(name);
-  std::vector<std::string_view> lost;
-  for (const auto& [name, table] : tables)
-    if (!isBehind(name) && !(track.*table).start) lost.push_back(name);
-  const Table& durations = track.durations;
-  size_t sizesBytes = SizesHeadBytes;
-  for (size_t entry = 0; entry < durations.entries; ++entry) sizesBytes += 4 * Number(durations.At(entry));
-  if (lost.empty() || lost.size() > 2 || room < HeadBytes * lost.size()) return false;
-  if (lost.size() == 2 && sizesBytes > room - HeadBytes) return false;
-  track.hasLostHeader = true;
-  for (const std::string_view name : lost) {
-    const size_t size = lost.size() == 1 ? room : name == "stsz" ? sizesBytes : room - sizesBytes;
-    Store(start, size);
-    Store(start + NameAt, ReadBigEndian<uint64_t>(name));
-    if (name != "stsz") Store(start + CountAt, (size - HeadBytes) / (name == "stsc" ? 12 : isLarge ? 8 : 4));
-    start += size;
-  }
-  return true;
-}
-
-void Index::FindTables(size_t start, size_t end, size_t depth) {
-  constexpr std::string_view Parents[] = {"trak", "mdia", "edts", "minf", "stbl"};
-  constexpr size_t NameAt = 4, HeadBytes = 8;
-  while (start + HeadBytes <= end) {
-    MendName(start + NameAt, depth);
-    std::optional<Box> box = BoxAt(start, end);
-    const bool mayRestore = depth == MostDepth && !tracks.empty() && !tracks.back().hasLostHeader;
-    if (!box && mayRestore && RestoreHeaders(tracks.back(), start, end)) box = BoxAt(start, end);
-    if (!box) return;
-    const size_t inside = start + box->headerBytes;
-    start += box->size;
-    if (box->type == "trak") tracks.emplace_back();
-    if (std::ranges::count(Parents, box->type) && depth < MostDepth)
-      FindTables(inside, start, depth + 1);
-    else if (!tracks.empty())
-      ReadBox(tracks.back(), box->type, inside, start);
-  }
-}
-
-void Index::ReadBox(Track& track, const std::string& name, size_t start, size_t end) {
-  constexpr size_t FlagBytes = 4, FormatAt = 12, FormatBytes = 4;
-  constexpr std::tuple<std::string_view, Table Track::*, size_t> tables[] = {
-      {"stts", &Track::durations, 8}, {"ctts", &Track::delays, 8},    {"stsc", &Track::runs, 12},
-      {"stco", &Track::positions, 4}, {"co64", &Track::positions, 8}, {"stss", &Track::keyFrames, 4}};
-  const size_t numbers = start + FlagBytes;
-  if (numbers + CountBytes > end) return;
-  const bool isOfPositions = name == "stco" || name == "co64";
-  for (const auto& [own, table, entryBytes] : tables)
-    if (name == own && (!isOfPositions || Number(numbers))) // A camera may have kept room for the other.
-      track.*table = ReadTable(numbers, end, entryBytes);
-  track.isSound |= name == "smhd";
-  const bool isLong = content[start] == 1;
-  if (name == "mdhd" && start + (isLong ? 32 : 20) <= end)
-    track.duration = isLong ? Number(start + 24, 8) : Number(start + 16);
-  if (name == "elst" && !isLong) track.edits = ReadTable(numbers, end, 12);
-  if (name == "stsd" && start + FormatAt + FormatBytes <= end) {
-    const std::string_view format = AsText(content).substr(start + FormatAt, FormatBytes);
-    track.hasOneFormat = Number(numbers) == 1;
-    track.codec = format == "avc1" || format == "avc3"   ? color::H264
-                  : format == "hvc1" || format == "hev1" ? color::H265
-                                                         : 0;
-  }
-  if (name == "stsz" && numbers + 2 * CountBytes <= end) {
-    track.sizes = ReadTable(numbers + CountBytes, end, 4);
-    if (track.sizes.entries) Store(numbers, 0); // This is the size that all have, where there is no table.
-    track.commonSize = Number(numbers);
-  }
-}
-
-// A table fills its box, but for some writers, which leave room behind it.
-Table Index::ReadTable(size_t start, size_t end, size_t entryBytes) {
-  Table table = {start + CountBytes, (end - start - CountBytes) / entryBytes, entryBytes};
-  const uint64_t stated = Number(start);
-  const bool hasRoom = stated && stated < table.entries && !std::has_single_bit(stated ^ table.entries);
-  if (hasRoom) table.entries = size_t(stated);
-  if (table.entries) Store(start, table.entries);
-  return table;
+// Moves `first` behind the samples of the chunk.
+std::span<uint64_t> IndexMender::SamplesOf(Track& track, const Chunk& chunk, size_t& first) {
+  const std::span rest = std::span(track.samples).subspan(first);
+  first += std::min(chunk.samples, rest.size());
+  return rest.first(std::min(chunk.samples, rest.size()));
 }
 
 // Each entry of these tables is for so many samples. With a wrong number, all that follow belong to others.
-void Index::MendCounts(const Table& table, size_t samples) {
+void IndexMender::MendCounts(const Table& table, size_t samples) {
   uint64_t surplus = -uint64_t(samples); // modulo 2^64
   for (size_t entry = 0; entry < table.entries; ++entry) surplus += Number(table.At(entry));
   for (size_t entry = 0; entry < table.entries && surplus; ++entry) {
@@ -228,7 +67,7 @@ void Index::MendCounts(const Table& table, size_t samples) {
 }
 
 // At an even rate, all samples together take as long as the track.
-void Index::MendTimes(const Track& track) {
+void IndexMender::MendTimes(const Track& track) {
   const Table &durations = track.durations, &edits = track.edits;
   const size_t samples = track.samples.size();
   if (durations.entries == 1 && samples && track.duration % samples == 0) {
@@ -244,7 +83,7 @@ void Index::MendTimes(const Track& track) {
   }
 }
 
-void Index::ReadChunks(Track& track) {
+void IndexMender::ReadChunks(Track& track) {
   const Table &sizes = track.sizes, &runs = track.runs, &positions = track.positions;
   for (size_t sample = 0; sample < sizes.entries; ++sample) track.samples.push_back(Number(sizes.At(sample)));
   if (!runs.entries) return;
@@ -259,7 +98,7 @@ void Index::ReadChunks(Track& track) {
   }
 }
 
-void Index::NoteEdges() {
+void IndexMender::NoteEdges() {
   starts.clear(), ends.clear();
   for (const Box& box : media) starts.push_back(box.End()), ends.push_back(box.Content());
   for (const Track& track : tracks)
@@ -280,20 +119,20 @@ void Index::NoteEdges() {
   std::ranges::set_difference(ends, starts, std::back_inserter(gaps));
 }
 
-bool Index::IsInMedia(const Chunk& chunk) const {
+bool IndexMender::IsInMedia(const Chunk& chunk) const {
   const auto next = std::ranges::upper_bound(media, chunk.start, {}, &Box::start);
   return next != media.begin() && chunk.start >= next[-1].Content() && chunk.start < next[-1].End();
 }
 
 // Returns how far it is to the next chunk.
-uint64_t Index::RoomFor(const Chunk& chunk) const {
+uint64_t IndexMender::RoomFor(const Chunk& chunk) const {
   const auto next = std::ranges::upper_bound(starts, chunk.start);
   return next == starts.end() ? 0 : *next - chunk.start;
 }
 
 // Each chunk has as many samples as fill its room, if that is so for all. Where sizes are lost too, frames can be
 // measured.
-void Index::MendRuns(Track& track) {
+void IndexMender::MendRuns(Track& track) {
   const auto isInRow = [&](const Chunk& chunk) { return BeginsAtEnd(chunk) && EndsAtBegin(chunk); };
   if (std::ranges::all_of(track.chunks, isInRow)) return;
   std::vector<Chunk> chunks = track.chunks;
@@ -326,7 +165,7 @@ void Index::MendRuns(Track& track) {
 }
 
 // What is outside the row belongs into a gap.
-void Index::MendPositions(Track& track) {
+void IndexMender::MendPositions(Track& track) {
   constexpr int MostTried = 8;                // Damaged numbers make false ones.
   if (2 * gaps.size() >= ends.size()) return; // Some writers leave room between all chunks.
   uint64_t last = media.front().Content();
@@ -344,7 +183,7 @@ void Index::MendPositions(Track& track) {
 }
 
 // Returns the sizes of the frames that lie in a row here, up to one more than expected.
-std::vector<uint64_t> Index::MeasureFrames(const Track& track, uint64_t start, uint64_t room, size_t most) const {
+std::vector<uint64_t> IndexMender::MeasureFrames(const Track& track, uint64_t start, uint64_t room, size_t most) const {
   std::vector<uint64_t> frames;
   bool hasSlice = true;
   const uint64_t end = start + room;
@@ -362,7 +201,7 @@ std::vector<uint64_t> Index::MeasureFrames(const Track& track, uint64_t start, u
 
 // A wrong size makes its chunk too long or too short. Frames can be measured; of sound, only a size that is far too
 // large, or lost, can be told.
-void Index::MendSizes(Track& track) {
+void IndexMender::MendSizes(Track& track) {
   size_t first = 0;
   for (const Chunk& chunk : track.chunks) {
     const std::span sizes = SamplesOf(track, chunk, first);
@@ -385,7 +224,7 @@ void Index::MendSizes(Track& track) {
 
 // Sound whose tables are mostly lost would be garbage. Video without sound needs no index at all, so none of it has to
 // be lost.
-void Index::LeaveOutLost() {
+void IndexMender::LeaveOutLost() {
   const auto countLost = [&](const Track& track) {
     return size_t(std::ranges::count_if(track.chunks, [&](const Chunk& chunk) { return !IsInMedia(chunk); }));
   };
@@ -398,8 +237,7 @@ void Index::LeaveOutLost() {
   }
 }
 
-bool Index::Mend() {
-  FindTables(0, content.size());
+bool IndexMender::Mend() {
   for (Track& track : tracks) {
     ReadChunks(track);
     for (const Table& table : {track.durations, track.delays})
@@ -425,7 +263,7 @@ std::optional<Patch> MendTables(const FileBytes& bytes, const Box& index, const 
   if (media.empty() || index.size > LargestIndex) return std::nullopt;
   std::vector<uint8_t> content(index.size - index.headerBytes); // What is cut off is like zeros.
   const size_t read = bytes.Read(index.Content(), content);
-  Index mended(bytes, std::move(content), media);
+  IndexMender mended(bytes, std::move(content), media);
   if (!mended.Mend() && read == mended.content.size()) return std::nullopt;
   return Patch{index.Content(), index.Content() + read, std::move(mended.content)};
 }

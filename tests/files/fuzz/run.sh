@@ -14,7 +14,7 @@ declare -A sources=(
   [clip]="companions/animation/clip_file.cpp platform/ini_file.cpp"
   [edl]="files/editing/*.cpp platform/ini_file.cpp"
   [frames]="companions/engine/syntax/*.cpp companions/engine/bitstream.cpp"
-  [structure]="companions/engine/repair/{*_structure,avi_indexes,mp4_tables,repeated_bytes,stored_units}.cpp companions/engine/file/file_bytes.cpp companions/mp4/boxes.cpp")
+  [structure]="companions/engine/repair/{*_structure,avi_indexes,mp4_fragments,mp4_index,mp4_tables,repeated_bytes,stored_units}.cpp companions/engine/file/file_bytes.cpp companions/mp4/boxes.cpp")
 build_fuzzer "$target" $(eval ls "${sources[$target]}" | grep -v _exports) "tests/files/fuzz/${target}_fuzzer.cpp"
 
 corpus=build-fuzz/$target/corpus
