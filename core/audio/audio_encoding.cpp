@@ -6,6 +6,12 @@
 #include <cstdlib>
 
 namespace orva {
+namespace {
+
+// A host that stands still for longer has no room for what it captures meanwhile.
+constexpr int64_t ShortestStall = TicksPerSecond / 20, LongestStall = 3 * TicksPerSecond;
+
+} // namespace
 
 void AudioEncoding::Encode(PcmBytes pcm, Stamp stamp) {
   if (IsFollowedBy(stamp)) EncodeLateSound();

@@ -36,7 +36,6 @@ class AudioEncoding {
   void Drain(); // This is called at the end of the recording, and writes what the encoder still holds.
 
  private:
-  static constexpr int64_t ShortestStall = TicksPerSecond / 20;
   enum class Drift { None, Ahead, Behind };
 
   // LateSound has come behind a gap. A host that stamps its sound by the arrival stands still at times, and then brings

@@ -43,13 +43,8 @@ class MixedTimes {
   // `leftOver` is what the mixer keeps after this mix.
   Stamp Join(Stamp stamp, int64_t duration, int64_t leftOver) {
     constexpr int64_t Jitter = TicksPerSecond / 10;
-    const bool goesOn = stamp.section == end.section;
-    const int64_t gap = int64_t(stamp.time - end.time) - kept, step = int64_t(stamp.time - given);
-    // What a host feeds at once after a stall keeps its stamps, by which AudioEncoding knows it.
-    const bool isHeldUp = goesOn && (gap >= Jitter ? gap < LongestStall : wasHeldUp && 2 * step < duration);
-    wasHeldUp = isHeldUp;
-    given = stamp.time;
-    if (goesOn && !isHeldUp && std::abs(gap) < Jitter) stamp = stamp.At(end.time);
+    const int64_t gap = int64_t(stamp.time - end.time) - kept;
+    if (stamp.section == end.section && std::abs(gap) < Jitter) stamp = stamp.At(end.time);
     end = stamp.Later(duration);
     kept = leftOver;
     return stamp;
@@ -57,9 +52,7 @@ class MixedTimes {
 
  private:
   Stamp end;
-  int64_t kept = 0;       // was left over when it ended
-  uint64_t given = 0;     // the host's latest time
-  bool wasHeldUp = false; // the latest mix
+  int64_t kept = 0; // was left over when it ended
 };
 
 } // namespace orva

@@ -31,10 +31,6 @@ inline uint8_t SilenceByte(const PcmFormat& format) { return format.bitsPerSampl
 // To keep two clocks in step, this much is dropped or repeated at a time. It is too little to be heard.
 inline uint32_t DriftStepBytes(const PcmFormat& format) { return WholeFrames(16, format); }
 
-// A thread of the host's that feeds sound may be held up for so long. For longer it has no room for what is captured
-// meanwhile.
-inline constexpr int64_t LongestStall = 3 * TicksPerSecond;
-
 // A PcmStore is a queue of PCM. A host may queue a whole piece of music ahead, so the oldest audio is dropped only
 // beyond 256 MB.
 class PcmStore {

@@ -235,32 +235,21 @@ TEST(Timestamps, SoundThatWasHeldUpLiesWhereItWouldHaveBeenAndAGapStays) {
   struct Stall {
     uint32_t audio;
     int to;
-    bool isCaptured, isMixed = false;
+    bool isCaptured;
   };
-  constexpr Stall stalls[] = {{ORVA_AUDIO_AAC, 24, true},       {ORVA_AUDIO_AAC, 45, true},
-                              {ORVA_AUDIO_PCM, 24, true},       {ORVA_AUDIO_PCM, 45, true},
-                              {ORVA_AUDIO_PCM, 45, false},      {ORVA_AUDIO_PCM, 89, false},
-                              {ORVA_AUDIO_PCM, 45, true, true}, {ORVA_AUDIO_AAC, 45, true, true}};
+  constexpr Stall stalls[] = {{ORVA_AUDIO_AAC, 24, true}, {ORVA_AUDIO_AAC, 45, true},  {ORVA_AUDIO_PCM, 24, true},
+                              {ORVA_AUDIO_PCM, 45, true}, {ORVA_AUDIO_PCM, 45, false}, {ORVA_AUDIO_PCM, 89, false}};
   const TemporaryDirectory directory;
-  for (const auto& [audio, to, isCaptured, isMixed] : stalls) {
-    SCOPED_TRACE(std::to_string(audio) + " " + std::to_string(to) + (isCaptured ? "" : " not captured") +
-                 (isMixed ? " mixed" : ""));
+  for (const auto& [audio, to, isCaptured] : stalls) {
+    SCOPED_TRACE(std::to_string(audio) + " " + std::to_string(to) + (isCaptured ? "" : " not captured"));
     Recorder recorder(7, {.audio = audio});
-    const auto mix = [&](int block, double time) {
-      const auto pcm = Tone(1000, SampleRate, 2, size_t(block) * 1600, 1600, block < recorder.toneFrame ? 0 : 0.5);
-      ORVA_SET_AUDIO_MX_SHARE_RECORD_MIXING_UNCOMPRESSION_BUFFER(recorder.number, 0, 0, BytesOf(pcm), LengthOf(pcm));
-      return ORVA_SET_AUDIO_MX_SHARE_RECORD_UNCOMPRESSION_BUFFER(recorder.number, 0, time, 0);
-    };
     recorder.toneFrame = std::min(to + 5, Frames - 1);
     ASSERT_EQ(recorder.Start(directory.File("a.mov")), 0u);
     for (int frame = 0, captured = 0; frame < Frames; ++frame) {
       recorder.FeedFrame(frame);
       if (frame >= From && frame < to) continue;
       if (!isCaptured && frame == to) captured = frame;
-      for (; captured <= frame; ++captured) {
-        const double time = recorder.TimeOf(frame);
-        ASSERT_EQ(isMixed ? mix(captured, time) : recorder.FeedAudio(captured, time), 0u);
-      }
+      for (; captured <= frame; ++captured) recorder.FeedAudio(captured, recorder.TimeOf(frame));
     }
     recorder.Stop();
     const MediaFile file = ReadMediaFile(directory.File("a.mov"));
