@@ -63,11 +63,6 @@ bool Call::IsMeant(MemberId from, const Message& message) const {
   return from == peer && (!marked || marked == id);
 }
 
-bool Call::IsSilent() const {
-  constexpr uint32_t LongestPause = 3;
-  return silentSeconds >= LongestPause;
-}
-
 void Call::Tell(Message message) {
   if (id) message["call"] = *id;
   if (!isOver) context.room.SendTo(peer, std::move(message));

@@ -35,7 +35,6 @@ class Call {
 
   MemberId PeerId() const { return peer; }
   bool IsOver() const { return isOver; }
-  bool IsSilent() const; // longer than a peer is that lives and has a network
   bool IsRinging() const { return isCaller && connection.Remote().sections.empty(); }
   bool IsMeant(MemberId from, const Message& message) const;
 
@@ -44,7 +43,6 @@ class Call {
   void SendText(std::string text);
   void SendFile(std::string path);
   void HangUp();
-  void Fail(const char* reason);
   // The peer's call takes the place of this one while it rings, with what waits to be sent. The listener sees only one
   // call.
   void YieldTo(Call& successor);
@@ -57,6 +55,7 @@ class Call {
   void OfferMoreSessions();
   uint32_t SessionsToSend() const;
   void Tell(Message message);
+  void Fail(const char* reason);
 
   void OnConnected();
   void HastenFeedbackAfter(net::Milliseconds delay);

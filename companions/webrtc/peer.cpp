@@ -119,15 +119,8 @@ class RoomPeer final : public Peer {
     if (BeginCall(peer, call::RandomSsrc(), /*isCaller=*/true)) call->Dial();
   }
 
-  // A peer with a new address, or one that has lost its power, has to log in again, and calls anew. The member that it
-  // was before may still have a place in the room.
-  bool IsPeerAgain(MemberId from) const {
-    return call->IsSilent() && call->PeerId() != from && room.NameOf(call->PeerId()) == room.NameOf(from);
-  }
-
   bool AcceptCall(MemberId from, std::optional<uint64_t> id) {
-    if (call && IsPeerAgain(from)) call->Fail("its peer is back as another member");
-    const bool isBusy = call && !call->IsOver() && call->PeerId() != from;
+    const bool isBusy = call && call->PeerId() != from;
     if (isBusy || events.BacklogBytes() > MostListenerBacklog) {
       CompanionLog("[WEBRTC] the call of %d is turned down: %s", from,
                    isBusy ? "another is in progress" : "the host does not take its events");

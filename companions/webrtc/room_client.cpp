@@ -48,12 +48,6 @@ bool RoomClient::HasMember(MemberId id) const {
   return members.contains(id);
 }
 
-std::string RoomClient::NameOf(MemberId id) const {
-  const std::lock_guard guard(lock);
-  const auto member = members.find(id);
-  return member == members.end() ? "" : member->second;
-}
-
 void RoomClient::SendTo(MemberId to, Message message) {
   message["to"] = to;
   if (ownId != NoMember) socket->Send(FormatMessage(message));

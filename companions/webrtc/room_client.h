@@ -30,7 +30,6 @@ class RoomClient {
   MemberId OwnId() const { return ownId; }
   std::optional<Member> MemberAfter(MemberId id) const; // any thread
   bool HasMember(MemberId id) const;                    // any thread
-  std::string NameOf(MemberId id) const;                // any thread; empty without such a member
   void SendTo(MemberId to, Message message);
   // Sends a request to the room itself, and waits. Call this on any thread but the loop's. The reply is null when the
   // room is lost.

@@ -62,30 +62,6 @@ TEST_F(WebRtcCall, TakesInSessionsThatStartDuringTheCall) {
   for (const uint32_t session : {0, 1}) EXPECT_TRUE(bobSees.Plays(session)) << session;
 }
 
-// A laptop that changes its network has to log in again, while its old member still has a place in the room.
-TEST_F(WebRtcCall, APeerThatCallsAnewAfterAnOutageIsNotTurnedDown) {
-  Chatter ann(*room, "Ann"), bob(*room, "Bob"), guest(*room, "Guest");
-  const auto calls = [&](RawMember& member) { // with an offer of another's
-    EXPECT_EQ(ORVA_START_WEBRTC_CHAT(guest, member.id), 0u);
-    const Json offer = member.Await("offer");
-    member.Say({{"type", "bye"}, {"to", guest.id}, {"call", offer["call"]}});
-    member.Say({{"type", "offer"}, {"to", bob.id}, {"call", 7}, {"sdp", offer["sdp"]}});
-  };
-  ASSERT_TRUE(ann.Call(bob));
-  RawMember annAgain(*room, "Ann"), stranger(*room, "Stranger");
-  calls(annAgain);
-  EXPECT_FALSE(annAgain.Await("bye").is_null());
-  DropUdp(100);
-  std::this_thread::sleep_for(6s);
-  calls(stranger);
-  EXPECT_FALSE(stranger.Await("bye").is_null());
-  EXPECT_TRUE(bob.Of("disconnected").empty());
-  calls(annAgain);
-  EXPECT_FALSE(annAgain.Await("answer").is_null());
-  EXPECT_TRUE(bob.WaitFor(Line("disconnected", ann.id)));
-  EXPECT_TRUE(ann.WaitFor(Line("disconnected", bob.id)));
-}
-
 // The first sender reports tell the receiver what belongs together.
 TEST_F(WebRtcCall, KeepsSoundAndPictureTogetherWhenOneIsFedLate) {
   Chatter ann(*room, "Ann"), bob(*room, "Bob");
