@@ -43,6 +43,7 @@ FeedSettings CAVShareBroadcaster::SettingsForStart() const {
   constexpr uint32_t OneDatagram = 1100; // SIP phones in packetization mode 0 can't put fragments together.
   FeedSettings settings = Settings();
   settings.takesAnyRawLayout = server.type == ServerType::Ndi;
+  settings.isLive = true;
   if (!settings.audio.tracks) settings.audio.format = {};
   if (settings.video.encoder.type == uint32_t(EncoderType::Device) && deviceInput.NeedsEncoder())
     settings.video.encoder.type = uint32_t(EncoderType::Software);

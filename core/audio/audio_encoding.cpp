@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <utility>
 
 namespace orva {
 namespace {
@@ -15,11 +16,13 @@ constexpr int64_t ShortestStall = TicksPerSecond / 20, LongestStall = 3 * TicksP
 
 void AudioEncoding::Encode(PcmBytes pcm, Stamp stamp) {
   if (IsFollowedBy(stamp)) EncodeLateSound();
-  if (end.IsForOutput() && IsSeam(stamp)) CloseSeam(&pcm, &stamp);
+  if (end.IsForOutput()) CloseSeam(GapBefore(stamp), &pcm, &stamp);
   if (pcm.empty()) return;
 
-  const int64_t gap = int64_t(stamp.time - end.time);
-  const bool mayBeStall = end.IsForOutput() && gap > ShortestStall && gap < LongestStall;
+  // A longer block can't be owed for the gap alone.
+  const int64_t gap = int64_t(stamp.time - end.time), longest = std::min(gap, LongestStall);
+  const bool mayBeStall = gaps == Gaps::MayBeStalls && end.IsForOutput() && gap > ShortestStall && gap < LongestStall &&
+                          DurationOf(pcm.size(), format) <= longest;
   if (late.pcm.empty() && !mayBeStall) return EncodeInSync(pcm, stamp);
   if (late.pcm.empty()) late.first = stamp;
   late.pcm.insert(late.pcm.end(), pcm.begin(), pcm.end());
@@ -54,16 +57,20 @@ void AudioEncoding::EncodeInSync(PcmBytes pcm, const Stamp& stamp) {
   if (drift == Drift::Behind) EncodeBlocks(pcm.last(step), end);
 }
 
-bool AudioEncoding::IsSeam(const Stamp& stamp) const {
-  constexpr int64_t ShortestLoss = TicksPerSecond / 100;
-  return stamp.section != end.section || (gaps == Gaps::AreLosses && int64_t(stamp.time - end.time) > ShortestLoss);
+// Returns what is to be closed at once. The jitter of a sender's stamps adds up to nothing, and its losses don't.
+int64_t AudioEncoding::GapBefore(const Stamp& stamp) {
+  constexpr int64_t Unnoticed = 3 * TicksPerSecond / 100;
+  const int64_t gap = int64_t(stamp.time - end.time);
+  if (stamp.section != end.section) return lost = 0, gap;
+  if (gaps != Gaps::AreLosses) return 0;
+  lost = std::max(lost + gap, -Unnoticed);
+  return lost > Unnoticed ? std::exchange(lost, 0) : 0;
 }
 
 // After a pause the first block rarely starts exactly where the last one ended. Players count samples, so every gap or
 // overlap would shift audio against video permanently. So gaps are filled with silence, and overlaps are cut.
-void AudioEncoding::CloseSeam(PcmBytes* pcm, Stamp* stamp) {
+void AudioEncoding::CloseSeam(int64_t gap, PcmBytes* pcm, Stamp* stamp) {
   constexpr int64_t WidestSeam = TicksPerSecond / 2;
-  const int64_t gap = int64_t(stamp->time - end.time);
   if (std::abs(gap) > WidestSeam) return;
   const size_t bytes = BytesIn(std::abs(gap), format);
   if (gap < 0) {

@@ -24,11 +24,10 @@ class EncodedAudioSink {
 
 class AudioEncoding {
  public:
-  // What the stamps tell of a gap: live ones are late at times, while those of a sender are exact.
-  enum class Gaps { AreJitter, AreLosses };
+  // What a gap between the stamps means. Where MayBeStalls, sound waits until that is known. Losses are filled up.
+  enum class Gaps { ArePauses, MayBeStalls, AreLosses };
   // The PCM has the encoder's format. `logNumber` is the number of the recorder, channel or session.
-  AudioEncoding(CAVEncoder& encoder, const PcmFormat& format, EncodedAudioSink& sink, uint32_t logNumber,
-                Gaps gaps = Gaps::AreJitter)
+  AudioEncoding(CAVEncoder& encoder, const PcmFormat& format, EncodedAudioSink& sink, uint32_t logNumber, Gaps gaps)
       : encoder(encoder), format(format), sink(sink), logNumber(logNumber), gaps(gaps) {}
 
   void Encode(PcmBytes pcm, Stamp stamp);
@@ -50,8 +49,8 @@ class AudioEncoding {
   bool FillsGap() const;
   void EncodeLateSound();
   void EncodeInSync(PcmBytes pcm, const Stamp& stamp);
-  bool IsSeam(const Stamp& stamp) const;
-  void CloseSeam(PcmBytes* pcm, Stamp* stamp);
+  int64_t GapBefore(const Stamp& stamp);
+  void CloseSeam(int64_t gap, PcmBytes* pcm, Stamp* stamp);
   Drift MeasureDrift(size_t blockBytes);
   void EncodeBlocks(PcmBytes pcm, Stamp start);
   void PutWithStamp(const Packet& packet);
@@ -63,6 +62,7 @@ class AudioEncoding {
   const Gaps gaps;
   Stamp end; // end of the audio that has gone into the encoder
   LateSound late;
+  int64_t lost = 0; // so far, and not filled
   std::optional<int64_t> driftBase;
 };
 

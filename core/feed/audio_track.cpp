@@ -11,7 +11,8 @@ AudioTrack::AudioTrack(uint32_t number, const FeedSettings& settings, const Feed
       properties(settings.audio),
       hasOutput(settings.flags.HasOutput()),
       parts(parts),
-      encoding(encoder, properties.format, *this, parts.logNumber) {}
+      encoding(encoder, properties.format, *this, parts.logNumber,
+               settings.isLive ? AudioEncoding::Gaps::ArePauses : AudioEncoding::Gaps::MayBeStalls) {}
 
 bool AudioTrack::OpenEncoder() {
   const auto& [channels, bitsPerSample, sampleRate] = properties.format;

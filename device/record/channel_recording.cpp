@@ -24,7 +24,7 @@ ChannelRecording::ChannelRecording(std::shared_ptr<HostCallbacks> host, uint32_t
       timeline(plan.format.frameRate, plan.format.width != 0),
       files(FileCallbacks()),
       frames(plan.sourceRate),
-      audioEncoding(encoder, plan.Audio(), *this, channel) {}
+      audioEncoding(encoder, plan.Audio(), *this, channel, AudioEncoding::Gaps::MayBeStalls) {}
 
 // ---- Start and control
 
