@@ -353,9 +353,10 @@ bool ContainerWriter::FillCompressedGap(TrackPacket& packet) {
   return true;
 }
 
-// All behind a gap would be early in a browser. Silence as long as the gap, give or take half a packet, keeps it in
-// place, and changes nothing for players that go by the times.
+// All behind a gap would be early in a browser. Silence as long as what is missing, give or take half a packet, keeps
+// it in place. The stamps of live sound jitter by some packets, of which none is missing.
 bool ContainerWriter::FillUnheardGap(TrackPacket& packet) {
+  constexpr int64_t Unnoticed = 100 * TicksPerMillisecond;
   const Track& track = *plan.tracks[packet.track];
   const int64_t length = track.AudioDuration(track.CodecFrameSamples());
   if (!plan.format.structure->isHeardByCount || length <= 0) return true;
@@ -365,8 +366,9 @@ bool ContainerWriter::FillUnheardGap(TrackPacket& packet) {
   TrackState& state = states[packet.track];
   if (!state.writtenEnd) state.heardEnd = packet.decodeTime;
   const int64_t start = state.writtenEnd.value_or(packet.decodeTime), gap = packet.decodeTime - start;
-  const bool isLoss = 4 * gap > 3 * length; // and not the drift of a clock: there no sound is missing
-  const int64_t count = isLoss ? std::max<int64_t>((packet.decodeTime - state.heardEnd + length / 2) / length, 0) : 0;
+  const int64_t missing = packet.decodeTime - state.heardEnd;
+  const bool isLoss = missing > Unnoticed && 4 * gap > 3 * length; // and not the drift of a clock
+  const int64_t count = isLoss ? (missing + length / 2) / length : 0;
   for (int64_t index = 0; index < count; ++index) {
     const int64_t time = start + gap * index / count;
     if (!Mux({packet.track, true, time, time, gap / count, silence})) return false;

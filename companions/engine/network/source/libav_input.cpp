@@ -48,8 +48,7 @@ bool IsAllowed(std::string_view url, NetworkKind kind) {
   return protocol == "tcpps" || std::ranges::count(net::Split(NetworkProtocols, ','), protocol);
 }
 
-// The fragments of a stream are of about one length. So the picture needs not wait for long where the sound has
-// stopped.
+// The fragments of a stream are of similar lengths. So the picture needs not wait for long where the sound has stopped.
 class Runs {
  public:
   void Add(int nextStream, int64_t time) {
@@ -63,7 +62,7 @@ class Runs {
   }
   Ticks Longest() const {
     constexpr Ticks Margin = 500ms;
-    return longest ? std::min(*longest + Margin, LongestRunOfAll) : LongestRunOfAll;
+    return longest ? std::min(2 * *longest + Margin, LongestRunOfAll) : LongestRunOfAll;
   }
 
  private:
@@ -114,7 +113,7 @@ class LibavInput : public NetworkInput {
       return false;
     }
     MarkDamage(packet);
-    runs.Add(packet.Stream(), packet.DecodeTime());
+    if (IsLiveMp4()) runs.Add(packet.Stream(), packet.DecodeTime());
     // After a discontinuity, segments in MP4 count from 0 again, and libav takes them for something to leave out.
     if (HasLongRuns()) packet.libav->flags &= ~AV_PKT_FLAG_DISCARD;
     return true;
