@@ -12,7 +12,11 @@ class AudioTranscoding final : private EncodedAudioSink {
   // `origin` is the time in the source that becomes 0.
   AudioTranscoding(DecodingReader& reader, int64_t origin, CAVEncoder& encoder, const PcmFormat& format,
                    PacketSink& sink)
-      : reader(reader), origin(origin), format(format), sink(sink), encoding(encoder, format, *this, /*logNumber=*/0) {}
+      : reader(reader),
+        origin(origin),
+        format(format),
+        sink(sink),
+        encoding(encoder, format, *this, /*logNumber=*/0, AudioEncoding::Gaps::ArePauses) {}
 
   void EncodeUntil(int64_t time); // This may go on for up to one block after `time`.
   void Drain() { encoding.Drain(); }

@@ -250,7 +250,9 @@ std::vector<Patch> MendWav(const FileBytes& bytes) {
       continue;
     }
     const uint8_t* const next = size && size != UpToTheEnd ? read(end) : nullptr;
-    const bool isFollowed = !next || (HasName(next) && end + ChunkHeadBytes + AV_RL32(next + 4) <= bytes.Size()) ||
+    constexpr uint64_t MostNotes = 4096; // that some writers leave behind the sound, as for MP3
+    const bool isFollowed = !next || bytes.Size() - end < MostNotes ||
+                            (HasName(next) && end + ChunkHeadBytes + AV_RL32(next + 4) <= bytes.Size()) ||
                             end + window.CountZeros(end) >= bytes.Size();
     return isFollowed ? std::vector<Patch>()
                       : std::vector<Patch>{{start + 4, start + 8, std::vector<uint8_t>(4, 0xFF)}};

@@ -249,6 +249,7 @@ bool LUMSDK_FILE_REPAIR(const std::string& source, const std::string& output) {
   };
   bool lacksVideo = false;
   std::vector<Track> videos; // which the index describes, but doesn't lead to
+  std::optional<FileTags> tags;
   const std::function<std::unique_ptr<Salvage>()> ways[] = {
       readNotes, [&] { return ReadParts(source, parts); },
       [&] { return media && parts.size() < 2 ? ReadBareVideo(file, *media, videos) : nullptr; }};
@@ -257,9 +258,11 @@ bool LUMSDK_FILE_REPAIR(const std::string& source, const std::string& output) {
     if (salvage && salvage->lacksVideo) {
       lacksVideo = true;
       if (salvage->tracks[0]) videos.push_back(*salvage->tracks[0]);
+      tags = salvage->tags;
       continue;
     }
     if (salvage) {
+      if (tags) salvage->tags = *tags;
       if (lacksVideo || salvage->lacksSound)
         CompanionLog("Repair: %s: its index is damaged, and sound is lost", source.c_str());
       if (salvage->hasSubtitles) CompanionLog("Repair: %s: its subtitles are left out", source.c_str());

@@ -39,9 +39,11 @@ Mp4Fragments::Mp4Fragments(Bytes index) {
 }
 
 bool Mp4Fragments::AreSound(Bytes boxes, std::string_view first, uint64_t mostBytes) const {
+  const bool isInTrack = first == "tfhd";
   for (; !boxes.empty(); first = {}) {
     const std::optional<mp4::Box> box = mp4::ParseBox(boxes, boxes.size());
     if (!box || box->size > boxes.size() || (!first.empty() && box->type != first)) return false;
+    if (isInTrack && box->type == "traf") return false;
     if (!IsSound(box->type, boxes.subspan(box->headerBytes, box->size - box->headerBytes), mostBytes)) return false;
     boxes = boxes.subspan(box->size);
   }

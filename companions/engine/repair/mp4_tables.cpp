@@ -31,19 +31,21 @@ class IndexMender : public Mp4Index {
   void NoteEdges();
   bool IsInMedia(const Chunk& chunk) const;
   uint64_t RoomFor(const Chunk& chunk) const;
+  bool IsAlone(const Chunk& chunk) const;
   bool BeginsAtEnd(const Chunk& chunk) const { return std::ranges::binary_search(ends, chunk.start); }
   bool EndsAtBegin(const Chunk& chunk) const { return chunk.bytes && std::ranges::binary_search(starts, chunk.End()); }
   void MendRuns(Track& track);
   void MendPositions(Track& track);
   void MendSizes(Track& track);
   void LeaveOutLost();
-  std::vector<uint64_t> MeasureFrames(const Track& track, uint64_t start, uint64_t room, size_t most) const;
+  std::vector<uint64_t> MeasureFrames(const Track& track, uint64_t start, uint64_t room, size_t most);
 
   const FileBytes& bytes;
   const std::vector<Box>& media;
   // These are of all chunks, and sorted. The media begin where one could end, and end where one could begin. At a gap,
   // a chunk ends and none begins.
   std::vector<uint64_t> starts, ends, gaps;
+  uint64_t unitsLeft = 1 << 26; // to be measured: a false index may ask for the same ones again and again
 };
 
 // Moves `first` behind the samples of the chunk.
@@ -130,6 +132,14 @@ uint64_t IndexMender::RoomFor(const Chunk& chunk) const {
   return next == starts.end() ? 0 : *next - chunk.start;
 }
 
+// Where its neighbours are lost, a chunk touches no other. But a false position lies inside another chunk.
+bool IndexMender::IsAlone(const Chunk& chunk) const {
+  const auto countUpTo = [&](const std::vector<uint64_t>& edges) {
+    return std::ranges::upper_bound(edges, chunk.start) - edges.begin();
+  };
+  return IsInMedia(chunk) && countUpTo(starts) <= countUpTo(ends) && chunk.bytes <= RoomFor(chunk);
+}
+
 // Each chunk has as many samples as fill its room, if that is so for all. Where sizes are lost too, frames can be
 // measured.
 void IndexMender::MendRuns(Track& track) {
@@ -171,7 +181,7 @@ void IndexMender::MendPositions(Track& track) {
   uint64_t last = media.front().Content();
   for (size_t number = 0; number < track.chunks.size(); ++number) {
     Chunk& chunk = track.chunks[number];
-    if (!BeginsAtEnd(chunk) && !EndsAtBegin(chunk)) {
+    if (!BeginsAtEnd(chunk) && !EndsAtBegin(chunk) && !IsAlone(chunk)) {
       auto gap = std::ranges::lower_bound(gaps, last);
       for (int tried = 1; tried < MostTried && gap != gaps.end() && !EndsAtBegin({*gap, chunk.bytes}); ++tried) ++gap;
       if (gap == gaps.end() || !EndsAtBegin({*gap, chunk.bytes})) continue;
@@ -183,11 +193,12 @@ void IndexMender::MendPositions(Track& track) {
 }
 
 // Returns the sizes of the frames that lie in a row here, up to one more than expected.
-std::vector<uint64_t> IndexMender::MeasureFrames(const Track& track, uint64_t start, uint64_t room, size_t most) const {
+std::vector<uint64_t> IndexMender::MeasureFrames(const Track& track, uint64_t start, uint64_t room, size_t most) {
   std::vector<uint64_t> frames;
   bool hasSlice = true;
   const uint64_t end = start + room;
-  for (uint8_t head[UnitHeadBytes]; frames.size() <= most && start < end && bytes.Read(start, head) == sizeof head;) {
+  for (uint8_t head[UnitHeadBytes]; frames.size() <= most && start < end && unitsLeft; --unitsLeft) {
+    if (bytes.Read(start, head) < sizeof head) break;
     const UnitKind kind = track.codec ? KindOfUnit(track.codec, head) : UnitKind::None;
     const uint64_t size = UnitLengthBytes + ReadBigEndian(Bytes(head).first(UnitLengthBytes));
     if (kind == UnitKind::None || size > end - start) break;
@@ -232,7 +243,8 @@ void IndexMender::LeaveOutLost() {
   const auto tracksLeft = std::ranges::count_if(tracks, isThere);
   for (const Track& track : tracks) {
     const bool isGarbage = track.isSound && track.hasLostHeader && !isThere(track),
-               isBetterBare = track.codec && countLost(track) && tracksLeft == isThere(track);
+               hasEvenRate = track.durations.entries == 1,
+               isBetterBare = track.codec && hasEvenRate && countLost(track) && tracksLeft == isThere(track);
     if (!track.chunks.empty() && (isGarbage || isBetterBare)) Store(track.positions.start - CountBytes, 0);
   }
 }
