@@ -300,7 +300,8 @@ TEST_F(OnFaultyDisk, ACopyIsStoredWhenItsCallSucceeds) {
   disk.Fail(disk::Sync, EIO);
   EXPECT_EQ(ORVA_REPAIR_FILE(source.c_str(), copy.c_str()), ORVA_STATUS_FAILED);
   EXPECT_EQ(ORVA_MERGE_FILES(source.c_str(), source.c_str(), copy.c_str(), nullptr), ORVA_STATUS_FAILED);
-  EXPECT_TRUE(std::filesystem::is_empty(disk.Stored("")));
+  // FUSE closes a file in the background, and keeps one that was deleted meanwhile under another name until then.
+  EXPECT_TRUE(WaitUntil([&] { return std::filesystem::is_empty(disk.Stored("")); }));
   disk.Heal();
   EXPECT_EQ(ORVA_REPAIR_FILE(source.c_str(), copy.c_str()), 0u);
 }

@@ -356,7 +356,7 @@ bool ContainerWriter::FillCompressedGap(TrackPacket& packet) {
 // All behind a gap would be early in a browser. Silence as long as what is missing, give or take half a packet, keeps
 // it in place. The stamps of live sound jitter by some packets, of which none is missing.
 bool ContainerWriter::FillUnheardGap(TrackPacket& packet) {
-  constexpr int64_t Unnoticed = 100 * TicksPerMillisecond;
+  constexpr int64_t Unnoticed = 50 * TicksPerMillisecond;
   const Track& track = *plan.tracks[packet.track];
   const int64_t length = track.AudioDuration(track.CodecFrameSamples());
   if (!plan.format.structure->isHeardByCount || length <= 0) return true;

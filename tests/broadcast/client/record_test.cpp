@@ -126,7 +126,7 @@ TEST_F(ClientRecording, SoundBehindLostPacketsKeepsItsPlaceAlsoWhereSamplesAreCo
     const MediaFile file = client.FinishRecording(peers.File("record.mp4"));
     ASSERT_TRUE(Plays(file, 1, 1));
     EXPECT_EQ(file.video[0].Numbers(), Counting(0, Frames));
-    EXPECT_NEAR(ToneLag(file.video[0], file.audio[0], ToneFrame), 0, 0.04);
+    EXPECT_NEAR(ToneLag(file.video[0], file.audio[0], ToneFrame), 0, 0.08);
   }
 }
 

@@ -232,6 +232,7 @@ TEST(Containers, GapsKeepTheirLengthWherePacketsAreOnlyCounted) {
 
 // A browser plays the sound of MP4 by the count of its samples. Here single packets get lost, and then all for a while.
 TEST(Containers, SoundBehindLostPacketsIsHeardInItsPlaceAlsoByThoseWhoCount) {
+  constexpr double Unnoticed = 0.05 + 0.02; // seconds; less may be jitter, and silence comes in whole packets
   const TemporaryDirectory directory;
   Clip clip(color::H264, audio::Aac, 90);
   std::erase_if(clip.packets, [count = 0](const ClipPacket& sample) mutable {
@@ -246,8 +247,8 @@ TEST(Containers, SoundBehindLostPacketsIsHeardInItsPlaceAlsoByThoseWhoCount) {
     const MediaFile file = ReadMediaFile(directory.File(name));
     ASSERT_TRUE(Plays(file, 1, 1));
     EXPECT_EQ(file.video[0].Numbers(), Counting(0, 90));
-    EXPECT_NEAR(AudioLag(file.video[0], file.audio[0]), 0, Together);
-    EXPECT_NEAR(file.audio[0].endTime - file.audio[0].startTime, file.audio[0].Seconds(), Together);
+    EXPECT_NEAR(AudioLag(file.video[0], file.audio[0]), 0, Unnoticed);
+    EXPECT_NEAR(file.audio[0].endTime - file.audio[0].startTime, file.audio[0].Seconds(), Unnoticed);
   }
 }
 
