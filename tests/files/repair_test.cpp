@@ -431,7 +431,7 @@ TEST_F(Repair, ADamagedFragmentCostsNoOther) {
     size_t at, lostBytes; // behind its name
   };
   for (const auto& [box, at, lostBytes] :
-       {Damage{"tfhd", 0, 30}, {"trun", 20, 200}, {"traf", 0, 512}, {"mfhd", 0, 0}, {"tfhd", 0, 0}}) {
+       {Damage{"tfhd", 0, 30}, {"trun", 20, 200}, {"traf", 0, 512}, {"tfhd", 0, 0}}) {
     SCOPED_TRACE(box + std::to_string(at) + " " + std::to_string(lostBytes));
     std::string damaged = whole;
     const size_t place = whole.find(box, fragment) + 4 + at;

@@ -85,7 +85,7 @@ class Mp4Mender {
     for (std::optional<mp4::Box> box; (box = BoxBehind(box));) {
       if (box->type == "moov") index = box;
       if (box->type == "mdat") media.push_back(*box);
-      if (box->type == "moof" && index) HideIfDamaged(*box, *index);
+      if (box->type == "moof" && index) Examine(*box, *index);
       hasFragments |= box->type == "moof";
     }
     if (index && patches.empty() && gaps.empty() && !hasFragments)
@@ -95,6 +95,7 @@ class Mp4Mender {
       for (const Surplus& surplus : surpluses) CutOut(surplus, samples);
       CloseGaps(samples);
     }
+    HideDamagedFragments();
     return InOrder(std::move(patches));
   }
 
@@ -110,7 +111,9 @@ class Mp4Mender {
     patches.push_back({last.End(), next.start, {head.begin(), head.end()}, size - HeadBytes});
   }
 
-  void HideIfDamaged(const mp4::Box& fragment, const mp4::Box& index);
+  void Examine(const mp4::Box& fragment, const mp4::Box& index);
+  void HideDamagedFragments();
+  size_t CountPackets(std::vector<Patch> all) const;
   std::vector<uint8_t> ReadContent(const mp4::Box& box) const;
   std::vector<Sample> ReadSamples() const;
   uint64_t GrowthBefore(const mp4::Box& media) const;
@@ -124,6 +127,7 @@ class Mp4Mender {
   std::vector<Gap> gaps;
   std::vector<Surplus> surpluses;
   std::optional<Mp4Fragments> fragments;
+  std::vector<Patch> hidden; // fragments, perhaps
 };
 
 std::vector<uint8_t> Mp4Mender::ReadContent(const mp4::Box& box) const {
@@ -133,13 +137,31 @@ std::vector<uint8_t> Mp4Mender::ReadContent(const mp4::Box& box) const {
   return content;
 }
 
-void Mp4Mender::HideIfDamaged(const mp4::Box& fragment, const mp4::Box& index) {
+void Mp4Mender::Examine(const mp4::Box& fragment, const mp4::Box& index) {
   constexpr std::string_view Unused = "free";
   constexpr uint64_t SizeBytes = 4;
   if (!fragments) fragments.emplace(ReadContent(index));
   if (fragments->IsSound(ReadContent(fragment), bytes.Size() - fragment.End())) return;
   const uint64_t name = fragment.start + SizeBytes;
-  patches.push_back({name, name + Unused.size(), {Unused.begin(), Unused.end()}});
+  hidden.push_back({name, name + Unused.size(), {Unused.begin(), Unused.end()}});
+}
+
+// libavformat reads past some damage, and gives up the whole file for other. What is hidden shows as a loss.
+void Mp4Mender::HideDamagedFragments() {
+  std::vector<Patch> without = patches;
+  without.insert(without.end(), hidden.begin(), hidden.end());
+  if (!hidden.empty() && CountPackets(without) >= CountPackets(patches)) patches = std::move(without);
+}
+
+size_t Mp4Mender::CountPackets(std::vector<Patch> all) const {
+  const std::shared_ptr<FileBytes> mended = FileBytes::Open(bytes.Location());
+  if (!mended) return 0;
+  mended->Mend(InOrder(std::move(all)));
+  FileInput input(mended);
+  size_t count = 0;
+  if (input.Open({.format = "mov", .skipsMedia = true})) return count;
+  for (SourcePacket packet; ReadPastErrors(input.demuxer, packet);) ++count;
+  return count;
 }
 
 // Returns nothing at the end, and at once for what is no MP4 file. Where bytes are missing in the media, its end may be
