@@ -283,9 +283,11 @@ std::optional<TrackPacket> DemuxedPackets::Next() {
     const bool isEncrypted = av_packet_get_side_data(packet.libav.get(), AV_PKT_DATA_ENCRYPTION_INFO, nullptr);
     if (!isKnown || !lanes[packet.Stream()].slot || isEncrypted) {
       hasUnknownVideo |= Stream().kind == StreamKind::Video;
-      // Of a file that was cut off early there may be but a piece of a packet.
+      // Of a file that was cut off early there may be but a piece of a packet. What nothing describes is lost anyway.
       constexpr uint64_t EnoughToHear = 16 << 10;
-      unknownSoundBytes += isKnown && Stream().kind == StreamKind::Audio ? packet.Data().size() : 0;
+      const bool isSound =
+          isKnown && Stream().kind == StreamKind::Audio && Stream().parameters->codec_id != AV_CODEC_ID_NONE;
+      unknownSoundBytes += isSound ? packet.Data().size() : 0;
       hasUnknownSound |= unknownSoundBytes >= EnoughToHear;
       hasMetDamage |= hasUnknownVideo && !HasVideo(tracks);
       continue;

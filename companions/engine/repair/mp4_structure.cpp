@@ -128,6 +128,7 @@ class Mp4Mender {
   std::vector<Surplus> surpluses;
   std::optional<Mp4Fragments> fragments;
   std::vector<Patch> hidden; // fragments, perhaps
+  size_t fragmentCount = 0;
 };
 
 std::vector<uint8_t> Mp4Mender::ReadContent(const mp4::Box& box) const {
@@ -141,6 +142,7 @@ void Mp4Mender::Examine(const mp4::Box& fragment, const mp4::Box& index) {
   constexpr std::string_view Unused = "free";
   constexpr uint64_t SizeBytes = 4;
   if (!fragments) fragments.emplace(ReadContent(index));
+  ++fragmentCount;
   if (fragments->IsSound(ReadContent(fragment), bytes.Size() - fragment.End())) return;
   const uint64_t name = fragment.start + SizeBytes;
   hidden.push_back({name, name + Unused.size(), {Unused.begin(), Unused.end()}});
@@ -150,7 +152,9 @@ void Mp4Mender::Examine(const mp4::Box& fragment, const mp4::Box& index) {
 void Mp4Mender::HideDamagedFragments() {
   std::vector<Patch> without = patches;
   without.insert(without.end(), hidden.begin(), hidden.end());
-  if (!hidden.empty() && CountPackets(without) >= CountPackets(patches)) patches = std::move(without);
+  const bool isIndexDamaged = 2 * hidden.size() > fragmentCount; // and not each of them
+  if (!hidden.empty() && !isIndexDamaged && CountPackets(without) >= CountPackets(patches))
+    patches = std::move(without);
 }
 
 size_t Mp4Mender::CountPackets(std::vector<Patch> all) const {
