@@ -1,4 +1,5 @@
 // This tests diagnosis, repair and fast start.
+#include "companions/bytes.h"
 #include "tests/files/editing_host.h"
 #include "tests/support/faulty_disk.h"
 #include "tests/support/library_log.h"
@@ -360,10 +361,15 @@ TEST_F(Repair, AnIndexThatHasLostTheVideoDoesNotCostThePicture) {
     ASSERT_EQ(ORVA_REPAIR_FILE(path.c_str(), out.c_str()), 0u);
     EXPECT_EQ(ReadMediaFile(out).video.at(0).Numbers(), Counting(0, 4 * Rate));
   }
-  // Half of the video's positions are gone, and all that describes the sound.
+  // Half of the video's positions are gone, and all that describes the sound. That looks like a key frame in one place,
+  // and a message in a frame like the head of one.
   const size_t start = whole.find("stco") + 100, lostBytes = whole.rfind("stsc") - start;
-  const std::string path =
-      directory.Write("damaged.mp4", std::string(whole).replace(start, lostBytes, lostBytes, '\0'));
+  const std::string falseFrame("\0\0\0\x32\x25\xF6\xE2\x56\x9F\x62", 10), falseHead("\0\0\x2F\x58\x65\xE7\x12", 7);
+  const size_t soundPosition = whole.rfind("stco") + 12 + 4 * Rate;
+  std::string damaged = whole;
+  damaged.replace(ReadBigEndian<size_t>(whole.substr(soundPosition, 4)), falseFrame.size(), falseFrame);
+  damaged.replace(whole.find("x264 - core"), falseHead.size(), falseHead);
+  const std::string path = directory.Write("damaged.mp4", damaged.replace(start, lostBytes, lostBytes, '\0'));
   ASSERT_EQ(ORVA_REPAIR_FILE(path.c_str(), out.c_str()), 0u);
   EXPECT_EQ(ReadMediaFile(out).video.at(0).Numbers(), Counting(0, 4 * Rate));
 }
@@ -401,6 +407,7 @@ TEST_F(Repair, OneFaultInAnIndexCostsNothing) {
   const std::string whole = Content(Clip("a.mp4", H264 + "-c:a aac"));
   for (const auto& [table, at, lostBytes, isOfSound] : {Fault{"stsz", 212},
                                                         {"stsz", 212, 120},
+                                                        {"stsz", 100, 400}, // and the first positions
                                                         {"stsc", 15},
                                                         {"stco", 91},
                                                         {"stco", 208, 40, true},

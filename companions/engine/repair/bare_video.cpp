@@ -31,7 +31,7 @@ class BareVideo final : public Salvage {
  private:
   struct Frame {
     std::vector<uint8_t> bytes;
-    bool isKeyFrame = false;
+    bool isKeyFrame = false, isDoubtful = false;
     int order = 0;     // in which the frames since a key frame are shown
     int64_t shown = 0; // as a number of frames
   };
@@ -40,6 +40,8 @@ class BareVideo final : public Salvage {
   Bytes UnitAt(uint64_t at);
   std::optional<Frame> ReadFrame();
   std::optional<Frame> FindFrame();
+  std::vector<uint8_t> WithParameterSets(std::vector<uint8_t> keyFrame);
+  bool IsAudio(const Frame& frame);
   bool CanBeginWith(const Frame& frame) const;
   void ReadGroup();
   size_t FramesInOrder() const;
@@ -51,6 +53,8 @@ class BareVideo final : public Salvage {
   const CodecContextPointer context = Own(avcodec_alloc_context3(nullptr));
   std::unique_ptr<AVCodecParserContext, void (*)(AVCodecParserContext*)> parser{nullptr, av_parser_close};
   std::optional<source::PacketForm> borrowedSets;
+  const std::unique_ptr<FrameCheck> check = FrameCheck::For(codec);
+  bool canCheck = false, mayLackFrame = false;
   uint64_t position;
   size_t largestUnit = 1 << 20; // a length may be up to four times this
   std::optional<Frame> following;
@@ -67,15 +71,18 @@ UnitKind BareVideo::KindAt(Bytes bytes) const {
 }
 
 // Returns the unit with its length, or nothing where there is none. A real unit never holds two zeros before a byte
-// below 3. Audio that looks like the head of a unit soon runs into such bytes, or into the head of a real one.
+// below 3. Audio that looks like the head of a unit soon runs into such bytes, or into the heads of real ones. A few
+// look like one by chance, in a large frame more than in others.
 Bytes BareVideo::UnitAt(uint64_t at) {
+  constexpr size_t BytesPerFalseHead = 512 << 10;
   if (KindAt(window.From(at, UnitHeadBytes)) == UnitKind::None) return {};
   const size_t size = UnitLengthBytes + ReadBigEndian<uint64_t>(window.From(at, UnitHeadBytes).first(UnitLengthBytes));
   const Bytes bytes = window.From(at, size);
   if (bytes.size() < size) return {};
+  size_t mayBeFalse = 1 + size / BytesPerFalseHead;
   for (size_t i = UnitLengthBytes; i + 2 < size; ++i) {
     if (bytes[i] || bytes[i + 1] || bytes[i + 2] == 3) continue;
-    if (bytes[i + 2] < 3 || KindAt(bytes.subspan(i)) == UnitKind::FirstSlice) return {};
+    if (bytes[i + 2] < 3 || (KindAt(bytes.subspan(i)) == UnitKind::FirstSlice && !mayBeFalse--)) return {};
   }
   return bytes.first(size);
 }
@@ -103,11 +110,35 @@ std::optional<BareVideo::Frame> BareVideo::ReadFrame() {
   return frame;
 }
 
+std::vector<uint8_t> BareVideo::WithParameterSets(std::vector<uint8_t> keyFrame) {
+  if (!borrowedSets) return keyFrame;
+  source::SourcePacket packet;
+  packet.SetData(keyFrame);
+  packet.libav->flags |= AV_PKT_FLAG_KEY;
+  borrowedSets->Convert(packet);
+  return {packet.Data().begin(), packet.Data().end()};
+}
+
+// Audio may look like a small frame. Its syntax tells, once that of another could be followed. Some pictures of H.265
+// can't be, beside others that can.
+bool BareVideo::IsAudio(const Frame& frame) {
+  using Result = FrameCheck::Result;
+  const Result result = check->Look(canCheck ? frame.bytes : WithParameterSets(frame.bytes));
+  canCheck |= result == Result::Whole;
+  return canCheck && (result == Result::Damaged || (result == Result::Unknown && codec == color::H264));
+}
+
 std::optional<BareVideo::Frame> BareVideo::FindFrame() {
   while (window.From(position, UnitHeadBytes).size() >= UnitHeadBytes) {
+    const uint64_t start = position;
     std::optional<Frame> frame = ReadFrame();
     if (!frame) {
       ++position;
+      continue;
+    }
+    if (IsAudio(*frame)) {
+      position = start + 1;
+      mayLackFrame = true; // It may be a damaged one, after all.
       continue;
     }
     const int size = int(frame->bytes.size());
@@ -118,13 +149,9 @@ std::optional<BareVideo::Frame> BareVideo::FindFrame() {
     frame->bytes.resize(size_t(size));
     frame->isKeyFrame = parser->key_frame == 1;
     frame->order = parser->output_picture_number;
-    if (frame->isKeyFrame && borrowedSets) {
-      source::SourcePacket packet;
-      packet.SetData(frame->bytes);
-      packet.libav->flags |= AV_PKT_FLAG_KEY;
-      borrowedSets->Convert(packet);
-      frame->bytes.assign(packet.Data().begin(), packet.Data().end());
-    }
+    if (frame->isKeyFrame) frame->bytes = WithParameterSets(std::move(frame->bytes));
+    mayLackFrame &= !frame->isKeyFrame;
+    frame->isDoubtful = mayLackFrame;
     return frame;
   }
   return std::nullopt;
@@ -219,6 +246,7 @@ std::optional<TrackPacket> BareVideo::Next() {
   if (group.empty()) return std::nullopt;
   current = std::move(group.front());
   group.pop_front();
+  isDoubtful = current.isDoubtful;
   const auto timeOf = [&](int64_t frames) { return SecondsToTicks(double(frames) / tracks[0]->frameRate); };
   return TrackPacket{0, current.isKeyFrame, timeOf(framesGiven++ - delay), timeOf(current.shown), 0, current.bytes};
 }

@@ -65,6 +65,14 @@ bool Mp4Index::RestoreHeaders(Track& track, size_t start, size_t end) {
   if (lost.empty() || lost.size() > 2 || room < HeadBytes * lost.size()) return false;
   if (lost.size() == 2 && sizesBytes > room - HeadBytes) return false;
   track.hasLostHeader = true;
+  // The table of key frames before them may be lost, too.
+  const size_t surplus = room - std::min(room, sizesBytes);
+  if (lost.size() == 1 && lost[0] == "stsz" && durations.entries && surplus >= HeadBytes) {
+    Store(start, surplus);
+    Store(start + NameAt, ReadBigEndian<uint64_t>("free"));
+    start += surplus;
+    room -= surplus;
+  }
   for (const std::string_view name : lost) {
     const size_t size = lost.size() == 1 ? room : name == "stsz" ? sizesBytes : room - sizesBytes;
     Store(start, size);

@@ -24,6 +24,7 @@ class Mp4Index {
   struct Chunk {
     uint64_t start = 0, bytes = 0;
     size_t samples = 0;
+    bool lacksSizes = false; // of some samples
 
     uint64_t End() const { return start + bytes; }
   };

@@ -34,6 +34,7 @@ class IndexMender : public Mp4Index {
   bool IsAlone(const Chunk& chunk) const;
   bool BeginsAtEnd(const Chunk& chunk) const { return std::ranges::binary_search(ends, chunk.start); }
   bool EndsAtBegin(const Chunk& chunk) const { return chunk.bytes && std::ranges::binary_search(starts, chunk.End()); }
+  bool FitsAt(const Track& track, Chunk chunk, uint64_t gap);
   void MendRuns(Track& track);
   void MendPositions(Track& track);
   void MendSizes(Track& track);
@@ -113,7 +114,8 @@ void IndexMender::NoteEdges() {
       const auto samples = SamplesOf(track, chunk, first);
       chunk.bytes = track.samples.empty() ? std::min(RoomFor(chunk), chunk.samples * track.commonSize)
                                           : std::accumulate(samples.begin(), samples.end(), uint64_t(0));
-      if (IsInMedia(chunk)) ends.push_back(chunk.End());
+      chunk.lacksSizes = std::ranges::count(samples, 0);
+      if (IsInMedia(chunk)) ends.push_back(chunk.lacksSizes ? chunk.start + RoomFor(chunk) : chunk.End());
     }
   }
   std::ranges::sort(ends);
@@ -174,6 +176,14 @@ void IndexMender::MendRuns(Track& track) {
   }
 }
 
+// Without its sizes, a chunk with as many frames as the gap has fits, too.
+bool IndexMender::FitsAt(const Track& track, Chunk chunk, uint64_t gap) {
+  chunk.start = gap;
+  if (!chunk.lacksSizes || !track.codec) return EndsAtBegin(chunk);
+  const std::vector<uint64_t> frames = MeasureFrames(track, gap, RoomFor(chunk), chunk.samples);
+  return frames.size() == chunk.samples && std::accumulate(frames.begin(), frames.end(), uint64_t(0)) == RoomFor(chunk);
+}
+
 // What is outside the row belongs into a gap.
 void IndexMender::MendPositions(Track& track) {
   constexpr int MostTried = 8;                // Damaged numbers make false ones.
@@ -183,9 +193,10 @@ void IndexMender::MendPositions(Track& track) {
     Chunk& chunk = track.chunks[number];
     if (!BeginsAtEnd(chunk) && !EndsAtBegin(chunk) && !IsAlone(chunk)) {
       auto gap = std::ranges::lower_bound(gaps, last);
-      for (int tried = 1; tried < MostTried && gap != gaps.end() && !EndsAtBegin({*gap, chunk.bytes}); ++tried) ++gap;
-      if (gap == gaps.end() || !EndsAtBegin({*gap, chunk.bytes})) continue;
+      for (int tried = 1; tried < MostTried && gap != gaps.end() && !FitsAt(track, chunk, *gap); ++tried) ++gap;
+      if (gap == gaps.end() || !FitsAt(track, chunk, *gap)) continue;
       chunk.start = *gap;
+      if (chunk.lacksSizes) chunk.bytes = RoomFor(chunk);
       Store(track.positions.At(number), chunk.start, track.positions.entryBytes);
     }
     last = chunk.End();
@@ -233,16 +244,19 @@ void IndexMender::MendSizes(Track& track) {
   for (size_t sample = 0; sample < track.samples.size(); ++sample) Store(track.sizes.At(sample), track.samples[sample]);
 }
 
-// Sound whose tables are mostly lost would be garbage. Video without sound needs no index at all, so none of it has to
-// be lost.
+// Sound whose tables are mostly lost would be garbage, and most of a picture is no success. Video without sound needs
+// no index at all, so none of it has to be lost.
 void IndexMender::LeaveOutLost() {
   const auto countLost = [&](const Track& track) {
     return size_t(std::ranges::count_if(track.chunks, [&](const Chunk& chunk) { return !IsInMedia(chunk); }));
   };
-  const auto isThere = [&](const Track& track) { return 2 * countLost(track) < track.chunks.size(); };
+  const auto isThere = [&](const Track& track) {
+    const size_t withoutSize = size_t(std::ranges::count(track.samples, 0));
+    return 2 * countLost(track) < track.chunks.size() && 2 * withoutSize <= track.samples.size();
+  };
   const auto tracksLeft = std::ranges::count_if(tracks, isThere);
   for (const Track& track : tracks) {
-    const bool isGarbage = track.isSound && track.hasLostHeader && !isThere(track),
+    const bool isGarbage = (track.codec || track.hasLostHeader) && !isThere(track),
                hasEvenRate = track.durations.entries == 1,
                isBetterBare = track.codec && hasEvenRate && countLost(track) && tracksLeft == isThere(track);
     if (!track.chunks.empty() && (isGarbage || isBetterBare)) Store(track.positions.start - CountBytes, 0);
