@@ -173,6 +173,7 @@ void IndexMender::MendRuns(Track& track) {
   for (size_t run = 0; run < runs.size(); ++run) {
     Store(track.runs.At(run), runs[run].first);
     Store(track.runs.At(run) + 4, runs[run].second);
+    if (track.hasOneFormat) Store(track.runs.At(run) + 8, 1);
   }
 }
 
