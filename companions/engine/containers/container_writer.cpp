@@ -354,9 +354,10 @@ bool ContainerWriter::FillCompressedGap(TrackPacket& packet) {
 }
 
 // All behind a gap would be early in a browser. Silence as long as what is missing, give or take half a packet, keeps
-// it in place. The stamps of live sound jitter by some packets, of which none is missing.
+// it in place. The stamps of live sound jitter by some packets, of which none is missing. Where sound comes back after
+// minutes, all that silence at once would hold up the file.
 bool ContainerWriter::FillUnheardGap(TrackPacket& packet) {
-  constexpr int64_t Unnoticed = 50 * TicksPerMillisecond;
+  constexpr int64_t Unnoticed = 50 * TicksPerMillisecond, MostFilled = 60 * TicksPerSecond;
   const Track& track = *plan.tracks[packet.track];
   const int64_t length = track.AudioDuration(track.CodecFrameSamples());
   if (!plan.format.structure->isHeardByCount || length <= 0) return true;
@@ -366,6 +367,7 @@ bool ContainerWriter::FillUnheardGap(TrackPacket& packet) {
   TrackState& state = states[packet.track];
   if (!state.writtenEnd) state.heardEnd = packet.decodeTime;
   const int64_t start = state.writtenEnd.value_or(packet.decodeTime), gap = packet.decodeTime - start;
+  if (packet.decodeTime - state.heardEnd > MostFilled) state.heardEnd = packet.decodeTime;
   const int64_t missing = packet.decodeTime - state.heardEnd;
   const bool isLoss = missing > Unnoticed && 4 * gap > 3 * length; // and not the drift of a clock
   const int64_t count = isLoss ? (missing + length / 2) / length : 0;
