@@ -100,7 +100,7 @@ ORVA_API uint32_t ORVA_START_FAILSAFE_SHARE_RECORD(uint32_t record, const char* 
  * @param milliseconds The longest wait for the file; 0: none.
  * @return After a wait: #ORVA_STATUS_TIMED_OUT when the time doesn't suffice or a callback doesn't return (the file is
  *   still finished), or #ORVA_STATUS_FAILED when a file of the recording could not be opened or written, as on a full
- *   disk, was deleted, or lacks a stream that began too late for its container. */
+ *   disk, or was deleted. */
 ORVA_API uint32_t ORVA_STOP_SHARE_RECORD(uint32_t record, uint32_t noWait, uint32_t milliseconds);
 
 /** Pauses a recording, which leaves no gap in the file. No effect while stopped or paused.

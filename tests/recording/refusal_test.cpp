@@ -55,19 +55,6 @@ TEST(LostInput, IsLoggedOnce) {
   EXPECT_EQ(log.Count("key frame"), 1u);
 }
 
-TEST(LostInput, SoundThatBeginsTooLateForFlvFailsTheStop) {
-  constexpr int Frames = 60;
-  const TemporaryDirectory directory;
-  Recorder recorder(7, {.frameRate = 4});
-  const LibraryLog log;
-  ASSERT_EQ(recorder.Start(directory.File("a.flv")), 0u);
-  for (int frame = 0; frame < Frames; ++frame) recorder.FeedFrame(frame);
-  for (int frame = 0; frame < Frames; ++frame) recorder.FeedAudio(frame);
-  EXPECT_EQ(ORVA_STOP_SHARE_RECORD(recorder.number, 0, LongWait), ORVA_STATUS_FAILED);
-  EXPECT_EQ(log.Count("began too late"), 1u);
-  EXPECT_EQ(ReadMediaFile(directory.File("a.flv")).video.at(0).Numbers(), Counting(0, Frames));
-}
-
 TEST(LostInput, TimesThatCannotBeMeantAreLoggedOnce) {
   struct Times {
     const char* name;

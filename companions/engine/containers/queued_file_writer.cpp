@@ -285,11 +285,6 @@ bool QueuedFileWriter::Enqueue(uint32_t slot, const Packet& packet) {
   std::unique_lock guard(lock);
   const std::optional<Track>& track = plan.tracks[slot];
   Input& input = inputs[slot];
-  if (input.isRefused && slot != MetadataTrack) { // the file goes on without the track, but is not complete
-    hasFailed = true;
-    if (!std::exchange(input.hasLostPacket, true))
-      CompanionLog("File renderer: %s: a track is left out, because it began too late", plan.path.c_str());
-  }
   if (!track || input.isRefused || isRefused || (!packet.data && packet.length)) return false;
   const Bytes data = {packet.data, packet.length};
   if (data.empty()) {
