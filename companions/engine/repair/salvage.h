@@ -43,7 +43,7 @@ class Salvage {
   bool hasTimes = true;
   bool isComplete = true;                      // false: the file has video or audio that can't be saved
   bool lacksVideo = false, lacksSound = false; // It has some, but its index leads to none of it.
-  bool losesSound = false; // known at the end: it has some, and hardly anything of it was returned
+  bool losesSound = false;                     // known at the end: it has some, and hardly anything of it was returned
   // These are left out.
   bool hasSubtitles = false, hasOtherData = false, hasChapters = false;
   bool hasOtherVideo = false; // in tracks behind the first: a part of the file has another format
