@@ -20,9 +20,9 @@ void AudioEncoding::Encode(PcmBytes pcm, Stamp stamp) {
   if (pcm.empty()) return;
 
   // A longer block can't be owed for the gap alone.
-  const int64_t gap = int64_t(stamp.time - end.time), longest = std::min(gap, LongestStall);
+  const int64_t gap = int64_t(stamp.time - end.time);
   const bool mayBeStall = gaps == Gaps::MayBeStalls && end.IsForOutput() && gap > ShortestStall && gap < LongestStall &&
-                          DurationOf(pcm.size(), format) <= longest;
+                          DurationOf(pcm.size(), format) <= gap;
   if (late.pcm.empty() && !mayBeStall) return EncodeInSync(pcm, stamp);
   if (late.pcm.empty()) late.first = stamp;
   late.pcm.insert(late.pcm.end(), pcm.begin(), pcm.end());
