@@ -286,7 +286,7 @@ void SliceReader::ReadBlocks() {
   ReadLuma(0);
   if (slice.sequence.chromaFormat == SequenceSet::Full)
     for (const uint32_t plane : {1, 2}) ReadLuma(plane);
-  if (!now->codedChroma) return;
+  if (!now->codedChroma || !slice.sequence.HasSmallChroma()) return; // A damaged frame may claim chroma that it lacks.
   for (const uint32_t plane : {1, 2}) elements.Block(BlockKind::FirstChroma, Macroblock::FirstCoefficients + plane);
   if (now->codedChroma < 2) return;
   for (const uint32_t plane : {1, 2})
