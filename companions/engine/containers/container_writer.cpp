@@ -361,9 +361,6 @@ bool ContainerWriter::FillUnheardGap(TrackPacket& packet) {
   const Track& track = *plan.tracks[packet.track];
   const int64_t length = track.AudioDuration(track.CodecFrameSamples());
   if (!plan.format.structure->isHeardByCount || length <= 0) return true;
-  const std::vector<uint8_t> silence = track.SilentPacket(packet.data);
-  if (silence.empty()) return true;
-  packet.duration = std::min(packet.duration, length); // without a gap behind it
   TrackState& state = states[packet.track];
   if (!state.writtenEnd) state.heardEnd = packet.decodeTime;
   const int64_t start = state.writtenEnd.value_or(packet.decodeTime), gap = packet.decodeTime - start;
@@ -371,11 +368,15 @@ bool ContainerWriter::FillUnheardGap(TrackPacket& packet) {
   const int64_t missing = packet.decodeTime - state.heardEnd;
   const bool isLoss = missing > Unnoticed && 4 * gap > 3 * length; // and not the drift of a clock
   const int64_t count = isLoss ? (missing + length / 2) / length : 0;
+  state.heardEnd += (count + 1) * length;
+  if (!isLoss && packet.duration <= length) return true; // as most are
+  const std::vector<uint8_t> silence = track.SilentPacket(packet.data);
+  if (silence.empty()) return true;
+  packet.duration = std::min(packet.duration, length); // without a gap behind it
   for (int64_t index = 0; index < count; ++index) {
     const int64_t time = start + gap * index / count;
     if (!Mux({packet.track, true, time, time, gap / count, silence})) return false;
   }
-  state.heardEnd += (count + 1) * length;
   return true;
 }
 
