@@ -114,6 +114,8 @@ class Mp4Mender {
   void Examine(const mp4::Box& fragment, const mp4::Box& index);
   void HideDamagedFragments();
   size_t CountPackets(std::vector<Patch> all) const;
+  template <class Take>
+  void ReadPackets(std::vector<Patch> all, Take take) const;
   std::vector<uint8_t> ReadContent(const mp4::Box& box) const;
   std::vector<Sample> ReadSamples() const;
   uint64_t GrowthBefore(const mp4::Box& media) const;
@@ -158,14 +160,21 @@ void Mp4Mender::HideDamagedFragments() {
 }
 
 size_t Mp4Mender::CountPackets(std::vector<Patch> all) const {
-  const std::shared_ptr<FileBytes> mended = FileBytes::Open(bytes.Location());
-  if (!mended) return 0;
-  mended->Mend(InOrder(std::move(all)));
-  FileInput input(mended);
   size_t count = 0;
-  if (input.Open({.format = "mov", .skipsMedia = true})) return count;
-  for (SourcePacket packet; ReadPastErrors(input.demuxer, packet);) ++count;
+  ReadPackets(InOrder(std::move(all)), [&](const StreamInfo&, const SourcePacket&) { ++count; });
   return count;
+}
+
+// Calls `take` for each packet of the file with these patches, and reads no media.
+template <class Take>
+void Mp4Mender::ReadPackets(std::vector<Patch> all, Take take) const {
+  const std::shared_ptr<FileBytes> mended = FileBytes::Open(bytes.Location());
+  if (!mended) return;
+  mended->Mend(std::move(all));
+  FileInput input(mended);
+  if (input.Open({.format = "mov", .skipsMedia = true})) return;
+  for (SourcePacket packet; ReadPastErrors(input.demuxer, packet);)
+    take(input.demuxer.Streams()[size_t(packet.Stream())], packet);
 }
 
 // Returns nothing at the end, and at once for what is no MP4 file. Where bytes are missing in the media, its end may be
@@ -189,17 +198,11 @@ std::vector<Sample> Mp4Mender::ReadSamples() const {
   std::vector<Patch> all = patches;
   for (const Gap& gap : gaps) all.push_back({gap.end, gap.end, {}, gap.bytes});
   std::ranges::stable_sort(all, {}, &Patch::start);
-  const std::shared_ptr<FileBytes> whole = FileBytes::Open(bytes.Location());
   std::vector<Sample> samples;
-  if (!whole) return samples;
-  whole->Mend(std::move(all));
-  FileInput input(whole);
-  if (input.Open({.format = "mov", .skipsMedia = true})) return samples;
-  for (SourcePacket packet; ReadPastErrors(input.demuxer, packet);) {
-    const StreamInfo& stream = input.demuxer.Streams()[size_t(packet.Stream())];
+  ReadPackets(std::move(all), [&](const StreamInfo& stream, const SourcePacket& packet) {
     if (stream.kind == StreamKind::Video && stream.code && packet.libav->pos >= 0)
       samples.push_back({*stream.code, uint64_t(packet.libav->pos), packet.Data().size()});
-  }
+  });
   std::ranges::sort(samples, {}, &Sample::position);
   return samples;
 }
