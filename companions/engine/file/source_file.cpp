@@ -148,7 +148,7 @@ bool SourceFile::Probe() {
   const bool isEdited = video && format == "mov" && EditedPieces::IsIn(input.demuxer);
   if (video) faults = FindTimeFaults(input.demuxer, streams.video, isEdited);
   if (isEdited)
-    pieces = std::make_unique<EditedPieces>(bytes, format, origin);
+    ReadPieces();
   else if (video)
     hiddenFrom = StartOfHiddenEnd(input.demuxer, streams.video);
   if (tables) end = tables->end;
@@ -295,8 +295,13 @@ int64_t SourceFile::Duration() {
 int64_t SourceFile::KnownDuration() const { return std::max(end.load(), origin) - origin; }
 
 void SourceFile::SetOrigin(int64_t time) {
-  if (time != origin && pieces) pieces = std::make_unique<EditedPieces>(bytes, format, time);
-  origin = time;
+  if (std::exchange(origin, time) != time && pieces) ReadPieces();
+}
+
+// The headers of a damaged file may be unreadable without its media.
+void SourceFile::ReadPieces() {
+  pieces = std::make_unique<EditedPieces>(bytes, format, origin);
+  if (pieces->FrameTimes().empty()) pieces.reset();
 }
 
 std::optional<int64_t> SourceFile::HiddenFrom() const {

@@ -75,6 +75,7 @@ class SourceFile {
   bool Probe();
   void ChooseStreams(const Demuxer& demuxer);
   void Describe(const Demuxer& demuxer);
+  void ReadPieces();
   bool OpenInputAt(FileInput& input, FileInput::Request request, const Splice& splice) const;
   bool ScanHeaders(FileInput& input, const std::function<bool()>& isInterrupted);
   enum class Times { Decode, Presentation };

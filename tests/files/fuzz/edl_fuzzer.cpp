@@ -3,16 +3,9 @@
 #include "files/editing/edl.h"
 #include "tests/files/fuzz/input.h"
 
-extern "C" {
-#include <libavutil/log.h>
-}
-
 using namespace orva;
 
-extern "C" int LLVMFuzzerInitialize(int*, char***) {
-  av_log_set_level(AV_LOG_QUIET);
-  return 0;
-}
+extern "C" int LLVMFuzzerInitialize(int*, char***) { return test::LimitLibav(); }
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   static const test::TemporaryDirectory directory;

@@ -3,6 +3,11 @@
 
 #include "tests/support/temporary_directory.h"
 
+extern "C" {
+#include <libavutil/log.h>
+#include <libavutil/mem.h>
+}
+
 #include <algorithm>
 
 namespace orva::test {
@@ -17,6 +22,14 @@ inline std::string WithoutSlashes(const uint8_t* data, size_t size) {
   std::string text(reinterpret_cast<const char*>(data), size);
   std::ranges::replace(text, '/', '_');
   return text;
+}
+
+// libavformat takes memory for all the packets that a damaged header claims, and the fuzzer would blame the input.
+inline int LimitLibav() {
+  constexpr size_t MostBytes = 128 << 20;
+  av_log_set_level(AV_LOG_QUIET);
+  av_max_alloc(MostBytes);
+  return 0;
 }
 
 } // namespace orva::test

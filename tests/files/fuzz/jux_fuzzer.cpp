@@ -3,16 +3,9 @@
 #include "companions/engine/records/records.h"
 #include "tests/files/fuzz/input.h"
 
-extern "C" {
-#include <libavutil/log.h>
-}
-
 using namespace orva;
 
-extern "C" int LLVMFuzzerInitialize(int*, char***) {
-  av_log_set_level(AV_LOG_QUIET);
-  return 0;
-}
+extern "C" int LLVMFuzzerInitialize(int*, char***) { return test::LimitLibav(); }
 
 static void ListRecordings(const std::string& database) {
   TYJUX_OPEN_FILE_INFO_DATABASE(database.c_str());

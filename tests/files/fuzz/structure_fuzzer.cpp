@@ -5,6 +5,8 @@
 using namespace orva;
 using namespace orva::repair;
 
+extern "C" int LLVMFuzzerInitialize(int*, char***) { return test::LimitLibav(); }
+
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   const auto bytes = source::FileBytes::Open({test::WriteInput("input", data, size)});
   for (const auto mend : {MendMatroska, MendMp4, MendFlv, MendAvi, MendProgramStream}) {
