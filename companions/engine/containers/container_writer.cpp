@@ -354,10 +354,9 @@ bool ContainerWriter::FillCompressedGap(TrackPacket& packet) {
 }
 
 // All behind a gap would be early in a browser. Silence as long as what is missing, give or take half a packet, keeps
-// it in place. The stamps of live sound jitter by some packets, of which none is missing. Where sound comes back after
-// minutes, all that silence at once would hold up the file.
+// it in place. Where sound comes back after minutes, all that silence at once would hold up the file.
 bool ContainerWriter::FillUnheardGap(TrackPacket& packet) {
-  constexpr int64_t Unnoticed = 50 * TicksPerMillisecond, MostFilled = 60 * TicksPerSecond;
+  constexpr int64_t MostFilled = 60 * TicksPerSecond;
   const Track& track = *plan.tracks[packet.track];
   const int64_t length = track.AudioDuration(track.CodecFrameSamples());
   if (!plan.format.structure->isHeardByCount || length <= 0) return true;
@@ -365,11 +364,9 @@ bool ContainerWriter::FillUnheardGap(TrackPacket& packet) {
   if (!state.writtenEnd) state.heardEnd = packet.decodeTime;
   const int64_t start = state.writtenEnd.value_or(packet.decodeTime), gap = packet.decodeTime - start;
   if (packet.decodeTime - state.heardEnd > MostFilled) state.heardEnd = packet.decodeTime;
-  const int64_t missing = packet.decodeTime - state.heardEnd;
-  const bool isLoss = missing > Unnoticed && 4 * gap > 3 * length; // and not the drift of a clock
-  const int64_t count = isLoss ? (missing + length / 2) / length : 0;
+  const int64_t count = (MissingSound(packet, gap, length) + length / 2) / length;
   state.heardEnd += (count + 1) * length;
-  if (!isLoss && packet.duration <= length) return true; // as most are
+  if (!count && packet.duration <= length) return true; // as most are
   const std::vector<uint8_t> silence = track.SilentPacket(packet.data);
   if (silence.empty()) return true;
   packet.duration = std::min(packet.duration, length); // without a gap behind it
@@ -378,6 +375,17 @@ bool ContainerWriter::FillUnheardGap(TrackPacket& packet) {
     if (!Mux({packet.track, true, time, time, gap / count, silence})) return false;
   }
   return true;
+}
+
+// The stamps of live sound jitter by some packets, of which none is missing. Nor is it where a host was held up, and
+// has then fed at once what it owed. What the drift of a clock adds up to isn't made up for in one gap, since players
+// that go by the times would stand still for as long.
+int64_t ContainerWriter::MissingSound(const TrackPacket& packet, int64_t gap, int64_t length) const {
+  constexpr int64_t Unnoticed = 50 * TicksPerMillisecond;
+  const int64_t missing = std::min(packet.decodeTime - states[packet.track].heardEnd, gap + Unnoticed);
+  if (missing <= Unnoticed || 4 * gap <= 3 * length) return 0;
+  const int64_t lost = missing - interleaver.Surplus(packet.track, length);
+  return lost > Unnoticed ? lost : 0;
 }
 
 // Gaps become silence, and in AVI empty frames. A small source full of long gaps must not fill the disk that way.

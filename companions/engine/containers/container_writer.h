@@ -77,6 +77,7 @@ class ContainerWriter {
   bool FillAudioGap(const TrackPacket& packet);
   bool FillCompressedGap(TrackPacket& packet);
   bool FillUnheardGap(TrackPacket& packet);
+  int64_t MissingSound(const TrackPacket& packet, int64_t gap, int64_t length) const;
   bool CheckProportion();
   template <class Attempt>
   bool AwaitSpace(const platform::OutputFile& file, Attempt attempt) const;

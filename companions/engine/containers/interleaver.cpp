@@ -89,6 +89,16 @@ void Interleaver::Shift(uint32_t track, int64_t time) {
     if (*end) **end += time;
 }
 
+int64_t Interleaver::Surplus(uint32_t track, int64_t length) const {
+  const std::deque<Held>& held = lanes[track].held;
+  int64_t most = 0, heard = 0;
+  for (const Held& one : held) {
+    most = std::max(most, heard - (one.packet.decodeTime - held.front().packet.decodeTime));
+    heard += length;
+  }
+  return most;
+}
+
 void Interleaver::SpreadFirstFrames(uint32_t track) {
   std::deque<Held>& held = lanes[track].held;
   if (held.empty()) return;

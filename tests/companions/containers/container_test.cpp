@@ -252,6 +252,22 @@ TEST(Containers, SoundBehindLostPacketsIsHeardInItsPlaceAlsoByThoseWhoCount) {
   }
 }
 
+// A host that stamps its packets by their arrival was held up here. None of them is missing.
+TEST(Containers, SoundThatComesLateAndAllAtOnceIsNotTakenForLostSound) {
+  const TemporaryDirectory directory;
+  Clip clip(color::H264, audio::Aac, 90);
+  for (ClipPacket& sample : clip.packets)
+    if (!sample.isVideo && sample.decodeTime > 4 * OneSecond / 10 && sample.decodeTime < 7 * OneSecond / 10)
+      sample.decodeTime = 7 * OneSecond / 10;
+  std::ranges::stable_sort(clip.packets, {}, &ClipPacket::decodeTime);
+  Renderer renderer(directory.File("a.mp4"));
+  ASSERT_TRUE(renderer.Declare(clip) && renderer.Write(clip));
+  renderer.Finish();
+  const MediaFile file = ReadMediaFile(directory.File("a.mp4"));
+  ASSERT_TRUE(Plays(file, 1, 1));
+  EXPECT_NEAR(AudioLag(file.video[0], file.audio[0]), 0, Together);
+}
+
 TEST(Containers, KeepEverySampleOfPcmHoweverItIsCut) {
   constexpr uint32_t Channels = 6, BlockBytes = 4096;
   const TemporaryDirectory directory;
