@@ -11,6 +11,7 @@ namespace {
 
 // A host that stands still for longer has no room for what it captures meanwhile.
 constexpr int64_t ShortestStall = TicksPerSecond / 20, LongestStall = 3 * TicksPerSecond;
+constexpr int64_t WidestSeam = TicksPerSecond / 2;
 
 } // namespace
 
@@ -62,15 +63,14 @@ int64_t AudioEncoding::GapBefore(const Stamp& stamp) {
   constexpr int64_t Unnoticed = 3 * TicksPerSecond / 100;
   const int64_t gap = int64_t(stamp.time - end.time);
   if (stamp.section != end.section) return lost = 0, gap;
-  if (gaps != Gaps::AreLosses) return 0;
-  lost = std::max(lost + gap, -Unnoticed);
+  if (gaps != Gaps::AreLosses || std::abs(gap) > WidestSeam) return lost = 0;
+  lost += gap;
   return lost > Unnoticed ? std::exchange(lost, 0) : 0;
 }
 
 // After a pause the first block rarely starts exactly where the last one ended. Players count samples, so every gap or
 // overlap would shift audio against video permanently. So gaps are filled with silence, and overlaps are cut.
 void AudioEncoding::CloseSeam(int64_t gap, PcmBytes* pcm, Stamp* stamp) {
-  constexpr int64_t WidestSeam = TicksPerSecond / 2;
   if (std::abs(gap) > WidestSeam) return;
   const size_t bytes = BytesIn(std::abs(gap), format);
   if (gap < 0) {

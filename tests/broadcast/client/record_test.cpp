@@ -109,15 +109,15 @@ TEST_F(ClientRecording, AFileThatCannotBeCreatedFailsTheStartAndIsNotReported) {
   EXPECT_EQ(client.Seen().finishedFiles, std::vector{good});
 }
 
-// Browsers count the samples of such a file. One packet in five is missing here.
-TEST_F(ClientRecording, SoundBehindLostPacketsKeepsItsPlaceAlsoWhereSamplesAreCounted) {
+// Browsers count the samples of such a file. One packet in five is missing here, or its stamp is late by 70 ms.
+TEST_F(ClientRecording, SoundBehindLostOrLatePacketsKeepsItsPlaceAlsoWhereSamplesAreCounted) {
   constexpr int Frames = 100, ToneFrame = 75;
+  const std::string loses = "-bsf:a 'noise=drop=not(n-5*floor(n/5))' ", muLaw = "-c:a pcm_mulaw -ar 8000 -ac 1";
   const std::string url = peers.ServeWeb() + "/clip.mkv";
-  for (const std::string codec : {"aac", "pcm_mulaw -ar 8000 -ac 1"}) {
-    SCOPED_TRACE(codec);
-    NumberedClip{.options = H264 + "-bsf:a 'noise=drop=not(n-5*floor(n/5))' -c:a " + codec,
-                 .frames = Frames,
-                 .toneStart = double(ToneFrame) / NumberedClip::FrameRate}
+  const std::string late = "-af asetnsamples=7680 -bsf:a 'setts=TS+70*not(N-4-5*floor((N-4)/5))' ";
+  for (const std::string& options : {loses + "-c:a aac", loses + muLaw, late + muLaw}) {
+    SCOPED_TRACE(options);
+    NumberedClip{.options = H264 + options, .frames = Frames, .toneStart = double(ToneFrame) / NumberedClip::FrameRate}
         .Write(peers.File("clip.mkv"));
     Client client(url);
     client.RecordOnceConnected(peers.File("record.mp4"));
