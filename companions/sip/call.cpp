@@ -13,6 +13,7 @@ constexpr auto LongestTransaction = 35s; // sofia gives up after 32
 // A peer on hold may send nothing at all, so silence alone ends no call: the peer is asked first. A network that is
 // gone for 20 seconds doesn't end it either.
 constexpr auto SilenceBeforeProbe = 3s, LongestProbe = 27s;
+constexpr auto UsualAnswer = 3s; // to a probe, by a peer that is there
 
 // Any other response to a probe comes from the peer itself, even if it is a refusal.
 bool MeansPeerIsGone(int status) {
@@ -231,7 +232,8 @@ void Call::GiveUpPeer() {
 bool Call::YieldTo(const sip_t& invite, const std::string& address) {
   const Home home = MakeHome();
   const url_t* const peer = url_make(home.get(), peerUri.c_str());
-  if (phase != Phase::Connected || !isProbing || address != peerAddress || !peer ||
+  const bool isUnanswered = isProbing && Clock::now() > deadline - LongestProbe + UsualAnswer;
+  if (phase != Phase::Connected || !isUnanswered || address != peerAddress || !peer ||
       url_cmp(peer, invite.sip_from->a_url))
     return false;
   CompanionLog("[SIP] the peer of a silent call has lost it and calls anew");

@@ -22,8 +22,8 @@ class Call {
   void Ring(nta_incoming_t* invite, const sip_t& request, std::optional<SessionDescription> offer);
   void Answer(const MediaFormat& format);
   void HangUp();
-  // Ends the call if it has fallen silent, and the one who calls from there now is its peer: he has lost it. His old
-  // phone may never answer.
+  // Ends the call if it has fallen silent, doesn't answer either, and the one who calls from there now is its peer: he
+  // has lost it. His old phone may never answer.
   bool YieldTo(const sip_t& invite, const std::string& address);
 
   void Poll(); // several times a second

@@ -291,10 +291,14 @@ TEST_F(SipTest, APhoneThatCallsAnewAfterItsRestartIsNotToldThatTheLineIsBusy) {
   ASSERT_EQ(call(peer), 200);
   ASSERT_TRUE(orva.Told({"incoming", "connected"}));
   EXPECT_EQ(call(peer), 486);
-  peer.Expect("OPTIONS"); // the call has fallen silent
-  EXPECT_EQ(call(other), 486);
+  peer.Expect("OPTIONS"); // the call has fallen silent, as one on hold may be
+  EXPECT_EQ(call(peer), 486);
   EXPECT_EQ(orva.Untold(), Phone::Events{});
-  EXPECT_EQ(call(peer), 200);
+  EXPECT_TRUE(WaitUntil([&] {
+    std::this_thread::sleep_for(std::chrono::milliseconds(500)); // more calls would pass for a flood
+    EXPECT_EQ(call(other), 486);
+    return call(peer) == 200;
+  }));
   EXPECT_TRUE(orva.Told({"disconnected", "incoming", "connected"}));
   EXPECT_TRUE(ReceivesPayloadType(peer.media, 0));
 }
