@@ -209,7 +209,7 @@ bool Segmenter::MayBegin(uint32_t index, int64_t time) const {
 }
 
 // Sound is as late as its source makes it. A cut waits for it, but hardly longer than that, because it may have ended.
-// Then its encoder still holds the last packets, until its owner notices (see EndedSound).
+// Then its encoder still holds the last of it, until its owner notices (see EndedSound).
 bool Segmenter::AwaitsSound(int64_t time) const {
   constexpr int64_t Patience = TicksPerSecond / 2, LongestHeld = 5 * TicksPerSecond / 2;
   const auto isAwaited = [&](uint32_t stream) {
@@ -217,8 +217,8 @@ bool Segmenter::AwaitsSound(int64_t time) const {
     const std::optional<uint32_t> its = VideoOf(index);
     if (!its) return false;
     const int64_t usual = std::min(video[*its].soundLag, LongestWaitForSound) + Patience;
-    const int64_t longest = rules.soundCodec == audio::Pcm ? usual : std::max(usual, LongestHeld);
-    return (IsBehind(index) && time - cutTime <= longest) || (MayBegin(index, time) && time - cutTime <= usual);
+    return (IsBehind(index) && time - cutTime <= std::max(usual, LongestHeld)) ||
+           (MayBegin(index, time) && time - cutTime <= usual);
   };
   return previous.isOpen && std::ranges::any_of(std::views::iota(0u, MaxStreams), isAwaited);
 }
