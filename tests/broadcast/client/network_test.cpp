@@ -66,8 +66,8 @@ TEST_P(BadNetwork, ShowsOnlyWholeFramesAndGoesOnAfterAnOutage) {
   std::string url;
   link.RunThere([&] { url = GetParam().serve(peers, clip); });
   link.Set(GetParam().faults);
-  Client client(url);
   std::atomic<int> damaged = 0;
+  Client client(url);
   client.onFrame = [&](int number, const RgbFrame& image) {
     damaged += number < 0 || !HasBars(image, 60);
     return 0;

@@ -213,8 +213,8 @@ TEST(Playback, LiveMp4PlaysEvenlyAndGoesOnBehindAStall) {
   const std::string url = "http://" + peers.Address() + "/live.mp4", record = peers.File("record.mp4");
   peers.Listen(Peers::FfmpegSends(
       clip, "-f mp4 -movflags frag_keyframe+empty_moov -max_interleave_delta 100000 -listen 1 " + url));
-  Client client(url);
   std::map<int, Clock::time_point> shown;
+  Client client(url);
   client.onFrame = [&](int number, const RgbFrame&) {
     shown.emplace(number, Clock::now());
     return 0;
@@ -250,8 +250,8 @@ TEST(Playback, AFileWhoseServerTellsNoSizeIsPlayedInItsTime) {
         NumberedClip{.options = "-c:v mpeg4 -q:v 3 -c:a mp3", .frames = Last + 1}.Write(peers.File(name));
     peers.Listen("socat TCP-LISTEN:" + std::to_string(peers.port) + ",bind=127.0.0.1,reuseaddr,fork SYSTEM:'" + "cat " +
                  peers.directory.Write("head", "HTTP/1.0 200 OK\r\n\r\n") + " " + clip + "'");
-    Client client("http://" + peers.Address() + "/" + name);
     std::map<int, Clock::time_point> shown;
+    Client client("http://" + peers.Address() + "/" + name);
     client.onFrame = [&](int number, const RgbFrame&) {
       shown.emplace(number, Clock::now());
       return 0;

@@ -60,8 +60,8 @@ INSTANTIATE_TEST_SUITE_P(Player, EveryClip, testing::ValuesIn(clipCases),
                          [](const auto& info) { return info.param.name; });
 
 TEST_P(EveryClip, PlaysEveryFrameOnceWithItsAudioAndSeeksToTheAskedFrame) {
-  Player player(path);
   std::map<int, size_t> pictures;
+  Player player(path);
   player.onFrame = [&](int number, std::span<uint8_t> frame) {
     const size_t hash = std::hash<std::string_view>()({reinterpret_cast<const char*>(frame.data()), frame.size()});
     EXPECT_EQ(pictures.try_emplace(number, hash).first->second, hash) << "another picture of frame " << number;
