@@ -53,7 +53,7 @@ void AudioEncoding::EncodeLateSound() {
 void AudioEncoding::EncodeInSync(PcmBytes pcm, const Stamp& stamp) {
   const size_t step = DriftStepBytes(format);
   const size_t blockBytes = encoder.AudioFrameBytes() ? encoder.AudioFrameBytes() : pcm.size();
-  const Drift drift = pcm.size() > step ? MeasureDrift(blockBytes) : Drift::None;
+  const Drift drift = pcm.size() > step ? MeasureDrift(stamp, blockBytes) : Drift::None;
   EncodeBlocks(drift == Drift::Ahead ? pcm.first(pcm.size() - step) : pcm, stamp);
   if (drift == Drift::Behind) EncodeBlocks(pcm.last(step), end);
 }
@@ -85,11 +85,13 @@ void AudioEncoding::CloseSeam(int64_t gap, PcmBytes* pcm, Stamp* stamp) {
     EncodeBlocks(PcmBytes(silence).first(std::min(most, bytes - done)), stamp->At(end.time));
 }
 
-// With timestamps derived from counts, a sound card that runs fast or slow would drift away from the video.
-AudioEncoding::Drift AudioEncoding::MeasureDrift(size_t blockBytes) {
+// A sound card that runs fast or slow would drift away from the video, with timestamps derived from counts everywhere,
+// and else where players count.
+AudioEncoding::Drift AudioEncoding::MeasureDrift(const Stamp& stamp, size_t blockBytes) {
   constexpr double SettlingSeconds = 3;
   const std::optional<AudioBalance> balance = sink.ReadAudioBalance();
-  if (!balance || balance->videoSeconds <= SettlingSeconds) return Drift::None;
+  if (!balance) return CompareClocks(stamp);
+  if (balance->videoSeconds <= SettlingSeconds) return Drift::None;
   const int64_t difference = int64_t(balance->writtenBytes - balance->dueBytes);
   if (!driftBase) driftBase = difference;
   if (std::abs(difference - *driftBase) <= int64_t(blockBytes)) return Drift::None;
@@ -100,11 +102,28 @@ AudioEncoding::Drift AudioEncoding::MeasureDrift(size_t blockBytes) {
   return isAhead ? Drift::Ahead : Drift::Behind;
 }
 
+// PCM is kept in step where its file is written.
+AudioEncoding::Drift AudioEncoding::CompareClocks(const Stamp& stamp) {
+  constexpr int64_t Settling = 3 * TicksPerSecond;
+  if (gaps != Gaps::MayBeStalls || !encoder.AudioFrameBytes()) return Drift::None;
+  if (stamp.section != run.start.section || std::abs(int64_t(stamp.time - end.time)) > ShortestStall) run = {stamp};
+  const int64_t heard = run.frames * TicksPerSecond / format.sampleRate, elapsed = int64_t(stamp.time - run.start.time);
+  if (elapsed < Settling) {
+    run.usualLateness = std::min(run.usualLateness, elapsed - heard);
+    return Drift::None;
+  }
+  const ClockDrift::Change change = run.drift.Next(int64_t(stamp.time), elapsed - heard - run.usualLateness);
+  return change == ClockDrift::Change::Drop     ? Drift::Ahead
+         : change == ClockDrift::Change::Repeat ? Drift::Behind
+                                                : Drift::None;
+}
+
 // The encoder returns at most one frame for each call, so it gets no more than one frame's worth at a time. PCM has no
 // frames, but the queue of a file could not hold a whole piece of music as one packet.
 void AudioEncoding::EncodeBlocks(PcmBytes pcm, Stamp start) {
   const size_t blockBytes = encoder.AudioFrameBytes() ? encoder.AudioFrameBytes() : BytesPerSecond(format);
   end = start.Later(DurationOf(pcm.size(), format));
+  run.frames += int64_t(pcm.size() / format.FrameBytes());
   for (size_t done = 0; done < pcm.size(); done += blockBytes) {
     const PcmBytes block = pcm.subspan(done, std::min(blockBytes, pcm.size() - done));
     const uint64_t time = start.Later(DurationOf(done, format)).time;

@@ -2,6 +2,7 @@
 // drift. Only one thread may use it at a time.
 #pragma once
 
+#include "companions/engine/clock_drift.h"
 #include "core/audio/pcm.h"
 #include "core/encoder.h"
 #include "core/packet_sink.h"
@@ -51,7 +52,8 @@ class AudioEncoding {
   void EncodeInSync(PcmBytes pcm, const Stamp& stamp);
   int64_t GapBefore(const Stamp& stamp);
   void CloseSeam(int64_t gap, PcmBytes* pcm, Stamp* stamp);
-  Drift MeasureDrift(size_t blockBytes);
+  Drift MeasureDrift(const Stamp& stamp, size_t blockBytes);
+  Drift CompareClocks(const Stamp& stamp);
   void EncodeBlocks(PcmBytes pcm, Stamp start);
   void PutWithStamp(const Packet& packet);
 
@@ -64,6 +66,14 @@ class AudioEncoding {
   LateSound late;
   int64_t lost = 0; // so far, and not filled
   std::optional<int64_t> driftBase;
+
+  // Sound that has gone into the encoder without a gap.
+  struct Run {
+    Stamp start;
+    int64_t frames = 0;
+    int64_t usualLateness = INT64_MAX; // of its stamps at first
+    ClockDrift drift = {};
+  } run;
 };
 
 } // namespace orva

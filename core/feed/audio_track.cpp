@@ -5,14 +5,22 @@
 #include <utility>
 
 namespace orva {
+namespace {
+
+// Where the count of samples gives the times, the host's mean nothing.
+AudioEncoding::Gaps GapsOf(const FeedSettings& settings) {
+  const bool areTimesCounted = settings.flags.HasAny(ORVA_RECORD_AUDIO_IDEAL_TIME);
+  return settings.isLive || areTimesCounted ? AudioEncoding::Gaps::ArePauses : AudioEncoding::Gaps::MayBeStalls;
+}
+
+} // namespace
 
 AudioTrack::AudioTrack(uint32_t number, const FeedSettings& settings, const FeedParts& parts)
     : number(number),
       properties(settings.audio),
       hasOutput(settings.flags.HasOutput()),
       parts(parts),
-      encoding(encoder, properties.format, *this, parts.logNumber,
-               settings.isLive ? AudioEncoding::Gaps::ArePauses : AudioEncoding::Gaps::MayBeStalls) {}
+      encoding(encoder, properties.format, *this, parts.logNumber, GapsOf(settings)) {}
 
 bool AudioTrack::OpenEncoder() {
   const auto& [channels, bitsPerSample, sampleRate] = properties.format;

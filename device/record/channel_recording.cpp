@@ -24,7 +24,9 @@ ChannelRecording::ChannelRecording(std::shared_ptr<HostCallbacks> host, uint32_t
       timeline(plan.format.frameRate, plan.format.width != 0),
       files(FileCallbacks()),
       frames(plan.sourceRate),
-      audioEncoding(encoder, plan.Audio(), *this, channel, AudioEncoding::Gaps::MayBeStalls) {}
+      audioEncoding(encoder, plan.Audio(), *this, channel,
+                    plan.flags & record_flag::AudioTimesFromBytes ? AudioEncoding::Gaps::ArePauses
+                                                                  : AudioEncoding::Gaps::MayBeStalls) {}
 
 // ---- Start and control
 

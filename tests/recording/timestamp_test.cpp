@@ -278,13 +278,22 @@ TEST(Timestamps, AShortSoundThatIsFedAtOnceBeginsThen) {
 }
 
 // 0.2 % is much for a sound card, and shows within a minute what others do in hours.
-TEST(Timestamps, PcmOfASoundCardThatRunsFastOrSlowStaysWithThePicture) {
+TEST(Timestamps, SoundOfACardThatRunsFastOrSlowStaysWithThePictureAlsoWhereSamplesAreCounted) {
   constexpr int Frames = 1800, Tail = 30;
+  struct Case {
+    uint32_t audio;
+    const char* name;
+    int surplus; // samples in each block
+  };
+  constexpr Case cases[] = {{ORVA_AUDIO_PCM, "a.avi", 3},
+                            {ORVA_AUDIO_PCM, "a.avi", -3},
+                            {ORVA_AUDIO_AAC, "a.mp4", 3},
+                            {ORVA_AUDIO_AAC, "a.mp4", -3}};
   const TemporaryDirectory directory;
-  for (const int surplus : {3, -3}) { // samples in each block
-    SCOPED_TRACE(surplus);
-    Recorder recorder(7, {.audio = ORVA_AUDIO_PCM});
-    ASSERT_EQ(recorder.Start(directory.File("a.avi")), 0u);
+  for (const auto& [audio, name, surplus] : cases) {
+    SCOPED_TRACE(name + std::to_string(surplus));
+    Recorder recorder(7, {.audio = audio});
+    ASSERT_EQ(recorder.Start(directory.File(name)), 0u);
     for (int frame = 0; frame < Frames; ++frame) {
       recorder.FeedFrame(frame);
       const size_t length = size_t(SampleRate / 30 + surplus);
@@ -293,7 +302,7 @@ TEST(Timestamps, PcmOfASoundCardThatRunsFastOrSlowStaysWithThePicture) {
                                                        recorder.TimeOf(frame));
     }
     recorder.Stop();
-    const MediaFile file = ReadMediaFile(directory.File("a.avi"));
+    const MediaFile file = ReadMediaFile(directory.File(name));
     ASSERT_TRUE(Plays(file, 1, 1));
     EXPECT_NEAR(ToneLag(file.video[0], file.audio[0], Frames - Tail), 0, 0.04);
   }

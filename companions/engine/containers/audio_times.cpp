@@ -48,7 +48,7 @@ void AudioTimes::Retime(const Track& track, TrackPacket& packet, const Surroundi
   if (!std::exchange(hasBegun, true) || breaks) {
     origin = stamp;
     samples = leastLateness = 0;
-    pace = {};
+    drift = {};
   } else {
     leastLateness = std::min(leastLateness, lateness);
     if (track.IsPcm() && file.hasVideo && !file.isOffline) packet.data = KeepPace(track, packet.data, stamp, lateness);
@@ -58,21 +58,11 @@ void AudioTimes::Retime(const Track& track, TrackPacket& packet, const Surroundi
   packet.duration = origin + track.AudioDuration(samples) - packet.decodeTime;
 }
 
-// Now and then a few samples are left out or repeated, which nobody hears.
 Bytes AudioTimes::KeepPace(const Track& track, Bytes pcm, int64_t stamp, int64_t lateness) {
-  constexpr int64_t Period = 3 * TicksPerSecond, Unnoticed = 20 * TicksPerMillisecond;
-  if (!pace.start) pace = {stamp, lateness, lateness, pace.isFast, pace.isSlow};
-  pace.leastLateness = std::min(pace.leastLateness, lateness);
-  pace.mostLateness = std::max(pace.mostLateness, lateness);
-  if (stamp - *pace.start >= Period) {
-    pace.isFast = pace.mostLateness < -Unnoticed;
-    pace.isSlow = pace.leastLateness > Unnoticed;
-    pace.start.reset();
-  }
-
   const size_t step = 4 * track.PcmFrameBytes();
-  if (pcm.size() <= step || (!pace.isFast && !pace.isSlow)) return pcm;
-  if (pace.isFast) return pcm.first(pcm.size() - step);
+  const ClockDrift::Change change = drift.Next(stamp, lateness);
+  if (pcm.size() <= step || change == ClockDrift::Change::None) return pcm;
+  if (change == ClockDrift::Change::Drop) return pcm.first(pcm.size() - step);
   longerPcm.assign(pcm.begin(), pcm.end());
   longerPcm.insert(longerPcm.end(), pcm.end() - ptrdiff_t(step), pcm.end());
   return longerPcm;

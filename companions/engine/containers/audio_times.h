@@ -2,6 +2,7 @@
 // while the audio itself does not.
 #pragma once
 
+#include "companions/engine/clock_drift.h"
 #include "companions/engine/containers/track.h"
 
 namespace orva::containers {
@@ -34,13 +35,7 @@ class AudioTimes {
   int64_t origin = 0, samples = 0; // the audio has run without a break since this time, for so many samples
   int64_t leastLateness = 0;       // of its stamps since then
   std::vector<uint8_t> pcmRest, joinedPcm, longerPcm;
-
-  // The sound card of a live recording has a clock of its own. What the stamps of a period have in common shows it.
-  struct Pace {
-    std::optional<int64_t> start; // of the period
-    int64_t leastLateness = 0, mostLateness = 0;
-    bool isFast = false, isSlow = false; // in the period before
-  } pace;
+  ClockDrift drift;
   double otherSeconds = 0;
 };
 
