@@ -4,6 +4,7 @@
 //
 // It reports its memory as it goes, and fails when the second half of the run needed clearly more than the first.
 #include "orva.h"
+#include "tests/support/temporary_directory.h"
 
 #include <algorithm>
 #include <atomic>
@@ -51,6 +52,8 @@ void StartRecorder(uint32_t number, const Load& load) {
   Expect(ORVA_SET_AUDIO_SHARE_RECORD_PROPERTY(number, ORVA_ENCODER_SOFTWARE, ORVA_AUDIO_AAC, 1, 16, SampleRate));
   Expect(ORVA_REGISTER_SHARE_RECORD_DONE_CALLBACK(
       number, [](uint32_t, const char* name, void*) { Discard(name); }, nullptr));
+  Expect(ORVA_REGISTER_SHARE_RECORD_FAIL_CALLBACK(
+      number, [](uint32_t, const char*, uint32_t, void*) { ++failures; }, nullptr));
   const std::string path = load.directory / (std::to_string(number) + Extensions[number % std::size(Extensions)]);
   Expect(ORVA_START_SHARE_RECORD(number, path.c_str(), ORVA_RECORD_FILE | ORVA_RECORD_ENCODE, 0, 0, load.segmentSeconds,
                                  0, nullptr));
@@ -106,7 +109,9 @@ size_t CountArenas() {
   return count;
 }
 
+// What malloc keeps for later depends on how many threads have met in it, and so on how busy the machine is.
 double Report(double seconds) {
+  malloc_trim(0);
   const struct mallinfo2 heap = mallinfo2();
   const double resident = Megabytes("Rss:");
   const auto threads = std::distance(std::filesystem::directory_iterator("/proc/self/task"), {});
@@ -142,8 +147,8 @@ int main(int count, char** arguments) {
   Load load;
   if (count == 6)
     load = {uint32_t(std::atoi(arguments[2])), uint32_t(std::atoi(arguments[3])), std::atof(arguments[4])};
-  load.directory = std::filesystem::temp_directory_path() / ("orva-soak-" + std::to_string(getpid()));
-  std::filesystem::create_directory(load.directory);
+  const orva::test::TemporaryDirectory directory;
+  load.directory = directory.Path();
 
   void* const device = StartDevice(load);
   std::vector<std::jthread> feeders;
@@ -162,7 +167,6 @@ int main(int count, char** arguments) {
   for (uint32_t number = 0; number < Recorders; ++number) Expect(ORVA_STOP_SHARE_RECORD(number, 0, LongWait));
   Expect(ORVA_STOP_RECORD(device, 0, 0, LongWait));
   Expect(ORVA_DESTROY(device));
-  std::filesystem::remove_all(load.directory);
   const bool isLevel = resident.size() >= 4 && LevelsOff(resident);
   std::printf("%s, %lu failures\n", isLevel ? "level" : "NOT LEVEL", failures.load());
   return isLevel && !failures ? EXIT_SUCCESS : EXIT_FAILURE;
