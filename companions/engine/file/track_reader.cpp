@@ -157,11 +157,16 @@ void TrackReader::CorrectTimes(SourcePacket& packet) {
   if (next) file->Identify(kind, (*next)++, packet);
 }
 
+// libavformat searches some files for the aim of a seek. Their index only has the places where it has looked, so there
+// may be any number of key frames between two of them.
 bool TrackReader::IsKeyFrameBehind(int64_t time) const {
+  constexpr std::string_view searched[] = {"mpegts", "mpeg", "asf", "ogg"};
+  constexpr int64_t Near = 3 * TicksPerSecond;
   if (!input.IsOpen() || hasEnded || draining != Draining::No) return false;
   if (kind != StreamKind::Video || lastDecodeTime == NoTime) return false;
   if (file->Clock()) return false; // The demuxer's index has other times.
   if (file->HasCountedTimes()) return file->KeyFrameBefore(time).value_or(INT64_MAX) <= lastDecodeTime;
+  if (time - lastDecodeTime > Near && std::ranges::count(searched, input.Format())) return false;
   const AVFormatContext& context = input.demuxer.Context();
   AVStream& stream = *context.streams[file->Streams().video];
   const int64_t target = av_rescale_q(file->Origin() + time, TickBase, stream.time_base);
