@@ -55,7 +55,8 @@ void AudioEncoding::EncodeLateSound() {
 }
 
 void AudioEncoding::EncodeInSync(PcmBytes pcm, const Stamp& stamp) {
-  const size_t step = DriftStepBytes(format);
+  // Stamps show the drift of a clock early, so that one sample after the other makes up for it, even in a pure tone.
+  const size_t step = gaps == Gaps::MayBeStalls ? format.FrameBytes() : DriftStepBytes(format);
   const size_t blockBytes = encoder.AudioFrameBytes() ? encoder.AudioFrameBytes() : pcm.size();
   const Drift drift = pcm.size() > step ? MeasureDrift(stamp, blockBytes) : Drift::None;
   EncodeBlocks(drift == Drift::Ahead ? pcm.first(pcm.size() - step) : pcm, stamp);

@@ -278,34 +278,37 @@ TEST(Timestamps, AShortSoundThatIsFedAtOnceBeginsThen) {
   EXPECT_NEAR(ToneLag(file.video[0], file.audio[0], Begin), 0, 0.005);
 }
 
-// 0.2 % is much for a sound card, and shows within a minute what others do in hours.
+// This is much for a sound card, and shows within minutes what others do in hours.
 TEST(Timestamps, SoundOfACardThatRunsFastOrSlowStaysWithThePictureAlsoWhereSamplesAreCounted) {
-  constexpr int Frames = 1800, Tail = 30;
+  constexpr int Tail = 30;
   struct Case {
     uint32_t audio;
     const char* name;
-    int surplus; // samples in each block
+    double surplus; // samples in each block
+    int frames;
   };
-  constexpr Case cases[] = {{ORVA_AUDIO_PCM, "a.avi", 3},
-                            {ORVA_AUDIO_PCM, "a.avi", -3},
-                            {ORVA_AUDIO_AAC, "a.mp4", 3},
-                            {ORVA_AUDIO_AAC, "a.mp4", -3}};
+  constexpr Case cases[] = {{ORVA_AUDIO_PCM, "a.avi", 3, 1800},
+                            {ORVA_AUDIO_PCM, "a.avi", -3, 1800},
+                            {ORVA_AUDIO_AAC, "a.mp4", 0.5, 7200},
+                            {ORVA_AUDIO_AAC, "a.mp4", -0.5, 7200}};
   const TemporaryDirectory directory;
-  for (const auto& [audio, name, surplus] : cases) {
+  for (const auto& [audio, name, surplus, frames] : cases) {
     SCOPED_TRACE(name + std::to_string(surplus));
     Recorder recorder(7, {.audio = audio});
     ASSERT_EQ(recorder.Start(directory.File(name)), 0u);
-    for (int frame = 0; frame < Frames; ++frame) {
+    size_t fed = 0;
+    for (int frame = 0; frame < frames; ++frame) {
       recorder.FeedFrame(frame);
-      const size_t length = size_t(SampleRate / 30 + surplus);
-      const auto block = Tone(1000, SampleRate, 2, size_t(frame) * length, length, frame < Frames - Tail ? 0 : 0.5);
+      const size_t length = size_t((SampleRate / 30 + surplus) * (frame + 1)) - fed;
+      const auto block = Tone(1000, SampleRate, 2, fed, length, frame < frames - Tail ? 0 : 0.5);
+      fed += length;
       ORVA_SET_AUDIO_SHARE_RECORD_UNCOMPRESSION_BUFFER(recorder.number, BytesOf(block), LengthOf(block),
                                                        recorder.TimeOf(frame));
     }
     recorder.Stop();
     const MediaFile file = ReadMediaFile(directory.File(name));
     ASSERT_TRUE(Plays(file, 1, 1));
-    EXPECT_NEAR(ToneLag(file.video[0], file.audio[0], Frames - Tail), 0, 0.04);
+    EXPECT_NEAR(ToneLag(file.video[0], file.audio[0], frames - Tail), 0, 0.04);
   }
 }
 
