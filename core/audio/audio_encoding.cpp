@@ -107,17 +107,19 @@ AudioEncoding::Drift AudioEncoding::MeasureDrift(const Stamp& stamp, size_t bloc
   return isAhead ? Drift::Ahead : Drift::Behind;
 }
 
-// PCM is kept in step where its file is written.
+// PCM is kept in step where its file is written. That also corrects the start of the first sound, whose stamp may have
+// come late.
 AudioEncoding::Drift AudioEncoding::CompareClocks(const Stamp& stamp) {
   constexpr int64_t Settling = 3 * TicksPerSecond;
   if (gaps != Gaps::MayBeStalls || !encoder.AudioFrameBytes()) return Drift::None;
-  if (stamp.section != run.start.section || std::abs(int64_t(stamp.time - end.time)) > ShortestStall) run = {stamp};
+  if (stamp.section != run.start.section || std::abs(int64_t(stamp.time - end.time)) > ShortestStall)
+    run = {.start = stamp, .isFirst = !end.IsForOutput()};
   const int64_t heard = run.frames * TicksPerSecond / format.sampleRate, elapsed = int64_t(stamp.time - run.start.time);
-  if (elapsed < Settling) {
-    run.usualLateness = std::min(run.usualLateness, elapsed - heard);
+  if (run.isFirst && elapsed < Settling) {
+    run.startLateness = std::min(run.startLateness, elapsed - heard);
     return Drift::None;
   }
-  const ClockDrift::Change change = run.drift.Next(int64_t(stamp.time), elapsed - heard - run.usualLateness);
+  const ClockDrift::Change change = run.drift.Next(int64_t(stamp.time), elapsed - heard - run.startLateness);
   return change == ClockDrift::Change::Drop     ? Drift::Ahead
          : change == ClockDrift::Change::Repeat ? Drift::Behind
                                                 : Drift::None;

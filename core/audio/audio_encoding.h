@@ -25,7 +25,8 @@ class EncodedAudioSink {
 
 class AudioEncoding {
  public:
-  // What a gap between the stamps means. Where MayBeStalls, sound waits until that is known. Losses are filled up.
+  // What a gap between the stamps means. Where MayBeStalls, sound waits until that is known, and follows the clock of
+  // its stamps. Losses are filled up.
   enum class Gaps { ArePauses, MayBeStalls, AreLosses };
   // The PCM has the encoder's format. `logNumber` is the number of the recorder, channel or session.
   AudioEncoding(CAVEncoder& encoder, const PcmFormat& format, EncodedAudioSink& sink, uint32_t logNumber, Gaps gaps)
@@ -70,8 +71,9 @@ class AudioEncoding {
   // Sound that has gone into the encoder without a gap.
   struct Run {
     Stamp start;
+    bool isFirst = false;
     int64_t frames = 0;
-    int64_t usualLateness = INT64_MAX; // of its stamps at first
+    int64_t startLateness = 0; // of the stamps behind the first one; below 0
     ClockDrift drift = {};
   } run;
 };
