@@ -407,12 +407,13 @@ TEST_F(Repair, OneFaultInAnIndexCostsNothing) {
   const std::string whole = Content(Clip("a.mp4", H264 + "-c:a aac"));
   for (const auto& [table, at, lostBytes, isOfSound] : {Fault{"stsz", 212},
                                                         {"stsz", 212, 120},
-                                                        {"stsz", 100, 400}, // and the first positions
+                                                        {"stsz", 103, 400}, // a part of a size, and the first positions
                                                         {"stsc", 15},
                                                         {"stco", 91},
                                                         {"stco", 208, 40, true},
                                                         {"stts", 15},
                                                         {"elst", 13},
+                                                        {"ctts", 90},
                                                         {"ctts", 211}}) {
     SCOPED_TRACE(table + std::string(isOfSound ? " of the sound, " : ", ") + std::to_string(at));
     std::string damaged = whole;
@@ -424,6 +425,35 @@ TEST_F(Repair, OneFaultInAnIndexCostsNothing) {
     ASSERT_EQ(ORVA_REPAIR_FILE(path.c_str(), out.c_str()), 0u);
     ExpectSeamless(out, Counting(0, 4 * Rate));
   }
+}
+
+// Screen recorders and cameras store a frame without bytes for each that they had to drop.
+TEST_F(Repair, EmptyFramesAreNoDamage) {
+  constexpr size_t Dropped = 3, NumberBytes = 4; // counted from the end, where each chunk has one frame
+  std::string file = Content(Clip("a.mp4", H264 + "-g 1 -c:a aac"));
+  const size_t sizes = file.find("stsz") + 16, positions = file.find("stco") + 12;
+  const size_t frames = ReadBigEndian<size_t>(file.substr(sizes - NumberBytes, NumberBytes)),
+               chunks = ReadBigEndian<size_t>(file.substr(positions - NumberBytes, NumberBytes));
+  const size_t position = positions + (chunks - Dropped) * NumberBytes;
+  file.replace(sizes + (frames - Dropped) * NumberBytes, NumberBytes, NumberBytes, '\0');
+  file.replace(position, NumberBytes, file.substr(position + NumberBytes, NumberBytes));
+  const std::string path = directory.Write("dropped.mp4", file);
+  EXPECT_EQ(Diagnose(path), ORVA_DIAGNOSIS_INTACT);
+  ASSERT_EQ(ORVA_REPAIR_FILE(path.c_str(), out.c_str()), 0u);
+  const MediaFile repaired = ReadMediaFile(out);
+  ASSERT_TRUE(Plays(repaired, 1, 1));
+  const int dropped = int(frames - Dropped);
+  EXPECT_EQ(repaired.video[0].Numbers(), Frames({{0, dropped}, {dropped + 1, 4 * Rate}}));
+}
+
+// Some writers never fill it in.
+TEST_F(Repair, ATrackThatStatesNoDurationIsWhole) {
+  std::string file = Content(Clip("a.mp4", H264 + "-c:a aac"));
+  file.replace(file.find("mdhd") + 20, 4, 4, '\0');
+  const std::string path = directory.Write("unknown.mp4", file);
+  EXPECT_EQ(Diagnose(path), ORVA_DIAGNOSIS_INTACT);
+  ASSERT_EQ(ORVA_REPAIR_FILE(path.c_str(), out.c_str()), 0u);
+  ExpectSeamless(out, Counting(0, 4 * Rate));
 }
 
 // libavformat doesn't open the whole file then.
@@ -466,9 +496,7 @@ TEST_F(Repair, TablesWithoutTheirHeadersCostNoTrack) {
     const std::string path = directory.Write("damaged.mp4", damaged);
     EXPECT_EQ(Diagnose(path), ORVA_DIAGNOSIS_DAMAGED);
     ASSERT_EQ(ORVA_REPAIR_FILE(path.c_str(), out.c_str()), 0u);
-    const MediaFile file = ReadMediaFile(out);
-    ASSERT_TRUE(Plays(file, 1, 1));
-    EXPECT_EQ(file.video[0].Numbers(), Counting(0, 4 * Rate));
+    ExpectSeamless(out, Counting(0, 4 * Rate));
   }
 }
 

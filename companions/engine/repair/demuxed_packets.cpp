@@ -231,10 +231,12 @@ bool DemuxedPackets::IsShown(Lane& lane) {
 
 bool DemuxedPackets::HasGuessedTimes(const Lane& lane) const { return input.Format() == "matroska" && lane.IsVideo(); }
 
-// Where damage has hit its header, a key frame looks like any other. The index of the file still knows it.
+// Where damage has hit its header, a key frame looks like any other. The index of the file still knows it. Where that
+// is damaged, the frame does.
 bool DemuxedPackets::IsKeyFrame(const Lane& lane) const {
   if (packet.IsKeyFrame() || !lane.IsVideo()) return true;
   const uint32_t codec = tracks[*lane.slot]->codec;
+  if (losses->HasPatches() && orva::IsKeyFrame(codec, packet.Data())) return true;
   const bool isSound = !(packet.libav->flags & AV_PKT_FLAG_CORRUPT) && HasFirstSlice(codec, packet.Data());
   if ((codec != color::H264 && codec != color::H265) || isSound) return false;
   AVStream& stream = *input.demuxer.Context().streams[packet.Stream()];

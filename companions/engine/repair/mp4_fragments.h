@@ -21,7 +21,7 @@ class Mp4Fragments {
   bool AreSound(Bytes boxes, std::string_view first, uint64_t mostBytes) const;
   bool IsSound(std::string_view type, Bytes content, uint64_t mostBytes) const;
 
-  std::vector<uint64_t> tracks; // their numbers
+  std::vector<uint64_t> tracks; // their numbers, sorted
 };
 
 } // namespace orva::repair

@@ -113,7 +113,6 @@ void Mp4Index::ReadBox(Track& track, const std::string& name, size_t start, size
   for (const auto& [own, table, entryBytes] : tables)
     if (name == own && (!isOfPositions || Number(numbers))) // A camera may have kept room for the other.
       track.*table = ReadTable(numbers, end, entryBytes);
-  track.isSound |= name == "smhd";
   const bool isLong = content[start] == 1;
   if (name == "mdhd" && start + (isLong ? 32 : 20) <= end)
     track.duration = isLong ? Number(start + 24, 8) : Number(start + 16);
@@ -132,11 +131,14 @@ void Mp4Index::ReadBox(Track& track, const std::string& name, size_t start, size
   }
 }
 
-// A table fills its box, but for some writers, which leave room behind it.
+// A table fills its box, but for some writers, which leave room behind it. Where one bit of its count would tell the
+// same, that room is empty.
 Mp4Index::Table Mp4Index::ReadTable(size_t start, size_t end, size_t entryBytes) {
   Table table = {start + CountBytes, (end - start - CountBytes) / entryBytes, entryBytes};
   const uint64_t stated = Number(start);
-  const bool hasRoom = stated && stated < table.entries && !std::has_single_bit(stated ^ table.entries);
+  const bool isShort = stated && stated < table.entries,
+             hasRoom =
+                 isShort && (!std::has_single_bit(stated ^ table.entries) || !Number(table.At(table.entries - 1)));
   if (hasRoom) table.entries = size_t(stated);
   if (table.entries) Store(start, table.entries);
   return table;

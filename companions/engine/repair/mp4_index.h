@@ -31,7 +31,7 @@ class Mp4Index {
 
   struct Track {
     uint32_t codec = 0; // of H.264 and H.265
-    bool isSound = false, hasOneFormat = false, hasLostHeader = false;
+    bool hasOneFormat = false, hasLostHeader = false;
     uint64_t duration = 0, commonSize = 0;
     // Entries of runs are a first chunk, its number of samples and their format, and of edits a duration and a start.
     Table sizes, runs, positions, durations, delays, keyFrames, edits;

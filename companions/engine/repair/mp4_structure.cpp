@@ -159,8 +159,10 @@ void Mp4Mender::HideDamagedFragments() {
     patches = std::move(without);
 }
 
+// A frame that seems to end behind the file would end the count.
 size_t Mp4Mender::CountPackets(std::vector<Patch> all) const {
   size_t count = 0;
+  all.push_back({bytes.Size(), bytes.Size(), {}, UINT32_MAX});
   ReadPackets(InOrder(std::move(all)), [&](const StreamInfo&, const SourcePacket&) { ++count; });
   return count;
 }

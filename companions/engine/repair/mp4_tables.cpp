@@ -25,6 +25,8 @@ class IndexMender : public Mp4Index {
 
  private:
   static std::span<uint64_t> SamplesOf(Track& track, const Chunk& chunk, size_t& first);
+  uint64_t SurplusOf(const Table& table, size_t samples) const;
+  void SilenceNoise(const Track& track, const Table& table);
   void MendCounts(const Table& table, size_t samples);
   void MendTimes(const Track& track);
   void ReadChunks(Track& track);
@@ -33,7 +35,7 @@ class IndexMender : public Mp4Index {
   uint64_t RoomFor(const Chunk& chunk) const;
   bool IsAlone(const Chunk& chunk) const;
   bool BeginsAtEnd(const Chunk& chunk) const { return std::ranges::binary_search(ends, chunk.start); }
-  bool EndsAtBegin(const Chunk& chunk) const { return chunk.bytes && std::ranges::binary_search(starts, chunk.End()); }
+  bool EndsAtBegin(const Chunk& chunk) const;
   bool FitsAt(const Track& track, Chunk chunk, uint64_t gap);
   void MendRuns(Track& track);
   void MendPositions(Track& track);
@@ -56,26 +58,43 @@ std::span<uint64_t> IndexMender::SamplesOf(Track& track, const Chunk& chunk, siz
   return rest.first(std::min(chunk.samples, rest.size()));
 }
 
+// Returns how many samples the entries have too much, modulo 2^64.
+uint64_t IndexMender::SurplusOf(const Table& table, size_t samples) const {
+  uint64_t surplus = -uint64_t(samples);
+  for (size_t entry = 0; entry < table.entries; ++entry) surplus += Number(table.At(entry));
+  return surplus;
+}
+
+// A sector of another file would send frames hours away, and everything with them.
+void IndexMender::SilenceNoise(const Track& track, const Table& table) {
+  for (size_t entry = 0; entry < table.entries; ++entry) {
+    const size_t at = table.At(entry);
+    const uint64_t time = uint64_t(std::abs(int64_t(int32_t(Number(at + 4)))));
+    if (Number(at) / 2 > track.samples.size()) Store(at, 0); // Some writers count one too many.
+    if (track.duration && time > track.duration) Store(at + 4, 0);
+  }
+}
+
 // Each entry of these tables is for so many samples. With a wrong number, all that follow belong to others.
 void IndexMender::MendCounts(const Table& table, size_t samples) {
-  uint64_t surplus = -uint64_t(samples); // modulo 2^64
-  for (size_t entry = 0; entry < table.entries; ++entry) surplus += Number(table.At(entry));
+  const uint64_t surplus = SurplusOf(table, samples);
+  // Damage has left zeros. Those behind it keep their places if one entry is for all the samples.
+  for (size_t entry = 0; entry < table.entries && -surplus < samples; ++entry)
+    if (!Number(table.At(entry))) return Store(table.At(entry), -surplus);
+  // Or one bit is another.
   for (size_t entry = 0; entry < table.entries && surplus; ++entry) {
     const uint64_t stated = Number(table.At(entry)), right = stated - surplus;
     if (right && std::has_single_bit(right ^ stated)) return Store(table.At(entry), right);
   }
-  // Or a lost sector has left zeros. Those behind it keep their places if one entry is for all the samples.
-  for (size_t entry = 0; entry < table.entries && -surplus < samples; ++entry)
-    if (!Number(table.At(entry))) return Store(table.At(entry), -surplus);
 }
 
 // At an even rate, all samples together take as long as the track.
 void IndexMender::MendTimes(const Track& track) {
   const Table &durations = track.durations, &edits = track.edits;
   const size_t samples = track.samples.size();
-  if (durations.entries == 1 && samples && track.duration % samples == 0) {
+  if (durations.entries == 1 && samples && track.duration && track.duration % samples == 0) {
     const uint64_t stated = Number(durations.start + 4), right = track.duration / samples;
-    if (std::has_single_bit(stated ^ right)) Store(durations.start + 4, right);
+    if (Number(durations.start) != samples || std::has_single_bit(stated ^ right)) Store(durations.start + 4, right);
   }
   // An edit that begins behind the end would hide everything.
   for (size_t entry = 0; entry < edits.entries && track.duration; ++entry) {
@@ -111,10 +130,14 @@ void IndexMender::NoteEdges() {
   for (Track& track : tracks) {
     size_t first = 0;
     for (Chunk& chunk : track.chunks) {
+      const size_t before = first - std::min<size_t>(first, 1);
       const auto samples = SamplesOf(track, chunk, first);
+      const size_t behind = std::min(first + 1, track.samples.size());
       chunk.bytes = track.samples.empty() ? std::min(RoomFor(chunk), chunk.samples * track.commonSize)
                                           : std::accumulate(samples.begin(), samples.end(), uint64_t(0));
-      chunk.lacksSizes = std::ranges::count(samples, 0);
+      // What is next to a lost size may have lost a part.
+      const std::span near = std::span(track.samples).subspan(before, behind - before);
+      chunk.lacksSizes = std::ranges::count(near, 0) && !EndsAtBegin(chunk);
       if (IsInMedia(chunk)) ends.push_back(chunk.lacksSizes ? chunk.start + RoomFor(chunk) : chunk.End());
     }
   }
@@ -123,9 +146,15 @@ void IndexMender::NoteEdges() {
   std::ranges::set_difference(ends, starts, std::back_inserter(gaps));
 }
 
+// An empty one may begin where they end.
 bool IndexMender::IsInMedia(const Chunk& chunk) const {
   const auto next = std::ranges::upper_bound(media, chunk.start, {}, &Box::start);
-  return next != media.begin() && chunk.start >= next[-1].Content() && chunk.start < next[-1].End();
+  return next != media.begin() && chunk.start >= next[-1].Content() && chunk.start <= next[-1].End();
+}
+
+// A chunk of frames that were dropped is empty, and another one begins where it does.
+bool IndexMender::EndsAtBegin(const Chunk& chunk) const {
+  return std::ranges::equal_range(starts, chunk.End()).size() > (chunk.bytes ? 0 : 1);
 }
 
 // Returns how far it is to the next chunk.
@@ -187,8 +216,9 @@ bool IndexMender::FitsAt(const Track& track, Chunk chunk, uint64_t gap) {
 
 // What is outside the row belongs into a gap.
 void IndexMender::MendPositions(Track& track) {
-  constexpr int MostTried = 8;                // Damaged numbers make false ones.
-  if (2 * gaps.size() >= ends.size()) return; // Some writers leave room between all chunks.
+  constexpr int MostTried = 8; // Damaged numbers make false ones.
+  const bool isComplete = std::ranges::all_of(track.chunks, [&](const Chunk& chunk) { return IsInMedia(chunk); });
+  if (isComplete && 2 * gaps.size() >= ends.size()) return; // Some writers leave room between all chunks.
   uint64_t last = media.front().Content();
   for (size_t number = 0; number < track.chunks.size(); ++number) {
     Chunk& chunk = track.chunks[number];
@@ -209,7 +239,8 @@ std::vector<uint64_t> IndexMender::MeasureFrames(const Track& track, uint64_t st
   std::vector<uint64_t> frames;
   bool hasSlice = true;
   const uint64_t end = start + room;
-  for (uint8_t head[UnitHeadBytes]; frames.size() <= most && start < end && unitsLeft; --unitsLeft) {
+  for (uint8_t head[UnitHeadBytes]; frames.size() <= most && start < end && unitsLeft;) {
+    --unitsLeft;
     if (bytes.Read(start, head) < sizeof head) break;
     const UnitKind kind = track.codec ? KindOfUnit(track.codec, head) : UnitKind::None;
     const uint64_t size = UnitLengthBytes + ReadBigEndian(Bytes(head).first(UnitLengthBytes));
@@ -251,12 +282,19 @@ void IndexMender::LeaveOutLost() {
   const auto countLost = [&](const Track& track) {
     return size_t(std::ranges::count_if(track.chunks, [&](const Chunk& chunk) { return !IsInMedia(chunk); }));
   };
-  const auto isThere = [&](const Track& track) {
-    const size_t withoutSize = size_t(std::ranges::count(track.samples, 0));
-    return 2 * countLost(track) < track.chunks.size() && 2 * withoutSize <= track.samples.size();
+  const auto countWithoutSize = [&](Track& track) {
+    size_t first = 0, count = 0;
+    for (const Chunk& chunk : track.chunks) {
+      const std::span sizes = SamplesOf(track, chunk, first);
+      if (chunk.lacksSizes || !IsInMedia(chunk)) count += size_t(std::ranges::count(sizes, 0));
+    }
+    return count + track.samples.size() - first;
+  };
+  const auto isThere = [&](Track& track) {
+    return 2 * countLost(track) < track.chunks.size() && 2 * countWithoutSize(track) <= track.samples.size();
   };
   const auto tracksLeft = std::ranges::count_if(tracks, isThere);
-  for (const Track& track : tracks) {
+  for (Track& track : tracks) {
     const bool isGarbage = (track.codec || track.hasLostHeader) && !isThere(track),
                hasEvenRate = track.durations.entries == 1,
                isBetterBare = track.codec && hasEvenRate && countLost(track) && tracksLeft == isThere(track);
@@ -267,9 +305,12 @@ void IndexMender::LeaveOutLost() {
 bool IndexMender::Mend() {
   for (Track& track : tracks) {
     ReadChunks(track);
-    for (const Table& table : {track.durations, track.delays})
-      if (!track.samples.empty()) MendCounts(table, track.samples.size());
     MendTimes(track);
+    for (const Table& table : {track.durations, track.delays}) {
+      if (track.samples.empty() || !SurplusOf(table, track.samples.size())) continue;
+      SilenceNoise(track, table);
+      MendCounts(table, track.samples.size());
+    }
   }
   for (int round = 0; round < 2; ++round) { // One may need the other.
     NoteEdges();
