@@ -17,7 +17,6 @@ class EditedFile {
 
   // The result is NotSupported when the container of that name can't hold the streams.
   Status Open(const std::string& name, FileStreams streams);
-  bool IsOpen() const { return isOpen; }
   void SetHeader(const FileHeader& header);
 
   // Packets must come in the order of their decode times, video and audio together.

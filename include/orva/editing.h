@@ -5,7 +5,8 @@
  * thread to read, and is 100 when the call returns.
  *
  * An output gets its name only when it is complete: a call that fails leaves nothing behind, and an older file of
- * that name stays as it is. Exports and merges have these **common statuses**:
+ * that name stays as it is. A host that is killed meanwhile leaves a file with ".partial-" in its name. Exports and
+ * merges have these **common statuses**:
  * - #ORVA_STATUS_INVALID_ARGUMENT when a name is null, or a source is missing, encrypted, no media file or the
  *   output.
  * - #ORVA_STATUS_NOT_SUPPORTED when a codec has no ORVA_VIDEO_ or ORVA_AUDIO_ number, or the output's container can't
@@ -216,6 +217,9 @@ ORVA_API uint32_t ORVA_DIAGNOSE_FILE_W(const char16_t* fileName, uint32_t* diagn
  *   players may ignore.
  * - Any other file is copied without its broken packets and without the jumps in its timestamps, also where bytes are
  *   missing in the middle.
+ *
+ * All codecs need an ORVA_VIDEO_ or ORVA_AUDIO_ number. The WebM files of browsers, for instance, have none, and are
+ * refused.
  *
  * What is repaired from DICOM into DICOM stays in the same place of the same series, whatever DICOM.INI says now.
  *
