@@ -414,6 +414,7 @@ TEST_F(Repair, OneFaultInAnIndexCostsNothing) {
                                                         {"stts", 15},
                                                         {"elst", 13},
                                                         {"ctts", 90},
+                                                        {"ctts", 90, 200},
                                                         {"ctts", 211}}) {
     SCOPED_TRACE(table + std::string(isOfSound ? " of the sound, " : ", ") + std::to_string(at));
     std::string damaged = whole;
@@ -611,6 +612,14 @@ TEST_F(Repair, OtherContainersLoseOnlyTheirBrokenEnd) {
     EXPECT_EQ(Diagnose(out), ORVA_DIAGNOSIS_INTACT);
   }
   EXPECT_EQ(Diagnose(directory.Write("text.mp4", "no media")), ORVA_DIAGNOSIS_UNREADABLE);
+}
+
+// A demuxer has read such a file to its end before it gives the first packet.
+TEST_F(Repair, ASlideShowThatWasCutOffIsDamaged) {
+  const std::string path = Clip("slides.mkv", Baseline + "-r 1 -c:a aac", 30);
+  EXPECT_EQ(Diagnose(path), ORVA_DIAGNOSIS_INTACT);
+  std::filesystem::resize_file(path, std::filesystem::file_size(path) * 2 / 3);
+  EXPECT_EQ(Diagnose(path), ORVA_DIAGNOSIS_DAMAGED);
 }
 
 // Tools fill up the last block. Where the power has gone, zeros follow, too, but inside a packet.

@@ -109,7 +109,8 @@ size_t CountArenas() {
   return count;
 }
 
-// What malloc keeps for later depends on how many threads have met in it, and so on how busy the machine is.
+// Returns what is resident, without what malloc keeps for later. That depends on how many threads have met in it, and
+// so on how busy the machine is.
 double Report(double seconds) {
   malloc_trim(0);
   const struct mallinfo2 heap = mallinfo2();
@@ -122,7 +123,7 @@ double Report(double seconds) {
       seconds / 60, resident, Megabytes("AnonHugePages:"), CountArenas(), heap.arena / Megabyte,
       heap.uordblks / Megabyte, heap.fordblks / Megabyte, heap.hblks, threads, finishedFiles.load(), failures.load());
   std::fflush(stdout);
-  return resident;
+  return resident - heap.fordblks / Megabyte;
 }
 
 // Compares the medians of the second and of the last quarter: the first is the warm-up, and single readings are noisy.
@@ -135,7 +136,7 @@ bool LevelsOff(std::vector<double> resident) {
     return begin[(end - begin) / 2];
   };
   const double early = median(1), late = median(3);
-  std::printf("resident: %.1f MB in the second quarter, %.1f MB in the last\n", early, late);
+  std::printf("in use: %.1f MB in the second quarter, %.1f MB in the last\n", early, late);
   return late <= early * Tolerance;
 }
 

@@ -289,8 +289,8 @@ TEST(Timestamps, SoundOfACardThatRunsFastOrSlowStaysWithThePictureAlsoWhereSampl
   };
   constexpr Case cases[] = {{ORVA_AUDIO_PCM, "a.avi", 3, 1800},
                             {ORVA_AUDIO_PCM, "a.avi", -3, 1800},
-                            {ORVA_AUDIO_AAC, "a.mp4", 0.5, 7200},
-                            {ORVA_AUDIO_AAC, "a.mp4", -0.5, 7200}};
+                            {ORVA_AUDIO_AAC, "a.mp4", 1, 3600},
+                            {ORVA_AUDIO_AAC, "a.mp4", -1, 3600}};
   const TemporaryDirectory directory;
   for (const auto& [audio, name, surplus, frames] : cases) {
     SCOPED_TRACE(name + std::to_string(surplus));

@@ -82,7 +82,7 @@ Diagnosis DiagnoseFraming(const platform::InputFile& file) {
     if (!layout.index) return Diagnosis::Unfinished;
     return layout.isWhole || HasOnlySurplus(file, layout) ? Diagnosis::Intact : Diagnosis::Damaged;
   }
-  if (!FindEnd(file) || IsProgramStreamBroken(file)) return Diagnosis::Damaged;
+  if (!FindEnd(file) || IsProgramStreamBroken(file) || IsMatroskaCutOff(file)) return Diagnosis::Damaged;
   // A long AVI file is a row of RIFF chunks.
   uint8_t head[8] = {};
   for (uint64_t position = 0; file.Read(position, head) == sizeof head && AV_RL32(head) == FourCc("RIFF");) {

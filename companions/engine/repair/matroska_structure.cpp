@@ -336,4 +336,18 @@ void MatroskaMender::EndPiece(int64_t time) {
 
 std::vector<Patch> MendMatroska(const FileBytes& bytes) { return MatroskaMender(bytes).Mend(); }
 
+bool IsMatroskaCutOff(const platform::InputFile& file) {
+  constexpr uint32_t Header = 0x1A45DFA3;
+  constexpr size_t IdBytes = 4, MostSizeBytes = 8;
+  uint64_t position = 0;
+  for (const uint32_t id : {Header, uint32_t(Segment)}) {
+    uint8_t head[IdBytes + MostSizeBytes];
+    if (file.Read(position, head) < sizeof head || ReadBigEndian(Bytes(head).first(IdBytes)) != id) return false;
+    const Number size = ReadNumber(Bytes(head).subspan(IdBytes));
+    if (!size.bytes || size.isUnknown) return false;
+    position += IdBytes + size.bytes + size.value;
+  }
+  return position > file.Size();
+}
+
 } // namespace orva::repair

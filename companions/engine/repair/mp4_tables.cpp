@@ -28,6 +28,7 @@ class IndexMender : public Mp4Index {
   uint64_t SurplusOf(const Table& table, size_t samples) const;
   void SilenceNoise(const Track& track, const Table& table);
   void MendCounts(const Table& table, size_t samples);
+  void MendDelays(const Track& track);
   void MendTimes(const Track& track);
   void ReadChunks(Track& track);
   void NoteEdges();
@@ -86,6 +87,15 @@ void IndexMender::MendCounts(const Table& table, size_t samples) {
     const uint64_t stated = Number(table.At(entry)), right = stated - surplus;
     if (right && std::has_single_bit(right ^ stated)) return Store(table.At(entry), right);
   }
+}
+
+// One wrong count can be known. Where more is lost, H.264 and H.265 say themselves in which order frames are shown.
+void IndexMender::MendDelays(const Track& track) {
+  const Table& delays = track.delays;
+  size_t lost = 0;
+  for (size_t entry = 0; entry < delays.entries; ++entry) lost += !Number(delays.At(entry));
+  if (track.codec && lost > 1) return Store(delays.start - CountBytes, 0);
+  MendCounts(delays, track.samples.size());
 }
 
 // At an even rate, all samples together take as long as the track.
@@ -306,10 +316,10 @@ bool IndexMender::Mend() {
   for (Track& track : tracks) {
     ReadChunks(track);
     MendTimes(track);
-    for (const Table& table : {track.durations, track.delays}) {
-      if (track.samples.empty() || !SurplusOf(table, track.samples.size())) continue;
-      SilenceNoise(track, table);
-      MendCounts(table, track.samples.size());
+    for (const Table* table : {&track.durations, &track.delays}) {
+      if (track.samples.empty() || !SurplusOf(*table, track.samples.size())) continue;
+      SilenceNoise(track, *table);
+      table == &track.delays ? MendDelays(track) : MendCounts(*table, track.samples.size());
     }
   }
   for (int round = 0; round < 2; ++round) { // One may need the other.

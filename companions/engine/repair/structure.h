@@ -29,6 +29,8 @@ std::vector<source::Patch> InOrder(std::vector<source::Patch> patches);
 // A demuxer finds the next packet of a program stream by itself, but says nothing of what it has passed. False: it is
 // whole, or another container.
 bool IsProgramStreamBroken(const platform::InputFile& file);
+// Nor does one say so of a Matroska file whose end it has met while it was looking for the formats.
+bool IsMatroskaCutOff(const platform::InputFile& file);
 
 // Returns where a transport stream or an FLV file ends, without the padding behind it, or nothing if a transport stream
 // is cut off in a packet. Of other containers it returns the size of the file.

@@ -95,8 +95,10 @@ bool PresentationTimes::Take(SourcePacket& packet, bool isAtEnd) {
   if (oldest.packet.libav->pts == NoTime) {
     const size_t place = size_t(std::max(oldest.lead, 0)), known = std::min(place, held.size() - 1);
     const SourcePacket& later = held[known].packet;
-    oldest.packet.libav->pts = later.DecodeTime() + int64_t(place - known) * std::min(later.Duration(), TicksPerSecond);
+    oldest.packet.libav->pts = later.DecodeTime() + int64_t(place - known) * std::min(later.Duration(), longestStep);
   }
+  // The last frame of a file may stand for longer.
+  if (oldest.packet.Duration() > 0) longestStep = std::min(oldest.packet.Duration(), TicksPerSecond);
   packet = std::move(oldest.packet);
   held.pop_front();
   return true;

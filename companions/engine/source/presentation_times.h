@@ -48,6 +48,7 @@ class PresentationTimes {
   std::unique_ptr<AVBSFContext, FilterDeleter> unpacker; // of MPEG-4
   std::deque<Held> held;
   int64_t highestOrder = 0, orderBase = 0;
+  int64_t longestStep = TicksPerSecond; // from one frame to the next
 };
 
 } // namespace orva::source
