@@ -44,13 +44,9 @@ bool AudioEncoding::FillsGap() const {
   return int64_t(late.latest.time - end.time) - before <= ShortestStall;
 }
 
-// Of PCM, which has no times in a file, a short gap would be taken for jitter there.
 void AudioEncoding::EncodeLateSound() {
   if (late.pcm.empty()) return;
-  PcmBytes pcm = late.pcm;
-  Stamp stamp = FillsGap() ? late.first.At(end.time) : late.first;
-  if (!encoder.AudioFrameBytes()) CloseSeam(int64_t(stamp.time - end.time), &pcm, &stamp);
-  EncodeInSync(pcm, stamp);
+  EncodeInSync(late.pcm, FillsGap() ? late.first.At(end.time) : late.first);
   late.pcm.clear();
 }
 

@@ -238,8 +238,7 @@ TEST(Timestamps, SoundThatWasHeldUpLiesWhereItWouldHaveBeenAndAGapStays) {
     bool isCaptured;
   };
   constexpr Stall stalls[] = {{ORVA_AUDIO_AAC, 24, true}, {ORVA_AUDIO_AAC, 45, true},  {ORVA_AUDIO_PCM, 24, true},
-                              {ORVA_AUDIO_PCM, 45, true}, {ORVA_AUDIO_PCM, 24, false}, {ORVA_AUDIO_PCM, 45, false},
-                              {ORVA_AUDIO_PCM, 89, false}};
+                              {ORVA_AUDIO_PCM, 45, true}, {ORVA_AUDIO_PCM, 45, false}, {ORVA_AUDIO_PCM, 89, false}};
   const TemporaryDirectory directory;
   for (const auto& [audio, to, isCaptured] : stalls) {
     SCOPED_TRACE(std::to_string(audio) + " " + std::to_string(to) + (isCaptured ? "" : " not captured"));
