@@ -5,6 +5,7 @@
 #include "companions/engine/media_types.h"
 
 #include <algorithm>
+#include <optional>
 
 namespace orva {
 
@@ -12,17 +13,18 @@ class ClockDrift {
  public:
   enum class Change { None, Drop, Repeat };
 
+  // Behind a gap, sound comes back to the clock. The first sound of a recording may have been placed a little early or
+  // late, and stays there.
+  explicit ClockDrift(bool isBehindGap = false) {
+    if (isBehindGap) start = 0;
+  }
+
   // Returns whether a few samples of the next block are to be left out or repeated, which nobody hears. `lateness` is
   // by how much its stamp lies behind the end of the samples so far. Small blocks come often, and most of them stay
   // whole.
   Change Next(int64_t stamp, int64_t lateness) {
-    constexpr int64_t Period = 3 * TicksPerSecond, Unnoticed = 20 * TicksPerMillisecond;
     constexpr int64_t LeastDistance = 20 * TicksPerMillisecond; // of two changes
-    if (stamp >= periodEnd) {
-      change = most < -Unnoticed ? Change::Drop : least > Unnoticed ? Change::Repeat : Change::None;
-      periodEnd = stamp + Period;
-      least = most = lateness;
-    }
+    if (stamp >= periodEnd) BeginPeriod(stamp);
     least = std::min(least, lateness);
     most = std::max(most, lateness);
     if (change == Change::None || stamp - changedAt < LeastDistance) return Change::None;
@@ -31,9 +33,22 @@ class ClockDrift {
   }
 
  private:
+  void BeginPeriod(int64_t stamp) {
+    constexpr int64_t Period = 3 * TicksPerSecond, Unnoticed = 20 * TicksPerMillisecond,
+                      MostAtStart = 50 * TicksPerMillisecond;
+    const bool isFirst = periodEnd == INT64_MIN;
+    periodEnd = stamp + Period;
+    if (isFirst) return;
+    if (!start) start = std::clamp(least, -MostAtStart, MostAtStart);
+    change = most - *start < -Unnoticed ? Change::Drop : least - *start > Unnoticed ? Change::Repeat : Change::None;
+    least = INT64_MAX;
+    most = INT64_MIN;
+  }
+
   int64_t periodEnd = INT64_MIN;
-  int64_t least = 0, most = 0;  // lateness in the period
-  Change change = Change::None; // follows from the one before
+  int64_t least = INT64_MAX, most = INT64_MIN; // lateness in the period
+  std::optional<int64_t> start;                // lateness at first
+  Change change = Change::None;                // follows from the period before
   int64_t changedAt = INT64_MIN / 2;
 };
 

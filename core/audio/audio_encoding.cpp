@@ -103,19 +103,15 @@ AudioEncoding::Drift AudioEncoding::MeasureDrift(const Stamp& stamp, size_t bloc
   return isAhead ? Drift::Ahead : Drift::Behind;
 }
 
-// PCM is kept in step where its file is written. That also corrects the start of the first sound, whose stamp may have
-// come late.
+// PCM is kept in step where its file is written.
 AudioEncoding::Drift AudioEncoding::CompareClocks(const Stamp& stamp) {
-  constexpr int64_t Settling = 3 * TicksPerSecond;
   if (gaps != Gaps::MayBeStalls || !encoder.AudioFrameBytes()) return Drift::None;
-  if (stamp.section != run.start.section || std::abs(int64_t(stamp.time - end.time)) > ShortestStall)
-    run = {.start = stamp, .isFirst = !end.IsForOutput()};
-  const int64_t heard = run.frames * TicksPerSecond / format.sampleRate, elapsed = int64_t(stamp.time - run.start.time);
-  if (run.isFirst && elapsed < Settling) {
-    run.startLateness = std::min(run.startLateness, elapsed - heard);
+  if (stamp.section != run.start.section || std::abs(int64_t(stamp.time - end.time)) > ShortestStall) {
+    run = {.start = stamp, .drift = ClockDrift(/*isBehindGap=*/end.IsForOutput())};
     return Drift::None;
   }
-  const ClockDrift::Change change = run.drift.Next(int64_t(stamp.time), elapsed - heard - run.startLateness);
+  const int64_t heard = run.frames * TicksPerSecond / format.sampleRate, elapsed = int64_t(stamp.time - run.start.time);
+  const ClockDrift::Change change = run.drift.Next(int64_t(stamp.time), elapsed - heard);
   return change == ClockDrift::Change::Drop     ? Drift::Ahead
          : change == ClockDrift::Change::Repeat ? Drift::Behind
                                                 : Drift::None;

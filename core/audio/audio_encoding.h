@@ -71,10 +71,8 @@ class AudioEncoding {
   // Sound that has gone into the encoder without a gap.
   struct Run {
     Stamp start;
-    bool isFirst = false;
     int64_t frames = 0;
-    int64_t startLateness = 0; // of the stamps behind the first one; below 0
-    ClockDrift drift = {};
+    ClockDrift drift = ClockDrift();
   } run;
 };
 

@@ -45,10 +45,10 @@ void AudioTimes::Retime(const Track& track, TrackPacket& packet, const Surroundi
   const int64_t lateness = stamp - (origin + track.AudioDuration(samples));
   const int64_t compressedGap = !file.hasBegun && !file.isOffline ? PcmGap : Jitter; // see CorrectStart
   const bool breaks = track.IsPcm() ? lateness > PcmGap && file.hasVideo : std::abs(lateness) > compressedGap;
-  if (!std::exchange(hasBegun, true) || breaks) {
+  if (!hasBegun || breaks) {
     origin = stamp;
     samples = leastLateness = 0;
-    drift = {};
+    drift = ClockDrift(/*isBehindGap=*/std::exchange(hasBegun, true));
   } else {
     leastLateness = std::min(leastLateness, lateness);
     if (track.IsPcm() && file.hasVideo && !file.isOffline) packet.data = KeepPace(track, packet.data, stamp, lateness);
@@ -73,6 +73,7 @@ int64_t AudioTimes::CorrectStart() {
   constexpr int64_t Unnoticed = 5 * TicksPerMillisecond;
   if (leastLateness > -Unnoticed) return 0;
   origin += leastLateness;
+  drift = ClockDrift();
   return leastLateness;
 }
 
