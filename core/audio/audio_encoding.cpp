@@ -54,9 +54,9 @@ void AudioEncoding::EncodeInSync(PcmBytes pcm, const Stamp& stamp) {
   // Stamps show the drift of a clock early, so that one sample after the other makes up for it, even in a pure tone.
   const size_t step = gaps == Gaps::MayBeStalls ? format.FrameBytes() : DriftStepBytes(format);
   const size_t blockBytes = encoder.AudioFrameBytes() ? encoder.AudioFrameBytes() : pcm.size();
-  const Drift drift = pcm.size() > step ? MeasureDrift(stamp, blockBytes) : Drift::None;
-  EncodeBlocks(drift == Drift::Ahead ? pcm.first(pcm.size() - step) : pcm, stamp);
-  if (drift == Drift::Behind) EncodeBlocks(pcm.last(step), end);
+  const Change change = pcm.size() > step ? MeasureDrift(stamp, blockBytes) : Change::None;
+  EncodeBlocks(change == Change::Drop ? pcm.first(pcm.size() - step) : pcm, stamp);
+  if (change == Change::Repeat) EncodeBlocks(pcm.last(step), end);
 }
 
 // Returns what is to be closed at once. The jitter of a sender's stamps adds up to nothing, and its losses don't.
@@ -88,33 +88,30 @@ void AudioEncoding::CloseSeam(int64_t gap, PcmBytes* pcm, Stamp* stamp) {
 
 // A sound card that runs fast or slow would drift away from the video, with timestamps derived from counts everywhere,
 // and else where players count.
-AudioEncoding::Drift AudioEncoding::MeasureDrift(const Stamp& stamp, size_t blockBytes) {
+AudioEncoding::Change AudioEncoding::MeasureDrift(const Stamp& stamp, size_t blockBytes) {
   constexpr double SettlingSeconds = 3;
   const std::optional<AudioBalance> balance = sink.ReadAudioBalance();
   if (!balance) return CompareClocks(stamp);
-  if (balance->videoSeconds <= SettlingSeconds) return Drift::None;
+  if (balance->videoSeconds <= SettlingSeconds) return Change::None;
   const int64_t difference = int64_t(balance->writtenBytes - balance->dueBytes);
   if (!driftBase) driftBase = difference;
-  if (std::abs(difference - *driftBase) <= int64_t(blockBytes)) return Drift::None;
+  if (std::abs(difference - *driftBase) <= int64_t(blockBytes)) return Change::None;
   const bool isAhead = difference > *driftBase;
   WriteLog("CH%02d, %s: %f, n_theory_times = %lld, n_theory_bytes = %lld, base = %lld, diff = %lld", logNumber,
            isAhead ? "L" : "B", balance->videoSeconds, balance->dueBytes, balance->writtenBytes, *driftBase,
            difference);
-  return isAhead ? Drift::Ahead : Drift::Behind;
+  return isAhead ? Change::Drop : Change::Repeat;
 }
 
 // PCM is kept in step where its file is written.
-AudioEncoding::Drift AudioEncoding::CompareClocks(const Stamp& stamp) {
-  if (gaps != Gaps::MayBeStalls || !encoder.AudioFrameBytes()) return Drift::None;
+AudioEncoding::Change AudioEncoding::CompareClocks(const Stamp& stamp) {
+  if (gaps != Gaps::MayBeStalls || !encoder.AudioFrameBytes()) return Change::None;
   if (stamp.section != run.start.section || std::abs(int64_t(stamp.time - end.time)) > ShortestStall) {
     run = {.start = stamp, .drift = ClockDrift(/*isBehindGap=*/end.IsForOutput())};
-    return Drift::None;
+    return Change::None;
   }
   const int64_t heard = run.frames * TicksPerSecond / format.sampleRate, elapsed = int64_t(stamp.time - run.start.time);
-  const ClockDrift::Change change = run.drift.Next(int64_t(stamp.time), elapsed - heard);
-  return change == ClockDrift::Change::Drop     ? Drift::Ahead
-         : change == ClockDrift::Change::Repeat ? Drift::Behind
-                                                : Drift::None;
+  return run.drift.Next(int64_t(stamp.time), elapsed - heard);
 }
 
 // The encoder returns at most one frame for each call, so it gets no more than one frame's worth at a time. PCM has no

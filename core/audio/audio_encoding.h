@@ -37,7 +37,7 @@ class AudioEncoding {
   void Drain(); // This is called at the end of the recording, and writes what the encoder still holds.
 
  private:
-  enum class Drift { None, Ahead, Behind };
+  using Change = ClockDrift::Change;
 
   // LateSound has come behind a gap. A host that stamps its sound by the arrival stands still at times, and then brings
   // all that it owes at once. Only the next blocks tell whether that is so, or the sound has really paused.
@@ -53,8 +53,8 @@ class AudioEncoding {
   void EncodeInSync(PcmBytes pcm, const Stamp& stamp);
   int64_t GapBefore(const Stamp& stamp);
   void CloseSeam(int64_t gap, PcmBytes* pcm, Stamp* stamp);
-  Drift MeasureDrift(const Stamp& stamp, size_t blockBytes);
-  Drift CompareClocks(const Stamp& stamp);
+  Change MeasureDrift(const Stamp& stamp, size_t blockBytes);
+  Change CompareClocks(const Stamp& stamp);
   void EncodeBlocks(PcmBytes pcm, Stamp start);
   void PutWithStamp(const Packet& packet);
 

@@ -13,6 +13,7 @@ using source::FileBytes;
 using source::Patch;
 
 enum ElementId : uint32_t {
+  Header = 0x1A45DFA3,
   Segment = 0x18538067,
   Cluster = 0x1F43B675,
   ClusterTime = 0xE7,
@@ -24,19 +25,17 @@ enum ElementId : uint32_t {
 // These are the elements of a file down to the blocks. What contains others is entered, so that all form one row.
 enum class Kind { Entered, Small, Block, Group, Other };
 constexpr std::pair<uint32_t, Kind> kinds[] = {
-    {Segment, Kind::Entered},   {Cluster, Kind::Entered},
-    {ClusterTime, Kind::Small}, {0xA7, Kind::Small}, // Position
-    {0xAB, Kind::Small},                             // PrevSize
-    {0xBF, Kind::Small},                             // CRC-32
-    {SimpleBlock, Kind::Block}, {BlockGroup, Kind::Group},
-    {Void, Kind::Other},        {0x1A45DFA3, Kind::Other}, // EBML
-    {0x114D9B74, Kind::Other},                             // SeekHead
-    {0x1549A966, Kind::Other},                             // Info
-    {0x1654AE6B, Kind::Other},                             // Tracks
-    {0x1C53BB6B, Kind::Other},                             // Cues
-    {0x1941A469, Kind::Other},                             // Attachments
-    {0x1043A770, Kind::Other},                             // Chapters
-    {0x1254C367, Kind::Other},                             // Tags
+    {Segment, Kind::Entered},   {Cluster, Kind::Entered},  {ClusterTime, Kind::Small}, {0xA7, Kind::Small}, // Position
+    {0xAB, Kind::Small},                                                                                    // PrevSize
+    {0xBF, Kind::Small},                                                                                    // CRC-32
+    {SimpleBlock, Kind::Block}, {BlockGroup, Kind::Group}, {Void, Kind::Other},        {Header, Kind::Other},
+    {0x114D9B74, Kind::Other}, // SeekHead
+    {0x1549A966, Kind::Other}, // Info
+    {0x1654AE6B, Kind::Other}, // Tracks
+    {0x1C53BB6B, Kind::Other}, // Cues
+    {0x1941A469, Kind::Other}, // Attachments
+    {0x1043A770, Kind::Other}, // Chapters
+    {0x1254C367, Kind::Other}, // Tags
 };
 
 constexpr int64_t FarthestBack = 500; // ms that a block may be shown before an earlier one
@@ -337,10 +336,9 @@ void MatroskaMender::EndPiece(int64_t time) {
 std::vector<Patch> MendMatroska(const FileBytes& bytes) { return MatroskaMender(bytes).Mend(); }
 
 bool IsMatroskaCutOff(const platform::InputFile& file) {
-  constexpr uint32_t Header = 0x1A45DFA3;
   constexpr size_t IdBytes = 4, MostSizeBytes = 8;
   uint64_t position = 0;
-  for (const uint32_t id : {Header, uint32_t(Segment)}) {
+  for (const uint32_t id : {Header, Segment}) {
     uint8_t head[IdBytes + MostSizeBytes];
     if (file.Read(position, head) < sizeof head || ReadBigEndian(Bytes(head).first(IdBytes)) != id) return false;
     const Number size = ReadNumber(Bytes(head).subspan(IdBytes));

@@ -136,10 +136,8 @@ void Mp4Index::ReadBox(Track& track, const std::string& name, size_t start, size
 Mp4Index::Table Mp4Index::ReadTable(size_t start, size_t end, size_t entryBytes) {
   Table table = {start + CountBytes, (end - start - CountBytes) / entryBytes, entryBytes};
   const uint64_t stated = Number(start);
-  const bool isShort = stated && stated < table.entries,
-             hasRoom =
-                 isShort && (!std::has_single_bit(stated ^ table.entries) || !Number(table.At(table.entries - 1)));
-  if (hasRoom) table.entries = size_t(stated);
+  const bool isShort = stated && stated < table.entries, mayBeOneBit = std::has_single_bit(stated ^ table.entries);
+  if (isShort && (!mayBeOneBit || !Number(table.At(table.entries - 1)))) table.entries = size_t(stated);
   if (table.entries) Store(start, table.entries);
   return table;
 }

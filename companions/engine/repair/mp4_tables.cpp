@@ -26,8 +26,11 @@ class IndexMender : public Mp4Index {
  private:
   static std::span<uint64_t> SamplesOf(Track& track, const Chunk& chunk, size_t& first);
   uint64_t SurplusOf(const Table& table, size_t samples) const;
-  void SilenceNoise(const Track& track, const Table& table);
-  void MendCounts(const Table& table, size_t samples);
+  bool HasWrongCounts(const Track& track, const Table& table) const {
+    return !track.samples.empty() && SurplusOf(table, track.samples.size());
+  }
+  size_t SilenceNoise(const Track& track, const Table& table);
+  void MendCounts(const Track& track, const Table& table);
   void MendDelays(const Track& track);
   void MendTimes(const Track& track);
   void ReadChunks(Track& track);
@@ -66,18 +69,25 @@ uint64_t IndexMender::SurplusOf(const Table& table, size_t samples) const {
   return surplus;
 }
 
-// A sector of another file would send frames hours away, and everything with them.
-void IndexMender::SilenceNoise(const Track& track, const Table& table) {
+// A sector of another file would send frames hours away, and everything with them. Returns how many entries are for no
+// sample.
+size_t IndexMender::SilenceNoise(const Track& track, const Table& table) {
+  size_t empty = 0;
   for (size_t entry = 0; entry < table.entries; ++entry) {
     const size_t at = table.At(entry);
     const uint64_t time = uint64_t(std::abs(int64_t(int32_t(Number(at + 4)))));
     if (Number(at) / 2 > track.samples.size()) Store(at, 0); // Some writers count one too many.
     if (track.duration && time > track.duration) Store(at + 4, 0);
+    empty += !Number(at);
   }
+  return empty;
 }
 
 // Each entry of these tables is for so many samples. With a wrong number, all that follow belong to others.
-void IndexMender::MendCounts(const Table& table, size_t samples) {
+void IndexMender::MendCounts(const Track& track, const Table& table) {
+  if (!HasWrongCounts(track, table)) return;
+  SilenceNoise(track, table);
+  const size_t samples = track.samples.size();
   const uint64_t surplus = SurplusOf(table, samples);
   // Damage has left zeros. Those behind it keep their places if one entry is for all the samples.
   for (size_t entry = 0; entry < table.entries && -surplus < samples; ++entry)
@@ -92,10 +102,9 @@ void IndexMender::MendCounts(const Table& table, size_t samples) {
 // One wrong count can be known. Where more is lost, H.264 and H.265 say themselves in which order frames are shown.
 void IndexMender::MendDelays(const Track& track) {
   const Table& delays = track.delays;
-  size_t lost = 0;
-  for (size_t entry = 0; entry < delays.entries; ++entry) lost += !Number(delays.At(entry));
-  if (track.codec && lost > 1) return Store(delays.start - CountBytes, 0);
-  MendCounts(delays, track.samples.size());
+  const bool saysOrder = track.codec && HasWrongCounts(track, delays);
+  if (saysOrder && SilenceNoise(track, delays) > 1) return Store(delays.start - CountBytes, 0);
+  MendCounts(track, delays);
 }
 
 // At an even rate, all samples together take as long as the track.
@@ -316,11 +325,8 @@ bool IndexMender::Mend() {
   for (Track& track : tracks) {
     ReadChunks(track);
     MendTimes(track);
-    for (const Table* table : {&track.durations, &track.delays}) {
-      if (track.samples.empty() || !SurplusOf(*table, track.samples.size())) continue;
-      SilenceNoise(track, *table);
-      table == &track.delays ? MendDelays(track) : MendCounts(*table, track.samples.size());
-    }
+    MendCounts(track, track.durations);
+    MendDelays(track);
   }
   for (int round = 0; round < 2; ++round) { // One may need the other.
     NoteEdges();
