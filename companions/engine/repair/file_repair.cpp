@@ -82,7 +82,7 @@ Diagnosis DiagnoseFraming(const platform::InputFile& file) {
     if (!layout.index) return Diagnosis::Unfinished;
     return layout.isWhole || HasOnlySurplus(file, layout) ? Diagnosis::Intact : Diagnosis::Damaged;
   }
-  if (!FindEnd(file) || IsProgramStreamBroken(file) || IsMatroskaCutOff(file)) return Diagnosis::Damaged;
+  if (!FindEnd(file) || IsProgramStreamBroken(file)) return Diagnosis::Damaged;
   // A long AVI file is a row of RIFF chunks.
   uint8_t head[8] = {};
   for (uint64_t position = 0; file.Read(position, head) == sizeof head && AV_RL32(head) == FourCc("RIFF");) {
@@ -228,7 +228,7 @@ Diagnosis LUMSDK_FILE_DIAGNOSIS(const std::string& name) {
   if (parts.size() > 1 || parts[0].start) return Diagnosis::Damaged;
   const std::unique_ptr<Salvage> packets = ReadDemuxedPackets(name, parts[0]);
   if (!packets) return mp4::ReadLayout(file).media ? Diagnosis::Damaged : Diagnosis::Unreadable;
-  if (HasLostBegin(file)) return Diagnosis::Damaged;
+  if (HasLostBegin(file) || IsMatroskaCutOff(file)) return Diagnosis::Damaged;
   while (packets->Next() && !packets->hasMetDamage) continue;
   return packets->hasMetDamage ? Diagnosis::Damaged : Diagnosis::Intact;
 }
