@@ -82,7 +82,7 @@ class AudioInput {
 
   std::atomic<bool> hasLoggedMissingFormat = false;
   std::atomic<uint64_t> droppedBlocks = 0; // by feeders that may not wait
-  EndedSound endedSound{std::chrono::seconds(2)};
+  EndedSound endedSound{2 * TicksPerSecond};
   std::atomic<bool> mustGiveSound = false; // the encoders
   std::atomic<bool> hasAwaitedVideo = false;
 

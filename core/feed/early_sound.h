@@ -4,10 +4,10 @@
 #pragma once
 
 #include "core/audio/pcm.h"
+#include "core/runtime/clock.h"
 #include "core/stamp.h"
 
 #include <algorithm>
-#include <chrono>
 #include <iterator>
 #include <mutex>
 #include <utility>
@@ -27,7 +27,7 @@ class EarlySound {
     uint64_t time; // on the clock of the host
     bool isPacket; // not PCM that is still to be encoded
     std::vector<uint8_t> bytes;
-    std::chrono::steady_clock::time_point arrival = std::chrono::steady_clock::now();
+    int64_t arrival = int64_t(ORVA_QUERY_SYSTEM_TIME());
   };
 
   void Put(Bytes sound, bool isPacket, uint64_t time) {
@@ -61,8 +61,7 @@ class EarlySound {
   bool IsTooOld(const Block& block) const {
     constexpr int64_t Longest = 5 * TicksPerSecond;
     const int64_t lead = int64_t(blocks.back().time - block.time);
-    const double seconds = std::chrono::duration<double>(blocks.back().arrival - block.arrival).count();
-    return lead > Longest && lead < SecondsToTicks(2 * seconds);
+    return lead > Longest && lead < 2 * (blocks.back().arrival - block.arrival);
   }
 
   std::mutex lock;           // guards the rest

@@ -148,7 +148,7 @@ class ChannelRecording final : public FileClose,
   bool hasLoggedMissingEncoder = false;
   std::optional<SideThread> sideThread;
 
-  EndedSound endedSound{std::chrono::seconds(1)};
+  EndedSound endedSound{TicksPerSecond};
   // This guards the members below until the end. No export takes it, so the host may be called under it.
   std::mutex soundLock;
   uint64_t soundRun = 0;

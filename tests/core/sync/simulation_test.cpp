@@ -1,0 +1,604 @@
+// Every way of an input's time into a recording or a stream, with everything that may interrupt it, alone and in pairs.
+//
+// A source is a list of pieces, each a frame or a block of sound with a number. An interruption changes the list. The
+// test sets the media clock to the arrival of each piece, and passes it to the library's own classes, without threads
+// and codecs. So an hour takes a moment. In the output, each number lies where it was captured, less the pauses.
+#include "broadcast/server/session_clock.h"
+#include "companions/engine/containers/audio_times.h"
+#include "companions/engine/network/session_input.h"
+#include "core/feed/feed.h"
+#include "core/feed/feed_callbacks.h"
+#include "core/record/following_sound.h"
+#include "core/record/segmenter.h"
+#include "core/record/source_timeline.h"
+#include "core/runtime/clock.h"
+
+#include <deque>
+#include <functional>
+#include <map>
+#include <random>
+
+#include <gtest/gtest.h>
+
+namespace orva::test {
+namespace {
+
+constexpr int64_t Period = TicksPerSecond / 25, Second = TicksPerSecond;
+constexpr int64_t Start = 1000 * Second; // on the media clock
+constexpr PcmFormat Pcm = {2, 16, 8000}; // the left sample is the number of the block, the right one its place in it
+constexpr size_t BlockFrames = 8000 / 25;
+
+int64_t mediaClock = 0;
+
+// ---- What is captured
+
+struct Piece {
+  int number;
+  bool isSound;
+  int64_t captured, arrival;
+  int64_t clockStep = 0; // by which the source's clock is set
+};
+
+struct Span {
+  int64_t begin, end;
+  bool Has(int64_t time) const { return time >= begin && time < end; }
+};
+
+struct Program {
+  std::vector<Piece> pieces;
+  std::vector<Span> pauses;
+  std::vector<Span> unsettled; // until a gap has been told from a stall
+
+  void Remove(Span span, std::function<bool(const Piece&)> isMeant) {
+    std::erase_if(pieces, [&](const Piece& piece) { return span.Has(piece.captured) && isMeant(piece); });
+  }
+  // Where this piece belongs, from the first one on.
+  int64_t PlaceOf(int64_t captured) const {
+    int64_t place = captured;
+    for (const Span& pause : pauses) place -= std::clamp<int64_t>(captured - pause.begin, 0, pause.end - pause.begin);
+    return place;
+  }
+  bool IsPaused(int64_t time) const {
+    return std::ranges::any_of(pauses, [&](const Span& pause) { return pause.Has(time); });
+  }
+};
+
+// ---- What interrupts it, for this span
+
+struct Interruption {
+  const char* name;
+  int64_t length;
+  void (*apply)(Program&, Span);
+};
+
+void Outage(Program& program, Span span) {
+  program.Remove(span, [](const Piece&) { return true; });
+}
+
+// The source has captured all, but the host stands still, and then feeds at once what it owes.
+void Stall(Program& program, Span span) {
+  constexpr int64_t Step = TicksPerMillisecond / 2;
+  int64_t next = span.end;
+  for (Piece& piece : program.pieces)
+    if (piece.arrival >= span.begin && piece.arrival < next) piece.arrival = next, next += Step;
+}
+
+// The same, but there is room for the oldest frame and block only.
+void StallWithLoss(Program& program, Span span) {
+  program.Remove({span.begin + Period, span.end}, [](const Piece&) { return true; });
+  Stall(program, span);
+}
+
+void Pause(Program& program, Span span) { program.pauses.push_back(span); }
+
+void CameraOff(Program& program, Span span) {
+  program.Remove(span, [](const Piece& piece) { return !piece.isSound; });
+}
+
+void CameraOffForGood(Program& program, Span span) { CameraOff(program, {span.begin, INT64_MAX}); }
+
+void SoundOff(Program& program, Span span) {
+  program.Remove(span, [](const Piece& piece) { return piece.isSound; });
+}
+
+template <int64_t Step>
+void SetClock(Program& program, Span span) {
+  for (Piece& piece : program.pieces)
+    if (piece.captured >= span.begin) piece.clockStep += Step;
+}
+
+constexpr Interruption interruptions[] = {
+    {"short outage", 400 * TicksPerMillisecond, Outage},
+    {"outage", 3 * Second, Outage},
+    {"long outage", 20 * Second, Outage},
+    {"very long outage", 100 * Second, Outage},
+    {"stall", 1500 * TicksPerMillisecond, Stall},
+    {"long stall", 15 * Second, Stall},
+    {"long stall with loss", 15 * Second, StallWithLoss},
+    {"short pause", 100 * TicksPerMillisecond, Pause},
+    {"pause", 15 * Second, Pause},
+    {"camera off", 15 * Second, CameraOff},
+    {"camera off for good", 0, CameraOffForGood},
+    {"sound off", 15 * Second, SoundOff},
+    {"clock back", 0, SetClock<-3600 * Second>},
+    {"clock back a little", 0, SetClock<-700 * TicksPerMillisecond>},
+    {"clock ahead", 0, SetClock<7200 * Second>},
+};
+
+// A machine is busy, so all comes a little late and unevenly.
+Program MakeProgram(std::span<const Interruption* const> wanted) {
+  constexpr int64_t Distance = 3 * Second, Settling = 300 * TicksPerMillisecond;
+  int64_t length = 2 * Distance;
+  for (const Interruption* interruption : wanted) length += interruption->length + Distance;
+  Program program;
+  for (int number = 1; number <= length / Period; ++number)
+    for (const bool isSound : {false, true}) {
+      const int64_t captured = Start + number * Period,
+                    lateness = (number * 7 + isSound * 3) % 11 * TicksPerMillisecond;
+      program.pieces.push_back({number, isSound, captured, captured + lateness});
+    }
+  int64_t begin = Start + Distance;
+  for (const Interruption* interruption : wanted) {
+    const Span span = {begin, begin + interruption->length};
+    interruption->apply(program, span);
+    program.unsettled.push_back({span.begin - Period, span.end + Settling});
+    begin = span.end + Distance;
+  }
+  std::ranges::stable_sort(program.pieces, {}, &Piece::arrival);
+  return program;
+}
+
+// ---- Where it goes
+
+struct Heard {
+  int64_t time;
+  size_t frames;
+};
+
+// What a player shows and plays, and when.
+struct Output {
+  std::map<int, std::vector<int64_t>> shown;
+  std::map<int, Heard> heard;
+  int64_t soundEnd = INT64_MIN;
+
+  void Show(Bytes frame, int64_t time) { shown[ReadNumber(frame, 0)].push_back(time); }
+  // Sound can't be heard twice at one time.
+  void Play(Bytes pcm, int64_t time) {
+    time = std::max(time, soundEnd);
+    for (size_t at = 0; at + 4 <= pcm.size(); at += 4) {
+      const int number = ReadNumber(pcm, at), place = ReadNumber(pcm, at + 2);
+      const int64_t begin = time + int64_t(at / 4) * Second / Pcm.sampleRate - place * Second / Pcm.sampleRate;
+      if (number) ++heard.try_emplace(number, Heard{begin, 0}).first->second.frames;
+    }
+    soundEnd = time + DurationOf(pcm.size(), Pcm);
+  }
+  static int ReadNumber(Bytes bytes, size_t at) { return bytes[at] | bytes[at + 1] << 8; }
+};
+
+class SimulatedSink : public PacketSink {
+ public:
+  virtual Output Finish() = 0;
+  void OnEncoderFailure(Medium) override { ADD_FAILURE(); }
+};
+
+// An encoder gives out its packets later: what was fed before an interruption may come behind it.
+class Encoded final : public SimulatedSink {
+ public:
+  explicit Encoded(SimulatedSink& next) : next(next) {}
+
+  void PutVideo(const Packet& packet, const PacketInfo&) override { Hold(false, 5, packet); }
+  void PutAudio(uint32_t, const Packet& packet, const PacketInfo&) override { Hold(true, 2, packet); }
+  Output Finish() override {
+    while (!held[0].empty() || !held[1].empty()) Release(held[0].empty() || held[0][0].time > TimeOf(held[1]));
+    return next.Finish();
+  }
+
+ private:
+  struct Held {
+    std::vector<uint8_t> bytes;
+    uint64_t time;
+  };
+  static uint64_t TimeOf(const std::deque<Held>& packets) { return packets.empty() ? UINT64_MAX : packets[0].time; }
+
+  void Hold(bool isSound, size_t most, const Packet& packet) {
+    held[isSound].push_back({{packet.data, packet.data + packet.length}, packet.presentationTime});
+    if (held[isSound].size() > most) Release(isSound);
+  }
+  void Release(bool isSound) {
+    const Held oldest = std::move(held[isSound].front());
+    held[isSound].pop_front();
+    const Packet packet = PacketOf(oldest.bytes, true, oldest.time);
+    isSound ? next.PutAudio(0, packet, {}) : next.PutVideo(packet, {});
+  }
+
+  SimulatedSink& next;
+  std::deque<Held> held[2];
+};
+
+class Recorded final : public SimulatedSink, SegmentOutput {
+ public:
+  explicit Recorded(int64_t segment) {
+    SegmentRules rules = {.isOneFile = !segment, .duration = segment};
+    rules.video[0] = {true, Period};
+    rules.sound[0] = Pcm;
+    segmenter.Start(rules);
+    times.SetLongestGap(10 * Second);
+  }
+
+  void PutVideo(const Packet& packet, const PacketInfo&) override { Put(0, packet); }
+  void PutAudio(uint32_t, const Packet& packet, const PacketInfo&) override { Put(stream_index::FirstAudio, packet); }
+  Output Finish() override {
+    segmenter.PutAllThatWaits();
+    return std::move(output);
+  }
+
+ private:
+  struct File {
+    containers::AudioTimes sound;
+  };
+
+  void Put(uint32_t index, Packet packet) {
+    times.Place(index, std::nullopt, &packet);
+    segmenter.Put(index, packet);
+  }
+  bool PutIntoFile(SegmentPlace place, uint32_t index, const WaitingPackets::Entry& entry, bool) override {
+    const Packet& packet = entry.packet;
+    if (index < stream_index::FirstAudio) {
+      output.Show(BytesOf(packet), int64_t(packet.presentationTime));
+      return true;
+    }
+    File& file = files.at(files.size() - (place == SegmentPlace::Current ? 1 : 2));
+    const containers::Track track = {.kind = containers::Track::Kind::Audio,
+                                     .codec = audio::Pcm,
+                                     .channels = Pcm.channels,
+                                     .bitsPerSample = Pcm.bitsPerSample,
+                                     .sampleRate = Pcm.sampleRate};
+    const int64_t time = int64_t(packet.decodeTime);
+    containers::TrackPacket block = {stream_index::FirstAudio, true, time, time, 0, BytesOf(packet)};
+    file.sound.Retime(track, block, {.isOffline = false, .hasBegun = true, .hasVideo = true});
+    output.Play(block.data, block.decodeTime);
+    return true;
+  }
+  bool BeginFile(uint32_t, int64_t) override { return files.emplace_back(), true; }
+  void EndPrevious() override {}
+  bool CanBeginFile() const override { return true; }
+
+  RecordTimes times;
+  Segmenter segmenter{*this};
+  std::vector<File> files = std::vector<File>(1);
+  Output output;
+};
+
+class Served final : public SimulatedSink {
+ public:
+  Served() {
+    session.tracks = {{.isVideo = true, .codec = network::FindStreamVideoCodec(color::Yv12), .frameRate = 25},
+                      {.codec = network::FindStreamAudioCodec(audio::Pcm),
+                       .channels = Pcm.channels,
+                       .sampleRate = Pcm.sampleRate,
+                       .bitsPerSample = Pcm.bitsPerSample}};
+    input.emplace(session, [this](const network::StreamPacket& packet) {
+      if (packet.track)
+        output.Play(packet.data, packet.presentationTime);
+      else
+        output.Show(packet.data, packet.presentationTime);
+    });
+  }
+  void PutVideo(const Packet& packet, const PacketInfo&) override {
+    const auto frame = std::make_shared<const std::vector<uint8_t>>(packet.data, packet.data + packet.length);
+    Put(0, packet, frame);
+  }
+  void PutAudio(uint32_t, const Packet& packet, const PacketInfo&) override { Put(1, packet); }
+  Output Finish() override { return std::move(output); }
+
+ private:
+  void Put(uint32_t track, const Packet& packet, network::SharedFrame frame = nullptr) {
+    input->Add({.track = track,
+                .data = BytesOf(packet),
+                .isKeyFrame = packet.keyFrame != 0,
+                .presentationTime = int64_t(packet.presentationTime),
+                .decodeTime = int64_t(packet.decodeTime),
+                .arrival = mediaClock,
+                .frame = std::move(frame)});
+  }
+
+  network::Session session;
+  Output output;
+  std::optional<network::SessionInput> input;
+};
+
+// ---- How it gets there
+
+std::vector<uint8_t> ContentOf(const Piece& piece) {
+  std::vector<uint8_t> content;
+  for (size_t place = 0; place < (piece.isSound ? BlockFrames : 1); ++place)
+    for (const size_t value : {size_t(piece.number), place})
+      content.insert(content.end(), {uint8_t(value), uint8_t(value >> 8)});
+  return content;
+}
+
+class Input {
+ public:
+  virtual ~Input() = default;
+  virtual void Take(const Piece& piece) = 0;
+  virtual void Pause() = 0;
+  virtual void Resume() = 0;
+  virtual void End() = 0;
+};
+
+// A host feeds packets and PCM, on one thread.
+class Fed final : public Input {
+ public:
+  enum class Clock { Own, Media };
+  Fed(PacketSink& sink, Clock clock, bool isLive)
+      : clock(clock),
+        settings(SettingsOf(isLive)),
+        recorderTimeline(settings),
+        sessionClock(settings),
+        feed(settings, {sink, isLive ? static_cast<Stamper&>(sessionClock) : recorderTimeline, callbacks, overlay,
+                        snapshots, noiseRemoval, 0}) {
+    recorderTimeline.Arm();
+  }
+
+  void Take(const Piece& piece) override {
+    constexpr int64_t TimeOfDay = 1'800'000'000;
+    const double time =
+        clock == Clock::Media ? 0 : double(TimeOfDay) + TicksToSeconds(piece.captured + piece.clockStep);
+    const std::vector<uint8_t> content = ContentOf(piece);
+    if (piece.isSound)
+      EXPECT_EQ(feed.audio.FeedPcm(content, nullptr, time, OnBacklog::Wait), 0u);
+    else
+      EXPECT_EQ(feed.video.FeedCompressed(content, true, {.hostTime = time}), 0u);
+  }
+  void Pause() override { recorderTimeline.Pause(uint64_t(mediaClock)); }
+  void Resume() override { recorderTimeline.Resume(uint64_t(mediaClock)); }
+  void End() override { feed.Stop(); }
+
+ private:
+  static FeedSettings SettingsOf(bool isLive) {
+    FeedSettings settings;
+    settings.flags = {ORVA_RECORD_FILE | ORVA_RECORD_ON_FEEDING_THREAD};
+    settings.isLive = isLive;
+    settings.video.format = {color::H264, 16, 16, 25};
+    settings.audio.format = Pcm;
+    return settings;
+  }
+
+  const Clock clock;
+  const FeedSettings settings;
+  HostTimeline recorderTimeline;
+  broadcast::SessionClock sessionClock;
+  FeedCallbacks<uint32_t> callbacks{0u};
+  CAVAlphaBlender overlay;
+  SnapshotQueue snapshots{callbacks};
+  const std::atomic<uint32_t> noiseRemoval = 0;
+  Feed feed;
+};
+
+// A device stamps by the media clock, from the start of its run.
+class Captured final : public Input, EncodedAudioSink {
+ public:
+  explicit Captured(PacketSink& sink) : sink(sink) { timeline.Arm(); }
+
+  void Take(const Piece& piece) override {
+    const SampleTime time = {1, TicksToSeconds(piece.captured - Start)};
+    std::vector<uint8_t> content = ContentOf(piece);
+    if (piece.isSound) {
+      if (const auto place = timeline.PlaceAudio(time, TicksToSeconds(Period)))
+        encoding.Encode(content, {.time = place->time, .section = place->section});
+    } else if (const auto place = timeline.PlaceVideo(time, true).place) {
+      sink.PutVideo(PacketOf(content, true, place->time), {});
+    }
+  }
+  void Pause() override { timeline.Pause(uint64_t(mediaClock)); }
+  void Resume() override { timeline.Resume(uint64_t(mediaClock)); }
+  void End() override { encoding.Drain(); }
+
+ private:
+  void OnEncodedAudio(const Packet& packet, const Stamp&) override { sink.PutAudio(0, packet, {}); }
+  void OnAudioFailure() override { ADD_FAILURE(); }
+  std::optional<AudioBalance> ReadAudioBalance() override { return std::nullopt; }
+
+  PacketSink& sink;
+  SourceTimeline timeline{25, /*hasVideo=*/true};
+  CAVEncoder encoder;
+  AudioEncoding encoding{encoder, Pcm, *this, 0, AudioEncoding::Gaps::MayBeStalls};
+};
+
+// A client records the packets of a stream, whose times are settled already.
+class Received final : public Input {
+ public:
+  explicit Received(PacketSink& sink) : sink(sink) { timeline.Arm(); }
+
+  void Take(const Piece& piece) override {
+    std::vector<uint8_t> content = ContentOf(piece);
+    Packet packet = PacketOf(content, true, uint64_t(piece.captured));
+    if (piece.isSound) return sound.Put(packet), Release(0);
+    const uint64_t soundEnd = FollowingSound::EndBefore(packet);
+    if (timeline.RetimeVideo(1, &packet).place) sink.PutVideo(packet, {});
+    Release(soundEnd);
+  }
+  void Pause() override { timeline.Pause(uint64_t(mediaClock)); }
+  void Resume() override { timeline.Resume(uint64_t(mediaClock)); }
+  void End() override { Release(uint64_t(SecondsToTicks(timeline.SectionEnd()))); }
+
+ private:
+  void Release(uint64_t end) {
+    sound.Release(end, [&](Packet packet) {
+      if (timeline.RetimeAudio(1, &packet)) sink.PutAudio(0, packet, {});
+    });
+  }
+
+  PacketSink& sink;
+  SourceTimeline timeline{25, /*hasVideo=*/true};
+  FollowingSound sound;
+};
+
+// ---- The trial
+
+Output Run(const Program& program, Input& input, SimulatedSink& sink) {
+  auto pauses = program.pauses;
+  std::ranges::sort(pauses, {}, &Span::begin);
+  size_t pause = 0;
+  bool isPaused = false;
+  const auto advance = [&](int64_t time) {
+    for (; pause < pauses.size() && time >= (isPaused ? pauses[pause].end : pauses[pause].begin);
+         isPaused = !isPaused) {
+      mediaClock = isPaused ? pauses[pause].end : pauses[pause].begin;
+      isPaused ? input.Resume() : input.Pause();
+      pause += isPaused;
+    }
+    mediaClock = time;
+  };
+  for (const Piece& piece : program.pieces) {
+    advance(piece.arrival);
+    input.Take(piece);
+  }
+  input.End();
+  return sink.Finish();
+}
+
+// Returns what is wrong, in a few words, or nothing.
+std::string Judge(const Program& program, const Output& output) {
+  constexpr int64_t InSync = 20 * TicksPerMillisecond, InPlace = 100 * TicksPerMillisecond;
+  std::optional<int64_t> origin;
+  for (const Piece& piece : program.pieces) {
+    if (piece.captured < Start + Second) continue; // a stream begins with a frame
+    const std::string which = (piece.isSound ? " sound " : " frame ") + std::to_string(piece.number);
+    const auto shown = output.shown.find(piece.number);
+    const auto heard = output.heard.find(piece.number);
+    const bool isOnEdge = std::ranges::any_of(program.pauses, [&](const Span& pause) {
+      return Span{pause.begin - Period, pause.end + Period}.Has(piece.captured);
+    });
+    if (isOnEdge || program.IsPaused(piece.captured) || program.IsPaused(piece.arrival)) continue;
+    if (piece.isSound ? heard == output.heard.end() : shown == output.shown.end()) return "lost" + which;
+    if (piece.isSound ? heard->second.frames > BlockFrames + 9 : shown->second.size() > 1) return "repeated" + which;
+    if (std::ranges::any_of(program.unsettled, [&](const Span& span) { return span.Has(piece.captured); })) continue;
+    if (piece.isSound && heard->second.frames < BlockFrames - 9) return "cut" + which;
+    const int64_t time = piece.isSound ? heard->second.time : shown->second[0];
+    if (!origin) origin = time - program.PlaceOf(piece.captured);
+    const int64_t off = time - program.PlaceOf(piece.captured) - *origin;
+    if (std::abs(off) > InPlace) return "misplaced by " + std::to_string(TicksToSeconds(off)) + which;
+    if (!piece.isSound || shown == output.shown.end()) continue;
+    const int64_t lag = time - shown->second[0];
+    if (std::abs(lag) > InSync) return "out of sync by " + std::to_string(TicksToSeconds(lag)) + which;
+  }
+  return {};
+}
+
+struct Way {
+  const char* name;
+  std::string (*tryOut)(const Program&);
+};
+
+template <Fed::Clock Clock, int64_t Segment>
+std::string RecordFed(const Program& program) {
+  Recorded file(Segment);
+  Encoded packets(file);
+  Fed input(packets, Clock, false);
+  return Judge(program, Run(program, input, packets));
+}
+
+template <class Source, int64_t Segment>
+std::string Record(const Program& program) {
+  Recorded file(Segment);
+  Encoded packets(file);
+  Source input(packets);
+  return Judge(program, Run(program, input, packets));
+}
+
+template <Fed::Clock Clock>
+std::string ServeFed(const Program& program) {
+  if (!program.pauses.empty()) return {}; // a session has none
+  Served stream;
+  Encoded packets(stream);
+  Fed input(packets, Clock, true);
+  return Judge(program, Run(program, input, packets));
+}
+
+constexpr Way ways[] = {
+    {"fed, own clock -> file", RecordFed<Fed::Clock::Own, 0>},
+    {"fed, own clock -> segments", RecordFed<Fed::Clock::Own, 2 * Second>},
+    {"fed, own clock -> stream", ServeFed<Fed::Clock::Own>},
+    {"fed now -> file", RecordFed<Fed::Clock::Media, 0>},
+    {"fed now -> stream", ServeFed<Fed::Clock::Media>},
+    {"device -> file", Record<Captured, 0>},
+    {"device -> segments", Record<Captured, 2 * Second>},
+    {"received -> file", Record<Received, 0>},
+    {"received -> segments", Record<Received, 2 * Second>},
+};
+
+// These fail as yet, also beside other interruptions. The list only shrinks.
+struct KnownFault {
+  std::string ways, interruptions;
+};
+const KnownFault knownFaults[] = {
+    {"", "long outage"},
+    {"", "very long outage"},
+    {"", "long stall with loss"},
+    {"fed now", "long stall"},
+    {"fed now -> stream", "stall"},
+    {"fed now -> file", "short pause, short pause"},
+    {"stream", "camera off"},
+    {"stream", "sound off"},
+    {"stream", "stall, clock ahead"},
+    {"stream", "long stall, clock ahead"},
+    {"stream", "clock ahead, long stall, clock back a little"},
+    {"-> file", "camera off for good"},
+    {"-> segments", "camera off for good"},
+};
+
+bool IsKnown(const std::string& way, const std::string& interruptions) {
+  const auto list = [](const std::string& text) { return ", " + text + ", "; };
+  return std::ranges::any_of(knownFaults, [&](const KnownFault& fault) {
+    return way.find(fault.ways) != way.npos && list(interruptions).find(list(fault.interruptions)) != std::string::npos;
+  });
+}
+
+class Simulation : public testing::Test {
+ protected:
+  using Row = std::vector<const Interruption*>;
+
+  Simulation() {
+    static constexpr ClockSource simulated = {[] { return mediaClock; }, 0, [] { return uint64_t(0); }};
+    SetClockSource(&simulated);
+  }
+  ~Simulation() override { SetClockSource(nullptr); }
+
+  static void Try(const Row& row) {
+    std::string names;
+    for (const Interruption* interruption : row) names += (names.empty() ? "" : ", ") + std::string(interruption->name);
+    const Program program = MakeProgram(row);
+    for (const Way& way : ways) {
+      if (IsKnown(way.name, names)) continue;
+      const std::string fault = way.tryOut(program);
+      if (!fault.empty()) ADD_FAILURE() << way.name << ": " << names << ": " << fault;
+    }
+  }
+};
+
+TEST_F(Simulation, NothingPartsSoundFromPictureAlone) {
+  Try({});
+  for (const Interruption& interruption : interruptions) Try({&interruption});
+}
+
+TEST_F(Simulation, NothingPartsSoundFromPictureInPairs) {
+  for (const Interruption& first : interruptions)
+    for (const Interruption& second : interruptions) Try({&first, &second});
+}
+
+// ORVA_SEED tries other rows.
+TEST_F(Simulation, NothingPartsSoundFromPictureInRowsOfFive) {
+  const char* const wanted = std::getenv("ORVA_SEED");
+  const unsigned seed = wanted ? unsigned(std::atoi(wanted)) : 1;
+  SCOPED_TRACE("seed " + std::to_string(seed));
+  std::minstd_rand random(seed);
+  for (int row = 0; row < 100; ++row) {
+    Row five(5);
+    for (const Interruption*& one : five) one = &interruptions[random() % std::size(interruptions)];
+    Try(five);
+  }
+}
+
+} // namespace
+} // namespace orva::test
