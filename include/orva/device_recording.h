@@ -22,8 +22,8 @@ extern "C" {
 /** The channels of a device. */
 enum { ORVA_RECORD_CHANNELS = 4 /**< their numbers lie below it */ };
 
-/** The flags of a usual recording. */
-#define ORVA_CHANNEL_DEFAULT (ORVA_RECORD_FILE | ORVA_RECORD_ENCODE)
+/** A usual recording: #ORVA_RECORD_FILE and #ORVA_RECORD_ENCODE. */
+#define ORVA_CHANNEL_DEFAULT 0x3u
 /** It goes on across format changes and signal loss, converted to the format that it began with. */
 #define ORVA_CHANNEL_KEEP 0x100u
 /** The file is created, but takes nothing before ORVA_RESUME_RECORD(). */

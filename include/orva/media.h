@@ -62,20 +62,20 @@
 
 /** The code of four characters. */
 #define ORVA_FOURCC(a, b, c, d) ((uint32_t)(a) | (uint32_t)(b) << 8 | (uint32_t)(c) << 16 | (uint32_t)(d) << 24)
-#define ORVA_COLOR_RGB24 0u                             /**< bytes R, G, B */
-#define ORVA_COLOR_BGR24 1u                             /**< bytes B, G, R */
-#define ORVA_COLOR_RGBA32 2u                            /**< bytes R, G, B, A */
-#define ORVA_COLOR_BGRA32 3u                            /**< bytes B, G, R, A */
-#define ORVA_COLOR_YUY2 ORVA_FOURCC('Y', 'U', 'Y', '2') /**< packed 4:2:2, luma first */
-#define ORVA_COLOR_YV12 ORVA_FOURCC('Y', 'V', '1', '2') /**< planar 4:2:0, V before U */
-#define ORVA_COLOR_I420 ORVA_FOURCC('I', '4', '2', '0') /**< planar 4:2:0, U before V */
-#define ORVA_COLOR_NV12 ORVA_FOURCC('N', 'V', '1', '2') /**< 4:2:0 with one plane of chroma */
-#define ORVA_COLOR_YV24 ORVA_FOURCC('Y', 'V', '2', '4') /**< planar 4:4:4, V before U */
-#define ORVA_COLOR_P010 ORVA_FOURCC('P', '0', '1', '0') /**< 4:2:0 of ten bits */
-#define ORVA_COLOR_P210 ORVA_FOURCC('P', '2', '1', '0') /**< 4:2:2 of ten bits */
-#define ORVA_COLOR_Y416 ORVA_FOURCC('Y', '4', '1', '6') /**< packed 4:4:4 of 16 bits */
-#define ORVA_COLOR_UYVY ORVA_FOURCC('U', 'Y', 'V', 'Y') /**< packed 4:2:2, chroma first */
-#define ORVA_COLOR_Y800 ORVA_FOURCC('Y', '8', '0', '0') /**< gray */
+#define ORVA_COLOR_RGB24 0u         /**< bytes R, G, B */
+#define ORVA_COLOR_BGR24 1u         /**< bytes B, G, R */
+#define ORVA_COLOR_RGBA32 2u        /**< bytes R, G, B, A */
+#define ORVA_COLOR_BGRA32 3u        /**< bytes B, G, R, A */
+#define ORVA_COLOR_YUY2 0x32595559u /**< packed 4:2:2, luma first */
+#define ORVA_COLOR_YV12 0x32315659u /**< planar 4:2:0, V before U */
+#define ORVA_COLOR_I420 0x30323449u /**< planar 4:2:0, U before V */
+#define ORVA_COLOR_NV12 0x3231564Eu /**< 4:2:0 with one plane of chroma */
+#define ORVA_COLOR_YV24 0x34325659u /**< planar 4:4:4, V before U */
+#define ORVA_COLOR_P010 0x30313050u /**< 4:2:0 of ten bits */
+#define ORVA_COLOR_P210 0x30313250u /**< 4:2:2 of ten bits */
+#define ORVA_COLOR_Y416 0x36313459u /**< packed 4:4:4 of 16 bits */
+#define ORVA_COLOR_UYVY 0x59565955u /**< packed 4:2:2, chroma first */
+#define ORVA_COLOR_Y800 0x30303859u /**< gray */
 
 /** @} */
 

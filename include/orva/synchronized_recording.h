@@ -19,8 +19,8 @@
 extern "C" {
 #endif
 
-#define ORVA_MEMBER_NONE ((uintptr_t)0)         /**< The kind of a member that only keeps its place. */
-#define ORVA_MEMBER_SHARE_RECORD ((uintptr_t)1) /**< The kind of a member that is a recorder. */
+#define ORVA_MEMBER_NONE 0ul         /**< The kind of a member that only keeps its place. */
+#define ORVA_MEMBER_SHARE_RECORD 1ul /**< The kind of a member that is a recorder. */
 
 /** Creates a group. When all members, 16 at most, have one and the same name, they become the streams of one file,
  * which takes the first audio track of each and the tags of the first. No done callback reports it, but a stop that

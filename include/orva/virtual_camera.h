@@ -22,10 +22,11 @@ enum {
   ORVA_VIRTUAL_CAMERA_AUDIO_SLOTS = 16 /**< blocks in the audio ring */
 };
 
+#pragma pack(push, 1) /* which bindings can read, unlike an attribute */
 /** The 84 bytes at the start of a slot in either ring. Number and time of the slot's own stream are those of its data;
  * of the other stream, the count so far and the latest time. Times are in 100 ns from the first data after the start.
  */
-typedef struct __attribute__((packed)) {
+typedef struct {
   uint32_t colorSpace;    /**< an ORVA_COLOR_ value */
   uint32_t width;         /**< in pixels; 0 without video */
   uint32_t height;        /**< in pixels; 0 without video */
@@ -43,6 +44,7 @@ typedef struct __attribute__((packed)) {
   uint32_t length;        /**< bytes of data in this slot */
   uint32_t holdsData;     /**< 0 until the slot is first written */
 } ORVA_VIRTUAL_CAMERA_SLOT;
+#pragma pack(pop)
 
 /** @name Life cycle and formats
  * @{ */
