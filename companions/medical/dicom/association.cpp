@@ -33,8 +33,8 @@ OFCondition Propose(T_ASC_Parameters* parameters, const std::vector<Context>& co
 }
 
 // Some senders compress what they send in the syntax that is accepted, so one without loss comes first. A video can't
-// be sent in any such syntax.
-std::vector<const char*> SortByLoss(const T_ASC_PresentationContext& context) {
+// be sent in any such syntax. What a sender can't send in one plain syntax isn't plain, so further ones come last.
+std::vector<const char*> SortByUse(const T_ASC_PresentationContext& context) {
   constexpr const char* videoClasses[] = {UID_VideoEndoscopicImageStorage, UID_VideoMicroscopicImageStorage,
                                           UID_VideoPhotographicImageStorage};
   const bool isVideo = std::ranges::count(videoClasses, std::string_view(context.abstractSyntax)) > 0;
@@ -42,6 +42,9 @@ std::vector<const char*> SortByLoss(const T_ASC_PresentationContext& context) {
   for (const char* uid : std::span(context.proposedTransferSyntaxes, context.transferSyntaxCount))
     if (DcmXfer(uid).getXfer() != EXS_Unknown) syntaxes.push_back(uid);
   std::ranges::stable_partition(syntaxes, [&](const char* uid) { return IsLossy(uid) == isVideo; });
+  const auto isCompressed = [](const char* uid) { return IsEncapsulated(DcmXfer(uid).getXfer()); };
+  const auto plain = std::ranges::find_if_not(syntaxes, isCompressed);
+  if (plain != syntaxes.end()) std::stable_partition(std::next(plain), syntaxes.end(), isCompressed);
   return syntaxes;
 }
 
@@ -50,7 +53,7 @@ void AcceptAllContexts(T_ASC_Parameters* parameters, SyntaxChoice& choice) {
   for (int i = 0; i < ASC_countPresentationContexts(parameters); ++i) {
     T_ASC_PresentationContext context;
     if (ASC_getPresentationContext(parameters, i, &context).bad()) continue;
-    const std::vector<const char*> syntaxes = SortByLoss(context);
+    const std::vector<const char*> syntaxes = SortByUse(context);
     if (syntaxes.size() > choice.offered) choice.offered = syntaxes.size();
     if (syntaxes.empty())
       ASC_refusePresentationContext(parameters, context.presentationContextID, ASC_P_TRANSFERSYNTAXESNOTSUPPORTED);
@@ -230,24 +233,28 @@ Result Association::Receive(Message* message, std::chrono::milliseconds patience
   return Result::NothingFound;
 }
 
-Result Association::ReceiveBytes(const Message& message, const OutputStream::Sink& sink) {
-  OutputStream stream(sink);
+Result Association::ReceiveBytes(const Message& message, const std::function<Result(std::string_view)>& take) {
+  Result taken = Result::Done;
+  OutputStream stream([&](std::string_view bytes) {
+    if (taken == Result::Done) taken = take(bytes);
+    if (taken != Result::Done) link.failure = "the dataset is not wanted";
+  });
   T_ASC_PresentationContextID context = message.context;
-  const Result result =
-      Check(DIMSE_receiveDataSetInFile(association, DIMSE_BLOCKING, 0, &context, &stream, nullptr, nullptr));
+  const OFCondition received =
+      DIMSE_receiveDataSetInFile(association, DIMSE_BLOCKING, 0, &context, &stream, nullptr, nullptr);
+  if (taken != Result::Done) return taken;
+  const Result result = Check(received);
   return result == Result::Done && context != message.context ? Break("a dataset came in another context") : result;
 }
 
 Result Association::ReceiveDataset(const Message& message, DcmDataset* dataset, size_t* byteBudget) {
   std::string bytes;
   const Result result = ReceiveBytes(message, [&](std::string_view more) {
-    if (bytes.size() + more.size() <= *byteBudget)
-      bytes += more;
-    else
-      link.failure = "the answer is too long";
+    if (bytes.size() + more.size() > *byteBudget) return Fail(Result::Failed, peer, "the answer is too long");
+    bytes += more;
+    return Result::Done;
   });
   if (result != Result::Done) return result;
-  if (link.failure) return Break(link.failure);
   *byteBudget -= bytes.size();
   const OFCondition parsed = ParseDataset(bytes, DcmXfer(SyntaxOf(message.context).c_str()).getXfer(), *dataset);
   return parsed.good() ? Result::Done : Break(std::string("malformed dataset: ") + parsed.text());

@@ -53,7 +53,8 @@ class Association {
   // Returns NothingFound when the peer of an accepted association has released it. `patience` is for a peer that has
   // work to do before it answers.
   Result Receive(Message* message, std::chrono::milliseconds patience = PeerTimeout());
-  Result ReceiveBytes(const Message& message, const OutputStream::Sink& sink); // the dataset after the message
+  // The dataset after the message. Where `take` doesn't return Done, that is the result, and the association ends.
+  Result ReceiveBytes(const Message& message, const std::function<Result(std::string_view)>& take);
   Result ReceiveDataset(const Message& message, DcmDataset* dataset, size_t* byteBudget);
 
   bool IsFromRequestedHost() const { return isFromRequestedHost; } // for an accepted one

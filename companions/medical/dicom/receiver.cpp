@@ -66,8 +66,8 @@ struct Receiver::Caller {
 
   Peer peer;
   std::atomic<bool> isDismissed = false, isFinished = false;
-  enum Progress { HasCalled, KnowsTitles, HasSentFile };
-  std::atomic<Progress> progress = HasCalled;
+  std::atomic<bool> knowsTitles = false, isTrusted = false;
+  int Rank() const { return knowsTitles + isTrusted; }
   std::thread thread;
 };
 
@@ -114,9 +114,9 @@ void Receiver::DismissOneOfTooMany() {
   for (Caller& caller : callers) {
     if (caller.isDismissed) continue;
     ++count;
-    if (!last || caller.progress < last->progress) last = &caller;
+    if (!last || caller.Rank() < last->Rank()) last = &caller;
   }
-  if (count >= MostCallers && last->progress != Caller::HasSentFile) last->isDismissed = true;
+  if (count >= MostCallers && !last->isTrusted) last->isDismissed = true;
 }
 
 void Receiver::Serve(Caller& caller, int socket) {
@@ -124,8 +124,8 @@ void Receiver::Serve(Caller& caller, int socket) {
   try {
     Association association(caller.peer);
     Result result = association.Accept(archive, socket);
-    for (caller.progress = Caller::KnowsTitles; result == Result::Done; caller.progress = Caller::HasSentFile)
-      result = serve(association);
+    caller.knowsTitles = result == Result::Done;
+    while (result == Result::Done) result = serve(association, caller.isTrusted);
   } catch (const std::exception& error) {
     (void)Fail(Result::Failed, archive.peer, error.what());
   }

@@ -41,8 +41,9 @@ class Handover {
 
 class Receiver {
  public:
-  // Serves one message of a sender, on that sender's thread. Anything but Done ends its association.
-  using ServeMessage = std::function<Result(Association& sender)>;
+  // Serves one message of a sender, on that sender's thread. Anything but Done ends its association. One that has
+  // proven to be trusted keeps its place, however many others call.
+  using ServeMessage = std::function<Result(Association& sender, std::atomic<bool>& isTrusted)>;
 
   Receiver(Association& archive, ServeMessage serve); // that association has the port
   ~Receiver();                                        // ends all associations

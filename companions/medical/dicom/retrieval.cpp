@@ -16,13 +16,12 @@ std::chrono::milliseconds FetchTimeout() { return 4 * PeerTimeout(); }
 Result Retrieval::Open(const std::vector<Context>& contexts) {
   if (const Result result = archive.Request(contexts, receivePort); result != Result::Done) return result;
   if (!archive.FindContext(Service())) return Fail(Result::NotSupported, archive.peer, "C-GET is not offered");
-  if (isMove) receiver.emplace(archive, [this](Association& sender) { return TakeMessageOfSender(sender); });
+  if (isMove) receiver.emplace(archive, [this](auto&... sender) { return TakeMessageOfSender(sender...); });
   return Result::Done;
 }
 
-Result Retrieval::Retrieve(const Target& wanted) {
-  target = &wanted;
-  if (const Result result = SendRequest(); result != Result::Done) return result;
+Result Retrieval::Retrieve(const Target& target) {
+  if (const Result result = SendRequest(target); result != Result::Done) return result;
   for (isFinished = false; !isFinished;) {
     if (const Result result = isMove ? ServeSendersUntilResponse() : Result::Done; result != Result::Done)
       return result;
@@ -35,19 +34,24 @@ Result Retrieval::Retrieve(const Target& wanted) {
                      : "not all files came that the archive claims to have sent");
 }
 
-Result Retrieval::SendRequest() {
+Result Retrieval::SendRequest(const Target& target) {
   DcmDataset keys;
-  const bool isForImages = !target->instanceUids.empty();
-  Put(keys, {{DCM_QueryRetrieveLevel, isForImages                 ? "IMAGE"
-                                      : target->seriesUid.empty() ? "STUDY"
-                                                                  : "SERIES"},
-             {DCM_StudyInstanceUID, target->studyUid}});
-  if (!target->seriesUid.empty()) Put(keys, {{DCM_SeriesInstanceUID, target->seriesUid}});
-  if (isForImages) Put(keys, {{DCM_SOPInstanceUID, target->instanceUids}});
+  const bool isForImages = !target.instanceUids.empty();
+  Put(keys, {{DCM_QueryRetrieveLevel, isForImages                ? "IMAGE"
+                                      : target.seriesUid.empty() ? "STUDY"
+                                                                 : "SERIES"},
+             {DCM_StudyInstanceUID, target.studyUid}});
+  if (!target.seriesUid.empty()) Put(keys, {{DCM_SeriesInstanceUID, target.seriesUid}});
+  if (isForImages) Put(keys, {{DCM_SOPInstanceUID, target.instanceUids}});
   Message request(isMove ? DIMSE_C_MOVE_RQ : DIMSE_C_GET_RQ);
   request.context = archive.FindContext(Service());
+  const DIC_US messageId = archive.BeginRequest();
+  {
+    const std::lock_guard guard(requestLock);
+    current = {messageId, target.studyUid, target.seriesUid};
+  }
   const auto fill = [&](auto& command) {
-    command.MessageID = messageId = archive.BeginRequest();
+    command.MessageID = messageId;
     command.DataSetType = DIMSE_DATASET_PRESENT;
     CopyText(command.AffectedSOPClassUID, Service());
   };
@@ -62,16 +66,19 @@ Result Retrieval::SendRequest() {
 Result Retrieval::TakeMessageOfArchive() {
   Message message;
   if (const Result result = archive.Receive(&message, FetchTimeout()); result != Result::Done) return result;
-  if (!isMove && message.CommandField == DIMSE_C_STORE_RQ) return Store(archive, message);
+  std::atomic<bool> isTrusted = true;
+  if (!isMove && message.CommandField == DIMSE_C_STORE_RQ) return Store(archive, message, isTrusted);
   if (!isMove && message.CommandField == DIMSE_C_GET_RSP) return TakeResponse(message, message.msg.CGetRSP);
   if (isMove && message.CommandField == DIMSE_C_MOVE_RSP) return TakeResponse(message, message.msg.CMoveRSP);
   return archive.Break("a message that does not belong to a retrieval");
 }
 
 Result Retrieval::TakeResponse(const Message& message, const auto& response) {
-  if (response.MessageIDBeingRespondedTo != messageId) return archive.Break("the response is not to our request");
+  if (response.MessageIDBeingRespondedTo != current.messageId)
+    return archive.Break("the response is not to our request");
   if (response.DataSetType != DIMSE_DATASET_NULL) // a list of what failed follows
-    if (const Result result = archive.ReceiveBytes(message, [](std::string_view) {}); result != Result::Done)
+    if (const Result result = archive.ReceiveBytes(message, [](std::string_view) { return Result::Done; });
+        result != Result::Done)
       return result;
   if (DICOM_PENDING_STATUS(response.DimseStatus)) return Result::Done;
   archive.EndRequest();
@@ -100,10 +107,10 @@ Result Retrieval::ServeSendersUntilResponse() {
   return Result::Done;
 }
 
-Result Retrieval::TakeMessageOfSender(Association& sender) {
+Result Retrieval::TakeMessageOfSender(Association& sender, std::atomic<bool>& isTrusted) {
   Message message;
   if (const Result result = sender.Receive(&message); result != Result::Done) return result;
-  if (message.CommandField == DIMSE_C_STORE_RQ) return Store(sender, message);
+  if (message.CommandField == DIMSE_C_STORE_RQ) return Store(sender, message, isTrusted);
   if (message.CommandField != DIMSE_C_ECHO_RQ) return sender.Break("a sender asks for more than storage");
   Message response(DIMSE_C_ECHO_RSP);
   response.context = message.context;
@@ -112,19 +119,20 @@ Result Retrieval::TakeMessageOfSender(Association& sender) {
   return sender.Send(response);
 }
 
-bool Retrieval::IsOfTarget(const std::string& path) const {
-  DcmFileFormat file;
-  if (LoadFile(path, file, DCM_StudyID).bad()) return false; // the UIDs come before it
-  DcmDataset& dataset = *file.getDataset();
-  return TextOf(dataset, DCM_StudyInstanceUID) == target->studyUid &&
-         (target->seriesUid.empty() || TextOf(dataset, DCM_SeriesInstanceUID) == target->seriesUid);
-}
-
 // Both titles are no secret, so whoever calls may still send what nobody has asked for. Yet some archives send from
 // another host, some don't name the C-MOVE, and some have given their files other UIDs. So two of the three must fit.
+// The UIDs stand near the begin of a file, so a part of it will do.
 bool Retrieval::IsWanted(const Association& sender, const T_DIMSE_C_StoreRQ& request, const std::string& path) const {
-  const bool namesMove = request.opts & O_STORE_MOVEORIGINATORID && request.MoveOriginatorID == messageId;
-  return namesMove + sender.IsFromRequestedHost() + IsOfTarget(path) >= 2;
+  std::unique_lock guard(requestLock);
+  const Request asked = current;
+  guard.unlock();
+  const bool namesMove = request.opts & O_STORE_MOVEORIGINATORID && request.MoveOriginatorID == asked.messageId;
+  const int fitting = namesMove + sender.IsFromRequestedHost();
+  DcmFileFormat file;
+  if (fitting != 1 || LoadFile(path, file, DCM_StudyID).bad()) return fitting > 1; // the UIDs come before it
+  DcmDataset& dataset = *file.getDataset();
+  return TextOf(dataset, DCM_StudyInstanceUID) == asked.studyUid &&
+         (asked.seriesUid.empty() || TextOf(dataset, DCM_SeriesInstanceUID) == asked.seriesUid);
 }
 
 // ---- Storing
@@ -134,31 +142,42 @@ std::string Retrieval::PathOf(const std::string& instanceUid) const {
   return std::filesystem::path(directory) / (net::ToHex(net::Sha256(instanceUid).substr(0, 12)) + ".dcm");
 }
 
-// The dataset goes to the disk as it comes: bit for bit, and whatever its size.
-Result Retrieval::Store(Association& sender, const Message& message) {
+// The dataset goes to the disk as it comes: bit for bit, and whatever its size. Strangers must neither fill the disk
+// nor prolong the retrieval, so their files are looked at again and again until they are known to be wanted.
+Result Retrieval::Store(Association& sender, const Message& message, std::atomic<bool>& isTrusted) {
+  constexpr uint64_t MostUnknownBytes = 4 << 20;
   const T_DIMSE_C_StoreRQ& request = message.msg.CStoreRQ;
   const std::string instanceUid = request.AffectedSOPInstanceUID;
   NewFile file(PathOf(instanceUid));
   file.Append(FileHeader(request.AffectedSOPClassUID, instanceUid, sender.SyntaxOf(message.context).c_str()));
+  bool isWanted = !isMove;
+  const auto look = [&](uint64_t size) {
+    isWanted = isWanted || IsWanted(sender, request, file.TemporaryPath());
+    if (isWanted) isTrusted = true;
+    if (isWanted || size < MostUnknownBytes) return Result::Done;
+    return Fail(
+        Result::Refused, archive.peer,
+        "turned away a file: its sender's address, the C-MOVE that it names and its UIDs don't fit what was asked");
+  };
+  uint64_t size = 0, nextLook = 0;
   const Result received = sender.ReceiveBytes(message, [&](std::string_view bytes) {
-    file.Append(bytes);
-    receivedBytes += bytes.size();
+    if (!file.Append(bytes)) return Result::Unwritable;
+    size += bytes.size();
+    if (isWanted) receivedBytes += bytes.size();
+    if (isWanted || size < nextLook) return Result::Done;
+    nextLook = std::min(4 * size, MostUnknownBytes);
+    return look(size);
   });
-  if (received != Result::Done) return received;
-  const auto finish = [&] { return Finish(sender, request, file); };
-  const Result stored = isMove ? receiver->handover.Run(finish) : finish();
-  if (stored == Result::Cancelled) return stored;
+  Result stored = received == Result::Done ? look(UINT64_MAX) : received;
+  const auto finish = [&] { return Finish(instanceUid, file); };
+  if (stored == Result::Done || !file.IsGood()) stored = isMove ? receiver->handover.Run(finish) : finish();
+  if (received != Result::Done || stored == Result::Cancelled) return stored;
   const Result answered = Answer(sender, message, stored);
   return stored == Result::Done ? answered : stored;
 }
 
 // This runs on the thread of the retrieval, since it calls the host.
-Result Retrieval::Finish(const Association& sender, const T_DIMSE_C_StoreRQ& request, NewFile& file) {
-  if (isMove && file.IsGood() && !IsWanted(sender, request, file.TemporaryPath()))
-    return Fail(
-        Result::Refused, archive.peer,
-        "turned away a file: its sender's address, the C-MOVE that it names and its UIDs don't fit what was asked");
-  const std::string instanceUid = request.AffectedSOPInstanceUID;
+Result Retrieval::Finish(const std::string& instanceUid, NewFile& file) {
   // The first attempt has the syntax that loses least, and the host may have taken its file away.
   if (!progress.instances.insert(instanceUid).second) return Result::Done;
   const Result stored = file.Commit();

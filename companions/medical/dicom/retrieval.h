@@ -32,7 +32,7 @@ class Retrieval {
 
   Result Open(const std::vector<Context>& contexts); // once
   // Returns Refused when the archive fails to send a file. What has come before, in another try, isn't reported again.
-  Result Retrieve(const Target& wanted);
+  Result Retrieve(const Target& target);
   bool HasAll() const { return filesOfTarget && progress.instances.size() >= filesOfTarget; }
   bool IsUsable() const { return archive.IsUsable(); } // for another target
   bool HasTimedOut() const { return archive.HasTimedOut(); }
@@ -40,19 +40,18 @@ class Retrieval {
 
  private:
   const char* Service() const { return isMove ? MoveService : GetService; }
-  Result SendRequest();
+  Result SendRequest(const Target& target);
   Result TakeMessageOfArchive();
   Result TakeResponse(const Message& message, const auto& response);
 
   // The senders' threads receive the files of a C-MOVE. What becomes of them is decided on the thread of the retrieval.
   Result ServeSendersUntilResponse();
-  Result TakeMessageOfSender(Association& sender);
-  bool IsOfTarget(const std::string& path) const;
+  Result TakeMessageOfSender(Association& sender, std::atomic<bool>& isTrusted);
   bool IsWanted(const Association& sender, const T_DIMSE_C_StoreRQ& request, const std::string& path) const;
 
   std::string PathOf(const std::string& instanceUid) const;
-  Result Store(Association& sender, const Message& message);
-  Result Finish(const Association& sender, const T_DIMSE_C_StoreRQ& request, NewFile& file);
+  Result Store(Association& sender, const Message& message, std::atomic<bool>& isTrusted);
+  Result Finish(const std::string& instanceUid, NewFile& file);
   static Result Answer(Association& sender, const Message& message, Result stored);
 
   Association archive;
@@ -60,13 +59,17 @@ class Retrieval {
   const bool isMove;
   const std::string& directory;
   Progress& progress;
-  const Target* target = nullptr;
-  DIC_US messageId = 0; // this and the next three belong to the current request
-  uint32_t filesSent = 0, filesOfTarget = 0;
+  struct Request {
+    DIC_US messageId = 0;
+    std::string studyUid = {}, seriesUid = {};
+  };
+  mutable std::mutex requestLock; // guards the next one, which only the thread of the retrieval changes
+  Request current;
+  uint32_t filesSent = 0, filesOfTarget = 0; // this and the next belong to the current request, too
   bool isFinished = false;
-  Result failure = Result::Done; // any other value ends the download
-  std::atomic<uint64_t> receivedBytes = 0;
-  std::optional<Receiver> receiver; // its threads use all of the above
+  Result failure = Result::Done;           // any other value ends the download
+  std::atomic<uint64_t> receivedBytes = 0; // of files that are wanted
+  std::optional<Receiver> receiver;        // its threads use all of the above
 };
 
 } // namespace orva::medical

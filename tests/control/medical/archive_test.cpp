@@ -208,18 +208,12 @@ TEST_F(Archive, NobodyAddsFilesToADownload) {
     station.afterFile = [&] {
       if (intruder) return ORVA_DICOM_CONTINUE;
       intruder.emplace(command);
-      const auto hasArrived = [&] {
-        return std::ranges::any_of(fs::directory_iterator(downloads.Path()), [&](const fs::directory_entry& entry) {
-          return entry.path().extension() == ".part" && entry.file_size() >= fs::file_size(sources.File("3.dcm")) / 2;
-        });
-      };
-      EXPECT_TRUE(WaitUntil(hasArrived)) << intruder->Output();
+      intruder->Wait();
       return ORVA_DICOM_CONTINUE;
     };
     ASSERT_EQ(station.Download(downloads.Path(), receivePort), 0u);
     EXPECT_THAT(DownloadedNumbers(), ElementsAre(1, 2, 3));
     EXPECT_THAT(downloads.Names(), SizeIs(3));
-    intruder->Wait();
     EXPECT_THAT(intruder->Output(), Not(HasSubstr("Success")));
   }
 }
@@ -239,23 +233,31 @@ TEST_F(Archive, MaySendFromAnotherHostOrUnderOtherUids) {
 // This archive tells no classes, and picks one syntax for all files of a class. When it sends by C-MOVE, it proposes
 // all syntaxes of a class together.
 TEST_F(Archive, AStudyOfSeveralSyntaxesComesWhole) {
-  const Server other(Command() + " --prefer-j2k-lossless --propose-j2k-lossless");
-  Workstation otherStation(other.port);
-  for (const std::string name : {"MR_small", "MR_small_jp2klossless"}) {
-    fs::copy(Samples + "test_files/" + name + ".dcm", sources.File(name));
-    OutputOf("dcmodify -nb -imt -gin -i PatientID=J -i StudyInstanceUID=1.2.4 " + sources.File(name));
-    ASSERT_EQ(otherStation.Upload(sources.File(name)), 0u);
+  const struct {
+    std::string syntax, patient, files[2];
+  } cases[] = {{"j2k-lossless", "J", {"MR_small", "MR_small_jp2klossless"}},
+               {"jpeg8", "K", {"SC_rgb_small_odd", "SC_rgb_small_odd_jpeg"}}};
+  for (const auto& [syntax, patient, files] : cases) {
+    SCOPED_TRACE(syntax);
+    const Server other(Command() + " --prefer-" + syntax + " --propose-" + syntax);
+    Workstation otherStation(other.port);
+    for (const std::string& name : files) {
+      fs::copy(Samples + "test_files/" + name + ".dcm", sources.File(name));
+      OutputOf("dcmodify -nb -imt -gin -i PatientID=" + patient + " -i StudyInstanceUID=1.2." +
+               std::to_string(patient[0]) + " " + sources.File(name));
+      ASSERT_EQ(otherStation.Upload(sources.File(name)), 0u);
+    }
+    otherStation.WantPatient(patient.c_str());
+    for (const uint32_t way : {uint32_t(ORVA_DICOM_USE_C_GET), uint32_t(receivePort)}) {
+      EXPECT_EQ(otherStation.Download(downloads.File(syntax + std::to_string(way)), way), 0u) << other.process.Output();
+      EXPECT_THAT(otherStation.files, SizeIs(2));
+    }
+    const Server unlisting(Python + "unlisting_archive.py PORT " + std::to_string(other.port));
+    Workstation lastStation(unlisting.port);
+    lastStation.WantPatient(patient.c_str());
+    EXPECT_EQ(lastStation.Download(downloads.File("unlisted " + syntax), receivePort), 0u) << other.process.Output();
+    EXPECT_THAT(lastStation.files, SizeIs(2));
   }
-  otherStation.WantPatient("J");
-  for (const uint32_t way : {uint32_t(ORVA_DICOM_USE_C_GET), uint32_t(receivePort)}) {
-    EXPECT_EQ(otherStation.Download(downloads.File(std::to_string(way)), way), 0u) << other.process.Output();
-    EXPECT_THAT(otherStation.files, SizeIs(2));
-  }
-  const Server unlisting(Python + "unlisting_archive.py PORT " + std::to_string(other.port));
-  Workstation lastStation(unlisting.port);
-  lastStation.WantPatient("J");
-  EXPECT_EQ(lastStation.Download(downloads.File("unlisted"), receivePort), 0u) << other.process.Output();
-  EXPECT_THAT(lastStation.files, SizeIs(2));
 }
 
 // Keeps every file in its own transfer syntax.

@@ -89,6 +89,18 @@ TEST(HostileArchive, ADownloadOfFewerFilesThanItListsHasFailed) {
   EXPECT_EQ(station.files.size(), 1u);
 }
 
+TEST(HostileArchive, StrangersNeitherFillTheDiskNorProlongADownload) {
+  const Server archive = Hostile("stalled move");
+  const uint16_t receivePort = FreePort();
+  const ChildProcess stranger(Python + "hostile_sender.py " + std::to_string(receivePort) + " endless");
+  const TemporaryDirectory directory;
+  const ShortTimeout timeout(true);
+  Workstation station(archive.port);
+  station.WantPatient("1");
+  EXPECT_EQ(station.Download(directory.Path(), receivePort), ORVA_STATUS_WRONG_STATE);
+  EXPECT_THAT(stranger.Output(), HasSubstr("cut off"));
+}
+
 TEST(HostileArchive, ADestroyEndsTheWait) {
   const Server archive = Hostile("stall");
   Workstation station(archive.port);

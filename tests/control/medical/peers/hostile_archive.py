@@ -106,7 +106,7 @@ class Peer:
         Peer.stores += kind == STORE
         if BEHAVIOUR == "close" or (kind == STORE and str(Peer.stores) in BREAKS):
             raise EOFError
-        if BEHAVIOUR == "stall":
+        if BEHAVIOUR == "stall" or (BEHAVIOUR == "stalled move" and kind == MOVE):
             time.sleep(600)
         if BEHAVIOUR == "trickle":
             self.write(struct.pack(">BxI", 4, 16000))

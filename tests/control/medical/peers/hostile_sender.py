@@ -2,7 +2,9 @@
   hostile_sender.py PORT COUNT   each opens an association, announces a large file and stalls in the middle of it; prints
                                  a line when all of them have come so far, and stays
   hostile_sender.py PORT STUDY   one sends a file of that study, and prints what has become of it
+  hostile_sender.py PORT endless   one after the other sends a file without end, and prints a line when it is cut off
 """
+import contextlib
 import socket
 import struct
 import sys
@@ -45,6 +47,17 @@ def call():
     return stranger
 
 
+while sys.argv[2] == "endless":
+    with contextlib.suppress(OSError):
+        sender = call()
+        sender.sendall(data(3, command))
+        while True:
+            try:
+                sender.sendall(data(0, bytes(16000)))
+            except OSError:
+                print("cut off", flush=True)
+                raise
+    time.sleep(0.01)
 if "." in sys.argv[2]:
     sender = call()
     uids = element(0x16, CAPTURE, 8) + element(0x18, b"1.2.3.4", 8) + element(0xD, sys.argv[2].encode(), 0x20)
