@@ -25,12 +25,19 @@ struct Order {
   std::string service, observationTime;            // OBR-4, -7
 };
 
+// Receivers know by its stamp that they have a message already. So one that is sent again keeps it.
+struct Stamp {
+  Stamp(); // of a new message
+  std::string time, controlId;
+};
+
 inline constexpr size_t MaxContentBytes = 64 << 20; // limits a file or a report
 
 Result SendAdmissionEvent(const Receiver& receiver, const Patient& patient, uint32_t event);
 Result SendOrder(const Receiver& receiver, const Patient& patient, const Order& order);
 Result SendFile(const Receiver& receiver, const Patient& patient, const std::string& path); // JPEG, PDF or BMP
-Result SendReport(const Receiver& receiver, const Patient& patient, const std::vector<std::string>& lines);
+Result SendReport(const Receiver& receiver, const Patient& patient, const std::vector<std::string>& lines,
+                  const Stamp& stamp);
 
 // `reply` becomes the whole reply, or empty when no patient has this ID.
 Result QueryPatient(const Receiver& receiver, const std::string& patientId, std::string* reply);

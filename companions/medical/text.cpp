@@ -4,6 +4,8 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <map>
+#include <mutex>
 
 #include <iconv.h>
 
@@ -38,6 +40,17 @@ std::string KanjiInEuc(std::string_view text, std::string_view prefix) {
   return euc;
 }
 
+// The C library unloads the tables of an encoding that nobody uses any more. To load them again takes a tenth of a
+// millisecond, and a text may change its encoding with each letter. So the first converter of each stays open.
+iconv_t OpenConverter(const char* encoding) {
+  static std::mutex lock; // guards the converters, which nobody converts with
+  static auto& kept = *new std::map<std::string, iconv_t, std::less<>>();
+  const iconv_t converter = iconv_open("UTF-8", encoding);
+  const std::lock_guard guard(lock);
+  if (converter != iconv_t(-1) && !kept.contains(encoding)) kept.emplace(encoding, iconv_open("UTF-8", encoding));
+  return converter;
+}
+
 } // namespace
 
 std::string FromLatin1(std::string_view text) {
@@ -62,7 +75,7 @@ std::string GuessUtf8(std::string_view text) {
 
 std::string ToUtf8(std::string text, const char* encoding) {
   constexpr std::string_view Replacement = "\uFFFD";
-  const iconv_t converter = iconv_open("UTF-8", encoding);
+  const iconv_t converter = OpenConverter(encoding);
   if (converter == iconv_t(-1)) return GuessUtf8(text);
   std::string utf8;
   char *from = text.data(), buffer[4096];

@@ -142,7 +142,7 @@ ORVA_API uint32_t ORVA_SEND_HL7_UPLOAD_PATIENT_REPORT_DATA(void* connection, con
 /** Sends the open report and closes it.
  * @param connection From ORVA_CREATE_HL7_CONNECTION().
  * @return #ORVA_STATUS_NOT_USABLE without an open report; #ORVA_STATUS_FAILED when it is not acknowledged: it then
- *   stays open, for another try. */
+ *   stays open, for another try, which repeats the message: a receiver that had it already can tell. */
 ORVA_API uint32_t ORVA_STOP_HL7_UPLOAD_PATIENT_REPORT_OPERATION(void* connection);
 
 /** @} */

@@ -7,6 +7,7 @@
 #include "platform/whole_file.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace orva::medical::hl7 {
 namespace {
@@ -64,7 +65,8 @@ class Message {
     std::string value; // escaped
   };
 
-  Message(const Receiver& receiver, const char* type) : peer(receiver.peer) {
+  Message(const Receiver& receiver, const char* type, Stamp stamp = {})
+      : time(std::move(stamp.time)), controlId(std::move(stamp.controlId)), peer(receiver.peer) {
     const Identity us(peer.ourName), them(peer.theirName);
     text = "MSH|^~\\&";
     AddFields(2, {{3, us.application},
@@ -107,8 +109,7 @@ class Message {
 
   Result Send(Reply* answer = nullptr) const { return Exchange(peer, text, controlId, answer); }
 
-  const std::string time = LocalTimeText("%Y%m%d%H%M%S%z");
-  const std::string controlId = UpperCase(net::ToHex(net::RandomBytes(10))); // 2.4 allows 20 characters
+  const std::string time, controlId;
 
  private:
   void AddFields(size_t lastNumber, std::initializer_list<Field> fields) {
@@ -125,6 +126,10 @@ class Message {
 };
 
 } // namespace
+
+Stamp::Stamp()
+    : time(LocalTimeText("%Y%m%d%H%M%S%z")),
+      controlId(UpperCase(net::ToHex(net::RandomBytes(10)))) {} // 2.4 allows 20 characters
 
 Result SendAdmissionEvent(const Receiver& receiver, const Patient& patient, uint32_t event) {
   const auto found = std::ranges::find(admissionEvents, event, &AdmissionEvent::number);
@@ -160,8 +165,9 @@ Result SendFile(const Receiver& receiver, const Patient& patient, const std::str
   return message.Send();
 }
 
-Result SendReport(const Receiver& receiver, const Patient& patient, const std::vector<std::string>& lines) {
-  Message message(receiver, "ORU^R01^ORU_R01");
+Result SendReport(const Receiver& receiver, const Patient& patient, const std::vector<std::string>& lines,
+                  const Stamp& stamp) {
+  Message message(receiver, "ORU^R01^ORU_R01", stamp);
   message.AddPatient(patient);
   message.AddFinalRequest(ReportObservation);
   for (size_t i = 0; i < lines.size(); ++i) message.AddObservation(i + 1, "TX", ReportObservation, Text(lines[i]));

@@ -103,10 +103,18 @@ TEST(Hl7, AReportIsSentOnceAndNoTextBreaksOutOfItsField) {
   Link refusing("error");
   ORVA_START_HL7_UPLOAD_PATIENT_REPORT_OPERATION(refusing.handle);
   ORVA_SEND_HL7_UPLOAD_PATIENT_REPORT_DATA(refusing.handle, "kept", 4);
-  for (int attempt = 0; attempt < 2; ++attempt) {
+  const auto stop = [&] {
     EXPECT_EQ(ORVA_STOP_HL7_UPLOAD_PATIENT_REPORT_OPERATION(refusing.handle), ORVA_STATUS_FAILED);
-    ExpectLines(refusing.Received(), {"OBX-5.1=kept"});
-  }
+    return refusing.Received();
+  };
+  const std::string first = stop();
+  ExpectLines(first, {"OBX-5.1=kept"});
+  const std::time_t second = std::time(nullptr);
+  EXPECT_TRUE(WaitUntil([&] { return std::time(nullptr) != second; }));
+  EXPECT_EQ(stop(), first); // so that a receiver that has it already can tell
+  ORVA_SEND_HL7_UPLOAD_PATIENT_REPORT_DATA(refusing.handle, "new", 3);
+  const std::string id = "MSH-10.1=";
+  EXPECT_THAT(stop(), Not(HasSubstr(first.substr(first.find(id), id.size() + 20))));
 }
 
 TEST(Hl7, AQueryReturnsTheReplyOnlyForAMatch) {
@@ -134,8 +142,9 @@ TEST(Hl7, AQueryReturnsTheReplyOnlyForAMatch) {
 }
 
 TEST(Hl7, NoBadReplyCountsAsSuccess) {
-  for (const std::string behaviour : {"error", "reject", "mismatch", "echo", "empty", "header only", "cut", "flood",
-                                      "line feeds", "stall", "trickle", "query error", "bare acknowledgement"}) {
+  for (const std::string behaviour :
+       {"error", "reject", "mismatch", "echo", "empty", "header only", "cut", "flood", "line feeds", "changing sets",
+        "stall", "trickle", "query error", "bare acknowledgement"}) {
     SCOPED_TRACE(behaviour);
     Link link(behaviour);
     const ShortTimeout timeout(behaviour == "stall" || behaviour == "trickle");

@@ -71,6 +71,8 @@ def pieces(message, behaviour):
         "cut": good[:-2],
         "flood": b"\x0b" + b"x" * 6000000,
         "line feeds": frame("MSH|^~\\&|" + "\n" * 4000000),
+        "changing sets": frame("MSH|^~\\&" + "|" * 16 + "~ISO IR87\r" + "".join(
+            "\x1b" + name + "a" for name in ("$)A", "$)C", "-B", "-F", "-G", "-H", "-L", ")I")) * 120000),
         "stall": b"",
     }[behaviour]]
 
