@@ -1,8 +1,10 @@
 // Reads the fields of an H.264 or H.265 NAL unit, or of an AV1 header, which has no escapes. Past its end everything
-// reads as 0, and IsValid turns false.
+// reads as 0, and IsValid turns false. The position goes on, so that every loop up to one ends.
 #pragma once
 
 #include "companions/engine/bitstream.h"
+
+#include <algorithm>
 
 namespace orva {
 
@@ -14,7 +16,7 @@ class BitReader {
   size_t Position() const { return 8 * bytesRead - bitsLeft; }
   Bytes Rest() const { return rest; } // behind the byte that is being read, as they stand in the unit
   bool Flag() {
-    if (!bitsLeft && !NextByte()) return false;
+    if (!bitsLeft) NextByte();
     return byte >> --bitsLeft & 1;
   }
   uint32_t Bits(uint32_t count) {
@@ -49,18 +51,17 @@ class BitReader {
   }
 
  private:
-  bool NextByte() {
+  void NextByte() {
     if (zeroBytes >= 2 && hasEscapes && !rest.empty() && rest[0] == 3) { // keeps start codes out
       rest = rest.subspan(1);
       zeroBytes = 0;
     }
-    if (rest.empty()) return isValid = false;
-    byte = rest[0];
-    rest = rest.subspan(1);
+    isValid &= !rest.empty();
+    byte = rest.empty() ? 0 : rest[0];
+    rest = rest.subspan(std::min<size_t>(rest.size(), 1));
     bitsLeft = 8;
     ++bytesRead;
     zeroBytes = byte ? 0 : zeroBytes + 1;
-    return true;
   }
 
   Bytes rest;
