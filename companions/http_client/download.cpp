@@ -26,6 +26,7 @@ constexpr auto ConnectPatience = 1s; // a lost SYN is repeated after this time
 constexpr auto AnswerPatience = 2s;  // TCP has repeated a lost packet several times by then
 constexpr auto RetryPause = 500ms;
 constexpr size_t MostAttempts = 4;
+constexpr size_t BytesThatRenew = 4096; // a server that trickles holds nobody for ever
 constexpr int TooManyRequests = 429, FirstServerError = 500, RangeNotSatisfiable = 416;
 
 using UrlHandle = std::unique_ptr<CURLU, void (*)(CURLU*)>;
@@ -111,8 +112,8 @@ struct Download::Multi {
 
 // One connection's part in a download.
 struct Download::Attempt {
-  Attempt(CURLM* multi, DownloadSession::State& session, uint64_t start)
-      : multi(multi), session(session), start(start), easy(curl_easy_init()) {
+  Attempt(CURLM* multi, DownloadSession::State& session, uint64_t start, const size_t& limit)
+      : multi(multi), session(session), start(start), limit(limit), easy(curl_easy_init()) {
     if (!easy) throw std::bad_alloc();
   }
   ~Attempt() {
@@ -132,7 +133,8 @@ struct Download::Attempt {
       self.toSkip = self.start;
     const size_t skipped = size_t(std::min<uint64_t>(self.toSkip, size));
     self.toSkip -= skipped;
-    if (self.bytes.size() > MostAtOnce) return CURL_WRITEFUNC_ERROR;
+    self.isTooLarge = self.bytes.size() > std::min(MostAtOnce, self.limit);
+    if (self.isTooLarge) return CURL_WRITEFUNC_ERROR;
     self.bytes.append(data + skipped, size - skipped);
     return size;
   } catch (const std::bad_alloc&) {
@@ -180,9 +182,10 @@ struct Download::Attempt {
   CURLM* const multi;
   DownloadSession::State& session;
   const uint64_t start; // in the resource
+  const size_t& limit;
   CURL* const easy;
   Clock::time_point lastSign = Clock::now();
-  bool hasBegun = false, isTurnedAway = false;
+  bool hasBegun = false, isTurnedAway = false, isTooLarge = false;
   uint64_t toSkip = 0;
   std::string bytes;
 };
@@ -205,8 +208,10 @@ void Download::Begin(DownloadRequest wanted) {
   taken = 0;
   position = request.start;
   size = -1;
-  lastArrival = Clock::now();
+  limit = SIZE_MAX;
   lastStart = {};
+  waited = {};
+  arrived = 0;
 }
 
 size_t Download::Read(std::span<uint8_t> out) {
@@ -217,15 +222,17 @@ size_t Download::Read(std::span<uint8_t> out) {
   return count;
 }
 
-std::optional<std::string> Download::ReadAll(DownloadRequest wanted, size_t limit) {
+std::optional<std::string> Download::ReadAll(DownloadRequest wanted, size_t most) {
   Begin(std::move(wanted));
-  std::string all;
-  for (uint8_t part[16 << 10]; const size_t count = Read(part);) {
+  return ReadRest("", most);
+}
+
+std::optional<std::string> Download::ReadRest(std::string all, size_t most) {
+  limit = most;
+  uint8_t part[16 << 10];
+  for (size_t count; all.size() <= limit && (count = Read(part));)
     all.append(reinterpret_cast<const char*>(part), count);
-    if (all.size() <= limit) continue;
-    Begin({});
-    return std::nullopt;
-  }
+  if (all.size() > limit) Stop(End::TooLarge);
   return end == End::Complete ? std::optional(std::move(all)) : std::nullopt;
 }
 
@@ -236,7 +243,7 @@ void Download::Stop(End reason) {
 
 void Download::Work() {
   if (isCanceled()) return Stop(End::Canceled);
-  if (Clock::now() - lastArrival > (position == request.start ? request.patience : request.pausePatience)) {
+  if (waited > (position == request.start ? request.patience : request.pausePatience)) {
     error = "nothing has come for too long";
     return Stop(End::TimedOut);
   }
@@ -254,7 +261,10 @@ void Download::Work() {
         std::ranges::find_if(attempts, [&](const auto& attempt) { return attempt->easy == message->easy_handle; });
     if (message->msg == CURLMSG_DONE && done != attempts.end()) Finish(**done, message->data.result);
   }
-  if (taken == buffer.size() && end == End::None) curl_multi_poll(multi->handle, nullptr, 0, PollMilliseconds, nullptr);
+  if (taken != buffer.size() || end != End::None) return;
+  const Clock::time_point begun = Clock::now();
+  curl_multi_poll(multi->handle, nullptr, 0, PollMilliseconds, nullptr);
+  waited += Clock::now() - begun;
 }
 
 bool Download::IsLive() const { return request.mayBeEndless && position > request.start && size < 0; }
@@ -273,7 +283,7 @@ bool Download::NeedsAttempt() {
 
 void Download::StartAttempt() {
   const bool isLocal = request.mayBeLocal && request.url.starts_with("file:");
-  auto attempt = std::make_unique<Attempt>(multi->handle, *session->state, position);
+  auto attempt = std::make_unique<Attempt>(multi->handle, *session->state, position, limit);
   CURL* const easy = attempt->easy;
   const auto set = [easy](CURLoption option, auto value) { curl_easy_setopt(easy, option, value); };
   set(CURLOPT_NOSIGNAL, 1L);
@@ -316,20 +326,27 @@ void Download::TakeBytes(Attempt& attempt) {
   buffer.clear();
   taken = 0;
   buffer.swap(attempt.bytes);
-  if (position == request.start) {
+  const bool isFirst = position == request.start;
+  if (isFirst) {
     url = attempt.Info<char*>(CURLINFO_EFFECTIVE_URL);
     const curl_off_t length = attempt.Info<curl_off_t>(CURLINFO_CONTENT_LENGTH_DOWNLOAD_T);
     const bool isPart = attempt.Info<long>(CURLINFO_RESPONSE_CODE) != 200;
     size = length < 0 ? -1 : length + (isPart ? int64_t(attempt.start) : 0);
   }
   position += buffer.size();
-  lastArrival = Clock::now();
-  if (!request.length || position < request.start + request.length) return;
-  buffer.resize(buffer.size() - size_t(position - request.start - request.length));
+  arrived += buffer.size();
+  if (isFirst || arrived >= BytesThatRenew) {
+    waited = {};
+    arrived = 0;
+  }
+  const uint64_t count = position - request.start;
+  if (!request.length || count < request.length) return;
+  buffer.resize(buffer.size() - size_t(count - request.length));
   Stop(End::Complete);
 }
 
 void Download::Finish(Attempt& attempt, int code) {
+  if (attempt.isTooLarge) return Stop(End::TooLarge);
   if (code == CURLE_OK) return Stop(End::Complete);
   if (code == CURLE_HTTP_RETURNED_ERROR) {
     const int answer = int(attempt.Info<long>(CURLINFO_RESPONSE_CODE));

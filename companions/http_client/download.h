@@ -37,13 +37,13 @@ struct DownloadRequest {
   bool mayBeEndless = false; // without a size it is a live stream, which goes on elsewhere when it is asked for again
   bool mayBeLocal = false;   // "file:" is allowed, too
   bool isPersistent = false; // a server that refuses connections is asked again until `patience` has run out
-  std::chrono::milliseconds patience = std::chrono::seconds(10); // without any byte
+  std::chrono::milliseconds patience = std::chrono::seconds(10); // until the first bytes, and for some kilobytes each
   std::chrono::milliseconds pausePatience = patience;            // the same after the first ones
 };
 
 class Download {
  public:
-  enum class End { None, Complete, Refused, Failed, TimedOut, Canceled };
+  enum class End { None, Complete, Refused, Failed, TimedOut, Canceled, TooLarge };
 
   // `isCanceled` is asked at least every 50 ms while a call waits.
   Download(std::shared_ptr<DownloadSession> session, std::function<bool()> isCanceled);
@@ -51,8 +51,9 @@ class Download {
 
   void Begin(DownloadRequest request); // ends what was loaded before; connects at the first Read
   size_t Read(std::span<uint8_t> out); // waits for bytes; 0: see Result
-  // Returns all of a resource, or nothing when it can't be loaded or is larger than `limit`: then Result is None.
+  // Returns all of a resource, or nothing when it can't be loaded. What compressed text becomes counts for the limit.
   std::optional<std::string> ReadAll(DownloadRequest request, size_t limit);
+  std::optional<std::string> ReadRest(std::string begin, size_t limit); // which follows what was read already
 
   End Result() const { return end; }
   int Status() const { return status; }              // of a refusal: 404
@@ -79,10 +80,14 @@ class Download {
   End end = End::Complete;
   int status = 0;
   std::string error, url, buffer;
+  size_t limit = SIZE_MAX;
   size_t taken = 0;      // of the buffer
   uint64_t position = 0; // in the resource, behind the buffer
   int64_t size = -1;
-  std::chrono::steady_clock::time_point lastArrival, lastStart;
+  std::chrono::steady_clock::time_point lastStart;
+  // What a caller has waited since the last renewal, and what has come since.
+  std::chrono::steady_clock::duration waited = {};
+  size_t arrived = 0;
 };
 
 // Returns the URL that a resource names by `reference`, or an empty text.

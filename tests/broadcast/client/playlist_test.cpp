@@ -210,6 +210,23 @@ TEST(HlsClient, EveryFormOfPlaylistIsReadToItsEnd) {
   }
 }
 
+TEST(HlsClient, WhatAPlaylistClaimsCostsNeitherMemoryNorTime) {
+  constexpr int Frames = 50;
+  std::string gaps;
+  while (gaps.size() < 4 << 20) gaps += "#EXTINF:1,\n#EXT-X-GAP\na\n";
+  for (const std::string& claim : {std::string("#EXT-X-BYTERANGE:18446744073709551000@2000\nclip0.ts\n"), gaps}) {
+    Peers peers;
+    const std::string path = peers.File("clip.m3u8");
+    NumberedClip{.options = H264 + "-an -hls_time 0.4 -hls_list_size 0", .frames = Frames}.Write(path);
+    const std::vector<uint8_t> bytes = ReadFile(path);
+    std::string list(bytes.begin(), bytes.end());
+    peers.directory.Write("clip.m3u8", list.insert(list.find("#EXTINF"), claim));
+    Client client(peers.ServeWeb() + "/clip.m3u8");
+    client.Start();
+    EXPECT_TRUE(client.WaitForFrame(Frames - 1)) << claim.substr(0, 40);
+  }
+}
+
 TEST(HlsClient, AnOutageIsNotSeenInAFile) {
   PrivateNetwork network;
   ASSERT_TRUE(network.Enter());

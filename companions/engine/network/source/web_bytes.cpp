@@ -24,7 +24,7 @@ constexpr auto PollPeriod = 50ms; // of the interrupt
 
 int32_t StatusOf(const http_client::Download& failed) {
   constexpr int32_t Final[] = {network_status::Unauthorized, network_status::Forbidden, network_status::NotFound};
-  if (failed.Result() == http_client::Download::End::None) return network_status::TooMuchData; // we have left it
+  if (failed.Result() == http_client::Download::End::TooLarge) return network_status::TooMuchData;
   return std::ranges::count(Final, failed.Status()) ? failed.Status() : 0;
 }
 
@@ -41,13 +41,7 @@ std::string_view WebBytes::Start(const Interrupt& isClosedNow) {
   return start;
 }
 
-std::optional<std::string> WebBytes::ReadAll(size_t limit) {
-  uint8_t part[16 << 10];
-  for (size_t count; start.size() <= limit && (count = download.Read(part));)
-    start.append(reinterpret_cast<const char*>(part), count);
-  if (start.size() > limit) download.Begin({});
-  return download.Result() == End::Complete ? std::optional(std::move(start)) : std::nullopt;
-}
+std::optional<std::string> WebBytes::ReadAll(size_t limit) { return download.ReadRest(std::move(start), limit); }
 
 bool WebBytes::IsStopped() const {
   if (isClosedOutside) return isClosedOutside();

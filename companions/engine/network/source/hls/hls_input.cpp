@@ -24,21 +24,22 @@ class HlsInput : public NetworkInput {
 
   ConnectResult Open() override {
     const bool isMaster = IsMaster(playlist.text);
-    infos = isMaster ? ReadMaster(playlist.text, playlist.url) : std::vector<RenditionInfo>{{playlist.url}};
+    infos = isMaster ? ReadMaster(playlist.text, playlist.url, MostRenditions + 1)
+                     : std::vector<RenditionInfo>{{playlist.url}};
     const bool isLocal = playlist.url.starts_with("file:");
     std::erase_if(infos, [&](const RenditionInfo& info) {
       return info.url.empty() || (info.url.starts_with("file:") && !isLocal);
     });
     if (infos.size() > MostRenditions) {
-      CompanionLog("NetworkSource( %s ) ONLY THE FIRST %zu OF %zu RENDITIONS ARE LOADED",
-                   RedactUrls(playlist.url).c_str(), MostRenditions, infos.size());
+      CompanionLog("NetworkSource( %s ) ONLY THE FIRST %zu RENDITIONS ARE LOADED", RedactUrls(playlist.url).c_str(),
+                   MostRenditions);
       infos.resize(MostRenditions);
     }
     buffer = std::make_shared<PacketBuffer>(infos.size());
     std::vector<std::shared_ptr<Rendition>> renditions;
     for (size_t index = 0; index < infos.size(); ++index)
-      renditions.push_back(
-          std::make_shared<Rendition>(buffer, index, infos[index].url, playlist.session, request.memory));
+      renditions.push_back(std::make_shared<Rendition>(buffer, index, infos[index].url, playlist.session,
+                                                       request.memory, MostStreamBytes / infos.size()));
     if (!isMaster) renditions[0]->UsePlaylist(std::move(playlist.text), playlist.url);
     for (const auto& rendition : renditions) threads.push_back(rendition->Start());
     buffer->AwaitTracks(request.isClosed);

@@ -14,6 +14,7 @@ namespace {
 constexpr std::string_view Mark = "#EXTM3U";
 constexpr std::string_view VariantTag = "#EXT-X-STREAM-INF:";
 constexpr double LongestSegment = 86400;
+constexpr uint64_t MostResourceBytes = uint64_t(1) << 60;
 
 // Calls `handle` for each line that isn't empty.
 void ForEachLine(std::string_view text, const auto& handle) {
@@ -62,16 +63,16 @@ std::map<std::string, std::string, std::less<>> ReadAttributes(std::string_view 
 // "100@200" are the 100 bytes from place 200 on; without a place they follow the part before.
 void ReadRange(std::string_view text, const Resource& before, Resource& out) {
   const size_t at = text.find('@');
-  out.length = ReadNumber<uint64_t>(text);
+  out.length = std::min(ReadNumber<uint64_t>(text), MostResourceBytes);
   const uint64_t next = before.url == out.url ? before.start + before.length : 0;
-  out.start = at == text.npos ? next : ReadNumber<uint64_t>(text.substr(at + 1));
+  out.start = std::min(at == text.npos ? next : ReadNumber<uint64_t>(text.substr(at + 1)), MostResourceBytes);
 }
 
-std::shared_ptr<const SegmentKey> ReadKey(std::string_view line, const std::string& base) {
+std::shared_ptr<const SegmentKey> ReadKey(std::string_view line) {
   auto attributes = ReadAttributes(line);
   const std::string& method = attributes["METHOD"];
   if (method == "NONE") return nullptr;
-  SegmentKey key = {.url = http_client::ResolveUrl(base, attributes["URI"]), .start = std::nullopt};
+  SegmentKey key = {.url = attributes["URI"], .start = std::nullopt};
   const std::string& format = attributes["KEYFORMAT"];
   key.isSupported = method == "AES-128" && (format.empty() || format == "identity");
   std::string_view digits = attributes["IV"];
@@ -85,7 +86,23 @@ std::shared_ptr<const SegmentKey> ReadKey(std::string_view line, const std::stri
   return std::make_shared<const SegmentKey>(std::move(key));
 }
 
+Resource WithWholeUrls(Resource resource, const std::string& base) {
+  resource.url = http_client::ResolveUrl(base, resource.url);
+  if (!resource.key) return resource;
+  SegmentKey key = *resource.key;
+  key.url = http_client::ResolveUrl(base, key.url);
+  resource.key = std::make_shared<const SegmentKey>(std::move(key));
+  return resource;
+}
+
 } // namespace
+
+Segment MediaPlaylist::WithWholeUrls(int64_t number) const {
+  Segment segment = At(number);
+  segment.media = hls::WithWholeUrls(std::move(segment.media), url);
+  if (segment.header) segment.header = std::make_shared<const Resource>(hls::WithWholeUrls(*segment.header, url));
+  return segment;
+}
 
 bool IsPlaylist(std::string_view start) {
   constexpr std::string_view ByteOrderMark = "\xEF\xBB\xBF";
@@ -95,48 +112,53 @@ bool IsPlaylist(std::string_view start) {
 
 bool IsMaster(std::string_view text) { return text.find(VariantTag) != text.npos; }
 
-std::vector<RenditionInfo> ReadMaster(std::string_view text, const std::string& url) {
+std::vector<RenditionInfo> ReadMaster(std::string_view text, const std::string& url, size_t most) {
   std::vector<RenditionInfo> found;
   std::vector<std::pair<size_t, std::string>> groups; // by their place in `found`, until their variant is known
-  std::vector<std::vector<std::string>> variants;     // the groups that each refers to
+  std::map<std::string, int> users;                   // the first variant that refers to each group
+  int variants = 0;
   ForEachLine(text, [&](std::string_view line) {
+    const bool isFull = found.size() == most;
     if (TakeTag(line, "#EXT-X-MEDIA:")) {
       auto attributes = ReadAttributes(line);
       const std::string& type = attributes["TYPE"];
-      if (attributes["URI"].empty() || (type != "AUDIO" && type != "VIDEO")) return;
+      if (isFull || attributes["URI"].empty() || (type != "AUDIO" && type != "VIDEO")) return;
       groups.emplace_back(found.size(), type + attributes["GROUP-ID"]);
       found.push_back({http_client::ResolveUrl(url, attributes["URI"])});
     } else if (TakeTag(line, VariantTag)) {
       auto attributes = ReadAttributes(line);
-      variants.push_back({"AUDIO" + attributes["AUDIO"], "VIDEO" + attributes["VIDEO"]});
-    } else if (line[0] != '#' && !variants.empty()) {
-      found.push_back({http_client::ResolveUrl(url, std::string(line)), int(variants.size()) - 1});
+      for (const char* type : {"AUDIO", "VIDEO"}) users.emplace(type + attributes[type], variants);
+      ++variants;
+    } else if (line[0] != '#' && variants && !isFull) {
+      found.push_back({http_client::ResolveUrl(url, std::string(line)), variants - 1});
     }
   });
-  for (const auto& [index, group] : groups) {
-    const auto user = std::ranges::find_if(variants, [&](const auto& used) { return std::ranges::count(used, group); });
-    if (user != variants.end()) found[index].program = int(user - variants.begin());
-  }
+  for (const auto& [index, group] : groups)
+    if (const auto user = users.find(group); user != users.end()) found[index].program = user->second;
   return found;
 }
 
-MediaPlaylist ReadMedia(std::string_view text, const std::string& url) {
-  MediaPlaylist playlist;
+std::optional<MediaPlaylist> ReadMedia(std::string_view text, const std::string& url, size_t mostBytes) {
+  MediaPlaylist playlist = {.url = url};
+  size_t bytes = text.size();
   Segment next;
   std::string_view range;
   std::shared_ptr<const SegmentKey> key;
   ForEachLine(text, [&](std::string_view line) {
+    if (bytes > mostBytes) return;
     if (TakeTag(line, "#EXTINF:")) {
       next.duration = ReadSeconds(line);
     } else if (TakeTag(line, "#EXT-X-BYTERANGE:")) {
       range = line;
     } else if (TakeTag(line, "#EXT-X-KEY:")) {
-      key = ReadKey(line, url);
+      key = ReadKey(line);
+      bytes += sizeof *key;
     } else if (TakeTag(line, "#EXT-X-MAP:")) {
       auto attributes = ReadAttributes(line);
-      Resource header = {.url = http_client::ResolveUrl(url, attributes["URI"]), .key = key};
+      Resource header = {.url = attributes["URI"], .key = key};
       if (const std::string& part = attributes["BYTERANGE"]; !part.empty()) ReadRange(part, {}, header);
       next.header = std::make_shared<const Resource>(std::move(header));
+      bytes += sizeof header;
     } else if (TakeTag(line, "#EXT-X-DISCONTINUITY-SEQUENCE:")) {
       next.discontinuity = ReadNumber<uint32_t>(line);
     } else if (line == "#EXT-X-DISCONTINUITY") {
@@ -150,15 +172,17 @@ MediaPlaylist ReadMedia(std::string_view text, const std::string& url) {
     } else if (line == "#EXT-X-ENDLIST") {
       playlist.isComplete = true;
     } else if (line[0] != '#') {
-      next.media = {.url = http_client::ResolveUrl(url, std::string(line)), .key = key};
+      next.media = {.url = std::string(line), .key = key};
       if (!range.empty())
         ReadRange(range, playlist.segments.empty() ? Resource() : playlist.segments.back().media, next.media);
       playlist.segments.push_back(next);
+      bytes += sizeof next;
       range = {};
+      next.start += next.duration;
       next.isMissing = false;
     }
   });
-  return playlist;
+  return bytes > mostBytes ? std::nullopt : std::optional(std::move(playlist));
 }
 
 } // namespace orva::source::hls

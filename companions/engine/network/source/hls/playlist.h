@@ -12,7 +12,9 @@
 
 namespace orva::source::hls {
 
-constexpr size_t MostPlaylistBytes = 16 << 20;
+// A text of few bytes may compress, or stand for, far more. So these count what it becomes: that of one text, and with
+// the segments that it lists, that of a whole stream. Its renditions share it.
+constexpr size_t MostPlaylistBytes = 16 << 20, MostStreamBytes = 128 << 20;
 
 struct SegmentKey {
   std::string url;
@@ -33,19 +35,21 @@ struct Resource {
 struct Segment {
   Resource media;
   std::shared_ptr<const Resource> header = nullptr; // of MP4
-  int64_t duration = 0;                             // ticks
+  int64_t start = 0, duration = 0;                  // ticks; the former from the begin of the playlist
   int64_t discontinuity = 0;                        // counts the breaks in the times of the stream
   bool isMissing = false;                           // the server has nothing for this time
 };
 
 struct MediaPlaylist {
-  int64_t first = 0; // the number of the first segment
-  std::vector<Segment> segments;
+  std::string url;
+  int64_t first = 0;                  // the number of the first segment
+  std::vector<Segment> segments = {}; // their URLs are as the text has them, and may begin at that of the playlist
   int64_t targetDuration = 0;
   bool isComplete = false; // nothing will be added
 
   int64_t End() const { return first + int64_t(segments.size()); }
   const Segment& At(int64_t number) const { return segments[size_t(number - first)]; }
+  Segment WithWholeUrls(int64_t number) const;
 };
 
 struct RenditionInfo {
@@ -55,7 +59,8 @@ struct RenditionInfo {
 
 bool IsPlaylist(std::string_view start);
 bool IsMaster(std::string_view text);
-std::vector<RenditionInfo> ReadMaster(std::string_view text, const std::string& url); // in the order of the text
-MediaPlaylist ReadMedia(std::string_view text, const std::string& url);
+std::vector<RenditionInfo> ReadMaster(std::string_view text, const std::string& url, size_t most); // the first ones
+// Returns nothing when it takes more than `mostBytes`.
+std::optional<MediaPlaylist> ReadMedia(std::string_view text, const std::string& url, size_t mostBytes);
 
 } // namespace orva::source::hls

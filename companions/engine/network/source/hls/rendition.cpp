@@ -44,14 +44,16 @@ std::optional<int64_t> ReadTimeTag(const AVFormatContext& context) {
 } // namespace
 
 Rendition::Rendition(std::shared_ptr<PacketBuffer> owner, size_t index, const std::string& url,
-                     std::shared_ptr<http_client::DownloadSession> session, std::shared_ptr<NetworkMemory> memory)
+                     std::shared_ptr<http_client::DownloadSession> session, std::shared_ptr<NetworkMemory> memory,
+                     size_t mostPlaylistBytes)
     : buffer(std::move(owner)),
       index(index),
       feed({.session = std::move(session),
             .memory = std::move(memory),
             .isCanceled = [this] { return buffer->IsCanceled(this->index); },
             .sleepUntil = [this](PacketBuffer::Time time) { buffer->SleepUntil(this->index, time); },
-            .onIdle = [this] { buffer->SetLagging(this->index); }},
+            .onIdle = [this] { buffer->SetLagging(this->index); },
+            .mostPlaylistBytes = mostPlaylistBytes},
            url) {}
 
 platform::LeavableThread Rendition::Start() {

@@ -11,7 +11,8 @@ namespace orva::source::hls {
 class Rendition : public std::enable_shared_from_this<Rendition> {
  public:
   Rendition(std::shared_ptr<PacketBuffer> buffer, size_t index, const std::string& url,
-            std::shared_ptr<http_client::DownloadSession> session, std::shared_ptr<NetworkMemory> memory);
+            std::shared_ptr<http_client::DownloadSession> session, std::shared_ptr<NetworkMemory> memory,
+            size_t mostPlaylistBytes);
 
   void UsePlaylist(std::string text, std::string loadedFrom) {
     feed.UsePlaylist(std::move(text), std::move(loadedFrom));

@@ -98,11 +98,12 @@ bool SegmentFeed::Next() {
       lostBefore += std::min(playlist->first - next, MostSegmentsCounted) * std::max<int64_t>(each, 1);
       next = playlist->first;
     }
-    Enter(next++);
-    if (segment.isMissing) {
-      lostBefore += segment.duration;
+    if (const Segment& gap = playlist->At(next); gap.isMissing) {
+      lostBefore += gap.duration;
+      ++next;
       continue;
     }
+    Enter(next++);
     const bool hasSameHeader =
         segment.header && before.header ? segment.header->IsSameAs(*before.header) : segment.header == before.header;
     lostBefore = std::min(lostBefore, MostLoss);
@@ -114,11 +115,8 @@ bool SegmentFeed::Next() {
 }
 
 void SegmentFeed::Enter(int64_t number) {
-  const auto at = playlist->segments.begin() + (number - playlist->first);
-  segment = *at;
-  place = {.number = number, .isInComplete = playlist->isComplete};
-  if (playlist->isComplete)
-    for (auto earlier = playlist->segments.begin(); earlier != at; ++earlier) place.time += earlier->duration;
+  segment = playlist->WithWholeUrls(number);
+  place = {.number = number, .time = segment.start, .isInComplete = playlist->isComplete};
   isOpen = hasEnded = false;
   refusals = 0;
   received = 0;
@@ -146,16 +144,17 @@ bool SegmentFeed::Reload() {
   } else {
     http_client::DownloadRequest request = RequestFor({.url = url});
     request.isText = true;
-    text = download.ReadAll(std::move(request), MostPlaylistBytes);
+    text = download.ReadAll(std::move(request), std::min(MostPlaylistBytes, context.mostPlaylistBytes));
     from = download.Url();
   }
-  if (text) Follow(ReadMedia(*text, from));
-  if (text || download.Result() == http_client::Download::End::Refused) NoteIdleAnswer();
-  if (text) return true;
+  std::optional<MediaPlaylist> fresh = text ? ReadMedia(*text, from, context.mostPlaylistBytes) : std::nullopt;
+  if (fresh) Follow(std::move(*fresh));
+  if (fresh || download.Result() == http_client::Download::End::Refused) NoteIdleAnswer();
+  if (fresh) return true;
   if (context.isCanceled()) return false;
-  const bool isTooLarge = download.Result() == http_client::Download::End::None;
+  const bool isTooLarge = text || download.Result() == http_client::Download::End::TooLarge;
   if (!playlist || isTooLarge) {
-    status = StatusOf(download);
+    status = isTooLarge ? network_status::TooMuchData : StatusOf(download);
     CompanionLog("NetworkSource( %s ) FAIL!! %s", RedactUrls(url).c_str(),
                  isTooLarge ? "THE PLAYLIST IS TOO LARGE" : download.Error().c_str());
     return false;
@@ -198,9 +197,8 @@ int64_t SegmentFeed::FirstOf(const MediaPlaylist& list) const {
     const bool isThere = start.number >= list.first && start.number < list.End();
     return isThere ? start.number : std::max(list.first, list.End() - SegmentsFromEnd);
   }
-  int64_t number = list.first, time = 0;
-  while (start.isInComplete && number < list.End() - 1 && (time += list.At(number).duration) <= start.time) ++number;
-  return number;
+  const auto next = std::ranges::upper_bound(list.segments, start.time, {}, &Segment::start);
+  return list.first + (start.isInComplete ? std::max<int64_t>(next - list.segments.begin() - 1, 0) : 0);
 }
 
 // Where a web server still shows the playlist of an encoder that is gone, a client that is started again waits for the
@@ -269,7 +267,7 @@ bool SegmentFeed::TryAgain() {
     if (!Reload()) return false;
   const bool isThere = epoch == epochBefore && number >= playlist->first && number < playlist->End();
   if (isThere && refusals < (isRefused ? MostRefusals : MostFailures)) {
-    segment.media = playlist->At(number).media; // its address may have a new ticket
+    segment.media = playlist->WithWholeUrls(number).media; // its address may have a new ticket
     return true;
   }
   CompanionLog("NetworkSource( %s ) SEGMENT %lld IS LOST: %s", RedactUrls(url).c_str(), (long long)number,

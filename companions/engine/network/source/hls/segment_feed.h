@@ -27,6 +27,7 @@ class SegmentFeed {
     std::function<bool()> isCanceled;
     std::function<void(std::chrono::steady_clock::time_point)> sleepUntil; // ends early when it is canceled
     std::function<void()> onIdle; // the server answers, but has had nothing new for longer than it should
+    size_t mostPlaylistBytes;     // with the segments that it lists
   };
   SegmentFeed(Context context, std::string url);
 
