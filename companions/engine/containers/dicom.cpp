@@ -5,6 +5,7 @@
 #include "companions/engine/libav_log.h"
 
 #include <cmath>
+#include <utility>
 
 extern "C" {
 #include <libavformat/avformat.h>
@@ -68,6 +69,35 @@ bool FitsDicom(const Track& track) {
   return track.channels <= 2 && (!track.IsPcm() || MakeAacHeader(track.sampleRate, track.channels)[0]);
 }
 
+void UsualRate::Add(int64_t decodeTime) {
+  constexpr double KindsPerOctave = 8;
+  const int64_t step = decodeTime - last.value_or(decodeTime);
+  last = decodeTime;
+  if (step <= 0) return;
+  Steps& alike = steps[int(std::log2(step) * KindsPerOctave)];
+  ++alike.count;
+  alike.ticks += step;
+}
+
+// Single steps may be uneven, so it takes the mean, without all that is far longer than that.
+void UsualRate::Correct(VideoFormat& format) const {
+  constexpr double LongestStep = 2.5, Jitter = 0.02;
+  double mean = HUGE_VAL;
+  for (double before = 0; mean != before;) {
+    Steps usual;
+    for (const auto& [kind, alike] : steps) {
+      if (double(alike.ticks) > LongestStep * mean * double(alike.count)) continue;
+      usual.count += alike.count;
+      usual.ticks += alike.ticks;
+    }
+    if (!usual.count) return;
+    before = std::exchange(mean, double(usual.ticks) / double(usual.count));
+  }
+  VideoFormat found = format;
+  found.frameRate = double(TicksPerSecond) / mean;
+  if (std::abs(found.frameRate / format.frameRate - 1) > Jitter && medical::IsDicomVideo(found)) format = found;
+}
+
 bool DicomEnvelope::Open() { return envelope.Open() == Result::Done; }
 
 std::optional<uint64_t> DicomEnvelope::Begin(const Tracks& tracks, platform::OutputFile& file) {
@@ -91,24 +121,14 @@ bool DicomEnvelope::Admit(const TrackPacket& packet, uint64_t streamBytes) {
     InspectKeyFrame(packet.data, found);
     if (!medical::IsDicomVideo(found)) return false;
     format = found;
-    firstTime = packet.decodeTime;
   }
-  lastTime = packet.decodeTime;
+  rate.Add(packet.decodeTime);
   ++frames;
   return true;
 }
 
-// Viewers show the frames at the rate in the header, and fewer may have come than the source had announced.
-void DicomEnvelope::CorrectFrameRate() {
-  constexpr double Jitter = 0.02;
-  if (frames < 2 || lastTime <= firstTime) return;
-  VideoFormat found = format;
-  found.frameRate = double(frames - 1) * double(TicksPerSecond) / double(lastTime - firstTime);
-  if (std::abs(found.frameRate / format.frameRate - 1) > Jitter && medical::IsDicomVideo(found)) format = found;
-}
-
 bool DicomEnvelope::Finish(uint64_t streamBytes, platform::OutputFile& file) {
-  CorrectFrameRate();
+  rate.Correct(format);
   const std::string header = envelope.Header(format, frames, streamBytes);
   return WriteText(file, header.size() + streamBytes, envelope.Trailer(streamBytes)) && WriteText(file, 0, header);
 }

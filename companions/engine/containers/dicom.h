@@ -5,6 +5,8 @@
 #include "companions/medical/dicom_video.h"
 #include "platform/output_file.h"
 
+#include <map>
+
 namespace orva::containers {
 
 // These describe a video to DICOM, which holds only H.264 and H.265.
@@ -13,6 +15,22 @@ void SetPixelShape(int64_t x, int64_t y, medical::VideoFormat& format);
 void SetDepthAndLevel(int pixelFormat, int level, medical::VideoFormat& format); // which only the stream itself tells
 
 bool FitsDicom(const Track& track); // as far as can be told before its first packet
+
+// Viewers show all frames at the one rate in the header. It is the one at which they usually come: a pause slows
+// nothing down.
+class UsualRate {
+ public:
+  void Add(int64_t decodeTime); // of each frame in turn, in ticks
+  // Corrects a rate that is some way off, if the right one is in the limits of DICOM.
+  void Correct(medical::VideoFormat& format) const;
+
+ private:
+  struct Steps {
+    int64_t count = 0, ticks = 0;
+  };
+  std::map<int, Steps> steps; // by their length, roughly
+  std::optional<int64_t> last;
+};
 
 class DicomEnvelope {
  public:
@@ -27,12 +45,10 @@ class DicomEnvelope {
   bool Finish(uint64_t streamBytes, platform::OutputFile& file);
 
  private:
-  void CorrectFrameRate();
-
   medical::VideoEnvelope envelope;
   medical::VideoFormat format;
   uint32_t frames = 0;
-  int64_t firstTime = 0, lastTime = 0; // of these frames
+  UsualRate rate;
 };
 
 } // namespace orva::containers

@@ -23,6 +23,14 @@ uint32_t CountFrames(source::Demuxer& demuxer, int stream) {
   return frames;
 }
 
+// The index has all frames once they are counted.
+containers::UsualRate RateOf(AVStream& stream) {
+  containers::UsualRate rate;
+  for (int i = 0; i < avformat_index_get_entries_count(&stream); ++i)
+    rate.Add(source::ToTicks(avformat_index_get_entry(&stream, i)->timestamp, stream.time_base));
+  return rate;
+}
+
 } // namespace
 
 Result ConvertMp4ToDicom(const std::string& mp4Path, const std::string& path,
@@ -44,7 +52,10 @@ Result ConvertMp4ToDicom(const std::string& mp4Path, const std::string& path,
   const AVRational shape = video->parameters->sample_aspect_ratio;
   containers::SetPixelShape(shape.num, shape.den, *format);
   if (audio != streams.end()) format->audioChannels = audio->pcm.channels;
-  return medical::ImportVideo(mp4Path, *format, CountFrames(demuxer, int(video - streams.begin())), path, progress);
+  const int stream = int(video - streams.begin());
+  const uint32_t frames = CountFrames(demuxer, stream);
+  RateOf(*demuxer.Context().streams[stream]).Correct(*format);
+  return medical::ImportVideo(mp4Path, *format, frames, path, progress);
 }
 
 } // namespace orva

@@ -236,14 +236,15 @@ TEST_F(Examinations, ARecordingThatGetsNoFrameLeavesNoFile) {
   EXPECT_EQ(std::string(left.begin(), left.end()), earlier);
 }
 
-// Viewers go by the header, not by the times in the stream.
-TEST_F(Examinations, ARecordingStatesTheRateAtWhichItsFramesCame) {
+// Viewers go by the header, not by the times in the stream, so a pause must not slow down the rest.
+TEST_F(Examinations, ARecordingStatesTheRateAtWhichItsFramesUsuallyCame) {
   Recorder recorder(7); // announces 30 frames a second
   {
     const Settings held(Muller);
     ASSERT_EQ(recorder.Start(In("a.dcm"), Direct | ORVA_RECORD_VIDEO_ONLY), 0u);
   }
-  for (int number = 0; number <= 30; ++number) ASSERT_EQ(recorder.FeedFrame(number, 100 + number / 15.0), 0u);
+  for (int number = 0; number <= 30; ++number)
+    ASSERT_EQ(recorder.FeedFrame(number, 100 + number / 15.0 + (number > 20 ? 5 : 0)), 0u);
   recorder.Stop();
   auto attributes = ReadAttributes(In("a.dcm"));
   EXPECT_NEAR(std::stod(attributes["FrameTime"]), 1000 / 15., 1);

@@ -252,10 +252,11 @@ TEST_F(DicomFile, ADirectoryBecomesASeriesOrFrames) {
 
 TEST_F(DicomFile, AVideoIsWrappedUnchanged) {
   const std::string h265 = "-c:v libx265 -preset ultrafast -x265-params log-level=none -pix_fmt ";
+  const std::string pause = " -fps_mode vfr -vf 'setpts=PTS+5*floor(N/5)/TB'"; // it slows none of the frames down
   const struct {
     std::string options, syntax, size = "128x96", bits = "8";
   } cases[] = {{"-f lavfi -i sine=duration=0.4 -aspect 16:9 -pix_fmt yuv420p", "102"},
-               {"-pix_fmt yuv420p -level 4.2 -movflags empty_moov", "104"},
+               {"-pix_fmt yuv420p -level 4.2 -movflags empty_moov" + pause, "104"},
                {h265 + "yuv420p", "107", "3840x2160"},
                {h265 + "yuv420p10le", "108", "128x96", "10"},
                {"-pix_fmt yuv420p -preset ultrafast", "", "3840x2160"},
