@@ -8,6 +8,7 @@
 #include <fcntl.h>
 #include <sqlite3.h>
 #include <sys/file.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -16,6 +17,7 @@
 #include <filesystem>
 #include <functional>
 #include <mutex>
+#include <set>
 #include <utility>
 #include <vector>
 
@@ -30,6 +32,8 @@ constexpr char Schema[] = R"(
     audio_format INTEGER, channels INTEGER, bits_per_sample INTEGER, sample_rate INTEGER);
   CREATE INDEX IF NOT EXISTS by_start ON recordings (start);
 )";
+// An older database lacks this one.
+constexpr char MountPointSchema[] = "CREATE TABLE IF NOT EXISTS mount_points (directory TEXT PRIMARY KEY)";
 
 // Returns the members of an entry in the order of the columns.
 auto Columns(auto& e) {
@@ -67,9 +71,12 @@ class RecordDatabase {
       isOpen = Check(sqlite3_open(path.c_str(), &connection)) &&
                Check(sqlite3_busy_timeout(connection, LongestWaitMilliseconds)) &&
                Check(sqlite3_exec(connection, Schema, nullptr, nullptr, nullptr));
+      knowsMountPoints = isOpen && sqlite3_exec(connection, MountPointSchema, nullptr, nullptr, nullptr) == SQLITE_OK;
     });
     return isOpen;
   }
+
+  bool KnowsMountPoints() const { return knowsMountPoints; }
 
   // Returns the rows that the statement selects, or nothing when it failed. Outside this class, call it only within
   // Transact.
@@ -118,7 +125,7 @@ class RecordDatabase {
 
   const std::string path;
   std::once_flag opening;
-  bool isOpen = false;
+  bool isOpen = false, knowsMountPoints = false;
   std::mutex lock; // guards the connection
   sqlite3* connection = nullptr;
 };
@@ -178,22 +185,45 @@ void SettleIfAbandoned(RecordDatabase& database, RecordEntry& entry) {
       entry.stop, entry.path, entry.start);
 }
 
-// A file whose directory is missing too may be on a disk that is not mounted, and keeps its row.
-bool IsDeleted(const std::filesystem::path& path) {
+bool IsMountPoint(const std::string& directory) {
+  struct statx status = {};
+  return statx(AT_FDCWD, directory.c_str(), 0, 0, &status) == 0 && status.stx_attributes & STATX_ATTR_MOUNT_ROOT;
+}
+
+// Where a disk is mounted, there is a directory without it, too. So these are remembered.
+constexpr char AddMountPoint[] = "INSERT OR IGNORE INTO mount_points VALUES (?)";
+bool WasMountPoint(RecordDatabase& database, const std::string& directory) {
+  return database.KnowsMountPoints() &&
+         !database
+              .Select("SELECT * FROM recordings WHERE EXISTS (SELECT * FROM mount_points WHERE directory = ?) LIMIT 1",
+                      directory)
+              .empty();
+}
+
+// A file whose directory is missing too, or is the mount point of a disk, may be on one that is not mounted. Then it
+// keeps its row.
+bool IsDeleted(RecordDatabase& database, const std::filesystem::path& path) {
   std::error_code error;
-  return !exists(path, error) && !error && exists(path.parent_path(), error);
+  const std::filesystem::path directory = path.parent_path();
+  if (exists(path, error) || error || !exists(directory, error)) return false;
+  return IsMountPoint(directory) || !WasMountPoint(database, directory);
 }
 
 // This looks only at the rows that are asked for: weeks of segments are too many files to look at for each list.
 void BringUpToDate(RecordDatabase& database, int64_t start, int64_t stop) {
   std::vector<RecordEntry> deleted;
+  std::set<std::string> directories;
   for (RecordEntry& entry :
        database.Select("SELECT * FROM recordings WHERE (stop >= ? OR is_being_written) AND start <= ?", start, stop)) {
-    if (IsDeleted(entry.path))
+    directories.insert(std::filesystem::path(entry.path).parent_path());
+    if (IsDeleted(database, entry.path))
       deleted.push_back(std::move(entry));
     else
       SettleIfAbandoned(database, entry);
   }
+  for (const std::string& directory : directories) // an older database lacks them
+    if (database.KnowsMountPoints() && IsMountPoint(directory) && !WasMountPoint(database, directory))
+      database.Change(AddMountPoint, directory);
   if (deleted.empty()) return;
   database.Transact([&] {
     return std::ranges::all_of(deleted, [&](const RecordEntry& entry) {
@@ -220,8 +250,10 @@ bool InsertInTransaction(RecordDatabase& database, RecordEntry& entry) {
   const auto insert = [&](const auto&... values) {
     return database.Run("INSERT INTO recordings VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)", values...);
   };
+  const std::string directory = std::filesystem::path(entry.path).parent_path();
   return database.Run("UPDATE recordings SET number = ? WHERE number = ?", freeNumber, entry.number) &&
-         std::apply(insert, Columns(entry));
+         std::apply(insert, Columns(entry)) &&
+         (!database.KnowsMountPoints() || !IsMountPoint(directory) || database.Run(AddMountPoint, directory));
 }
 
 } // namespace

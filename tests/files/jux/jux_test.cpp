@@ -1,5 +1,6 @@
 // This tests numbered recordings as a host sees them: written by a recorder, listed, and played on the global clock.
 #include "tests/recording/host.h"
+#include "tests/support/faulty_disk.h"
 
 #include <sys/wait.h>
 
@@ -129,6 +130,21 @@ TEST_F(Jux, AListMissesNothingWhileARingOfNamesIsOverwritten) {
   Record("1.JUX", 5);
   EXPECT_EQ((std::vector{numberAt(1), numberAt(2), numberAt(3), numberAt(4)}), (std::vector{2u, 3u, 1u, 0u}));
   EXPECT_EQ((std::vector{numberAt(2), numberAt(1)}), (std::vector{1u, 3u})); // out of turn, it is the place in the list
+}
+
+TEST_F(Jux, RecordingsKeepTheirNumbersWhileTheirDiskIsNotMounted) {
+  std::optional<FaultyDisk> disk(std::in_place);
+  if (!disk->IsMounted()) GTEST_SKIP() << "nothing can be mounted here";
+  {
+    Recorder recorder(7);
+    ASSERT_EQ(recorder.Start(disk->File("5.JUX")), 0u);
+    recorder.Feed(0, 5);
+    recorder.Stop();
+  }
+  Record("6.JUX", 5);
+  std::filesystem::remove(directory.File("6.JUX"));
+  ASSERT_EQ(umount2(disk->File("").c_str(), MNT_DETACH), 0);
+  EXPECT_EQ(Numbers(List()), std::vector<uint32_t>{5});
 }
 
 TEST_F(Jux, ReadingLeavesTheDatabaseUntouched) {
