@@ -11,18 +11,27 @@
 #include <string.h>
 #include <sys/file.h>
 #include <sys/mman.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 typedef ORVA_VIRTUAL_CAMERA_SLOT Slot;
+
+static int OpenOwn(const char* name) {
+  const int object = shm_open(name, O_RDONLY, 0);
+  struct stat status;
+  if (object < 0 || (fstat(object, &status) == 0 && status.st_uid == geteuid())) return object;
+  close(object);
+  return -1;
+}
 
 /* Where another user has an object of that name, ours has our number behind it. */
 static int OpenObject(const char* prefix, int camera) {
   char name[64];
   const int length = snprintf(name, sizeof name, "%s.%02d", prefix, camera);
-  const int object = shm_open(name, O_RDONLY, 0);
+  const int object = OpenOwn(name);
   if (object >= 0) return object;
   snprintf(name + length, sizeof name - (size_t)length, ".%u", geteuid());
-  return shm_open(name, O_RDONLY, 0);
+  return OpenOwn(name);
 }
 
 static const Slot* SlotAt(const uint8_t* ring, size_t slotBytes, int index) {

@@ -6,6 +6,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <thread>
 
 namespace orva::platform {
@@ -25,13 +26,22 @@ std::string OwnNameOf(const std::string& name) {
   return isOthers ? name + "." + std::to_string(geteuid()) : name;
 }
 
+int OpenSharedObject(const std::string& name, int flags) {
+  const int file = shm_open(name.c_str(), flags | O_RDWR | O_CLOEXEC, 0600);
+  struct stat object;
+  if (file < 0 || (fstat(file, &object) == 0 && (object.st_uid == geteuid() || object.st_uid == 0))) return file;
+  close(file);
+  errno = EACCES;
+  return -1;
+}
+
 NamedLock::~NamedLock() {
   if (file >= 0) close(file);
 }
 
 bool NamedLock::Open(const std::string& name) {
   objectName = "/" + name;
-  file = shm_open(objectName.c_str(), O_CREAT | O_RDWR | O_CLOEXEC, 0600);
+  file = OpenSharedObject(objectName, O_CREAT);
   return file >= 0;
 }
 

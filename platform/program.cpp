@@ -134,7 +134,7 @@ bool SharedBlock::Open(const std::string& name, size_t bytes, bool mustExist) {
   constexpr std::chrono::milliseconds Preparation{250}; // its first user takes far less
   Close();
   objectName = "/" + name;
-  const int file = shm_open(objectName.c_str(), (mustExist ? 0 : O_CREAT) | O_RDWR | O_CLOEXEC, 0600);
+  const int file = OpenSharedObject(objectName, mustExist ? 0 : O_CREAT);
   if (file < 0) return false;
   // Every user keeps a shared lock. Who gets the exclusive one is alone, whatever an earlier process left behind.
   const bool isFirst = flock(file, LOCK_EX | LOCK_NB) == 0;

@@ -246,6 +246,12 @@ TEST(VirtualCamera, WhatAnotherUserHasLeftBehindIsNotInTheWay) {
     const std::string own = "." + std::to_string(geteuid());
     EXPECT_TRUE(std::filesystem::exists(paths[0] + own) && std::filesystem::exists(paths[1] + own));
     EXPECT_EQ(ReadFile(paths[0]).size(), 4u);
+    // What he has put in the place of ours would show him our frames, and could end the process.
+    ORVA_STOP_VIRTUAL_CAMERA(camera.handle);
+    EXPECT_TRUE(leave(paths[0] + own));
+    EXPECT_EQ(camera.Start(), ORVA_STATUS_NO_MEMORY);
+    EXPECT_EQ(ReadFile(paths[0] + own).size(), 4u);
+    std::filesystem::remove(paths[0] + own);
   }
   for (const std::string& path : paths) std::filesystem::remove(path);
   if (!areLeft) GTEST_SKIP() << "only root can act for another user";
