@@ -6,6 +6,7 @@
 #include "core/runtime/log.h"
 
 #include <array>
+#include <utility>
 
 namespace orva {
 namespace {
@@ -14,6 +15,7 @@ struct Drive {
   // It guards `library`, and is held while that is called, so that the end of the disc never overtakes a write.
   std::mutex lock;
   std::shared_ptr<const disc::DiscLibrary> library; // null: not started
+  int newDrivers = 0;                               // neither started nor stopped since they were created
 };
 
 Drive& DriveOf(char letter) {
@@ -41,6 +43,12 @@ void Publish(char letter, std::shared_ptr<const disc::DiscLibrary> library) {
   drive.library = std::move(library);
 }
 
+void CountNew(char letter, int change) {
+  Drive& drive = DriveOf(letter);
+  const std::lock_guard guard(drive.lock);
+  drive.newDrivers += change;
+}
+
 } // namespace
 
 Status CAVBurningDriver::Create(char driveLetter, const char* newText) {
@@ -48,6 +56,8 @@ Status CAVBurningDriver::Create(char driveLetter, const char* newText) {
   library = disc::LoadDiscLibrary();
   if (!library) return Fail(status::NotSupported, "the disc-recording library is missing or incomplete");
   drive = {driveLetter};
+  CountNew(driveLetter, 1);
+  isNew = true;
   text = std::string_view(newText ? newText : "").substr(0, LongestText);
   WriteLog("CAVBurningDriver::Create( %C, %s )", driveLetter, text);
   return status::Success;
@@ -70,6 +80,7 @@ Status CAVBurningDriver::Start() {
     }
     Publish(drive[0], library);
     isStarted = true;
+    if (std::exchange(isNew, false)) CountNew(drive[0], -1);
   }
   WriteLog("CAVBurningDriver::Start( %C <- )", drive[0]);
   return status::Success;
@@ -79,6 +90,7 @@ Status CAVBurningDriver::Stop(bool log) {
   const char letter = drive.empty() ? ' ' : drive[0];
   if (log) WriteLog("CAVBurningDriver::Stop( %C -> )", letter);
   const std::lock_guard guard(lock);
+  if (std::exchange(isNew, false)) CountNew(letter, -1);
   if (isStarted) {
     isStarted = false;
     // This waits for a recording that was stopped and is still being finished.
@@ -119,6 +131,13 @@ bool IsDriveLetter(char letter) { return (letter >= 'A' && letter <= 'Z') || (le
 
 bool IsStarted(char driveLetter) {
   return WithStartedDrive(driveLetter, [](const DiscLibrary&, const char*) { return 1; });
+}
+
+bool MustBeStarted(char driveLetter) {
+  if (!IsDriveLetter(driveLetter)) return false;
+  Drive& drive = DriveOf(driveLetter);
+  const std::lock_guard guard(drive.lock);
+  return !drive.library && drive.newDrivers;
 }
 
 int CreateFile(char driveLetter, const char* path) {

@@ -34,14 +34,15 @@ class CAVBurningDriver : public HandleObject {
 
   std::shared_ptr<const disc::DiscLibrary> library;
   std::string drive, text; // `drive` is the letter as the host gave it.
-  std::mutex lock;         // It guards `isStarted`.
-  bool isStarted = false;
+  std::mutex lock;         // It guards the rest.
+  bool isStarted = false, isNew = false;
 };
 
 namespace disc {
 
 bool IsDriveLetter(char letter);
 bool IsStarted(char driveLetter);
+bool MustBeStarted(char driveLetter); // The host has only created its driver.
 // Each returns what the library returns, and 0 for a drive that is not started.
 int CreateFile(char driveLetter, const char* pathWithoutDrive);
 int WriteFile(char driveLetter, const uint8_t* data, uint32_t length);

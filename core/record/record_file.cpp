@@ -19,6 +19,8 @@ namespace {
 thread_local const void* writerInMediaCallback = nullptr;
 thread_local const RecordFile* fileInReport = nullptr;
 
+bool NamesDrive(const std::string& name) { return name.size() > 3 && name.compare(1, 2, ":\\") == 0; }
+
 void WaitFor(const std::shared_future<void>& event) {
   if (event.valid()) event.wait();
 }
@@ -37,9 +39,7 @@ RecordFile::RecordFile(Target wanted, std::shared_ptr<RecordParts> parts)
       parts(std::move(parts)) {}
 
 // The name is one such as "E:\cap.ts", and the burning driver of drive E is started.
-bool RecordFile::GoesToDisc(const std::string& name) {
-  return name.size() > 3 && name.compare(1, 2, ":\\") == 0 && disc::IsStarted(name[0]);
-}
+bool RecordFile::GoesToDisc(const std::string& name) { return NamesDrive(name) && disc::IsStarted(name[0]); }
 
 bool RecordFile::GoToTwoDiscs(const std::string& name, const std::string& other) {
   return GoesToDisc(name) && GoesToDisc(other) && ToUpper(name[0]) != ToUpper(other[0]);
@@ -60,6 +60,10 @@ bool RecordFile::Create(std::span<const StreamFormat> streams, void** physicalOb
   const FileRequest& request = target.request;
   if (isForDisc && !format.fitsDisc) {
     WriteLog("\"%s\" can't be recorded: only TS and FLV can be written straight onto a disc", target.name);
+    return false;
+  }
+  if (NamesDrive(target.name) && disc::MustBeStarted(target.name[0])) {
+    WriteLog("\"%s\" can't be recorded: the drive is not started", target.name);
     return false;
   }
   RendererRecord record = {.context = this,

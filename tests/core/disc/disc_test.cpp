@@ -30,6 +30,7 @@ class Disc : public testing::Test {
 
 TEST_F(Disc, RecordingsGoToTheDiscOnlyWhileItsDriveIsStarted) {
   const Clip clip(color::H264, audio::Aac);
+  EXPECT_FALSE(writer.Start(clip, {.name = "E:\\early.ts"}));
   ASSERT_EQ(ORVA_START_BURNING_DRIVE(drive), 0u);
   EXPECT_EQ(ORVA_START_BURNING_DRIVE(drive), 0u) << "the library would refuse a second begin";
   EXPECT_FALSE(writer.Start(clip, {.name = "E:\\a.mp4"}));
