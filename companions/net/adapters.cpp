@@ -51,7 +51,8 @@ std::vector<Adapter> ListAdapters() {
                         .prefixLength = uint32_t(std::popcount(Ipv4Of(entry->ifa_netmask).s_addr)),
                         .hardwareAddress = HardwareAddress(list, entry->ifa_name),
                         .isLoopback = (entry->ifa_flags & IFF_LOOPBACK) != 0,
-                        .canMulticast = (entry->ifa_flags & (IFF_MULTICAST | IFF_LOOPBACK)) != 0});
+                        .canMulticast = (entry->ifa_flags & (IFF_MULTICAST | IFF_LOOPBACK)) != 0,
+                        .index = if_nametoindex(entry->ifa_name)});
   }
   return adapters;
 }

@@ -12,7 +12,9 @@ struct Adapter {
   uint32_t prefixLength = 0;
   std::string hardwareAddress; // "02:00:5e:10:00:01"
   bool isLoopback = false, canMulticast = false;
+  uint32_t index = 0; // the system's; one that was unplugged comes back with another
 
+  bool operator==(const Adapter&) const = default;
   bool IsOnLink(const std::string& peerAddress) const;
 };
 

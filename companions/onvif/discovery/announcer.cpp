@@ -19,28 +19,29 @@ uint32_t NextInstance() {
 } // namespace
 
 Announcer::Announcer(net::EventLoop& loop, Announcement device)
-    : device(std::move(device)),
-      socket(net::UdpSocket::Open(loop, {"", DiscoveryPort}, {.sharesPort = true})),
-      adapterCheck(loop),
-      sequence{.instance = NextInstance()} {
-  if (!socket) return;
-  socket->Receive([this](std::string_view datagram, const net::Endpoint& sender) { Answer(datagram, sender); });
-  GreetNewAdapters();
-  adapterCheck.Repeat(AdapterCheckPeriod, [this] { GreetNewAdapters(); });
+    : device(std::move(device)), loop(loop), adapterCheck(loop), sequence{.instance = NextInstance()} {
+  FollowAdapters();
+  if (socket) adapterCheck.Repeat(AdapterCheckPeriod, [this] { FollowAdapters(); });
 }
 
 Announcer::~Announcer() {
+  if (!socket) return;
   for (const net::Adapter& adapter : adapters) Multicast(adapter, MakeBye);
 }
 
-void Announcer::GreetNewAdapters() {
-  const std::vector<net::Adapter> known = std::exchange(adapters, net::ListAdapters());
+// The groups of an adapter that was unplugged are gone, though the socket counts them on. So it is replaced.
+void Announcer::FollowAdapters() {
+  std::vector<net::Adapter> known = std::exchange(adapters, net::ListAdapters());
   const std::string& only = device.service.address;
   std::erase_if(adapters, [&](const net::Adapter& each) { return !only.empty() && each.address != only; });
+  if (socket && adapters == known) return;
+  auto next = net::UdpSocket::Open(loop, {"", DiscoveryPort}, {.sharesPort = true});
+  if (!next) return adapters.swap(known); // until the next check
+  socket = std::move(next);
+  socket->Receive([this](std::string_view datagram, const net::Endpoint& sender) { Answer(datagram, sender); });
   for (const net::Adapter& adapter : adapters) {
-    if (std::ranges::count(known, adapter.address, &net::Adapter::address)) continue;
     socket->JoinGroup(DiscoveryGroup, adapter.address); // fails harmlessly for an adapter's second address
-    Multicast(adapter, MakeHello);
+    if (!std::ranges::count(known, adapter)) Multicast(adapter, MakeHello);
   }
 }
 

@@ -15,13 +15,14 @@ class Announcer {
   ~Announcer();
 
  private:
-  void GreetNewAdapters();
+  void FollowAdapters();
   void Answer(std::string_view datagram, const net::Endpoint& sender);
   void Multicast(const net::Adapter& adapter, std::string (*make)(const Announcement&, Sequence));
   Announcement At(const net::Adapter& adapter) const;
 
   const Announcement device;
-  const std::unique_ptr<net::UdpSocket> socket;
+  net::EventLoop& loop;
+  std::unique_ptr<net::UdpSocket> socket;
   net::Timer adapterCheck;
   std::vector<net::Adapter> adapters; // those on which the device is served
   Sequence sequence;

@@ -61,6 +61,12 @@ class OnvifDiscovery : public testing::Test {
     viewerHost = ThisNamespace();
     ASSERT_EQ(unshare(CLONE_NEWNET), 0);
     cameraHost = ThisNamespace();
+    Plug();
+  }
+
+  // Connects the hosts, which then have new adapters.
+  void Plug() const {
+    Enter(cameraHost);
     Run(Words("ip link add near type veth peer name far netns",
               "/proc/" + std::to_string(getpid()) + "/fd/" + std::to_string(viewerHost)));
     Configure("near", "198.51.100.1");
@@ -143,6 +149,19 @@ TEST_F(OnvifDiscovery, TheCameraGreetsAnswersMatchingProbesAndSaysByeUnderOneNam
     if (!matches) continue; // an answer would stand in the way of the next one
     EXPECT_THAT(prober.Receive(), AllOf(HasSubstr("RelatesTo>" + std::to_string(id) + "<"), HasSubstr(uuid)));
   }
+}
+
+TEST_F(OnvifDiscovery, ACameraWhoseAdapterWasAwayIsFoundAgain) {
+  HostCamera camera(/*adapter=*/nullptr);
+  Run("ip link delete near");
+  Plug();
+  Enter(viewerHost);
+  GroupSocket listener(3702), prober(0);
+  ASSERT_THAT(listener.Receive(), HasSubstr("<d:Hello>"));
+  prober.Multicast(
+      "<Envelope><Header><MessageID>1</MessageID></Header><Body>"
+      "<Probe xmlns='http://schemas.xmlsoap.org/ws/2005/04/discovery'/></Body></Envelope>");
+  EXPECT_THAT(prober.Receive(), HasSubstr("RelatesTo>1<"));
 }
 
 TEST_F(OnvifDiscovery, TheScannerReportsEachCameraOnce) {
