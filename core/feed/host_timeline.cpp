@@ -20,10 +20,24 @@ int64_t PeriodOf(double frameRate) {
   return int64_t(TicksPerSecond / (frameRate > Slowest ? frameRate : Usual));
 }
 
+// A gap in all streams costs nothing, unless it is filled with silence: an hour of that is 690 MB. But a whole hour is
+// how far clocks are set for summer time. Viewers of a live stream would keep a leap as a delay.
+int64_t LongestLeap(const FeedSettings& settings, int64_t framePeriod) {
+  constexpr int64_t Minute = 60 * TicksPerSecond, Hour = 60 * Minute;
+  const bool fillsGaps = settings.Tracks() && settings.audio.encoderFormat == audio::Pcm;
+  const int64_t longest = settings.isLive ? TicksPerSecond / 2
+                          : fillsGaps     ? 10 * TicksPerSecond - TicksPerSecond / 4 // a little time does pass
+                                          : Hour - Minute;
+  return std::max(longest, std::min(2 * framePeriod, 2 * Hour)); // of a time lapse
+}
+
 } // namespace
 
 HostTimeline::HostTimeline(const FeedSettings& settings, std::shared_ptr<GroupClock> group)
-    : videoLeads(settings.HasVideo()), framePeriod(PeriodOf(settings.video.format.frameRate)), group(std::move(group)) {
+    : videoLeads(settings.HasVideo()),
+      framePeriod(PeriodOf(settings.video.format.frameRate)),
+      longestLeap(LongestLeap(settings, framePeriod)),
+      group(std::move(group)) {
   // The members of a group cut the same span by the clock, so that they stay together over many pauses.
   if (!settings.flags.HasAny(videoLeads ? ORVA_RECORD_VIDEO_TIMER : ORVA_RECORD_AUDIO_TIMER))
     seamTolerance = this->group ? 2 * framePeriod : 0;
@@ -47,7 +61,9 @@ void HostTimeline::Pause(uint64_t now) {
 void HostTimeline::Resume(uint64_t now) {
   const std::lock_guard guard(lock);
   if (!pauseStart) return;
-  pausedTime += int64_t(now - *pauseStart);
+  const int64_t pause = int64_t(now - *pauseStart);
+  pausedTime += pause;
+  usualLead -= pause;
   pauseStart.reset();
   if (seamTolerance) awaitsLeader = true;
   awaitsKeyFrame = true;
@@ -135,7 +151,8 @@ std::optional<Stamp> HostTimeline::Place(uint32_t stream, double hostTime, int64
     ++leadingSamples;
     leadOverClock = time - reading.now;
   }
-  if (stream == Video && hasSamples[Video] && reading.isHostClock) CheckStep(time - latest[Video]);
+  if (stream == Video && clocks[Video].stamp && reading.isHostClock) CheckStep(reading.time - clocks[Video].stamp);
+  if (stream != Data) FollowLead(time - reading.now);
   NoteSample(stream, reading, time, duration);
   if (stream == Video) framesEnd = reading.isHostClock ? reading.time + duration : 0;
   clocks[stream].isVideos = reading.isHostClock && std::abs(reading.time - framesEnd) < SameClock;
@@ -211,7 +228,7 @@ void HostTimeline::BeginSection(const Reading& reading) {
     return;
   }
   const int64_t gap = OnLine(reading) + newestShift - EndOfRecorded();
-  if (std::abs(gap) > *seamTolerance) pausedTime += gap;
+  if (std::abs(gap) > *seamTolerance) pausedTime += gap, usualLead -= gap;
   sectionTime = OnLine(reading) + newestShift;
   if (cutOuts.empty() || cutOuts.back().end != NoEnd) return;
   cutOuts.back().end = reading.time;
@@ -239,7 +256,9 @@ int64_t HostTimeline::ChooseShift(uint32_t stream, int64_t time, int64_t now, bo
   HostClock& clock = clocks[stream];
   if (std::exchange(clock.section, section) != section) {
     // Video that counts from 0 beside audio with the time of day: each has a clock of its own.
-    if (time + newestShift < firstTime - SameClock) newestShift = std::max(ends[stream], now + leadOverClock) - time;
+    const int64_t first = time + newestShift;
+    if (first < firstTime - SameClock || first > std::max(now + usualLead, ends[stream]) + SameClock)
+      newestShift = std::max(ends[stream], now + leadOverClock) - time;
     return newestShift;
   }
   if (stream == Data) return newestShift;
@@ -253,6 +272,12 @@ int64_t HostTimeline::ChooseShift(uint32_t stream, int64_t time, int64_t now, bo
   if (clock.shift != clock.shiftBefore && missedBy(clock.shiftBefore) < ClockJitter)
     return newestShift = clock.shiftBefore;
 
+  const int64_t reached = std::max(now + usualLead, ends[stream]);
+  if (time + clock.shift > reached + longestLeap) {
+    LogJump(time + clock.shift - expected);
+    return newestShift = expected - time;
+  }
+
   // A step back that only makes up for the latest gap is left as it is.
   const int64_t gap = time + clock.shift - ends[stream];
   const bool stepsBack = time + clock.shift < latest[stream] - LeastStepBack(stream, canBegin);
@@ -260,6 +285,18 @@ int64_t HostTimeline::ChooseShift(uint32_t stream, int64_t time, int64_t now, bo
   if (stepsBack) clock.leap = 0;
   if (gap > ClockJitter) clock.leap = gap;
   return clock.shift;
+}
+
+void HostTimeline::LogJump(int64_t span) {
+  constexpr int MostLogged = 10;
+  if (++loggedJumps <= MostLogged)
+    WriteLog("The times of the host jump by %.3f s, which are left out", TicksToSeconds(span));
+}
+
+// What comes late says little about the clock: behind a stall the oldest frame may come first, and then the newest.
+void HostTimeline::FollowLead(int64_t lead) {
+  constexpr int64_t Samples = 64;
+  usualLead = std::max(lead, usualLead + (lead - usualLead) / Samples);
 }
 
 // Packets with B-frames come in the order of decoding, in which a key frame never goes back.

@@ -77,6 +77,8 @@ class HostTimeline : public Stamper {
   void BeginSection(const Reading& reading);
   int64_t WithoutStepBack(uint32_t stream, const Reading& reading, bool canBegin);
   int64_t ChooseShift(uint32_t stream, int64_t time, int64_t now, bool canBegin);
+  void LogJump(int64_t span);
+  void FollowLead(int64_t lead);
   int64_t OnLine(const Reading& reading);
   int64_t OffsetOfSecondClock(const Reading& reading);
   bool MayMeanZero(uint32_t stream, const Reading& reading) const;
@@ -85,6 +87,7 @@ class HostTimeline : public Stamper {
 
   const bool videoLeads;
   const int64_t framePeriod;
+  const int64_t longestLeap; // of the host's clock while no time passes; a longer one shows that it was set
   const std::shared_ptr<GroupClock> group;
   // The first input after a pause may be this far from the end of the last one before the gap is closed by force. The
   // value is empty where a timer sets the pace, and pauses are cut by the clock alone.
@@ -107,7 +110,9 @@ class HostTimeline : public Stamper {
   bool hostCountsFromZero = false;
   uint64_t leadingSamples = 0;
   int64_t leadOverClock = 0; // of the latest leading input
-  int wrongSteps = 0;        // so many frames in a row had times that can't be meant
+  int64_t usualLead = 0;     // of all input; old input behind a stall doesn't change it at once
+  int loggedJumps = 0;
+  int wrongSteps = 0; // so many frames in a row had times that can't be meant
   std::bitset<Streams> hasSamples, hasHostTimes;
   int64_t latest[Streams] = {}, ends[Streams] = {};
 };

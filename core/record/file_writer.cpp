@@ -144,24 +144,12 @@ bool CAVFileWriter::CreateFile(bool isFirst, int64_t start, void** physicalObjec
     file->Discard();
     return false;
   }
-  record.times.SetLongestGap(LongestGap());
   std::erase_if(unfinished, std::not_fn(IsPending));
   unfinished.push_back(file->Finished());
   if (media) lastBytes = file->Finished();
   record.current = {file, start};
   record.newestFile = file;
   return true;
-}
-
-// A gap in all streams costs nothing, unless it has to be filled with silence: an hour of that is 690 MB. But a whole
-// hour is how far clocks are set for summer time.
-int64_t CAVFileWriter::LongestGap() const {
-  constexpr double Hour = 3600, Free = Hour - 60, Filled = 10;
-  const bool hasAudio = std::ranges::any_of(streams, &StreamFormat::sampleRate);
-  double seconds = hasAudio && record.request.audioFormat == audio::Pcm ? Filled : Free;
-  for (const StreamFormat& format : streams)
-    if (format.frameRate > 0) seconds = std::max(seconds, std::min(2 / format.frameRate, 2 * Hour)); // time lapse
-  return TicksOrZero(seconds);
 }
 
 // ---- Closing

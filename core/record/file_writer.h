@@ -94,7 +94,6 @@ class CAVFileWriter : public CAVBaseS, private SegmentOutput {
 
   bool IsAudioOnly() const;
   bool HasFlag(uint32_t flags) const { return record.request.flags & flags; }
-  int64_t LongestGap() const;
   SegmentRules Rules() const;
   bool CreateFile(bool isFirst, int64_t start, void** physicalObject = nullptr);
   int64_t StartOf(int64_t time) const;

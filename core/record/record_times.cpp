@@ -1,12 +1,9 @@
 #include "core/record/record_times.h"
 
 #include "core/runtime/clock.h"
-#include "core/runtime/log.h"
 #include "core/stamp.h"
 
 #include <algorithm>
-#include <cstdlib>
-#include <utility>
 
 namespace orva {
 namespace {
@@ -21,37 +18,12 @@ void RecordTimes::Place(uint32_t index, std::optional<int64_t> counted, Packet* 
   const int64_t reordering = std::max<int64_t>(int64_t(packet->presentationTime) - stamp, 0); // with B-frames
   if (!stream.origin) {
     stream.origin = ChooseOrigin(index, stamp + reordering);
-    stream.last = stream.start = stamp - *stream.origin;
-  } else {
-    FollowJump(index, stamp - *stream.origin);
+    stream.start = stamp - *stream.origin;
   }
-  int64_t time = stamp - *stream.origin - stream.skipped;
-  stream.step = std::clamp<int64_t>(time - stream.last, 0, TicksPerSecond);
-  stream.last = time;
+  const int64_t time = stamp - *stream.origin;
   if (index != stream_index::Metadata) newest = std::max(newest, time);
-  if (counted) time = stream.start + *counted;
-  packet->decodeTime = uint64_t(time);
-  packet->presentationTime = uint64_t(time + reordering);
-}
-
-// Streams that jump together skip the same span, and stay in sync. That also holds where it is about as long as a gap
-// may be, and only some of them seem to have jumped. One whose stamps come back skips it no longer.
-void RecordTimes::FollowJump(uint32_t index, int64_t time) {
-  constexpr int MostLoggedJumps = 10;
-  Stream& stream = streams[index];
-  const auto fits = [&](int64_t skipped) { return std::abs(time - skipped - newest) <= longestGap; };
-  const int64_t lead = time - stream.skipped - newest;
-  const bool followsOthers =
-      lead > longestGap / 2 && std::abs(time - latestSkipped - newest) < std::min(longestGap / 2, SameClock);
-  if (lead > longestGap || followsOthers) {
-    if (!fits(latestSkipped)) latestSkipped = time - std::max(stream.last + stream.step, newest - TicksPerSecond);
-    if (++loggedJumps <= MostLoggedJumps)
-      WriteLog("CAVFileWriter: the times of stream %d jump by %.3f s, which are left out", index,
-               double(latestSkipped - stream.skipped) / TicksPerSecond);
-    stream.skippedBefore = std::exchange(stream.skipped, latestSkipped);
-  } else if (time - stream.skipped < stream.last - longestGap / 2 && fits(stream.skippedBefore)) {
-    stream.skipped = stream.skippedBefore;
-  }
+  packet->decodeTime = uint64_t(counted ? stream.start + *counted : time);
+  packet->presentationTime = packet->decodeTime + uint64_t(reordering);
 }
 
 int64_t RecordTimes::ChooseOrigin(uint32_t index, int64_t stamp) {

@@ -3,8 +3,9 @@
 //
 // The stamps of the host, of a device or of a sender become one line for all streams.
 //  1. HostTimeline does this for what is fed, and SourceTimeline for devices and received streams. They cut out pauses,
-//     and go on where a clock starts over. The members of a group share a GroupClock. Where a timer sets the pace,
-//     FeedTimer counts its ticks instead.
+//     and go on where a clock starts over. What a clock has jumped is left out. Only here a time is compared with that
+//     of its arrival, to find out what it means. The members of a group share a GroupClock. Where a timer sets the
+//     pace, FeedTimer counts its ticks instead.
 //  2. MixedTimes has each mix of sound join the one before. AudioEncoding trims or fills the seam after a pause, and
 //     fills what a sender's packets have lost, because players count samples. It moves sound back that a busy host has
 //     stamped late, and leaves out or repeats a few samples where a sound card runs faster or slower than the clock.
@@ -12,8 +13,9 @@
 //     decode times, which they crowd behind the first frame: a live stream has no time before its start.
 //
 // That line becomes the timeline of the recording, which begins near 0 and runs on from file to file.
-//  4. RecordTimes moves each stream onto it. It leaves out jumps of a clock. If the host prefers that, it goes by the
-//     count of samples, and a FrameCount has given the frames even stamps before.
+//  4. RecordTimes moves each stream onto it. If the host prefers that, it goes by the count of samples, and a
+//  FrameCount
+//     has given the frames even stamps before.
 //  5. CAVFileWriter delays a medium by the offset that the host has asked for. Only then does a Segmenter
 //     decide where files begin.
 //
@@ -46,9 +48,6 @@ class RecordTimes {
   // came after it.
   void SetStartReference(uint32_t stream, uint64_t time) { startReferences[stream] = int64_t(time); }
 
-  // A stream that gets further ahead of all others than this has jumped: its clock was set, or one stamp is wrong.
-  void SetLongestGap(int64_t gap) { longestGap = gap; }
-
   // Puts the packet on the timeline. `counted` is the length of all that its stream has brought before, and takes the
   // place of the stamps where it is given.
   void Place(uint32_t index, std::optional<int64_t> counted, Packet* packet);
@@ -57,11 +56,9 @@ class RecordTimes {
  private:
   struct Stream {
     std::optional<int64_t> origin; // the stamp that is 0 in the recording
-    int64_t start = 0, last = 0, step = 0;
-    int64_t skipped = 0, skippedBefore = 0; // of its stamps: by all jumps, and by all but the latest
+    int64_t start = 0;             // in the recording
   };
 
-  void FollowJump(uint32_t index, int64_t time);
   int64_t ChooseOrigin(uint32_t index, int64_t stamp);
   int64_t Joining(int64_t origin, int64_t stamp) const;
 
@@ -69,8 +66,6 @@ class RecordTimes {
   int64_t startReferences[MaxStreams] = {};
   std::optional<int64_t> firstOrigin; // of the first video or audio stream
   int64_t newest = 0;
-  int64_t longestGap = 0, latestSkipped = 0;
-  int loggedJumps = 0;
 };
 
 } // namespace orva

@@ -10,7 +10,8 @@
 namespace orva::containers {
 namespace {
 
-constexpr int64_t LongestGap = 3600 * TicksPerSecond; // in all tracks at once; a longer one is a clock that jumped
+constexpr int64_t LongestGap =
+    3600 * TicksPerSecond; // of stored data, in all tracks; a longer one is a clock that jumped
 
 // The start of a file waits so long for a track. It waits longer where one that misses it is lost, as in FLV, or can't
 // lie beside the frames of its time any more: ASF has one order for all, and the segments of a playlist are closed.
@@ -296,7 +297,7 @@ void ContainerWriter::Resume(int64_t time) {
 // ---- Writing
 
 bool ContainerWriter::Place(TrackPacket packet) {
-  shift -= std::max<int64_t>(packet.decodeTime + shift - latestTime - LongestGap, 0);
+  if (plan.isOffline) shift -= std::max<int64_t>(packet.decodeTime + shift - latestTime - LongestGap, 0);
   packet.Shift(shift);
   packet.duration = std::min(packet.duration, LongestGap);
   latestTime = std::max(latestTime, packet.decodeTime);

@@ -108,7 +108,6 @@ bool RunningSender::Feed(uint32_t sessionNumber, bool isVideo, FedPacket packet)
     inlet.awaitsKeyFrame = isFull || !(packet.isKeyFrame || IsKeyFrame(session.tracks[0].codec->code, packet.data));
   if (isFull || (isVideo && inlet.awaitsKeyFrame)) return ++session.TrafficOf(packet.track).droppedPackets, false;
 
-  packet.arrival = NowInTicks();
   waiting.Add(index, packet);
   guard.unlock();
   loop.Post(sendWaiting);

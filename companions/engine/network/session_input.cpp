@@ -24,10 +24,7 @@ Bytes NextAudioFrame(const Track& track, Bytes& rest) {
 } // namespace
 
 SessionInput::SessionInput(Session& session, Output output)
-    : session(session),
-      output(std::move(output)),
-      timeline(session.tracks.size()),
-      audioClocks(session.tracks.size()) {}
+    : session(session), output(std::move(output)), audioClocks(session.tracks.size()) {}
 
 void SessionInput::Add(const FedPacket& packet) {
   if (packet.frame) return AddRawVideo(packet);
@@ -59,29 +56,29 @@ void SessionInput::AddVideo(const FedPacket& packet) {
   if (!packet.sideData.empty() && InsertSideData(track.codec->code, frame, packet.sideData, withSideData))
     frame = withSideData;
 
-  const int64_t time = PlaceVideo(packet);
+  const int64_t time = OnTimeline(packet.decodeTime);
   const uint64_t delay = uint64_t(packet.presentationTime) - uint64_t(packet.decodeTime);
   if (isKeyFrame) lastStartPoint = time;
   output({0, frame, time + (delay <= MaxReorderDelay ? int64_t(delay) : 0), time, isKeyFrame});
 }
 
 void SessionInput::AddRawVideo(const FedPacket& packet) {
-  const int64_t time = lastStartPoint.emplace(PlaceVideo(packet));
+  const int64_t time = lastStartPoint.emplace(OnTimeline(packet.decodeTime));
   output({0, *packet.frame, time, time, /*isStartPoint=*/true, packet.frame, packet.sideData});
 }
 
-int64_t SessionInput::PlaceVideo(const FedPacket& packet) {
-  const int64_t period = int64_t(TicksPerSecond / session.tracks[0].frameRate);
-  return std::max<int64_t>(timeline.Place(0, packet.decodeTime, packet.arrival, period), 0);
+// Sound may begin before the first frame, and no protocol has negative times.
+int64_t SessionInput::OnTimeline(int64_t time) {
+  constexpr int64_t Start = TicksPerSecond;
+  if (!origin) origin = time - Start;
+  return time - *origin;
 }
 
 void SessionInput::AddAudio(const FedPacket& packet) {
   if (session.HasVideo() && !lastStartPoint) return;
   const Track& track = session.tracks[packet.track];
   const auto ticks = [&](uint32_t samples) { return samples * TicksPerSecond / track.sampleRate; };
-  int64_t next =
-      timeline.Place(packet.track, packet.decodeTime, packet.arrival, ticks(track.SamplesIn(packet.data.size()))) -
-      ticks(track.codec->primingSamples);
+  int64_t next = OnTimeline(packet.decodeTime) - ticks(track.codec->primingSamples);
   for (Bytes rest = packet.data; !rest.empty();) {
     const Bytes frame = NextAudioFrame(track, rest);
     const uint32_t samples = track.SamplesIn(frame.size());

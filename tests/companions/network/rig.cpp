@@ -4,6 +4,7 @@
 #include "companions/engine/component_names.h"
 #include "companions/engine/network/rtmp/amf.h"
 #include "companions/engine/network/rtmp/rtmp_messages.h"
+#include "companions/engine/ticks.h"
 #include "companions/log.h"
 
 #include <cmath>
@@ -17,7 +18,7 @@ namespace {
 using std::to_string;
 
 constexpr uint32_t Width = 160, Height = 96, FrameRate = 30, Gop = 10;
-constexpr int64_t HostClock = 987'654 * TicksPerSecond;
+std::atomic<int64_t> hostClockAhead = 987'654 * TicksPerSecond;
 
 double PitchOf(size_t track) { return 1000 + 500 * double(track); }
 
@@ -56,7 +57,8 @@ class Encoder {
 
 class Beeper {
  public:
-  Beeper(uint32_t track, uint32_t code, PcmFormat pcm) : track(track), pcm(pcm), encoder(code) {
+  Beeper(uint32_t track, uint32_t code, PcmFormat pcm, int64_t start)
+      : track(track), pcm(pcm), start(start), encoder(code) {
     LUMSDK_SET_FORMAT(encoder, pcm.channels, pcm.bitsPerSample, pcm.sampleRate, code == audio::Ac3 ? 448000u : 0u, 0u);
     LUMSDK_RUN(encoder);
     if (!LUMSDK_CODEC_GET_FRAME_SIZE(encoder, &blockSamples) || !blockSamples) blockSamples = 960;
@@ -67,7 +69,7 @@ class Beeper {
       std::vector<int16_t> block = Tone(PitchOf(track), pcm.sampleRate, pcm.channels, position, blockSamples);
       for (size_t at = 0; at < block.size(); ++at)
         if ((position + at / pcm.channels) % pcm.sampleRate < pcm.sampleRate / 2) block[at] = 0;
-      Packet out{reinterpret_cast<uint8_t*>(block.data()), uint32_t(block.size() * 2), 0, uint64_t(HostClock + time)};
+      Packet out{reinterpret_cast<uint8_t*>(block.data()), uint32_t(block.size() * 2), 0, uint64_t(start + time)};
       if (encoder >= 0) LUMSDK_CODEC_ENCODE(encoder, out.data, out.length, out.presentationTime, &out);
       if (out.length)
         LUMSDK_NETWORK_SET_AUDIO_STREAM_BUFFER_EX(sender, session, track, out.data, out.length,
@@ -78,6 +80,7 @@ class Beeper {
  private:
   const uint32_t track;
   const PcmFormat pcm;
+  const int64_t start;
   const Encoder encoder;
   uint32_t blockSamples = 0;
   uint64_t position = 0;
@@ -183,7 +186,9 @@ Feeder::Feeder(EngineHandle sender, uint32_t session, const Program& program, ui
                                        .bFrames = program.bFrames});
         LUMSDK_RUN(encoder);
         std::list<Beeper> beepers;
-        for (const uint32_t code : program.audio) beepers.emplace_back(uint32_t(beepers.size()), code, program.pcm);
+        const int64_t start = HostTime();
+        for (const uint32_t code : program.audio)
+          beepers.emplace_back(uint32_t(beepers.size()), code, program.pcm, start);
         const std::vector<uint8_t> filler(program.fillerBytes, 'x');
         // The feeder doesn't catch up after a delay: the burst could overflow a player's UDP buffer.
         for (auto due = std::chrono::steady_clock::now(); !stop.stop_requested(); ++frames) {
@@ -191,7 +196,7 @@ Feeder::Feeder(EngineHandle sender, uint32_t session, const Program& program, ui
           const std::vector<uint8_t> frame = NumberedFrame(color::Yv12, int(width), Height, uint32_t(frames));
           Packet out;
           LUMSDK_CODEC_ENCODE_EX(encoder, PlanesInMemory(color::Yv12, width, Height, frame.data()), 0,
-                                 uint64_t(HostClock + time), &out);
+                                 uint64_t(start + time), &out);
           if (out.length)
             isAccepted = LUMSDK_NETWORK_SET_VIDEO_STREAM_BUFFER_EX(
                 sender, session, out.data, out.length, filler.data(), out.keyFrame ? program.fillerBytes : 0,
@@ -201,6 +206,17 @@ Feeder::Feeder(EngineHandle sender, uint32_t session, const Program& program, ui
           std::this_thread::sleep_until(due);
         }
       }) {}
+
+int64_t HostTime() { return NowInTicks() + hostClockAhead; }
+
+void SkipTo(const Sender& sender, int64_t end) {
+  constexpr int64_t Start = TicksPerSecond;
+  const std::vector<uint8_t> frame = FakeFrame(true, 1);
+  const int64_t time = HostTime();
+  LUMSDK_NETWORK_SET_VIDEO_STREAM_BUFFER_EX(sender, 0, frame.data(), uint32_t(frame.size()), nullptr, 0, false, time,
+                                            time);
+  hostClockAhead += end - Start;
+}
 
 std::vector<uint8_t> FakeFrame(bool isKeyFrame, size_t bytes) {
   std::vector<uint8_t> frame = {0, 0, 0, 1, 0x41};

@@ -61,6 +61,10 @@ class Feeder {
   std::jthread thread;
 };
 
+int64_t HostTime(); // by the clock of the feeders
+// Feeds the first frame, and moves that clock so that the next one has this time on the sender's timeline.
+void SkipTo(const Sender& sender, int64_t end);
+
 // Returns an H.264 frame that only parsers accept.
 std::vector<uint8_t> FakeFrame(bool isKeyFrame, size_t bytes);
 bool FeedFake(EngineHandle sender, int number, bool isKeyFrame, size_t bytes = 100);

@@ -1,5 +1,6 @@
 // This tests what lies in the streams: times, format changes, transport stream tables, and what a slow viewer loses.
-#include "companions/engine/network/timeline.h"
+#include "companions/engine/network/stream.h"
+#include "companions/engine/network/audio_clock.h"
 #include "tests/companions/network/rig.h"
 #include "tests/support/process.h"
 
@@ -39,58 +40,7 @@ void FeedFrames(const Sender& sender, int count, uint32_t width = 160) {
   ASSERT_TRUE(WaitUntil([&] { return feeder.frames >= count; }));
 }
 
-// Moves the sender's timeline to this time, in steps that it takes for real. No viewer could start in them but at the
-// first.
-void SkipTo(const Sender& sender, int64_t end) {
-  const int64_t step = 9 * TicksPerSecond, length = end - network::Timeline::Origin;
-  for (int64_t time = 0;; time = std::min(time + step, length)) {
-    const std::vector<uint8_t> frame = FakeFrame(time == 0, 1);
-    LUMSDK_NETWORK_SET_VIDEO_STREAM_BUFFER_EX(sender, 0, frame.data(), uint32_t(frame.size()), nullptr, 0, false, time,
-                                              time);
-    if (time == length) return;
-  }
-}
-
-TEST(Timeline, KeepsTracksTogetherWhateverTheHostsClocksDo) {
-  struct Step {
-    uint32_t track;
-    int64_t hostMs, arrivalMs, expectedMs;
-  };
-  const std::pair<const char*, std::vector<Step>> cases[] = {
-      {"one clock", {{0, 5'000'000, 0, 0}, {1, 4'999'900, 0, -100}, {0, 5'000'040, 900, 40}}},
-      {"two clocks", {{0, 5'000'000, 0, 0}, {1, 0, 30, 30}, {0, 5'000'040, 40, 40}, {1, 20, 50, 50}}},
-      {"a file in a loop", {{0, 60'000, 0, 0}, {1, 60'010, 0, 10}, {0, 0, 1, 40}, {1, 10, 1, 50}}},
-      {"a leap ahead", {{0, 0, 0, 0}, {0, 3'600'000, 40, 40}, {0, 3'600'040, 80, 80}}},
-      {"a real pause", {{0, 0, 0, 0}, {0, 3'600'000, 3'600'100, 3'600'000}}},
-      {"reordered frames", {{0, 0, 0, 0}, {0, 120, 40, 120}, {0, 40, 80, 40}}}};
-  for (const auto& [name, steps] : cases) {
-    network::Timeline timeline(2);
-    for (const Step& step : steps)
-      EXPECT_EQ(timeline.Place(step.track, step.hostMs * Millisecond, step.arrivalMs * Millisecond, 40 * Millisecond),
-                network::Timeline::Origin + step.expectedMs * Millisecond)
-          << name;
-  }
-}
-
-// Viewers would keep every leap as a delay. After a thousand of them the stream still runs with the clock.
-TEST(Timeline, ALiveStreamKeepsPaceWithTheClockWhenTheHostsClockLeapsAndReturns) {
-  constexpr int64_t Period = 40 * Millisecond, Leap = 5 * TicksPerSecond;
-  network::Timeline timeline(2);
-  int64_t latest[2] = {}, latestOffset[2] = {};
-  for (int frame = 0; frame < 100'000; ++frame)
-    for (const uint32_t track : {0u, 1u}) {
-      const int64_t jitter = frame * 7919 % 13 * Millisecond, clock = TicksPerSecond + frame * Period;
-      const int64_t hostTime = clock + (frame / 100 % 2 ? Leap : 0);
-      const int64_t time = timeline.Place(track, hostTime, clock + jitter, Period);
-      ASSERT_GT(time, latest[track]) << frame;
-      latest[track] = time;
-      latestOffset[track] = time - clock;
-    }
-  EXPECT_NEAR(latestOffset[0], 0, 0.1 * TicksPerSecond);
-  EXPECT_EQ(latestOffset[0], latestOffset[1]);
-}
-
-TEST(Timeline, AudioIgnoresJitterButFollowsAGap) {
+TEST(AudioClock, IgnoresJitterButFollowsAGap) {
   network::AudioClock clock;
   for (const auto& [hostMs, expectedMs] : {std::pair{0, 0}, {31, 20}, {35, 40}, {160, 160}, {175, 180}})
     EXPECT_EQ(clock.Smooth(hostMs * Millisecond, 160, 8000), expectedMs * Millisecond);
@@ -134,7 +84,6 @@ TEST(Wrap, RtpTimestampsAndReportsAgreeAfterAFullTurn) {
   };
   constexpr int Seconds = 50'000;
   const auto before = join(0);
-  SkipTo(sender, Seconds * TicksPerSecond);
   const auto after = join(Seconds * 30);
   EXPECT_NEAR(after.first - before.first, Seconds, Seconds / 1000) << "it turns back to the true time, but slowly";
   EXPECT_EQ(after.second - before.second, uint32_t(Seconds * uint64_t(90000)));

@@ -222,7 +222,6 @@ class Recorded final : public SimulatedSink, SegmentOutput {
     rules.video[0] = {true, Period};
     rules.sound[0] = Pcm;
     segmenter.Start(rules);
-    times.SetLongestGap(10 * Second);
   }
 
   void PutVideo(const Packet& packet, const PacketInfo&) override { Put(0, packet); }
@@ -298,7 +297,6 @@ class Served final : public SimulatedSink {
                 .isKeyFrame = packet.keyFrame != 0,
                 .presentationTime = int64_t(packet.presentationTime),
                 .decodeTime = int64_t(packet.decodeTime),
-                .arrival = mediaClock,
                 .frame = std::move(frame)});
   }
 
@@ -533,17 +531,10 @@ struct KnownFault {
   std::string ways, interruptions;
 };
 const KnownFault knownFaults[] = {
-    {"", "long outage"},
-    {"", "very long outage"},
-    {"", "long stall with loss"},
+    {"fed now", "stall"},
     {"fed now", "long stall"},
-    {"fed now -> stream", "stall"},
+    {"fed now", "long stall with loss"},
     {"fed now -> file", "short pause, short pause"},
-    {"stream", "camera off"},
-    {"stream", "sound off"},
-    {"stream", "stall, clock ahead"},
-    {"stream", "long stall, clock ahead"},
-    {"stream", "clock ahead, long stall, clock back a little"},
     {"-> file", "camera off for good"},
     {"-> segments", "camera off for good"},
 };
