@@ -1,9 +1,11 @@
 #include "companions/net/tcp_relay.h"
 
 #include "companions/log.h"
+#include "companions/net/own_connections.h"
 #include "platform/thread.h"
 
-#include <netinet/in.h>
+#include <algorithm>
+
 #include <poll.h>
 #include <unistd.h>
 
@@ -12,6 +14,18 @@ namespace {
 
 constexpr int StopCheckMs = 50;
 constexpr int ReceiveBufferBytes = 128 << 10; // a slow server must hold up the client soon
+
+bool IsSame(const sockaddr_in& a, const sockaddr_in& b) {
+  return a.sin_addr.s_addr == b.sin_addr.s_addr && a.sin_port == b.sin_port;
+}
+
+bool IsFromThisProcess(int accepted) {
+  const std::vector<OwnConnection> own = OwnConnections();
+  const auto here = std::ranges::find(own, accepted, &OwnConnection::descriptor);
+  return here != own.end() && std::ranges::any_of(own, [&](const OwnConnection& other) {
+           return IsSame(other.local, here->remote) && IsSame(other.remote, here->local);
+         });
+}
 
 bool Pass(BlockingTcp& from, BlockingTcp& to) {
   std::string bytes;
@@ -32,7 +46,7 @@ TcpRelay::TcpRelay(std::string host, uint16_t port, std::string adapter, Millise
   auto* address = reinterpret_cast<sockaddr*>(&local);
   socklen_t size = sizeof local;
   setsockopt(listener, SOL_SOCKET, SO_RCVBUF, &ReceiveBufferBytes, sizeof ReceiveBufferBytes);
-  if (bind(listener, address, size) || listen(listener, 1) || getsockname(listener, address, &size)) return;
+  if (bind(listener, address, size) || listen(listener, SOMAXCONN) || getsockname(listener, address, &size)) return;
   localPort = ntohs(local.sin_port);
   thread = std::thread([this] { Serve(); });
 }
@@ -52,7 +66,7 @@ void TcpRelay::Serve() {
     BlockingTcp client(timeout, isAborted), server(timeout, isAborted);
     server.ShareLostPeer(lostPeer);
     client.Adopt(accept4(listener, nullptr, nullptr, SOCK_CLOEXEC | SOCK_NONBLOCK));
-    if (client.Descriptor() >= 0) Relay(client, server);
+    if (client.Descriptor() >= 0 && IsFromThisProcess(client.Descriptor())) Relay(client, server);
   }
 }
 

@@ -1,6 +1,6 @@
 // Connects in place of a library that can't choose its local address, nor tell a lost peer that its connection is over:
 // the library connects to the relay on loopback, and the relay, on a thread of its own, to the server. A relay serves
-// one connection at a time.
+// one connection at a time, and only this process: any other on the machine can find the port.
 #pragma once
 
 #include "companions/net/blocking_tcp.h"

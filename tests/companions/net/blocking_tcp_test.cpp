@@ -1,5 +1,6 @@
-// This tests what a peer learns of the end of its connection.
-#include "companions/net/blocking_tcp.h"
+// This tests what a peer learns of the end of its connection, and whom a relay serves.
+#include "companions/net/tcp_relay.h"
+#include "tests/support/child_process.h"
 #include "tests/support/tcp_peer.h"
 
 #include <gtest/gtest.h>
@@ -59,6 +60,18 @@ TEST(BlockingTcp, ALostPeerIsToldOfTheEndOnceItAnswersAgain) {
   server.Accept();
   client.Close();
   EXPECT_EQ(server.Await(POLLRDHUP, Long), POLLRDHUP) << "a healthy connection ends in the usual way";
+}
+
+TEST(TcpRelay, ServesOnlyItsOwnProcess) {
+  constexpr int StillConnected = 124; // what the program "timeout" returns
+  SilentServer server;
+  const TcpRelay relay("127.0.0.1", server.port, "", 1s, nullptr);
+  const std::string address = "/dev/tcp/127.0.0.1/" + std::to_string(relay.Port());
+  EXPECT_NE(test::ChildProcess("timeout 5 bash -c 'cat < " + address + "'").Wait(), StillConnected);
+  test::TcpPeer own(relay.Port());
+  ASSERT_TRUE(own.Send("hello"));
+  server.Accept();
+  EXPECT_EQ(server.Await(POLLIN, 30s), POLLIN);
 }
 
 } // namespace

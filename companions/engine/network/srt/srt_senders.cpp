@@ -19,6 +19,8 @@ constexpr net::Milliseconds PollPeriod{20};
 // With an overhead, libsrt paces by the input rate that it measures, but takes all packets for full ones at first. A
 // thin stream of small packets would fall behind and lose some, so it is granted this rate at least, in bytes a second.
 constexpr int64_t LeastPacedRate = 500'000;
+// Nobody reads what a peer sends to us, and libsrt would keep 12 MB of it for each. This is the least that it allows.
+constexpr int ReceiveBufferBytes = 32 * 1456;
 
 bool HasValidSettings(const SenderSettings& settings) {
   const char* obstacle = nullptr;
@@ -119,6 +121,7 @@ class SrtListener : public Sender {
     const SenderSettings& settings = context.settings;
     constexpr int64_t RelativeToInput = 0;
     return Set(SRTO_RCVSYN, false) && Set(SRTO_SNDSYN, false) && Set(SRTO_SNDBUF, int(Backlog::MaxBytes)) &&
+           Set(SRTO_RCVBUF, ReceiveBufferBytes) &&
            (!settings.srtLatencyMs || Set(SRTO_LATENCY, int(settings.srtLatencyMs))) &&
            (!settings.srtOverheadPercent || (Set(SRTO_MAXBW, RelativeToInput) && Set(SRTO_MININPUTBW, LeastPacedRate) &&
                                              Set(SRTO_OHEADBW, OverheadPercent(settings)))) &&
@@ -182,7 +185,10 @@ class SrtUplink : public Uplink {
 };
 
 std::unique_ptr<Uplink> CreateCallerUplink(const UplinkSettings& settings) {
-  LibavOptions options{{"mode", "caller"}, {"transtype", "live"}, {"payload_size", std::to_string(TsDatagramBytes)}};
+  LibavOptions options{{"mode", "caller"},
+                       {"transtype", "live"},
+                       {"payload_size", std::to_string(TsDatagramBytes)},
+                       {"rcvbuf", std::to_string(ReceiveBufferBytes)}};
   if (!settings.key.empty()) options["passphrase"] = settings.key;
   if (settings.srtLatencyMs) options["latency"] = std::to_string(settings.srtLatencyMs * 1000);
   if (settings.srtOverheadPercent)
