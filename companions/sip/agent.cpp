@@ -2,13 +2,15 @@
 
 #include "companions/log.h"
 #include "companions/net/encoding.h"
+#include "companions/net/own_connections.h"
 
-#include <filesystem>
 #include <map>
 #include <mutex>
 
 #include <arpa/inet.h>
 #include <sofia-sip/msg_addr.h>
+#include <sofia-sip/msg_mclass.h>
+#include <sofia-sip/sip_parser.h>
 #include <sofia-sip/su_log.h>
 #include <sofia-sip/tport_tag.h>
 
@@ -16,6 +18,7 @@ namespace orva::sip {
 namespace {
 
 constexpr uint32_t DefaultPort = 5060, HighestPort = 65535;
+constexpr unsigned LongestMessage = 65535;
 constexpr std::string_view Scheme = "sip:";
 
 bool IsAlphanumeric(char c) { return (c >= '0' && c <= '9') || ((c | 0x20) >= 'a' && (c | 0x20) <= 'z'); }
@@ -68,22 +71,40 @@ void StartSofia() {
   });
 }
 
-// Returns the TCP connections of this process to that local port, by the peer's address. sofia's own list leaves some
-// out.
+// On a connection sofia limits only the message that begins a read. One that follows in the same read could claim any
+// length, and be written to memory that sofia has miscounted. So the following message is made here, with the limit.
+issize_t ExtractBody(msg_t* message, msg_pub_t* headers, char* bytes, isize_t size, int isEnd) {
+  const issize_t used = sip_default_mclass()->mc_extract_body(message, headers, bytes, size, isEnd);
+  const bool isWhole = used >= 0 && msg_is_complete(message) && !msg_has_error(message);
+  const usize_t rest = usize_t(size - std::max(used, 0));
+  if (isEnd || !isWhole || !rest) return used;
+  msg_t* const next = msg_create(msg_mclass(message), int(msg_get_flags(message, MSG_FLG_USERMASK)));
+  msg_iovec_t space = {};
+  if (!next || msg_recv_iovec(next, &space, 1, rest, /*exact=*/0) != 1) return msg_destroy(next), -1;
+  std::copy_n(bytes + used, rest, static_cast<char*>(space.mv_base));
+  msg_recv_commit(next, rest, /*eos=*/0);
+  msg_maxsize(next, LongestMessage);
+  msg_addr_copy(next, message);
+  msg_set_next(message, next);
+  return used;
+}
+
+const msg_mclass_t* LimitedMessages() {
+  static const msg_mclass_t* const limited = [] {
+    msg_mclass_t* const copy = msg_mclass_clone(sip_default_mclass(), 0, msg_mclass_copy);
+    if (!copy) throw std::bad_alloc();
+    copy->mc_extract_body = ExtractBody;
+    return copy;
+  }();
+  return limited;
+}
+
+// Returns the connections to that local port, by the peer's address. sofia's own list leaves some out.
 std::map<in_addr_t, std::vector<int>> AcceptedSockets(in_addr_t address, uint16_t port) {
   std::map<in_addr_t, std::vector<int>> byHost;
-  std::error_code error;
-  for (std::filesystem::directory_iterator entry("/proc/self/fd", error), end; entry != end; entry.increment(error)) {
-    const int socket = net::ParseNumber<int>(entry->path().filename().native()).value_or(-1);
-    sockaddr_in own = {}, peer = {};
-    int type = 0;
-    socklen_t ownSize = sizeof own, peerSize = sizeof peer, typeSize = sizeof type;
-    if (!getsockname(socket, reinterpret_cast<sockaddr*>(&own), &ownSize) && own.sin_family == AF_INET &&
-        own.sin_addr.s_addr == address && own.sin_port == htons(port) &&
-        !getsockopt(socket, SOL_SOCKET, SO_TYPE, &type, &typeSize) && type == SOCK_STREAM &&
-        !getpeername(socket, reinterpret_cast<sockaddr*>(&peer), &peerSize))
-      byHost[peer.sin_addr.s_addr].push_back(socket);
-  }
+  for (const auto& [socket, local, remote] : net::OwnConnections())
+    if (local.sin_addr.s_addr == address && local.sin_port == htons(port))
+      byHost[remote.sin_addr.s_addr].push_back(socket);
   return byHost;
 }
 
@@ -147,7 +168,7 @@ std::string_view BodyOf(const sip_t& message) {
 }
 
 bool Agent::Open(nta_message_f* onMessage, void* context) {
-  constexpr unsigned LongestMessage = 65535, LongestSilenceInMessageMs = 30000;
+  constexpr unsigned LongestSilenceInMessageMs = 30000;
   StartSofia();
   root.reset(su_root_create(nullptr));
   if (!root) return false;
@@ -158,8 +179,8 @@ bool Agent::Open(nta_message_f* onMessage, void* context) {
   // make a transaction past our limit.
   transactions.reset(nta_agent_create(root.get(), URL_STRING_MAKE(uri.c_str()), onMessage, context, NTATAG_UA(1),
                                       NTATAG_CLIENT_RPORT(1), NTATAG_MERGE_482(0), NTATAG_UDP_MTU(LongestMessage),
-                                      NTATAG_MAXSIZE(LongestMessage), TPTAG_TIMEOUT(LongestSilenceInMessageMs),
-                                      TPTAG_STUN_SERVER(0), TAG_END()));
+                                      NTATAG_MAXSIZE(LongestMessage), NTATAG_MCLASS(LimitedMessages()),
+                                      TPTAG_TIMEOUT(LongestSilenceInMessageMs), TPTAG_STUN_SERVER(0), TAG_END()));
   if (!transactions) {
     CompanionLog("[SIP] can't listen on %s", uri.c_str());
     return false;

@@ -66,6 +66,7 @@ class Agent {
 
   const Account account;
   std::string registrarAddress; // numeric; empty until the name is resolved
+  bool mustLogInToCall = false; // the registrar lets no call pass without a login
 
  private:
   std::string TransportUri(const std::string& user, const std::string& host, uint32_t port) const;

@@ -1,4 +1,6 @@
 // A request of ours lives until its final response. It is sent again with a digest when the registrar asks for one.
+// Whoever gets a digest can try passwords against it at leisure, and a registrar also passes on what a peer answers. So
+// a challenge counts only where it can't be the peer's: see TakeChallenge.
 #pragma once
 
 #include "companions/net/authentication.h"
@@ -36,6 +38,7 @@ class Request {
   static int OnResponse(void* request, nta_outgoing_t* transaction, const sip_t* response);
   void AddCredentials(msg_t* message, sip_t* request);
   bool TakeChallenge(const sip_t& response);
+  void AskForLoginOfCalls(int status);
 
   Agent& agent;
   nta_leg_t* const leg;
@@ -46,6 +49,8 @@ class Request {
   int challenges = 0;
   bool isCancelled = false;
   ClientTransaction transaction;
+  Leg strangersLeg;
+  std::unique_ptr<Request> toNobody;
 };
 
 } // namespace orva::sip

@@ -3,7 +3,10 @@
 #include "tests/support/patterns.h"
 #include "tests/support/wait.h"
 
+#include <algorithm>
+#include <array>
 #include <cstring>
+#include <sstream>
 
 #include <arpa/inet.h>
 #include <poll.h>
@@ -12,7 +15,7 @@
 namespace orva::test {
 namespace {
 
-constexpr uint16_t SipPort = 5060, ConsolePort = 5555;
+constexpr uint16_t ConsolePort = 5555;
 
 constexpr char RegistrarConfiguration[] = R"cfg(#!KAMAILIO
 children=1
@@ -45,7 +48,7 @@ request_route {
   t_check_trans();
   $var(password) = "op:en \\ sesame";
   if ($fU == "phone") $var(password) = "secret";
-  if (!pv_auth_check("$fd", "$var(password)", "0", "0")) {
+  if ($rm != "OPEN" && $fU != "script" && !pv_auth_check("$fd", "$var(password)", "0", "0")) {
     if ("HASH" != "MD5")
       append_to_reply("WWW-Authenticate: Digest realm=\"other\", nonce=\"1\", algorithm=SHA-512-256\r\n");
     auth_challenge("$fd", "1");
@@ -99,9 +102,10 @@ std::string Replace(std::string text, const std::string& mark, const std::string
 }
 
 // Kamailio's workers are processes, and a namespace of their own ends them all with the first.
-std::string RegistrarCommand(const TemporaryDirectory& directory, int seconds, const std::string& hash) {
-  const std::string configuration =
-      Replace(Replace(RegistrarConfiguration, "SECONDS", std::to_string(seconds)), "HASH", hash);
+std::string RegistrarCommand(const TemporaryDirectory& directory, int seconds, const std::string& hash,
+                             const std::string& openMethod) {
+  const std::string timed = Replace(RegistrarConfiguration, "SECONDS", std::to_string(seconds));
+  const std::string configuration = Replace(Replace(timed, "HASH", hash), "OPEN", openMethod);
   return "unshare --pid --fork --kill-child /usr/sbin/kamailio -DD -E -m 32 -Y " + directory.Path() + " -f " +
          directory.Write("registrar.cfg", configuration) + " -l udp:" + HomeAddress + " -l tcp:" + HomeAddress;
 }
@@ -133,15 +137,16 @@ std::string WithBody(const std::string& head, const std::string& body, const std
 
 } // namespace
 
-Registrar::Registrar(int seconds, const std::string& hash) : process(RegistrarCommand(directory, seconds, hash)) {
-  const auto listens = [] { return IsBound(SOCK_DGRAM, SipPort) && IsBound(SOCK_STREAM, SipPort); };
+Registrar::Registrar(int seconds, const std::string& hash, const std::string& openMethod)
+    : process(RegistrarCommand(directory, seconds, hash, openMethod)) {
+  const auto listens = [] { return IsBound(SOCK_DGRAM, RegistrarPort) && IsBound(SOCK_STREAM, RegistrarPort); };
   if (!WaitUntil([&] { return listens() || process.HasEnded(); }) || process.HasEnded())
     throw std::runtime_error("kamailio doesn't start: " + process.Output());
 }
 
 Registrar::~Registrar() {
   process.Signal(SIGKILL);
-  EXPECT_TRUE(WaitUntil([] { return !IsBound(SOCK_DGRAM, SipPort) && !IsBound(SOCK_STREAM, SipPort); }));
+  EXPECT_TRUE(WaitUntil([] { return !IsBound(SOCK_DGRAM, RegistrarPort) && !IsBound(SOCK_STREAM, RegistrarPort); }));
 }
 
 void SipTest::SetUp() {
@@ -269,9 +274,12 @@ std::string ScriptedPhone::Expect(const std::string& method) {
 
 void ScriptedPhone::Reply(const std::string& request, int status, const std::string& sdp, const std::string& headers) {
   std::string head = "SIP/2.0 " + std::to_string(status) + " Scripted\r\nContact: <" + Uri() + ">\r\n" + headers;
-  for (const std::string name : {"Via", "From", "To", "Call-ID", "CSeq"}) {
-    const std::string value = HeaderOf(request, name);
-    head += name + ": " + value + (name == "To" && value.find(";tag=") == value.npos ? ";tag=script\r\n" : "\r\n");
+  std::istringstream lines(request);
+  for (std::string line; std::getline(lines, line) && line != "\r";) {
+    const std::string name = line.substr(0, line.find(':'));
+    if (!std::ranges::count(std::array{"Via", "Record-Route", "From", "To", "Call-ID", "CSeq"}, name)) continue;
+    if (name == "To" && line.find(";tag=") == line.npos) line.insert(line.size() - 1, ";tag=script");
+    head += line + "\n";
   }
   signalling.Send(phonePort, WithBody(head, sdp, "application/sdp"));
 }

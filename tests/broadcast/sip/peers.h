@@ -13,13 +13,14 @@ namespace orva::test {
 // Phones pass over loopback, so the private network has two ordinary addresses.
 inline const std::string HomeAddress = "10.77.0.1", OtherAddress = "10.77.0.2";
 inline constexpr char Password[] = "op:en \\ sesame";
+inline constexpr uint16_t RegistrarPort = 5060;
 
-// Kamailio is registrar and proxy. All our users have the same password.
+// Kamailio is registrar and proxy. All our users have the same password, and "script" needs none.
 class Registrar {
  public:
   // `seconds` is how long a registration lasts. With another hash than MD5, a digest that nobody knows is offered
-  // first.
-  explicit Registrar(int seconds = 60, const std::string& hash = "MD5");
+  // first. Requests with the open method need no login.
+  explicit Registrar(int seconds = 60, const std::string& hash = "MD5", const std::string& openMethod = "none");
   ~Registrar();
 
  private:

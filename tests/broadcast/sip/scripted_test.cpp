@@ -49,6 +49,15 @@ bool ReceivesPayloadType(const UdpPeer& socket, int type) {
   });
 }
 
+int ConnectFrom(const std::string& address) {
+  const sockaddr_in from = {AF_INET, 0, {inet_addr(address.c_str())}, {}},
+                    to = {AF_INET, htons(OwnPort), {inet_addr(HomeAddress.c_str())}, {}};
+  const int descriptor = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+  EXPECT_EQ(bind(descriptor, reinterpret_cast<const sockaddr*>(&from), sizeof from), 0);
+  EXPECT_EQ(connect(descriptor, reinterpret_cast<const sockaddr*>(&to), sizeof to), 0);
+  return descriptor;
+}
+
 TEST_F(SipTest, AnOfferThatIsMalformedOrOfNoUseCostsOnlyItsCall) {
   Phone orva({.user = "orva", .localPort = OwnPort});
   ScriptedPhone peer(OwnPort);
@@ -195,20 +204,43 @@ TEST_F(SipTest, AFloodOfRequestsCostsLittleMemory) {
   EXPECT_LT(HeapBytes(), limit);
 }
 
+TEST_F(SipTest, RequestsThatShareAReadAreEachLimited) {
+  const Phone orva({.user = "orva", .transport = ORVA_SIP_TCP, .localPort = OwnPort});
+  auto options = [number = 0](const std::string& length) mutable {
+    const std::string id = std::to_string(++number), via = "Via: SIP/2.0/TCP " + OtherAddress + ";branch=z9hG4bK" + id;
+    return "OPTIONS sip:orva@" + HomeAddress + " SIP/2.0\r\n" + via + "\r\nFrom: <sip:a@b>;tag=1\r\nTo: <sip:orva@" +
+           HomeAddress + ">\r\nCall-ID: " + id + "\r\nCSeq: 1 OPTIONS\r\nContent-Length: " + length + "\r\n\r\n";
+  };
+  // Sends each piece after the answers to those before it. Returns the number of answers, and -1 once the phone has
+  // hung up.
+  const auto answersTo = [](const std::vector<std::pair<std::string, int>>& pieces) {
+    const int connection = ConnectFrom(OtherAddress);
+    int count = 0;
+    for (const auto& [bytes, expected] : pieces) {
+      send(connection, bytes.data(), bytes.size(), MSG_NOSIGNAL);
+      for (char answers[4096]; count >= 0 && count < expected;) {
+        const ssize_t size = recv(connection, answers, sizeof answers, 0);
+        const std::string_view text(answers, size_t(std::max<ssize_t>(size, 0)));
+        for (size_t at = 0; (at = text.find("SIP/2.0 200", at)) != text.npos; ++at) ++count;
+        if (size <= 0) count = -1;
+      }
+    }
+    close(connection);
+    return count;
+  };
+  const std::string third = options("0");
+  EXPECT_EQ(answersTo({{options("3") + "abc" + options("0") + third.substr(0, 99), 2}, {third.substr(99), 3}}), 3);
+  EXPECT_EQ(answersTo({{options("0") + options("4294967295") + std::string(5000, 'x'), 99}}), -1);
+  EXPECT_EQ(answersTo({{options("0") + "OPTIONS ", 1}, {std::string(1'000'000, 'x'), 99}}), -1);
+  EXPECT_EQ(answersTo({{options("0"), 1}}), 1);
+}
+
 TEST_F(SipTest, AFloodOfConnectionsCostsFewDescriptorsAndKeepsNoCallerOut) {
   Phone orva({.user = "orva", .transport = ORVA_SIP_TCP, .localPort = OwnPort}), caller({.user = "caller"});
-  const auto connectFrom = [](const std::string& address) {
-    const sockaddr_in from = {AF_INET, 0, {inet_addr(address.c_str())}, {}},
-                      to = {AF_INET, htons(OwnPort), {inet_addr(HomeAddress.c_str())}, {}};
-    const int descriptor = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
-    EXPECT_EQ(bind(descriptor, reinterpret_cast<const sockaddr*>(&from), sizeof from), 0);
-    EXPECT_EQ(connect(descriptor, reinterpret_cast<const sockaddr*>(&to), sizeof to), 0);
-    return pollfd{descriptor, POLLIN, 0};
-  };
-  pollfd bystander = connectFrom(HomeAddress);
+  pollfd bystander = {ConnectFrom(HomeAddress), POLLIN, 0};
   const size_t before = OpenFileCount();
   std::vector<pollfd> flood(400);
-  for (pollfd& connection : flood) connection = connectFrom(OtherAddress);
+  for (pollfd& connection : flood) connection = {ConnectFrom(OtherAddress), POLLIN, 0};
   constexpr size_t MostKept = 80;
   EXPECT_TRUE(WaitUntil([&] {
     const size_t closed = poll(flood.data(), flood.size(), 0);
@@ -221,6 +253,39 @@ TEST_F(SipTest, AFloodOfConnectionsCostsFewDescriptorsAndKeepsNoCallerOut) {
   EXPECT_TRUE(caller.Told({"connected"}) && orva.Told({"incoming", "connected"}));
   flood.push_back(bystander);
   for (const pollfd& connection : flood) close(connection.fd);
+}
+
+// The registrar passes on what a peer answers, also a demand for a login.
+TEST_F(SipTest, NoPeerGetsADigestOfThePassword) {
+  for (const std::string openMethod : {"none", "INVITE"}) {
+    registrar.reset();
+    registrar = std::make_unique<Registrar>(60, "MD5", openMethod);
+    Phone orva({.user = "orva"});
+    ScriptedPhone peer(RegistrarPort);
+    peer.NewCall("script");
+    peer.Send("REGISTER");
+    ASSERT_EQ(StatusOf(peer.FinalResponse()), 200);
+    const auto refuse = [&](const std::string& request) {
+      EXPECT_EQ(request.find("Authorization"), request.npos) << request;
+      const std::string digest = " Digest realm=\"" + HomeAddress + "\", nonce=\"mine\"\r\n";
+      peer.Reply(request, 407, "", "Proxy-Authenticate:" + digest + "WWW-Authenticate:" + digest);
+    };
+
+    EXPECT_EQ(orva.Call("script"), 0u);
+    refuse(peer.Expect("INVITE"));
+    EXPECT_TRUE(orva.Told({"disconnected"}));
+
+    EXPECT_EQ(orva.Call("script"), 0u);
+    peer.Reply(peer.Expect("INVITE"), 200, peer.Sdp(ULaw));
+    EXPECT_TRUE(orva.Told({"connected"}));
+    refuse(peer.Expect("OPTIONS")); // the call is silent
+    EXPECT_EQ(orva.Stop(), 0u);
+    refuse(peer.Expect("BYE"));
+    EXPECT_TRUE(orva.Told({"disconnected"}));
+
+    EXPECT_EQ(orva.Call("script"), 0u);
+    EXPECT_THAT(peer.signalling.Receive(), testing::StartsWith("INVITE")); // it is no second BYE
+  }
 }
 
 TEST_F(SipTest, AnswersThatAreOddLateOrFaulty) {
