@@ -69,7 +69,8 @@ std::optional<BlockingUdp::Datagram> BlockingUdp::Receive() {
   const std::string_view sender = from.ss_family == AF_INET6
                                       ? std::string_view(reinterpret_cast<const char*>(&v6->sin6_addr), 16)
                                       : std::string_view(reinterpret_cast<const char*>(&v4->sin_addr), 4);
-  return Datagram{std::string_view(buffer).substr(0, size_t(size)), sender};
+  const uint16_t port = ntohs(v4->sin_port); // which is at the same place in both
+  return Datagram{std::string_view(buffer).substr(0, size_t(size)), sender, port};
 }
 
 void BlockingUdp::Send(const Endpoint& to, std::string_view datagram) {

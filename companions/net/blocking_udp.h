@@ -23,6 +23,7 @@ class BlockingUdp {
   struct Datagram {
     std::string_view bytes;
     std::string_view sender; // the bytes of its address, to compare
+    uint16_t port = 0;       // from which it has sent
   };
   std::optional<Datagram> Receive(); // doesn't wait; what it returns is valid until the next call
   void Send(const Endpoint& to, std::string_view datagram); // may be lost

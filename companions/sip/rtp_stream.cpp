@@ -33,15 +33,11 @@ uint16_t PortOf(GSocket* socket) {
   return local ? g_inet_socket_address_get_port(G_INET_SOCKET_ADDRESS(local.get())) : 0;
 }
 
-SourceFilter::Address SenderOf(GstBuffer* datagram) {
+SourceFilter::Sender SenderOf(GstBuffer* datagram) {
   sockaddr_in native = {};
   if (const GstNetAddressMeta* const meta = gst_buffer_get_net_address_meta(datagram))
     g_socket_address_to_native(meta->addr, &native, sizeof native, nullptr);
   return {native.sin_addr.s_addr, ntohs(native.sin_port)};
-}
-
-SourceFilter::Address AddressOf(const net::Endpoint& endpoint) {
-  return {inet_addr(endpoint.address.c_str()), endpoint.port};
 }
 
 call::CapsRef IncomingCaps(const Agreement& agreement) {
@@ -79,7 +75,7 @@ bool RtpStream::CanContinue(const Agreement& next) const { return format == next
 bool RtpStream::Run(const Agreement& agreement, const PcmFormat& sentPcm) {
   {
     const std::lock_guard guard(lock);
-    filter.Expect(AddressOf(agreement.rtp), AddressOf(agreement.rtcp), agreement.payloadTypes);
+    filter.Expect(agreement.rtp, agreement.rtcp, agreement.payloadTypes);
   }
   const bool isNew = !pipeline;
   if (!isNew || Build(agreement, sentPcm)) {

@@ -1,30 +1,24 @@
 #include "companions/sip/source_filter.h"
 
-#include "companions/log.h"
-
-#include <utility>
-
-#include <arpa/inet.h>
-
 namespace orva::sip {
 
-bool SourceFilter::Channel::Admits(Address sender) {
-  if (sender.host == signalled.host && (!port || sender.port == signalled.port)) port = sender.port;
-  if (sender.host == signalled.host && sender.port == port) return true;
-  char host[INET_ADDRSTRLEN];
-  if (!std::exchange(hasLogged, true))
-    CompanionLog("[SIP] media from %s:%u are dropped: that is not the peer's address",
-                 inet_ntop(AF_INET, &sender.host, host, sizeof host), sender.port);
-  return false;
+void SourceFilter::Channel::Expect(const net::Endpoint& next) {
+  if (next == peer) return;
+  peer = next;
+  senders = net::SenderFilter({peer.address}, peer.port);
 }
 
-void SourceFilter::Expect(Address rtpAddress, Address rtcpAddress, const std::bitset<128>& types) {
-  if (rtp.signalled != rtpAddress) rtp = {rtpAddress};
-  if (rtcp.signalled != rtcpAddress) rtcp = {rtcpAddress};
+bool SourceFilter::Channel::Admits(Sender sender) {
+  return senders.Admits({reinterpret_cast<const char*>(&sender.host), sizeof sender.host}, sender.port);
+}
+
+void SourceFilter::Expect(const net::Endpoint& rtpPeer, const net::Endpoint& rtcpPeer, const std::bitset<128>& types) {
+  rtp.Expect(rtpPeer);
+  rtcp.Expect(rtcpPeer);
   payloadTypes = types;
 }
 
-bool SourceFilter::AdmitsRtp(Address sender, const RtpHeader& header) {
+bool SourceFilter::AdmitsRtp(Sender sender, const RtpHeader& header) {
   // Each source costs a jitter buffer with its thread, so a new one has to wait until the old one is silent.
   constexpr auto SilenceBeforeNewSource = std::chrono::milliseconds(200);
   constexpr int Version = 2;
@@ -38,7 +32,7 @@ bool SourceFilter::AdmitsRtp(Address sender, const RtpHeader& header) {
   return true;
 }
 
-bool SourceFilter::AdmitsRtcp(Address sender) {
+bool SourceFilter::AdmitsRtcp(Sender sender) {
   if (!rtcp.Admits(sender)) return false;
   lastHeard = Clock::now();
   return true;

@@ -1,11 +1,11 @@
 // Tells the peer's datagrams from a stranger's, who could otherwise show and say things in a call, or keep it alive.
 #pragma once
 
+#include "companions/net/sender_filter.h"
+
 #include <array>
 #include <bitset>
 #include <chrono>
-#include <cstdint>
-#include <optional>
 
 namespace orva::sip {
 
@@ -13,26 +13,23 @@ class SourceFilter {
  public:
   using Clock = std::chrono::steady_clock;
   using RtpHeader = std::array<uint8_t, 12>;
-  struct Address {
+  struct Sender {
     uint32_t host = 0; // IPv4, in network order
     uint16_t port = 0;
-    bool operator==(const Address&) const = default;
   };
 
-  void Expect(Address rtpAddress, Address rtcpAddress, const std::bitset<128>& types);
-  bool AdmitsRtp(Address sender, const RtpHeader& header);
-  bool AdmitsRtcp(Address sender);
+  void Expect(const net::Endpoint& rtpPeer, const net::Endpoint& rtcpPeer, const std::bitset<128>& types);
+  bool AdmitsRtp(Sender sender, const RtpHeader& header);
+  bool AdmitsRtcp(Sender sender);
   Clock::time_point LastHeard() const { return lastHeard; }
 
  private:
-  // Most peers send from the port on which they receive, but needn't. So the first port of the peer's host is taken,
-  // until something comes from the signalled one.
   struct Channel {
-    Address signalled;
-    std::optional<uint16_t> port = std::nullopt;
-    bool hasLogged = false;
+    net::Endpoint peer;
+    net::SenderFilter senders;
 
-    bool Admits(Address sender);
+    void Expect(const net::Endpoint& next);
+    bool Admits(Sender sender);
   };
 
   Channel rtp, rtcp;

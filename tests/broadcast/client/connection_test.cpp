@@ -408,14 +408,32 @@ TEST(ClientConnection, ARedirectionShowsNobodyElseThePasswordAndLeadsFromAPublic
   }
 }
 
+TEST(ClientConnection, StrangersTakeNoCamerasPlaceAndItMayHaveFewerTracksOverTcp) {
+  constexpr int Count = 100;
+  Peers peers;
+  peers.Listen("python3 -B " + SourcePath("tests/broadcast/client/hostile_camera.py ") + std::to_string(peers.port) +
+               " " + VideoClip(peers, "clip.ts", Count) + " 4");
+  Client crowded("rtsp://" + peers.Address() + "/strangers"), poorer("rtsp://" + peers.Address() + "/fewer");
+  crowded.Start(ORVA_RTSP_UDP);
+  poorer.Start(ORVA_RTSP_UDP);
+  ASSERT_TRUE(WaitUntil([&] { return poorer.Seen().samples.size() > 8000; }));
+  EXPECT_EQ(poorer.Seen().formats[0].audio, ORVA_AUDIO_MP2);
+  ASSERT_TRUE(crowded.WaitForFrame(Count - 20));
+  EXPECT_TRUE(IsUnbroken(crowded.Seen().numbers, Count - 20));
+}
+
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__) // their own memory would count
 TEST(ClientConnection, ASenderThatNeverEndsIsLeftBeforeItFillsTheMemory) {
   constexpr size_t MostBytes = 1 << 30;
   Peers peers;
   peers.Listen("python3 -B " + SourcePath("tests/broadcast/client/endless_peer.py ") + std::to_string(peers.port));
   const size_t before = ResidentBytes();
-  for (const auto& [scheme, path] :
-       {std::pair{"rtsp://", "/description"}, {"rtsp://", "/frame"}, {"http://", "/list.m3u8"}}) {
+  for (const auto& [scheme, path] : {std::pair{"rtsp://", "/description"},
+                                     {"rtsp://", "/setup"},
+                                     {"rtsp://", "/frame/H264"},
+                                     {"rtsp://", "/frame/AV1"},
+                                     {"rtsp://", "/frame/VP9"},
+                                     {"http://", "/list.m3u8"}}) {
     SCOPED_TRACE(path);
     Client client(scheme + peers.Address() + path);
     client.Start();

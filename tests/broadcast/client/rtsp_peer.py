@@ -3,10 +3,11 @@ import socketserver
 
 
 def requests(stream):
-    """Yields each request's first line, with the start of a reply to it."""
+    """Yields the head of each request, with the start of a reply to it."""
     while request := stream.readline():
         number = b"1"
         while line := stream.readline().strip():
+            request += line + b"\r\n"
             if line.lower().startswith(b"cseq:"):
                 number = line[5:].strip()
         yield request, b"RTSP/1.0 200 OK\r\nCSeq: " + number + b"\r\nSession: 1\r\n"

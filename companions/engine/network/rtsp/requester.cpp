@@ -41,8 +41,8 @@ RtspReply Requester::Receive() {
   while (std::chrono::steady_clock::now() < deadline) {
     const RtspReader::Result result = reader.Next();
     if (result == RtspReader::Result::Message && reader.message.IsResponse()) return TakeReply(reader.message);
-    if (result == RtspReader::Result::Frame) onFrame();
-    hadTooLongReply = result == RtspReader::Result::TooLarge;
+    const bool hasTooManyFrames = result == RtspReader::Result::Frame && !onFrame();
+    hadTooLongReply = hasTooManyFrames || result == RtspReader::Result::TooLarge;
     if (hadTooLongReply || result == RtspReader::Result::Malformed) break;
     if (result != RtspReader::Result::NeedsMore) continue;
     std::string bytes;

@@ -39,7 +39,8 @@ class Requester {
   std::function<bool(std::string_view bytes)> send; // in place of the socket's own
   // For a server that says with a reply that the connection ends. Returns false when there is none any more.
   std::function<bool(const RtspReply& reply)> reconnect;
-  std::function<void()> onFrame = [] {}; // the reader has one, in the middle of a request
+  // The reader has a frame, in the middle of a request. Returns false when there are too many.
+  std::function<bool()> onFrame = [] { return true; };
   bool mayLogIn = true, mayShowPassword = true;
   RtspReader reader;
 

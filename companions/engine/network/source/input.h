@@ -54,8 +54,9 @@ class NetworkInput {
   virtual ~NetworkInput() = default;
 
   virtual ConnectResult Open() = 0;
-  virtual const std::vector<StreamInfo>& Streams() const = 0; // by the index that packets carry; Read may change them
-  virtual bool Read(SourcePacket& packet) = 0;                // false: the connection has ended
+  // By the index that packets carry. Read may change and add entries; a stream that has gone keeps its own.
+  virtual const std::vector<StreamInfo>& Streams() const = 0;
+  virtual bool Read(SourcePacket& packet) = 0; // false: the connection has ended
   // Until this is called, the input gives up on a peer that sends nothing useful.
   virtual void SetEstablished() {}
   // This is true where Open has found all streams, and raw video and PCM need no packet to tell their format.

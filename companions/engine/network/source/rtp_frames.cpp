@@ -73,15 +73,16 @@ void RtpFrames::Add(const RtpPayload& next) {
   (isFirst ? frame->isAfterLoss : frame->isDamaged) |= next.followsLoss;
   frame->isDamaged |= finishedByMarker == next.count;
   frame->hasMarker = next.marker;
+  frame->receivedBytes += next.packet.size();
+  hasHadTooMuch |= frame->receivedBytes > MostFrameBytes;
   if (isAv1) return av1.Take(AsBytes(next.data));
   unpacker.Put(next.packet);
-  while (av_read_frame(&unpacker.Reader().Context(), piece.get()) >= 0) {
+  while (unpacker.ReadPiece(*piece)) {
     piece->pts = next.count;
     if (parameterSets.Apply(*piece, unpacker.FirstStream().codecpar->codec_id))
       Append(frame->data, Bytes(piece->data, size_t(piece->size)));
     av_packet_unref(piece.get());
   }
-  hasHadTooMuch |= frame->data.size() > MostFrameBytes;
 }
 
 // Returns false when there is nothing to pass on.

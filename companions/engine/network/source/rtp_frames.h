@@ -29,6 +29,7 @@ class RtpFrames {
  private:
   struct Frame {
     std::vector<uint8_t> data = {};
+    size_t receivedBytes = 0; // some of which only their depacketizer has yet
     int64_t count = 0;
     bool isDamaged = false, hasMarker = false;
     bool isAfterLoss = false;  // what is missing may be its beginning

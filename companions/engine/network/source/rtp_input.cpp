@@ -37,20 +37,32 @@ std::unique_ptr<RtpMedium> RtpInput::OpenMedium(const SdpMedium& medium, bool is
   return RtpMedium::Open(medium, isOrdered ? Ticks() : limit);
 }
 
-const RtpMedium& RtpInput::MediumOf(int stream) const {
+const RtpRoute* RtpInput::RouteOf(int stream) const {
   const auto hasIt = [&](const RtpRoute& route) { return std::ranges::count(route.streams, stream) != 0; };
-  return *std::ranges::find_if(routes, hasIt)->medium;
+  const auto route = std::ranges::find_if(routes, hasIt);
+  return route == routes.end() ? nullptr : &*route;
+}
+
+// A medium that the session before had, too, gets its number again.
+int RtpInput::NumberFor(StreamKind kind) {
+  for (int number = 0; number < int(streams.size()); ++number)
+    if (streams[size_t(number)].kind == kind && !RouteOf(number)) return number;
+  streams.emplace_back();
+  return int(streams.size()) - 1;
+}
+
+void RtpInput::BeginSession() {
+  UpdateStreams();
+  if (TimeForMoreStreams() != Ticks()) return;
+  for (int number = 0; number < int(streams.size()); ++number)
+    if (!RouteOf(number)) streams[size_t(number)].kind = StreamKind::Other; // so nobody waits for it
 }
 
 void RtpInput::UpdateStreams() {
-  if (routes.empty()) streams.clear();
   for (RtpRoute& route : routes) {
     const std::vector<StreamInfo>& found = route.medium->Streams();
     for (size_t index = 0; index < found.size(); ++index) {
-      if (index == route.streams.size()) {
-        route.streams.push_back(int(streams.size()));
-        streams.emplace_back();
-      }
+      if (index == route.streams.size()) route.streams.push_back(NumberFor(found[index].kind));
       StreamInfo& stream = streams[size_t(route.streams[index])];
       if (stream.parameters == found[index].parameters) continue;
       stream = found[index];
@@ -72,9 +84,13 @@ bool RtpInput::TakeReady(SourcePacket& packet) {
   return false;
 }
 
-void RtpInput::TakeInterleaved(uint8_t channel, std::string_view packet) {
-  for (RtpRoute& route : routes)
-    if (route.channels[0] == channel || route.channels[1] == channel) route.medium->Take(packet, "", NowInTicks());
+bool RtpInput::TakeInterleaved(uint8_t channel, std::string_view packet) {
+  for (RtpRoute& route : routes) {
+    if (route.channels[0] != channel && route.channels[1] != channel) continue;
+    route.medium->Take(packet, "", NowInTicks());
+    if (route.medium->HasHadTooMuch()) return false;
+  }
+  return true;
 }
 
 bool RtpInput::Wait(std::optional<int> other) {
@@ -88,18 +104,19 @@ bool RtpInput::Wait(std::optional<int> other) {
   }
   const int64_t wait = std::max<int64_t>(due - NowInTicks() + TicksPerMillisecond - 1, 0) / TicksPerMillisecond;
   if (poll(wanted.data(), wanted.size(), int(wait)) <= 0) return false;
-  for (const RtpRoute& route : routes)
-    for (const auto& socket : route.sockets)
-      if (socket) TakeFromSocket(*route.medium, *socket);
+  for (RtpRoute& route : routes)
+    for (const size_t which : {0, 1})
+      if (route.sockets[which]) TakeFromSocket(route, which);
   return other && wanted[0].revents;
 }
 
-void RtpInput::TakeFromSocket(RtpMedium& medium, net::BlockingUdp& socket) {
+void RtpInput::TakeFromSocket(RtpRoute& route, size_t which) {
   constexpr int MostAtOnce = 64; // before the packets are passed on
   for (int count = 0; count < MostAtOnce; ++count) {
-    const std::optional<net::BlockingUdp::Datagram> datagram = socket.Receive();
+    const std::optional<net::BlockingUdp::Datagram> datagram = route.sockets[which]->Receive();
     if (!datagram) return;
-    medium.Take(datagram->bytes, datagram->sender, NowInTicks());
+    if (!route.senders[which].Admits(datagram->sender, datagram->port)) continue;
+    route.medium->Take(datagram->bytes, datagram->sender, NowInTicks());
     lastHeard = Clock::now();
   }
 }

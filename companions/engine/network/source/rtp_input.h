@@ -5,6 +5,7 @@
 #include "companions/engine/network/source/input.h"
 #include "companions/engine/network/source/rtp_medium.h"
 #include "companions/net/blocking_udp.h"
+#include "companions/net/sender_filter.h"
 
 namespace orva::source {
 
@@ -15,6 +16,7 @@ struct RtpRoute {
   std::optional<uint8_t> channels[2] = {};           // of the packets and the reports, inside the connection
   std::unique_ptr<net::BlockingUdp> sockets[2] = {}; // the same over UDP
   net::Endpoint peers[2] = {};                       // the sender's ends of those, where they are known
+  net::SenderFilter senders[2] = {};                 // who may send to those
   std::vector<int> streams = {};                     // the input's numbers of the medium's streams
 };
 
@@ -37,9 +39,9 @@ class RtpInput : public NetworkInput {
 
   bool Fail(const std::string& reason) const; // logs it, unless the input has been closed, and returns false
   std::unique_ptr<RtpMedium> OpenMedium(const SdpMedium& medium, bool isOrdered) const;
-  void UpdateStreams(); // after a change of the routes
+  void BeginSession(); // all routes are set up
   bool TakeReady(SourcePacket& packet);
-  void TakeInterleaved(uint8_t channel, std::string_view packet);
+  bool TakeInterleaved(uint8_t channel, std::string_view packet); // false: more waits than is sane
   // Waits until there is something to read, a missing datagram is given up, or a moment has passed. Takes what the
   // sockets have. Returns whether the other descriptor, if there is one, has something, too.
   bool Wait(std::optional<int> other);
@@ -52,10 +54,13 @@ class RtpInput : public NetworkInput {
   bool hasHadTooMuch = false;
 
  private:
-  const RtpMedium& MediumOf(int stream) const;
-  void TakeFromSocket(RtpMedium& medium, net::BlockingUdp& socket);
+  const RtpRoute* RouteOf(int stream) const;
+  const RtpMedium& MediumOf(int stream) const { return *RouteOf(stream)->medium; }
+  int NumberFor(StreamKind kind);
+  void UpdateStreams();
+  void TakeFromSocket(RtpRoute& route, size_t which);
 
-  std::vector<StreamInfo> streams;
+  std::vector<StreamInfo> streams; // never fewer: packets of an earlier session may still carry their numbers
 };
 
 } // namespace orva::source

@@ -58,7 +58,7 @@ int64_t RtpMedium::SenderZero() const {
 }
 
 bool RtpMedium::NextOfOthers(SourcePacket& packet, int64_t now) {
-  while (unpacker.Reader().Read(packet) < 0) {
+  while (!unpacker.Read(packet)) {
     const std::optional<RtpPayload> received = receiver->Next(now);
     if (!received) return false;
     unpacker.Put(isTransportStream ? opening.Filter(received->packet, received->data) : received->packet);

@@ -31,11 +31,11 @@ class RtpMedium {
   int64_t SenderZero() const;                      // the sender's time at 0, in ticks; NoTime before the first report
   int64_t SenderAge() const { return receiver->Report() ? receiver->Report()->age : 0; }
   bool HasAnnouncedZero() const { return clock.HasAnnouncedZero(); }
+  bool HasHadTooMuch() const { return receiver->IsFull() || (frames && frames->HasHadTooMuch()); }
 
   // Only frames tell these.
   int Breaks() const { return frames ? frames->Breaks() : 0; }
   std::optional<int64_t> BrokenSince() const { return frames ? frames->BrokenSince() : std::nullopt; }
-  bool HasHadTooMuch() const { return frames && frames->HasHadTooMuch(); }
 
  private:
   bool OpenStreams(Ticks reorderLimit);

@@ -16,6 +16,8 @@ constexpr int64_t Pause = TicksPerSecond / 2;             // after which another
 constexpr int64_t MostDropout = 3000, MostMisorder = 100; // packets; further away it is another numbering
 constexpr uint8_t SenderReport = 200, ReceiverReport = 201, Description = 202, Goodbye = 203;
 constexpr size_t ReportHeaderBytes = 8, SenderReportBytes = 28;
+// While we wait for a reply, nobody takes what a sender has begun to send.
+constexpr size_t MostWaitingBytes = 32 << 20, PacketOverhead = 128;
 
 uint32_t NumberAt(std::string_view bytes, size_t at) { return ReadBigEndian(bytes.substr(at, 4)); }
 
@@ -73,7 +75,7 @@ void RtpReceiver::TakeReports(std::string_view reports, int64_t now) {
       (isOthers ? othersReport : report) = ClockReport{FromNtp(time), count, AgeAt(NumberAt(reports, 20)), reporter};
       if (!isOthers) lastReportId = uint32_t(time >> 16), lastReportArrival = now;
     }
-    hasEnded |= type == Goodbye;
+    hasEnded |= type == Goodbye && ssrc; // else it is from an earlier session
     reports.remove_prefix(size);
   }
 }
@@ -102,11 +104,16 @@ void RtpReceiver::TakePacket(std::string_view packet, int64_t now) {
   }
   hasEnded = false;
   lastArrival = now;
-  if (number < next) return; // it comes late, or again
-  if (waiting.try_emplace(number, std::string(packet), now).second) ++received;
+  if (number < next || IsFull()) return; // it comes late, or again, or without end
+  if (waiting.try_emplace(number, std::string(packet), now).second) {
+    ++received;
+    waitingBytes += packet.size() + PacketOverhead;
+  }
   highest = std::max(highest, number);
   NoteJitter(NumberAt(packet, 4), now);
 }
+
+bool RtpReceiver::IsFull() const { return waitingBytes > MostWaitingBytes; }
 
 int64_t RtpReceiver::NextDue() const {
   if (waiting.empty()) return INT64_MAX;
@@ -119,6 +126,7 @@ std::optional<RtpPayload> RtpReceiver::Next(int64_t now) {
     hasLost |= entry.key() != next;
     next = entry.key() + 1;
     current = std::move(entry.mapped().bytes);
+    waitingBytes -= current.size() + PacketOverhead;
     const std::optional<std::string_view> payload = network::RtpPayloadOf(current);
     const int64_t count = Unwrap(NumberAt(current, 4));
     lastCount = count;

@@ -29,6 +29,7 @@ class RtpReceiver {
   void Take(std::string_view datagram, std::string_view sender, int64_t now);
   // Returns the next payload in order, as long as there is one by this time. It is valid until the next call.
   std::optional<RtpPayload> Next(int64_t now);
+  bool IsFull() const;     // so much waits for Next that the rest is lost
   int64_t NextDue() const; // when Next will return one even if nothing comes; INT64_MAX: never
 
   // The sender's wall clock at its timestamp with this count, in ticks. Nothing is known before the first report.
@@ -61,6 +62,7 @@ class RtpReceiver {
   std::string sender;
   std::optional<uint32_t> ssrc;
   std::map<int64_t, Packet> waiting; // by their numbers, without the wraps
+  size_t waitingBytes = 0;           // with what it takes to keep them
   std::string current;               // what Next has returned
   int64_t next = 0;                  // the number that is due
   uint16_t strangeNext = 0;          // what would follow the last number that was far from it

@@ -106,11 +106,14 @@ void RtpUnpacker::CloseIo::operator()(AVIOContext* io) const {
   avio_context_free(&io);
 }
 
-bool RtpUnpacker::Open(const SdpMedium& medium, bool givesPieces) {
-  type = medium.formats[0];
-  typeForLibav = TypeForLibav(medium);
-  isEncrypted = !FindLines(medium, "a=crypto:").empty();
-  const std::string text = Describe(medium, typeForLibav);
+bool RtpUnpacker::Open(const SdpMedium& wanted, bool wantsPieces) {
+  medium = &wanted;
+  givesPieces = wantsPieces;
+  gatheredBytes = 0;
+  type = wanted.formats[0];
+  typeForLibav = TypeForLibav(wanted);
+  isEncrypted = !FindLines(wanted, "a=crypto:").empty();
+  const std::string text = Describe(wanted, typeForLibav);
   payload = text;
   const std::unique_ptr<AVIOContext, CloseIo> textIo(MakeIo(this, ReadDescription, nullptr));
   Demuxer::Request request = {.url = "", .io = textIo.get(), .format = "sdp", .protocols = "none"};
@@ -120,6 +123,25 @@ bool RtpUnpacker::Open(const SdpMedium& medium, bool givesPieces) {
   // libav would send its own reports through it.
   io.reset(MakeIo(this, ReadPayload, [](void*, auto*, int size) { return size; }));
   demuxer.Context().pb = io.get();
+  return true;
+}
+
+// libavformat gathers the pieces of a frame for as long as its end doesn't come. It begins anew where that is too much.
+void RtpUnpacker::Put(std::string_view packet) {
+  constexpr size_t MostGatheredBytes = 32 << 20;
+  if (gatheredBytes > MostGatheredBytes && !Open(*medium, givesPieces)) throw std::bad_alloc();
+  payload = packet;
+}
+
+bool RtpUnpacker::Read(SourcePacket& packet) {
+  if (demuxer.Read(packet) < 0) return false;
+  gatheredBytes = 0;
+  return true;
+}
+
+bool RtpUnpacker::ReadPiece(AVPacket& piece) {
+  if (av_read_frame(&demuxer.Context(), &piece) < 0) return false;
+  gatheredBytes = 0;
   return true;
 }
 
@@ -150,6 +172,7 @@ int RtpUnpacker::ReadPayload(void* opaque, uint8_t* buffer, int capacity) {
   if (packet.size() < network::RtpHeaderBytes || packet.size() > size_t(capacity) ||
       (uint8_t(packet[1]) & ~Marker) != self.type)
     return AVERROR(EAGAIN);
+  self.gatheredBytes += packet.size();
   std::copy_n(packet.data(), packet.size(), buffer);
   buffer[1] = uint8_t((buffer[1] & Marker) | self.typeForLibav);
   if (!self.isEncrypted) self.Renumber(buffer); // the numbers are a part of the key

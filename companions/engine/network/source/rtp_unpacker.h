@@ -10,12 +10,13 @@ namespace orva::source {
 class RtpUnpacker {
  public:
   // Whole frames are joined elsewhere: libavformat then gives the pieces of each as they are. Returns false for a
-  // medium that it can't read.
+  // medium that it can't read. The medium must outlive the unpacker.
   bool Open(const SdpMedium& medium, bool givesPieces);
   // The next read takes this packet, which must last so long.
-  void Put(std::string_view packet) { payload = packet; }
-  // Its Read fails when there is nothing in what has been put.
-  Demuxer& Reader() { return demuxer; }
+  void Put(std::string_view packet);
+  // These return false when there is nothing more in what has been put.
+  bool Read(SourcePacket& packet);
+  bool ReadPiece(AVPacket& piece);
   const std::vector<StreamInfo>& Streams() const { return demuxer.Streams(); }
   const AVStream& FirstStream() const;
 
@@ -27,6 +28,9 @@ class RtpUnpacker {
   static int ReadPayload(void* self, uint8_t* buffer, int capacity);
   void Renumber(uint8_t* header);
 
+  const SdpMedium* medium = nullptr;
+  bool givesPieces = false;
+  size_t gatheredBytes = 0; // that libavformat may still have
   std::unique_ptr<AVIOContext, CloseIo> io;
   Demuxer demuxer; // after what it reads from
   std::string_view payload;

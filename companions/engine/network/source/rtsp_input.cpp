@@ -81,7 +81,7 @@ class RtspInput : public RtpInput {
       connection->Requests().mayShowPassword = mayShowPassword;
       connection->Requests().onFrame = [this] {
         const network::RtspReader& reader = connection->Requests().reader;
-        TakeInterleaved(reader.channel, reader.frame);
+        return TakeInterleaved(reader.channel, reader.frame);
       };
       deadline = Clock::now() + ConnectLimit;
       if (!connection->Connect()) return Fail(connection->ErrorText()), ConnectResult{};
@@ -128,7 +128,7 @@ class RtspInput : public RtpInput {
       else if (!refusal.status)
         refusal = std::move(reply);
     }
-    UpdateStreams();
+    BeginSession();
     if (!routes.empty()) return {.isConnected = true};
     return Refuse("SETUP", refusal);
   }
@@ -171,7 +171,6 @@ class RtspInput : public RtpInput {
     isPlaying = hasLostConnection = hasAskedForSign = hasRenewedLogin = false;
     connection.reset();
     routes.clear();
-    UpdateStreams();
     session.clear();
     sessionTimeout = DefaultSessionTimeout;
   }

@@ -27,7 +27,7 @@ bool IsAddress(const std::string& text) {
   return inet_pton(AF_INET, text.c_str(), &ignored) == 1 || inet_pton(AF_INET6, text.c_str(), &ignored) == 1;
 }
 
-bool JoinGroup(RtpRoute& route, std::string_view agreed, std::string group) {
+bool JoinGroup(RtpRoute& route, std::string_view agreed, const std::vector<std::string>& senders, std::string group) {
   if (const std::string_view given = ParameterOf(agreed, "destination"); !given.empty()) group = given;
   const uint16_t announced = route.medium->Description().port;
   const Pair given = ReadPair(ParameterOf(agreed, "port"));
@@ -35,6 +35,7 @@ bool JoinGroup(RtpRoute& route, std::string_view agreed, std::string group) {
   if (!net::IsMulticast(group) || !ports.first) return false;
   route.sockets[0] = net::BlockingUdp::Open({group, ports.first});
   route.sockets[1] = net::BlockingUdp::Open({group, ports.second});
+  for (auto& each : route.senders) each = net::SenderFilter(senders, 0, net::SenderFilter::Strictness::PeerFirst);
   return route.sockets[0] != nullptr;
 }
 
@@ -81,14 +82,15 @@ bool TakeTransport(RtpRoute& route, std::string_view agreed, const std::string& 
     for (auto& socket : route.sockets) socket.reset();
   }
   if (route.channels[0]) return true;
-  if (!route.sockets[0]) return JoinGroup(route, agreed, std::move(group));
-  const Pair ports = ReadPair(ParameterOf(agreed, "server_port"));
   // A camera behind a router names its address there, which leads nobody else to it.
   const std::string source(ParameterOf(agreed, "source"));
   const bool isWithinReach = IsAddress(source) && (net::IsInternal(server) || !net::IsInternal(source));
-  const std::string& sender = isWithinReach ? source : server;
-  if (ports.first) route.peers[0] = {sender, ports.first};
-  if (ports.first) route.peers[1] = {sender, ports.second};
+  const std::vector<std::string> senders = {isWithinReach ? source : server, server};
+  if (!route.sockets[0]) return JoinGroup(route, agreed, senders, std::move(group));
+  const Pair ports = ReadPair(ParameterOf(agreed, "server_port"));
+  if (ports.first) route.peers[0] = {senders[0], ports.first};
+  if (ports.first) route.peers[1] = {senders[0], ports.second};
+  for (const size_t which : {0, 1}) route.senders[which] = net::SenderFilter(senders, route.peers[which].port);
   return true;
 }
 

@@ -31,7 +31,7 @@ class SdpInput : public RtpInput {
       OpenPorts(route, medium.address.empty() ? session.address : medium.address, medium.port);
       if (route.medium && medium.port && route.sockets[0]) routes.push_back(std::move(route));
     }
-    UpdateStreams();
+    BeginSession();
     deadline = Clock::now() + FormatLimit;
     return {.isConnected = !routes.empty() || Fail("NO MEDIUM THAT CAN BE RECEIVED")};
   }
@@ -73,7 +73,7 @@ class RtpUrlInput : public SdpInput {
       route.medium = OpenMediumOf(first->bytes[1] & 127);
       if (route.medium) route.medium->Take(first->bytes, first->sender, NowInTicks());
     }
-    UpdateStreams();
+    BeginSession();
     deadline = Clock::now() + FormatLimit;
     return {.isConnected = true};
   }

@@ -1,0 +1,35 @@
+// Tells a peer's datagrams from a stranger's, who could otherwise take its place, or keep up what has ended.
+#pragma once
+
+#include "companions/net/endpoint.h"
+
+#include <string_view>
+#include <vector>
+
+namespace orva::net {
+
+class SenderFilter {
+ public:
+  enum class Strictness {
+    PeerOnly,
+    PeerFirst // for a group, whose sender may be another host than the one that has named it
+  };
+
+  SenderFilter() = default; // admits everybody
+  // These are the numeric addresses that one peer may have. Without a port, it sends from any.
+  explicit SenderFilter(const std::vector<std::string>& hosts, uint16_t port = 0,
+                        Strictness strictness = Strictness::PeerOnly);
+
+  // `host` has the bytes of the sender's address.
+  bool Admits(std::string_view host, uint16_t port);
+
+ private:
+  bool IsPeer(std::string_view host, uint16_t port);
+
+  std::vector<std::string> hosts; // as bytes
+  uint16_t agreedPort = 0;
+  std::optional<uint16_t> firstPort;
+  bool admitsOthers = true, hasLogged = false;
+};
+
+} // namespace orva::net
