@@ -55,7 +55,8 @@ std::optional<FileClaim> FileClaim::Take(std::string key, Owner owner, bool isIn
 }
 
 std::optional<FileClaim> FileClaim::ForFile(const std::string& path, Owner owner, bool isInCallback) {
-  return Take(FileKey(path), std::move(owner), isInCallback);
+  std::optional<FileClaim> claim = Take(FileKey(path), std::move(owner), isInCallback);
+  return claim && claim->lock.Take(path) ? std::move(claim) : std::nullopt;
 }
 
 std::optional<FileClaim> FileClaim::ForDisc(char driveLetter, Owner owner, bool isInCallback) {
@@ -67,20 +68,24 @@ std::optional<FileClaim> FileClaim::ForNewFile(const std::string& path, Owner ow
   std::error_code ignored;
   if (std::filesystem::exists(path, ignored)) return std::nullopt;
   Table& table = TheTable();
-  const std::lock_guard guard(table.lock);
+  std::unique_lock guard(table.lock);
   if (!table.owners.emplace(key, std::move(owner)).second) return std::nullopt;
-  return FileClaim(std::move(key));
+  guard.unlock(); // the disk may hang
+  FileClaim claim(std::move(key));
+  return claim.lock.Take(path) ? std::optional(std::move(claim)) : std::nullopt;
 }
 
-FileClaim::FileClaim(FileClaim&& other) noexcept : key(std::exchange(other.key, {})) {}
+FileClaim::FileClaim(FileClaim&& other) noexcept : key(std::exchange(other.key, {})), lock(std::move(other.lock)) {}
 
 FileClaim& FileClaim::operator=(FileClaim&& other) noexcept {
   std::swap(key, other.key);
+  std::swap(lock, other.lock);
   return *this;
 }
 
 FileClaim::~FileClaim() {
   if (key.empty()) return;
+  lock = {}; // before the next owner looks at it
   Table& table = TheTable();
   const std::lock_guard guard(table.lock);
   table.owners.erase(key);

@@ -1,6 +1,7 @@
-// This list has the record files that the process is writing or finishing, so that no two writers ever share one. Other
-// processes are kept away by a platform::FileLock.
+// This list has the record files that the process is writing or finishing, so that no two writers ever share one.
 #pragma once
+
+#include "platform/file_lock.h"
 
 #include <memory>
 #include <optional>
@@ -22,7 +23,7 @@ class FileOwner {
   RecordPhase phase = RecordPhase::Writing; // The lock of the list guards it.
 };
 
-// A FileClaim owns a file name exclusively, as long as it lives.
+// A FileClaim owns a file name exclusively, as long as it lives. Other processes notice it, too.
 class FileClaim {
  public:
   using Owner = std::shared_ptr<FileOwner>;
@@ -44,6 +45,7 @@ class FileClaim {
   static std::optional<FileClaim> Take(std::string key, Owner owner, bool isInCallback);
 
   std::string key; // empty: moved from
+  platform::NameLock lock;
 };
 
 } // namespace orva

@@ -4,9 +4,11 @@
 #include <cerrno>
 #include <fcntl.h>
 #include <filesystem>
-#include <sys/file.h>
+#include <map>
+#include <mutex>
 #include <sys/resource.h>
 #include <sys/stat.h>
+#include <sys/statvfs.h>
 #include <system_error>
 #include <unistd.h>
 #include <utility>
@@ -22,12 +24,6 @@ uint64_t FileSizeLimit() {
   return getrlimit(RLIMIT_FSIZE, &limit) == 0 ? limit.rlim_cur : UINT64_MAX;
 }
 
-// Some file systems always report 0.
-nlink_t NameCount(int descriptor) {
-  struct stat facts;
-  return fstat(descriptor, &facts) == 0 ? facts.st_nlink : 1;
-}
-
 } // namespace
 
 OutputFile& OutputFile::operator=(OutputFile&& other) noexcept {
@@ -35,8 +31,9 @@ OutputFile& OutputFile::operator=(OutputFile&& other) noexcept {
   descriptor = std::exchange(other.descriptor, -1);
   error = other.error;
   isNew = other.isNew;
-  countsNames = other.countsNames;
   reserved = std::exchange(other.reserved, 0);
+  space = std::exchange(other.space, {});
+  writeBack = std::exchange(other.writeBack, std::nullopt);
   return *this;
 }
 
@@ -49,9 +46,7 @@ bool OutputFile::OpenNew(const std::string& path) {
   Close();
   descriptor = open(path.c_str(), OpenFlags | O_CREAT | O_EXCL, Rights);
   isNew = IsOpen();
-  if (!Check(IsOpen())) return false;
-  countsNames = NameCount(descriptor);
-  return true;
+  return Check(IsOpen());
 }
 
 bool OutputFile::Open(const std::string& path) {
@@ -59,7 +54,6 @@ bool OutputFile::Open(const std::string& path) {
   if (error != EEXIST) return false;
   descriptor = open(path.c_str(), OpenFlags | O_CREAT, Rights);
   if (!Check(IsOpen())) return false;
-  countsNames = NameCount(descriptor);
   struct stat facts;
   if (fstat(descriptor, &facts) == 0 && S_ISREG(facts.st_mode)) return true;
   Close();
@@ -69,40 +63,21 @@ bool OutputFile::Open(const std::string& path) {
 
 bool OutputFile::Lock(FileLock* lock) {
   *lock = {};
-  if (flock(descriptor, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK) {
-    error = EBUSY;
-    return false;
-  }
-  lock->descriptor = fcntl(descriptor, F_DUPFD_CLOEXEC, 0);
-  lock->countsNames = countsNames;
-  return true;
+  if (lock->Take(descriptor)) return true;
+  error = EBUSY;
+  return false;
 }
-
-// Closing alone would not do: a process that the host has forked meanwhile has the open file, too, and with it the
-// lock.
-FileLock::~FileLock() {
-  if (descriptor < 0) return;
-  flock(descriptor, LOCK_UN);
-  close(descriptor);
-}
-
-bool IsLocked(const std::string& path) {
-  const int file = open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NOCTTY | O_NONBLOCK);
-  if (file < 0) return false;
-  const bool isFree = flock(file, LOCK_SH | LOCK_NB) == 0 || errno != EWOULDBLOCK;
-  if (isFree) flock(file, LOCK_UN);
-  close(file);
-  return !isFree;
-}
-
-bool FileLock::IsFileDeleted() const { return HasFile() && countsNames && !NameCount(descriptor); }
 
 bool OutputFile::Empty() { return isNew || Truncate(0); }
 
-bool OutputFile::Truncate(uint64_t size) { return Check(ftruncate(descriptor, off_t(size)) == 0); }
+bool OutputFile::Truncate(uint64_t size) {
+  if (!Check(ftruncate(descriptor, off_t(size)) == 0)) return false;
+  if (writeBack) writeBack->Cut(size);
+  return true;
+}
 
 bool OutputFile::HasName() {
-  if (!IsOpen() || !countsNames || NameCount(descriptor)) return true;
+  if (!IsOpen() || platform::HasName(descriptor)) return true;
   error = ENOENT;
   return false;
 }
@@ -114,7 +89,16 @@ void OutputFile::Delete(const std::string& path) {
     unlink(path.c_str());
 }
 
+void OutputFile::StoreSteadily() { writeBack.emplace(descriptor); }
+
 bool OutputFile::Write(uint64_t position, std::span<const uint8_t> bytes) {
+  if (!writeBack) return Put(position, bytes);
+  if ((writeBack->HasFailed() && !Sync()) || !Put(position, bytes)) return false;
+  writeBack->Add(position, bytes);
+  return true;
+}
+
+bool OutputFile::Put(uint64_t position, std::span<const uint8_t> bytes) {
   while (!bytes.empty()) {
     const ssize_t written = pwrite(descriptor, bytes.data(), bytes.size(), off_t(position));
     if (written < 0 && errno == EINTR) continue;
@@ -139,7 +123,12 @@ bool OutputFile::Reserve(uint64_t size) {
   for (const uint64_t wanted : {size + Ahead, size}) {
     if (fallocate(descriptor, FALLOC_FL_KEEP_SIZE, off_t(reserved), off_t(wanted - reserved)) != 0) {
       error = errno;
-      if (error == ENOSPC || error == EDQUOT || error == EFBIG) continue; // any other: it makes no promises
+      if (error == ENOSPC || error == EDQUOT || error == EFBIG) continue;
+      if (wanted == size) (void)Sync(); // a share doesn't know yet of what is still here
+      if (!space.Take(descriptor, wanted)) {
+        error = ENOSPC;
+        continue;
+      }
     }
     reserved = wanted;
     return true;
@@ -147,13 +136,22 @@ bool OutputFile::Reserve(uint64_t size) {
   return false;
 }
 
-bool OutputFile::Sync() { return Check(fdatasync(descriptor) == 0); }
+bool OutputFile::Sync() {
+  const int failure = writeBack ? writeBack->Finish() : WriteBack(descriptor).Finish();
+  if (failure) error = failure;
+  return !failure;
+}
 
 bool OutputFile::Close() {
   if (!IsOpen()) return true;
   struct stat facts;
   if (std::exchange(reserved, 0) && fstat(descriptor, &facts) == 0) Check(ftruncate(descriptor, facts.st_size) == 0);
-  return Check(close(std::exchange(descriptor, -1)) == 0);
+  space = {};
+  const int loss = writeBack ? writeBack->Loss() : 0;
+  writeBack.reset();
+  const bool isClosed = Check(close(std::exchange(descriptor, -1)) == 0);
+  if (loss) error = loss;
+  return isClosed && !loss;
 }
 
 std::string OutputFile::ErrorText() const { return std::generic_category().message(error); }
@@ -161,8 +159,34 @@ std::string OutputFile::ErrorText() const { return std::generic_category().messa
 bool OutputFile::HasMetFullDisk() const { return error == ENOSPC || error == EDQUOT; }
 
 bool OutputFile::HasPassingError() const {
-  constexpr int Passing[] = {EIO, EMFILE, ENFILE, EAGAIN, ENOMEM, ETIMEDOUT};
-  return std::ranges::count(Passing, error);
+  constexpr int Passing[] = {EIO, EMFILE, ENFILE, ENOMEM};
+  return std::ranges::count(Passing, error) || HasLostShare();
+}
+
+bool OutputFile::HasLostShare() const {
+  constexpr int Away[] = {EAGAIN,      ETIMEDOUT,    EHOSTDOWN,  EHOSTUNREACH, ENETDOWN,
+                          ENETUNREACH, ECONNABORTED, ECONNRESET, ENOTCONN,     ECONNREFUSED};
+  return std::ranges::count(Away, error);
+}
+
+bool SpaceClaim::Change(uint64_t wanted, uint64_t free) {
+  static std::mutex& lock = *new std::mutex; // guards `claimed`
+  static auto& claimed = *new std::map<uint64_t, uint64_t>;
+  const std::lock_guard guard(lock);
+  uint64_t& all = claimed[disk];
+  if (wanted > bytes && all - bytes + wanted > free) return false;
+  all += wanted - bytes;
+  bytes = wanted;
+  return true;
+}
+
+bool SpaceClaim::Take(int file, uint64_t size) {
+  struct stat facts;
+  struct statvfs system;
+  if (fstat(file, &facts) != 0 || fstatvfs(file, &system) != 0 || !system.f_blocks) return true; // it doesn't say
+  disk = facts.st_dev;
+  const uint64_t present = std::min(size, uint64_t(facts.st_size));
+  return Change(size - present, uint64_t(system.f_bavail) * system.f_frsize);
 }
 
 HeldDirectory::HeldDirectory(const std::string& name)
@@ -173,6 +197,13 @@ HeldDirectory::HeldDirectory(const std::string& name)
 
 HeldDirectory::~HeldDirectory() {
   if (descriptor >= 0) close(descriptor);
+}
+
+void SyncDirectory(const std::string& path) {
+  const int directory = open(path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+  if (directory < 0) return;
+  fsync(directory);
+  close(directory);
 }
 
 bool MakeWritableDirectory(const std::string& path) {

@@ -1,34 +1,36 @@
 // An output file is a regular file that is being written. Only one thread at a time may use it.
 #pragma once
 
+#include "platform/file_lock.h"
+#include "platform/write_back.h"
+
 #include <cstdint>
+#include <optional>
 #include <span>
 #include <string>
 #include <utility>
 
 namespace orva::platform {
 
-// A FileLock keeps other writers away from a file, those of other processes and users too. It ends with its process.
-class FileLock {
+// A SpaceClaim is what a file still needs of a disk whose file system reserves nothing. The files of this process don't
+// take it from each other.
+class SpaceClaim {
  public:
-  FileLock() = default;
-  FileLock(FileLock&& other) noexcept { *this = std::move(other); }
-  FileLock& operator=(FileLock&& other) noexcept {
-    std::swap(descriptor, other.descriptor);
-    std::swap(countsNames, other.countsNames);
+  SpaceClaim() = default;
+  SpaceClaim(SpaceClaim&& other) noexcept { *this = std::move(other); }
+  SpaceClaim& operator=(SpaceClaim&& other) noexcept {
+    std::swap(disk, other.disk);
+    std::swap(bytes, other.bytes);
     return *this;
   }
-  ~FileLock();
-  bool HasFile() const { return descriptor >= 0; }
-  bool IsFileDeleted() const; // another may have its name by now
+  ~SpaceClaim() { (void)Change(0, UINT64_MAX); }
 
+  bool Take(int file, uint64_t size); // false: the file can't grow to that
  private:
-  friend class OutputFile;
-  int descriptor = -1; // a second one for the open file, so that the lock outlives the OutputFile
-  bool countsNames = false;
-};
+  bool Change(uint64_t wanted, uint64_t free);
 
-bool IsLocked(const std::string& path); // by somebody who is writing the file
+  uint64_t disk = 0, bytes = 0;
+};
 
 class OutputFile {
  public:
@@ -42,31 +44,36 @@ class OutputFile {
   bool OpenNew(const std::string& path); // fails when the name is taken
   bool IsOpen() const { return descriptor >= 0; }
   bool IsNew() const { return isNew; }
-  bool Lock(FileLock* lock); // false: another writer has the file. Where the file system knows no locks, it succeeds.
+  bool Lock(FileLock* lock); // false: another writer has the file
 
   bool Empty();
   bool Truncate(uint64_t size);
   bool HasName(); // false once the file was deleted: writes still succeed, but nobody will ever read them
   void Delete(const std::string& path); // unless another file has this name by now
   bool Write(uint64_t position, std::span<const uint8_t> bytes);
+  // From now on what is written goes to the disk step by step, so that the sync at the end is short. What a network
+  // share loses while it is away is written again. Then and while the disk is behind, a call may take as long as that.
+  void StoreSteadily();
   bool Read(uint64_t position, std::span<uint8_t> bytes);
-  // Makes sure that the file can grow to this size, as far as the file system can promise it. Close gives back the
-  // rest.
-  bool Reserve(uint64_t size);
-  bool Sync(); // what was written outlasts a power cut
-  bool Close();
+  bool Reserve(uint64_t size); // Makes sure that the file can grow to this size. Close gives back the rest.
+  bool Sync();                 // What was written outlasts a power cut. A call that follows a failure tries again.
+  bool Close();                // false also when the disk has lost something before
 
   std::string ErrorText() const; // of the last call that failed
   bool HasMetFullDisk() const;   // that was its reason
-  bool HasPassingError() const;  // it failed for a reason that often passes soon, as on a network share
+  bool HasPassingError() const;  // it failed for a reason that often passes soon
+  bool HasLostShare() const;     // among them, that a network share is away
 
  private:
   bool Check(bool succeeded);
+  bool Put(uint64_t position, std::span<const uint8_t> bytes);
 
   int descriptor = -1;
   int error = 0;
-  bool isNew = false, countsNames = false;
+  bool isNew = false;
   uint64_t reserved = 0;
+  SpaceClaim space;
+  std::optional<WriteBack> writeBack; // set by StoreSteadily
 };
 
 // A HeldDirectory stays the same one when it is renamed, or another takes its name.
@@ -81,6 +88,8 @@ class HeldDirectory {
   const int descriptor;
   std::string path;
 };
+
+void SyncDirectory(const std::string& path); // the names in it outlast a power cut
 
 // Creates the directory where it is missing. Returns false when no file can be put into it.
 bool MakeWritableDirectory(const std::string& path);

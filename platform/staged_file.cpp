@@ -1,5 +1,6 @@
 #include "platform/staged_file.h"
 
+#include "platform/file_lock.h"
 #include "platform/output_file.h"
 #include "platform/utf8.h"
 
@@ -16,9 +17,9 @@ namespace fs = std::filesystem;
 
 namespace {
 
-bool IsOnDisk(const std::string& path, int access) {
+bool IsOnDisk(const std::string& path) {
   constexpr int HasNoCache[] = {EINVAL, ENOSYS, EOPNOTSUPP}; // some file systems answer that
-  const int file = open(path.c_str(), access | O_CLOEXEC);
+  const int file = open(path.c_str(), O_WRONLY | O_CLOEXEC);
   const bool isStored = file >= 0 && (!fsync(file) || std::ranges::count(HasNoCache, errno));
   if (file >= 0) close(file);
   return isStored;
@@ -52,9 +53,9 @@ bool StagedFile::Create(const std::string& wanted, std::string_view suffix) {
 
 // A success may cost the source of the file, so the disk has to have all of it by then.
 bool StagedFile::Commit() {
-  if (path.empty() || !IsOnDisk(path, O_WRONLY) || IsLocked(target)) return false;
+  if (path.empty() || !IsOnDisk(path) || IsLocked(target)) return false;
   if (std::rename(path.c_str(), target.c_str())) return false;
-  IsOnDisk(fs::path(target).parent_path(), O_RDONLY); // its new name
+  SyncDirectory(fs::path(target).parent_path());
   path.clear();
   return true;
 }

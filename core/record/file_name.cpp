@@ -44,7 +44,7 @@ std::string ExpandTime(std::string_view name, char mark, const platform::LocalTi
 std::string LabelledName(const std::string& name, const std::string& label) {
   const size_t start = name.rfind('/') + 1; // 0 without a directory
   const size_t dot = name.rfind('.');
-  const size_t end = dot != std::string::npos && dot >= start ? dot : start;
+  const size_t end = dot != std::string::npos && dot >= start ? dot : name.size();
   const std::string rest = "." + label + name.substr(end);
   const size_t most = platform::LongestFileName - std::min(rest.size(), platform::LongestFileName);
   return name.substr(0, start).append(platform::CutBetweenCharacters({&name[start], end - start}, most)) + rest;

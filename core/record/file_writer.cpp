@@ -74,6 +74,7 @@ bool CAVFileWriter::Begin(const FileRequest& wanted) {
   record.hasFailed = std::make_shared<std::atomic<bool>>(false);
   FileRequest& request = record.request = wanted;
   request.physicalObject = nullptr; // the caller's variable, for this call only
+  request.isReadWhileItGrows = wanted.physicalObject;
   request.playlistDirectory = configuration.PlaylistDirectory();
   request.playlistName = configuration.PlaylistName();
   request.videoStreams = std::min(request.videoStreams, MaxStreams);

@@ -67,6 +67,7 @@ bool RecordFile::Create(std::span<const StreamFormat> streams, void** physicalOb
     return false;
   }
   RendererRecord record = {.context = this,
+                           .isReadWhileItGrows = request.isReadWhileItGrows,
                            .isLaterSegment = target.isLaterSegment,
                            .isOffline = request.isOffline,
                            .start = target.start,
@@ -77,7 +78,7 @@ bool RecordFile::Create(std::span<const StreamFormat> streams, void** physicalOb
   else if (CallsBackMedia())
     record.callback = on_process_file_writer_buffer;
   else
-    record.failSafe = request.failSafe && !target.isLaterSegment;
+    record.failSafe = request.failSafe;
   if (!request.playlistDirectory.empty()) record.playlistDirectory = request.playlistDirectory.c_str();
   if (!request.playlistName.empty()) record.playlistName = request.playlistName.c_str();
   if (format.isListed) database.emplace();
@@ -212,7 +213,10 @@ void RecordFile::Leave(bool isComplete) {
   if (!isWritten && !isDiscarded) *target.hasRecordFailed = true;
   const bool isMissing =
       !isWritten && !isForHostAlone && !isForDisc && (!hasBegun || parts->IsMissing(part)); // else it is an older file
-  if (!part.path.empty() && !isMissing && !isDiscarded) parts->Rename(part, closeTime);
+  if (!part.path.empty() && !isMissing && !isDiscarded) {
+    parts->Rename(part, closeTime);
+    platform::SyncDirectory(std::filesystem::path(part.path).parent_path());
+  }
   part.lock = {}; // before the claim, whose next owner locks the file
   part.claim.reset();
   const std::shared_ptr<OldSegments> oldSegments = parts->HasEnded() ? parts->SegmentsBeingRenamed() : nullptr;

@@ -31,6 +31,7 @@ inline constexpr uint32_t PassThrough = 0x1000; // a copy of another recording: 
 struct FileRequest {
   std::string name;
   void** physicalObject = nullptr; // receives the growing file, for readers of it
+  bool isReadWhileItGrows = false; // all files of the recording; the writer fills this in
   uint32_t videoFormat = 0, audioFormat = 0;
   uint32_t videoStreams = 1, audioStreams = 1;
   uint32_t segmentKilobytes = 0; // 0 none

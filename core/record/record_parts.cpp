@@ -46,7 +46,6 @@ bool RecordParts::Open(const platform::LocalTime& time, RecordPart* part, platfo
   if (!isOpen) return false;
   if (count++) return true;
   std::swap(firstClaim, part->claim);
-  std::swap(firstLock, part->lock);
   return true;
 }
 
@@ -113,7 +112,7 @@ void RecordParts::MarkFinishing(bool callsBack) {
 
 bool RecordParts::IsMissing(const RecordPart& part) const {
   std::error_code ignored;
-  return (part.lock.HasFile() ? part.lock : firstLock).IsFileDeleted() || !std::filesystem::exists(part.path, ignored);
+  return part.lock.IsFileDeleted() || !std::filesystem::exists(part.path, ignored);
 }
 
 void RecordParts::Rename(RecordPart& part, const platform::LocalTime& time) const {

@@ -58,7 +58,6 @@ class RecordParts {
   const FileClaim::Owner owner = std::make_shared<FileOwner>();
   // Nobody may start anew under the name of a recording that has gone on to its second file.
   std::optional<FileClaim> firstClaim;
-  platform::FileLock firstLock;
   uint32_t count = 0;                       // of the parts that have been opened
   std::shared_ptr<OldSegments> oldSegments; // of the recording of the same name that this one replaces
   std::atomic<bool> hasEnded = false, renamesSegments = false;

@@ -267,7 +267,8 @@ typedef uint32_t (*ORVA_CHANNEL_VIDEO_CALLBACK)(void* device, uint32_t channel, 
 typedef uint32_t (*ORVA_CHANNEL_DATA_CALLBACK)(void* device, uint32_t channel, double time, uint8_t* buffer,
                                                uint32_t length, void* user);
 
-/** A file or a segment is complete. It comes on a background thread, possibly after ORVA_STOP_RECORD() has returned.
+/** A file or a segment is complete and stored: not even a power cut costs anything of it now. It comes on a background
+ * thread, possibly after ORVA_STOP_RECORD() has returned.
  * @param device,user The device, and the pointer that was registered.
  * @param channel The channel that has recorded it.
  * @param fileName The name that it had before its close filled in the `%` placeholders. */

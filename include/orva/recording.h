@@ -224,7 +224,7 @@ ORVA_API uint32_t ORVA_SNAPSHOT_SHARE_RECORD_JPG_EX(uint32_t record, const char*
  * called once more with 0.0, null and 0.
  * @{ */
 
-/** Reports a file that is complete.
+/** Reports a file that is complete and stored: not even a power cut costs anything of it now.
  * @param record The recorder's number.
  * @param fileName Of a recording: the name that the file had before its close filled in the `%` placeholders. Of a
  *   snapshot: as it was requested.

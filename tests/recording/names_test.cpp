@@ -4,11 +4,8 @@
 #include "tests/support/forked_worker.h"
 #include "tests/support/paths.h"
 
-#include <fcntl.h>
 #include <map>
 #include <regex>
-#include <sys/file.h>
-#include <unistd.h>
 
 namespace orva::test {
 namespace {
@@ -69,15 +66,13 @@ TEST_F(Names, AreSparedByAStartThatIsRefused) {
 
 TEST_F(Names, OfFilesThatAnotherProcessRecordsStayThoughTheyLookLikeOldSegments) {
   Record("a.mp4", 0);
-  const std::string others = directory.Write("a.1.mp4", "so far");
-  const int file = open(others.c_str(), O_RDONLY | O_CLOEXEC);
-  ASSERT_EQ(flock(file, LOCK_EX | LOCK_NB), 0); // as that process does
+  const std::string others = directory.File("a.1.mp4");
+  ChildProcess host(BuildPath("tests/recording/plain_host YUY2 ") + others + " 1000000");
+  ASSERT_TRUE(WaitUntil([&] { return !ReadFile(others).empty(); }));
   ASSERT_EQ(recorder.Start(directory.File("a.mp4"), Direct, 0.5), 0u);
   recorder.Feed(0, 30);
   recorder.Stop();
-  close(file);
   EXPECT_EQ(directory.Names(), (std::vector<std::string>{"a.1.mp4", "a.2.mp4", "a.mp4"}));
-  EXPECT_EQ(ReadFile(others).size(), 6u);
 }
 
 TEST_F(Names, OfAFolderMayChangeWhileAPlaylistGrowsThere) {

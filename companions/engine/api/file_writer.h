@@ -43,7 +43,8 @@ struct RendererRecord {
   const char* playlistDirectory = nullptr; // the two strings of the global configuration for playlists
   const char* playlistName = nullptr;
   uint32_t failSafe = 0;
-  bool isLaterSegment = false; // its audio goes on from another file: none of it is an encoder's priming
+  bool isReadWhileItGrows = false; // else there may be an index at its end, without which it can't be read
+  bool isLaterSegment = false;     // its audio goes on from another file: none of it is an encoder's priming
   // The file is made from stored data and is of use only once it is complete. Packets are written in large batches, and
   // feeding waits for the disk as long as that takes.
   bool isOffline = false;
@@ -75,7 +76,7 @@ bool LUMSDK_FILE_SET_VIDEO_STREAM_FORMAT_EX(EngineHandle handle, uint32_t stream
 bool LUMSDK_FILE_SET_VIDEO_ASPECT(EngineHandle handle, uint32_t stream, uint32_t x, uint32_t y);
 bool LUMSDK_FILE_SET_AUDIO_STREAM_FORMAT_EX(EngineHandle handle, uint32_t stream, uint32_t audioFormat,
                                             uint32_t channels, uint32_t bitsPerSample, uint32_t sampleRate);
-// Time shift needs this: from now on the file is written so that it can be read while it grows. `object` represents it.
+// Time shift needs this, and RendererRecord::isReadWhileItGrows. `object` represents the file.
 bool LUMSDK_FILE_GET_PHYSICAL_OBJECT(EngineHandle handle, void** object);
 std::string FindGrowingFile(void* physicalObject); // its path; empty for anything else, and once it is finished
 bool HasGrowingFileBegun(void* physicalObject);    // until then the path may still hold an older file

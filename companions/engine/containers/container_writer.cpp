@@ -35,8 +35,10 @@ ContainerWriter::ContainerWriter(FilePlan wanted, platform::OutputFile file, Wri
       owner(owner),
       interleaver(plan.tracks, FirstWait(plan, owner), LeastWait(plan), plan.segments.has_value(), WaitsLong(plan)) {
   if (plan.segments) {
-    segments.emplace(std::move(file), *plan.segments, plan.key,
-                     [this](bool succeeded, const platform::OutputFile& its) { return Check(succeeded, its); });
+    segments.emplace(
+        std::move(file), *plan.segments, plan.key,
+        [this](bool succeeded, const platform::OutputFile& its) { return Check(succeeded, its); },
+        [this](platform::OutputFile& its) { return Store(its); });
     file = {};
   } else if (file.IsOpen()) {
     Check(Insist([&] { return file.Empty(); }), file);
@@ -290,7 +292,7 @@ void ContainerWriter::Resume(int64_t time) {
   hasFailed = false;
   latestTime = std::max(latestTime, time);
   if (!CheckFileExists()) return;
-  if (segments) AwaitSpace(segments->List(), [this] { return segments->FlushList(); });
+  if (segments) AwaitDisk(segments->List(), [this] { return segments->FlushList(); });
   if (!segments || segments->Resume(endTime, time)) StartMuxer();
 }
 
@@ -396,12 +398,18 @@ bool ContainerWriter::CheckProportion() {
          Fail("it would be nothing but gaps");
 }
 
-// The end of a segment is worth a longer wait than half a second, since nothing else has to wait for it.
+// Some disks are worth a longer wait than half a second: a full one at the end of a segment, since nothing else has to
+// wait for that, and a share that is away, as long as the queue takes what comes.
 template <class Attempt>
-bool ContainerWriter::AwaitSpace(const platform::OutputFile& file, Attempt attempt) const {
-  bool hasTime = owner.HasTime();
-  while (hasTime && file.HasMetFullDisk()) {
-    hasTime = owner.HasTime(); // if not, this try is the last
+bool ContainerWriter::AwaitDisk(const platform::OutputFile& file, Attempt attempt) const {
+  constexpr std::chrono::seconds LongestAbsence{20};
+  const auto end = std::chrono::steady_clock::now() + LongestAbsence;
+  const auto mayWait = [&] {
+    if (file.HasLostShare()) return owner.HasRoom() && std::chrono::steady_clock::now() < end;
+    return file.HasMetFullDisk() && owner.HasTime();
+  };
+  for (bool isLast = !mayWait(); !isLast;) {
+    isLast = !mayWait();
     if (Insist(attempt)) return true;
   }
   return false;
@@ -416,7 +424,7 @@ bool ContainerWriter::HasSpace(uint64_t finalSize) {
     return (!output->IsRefused() || output->Flush()) && (!reserves || file.Reserve(finalSize));
   };
   const bool hasSpace = hasBoth() || (!isRefused && !wasInterrupted && Insist(hasBoth)) || // others wait in the queue
-                        AwaitSpace(file, hasBoth);
+                        AwaitDisk(file, hasBoth);
   if (plan.format.structure->isTransportStream || plan.isOffline) return Check(hasSpace, file);
   if (!hasSpace && !isRefused) CompanionLog("File renderer: %s: %s", plan.path.c_str(), file.ErrorText().c_str());
   isRefused = !hasSpace;
@@ -445,16 +453,20 @@ bool ContainerWriter::Mux(const TrackPacket& packet) {
 
 bool ContainerWriter::StartSegmentIfDue(const TrackPacket& next) {
   if (!muxedPackets || !segments->IsChangeDue(next.decodeTime, IsEntryPoint(next))) return true;
-  return Check(muxer->Cut()) && segments->ChangeSegment(next.decodeTime, plan.syncInterval != 0);
+  return Check(muxer->Cut()) && segments->ChangeSegment(next.decodeTime);
 }
 
 bool ContainerWriter::CheckFileExists() { return Check(NamedFile().HasName(), NamedFile()); }
 
 bool ContainerWriter::Sync(int64_t time) {
-  platform::OutputFile& file = NamedFile();
-  if (!plan.syncInterval || time - syncedAt < plan.syncInterval || !file.IsOpen()) return true;
+  if (!plan.syncInterval || time - syncedAt < plan.syncInterval) return true;
   syncedAt = time;
-  return Check(Insist([&] { return file.Sync(); }), file);
+  return Store(NamedFile());
+}
+
+bool ContainerWriter::Store(platform::OutputFile& file) {
+  const auto sync = [&] { return file.Sync(); };
+  return !file.IsOpen() || Check(Insist(sync) || AwaitDisk(file, sync), file);
 }
 
 // ---- The end of the file
@@ -484,13 +496,13 @@ int ContainerWriter::FinishMuxer() {
   // Of a disk that stays full, the file ends with a whole packet or fragment, and its header counts no more than there
   // is. An index has its space.
   const bool endsAnywhere = !plan.format.structure->hasIndexAtEnd && !plan.format.structure->isTransportStream;
-  if (endsAnywhere && output->IsRefused() && !Insist(flush) && !AwaitSpace(output->File(), flush)) {
+  if (endsAnywhere && output->IsRefused() && !Insist(flush) && !AwaitDisk(output->File(), flush)) {
     wasInterrupted = true;
     output->Recover();
   }
   const int result = muxer->Finish(owner.TakeTags());
   if (!output->IsRefused()) return result;
-  if (AwaitSpace(output->File(), flush)) return 0;
+  if (AwaitDisk(output->File(), flush)) return 0;
   if (plan.format.structure->isTransportStream)
     EndWithWholePacket();
   else if (!plan.format.HasIndexAtEnd())
@@ -525,17 +537,18 @@ bool ContainerWriter::Finish() {
   if (plan.dicom && !plan.dicom->HasFrames()) return Withdraw();
   if (muxer && Check(FinishMuxer())) Check(DropEmptyTracks() && AllowParameterSets(), file);
   if (plan.dicom) Check(Insist([&] { return plan.dicom->Finish(output->Size(), file); }), file);
-  if (plan.syncInterval && file.IsOpen()) Check(file.Sync(), file);
-  CheckFileExists();
   if (segments) segments->Finish(endTime);
+  Store(file);
+  CheckFileExists();
   if ((hasFailed || wasInterrupted) && HoldsNothing()) return Withdraw();
   if (!segments) {
     Check(file.Close(), file);
     return !hasFailed && !wasInterrupted;
   }
   const auto flushList = [this] { return segments->FlushList(); };
-  Check(Insist(flushList) || AwaitSpace(segments->List(), flushList), segments->List());
+  Check(Insist(flushList) || AwaitDisk(segments->List(), flushList), segments->List());
   if (!segments->HasList()) return Withdraw();
+  Store(segments->List());
   Check(segments->List().Close(), segments->List());
   return !hasFailed && !wasInterrupted;
 }

@@ -34,6 +34,7 @@ class WriterOwner {
   virtual void RefuseTrack(uint32_t track) = 0; // the file has begun without it and can't take it later
   virtual bool WantsBytes() const = 0;
   virtual bool HasTime() const = 0; // the file gets nothing more, and nobody waits for its end yet
+  virtual bool HasRoom() const = 0; // nothing is lost if the file waits for its disk
   virtual void TakeBytes(int64_t time, std::span<uint8_t> bytes) = 0;
 
  protected:
@@ -80,7 +81,8 @@ class ContainerWriter {
   int64_t MissingSound(const TrackPacket& packet, int64_t gap, int64_t length) const;
   bool CheckProportion();
   template <class Attempt>
-  bool AwaitSpace(const platform::OutputFile& file, Attempt attempt) const;
+  bool AwaitDisk(const platform::OutputFile& file, Attempt attempt) const;
+  bool Store(platform::OutputFile& file);
   bool HasSpace(uint64_t finalSize);
   bool Mux(const TrackPacket& packet);
   bool StartSegmentIfDue(const TrackPacket& next);

@@ -23,6 +23,7 @@ class LiveQueue final : public WriteQueue {
   bool Push(const TrackPacket& packet) override;
   void End() override;
   void AwaitRoom() override;
+  bool HasRoom() override;
   std::optional<TrackPacket> Front() override;
   void Pop() override;
 
@@ -81,6 +82,11 @@ void LiveQueue::AwaitRoom() {
   std::unique_lock guard(lock);
   const auto hasRoom = [&] { return hasEnded || LargestSpace() >= std::max(capacity / 4, newestBytes); };
   if (!hasRoom() && !emptied.wait_until(guard, EndOfPatience(newestTime), hasRoom)) ForgetLead(newestTime);
+}
+
+bool LiveQueue::HasRoom() {
+  const std::lock_guard guard(lock);
+  return LargestSpace() >= capacity / 4;
 }
 
 bool LiveQueue::Push(const TrackPacket& packet) {
@@ -153,6 +159,8 @@ class OfflineQueue final : public WriteQueue {
     hasEnded = true;
     changed.notify_all();
   }
+
+  bool HasRoom() override { return true; } // who feeds it waits
 
   std::optional<TrackPacket> Front() override {
     if (next == writing.packets.size()) TakeBatch();

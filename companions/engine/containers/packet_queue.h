@@ -19,6 +19,8 @@ class WriteQueue {
   // lock, needs no patience while it holds one.
   virtual void AwaitRoom() {}
 
+  virtual bool HasRoom() = 0; // for what comes in the next seconds
+
   // Waits for the oldest packet, which stays valid until Pop. There is none once the queue has ended and is empty.
   virtual std::optional<TrackPacket> Front() = 0;
   virtual void Pop() = 0;

@@ -68,6 +68,7 @@ platform::OutputFile Playlist::OpenSegment() {
     return segment.OpenNew(directory.File(NameOf(nextNumber))) || !segment.HasPassingError();
   };
   while (Insist(isDecided) && !segment.IsOpen() && IsTaken(nextNumber)) nextNumber = FreeNumberBehind(nextNumber);
+  if (segment.IsOpen()) segment.StoreSteadily();
   segmentName = NameOf(nextNumber++);
   return segment;
 }
@@ -117,6 +118,9 @@ void Playlist::RemoveSegment() {
   std::filesystem::remove(directory.File(segmentName), ignored);
 }
 
-void Playlist::End() { unwritten += "#EXT-X-ENDLIST\n"; }
+void Playlist::End() {
+  unwritten += "#EXT-X-ENDLIST\n";
+  platform::SyncDirectory(directory.File(""));
+}
 
 } // namespace orva::containers

@@ -129,6 +129,7 @@ class QueuedFileWriter final : public Component,
   void RefuseTrack(uint32_t track) override;
   bool WantsBytes() const override { return callback; }
   bool HasTime() const override;
+  bool HasRoom() const override { return queue->HasRoom(); }
   void TakeBytes(int64_t time, std::span<uint8_t> bytes) override;
 
   const SampleCallback callback;
@@ -254,7 +255,6 @@ bool QueuedFileWriter::SetAudioStream(uint32_t stream, uint32_t format, const Pc
 bool QueuedFileWriter::GetPhysicalObject(void** object) {
   const std::lock_guard guard(lock);
   if (isRunning || !object || plan.dicom) return false;
-  plan.format.Fragment(); // else nothing could be read before the end
   if (!growingFile) growingFile = GrowingFiles::All().Add(plan.path);
   *object = growingFile;
   return true;
@@ -342,6 +342,7 @@ bool QueuedFileWriter::OpenFile() {
   if (plan.dicom && !plan.dicom->Open()) return Refuse("these DICOM settings");
   std::string path = plan.path;
   if (!place->Open(&file, &path)) return false;
+  if (file.IsOpen()) file.StoreSteadily();
   std::unique_lock guard(lock);
   plan.path = path; // now, because a refusal below removes the file
   guard.unlock();
@@ -419,7 +420,7 @@ FilePlan MakePlan(const std::string& name, const ContainerFormat& format, const 
   std::error_code ignored;
   if (!record.callback || !IsBareExtension(name)) plan.path = std::filesystem::absolute(name, ignored);
   if (record.isLaterSegment && format.structure->whenContinued) plan.format.structure = format.structure->whenContinued;
-  if (record.callback || record.failSafe) plan.format.Fragment();
+  if (record.callback || record.failSafe || (record.isReadWhileItGrows && !format.isDicom)) plan.format.Fragment();
   if (record.failSafe) plan.syncInterval = TicksPerSecond;
   if (format.isDicom)
     plan.dicom = std::make_shared<DicomEnvelope>(record.examination ? record.examination

@@ -5,8 +5,9 @@
 namespace orva::containers {
 
 SegmentedOutput::SegmentedOutput(platform::OutputFile list, const SegmentLocation& location,
-                                 const std::string& password, Check check)
+                                 const std::string& password, Check check, Store store)
     : check(std::move(check)),
+      store(std::move(store)),
       key(password.empty() ? std::nullopt : std::optional<SegmentKey>(std::in_place, password, location.stem)),
       playlist(std::move(list), location, key ? key->fileName : "") {
   this->check(playlist.Begin(), playlist.File());
@@ -37,14 +38,13 @@ bool SegmentedOutput::IsChangeDue(int64_t time, bool isEntryPoint) const {
   return time - start >= (isEntryPoint ? UsualLength : LongestLength);
 }
 
-bool SegmentedOutput::ChangeSegment(int64_t time, bool syncs) {
-  if (!check(output->Flush(), output->File())) return false;
-  if (syncs && !check(output->File().Sync(), output->File())) return false;
-  return EndSegment(time) && OpenSegment(time);
+bool SegmentedOutput::ChangeSegment(int64_t time) {
+  return check(output->Flush(), output->File()) && EndSegment(time) && OpenSegment(time);
 }
 
 bool SegmentedOutput::EndSegment(int64_t time) {
-  return check(output->EndSegment() && output->ContinueIn({}), output->File()) &&
+  platform::OutputFile& file = output->File();
+  return check(output->EndSegment(), file) && store(file) && check(output->ContinueIn({}), file) &&
          check(playlist.ListSegment(time - start) || Insist([this] { return playlist.Flush(); }), playlist.File());
 }
 
@@ -60,6 +60,7 @@ void SegmentedOutput::Finish(int64_t end) {
   const bool hasLastSegment = file.IsOpen() && output->Size();
   if (hasLastSegment && !check(output->EndSegment(), file)) output->EndSegmentEarlier();
   if (!hasLastSegment && file.IsOpen()) playlist.RemoveSegment();
+  if (hasLastSegment) store(file);
   check(file.Close(), file);
   if (hasLastSegment) (void)playlist.ListSegment(end - start);
   std::error_code ignored;

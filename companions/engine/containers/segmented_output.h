@@ -16,16 +16,20 @@ class SegmentedOutput {
   // Takes note of a file's failure, and returns what it is given.
   using Check = std::function<bool(bool succeeded, const platform::OutputFile& file)>;
 
-  SegmentedOutput(platform::OutputFile list, const SegmentLocation& location, const std::string& password, Check check);
+  // Returns once the disk has all of the file, or false.
+  using Store = std::function<bool(platform::OutputFile& file)>;
+
+  SegmentedOutput(platform::OutputFile list, const SegmentLocation& location, const std::string& password, Check check,
+                  Store store);
   // The calls below write into `bytes`, and return false after a failure. A key goes into the directory.
   void Attach(ByteSink& bytes, const std::filesystem::path& keyDirectory);
 
   bool OpenSegment(int64_t time);
   // A segment ends before a key frame if one comes in time.
   bool IsChangeDue(int64_t time, bool isEntryPoint) const;
-  bool ChangeSegment(int64_t time, bool syncs); // once the muxer has been cut
-  bool Resume(int64_t lastEnd, int64_t time);   // after an interruption
-  void Finish(int64_t end);                     // The list is left to be flushed and closed.
+  bool ChangeSegment(int64_t time);           // once the muxer has been cut
+  bool Resume(int64_t lastEnd, int64_t time); // after an interruption
+  void Finish(int64_t end);                   // The list is left to be flushed and closed.
   bool IsEmpty() const { return !playlist.ListedSegments(); }
 
   bool FlushList() { return playlist.Flush(); }
@@ -36,6 +40,7 @@ class SegmentedOutput {
   bool EndSegment(int64_t time);
 
   const Check check;
+  const Store store;
   const std::optional<SegmentKey> key;
   Playlist playlist;
   ByteSink* output = nullptr;

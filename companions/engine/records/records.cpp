@@ -4,12 +4,11 @@
 #include "companions/engine/component_names.h"
 #include "companions/engine/ticks.h"
 #include "companions/log.h"
+#include "platform/file_lock.h"
 
 #include <fcntl.h>
 #include <sqlite3.h>
-#include <sys/file.h>
 #include <sys/stat.h>
-#include <unistd.h>
 
 #include <algorithm>
 #include <charconv>
@@ -163,17 +162,9 @@ std::optional<uint32_t> NumberInName(const std::string& path) {
   return isNumber ? std::optional(number) : std::nullopt;
 }
 
-bool HasLiveWriter(const std::string& path) {
-  const int file = open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK);
-  if (file < 0) return false;
-  const bool isLocked = flock(file, LOCK_SH | LOCK_NB) != 0 && errno == EWOULDBLOCK;
-  close(file);
-  return isLocked;
-}
-
 // An encrypted file can't be measured: it keeps the stop time that was stored last.
 void SettleIfAbandoned(RecordDatabase& database, RecordEntry& entry) {
-  if (!entry.isBeingWritten || HasLiveWriter(entry.path)) return;
+  if (!entry.isBeingWritten || platform::IsLocked(entry.path)) return;
   const EngineHandle source =
       LUMSDK_CREATE(FileSourceName{.file = entry.path}.Text().c_str(), 0, FileSourceRecord{{{{entry.path}}}});
   if (int64_t duration = 0; LUMSDK_FILE_GET_MEDIA_LENGTH(source, &duration, MediaLength::Duration))
@@ -294,8 +285,6 @@ void RecordRow::Attach(const std::string& filePath) {
   database = CurrentDatabase();
   if (!database) return CompanionLog("Recording database: none is open, so %s gets no number", filePath.c_str());
   path = filePath;
-  lockedFile = open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK);
-  flock(lockedFile, LOCK_EX | LOCK_NB);
 }
 
 bool RecordRow::Insert(RecordEntry entry) {
@@ -316,7 +305,6 @@ bool RecordRow::Finish() {
   const bool isStored = !start || Store(/*isBeingWritten=*/false);
   start.reset();
   database.reset();
-  if (lockedFile >= 0) close(std::exchange(lockedFile, -1));
   return isStored;
 }
 

@@ -58,7 +58,6 @@ class RecordRow {
 
   std::shared_ptr<RecordDatabase> database;
   std::string path;
-  int lockedFile = -1; // its lock shows that the writer is alive
   std::optional<int64_t> start;
   int64_t duration = 0, storedDuration = 0;
 };

@@ -207,7 +207,7 @@ TEST(FileRenderer, AKilledHostLosesOnlyTheLastSeconds) {
 TEST(FileRenderer, ATimeShiftFileIsReadWhileItGrows) {
   const TemporaryDirectory directory;
   const Clip clip(color::H264, audio::Pcm, 90);
-  Renderer renderer(directory.File("a.mp4"));
+  Renderer renderer(directory.File("a.mp4"), {.isReadWhileItGrows = true});
   void* object = nullptr;
   ASSERT_TRUE(renderer.Declare(clip) && LUMSDK_FILE_GET_PHYSICAL_OBJECT(renderer.handle, &object));
   ASSERT_TRUE(renderer.Write(clip));

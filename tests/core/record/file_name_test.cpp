@@ -34,7 +34,7 @@ TEST(FileName, ExpandsOnlyItsOwnPlaceholders) {
 
 TEST(FileName, NumbersGoInFrontOfTheExtension) {
   EXPECT_EQ(NumberedName("/a.b/rec.mp4", 2), "/a.b/rec.2.mp4");
-  EXPECT_EQ(NumberedName("/a.b/rec", 1), "/a.b/.1rec");
+  EXPECT_EQ(NumberedName("/a.b/rec", 1), "/a.b/rec.1");
 }
 
 TEST(FileName, StaysShortEnoughForAFile) {
