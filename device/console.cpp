@@ -37,6 +37,7 @@ void LogPower(const PowerSetting& setting) {
 void CAVManager::HookWindow() {
   const Hardware parts = Parts();
   if (parts.model.Is(NoPreviewWindow)) return;
+  display.Attach({.display = parts.Display()});
   const std::lock_guard guard(windowLock);
   windowHook.Attach(live.card.Window(), parts.Display(), [handle = Handle()](const platform::WindowMessage& message) {
     if (const auto device = FindDevice(handle)) device->OnWindowMessage(message);

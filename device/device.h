@@ -84,6 +84,7 @@ class CAVManager : public HandleObject, public std::enable_shared_from_this<CAVM
   RecordChannels records;
   CloneList clones;
   CAVLive live;
+  ViewSettings display; // how the device's own window shows it
   SignalMonitor monitor;
   VideoDiagnostics diagnostics;
 

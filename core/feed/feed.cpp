@@ -24,7 +24,7 @@ Feed::Feed(const FeedSettings& settings, const FeedParts& parts)
     : settings(settings),
       videoTrack(
           parts, [this] { audio.Wake(); }, [this](const Stamp& latest) { audio.FollowVideo(latest); }),
-      videoPreview(parts, preview, settings.video.format.colorSpace),
+      videoPreview(parts, preview, settings.video.format.colorSpace, settings.isLive),
       audio(settings, parts, preview, videoTrack),
       video(settings, parts, videoTrack, videoPreview) {}
 

@@ -40,8 +40,14 @@ void VideoPreview::ShowCompressed(std::span<const uint8_t> packet, bool isKeyFra
   const std::optional<PackedFrame> frame = hasSeenKeyFrame ? output.DecodeVideo(packet, isKeyFrame) : std::nullopt;
   if (!frame) return;
   BlendOutputOverlays(parts.overlay, *frame, time);
-  Snap(*frame);
-  if (!Offer(Tap::Decoded, *frame, time, compressed)) Display(*frame, true, time, compressed);
+  // A session's callback and snapshots get the last stage, too, and its snapshots what the host draws in the callback.
+  if (isOfSession)
+    parts.overlay.Blend(*frame, PreviewStage, time);
+  else
+    Snap(*frame);
+  const bool isHeldBack = Offer(Tap::Decoded, *frame, time, compressed);
+  if (isOfSession) Snap(*frame);
+  if (!isHeldBack) Display(*frame, true, time, compressed, /*hasLastStage=*/isOfSession);
 }
 
 // The host gets RGB as it feeds it: top row first, in the feed's order of channels.
@@ -65,13 +71,13 @@ PackedFrame VideoPreview::JoinEyes(const StampedFrame& pair) {
   return joined;
 }
 
-void VideoPreview::Display(PackedFrame frame, bool isWritable, double time, Workplace& work) {
+void VideoPreview::Display(PackedFrame frame, bool isWritable, double time, Workplace& work, bool hasLastStage) {
   const auto moveTo = [&](FrameBuffer& buffer, uint32_t colorSpace) {
     const PackedFrame moved = buffer.Hold(colorSpace, frame.width, frame.height);
     work.fitter.Stretch(frame.Planes(), moved.Planes());
     frame = moved;
   };
-  if (parts.overlay.HasActiveObjects(PreviewStage)) {
+  if (!hasLastStage && parts.overlay.HasActiveObjects(PreviewStage)) {
     if (!isWritable) moveTo(work.forDisplay, frame.colorSpace);
     parts.overlay.Blend(frame, PreviewStage, time);
   }

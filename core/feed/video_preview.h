@@ -19,8 +19,8 @@ void BlendOutputOverlays(CAVAlphaBlender& overlay, const PackedFrame& frame, dou
 // Raw and compressed frames may come on two threads at once, each kind from one at a time.
 class VideoPreview {
  public:
-  VideoPreview(const FeedParts& parts, PreviewOutput& output, uint32_t feedColorSpace)
-      : parts(parts), output(output), feedColorSpace(feedColorSpace) {}
+  VideoPreview(const FeedParts& parts, PreviewOutput& output, uint32_t feedColorSpace, bool isOfSession)
+      : parts(parts), output(output), feedColorSpace(feedColorSpace), isOfSession(isOfSession) {}
 
   void ShowRaw(const StampedFrame& frame);
   void ShowCompressed(std::span<const uint8_t> packet, bool isKeyFrame, double time);
@@ -34,11 +34,12 @@ class VideoPreview {
   bool Offer(FeedObserver::Tap tap, const PackedFrame& frame, double time, Workplace& work);
   void Snap(const PackedFrame& frame);
   PackedFrame JoinEyes(const StampedFrame& pair);
-  void Display(PackedFrame frame, bool isWritable, double time, Workplace& work);
+  void Display(PackedFrame frame, bool isWritable, double time, Workplace& work, bool hasLastStage = false);
 
   const FeedParts parts;
   PreviewOutput& output;
   const uint32_t feedColorSpace;
+  const bool isOfSession; // else of a recorder
   Workplace raw, compressed;
   bool hasSeenKeyFrame = false;
 };

@@ -42,14 +42,9 @@ Status SetSetting(const char* name, const char* logFormat, void* handle, Setting
 }
 
 // A device and each of its clone views have displays of their own.
-view::Target DisplayOf(void* handle) noexcept try {
+view::Target DisplayOf(void* handle) {
   if (const auto clone = Locate<CAVManagerClone>(handle)) return clone.Member(&CAVManagerClone::settings);
-  const auto device = DeviceOf(handle);
-  if (!device) return {nullptr, device.address};
-  // A device keeps no view settings, since a rebuilt card starts with the defaults.
-  return {std::make_shared<ViewSettings>(ViewTarget{.display = device->Parts().Display()}), device.address};
-} catch (const std::bad_alloc&) {
-  return {nullptr, {.failure = status::NoMemory, .reason = "out of memory"}};
+  return DeviceOf(handle).Member(&CAVManager::display);
 }
 
 struct VideoFormatResults {

@@ -373,7 +373,8 @@ ORVA_API uint32_t ORVA_SNAPSHOT_BROADCAST_SERVER_JPG_EX(void* server, uint32_t s
 
 /** @name Overlays
  * Each session has its own objects, as overlay.h describes them. Viewers see the stages #ORVA_OSD_STAGE_EARLY and
- * #ORVA_OSD_STAGE_RECORDED, the preview window also #ORVA_OSD_STAGE_DISPLAY.
+ * #ORVA_OSD_STAGE_RECORDED, the preview window also #ORVA_OSD_STAGE_DISPLAY. Snapshots see what viewers do, and those
+ * of a session that is fed packets what its window does.
  * @{ */
 
 /** Moves an overlay object of a session.

@@ -633,7 +633,8 @@ ORVA_API uint32_t ORVA_CALCULATE_CHROMAKEY(
  * @param[out] alphaPlane,bgra As there, tightly packed; either may be null.
  * @param reservedY,reservedU,reservedV,reservedWidth,reservedHeight,reservedStride No effect.
  * @param frameColorSpace Of `frame`: any ORVA_COLOR_ value. Packed RGB is taken as bytes B, G, R, bottom row first.
- * @param[in,out] frame Null, or a frame of the buffer's size that gets the keyed buffer blended in.
+ * @param[in,out] frame Null, or a frame of the buffer's size that gets the keyed buffer blended in; with
+ *   #ORVA_KEY_NONE all of the buffer.
  * @param frameLength Its bytes, from which its stride follows; 0: there is no frame.
  * @param threads Up to 64; 0: one for each CPU.
  * @return #ORVA_STATUS_NOT_SUPPORTED for a buffer that is not YV12 or an unknown `frameColorSpace`;

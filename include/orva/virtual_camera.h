@@ -101,8 +101,8 @@ ORVA_API uint32_t ORVA_GET_AUDIO_VIRTUAL_CAMERA_PROPERTY(void* camera, uint32_t*
 /** Makes the rings; a running camera begins anew.
  * @param camera From ORVA_CREATE_VIRTUAL_CAMERA().
  * @return #ORVA_STATUS_INVALID_ARGUMENT when a format was refused. #ORVA_STATUS_NO_MEMORY when /dev/shm is full, or
- *   a reader still holds a smaller ring; #ORVA_STATUS_NOT_USABLE while another camera with this number runs, in
- *   whichever process. The camera is then stopped. */
+ *   a reader still holds a smaller ring; #ORVA_STATUS_NOT_USABLE while another camera with this number, in
+ *   whichever process, has one of the rings. The camera is then stopped. */
 ORVA_API uint32_t ORVA_START_VIRTUAL_CAMERA(void* camera);
 
 /** Closes the rings. It also sets both formats to 0, so set them again before the next start, and drops waiting

@@ -284,8 +284,9 @@ ORVA_API uint32_t ORVA_CREATE_WEBRTC_RECEIVER(void* chatter, uint32_t number, vo
 /** @} */
 
 /** @name Texts and files
- * Both go to the peer of the present call, reliably and in order; while it is being set up they wait. The functions
- * return at once. Each is followed by one done callback, which fails without a call.
+ * Both go to the peer of the present call, reliably; while it is being set up they wait. Texts come in their order, and
+ * so do files, but a text overtakes the file before it. The functions return at once. Each is followed by one done
+ * callback, which fails without a call.
  * @{ */
 
 /** Gets a text of the peer. A callback that falls 64 MB behind ends the call.

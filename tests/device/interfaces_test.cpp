@@ -168,6 +168,7 @@ TEST_F(DeviceInterfaces, ADeviceRestsWhileTheConsoleIsAway) {
   for (const char* name : {PlainCard, "DK5917 USB", "CAMERA"}) {
     SCOPED_TRACE(name);
     Card card(Small, name, window);
+    ASSERT_EQ(ORVA_SET_VIDEO_MIRROR(card, 1, 0), 0u);
     card.Run();
     ASSERT_EQ(card.Record(0, path, ORVA_CHANNEL_KEEP), 0u);
     ASSERT_TRUE(GoesOn(card.channels[0].frames, 2));
@@ -178,6 +179,7 @@ TEST_F(DeviceInterfaces, ADeviceRestsWhileTheConsoleIsAway) {
     EXPECT_FALSE(card.IsRunning());
     SendSessionEvent(ConsoleConnect);
     EXPECT_TRUE(GoesOn(card.frames, 2) && GoesOn(card.blocks, 2));
+    EXPECT_TRUE(WaitUntil([&] { return IsNear(left.Screenshot().At(30, 100), BarColors[2], 40); }));
   }
   Card heedless(Small, PlainCard, window, {.followsConsole = 0});
   heedless.Run();

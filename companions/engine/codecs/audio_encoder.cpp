@@ -13,16 +13,21 @@ extern "C" {
 #include <libswresample/swresample.h>
 }
 
+#include <ranges>
+
 namespace orva {
 namespace {
 
-// Returns the nearest of the few bit rates that MPEG audio layer II has; below 32 kHz it has lower ones.
+// Returns the nearest of the few bit rates that MPEG audio layer II has. From 32 kHz on, not each is for mono and
+// stereo.
 int64_t Mp2BitRate(int64_t wanted, const AVCodecContext& context) {
   constexpr int kilobits[] = {32, 48, 56, 64, 80, 96, 112, 128, 160, 192, 224, 256, 320, 384};
-  const bool isMono = context.ch_layout.nb_channels == 1;
-  const int lowest = isMono ? 32 : 96, highest = context.sample_rate < 32000 ? 160 : isMono ? 192 : 384;
-  const int nearest = std::ranges::min(kilobits, {}, [&](int rate) { return std::abs(rate * 1000 - wanted); });
-  return std::clamp(nearest, lowest, highest) * 1000;
+  const auto isAllowed = [&](int rate) {
+    if (context.sample_rate < 32000) return rate <= 160;
+    return context.ch_layout.nb_channels == 1 ? rate <= 192 : rate == 64 || rate >= 96;
+  };
+  const auto distance = [&](int rate) { return std::abs(rate * 1000 - wanted); };
+  return std::ranges::min(kilobits | std::views::filter(isAllowed), {}, distance) * 1000;
 }
 
 // Returns the host's bit rate, as near as the codec comes to it.

@@ -271,6 +271,27 @@ TEST(BroadcastSession, EveryTrackHasItsOwnMix) {
     EXPECT_NEAR(AmplitudeAt(file.audio[track].samples[0], SampleRate, hertz), amplitude, 0.05) << track << " " << hertz;
 }
 
+TEST(BroadcastSession, ASnapshotOfFedPacketsShowsAllOverlaysAndWhatTheHostDraws) {
+  constexpr int Drawn = 77;
+  Server server(Server::Hls, {.flags = PacketsOnly | ORVA_BROADCAST_FLAG_DECODE});
+  server.On(ORVA_REGISTER_VIDEO_DECODER_BROADCAST_SERVER_CALLBACK, [](double, uint8_t* frame, uint32_t) {
+    if (frame) std::copy_n(NumberedFrame(Yv12, Width, Height, Drawn).data(), Width * Height / 4, frame);
+  });
+  const std::vector<uint8_t> white(16 * 16 * 4, 255);
+  ASSERT_EQ(ORVA_SET_OSD_BROADCAST_SERVER_BUFFER(server, 0, 0, 120, 60, 16, 16, ORVA_COLOR_BGRA32, white.data(), 16, 16,
+                                                 0, 255, ORVA_KEY_NONE, 0, 0, 0, 0, nullptr, ORVA_OSD_STAGE_DISPLAY, 0),
+            0u);
+  ASSERT_EQ(server.Start(), 0u);
+  const std::string snapshot = server.directory.File("shot.png");
+  ASSERT_EQ(ORVA_SNAPSHOT_BROADCAST_SERVER_JPG(server, 0, snapshot.c_str(), 90, 0, 0), 0u);
+  for (const HostPacket& packet : Encode(0, 10)) ASSERT_EQ(FeedPacket(server, packet), 0u);
+  server.Stop();
+  const MediaFile image = ReadMediaFile(snapshot);
+  ASSERT_TRUE(Plays(image, 1, 0));
+  EXPECT_EQ(image.video[0].Numbers(), std::vector{Drawn});
+  EXPECT_TRUE(IsNear(image.video[0].first.At(128, 68), {255, 255, 255}, 25));
+}
+
 TEST(BroadcastSession, ThePreviewShowsAllOverlaysAndViewersTheFirstTwoStages) {
   const VirtualDisplay display(320, 240);
   ASSERT_TRUE(display.IsRunning());

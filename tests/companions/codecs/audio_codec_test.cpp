@@ -96,13 +96,15 @@ TEST_P(AudioCodec, AllOfAToneComesBackAtItsTimeAlsoAfterADrain) {
 }
 
 TEST(AudioEncoder, StreamsWithHeadersPlayByThemselvesAtTheirBitRate) {
-  for (const auto& [codec, fileName] :
-       {std::pair{"AAC.ADTS", "tone.aac"}, {"MP2", "tone.mp2"}, {"MP3", "tone.mp3"}, {"AC3", "tone.ac3"}}) {
+  for (const auto& [codec, fileName, bitRate] : {std::tuple{"AAC.ADTS", "tone.aac", 100'000u},
+                                                 {"MP2", "tone.mp2", 64'000u},
+                                                 {"MP3", "tone.mp3", 100'000u},
+                                                 {"AC3", "tone.ac3", 100'000u}}) {
     SCOPED_TRACE(codec);
     const OpenComponent encoder(std::string("Encoder (") + codec + ")", EncoderRecord{});
-    ASSERT_TRUE(LUMSDK_SET_FORMAT(encoder, 2u, 16u, 44100u, 100'000u, 0u)); // only AAC has this bit rate
+    ASSERT_TRUE(LUMSDK_SET_FORMAT(encoder, 2u, 16u, 44100u, bitRate, 0u)); // only AAC has just 100 kbit/s
     const std::string stream = EncodeSecond(encoder, {codec, 2, 16, 44100}, 0).Joined();
-    EXPECT_LT(stream.size() * 8, 115'000u);
+    EXPECT_LT(stream.size() * 8, bitRate * 1.15);
     const TemporaryDirectory directory;
     const MediaFile file = ReadMediaFile(directory.Write(fileName, stream));
     EXPECT_EQ(file.errors, std::vector<std::string>{});
