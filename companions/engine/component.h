@@ -63,6 +63,7 @@ EngineHandle CreateComponent(const char* name, uint32_t index, const Record& rec
   if (!name) return NoComponent;
   const ComponentRequest request = {name, index};
   const OwnLibavWork work;
+  RequireOwnLibav();
   try {
     return RegisterComponent(factory(request, record), request);
   } catch (const std::bad_alloc&) {

@@ -6,10 +6,18 @@
 #include "platform/loaded_library.h"
 #include "platform/thread.h"
 
+extern "C" {
+#include <libavformat/avformat.h>
+#include <libswresample/swresample.h>
+#include <libswscale/swscale.h>
+}
+
 #include <algorithm>
 #include <chrono>
 #include <cstring>
 #include <mutex>
+#include <stdexcept>
+#include <tuple>
 
 namespace orva {
 namespace {
@@ -76,16 +84,47 @@ void OnLibavMessage(void* source, int level, const char* format, va_list argumen
                verdict == Complaints::Verdict::LogAsLast ? " (again and again: now left out for a minute)" : "");
 }
 
+// Returns the text about the first library that is another one than the headers were for, or null.
+const char* FindForeignLibav() {
+  constexpr unsigned MinorShift = 8, MajorShift = 16; // a newer minor version only adds to an older one
+  static char text[256];
+  for (const auto& [name, found, expected] :
+       {std::tuple("libavutil", avutil_version(), LIBAVUTIL_VERSION_INT),
+        std::tuple("libavcodec", avcodec_version(), LIBAVCODEC_VERSION_INT),
+        std::tuple("libavformat", avformat_version(), LIBAVFORMAT_VERSION_INT),
+        std::tuple("libswscale", swscale_version(), LIBSWSCALE_VERSION_INT),
+        std::tuple("libswresample", swresample_version(), LIBSWRESAMPLE_VERSION_INT)}) {
+    const unsigned built = unsigned(expected);
+    if (found >> MajorShift == built >> MajorShift && found >> MinorShift >= built >> MinorShift) continue;
+    std::snprintf(text, sizeof text,
+                  "the host's own %s %u.%u stands in for %u.%u: link it with -Wl,--exclude-libs,ALL, or load this "
+                  "library with RTLD_DEEPBIND",
+                  name, found >> MajorShift, found >> MinorShift & 0xFF, built >> MajorShift,
+                  built >> MinorShift & 0xFF);
+    return text;
+  }
+  return nullptr;
+}
+
+const char* ForeignLibav() {
+  static const char* const text = FindForeignLibav();
+  return text;
+}
+
 // The route is permanent, since the library is never taken out of the process.
 struct Route {
   Route() {
     const bool mayHaveReceiver = platform::WasLoadedBefore(reinterpret_cast<const void*>(av_log_set_callback),
                                                            reinterpret_cast<const void*>(OnLibavMessage));
-    if (!mayHaveReceiver) av_log_set_callback(OnLibavMessage);
+    if (!mayHaveReceiver && !ForeignLibav()) av_log_set_callback(OnLibavMessage);
   }
 } const route;
 
 } // namespace
+
+void RequireOwnLibav() {
+  if (const char* const text = ForeignLibav()) throw std::runtime_error(text);
+}
 
 void MarkAsOwn(AVCodecContext& codec) {
   codec.opaque = &ownMark;

@@ -28,6 +28,10 @@ class OwnLibavWork {
   const bool wasUnderWay = std::exchange(isUnderWay, true);
 };
 
+// A host may have a libav of its own, and its linker may give our calls to that one, whose structures are others. Call
+// this before the first use of a libav object; it throws std::runtime_error then.
+void RequireOwnLibav();
+
 // Call before opening a codec, which may log from threads of its own.
 void MarkAsOwn(AVCodecContext& codec);
 

@@ -53,7 +53,7 @@ struct Library {
     for (LoadStep* step = firstStep; step; step = step->next)
       if (step->attach) step->attach();
   }
-  ~Library() {
+  void Unload() {
     if (platform::AreThreadsInOtherProcess()) return;
     RunDetachSteps();
     shared.Close();
@@ -72,6 +72,7 @@ struct Library {
   platform::SharedBlock& shared = *new platform::SharedBlock;
 };
 Library library;
+[[maybe_unused]] const int isRegistered = std::atexit([] { library.Unload(); });
 
 } // namespace
 

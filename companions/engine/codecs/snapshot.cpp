@@ -71,6 +71,7 @@ PacketPointer AsDicom(const AVPacket& pixels, uint32_t width, uint32_t height,
 }
 
 PacketPointer Encode(const ImageType& type, const LibavFrame& image, const SnapshotRequest& request) {
+  RequireOwnLibav();
   const OwnLibavWork work;
   const bool isScaled = request.outputWidth && request.outputHeight;
   const uint32_t width = isScaled ? request.outputWidth : image.width;

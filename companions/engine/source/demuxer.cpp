@@ -36,6 +36,7 @@ int64_t ToTicks(int64_t count, AVRational base) {
 }
 
 int Demuxer::Open(Request wanted) {
+  RequireOwnLibav();
   const OwnLibavWork work;
   Close();
   request = std::move(wanted);

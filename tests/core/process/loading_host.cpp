@@ -355,6 +355,24 @@ void LeaveDeviceInCallback() {
   while (!waits) std::this_thread::sleep_for(std::chrono::milliseconds(1));
 }
 
+// Its destructor runs after those of the library, which is loaded later.
+struct EarlyData {
+  ~EarlyData() { std::this_thread::sleep_for(std::chrono::milliseconds(300)); }
+};
+
+void LeaveThreadsDrawing() {
+  static const EarlyData data;
+  LoadOrva();
+  BeginRecord();
+  static std::atomic<int> drawn;
+  std::thread([] {
+    const auto draw = ORVA(SET_OSD_SHARE_RECORD_TEXT);
+    for (uint32_t points = 0;; points = (points + 1) % 100)
+      drawn += draw(Record, 0, 0, 0, 0, 0, "text", "Sans", 0, points, 0xFFFFFFFF, 0, 255, 0, 0, 2, 0) == 0;
+  }).detach();
+  while (drawn < 10) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+}
+
 // ---- At the limit of threads that a container or a service manager sets
 
 void RefuseThreads() { // until the end
@@ -510,6 +528,7 @@ const std::pair<std::string_view, void (*)()> scenes[] = {SCENE(CloseLibraryWhil
                                                           SCENE(ExitInDoneCallback),
                                                           SCENE(LeaveLogReceiverBehind),
                                                           SCENE(LeaveLateDataBehind),
+                                                          SCENE(LeaveThreadsDrawing),
                                                           SCENE(ExitWhileACallbackWaitsForIt),
                                                           SCENE(LeaveDeviceInCallback),
                                                           SCENE(LeaveWithoutAThreadToSpare),

@@ -74,6 +74,7 @@ INSTANTIATE_TEST_SUITE_P(Scenes, Exit,
                                          Leaving{"LeaveDicomThreadsRunning", 60}, Leaving{"ExitInVideoCallback", 0},
                                          Leaving{"ExitInMediaCallback", 0}, Leaving{"ExitInDoneCallback", 60},
                                          Leaving{"LeaveLogReceiverBehind", 60}, Leaving{"LeaveLateDataBehind", 0},
+                                         Leaving{"LeaveThreadsDrawing", 60},
                                          Leaving{"ExitWhileACallbackWaitsForIt", 20},
                                          Leaving{"LeaveDeviceInCallback", 10}, Leaving{"LeaveWithoutAThreadToSpare", 1},
                                          Leaving{"StopDeviceWithoutAThread", 19},
@@ -89,6 +90,12 @@ TEST_F(Process, TheExitWaitsForAFileThatIsStillBeingFinished) {
 }
 
 TEST_F(Process, TheExitLeavesTheThreadKeysOfOthersAlone) { Play("UseFirstThreadKeyAfterDestructors"); }
+
+TEST_F(Process, AHostWithALibavOfItsOwnLearnsWhyNothingWorks) {
+  const std::string log = directory.File("log");
+  ASSERT_EQ(std::system((BuildPath("tests/core/process/own_libav_host ") + path + " >" + log).c_str()), 0);
+  EXPECT_NE(TextOf("log").find("libavcodec 1.0 stands in"), std::string::npos) << TextOf("log");
+}
 
 TEST_F(Process, LibavMessagesGoToWhomTheyConcern) {
   Play("UseStandardLog");
