@@ -44,8 +44,8 @@ class RunningPart {
   // Returns at once inside a callback of `host`, and gives up on one that is stuck on another thread.
   void WaitForRelease(const HostCalls& host) const {
     if (host.IsCallingOnThisThread()) return;
-    while (!IsReleased(std::chrono::milliseconds(50)))
-      if (host.calls.IsAnotherStuck()) return;
+    (void)WaitUnlessHeldUp([this](std::chrono::milliseconds step) { return IsReleased(step); },
+                           [&] { return host.IsStuck(); });
   }
 
  private:

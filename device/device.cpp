@@ -8,6 +8,7 @@
 #include "core/runtime/services.h"
 #include "device/hardware/properties.h"
 #include "include/orva/media.h"
+#include "platform/time_until.h"
 
 #include <utility>
 
@@ -197,13 +198,12 @@ Status CAVManager::StopRecord(uint32_t channel, bool noWait, uint32_t millisecon
   // that the caller holds.
   if (records.Current(channel) && !live.IsOnSampleThread()) live.WaitForSamplesUnderWay(250ms);
   const bool waits = !noWait && milliseconds;
-  const std::chrono::milliseconds limit(milliseconds);
-  const auto begin = std::chrono::steady_clock::now();
-  const auto latest = records.StopRecord(channel, waits ? limit : WithoutLimit);
+  const std::chrono::milliseconds limit = waits ? std::chrono::milliseconds(milliseconds) : WithoutLimit;
+  const auto end = std::chrono::steady_clock::now() + limit; // for all that follows
+  const auto latest = records.StopRecord(channel, waits ? limit : Patience, limit);
   if (!latest || !waits) return status::Success;
-  const auto waited = std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::steady_clock::now() - begin);
-  return latest->WaitForStatus(latest->IsHandedOff() ? milliseconds
-                                                     : uint32_t((limit - std::min(waited, limit)).count()));
+  const auto left = std::min<int64_t>(platform::TimeUntil(end).count(), milliseconds);
+  return latest->WaitForStatus(uint32_t(left), [this] { return host->IsStuck(); });
 }
 
 } // namespace orva::device

@@ -64,7 +64,7 @@ class ChannelMember : public RecordMember {
 
   bool IsStuck() const override {
     const auto owner = Device();
-    return owner && owner->host->calls.IsAnotherStuck();
+    return owner && owner->host->IsStuck();
   }
 
   void Arm(uint64_t time) override {

@@ -68,14 +68,24 @@
  * A callback may call the library. A stop or destroy called inside a callback of the same object takes effect when
  * the callback has returned.
  *
- * A callback may wait for the thread that calls a stop or a destroy, because that holds a lock of the host's or runs
- * its main loop. The call then returns after some two seconds, and its work ends in the background.
+ * A callback may wait for the thread that calls a stop, a destroy or a snapshot, because that holds a lock of the
+ * host's or runs its main loop. The call then returns after some two seconds, and its work ends in the background. So
+ * it does when a limit that the host has set is over: callbacks may then still come, and the file is finished.
  *
  * @section conventions_process The process
  * Loading the library starts no thread and changes no signal handler. Once loaded, it stays until the process ends,
  * even after `dlclose`. Once the process has begun to exit, no callback comes any more, not even that of the log. The
  * exit finishes the files of recordings that are running or closing, as far as no callback of the host is in the way,
  * and waits 30 s at most. The child of a `fork` can't use its parent's objects.
+ *
+ * Some ends run no exit handlers, and so finish no file: `os.Exit` and a panic in Go, `exit!` in Ruby, `halt` in Java,
+ * `_exit`, and a signal that nobody handles, as Ctrl-C mostly is. There, stop the recordings first. Interpreters free
+ * what they have made for callbacks before the process exits. The library notices that in Python and Node; in others,
+ * stop what runs and remove the callbacks and the log's receiver in the exit hook, such as `at_exit`.
+ *
+ * The library uses the FFmpeg libraries of the system. A host that links others of its own must keep them to itself,
+ * with `-Wl,--exclude-libs,ALL`, or load this library with `RTLD_DEEPBIND`. Else calls fail, and the log names the two
+ * versions.
  *
  * At a limit of threads or open files, as containers and service managers set it, a call returns
  * #ORVA_STATUS_NO_MEMORY. A recording takes a dozen threads. */

@@ -1,12 +1,24 @@
 #include "platform/interpreter.h"
 
+#include <algorithm>
 #include <atomic>
 #include <dlfcn.h>
+#include <mutex>
+#include <vector>
 
 namespace orva::platform {
 namespace {
 
 struct Object;
+
+std::atomic<void (*)()> waitAtEnd = nullptr;
+
+bool IsMadeAtRunTime(const void* function) {
+  Dl_info module;
+  return function && dladdr(function, &module) == 0;
+}
+
+// ---- Python
 
 // These are functions and structures of Python's stable interface, which is the same in all versions. A process has
 // them or not, and nothing here links them.
@@ -27,13 +39,6 @@ bool IsRunning() {
   static const auto isInitialized = Find<int()>("Py_IsInitialized");
   return isInitialized && isInitialized();
 }
-
-bool IsMadeAtRunTime(const void* function) {
-  Dl_info module;
-  return function && dladdr(function, &module) == 0;
-}
-
-std::atomic<void (*)()> waitAtEnd = nullptr;
 
 // Python calls this around each collection of garbage. Its last one but for the modules' comes when it has begun to
 // end.
@@ -66,15 +71,74 @@ void FollowCollections() {
   unlock(state);
 }
 
+// ---- Node
+
+// An environment is the program of one thread. What makes functions for it has a fixed stock of them, and hands out
+// those of an environment that has ended again.
+struct NodeEnvironments {
+  struct Function {
+    void* environment; // V8's isolate
+    const void* address;
+  };
+  std::mutex lock; // It guards both lists.
+  std::vector<Function> functions;
+  std::vector<const void*> lost;
+  std::atomic<bool> haveLost = false;
+};
+
+NodeEnvironments& Environments() {
+  static auto& environments = *new NodeEnvironments;
+  return environments;
+}
+
+void OnEnvironmentEnd(void* ending) {
+  NodeEnvironments& node = Environments();
+  std::unique_lock guard(node.lock);
+  for (const auto& [environment, address] : node.functions)
+    if (environment == ending) node.lost.push_back(address);
+  std::erase_if(node.functions, [&](const auto& function) { return function.environment == ending; });
+  node.haveLost = true;
+  guard.unlock();
+  waitAtEnd.load()();
+}
+
+void FollowEnvironment(const void* function) {
+  static const auto findEnvironment = Find<void*()>("_ZN2v87Isolate13TryGetCurrentEv");
+  static const auto addHook = // node::AddEnvironmentCleanupHook
+      Find<void(void*, void (*)(void*), void*)>("_ZN4node25AddEnvironmentCleanupHookEPN2v87IsolateEPFvPvES3_");
+  void* const environment = function && findEnvironment && addHook ? findEnvironment() : nullptr;
+  if (!environment) return;
+  NodeEnvironments& node = Environments();
+  std::unique_lock guard(node.lock);
+  std::erase(node.lost, function);
+  const bool isKnown = std::ranges::count(node.functions, environment, &NodeEnvironments::Function::environment);
+  node.functions.push_back({environment, function});
+  guard.unlock();
+  if (!isKnown) addHook(environment, OnEnvironmentEnd, environment);
+}
+
+bool HasLostEnvironment(const void* function) {
+  NodeEnvironments& node = Environments();
+  if (!node.haveLost) return false;
+  const std::lock_guard guard(node.lock);
+  return std::ranges::count(node.lost, function);
+}
+
 } // namespace
 
 bool HasLostInterpreter(const void* function) {
-  static const bool canRun = Find<int()>("Py_IsInitialized");
-  return canRun && !IsRunning() && IsMadeAtRunTime(function);
+  static const bool isPython = Find<int()>("Py_IsInitialized");
+  return (isPython && !IsRunning() && IsMadeAtRunTime(function)) || HasLostEnvironment(function);
 }
 
-void WaitAtInterpreterEnd(const void* function, void (*wait)()) {
-  if (!waitAtEnd && IsRunning() && IsMadeAtRunTime(function) && !waitAtEnd.exchange(wait)) FollowCollections();
+void FollowInterpreterOfHost(const void* function, void (*wait)()) {
+  waitAtEnd = wait;
+  FollowEnvironment(function);
+}
+
+void FollowInterpreterOfCall(const void* function) {
+  static std::atomic<bool> isFollowed = false;
+  if (!isFollowed && IsRunning() && IsMadeAtRunTime(function) && !isFollowed.exchange(true)) FollowCollections();
 }
 
 } // namespace orva::platform

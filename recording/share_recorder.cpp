@@ -129,12 +129,13 @@ std::optional<CAVShareRecorder::PendingStop> CAVShareRecorder::EndCurrent() {
 }
 
 // The result is false when an end is still under way.
-bool CAVShareRecorder::WaitForStops(std::chrono::milliseconds limitInCallback, const IsHeldUp& isHeldUpByDisk) {
+bool CAVShareRecorder::WaitForStops(std::chrono::milliseconds limitInCallback, const IsHeldUp& isHeldUpByDisk,
+                                    std::chrono::milliseconds limit) {
   if (callbacks.IsCallingOnThisThread()) return false;
   if (CallbackScope::IsInsideAny()) return stops.WaitForAll(limitInCallback);
-  bool isHeldUp = false;
-  if (stops.WaitUnlessStuck([&] { return IsStuck() || (isHeldUp = isHeldUpByDisk()); })) return true;
-  if (isHeldUp) return false;
+  bool isStuck = false;
+  if (stops.WaitUnlessStuck([&] { return (isStuck = IsStuck()) || isHeldUpByDisk(); }, limit)) return true;
+  if (!isStuck) return false;
   WriteLog("CH%02d: a callback has not returned, so the recording ends in the background", logNumber);
   if (const std::shared_ptr<Recording> last = Ending())
     stops.SaveFilesUnlessDone([last] { (void)last->files.Close(); });
@@ -179,24 +180,18 @@ Status CAVShareRecorder::StopRecord(bool noWait, uint32_t milliseconds) {
   guard.unlock();
   const bool waits = !noWait && milliseconds && !callbacks.IsCallingOnThisThread();
   const std::chrono::milliseconds limit(waits ? milliseconds : 0);
-  const bool hasEnded = WaitForStops(limit, [&] { return waits && IsHeldUpByDisk(limit); }) && IsReady(stop, limit);
+  const auto end = std::chrono::steady_clock::now() + limit; // for all that follows
+  const auto isHeldUpByDisk = [&] { return !waits && IsHeldUpByDisk(Patience); };
+  const bool hasEnded =
+      WaitForStops(limit, isHeldUpByDisk, waits ? limit : WithoutLimit) && IsReady(stop, platform::TimeUntil(end));
   if (!stop) return status::Success;
   if (!hasEnded) return waits ? Fail(status::TimedOut, "the recording is still being finished") : status::Success;
   const std::shared_ptr<FileClose> file = stop->get();
-  const auto end = std::chrono::steady_clock::now() + limit; // for all that follows
   // The host may free what its callbacks use.
-  const bool areServed = snapshots.WaitForServed(waits ? limit : Patience);
+  const bool areServed = snapshots.WaitForServed(waits ? platform::TimeUntil(end) : Patience);
   if (waits && !areServed) return Fail(status::TimedOut, "snapshots are still being written");
   if (!waits || !file || (!wasRunning && file->Wait(0))) return status::Success;
-  return WaitForFile(*file, end);
-}
-
-Status CAVShareRecorder::WaitForFile(FileClose& file, std::chrono::steady_clock::time_point end) const {
-  constexpr std::chrono::milliseconds PollInterval{100};
-  const auto left = [&] { return std::min(platform::TimeUntil(end), PollInterval); };
-  while (!file.Wait(uint32_t(left().count())))
-    if (IsStuck() || !left().count()) return Fail(status::TimedOut, "the file is still being finished");
-  return file.WaitForStatus(0);
+  return file->WaitForStatus(uint32_t(platform::TimeUntil(end).count()), [this] { return IsStuck(); });
 }
 
 // The exiting thread must not wait for the recording's threads: it may be one of them.

@@ -40,9 +40,9 @@ class CAVShareRecorder : public FeedOwner {
   void PauseRecord(uint64_t time);
   void ResumeRecord(uint64_t time);
   void SegmentRecord();
-  bool IsStuck() const { return callbacks.calls.IsAnotherStuck(); } // a callback doesn't return
-  bool IsStartedByHost() const;                                     // false for a recording that a group has started
-  std::shared_ptr<Recording> Current() const;                       // null while stopped
+  bool IsStuck() const { return callbacks.IsStuck(); }
+  bool IsStartedByHost() const;               // false for a recording that a group has started
+  std::shared_ptr<Recording> Current() const; // null while stopped
 
   void SetMetadataHeader(const MetadataHeader& header, bool isWide);
   Status SetMetadataDataBuffer(Bytes data, uint32_t type, double time);
@@ -67,12 +67,12 @@ class CAVShareRecorder : public FeedOwner {
   Status Begin(const FeedSettings& settings, const FileTarget& target, std::shared_ptr<Recording>* begun);
   std::optional<PendingStop> Replace(std::shared_ptr<Recording> next, bool isByHost);
   std::optional<PendingStop> EndCurrent();
-  bool WaitForStops(std::chrono::milliseconds limitInCallback, const IsHeldUp& isHeldUpByDisk);
+  bool WaitForStops(std::chrono::milliseconds limitInCallback, const IsHeldUp& isHeldUpByDisk,
+                    std::chrono::milliseconds limit = WithoutLimit);
   std::shared_ptr<Recording> Ending() const;
   bool IsHeldUpByDisk(std::chrono::milliseconds limit) const;
   bool AreBytesHeldUp() const;
   void LeaveBytes();
-  Status WaitForFile(FileClose& file, std::chrono::steady_clock::time_point end) const;
   std::shared_ptr<CAVFileWriter> LendWriter();
   void ForgetHdr();
   void RestoreDisplayHdr();

@@ -17,8 +17,6 @@
 namespace orva {
 namespace {
 
-constexpr uint32_t PollMilliseconds = 100;
-
 class RecorderMember : public RecordMember {
  public:
   explicit RecorderMember(CAVShareRecorder& recorder) : recorder(recorder) {}
@@ -114,8 +112,8 @@ void CAVSyncRecorder::Destroy() {
   if (isRecording) BeginStop(/*pausesFirst=*/false, FileClose::NoTimeLimit);
   if (!WaitForStops()) return; // They hold a reference to the group.
   if (isRecording) WaitForSnapshots(std::chrono::steady_clock::now() + Patience);
-  for (; fileClose && !fileClose->Wait(PollMilliseconds);)
-    if (std::ranges::any_of(records, &RecordMember::IsStuck)) return;
+  const auto isStuck = [this] { return IsStuck(); };
+  if (fileClose && fileClose->WaitForStatus(FileClose::NoTimeLimit, isStuck) == status::TimedOut) return;
   if (endBytes) endBytes();
 }
 
@@ -123,9 +121,11 @@ void CAVSyncRecorder::WaitForSnapshots(std::chrono::steady_clock::time_point end
   for (RecordMember* record : records) record->WaitForSnapshots(platform::TimeUntil(end));
 }
 
-// The result is false when a callback of a member holds a stop up.
-bool CAVSyncRecorder::WaitForStops() {
-  return stops.WaitUnlessStuck([this] { return std::ranges::any_of(records, &RecordMember::IsStuck); });
+bool CAVSyncRecorder::IsStuck() const { return std::ranges::any_of(records, &RecordMember::IsStuck); }
+
+// The result is false when the limit is over, or when a callback of a member holds a stop up.
+bool CAVSyncRecorder::WaitForStops(std::chrono::milliseconds limit) {
+  return stops.WaitUnlessStuck([this] { return IsStuck(); }, limit);
 }
 
 Status CAVSyncRecorder::Start(const MemberStart& start, void** files) {
@@ -240,13 +240,16 @@ Status CAVSyncRecorder::Stop(bool noWait, uint32_t milliseconds) {
   // The members take different times to stop, but with a pause they all end at one moment.
   const bool waits = !noWait && milliseconds;
   const std::shared_ptr<Closes> closes = BeginStop(/*pausesFirst=*/true, waits ? milliseconds : FileClose::NoTimeLimit);
-  if (CallbackScope::IsInsideAny() || !WaitForStops()) return status::Success;
-  const auto end = std::chrono::steady_clock::now() + (waits ? std::chrono::milliseconds(milliseconds) : Patience);
-  WaitForSnapshots(end);
+  const std::chrono::milliseconds limit(milliseconds);
+  const auto end = std::chrono::steady_clock::now() + limit; // for all that follows
+  if (CallbackScope::IsInsideAny() || !WaitForStops(waits ? limit : WithoutLimit)) return status::Success;
+  WaitForSnapshots(waits ? end : std::chrono::steady_clock::now() + Patience);
   if (!waits) return status::Success;
   Status result = status::Success; // A group reports no time-out.
   for (const std::shared_ptr<FileClose>& close : *closes)
-    if (Quietly([&] { return close->WaitForStatus(uint32_t(platform::TimeUntil(end).count())); }) == status::Failed)
+    if (Quietly([&] {
+          return close->WaitForStatus(uint32_t(platform::TimeUntil(end).count()), [this] { return IsStuck(); });
+        }) == status::Failed)
       result = Fail(status::Failed, "a file of the group could not be written to its end");
   return result;
 }

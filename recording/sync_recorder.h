@@ -47,7 +47,8 @@ class CAVSyncRecorder : public HandleObject, public std::enable_shared_from_this
   // `limitForDisk`: how long each file may hold the stop up while a media callback awaits its last bytes.
   std::shared_ptr<Closes> BeginStop(bool pausesFirst, uint32_t limitForDisk);
   Closes StopMembers(uint32_t limitForDisk);
-  bool WaitForStops();
+  bool IsStuck() const;
+  bool WaitForStops(std::chrono::milliseconds limit = WithoutLimit);
   void WaitForSnapshots(std::chrono::steady_clock::time_point end); // of all members, after a stop
   bool IsStopping() { return !stops.WaitForAll({}); }
   template <class Steer>

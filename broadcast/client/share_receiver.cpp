@@ -56,7 +56,7 @@ void CAVShareReceiver::Request(std::shared_ptr<Supervisor> next) {
   const std::shared_ptr<Supervisor> replaced = std::exchange(wanted, isDestroyed ? nullptr : next);
   guard.unlock();
   if (replaced) replaced->Abort();
-  RunStop([self = shared_from_this(), isDeferred = CallbackScope::IsInsideAny()] {
+  callbacks->RunStop([self = shared_from_this(), isDeferred = CallbackScope::IsInsideAny()] {
     if (isDeferred) self->callbacks->calls.WaitForEarlier(Patience);
     self->ApplyRequest();
   });

@@ -5,6 +5,7 @@
 #include "core/runtime/log.h"
 #include "core/video_format.h"
 #include "include/orva/media.h"
+#include "platform/time_until.h"
 
 namespace orva::client {
 namespace {
@@ -164,9 +165,10 @@ Status StreamRecording::Stop(bool noWait, uint32_t milliseconds) {
   const FileSink::Closes closes = latestFiles;
   guard.unlock();
   Status result = status::Success;
+  const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(milliseconds); // for all files
   for (const auto& close : closes)
     if (!noWait && milliseconds && result == status::Success && (wasActive || !close->Wait(0)))
-      result = close->WaitForStatus(milliseconds);
+      result = close->WaitForStatus(uint32_t(platform::TimeUntil(end).count()), [this] { return host->IsStuck(); });
   return result;
 }
 

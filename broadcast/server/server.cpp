@@ -189,8 +189,7 @@ std::shared_ptr<CAVShareBroadcastManager::Run> CAVShareBroadcastManager::EndCurr
 // The result is false when a callback is stuck, perhaps on a lock that the caller holds.
 bool CAVShareBroadcastManager::WaitForStops() {
   constexpr std::chrono::seconds Longest{60};
-  const auto isStuck = [](const HostCalls* caller) { return caller->calls.IsAnotherStuck(); };
-  return stops.WaitUnlessStuck([&] { return std::ranges::any_of(AllCallers(), isStuck); }, Longest);
+  return stops.WaitUnlessStuck([this] { return std::ranges::any_of(AllCallers(), &HostCalls::IsStuck); }, Longest);
 }
 
 void CAVShareBroadcastManager::AnnounceEndOfStream() {

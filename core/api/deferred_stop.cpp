@@ -66,9 +66,7 @@ bool DeferredStops::WaitForAll(std::chrono::milliseconds limit) { return Pending
 
 bool DeferredStops::WaitUnlessStuck(const std::function<bool()>& isStuck, std::chrono::milliseconds limit) {
   RunWithoutThreads();
-  for (; !WaitForAll(std::min(limit, PollInterval)); limit -= PollInterval)
-    if (limit <= PollInterval || isStuck() || IsLogReceiverStuck()) return false;
-  return true;
+  return WaitUnlessHeldUp([this](std::chrono::milliseconds step) { return WaitForAll(step); }, isStuck, limit);
 }
 
 void DeferredStops::SaveFilesUnlessDone(std::function<void()> saveFiles) {

@@ -4,16 +4,23 @@
 
 namespace orva {
 
+void HostCalls::RunStop(const std::function<void()>& stop) const {
+  DeferredStops stops;
+  stops.Begin(stop);
+  if (!CallbackScope::IsInsideAny()) (void)stops.WaitUnlessStuck([this] { return IsStuck(); });
+}
+
 void HostCalls::Destroy(const std::function<void()>& teardown, bool isOnOwnThread) {
   const bool mustDefer = isOnOwnThread || IsCallingOnThisThread();
   if (mustDefer) calls.Close();
-  const auto destroy = [this, teardown, mustDefer] {
+  DeferredStops stops;
+  stops.Begin([this, teardown, mustDefer] {
     if (mustDefer) calls.WaitForOthers(WithoutLimit);
     teardown();
     calls.Close();
     WaitForCallbacks();
-  };
-  RunStop(destroy, mustDefer);
+  });
+  if (!mustDefer && !stops.WaitUnlessStuck([this] { return IsStuck(); })) calls.Close();
 }
 
 void HostCalls::WaitForCallbacks() {

@@ -12,7 +12,9 @@
 
 #include "core/api/thread_gate.h"
 #include "core/runtime/host_access.h"
+#include "platform/time_until.h"
 
+#include <algorithm>
 #include <cstdint>
 #include <functional>
 #include <mutex>
@@ -30,6 +32,7 @@ class HostCallback {
   };
 
   void Set(Function function, void* user) {
+    HostAccess::Expect(function);
     const std::lock_guard guard(lock);
     registration = {function, user};
   }
@@ -66,15 +69,36 @@ class CallbackScope {
   const CallbackScope* const outer;
 };
 
+// The one way in which a call of the host's waits for work of the library. That work may be in a callback which needs
+// the calling thread: it wants a lock that this one holds, or the main loop that it runs. So the wait has three ends,
+// and the work goes on after the last two, where the result is false:
+// - `isDone` says so, which waits as long as it is told;
+// - the limit is over;
+// - a callback holds the work up, which HostCalls::IsStuck says.
+template <class IsDone, class IsHeldUp>
+bool WaitUnlessHeldUp(IsDone isDone, IsHeldUp isHeldUp, std::chrono::milliseconds limit = WithoutLimit) {
+  constexpr std::chrono::milliseconds Step{100};
+  const auto end = std::chrono::steady_clock::now() + limit;
+  while (!isDone(std::min(platform::TimeUntil(end), Step)))
+    if (std::chrono::steady_clock::now() >= end || isHeldUp()) return false;
+  return true;
+}
+
 // HostCalls knows the callbacks of one object that are in progress. All functions are safe from any thread.
 class HostCalls {
  public:
   bool IsCallingOnThisThread() const { return CallbackScope::IsInside(this); }
+  // On another thread a callback, or the log's receiver, has not returned for Patience.
+  bool IsStuck() const { return calls.IsAnotherStuck() || IsLogReceiverStuck(); }
 
+  // Runs a stop of the object in the background, and waits for it, but not inside a callback. `stop` must own a
+  // reference to the object.
+  void RunStop(const std::function<void()>& stop) const;
   // This ends the object for a destroy. `teardown` stops its threads and must own a reference to it.
-  // - Normally it runs now and may still call the host. Then callbacks are refused, and those in progress are awaited.
+  // - Normally it is awaited, and may still call the host. Then callbacks are refused, and those in progress are
+  // awaited.
   // - Inside a callback of this object, or with `isOnOwnThread`, callbacks are refused from now on, and `teardown` runs
-  //   in the background once those in progress have returned.
+  //   once those in progress have returned.
   void Destroy(const std::function<void()>& teardown, bool isOnOwnThread = false);
   void WaitForCallbacks(); // This waits for callbacks on other threads, and gives up when one is stuck.
 

@@ -4,6 +4,7 @@
 #include "companions/engine/component_names.h"
 #include "companions/engine/containers/container.h"
 #include "core/api/failure.h"
+#include "core/api/host_callback.h"
 #include "core/api/status.h"
 #include "core/disc/burning_driver.h"
 #include "core/record/file_name.h"
@@ -27,8 +28,11 @@ void WaitFor(const std::shared_future<void>& event) {
 
 } // namespace
 
-Status FileClose::WaitForStatus(uint32_t milliseconds) {
-  if (!Wait(milliseconds)) return Fail(status::TimedOut, "the file is still being finished after %u ms", milliseconds);
+Status FileClose::WaitForStatus(uint32_t milliseconds, const std::function<bool()>& isHeldUp) {
+  const auto isFinished = [this](std::chrono::milliseconds step) { return Wait(uint32_t(step.count())); };
+  const auto limit = milliseconds == NoTimeLimit ? WithoutLimit : std::chrono::milliseconds(milliseconds);
+  if (!WaitUnlessHeldUp(isFinished, isHeldUp, limit))
+    return Fail(status::TimedOut, "the file is still being finished, after %u ms at most", milliseconds);
   return HasFailed() ? Fail(status::Failed, "the file could not be written to its end") : status::Success;
 }
 

@@ -65,7 +65,9 @@ class FileClose {
   // Says that a file of the recording could not be written to its end. This is final once a wait has succeeded.
   virtual bool HasFailed() const = 0;
 
-  Status WaitForStatus(uint32_t milliseconds); // what a stop that waits returns
+  // What a stop that waits returns. `isHeldUp` is for a call of the host's, see WaitUnlessHeldUp.
+  Status WaitForStatus(
+      uint32_t milliseconds, const std::function<bool()>& isHeldUp = [] { return false; });
 };
 
 class RecordFile final : public FileClose, public FilePlace, public std::enable_shared_from_this<RecordFile> {

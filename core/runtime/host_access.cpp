@@ -30,10 +30,15 @@ struct ExitNotice {
 
 } // namespace
 
+void HostAccess::Expect(const void* function) {
+  platform::FollowInterpreterOfHost(function, [] { WaitWhile([] { return inProgress > onThisThread; }); });
+}
+
 // The call is counted first, so that End waits for all who still see the access granted. So does an interpreter.
-HostAccess::HostAccess(const void* function) {
-  platform::WaitAtInterpreterEnd(function, [] { WaitWhile([] { return inProgress > onThisThread; }); });
+HostAccess::HostAccess(const void* function, HoldsUp holdsUp) : isIdle(holdsUp == HoldsUp::Nothing) {
+  platform::FollowInterpreterOfCall(function);
   ++inProgress;
+  idle += isIdle;
   ++onThisThread;
   isGranted = !hasEnded && !platform::HasLostInterpreter(function);
 }
@@ -43,6 +48,7 @@ HostAccess::HostAccess(const void* function) {
 // calls has doubled, since entries are never freed.
 HostAccess::~HostAccess() {
   --onThisThread;
+  idle -= isIdle;
   --inProgress;
   if (std::has_single_bit(++granted)) (void)std::atexit(End);
 }
@@ -51,7 +57,7 @@ void HostAccess::End() {
   if (hasEnded.exchange(true) || platform::AreThreadsInOtherProcess()) return;
   const auto hasOthers = [] { return inProgress > onThisThread; };
   WaitWhile(hasOthers);
-  isHeldUp = onThisThread || hasOthers();
+  isHeldUp = onThisThread || inProgress > idle;
 }
 
 } // namespace orva

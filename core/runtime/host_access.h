@@ -10,26 +10,37 @@ namespace orva {
 
 class HostAccess {
  public:
+  enum class HoldsUp { Work, Nothing }; // where the function doesn't return
   template <class Function>
-  explicit HostAccess(Function* function) : HostAccess(reinterpret_cast<const void*>(function)) {}
+  explicit HostAccess(Function* function, HoldsUp holdsUp = HoldsUp::Work)
+      : HostAccess(reinterpret_cast<const void*>(function), holdsUp) {}
   ~HostAccess();
   HostAccess(const HostAccess&) = delete;
   HostAccess& operator=(const HostAccess&) = delete;
   explicit operator bool() const { return isGranted; }
 
+  // Say this of each function that the host hands over, before any call of it.
+  template <class Function>
+  static void Expect(Function* function) {
+    Expect(reinterpret_cast<const void*>(function));
+  }
+
   // Ends it for good, and waits for `Patience` until the calls on other threads have returned.
   static void End();
   static bool HasEnded() { return hasEnded; }
-  // After the end: some calls have not returned, and won't. They wait for the thread that exits, or it is in one of
-  // them.
+  static bool IsOnThisThread() { return onThisThread > 0; } // the host has called from inside its function
+  // After the end: some calls that hold up work have not returned, and won't. They wait for the thread that exits, or
+  // it is in one of them.
   static bool IsHeldUp() { return isHeldUp; }
 
  private:
-  explicit HostAccess(const void* function);
+  HostAccess(const void* function, HoldsUp holdsUp);
+  static void Expect(const void* function);
 
+  const bool isIdle; // It holds nothing up.
   bool isGranted;
   static inline std::atomic<bool> hasEnded = false, isHeldUp = false;
-  static inline std::atomic<int> inProgress = 0;
+  static inline std::atomic<int> inProgress = 0, idle = 0;
   static inline std::atomic<uint64_t> granted = 0;
   static inline thread_local int onThisThread = 0;
 };

@@ -2,12 +2,19 @@
 
 #include "core/api/thread_gate.h"
 #include "core/runtime/host_access.h"
+#include "platform/leavable_thread.h"
 #include "platform/program.h"
+#include "platform/thread.h"
 
 #include <algorithm>
 #include <atomic>
+#include <condition_variable>
 #include <cstdio>
 #include <cstring>
+#include <deque>
+#include <memory>
+#include <mutex>
+#include <system_error>
 
 namespace orva {
 namespace {
@@ -43,6 +50,81 @@ class Line {
   char bytes[LineBytes];
   size_t used = 0;
 };
+
+// The exit takes the receiver away, but the host may have switched standard error off.
+void PassOn(LogReceiver external, const HostAccess& access, const char* line) {
+  if (external && access)
+    external(line);
+  else if (debugLevel == 0)
+    platform::WriteDebuggerOutput(line);
+}
+
+// The library's threads leave their lines to the Courier. They hold locks while they write, and the receiver may need a
+// thread that waits for one of these, or for the end of the writer's work: it draws into a window, or runs in an
+// interpreter. So a writer waits until the receiver has had its line, but only for a moment.
+class Courier {
+ public:
+  // The result is false when there is no thread to be had.
+  bool Deliver(const char* line) {
+    constexpr std::chrono::milliseconds Moment{200};
+    constexpr size_t MostWaiting = 2000; // the next ones are lost
+    std::unique_lock guard(lock);
+    if (!isServing && !Start()) return false;
+    if (waiting.size() == MostWaiting) return true;
+    waiting.emplace_back(line);
+    changed.notify_all();
+    const uint64_t number = ++taken;
+    if (!isHeldUp) isHeldUp = !changed.wait_for(guard, Moment, [&] { return delivered >= number; });
+    return true;
+  }
+
+ private:
+  bool Start() try {
+    const platform::LeavableThread thread("orva-log", [this] { Serve(); });
+    return isServing = true;
+  } catch (const std::system_error&) {
+    return false;
+  }
+
+  // The thread ends soon, since a process that forks while it has threads of ours can't use the library. An interpreter
+  // that ends takes it with it: then the receiver doesn't return, but unwinds the stack.
+  void Serve() {
+    constexpr std::chrono::milliseconds Idle{500};
+    const auto end = [this](std::unique_lock<std::mutex>* guard) {
+      if (!guard->owns_lock()) guard->lock();
+      isServing = false;
+      NoteDelivery();
+    };
+    std::unique_lock guard(lock);
+    const std::unique_ptr<std::unique_lock<std::mutex>, decltype(end)> atTheEnd(&guard, end);
+    while (changed.wait_for(guard, Idle, [this] { return !waiting.empty(); })) {
+      const std::string line = std::move(waiting.front());
+      waiting.pop_front();
+      guard.unlock();
+      const LogReceiver external = receiver;
+      PassOn(external, HostAccess(external, HostAccess::HoldsUp::Nothing), line.c_str());
+      guard.lock();
+      NoteDelivery();
+    }
+  }
+  void NoteDelivery() {
+    delivered = taken - waiting.size();
+    isHeldUp = false;
+    changed.notify_all();
+  }
+
+  std::mutex lock; // It guards the members below.
+  std::condition_variable changed;
+  std::deque<std::string> waiting;
+  uint64_t taken = 0, delivered = 0; // lines
+  bool isHeldUp = false;             // A writer has waited in vain for the line that is with the receiver.
+  bool isServing = false;            // There is a thread.
+};
+
+// What the host does inside a callback is its own work, and so is the log of that.
+bool IsOnThreadOfLibrary() {
+  return platform::IsNamedThread() && !HostAccess::IsOnThisThread() && !platform::AreThreadsInOtherProcess();
+}
 
 struct Field {
   char flags[8];   // flags, width and precision as printf takes them
@@ -122,20 +204,20 @@ void Write(const char* format, const Argument* arguments, size_t count) {
     if (count) AppendField(line, field, *arguments), ++arguments, --count;
     at = field.end;
   }
-  const LogReceiver external = receiver.load();
+  const LogReceiver external = receiver;
+  static auto& courier = *new Courier; // It is never freed, because threads may write lines until the process has gone.
+  if (external && !HostAccess::HasEnded() && IsOnThreadOfLibrary() && courier.Deliver(line.Finish())) return;
   const HostAccess access(external);
-  if (!external || !access) {
-    // The exit has taken the receiver away, but the host may have switched standard error off.
-    if (debugLevel == 0) platform::WriteDebuggerOutput(line.Finish());
-    return;
-  }
   const ThreadGate::Scope call(ReceiverCalls());
-  external(line.Finish());
+  PassOn(external, access, line.Finish());
 }
 
 } // namespace log_detail
 
-void SetLogReceiver(LogReceiver function) { receiver = function; }
+void SetLogReceiver(LogReceiver function) {
+  HostAccess::Expect(function);
+  receiver = function;
+}
 bool IsLogReceiverStuck() { return ReceiverCalls().IsAnotherStuck(); }
 void SetDebugLevel(uint32_t level) { debugLevel = level; }
 

@@ -18,6 +18,7 @@ void CAVTimer::Create(uint32_t newNumerator, uint32_t newDenominator) {
 }
 
 void CAVTimer::SetCallback(Tick newTick, void* newContext) {
+  if (ticks == Ticks::OfHost) HostAccess::Expect(newTick);
   const std::lock_guard guard(lock);
   tick = newTick;
   context = newContext;

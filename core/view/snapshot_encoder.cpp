@@ -183,6 +183,13 @@ Status SnapshotQueue::Encoder::Snap(const Pending& pending, const Frames& frames
   return result;
 }
 
+// The frame that would serve the request may be with a callback, too.
+Status SnapshotQueue::Encoder::WaitFor(Waiter& waiter, uint32_t milliseconds) const {
+  const auto isServed = [&](std::chrono::milliseconds step) { return waiter.Wait(step); };
+  return WaitUnlessHeldUp(isServed, reports.isStuck, std::chrono::milliseconds(milliseconds)) ? waiter.result
+                                                                                              : status::TimedOut;
+}
+
 bool SnapshotQueue::Encoder::WaitUntilDone(std::chrono::milliseconds limit) {
   using Clock = std::chrono::steady_clock;
   if (CallbackScope::IsInsideAny()) return true;

@@ -25,10 +25,9 @@ struct SnapshotQueue::Waiter {
     }
     changed.notify_all();
   }
-  Status Wait(uint32_t milliseconds) {
+  bool Wait(std::chrono::milliseconds limit) {
     std::unique_lock guard(lock);
-    changed.wait_for(guard, std::chrono::milliseconds(milliseconds), [&] { return isServed; });
-    return result;
+    return changed.wait_for(guard, limit, [&] { return isServed; });
   }
 };
 
@@ -56,6 +55,7 @@ class SnapshotQueue::Encoder : public std::enable_shared_from_this<Encoder> {
   }
   void Put(Requests requests, const PackedFrame& frame, const PackedFrame* rightEye, double pixelAspect);
   Status Snap(const Pending& pending, const Frames& frames, bool keepsBytes);
+  Status WaitFor(Waiter& waiter, uint32_t milliseconds) const;
   bool WantsImage() const { return reports.wantsImage(); }
   bool IsOnThisThread() const { return encoderOfThread == this; }
   bool WaitUntilDone(std::chrono::milliseconds limit);

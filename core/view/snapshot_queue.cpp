@@ -50,7 +50,7 @@ Status SnapshotQueue::Order(const SnapshotJob& job) {
     queues[size_t(job.kind)].push_back(std::move(pending));
     ++waiting;
   }
-  const Status result = waiter ? waiter->Wait(job.waitMilliseconds) : status::Success;
+  const Status result = waiter ? encoder->WaitFor(*waiter, job.waitMilliseconds) : status::Success;
   if (result == status::NotUsable) return Fail(result, "the source stopped before the snapshot %s", job.fileName);
   if (result == status::Failed) return Fail(result, "the snapshot %s was not saved", job.fileName);
   if (result != status::TimedOut) return result;

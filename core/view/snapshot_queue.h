@@ -48,6 +48,7 @@ class SnapshotQueue {
   template <class Callbacks, class... Address>
   explicit SnapshotQueue(Callbacks& host, Address... address)
       : SnapshotQueue(Reports{
+            .isStuck = [&host] { return host.IsStuck(); },
             .wantsImage = [&host] { return host.snapshotStream.IsSet(); },
             .done = [&host, address...](const char* name) { host.Call(host.snapshotDone, address..., name); },
             .image = [&host, address...](
@@ -93,6 +94,7 @@ class SnapshotQueue {
   };
   using Requests = std::deque<Pending>;
   struct Reports {
+    std::function<bool()> isStuck; // see HostCalls
     std::function<bool()> wantsImage;
     std::function<void(const char* fileName)> done;
     std::function<void(const char* fileName, uint8_t* image, uint32_t length)> image;

@@ -5,6 +5,7 @@
 #include "core/runtime/log.h"
 #include "include/orva/device_recording.h"
 #include "include/orva/media.h"
+#include "platform/time_until.h"
 
 #include <algorithm>
 #include <utility>
@@ -342,10 +343,11 @@ void ChannelRecording::Finish() {
   Reach(Stage::Reported);
 }
 
-void ChannelRecording::WaitUntilHandedOff(std::chrono::milliseconds limit) {
-  if (!WaitPatiently(Stage::Closed))
+void ChannelRecording::WaitUntilHandedOff(std::chrono::milliseconds limitForDisk, std::chrono::milliseconds limit) {
+  const auto end = std::chrono::steady_clock::now() + limit;
+  if (!WaitPatiently(Stage::Closed, limit) && host->IsStuck())
     ending.SaveFilesUnlessDone([self = shared_from_this()] { (void)self->files.Close(); });
-  WaitPatiently(Stage::HandedOff, limit);
+  WaitPatiently(Stage::HandedOff, std::min(limitForDisk, platform::TimeUntil(end)));
 }
 
 void ChannelRecording::EndBytes() {
@@ -356,7 +358,7 @@ void ChannelRecording::EndBytes() {
 }
 
 void ChannelRecording::LeaveBytes() {
-  if (CallbackScope::IsInsideAny() || host->calls.IsAnotherStuck()) return;
+  if (CallbackScope::IsInsideAny() || host->IsStuck()) return;
   if (WaitFor(Stage::Closed, {}) && !IsHandedOff()) EndBytes();
 }
 
@@ -376,23 +378,18 @@ bool ChannelRecording::WaitFor(Stage wanted, std::chrono::milliseconds limit) {
 }
 
 bool ChannelRecording::WaitPatiently(Stage wanted, std::chrono::milliseconds limit) {
-  constexpr std::chrono::milliseconds PollInterval{100};
   if (IsInside()) return true;
-  const auto hasReached = [&] {
+  const auto hasReached = [&](std::chrono::milliseconds step) {
     if (!CallbackScope::IsInsideAny()) ending.RunWithoutThreads();
-    return WaitFor(wanted, std::min(limit, PollInterval));
+    return WaitFor(wanted, step);
   };
-  for (; !hasReached(); limit -= PollInterval)
-    if (limit <= PollInterval || host->calls.IsAnotherStuck()) return false;
-  return true;
+  return WaitUnlessHeldUp(
+      hasReached, [this] { return host->IsStuck(); }, limit);
 }
 
-// The callbacks of two recordings may each be waiting for the end of the other, so a wait inside a callback has to give
-// up.
 bool ChannelRecording::Wait(uint32_t milliseconds) {
-  const auto limit = milliseconds == NoTimeLimit ? WithoutLimit : std::chrono::milliseconds(milliseconds);
-  if (CallbackScope::IsInsideAny()) return WaitPatiently(Stage::Reported, limit);
-  return WaitFor(Stage::Reported, limit);
+  return IsInside() ||
+         WaitFor(Stage::Reported, milliseconds == NoTimeLimit ? WithoutLimit : std::chrono::milliseconds(milliseconds));
 }
 
 } // namespace orva::device

@@ -79,14 +79,14 @@ class ChannelRecording final : public FileClose,
   void TakeAudio(uint64_t run, const EngineSample& block, const PcmFormat& format);
 
   void End();
-  // These wait for the encoder without a limit, and for the disk no longer than `limit`. They give up when a host
-  // callback is stuck, and return at once inside a callback of this recording.
-  void WaitUntilHandedOff(std::chrono::milliseconds limit);
+  // These give up when a host callback is stuck, and return at once inside a callback of this recording. The first
+  // limit is for the disk alone.
+  void WaitUntilHandedOff(std::chrono::milliseconds limitForDisk, std::chrono::milliseconds limit = WithoutLimit);
   void WaitUntilReported() { WaitPatiently(Stage::Reported); }
   // The channel's next recording begins. Where only the disk still holds back the last bytes, they end here for the
   // media callback, but not for the file.
   void LeaveBytes();
-  bool Wait(uint32_t milliseconds) override; // Inside a callback this gives up when another callback is stuck.
+  bool Wait(uint32_t milliseconds) override;
   bool CallsBackMedia() const override { return false; } // The last bytes of its files have come when it is handed off.
   bool HasFailed() const override { return hasFailed; }
   bool IsHandedOff() { return WaitFor(Stage::HandedOff, {}); }

@@ -144,22 +144,25 @@ bool RecordChannels::EndCurrent(Channel& channel) {
 }
 
 std::shared_ptr<ChannelRecording> RecordChannels::HandOffLatest(uint32_t channel,
-                                                                std::chrono::milliseconds limitForDisk) {
+                                                                std::chrono::milliseconds limitForDisk,
+                                                                std::chrono::milliseconds limit) {
   std::unique_lock guard(lock);
   if (channels[channel].finishing.empty()) return nullptr;
   const auto latest = channels[channel].finishing.back();
   guard.unlock();
-  latest->WaitUntilHandedOff(limitForDisk);
+  latest->WaitUntilHandedOff(limitForDisk, limit);
   return latest;
 }
 
-std::shared_ptr<ChannelRecording> RecordChannels::StopRecord(uint32_t channel, std::chrono::milliseconds limitForDisk) {
+std::shared_ptr<ChannelRecording> RecordChannels::StopRecord(uint32_t channel, std::chrono::milliseconds limitForDisk,
+                                                             std::chrono::milliseconds limit) {
   std::unique_lock guard(lock);
   const bool wasRecording = EndCurrent(channels[channel]);
   guard.unlock();
-  if (wasRecording) return HandOffLatest(channel, limitForDisk); // A recording makes its end-of-stream calls itself.
+  if (wasRecording)
+    return HandOffLatest(channel, limitForDisk, limit); // A recording makes its end-of-stream calls itself.
   // An earlier recording is not waited for inside a callback, because that callback may belong to it.
-  const auto latest = host->calls.IsInside() ? nullptr : HandOffLatest(channel, limitForDisk);
+  const auto latest = host->calls.IsInside() ? nullptr : HandOffLatest(channel, limitForDisk, limit);
   host->ReportEndOfRecord(channel, HostCallbacks::EndOfBytes::OfNothing);
   return latest;
 }

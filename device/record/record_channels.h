@@ -29,8 +29,9 @@ class RecordChannels {
 
   // These may wait for callbacks, so the caller doesn't hold the device lock. StopRecord returns the channel's latest
   // recording, whose files may not be finished yet. It waits for the disk only until a media callback has had all
-  // bytes.
-  std::shared_ptr<ChannelRecording> StopRecord(uint32_t channel, std::chrono::milliseconds limitForDisk = WithoutLimit);
+  // bytes. `limit` is for the encoder and the disk together.
+  std::shared_ptr<ChannelRecording> StopRecord(uint32_t channel, std::chrono::milliseconds limitForDisk,
+                                               std::chrono::milliseconds limit = WithoutLimit);
   // Doesn't wait. False: the channel no longer makes this recording.
   bool EndRecord(uint32_t channel, const std::shared_ptr<ChannelRecording>& recording);
   void EndRunning(uint32_t channel); // Unlike StopRecord, this makes no end-of-stream calls for an idle channel.
@@ -57,7 +58,8 @@ class RecordChannels {
   void Install(uint32_t channel, const std::shared_ptr<ChannelRecording>& recording, uint32_t sourceChannel);
   std::shared_ptr<ChannelRecording> CurrentOfSource(uint32_t channel) const; // null also for a copy that gets nothing
   bool EndCurrent(Channel& channel);
-  std::shared_ptr<ChannelRecording> HandOffLatest(uint32_t channel, std::chrono::milliseconds limitForDisk);
+  std::shared_ptr<ChannelRecording> HandOffLatest(uint32_t channel, std::chrono::milliseconds limitForDisk,
+                                                  std::chrono::milliseconds limit = WithoutLimit);
 
   const std::shared_ptr<HostCallbacks> host;
   mutable std::mutex lock; // It guards the recordings of the channels, and is held only for moments.

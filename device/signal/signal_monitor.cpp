@@ -61,7 +61,7 @@ void SignalMonitor::End() {
   changed.notify_all();
   guard.unlock();
   for (const platform::LeavableThread* thread : {&monitorThread, &switchThread})
-    while (!thread->Join(Soon) && !host.calls.IsAnotherStuck()) continue;
+    (void)WaitUnlessHeldUp([&](milliseconds step) { return thread->Join(step); }, [this] { return host.IsStuck(); });
 }
 
 void SignalMonitor::Wake() {

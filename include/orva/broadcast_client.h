@@ -502,7 +502,7 @@ ORVA_API uint32_t ORVA_START_BROADCAST_CLIENT_CLONE_RECORD(void* client, uint32_
                                                            uint32_t reserved, const char* key);
 
 /** ORVA_START_BROADCAST_CLIENT_RECORD() for a file that is played while it is written. Only
- * ORVA_SEGMENT_BROADCAST_CLIENT_RECORD() begins another file.
+ * ORVA_SEGMENT_BROADCAST_CLIENT_RECORD() begins another file, and the sender with another codec or audio format.
  * @param client,stream The client, and its stream from 0.
  * @param fileName,videoOffset,audioOffset,recordMetadata,reserved,key As for the plain recording.
  * @param[out] growingFile What ORVA_OPEN_TIMESHIFT_FILE_EX() takes.
@@ -515,7 +515,7 @@ ORVA_API uint32_t ORVA_START_BROADCAST_CLIENT_TIMESHIFT_RECORD(void* client, uin
 /** Ends a recording.
  * @param client,stream The client, and its stream from 0.
  * @param noWait If not 0, the call returns at once.
- * @param milliseconds How long it waits for each file otherwise; with 0 not at all.
+ * @param milliseconds How long it waits for the files otherwise; with 0 not at all.
  * @return #ORVA_STATUS_TIMED_OUT when the wait ends first: the files are finished all the same. #ORVA_STATUS_FAILED
  *   when an awaited file could not be written to its end. */
 ORVA_API uint32_t ORVA_STOP_BROADCAST_CLIENT_RECORD(void* client, uint32_t stream, uint32_t noWait,
@@ -617,7 +617,7 @@ ORVA_API uint32_t ORVA_SET_BROADCAST_CLIENT_PELCO_COMMAND(void* client, uint32_t
 
 /** Reads a property of the sender.
  * @param client From a create function.
- * @param name Over RTSP without a colon or a line break.
+ * @param name Over RTSP without a colon or a line break; it loses blanks at its ends.
  * @param[out] value A buffer that holds the sender's value: #ORVA_CLIENT_PROPERTY_BYTES always do.
  * @return #ORVA_STATUS_NOT_USABLE while the client is stopped; #ORVA_STATUS_WRONG_STATE until it is connected;
  *   #ORVA_STATUS_FAILED when the sender refuses or doesn't answer, for a text that RTSP can't carry, and for other
@@ -626,7 +626,7 @@ ORVA_API uint32_t ORVA_GET_BROADCAST_CLIENT_CUSTOM_PROPERTY(void* client, const 
 
 /** Sets a property of the sender.
  * @param client From a create function.
- * @param name Over RTSP without a colon or a line break.
+ * @param name Over RTSP without a colon or a line break; it loses blanks at its ends.
  * @param value Over RTSP without a line break.
  * @return As ORVA_GET_BROADCAST_CLIENT_CUSTOM_PROPERTY(). */
 ORVA_API uint32_t ORVA_SET_BROADCAST_CLIENT_CUSTOM_PROPERTY(void* client, const char* name, const char* value);

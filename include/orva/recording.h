@@ -97,7 +97,7 @@ ORVA_API uint32_t ORVA_START_FAILSAFE_SHARE_RECORD(uint32_t record, const char* 
  * @param record 0..63.
  * @param noWait 0: wait until the file and the snapshots are finished and their done callbacks have returned. Else only
  *   until the encoders are empty; a long series of snapshots may then still be reported.
- * @param milliseconds The longest wait for the file; 0: none.
+ * @param milliseconds The longest wait, also for the encoders; 0: as with `noWait`.
  * @return After a wait: #ORVA_STATUS_TIMED_OUT when the time doesn't suffice or a callback doesn't return (the file is
  *   still finished), or #ORVA_STATUS_FAILED when a file of the recording could not be opened or written, as on a full
  *   disk, or was deleted. */

@@ -62,7 +62,7 @@ ORVA_API uint32_t ORVA_START_SYNCHRONIZED_TIMESHIFT_RECORD(void* group, void** f
 /** Stops all members at one moment; their files are finished in the background. Inside a callback it never waits.
  * @param group From ORVA_CREATE_SYNCHRONIZED_RECORD().
  * @param noWait 0: wait until the files are finished.
- * @param milliseconds The longest wait for each file; 0: none.
+ * @param milliseconds The longest wait; 0: only until the encoders are empty.
  * @return After a wait, #ORVA_STATUS_FAILED when a file could not be written to its end. A time-out is not reported. */
 ORVA_API uint32_t ORVA_STOP_SYNCHRONIZED_RECORD(void* group, uint32_t noWait, uint32_t milliseconds);
 

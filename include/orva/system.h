@@ -21,8 +21,9 @@ enum {
   ORVA_DEBUG_OFF = 1 /**< as is every other value */
 };
 
-/** Receives a line of the log, on whichever thread writes it, and on several at once. The library may hold locks
- * meanwhile, so it must not call the library.
+/** Receives a line of the log: on the thread that calls the library, or on one of the library for what its own threads
+ * write. These wait for it 0.2 s at most, so it may need another thread of the host, such as that of a window. The
+ * library may hold locks meanwhile, so it must not call the library.
  * @param line Begins with "[OV] " and ends with a newline; 2047 bytes at most. Valid until the function returns. */
 typedef void (*ORVA_DEBUG_FUNCTION)(const char* line);
 

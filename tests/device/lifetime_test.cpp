@@ -264,6 +264,24 @@ TEST_F(DeviceLifetime, AHostMayHoldTheLockThatItsCallbackWaitsFor) {
   EXPECT_EQ(host.arrived, 1);
 }
 
+TEST_F(DeviceLifetime, TheLogMayNeedTheThreadThatStops) {
+  static std::recursive_mutex log;
+  ORVA_REGISTER_EXTERNAL_DEBUG_FUNCTION([](const char*) { const std::lock_guard guard(log); });
+  {
+    const std::lock_guard guard(log);
+    Card card;
+    card.Run();
+    ASSERT_EQ(card.Record(0, path), 0u);
+    ASSERT_TRUE(GoesOn(card.channels[0].frames, 5));
+    EXPECT_EQ(card.Finish(0, path).video.at(0).frames.size(), size_t(card.channels[0].frames));
+    ASSERT_EQ(card.Record(0, path), 0u);
+    ASSERT_TRUE(GoesOn(card.channels[0].frames, 5));
+    card.Destroy();
+  }
+  ORVA_REGISTER_EXTERNAL_DEBUG_FUNCTION(nullptr);
+  EXPECT_TRUE(Plays(ReadMediaFile(path), 1, 1));
+}
+
 TEST_F(DeviceLifetime, AStopThatRunsOutOfTimeStillFinishesTheFile) {
   std::promise<void> release;
   std::future<void> released = release.get_future();

@@ -87,6 +87,46 @@ TEST_F(Stuck, AGroupStopsAndAFeederGoesOn) {
   EXPECT_GT(ReadMediaFile(path).audio.at(0).Seconds(), 3);
 }
 
+// The log goes into a window, or into an interpreter whose lock the host keeps while it calls.
+TEST_F(Stuck, TheLogHoldsNobodyUp) {
+  static std::recursive_mutex log;
+  Recorder recorder;
+  void* group = nullptr;
+  ASSERT_EQ(ORVA_CREATE_SYNCHRONIZED_RECORD(&group, 2, path.c_str(), ORVA_MEMBER_SHARE_RECORD, recorder.number,
+                                            path.c_str(), ORVA_MEMBER_NONE, 0),
+            0u);
+  ORVA_REGISTER_EXTERNAL_DEBUG_FUNCTION([](const char*) { const std::lock_guard guard(log); });
+  std::unique_lock guard(log);
+  ASSERT_EQ(ORVA_START_SYNCHRONIZED_RECORD(group, Direct, 0, 0, nullptr), 0u);
+  recorder.Feed(0, 20);
+  EXPECT_EQ(ORVA_STOP_SYNCHRONIZED_RECORD(group, 0, LongWait), 0u);
+  EXPECT_EQ(ORVA_DESTROY_SYNCHRONIZED_RECORD(group), 0u);
+  EXPECT_EQ(ReadMediaFile(path).video.at(0).Numbers(), Counting(0, 20));
+  ASSERT_EQ(recorder.Start(path), 0u);
+  recorder.Feed(0, 30);
+  recorder.Stop();
+  EXPECT_EQ(ReadMediaFile(path).video.at(0).Numbers(), Counting(0, 30));
+  guard.unlock();
+  ORVA_REGISTER_EXTERNAL_DEBUG_FUNCTION(nullptr);
+}
+
+// Each packet takes as long as on a machine that is far too slow.
+TEST_F(Stuck, AStopKeepsItsLimitThoughTheEncoderIsFull) {
+  constexpr int Frames = 30;
+  Recorder recorder(7, {.bFrames = 2, .complexity = 3});
+  recorder.On(ORVA_REGISTER_VIDEO_SHARE_RECORD_CALLBACK, [&](double, uint8_t*, uint32_t length, uint32_t) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    packets += length != 0;
+  });
+  recorder.On(ORVA_REGISTER_SHARE_RECORD_DONE_CALLBACK, [&](const char*) { ++files; });
+  ASSERT_EQ(recorder.Start(path), 0u);
+  recorder.Feed(0, Frames);
+  EXPECT_EQ(ORVA_STOP_SHARE_RECORD(recorder.number, 0, 50), ORVA_STATUS_TIMED_OUT);
+  EXPECT_LT(packets, Frames);
+  EXPECT_TRUE(WaitUntil([&] { return files == 1; }));
+  EXPECT_EQ(ReadMediaFile(path).video.at(0).Numbers(), Counting(0, Frames));
+}
+
 TEST_F(Stuck, ATimerStops) {
   void* timer = nullptr;
   ASSERT_EQ(ORVA_CREATE_MEDIA_TIMER(1, 100, &timer), 0u);
