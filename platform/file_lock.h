@@ -37,7 +37,8 @@ class FileLock : public HeldLock {
 
 bool IsLocked(const std::string& path); // the name or the file, by whomever
 
-// Tells whether an open file can still be found under some name. What is written to it otherwise, nobody will ever read.
+// Tells whether an open file can still be found under some name. What is written to it otherwise, nobody will ever
+// read.
 bool HasName(int openFile);
 
 } // namespace orva::platform

@@ -51,15 +51,13 @@ void WriteBack::BeginStep() {
 
 void WriteBack::Cut(uint64_t size) {
   for (Step* step : {&storing, &latest})
-    for (Piece& piece : step->pieces)
-      piece.size = std::min<uint64_t>(piece.size, size - std::min(size, piece.at));
+    for (Piece& piece : step->pieces) piece.size = std::min<uint64_t>(piece.size, size - std::min(size, piece.at));
 }
 
 bool WriteBack::WriteAgain(const Step& step) const {
   return std::ranges::all_of(step.pieces, [&](const Piece& piece) {
     for (size_t done = 0; done < piece.size;) {
-      const ssize_t written =
-          pwrite(file, &step.bytes[piece.begin + done], piece.size - done, off_t(piece.at + done));
+      const ssize_t written = pwrite(file, &step.bytes[piece.begin + done], piece.size - done, off_t(piece.at + done));
       if (written <= 0) return false;
       done += size_t(written);
     }

@@ -1,5 +1,5 @@
-// The TCP connections of this process over IPv4, whoever in it has opened them. It takes some system calls for each open
-// descriptor.
+// The TCP connections of this process over IPv4, whoever in it has opened them. It takes some system calls for each
+// open descriptor.
 #pragma once
 
 #include <vector>

@@ -42,8 +42,8 @@ bool SenderFilter::Admits(std::string_view host, uint16_t port) {
   return false;
 }
 
-// Most peers send from the port on which they receive, but needn't. So the first port of the peer's host is taken, until
-// something comes from the agreed one.
+// Most peers send from the port on which they receive, but needn't. So the first port of the peer's host is taken,
+// until something comes from the agreed one.
 bool SenderFilter::IsPeer(std::string_view host, uint16_t port) {
   if (!std::ranges::count(hosts, host)) return false;
   if (!agreedPort) return true;
