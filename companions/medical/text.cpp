@@ -4,8 +4,7 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <map>
-#include <mutex>
+#include <vector>
 
 #include <iconv.h>
 
@@ -40,17 +39,6 @@ std::string KanjiInEuc(std::string_view text, std::string_view prefix) {
   return euc;
 }
 
-// The C library unloads the tables of an encoding that nobody uses any more. To load them again takes a tenth of a
-// millisecond, and a text may change its encoding with each letter. So the first converter of each stays open.
-iconv_t OpenConverter(const char* encoding) {
-  static std::mutex lock; // guards the converters, which nobody converts with
-  static auto& kept = *new std::map<std::string, iconv_t, std::less<>>();
-  const iconv_t converter = iconv_open("UTF-8", encoding);
-  const std::lock_guard guard(lock);
-  if (converter != iconv_t(-1) && !kept.contains(encoding)) kept.emplace(encoding, iconv_open("UTF-8", encoding));
-  return converter;
-}
-
 } // namespace
 
 std::string FromLatin1(std::string_view text) {
@@ -75,7 +63,7 @@ std::string GuessUtf8(std::string_view text) {
 
 std::string ToUtf8(std::string text, const char* encoding) {
   constexpr std::string_view Replacement = "\uFFFD";
-  const iconv_t converter = OpenConverter(encoding);
+  const iconv_t converter = iconv_open("UTF-8", encoding);
   if (converter == iconv_t(-1)) return GuessUtf8(text);
   std::string utf8;
   char *from = text.data(), buffer[4096];
@@ -92,6 +80,16 @@ std::string ToUtf8(std::string text, const char* encoding) {
   return utf8;
 }
 
+void KeepEncodingsLoaded() {
+  static const std::vector<iconv_t>& kept = *[] {
+    auto* const converters = new std::vector<iconv_t>;
+    for (const RegisteredSet& set : registeredSets) converters->push_back(iconv_open("UTF-8", set.encoding));
+    for (const char* other : {"EUC-JP", "GB18030"}) converters->push_back(iconv_open("UTF-8", other));
+    return converters;
+  }();
+  (void)kept;
+}
+
 const char* EncodingOfRegistered(uint32_t number) {
   const auto* const found = std::ranges::find(registeredSets, number, &RegisteredSet::number);
   return found == std::end(registeredSets) ? nullptr : found->encoding;
@@ -101,6 +99,7 @@ std::string FromIso2022(std::string_view text, const char* first, const std::str
   constexpr char Escape = '\x1B';
   constexpr std::string_view SupplementEscape = "$(D", SupplementPrefix = "\x8F";
   constexpr size_t OtherEscapeLength = 2;
+  KeepEncodingsLoaded();
   const char* const start = first ? first : Katakana;
   if (text.find(Escape) == text.npos && start == std::string_view(Katakana))
     if (std::string guess = GuessUtf8(text); !first || guess == text) return guess; // the sets are often stated wrongly

@@ -17,6 +17,10 @@ std::string GuessUtf8(std::string_view text);
 // `encoding` is a name that iconv knows. What is not in that encoding becomes U+FFFD.
 std::string ToUtf8(std::string text, const char* encoding);
 
+// The C library unloads the tables of an encoding that nobody uses any more, and to load them again takes a tenth of a
+// millisecond. A text may change its encoding with each letter, and a dataset with each item. So these stay loaded.
+void KeepEncodingsLoaded();
+
 // Returns the encoding of the set with this number of ISO-IR, or null: for those of ASCII, kanji and Unicode, too.
 const char* EncodingOfRegistered(uint32_t number);
 

@@ -247,16 +247,17 @@ Result Association::ReceiveBytes(const Message& message, const std::function<Res
   return result == Result::Done && context != message.context ? Break("a dataset came in another context") : result;
 }
 
-Result Association::ReceiveDataset(const Message& message, DcmDataset* dataset, size_t* byteBudget) {
+Result Association::ReceiveDataset(const Message& message, DcmDataset* dataset, AnswerBudget& budget) {
   std::string bytes;
   const Result result = ReceiveBytes(message, [&](std::string_view more) {
-    if (bytes.size() + more.size() > *byteBudget) return Fail(Result::Failed, peer, "the answer is too long");
+    if (bytes.size() + more.size() > budget.bytes) return Fail(Result::Failed, peer, "the answer is too long");
     bytes += more;
     return Result::Done;
   });
   if (result != Result::Done) return result;
-  *byteBudget -= bytes.size();
-  const OFCondition parsed = ParseDataset(bytes, DcmXfer(SyntaxOf(message.context).c_str()).getXfer(), *dataset);
+  budget.bytes -= bytes.size();
+  const OFCondition parsed =
+      ParseDataset(bytes, DcmXfer(SyntaxOf(message.context).c_str()).getXfer(), *dataset, budget);
   return parsed.good() ? Result::Done : Break(std::string("malformed dataset: ") + parsed.text());
 }
 

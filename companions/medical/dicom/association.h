@@ -55,7 +55,7 @@ class Association {
   Result Receive(Message* message, std::chrono::milliseconds patience = PeerTimeout());
   // The dataset after the message. Where `take` doesn't return Done, that is the result, and the association ends.
   Result ReceiveBytes(const Message& message, const std::function<Result(std::string_view)>& take);
-  Result ReceiveDataset(const Message& message, DcmDataset* dataset, size_t* byteBudget);
+  Result ReceiveDataset(const Message& message, DcmDataset* dataset, AnswerBudget& budget);
 
   bool IsFromRequestedHost() const { return isFromRequestedHost; } // for an accepted one
   bool HasInput() { return ASC_dataWaiting(association, 0); }

@@ -28,6 +28,7 @@ class Decoder {
 
   std::string Decode(const std::string& text, const DcmVR& vr) {
     if (std::ranges::all_of(text, [](char letter) { return letter >= ' ' && letter <= '~'; })) return text;
+    KeepEncodingsLoaded();
     if (!isSelected) isSelected = !name.empty() && converter.selectCharacterSet(name).good();
     if (OFString utf8; *isSelected && converter.convertString(text, utf8, vr.getDelimiterChars()).good()) return utf8;
     return ReadHere(text, vr.getDelimiterChars());

@@ -7,8 +7,7 @@
 namespace orva::medical {
 namespace {
 
-// These limits are for one query. Archives set their own far lower.
-constexpr size_t MaxMatches = 50000, MaxAnswerBytes = 32 << 20;
+constexpr size_t MaxMatches = 50000; // of one query; archives set their own limit far lower
 
 std::string Encode(const std::string& text, CharacterSet characterSet) {
   return characterSet == CharacterSet::Latin1 ? ToLatin1(text) : text;
@@ -79,7 +78,7 @@ Result Find(Association& association, const char* classUid, DcmDataset& keys, Ma
   CopyText(find.AffectedSOPClassUID, classUid);
   if (const Result result = association.Send(request, &keys); result != Result::Done) return result;
 
-  size_t byteBudget = MaxAnswerBytes;
+  AnswerBudget budget;
   for (size_t responses = 0; responses <= MaxMatches; ++responses) {
     Message response;
     if (const Result result = association.Receive(&response); result != Result::Done) return result;
@@ -88,7 +87,7 @@ Result Find(Association& association, const char* classUid, DcmDataset& keys, Ma
       return association.Break("the response is not to our C-FIND");
     Matches match;
     if (answer.DataSetType != DIMSE_DATASET_NULL)
-      if (const Result result = association.ReceiveDataset(response, &match.emplace_back(), &byteBudget);
+      if (const Result result = association.ReceiveDataset(response, &match.emplace_back(), budget);
           result != Result::Done)
         return result;
     if (!DICOM_PENDING_STATUS(answer.DimseStatus)) {

@@ -9,6 +9,7 @@
 #include <filesystem>
 #include <fstream>
 #include <mutex>
+#include <optional>
 #include <system_error>
 
 #include <dcmtk/dcmdata/dcdict.h>
@@ -31,12 +32,15 @@ namespace {
 // - It recurses into nested sequences without a limit, which would overflow the host's stack. It asks its stream
 //   for the status at every level, and this one fails when that is too far down.
 // - A deflated dataset may grow a thousandfold, and one of many small elements takes another twenty times that. So what
-//   comes out of the filter is limited, and so is the number of reads, of which each element needs a few.
+//   comes out of the filter is limited, and so is the number of reads, of which each element needs a few. Of what a
+//   peer answers, those count from the start.
 template <class Stream>
 class Limited final : public Stream {
  public:
   template <class... Arguments>
   explicit Limited(uint64_t mostInflated, Arguments... arguments) : Stream(arguments...), mostInflated(mostInflated) {}
+  void CountReads(uint64_t most) { readsLeft = most; }
+  uint64_t ReadsLeft() const { return *readsLeft; }
 
   OFBool good() const override { return status().good(); }
   OFCondition status() const override {
@@ -45,7 +49,9 @@ class Limited final : public Stream {
     return isBeyond ? OFCondition(EC_CorruptedData) : Stream::status();
   }
   OFCondition installCompressionFilter(E_StreamCompression type) override {
+    constexpr uint64_t MostReads = 2'000'000;
     isInflating = true;
+    readsLeft = readsLeft.value_or(MostReads);
     return Stream::installCompressionFilter(type);
   }
   offile_off_t read(void* to, offile_off_t count) override { return Admit(count) ? Stream::read(to, count) : 0; }
@@ -53,15 +59,15 @@ class Limited final : public Stream {
 
  private:
   bool Admit(offile_off_t count) {
-    constexpr uint64_t MostReads = 2'000'000;
-    if (isInflating && !isBeyond)
-      isBeyond = ++reads > MostReads || uint64_t(Stream::tell()) + uint64_t(count) > mostInflated;
+    isBeyond = isBeyond || (isInflating && uint64_t(Stream::tell()) + uint64_t(count) > mostInflated) ||
+               (readsLeft && !*readsLeft);
+    if (readsLeft && !isBeyond) --*readsLeft;
     return !isBeyond;
   }
 
   const uintptr_t start = uintptr_t(__builtin_frame_address(0));
   const uint64_t mostInflated;
-  uint64_t reads = 0;
+  std::optional<uint64_t> readsLeft;
   bool isInflating = false;
   mutable bool isBeyond = false;
 };
@@ -170,11 +176,14 @@ OFCondition LoadFile(const std::string& path, DcmFileFormat& file, const DcmTagK
   return result.good() && file.getDataset()->isEmpty() ? EC_CorruptedData : result;
 }
 
-OFCondition ParseDataset(std::string_view bytes, E_TransferSyntax syntax, DcmDataset& dataset) {
+OFCondition ParseDataset(std::string_view bytes, E_TransferSyntax syntax, DcmDataset& dataset, AnswerBudget& budget) {
   Limited<DcmInputBufferStream> stream(MostInflatedBytes(bytes.size(), DCM_UndefinedTagKey));
   if (!bytes.empty()) stream.setBuffer(bytes.data(), offile_off_t(bytes.size()));
   stream.setEos();
-  return Parse(dataset, stream, syntax, DCM_UndefinedTagKey);
+  stream.CountReads(budget.readsAndValues - std::min<uint64_t>(std::ranges::count(bytes, '\\'), budget.readsAndValues));
+  const OFCondition result = Parse(dataset, stream, syntax, DCM_UndefinedTagKey);
+  budget.readsAndValues = stream.ReadsLeft();
+  return result;
 }
 
 bool IsSafeToDecode(DcmDataset& dataset) {

@@ -21,7 +21,13 @@ void Require(const OFCondition& result);
 // `valueStart` then gets the position behind the tag and the length of that element.
 OFCondition LoadFile(const std::string& path, DcmFileFormat& file, const DcmTagKey& end = DCM_UndefinedTagKey,
                      uint64_t* valueStart = nullptr);
-OFCondition ParseDataset(std::string_view bytes, E_TransferSyntax syntax, DcmDataset& dataset);
+// In memory a small element takes twenty times its bytes, and so does each of its values. So these count, too: the
+// former by the reads that it takes to parse them.
+struct AnswerBudget {
+  size_t bytes = 32 << 20;
+  uint64_t readsAndValues = 3'000'000;
+};
+OFCondition ParseDataset(std::string_view bytes, E_TransferSyntax syntax, DcmDataset& dataset, AnswerBudget& budget);
 
 // DCMTK's RLE decoder reads wherever the offsets in a frame's header point, and its search for a JPEG's frame header
 // never gets past a TEM marker.
