@@ -194,10 +194,26 @@ TEST(RtspPublisherOfHost, LogsInToGstRtspServer) {
   }
 }
 
+TEST(ClientOfOwnServer, AnRtmpPasswordMayHoldAnyCharacter) {
+  const std::pair<const char*, std::string> passwords[] = {{"p@s:s%", "p%40s%3As%25"},
+                                                           {"a/b?c#d e", "a%2Fb%3Fc%23d%20e"}};
+  for (const auto& [password, escaped] : passwords) {
+    Server server([password = password](Server& made) {
+      return ORVA_CREATE_BROADCAST_RTMP_SERVER(0, 1, &made.handle, "admin", password, made.port, made.httpPort, "", "");
+    });
+    ASSERT_EQ(server.Start(), 0u);
+    server.FeedLive();
+    Client client(server.Expand("rtmp://admin:" + escaped + "@127.0.0.1:PORT/live/0"));
+    client.Start();
+    EXPECT_TRUE(client.WaitForFrame(10)) << escaped;
+  }
+}
+
 TEST(ClientOfOwnServer, RtmpRefusalsReachTheHost) {
   Server server(RtmpWithLogin);
   ASSERT_EQ(server.Start(), 0u);
   const std::pair<const char*, int32_t> refusals[] = {{"rtmp://admin:wrong@127.0.0.1:PORT/live/0", 401},
+                                                      {"rtmp://admin:wro%2Fng@127.0.0.1:PORT/live/0", 401},
                                                       {"rtmp://127.0.0.1:PORT/live/0", 401},
                                                       {"rtmp://admin:secret@127.0.0.1:PORT/live/7", 404}};
   for (const auto& [url, status] : refusals) {

@@ -3,6 +3,8 @@
 #pragma once
 
 #include "companions/net/authentication.h"
+#include "companions/net/blocking_tcp.h"
+#include "companions/net/url.h"
 
 #include <deque>
 
@@ -20,5 +22,9 @@ class RtmpLogin {
   const std::string salt;
   std::deque<std::string> challenges; // that are open; each is good once
 };
+
+// The client's side, for a login that libavformat can't take from a URL. It returns what the name of the application
+// must have behind it in the connection that follows, or an empty text where the server wants no login.
+std::string AnswerRtmpChallenge(const net::Url& server, const net::AbortCheck& isAborted);
 
 } // namespace orva::network

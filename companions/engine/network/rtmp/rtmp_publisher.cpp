@@ -8,15 +8,6 @@
 namespace orva::network {
 namespace {
 
-// As libavformat divides it: two parts are the application, or one if the name of the stream is the second. A name may
-// have slashes behind a colon.
-std::string ApplicationOf(const std::string& target) {
-  const size_t first = target.find('/', 1);
-  if (first == target.npos) return target;
-  const size_t second = target.find('/', first + 1);
-  return target.substr(0, second == target.npos || target.find(':', first) < second ? first : second);
-}
-
 // libavformat's RTMP protocol takes an FLV file, and the login from the URL. It gets a relay, and through that the
 // server, which still sees its real name, as does the check of its certificate.
 class RtmpUplink : public Uplink {
@@ -33,7 +24,7 @@ class RtmpUplink : public Uplink {
     }
     net::Url application = settings.url;
     application.port = port;
-    application.path = ApplicationOf(application.Target());
+    application.path = RtmpApplication(application);
     application.query.clear();
     LibavOptions options = SecureOptions();
     options["tcp_nodelay"] = "1";
@@ -64,6 +55,16 @@ class RtmpUplink : public Uplink {
 uint16_t RtmpPort(const net::Url& url) {
   if (url.port) return url.port;
   return url.scheme == "rtmp" ? 1935 : url.scheme == "rtmpt" ? 80 : 443;
+}
+
+// Two parts are the application, or one if the name of the stream is the second. A name may have slashes behind a
+// colon.
+std::string RtmpApplication(const net::Url& url) {
+  const std::string target = url.Target();
+  const size_t first = target.find('/', 1);
+  if (first == target.npos) return target;
+  const size_t second = target.find('/', first + 1);
+  return target.substr(0, second == target.npos || target.find(':', first) < second ? first : second);
 }
 
 std::unique_ptr<Sender> CreateRtmpPublisher(const SenderContext& context) {

@@ -1,5 +1,7 @@
 #include "companions/engine/network/source/libav_protocol.h"
 
+#include "companions/engine/network/rtmp/rtmp.h"
+#include "companions/engine/network/rtmp/rtmp_login.h"
 #include "companions/engine/network/source/srt_refusal.h"
 #include "companions/engine/network/srt/srt_library.h"
 
@@ -98,8 +100,20 @@ class Rtmp : public Tcp {
  public:
   using Tcp::Tcp;
 
-  // Its requests are small, and each would wait until the one before is confirmed.
-  void AddOptions(LibavOptions& options) const override { options["tcp_nodelay"] = "1"; }
+  // libavformat decodes no escapes in a login, and looks for the path at the first of these characters.
+  std::string Url() const override {
+    if (!server || server->user.empty()) return request.url;
+    const std::string login = server->user + ":" + server->password + "@";
+    std::string url = server->WithoutLogin();
+    return MustLogInBefore() ? url : url.insert(url.find("//") + 2, login);
+  }
+
+  void AddOptions(LibavOptions& options) const override {
+    options["tcp_nodelay"] = "1"; // its requests are small, and each would wait until the one before is confirmed
+    if (MustLogInBefore())
+      options["rtmp_app"] =
+          network::RtmpApplication(*server).substr(1) + network::AnswerRtmpChallenge(*server, request.isClosed);
+  }
 
   std::string Secret() const override { // the stream key
     const std::string url = request.url.substr(0, request.url.find('?'));
@@ -132,6 +146,11 @@ class Rtmp : public Tcp {
   bool HasContact() const override { return hasContact; }
 
  private:
+  bool MustLogInBefore() const {
+    return SchemeOf(request.url) == "rtmp" && server && server->password.find_first_of("/?#") != std::string::npos;
+  }
+
+  const std::optional<net::Url> server = net::ParseUrl(request.url);
   int32_t refusal = 0;
   bool hasContact = false;
 };
