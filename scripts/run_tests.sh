@@ -6,7 +6,8 @@ source "$(dirname "$0")/setup.sh"
 source "$root/scripts/sanitizers.sh"
 directory=$(realpath "$1")
 
-export ALSA_CONFIG_PATH=/dev/null # the machine's own sound cards and sound server stay out of the tests
+# The machine's own sound cards and sound server stay out of the tests.
+export ALSA_CONFIG_PATH=/dev/null PIPEWIRE_REMOTE=none PULSE_SERVER=none
 
 run() { with_network_rights ctest --test-dir "$directory" --output-on-failure --no-tests=error "$@"; }
 

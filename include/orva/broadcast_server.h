@@ -272,7 +272,7 @@ ORVA_API uint32_t ORVA_SET_AUDIO_BROADCAST_SERVER_VOLUME(void* server, uint32_t 
  * @return 0, or #ORVA_STATUS_INVALID_ARGUMENT. */
 ORVA_API uint32_t ORVA_GET_AUDIO_BROADCAST_SERVER_VOLUME(void* server, uint32_t session, int32_t* volume);
 
-/** Cleans fed PCM before it is encoded, from now on.
+/** Cleans fed PCM before it is encoded, from now on, as ORVA_SET_AUDIO_NOISE_REMOVAL() does.
  * @param server,session The server, and its session from 0.
  * @param isOn 0, as at first, for off; else on.
  * @return 0, or #ORVA_STATUS_INVALID_ARGUMENT. */

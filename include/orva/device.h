@@ -7,7 +7,7 @@
  * |---|---|
  * | "DESKTOP" | the screen, with the pointer; no audio of its own |
  * | "CAMERA" | a V4L2 camera with its microphone, see ORVA_SET_DEFAULT_CAMERA() |
- * | "SOUNDCARD" | an ALSA input, see ORVA_SET_DEFAULT_SOUNDCARD(); no video |
+ * | "SOUNDCARD" | a microphone or another audio input, see ORVA_SET_DEFAULT_SOUNDCARD(); no video |
  * | a card's model, "KVM", "HID" | only as simulated devices, see below |
  *
  * **Capture cards.** The library has no driver for PCI and USB capture cards, nor for KVM and HID devices. A card

@@ -25,7 +25,9 @@ ORVA_API uint32_t ORVA_CAMERA_ENUMERATION(const char** name, uint32_t restart);
  * @return As there. */
 ORVA_API uint32_t ORVA_CAMERA_ENUMERATION_W(const char16_t** name, uint32_t restart);
 
-/** ORVA_CAMERA_ENUMERATION() for the machine's audio inputs, with names for ORVA_SET_DEFAULT_SOUNDCARD().
+/** ORVA_CAMERA_ENUMERATION() for the machine's audio inputs, with names for ORVA_SET_DEFAULT_SOUNDCARD(). On a desktop
+ * with PipeWire or PulseAudio they are those of its settings, such as "USB Headset", and "Monitor of USB Headset" for
+ * what is heard on one; elsewhere they are ALSA's.
  * @param name,restart As there.
  * @return As there. */
 ORVA_API uint32_t ORVA_SOUNDCARD_ENUMERATION(const char** name, uint32_t restart);
@@ -43,9 +45,9 @@ ORVA_API uint32_t ORVA_SOUNDCARD_ENUMERATION_W(const char16_t** name, uint32_t r
 ORVA_API uint32_t ORVA_SET_DEFAULT_CAMERA(const char* name);
 
 /** Says what "SOUNDCARD" and the audio inputs for sound cards open from now on, in the whole process.
- * @param firstName For "SOUNDCARD" and #ORVA_AUDIO_INPUT_FIRST_SOUNDCARD: a sound card's name, a part of it or its
- *   ALSA id, such as "hw:1,0", 263 bytes at most. Null or empty keeps the present one. "High", the default, stands
- *   for ALSA's default input.
+ * @param firstName For "SOUNDCARD" and #ORVA_AUDIO_INPUT_FIRST_SOUNDCARD: a listed name, a part of it or an ALSA
+ *   id, such as "hw:1,0", 263 bytes at most. Null or empty keeps the present one. "High", the default, stands for
+ *   ALSA's default input, which on a desktop is the one that the user has chosen there.
  * @param secondName The same for #ORVA_AUDIO_INPUT_SECOND_SOUNDCARD.
  * @return 0, or #ORVA_STATUS_INVALID_ARGUMENT. */
 ORVA_API uint32_t ORVA_SET_DEFAULT_SOUNDCARD(const char* firstName, const char* secondName);

@@ -384,8 +384,9 @@ ORVA_API uint32_t ORVA_SET_AUDIO_VOLUME(void* device, int32_t volume);
  * @return 0, or #ORVA_STATUS_INVALID_ARGUMENT. */
 ORVA_API uint32_t ORVA_GET_AUDIO_NOISE_REMOVAL(void* device, uint32_t* on);
 
-/** Switches the removal of background noise from speech, for all who get the audio. It works on one or two channels
- * of 8 or 16 bits, and leaves other formats as they are.
+/** Switches the removal of steady noise, such as hiss or a fan, from speech, for all who get the audio. What comes and
+ * goes, such as key clicks and passing cars, stays. It works on one or two channels of 8 or 16 bits, and leaves other
+ * formats as they are.
  * @param device From ORVA_CREATE().
  * @param on 1, or 0, the default.
  * @return 0, or #ORVA_STATUS_INVALID_ARGUMENT. */

@@ -151,7 +151,8 @@ enum {
   ORVA_VOLUME_FULL = 100 /**< the samples are played as they are */
 };
 
-/** Audio outputs are numbered from 1: the index of ORVA_SOUNDRENDERER_ENUMERATION() plus one. */
+/** Audio outputs are numbered from 1: the index of ORVA_SOUNDRENDERER_ENUMERATION() plus one. An output that was chosen
+ * so and has gone is used again once it is back. */
 enum { ORVA_SOUND_RENDERER_DEFAULT = 0 /**< the machine's default output */ };
 
 #endif

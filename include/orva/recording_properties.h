@@ -268,8 +268,8 @@ ORVA_API uint32_t ORVA_SET_AUDIO_SHARE_RECORD_VOLUME(uint32_t record, int32_t vo
  * @return 0, or #ORVA_STATUS_INVALID_ARGUMENT. */
 ORVA_API uint32_t ORVA_GET_AUDIO_SHARE_RECORD_VOLUME(uint32_t record, int32_t* volume);
 
-/** Switches noise removal for the raw audio of all tracks, at once; it is heard in the file and the preview. It
- * cleans one or two channels of 8 or 16 bits; other PCM passes unchanged.
+/** Switches noise removal for the raw audio of all tracks, at once; it is heard in the file and the preview. It takes
+ * what ORVA_SET_AUDIO_NOISE_REMOVAL() does.
  * @param record 0..63.
  * @param isOn 0, as at first, for off; else on.
  * @return 0, or #ORVA_STATUS_INVALID_ARGUMENT. */

@@ -1,5 +1,5 @@
-// The test gets a sound server of its own, PipeWire, and a microphone there that hears silence. While the object lives,
-// it is all that ALSA knows.
+// The test gets a desktop's sound server of its own, PipeWire, with devices that exist only there. While the object
+// lives, it is all that ALSA knows.
 #pragma once
 
 #include "tests/support/child_process.h"
@@ -15,22 +15,25 @@ class SoundServer {
  public:
   SoundServer() {
     std::filesystem::create_directories(directory.File("pipewire/pipewire.conf.d"));
-    directory.Write("pipewire/pipewire.conf.d/microphone.conf",
-                    "context.objects = [ { factory = adapter args = { factory.name = support.null-audio-sink node.name "
-                    "= microphone media.class = Audio/Source/Virtual audio.position = [ FL FR ] } } ]");
     directory.Write("asound.conf", "pcm.default { type pipewire capture_node microphone }");
     setenv("XDG_RUNTIME_DIR", directory.Path().c_str(), 1);
     setenv("XDG_CONFIG_HOME", directory.Path().c_str(), 1);
     setenv("ALSA_CONFIG_PATH", directory.File("asound.conf").c_str(), 1);
+    unsetenv("PIPEWIRE_REMOTE");
     Start();
   }
   ~SoundServer() {
-    for (const char* name : {"XDG_RUNTIME_DIR", "XDG_CONFIG_HOME"}) unsetenv(name);
+    for (const char* name : {"XDG_RUNTIME_DIR", "XDG_CONFIG_HOME", "PULSE_SERVER"}) unsetenv(name);
     setenv("ALSA_CONFIG_PATH", "/dev/null", 1);
   }
   SoundServer(const SoundServer&) = delete;
 
   void Start() {
+    std::string nodes;
+    for (const std::string& node : {Speaker("speakers", "Living Room Speakers"), Speaker("headset", "USB Headset"),
+                                    Microphone("microphone", "USB Headset")})
+      nodes += "{ factory = adapter args = " + node + " } ";
+    directory.Write("pipewire/pipewire.conf.d/devices.conf", "context.objects = [ " + nodes + "]");
     server.emplace("pipewire");
     if (!WaitUntil([this] { return std::filesystem::exists(directory.File("pipewire-0")); }))
       throw std::runtime_error("no PipeWire: " + server->Output());
@@ -41,10 +44,36 @@ class SoundServer {
     server.reset();
     std::filesystem::remove(directory.File("pipewire-0"));
   }
+  // From now on the library meets PulseAudio's protocol alone, as on desktops that have that server.
+  void SpeakAsPulseAudio() {
+    const std::string socket = directory.File("pulse/native");
+    pulse.emplace("pipewire-pulse");
+    if (!WaitUntil([&] { return std::filesystem::exists(socket); }))
+      throw std::runtime_error("no PulseAudio: " + pulse->Output());
+    setenv("PULSE_SERVER", ("unix:" + socket).c_str(), 1);
+    setenv("PIPEWIRE_REMOTE", "none", 1);
+  }
+
+  static void Unplug(const std::string& name) { Control("destroy " + name); }
+  static void PlugInMicrophone() { Control("create-node adapter '" + Microphone("microphone", "USB Headset") + "'"); }
 
  private:
+  static std::string Device(const std::string& name, const std::string& description, const std::string& kind) {
+    return "{ factory.name = support.null-audio-sink node.name = " + name + " node.description = \"" + description +
+           "\" media.class = " + kind + " audio.position = [ FL FR ] object.linger = true }";
+  }
+  static std::string Speaker(const std::string& name, const std::string& description) {
+    return Device(name, description, "Audio/Sink");
+  }
+  static std::string Microphone(const std::string& name, const std::string& description) {
+    return Device(name, description, "Audio/Source/Virtual");
+  }
+  static void Control(const std::string& command) {
+    if (ChildProcess("env -u PIPEWIRE_REMOTE pw-cli " + command).Wait()) throw std::runtime_error("pw-cli " + command);
+  }
+
   const TemporaryDirectory directory;
-  std::optional<ChildProcess> server, manager;
+  std::optional<ChildProcess> server, manager, pulse;
 };
 
 } // namespace orva::test

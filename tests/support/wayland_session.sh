@@ -27,7 +27,7 @@ case $1 in # the services that the bus starts need it, too
 sway) export XDG_CURRENT_DESKTOP=sway WAYLAND_DISPLAY=$directory/sway/wayland-1 SWAYSOCK=$directory/sway/control ;;
 gnome) export XDG_CURRENT_DESKTOP=GNOME WAYLAND_DISPLAY=$directory/wayland-0 GSETTINGS_BACKEND=keyfile ;;
 esac
-unset DISPLAY
+unset DISPLAY PIPEWIRE_REMOTE
 mkdir -p "$directory/dbus-1/services"
 service() { printf '[D-BUS Service]\nName=%s\nExec=%s\n' "$1" "$2" >"$directory/dbus-1/services/$1.service"; }
 # The real one would mount a file system. Without any, the portal of Debian 13 doesn't start.

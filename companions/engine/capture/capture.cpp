@@ -111,8 +111,10 @@ void AudioCapture::Close() {
 
 CaptureOutput::Feed AudioCapture::MakeFeed() {
   const PcmFormat now = Format();
-  return {CreateSource(now),
-          [now, speaker = speaker](const CapturedSample& sample) { speaker->Play(now, sample.data, sample.length); }};
+  const auto play = [now, speaker = speaker, isHeard = IsHeardAlready()](const CapturedSample& sample) {
+    if (!isHeard) speaker->Play(now, sample.data, sample.length);
+  };
+  return {CreateSource(now), play};
 }
 
 PcmFormat AudioCapture::Format() {

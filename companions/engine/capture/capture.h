@@ -114,6 +114,8 @@ class AudioCapture : public Component, public TakesAudioFormat, public PlaysAudi
 
  protected:
   explicit AudioCapture(const CapturePin& pin) : output("orva-sound", pin) {}
+  // What a speaker plays would come back to it, ever louder.
+  virtual bool IsHeardAlready() const { return false; }
   virtual std::shared_ptr<SampleSource> CreateSource(const PcmFormat& format) = 0;
 
  private:

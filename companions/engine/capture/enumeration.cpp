@@ -37,12 +37,11 @@ Names CameraNames() {
   return names;
 }
 
-Names AddAudioDevices(Names names, alsa::Direction direction) {
-  for (const alsa::Device& device : alsa::ListDevices(direction)) names.push_back(device.name);
+Names SoundCardNames() {
+  Names names = ScriptedNames(Kind::SoundCard);
+  for (const sound::Device& device : sound::ListDevices(sound::Direction::Capture)) names.push_back(device.name);
   return names;
 }
-
-Names SoundCardNames() { return AddAudioDevices(ScriptedNames(Kind::SoundCard), alsa::Direction::Capture); }
 
 bool HandOut(const Names& names, size_t index, const char16_t** wideName, const char** name) {
   const auto* kept = index < names.size() ? &Keep(names[index]) : nullptr;
@@ -91,7 +90,7 @@ DeviceLists ListDevices(bool onlyResponding) {
   if (!CameraNames().empty()) lists.video.push_back("CAMERA");
   if (onlyResponding ? HasDesktop() : NamesDesktop()) lists.video.push_back("DESKTOP");
   const bool hasScriptedAudio = !ScriptedNames(Kind::SoundCard).empty();
-  if (hasScriptedAudio || (onlyResponding ? alsa::IsPresent(alsa::DefaultDevice) : !SoundCardNames().empty()))
+  if (hasScriptedAudio || (onlyResponding ? sound::IsPresent(sound::DefaultDevice) : !SoundCardNames().empty()))
     lists.audio.push_back("SOUNDCARD");
   return lists;
 }
@@ -139,7 +138,9 @@ bool LUMSDK_SOUNDCARD_ENUMERATION(const char16_t** wideName, const char** name, 
 }
 
 bool LUMSDK_SOUNDRENDERER_ENUMERATION(const char16_t** wideName, const char** name, uint32_t index) {
-  return HandOut(AddAudioDevices({}, alsa::Direction::Playback), index, wideName, name);
+  Names names;
+  for (const sound::Device& device : sound::ListOutputs(index == 0)) names.push_back(device.name);
+  return HandOut(names, index, wideName, name);
 }
 
 // It chooses among the drivers of capture cards, and this engine drives none.

@@ -30,7 +30,7 @@ std::optional<std::string> MicrophoneOf(const std::string& cameraPath, const std
     return !node.empty() && platform::UsbDeviceOf("sound", node) == device;
   };
   if (isFound(before)) return before; // without the list, which takes long enough to make the sound late
-  for (const alsa::Device& microphone : alsa::ListDevices(alsa::Direction::Capture)) {
+  for (const sound::Device& microphone : alsa::ListDevices(sound::Direction::Capture)) {
     if (!isFound(microphone.id)) continue;
     // This is the one that converts and that several programs can share.
     if (!found || microphone.id.starts_with("sysdefault:")) found = microphone.id;

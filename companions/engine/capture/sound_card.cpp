@@ -3,6 +3,8 @@
 #include "companions/engine/capture/capture.h"
 #include "companions/engine/capture/capture_clock.h"
 #include "companions/engine/capture/whereabouts.h"
+#include "companions/engine/codecs/audio_format.h"
+#include "companions/engine/output/alsa.h"
 #include "companions/engine/output/pcm_sample.h"
 #include "companions/log.h"
 
@@ -35,18 +37,11 @@ bool IsHardwareName(std::string_view name) {
          std::ranges::all_of(name.substr(colon + 1), isPlain);
 }
 
-// Besides that only what ALSA lists is opened: a name of its own language could run a command.
+// Besides that only what is listed is opened: a name of ALSA's own language could run a command.
 std::optional<std::string> FindSoundCard(std::string_view name) {
-  if (name == capture_device::AnySoundCard) return alsa::DefaultDevice;
+  if (name == capture_device::AnySoundCard) return sound::DefaultDevice;
   if (IsHardwareName(name) && alsa::IsPresent(std::string(name))) return std::string(name);
-  // A camera's microphone goes by the camera's name, which has the model once more behind a colon.
-  const std::string_view model = name.substr(0, name.find(": "));
-  std::optional<std::string> partMatch;
-  for (const alsa::Device& device : alsa::ListDevices(alsa::Direction::Capture)) {
-    if (device.name == name || device.id == name) return device.id;
-    if (!partMatch && device.name.find(model) != std::string::npos) partMatch = device.id;
-  }
-  return partMatch;
+  return sound::FindInput(name);
 }
 
 // Gathers what the card gives, in the wanted channels and rate, as samples of 32 bits.
@@ -110,7 +105,7 @@ class Presence {
   std::atomic<State> state = Unknown;
 };
 using SharedPresence = std::shared_ptr<Presence>;
-using FindDevice = std::function<std::optional<std::string>(const std::string& before)>; // as ALSA names it
+using FindDevice = std::function<std::optional<std::string>(const std::string& before)>; // its id
 
 // Reads one card for one run. A card that fails or goes away is opened again until the run ends.
 class SoundCardSource : public SampleSource {
@@ -135,33 +130,37 @@ class SoundCardSource : public SampleSource {
     return true;
   }
   void Close() override {
-    device.Close();
+    device.reset();
     presence->Forget();
   }
 
  private:
   bool Gather(StopSignal& stop) {
-    if (!device.IsOpen()) Open();
-    const bool wasOpen = device.IsOpen();
+    if (!IsOpen()) Open();
+    const bool wasOpen = IsOpen();
     // All that a card holds is taken: only then is it known how old the first sample is.
     const size_t enough = hasOwnClock ? format.sampleRate * LongestBacklogSeconds : blockFrames;
-    while (device.IsOpen() && gatherer.Frames() < enough) {
-      const std::span<const int32_t> block = device.Read();
+    while (IsOpen() && gatherer.Frames() < enough) {
+      const std::span<const int32_t> block = device->Read();
       if (block.empty()) break;
       presence->NoteSound();
       gatherer.Add(block);
     }
-    if (wasOpen && !device.IsOpen()) presence->NoteLoss();
+    if (wasOpen && !IsOpen()) presence->NoteLoss();
     if (gatherer.Frames() >= blockFrames) return true;
-    hasOwnClock = hasOwnClock || device.IsOpen();
-    stop.Sleep(device.IsOpen() ? CaptureClock::duration(PollPause) : RetryPause);
+    hasOwnClock = hasOwnClock || IsOpen();
+    stop.Sleep(IsOpen() ? CaptureClock::duration(PollPause) : RetryPause);
     return false;
   }
+
+  bool IsOpen() const { return device && device->IsOpen(); }
 
   void Open() {
     const alsa::Quiet quiet;
     const std::optional<std::string> found = findMicrophone ? findMicrophone(id) : id;
-    if (found && device.Open(*found, format) && !gatherer.Prepare(device.Format())) device.Close();
+    device.reset(); // some can't be opened twice
+    if (found) device = sound::OpenInput(*found, format);
+    if (device && !gatherer.Prepare(device->Format())) device.reset();
     nextTime = std::max(nextTime, clock.Now());
   }
 
@@ -171,7 +170,7 @@ class SoundCardSource : public SampleSource {
   const SharedPresence presence;
   const size_t blockFrames = format.sampleRate / BlocksPerSecond;
   const RunClock clock;
-  alsa::Capture device;
+  std::unique_ptr<sound::Input> device;
   Gatherer gatherer;
   SampleBuffers buffers;
   // A device that never keeps us waiting, such as ALSA's null and file plugins, goes by the machine's clock.
@@ -190,8 +189,8 @@ class SoundCardCapture : public AudioCapture, public SignalLock {
   bool Open() override {
     const auto found = findMicrophone ? findMicrophone(id) : FindSoundCard(name);
     const alsa::Quiet quiet;
-    alsa::Capture device;
-    if (!found || !device.Open(*found, UsualAudio)) {
+    const std::unique_ptr<sound::Input> device = found ? sound::OpenInput(*found, UsualAudio) : nullptr;
+    if (!device) {
       const bool isForbidden = alsa::IsForbidden();
       if (isForbidden || !found)
         CompanionLog("Capture( %s ) FAIL!! %s", name.c_str(),
@@ -199,14 +198,15 @@ class SoundCardCapture : public AudioCapture, public SignalLock {
       return false;
     }
     id = *found;
-    return SetAudioFormat({device.Format().channels, 16, device.Format().sampleRate});
+    return SetAudioFormat({device->Format().channels, 16, device->Format().sampleRate});
   }
 
   bool HasSignal() override {
-    return presence->Tell([this] { return alsa::IsPresent(id); });
+    return presence->Tell([this] { return sound::IsPresent(id); });
   }
 
  private:
+  bool IsHeardAlready() const override { return sound::IsMonitor(id); }
   std::shared_ptr<SampleSource> CreateSource(const PcmFormat& format) override {
     return std::make_shared<SoundCardSource>(id, findMicrophone, format, presence);
   }

@@ -19,6 +19,9 @@ extern "C" { // the header leaves snd_lib_error_set_local outside its own
 #include <unistd.h>
 
 namespace orva::alsa {
+
+using sound::Device, sound::Direction, sound::PlaybackDelay;
+
 namespace {
 
 constexpr unsigned LatencyMicroseconds = unsigned(PlaybackDelay * 1e6);

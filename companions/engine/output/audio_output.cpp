@@ -1,5 +1,6 @@
 #include "companions/engine/output/audio_output.h"
 
+#include "companions/engine/output/alsa.h"
 #include "companions/engine/output/drift_correction.h"
 #include "companions/engine/output/pcm_sample.h"
 #include "companions/log.h"
@@ -28,7 +29,7 @@ void Attenuate(std::vector<uint8_t>& pcm, uint32_t sampleBytes, uint32_t levelsB
 }
 
 // Returns the seconds from `arrival` until the device gets to what is written next.
-std::optional<double> DelaySince(std::chrono::steady_clock::time_point arrival, alsa::Playback& device,
+std::optional<double> DelaySince(std::chrono::steady_clock::time_point arrival, sound::Output& device,
                                  const PcmFormat& format) {
   const std::optional<size_t> held = device.HeldSamples();
   const std::chrono::duration<double> waited = std::chrono::steady_clock::now() - arrival;
@@ -51,8 +52,10 @@ void AudioOutput::SetVolume(uint32_t wanted) {
 }
 
 void AudioOutput::SetRenderer(uint32_t number) {
+  std::string id = number ? sound::OutputId(number) : sound::DefaultDevice;
   std::lock_guard guard(lock);
   target.renderer = number;
+  target.id = std::move(id);
   nextTry = {};
 }
 
@@ -118,8 +121,8 @@ void AudioOutput::Play(const PcmFormat& format, const uint8_t* pcm, size_t bytes
 
 void AudioOutput::RunPlaying() {
   const alsa::Quiet quiet;
-  alsa::Playback device;
-  DriftCorrection drift(alsa::PlaybackDelay);
+  std::unique_ptr<sound::Output> device;
+  DriftCorrection drift(sound::PlaybackDelay);
   Target opened;
   std::vector<uint8_t> pcm;
   const auto hasWork = [this] { return isClosed || mustOpen || !queued.empty(); };
@@ -127,7 +130,7 @@ void AudioOutput::RunPlaying() {
     std::unique_lock guard(lock);
     if (!changed.wait_for(guard, EndOfAudioPause, hasWork)) {
       guard.unlock();
-      device.PlayWhatIsThere();
+      if (device) device->PlayWhatIsThere();
       guard.lock();
       changed.wait(guard, hasWork);
     }
@@ -140,40 +143,39 @@ void AudioOutput::RunPlaying() {
     const uint64_t dropsBefore = drops;
     const bool restarts = std::exchange(mustRestart, false);
     guard.unlock();
-    if (restarts) device.Discard();
+    if (restarts && device) device->Discard();
 
-    const bool isOpen = (device.IsOpen() && wanted == opened) || OpenDevice(device, wanted);
+    if (!device || !device->IsOpen() || wanted != opened) {
+      device.reset(); // some can't be opened twice
+      device = OpenDevice(wanted);
+    }
     guard.lock();
     if (std::exchange(mustOpen, false)) changed.notify_all();
     guard.unlock();
-    if (isOpen) opened = wanted;
-    if (!isOpen || pcm.empty()) continue;
-    drift.Apply(wanted.format, DelaySince(arrival, device, wanted.format), pcm);
+    opened = wanted;
+    if (!device || pcm.empty()) continue;
+    drift.Apply(wanted.format, DelaySince(arrival, *device, wanted.format), pcm);
     Attenuate(pcm, wanted.format.SampleBytes(), levelsBelowFull);
-    Write(device, pcm, dropsBefore);
+    Write(*device, pcm, dropsBefore);
   }
 }
 
-bool AudioOutput::OpenDevice(alsa::Playback& device, const Target& wanted) {
-  device.Close();
-  std::string id = alsa::DefaultDevice, failure = "there is no such device";
-  if (wanted.renderer) {
-    const auto devices = alsa::ListDevices(alsa::Direction::Playback);
-    id = wanted.renderer <= devices.size() ? devices[wanted.renderer - 1].id : "";
-  }
-  if (!id.empty()) failure = device.Open(id, wanted.format);
+std::unique_ptr<sound::Output> AudioOutput::OpenDevice(const Target& wanted) {
+  std::string failure = "there is no such device";
+  const std::string id = wanted.id.empty() ? sound::OutputId(wanted.renderer) : wanted.id;
+  std::unique_ptr<sound::Output> device = id.empty() ? nullptr : sound::OpenOutput(id, wanted.format, failure);
   const bool isNew = std::exchange(lastFailure, failure) != failure;
-  if (device.IsOpen()) return true;
+  if (device) return device;
   if (isNew) CompanionLog("SoundOutput( %u, %s ) FAIL!! %s", wanted.renderer, id.c_str(), failure.c_str());
   std::lock_guard guard(lock);
   if (target == wanted) {
     queued.clear();
     nextTry = Clock::now() + RetryPause;
   }
-  return false;
+  return nullptr;
 }
 
-void AudioOutput::Write(alsa::Playback& device, const std::vector<uint8_t>& pcm, uint64_t dropsBefore) {
+void AudioOutput::Write(sound::Output& device, const std::vector<uint8_t>& pcm, uint64_t dropsBefore) {
   for (size_t done = 0; done < pcm.size() && device.IsOpen();) {
     done += device.Write(&pcm[done], pcm.size() - done);
     std::lock_guard guard(lock);

@@ -1,7 +1,7 @@
 // Plays audio on one of the machine's devices.
 #pragma once
 
-#include "companions/engine/output/alsa.h"
+#include "companions/engine/output/sound_device.h"
 #include "platform/leavable_thread.h"
 
 #include <chrono>
@@ -13,13 +13,13 @@ namespace orva {
 inline constexpr PcmFormat UsualAudio = {2, 16, 48000}; // until another format is set
 
 // Blocks may come from any thread and never wait for the device: they are queued, and a thread of the output plays
-// them, alsa::PlaybackDelay after they came however the device's clock drifts. Without a device they are dropped.
+// them, sound::PlaybackDelay after they came however the device's clock drifts. Without a device they are dropped.
 class AudioOutput : public std::enable_shared_from_this<AudioOutput> {
  public:
   void Close(); // The owner calls it: a thread that a sound server holds up is left behind, with a reference to this.
 
   void SetVolume(uint32_t level);    // 0 silent, else 75 (-40 dB) to 100 (as it is)
-  void SetRenderer(uint32_t number); // 0 the default device, else its place in the enumeration, from 1
+  void SetRenderer(uint32_t number); // 0 the default device, else its place in the latest enumeration, from 1
   // Opens the device for audio that follows, and waits for that a moment. Otherwise the first block would be late by
   // the time that it takes, and all others with it.
   void Prepare(const PcmFormat& format);
@@ -33,6 +33,7 @@ class AudioOutput : public std::enable_shared_from_this<AudioOutput> {
   struct Target {
     PcmFormat format;
     uint32_t renderer = 0;
+    std::string id = sound::DefaultDevice; // It goes on to mean this device. Empty: there is none of this number.
     bool operator==(const Target&) const = default;
   };
   // ---- The caller of these three holds the lock
@@ -41,8 +42,8 @@ class AudioOutput : public std::enable_shared_from_this<AudioOutput> {
   bool Start();
 
   void RunPlaying();
-  bool OpenDevice(alsa::Playback& device, const Target& wanted);
-  void Write(alsa::Playback& device, const std::vector<uint8_t>& pcm, uint64_t dropsBefore);
+  std::unique_ptr<sound::Output> OpenDevice(const Target& wanted);
+  void Write(sound::Output& device, const std::vector<uint8_t>& pcm, uint64_t dropsBefore);
 
   std::string lastFailure; // to open a device; only the thread uses it, or who can't start one
 

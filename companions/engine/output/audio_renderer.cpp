@@ -1,4 +1,5 @@
 // The PCM decoder plays the blocks that it is handed.
+#include "companions/engine/codecs/codec.h"
 #include "companions/engine/component.h"
 #include "companions/engine/output/audio_output.h"
 #include "companions/engine/output/view_interfaces.h"

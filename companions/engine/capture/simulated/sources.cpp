@@ -1,5 +1,7 @@
 #include "companions/engine/capture/simulated/sources.h"
 
+#include "companions/engine/codecs/codec.h"
+
 #include <cstring>
 #include <span>
 

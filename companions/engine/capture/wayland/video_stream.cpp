@@ -1,64 +1,17 @@
 #include "companions/engine/capture/wayland/video_stream.h"
 
+#include "companions/engine/output/pipewire_library.h"
 #include "companions/log.h"
-#include "platform/loaded_library.h"
 
 #include <cerrno>
 #include <cstring>
 #include <optional>
 
-#include <pipewire/pipewire.h>
 #include <spa/param/video/format-utils.h>
 #include <unistd.h>
 
 namespace orva::wayland {
 namespace {
-
-// ---- The library
-
-class PipeWire {
- public:
-  static const PipeWire* Load() {                         // null: it is not installed
-    static const PipeWire* const pipeWire = new PipeWire; // it stays, since its threads and tables do
-    return pipeWire->isComplete ? pipeWire : nullptr;
-  }
-
- private:
-  template <class Function>
-  Function* Find(const char* name) {
-    void* const entry = library.Find(name);
-    isComplete = isComplete && entry;
-    return reinterpret_cast<Function*>(entry);
-  }
-
-  const platform::LoadedLibrary library{"libpipewire-0.3.so.0"};
-  bool isComplete = true;
-
- public:
-#define ORVA_PIPEWIRE_ENTRY(name) decltype(::pw_##name)* const name = Find<decltype(::pw_##name)>("pw_" #name)
-  ORVA_PIPEWIRE_ENTRY(init);
-  ORVA_PIPEWIRE_ENTRY(loop_new);
-  ORVA_PIPEWIRE_ENTRY(loop_destroy);
-  ORVA_PIPEWIRE_ENTRY(context_new);
-  ORVA_PIPEWIRE_ENTRY(context_destroy);
-  ORVA_PIPEWIRE_ENTRY(context_connect_fd);
-  ORVA_PIPEWIRE_ENTRY(core_disconnect);
-  ORVA_PIPEWIRE_ENTRY(proxy_destroy);
-  ORVA_PIPEWIRE_ENTRY(properties_new);
-  ORVA_PIPEWIRE_ENTRY(stream_new);
-  ORVA_PIPEWIRE_ENTRY(stream_destroy);
-  ORVA_PIPEWIRE_ENTRY(stream_add_listener);
-  ORVA_PIPEWIRE_ENTRY(stream_connect);
-  ORVA_PIPEWIRE_ENTRY(stream_update_params);
-  ORVA_PIPEWIRE_ENTRY(stream_dequeue_buffer);
-  ORVA_PIPEWIRE_ENTRY(stream_queue_buffer);
-#undef ORVA_PIPEWIRE_ENTRY
-
- private:
-  PipeWire() {
-    if (isComplete) init(nullptr, nullptr);
-  }
-};
 
 // ---- Formats
 
@@ -127,42 +80,33 @@ class Parameters {
 
 class Stream : public VideoStream {
  public:
-  Stream(const PipeWire& pipeWire, Receive receive) : pw(pipeWire), receive(std::move(receive)) {}
+  Stream(const PipeWire& pipeWire, Receive receive) : pw(pipeWire), receive(std::move(receive)), server(pipeWire) {}
 
   ~Stream() override {
     if (stream) pw.stream_destroy(stream);
-    if (registry) pw.proxy_destroy(reinterpret_cast<pw_proxy*>(registry));
-    if (core) pw.core_disconnect(core);
-    if (context) pw.context_destroy(context);
-    if (!loop) return;
-    pw_loop_leave(loop);
-    pw.loop_destroy(loop);
   }
 
   bool Connect(int connection, uint32_t node) {
-    loop = pw.loop_new(nullptr);
-    if (loop) pw_loop_enter(loop);
-    context = loop ? pw.context_new(loop, nullptr, 0) : nullptr;
-    if (!context) {
+    if (!server.context) {
       close(connection);
       return false;
     }
-    core = pw.context_connect_fd(context, connection, nullptr, 0); // closes it in any case
-    if (!core) return false;
+    server.core = pw.context_connect_fd(server.context, connection, nullptr, 0); // closes it in any case
+    if (!server.core) return false;
     coreEvents.version = PW_VERSION_CORE_EVENTS;
     coreEvents.error = OnError;
-    pw_core_add_listener(core, &coreListener, &coreEvents, this);
+    pw_core_add_listener(server.core, &coreListener, &coreEvents, this);
     source = node;
     registryEvents.version = PW_VERSION_REGISTRY_EVENTS;
     registryEvents.global_remove = OnRemoval;
-    registry = pw_core_get_registry(core, PW_VERSION_REGISTRY, 0);
-    if (registry) pw_registry_add_listener(registry, &registryListener, &registryEvents, this);
+    server.registry = pw_core_get_registry(server.core, PW_VERSION_REGISTRY, 0);
+    if (server.registry) pw_registry_add_listener(server.registry, &registryListener, &registryEvents, this);
 
     streamEvents.version = PW_VERSION_STREAM_EVENTS;
     streamEvents.state_changed = OnState;
     streamEvents.param_changed = OnParameter;
     streamEvents.process = OnPictures;
-    stream = pw.stream_new(core, "orva-screen",
+    stream = pw.stream_new(server.core, "orva-screen",
                            pw.properties_new(PW_KEY_MEDIA_TYPE, "Video", PW_KEY_MEDIA_CATEGORY, "Capture",
                                              PW_KEY_MEDIA_ROLE, "Screen", nullptr));
     if (!stream) return false;
@@ -174,9 +118,9 @@ class Stream : public VideoStream {
     return pw.stream_connect(stream, PW_DIRECTION_INPUT, node, flags, formats, std::size(formats)) >= 0;
   }
 
-  int File() const override { return pw_loop_get_fd(loop); }
+  int File() const override { return pw_loop_get_fd(server.loop); }
   State Process() override {
-    while (pw_loop_iterate(loop, 0) > 0) continue;
+    while (pw_loop_iterate(server.loop, 0) > 0) continue;
     return state;
   }
 
@@ -263,10 +207,6 @@ class Stream : public VideoStream {
 
   const PipeWire& pw;
   const Receive receive;
-  pw_loop* loop = nullptr;
-  pw_context* context = nullptr;
-  pw_core* core = nullptr;
-  pw_registry* registry = nullptr;
   pw_stream* stream = nullptr;
   pw_core_events coreEvents = {};
   pw_stream_events streamEvents = {};
@@ -275,12 +215,13 @@ class Stream : public VideoStream {
   uint32_t source = PW_ID_ANY;
   spa_video_info_raw format = {};
   State state = State::Starting;
+  PipeWireConnection server;
 };
 
 } // namespace
 
 std::unique_ptr<VideoStream> VideoStream::Open(int connection, uint32_t node, Receive receive) {
-  const PipeWire* const pipeWire = PipeWire::Load();
+  const PipeWire* const pipeWire = platform::LoadOnce<PipeWire>();
   if (!pipeWire) {
     close(connection);
     CompanionLog("Capture( Desktop ) FAIL!! libpipewire-0.3 IS NOT INSTALLED");
