@@ -148,7 +148,7 @@ Status StreamRecording::Start(const RecordRequest& request) {
 void StreamRecording::Close() {
   const auto close = [this] {
     // The sound of the last frames still waits for the next ones.
-    if (active) ReleaseSound(uint64_t(SecondsToTicks(active->timeline->SectionEnd())));
+    if (active) ReleaseSound(sound.IsAlone() ? FollowingSound::Always : EndOfFrames());
     if (active && active->transcoder) active->transcoder->Drain();
     if (std::exchange(active, std::nullopt)) latestFiles = files.Close();
   };
@@ -173,11 +173,17 @@ Status StreamRecording::Stop(bool noWait, uint32_t milliseconds) {
 }
 
 void StreamRecording::Pause(uint64_t now) {
-  WhileActive([&] { active->timeline->Pause(now); });
+  WhileActive([&] {
+    if (sound.IsAlone()) ReleaseSound(FollowingSound::Always);
+    active->timeline->Pause(now);
+  });
 }
 
 void StreamRecording::Resume(uint64_t now) {
-  WhileActive([&] { active->timeline->Resume(now); });
+  WhileActive([&] {
+    if (sound.IsAlone()) ReleaseSound(FollowingSound::Always); // it belongs into the pause
+    active->timeline->Resume(now);
+  });
 }
 
 void StreamRecording::Segment() {
@@ -216,6 +222,7 @@ void StreamRecording::TakeVideo(const ReceivedPacket& received) {
   packet.presentationTime = received.presentationTime;
   WithLock([&] {
     const uint64_t soundEnd = FollowingSound::EndBefore(packet);
+    sound.NoteVideo();
     if (active && received.isKeyFrame && !FitsFile()) {
       ReleaseSound(soundEnd); // It belongs to the old file.
       if (!ContinueInNewFile()) return;
@@ -233,6 +240,8 @@ void StreamRecording::TakeAudio(const ReceivedPacket& received) {
   });
 }
 
+uint64_t StreamRecording::EndOfFrames() const { return uint64_t(SecondsToTicks(active->timeline->SectionEnd())); }
+
 void StreamRecording::ReleaseSound(uint64_t end) {
   sound.Release(end, [&](const Packet& packet) { StampSound(packet); });
 }
@@ -240,7 +249,7 @@ void StreamRecording::ReleaseSound(uint64_t end) {
 void StreamRecording::StampSound(Packet packet) {
   // Audio of a new format is recorded from the key frame on that begins the new file.
   if (!active || !HasSameAudio(format, active->format)) return;
-  const std::optional<SourceTimeline::Place> place = active->timeline->RetimeAudio(run, &packet);
+  const std::optional<SourceTimeline::Place> place = active->timeline->RetimeAudio(run, &packet, sound.IsAlone());
   if (!place) return;
   if (active->transcoder)
     return active->transcoder->Transcode(BytesOf(packet), {.time = place->time, .section = place->section});

@@ -52,6 +52,7 @@ class StreamRecording {
   std::optional<FileStreams> Prepare();
   bool FitsFile() const;
   bool ContinueInNewFile();
+  uint64_t EndOfFrames() const;
   void ReleaseSound(uint64_t end);
   void StampSound(Packet packet);
   void Close();

@@ -9,45 +9,49 @@
 namespace orva {
 namespace {
 
-// A host that stands still for longer has no room for what it captures meanwhile.
-constexpr int64_t ShortestStall = TicksPerSecond / 20, LongestStall = 3 * TicksPerSecond;
+constexpr int64_t ShortestStall = TicksPerSecond / 20;
 constexpr int64_t WidestSeam = TicksPerSecond / 2;
 
 } // namespace
 
 void AudioEncoding::Encode(PcmBytes pcm, Stamp stamp) {
-  if (IsFollowedBy(stamp)) EncodeLateSound();
+  if (!late.pcm.empty()) JudgeLateSound(stamp);
   if (end.IsForOutput()) CloseSeam(GapBefore(stamp), &pcm, &stamp);
   if (pcm.empty()) return;
 
   // A longer block can't be owed for the gap alone.
   const int64_t gap = int64_t(stamp.time - end.time);
-  const bool mayBeStall = gaps == Gaps::MayBeStalls && end.IsForOutput() && gap > ShortestStall && gap < LongestStall &&
-                          DurationOf(pcm.size(), format) <= gap;
+  const bool mayBeStall =
+      gaps == Gaps::MayBeStalls && end.IsForOutput() && gap > ShortestStall && DurationOf(pcm.size(), format) <= gap;
   if (late.pcm.empty() && !mayBeStall) return EncodeInSync(pcm, stamp);
-  if (late.pcm.empty()) late.first = stamp;
+  if (late.pcm.empty()) late = {.pcm = {}, .first = stamp, .latest = stamp, .steadySince = stamp.time};
   late.pcm.insert(late.pcm.end(), pcm.begin(), pcm.end());
-  late.newest = pcm.size();
   late.latest = stamp;
-  if (FillsGap()) EncodeLateSound();
 }
 
-// A stamp that goes back ends a jump of the clock, and no stall.
-bool AudioEncoding::IsFollowedBy(const Stamp& next) const {
-  const int64_t step = int64_t(next.time - late.latest.time);
-  return next.section != late.latest.section || step < 0 || step >= DurationOf(late.newest, format) * 3 / 4;
+// A stamp that goes back ends a jump of the clock, and no stall. Sound that was fed at once and then ends, such as a
+// short announcement, is heard from then on.
+void AudioEncoding::JudgeLateSound(const Stamp& next) {
+  constexpr int64_t Settling = TicksPerSecond / 4, MostOwed = 60 * TicksPerSecond;
+  const int64_t heard = DurationOf(late.pcm.size(), format), gap = int64_t(late.first.time - end.time);
+  const int64_t surplus = heard - int64_t(next.time - late.first.time);
+  if (next.section != late.first.section || next.time < late.latest.time || heard > MostOwed) return EncodeLateSound();
+  if (surplus > late.surplus) late.surplus = surplus, late.steadySince = next.time;
+  if (surplus >= gap - TicksPerMillisecond) return EncodeLateSound(true);
+  if (surplus < late.surplus - ShortestStall) return EncodeLateSound();
+  if (int64_t(next.time - late.steadySince) >= Settling) EncodeLateSound(true);
 }
 
-// The last block has come in time, so those before it lie in front of that.
-bool AudioEncoding::FillsGap() const {
-  const int64_t before = DurationOf(late.pcm.size() - late.newest, format);
-  return int64_t(late.latest.time - end.time) - before <= ShortestStall;
+void AudioEncoding::EndLateSound() {
+  if (!late.pcm.empty()) JudgeLateSound(late.latest);
+  EncodeLateSound();
 }
 
-void AudioEncoding::EncodeLateSound() {
+void AudioEncoding::EncodeLateSound(bool isOwed) {
   if (late.pcm.empty()) return;
-  EncodeInSync(late.pcm, FillsGap() ? late.first.At(end.time) : late.first);
-  late.pcm.clear();
+  const LateSound sound = std::exchange(late, {});
+  const uint64_t owed = isOwed ? uint64_t(sound.surplus) : 0;
+  EncodeInSync(sound.pcm, sound.first.At(std::max(end.time, sound.first.time - owed)));
 }
 
 void AudioEncoding::EncodeInSync(PcmBytes pcm, const Stamp& stamp) {
@@ -133,13 +137,13 @@ void AudioEncoding::EncodeBlocks(PcmBytes pcm, Stamp start) {
 
 void AudioEncoding::Flush() {
   constexpr size_t MostHeld = 3;
-  EncodeLateSound();
+  EndLateSound();
   if (!encoder.AudioFrameBytes() || !end.IsForOutput()) return;
   EncodeBlocks(std::vector<uint8_t>(MostHeld * encoder.AudioFrameBytes(), SilenceByte(format)), end);
 }
 
 void AudioEncoding::Drain() {
-  EncodeLateSound();
+  EndLateSound();
   for (Packet packet; encoder.HasAudio() && encoder.DrainAudio(&packet);) PutWithStamp(packet);
 }
 

@@ -40,16 +40,18 @@ class AudioEncoding {
   using Change = ClockDrift::Change;
 
   // LateSound has come behind a gap. A host that stamps its sound by the arrival stands still at times, and then brings
-  // all that it owes at once. Only the next blocks tell whether that is so, or the sound has really paused.
+  // what it owes faster than it plays. Where that belongs is known once it has paid back the gap, or comes at its
+  // normal speed again.
   struct LateSound {
     std::vector<uint8_t> pcm;
-    size_t newest = 0;   // bytes of its last block
-    Stamp first, latest; // of its blocks
+    Stamp first, latest;      // of its blocks
+    int64_t surplus = 0;      // so much more sound than time there has been, at most
+    uint64_t steadySince = 0; // when that last grew
   };
 
-  bool IsFollowedBy(const Stamp& next) const; // and not just more late sound
-  bool FillsGap() const;
-  void EncodeLateSound();
+  void JudgeLateSound(const Stamp& next);
+  void EndLateSound();
+  void EncodeLateSound(bool isOwed = false); // true: all of it was captured in the gap, or at normal speed behind it
   void EncodeInSync(PcmBytes pcm, const Stamp& stamp);
   int64_t GapBefore(const Stamp& stamp);
   void CloseSeam(int64_t gap, PcmBytes* pcm, Stamp* stamp);

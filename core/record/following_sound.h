@@ -1,9 +1,12 @@
 // In a FollowingSound, the packets of a source's sound wait until the video of their time has come. A source whose
 // encoder has B-frames sends them up to seconds before it, and a recording can only begin, or go on after a pause, with
 // a key frame. Sound is released behind its video, so that the file writer takes it at once and doesn't keep it again.
+// Where the video has stopped, as when the camera is switched off in a call, the sound goes on alone.
 #pragma once
 
 #include "core/record/waiting_packets.h"
+
+#include <optional>
 
 namespace orva {
 
@@ -14,9 +17,12 @@ class FollowingSound {
   void Put(const Packet& packet) {
     packets.Put(0, packet);
     latest = packet.presentationTime;
+    if (!aloneSince) aloneSince = latest;
   }
+  void NoteVideo() { aloneSince.reset(); }
+  bool IsAlone() const { return aloneSince && int64_t(latest - *aloneSince) >= TicksPerSecond; }
 
-  // Passes on what is heard before this time, and what has waited too long because the video has stopped.
+  // Passes on what is heard before this time, and what has waited too long.
   template <class Write>
   void Release(uint64_t end, Write write) {
     constexpr int64_t LongestWait = 10 * TicksPerSecond;
@@ -35,6 +41,7 @@ class FollowingSound {
  private:
   WaitingPackets packets;
   uint64_t latest = 0;
+  std::optional<uint64_t> aloneSince; // no frame has come since this sound
 };
 
 } // namespace orva

@@ -35,7 +35,7 @@ void SourceTimeline::Pause(uint64_t now) {
   const std::lock_guard guard(lock);
   if (mode == Mode::Unarmed || pauseTime) return;
   pauseTime = now;
-  if (!hasVideo || mode != Mode::Writing) return;
+  if (!hasVideo || !hasSectionBegun) return;
   if (pausedSections.size() == MostSections) pausedSections.erase(pausedSections.begin());
   pausedSections.push_back({run, sectionShown, framesEnd, *shift, section});
 }
@@ -73,7 +73,7 @@ SourceTimeline::VideoPlacement SourceTimeline::PlaceFrame(SampleTime sample, boo
   }
   lastVideoTime = time;
   const double shown = sample.seconds + shownLater;
-  if (mode != Mode::Writing) sectionShown = framesEnd = shown;
+  if (!std::exchange(hasSectionBegun, true)) sectionShown = framesEnd = shown;
   framesEnd = std::max(framesEnd, shown + framePeriod);
   end = std::max(end.value_or(0), time + shownLater + framePeriod);
   return {Place{NearestTick(time), section, std::exchange(mode, Mode::Writing) != Mode::Writing}};
@@ -96,7 +96,7 @@ double SourceTimeline::SectionEnd() const {
 
 std::optional<SourceTimeline::Place> SourceTimeline::PlaceSound(SampleTime sample, double seconds, double earliest,
                                                                 bool isPacket) {
-  if (!Admits(sample.run) || (hasVideo && (mode != Mode::Writing || sample.seconds < earliest))) return std::nullopt;
+  if (!Admits(sample.run) || (hasVideo && (!hasSectionBegun || sample.seconds < earliest))) return std::nullopt;
   const double time = Written(sample.seconds, 0, isPacket);
   end = std::max(end.value_or(0), time + seconds);
   return Place{NearestTick(time), section};
@@ -124,10 +124,14 @@ SourceTimeline::VideoPlacement SourceTimeline::RetimeVideo(uint64_t packetRun, P
   return placement;
 }
 
-std::optional<SourceTimeline::Place> SourceTimeline::RetimeAudio(uint64_t packetRun, Packet* packet) {
+std::optional<SourceTimeline::Place> SourceTimeline::RetimeAudio(uint64_t packetRun, Packet* packet, bool isAlone) {
   constexpr double UsualPacketSeconds = 0.025; // matters only where the next run is joined to this one
   const SampleTime sample = {packetRun, TicksToSeconds(packet->presentationTime)};
   const std::lock_guard guard(lock);
+  if (isAlone && Admits(packetRun)) {
+    if (!std::exchange(hasSectionBegun, true)) sectionShown = sample.seconds;
+    framesEnd = std::max(framesEnd, sample.seconds + UsualPacketSeconds);
+  }
   std::optional<Place> place = PlaceSound(sample, UsualPacketSeconds, sectionShown, /*isPacket=*/true);
   if (!place) place = PlaceLateSound(sample, UsualPacketSeconds);
   if (place) packet->presentationTime = packet->decodeTime = place->time;
@@ -147,6 +151,7 @@ bool SourceTimeline::Admits(uint64_t sampleRun) {
 
 void SourceTimeline::Interrupt() {
   mode = Mode::Armed;
+  hasSectionBegun = false;
   ++section;
 }
 

@@ -53,9 +53,9 @@ class SourceTimeline {
 
   // These do the same for packets, and replace their times. Drop the packet when there is no place. Sound may come
   // after the video of its time, also when the recording has been paused meanwhile. It has a place from the key frame
-  // on with which a section begins, and up to the end of the last frame.
+  // on with which a section begins, and up to the end of the last frame. Sound that is alone may begin a section, too.
   VideoPlacement RetimeVideo(uint64_t run, Packet* packet);
-  std::optional<Place> RetimeAudio(uint64_t run, Packet* packet);
+  std::optional<Place> RetimeAudio(uint64_t run, Packet* packet, bool isAlone = false);
 
  private:
   enum class Mode { Unarmed, Armed, KeyFrameRequested, Writing };
@@ -87,6 +87,7 @@ class SourceTimeline {
   uint64_t run = 0;
   std::optional<double> shift = 0; // from sample times to written ones; empty: the next sample goes to `end`
   std::optional<double> lastVideoTime, end;
+  bool hasSectionBegun = false;           // with a frame, or with sound that is alone
   double sectionShown = 0, framesEnd = 0; // on the source's clock
   uint32_t section = 0;
 };

@@ -466,11 +466,12 @@ ORVA_API uint32_t ORVA_REGISTER_BROADCAST_CLIENT_PELCO_COMMAND_CALLBACK(void* cl
 /** @} */
 
 /** @name Recording
- * Video is written as it is received, from the next key frame on. So is audio, unless the container cannot hold it, or
- * its codec has no number, as E-AC-3 and HE-AAC: then it becomes AAC. But AVI, WAV and WMA always get PCM, DICOM AAC,
- * and MP3 files MP3. When the sender changes its video codec or its audio format, a new segment begins, and in DICOM
- * also for a new frame size. A start first stops the recording of that stream that is still running. Without a
- * recording, the stop, pause, resume and segment calls do nothing and return 0.
+ * Video is written as it is received, from the next key frame on. Audio comes with it, and goes on alone where no
+ * picture has come for ten seconds, as from a peer whose camera is off. It is written as it is received, too, unless
+ * the container cannot hold it, or its codec has no number, as E-AC-3 and HE-AAC: then it becomes AAC. But AVI, WAV and
+ * WMA always get PCM, DICOM AAC, and MP3 files MP3. When the sender changes its video codec or its audio format, a new
+ * segment begins, and in DICOM also for a new frame size. A start first stops the recording of that stream that is
+ * still running. Without a recording, the stop, pause, resume and segment calls do nothing and return 0.
  * @{ */
 
 /** Starts to record a stream.

@@ -102,8 +102,9 @@ std::vector<Device> List(Direction direction) {
   std::vector<Device> devices; // outlives the connection, which may still call back
   Connection server(*pulse);
   if (!server.Connect()) return {};
-  server.Finish(direction == Direction::Capture ? pulse->context_get_source_info_list(server.context, AddSource, &devices)
-                                                : pulse->context_get_sink_info_list(server.context, AddSink, &devices));
+  server.Finish(direction == Direction::Capture
+                    ? pulse->context_get_source_info_list(server.context, AddSource, &devices)
+                    : pulse->context_get_sink_info_list(server.context, AddSink, &devices));
   return devices;
 }
 

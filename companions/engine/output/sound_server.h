@@ -45,9 +45,9 @@ class ServerStream : public std::enable_shared_from_this<ServerStream> {
   // ---- For the server's thread
   static constexpr int WaitMilliseconds = 20; // until it looks again whether the stream is to end
   bool IsWanted() const { return isWanted; }
-  void NoteRunning(); // The device has taken the stream.
+  void NoteRunning();                      // The device has taken the stream.
   void Put(const void* pcm, size_t bytes); // null: silence
-  void Take(void* pcm, size_t bytes); // with silence for what isn't there
+  void Take(void* pcm, size_t bytes);      // with silence for what isn't there
 
  private:
   const size_t fullBytes = size_t(PlaybackDelay * format.sampleRate) * format.FrameBytes();
