@@ -73,6 +73,7 @@ constexpr FileStructure flv = {
     .streamOptions = "flvflags=no_duration_filesize",
     .video = {color::H264},
     .audio = {audio::Aac, audio::AacAdts, audio::Mp3},
+    .eraseEmptyTracks = containers::EraseInFlv,
 };
 
 constexpr FileStructure transportStream = {

@@ -158,7 +158,7 @@ void ContainerWriter::ChooseTracks() {
     if (first && track->IsCompressedVideo()) FindParameterSets(track->codec, first->data, track->parameterSets);
     if (first) track->firstPacketBytes = first->data.size();
     if (isEmptyRecording) track->AssumeParameterSets();
-    const bool canDescribe = first || !(plan.format.isFragmented && track->NeedsFirstPacket()) ||
+    const bool canDescribe = first || plan.format.HasIndexAtEnd() || !track->NeedsFirstPacket() ||
                              (isEmptyRecording && track->IsCompressedVideo());
     // The sound of stored data may begin with a later piece, and nobody waits for it.
     const bool comesLater = plan.isOffline && track->kind == Track::Kind::Audio && !structure.isTransportStream;
@@ -209,7 +209,7 @@ bool ContainerWriter::StartMuxer() {
 bool ContainerWriter::Join(const TrackPacket& first) {
   Track& track = *plan.tracks[first.track];
   if (track.IsCompressedVideo()) FindParameterSets(track.codec, first.data, track.parameterSets);
-  chosen.push_back(first.track);
+  chosen.insert(std::ranges::upper_bound(chosen, first.track), first.track); // players take the first of each kind
   const bool isEnded = Check(muxer->Finish({}));
   muxer.reset();
   return isEnded && StartMuxer();

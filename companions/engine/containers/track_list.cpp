@@ -84,4 +84,20 @@ void EraseInAsf(Chunk header, const std::vector<bool>& isEmpty) {
   Rename(FindChunks(header.subspan(FirstObjectAt), AsfObject, StreamProperties), isEmpty, AsfObject.nameAt, Padding);
 }
 
+// Only the sound can be listed before it comes. The tag that describes it becomes a command, of which video has some
+// that mean nothing to players.
+void EraseInFlv(Chunk header, const std::vector<bool>& isEmpty) {
+  constexpr size_t FlagsAt = 4, FirstTagAt = 13, TagHeaderBytes = 11, TagEndBytes = 4;
+  constexpr uint8_t HasAudio = 4, AudioTag = 8, VideoTag = 9, Command[] = {0x57, 2};
+  if (!isEmpty.back()) return;
+  header[FlagsAt] &= uint8_t(~HasAudio);
+  for (size_t at = FirstTagAt; at + TagHeaderBytes + sizeof Command < header.size();) {
+    if (header[at] == AudioTag) {
+      header[at] = VideoTag;
+      std::ranges::copy(Command, &header[at + TagHeaderBytes]);
+    }
+    at += TagHeaderBytes + AV_RB24(&header[at + 1]) + TagEndBytes;
+  }
+}
+
 } // namespace orva::containers

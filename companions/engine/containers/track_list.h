@@ -13,6 +13,7 @@ namespace orva::containers {
 void EraseInMp4(std::span<uint8_t> header, const std::vector<bool>& isEmpty); // only where the header comes first
 void EraseInAvi(std::span<uint8_t> header, const std::vector<bool>& isEmpty); // only the last tracks can go
 void EraseInAsf(std::span<uint8_t> header, const std::vector<bool>& isEmpty);
+void EraseInFlv(std::span<uint8_t> header, const std::vector<bool>& isEmpty);
 
 // Marks H.264 and H.265 as bringing their parameter sets themselves. `header` begins with the movie box, or with boxes
 // before it.

@@ -89,7 +89,6 @@ int FileInput::OpenDemuxer() {
   // It has no decode times. libavformat finds them once it knows how many frames are reordered, and at less than a
   // frame a second it would give up before.
   if (request.format == "matroska" && !request.splice) opening.options["analyzeduration"] = "60000000"; // microseconds
-  if (request.format == "mpegts" && request.findsLateStreams) opening.options["scan_all_pmts"] = "1";
   if (request.format == "hls")
     opening.options = {{"format_whitelist", SegmentFormats}, {"live_start_index", "0"}, {"max_reload", "2"}};
   return demuxer.Open(std::move(opening));

@@ -24,9 +24,6 @@ class FileInput {
     std::optional<Splice> splice = std::nullopt; // none: the file is complete
     // The times of an MP4 file's packets are in its headers. Only those are read, and the packets' bytes are zeros.
     bool skipsMedia = false;
-    // Looks for streams that a transport stream announces later than others, as when the camera comes after the sound.
-    // A damaged one may announce what it doesn't have.
-    bool findsLateStreams = false;
     TimeFaults faults = {}; // see Demuxer
     std::function<bool()> isInterrupted = nullptr;
     // This is called at the end of what has been written so far. It waits a moment, and returns false to give up.

@@ -3,6 +3,7 @@
 #include "companions/engine/api/file_writer.h"
 #include "companions/engine/containers/container.h"
 #include "companions/engine/containers/track.h"
+#include "companions/engine/file/late_tracks.h"
 #include "companions/engine/libav_log.h"
 #include "companions/engine/source/copied_audio.h"
 #include "companions/engine/source/decoders.h"
@@ -33,13 +34,6 @@ bool IsPlayableAudio(const StreamInfo& stream) {
   return stream.kind == StreamKind::Audio && stream.pcm.IsValid() && avcodec_find_decoder(stream.parameters->codec_id);
 }
 
-// Without a format it can't be played. It may only begin late.
-bool Lists(StreamKind kind, const Demuxer& demuxer) {
-  return std::ranges::any_of(demuxer.Streams(), [&](const StreamInfo& stream) {
-    return stream.kind == kind && !(kind == StreamKind::Audio ? stream.pcm.IsSet() : stream.width != 0);
-  });
-}
-
 // The stream types of a transport stream's program map tell this. libavformat hands them on as the tag.
 bool IsSecondView(const StreamInfo& stream) {
   constexpr uint32_t MultiviewH264 = 0x20, AdditionalMpeg2View = 0x22, AdditionalH264View = 0x23;
@@ -49,9 +43,7 @@ bool IsSecondView(const StreamInfo& stream) {
 
 FileHeader ReadHeader(const AVFormatContext& context) {
   FileHeader header;
-  for (size_t i = 0; i < std::size(header.texts); ++i)
-    if (const AVDictionaryEntry* tag = av_dict_get(context.metadata, containers::FileTags::Names[i], nullptr, 0))
-      header.texts[i] = tag->value;
+  ReadTexts(context, header.texts);
   for (const AVStream* stream : std::span(context.streams, context.nb_streams)) {
     const AVCodecID codec = stream->codecpar->codec_id;
     if (header.thumbnail.empty() && stream->attached_pic.size > 0 &&
@@ -131,12 +123,7 @@ bool SourceFile::Probe() {
   if (error) return false;
   input.demuxer.Analyze(); // what it finds despite an error is worth a try
   ChooseStreams(input.demuxer);
-  findsLateStreams = !isGrowing && !video && Lists(StreamKind::Video, input.demuxer);
-  if (findsLateStreams || (!isGrowing && !audio && Lists(StreamKind::Audio, input.demuxer))) {
-    if (input.Open({.findsLateStreams = findsLateStreams})) return false;
-    input.demuxer.AnalyzePatiently();
-    ChooseStreams(input.demuxer);
-  }
+  if (!isGrowing && !(video && audio) && !FindLateTracks(input)) return false;
   areAllDescribed = std::ranges::all_of(input.demuxer.Streams(), IsDescribed);
   if (!video && !audio) return false;
   Describe(input.demuxer);
@@ -171,6 +158,24 @@ bool SourceFile::Probe() {
   origin = faults.StartOf(origin); // Up to here it is what libavformat takes for the start.
   if (description.aacCore && !audio->parameters->extradata_size)
     description.aacCore = CoreInPackets(input.demuxer, streams.audio);
+  return true;
+}
+
+// Returns false when the file can't be read any more.
+bool SourceFile::FindLateTracks(FileInput& input) {
+  if (format == "mpegts") {
+    if (std::vector<Patch> tables = ListLateTracks(*bytes); !tables.empty()) {
+      input.Close();
+      bytes->Mend(std::move(tables));
+      if (input.Open({.format = format})) return false;
+      input.demuxer.Analyze();
+    }
+    DescribeLateTracks(bytes, input.demuxer);
+  } else if (std::ranges::any_of(input.demuxer.Streams(), &StreamInfo::LacksFormat)) {
+    if (input.Open({.format = format})) return false;
+    input.demuxer.AnalyzePatiently();
+  }
+  ChooseStreams(input.demuxer);
   return true;
 }
 
@@ -229,7 +234,6 @@ void SourceFile::Describe(const Demuxer& demuxer) {
 
 bool SourceFile::OpenInputAt(FileInput& input, FileInput::Request request, const Splice& splice) const {
   request.format = format;
-  request.findsLateStreams = findsLateStreams;
   request.faults = faults;
   if (isGrowing) request.splice = splice;
   if (input.Open(std::move(request))) return false;
@@ -237,6 +241,8 @@ bool SourceFile::OpenInputAt(FileInput& input, FileInput::Request request, const
   // a growing file gets as little of it as possible.
   if (isGrowing) input.demuxer.Context().fps_probe_size = 0;
   if (isGrowing ? format == "mpegts" : format != "mov" || faults.lacksOrder) input.demuxer.Analyze();
+  for (const std::optional<StreamInfo>& track : {video, audio})
+    if (track) input.demuxer.Describe(*track);
   return true;
 }
 

@@ -73,6 +73,7 @@ class SourceFile {
 
  private:
   bool Probe();
+  bool FindLateTracks(FileInput& input);
   void ChooseStreams(const Demuxer& demuxer);
   void Describe(const Demuxer& demuxer);
   void ReadPieces();
@@ -87,7 +88,6 @@ class SourceFile {
   const std::shared_ptr<FileBytes> bytes;
   std::string format;
   bool isGrowing = false, areAllDescribed = false;
-  bool findsLateStreams = false; // see FileInput
   std::unique_ptr<const EditedPieces> pieces;
   ChosenStreams streams;
   std::optional<StreamInfo> video, audio;

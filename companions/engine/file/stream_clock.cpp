@@ -1,8 +1,11 @@
 #include "companions/engine/file/stream_clock.h"
 
+#include "companions/engine/program_table.h"
 #include "companions/engine/transport_packet.h"
 
 #include <algorithm>
+#include <map>
+#include <utility>
 
 namespace orva::source {
 namespace {
@@ -85,6 +88,27 @@ std::vector<int64_t> ReadFrameTimes(const FileBytes& bytes, uint64_t start, uint
   std::vector<int64_t>& times = video.empty() ? audio : video;
   std::ranges::sort(times);
   return times;
+}
+
+// Returns whether all packets between these places of a transport stream, and some around them, are numbered in one
+// row. So the recorder had nothing to write for a while, and time has passed. Behind a joint the numbers begin anew.
+bool CountsOn(const FileBytes& bytes, uint64_t from, uint64_t to) {
+  constexpr uint64_t Around = 64 << 10;
+  constexpr uint8_t HasPayload = 0x10, CounterBits = 15;
+  constexpr uint32_t Filling = 0x1FFF; // the id of packets without a number
+  const uint64_t start = from - std::min(from, Around);
+  std::vector<uint8_t> part(to + Around - start);
+  part.resize(bytes.Read(start, part));
+  std::map<uint32_t, uint32_t> last;
+  for (size_t at = 0, distance; at + BytesToTell < part.size(); at += std::max<size_t>(distance, 1)) {
+    const Bytes packet = Bytes(part).subspan(at);
+    distance = TransportPacketDistance(packet);
+    const uint32_t id = TransportPacketId(packet), counter = packet[3] & CounterBits;
+    if (!distance || !(packet[3] & HasPayload) || id == Filling) continue;
+    const auto known = last.try_emplace(id, counter).first;
+    if (((counter - std::exchange(known->second, counter)) & CounterBits) > 1) return false;
+  }
+  return true;
 }
 
 } // namespace
@@ -227,7 +251,9 @@ std::vector<StreamClock::Interval> StreamClock::Search(const FileBytes& bytes, c
     if (!follows(*reading)) {
       if (isStray(reading)) continue;
       close();
-      parts.push_back({last, *reading, StepOver(bytes, last, *reading), /*isJump=*/true, /*isSearched=*/true});
+      const bool isPause = !isProgramStream && CountsOn(bytes, last.position, reading->position);
+      const int64_t elapsed = isPause ? Elapsed(last.clock, reading->clock) : StepOver(bytes, last, *reading);
+      parts.push_back({last, *reading, elapsed, /*isJump=*/!isPause, /*isSearched=*/true});
       start = *reading;
     }
     last = *reading;

@@ -15,9 +15,8 @@ constexpr int64_t FarthestBack = TicksPerSecond / 2; // Decode times rise, but f
 
 } // namespace
 
-ContinuousTimes::ContinuousTimes(PacketsAhead& packets, const std::vector<Track>& tracks, int64_t shift,
-                                 int64_t longestPause)
-    : packets(packets), longestPause(longestPause), shifts({shift}) {
+ContinuousTimes::ContinuousTimes(PacketsAhead& packets, const std::vector<Track>& tracks, int64_t shift)
+    : packets(packets), shifts({shift}) {
   for (const Track& track : tracks) lanes.push_back({track, shift});
 }
 
@@ -37,10 +36,10 @@ int64_t ContinuousTimes::Lane::ShownTimeOf(const SourcePacket& packet) const {
   return shown - time > LeastJump() ? time : shown;
 }
 
-bool ContinuousTimes::Place(SourcePacket& packet) {
+bool ContinuousTimes::Place(SourcePacket& packet, int64_t longestPause) {
   Lane& lane = lanes[size_t(packet.Stream())];
   if (lane.role == Role::Follows) lane.shift = shifts.back();
-  const bool hasJumped = lane.role == Role::Leads && lane.last != NoTime && ChooseShift(lane, packet);
+  const bool hasJumped = lane.role == Role::Leads && lane.last != NoTime && ChooseShift(lane, packet, longestPause);
   packet.Shift(lane.shift);
   Pass(lane, packet, hasJumped);
   return hasJumped;
@@ -64,7 +63,7 @@ void ContinuousTimes::Pass(Lane& lane, const SourcePacket& packet, bool hasJumpe
 
 // Another track may have jumped already, and the shift from there on fits this one, too. So does an earlier shift where
 // the file goes on as if nothing had been. Whatever happens, all tracks soon have the same one again.
-bool ContinuousTimes::ChooseShift(Lane& lane, const SourcePacket& packet) {
+bool ContinuousTimes::ChooseShift(Lane& lane, const SourcePacket& packet, int64_t longestPause) {
   constexpr int64_t Interleaving = 2 * TicksPerSecond;
   // Where only the presentation times are known, frames come in another order.
   const int64_t mostOverlap = lane.hasGuessedTimes ? FarthestBack / 2 : TicksPerSecond / 50;

@@ -23,11 +23,11 @@ class ContinuousTimes {
     bool hasGuessedTimes = false;
   };
 
-  // `shift` is added to all times up to the first jump, and `longestPause` is the longest that is none.
-  ContinuousTimes(PacketsAhead& packets, const std::vector<Track>& tracks, int64_t shift, int64_t longestPause);
+  // `shift` is added to all times up to the first jump.
+  ContinuousTimes(PacketsAhead& packets, const std::vector<Track>& tracks, int64_t shift);
 
-  // Gives the next packet its time, and returns whether the track has jumped there.
-  bool Place(source::SourcePacket& packet);
+  // Gives the next packet its time, and returns whether the track has jumped there. Up to `longestPause` it has not.
+  bool Place(source::SourcePacket& packet, int64_t longestPause);
 
   // Whether the last packet came later than its track goes on.
   bool IsBehindGap() const { return isBehindGap; }
@@ -56,7 +56,7 @@ class ContinuousTimes {
   static int64_t DecodeTimeOf(const source::SourcePacket& packet) {
     return std::min(packet.DecodeTime(), packet.PresentationTime());
   }
-  bool ChooseShift(Lane& lane, const source::SourcePacket& packet);
+  bool ChooseShift(Lane& lane, const source::SourcePacket& packet, int64_t longestPause);
   bool BeginsStray(const Lane& lane, const source::SourcePacket& packet);
   int64_t ShiftBehindJump(const source::SourcePacket& packet, bool mayBeAlone);
   void UseFromNowOn(int64_t shift);
@@ -64,7 +64,6 @@ class ContinuousTimes {
 
   PacketsAhead& packets;
   std::vector<Lane> lanes;
-  const int64_t longestPause;
   std::deque<int64_t> shifts;    // the last ones, the newest behind
   int64_t end = 0, lastJump = 0; // the latter: where a shift was chosen
   bool isBehindGap = false;

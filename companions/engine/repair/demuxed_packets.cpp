@@ -1,5 +1,6 @@
 #include "companions/engine/bitstream.h"
 #include "companions/engine/file/edited_pieces.h"
+#include "companions/engine/file/late_tracks.h"
 #include "companions/engine/libav_log.h"
 #include "companions/engine/repair/continuous_times.h"
 #include "companions/engine/repair/frame_order.h"
@@ -67,7 +68,7 @@ class DemuxedPackets final : public Salvage {
   }
 
   // `isPatient`: also looks for the first packets of tracks that begin late.
-  bool Open(bool isPatient, bool findsLateStreams = false);
+  bool Open(bool isPatient);
   bool MayLackTrack() const { return mayLackTrack; } // that isn't described yet
   uint64_t BytesToLastFrame() const;                 // from the end of the file; 0: its index leads to none behind it
   std::optional<TrackPacket> Next() override;
@@ -112,9 +113,9 @@ class DemuxedPackets final : public Salvage {
   std::optional<int64_t> lastDamage; // how far the file had been read then
 };
 
-bool DemuxedPackets::Open(bool isPatient, bool findsLateStreams) {
+bool DemuxedPackets::Open(bool isPatient) {
   const TimeFaults faults = FindTimeFaults(bytes);
-  if (input.Open({.findsLateStreams = findsLateStreams, .faults = faults})) return false;
+  if (input.Open({.faults = faults})) return false;
   {
     // The analysis reads ahead. Of its messages only this one is surely about damage: it also tries decoders.
     const LibavMessageTap tap(
@@ -123,6 +124,7 @@ bool DemuxedPackets::Open(bool isPatient, bool findsLateStreams) {
     (void)(isPatient ? input.demuxer.AnalyzePatiently() : input.demuxer.Analyze());
   }
   const std::string& format = input.Format();
+  if (format == "mpegts") DescribeLateTracks(bytes, input.demuxer);
   TrackList list(input.demuxer);
   const size_t videoTracks = list.Count(Track::Kind::Video), audioTracks = list.Count(Track::Kind::Audio);
   const bool listsTracks = format != "flv" && format != "mpeg";
@@ -166,9 +168,7 @@ uint64_t DemuxedPackets::BytesToLastFrame() const {
 
 void DemuxedPackets::ReadTags() {
   const AVFormatContext& context = input.demuxer.Context();
-  for (size_t i = 0; i < std::size(tags.texts); ++i)
-    if (const AVDictionaryEntry* tag = av_dict_get(context.metadata, FileTags::Names[i], nullptr, 0))
-      tags.texts[i] = tag->value;
+  ReadTexts(context, tags.texts);
   tags.origin = ReadOriginTags(context);
   for (size_t index = 0; index < lanes.size(); ++index)
     if (const std::string language = ReadLanguage(*context.streams[index]); lanes[index].IsAudio() && !language.empty())
@@ -177,7 +177,6 @@ void DemuxedPackets::ReadTags() {
   if (first != lanes.end()) tags.picture = ReadPictureTags(*context.streams[first - lanes.begin()]);
 }
 
-// Video without audio may be a time lapse.
 void DemuxedPackets::FollowTimes(const TimeFaults& faults) {
   using Role = ContinuousTimes::Role;
   std::vector<ContinuousTimes::Track> followed;
@@ -185,10 +184,9 @@ void DemuxedPackets::FollowTimes(const TimeFaults& faults) {
     const Role role = !lane.slot ? Role::Ignored : lane.slot == MetadataTrack ? Role::Follows : Role::Leads;
     followed.push_back({role, HasGuessedTimes(lane)});
   }
-  const int64_t longestPause = tracks[FirstAudioTrack] ? 60 : 3600;
   const int64_t stated = input.demuxer.Context().start_time;
   const int64_t start = faults.StartOf(stated == NoTime ? 0 : ToTicks(stated, {1, AV_TIME_BASE}));
-  times.emplace(packets, followed, -start, longestPause * TicksPerSecond);
+  times.emplace(packets, followed, -start);
 }
 
 // A program stream doesn't count its packets, and those next to a loss may fit. It has no times for some frames, which
@@ -256,7 +254,10 @@ bool DemuxedPackets::LacksFrame(const Lane& lane, bool hasJumped) const {
 
 TrackPacket DemuxedPackets::Take(Lane& lane) {
   const bool isKeyFrame = IsKeyFrame(lane);
-  const bool hasJumped = times->Place(packet);
+  // A recorder may have had no input for long. Where something is lost, that is rather a piece that was cut out, unless
+  // there is no sound: then it may be a time lapse.
+  const int64_t longestPause = tracks[FirstAudioTrack] && IsNearDamage() ? 60 : 3600;
+  const bool hasJumped = times->Place(packet, longestPause * TicksPerSecond);
   if (hasJumped) MeetDamage();
   if (const auto group = lane.order ? lane.order->Add(packet) : std::nullopt) MeetIncompleteGroup(lane, *group);
   if (lane.slot != MetadataTrack) {
@@ -319,6 +320,8 @@ std::unique_ptr<Salvage> ReadDemuxedPackets(const std::string& name, const FileP
   std::vector<Patch> patches = part.patches;
   for (const auto mend : {MendMatroska, MendMp4, MendFlv, MendAvi, MendWav, MendProgramStream})
     if (patches.empty()) patches = mend(*bytes);
+  std::ranges::copy(ListLateTracks(*bytes), std::back_inserter(patches));
+  std::ranges::stable_sort(patches, {}, &Patch::start);
   if (!patches.empty()) bytes->Mend(patches);
   auto packets = std::make_unique<DemuxedPackets>(bytes, part.hasRepeat);
   bool hasTracks = packets->Open(/*isPatient=*/false);
@@ -330,9 +333,8 @@ std::unique_ptr<Salvage> ReadDemuxedPackets(const std::string& name, const FileP
     hasTracks = packets->Open(/*isPatient=*/false);
   }
   if (!packets->MayLackTrack()) return hasTracks ? std::move(packets) : nullptr;
-  const bool findsLateStreams = !HasVideo(packets->tracks);
   packets = std::make_unique<DemuxedPackets>(bytes, part.hasRepeat);
-  return packets->Open(/*isPatient=*/true, findsLateStreams) ? std::move(packets) : nullptr;
+  return packets->Open(/*isPatient=*/true) ? std::move(packets) : nullptr;
 }
 
 } // namespace orva::repair

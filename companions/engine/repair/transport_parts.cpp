@@ -2,12 +2,12 @@
 // other numbers for further ones, and leaves them out if they begin late. Where a number goes on with another kind of
 // stream, it doesn't even notice.
 #include "companions/bytes.h"
+#include "companions/engine/program_table.h"
 #include "companions/engine/repair/salvage.h"
 #include "companions/engine/repair/structure.h"
 #include "companions/engine/transport_packet.h"
 
 extern "C" {
-#include <libavutil/crc.h>
 #include <libavutil/intreadwrite.h>
 }
 
@@ -19,18 +19,7 @@ extern "C" {
 namespace orva::repair {
 namespace {
 
-constexpr size_t HeadBytes = 4;
 constexpr uint32_t Filling = 0x1FFF; // the number of packets that are all alike
-
-uint32_t IdAt(const uint8_t* at) { return (at[0] & 31u) << 8 | at[1]; }
-
-// Returns what a packet carries if that begins in it: a frame, a block of audio, or a table.
-Bytes ReadBegin(Bytes packet) {
-  constexpr uint8_t BeginsUnit = 0x40, HasAdaptation = 0x20, HasPayload = 0x10;
-  if (!(packet[1] & BeginsUnit) || !(packet[3] & HasPayload)) return {};
-  const size_t start = HeadBytes + (packet[3] & HasAdaptation ? 1u + packet[HeadBytes] : 0);
-  return start < TransportPacketBytes ? packet.subspan(start, TransportPacketBytes - start) : Bytes();
-}
 
 bool BeginsMedia(Bytes begin) {
   constexpr uint8_t FirstAudio = 0xC0, LastVideo = 0xEF, PrivateAudio = 0xBD;
@@ -47,26 +36,6 @@ std::optional<int64_t> ReadFrameTime(Bytes begin) {
   return int64_t(time[0] >> 1 & 7) << 30 | int64_t(AV_RB16(time + 1) >> 1) << 15 | AV_RB16(time + 3) >> 1;
 }
 
-using StreamTypes = std::map<uint32_t, uint8_t>; // by the number of the packets
-
-// Returns the streams of a program table, or none where there is no sound one. Few need more than a packet.
-StreamTypes ReadProgramTable(Bytes begin) {
-  constexpr uint8_t ProgramTable = 2;
-  constexpr size_t SizeEnd = 3, TableHeadBytes = 12, StreamHeadBytes = 5, ChecksumBytes = 4;
-  StreamTypes types;
-  if (begin.empty() || begin.size() <= 1u + begin[0] + TableHeadBytes) return types;
-  const Bytes table = begin.subspan(1u + begin[0]);
-  const auto sizeAt = [&](size_t at) { return (table[at] & 15u) << 8 | table[at + 1]; };
-  const size_t size = SizeEnd + sizeAt(1);
-  if (table[0] != ProgramTable || size > table.size() || size < TableHeadBytes + ChecksumBytes ||
-      av_crc(av_crc_get_table(AV_CRC_32_IEEE), UINT32_MAX, table.data(), size))
-    return types;
-  const size_t end = size - ChecksumBytes;
-  for (size_t at = TableHeadBytes + sizeAt(10); at + StreamHeadBytes <= end; at += StreamHeadBytes + sizeAt(at + 3))
-    types[IdAt(&table[at + 1])] = table[at];
-  return types;
-}
-
 // Networks may deliver packets twice, and some senders do it on purpose. A demuxer takes both.
 class RepeatedPackets {
  public:
@@ -75,7 +44,7 @@ class RepeatedPackets {
     constexpr uint8_t HasPayload = 0x10;
     constexpr size_t ClockEnd = 12; // One that is sent again has another time.
     if (!(packet[3] & HasPayload)) return false;
-    Stream& stream = streams[IdAt(&packet[1])];
+    Stream& stream = streams[TransportPacketId(packet)];
     const uint32_t counter = packet[3] & 15u;
     const size_t mark =
         std::hash<std::string_view>()(AsText(packet.subspan(ClockEnd, TransportPacketBytes - ClockEnd)));
@@ -128,7 +97,7 @@ class StretchFinder {
       if (!distance && !at) break; // It is another container.
       next = at + std::max<size_t>(distance, 1);
       if (!distance) continue;
-      if (breakStart && IdAt(&bytes[1]) != Filling) {
+      if (breakStart && TransportPacketId(bytes) != Filling) {
         const uint64_t start = *std::exchange(breakStart, std::nullopt), cutPacket = start - lastDistance;
         const bool isSearched = breaks++ < MostSearched;
         if (const auto repeat = isSearched ? FindRepeat(file, at, cutPacket) : std::nullopt) {
@@ -143,9 +112,9 @@ class StretchFinder {
         surplus.push_back({at, at + distance});
         continue;
       }
-      const Bytes begin = ReadBegin(bytes);
+      const Bytes begin = ReadTransportBegin(bytes);
       if (BeginsMedia(begin))
-        TakeFrame(IdAt(&bytes[1]), ReadFrameTime(begin), at);
+        TakeFrame(TransportPacketId(bytes), ReadFrameTime(begin), at);
       else if (const StreamTypes table = ReadProgramTable(begin); !table.empty())
         TakeTable(table, {at, at + distance});
     }

@@ -87,6 +87,15 @@ int Demuxer::AnalyzePatiently() {
   return Analyze();
 }
 
+void Demuxer::Describe(const StreamInfo& late) {
+  for (size_t index = 0; index < infos.size(); ++index) {
+    if (infos[index].id != late.id || !infos[index].LacksFormat()) continue;
+    tracks[index].form = PacketForm(*late.parameters);
+    infos[index] = late;
+    infos[index].parameters = tracks[index].form.Parameters();
+  }
+}
+
 void Demuxer::Close() {
   const OwnLibavWork work;
   avformat_close_input(&context);
@@ -219,6 +228,7 @@ void Demuxer::ConvertTimes(AVPacket& packet) {
     *time = ToTicks(track.lastCount, stream.time_base);
   }
   packet.duration = ToTicks(std::max<int64_t>(packet.duration, 0), stream.time_base);
+  if (!packet.duration) packet.duration = infos[packet.stream_index].AudioDuration(packet.size);
   if (request.faults.lacksOrder && DerivesTimes(packet.stream_index)) {
     const int64_t lead = request.faults.lead;
     if (packet.dts < 0 && packet.dts + lead >= 0) packet.flags &= ~AV_PKT_FLAG_DISCARD;

@@ -51,6 +51,8 @@ class Demuxer {
   int Analyze(); // reads ahead until the formats are known; Read still returns those packets
   // Reads further for tracks that begin late, which have no format until then. Use it in place of Analyze.
   int AnalyzePatiently();
+  // Tells what a stream is like that begins so late that the analysis has only found its id. Call it behind that.
+  void Describe(const StreamInfo& late);
   void Close();
 
   // The streams have the indexes that packets carry. Read may add and change entries.

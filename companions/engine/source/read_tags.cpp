@@ -1,6 +1,7 @@
 #include "companions/engine/source/read_tags.h"
 
 #include "companions/engine/bitstream.h"
+#include "companions/engine/containers/track.h"
 #include "companions/engine/libav_versions.h"
 
 namespace orva::source {
@@ -61,6 +62,15 @@ void CompletePictureTags(const AVFrame& frame, PictureTags& tags) {
   for (const FrameRow& row : light)
     if (const AVFrameSideData* data = av_frame_get_side_data(&frame, row.inFrame))
       tags.sideData.try_emplace(row.inStream, data->data, data->data + data->size);
+}
+
+// A transport stream has but the name of its program, and libavformat's muxer makes one up where there is no title.
+void ReadTexts(const AVFormatContext& context, std::span<std::string> texts) {
+  constexpr std::string_view MadeUp = "Service01";
+  for (size_t i = 0; i < texts.size(); ++i) texts[i] = TextOf(context.metadata, containers::FileTags::Names[i]);
+  for (const AVProgram* program : std::span(context.programs, context.nb_programs))
+    if (const std::string name = TextOf(program->metadata, "service_name"); texts[0].empty() && name != MadeUp)
+      texts[0] = name;
 }
 
 OriginTags ReadOriginTags(const AVFormatContext& context) {

@@ -3,7 +3,8 @@
 #include "companions/engine/origin_tags.h"
 #include "companions/engine/picture_tags.h"
 
-#include <array>
+#include <span>
+#include <string>
 
 struct AVFormatContext;
 struct AVFrame;
@@ -15,6 +16,8 @@ PictureTags ReadPictureTags(const AVStream& stream);
 // Adds what the codec says where the container says nothing.
 void CompletePictureTags(const AVFrame& frame, PictureTags& tags);
 
+// Fills in title, artist, genre, date and comment.
+void ReadTexts(const AVFormatContext& context, std::span<std::string> texts);
 OriginTags ReadOriginTags(const AVFormatContext& context); // without the languages
 std::string ReadLanguage(const AVStream& stream);          // empty: not known
 

@@ -81,6 +81,17 @@ std::pair<uint32_t, uint32_t> StreamInfo::AspectOf(uint32_t frameWidth, uint32_t
   return {uint32_t(frame.num), uint32_t(frame.den)};
 }
 
+int64_t StreamInfo::AudioDuration(int packetBytes) const {
+  if (kind != StreamKind::Audio || parameters->sample_rate <= 0) return 0;
+  auto* const readOnly = const_cast<AVCodecParameters*>(parameters.get());
+  return av_rescale(av_get_audio_frame_duration2(readOnly, packetBytes), TicksPerSecond, parameters->sample_rate);
+}
+
+bool StreamInfo::LacksFormat() const {
+  if (parameters->codec_id == AV_CODEC_ID_NONE) return false;
+  return (kind == StreamKind::Video && !width) || (kind == StreamKind::Audio && !pcm.IsSet());
+}
+
 StreamInfo DescribeStream(const AVStream& stream, std::shared_ptr<const AVCodecParameters> parameters) {
   StreamInfo info;
   info.kind = KindOf(stream);

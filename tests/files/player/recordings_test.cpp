@@ -67,6 +67,84 @@ TEST_F(Recordings, AnEncryptedOneNeedsItsKeyAndHasItsTagsAndMetadata) {
   EXPECT_NEAR(time, 0.5, 0.01);
 }
 
+// A microphone may be switched on long after the camera, and what stands behind it must not come too early.
+TEST_F(Recordings, SoundThatBeginsLateStaysWithItsFramesInPlayersAndCopies) {
+  for (const char* name : {"a.ts", "a.flv", "a.mp4"}) {
+    for (const int lateness : {3, 12}) { // seconds
+      SCOPED_TRACE(std::string(name) + " " + std::to_string(lateness));
+      const int firstHeard = lateness * 30, frames = firstHeard + 90;
+      const double tone = (firstHeard + 45) / 30.0;
+      recorder.toneFrame = firstHeard + 45;
+      ASSERT_EQ(recorder.Start(directory.File(name)), 0u);
+      for (int frame = 0; frame < frames; ++frame) {
+        recorder.FeedFrame(frame);
+        if (frame >= firstHeard) recorder.FeedAudio(frame);
+      }
+      recorder.Stop();
+      Player player(directory.File(name));
+      ASSERT_EQ(player.sampleRate, SampleRate);
+      ASSERT_TRUE(player.PlayToEnd());
+      EXPECT_NEAR(player.toneStart, tone, 0.03);
+      uint32_t diagnosis = 99;
+      EXPECT_EQ(ORVA_DIAGNOSE_FILE(directory.File(name).c_str(), &diagnosis), 0u);
+      EXPECT_EQ(diagnosis, ORVA_DIAGNOSIS_INTACT);
+      const std::string exported = directory.File("exported.mp4"), repaired = directory.File("repaired.mp4");
+      ASSERT_EQ(ORVA_EXPORT_FILE(player, 0, 99, exported.c_str(), 0), 0u);
+      ASSERT_EQ(ORVA_REPAIR_FILE(directory.File(name).c_str(), repaired.c_str()), 0u);
+      for (const std::string& path : {exported, repaired}) {
+        const MediaFile copy = ReadMediaFile(path);
+        ASSERT_TRUE(Plays(copy, 1, 1));
+        EXPECT_EQ(copy.video[0].frames.size(), size_t(frames));
+        EXPECT_NEAR(ToneStart(copy.audio[0]) - copy.video[0].frames[0].time, tone, 0.03);
+      }
+    }
+  }
+}
+
+// Nothing came in for a while, as where a cable was pulled. That time has passed.
+TEST_F(Recordings, AnOutageCostsItsOwnLength) {
+  for (const char* name : {"a.ts", "a.mp4", "a.flv"}) {
+    for (const double outage : {20.0, 100.0}) {
+      SCOPED_TRACE(std::string(name) + " " + std::to_string(outage));
+      ASSERT_EQ(recorder.Start(directory.File(name)), 0u);
+      for (int frame = 0; frame < 300; ++frame) {
+        const double time = recorder.TimeOf(frame) + (frame < 150 ? 0 : outage);
+        recorder.FeedFrame(frame, time);
+        recorder.FeedAudio(frame, time);
+      }
+      recorder.Stop();
+      Player player(directory.File(name), 1000);
+      EXPECT_NEAR(player.seconds, 10 + outage, 0.2);
+      ASSERT_TRUE(player.PlayToEnd());
+      ASSERT_EQ(player.Numbers(), Counting(0, 300));
+      EXPECT_NEAR(player.frames.All()[150].time, 5 + outage, 0.1);
+      ASSERT_EQ(ORVA_SET_FILE_POSITION(player, 7.03 + outage), 0u);
+      ASSERT_TRUE(player.AwaitFrames(301));
+      EXPECT_EQ(player.Numbers(300), std::vector{210});
+      uint32_t diagnosis = 99;
+      EXPECT_EQ(ORVA_DIAGNOSE_FILE(directory.File(name).c_str(), &diagnosis), 0u);
+      EXPECT_EQ(diagnosis, ORVA_DIAGNOSIS_INTACT);
+      const std::string repaired = directory.File("repaired.mp4");
+      ASSERT_EQ(ORVA_REPAIR_FILE(directory.File(name).c_str(), repaired.c_str()), 0u);
+      const std::vector<DecodedFrame> frames = ReadMediaFile(repaired).video.at(0).frames;
+      ASSERT_EQ(frames.size(), 300u);
+      EXPECT_NEAR(frames[150].time - frames[0].time, 5 + outage, 0.1);
+    }
+  }
+}
+
+TEST_F(Recordings, ATransportStreamHasItsTitle) {
+  ASSERT_EQ(recorder.Start(directory.File("a.ts")), 0u);
+  ORVA_SET_METADATA_SHARE_RECORD_HEADER(recorder.number, "Gr\u00FC\u00DFe", nullptr, nullptr, nullptr, nullptr,
+                                        nullptr);
+  recorder.Feed(0, 30);
+  recorder.Stop();
+  const char* title = nullptr;
+  const Player player(directory.File("a.ts"));
+  ASSERT_EQ(ORVA_GET_METADATA_FILE_HEADER(player, &title, nullptr, nullptr, nullptr, nullptr, nullptr), 0u);
+  EXPECT_EQ(std::string(title), "Gr\u00FC\u00DFe");
+}
+
 struct GrowingCase {
   const char* name;
   const char* key;
