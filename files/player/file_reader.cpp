@@ -223,14 +223,26 @@ Status CAVFileReader::SetStereoMode(PlayerStereoMode mode) {
                    "the display has refused stereo layout %u", mode.layout);
 }
 
+// The host may have sought a frame just before. A callback can't wait for it, nor can a thread that one waits for.
+bool CAVFileReader::IsStillSeeking(std::chrono::milliseconds patience) const {
+  constexpr std::chrono::milliseconds Step{50};
+  if (callbacks.IsCallingOnThisThread()) return false;
+  for (auto waited = Step; LUMSDK_FILE_IS_STILL_SEEKING(source, std::min(Step, patience)); waited += Step)
+    if (waited > patience || callbacks.calls.IsAnotherStuck()) return true;
+  return false;
+}
+
 // An asynchronous request takes a frame that no other request has taken. This is the newest one, or else the next.
 Status CAVFileReader::Snapshot(SnapshotJob job) {
   if (!job.IsValid()) return status::InvalidArgument;
   job.examination = examination;
+  constexpr std::chrono::seconds LongestSeek{10};
+  const bool isSeeking = IsStillSeeking(job.oneAFrame ? std::chrono::seconds(0) : LongestSeek);
   if (job.oneAFrame) {
     const uint32_t frame = View().FrameCount();
-    if (snapshots.HasRequests() || snappedFrame.exchange(frame) == frame) return snapshots.Order(job);
+    if (isSeeking || snapshots.HasRequests() || snappedFrame.exchange(frame) == frame) return snapshots.Order(job);
   }
+  if (isSeeking) return Fail(status::Failed, "the snapshot %s is not saved: the file is still seeking", job.fileName);
   const Status result = View().SnapshotNow(job);
   if (result != status::NoFormat) return result;
   // This is no failure, but the host may look for the file.

@@ -542,7 +542,8 @@ ORVA_API uint32_t ORVA_SET_AUDIO_FILE_VOLUME(void* file, int32_t volume);
 
 /** @name Snapshots
  * They save the newest frame, with square pixels and the overlays of stages 0 and 1, before they return; before the
- * first one they do nothing and return 0. A 3D player writes "name_L.EXT" and "name_R.EXT", extension in capitals.
+ * first one they do nothing and return 0. Right after a seek they wait for the frame that was sought, up to ten
+ * seconds. A 3D player writes "name_L.EXT" and "name_R.EXT", extension in capitals.
  * @{ */
 
 /** Saves the newest frame as a BMP or DICOM file.

@@ -3,7 +3,7 @@
 //
 // Times count from the start of the file, whatever its first timestamp is. A new source is stopped; it opens no
 // decoder, window or audio device until it is run or positioned. LUMSDK_STOP also returns to the start. No call but
-// LUMSDK_DESTROY waits for a callback.
+// LUMSDK_DESTROY and LUMSDK_FILE_IS_STILL_SEEKING waits for a callback.
 #pragma once
 
 #include "companions/engine/aac_core.h"
@@ -11,6 +11,7 @@
 #include "companions/engine/origin_tags.h"
 #include "companions/engine/picture_tags.h"
 
+#include <chrono>
 #include <memory>
 #include <optional>
 #include <string>
@@ -110,6 +111,8 @@ enum class PositionUnit { Ticks, Frames };
 bool LUMSDK_FILE_GET_MEDIA_POSITION(EngineHandle handle, int64_t* position, PositionUnit unit);
 // The source delivers the frame that is visible at that position, also when it is not running.
 bool LUMSDK_FILE_SET_MEDIA_POSITION(EngineHandle handle, int64_t position, PositionUnit unit);
+// Waits until the video callback has had the frame that was sought last, if any was. True: it takes longer than that.
+bool LUMSDK_FILE_IS_STILL_SEEKING(EngineHandle handle, std::chrono::milliseconds patience);
 
 inline constexpr double SlowestPlayback = 0.001, FastestPlayback = 1000;
 // No frame is skipped: the clock waits for the slowest decoder. Audio is heard from half to double speed,

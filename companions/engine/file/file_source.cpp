@@ -254,6 +254,10 @@ bool LUMSDK_FILE_SET_MEDIA_POSITION(EngineHandle handle, int64_t position, Posit
   return With<FileSource>(handle, [&](auto& source) { return source.Seek(position, unit); });
 }
 
+bool LUMSDK_FILE_IS_STILL_SEEKING(EngineHandle handle, std::chrono::milliseconds patience) {
+  return With<FileSource>(handle, [&](auto& source) { return source.clock.IsStillSeeking(patience); });
+}
+
 bool LUMSDK_FILE_SET_MEDIA_PLAYBACK_RATE(EngineHandle handle, double rate) {
   return rate >= SlowestPlayback && rate <= FastestPlayback &&
          OnSource(handle, [&](FileSource& source) { source.clock.SetRate(rate); });

@@ -91,6 +91,13 @@ double PlayClock::Rate() {
   return rate;
 }
 
+bool PlayClock::IsStillSeeking(std::chrono::milliseconds patience) {
+  std::unique_lock guard(lock);
+  return !changed.wait_for(guard, patience, [&] {
+    return isClosed || (!nextSeek && !IsSeeking() && !std::ranges::count(tracks, true, &Track::isShowingStart));
+  });
+}
+
 int64_t PlayClock::Position(int64_t duration) {
   const std::lock_guard guard(lock);
   if (nextSeek) return *nextSeek;
@@ -122,6 +129,13 @@ void PlayClock::NoteStartOf(size_t track) {
   if (!nextSeek || IsSeeking()) return;
   BeginPass(*nextSeek);
   isPassOfSeek = true;
+}
+
+// The track is back from the callbacks of its last item. `isBehindStart`: the next isn't for the start of the pass.
+void PlayClock::NoteReturnOf(size_t track, uint64_t pass, bool isBehindStart) {
+  if (IsOver(pass)) return;
+  if (std::exchange(tracks[track].isShowingStart, false)) changed.notify_all();
+  if (isBehindStart) NoteStartOf(track);
 }
 
 // The clock must stop here for now: a little past the slowest track that plays, or else where the last one has ended.
@@ -219,7 +233,7 @@ bool PlayClock::WaitUntilRunning(uint64_t pass) {
 
 std::optional<int64_t> PlayClock::WaitUntilDue(size_t track, uint64_t pass, const Item& item) {
   std::unique_lock guard(lock);
-  if (!IsDueAtOnce(item) && !IsOver(pass)) NoteStartOf(track);
+  NoteReturnOf(track, pass, /*isBehindStart=*/!IsDueAtOnce(item));
   while (!IsOver(pass)) {
     const int64_t itemTime = std::max(item.time, passStart);
     const bool isPreview = IsDueAtOnce(item) && state != State::Running;
@@ -234,6 +248,7 @@ std::optional<int64_t> PlayClock::WaitUntilDue(size_t track, uint64_t pass, cons
     const bool areAllReady = std::ranges::count(tracks, Phase::Preparing, &Track::phase) == 0;
     if (IsDueAtOnce(item) || (state == State::Running && areAllReady && time >= dueTime)) {
       hasPlayed = tracks[track].isDelivered = true;
+      tracks[track].isShowingStart = IsDueAtOnce(item);
       const int64_t stop = RangeStop();
       NoteStartOf(track);
       return stop;
@@ -246,7 +261,7 @@ std::optional<int64_t> PlayClock::WaitUntilDue(size_t track, uint64_t pass, cons
 bool PlayClock::WaitAtLiveEdge(size_t track, uint64_t pass) {
   constexpr auto PollPause = std::chrono::milliseconds(10);
   std::unique_lock guard(lock);
-  if (!IsOver(pass)) NoteStartOf(track);
+  NoteReturnOf(track, pass, /*isBehindStart=*/true);
   if (IsOver(pass)) return false;
   Report(track, Phase::AtLiveEdge, tracks[track].time);
   changed.wait_for(guard, state == State::Running ? PollPause : 20 * PollPause);
@@ -255,7 +270,7 @@ bool PlayClock::WaitAtLiveEdge(size_t track, uint64_t pass) {
 
 void PlayClock::WaitAtEnd(size_t track, uint64_t pass, int64_t end) {
   std::unique_lock guard(lock);
-  if (!IsOver(pass)) NoteStartOf(track);
+  NoteReturnOf(track, pass, /*isBehindStart=*/true);
   while (!IsOver(pass)) {
     Report(track, Phase::Finished, end);
     WaitForEnd(guard);

@@ -22,7 +22,7 @@ class PlayClock {
   // Comes before all else, and returns the number of the track. `showsStart`: it has an item at the start of each pass.
   size_t AddTrack(bool showsStart);
 
-  // ---- Controls. None waits for a track.
+  // ---- Controls. Only one waits for a track.
 
   void Run(const std::optional<PlayRange>& newRange);
   void Pause();
@@ -34,6 +34,7 @@ class PlayClock {
 
   bool IsRunning();
   double Rate();
+  bool IsStillSeeking(std::chrono::milliseconds patience); // see LUMSDK_FILE_IS_STILL_SEEKING
   int64_t Position(int64_t duration); // at the end it is `duration`, wherever the tracks really end
 
   // ---- For the tracks
@@ -71,12 +72,14 @@ class PlayClock {
     bool isDelivered = false; // the current item
     bool showsStart = false;
     bool hasShownStart = false; // or has nothing to show
+    bool isShowingStart = false;
   };
 
   void BeginPass(int64_t start);
   bool IsSeeking() const;
   bool IsDueAtOnce(const Item& item) const;
   void NoteStartOf(size_t track);
+  void NoteReturnOf(size_t track, uint64_t pass, bool isBehindStart);
   void Report(size_t track, Phase phase, int64_t itemTime);
   void Advance();
   int64_t Limit(int64_t slack) const;

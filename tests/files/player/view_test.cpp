@@ -202,6 +202,19 @@ TEST_F(PlayerView, SnapshotsTakeTheNewestFrameOrOneFrameEach) {
   ORVA_DESTROY_FILE(player);
 }
 
+// Thumbnails are made like this.
+TEST_F(PlayerView, ASnapshotRightAfterASeekShowsTheFrameThatWasSought) {
+  for (const bool isPlaying : {false, true}) {
+    Player player(path, 0.001);
+    if (isPlaying) ORVA_PLAY_FILE(player);
+    for (const int number : {7, 2, 9, 0, 5}) {
+      ASSERT_EQ(ORVA_SET_FILE_POSITION_EX(player, number, ORVA_POSITION_FRAMES), 0u);
+      ASSERT_EQ(ORVA_SNAPSHOT_FILE_JPG(player, directory.File("thumbnail.png").c_str(), 90, 0, 0), 0u);
+      EXPECT_EQ(ReadNumber(ImageOf("thumbnail.png")), number);
+    }
+  }
+}
+
 TEST_F(PlayerView, DeinterlacingRemovesTheComb) {
   const std::string lossless = "-an -c:v libx264 -qp 0 -vf \"geq='if(mod(Y,2),200,40)':128:128\"";
   const std::string combed = NumberedClip{.options = lossless, .frames = 2}.Write(directory.File("combed.mp4")),
