@@ -225,11 +225,10 @@ Status CAVFileReader::SetStereoMode(PlayerStereoMode mode) {
 
 // The host may have sought a frame just before. A callback can't wait for it, nor can a thread that one waits for.
 bool CAVFileReader::IsStillSeeking(std::chrono::milliseconds patience) const {
-  constexpr std::chrono::milliseconds Step{50};
   if (callbacks.IsCallingOnThisThread()) return false;
-  for (auto waited = Step; LUMSDK_FILE_IS_STILL_SEEKING(source, std::min(Step, patience)); waited += Step)
-    if (waited > patience || callbacks.calls.IsAnotherStuck()) return true;
-  return false;
+  const auto isShown = [this](std::chrono::milliseconds step) { return !LUMSDK_FILE_IS_STILL_SEEKING(source, step); };
+  return !WaitUnlessHeldUp(
+      isShown, [this] { return callbacks.IsStuck(); }, patience);
 }
 
 // An asynchronous request takes a frame that no other request has taken. This is the newest one, or else the next.
