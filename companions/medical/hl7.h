@@ -5,13 +5,34 @@
 
 #include "companions/medical/medical.h"
 
+#include <map>
+#include <memory>
+#include <mutex>
 #include <vector>
 
 namespace orva::medical::hl7 {
 
+struct Stamp {
+  std::string time, controlId;
+};
+
+// Knows the messages that were not acknowledged. They may have arrived all the same, and one that is sent again must
+// not stand in a patient's record twice: it repeats the times and the control ID of its first try. Any thread may use
+// it.
+class Unacknowledged {
+ public:
+  Stamp StampOf(const std::string& content); // a new one, unless this content has one already
+  void Forget(const std::string& content);
+
+ private:
+  std::mutex lock; // guards the stamps
+  std::map<std::string, Stamp> stamps;
+};
+
 struct Receiver {
   Peer peer;
   std::string version; // "2.4"
+  std::shared_ptr<Unacknowledged> unacknowledged = std::make_shared<Unacknowledged>();
 };
 
 struct Patient {
@@ -25,19 +46,12 @@ struct Order {
   std::string service, observationTime;            // OBR-4, -7
 };
 
-// Receivers know by its stamp that they have a message already. So one that is sent again keeps it.
-struct Stamp {
-  Stamp(); // of a new message
-  std::string time, controlId;
-};
-
 inline constexpr size_t MaxContentBytes = 64 << 20; // limits a file or a report
 
 Result SendAdmissionEvent(const Receiver& receiver, const Patient& patient, uint32_t event);
 Result SendOrder(const Receiver& receiver, const Patient& patient, const Order& order);
 Result SendFile(const Receiver& receiver, const Patient& patient, const std::string& path); // JPEG, PDF or BMP
-Result SendReport(const Receiver& receiver, const Patient& patient, const std::vector<std::string>& lines,
-                  const Stamp& stamp);
+Result SendReport(const Receiver& receiver, const Patient& patient, const std::vector<std::string>& lines);
 
 // `reply` becomes the whole reply, or empty when no patient has this ID.
 Result QueryPatient(const Receiver& receiver, const std::string& patientId, std::string* reply);

@@ -56,7 +56,6 @@ Status CAVHL7Communication::AddToReport(std::string_view line) {
   if (isOpen && report->bytes + bytes <= hl7::MaxContentBytes) {
     report->lines.emplace_back(line);
     report->bytes += bytes;
-    report->stamp.reset();
     return status::Success;
   }
   guard.unlock(); // the log may call the host
@@ -69,8 +68,7 @@ Status CAVHL7Communication::SendReport() {
   std::optional<Report> taken = std::exchange(report, std::nullopt);
   guard.unlock();
   if (!taken) return NoReport();
-  if (!taken->stamp) taken->stamp.emplace();
-  const Status result = PlainStatus(hl7::SendReport(receiver, taken->patient, taken->lines, *taken->stamp));
+  const Status result = PlainStatus(hl7::SendReport(receiver, taken->patient, taken->lines));
   guard.lock();
   if (result != status::Success && !report) report = std::move(taken); // it is not lost with a receiver that is down
   return result;

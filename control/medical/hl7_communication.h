@@ -26,7 +26,6 @@ class CAVHL7Communication final : public MedicalPartner {
     medical::hl7::Patient patient;
     std::vector<std::string> lines = {};
     size_t bytes = 0;
-    std::optional<medical::hl7::Stamp> stamp = {}; // once it was sent as it is
   };
   medical::hl7::Patient Patient() const;
 

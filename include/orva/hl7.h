@@ -4,7 +4,8 @@
  * A function that sends opens a connection, without TLS, and waits on the calling thread. It returns 0 only when
  * the receiver has acknowledged that very message with AA or CA. It is not acknowledged when there is no
  * connection, no reply within 30 s (or the milliseconds in the environment variable `ORVA_MEDICAL_TIMEOUT_MS`), or
- * another reply.
+ * another reply. A call that is then repeated sends the same message, with its times and its control ID, so that a
+ * receiver that had it already doesn't store it twice.
  *
  * Texts are UTF-8, and those of a message may be null. In names, addresses, identifiers and codes '^' separates
  * components ("Doe^Jane"); every other delimiter and control character is escaped for the host. */
@@ -142,7 +143,7 @@ ORVA_API uint32_t ORVA_SEND_HL7_UPLOAD_PATIENT_REPORT_DATA(void* connection, con
 /** Sends the open report and closes it.
  * @param connection From ORVA_CREATE_HL7_CONNECTION().
  * @return #ORVA_STATUS_NOT_USABLE without an open report; #ORVA_STATUS_FAILED when it is not acknowledged: it then
- *   stays open, for another try, which repeats the message: a receiver that had it already can tell. */
+ *   stays open, for another try. */
 ORVA_API uint32_t ORVA_STOP_HL7_UPLOAD_PATIENT_REPORT_OPERATION(void* connection);
 
 /** @} */

@@ -65,9 +65,9 @@ class Message {
     std::string value; // escaped
   };
 
-  Message(const Receiver& receiver, const char* type, Stamp stamp = {})
-      : time(std::move(stamp.time)), controlId(std::move(stamp.controlId)), peer(receiver.peer) {
-    const Identity us(peer.ourName), them(peer.theirName);
+  Message(const Receiver& receiver, const char* type, Stamp stamp)
+      : time(std::move(stamp.time)), controlId(std::move(stamp.controlId)) {
+    const Identity us(receiver.peer.ourName), them(receiver.peer.theirName);
     text = "MSH|^~\\&";
     AddFields(2, {{3, us.application},
                   {4, us.facility},
@@ -107,7 +107,7 @@ class Message {
     Add("OBX", {{1, std::to_string(number)}, {2, type}, {3, observation}, {5, std::move(value)}, {11, "F"}});
   }
 
-  Result Send(Reply* answer = nullptr) const { return Exchange(peer, text, controlId, answer); }
+  const std::string& Bytes() const { return text; }
 
   const std::string time, controlId;
 
@@ -121,33 +121,58 @@ class Message {
     text += '\r';
   }
 
-  const Peer& peer;
   std::string text;
 };
 
+// `fill` adds all segments behind the first.
+Result Send(const Receiver& receiver, const char* type, const std::function<void(Message&)>& fill,
+            Reply* answer = nullptr) {
+  const auto compose = [&](Stamp stamp) {
+    Message message(receiver, type, std::move(stamp));
+    fill(message);
+    return message;
+  };
+  const std::string content = net::Sha256(compose({}).Bytes());
+  const Message message = compose(receiver.unacknowledged->StampOf(content));
+  const Result result = Exchange(receiver.peer, message.Bytes(), message.controlId, answer);
+  if (result == Result::Done) receiver.unacknowledged->Forget(content);
+  return result;
+}
+
 } // namespace
 
-Stamp::Stamp()
-    : time(LocalTimeText("%Y%m%d%H%M%S%z")),
-      controlId(UpperCase(net::ToHex(net::RandomBytes(10)))) {} // 2.4 allows 20 characters
+Stamp Unacknowledged::StampOf(const std::string& content) {
+  constexpr size_t MostStamps = 10000, IdBytes = 10; // 2.4 allows 20 characters
+  const std::lock_guard guard(lock);
+  if (stamps.size() >= MostStamps && !stamps.contains(content)) stamps.erase(stamps.begin());
+  Stamp& stamp = stamps[content];
+  if (stamp.controlId.empty())
+    stamp = {LocalTimeText("%Y%m%d%H%M%S%z"), UpperCase(net::ToHex(net::RandomBytes(IdBytes)))};
+  return stamp;
+}
+
+void Unacknowledged::Forget(const std::string& content) {
+  const std::lock_guard guard(lock);
+  stamps.erase(content);
+}
 
 Result SendAdmissionEvent(const Receiver& receiver, const Patient& patient, uint32_t event) {
   const auto found = std::ranges::find(admissionEvents, event, &AdmissionEvent::number);
   if (found == std::end(admissionEvents)) return Fail(Result::InvalidArgument, receiver.peer, "no such ADT event");
-  Message message(receiver, found->type);
-  message.Add("EVN", {{2, message.time}});
-  message.AddPatient(patient);
-  return message.Send();
+  return Send(receiver, found->type, [&](Message& message) {
+    message.Add("EVN", {{2, message.time}});
+    message.AddPatient(patient);
+  });
 }
 
 Result SendOrder(const Receiver& receiver, const Patient& patient, const Order& order) {
   const std::string placer = Components(order.placerNumber), filler = Components(order.fillerNumber);
-  Message message(receiver, "OMG^O19^OMG_O19");
-  message.AddPatient(patient, order.attendingDoctor);
-  message.Add("ORC", {{1, TextOr(order.control, "NW")}, {2, placer}, {3, filler}, {9, message.time}});
-  message.Add("OBR",
-              {{1, "1"}, {2, placer}, {3, filler}, {4, Components(order.service)}, {7, Text(order.observationTime)}});
-  return message.Send();
+  return Send(receiver, "OMG^O19^OMG_O19", [&](Message& message) {
+    message.AddPatient(patient, order.attendingDoctor);
+    message.Add("ORC", {{1, TextOr(order.control, "NW")}, {2, placer}, {3, filler}, {9, message.time}});
+    message.Add("OBR",
+                {{1, "1"}, {2, placer}, {3, filler}, {4, Components(order.service)}, {7, Text(order.observationTime)}});
+  });
 }
 
 Result SendFile(const Receiver& receiver, const Patient& patient, const std::string& path) {
@@ -157,30 +182,31 @@ Result SendFile(const Receiver& receiver, const Patient& patient, const std::str
   std::string content;
   if (platform::ReadWholeFile(path, MaxContentBytes, &content) != platform::FileRead::Done || content.empty())
     return Fail(Result::Unreadable, path, "missing, empty or too long");
-  Message message(receiver, "ORU^R01^ORU_R01");
-  message.AddPatient(patient);
-  message.AddFinalRequest(type->observation);
-  message.AddObservation(1, "ED", type->observation,
-                         std::string("^") + type->dataType + "^Base64^" + net::ToBase64(content));
-  return message.Send();
+  const std::string data = std::string("^") + type->dataType + "^Base64^" + net::ToBase64(std::exchange(content, ""));
+  return Send(receiver, "ORU^R01^ORU_R01", [&](Message& message) {
+    message.AddPatient(patient);
+    message.AddFinalRequest(type->observation);
+    message.AddObservation(1, "ED", type->observation, data);
+  });
 }
 
-Result SendReport(const Receiver& receiver, const Patient& patient, const std::vector<std::string>& lines,
-                  const Stamp& stamp) {
-  Message message(receiver, "ORU^R01^ORU_R01", stamp);
-  message.AddPatient(patient);
-  message.AddFinalRequest(ReportObservation);
-  for (size_t i = 0; i < lines.size(); ++i) message.AddObservation(i + 1, "TX", ReportObservation, Text(lines[i]));
-  return message.Send();
+Result SendReport(const Receiver& receiver, const Patient& patient, const std::vector<std::string>& lines) {
+  return Send(receiver, "ORU^R01^ORU_R01", [&](Message& message) {
+    message.AddPatient(patient);
+    message.AddFinalRequest(ReportObservation);
+    for (size_t i = 0; i < lines.size(); ++i) message.AddObservation(i + 1, "TX", ReportObservation, Text(lines[i]));
+  });
 }
 
 Result QueryPatient(const Receiver& receiver, const std::string& patientId, std::string* reply) {
   if (patientId.empty()) return Fail(Result::InvalidArgument, receiver.peer, "no patient ID to ask for");
-  Message message(receiver, "QBP^Q22^QBP_Q21");
-  message.Add("QPD", {{1, "Q22^Find Candidates^HL70471"}, {2, message.controlId}, {3, "@PID.3.1^" + Text(patientId)}});
-  message.Add("RCP", {{1, "I"}});
+  const auto ask = [&](Message& message) {
+    message.Add("QPD",
+                {{1, "Q22^Find Candidates^HL70471"}, {2, message.controlId}, {3, "@PID.3.1^" + Text(patientId)}});
+    message.Add("RCP", {{1, "I"}});
+  };
   Reply answer;
-  const Result result = message.Send(&answer);
+  const Result result = Send(receiver, "QBP^Q22^QBP_Q21", ask, &answer);
   *reply = result == Result::Done && answer.answer == Reply::Answer::Match ? answer.text : "";
   return result;
 }

@@ -113,8 +113,12 @@ TEST(Hl7, AReportIsSentOnceAndNoTextBreaksOutOfItsField) {
   EXPECT_TRUE(WaitUntil([&] { return std::time(nullptr) != second; }));
   EXPECT_EQ(stop(), first); // so that a receiver that has it already can tell
   ORVA_SEND_HL7_UPLOAD_PATIENT_REPORT_DATA(refusing.handle, "new", 3);
-  const std::string id = "MSH-10.1=";
-  EXPECT_THAT(stop(), Not(HasSubstr(first.substr(first.find(id), id.size() + 20))));
+  const auto idOf = [](const std::string& message) { return message.substr(message.find("MSH-10.1="), 29); };
+  EXPECT_NE(idOf(stop()), idOf(first));
+  for (Link* tried : {&refusing, &link}) {
+    const auto admit = [&] { return (void)tried->Admit(), idOf(tried->Received()); };
+    EXPECT_EQ(admit() == admit(), tried == &refusing);
+  }
 }
 
 TEST(Hl7, AQueryReturnsTheReplyOnlyForAMatch) {
