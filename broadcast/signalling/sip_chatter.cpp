@@ -1,23 +1,17 @@
 #include "broadcast/signalling/sip_chatter.h"
 
 #include "broadcast/signalling/call_media.h"
-#include "companions/net/adapters.h"
 
 namespace orva::broadcast {
 namespace {
 
 using sip::Event;
 
-std::string FirstAdapterAddress() {
-  for (const net::Adapter& adapter : net::ListAdapters())
-    if (!adapter.isLoopback) return adapter.address;
-  return {};
-}
-
 } // namespace
 
 Status CAVSIPObserver::Create(uint32_t timeoutMs) {
-  if (account.localAddress.empty()) account.localAddress = FirstAdapterAddress();
+  account.followsAdapter = account.localAddress.empty();
+  if (account.followsAdapter) account.localAddress = sip::FirstAdapterAddress();
   WriteLog("[LOCAL.IP: %s]", account.localAddress);
   connection = sip::TySipCreateClientConnection(account);
   if (!connection) return Fail(status::End, "the SIP stack can't be started on that address, port and transport");

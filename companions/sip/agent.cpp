@@ -1,6 +1,7 @@
 #include "companions/sip/agent.h"
 
 #include "companions/log.h"
+#include "companions/net/adapters.h"
 #include "companions/net/encoding.h"
 #include "companions/net/own_connections.h"
 
@@ -109,6 +110,12 @@ std::map<in_addr_t, std::vector<int>> AcceptedSockets(in_addr_t address, uint16_
 }
 
 } // namespace
+
+std::string FirstAdapterAddress() {
+  for (const net::Adapter& adapter : net::ListAdapters())
+    if (!adapter.isLoopback) return adapter.address;
+  return {};
+}
 
 std::optional<Account> CompleteAccount(Account account) {
   if (account.registrar.empty()) account.registrar = account.domain;

@@ -247,8 +247,7 @@ void Call::Poll() {
   // Only requests inside a dialog get this far beyond the limit, and they do for as long as the dialog exists.
   if (agent.ServerTransactionCount() > 2 * MostServerTransactions && phase != Phase::Calling) {
     CompanionLog("[SIP] the call is dropped: the peer floods it with requests");
-    phase = Phase::Over;
-    return End(503);
+    return Drop(503);
   }
   if (media) media->Poll();
   if (phase == Phase::Connected) return WatchPeer();
@@ -261,6 +260,11 @@ void Call::Poll() {
     End(408);
     HangUp();
   }
+}
+
+void Call::Drop(int status) {
+  phase = Phase::Over;
+  End(status);
 }
 
 void Call::HangUp() {

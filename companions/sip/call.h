@@ -22,6 +22,7 @@ class Call {
   void Ring(nta_incoming_t* invite, const sip_t& request, std::optional<SessionDescription> offer);
   void Answer(const MediaFormat& format);
   void HangUp();
+  void Drop(int status); // ends it here alone
   // Ends the call if it has fallen silent, doesn't answer either, and the one who calls from there now is its peer: he
   // has lost it. His old phone may never answer.
   bool YieldTo(const sip_t& invite, const std::string& address);

@@ -1,6 +1,7 @@
 // This file has the phone's thread and its one line. Other threads post commands to it; it delivers events between the
 // steps of sofia's loop, so that a handler never runs inside sofia.
 #include "companions/log.h"
+#include "companions/net/adapters.h"
 #include "companions/sip/call.h"
 #include "companions/sip/registration.h"
 #include "platform/leavable_thread.h"
@@ -35,7 +36,8 @@ class Phone {
  public:
   Phone(Connection& connection, const Account& account);
   bool Open();
-  void Run();
+  enum class End { Quit, Move };
+  End Run();
 
   void Dial(CallNumber number, const std::string& peer, const MediaFormat& format);
   Call* FindCall(CallNumber number) { return calls.contains(number) ? &calls.at(number) : nullptr; }
@@ -56,12 +58,14 @@ class Phone {
   void TakeInvite(nta_incoming_t* transaction, const sip_t& request);
   int OnInvite(nta_incoming_t* transaction, const sip_t& request);
   bool IsDone() const;
+  bool MustMove();
 
   Connection& connection;
   Agent agent;
   std::map<CallNumber, Call> calls; // the one on the line, and those that are still taking leave
   std::vector<PendingEvent> events;
   std::optional<Clock::time_point> quitTime;
+  Clock::time_point nextAddressCheck;
   int wakeUpIndex = 0;
 
  public:
@@ -90,6 +94,15 @@ class Connection {
     isInHandler = false;
     callInHandler = 0;
     changed.notify_all();
+  }
+
+  bool IsDestroyed() {
+    const std::lock_guard guard(lock);
+    return isDestroyed;
+  }
+  bool IsInSession() {
+    const std::lock_guard guard(lock);
+    return isInSession;
   }
 
   // ---- The caller holds the lock
@@ -166,9 +179,10 @@ void Try(const Work& work) {
   }
 }
 
-void Phone::Run() {
+Phone::End Phone::Run() {
   constexpr su_duration_t PollMs = 200, ResolverPollMs = 10;
-  while (!IsDone()) {
+  bool mustMove = false;
+  while (!IsDone() && !mustMove) {
     su_root_step(agent.Root(), registration.IsResolving() ? ResolverPollMs : PollMs);
     agent.CloseSurplusConnections();
     std::unique_lock guard(connection.lock);
@@ -177,6 +191,9 @@ void Phone::Run() {
     for (const auto& command : commands) Try([&] { command(*this); });
     Try([&] { registration.Poll(); });
     for (auto& entry : calls) Try([&] { entry.second.Poll(); });
+    mustMove = MustMove();
+    for (auto& entry : calls)
+      if (mustMove) entry.second.Drop(503);
     std::erase_if(calls, [](const auto& entry) { return entry.second.IsOver(); });
 
     for (const PendingEvent& event : std::exchange(events, {})) {
@@ -186,6 +203,19 @@ void Phone::Run() {
     }
   }
   su_root_deregister(agent.Root(), wakeUpIndex);
+  return mustMove ? End::Move : End::Quit;
+}
+
+// The first adapter may be gone for a moment only, and the next one lead to no registrar.
+bool Phone::MustMove() {
+  constexpr auto CheckPeriod = 1s;
+  const std::string& own = agent.account.localAddress;
+  if (!agent.account.followsAdapter || Clock::now() < nextAddressCheck) return false;
+  nextAddressCheck = Clock::now() + CheckPeriod;
+  const std::string first = FirstAdapterAddress();
+  if (first.empty() || first == own) return false;
+  const bool isLost = !std::ranges::count(net::ListAdapters(), own, &net::Adapter::address);
+  return isLost || (calls.empty() && !registration.IsRegistered());
 }
 
 bool Phone::IsDone() const {
@@ -263,12 +293,22 @@ int Phone::OnInvite(nta_incoming_t* transaction, const sip_t& request) {
   return 0;
 }
 
-void Serve(Connection& connection, const Account& account, std::promise<bool>& isOpen) {
+void Serve(Connection& connection, Account account, std::promise<bool>& isOpen) {
   std::optional<Phone> phone;
   bool hasOpened = false;
-  Try([&] { hasOpened = phone.emplace(connection, account).Open(); });
+  const auto open = [&] { hasOpened = phone.emplace(connection, account).Open(); };
+  Try(open);
   isOpen.set_value(hasOpened);
-  if (hasOpened) phone->Run();
+  while (hasOpened && phone->Run() == Phone::End::Move) {
+    // Another program may have the port there, and the next address may be lost at once.
+    for (hasOpened = false; !hasOpened && !connection.IsDestroyed(); std::this_thread::sleep_for(200ms)) {
+      account.localAddress = FirstAdapterAddress();
+      if (!account.localAddress.empty()) Try(open);
+    }
+    if (!hasOpened) return;
+    CompanionLog("[SIP] the phone has moved to %s", account.localAddress.c_str());
+    if (connection.IsInSession()) phone->registration.Start();
+  }
 }
 
 template <class Handler>

@@ -17,6 +17,7 @@ class Registration {
   void Poll(); // several times a second
   bool IsResolving() const { return phase == Phase::Resolving; }
   bool IsIdle() const { return phase == Phase::Idle; }
+  bool IsRegistered() const { return lastStatus == StatusOk; }
 
  private:
   enum class Phase { Idle, Waiting, Resolving, Registering, Leaving };

@@ -13,10 +13,13 @@ struct Account {
   std::string registrar, domain; // host names or IPv4 addresses; each stands in for the other
   uint32_t port = 0;             // of the registrar; 0 is 5060
   std::string displayName, user, password;
-  std::string localAddress; // IPv4; empty is loopback
-  uint32_t localPort = 0;   // 0 is any
-  bool usesUdp = true;      // else TCP
+  std::string localAddress;    // IPv4; empty is loopback
+  bool followsAdapter = false; // that was FirstAdapterAddress, and is to be so again once it is lost
+  uint32_t localPort = 0;      // 0 is any
+  bool usesUdp = true;         // else TCP
 };
+
+std::string FirstAdapterAddress(); // other than loopback; empty where there is none
 
 enum class VideoCode : uint32_t { H264, H265 };
 enum class AudioCode : uint32_t { Pcm, Opus, Aac, ULaw, ALaw, G722, G726, None };

@@ -107,7 +107,7 @@ void BinInternals::WatchSources() {
   OnSignal<void(GstElement*, GstElement*, guint, guint)>(
       rtpbin.get(), "new-jitterbuffer", [shared = shared](GstElement*, GstElement* buffer, guint, guint ssrc) {
         const bool isVideo = shared->sources.KindOf(ssrc) == MediaKind::Video;
-        g_object_set(buffer, "do-retransmission", isVideo, "faststart-min-packets", guint(3), nullptr);
+        g_object_set(buffer, "do-retransmission", isVideo, nullptr);
         if (isVideo) g_object_set(buffer, "latency", call::LongestWaitForVideoPacket, nullptr);
       });
 }

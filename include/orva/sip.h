@@ -60,7 +60,8 @@ enum {
  * @param displayName What the peer's phone shows; may be empty.
  * @param account,password For digest authentication, which only the registrar gets.
  * @param[out] chatter The new handle, for ORVA_DESTROY_SIP_CHATTER().
- * @param localAddress The IPv4 address to use; null for that of the first adapter other than loopback.
+ * @param localAddress The IPv4 address to use; null for that of the first adapter other than loopback. When that is
+ *   lost, as with a change of the network, a call ends, and the phone registers from the next address.
  * @param localPort 0 for any.
  * @param timeoutMilliseconds How long to wait for the registrar; with 0, until SIP itself gives up after 32
  *   seconds.
@@ -109,7 +110,7 @@ ORVA_API uint32_t ORVA_CREATE_SIP_RECEIVER(void* chatter, uint32_t number, void*
  * These return at once; the callbacks tell the outcome. While there is a call, also one that still rings, other
  * callers get "busy". A call that rings for two minutes ends, and so does one whose peer has sent nothing for 3
  * seconds and then doesn't answer a request within 27, or calls anew meanwhile. The peer may put a call on hold and
- * change its codecs or addresses.
+ * change its codecs or addresses, but not transfer it: that is refused, and most phones then hang up.
  * @{ */
 
 /** Calls a peer.

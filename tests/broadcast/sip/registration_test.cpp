@@ -79,6 +79,26 @@ TEST_F(SipTest, StaysRegisteredWhereNoThreadCanLookUpTheRegistrar) {
   EXPECT_EQ(ORVA_DESTROY_SIP_CHATTER(chatter), 0u);
 }
 
+TEST_F(SipTest, FollowsItsAdapterToAnotherAddress) {
+  const auto change = [](const std::string& what, const std::string& address) {
+    EXPECT_EQ(ChildProcess("ip address " + what + " " + address + "/24 dev near").Wait(), 0);
+  };
+  const LibraryLog log;
+  Phone alice({.user = "alice"}), bob({.user = "bob"});
+  alice.AnswerAll();
+  ASSERT_EQ(bob.Call("alice"), 0u);
+  ASSERT_TRUE(alice.Told({"incoming", "connected"}));
+  change("del", HomeAddress);
+  change("add", OtherAddress);
+  ASSERT_TRUE(WaitUntil([&] { return log.Count("moved to " + OtherAddress) == 2; }));
+  change("add", HomeAddress); // the registrar's
+  EXPECT_TRUE(alice.Told({"disconnected"}) && bob.Told({"connected", "disconnected"}));
+  ASSERT_TRUE(WaitUntil(
+      [&] { return log.Count(".alice] event: 0, status: 200") > 1 && log.Count(".bob] event: 0, status: 200") > 1; }));
+  ASSERT_EQ(bob.Call("alice"), 0u);
+  EXPECT_TRUE(alice.Told({"incoming", "connected"}));
+}
+
 TEST_F(SipTest, SpeaksSha256) {
   registrar.reset();
   registrar = std::make_unique<Registrar>(60, "SHA-256");

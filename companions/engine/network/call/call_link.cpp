@@ -192,6 +192,7 @@ class Link final : public CallLink {
     if (!sessions.empty()) return;
     for (Backlog* backlog : backlogs) backlog->hasEnded = true;
     for (auto& [session, error] : soundErrors) error = 0;
+    hasVideoBegun = false;
     arrived.notify_all();
   }
 
@@ -206,6 +207,8 @@ class Link final : public CallLink {
     const std::lock_guard guard(incomingLock);
     return soundErrors[session];
   }
+
+  std::atomic<bool>& HasVideoBegun() override { return hasVideoBegun; }
 
   void SetKeyFrameNeeded(std::function<void(uint32_t)> next) override {
     const std::lock_guard guard(askLock);
@@ -303,6 +306,8 @@ class Link final : public CallLink {
   std::shared_ptr<const Sessions> incoming = std::make_shared<const Sessions>();
   std::vector<Backlog*> backlogs;
   std::map<uint32_t, std::atomic<int64_t>> soundErrors; // by session
+
+  std::atomic<bool> hasVideoBegun = false;
 
   std::mutex askLock; // guards `askPeer`, and is held while that is called
   std::function<void(uint32_t)> askPeer;

@@ -80,13 +80,16 @@ uint32_t ClockRateIn(const GstCaps* caps) {
 }
 
 // After an outage, jitter buffers would ask for thousands of packets first, which takes seconds. After a pause of the
-// sender's, they would take the next packet for lost, and drop it when it comes.
+// sender's, they would take the next packet for lost, and drop it when it comes. And they would hold the first packets
+// back for their whole latency, although these come in order.
 void PrepareRtpBin(GstElement* rtpbin) {
   constexpr guint LongestBridged = 3000; // ms
+  constexpr guint PacketsInOrder = 3;
   g_object_set(rtpbin, "rtcp-sync-send-time", FALSE, nullptr);
   OnSignal<void(GstElement*, GstElement*, guint, guint)>(
       rtpbin, "new-jitterbuffer", [](GstElement*, GstElement* buffer, guint, guint) {
-        g_object_set(buffer, "max-dropout-time", LongestBridged, "rtx-next-seqnum", FALSE, nullptr);
+        g_object_set(buffer, "max-dropout-time", LongestBridged, "rtx-next-seqnum", FALSE, "faststart-min-packets",
+                     PacketsInOrder, nullptr);
       });
 }
 

@@ -208,6 +208,7 @@ class Delivery {
   bool OnRtpPacket(GstPad* pad, GstBuffer* packet) {
     constexpr size_t MostFrameBytes = 12 << 20, BytesOfAnyBuffer = 512;
     const RtpHeader header(packet);
+    if (codec.isVideo) link->HasVideoBegun() = true;
     const bool isLoss = expected && header.sequenceNumber != *expected;
     expected = uint16_t(header.sequenceNumber + 1);
     if (header.time != rtpTime) EndFrame(isLoss);

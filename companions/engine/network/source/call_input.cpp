@@ -44,7 +44,7 @@ class CallInput final : public NetworkInput {
   // Some peers send B-frames, though few others could show them in time.
   bool HasDecodeTimes(int /*stream*/) const override { return false; }
   // Peers negotiate tracks on which they never send, and people are waiting to be heard.
-  Ticks LongestProbe() const override { return 2s; }
+  Ticks LongestProbe() const override { return request.call->HasVideoBegun() ? 2s : 500ms; }
 
  private:
   // A track that has gone keeps its stream, which just falls silent. One that is as it was is not disturbed.
