@@ -200,7 +200,7 @@ Status CAVManager::StopRecord(uint32_t channel, bool noWait, uint32_t millisecon
   const bool waits = !noWait && milliseconds;
   const std::chrono::milliseconds limit = waits ? std::chrono::milliseconds(milliseconds) : WithoutLimit;
   const auto end = std::chrono::steady_clock::now() + limit; // for all that follows
-  const auto latest = records.StopRecord(channel, waits ? limit : Patience, limit);
+  const auto latest = records.StopRecord(channel, limit, limit);
   if (!latest || !waits) return status::Success;
   const auto left = std::min<int64_t>(platform::TimeUntil(end).count(), milliseconds);
   return latest->WaitForStatus(uint32_t(left), [this] { return host->IsStuck(); });

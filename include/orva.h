@@ -78,10 +78,12 @@
  * exit finishes the files of recordings that are running or closing, as far as no callback of the host is in the way,
  * and waits 30 s at most. The child of a `fork` can't use its parent's objects.
  *
- * Some ends run no exit handlers, and so finish no file: `os.Exit` and a panic in Go, `exit!` in Ruby, `halt` in Java,
- * `_exit`, and a signal that nobody handles, as Ctrl-C mostly is. There, stop the recordings first. Interpreters free
- * what they have made for callbacks before the process exits. The library notices that in Python and Node; in others,
- * stop what runs and remove the callbacks and the log's receiver in the exit hook, such as `at_exit`.
+ * Some ends run no exit handlers, and so finish no file: every one of a Go program, `exit!` in Ruby, `os._exit` in
+ * Python and with it the workers of its `multiprocessing`, `_exit`, and a signal that nobody handles. There, stop the
+ * recordings first. Python and Ruby may be interrupted with Ctrl-C; a program in Node or C handles SIGINT for that.
+ *
+ * Interpreters free what they have made for callbacks before the process exits. The library notices that in Python and
+ * Node; in others, stop what runs and remove the callbacks and the log's receiver in the exit hook.
  *
  * The library uses the FFmpeg libraries of the system. A host that links others of its own must keep them to itself,
  * with `-Wl,--exclude-libs,ALL`, or load this library with `RTLD_DEEPBIND`. Else calls fail, and the log names the two

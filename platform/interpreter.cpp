@@ -3,7 +3,10 @@
 #include <algorithm>
 #include <atomic>
 #include <dlfcn.h>
+#include <filesystem>
 #include <mutex>
+#include <string>
+#include <system_error>
 #include <vector>
 
 namespace orva::platform {
@@ -44,7 +47,13 @@ bool IsRunning() {
 // end.
 Object* OnCollection(Object*, Object*) {
   static const auto makeValue = Find<Object*(const char*, ...)>("Py_BuildValue");
-  if (!IsRunning()) waitAtEnd.load()();
+  static const auto saveThread = Find<void*()>("PyEval_SaveThread");
+  static const auto restoreThread = Find<void(void*)>("PyEval_RestoreThread");
+  if (!IsRunning()) {
+    void* const state = saveThread(); // Threads that wait for the lock of the interpreter now learn of its end.
+    waitAtEnd.load()();
+    restoreThread(state);
+  }
   return makeValue(""); // None
 }
 
@@ -139,6 +148,13 @@ void FollowInterpreterOfHost(const void* function, void (*wait)()) {
 void FollowInterpreterOfCall(const void* function) {
   static std::atomic<bool> isFollowed = false;
   if (!isFollowed && IsRunning() && IsMadeAtRunTime(function) && !isFollowed.exchange(true)) FollowCollections();
+}
+
+void RunAtEndOfProgram(void (*work)()) {
+  std::error_code failure;
+  const std::string program = std::filesystem::read_symlink("/proc/self/exe", failure).filename();
+  for (const auto& [interpreter, function] : {std::pair{"python", "Py_AtExit"}, {"ruby", "ruby_vm_at_exit"}})
+    if (const auto atEnd = program.starts_with(interpreter) ? Find<void(void (*)())>(function) : nullptr) atEnd(work);
 }
 
 } // namespace orva::platform

@@ -14,4 +14,8 @@ bool HasLostInterpreter(const void* function);
 void FollowInterpreterOfHost(const void* function, void (*wait)());
 void FollowInterpreterOfCall(const void* function);
 
+// Python and Ruby end by the signal of Ctrl-C once more, so that no exit handler runs. Where one of them is the
+// program, and not a part of it, `work` is its last step however it ends. Call this as the library is loaded.
+void RunAtEndOfProgram(void (*work)());
+
 } // namespace orva::platform

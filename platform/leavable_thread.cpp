@@ -34,17 +34,13 @@ LeavableThread::LeavableThread(const char* name, std::function<void()> work) : r
   NoteThreadStart();
   const std::lock_guard guard(run->lock);
   run->thread = std::thread([run = run, name, work = std::move(work)]() mutable {
-    // An interpreter that the host ends takes every thread with it that calls it then: by pthread_exit, which unwinds.
-    const auto end = [&](const void*) {
-      work = nullptr; // before the end, since what it holds may be held up, too
-      const std::lock_guard guard(run->lock);
-      run->hasEnded = true;
-      run->ended.notify_all();
-    };
-    const std::unique_ptr<const void, decltype(end)> atTheEnd(run.get(), end);
     NameThread(name);
     runOfThisThread = run.get();
     work();
+    work = nullptr; // before the end, since what it holds may be held up, too
+    const std::lock_guard guard(run->lock);
+    run->hasEnded = true;
+    run->ended.notify_all();
   });
 }
 

@@ -181,7 +181,7 @@ Status CAVShareRecorder::StopRecord(bool noWait, uint32_t milliseconds) {
   const bool waits = !noWait && milliseconds && !callbacks.IsCallingOnThisThread();
   const std::chrono::milliseconds limit(waits ? milliseconds : 0);
   const auto end = std::chrono::steady_clock::now() + limit; // for all that follows
-  const auto isHeldUpByDisk = [&] { return !waits && IsHeldUpByDisk(Patience); };
+  const auto isHeldUpByDisk = [] { return false; };          // The media callback gets its last bytes first.
   const bool hasEnded =
       WaitForStops(limit, isHeldUpByDisk, waits ? limit : WithoutLimit) && IsReady(stop, platform::TimeUntil(end));
   if (!stop) return status::Success;

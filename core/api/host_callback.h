@@ -134,11 +134,12 @@ class HostCaller : public HostCalls {
     if (!admitted && ifClosed == IfClosed::Skip) return 0;
     const CallbackScope scope(static_cast<const HostCalls*>(this));
     const auto call = [&](Prefix... head) { return registration.function(head..., arguments..., registration.user); };
-    if constexpr (std::is_void_v<decltype(std::apply(call, prefix))>) {
-      std::apply(call, prefix);
+    const auto callWithPrefix = [&] { return std::apply(call, prefix); };
+    if constexpr (std::is_void_v<decltype(callWithPrefix())>) {
+      access.Run(callWithPrefix);
       return 0;
     } else {
-      return uint32_t(std::apply(call, prefix));
+      return uint32_t(access.Run(callWithPrefix));
     }
   }
 

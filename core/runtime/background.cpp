@@ -32,7 +32,6 @@ struct Delays {
   std::deque<std::shared_ptr<Job>> waiting; // No thread has taken them yet.
   std::list<std::shared_ptr<Job>> running;
   size_t startingThreads = 0;    // Each of them will take a job.
-  bool hasLostThread = false;    // A callback has ended one, as an interpreter does that the host has ended.
   std::thread::id exitingThread; // none before the exit
 
   void Add(int change) {
@@ -58,12 +57,9 @@ struct Delays {
     waiting.pop_front();
     return running.back();
   }
-  void Leave(const std::shared_ptr<Job>& job, bool isDone) {
+  void Leave(const std::shared_ptr<Job>& job) {
     const std::lock_guard guard(lock);
-    if (isDone)
-      running.remove(job);
-    else
-      hasLostThread = true;
+    running.remove(job);
   }
   std::list<std::shared_ptr<Job>> TakeRunning() {
     const std::lock_guard guard(lock);
@@ -81,21 +77,14 @@ Delays& TheDelays() {
   return delays;
 }
 
-struct RunningJob {
-  ~RunningJob() { TheDelays().Leave(job, isDone); }
-  const std::shared_ptr<Job> job;
-  bool isDone = false;
-};
-
 void RunJobs(bool isStarting) {
-  while (std::shared_ptr<Job> next = TheDelays().Take(std::exchange(isStarting, false))) {
-    RunningJob running = {std::move(next)};
+  while (const std::shared_ptr<Job> job = TheDelays().Take(std::exchange(isStarting, false))) {
     try {
-      running.job->work();
+      job->work();
     } catch (const std::exception& error) {
       WriteLog("RunInBackground() FAIL!! %s", error.what());
     }
-    running.isDone = true;
+    TheDelays().Leave(job);
   }
 }
 
@@ -124,8 +113,8 @@ void FinishWork() {
   Delays& delays = TheDelays();
   std::unique_lock guard(delays.lock);
   delays.exitingThread = std::this_thread::get_id();
-  const bool isHeldUp = HostAccess::IsHeldUp() || delays.hasLostThread;
   guard.unlock();
+  const bool isHeldUp = HostAccess::IsHeldUp();
   if (WaitForDelays(isHeldUp ? LongestInCallback : Longest) || !isHeldUp) return;
   for (const std::shared_ptr<Job>& job : delays.TakeRunning()) {
     if (job->saveFiles) job->saveFiles();

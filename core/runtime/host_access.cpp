@@ -8,6 +8,8 @@
 #include <cstdlib>
 #include <thread>
 
+#include <unistd.h>
+
 namespace orva {
 namespace {
 
@@ -53,11 +55,19 @@ HostAccess::~HostAccess() {
   if (std::has_single_bit(++granted)) (void)std::atexit(End);
 }
 
+void HostAccess::Stay() const {
+  if (!isIdle) hasLostWork = true;
+  --onThisThread;
+  idle -= isIdle;
+  --inProgress;
+  while (true) pause();
+}
+
 void HostAccess::End() {
   if (hasEnded.exchange(true) || platform::AreThreadsInOtherProcess()) return;
   const auto hasOthers = [] { return inProgress > onThisThread; };
   WaitWhile(hasOthers);
-  isHeldUp = onThisThread || inProgress > idle;
+  isHeldUp = onThisThread || inProgress > idle || hasLostWork;
 }
 
 } // namespace orva

@@ -5,6 +5,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <cxxabi.h>
 
 namespace orva {
 
@@ -18,6 +19,17 @@ class HostAccess {
   HostAccess(const HostAccess&) = delete;
   HostAccess& operator=(const HostAccess&) = delete;
   explicit operator bool() const { return isGranted; }
+
+  // Calls the function. An interpreter that ends takes every thread with it that is in its code, by pthread_exit. That
+  // would unwind functions of ours that can't be, so the thread stays here for good.
+  template <class Call>
+  auto Run(Call call) const {
+    try {
+      return call();
+    } catch (const abi::__forced_unwind&) {
+      Stay();
+    }
+  }
 
   // Say this of each function that the host hands over, before any call of it.
   template <class Function>
@@ -36,11 +48,13 @@ class HostAccess {
  private:
   HostAccess(const void* function, HoldsUp holdsUp);
   static void Expect(const void* function);
+  [[noreturn]] void Stay() const;
 
   const bool isIdle; // It holds nothing up.
   bool isGranted;
   static inline std::atomic<bool> hasEnded = false, isHeldUp = false;
   static inline std::atomic<int> inProgress = 0, idle = 0;
+  static inline std::atomic<bool> hasLostWork = false;
   static inline std::atomic<uint64_t> granted = 0;
   static inline thread_local int onThisThread = 0;
 };

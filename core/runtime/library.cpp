@@ -5,6 +5,7 @@
 #include "core/runtime/log.h"
 #include "core/runtime/services.h"
 #include "platform/exit_order.h"
+#include "platform/interpreter.h"
 #include "platform/program.h"
 #include "platform/thread.h"
 #include "primitives/prim.h"
@@ -49,6 +50,7 @@ struct Library {
     OpenSharedBlock();
     isLoaded = true;
     platform::SetExitWork(RunDetachSteps);
+    platform::RunAtEndOfProgram(RunDetachSteps);
     (void)std::at_quick_exit(RunDetachSteps); // a quick exit destroys nothing, but the files are still to be finished
     for (LoadStep* step = firstStep; step; step = step->next)
       if (step->attach) step->attach();

@@ -12,7 +12,6 @@
 #include <cstdio>
 #include <cstring>
 #include <deque>
-#include <memory>
 #include <mutex>
 #include <system_error>
 
@@ -54,7 +53,7 @@ class Line {
 // The exit takes the receiver away, but the host may have switched standard error off.
 void PassOn(LogReceiver external, const HostAccess& access, const char* line) {
   if (external && access)
-    external(line);
+    access.Run([&] { external(line); });
   else if (debugLevel == 0)
     platform::WriteDebuggerOutput(line);
 }
@@ -86,17 +85,10 @@ class Courier {
     return false;
   }
 
-  // The thread ends soon, since a process that forks while it has threads of ours can't use the library. An interpreter
-  // that ends takes it with it: then the receiver doesn't return, but unwinds the stack.
+  // The thread ends soon, since a process that forks while it has threads of ours can't use the library.
   void Serve() {
     constexpr std::chrono::milliseconds Idle{500};
-    const auto end = [this](std::unique_lock<std::mutex>* guard) {
-      if (!guard->owns_lock()) guard->lock();
-      isServing = false;
-      NoteDelivery();
-    };
     std::unique_lock guard(lock);
-    const std::unique_ptr<std::unique_lock<std::mutex>, decltype(end)> atTheEnd(&guard, end);
     while (changed.wait_for(guard, Idle, [this] { return !waiting.empty(); })) {
       const std::string line = std::move(waiting.front());
       waiting.pop_front();
@@ -104,13 +96,11 @@ class Courier {
       const LogReceiver external = receiver;
       PassOn(external, HostAccess(external, HostAccess::HoldsUp::Nothing), line.c_str());
       guard.lock();
-      NoteDelivery();
+      ++delivered;
+      isHeldUp = false;
+      changed.notify_all();
     }
-  }
-  void NoteDelivery() {
-    delivered = taken - waiting.size();
-    isHeldUp = false;
-    changed.notify_all();
+    isServing = false;
   }
 
   std::mutex lock; // It guards the members below.

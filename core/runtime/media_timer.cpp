@@ -66,7 +66,7 @@ void CAVTimer::on_process_media_timer(int64_t time, int64_t arrivalTime, void* t
     tick(handle, TicksToSeconds(time), TicksToSeconds(arrivalTime), context);
   };
   if (self.ticks == Ticks::OfLibrary) return call();
-  if (const HostAccess access(tick); access) call(); // The timer may be gone when this returns.
+  if (const HostAccess access(tick); access) access.Run(call); // The timer may be gone when this returns.
 }
 
 // The companion is kept, so that a later stop or destroy on another thread still waits for this tick.

@@ -50,6 +50,13 @@ TEST_F(Process, AnInterpreterMayEndInAFloodOfCallbacks) {
   for (int run = 0; run < 3; ++run)
     EXPECT_EQ(std::system(("timeout 60 /usr/bin/python3 -B " + host).c_str()), 0) << run;
 }
+
+// Python then ends by the signal, and runs no exit handler.
+TEST_F(Process, AnInterruptedInterpreterLeavesAWholeFile) {
+  const std::string host = SourcePath("tests/core/process/interrupted_host.py ") + BuildPath("liborva.so ") + path;
+  EXPECT_NE(std::system(("/usr/bin/python3 -B " + host + " 2>/dev/null").c_str()), 0);
+  EXPECT_EQ(ReadMediaFile(path).video.at(0).frames.size(), 60u);
+}
 #endif
 
 struct Leaving {
