@@ -1,17 +1,16 @@
 #include "companions/noise/noise.h"
 
 #include <algorithm>
-#include <cstring>
 #include <memory>
 #include <new>
+#include <vector>
 
 #include <speex/speex_preprocess.h>
 
 namespace orva {
 namespace {
 
-constexpr int SampleRate = 48000;
-constexpr int BlockSamples = SampleRate / 100;
+constexpr uint32_t BlocksPerSecond = 100, ShortestBlock = 80; // samples, as for speech on the phone
 constexpr int SuppressionDecibels = -25;
 
 struct DestroyModel {
@@ -22,28 +21,32 @@ struct DestroyModel {
 // out.
 struct NoiseSession {
   std::unique_ptr<SpeexPreprocessState, DestroyModel> model;
-  int16_t block[BlockSamples] = {};
-  int at = 0;
+  uint32_t sampleRate = 0;
+  std::vector<int16_t> block;
+  size_t at = 0;
 
-  void Clean(int16_t* samples, uint32_t count) {
-    if (!model) model.reset(MakeModel());
-    while (count) {
-      const uint32_t part = std::min<uint32_t>(count, uint32_t(BlockSamples - at));
-      std::swap_ranges(samples, samples + part, block + at);
-      at += int(part), samples += part, count -= part;
-      if (at == BlockSamples) {
-        speex_preprocess_run(model.get(), block);
+  void Clean(const PcmRow& row) {
+    if (!model || row.sampleRate != sampleRate) MakeModel(row.sampleRate);
+    int16_t* samples = row.samples;
+    for (size_t count = row.bytes / 2; count;) {
+      const size_t part = std::min(count, block.size() - at);
+      std::swap_ranges(samples, samples + part, block.data() + at);
+      at += part, samples += part, count -= part;
+      if (at == block.size()) {
+        speex_preprocess_run(model.get(), block.data());
         at = 0;
       }
     }
   }
 
-  static SpeexPreprocessState* MakeModel() {
-    SpeexPreprocessState* model = speex_preprocess_state_init(BlockSamples, SampleRate);
+  void MakeModel(uint32_t rate) {
+    sampleRate = rate;
+    block.assign(std::max(rate / BlocksPerSecond, ShortestBlock), 0);
+    at = 0;
+    model.reset(speex_preprocess_state_init(int(block.size()), int(rate)));
     int on = 1, decibels = SuppressionDecibels;
-    speex_preprocess_ctl(model, SPEEX_PREPROCESS_SET_DENOISE, &on);
-    speex_preprocess_ctl(model, SPEEX_PREPROCESS_SET_NOISE_SUPPRESS, &decibels);
-    return model;
+    speex_preprocess_ctl(model.get(), SPEEX_PREPROCESS_SET_DENOISE, &on);
+    speex_preprocess_ctl(model.get(), SPEEX_PREPROCESS_SET_NOISE_SUPPRESS, &decibels);
   }
 };
 
@@ -54,7 +57,7 @@ bool pirv_model_initialize(void* session) { return session; }
 
 bool pirv_model_prediction(const PcmRow& row, void* session) {
   if (!session || !row.samples) return false;
-  static_cast<NoiseSession*>(session)->Clean(row.samples, row.bytes / 2);
+  static_cast<NoiseSession*>(session)->Clean(row);
   return true;
 }
 

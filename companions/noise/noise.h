@@ -1,4 +1,4 @@
-// Removes noise from one channel of 48 kHz 16-bit PCM. A session belongs to one channel, and one thread at a time may
+// Removes noise from one channel of 16-bit PCM. A session belongs to one channel, and one thread at a time may
 // use it. Creating one costs next to nothing, since its model is made with the first block. Calls fail only for null.
 #pragma once
 
@@ -9,6 +9,7 @@ namespace orva {
 struct PcmRow {
   int16_t* samples;
   uint32_t bytes;
+  uint32_t sampleRate;
 };
 
 void* create_pirv_model_session(); // null: the channel stays as it is

@@ -5,9 +5,18 @@
 #include "core/api/status.h"
 
 #include <cstdint>
+#include <span>
+#include <vector>
 
 namespace orva {
 
+bool IsConvertible(const PcmFormat& format); // one or two channels of 8 or 16 bits; logs why not
+// These two convert such PCM from and to samples of 16 bits. Two channels that are to be one are mixed, and one becomes
+// all that are wanted.
+void ReadSamples(std::span<const uint8_t> pcm, const PcmFormat& format, uint32_t channels, std::vector<int16_t>& out);
+void WriteSamples(std::span<const int16_t> samples, uint32_t channels, const PcmFormat& format, uint8_t* out);
+
+// Converts audio that stands alone; for a stream see PcmConverter. Of two channels, one gets the first.
 // `length` passes the capacity in and the bytes written out. On status::BufferTooSmall it holds the needed size.
 Status ResampleAudio(const uint8_t* source, uint32_t sourceLength, const PcmFormat& sourceFormat, uint8_t* destination,
                      uint32_t* length, const PcmFormat& destinationFormat);

@@ -30,30 +30,29 @@ void PcmStore::RepeatLast(size_t length) {
   std::copy_n(bytes.end() - ptrdiff_t(2 * length), length, bytes.end() - ptrdiff_t(length));
 }
 
-Status PcmConverter::Convert(PcmBytes* pcm, const PcmFormat& from, const PcmFormat& to) {
-  if (from == to) return status::Success;
-  if (!IsPcmFormat(from))
-    return Fail(status::InvalidArgument, "%u channels of %u bits at %u Hz are no PCM format", from.channels,
-                from.bitsPerSample, from.sampleRate);
-  const uint64_t sourceFrames = pcm->size() / from.FrameBytes();
-  const uint64_t scaled = sourceFrames * to.sampleRate + remainder;
-  const uint64_t frames = scaled / from.sampleRate;
-  if (!sourceFrames || frames * to.FrameBytes() > INT32_MAX)
+Status PcmConverter::Convert(PcmBytes* pcm, const PcmFormat& source, const PcmFormat& wanted) {
+  if (source == wanted) return status::Success;
+  if (!IsPcmFormat(source))
+    return Fail(status::InvalidArgument, "%u channels of %u bits at %u Hz are no PCM format", source.channels,
+                source.bitsPerSample, source.sampleRate);
+  if (!IsConvertible(source) || !IsConvertible(wanted)) return status::NotSupported;
+  const uint64_t frames = pcm->size() / source.FrameBytes();
+  if (!frames || frames * wanted.sampleRate / source.sampleRate * wanted.FrameBytes() > INT32_MAX)
     return Fail(status::InvalidArgument, "%u bytes of PCM are less than one sample of each channel, or too many",
                 pcm->size());
 
-  uint32_t length = uint32_t(frames) * to.FrameBytes();
-  converted.reserve(BytesPerSecond(to));
-  converted.resize(length);
-  if (length) {
-    // With the two counts in place of the rates, the resampler makes exactly as many frames as are due.
-    const PcmFormat counted = {from.channels, from.bitsPerSample, uint32_t(sourceFrames)};
-    const PcmFormat due = {to.channels, to.bitsPerSample, uint32_t(frames)};
-    if (const Status failure =
-            ResampleAudio(pcm->data(), uint32_t(pcm->size()), counted, converted.data(), &length, due))
-      return failure;
+  const uint32_t channels = std::min(source.channels, wanted.channels);
+  if (from != source || to != wanted) {
+    from = source;
+    to = wanted;
+    rate.reset();
+    if (from.sampleRate != to.sampleRate) rate.emplace(channels, from.sampleRate, to.sampleRate);
   }
-  remainder = scaled % from.sampleRate;
+  ReadSamples(*pcm, from, channels, samples);
+  const PcmSamples due = rate ? rate->Convert(samples) : PcmSamples(samples);
+  converted.reserve(BytesPerSecond(to));
+  converted.resize(due.size() / channels * to.FrameBytes());
+  WriteSamples(due, channels, to, converted.data());
   *pcm = converted;
   return status::Success;
 }

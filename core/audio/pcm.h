@@ -1,9 +1,11 @@
 // These helpers for interleaved PCM are about durations, silence, queues and conversion.
 #pragma once
 
+#include "companions/engine/codecs/rate_converter.h"
 #include "core/audio/audio_utilities.h"
 #include "core/stamp.h"
 
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -46,8 +48,8 @@ class PcmStore {
   size_t first = 0; // What lies before `first` is used up.
 };
 
-// A PcmConverter converts one continuous stream to a format, block by block, without losing the fraction of a sample at
-// the end of each block.
+// A PcmConverter converts one continuous stream to a format, block by block. With another sample rate its sound comes
+// up to some milliseconds later.
 class PcmConverter {
  public:
   // `*pcm` becomes the converted audio, which is valid until the next call. It stays as it is when the formats are
@@ -55,8 +57,10 @@ class PcmConverter {
   Status Convert(PcmBytes* pcm, const PcmFormat& from, const PcmFormat& to);
 
  private:
+  PcmFormat from, to;
+  std::optional<RateConverter> rate;
+  std::vector<int16_t> samples;
   std::vector<uint8_t> converted;
-  uint64_t remainder = 0; // remainder of the division by the source's sample rate
 };
 
 } // namespace orva

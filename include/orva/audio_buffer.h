@@ -44,8 +44,9 @@ ORVA_API uint32_t ORVA_GET_AUDIO_BUFFER_FAST_FOURIER_TRANSFORM_DATA(const uint8_
 ORVA_API uint32_t ORVA_RESCALE_AUDIO_BUFFER(uint8_t* buffer, uint32_t length, uint32_t channels, uint32_t bits,
                                             uint32_t sampleRate, uint32_t volume);
 
-/** Converts rate, channels and sample width. It interpolates linearly within the one buffer, without a filter. Mono
- * goes to both channels of stereo; of stereo, mono gets the left channel.
+/** Converts rate, channels and sample width of a buffer that stands alone. What is recorded, sent or played in blocks
+ * is better fed as it is: the library converts it without a seam. Mono goes to both channels of stereo; of stereo, mono
+ * gets the left channel.
  * @param source,sourceLength The audio and its bytes; one sample of every channel at least.
  * @param sourceChannels,channels Of the source and the result: 1 or 2.
  * @param sourceBits,bits Likewise: 8 or 16.

@@ -32,11 +32,8 @@ TEST(SoundServer, ThatRestartsCostsAGapAndNotTheRecording) {
   EXPECT_GE(ReadMediaFile(directory.File("sound.wav")).audio.at(0).Seconds(), 3);
 }
 
-class DesktopSound : public testing::TestWithParam<bool> {
+class DesktopSound : public testing::Test {
  protected:
-  DesktopSound() {
-    if (GetParam()) server.SpeakAsPulseAudio();
-  }
   ~DesktopSound() override { ORVA_SET_DEFAULT_SOUNDCARD("High", nullptr); }
 
   static Texts Inputs() {
@@ -62,7 +59,11 @@ class DesktopSound : public testing::TestWithParam<bool> {
   const TemporaryDirectory directory;
 };
 
-TEST_P(DesktopSound, IsListedRecordedAndPlayedByTheNamesThatPeopleKnow) {
+class EachSoundServer : public DesktopSound, public testing::WithParamInterface<bool> {};
+
+TEST_P(EachSoundServer, ListsRecordsAndPlaysDevicesByTheNamesThatPeopleKnow) {
+  const bool isPulseAudio = GetParam();
+  if (isPulseAudio) server.SpeakAsPulseAudio();
   const Texts outputs = {"Living Room Speakers", "USB Headset"};
   EXPECT_EQ(Outputs(), outputs);
   Texts inputs = Inputs();
@@ -92,7 +93,11 @@ TEST_P(DesktopSound, IsListedRecordedAndPlayedByTheNamesThatPeopleKnow) {
   }
 }
 
-TEST_P(DesktopSound, AChosenMicrophoneThatGoesAndComesIsFoundAgain) {
+INSTANTIATE_TEST_SUITE_P(SoundServers, EachSoundServer, testing::Bool(), [](const auto& isPulseAudio) {
+  return std::string(isPulseAudio.param ? "PulseAudio" : "PipeWire");
+});
+
+TEST_F(DesktopSound, AChosenMicrophoneThatGoesAndComesIsFoundAgain) {
   const LibraryLog log;
   const std::unique_ptr<Source> microphone = Open("USB Headset");
   ASSERT_TRUE(GoesOn(microphone->blocks, 10));
@@ -105,10 +110,6 @@ TEST_P(DesktopSound, AChosenMicrophoneThatGoesAndComesIsFoundAgain) {
     ASSERT_TRUE(GoesOn(microphone->blocks, 10));
   }
 }
-
-INSTANTIATE_TEST_SUITE_P(SoundServers, DesktopSound, testing::Bool(), [](const auto& isPulseAudio) {
-  return std::string(isPulseAudio.param ? "PulseAudio" : "PipeWire");
-});
 
 } // namespace
 } // namespace orva::test

@@ -67,12 +67,13 @@ bool SetCodecFormat(AVCodecContext& context, const AudioCodec& codec, const PcmF
 
 void ResamplerFree::operator()(SwrContext* resampler) const { swr_free(&resampler); }
 
-ResamplerPointer OpenResampler(SampleFormat from, SampleFormat to) {
+ResamplerPointer OpenResampler(SampleFormat from, SampleFormat to, int taps) {
   constexpr int LowestRate = 1000; // A broken file may claim less, and would fill the memory.
   if (from.rate < LowestRate) return nullptr;
   SwrContext* made = nullptr;
   swr_alloc_set_opts2(&made, &to.layout, to.samples, to.rate, &from.layout, from.samples, from.rate, 0, nullptr);
   ResamplerPointer resampler(made);
+  if (resampler) av_opt_set_int(made, "filter_size", taps, 0);
   // One channel on two speakers keeps its level; libswresample would share it between them.
   if (resampler && from.layout.nb_channels == 1 && to.layout.nb_channels == 2)
     av_opt_set_double(made, "rematrix_volume", std::numbers::sqrt2, 0);

@@ -40,7 +40,8 @@ struct ResamplerFree {
   void operator()(SwrContext* resampler) const;
 };
 using ResamplerPointer = std::unique_ptr<SwrContext, ResamplerFree>;
-ResamplerPointer OpenResampler(SampleFormat from, SampleFormat to); // null when libswresample refuses
+// Null when libswresample refuses. With more taps the filter is steeper and later.
+ResamplerPointer OpenResampler(SampleFormat from, SampleFormat to, int taps = 32);
 
 // This converts decoded frames, whose format may change at any time, to a host's PCM.
 class DecodedAudioConverter {

@@ -210,7 +210,8 @@ int Capture::SetFormat(const PcmFormat& wanted) {
   ownSampleBytes = uint32_t(snd_pcm_format_physical_width(layout)) / 8;
   hasEmptyTopByte = layout == SND_PCM_FORMAT_S24_LE;
   stall = {};
-  format = {std::min(ownChannels, wanted.channels), 32, rate};
+  // For one channel both inputs of a card count, since a microphone may be at either.
+  format = {std::min(ownChannels, std::max(wanted.channels, 2u)), 32, rate};
   raw.resize(rate / ReadsPerSecond * ownChannels * ownSampleBytes);
   return 0;
 }

@@ -1,13 +1,15 @@
 #include "companions/noise/noise.h"
-#include "core/audio/audio_utilities.h"
+#include "core/audio/pcm.h"
 #include "include/orva.h"
 #include "tests/support/patterns.h"
 
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <complex>
 #include <cstring>
 #include <numbers>
+#include <random>
 #include <vector>
 
 namespace {
@@ -82,12 +84,68 @@ TEST(Audio, ResamplesRateChannelsAndWidth) {
   EXPECT_NEAR(amplitude, 0.5, 0.02);
 }
 
-TEST(Audio, InterpolatesSamplesOfEitherWidth) {
-  const std::vector<uint8_t> ramp = {0, 40, 80, 120, 160, 200, 240, 240};
-  std::vector<uint8_t> out(32);
-  uint32_t size = uint32_t(out.size());
-  ASSERT_EQ(ORVA_RESAMPLE_AUDIO_BUFFER(ramp.data(), 8, 1, 8, 8000, out.data(), &size, 1, 8, 32000), 0u);
-  for (uint32_t i = 4; i < 24; ++i) EXPECT_NEAR(out[i] - out[i - 1], 10, 2) << i;
+// Returns what isn't the tone, in decibels below one of full scale.
+double FalseTones(std::span<const int16_t> samples, double hertz, uint32_t rate) {
+  double ss = 0, cc = 0, sc = 0, xs = 0, xc = 0, rest = 0;
+  const auto wave = [&](size_t i) { return std::polar(1.0, 2 * std::numbers::pi * hertz / rate * double(i)); };
+  for (size_t i = 0; i < samples.size(); ++i) {
+    const double c = wave(i).real(), s = wave(i).imag(), x = samples[i] / 32768.0;
+    ss += s * s, cc += c * c, sc += s * c, xs += x * s, xc += x * c;
+  }
+  const double sine = (xs * cc - xc * sc) / (ss * cc - sc * sc), cosine = (xc * ss - xs * sc) / (ss * cc - sc * sc);
+  for (size_t i = 0; i < samples.size(); ++i)
+    rest += std::pow(samples[i] / 32768.0 - sine * wave(i).imag() - cosine * wave(i).real(), 2);
+  return 10 * std::log10(2 * rest / double(samples.size()) + 1e-20);
+}
+
+TEST(Audio, AStreamOfAnyRateKeepsItsTonesAndGetsNoFalseOnes) {
+  constexpr uint32_t rates[] = {8000, 16000, 22050, 32000, 44100, 48000, 96000};
+  std::minstd_rand random;
+  for (const uint32_t from : rates)
+    for (const uint32_t to : rates)
+      for (const double share : {0.1, 0.9, 1.2}) { // of what the lower rate can hold
+        const double hertz = share * std::min(from, to) / 2;
+        if (from == to || hertz >= from / 2.0) continue;
+        const std::vector<uint8_t> tone = Tone(hertz, from, 1, from, 0.5);
+        orva::PcmConverter converter;
+        std::vector<int16_t> samples;
+        for (size_t at = 0; at < tone.size();) {
+          const size_t bytes = std::min(tone.size() - at, 2 * (1 + random() % (from / 50)));
+          orva::PcmBytes pcm = std::span(tone).subspan(at, bytes);
+          ASSERT_EQ(converter.Convert(&pcm, {1, 16, from}, {1, 16, to}), 0u);
+          const size_t before = samples.size();
+          samples.resize(before + pcm.size() / 2);
+          if (!pcm.empty()) std::memcpy(&samples[before], pcm.data(), pcm.size());
+          at += bytes;
+        }
+        ASSERT_EQ(samples.size(), to);
+        const std::span settled = std::span(samples).subspan(to / 50);
+        EXPECT_LT(FalseTones(settled, hertz, to), -80) << hertz << " Hz from " << from << " to " << to;
+        const double amplitude = share < 1 ? 0.5 : 0;
+        EXPECT_NEAR(orva::test::AmplitudeAt(settled, to, hertz), amplitude, 0.01) << hertz << " Hz to " << to;
+      }
+}
+
+TEST(Audio, OneChannelOfAStreamHasBothOfTwo) {
+  const int16_t stereo[] = {1000, 0, 0, 3000, -32768, -32768, 32767, 32767};
+  orva::PcmBytes pcm(reinterpret_cast<const uint8_t*>(stereo), sizeof stereo);
+  orva::PcmConverter converter;
+  ASSERT_EQ(converter.Convert(&pcm, {2, 16, 48000}, {1, 16, 48000}), 0u);
+  int16_t mono[4];
+  ASSERT_EQ(pcm.size(), sizeof mono);
+  std::memcpy(mono, pcm.data(), sizeof mono);
+  EXPECT_EQ(std::vector(mono, mono + 4), (std::vector<int16_t>{500, 1500, -32768, 32767}));
+}
+
+TEST(Audio, ABufferOfAnyLengthIsConvertedFromItsFirstSampleToItsLast) {
+  for (const uint32_t frames : {1u, 3u, 50u, 5000u}) {
+    const std::vector<uint8_t> level(frames, 200);
+    std::vector<uint8_t> out(frames * 4);
+    uint32_t size = uint32_t(out.size());
+    ASSERT_EQ(ORVA_RESAMPLE_AUDIO_BUFFER(level.data(), frames, 1, 8, 8000, out.data(), &size, 1, 8, 32000), 0u);
+    ASSERT_EQ(size, out.size());
+    for (const uint8_t sample : out) ASSERT_NEAR(sample, 200, 1) << frames;
+  }
 }
 
 TEST(Audio, TakesNoiseAwayAndLeavesChannelsWithoutSession) {
