@@ -46,7 +46,8 @@ Status PcmConverter::Convert(PcmBytes* pcm, const PcmFormat& source, const PcmFo
     from = source;
     to = wanted;
     rate.reset();
-    if (from.sampleRate != to.sampleRate) rate.emplace(channels, from.sampleRate, to.sampleRate);
+    if (from.sampleRate != to.sampleRate)
+      rate = std::make_unique<RateConverter>(channels, from.sampleRate, to.sampleRate);
   }
   ReadSamples(*pcm, from, channels, samples);
   const PcmSamples due = rate ? rate->Convert(samples) : PcmSamples(samples);

@@ -5,7 +5,7 @@
 #include "core/audio/audio_utilities.h"
 #include "core/stamp.h"
 
-#include <optional>
+#include <memory>
 #include <span>
 #include <vector>
 
@@ -58,7 +58,7 @@ class PcmConverter {
 
  private:
   PcmFormat from, to;
-  std::optional<RateConverter> rate;
+  std::unique_ptr<RateConverter> rate; // null: both have the same
   std::vector<int16_t> samples;
   std::vector<uint8_t> converted;
 };
