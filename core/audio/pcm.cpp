@@ -30,6 +30,27 @@ void PcmStore::RepeatLast(size_t length) {
   std::copy_n(bytes.end() - ptrdiff_t(2 * length), length, bytes.end() - ptrdiff_t(length));
 }
 
+void TimedPcm::Append(PcmBytes pcm, uint64_t time, const PcmFormat& format) {
+  constexpr int64_t Jitter = TicksPerSecond / 20, LongestGap = 60 * TicksPerSecond;
+  if (store.Held().empty()) begin = time;
+  const int64_t gap = int64_t(time - begin) - Duration(format);
+  if (gap > Jitter)
+    store.Append(std::vector<uint8_t>(BytesIn(std::min(gap, LongestGap), format), SilenceByte(format)), format);
+  store.Append(pcm, format);
+}
+
+// Sound that has come late goes on at once.
+void TimedPcm::Take(std::span<uint8_t> block, uint64_t time, const PcmFormat& format) {
+  std::ranges::fill(block, SilenceByte(format));
+  const int64_t early = store.Held().empty() ? 0 : int64_t(begin - time);
+  if (early > 0)
+    block = block.subspan(std::min(BytesIn(std::min(early, DurationOf(block.size(), format)), format), block.size()));
+  const PcmBytes held = store.Held().first(std::min(block.size(), store.Held().size()));
+  std::ranges::copy(held, block.begin());
+  begin += uint64_t(DurationOf(held.size(), format));
+  store.DropFirst(held.size());
+}
+
 Status PcmConverter::Convert(PcmBytes* pcm, const PcmFormat& source, const PcmFormat& wanted) {
   if (source == wanted) return status::Success;
   if (!IsPcmFormat(source))

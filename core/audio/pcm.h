@@ -48,6 +48,18 @@ class PcmStore {
   size_t first = 0; // What lies before `first` is used up.
 };
 
+// A TimedPcm is such a queue whose sound is taken by its time. What is missing is silence.
+class TimedPcm {
+ public:
+  void Append(PcmBytes pcm, uint64_t time, const PcmFormat& format);
+  void Take(std::span<uint8_t> block, uint64_t time, const PcmFormat& format);
+  int64_t Duration(const PcmFormat& format) const { return DurationOf(store.Held().size(), format); }
+
+ private:
+  PcmStore store;
+  uint64_t begin = 0;
+};
+
 // A PcmConverter converts one continuous stream to a format, block by block. With another sample rate its sound comes
 // up to some milliseconds later.
 class PcmConverter {

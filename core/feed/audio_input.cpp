@@ -10,7 +10,6 @@ namespace orva {
 namespace {
 
 constexpr uint32_t TimerBlockBytes = 4096;
-constexpr size_t TimerHeadStartBytes = 16384; // evens out the feeder's jitter
 constexpr size_t BacklogSeconds = 2;
 
 } // namespace
@@ -47,7 +46,7 @@ void AudioInput::Stop() {
   gate.Close();
   worker.Stop();
   EmptyQueue();
-  DeliverRestOfTimer();
+  while (const std::optional<Stamp> stamp = timer.StampRest()) DeliverTick(*stamp);
   for (uint32_t track = 0; track < tracks.size(); ++track) StampEarlySound(track, nullptr);
   for (Track& track : tracks) track.encoding.Close();
 }
@@ -120,9 +119,9 @@ Status AudioInput::Take(uint32_t track, PcmBytes pcm, double time, bool isMixed)
     else
       worker.Wake();
   } else if (stamp->IsForOutput()) {
-    timer.NoteInput(*stamp);
+    timer.NoteInput(*stamp, duration);
     const std::lock_guard guard(timerLock);
-    tracks[track].forTimer.Append(pcm, format);
+    its.forTimer.Append(pcm, stamp->time, format);
   }
   return Accepted();
 }
@@ -187,38 +186,32 @@ void AudioInput::EmptyQueue() {
   queue.Empty([this](uint32_t track, std::span<uint8_t> pcm, const Stamp& stamp) { Deliver(track, pcm, stamp); });
 }
 
-bool AudioInput::HaveAllTracks(size_t bytes) {
+// A head start evens out the feeders' jitter. No track waits long for one that brings nothing.
+bool AudioInput::CanTimerBegin() {
+  constexpr int64_t LongestWait = TicksPerSecond;
+  const int64_t headStart = DurationOf(4 * TimerBlockBytes, format);
   const std::lock_guard guard(timerLock);
-  return std::ranges::all_of(tracks, [&](Track& track) { return track.forTimer.Held().size() >= bytes; });
+  const auto has = [&](int64_t duration) {
+    return [&, duration](const Track& track) { return track.forTimer.Duration(format) >= duration; };
+  };
+  return std::ranges::all_of(tracks, has(headStart)) || std::ranges::any_of(tracks, has(LongestWait));
 }
 
 void AudioInput::AudioMediaTimerCallback(double time, double arrivalTime) {
   const bool isSkipped = parts.observer.OnTick(Medium::Audio, time, arrivalTime);
-  timerHasBegun = timerHasBegun || (!isSkipped && HaveAllTracks(TimerHeadStartBytes) && !AwaitsFirstFrame());
-  if (!timerHasBegun && !isSkipped && HaveAllTracks(TimerBlockBytes)) ++ticksBehind;
-  const std::optional<Stamp> stamp = timerHasBegun ? timer.StampTick() : std::nullopt;
-  if (stamp && !isSkipped) DeliverTick(*stamp);
-}
-
-// The sound has waited for the first frame, which an encoder may give out a second late. As much is left at the end.
-void AudioInput::DeliverRestOfTimer() {
-  for (; ticksBehind && HaveAllTracks(TimerBlockBytes); --ticksBehind)
-    if (const std::optional<Stamp> stamp = timer.StampRest()) DeliverTick(*stamp);
+  timerHasBegun = timerHasBegun || (!isSkipped && CanTimerBegin() && !AwaitsFirstFrame());
+  while (const std::optional<Stamp> stamp = timerHasBegun ? timer.StampTick(time) : std::nullopt)
+    if (!isSkipped) DeliverTick(*stamp);
 }
 
 void AudioInput::DeliverTick(const Stamp& stamp) {
   std::array<uint8_t, TimerBlockBytes> memory;
   const std::span block = std::span(memory).first(WholeFrames(TimerBlockBytes, format));
   for (uint32_t number = 0; number < tracks.size(); ++number) {
-    std::unique_lock guard(timerLock);
-    PcmStore& store = tracks[number].forTimer;
-    if (store.Held().size() >= block.size()) {
-      std::ranges::copy(store.Held().first(block.size()), block.begin());
-      store.DropFirst(block.size());
-    } else {
-      std::ranges::fill(block, SilenceByte(format));
+    {
+      const std::lock_guard guard(timerLock);
+      tracks[number].forTimer.Take(block, stamp.time, format);
     }
-    guard.unlock();
     Deliver(number, block, stamp);
   }
 }

@@ -48,7 +48,7 @@ class AudioInput {
     AudioMixer mixer; // under the gate, like its times
     MixedTimes mixedTimes;
     EarlySound earlySound;
-    PcmStore forTimer;   // under timerLock
+    TimedPcm forTimer;   // under timerLock
     AudioTrack encoding; // on the thread that sets the pace
   };
 
@@ -61,9 +61,8 @@ class AudioInput {
   void EmptyQueue();
   void AudioWorkerThread();
   void AudioMediaTimerCallback(double time, double arrivalTime);
-  void DeliverRestOfTimer();
   void DeliverTick(const Stamp& stamp);
-  bool HaveAllTracks(size_t bytes);
+  bool CanTimerBegin();
   void Deliver(uint32_t track, std::span<uint8_t> pcm, Stamp stamp);
   bool Admit(uint32_t track, Bytes sound, bool isPacket, const Stamp& stamp);
   // `start` is that of the output or of a section, which has no sound from before.
@@ -95,7 +94,6 @@ class AudioInput {
 
   std::mutex timerLock;       // It guards what waits for the timer in each track.
   bool timerHasBegun = false; // on the timer's thread
-  uint64_t ticksBehind = 0;   // likewise; so many have passed between the first input and that begin
   FeedTimer timer;
 };
 

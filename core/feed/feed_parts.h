@@ -35,7 +35,8 @@ class Stamper {
   // Returns the time that callbacks and overlays would see, and counts nothing as fed. It is empty during a pause.
   virtual std::optional<double> ReportedTime(double hostTime) const = 0;
   virtual bool IsPaused() const = 0;
-  virtual bool HasBegun() const = 0; // something has been stamped for the output
+  virtual int64_t PausedTime() const { return 0; } // of all pauses that have ended
+  virtual bool HasBegun() const = 0;               // something has been stamped for the output
 };
 
 // The observer is called on whichever thread carries the data. A result of true is a veto: the packet is not written,

@@ -3,6 +3,10 @@
 #include "core/api/status.h"
 #include "core/runtime/log.h"
 
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
 namespace orva {
 
 bool FeedTimer::Start(uint32_t numerator, uint32_t denominator, Tick newTick) {
@@ -27,26 +31,30 @@ void FeedTimer::OnTick(void*, double time, double arrivalTime, void* self) {
   }
 }
 
-void FeedTimer::NoteInput(const Stamp& stamp) {
+void FeedTimer::NoteInput(const Stamp& stamp, int64_t duration) {
   const std::lock_guard guard(lock);
   if (!origin) origin = stamp.time;
+  inputEnd = std::max(inputEnd, stamp.time + uint64_t(duration));
 }
 
-std::optional<Stamp> FeedTimer::StampTick() {
+std::optional<Stamp> FeedTimer::StampTick(double time) {
   const bool isPaused = stamper.IsPaused();
+  const double due = time * TicksPerSecond - double(stamper.PausedTime());
   const std::lock_guard guard(lock);
-  if (isPaused) ++section;
-  return isPaused ? std::nullopt : NextStamp();
+  if (isPaused) wasPaused = true;
+  if (isPaused || !origin) return std::nullopt;
+  if (std::exchange(wasPaused, false)) ++section;
+  if (!firstDue) firstDue = due;
+  if (std::llround((due - *firstDue) / period) < int64_t(stampedTicks)) return std::nullopt;
+  return NextStamp();
 }
 
 std::optional<Stamp> FeedTimer::StampRest() {
   const std::lock_guard guard(lock);
+  if (!origin || *origin + uint64_t(double(stampedTicks) * period) >= inputEnd) return std::nullopt;
   return NextStamp();
 }
 
-std::optional<Stamp> FeedTimer::NextStamp() {
-  if (!origin) return std::nullopt;
-  return Stamp{*origin, 0, section}.Later(int64_t(double(stampedTicks++) * period));
-}
+Stamp FeedTimer::NextStamp() { return Stamp{*origin, 0, section}.Later(int64_t(double(stampedTicks++) * period)); }
 
 } // namespace orva

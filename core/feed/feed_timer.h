@@ -16,17 +16,19 @@ class FeedTimer {
 
   // A tick comes every numerator / denominator seconds.
   bool Start(uint32_t numerator, uint32_t denominator, Tick tick);
-  void Stop(); // waits for a tick in flight
-  int64_t Period() const { return int64_t(period); }
+  void Stop();                                           // waits for a tick in flight
+  int64_t Jitter() const { return int64_t(period / 5); } // Input that is late by this much still belongs to its tick.
 
   // Any thread calls this, with every input that is there for the ticks. The ticks go on from the time of the first.
-  void NoteInput(const Stamp& stamp);
-  // Call this once in a tick. The ticks of a pause get no time and leave no gap; the host is told times from 0.
-  std::optional<Stamp> StampTick();
-  std::optional<Stamp> StampRest(); // This does so for what is left after the stop.
+  void NoteInput(const Stamp& stamp, int64_t duration);
+  // Call this in the tick of that time until it is empty. The ticks of a pause get no time and leave no gap. A pause
+  // rarely lasts for a whole number of ticks, so that behind it one may get two times or none: nothing adds up. The
+  // host is told times from 0.
+  std::optional<Stamp> StampTick(double time);
+  std::optional<Stamp> StampRest(); // This does so after the stop, as long as there is input.
 
  private:
-  std::optional<Stamp> NextStamp(); // under the lock
+  Stamp NextStamp(); // under the lock
   static void OnTick(void* timer, double time, double arrivalTime, void* self);
 
   const Stamper& stamper;
@@ -35,8 +37,11 @@ class FeedTimer {
 
   std::mutex lock; // guards what follows
   std::optional<uint64_t> origin;
+  uint64_t inputEnd = 0;
+  std::optional<double> firstDue; // of the first tick that got a time, in ticks of 100 ns
   uint64_t stampedTicks = 0;
   uint32_t section = 1;
+  bool wasPaused = false;
 
   CAVTimer timer{CAVTimer::Ticks::OfLibrary};
 };

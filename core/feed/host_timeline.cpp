@@ -37,6 +37,9 @@ HostTimeline::HostTimeline(const FeedSettings& settings, std::shared_ptr<GroupCl
     : videoLeads(settings.HasVideo()),
       framePeriod(PeriodOf(settings.video.format.frameRate)),
       longestLeap(LongestLeap(settings, framePeriod)),
+      idealRate(!settings.isLive && settings.flags.HasAny(ORVA_RECORD_VIDEO_IDEAL_TIME)
+                    ? settings.video.format.frameRate
+                    : 0),
       group(std::move(group)) {
   // The members of a group cut the same span by the clock, so that they stay together over many pauses.
   if (!settings.flags.HasAny(videoLeads ? ORVA_RECORD_VIDEO_TIMER : ORVA_RECORD_AUDIO_TIMER))
@@ -72,6 +75,11 @@ void HostTimeline::Resume(uint64_t now) {
 bool HostTimeline::IsPaused() const {
   const std::lock_guard guard(lock);
   return pauseStart.has_value();
+}
+
+int64_t HostTimeline::PausedTime() const {
+  const std::lock_guard guard(lock);
+  return pausedTime;
 }
 
 bool HostTimeline::HasBegun() const {
@@ -157,6 +165,8 @@ std::optional<Stamp> HostTimeline::Place(uint32_t stream, double hostTime, int64
   if (stream == Video) framesEnd = reading.isHostClock ? reading.time + duration : 0;
   clocks[stream].isVideos = reading.isHostClock && std::abs(reading.time - framesEnd) < SameClock;
   stamp.time = uint64_t(time);
+  if (stream == Video && idealRate > 0) // those count, too, that a busy encoder leaves out
+    stamp.time = uint64_t(firstTime + int64_t(double(countedFrames++) / idealRate * TicksPerSecond));
   stamp.section = section;
   return stamp;
 }

@@ -37,6 +37,7 @@ class HostTimeline : public Stamper {
   std::optional<Stamp> StampEarlyAudio(uint32_t track, uint64_t time, uint64_t first) const override;
   std::optional<double> ReportedTime(double hostTime) const override;
   bool IsPaused() const override;
+  int64_t PausedTime() const override;
   bool HasBegun() const override;
 
  private:
@@ -88,6 +89,7 @@ class HostTimeline : public Stamper {
   const bool videoLeads;
   const int64_t framePeriod;
   const int64_t longestLeap; // of the host's clock while no time passes; a longer one shows that it was set
+  const double idealRate;    // of the frames in a file that goes by their count; else 0
   const std::shared_ptr<GroupClock> group;
   // The first input after a pause may be this far from the end of the last one before the gap is closed by force. The
   // value is empty where a timer sets the pace, and pauses are cut by the clock alone.
@@ -108,7 +110,7 @@ class HostTimeline : public Stamper {
   int64_t sectionStamp = 0;               // of the latter, as the host has given it
   int64_t firstReturn = 0;                // on the media clock, from the call with the first leading input
   bool hostCountsFromZero = false;
-  uint64_t leadingSamples = 0;
+  uint64_t leadingSamples = 0, countedFrames = 0;
   int64_t leadOverClock = 0; // of the latest leading input
   int64_t usualLead = 0;     // of all input; old input behind a stall doesn't change it at once
   int loggedJumps = 0;

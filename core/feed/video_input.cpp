@@ -50,6 +50,7 @@ bool VideoInput::Start() {
 
 void VideoInput::Stop() {
   timer.Stop();
+  while (const std::optional<Stamp> stamp = timer.StampRest()) DeliverNearest(*stamp);
   gate.Close();
   worker.Stop();
   LogDroppedInput();
@@ -166,7 +167,7 @@ void VideoInput::HandOn(FrameQueue::Slot& slot) {
   const Stamp stamp = slot.frame.stamp;
   if (pace == Pace::Timer && !stamp.IsForOutput()) return;
   const bool hasReplaced = frameQueue.Put(slot);
-  if (pace == Pace::Timer) return timer.NoteInput(stamp); // which chooses among the frames
+  if (pace == Pace::Timer) return timer.NoteInput(stamp, timer.Jitter()); // which chooses among the frames
   ++queuedFrames;
   replacedFrames += hasReplaced;
   worker.Wake();
@@ -223,14 +224,16 @@ void VideoInput::VideoWorkerThread() {
 
 void VideoInput::VideoMediaTimerCallback(double tickTime, double arrivalTime) {
   constexpr double SkippedTicks = 2, Epsilon = 1e-10;
-  constexpr int64_t ShareOfJitter = 5; // a frame that is late by a fifth of a period still belongs to the tick
   const double time = tickTime - SkippedTicks / format.frameRate;
   if (time <= Epsilon) return;
   const bool isSkipped = parts.observer.OnTick(Medium::Video, time, arrivalTime);
-  const std::optional<Stamp> stamp = timer.StampTick();
-  if (!stamp || isSkipped) return;
-  std::optional<StampedFrame> frame = frameQueue.Look(stamp->time + uint64_t(timer.Period() / ShareOfJitter));
-  frame->stamp = *stamp;
+  while (const std::optional<Stamp> stamp = timer.StampTick(time))
+    if (!isSkipped) DeliverNearest(*stamp);
+}
+
+void VideoInput::DeliverNearest(const Stamp& tick) {
+  std::optional<StampedFrame> frame = frameQueue.Look(tick.time + uint64_t(timer.Jitter()));
+  frame->stamp = tick;
   Deliver(*frame);
 }
 

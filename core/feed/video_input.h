@@ -53,6 +53,7 @@ class VideoInput {
   void Deliver(const StampedFrame& frame);
   void VideoWorkerThread();
   void VideoMediaTimerCallback(double time, double arrivalTime);
+  void DeliverNearest(const Stamp& tick); // the frame of that time
 
   const FeedFlags flags;
   const FrameFormat format;

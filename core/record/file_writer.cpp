@@ -186,7 +186,6 @@ void CAVFileWriter::LogMissingMedia() const {
 std::shared_ptr<FileClose> CAVFileWriter::Close(bool log) {
   if (log) WriteLog("CAVFileWriter::Destroy()");
   const std::lock_guard guard(lock);
-  for (uint32_t stream = 0; stream < MaxStreams; ++stream) PutCountedFrames(stream, true);
   segmenter.PutAllThatWaits();
   std::shared_ptr<FileClose> close = record.newestFile;
   if (record.newestFile) LogMissingMedia();
@@ -228,7 +227,6 @@ void CAVFileWriter::RequestSegment() {
 void CAVFileWriter::ChangeFormats(const StreamFormat& format, uint32_t videoFormat, uint32_t audioFormat,
                                   uint32_t flags) {
   const std::lock_guard guard(lock);
-  for (uint32_t stream = 0; stream < MaxStreams; ++stream) PutCountedFrames(stream, true);
   segmenter.PutAllThatWaits(); // in the format that it has
   streams[0] = format;
   record.request.videoFormat = videoFormat;
@@ -284,21 +282,18 @@ bool CAVFileWriter::SetVideoStreamBuffer(uint32_t stream, Packet packet) {
   const std::lock_guard guard(lock);
   if (!record.current.file) return true;
   if (IsAudioOnly() || (!packet.keyFrame && AwaitsKeyFrame())) return true;
-  if (!HasFlag(record_flag::VideoTimesFromCount) || !(streams[stream].frameRate > 0)) return PutVideo(stream, packet);
-  record.video[stream].count.Add(packet);
-  return PutCountedFrames(stream, false);
-}
-
-bool CAVFileWriter::PutCountedFrames(uint32_t stream, bool isAtEnd) {
-  bool isWritten = true;
-  while (const std::optional<Packet> frame = record.video[stream].count.Take(streams[stream].frameRate, isAtEnd))
-    isWritten &= PutVideo(stream, *frame);
-  return isWritten;
-}
-
-bool CAVFileWriter::PutVideo(uint32_t stream, Packet packet) {
-  ++record.video[stream].frames;
+  CountFrame(stream, packet);
   return Put(stream, std::nullopt, packet);
+}
+
+void CAVFileWriter::CountFrame(uint32_t stream, const Packet& packet) {
+  VideoStream& its = record.video[stream];
+  const int64_t time = int64_t(packet.presentationTime);
+  if (!its.firstTime) its.firstTime = time;
+  const double place = TicksToSeconds(time - *its.firstTime) * streams[stream].frameRate;
+  its.frames = HasFlag(record_flag::VideoTimesFromCount)
+                   ? std::max(its.frames, uint64_t(std::llround(std::max(place, 0.0))) + 1)
+                   : its.frames + 1;
 }
 
 bool CAVFileWriter::SetAudioStreamBuffer(uint32_t stream, Packet packet) {

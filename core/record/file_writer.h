@@ -7,7 +7,6 @@
 // lock.
 #pragma once
 
-#include "core/record/frame_count.h"
 #include "core/record/parameter_sets.h"
 #include "core/record/record_file.h"
 #include "core/record/segmenter.h"
@@ -74,8 +73,8 @@ class CAVFileWriter : public CAVBaseS, private SegmentOutput {
     int64_t start = 0;                // the time in the recording that is 0 in the file
   };
   struct VideoStream {
-    uint64_t frames = 0;
-    FrameCount count; // makes the times, if they are to follow from the count
+    uint64_t frames = 0; // with those that have been left out
+    std::optional<int64_t> firstTime;
     ParameterSets parameterSets;
   };
   // Record has all that lasts from Begin to Close.
@@ -103,8 +102,7 @@ class CAVFileWriter : public CAVBaseS, private SegmentOutput {
   void HandOff(Segment& segment);
 
   bool AwaitsKeyFrame() const;
-  bool PutCountedFrames(uint32_t stream, bool isAtEnd);
-  bool PutVideo(uint32_t stream, Packet packet);
+  void CountFrame(uint32_t stream, const Packet& packet);
   bool Put(uint32_t index, std::optional<int64_t> counted, Packet packet, uint32_t metadataType = 0);
   int64_t OffsetOf(uint32_t index) const;
 

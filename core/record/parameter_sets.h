@@ -2,6 +2,7 @@
 #pragma once
 
 #include "companions/engine/bitstream.h"
+#include "companions/engine/media_types.h"
 
 #include <vector>
 

@@ -13,9 +13,8 @@
 //     decode times, which they crowd behind the first frame: a live stream has no time before its start.
 //
 // That line becomes the timeline of the recording, which begins near 0 and runs on from file to file.
-//  4. RecordTimes moves each stream onto it. If the host prefers that, it goes by the count of samples, and a
-//  FrameCount
-//     has given the frames even stamps before.
+//  4. RecordTimes moves each stream onto it. If the host prefers that, it goes by the count of samples, and step 1 has
+//     given the frames even stamps.
 //  5. CAVFileWriter delays a medium by the offset that the host has asked for. Only then does a Segmenter
 //     decide where files begin.
 //

@@ -143,7 +143,7 @@ bool ChannelRecording::TakeFrame(uint64_t run, const SourceFrame& frame, bool ma
   }
   frames.BeginFrame(frame.time);
   job = {.frame = frame.width ? frame.Packed().Planes() : FrameView(),
-         .stamp = {.time = place->time, .section = place->section},
+         .stamp = {.time = TimeOfFrame(place->time, frames.Taken() + frames.Missed() - 1), .section = place->section},
          .makeKeyFrame = copyWantsKeyFrame.exchange(false) || makeKeyFrame || place->isFirst,
          .result = {}};
   job.frame.isFromRgb = plan.isFromRgb;
@@ -151,6 +151,20 @@ bool ChannelRecording::TakeFrame(uint64_t run, const SourceFrame& frame, bool ma
   if (!crop.IsEmpty() && LiesWithin(crop, frame.width, frame.height)) // it may not, once the format has changed
     job.frame = PartOf(job.frame, OnChromaGrid(frame.colorSpace, crop));
   return true;
+}
+
+// The host may want the times to follow from the count. The encoder has a lower rate than the source where it leaves
+// out frames on purpose.
+uint64_t ChannelRecording::TimeOfFrame(uint64_t captured, uint64_t number) {
+  const double rate = plan.format.frameRate;
+  if (!(plan.flags & record_flag::VideoTimesFromCount) || !(rate > 0)) return captured;
+  if (!firstFrame) firstFrame = captured;
+  const EncoderSettings& encoding = plan.encoder;
+  if (!plan.IsOnBoard() && encoding.frameSkip)
+    number /= encoding.frameSkip + 1;
+  else if (!plan.IsOnBoard() && encoding.targetFrameRate && encoding.targetFrameRate < plan.sourceRate)
+    number = number * encoding.targetFrameRate / plan.sourceRate;
+  return *firstFrame + uint64_t(double(number) / rate * TicksPerSecond);
 }
 
 void ChannelRecording::BeginEncoding() try {
@@ -199,8 +213,9 @@ bool ChannelRecording::TakeOnBoardVideo(uint64_t run, const EngineSample& sample
   if (!plan.IsOnBoard() || IsCopy() || !sample.length) return false;
   const auto [place, wantsKeyFrame] = timeline.PlaceVideo({run, sample.time}, sample.keyFrame & 1);
   if (place) {
-    FollowVideo({.time = place->time, .section = place->section});
-    DeliverVideo({sample.data, sample.length, sample.keyFrame & 1, place->time, place->time});
+    const uint64_t time = TimeOfFrame(place->time, onBoardFrames++);
+    FollowVideo({.time = time, .section = place->section});
+    DeliverVideo({sample.data, sample.length, sample.keyFrame & 1, time, time});
   }
   return copyWantsKeyFrame.exchange(false) || wantsKeyFrame;
 }

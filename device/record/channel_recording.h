@@ -105,6 +105,7 @@ class ChannelRecording final : public FileClose,
   FileSink::Callbacks FileCallbacks() const;
   MediaCallback MediaCallbackFor(const FileTarget& target) const;
   bool OpenEncoder();
+  uint64_t TimeOfFrame(uint64_t captured, uint64_t number);
   void DeliverVideo(const Packet& sample);
   void FollowVideo(const Stamp& latest);
   void StampEarlySound();
@@ -144,6 +145,8 @@ class ChannelRecording final : public FileClose,
 
   // ---- Only the video thread uses these
   FrameJob job;
+  std::optional<uint64_t> firstFrame; // its time
+  uint64_t onBoardFrames = 0;
   MissedFrames frames;
   bool hasLoggedMissingEncoder = false;
   std::optional<SideThread> sideThread;

@@ -403,10 +403,40 @@ TEST_F(Record, TimersRepeatFramesAndFillAudioWithSilence) {
   for (size_t i = 0; i < numbers.size(); ++i) EXPECT_EQ(numbers[i], std::min(int(i) / 3, 9)) << i;
   EXPECT_TRUE(IsEvenlySpaced(file.video[0], 60));
   const std::span<const int16_t> sound = file.audio[0].samples[0];
-  constexpr size_t WholeBlocksFed = 12 * 1024;
+  constexpr size_t Fed = 16 * SampleRate / 60;
   EXPECT_NEAR(ToneLag(file.video[0], file.audio[0], 0), 0, 0.005);
-  EXPECT_NEAR(AmplitudeAt(sound.first(WholeBlocksFed), SampleRate, 1000), 0.5, 0.01);
-  EXPECT_EQ(std::ranges::count(sound.subspan(WholeBlocksFed), 0), ptrdiff_t(sound.size() - WholeBlocksFed));
+  EXPECT_NEAR(AmplitudeAt(sound.first(Fed), SampleRate, 1000), 0.5, 0.01);
+  EXPECT_EQ(std::ranges::count(sound.subspan(Fed), 0), ptrdiff_t(sound.size() - Fed));
+}
+
+TEST_F(Record, ATimerTakesWhatWasFedRightBeforeTheStopAndWaitsForNoTrack) {
+  recorder.Set({.frameRate = 1, .audio = ORVA_AUDIO_PCM, .tracks = 2});
+  recorder.toneFrame = 0;
+  ASSERT_EQ(recorder.Start(path, Threaded | ORVA_RECORD_VIDEO_TIMER | ORVA_RECORD_AUDIO_TIMER), 0u);
+  recorder.Feed(0, 3); // the second track gets nothing
+  recorder.Stop();
+  const MediaFile file = ReadMediaFile(path);
+  ASSERT_GE(file.audio.size(), 1u);
+  EXPECT_EQ(file.video.at(0).Numbers(), Counting(0, 3));
+  EXPECT_NEAR(AmplitudeAt(std::span(file.audio[0].samples[0]).first(3 * SampleRate), SampleRate, 1000), 0.5, 0.01);
+}
+
+TEST_F(Record, IdealTimesCountTheFramesThatABusyEncoderLeavesOut) {
+  std::atomic<bool> isBusy = true;
+  std::atomic<int> encoded = 0;
+  recorder.On(ORVA_REGISTER_VIDEO_SHARE_RECORD_CALLBACK, [&](auto...) {
+    ++encoded;
+    EXPECT_TRUE(WaitUntil([&] { return !isBusy; }));
+  });
+  ASSERT_EQ(recorder.Start(path, Threaded | ORVA_RECORD_VIDEO_IDEAL_TIME), 0u);
+  recorder.Feed(0, 1);
+  ASSERT_TRUE(WaitUntil([&] { return encoded > 0; }));
+  recorder.Feed(1, 60);
+  isBusy = false;
+  recorder.Stop();
+  const VideoTrack video = ReadMediaFile(path).video.at(0);
+  EXPECT_LT(video.frames.size(), 10u);
+  for (const DecodedFrame& frame : video.frames) EXPECT_NEAR(frame.time, frame.number / 30.0, 0.001);
 }
 
 // The encoder looks ahead for more than a second, and the sound waits for its first frame.

@@ -364,6 +364,17 @@ TEST(Timestamps, AMediumThatIsFedLateIsHeardAndSeenInItsPlace) {
     }
 }
 
+TEST(Timestamps, AGapInSoundWithoutVideoIsSilence) {
+  const TemporaryDirectory directory;
+  Recorder recorder(7, {.audio = ORVA_AUDIO_PCM});
+  for (const char* name : {"a.wav", "a.avi", "a.mp4"}) {
+    ASSERT_EQ(recorder.Start(directory.File(name), Direct | ORVA_RECORD_AUDIO_ONLY), 0u);
+    for (int block = 0; block < 60; ++block) recorder.FeedAudio(block, recorder.TimeOf(block) + (block < 30 ? 0 : 3));
+    recorder.Stop();
+    EXPECT_NEAR(ReadMediaFile(directory.File(name)).audio.at(0).Seconds(), 5, 0.001) << name;
+  }
+}
+
 TEST(Timestamps, AGapThatCostsNothingIsKept) {
   const TemporaryDirectory directory;
   Recorder recorder;

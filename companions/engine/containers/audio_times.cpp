@@ -38,16 +38,18 @@ Bytes AudioTimes::WholePcmFrames(const Track& track, Bytes data) {
   return Bytes(joinedPcm).first(whole);
 }
 
-// PCM is played by sample count alone, so it only gets a gap where there is video to stay in sync with.
+// PCM is played by sample count alone. Where no video is there to stay in sync with, only a step in its times is a gap,
+// and not what the drift of a clock adds up to.
 void AudioTimes::Retime(const Track& track, TrackPacket& packet, const Surroundings& file) {
   constexpr int64_t Jitter = 10 * TicksPerMillisecond, PcmGap = 200 * TicksPerMillisecond;
   const int64_t stamp = packet.decodeTime - track.AudioDuration(track.PrimingSamples());
   const int64_t lateness = stamp - (origin + track.AudioDuration(samples));
   const int64_t compressedGap = !file.hasBegun && !file.isOffline ? PcmGap : Jitter; // see CorrectStart
-  const bool breaks = track.IsPcm() ? lateness > PcmGap && file.hasVideo : std::abs(lateness) > compressedGap;
+  const int64_t step = lateness - (file.hasVideo ? 0 : std::exchange(latestLateness, lateness));
+  const bool breaks = track.IsPcm() ? step > PcmGap : std::abs(lateness) > compressedGap;
   if (!hasBegun || breaks) {
     origin = stamp;
-    samples = leastLateness = 0;
+    samples = leastLateness = latestLateness = 0;
     drift = ClockDrift(/*isBehindGap=*/std::exchange(hasBegun, true));
   } else {
     leastLateness = std::min(leastLateness, lateness);

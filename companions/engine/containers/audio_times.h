@@ -33,7 +33,7 @@ class AudioTimes {
 
   bool hasBegun = false;
   int64_t origin = 0, samples = 0; // the audio has run without a break since this time, for so many samples
-  int64_t leastLateness = 0;       // of its stamps since then
+  int64_t leastLateness = 0, latestLateness = 0; // of its stamps since then
   std::vector<uint8_t> pcmRest, joinedPcm, longerPcm;
   ClockDrift drift;
   double otherSeconds = 0;

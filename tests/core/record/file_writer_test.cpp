@@ -133,7 +133,8 @@ TEST_F(FileWriter, PutsAudioAndVideoOnOneTimeline) {
 TEST_F(FileWriter, MakesTimesFromCountsWhenAsked) {
   for (const uint32_t audioOnly : {audio::Pcm, audio::Aac, audio::Mp3}) {
     Clip clip(color::H264, audioOnly, 60);
-    for (ClipPacket& sample : clip.packets) sample.presentationTime = sample.decodeTime *= 3;
+    for (ClipPacket& sample : clip.packets)
+      if (!sample.isVideo) sample.presentationTime = sample.decodeTime *= 3;
     const uint32_t flags = record_flag::VideoTimesFromCount | record_flag::AudioTimesFromBytes;
     ASSERT_TRUE(writer.Start(clip, {.name = directory.File("a.mp4"), .flags = flags}) && writer.Feed(clip));
     double seconds = 0;
@@ -147,20 +148,6 @@ TEST_F(FileWriter, MakesTimesFromCountsWhenAsked) {
     ASSERT_TRUE(Plays(file, 1, 1));
     EXPECT_NEAR(file.seconds, 2, 0.06);
     EXPECT_NEAR(AudioLag(file.video[0], file.audio[0]), 0, Together);
-  }
-}
-
-TEST_F(FileWriter, CountedTimesAndCutsKeepTheOrderOfBFrames) {
-  const Clip clip(color::H264, NoAudio, 60, 2);
-  ASSERT_TRUE(writer.Start(
-      clip, {.name = directory.File("a.mp4"), .segmentSeconds = 1, .flags = record_flag::VideoTimesFromCount}));
-  ASSERT_TRUE(writer.Feed(clip, SomeClock) && writer.Stop());
-  for (const auto& [name, first] : {std::pair("a.mp4", 0), std::pair("a.1.mp4", 30)}) {
-    const MediaFile file = Read(name);
-    ASSERT_TRUE(Plays(file, 1, 0));
-    EXPECT_EQ(file.video[0].Numbers(), Counting(first, 30));
-    for (const DecodedFrame& frame : file.video[0].frames)
-      EXPECT_NEAR(frame.time, double(frame.number - first) / ClipRate, Together);
   }
 }
 
