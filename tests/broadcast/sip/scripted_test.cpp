@@ -17,7 +17,8 @@ constexpr uint16_t OwnPort = 5062;
 constexpr char ULaw[] = "m=audio PORT RTP/AVP 0\n";
 
 // Sends a tone as L16 at 8 kHz for as long as it lives.
-std::jthread PlayTone(const UdpPeer& from, uint16_t port, double hertz, uint8_t payloadType, char ssrc) {
+std::jthread PlayTone(const UdpPeer& from, uint16_t port, double hertz, uint8_t payloadType, char ssrc,
+                      uint32_t lostOf = UINT32_MAX) {
   return std::jthread([=, &from](std::stop_token stop) {
     constexpr uint32_t Samples = 160;
     const auto start = std::chrono::steady_clock::now();
@@ -36,7 +37,7 @@ std::jthread PlayTone(const UdpPeer& from, uint16_t port, double hertz, uint8_t 
                             0,
                             ssrc};
       for (const int16_t sample : Tone(hertz, 8000, 1, time, Samples)) packet += {char(sample >> 8), char(sample)};
-      from.Send(port, packet);
+      if (number % lostOf || !number) from.Send(port, packet);
       std::this_thread::sleep_until(start + std::chrono::milliseconds(20) * number);
     }
   });
@@ -170,6 +171,20 @@ TEST_F(SipTest, AStrangerIsNotHeard) {
     EXPECT_LT(orva.Loudest(700), 0.02);
     ASSERT_TRUE(orva.Hears(500));
   }
+}
+
+// Each packet has ten and a half periods, so where one is just left out the tone turns against itself.
+TEST_F(SipTest, TheSoundGoesOnWherePacketsAreLost) {
+  constexpr double Hertz = 525, Whole = 0.4;
+  Phone orva({.user = "orva", .localPort = OwnPort});
+  orva.AnswerAll();
+  ScriptedPhone peer(OwnPort);
+  peer.NewCall("orva");
+  peer.Send("INVITE", peer.Sdp("m=audio PORT RTP/AVP 96\na=rtpmap:96 L16/8000\n"));
+  const uint16_t port = MediaPortOf(peer.FinalResponse(), "audio");
+  peer.Send("ACK");
+  const std::jthread tone = PlayTone(peer.media, port, Hertz, 96, 1, /*lostOf=*/3);
+  EXPECT_TRUE(WaitUntil([&] { return orva.Loudest(Hertz) > Whole; }, std::chrono::seconds(10))) << orva.Loudest(Hertz);
 }
 
 TEST_F(SipTest, AFloodOfRequestsCostsLittleMemory) {

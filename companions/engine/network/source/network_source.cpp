@@ -154,6 +154,7 @@ class NetworkSource : public PresentingComponent, public std::enable_shared_from
                                    .isStereo = variant.isStereo,
                                    .isLowLatency = now.connection.isLowLatency,
                                    .deliversMetadata = record.deliversMetadata,
+                                   .concealsLosses = record.call != nullptr,
                                    .videoDelay = std::chrono::milliseconds(record.videoDelay),
                                    .audioDelay = std::chrono::milliseconds(record.audioDelay)};
     const auto sleepUntil = [this](int64_t time) { SleepUntil(time); };

@@ -173,11 +173,21 @@ void SourceOutput::DecodeAudio(const SourcePacket* packet) {
   else
     audioDecoder.Drain();
   while (audioDecoder.Receive()) {
-    const std::span<uint8_t> pcm = audioDecoder.Pcm(audio.stream->pcm);
-    if (!pcm.empty() && !settings.isClosed() && settings.receiver->OnAudioSamples(number, audioDecoder.Time(), pcm))
-      presenter.audio->Play(audio.stream->pcm, pcm.data(), pcm.size());
+    const PcmFormat& format = audio.stream->pcm;
+    const std::span<uint8_t> pcm = audioDecoder.Pcm(format);
+    const int64_t time = audioDecoder.Time();
+    const std::span<uint8_t> bridge =
+        settings.concealsLosses ? concealer.Bridge(format, time, pcm) : std::span<uint8_t>();
+    const int64_t frames = int64_t(bridge.size() / format.FrameBytes());
+    PlaySamples(time - frames * TicksPerSecond / format.sampleRate, bridge);
+    PlaySamples(time, pcm);
   }
   if (!packet) audioDecoder.Close();
+}
+
+void SourceOutput::PlaySamples(int64_t time, std::span<uint8_t> pcm) {
+  if (!pcm.empty() && !settings.isClosed() && settings.receiver->OnAudioSamples(number, time, pcm))
+    presenter.audio->Play(audio.stream->pcm, pcm.data(), pcm.size());
 }
 
 } // namespace orva::source

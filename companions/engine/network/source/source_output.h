@@ -3,6 +3,7 @@
 // thread.
 #pragma once
 
+#include "companions/engine/network/source/loss_concealment.h"
 #include "companions/engine/network/source/playout.h"
 #include "companions/engine/source/presenter.h"
 
@@ -13,6 +14,7 @@ struct OutputSettings {
   std::function<bool()> isClosed; // nothing is delivered once this is true
   Vendor vendor = Vendor::Software;
   bool isStereo = false, isLowLatency = false, deliversMetadata = false;
+  bool concealsLosses = false; // in the sound
   Ticks videoDelay = {}, audioDelay = {};
 };
 
@@ -49,6 +51,7 @@ class SourceOutput {
   void DecodeVideo(const SourcePacket* packet);
   void ShowFrame(Eye eye);
   void DecodeAudio(const SourcePacket* packet);
+  void PlaySamples(int64_t time, std::span<uint8_t> pcm);
 
   const uint32_t number;
   const OutputSettings settings;
@@ -61,6 +64,7 @@ class SourceOutput {
   VideoDecoder videoDecoder;
   SourcePacket rawFrame;
   AudioDecoder audioDecoder;
+  LossConcealer concealer;
   Medium video, audio; // last, so that the threads end first
 };
 
