@@ -159,7 +159,10 @@ class SoundCardSource : public SampleSource {
     const alsa::Quiet quiet;
     const std::optional<std::string> found = findMicrophone ? findMicrophone(id) : id;
     device.reset(); // some can't be opened twice
-    if (found) device = sound::OpenInput(*found, format);
+    std::string failure = "it is not there";
+    if (found) device = sound::OpenInput(*found, format, failure);
+    if (std::exchange(lastFailure, failure) != failure && !device)
+      CompanionLog("Capture( %s ) FAIL!! %s", id.c_str(), failure.c_str());
     if (device && !gatherer.Prepare(device->Format())) device.reset();
     nextTime = std::max(nextTime, clock.Now());
   }
@@ -171,6 +174,7 @@ class SoundCardSource : public SampleSource {
   const size_t blockFrames = format.sampleRate / BlocksPerSecond;
   const RunClock clock;
   std::unique_ptr<sound::Input> device;
+  std::string lastFailure; // is logged once, however long the card stays away
   Gatherer gatherer;
   SampleBuffers buffers;
   // A device that never keeps us waiting, such as ALSA's null and file plugins, goes by the machine's clock.
@@ -189,12 +193,11 @@ class SoundCardCapture : public AudioCapture, public SignalLock {
   bool Open() override {
     const auto found = findMicrophone ? findMicrophone(id) : FindSoundCard(name);
     const alsa::Quiet quiet;
-    const std::unique_ptr<sound::Input> device = found ? sound::OpenInput(*found, UsualAudio) : nullptr;
+    std::string failure = "NO SUCH SOUND CARD";
+    const std::unique_ptr<sound::Input> device = found ? sound::OpenInput(*found, UsualAudio, failure) : nullptr;
     if (!device) {
-      const bool isForbidden = alsa::IsForbidden();
-      if (isForbidden || !found)
-        CompanionLog("Capture( %s ) FAIL!! %s", name.c_str(),
-                     isForbidden ? "NO PERMISSION FOR /dev/snd/*" : "NO SUCH SOUND CARD");
+      if (alsa::IsForbidden()) failure = "NO PERMISSION FOR /dev/snd/*";
+      CompanionLog("Capture( %s ) FAIL!! %s", name.c_str(), failure.c_str());
       return false;
     }
     id = *found;

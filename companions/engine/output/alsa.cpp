@@ -164,18 +164,16 @@ void CloseDevice::operator()(snd_pcm_t* device) const { snd_pcm_close(device); }
 
 // ---- Capture
 
-bool Capture::Open(const std::string& id, const PcmFormat& wanted) {
+std::string Capture::Open(const std::string& id, const PcmFormat& wanted) {
   Close();                                       // a card may not be opened twice
   const auto made = std::make_shared<Capture>(); // one that comes too late is closed by its thread
   const int error = WithPatience([made, id, wanted] {
     const int result = made->Configure(id, wanted);
     return result >= 0 || made->Configure(ConvertingDevice(id), wanted) >= 0 ? 0 : result;
   });
-  if (error >= 0)
-    *this = std::move(*made);
-  else
-    CompanionLog("Capture( %s ) FAIL!! %s", id.c_str(), snd_strerror(error));
-  return error >= 0;
+  if (error < 0) return snd_strerror(error);
+  *this = std::move(*made);
+  return {};
 }
 
 int Capture::Configure(const std::string& id, const PcmFormat& wanted) {

@@ -35,7 +35,7 @@ using DevicePointer = std::unique_ptr<_snd_pcm, CloseDevice>;
 // converts.
 class Capture : public sound::Input {
  public:
-  bool Open(const std::string& id, const PcmFormat& wanted); // A refusal is logged.
+  std::string Open(const std::string& id, const PcmFormat& wanted); // returns why it can't be opened, else nothing
   bool IsOpen() const override { return device != nullptr; }
   PcmFormat Format() const override { return format; }
   std::span<const int32_t> Read() override;

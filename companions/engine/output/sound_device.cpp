@@ -154,18 +154,18 @@ std::string OutputId(uint32_t number) {
 
 // ---- Opening
 
-std::unique_ptr<Input> OpenInput(const std::string& id, const PcmFormat& wanted) {
+std::unique_ptr<Input> OpenInput(const std::string& id, const PcmFormat& wanted, std::string& failure) {
   const ServerDevice device = Resolve(id);
   if (!device.server) {
     auto card = std::make_unique<alsa::Capture>();
-    return card->Open(id, wanted) ? std::move(card) : nullptr;
+    failure = card->Open(id, wanted);
+    return failure.empty() ? std::move(card) : nullptr;
   }
   const PcmFormat wide = {wanted.channels, 32, wanted.sampleRate};
   const auto stream = std::make_shared<ServerStream>(*device.server, Direction::Capture, device.id, wide);
-  const std::string failure = stream->Start();
+  failure = stream->Start();
   if (failure.empty()) return std::make_unique<ServerInput>(stream);
   stream->End();
-  CompanionLog("Capture( %s ) FAIL!! %s", id.c_str(), failure.c_str());
   return nullptr;
 }
 

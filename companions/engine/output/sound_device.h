@@ -41,7 +41,8 @@ class Input {
   // Returns what has come since the last call, or the first part of it, and is valid until the next. It never waits.
   virtual std::span<const int32_t> Read() = 0;
 };
-std::unique_ptr<Input> OpenInput(const std::string& id, const PcmFormat& wanted); // null: a refusal, which is logged
+// Null: `failure` says why.
+std::unique_ptr<Input> OpenInput(const std::string& id, const PcmFormat& wanted, std::string& failure);
 
 inline constexpr double PlaybackDelay = 0.1; // seconds: what a device holds when it is full, and then it starts
 
