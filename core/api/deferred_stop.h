@@ -2,9 +2,9 @@
 // wait for its own thread, or for one that is waiting for it. There the stop is deferred: it runs on a background
 // thread, and completes once the callback has returned. The exit of the process waits for deferred stops.
 //
-//   a stop that nothing has to wait for             RunStop
+//   a stop that nothing has to wait for             RunStop, or HostCalls::RunStop (host_callback.h)
 //   a stop that a later start or stop must await    DeferredStops
-//   a destroy                                       HostCalls::Destroy (host_callback.h)
+//   a destroy                                       HostCalls::Destroy
 //
 // A stop must own a reference to whatever it works on.
 #pragma once

@@ -22,8 +22,9 @@ enum {
 };
 
 /** Receives a line of the log: on the thread that calls the library, or on one of the library for what its own threads
- * write. These wait for it 0.2 s at most, so it may need another thread of the host, such as that of a window. The
- * library may hold locks meanwhile, so it must not call the library.
+ * write. These wait for it 0.2 s at most, so that it may need a thread of the host there, such as that of a window. The
+ * library may hold locks meanwhile. So the receiver must not call it, and on a thread of the host not wait for another
+ * one that does.
  * @param line Begins with "[OV] " and ends with a newline; 2047 bytes at most. Valid until the function returns. */
 typedef void (*ORVA_DEBUG_FUNCTION)(const char* line);
 
