@@ -79,8 +79,8 @@
  * and waits 30 s at most. The child of a `fork` can't use its parent's objects.
  *
  * Some ends run no exit handlers, and so finish no file: every one of a Go program, `exit!` in Ruby, `os._exit` in
- * Python and with it the workers of its `multiprocessing`, `_exit`, and a signal that nobody handles. There, stop the
- * recordings first. Python and Ruby may be interrupted with Ctrl-C; a program in Node or C handles SIGINT for that.
+ * Python and with it the workers that `multiprocessing` forks, `_exit`, and a signal that nobody handles. There, stop
+ * the recordings first. Python and Ruby may be interrupted with Ctrl-C; a program in Node or C handles SIGINT for that.
  *
  * Interpreters free what they have made for callbacks before the process exits. The library notices that in Python and
  * Node; in others, stop what runs and remove the callbacks and the log's receiver in the exit hook.
