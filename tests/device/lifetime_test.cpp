@@ -273,7 +273,8 @@ TEST_F(DeviceLifetime, TheLogMayNeedTheThreadThatStops) {
     card.Run();
     ASSERT_EQ(card.Record(0, path), 0u);
     ASSERT_TRUE(GoesOn(card.channels[0].frames, 5));
-    EXPECT_EQ(card.Finish(0, path).video.at(0).frames.size(), size_t(card.channels[0].frames));
+    const MediaFile file = card.Finish(0, path);
+    EXPECT_EQ(file.video.at(0).frames.size(), size_t(card.channels[0].frames));
     ASSERT_EQ(card.Record(0, path), 0u);
     ASSERT_TRUE(GoesOn(card.channels[0].frames, 5));
     card.Destroy();
