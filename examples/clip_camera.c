@@ -1,5 +1,6 @@
 /* Plays an animation clip into a virtual camera: clip_camera picture_in_picture.ini [camera] [seconds]
- * Every sprite shows the bouncing ball. Another process gets the frames with virtual_camera_reader. */
+ * Every sprite shows the bouncing ball. Another process gets the frames with virtual_camera_reader, or as a camera
+ * where there is a device of v4l2loopback: see docs/guides/virtual_camera_and_clips.md. */
 #include "live_scene.h"
 
 int main(int count, char** arguments) {

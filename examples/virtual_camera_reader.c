@@ -1,7 +1,5 @@
 /* Writes the frames of a running virtual camera to standard output: virtual_camera_reader <camera> [frames]
- *
- * With the v4l2loopback module, any program can then open it as a camera; the format is printed on standard error:
- *   virtual_camera_reader 0 | ffmpeg -f rawvideo -pix_fmt yuyv422 -s 1280x720 -i - -f v4l2 /dev/video9 */
+ * Their format is printed on standard error. */
 #define _DEFAULT_SOURCE
 #include <orva/virtual_camera.h>
 

@@ -90,12 +90,14 @@ class Camera {
   std::optional<ControlRange> Range(CameraControl control) const;
   std::optional<ControlValue> Get(CameraControl control) const;
   bool Set(CameraControl control, ControlValue value) const; // the number is not used for an automatic control
+  // These take any control of the driver, by the number that Video4Linux has for it.
+  static constexpr uint32_t LowestControl = 0x980000;
+  std::optional<int32_t> Read(uint32_t id) const;
+  bool Write(uint32_t id, int32_t value) const;
 
  private:
   void AddSizes(const CameraMode& wanted, uint32_t fourCc, std::vector<CameraMode>& modes) const;
   void AddRates(CameraMode mode, std::vector<CameraMode>& modes) const;
-  std::optional<int32_t> Read(uint32_t id) const;
-  bool Write(uint32_t id, int32_t value) const;
 
   const std::string path;
   const int file;

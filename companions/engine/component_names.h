@@ -120,6 +120,9 @@ struct CaptureName {
   bool operator==(const CaptureName&) const = default;
 };
 
+// The index is the camera's number.
+inline constexpr char VirtualCameraName[] = "Virtual Camera", VirtualMicrophoneName[] = "Virtual Camera, Brisan WaveIn";
+
 // A CaptureName may hold one of these in place of a camera's or a sound card's own name.
 namespace capture_device {
 inline constexpr char AnyCamera[] = "Camera", AnySoundCard[] = "High"; // whichever the machine has

@@ -14,6 +14,7 @@
 // | deinterlacer                                       | DeinterlacerName                     | DeinterlacerRecord   |
 // | writer of a file                                   | FileRendererName                     | RendererRecord       |
 // | network server or publisher                        | NetworkRendererName, ...PortalName   | NetworkSenderRecord  |
+// | camera or microphone for other programs            | VirtualCameraName, ...MicrophoneName | VirtualCameraRecord  |
 //
 // The name chooses the component, the index the instance: it is unique within a class, so callers try 0..63. A name
 // that can't be opened is refused at once and cheaply.

@@ -11,6 +11,9 @@ namespace orva {
 class OwnedComponent {
  public:
   OwnedComponent() = default;
+  template <class Record>
+  OwnedComponent(const std::string& name, uint32_t index, const Record& record)
+      : handle(LUMSDK_CREATE(name.c_str(), index, record)) {}
   // The component gets the first index that is free.
   template <class Record>
   OwnedComponent(const std::string& name, const Record& record) {

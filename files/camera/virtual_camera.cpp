@@ -1,10 +1,14 @@
 #include "files/camera/virtual_camera.h"
 
+#include "companions/engine/api/codec.h"
+#include "companions/engine/api/virtual_camera.h"
+#include "companions/engine/component_names.h"
 #include "core/api/export.h"
 #include "core/audio/audio_mixer.h"
 #include "core/feed/frame_fitter.h"
 #include "core/frame_checks.h"
 #include "core/runtime/clock.h"
+#include "core/view/owned_component.h"
 #include "files/camera/ring.h"
 #include "primitives/prim.h"
 
@@ -88,6 +92,7 @@ struct CAVVirtualCamera::Run {
 
   // A slot holds one second of audio, so a longer block takes several.
   void WriteAudio(PcmBytes pcm, int64_t time) {
+    LUMSDK_CODEC_DECODE(microphone, pcm.data(), uint32_t(pcm.size()), 1);
     const size_t second = BytesPerSecond(formats.audio);
     for (size_t done = 0; done < pcm.size(); done += second, time += TicksPerSecond)
       Write(audio, pcm.subspan(done, std::min(second, pcm.size() - done)), time);
@@ -101,6 +106,8 @@ struct CAVVirtualCamera::Run {
 
   const Formats formats;
   Ring video{Ring::Video}, audio{Ring::Audio};
+  // It closes before the rings: while they are open, no other run of this camera begins.
+  OwnedComponent device, microphone;
 
   std::mutex timeLock;  // It guards the next member.
   int64_t timeBase = 0; // time of the first data of either stream
@@ -151,6 +158,9 @@ Status CAVVirtualCamera::Start() {
       return Fail(status::NotUsable, "another camera with number %u is running", number);
     return Fail(status::NoMemory, "the shared memory of camera %u can't be created", number);
   }
+  const VirtualCameraRecord record = {wanted.video, wanted.audio};
+  if (hasVideo) next->device = {VirtualCameraName, number, record};
+  if (hasAudio) next->microphone = {VirtualMicrophoneName, number, record};
   guard.lock();
   run = next;
   return status::Success;
@@ -214,6 +224,7 @@ Status CAVVirtualCamera::SetVideoUncompressionBuffer(const FedFrame& fed, double
   }
   snapshots.Serve(frame);
   current->Write(current->video, {frame.data, frame.Length()}, time.sinceBase);
+  LUMSDK_CODEC_DECODE(current->device, frame.data, frame.Length(), 1);
   if (work) current->SwapWorkspace(std::move(work));
   return status::Success;
 }

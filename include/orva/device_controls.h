@@ -76,11 +76,11 @@ enum {
 
 /** Properties of ORVA_GET_CAMERA_CONTROL_PROPERTY_RANGE_EX(). */
 enum {
-  ORVA_CAMERA_CONTROL_PAN = 0,      /**< has a range, but no setter */
-  ORVA_CAMERA_CONTROL_TILT = 1,     /**< has a range, but no setter */
+  ORVA_CAMERA_CONTROL_PAN = 0,      /**< see #ORVA_PROPERTY_CAMERA_PAN */
+  ORVA_CAMERA_CONTROL_TILT = 1,     /**< see #ORVA_PROPERTY_CAMERA_TILT */
   ORVA_CAMERA_CONTROL_ZOOM = 3,     /**< see ORVA_SET_CAMERA_ZOOM() */
   ORVA_CAMERA_CONTROL_EXPOSURE = 4, /**< see ORVA_SET_CAMERA_EXPOSURE() */
-  ORVA_CAMERA_CONTROL_IRIS = 5,     /**< has a range, but no setter */
+  ORVA_CAMERA_CONTROL_IRIS = 5,     /**< see #ORVA_PROPERTY_CAMERA_IRIS */
   ORVA_CAMERA_CONTROL_FOCUS = 6,    /**< see ORVA_SET_CAMERA_FOCUS() */
   ORVA_CAMERA_CONTROL_FOV = 10      /**< see ORVA_SET_CAMERA_FOV() */
 };
@@ -261,15 +261,19 @@ ORVA_API uint32_t ORVA_SET_KVM_TOUCH(void* device, uint32_t count, const uint32_
 /** @} */
 
 /** @name Numbered properties
- * They go to the driver of a capture card, which defines them. Only #ORVA_PROPERTY_COLOR_FIX is the library's own
- * and works for a camera and the desktop too.
+ * They go to the driver of a capture card, which defines them. Those of a camera are the controls of its V4L2 driver
+ * under their V4L2 numbers, which `v4l2-ctl -l` lists: 0x009A090D is its zoom. Only #ORVA_PROPERTY_COLOR_FIX is the
+ * library's own and works for the desktop too.
  * @{ */
 
 /** Properties that mean something to the library. */
 enum {
-  ORVA_PROPERTY_COLOR_FIX = 385,    /**< an `ORVA_COLOR_FIX_` value, applied to every frame before anybody gets it */
-  ORVA_PROPERTY_UPLOAD = 985,       /**< on some cards the data is the path of a file to upload */
-  ORVA_PROPERTY_SECOND_UPLOAD = 988 /**< likewise */
+  ORVA_PROPERTY_COLOR_FIX = 385,     /**< an `ORVA_COLOR_FIX_` value, applied to every frame before anybody gets it */
+  ORVA_PROPERTY_UPLOAD = 985,        /**< on some cards the data is the path of a file to upload */
+  ORVA_PROPERTY_SECOND_UPLOAD = 988, /**< likewise */
+  ORVA_PROPERTY_CAMERA_PAN = 0x009A0908,  /**< a signed number in the range of #ORVA_CAMERA_CONTROL_PAN */
+  ORVA_PROPERTY_CAMERA_TILT = 0x009A0909, /**< likewise #ORVA_CAMERA_CONTROL_TILT */
+  ORVA_PROPERTY_CAMERA_IRIS = 0x009A0911  /**< likewise #ORVA_CAMERA_CONTROL_IRIS */
 };
 
 /** Values of #ORVA_PROPERTY_COLOR_FIX. Frames in other color spaces stay as they are. */
@@ -293,16 +297,17 @@ ORVA_API uint32_t ORVA_GET_DEVICE_CUSTOM_PROPERTY(void* device, uint32_t propert
  * @return #ORVA_STATUS_FAILED when the device lacks it or refuses the value. */
 ORVA_API uint32_t ORVA_SET_DEVICE_CUSTOM_PROPERTY(void* device, uint32_t property, uint32_t value);
 
-/** Never succeeds on a real device here. It reads a property of any length.
+/** Reads a property of any length. Of the real devices here only cameras have some, each of 4 bytes.
  * @param device From ORVA_CREATE().
  * @param property Its number.
  * @param[out] data Gets the value.
  * @param size The bytes that `data` holds.
- * @return #ORVA_STATUS_FAILED when the device refuses, as every camera and the desktop do; #ORVA_STATUS_NOT_USABLE
- *   for a "SOUNDCARD". */
+ * @return #ORVA_STATUS_FAILED when the device refuses, as the desktop does; #ORVA_STATUS_NOT_USABLE for a "SOUNDCARD".
+ */
 ORVA_API uint32_t ORVA_GET_DEVICE_CUSTOM_PROPERTY_EX(void* device, uint32_t property, void* data, uint32_t size);
 
-/** Never succeeds on a real device here. It writes a property of any length, or uploads a file.
+/** Writes a property of any length, or uploads a file. Of the real devices here only cameras have some, each of 4
+ * bytes.
  * @param device From ORVA_CREATE().
  * @param property Its number.
  * @param data,size The value and its bytes. For an upload, the path of a file of up to 64 MiB, ending with a zero.

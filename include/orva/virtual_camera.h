@@ -1,10 +1,14 @@
 /** @file
- * Virtual cameras: the host's frames and audio, offered to other processes of the same user in two rings in shared
- * memory. Create, set the formats, start, feed, stop, destroy. The overlay functions are in overlay.h.
+ * Virtual cameras: the host's frames and audio, offered to other programs. Create, set the formats, start, feed, stop,
+ * destroy. The overlay functions are in overlay.h.
  *
- * There is no camera driver here, so other programs don't see a camera by themselves. docs/formats/virtual_camera.md
- * tells a reader how to find and lock the rings; examples/virtual_camera_reader.c is one, and shows how ffmpeg
- * passes the frames on to V4L2. */
+ * Browsers and other programs list camera N, once it is started and fed, where an administrator has loaded the
+ * v4l2loopback module with a device named "Orva N" that the user may open: `modprobe v4l2loopback exclusive_caps=1
+ * card_label="Orva 0"`. No other device is touched. While a program has the camera open, its format there stays, and
+ * frames of another size are fitted to it. The audio is a microphone of the same name, wherever PipeWire runs.
+ *
+ * In any case, processes of the same user can read two rings in shared memory: docs/formats/virtual_camera.md tells how
+ * to find and lock them, and examples/virtual_camera_reader.c does it. */
 #ifndef ORVA_VIRTUAL_CAMERA_H
 #define ORVA_VIRTUAL_CAMERA_H
 
@@ -49,7 +53,7 @@ typedef struct {
 /** @name Life cycle and formats
  * @{ */
 
-/** Has no effect here: it chooses among the cameras of a driver, and there is none on this platform.
+/** Has no effect here: it chooses among the cameras of a driver, and here the device's name does.
  * @param reserved No effect.
  * @return 0. */
 ORVA_API uint32_t ORVA_SET_DEFAULT_VIRTUAL_CAMERA(uint32_t reserved);
@@ -98,11 +102,12 @@ ORVA_API uint32_t ORVA_SET_AUDIO_VIRTUAL_CAMERA_PROPERTY(void* camera, uint32_t 
 ORVA_API uint32_t ORVA_GET_AUDIO_VIRTUAL_CAMERA_PROPERTY(void* camera, uint32_t* channels, uint32_t* bits,
                                                          uint32_t* sampleRate);
 
-/** Makes the rings; a running camera begins anew.
+/** Makes the rings, and shows the camera to other programs where it can; a running one begins anew.
  * @param camera From ORVA_CREATE_VIRTUAL_CAMERA().
  * @return #ORVA_STATUS_INVALID_ARGUMENT when a format was refused. #ORVA_STATUS_NO_MEMORY when /dev/shm is full, or
  *   a reader still holds a smaller ring; #ORVA_STATUS_NOT_USABLE while another camera with this number, in
- *   whichever process, has one of the rings. The camera is then stopped. */
+ *   whichever process, has one of the rings. The camera is then stopped. Without a device or
+ *   PipeWire there are the rings alone, and the log says why. */
 ORVA_API uint32_t ORVA_START_VIRTUAL_CAMERA(void* camera);
 
 /** Closes the rings. It also sets both formats to 0, so set them again before the next start, and drops waiting

@@ -240,13 +240,13 @@ namespace property { // the numbers under which cards report their signal
 constexpr uint32_t Rate = 208, Size = 210, IsInterlaced = 223, IsRateFractional = 241;
 }
 
-std::optional<uint32_t> NumberOf(const VideoSignal& signal, uint32_t id) {
-  const uint32_t rate = uint32_t(std::lround(signal.rate));
+std::optional<int32_t> NumberOf(const VideoSignal& signal, uint32_t id) {
+  const int32_t rate = int32_t(std::lround(signal.rate));
   switch (id) {
     case property::Rate:
       return rate;
     case property::Size:
-      return signal.width << 16 | (signal.isInterlaced ? signal.height / 2 : signal.height);
+      return int32_t(signal.width << 16 | (signal.isInterlaced ? signal.height / 2 : signal.height));
     case property::IsInterlaced:
       return signal.isInterlaced;
     case property::IsRateFractional:
@@ -307,14 +307,19 @@ class CameraCapture : public VideoCapture,
     return Standard();
   }
 
+  // Besides the signal, these are the controls of the driver under its own numbers.
   bool GetProperty(uint32_t id, void* buffer, uint32_t bytes) override {
-    const std::lock_guard guard(signalLock);
-    const auto value = hasSignals && measured.isOn ? NumberOf(measured, id) : std::nullopt;
+    const auto value = id >= Camera::LowestControl ? Camera(Path()).Read(id) : SignalProperty(id);
     if (!value || !buffer || bytes < sizeof *value) return false;
     std::memcpy(buffer, &*value, sizeof *value);
     return true;
   }
-  bool SetProperty(uint32_t, const void*, uint32_t) override { return false; }
+  bool SetProperty(uint32_t id, const void* buffer, uint32_t bytes) override {
+    int32_t value;
+    if (id < Camera::LowestControl || !buffer || bytes != sizeof value) return false;
+    std::memcpy(&value, buffer, sizeof value);
+    return Camera(Path()).Write(id, value);
+  }
 
   bool GetControl(ControlGroup group, uint32_t property, uint32_t* value, uint32_t* flag) override {
     const auto now = Control(Path(), group, property).Get();
@@ -345,6 +350,10 @@ class CameraCapture : public VideoCapture,
     return false;
   }
   std::string Path() const { return status->whereabouts.Path(); }
+  std::optional<int32_t> SignalProperty(uint32_t id) {
+    const std::lock_guard guard(signalLock);
+    return hasSignals && measured.isOn ? NumberOf(measured, id) : std::nullopt;
+  }
 
   // Several layouts of the device may look the same to the host.
   std::vector<FrameFormat> OutputFormats() override {

@@ -59,6 +59,11 @@ void AudioOutput::SetRenderer(uint32_t number) {
   nextTry = {};
 }
 
+void AudioOutput::SetDevice(const std::string& id) {
+  std::lock_guard guard(lock);
+  target.id = id;
+}
+
 void AudioOutput::DropQueued() {
   std::lock_guard guard(lock);
   queued.clear();

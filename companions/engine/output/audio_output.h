@@ -18,8 +18,9 @@ class AudioOutput : public std::enable_shared_from_this<AudioOutput> {
  public:
   void Close(); // The owner calls it: a thread that a sound server holds up is left behind, with a reference to this.
 
-  void SetVolume(uint32_t level);    // 0 silent, else 75 (-40 dB) to 100 (as it is)
-  void SetRenderer(uint32_t number); // 0 the default device, else its place in the latest enumeration, from 1
+  void SetVolume(uint32_t level);        // 0 silent, else 75 (-40 dB) to 100 (as it is)
+  void SetRenderer(uint32_t number);     // 0 the default device, else its place in the latest enumeration, from 1
+  void SetDevice(const std::string& id); // in place of one with a number
   // Opens the device for audio that follows, and waits for that a moment. Otherwise the first block would be late by
   // the time that it takes, and all others with it.
   void Prepare(const PcmFormat& format);

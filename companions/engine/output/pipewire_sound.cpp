@@ -121,11 +121,22 @@ class NodeStream {
     if (stream) graph.pw.stream_destroy(stream);
   }
 
-  bool Connect(const Node& node, bool isMonitor) {
+  bool ConnectTo(const Node& node, bool isMonitor) {
+    return Connect(graph.pw.properties_new(PW_KEY_MEDIA_TYPE, "Audio", PW_KEY_MEDIA_CATEGORY,
+                                           sound.direction == Direction::Capture ? "Capture" : "Playback",
+                                           PW_KEY_STREAM_CAPTURE_SINK, isMonitor ? "true" : "false",
+                                           PW_KEY_TARGET_OBJECT, node.serial.c_str(), nullptr));
+  }
+  bool BecomeMicrophone(const std::string& name) {
+    return Connect(graph.pw.properties_new(PW_KEY_MEDIA_CLASS, "Audio/Source", PW_KEY_NODE_NAME, name.c_str(),
+                                           PW_KEY_NODE_DESCRIPTION, name.c_str(), PW_KEY_NODE_VIRTUAL, "true",
+                                           nullptr));
+  }
+  bool IsPaused() const { return graph.pw.stream_get_state(stream, nullptr) == PW_STREAM_STATE_PAUSED; }
+
+ private:
+  bool Connect(pw_properties* properties) {
     const bool captures = sound.direction == Direction::Capture;
-    pw_properties* const properties = graph.pw.properties_new(
-        PW_KEY_MEDIA_TYPE, "Audio", PW_KEY_MEDIA_CATEGORY, captures ? "Capture" : "Playback",
-        PW_KEY_STREAM_CAPTURE_SINK, isMonitor ? "true" : "false", PW_KEY_TARGET_OBJECT, node.serial.c_str(), nullptr);
     stream = graph.NewStream(properties);
     if (!stream) return false;
     events.version = PW_VERSION_STREAM_EVENTS;
@@ -143,7 +154,6 @@ class NodeStream {
                                    formats, std::size(formats)) >= 0;
   }
 
- private:
   static void OnState(void* self, pw_stream_state, pw_stream_state now, const char* error) {
     const NodeStream& stream = *static_cast<NodeStream*>(self);
     if (now == PW_STREAM_STATE_STREAMING) stream.sound.NoteRunning();
@@ -192,13 +202,30 @@ std::string Carry(ServerStream& sound) {
   const Node* const node = graph.Find(name);
   if (!node) return "the device is not there";
   NodeStream stream(graph, sound);
-  if (!stream.Connect(*node, isMonitor)) return std::strerror(errno);
+  if (!stream.ConnectTo(*node, isMonitor)) return std::strerror(errno);
   while (sound.IsWanted() && graph.failure.empty() && graph.Find(name)) graph.Process();
   return graph.failure.empty() ? "the device has gone" : graph.failure;
+}
+
+std::string CarryToMicrophone(ServerStream& sound) {
+  const PipeWire* const pipeWire = platform::LoadOnce<PipeWire>();
+  if (!pipeWire) return "libpipewire-0.3 is not installed";
+  Graph graph(*pipeWire);
+  if (!graph.Connect()) return "PipeWire doesn't answer";
+  NodeStream stream(graph, sound);
+  if (!stream.BecomeMicrophone(sound.device)) return std::strerror(errno);
+  while (sound.IsWanted() && graph.failure.empty()) {
+    graph.Process();
+    if (!stream.IsPaused()) continue;
+    sound.NoteRunning();
+    sound.Discard(); // nobody records
+  }
+  return graph.failure;
 }
 
 } // namespace
 
 const SoundServer pipeWire = {"pipewire", List, Carry};
+const SoundServer microphones = {"microphone", [](Direction) { return std::vector<Device>(); }, CarryToMicrophone};
 
 } // namespace orva::sound

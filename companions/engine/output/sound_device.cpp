@@ -12,7 +12,7 @@ namespace orva::sound {
 namespace {
 
 // A desktop may have PipeWire for its screen alone, and then it has no sound devices there.
-constexpr const SoundServer* servers[] = {&pipeWire, &pulseAudio};
+constexpr const SoundServer* servers[] = {&pipeWire, &pulseAudio, &microphones};
 
 // Two headsets of one model have the same name, and are told apart by their ids.
 std::string NameWithId(const Device& device) { return device.name + " (" + device.id + ")"; }

@@ -21,6 +21,8 @@ struct SoundServer {
   std::string (*carry)(ServerStream& stream);
 };
 extern const SoundServer pipeWire, pulseAudio;
+extern const SoundServer
+    microphones; // What is played on "microphone/Orva 0", others record from a microphone "Orva 0".
 inline constexpr std::chrono::seconds LongestAnswer{1};
 
 class ServerStream : public std::enable_shared_from_this<ServerStream> {

@@ -1,3 +1,4 @@
+#include "include/orva/device_controls.h"
 #include "tests/companions/capture/fake_camera.h"
 #include "tests/companions/capture/rig.h"
 
@@ -108,6 +109,19 @@ TEST(Camera, TranslatesItsControls) {
   EXPECT_EQ(machine.Control(V4L2_CID_EXPOSURE_ABSOLUTE), 100);
   ASSERT_TRUE(LUMSDK_GET_CAMERACONTROL_PROPERTY_RANGE(camera, Exposure, &low, &high, &standard));
   EXPECT_EQ(std::tuple(low, high, standard), std::tuple(3u, 2047u, 250u));
+}
+
+TEST(Camera, TakesTheControlsOfItsDriverUnderTheirOwnNumbers) {
+  FakeCamera machine;
+  const Opened camera(Camera(), CapturePin{});
+  constexpr int32_t Left = -3600;
+  uint32_t value;
+  ASSERT_TRUE(LUMSDK_SET_CUSTOM_PROPERTY(camera, ORVA_PROPERTY_CAMERA_PAN, uint32_t(Left)));
+  EXPECT_EQ(machine.Control(V4L2_CID_PAN_ABSOLUTE), Left);
+  ASSERT_TRUE(LUMSDK_GET_CUSTOM_PROPERTY(camera, ORVA_PROPERTY_CAMERA_PAN, &value));
+  EXPECT_EQ(int32_t(value), Left);
+  EXPECT_FALSE(LUMSDK_SET_CUSTOM_PROPERTY(camera, ORVA_PROPERTY_CAMERA_TILT, 0)); // which it lacks
+  EXPECT_FALSE(LUMSDK_SET_CUSTOM_PROPERTY_EX(camera, ORVA_PROPERTY_CAMERA_PAN, &value, 2));
 }
 
 } // namespace

@@ -56,11 +56,10 @@ struct Device {
   std::deque<uint32_t> queued;
   int64_t started = 0;
   uint32_t sent = 0;
-  std::map<uint32_t, Control> controls = {{V4L2_CID_BRIGHTNESS, {-64, 64, 0}},
-                                          {V4L2_CID_WHITE_BALANCE_TEMPERATURE, {2800, 6500, 4600}},
-                                          {V4L2_CID_AUTO_WHITE_BALANCE, {0, 1, 1}},
-                                          {V4L2_CID_EXPOSURE_ABSOLUTE, {3, 2047, 250}},
-                                          {V4L2_CID_EXPOSURE_AUTO, {1, 3, 3}}};
+  std::map<uint32_t, Control> controls = {
+      {V4L2_CID_BRIGHTNESS, {-64, 64, 0}},      {V4L2_CID_WHITE_BALANCE_TEMPERATURE, {2800, 6500, 4600}},
+      {V4L2_CID_AUTO_WHITE_BALANCE, {0, 1, 1}}, {V4L2_CID_EXPOSURE_ABSOLUTE, {3, 2047, 250}},
+      {V4L2_CID_EXPOSURE_AUTO, {1, 3, 3}},      {V4L2_CID_PAN_ABSOLUTE, {-36000, 36000, 0}}};
 
   int Describe(v4l2_capability& device) {
     std::strcpy(reinterpret_cast<char*>(device.card), "Fake Cam: Fake Cam");

@@ -3,6 +3,7 @@
 #include "tests/recording/host.h"
 #include "tests/support/file_size_limit.h"
 #include "tests/support/paths.h"
+#include "tests/support/sound_server.h"
 
 #include <fcntl.h>
 #include <sys/file.h>
@@ -255,6 +256,34 @@ TEST(VirtualCamera, WhatAnotherUserHasLeftBehindIsNotInTheWay) {
   }
   for (const std::string& path : paths) std::filesystem::remove(path);
   if (!areLeft) GTEST_SKIP() << "only root can act for another user";
+}
+
+TEST(VirtualCamera, OthersRecordItsAudioFromAMicrophone) {
+  const SoundServer server;
+  const TemporaryDirectory directory;
+  Camera camera(48);
+  for (const char* const name : {"first.wav", "second.wav"}) {
+    ASSERT_EQ(camera.Start(), 0u);
+    const std::jthread feeding([&, played = uint64_t(0)](const std::stop_token& end) mutable {
+      constexpr uint32_t Rate = 8000, Block = Rate / 50;
+      for (auto due = std::chrono::steady_clock::now(); !end.stop_requested(); std::this_thread::sleep_until(due)) {
+        const auto tone = Tone(440, Rate, 2, played, Block);
+        EXPECT_EQ(ORVA_SET_AUDIO_VIRTUAL_CAMERA_UNCOMPRESSION_BUFFER(camera.handle, BytesOf(tone), LengthOf(tone), 0),
+                  0u);
+        played += Block;
+        due += std::chrono::milliseconds(20);
+      }
+    });
+    const std::string path = directory.File(name);
+    ChildProcess recorder("pw-record --target 'Orva 48' " + path);
+    ASSERT_TRUE(WaitUntil([&] { return std::filesystem::exists(path) && std::filesystem::file_size(path) > 600'000; }))
+        << recorder.Output();
+    recorder.Signal(SIGINT);
+    recorder.Wait();
+    const AudioTrack sound = ReadMediaFile(path).audio.at(0);
+    const std::span<const int16_t> latest = std::span(sound.samples.at(1)).last(4800);
+    EXPECT_NEAR(AmplitudeAt(latest, uint32_t(sound.sampleRate), 440), 0.5, 0.05);
+  }
 }
 
 } // namespace
