@@ -1,7 +1,7 @@
 // The media format of a stream: CAVBase holds one, CAVBaseS the sixteen of a record file.
 #pragma once
 
-#include <cstdint>
+#include "companions/engine/aac_core.h"
 
 namespace orva {
 
@@ -10,7 +10,8 @@ struct StreamFormat {
   uint32_t colorSpace = 0, width = 0, height = 0, interleaved = 0;
   double frameRate = 0;
   uint32_t channels = 0, bitsPerSample = 0, sampleRate = 0;
-  uint32_t aspectX = 0, aspectY = 0; // the proportions of the whole frame; zeros stand for square pixels
+  uint32_t aspectX = 0, aspectY = 0;   // the proportions of the whole frame; zeros stand for square pixels
+  std::optional<AacCore> aacCore = {}; // of stored audio, where it is known before the first packet
 };
 
 class CAVBase : public StreamFormat {

@@ -126,7 +126,8 @@ bool RecordFile::SetAudioFormats(std::span<const StreamFormat> streams) const {
     if (!format.channels || !format.bitsPerSample || !format.sampleRate) continue;
     lacksSound = false;
     if (!LUMSDK_FILE_SET_AUDIO_STREAM_FORMAT_EX(renderer, i, target.request.audioFormat, format.channels,
-                                                format.bitsPerSample, format.sampleRate))
+                                                format.bitsPerSample, format.sampleRate) ||
+        (format.aacCore && !LUMSDK_FILE_SET_AAC_CORE(renderer, i, *format.aacCore)))
       return false;
   }
   if (lacksSound) WriteLog("CAVFileWriter::Create( %s ) FAIL!! THERE IS NO SOUND FOR IT", target.name);

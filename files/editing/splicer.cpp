@@ -60,6 +60,7 @@ Status Splicer::Open() {
                          .audioFormat = formats.audioFormat};
   streams.format.aspectX = firstHeader->aspectX;
   streams.format.aspectY = firstHeader->aspectY;
+  streams.format.aacCore = formats.aacCore;
   if (const Status failure = output.Open(outputName, streams)) return failure;
   header.picture = firstHeader->picture;
   header.origin = firstHeader->origin;
@@ -67,10 +68,12 @@ Status Splicer::Open() {
   return status::Success;
 }
 
-// A file has one rotation for all of its video.
+// A file has one rotation and one look for all of its video. Only the frames of a transport stream tell their own.
 bool Splicer::HasSameFormats(const FileTracks& source) const {
   const FileDescription& own = source.Description();
   if (VideoOf(own) != VideoOf(formats) || !source.HasSameRotation(*firstHeader)) return false;
+  const bool isTransportStream = FindContainerFormat(outputName).structure->isTransportStream;
+  if (!isTransportStream && !source.HasSameLook(*firstHeader)) return false;
   return !own.audio.IsSet() || !formats.audio.IsSet() || AudioOf(own) == AudioOf(formats);
 }
 
@@ -80,7 +83,8 @@ Status Splicer::Check(const FileTracks& source) const {
   if (!own.isVideoCopyable || !own.isAudioCopyable)
     return Fail(status::NotSupported, "%s: its codec can be played, but not copied", source.Path());
   if (!HasSameFormats(source))
-    return Fail(status::InvalidArgument, "%s: its codec, size, rotation or audio format is not the first source's",
+    return Fail(status::InvalidArgument,
+                "%s: its codec, size, rotation, aspect, colors or audio format is not the first source's",
                 source.Path());
   return status::Success;
 }
@@ -137,8 +141,9 @@ Status Splicer::AppendRange(const FileTracks& source, const TimeRange& range, co
   const Placement placement = Place(cut, {start, visible.stop}, progress);
   audio->Begin(current->audio.get(), end - placement.shift, end);
   if (const Status failure = CopyVideo(cut, placement)) return failure;
-  end = cut.End() + placement.shift;
-  audio->EndAt(end);
+  // Where the video ends before the range, its last frame stands as long as there is sound.
+  const int64_t stop = source.PacketTime(range.stop);
+  EndPiece(cut, placement, cut.HasEnded() || stop > visible.stop ? stop + placement.shift : -Forever);
   return Result();
 }
 
@@ -152,10 +157,14 @@ Status Splicer::AppendFile(const FileTracks& source, const Progress& progress) {
   const Placement placement = Place(cut, {start}, progress);
   audio->Begin(current->audio.get(), end - placement.shift, end);
   if (const Status failure = CopyVideo(cut, placement)) return failure;
-  audio->EndAt(Forever);
-  end = cut.End() + placement.shift;
-  if (audio->End() > end + RaggedEdge) end = *audio->End();
+  EndPiece(cut, placement, Forever);
   return Result();
+}
+
+void Splicer::EndPiece(const VideoCut& cut, const Placement& placement, int64_t audioEnd) {
+  end = cut.End() + placement.shift;
+  audio->EndAt(std::max(end, audioEnd));
+  if (audio->End() > end + RaggedEdge) end = *audio->End();
 }
 
 void Splicer::KeepAudioOf(const FileTracks& base) {
@@ -202,10 +211,12 @@ Status Splicer::CopyVideo(VideoCut& cut, const Placement& placement) {
       header.picture.hiddenLead = -packet->presentationTime;
       output.SetHeader(header);
     }
+    const int64_t shown = placement.OutputTime(packet->presentationTime);
+    // The first packet begins the time of the file. What the decoder of the audio needs before that stays hidden.
+    if (lastDecodeTime || shown > Rounding) audio->WriteUntil(decodeTime);
     lastDecodeTime = decodeTime;
-    audio->WriteUntil(decodeTime);
     Packet written = PacketOf(packet->data, packet->isKeyFrame, uint64_t(decodeTime));
-    written.presentationTime = uint64_t(placement.OutputTime(packet->presentationTime));
+    written.presentationTime = uint64_t(shown);
     output.Sink().PutVideo(written, {});
     Report(placement.progress, placement.range, packet->decodeTime);
   }

@@ -55,6 +55,7 @@ class Splicer {
   Placement Place(const TimeRange& range, int64_t outputTime, const Progress& progress) const;
   Placement Place(const VideoCut& cut, const TimeRange& range, const Progress& progress) const;
   Status CopyVideo(VideoCut& cut, const Placement& placement);
+  void EndPiece(const VideoCut& cut, const Placement& placement, int64_t audioEnd);
   Status CopyAudioAlone(const Placement& placement);
   Status Result() const;
 

@@ -41,6 +41,7 @@ class VideoCut {
   // These say when the last frame is over, and whether it stands longer than the frame rate says. They are known once
   // Next has returned nothing.
   int64_t End() const;
+  bool HasEnded() const { return ahead.empty(); } // the source has no frame behind the last one
   bool IsLastFrameLong() const { return End() > lastShown + period + Rounding; }
   // The result is false for H.264 that h264::Restart can't handle, because that decodes only at the start of a file.
   bool CanFollowOtherVideo() const { return canFollowOtherVideo; }

@@ -74,9 +74,7 @@ Status TranscoderRun::Open(const std::string& outputName, uint32_t decoderType) 
   if (isUpright && source.HasQuarterTurn()) TurnByQuarter();
   ChooseAspect();
   const StreamFormat format = OutputFormat();
-  FileHeader header;
-  header.picture = source.Header().picture;
-  header.origin = source.Header().origin;
+  FileHeader header = source.Header();
   frames->CompletePictureTags(header.picture);
   header.picture.color.range = ColorTags::Limited; // as all decoded frames
   NameMatrix(header.picture.color);

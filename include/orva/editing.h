@@ -33,8 +33,9 @@ extern "C" {
  *
  * Times are seconds. A range begins with its first key frame, or where an edit list begins a new piece of the source if
  * that comes first. It leaves out the frame at `stop`. Where B-frames before `stop` need a later frame, it ends after
- * that one. #ORVA_STATUS_INVALID_ARGUMENT is given for a range without a key frame, for an output that would be empty,
- * and for a time that is not a number. A range that doesn't stop after its start adds nothing.
+ * that one. Where the video ends before `stop`, its last frame stands as long as there is sound.
+ * #ORVA_STATUS_INVALID_ARGUMENT is given for a range without a key frame, for an output that would be empty, and for a
+ * time that is not a number. A range that doesn't stop after its start adds nothing.
  *
  * Open GOPs, as in broadcasts, are cut and joined too. Frames that are shown before a piece's first key frame are
  * left out, but for those of a closed GOP behind a seam. In H.264 that key frame becomes an IDR frame, and the slice
@@ -98,7 +99,8 @@ ORVA_API uint32_t ORVA_EXPORT_FILES_EX_C(void* file, uint32_t count, const doubl
  * Output names and the limits of copying are those of exports.
  *
  * The sources may be in different containers and from different encoders. They must agree in their codecs, video
- * size, rotation and audio format. Those without sound leave a gap, which AVI can't have with HE-AAC.
+ * size, rotation and audio format, and in the shape of their pixels and their colors, unless the output is a transport
+ * stream. Those without sound leave a gap, which AVI can't have with HE-AAC.
  *
  * Parts of a transport stream that a recorder has cut by size, anywhere in a frame, are no files of their own: join
  * their bytes.

@@ -11,8 +11,9 @@ extern "C" {
 #endif
 
 /** Opens a file with H.264, H.265 or AV1 video and AAC, MP2, MP3 or AC-3 audio. A file without audio can't be
- * transcoded. The rotation, the shape of the pixels and the colors of the source are kept. Only MP4 and MOV can say
- * that players turn the frames; for other containers they are turned themselves, and width and height with them.
+ * transcoded. The tags, the rotation, the shape of the pixels and the colors of the source are kept. Only MP4 and MOV
+ * can say that players turn the frames; for other containers they are turned themselves, and width and height with
+ * them.
  * @param fileName The source.
  * @param[out] transcoder The new handle.
  * @param decoderType An ORVA_ENCODER_ value: the vendor of the decoder. Any other value is taken for software.

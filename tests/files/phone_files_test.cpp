@@ -58,6 +58,14 @@ TEST_P(HeAac, IsReadCutJoinedRepairedAndTranscoded) {
   ExpectInSync(merged, HalfAPacket);
   ASSERT_EQ(Transcoder(path).Start(out), 0u);
   ExpectInSync(ReadMediaFile(out));
+  // The head of the file describes it long before its first packet.
+  const std::string silent = Clip("silent.mp4", H264 + "-an", 12);
+  for (const char* name : {"out.mp4", "out.flv"}) {
+    ASSERT_EQ(ORVA_MERGE_FILES(silent.c_str(), path.c_str(), directory.File(name).c_str(), nullptr), 0u);
+    const MediaFile joined = ReadMediaFile(directory.File(name));
+    ASSERT_TRUE(Plays(joined, 1, 1)) << name;
+    EXPECT_NEAR(ToneStart(joined.audio[0]) - joined.video[0].frames[0].time, 12.5, 0.03) << name;
+  }
   const std::string plain = Clip("plain.mp4", H264 + "-c:a aac");
   ExpectRefusal(5, [&] { return ORVA_MERGE_FILES(path.c_str(), plain.c_str(), out.c_str(), nullptr); });
 
@@ -132,12 +140,24 @@ TEST_F(PhoneVideo, KeepsItsRotationShapeAndColorsInEveryOperation) {
   ExpectRefusal(5, [&] { return ORVA_MERGE_FILES(portrait.c_str(), rotated.c_str(), out.c_str(), nullptr); });
 }
 
-TEST_F(PhoneVideo, KeepsItsDateItsPlaceAndItsLanguageInEveryOperation) {
+// MP4 has one shape of pixels and one set of colors for all frames. In a transport stream each frame tells its own.
+TEST_F(PhoneVideo, DoesNotJoinWhatWouldLookWrongBehindIt) {
+  const std::string plain = Clip("plain.mp4", H264), stream = directory.File("out.ts");
+  for (const char* other : {"-vf setsar=64/45", "-vf setparams=range=pc", "-vf setparams=colorspace=bt709",
+                            "-vf setparams=colorspace=bt2020nc:color_primaries=bt2020:color_trc=smpte2084"}) {
+    SCOPED_TRACE(other);
+    const std::string source = Clip("other.mp4", H264 + other);
+    ExpectRefusal(5, [&] { return ORVA_MERGE_FILES(plain.c_str(), source.c_str(), out.c_str(), nullptr); });
+    EXPECT_EQ(ORVA_MERGE_FILES(plain.c_str(), source.c_str(), stream.c_str(), nullptr), 0u);
+  }
+}
+
+TEST_F(PhoneVideo, KeepsItsTagsAndItsLanguageInEveryOperation) {
   const std::string tags =
       "-c:a aac -metadata creation_time=2023-05-06T07:08:09Z -metadata location=+47.1000+011.2000/ "
-      "-metadata:s:a language=fra ";
+      "-metadata title=Gr\u00FC\u00DFe -metadata artist=Somebody -metadata:s:a language=fra ";
   for (const std::string& source : {Clip("phone.mov", H264 + tags), Clip("tablet.mkv", H264 + tags)})
-    ExpectToKeep(source, "format_tags=creation_time,location:stream_tags=language -select_streams a");
+    ExpectToKeep(source, "format_tags=creation_time,location,title,artist:stream_tags=language -select_streams a");
 }
 
 TEST_F(PhoneVideo, IsTranscodedUprightWhereTheContainerHasNoRotation) {

@@ -64,6 +64,29 @@ TEST_F(Editing, AClipWithoutSoundLeavesAGap) {
   }
 }
 
+// Who speaks on over the last slide is heard up to the stop.
+TEST_F(Editing, SoundBehindTheLastFrameIsExported) {
+  for (const char* name : {"talk.mp4", "talk.ts", "talk.mkv"}) {
+    const std::string talk = directory.File(name);
+    Ffmpeg("-i " + Clip("slides.mp4", H264, 2) + " -i " + Clip("speech.mp4", H264, 8) +
+           " -map 0:v -map 1:a -c:v copy -c:a aac " + talk);
+    const Player player(talk);
+    for (const auto& [start, stop, seconds] : {std::tuple(0.0, 99.0, 8), {1.0, 6.0, 5}, {0.0, 1.0, 1}}) {
+      SCOPED_TRACE(std::string(name) + " " + std::to_string(stop));
+      ASSERT_EQ(ORVA_EXPORT_FILE(player, start, stop, out.c_str(), 0), 0u);
+      const MediaFile file = ReadMediaFile(out);
+      ASSERT_TRUE(Plays(file, 1, 1));
+      EXPECT_NEAR(file.audio[0].endTime, seconds, 0.05);
+      ExpectInSync(file);
+    }
+    // What follows begins behind the sound.
+    ASSERT_EQ(ORVA_EXPORT_FILE_EX(player, out.c_str(), nullptr, 2, 1.0, 6.0, 0.0, 1.0), 0u);
+    const MediaFile file = ReadMediaFile(out);
+    EXPECT_NEAR(file.video.at(0).frames.at(25).time - file.video[0].frames[0].time, 5, 0.05);
+    ExpectInSync(file);
+  }
+}
+
 TEST_F(Editing, ACutBetweenBFramesLosesNoneOfItsRange) {
   for (const std::string& codec : {H264, OpenGopH265}) {
     const Player player(Clip("a.mp4", codec, 6));

@@ -57,6 +57,8 @@ class FileTracks {
   const FileDescription& Description() const;
   const FileHeader& Header() const;
   bool HasSameRotation(const FileHeader& other) const;
+  // Whether frames of the same size have pixels of the same shape, and colors that mean the same.
+  bool HasSameLook(const FileHeader& other) const;
   bool HasQuarterTurn() const; // players exchange width and height
   bool HasVideo() const { return Description().video.width; }
   bool HasAudio() const { return Description().audio.IsSet(); }

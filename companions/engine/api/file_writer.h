@@ -5,6 +5,7 @@
 // the file opened once the formats are set, and LUMSDK_DESTROY returns at once.
 #pragma once
 
+#include "companions/engine/aac_core.h"
 #include "companions/engine/engine.h"
 #include "companions/engine/origin_tags.h"
 #include "companions/engine/picture_tags.h"
@@ -76,6 +77,8 @@ bool LUMSDK_FILE_SET_VIDEO_STREAM_FORMAT_EX(EngineHandle handle, uint32_t stream
 bool LUMSDK_FILE_SET_VIDEO_ASPECT(EngineHandle handle, uint32_t stream, uint32_t x, uint32_t y);
 bool LUMSDK_FILE_SET_AUDIO_STREAM_FORMAT_EX(EngineHandle handle, uint32_t stream, uint32_t audioFormat,
                                             uint32_t channels, uint32_t bitsPerSample, uint32_t sampleRate);
+// HE-AAC is described by its first packet. Where that may come after the head of the file, this call does it.
+bool LUMSDK_FILE_SET_AAC_CORE(EngineHandle handle, uint32_t stream, const AacCore& core);
 // Time shift needs this, and RendererRecord::isReadWhileItGrows. `object` represents the file.
 bool LUMSDK_FILE_GET_PHYSICAL_OBJECT(EngineHandle handle, void** object);
 std::string FindGrowingFile(void* physicalObject); // its path; empty for anything else, and once it is finished

@@ -10,12 +10,10 @@ constexpr uint32_t PrimingSamples(uint32_t format) {
   return format == Pcm ? 0 : format == Mp2 ? 481 : format == Mp3 ? 1105 : format == Ac3 ? 256 : 1024;
 }
 
-// A decoder needs so many samples of a copied track before the first that is right. HE-AAC repeats the description of
-// its upper bands only now and then, and always at its start.
+// A decoder needs so many samples of a copied track before the first that is right. Some more would complete the upper
+// bands of HE-AAC, but ffmpeg hides twice as much of it as a file says.
 constexpr uint32_t PreRollSamples(uint32_t format, uint32_t frameSamples) {
-  constexpr uint32_t PlainAacFrame = 1024, Frames = 4;
-  const bool isAac = format == Aac || format == AacAdts;
-  return isAac && frameSamples > PlainAacFrame ? Frames * frameSamples : PrimingSamples(format);
+  return format == Aac || format == AacAdts ? frameSamples : PrimingSamples(format);
 }
 
 } // namespace orva::audio

@@ -105,6 +105,7 @@ class QueuedFileWriter final : public Component,
   bool SetVideoStream(uint32_t stream, FrameFormat format);
   bool SetVideoAspect(uint32_t stream, uint32_t x, uint32_t y);
   bool SetAudioStream(uint32_t stream, uint32_t audioFormat, const PcmFormat& pcm);
+  bool SetAacCore(uint32_t stream, const AacCore& core);
   bool GetPhysicalObject(void** object);
   bool SetFailsafeDuration(uint64_t duration);
   bool SetMetadataHeader(const MetadataHeader& header, bool wide);
@@ -250,6 +251,14 @@ bool QueuedFileWriter::SetAudioStream(uint32_t stream, uint32_t format, const Pc
   const bool isValid = channels && channels <= MostChannels && sampleRate && sampleRate <= PcmFormat::HighestRate &&
                        (!isAac || MakeAacHeader(sampleRate, channels)[0]);
   return SetTrack(FirstAudioTrack + stream, track, stream < StreamsOfAKind && isValid);
+}
+
+bool QueuedFileWriter::SetAacCore(uint32_t stream, const AacCore& core) {
+  const std::lock_guard guard(lock);
+  if (isRunning || stream >= StreamsOfAKind || !plan.tracks[FirstAudioTrack + stream]) return false;
+  Track& track = *plan.tracks[FirstAudioTrack + stream];
+  track.parameterSets = core.Configuration(track.Pcm());
+  return true;
 }
 
 bool QueuedFileWriter::GetPhysicalObject(void** object) {
@@ -469,6 +478,10 @@ bool LUMSDK_FILE_SET_AUDIO_STREAM_FORMAT_EX(EngineHandle handle, uint32_t stream
                                             uint32_t channels, uint32_t bitsPerSample, uint32_t sampleRate) {
   const PcmFormat pcm = {channels, bitsPerSample, sampleRate};
   return With<QueuedFileWriter>(handle, [&](auto& file) { return file.SetAudioStream(stream, audioFormat, pcm); });
+}
+
+bool LUMSDK_FILE_SET_AAC_CORE(EngineHandle handle, uint32_t stream, const AacCore& core) {
+  return With<QueuedFileWriter>(handle, [&](auto& file) { return file.SetAacCore(stream, core); });
 }
 
 bool LUMSDK_FILE_GET_PHYSICAL_OBJECT(EngineHandle handle, void** object) {

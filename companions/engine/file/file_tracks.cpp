@@ -2,6 +2,7 @@
 
 #include "companions/engine/codecs/hardware.h"
 #include "companions/engine/file/track_reader.h"
+#include "companions/engine/libav_frame.h"
 #include "companions/engine/libav_log.h"
 #include "companions/engine/side_data.h"
 #include "companions/engine/source/copied_audio.h"
@@ -140,6 +141,19 @@ bool FileTracks::HasSameRotation(const FileHeader& other) const {
   const FrameShape own = ShapeOf(Header(), {}), others = ShapeOf(other, {});
   return std::tie(own.isTransposed, own.isMirrored, own.isUpsideDown) ==
          std::tie(others.isTransposed, others.isMirrored, others.isUpsideDown);
+}
+
+// Encoders write the proportions of old television in several ways, which nobody can tell apart.
+bool FileTracks::HasSameLook(const FileHeader& other) const {
+  constexpr double LeastDifference = 0.03;
+  const FrameFormat& video = Description().video;
+  const auto colorsOf = [&](const ColorTags& tags) {
+    const bool isHdr = tags.transfer == AVCOL_TRC_SMPTE2084 || tags.transfer == AVCOL_TRC_ARIB_STD_B67;
+    return std::tuple(MatrixOf(AVColorSpace(tags.matrix), video.width, video.height), tags.range == AVCOL_RANGE_JPEG,
+                      isHdr ? tags.transfer : ColorTags::Unknown);
+  };
+  const double aspect = ShapeOf(Header(), video).pixelAspect / ShapeOf(other, video).pixelAspect;
+  return std::abs(aspect - 1) < LeastDifference && colorsOf(Header().picture.color) == colorsOf(other.picture.color);
 }
 
 bool FileTracks::HasQuarterTurn() const { return ShapeOf(Header(), {}).isTransposed; }

@@ -134,7 +134,10 @@ class Rewriter {
                 : LUMSDK_FILE_SET_AUDIO_STREAM_FORMAT_EX(renderer, slot - FirstAudioTrack, track->codec,
                                                          track->channels, track->bitsPerSample, track->sampleRate)))
         return false;
-      if (slot < FirstAudioTrack) LUMSDK_FILE_SET_VIDEO_ASPECT(renderer, slot, track->aspectX, track->aspectY);
+      if (slot < FirstAudioTrack)
+        LUMSDK_FILE_SET_VIDEO_ASPECT(renderer, slot, track->aspectX, track->aspectY);
+      else if (const std::optional<AacCore> core = AacCore::ReadConfiguration(track->parameterSets))
+        LUMSDK_FILE_SET_AAC_CORE(renderer, slot - FirstAudioTrack, *core);
     }
     return SetHeader(salvage.tags);
   }

@@ -91,6 +91,8 @@ std::optional<uint32_t> TrackList::Add(const Demuxer& demuxer, int index) {
                   stream.pcm.channels,
                   stream.pcm.bitsPerSample,
                   stream.pcm.sampleRate};
+  if (const std::optional<AacCore> core = isAudio ? CoreOfCopies(stream) : std::nullopt)
+    tracks[slot]->parameterSets = core->Configuration(stream.pcm);
   if (isVideo) {
     const Bytes sets = Extradata(*stream.parameters);
     tracks[slot]->parameterSets.assign(sets.begin(), sets.end());
