@@ -68,6 +68,12 @@ bool OutputFile::Lock(FileLock* lock) {
   return false;
 }
 
+// FAT is the one that a recording can reach.
+uint64_t OutputFile::MostBytes() const {
+  constexpr uint64_t MostInFat = UINT32_MAX;
+  return IsOpen() && lseek(descriptor, off_t(MostInFat) + 1, SEEK_SET) < 0 ? MostInFat : UINT64_MAX;
+}
+
 bool OutputFile::Empty() { return isNew || Truncate(0); }
 
 bool OutputFile::Truncate(uint64_t size) {

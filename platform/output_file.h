@@ -46,6 +46,8 @@ class OutputFile {
   bool IsNew() const { return isNew; }
   bool Lock(FileLock* lock); // false: another writer has the file
 
+  uint64_t MostBytes() const; // that the file system allows in one file
+
   bool Empty();
   bool Truncate(uint64_t size);
   bool HasName(); // false once the file was deleted: writes still succeed, but nobody will ever read them

@@ -121,8 +121,13 @@ std::u16string Utf16(std::string_view text) {
 bool MoveFileWithoutReplacing(const std::string& from, const std::string& to) {
   if (renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0) return true;
   if (errno != EINVAL && errno != ENOSYS) return false;
-  // Some file systems can't refuse to replace: a hard link can.
-  return link(from.c_str(), to.c_str()) == 0 && unlink(from.c_str()) == 0;
+  // Some file systems can't refuse to replace. There an empty file takes the name first.
+  const int name = open(to.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
+  if (name < 0) return false;
+  close(name);
+  if (rename(from.c_str(), to.c_str()) == 0) return true;
+  unlink(to.c_str());
+  return false;
 }
 
 void WriteDebuggerOutput(const char* line) {

@@ -60,6 +60,15 @@ bool StagedFile::Commit() {
   return true;
 }
 
+std::string ReplaceFile(const std::string& path, std::span<const uint8_t> bytes) {
+  StagedFile staged;
+  OutputFile file;
+  if (!staged.Create(path)) return "the file or its directory can't be written";
+  if (!file.Open(staged.Path()) || !file.Reserve(bytes.size()) || !file.Write(0, bytes) || !file.Close())
+    return file.ErrorText();
+  return staged.Commit() ? "" : "the disk has not stored it";
+}
+
 bool IsSameFile(const std::string& first, const std::string& second) {
   std::error_code error;
   return fs::equivalent(first, second, error);

@@ -1,6 +1,8 @@
 // A staged file is written under a temporary name beside its target, and replaces the target only when it is complete.
 #pragma once
 
+#include <cstdint>
+#include <span>
 #include <string>
 #include <string_view>
 
@@ -23,6 +25,9 @@ class StagedFile {
  private:
   std::string path, target;
 };
+
+// Writes the whole file and syncs it, or leaves an older one as it was. Returns why it has failed, or nothing.
+std::string ReplaceFile(const std::string& path, std::span<const uint8_t> bytes);
 
 // Two paths may lead to the same file by whatever names and links.
 bool IsSameFile(const std::string& first, const std::string& second);

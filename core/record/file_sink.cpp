@@ -152,16 +152,20 @@ void FileSink::ForEachFile(Use use) const {
 }
 
 template <class Write>
-void FileSink::PutIntoAll(Write write) {
+void FileSink::PutIntoAll(uint32_t track, Write write) {
   std::vector<std::string> refused;
   std::array<EngineHandle, std::tuple_size_v<decltype(ownWriters)>> renderers;
   size_t count = 0;
   std::unique_lock turn(putting);
   writesSince = std::chrono::steady_clock::now();
-  ForEachFile([&](const OpenFile& file) {
-    if (!write(file)) refused.push_back(file.writer->FileName());
+  std::unique_lock guard(lock);
+  for (OpenFile& file : files) {
     renderers[count++] = file.writer->Renderer();
-  });
+    if (!file.HasTrack(track)) continue;
+    const bool wasLosing = std::exchange(file.isLosing, !write(file));
+    if (file.isLosing && !wasLosing) refused.push_back(file.writer->FileName());
+  }
+  guard.unlock();
   for (const EngineHandle renderer : std::span(renderers).first(count)) AwaitRoom(renderer);
   writesSince = std::chrono::steady_clock::time_point();
   turn.unlock();
@@ -170,13 +174,11 @@ void FileSink::PutIntoAll(Write write) {
 }
 
 void FileSink::PutVideo(const Packet& packet, const PacketInfo&) {
-  PutIntoAll([&](const OpenFile& file) { return file.writer->SetVideoStreamBuffer(file.slot, packet); });
+  PutIntoAll(0, [&](const OpenFile& file) { return file.writer->SetVideoStreamBuffer(file.slot, packet); });
 }
 
 void FileSink::PutAudio(uint32_t track, const Packet& packet, const PacketInfo&) {
-  PutIntoAll([&](const OpenFile& file) {
-    return !file.HasTrack(track) || file.writer->SetAudioStreamBuffer(file.slot + track, packet);
-  });
+  PutIntoAll(track, [&](const OpenFile& file) { return file.writer->SetAudioStreamBuffer(file.slot + track, packet); });
 }
 
 // The host is told once for each file, or once without a name when there is none.

@@ -53,9 +53,10 @@ struct FileStreams {
 
 class FileSink : public PacketSink {
  public:
-  // Each may be empty. `failure` runs on the thread that puts a packet, the others on each file's own thread, also
-  // after the sink is gone. `lost` is for a file that could not be written to its end: it comes before `done`, or in
-  // its place when there is nothing of the file. Without it, `failure` is called.
+  // Each may be empty. `failure` runs on the thread that puts a packet, once when a file begins to lose some. The
+  // others on each file's own thread, also after the sink is gone. `lost` is for a file that could not be written to
+  // its end: it comes before `done`, or in its place when there is nothing of the file. Without it, `failure` is
+  // called.
   struct Callbacks {
     DoneCallback done = nullptr;
     std::function<void(const char* fileName, uint32_t failure)> failure = nullptr; // ORVA_RECORD_FAIL_...
@@ -112,6 +113,7 @@ class FileSink : public PacketSink {
     std::shared_ptr<CAVFileWriter> writer;
     uint32_t slot = 0;
     bool isGroupFile = false;
+    bool isLosing = false; // which the host has been told
 
     bool HasTrack(uint32_t track) const { return track == 0 || !isGroupFile; }
   };
@@ -121,7 +123,7 @@ class FileSink : public PacketSink {
   template <class Use>
   void ForEachFile(Use use) const;
   template <class Write>
-  void PutIntoAll(Write write);
+  void PutIntoAll(uint32_t track, Write write);
 
   const Callbacks callbacks;
   std::array<CAVFileWriter, 2> ownWriters;

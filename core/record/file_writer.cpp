@@ -281,7 +281,7 @@ bool CAVFileWriter::SetVideoStreamBuffer(uint32_t stream, Packet packet) {
   if (stream >= MaxStreams || (packet.length && !packet.data) || !HasTimes(packet)) return false;
   const std::lock_guard guard(lock);
   if (!record.current.file) return true;
-  if (IsAudioOnly() || (!packet.keyFrame && AwaitsKeyFrame())) return true;
+  if (IsAudioOnly() || (!packet.keyFrame && AwaitsKeyFrame())) return !record.isLosing;
   CountFrame(stream, packet);
   return Put(stream, std::nullopt, packet);
 }
@@ -323,7 +323,7 @@ bool CAVFileWriter::Put(uint32_t index, std::optional<int64_t> counted, Packet p
   packet.presentationTime += uint64_t(OffsetOf(index));
   const bool isWritten = segmenter.Put(index, packet, metadataType);
   if (segmenter.HasFailed()) *record.hasFailed = true;
-  return isWritten && !segmenter.HasFailed();
+  return isWritten && !record.isLosing && !segmenter.HasFailed();
 }
 
 // No stream can begin before its file, so one that is to come earlier makes the others later.
@@ -359,8 +359,10 @@ bool CAVFileWriter::PutIntoFile(SegmentPlace place, uint32_t index, const Waitin
   const auto write = isVideo ? LUMSDK_FILE_SET_VIDEO_STREAM_BUFFER_EX : LUMSDK_FILE_SET_AUDIO_STREAM_BUFFER_EX;
   const EngineHandle renderer = segment.file->Renderer();
   const bool isWritten = write(renderer, stream, packet) && !segment.file->HasDiscFailed();
-  if (!isWritten && place == SegmentPlace::Current && WaitForFile(renderer) == FileOpening::Failed)
-    segmenter.GiveUpFile();
+  if (place == SegmentPlace::Previous) return true; // its end tells what it has lost
+  record.isLosing = !isWritten;
+  if (!isWritten && WaitForFile(renderer) == FileOpening::Failed) segmenter.GiveUpFile();
+  if (IsFileFull(renderer)) segmenter.RequestCut();
   return isWritten;
 }
 

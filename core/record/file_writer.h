@@ -49,7 +49,8 @@ class CAVFileWriter : public CAVBaseS, private SegmentOutput {
   bool Destroy(bool noWait, uint32_t milliseconds, bool log, std::shared_ptr<FileClose>* close = nullptr);
 
   // With no file open there is nothing to do, which is a success. Where no new segment can begin, the recording goes on
-  // in the file that it has. After that could not be opened these fail, until a later key frame begins another.
+  // in the file that it has. After that could not be opened these fail, until a later key frame begins another. While
+  // the disk refuses something, they fail for all streams.
   bool SetVideoStreamBuffer(uint32_t stream, Packet packet);
   bool SetAudioStreamBuffer(uint32_t stream, Packet packet);
   bool SetMetadata(const uint8_t* data, uint32_t length, uint64_t time, uint32_t type);
@@ -86,6 +87,7 @@ class CAVFileWriter : public CAVBaseS, private SegmentOutput {
     Segment previous;                       // stays open for the streams that have not come to the cut
     std::shared_ptr<RecordFile> newestFile; // also after it was handed off: a wait for it covers all before it
     std::shared_ptr<std::atomic<bool>> hasFailed;
+    bool isLosing = false; // the current file takes nothing at the moment
     bool hasLoggedLostData = false, hasLoggedLostSound = false;
     VideoStream video[MaxStreams];
     uint64_t pcmBytes[MaxStreams] = {}; // PCM equivalent of the audio written

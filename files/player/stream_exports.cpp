@@ -3,8 +3,8 @@
 #include "core/api/export.h"
 #include "files/player/file_reader.h"
 #include "include/orva/player.h"
-#include "platform/output_file.h"
 #include "platform/program.h"
+#include "platform/staged_file.h"
 
 using namespace orva;
 
@@ -38,11 +38,8 @@ Status GetPacket(const CAVFileReader& player, PacketReader read, bool isCopyable
 Status SaveThumbnail(const std::string& image, const std::string& stem) {
   if (image.empty() || stem.empty()) return status::Success;
   const std::string name = stem + (image.starts_with("\x89PNG") ? ".png" : ".jpg");
-  platform::OutputFile file;
-  const std::span bytes = AsBytes(image);
-  if (file.Open(name) && file.Empty() && file.Reserve(bytes.size()) && file.Write(0, bytes) && file.Close())
-    return status::Success;
-  return Fail(status::Failed, "the thumbnail %s can't be written: %s", name, file.ErrorText());
+  const std::string failure = platform::ReplaceFile(name, AsBytes(image));
+  return SuccessIf(failure.empty(), "the thumbnail %s can't be written: %s", name, failure);
 }
 
 } // namespace

@@ -305,8 +305,9 @@ typedef uint32_t (*ORVA_CLIENT_3D_CALLBACK)(void* client, uint32_t stream, uint3
  * @param user As registered. */
 typedef void (*ORVA_CLIENT_FILE_CALLBACK)(void* client, uint32_t stream, const char* fileName, void* user);
 
-/** Reports a fault of a recording. That a packet could not be written comes on the receiving thread; that a file is
- * incomplete, on that of the done callback, before it or, if there is nothing of the file, in its place.
+/** Reports a fault of a recording. That a file has begun to lose packets comes on the receiving thread, once until it
+ * takes them again; that a file is incomplete, on that of the done callback, before it or, if there is nothing of the
+ * file, in its place.
  * @param client,stream Where it comes from.
  * @param fileName The path of the file.
  * @param failure #ORVA_RECORD_FAIL_WRITE or another `ORVA_RECORD_FAIL_...`.

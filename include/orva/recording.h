@@ -290,7 +290,8 @@ typedef uint32_t (*ORVA_SHARE_RECORD_TIMER_CALLBACK)(uint32_t record, double tim
 ORVA_API uint32_t ORVA_REGISTER_SHARE_RECORD_DONE_CALLBACK(uint32_t record, ORVA_SHARE_RECORD_FILE_CALLBACK callback,
                                                            void* user);
 
-/** Reports that a frame or a block of audio was lost, on the stream's thread. The recording stays started.
+/** Reports on the stream's thread that a file has begun to lose frames or audio: once, until it takes them again. The
+ * recording stays started.
  *
  * What comes while a disk is full is lost. Once it has space again, the file goes on at a key frame; a stop that waits
  * returns #ORVA_STATUS_FAILED all the same. A file that could not be written to its end is reported here once more, on

@@ -18,7 +18,7 @@ class Disk : public testing::Test {
   }
   uint32_t Stop() { return ORVA_STOP_SHARE_RECORD(recorder.number, 0, LongWait); }
 
-  // Returns whether any of these frames was reported as lost. The file's thread may lag behind.
+  // Returns whether a loss was reported meanwhile. The file's thread may lag behind.
   bool FeedAndLose(int count) {
     const size_t before = failed.Count();
     for (const int end = fed + count; fed < end; ++fed) recorder.FeedFrame(fed), recorder.FeedAudio(fed);
@@ -114,9 +114,9 @@ TEST_P(FullDisk, ATransportStreamResumesAtAKeyFrame) {
     const FileSizeLimit limit(space);
     ASSERT_TRUE(framesBefore || start() == 0);
     ASSERT_TRUE(WaitUntil([&] { return FeedAndLose(5); }));
-    EXPECT_TRUE(FeedAndLose(50));
+    EXPECT_FALSE(FeedAndLose(50)) << "the host knows already";
   }
-  ASSERT_TRUE(WaitUntil([&] { return !FeedAndLose(5); }));
+  FeedAndLose(30); // the disk may be tried again only at the second key frame
   FeedAndLose(90);
   EXPECT_EQ(Stop(), ORVA_STATUS_FAILED);
 

@@ -60,6 +60,9 @@ bool HasWideForm(std::string_view path); // the containers of which a FileRender
 enum class FileOpening { UnderWay, Done, Failed };
 FileOpening WaitForFile(EngineHandle handle, std::chrono::milliseconds limit = {}); // after LUMSDK_RUN
 
+// Tells whether the file has nearly the size at which its file system allows no more.
+bool IsFileFull(EngineHandle handle);
+
 // Call this before the first packet. The file is not written then, and the directory becomes what it was.
 bool DiscardFile(EngineHandle handle);
 

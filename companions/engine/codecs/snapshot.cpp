@@ -6,7 +6,7 @@
 #include "companions/engine/libav_log.h"
 #include "companions/log.h"
 #include "companions/medical/dicom_files.h"
-#include "platform/output_file.h"
+#include "platform/staged_file.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -108,14 +108,10 @@ PacketPointer Encode(const ImageType& type, const LibavFrame& image, const Snaps
   return type.word == Dicom.word ? AsDicom(*packet, width, height, request.examination) : std::move(packet);
 }
 
-// This leaves the whole file or none.
 bool WriteFile(const std::string& name, std::span<const uint8_t> bytes) {
-  platform::OutputFile file;
-  const bool isOpen = file.Open(name);
-  if (isOpen && file.Empty() && file.Reserve(bytes.size()) && file.Write(0, bytes) && file.Close()) return true;
-  CompanionLog("Snapshot( %s ) FAIL!! %s", name.c_str(), file.ErrorText().c_str());
-  if (isOpen) std::remove(name.c_str());
-  return false;
+  const std::string failure = platform::ReplaceFile(name, bytes);
+  if (!failure.empty()) CompanionLog("Snapshot( %s ) FAIL!! %s", name.c_str(), failure.c_str());
+  return failure.empty();
 }
 
 bool TakeSnapshot(const SnapshotRequest& request, std::span<const ImageType> types) {

@@ -33,7 +33,8 @@ int64_t LeastWait(const FilePlan& plan) { return plan.format.NeedsEvenDecodeTime
 ContainerWriter::ContainerWriter(FilePlan wanted, platform::OutputFile file, WriterOwner& owner)
     : plan(std::move(wanted)),
       owner(owner),
-      interleaver(plan.tracks, FirstWait(plan, owner), LeastWait(plan), plan.segments.has_value(), WaitsLong(plan)) {
+      interleaver(plan.tracks, FirstWait(plan, owner), LeastWait(plan), plan.segments.has_value(), WaitsLong(plan)),
+      mostBytes(file.MostBytes()) {
   if (plan.segments) {
     segments.emplace(
         std::move(file), *plan.segments, plan.key,
@@ -127,7 +128,7 @@ bool ContainerWriter::ReleaseWhatIsDue(bool all) {
     }
     interleaver.Pop(packet->track);
   }
-  return !hasFailed && !isRefused && (!all || PlaceEarlyBlocks());
+  return !hasFailed && !isRefused && !IsInterrupted() && (!all || PlaceEarlyBlocks());
 }
 
 // ---- The start of the file
@@ -240,6 +241,12 @@ bool ContainerWriter::PlaceEarlyBlocks() {
 
 bool ContainerWriter::IsEntryPoint(const TrackPacket& packet) const {
   return packet.isKeyFrame && packet.track == std::ranges::min(chosen);
+}
+
+// After an interruption the disk may have space for sound, and none for a frame.
+bool ContainerWriter::IsInterrupted() const {
+  return wasInterrupted &&
+         (output->IsRefused() || (!chosen.empty() && states[std::ranges::min(chosen)].awaitsKeyFrame));
 }
 
 // ---- A full disk. What is fed meanwhile is lost, and the file goes on with the next key frame.
@@ -455,6 +462,9 @@ bool ContainerWriter::StartSegmentIfDue(const TrackPacket& next) {
   if (!muxedPackets || !segments->IsChangeDue(next.decodeTime, IsEntryPoint(next))) return true;
   return Check(muxer->Cut()) && segments->ChangeSegment(next.decodeTime);
 }
+
+// The next key frame may take a while.
+bool ContainerWriter::IsFull() const { return output->Size() > mostBytes / 8 * 7; }
 
 bool ContainerWriter::CheckFileExists() { return Check(NamedFile().HasName(), NamedFile()); }
 

@@ -48,7 +48,8 @@ class ContainerWriter {
   // When the result is false the file takes nothing now, and the log says why. A live recording goes on at a key frame
   // once the disk has space again.
   bool Add(TrackPacket packet);
-  bool Finish(); // false: this or an earlier write has failed
+  bool Finish();       // false: this or an earlier write has failed
+  bool IsFull() const; // The file system allows hardly more in one file.
 
  private:
   struct TrackState {
@@ -69,6 +70,7 @@ class ContainerWriter {
   bool PlaceInTransportStream(const TrackPacket& packet);
   bool PlaceEarlyBlocks();
   bool IsEntryPoint(const TrackPacket& packet) const;
+  bool IsInterrupted() const;
   bool PlaceOrDrop(const TrackPacket& packet);
   void PlaceOrSkip(const TrackPacket& packet);
   void Interrupt(int64_t time);
@@ -104,6 +106,7 @@ class ContainerWriter {
   std::optional<ByteSink> output;
   std::optional<Muxer> muxer;
   Interleaver interleaver;
+  const uint64_t mostBytes;
   std::array<TrackState, TrackSlots> states;
   std::optional<int64_t> visibleFrom; // the time of the first frame that no edit list has hidden in the source
   std::vector<uint32_t> chosen;       // the muxer's tracks, in its order

@@ -111,6 +111,7 @@ class QueuedFileWriter final : public Component,
   bool SetMetadataHeader(const MetadataHeader& header, bool wide);
   bool Enqueue(uint32_t slot, const Packet& packet);
   void AwaitRoom() const { queue->AwaitRoom(); }
+  bool IsFull() const { return isFull; }
 
  private:
   struct Input {
@@ -150,6 +151,7 @@ class QueuedFileWriter final : public Component,
   std::atomic<std::chrono::steady_clock::time_point> endedAt = {}; // not set: packets may still come
   std::atomic<bool> hasFailed = false, isDestroyed = false;
   std::atomic<bool> isFailing = false; // the file takes nothing at the moment
+  std::atomic<bool> isFull = false;
   std::atomic<bool> isRefused = false; // something was asked for that the file can't do
 
   std::mutex lock; // guards the members below; never held while the queue is waited for or the callback runs
@@ -392,6 +394,7 @@ bool QueuedFileWriter::EmptyQueue() {
   for (; packet; packet = queue->Front()) {
     if (!listing.Add(tracks, *packet)) isListed = false;
     isFailing = !audio.Add(*packet, write);
+    isFull = writer.IsFull();
     queue->Pop();
   }
   const bool isDrained = audio.Drain(write), isFinished = writer.Finish();
@@ -530,6 +533,10 @@ void AwaitRoom(EngineHandle handle) {
     file.AwaitRoom();
     return true;
   });
+}
+
+bool IsFileFull(EngineHandle handle) {
+  return With<QueuedFileWriter>(handle, [](auto& file) { return file.IsFull(); });
 }
 
 bool DiscardFile(EngineHandle handle) {
