@@ -457,6 +457,17 @@ TEST_F(Repair, ATrackThatStatesNoDurationIsWhole) {
   ExpectSeamless(out, Counting(0, 4 * Rate));
 }
 
+TEST_F(Repair, ATableThatCountsMoreFramesThanThereAreIsWhole) {
+  const std::string whole = Content(Clip("a.mp4", H264 + "-x264-params b-pyramid=2:bframes=7 -c:a aac"));
+  const size_t table = whole.find("ctts") + 8;
+  const size_t last = table + 4 + (ReadBigEndian<size_t>(whole.substr(table, 4)) - 1) * 8;
+  for (const char surplus : {1, 2, 3}) {
+    std::string file = whole;
+    file.at(last + 3) = char(file[last + 3] + surplus);
+    EXPECT_EQ(Diagnose(directory.Write("longer.mp4", file)), ORVA_DIAGNOSIS_INTACT) << int(surplus);
+  }
+}
+
 // libavformat doesn't open the whole file then.
 TEST_F(Repair, ADamagedFragmentCostsNoOther) {
   constexpr int Lost = 2; // of the fragments, one for each second

@@ -31,6 +31,7 @@ class IndexMender : public Mp4Index {
   }
   size_t SilenceNoise(const Track& track, const Table& table);
   void MendCounts(const Track& track, const Table& table);
+  bool CountsBeyondEnd(const Track& track) const;
   void MendDelays(const Track& track);
   void MendTimes(const Track& track);
   void ReadChunks(Track& track);
@@ -99,9 +100,31 @@ void IndexMender::MendCounts(const Track& track, const Table& table) {
   }
 }
 
+// Some writers count more delays than frames, at the end of the table. With a wrong count before that, frames would
+// have the delays of others, and several would be shown at one time.
+bool IndexMender::CountsBeyondEnd(const Track& track) const {
+  const Table &delays = track.delays, &durations = track.durations;
+  const size_t samples = track.samples.size();
+  if (!delays.entries || !durations.entries) return false;
+  if (SurplusOf(delays, samples) >= Number(delays.At(delays.entries - 1))) return false;
+  std::vector<int64_t> shown;
+  size_t duration = 0, delay = 0;
+  uint64_t durationsLeft = Number(durations.At(0)), delaysLeft = Number(delays.At(0));
+  for (int64_t time = 0; shown.size() < samples; time += Number(durations.At(duration) + 4)) {
+    while (!delaysLeft) delaysLeft = Number(delays.At(++delay));
+    while (!durationsLeft && duration + 1 < durations.entries) durationsLeft = Number(durations.At(++duration));
+    shown.push_back(time + int32_t(Number(delays.At(delay) + 4)));
+    --delaysLeft;
+    durationsLeft -= durationsLeft > 0;
+  }
+  std::ranges::sort(shown);
+  return std::ranges::adjacent_find(shown) == shown.end();
+}
+
 // One wrong count can be known. Where more is lost, H.264 and H.265 say themselves in which order frames are shown.
 void IndexMender::MendDelays(const Track& track) {
   const Table& delays = track.delays;
+  if (HasWrongCounts(track, delays) && CountsBeyondEnd(track)) return;
   const bool saysOrder = track.codec && HasWrongCounts(track, delays);
   if (saysOrder && SilenceNoise(track, delays) > 1) return Store(delays.start - CountBytes, 0);
   MendCounts(track, delays);
