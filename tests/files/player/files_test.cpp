@@ -24,7 +24,8 @@ const ClipCase clipCases[] = {
     {"BFrames", "mp4", H264WithBFrames},
     {"Fragmented", "mp4", H264WithBFrames + "-movflags frag_keyframe+delay_moov"},
     {"SegmentIndex", "mp4", H264WithBFrames + "-movflags frag_keyframe+delay_moov+default_base_moof+global_sidx"},
-    {"FragmentsOfOneFrame", "mp4", H264WithBFrames + "-movflags frag_every_frame+delay_moov"},
+    // With frag_every_frame, ffmpeg 7 writes frames without a duration at wrong times.
+    {"FragmentsOfOneFrame", "mp4", H264WithBFrames + "-movflags delay_moov -frag_duration 1"},
     {"IntraRefresh", "mp4", "-c:v libx264 -preset veryfast -x264-params intra-refresh=1:keyint=12:bframes=0 -c:a aac"},
     {"FarFromZero", "ts", H264WithBFrames + "-output_ts_offset 50000"},
     {"WrappingClock", "ts", H264WithBFrames + "-output_ts_offset 95441.5"},
