@@ -20,6 +20,7 @@ void Segmenter::Start(const SegmentRules& newRules) {
   waiting = {};
   video = {};
   starts = {};
+  soundEnds = {};
   cutTime = durationsBefore = 0;
   hasCut = isCutRequested = hasNewFormats = hasFailed = isGivenUp = false;
 }
@@ -97,7 +98,8 @@ bool Segmenter::PutBehindVideo(uint32_t index, const WaitingPackets::Entry& entr
   return index == stream_index::Metadata ? PutData(entry) : PutSound(index, entry.packet);
 }
 
-// PCM is divided at a cut. A compressed packet goes where most of it is heard.
+// PCM is divided at a cut. A compressed packet goes where most of it is heard. Behind a gap, sound may begin a moment
+// before its key frame: the file before would last as long as the gap for that.
 bool Segmenter::PutSound(uint32_t index, const Packet& packet) {
   const int64_t time = int64_t(packet.decodeTime);
   const bool isCut = rules.soundDecides && IsCutDue(index, time, packet.length);
@@ -107,6 +109,10 @@ bool Segmenter::PutSound(uint32_t index, const Packet& packet) {
 
   const int64_t fileStart = isCut ? INT64_MIN : StartOfFileFor(index);
   const Span span = SpanOf(index, packet);
+  const int64_t earliness = Earliness(index, span);
+  soundEnds[index] = span.end;
+  const bool isNearer = span.begin < fileStart && fileStart < span.begin + earliness;
+  if (current.hasStream[index] || isNearer) return PutAndCount(SegmentPlace::Current, index, packet);
   if (rules.soundCodec != audio::Pcm || fileStart <= span.begin || fileStart >= span.end)
     return PutAndCount(span.Middle() < fileStart ? SegmentPlace::Previous : SegmentPlace::Current, index, packet);
   const PcmFormat& pcm = rules.sound[index % MaxStreams];
@@ -250,6 +256,12 @@ Segmenter::Span Segmenter::SpanOf(uint32_t index, const Packet& packet) const {
   return {begin, begin + durationOf(audio::FrameSamples(rules.soundCodec, pcm.sampleRate))};
 }
 
+// Returns by how much this sound may begin too early. Only behind a gap nothing in front of it tells.
+int64_t Segmenter::Earliness(uint32_t index, const Span& span) const {
+  constexpr int64_t Jitter = TicksPerSecond / 20;
+  return std::clamp<int64_t>(span.begin - soundEnds[index].value_or(span.begin), 0, Jitter);
+}
+
 bool Segmenter::IsDue(uint32_t index, const Packet& packet) const {
   constexpr int64_t Patience = 5 * TicksPerSecond, LongestLead = 60 * TicksPerSecond;
   constexpr size_t MostBytes = 32 << 20;
@@ -257,7 +269,8 @@ bool Segmenter::IsDue(uint32_t index, const Packet& packet) const {
   if (!stream) return true;
   const VideoState& its = video[*stream];
   const Span span = SpanOf(index, packet);
-  const int64_t end = rules.soundCodec == audio::Pcm ? span.end : span.Middle();
+  const int64_t end =
+      std::max(rules.soundCodec == audio::Pcm ? span.end : span.Middle(), span.begin + Earliness(index, span));
   return end <= its.settled || waiting.Bytes() > MostBytes ||
          its.soundTime - span.begin > std::min(its.soundLead, LongestLead) + Patience; // the video has stopped
 }

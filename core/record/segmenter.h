@@ -104,15 +104,17 @@ class Segmenter {
   std::optional<uint32_t> VideoOf(uint32_t index) const;
   int64_t StartOfFileFor(uint32_t index) const;
   Span SpanOf(uint32_t index, const Packet& packet) const;
+  int64_t Earliness(uint32_t index, const Span& span) const;
 
   SegmentOutput& output;
   SegmentRules rules;
   File current, previous; // the previous one stays open for the streams that have not come to the cut
   WaitingPackets waiting;
   std::array<VideoState, MaxStreams> video;
-  std::array<std::optional<int64_t>, stream_index::Count> starts; // the decode times of the streams' first packets
-  int64_t cutTime = 0;                                            // where in the recording the current file begins
-  int64_t durationsBefore = 0;                                    // how many durations of a file have passed there
+  std::array<std::optional<int64_t>, stream_index::Count> starts;    // the decode times of the streams' first packets
+  std::array<std::optional<int64_t>, stream_index::Count> soundEnds; // of what has gone into the files
+  int64_t cutTime = 0;                                               // where in the recording the current file begins
+  int64_t durationsBefore = 0;                                       // how many durations of a file have passed there
   bool hasCut = false, isCutRequested = false, hasNewFormats = false, hasFailed = false, isGivenUp = false;
 };
 

@@ -88,6 +88,24 @@ TEST_F(SegmenterTest, SoundIsDividedWhereTheVideoIsHoweverLateEitherComes) {
   }
 }
 
+// Else the file before would last as long as the gap.
+TEST_F(SegmenterTest, SoundBehindAGapGoesIntoTheFileOfItsKeyFrame) {
+  constexpr int64_t Gap = 60 * TicksPerSecond;
+  for (const int64_t early : {int64_t(0), 5 * TicksPerMillisecond, 30 * TicksPerMillisecond}) {
+    files = {};
+    SegmentRules rules = {.duration = TicksPerSecond};
+    rules.sound[0] = Pcm;
+    Start(rules);
+    for (int number = 0; number < 50; ++number) {
+      const int64_t gap = number < 25 ? 0 : Gap;
+      for (int block = 0; block < 2; ++block) PutSound(number * Frame + block * Block + gap - (gap ? early : 0));
+      PutFrame(number, 25, gap);
+    }
+    segmenter.PutAllThatWaits();
+    EXPECT_EQ(files.sound, std::vector<uint32_t>(2, 1000)) << early;
+  }
+}
+
 // Of several cameras one is fed later than the others.
 TEST_F(SegmenterTest, AnEarlyCutWaitsForAVideoThatComesLate) {
   constexpr int Delay = 15, Frames = 60, Gop = 10;
