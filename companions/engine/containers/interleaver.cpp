@@ -37,8 +37,11 @@ void Interleaver::Add(const TrackPacket& packet) {
   lane.lastTime = packet.decodeTime;
   if (!lane.firstTime) lane.firstTime = packet.decodeTime;
   if (!firstTime) firstTime = newestTime = packet.decodeTime;
-  if (lane.isWaitedFor) newestTime = std::max(newestTime, packet.decodeTime);
-  if (adaptsWait) lane.lateness = std::clamp(newestTime - packet.decodeTime, lane.lateness, MostLateness);
+  if (lane.isWaitedFor && packet.decodeTime > newestTime) {
+    if (packet.decodeTime - newestTime > LongestWait / 2) gapStart = newestTime, gapEnd = packet.decodeTime;
+    newestTime = packet.decodeTime;
+  }
+  if (adaptsWait) lane.lateness = std::clamp(RunSince(packet.decodeTime), lane.lateness, MostLateness);
 }
 
 void Interleaver::EndLastFrame(uint32_t track, int64_t time) {
@@ -47,10 +50,16 @@ void Interleaver::EndLastFrame(uint32_t track, int64_t time) {
   last.duration = std::max(last.duration, time - last.presentationTime);
 }
 
+// Returns for how long the tracks have run since then. Behind an outage, the encoder of one still gives out what is
+// from before it, while another has gone on already.
+int64_t Interleaver::RunSince(int64_t time) const {
+  return newestTime - time - std::max<int64_t>(gapEnd - std::max(time, gapStart), 0);
+}
+
 bool Interleaver::HoldsBack(const Lane& lane, const TrackPacket& packet) const {
   if (!lane.isWaitedFor) return false;
   if (!lane.lastTime) return newestTime - *firstTime < firstWait;
-  return *lane.lastTime <= packet.decodeTime && newestTime - *lane.lastTime < LongestWait + lane.lateness;
+  return *lane.lastTime <= packet.decodeTime && RunSince(*lane.lastTime) < LongestWait + lane.lateness;
 }
 
 // The frames of a track may come seconds after those of the others.

@@ -42,6 +42,7 @@ class Interleaver {
     std::optional<int64_t> firstTime, lastTime;
   };
 
+  int64_t RunSince(int64_t time) const;
   bool AwaitsStart() const;
   bool HoldsBack(const Lane& lane, const TrackPacket& packet) const;
 
@@ -51,6 +52,7 @@ class Interleaver {
   bool hasStarted = false; // a packet has been popped
   std::optional<int64_t> firstTime;
   int64_t newestTime = 0;
+  int64_t gapStart = 0, gapEnd = 0; // the latest in all tracks at once
   size_t heldBytes = 0;
 };
 
