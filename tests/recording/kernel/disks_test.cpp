@@ -1,0 +1,87 @@
+// This tests recordings on real file systems: what was reported as complete is on the disk, and what can be kept is.
+#include "tests/recording/host.h"
+#include "tests/recording/kernel/mounted_disk.h"
+#include "tests/support/child_process.h"
+#include "tests/support/paths.h"
+
+#include <thread>
+
+namespace orva::test {
+namespace {
+
+constexpr const char* Names[] = {"a.mp4", "b.ts", "c.m3u8"};
+
+class Disks : public testing::TestWithParam<FileSystem> {
+ protected:
+  void Start() {
+    for (size_t i = 0; i < std::size(Names); ++i) ASSERT_EQ(recorders[i].Start(disk.File(Names[i])), 0u);
+  }
+  void FeedInRealTime(int first, int count) {
+    const auto start = std::chrono::steady_clock::now();
+    for (int index = 0; index < count; ++index) {
+      for (Recorder& recorder : recorders) recorder.Feed(first + index, 1);
+      std::this_thread::sleep_until(start + std::chrono::milliseconds(index * 1000 / 30));
+    }
+  }
+  std::vector<uint32_t> Stop() {
+    std::vector<uint32_t> results;
+    for (const Recorder& recorder : recorders) results.push_back(ORVA_STOP_SHARE_RECORD(recorder.number, 0, LongWait));
+    return results;
+  }
+  void ExpectFrames(int count) const {
+    for (const char* name : Names) {
+      const MediaFile file = ReadMediaFile(disk.File(name));
+      ASSERT_TRUE(Plays(file, 1, 1)) << name;
+      EXPECT_EQ(file.video[0].Numbers(), Counting(0, count)) << name;
+    }
+  }
+
+  static constexpr uint32_t Done = 0;
+  MountedDisk disk{GetParam()};
+  Recorder recorders[std::size(Names)] = {Recorder(1), Recorder(2), Recorder(3)};
+};
+std::string NameOf(const testing::TestParamInfo<FileSystem>& info) { return info.param.name; }
+
+class Stick : public Disks {};
+INSTANTIATE_TEST_SUITE_P(, Stick, testing::Values(Ext4, Exfat, Fat32, Ntfs), NameOf);
+
+TEST_P(Stick, HasAllThatWasStoppedWhenItIsPulledOut) {
+  Start();
+  FeedInRealTime(0, 45);
+  EXPECT_EQ(Stop(), std::vector(3, Done));
+  disk.PullOut();
+  disk.Insert();
+  ExpectFrames(45);
+
+  Start();
+  FeedInRealTime(0, 30);
+  disk.PullOut();
+  EXPECT_EQ(Stop(), std::vector<uint32_t>(3, ORVA_STATUS_FAILED));
+}
+
+TEST_P(Stick, HasAnIndexWhenItIsFull) {
+  Recorder& recorder = recorders[0];
+  recorder.Set({.colorSpace = ORVA_COLOR_YUY2, .width = 640, .height = 480, .video = ORVA_VIDEO_RAW});
+  ASSERT_EQ(recorder.Start(disk.File("a.mov")), 0u);
+  for (int frame = 0; frame < 100; ++frame) recorder.FeedFrame(frame), recorder.FeedAudio(frame);
+  EXPECT_EQ(ORVA_STOP_SHARE_RECORD(recorder.number, 0, LongWait), ORVA_STATUS_FAILED);
+  EXPECT_GE(ReadMediaFile(disk.File("a.mov")).video.at(0).frames.size(), 40u);
+}
+
+class Share : public Disks {};
+INSTANTIATE_TEST_SUITE_P(, Share, testing::Values(Smb, Nfs), NameOf);
+
+TEST_P(Share, MayBeAwayForAWhileAndKeepsOtherProcessesFromTheName) {
+  Start();
+  FeedInRealTime(0, 30);
+  ChildProcess other(BuildPath("tests/recording/plain_host YUY2 ") + disk.File(Names[0]) + " 3");
+  EXPECT_NE(other.Wait(), 0) << other.Output();
+  EXPECT_FALSE(ReadFile(disk.File(Names[1])).empty()) << "nobody can read it while it grows";
+  disk.LoseReach(10);
+  FeedInRealTime(30, 360);
+  EXPECT_EQ(Stop(), std::vector(3, Done));
+  ExpectFrames(390);
+}
+
+} // namespace
+} // namespace orva::test
