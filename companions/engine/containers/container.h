@@ -65,8 +65,6 @@ struct FileStructure {
   // The header has the tags and the list of tracks. It also has an edit list, which can hide what lies before time 0.
   bool hasHeaderAtEnd = false;
   bool takesNotes = false; // for a repair, see sample_notes.h
-
-  bool TakesLateTracks() const { return isTransportStream || eraseEmptyTracks; }
 };
 
 struct ContainerFormat {

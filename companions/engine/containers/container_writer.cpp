@@ -13,11 +13,13 @@ namespace {
 constexpr int64_t LongestGap =
     3600 * TicksPerSecond; // of stored data, in all tracks; a longer one is a clock that jumped
 
-// The start of a file waits so long for a track. It waits longer where one that misses it is lost, as in FLV, or can't
-// lie beside the frames of its time any more: ASF has one order for all, and the segments of a playlist are closed.
+// The start of a file waits so long for a track. It waits longer where a picture that misses it is lost, as in FLV, or
+// where sound can't lie beside the frames of its time any more: ASF has one order for all, and the segments of a
+// playlist are closed.
 int64_t FirstWait(const FilePlan& plan, const WriterOwner& owner) {
   const FileStructure& structure = *plan.format.structure;
-  const bool needsTime = !structure.TakesLateTracks() || structure.hasOneOrder || plan.segments;
+  const bool losesPicture = !structure.isTransportStream && !structure.hasIndexAtEnd;
+  const bool needsTime = losesPicture || structure.hasOneOrder || plan.segments;
   return needsTime && !owner.WantsBytes() && !plan.syncInterval ? 10 * TicksPerSecond : 2 * TicksPerSecond;
 }
 
