@@ -28,13 +28,12 @@ void RecordTimes::Place(uint32_t index, std::optional<int64_t> counted, Packet* 
 
 int64_t RecordTimes::ChooseOrigin(uint32_t index, int64_t stamp) {
   if (index == stream_index::Metadata) return Joining(streams[0].origin.value_or(firstOrigin.value_or(stamp)), stamp);
-  // Video and audio streams with the same number come from one source, so their timestamps are in sync.
+  // Video and audio streams with the same number come from one source, which has put them on one line.
   const uint32_t number = index % MaxStreams;
   const Stream& sibling = streams[index == number ? stream_index::FirstAudio + number : number];
+  if (sibling.origin) return *sibling.origin;
   int64_t origin = stamp;
-  if (sibling.origin) {
-    origin = Joining(*sibling.origin, stamp);
-  } else if (const int64_t reference = startReferences[number]) {
+  if (const int64_t reference = startReferences[number]) {
     const int64_t now = int64_t(ORVA_QUERY_SYSTEM_TIME());
     const bool isOnMediaClock = stamp >= reference - Rounding && stamp <= now + Rounding;
     origin = isOnMediaClock ? reference : stamp - std::max<int64_t>(now - reference, 0);

@@ -108,7 +108,6 @@ TEST_F(FileWriter, PutsAudioAndVideoOnOneTimeline) {
   const Case cases[] = {{"one clock", 0, 0, 0, 0},
                         {"audioOnly that begins later", OneSecond / 4, 0, 0, 0.25},
                         {"audioOnly that began before", -OneSecond / 10, 0, 0, -0.1},
-                        {"audioOnly with a clock of its own", -SomeClock, 0, 0, 0},
                         {"offsets", 0, 0.2, 0.5, 0.3},
                         {"an offset below zero", 0, 0, -0.2, -0.2}};
   const Clip clip(color::H264, audio::Aac, 60, 2);

@@ -521,8 +521,9 @@ template <class Source, int64_t Segment>
 std::string Record(const Program& program) {
   Recorded file(Segment);
   Encoded packets(file);
-  Source input(packets);
-  if (std::is_same_v<Source, Captured> && program.LacksFrameBehindPause()) return {};
+  constexpr bool HasEncoder = !std::is_same_v<Source, Received>;
+  Source input(HasEncoder ? static_cast<PacketSink&>(packets) : file);
+  if (HasEncoder && program.LacksFrameBehindPause()) return {};
   return Judge(program, Run(program, input, packets));
 }
 
