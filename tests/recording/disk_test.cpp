@@ -83,6 +83,46 @@ TEST_F(Disk, AnEmptyFileIsRemovedButNotAnotherThatHasItsNameByNow) {
   EXPECT_EQ(std::filesystem::file_size(path), 7u);
 }
 
+TEST_F(Disk, ADeletedFileFreesItsSpaceWhileTheRecordingGoesOn) {
+  const std::string first = inner + "/a.mp4";
+  ASSERT_EQ(recorder.Start(first, Direct, 0.5), 0u);
+  recorder.Feed(0, 40);
+  ASSERT_TRUE(WaitUntil([&] { return done.Count() > 0; }));
+  std::filesystem::remove(first);
+  std::error_code isClosed;
+  for (const auto& file : std::filesystem::directory_iterator("/proc/self/fd"))
+    EXPECT_FALSE(std::filesystem::read_symlink(file, isClosed).string().starts_with(first));
+  recorder.Stop();
+}
+
+TEST_F(Disk, TheLaterFilesOfATimeShiftCanBePlayedAfterACrashToo) {
+  void* growing = nullptr;
+  ASSERT_EQ(
+      ORVA_START_TIMESHIFT_SHARE_RECORD(recorder.number, (inner + "/a.mp4").c_str(), &growing, Direct, 0, 0, nullptr),
+      0u);
+  recorder.Feed(0, 10);
+  ASSERT_EQ(ORVA_SEGMENT_SHARE_RECORD(recorder.number), 0u);
+  recorder.Feed(10, 80);
+  const auto hasFragment = [&] {
+    const std::vector<uint8_t> file = ReadFile(inner + "/a.1.mp4");
+    return !std::ranges::search(file, std::string_view("moof")).empty();
+  };
+  EXPECT_TRUE(WaitUntil(hasFragment));
+  recorder.Stop();
+}
+
+TEST_F(Disk, ASnapshotThatFindsNoSpaceLeavesTheOlderOne) {
+  const std::string path = inner + "/a.bmp";
+  std::ofstream(path) << "older";
+  ASSERT_EQ(recorder.Start("", DirectPreview), 0u);
+  const FileSizeLimit limit(100);
+  ASSERT_EQ(ORVA_SNAPSHOT_SHARE_RECORD_BMP(recorder.number, path.c_str(), /*oneAFrame=*/1, 0), 0u);
+  recorder.FeedFrame(0);
+  Stop();
+  EXPECT_EQ(ReadFile(path).size(), 5u);
+  EXPECT_EQ(std::distance(std::filesystem::directory_iterator(inner), {}), 1);
+}
+
 struct Outage {
   const char* name;
   int framesBefore;
