@@ -28,14 +28,18 @@ struct DeferredStops::Pending {
         stops, [&](const auto& stop) { return stop->done.wait_until(deadline) == std::future_status::ready; });
   }
 
-  std::function<void()> run; // It doesn't throw.
+  std::function<void()> run;
   std::atomic<bool> isClaimed = false, lacksThread = false;
   std::promise<void> promise;
   const std::shared_future<void> done = promise.get_future();
 
   void RunUnlessClaimed() {
     if (isClaimed.exchange(true)) return;
-    run();
+    try {
+      run();
+    } catch (const std::exception& error) { // Often nobody waits, or asks for the result.
+      WriteLog("A stop in the background FAIL!! %s", error.what());
+    }
     promise.set_value();
   }
 };

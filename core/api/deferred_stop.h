@@ -24,7 +24,8 @@ void RunStop(std::function<void()> stop, bool mustDefer = CallbackScope::IsInsid
 class DeferredStops {
  public:
   // The stop begins at once, in the background. This never blocks, so it may be called under the lock that guards the
-  // object's state. For `saveFiles` see RunInBackground.
+  // object's state. What the stop throws goes to the log, and to who asks for the result. For `saveFiles` see
+  // RunInBackground.
   template <class Stop>
   std::shared_future<std::invoke_result_t<Stop>> Begin(Stop stop, std::function<void()> saveFiles = nullptr) {
     // The future holds on to the task, but what the stop has captured must be freed as soon as it has run.
@@ -32,7 +33,12 @@ class DeferredStops {
     const auto task = std::make_shared<std::packaged_task<Result()>>(
         [once = std::make_unique<Stop>(std::move(stop))]() mutable { return (*std::exchange(once, nullptr))(); });
     const std::shared_future<Result> result = task->get_future();
-    Add([task] { (*task)(); }, std::move(saveFiles));
+    Add(
+        [task, result] {
+          (*task)();
+          (void)result.get();
+        },
+        std::move(saveFiles));
     return result;
   }
 

@@ -6,21 +6,30 @@ namespace orva {
 
 void HostCalls::RunStop(const std::function<void()>& stop) const {
   DeferredStops stops;
-  stops.Begin(stop);
-  if (!CallbackScope::IsInsideAny()) (void)stops.WaitUnlessStuck([this] { return IsStuck(); });
+  const std::shared_future<void> end = stops.Begin(stop);
+  if (!CallbackScope::IsInsideAny() && stops.WaitUnlessStuck([this] { return IsStuck(); })) end.get();
 }
 
 void HostCalls::Destroy(const std::function<void()>& teardown, bool isOnOwnThread) {
   const bool mustDefer = isOnOwnThread || IsCallingOnThisThread();
   if (mustDefer) calls.Close();
   DeferredStops stops;
-  stops.Begin([this, teardown, mustDefer] {
+  const std::shared_future<void> end = stops.Begin([this, teardown, mustDefer] {
+    struct Closing { // also when the teardown throws
+      HostCalls& host;
+      ~Closing() {
+        host.calls.Close();
+        host.WaitForCallbacks();
+      }
+    } const closing{*this};
     if (mustDefer) calls.WaitForOthers(WithoutLimit);
     teardown();
-    calls.Close();
-    WaitForCallbacks();
   });
-  if (!mustDefer && !stops.WaitUnlessStuck([this] { return IsStuck(); })) calls.Close();
+  if (mustDefer) return;
+  if (stops.WaitUnlessStuck([this] { return IsStuck(); }))
+    end.get();
+  else
+    calls.Close();
 }
 
 void HostCalls::WaitForCallbacks() {

@@ -92,7 +92,7 @@ class HostCalls {
   bool IsStuck() const { return calls.IsAnotherStuck() || IsLogReceiverStuck(); }
 
   // Runs a stop of the object in the background, and waits for it, but not inside a callback. `stop` must own a
-  // reference to the object.
+  // reference to the object. Here and in Destroy, who waits gets what the work throws.
   void RunStop(const std::function<void()>& stop) const;
   // This ends the object for a destroy. `teardown` stops its threads and must own a reference to it.
   // - Normally it is awaited, and may still call the host. Then callbacks are refused, and those in progress are

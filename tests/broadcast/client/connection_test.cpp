@@ -119,6 +119,17 @@ TEST(ClientConnection, AKilledServerIsPickedUpAgainAndTheRecordingIsFinished) {
   EXPECT_TRUE(Plays(ReadMediaFile(peers.File("record.mp4")), 1, 0));
 }
 
+TEST(ClientConnection, AStartForWhichThereIsNoThreadFailsAndTheNextOnePlays) {
+  Peers peers;
+  Client client(ServeVideo(peers));
+  {
+    const NoThreads limit;
+    EXPECT_EQ(ORVA_START_BROADCAST_CLIENT(client, ORVA_RTSP_TCP, 0, 0), ORVA_STATUS_NO_MEMORY);
+  }
+  client.Start();
+  EXPECT_TRUE(client.WaitForFrame(0));
+}
+
 TEST(ClientConnection, ALimitOfThreadsIsAFailureLikeOthersAndTheWatchdogGoesOn) {
   Peers peers;
   const LibraryLog log;

@@ -41,6 +41,14 @@ TEST(DeferredStop, ADestroyFromOutsideMayStillReportTheEndOfTheStream) {
   EXPECT_EQ(calls, 1);
 }
 
+TEST(DeferredStop, WhatFailsIsReportedAndStillNoCallbackFollowsADestroy) {
+  Source source;
+  const auto fail = [] { throw std::runtime_error("no thread"); };
+  EXPECT_THROW(source.RunStop(fail), std::runtime_error);
+  EXPECT_THROW(source.Destroy(fail), std::runtime_error);
+  source.InCallback([] { ADD_FAILURE() << "called after the destroy"; });
+}
+
 TEST(DeferredStop, AStopRunsInTheBackgroundAndItsResultKeepsNothingOfItAlive) {
   DeferredStops stops;
   const auto captured = std::make_shared<int>();
