@@ -30,11 +30,12 @@ void PcmStore::RepeatLast(size_t length) {
   std::copy_n(bytes.end() - ptrdiff_t(2 * length), length, bytes.end() - ptrdiff_t(length));
 }
 
-void TimedPcm::Append(PcmBytes pcm, uint64_t time, const PcmFormat& format) {
-  constexpr int64_t Jitter = TicksPerSecond / 20, LongestGap = 60 * TicksPerSecond;
-  if (store.Held().empty()) begin = time;
+void TimedPcm::Append(PcmBytes pcm, uint64_t time, int64_t jitter, const PcmFormat& format) {
+  constexpr int64_t LongestGap = 60 * TicksPerSecond;
+  if (store.Held().empty()) begin = std::max(begin, time);
   const int64_t gap = int64_t(time - begin) - Duration(format);
-  if (gap > Jitter)
+  if (gap < -jitter) pcm = pcm.subspan(std::min(BytesIn(-gap, format), pcm.size()));
+  if (gap > jitter)
     store.Append(std::vector<uint8_t>(BytesIn(std::min(gap, LongestGap), format), SilenceByte(format)), format);
   store.Append(pcm, format);
 }

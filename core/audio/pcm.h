@@ -51,7 +51,8 @@ class PcmStore {
 // A TimedPcm is such a queue whose sound is taken by its time. What is missing is silence.
 class TimedPcm {
  public:
-  void Append(PcmBytes pcm, uint64_t time, const PcmFormat& format);
+  // Sound whose time is off by more than `jitter` comes behind a gap, or overlaps what is there already.
+  void Append(PcmBytes pcm, uint64_t time, int64_t jitter, const PcmFormat& format);
   void Take(std::span<uint8_t> block, uint64_t time, const PcmFormat& format);
   int64_t Duration(const PcmFormat& format) const { return DurationOf(store.Held().size(), format); }
 

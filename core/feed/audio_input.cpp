@@ -121,7 +121,10 @@ Status AudioInput::Take(uint32_t track, PcmBytes pcm, double time, bool isMixed)
   } else if (stamp->IsForOutput()) {
     timer.NoteInput(*stamp, duration);
     const std::lock_guard guard(timerLock);
-    its.forTimer.Append(pcm, stamp->time, format);
+    // Nothing may add up over many pauses.
+    const int64_t paused = parts.stamper.PausedTime();
+    const int64_t jitter = std::exchange(its.pausedTime, paused) == paused ? TicksPerSecond / 20 : 0;
+    its.forTimer.Append(pcm, stamp->time, jitter, format);
   }
   return Accepted();
 }

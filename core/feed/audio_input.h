@@ -48,7 +48,8 @@ class AudioInput {
     AudioMixer mixer; // under the gate, like its times
     MixedTimes mixedTimes;
     EarlySound earlySound;
-    TimedPcm forTimer;   // under timerLock
+    TimedPcm forTimer; // under timerLock
+    int64_t pausedTime = 0;
     AudioTrack encoding; // on the thread that sets the pace
   };
 

@@ -148,6 +148,25 @@ TEST(Audio, ABufferOfAnyLengthIsConvertedFromItsFirstSampleToItsLast) {
   }
 }
 
+// Blocks of 40 ms come a tenth of a period apart from where the last one ended, again and again, as behind pauses.
+TEST(TimedPcm, IsTakenByItsTimeHoweverManyGapsAndOverlapsThereAre) {
+  constexpr orva::PcmFormat Format = {1, 8, 1000}; // a byte is a millisecond
+  constexpr int64_t Millisecond = orva::TicksPerMillisecond;
+  for (const int64_t step : {36, 44}) {
+    orva::TimedPcm sound;
+    std::vector<uint8_t> block(40), taken(20);
+    for (int64_t number = 1, tick = 0; number < 100; ++number) {
+      std::ranges::fill(block, uint8_t(number));
+      sound.Append(block, uint64_t(number * step * Millisecond), 0, Format);
+      for (; tick < (number - 1) * step; tick += 20) {
+        sound.Take(taken, uint64_t(tick * Millisecond), Format);
+        if (tick < step) continue;
+        EXPECT_NEAR(taken[0] == 128 ? double(tick) / double(step) : taken[0], double(tick) / double(step), 1) << tick;
+      }
+    }
+  }
+}
+
 TEST(Audio, TakesNoiseAwayAndLeavesChannelsWithoutSession) {
   constexpr uint32_t frames = 48000;
   std::vector<int16_t> samples(frames * 2);
