@@ -106,13 +106,14 @@ void AudioOutput::Wake() {
   changed.notify_all();
 }
 
-void AudioOutput::Prepare(const PcmFormat& format) {
+bool AudioOutput::Prepare(const PcmFormat& format) {
   constexpr auto LongestOpening = 500ms;
   std::unique_lock guard(lock);
-  if (!Accept(format)) return;
+  if (!Accept(format)) return false;
   mustOpen = true;
   Wake();
   changed.wait_for(guard, LongestOpening, [this] { return isClosed || !mustOpen; });
+  return Clock::now() >= nextTry;
 }
 
 void AudioOutput::Play(const PcmFormat& format, const uint8_t* pcm, size_t bytes) {

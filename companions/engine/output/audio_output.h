@@ -22,8 +22,8 @@ class AudioOutput : public std::enable_shared_from_this<AudioOutput> {
   void SetRenderer(uint32_t number);     // 0 the default device, else its place in the latest enumeration, from 1
   void SetDevice(const std::string& id); // in place of one with a number
   // Opens the device for audio that follows, and waits for that a moment. Otherwise the first block would be late by
-  // the time that it takes, and all others with it.
-  void Prepare(const PcmFormat& format);
+  // the time that it takes, and all others with it. False: it can't be opened now.
+  bool Prepare(const PcmFormat& format);
   void Play(const PcmFormat& format, const uint8_t* pcm, size_t bytes);
   void DropQueued();
   void Restart(); // also drops what the device holds, so that the next block has only the device's own delay

@@ -133,16 +133,14 @@ class VirtualCamera : public Component, public Rendering {
   std::vector<uint8_t> canvasPixels;
 };
 
-// This needs no module: PipeWire offers it to all programs of the user.
+// This needs no module: PipeWire offers it to all programs of the user. Without PipeWire there is none until the next
+// start, since a server that never has it is not to be asked every second.
 class VirtualMicrophone : public Component, public Rendering {
  public:
   VirtualMicrophone(const std::string& name, const PcmFormat& format) : format(format) {
     output->SetDevice("microphone/" + name);
   }
-  bool Open() override {
-    output->Prepare(format);
-    return true;
-  }
+  bool Open() override { return output->Prepare(format); }
   void Close() override { output->Close(); }
   bool Render(const uint8_t* pcm, uint32_t length, uint32_t /*size*/) override {
     output->Play(format, pcm, length);

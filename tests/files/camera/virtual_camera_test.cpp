@@ -267,7 +267,7 @@ TEST(VirtualCamera, OthersRecordItsAudioFromAMicrophone) {
     const std::jthread feeding([&, played = uint64_t(0)](const std::stop_token& end) mutable {
       constexpr uint32_t Rate = 8000, Block = Rate / 50;
       for (auto due = std::chrono::steady_clock::now(); !end.stop_requested(); std::this_thread::sleep_until(due)) {
-        const auto tone = Tone(440, Rate, 2, played, Block);
+        const auto tone = Tone(500, Rate, 2, played, Block);
         EXPECT_EQ(ORVA_SET_AUDIO_VIRTUAL_CAMERA_UNCOMPRESSION_BUFFER(camera.handle, BytesOf(tone), LengthOf(tone), 0),
                   0u);
         played += Block;
@@ -281,8 +281,8 @@ TEST(VirtualCamera, OthersRecordItsAudioFromAMicrophone) {
     recorder.Signal(SIGINT);
     recorder.Wait();
     const AudioTrack sound = ReadMediaFile(path).audio.at(0);
-    const std::span<const int16_t> latest = std::span(sound.samples.at(1)).last(4800);
-    EXPECT_NEAR(AmplitudeAt(latest, uint32_t(sound.sampleRate), 440), 0.5, 0.05);
+    const std::span<const int16_t> latest = std::span(sound.samples.at(1)).last(960); // short: the clocks differ
+    EXPECT_NEAR(AmplitudeAt(latest, uint32_t(sound.sampleRate), 500), 0.5, 0.05);
   }
 }
 
