@@ -40,5 +40,21 @@ TEST(Allocation, NoneAfterTheFirstSecond) {
   }
 }
 
+TEST(Allocation, ARecordingThatLacksMemoryAtItsStartSaysSoAndGoesOnOnceItHasSome) {
+  const TemporaryDirectory directory;
+  constexpr int Gop = 10;
+  Recorder recorder(7, {.gop = Gop});
+  std::atomic<int> losses = 0;
+  recorder.On(ORVA_REGISTER_SHARE_RECORD_FAIL_CALLBACK, [&](auto...) { ++losses; });
+  ASSERT_EQ(recorder.Start(directory.File("late.mp4")), 0u);
+  largestAllocation = 16 << 20;
+  recorder.Feed(0, Gop);
+  EXPECT_GT(losses, 0);
+  largestAllocation = SIZE_MAX;
+  recorder.Feed(Gop, 2 * Gop);
+  EXPECT_NE(ORVA_STOP_SHARE_RECORD(recorder.number, 0, LongWait), 0u);
+  EXPECT_EQ(ReadMediaFile(directory.File("late.mp4")).video.at(0).Numbers(), Counting(Gop, 2 * Gop));
+}
+
 } // namespace
 } // namespace orva::test

@@ -19,7 +19,7 @@ size_t EntryBytes(const TrackPacket& packet) { return sizeof packet + packet.dat
 
 class LiveQueue final : public WriteQueue {
  public:
-  void Allocate(size_t bytes) override;
+  bool Allocate(size_t bytes) override;
   bool Push(const TrackPacket& packet) override;
   void End() override;
   void AwaitRoom() override;
@@ -50,11 +50,12 @@ class LiveQueue final : public WriteQueue {
   size_t newestBytes = 0;
 };
 
-void LiveQueue::Allocate(size_t bytes) {
+bool LiveQueue::Allocate(size_t bytes) {
   const std::lock_guard guard(lock);
   // Only the pages that are touched take up memory, and an empty queue starts again at its first.
-  ring = std::make_unique_for_overwrite<uint8_t[]>(bytes);
-  capacity = bytes;
+  ring.reset(new (std::nothrow) uint8_t[bytes]);
+  capacity = ring ? bytes : 0;
+  return ring != nullptr;
 }
 
 uint8_t* LiveQueue::TakeSpace(size_t bytes) {
@@ -142,7 +143,7 @@ void LiveQueue::Pop() {
 
 class OfflineQueue final : public WriteQueue {
  public:
-  void Allocate(size_t) override {}
+  bool Allocate(size_t) override { return true; }
 
   bool Push(const TrackPacket& packet) override {
     std::unique_lock guard(lock);

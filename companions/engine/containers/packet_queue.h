@@ -12,7 +12,8 @@ class WriteQueue {
  public:
   virtual ~WriteQueue() = default;
 
-  virtual void Allocate(size_t bytes) = 0;          // before the first packet: the most that it may need to hold
+  // Comes before the first packet, with the most that it may need to hold. False: there is not so much memory now.
+  virtual bool Allocate(size_t bytes) = 0;
   virtual bool Push(const TrackPacket& packet) = 0; // false: the packet is lost
   virtual void End() = 0;                           // nothing more is taken
   // Waits for as long as Push may, but before the queue is full. Whoever calls this between two packets, without a

@@ -308,14 +308,17 @@ bool QueuedFileWriter::Enqueue(uint32_t slot, const Packet& packet) {
   // A file begins with a key frame. After a loss it goes on with one, and what lies between is lost as well.
   const bool isKeyFrame = packet.keyFrame || !track->IsCompressedVideo();
   if (!isKeyFrame && !input.hasKeyFrame) return !input.hasLostPacket;
-  if (!isRunning) queue->Allocate(QueueBytes(plan.tracks));
-  isRunning = input.hasKeyFrame = true;
+  if (!isRunning) isRunning = queue->Allocate(QueueBytes(plan.tracks));
+  input.hasKeyFrame = true;
+  const bool hasMemory = isRunning;
   guard.unlock();
 
-  if (queue->Push({slot, isKeyFrame, int64_t(packet.decodeTime), int64_t(packet.presentationTime), 0, data}))
+  if (hasMemory &&
+      queue->Push({slot, isKeyFrame, int64_t(packet.decodeTime), int64_t(packet.presentationTime), 0, data}))
     return !isFailing;
   guard.lock();
-  if (!input.hasLostPacket) CompanionLog("File renderer: %s: the disk doesn't keep up", plan.path.c_str());
+  if (!input.hasLostPacket)
+    CompanionLog("File renderer: %s: %s", plan.path.c_str(), hasMemory ? "the disk doesn't keep up" : "out of memory");
   input.hasKeyFrame = false;
   input.hasLostPacket = true;
   hasFailed = true; // the file goes on, but its stop must not report it as complete
