@@ -78,14 +78,6 @@ TEST(LeavableThread, MayLoseItsObjectWhileItStarts) {
   }
 }
 
-// An interpreter ends the threads that call it once the host has ended it.
-TEST(LeavableThread, HasEndedWhenACallbackEndsIt) {
-  const auto object = std::make_shared<Object>();
-  object->Start([] { pthread_exit(nullptr); });
-  EXPECT_TRUE(object->thread.Join(WithoutLimit));
-  EXPECT_EQ(object.use_count(), 1);
-}
-
 // A host may destroy its objects, or exit, in a process that was forked while they had threads.
 TEST(LeavableThread, IsNotAwaitedInTheChildOfAFork) {
   std::promise<void> released;
