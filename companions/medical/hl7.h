@@ -16,17 +16,22 @@ struct Stamp {
   std::string time, controlId;
 };
 
-// Knows the messages that were not acknowledged. They may have arrived all the same, and one that is sent again must
-// not stand in a patient's record twice: it repeats the times and the control ID of its first try. Any thread may use
-// it.
+// Knows the messages that were sent, but got no reply. They may have arrived all the same, and one that is sent again
+// must not stand in a patient's record twice: it repeats the times and the control ID of its first try. Much later, the
+// same content tells of another event. Any thread may use it.
 class Unacknowledged {
  public:
-  Stamp StampOf(const std::string& content); // a new one, unless this content has one already
+  Stamp StampOf(const std::string& content); // a new one, unless this content was tried within the last hour
+  void Keep(const std::string& content, const Stamp& stamp);
   void Forget(const std::string& content);
 
  private:
-  std::mutex lock; // guards the stamps
-  std::map<std::string, Stamp> stamps;
+  struct Try {
+    Stamp stamp;
+    std::chrono::system_clock::time_point last;
+  };
+  std::mutex lock; // guards the tries
+  std::map<std::string, Try> tries;
 };
 
 struct Receiver {

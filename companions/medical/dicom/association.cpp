@@ -258,7 +258,8 @@ Result Association::ReceiveDataset(const Message& message, DcmDataset* dataset, 
   budget.bytes -= bytes.size();
   const OFCondition parsed =
       ParseDataset(bytes, DcmXfer(SyntaxOf(message.context).c_str()).getXfer(), *dataset, budget);
-  return parsed.good() ? Result::Done : Break(std::string("malformed dataset: ") + parsed.text());
+  if (parsed.good()) return Result::Done;
+  return Break(budget.readsAndValues ? std::string("malformed dataset: ") + parsed.text() : "the answer is too long");
 }
 
 } // namespace orva::medical

@@ -25,7 +25,7 @@ OFCondition LoadFile(const std::string& path, DcmFileFormat& file, const DcmTagK
 // former by the reads that it takes to parse them.
 struct AnswerBudget {
   size_t bytes = 32 << 20;
-  uint64_t readsAndValues = 3'000'000;
+  uint64_t readsAndValues = 6'000'000; // 50,000 studies, the most that a query finds, take some 4,000,000
 };
 OFCondition ParseDataset(std::string_view bytes, E_TransferSyntax syntax, DcmDataset& dataset, AnswerBudget& budget);
 

@@ -12,6 +12,8 @@
 namespace orva::medical::hl7 {
 namespace {
 
+using namespace std::chrono_literals;
+
 struct AdmissionEvent {
   uint32_t number;
   const char* type; // with the structure, which several events share
@@ -133,27 +135,37 @@ Result Send(const Receiver& receiver, const char* type, const std::function<void
     return message;
   };
   const std::string content = net::Sha256(compose({}).Bytes());
-  const Message message = compose(receiver.unacknowledged->StampOf(content));
-  const Result result = Exchange(receiver.peer, message.Bytes(), message.controlId, answer);
-  if (result == Result::Done) receiver.unacknowledged->Forget(content);
+  const Stamp stamp = receiver.unacknowledged->StampOf(content);
+  Delivery delivery;
+  const Result result = Exchange(receiver.peer, compose(stamp).Bytes(), stamp.controlId, &delivery, answer);
+  if (delivery == Delivery::Unknown && !answer) receiver.unacknowledged->Keep(content, stamp);
+  if (delivery == Delivery::Replied) receiver.unacknowledged->Forget(content);
   return result;
 }
 
 } // namespace
 
 Stamp Unacknowledged::StampOf(const std::string& content) {
-  constexpr size_t MostStamps = 10000, IdBytes = 10; // 2.4 allows 20 characters
+  constexpr size_t IdBytes = 10; // 2.4 allows 20 characters
+  const auto now = std::chrono::system_clock::now();
   const std::lock_guard guard(lock);
-  if (stamps.size() >= MostStamps && !stamps.contains(content)) stamps.erase(stamps.begin());
-  Stamp& stamp = stamps[content];
-  if (stamp.controlId.empty())
-    stamp = {LocalTimeText("%Y%m%d%H%M%S%z"), UpperCase(net::ToHex(net::RandomBytes(IdBytes)))};
-  return stamp;
+  if (const auto found = tries.find(content); found != tries.end() && now - found->second.last < 1h) {
+    found->second.last = now;
+    return found->second.stamp;
+  }
+  return {LocalTimeText("%Y%m%d%H%M%S%z"), UpperCase(net::ToHex(net::RandomBytes(IdBytes)))};
+}
+
+void Unacknowledged::Keep(const std::string& content, const Stamp& stamp) {
+  constexpr size_t MostTries = 10000;
+  const std::lock_guard guard(lock);
+  if (tries.size() >= MostTries && !tries.contains(content)) tries.erase(tries.begin());
+  tries[content] = {stamp, std::chrono::system_clock::now()};
 }
 
 void Unacknowledged::Forget(const std::string& content) {
   const std::lock_guard guard(lock);
-  stamps.erase(content);
+  tries.erase(content);
 }
 
 Result SendAdmissionEvent(const Receiver& receiver, const Patient& patient, uint32_t event) {

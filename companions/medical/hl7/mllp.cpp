@@ -26,7 +26,9 @@ Result CheckReply(const Peer& peer, const Reply& reply, bool isQuery) {
 
 } // namespace
 
-Result Exchange(const Peer& peer, std::string_view message, std::string_view controlId, Reply* answer) {
+Result Exchange(const Peer& peer, std::string_view message, std::string_view controlId, Delivery* delivery,
+                Reply* answer) {
+  *delivery = Delivery::None;
   if (!peer.port || peer.port > UINT16_MAX) return Fail(Result::InvalidArgument, peer, "no such port");
   // Sending and receiving have limits as a whole: a peer that trickles never lets a single wait run out.
   auto end = Clock::now() + PeerTimeout() + std::chrono::seconds(message.size() / SlowestBytesPerSecond);
@@ -37,12 +39,14 @@ Result Exchange(const Peer& peer, std::string_view message, std::string_view con
   // The message is sent in one piece, since simple receivers take their first read for all of it.
   const std::string framed = std::string(FrameStart).append(message).append(FrameEnd);
   if (!tcp.Connect(peer.host, uint16_t(peer.port), "") || !tcp.Send(framed)) return broken();
+  *delivery = Delivery::Unknown;
 
   end = Clock::now() + PeerTimeout();
   bool isCommitted = false;
   for (FrameReader reader; reader.input.size() <= MaxReplyBytes;) {
     if (const std::optional<std::string> frame = reader.Take()) {
       const Reply reply = ReadReply(*frame, controlId);
+      if (reply.acknowledgement >= Acknowledgement::Rejected) *delivery = Delivery::Replied;
       if (answer && reply.acknowledgement == Acknowledgement::Committed && reply.answer == Reply::Answer::None) {
         if (!std::exchange(isCommitted, true)) end = Clock::now() + PeerTimeout(); // the answer takes its own time
         continue;

@@ -1,5 +1,6 @@
 // This tests HL7 messages as python-hl7 reads them, and the replies of good and bad receivers.
 #include "tests/control/medical/host.h"
+#include "tests/support/shifted_clock.h"
 
 namespace orva::test {
 namespace {
@@ -35,6 +36,8 @@ class Link {
   Server receiver;
   size_t seen = 0;
 };
+
+std::string IdOf(const std::string& message) { return message.substr(message.find("MSH-10.1="), 29); }
 
 TEST(Hl7, AdmissionEventsCarryThePatient) {
   Link link;
@@ -100,24 +103,32 @@ TEST(Hl7, AReportIsSentOnceAndNoTextBreaksOutOfItsField) {
                                 "OBX-5.1=Größe 5 mm", "OBX2-1.1=2", "OBX2-5.1=" + hostile});
   EXPECT_EQ(ORVA_STOP_HL7_UPLOAD_PATIENT_REPORT_OPERATION(link.handle), ORVA_STATUS_NOT_USABLE);
 
-  Link refusing("error");
-  ORVA_START_HL7_UPLOAD_PATIENT_REPORT_OPERATION(refusing.handle);
-  ORVA_SEND_HL7_UPLOAD_PATIENT_REPORT_DATA(refusing.handle, "kept", 4);
+  Link silent("cut");
+  ORVA_START_HL7_UPLOAD_PATIENT_REPORT_OPERATION(silent.handle);
+  ORVA_SEND_HL7_UPLOAD_PATIENT_REPORT_DATA(silent.handle, "kept", 4);
   const auto stop = [&] {
-    EXPECT_EQ(ORVA_STOP_HL7_UPLOAD_PATIENT_REPORT_OPERATION(refusing.handle), ORVA_STATUS_FAILED);
-    return refusing.Received();
+    EXPECT_EQ(ORVA_STOP_HL7_UPLOAD_PATIENT_REPORT_OPERATION(silent.handle), ORVA_STATUS_FAILED);
+    return silent.Received();
   };
   const std::string first = stop();
   ExpectLines(first, {"OBX-5.1=kept"});
   const std::time_t second = std::time(nullptr);
   EXPECT_TRUE(WaitUntil([&] { return std::time(nullptr) != second; }));
   EXPECT_EQ(stop(), first); // so that a receiver that has it already can tell
-  ORVA_SEND_HL7_UPLOAD_PATIENT_REPORT_DATA(refusing.handle, "new", 3);
-  const auto idOf = [](const std::string& message) { return message.substr(message.find("MSH-10.1="), 29); };
-  EXPECT_NE(idOf(stop()), idOf(first));
-  for (Link* tried : {&refusing, &link}) {
-    const auto admit = [&] { return (void)tried->Admit(), idOf(tried->Received()); };
-    EXPECT_EQ(admit() == admit(), tried == &refusing);
+  ORVA_SEND_HL7_UPLOAD_PATIENT_REPORT_DATA(silent.handle, "new", 3);
+  EXPECT_NE(IdOf(stop()), IdOf(first));
+}
+
+TEST(Hl7, OnlyARepetitionOfWhatMayHaveArrivedKeepsItsId) {
+  for (const auto& [behaviour, isKept] : {std::pair("accept", false), {"error", false}, {"cut", true}}) {
+    SCOPED_TRACE(behaviour);
+    Link link(behaviour);
+    const auto admit = [&] { return (void)link.Admit(), IdOf(link.Received()); };
+    const std::string first = admit();
+    EXPECT_EQ(admit() == first, isKept);
+    ShiftWallClock(3601); // the patient is back
+    EXPECT_NE(admit(), first);
+    ShiftWallClock(0);
   }
 }
 
