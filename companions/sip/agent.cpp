@@ -58,7 +58,9 @@ bool IsSameUser(const url_t& uri, const std::string& user) {
 void WriteToOurLog(void*, const char* format, va_list arguments) {
   char line[512];
   std::vsnprintf(line, sizeof line, format, arguments);
-  CompanionLog("[SIP] %s", std::string(net::Trim(line)).c_str());
+  thread_local size_t last = 0; // a phone that fails to do something tries it again each second
+  if (const size_t hash = std::hash<std::string_view>()(line); hash != std::exchange(last, hash))
+    CompanionLog("[SIP] %s", std::string(net::Trim(line)).c_str());
 }
 
 // This stands in for su_init, which does the same and also sets the process to ignore SIGPIPE.
@@ -188,10 +190,7 @@ bool Agent::Open(nta_message_f* onMessage, void* context) {
                                       NTATAG_CLIENT_RPORT(1), NTATAG_MERGE_482(0), NTATAG_UDP_MTU(LongestMessage),
                                       NTATAG_MAXSIZE(LongestMessage), NTATAG_MCLASS(LimitedMessages()),
                                       TPTAG_TIMEOUT(LongestSilenceInMessageMs), TPTAG_STUN_SERVER(0), TAG_END()));
-  if (!transactions) {
-    CompanionLog("[SIP] can't listen on %s", uri.c_str());
-    return false;
-  }
+  if (!transactions) return false; // sofia has logged why
   const char* const boundPort = nta_agent_via(transactions.get())->v_port;
   localPort = net::ParseNumber<uint32_t>(boundPort ? boundPort : "").value_or(DefaultPort);
   return true;
@@ -218,6 +217,10 @@ size_t Agent::ServerTransactionCount() const {
   usize_t count = 0;
   nta_agent_get_stats(transactions.get(), NTATAG_S_IRQ_HASH_USED_REF(count), TAG_END());
   return count;
+}
+
+bool Agent::HasAddress() const {
+  return std::ranges::count(net::ListAdapters(), account.localAddress, &net::Adapter::address);
 }
 
 Leg Agent::MakeLeg(const std::string& remoteUri, nta_request_f* onRequest, void* context) const {

@@ -210,17 +210,23 @@ void Call::WatchPeer() {
     isProbing = false;
   } else if (!std::exchange(isProbing, true)) {
     deadline = now + LongestProbe;
+    mustProbeAgain = false;
     probe.emplace(agent, leg.get(), Request::Content{.method = sip_method_options}, [this](int status, const sip_t*) {
       if (status < 200 || phase != Phase::Connected) return;
-      if (MeansPeerIsGone(status))
+      if (!MeansPeerIsGone(status))
+        lastSignOfLife = Clock::now();
+      else if (agent.HasAddress())
         deadline = Clock::now();
       else
-        lastSignOfLife = Clock::now();
+        mustProbeAgain = true; // it is our network that is gone, and it may come back
     });
     probe->Send();
   } else if (now >= deadline) {
     CompanionLog("[SIP] the peer sends no media and does not answer");
     GiveUpPeer();
+  } else if (mustProbeAgain && agent.HasAddress()) {
+    mustProbeAgain = false;
+    probe->Send();
   }
 }
 

@@ -66,7 +66,7 @@ class Call {
   std::string peerUri, peerAddress; // where its signalling comes from
   Leg leg;
   std::optional<Request> ownInvite, probe, bye;
-  bool isProbing = false;
+  bool isProbing = false, mustProbeAgain = false;
   ServerTransaction peerInvite;
   std::optional<SessionDescription> peerOffer; // from the first INVITE
   bool isAnswerInAck = false;

@@ -1,7 +1,6 @@
 // This file has the phone's thread and its one line. Other threads post commands to it; it delivers events between the
 // steps of sofia's loop, so that a handler never runs inside sofia.
 #include "companions/log.h"
-#include "companions/net/adapters.h"
 #include "companions/sip/call.h"
 #include "companions/sip/registration.h"
 #include "platform/leavable_thread.h"
@@ -66,6 +65,7 @@ class Phone {
   std::vector<PendingEvent> events;
   std::optional<Clock::time_point> quitTime;
   Clock::time_point nextAddressCheck;
+  int checksWithoutAddress = 0;
   int wakeUpIndex = 0;
 
  public:
@@ -209,13 +209,14 @@ Phone::End Phone::Run() {
 // The first adapter may be gone for a moment only, and the next one lead to no registrar.
 bool Phone::MustMove() {
   constexpr auto CheckPeriod = 1s;
+  constexpr int MostChecksWithoutAddress = 5;
   const std::string& own = agent.account.localAddress;
   if (!agent.account.followsAdapter || Clock::now() < nextAddressCheck) return false;
   nextAddressCheck = Clock::now() + CheckPeriod;
+  checksWithoutAddress = agent.HasAddress() ? 0 : checksWithoutAddress + 1;
   const std::string first = FirstAdapterAddress();
   if (first.empty() || first == own) return false;
-  const bool isLost = !std::ranges::count(net::ListAdapters(), own, &net::Adapter::address);
-  return isLost || (calls.empty() && !registration.IsRegistered());
+  return checksWithoutAddress > MostChecksWithoutAddress || (calls.empty() && !registration.IsRegistered());
 }
 
 bool Phone::IsDone() const {
@@ -301,9 +302,10 @@ void Serve(Connection& connection, Account account, std::promise<bool>& isOpen) 
   isOpen.set_value(hasOpened);
   while (hasOpened && phone->Run() == Phone::End::Move) {
     // Another program may have the port there, and the next address may be lost at once.
-    for (hasOpened = false; !hasOpened && !connection.IsDestroyed(); std::this_thread::sleep_for(200ms)) {
+    for (hasOpened = false; !hasOpened && !connection.IsDestroyed();) {
       account.localAddress = FirstAdapterAddress();
       if (!account.localAddress.empty()) Try(open);
+      if (!hasOpened) std::this_thread::sleep_for(1s);
     }
     if (!hasOpened) return;
     CompanionLog("[SIP] the phone has moved to %s", account.localAddress.c_str());

@@ -89,6 +89,10 @@ TEST_F(SipTest, FollowsItsAdapterToAnotherAddress) {
   ASSERT_EQ(bob.Call("alice"), 0u);
   ASSERT_TRUE(alice.Told({"incoming", "connected"}));
   change("del", HomeAddress);
+  ASSERT_TRUE(WaitUntil([&] { return log.Has("Network is unreachable"); })); // the phones look for each other
+  change("add", HomeAddress);
+  EXPECT_TRUE(alice.Sees() && bob.Sees());
+  change("del", HomeAddress);
   change("add", OtherAddress);
   ASSERT_TRUE(WaitUntil([&] { return log.Count("moved to " + OtherAddress) == 2; }));
   change("add", HomeAddress); // the registrar's
