@@ -424,13 +424,17 @@ TEST(ClientConnection, StrangersTakeNoCamerasPlaceAndItMayHaveFewerTracksOverTcp
   Peers peers;
   peers.Listen("python3 -B " + SourcePath("tests/broadcast/client/hostile_camera.py ") + std::to_string(peers.port) +
                " " + VideoClip(peers, "clip.ts", Count) + " 4");
-  Client crowded("rtsp://" + peers.Address() + "/strangers"), poorer("rtsp://" + peers.Address() + "/fewer");
+  Client crowded("rtsp://" + peers.Address() + "/strangers"), elsewhere("rtsp://" + peers.Address() + "/elsewhere"),
+      poorer("rtsp://" + peers.Address() + "/fewer");
   crowded.Start(ORVA_RTSP_UDP);
+  elsewhere.Start(ORVA_RTSP_UDP);
   poorer.Start(ORVA_RTSP_UDP);
   ASSERT_TRUE(WaitUntil([&] { return poorer.Seen().samples.size() > 8000; }));
   EXPECT_EQ(poorer.Seen().formats[0].audio, ORVA_AUDIO_MP2);
-  ASSERT_TRUE(crowded.WaitForFrame(Count - 20));
-  EXPECT_TRUE(IsUnbroken(crowded.Seen().numbers, Count - 20));
+  for (Client* client : {&crowded, &elsewhere}) {
+    ASSERT_TRUE(client->WaitForFrame(Count - 20));
+    EXPECT_TRUE(IsUnbroken(client->Seen().numbers, Count - 20));
+  }
 }
 
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__) // their own memory would count

@@ -1,5 +1,6 @@
 # hostile_camera.py PORT CLIP.ts SECONDS serves media over UDP.
 #   rtsp://127.0.0.1:PORT/strangers   the clip; others send to the same ports, before it and in its pause
+#   rtsp://127.0.0.1:PORT/elsewhere   the same from another address, with the source that was agreed on
 #   rtsp://127.0.0.1:PORT/fewer       video with losses, and twice audio that keeps changing; over TCP only one is left
 import re
 import socket
@@ -14,6 +15,7 @@ import rtsp_peer
 CLIP = open(sys.argv[2], "rb").read()
 SECONDS = float(sys.argv[3])
 CHUNK = 7 * 188
+AGREED_SOURCE = 0xCAFE0042
 CONTROL = b"a=control:track=%d\r\n"
 CLIP_SDP = b"v=0\r\nm=video 0 RTP/AVP 33\r\n" + CONTROL % 0
 MIXED_SDP = (b"v=0\r\nm=video 0 RTP/AVP 96\r\na=rtpmap:96 H264/90000\r\n" + CONTROL % 0 +
@@ -49,17 +51,19 @@ class Client(rtsp_peer.socketserver.StreamRequestHandler):
         goodbye, report = struct.pack(">BBHI", 0x81, 203, 1, 1), struct.pack(">BBHI", 0x80, 201, 1, 1)
         other_host, other_port = bind("127.0.0.2"), bind("127.0.0.1")
         target, reports = ("127.0.0.1", self.ports[0]), ("127.0.0.1", self.ports[0] + 1)
+        sender, source = (bind("127.0.0.3"), AGREED_SOURCE) if self.is_elsewhere else (self.data, 1)
         position, begun, pause = 0, time.monotonic() + 0.5, 1.5
         while position < len(CLIP):
             elapsed = time.monotonic() - begun
-            for stranger in [other_host, other_port][:1 + (position > 0)]:
+            for stranger in [other_host, other_port][:1 + (position > 0 and not self.is_elsewhere)]:
                 stranger.sendto(rtp(33, int(elapsed * 100), 0, bytes(CHUNK)), target)
                 stranger.sendto(goodbye, reports)
             if elapsed > SECONDS / 2:
                 begun, pause = begun + pause, 0
             while position < elapsed / SECONDS * len(CLIP):
                 self.reports.sendto(report, reports)
-                self.data.sendto(rtp(33, position // CHUNK, int(elapsed * 90000), CLIP[position:position + CHUNK]), target)
+                payload = CLIP[position:position + CHUNK]
+                sender.sendto(rtp(33, position // CHUNK, int(elapsed * 90000), payload, source), target)
                 position += CHUNK
             time.sleep(0.01)
 
@@ -85,12 +89,14 @@ class Client(rtsp_peer.socketserver.StreamRequestHandler):
         for request, reply in rtsp_peer.requests(self.rfile):
             method, url = request.split()[:2]
             client_port = re.search(rb"client_port=(\d+)", request)
+            self.is_elsewhere = b"/elsewhere" in url
             if method == b"DESCRIBE":
                 reply += rtsp_peer.description(MIXED_SDP if b"/fewer" in url else CLIP_SDP)
             elif method == b"SETUP" and client_port:
                 self.ports.append(int(client_port[1]))
-                reply += b"Transport: RTP/AVP;unicast;client_port=%d-%d;server_port=%d-%d\r\n\r\n" % (
+                reply += b"Transport: RTP/AVP;unicast;client_port=%d-%d;server_port=%d-%d" % (
                     self.ports[-1], self.ports[-1] + 1, server_port, server_port + 1)
+                reply += (b";ssrc=%08X" % AGREED_SOURCE if self.is_elsewhere else b"") + b"\r\n\r\n"
             elif method == b"SETUP" and not url.endswith(b"2"):
                 reply = reply.replace(b"200 OK", b"404 Not Found") + b"\r\n"
             elif method == b"SETUP":

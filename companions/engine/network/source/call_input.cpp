@@ -43,8 +43,8 @@ class CallInput final : public NetworkInput {
 
   // Some peers send B-frames, though few others could show them in time.
   bool HasDecodeTimes(int /*stream*/) const override { return false; }
-  // Peers negotiate tracks on which they never send, and people are waiting to be heard.
-  Ticks LongestProbe() const override { return request.call->HasVideoBegun() ? 2s : 500ms; }
+  // Peers negotiate tracks on which they never send, and people are waiting to be heard. But a camera takes its time.
+  Ticks LongestProbe() const override { return request.call->HasVideoBegun() ? 2s : 1s; }
 
  private:
   // A track that has gone keeps its stream, which just falls silent. One that is as it was is not disturbed.

@@ -1,5 +1,6 @@
 #include "companions/engine/network/source/rtp_input.h"
 
+#include "companions/bytes.h"
 #include "companions/log.h"
 #include "companions/redact.h"
 
@@ -13,6 +14,11 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr Ticks ReorderLimit = 100ms, LowLatencyReorderLimit = 20ms, AbortCheckPeriod = 50ms;
+
+uint32_t SourceOf(std::string_view packet, bool isReport) {
+  const size_t at = isReport ? 4 : 8;
+  return packet.size() < at + 4 ? 0 : ReadBigEndian(packet.substr(at, 4));
+}
 
 } // namespace
 
@@ -115,7 +121,8 @@ void RtpInput::TakeFromSocket(RtpRoute& route, size_t which) {
   for (int count = 0; count < MostAtOnce; ++count) {
     const std::optional<net::BlockingUdp::Datagram> datagram = route.sockets[which]->Receive();
     if (!datagram) return;
-    if (!route.senders[which].Admits(datagram->sender, datagram->port)) continue;
+    const bool isAgreed = route.ssrc && SourceOf(datagram->bytes, /*isReport=*/which == 1) == route.ssrc;
+    if (!isAgreed && !route.senders[which].Admits(datagram->sender, datagram->port)) continue;
     route.medium->Take(datagram->bytes, datagram->sender, NowInTicks());
     lastHeard = Clock::now();
   }

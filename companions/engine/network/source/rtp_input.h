@@ -17,6 +17,7 @@ struct RtpRoute {
   std::unique_ptr<net::BlockingUdp> sockets[2] = {}; // the same over UDP
   net::Endpoint peers[2] = {};                       // the sender's ends of those, where they are known
   net::SenderFilter senders[2] = {};                 // who may send to those
+  uint32_t ssrc = 0;                                 // may do so from anywhere: no stranger knows it; 0: nor do we
   std::vector<int> streams = {};                     // the input's numbers of the medium's streams
 };
 

@@ -86,6 +86,8 @@ bool TakeTransport(RtpRoute& route, std::string_view agreed, const std::string& 
   const std::string source(ParameterOf(agreed, "source"));
   const bool isWithinReach = IsAddress(source) && (net::IsInternal(server) || !net::IsInternal(source));
   const std::vector<std::string> senders = {isWithinReach ? source : server, server};
+  // A server with several addresses may send from another one.
+  route.ssrc = net::ParseNumber<uint32_t>(ParameterOf(agreed, "ssrc"), 16).value_or(0);
   if (!route.sockets[0]) return JoinGroup(route, agreed, senders, std::move(group));
   const Pair ports = ReadPair(ParameterOf(agreed, "server_port"));
   if (ports.first) route.peers[0] = {senders[0], ports.first};
