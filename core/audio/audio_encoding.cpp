@@ -29,29 +29,28 @@ void AudioEncoding::Encode(PcmBytes pcm, Stamp stamp) {
   late.latest = stamp;
 }
 
-// A stamp that goes back ends a jump of the clock, and no stall. Sound that was fed at once and then ends, such as a
-// short announcement, is heard from then on.
+// A stamp that goes back ends a jump of the clock, and no stall.
 void AudioEncoding::JudgeLateSound(const Stamp& next) {
   constexpr int64_t Settling = TicksPerSecond / 4, MostOwed = 60 * TicksPerSecond;
   const int64_t heard = DurationOf(late.pcm.size(), format), gap = int64_t(late.first.time - end.time);
   const int64_t surplus = heard - int64_t(next.time - late.first.time);
-  if (next.section != late.first.section || next.time < late.latest.time || heard > MostOwed) return EncodeLateSound();
   if (surplus > late.surplus) late.surplus = surplus, late.steadySince = next.time;
-  if (surplus >= gap - TicksPerMillisecond) return EncodeLateSound(true);
-  if (surplus < late.surplus - ShortestStall) return EncodeLateSound();
-  if (int64_t(next.time - late.steadySince) >= Settling) EncodeLateSound(true);
+  const bool isOver = next.section != late.first.section || next.time < late.latest.time || heard > MostOwed;
+  const bool isPaidBack = surplus >= gap - TicksPerMillisecond, hasPaused = surplus < late.surplus - ShortestStall;
+  const bool isSteady = int64_t(next.time - late.steadySince) >= Settling;
+  if (isOver || isPaidBack || hasPaused || isSteady) EncodeLateSound(std::max(next.time, late.latest.time));
 }
 
 void AudioEncoding::EndLateSound() {
   if (!late.pcm.empty()) JudgeLateSound(late.latest);
-  EncodeLateSound();
+  if (!late.pcm.empty()) EncodeLateSound(UINT64_MAX);
 }
 
-void AudioEncoding::EncodeLateSound(bool isOwed) {
-  if (late.pcm.empty()) return;
+// Sound that was fed at once is heard from then on, such as a short announcement, unless it has to end earlier.
+void AudioEncoding::EncodeLateSound(uint64_t next) {
   const LateSound sound = std::exchange(late, {});
-  const uint64_t owed = isOwed ? uint64_t(sound.surplus) : 0;
-  EncodeInSync(sound.pcm, sound.first.At(std::max(end.time, sound.first.time - owed)));
+  const uint64_t latestStart = next - std::min(next, uint64_t(DurationOf(sound.pcm.size(), format)));
+  EncodeInSync(sound.pcm, sound.first.At(std::clamp(latestStart, end.time, sound.first.time)));
 }
 
 void AudioEncoding::EncodeInSync(PcmBytes pcm, const Stamp& stamp) {

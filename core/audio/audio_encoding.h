@@ -51,7 +51,7 @@ class AudioEncoding {
 
   void JudgeLateSound(const Stamp& next);
   void EndLateSound();
-  void EncodeLateSound(bool isOwed = false); // true: all of it was captured in the gap, or at normal speed behind it
+  void EncodeLateSound(uint64_t next); // the time of what follows
   void EncodeInSync(PcmBytes pcm, const Stamp& stamp);
   int64_t GapBefore(const Stamp& stamp);
   void CloseSeam(int64_t gap, PcmBytes* pcm, Stamp* stamp);

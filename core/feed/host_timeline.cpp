@@ -160,7 +160,7 @@ std::optional<Stamp> HostTimeline::Place(uint32_t stream, double hostTime, int64
     leadOverClock = time - reading.now;
   }
   if (stream == Video && clocks[Video].stamp && reading.isHostClock) CheckStep(reading.time - clocks[Video].stamp);
-  if (stream != Data) FollowLead(time - reading.now);
+  if (stream != Data) FollowLead(time, reading.now);
   NoteSample(stream, reading, time, duration);
   if (stream == Video) framesEnd = reading.isHostClock ? reading.time + duration : 0;
   clocks[stream].isVideos = reading.isHostClock && std::abs(reading.time - framesEnd) < SameClock;
@@ -304,9 +304,10 @@ void HostTimeline::LogJump(int64_t span) {
 }
 
 // What comes late says little about the clock: behind a stall the oldest frame may come first, and then the newest.
-void HostTimeline::FollowLead(int64_t lead) {
-  constexpr int64_t Samples = 64;
-  usualLead = std::max(lead, usualLead + (lead - usualLead) / Samples);
+void HostTimeline::FollowLead(int64_t time, int64_t now) {
+  constexpr int64_t Memory = 60 * TicksPerSecond, LongestStep = TicksPerSecond / 10;
+  const int64_t lead = time - now, step = std::min(now - std::exchange(latestArrival, now), LongestStep);
+  usualLead = std::max(lead, usualLead - int64_t(double(usualLead - lead) * double(step) / double(Memory)));
 }
 
 // Packets with B-frames come in the order of decoding, in which a key frame never goes back.

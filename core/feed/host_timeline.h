@@ -79,7 +79,7 @@ class HostTimeline : public Stamper {
   int64_t WithoutStepBack(uint32_t stream, const Reading& reading, bool canBegin);
   int64_t ChooseShift(uint32_t stream, int64_t time, int64_t now, bool canBegin);
   void LogJump(int64_t span);
-  void FollowLead(int64_t lead);
+  void FollowLead(int64_t time, int64_t now);
   int64_t OnLine(const Reading& reading);
   int64_t OffsetOfSecondClock(const Reading& reading);
   bool MayMeanZero(uint32_t stream, const Reading& reading) const;
@@ -113,6 +113,7 @@ class HostTimeline : public Stamper {
   uint64_t leadingSamples = 0, countedFrames = 0;
   int64_t leadOverClock = 0; // of the latest leading input
   int64_t usualLead = 0;     // of all input; old input behind a stall doesn't change it at once
+  int64_t latestArrival = 0;
   int loggedJumps = 0;
   int wrongSteps = 0; // so many frames in a row had times that can't be meant
   std::bitset<Streams> hasSamples, hasHostTimes;
