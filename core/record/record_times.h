@@ -3,14 +3,16 @@
 //
 // The stamps of the host, of a device or of a sender become one line for all streams.
 //  1. HostTimeline does this for what is fed, and SourceTimeline for devices and received streams. They cut out pauses,
-//     and go on where a clock starts over. What a clock has jumped is left out. Only here a time is compared with that
-//     of its arrival, to find out what it means. The members of a group share a GroupClock. Where a timer sets the
-//     pace, FeedTimer counts its ticks instead.
+//     and go on where a clock was set or starts over. Only here is a time compared with that of its arrival, to find
+//     out what it means: an outage costs its length, and a jump of a clock nothing. The members of a group share a
+//     GroupClock. Where a timer sets the pace, FeedTimer stamps its ticks instead, less the pauses.
 //  2. MixedTimes has each mix of sound join the one before. AudioEncoding trims or fills the seam after a pause, and
 //     fills what a sender's packets have lost, because players count samples. It moves sound back that a busy host has
 //     stamped late, and leaves out or repeats a few samples where a sound card runs faster or slower than the clock.
 //  3. The encoders give a packet the time of the frame or of the samples that it was made from. With B-frames they add
 //     decode times, which they crowd behind the first frame: a live stream has no time before its start.
+//
+// A stream that is served has the times of that line. Its SessionInput only moves the start.
 //
 // That line becomes the timeline of the recording, which begins near 0 and runs on from file to file.
 //  4. RecordTimes moves each stream onto it. If the host prefers that, it goes by the count of samples, and step 1 has
@@ -40,7 +42,7 @@ namespace stream_index {
 inline constexpr uint32_t FirstAudio = MaxStreams, Metadata = 2 * MaxStreams, Count = Metadata + 1;
 }
 
-// RecordTimes makes the timeline of a recording. Each source may stamp its packets by a clock of its own.
+// RecordTimes makes the timeline of a recording. Each of the sources in a group has a line of its own.
 class RecordTimes {
  public:
   // Media-clock time of the start request: video and audio stream `stream` are delayed by as much as their first packet
