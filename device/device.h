@@ -60,7 +60,7 @@ class CAVManager : public HandleObject, public std::enable_shared_from_this<CAVM
   void SetDeinterlacing(uint32_t SourceSettings::*setting, uint32_t value);
   void SetVideoHdr(uint32_t hdr, bool switchesDisplay);
   void SetVideoPreviewPropertyEx(uint32_t scale, uint32_t frameSkip, uint32_t maxFrameRate);
-  Status SetSoundRenderer(uint32_t number);
+  Status SetSoundRenderer(const SoundRenderer& renderer);
   void SetVolume(int32_t volume);
   Status SetHardwareEncoderProperty(uint32_t stream, const EncoderSettings& values, bool isExtended);
   Status GetDeviceCustomProperty(uint32_t id, uint32_t* value);

@@ -226,11 +226,11 @@ Status CAVManager::SetHardwareEncoderProperty(uint32_t stream, const EncoderSett
 
 // ---- Audio
 
-Status CAVManager::SetSoundRenderer(uint32_t number) {
+Status CAVManager::SetSoundRenderer(const SoundRenderer& renderer) {
   if (Parts().audio < 0) return FailWithout("audio");
   ChangeSettings([&](SourceSettings& settings, const Hardware& parts) {
-    settings.soundRenderer = number;
-    LUMSDK_SET_AUDIO_SOUND_RENDERER(parts.audio, number, 0);
+    settings.soundRenderer = renderer;
+    LUMSDK_SET_AUDIO_SOUND_RENDERER(parts.audio, renderer, 0);
   });
   return status::Success;
 }

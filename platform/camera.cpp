@@ -129,7 +129,7 @@ std::optional<CameraEntry> Camera::Describe() const {
   if (!Ask(VIDIOC_QUERYCAP, &device)) return std::nullopt;
   const uint32_t can = AbilitiesOf(device);
   if (!(can & Captures) || !(can & V4L2_CAP_STREAMING)) return std::nullopt;
-  return CameraEntry{path, Text(device.card), Text(device.bus_info)};
+  return CameraEntry{path, Text(device.card), Text(device.bus_info), Text(device.driver)};
 }
 
 std::vector<CameraMode> Camera::Modes(const CameraMode& wanted) const {

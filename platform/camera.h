@@ -9,9 +9,12 @@
 
 namespace orva::platform {
 
+inline constexpr char LoopbackDriver[] = "v4l2 loopback"; // Its cameras show what a program feeds them.
+
 struct CameraEntry {
   std::string path, name;
   std::string port; // stays the same when the camera is plugged in there again, while its path may not
+  std::string driver;
 };
 std::vector<CameraEntry> ListCameras();
 bool IsCameraForbidden(); // There is one that this user may not open.

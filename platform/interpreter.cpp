@@ -88,6 +88,7 @@ struct NodeEnvironments {
   struct Function {
     void* environment; // V8's isolate
     const void* address;
+    bool operator==(const Function&) const = default;
   };
   std::mutex lock; // It guards both lists.
   std::vector<Function> functions;
@@ -121,7 +122,8 @@ void FollowEnvironment(const void* function) {
   std::unique_lock guard(node.lock);
   std::erase(node.lost, function);
   const bool isKnown = std::ranges::count(node.functions, environment, &NodeEnvironments::Function::environment);
-  node.functions.push_back({environment, function});
+  const NodeEnvironments::Function made = {environment, function};
+  if (!std::ranges::count(node.functions, made)) node.functions.push_back(made);
   guard.unlock();
   if (!isKnown) addHook(environment, OnEnvironmentEnd, environment);
 }

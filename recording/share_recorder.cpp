@@ -68,7 +68,7 @@ Status CAVShareRecorder::Begin(const FeedSettings& settings, const FileTarget& t
   if (!changesDisc(Current())) {
     Replace(nullptr, false);
     // The new file may have the same name as the old one.
-    if (!WaitForStops(RestartPatience, [this] { return AreBytesHeldUp(); })) LeaveBytes();
+    if (!WaitForStops(RestartPatience, WithoutLimit, [this] { return AreBytesHeldUp(); })) LeaveBytes();
     snapshots.Clear();
   }
 
@@ -76,7 +76,7 @@ Status CAVShareRecorder::Begin(const FeedSettings& settings, const FileTarget& t
                                                      std::bind_front(&CAVShareRecorder::Parts, this));
   if (const Status failure = recording->Open(target, LendWriter())) return BlameLimits(failure);
   // Another thread may have started a recording in the meantime.
-  if (Replace(recording, !target.groupClock)) WaitForStops({}, [this] { return AreBytesHeldUp(); });
+  if (Replace(recording, !target.groupClock)) WaitForStops({}, WithoutLimit, [this] { return AreBytesHeldUp(); });
   if (!recording->feed.StartThreads()) {
     (void)StopRecord(true, 0);
     return BlameLimits(Fail(status::Failed, "a thread or timer could not be started"));
@@ -129,12 +129,13 @@ std::optional<CAVShareRecorder::PendingStop> CAVShareRecorder::EndCurrent() {
 }
 
 // The result is false when an end is still under way.
-bool CAVShareRecorder::WaitForStops(std::chrono::milliseconds limitInCallback, const IsHeldUp& isHeldUpByDisk,
-                                    std::chrono::milliseconds limit) {
+bool CAVShareRecorder::WaitForStops(std::chrono::milliseconds limitInCallback, std::chrono::milliseconds limit,
+                                    const IsHeldUp& isHeldUpByDisk) {
   if (callbacks.IsCallingOnThisThread()) return false;
   if (CallbackScope::IsInsideAny()) return stops.WaitForAll(limitInCallback);
   bool isStuck = false;
-  if (stops.WaitUnlessStuck([&] { return (isStuck = IsStuck()) || isHeldUpByDisk(); }, limit)) return true;
+  if (stops.WaitUnlessStuck([&] { return (isStuck = IsStuck()) || (isHeldUpByDisk && isHeldUpByDisk()); }, limit))
+    return true;
   if (!isStuck) return false;
   WriteLog("CH%02d: a callback has not returned, so the recording ends in the background", logNumber);
   if (const std::shared_ptr<Recording> last = Ending())
@@ -181,9 +182,8 @@ Status CAVShareRecorder::StopRecord(bool noWait, uint32_t milliseconds) {
   const bool waits = !noWait && milliseconds && !callbacks.IsCallingOnThisThread();
   const std::chrono::milliseconds limit(waits ? milliseconds : 0);
   const auto end = std::chrono::steady_clock::now() + limit; // for all that follows
-  const auto isHeldUpByDisk = [] { return false; };          // The media callback gets its last bytes first.
-  const bool hasEnded =
-      WaitForStops(limit, isHeldUpByDisk, waits ? limit : WithoutLimit) && IsReady(stop, platform::TimeUntil(end));
+  // Also without a wait for the file, the media callback gets its last bytes first.
+  const bool hasEnded = WaitForStops(limit, waits ? limit : WithoutLimit) && IsReady(stop, platform::TimeUntil(end));
   if (!stop) return status::Success;
   if (!hasEnded) return waits ? Fail(status::TimedOut, "the recording is still being finished") : status::Success;
   const std::shared_ptr<FileClose> file = stop->get();

@@ -67,8 +67,8 @@ class CAVShareRecorder : public FeedOwner {
   Status Begin(const FeedSettings& settings, const FileTarget& target, std::shared_ptr<Recording>* begun);
   std::optional<PendingStop> Replace(std::shared_ptr<Recording> next, bool isByHost);
   std::optional<PendingStop> EndCurrent();
-  bool WaitForStops(std::chrono::milliseconds limitInCallback, const IsHeldUp& isHeldUpByDisk,
-                    std::chrono::milliseconds limit = WithoutLimit);
+  bool WaitForStops(std::chrono::milliseconds limitInCallback, std::chrono::milliseconds limit,
+                    const IsHeldUp& isHeldUpByDisk = nullptr);
   std::shared_ptr<Recording> Ending() const;
   bool IsHeldUpByDisk(std::chrono::milliseconds limit) const;
   bool AreBytesHeldUp() const;

@@ -93,7 +93,7 @@ Status CAVShareBroadcaster::OpenBackChannel(SessionRun& opened) const {
   if (!hasBackChannel || !settings.flags.Displays() || !window) return status::Success;
   if (opened.backChannel.OpenAudioOutput(window, Telephone, settings.soundRenderer)) return status::Success;
   WriteLog("%s( Audio.BC: %08X ) FAIL!!", StartName, NoComponent);
-  return Fail(status::End, "sound renderer %u can't be opened for the back channel", settings.soundRenderer);
+  return Fail(status::End, "sound renderer %u can't be opened for the back channel", settings.soundRenderer.number);
 }
 
 void CAVShareBroadcaster::SetRun(std::shared_ptr<SessionRun> next) {

@@ -67,7 +67,7 @@ Status Feed::OpenPreview(const char* caller) {
   }
   if (hasAudio && !preview.OpenAudioOutput(properties.window.handle, settings.audio.format, settings.soundRenderer)) {
     WriteLog("%s( Audio: %08X ) FAIL!!", caller, NoComponent);
-    return Fail(status::End, "sound renderer %u can't be opened", settings.soundRenderer);
+    return Fail(status::End, "sound renderer %u can't be opened", settings.soundRenderer.number);
   }
   return status::Success;
 }

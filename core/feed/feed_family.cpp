@@ -108,12 +108,12 @@ Status GetAudio(const char* name, const Target& target, std::optional<uint32_t*>
 
 Status SetSoundRenderer(const char* name, const Target& target, uint32_t renderer) {
   target.Log(name, "%d", renderer);
-  return Export(target, [&](FeedOwner& owner) { owner.soundRenderer = renderer; });
+  return Export(target, [&](FeedOwner& owner) { owner.SetSoundRenderer(renderer); });
 }
 
 Status GetSoundRenderer(const char* name, const Target& target, uint32_t* renderer) {
   if (!AreSet(renderer)) return status::InvalidArgument;
-  return Export(target, [&](FeedOwner& owner) { target.Log(name, "%d", *renderer = owner.soundRenderer); });
+  return Export(target, [&](FeedOwner& owner) { target.Log(name, "%d", *renderer = owner.GetSoundRenderer()); });
 }
 
 Status SetVolume(const Target& target, int32_t volume) {

@@ -151,6 +151,16 @@ int32_t FeedOwner::GetAudioVolume() const {
   return volume.Value();
 }
 
+void FeedOwner::SetSoundRenderer(const SoundRenderer& renderer) {
+  const std::lock_guard guard(lock);
+  soundRenderer = renderer;
+}
+
+uint32_t FeedOwner::GetSoundRenderer() const {
+  const std::lock_guard guard(lock);
+  return soundRenderer.number;
+}
+
 void FeedOwner::ApplyVolume(Volume newVolume) { feed->preview.settings.SetVolume(newVolume); }
 
 } // namespace orva

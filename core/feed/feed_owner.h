@@ -37,10 +37,12 @@ class FeedOwner : public CAVAlphaBlender {
   AudioProperties GetAudioMxProperty() const { return Settings().audio; }
   void SetAudioVolume(int32_t volume);
   int32_t GetAudioVolume() const;
+  void SetSoundRenderer(const SoundRenderer& renderer); // for the next start
+  uint32_t GetSoundRenderer() const;
 
   std::shared_ptr<Feed> CurrentFeed() const; // null while stopped
 
-  std::atomic<uint32_t> soundRenderer = 0, noiseRemoval = 0;
+  std::atomic<uint32_t> noiseRemoval = 0;
 
  protected:
   // `callbacks` are the subclass's FeedCallbacks; they are not used during construction.
@@ -77,6 +79,7 @@ class FeedOwner : public CAVAlphaBlender {
   uint32_t flags = 0;
   AudioProperties audio;
   Volume volume;
+  SoundRenderer soundRenderer;
   std::shared_ptr<Feed> feed;
   std::atomic<bool> hasLoggedDrop = false; // since the last start
 };

@@ -55,7 +55,7 @@ struct FeedSettings {
   AudioProperties audio;
   bool takesAnyRawLayout = false; // see EncoderSetup
   bool isLive = false;            // Nothing may wait, and the receivers go by the times.
-  uint32_t soundRenderer = 0;
+  SoundRenderer soundRenderer;
   std::optional<ColorMetadata> hdr;
   uint32_t mostSliceBytes = 0;
 

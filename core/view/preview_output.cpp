@@ -26,11 +26,11 @@ bool PreviewOutput::OpenDisplay(const ViewWindow& window, const FrameFormat& for
   return true;
 }
 
-bool PreviewOutput::OpenAudioOutput(WindowHandle window, const PcmFormat& format, uint32_t number) {
+bool PreviewOutput::OpenAudioOutput(WindowHandle window, const PcmFormat& format, const SoundRenderer& renderer) {
   audioOutput = CreateAudioRenderer(window);
   if (!HasAudioOutput()) return false;
   LUMSDK_SET_FORMAT(audioOutput, format.channels, format.bitsPerSample, format.sampleRate);
-  settings.SetAudioOutput(number);
+  settings.SetAudioOutput(renderer);
   settings.Attach({display, audioOutput});
   LUMSDK_RUN(audioOutput);
   return true;

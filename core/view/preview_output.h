@@ -22,7 +22,7 @@ class PreviewOutput {
   ~PreviewOutput() { Close(); }
 
   bool OpenDisplay(const ViewWindow& window, const FrameFormat& format);
-  bool OpenAudioOutput(WindowHandle window, const PcmFormat& format, uint32_t number);
+  bool OpenAudioOutput(WindowHandle window, const PcmFormat& format, const SoundRenderer& renderer);
   // The formats and vendors are numbered as for encoders. Video that has no decoder is not previewed.
   void OpenVideoDecoder(uint32_t videoFormat, uint32_t vendor, const FrameFormat& format, bool isHdr) {
     videoDecoder.Open(videoFormat, vendor, format, isHdr);

@@ -1,6 +1,5 @@
 #include "core/view/view_settings.h"
 
-#include "companions/engine/api/display.h"
 #include "core/api/export.h"
 
 namespace orva {
@@ -13,7 +12,7 @@ void ViewSettings::Attach(const ViewTarget& newTarget) {
   if (aspectRatio) LUMSDK_SET_ASPECT_RATIO(target.display, *aspectRatio, target.stream);
   for (uint32_t which = 0; which < adjustments.size(); ++which)
     if (adjustments[which]) LUMSDK_SET_VIDEOPROCAMP_PROPERTY(target.display, which, *adjustments[which], target.stream);
-  if (audioOutput) LUMSDK_SET_AUDIO_SOUND_RENDERER(target.audio, audioOutput, target.stream);
+  if (audioOutput.number) LUMSDK_SET_AUDIO_SOUND_RENDERER(target.audio, audioOutput, target.stream);
   volume.Apply(target.audio, target.stream);
 }
 
@@ -103,15 +102,15 @@ Volume ViewSettings::GetVolume() const {
   return volume;
 }
 
-void ViewSettings::SetAudioOutput(uint32_t number) {
+void ViewSettings::SetAudioOutput(const SoundRenderer& renderer) {
   const std::lock_guard guard(lock);
-  audioOutput = number;
-  LUMSDK_SET_AUDIO_SOUND_RENDERER(target.audio, number, target.stream);
+  audioOutput = renderer;
+  LUMSDK_SET_AUDIO_SOUND_RENDERER(target.audio, renderer, target.stream);
 }
 
 uint32_t ViewSettings::GetAudioOutput() const {
   const std::lock_guard guard(lock);
-  return audioOutput;
+  return audioOutput.number;
 }
 
 } // namespace orva

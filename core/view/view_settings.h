@@ -3,7 +3,7 @@
 // thread.
 #pragma once
 
-#include "companions/engine/engine.h"
+#include "companions/engine/api/display.h"
 #include "core/api/status.h"
 #include "core/view/volume.h"
 
@@ -51,7 +51,7 @@ class ViewSettings {
   // These settings always have a value, and can't be refused.
   void SetVolume(Volume newVolume);
   Volume GetVolume() const;
-  void SetAudioOutput(uint32_t number); // 0: the default device
+  void SetAudioOutput(const SoundRenderer& renderer);
   uint32_t GetAudioOutput() const;
 
  private:
@@ -73,7 +73,7 @@ class ViewSettings {
   std::optional<uint32_t> aspectRatio;
   std::array<std::optional<uint32_t>, size_t(PictureAdjustment::Count)> adjustments;
   Volume volume;
-  uint32_t audioOutput = 0;
+  SoundRenderer audioOutput;
 };
 
 } // namespace orva

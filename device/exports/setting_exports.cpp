@@ -337,7 +337,7 @@ uint32_t ORVA_SET_VIDEO_ASPECT_RATIO(void* handle, uint32_t ratio) {
 uint32_t ORVA_GET_AUDIO_SOUND_RENDERER(void* handle, uint32_t* number) {
   if (!AreSet(number)) return status::InvalidArgument;
   const Status result = OnDeviceOrClone(
-      handle, [&](CAVManager& device) { *number = device.Settings().soundRenderer; },
+      handle, [&](CAVManager& device) { *number = device.Settings().soundRenderer.number; },
       [&](CAVManagerClone& clone) { *number = clone.settings.GetAudioOutput(); });
   if (result == status::Success) WriteLog("ORVA_GET_AUDIO_SOUND_RENDERER( %08X, %d )", handle, *number);
   return result;

@@ -46,7 +46,8 @@ struct SourceSettings {
   uint32_t hdrMode = 0, colorFixKind = 0;
   uint32_t savedProperty243 = 0;
   Volume volume;
-  uint32_t soundRenderer = 0, noiseRemovalLevel = 0;
+  SoundRenderer soundRenderer;
+  uint32_t noiseRemovalLevel = 0;
 };
 
 // The components deliver their samples to these callbacks.

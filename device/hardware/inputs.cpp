@@ -81,7 +81,7 @@ Status SelectAudioInput(Card& card, SourceSettings& settings, uint32_t wanted) {
 }
 
 void ApplyAudioSettings(const Hardware& parts, const SourceSettings& settings) {
-  if (settings.soundRenderer) LUMSDK_SET_AUDIO_SOUND_RENDERER(parts.audio, settings.soundRenderer, 0);
+  if (settings.soundRenderer.number) LUMSDK_SET_AUDIO_SOUND_RENDERER(parts.audio, settings.soundRenderer, 0);
   ApplyVolume(parts, settings);
 }
 

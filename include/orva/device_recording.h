@@ -95,7 +95,8 @@ ORVA_API uint32_t ORVA_START_FAILSAFE_RECORD(void* device, uint32_t channel, con
  * callback of that recording it returns at once, and the file's name is not free before the record-done callback.
  * @param device From ORVA_CREATE().
  * @param channel 0..3. On an idle one the call can still wait for its last recording.
- * @param noWait 1: wait only until the encoders are empty.
+ * @param noWait 1: wait only until the encoders are empty and the media callback, if there is one, has had the file's
+ *   last bytes. A disk that hangs holds these up.
  * @param milliseconds The longest wait for them and the file otherwise; 0: as with `noWait`, 0xFFFFFFFF: no limit.
  * @return Only when it waits: #ORVA_STATUS_TIMED_OUT, after which the file is finished all the same;
  *   #ORVA_STATUS_FAILED when a file of the recording could not be written to its end. */

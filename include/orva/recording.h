@@ -96,7 +96,8 @@ ORVA_API uint32_t ORVA_START_FAILSAFE_SHARE_RECORD(uint32_t record, const char* 
  * stopped recorder returns 0. Inside one of the recorder's own callbacks the call never waits.
  * @param record 0..63.
  * @param noWait 0: wait until the file and the snapshots are finished and their done callbacks have returned. Else only
- *   until the encoders are empty; a long series of snapshots may then still be reported.
+ *   until the encoders are empty and the media callback, if there is one, has had the file's last bytes, which a disk
+ *   that hangs holds up; a long series of snapshots may then still be reported.
  * @param milliseconds The longest wait, also for the encoders; 0: as with `noWait`.
  * @return After a wait: #ORVA_STATUS_TIMED_OUT when the time doesn't suffice or a callback doesn't return (the file is
  *   still finished), or #ORVA_STATUS_FAILED when a file of the recording could not be opened or written, as on a full

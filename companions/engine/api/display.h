@@ -4,6 +4,8 @@
 
 #include "companions/engine/engine.h"
 
+#include <string>
+
 namespace orva {
 
 // A file or network source shows one of its outputs here.
@@ -36,8 +38,18 @@ bool LUMSDK_GET_VIDEOPROCAMP_DISPLAY_PROPERTY(EngineHandle handle, uint32_t prop
 bool LUMSDK_SET_VIDEOPROCAMP_DISPLAY_PROPERTY(EngineHandle handle, uint32_t property, uint32_t value,
                                               uint32_t stream = 0);
 
+// An audio output is chosen by its place in the latest enumeration, from 1, or 0 for the machine's default. It goes on
+// to mean the device that had this place then, also when a later enumeration numbers them anew.
+struct SoundRenderer {
+  SoundRenderer(uint32_t number = 0);
+  bool operator==(const SoundRenderer&) const = default;
+
+  uint32_t number;
+  std::string id; // empty: there was none of this number
+};
+
 bool LUMSDK_SET_VOLUME(EngineHandle handle, uint32_t level, uint32_t stream); // 0 silent, else 75..100
-bool LUMSDK_SET_AUDIO_SOUND_RENDERER(EngineHandle handle, uint32_t number, uint32_t stream);
+bool LUMSDK_SET_AUDIO_SOUND_RENDERER(EngineHandle handle, const SoundRenderer& renderer, uint32_t stream);
 bool LUMSDK_SOUNDRENDERER_ENUMERATION(const char16_t** wideName, const char** name, uint32_t index);
 
 } // namespace orva

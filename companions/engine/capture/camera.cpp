@@ -378,7 +378,9 @@ class CameraCapture : public VideoCapture,
 
 std::optional<CameraEntry> FindCamera(const std::string& name, uint32_t index) {
   std::vector<CameraEntry> cameras = platform::ListCameras();
-  if (name != capture_device::AnyCamera) {
+  if (name == capture_device::AnyCamera) { // The host itself may feed a virtual one.
+    std::ranges::stable_partition(cameras, [](const CameraEntry& c) { return c.driver != platform::LoopbackDriver; });
+  } else {
     const bool isWholeName = std::ranges::count(cameras, name, &CameraEntry::name);
     std::erase_if(cameras, [&](const CameraEntry& camera) {
       return isWholeName ? camera.name != name : camera.name.find(name) == std::string::npos;

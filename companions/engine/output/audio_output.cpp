@@ -51,17 +51,15 @@ void AudioOutput::SetVolume(uint32_t wanted) {
   level = std::min(wanted, FullLevel);
 }
 
-void AudioOutput::SetRenderer(uint32_t number) {
-  std::string id = number ? sound::OutputId(number) : sound::DefaultDevice;
+void AudioOutput::SetRenderer(const SoundRenderer& renderer) {
   std::lock_guard guard(lock);
-  target.renderer = number;
-  target.id = std::move(id);
+  target.renderer = renderer;
   nextTry = {};
 }
 
 void AudioOutput::SetDevice(const std::string& id) {
   std::lock_guard guard(lock);
-  target.id = id;
+  target.renderer.id = id;
 }
 
 void AudioOutput::DropQueued() {
@@ -168,11 +166,12 @@ void AudioOutput::RunPlaying() {
 
 std::unique_ptr<sound::Output> AudioOutput::OpenDevice(const Target& wanted) {
   std::string failure = "there is no such device";
-  const std::string id = wanted.id.empty() ? sound::OutputId(wanted.renderer) : wanted.id;
+  const auto& [number, knownId] = wanted.renderer;
+  const std::string id = knownId.empty() ? sound::OutputId(number) : knownId;
   std::unique_ptr<sound::Output> device = id.empty() ? nullptr : sound::OpenOutput(id, wanted.format, failure);
   const bool isNew = std::exchange(lastFailure, failure) != failure;
   if (device) return device;
-  if (isNew) CompanionLog("SoundOutput( %u, %s ) FAIL!! %s", wanted.renderer, id.c_str(), failure.c_str());
+  if (isNew) CompanionLog("SoundOutput( %u, %s ) FAIL!! %s", number, id.c_str(), failure.c_str());
   std::lock_guard guard(lock);
   if (target == wanted) {
     queued.clear();

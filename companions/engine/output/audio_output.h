@@ -1,6 +1,7 @@
 // Plays audio on one of the machine's devices.
 #pragma once
 
+#include "companions/engine/api/display.h"
 #include "companions/engine/output/sound_device.h"
 #include "platform/leavable_thread.h"
 
@@ -18,8 +19,8 @@ class AudioOutput : public std::enable_shared_from_this<AudioOutput> {
  public:
   void Close(); // The owner calls it: a thread that a sound server holds up is left behind, with a reference to this.
 
-  void SetVolume(uint32_t level);        // 0 silent, else 75 (-40 dB) to 100 (as it is)
-  void SetRenderer(uint32_t number);     // 0 the default device, else its place in the latest enumeration, from 1
+  void SetVolume(uint32_t level); // 0 silent, else 75 (-40 dB) to 100 (as it is)
+  void SetRenderer(const SoundRenderer& renderer);
   void SetDevice(const std::string& id); // in place of one with a number
   // Opens the device for audio that follows, and waits for that a moment. Otherwise the first block would be late by
   // the time that it takes, and all others with it. False: it can't be opened now.
@@ -33,8 +34,7 @@ class AudioOutput : public std::enable_shared_from_this<AudioOutput> {
   static constexpr uint32_t FullLevel = 100;
   struct Target {
     PcmFormat format;
-    uint32_t renderer = 0;
-    std::string id = sound::DefaultDevice; // It goes on to mean this device. Empty: there is none of this number.
+    SoundRenderer renderer;
     bool operator==(const Target&) const = default;
   };
   // ---- The caller of these three holds the lock

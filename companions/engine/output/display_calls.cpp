@@ -118,8 +118,11 @@ bool LUMSDK_SET_VOLUME(EngineHandle handle, uint32_t level, uint32_t stream) {
   return ChangeAudioOutput(handle, stream, [&](AudioOutput& output) { output.SetVolume(level); });
 }
 
-bool LUMSDK_SET_AUDIO_SOUND_RENDERER(EngineHandle handle, uint32_t number, uint32_t stream) {
-  return ChangeAudioOutput(handle, stream, [&](AudioOutput& output) { output.SetRenderer(number); });
+SoundRenderer::SoundRenderer(uint32_t number)
+    : number(number), id(number ? sound::OutputId(number) : sound::DefaultDevice) {}
+
+bool LUMSDK_SET_AUDIO_SOUND_RENDERER(EngineHandle handle, const SoundRenderer& renderer, uint32_t stream) {
+  return ChangeAudioOutput(handle, stream, [&](AudioOutput& output) { output.SetRenderer(renderer); });
 }
 
 bool ReadSurface(EngineHandle handle, uint32_t width, uint32_t height, SurfaceFrame* out, uint32_t stream) {

@@ -65,7 +65,8 @@ class VirtualCamera : public Component, public Rendering {
       v4l2_capability about = {};
       device.emplace(path);
       if (!device->Ask(VIDIOC_QUERYCAP, &about)) return std::strerror(errno);
-      if (std::strcmp(reinterpret_cast<const char*>(about.driver), "v4l2 loopback") != 0) return "IT IS A REAL CAMERA";
+      if (std::strcmp(reinterpret_cast<const char*>(about.driver), platform::LoopbackDriver) != 0)
+        return "IT IS A REAL CAMERA";
       if (about.device_caps & V4L2_CAP_VIDEO_OUTPUT) break;
       if (isLastTry || about.device_caps & V4L2_CAP_VIDEO_CAPTURE) return "ANOTHER PROGRAM FEEDS IT";
       // Some writers leave a device of version 0.12 without any use. This sets it free for its next opening.

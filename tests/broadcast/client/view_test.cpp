@@ -112,6 +112,10 @@ TEST_F(ClientView, AudioIsPlayedOnTheChosenCardAndMeasured) {
   cards.AddCard("second", "Second");
   Client client(Serve());
   ASSERT_EQ(ORVA_SET_AUDIO_BROADCAST_CLIENT_SOUND_RENDERER(client, 0, 2), 0u);
+  cards.RemoveCards(); // In the next list the chosen card has another number.
+  for (const char* const id : {"another", "first", "second"}) cards.AddCard(id, id);
+  const char* name = nullptr;
+  ASSERT_EQ(ORVA_SOUNDRENDERER_ENUMERATION(&name, 0), 0u);
   ASSERT_EQ(ORVA_SET_AUDIO_BROADCAST_CLIENT_VOLUME(client, 0, 200), 0u);
   client.Start();
   ASSERT_TRUE(WaitUntil([&] { return cards.Played("second").size() > 48000; }));

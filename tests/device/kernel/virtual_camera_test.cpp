@@ -1,5 +1,6 @@
 // Virtual cameras with a device of v4l2loopback, as other programs see them.
 #include "tests/device/kernel/modules.h"
+#include "tests/device/source.h"
 #include "tests/recording/host.h"
 #include "tests/support/paths.h"
 
@@ -118,6 +119,19 @@ TEST_F(VirtualCameras, LeaveADeviceToWhoeverFeedsIt) {
   }
   const FedCamera camera(3, ORVA_COLOR_YV12, 320, 180, 5);
   EXPECT_TRUE(Watcher(third).Sees(5));
+}
+
+TEST_F(VirtualCameras, AreNotTakenForTheCameraOfTheMachine) {
+  const FedCamera camera(3, ORVA_COLOR_YV12, 320, 180, 5);
+  AwaitCamera(third);
+  const Module webcam("vivid", "n_devs=1 node_types=1 num_inputs=1 input_types=0");
+  Await("/dev/video2");
+  Source source("CAMERA");
+  ASSERT_EQ(ORVA_RUN(source), 0u);
+  const TemporaryDirectory directory;
+  const std::string path = directory.File("picture.bmp");
+  ASSERT_TRUE(WaitUntil([&] { return ORVA_SNAPSHOT_BMP(source, path.c_str(), 0, 1000) == 0; }));
+  EXPECT_NE(ReadNumber(ReadMediaFile(path).video.at(0).last), 5);
 }
 
 } // namespace
