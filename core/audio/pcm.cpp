@@ -48,7 +48,9 @@ void TimedPcm::Take(std::span<uint8_t> block, uint64_t time, const PcmFormat& fo
     block = block.subspan(std::min(BytesIn(std::min(early, DurationOf(block.size(), format)), format), block.size()));
   const PcmBytes held = store.Held().first(std::min(block.size(), store.Held().size()));
   std::ranges::copy(held, block.begin());
-  begin += uint64_t(DurationOf(held.size(), format));
+  const uint64_t taken = held.size() * uint64_t(TicksPerSecond) + remainder;
+  begin += taken / BytesPerSecond(format);
+  remainder = taken % BytesPerSecond(format);
   store.DropFirst(held.size());
 }
 

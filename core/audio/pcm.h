@@ -59,6 +59,7 @@ class TimedPcm {
  private:
   PcmStore store;
   uint64_t begin = 0;
+  uint64_t remainder = 0; // of a tick behind `begin`, times the bytes per second: over days, it adds up
 };
 
 // A PcmConverter converts one continuous stream to a format, block by block. With another sample rate its sound comes

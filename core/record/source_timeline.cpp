@@ -129,7 +129,7 @@ std::optional<SourceTimeline::Place> SourceTimeline::RetimeAudio(uint64_t packet
   const SampleTime sample = {packetRun, TicksToSeconds(packet->presentationTime)};
   const std::lock_guard guard(lock);
   if (isAlone && Admits(packetRun)) {
-    if (!std::exchange(hasSectionBegun, true)) sectionShown = sample.seconds;
+    if (!std::exchange(hasSectionBegun, true)) sectionShown = framesEnd = sample.seconds;
     framesEnd = std::max(framesEnd, sample.seconds + UsualPacketSeconds);
   }
   std::optional<Place> place = PlaceSound(sample, UsualPacketSeconds, sectionShown, /*isPacket=*/true);

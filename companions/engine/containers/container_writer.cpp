@@ -1,6 +1,7 @@
 #include "companions/engine/containers/container_writer.h"
 
 #include "companions/engine/api/file_tracks.h"
+#include "companions/engine/stream_times.h"
 #include "companions/log.h"
 
 #include <algorithm>
@@ -9,9 +10,6 @@
 
 namespace orva::containers {
 namespace {
-
-constexpr int64_t LongestGap =
-    3600 * TicksPerSecond; // of stored data, in all tracks; a longer one is a clock that jumped
 
 // The start of a file waits so long for a track. It waits longer where a picture that misses it is lost, as in FLV, or
 // where sound can't lie beside the frames of its time any more: ASF has one order for all, and the segments of a
@@ -307,10 +305,20 @@ void ContainerWriter::Resume(int64_t time) {
 
 // ---- Writing
 
+// A gap in all tracks becomes no longer than this. In stored data, a longer one is a clock that jumped. Live, the time
+// has passed; but the silence that stands for it in PCM is written at once, and must not hold up the queue, nor fill
+// the disk: at 48 kHz in stereo, this is 115 MB.
+int64_t ContainerWriter::LongestGap() const {
+  if (plan.isOffline) return 3600 * TicksPerSecond;
+  const auto hasPcm = [&](uint32_t slot) { return plan.tracks[slot]->IsPcm() && states[slot].writtenEnd; };
+  return std::ranges::any_of(chosen, hasPcm) ? 600 * TicksPerSecond : FarthestTime;
+}
+
 bool ContainerWriter::Place(TrackPacket packet) {
-  if (plan.isOffline) shift -= std::max<int64_t>(packet.decodeTime + shift - latestTime - LongestGap, 0);
+  const int64_t longestGap = LongestGap();
+  shift -= std::max<int64_t>(packet.decodeTime + shift - latestTime - longestGap, 0);
   packet.Shift(shift);
-  packet.duration = std::min(packet.duration, LongestGap);
+  packet.duration = std::min(packet.duration, longestGap);
   latestTime = std::max(latestTime, packet.decodeTime);
   if (segments && !StartSegmentIfDue(packet)) return false;
   const Track& track = *plan.tracks[packet.track];

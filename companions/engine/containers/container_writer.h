@@ -77,6 +77,7 @@ class ContainerWriter {
   void EndWithWholePacket();
   void Resume(int64_t time);
   bool Place(TrackPacket packet);
+  int64_t LongestGap() const;
   bool FillAudioGap(const TrackPacket& packet);
   bool FillCompressedGap(TrackPacket& packet);
   bool FillUnheardGap(TrackPacket& packet);

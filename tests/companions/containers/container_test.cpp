@@ -230,6 +230,20 @@ TEST(Containers, GapsKeepTheirLengthWherePacketsAreOnlyCounted) {
   }
 }
 
+TEST(Containers, TheSilenceOfALongOutageHasALimit) {
+  const TemporaryDirectory directory;
+  const Clip clip(color::H264, audio::Pcm);
+  Renderer renderer(directory.File("a.mov"));
+  ASSERT_TRUE(renderer.Declare(clip));
+  for (const ClipPacket& sample : clip.packets)
+    ASSERT_TRUE(renderer.Write(sample, 0, sample.decodeTime < OneSecond / 2 ? 0 : 1500 * OneSecond));
+  renderer.Finish();
+  const MediaFile file = ReadMediaFile(directory.File("a.mov"));
+  ASSERT_TRUE(Plays(file, 1, 1));
+  EXPECT_NEAR(ToneStart(file.audio[0]), 601, 0.05);
+  EXPECT_NEAR(AudioLag(file.video[0], file.audio[0]), 0, Together);
+}
+
 // A browser plays the sound of MP4 by the count of its samples. Here single packets get lost, and then all for a while.
 TEST(Containers, SoundBehindLostPacketsIsHeardInItsPlaceAlsoByThoseWhoCount) {
   constexpr double Unnoticed = 0.05 + 0.02; // seconds; less may be jitter, and silence comes in whole packets

@@ -167,6 +167,22 @@ TEST(TimedPcm, IsTakenByItsTimeHoweverManyGapsAndOverlapsThereAre) {
   }
 }
 
+// A frame lasts a third of a tick longer than a whole number of them. Here that would add up to 0.1 s.
+TEST(TimedPcm, HasNoGapThatComesFromRounding) {
+  constexpr orva::PcmFormat Format = {1, 8, 48000};
+  constexpr int64_t Second = 10'000'000, Jitter = Second / 20;
+  const std::vector<uint8_t> block(Format.sampleRate / 10, 1);
+  orva::TimedPcm sound;
+  uint8_t frame[1];
+  for (int64_t number = 0; number < 600; ++number) {
+    sound.Append(block, uint64_t(number * Second / 10), Jitter, Format);
+    for (size_t i = 0; number && i < block.size(); ++i) {
+      sound.Take(frame, uint64_t((number - 1) * Second / 10 + int64_t(i) * Second / Format.sampleRate), Format);
+      ASSERT_EQ(frame[0], 1) << number;
+    }
+  }
+}
+
 TEST(Audio, TakesNoiseAwayAndLeavesChannelsWithoutSession) {
   constexpr uint32_t frames = 48000;
   std::vector<int16_t> samples(frames * 2);

@@ -51,5 +51,19 @@ TEST(SourceTimeline, PausesCutTheSameOutOfSoundAndPicture) {
   }
 }
 
+// A peer without a picture has called twice, the second time with an earlier clock.
+TEST(SourceTimeline, WhatIsSaidDuringAPauseIsNotRecorded) {
+  SourceTimeline timeline(25, /*hasVideo=*/true);
+  timeline.Arm();
+  const auto records = [&](uint64_t run, uint64_t second) {
+    Packet block = {.presentationTime = second * TicksPerSecond};
+    return timeline.RetimeAudio(run, &block, /*isAlone=*/true).has_value();
+  };
+  EXPECT_TRUE(records(1, 1000));
+  EXPECT_TRUE(records(2, 10));
+  timeline.Pause(0);
+  EXPECT_FALSE(records(2, 11));
+}
+
 } // namespace
 } // namespace orva::test
