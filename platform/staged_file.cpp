@@ -25,6 +25,12 @@ bool IsOnDisk(const std::string& path) {
   return isStored;
 }
 
+bool IsInClosedDirectory(const std::string& path) {
+  std::error_code error;
+  const fs::path directory = fs::weakly_canonical(fs::absolute(path, error), error).parent_path();
+  return faccessat(AT_FDCWD, directory.c_str(), W_OK, AT_EACCESS) && (errno == EACCES || errno == EROFS);
+}
+
 } // namespace
 
 StagedFile::~StagedFile() {
@@ -53,9 +59,13 @@ bool StagedFile::Create(const std::string& wanted, std::string_view suffix) {
 
 // A success may cost the source of the file, so the disk has to have all of it by then.
 bool StagedFile::Commit() {
-  if (path.empty() || !IsOnDisk(path) || IsLocked(target)) return false;
-  if (std::rename(path.c_str(), target.c_str())) return false;
+  if (path.empty() || !IsOnDisk(path) || !Replace()) return false;
   SyncDirectory(fs::path(target).parent_path());
+  return true;
+}
+
+bool StagedFile::Replace() {
+  if (path.empty() || IsLocked(target) || std::rename(path.c_str(), target.c_str())) return false;
   path.clear();
   return true;
 }
@@ -63,10 +73,12 @@ bool StagedFile::Commit() {
 std::string ReplaceFile(const std::string& path, std::span<const uint8_t> bytes) {
   StagedFile staged;
   OutputFile file;
-  if (!staged.Create(path)) return "the file or its directory can't be written";
-  if (!file.Open(staged.Path()) || !file.Reserve(bytes.size()) || !file.Write(0, bytes) || !file.Close())
+  const bool isStaged = staged.Create(path);
+  if (!isStaged && (!IsInClosedDirectory(path) || IsLocked(path))) return "the file or its directory can't be written";
+  if (!file.Open(isStaged ? staged.Path() : path) || !file.Reserve(bytes.size()) || !file.Write(0, bytes) ||
+      !file.Truncate(bytes.size()) || !file.Close())
     return file.ErrorText();
-  return staged.Commit() ? "" : "the disk has not stored it";
+  return !isStaged || staged.Replace() ? "" : "its name is taken";
 }
 
 bool IsSameFile(const std::string& first, const std::string& second) {
