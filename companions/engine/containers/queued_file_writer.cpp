@@ -310,12 +310,15 @@ bool QueuedFileWriter::Enqueue(uint32_t slot, const Packet& packet) {
   if (!isKeyFrame && !input.hasKeyFrame) return !input.hasLostPacket;
   if (!isRunning) isRunning = queue->Allocate(QueueBytes(plan.tracks));
   input.hasKeyFrame = true;
+  // The file loses something until each input goes on, not only until one of them does.
+  const bool isLosing =
+      std::ranges::any_of(inputs, [](const Input& its) { return its.hasLostPacket && !its.hasKeyFrame; });
   const bool hasMemory = isRunning;
   guard.unlock();
 
   if (hasMemory &&
       queue->Push({slot, isKeyFrame, int64_t(packet.decodeTime), int64_t(packet.presentationTime), 0, data}))
-    return !isFailing;
+    return !isFailing && !isLosing;
   guard.lock();
   if (!input.hasLostPacket)
     CompanionLog("File renderer: %s: %s", plan.path.c_str(), hasMemory ? "the disk doesn't keep up" : "out of memory");

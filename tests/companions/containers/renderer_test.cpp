@@ -156,19 +156,24 @@ TEST(FileRenderer, ReportsAFullQueueToALiveSourceAndGoesOnAtAKeyFrame) {
     if (std::exchange(stall.isFirst, false)) stall.begun.set_value(), stall.end.get_future().wait();
     return 1;
   };
-  const Clip clip(color::H264, NoAudio, 2);
+  const Clip clip(color::H264, audio::Aac, 30);
+  const auto sound = std::ranges::find(clip.packets, false, &ClipPacket::isVideo);
+  const auto keyFrame = std::ranges::find(clip.packets, true, &ClipPacket::isVideo);
+  const auto frame = std::ranges::find_if(clip.packets, [](auto& one) { return one.isVideo && !one.isKeyFrame; });
   Renderer renderer(".TS", {.callback = hang, .context = &stall});
   ASSERT_TRUE(renderer.Declare(clip) && renderer.Write(clip));
   stall.begun.get_future().wait();
-  ClipPacket large = clip.packets[1]; // always has the same time, so it is never ahead of the clock
+  ClipPacket large = *frame; // always has the same time, so it is never ahead of the clock
   large.data.resize(1 << 20);
   int taken = 0;
   while (taken < 100 && renderer.Write(large)) ++taken;
   EXPECT_GT(taken, 16);
   EXPECT_LT(taken, 100);
-  EXPECT_FALSE(renderer.Write(clip.packets[1])) << "the queue has space, but its reference frame is lost";
+  EXPECT_FALSE(renderer.Write(*frame)) << "the queue has space, but its reference frame is lost";
+  EXPECT_FALSE(renderer.Write(*sound)) << "or the host would hear of each lost frame anew";
   stall.end.set_value();
-  EXPECT_TRUE(WaitUntil([&] { return renderer.Write(clip.packets[0]); }));
+  EXPECT_TRUE(WaitUntil([&] { return renderer.Write(*keyFrame); }));
+  EXPECT_TRUE(renderer.Write(*sound));
   EXPECT_FALSE(LUMSDK_DESTROY(renderer.handle));
 }
 
