@@ -49,9 +49,11 @@ std::optional<Stamp> FeedTimer::StampTick(double time) {
   return NextStamp();
 }
 
-std::optional<Stamp> FeedTimer::StampRest() {
+std::optional<Stamp> FeedTimer::StampRest(uint64_t most) {
   const std::lock_guard guard(lock);
-  if (!origin || *origin + uint64_t(double(stampedTicks) * period) >= inputEnd) return std::nullopt;
+  const uint64_t ticks = origin ? uint64_t(std::ceil(double(inputEnd - *origin) / period)) : 0;
+  if (stampedTicks >= ticks) return std::nullopt;
+  stampedTicks = std::max(stampedTicks, ticks - std::min(ticks, most));
   return NextStamp();
 }
 

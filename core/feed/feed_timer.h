@@ -25,7 +25,8 @@ class FeedTimer {
   // rarely lasts for a whole number of ticks, so that behind it one may get two times or none: nothing adds up. The
   // host is told times from 0.
   std::optional<Stamp> StampTick(double time);
-  std::optional<Stamp> StampRest(); // This does so after the stop, as long as there is input.
+  // This does so after the stop, as long as there is input. Of the ticks that are left, it takes the latest ones.
+  std::optional<Stamp> StampRest(uint64_t most = UINT64_MAX);
 
  private:
   Stamp NextStamp(); // under the lock

@@ -21,13 +21,15 @@ int64_t PeriodOf(double frameRate) {
 }
 
 // A gap in all streams costs nothing, unless it is filled with silence: an hour of that is 690 MB. But a whole hour is
-// how far clocks are set for summer time. Viewers of a live stream would keep a leap as a delay.
+// how far clocks are set for summer time. Viewers of a live stream would keep a leap as a delay, and a timer would have
+// to make up for it at the stop.
 int64_t LongestLeap(const FeedSettings& settings, int64_t framePeriod) {
   constexpr int64_t Minute = 60 * TicksPerSecond, Hour = 60 * Minute;
   const bool fillsGaps = settings.Tracks() && settings.audio.encoderFormat == audio::Pcm;
-  const int64_t longest = settings.isLive ? TicksPerSecond / 2
-                          : fillsGaps     ? 10 * TicksPerSecond - TicksPerSecond / 4 // a little time does pass
-                                          : Hour - Minute;
+  const bool keepsPace = settings.isLive || settings.flags.HasVideoTimer() || settings.flags.HasAudioTimer();
+  const int64_t longest = keepsPace   ? TicksPerSecond / 2
+                          : fillsGaps ? 10 * TicksPerSecond - TicksPerSecond / 4 // a little time does pass
+                                      : Hour - Minute;
   return std::max(longest, std::min(2 * framePeriod, 2 * Hour)); // of a time lapse
 }
 

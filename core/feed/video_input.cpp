@@ -8,6 +8,7 @@ namespace orva {
 namespace {
 
 constexpr size_t TimerHistory = 4;
+constexpr int SkippedTicks = 2; // by which the timer stays behind the frames
 
 uint32_t ChooseWorkColorSpace(const FeedSettings& settings) {
   const uint32_t colorSpace = settings.video.format.colorSpace;
@@ -48,9 +49,10 @@ bool VideoInput::Start() {
   return true;
 }
 
+// Where a slow encoder has held up the timer, the frames of older ticks are gone.
 void VideoInput::Stop() {
   timer.Stop();
-  while (const std::optional<Stamp> stamp = timer.StampRest()) DeliverNearest(*stamp);
+  while (const std::optional<Stamp> stamp = timer.StampRest(SkippedTicks + 1)) DeliverNearest(*stamp);
   gate.Close();
   worker.Stop();
   LogDroppedInput();
@@ -223,7 +225,7 @@ void VideoInput::VideoWorkerThread() {
 }
 
 void VideoInput::VideoMediaTimerCallback(double tickTime, double arrivalTime) {
-  constexpr double SkippedTicks = 2, Epsilon = 1e-10;
+  constexpr double Epsilon = 1e-10;
   const double time = tickTime - SkippedTicks / format.frameRate;
   if (time <= Epsilon) return;
   const bool isSkipped = parts.observer.OnTick(Medium::Video, time, arrivalTime);

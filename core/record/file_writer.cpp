@@ -289,6 +289,7 @@ bool CAVFileWriter::SetVideoStreamBuffer(uint32_t stream, Packet packet) {
 void CAVFileWriter::CountFrame(uint32_t stream, const Packet& packet) {
   VideoStream& its = record.video[stream];
   const int64_t time = int64_t(packet.presentationTime);
+  ++its.packets;
   if (!its.firstTime) its.firstTime = time;
   const double place = TicksToSeconds(time - *its.firstTime) * streams[stream].frameRate;
   its.frames = HasFlag(record_flag::VideoTimesFromCount)
@@ -413,18 +414,18 @@ uint64_t CAVFileWriter::PcmBytesOf(uint32_t stream, uint32_t length) const {
 
 bool CAVFileWriter::GetRecordedDuration(uint32_t stream, double* seconds, uint64_t* expectedBytes,
                                         uint64_t* pcmBytes) const {
-  constexpr uint64_t FramesBetweenCorrections = 20;
+  constexpr uint64_t PacketsBetweenCorrections = 20;
   const std::lock_guard guard(lock);
   const bool countsBoth = HasFlag(record_flag::AudioTimesFromBytes) &&
                           HasFlag(record_flag::VideoTimesFromCount | record_flag::ConstantRateFormat);
   const uint32_t videoStream = stream < record.request.videoStreams ? stream : 0;
   if (!countsBoth || stream >= MaxStreams || !(streams[videoStream].frameRate > 0)) return false;
-  const uint64_t frames = record.video[videoStream].frames;
-  const double duration = double(frames) / streams[videoStream].frameRate;
+  const VideoStream& video = record.video[videoStream];
+  const double duration = double(video.frames) / streams[videoStream].frameRate;
   if (seconds) *seconds = duration;
   if (expectedBytes) *expectedBytes = uint64_t(duration * double(BytesPerSecond(stream)));
   if (pcmBytes) *pcmBytes = record.pcmBytes[stream < record.request.audioStreams ? stream : 0];
-  return frames % FramesBetweenCorrections == 0;
+  return video.packets % PacketsBetweenCorrections == 0;
 }
 
 EngineHandle CAVFileWriter::Renderer() const {

@@ -75,6 +75,7 @@ class CAVFileWriter : public CAVBaseS, private SegmentOutput {
   };
   struct VideoStream {
     uint64_t frames = 0; // with those that have been left out
+    uint64_t packets = 0;
     std::optional<int64_t> firstTime;
     ParameterSets parameterSets;
   };

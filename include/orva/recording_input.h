@@ -3,11 +3,11 @@
  *
  * Times are seconds on any clock of the host's that video and audio share; 0.0 means now. A file begins with its
  * first frame, and has the audio from that time on, even where it was fed before the frame: the latest five seconds of
- * it or, where it comes at least twice as fast as it plays, up to 256 MiB. A timestamp that is an hour or more ahead of
- * the time that has passed, as after the change to summer time, or over 10 s with PCM audio, whose gaps are stored as
- * silence, counts as a jump of the clock: the gap is logged and left out. Where the times go back, because the clock
- * was set or a source has started over, the file goes on after the time that has really passed. Of a time without any
- * input, a file with PCM audio keeps ten minutes at most.
+ * it or, where it comes at least twice as fast as it plays, up to 256 MiB. A timestamp that is far ahead of the time
+ * that has passed, as after the change to summer time, counts as a jump of the clock: the gap is logged and left out.
+ * Far is an hour or more, over 10 s with PCM audio, whose gaps are stored as silence, and over half a second with a
+ * timer. Where the times go back, because the clock was set or a source has started over, the file goes on after the
+ * time that has really passed. Of a time without any input, a file with PCM audio keeps ten minutes at most.
  *
  * The calls may come from any threads. Buffers are only read, and only during the call. What is fed while the
  * recording is stopped or paused, or has no such stream, is checked and then dropped with #ORVA_STATUS_SUCCESS. A

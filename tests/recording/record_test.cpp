@@ -421,6 +421,21 @@ TEST_F(Record, ATimerTakesWhatWasFedRightBeforeTheStopAndWaitsForNoTrack) {
   EXPECT_NEAR(AmplitudeAt(std::span(file.audio[0].samples[0]).first(3 * SampleRate), SampleRate, 1000), 0.5, 0.01);
 }
 
+TEST_F(Record, ATimerDoesNotFollowAClockThatIsSetAhead) {
+  constexpr double Step = 600;
+  ASSERT_EQ(recorder.Start(path, Threaded | ORVA_RECORD_VIDEO_TIMER | ORVA_RECORD_AUDIO_TIMER), 0u);
+  recorder.Feed(0, 10);
+  for (int index = 10; index < 20; ++index) {
+    recorder.FeedFrame(index, recorder.TimeOf(index) + Step);
+    recorder.FeedAudio(index, recorder.TimeOf(index) + Step);
+  }
+  recorder.Stop();
+  const MediaFile file = ReadMediaFile(path);
+  ASSERT_TRUE(Plays(file, 1, 1));
+  EXPECT_LT(file.video[0].frames.back().time, Step / 10);
+  EXPECT_LT(file.audio[0].endTime, Step / 10);
+}
+
 TEST_F(Record, IdealTimesCountTheFramesThatABusyEncoderLeavesOut) {
   std::atomic<bool> isBusy = true;
   std::atomic<int> encoded = 0;

@@ -150,6 +150,15 @@ TEST_F(FileWriter, MakesTimesFromCountsWhenAsked) {
   }
 }
 
+TEST_F(FileWriter, SoundIsCorrectedAtEveryTwentiethFrameThatComes) {
+  Clip clip(color::H264, audio::Pcm, 80);
+  std::erase_if(clip.packets, [count = 0](auto& sample) mutable { return sample.isVideo && count++ % 2; });
+  const uint32_t flags = record_flag::VideoTimesFromCount | record_flag::AudioTimesFromBytes;
+  ASSERT_TRUE(writer.Start(clip, {.name = directory.File("a.mp4"), .flags = flags}) && writer.Feed(clip));
+  EXPECT_TRUE(writer.GetRecordedDuration(0, nullptr, nullptr, nullptr));
+  writer.Stop();
+}
+
 TEST_F(FileWriter, MembersOfAGroupBeginAsLateAsTheyCame) {
   const ClockSource clock = {[] { return SomeClock + OneSecond / 2; }, OneSecond, [] { return uint64_t(0); }};
   SetClockSource(&clock);
