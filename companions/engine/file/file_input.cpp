@@ -18,6 +18,9 @@ namespace fs = std::filesystem;
 constexpr std::string_view refusedFormats[] = {"concat", "dash", "imf", "vobsub", "sdp", "tty", "bin"};
 constexpr char SegmentFormats[] = "hls,mpegts,mov,aac,mp3,ac3,eac3";
 
+// A transport stream states no length for a block of timed data above 64 KB. libavformat would divide it at 200 KB.
+constexpr char LargestBlock[] = "33554432";
+
 bool IsBelow(const fs::path& file, const fs::path& directory) {
   std::error_code error;
   const fs::path relative = file.lexically_relative(fs::canonical(directory, error));
@@ -79,7 +82,7 @@ int FileInput::OpenDemuxer() {
   Demuxer::Request opening = {.url = "file:" + bytes->Location().path,
                               .io = io,
                               .format = request.format.c_str(),
-                              .options = {{"pattern_type", "none"}},
+                              .options = {{"pattern_type", "none"}, {"max_packet_size", LargestBlock}},
                               .mayOpen = [this](const char* url) { return MayOpen(url); },
                               .isInterrupted = request.isInterrupted,
                               .derivesTimes = true,
@@ -90,7 +93,10 @@ int FileInput::OpenDemuxer() {
   // frame a second it would give up before.
   if (request.format == "matroska" && !request.splice) opening.options["analyzeduration"] = "60000000"; // microseconds
   if (request.format == "hls")
-    opening.options = {{"format_whitelist", SegmentFormats}, {"live_start_index", "0"}, {"max_reload", "2"}};
+    opening.options = {{"format_whitelist", SegmentFormats},
+                       {"live_start_index", "0"},
+                       {"max_reload", "2"},
+                       {"seg_format_options", std::string("max_packet_size=") + LargestBlock}};
   return demuxer.Open(std::move(opening));
 }
 

@@ -67,6 +67,25 @@ TEST_F(Recordings, AnEncryptedOneNeedsItsKeyAndHasItsTagsAndMetadata) {
   EXPECT_NEAR(time, 0.5, 0.01);
 }
 
+TEST_F(Recordings, ALargeBlockOfTimedDataStaysInOnePiece) {
+  for (const char* name : {"a.ts", "a.m3u8", "a.mp4"}) {
+    SCOPED_TRACE(name);
+    ASSERT_EQ(recorder.Start(directory.File(name)), 0u);
+    recorder.Feed(0, 15);
+    std::vector<uint8_t> large(3 << 20);
+    for (size_t at = 0; at < large.size(); ++at) large[at] = uint8_t(at / 1000);
+    ORVA_SET_METADATA_SHARE_RECORD_DATA_BUFFER(recorder.number, large.data(), LengthOf(large), recorder.TimeOf(10), 0);
+    recorder.Feed(15, 15);
+    recorder.Stop();
+    Player player(directory.File(name));
+    ASSERT_GE(player.metadataPackets, 1u);
+    std::vector<uint8_t> read(large.size());
+    uint32_t size = LengthOf(read);
+    ASSERT_EQ(ORVA_GET_METADATA_FILE_DATA_BUFFER(player, player.metadataPackets - 1, read.data(), &size, nullptr), 0u);
+    EXPECT_TRUE(read == large) << size;
+  }
+}
+
 // A microphone may be switched on long after the camera, and what stands behind it must not come too early.
 TEST_F(Recordings, SoundThatBeginsLateStaysWithItsFramesInPlayersAndCopies) {
   for (const char* name : {"a.ts", "a.flv", "a.mp4"}) {
