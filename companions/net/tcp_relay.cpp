@@ -13,7 +13,6 @@ namespace orva::net {
 namespace {
 
 constexpr int StopCheckMs = 50;
-constexpr int ReceiveBufferBytes = 128 << 10; // a slow server must hold up the client soon
 
 bool IsSame(const sockaddr_in& a, const sockaddr_in& b) {
   return a.sin_addr.s_addr == b.sin_addr.s_addr && a.sin_port == b.sin_port;
@@ -45,7 +44,7 @@ TcpRelay::TcpRelay(std::string host, uint16_t port, std::string adapter, Millise
   sockaddr_in local{AF_INET, 0, {htonl(INADDR_LOOPBACK)}, {}};
   auto* address = reinterpret_cast<sockaddr*>(&local);
   socklen_t size = sizeof local;
-  setsockopt(listener, SOL_SOCKET, SO_RCVBUF, &ReceiveBufferBytes, sizeof ReceiveBufferBytes);
+  setsockopt(listener, SOL_SOCKET, SO_RCVBUF, &BufferBytes, sizeof BufferBytes);
   if (bind(listener, address, size) || listen(listener, SOMAXCONN) || getsockname(listener, address, &size)) return;
   localPort = ntohs(local.sin_port);
   thread = std::thread([this] { Serve(); });

@@ -12,6 +12,9 @@ namespace orva::net {
 
 class TcpRelay {
  public:
+  // Of each of the two sockets between the library and the relay. With more, a slow server would hold up nobody.
+  static constexpr int BufferBytes = 32 << 10;
+
   TcpRelay(std::string host, uint16_t port, std::string adapter, Milliseconds timeout,
            std::shared_ptr<LostPeer> lostPeer);
   ~TcpRelay(); // passes on what it has received, if the server takes it at once

@@ -311,7 +311,7 @@ ORVA_API uint32_t ORVA_GET_SESSION_BROADCAST_SERVER_PROPERTY(void* server, uint3
  * @param[out] isDelivering 1 when the network took the last packet; 0 before the first one and while a publisher
  *   has no server.
  * @param[out] bitRate The bit/s sent to all viewers in the last second.
- * @param[out] droppedPackets What viewers that fell behind have lost since the start.
+ * @param[out] droppedPackets What receivers that fell behind have lost since the start.
  * @return 0, or #ORVA_STATUS_INVALID_ARGUMENT. */
 ORVA_API uint32_t ORVA_GET_VIDEO_BROADCAST_SERVER_NETWORK_QOS_STATUS(void* server, uint32_t session,
                                                                      uint32_t* isDelivering, uint32_t* bitRate,

@@ -7,6 +7,7 @@ namespace orva::network {
 namespace {
 
 constexpr std::chrono::seconds MaxAge{5}, MaxAgeAtLowLatency{1};
+constexpr std::chrono::seconds MoreForSound{1}; // in which it leaves, once the frames in front of it are dropped
 // A new viewer's backlog must have capacity for the cache and for what comes while that is sent.
 constexpr size_t MaxCachedBytes = Backlog::MaxBytes * 7 / 8;
 // The sound of a frame begins a little before it: by its encoder's priming.
@@ -23,17 +24,47 @@ Backlog::Backlog(Session& session)
 
 void Backlog::Add(const SharedChunk& chunk) {
   const Clock::time_point now = Clock::now();
-  if (next < entries.size() && (bytes + CostOf(*chunk) > MaxBytes || now - entries[next].added > maxAge)) Drop();
+  MakeRoom(now);
   if (chunk->isStartPoint && state != State::Flowing) {
+    if (state != State::OnlySound) startTime = chunk->time;
     state = State::Flowing;
-    startTime = chunk->time;
   }
-  const bool isLate = state == State::Flowing && chunk->time + MostPriming < startTime;
+  const bool hasBegun = state == State::Flowing || state == State::OnlySound;
+  const bool isLate = hasBegun && chunk->time + MostPriming < startTime;
   if (isLate || !(tracks >> chunk->track & 1)) return;
-  if (state == State::Dropping) ++session.TrafficOf(chunk->track).droppedPackets;
-  if (state != State::Flowing) return;
-  entries.push_back({chunk, now});
-  bytes += CostOf(*chunk);
+  if (state == State::Dropping || (state == State::OnlySound && IsFrame(*chunk)))
+    ++session.TrafficOf(chunk->track).droppedPackets;
+  else if (hasBegun)
+    entries.push_back({chunk, now}), bytes += CostOf(*chunk);
+}
+
+// What waits is measured as it is, without what is to come: a raw frame may be larger than the limit.
+void Backlog::MakeRoom(Clock::time_point now) {
+  const auto isTooMuch = [&](const Entry& oldest, Clock::duration limit) {
+    return bytes > MaxBytes || now - oldest.added > limit;
+  };
+  for (auto frame = FirstFrame(); frame != entries.end() && isTooMuch(*frame, maxAge); frame = FirstFrame())
+    DropFrames(frame);
+  if (next < entries.size() && isTooMuch(entries[next], maxAge + MoreForSound)) Drop();
+}
+
+Backlog::Entries::iterator Backlog::FirstFrame() {
+  return std::find_if(entries.begin() + std::ptrdiff_t(next), entries.end(),
+                      [this](const Entry& entry) { return IsFrame(*entry.chunk); });
+}
+
+void Backlog::DropFrames(Entries::iterator first) {
+  const auto keyFrame = std::find_if(first + 1, entries.end(), [this](const Entry& entry) {
+    return IsFrame(*entry.chunk) && entry.chunk->isStartPoint;
+  });
+  if (keyFrame == entries.end()) state = State::OnlySound;
+  const auto sound = std::remove_if(first, keyFrame, [this](const Entry& entry) {
+    if (!IsFrame(*entry.chunk)) return false;
+    ++session.video.droppedPackets;
+    bytes -= CostOf(*entry.chunk);
+    return true;
+  });
+  entries.erase(sound, keyFrame);
 }
 
 SharedChunk Backlog::Take() {

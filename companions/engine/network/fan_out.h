@@ -1,5 +1,5 @@
 // A FanOut is one session in the form of one protocol, shared by any number of viewers. A viewer that falls behind
-// loses what waits for it and resumes at the next start point; it never holds up the others.
+// loses frames up to a key frame, and sound only where that is too much by itself; it never holds up the others.
 #pragma once
 
 #include "companions/engine/network/stream.h"
@@ -8,7 +8,7 @@
 
 namespace orva::network {
 
-// A Backlog has the chunks that wait for one viewer. It is not thread-safe.
+// A Backlog has the chunks that wait for one viewer, for some seconds at most. It is not thread-safe.
 class Backlog {
  public:
   static constexpr size_t MaxBytes = 3 << 20;
@@ -30,15 +30,21 @@ class Backlog {
     SharedChunk chunk;
     Clock::time_point added;
   };
+  using Entries = std::vector<Entry>;
+
+  void MakeRoom(Clock::time_point now);
+  bool IsFrame(const Chunk& chunk) const { return chunk.track == 0 && session.HasVideo(); }
+  Entries::iterator FirstFrame();
+  void DropFrames(Entries::iterator first); // up to the next key frame
 
   Session& session;
-  const Clock::duration maxAge;
-  std::vector<Entry> entries; // from `next` on; a deque would allocate as it moves along
+  const Clock::duration maxAge; // of frames
+  Entries entries;              // from `next` on; a deque would allocate as it moves along
   size_t next = 0, bytes = 0;
   int64_t startTime = 0; // what comes late from before it is left out
   SharedChunk preamble;  // the last that was taken
   uint32_t tracks = ~0u;
-  enum class State { New, Flowing, Dropping } state = State::New;
+  enum class State { New, Dropping, OnlySound, Flowing } state = State::New;
 };
 
 class Viewer;

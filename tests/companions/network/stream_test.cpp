@@ -1,6 +1,8 @@
 // This tests what lies in the streams: times, format changes, transport stream tables, and what a slow viewer loses.
 #include "companions/engine/network/stream.h"
 #include "companions/engine/network/audio_clock.h"
+#include "companions/net/blocking_tcp.h"
+#include "companions/net/tcp.h"
 #include "tests/companions/network/rig.h"
 #include "tests/support/process.h"
 
@@ -89,13 +91,15 @@ TEST(Wrap, RtpTimestampsAndReportsAgreeAfterAFullTurn) {
   EXPECT_EQ(after.second - before.second, uint32_t(Seconds * uint64_t(90000)));
 }
 
+const std::string AdtsHeader = "\xFF\xF1\x4C\x80\x0D\x1F\xFC"; // for 104 bytes
+
 // Feeds frames and sound, which comes so many frames before its own or after it.
-void FeedApart(const Sender& sender, int from, int to, int soundLead) {
-  std::vector<uint8_t> frame = {0xFF, 0xF1, 0x4C, 0x80, 0x0D, 0x1F, 0xFC}; // an ADTS header for 104 bytes
+void FeedApart(const Sender& sender, int from, int to, int soundLead, size_t frameBytes = 100) {
+  std::vector<uint8_t> frame(AdtsHeader.begin(), AdtsHeader.end());
   frame.resize(104);
   const auto blocksBefore = [](int number) { return std::max(number, 0) * 48000 / 30 / 1024; };
   for (int number = from; number < to; ++number) {
-    FeedFake(sender, number, number % 30 == 0);
+    FeedFake(sender, number, number % 30 == 0, frameBytes);
     for (int64_t block = blocksBefore(number + soundLead); block < blocksBefore(number + soundLead + 1); ++block)
       LUMSDK_NETWORK_SET_AUDIO_STREAM_BUFFER_EX(sender, 0, 0, frame.data(), uint32_t(frame.size()),
                                                 block * 1024 * TicksPerSecond / 48000);
@@ -201,6 +205,44 @@ TEST(StalledViewer, CostsLittleLosesWholeGopsAndHoldsUpNobody) {
   }
   EXPECT_LT(received, Frames / 2u);
   EXPECT_EQ(sender.DroppedFrames(), Frames + 1 - received);
+}
+
+// A link that is too narrow has room for the sound.
+TEST(SlowReceiver, LosesFramesButNoSound) {
+  for (const Kind kind : {Kind::TsOverTcp, Kind::TsOverTcpPassive}) {
+    const Sender sender(kind, {.audio = {audio::AacAdts}}, "tcp://127.0.0.1:PORT");
+    std::atomic<size_t> blocks = 0;
+    std::atomic<bool> hasBegun = false, isReading = false;
+    const auto onData = [&, end = std::string()](std::string_view bytes) mutable {
+      hasBegun = true;
+      isReading.wait(false);
+      end.append(bytes);
+      size_t at = 0;
+      for (size_t next; (next = end.find(AdtsHeader, at)) != end.npos; at = next + AdtsHeader.size()) ++blocks;
+      end.erase(0, std::max(at, end.size() - std::min(end.size(), AdtsHeader.size() - 1)));
+    };
+    net::EventLoop loop("receiver");
+    std::unique_ptr<net::TcpListener> listener;
+    std::unique_ptr<net::TcpConnection> connection;
+    const auto receive = [&](auto made) { (connection = std::move(made))->SetHandlers({.onData = onData}); };
+    if (kind == Kind::TsOverTcpPassive)
+      loop.Call([&] { listener = net::TcpListener::Open(loop, {"", sender.port}, receive); });
+    ASSERT_TRUE(LUMSDK_RUN(sender));
+    if (kind == Kind::TsOverTcp) {
+      net::BlockingTcp caller(10s, [] { return false; });
+      ASSERT_TRUE(caller.Connect("127.0.0.1", sender.port, ""));
+      loop.Call([&] { receive(net::TcpConnection::Adopt(loop, caller.Release())); });
+    }
+    int number = 0;
+    ASSERT_TRUE(WaitUntil([&] { return FeedFake(sender, 30 * number++, true), hasBegun.load(); }));
+    const uint32_t before = sender.DroppedFrames();
+    FeedApart(sender, 30 * number, 30 * number + 300, 0, 50'000);
+    EXPECT_TRUE(WaitUntil([&] { return sender.DroppedFrames() > before + 100; }));
+    isReading = true;
+    isReading.notify_all();
+    EXPECT_TRUE(WaitUntil([&] { return blocks == 300 * 48000 / 30 / 1024; }, 10s)) << blocks;
+    loop.Call([&] { listener.reset(), connection.reset(); });
+  }
 }
 
 // Browsers refuse a stored login together with "*".

@@ -9,7 +9,8 @@ namespace orva::network {
 namespace {
 
 // libavformat's RTMP protocol takes an FLV file, and the login from the URL. It gets a relay, and through that the
-// server, which still sees its real name, as does the check of its certificate.
+// server, which still sees its real name, as does the check of its certificate. What waits between the two can't be
+// dropped any more.
 class RtmpUplink : public Uplink {
  public:
   explicit RtmpUplink(const UplinkSettings& settings)
@@ -28,6 +29,7 @@ class RtmpUplink : public Uplink {
     application.query.clear();
     LibavOptions options = SecureOptions();
     options["tcp_nodelay"] = "1";
+    options["send_buffer_size"] = std::to_string(net::TcpRelay::BufferBytes);
     options["rtmp_tcurl"] = application.WithoutLogin();
     options["verifyhost"] = application.host;
     net::Url local = settings.url;
