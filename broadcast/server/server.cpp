@@ -59,7 +59,8 @@ Status CAVShareBroadcastManager::StartBroadcast(const char* key) {
   if (const Status failure = OpenRun(*run)) return BlameLimits(failure);
   if (!Install(run)) return Fail(status::WrongState, "another thread has started or destroyed the server meanwhile");
   // A publisher blocks here until it has connected. A stop on another thread interrupts it.
-  const bool isRunning = LUMSDK_RUN(run->sender);
+  const bool isRunning =
+      std::ranges::all_of(sessions, &CAVShareBroadcaster::CanSendFedAudio) && LUMSDK_RUN(run->sender);
   OpenInputs(run);
   if (!std::ranges::all_of(run->sessions,
                            [](const auto& session) { return !session || session->feed.StartThreads(); })) {

@@ -80,6 +80,14 @@ uint32_t Protocol::AudioFormatFor(uint32_t wanted) const {
   return wanted;
 }
 
+// Both forms of AAC are taken everywhere. PCM is no codec of packets: a host that has set it leaves the choice to the
+// protocol, and a protocol that takes PCM is fed with it, whatever was set.
+bool Protocol::CarriesPacketsOf(uint32_t audioFormat) const {
+  const uint32_t sent = AudioFormatFor(audioFormat);
+  const auto isAac = [](uint32_t format) { return format == audio::Aac || format == audio::AacAdts; };
+  return sent == audioFormat || (isAac(sent) && isAac(audioFormat)) || audioFormat == audio::Pcm || sent == audio::Pcm;
+}
+
 EngineHandle CreateSender(const ServerSettings& settings, uint32_t number, const std::string& key) {
   const Protocol& protocol = ProtocolOf(settings.type);
   const NetworkSenderRecord record = {.kind = KindOf(settings),

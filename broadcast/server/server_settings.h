@@ -42,6 +42,8 @@ struct Protocol {
 
   bool CarriesTransportStream() const { return audioRule == AudioRule::TransportStream; }
   uint32_t AudioFormatFor(uint32_t wanted) const;
+  // An encoder makes what AudioFormatFor returns. Packets that the host feeds stay as they are.
+  bool CarriesPacketsOf(uint32_t audioFormat) const;
 };
 const Protocol& ProtocolOf(ServerType type);
 

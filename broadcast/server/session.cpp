@@ -77,6 +77,15 @@ Status CAVShareBroadcaster::StartBroadcast(EngineHandle sender, std::shared_ptr<
   return status::Success;
 }
 
+bool CAVShareBroadcaster::CanSendFedAudio() const {
+  const FeedSettings settings = Settings();
+  const bool sendsWhatIsFed = settings.flags.HasAny(ORVA_BROADCAST_FLAG_NETWORK) && !settings.flags.Encodes();
+  if (!sendsWhatIsFed || !settings.Tracks() || ProtocolOf(server.type).CarriesPacketsOf(settings.audio.hostFormat))
+    return true;
+  WriteLog("Session %d: the protocol can't carry packets of audio format %d", index, settings.audio.hostFormat);
+  return false;
+}
+
 // The getters report the raw format from now on.
 void CAVShareBroadcaster::ForceRawVideo() {
   VideoProperties properties = GetVideoProperty();

@@ -132,8 +132,9 @@ Status FeedOwner::SetAudioMxProperty(AudioProperties properties) {
   if (!IsInRange("the number of tracks", properties.tracks, 0, MaxTracks)) return status::InvalidArgument;
   const bool setsEncoders = properties.tracks > 0;
   const std::lock_guard guard(lock);
-  if (!setsEncoders || properties.encoderFormat == Keep) properties.encoderFormat = audio.encoderFormat;
+  if (!setsEncoders || properties.encoderFormat == Keep) properties.encoderFormat = audio.hostFormat;
   if (!setsEncoders || properties.bitRate == Keep) properties.bitRate = audio.bitRate;
+  properties.hostFormat = properties.encoderFormat;
   AdaptAudio(&properties);
   if (!IsInRange("the audio format", properties.encoderFormat, 0, audio::G726)) return status::InvalidArgument;
   audio = properties;

@@ -47,6 +47,7 @@ struct AudioProperties {
   uint32_t encoderFormat = audio::Pcm;
   uint32_t bitRate = 0;
   PcmFormat format;
+  uint32_t hostFormat = audio::Pcm; // what the host has set; `encoderFormat` is what the output takes instead
 };
 
 struct FeedSettings {

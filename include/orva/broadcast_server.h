@@ -191,7 +191,8 @@ ORVA_API uint32_t ORVA_GET_VIDEO_BROADCAST_SERVER_DYNAMIC_PROPERTY_EX(void* serv
  * @param server,session The server, and its session from 0.
  * @param encoderType No effect: audio is always encoded in software.
  * @param encoderFormat #ORVA_AUDIO_AAC_ADTS or another `ORVA_AUDIO_...`; #ORVA_KEEP leaves it. A protocol that
- *   can't carry it gets its own, which the getters report.
+ *   can't carry it gets its own, which the getters report. Without #ORVA_BROADCAST_FLAG_ENCODE nothing makes that, so
+ *   the start is refused.
  * @param channels,bits,sampleRate Of the PCM that is fed: channels, bits of a sample, and Hz. For what each codec
  *   takes see @ref encoder_settings.
  * @return #ORVA_STATUS_INVALID_ARGUMENT also for an unknown format that the protocol doesn't replace. */

@@ -120,6 +120,22 @@ TEST(BroadcastControl, EachProtocolGetsAnAudioFormatThatItCarries) {
   }
 }
 
+TEST(BroadcastControl, PacketsOfAnAudioCodecThatTheProtocolLacksAreRefusedAtTheStart) {
+  const Server::Create rtmp = [](Server& s) {
+    return ORVA_CREATE_BROADCAST_RTMP_SERVER(5, 1, &s.handle, "", "", s.port, 0, "", "");
+  };
+  const std::tuple<Server::Create, uint32_t, uint32_t, uint32_t> cases[] = {
+      {rtmp, ORVA_BROADCAST_FLAG_NETWORK, ORVA_AUDIO_MP3, ORVA_STATUS_REFUSED},
+      {Server::Hls, ORVA_BROADCAST_FLAG_NETWORK, ORVA_AUDIO_OPUS, ORVA_STATUS_REFUSED},
+      {rtmp, ORVA_BROADCAST_FLAG_NETWORK, ORVA_AUDIO_AAC, 0},
+      {rtmp, Encoded, ORVA_AUDIO_MP3, 0}, // the encoder makes AAC
+      {rtmp, ORVA_BROADCAST_FLAG_NETWORK | ORVA_BROADCAST_FLAG_VIDEO_ONLY, ORVA_AUDIO_MP3, 0}};
+  for (const auto& [create, flags, audio, status] : cases) {
+    Server server(create, {.flags = flags, .audio = audio});
+    EXPECT_EQ(server.Start(), status) << flags << " " << audio;
+  }
+}
+
 TEST(BroadcastControl, AStartThatFailsSaysWhy) {
   const std::pair<SessionFormat, uint32_t> faults[] = {
       {{.flags = Encoded | ORVA_BROADCAST_FLAG_VIDEO_ONLY | ORVA_BROADCAST_FLAG_AUDIO_ONLY}, Invalid},
