@@ -122,9 +122,9 @@ Status AudioInput::Take(uint32_t track, PcmBytes pcm, double time, bool isMixed)
     timer.NoteInput(*stamp, duration);
     const std::lock_guard guard(timerLock);
     // Nothing may add up over many pauses.
-    const int64_t paused = parts.stamper.PausedTime();
-    const int64_t jitter = std::exchange(its.pausedTime, paused) == paused ? TicksPerSecond / 20 : 0;
-    its.forTimer.Append(pcm, stamp->time, jitter, format);
+    const std::optional<int64_t> behindClock = parts.stamper.TimeBehindClock();
+    const bool isBehindPause = std::exchange(its.behindClock, behindClock) != behindClock;
+    its.forTimer.Append(pcm, stamp->time, isBehindPause ? 0 : TicksPerSecond / 20, format);
   }
   return Accepted();
 }

@@ -49,7 +49,7 @@ class AudioInput {
     MixedTimes mixedTimes;
     EarlySound earlySound;
     TimedPcm forTimer; // under timerLock
-    int64_t pausedTime = 0;
+    std::optional<int64_t> behindClock = 0;
     AudioTrack encoding; // on the thread that sets the pace
   };
 

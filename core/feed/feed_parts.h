@@ -35,8 +35,10 @@ class Stamper {
   // Returns the time that callbacks and overlays would see, and counts nothing as fed. It is empty during a pause.
   virtual std::optional<double> ReportedTime(double hostTime) const = 0;
   virtual bool IsPaused() const = 0;
-  virtual int64_t PausedTime() const { return 0; } // of all pauses that have ended
-  virtual bool HasBegun() const = 0;               // something has been stamped for the output
+  // For timers: so far the stamps have fallen behind the media clock, by the pauses. It is empty until the first input
+  // behind a pause has come.
+  virtual std::optional<int64_t> TimeBehindClock() const { return 0; }
+  virtual bool HasBegun() const = 0; // something has been stamped for the output
 };
 
 // The observer is called on whichever thread carries the data. A result of true is a veto: the packet is not written,

@@ -38,11 +38,14 @@ void FeedTimer::NoteInput(const Stamp& stamp, int64_t duration) {
 }
 
 std::optional<Stamp> FeedTimer::StampTick(double time) {
-  const bool isPaused = stamper.IsPaused();
-  const double due = time * TicksPerSecond - double(stamper.PausedTime());
+  const std::optional<int64_t> behindClock = stamper.TimeBehindClock();
   const std::lock_guard guard(lock);
-  if (isPaused) wasPaused = true;
-  if (isPaused || !origin) return std::nullopt;
+  if (!origin) return std::nullopt;
+  if (!behindClock) {
+    wasPaused = true;
+    return std::nullopt;
+  }
+  const double due = time * TicksPerSecond - double(*behindClock);
   if (std::exchange(wasPaused, false)) ++section;
   if (!firstDue) firstDue = due;
   if (std::llround((due - *firstDue) / period) < int64_t(stampedTicks)) return std::nullopt;

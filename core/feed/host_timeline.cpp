@@ -68,6 +68,7 @@ void HostTimeline::Resume(uint64_t now) {
   if (!pauseStart) return;
   const int64_t pause = int64_t(now - *pauseStart);
   pausedTime += pause;
+  behindClock += pause;
   usualLead -= pause;
   pauseStart.reset();
   if (seamTolerance) awaitsLeader = true;
@@ -79,9 +80,9 @@ bool HostTimeline::IsPaused() const {
   return pauseStart.has_value();
 }
 
-int64_t HostTimeline::PausedTime() const {
+std::optional<int64_t> HostTimeline::TimeBehindClock() const {
   const std::lock_guard guard(lock);
-  return pausedTime;
+  return pauseStart || awaitsLeader ? std::nullopt : std::optional(behindClock);
 }
 
 bool HostTimeline::HasBegun() const {
@@ -150,7 +151,10 @@ std::optional<Stamp> HostTimeline::Place(uint32_t stream, double hostTime, int64
     return PlaceBefore(*pause, stream, reading, duration);
   if (pauseStart) return std::nullopt;
   if (reading.isHostClock) hasHostTimes.set(stream);
-  if (isArmed && awaitsLeader && canBegin) BeginSection(reading);
+  if (isArmed && awaitsLeader && canBegin) {
+    BeginSection(reading);
+    behindClock = reading.now - sectionTime;
+  }
   Stamp stamp = {.time = reading.isHostClock ? uint64_t(reading.time) : 0,
                  .hostTime = double(reading.time - pausedTime) / TicksPerSecond};
   if (stream == Video && canBegin) awaitsKeyFrame = false;

@@ -37,7 +37,7 @@ class HostTimeline : public Stamper {
   std::optional<Stamp> StampEarlyAudio(uint32_t track, uint64_t time, uint64_t first) const override;
   std::optional<double> ReportedTime(double hostTime) const override;
   bool IsPaused() const override;
-  int64_t PausedTime() const override;
+  std::optional<int64_t> TimeBehindClock() const override;
   bool HasBegun() const override;
 
  private:
@@ -100,7 +100,8 @@ class HostTimeline : public Stamper {
   bool awaitsKeyFrame = false; // after a pause; every raw frame counts as one
   uint32_t section = 0;
   std::optional<uint64_t> pauseStart;
-  int64_t pausedTime = 0;
+  int64_t pausedTime = 0;            // on the clock that stamps the leading stream
+  int64_t behindClock = 0;           // of the line, at its latest start or pause
   std::vector<CutOut> cutOuts;       // the latest ones
   int64_t framesEnd = 0;             // on the host's clock; 0: it has not stamped the latest frame
   std::optional<int64_t> offsets[2]; // from the media clock and from the host's clock to the line

@@ -364,6 +364,27 @@ TEST(Timestamps, AMediumThatIsFedLateIsHeardAndSeenInItsPlace) {
     }
 }
 
+TEST(Timestamps, ATimerMakesUpForNoClockThatIsSetInAPause) {
+  const TemporaryDirectory directory;
+  for (const double step : {-3600, 3600}) {
+    Recorder recorder(7, {.audio = ORVA_AUDIO_PCM});
+    recorder.toneFrame = 0;
+    std::atomic<int> blocks = 0;
+    recorder.On(ORVA_REGISTER_AUDIO_SHARE_RECORD_CALLBACK, [&](auto...) { ++blocks; });
+    ASSERT_EQ(recorder.Start(directory.File("a.mov"), Threaded | ORVA_RECORD_AUDIO_TIMER), 0u);
+    recorder.firstTime = 1e6;
+    recorder.Feed(0, 15);
+    ASSERT_TRUE(WaitUntil([&] { return blocks > 10; }));
+    ORVA_PAUSE_SHARE_RECORD(recorder.number);
+    ORVA_RESUME_SHARE_RECORD(recorder.number);
+    recorder.firstTime += step;
+    recorder.Feed(15, 15);
+    ASSERT_TRUE(WaitUntil([&, before = blocks.load()] { return blocks > before + 10; })) << step;
+    recorder.Stop();
+    EXPECT_LT(ReadMediaFile(directory.File("a.mov")).audio.at(0).Seconds(), 60) << step;
+  }
+}
+
 TEST(Timestamps, AGapInSoundWithoutVideoIsSilence) {
   const TemporaryDirectory directory;
   Recorder recorder(7, {.audio = ORVA_AUDIO_PCM});
