@@ -40,18 +40,25 @@ void TimedPcm::Append(PcmBytes pcm, uint64_t time, int64_t jitter, const PcmForm
   store.Append(pcm, format);
 }
 
-// Sound that has come late goes on at once.
 void TimedPcm::Take(std::span<uint8_t> block, uint64_t time, const PcmFormat& format) {
+  constexpr int64_t Unnoticed = TicksPerSecond / 20;
+  const int64_t lateness = int64_t(time - begin);
+  if (lateness > Unnoticed && lateness + DurationOf(block.size(), format) <= Duration(format))
+    DropFirst(BytesIn(lateness, format), format);
   std::ranges::fill(block, SilenceByte(format));
   const int64_t early = store.Held().empty() ? 0 : int64_t(begin - time);
   if (early > 0)
     block = block.subspan(std::min(BytesIn(std::min(early, DurationOf(block.size(), format)), format), block.size()));
   const PcmBytes held = store.Held().first(std::min(block.size(), store.Held().size()));
   std::ranges::copy(held, block.begin());
-  const uint64_t taken = held.size() * uint64_t(TicksPerSecond) + remainder;
+  DropFirst(held.size(), format);
+}
+
+void TimedPcm::DropFirst(size_t length, const PcmFormat& format) {
+  const uint64_t taken = length * uint64_t(TicksPerSecond) + remainder;
   begin += taken / BytesPerSecond(format);
   remainder = taken % BytesPerSecond(format);
-  store.DropFirst(held.size());
+  store.DropFirst(length);
 }
 
 Status PcmConverter::Convert(PcmBytes* pcm, const PcmFormat& source, const PcmFormat& wanted) {

@@ -48,7 +48,8 @@ class PcmStore {
   size_t first = 0; // What lies before `first` is used up.
 };
 
-// A TimedPcm is such a queue whose sound is taken by its time. What is missing is silence.
+// A TimedPcm is such a queue whose sound is taken by its time. What is missing is silence. What comes too late goes on
+// at once, until the sound of the time has come, too.
 class TimedPcm {
  public:
   // Sound whose time is off by more than `jitter` comes behind a gap, or overlaps what is there already.
@@ -57,6 +58,8 @@ class TimedPcm {
   int64_t Duration(const PcmFormat& format) const { return DurationOf(store.Held().size(), format); }
 
  private:
+  void DropFirst(size_t length, const PcmFormat& format);
+
   PcmStore store;
   uint64_t begin = 0;
   uint64_t remainder = 0; // of a tick behind `begin`, times the bytes per second: over days, it adds up

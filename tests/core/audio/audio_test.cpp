@@ -167,6 +167,23 @@ TEST(TimedPcm, IsTakenByItsTimeHoweverManyGapsAndOverlapsThereAre) {
   }
 }
 
+// The host stands still for half a second, and then brings what it owes. Its stamps are right all the time.
+TEST(TimedPcm, IsInItsPlaceAgainBehindAStall) {
+  constexpr orva::PcmFormat Format = {1, 8, 1000}; // a byte is a millisecond
+  constexpr int64_t HeadStart = 80, Tick = 20, Block = 40;
+  orva::TimedPcm sound;
+  std::vector<uint8_t> taken(Tick);
+  for (int64_t now = 0, fed = 0; now < 3000; now += Tick) {
+    for (; fed <= now && (now < 1000 || now >= 1500); fed += Block)
+      sound.Append(std::vector<uint8_t>(Block, uint8_t(fed / Block)), uint64_t(fed * orva::TicksPerMillisecond), 0,
+                   Format);
+    if (now < HeadStart) continue;
+    sound.Take(taken, uint64_t((now - HeadStart) * orva::TicksPerMillisecond), Format);
+    const bool isStill = now >= 1000 && now < 1500;
+    ASSERT_TRUE(isStill || taken[0] == (now - HeadStart) / Block) << now;
+  }
+}
+
 // A frame lasts a third of a tick longer than a whole number of them. Here that would add up to 0.1 s.
 TEST(TimedPcm, HasNoGapThatComesFromRounding) {
   constexpr orva::PcmFormat Format = {1, 8, 48000};
