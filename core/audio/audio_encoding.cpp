@@ -34,11 +34,12 @@ void AudioEncoding::JudgeLateSound(const Stamp& next) {
   constexpr int64_t Settling = TicksPerSecond / 4, MostOwed = 60 * TicksPerSecond;
   const int64_t heard = DurationOf(late.pcm.size(), format), gap = int64_t(late.first.time - end.time);
   const int64_t surplus = heard - int64_t(next.time - late.first.time);
-  if (surplus > late.surplus) late.surplus = surplus, late.steadySince = next.time;
+  const bool stoodStillAgain = int64_t(next.time - late.latest.time) >= Settling;
+  if (surplus > late.surplus || stoodStillAgain) late.surplus = surplus, late.steadySince = next.time;
   const bool isOver = next.section != late.first.section || next.time < late.latest.time || heard > MostOwed;
-  const bool isPaidBack = surplus >= gap - TicksPerMillisecond, hasPaused = surplus < late.surplus - ShortestStall;
+  const bool isPaidBack = surplus >= gap - TicksPerMillisecond, wasAlone = surplus < -ShortestStall;
   const bool isSteady = int64_t(next.time - late.steadySince) >= Settling;
-  if (isOver || isPaidBack || hasPaused || isSteady) EncodeLateSound(std::max(next.time, late.latest.time));
+  if (isOver || isPaidBack || wasAlone || isSteady) EncodeLateSound(std::max(next.time, late.latest.time));
 }
 
 void AudioEncoding::EndLateSound() {

@@ -564,10 +564,11 @@ constexpr Way ways[] = {
     {"received -> segments", Record<Received, 2 * Second>},
 };
 
-// This fails as yet: a host without stamps stands still again while it still brings what it owes. The list only
-// shrinks.
+// This fails as yet: a host without stamps stands still again before it has brought much of what it owes, or has lost
+// some of that. The list only shrinks.
 bool IsKnown(const std::string& way, const std::string& interruptions, int64_t distance) {
   return way == "fed now -> file" && distance < Second && interruptions.starts_with("long stall") &&
+         interruptions != "long stall, stall" &&
          interruptions.find("stall", interruptions.find(',')) != std::string::npos;
 }
 
