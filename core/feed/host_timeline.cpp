@@ -243,9 +243,10 @@ void HostTimeline::BeginSection(const Reading& reading) {
     firstTime = sectionTime = OnLine(reading);
     return;
   }
-  const int64_t gap = OnLine(reading) + newestShift - EndOfRecorded();
+  const int64_t shift = reading.isHostClock ? newestShift : 0;
+  const int64_t gap = OnLine(reading) + shift - EndOfRecorded();
   if (std::abs(gap) > *seamTolerance) pausedTime += gap, usualLead -= gap;
-  sectionTime = OnLine(reading) + newestShift;
+  sectionTime = OnLine(reading) + shift;
   if (cutOuts.empty() || cutOuts.back().end != NoEnd) return;
   cutOuts.back().end = reading.time;
   cutOuts.back().begin = std::min(cutOuts.back().begin, reading.time); // nothing is cut out of a clock that stood still
@@ -261,6 +262,7 @@ int64_t HostTimeline::WithoutStepBack(uint32_t stream, const Reading& reading, b
   }
   // Devices count from 0.0 again after each loss of signal. That reads as "now", and the next stamp goes on from there.
   clock.arrival = reading.now;
+  clock.section = section;
   if (!reading.isHostClock) return std::max<int64_t>(time, time < latest[stream] ? ends[stream] : 0);
   return std::clamp<int64_t>(time + clock.shift, 0, Latest);
 }
@@ -270,7 +272,7 @@ int64_t HostTimeline::WithoutStepBack(uint32_t stream, const Reading& reading, b
 // sync.
 int64_t HostTimeline::ChooseShift(uint32_t stream, int64_t time, int64_t now, bool canBegin) {
   HostClock& clock = clocks[stream];
-  if (std::exchange(clock.section, section) != section) {
+  if (clock.section != section) {
     // Video that counts from 0 beside audio with the time of day: each has a clock of its own.
     const int64_t first = time + newestShift;
     if (first < firstTime - SameClock || first > std::max(now + usualLead, ends[stream]) + SameClock)
