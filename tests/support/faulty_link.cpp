@@ -64,26 +64,32 @@ void FaultyLink::Set(const LinkFaults& changed) {
   faults = changed;
 }
 
-void FaultyLink::Take(std::vector<uint8_t> packet, Packets& underWay) {
-  constexpr std::chrono::milliseconds Late{15};
+void FaultyLink::Take(std::vector<uint8_t> packet, Direction& direction) {
+  constexpr std::chrono::milliseconds Late{15}, LongestQueue{200};
   const auto happens = [this](double percent) { return std::uniform_real_distribution(0.0, 100.0)(random) < percent; };
   const std::lock_guard guard(lock);
   if (faults.isDown || happens(faults.loss)) return;
-  const auto due = Clock::now() + std::chrono::milliseconds(faults.delay);
-  underWay.emplace(happens(faults.reorder) ? due + Late : due, std::move(packet));
+  auto due = Clock::now();
+  if (faults.rate) {
+    if (direction.busyUntil > due + LongestQueue) return;
+    due = direction.busyUntil =
+        std::max(due, direction.busyUntil) + std::chrono::microseconds(packet.size() * 8000 / size_t(faults.rate));
+  }
+  due += std::chrono::milliseconds(faults.delay);
+  direction.packets.emplace(happens(faults.reorder) ? due + Late : due, std::move(packet));
 }
 
 void FaultyLink::Forward(std::stop_token stop) {
-  Packets underWay[2]; // by the tap that they go to
+  Direction directions[2]; // by the tap that they go to
   std::vector<uint8_t> buffer(65536);
   while (!stop.stop_requested()) {
     pollfd ready[] = {{taps[0], POLLIN, 0}, {taps[1], POLLIN, 0}};
-    const bool isIdle = underWay[0].empty() && underWay[1].empty();
+    const bool isIdle = directions[0].packets.empty() && directions[1].packets.empty();
     poll(ready, std::size(ready), isIdle ? 10 : 1);
     for (const int from : {0, 1}) {
       for (ssize_t size; (size = read(taps[from], buffer.data(), buffer.size())) > 0;)
-        Take({buffer.begin(), buffer.begin() + size}, underWay[!from]);
-      Packets& arriving = underWay[from];
+        Take({buffer.begin(), buffer.begin() + size}, directions[!from]);
+      auto& arriving = directions[from].packets;
       while (!arriving.empty() && arriving.begin()->first <= Clock::now()) {
         const std::vector<uint8_t> packet = std::move(arriving.extract(arriving.begin()).mapped());
         if (write(taps[from], packet.data(), packet.size()) < 0) continue; // the other host has no room

@@ -18,6 +18,7 @@ struct LinkFaults {
   double loss = 0;     // percent that get lost
   double reorder = 0;  // percent that come 15 ms later than the others
   bool isDown = false; // nothing passes
+  int rate = 0;        // the kbit/s that fit through, if not 0; 0.2 s of packets wait for that, and more are lost
 };
 
 class FaultyLink {
@@ -35,9 +36,12 @@ class FaultyLink {
 
  private:
   using Clock = std::chrono::steady_clock;
-  using Packets = std::multimap<Clock::time_point, std::vector<uint8_t>>; // by the time when they arrive
+  struct Direction {
+    std::multimap<Clock::time_point, std::vector<uint8_t>> packets; // by the time when they arrive
+    Clock::time_point busyUntil;
+  };
   void Forward(std::stop_token stop);
-  void Take(std::vector<uint8_t> packet, Packets& underWay);
+  void Take(std::vector<uint8_t> packet, Direction& direction);
 
   const int home;
   int hosts[2] = {-1, -1}, taps[2] = {-1, -1};

@@ -12,8 +12,8 @@ namespace {
 
 class LibavUplink : public Uplink {
  public:
-  LibavUplink(const UplinkSettings& settings, std::string url, LibavOptions options, size_t writeBytes)
-      : settings(settings), url(std::move(url)), options(std::move(options)), writeBytes(writeBytes) {}
+  LibavUplink(const UplinkSettings& settings, std::string url, LibavOptions options)
+      : settings(settings), url(std::move(url)), options(std::move(options)) {}
 
   ~LibavUplink() override {
     if (!hasFailed) SetDeadline();
@@ -32,13 +32,9 @@ class LibavUplink : public Uplink {
   }
 
   bool Write(const Chunk& chunk) override {
-    for (Bytes rest = AsBytes(chunk.bytes); !rest.empty() && !io->error;) {
-      const size_t size = std::min(rest.size(), writeBytes);
-      SetDeadline();
-      avio_write(io, rest.data(), int(size));
-      avio_flush(io);
-      rest = rest.subspan(size);
-    }
+    SetDeadline();
+    avio_write(io, AsBytes(chunk.bytes).data(), int(chunk.bytes.size()));
+    avio_flush(io);
     return Check(io->error, "lost the connection to");
   }
 
@@ -57,7 +53,6 @@ class LibavUplink : public Uplink {
   const UplinkSettings& settings;
   const std::string url;
   const LibavOptions options;
-  const size_t writeBytes;
   AVIOContext* io = nullptr;
   std::chrono::steady_clock::time_point deadline;
   bool hasFailed = false;
@@ -65,9 +60,8 @@ class LibavUplink : public Uplink {
 
 } // namespace
 
-std::unique_ptr<Uplink> CreateLibavUplink(const UplinkSettings& settings, std::string url, LibavOptions options,
-                                          size_t writeBytes) {
-  return std::make_unique<LibavUplink>(settings, std::move(url), std::move(options), writeBytes);
+std::unique_ptr<Uplink> CreateLibavUplink(const UplinkSettings& settings, std::string url, LibavOptions options) {
+  return std::make_unique<LibavUplink>(settings, std::move(url), std::move(options));
 }
 
 } // namespace orva::network

@@ -31,8 +31,7 @@ struct PublisherSetup {
 };
 std::unique_ptr<Sender> CreatePublisher(const SenderContext& context, PublisherSetup setup);
 
-// Makes an uplink through one of libavformat's protocols. It gets at most `writeBytes` at a time.
-std::unique_ptr<Uplink> CreateLibavUplink(const UplinkSettings& settings, std::string url, LibavOptions options,
-                                          size_t writeBytes = SIZE_MAX);
+// Makes an uplink through one of libavformat's protocols.
+std::unique_ptr<Uplink> CreateLibavUplink(const UplinkSettings& settings, std::string url, LibavOptions options);
 
 } // namespace orva::network

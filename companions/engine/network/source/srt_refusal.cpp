@@ -1,15 +1,12 @@
 #include "companions/engine/network/source/srt_refusal.h"
 
+#include "companions/engine/network/srt/srt_socket.h"
 #include "companions/log.h"
 #include "companions/net/resolve.h"
-#include "companions/net/url.h"
 
 #include <algorithm>
-#include <thread>
 
-#include <netdb.h>
 #include <srt/access_control.h>
-#include <srt/srt.h>
 
 namespace orva::source {
 namespace {
@@ -27,45 +24,6 @@ constexpr RefusalRow refusals[] = {{SRT_REJ_BADSECRET, network_status::Unauthori
 
 constexpr std::chrono::seconds ConnectLimit{3}; // libsrt's
 
-class Caller {
- public:
-  Caller() {
-    srt_startup();
-    socket = srt_create_socket();
-    constexpr bool Blocks = false;
-    srt_setsockflag(socket, SRTO_RCVSYN, &Blocks, sizeof Blocks);
-  }
-  ~Caller() {
-    srt_close(socket);
-    srt_cleanup();
-  }
-  Caller(const Caller&) = delete;
-  Caller& operator=(const Caller&) = delete;
-
-  // As in libavformat, the URL's value goes before the given one, and has '+' for a blank.
-  bool Set(SRT_SOCKOPT option, const net::Url& url, std::string_view name, std::string value = "") {
-    if (const auto written = net::QueryValue(url.query, name)) std::ranges::replace(value = *written, '+', ' ');
-    return value.empty() || srt_setsockflag(socket, option, value.data(), int(value.size())) == 0;
-  }
-
-  // Returns the reason of the refusal, if there is one.
-  int Call(const std::string& address, uint16_t port, const std::function<bool()>& isClosed) {
-    addrinfo *found = nullptr, hints{};
-    hints.ai_socktype = SOCK_DGRAM;
-    if (getaddrinfo(address.c_str(), std::to_string(port).c_str(), &hints, &found)) return SRT_REJ_UNKNOWN;
-    srt_connect(socket, found->ai_addr, int(found->ai_addrlen));
-    freeaddrinfo(found);
-    const auto deadline = Clock::now() + ConnectLimit;
-    while (srt_getsockstate(socket) == SRTS_CONNECTING && srt_getrejectreason(socket) == SRT_REJ_UNKNOWN &&
-           Clock::now() < deadline && !isClosed())
-      std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    return srt_getrejectreason(socket);
-  }
-
- private:
-  SRTSOCKET socket;
-};
-
 } // namespace
 
 int32_t AskForSrtRefusal(const InputRequest& request, Clock::duration attempt) {
@@ -74,11 +32,13 @@ int32_t AskForSrtRefusal(const InputRequest& request, Clock::duration attempt) {
   const std::vector<std::string> addresses = net::ResolveAddresses(url->host);
   if (attempt >= int(addresses.size()) * ConnectLimit) return 0; // none of them has answered
   for (const std::string& address : addresses) {
-    Caller caller;
-    if (request.isClosed() || !caller.Set(SRTO_PASSPHRASE, *url, "passphrase", request.srt.passphrase) ||
-        !caller.Set(SRTO_STREAMID, *url, "streamid"))
+    const network::SrtCall call;
+    network::SrtSocket caller;
+    const std::string& passphrase = request.srt.passphrase;
+    if (request.isClosed() || !(passphrase.empty() || caller.Set(SRTO_PASSPHRASE, std::string_view(passphrase))) ||
+        !caller.SetFrom(url->query) || caller.Call(address, url->port, request.isClosed))
       return 0;
-    const int reason = caller.Call(address, url->port, request.isClosed);
+    const int reason = srt_getrejectreason(caller);
     const auto row = std::ranges::find(refusals, reason, &RefusalRow::reason);
     if (row == std::end(refusals)) continue;
     CompanionLog("NetworkSource( SRT ) FAIL!! %s", row->text);

@@ -1,13 +1,15 @@
 #include "companions/engine/network/srt/srt_senders.h"
 
 #include "companions/engine/network/publisher.h"
-#include "companions/engine/network/srt/srt_library.h"
+#include "companions/engine/network/srt/srt_socket.h"
 #include "companions/engine/network/ts/ts_packager.h"
 #include "companions/engine/network/viewers.h"
 #include "companions/log.h"
+#include "companions/net/resolve.h"
+
+#include <thread>
 
 #include <netdb.h>
-#include <srt/srt.h>
 
 namespace orva::network {
 namespace {
@@ -31,20 +33,27 @@ bool HasValidSettings(const SenderSettings& settings) {
   return !obstacle;
 }
 
-int OverheadPercent(const SenderSettings& settings) {
-  return int(std::clamp(settings.srtOverheadPercent, MinOverheadPercent, MaxOverheadPercent));
+// Callers that are accepted inherit this from their listener.
+bool Configure(SrtSocket& socket, const SenderSettings& settings) {
+  constexpr int64_t RelativeToInput = 0;
+  const auto overhead = int(std::clamp(settings.srtOverheadPercent, MinOverheadPercent, MaxOverheadPercent));
+  return socket.Set(SRTO_SNDBUF, int(Backlog::MaxBytes)) && socket.Set(SRTO_RCVBUF, ReceiveBufferBytes) &&
+         (!settings.srtLatencyMs || socket.Set(SRTO_LATENCY, int(settings.srtLatencyMs))) &&
+         (!settings.srtOverheadPercent ||
+          (socket.Set(SRTO_MAXBW, RelativeToInput) && socket.Set(SRTO_MININPUTBW, LeastPacedRate) &&
+           socket.Set(SRTO_OHEADBW, overhead))) &&
+         (settings.key.empty() || socket.Set(SRTO_PASSPHRASE, std::string_view(settings.key)));
 }
 
 class SrtViewer : public SocketViewer {
  public:
   SrtViewer(FanOut& source, SRTSOCKET socket, uint64_t owner)
       : SocketViewer(source), owner(owner), socket(socket), catchUp(source) {}
-  ~SrtViewer() override { srt_close(socket); }
 
-  bool HasGone() const { return srt_getsockstate(socket) != SRTS_CONNECTED; }
+  bool HasGone() const { return !socket.IsConnected(); }
   net::Place PlaceHeld() const { return {net::Place::Use::Stream, owner, since}; }
   void Resume() {
-    SendRest();
+    socket.Send(rest);
     Flush();
   }
 
@@ -54,23 +63,15 @@ class SrtViewer : public SocketViewer {
   void Write(const SharedChunk& chunk) override {
     current = chunk;
     rest = chunk->bytes;
-    SendRest();
+    socket.Send(rest);
     nextWrite = Clock::now() + catchUp.PauseAfter(*chunk);
-  }
-
-  void SendRest() {
-    while (!rest.empty()) {
-      const size_t size = std::min(rest.size(), TsDatagramBytes);
-      if (srt_sendmsg2(socket, rest.data(), int(size), nullptr) == SRT_ERROR) return;
-      rest.remove_prefix(size);
-    }
   }
 
   using Clock = std::chrono::steady_clock;
 
   const uint64_t owner;
   const Clock::time_point since = Clock::now();
-  const SRTSOCKET socket;
+  SrtSocket socket;
   CatchUp catchUp;
   Clock::time_point nextWrite;
   SharedChunk current;
@@ -89,7 +90,7 @@ class SrtListener : public Sender {
   ~SrtListener() override {
     viewers.clear();
     srt_epoll_release(readiness);
-    srt_close(listener);
+    listener.reset();
     srt_cleanup();
   }
 
@@ -101,32 +102,15 @@ class SrtListener : public Sender {
     if (!packager) return false;
     fanOut.emplace(context.sessions[0], std::move(packager));
     const net::Endpoint local = context.settings.ListeningEndpoint();
-    listener = srt_create_socket();
-    if (!Configure() || !Bind(local) || srt_listen(listener, MaxCallers) == SRT_ERROR) {
+    listener.emplace();
+    if (!Configure(*listener, context.settings) || !Bind(local) || srt_listen(*listener, MaxCallers) == SRT_ERROR) {
       CompanionLog("[NETWORK] SRT: can't listen on %s: %s", local.Text().c_str(), srt_getlasterror_str());
       return false;
     }
     constexpr int Callers = SRT_EPOLL_IN;
-    srt_epoll_add_usock(readiness, listener, &Callers);
+    srt_epoll_add_usock(readiness, *listener, &Callers);
     poll.Repeat(PollPeriod, [this] { Poll(); });
     return true;
-  }
-
-  bool Set(SRT_SOCKOPT option, const auto& value) {
-    return srt_setsockflag(listener, option, &value, sizeof value) == 0;
-  }
-
-  // The callers' sockets inherit all this.
-  bool Configure() {
-    const SenderSettings& settings = context.settings;
-    constexpr int64_t RelativeToInput = 0;
-    return Set(SRTO_RCVSYN, false) && Set(SRTO_SNDSYN, false) && Set(SRTO_SNDBUF, int(Backlog::MaxBytes)) &&
-           Set(SRTO_RCVBUF, ReceiveBufferBytes) &&
-           (!settings.srtLatencyMs || Set(SRTO_LATENCY, int(settings.srtLatencyMs))) &&
-           (!settings.srtOverheadPercent || (Set(SRTO_MAXBW, RelativeToInput) && Set(SRTO_MININPUTBW, LeastPacedRate) &&
-                                             Set(SRTO_OHEADBW, OverheadPercent(settings)))) &&
-           (settings.key.empty() ||
-            srt_setsockflag(listener, SRTO_PASSPHRASE, settings.key.data(), int(settings.key.size())) == 0);
   }
 
   bool Bind(const net::Endpoint& local) {
@@ -135,8 +119,8 @@ class SrtListener : public Sender {
     const std::string address = local.address.empty() ? "0.0.0.0" : local.address;
     if (getaddrinfo(address.c_str(), std::to_string(local.port).c_str(), &hints, &found)) return false;
     // "::" is for IPv4, too. libsrt 1.5.4 refuses to listen there unless it is told so.
-    if (found->ai_family == AF_INET6) Set(SRTO_IPV6ONLY, int(0));
-    const bool isBound = srt_bind(listener, found->ai_addr, int(found->ai_addrlen)) == 0;
+    if (found->ai_family == AF_INET6) listener->Set(SRTO_IPV6ONLY, int(0));
+    const bool isBound = srt_bind(*listener, found->ai_addr, int(found->ai_addrlen)) == 0;
     freeaddrinfo(found);
     return isBound;
   }
@@ -148,7 +132,7 @@ class SrtListener : public Sender {
       sockaddr_storage from{};
       auto* const peer = reinterpret_cast<sockaddr*>(&from);
       int size = sizeof from;
-      const SRTSOCKET caller = srt_accept(listener, peer, &size);
+      const SRTSOCKET caller = srt_accept(*listener, peer, &size);
       if (caller == SRT_INVALID_SOCK) return;
       const uint64_t owner = net::OwnerOf(net::NumericAddress(peer, socklen_t(size)).value_or(""));
       const bool isFull = viewers.size() >= MaxCallers;
@@ -168,38 +152,50 @@ class SrtListener : public Sender {
   const SenderContext context;
   std::optional<FanOut> fanOut;
   std::list<SrtViewer> viewers;
-  SRTSOCKET listener = SRT_INVALID_SOCK;
+  std::optional<SrtSocket> listener;
   int readiness = -1;
   net::Timer poll;
 };
 
 class SrtUplink : public Uplink {
  public:
-  explicit SrtUplink(std::unique_ptr<Uplink> made) : uplink(std::move(made)) {}
-  bool Connect() override { return uplink->Connect(); }
-  bool Write(const Chunk& chunk) override { return uplink->Write(chunk); }
+  explicit SrtUplink(const UplinkSettings& settings) : settings(settings) {}
+
+  bool Connect() override {
+    const char* reason = "the host is unknown";
+    for (const std::string& address : net::ResolveAddresses(settings.url.host)) {
+      socket.emplace();
+      if (!Configure(*socket, settings) || !socket->SetFrom(settings.url.query))
+        return Fail("libsrt refuses the settings");
+      if (socket->Call(address, settings.url.port, settings.isAborted)) return true;
+      reason = srt_rejectreason_str(srt_getrejectreason(*socket));
+    }
+    return Fail(reason);
+  }
+
+  bool Write(const Chunk& chunk) override {
+    constexpr std::chrono::milliseconds Pause{5};
+    std::string_view rest = chunk.bytes;
+    for (socket->Send(rest); !rest.empty(); socket->Send(rest)) {
+      if (settings.isAborted()) return false;
+      if (!socket->IsConnected()) break;
+      std::this_thread::sleep_for(Pause);
+    }
+    return Idle();
+  }
+
+  bool Idle() override { return socket->IsConnected() || Fail("the connection is lost"); }
 
  private:
-  const SrtCall call;
-  const std::unique_ptr<Uplink> uplink; // ends before the call
-};
+  bool Fail(const char* reason) const {
+    CompanionLog("[NETWORK] can't publish to %s, port %u: %s", settings.url.host.c_str(), settings.url.port, reason);
+    return false;
+  }
 
-std::unique_ptr<Uplink> CreateCallerUplink(const UplinkSettings& settings) {
-  LibavOptions options{{"mode", "caller"},
-                       {"transtype", "live"},
-                       {"payload_size", std::to_string(TsDatagramBytes)},
-                       {"rcvbuf", std::to_string(ReceiveBufferBytes)}};
-  if (!settings.key.empty()) options["passphrase"] = settings.key;
-  if (settings.srtLatencyMs) options["latency"] = std::to_string(settings.srtLatencyMs * 1000);
-  if (settings.srtOverheadPercent)
-    options.insert({{"maxbw", "0"}, {"oheadbw", std::to_string(OverheadPercent(settings))}});
-  // libavformat can only fix the rate, not set a floor for it.
-  if (const Track& first = settings.tracks[0];
-      !first.isVideo || (first.bitRate && first.bitRate / 8 < LeastPacedRate / 4))
-    options["inputbw"] = std::to_string(LeastPacedRate);
-  return std::make_unique<SrtUplink>(
-      CreateLibavUplink(settings, settings.url.WithoutLogin(), options, TsDatagramBytes));
-}
+  const UplinkSettings& settings;
+  const SrtCall call;
+  std::optional<SrtSocket> socket; // ends before the call
+};
 
 } // namespace
 
@@ -209,7 +205,9 @@ std::unique_ptr<Sender> CreateSrtListener(const SenderContext& context) {
 
 std::unique_ptr<Sender> CreateSrtCaller(const SenderContext& context) {
   if (!HasValidSettings(context.settings)) return nullptr;
-  return CreatePublisher(context, {CreateTsPackager(context.sessions[0], context.settings.pids), CreateCallerUplink});
+  return CreatePublisher(context,
+                         {CreateTsPackager(context.sessions[0], context.settings.pids),
+                          [](const UplinkSettings& settings) { return std::make_unique<SrtUplink>(settings); }});
 }
 
 } // namespace orva::network
