@@ -28,7 +28,7 @@ bool Gnome::IsLocked() const {
   return answer && sd_bus_message_read(answer, "b", &isLocked) > 0 && isLocked;
 }
 
-bool Gnome::AwaitUnlock(const Interruption& stop) {
+bool Gnome::AwaitUnlock(const platform::Interruption& stop) {
   constexpr auto LongestWait = 5s; // a GNOME that ends tells nothing
   bool wasLocked = false;
   while (IsLocked()) {
@@ -43,7 +43,7 @@ void Gnome::Note(sd_bus_message* signal) {
   if (sd_bus_message_is_signal(signal, Monitors, MonitorsChanged)) monitorsChanged = Clock::now();
 }
 
-bool Gnome::HasEndedSharing(const Interruption& stop) {
+bool Gnome::HasEndedSharing(const platform::Interruption& stop) {
   constexpr std::chrono::milliseconds LongestDelay = 1s, Pause = 100ms;
   if (!bus.Has(Shell)) return false;
   const Clock::time_point ended = Clock::now();

@@ -2,8 +2,8 @@
 // client is told the same as when the user ends it. This finds out which it was.
 #pragma once
 
-#include "companions/engine/capture/wayland/interruption.h"
 #include "companions/engine/capture/wayland/user_bus.h"
+#include "platform/interruption.h"
 
 #include <chrono>
 
@@ -16,11 +16,11 @@ class Gnome {
   bool Listen();
 
   // Waits while the screen is locked, because what is asked for meanwhile needs the user. Returns false when stopped.
-  bool AwaitUnlock(const Interruption& stop);
+  bool AwaitUnlock(const platform::Interruption& stop);
 
   void Note(sd_bus_message* signal); // is shown all that come
   // Called when a sharing has just ended. It waits a moment, since GNOME tells of a lock only when its curtain is down.
-  bool HasEndedSharing(const Interruption& stop);
+  bool HasEndedSharing(const platform::Interruption& stop);
 
  private:
   using Clock = std::chrono::steady_clock;

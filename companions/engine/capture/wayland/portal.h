@@ -15,7 +15,7 @@ bool HasPortal(); // asks nobody for leave
 // A session lasts as long as its object. Only one thread uses it.
 class PortalSession {
  public:
-  explicit PortalSession(const Interruption& stop) : stop(stop) {}
+  explicit PortalSession(const platform::Interruption& stop) : stop(stop) {}
 
   // Closed: the desktop has ended the session by itself, and would share the screen again.
   enum class Answer { Granted, Refused, Failed, Closed, NoPortal };
@@ -46,7 +46,7 @@ class PortalSession {
   bool IsClosedByDesktop(); // by the user otherwise
   Answer Fail(const char* what, int error, Answer answer = Answer::Failed) const;
 
-  const Interruption& stop;
+  const platform::Interruption& stop;
   UserBus bus;
   Gnome gnome{bus};
   Results results;

@@ -34,7 +34,7 @@ fs::path FileOfProgram(const char* kind) {
 } // namespace
 
 // It is the token's own file that is replaced, so another one is locked. A process that dies releases it.
-RestoreToken::RestoreToken(const Interruption& stop) {
+RestoreToken::RestoreToken(const platform::Interruption& stop) {
   constexpr std::chrono::milliseconds Pause{50};
   const fs::path file = FileOfProgram("lock");
   std::error_code error;

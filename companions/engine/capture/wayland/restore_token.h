@@ -2,7 +2,7 @@
 // another token in its place.
 #pragma once
 
-#include "companions/engine/capture/wayland/interruption.h"
+#include "platform/interruption.h"
 
 #include <string>
 
@@ -12,7 +12,7 @@ namespace orva::wayland {
 // session, several processes of a program take turns: each has it for as long as the object lives.
 class RestoreToken {
  public:
-  explicit RestoreToken(const Interruption& stop); // waits for its turn, but not once it is stopped
+  explicit RestoreToken(const platform::Interruption& stop); // waits for its turn, but not once it is stopped
   RestoreToken(const RestoreToken&) = delete;
   RestoreToken& operator=(const RestoreToken&) = delete;
   ~RestoreToken();

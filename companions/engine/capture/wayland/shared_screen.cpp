@@ -210,7 +210,7 @@ class Sharing : public std::enable_shared_from_this<Sharing> {
   }
 
   bool hasPicture = false; // of the present session; belongs to the thread
-  Interruption stop;
+  platform::Interruption stop;
   std::mutex lock; // guards the rest
   std::condition_variable changed;
   State state = State::Idle;

@@ -36,6 +36,7 @@ struct InputRequest {
   SrtSettings srt;
   ConnectSettings connection;
   std::function<bool()> isClosed; // ends every wait; called from any thread
+  int closing = -1;               // a file that can be read once it is closed
   std::shared_ptr<call::CallLink> call = nullptr;
   std::shared_ptr<NetworkMemory> memory = nullptr; // is set
 };

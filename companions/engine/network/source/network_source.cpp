@@ -8,6 +8,7 @@
 #include "companions/engine/network/source/web_input.h"
 #include "companions/engine/source/presenting_component.h"
 #include "companions/log.h"
+#include "platform/interruption.h"
 #include "platform/leavable_thread.h"
 
 #include <algorithm>
@@ -46,6 +47,7 @@ class NetworkSource : public PresentingComponent, public std::enable_shared_from
                .srt = record.srt,
                .connection = {},
                .isClosed = [this] { return isClosed.load(); },
+               .closing = closing.File(),
                .call = record.call,
                .memory = record.memory};
     presenters.push_back(std::make_unique<Presenter>(record.window, record.secondWindow));
@@ -79,6 +81,7 @@ class NetworkSource : public PresentingComponent, public std::enable_shared_from
   void Stop() override {
     const std::lock_guard guard(lock);
     isClosed = true;
+    closing.Raise();
     changed.notify_all();
   }
 
@@ -206,7 +209,8 @@ class NetworkSource : public PresentingComponent, public std::enable_shared_from
   const NetworkSourceRecord record;
   Selection selection;
   int64_t timelineEnd = 0;            // of the last reception; the reader thread's own
-  std::atomic<bool> isClosed = false; // set under the lock
+  std::atomic<bool> isClosed = false; // set under the lock, with the next
+  const platform::Interruption closing;
 
   std::mutex lock; // guards the rest; never held during a callback
   std::condition_variable changed;

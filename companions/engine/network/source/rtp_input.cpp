@@ -108,6 +108,7 @@ bool RtpInput::Wait(std::optional<int> other) {
     for (const auto& socket : route.sockets)
       if (socket) wanted.push_back({socket->Descriptor(), POLLIN, 0});
   }
+  wanted.push_back({request.closing, POLLIN, 0});
   const int64_t wait = std::max<int64_t>(due - NowInTicks() + TicksPerMillisecond - 1, 0) / TicksPerMillisecond;
   if (poll(wanted.data(), wanted.size(), int(wait)) <= 0) return false;
   for (RtpRoute& route : routes)

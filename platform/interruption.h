@@ -1,4 +1,4 @@
-// An Interruption ends the waits of a thread that waits for messages.
+// An Interruption ends the waits of a thread that waits for files, such as sockets.
 #pragma once
 
 #include <chrono>
@@ -9,7 +9,7 @@
 #include <sys/eventfd.h>
 #include <unistd.h>
 
-namespace orva::wayland {
+namespace orva::platform {
 
 class Interruption {
  public:
@@ -18,7 +18,8 @@ class Interruption {
   Interruption& operator=(const Interruption&) = delete;
   ~Interruption() { close(file); }
 
-  void Raise() { eventfd_write(file, 1); } // for good
+  void Raise() const { eventfd_write(file, 1); } // for good
+  int File() const { return file; }              // for other waits: it can be read once it is raised
 
   // Waits for one of the files, but no longer than the limit. Returns false once it is raised.
   bool Wait(std::chrono::milliseconds limit, std::initializer_list<pollfd> others = {}) const {
@@ -32,4 +33,4 @@ class Interruption {
   const int file = eventfd(0, EFD_CLOEXEC);
 };
 
-} // namespace orva::wayland
+} // namespace orva::platform
