@@ -134,7 +134,7 @@ bool CAVFileWriter::CreateFile(bool isFirst, int64_t start, void** physicalObjec
                          .isLaterSegment = !isFirst,
                          .start = start,
                          .media = media,
-                         .lost = isFirst ? nullptr : lost,
+                         .lost = isFirst || record.isLosing ? nullptr : lost,
                          .writer = this,
                          .previousOpening = last ? last->Opened() : std::shared_future<void>(),
                          .previousReport = last ? last->Reported() : std::shared_future<void>(),
@@ -361,8 +361,9 @@ bool CAVFileWriter::PutIntoFile(SegmentPlace place, uint32_t index, const Waitin
   const EngineHandle renderer = segment.file->Renderer();
   const bool isWritten = write(renderer, stream, packet) && !segment.file->HasDiscFailed();
   if (place == SegmentPlace::Previous) return true; // its end tells what it has lost
-  record.isLosing = !isWritten;
-  if (!isWritten && WaitForFile(renderer) == FileOpening::Failed) segmenter.GiveUpFile();
+  const FileOpening opening = isWritten && !record.isLosing ? FileOpening::Done : WaitForFile(renderer);
+  record.isLosing = !isWritten || opening != FileOpening::Done; // what waits for a file to open may still be lost
+  if (opening == FileOpening::Failed) segmenter.GiveUpFile();
   if (IsFileFull(renderer)) segmenter.RequestCut();
   return isWritten;
 }

@@ -154,9 +154,8 @@ bool RecordFile::Open(platform::OutputFile* file, std::string* path) {
   WaitFor(target.previousOpening);
   const bool isOpen = FindPlace(file, path);
   opening.set_value();
-  // The packets that wait for it are lost. Of a recording's first file the start can still say so.
-  hasReportedLoss = !isOpen && target.lost;
-  if (hasReportedLoss) Report(target.lost);
+  isLossKnown = !isOpen && target.isLaterSegment;
+  if (isLossKnown) Report(target.lost); // The packets that wait for it are lost.
   return isOpen;
 }
 
@@ -235,7 +234,7 @@ void RecordFile::Leave(bool isComplete) {
   finishing.set_value();
   unloadDelay.reset();
   WaitFor(target.previousReport);
-  if (!isDiscarded && !hasReportedLoss) {
+  if (!isDiscarded && !isLossKnown) {
     if (!isWritten) Report(lost); // Who fed the file may have heard nothing of what the disk has refused at its end.
     if (!isMissing) Report(done);
   }

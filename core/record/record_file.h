@@ -81,7 +81,8 @@ class RecordFile final : public FileClose, public FilePlace, public std::enable_
     bool isLaterSegment = false;
     int64_t start = 0; // see RendererRecord
     MediaCallback media;
-    DoneCallback lost;            // reports at once that it can't be opened; of the first file, the start does
+    // Reports at once that it can't be opened. Of the first file the start does, and one more is no news.
+    DoneCallback lost;
     const void* writer = nullptr; // only tells the files of one writer from those of others
     // These are ready when the recording's file before this one has its name, and when it is reported; and when the
     // writer's last file with muxed bytes for the host has delivered them. So all of that comes in order.
@@ -145,7 +146,7 @@ class RecordFile final : public FileClose, public FilePlace, public std::enable_
   mutable std::mutex nameLock;             // guards the part's name
   RecordPart part;
   std::optional<FileClaim> discClaim;
-  bool hasBegun = false, hasReportedLoss = false;
+  bool hasBegun = false, isLossKnown = false;
   std::atomic<bool> hasDiscFailed = false;
   std::promise<void> opening, finishing, reporting;
   const std::shared_future<void> opened = opening.get_future(), finished = finishing.get_future(),

@@ -39,12 +39,13 @@ TEST_F(Disk, AStopReportsASegmentThatCouldNotBeOpened) {
   FeedAndLose(6); // the last begins a segment
   EXPECT_TRUE(WaitUntil([&] { return failed.Count() > 0; })) << "the file's thread has not told that it can't";
   EXPECT_TRUE(FeedAndLose(14));
+  EXPECT_FALSE(FeedAndLose(45)) << "each key frame tries another segment, but the host knows already";
   std::filesystem::create_directory(inner);
   EXPECT_FALSE(FeedAndLose(10));
   EXPECT_EQ(Stop(), ORVA_STATUS_FAILED);
   EXPECT_EQ(failed.All(), std::vector<std::string>(failed.Count())) << "what was lost is in no file";
   EXPECT_EQ(ReadMediaFile(directory.File("moved/a.mp4")).video.at(0).Numbers(), Counting(0, 15));
-  EXPECT_EQ(ReadMediaFile(inner + "/a.1.mp4").video.at(0).Numbers(), Counting(30, 10));
+  EXPECT_EQ(ReadMediaFile(inner + "/a.1.mp4").video.at(0).Numbers(), Counting(75, 10));
 }
 
 TEST_F(Disk, ADeletedFileIsReportedAsLostAndNotAsDone) {

@@ -44,8 +44,11 @@ bool SegmentedOutput::ChangeSegment(int64_t time) {
 
 bool SegmentedOutput::EndSegment(int64_t time) {
   platform::OutputFile& file = output->File();
-  return check(output->EndSegment(), file) && store(file) && check(output->ContinueIn({}), file) &&
-         check(playlist.ListSegment(time - start) || Insist([this] { return playlist.Flush(); }), playlist.File());
+  const bool isListed =
+      check(output->EndSegment(), file) && store(file) && check(output->ContinueIn({}), file) &&
+      check(playlist.ListSegment(time - start) || Insist([this] { return playlist.Flush(); }), playlist.File());
+  if (isListed) (void)playlist.File().Sync(); // else a power cut would cost more than the segment that is being written
+  return isListed;
 }
 
 bool SegmentedOutput::Resume(int64_t lastEnd, int64_t time) {

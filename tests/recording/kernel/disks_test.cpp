@@ -4,6 +4,7 @@
 #include "tests/support/child_process.h"
 #include "tests/support/paths.h"
 
+#include <fstream>
 #include <thread>
 
 namespace orva::test {
@@ -54,9 +55,12 @@ TEST_P(Stick, HasAllThatWasStoppedWhenItIsPulledOut) {
   ExpectFrames(45);
 
   Start();
-  FeedInRealTime(0, 30);
+  FeedInRealTime(0, 75);
   disk.PullOut();
   EXPECT_EQ(Stop(), std::vector<uint32_t>(3, ORVA_STATUS_FAILED));
+  disk.Insert();
+  std::ofstream(disk.File("c.m3u8"), std::ios::app) << "#EXT-X-ENDLIST\n"; // else players wait for more
+  EXPECT_EQ(ReadMediaFile(disk.File("c.m3u8")).video.at(0).Numbers(), Counting(0, 60)) << "its first piece was listed";
 }
 
 TEST_P(Stick, HasAnIndexWhenItIsFull) {
