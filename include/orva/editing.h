@@ -226,9 +226,10 @@ ORVA_API uint32_t ORVA_DIAGNOSE_FILE_W(const char16_t* fileName, uint32_t* diagn
  * What is repaired from DICOM into DICOM stays in the same place of the same series, whatever DICOM.INI says now.
  *
  * Video and audio are decoded to find the damage. What refers to a broken frame is left out too. In H.264, H.265 and
- * MPEG-2 that is known of every frame; in other codecs it is all up to the next key frame. A file that would keep its
- * sound but none of its frames is refused, and so is one whose whole sound can't be decoded. Where the damaged index of
- * an MP4 file no longer leads to the sound, the picture is saved alone, and the log says so.
+ * MPEG-2 that is known of every frame; in other codecs it is all up to the next key frame. A decoder of H.264 shows
+ * some damage without an error, and that stays. A file that would keep its sound but none of its frames is refused, and
+ * so is one whose whole sound can't be decoded. Where the damaged index of an MP4 file no longer leads to the sound,
+ * the picture is saved alone, and the log says so.
  *
  * @param sourceName The damaged file, which is not changed.
  * @param outputName Its extension chooses the container.

@@ -4,6 +4,7 @@
 #include "companions/bytes.h"
 #include "companions/engine/libav.h"
 #include "companions/engine/libav_versions.h"
+#include "companions/engine/repair/reference_count.h"
 #include "companions/engine/repair/salvage.h"
 #include "companions/engine/repair/stored_units.h"
 #include "companions/engine/source/decoders.h"
@@ -53,7 +54,8 @@ class BareVideo final : public Salvage {
   const CodecContextPointer context = Own(avcodec_alloc_context3(nullptr));
   std::unique_ptr<AVCodecParserContext, void (*)(AVCodecParserContext*)> parser{nullptr, av_parser_close};
   std::optional<source::PacketForm> borrowedSets;
-  const std::unique_ptr<FrameCheck> check = FrameCheck::For(codec);
+  const std::unique_ptr<FrameCheck> check = FrameCheck::For(codec); // of H.265
+  ReferenceCount count;                                             // of H.264
   bool canCheck = false, mayLackFrame = false;
   uint64_t position;
   size_t largestUnit = 1 << 20; // a length may be up to four times this
@@ -119,13 +121,20 @@ std::vector<uint8_t> BareVideo::WithParameterSets(std::vector<uint8_t> keyFrame)
   return {packet.Data().begin(), packet.Data().end()};
 }
 
-// Audio may look like a small frame. Its syntax tells, once that of another could be followed. Some pictures of H.265
-// can't be, beside others that can.
+// Audio may look like a small frame. The syntax of H.265 tells, once that of another could be followed, and the number
+// of an H.264 frame, which goes on from the last one.
 bool BareVideo::IsAudio(const Frame& frame) {
-  using Result = FrameCheck::Result;
-  const Result result = check->Look(canCheck ? frame.bytes : WithParameterSets(frame.bytes));
-  canCheck |= result == Result::Whole;
-  return canCheck && (result == Result::Damaged || (result == Result::Unknown && codec == color::H264));
+  const std::vector<uint8_t> bytes = canCheck ? frame.bytes : WithParameterSets(frame.bytes);
+  if (check) {
+    const FrameCheck::Result result = check->Look(bytes);
+    canCheck |= result == FrameCheck::Result::Whole;
+    return canCheck && result == FrameCheck::Result::Damaged;
+  }
+  ReferenceCount next = count;
+  const bool goesOn = next.MissingBefore(bytes) == 0;
+  if (goesOn) count = next;
+  canCheck |= goesOn;
+  return canCheck && !goesOn;
 }
 
 std::optional<BareVideo::Frame> BareVideo::FindFrame() {
@@ -205,7 +214,7 @@ bool BareVideo::CanBeginWith(const Frame& frame) const {
   std::vector<uint8_t> sets;
   if (!FindParameterSets(codec, frame.bytes, sets)) return false;
   if (!borrowedSets) return true;
-  if (FrameCheck::For(codec)->Look(frame.bytes) == FrameCheck::Result::Damaged) return false;
+  if (check && FrameCheck::For(codec)->Look(frame.bytes) == FrameCheck::Result::Damaged) return false;
   source::VideoDecoder decoder;
   if (!decoder.OpenStrictly(source::DescribeVideoStream(codec, 0), source::VideoDecoder::Threads::Slices)) return false;
   source::SourcePacket packet;

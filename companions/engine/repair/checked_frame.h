@@ -1,7 +1,6 @@
 #pragma once
 
 #include "companions/engine/containers/track.h"
-#include "companions/engine/syntax/frame_check.h"
 
 namespace orva::repair {
 
@@ -12,7 +11,6 @@ struct CheckedFrame {
   bool isBroken = false;
   bool isDoubtful = false; // There is damage nearby, and a frame may be missing just before this one.
   bool isWhole = false; // Its syntax was followed to the end. What a decoder dislikes then is a feature that it lacks.
-  std::vector<UsedReferences> references = {}; // of its slices, as far as they are known
 
   bool isBeingDecoded = false;
   // These two come from a decoder, and say nothing for sure.

@@ -2,6 +2,7 @@
 
 #include "companions/engine/libav_log.h"
 #include "companions/engine/stream_times.h"
+#include "companions/engine/syntax/h264_syntax.h"
 
 #include <algorithm>
 
@@ -44,6 +45,18 @@ bool IsAboutParameterSets(std::string_view message) {
       [&](std::string_view word) { return message.find(word) != message.npos; });
 }
 
+// libavcodec can't decode the fields in a frame whose intra prediction is constrained.
+bool IsBeyondDecoder(Bytes keyFrame) {
+  h264::SliceParser parser;
+  std::optional<h264::SliceHeader> slice;
+  for (Bytes unit = NextUnit(keyFrame); !unit.empty() && !slice; unit = NextUnit(keyFrame)) {
+    const uint8_t type = h264::TypeOf(unit);
+    if (type == h264::SequenceSetUnit || type == h264::PictureSetUnit) parser.AddParameterSet(unit);
+    if (type == h264::SliceUnit || type == h264::IdrUnit) slice = parser.Read(unit);
+  }
+  return slice && slice->isIntraConstrained && slice->sequence.mixesFields;
+}
+
 SourcePacket ForDecoder(uint32_t codec, const TrackPacket& from) {
   SourcePacket packet;
   if (codec == color::H265 || codec == color::H264)
@@ -73,6 +86,7 @@ void VideoCheck::Look(CheckedFrame& frame) {
   constexpr size_t MostBytes = 512 << 20;
   awaitsParameterSets = awaitsParameterSets && !HasParameterSets(codec, frame.bytes);
   frame.isBroken |= awaitsParameterSets; // No decoder can show it.
+  if (codec == color::H264 && frame.packet.isKeyFrame && IsBeyondDecoder(frame.bytes)) Dismiss();
   if (!decoder.IsOpen()) return;
   frame.isBeingDecoded = true;
   waitingBytes += frame.bytes.size();
@@ -88,12 +102,12 @@ void VideoCheck::Decode(Sent& sent) {
   const SourcePacket packet = ForDecoder(codec, sent.frame->packet);
   packet.libav->pts = firstWaiting + int64_t(waiting.size()) - 1; // which its picture will have, too
   const uint64_t refused = decoder.RefusedPackets();
-  bool hasLostSlice = false, hasComplaint = false, lacksParameterSets = false;
+  bool hasLostSlice = false, lacksParameterSets = false;
   const LibavMessageTap tap([&](std::string_view message) {
     if (message.starts_with("mmco")) return;
     hasLostSlice |= message.starts_with("decode_slice_header error");
     lacksParameterSets |= IsAboutParameterSets(message);
-    (IsAboutReference(message) ? sent.lacksReference : hasComplaint) = true;
+    (IsAboutReference(message) ? sent.lacksReference : sent.hasComplaint) = true;
   });
   decoder.Send(packet);
   TakePictures();
@@ -101,7 +115,7 @@ void VideoCheck::Decode(Sent& sent) {
   sent.lacksReference &= countsComplaints;
   hasUnderstood |= lacksParameterSets;
   if (decoder.RefusedPackets() > refused || hasLostSlice || lacksParameterSets ||
-      (hasComplaint && countsComplaints && !sent.frame->isWhole))
+      (sent.hasComplaint && countsComplaints && !sent.frame->isWhole))
     sent.result = Result::Damage;
 }
 
@@ -127,9 +141,9 @@ void VideoCheck::Settle(size_t mostAwaited) {
     return;
   }
   while (!waiting.empty() && (waiting.front().result != Result::Awaited || waiting.size() > mostAwaited)) {
-    const auto& [frame, result, lacksReference] = waiting.front();
-    frame->isBroken |= result == Result::Damage;
+    const auto& [frame, result, lacksReference, hasComplaint] = waiting.front();
     frame->hasNoPicture = result == Result::Awaited;
+    frame->isBroken |= result == Result::Damage || (frame->hasNoPicture && hasComplaint && !frame->isWhole);
     frame->lacksReference = lacksReference;
     frame->isBeingDecoded = false;
     waitingBytes -= frame->bytes.size();

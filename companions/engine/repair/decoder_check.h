@@ -25,7 +25,7 @@ class VideoCheck {
   struct Sent {
     CheckedFrame* frame;
     Result result = Result::Awaited;
-    bool lacksReference = false;
+    bool lacksReference = false, hasComplaint = false;
   };
 
   void Decode(Sent& sent);

@@ -47,13 +47,11 @@ bool IsGarbage(uint32_t codec, Bytes packet) {
 } // namespace
 
 FrameJudge::Finding FrameJudge::Look(uint32_t codec, Bytes packet) {
-  references.clear();
   const bool isAv1 = codec == color::Av01, isGarbage = !isAv1 && IsGarbage(codec, packet);
-  if (HasHole(codec, packet) || (isGarbage && codec == color::Mpg2)) return Finding::Damaged;
+  if (HasHole(codec, packet) || (isGarbage && (codec == color::H264 || codec == color::Mpg2))) return Finding::Damaged;
   if (!check && !(check = isAv1 ? CheckAv1Frames() : FrameCheck::For(codec))) return Finding::Unknown;
   const FrameCheck::Result result = check->Look(packet);
   if (isGarbage || result == FrameCheck::Result::Damaged) return hasFoundWhole ? Finding::Damaged : Finding::Suspicious;
-  references = check->Used();
   if (result == FrameCheck::Result::Unknown) return Finding::Unknown;
   hasFoundWhole = true;
   return Finding::Whole;

@@ -4,21 +4,18 @@
 
 namespace orva::repair {
 
-// A FrameJudge finds frames of H.264, H.265, AV1 and MPEG-2 that are damaged for sure.
+// A FrameJudge finds frames of H.264, H.265, AV1 and MPEG-2 that are damaged for sure. Of H.264 it finds only the worst
+// ones, whose decoder notices the others.
 class FrameJudge {
  public:
   // Some streams are beyond its checks. So a suspicion only counts once it has found a frame whole, be it a later one.
   enum class Finding { Unknown, Whole, Suspicious, Damaged };
   // This is called for each packet of a video in decode order.
   Finding Look(uint32_t codec, Bytes packet);
-  const std::vector<UsedReferences>& References() const {
-    return references;
-  } // of the last packet, if it isn't damaged
 
  private:
   std::unique_ptr<FrameCheck> check;
   bool hasFoundWhole = false;
-  std::vector<UsedReferences> references;
 };
 
 std::unique_ptr<FrameCheck> CheckAv1Frames();

@@ -1,4 +1,5 @@
 #include "companions/engine/repair/frame_chain.h"
+#include "companions/engine/repair/reference_count.h"
 #include "companions/engine/stream_times.h"
 #include "companions/engine/syntax/closed_gop.h"
 #include "companions/engine/syntax/h264_restart.h"
@@ -8,42 +9,6 @@
 
 namespace orva::repair {
 namespace {
-
-// Each reference frame raises the frame number by 1. A decoder just makes up for one that is missing.
-class ReferenceCount {
- public:
-  // Returns how many are missing.
-  uint32_t MissingBefore(Bytes packet) {
-    for (Bytes unit = NextUnit(packet); !unit.empty(); unit = NextUnit(packet)) {
-      const uint8_t type = h264::TypeOf(unit);
-      if (type == h264::SequenceSetUnit || type == h264::PictureSetUnit) parser.AddParameterSet(unit);
-      if (type == h264::IdrUnit) return last = 0, 0;
-      if (type != h264::SliceUnit) continue;
-      const std::optional<h264::SliceHeader> slice = parser.Read(unit);
-      if (!slice) break;
-      const uint32_t highest = (1u << slice->sequence.frameNumberBits) - 1, number = slice->frameNumber;
-      const uint32_t step = last ? (number - *last) & highest : 0;
-      const bool beginsAnew = std::ranges::count(slice->markings, h264::ReleaseAll, &h264::Operation::code) > 0;
-      if (slice->isReference) last = beginsAnew ? 0 : number;
-      mayHaveGaps = slice->sequence.mayHaveGaps;
-      return step ? step - 1 : 0;
-    }
-    return 0;
-  }
-  bool MayHaveGaps() const { return mayHaveGaps; } // on purpose
-
-  bool IsField(Bytes packet) const {
-    for (Bytes unit = NextUnit(packet); !unit.empty(); unit = NextUnit(packet))
-      if (const uint8_t type = h264::TypeOf(unit); type == h264::SliceUnit || type == h264::IdrUnit)
-        return parser.ReadField(unit).has_value();
-    return false;
-  }
-
- private:
-  h264::SliceParser parser;
-  std::optional<uint32_t> last;
-  bool mayHaveGaps = false;
-};
 
 // Returns whether other frames may be predicted from this one.
 bool IsReference(Bytes packet) {
@@ -75,7 +40,7 @@ class H264Chain final : public FrameChain {
     constexpr uint32_t MostSkipped = 3; // Some encoders have counted a frame before they skip it.
     const bool isKeyFrame = frame.packet.isKeyFrame;
     times.Add(frame.packet.presentationTime);
-    const uint32_t missing = frame.isBroken ? 0 : count.MissingBefore(frame.bytes);
+    const uint32_t missing = frame.isBroken ? 0 : count.MissingBefore(frame.bytes).value_or(0);
     frame.isDoubtful |= missing > MostSkipped && !count.MayHaveGaps();
     const bool isOneMissing = missing && frame.isDoubtful;
     frame.lacksReference |= isOneMissing && !isKeyFrame;
@@ -104,7 +69,7 @@ class H264Chain final : public FrameChain {
     const auto loss = frame.isDoubtful
                           ? std::optional(h264::References::Loss{times.FindMissing(frame.packet.decodeTime, ahead)})
                           : std::nullopt;
-    return restart->AreReferencesThere(AsStored(frame), frame.references, loss).value_or(!frame.lacksReference);
+    return restart->AreReferencesThere(AsStored(frame), loss).value_or(!frame.lacksReference);
   }
 
   void BeginGroup(const CheckedFrame& keyFrame, bool followsLoss) {
@@ -126,7 +91,7 @@ class H264Chain final : public FrameChain {
     ReferenceCount later = count;
     for (size_t place = 0; referenceCount; ++place) {
       const CheckedFrame* const next = ahead(place);
-      if (!next || next->isBroken || later.MissingBefore(next->bytes)) return false;
+      if (!next || next->isBroken || later.MissingBefore(next->bytes).value_or(0)) return false;
       if (IsKeyFrame(color::H264, next->bytes)) referenceCount = 1;
       referenceCount -= IsReference(next->bytes);
       refresh = {first.packet.presentationTime, next->packet.presentationTime, int64_t(place) + 1};

@@ -67,7 +67,6 @@ bool JudgedPackets::Read() {
     // Of MPEG-2 only the rows are counted, so a decoder may still find damage.
     frame.isWhole = finding == FrameJudge::Finding::Whole && source->tracks[packet->track]->codec != color::Mpg2;
     if (frame.isWhole) frame.isBroken = source->isDamaged;
-    frame.references = judge.References();
   }
   const size_t bytes = frame.bytes.size();
   std::unique_lock guard(lock);

@@ -1,4 +1,4 @@
-// This is the arithmetic decoder of H.264 and H.265 (section 9.3 of either standard).
+// This is the arithmetic decoder of H.265 (section 9.3 of the standard).
 #pragma once
 
 #include "companions/engine/bitstream.h"

@@ -5,10 +5,7 @@
 namespace orva {
 
 std::unique_ptr<FrameCheck> FrameCheck::For(uint32_t codec) {
-  return codec == color::H264   ? CheckH264Frames()
-         : codec == color::H265 ? CheckH265Frames()
-         : codec == color::Mpg2 ? CheckMpeg2Frames()
-                                : nullptr;
+  return codec == color::H265 ? CheckH265Frames() : codec == color::Mpg2 ? CheckMpeg2Frames() : nullptr;
 }
 
 bool MayFollowEnd(Bytes rest) {

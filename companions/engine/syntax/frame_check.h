@@ -1,18 +1,13 @@
-// Decoders of H.264 and H.265 show many a damaged frame without a word: they take whatever bits there are for a
-// picture. But the data of a slice has to end with its last block, to the bit. So a FrameCheck follows the syntax to
-// the end, and leaves out the picture itself. Frames don't depend on each other in this.
+// Decoders of H.265 show many a damaged frame without a word: they take whatever bits there are for a picture. But the
+// data of a slice has to end with its last block, to the bit. So a FrameCheck follows the syntax to the end, and leaves
+// out the picture itself. Frames don't depend on each other in this.
 #pragma once
 
 #include "companions/engine/bitstream.h"
 
-#include <array>
 #include <memory>
 
 namespace orva {
-
-// A slice of H.264 has up to two lists of frames that it may refer to. These are the ones that it does refer to, a bit
-// for each place in a list.
-using UsedReferences = std::array<uint32_t, 2>;
 
 class FrameCheck {
  public:
@@ -26,14 +21,8 @@ class FrameCheck {
   virtual ~FrameCheck() = default;
   // This is called for each packet in decode order.
   virtual Result Look(Bytes packet) = 0;
-  // Those of the slices of that packet, as far as they could be followed. It is empty for H.265.
-  virtual const std::vector<UsedReferences>& Used() const {
-    static const std::vector<UsedReferences> none;
-    return none;
-  }
 };
 
-std::unique_ptr<FrameCheck> CheckH264Frames();
 std::unique_ptr<FrameCheck> CheckH265Frames();
 std::unique_ptr<FrameCheck> CheckMpeg2Frames();
 

@@ -147,13 +147,12 @@ std::optional<References::List> References::SourceList(const SliceHeader& slice,
   return frames;
 }
 
-bool References::AreThere(const SliceHeader& slice, const UsedReferences& used) const {
+bool References::AreThere(const SliceHeader& slice) const {
   if (lastKept && slice.sequence.orderBits && lastKept->OrderOf(slice) != current.order) return false;
   for (uint32_t list = 0; list < slice.lists; ++list) {
     const std::optional<List> frames = SourceList(slice, list);
     if (!frames) return false;
-    for (size_t i = 0; i < frames->size(); ++i)
-      if (const Frame* const frame = (*frames)[i]; used[list] >> i & 1 && frame && frame->isLeftOut) return false;
+    if (std::ranges::any_of(*frames, [](const Frame* frame) { return frame && frame->isLeftOut; })) return false;
   }
   return true;
 }

@@ -2,7 +2,6 @@
 // 8.2.4 and 8.2.5 of the standard). It knows what the slices have to say of them once some frames are left out.
 #pragma once
 
-#include "companions/engine/syntax/frame_check.h"
 #include "companions/engine/syntax/h264_syntax.h"
 
 namespace orva::h264 {
@@ -19,8 +18,8 @@ class References {
   // what can't be followed: field pictures, long-term references, and a gap in the numbers of frames without a loss.
   // Behind a loss, what is missing there counts as left out.
   bool Begin(const SliceHeader& slice, int64_t time, const std::optional<Loss>& loss = std::nullopt);
-  // Returns whether none of the frames that the slice refers to is left out, and so few that its order is still clear.
-  bool AreThere(const SliceHeader& slice, const UsedReferences& used) const;
+  // Returns whether none of the frames that the slice names is left out, and so few that its order is still clear.
+  bool AreThere(const SliceHeader& slice) const;
   // The changes name each entry of the list, so that all keep their index. The result is empty when the list can't be
   // built.
   std::optional<std::vector<Operation>> ListChanges(const SliceHeader& slice, uint32_t list) const;

@@ -51,7 +51,7 @@ std::optional<bool> Restart::Follow(const StoredPacket& packet, const std::optio
   return std::nullopt;
 }
 
-std::optional<bool> Restart::AreReferencesThere(const StoredPacket& packet, std::span<const UsedReferences> used,
+std::optional<bool> Restart::AreReferencesThere(const StoredPacket& packet,
                                                 const std::optional<References::Loss>& possible) {
   if (IsKeyFrame(color::H264, packet.data)) return true;
   if (!isFollowing) return std::nullopt;
@@ -64,9 +64,7 @@ std::optional<bool> Restart::AreReferencesThere(const StoredPacket& packet, std:
   Bytes rest = packet.data;
   for (Bytes unit = NextUnit(rest); !unit.empty(); unit = NextUnit(rest)) {
     const std::optional<SliceHeader> slice = TypeOf(unit) == SliceUnit ? parser.Read(unit) : std::nullopt;
-    if (!slice) continue;
-    if (!references.AreThere(*slice, used.empty() ? UsedReferences{UINT32_MAX, UINT32_MAX} : used[0])) return false;
-    if (!used.empty()) used = used.subspan(1);
+    if (slice && !references.AreThere(*slice)) return false;
   }
   return true;
 }

@@ -17,10 +17,9 @@ class Restart {
   explicit Restart(bool isBehindOtherVideo = true)
       : stage(isBehindOtherVideo ? Stage::Settling : Stage::Whole), isAtKeyFrame(isBehindOtherVideo) {}
 
-  // Tells whether all frames are there that this one is predicted from, if that is known. `used` has those of its
-  // slices, as far as they are known. A loss may lie just before it.
-  std::optional<bool> AreReferencesThere(const StoredPacket& packet, std::span<const UsedReferences> used,
-                                         const std::optional<References::Loss>& possible);
+  // Tells whether all frames are there that this one may be predicted from, if that is known. A loss may lie just
+  // before it.
+  std::optional<bool> AreReferencesThere(const StoredPacket& packet, const std::optional<References::Loss>& possible);
   // This is called for each packet in decode order, from the key frame on, also for those that the caller leaves out:
   // at first the leading frames, which are shown before the key frame. The result is false when the stream can't be
   // restarted here. Once the restart is settled, that only happens behind further frames that are left out.

@@ -3,14 +3,14 @@
 namespace orva::h264 {
 namespace {
 
-constexpr uint32_t MostReferences = 32, MostMarkings = 66, LargestSize = 1024, MostSteps = 64;
+constexpr uint32_t MostReferences = 32, MostMarkings = 66, LargestSize = 1024, MostSteps = 128;
 
 void ReadSampleFormat(BitReader& bits, SequenceSet& set) {
-  set.chromaFormat = bits.Number(3);
-  const bool is444 = set.chromaFormat == 3;
+  const uint32_t chromaFormat = bits.Number(3);
+  const bool is444 = chromaFormat == 3;
   set.hasSeparatePlanes = is444 && bits.Flag();
-  set.hasChroma = set.chromaFormat && !set.hasSeparatePlanes;
-  for (uint32_t& depth : set.bitDepths) depth = bits.Number(6) + 8;
+  set.hasChroma = chromaFormat && !set.hasSeparatePlanes;
+  bits.SkipNumbers(2); // bit depths
   bits.Flag();
   if (!bits.Flag()) return; // seq_scaling_matrix_present_flag
   for (int list = 0; list < (is444 ? 12 : 8); ++list) {
@@ -59,7 +59,7 @@ void ReadOrder(BitReader& bits, const PictureSet& picture, SliceHeader& slice) {
 }
 
 void ReadReferences(BitReader& bits, const PictureSet& picture, SliceHeader& slice, bool isIdr) {
-  slice.hasTemporalPrediction = slice.lists == 2 && !bits.Flag(); // direct_spatial_mv_pred_flag
+  if (slice.lists == 2) bits.Flag(); // direct_spatial_mv_pred_flag
   const bool hasOwnSizes = slice.lists && bits.Flag();
   for (uint32_t list = 0; list < slice.lists; ++list)
     slice.listSizes[list] = hasOwnSizes ? bits.Number(MostReferences - 1) + 1 : picture.listSizes[list];
@@ -91,14 +91,10 @@ SequenceSet ReadSequenceSet(BitReader& bits) {
   }
   set.referenceFrames = bits.Number(16);
   set.mayHaveGaps = bits.Flag();
-  set.width = bits.Number(LargestSize - 1) + 1;
-  set.height = bits.Number(LargestSize - 1) + 1;
+  for (int side = 0; side < 2; ++side) bits.Number(LargestSize - 1);
   set.mayHaveFields = !bits.Flag();
-  if (set.mayHaveFields) {
-    set.height *= 2;
-    set.mixesFields = bits.Flag();
-  }
-  set.hasLargeDirectParts = bits.Flag();
+  set.mixesFields = set.mayHaveFields && bits.Flag();
+  bits.Flag();                          // direct_8x8_inference_flag
   if (bits.Flag()) bits.SkipNumbers(4); // cropping
   return set;
 }
@@ -138,12 +134,10 @@ void SliceParser::AddParameterSet(Bytes unit) {
   for (uint32_t& size : set.listSizes) size = bits.Number(MostReferences - 1) + 1;
   set.hasWeights[0] = bits.Flag();
   set.hasWeights[1] = bits.Bits(2) == 1;
-  set.quantizer = 26 + bits.SignedNumber(MostSteps);
-  bits.SkipNumbers(2); // quantizers
+  bits.SkipNumbers(3); // quantizers
   set.hasFilterControl = bits.Flag();
-  bits.Flag();
+  set.isIntraConstrained = bits.Flag();
   set.hasRedundantCount = bits.Flag();
-  set.hasLargeTransforms = bits.HasMore() && bits.Flag();
   if (bits.IsValid()) pictures[id] = set;
 }
 
@@ -164,7 +158,8 @@ std::optional<SliceHeader> SliceParser::Read(Bytes unit) const {
   constexpr uint32_t ListsOfType[] = {1, 2, 0}; // P, B, I
   BitReader bits(unit.subspan(1));
   const bool isIdr = TypeOf(unit) == IdrUnit;
-  const uint32_t firstMacroblock = bits.Number(), type = bits.Number(9) % 5;
+  bits.Number(); // first_mb_in_slice
+  const uint32_t type = bits.Number(9) % 5;
   const auto picture = pictures.find(bits.Number(255));
   if (type >= std::size(ListsOfType) || picture == pictures.end()) return std::nullopt;
   const PictureSet& set = picture->second;
@@ -172,21 +167,20 @@ std::optional<SliceHeader> SliceParser::Read(Bytes unit) const {
   if (sequence == sequences.end() || sequence->second.orderType == 1) return std::nullopt;
 
   SliceHeader slice = {.sequence = sequence->second, .isCabac = set.isCabac};
-  slice.hasLargeTransforms = set.hasLargeTransforms;
   slice.isReference = unit[0] >> 5;
+  slice.isIntraConstrained = set.isIntraConstrained;
   slice.lists = ListsOfType[type];
   if (slice.sequence.hasSeparatePlanes) bits.Bits(2);
   slice.at.frameNumber = bits.Position();
   slice.frameNumber = bits.Bits(slice.sequence.frameNumberBits);
   slice.isField = slice.sequence.mayHaveFields && bits.Flag();
   if (slice.isField) bits.Flag();
-  slice.firstMacroblock = firstMacroblock << slice.HasPairs();
   if (isIdr) bits.Number(); // idr_pic_id
   ReadOrder(bits, set, slice);
-  slice.isRedundant = set.hasRedundantCount && bits.Number();
+  if (set.hasRedundantCount) bits.Number();
   ReadReferences(bits, set, slice, isIdr);
-  if (set.isCabac && slice.lists) slice.contextTable = bits.Number(2) + 1;
-  slice.quantizer = set.quantizer + bits.SignedNumber(2 * MostSteps);
+  if (set.isCabac && slice.lists) bits.Number(2);                       // cabac_init_idc
+  bits.SignedNumber(MostSteps);                                         // slice_qp_delta
   if (set.hasFilterControl && bits.Number(2) != 1) bits.SkipNumbers(2); // deblocking
   slice.at.data = bits.Position();
   return bits.IsValid() ? std::optional(std::move(slice)) : std::nullopt;

@@ -19,26 +19,18 @@ enum UnitType : uint8_t {
 inline uint8_t TypeOf(Bytes unit) { return unit[0] & 31; }
 
 struct SequenceSet {
-  enum Chroma : uint32_t { NoChroma, HalfSize, HalfWidth, Full }; // 4:0:0, 4:2:0, 4:2:2, 4:4:4
   uint32_t id = 0, frameNumberBits = 0, orderType = 0, referenceFrames = 0;
   uint32_t orderBits = 0; // 0: the order follows from the frame numbers
   bool hasChroma = true, hasSeparatePlanes = false, mayHaveFields = false;
-  uint32_t chromaFormat = HalfSize, bitDepths[2] = {8, 8};
-  bool mayHaveGaps = false;         // frame numbers may be left out on purpose
-  uint32_t width = 0, height = 0;   // in macroblocks
-  bool mixesFields = false;         // a frame may have pairs of macroblocks for its fields
-  bool hasLargeDirectParts = false; // direct_8x8_inference_flag
-
-  // If not, its chroma is coded as luma is, or there is none.
-  bool HasSmallChroma() const { return chromaFormat == HalfSize || chromaFormat == HalfWidth; }
+  bool mayHaveGaps = false; // frame numbers may be left out on purpose
+  bool mixesFields = false; // a frame may have macroblocks of single fields
 };
 SequenceSet ReadSequenceSet(BitReader& bits); // up to the usability information
 
 struct PictureSet {
   uint32_t sequence = 0, listSizes[2] = {};
   bool isCabac = false, hasBottomOrder = false, hasFilterControl = false, hasRedundantCount = false;
-  bool hasLargeTransforms = false; // transform_8x8_mode_flag
-  int32_t quantizer = 0;
+  bool isIntraConstrained = false;
   bool hasWeights[2] = {}; // in P slices, in B slices
 };
 
@@ -51,12 +43,7 @@ enum Marking : uint32_t { EndOfMarkings = 0, ReleaseShortTerm = 1, LimitLongTerm
 
 struct SliceHeader {
   SequenceSet sequence;
-  bool isCabac = false, isReference = false, isField = false, isMarkingAdaptive = false;
-  bool hasLargeTransforms = false, isRedundant = false;
-  bool hasTemporalPrediction = false; // of B-frames: their parts may refer to what those of another frame refer to
-  uint32_t firstMacroblock = 0;       // Those of a pair follow each other.
-  uint32_t contextTable = 0;          // of CABAC: 0 for I slices, or cabac_init_idc and 1
-  int32_t quantizer = 0;
+  bool isCabac = false, isReference = false, isField = false, isMarkingAdaptive = false, isIntraConstrained = false;
   uint32_t frameNumber = 0, orderCount = 0; // frame_num, pic_order_cnt_lsb
   int32_t bottomOrderDelta = 0;
   uint32_t lists = 0, listSizes[2] = {}; // no list in an I slice, one in a P slice, two in a B slice
@@ -64,8 +51,6 @@ struct SliceHeader {
   struct { // where these begin, in bits behind the unit's first byte
     size_t frameNumber, order, listChanges, weights, markings, rest, data;
   } at = {};
-
-  bool HasPairs() const { return sequence.mixesFields && !isField; } // of macroblocks, for fields or halves
 };
 
 // Returns how many reference frames it takes from this one on until the picture is whole, if nothing older is there: 0

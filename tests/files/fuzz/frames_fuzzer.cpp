@@ -1,8 +1,8 @@
 // libFuzzer calls this with parameter sets and frames of H.264, of H.265 after a first byte that is odd, or of AV1
 // after a 2. See run.sh.
+#include "companions/engine/repair/reference_count.h"
 #include "companions/engine/syntax/av1_references.h"
 #include "companions/engine/syntax/frame_check.h"
-#include "companions/engine/syntax/h264_syntax.h"
 #include "companions/engine/syntax/h265_references.h"
 
 using namespace orva;
@@ -21,7 +21,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     (void)references.AreThere(frame);
     references.ForgetLost(frame);
   } else {
-    (void)CheckH264Frames()->Look(frames);
+    (void)repair::ReferenceCount().MissingBefore(frames);
     (void)h264::ReadRecoveryCount(frames);
   }
   return 0;

@@ -4,7 +4,7 @@
 #   run.sh jux [SECONDS]     .JUX recordings and their database
 #   run.sh clip [SECONDS]    animation clips
 #   run.sh edl [SECONDS]     edit decision lists
-#   run.sh frames [SECONDS]  the check of frames of H.264, H.265 and AV1 for damage
+#   run.sh frames [SECONDS]  what tells of frames of H.264, H.265 and AV1 whether they are whole and follow each other
 #   run.sh structure [SECONDS]  the search for what is sound in damaged containers
 target=${1:?notes, jux, clip, edl, frames or structure} seconds=${2:-}
 source "$(dirname "$0")/../../support/fuzzing.sh"
@@ -13,7 +13,7 @@ declare -A sources=(
   [jux]="companions/engine/file/*.cpp companions/engine/source/{demuxer,packet_form}.cpp companions/engine/records/records.cpp"
   [clip]="companions/animation/clip_file.cpp platform/ini_file.cpp"
   [edl]="files/editing/*.cpp platform/ini_file.cpp"
-  [frames]="companions/engine/syntax/*.cpp companions/engine/bitstream.cpp"
+  [frames]="companions/engine/syntax/*.cpp companions/engine/repair/reference_count.cpp companions/engine/bitstream.cpp"
   [structure]="companions/engine/repair/{*_structure,avi_indexes,mp4_fragments,mp4_index,mp4_tables,repeated_bytes,stored_units}.cpp companions/engine/file/file_bytes.cpp companions/mp4/boxes.cpp")
 build_fuzzer "$target" $(eval ls "${sources[$target]}" | grep -v _exports) "tests/files/fuzz/${target}_fuzzer.cpp"
 
@@ -35,7 +35,7 @@ sqlite3.connect('$corpus/seed.db3').executescript('PRAGMA page_size=512; CREATE 
   'path TEXT NOT NULL UNIQUE, number INTEGER PRIMARY KEY, is_being_written INTEGER, start INTEGER, ' +
   columns.replace(' ', ',') + '); INSERT INTO recordings (path, number, start, stop) VALUES (\"/dev/null\", 7, 1, 2)')"
 elif [ $target = frames ]; then
-  # One macroblock has each kind of residual, and several have neighbours.
+  # One block has each kind of residual, and several have neighbours.
   for size in 16x16 80x48; do
     for coder in cabac vlc; do
       video -s $size -frames:v 3 -bf 1 -coder $coder -f h264 "build-fuzz/frames/stream"
