@@ -16,7 +16,7 @@ need_packages library
 directory=$(realpath -m "${ORVA_BUILD_DIRECTORY:-build}")
 options=()
 [[ -e $directory/build.ninja ]] || options=(-DORVA_TESTS=OFF) # one that has the tests keeps them
-build "$directory" "${options[@]}" -- record_demo desktop_demo edit_demo stream_demo call_demo
+build "$directory" "${options[@]}" -- examples/all
 
 examples=$directory/examples
 case ${1:-} in

@@ -151,10 +151,13 @@ class NginxExample : public NetworkExample {
     NetworkExample::SetUp();
     if (IsSkipped()) return;
     for (const char* name : {"hls", "www"}) std::filesystem::create_directory(directory.File(name));
+    std::filesystem::copy(sources + "nginx.conf", directory.Path());
+    OutputOf("openssl req -x509 -nodes -newkey rsa:2048 -subj /CN=orva -keyout " + directory.File("key.pem") +
+             " -out " + directory.File("certificate.pem"));
     // As root it would hand its directories to a user that a user namespace doesn't have.
-    nginx.emplace("/usr/sbin/nginx -e stderr -p " + directory.Path() + " -c " + sources +
-                  "nginx.conf -g 'daemon off; master_process off; user root root;'");
-    ASSERT_TRUE(Listens(1935) && Listens(8080)) << nginx->Output();
+    nginx.emplace("/usr/sbin/nginx -e stderr -p " + directory.Path() +
+                  " -c nginx.conf -g 'daemon off; master_process off; user root root;'");
+    ASSERT_TRUE(Listens(1935) && Listens(8443)) << nginx->Output();
   }
 
   std::optional<ChildProcess> nginx;
@@ -190,7 +193,8 @@ TEST_F(NginxExample, ServesAWebPageWithStreamsAndACall) {
   const ChildProcess plain(programs + "publish_demo " + directory.File("hls/plain")),
       encrypted(programs + "publish_demo " + directory.File("hls") + " 600 sesame"), flv(programs + "publish_demo flv");
   const PseudoTerminal keyboard; // with one, the demo waits for calls
-  const ChildProcess room("env ORVA_ROOM_ORIGINS=http://127.0.0.2:8080 " + programs + "call_demo < " + keyboard.Path());
+  const ChildProcess room("env ORVA_ROOM_ORIGINS=https://127.0.0.2:8443 " + programs + "call_demo < " +
+                          keyboard.Path());
 
   ASSERT_TRUE(Listens(8088)) << room.Output(); // the page asks once
   ChildProcess browser(
@@ -199,8 +203,8 @@ TEST_F(NginxExample, ServesAWebPageWithStreamsAndACall) {
       " --disable-component-update --disable-dev-shm-usage --remote-debugging-port=0"
       " --autoplay-policy=no-user-gesture-required --allow-loopback-in-peer-connection"
       " --use-fake-ui-for-media-stream --use-fake-device-for-media-stream" // else it hides its addresses
-      " --enable-logging=stderr --user-data-dir=" +
-      directory.File("profile") + " http://127.0.0.2:8080/page.html");
+      " --ignore-certificate-errors --enable-logging=stderr --user-data-dir=" +
+      directory.File("profile") + " https://127.0.0.2:8443/page.html");
   for (const char* report : {"plain: plays", "key without login: 401", "encrypted: plays", "flv through nginx: plays",
                              "flv from another site: plays", "call: In a call with Orva"})
     EXPECT_TRUE(WaitUntil([&] { return browser.Output().find(report) != std::string::npos; }, 120s))

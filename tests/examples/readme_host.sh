@@ -1,5 +1,5 @@
 #!/usr/bin/env bash
-# Takes the host and its commands out of README.md and runs them against an installed copy: readme_host.sh <build directory>
+# Takes the first program and its commands out of README.md and runs them against an installed copy: readme_host.sh <build directory>
 set -euo pipefail
 readme=$(realpath "$(dirname "$0")/../../README.md")
 work=$(mktemp -d)
@@ -12,8 +12,8 @@ export PKG_CONFIG_LIBDIR
 LD_LIBRARY_PATH=$(pkg-config --variable=libdir orva)
 export LD_LIBRARY_PATH
 
-awk '/^```/ { inside = $0 == "```c"; next } inside' "$readme" >host.c
-bash -exc "$(grep '^cc host\.c ' "$readme")"
+awk '/^```/ { inside = $0 == "```c"; next } inside' "$readme" >fade.c
+bash -exc "$(grep '^cc fade\.c ' "$readme")"
 found=$(ffprobe -v error -count_frames -show_entries stream=codec_name,width,height,nb_read_frames -of csv=p=0 clip.mp4 2>&1)
 echo "$found"
 [[ $found == h264,640,360,90 ]]
