@@ -1,4 +1,4 @@
-/* Raw video between two Orva hosts of a local network. Run it on two machines, or twice on one:
+/* Raw video between two programs with Orva in a local network. Run it on two machines, or twice on one:
  *   ndi_demo send NAME [seconds]        offers moving frames with audio
  *   ndi_demo receive [image.jpg]        lists the senders, watches the first for three seconds, and takes a snapshot
  */

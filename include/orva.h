@@ -4,14 +4,14 @@
 #define ORVA_H
 
 /** @mainpage Orva
- * Media capture, recording and streaming for host programs, as flat C functions. Read the @ref conventions first:
+ * Media capture, recording and streaming, as plain C functions for your program. Read the @ref conventions first:
  * they hold for every call and are not repeated.
  *
  * | To ... | see |
  * |---|---|
  * | capture the desktop, a camera or a sound card | device.h, device_settings.h, device_controls.h |
  * | record what a device captures | device_recording.h |
- * | record the host's own frames and audio | recording.h, recording_properties.h, recording_input.h |
+ * | record your own frames and audio | recording.h, recording_properties.h, recording_input.h |
  * | start several recordings at one moment | synchronized_recording.h |
  * | choose a codec, a bit rate or a quality | @ref encoder_settings |
  * | lay out raw frames | @ref color_spaces |
@@ -19,7 +19,7 @@
  * | serve or publish a stream | broadcast_server.h |
  * | receive a stream | broadcast_client.h |
  * | make calls | webrtc.h, sip.h |
- * | send frames to other Orva hosts | ndi.h |
+ * | send frames to other programs with Orva | ndi.h |
  * | play files | player.h, jux.h |
  * | cut, join, repair, upload or transcode files | editing.h, transcoder.h |
  * | offer frames to other processes | virtual_camera.h |
@@ -47,19 +47,19 @@
  * @section conventions_arguments Arguments
  * - Handles are opaque. Each is ended by the destroy or close function of its kind.
  * - 8-bit texts are UTF-8 (in dicom.h some are Latin-1), the `_W` functions take UTF-16. Both end with a zero.
- * - Texts and buffers stay the host's and are needed only during the call, unless the description says otherwise.
+ * - Texts and buffers stay yours and are needed only during the call, unless the description says otherwise.
  * - A switch is off at 0 and on at 1. Some take no other value for on, so pass exactly 1.
  * - Sizes and places are in pixels from the top left corner, lengths in bytes, bit rates in bits per second, sample
  *   rates in hertz. Times of the type `double` are in seconds.
  * - Audio is interleaved PCM: unsigned with 8 bits, otherwise signed and little-endian. For frames see @ref
  *   color_spaces.
  * - A window is an X11 window id on the display that `DISPLAY` names; 0 is none. The library draws into it and
- *   follows its size; the host's own handling of its events is not touched.
+ *   follows its size; your handling of its events is not touched.
  * - An argument that is called `reserved...` has no effect. Pass 0.
  *
  * @section conventions_threads Threads and callbacks
  * Any thread may call any function. Callbacks come on threads of the library unless their description says
- * otherwise, with the host's `user` pointer last. Registering null removes a callback; a call that has already
+ * otherwise, with your `user` pointer last. Registering null removes a callback; a call that has already
  * begun on another thread still runs to its end.
  *
  * Buffers and texts that a callback gets are valid until it returns. The thread that calls it does nothing else
@@ -68,15 +68,15 @@
  * A callback may call the library. A stop or destroy called inside a callback of the same object takes effect when
  * the callback has returned.
  *
- * A callback may wait for the thread that calls a stop, a destroy or a snapshot, because that holds a lock of the
- * host's or runs its main loop. The call then returns after some two seconds, and its work ends in the background. So
- * it does when a limit that the host has set is over: callbacks may then still come, and the file is finished.
+ * A callback may wait for the thread that calls a stop, a destroy or a snapshot, because that holds a lock of
+ * yours or runs your main loop. The call then returns after some two seconds, and its work ends in the background. The
+ * same happens when a time limit that you have set is over: callbacks may then still come, and the file is finished.
  *
  * @section conventions_process The process
  * Loading the library starts no thread and changes no signal handler. Once loaded, it stays until the process ends,
  * even after `dlclose`. Once the process has begun to exit, no callback comes any more, not even that of the log. The
- * exit finishes the files of recordings that are running or closing, as far as no callback of the host is in the way,
- * and waits 30 s at most. The child of a `fork` can't use its parent's objects.
+ * exit finishes the files of recordings that are running or closing, unless a callback of yours doesn't return, and
+ * waits 30 s at most. The child of a `fork` can't use its parent's objects.
  *
  * Some ends run no exit handlers, and so finish no file: every one of a Go program, `exit!` in Ruby, `os._exit` in
  * Python and with it the workers that `multiprocessing` forks, `_exit`, and a signal that nobody handles. There, stop
@@ -85,9 +85,9 @@
  * Interpreters free what they have made for callbacks before the process exits. The library notices that in Python and
  * Node; in others, stop what runs and remove the callbacks and the log's receiver in the exit hook.
  *
- * The library uses the FFmpeg libraries of the system. A host that links others of its own must keep them to itself,
- * with `-Wl,--exclude-libs,ALL`, or load this library with `RTLD_DEEPBIND`. Else calls fail, and the log names the two
- * versions.
+ * The library uses the FFmpeg libraries of the system. A program that links others of its own must keep them to itself,
+ * with `-Wl,--exclude-libs,ALL`, or load this library with `RTLD_DEEPBIND`. Otherwise calls fail, and the log names the
+ * two versions.
  *
  * At a limit of threads or open files, as containers and service managers set it, a call returns
  * #ORVA_STATUS_NO_MEMORY. A recording takes a dozen threads. */

@@ -1,6 +1,6 @@
 /** @file
- * Animation clips: sprites that move over a stage, drawn frame by frame for the host to record or to send. A sprite
- * shows an image file, the host's buffer or a capture device. Frames and sprites count from 0.
+ * Animation clips: sprites that move over a stage, drawn frame by frame for your program to record or to send. A sprite
+ * shows an image file, your buffer or a capture device. Frames and sprites count from 0.
  *
  * A clip is an INI file, which docs/formats/clips.md describes; examples/picture_in_picture.ini is one. It has no
  * frame rate and no thread: create it, give the sprites their content, call ORVA_STEP_ANIMATION_CLIP() for each
@@ -203,7 +203,7 @@ ORVA_API uint32_t ORVA_SET_ANIMATION_CLIP_SPRITE_MIRROR_PROPERTY(void* clip, uin
  *   for an empty name or no such sprite. */
 ORVA_API uint32_t ORVA_SET_ANIMATION_CLIP_SPRITE_PICTURE(void* clip, uint32_t sprite, const char* fileName);
 
-/** Shows an opaque frame of the host's. A null buffer with a width and height of 0 clears the sprite.
+/** Shows an opaque frame of yours. A null buffer with a width and height of 0 clears the sprite.
  * @param clip From ORVA_CREATE_ANIMATION_CLIP().
  * @param sprite Below the number of sprites.
  * @param colorSpace #ORVA_COLOR_YUY2, #ORVA_COLOR_YV12, #ORVA_COLOR_YV24 or one of the four of packed RGB.

@@ -1,5 +1,5 @@
 /** @file
- * Operations on the host's audio buffers, which hold interleaved PCM, 8-bit unsigned or 16-bit signed. They need no
+ * Operations on your audio buffers, which hold interleaved PCM, 8-bit unsigned or 16-bit signed. They need no
  * object, keep nothing from call to call and work on the caller's thread. */
 #ifndef ORVA_AUDIO_BUFFER_H
 #define ORVA_AUDIO_BUFFER_H

@@ -1,5 +1,5 @@
 /** @file
- * Broadcast clients: each receives one network stream, hands its packets and decoded frames to the host, shows and
+ * Broadcast clients: each receives one network stream, hands its packets and decoded frames to your program, shows and
  * records it, and controls the camera behind it.
  *
  *     create -> register callbacks -> start -> connected callback -> record, snapshot, ... -> stop -> destroy
@@ -48,17 +48,17 @@ enum {
  * | `tcp://` | A transport stream from a listener. |
  * | `tcpps://address:port` | Listens for a sender of a transport stream, and for the next when it has gone. |
  * | `srt://` | An SRT caller; `?mode=listener` and `streamid=` may follow. |
- * | `ndi://`, `ndi-hx://` | Another Orva host, see ndi.h. |
+ * | `ndi://`, `ndi-hx://` | Another program with Orva, see ndi.h. |
  * | `url=URL` | Any of these, or a local file such as an SDP. No other form opens a local file. |
  *
  * TLS servers are verified against the system's authorities, or those in the file that SSL_CERT_FILE names. For
- * `rtsps://` the certificates that a host trusts for ONVIF cameras count, too: see
+ * `rtsps://` the certificates that a program trusts for ONVIF cameras count, too: see
  * ORVA_CREATE_COMMUNICATION_ONVIF_CLIENT().
  *
  * RTSP and HTTP servers may lead to others, but a public one to no address that only this machine or its network can
  * reach; only what a DASH manifest names is loaded unchecked. Another host than the URL's is never shown the password:
  * RTSP still uses it there for a Digest login.
- * @param number The host's number for the client, below #ORVA_CLIENT_COUNT.
+ * @param number Your number for the client, below #ORVA_CLIENT_COUNT.
  * @param url One of the forms above, with a login as `user:password@` before the host.
  * @param[out] client The new handle, for ORVA_DESTROY_BROADCAST_CLIENT().
  * @param decoderType #ORVA_ENCODER_SOFTWARE, or the `ORVA_ENCODER_...` of a graphics card. Without that vendor's
@@ -637,7 +637,7 @@ ORVA_API uint32_t ORVA_SET_BROADCAST_CLIENT_CUSTOM_PROPERTY(void* client, const 
  * whose name is the command's number to the three values in millionths, joined by points.
  * @param client From a create function.
  * @param reserved No effect.
- * @param command Any number on which both hosts agree.
+ * @param command Any number on which both programs agree.
  * @param pan,tilt,zoom In units on which they agree; limited to -2147.483648..2147.483647.
  * @return As ORVA_SET_BROADCAST_CLIENT_CUSTOM_PROPERTY(); #ORVA_STATUS_INVALID_ARGUMENT also for NaN. */
 ORVA_API uint32_t ORVA_SET_BROADCAST_CLIENT_PTZ_COMMAND(void* client, uint32_t reserved, uint32_t command, double pan,

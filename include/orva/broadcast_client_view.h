@@ -351,7 +351,7 @@ ORVA_API uint32_t ORVA_SET_OSD_BROADCAST_CLIENT_PICTURE(void* client, uint32_t s
                                                         int32_t y, int32_t width, int32_t height, const char* fileName,
                                                         uint32_t transparency, uint32_t stage, double duration);
 
-/** Shows a frame of the host's on a stream.
+/** Shows a frame of yours on a stream.
  * @param client,stream The client, and its stream from 0.
  * @param object,x,y,targetWidth,targetHeight,colorSpace,buffer,width,height,stride,alpha,keyColor As for
  *   ORVA_SET_OSD_BUFFER().
@@ -365,7 +365,7 @@ ORVA_API uint32_t ORVA_SET_OSD_BROADCAST_CLIENT_BUFFER(void* client, uint32_t st
                                                        uint32_t removeSpill, int32_t spillThreshold,
                                                        const uint8_t* mask, uint32_t stage, double duration);
 
-/** Shows a part of a frame of the host's, with a border, on a stream.
+/** Shows a part of a frame of yours, with a border, on a stream.
  * @param client,stream The client, and its stream from 0.
  * @param object,x,y,targetWidth,targetHeight,colorSpace,buffer,width,height,stride,cropX,cropY As for
  *   ORVA_SET_OSD_BUFFER_EX().

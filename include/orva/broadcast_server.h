@@ -1,5 +1,5 @@
 /** @file
- * Broadcast servers: serve the host's buffers or a capture device to viewers, or publish them to a streaming
+ * Broadcast servers: serve your buffers or a capture device to viewers, or publish them to a streaming
  * server.
  *
  * A server speaks one protocol and has a fixed number of sessions, each one stream with its own formats and
@@ -33,7 +33,7 @@ extern "C" {
 /** The flags of a session. */
 enum {
   ORVA_BROADCAST_FLAG_NETWORK = 0x1,     /**< Send; without it packets reach only the callbacks. */
-  ORVA_BROADCAST_FLAG_ENCODE = 0x2,      /**< Encode raw input; without it the host feeds packets. */
+  ORVA_BROADCAST_FLAG_ENCODE = 0x2,      /**< Encode raw input; without it your program feeds packets. */
   ORVA_BROADCAST_FLAG_DISPLAY = 0x4,     /**< Preview: decoder callbacks, snapshots, and the window if one is set. */
   ORVA_BROADCAST_FLAG_DECODE = 0x8,      /**< Decode fed packets for the preview. */
   ORVA_BROADCAST_FLAG_VIDEO_ONLY = 0x10, /**< No audio, whatever the audio property says. */

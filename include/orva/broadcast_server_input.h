@@ -1,8 +1,8 @@
 /** @file
- * What goes into the sessions of a broadcast server: a capture device or the host's buffers, and overlays; also
+ * What goes into the sessions of a broadcast server: a capture device or your buffers, and overlays; also
  * snapshots. The conventions of broadcast_server.h hold.
  *
- * Times are seconds on any clock of the host's that video and audio share; 0.0 means now. A stream begins with its
+ * Times are seconds on any clock of yours that video and audio share; 0.0 means now. A stream begins with its
  * first raw frame or key frame: audio that is fed before it is left out. What is fed while the server is stopped,
  * or to a session without that medium, is dropped with #ORVA_STATUS_SUCCESS. Buffers are only read, and only during
  * the call; no call waits for the network.
@@ -150,7 +150,7 @@ ORVA_API uint32_t ORVA_SET_VIDEO_3D_BROADCAST_SERVER_R_UNCOMPRESSION_BUFFER_EX(
 /** Feeds both eyes of the next pair in one frame.
  * @param server,session The server, and its session from 0.
  * @param colorSpace,width,height,buffer,length As for ORVA_SET_VIDEO_BROADCAST_SERVER_UNCOMPRESSION_BUFFER().
- * @param stereoLayout #ORVA_STEREO_SIDE_BY_SIDE, #ORVA_STEREO_TOP_AND_BOTTOM or, but for 4:2:0 frames,
+ * @param stereoLayout #ORVA_STEREO_SIDE_BY_SIDE, #ORVA_STEREO_TOP_AND_BOTTOM or, except for 4:2:0,
  *   #ORVA_STEREO_ALTERNATE_ROWS.
  * @return As there. */
 ORVA_API uint32_t ORVA_SET_VIDEO_3D_BROADCAST_SERVER_STEREO_UNCOMPRESSION_BUFFER(void* server, uint32_t session,
@@ -460,7 +460,7 @@ ORVA_API uint32_t ORVA_SET_OSD_BROADCAST_SERVER_PICTURE(void* server, uint32_t s
                                                         int32_t y, int32_t width, int32_t height, const char* fileName,
                                                         uint32_t transparency, uint32_t stage, double duration);
 
-/** Shows a frame of the host's on a session.
+/** Shows a frame of yours on a session.
  * @param server,session The server, and its session from 0.
  * @param object,x,y,targetWidth,targetHeight,colorSpace,buffer,width,height,stride,alpha,keyColor As for
  *   ORVA_SET_OSD_BUFFER().
@@ -474,7 +474,7 @@ ORVA_API uint32_t ORVA_SET_OSD_BROADCAST_SERVER_BUFFER(void* server, uint32_t se
                                                        uint32_t removeSpill, int32_t spillThreshold,
                                                        const uint8_t* mask, uint32_t stage, double duration);
 
-/** Shows a part of a frame of the host's, with a border, on a session.
+/** Shows a part of a frame of yours, with a border, on a session.
  * @param server,session The server, and its session from 0.
  * @param object,x,y,targetWidth,targetHeight,colorSpace,buffer,width,height,stride,cropX,cropY As for
  *   ORVA_SET_OSD_BUFFER_EX().

@@ -23,9 +23,9 @@
  * **Desktops.** On X11 the device shows the whole screen of the display that `DISPLAY` names. The pointer is missing on
  * a display with 30 bits a pixel or without the MIT-SHM extension. On Wayland the user chooses a screen in a dialog of
  * the desktop (xdg-desktop-portal), which the first ORVA_CREATE() opens. The device has no signal until the user
- * agrees. Later starts of the same program ask no more, unless the user takes the leave back. After a refusal, or when
- * the user has ended the sharing, only another ORVA_CREATE() asks again. A change of the screen's size is a change of
- * format, unless ORVA_SET_VIDEO_DEFAULT_OUTPUT_FORMAT() has fixed the size.
+ * agrees. Later starts of the same program don't ask again, unless the user has withdrawn the permission. After a
+ * refusal, or when the user has ended the sharing, only another ORVA_CREATE() asks again. A change of the screen's size
+ * is a change of format, unless ORVA_SET_VIDEO_DEFAULT_OUTPUT_FORMAT() has fixed the size.
  *
  * **Life cycle.** ORVA_CREATE(), register callbacks, choose inputs and formats, ORVA_RUN(). The device watches its
  * signal from the create on, reports each format to the format callback, and runs as soon as it has one. **It runs
@@ -190,7 +190,7 @@ ORVA_API uint32_t ORVA_REGISTER_FORMAT_CHANGED_CALLBACK_EX(void* device, ORVA_FO
 
 /** Gets a frame or a block of audio, on its capture thread, before it is recorded, shown or played. An end mark has
  * a null buffer, length 0 and time 0, and comes on the thread that stops the capture: the monitor thread, or the
- * host's inside a call that changes an input or a format.
+ * one that calls to change an input or a format.
  * @param device,user The device, and the pointer that was registered.
  * @param time Seconds since the device began to run, or since 1601 with `usesWallClock` of
  *   ORVA_SET_SYSTEM_CONFIGURATION().
@@ -247,7 +247,7 @@ ORVA_API uint32_t ORVA_REGISTER_VIDEO_VERTICAL_ANCILLARY_DATA_CALLBACK(void* dev
 
 /** Gets a video packet of a record channel or of a stream of the card's encoder, on the capture thread. The last
  * packets of a recording come on the thread that finishes it. End marks come there, on the monitor thread or inside
- * a call of the host.
+ * a call of yours.
  * @param device,user The device, and the pointer that was registered.
  * @param channel The channel or the stream.
  * @param time When it is shown, in seconds on the clock of #ORVA_PREVIEW_CALLBACK. In a channel, pauses are taken
@@ -342,9 +342,9 @@ ORVA_API uint32_t ORVA_REGISTER_MEDIA_RECORD_CALLBACK(void* device, uint32_t cha
 /** @} */
 
 /** @name The newest frame and audio block
- * For hosts that fetch rather than take callbacks. The data is that of the preview callbacks, though a frame that
- * is fetched late may have the later overlays too. While the device doesn't run there is none, and the size is 0.
- * #ORVA_STATUS_ALREADY_LOCKED is no failure: the data is delivered, but a copy or a lock has had it before.
+ * For programs that ask for frames and don't take callbacks. The data is that of the preview callbacks, though a
+ * frame that is fetched late may have the later overlays too. While the device doesn't run there is none, and the size
+ * is 0. #ORVA_STATUS_ALREADY_LOCKED is no failure: the data is delivered, but a copy or a lock has had it before.
  * @{ */
 
 /** Copies the newest frame.
@@ -396,11 +396,11 @@ ORVA_API uint32_t ORVA_UNLOCK_AUDIO_PREVIEW_BUFFER(void* device);
 /** @} */
 
 /** @name Buffers that a card captures into
- * No device here captures into the host's memory. A simulated card keeps these settings without using them; for a
+ * No device here captures into your memory. A simulated card keeps these settings without using them; for a
  * camera and the desktop, all but the first two calls fail.
  * @{ */
 
-/** Allocates whole pages of memory, filled with zeros. The host owns them until it frees them with the next call.
+/** Allocates whole pages of memory, filled with zeros. Your program owns them until it frees them with the next call.
  * @param device Not checked; may be null.
  * @param[out] buffer Aligned to 4096 bytes.
  * @param size Bytes, above 0.

@@ -138,7 +138,7 @@ ORVA_API uint32_t ORVA_SET_METADATA_RECORD_HEADER_W(void* device, uint32_t chann
                                                     const char16_t* artist, const char16_t* genre, const char16_t* year,
                                                     const char16_t* comment, const char16_t* thumbnailFile);
 
-/** Writes a block of the host's into the file's track of timed data. A file that refuses it is not reported.
+/** Writes a block of yours into the file's track of timed data. A file that refuses it is not reported.
  * @param device From ORVA_CREATE().
  * @param channel 0..3. On an idle one the call succeeds and does nothing.
  * @param buffer,length The block and its bytes, above 0.

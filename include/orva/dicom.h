@@ -5,11 +5,11 @@
  * during the call. While the process exits, calls that begin on its other threads fail. Functions that end in _100
  * take Latin-1 texts (ISO_IR 100), those that end in _192 UTF-16 (ISO_IR 192). Paths are UTF-8. Lengths count the
  * units of their text, without the zero that ends it. A file that these functions write gets its name only when it is
- * whole.
+ * complete.
  *
  * @par Settings
  * The settings for new files, snapshots and recordings included, are read as each begins from DICOM.INI in the
- * directory of the host program. So a call waits for a moment when that file is just being written:
+ * directory of your program. So a call waits for a moment when that file is just being written:
  *
  *     [DCM_INFO]
  *     PatientName=Doe^Jane
@@ -124,9 +124,9 @@ typedef uint32_t (*ORVA_DICOM_STATUS_CALLBACK)(void* workstation, const char* pa
                                                uint32_t done, uint32_t total, double percent, uint32_t state,
                                                void* user);
 
-/** Creates the host's side of an archive. It connects to nothing yet, and the operations check the values.
+/** Creates your side of an archive. It connects to nothing yet, and the operations check the values.
  * @param host,port The archive's name or IPv4 address, and its TCP port, 1..65535.
- * @param theirAeTitle,ourAeTitle The archive's and the host's, 1 to 16 characters each.
+ * @param theirAeTitle,ourAeTitle The archive's and yours, 1 to 16 characters each.
  * @param[out] workstation The new handle, for ORVA_DESTROY_DICOM_WORKSTATION().
  * @return #ORVA_STATUS_INVALID_ARGUMENT also for a text of more than 2,047 bytes. */
 ORVA_API uint32_t ORVA_CREATE_DICOM_WORKSTATION(const char* host, uint32_t port, const char* theirAeTitle,
@@ -269,8 +269,8 @@ ORVA_API uint32_t ORVA_START_DICOM_DOWNLOAD_OPERATION(void* workstation, const c
  * @param isRecursive If not 0, the directories below it count too.
  * @param mayDecompress If not 0, a compressed image whose transfer syntax the archive refuses is sent uncompressed.
  * @param goesOnAfterFailure If not 0, a file that fails doesn't end the upload; the status is still that of the
- *   first one. Nor does a connection that breaks: what is left goes over another. If there is none, the callback
- *   names all other files as failed.
+ *   first one. When a connection breaks, the rest goes over another one. If there is none, the callback names
+ *   all other files as failed.
  * @return The @ref dicom_operation_statuses "statuses of operations". */
 ORVA_API uint32_t ORVA_START_DICOM_UPLOAD_FOLDER_OPERATION(void* workstation, const char* ourAeTitle,
                                                            const char* directory, uint32_t isRecursive,
@@ -291,7 +291,7 @@ ORVA_API uint32_t ORVA_START_DICOM_UPLOAD_FILE_OPERATION(void* workstation, cons
  * Its functions behave like those of the archive.
  * @{ */
 
-/** Creates the host's side of a worklist server. It connects to nothing yet.
+/** Creates your side of a worklist server. It connects to nothing yet.
  * @param host,port,theirAeTitle,ourAeTitle As for ORVA_CREATE_DICOM_WORKSTATION().
  * @param[out] worklist The new handle, for ORVA_DESTROY_DICOM_WORKLIST_CONNECTION().
  * @return As there. */
@@ -405,7 +405,7 @@ ORVA_API uint32_t ORVA_DICOM_DCM_TO_BMP(const char* path, const char* bmpPath, u
  * @return The @ref dicom_file_statuses "statuses of the calls on files". */
 ORVA_API uint32_t ORVA_DICOM_DCM_TO_JPG(const char* path, const char* jpegPath, uint32_t quality, uint32_t frame);
 
-/** Decodes one frame into the host's memory.
+/** Decodes one frame into your memory.
  * @param path,frame As for ORVA_DICOM_DCM_TO_BMP().
  * @param[out] buffer Gets #ORVA_COLOR_BGR24, top row first, without padding. It may be null to ask for the size.
  * @param[in,out] size The capacity; becomes the bytes of the frame. So 0 asks for them.

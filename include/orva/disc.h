@@ -11,12 +11,11 @@
  * The recordings wait in `/var/tmp`, or in the directory that `TMPDIR` names, and the stop of the drive writes them
  * all. That takes minutes on a real disc. Recordings that don't fit fail at once. What the disc holds already stays,
  * and a later start adds more: where a name is taken, `clip.ts` becomes `clip.1.ts`, and the log says so. If the disc
- * can't be written, the recordings stay where they are, and the log says where. So do those of a host that ended
+ * can't be written, the recordings stay where they are, and the log says where. So do those of a program that ended
  * before the stop of the drive: then the log of the next start says it.
  *
- * A host may bring a disc-recording library of its own, which then does all this in its own way. That is the shared
- * library `VUPLIB.DLL`, looked for on the system's search path and then in the directory `BURNDRIVE` beside the host
- * program. */
+ * A program may bring a disc-recording library of its own, which then does all this in its own way. That is the shared
+ * library `VUPLIB.DLL`, looked for on the system's search path and then in `BURNDRIVE` beside your program. */
 #ifndef ORVA_DISC_H
 #define ORVA_DISC_H
 
@@ -28,10 +27,10 @@ extern "C" {
 
 /** Makes a handle for a drive. The drive itself is not touched yet.
  * @param driveLetter A to Z in either case.
- * @param text Names a blank disc, in at most 32 bytes. A library of the host's gets up to 259 at every start. It may be
+ * @param text Names a blank disc, in at most 32 bytes. A library of yours gets up to 259 at every start. It may be
  *   null.
  * @param[out] drive The new handle.
- * @return #ORVA_STATUS_NOT_SUPPORTED when the host's library lacks an entry point, or there is none and libisoburn is
+ * @return #ORVA_STATUS_NOT_SUPPORTED when your library lacks an entry point, or there is none and libisoburn is
  *   not installed. */
 ORVA_API uint32_t ORVA_CREATE_BURNING_DRIVE(char driveLetter, const char* text, void** drive);
 
@@ -68,7 +67,7 @@ ORVA_API uint32_t ORVA_LOAD_DISC(void* drive);
 ORVA_API uint32_t ORVA_ERASE_DISC(void* drive);
 
 /** Describes the disc: that of a drive which is started as it was then, with the recordings that have come since. A
- * library of the host's defines the values itself.
+ * library of yours defines the values itself.
  * @param drive From ORVA_CREATE_BURNING_DRIVE().
  * @param[out] state 0: there is no disc, 1: it is blank, 2: it has room for more, 3: it is closed.
  * @param[out] sessions How many times recordings were written to it.

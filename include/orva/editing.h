@@ -5,7 +5,7 @@
  * thread to read, and is 100 when the call returns.
  *
  * An output gets its name only when it is complete: a call that fails leaves nothing behind, and an older file of
- * that name stays as it is. A host that is killed meanwhile leaves a file with ".partial-" in its name. Exports and
+ * that name stays as it is. A program that is killed meanwhile leaves a file with ".partial-" in its name. Exports and
  * merges have these **common statuses**:
  * - #ORVA_STATUS_INVALID_ARGUMENT when a name is null, or a source is missing, encrypted, no media file or the
  *   output.
@@ -33,12 +33,12 @@ extern "C" {
  *
  * Times are seconds. A range begins with its first key frame, or where an edit list begins a new piece of the source if
  * that comes first. It leaves out the frame at `stop`. Where B-frames before `stop` need a later frame, it ends after
- * that one. Where the video ends before `stop`, its last frame stands as long as there is sound.
+ * that one. Where the video ends before `stop`, its last frame stays as long as there is audio.
  * #ORVA_STATUS_INVALID_ARGUMENT is given for a range without a key frame, for an output that would be empty, and for a
  * time that is not a number. A range that doesn't stop after its start adds nothing.
  *
  * Open GOPs, as in broadcasts, are cut and joined too. Frames that are shown before a piece's first key frame are
- * left out, but for those of a closed GOP behind a seam. In H.264 that key frame becomes an IDR frame, and the slice
+ * left out, except those of a closed GOP after a seam. In H.264 that key frame becomes an IDR frame, and the slice
  * headers after it are renumbered. Where the next range begins with the key frame that the last one needed, it is
  * written once.
  *
@@ -100,7 +100,7 @@ ORVA_API uint32_t ORVA_EXPORT_FILES_EX_C(void* file, uint32_t count, const doubl
  *
  * The sources may be in different containers and from different encoders. They must agree in their codecs, video
  * size, rotation and audio format, and in the shape of their pixels and their colors, unless the output is a transport
- * stream. Those without sound leave a gap, which AVI can't have with HE-AAC.
+ * stream. Those without audio leave a gap, which AVI can't have with HE-AAC.
  *
  * Parts of a transport stream that a recorder has cut by size, anywhere in a frame, are no files of their own: join
  * their bytes.

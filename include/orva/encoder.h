@@ -92,7 +92,7 @@
  * has stripes of 64 lines share one. Software H.265 always has one slice, and MPEG-2 one for every 16 lines.
  *
  * With 2 to 4 `layers`, frames of software H.264 belong to temporal layers, as ORVA_GET_H264_BUFFER_LAYER_ID() tells:
- * without the highest layer the video is whole at half the frame rate, without the two highest at a quarter. Such a
+ * without the highest layer the video is complete at half the frame rate, without the two highest at a quarter. Such a
  * stream has no B-frames and no fields; with either there are no layers. It comes from a simpler encoder that takes
  * only the rate, the quality, `gop`, `entropy` and the proportions, and has one thread.
  *
@@ -118,7 +118,7 @@
  * | #ORVA_AUDIO_G722 | up to 8 | always 64,000 | converted to mono at 16 kHz |
  * | #ORVA_AUDIO_G726 | up to 8 | always 32,000 | converted to mono at 8 kHz |
  *
- * A recording replaces a format that its container can't hold; docs/guides/recording.md tells by what. */
+ * A recording replaces a format that its container can't hold; docs/guides/recording.md says by which. */
 
 /** For an encoder setting, and wherever a description names it: leaves the value as it is. */
 #define ORVA_KEEP 0xFFFFFFFFu

@@ -8,7 +8,7 @@
  * same times and control ID, so that a receiver that had it already doesn't store it twice.
  *
  * Texts are UTF-8, and those of a message may be null. In names, addresses, identifiers and codes '^' separates
- * components ("Doe^Jane"); every other delimiter and control character is escaped for the host. */
+ * components ("Doe^Jane"); every other delimiter and control character is escaped for your program. */
 #ifndef ORVA_HL7_H
 #define ORVA_HL7_H
 
@@ -44,9 +44,9 @@ enum {
 /** @name The connection
  * @{ */
 
-/** Creates the host's side of a receiver. It connects to nothing yet.
+/** Creates your side of a receiver. It connects to nothing yet.
  * @param host,port The receiver's name or address, and its TCP port, 1..65535.
- * @param receiver,sender The other side and the host, each as "application^facility".
+ * @param receiver,sender The other side and your program, each as "application^facility".
  * @param[out] connection The new handle, for ORVA_DESTROY_HL7_CONNECTION().
  * @param version #ORVA_HL7_V2_4 or another of that list; an unknown one is 2.4.
  * @return #ORVA_STATUS_INVALID_ARGUMENT also for a text that is null or has more than 2,047 bytes. */

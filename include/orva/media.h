@@ -82,7 +82,7 @@
 /** Flags of a recording, to be combined. The usual one has #ORVA_RECORD_FILE and #ORVA_RECORD_ENCODE. */
 enum {
   ORVA_RECORD_FILE = 0x1,        /**< write a file */
-  ORVA_RECORD_ENCODE = 0x2,      /**< encode raw input; without it the host feeds compressed data */
+  ORVA_RECORD_ENCODE = 0x2,      /**< encode raw input; without it your program feeds compressed data */
   ORVA_RECORD_DISPLAY = 0x4,     /**< preview: decoder and display callbacks, snapshots, and the window if one is set */
   ORVA_RECORD_DECODE = 0x8,      /**< decode compressed input for the preview */
   ORVA_RECORD_VIDEO_ONLY = 0x10, /**< no audio track */

@@ -1,5 +1,5 @@
 /** @file
- * NDI servers and clients, which talk only to Orva: live video between hosts of a local network that find each
+ * NDI servers and clients, which talk only to Orva: live video between programs of a local network that find each
  * other by name.
  *
  * The NDI protocol itself is closed, so these functions use a small transport of the library's own
@@ -31,7 +31,7 @@ extern "C" {
  * many, or keeps trying. */
 #define ORVA_NDI_RECEIVERS 64u
 #define ORVA_NDI_HX_LONGEST_DYNAMIC_GOP 3u /**< In frames. */
-/** For ORVA_GET_BROADCAST_CLIENT_CUSTOM_PROPERTY(): the server's description. Its host is not asked. */
+/** For ORVA_GET_BROADCAST_CLIENT_CUSTOM_PROPERTY(): the server's description. Its program is not asked. */
 #define ORVA_NDI_DESCRIPTION_PROPERTY "ndi:description"
 
 /** @name Servers
@@ -45,11 +45,11 @@ extern "C" {
 
 /** Creates a server of raw frames for Orva clients. Its one session sends frames in its own color space and size.
  *
- * With #ORVA_BROADCAST_FLAG_ENCODE the start sets its video format to #ORVA_VIDEO_RAW. Without that flag the host
+ * With #ORVA_BROADCAST_FLAG_ENCODE the start sets its video format to #ORVA_VIDEO_RAW. Without that flag your program
  * sets this format itself, and feeds whole frames as packets; packed RGB is then blue first and bottom row first,
  * as the session's video callback always has it. A client that falls behind loses frames but no audio, and holds up
  * nobody. #ORVA_BROADCAST_FLAG_ON_FEEDING_THREAD saves a copy of each frame.
- * @param number The host's number for the server, below #ORVA_BROADCAST_SERVERS.
+ * @param number Your number for the server, below #ORVA_BROADCAST_SERVERS.
  * @param name,group What clients ask for, from the start to the stop; the group may be null. They should be unique
  *   on the network; else a client takes the server that answers first.
  * @param[out] server The new handle, for ORVA_DESTROY_BROADCAST_SERVER().
@@ -94,7 +94,7 @@ ORVA_API uint32_t ORVA_BROADCAST_NDI_CLIENT_ENUMERATION(const char** name, const
  *
  * The video callback and the decoder callback both get whole frames without padding, top row first, in the color
  * space of the server's session. No callback names that color space (the connected callback says #ORVA_VIDEO_H264,
- * as for every format without a number): hosts agree on it, or put it into the description. A decoder callback that
+ * as for every format without a number): programs agree on it, or put it into the description. A decoder callback that
  * is 128 MiB behind loses the frames that wait. Side data reaches the video metadata callback.
  *
  * Recordings are raw too: AVI holds every color space, MOV YUY2 and UYVY, and other files give #ORVA_STATUS_FAILED.

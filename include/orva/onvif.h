@@ -1,5 +1,5 @@
 /** @file
- * ONVIF: a server that makes the host a network camera (onvif_server.h), a client for other cameras
+ * ONVIF: a server that makes your program a network camera (onvif_server.h), a client for other cameras
  * (onvif_client.h), and a scanner that finds them.
  *
  * A server or client that is given no account uses the default one: the environment variables `ORVA_ONVIF_USER` and

@@ -356,7 +356,7 @@ ORVA_API uint32_t ORVA_MOVE_COMMUNICATION_CLIENT_PTZ_STOP(void* client, int32_t 
 
 /** Reads a property from the server's #ORVA_ONVIF_GET_PROPERTY_CALLBACK.
  * @param client From ORVA_CREATE_COMMUNICATION_ONVIF_CLIENT().
- * @param name Any text on which both hosts agree.
+ * @param name Any text on which both programs agree.
  * @param[out] value Gets the text; empty when the request fails.
  * @return #ORVA_STATUS_FAILED when the device refuses or is silent for 10 s. */
 ORVA_API uint32_t ORVA_GET_COMMUNICATION_CLIENT_CUSTOM_PROPERTY(void* client, const char* name,
@@ -364,7 +364,7 @@ ORVA_API uint32_t ORVA_GET_COMMUNICATION_CLIENT_CUSTOM_PROPERTY(void* client, co
 
 /** Passes a property to the server's #ORVA_ONVIF_SET_PROPERTY_CALLBACK.
  * @param client From ORVA_CREATE_COMMUNICATION_ONVIF_CLIENT().
- * @param name,value Any texts on which both hosts agree.
+ * @param name,value Any texts on which both programs agree.
  * @return #ORVA_STATUS_FAILED when the device refuses or is silent for 10 s. */
 ORVA_API uint32_t ORVA_SET_COMMUNICATION_CLIENT_CUSTOM_PROPERTY(void* client, const char* name, const char* value);
 

@@ -1,9 +1,9 @@
 /** @file
- * The ONVIF server, which makes the host a network camera. The units and conventions of onvif.h hold.
+ * The ONVIF server, which makes your program a network camera. The units and conventions of onvif.h hold.
  *
  *     create -> set sources, encoders, profiles and PTZ -> register callbacks -> start -> stop -> destroy
  *
- * The server describes streams that the host serves itself, usually with ORVA_CREATE_BROADCAST_RTSP_SERVER(), and
+ * The server describes streams that your program serves itself, usually with ORVA_CREATE_BROADCAST_RTSP_SERVER(), and
  * passes on what clients ask for. Describe everything before the first start: later setters change only what the
  * getters return. Clients log in with a WS-Security UsernameToken (digest, clock within 300 s) or with HTTP Digest.
  * Sample rates are in kHz throughout the server. */
@@ -97,7 +97,7 @@ ORVA_API uint32_t ORVA_GET_COMMUNICATION_SERVER_AUDIO_SOURCE(void* server, uint3
  * @param width,height In pixels: the one size that it offers.
  * @param minFrameRate,maxFrameRate,frameRate Frames a second.
  * @param minMode,maxMode,mode `ORVA_RATE_...` values, which clients never see.
- * @param minQuality,maxQuality,quality On a scale of the host's choice.
+ * @param minQuality,maxQuality,quality On a scale of your choice.
  * @param minBitrate,maxBitrate,bitrate In bit/s.
  * @param minGop,maxGop,gop Frames from key frame to key frame.
  * @return #ORVA_STATUS_INVALID_ARGUMENT also for another encoding. */
@@ -186,7 +186,7 @@ ORVA_API uint32_t ORVA_GET_COMMUNICATION_SERVER_PROFILE(void* server, uint32_t i
 
 /** Gives a profile a PTZ node, whose number in the callbacks is the profile's index.
  * @param server,profile The server, and its profile from 0.
- * @param minPan,maxPan,minTilt,maxTilt,minZoom,maxZoom The limits of positions, in units of the host's choice.
+ * @param minPan,maxPan,minTilt,maxTilt,minZoom,maxZoom The limits of positions, in units of your choice.
  *   Usual are -1..1, and 0..1 for the zoom.
  * @param minPanTiltSpeed,maxPanTiltSpeed,minZoomSpeed,maxZoomSpeed The limits of speeds, usually 0..1.
  * @param defaultPanTiltSpeed,defaultZoomSpeed For moves that name none.
@@ -208,7 +208,7 @@ ORVA_API uint32_t ORVA_GET_COMMUNICATION_SERVER_PTZ(void* server, uint32_t profi
                                                     double* defaultPanTiltSpeed, double* minZoomSpeed,
                                                     double* maxZoomSpeed, double* defaultZoomSpeed);
 
-/** Announces a preset that the host has kept, at any time.
+/** Announces a preset that your program has kept, at any time.
  * @param server,profile The server, and its profile from 0.
  * @param number What #ORVA_ONVIF_SET_PRESET_CALLBACK called it, so that clients find it again after a restart. When the
  *   number is in use or too high, the preset takes the lowest one that is free.
@@ -217,7 +217,7 @@ ORVA_API uint32_t ORVA_GET_COMMUNICATION_SERVER_PTZ(void* server, uint32_t profi
 ORVA_API uint32_t ORVA_LOAD_COMMUNICATION_SERVER_PTZ_LOCAL_PRESET(void* server, uint32_t profile, uint32_t number,
                                                                   const char* name);
 
-/** Announces a tour that the host has kept, at any time.
+/** Announces a tour that your program has kept, at any time.
  * @param server,profile The server, and its profile from 0.
  * @param number As for ORVA_LOAD_COMMUNICATION_SERVER_PTZ_LOCAL_PRESET(), from #ORVA_ONVIF_SET_TOUR_CALLBACK.
  * @param name What clients show.
@@ -252,21 +252,21 @@ typedef void (*ORVA_ONVIF_GET_PROPERTY_CALLBACK)(void* server, const char* name,
  * @param user As registered. */
 typedef void (*ORVA_ONVIF_SET_PROPERTY_CALLBACK)(void* server, const char* name, const char* value, void* user);
 
-/** Gets the settings that a client has chosen for a video encoder. The host applies them to its stream.
+/** Gets the settings that a client has chosen for a video encoder. Your program applies them to its stream.
  * @param server Where it comes from.
  * @param encoder Its index.
  * @param encoding Always #ORVA_VIDEO_H264.
  * @param width,height,frameRate,quality,bitrate,gop In the units of ORVA_SET_COMMUNICATION_SERVER_VIDEO_ENCODER().
- * @param mode What the host has set.
+ * @param mode What your program has set.
  * @param user As registered. */
 typedef void (*ORVA_ONVIF_VIDEO_SETUP_CALLBACK)(void* server, uint32_t encoder, uint32_t encoding, uint32_t width,
                                                 uint32_t height, uint32_t frameRate, uint32_t mode, uint32_t quality,
                                                 uint32_t bitrate, uint32_t gop, void* user);
 
-/** Gets the settings that a client has chosen for an audio encoder. The host applies them to its stream.
+/** Gets the settings that a client has chosen for an audio encoder. Your program applies them to its stream.
  * @param server Where it comes from.
  * @param encoder Its index.
- * @param encoding Always #ORVA_AUDIO_AAC, although clients can't change what the host has set.
+ * @param encoding Always #ORVA_AUDIO_AAC, although clients can't change what your program has set.
  * @param channels,bitsPerSample Those of the audio source with the encoder's index, or the encoder's own if there
  *   is no such source.
  * @param sampleRate,bitrate In kHz and bit/s.
@@ -280,7 +280,7 @@ typedef void (*ORVA_ONVIF_AUDIO_SETUP_CALLBACK)(void* server, uint32_t encoder, 
  * @param user As registered. */
 typedef void (*ORVA_ONVIF_NODE_CALLBACK)(void* server, uint32_t node, void* user);
 
-/** Asks the host to store the present position as a preset.
+/** Asks your program to store the present position as a preset.
  * @param server,node The server, and the index of the profile whose PTZ node is meant.
  * @param preset Below #ORVA_ONVIF_MAX_PRESETS.
  * @param name What clients show.
@@ -288,7 +288,7 @@ typedef void (*ORVA_ONVIF_NODE_CALLBACK)(void* server, uint32_t node, void* user
 typedef void (*ORVA_ONVIF_SET_PRESET_CALLBACK)(void* server, uint32_t node, uint32_t preset, const char* name,
                                                void* user);
 
-/** Gets a tour as it is now, for the host to store.
+/** Gets a tour as it is now, for your program to store.
  * @param server,node The server, and the index of the profile whose PTZ node is meant.
  * @param tour Below #ORVA_ONVIF_MAX_TOURS.
  * @param name,presets,panTiltSpeeds,zoomSpeeds,staySeconds,spotCount As for
@@ -299,14 +299,14 @@ typedef void (*ORVA_ONVIF_SET_TOUR_CALLBACK)(void* server, uint32_t node, uint32
                                              const double* zoomSpeeds, const double* staySeconds, uint32_t spotCount,
                                              void* user);
 
-/** Asks the host to move to the home position.
+/** Asks your program to move to the home position.
  * @param server,node The server, and the index of the profile whose PTZ node is meant.
  * @param panSpeed,tiltSpeed,zoomSpeed Within the node's limits; its defaults if the client names none.
  * @param user As registered. */
 typedef void (*ORVA_ONVIF_GOTO_HOME_CALLBACK)(void* server, uint32_t node, double panSpeed, double tiltSpeed,
                                               double zoomSpeed, void* user);
 
-/** Asks the host to move to a preset.
+/** Asks your program to move to a preset.
  * @param server,node The server, and the index of the profile whose PTZ node is meant.
  * @param preset Below #ORVA_ONVIF_MAX_PRESETS.
  * @param panSpeed,tiltSpeed,zoomSpeed Within the node's limits; its defaults if the client names none.
@@ -314,20 +314,20 @@ typedef void (*ORVA_ONVIF_GOTO_HOME_CALLBACK)(void* server, uint32_t node, doubl
 typedef void (*ORVA_ONVIF_GOTO_PRESET_CALLBACK)(void* server, uint32_t node, uint32_t preset, double panSpeed,
                                                 double tiltSpeed, double zoomSpeed, void* user);
 
-/** Asks the host to run a tour until the next move or stop.
+/** Asks your program to run a tour until the next move or stop.
  * @param server,node The server, and the index of the profile whose PTZ node is meant.
  * @param tour Below #ORVA_ONVIF_MAX_TOURS.
  * @param user As registered. */
 typedef void (*ORVA_ONVIF_GOTO_TOUR_CALLBACK)(void* server, uint32_t node, uint32_t tour, void* user);
 
-/** Asks the host to move until the next move or stop.
+/** Asks your program to move until the next move or stop.
  * @param server,node The server, and the index of the profile whose PTZ node is meant.
  * @param pan,tilt,zoom Velocities, -1..1.
  * @param user As registered. */
 typedef void (*ORVA_ONVIF_VELOCITY_CALLBACK)(void* server, uint32_t node, double pan, double tilt, double zoom,
                                              void* user);
 
-/** Asks the host to move by a distance or to a position.
+/** Asks your program to move by a distance or to a position.
  * @param server,node The server, and the index of the profile whose PTZ node is meant.
  * @param pan,tilt,zoom Distances, -1..1, or a position within the node's limits, where NaN means not to move that axis.
  * @param panSpeed,tiltSpeed,zoomSpeed Within the node's limits; its defaults if the client names none.
@@ -372,7 +372,7 @@ ORVA_API uint32_t ORVA_REGISTER_COMMUNICATION_SERVER_PTZ_SET_HOME_CALLBACK(void*
                                                                            ORVA_ONVIF_NODE_CALLBACK callback,
                                                                            void* user);
 
-/** Registers for requests to store a preset. The host is not told when one is removed.
+/** Registers for requests to store a preset. Your program is not told when one is removed.
  * @param server From ORVA_CREATE_COMMUNICATION_ONVIF_SERVER().
  * @param callback,user The callback, or null for none, and its last argument.
  * @return 0, or #ORVA_STATUS_INVALID_ARGUMENT. */
@@ -380,7 +380,7 @@ ORVA_API uint32_t ORVA_REGISTER_COMMUNICATION_SERVER_PTZ_SET_PRESET_CALLBACK(voi
                                                                              ORVA_ONVIF_SET_PRESET_CALLBACK callback,
                                                                              void* user);
 
-/** Registers for tours that a client has changed, or of whose presets it has removed one. The host is not told when a
+/** Registers for tours that a client has changed, or of whose presets it has removed one. Nothing is reported when a
  * tour is removed.
  * @param server From ORVA_CREATE_COMMUNICATION_ONVIF_SERVER().
  * @param callback,user The callback, or null for none, and its last argument.

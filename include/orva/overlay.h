@@ -1,5 +1,5 @@
 /** @file
- * Overlays (OSD) and chroma key: texts, images and the host's own frames, drawn over video.
+ * Overlays (OSD) and chroma key: texts, images and your own frames, drawn over video.
  *
  * Every video source has 512 overlay objects, drawn in the order of their numbers. An object shows one text, image
  * or buffer; setting it again replaces that, and setting it empty hides it. It is on one of three stages, which says
@@ -199,7 +199,7 @@ ORVA_API uint32_t ORVA_SET_OSD_PICTURE(void* device, uint32_t object, int32_t x,
                                        int32_t height, const char* fileName, uint32_t transparency, uint32_t stage,
                                        double duration);
 
-/** Shows a raw frame of the host's, with a chroma key if wanted. For video in video, call it with each new frame.
+/** Shows a raw frame of yours, with a chroma key if wanted. For video in video, call it with each new frame.
  *
  * A key makes a color transparent, except in buffers of 32 bits, which bring their own alpha:
  * - #ORVA_KEY_GREEN and #ORVA_KEY_BLUE take the pixels in which that primary exceeds both others by `keyThreshold`
@@ -261,8 +261,8 @@ ORVA_API uint32_t ORVA_SET_OSD_BUFFER_EX(void* device, uint32_t object, int32_t 
 /** @} */
 
 /** @name Overlays of a recorder
- * For a recorder of the host's buffers (recording.h). Stages 0 and 1 are recorded, stage 2 is only previewed; the
- * host's buffer is never written. Compressed input gets overlays only in its preview. Durations run on the times of
+ * For a recorder of your buffers (recording.h). Stages 0 and 1 are recorded, stage 2 is only previewed; the
+ * buffer itself is never written. Compressed input gets overlays only in its preview. Durations run on the times of
  * the fed frames, and the objects outlive a stop. The calls need a recorder that is started, or a device, player,
  * broadcast server or client that exists. Without any, they return #ORVA_STATUS_NOT_USABLE.
  * @{ */

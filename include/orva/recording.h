@@ -1,5 +1,5 @@
 /** @file
- * Recorders that the host feeds with its own video and audio: start and stop, metadata, snapshots and callbacks.
+ * Recorders that your program feeds with its own video and audio: start and stop, metadata, snapshots and callbacks.
  * This header includes the rest of the area: recording_properties.h, recording_input.h and synchronized_recording.h.
  * The overlays are in overlay.h, and device_recording.h records a capture device.
  *
@@ -324,7 +324,7 @@ ORVA_API uint32_t ORVA_REGISTER_SHARE_RECORD_SNAPSHOT_STREAM_CALLBACK(uint32_t r
                                                                       void* user);
 
 /** Hands over each video packet on its way to the file, on the stream's thread. A result other than 0 keeps it out.
- * With #ORVA_RECORD_ENCODE and no file, this makes the recorder an encoder for the host.
+ * With #ORVA_RECORD_ENCODE and no file, this makes the recorder an encoder for your program.
  * @param record 0..63.
  * @param callback Null removes it.
  * @param user Passed on to the callback.

@@ -1,7 +1,7 @@
 /** @file
  * Feeding a recorder (recording.h) with video and audio. Raw input needs a start with #ORVA_RECORD_ENCODE.
  *
- * Times are seconds on any clock of the host's that video and audio share; 0.0 means now. A file begins with its
+ * Times are seconds on any clock of yours that video and audio share; 0.0 means now. A file begins with its
  * first frame, and has the audio from that time on, even where it was fed before the frame: the latest five seconds of
  * it or, where it comes at least twice as fast as it plays, up to 256 MiB. A timestamp that is far ahead of the time
  * that has passed, as after the change to summer time, counts as a jump of the clock: the gap is logged and left out.

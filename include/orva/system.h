@@ -22,8 +22,8 @@ enum {
 };
 
 /** Receives a line of the log: on the thread that calls the library, or on one of the library for what its own threads
- * write. These wait for it 0.2 s at most, so that it may need a thread of the host there, such as that of a window. The
- * library may hold locks meanwhile. So the receiver must not call it, and on a thread of the host not wait for another
+ * write. These wait for it 0.2 s at most, so that it may need a thread of yours there, such as that of a window. The
+ * library may hold locks meanwhile. So the receiver must not call it, and on a thread of yours not wait for another
  * one that does.
  * @param line Begins with "[OV] " and ends with a newline; 2047 bytes at most. Valid until the function returns. */
 typedef void (*ORVA_DEBUG_FUNCTION)(const char* line);
@@ -61,7 +61,7 @@ ORVA_API uint32_t ORVA_SET_SYSTEM_DEBUG_LEVEL(uint32_t level);
  *   least. Cameras, sound cards and the desktop are always checked every 100.
  * @param usesDatabase [0] 1: numbered .JUX recordings are entered in a database, see jux.h. It is opened with the
  *   first object that needs it.
- * @param databasePath [null] The file of that database; null or empty: ORVA.DB3 beside the host program. It is
+ * @param databasePath [null] The file of that database; null or empty: ORVA.DB3 beside your program. It is
  *   copied.
  * @param reservedBs [0] No effect.
  * @param prefersNewRenderer [1] No effect on displays, as there is one renderer; but see `waitsAfterCreate`.
@@ -155,9 +155,9 @@ ORVA_API uint32_t ORVA_DEVICE_ENUMERATION(const char** videoDevices, uint32_t* v
                                           uint32_t* audioCount, const char** encoderDevices, uint32_t* encoderCount,
                                           const char** otherDevices, uint32_t* otherCount, uint32_t mode);
 
-/** Splits an entry of a table of 64-bit values, for hosts whose language has no such type.
+/** Splits an entry of a table of 64-bit values, for programs whose language has no such type.
  * @param index Of the entry, from 0. It is not checked against the table's size.
- * @param table The host's table.
+ * @param table Your table.
  * @param[out] high,low The upper and the lower 32 bits; either may be null.
  * @return 0, or #ORVA_STATUS_INVALID_ARGUMENT. */
 ORVA_API uint32_t ORVA_GET_DEVICE_ENUMERATION_ITEM_INFO(uint32_t index, const void* table, uint32_t* high,

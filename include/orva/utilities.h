@@ -1,5 +1,5 @@
 /** @file
- * Operations on the host's frames, image files and packets, and on the machine's devices. They need no object and
+ * Operations on your frames, image files and packets, and on the machine's devices. They need no object and
  * work on the caller's thread.
  *
  * Frames lie as @ref color_spaces describes, and rows count in the order in which they lie in memory. A *pitch* is
@@ -405,7 +405,7 @@ ORVA_API uint32_t ORVA_SYSTEM_RECOVER_HARDWARE_DEVICE(uint32_t vendor, uint32_t 
 
 /** @} */
 
-/** Gives a handle as a number, for hosts that keep handles in 64-bit integers.
+/** Gives a handle as a number, for programs that keep handles in 64-bit integers.
  * @param handle Of any kind; it is not checked.
  * @return The number. This is not a status. */
 ORVA_API int64_t ORVA_HELPER_OBJPTR(void* handle);

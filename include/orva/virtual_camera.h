@@ -1,5 +1,5 @@
 /** @file
- * Virtual cameras: the host's frames and audio, offered to other programs. Create, set the formats, start, feed, stop,
+ * Virtual cameras: your frames and audio, offered to other programs. Create, set the formats, start, feed, stop,
  * destroy. The overlay functions are in overlay.h.
  *
  * Browsers and other programs list camera N, once it is started and fed, where an administrator has loaded the
@@ -35,7 +35,7 @@ typedef struct {
   uint32_t width;         /**< in pixels; 0 without video */
   uint32_t height;        /**< in pixels; 0 without video */
   uint32_t bitsPerPixel;  /**< of all planes together */
-  double frameRate;       /**< frames a second, as the host has set it */
+  double frameRate;       /**< frames a second, as your program has set it */
   uint64_t frameNumber;   /**< counts the frames since the start */
   int64_t videoTime;      /**< in 100 ns */
   uint32_t videoCapacity; /**< bytes of a frame */
@@ -130,7 +130,7 @@ ORVA_API uint32_t ORVA_STOP_VIRTUAL_CAMERA(void* camera);
  * @param buffer The frame, top row first. But an RGB camera offers RGB bottom row first and keeps the order of fed
  *   RGB: feed that one so.
  * @param length Its bytes, from which its stride follows.
- * @param time Seconds on the host's clock; 0.0: now.
+ * @param time Seconds on your clock; 0.0: now.
  * @return #ORVA_STATUS_NOT_USABLE when the camera doesn't run with video; #ORVA_STATUS_INVALID_ARGUMENT for an
  *   unknown color space, or a size that doesn't fit it or `length`; #ORVA_STATUS_FAILED when the frame can't be
  *   converted. */
@@ -151,7 +151,7 @@ ORVA_API uint32_t ORVA_SET_VIDEO_VIRTUAL_CAMERA_UNCOMPRESSION_BUFFER_EX(
 /** Feeds a block of audio. A block of more than a second takes several slots.
  * @param camera From ORVA_CREATE_VIRTUAL_CAMERA().
  * @param buffer,length Interleaved PCM in the camera's format, and its bytes; not empty.
- * @param time Seconds on the host's clock; 0.0: now.
+ * @param time Seconds on your clock; 0.0: now.
  * @return #ORVA_STATUS_NOT_USABLE when the camera doesn't run with audio. */
 ORVA_API uint32_t ORVA_SET_AUDIO_VIRTUAL_CAMERA_UNCOMPRESSION_BUFFER(void* camera, const uint8_t* buffer,
                                                                      uint32_t length, double time);
@@ -187,7 +187,7 @@ ORVA_API uint32_t ORVA_SET_AUDIO_MX_VIRTUAL_CAMERA_MIXING_UNCOMPRESSION_BUFFER_E
 /** Writes the sum of the mixer's inputs, as much as the shortest one that isn't empty holds. The rest stays for the
  * next call.
  * @param camera From ORVA_CREATE_VIRTUAL_CAMERA().
- * @param time Seconds on the host's clock; 0.0: now.
+ * @param time Seconds on your clock; 0.0: now.
  * @param reserved No effect.
  * @return #ORVA_STATUS_NOT_USABLE when the camera doesn't run with audio. */
 ORVA_API uint32_t ORVA_SET_AUDIO_MX_VIRTUAL_CAMERA_UNCOMPRESSION_BUFFER(void* camera, double time, uint32_t reserved);

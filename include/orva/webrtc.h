@@ -1,15 +1,15 @@
 /** @file
- * WebRTC: video calls, texts and files between hosts and browsers.
+ * WebRTC: video calls, texts and files between programs and browsers.
  *
- * Members find each other in a chat room, which one host runs. A chatter is one member. It holds one call at a
+ * Members find each other in a chat room, which one program runs. A chatter is one member. It holds one call at a
  * time, and answers by itself when it is called. Its media pass through a sender, which is a broadcast server
  * (broadcast_server.h), and a receiver, which is a broadcast client (broadcast_client.h); either may be left out.
  *
  *     create a chatter -> register callbacks -> create and start a sender and a receiver -> call, or be called
  *       -> connected callback -> texts, files -> stop the call -> the next call, or destroy all three
  *
- * Calls are encrypted. The room is not, and has no login: whoever reaches its port may join and call any member,
- * but for web pages that the host does not know.
+ * Calls are encrypted. The room is not, and has no login: whoever reaches its port may join and call any member.
+ * Only web pages that are unknown to the program with the room are refused.
  * Its protocol is in docs/formats/webrtc_room.md; examples/call.html is a page that speaks it.
  *
  * The callbacks of a room, and those of a chatter, come one after the other on a thread of that object, which does
@@ -133,8 +133,8 @@ ORVA_API uint32_t ORVA_CREATE_WEBRTC_CHATTER(const char* address, uint32_t port,
                                              int32_t* ownId, uint32_t milliseconds, const char* stunServer,
                                              const char* turnUser, const char* turnPassword, const char* turnServer);
 
-/** Ends its call, leaves the room and frees the chatter, without callbacks. Its sender and receiver are the host's
- * to destroy.
+/** Ends its call, leaves the room and frees the chatter, without callbacks. Destroy its sender and its receiver
+ * first.
  * @param chatter From ORVA_CREATE_WEBRTC_CHATTER().
  * @return 0, or #ORVA_STATUS_INVALID_ARGUMENT. */
 ORVA_API uint32_t ORVA_DESTROY_WEBRTC_CHATTER(void* chatter);
@@ -161,14 +161,14 @@ ORVA_API uint32_t ORVA_REGISTER_WEBRTC_CHATROOM_LOGIN_CALLBACK(void* chatter, OR
 ORVA_API uint32_t ORVA_REGISTER_WEBRTC_CHATROOM_LOGOUT_CALLBACK(void* chatter, ORVA_WEBRTC_MEMBER_CALLBACK callback,
                                                                 void* user);
 
-/** Reads a property from the room's host, and waits until its callback has returned.
+/** Reads a property from the program that has the room, and waits until its callback has returned.
  * @param chatter From ORVA_CREATE_WEBRTC_CHATTER().
  * @param name Shorter than #ORVA_WEBRTC_NAME_BYTES.
  * @param[out] value A buffer of #ORVA_WEBRTC_TEXT_BYTES bytes.
  * @return #ORVA_STATUS_TIMED_OUT after five seconds; #ORVA_STATUS_WRONG_STATE when the room is lost. */
 ORVA_API uint32_t ORVA_GET_WEBRTC_CHATROOM_CUSTOM_PROPERTY(void* chatter, const char* name, char* value);
 
-/** Passes a property to the room's host, and waits until its callback has returned.
+/** Passes a property to the program that has the room, and waits until its callback has returned.
  * @param chatter From ORVA_CREATE_WEBRTC_CHATTER().
  * @param name Shorter than #ORVA_WEBRTC_NAME_BYTES.
  * @param value Shorter than #ORVA_WEBRTC_TEXT_BYTES.
@@ -182,7 +182,7 @@ ORVA_API uint32_t ORVA_SET_WEBRTC_CHATROOM_CUSTOM_PROPERTY(void* chatter, const 
  * @param user As registered. */
 typedef void (*ORVA_WEBRTC_SDP_CALLBACK)(void* chatter, int32_t id, const char* type, const char* sdp, void* user);
 
-/** Passes a session description of the host's own, or any other text, through the room to one member. It has no
+/** Passes a session description of your own, or any other text, through the room to one member. It has no
  * effect on calls.
  * @param chatter From ORVA_CREATE_WEBRTC_CHATTER().
  * @param id The member's.
@@ -265,7 +265,7 @@ ORVA_API uint32_t ORVA_REGISTER_WEBRTC_NETWORK_QOS_STATUS_CALLBACK(void* chatter
  * no B-frames; the first audio track travels as Opus. Its start returns #ORVA_STATUS_REFUSED for other video than
  * H.264, for a key, and while another sender of the chatter runs.
  * @param chatter From ORVA_CREATE_WEBRTC_CHATTER().
- * @param number The host's number for the server, below #ORVA_BROADCAST_SERVERS.
+ * @param number Your number for the server, below #ORVA_BROADCAST_SERVERS.
  * @param sessions How many it has; a call carries #ORVA_WEBRTC_SESSIONS at most.
  * @param[out] server The new handle: set its formats, start, feed and destroy it with the functions of
  *   broadcast_server.h.
@@ -343,7 +343,7 @@ ORVA_API uint32_t ORVA_REGISTER_WEBRTC_SEND_FILE_DONE_CALLBACK(void* chatter, OR
                                                                void* user);
 
 /** Registers for the peer's files that are complete. Files are stored in the directory that the environment variable
- * `ORVA_RECEIVED_FILES` names when the chatter is created, else in "received" beside the host program. Each has the
+ * `ORVA_RECEIVED_FILES` names when the chatter is created, else in "received" beside your program. Each has the
  * last part of the sender's name, without leading dots, and a number if that is taken: "notes (2).txt". Nothing is
  * left of one that breaks off. A file fails if it would leave less than 1 GiB free, or a tenth of a small disk.
  * @param chatter From ORVA_CREATE_WEBRTC_CHATTER().
