@@ -94,9 +94,10 @@ bool UdpSocket::Send(const Endpoint& to, std::string_view datagram) {
   return !error;
 }
 
-size_t UdpSocket::Send(const Endpoint& to, std::span<const std::string_view> datagrams) {
+size_t UdpSocket::Send(const Endpoint& to, std::span<const std::string_view> datagrams, bool& isRefused) {
   asio::error_code error;
   udp::endpoint target = ToAsio<udp>(to, error);
+  isRefused |= bool(error);
   if (error) return datagrams.size();
   constexpr size_t Batch = 64;
   size_t done = 0;
@@ -110,6 +111,7 @@ size_t UdpSocket::Send(const Endpoint& to, std::span<const std::string_view> dat
     }
     const int sent = sendmmsg(state->socket.native_handle(), messages, unsigned(count), 0);
     if (sent < 0 && errno == EAGAIN) break;
+    isRefused |= sent < 0;
     done += sent < 0 ? count : size_t(sent);
   }
   return done;

@@ -33,9 +33,9 @@ class UdpSocket {
 
   void Receive(ReceiveHandler onDatagram); // once; it goes on until the socket is destroyed
   bool Send(const Endpoint& to, std::string_view datagram);
-  // Returns how many datagrams the kernel took. The first that it has no capacity for ends the call; others that fail
-  // are lost as if on the way, and counted as taken.
-  size_t Send(const Endpoint& to, std::span<const std::string_view> datagrams);
+  // Returns how many datagrams are done with. The first that the kernel has no capacity for ends the call; what it
+  // refuses, as while there is no route, is lost and sets `isRefused`.
+  size_t Send(const Endpoint& to, std::span<const std::string_view> datagrams, bool& isRefused);
 
  private:
   std::shared_ptr<State> state;

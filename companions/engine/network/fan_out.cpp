@@ -86,6 +86,12 @@ void Backlog::Drop() {
   state = State::Dropping;
 }
 
+void Backlog::CountAsDropped(const Chunk& taken) {
+  Traffic& traffic = session.TrafficOf(taken.track);
+  traffic.sentBytes -= taken.Size();
+  ++traffic.droppedPackets;
+}
+
 void FanOut::Send(const StreamPacket& packet) {
   const SharedChunk chunk = packager->Package(packet);
   if (!chunk) return;

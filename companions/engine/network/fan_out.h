@@ -20,6 +20,7 @@ class Backlog {
   SharedChunk Take();
   // Counts what waits as dropped, and waits for a start point.
   void Drop();
+  void CountAsDropped(const Chunk& taken);      // the network has refused it
   void ForgetPreamble() { preamble = nullptr; } // the peer is a new one
   // A viewer needn't take all tracks; it still starts where the others do.
   void SetTracks(uint32_t mask) { tracks = mask; }

@@ -22,7 +22,7 @@ class Link {
   Link(const SenderContext& context, PublisherSetup& setup)
       : settings{context.settings, context.sessions[0].tracks, [this] { return isAborted.load(); }},
         createUplink(std::move(setup.createUplink)),
-        startsWithoutServer(setup.startsWithoutServer),
+        startsWithoutServer(setup.startsWithoutServer || context.isResumed),
         backlog(context.sessions[0]),
         isFailing(&context.isFailing) {}
 

@@ -31,7 +31,7 @@ class Verdict {
 
 RunningSender::RunningSender(const SenderKind& kind, SenderSettings settings, std::span<const SessionSettings> wanted,
                              const NetworkServerCallbacks& callbacks)
-    : kind(kind), settings(std::move(settings)), host(callbacks) {
+    : kind(kind), adapter(settings.adapter), settings(std::move(settings)), host(callbacks) {
   for (uint32_t number = 0; number < wanted.size(); ++number) {
     if (wanted[number].tracks.empty()) continue;
     Session& session = sessions.emplace_back();
@@ -59,19 +59,45 @@ std::future<bool> RunningSender::Start() {
   return future;
 }
 
-void RunningSender::Open(const std::function<void(bool)>& done) {
+void RunningSender::Open(std::function<void(bool)> done) {
   if (!CanServe(kind, settings, sessions)) return done(false);
-  const std::optional<std::string> adapter = net::AdapterAddress(settings.adapter);
-  if (!adapter) {
-    CompanionLog("[NETWORK] %s: there is no adapter %s", kind.name, settings.adapter.c_str());
+  const std::optional<std::string> address = net::AdapterAddress(adapter);
+  if (!address) {
+    CompanionLog("[NETWORK] %s: there is no adapter %s", kind.name, adapter.c_str());
     return done(false);
   }
-  settings.adapter = *adapter;
-  sender = kind.create({loop, settings, sessions, host, isFailing});
-  if (!sender) return done(false);
+  settings.adapter = *address;
   lastMeasured = Clock::now();
-  meterTimer.emplace(loop).Repeat(std::chrono::seconds(1), [this] { Measure(); });
-  sender->Start(done);
+  meterTimer.emplace(loop).Repeat(std::chrono::seconds(1), [this] {
+    Measure();
+    FollowAdapter();
+  });
+  Begin(/*isResumed=*/false, std::move(done));
+}
+
+void RunningSender::Begin(bool isResumed, std::function<void(bool)> done) {
+  local = settings.ListeningEndpoint();
+  sender = kind.create({loop, settings, sessions, host, isFailing, isResumed});
+  return sender ? sender->Start(std::move(done)) : done(false);
+}
+
+// An adapter that was chosen by its name may get another address, and what is bound to the old one hears nobody.
+void RunningSender::FollowAdapter() {
+  const std::optional<std::string> address = net::AdapterAddress(adapter);
+  const std::string listening = settings.ListeningEndpoint().address;
+  const bool isAway = !address || (listening == settings.url.host && listening != local.address);
+  const bool hasMoved = address != settings.adapter || listening != local.address;
+  const bool hasFailed = begun.valid() && begun.wait_for(std::chrono::seconds(0)) == std::future_status::ready &&
+                         !begun.get(); // the address may have been of no use yet
+  if (isAway || !(hasMoved || hasFailed)) return;
+  if (hasMoved) CompanionLog("[NETWORK] %s: its adapter has another address", kind.name);
+  sender.reset();
+  settings.adapter = *address;
+  for (Inlet& inlet : inlets) inlet.input.AwaitStartPoint();
+  for (Session& session : sessions) session.keyFrameRequest.Make();
+  const auto verdict = std::make_shared<Verdict>();
+  begun = verdict->Future();
+  Begin(/*isResumed=*/true, [verdict](bool hasStarted) { verdict->Give(hasStarted); });
 }
 
 void RunningSender::Measure() {
@@ -79,8 +105,8 @@ void RunningSender::Measure() {
   const std::chrono::duration<double> period = now - std::exchange(lastMeasured, now);
   for (Meter& meter : meters) {
     const uint64_t bytes = meter.traffic->sentBytes;
-    const double bitRate = double(bytes - std::exchange(meter.lastBytes, bytes)) * 8 / period.count();
-    meter.traffic->bitRate = uint32_t(std::min<double>(bitRate, UINT32_MAX));
+    const auto sent = int64_t(bytes - std::exchange(meter.lastBytes, bytes)); // less than none, if it was refused later
+    meter.traffic->bitRate = uint32_t(std::clamp<double>(double(sent) * 8 / period.count(), 0, UINT32_MAX));
   }
 }
 

@@ -42,12 +42,15 @@ class RunningSender {
     uint64_t lastBytes = 0;
   };
 
-  void Open(const std::function<void(bool)>& done);
+  void Open(std::function<void(bool)> done);
+  void Begin(bool isResumed, std::function<void(bool)> done);
+  void FollowAdapter();
   void SendWaiting();
   void Measure();
   size_t IndexOf(uint32_t sessionNumber) const; // the count of sessions for one that isn't served
 
   const SenderKind& kind;
+  const std::string adapter; // as it is named
   SenderSettings settings;
   std::deque<Session> sessions;
   std::deque<Inlet> inlets; // by index of the session
@@ -59,6 +62,8 @@ class RunningSender {
   // These are used only on the loop.
   PacketBatch sending;
   std::unique_ptr<Sender> sender;
+  net::Endpoint local;     // where it listens, if it does
+  std::future<bool> begun; // at a later address of its adapter
   std::optional<net::Timer> meterTimer;
   std::vector<Meter> meters;
   std::chrono::steady_clock::time_point lastMeasured;

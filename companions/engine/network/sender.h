@@ -37,6 +37,7 @@ struct SenderContext {
   std::deque<Session>& sessions; // those that have tracks
   HostCalls& host;
   std::atomic<bool>& isFailing; // while set, the host is told that its packets go nowhere
+  bool isResumed = false;       // the same has run before, at another address
 };
 
 // A sender is made, called and destroyed on the loop.

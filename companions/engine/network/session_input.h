@@ -25,6 +25,7 @@ class SessionInput {
   SessionInput(Session& session, Output output);
 
   void Add(const FedPacket& packet);
+  void AwaitStartPoint() { lastStartPoint.reset(); } // what takes the output begins anew
 
  private:
   void AddVideo(const FedPacket& packet);

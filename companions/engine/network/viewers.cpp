@@ -58,17 +58,20 @@ void DatagramViewer::Write(const SharedChunk& chunk) {
   current = chunk;
   datagrams.clear();
   sent = 0;
+  isRefused = false;
   Split(*chunk, datagrams);
   SendBurst();
 }
 
 void DatagramViewer::SendBurst() {
-  sent += Send(*current, std::span(datagrams).subspan(sent, std::min(BurstDatagrams, datagrams.size() - sent)));
+  sent +=
+      Send(*current, std::span(datagrams).subspan(sent, std::min(BurstDatagrams, datagrams.size() - sent)), isRefused);
   if (sent < datagrams.size())
     return pause.Start(BurstPause, [this] {
       SendBurst();
       Flush();
     });
+  if (isRefused) backlog.CountAsDropped(*current);
   const net::Milliseconds rest = catchUp.PauseAfter(*current);
   if (!rest.count()) return current.reset();
   pause.Start(rest, [this] {

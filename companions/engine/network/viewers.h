@@ -85,10 +85,12 @@ class DatagramViewer : public SocketViewer {
  public:
   DatagramViewer(FanOut& source, net::EventLoop& loop) : SocketViewer(source), catchUp(source), pause(loop) {}
 
+  bool IsRefused() const { return isRefused; } // by the network: a part of the last chunk
+
  protected:
   virtual void Split(const Chunk& chunk, std::vector<std::string_view>& datagrams) = 0;
-  // Returns how many the socket took.
-  virtual size_t Send(const Chunk& chunk, std::span<const std::string_view> datagrams) = 0;
+  // Returns how many are done with: see UdpSocket.
+  virtual size_t Send(const Chunk& chunk, std::span<const std::string_view> datagrams, bool& isRefused) = 0;
 
  private:
   bool IsReady() const final { return !current; }
@@ -100,6 +102,7 @@ class DatagramViewer : public SocketViewer {
   SharedChunk current;
   std::vector<std::string_view> datagrams; // of `current`
   size_t sent = 0;
+  bool isRefused = false;
 };
 
 } // namespace orva::network

@@ -1,5 +1,6 @@
 // This tests starts that must be refused, and what is left after a stop.
 #include "tests/companions/network/rig.h"
+#include "tests/support/private_network.h"
 #include "tests/support/process.h"
 
 #include <list>
@@ -50,6 +51,28 @@ TEST(Start, IsRefusedWithAReasonWhenTheSenderCannotDoWhatItIsAsked) {
     EXPECT_NE(log.Text().find(test.reason), std::string::npos) << test.reason << ": " << log.Text();
     EXPECT_EQ(log.Text().find("secret"), std::string::npos) << log.Text();
     EXPECT_FALSE(IsPortOpen(sender.port) || IsPortOpen(sender.httpPort));
+  }
+}
+
+TEST(Adapter, IsFollowedToItsNextAddress) {
+  const struct {
+    Kind kind;
+    const char *url, *adapter, *input;
+  } cases[] = {{Kind::Rtsp, "", "lo", "-rtsp_transport tcp -i rtsp://127.0.0.5:PORT/0"},
+               {Kind::TsOverTcp, "tcp://lo:PORT", nullptr, "-i tcp://127.0.0.5:PORT"},
+               {Kind::TsOverUdp, "udp://127.0.0.9:PORT", "lo", "-i udp://127.0.0.9:PORT"}};
+  for (const auto& test : cases) {
+    PrivateNetwork network;
+    if (!network.Enter()) GTEST_SKIP() << "no right to make a network namespace";
+    const LogCapture log;
+    const Sender sender(test.kind, {}, test.url);
+    if (test.adapter) LUMSDK_NETWORK_SET_STREAMING_ADAPTER(sender, test.adapter);
+    ASSERT_TRUE(LUMSDK_RUN(sender));
+    const Feeder feeder(sender);
+    ASSERT_TRUE(WaitUntil([&] { return feeder.frames > 10; }));
+    ASSERT_EQ(ChildProcess("sh -ec 'ip address del 127.0.0.1/8 dev lo; ip address add 127.0.0.5/8 dev lo'").Wait(), 0);
+    ASSERT_TRUE(WaitUntil([&] { return log.Text().find("another address") != std::string::npos; })) << test.url;
+    EXPECT_TRUE(ShowsProgram(Player(sender.WithPorts(test.input)).Finish(), sender.program)) << test.url;
   }
 }
 

@@ -73,12 +73,12 @@ void RtpUdpViewer::Split(const Chunk& chunk, std::vector<std::string_view>& data
     datagrams.push_back(NextFramedPacket(rest).substr(routes.isRaw ? RtpHeaderBytes : 0));
 }
 
-size_t RtpUdpViewer::Send(const Chunk& chunk, std::span<const std::string_view> datagrams) {
+size_t RtpUdpViewer::Send(const Chunk& chunk, std::span<const std::string_view> datagrams, bool& isRefused) {
   if (!routes.isRaw && schedule.IsDue(chunk.time))
     for (const auto& [medium, route] : routes.media)
       if (route.reports != route.data)
         sockets.reports->Send({address, route.reports}, packager.SenderReport(medium, chunk.time));
-  return sockets.data->Send({address, routes.media.at(MediumOf(chunk)).data}, datagrams);
+  return sockets.data->Send({address, routes.media.at(MediumOf(chunk)).data}, datagrams, isRefused);
 }
 
 } // namespace orva::network

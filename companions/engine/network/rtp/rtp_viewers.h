@@ -69,7 +69,7 @@ class RtpUdpViewer : public DatagramViewer {
 
  private:
   void Split(const Chunk& chunk, std::vector<std::string_view>& datagrams) override;
-  size_t Send(const Chunk& chunk, std::span<const std::string_view> datagrams) override;
+  size_t Send(const Chunk& chunk, std::span<const std::string_view> datagrams, bool& isRefused) override;
 
   const RtpPackager& packager;
   const RtpSockets& sockets;

@@ -15,7 +15,10 @@ class DatagramSender : public Sender {
  public:
   DatagramSender(const SenderContext& context, bool isRaw) : context(context), isRaw(isRaw) {}
 
-  void Send(size_t /*sessionIndex*/, const StreamPacket& packet) override { feed->fanOut.Send(packet); }
+  void Send(size_t /*sessionIndex*/, const StreamPacket& packet) override {
+    feed->fanOut.Send(packet);
+    context.isFailing = viewer->IsRefused();
+  }
 
  private:
   bool Open() override {
