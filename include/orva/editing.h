@@ -214,9 +214,8 @@ ORVA_API uint32_t ORVA_DIAGNOSE_FILE_W(const char16_t* fileName, uint32_t* diagn
 /** Writes what can be saved of all tracks of a file into a new one.
  * - An MP4, MOV or DICOM recording of this library whose host was killed gets back every packet that reached the disk.
  * - Another program's MP4 without an index gets back its H.264 or H.265 video, if that carries its parameter sets.
- * - Recordings that were put together byte by byte become one. One without an index can use the parameter sets of the
- *   others. All of them must be readable, or nothing is written. Video of another format gets a track of its own, which
- *   players may ignore.
+ * - Several recordings that were put together byte by byte are refused, and the log says so. Only the transport streams
+ *   of one recorder, whose packets have the same numbers and formats, become one.
  * - Any other file is copied without its broken packets and without the jumps in its timestamps, also where bytes are
  *   missing in the middle.
  *

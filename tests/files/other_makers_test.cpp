@@ -260,43 +260,10 @@ TEST_F(TransportStreams, APartBehindACutOneBeginsWhenThatIsOver) {
   }
 }
 
-// The second time, the first recorder goes on.
-TEST_F(TransportStreams, RecordingsWhosePacketsHaveOtherNumbersAreJoined) {
-  const std::string first = Write("first.ts", X264 + "keyint=25"),
-                    second = Write("second.ts", X264 + "keyint=50 -mpegts_start_pid 512 -mpegts_pmt_start_pid 4352");
-  std::string joined;
-  Hashes expected;
-  for (const std::string& path : {first, second, first}) {
-    const std::vector<uint8_t> bytes = ReadFile(path);
-    joined.append(bytes.begin(), bytes.end());
-    std::ranges::copy(FramesOf(path), std::back_inserter(expected));
-  }
-  ASSERT_EQ(ORVA_REPAIR_FILE(directory.Write("joined.ts", joined).c_str(), out.c_str()), 0u);
-  EXPECT_EQ(FramesOf(out), expected);
-  EXPECT_NEAR(ReadMediaFile(out).video.at(0).frames.back().time, 12, 0.2);
-}
-
-// A broadcaster may change the coding of the sound, and leave the packets their number.
-TEST_F(TransportStreams, SoundOfAnotherKindGetsATrackOfItsOwn) {
-  std::string joined;
-  for (const char* codec : {"mp2", "aac"}) {
-    const std::vector<uint8_t> bytes = ReadFile(Clip(codec + std::string(".ts"), H264 + "-c:a " + codec));
-    joined.append(bytes.begin(), bytes.end());
-  }
-  ASSERT_EQ(ORVA_REPAIR_FILE(directory.Write("joined.ts", joined).c_str(), out.c_str()), 0u);
-  const MediaFile file = ReadMediaFile(out);
-  EXPECT_EQ(file.video.at(0).frames.size(), 200u);
-  ASSERT_EQ(file.audio.size(), 2u);
-  EXPECT_EQ(file.audio[1].codec, "aac");
-  EXPECT_NEAR(file.audio[0].endTime, 4, 0.1);
-  EXPECT_NEAR(file.audio[1].startTime, 4, 0.1);
-  EXPECT_NEAR(file.audio[1].endTime, 8, 0.1);
-}
-
 // A card still has what an older recording left on it, with other codecs under the same numbers. In the middle of a
-// file that costs no more than an empty sector, and behind a cut one it is a recording of its own.
+// file that costs no more than an empty sector.
 TEST_F(TransportStreams, APieceOfAnOlderRecordingTakesNothingWithIt) {
-  constexpr std::string_view ProgramTable("G\x50\0", 3), Filling("G\x1F\xFF", 3);
+  constexpr std::string_view ProgramTable("G\x50\0", 3);
   constexpr size_t Cluster = 4096;
   const auto read = [](const std::string& path) {
     const std::vector<uint8_t> bytes = ReadFile(path);
@@ -325,15 +292,6 @@ TEST_F(TransportStreams, APieceOfAnOlderRecordingTakesNothingWithIt) {
     while ((old.at(table + 3) + step - own.at(next + 3)) % 16) table = old.find(ProgramTable, table + 1);
     expectOnlyClusterLost(own, table);
   }
-  std::string withOneTable = own;
-  for (size_t at = own.find(ProgramTable); (at = own.find(ProgramTable, at + 1)) != own.npos;)
-    withOneTable.replace(at, Filling.size(), Filling);
-  expectOnlyClusterLost(withOneTable, table);
-  const Hashes left = framesLeft(own.substr(0, place));
-  EXPECT_EQ(framesLeft(own.substr(0, place) + old.substr(old.size() / 4)), left);
-  const MediaFile file = ReadMediaFile(out);
-  ASSERT_EQ(file.video.size(), 2u);
-  EXPECT_GE(file.video[1].frames.size(), 50u);
 }
 
 // The packets around the lost frame are numbered as if nothing was missing.

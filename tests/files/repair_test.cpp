@@ -959,46 +959,24 @@ TEST_F(Repair, BytesThatWereWrittenTwiceCostNothing) {
   }
 }
 
-// A demuxer only takes the first of them, or none when that was cut off.
-TEST_F(Repair, FilesThatWerePutTogetherByteByByteAreJoined) {
-  for (const auto& [name, options] :
-       {std::pair("a.mp4", H264 + "-c:a aac"),
-        {"a.mov", OpenGopH265 + "-tag:v hvc1 -c:a aac -movflags frag_keyframe+delay_moov"},
-        {"a.mkv", H264 + "-c:a aac"},
-        {"a.avi", Baseline + "-c:a mp3"}}) {
-    SCOPED_TRACE(name);
-    const std::string first = Content(Clip(name, options, 2)), second = Content(Clip(name, options, 2, 2 * Rate));
-    const std::string path = directory.Write("both", first + second);
-    EXPECT_EQ(Diagnose(path), ORVA_DIAGNOSIS_DAMAGED);
-    ASSERT_EQ(ORVA_REPAIR_FILE(path.c_str(), out.c_str()), 0u);
-    const MediaFile file = ReadMediaFile(out);
-    ASSERT_TRUE(Plays(file, 1, 1));
-    EXPECT_EQ(file.video[0].Numbers(), Counting(0, 4 * Rate));
-    ExpectInSync(file, 0.05);
-
-    directory.Write("both", first.substr(0, first.size() / 2) + second);
-    ASSERT_EQ(ORVA_REPAIR_FILE(path.c_str(), out.c_str()), 0u);
-    const MediaFile rest = ReadMediaFile(out);
-    ASSERT_TRUE(Plays(rest, 1, 1));
-    const std::vector<int> numbers = rest.video[0].Numbers();
-    ASSERT_GE(numbers.size(), size_t(2 * Rate));
-    EXPECT_EQ(std::vector(numbers.end() - 2 * Rate, numbers.end()), Counting(2 * Rate, 2 * Rate));
-  }
-}
-
-// The first recorder was stopped before it wrote its index. What a decoder needs to know stands in the other file.
-TEST_F(Repair, AnUnfinishedFileBeforeAWholeOneKeepsItsVideo) {
-  for (const std::string& options : {H264, OpenGopH265 + "-tag:v hvc1 "}) {
-    SCOPED_TRACE(options);
-    const std::string unfinished = Content(WithoutIndex(Clip("a.mov", options + "-c:a aac", 2)));
-    directory.Write("both", unfinished + Content(Clip("b.mov", options + "-c:a aac", 2, 2 * Rate)));
-    ASSERT_EQ(ORVA_REPAIR_FILE(directory.File("both").c_str(), out.c_str()), 0u);
-    const MediaFile file = ReadMediaFile(out);
-    ASSERT_TRUE(Plays(file, 1, 1));
-    EXPECT_EQ(file.video[0].Numbers(), Counting(0, 4 * Rate));
-    EXPECT_NEAR(file.audio[0].startTime, 2, 0.07);
-    directory.Write("both", unfinished + Content(Clip("b.mov", options + "-s 64x64 -c:a aac", 2)));
-    ExpectRefusal(1, [&] { return ORVA_REPAIR_FILE(directory.File("both").c_str(), out.c_str()); });
+// A demuxer takes only the first of them, or none when that was cut off. Half of the picture would be no success.
+TEST_F(Repair, FilesThatWerePutTogetherAreRefused) {
+  const std::string aac = H264 + "-c:a aac ", otherNumbers = "-mpegts_start_pid 512 -mpegts_pmt_start_pid 4352";
+  for (const auto& [name, first, second] : {std::tuple("a.mp4", aac, aac),
+                                            {"a.mov", aac + "-movflags frag_keyframe+delay_moov", aac},
+                                            {"a.mkv", aac, aac},
+                                            {"a.avi", Baseline + "-c:a mp3", Baseline + "-c:a mp3"},
+                                            {"a.ts", aac, aac + otherNumbers},
+                                            {"a.ts", aac, H264 + "-c:a mp2"}}) {
+    SCOPED_TRACE(name + second);
+    const std::string begin = Content(Clip(name, first, 2)), end = Content(Clip(name, second, 2, 2 * Rate));
+    for (const size_t cut : {size_t(0), begin.size() / 2}) {
+      const std::string path = directory.Write("both", begin.substr(0, begin.size() - cut) + end);
+      EXPECT_NE(Diagnose(path), ORVA_DIAGNOSIS_INTACT);
+      const LibraryLog log;
+      ExpectRefusal(1, [&] { return ORVA_REPAIR_FILE(path.c_str(), out.c_str()); });
+      EXPECT_EQ(log.Count("put together"), 1u);
+    }
   }
 }
 

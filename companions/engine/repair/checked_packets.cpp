@@ -50,7 +50,6 @@ CheckedPackets::CheckedPackets(std::unique_ptr<Salvage> source, IncompleteGroups
   tracks = source->tracks;
   tags = source->tags;
   isComplete = source->isComplete;
-  hasOtherVideo = source->hasOtherVideo;
   files = source->files;
   for (uint32_t track = 0; track < StreamsOfAKind; ++track) {
     if (const std::optional<Track>& video = tracks[track]; video)

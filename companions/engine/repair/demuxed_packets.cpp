@@ -62,9 +62,10 @@ bool HasLostContainer(const FileBytes& bytes, const std::string& format) {
 
 class DemuxedPackets final : public Salvage {
  public:
-  DemuxedPackets(const std::shared_ptr<FileBytes>& bytes, bool hasRepeat) : bytes(bytes), input(bytes) {
+  DemuxedPackets(const std::shared_ptr<FileBytes>& bytes, const FileContent& content)
+      : bytes(bytes), content(content), input(bytes) {
     files = {bytes};
-    hasMetDamage = hasRepeat;
+    hasMetDamage = content.hasRepeat || content.isJoined;
   }
 
   // `isPatient`: also looks for the first packets of tracks that begin late.
@@ -101,6 +102,7 @@ class DemuxedPackets final : public Salvage {
   const StreamInfo& Stream() const { return input.demuxer.Streams()[size_t(packet.Stream())]; }
 
   const std::shared_ptr<FileBytes> bytes;
+  const FileContent content;
   FileInput input;
   PacketsAhead packets = PacketsAhead(input.demuxer);
   std::optional<ContinuousTimes> times;
@@ -142,7 +144,7 @@ bool DemuxedPackets::Open(bool isPatient) {
   hasUnknownSound = list.hasUnknownSound;
   hasTimes = format != "avi";
   if (format == "mov" && EditedPieces::IsIn(input.demuxer)) pieces.emplace(bytes, format, /*origin=*/0);
-  losses.emplace(*bytes, input, packets);
+  losses.emplace(*bytes, input, content, packets);
   for (size_t index = 0; index < list.slots.size(); ++index) {
     const StreamInfo& stream = input.demuxer.Streams()[index];
     AVStream& source = *input.demuxer.Context().streams[index];
@@ -310,30 +312,30 @@ std::optional<TrackPacket> DemuxedPackets::Next() {
 
 } // namespace
 
-std::unique_ptr<Salvage> ReadDemuxedPackets(const std::string& name, const FilePart& part) {
+std::unique_ptr<Salvage> ReadDemuxedPackets(const std::string& name, const FileContent& content) {
   std::error_code ignored;
   const std::shared_ptr<FileBytes> bytes = FileBytes::Open({std::filesystem::absolute(name, ignored)});
   if (!bytes) return nullptr;
   bytes->BridgeUnreadable();
-  bytes->ShowPart(part.start, part.end - part.start);
+  bytes->ShowPart(content.start, content.end - content.start);
   const uint64_t end = bytes->Size();
-  std::vector<Patch> patches = part.patches;
+  std::vector<Patch> patches = content.patches;
   for (const auto mend : {MendMatroska, MendMp4, MendFlv, MendAvi, MendWav, MendProgramStream})
     if (patches.empty()) patches = mend(*bytes);
   std::ranges::copy(ListLateTracks(*bytes), std::back_inserter(patches));
   std::ranges::stable_sort(patches, {}, &Patch::start);
   if (!patches.empty()) bytes->Mend(patches);
-  auto packets = std::make_unique<DemuxedPackets>(bytes, part.hasRepeat);
+  auto packets = std::make_unique<DemuxedPackets>(bytes, content);
   bool hasTracks = packets->Open(/*isPatient=*/false);
   // Where a damaged index leads behind the end, libavformat would take that for the end of everything.
   if (const uint64_t missing = hasTracks ? packets->BytesToLastFrame() : 0) {
     patches.push_back({end, end, {}, missing + 1});
     bytes->Mend(std::move(patches));
-    packets = std::make_unique<DemuxedPackets>(bytes, part.hasRepeat);
+    packets = std::make_unique<DemuxedPackets>(bytes, content);
     hasTracks = packets->Open(/*isPatient=*/false);
   }
   if (!packets->MayLackTrack()) return hasTracks ? std::move(packets) : nullptr;
-  packets = std::make_unique<DemuxedPackets>(bytes, part.hasRepeat);
+  packets = std::make_unique<DemuxedPackets>(bytes, content);
   return packets->Open(/*isPatient=*/true) ? std::move(packets) : nullptr;
 }
 

@@ -198,12 +198,11 @@ void ChooseEvenRates(Salvage& reading, Tracks& tracks) {
 }
 
 // Returns whether a video of the source has frames, and the file that was written has none of them. Some files only
-// describe a video, and others have one that nothing describes. Of a foreign piece there may be no whole frame.
+// describe a video, and others have one that nothing describes.
 bool IsVideoLost(const Salvage& salvage, const Rewriter& written,
                  const std::function<std::unique_ptr<Salvage>()>& open) {
-  const uint32_t end = salvage.hasOtherVideo ? 1 : FirstAudioTrack;
   const auto isEmpty = [&](uint32_t track) {
-    return track < end && salvage.tracks[track] && !written.HasFrames(track);
+    return track < FirstAudioTrack && salvage.tracks[track] && !written.HasFrames(track);
   };
   const auto slots = std::views::iota(0u, FirstAudioTrack);
   const bool hasVideo = std::ranges::any_of(slots, [&](uint32_t track) { return written.HasFrames(track); });
@@ -227,9 +226,9 @@ Diagnosis LUMSDK_FILE_DIAGNOSIS(const std::string& name) {
   file.BridgeUnreadable();
   Unwrap(name, file);
   if (const Diagnosis framing = DiagnoseFraming(file); framing != Diagnosis::Intact) return framing;
-  const std::vector<FilePart> parts = FindParts(file);
-  if (parts.size() > 1 || parts[0].start) return Diagnosis::Damaged;
-  const std::unique_ptr<Salvage> packets = ReadDemuxedPackets(name, parts[0]);
+  const FileContent content = FindContent(file);
+  if (content.isJoined || content.start) return Diagnosis::Damaged;
+  const std::unique_ptr<Salvage> packets = ReadDemuxedPackets(name, content);
   if (!packets) return mp4::ReadLayout(file).media ? Diagnosis::Damaged : Diagnosis::Unreadable;
   if (HasLostBegin(file) || IsMatroskaCutOff(file)) return Diagnosis::Damaged;
   while (packets->Next() && !packets->hasMetDamage) continue;
@@ -243,10 +242,11 @@ bool LUMSDK_FILE_REPAIR(const std::string& source, const std::string& output) {
   file->BridgeUnreadable();
   const auto examination = Unwrap(source, *file) ? medical::Examination::Of(source) : nullptr;
   const std::optional<mp4::Box> media = mp4::ReadLayout(*file).media;
-  const std::vector<FilePart> parts = FindParts(*file);
+  const FileContent content = FindContent(*file);
+  if (content.isJoined) return Refuse(source, "several recordings were put together in it; divide them first");
   const auto readNotes = [&] {
-    auto noted = media && parts.size() < 2 ? ReadNotedSamples(file, *media) : nullptr;
-    const auto demuxed = noted ? ReadDemuxedPackets(source) : nullptr;
+    auto noted = media ? ReadNotedSamples(file, *media) : nullptr;
+    const auto demuxed = noted ? ReadDemuxedPackets(source, {}) : nullptr;
     if (demuxed) noted->tags = demuxed->tags;
     return noted;
   };
@@ -254,8 +254,8 @@ bool LUMSDK_FILE_REPAIR(const std::string& source, const std::string& output) {
   std::vector<Track> videos; // which the index describes, but doesn't lead to
   std::optional<FileTags> tags;
   const std::function<std::unique_ptr<Salvage>()> ways[] = {
-      readNotes, [&] { return ReadParts(source, parts); },
-      [&] { return media && parts.size() < 2 ? ReadBareVideo(file, *media, videos) : nullptr; }};
+      readNotes, [&] { return ReadDemuxedPackets(source, content); },
+      [&] { return media ? ReadBareVideo(file, *media, videos) : nullptr; }};
   for (const auto& open : ways) {
     std::unique_ptr<Salvage> salvage = open();
     if (salvage && salvage->lacksVideo) {
@@ -273,8 +273,6 @@ bool LUMSDK_FILE_REPAIR(const std::string& source, const std::string& output) {
       if (salvage->hasChapters) CompanionLog("Repair: %s: its chapters are left out", source.c_str());
       if (salvage->hasUnknownSound)
         CompanionLog("Repair: %s: one of its sound tracks has an unknown codec and is left out", source.c_str());
-      if (salvage->hasOtherVideo)
-        CompanionLog("Repair: %s: a part of it has another kind of video, which players may ignore", source.c_str());
       IncompleteGroups groups;
       if (salvage->findsIncompleteGroups) { // These are known only once all was read.
         while (salvage->Next()) continue;

@@ -8,14 +8,25 @@ namespace orva::repair {
 using namespace containers;
 using namespace source;
 
-PacketLosses::PacketLosses(const FileBytes& bytes, const FileInput& input, PacketsAhead& packets)
-    : bytes(bytes), input(input), packets(packets) {
-  if (input.Format() == "mpegts") frameEnds.emplace(bytes), lostPackets.emplace(bytes);
+PacketLosses::PacketLosses(const FileBytes& bytes, const FileInput& input, const FileContent& content,
+                           PacketsAhead& packets)
+    : bytes(bytes), input(input), packets(packets), gaps(content.gaps) {
+  if (input.Format() == "mpegts") frameEnds.emplace(bytes);
 }
 
 size_t PacketLosses::CountPatches(uint64_t end) const {
   const std::vector<uint64_t>& patches = bytes.PatchPositions();
   return HasPatches() ? size_t(std::ranges::upper_bound(patches, end) - patches.begin()) : 0;
+}
+
+// libavformat marks the frame that it is reading when packets are lost. Where frames tell their length, it is reading
+// none between two of them, so the gaps were counted before.
+bool PacketLosses::PassGaps(Lane& lane, uint32_t id, uint64_t end) const {
+  const auto own = gaps.find(id);
+  if (own == gaps.end()) return false;
+  const std::vector<uint64_t>& positions = own->second.positions;
+  const size_t passed = size_t(std::ranges::upper_bound(positions, end) - positions.begin());
+  return passed > std::exchange(lane.gapsPassed, std::max(passed, lane.gapsPassed)) && own->second.AreCounted();
 }
 
 uint32_t PacketLosses::IdOf(const SourcePacket& packet) const {
@@ -25,7 +36,7 @@ uint32_t PacketLosses::IdOf(const SourcePacket& packet) const {
 // Some containers have no times for their video, whose packets then come later than others from the same place.
 bool PacketLosses::IsBehindLoss(const SourcePacket& packet) {
   const int64_t position = packet.libav->pos;
-  if (position < 0 || (!lostPackets && !HasPatches())) return false;
+  if (position < 0 || (!frameEnds && !HasPatches())) return false;
   Lane& lane = lanes[packet.Stream()];
   const size_t passed = CountPatches(uint64_t(position));
   const bool isBehindLoss = passed > lane.patchesPassed || lane.isBeforeLoss;
@@ -33,13 +44,13 @@ bool PacketLosses::IsBehindLoss(const SourcePacket& packet) {
   // What is lost up to the next packet may be of this one.
   const SourcePacket* const following = packets.NextOf(packet.Stream());
   const uint64_t next = uint64_t(following ? std::max(following->libav->pos, position) : position);
-  lane.isBeforeLoss = lostPackets ? lostPackets->PassTo(next, IdOf(packet)) : CountPatches(next) > passed;
+  lane.isBeforeLoss = frameEnds ? PassGaps(lane, IdOf(packet), next) : CountPatches(next) > passed;
   return isBehindLoss;
 }
 
 // The structure of other containers has shown it already.
 bool PacketLosses::IsRepeated(const SourcePacket& packet, bool isNearDamage) {
-  if (!lostPackets) return false;
+  if (!frameEnds) return false;
   Lane& lane = lanes[packet.Stream()];
   return lane.recent.Take(packet, isNearDamage) || (lane.isBeforeLoss && lane.recent.ComesAgain(packet, packets));
 }
@@ -60,7 +71,7 @@ PacketLosses::Finding PacketLosses::Judge(SourcePacket& packet, const Track& tra
   Lane& lane = lanes[packet.Stream()];
   const bool isMarked = packet.libav->flags & AV_PKT_FLAG_CORRUPT, wasMarked = std::exchange(lane.wasMarked, isMarked);
   if (input.Format() == "mpeg") return JudgeInProgram(lane, packet, track, isMarked, wasMarked);
-  if (!lostPackets) return isMarked ? Finding::Damaged : Finding::Nothing;
+  if (!frameEnds) return isMarked ? Finding::Damaged : Finding::Nothing;
   const bool isCompressedVideo = track.IsCompressedVideo();
   if (!isMarked && !wasMarked && !(isCompressedVideo && lane.isBeforeLoss)) return Finding::Nothing;
   const bool isCut = isCompressedVideo ? !HasOwnEnd(packet) : track.IsPcm();

@@ -12,7 +12,8 @@ namespace orva::repair {
 class PacketLosses {
  public:
   // All of these outlive this.
-  PacketLosses(const source::FileBytes& bytes, const source::FileInput& input, PacketsAhead& packets);
+  PacketLosses(const source::FileBytes& bytes, const source::FileInput& input, const FileContent& content,
+               PacketsAhead& packets);
 
   // These are called for each packet that is returned, in this order, and the second one also for some that aren't.
   bool IsBehindLoss(const source::SourcePacket& packet);
@@ -27,17 +28,18 @@ class PacketLosses {
   Finding Judge(source::SourcePacket& packet, const containers::Track& track);
 
   // In a transport stream, patches only take out what it may have twice.
-  bool HasPatches() const { return !lostPackets && !bytes.PatchPositions().empty(); }
+  bool HasPatches() const { return !frameEnds && !bytes.PatchPositions().empty(); }
 
  private:
   struct Lane {
     FrameJudge judge = {}; // of video in a program stream
     RecentPackets recent = {};
-    size_t patchesPassed = 0;
+    size_t patchesPassed = 0, gapsPassed = 0;
     bool wasMarked = false, isBeforeLoss = false; // the last packet
   };
 
   size_t CountPatches(uint64_t end) const;
+  bool PassGaps(Lane& lane, uint32_t id, uint64_t end) const;
   uint32_t IdOf(const source::SourcePacket& packet) const;
   Finding JudgeInProgram(Lane& lane, const source::SourcePacket& packet, const containers::Track& track, bool isMarked,
                          bool wasMarked) const;
@@ -46,9 +48,9 @@ class PacketLosses {
   const source::FileBytes& bytes;
   const source::FileInput& input;
   PacketsAhead& packets;
-  std::optional<FrameEnds> frameEnds; // of a transport stream, like the next one
-  std::optional<LostPackets> lostPackets;
-  std::map<int, Lane> lanes; // of each stream
+  const std::map<uint32_t, PacketGaps>& gaps;
+  std::optional<FrameEnds> frameEnds; // of a transport stream
+  std::map<int, Lane> lanes;          // of each stream
 };
 
 } // namespace orva::repair

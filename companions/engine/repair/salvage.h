@@ -6,6 +6,7 @@
 #include "companions/mp4/boxes.h"
 
 #include <functional>
+#include <map>
 #include <memory>
 
 namespace orva::repair {
@@ -46,33 +47,37 @@ class Salvage {
   bool losesSound = false;                     // known at the end: it has some, and hardly anything of it was returned
   // These are left out.
   bool hasSubtitles = false, hasOtherData = false, hasChapters = false;
-  bool hasOtherVideo = false; // in tracks behind the first: a part of the file has another format
   // So far: so is what nothing describes, or is encrypted.
   bool hasUnknownVideo = false, hasUnknownSound = false;
   std::vector<std::shared_ptr<const source::FileBytes>> files; // which it reads
 };
 
-struct FilePart {
-  uint64_t start = 0, end = UINT64_MAX;
-  bool isFile = false; // with a header of its own, and no stretch of a stream
-  // In a transport stream, these take out packets that it has twice, which is no damage, and pieces of others. In other
-  // files they make up for a lost begin.
-  std::vector<source::Patch> patches = {};
-  bool hasRepeat = false; // A longer piece is there twice, by careless copying.
+// This is what a transport stream lacks of the packets of one number.
+struct PacketGaps {
+  uint64_t packets = 0;
+  std::vector<uint64_t> positions = {}; // where it goes on behind them
+
+  bool AreCounted() const { return 8 * positions.size() <= packets; } // Some recorders don't count at all.
 };
+
+// This is where a file has its media. Others may stand around it.
+struct FileContent {
+  uint64_t start = 0, end = UINT64_MAX;
+  // In a transport stream, these take out packets that it has twice, which is no damage. In other files they make up
+  // for a lost begin.
+  std::vector<source::Patch> patches = {};
+  std::map<uint32_t, PacketGaps> gaps = {}; // only in a transport stream, whose positions are those behind the patches
+  bool hasRepeat = false;                   // A longer piece is there twice, by careless copying.
+  bool isJoined = false;                    // Several recordings were put together.
+};
+FileContent FindContent(const platform::InputFile& file);
 
 // Each returns null for a file that it can do nothing with.
 
 // This reads an MP4 or QuickTime file with the notes of our own muxer: every sample that reached the disk.
 std::unique_ptr<Salvage> ReadNotedSamples(InputFilePointer file, const mp4::Box& media);
 // This reads whatever libavformat opens, without the packets that are damaged and the jumps in its timestamps.
-std::unique_ptr<Salvage> ReadDemuxedPackets(const std::string& name, const FilePart& part = {});
-// This reads several recordings in one file as one.
-std::unique_ptr<Salvage> ReadParts(const std::string& name, const std::vector<FilePart>& parts);
-// This finds them: transport streams, each with other numbers for its packets or other kinds of streams, and whole
-// files of MP4, QuickTime, Matroska and AVI. Of any other file it returns the whole.
-std::vector<FilePart> FindParts(const platform::InputFile& file);
-std::vector<FilePart> FindTransportParts(const platform::InputFile& file); // the former alone
+std::unique_ptr<Salvage> ReadDemuxedPackets(const std::string& name, const FileContent& content);
 // This reads the H.264 or H.265 video in a media box that nothing describes, if it carries its parameter sets, or those
 // of one of the `relatives` fit. The audio is lost, and the frame rate is the one that the stream states.
 std::unique_ptr<Salvage> ReadBareVideo(InputFilePointer file, const mp4::Box& media,

@@ -1,9 +1,11 @@
 // People put the files of several recordings together, byte by byte. A demuxer takes the first and ignores the rest, or
 // finds nothing when the first was cut off. So this follows the outermost elements of a container to where another file
-// begins. Where an element is no longer followed by another, its file was cut off, and the next one begins inside it.
+// begins, if any does. Where an element is no longer followed by another, its file was cut off, and the next one may
+// begin inside it.
 #include "companions/bytes.h"
 #include "companions/engine/repair/salvage.h"
 #include "companions/engine/repair/structure.h"
+#include "companions/engine/repair/transport_scan.h"
 #include "companions/engine/transport_packet.h"
 #include "companions/mp4/boxes.h"
 
@@ -21,7 +23,7 @@ Bytes ReadHead(FileWindow& window, uint64_t position) {
   return bytes.first(std::min(bytes.size(), HeadBytes));
 }
 
-struct Glued {
+struct Container {
   std::string_view mark; // of a file's begin, so many bytes behind it
   size_t markAt;
   bool (*beginsFile)(Bytes head);   // which has the mark
@@ -70,17 +72,17 @@ uint64_t LengthOfChunk(Bytes head) {
   return 8 + size + size % 2;
 }
 
-constexpr Glued containers[] = {{"ftyp", 4, BeginsMp4, LengthOfBox},
-                                {"\x1A\x45\xDF\xA3", 0, BeginsMatroska, LengthOfElement},
-                                {"RIFF", 0, BeginsAvi, LengthOfChunk}};
+constexpr Container containers[] = {{"ftyp", 4, BeginsMp4, LengthOfBox},
+                                    {"\x1A\x45\xDF\xA3", 0, BeginsMatroska, LengthOfElement},
+                                    {"RIFF", 0, BeginsAvi, LengthOfChunk}};
 
-bool BeginsFile(const Glued& container, Bytes head) {
+bool BeginsFile(const Container& container, Bytes head) {
   return head.size() >= container.markAt + container.mark.size() &&
          AsText(head.subspan(container.markAt, container.mark.size())) == container.mark && container.beginsFile(head);
 }
 
 // Returns the end of the file when no other begins behind this position.
-uint64_t FindBegin(const Glued& container, FileWindow& window, uint64_t from, uint64_t fileSize) {
+uint64_t FindBegin(const Container& container, FileWindow& window, uint64_t from, uint64_t fileSize) {
   constexpr uint64_t Unreadable = 1 << 16;
   while (from < fileSize) {
     const Bytes bytes = window.From(from, HeadBytes);
@@ -102,7 +104,7 @@ uint64_t FindBegin(const Glued& container, FileWindow& window, uint64_t from, ui
 }
 
 struct Begin {
-  const Glued* container = nullptr; // none: another one, or it is lost
+  const Container* container = nullptr; // none: another one, or it is lost
   uint64_t at = 0;
 };
 
@@ -123,12 +125,12 @@ bool BeginsOther(FileWindow& window) {
 Begin FindFirstFile(FileWindow& window, uint64_t fileSize) {
   constexpr uint64_t MostInFront = 1 << 20;
   const Bytes head = ReadHead(window, 0);
-  for (const Glued& container : containers)
+  for (const Container& container : containers)
     if (BeginsFile(container, head)) return {&container};
   const uint64_t box = LengthOfBox(head);
   if (BeginsOther(window) || (box && box <= fileSize)) return {};
   Begin first = {nullptr, std::min(fileSize, MostInFront)};
-  for (const Glued& container : containers)
+  for (const Container& container : containers)
     if (const uint64_t at = FindBegin(container, window, 1, first.at); at < first.at) first = {&container, at};
   return first.container ? first : Begin();
 }
@@ -137,7 +139,8 @@ Begin FindFirstFile(FileWindow& window, uint64_t fileSize) {
 // begin is taken for that of the media.
 std::vector<source::Patch> CoverLostBegin(FileWindow& window, uint64_t fileSize) {
   constexpr uint64_t LargestIndex = 64 << 20;
-  constexpr Glued index = {"mvhd", 12, [](Bytes head) { return AsText(head.subspan(4, 4)) == "moov"; }, LengthOfBox};
+  constexpr Container index = {"mvhd", 12, [](Bytes head) { return AsText(head.subspan(4, 4)) == "moov"; },
+                               LengthOfBox};
   if (BeginsOther(window) || mp4::ParseBox(ReadHead(window, 0), 0)) return {};
   const uint64_t at = FindBegin(index, window, fileSize - std::min(fileSize, LargestIndex), fileSize);
   const std::string media = BigEndian(1, 4) + "mdat" + BigEndian(at, 8);
@@ -148,30 +151,30 @@ std::vector<source::Patch> CoverLostBegin(FileWindow& window, uint64_t fileSize)
 
 } // namespace
 
-std::vector<FilePart> FindParts(const platform::InputFile& file) {
+FileContent FindContent(const platform::InputFile& file) {
   FileWindow window(file);
   const auto [container, start] = FindFirstFile(window, file.Size());
   if (!container) {
-    std::vector<FilePart> parts = FindTransportParts(file);
-    parts.back().end = std::min(parts.back().end, FindEnd(file).value_or(UINT64_MAX));
-    if (parts.size() == 1 && parts[0].patches.empty()) parts[0].patches = CoverLostBegin(window, file.Size());
-    return parts;
+    TransportScan scan(file);
+    FileContent content = {.end = FindEnd(file).value_or(UINT64_MAX),
+                           .patches = std::move(scan.surplus),
+                           .gaps = std::move(scan.gaps),
+                           .hasRepeat = scan.hasRepeat,
+                           .isJoined = scan.isJoined};
+    if (content.gaps.empty()) content.patches = CoverLostBegin(window, file.Size());
+    return content;
   }
-  std::vector<FilePart> parts = {{.start = start, .isFile = true}};
   for (uint64_t at = start, previous = start; at < file.Size();) {
     const Bytes head = ReadHead(window, at);
     if (head.empty()) break; // The disk can't be read here.
-    if (at > start && BeginsFile(*container, head)) {
-      parts.back().end = at;
-      parts.push_back({.start = at, .isFile = true});
-    }
+    if (at > start && BeginsFile(*container, head)) return {.start = start, .end = at, .isJoined = true};
     const uint64_t length = container->lengthOf(head);
     if (length && length <= file.Size() - at)
       previous = std::exchange(at, at + length);
     else
       previous = at = FindBegin(*container, window, previous + 1, file.Size());
   }
-  return parts;
+  return {.start = start};
 }
 
 } // namespace orva::repair
