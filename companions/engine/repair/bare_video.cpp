@@ -255,7 +255,7 @@ std::optional<TrackPacket> BareVideo::Next() {
   if (group.empty()) return std::nullopt;
   current = std::move(group.front());
   group.pop_front();
-  isDoubtful = current.isDoubtful;
+  condition.isDoubtful = current.isDoubtful;
   const auto timeOf = [&](int64_t frames) { return SecondsToTicks(double(frames) / tracks[0]->frameRate); };
   return TrackPacket{0, current.isKeyFrame, timeOf(framesGiven++ - delay), timeOf(current.shown), 0, current.bytes};
 }

@@ -18,7 +18,7 @@ using namespace containers;
 
 class CheckedPackets final : public Salvage {
  public:
-  CheckedPackets(std::unique_ptr<Salvage> source, IncompleteGroups groups);
+  explicit CheckedPackets(std::unique_ptr<Salvage> source);
 
   std::optional<TrackPacket> Next() override;
 
@@ -26,18 +26,18 @@ class CheckedPackets final : public Salvage {
   struct Video {
     VideoCheck check;
     const std::unique_ptr<FrameChain> chain;
-    int64_t lastDecodeTime = INT64_MIN; // of those that were returned
+    int64_t lastDecodeTime = INT64_MIN;          // of those that were returned
+    bool hasFrames = false, hasKeyFrame = false; // the latter: among those
   };
 
   bool ReadOne();
   void JudgeSound();
-  const GroupTimes* FindIncompleteGroup(const TrackPacket& packet) const;
+  void JudgeVideo();
   const CheckedFrame* Ahead(uint32_t track, size_t place);
   bool ComesAgain(const CheckedFrame& frame);
   bool IsOfUse(CheckedFrame& frame);
   void KeepDecodeOrder(TrackPacket& packet, int64_t& last);
 
-  const IncompleteGroups groups;
   std::array<std::unique_ptr<Video>, StreamsOfAKind> videos;
   std::array<std::unique_ptr<AudioCheck>, StreamsOfAKind> audios;
   std::deque<CheckedFrame> queue;
@@ -46,11 +46,7 @@ class CheckedPackets final : public Salvage {
   std::optional<JudgedPackets> judged;
 };
 
-CheckedPackets::CheckedPackets(std::unique_ptr<Salvage> source, IncompleteGroups groups) : groups(std::move(groups)) {
-  tracks = source->tracks;
-  tags = source->tags;
-  isComplete = source->isComplete;
-  files = source->files;
+CheckedPackets::CheckedPackets(std::unique_ptr<Salvage> source) : Salvage(*source) {
   for (uint32_t track = 0; track < StreamsOfAKind; ++track) {
     if (const std::optional<Track>& video = tracks[track]; video)
       videos[track].reset(new Video{
@@ -62,13 +58,6 @@ CheckedPackets::CheckedPackets(std::unique_ptr<Salvage> source, IncompleteGroups
   judged.emplace(std::move(source));
 }
 
-// Returns null for a packet in a group from which nothing is missing.
-const GroupTimes* CheckedPackets::FindIncompleteGroup(const TrackPacket& packet) const {
-  const std::vector<GroupTimes>& own = groups[packet.track];
-  const auto later = std::ranges::upper_bound(own, packet.decodeTime, {}, &GroupTimes::start);
-  return later != own.begin() && packet.decodeTime < later[-1].end ? &later[-1] : nullptr;
-}
-
 // Returns false at the end, when everything is known.
 bool CheckedPackets::ReadOne() {
   if (isAtEnd) return false;
@@ -77,6 +66,7 @@ bool CheckedPackets::ReadOne() {
     isAtEnd = true;
     for (const std::unique_ptr<Video>& video : videos)
       if (video) video->check.End();
+    findings.Add(judged->Source().findings);
     JudgeSound();
     return true;
   }
@@ -86,10 +76,7 @@ bool CheckedPackets::ReadOne() {
     if (track < MetadataTrack) frame.isBroken |= audios[track - FirstAudioTrack]->IsDamaged(frame.bytes);
     return true;
   }
-  if (const GroupTimes* const group = FindIncompleteGroup(frame.packet)) {
-    frame.isDoubtful = true;
-    frame.isBroken |= frame.packet.decodeTime >= group->headless;
-  }
+  videos[track]->hasFrames = true;
   videos[track]->check.Look(frame);
   return true;
 }
@@ -97,13 +84,23 @@ bool CheckedPackets::ReadOne() {
 // Phones store some sound a second time, for their own players, so one track that can be heard is enough.
 void CheckedPackets::JudgeSound() {
   bool isHeard = false;
-  losesSound = judged->Source().hasUnknownSound;
+  bool isLost = findings.Have(Finding::UnknownSound);
   for (const std::unique_ptr<AudioCheck>& audio : audios) {
     if (!audio) continue;
     if (audio->HasRefusedMost()) CompanionLog("Repair: most of a sound track can't be decoded, and is left out");
-    (audio->HasRefusedAlmostAll() ? losesSound : isHeard) = true;
+    (audio->HasRefusedAlmostAll() ? isLost : isHeard) = true;
   }
-  losesSound &= !isHeard;
+  findings.Add(Finding::LostSound, isLost && !isHeard);
+}
+
+// Some files only describe a video, and others have one that nothing describes.
+void CheckedPackets::JudgeVideo() {
+  bool isLost = false, isShown = false;
+  for (const std::unique_ptr<Video>& video : videos) {
+    isLost |= video && video->hasFrames && !video->hasKeyFrame;
+    isShown |= video && video->hasKeyFrame;
+  }
+  findings.Add(Finding::LostVideo, isLost || (findings.Have(Finding::UnknownVideo) && !isShown));
 }
 
 // Returns the frame of a track that comes so many places behind the current one, or null at the end.
@@ -160,17 +157,18 @@ std::optional<TrackPacket> CheckedPackets::Next() {
   const OwnLibavWork work;
   do {
     while (queue.empty() || queue.front().isBeingDecoded)
-      if (!ReadOne()) return std::nullopt;
+      if (!ReadOne()) return JudgeVideo(), std::nullopt;
     current = std::move(queue.front());
     queue.pop_front();
   } while (!IsOfUse(current));
+  if (current.packet.track < FirstAudioTrack) videos[current.packet.track]->hasKeyFrame |= current.packet.isKeyFrame;
   return current.packet;
 }
 
 } // namespace
 
-std::unique_ptr<Salvage> CheckPackets(std::unique_ptr<Salvage> source, IncompleteGroups groups) {
-  return std::make_unique<CheckedPackets>(std::move(source), std::move(groups));
+std::unique_ptr<Salvage> CheckPackets(std::unique_ptr<Salvage> source) {
+  return std::make_unique<CheckedPackets>(std::move(source));
 }
 
 } // namespace orva::repair

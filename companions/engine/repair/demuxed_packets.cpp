@@ -65,13 +65,17 @@ class DemuxedPackets final : public Salvage {
   DemuxedPackets(const std::shared_ptr<FileBytes>& bytes, const FileContent& content)
       : bytes(bytes), content(content), input(bytes) {
     files = {bytes};
-    hasMetDamage = content.hasRepeat || content.isJoined;
+    findings.Add(Finding::Damage, content.hasRepeat);
   }
 
   // `isPatient`: also looks for the first packets of tracks that begin late.
   bool Open(bool isPatient);
   bool MayLackTrack() const { return mayLackTrack; } // that isn't described yet
-  uint64_t BytesToLastFrame() const;                 // from the end of the file; 0: its index leads to none behind it
+  const IncompleteGroups& Groups() const { return incompleteGroups; }
+  bool CountsFrames() const { // so that it knows their incomplete groups once these have ended
+    return std::ranges::any_of(lanes, [](const Lane& lane) { return lane.order != nullptr; });
+  }
+  uint64_t BytesToLastFrame() const; // from the end of the file; 0: its index leads to none behind it
   std::optional<TrackPacket> Next() override;
 
  private:
@@ -109,6 +113,7 @@ class DemuxedPackets final : public Salvage {
   std::optional<EditedPieces> pieces; // of a file whose middle is cut out
   std::optional<PacketLosses> losses;
   std::vector<Lane> lanes; // of each stream
+  IncompleteGroups incompleteGroups;
   SourcePacket packet;
   bool mayLackTrack = false;
   uint64_t unknownSoundBytes = 0;
@@ -121,7 +126,7 @@ bool DemuxedPackets::Open(bool isPatient) {
   {
     // The analysis reads ahead. Of its messages only this one is surely about damage: it also tries decoders.
     const LibavMessageTap tap(
-        [this](std::string_view message) { hasMetDamage |= message.starts_with("Packet mismatch"); });
+        [this](std::string_view message) { findings.Add(Finding::Damage, message.starts_with("Packet mismatch")); });
     // What this finds despite an error is worth a try.
     (void)(isPatient ? input.demuxer.AnalyzePatiently() : input.demuxer.Analyze());
   }
@@ -133,15 +138,9 @@ bool DemuxedPackets::Open(bool isPatient) {
   mayLackTrack = list.lacksFormat || (!listsTracks && !(videoTracks && audioTracks));
   tracks = std::move(list.tracks);
   const bool hasLostContainer = HasLostContainer(*bytes, format);
-  hasMetDamage |= hasLostContainer;
-  isComplete = list.isComplete && !hasLostContainer;
-  const bool hasTables = format == "mov" && !input.demuxer.HasFragments();
-  lacksVideo = hasTables && list.lacksVideo;
-  lacksSound = hasTables && list.lacksSound;
-  hasSubtitles = list.hasSubtitles;
-  hasOtherData = list.hasOtherData;
-  hasChapters = input.demuxer.Context().nb_chapters > 0;
-  hasUnknownSound = list.hasUnknownSound;
+  findings.Add(list.findings);
+  findings.Add(Finding::OtherTrack, hasLostContainer);
+  findings.Add(Finding::Chapters, input.demuxer.Context().nb_chapters > 0);
   hasTimes = format != "avi";
   if (format == "mov" && EditedPieces::IsIn(input.demuxer)) pieces.emplace(bytes, format, /*origin=*/0);
   losses.emplace(*bytes, input, content, packets);
@@ -151,12 +150,13 @@ bool DemuxedPackets::Open(bool isPatient) {
     Lane& lane = lanes.emplace_back(Lane{list.slots[index]});
     if (!pieces) lane.lastVisible = LastVisibleDecodeTime(input.demuxer, source);
     if (MayLoseFramesUnseen(lane, stream.parameters->codec_id)) lane.order = std::make_unique<FrameOrder>(stream);
-    findsIncompleteGroups |= lane.order != nullptr;
   }
-  hasMetDamage |= lacksVideo || lacksSound;
+  const auto hidden = {Finding::HiddenVideo, Finding::HiddenSound};
+  findings.Add(Finding::Damage,
+               hasLostContainer || std::ranges::any_of(hidden, [&](Finding each) { return findings.Have(each); }));
   FollowTimes(faults);
   ReadTags();
-  return videoTracks || audioTracks || !isComplete;
+  return videoTracks || audioTracks || findings.Have(Finding::OtherTrack);
 }
 
 uint64_t DemuxedPackets::BytesToLastFrame() const {
@@ -201,7 +201,7 @@ bool DemuxedPackets::MayLoseFramesUnseen(const Lane& lane, AVCodecID codec) cons
 }
 
 void DemuxedPackets::MeetDamage() {
-  hasMetDamage = true;
+  findings.Add(Finding::Damage);
   lastDamage = times->End();
   for (Lane& lane : lanes) {
     lane.trail.MeetDamage();
@@ -262,14 +262,15 @@ TrackPacket DemuxedPackets::Take(Lane& lane) {
   const bool hasJumped = times->Place(packet, longestPause * TicksPerSecond);
   if (hasJumped) MeetDamage();
   if (const auto group = lane.order ? lane.order->Add(packet) : std::nullopt) MeetIncompleteGroup(lane, *group);
+  condition = {};
   if (lane.slot != MetadataTrack) {
     const PacketLosses::Finding finding = losses->Judge(packet, *tracks[*lane.slot]);
     if (finding != PacketLosses::Finding::Nothing) MeetDamage();
-    isCut = finding == PacketLosses::Finding::Cut;
-    isDamaged = finding == PacketLosses::Finding::Damaged;
+    condition.isCut = finding == PacketLosses::Finding::Cut;
+    condition.isDamaged = finding == PacketLosses::Finding::Damaged;
     lane.trail.Take(packet, isKeyFrame, LacksFrame(lane, hasJumped));
-    isDamaged |= lane.trail.LacksReference();
-    isDoubtful = lane.trail.IsDoubtful();
+    condition.isDamaged |= lane.trail.LacksReference();
+    condition.isDoubtful = lane.trail.IsDoubtful();
   }
   const uint32_t codec = tracks[*lane.slot]->codec;
   if (lane.IsVideo() && (codec == color::H264 || codec == color::H265) && !lane.hasParameterSets.value_or(false))
@@ -287,14 +288,14 @@ std::optional<TrackPacket> DemuxedPackets::Next() {
     if (!isKnown && (Stream().kind == StreamKind::Video || Stream().kind == StreamKind::Audio)) MeetDamage();
     const bool isEncrypted = av_packet_get_side_data(packet.libav.get(), AV_PKT_DATA_ENCRYPTION_INFO, nullptr);
     if (!isKnown || !lanes[packet.Stream()].slot || isEncrypted) {
-      hasUnknownVideo |= Stream().kind == StreamKind::Video;
+      findings.Add(Finding::UnknownVideo, Stream().kind == StreamKind::Video);
       // Of a file that was cut off early there may be but a piece of a packet. What nothing describes is lost anyway.
       constexpr uint64_t EnoughToHear = 16 << 10;
       const bool isSound =
           isKnown && Stream().kind == StreamKind::Audio && Stream().parameters->codec_id != AV_CODEC_ID_NONE;
       unknownSoundBytes += isSound ? packet.Data().size() : 0;
-      hasUnknownSound |= unknownSoundBytes >= EnoughToHear;
-      hasMetDamage |= hasUnknownVideo && !HasVideo(tracks);
+      findings.Add(Finding::UnknownSound, unknownSoundBytes >= EnoughToHear);
+      findings.Add(Finding::Damage, findings.Have(Finding::UnknownVideo) && !HasVideo(tracks));
       continue;
     }
     Lane& lane = lanes[packet.Stream()];
@@ -304,7 +305,8 @@ std::optional<TrackPacket> DemuxedPackets::Next() {
   }
   if (packets.FollowsDamage() || losses->HasPatches() || bytes->HasMetUnreadable()) MeetDamage();
   // Nobody can decode it without them.
-  hasMetDamage |= std::ranges::any_of(lanes, [](const Lane& lane) { return !lane.hasParameterSets.value_or(true); });
+  const auto lacksSets = [](const Lane& lane) { return !lane.hasParameterSets.value_or(true); };
+  findings.Add(Finding::Damage, std::ranges::any_of(lanes, lacksSets));
   for (Lane& lane : lanes)
     if (const auto group = lane.order ? lane.order->End() : std::nullopt) MeetIncompleteGroup(lane, *group);
   return std::nullopt;
@@ -334,9 +336,13 @@ std::unique_ptr<Salvage> ReadDemuxedPackets(const std::string& name, const FileC
     packets = std::make_unique<DemuxedPackets>(bytes, content);
     hasTracks = packets->Open(/*isPatient=*/false);
   }
-  if (!packets->MayLackTrack()) return hasTracks ? std::move(packets) : nullptr;
-  packets = std::make_unique<DemuxedPackets>(bytes, content);
-  return packets->Open(/*isPatient=*/true) ? std::move(packets) : nullptr;
+  if (packets->MayLackTrack()) {
+    packets = std::make_unique<DemuxedPackets>(bytes, content);
+    hasTracks = packets->Open(/*isPatient=*/true);
+  }
+  if (!hasTracks || !packets->CountsFrames()) return hasTracks ? std::move(packets) : nullptr;
+  const IncompleteGroups& groups = packets->Groups();
+  return AwaitGroups(std::move(packets), groups);
 }
 
 } // namespace orva::repair

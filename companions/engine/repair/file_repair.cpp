@@ -17,7 +17,6 @@ extern "C" {
 
 #include <algorithm>
 #include <functional>
-#include <ranges>
 #include <utility>
 
 namespace orva {
@@ -118,8 +117,6 @@ class Rewriter {
     return LUMSDK_DESTROY(std::exchange(renderer, NoComponent));
   }
 
-  bool HasFrames(uint32_t videoTrack) const { return !last[videoTrack].data.empty(); }
-
  private:
   static constexpr int64_t Rounding = TicksPerSecond / 1000;
 
@@ -183,9 +180,9 @@ class Rewriter {
 };
 
 // Returns the first packet that a file can begin with.
-std::optional<TrackPacket> FirstPacket(Salvage* salvage) {
+std::optional<TrackPacket> FirstPacket(Salvage& salvage) {
   std::optional<TrackPacket> packet;
-  while (salvage && (packet = salvage->Next()) && !packet->isKeyFrame) continue;
+  while ((packet = salvage.Next()) && !packet->isKeyFrame) continue;
   return packet;
 }
 
@@ -197,24 +194,26 @@ void ChooseEvenRates(Salvage& reading, Tracks& tracks) {
     if (tracks[track]) tracks[track]->frameRate = paces[track].RateFor(tracks[track]->frameRate);
 }
 
-// Returns whether a video of the source has frames, and the file that was written has none of them. Some files only
-// describe a video, and others have one that nothing describes.
-bool IsVideoLost(const Salvage& salvage, const Rewriter& written,
-                 const std::function<std::unique_ptr<Salvage>()>& open) {
-  const auto isEmpty = [&](uint32_t track) {
-    return track < FirstAudioTrack && salvage.tracks[track] && !written.HasFrames(track);
-  };
-  const auto slots = std::views::iota(0u, FirstAudioTrack);
-  const bool hasVideo = std::ranges::any_of(slots, [&](uint32_t track) { return written.HasFrames(track); });
-  const auto source = !hasVideo || std::ranges::any_of(slots, isEmpty) ? open() : nullptr;
-  while (const std::optional<TrackPacket> packet = source ? source->Next() : std::nullopt)
-    if (isEmpty(packet->track)) return true;
-  return source && source->hasUnknownVideo && !hasVideo;
-}
+constexpr std::pair<Finding, const char*> refusals[] = {
+    {Finding::OtherTrack, "it has video or audio that can't be copied"},
+    {Finding::LostVideo, "no frame of its video is whole"},
+    {Finding::LostSound, "its sound can't be decoded"}};
+constexpr std::pair<Finding, const char*> remarks[] = {
+    {Finding::HiddenSound, "its index is damaged, and sound is lost"},
+    {Finding::Subtitles, "its subtitles are left out"},
+    {Finding::OtherData, "its tracks of other data are left out"},
+    {Finding::Chapters, "its chapters are left out"},
+    {Finding::UnknownSound, "one of its sound tracks has an unknown codec and is left out"}};
 
 bool Refuse(const std::string& name, const char* reason) {
   CompanionLog("Repair: %s: %s", name.c_str(), reason);
   return false;
+}
+
+// Returns false, with a log line, where a part that counts would be missing.
+bool MayCopy(const std::string& name, const Findings& findings) {
+  const auto reason = std::ranges::find_if(refusals, [&](const auto& refusal) { return findings.Have(refusal.first); });
+  return reason == std::end(refusals) || Refuse(name, reason->second);
 }
 
 } // namespace
@@ -231,8 +230,8 @@ Diagnosis LUMSDK_FILE_DIAGNOSIS(const std::string& name) {
   const std::unique_ptr<Salvage> packets = ReadDemuxedPackets(name, content);
   if (!packets) return mp4::ReadLayout(file).media ? Diagnosis::Damaged : Diagnosis::Unreadable;
   if (HasLostBegin(file) || IsMatroskaCutOff(file)) return Diagnosis::Damaged;
-  while (packets->Next() && !packets->hasMetDamage) continue;
-  return packets->hasMetDamage ? Diagnosis::Damaged : Diagnosis::Intact;
+  while (packets->Next() && !packets->findings.Have(Finding::Damage)) continue;
+  return packets->findings.Have(Finding::Damage) ? Diagnosis::Damaged : Diagnosis::Intact;
 }
 
 bool LUMSDK_FILE_REPAIR(const std::string& source, const std::string& output) {
@@ -250,7 +249,7 @@ bool LUMSDK_FILE_REPAIR(const std::string& source, const std::string& output) {
     if (demuxed) noted->tags = demuxed->tags;
     return noted;
   };
-  bool lacksVideo = false;
+  Findings found;            // on the ways that led nowhere
   std::vector<Track> videos; // which the index describes, but doesn't lead to
   std::optional<FileTags> tags;
   const std::function<std::unique_ptr<Salvage>()> ways[] = {
@@ -258,46 +257,33 @@ bool LUMSDK_FILE_REPAIR(const std::string& source, const std::string& output) {
       [&] { return media ? ReadBareVideo(file, *media, videos) : nullptr; }};
   for (const auto& open : ways) {
     std::unique_ptr<Salvage> salvage = open();
-    if (salvage && salvage->lacksVideo) {
-      lacksVideo = true;
+    if (!salvage) continue;
+    if (salvage->findings.Have(Finding::HiddenVideo)) {
+      found.Add(Finding::HiddenSound); // What finds the video without the index finds no sound.
       if (salvage->tracks[0]) videos.push_back(*salvage->tracks[0]);
       tags = salvage->tags;
       continue;
     }
-    if (salvage) {
-      if (tags) salvage->tags = *tags;
-      if (lacksVideo || salvage->lacksSound)
-        CompanionLog("Repair: %s: its index is damaged, and sound is lost", source.c_str());
-      if (salvage->hasSubtitles) CompanionLog("Repair: %s: its subtitles are left out", source.c_str());
-      if (salvage->hasOtherData) CompanionLog("Repair: %s: its tracks of other data are left out", source.c_str());
-      if (salvage->hasChapters) CompanionLog("Repair: %s: its chapters are left out", source.c_str());
-      if (salvage->hasUnknownSound)
-        CompanionLog("Repair: %s: one of its sound tracks has an unknown codec and is left out", source.c_str());
-      IncompleteGroups groups;
-      if (salvage->findsIncompleteGroups) { // These are known only once all was read.
-        while (salvage->Next()) continue;
-        groups = std::move(salvage->incompleteGroups);
-        salvage = open();
-        if (!salvage) continue; // somebody has just taken the file away
-      }
-      salvage = CheckPackets(std::move(salvage), std::move(groups));
-      const bool needsEvenRates = !FindContainerFormat(output).structure->hasTimes;
-      if (const auto paced = needsEvenRates ? open() : nullptr) ChooseEvenRates(*paced, salvage->tracks);
-    }
-    const std::optional<TrackPacket> first = FirstPacket(salvage.get());
+    if (tags) salvage->tags = *tags;
+    salvage = CheckPackets(std::move(salvage));
+    const bool needsEvenRates = !FindContainerFormat(output).structure->hasTimes;
+    if (const auto paced = needsEvenRates ? open() : nullptr) ChooseEvenRates(*paced, salvage->tracks);
+    const std::optional<TrackPacket> first = FirstPacket(*salvage);
     if (!first) continue;
-    if (!salvage->isComplete) return Refuse(source, "it has video or audio that can't be copied");
+    if (!MayCopy(source, salvage->findings)) return false;
     StagedRecording staged;
     if (!staged.Create(output)) return Refuse(output, "the file could not be written");
-    Rewriter rewriter(staged.Path(), examination);
-    const bool isWritten = rewriter.Copy(*salvage, *first);
+    const bool isWritten = Rewriter(staged.Path(), examination).Copy(*salvage, *first);
     if (file->IsGone() || std::ranges::any_of(salvage->files, &source::FileBytes::IsGone))
       return Refuse(source, "its disk can't be read any more");
-    if (isWritten && IsVideoLost(*salvage, rewriter, open)) return Refuse(source, "no frame of its video is whole");
-    if (isWritten && salvage->losesSound) return Refuse(source, "its sound can't be decoded");
+    found.Add(salvage->findings);
+    if (isWritten && !MayCopy(source, found)) return false;
+    for (const auto& [finding, text] : remarks)
+      if (found.Have(finding)) CompanionLog("Repair: %s: %s", source.c_str(), text);
     return (isWritten && staged.Commit()) || Refuse(output, "the file could not be written");
   }
-  return Refuse(source, lacksVideo ? "its index has lost the video" : "nothing in it can be saved");
+  return Refuse(source,
+                found.Have(Finding::HiddenSound) ? "its index has lost the video" : "nothing in it can be saved");
 }
 
 } // namespace orva

@@ -56,8 +56,8 @@ bool JudgedPackets::Read() {
   if (!packet) return false;
   CheckedFrame frame = {.packet = *packet,
                         .bytes = {packet->data.begin(), packet->data.end()},
-                        .isBroken = source->isDamaged || source->isCut,
-                        .isDoubtful = source->isDoubtful};
+                        .isBroken = source->condition.isDamaged || source->condition.isCut,
+                        .isDoubtful = source->condition.isDoubtful};
   frame.packet.data = frame.bytes;
   FrameJudge::Finding finding = FrameJudge::Finding::Unknown;
   if (packet->track < FirstAudioTrack) {
@@ -66,7 +66,7 @@ bool JudgedPackets::Read() {
     frame.isBroken |= finding == FrameJudge::Finding::Damaged;
     // Of MPEG-2 only the rows are counted, so a decoder may still find damage.
     frame.isWhole = finding == FrameJudge::Finding::Whole && source->tracks[packet->track]->codec != color::Mpg2;
-    if (frame.isWhole) frame.isBroken = source->isDamaged;
+    if (frame.isWhole) frame.isBroken = source->condition.isDamaged;
   }
   const size_t bytes = frame.bytes.size();
   std::unique_lock guard(lock);

@@ -39,7 +39,7 @@ class NotedSamples final : public Salvage {
       if (!track || note->sampleBytes > std::min(space, LargestSample)) continue;
       if (isBehindLoss && !HasJudge(*track)) continue; // The damage may reach into it.
       Lane& lane = lanes[note->slot];
-      const bool beginsAnew = hasMetDamage && !lane.isDecodable;
+      const bool beginsAnew = findings.Have(Finding::Damage) && !lane.isDecodable;
       if (!Admit(*note, *track, lane)) continue;
       if (!ReadSample(*note, position - note->sampleBytes)) {
         MeetLoss(*track, lane, note->sampleBytes);
@@ -74,7 +74,7 @@ class NotedSamples final : public Salvage {
 
   // A decoder may be misled where a key frame is lost, so there must have been no room for one.
   void MeetLoss(const Track& track, Lane& lane, uint64_t bytes) {
-    hasMetDamage = true;
+    findings.Add(Finding::Damage);
     lane.isDecodable = lane.isDecodable && HasJudge(track) && 2 * bytes < lane.smallestKeyFrame;
     lane.doubtfulGroups = 2;
   }
@@ -90,7 +90,7 @@ class NotedSamples final : public Salvage {
       if (!lane.smallestKeyFrame || note.sampleBytes < lane.smallestKeyFrame) lane.smallestKeyFrame = note.sampleBytes;
       lane.doubtfulGroups = std::max(lane.doubtfulGroups - 1, 0);
     }
-    isDoubtful = lane.doubtfulGroups > 0;
+    condition.isDoubtful = lane.doubtfulGroups > 0;
     return lane.isDecodable;
   }
 

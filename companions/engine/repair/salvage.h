@@ -5,11 +5,41 @@
 #include "companions/engine/file/file_bytes.h"
 #include "companions/mp4/boxes.h"
 
+#include <algorithm>
 #include <functional>
 #include <map>
 #include <memory>
 
 namespace orva::repair {
+
+// This is what is found out about a file, some of it only once all packets were read.
+enum class Finding {
+  Damage,      // Something had to be left out or moved.
+  OtherTrack,  // It has video or audio that can't be saved.
+  HiddenVideo, // Its index leads to none of it, like the next one.
+  HiddenSound,
+  UnknownVideo, // Nothing describes it, or it is encrypted.
+  UnknownSound, // the same, beside some that can be saved
+  LostVideo,    // Hardly anything of it can be decoded, like the next one.
+  LostSound,
+  Subtitles, // left out, like the next ones
+  OtherData,
+  Chapters
+};
+
+class Findings {
+ public:
+  bool Have(Finding finding) const { return std::ranges::count(list, finding) > 0; }
+  void Add(Finding finding, bool isThere = true) {
+    if (isThere && !Have(finding)) list.push_back(finding);
+  }
+  void Add(const Findings& others) {
+    for (const Finding finding : others.list) Add(finding);
+  }
+
+ private:
+  std::vector<Finding> list;
+};
 
 // These are groups of frames, from a key frame to the next, that lack a frame without a mark. A group is known by its
 // decode times.
@@ -23,6 +53,7 @@ using InputFilePointer = std::shared_ptr<const platform::InputFile>;
 
 class Salvage {
  public:
+  Salvage() = default;
   virtual ~Salvage() = default;
 
   // Returns the next packet in the library's form and with the times of a file, from which priming is taken off. It is
@@ -31,25 +62,21 @@ class Salvage {
 
   containers::Tracks tracks;
   containers::FileTags tags;
-  bool hasMetDamage = false; // so far: something had to be left out or moved
-  // The container has met damage near the last packet, which may be whole all the same, or lack a frame that it refers
-  // to. A decoder knows.
-  bool isDoubtful = false;
-  bool isDamaged = false; // the last packet is, whatever a decoder makes of it
-  bool isCut = false;     // It lacks a part, which may be but a message before the picture.
-  // This is known only once all of a group has been returned, so a first reading has to find them for the next.
-  bool findsIncompleteGroups = false;
-  IncompleteGroups incompleteGroups;
+  Findings findings; // so far
+  // This is about the last packet.
+  struct {
+    // The container has met damage nearby. The packet may be whole all the same, or lack a frame that it refers to. A
+    // decoder knows.
+    bool isDoubtful = false;
+    bool isDamaged = false; // whatever a decoder makes of it
+    bool isCut = false;     // It lacks a part, which may be but a message before the picture.
+  } condition;
   // False: the container doesn't say when a frame is shown. The frames do, so that is wrong for a damaged one.
   bool hasTimes = true;
-  bool isComplete = true;                      // false: the file has video or audio that can't be saved
-  bool lacksVideo = false, lacksSound = false; // It has some, but its index leads to none of it.
-  bool losesSound = false;                     // known at the end: it has some, and hardly anything of it was returned
-  // These are left out.
-  bool hasSubtitles = false, hasOtherData = false, hasChapters = false;
-  // So far: so is what nothing describes, or is encrypted.
-  bool hasUnknownVideo = false, hasUnknownSound = false;
   std::vector<std::shared_ptr<const source::FileBytes>> files; // which it reads
+
+ protected:
+  Salvage(const Salvage& source) = default; // for one that reads another
 };
 
 // This is what a transport stream lacks of the packets of one number.
@@ -83,9 +110,12 @@ std::unique_ptr<Salvage> ReadDemuxedPackets(const std::string& name, const FileC
 std::unique_ptr<Salvage> ReadBareVideo(InputFilePointer file, const mp4::Box& media,
                                        const std::vector<containers::Track>& relatives = {});
 
-// Leaves out the video and the audio that is damaged, and what refers to it. The groups are what a first reading of the
-// same packets has found.
-std::unique_ptr<Salvage> CheckPackets(std::unique_ptr<Salvage> salvage, IncompleteGroups groups);
+// Holds each group of frames back until it has ended. `incomplete` then says whether it lacks one, and belongs to the
+// source.
+std::unique_ptr<Salvage> AwaitGroups(std::unique_ptr<Salvage> source, const IncompleteGroups& incomplete);
+
+// Leaves out the video and the audio that is damaged, and what refers to it.
+std::unique_ptr<Salvage> CheckPackets(std::unique_ptr<Salvage> salvage);
 
 // A FileWindow is a part of a file that moves forward, for searches that look at every byte.
 class FileWindow {

@@ -44,14 +44,16 @@ bool HasLostVideo(const StreamInfo& info, AVStream& stream) {
 } // namespace
 
 TrackList::TrackList(const Demuxer& demuxer) {
+  const bool hasTables =
+      std::string_view(demuxer.Context().iformat->name).starts_with("mov") && !demuxer.HasFragments();
   for (int index = 0; index < int(demuxer.Streams().size()); ++index) {
     slots.push_back(Add(demuxer, index));
     const StreamInfo& stream = demuxer.Streams()[size_t(index)];
     AVStream& source = *demuxer.Context().streams[index];
-    lacksVideo |= HasLostVideo(stream, source);
-    lacksSound |= stream.kind == StreamKind::Audio && LeadsNowhere(source);
+    findings.Add(Finding::HiddenVideo, hasTables && HasLostVideo(stream, source));
+    findings.Add(Finding::HiddenSound, hasTables && stream.kind == StreamKind::Audio && LeadsNowhere(source));
   }
-  isComplete &= !hasUnknownSound || Count(Track::Kind::Audio);
+  findings.Add(Finding::OtherTrack, findings.Have(Finding::UnknownSound) && !Count(Track::Kind::Audio));
 }
 
 size_t TrackList::Count(Track::Kind kind) const {
@@ -66,21 +68,21 @@ std::optional<uint32_t> TrackList::Add(const Demuxer& demuxer, int index) {
     tracks[MetadataTrack].emplace();
     return MetadataTrack;
   }
-  hasSubtitles |= stream.parameters->codec_type == AVMEDIA_TYPE_SUBTITLE;
-  hasOtherData |= stream.parameters->codec_type == AVMEDIA_TYPE_DATA;
+  findings.Add(Finding::Subtitles, stream.parameters->codec_type == AVMEDIA_TYPE_SUBTITLE);
+  findings.Add(Finding::OtherData, stream.parameters->codec_type == AVMEDIA_TYPE_DATA);
   if (!isVideo && !isAudio) {
     lacksFormat |= stream.kind == StreamKind::Video || stream.kind == StreamKind::Audio;
     return std::nullopt;
   }
   // Phones store their sound a second time, for their own players alone.
   if (isAudio && stream.parameters->codec_id == AV_CODEC_ID_NONE) {
-    hasUnknownSound = true;
+    findings.Add(Finding::UnknownSound);
     return std::nullopt;
   }
   const std::optional<uint32_t> code = CodeOf(stream, demuxer.Context().iformat->name);
   const Track::Kind kind = isVideo ? Track::Kind::Video : Track::Kind::Audio;
   const uint32_t count = uint32_t(Count(kind));
-  isComplete &= code && count < StreamsOfAKind;
+  findings.Add(Finding::OtherTrack, !code || count == StreamsOfAKind);
   if (count == StreamsOfAKind) return std::nullopt;
   const uint32_t slot = count + (isVideo ? 0 : FirstAudioTrack);
   tracks[slot] = {kind,

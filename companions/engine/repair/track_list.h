@@ -1,7 +1,7 @@
 // Gives the streams of a file their places among the tracks of a recording.
 #pragma once
 
-#include "companions/engine/containers/track.h"
+#include "companions/engine/repair/salvage.h"
 #include "companions/engine/source/demuxer.h"
 
 namespace orva::repair {
@@ -13,11 +13,8 @@ struct TrackList {
 
   containers::Tracks tracks;
   std::vector<std::optional<uint32_t>> slots; // of each stream; none: it is left out
-  bool isComplete = true;                     // false: there is video or audio that can't be saved
-  bool hasSubtitles = false, hasOtherData = false;
-  bool hasUnknownSound = false;                // beside some that can be saved
-  bool lacksFormat = false;                    // of some track, whose first packets may come late
-  bool lacksVideo = false, lacksSound = false; // It has some, but the index leads to none of it.
+  Findings findings;
+  bool lacksFormat = false; // of some track, whose first packets may come late
 
  private:
   std::optional<uint32_t> Add(const source::Demuxer& demuxer, int index);
