@@ -48,7 +48,8 @@ class SourceOutput {
   ReceivedPacket Describe(const SourcePacket& packet) const;
   SourcePacket WithoutSideData(const SourcePacket& packet);
   void ShowRawFrame(const SourcePacket& packet);
-  void DecodeVideo(const SourcePacket* packet);
+  void DecodeVideo(const SourcePacket* packet, int64_t due);
+  bool IsTooLate(int64_t due);
   void ShowFrame(Eye eye);
   void DecodeAudio(const SourcePacket* packet);
   void PlaySamples(int64_t time, std::span<uint8_t> pcm);
@@ -63,6 +64,8 @@ class SourceOutput {
   // Each belongs to its playout's thread.
   VideoDecoder videoDecoder;
   SourcePacket rawFrame;
+  std::optional<int64_t> lateSince;      // all frames since then
+  int64_t lastShown = 0, skipsUntil = 0; // the latter leaves out late frames
   AudioDecoder audioDecoder;
   LossConcealer concealer;
   Medium video, audio; // last, so that the threads end first
