@@ -60,7 +60,7 @@ void Backlog::DropFrames(Entries::iterator first) {
   if (keyFrame == entries.end()) state = State::OnlySound;
   const auto sound = std::remove_if(first, keyFrame, [this](const Entry& entry) {
     if (!IsFrame(*entry.chunk)) return false;
-    ++session.video.droppedPackets;
+    ++session.TrafficOf(entry.chunk->track).droppedPackets;
     bytes -= CostOf(*entry.chunk);
     return true;
   });

@@ -34,7 +34,7 @@ class Backlog {
   using Entries = std::vector<Entry>;
 
   void MakeRoom(Clock::time_point now);
-  bool IsFrame(const Chunk& chunk) const { return chunk.track == 0 && session.HasVideo(); }
+  bool IsFrame(const Chunk& chunk) const { return (chunk.track == 0 || chunk.isMixed) && session.HasVideo(); }
   Entries::iterator FirstFrame();
   void DropFrames(Entries::iterator first); // up to the next key frame
 

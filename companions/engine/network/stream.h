@@ -81,6 +81,7 @@ struct Chunk {
   uint32_t track = 0;
   int64_t time = 0; // the decode time
   bool isStartPoint = false;
+  bool isMixed = false; // it has parts of other tracks' packets as well, so that all can only be dropped together
   // A viewer must have got this before, once: the headers of the codecs. Their own preamble, a file header, goes only
   // to a viewer that has got nothing yet.
   std::shared_ptr<const Chunk> preamble = nullptr;

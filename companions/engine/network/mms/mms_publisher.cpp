@@ -38,7 +38,12 @@ class AsfPackager : public Packager {
     if (written.empty()) return nullptr;
     StreamPacket last = packet;
     last.isStartPoint = std::exchange(holdsStartPoint, false);
-    return MakeChunk(last, TakeWritten(), header);
+    const std::string pushed = TakeWritten();
+    const std::shared_ptr<Chunk> chunk = NewChunk(last, pushed.size());
+    chunk->bytes = pushed;
+    chunk->preamble = header;
+    chunk->isMixed = true;
+    return chunk;
   }
 
  private:
