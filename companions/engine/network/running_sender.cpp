@@ -2,6 +2,7 @@
 
 #include "companions/engine/ticks.h"
 #include "companions/log.h"
+#include "companions/net/adapters.h"
 
 #include <algorithm>
 #include <utility>
@@ -86,7 +87,10 @@ void RunningSender::FollowAdapter() {
   const std::optional<std::string> address = net::AdapterAddress(adapter);
   const std::string listening = settings.ListeningEndpoint().address;
   const bool isAway = !address || (listening == settings.url.host && listening != local.address);
-  const bool hasMoved = address != settings.adapter || listening != local.address;
+  const auto isLost = [adapters = net::ListAdapters()](const std::string& before, const std::string& now) {
+    return before != now && std::ranges::count(adapters, before, &net::Adapter::address) == 0;
+  };
+  const bool hasMoved = isLost(settings.adapter, address.value_or("")) || isLost(local.address, listening);
   const bool hasFailed = begun.valid() && begun.wait_for(std::chrono::seconds(0)) == std::future_status::ready &&
                          !begun.get(); // the address may have been of no use yet
   if (isAway || !(hasMoved || hasFailed)) return;
