@@ -374,7 +374,7 @@ ORVA_API uint32_t ORVA_REGISTER_AUDIO_BROADCAST_CLIENT_CALLBACK(void* client, OR
  * NDI see ndi.h) in the size that was reported last, with the overlays up to #ORVA_OSD_STAGE_RECORDED. What is
  * written into the buffer is shown.
  *
- * A callback or a machine that is too slow for all frames misses some, so that the others stay with the sound. A
+ * A callback or a machine that is too slow for all frames misses some, so that the others stay with the audio. A
  * pause of half a second costs none. A stream with neither a window nor a decoder callback is not decoded, except for
  * a snapshot.
  * @param client From a create function.

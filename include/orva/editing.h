@@ -212,7 +212,8 @@ ORVA_API uint32_t ORVA_DIAGNOSE_FILE(const char* fileName, uint32_t* diagnosis);
 ORVA_API uint32_t ORVA_DIAGNOSE_FILE_W(const char16_t* fileName, uint32_t* diagnosis);
 
 /** Writes what can be saved of all tracks of a file into a new one.
- * - An MP4, MOV or DICOM recording of this library whose host was killed gets back every packet that reached the disk.
+ * - An MP4, MOV or DICOM recording of this library whose program was killed gets back every packet that
+ *   reached the disk.
  * - Another program's MP4 without an index gets back its H.264 or H.265 video, if that carries its parameter sets.
  * - Several recordings that were put together byte by byte are refused, and the log says so. Only the transport streams
  *   of one recorder, whose packets have the same numbers and formats, become one.
@@ -226,9 +227,9 @@ ORVA_API uint32_t ORVA_DIAGNOSE_FILE_W(const char16_t* fileName, uint32_t* diagn
  *
  * Video and audio are decoded to find the damage. What refers to a broken frame is left out too. In H.264, H.265 and
  * MPEG-2 that is known of every frame; in other codecs it is all up to the next key frame. A decoder of H.264 shows
- * some damage without an error, and that stays. A file that would keep its sound but none of its frames is refused, and
- * so is one whose whole sound can't be decoded. Where the damaged index of an MP4 file no longer leads to the sound,
- * the picture is saved alone, and the log says so.
+ * some damage without an error, and that stays. A file is refused if it would keep its audio but none of its frames, or
+ * if none of its audio can be decoded. Where the damaged index of an MP4 file no longer leads to the audio, the video
+ * is saved alone, and the log says so.
  *
  * @param sourceName The damaged file, which is not changed.
  * @param outputName Its extension chooses the container.
