@@ -11,6 +11,7 @@ namespace {
 
 constexpr int64_t ShortestStall = TicksPerSecond / 20;
 constexpr int64_t WidestSeam = TicksPerSecond / 2;
+constexpr double Settling = 12; // seconds; a drift shows only some seconds later
 
 } // namespace
 
@@ -55,12 +56,8 @@ void AudioEncoding::EncodeLateSound(uint64_t next) {
 }
 
 void AudioEncoding::EncodeInSync(PcmBytes pcm, const Stamp& stamp) {
-  // Stamps show the drift of a clock early, so that one sample after the other makes up for it, even in a pure tone.
-  const size_t step = gaps == Gaps::MayBeStalls ? format.FrameBytes() : DriftStepBytes(format);
-  const size_t blockBytes = encoder.AudioFrameBytes() ? encoder.AudioFrameBytes() : pcm.size();
-  const Change change = pcm.size() > step ? MeasureDrift(stamp, blockBytes) : Change::None;
-  EncodeBlocks(change == Change::Drop ? pcm.first(pcm.size() - step) : pcm, stamp);
-  if (change == Change::Repeat) EncodeBlocks(pcm.last(step), end);
+  MeasureDrift(stamp, encoder.AudioFrameBytes() ? encoder.AudioFrameBytes() : pcm.size());
+  EncodeBlocks(stretcher.Apply(format, pcm), stamp);
 }
 
 // Returns what is to be closed at once. The jitter of a sender's stamps adds up to nothing, and its losses don't.
@@ -92,30 +89,30 @@ void AudioEncoding::CloseSeam(int64_t gap, PcmBytes* pcm, Stamp* stamp) {
 
 // A sound card that runs fast or slow would drift away from the video, with timestamps derived from counts everywhere,
 // and else where players count.
-AudioEncoding::Change AudioEncoding::MeasureDrift(const Stamp& stamp, size_t blockBytes) {
+void AudioEncoding::MeasureDrift(const Stamp& stamp, size_t blockBytes) {
   constexpr double SettlingSeconds = 3;
   const std::optional<AudioBalance> balance = sink.ReadAudioBalance();
-  if (!balance) return CompareClocks(stamp);
-  if (balance->videoSeconds <= SettlingSeconds) return Change::None;
+  if (!balance && followsStamps) CompareClocks(stamp);
+  if (!balance || balance->videoSeconds <= SettlingSeconds) return;
   const int64_t difference = int64_t(balance->writtenBytes - balance->dueBytes);
   if (!driftBase) driftBase = difference;
-  if (std::abs(difference - *driftBase) <= int64_t(blockBytes)) return Change::None;
-  const bool isAhead = difference > *driftBase;
-  WriteLog("CH%02d, %s: %f, n_theory_times = %lld, n_theory_bytes = %lld, base = %lld, diff = %lld", logNumber,
-           isAhead ? "L" : "B", balance->videoSeconds, balance->dueBytes, balance->writtenBytes, *driftBase,
-           difference);
-  return isAhead ? Change::Drop : Change::Repeat;
+  const int64_t surplus = difference - *driftBase;
+  const bool isNoticed = std::abs(surplus) > int64_t(blockBytes);
+  stretcher.MakeUpFor(isNoticed ? -double(surplus) / BytesPerSecond(format) : 0, Settling);
+  if (isNoticed)
+    WriteLog("CH%02d, %s: %f, n_theory_times = %lld, n_theory_bytes = %lld, base = %lld, diff = %lld", logNumber,
+             surplus > 0 ? "L" : "B", balance->videoSeconds, balance->dueBytes, balance->writtenBytes, *driftBase,
+             difference);
 }
 
-// PCM is kept in step where its file is written.
-AudioEncoding::Change AudioEncoding::CompareClocks(const Stamp& stamp) {
-  if (gaps != Gaps::MayBeStalls || !encoder.AudioFrameBytes()) return Change::None;
-  if (stamp.section != run.start.section || std::abs(int64_t(stamp.time - end.time)) > ShortestStall) {
+// Where the clocks agree, no sample is touched.
+void AudioEncoding::CompareClocks(const Stamp& stamp) {
+  constexpr int64_t Unnoticed = 2 * TicksPerMillisecond;
+  if (stamp.section != run.start.section || std::abs(int64_t(stamp.time - end.time)) > ShortestStall)
     run = {.start = stamp, .drift = ClockDrift(/*isBehindGap=*/end.IsForOutput())};
-    return Change::None;
-  }
   const int64_t heard = run.frames * TicksPerSecond / format.sampleRate, elapsed = int64_t(stamp.time - run.start.time);
-  return run.drift.Next(int64_t(stamp.time), elapsed - heard);
+  const int64_t missing = run.drift.Measure(int64_t(stamp.time), elapsed - heard);
+  stretcher.MakeUpFor(TicksToSeconds(missing - std::clamp(missing, -Unnoticed, Unnoticed)), Settling);
 }
 
 // The encoder returns at most one frame for each call, so it gets no more than one frame's worth at a time. PCM has no

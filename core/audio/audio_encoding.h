@@ -3,6 +3,7 @@
 #pragma once
 
 #include "companions/engine/clock_drift.h"
+#include "companions/engine/codecs/pcm_stretcher.h"
 #include "core/audio/pcm.h"
 #include "core/encoder.h"
 #include "core/packet_sink.h"
@@ -25,20 +26,19 @@ class EncodedAudioSink {
 
 class AudioEncoding {
  public:
-  // What a gap between the stamps means. Where MayBeStalls, sound waits until that is known, and follows the clock of
-  // its stamps. Losses are filled up.
+  // What a gap between the stamps means. Where MayBeStalls, sound waits until that is known. Losses are filled up.
   enum class Gaps { ArePauses, MayBeStalls, AreLosses };
-  // The PCM has the encoder's format. `logNumber` is the number of the recorder, channel or session.
-  AudioEncoding(CAVEncoder& encoder, const PcmFormat& format, EncodedAudioSink& sink, uint32_t logNumber, Gaps gaps)
-      : encoder(encoder), format(format), sink(sink), logNumber(logNumber), gaps(gaps) {}
+  // The PCM has the encoder's format. `logNumber` is the number of the recorder, channel or session. `followsStamps`:
+  // the sound has a clock of its own, which is kept in step with that of its stamps.
+  AudioEncoding(CAVEncoder& encoder, const PcmFormat& format, EncodedAudioSink& sink, uint32_t logNumber, Gaps gaps,
+                bool followsStamps = false)
+      : encoder(encoder), format(format), sink(sink), logNumber(logNumber), gaps(gaps), followsStamps(followsStamps) {}
 
   void Encode(PcmBytes pcm, Stamp stamp);
   void Flush(); // This brings out what the encoder holds, with up to three packets of silence behind it.
   void Drain(); // This is called at the end of the recording, and writes what the encoder still holds.
 
  private:
-  using Change = ClockDrift::Change;
-
   // LateSound has come behind a gap. A host that stamps its sound by the arrival stands still at times, and then brings
   // what it owes faster than it plays. Where that belongs is known once it has paid back the gap, or comes at its
   // normal speed again.
@@ -55,8 +55,8 @@ class AudioEncoding {
   void EncodeInSync(PcmBytes pcm, const Stamp& stamp);
   int64_t GapBefore(const Stamp& stamp);
   void CloseSeam(int64_t gap, PcmBytes* pcm, Stamp* stamp);
-  Change MeasureDrift(const Stamp& stamp, size_t blockBytes);
-  Change CompareClocks(const Stamp& stamp);
+  void MeasureDrift(const Stamp& stamp, size_t blockBytes);
+  void CompareClocks(const Stamp& stamp);
   void EncodeBlocks(PcmBytes pcm, Stamp start);
   void PutWithStamp(const Packet& packet);
 
@@ -65,10 +65,12 @@ class AudioEncoding {
   EncodedAudioSink& sink;
   const uint32_t logNumber;
   const Gaps gaps;
+  const bool followsStamps;
   Stamp end; // end of the audio that has gone into the encoder
   LateSound late;
   int64_t lost = 0; // so far, and not filled
   std::optional<int64_t> driftBase;
+  PcmStretcher stretcher;
 
   // Sound that has gone into the encoder without a gap.
   struct Run {

@@ -8,9 +8,16 @@ namespace orva {
 namespace {
 
 // Where the count of samples gives the times, the host's mean nothing.
+bool AreTimesCounted(const FeedSettings& settings) { return settings.flags.HasAny(ORVA_RECORD_AUDIO_IDEAL_TIME); }
+
 AudioEncoding::Gaps GapsOf(const FeedSettings& settings) {
-  const bool areTimesCounted = settings.flags.HasAny(ORVA_RECORD_AUDIO_IDEAL_TIME);
-  return settings.isLive || areTimesCounted ? AudioEncoding::Gaps::ArePauses : AudioEncoding::Gaps::MayBeStalls;
+  const bool mayWait = !settings.isLive && !AreTimesCounted(settings);
+  return mayWait ? AudioEncoding::Gaps::MayBeStalls : AudioEncoding::Gaps::ArePauses;
+}
+
+// PCM stays as it is where it has no video to stay in step with.
+bool FollowsStamps(const FeedSettings& settings) {
+  return !AreTimesCounted(settings) && (settings.HasVideo() || settings.audio.encoderFormat != audio::Pcm);
 }
 
 } // namespace
@@ -20,7 +27,7 @@ AudioTrack::AudioTrack(uint32_t number, const FeedSettings& settings, const Feed
       properties(settings.audio),
       hasOutput(settings.flags.HasOutput()),
       parts(parts),
-      encoding(encoder, properties.format, *this, parts.logNumber, GapsOf(settings)) {}
+      encoding(encoder, properties.format, *this, parts.logNumber, GapsOf(settings), FollowsStamps(settings)) {}
 
 bool AudioTrack::OpenEncoder() {
   const auto& [channels, bitsPerSample, sampleRate] = properties.format;

@@ -25,9 +25,11 @@ ChannelRecording::ChannelRecording(std::shared_ptr<HostCallbacks> host, uint32_t
       timeline(plan.format.frameRate, plan.format.width != 0),
       files(FileCallbacks()),
       frames(plan.sourceRate),
-      audioEncoding(encoder, plan.Audio(), *this, channel,
-                    plan.flags & record_flag::AudioTimesFromBytes ? AudioEncoding::Gaps::ArePauses
-                                                                  : AudioEncoding::Gaps::MayBeStalls) {}
+      audioEncoding(
+          encoder, plan.Audio(), *this, channel,
+          plan.flags & record_flag::AudioTimesFromBytes ? AudioEncoding::Gaps::ArePauses
+                                                        : AudioEncoding::Gaps::MayBeStalls,
+          !(plan.flags & record_flag::AudioTimesFromBytes) && (plan.format.width || plan.audioFormat != audio::Pcm)) {}
 
 // ---- Start and control
 

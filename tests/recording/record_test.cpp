@@ -374,9 +374,8 @@ TEST_F(Record, IdealTimesIgnoreJitterAndKeepASoundCardThatRunsFastInSync) {
   const MediaFile file = ReadMediaFile(path);
   ASSERT_TRUE(Plays(file, 1, 1));
   EXPECT_TRUE(IsEvenlySpaced(file.video[0], 30));
-  // Once the audio is a block ahead, every twentieth frame takes four sample frames back.
-  const size_t dropped = Frames * SamplesPerFrame - file.audio[0].samples[0].size();
-  EXPECT_TRUE(dropped >= 40 && dropped <= 80 && dropped % 4 == 0) << dropped;
+  const size_t surplus = file.audio[0].samples[0].size() - Frames * SampleRate / 30;
+  EXPECT_LT(surplus, SamplesPerFrame * 5 / 4) << "the audio gets more than a block ahead";
 }
 
 TEST_F(Record, TimersRepeatFramesAndFillAudioWithSilence) {

@@ -5,7 +5,7 @@
 #include "companions/engine/capture/whereabouts.h"
 #include "companions/engine/codecs/audio_format.h"
 #include "companions/engine/output/alsa.h"
-#include "companions/engine/output/pcm_sample.h"
+#include "companions/engine/pcm_sample.h"
 #include "companions/log.h"
 
 extern "C" {

@@ -1,6 +1,6 @@
 #include "companions/engine/output/alsa.h"
 
-#include "companions/engine/output/pcm_sample.h"
+#include "companions/engine/pcm_sample.h"
 #include "companions/log.h"
 #include "platform/free_with.h"
 #include "platform/leavable_thread.h"

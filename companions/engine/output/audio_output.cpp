@@ -2,7 +2,7 @@
 
 #include "companions/engine/output/alsa.h"
 #include "companions/engine/output/drift_correction.h"
-#include "companions/engine/output/pcm_sample.h"
+#include "companions/engine/pcm_sample.h"
 #include "companions/log.h"
 
 #include <algorithm>

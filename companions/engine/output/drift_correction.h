@@ -1,9 +1,9 @@
-// A sound card runs on a crystal of its own, and a hundred parts in a million are a third of a second in an hour. Left
-// alone, audio would be heard ever later than its video, or the card would run dry again and again. DriftCorrection
-// stretches the audio by too little to be heard, so that it always waits equally long for its turn.
+// A sound card runs on a crystal of its own. Left alone, audio would be heard ever later than its video, or the card
+// would run dry again and again. DriftCorrection stretches the audio, so that it always waits equally long for its
+// turn.
 #pragma once
 
-#include "companions/engine/media_types.h"
+#include "companions/engine/codecs/pcm_stretcher.h"
 
 #include <optional>
 #include <vector>
@@ -24,9 +24,7 @@ class DriftCorrection {
   const double wantedDelay;
   std::optional<double> shortestDelay; // of the audio that was observed since the stretch was set ...
   double observedSeconds = 0;          // ... which is so long
-  double stretch = 0;                  // samples to add for each one; below 0: to remove
-  double owedSamples = 0;
-  std::vector<uint8_t> stretched;
+  PcmStretcher stretcher;
 };
 
 } // namespace orva

@@ -271,6 +271,23 @@ TEST(BroadcastSession, EveryTrackHasItsOwnMix) {
     EXPECT_NEAR(AmplitudeAt(file.audio[track].samples[0], SampleRate, hertz), amplitude, 0.05) << track << " " << hertz;
 }
 
+TEST(BroadcastSession, ASoundCardWithAnotherClockStaysInStep) {
+  constexpr uint32_t Seconds = 45, BlocksPerSecond = 50, Block = SampleRate / BlocksPerSecond;
+  for (const int surplus : {2, -2}) { // samples a block
+    Server server(Server::Hls, {.flags = Lossless | ORVA_BROADCAST_FLAG_AUDIO_ONLY});
+    ASSERT_EQ(server.Start(), 0u);
+    const std::vector<int16_t> pcm = Tone(1000, SampleRate, 2, 0, size_t(int(Block) + surplus));
+    for (uint32_t block = 0; block < Seconds * BlocksPerSecond; ++block)
+      ASSERT_EQ(ORVA_SET_AUDIO_BROADCAST_SERVER_UNCOMPRESSION_BUFFER(
+                    server, 0, reinterpret_cast<const uint8_t*>(pcm.data()), uint32_t(pcm.size() * 2),
+                    100 + double(block) / BlocksPerSecond),
+                0u);
+    const MediaFile file = server.Recorded();
+    ASSERT_TRUE(Plays(file, 0, 1));
+    EXPECT_NEAR(file.audio[0].Seconds(), Seconds, 0.06) << "0.09 s of drift";
+  }
+}
+
 TEST(BroadcastSession, ASnapshotOfFedPacketsShowsAllOverlaysAndWhatTheHostDraws) {
   constexpr int Drawn = 77;
   Server server(Server::Hls, {.flags = PacketsOnly | ORVA_BROADCAST_FLAG_DECODE});

@@ -1,6 +1,6 @@
 #include "companions/engine/capture/simulated/patterns.h"
 
-#include "companions/engine/output/pcm_sample.h"
+#include "companions/engine/pcm_sample.h"
 
 extern "C" {
 #include <libavutil/imgutils.h>
