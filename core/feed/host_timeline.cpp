@@ -11,9 +11,7 @@
 namespace orva {
 namespace {
 
-constexpr int64_t Latest = 1'000'000'000'000'000'000; // sums of a few such times still fit
-constexpr int64_t Rounding = 10;                      // the time of day in a double is exact to a few ticks
-constexpr int64_t ClockJitter = TicksPerSecond / 10;
+constexpr int64_t Rounding = 10; // the time of day in a double is exact to a few ticks
 
 int64_t PeriodOf(double frameRate) {
   constexpr double Slowest = 0.001, Usual = 30;
@@ -38,11 +36,11 @@ int64_t LongestLeap(const FeedSettings& settings, int64_t framePeriod) {
 HostTimeline::HostTimeline(const FeedSettings& settings, std::shared_ptr<GroupClock> group)
     : videoLeads(settings.HasVideo()),
       framePeriod(PeriodOf(settings.video.format.frameRate)),
-      longestLeap(LongestLeap(settings, framePeriod)),
       idealRate(!settings.isLive && settings.flags.HasAny(ORVA_RECORD_VIDEO_IDEAL_TIME)
                     ? settings.video.format.frameRate
                     : 0),
-      group(std::move(group)) {
+      group(std::move(group)),
+      line(videoLeads ? Video : 0, framePeriod, LongestLeap(settings, framePeriod)) {
   // The members of a group cut the same span by the clock, so that they stay together over many pauses.
   if (!settings.flags.HasAny(videoLeads ? ORVA_RECORD_VIDEO_TIMER : ORVA_RECORD_AUDIO_TIMER))
     seamTolerance = this->group ? 2 * framePeriod : 0;
@@ -69,7 +67,7 @@ void HostTimeline::Resume(uint64_t now) {
   const int64_t pause = int64_t(now - *pauseStart);
   pausedTime += pause;
   behindClock += pause;
-  usualLead -= pause;
+  line.CutOut(pause);
   pauseStart.reset();
   if (seamTolerance) awaitsLeader = true;
   awaitsKeyFrame = true;
@@ -129,19 +127,19 @@ std::optional<Stamp> HostTimeline::StampEarlyAudio(uint32_t track, uint64_t time
   const CutOut its =
       ended != cutOuts.end() ? *ended : CutOut{0, 0, pausedTime, awaitsLeader ? 0 : section, 0, sectionTime};
   // Without times of the host, a time of 0 has meant "now".
-  if (!its.section || !offsets[true] || !hasHostTimes[track]) return std::nullopt;
-  const int64_t reported = int64_t(time) - its.pausedTime, onLine = reported + *offsets[true] + newestShift;
+  if (!its.section || !offsets[true] || !clocks[track].isUsed) return std::nullopt;
+  const int64_t reported = int64_t(time) - its.pausedTime, onLine = reported + *offsets[true] + line.Shift();
   const int64_t lag = onLine - its.sectionTime, lagOfFirst = lag - int64_t(time - first);
   if (onLine < 0 || lag <= -SameClock || lagOfFirst >= SameClock) return std::nullopt; // too early, or of another clock
   return Stamp{uint64_t(onLine), double(reported) / TicksPerSecond, its.section};
 }
 
-std::optional<Stamp> HostTimeline::StampData(double hostTime) { return Place(Data, hostTime, 0, false); }
+std::optional<Stamp> HostTimeline::StampData(double hostTime) { return Place(SyncLine::Data, hostTime, 0, false); }
 
 HostTimeline::Reading HostTimeline::Read(double hostTime) {
   const int64_t now = int64_t(ORVA_QUERY_SYSTEM_TIME());
   const double time = hostTime * TicksPerSecond;
-  return time >= 1 ? Reading{int64_t(std::min(time, double(Latest))), true, now} : Reading{now, false, now};
+  return time >= 1 ? Reading{int64_t(std::min(time, double(SyncLine::Latest))), true, now} : Reading{now, false, now};
 }
 
 std::optional<Stamp> HostTimeline::Place(uint32_t stream, double hostTime, int64_t duration, bool canBegin) {
@@ -150,7 +148,7 @@ std::optional<Stamp> HostTimeline::Place(uint32_t stream, double hostTime, int64
   if (const CutOut* const pause = FindCutOutAfter(stream, reading, duration))
     return PlaceBefore(*pause, stream, reading, duration);
   if (pauseStart) return std::nullopt;
-  if (reading.isHostClock) hasHostTimes.set(stream);
+  clocks[stream].isUsed |= reading.isHostClock;
   if (isArmed && awaitsLeader && canBegin) {
     BeginSection(reading);
     behindClock = reading.now - sectionTime;
@@ -160,14 +158,13 @@ std::optional<Stamp> HostTimeline::Place(uint32_t stream, double hostTime, int64
   if (stream == Video && canBegin) awaitsKeyFrame = false;
   if (awaitsLeader || (stream == Video && awaitsKeyFrame)) return stamp;
 
-  const int64_t time = MayMeanZero(stream, reading) ? firstTime : WithoutStepBack(stream, reading, canBegin);
-  if (stream == (videoLeads ? Video : 0)) {
-    ++leadingSamples;
-    leadOverClock = time - reading.now;
-  }
+  const int64_t time = MayMeanZero(stream, reading)
+                           ? firstTime
+                           : line.Place({stream, section, OnLine(reading), reading.now, reading.isHostClock, canBegin});
+  if (stream == (videoLeads ? Video : 0)) ++leadingSamples;
   if (stream == Video && clocks[Video].stamp && reading.isHostClock) CheckStep(reading.time - clocks[Video].stamp);
-  if (stream != Data) FollowLead(time, reading.now);
-  NoteSample(stream, reading, time, duration);
+  line.Note(stream, time, reading.now, duration);
+  if (reading.isHostClock) clocks[stream].stamp = reading.time;
   if (stream == Video) framesEnd = reading.isHostClock ? reading.time + duration : 0;
   clocks[stream].isVideos = reading.isHostClock && std::abs(reading.time - framesEnd) < SameClock;
   stamp.time = uint64_t(time);
@@ -177,44 +174,29 @@ std::optional<Stamp> HostTimeline::Place(uint32_t stream, double hostTime, int64
   return stamp;
 }
 
-void HostTimeline::NoteSample(uint32_t stream, const Reading& reading, int64_t time, int64_t duration) {
-  if (reading.isHostClock) clocks[stream].stamp = reading.time;
-  if (!duration && hasSamples[stream]) duration = std::clamp<int64_t>(time - latest[stream], 0, TicksPerSecond);
-  hasSamples[stream] = true;
-  latest[stream] = time;
-  // Frames that go back a little are for a moment still expected where they were: they follow if sound that comes after
-  // them shows a step of the clock.
-  const int64_t end = time + duration, lag = ends[stream] - end;
-  int64_t& behind = clocks[stream].behind;
-  behind = stream == Video && lag > 0 && lag <= LeastStepBack(Video, false) ? behind + duration : 0;
-  ends[stream] = behind && behind < TicksPerSecond ? ends[stream] + duration : end;
-}
-
 // Returns the first pause that has not ended at the time of this sound. Null: there is none, or the sound has a clock
 // of its own. Late sound goes on where it was; if its times go back instead, the host's clock was set in the pause.
 const HostTimeline::CutOut* HostTimeline::FindCutOutAfter(uint32_t stream, const Reading& reading, int64_t duration) {
   if (cutOuts.empty() || !reading.isHostClock) return nullptr;
   constexpr int64_t Jitter = TicksPerSecond / 100, Reordering = TicksPerSecond; // of packets with B-frames
   const bool isSound = stream < MaxTracks;
-  const int64_t earliest = !isSound             ? clocks[stream].stamp - Reordering
-                           : hasSamples[stream] ? clocks[stream].stamp - Jitter
-                                                : cutOuts.front().sectionStamp - TicksPerSecond;
+  const int64_t earliest = !isSound           ? clocks[stream].stamp - Reordering
+                           : line.Has(stream) ? clocks[stream].stamp - Jitter
+                                              : cutOuts.front().sectionStamp - TicksPerSecond;
   if (reading.time < earliest) cutOuts.clear();
   if (!isSound) return nullptr;
   const auto pause = std::ranges::find_if(cutOuts, [&](const CutOut& one) {
     return one.end == NoEnd ? reading.time < one.begin - Rounding : reading.time + duration <= one.end + Rounding;
   });
-  return pause != cutOuts.end() && (!hasSamples[stream] || clocks[stream].isVideos) ? &*pause : nullptr;
+  return pause != cutOuts.end() && (!line.Has(stream) || clocks[stream].isVideos) ? &*pause : nullptr;
 }
 
 std::optional<Stamp> HostTimeline::PlaceBefore(const CutOut& pause, uint32_t stream, const Reading& reading,
                                                int64_t duration) {
   if (reading.time >= pause.begin - Rounding) return std::nullopt; // it belongs into the pause
-  if (!hasSamples[stream]) clocks[stream].shift = newestShift;
-  const int64_t time = reading.time + *offsets[true] - pause.pausedTime + clocks[stream].shift;
-  clocks[stream].isVideos = true;
-  hasHostTimes.set(stream);
-  NoteSample(stream, reading, time, duration);
+  const int64_t time = reading.time + *offsets[true] - pause.pausedTime + line.ShiftOf(stream);
+  clocks[stream] = {reading.time, true, true};
+  line.Note(stream, time, reading.now, duration);
   return Stamp{.time = uint64_t(std::max<int64_t>(time, 0)),
                .hostTime = double(reading.time - pause.pausedTime) / TicksPerSecond,
                .section = pause.section};
@@ -243,86 +225,14 @@ void HostTimeline::BeginSection(const Reading& reading) {
     firstTime = sectionTime = OnLine(reading);
     return;
   }
-  const int64_t shift = reading.isHostClock ? newestShift : 0;
-  const int64_t gap = OnLine(reading) + shift - EndOfRecorded();
-  if (std::abs(gap) > *seamTolerance) pausedTime += gap, usualLead -= gap;
+  const int64_t shift = reading.isHostClock ? line.Shift() : 0;
+  const int64_t gap = OnLine(reading) + shift - line.End();
+  if (std::abs(gap) > *seamTolerance) pausedTime += gap, line.CutOut(gap);
   sectionTime = OnLine(reading) + shift;
   if (cutOuts.empty() || cutOuts.back().end != NoEnd) return;
   cutOuts.back().end = reading.time;
   cutOuts.back().begin = std::min(cutOuts.back().begin, reading.time); // nothing is cut out of a clock that stood still
   if (!reading.isHostClock) cutOuts.clear();
-}
-
-int64_t HostTimeline::WithoutStepBack(uint32_t stream, const Reading& reading, bool canBegin) {
-  const int64_t time = OnLine(reading);
-  HostClock& clock = clocks[stream];
-  if (reading.isHostClock) {
-    const int64_t shift = ChooseShift(stream, time, reading.now, canBegin);
-    if (shift != clock.shift) clock.shiftBefore = std::exchange(clock.shift, shift);
-  }
-  // Devices count from 0.0 again after each loss of signal. That reads as "now", and the next stamp goes on from there.
-  clock.arrival = reading.now;
-  clock.section = section;
-  if (!reading.isHostClock) return std::max<int64_t>(time, time < latest[stream] ? ends[stream] : 0);
-  return std::clamp<int64_t>(time + clock.shift, 0, Latest);
-}
-
-// The host's clock may be set back, or start over with a new clip or a restarted device. The first stream that shows it
-// goes on after the time that has really passed. The others take the same shift when they follow, so that they stay in
-// sync.
-int64_t HostTimeline::ChooseShift(uint32_t stream, int64_t time, int64_t now, bool canBegin) {
-  HostClock& clock = clocks[stream];
-  if (clock.section != section) {
-    // Video that counts from 0 beside audio with the time of day: each has a clock of its own.
-    const int64_t first = time + newestShift;
-    if (first < firstTime - SameClock || first > std::max(now + usualLead, ends[stream]) + SameClock)
-      newestShift = std::max(ends[stream], now + leadOverClock) - time;
-    return newestShift;
-  }
-  if (stream == Data) return newestShift;
-
-  const int64_t outage = now - clock.arrival; // a short one is only a busy machine
-  const int64_t expected = outage < TicksPerSecond ? ends[stream] : std::max(ends[stream], latest[stream] + outage);
-  const auto missedBy = [&](int64_t shift) { return std::abs(time + shift - expected); };
-  if (missedBy(newestShift) + ClockJitter < missedBy(clock.shift))
-    return newestShift; // another stream has shown the step
-  // A few wrong stamps have ended.
-  if (clock.shift != clock.shiftBefore && missedBy(clock.shiftBefore) < ClockJitter)
-    return newestShift = clock.shiftBefore;
-
-  const int64_t reached = std::max(now + usualLead, ends[stream]);
-  if (time + clock.shift > reached + longestLeap) {
-    LogJump(time + clock.shift - expected);
-    return newestShift = expected - time;
-  }
-
-  // A step back that only makes up for the latest gap is left as it is.
-  const int64_t gap = time + clock.shift - ends[stream];
-  const bool stepsBack = time + clock.shift < latest[stream] - LeastStepBack(stream, canBegin);
-  if (stepsBack && std::abs(gap + clock.leap) > ClockJitter) return newestShift = expected - time;
-  if (stepsBack) clock.leap = 0;
-  if (gap > ClockJitter) clock.leap = gap;
-  return clock.shift;
-}
-
-void HostTimeline::LogJump(int64_t span) {
-  constexpr int MostLogged = 10;
-  if (++loggedJumps <= MostLogged)
-    WriteLog("The times of the host jump by %.3f s, which are left out", TicksToSeconds(span));
-}
-
-// What comes late says little about the clock: behind a stall the oldest frame may come first, and then the newest.
-void HostTimeline::FollowLead(int64_t time, int64_t now) {
-  constexpr int64_t Memory = 60 * TicksPerSecond, LongestStep = TicksPerSecond / 10;
-  const int64_t lead = time - now, step = std::min(now - std::exchange(latestArrival, now), LongestStep);
-  usualLead = std::max(lead, usualLead - int64_t(double(usualLead - lead) * double(step) / double(Memory)));
-}
-
-// Packets with B-frames come in the order of decoding, in which a key frame never goes back.
-int64_t HostTimeline::LeastStepBack(uint32_t stream, bool canBegin) const {
-  constexpr int64_t MostReordered = 10; // frames
-  if (stream != Video) return ClockJitter;
-  return std::clamp(canBegin ? 0 : MostReordered * framePeriod, TicksPerSecond / 4, TicksPerSecond);
 }
 
 int64_t HostTimeline::OnLine(const Reading& reading) {
@@ -340,7 +250,7 @@ int64_t HostTimeline::OnLine(const Reading& reading) {
 int64_t HostTimeline::OffsetOfSecondClock(const Reading& reading) {
   constexpr int64_t SoonAfterZero = 5 * TicksPerSecond;
   const int64_t ofFirstClock = *offsets[!reading.isHostClock];
-  const int64_t present = reading.now + leadOverClock + pausedTime - reading.time;
+  const int64_t present = reading.now + line.Lead() + pausedTime - reading.time;
   hostCountsFromZero = reading.isHostClock && leadingSamples <= 1 && reading.time < SoonAfterZero;
   if (hostCountsFromZero) return firstTime + pausedTime;
   return std::abs(present - ofFirstClock) < SameClock ? ofFirstClock : present;
@@ -352,16 +262,8 @@ int64_t HostTimeline::OffsetOfSecondClock(const Reading& reading) {
 bool HostTimeline::MayMeanZero(uint32_t stream, const Reading& reading) const {
   constexpr int64_t Beginning = 2 * TicksPerSecond;
   const bool mayCountFromZero = hostCountsFromZero || (leadingSamples <= 1 && !offsets[true]);
-  return !reading.isHostClock && !hasSamples[stream] && mayCountFromZero && section == 1 &&
+  return !reading.isHostClock && !line.Has(stream) && mayCountFromZero && section == 1 &&
          reading.now - std::max(firstTime, firstReturn) < Beginning;
-}
-
-// The next section continues after the last frame. Audio that ends up to AudioAhead later is the usual overhang of its
-// last block, and the seam trims it; beyond that the video had stalled (frames until 10.0 s, audio until 13.0 s).
-int64_t HostTimeline::EndOfRecorded() const {
-  constexpr int64_t AudioAhead = TicksPerSecond / 4;
-  const int64_t audioEnd = *std::max_element(ends, ends + MaxTracks);
-  return videoLeads && audioEnd <= ends[Video] + AudioAhead ? ends[Video] : audioEnd;
 }
 
 } // namespace orva

@@ -9,9 +9,9 @@
 
 #include "core/feed/feed_parts.h"
 #include "core/feed/feed_settings.h"
+#include "core/feed/sync_line.h"
 #include "core/group_clock.h"
 
-#include <bitset>
 #include <limits>
 #include <memory>
 #include <mutex>
@@ -41,7 +41,7 @@ class HostTimeline : public Stamper {
   bool HasBegun() const override;
 
  private:
-  static constexpr uint32_t Video = MaxTracks, Data = MaxTracks + 1, Streams = MaxTracks + 2; // after the tracks
+  static constexpr uint32_t Video = SyncLine::Video;
 
   struct Reading {
     int64_t time;
@@ -50,15 +50,11 @@ class HostTimeline : public Stamper {
   };
   static Reading Read(double hostTime);
 
-  // A HostClock follows the stamps that one stream gets from the host.
+  // A HostClock is what one stream shows of the host's own clock.
   struct HostClock {
-    uint32_t section = 0;               // of the latest stamp
-    int64_t arrival = 0;                // of the latest input, on the media clock
-    int64_t shift = 0, shiftBefore = 0; // are added to the stamps: now, and before the latest change
-    int64_t leap = 0;                   // the latest gap in the stamps
-    int64_t stamp = 0;                  // the latest that was accepted
-    int64_t behind = 0;                 // for so long it has been a little earlier than expected
-    bool isVideos = false;              // the frames are stamped by the same clock
+    int64_t stamp = 0;     // the latest that was accepted
+    bool isVideos = false; // the frames are stamped by the same clock
+    bool isUsed = false;
   };
 
   // This is what a pause has cut out of the host's clock, between two frames, and what was true before it.
@@ -73,23 +69,15 @@ class HostTimeline : public Stamper {
   std::optional<Stamp> Place(uint32_t stream, double hostTime, int64_t duration, bool canBegin);
   const CutOut* FindCutOutAfter(uint32_t stream, const Reading& reading, int64_t duration);
   std::optional<Stamp> PlaceBefore(const CutOut& pause, uint32_t stream, const Reading& reading, int64_t duration);
-  void NoteSample(uint32_t stream, const Reading& reading, int64_t time, int64_t duration);
-  int64_t LeastStepBack(uint32_t stream, bool canBegin) const; // that is no jitter, and no order of decoding
   void BeginSection(const Reading& reading);
-  int64_t WithoutStepBack(uint32_t stream, const Reading& reading, bool canBegin);
-  int64_t ChooseShift(uint32_t stream, int64_t time, int64_t now, bool canBegin);
-  void LogJump(int64_t span);
-  void FollowLead(int64_t time, int64_t now);
   int64_t OnLine(const Reading& reading);
   int64_t OffsetOfSecondClock(const Reading& reading);
   bool MayMeanZero(uint32_t stream, const Reading& reading) const;
   void CheckStep(int64_t step);
-  int64_t EndOfRecorded() const;
 
   const bool videoLeads;
   const int64_t framePeriod;
-  const int64_t longestLeap; // of the host's clock while no time passes; a longer one shows that it was set
-  const double idealRate;    // of the frames in a file that goes by their count; else 0
+  const double idealRate; // of the frames in a file that goes by their count; else 0
   const std::shared_ptr<GroupClock> group;
   // The first input after a pause may be this far from the end of the last one before the gap is closed by force. The
   // value is empty where a timer sets the pace, and pauses are cut by the clock alone.
@@ -105,20 +93,14 @@ class HostTimeline : public Stamper {
   std::vector<CutOut> cutOuts;       // the latest ones
   int64_t framesEnd = 0;             // on the host's clock; 0: it has not stamped the latest frame
   std::optional<int64_t> offsets[2]; // from the media clock and from the host's clock to the line
-  HostClock clocks[Streams];
-  int64_t newestShift = 0;
+  HostClock clocks[SyncLine::Streams];
+  SyncLine line;
   int64_t firstTime = 0, sectionTime = 0; // of the first leading input: of all, and of this section
   int64_t sectionStamp = 0;               // of the latter, as the host has given it
   int64_t firstReturn = 0;                // on the media clock, from the call with the first leading input
   bool hostCountsFromZero = false;
   uint64_t leadingSamples = 0, countedFrames = 0;
-  int64_t leadOverClock = 0; // of the latest leading input
-  int64_t usualLead = 0;     // of all input; old input behind a stall doesn't change it at once
-  int64_t latestArrival = 0;
-  int loggedJumps = 0;
   int wrongSteps = 0; // so many frames in a row had times that can't be meant
-  std::bitset<Streams> hasSamples, hasHostTimes;
-  int64_t latest[Streams] = {}, ends[Streams] = {};
 };
 
 } // namespace orva

@@ -4,8 +4,8 @@
 // The stamps of the host, of a device or of a sender become one line for all streams.
 //  1. HostTimeline does this for what is fed, and SourceTimeline for devices and received streams. They cut out pauses,
 //     and go on where a clock was set or starts over. Only here is a time compared with that of its arrival, to find
-//     out what it means: an outage costs its length, and a jump of a clock nothing. The members of a group share a
-//     GroupClock. Where a timer sets the pace, FeedTimer stamps its ticks instead, less the pauses.
+//     out what it means (see SyncLine): an outage costs its length, and a jump of a clock nothing. The members of a
+//     group share a GroupClock. Where a timer sets the pace, FeedTimer stamps its ticks instead, less the pauses.
 //  2. MixedTimes has each mix of sound join the one before. AudioEncoding trims or fills the seam after a pause, and
 //     fills what a sender's packets have lost, because players count samples. It moves sound back that a busy host has
 //     stamped late, and leaves out or repeats a few samples where a sound card runs faster or slower than the clock.

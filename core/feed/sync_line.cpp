@@ -1,0 +1,105 @@
+#include "core/feed/sync_line.h"
+
+#include "core/runtime/log.h"
+#include "core/stamp.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <utility>
+
+namespace orva {
+namespace {
+
+constexpr int64_t ClockJitter = TicksPerSecond / 10;
+
+} // namespace
+
+int64_t SyncLine::Place(const Input& input) {
+  Stream& its = streams[input.stream];
+  const int64_t shift = input.isStamped ? ChooseShift(input) : its.shift;
+  if (shift != its.shift) its.shiftBefore = std::exchange(its.shift, shift);
+  its.arrival = input.arrival;
+  its.section = input.section;
+  // Devices count from 0.0 again after each loss of signal. That reads as "now", and the next stamp goes on from there.
+  if (!input.isStamped) return std::max<int64_t>(input.time, input.time < its.latest ? its.end : 0);
+  return std::clamp<int64_t>(input.time + shift, 0, Latest);
+}
+
+int64_t SyncLine::ChooseShift(const Input& input) {
+  Stream& its = streams[input.stream];
+  const auto& [stream, section, time, now, isStamped, canBegin] = input;
+  const int64_t reached = std::max(now + usualLead, its.end);
+  if (its.section != section) {
+    // Video that counts from 0 beside audio with the time of day: each has a clock of its own.
+    const int64_t first = time + newestShift;
+    const bool isShared = first >= start.value_or(first) - SameClock && first <= reached + SameClock;
+    return isShared ? newestShift : newestShift = std::max(its.end, now + leadersLead) - time;
+  }
+  if (stream == Data) return newestShift;
+
+  const int64_t outage = now - its.arrival; // a short one is only a busy machine
+  const int64_t expected = outage < TicksPerSecond ? its.end : std::max(its.end, its.latest + outage);
+  const auto missedBy = [&](int64_t shift) { return std::abs(time + shift - expected); };
+  if (missedBy(newestShift) + ClockJitter < missedBy(its.shift))
+    return newestShift; // another stream has shown the step
+  // A few wrong stamps have ended.
+  if (its.shift != its.shiftBefore && missedBy(its.shiftBefore) < ClockJitter) return newestShift = its.shiftBefore;
+  if (time + its.shift > reached + longestLeap) {
+    LogJump(time + its.shift - expected);
+    return newestShift = expected - time;
+  }
+
+  // A step back that only makes up for the latest gap is left as it is.
+  const int64_t gap = time + its.shift - its.end;
+  const bool stepsBack = time + its.shift < its.latest - LeastStepBack(stream, canBegin);
+  if (stepsBack && std::abs(gap + its.leap) > ClockJitter) return newestShift = expected - time;
+  if (stepsBack) its.leap = 0;
+  if (gap > ClockJitter) its.leap = gap;
+  return its.shift;
+}
+
+void SyncLine::LogJump(int64_t span) {
+  constexpr int MostLogged = 10;
+  if (++loggedJumps <= MostLogged)
+    WriteLog("The times of the host jump by %.3f s, which are left out", TicksToSeconds(span));
+}
+
+// Packets with B-frames come in the order of decoding, in which a key frame never goes back.
+int64_t SyncLine::LeastStepBack(uint32_t stream, bool canBegin) const {
+  constexpr int64_t MostReordered = 10; // frames
+  if (stream != Video) return ClockJitter;
+  return std::clamp(canBegin ? 0 : MostReordered * framePeriod, TicksPerSecond / 4, TicksPerSecond);
+}
+
+void SyncLine::Note(uint32_t stream, int64_t time, int64_t arrival, int64_t duration) {
+  Stream& its = streams[stream];
+  if (!start) start = time;
+  if (stream == leader) leadersLead = time - arrival;
+  if (stream != Data) FollowLead(time - arrival, arrival);
+  if (!duration && its.hasBegun) duration = std::clamp<int64_t>(time - its.latest, 0, TicksPerSecond);
+  its.hasBegun = true;
+  its.latest = time;
+  // Frames that go back a little are for a moment still expected where they were: they follow if sound that comes after
+  // them shows a step of the clock.
+  const int64_t end = time + duration, lag = its.end - end;
+  its.behind = stream == Video && lag > 0 && lag <= LeastStepBack(Video, false) ? its.behind + duration : 0;
+  its.end = its.behind && its.behind < TicksPerSecond ? its.end + duration : end;
+}
+
+// What comes late says little about the clock: behind a stall the oldest frame may come first, and then the
+// newestShift.
+void SyncLine::FollowLead(int64_t lead, int64_t arrival) {
+  constexpr int64_t Memory = 60 * TicksPerSecond, LongestStep = TicksPerSecond / 10;
+  const int64_t step = std::min(arrival - std::exchange(latestArrival, arrival), LongestStep);
+  usualLead = std::max(lead, usualLead - int64_t(double(usualLead - lead) * double(step) / double(Memory)));
+}
+
+// Audio that ends up to AudioAhead later is the usual overhang of its last block, and the seam trims it; beyond that
+// the video had stalled (frames until 10.0 s, audio until 13.0 s).
+int64_t SyncLine::End() const {
+  constexpr int64_t AudioAhead = TicksPerSecond / 4;
+  const int64_t audioEnd = std::ranges::max_element(streams, streams + MaxTracks, {}, &Stream::end)->end;
+  return leader == Video && audioEnd <= streams[Video].end + AudioAhead ? streams[Video].end : audioEnd;
+}
+
+} // namespace orva

@@ -1,0 +1,66 @@
+// A SyncLine says what the stamps of several streams mean, each time when one arrives. The clock behind them may be
+// set, or start over with a new clip or a restarted device. The first stream that shows it goes on after the time that
+// has really passed. The others take the same shift when they follow, so that they stay in sync.
+#pragma once
+
+#include "core/feed/feed_settings.h"
+
+#include <optional>
+
+namespace orva {
+
+class SyncLine {
+ public:
+  static constexpr uint32_t Video = MaxTracks, Data = MaxTracks + 1, Streams = MaxTracks + 2; // after the tracks
+  static constexpr int64_t Latest = 1'000'000'000'000'000'000; // sums of a few such times still fit
+
+  struct Input {
+    uint32_t stream, section;
+    int64_t time;    // by its stamp, before any shift; without one, by its arrival
+    int64_t arrival; // on the media clock
+    bool isStamped, canBegin;
+  };
+
+  // `longestLeap`: of stamps while no time passes. A longer one shows that the clock was set.
+  SyncLine(uint32_t leader, int64_t framePeriod, int64_t longestLeap)
+      : leader(leader), framePeriod(framePeriod), longestLeap(longestLeap) {}
+
+  int64_t Place(const Input& input); // returns its time on the line
+  // Call this with what has got a place, there or otherwise. A duration of 0 is as long as the last one.
+  void Note(uint32_t stream, int64_t time, int64_t arrival, int64_t duration);
+  void CutOut(int64_t span) { usualLead -= span; } // a pause
+
+  bool Has(uint32_t stream) const { return streams[stream].hasBegun; }
+  int64_t End() const;                          // of what the leader has brought
+  int64_t Shift() const { return newestShift; } // of the stamps that come now
+  int64_t ShiftOf(uint32_t stream) const { return Has(stream) ? streams[stream].shift : newestShift; }
+  int64_t Lead() const { return leadersLead; } // of the leader's latest input over the media clock
+
+ private:
+  struct Stream {
+    bool hasBegun = false;
+    uint32_t section = 0;               // of the latest input
+    int64_t arrival = 0;                // of that
+    int64_t shift = 0, shiftBefore = 0; // now, and before the latest change
+    int64_t leap = 0;                   // the latest gap in the stamps
+    int64_t behind = 0;                 // for so long it has been a little earlier than expected
+    int64_t latest = 0, end = 0;
+  };
+
+  int64_t ChooseShift(const Input& input);
+  int64_t LeastStepBack(uint32_t stream, bool canBegin) const; // that is no jitter, and no order of decoding
+  void FollowLead(int64_t lead, int64_t arrival);
+  void LogJump(int64_t span);
+
+  const uint32_t leader;
+  const int64_t framePeriod, longestLeap;
+  Stream streams[Streams];
+  std::optional<int64_t> start;
+  int64_t newestShift = 0;
+  int64_t leadersLead = 0;
+  int64_t usualLead = 0; // of all input; old input behind a stall doesn't change it at once
+  int64_t latestArrival = 0;
+  int loggedJumps = 0;
+};
+
+} // namespace orva
