@@ -51,7 +51,8 @@ constexpr OptionRow options[] = {{"streamid", SRTO_STREAMID, OptionRow::Text},
 
 size_t SrtPace::Allowance(SRTSOCKET socket, Clock::time_point now) {
   SRT_TRACEBSTATS figures;
-  if (now - lastMeasured > MeasuringPeriod && srt_bistats(socket, &figures, /*clear=*/1, /*instantaneous=*/1) == 0) {
+  if ((now - lastMeasured > MeasuringPeriod || !isMeasured) &&
+      srt_bistats(socket, &figures, /*clear=*/1, /*instantaneous=*/1) == 0) {
     lastMeasured = now;
     Measure(figures, now);
   }
@@ -71,8 +72,12 @@ void SrtPace::OnSent(size_t bytes) {
 
 void SrtPace::Measure(const SRT_TRACEBSTATS& figures, Clock::time_point now) {
   constexpr std::chrono::milliseconds Interval = 300ms, Window = 10s;
+  constexpr double Unmeasured = 100; // what libsrt begins with
+  if (figures.msRTT == Unmeasured) return;
+  if (!std::exchange(isMeasured, true)) rate.reset();
   // Nothing is confirmed any more. What libsrt gets now would be too late when the link is back.
-  isStalled = figures.msSndBuf > figures.msRTT + 2 * figures.msSndTsbPdDelay;
+  constexpr int Margin = 200;
+  isStalled = figures.msSndBuf > figures.msRTT + 2 * figures.msSndTsbPdDelay + Margin;
   shortest = std::min(shortest, figures.msRTT);
   sentPackets += figures.pktSent;
   lostPackets += figures.pktSndLoss;
@@ -96,9 +101,13 @@ void SrtPace::Measure(const SRT_TRACEBSTATS& figures, Clock::time_point now) {
 
 void SrtPace::Judge(double queue, double latency) {
   constexpr double Cut = 0.8, Growth = 1.08, LeastLimit = 15;
+  constexpr int MostCuts = 6;
   const double limit = std::max(latency / 4, LeastLimit);
   pause = {};
-  if (queue > limit) {
+  cuts = queue > limit ? cuts + 1 : 0;
+  if (cuts > MostCuts) { // it isn't we who fill the way, or it has become longer
+    least = leastBefore = LongestRoundTrip;
+  } else if (cuts) {
     rate = rate.value_or(highestThroughput) * Cut;
     pause = std::chrono::milliseconds(int(queue));
     credit = -*rate * Seconds(pause).count(); // until the queue has gone

@@ -39,9 +39,13 @@ class SrtPace {
   // The way may change, so these are from the last seconds. The first two are round trips.
   double least = LongestRoundTrip, leastBefore = LongestRoundTrip, highestThroughput = 0;
   Clock::time_point windowStart = {};
-  std::optional<double> rate; // in bytes a second; none: the link has not been too narrow yet
-  double credit = 0;          // of that rate
-  bool isHeld = false;        // the rate has kept something back
+  // In bytes a second; none: the link has not been too narrow yet. It begins with little, so that the first round trips
+  // have no queue of our own.
+  std::optional<double> rate = 50'000;
+  double credit = 0;   // of that rate
+  int cuts = 0;        // of the rate, in a row
+  bool isHeld = false; // the rate has kept something back
+  bool isMeasured = false;
   bool isStalled = false;
 };
 
