@@ -118,7 +118,7 @@ uint32_t ORVA_SET_AUDIO_MX_BROADCAST_SERVER_MIXING_UNCOMPRESSION_BUFFER_EX(void*
 
 uint32_t ORVA_SET_AUDIO_MX_BROADCAST_SERVER_UNCOMPRESSION_BUFFER(void* server, uint32_t session, uint32_t track,
                                                                  double time) {
-  return feed::Mix(SessionOf(server, session), track, /*keepInSync=*/false, time);
+  return feed::Mix(SessionOf(server, session), track, /*keepInSync=*/true, time);
 }
 
 uint32_t ORVA_SET_AUDIO_BROADCAST_SERVER_COMPRESSION_BUFFER(void* server, uint32_t session, const uint8_t* buffer,

@@ -1,12 +1,21 @@
 #include "core/audio/audio_mixer.h"
 
+#include "companions/engine/pcm_sample.h"
 #include "core/api/status.h"
+#include "core/runtime/clock.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
+#include <utility>
 
 namespace orva {
 namespace {
+
+constexpr int64_t Seam = 5 * TicksPerMillisecond;            // of a source that begins, ends or leaves something out
+constexpr int64_t Patience = 80 * TicksPerMillisecond;       // for an input that lacks sound
+constexpr int64_t LongestBlock = TicksPerSecond / 4;         // of an input that isn't fed far ahead
+constexpr int64_t LongestJitter = 100 * TicksPerMillisecond; // of live blocks
 
 // Samples of one byte are unsigned, and all wider ones are signed.
 template <int Bytes>
@@ -29,52 +38,195 @@ constexpr decltype(&AddSamples<1>) addersByWidth[] = {AddSamples<1>, AddSamples<
 
 } // namespace
 
+AudioMixer::AudioMixer(const PcmFormat& format) : format(format), silence(BytesIn(Seam, format), SilenceByte(format)) {}
+
 Status AudioMixer::Add(uint32_t index, PcmBytes pcm, const PcmFormat& pcmFormat) {
   Input& input = inputs[index];
   if (const Status failure = input.converter.Convert(&pcm, pcmFormat, format)) return failure;
+  pcm = input.stretcher.Apply(format, pcm);
   input.store.Append(pcm, format);
-  input.totalBytes += pcm.size();
+  input.latestBlock = pcm.size();
+  if (!input.firstArrival) input.firstArrival = int64_t(ORVA_QUERY_SYSTEM_TIME());
   return status::Success;
 }
 
-void AudioMixer::KeepInSync() {
-  constexpr uint64_t SettlingBytes = 576000, AllowedDistance = 8192;
-  const uint64_t leading = inputs[0].totalBytes;
-  const size_t step = DriftStepBytes(format);
-  if (leading <= SettlingBytes) return;
-  for (Input& input : std::span(inputs).subspan(1)) {
-    const size_t held = input.store.Held().size();
-    if (input.totalBytes > leading + AllowedDistance && held > step) {
-      input.store.DropLast(step);
-      input.totalBytes -= step;
-    } else if (input.totalBytes + AllowedDistance < leading && held >= step) {
-      input.store.RepeatLast(step);
-      input.totalBytes += step;
-    }
-  }
-}
-
 PcmBytes AudioMixer::Mix() {
-  const auto framesOf = [&](const Input& input) { return input.store.Held().size() / format.FrameBytes(); };
-  size_t frames = 0;
-  for (const Input& input : inputs)
-    if (framesOf(input) && (!frames || framesOf(input) < frames)) frames = framesOf(input);
-  if (!frames) return {};
-
-  mix.reserve(BytesPerSecond(format));
-  mix.assign(frames * format.FrameBytes(), SilenceByte(format));
+  for (Input& input : inputs) input.isHeard = false; // in sync
+  const size_t length = LeastReady(/*isHeard=*/false);
+  BeginMix(length);
   for (Input& input : inputs) {
-    if (!framesOf(input)) continue;
-    addersByWidth[format.bitsPerSample / 8 - 1](input.store.Held().data(), mix);
-    input.store.DropFirst(mix.size());
+    if (!length || input.store.Held().empty()) continue;
+    AddToMix(input.store.Held());
+    input.store.DropFirst(length);
   }
+  lead = std::exchange(leftOver, LeftOver());
   return mix;
 }
 
-size_t AudioMixer::LeftOver() const {
-  size_t most = 0;
-  for (const Input& input : inputs) most = std::max(most, input.store.Held().size());
+void AudioMixer::BeginMix(size_t length) {
+  mix.reserve(BytesPerSecond(format));
+  mix.assign(length, SilenceByte(format));
+}
+
+void AudioMixer::AddToMix(PcmBytes pcm) { addersByWidth[format.bitsPerSample / 8 - 1](pcm.data(), mix); }
+
+int64_t AudioMixer::LeftOver() const {
+  int64_t most = 0;
+  for (const Input& input : inputs)
+    if (const int64_t held = DurationOf(input.store.Held().size(), format); held < LongestBlock)
+      most = std::max(most, held);
   return most;
+}
+
+// ---- Live inputs
+
+PcmBytes AudioMixer::MixInSync(int64_t time) {
+  if (!mixedAt)
+    for (Input& input : inputs) LeaveOutOldSound(input);
+  ++calls;
+  const int64_t fresh = newest ? *newest - mixedTime + time : 0; // what an input has ready whose latest block has come
+  lead = newest ? std::clamp<int64_t>(fresh + Seam - interval, 0, LeftOver()) : leftOver;
+  leftOver = LeftOver();
+  const bool isUnderWay = LeastReady(/*isHeard=*/true);
+  const size_t length = BytesDue(time);
+  BeginMix(length);
+  if (!length) return {};
+  const int64_t duration = DurationOf(length, format);
+  for (Input& input : inputs) {
+    if (!Ready(input)) {
+      if (input.firstArrival) DoWithout(input, length);
+      continue;
+    }
+    if (!input.isHeard) Begin(input, isUnderWay ? std::clamp(fresh, duration, duration + LongestJitter) : 0);
+    AddToMix(input.store.Held());
+    input.store.DropFirst(length);
+  }
+  leftOver = LeftOver();
+  mixedTime += duration;
+  CompareAges(time);
+  return mix;
+}
+
+void AudioMixer::CompareAges(int64_t time) {
+  for (Input& input : inputs) {
+    const int64_t age = DurationOf(Ready(input), format) + mixedTime - time;
+    input.ages.least = std::min(input.ages.least, age);
+    input.ages.most = std::max(input.ages.most, age);
+  }
+  if (mixedTime < periodEnd) return;
+  Align();
+  interval = (time - periodStart) / calls;
+  periodEnd = mixedTime + TicksPerSecond;
+  periodStart = time;
+  calls = 0;
+}
+
+// The last bit of live sound waits for what follows, so that it can fade where nothing does.
+size_t AudioMixer::Ready(const Input& input) const {
+  const size_t held = input.store.Held().size();
+  return input.isHeard ? held - std::min(held, silence.size()) : held;
+}
+
+size_t AudioMixer::LeastReady(bool isHeard) const {
+  size_t least = 0;
+  for (const Input& input : inputs)
+    if (const size_t ready = input.isHeard == isHeard ? Ready(input) : 0; ready && (!least || ready < least))
+      least = ready;
+  return least;
+}
+
+// Returns how much is to be mixed.
+size_t AudioMixer::BytesDue(int64_t time) {
+  constexpr int MostWaits = 16; // The host's time may stand still.
+  const size_t least = LeastReady(/*isHeard=*/true), due = least ? least : LeastReady(/*isHeard=*/false);
+  if (!due) return 0;
+  const auto lacksSound = [this](const Input& input) { return input.isHeard && !Ready(input); };
+  const bool isAwaiting = std::ranges::any_of(inputs, lacksSound);
+  if (isAwaiting && !waitsSince) waitsSince = time, waits = 0;
+  if (isAwaiting && time - *waitsSince < Patience && ++waits < MostWaits) return 0;
+  waitsSince.reset();
+
+  // While live input rests, the time sets the pace of what is fed far ahead.
+  const auto rests = [&](const Input& input) { return input.firstArrival && (!input.isHeard || lacksSound(input)); };
+  const size_t passed = mixedAt && time > *mixedAt ? BytesIn(time - *mixedAt, format) : 0;
+  const bool isTooMuch =
+      passed && passed < due && DurationOf(due, format) > LongestBlock && std::ranges::any_of(inputs, rests);
+  mixedAt = isTooMuch ? *mixedAt + DurationOf(passed, format) : time;
+  return isTooMuch ? passed : due;
+}
+
+// A microphone may have been on long before the first frame. But a host may also have fed a whole piece of music.
+void AudioMixer::LeaveOutOldSound(Input& input) {
+  if (input.store.Held().size() <= input.latestBlock) return;
+  const size_t old = input.store.Held().size() - input.latestBlock;
+  const int64_t duration = DurationOf(old, format), waited = int64_t(ORVA_QUERY_SYSTEM_TIME()) - *input.firstArrival;
+  if (duration > LongestJitter && duration < waited + LongestJitter) input.store.DropFirst(old);
+}
+
+// What an input has brought last was captured when the others' latest sound was, of which so much is ready. So one that
+// begins may have to wait for a moment.
+void AudioMixer::Begin(Input& input, int64_t ready) {
+  input.isHeard = true;
+  input.ages = {};
+  if (!ready) return;
+  const std::span<uint8_t> held = input.store.Held();
+  Blend(silence, held.first(std::min(held.size(), silence.size())));
+  const size_t wanted = BytesIn(ready, format) + silence.size();
+  input.store.PutSilenceFirst(wanted - std::min(wanted, held.size()), format);
+}
+
+void AudioMixer::DoWithout(Input& input, size_t length) {
+  input.missed += DurationOf(length, format);
+  if (!std::exchange(input.isHeard, false)) return;
+  const PcmBytes last = input.store.Held();
+  part.assign(length, SilenceByte(format));
+  Blend(last, std::span(part).first(std::min(length, last.size())));
+  input.store.DropFirst(last.size());
+  AddToMix(part);
+}
+
+// The newest sound of all live inputs was captured at the same time, as far as they have brought it yet. So they are in
+// step when what they hold is equally old. One that is clearly late has made the mix go on without it, and has brought
+// since what it owed. Otherwise the host feeds it ahead, such as a file.
+void AudioMixer::Align() {
+  constexpr int64_t LargestDrift = 50 * TicksPerMillisecond;
+  constexpr double Settling = 4;                 // seconds
+  const auto isSteady = [](const Input& input) { // and not just a piece that gets shorter
+    const bool isWhole = input.isHeard && input.ages.isWhole && !input.isFedAhead;
+    return isWhole && input.ages.most - input.ages.least < TicksPerSecond / 2;
+  };
+  newest.reset();
+  for (const Input& input : inputs)
+    if (isSteady(input)) newest = std::min(newest.value_or(INT64_MAX), input.ages.most);
+  for (Input& input : inputs) {
+    int64_t lateness = 0;
+    if (isSteady(input)) { // The mix waits for long blocks, but not for too long ones.
+      const int64_t jitter = input.ages.most - input.ages.least;
+      lateness = std::max<int64_t>(input.ages.most - *newest - std::max<int64_t>(jitter - Patience, 0), 0);
+    }
+    input.ages = {.isWhole = true};
+    if (lateness > input.missed + LongestJitter) input.isFedAhead = true, lateness = 0;
+    const bool hasHung = lateness > LargestDrift && lateness < input.missed + LargestDrift;
+    if (hasHung) LeaveOut(input, std::exchange(lateness, 0));
+    input.stretcher.MakeUpFor(-TicksToSeconds(lateness), Settling);
+  }
+}
+
+void AudioMixer::LeaveOut(Input& input, int64_t duration) {
+  const size_t length = std::min(BytesIn(duration, format), Ready(input));
+  const std::span<uint8_t> held = input.store.Held();
+  Blend(held, held.subspan(length, silence.size()));
+  input.store.DropFirst(length);
+  input.missed -= std::min(input.missed, duration);
+}
+
+// Fades from one sound to the other, which becomes the result.
+void AudioMixer::Blend(PcmBytes from, std::span<uint8_t> to) const {
+  const uint32_t bytes = format.SampleBytes();
+  for (size_t at = 0; at < to.size(); at += bytes) {
+    const double share = double(at) / double(to.size());
+    StoreSample(int32_t(std::lerp(LoadSample(&from[at], bytes), LoadSample(&to[at], bytes), share)), &to[at], bytes);
+  }
 }
 
 } // namespace orva

@@ -1,11 +1,13 @@
 // An AudioMixer adds up to sixteen streams of PCM into one. Its owner must let in one thread at a time.
 #pragma once
 
+#include "companions/engine/codecs/pcm_stretcher.h"
 #include "core/audio/pcm.h"
 
 #include <algorithm>
 #include <array>
 #include <cstdlib>
+#include <optional>
 
 namespace orva {
 
@@ -13,46 +15,85 @@ class AudioMixer {
  public:
   static constexpr uint32_t Inputs = 16;
 
-  explicit AudioMixer(const PcmFormat& format) : format(format) {}
+  explicit AudioMixer(const PcmFormat& format);
 
   // This fails when the PCM can't be converted to the mixer's format.
   Status Add(uint32_t input, PcmBytes pcm, const PcmFormat& pcmFormat);
-  // Inputs whose clock runs away from that of the first input are shortened or lengthened by a few samples.
-  void KeepInSync();
   // The result is as long as the shortest input that isn't empty, and clipped where it is too loud. It is valid until
   // the next call.
   PcmBytes Mix();
-  size_t LeftOver() const; // bytes that the fullest input keeps for the next mix
+  // The same for live inputs, which begin, rest, hang and end, and whose clocks differ. `time` is the host's. The
+  // slowest clock sets the pace. The mix waits a moment for an input that lacks sound, and leaves out what then comes
+  // too late.
+  PcmBytes MixInSync(int64_t time);
+  // By how much the latest mix begins before what was added for it, because the inputs still had sound from before.
+  int64_t Lead() const { return lead; }
 
  private:
+  // How old the sound of an input is when it is mixed, beside that of the others, over a second.
+  struct Ages {
+    bool isWhole = false; // it was there from the start of that second
+    int64_t least = INT64_MAX, most = INT64_MIN;
+  };
   struct Input {
     PcmConverter converter;
     PcmStore store;
-    uint64_t totalBytes = 0; // bytes that were ever added
+
+    // The rest is for live inputs.
+    std::optional<int64_t> firstArrival; // on the media clock
+    size_t latestBlock = 0;              // its bytes
+    bool isHeard = false;                // in the latest mix, so the next one waits for it
+    bool isFedAhead = false;             // so that none of it is late
+    int64_t missed = 0;                  // what the mix has done without it since it began, in ticks
+    Ages ages;
+    PcmStretcher stretcher;
   };
 
+  size_t Ready(const Input& input) const;
+  size_t LeastReady(bool isHeard) const;
+  size_t BytesDue(int64_t time);
+  void Begin(Input& input, int64_t ready);
+  void CompareAges(int64_t time);
+  void LeaveOutOldSound(Input& input);
+  void DoWithout(Input& input, size_t length);
+  void Align();
+  void LeaveOut(Input& input, int64_t duration);
+  void Blend(PcmBytes from, std::span<uint8_t> to) const;
+  int64_t LeftOver() const;
+  void BeginMix(size_t length);
+  void AddToMix(PcmBytes pcm);
+
   PcmFormat format;
+  std::vector<uint8_t> silence; // as long as a source takes to fade
   std::array<Input, Inputs> inputs;
-  std::vector<uint8_t> mix;
+  std::vector<uint8_t> mix, part;
+  int64_t lead = 0, leftOver = 0;
+
+  // The rest is for live inputs.
+  int64_t mixedTime = 0;                      // so far
+  std::optional<int64_t> mixedAt, waitsSince; // on the host's clock
+  int waits = 0;
+  // The inputs are compared once a second.
+  int64_t periodStart = 0, periodEnd = 0, calls = 0;
+  int64_t interval = 0;          // of the calls
+  std::optional<int64_t> newest; // the age of the input whose sound is newest
 };
 
 // The inputs bring blocks of different lengths, so a mix takes now more and now less than was fed since the one before.
-// MixedTimes has it join that, unless the host's time says that something is missing.
+// MixedTimes has it join that, and follows the host's time slowly, unless that says that something is missing.
 class MixedTimes {
  public:
-  // `leftOver` is what the mixer keeps after this mix.
-  Stamp Join(Stamp stamp, int64_t duration, int64_t leftOver) {
-    constexpr int64_t Jitter = TicksPerSecond / 10;
-    const int64_t gap = int64_t(stamp.time - end.time) - kept;
-    if (stamp.section == end.section && std::abs(gap) < Jitter) stamp = stamp.At(end.time);
+  Stamp Join(Stamp stamp, int64_t duration, int64_t lead) {
+    constexpr int64_t Jitter = TicksPerSecond / 10, Settling = 10 * TicksPerSecond;
+    const int64_t gap = int64_t(stamp.time - end.time) - lead;
+    if (stamp.section == end.section && std::abs(gap) < Jitter)
+      stamp = stamp.At(end.time + uint64_t(gap * std::min(duration, Settling) / Settling));
     end = stamp.Later(duration);
-    kept = leftOver;
     return stamp;
   }
 
  private:
   Stamp end;
-  int64_t kept = 0; // was left over when it ended
 };
 
 } // namespace orva

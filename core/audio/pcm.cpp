@@ -25,11 +25,6 @@ void PcmStore::Append(PcmBytes pcm, const PcmFormat& format) {
   bytes.insert(bytes.end(), pcm.begin(), pcm.end());
 }
 
-void PcmStore::RepeatLast(size_t length) {
-  bytes.resize(bytes.size() + length);
-  std::copy_n(bytes.end() - ptrdiff_t(2 * length), length, bytes.end() - ptrdiff_t(length));
-}
-
 void TimedPcm::Append(PcmBytes pcm, uint64_t time, int64_t jitter, const PcmFormat& format) {
   constexpr int64_t LongestGap = 60 * TicksPerSecond;
   if (store.Held().empty()) begin = std::max(begin, time);

@@ -30,18 +30,17 @@ inline uint32_t WholeFrames(uint32_t bytes, const PcmFormat& format) {
 }
 inline uint8_t SilenceByte(const PcmFormat& format) { return format.bitsPerSample == 8 ? 0x80 : 0; }
 
-// To keep two clocks in step, this much is dropped or repeated at a time. It is too little to be heard.
-inline uint32_t DriftStepBytes(const PcmFormat& format) { return WholeFrames(16, format); }
-
 // A PcmStore is a queue of PCM. A host may queue a whole piece of music ahead, so the oldest audio is dropped only
 // beyond 256 MB.
 class PcmStore {
  public:
   void Append(PcmBytes pcm, const PcmFormat& format);
   PcmBytes Held() const { return PcmBytes(bytes).subspan(first); }
+  std::span<uint8_t> Held() { return std::span(bytes).subspan(first); }
   void DropFirst(size_t length) { first += length; }
-  void DropLast(size_t length) { bytes.resize(bytes.size() - length); }
-  void RepeatLast(size_t length);
+  void PutSilenceFirst(size_t length, const PcmFormat& format) {
+    bytes.insert(bytes.begin() + ptrdiff_t(first), length, SilenceByte(format));
+  }
 
  private:
   std::vector<uint8_t> bytes;

@@ -93,11 +93,13 @@ Status AudioInput::FeedMixingInput(uint32_t track, uint32_t input, PcmBytes pcm,
 }
 
 Status AudioInput::Mix(uint32_t track, bool keepInSync, double time) {
-  if (track >= tracks.size() || parts.stamper.IsPaused()) return status::Success;
+  if (track >= tracks.size()) return status::Success;
+  const std::optional<double> now = parts.stamper.ReportedTime(time);
+  if (!now) return status::Success;
   const Status result = gate.Pass([&] {
-    AudioMixer& mixer = tracks[track].mixer;
-    if (keepInSync) mixer.KeepInSync();
-    return Take(track, mixer.Mix(), time, /*isMixed=*/true);
+    Track& its = tracks[track];
+    const PcmBytes pcm = keepInSync ? its.mixer.MixInSync(SecondsToTicks(*now)) : its.mixer.Mix();
+    return Take(track, pcm, time, /*isMixed=*/true);
   });
   HoldBackFeeder();
   return result;
@@ -109,7 +111,7 @@ Status AudioInput::Take(uint32_t track, PcmBytes pcm, double time, bool isMixed)
   std::optional<Stamp> stamp = parts.stamper.StampAudio(track, time, duration);
   if (!stamp) return status::Success;
   Track& its = tracks[track];
-  if (isMixed) stamp = its.mixedTimes.Join(*stamp, duration, DurationOf(its.mixer.LeftOver(), format));
+  if (isMixed) stamp = its.mixedTimes.Join(*stamp, duration, its.mixer.Lead());
   if (!stamp->IsForOutput()) hasAwaitedVideo = true;
   endedSound.NoteSound(*stamp, duration);
   if (!flags.HasAudioTimer()) {

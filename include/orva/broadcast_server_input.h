@@ -231,7 +231,8 @@ ORVA_API uint32_t ORVA_SET_AUDIO_MX_BROADCAST_SERVER_MIXING_UNCOMPRESSION_BUFFER
     uint32_t sampleRate, const uint8_t* buffer, uint32_t length);
 
 /** Mixes the inputs of a track and sends the result. It takes as much as the shortest input that isn't empty holds;
- * the rest stays for the next call.
+ * the rest stays for the next call. Live inputs stay in sync as with `keepInSync` of
+ * ORVA_SET_AUDIO_MX_SHARE_RECORD_UNCOMPRESSION_BUFFER().
  * @param server,session The server, and its session from 0.
  * @param track Below #ORVA_BROADCAST_TRACKS; nothing happens for one that the session lacks.
  * @param time In seconds; 0.0 for now.
