@@ -70,10 +70,8 @@ void OnLibavMessage(void* source, int level, const char* format, va_list argumen
   // Only errors are logged: libav's warnings come with every frame of a stream that it merely dislikes.
   constexpr int LevelBits = 0xFF; // above them stands a color
   const bool isError = (level & LevelBits) <= AV_LOG_ERROR + (codec ? codec->log_level_offset : 0);
-  // The FLV demuxer skips damage with a warning.
-  const bool isDamage = std::string_view(format).starts_with("Packet mismatch");
   const bool isProgress = std::string_view(format).starts_with("Handshaking"); // RTMP has reached the server
-  if (!isError && !isDamage && !isProgress) return;
+  if (!isError && !isProgress) return;
   char message[1024];
   std::vsnprintf(message, sizeof message, format, arguments);
   message[std::strcspn(message, "\r\n")] = 0;

@@ -34,7 +34,6 @@ class CheckedPackets final : public Salvage {
   void JudgeSound();
   void JudgeVideo();
   const CheckedFrame* Ahead(uint32_t track, size_t place);
-  bool ComesAgain(const CheckedFrame& frame);
   bool IsOfUse(CheckedFrame& frame);
   void KeepDecodeOrder(TrackPacket& packet, int64_t& last);
 
@@ -127,26 +126,11 @@ void CheckedPackets::KeepDecodeOrder(TrackPacket& packet, int64_t& last) {
   last = packet.decodeTime = latest;
 }
 
-// Careless copying may leave a piece of a file in it twice. The frame that is cut there comes again behind it, so the
-// others lack nothing.
-bool CheckedPackets::ComesAgain(const CheckedFrame& frame) {
-  constexpr size_t MostAhead = 3, HeaderBytes = 64;
-  const Bytes header = Bytes(frame.bytes).first(std::min(frame.bytes.size(), HeaderBytes));
-  for (size_t place = 0; place < MostAhead && (frame.isBroken || frame.isDoubtful); ++place) {
-    const CheckedFrame* const next = Ahead(frame.packet.track, place);
-    if (!next) break;
-    if (next->isBroken || next->packet.presentationTime != frame.packet.presentationTime) continue;
-    return frame.isBroken ? header.size() == HeaderBytes && AsText(next->bytes).starts_with(AsText(header))
-                          : next->bytes == frame.bytes;
-  }
-  return false;
-}
-
 bool CheckedPackets::IsOfUse(CheckedFrame& frame) {
   const uint32_t track = frame.packet.track;
   if (track >= FirstAudioTrack) return !frame.isBroken;
   Video& video = *videos[track];
-  if (ComesAgain(frame) || !video.chain->Take(frame)) return false;
+  if (!video.chain->Take(frame)) return false;
   frame.packet.data = frame.bytes;
   // Raw frames have one order, and are too large to hold several.
   if (tracks[track]->IsCompressedVideo()) KeepDecodeOrder(frame.packet, video.lastDecodeTime);

@@ -29,7 +29,7 @@ class ChunkRow {
   virtual uint64_t End() { return fileSize; }
   virtual std::optional<Chunk> At(uint64_t start) = 0;
   virtual std::optional<Chunk> UnknownAt(uint64_t) { return std::nullopt; } // of a kind that only its writer knows
-  virtual bool LacksChunks(uint64_t) { return false; } // The file has its full size, but no more chunks from here on.
+  virtual bool LacksChunks(uint64_t) { return false; } // From here on the file has no more, though it should.
   virtual void Pass(const Chunk&) {}                   // Each chunk of the row comes here once, in their order.
   // Each makes up for damage up to `end`: behind the last chunk, or inside it.
   virtual Patch Cover(uint64_t start, uint64_t end) const = 0;
@@ -108,6 +108,12 @@ class FlvRow final : public ChunkRow {
     const uint8_t* const tail = Read(start + HeadBytes + bytes, SizeBytes);
     if (!tail || AV_RB32(tail) != HeadBytes + bytes) return std::nullopt;
     return Chunk{start, start + HeadBytes, start + HeadBytes + bytes + SizeBytes};
+  }
+  // A writer that was stopped may not have got to the size behind the last chunk, which is whole all the same.
+  bool LacksChunks(uint64_t start) override {
+    const uint8_t* const head = Read(start, HeadBytes);
+    const uint64_t end = head ? start + HeadBytes + AV_RB24(head + 1) : fileSize;
+    return end > fileSize || fileSize - end >= SizeBytes;
   }
   Patch Cover(uint64_t start, uint64_t end) const override {
     constexpr char Unused = 15;

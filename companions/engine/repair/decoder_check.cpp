@@ -102,20 +102,19 @@ void VideoCheck::Decode(Sent& sent) {
   const SourcePacket packet = ForDecoder(codec, sent.frame->packet);
   packet.libav->pts = firstWaiting + int64_t(waiting.size()) - 1; // which its picture will have, too
   const uint64_t refused = decoder.RefusedPackets();
-  bool hasLostSlice = false, lacksParameterSets = false;
+  bool lacksParameterSets = false;
   const LibavMessageTap tap([&](std::string_view message) {
-    if (message.starts_with("mmco")) return;
-    hasLostSlice |= message.starts_with("decode_slice_header error");
     lacksParameterSets |= IsAboutParameterSets(message);
     (IsAboutReference(message) ? sent.lacksReference : sent.hasComplaint) = true;
   });
   decoder.Send(packet);
   TakePictures();
-  const bool countsComplaints = sent.frame->isDoubtful && !sent.frame->packet.isKeyFrame;
-  sent.lacksReference &= countsComplaints;
+  // Decoders dislike many an intact frame. A key frame counts as damaged only where no picture comes of it either.
+  const bool isKeyFrame = sent.frame->packet.isKeyFrame;
+  sent.lacksReference &= sent.frame->isDoubtful && !isKeyFrame;
+  sent.hasComplaint &= sent.frame->isDoubtful && !sent.frame->isWhole;
   hasUnderstood |= lacksParameterSets;
-  if (decoder.RefusedPackets() > refused || hasLostSlice || lacksParameterSets ||
-      (sent.hasComplaint && countsComplaints && !sent.frame->isWhole))
+  if (decoder.RefusedPackets() > refused || lacksParameterSets || (sent.hasComplaint && !isKeyFrame))
     sent.result = Result::Damage;
 }
 
@@ -143,7 +142,7 @@ void VideoCheck::Settle(size_t mostAwaited) {
   while (!waiting.empty() && (waiting.front().result != Result::Awaited || waiting.size() > mostAwaited)) {
     const auto& [frame, result, lacksReference, hasComplaint] = waiting.front();
     frame->hasNoPicture = result == Result::Awaited;
-    frame->isBroken |= result == Result::Damage || (frame->hasNoPicture && hasComplaint && !frame->isWhole);
+    frame->isBroken |= result == Result::Damage || (frame->hasNoPicture && hasComplaint);
     frame->lacksReference = lacksReference;
     frame->isBeingDecoded = false;
     waitingBytes -= frame->bytes.size();

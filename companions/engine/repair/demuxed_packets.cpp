@@ -1,7 +1,6 @@
 #include "companions/engine/bitstream.h"
 #include "companions/engine/file/edited_pieces.h"
 #include "companions/engine/file/late_tracks.h"
-#include "companions/engine/libav_log.h"
 #include "companions/engine/repair/continuous_times.h"
 #include "companions/engine/repair/frame_order.h"
 #include "companions/engine/repair/loss_trail.h"
@@ -123,13 +122,8 @@ class DemuxedPackets final : public Salvage {
 bool DemuxedPackets::Open(bool isPatient) {
   const TimeFaults faults = FindTimeFaults(bytes);
   if (input.Open({.faults = faults})) return false;
-  {
-    // The analysis reads ahead. Of its messages only this one is surely about damage: it also tries decoders.
-    const LibavMessageTap tap(
-        [this](std::string_view message) { findings.Add(Finding::Damage, message.starts_with("Packet mismatch")); });
-    // What this finds despite an error is worth a try.
-    (void)(isPatient ? input.demuxer.AnalyzePatiently() : input.demuxer.Analyze());
-  }
+  // What this finds despite an error is worth a try.
+  (void)(isPatient ? input.demuxer.AnalyzePatiently() : input.demuxer.Analyze());
   const std::string& format = input.Format();
   if (format == "mpegts") DescribeLateTracks(bytes, input.demuxer);
   TrackList list(input.demuxer);
@@ -301,7 +295,7 @@ std::optional<TrackPacket> DemuxedPackets::Next() {
     Lane& lane = lanes[packet.Stream()];
     if (losses->IsBehindLoss(packet)) MeetDamage();
     const bool isPatch = packet.libav->pos >= 0 && bytes->IsMissing(uint64_t(packet.libav->pos));
-    if (!isPatch && !losses->IsRepeated(packet, IsNearDamage()) && IsShown(lane)) return Take(lane);
+    if (!isPatch && IsShown(lane)) return Take(lane);
   }
   if (packets.FollowsDamage() || losses->HasPatches() || bytes->HasMetUnreadable()) MeetDamage();
   // Nobody can decode it without them.

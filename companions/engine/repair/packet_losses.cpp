@@ -48,13 +48,6 @@ bool PacketLosses::IsBehindLoss(const SourcePacket& packet) {
   return isBehindLoss;
 }
 
-// The structure of other containers has shown it already.
-bool PacketLosses::IsRepeated(const SourcePacket& packet, bool isNearDamage) {
-  if (!frameEnds) return false;
-  Lane& lane = lanes[packet.Stream()];
-  return lane.recent.Take(packet, isNearDamage) || (lane.isBeforeLoss && lane.recent.ComesAgain(packet, packets));
-}
-
 // Returns false for a frame without its end. From others it takes off what belongs to the next one.
 bool PacketLosses::HasOwnEnd(SourcePacket& packet) {
   if (packet.libav->pos < 0) return true;

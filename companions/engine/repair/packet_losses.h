@@ -5,7 +5,7 @@
 #include "companions/engine/containers/track.h"
 #include "companions/engine/repair/frame_ends.h"
 #include "companions/engine/repair/frame_judge.h"
-#include "companions/engine/repair/recent_packets.h"
+#include "companions/engine/repair/packets_ahead.h"
 
 namespace orva::repair {
 
@@ -15,9 +15,8 @@ class PacketLosses {
   PacketLosses(const source::FileBytes& bytes, const source::FileInput& input, const FileContent& content,
                PacketsAhead& packets);
 
-  // These are called for each packet that is returned, in this order, and the second one also for some that aren't.
+  // This is called for each packet, and Judge for each that is returned.
   bool IsBehindLoss(const source::SourcePacket& packet);
-  bool IsRepeated(const source::SourcePacket& packet, bool isNearDamage);
   enum class Finding {
     Nothing,
     Nearby, // The packet is whole, or only a decoder knows.
@@ -33,7 +32,6 @@ class PacketLosses {
  private:
   struct Lane {
     FrameJudge judge = {}; // of video in a program stream
-    RecentPackets recent = {};
     size_t patchesPassed = 0, gapsPassed = 0;
     bool wasMarked = false, isBeforeLoss = false; // the last packet
   };

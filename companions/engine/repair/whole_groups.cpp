@@ -1,3 +1,5 @@
+// Transport and program streams lose frames without a mark. That a group lacks one shows only where it ends, and then
+// concerns all of its packets.
 #include "companions/engine/repair/salvage.h"
 
 #include <deque>
