@@ -19,6 +19,30 @@ namespace {
 constexpr int OpenFlags = O_RDWR | O_CLOEXEC | O_NOCTTY | O_NONBLOCK;
 constexpr mode_t Rights = 0666; // less the process's mask
 
+struct ClaimedDisk {
+  std::mutex lock; // guards `bytes`, and is held while the disk tells what is free: only its own files wait for that
+  uint64_t bytes = 0;
+};
+
+ClaimedDisk& FindDisk(uint64_t device) {
+  static std::mutex& lock = *new std::mutex; // guards `disks`
+  static auto& disks = *new std::map<uint64_t, ClaimedDisk>;
+  const std::lock_guard guard(lock);
+  return disks[device];
+}
+
+uint64_t FreeBytes(int file) {
+  struct statvfs system;
+  const bool isKnown = fstatvfs(file, &system) == 0 && system.f_blocks;
+  return isKnown ? uint64_t(system.f_bavail) * system.f_frsize : UINT64_MAX;
+}
+
+bool HasBlocks(int file, uint64_t bytes) {
+  constexpr uint64_t BlockBytes = 512;
+  struct stat facts;
+  return fstat(file, &facts) == 0 && uint64_t(facts.st_blocks) * BlockBytes >= bytes;
+}
+
 uint64_t FileSizeLimit() {
   rlimit limit;
   return getrlimit(RLIMIT_FSIZE, &limit) == 0 ? limit.rlim_cur : UINT64_MAX;
@@ -98,6 +122,7 @@ void OutputFile::Delete(const std::string& path) {
 void OutputFile::StoreSteadily() { writeBack.emplace(descriptor); }
 
 bool OutputFile::Write(uint64_t position, std::span<const uint8_t> bytes) {
+  if (space.IsNeeded(descriptor) && !Reserve(position + bytes.size())) return false;
   if (!writeBack) return Put(position, bytes);
   if ((writeBack->HasFailed() && !Sync()) || !Put(position, bytes)) return false;
   writeBack->Add(position, bytes);
@@ -120,17 +145,19 @@ bool OutputFile::Read(uint64_t position, std::span<uint8_t> bytes) {
 }
 
 bool OutputFile::Reserve(uint64_t size) {
-  constexpr uint64_t Ahead = 4 << 20; // so that the file system is asked seldom
   if (size > FileSizeLimit()) {
     error = EFBIG;
     return false;
   }
   if (size <= reserved) return true;
-  for (const uint64_t wanted : {size + Ahead, size}) {
-    if (fallocate(descriptor, FALLOC_FL_KEEP_SIZE, off_t(reserved), off_t(wanted - reserved)) != 0) {
-      error = errno;
-      if (error == ENOSPC || error == EDQUOT || error == EFBIG) continue;
-      if (wanted == size) (void)Sync(); // a share doesn't know yet of what is still here
+  bool isSynced = false;
+  for (const uint64_t ahead : {4 << 20, 256 << 10, 0}) { // so that the file system is asked seldom
+    const uint64_t wanted = size + ahead;
+    const bool isTaken =
+        Check(fallocate(descriptor, FALLOC_FL_KEEP_SIZE, off_t(reserved), off_t(wanted - reserved)) == 0);
+    if (!isTaken && (HasMetFullDisk() || error == EFBIG)) continue;
+    if (!isTaken || !HasBlocks(descriptor, wanted)) {      // an SMB share says yes, and reserves nothing
+      if (!isSynced && !(isSynced = Sync())) return false; // a share knows only what was synced
       if (!space.Take(descriptor, wanted)) {
         error = ENOSPC;
         continue;
@@ -175,24 +202,32 @@ bool OutputFile::HasLostShare() const {
   return std::ranges::count(Away, error);
 }
 
-bool SpaceClaim::Change(uint64_t wanted, uint64_t free) {
-  static std::mutex& lock = *new std::mutex; // guards `claimed`
-  static auto& claimed = *new std::map<uint64_t, uint64_t>;
-  const std::lock_guard guard(lock);
-  uint64_t& all = claimed[disk];
-  if (wanted > bytes && all - bytes + wanted > free) return false;
-  all += wanted - bytes;
-  bytes = wanted;
-  return true;
+SpaceClaim::~SpaceClaim() {
+  if (!bytes) return;
+  ClaimedDisk& all = FindDisk(disk);
+  const std::lock_guard guard(all.lock);
+  all.bytes -= bytes;
 }
 
 bool SpaceClaim::Take(int file, uint64_t size) {
   struct stat facts;
-  struct statvfs system;
-  if (fstat(file, &facts) != 0 || fstatvfs(file, &system) != 0 || !system.f_blocks) return true; // it doesn't say
-  disk = facts.st_dev;
-  const uint64_t present = std::min(size, uint64_t(facts.st_size));
-  return Change(size - present, uint64_t(system.f_bavail) * system.f_frsize);
+  if (fstat(file, &facts) != 0) return true;
+  ClaimedDisk& all = FindDisk(disk = facts.st_dev);
+  const std::lock_guard guard(all.lock);
+  const uint64_t others = all.bytes - bytes, wanted = size - std::min(size, uint64_t(facts.st_size));
+  if (wanted && others + wanted > FreeBytes(file)) return false;
+  all.bytes = others + wanted;
+  bytes = wanted;
+  return true;
+}
+
+// Each write asks this. On NFS, fstat would wait until the server has all that was written before.
+bool SpaceClaim::IsNeeded(int file) {
+  struct stat facts;
+  if (!disk && fstat(file, &facts) == 0) disk = facts.st_dev;
+  ClaimedDisk& all = FindDisk(disk);
+  const std::lock_guard guard(all.lock);
+  return all.bytes > bytes;
 }
 
 HeldDirectory::HeldDirectory(const std::string& name)

@@ -23,12 +23,12 @@ class SpaceClaim {
     std::swap(bytes, other.bytes);
     return *this;
   }
-  ~SpaceClaim() { (void)Change(0, UINT64_MAX); }
+  ~SpaceClaim();
 
   bool Take(int file, uint64_t size); // false: the file can't grow to that
- private:
-  bool Change(uint64_t wanted, uint64_t free);
+  bool IsNeeded(int file);            // others have claims on its disk
 
+ private:
   uint64_t disk = 0, bytes = 0;
 };
 

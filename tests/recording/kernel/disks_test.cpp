@@ -63,13 +63,22 @@ TEST_P(Stick, HasAllThatWasStoppedWhenItIsPulledOut) {
   EXPECT_EQ(ReadMediaFile(disk.File("c.m3u8")).video.at(0).Numbers(), Counting(0, 60)) << "its first piece was listed";
 }
 
-TEST_P(Stick, HasAnIndexWhenItIsFull) {
-  Recorder& recorder = recorders[0];
-  recorder.Set({.colorSpace = ORVA_COLOR_YUY2, .width = 640, .height = 480, .video = ORVA_VIDEO_RAW});
-  ASSERT_EQ(recorder.Start(disk.File("a.mov")), 0u);
-  for (int frame = 0; frame < 100; ++frame) recorder.FeedFrame(frame), recorder.FeedAudio(frame);
-  EXPECT_EQ(ORVA_STOP_SHARE_RECORD(recorder.number, 0, LongWait), ORVA_STATUS_FAILED);
-  EXPECT_GE(ReadMediaFile(disk.File("a.mov")).video.at(0).frames.size(), 40u);
+class FullDisk : public Disks {};
+INSTANTIATE_TEST_SUITE_P(, FullDisk, testing::Values(Ext4, Exfat, Fat32, Ntfs, Smb), NameOf);
+
+TEST_P(FullDisk, LeavesSpaceForAnIndexAlsoBesideARecordingThatNeedsNone) {
+  Recorder &whole = recorders[0], &growing = recorders[1];
+  void* file = nullptr;
+  for (Recorder* recorder : {&whole, &growing})
+    recorder->Set({.colorSpace = ORVA_COLOR_YUY2, .width = 640, .height = 480, .video = ORVA_VIDEO_RAW});
+  ASSERT_EQ(whole.Start(disk.File("a.mov")), 0u);
+  ASSERT_EQ(ORVA_START_TIMESHIFT_SHARE_RECORD(growing.number, disk.File("b.mov").c_str(), &file, Direct, 0, 0, nullptr),
+            0u);
+  for (int frame = 0; frame < 100; ++frame)
+    for (Recorder* recorder : {&whole, &growing}) recorder->FeedFrame(frame), recorder->FeedAudio(frame);
+  for (const Recorder* recorder : {&whole, &growing})
+    EXPECT_EQ(ORVA_STOP_SHARE_RECORD(recorder->number, 0, LongWait), ORVA_STATUS_FAILED);
+  EXPECT_GE(ReadMediaFile(disk.File("a.mov")).video.at(0).frames.size(), 15u);
 }
 
 class Share : public Disks {};
