@@ -119,9 +119,10 @@ class Publisher : public Sender {
 
   ~Publisher() override { link->Stop(thread); }
 
-  void Start(std::function<void(bool)> done) override {
+  bool Start(const std::function<void(bool)>& done) override {
     tap.Join(/*fromCache=*/false);
-    thread = platform::LeavableThread("orva-publish", [link = link, done = std::move(done)] { link->Run(done); });
+    thread = platform::LeavableThread("orva-publish", [link = link, done] { link->Run(done); });
+    return true;
   }
 
   void Send(size_t /*sessionIndex*/, const StreamPacket& packet) override { fanOut.Send(packet); }

@@ -32,7 +32,10 @@ class Verdict {
 
 RunningSender::RunningSender(const SenderKind& kind, SenderSettings settings, std::span<const SessionSettings> wanted,
                              const NetworkServerCallbacks& callbacks)
-    : kind(kind), adapter(settings.adapter), settings(std::move(settings)), host(callbacks) {
+    : kind(kind),
+      adapter(settings.adapter.empty() ? settings.url.host : settings.adapter),
+      settings(std::move(settings)),
+      host(callbacks) {
   for (uint32_t number = 0; number < wanted.size(); ++number) {
     if (wanted[number].tracks.empty()) continue;
     Session& session = sessions.emplace_back();
@@ -62,46 +65,44 @@ std::future<bool> RunningSender::Start() {
 
 void RunningSender::Open(std::function<void(bool)> done) {
   if (!CanServe(kind, settings, sessions)) return done(false);
-  const std::optional<std::string> address = net::AdapterAddress(adapter);
-  if (!address) {
+  if (!net::AdapterAddress(settings.adapter)) {
     CompanionLog("[NETWORK] %s: there is no adapter %s", kind.name, adapter.c_str());
     return done(false);
   }
-  settings.adapter = *address;
   lastMeasured = Clock::now();
   meterTimer.emplace(loop).Repeat(std::chrono::seconds(1), [this] {
     Measure();
     FollowAdapter();
   });
-  Begin(/*isResumed=*/false, std::move(done));
+  if (!Begin(/*isResumed=*/false, done)) done(false);
 }
 
-void RunningSender::Begin(bool isResumed, std::function<void(bool)> done) {
-  local = settings.ListeningEndpoint();
+bool RunningSender::Begin(bool isResumed, const std::function<void(bool)>& done) {
+  bound = net::AdapterAddress(adapter).value_or("");
+  if (!settings.adapter.empty()) settings.adapter = bound;
   sender = kind.create({loop, settings, sessions, host, isFailing, isResumed});
-  return sender ? sender->Start(std::move(done)) : done(false);
+  if (sender && !sender->Start(done)) sender.reset();
+  return sender != nullptr;
 }
 
 // An adapter that was chosen by its name may get another address, and what is bound to the old one hears nobody.
 void RunningSender::FollowAdapter() {
   const std::optional<std::string> address = net::AdapterAddress(adapter);
-  const std::string listening = settings.ListeningEndpoint().address;
-  const bool isAway = !address || (listening == settings.url.host && listening != local.address);
-  const auto isLost = [adapters = net::ListAdapters()](const std::string& before, const std::string& now) {
-    return before != now && std::ranges::count(adapters, before, &net::Adapter::address) == 0;
-  };
-  const bool hasMoved = isLost(settings.adapter, address.value_or("")) || isLost(local.address, listening);
-  const bool hasFailed = begun.valid() && begun.wait_for(std::chrono::seconds(0)) == std::future_status::ready &&
-                         !begun.get(); // the address may have been of no use yet
-  if (isAway || !(hasMoved || hasFailed)) return;
-  if (hasMoved) CompanionLog("[NETWORK] %s: its adapter has another address", kind.name);
+  if (!address) return; // for now, or the URL has a peer's name
+  if (sender) {
+    if (*address == bound) return;
+    const std::vector<net::Adapter> adapters = net::ListAdapters();
+    if (std::ranges::count(adapters, bound, &net::Adapter::address)) return;
+    CompanionLog("[NETWORK] %s: its adapter has another address", kind.name);
+  }
   sender.reset();
-  settings.adapter = *address;
+  isFailing = false;
+  if (!Begin(/*isResumed=*/true, [](bool) {})) {
+    isFailing = true; // until it can
+    return;
+  }
   for (Inlet& inlet : inlets) inlet.input.AwaitStartPoint();
   for (Session& session : sessions) session.keyFrameRequest.Make();
-  const auto verdict = std::make_shared<Verdict>();
-  begun = verdict->Future();
-  Begin(/*isResumed=*/true, [verdict](bool hasStarted) { verdict->Give(hasStarted); });
 }
 
 void RunningSender::Measure() {

@@ -43,14 +43,14 @@ class RunningSender {
   };
 
   void Open(std::function<void(bool)> done);
-  void Begin(bool isResumed, std::function<void(bool)> done);
+  bool Begin(bool isResumed, const std::function<void(bool)>& done);
   void FollowAdapter();
   void SendWaiting();
   void Measure();
   size_t IndexOf(uint32_t sessionNumber) const; // the count of sessions for one that isn't served
 
   const SenderKind& kind;
-  const std::string adapter; // as it is named
+  const std::string adapter; // as it is named; a listener's may stand in its URL
   SenderSettings settings;
   std::deque<Session> sessions;
   std::deque<Inlet> inlets; // by index of the session
@@ -61,9 +61,8 @@ class RunningSender {
   HostCalls host;
   // These are used only on the loop.
   PacketBatch sending;
-  std::unique_ptr<Sender> sender;
-  net::Endpoint local;     // where it listens, if it does
-  std::future<bool> begun; // at a later address of its adapter
+  std::unique_ptr<Sender> sender; // null while it can't begin at a later address of its adapter
+  std::string bound;              // the address of its adapter that it has begun with
   std::optional<net::Timer> meterTimer;
   std::vector<Meter> meters;
   std::chrono::steady_clock::time_point lastMeasured;

@@ -33,7 +33,7 @@ struct SenderSettings {
 // This outlives its sender.
 struct SenderContext {
   net::EventLoop& loop;
-  const SenderSettings& settings;
+  SenderSettings& settings;
   std::deque<Session>& sessions; // those that have tracks
   HostCalls& host;
   std::atomic<bool>& isFailing; // while set, the host is told that its packets go nowhere
@@ -45,8 +45,13 @@ class Sender {
  public:
   virtual ~Sender() = default;
 
-  // Calls `done` once, at once or later and on any thread. False, after a log line, refuses the run.
-  virtual void Start(std::function<void(bool hasStarted)> done) { done(Open()); }
+  // Returns false, after a log line, to refuse the run: the sender is not to be used then. Else it calls `done`, at
+  // once or later and on any thread, where false refuses the run as well.
+  virtual bool Start(const std::function<void(bool hasStarted)>& done) {
+    if (!Open()) return false;
+    done(true);
+    return true;
+  }
   virtual void Send(size_t sessionIndex, const StreamPacket& packet) = 0;
 
  protected:

@@ -76,6 +76,23 @@ TEST(Adapter, IsFollowedToItsNextAddress) {
   }
 }
 
+TEST(Adapter, IsTriedAgainWhileItsNextAddressIsOfNoUse) {
+  PrivateNetwork network;
+  if (!network.Enter()) GTEST_SKIP() << "no right to make a network namespace";
+  const auto ip = [](const std::string& commands) { return ChildProcess("sh -ec '" + commands + "'").Wait(); };
+  const Sender sender(Kind::TsOverTcp, {}, "tcp://lo:PORT");
+  const Sender other(Kind::TsOverTcp, {}, sender.WithPorts("tcp://127.0.0.5:PORT"));
+  ASSERT_TRUE(LUMSDK_RUN(sender) && LUMSDK_RUN(other));
+  const Feeder feeder(sender);
+  ASSERT_EQ(ip("ip address del 127.0.0.1/8 dev lo; ip address add 127.0.0.5/8 dev lo"), 0);
+  EXPECT_TRUE(WaitUntil([&] { return !feeder.isAccepted; })) << "another has the port";
+  ASSERT_EQ(ip("ip address del 127.0.0.5/8 dev lo; sleep 1.5"), 0); // it is looked for each second
+  LUMSDK_STOP(other);
+  ASSERT_EQ(ip("ip address add 127.0.0.5/8 dev lo"), 0);
+  ASSERT_TRUE(WaitUntil([&] { return feeder.isAccepted.load(); }));
+  EXPECT_TRUE(ShowsProgram(Player(sender.WithPorts("-i tcp://127.0.0.5:PORT")).Finish(), sender.program));
+}
+
 TEST(Start, IsRefusedOnATakenPortAndWorksOnceThatIsFree) {
   // While libsrt has another user, it keeps the port of a closed listener for some seconds.
   const Sender bystander(Kind::SrtListener, {}, "srt://0.0.0.0:PORT");

@@ -22,12 +22,13 @@ class DatagramSender : public Sender {
 
  private:
   bool Open() override {
-    const SenderSettings& settings = context.settings;
+    SenderSettings& settings = context.settings;
     const std::optional<std::string> address = net::ResolveReceiver(settings.url.host);
     if (!address) {
       CompanionLog("[NETWORK] the host %s is unknown", settings.url.host.c_str());
       return false;
     }
+    settings.url.host = *address; // a restart must not hold up the loop with the name, which may be unknown by then
     auto packager = CreateTsRtpPackager(context.sessions[0], settings.pids);
     if (!packager || !OpenSockets(*address)) return false;
     feed.emplace(context.sessions[0], std::move(packager));
