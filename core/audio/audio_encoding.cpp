@@ -28,6 +28,7 @@ void AudioEncoding::Encode(PcmBytes pcm, Stamp stamp) {
   if (late.pcm.empty()) late = {.pcm = {}, .first = stamp, .latest = stamp, .steadySince = stamp.time};
   late.pcm.insert(late.pcm.end(), pcm.begin(), pcm.end());
   late.latest = stamp;
+  late.end = stamp.time + uint64_t(DurationOf(pcm.size(), format));
 }
 
 // A stamp that goes back ends a jump of the clock, and no stall.
@@ -35,7 +36,7 @@ void AudioEncoding::JudgeLateSound(const Stamp& next) {
   constexpr int64_t Settling = TicksPerSecond / 4, MostOwed = 60 * TicksPerSecond;
   const int64_t heard = DurationOf(late.pcm.size(), format), gap = int64_t(late.first.time - end.time);
   const int64_t surplus = heard - int64_t(next.time - late.first.time);
-  const bool stoodStillAgain = int64_t(next.time - late.latest.time) >= Settling;
+  const bool stoodStillAgain = int64_t(next.time - late.end) >= Settling;
   if (surplus > late.surplus || stoodStillAgain) late.surplus = surplus, late.steadySince = next.time;
   const bool isOver = next.section != late.first.section || next.time < late.latest.time || heard > MostOwed;
   const bool isPaidBack = surplus >= gap - TicksPerMillisecond, wasAlone = surplus < -ShortestStall;

@@ -45,6 +45,7 @@ class AudioEncoding {
   struct LateSound {
     std::vector<uint8_t> pcm;
     Stamp first, latest;      // of its blocks
+    uint64_t end = 0;         // of the latest, by its stamp
     int64_t surplus = 0;      // so much more sound than time there has been, at most
     uint64_t steadySince = 0; // when that last grew
   };

@@ -28,7 +28,6 @@ constexpr int64_t Period = TicksPerSecond / 25, Second = TicksPerSecond;
 constexpr int64_t Start = 1000 * Second;              // on the media clock
 constexpr int64_t TimeOfDay = 1'800'000'000 * Second; // on that of the host
 constexpr PcmFormat Pcm = {2, 16, 8000}; // the left sample is the number of the block, the right one its place in it
-constexpr size_t BlockFrames = 8000 / 25;
 
 int64_t mediaClock = 0;
 
@@ -38,7 +37,10 @@ struct Piece {
   int number;
   bool isSound;
   int64_t captured, arrival;
+  int64_t duration = Period;
   int64_t clockStep = 0; // by which the source's clock is set
+
+  size_t Samples() const { return size_t(duration * Pcm.sampleRate / Second); }
 };
 
 struct Span {
@@ -149,22 +151,23 @@ constexpr Interruption interruptions[] = {
 };
 
 // A machine is busy, so all comes a little late and unevenly.
-Program MakeProgram(std::span<const Interruption* const> wanted, int64_t distance = 3 * Second) {
+Program MakeProgram(std::span<const Interruption* const> wanted, int64_t distance = 3 * Second, int blockPeriods = 1) {
   constexpr int64_t Distance = 3 * Second, Settling = 500 * TicksPerMillisecond;
   int64_t length = 2 * Distance;
   for (const Interruption* interruption : wanted) length += interruption->length + Distance;
   Program program;
   for (int number = 1; number <= length / Period; ++number)
     for (const bool isSound : {false, true}) {
+      if (isSound && number % blockPeriods) continue;
       const int64_t captured = Start + number * Period,
                     lateness = (number * 7 + isSound * 3) % 11 * TicksPerMillisecond;
-      program.pieces.push_back({number, isSound, captured, captured + lateness});
+      program.pieces.push_back({number, isSound, captured, captured + lateness, (isSound ? blockPeriods : 1) * Period});
     }
   int64_t begin = Start + Distance;
   for (const Interruption* interruption : wanted) {
     const Span span = {begin, begin + interruption->length};
     interruption->apply(program, span);
-    program.unsettled.push_back({span.begin - Period, span.end + Settling});
+    program.unsettled.push_back({span.begin - blockPeriods * Period, span.end + Settling});
     begin = span.end + distance;
   }
   std::ranges::stable_sort(program.pieces, {}, &Piece::arrival);
@@ -333,7 +336,7 @@ class Served final : public SimulatedSink {
 
 std::vector<uint8_t> ContentOf(const Piece& piece) {
   std::vector<uint8_t> content;
-  for (size_t place = 0; place < (piece.isSound ? BlockFrames : 1); ++place)
+  for (size_t place = 0; place < (piece.isSound ? piece.Samples() : 1); ++place)
     for (const size_t value : {size_t(piece.number), place})
       content.insert(content.end(), {uint8_t(value), uint8_t(value >> 8)});
   return content;
@@ -404,7 +407,7 @@ class Captured final : public Input, EncodedAudioSink {
     const SampleTime time = {1, TicksToSeconds(piece.captured - Start)};
     std::vector<uint8_t> content = ContentOf(piece);
     if (piece.isSound) {
-      if (const auto place = timeline.PlaceAudio(time, TicksToSeconds(Period)))
+      if (const auto place = timeline.PlaceAudio(time, TicksToSeconds(piece.duration)))
         encoding.Encode(content, {.time = place->time, .section = place->section});
     } else if (const auto place = timeline.PlaceVideo(time, true).place) {
       sink.PutVideo(PacketOf(content, true, place->time), {});
@@ -498,13 +501,14 @@ std::string Judge(const Program& program, const Output& output, int64_t inSync =
     const auto shown = output.shown.find(piece.number);
     const auto heard = output.heard.find(piece.number);
     const bool isOnEdge = std::ranges::any_of(program.pauses, [&](const Span& pause) {
-      return Span{pause.begin - Period, pause.end + Period}.Has(piece.captured);
+      return Span{pause.begin - piece.duration, pause.end + piece.duration}.Has(piece.captured);
     });
     if (isOnEdge || program.IsPaused(piece.captured) || program.IsPaused(piece.arrival)) continue;
     if (piece.isSound ? heard == output.heard.end() : shown == output.shown.end()) return "lost" + which;
-    if (piece.isSound ? heard->second.frames > BlockFrames + 9 : shown->second.size() > 1) return "repeated" + which;
+    if (piece.isSound ? heard->second.frames > piece.Samples() + 9 : shown->second.size() > 1)
+      return "repeated" + which;
     if (std::ranges::any_of(program.unsettled, [&](const Span& span) { return span.Has(piece.captured); })) continue;
-    if (piece.isSound && heard->second.frames < BlockFrames - 9) return "cut" + which;
+    if (piece.isSound && heard->second.frames < piece.Samples() - 9) return "cut" + which;
     const int64_t time = piece.isSound ? heard->second.time : shown->second[0];
     if (!origin) origin = time - program.PlaceOf(piece.captured);
     const int64_t off = time - program.PlaceOf(piece.captured) - *origin;
@@ -585,12 +589,13 @@ class Simulation : public testing::Test {
   }
   ~Simulation() override { SetClockSource(nullptr); }
 
-  static void Try(const Row& row, int64_t distance = 3 * Second) {
+  static void Try(const Row& row, int64_t distance = 3 * Second, int blockPeriods = 1) {
     std::string names;
     for (const Interruption* interruption : row) names += (names.empty() ? "" : ", ") + std::string(interruption->name);
-    const Program program = MakeProgram(row, distance);
+    const Program program = MakeProgram(row, distance, blockPeriods);
     for (const Way& way : ways) {
       if (IsKnown(way.name, names, distance)) continue;
+      if (blockPeriods > 1 && std::string(way.name).starts_with("received")) continue; // its packets are short
       const std::string fault = way.tryOut(program);
       if (!fault.empty()) ADD_FAILURE() << way.name << ": " << names << ": " << fault;
     }
@@ -599,7 +604,8 @@ class Simulation : public testing::Test {
 
 TEST_F(Simulation, NothingPartsSoundFromPictureAlone) {
   Try({});
-  for (const Interruption& interruption : interruptions) Try({&interruption});
+  for (const Interruption& interruption : interruptions)
+    for (const int blockPeriods : {1, 8}) Try({&interruption}, 3 * Second, blockPeriods);
 }
 
 // A peer talks without a picture, or shows itself late.
