@@ -58,7 +58,7 @@ RtpFormat FormatOf(const RtpCodec& codec, const PcmFormat& pcm) {
     format.parameters = {{Mode, "1"}, {Profile, "42e01f"}, {"level-asymmetry-allowed", "1"}};
   if (Is(codec, false, audio::Opus)) {
     format.name = "opus"; // as it is registered; some phones mind the case
-    format.parameters = {{"stereo", "1"}, {"sprop-stereo", pcm.channels == 1 ? "0" : "1"}};
+    format.parameters = {{"stereo", "1"}, {"sprop-stereo", pcm.channels == 1 ? "0" : "1"}, {"useinbandfec", "1"}};
   }
   if (Is(codec, false, audio::Aac))
     format.parameters = {{"streamtype", "5"},        {Profile, "1"},       {"mode", "AAC-hbr"},

@@ -205,7 +205,7 @@ void WriteCodec(std::ostream& out, const Section& section) {
   }
   if (section.kind == MediaKind::Audio) {
     out << "a=rtpmap:" << type << " opus/48000/2\n";
-    out << "a=fmtp:" << type << " stereo=1\n";
+    out << "a=fmtp:" << type << " stereo=1;useinbandfec=1\n";
     return;
   }
   out << "a=rtpmap:" << type << " H264/90000\n";

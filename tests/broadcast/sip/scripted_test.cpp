@@ -6,6 +6,7 @@
 
 #include <arpa/inet.h>
 #include <gmock/gmock.h>
+#include <opus/opus.h>
 #include <poll.h>
 
 namespace orva::test {
@@ -16,30 +17,42 @@ using testing::HasSubstr;
 constexpr uint16_t OwnPort = 5062;
 constexpr char ULaw[] = "m=audio PORT RTP/AVP 0\n";
 
-// Sends a tone as L16 at 8 kHz for as long as it lives.
-std::jthread PlayTone(const UdpPeer& from, uint16_t port, double hertz, uint8_t payloadType, char ssrc,
-                      uint32_t lostOf = UINT32_MAX) {
+// Sends a packet of so many samples every 20 ms for as long as it lives. An empty one is lost.
+std::jthread Play(const UdpPeer& from, uint16_t port, uint8_t payloadType, char ssrc, uint32_t samples,
+                  std::function<std::string(uint32_t number)> payload) {
   return std::jthread([=, &from](std::stop_token stop) {
-    constexpr uint32_t Samples = 160;
     const auto start = std::chrono::steady_clock::now();
     for (uint32_t number = 0; !stop.stop_requested(); ++number) {
-      const uint32_t time = number * Samples;
-      std::string packet = {char(0x80),
-                            char(payloadType),
-                            char(number >> 8),
-                            char(number),
-                            char(time >> 24),
-                            char(time >> 16),
-                            char(time >> 8),
-                            char(time),
-                            0,
-                            0,
-                            0,
-                            ssrc};
-      for (const int16_t sample : Tone(hertz, 8000, 1, time, Samples)) packet += {char(sample >> 8), char(sample)};
-      if (number % lostOf || !number) from.Send(port, packet);
+      const uint32_t time = number * samples;
+      const std::string header = {char(0x80),
+                                  char(payloadType),
+                                  char(number >> 8),
+                                  char(number),
+                                  char(time >> 24),
+                                  char(time >> 16),
+                                  char(time >> 8),
+                                  char(time),
+                                  0,
+                                  0,
+                                  0,
+                                  ssrc};
+      const std::string data = payload(number);
+      if (!data.empty()) from.Send(port, header + data);
       std::this_thread::sleep_until(start + std::chrono::milliseconds(20) * number);
     }
+  });
+}
+
+// The tone is L16 at 8 kHz.
+std::jthread PlayTone(const UdpPeer& from, uint16_t port, double hertz, uint8_t payloadType, char ssrc,
+                      uint32_t lostOf = UINT32_MAX) {
+  constexpr uint32_t Samples = 160;
+  return Play(from, port, payloadType, ssrc, Samples, [=](uint32_t number) {
+    std::string data;
+    if (number % lostOf == 0 && number) return data;
+    for (const int16_t sample : Tone(hertz, 8000, 1, number * Samples, Samples))
+      data += {char(sample >> 8), char(sample)};
+    return data;
   });
 }
 
@@ -185,6 +198,35 @@ TEST_F(SipTest, TheSoundGoesOnWherePacketsAreLost) {
   peer.Send("ACK");
   const std::jthread tone = PlayTone(peer.media, port, Hertz, 96, 1, /*lostOf=*/3);
   EXPECT_TRUE(WaitUntil([&] { return orva.Loudest(Hertz) > Whole; }, std::chrono::seconds(10))) << orva.Loudest(Hertz);
+}
+
+// The lost packets alone have the second tone, so it can come only from the error correction.
+TEST_F(SipTest, TheErrorCorrectionOfOpusBringsBackWhatWasLost) {
+  constexpr double Hertz[] = {400, 1000}, Amplitude[] = {0.25, 0.85};
+  constexpr uint32_t LostOf = 4, Samples = 960;
+  Phone orva({.user = "orva", .localPort = OwnPort});
+  orva.AnswerAll();
+  ScriptedPhone peer(OwnPort);
+  peer.NewCall("orva");
+  peer.Send("INVITE", peer.Sdp("m=audio PORT RTP/AVP 96\na=rtpmap:96 opus/48000/2\n"));
+  const std::string answer = peer.FinalResponse();
+  EXPECT_THAT(answer, HasSubstr("useinbandfec=1"));
+  peer.Send("ACK");
+
+  const std::unique_ptr<OpusEncoder, decltype(&opus_encoder_destroy)> encoder(
+      opus_encoder_create(48000, 1, OPUS_APPLICATION_VOIP, nullptr), opus_encoder_destroy);
+  opus_encoder_ctl(encoder.get(), OPUS_SET_BITRATE(32000));
+  opus_encoder_ctl(encoder.get(), OPUS_SET_INBAND_FEC(1));
+  opus_encoder_ctl(encoder.get(), OPUS_SET_PACKET_LOSS_PERC(20));
+  const std::jthread tones = Play(peer.media, MediaPortOf(answer, "audio"), 96, 1, Samples, [&](uint32_t number) {
+    const bool isLost = number % LostOf == LostOf - 1;
+    const auto pcm = Tone(Hertz[isLost], 48000, 1, number * Samples, Samples, Amplitude[isLost]);
+    std::string data(1000, 0);
+    data.resize(size_t(opus_encode(encoder.get(), pcm.data(), Samples, reinterpret_cast<uint8_t*>(data.data()),
+                                   int32_t(data.size()))));
+    return isLost ? "" : data;
+  });
+  EXPECT_TRUE(orva.Hears(Hertz[1]));
 }
 
 TEST_F(SipTest, AFloodOfRequestsCostsLittleMemory) {

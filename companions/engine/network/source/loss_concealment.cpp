@@ -15,6 +15,12 @@ constexpr Ticks FullLevel = 20ms, Faded = 80ms, Blend = 4ms;
 
 } // namespace
 
+// The times are not exact, so whole blocks are missing or none.
+int64_t MissingBlocks(std::optional<int64_t> due, int64_t time, int64_t duration) {
+  const int64_t missing = due && duration ? std::llround(double(time - *due) / double(duration)) : 0;
+  return missing > 0 && Ticks(missing * duration) <= LongestHole ? missing : 0;
+}
+
 std::span<uint8_t> LossConcealer::Bridge(const PcmFormat& newFormat, int64_t time, std::span<uint8_t> block) {
   const size_t size = block.size() / sizeof(int16_t);
   if (newFormat.bitsPerSample != 16 || !size) return {};
@@ -22,11 +28,10 @@ std::span<uint8_t> LossConcealer::Bridge(const PcmFormat& newFormat, int64_t tim
   const std::span samples(reinterpret_cast<int16_t*>(block.data()), size);
   const int64_t duration = int64_t(size / format.channels) * TicksPerSecond / format.sampleRate;
 
-  // The times are not exact, so whole blocks are missing or none.
-  const int64_t missing = next && duration ? std::llround(double(time - *next) / double(duration)) : 0;
+  const int64_t missing = MissingBlocks(next, time, duration);
   const size_t needed = (Frames(Remembered) + 1) * format.channels;
   std::span<uint8_t> bridge;
-  if (missing > 0 && Ticks(missing * duration) <= LongestHole && latest.size() >= needed) {
+  if (missing && latest.size() >= needed) {
     const size_t hole = size_t(missing) * size, blend = std::min(Frames(Blend) * format.channels, size);
     Continue(hole + blend);
     for (size_t at = 0; at < blend; ++at) {

@@ -11,6 +11,9 @@
 
 namespace orva::source {
 
+// Returns how many blocks of sound are missing before one that has this time: none after a pause.
+int64_t MissingBlocks(std::optional<int64_t> due, int64_t time, int64_t duration);
+
 class LossConcealer {
  public:
   // Takes the next block of 16-bit PCM, whose start it may change. Returns what belongs before it, as a rule nothing.

@@ -187,6 +187,7 @@ void SourceOutput::ShowFrame(Eye eye) {
 
 void SourceOutput::DecodeAudio(const SourcePacket* packet) {
   if (settings.isClosed() || (!packet && !audio.isDecoding)) return;
+  if (settings.concealsLosses && audio.stream->code == audio::Opus) return DecodeOpusOfCall(packet);
   if (!std::exchange(audio.isDecoding, packet != nullptr)) audioDecoder.Open(*audio.stream);
   if (packet)
     audioDecoder.Send(*packet);
@@ -203,6 +204,13 @@ void SourceOutput::DecodeAudio(const SourcePacket* packet) {
     PlaySamples(time, pcm);
   }
   if (!packet) audioDecoder.Close();
+}
+
+void SourceOutput::DecodeOpusOfCall(const SourcePacket* packet) {
+  audio.isDecoding = packet != nullptr;
+  if (!packet) return opusDecoder.Close();
+  const std::span<uint8_t> pcm = opusDecoder.Decode(*packet);
+  PlaySamples(opusDecoder.Time(), pcm);
 }
 
 void SourceOutput::PlaySamples(int64_t time, std::span<uint8_t> pcm) {

@@ -3,6 +3,7 @@
 // thread.
 #pragma once
 
+#include "companions/engine/network/source/call_opus_decoder.h"
 #include "companions/engine/network/source/loss_concealment.h"
 #include "companions/engine/network/source/playout.h"
 #include "companions/engine/source/presenter.h"
@@ -52,6 +53,7 @@ class SourceOutput {
   bool IsTooLate(int64_t due);
   void ShowFrame(Eye eye);
   void DecodeAudio(const SourcePacket* packet);
+  void DecodeOpusOfCall(const SourcePacket* packet);
   void PlaySamples(int64_t time, std::span<uint8_t> pcm);
 
   const uint32_t number;
@@ -67,6 +69,7 @@ class SourceOutput {
   std::optional<int64_t> lateSince;      // all frames since then
   int64_t lastShown = 0, skipsUntil = 0; // the latter leaves out late frames
   AudioDecoder audioDecoder;
+  CallOpusDecoder opusDecoder; // for calls; it needs no concealer
   LossConcealer concealer;
   Medium video, audio; // last, so that the threads end first
 };
