@@ -5,33 +5,20 @@
 #include "companions/engine/media_types.h"
 
 #include <algorithm>
-#include <cstdlib>
 #include <optional>
 
 namespace orva {
 
 class ClockDrift {
  public:
-  enum class Change { None, Drop, Repeat };
-
   // Behind a gap, sound comes back to the clock. The first sound of a recording may have been placed a little early or
   // late, and stays there.
   explicit ClockDrift(bool isBehindGap = false) {
     if (isBehindGap) start = 0;
   }
 
-  // Returns whether a few samples of the next block are to be left out or repeated, which nobody hears. `lateness` is
-  // by how much its stamp lies behind the end of the samples so far. Small blocks come often, and most of them stay
-  // whole.
-  Change Next(int64_t stamp, int64_t lateness) {
-    constexpr int64_t LeastDistance = 20 * TicksPerMillisecond, // of two changes
-        Unnoticed = 20 * TicksPerMillisecond;
-    const int64_t offset = Measure(stamp, lateness);
-    if (std::abs(offset) <= Unnoticed || stamp - changedAt < LeastDistance) return Change::None;
-    changedAt = stamp;
-    return offset < 0 ? Change::Drop : Change::Repeat;
-  }
-  // Returns by how much all stamps of the latest period were late, or early below 0.
+  // Returns by how much all stamps of the latest period were late, or early below 0. `lateness` is by how much this one
+  // lies behind the end of the samples so far.
   int64_t Measure(int64_t stamp, int64_t lateness) {
     if (stamp >= periodEnd) BeginPeriod(stamp);
     least = std::min(least, lateness);
@@ -55,7 +42,6 @@ class ClockDrift {
   int64_t least = INT64_MAX, most = INT64_MIN; // lateness in the period
   std::optional<int64_t> start;                // lateness at first
   int64_t offset = 0;                          // follows from the period before
-  int64_t changedAt = INT64_MIN / 2;
 };
 
 } // namespace orva

@@ -60,14 +60,13 @@ void AudioTimes::Retime(const Track& track, TrackPacket& packet, const Surroundi
   packet.duration = origin + track.AudioDuration(samples) - packet.decodeTime;
 }
 
+// What is encoded here has been kept in step before, more closely.
 Bytes AudioTimes::KeepPace(const Track& track, Bytes pcm, int64_t stamp, int64_t lateness) {
-  const size_t step = 4 * track.PcmFrameBytes();
-  const ClockDrift::Change change = drift.Next(stamp, lateness);
-  if (pcm.size() <= step || change == ClockDrift::Change::None) return pcm;
-  if (change == ClockDrift::Change::Drop) return pcm.first(pcm.size() - step);
-  longerPcm.assign(pcm.begin(), pcm.end());
-  longerPcm.insert(longerPcm.end(), pcm.end() - ptrdiff_t(step), pcm.end());
-  return longerPcm;
+  constexpr int64_t Unnoticed = 5 * TicksPerMillisecond;
+  constexpr double Settling = 12; // seconds
+  const int64_t missing = drift.Measure(stamp, lateness);
+  stretcher.MakeUpFor(TicksToSeconds(missing - std::clamp(missing, -Unnoticed, Unnoticed)), Settling);
+  return stretcher.Apply(track.Pcm(), pcm);
 }
 
 // A live host's stamps come late at times, but never early. If that was so with the first one, the later ones show it.

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "companions/engine/clock_drift.h"
+#include "companions/engine/codecs/pcm_stretcher.h"
 #include "companions/engine/containers/track.h"
 
 namespace orva::containers {
@@ -34,8 +35,9 @@ class AudioTimes {
   bool hasBegun = false;
   int64_t origin = 0, samples = 0; // the audio has run without a break since this time, for so many samples
   int64_t leastLateness = 0, latestLateness = 0; // of its stamps since then
-  std::vector<uint8_t> pcmRest, joinedPcm, longerPcm;
+  std::vector<uint8_t> pcmRest, joinedPcm;
   ClockDrift drift;
+  PcmStretcher stretcher;
   double otherSeconds = 0;
 };
 
