@@ -222,7 +222,7 @@ uint32_t ORVA_CREATE_BROADCAST_RTMP_SERVER_EX(uint32_t number, uint32_t sessions
 
 uint32_t ORVA_CREATE_BROADCAST_HLS_SERVER(uint32_t number, uint32_t sessions, void** server, const char* directory,
                                           const char* baseName, uint32_t segmentMs, uint32_t reserved1,
-                                          uint32_t playlistSegments, uint32_t reserved2, const char* adapter,
+                                          uint32_t playlistSegments, uint32_t reserved2, const char* /*adapter*/,
                                           uint32_t reserved3, uint32_t reserved4) {
   const auto build = [&]() -> Settings {
     constexpr uint32_t ShortestSegmentMs = 1000;
@@ -233,7 +233,6 @@ uint32_t ORVA_CREATE_BROADCAST_HLS_SERVER(uint32_t number, uint32_t sessions, vo
     return ServerSettings{.type = ServerType::Hls,
                           .sessions = sessions,
                           .folder = directory,
-                          .adapter = adapter,
                           .playlistName = baseName,
                           .segmentMs = length,
                           .playlistSegments = playlistSegments};

@@ -59,15 +59,15 @@ Status CAVShareBroadcastManager::StartBroadcast(const char* key) {
   if (const Status failure = OpenRun(*run)) return BlameLimits(failure);
   if (!Install(run)) return Fail(status::WrongState, "another thread has started or destroyed the server meanwhile");
   // A publisher blocks here until it has connected. A stop on another thread interrupts it.
-  const bool isRunning =
-      std::ranges::all_of(sessions, &CAVShareBroadcaster::CanSendFedAudio) && LUMSDK_RUN(run->sender);
+  const bool isRunning = LUMSDK_RUN(run->sender);
   OpenInputs(run);
   if (!std::ranges::all_of(run->sessions,
                            [](const auto& session) { return !session || session->feed.StartThreads(); })) {
     Stop();
     return BlameLimits(Fail(status::Failed, "a thread or timer could not be started"));
   }
-  if (!isRunning) return BlameLimits(Fail(status::Refused, "server %u can't listen, connect or write", number));
+  if (!isRunning)
+    return BlameLimits(Fail(status::Refused, "server %u can't listen, connect, write or carry its formats", number));
   return Logged(status::Success, "%s()", StartName);
 }
 

@@ -28,6 +28,12 @@ constexpr std::pair<uint32_t, uint32_t> sameFlags[] = {
     {ORVA_BROADCAST_FLAG_ON_FEEDING_THREAD, ORVA_RECORD_ON_FEEDING_THREAD}};
 static_assert(std::ranges::all_of(sameFlags, [](const auto& pair) { return pair.first == pair.second; }));
 
+// Returns false where the host will feed packets of a codec that the protocol can't carry.
+bool CanSendFedAudio(const FeedSettings& settings, const Protocol& protocol) {
+  const bool sendsWhatIsFed = settings.flags.HasAny(ORVA_BROADCAST_FLAG_NETWORK) && !settings.flags.Encodes();
+  return !sendsWhatIsFed || !settings.Tracks() || protocol.CarriesPacketsOf(settings.audio.hostFormat);
+}
+
 } // namespace
 
 CAVShareBroadcaster::CAVShareBroadcaster(void* serverHandle, const ServerSettings& server, uint32_t index)
@@ -71,19 +77,16 @@ Status CAVShareBroadcaster::StartBroadcast(EngineHandle sender, std::shared_ptr<
                                                  std::bind_front(&CAVShareBroadcaster::Parts, this));
   if (const Status failure = next->feed.Open(StartName)) return failure;
   if (const Status failure = OpenBackChannel(*next)) return failure;
-  next->sink.DescribeStreams(settings, {.isLowLatency = server.isLowLatency});
+  FeedSettings sent = settings;
+  if (!CanSendFedAudio(settings, ProtocolOf(server.type))) {
+    constexpr uint32_t NoFormat = UINT32_MAX; // makes the sender refuse the run
+    WriteLog("Session %d: the protocol can't carry packets of audio format %d", index, settings.audio.hostFormat);
+    sent.audio.encoderFormat = NoFormat;
+  }
+  next->sink.DescribeStreams(sent, {.isLowLatency = server.isLowLatency});
   if (const std::lock_guard guard(lock); name[0]) LUMSDK_NETWORK_SET_SESSION_NAME(sender, index, name);
   *opened = next;
   return status::Success;
-}
-
-bool CAVShareBroadcaster::CanSendFedAudio() const {
-  const FeedSettings settings = Settings();
-  const bool sendsWhatIsFed = settings.flags.HasAny(ORVA_BROADCAST_FLAG_NETWORK) && !settings.flags.Encodes();
-  if (!sendsWhatIsFed || !settings.Tracks() || ProtocolOf(server.type).CarriesPacketsOf(settings.audio.hostFormat))
-    return true;
-  WriteLog("Session %d: the protocol can't carry packets of audio format %d", index, settings.audio.hostFormat);
-  return false;
 }
 
 // The getters report the raw format from now on.

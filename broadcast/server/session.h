@@ -39,8 +39,6 @@ class CAVShareBroadcaster final : public FeedOwner {
   // Input goes to `next` from now on, and is dropped if that is null. The server keeps the previous run alive and stops
   // its feed.
   void SetRun(std::shared_ptr<SessionRun> next);
-  // Returns false where the host will feed packets of a codec that the protocol can't carry.
-  bool CanSendFedAudio() const;
   void SetOwner(std::weak_ptr<const void> server) { snapshots.SetOwner(std::move(server)); }
   void WaitForSnapshots() { snapshots.WaitForServed(); }
   void AnnounceEndOfStream();

@@ -133,6 +133,14 @@ TEST(BroadcastControl, PacketsOfAnAudioCodecThatTheProtocolLacksAreRefusedAtTheS
   for (const auto& [create, flags, audio, status] : cases) {
     Server server(create, {.flags = flags, .audio = audio});
     EXPECT_EQ(server.Start(), status) << flags << " " << audio;
+    const uint8_t packet[100] = {};
+    const auto feed = [&] {
+      return ORVA_SET_VIDEO_BROADCAST_SERVER_COMPRESSION_BUFFER(server, 0, packet, sizeof packet, /*isKeyFrame=*/1, 1);
+    };
+    if (status) {
+      feed();
+      EXPECT_EQ(feed(), status) << "a watchdog looks at this";
+    }
   }
 }
 
