@@ -11,7 +11,7 @@ namespace {
 
 constexpr int64_t ShortestStall = TicksPerSecond / 20;
 constexpr int64_t WidestSeam = TicksPerSecond / 2;
-constexpr double Settling = 12; // seconds; a drift shows only some seconds later
+constexpr double DriftSettling = 12; // seconds; a drift shows only some seconds later
 
 } // namespace
 
@@ -57,7 +57,10 @@ void AudioEncoding::EncodeLateSound(uint64_t next) {
 }
 
 void AudioEncoding::EncodeInSync(PcmBytes pcm, const Stamp& stamp) {
-  MeasureDrift(stamp, encoder.AudioFrameBytes() ? encoder.AudioFrameBytes() : pcm.size());
+  if (const std::optional<AudioBalance> balance = sink.ReadAudioBalance())
+    CompareCounts(*balance, encoder.AudioFrameBytes() ? encoder.AudioFrameBytes() : pcm.size());
+  else if (followsStamps)
+    CompareStamps(stamp);
   EncodeBlocks(stretcher.Apply(format, pcm), stamp);
 }
 
@@ -89,31 +92,30 @@ void AudioEncoding::CloseSeam(int64_t gap, PcmBytes* pcm, Stamp* stamp) {
 }
 
 // A sound card that runs fast or slow would drift away from the video, with timestamps derived from counts everywhere,
-// and else where players count.
-void AudioEncoding::MeasureDrift(const Stamp& stamp, size_t blockBytes) {
-  constexpr double SettlingSeconds = 3;
-  const std::optional<AudioBalance> balance = sink.ReadAudioBalance();
-  if (!balance && followsStamps) CompareClocks(stamp);
-  if (!balance || balance->videoSeconds <= SettlingSeconds) return;
-  const int64_t difference = int64_t(balance->writtenBytes - balance->dueBytes);
+// and else where players count. Where the clocks agree, no sample is touched.
+void AudioEncoding::CompareCounts(const AudioBalance& balance, size_t blockBytes) {
+  if (balance.videoSeconds <= balancedAt) return;
+  balancedAt = balance.videoSeconds;
+  const int64_t difference = int64_t(balance.writtenBytes - balance.dueBytes);
   if (!driftBase) driftBase = difference;
-  const int64_t surplus = difference - *driftBase;
-  const bool isNoticed = std::abs(surplus) > int64_t(blockBytes);
-  stretcher.MakeUpFor(isNoticed ? -double(surplus) / BytesPerSecond(format) : 0, Settling);
+  const double surplus = double(difference - *driftBase) / BytesPerSecond(format);
+  const int64_t missing = drift.Measure(SecondsToTicks(balance.videoSeconds), -int64_t(surplus * TicksPerSecond));
+  const bool isNoticed = std::abs(missing) > DurationOf(blockBytes, format);
+  stretcher.MakeUpFor(isNoticed ? TicksToSeconds(missing) : 0, DriftSettling);
   if (isNoticed)
     WriteLog("CH%02d, %s: %f, n_theory_times = %lld, n_theory_bytes = %lld, base = %lld, diff = %lld", logNumber,
-             surplus > 0 ? "L" : "B", balance->videoSeconds, balance->dueBytes, balance->writtenBytes, *driftBase,
+             missing < 0 ? "L" : "B", balance.videoSeconds, balance.dueBytes, balance.writtenBytes, *driftBase,
              difference);
 }
 
-// Where the clocks agree, no sample is touched.
-void AudioEncoding::CompareClocks(const Stamp& stamp) {
-  constexpr int64_t Unnoticed = 2 * TicksPerMillisecond;
-  if (stamp.section != run.start.section || std::abs(int64_t(stamp.time - end.time)) > ShortestStall)
-    run = {.start = stamp, .drift = ClockDrift(/*isBehindGap=*/end.IsForOutput())};
-  const int64_t heard = run.frames * TicksPerSecond / format.sampleRate, elapsed = int64_t(stamp.time - run.start.time);
-  const int64_t missing = run.drift.Measure(int64_t(stamp.time), elapsed - heard);
-  stretcher.MakeUpFor(TicksToSeconds(missing - std::clamp(missing, -Unnoticed, Unnoticed)), Settling);
+void AudioEncoding::CompareStamps(const Stamp& stamp) {
+  constexpr int64_t Unnoticed = 2 * TicksPerMillisecond, LargestDrift = TicksPerSecond / 20;
+  const int64_t lateness = int64_t(stamp.time) - framesEncoded * TicksPerSecond / format.sampleRate;
+  if (!driftBase) driftBase = lateness;
+  int64_t missing = drift.Measure(int64_t(stamp.time), lateness - *driftBase);
+  // No clock parts so far in a few seconds. There was a gap, or the host brings sound faster than it plays.
+  if (std::abs(missing) > LargestDrift) *driftBase += std::exchange(missing, 0);
+  stretcher.MakeUpFor(TicksToSeconds(missing - std::clamp(missing, -Unnoticed, Unnoticed)), DriftSettling);
 }
 
 // The encoder returns at most one frame for each call, so it gets no more than one frame's worth at a time. PCM has no
@@ -121,7 +123,7 @@ void AudioEncoding::CompareClocks(const Stamp& stamp) {
 void AudioEncoding::EncodeBlocks(PcmBytes pcm, Stamp start) {
   const size_t blockBytes = encoder.AudioFrameBytes() ? encoder.AudioFrameBytes() : BytesPerSecond(format);
   end = start.Later(DurationOf(pcm.size(), format));
-  run.frames += int64_t(pcm.size() / format.FrameBytes());
+  framesEncoded += int64_t(pcm.size() / format.FrameBytes());
   for (size_t done = 0; done < pcm.size(); done += blockBytes) {
     const PcmBytes block = pcm.subspan(done, std::min(blockBytes, pcm.size() - done));
     const uint64_t time = start.Later(DurationOf(done, format)).time;

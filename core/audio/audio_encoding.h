@@ -56,8 +56,8 @@ class AudioEncoding {
   void EncodeInSync(PcmBytes pcm, const Stamp& stamp);
   int64_t GapBefore(const Stamp& stamp);
   void CloseSeam(int64_t gap, PcmBytes* pcm, Stamp* stamp);
-  void MeasureDrift(const Stamp& stamp, size_t blockBytes);
-  void CompareClocks(const Stamp& stamp);
+  void CompareCounts(const AudioBalance& balance, size_t blockBytes);
+  void CompareStamps(const Stamp& stamp);
   void EncodeBlocks(PcmBytes pcm, Stamp start);
   void PutWithStamp(const Packet& packet);
 
@@ -70,15 +70,13 @@ class AudioEncoding {
   Stamp end; // end of the audio that has gone into the encoder
   LateSound late;
   int64_t lost = 0; // so far, and not filled
-  std::optional<int64_t> driftBase;
-  PcmStretcher stretcher;
 
-  // Sound that has gone into the encoder without a gap.
-  struct Run {
-    Stamp start;
-    int64_t frames = 0;
-    ClockDrift drift = ClockDrift();
-  } run;
+  // ---- The drift of its clock
+  int64_t framesEncoded = 0;
+  std::optional<int64_t> driftBase; // what the sound is ahead or late by without any drift
+  double balancedAt = 3;            // seconds of video; encoders have begun to give out all by then
+  ClockDrift drift;
+  PcmStretcher stretcher;
 };
 
 } // namespace orva

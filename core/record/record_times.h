@@ -8,7 +8,7 @@
 //     group share a GroupClock. Where a timer sets the pace, FeedTimer stamps its ticks instead, less the pauses.
 //  2. MixedTimes has each mix of sound join the one before. AudioEncoding trims or fills the seam after a pause, and
 //     fills what a sender's packets have lost, because players count samples. It moves sound back that a busy host has
-//     stamped late, and leaves out or repeats a few samples where a sound card runs faster or slower than the clock.
+//     stamped late, and stretches it by too little to be heard where a sound card runs faster or slower than the clock.
 //  3. The encoders give a packet the time of the frame or of the samples that it was made from. With B-frames they add
 //     decode times, which they crowd behind the first frame: a live stream has no time before its start.
 //
@@ -24,7 +24,7 @@
 //  6. ContainerWriter joins audio packets without the jitter of their stamps, and subtracts the priming of the encoder.
 //     The content of a packet is early by that much; StreamRecording has added it to received packets, which are not.
 //     No decode time goes back within a track. Silence fills the gaps where players count samples.
-//     PCM is kept in step with the clock here.
+//     Received PCM is kept in step with the clock here.
 //  7. Interleaver spreads the decode times that step 3 has crowded, where the container can hide what lies before 0.
 //  8. ContainerWriter subtracts the time at which the file begins. Nothing before this step knows the times of a file.
 //  9. Muxer rounds to the container's units, and moves packets apart that would have equal times there.

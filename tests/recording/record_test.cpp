@@ -360,22 +360,27 @@ TEST_F(Record, ARestartUnderTheSameNameKeepsTheOldSegmentsApart) {
 }
 
 TEST_F(Record, IdealTimesIgnoreJitterAndKeepASoundCardThatRunsFastInSync) {
-  constexpr int Frames = 1200;
-  constexpr size_t SamplesPerFrame = SampleRate / 30 + 2; // 2,400 too many in all
+  constexpr int Frames = 1200, SamplesPerFrame = SampleRate / 30;
   recorder.Set({.audio = ORVA_AUDIO_PCM});
-  ASSERT_EQ(recorder.Start(path, Direct | ORVA_RECORD_VIDEO_IDEAL_TIME | ORVA_RECORD_AUDIO_IDEAL_TIME), 0u);
-  const std::vector<int16_t> block(SamplesPerFrame * 2);
-  for (int index = 0; index < Frames; ++index) {
-    const double time = recorder.TimeOf(index) + index % 3 * 0.01;
-    recorder.FeedFrame(index, time);
-    ORVA_SET_AUDIO_SHARE_RECORD_UNCOMPRESSION_BUFFER(recorder.number, BytesOf(block), LengthOf(block), time);
-  }
-  recorder.Stop();
-  const MediaFile file = ReadMediaFile(path);
-  ASSERT_TRUE(Plays(file, 1, 1));
-  EXPECT_TRUE(IsEvenlySpaced(file.video[0], 30));
-  const size_t surplus = file.audio[0].samples[0].size() - Frames * SampleRate / 30;
-  EXPECT_LT(surplus, SamplesPerFrame * 5 / 4) << "the audio gets more than a block ahead";
+  for (const int surplus : {2, 0}) // samples for each frame, or 2,400 in all
+    for (const int framesInTurn : {1, 25}) {
+      SCOPED_TRACE(std::to_string(surplus) + ", " + std::to_string(framesInTurn));
+      ASSERT_EQ(recorder.Start(path, Direct | ORVA_RECORD_VIDEO_IDEAL_TIME | ORVA_RECORD_AUDIO_IDEAL_TIME), 0u);
+      const std::vector<int16_t> block(size_t(SamplesPerFrame + surplus) * 2);
+      const auto timeOf = [&](int index) { return recorder.TimeOf(index) + index % 3 * 0.01; };
+      for (int turn = 0; turn < Frames; turn += framesInTurn) {
+        for (int index = turn; index < turn + framesInTurn; ++index) recorder.FeedFrame(index, timeOf(index));
+        for (int index = turn; index < turn + framesInTurn; ++index)
+          ORVA_SET_AUDIO_SHARE_RECORD_UNCOMPRESSION_BUFFER(recorder.number, BytesOf(block), LengthOf(block),
+                                                           timeOf(index));
+      }
+      recorder.Stop();
+      const MediaFile file = ReadMediaFile(path);
+      ASSERT_TRUE(Plays(file, 1, 1));
+      EXPECT_TRUE(IsEvenlySpaced(file.video[0], 30));
+      const int64_t ahead = int64_t(file.audio[0].samples[0].size()) - Frames * SamplesPerFrame;
+      EXPECT_LT(std::abs(ahead), surplus ? SamplesPerFrame * 5 / 4 : 1) << "the audio parts by more than a block";
+    }
 }
 
 TEST_F(Record, TimersRepeatFramesAndFillAudioWithSilence) {

@@ -154,7 +154,7 @@ constexpr Interruption interruptions[] = {
 Program MakeProgram(std::span<const Interruption* const> wanted, int64_t distance = 3 * Second, int blockPeriods = 1) {
   constexpr int64_t Distance = 3 * Second, Settling = 500 * TicksPerMillisecond;
   int64_t length = 2 * Distance;
-  for (const Interruption* interruption : wanted) length += interruption->length + Distance;
+  for (const Interruption* interruption : wanted) length += interruption->length + std::max(distance, Distance);
   Program program;
   for (int number = 1; number <= length / Period; ++number)
     for (const bool isSound : {false, true}) {
@@ -493,8 +493,10 @@ Output Run(const Program& program, Input& input, SimulatedSink& sink) {
 // Returns what is wrong, in a few words, or nothing.
 std::string Judge(const Program& program, const Output& output, int64_t inSync = 20 * TicksPerMillisecond) {
   constexpr int64_t InPlace = 250 * TicksPerMillisecond;
-  if (program.HasLateInputInPause()) return {}; // it is left out, so all behind it comes earlier
+  if (program.HasLateInputInPause()) return {};         // it is left out, so all behind it comes earlier
+  constexpr int64_t MostSqueezed = Pcm.sampleRate / 20; // in all
   std::optional<int64_t> origin;
+  int64_t squeezed = 0;
   for (const Piece& piece : program.pieces) {
     if (piece.captured < Start + Second) continue; // a stream begins with a frame
     const std::string which = (piece.isSound ? " sound " : " frame ") + std::to_string(piece.number);
@@ -509,6 +511,8 @@ std::string Judge(const Program& program, const Output& output, int64_t inSync =
       return "repeated" + which;
     if (std::ranges::any_of(program.unsettled, [&](const Span& span) { return span.Has(piece.captured); })) continue;
     if (piece.isSound && heard->second.frames < piece.Samples() - 9) return "cut" + which;
+    if (piece.isSound) squeezed += int64_t(piece.Samples()) - int64_t(heard->second.frames);
+    if (std::abs(squeezed) > MostSqueezed) return "squeezed" + which;
     const int64_t time = piece.isSound ? heard->second.time : shown->second[0];
     if (!origin) origin = time - program.PlaceOf(piece.captured);
     const int64_t off = time - program.PlaceOf(piece.captured) - *origin;
@@ -605,7 +609,7 @@ class Simulation : public testing::Test {
 TEST_F(Simulation, NothingPartsSoundFromPictureAlone) {
   Try({});
   for (const Interruption& interruption : interruptions)
-    for (const int blockPeriods : {1, 8}) Try({&interruption}, 3 * Second, blockPeriods);
+    for (const int blockPeriods : {1, 8}) Try({&interruption}, 30 * Second, blockPeriods);
 }
 
 // A peer talks without a picture, or shows itself late.
