@@ -61,6 +61,13 @@ CodecContextPointer OpenAudioEncoder(const AudioCodec& codec, const PcmFormat& p
   CodecOptions options;
   if (codec.id == AV_CODEC_ID_AAC) options.Set("aac_coder", "fast");
   if (codec.id == AV_CODEC_ID_MP3) options.Set("reservoir", int64_t(0)); // any packet can be the first of a file
+  // Opus travels only in RTP, where packets get lost, and can repeat speech in the next packet. In mono and at lower
+  // rates that costs more quality than it saves. With a higher loss, libopus would code music as speech, too.
+  constexpr int64_t ExpectedLoss = 5, LowestCorrectedRate = 64000;
+  if (codec.id == AV_CODEC_ID_OPUS && pcm.channels == 2 && context->bit_rate >= LowestCorrectedRate) {
+    options.Set("fec", int64_t(1));
+    options.Set("packet_loss", ExpectedLoss);
+  }
   if (!options.Open(*context)) return nullptr;
   constexpr int telephonePacketsPerSecond = 50; // these codecs have no frames of their own
   if (!context->frame_size || codec.id == AV_CODEC_ID_ADPCM_G726)
