@@ -19,6 +19,8 @@ namespace {
 constexpr int OpenFlags = O_RDWR | O_CLOEXEC | O_NOCTTY | O_NONBLOCK;
 constexpr mode_t Rights = 0666; // less the process's mask
 
+constexpr uint64_t ReservedAhead = 4 << 20; // so that the file system is asked seldom
+
 struct ClaimedDisk {
   std::mutex lock; // guards `bytes`, and is held while the disk tells what is free: only its own files wait for that
   uint64_t bytes = 0;
@@ -150,23 +152,24 @@ bool OutputFile::Reserve(uint64_t size) {
     return false;
   }
   if (size <= reserved) return true;
-  bool isSynced = false;
-  for (const uint64_t ahead : {4 << 20, 256 << 10, 0}) { // so that the file system is asked seldom
-    const uint64_t wanted = size + ahead;
+  for (const uint64_t wanted : {size + ReservedAhead, size}) {
     const bool isTaken =
         Check(fallocate(descriptor, FALLOC_FL_KEEP_SIZE, off_t(reserved), off_t(wanted - reserved)) == 0);
     if (!isTaken && (HasMetFullDisk() || error == EFBIG)) continue;
-    if (!isTaken || !HasBlocks(descriptor, wanted)) {      // an SMB share says yes, and reserves nothing
-      if (!isSynced && !(isSynced = Sync())) return false; // a share knows only what was synced
-      if (!space.Take(descriptor, wanted)) {
-        error = ENOSPC;
-        continue;
-      }
-    }
+    if (!isTaken || !HasBlocks(descriptor, wanted)) return Claim(size); // an SMB share says yes, and reserves nothing
     reserved = wanted;
     return true;
   }
   return false;
+}
+
+// A share knows only what was synced.
+bool OutputFile::Claim(uint64_t size) {
+  if (!Sync()) return false;
+  const uint64_t granted = space.Take(descriptor, size);
+  if (!granted) error = ENOSPC;
+  reserved = std::max(reserved, granted);
+  return granted;
 }
 
 bool OutputFile::Sync() {
@@ -209,16 +212,19 @@ SpaceClaim::~SpaceClaim() {
   all.bytes -= bytes;
 }
 
-bool SpaceClaim::Take(int file, uint64_t size) {
+uint64_t SpaceClaim::Take(int file, uint64_t size) {
   struct stat facts;
-  if (fstat(file, &facts) != 0) return true;
+  if (fstat(file, &facts) != 0) return size;
   ClaimedDisk& all = FindDisk(disk = facts.st_dev);
   const std::lock_guard guard(all.lock);
-  const uint64_t others = all.bytes - bytes, wanted = size - std::min(size, uint64_t(facts.st_size));
-  if (wanted && others + wanted > FreeBytes(file)) return false;
-  all.bytes = others + wanted;
-  bytes = wanted;
-  return true;
+  const uint64_t others = all.bytes - bytes, free = FreeBytes(file);
+  const uint64_t present = facts.st_size, wanted = size - std::min(size, present);
+  if (wanted && others + wanted > free) return 0;
+  // Others get their share of the last space, too.
+  const uint64_t ahead = std::min(ReservedAhead, (free - std::min(free, others + wanted)) / 2);
+  all.bytes = others + wanted + ahead;
+  bytes = wanted + ahead;
+  return size + ahead;
 }
 
 // Each write asks this. On NFS, fstat would wait until the server has all that was written before.

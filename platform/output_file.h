@@ -25,8 +25,9 @@ class SpaceClaim {
   }
   ~SpaceClaim();
 
-  bool Take(int file, uint64_t size); // false: the file can't grow to that
-  bool IsNeeded(int file);            // others have claims on its disk
+  // Returns the size to which the file can grow from now on, `size` or more. 0: it can't grow to that.
+  uint64_t Take(int file, uint64_t size);
+  bool IsNeeded(int file); // others have claims on its disk
 
  private:
   uint64_t disk = 0, bytes = 0;
@@ -68,6 +69,7 @@ class OutputFile {
 
  private:
   bool Check(bool succeeded);
+  bool Claim(uint64_t size);
   bool Put(uint64_t position, std::span<const uint8_t> bytes);
 
   int descriptor = -1;

@@ -64,7 +64,7 @@ TEST_P(Stick, HasAllThatWasStoppedWhenItIsPulledOut) {
 }
 
 class FullDisk : public Disks {};
-INSTANTIATE_TEST_SUITE_P(, FullDisk, testing::Values(Ext4, Exfat, Fat32, Ntfs, Smb), NameOf);
+INSTANTIATE_TEST_SUITE_P(, FullDisk, testing::Values(Ext4, Exfat, Fat32, Ntfs, Smb, Nfs), NameOf);
 
 TEST_P(FullDisk, LeavesSpaceForAnIndexAlsoBesideARecordingThatNeedsNone) {
   Recorder &whole = recorders[0], &growing = recorders[1];

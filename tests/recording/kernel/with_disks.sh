@@ -28,4 +28,5 @@ mount -t nfsd none /proc/fs/nfsd
 touch /var/lib/nfs/etab /var/lib/nfs/rmtab
 rpc.mountd -N 3
 rpc.nfsd -N 3 4
+echo Y >/proc/fs/nfsd/v4_end_grace # else no file can be made for 90 seconds
 exec "$@"
