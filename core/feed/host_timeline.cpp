@@ -58,7 +58,7 @@ void HostTimeline::Pause(uint64_t now) {
   pauseStart = now;
   if (!seamTolerance || !framesEnd || awaitsLeader) return;
   if (cutOuts.size() == MostCutOuts) cutOuts.erase(cutOuts.begin());
-  cutOuts.push_back({framesEnd, NoEnd, pausedTime, section, sectionStamp, sectionTime});
+  cutOuts.push_back({framesEnd, NoEnd, int64_t(now), pausedTime, section, sectionStamp, sectionTime});
 }
 
 void HostTimeline::Resume(uint64_t now) {
@@ -67,7 +67,6 @@ void HostTimeline::Resume(uint64_t now) {
   const int64_t pause = int64_t(now - *pauseStart);
   pausedTime += pause;
   behindClock += pause;
-  line.CutOut(pause);
   pauseStart.reset();
   if (seamTolerance) awaitsLeader = true;
   awaitsKeyFrame = true;
@@ -125,7 +124,7 @@ std::optional<Stamp> HostTimeline::StampEarlyAudio(uint32_t track, uint64_t time
   const auto ended =
       std::ranges::find_if(cutOuts, [&](const CutOut& one) { return int64_t(time) < one.begin - Rounding; });
   const CutOut its =
-      ended != cutOuts.end() ? *ended : CutOut{0, 0, pausedTime, awaitsLeader ? 0 : section, 0, sectionTime};
+      ended != cutOuts.end() ? *ended : CutOut{0, 0, 0, pausedTime, awaitsLeader ? 0 : section, 0, sectionTime};
   // Without times of the host, a time of 0 has meant "now".
   if (!its.section || !offsets[true] || !clocks[track].isUsed) return std::nullopt;
   const int64_t reported = int64_t(time) - its.pausedTime, onLine = reported + *offsets[true] + line.Shift();
@@ -158,12 +157,13 @@ std::optional<Stamp> HostTimeline::Place(uint32_t stream, double hostTime, int64
   if (stream == Video && canBegin) awaitsKeyFrame = false;
   if (awaitsLeader || (stream == Video && awaitsKeyFrame)) return stamp;
 
+  const int64_t arrival = reading.now - behindClock;
   const int64_t time = MayMeanZero(stream, reading)
                            ? firstTime
-                           : line.Place({stream, section, OnLine(reading), reading.now, reading.isHostClock, canBegin});
+                           : line.Place({stream, section, OnLine(reading), arrival, reading.isHostClock, canBegin});
   if (stream == (videoLeads ? Video : 0)) ++leadingSamples;
   if (stream == Video && clocks[Video].stamp && reading.isHostClock) CheckStep(reading.time - clocks[Video].stamp);
-  line.Note(stream, time, reading.now, duration);
+  line.Note(stream, time, arrival, duration);
   if (reading.isHostClock) clocks[stream].stamp = reading.time;
   if (stream == Video) framesEnd = reading.isHostClock ? reading.time + duration : 0;
   clocks[stream].isVideos = reading.isHostClock && std::abs(reading.time - framesEnd) < SameClock;
@@ -196,7 +196,7 @@ std::optional<Stamp> HostTimeline::PlaceBefore(const CutOut& pause, uint32_t str
   if (reading.time >= pause.begin - Rounding) return std::nullopt; // it belongs into the pause
   const int64_t time = reading.time + *offsets[true] - pause.pausedTime + line.ShiftOf(stream);
   clocks[stream] = {reading.time, true, true};
-  line.Note(stream, time, reading.now, duration);
+  line.Note(stream, time, reading.now - behindClock, duration);
   return Stamp{.time = uint64_t(std::max<int64_t>(time, 0)),
                .hostTime = double(reading.time - pause.pausedTime) / TicksPerSecond,
                .section = pause.section};
@@ -227,11 +227,14 @@ void HostTimeline::BeginSection(const Reading& reading) {
   }
   const int64_t shift = reading.isHostClock ? line.Shift() : 0;
   const int64_t gap = OnLine(reading) + shift - line.End();
-  if (std::abs(gap) > *seamTolerance) pausedTime += gap, line.CutOut(gap);
+  if (std::abs(gap) > *seamTolerance) pausedTime += gap;
   sectionTime = OnLine(reading) + shift;
   if (cutOuts.empty() || cutOuts.back().end != NoEnd) return;
-  cutOuts.back().end = reading.time;
-  cutOuts.back().begin = std::min(cutOuts.back().begin, reading.time); // nothing is cut out of a clock that stood still
+  CutOut& pause = cutOuts.back();
+  pause.begin = std::min(pause.begin, reading.time); // nothing is cut out of a clock that stood still
+  // Where the frames have got a later clock in the pause, the sound may have kept its own.
+  const int64_t passed = reading.now - pause.pausedAt;
+  pause.end = reading.time - pause.begin < passed + SameClock ? reading.time : pause.begin + passed;
   if (!reading.isHostClock) cutOuts.clear();
 }
 
@@ -250,7 +253,7 @@ int64_t HostTimeline::OnLine(const Reading& reading) {
 int64_t HostTimeline::OffsetOfSecondClock(const Reading& reading) {
   constexpr int64_t SoonAfterZero = 5 * TicksPerSecond;
   const int64_t ofFirstClock = *offsets[!reading.isHostClock];
-  const int64_t present = reading.now + line.Lead() + pausedTime - reading.time;
+  const int64_t present = reading.now - behindClock + line.Lead() + pausedTime - reading.time;
   hostCountsFromZero = reading.isHostClock && leadingSamples <= 1 && reading.time < SoonAfterZero;
   if (hostCountsFromZero) return firstTime + pausedTime;
   return std::abs(present - ofFirstClock) < SameClock ? ofFirstClock : present;

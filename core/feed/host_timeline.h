@@ -60,6 +60,7 @@ class HostTimeline : public Stamper {
   // This is what a pause has cut out of the host's clock, between two frames, and what was true before it.
   struct CutOut {
     int64_t begin, end; // there is no end yet until the next frame
+    int64_t pausedAt;   // on the media clock
     int64_t pausedTime;
     uint32_t section;
     int64_t sectionStamp, sectionTime; // of its first frame, on the host's clock and on the line

@@ -16,6 +16,7 @@ constexpr int64_t ClockJitter = TicksPerSecond / 10;
 
 int64_t SyncLine::Place(const Input& input) {
   Stream& its = streams[input.stream];
+  if (input.stream == leader && its.section != input.section) usualLead = 0; // which was that before a pause
   const int64_t shift = input.isStamped ? ChooseShift(input) : its.shift;
   if (shift != its.shift) its.shiftBefore = std::exchange(its.shift, shift);
   its.arrival = input.arrival;
@@ -73,6 +74,7 @@ int64_t SyncLine::LeastStepBack(uint32_t stream, bool canBegin) const {
 
 void SyncLine::Note(uint32_t stream, int64_t time, int64_t arrival, int64_t duration) {
   Stream& its = streams[stream];
+  its.shift = ShiftOf(stream);
   if (!start) start = time;
   if (stream == leader) leadersLead = time - arrival;
   if (stream != Data) FollowLead(time - arrival, arrival);
@@ -86,11 +88,10 @@ void SyncLine::Note(uint32_t stream, int64_t time, int64_t arrival, int64_t dura
   its.end = its.behind && its.behind < TicksPerSecond ? its.end + duration : end;
 }
 
-// What comes late says little about the clock: behind a stall the oldest frame may come first, and then the
-// newestShift.
+// What comes late says little about the clock: behind a stall the oldest frame may come first, and then the newest.
 void SyncLine::FollowLead(int64_t lead, int64_t arrival) {
   constexpr int64_t Memory = 60 * TicksPerSecond, LongestStep = TicksPerSecond / 10;
-  const int64_t step = std::min(arrival - std::exchange(latestArrival, arrival), LongestStep);
+  const int64_t step = std::clamp<int64_t>(arrival - std::exchange(latestArrival, arrival), 0, LongestStep);
   usualLead = std::max(lead, usualLead - int64_t(double(usualLead - lead) * double(step) / double(Memory)));
 }
 

@@ -17,7 +17,7 @@ class SyncLine {
   struct Input {
     uint32_t stream, section;
     int64_t time;    // by its stamp, before any shift; without one, by its arrival
-    int64_t arrival; // on the media clock
+    int64_t arrival; // on the media clock, less the pauses
     bool isStamped, canBegin;
   };
 
@@ -28,13 +28,12 @@ class SyncLine {
   int64_t Place(const Input& input); // returns its time on the line
   // Call this with what has got a place, there or otherwise. A duration of 0 is as long as the last one.
   void Note(uint32_t stream, int64_t time, int64_t arrival, int64_t duration);
-  void CutOut(int64_t span) { usualLead -= span; } // a pause
 
   bool Has(uint32_t stream) const { return streams[stream].hasBegun; }
   int64_t End() const;                          // of what the leader has brought
   int64_t Shift() const { return newestShift; } // of the stamps that come now
   int64_t ShiftOf(uint32_t stream) const { return Has(stream) ? streams[stream].shift : newestShift; }
-  int64_t Lead() const { return leadersLead; } // of the leader's latest input over the media clock
+  int64_t Lead() const { return leadersLead; } // of the leader's latest input over its arrival
 
  private:
   struct Stream {

@@ -52,6 +52,7 @@ struct Program {
   std::vector<Piece> pieces;
   std::vector<Span> pauses;
   std::vector<Span> unsettled; // until a gap has been told from a stall
+  int64_t inSync = 20 * TicksPerMillisecond;
 
   void Remove(Span span, std::function<bool(const Piece&)> isMeant) {
     std::erase_if(pieces, [&](const Piece& piece) { return span.Has(piece.captured) && isMeant(piece); });
@@ -120,6 +121,21 @@ void SetClock(Program& program, Span span) {
     if (piece.captured >= span.begin) piece.clockStep += Step;
 }
 
+template <int64_t Step>
+void SetClockInPause(Program& program, Span span) {
+  Pause(program, span);
+  SetClock<Step>(program, span);
+}
+
+// The sound has a clock that goes on.
+void SetCameraInPause(Program& program, Span span) {
+  constexpr int64_t CameraTime = 5000 * Second;
+  Pause(program, span);
+  program.inSync = 50 * TicksPerMillisecond; // nothing but the arrival joins two clocks
+  for (Piece& piece : program.pieces)
+    if (!piece.isSound && piece.captured >= span.begin) piece.clockStep = CameraTime - TimeOfDay - span.begin;
+}
+
 // A device that has lost its signal counts from 0.0 again, which also means "now".
 void Restart(Program& program, Span span) {
   Outage(program, span);
@@ -148,6 +164,8 @@ constexpr Interruption interruptions[] = {
     {"clock back", 0, SetClock<-3600 * Second>},
     {"clock back a little", 0, SetClock<-700 * TicksPerMillisecond>},
     {"clock ahead", 0, SetClock<7200 * Second>},
+    {"pause with clock back", 15 * Second, SetClockInPause<-3600 * Second>},
+    {"pause with other camera", 15 * Second, SetCameraInPause},
 };
 
 // A machine is busy, so all comes a little late and unevenly.
@@ -193,7 +211,8 @@ struct Output {
   void Play(Bytes pcm, int64_t time) {
     if (!isStream) time = std::max(time, soundEnd);
     for (size_t at = 0; at + 4 <= pcm.size(); at += 4) {
-      const int number = ReadNumber(pcm, at), place = ReadNumber(pcm, at + 2);
+      // Where sound is stretched, the place before the first one may lie below 0.
+      const int number = ReadNumber(pcm, at), place = int16_t(ReadNumber(pcm, at + 2));
       const int64_t begin = time + int64_t(at / 4) * Second / Pcm.sampleRate - place * Second / Pcm.sampleRate;
       if (number) ++heard.try_emplace(number, Heard{begin, 0}).first->second.frames;
     }
@@ -398,6 +417,36 @@ class Fed final : public Input {
   Feed feed;
 };
 
+// Timers set the pace, and go by the line of the input.
+class Paced final : public Input {
+ public:
+  explicit Paced(Output& output) : output(output) { timeline.Arm(); }
+
+  void Take(const Piece& piece) override {
+    const double time = TicksToSeconds(TimeOfDay + piece.captured + piece.clockStep);
+    const std::optional<Stamp> stamp =
+        piece.isSound ? timeline.StampAudio(0, time, piece.duration) : timeline.StampVideo(time, true);
+    if (!stamp || !stamp->IsForOutput()) return;
+    piece.isSound ? output.Play(ContentOf(piece), int64_t(stamp->time))
+                  : output.Show(ContentOf(piece), int64_t(stamp->time));
+  }
+  void Pause() override { timeline.Pause(uint64_t(mediaClock)); }
+  void Resume() override { timeline.Resume(uint64_t(mediaClock)); }
+  void End() override {}
+
+ private:
+  static FeedSettings Settings() {
+    FeedSettings settings;
+    settings.flags = {ORVA_RECORD_FILE | ORVA_RECORD_VIDEO_TIMER | ORVA_RECORD_AUDIO_TIMER};
+    settings.video.format = {color::H264, 16, 16, 25};
+    settings.audio.format = Pcm;
+    return settings;
+  }
+
+  Output& output;
+  HostTimeline timeline{Settings()};
+};
+
 // A device stamps by the media clock, from the start of its run.
 class Captured final : public Input, EncodedAudioSink {
  public:
@@ -491,7 +540,7 @@ Output Run(const Program& program, Input& input, SimulatedSink& sink) {
 }
 
 // Returns what is wrong, in a few words, or nothing.
-std::string Judge(const Program& program, const Output& output, int64_t inSync = 20 * TicksPerMillisecond) {
+std::string Judge(const Program& program, const Output& output, int64_t inSync = 0) {
   constexpr int64_t InPlace = 250 * TicksPerMillisecond;
   if (program.HasLateInputInPause()) return {};         // it is left out, so all behind it comes earlier
   constexpr int64_t MostSqueezed = Pcm.sampleRate / 20; // in all
@@ -519,7 +568,8 @@ std::string Judge(const Program& program, const Output& output, int64_t inSync =
     if (std::abs(off) > InPlace) return "misplaced by " + std::to_string(TicksToSeconds(off)) + which;
     if (!piece.isSound || shown == output.shown.end()) continue;
     const int64_t lag = time - shown->second[0];
-    if (std::abs(lag) > inSync) return "out of sync by " + std::to_string(TicksToSeconds(lag)) + which;
+    if (std::abs(lag) > std::max(inSync, program.inSync))
+      return "out of sync by " + std::to_string(TicksToSeconds(lag)) + which;
   }
   return {};
 }
@@ -540,6 +590,17 @@ std::string RecordFed(const Program& program) {
   Encoded packets(file);
   Fed input(packets, Clock, false);
   return program.LacksFrameBehindPause() ? "" : Judge(program, Run(program, input, packets), InSync<Clock>);
+}
+
+std::string RecordPaced(const Program& program) {
+  struct : SimulatedSink {
+    void PutVideo(const Packet&, const PacketInfo&) override {}
+    void PutAudio(uint32_t, const Packet&, const PacketInfo&) override {}
+    Output Finish() override { return std::move(output); }
+    Output output = {.isStream = true, .shown = {}, .heard = {}};
+  } sink;
+  Paced input(sink.output);
+  return Judge(program, Run(program, input, sink));
 }
 
 template <class Source, int64_t Segment>
@@ -567,6 +628,7 @@ constexpr Way ways[] = {
     {"fed, own clock -> stream", ServeFed<Fed::Clock::Own>},
     {"fed now -> file", RecordFed<Fed::Clock::Media, 0>},
     {"fed now -> stream", ServeFed<Fed::Clock::Media>},
+    {"fed, own clock -> timers", RecordPaced},
     {"device -> file", Record<Captured, 0>},
     {"device -> segments", Record<Captured, 2 * Second>},
     {"received -> file", Record<Received, 0>},
@@ -578,7 +640,7 @@ constexpr Way ways[] = {
 // - A peer switches its camera off less than a second before a pause, which costs the sound between the two.
 bool IsKnown(const std::string& way, const std::string& interruptions, int64_t distance) {
   if (distance >= Second) return false;
-  if (way.starts_with("received")) return interruptions == "camera off for good, pause";
+  if (way.starts_with("received")) return interruptions.starts_with("camera off for good, pause");
   return way == "fed now -> file" && interruptions.starts_with("long stall") && interruptions != "long stall, stall" &&
          interruptions.find("stall", interruptions.find(',')) != std::string::npos;
 }
@@ -627,7 +689,30 @@ TEST_F(Simulation, NothingPartsSoundFromPictureInPairs) {
       for (const int64_t distance : {3 * Second, Second / 5}) Try({&first, &second}, distance);
 }
 
-// ORVA_SEED tries other rows.
+TEST_F(Simulation, ATrackThatComesLateFollowsAClockThatWasSet) {
+  FeedSettings settings;
+  settings.flags = {ORVA_RECORD_FILE};
+  settings.video.format = {color::H264, 16, 16, 25};
+  HostTimeline timeline(settings);
+  timeline.Arm();
+  std::vector<uint64_t> frames;
+  for (int number = 0; number < 100; ++number) {
+    mediaClock = Start + number * Period;
+    frames.push_back(timeline.StampVideo(TicksToSeconds(mediaClock + (number < 50 ? 0 : 7200 * Second)), true)->time);
+  }
+  timeline.Pause(uint64_t(mediaClock));
+  mediaClock += 5 * Second;
+  timeline.Resume(uint64_t(mediaClock));
+  ASSERT_TRUE(timeline.StampVideo(TicksToSeconds(mediaClock + 7200 * Second), true));
+  for (const int number : {95, 96}) {
+    const auto stamp = timeline.StampAudio(1, TicksToSeconds(Start + number * Period + 7200 * Second), Period);
+    ASSERT_TRUE(stamp && stamp->IsForOutput());
+    EXPECT_NEAR(double(stamp->time), double(frames[number]), TicksPerMillisecond);
+  }
+}
+
+// ORVA_SEED tries other rows. The last interruption is left out: once several clocks have started over, nothing tells
+// which of them belong together.
 TEST_F(Simulation, NothingPartsSoundFromPictureInRowsOfFive) {
   const char* const wanted = std::getenv("ORVA_SEED");
   const unsigned seed = wanted ? unsigned(std::atoi(wanted)) : 3;
@@ -635,7 +720,7 @@ TEST_F(Simulation, NothingPartsSoundFromPictureInRowsOfFive) {
   std::minstd_rand random(seed);
   for (int row = 0; row < 100; ++row) {
     Row five(5);
-    for (const Interruption*& one : five) one = &interruptions[random() % std::size(interruptions)];
+    for (const Interruption*& one : five) one = &interruptions[random() % (std::size(interruptions) - 1)];
     Try(five);
   }
 }
