@@ -322,7 +322,7 @@ bool QueuedFileWriter::Enqueue(uint32_t slot, const Packet& packet) {
   guard.lock();
   if (!input.hasLostPacket)
     CompanionLog("File renderer: %s: %s", plan.path.c_str(), hasMemory ? "the disk doesn't keep up" : "out of memory");
-  input.hasKeyFrame = false;
+  input.hasKeyFrame = !track->IsCompressedVideo(); // all else goes on with the next packet, if there is one
   input.hasLostPacket = true;
   hasFailed = true; // the file goes on, but its stop must not report it as complete
   return false;

@@ -171,6 +171,9 @@ TEST(FileRenderer, ReportsAFullQueueToALiveSourceAndGoesOnAtAKeyFrame) {
   EXPECT_LT(taken, 100);
   EXPECT_FALSE(renderer.Write(*frame)) << "the queue has space, but its reference frame is lost";
   EXPECT_FALSE(renderer.Write(*sound)) << "or the host would hear of each lost frame anew";
+  ClipPacket lastSound = *sound;
+  lastSound.data.resize(1 << 20);
+  EXPECT_FALSE(renderer.Write(lastSound)) << "nothing follows it, and the video goes on without it";
   stall.end.set_value();
   EXPECT_TRUE(WaitUntil([&] { return renderer.Write(*keyFrame); }));
   EXPECT_TRUE(renderer.Write(*sound));
