@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <complex>
 #include <numbers>
 
 namespace orva {
@@ -13,14 +14,17 @@ namespace {
 constexpr int Reach = 8; // samples on either side; fewer would dull a high tone for a moment
 
 // How much of each sample around a place between two of them is heard there. `fraction` is the way from the first of
-// these two to the second.
+// these two to the second. That is sin(x) / x under a window. The sine is the same for all samples but for its sign,
+// and its height cancels out.
 std::array<double, 2 * Reach> WeightsAt(double fraction) {
+  using Phase = std::complex<double>;
+  static const Phase step = std::polar(1.0, -std::numbers::pi / Reach);
   std::array<double, 2 * Reach> weights = {};
-  double sum = 0;
-  for (int i = 0; i < 2 * Reach; ++i) {
-    const double angle = std::numbers::pi * (fraction - (i - Reach + 1));
-    sum += weights[i] = (angle == 0 ? 1 : std::sin(angle) / angle) * (1 + std::cos(angle / Reach));
-  }
+  if (fraction == 0) return weights[Reach - 1] = 1, weights;
+  double sum = 0, distance = fraction + Reach - 1;
+  Phase phase = std::polar(1.0, std::numbers::pi / Reach * distance);
+  for (int i = 0; i < 2 * Reach; ++i, --distance, phase *= step)
+    sum += weights[i] = (i % 2 ? 1 : -1) * (1 + phase.real()) / distance;
   for (double& weight : weights) weight /= sum;
   return weights;
 }
