@@ -46,7 +46,9 @@ Status AudioMixer::Add(uint32_t index, PcmBytes pcm, const PcmFormat& pcmFormat)
   pcm = input.stretcher.Apply(format, pcm);
   input.store.Append(pcm, format);
   input.latestBlock = pcm.size();
-  if (!input.firstArrival) input.firstArrival = int64_t(ORVA_QUERY_SYSTEM_TIME());
+  const auto arrival = int64_t(ORVA_QUERY_SYSTEM_TIME());
+  if (!input.firstArrival) input.firstArrival = arrival;
+  if (!now) input.missed = arrival - *input.firstArrival; // there is no mix yet
   return status::Success;
 }
 
@@ -81,14 +83,15 @@ int64_t AudioMixer::LeftOver() const {
 // ---- Live inputs
 
 PcmBytes AudioMixer::MixInSync(int64_t time) {
-  if (!mixedAt)
-    for (Input& input : inputs) LeaveOutOldSound(input);
-  ++calls;
-  const int64_t fresh = newest ? *newest - mixedTime + time : 0; // what an input has ready whose latest block has come
+  if (!now)
+    for (Input& input : inputs) JudgeFirstSound(input);
+  Advance(time);
+  CompareAges();
+  const int64_t fresh = newest ? *newest - mixedTime + now : 0; // what an input has ready whose latest block has come
   lead = newest ? std::clamp<int64_t>(fresh + Seam - interval, 0, LeftOver()) : leftOver;
   leftOver = LeftOver();
   const bool isUnderWay = LeastReady(/*isHeard=*/true);
-  const size_t length = BytesDue(time);
+  const size_t length = BytesDue();
   BeginMix(length);
   if (!length) return {};
   const int64_t duration = DurationOf(length, format);
@@ -103,21 +106,27 @@ PcmBytes AudioMixer::MixInSync(int64_t time) {
   }
   leftOver = LeftOver();
   mixedTime += duration;
-  CompareAges(time);
   return mix;
 }
 
-void AudioMixer::CompareAges(int64_t time) {
+// The host's clock may be set, and then the mixes go on at their pace.
+void AudioMixer::Advance(int64_t time) {
+  const int64_t passed = time - std::exchange(hostTime, time);
+  now += passed >= 0 && passed < TicksPerSecond ? passed : interval;
+  ++calls;
+}
+
+void AudioMixer::CompareAges() {
   for (Input& input : inputs) {
-    const int64_t age = DurationOf(Ready(input), format) + mixedTime - time;
+    const int64_t age = DurationOf(Ready(input), format) + mixedTime - now;
     input.ages.least = std::min(input.ages.least, age);
     input.ages.most = std::max(input.ages.most, age);
   }
   if (mixedTime < periodEnd) return;
   Align();
-  interval = (time - periodStart) / calls;
+  interval = (now - periodStart) / calls;
   periodEnd = mixedTime + TicksPerSecond;
-  periodStart = time;
+  periodStart = now;
   calls = 0;
 }
 
@@ -136,31 +145,30 @@ size_t AudioMixer::LeastReady(bool isHeard) const {
 }
 
 // Returns how much is to be mixed.
-size_t AudioMixer::BytesDue(int64_t time) {
-  constexpr int MostWaits = 16; // The host's time may stand still.
+size_t AudioMixer::BytesDue() {
+  constexpr int MostWaits = 6; // Who feeds files faster than they play waits for no time.
   const size_t least = LeastReady(/*isHeard=*/true), due = least ? least : LeastReady(/*isHeard=*/false);
   if (!due) return 0;
   const auto lacksSound = [this](const Input& input) { return input.isHeard && !Ready(input); };
   const bool isAwaiting = std::ranges::any_of(inputs, lacksSound);
-  if (isAwaiting && !waitsSince) waitsSince = time, waits = 0;
-  if (isAwaiting && time - *waitsSince < Patience && ++waits < MostWaits) return 0;
+  if (isAwaiting && !waitsSince) waitsSince = now, waits = 0;
+  if (isAwaiting && now - *waitsSince < Patience && ++waits < MostWaits) return 0;
   waitsSince.reset();
 
   // While live input rests, the time sets the pace of what is fed far ahead.
   const auto rests = [&](const Input& input) { return input.firstArrival && (!input.isHeard || lacksSound(input)); };
-  const size_t passed = mixedAt && time > *mixedAt ? BytesIn(time - *mixedAt, format) : 0;
-  const bool isTooMuch =
-      passed && passed < due && DurationOf(due, format) > LongestBlock && std::ranges::any_of(inputs, rests);
-  mixedAt = isTooMuch ? *mixedAt + DurationOf(passed, format) : time;
-  return isTooMuch ? passed : due;
+  const bool isTooMuch = DurationOf(due, format) > LongestBlock && std::ranges::any_of(inputs, rests);
+  const size_t length = isTooMuch ? std::min(due, BytesIn(now - mixedAt, format)) : due;
+  mixedAt = isTooMuch ? mixedAt + DurationOf(length, format) : now;
+  return length;
 }
 
 // A microphone may have been on long before the first frame. But a host may also have fed a whole piece of music.
-void AudioMixer::LeaveOutOldSound(Input& input) {
-  if (input.store.Held().size() <= input.latestBlock) return;
-  const size_t old = input.store.Held().size() - input.latestBlock;
-  const int64_t duration = DurationOf(old, format), waited = int64_t(ORVA_QUERY_SYSTEM_TIME()) - *input.firstArrival;
-  if (duration > LongestJitter && duration < waited + LongestJitter) input.store.DropFirst(old);
+void AudioMixer::JudgeFirstSound(Input& input) {
+  const size_t held = input.store.Held().size();
+  const int64_t old = DurationOf(held - std::min(held, input.latestBlock), format);
+  input.missed = std::min(input.missed, old); // it may have rested
+  Judge(input, old);
 }
 
 // What an input has brought last was captured when the others' latest sound was, of which so much is ready. So one that
@@ -186,38 +194,42 @@ void AudioMixer::DoWithout(Input& input, size_t length) {
 }
 
 // The newest sound of all live inputs was captured at the same time, as far as they have brought it yet. So they are in
-// step when what they hold is equally old. One that is clearly late has made the mix go on without it, and has brought
-// since what it owed. Otherwise the host feeds it ahead, such as a file.
+// step when what they hold is equally old.
 void AudioMixer::Align() {
-  constexpr int64_t LargestDrift = 50 * TicksPerMillisecond;
-  constexpr double Settling = 4;                 // seconds
   const auto isSteady = [](const Input& input) { // and not just a piece that gets shorter
-    const bool isWhole = input.isHeard && input.ages.isWhole && !input.isFedAhead;
-    return isWhole && input.ages.most - input.ages.least < TicksPerSecond / 2;
+    return input.isHeard && input.ages.isWhole && input.ages.most - input.ages.least < TicksPerSecond / 2;
   };
   newest.reset();
   for (const Input& input : inputs)
-    if (isSteady(input)) newest = std::min(newest.value_or(INT64_MAX), input.ages.most);
+    if (isSteady(input) && !input.isFedAhead) newest = std::min(newest.value_or(INT64_MAX), input.ages.most);
   for (Input& input : inputs) {
-    int64_t lateness = 0;
-    if (isSteady(input)) { // The mix waits for long blocks, but not for too long ones.
+    input.stretcher.MakeUpFor(0, 1);
+    if (newest && isSteady(input)) { // The mix waits for long blocks, but not for too long ones.
       const int64_t jitter = input.ages.most - input.ages.least;
-      lateness = std::max<int64_t>(input.ages.most - *newest - std::max<int64_t>(jitter - Patience, 0), 0);
+      Judge(input, std::max<int64_t>(input.ages.most - *newest - std::max<int64_t>(jitter - Patience, 0), 0));
     }
     input.ages = {.isWhole = true};
-    if (lateness > input.missed + LongestJitter) input.isFedAhead = true, lateness = 0;
-    const bool hasHung = lateness > LargestDrift && lateness < input.missed + LargestDrift;
-    if (hasHung) LeaveOut(input, std::exchange(lateness, 0));
-    input.stretcher.MakeUpFor(-TicksToSeconds(lateness), Settling);
   }
 }
 
+// One that has hung has made the mix go on without it, and brings what it owes, or a little less. Whatever else it has
+// in hand was fed ahead, such as a file.
+void AudioMixer::Judge(Input& input, int64_t lateness) {
+  constexpr int64_t LargestDrift = 50 * TicksPerMillisecond, MostLost = TicksPerSecond;
+  constexpr double Settling = 4; // seconds
+  const int64_t unpaid = input.missed - lateness;
+  const bool hasHung = !input.isFedAhead && lateness > LargestDrift && unpaid > -LargestDrift && unpaid < MostLost;
+  input.missed = hasHung ? std::max<int64_t>(unpaid, 0) : 0;
+  if (hasHung) LeaveOut(input, std::exchange(lateness, 0));
+  input.isFedAhead = lateness > LongestJitter;
+  if (!input.isFedAhead) input.stretcher.MakeUpFor(-TicksToSeconds(lateness), Settling);
+}
+
 void AudioMixer::LeaveOut(Input& input, int64_t duration) {
-  const size_t length = std::min(BytesIn(duration, format), Ready(input));
   const std::span<uint8_t> held = input.store.Held();
+  const size_t length = std::min(BytesIn(duration, format), held.size() - std::min(held.size(), silence.size()));
   Blend(held, held.subspan(length, silence.size()));
   input.store.DropFirst(length);
-  input.missed -= std::min(input.missed, duration);
 }
 
 // Fades from one sound to the other, which becomes the result.

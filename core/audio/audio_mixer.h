@@ -24,7 +24,7 @@ class AudioMixer {
   PcmBytes Mix();
   // The same for live inputs, which begin, rest, hang and end, and whose clocks differ. `time` is the host's. The
   // slowest clock sets the pace. The mix waits a moment for an input that lacks sound, and leaves out what then comes
-  // too late.
+  // too late. But an input may be fed ahead: one that begins with more than 100 ms in hand stays as late as that.
   PcmBytes MixInSync(int64_t time);
   // By how much the latest mix begins before what was added for it, because the inputs still had sound from before.
   int64_t Lead() const { return lead; }
@@ -44,19 +44,21 @@ class AudioMixer {
     size_t latestBlock = 0;              // its bytes
     bool isHeard = false;                // in the latest mix, so the next one waits for it
     bool isFedAhead = false;             // so that none of it is late
-    int64_t missed = 0;                  // what the mix has done without it since it began, in ticks
+    int64_t missed = 0;                  // what the mix has done without it since it was judged, in ticks
     Ages ages;
     PcmStretcher stretcher;
   };
 
   size_t Ready(const Input& input) const;
   size_t LeastReady(bool isHeard) const;
-  size_t BytesDue(int64_t time);
+  void Advance(int64_t time);
+  size_t BytesDue();
   void Begin(Input& input, int64_t ready);
-  void CompareAges(int64_t time);
-  void LeaveOutOldSound(Input& input);
+  void CompareAges();
+  void JudgeFirstSound(Input& input);
   void DoWithout(Input& input, size_t length);
   void Align();
+  void Judge(Input& input, int64_t lateness);
   void LeaveOut(Input& input, int64_t duration);
   void Blend(PcmBytes from, std::span<uint8_t> to) const;
   int64_t LeftOver() const;
@@ -70,13 +72,15 @@ class AudioMixer {
   int64_t lead = 0, leftOver = 0;
 
   // The rest is for live inputs.
-  int64_t mixedTime = 0;                      // so far
-  std::optional<int64_t> mixedAt, waitsSince; // on the host's clock
+  int64_t hostTime = 0, now = 0; // `now` follows the host's time, but never jumps
+  int64_t mixedTime = 0;         // so far
+  int64_t mixedAt = 0;
+  std::optional<int64_t> waitsSince;
   int waits = 0;
   // The inputs are compared once a second.
   int64_t periodStart = 0, periodEnd = 0, calls = 0;
-  int64_t interval = 0;          // of the calls
-  std::optional<int64_t> newest; // the age of the input whose sound is newest
+  int64_t interval = TicksPerSecond / 50; // of the calls
+  std::optional<int64_t> newest;          // the age of the input whose sound is newest
 };
 
 // The inputs bring blocks of different lengths, so a mix takes now more and now less than was fed since the one before.

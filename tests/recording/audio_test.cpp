@@ -193,6 +193,46 @@ TEST_F(Audio, LiveSourcesInSyncStayWithThePictureWithoutAClick) {
     ASSERT_LT(std::abs(samples[i] - 2 * samples[i - 1] + samples[i - 2]), 900) << double(i) / SampleRate;
 }
 
+TEST_F(Audio, MusicThatIsFedAheadIsPlayedWholeAndInTime) {
+  constexpr double Step = 0.02;
+  constexpr size_t Block = 960, Lead = 3 * SampleRate;
+  recorder.Set({.audio = ORVA_AUDIO_PCM, .channels = 1});
+  ASSERT_EQ(recorder.Start("", AudioPreview), 0u);
+  double time = 10000;
+  const auto mix = [&](double seconds, const std::function<void()>& feed) {
+    for (const double end = time + seconds; time < end - Step / 2; time += Step) {
+      feed();
+      ASSERT_EQ(Mix(0, time, /*keepInSync=*/1), 0u);
+    }
+  };
+  const auto microphone = [&] { Add(0, 0, std::vector<int16_t>(Block)); };
+  Add(0, 1, std::vector<int16_t>(10 * Block, 1)); // a signal
+  mix(60, microphone);
+
+  played.clear();
+  int16_t value = 0;
+  const auto music = [&](size_t length) {
+    std::vector<int16_t> samples(length);
+    for (int16_t& sample : samples) sample = value = int16_t(value % 30000 + 1);
+    Add(0, 1, samples);
+  };
+  music(Lead);
+  mix(10, [&] { microphone(), music(Block); });
+  const auto isWhole = [&] {
+    const auto samples = PlayedSamples().subspan(SampleRate / 2); // it fades in
+    return std::ranges::adjacent_find(samples, [](int a, int b) { return b != a % 30000 + 1; }) == samples.end();
+  };
+  EXPECT_TRUE(isWhole());
+  // The microphone rests, and the host's clock is set, or stands still for a moment.
+  for (const double change : {3600, -7200}) {
+    time += change;
+    mix(0.5, [] {});
+  }
+  for (int i = 0; i < 25; ++i) Mix(0, time, /*keepInSync=*/1);
+  EXPECT_TRUE(isWhole());
+  EXPECT_NEAR(double(PlayedSamples().size()) / SampleRate, 11, 0.2);
+}
+
 TEST_F(Audio, ConversionLosesNoFractionOfASample) {
   constexpr int Blocks = 441, Frames = 1000; // ten seconds, in blocks that give no whole number at the new rate
   recorder.Set({.channels = 1});
