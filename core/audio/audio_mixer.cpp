@@ -109,10 +109,12 @@ PcmBytes AudioMixer::MixInSync(int64_t time) {
   return mix;
 }
 
-// The host's clock may be set, and then the mixes go on at their pace.
+// The host's clock may be set, and then the mixes go on at their pace. But a host that stalls for
+// seconds brings then what it owes.
 void AudioMixer::Advance(int64_t time) {
+  constexpr int64_t LongestStall = 60 * TicksPerSecond;
   const int64_t passed = time - std::exchange(hostTime, time);
-  now += passed >= 0 && passed < TicksPerSecond ? passed : interval;
+  now += passed >= 0 && passed < LongestStall ? passed : interval;
   ++calls;
 }
 
