@@ -109,15 +109,16 @@ bool IsLocked(const std::string& path) {
 // NFS and FUSE keep a deleted file under a hidden name until it is closed.
 bool HasName(int openFile) {
   constexpr std::string_view Hidden[] = {"/.nfs", "/.fuse_hidden"};
-  struct stat facts;
+  struct statx facts;
   char path[PATH_MAX];
   const ssize_t length = readlink(Reopened(openFile).c_str(), path, sizeof path);
   const std::string_view name(path, size_t(std::max<ssize_t>(length, 0)));
   const std::string_view last = name.substr(std::min(name.rfind('/'), name.size()));
   for (const std::string_view prefix : Hidden)
     if (last.starts_with(prefix)) return false;
-  if (fstat(openFile, &facts) != 0) return errno != ESTALE; // another machine has deleted it
-  return facts.st_nlink || !name.ends_with(" (deleted)");   // some file systems always report 0 links
+  // Another machine may have deleted it. NFS remembers for a minute that it was there, unless it is made to ask.
+  if (statx(openFile, "", AT_EMPTY_PATH | AT_STATX_FORCE_SYNC, STATX_NLINK, &facts) != 0) return errno != ESTALE;
+  return facts.stx_nlink || !name.ends_with(" (deleted)"); // some file systems always report 0 links
 }
 
 } // namespace orva::platform
