@@ -56,7 +56,8 @@ size_t SrtPace::Allowance(SRTSOCKET socket, Clock::time_point now) {
     lastMeasured = now;
     Measure(figures, now);
   }
-  if (isStalled) return 0;
+  // The receiver asks for what is missing only when it gets something later, so a little still leaves.
+  if (isStalled) return lastMeasured == now ? TsDatagramBytes : 0;
   if (!rate) return SIZE_MAX;
   constexpr double LongestBurst = 0.03; // in seconds
   const Seconds sinceLast = now - std::exchange(lastAllowed, now);
@@ -71,7 +72,7 @@ void SrtPace::OnSent(size_t bytes) {
 }
 
 void SrtPace::Measure(const SRT_TRACEBSTATS& figures, Clock::time_point now) {
-  constexpr std::chrono::milliseconds Interval = 300ms, Window = 10s;
+  constexpr std::chrono::milliseconds Interval = 300ms, LongestInterval = 1s, Window = 10s;
   constexpr double Unmeasured = 100; // what libsrt begins with
   if (figures.msRTT == Unmeasured) return;
   if (!std::exchange(isMeasured, true)) rate.reset();
@@ -82,6 +83,13 @@ void SrtPace::Measure(const SRT_TRACEBSTATS& figures, Clock::time_point now) {
   sentPackets += figures.pktSent;
   lostPackets += figures.pktSndLoss;
   if (now < lastJudged + Interval + pause) return;
+  if (sentPackets == 0 || now > lastJudged + LongestInterval + pause) { // the figures are from before a pause
+    lastJudged = now;
+    confirmedBytes = sentBytes - figures.byteSndBuf;
+    shortest = LongestRoundTrip;
+    sentPackets = lostPackets = 0;
+    return;
+  }
 
   const Seconds elapsed = now - std::exchange(lastJudged, now);
   const int64_t confirmed = sentBytes - figures.byteSndBuf;
@@ -100,19 +108,23 @@ void SrtPace::Measure(const SRT_TRACEBSTATS& figures, Clock::time_point now) {
 }
 
 void SrtPace::Judge(double queue, double latency) {
-  constexpr double Cut = 0.8, Growth = 1.08, LeastLimit = 15;
-  constexpr int MostCuts = 6;
-  const double limit = std::max(latency / 4, LeastLimit);
+  constexpr double Cut = 0.8, Growth = 1.08, LeastLimit = 15, LeastRate = 10'000;
+  constexpr int MostCuts = 6, MostQuiet = 10;
+  const double limit = std::max(latency * 3 / 4, LeastLimit);
   pause = {};
   cuts = queue > limit ? cuts + 1 : 0;
   if (cuts > MostCuts) { // it isn't we who fill the way, or it has become longer
     least = leastBefore = LongestRoundTrip;
+    rate.reset();
   } else if (cuts) {
-    rate = rate.value_or(highestThroughput) * Cut;
+    quiet = 0;
+    rate = std::max(rate.value_or(highestThroughput) * Cut, LeastRate);
     pause = std::chrono::milliseconds(int(queue));
     credit = -*rate * Seconds(pause).count(); // until the queue has gone
-  } else if (rate && queue < limit / 3 && std::exchange(isHeld, false)) {
-    *rate *= Growth;
+  } else if (rate && queue < limit / 3) {
+    quiet = isHeld ? 0 : quiet + 1;
+    if (std::exchange(isHeld, false)) *rate *= Growth;
+    if (quiet > MostQuiet) rate.reset();
   }
 }
 

@@ -44,6 +44,7 @@ class SrtPace {
   std::optional<double> rate = 50'000;
   double credit = 0;   // of that rate
   int cuts = 0;        // of the rate, in a row
+  int quiet = 0;       // judgements in a row without a queue and with nothing kept back
   bool isHeld = false; // the rate has kept something back
   bool isMeasured = false;
   bool isStalled = false;
