@@ -205,6 +205,8 @@ std::unique_ptr<Sender> CreateSrtListener(const SenderContext& context) {
 
 std::unique_ptr<Sender> CreateSrtCaller(const SenderContext& context) {
   if (!HasValidSettings(context.settings)) return nullptr;
+  if (net::QueryValue(context.settings.url.query, "mode").value_or("caller") != "caller")
+    CompanionLog("[NETWORK] SRT: this sender calls the URL's host, whatever mode the URL has");
   return CreatePublisher(context,
                          {CreateTsPackager(context.sessions[0], context.settings.pids),
                           [](const UplinkSettings& settings) { return std::make_unique<SrtUplink>(settings); }});

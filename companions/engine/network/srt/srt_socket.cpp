@@ -1,6 +1,5 @@
 #include "companions/engine/network/srt/srt_socket.h"
 
-#include "companions/engine/network/ts/ts_packager.h"
 #include "companions/net/encoding.h"
 
 #include <algorithm>
@@ -134,6 +133,11 @@ SrtSocket::SrtSocket() : socket(srt_create_socket()) {
 }
 
 bool SrtSocket::SetFrom(std::string_view query) {
+  for (const char* name : {"payload_size", "pkt_size"}) {
+    const auto wanted = net::ParseNumber<size_t>(net::QueryValue(query, name).value_or(""));
+    if (wanted && *wanted >= TransportPacketBytes)
+      datagramBytes = std::min(*wanted - *wanted % TransportPacketBytes, TsDatagramBytes);
+  }
   return std::ranges::all_of(options, [&](const OptionRow& row) {
     const auto written = net::QueryValue(query, row.name);
     if (!written) return true;
@@ -146,7 +150,8 @@ bool SrtSocket::SetFrom(std::string_view query) {
     if (!number) return false;
     if (row.kind == OptionRow::LongNumber) return Set(row.option, *number);
     if (row.kind == OptionRow::Flag) return Set(row.option, *number != 0);
-    return Set(row.option, int(row.kind == OptionRow::Microseconds ? *number / 1000 : *number));
+    const bool isTime = row.kind == OptionRow::Microseconds && *number > 0; // -1 has a meaning of its own
+    return Set(row.option, int(isTime ? *number / 1000 : *number));
   });
 }
 
@@ -164,7 +169,7 @@ bool SrtSocket::Call(const std::string& address, uint16_t port, const std::funct
 
 void SrtSocket::Send(std::string_view& bytes) {
   for (size_t allowed = pace.Allowance(socket, SrtPace::Clock::now()); !bytes.empty();) {
-    const size_t size = std::min(bytes.size(), TsDatagramBytes);
+    const size_t size = std::min(bytes.size(), datagramBytes);
     if (size > allowed || srt_sendmsg2(socket, bytes.data(), int(size), nullptr) == SRT_ERROR) return;
     pace.OnSent(size);
     allowed -= size;

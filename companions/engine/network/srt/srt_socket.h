@@ -6,6 +6,7 @@
 #pragma once
 
 #include "companions/engine/network/srt/srt_library.h"
+#include "companions/engine/network/ts/ts_packager.h"
 #include "companions/net/url.h"
 
 #include <chrono>
@@ -74,6 +75,7 @@ class SrtSocket {
 
  private:
   const SRTSOCKET socket;
+  size_t datagramBytes = TsDatagramBytes; // at most
   SrtPace pace;
 };
 
