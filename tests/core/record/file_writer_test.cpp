@@ -303,13 +303,14 @@ TEST_F(FileWriter, AFailedCutIsReportedUntilAFileCanBeOpenedAgain) {
   std::filesystem::rename(directory.File("here"), directory.File("gone"));
   for (uint32_t i = 0; i < 3 * ClipGop; ++i) {
     if (i == ClipGop + 5) std::filesystem::create_directory(directory.File("here"));
-    if (i == ClipGop) // the file's thread finds out, while packets wait for it
+    if (i == ClipGop) { // the file's thread finds out, while packets wait for it
       EXPECT_TRUE(WaitUntil([&] { return !writer.Feed(clip.packets[i]); }));
-    else if (i == 2 * ClipGop) // what waits for the next one may be lost as well
-      writer.Feed(clip.packets[i]),
-          EXPECT_EQ(WaitForFile(writer.Renderer(), std::chrono::seconds(10)), FileOpening::Done);
-    else
+    } else if (i == 2 * ClipGop) { // what waits for the next file may be lost as well
+      writer.Feed(clip.packets[i]);
+      EXPECT_EQ(WaitForFile(writer.Renderer(), std::chrono::seconds(10)), FileOpening::Done);
+    } else {
       EXPECT_EQ(writer.Feed(clip.packets[i]), i / ClipGop != 1) << i;
+    }
   }
   writer.Stop();
   EXPECT_EQ(FrameNumbers("gone/a.ts"), Counting(0, ClipGop));
