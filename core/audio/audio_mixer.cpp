@@ -109,8 +109,8 @@ PcmBytes AudioMixer::MixInSync(int64_t time) {
   return mix;
 }
 
-// The host's clock may be set, and then the mixes go on at their pace. But a host that stalls for
-// seconds brings then what it owes.
+// The host's clock may be set, and then the mixes go on at their pace. But a host that stalls for seconds then brings
+// what it owes.
 void AudioMixer::Advance(int64_t time) {
   constexpr int64_t LongestStall = 60 * TicksPerSecond;
   const int64_t passed = time - std::exchange(hostTime, time);
@@ -158,7 +158,10 @@ size_t AudioMixer::BytesDue() {
   waitsSince.reset();
 
   // While live input rests, the time sets the pace of what is fed far ahead.
-  const auto rests = [&](const Input& input) { return input.firstArrival && (!input.isHeard || lacksSound(input)); };
+  const auto rests = [&](const Input& input) {
+    const bool onlyBegins = least && !input.isHeard;
+    return input.firstArrival && (onlyBegins || !Ready(input));
+  };
   const bool isTooMuch = DurationOf(due, format) > LongestBlock && std::ranges::any_of(inputs, rests);
   const size_t length = isTooMuch ? std::min(due, BytesIn(now - mixedAt, format)) : due;
   mixedAt = isTooMuch ? mixedAt + DurationOf(length, format) : now;
