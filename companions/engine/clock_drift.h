@@ -25,6 +25,7 @@ class ClockDrift {
     most = std::max(most, lateness);
     return offset;
   }
+  void Settle() { offset = 0; } // It was no drift, and the next stamps are measured without it.
 
  private:
   void BeginPeriod(int64_t stamp) {

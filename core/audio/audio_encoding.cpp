@@ -114,7 +114,10 @@ void AudioEncoding::CompareStamps(const Stamp& stamp) {
   if (!driftBase) driftBase = lateness;
   int64_t missing = drift.Measure(int64_t(stamp.time), lateness - *driftBase);
   // No clock parts so far in a few seconds. There was a gap, or the host brings sound faster than it plays.
-  if (std::abs(missing) > LargestDrift) *driftBase += std::exchange(missing, 0);
+  if (std::abs(missing) > LargestDrift) {
+    *driftBase += std::exchange(missing, 0);
+    drift.Settle();
+  }
   stretcher.MakeUpFor(TicksToSeconds(missing - std::clamp(missing, -Unnoticed, Unnoticed)), DriftSettling);
 }
 

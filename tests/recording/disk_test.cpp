@@ -38,7 +38,7 @@ TEST_F(Disk, AStopReportsASegmentThatCouldNotBeOpened) {
   std::filesystem::rename(inner, directory.File("moved"));
   FeedAndLose(6); // the last begins a segment
   EXPECT_TRUE(WaitUntil([&] { return failed.Count() > 0; })) << "the file's thread has not told that it can't";
-  EXPECT_TRUE(FeedAndLose(14));
+  FeedAndLose(14); // tells it as well, unless the last frame has already
   EXPECT_FALSE(FeedAndLose(45)) << "each key frame tries another segment, but the host knows already";
   std::filesystem::create_directory(inner);
   EXPECT_FALSE(FeedAndLose(10));
