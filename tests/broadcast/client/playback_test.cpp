@@ -263,27 +263,6 @@ TEST(Playback, AFileWhoseServerTellsNoSizeIsPlayedInItsTime) {
   }
 }
 
-TEST(Playback, ASlowCallbackMissesFramesAndStaysWithTheSound) {
-  using Clock = std::chrono::steady_clock;
-  constexpr int Frames = 200;
-  Peers peers;
-  const std::string clip = NumberedClip{.options = H264 + "-c:a aac", .frames = Frames}.Write(peers.File("clip.mkv"));
-  Client client(peers.ServeRtsp(clip, "h264parse ! rtph264pay", "rtpmp4gpay pt=97"));
-  std::optional<Clock::time_point> start;
-  double latest = 0;
-  client.onFrame = [&](int number, const RgbFrame&) {
-    const std::chrono::duration<double> due(double(number) / NumberedClip::FrameRate);
-    const auto now = Clock::now();
-    if (!start) start = now - std::chrono::duration_cast<Clock::duration>(due);
-    latest = std::max(latest, std::chrono::duration<double>(now - *start - due).count());
-    std::this_thread::sleep_for(std::chrono::milliseconds(100));
-    return 0;
-  };
-  client.Start();
-  ASSERT_TRUE(client.WaitForFrame(Frames - 20));
-  EXPECT_LT(latest, 2);
-}
-
 // A reader that has fallen behind gets the packets from libav in such an order.
 TEST(Playback, SecondsOfVideoAheadOfTheAudioDoNotEndTheProbe) {
   Peers peers;

@@ -17,8 +17,8 @@ void ArrivalDelay::Add(int64_t delay, int64_t now) {
   current = std::min(current, delay);
 }
 
-Playout::Playout(const char* threadName, Limits limits, Consumer consumer)
-    : threadName(threadName), limits(limits), consumer(std::move(consumer)) {}
+Playout::Playout(const char* threadName, Ticks mostLag, Consumer consumer)
+    : threadName(threadName), mostLag(mostLag), consumer(std::move(consumer)) {}
 
 Playout::~Playout() {
   std::unique_lock guard(lock);
@@ -33,7 +33,7 @@ void Playout::Push(SourcePacket packet, bool isKeyFrame, int64_t due) {
   std::unique_lock guard(lock);
   size_t dropped = 0;
   const bool isBehind = !waiting.empty() && (waitingBytes + waiting.size() * EntryBytes > MostBytes ||
-                                             Ticks(NowInTicks() - waiting.front().due) > limits.mostLag);
+                                             Ticks(NowInTicks() - waiting.front().due) > mostLag);
   if (isBehind) {
     dropped = waiting.size();
     waiting.clear();
@@ -44,7 +44,7 @@ void Playout::Push(SourcePacket packet, bool isKeyFrame, int64_t due) {
   if (!needsKeyFrame) {
     lastDue = std::max(due, NowInTicks()); // lag counts from the arrival
     waitingBytes += packet.Data().size();
-    waiting.push_back({std::move(packet), lastDue, isKeyFrame});
+    waiting.push_back({std::move(packet), lastDue});
     if (!thread.joinable()) thread = std::thread(&Playout::Run, this);
   }
   guard.unlock();
@@ -54,18 +54,6 @@ void Playout::Push(SourcePacket packet, bool isKeyFrame, int64_t due) {
         "Playout( %s ) IS BEHIND: %zu PACKETS DROPPED. The decoder or the host's callback is too slow; "
         "recordings miss nothing",
         threadName, dropped);
-}
-
-// The end of a sequence must not be skipped.
-void Playout::SkipToKeyFrame() {
-  if (isFinishing || Ticks(NowInTicks() - waiting.front().due) <= limits.skipLag) return;
-  size_t last = 0;
-  for (size_t index = 0; index < waiting.size() && !waiting[index].packet.Data().empty(); ++index)
-    if (waiting[index].isKeyFrame) last = index;
-  for (; last; --last) {
-    waitingBytes -= waiting.front().packet.Data().size();
-    waiting.pop_front();
-  }
 }
 
 void Playout::Break() {
@@ -89,17 +77,15 @@ void Playout::Run() {
   std::unique_lock guard(lock);
   while (!isClosed) {
     if (!waiting.empty() && (isFinishing || waiting.front().due <= NowInTicks())) {
-      SkipToKeyFrame();
-      const int64_t due = waiting.front().due;
       const SourcePacket packet = std::move(waiting.front().packet);
       waiting.pop_front();
       waitingBytes -= packet.Data().size();
       guard.unlock();
-      Consume(packet.Data().empty() ? nullptr : &packet, due);
+      Consume(packet.Data().empty() ? nullptr : &packet);
       guard.lock();
     } else if (isFinishing) {
       guard.unlock();
-      Consume(nullptr, NowInTicks());
+      Consume(nullptr);
       guard.lock();
       isFinishing = false;
       changed.notify_all();
@@ -111,9 +97,9 @@ void Playout::Run() {
   }
 }
 
-void Playout::Consume(const SourcePacket* packet, int64_t due) {
+void Playout::Consume(const SourcePacket* packet) {
   try {
-    consumer(packet, due);
+    consumer(packet);
   } catch (const std::exception& error) {
     CompanionLog("Playout( %s ) FAIL!! %s", threadName, error.what());
   }

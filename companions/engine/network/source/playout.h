@@ -27,12 +27,9 @@ class ArrivalDelay {
 class Playout {
  public:
   // Null stands for the end of a sequence of packets.
-  using Consumer = std::function<void(const SourcePacket* packet, int64_t due)>;
-  struct Limits {
-    Ticks mostLag;                // beyond it a consumer loses all that waits, and goes on at the next key frame
-    Ticks skipLag = Ticks::max(); // beyond it, it goes on at the last key frame that waits, if one does
-  };
-  Playout(const char* threadName, Limits limits, Consumer consumer);
+  using Consumer = std::function<void(const SourcePacket* packet)>;
+  // A consumer that is more than `mostLag` behind loses the waiting packets, and goes on at the next key frame.
+  Playout(const char* threadName, Ticks mostLag, Consumer consumer);
   ~Playout(); // drops what waits
 
   void Push(SourcePacket packet, bool isKeyFrame, int64_t due);
@@ -45,14 +42,12 @@ class Playout {
   struct Entry {
     SourcePacket packet;
     int64_t due;
-    bool isKeyFrame = false;
   };
   void Run();
-  void SkipToKeyFrame();
-  void Consume(const SourcePacket* packet, int64_t due);
+  void Consume(const SourcePacket* packet);
 
   const char* const threadName;
-  const Limits limits;
+  const Ticks mostLag;
   const Consumer consumer;
   bool needsKeyFrame = true;
   int64_t lastDue = 0;

@@ -11,8 +11,6 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr Ticks SkipLag = 1s;
-
 Ticks MostLag(const OutputSettings& settings) { return settings.isLowLatency ? 1s : 5s; }
 
 // Threads for whole frames delay the video, so they are kept for sizes that one core does not manage.
@@ -47,12 +45,10 @@ SourceOutput::SourceOutput(uint32_t number, const OutputSettings& settings, Pres
       settings(settings),
       presenter(presenter),
       announced(known),
-      video{.playout = {"orva-net-video",
-                        {MostLag(settings), SkipLag},
-                        [this](const SourcePacket* packet, int64_t due) { DecodeVideo(packet, due); }}},
-      audio{.playout = {"orva-net-audio", {MostLag(settings)}, [this](const SourcePacket* packet, int64_t /*due*/) {
-                          DecodeAudio(packet);
-                        }}} {}
+      video{.playout = {"orva-net-video", MostLag(settings),
+                        [this](const SourcePacket* packet) { DecodeVideo(packet); }}},
+      audio{.playout = {"orva-net-audio", MostLag(settings),
+                        [this](const SourcePacket* packet) { DecodeAudio(packet); }}} {}
 
 void SourceOutput::SetStreams(const StreamPointer& newVideo, const StreamPointer& newAudio) {
   if (newVideo != video.stream) {
@@ -142,25 +138,11 @@ void SourceOutput::ShowRawFrame(const SourcePacket& packet) {
   const SourcePacket previous = std::exchange(rawFrame, packet.Share());
   if (settings.receiver->OnVideoFrame({number, false, packet.PresentationTime(), pixels}))
     presenter.Displays().first->Show(BlueFirst(*stream.code), stream.width, stream.height, pixels.data());
-  lastShown = NowInTicks();
 }
 
-// Who is too slow for all frames gets those that are in time with the sound, and a few more while there are none. A
-// pause costs no frame.
-bool SourceOutput::IsTooLate(int64_t due) {
-  constexpr Ticks Late = 100ms, LongestPause = 500ms, SlowPeriod = 10s;
-  const int64_t now = NowInTicks();
-  const bool isLate = Ticks(now - due) > Late;
-  if (!isLate)
-    lateSince.reset();
-  else if (Ticks(now - *(lateSince = lateSince.value_or(now))) > LongestPause)
-    skipsUntil = now + SlowPeriod.count();
-  return isLate && now < skipsUntil && Ticks(now - lastShown) < Late;
-}
-
-void SourceOutput::DecodeVideo(const SourcePacket* packet, int64_t due) {
+void SourceOutput::DecodeVideo(const SourcePacket* packet) {
   if (settings.isClosed() || (!packet && !video.isDecoding)) return;
-  if (video.stream->IsRawVideo()) return IsTooLate(due) ? void() : ShowRawFrame(*packet);
+  if (video.stream->IsRawVideo()) return ShowRawFrame(*packet);
   if (!std::exchange(video.isDecoding, packet != nullptr))
     videoDecoder.Open(*video.stream, settings.vendor, ChooseThreads(*video.stream, settings.isLowLatency));
   if (packet)
@@ -168,7 +150,6 @@ void SourceOutput::DecodeVideo(const SourcePacket* packet, int64_t due) {
   else
     videoDecoder.Drain();
   while (videoDecoder.Receive()) {
-    if (IsTooLate(due)) continue;
     ShowFrame(settings.isStereo ? Eye::Left : Eye::Both);
     if (settings.isStereo) ShowFrame(Eye::Right);
   }
@@ -182,7 +163,6 @@ void SourceOutput::ShowFrame(Eye eye) {
   if (pixels.empty() || settings.isClosed()) return;
   if (settings.receiver->OnVideoFrame({number, eye == Eye::Right, videoDecoder.Time(), pixels}))
     presenter.Show(width, height, pixels.data(), eye);
-  lastShown = NowInTicks();
 }
 
 void SourceOutput::DecodeAudio(const SourcePacket* packet) {

@@ -49,8 +49,7 @@ class SourceOutput {
   ReceivedPacket Describe(const SourcePacket& packet) const;
   SourcePacket WithoutSideData(const SourcePacket& packet);
   void ShowRawFrame(const SourcePacket& packet);
-  void DecodeVideo(const SourcePacket* packet, int64_t due);
-  bool IsTooLate(int64_t due);
+  void DecodeVideo(const SourcePacket* packet);
   void ShowFrame(Eye eye);
   void DecodeAudio(const SourcePacket* packet);
   void DecodeOpusOfCall(const SourcePacket* packet);
@@ -66,8 +65,6 @@ class SourceOutput {
   // Each belongs to its playout's thread.
   VideoDecoder videoDecoder;
   SourcePacket rawFrame;
-  std::optional<int64_t> lateSince;      // all frames since then
-  int64_t lastShown = 0, skipsUntil = 0; // the latter leaves out late frames
   AudioDecoder audioDecoder;
   CallOpusDecoder opusDecoder; // for calls; it needs no concealer
   LossConcealer concealer;
