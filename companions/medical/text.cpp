@@ -81,13 +81,12 @@ std::string ToUtf8(std::string text, const char* encoding) {
 }
 
 void KeepEncodingsLoaded() {
-  static const std::vector<iconv_t>& kept = *[] {
+  [[gnu::used]] static const auto* const kept = [] {
     auto* const converters = new std::vector<iconv_t>;
     for (const RegisteredSet& set : registeredSets) converters->push_back(iconv_open("UTF-8", set.encoding));
     for (const char* other : {"EUC-JP", "GB18030"}) converters->push_back(iconv_open("UTF-8", other));
     return converters;
   }();
-  (void)kept;
 }
 
 const char* EncodingOfRegistered(uint32_t number) {

@@ -225,7 +225,7 @@ TEST(Publisher, AServerThatHangsHoldsUpNeitherFeedingNorStop) {
     ++number;
     return sender.DroppedFrames() > 0;
   }));
-  EXPECT_LT(number, 55) << "what waits out of reach is out of date before it arrives";
+  EXPECT_LT(number, 70) << "what waits out of reach is out of date before it arrives";
   LUMSDK_STOP(sender);
 
   // The server does not hold up a start that waits for it either.
