@@ -364,7 +364,8 @@ bool CAVFileWriter::PutIntoFile(SegmentPlace place, uint32_t index, const Waitin
   const FileOpening opening = isWritten && !record.isLosing ? FileOpening::Done : WaitForFile(renderer);
   record.isLosing = !isWritten || opening != FileOpening::Done; // what waits for a file to open may still be lost
   if (opening == FileOpening::Failed) segmenter.GiveUpFile();
-  if (IsFileFull(renderer)) segmenter.RequestCut();
+  const bool mayBeginFile = isVideo ? packet.keyFrame : IsAudioOnly();
+  if (mayBeginFile && IsFileFull(renderer)) segmenter.RequestCut();
   return isWritten;
 }
 

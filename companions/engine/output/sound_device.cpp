@@ -35,6 +35,15 @@ ServerDevice Resolve(const std::string& id) {
   return {};
 }
 
+std::shared_ptr<ServerStream> StartStream(const ServerDevice& device, Direction direction, const PcmFormat& format,
+                                          std::string& failure) {
+  auto stream = std::make_shared<ServerStream>(*device.server, direction, device.id, format);
+  failure = stream->Start();
+  if (failure.empty()) return stream;
+  stream->End();
+  return nullptr;
+}
+
 constexpr std::chrono::seconds LongestServerPause{3}; // PulseAudio wakes an idle speaker after up to two
 
 class ServerInput : public Input {
@@ -162,11 +171,8 @@ std::unique_ptr<Input> OpenInput(const std::string& id, const PcmFormat& wanted,
     return failure.empty() ? std::move(card) : nullptr;
   }
   const PcmFormat wide = {wanted.channels, 32, wanted.sampleRate};
-  const auto stream = std::make_shared<ServerStream>(*device.server, Direction::Capture, device.id, wide);
-  failure = stream->Start();
-  if (failure.empty()) return std::make_unique<ServerInput>(stream);
-  stream->End();
-  return nullptr;
+  const auto stream = StartStream(device, Direction::Capture, wide, failure);
+  return stream ? std::make_unique<ServerInput>(stream) : nullptr;
 }
 
 std::unique_ptr<Output> OpenOutput(const std::string& id, const PcmFormat& format, std::string& failure) {
@@ -176,11 +182,8 @@ std::unique_ptr<Output> OpenOutput(const std::string& id, const PcmFormat& forma
     failure = card->Open(id, format);
     return failure.empty() ? std::move(card) : nullptr;
   }
-  const auto stream = std::make_shared<ServerStream>(*device.server, Direction::Playback, device.id, format);
-  failure = stream->Start();
-  if (failure.empty()) return std::make_unique<ServerOutput>(stream);
-  stream->End();
-  return nullptr;
+  const auto stream = StartStream(device, Direction::Playback, format, failure);
+  return stream ? std::make_unique<ServerOutput>(stream) : nullptr;
 }
 
 } // namespace orva::sound

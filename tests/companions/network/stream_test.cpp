@@ -246,64 +246,53 @@ TEST(SlowReceiver, LosesFramesButNoSound) {
   }
 }
 
-int CountSound(const std::string& path) {
-  const std::vector<uint8_t> bytes = ReadFile(path);
-  const std::string_view received(reinterpret_cast<const char*>(bytes.data()), bytes.size());
-  int blocks = 0;
-  for (size_t at = 0; (at = received.find(AdtsHeader, at)) != received.npos; ++at) ++blocks;
-  return blocks;
-}
-
-TEST(Outage, LeavesAnSrtStreamGoingOn) {
-  constexpr int Frames = 210;
-  FaultyLink link;
-  if (!link.Enter()) GTEST_SKIP() << "no right to make a network namespace";
-  const Sender sender(Kind::SrtListener, {.audio = {audio::AacAdts}}, "srt://0.0.0.0:PORT");
-  ASSERT_TRUE(LUMSDK_RUN(sender));
+// Feeds an SRT receiver behind a link, which `change` may alter before each frame. Then it waits until the receiver has
+// more than this share of the sound.
+void ExpectSoundOverSrt(FaultyLink& link, const Sender& sender, int frames, double share,
+                        const std::function<void(int number)>& change) {
   const TemporaryDirectory directory;
   std::optional<ChildProcess> receiver;
-  link.Set({.delay = 10});
   link.RunThere([&] {
     receiver.emplace(sender.WithPorts("srt-live-transmit -q srt://10.9.0.1:PORT file://con > ") +
                      directory.File("received"));
   });
-  for (int number = 0; number < Frames; ++number) {
-    if (number == 90) link.Set({.isDown = true});
-    if (number == 120) link.Set({.delay = 10});
+  for (int number = 0; number < frames; ++number) {
+    change(number);
     FeedApart(sender, number, number + 1, 0, 5000);
     std::this_thread::sleep_for(33ms);
   }
   int blocks = 0;
-  const auto hasMostSound = [&] {
-    return (blocks = CountSound(directory.File("received"))) > Frames * 48000 / 30 / 1024 * 3 / 4;
+  const auto hasSound = [&] {
+    const std::vector<uint8_t> bytes = ReadFile(directory.File("received"));
+    const std::string_view received(reinterpret_cast<const char*>(bytes.data()), bytes.size());
+    blocks = 0;
+    for (size_t at = 0; (at = received.find(AdtsHeader, at)) != received.npos; ++at) ++blocks;
+    return blocks > frames * 48000 / 30 / 1024 * share;
   };
-  EXPECT_TRUE(WaitUntil(hasMostSound, 10s)) << blocks;
+  EXPECT_TRUE(WaitUntil(hasSound, 10s)) << blocks;
+}
+
+TEST(Outage, LeavesAnSrtStreamGoingOn) {
+  FaultyLink link;
+  if (!link.Enter()) GTEST_SKIP() << "no right to make a network namespace";
+  const Sender sender(Kind::SrtListener, {.audio = {audio::AacAdts}}, "srt://0.0.0.0:PORT");
+  ASSERT_TRUE(LUMSDK_RUN(sender));
+  link.Set({.delay = 10});
+  ExpectSoundOverSrt(link, sender, 210, 0.75, [&](int number) {
+    if (number == 90) link.Set({.isDown = true});
+    if (number == 120) link.Set({.delay = 10});
+  });
 }
 
 // SRT itself would fill the queues on the way until all comes too late.
 TEST(SlowReceiver, GetsTheSoundOverSrtAlso) {
-  constexpr int Frames = 300;
   FaultyLink link;
   if (!link.Enter()) GTEST_SKIP() << "no right to make a network namespace";
   const Sender sender(Kind::SrtListener, {.audio = {audio::AacAdts}}, "srt://0.0.0.0:PORT");
   ASSERT_TRUE(LUMSDK_RUN(sender));
-  const TemporaryDirectory directory;
-  std::optional<ChildProcess> receiver;
   link.Set({.delay = 10, .rate = 600});
-  link.RunThere([&] {
-    receiver.emplace(sender.WithPorts("srt-live-transmit -q srt://10.9.0.1:PORT file://con > ") +
-                     directory.File("received"));
-  });
-  for (int number = 0; number < Frames; ++number) {
-    FeedApart(sender, number, number + 1, 0, 5000);
-    std::this_thread::sleep_for(33ms);
-  }
+  ExpectSoundOverSrt(link, sender, 300, 0.6, [](int) {}); // the first second tells how narrow the link is
   EXPECT_GT(sender.DroppedFrames(), 0u);
-  int blocks = 0;
-  const auto hasMostSound = [&] { // the first second tells how narrow the link is
-    return (blocks = CountSound(directory.File("received"))) > Frames * 48000 / 30 / 1024 * 3 / 5;
-  };
-  EXPECT_TRUE(WaitUntil(hasMostSound, 10s)) << blocks;
 }
 
 // Browsers refuse a stored login together with "*".
