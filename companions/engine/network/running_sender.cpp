@@ -87,8 +87,9 @@ bool RunningSender::Begin(bool isResumed, const std::function<void(bool)>& done)
 
 // An adapter that was chosen by its name may get another address, and what is bound to the old one hears nobody.
 void RunningSender::FollowAdapter() {
+  if (sender && bound.empty()) return; // it listens everywhere, or the URL has a peer's name
   const std::optional<std::string> address = net::AdapterAddress(adapter);
-  if (!address) return; // for now, or the URL has a peer's name
+  if (!address) return; // for now
   if (sender) {
     if (*address == bound) return;
     const std::vector<net::Adapter> adapters = net::ListAdapters();
