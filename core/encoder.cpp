@@ -1,7 +1,7 @@
 #include "core/encoder.h"
 
-#include "companions/engine/component_names.h"
 #include "core/runtime/log.h"
+#include "engine/component_names.h"
 
 #include <algorithm>
 #include <string>

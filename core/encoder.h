@@ -3,9 +3,9 @@
 // are thread-safe; the CAVBase fields are not.
 #pragma once
 
-#include "companions/engine/api/codec.h"
 #include "core/encoder_settings.h"
 #include "core/media_format.h"
+#include "engine/api/codec.h"
 
 #include <atomic>
 #include <optional>

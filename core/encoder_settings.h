@@ -2,9 +2,9 @@
 // keeps them from one start to the next. A CAVEncoder is created from them.
 #pragma once
 
-#include "companions/engine/media_types.h"
 #include "core/api/status.h"
 #include "core/video_format.h"
+#include "engine/media_types.h"
 
 #include <array>
 #include <bit>

@@ -1,9 +1,9 @@
 // These functions check the frames, rectangles and audio blocks that hosts pass. Each logs why it returns false.
 #pragma once
 
-#include "companions/engine/frame_view.h"
 #include "core/api/failure.h"
 #include "core/audio/pcm.h"
+#include "engine/frame_view.h"
 
 namespace orva {
 

@@ -2,9 +2,9 @@
 // different threads at the same time. Buffers are valid only during the call.
 #pragma once
 
-#include "companions/engine/bitstream.h"
-#include "companions/engine/media_types.h"
 #include "core/api/status.h"
+#include "engine/bitstream.h"
+#include "engine/media_types.h"
 
 #include <optional>
 

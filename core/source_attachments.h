@@ -3,8 +3,8 @@
 // is fed after a removal has returned. Buffers are valid only during the call.
 #pragma once
 
-#include "companions/engine/frame_view.h"
 #include "core/audio/audio_utilities.h"
+#include "engine/frame_view.h"
 
 #include <array>
 #include <cstdint>

@@ -1,10 +1,10 @@
 #include "recording/sync_recorder.h"
 
-#include "companions/engine/containers/container.h"
 #include "companions/medical/examination.h"
 #include "core/record/file_name.h"
 #include "core/runtime/background.h"
 #include "core/runtime/clock.h"
+#include "engine/containers/container.h"
 #include "include/orva/media.h"
 #include "platform/time_until.h"
 #include "recording/pool.h"

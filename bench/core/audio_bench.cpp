@@ -1,8 +1,8 @@
 // Measures what it costs to bring audio to another sample rate, block by block as hosts feed it, side by side with
 // libswresample as it comes. The machine may be busy: contenders take turns, and the fastest round of each counts.
 #include "bench/checks.h"
-#include "companions/engine/codecs/audio_format.h"
 #include "core/audio/pcm.h"
+#include "engine/codecs/audio_format.h"
 #include "tests/support/patterns.h"
 
 extern "C" {

@@ -1,10 +1,10 @@
 // Measures the overlay engine on frames of 1920 x 1080: blending side by side with libavfilter's overlay, what setting
 // an object costs, and the chroma key on all cores. The machine may be busy: contenders take turns and medians count.
 #include "bench/checks.h"
-#include "companions/engine/color_space.h"
-#include "companions/engine/libav.h"
 #include "core/overlay/alpha_blender.h"
 #include "core/overlay/text_object.h"
+#include "engine/color_space.h"
+#include "engine/libav.h"
 #include "include/orva.h"
 #include "tests/support/patterns.h"
 

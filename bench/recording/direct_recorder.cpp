@@ -1,6 +1,6 @@
 #include "bench/recording/direct_recorder.h"
 
-#include "companions/engine/libav.h"
+#include "engine/libav.h"
 #include "include/orva.h"
 
 extern "C" {

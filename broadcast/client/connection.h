@@ -3,8 +3,8 @@
 #pragma once
 
 #include "broadcast/client/callbacks.h"
-#include "companions/engine/api/network_source.h"
 #include "core/api/status.h"
+#include "engine/api/network_source.h"
 
 #include <map>
 

@@ -1,6 +1,6 @@
 #include "broadcast/client/rgb_for_host.h"
 
-#include "companions/engine/api/images.h"
+#include "engine/api/images.h"
 
 #include <vector>
 

@@ -3,7 +3,7 @@
 // functions are safe from any thread.
 #pragma once
 
-#include "companions/engine/api/network_source.h"
+#include "engine/api/network_source.h"
 
 #include <mutex>
 #include <optional>

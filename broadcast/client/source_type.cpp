@@ -1,6 +1,6 @@
 #include "broadcast/client/source_type.h"
 
-#include "companions/engine/component_names.h"
+#include "engine/component_names.h"
 
 namespace orva::client {
 namespace {

@@ -1,8 +1,8 @@
 // This header has what a client is created with, and what its URL means for the engine's source.
 #pragma once
 
-#include "companions/engine/api/network_source.h"
 #include "core/view/view_settings.h"
+#include "engine/api/network_source.h"
 
 namespace orva::client {
 

@@ -1,9 +1,9 @@
 #include "broadcast/client/stream_recording.h"
 
-#include "companions/engine/containers/audio_framing.h"
 #include "core/api/failure.h"
 #include "core/runtime/log.h"
 #include "core/video_format.h"
+#include "engine/containers/audio_framing.h"
 #include "include/orva/media.h"
 #include "platform/time_until.h"
 

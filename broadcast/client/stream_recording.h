@@ -4,10 +4,10 @@
 
 #include "broadcast/client/audio_transcoder.h"
 #include "broadcast/client/callbacks.h"
-#include "companions/engine/api/network_source.h"
 #include "core/record/file_sink.h"
 #include "core/record/following_sound.h"
 #include "core/record/source_timeline.h"
+#include "engine/api/network_source.h"
 
 namespace orva::client {
 

@@ -2,9 +2,9 @@
 // the engine's sender, which never blocks.
 #pragma once
 
-#include "companions/engine/api/network_sender.h"
 #include "core/feed/feed_settings.h"
 #include "core/packet_sink.h"
+#include "engine/api/network_sender.h"
 
 #include <atomic>
 #include <deque>

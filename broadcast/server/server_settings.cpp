@@ -1,7 +1,7 @@
 #include "broadcast/server/server_settings.h"
 
-#include "companions/engine/component_names.h"
 #include "core/runtime/configuration.h"
+#include "engine/component_names.h"
 
 #include <algorithm>
 

@@ -1,7 +1,7 @@
 // This header lists the protocols that a broadcast server can speak, and what a create export can set.
 #pragma once
 
-#include "companions/engine/api/network_sender.h"
+#include "engine/api/network_sender.h"
 
 #include <string>
 

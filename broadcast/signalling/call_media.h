@@ -2,9 +2,9 @@
 // client on the chatter's link. The host destroys them with the ordinary exports, before or after the chatter.
 #pragma once
 
-#include "companions/engine/network/call/call_link.h"
 #include "core/api/status.h"
 #include "core/view/view_settings.h"
+#include "engine/network/call/call_link.h"
 
 namespace orva::broadcast {
 

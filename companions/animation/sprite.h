@@ -1,8 +1,8 @@
 // Describes the sprites of a clip: their images, their keys and their style.
 #pragma once
 
-#include "companions/engine/frame_view.h"
 #include "companions/images/images.h"
+#include "engine/frame_view.h"
 
 #include <array>
 #include <cmath>

@@ -1,7 +1,7 @@
 #include "companions/sip/negotiation.h"
 
-#include "companions/engine/bitstream.h"
 #include "companions/net/encoding.h"
+#include "engine/bitstream.h"
 
 namespace orva::sip {
 namespace {

@@ -4,10 +4,10 @@
 //   OutgoingTrack -> rtpbin -> the peer        the peer -> source filter -> rtpbin -> IncomingTrack
 #pragma once
 
-#include "companions/engine/network/call/lip_sync.h"
-#include "companions/engine/network/call/tracks.h"
 #include "companions/sip/negotiation.h"
 #include "companions/sip/source_filter.h"
+#include "engine/network/call/lip_sync.h"
+#include "engine/network/call/tracks.h"
 
 #include <mutex>
 #include <utility>

@@ -1,11 +1,11 @@
 #include "companions/webrtc/bin_internals.h"
 
-#include "companions/engine/network/call/lip_sync.h"
-#include "companions/engine/network/call/pipeline.h"
-#include "companions/engine/network/call/rtp_header.h"
 #include "companions/webrtc/certificate.h"
 #include "companions/webrtc/peer_sources.h"
 #include "companions/webrtc/properties.h"
+#include "engine/network/call/lip_sync.h"
+#include "engine/network/call/pipeline.h"
+#include "engine/network/call/rtp_header.h"
 
 #include <atomic>
 #include <map>

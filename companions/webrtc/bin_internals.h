@@ -2,9 +2,9 @@
 // tried with GStreamer 1.22 and 1.26.
 #pragma once
 
-#include "companions/engine/network/call/gstreamer.h"
 #include "companions/webrtc/mailbox.h"
 #include "companions/webrtc/sdp.h"
+#include "engine/network/call/gstreamer.h"
 
 #include <deque>
 

@@ -1,12 +1,12 @@
 #include "companions/webrtc/connection.h"
 
-#include "companions/engine/network/call/tracks.h"
 #include "companions/log.h"
 #include "companions/net/encoding.h"
 #include "companions/webrtc/certificate.h"
 #include "companions/webrtc/gst_webrtc.h"
 #include "companions/webrtc/ice.h"
 #include "companions/webrtc/properties.h"
+#include "engine/network/call/tracks.h"
 
 #include <csignal>
 #include <mutex>

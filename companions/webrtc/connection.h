@@ -4,11 +4,11 @@
 // linked to its pads, so a sender may start and stop without a new offer.
 #pragma once
 
-#include "companions/engine/network/call/pipeline.h"
 #include "companions/webrtc/bin_internals.h"
 #include "companions/webrtc/data_channel.h"
 #include "companions/webrtc/sdp.h"
 #include "companions/webrtc/webrtc.h"
+#include "engine/network/call/pipeline.h"
 
 namespace orva::webrtc {
 

@@ -1,9 +1,9 @@
 // A data channel is reliable and ordered, and its events arrive on an event loop.
 #pragma once
 
-#include "companions/engine/network/call/gstreamer.h"
 #include "companions/webrtc/gst_webrtc.h"
 #include "companions/webrtc/mailbox.h"
+#include "engine/network/call/gstreamer.h"
 
 #include <atomic>
 #include <span>

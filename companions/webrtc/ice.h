@@ -1,8 +1,8 @@
 // Sets up webrtcbin's ICE agent.
 #pragma once
 
-#include "companions/engine/network/call/gstreamer.h"
 #include "companions/webrtc/webrtc.h"
+#include "engine/network/call/gstreamer.h"
 
 namespace orva::webrtc {
 

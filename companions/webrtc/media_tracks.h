@@ -1,8 +1,8 @@
 // Has the video and audio tracks of a call, between the link and the pads of its connection.
 #pragma once
 
-#include "companions/engine/network/call/tracks.h"
 #include "companions/webrtc/connection.h"
+#include "engine/network/call/tracks.h"
 
 #include <map>
 #include <mutex>

@@ -2,7 +2,7 @@
 // other way to learn that the path is too narrow before packets get lost.
 #pragma once
 
-#include "companions/engine/network/call/gstreamer.h"
+#include "engine/network/call/gstreamer.h"
 
 #include <chrono>
 #include <map>

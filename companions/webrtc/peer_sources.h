@@ -5,9 +5,9 @@
 // it is shown numbers of ours for such a section, and what passes between it and the peer is renumbered.
 #pragma once
 
-#include "companions/engine/network/call/rtp_header.h"
 #include "companions/webrtc/path_estimate.h"
 #include "companions/webrtc/sdp.h"
+#include "engine/network/call/rtp_header.h"
 
 namespace orva::webrtc {
 

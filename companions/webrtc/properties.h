@@ -1,6 +1,6 @@
 #pragma once
 
-#include "companions/engine/network/call/gstreamer.h"
+#include "engine/network/call/gstreamer.h"
 
 namespace orva::webrtc {
 

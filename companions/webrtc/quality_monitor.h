@@ -1,9 +1,9 @@
 // Collects what the peer's RTCP says about the video that we send.
 #pragma once
 
-#include "companions/engine/network/call/gstreamer.h"
 #include "companions/webrtc/sdp.h"
 #include "companions/webrtc/webrtc.h"
+#include "engine/network/call/gstreamer.h"
 
 #include <chrono>
 

@@ -1,11 +1,11 @@
 // These are the exports for DICOM files.
-#include "companions/engine/api/dicom.h"
-#include "companions/engine/api/images.h"
 #include "companions/medical/dicom_files.h"
 #include "companions/medical/new_file.h"
 #include "control/medical/partner.h"
 #include "control/medical/result_memory.h"
 #include "core/runtime/background.h"
+#include "engine/api/dicom.h"
+#include "engine/api/images.h"
 #include "include/orva/dicom.h"
 #include "platform/program.h"
 

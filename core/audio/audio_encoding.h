@@ -2,11 +2,11 @@
 // drift. Only one thread may use it at a time.
 #pragma once
 
-#include "companions/engine/clock_drift.h"
-#include "companions/engine/codecs/pcm_stretcher.h"
 #include "core/audio/pcm.h"
 #include "core/encoder.h"
 #include "core/packet_sink.h"
+#include "engine/clock_drift.h"
+#include "engine/codecs/pcm_stretcher.h"
 
 #include <optional>
 #include <vector>

@@ -1,8 +1,8 @@
 #include "core/audio/audio_mixer.h"
 
-#include "companions/engine/pcm_sample.h"
 #include "core/api/status.h"
 #include "core/runtime/clock.h"
+#include "engine/pcm_sample.h"
 
 #include <algorithm>
 #include <cmath>

@@ -1,8 +1,8 @@
 // An AudioMixer adds up to sixteen streams of PCM into one. Its owner must let in one thread at a time.
 #pragma once
 
-#include "companions/engine/codecs/pcm_stretcher.h"
 #include "core/audio/pcm.h"
+#include "engine/codecs/pcm_stretcher.h"
 
 #include <algorithm>
 #include <array>

@@ -1,9 +1,9 @@
 #include "core/audio/audio_utilities.h"
 
-#include "companions/engine/codecs/rate_converter.h"
 #include "companions/noise/noise.h"
 #include "core/api/failure.h"
 #include "core/api/status.h"
+#include "engine/codecs/rate_converter.h"
 
 #include <algorithm>
 #include <cmath>

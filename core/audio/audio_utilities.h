@@ -1,8 +1,8 @@
 // Recorders, devices and exports share these PCM helpers. They have no state, and are safe from any thread.
 #pragma once
 
-#include "companions/engine/media_types.h"
 #include "core/api/status.h"
+#include "engine/media_types.h"
 
 #include <cstdint>
 #include <span>

@@ -1,9 +1,9 @@
 // These helpers for interleaved PCM are about durations, silence, queues and conversion.
 #pragma once
 
-#include "companions/engine/codecs/rate_converter.h"
 #include "core/audio/audio_utilities.h"
 #include "core/stamp.h"
+#include "engine/codecs/rate_converter.h"
 
 #include <memory>
 #include <span>

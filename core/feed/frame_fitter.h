@@ -2,8 +2,8 @@
 // tables of its scaler from frame to frame, so only one thread at a time may use it.
 #pragma once
 
-#include "companions/engine/api/images.h"
 #include "core/feed/fed_frame.h"
+#include "engine/api/images.h"
 
 namespace orva {
 

@@ -1,10 +1,10 @@
 #include "core/overlay/alpha_blender.h"
 
-#include "companions/engine/color_space.h"
 #include "core/api/status.h"
 #include "core/overlay/image_failure.h"
 #include "core/overlay/image_object.h"
 #include "core/overlay/object.h"
+#include "engine/color_space.h"
 #include "platform/program.h"
 
 #include <algorithm>

@@ -1,8 +1,8 @@
 #include "core/overlay/buffer_object.h"
 
-#include "companions/engine/color_space.h"
 #include "core/api/status.h"
 #include "core/frame_checks.h"
+#include "engine/color_space.h"
 #include "primitives/prim.h"
 
 #include <algorithm>

@@ -1,9 +1,9 @@
 #include "core/overlay/chroma_key.h"
 
-#include "companions/engine/color_space.h"
 #include "core/api/export.h"
 #include "core/overlay/buffer_object.h"
 #include "core/overlay/prepared_image.h"
+#include "engine/color_space.h"
 #include "platform/thread.h"
 
 #include <algorithm>

@@ -1,6 +1,6 @@
 #include "core/overlay/frame_layout.h"
 
-#include "companions/engine/frame_view.h"
+#include "engine/frame_view.h"
 
 #include <climits>
 

@@ -1,9 +1,9 @@
 // This finds the planes of a frame that a source delivers, for every color space that can be blended.
 #pragma once
 
-#include "companions/engine/color_space.h"
 #include "core/overlay/alpha_blender.h"
 #include "core/overlay/image.h"
+#include "engine/color_space.h"
 
 #include <optional>
 

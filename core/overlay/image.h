@@ -1,8 +1,8 @@
 // The overlay engine keeps all pixels in this form, as four planes of full size, whatever they came from.
 #pragma once
 
-#include "companions/engine/matrix.h"
-#include "companions/engine/media_types.h"
+#include "engine/matrix.h"
+#include "engine/media_types.h"
 
 #include <array>
 #include <cstddef>

@@ -1,7 +1,7 @@
 // A record file's name ends in that of its container, and may have placeholders for the times of start and close.
 #pragma once
 
-#include "companions/engine/containers/container.h"
+#include "engine/containers/container.h"
 #include "platform/program.h"
 
 #include <cstdint>

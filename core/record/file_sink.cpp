@@ -1,8 +1,8 @@
 #include "core/record/file_sink.h"
 
-#include "companions/engine/containers/container.h"
 #include "core/record/file_name.h"
 #include "core/runtime/log.h"
+#include "engine/containers/container.h"
 #include "include/orva/media.h"
 #include "include/orva/recording.h"
 #include "platform/time_until.h"

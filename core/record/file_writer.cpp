@@ -1,13 +1,13 @@
 #include "core/record/file_writer.h"
 
-#include "companions/engine/containers/container.h"
-#include "companions/engine/stream_times.h"
 #include "companions/medical/examination.h"
 #include "core/api/host_callback.h"
 #include "core/record/file_name.h"
 #include "core/runtime/configuration.h"
 #include "core/runtime/log.h"
 #include "core/video_format.h"
+#include "engine/containers/container.h"
+#include "engine/stream_times.h"
 
 #include <algorithm>
 #include <chrono>

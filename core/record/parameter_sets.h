@@ -1,8 +1,8 @@
 // A host's own encoder may send its parameter sets only once. A file that began without them could not be played.
 #pragma once
 
-#include "companions/engine/bitstream.h"
-#include "companions/engine/media_types.h"
+#include "engine/bitstream.h"
+#include "engine/media_types.h"
 
 #include <vector>
 

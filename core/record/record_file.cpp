@@ -1,8 +1,6 @@
 #include "core/record/record_file.h"
 
 #include "companions/ascii.h"
-#include "companions/engine/component_names.h"
-#include "companions/engine/containers/container.h"
 #include "core/api/failure.h"
 #include "core/api/host_callback.h"
 #include "core/api/status.h"
@@ -10,6 +8,8 @@
 #include "core/record/file_name.h"
 #include "core/runtime/log.h"
 #include "core/video_format.h"
+#include "engine/component_names.h"
+#include "engine/containers/container.h"
 
 #include <filesystem>
 #include <utility>

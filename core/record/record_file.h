@@ -3,12 +3,12 @@
 // finishes, renames and reports it, and never touches the writer.
 #pragma once
 
-#include "companions/engine/api/file_writer.h"
 #include "core/api/status.h"
 #include "core/media_format.h"
 #include "core/record/record_parts.h"
 #include "core/runtime/background.h"
 #include "core/runtime/services.h"
+#include "engine/api/file_writer.h"
 #include "platform/program.h"
 
 #include <atomic>

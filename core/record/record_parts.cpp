@@ -1,9 +1,9 @@
 #include "core/record/record_parts.h"
 
-#include "companions/engine/containers/byte_sink.h"
 #include "core/record/file_name.h"
 #include "core/runtime/background.h"
 #include "core/runtime/log.h"
+#include "engine/containers/byte_sink.h"
 
 #include <filesystem>
 #include <utility>

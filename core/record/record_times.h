@@ -30,8 +30,8 @@
 //  9. Muxer rounds to the container's units, and moves packets apart that would have equal times there.
 #pragma once
 
-#include "companions/engine/media_types.h"
 #include "core/media_format.h"
+#include "engine/media_types.h"
 
 #include <optional>
 

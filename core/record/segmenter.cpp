@@ -1,6 +1,6 @@
 #include "core/record/segmenter.h"
 
-#include "companions/engine/containers/audio_framing.h"
+#include "engine/containers/audio_framing.h"
 
 #include <algorithm>
 #include <ranges>

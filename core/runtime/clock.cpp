@@ -1,8 +1,8 @@
 #include "core/runtime/clock.h"
 
-#include "companions/engine/media_types.h"
 #include "core/runtime/configuration.h"
 #include "core/runtime/log.h"
+#include "engine/media_types.h"
 #include "platform/program.h"
 
 #include <atomic>

@@ -1,10 +1,10 @@
 #include "core/runtime/media_timer.h"
 
-#include "companions/engine/media_types.h"
 #include "core/api/failure.h"
 #include "core/api/status.h"
 #include "core/runtime/host_access.h"
 #include "core/runtime/log.h"
+#include "engine/media_types.h"
 
 namespace orva {
 

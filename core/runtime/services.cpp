@@ -1,8 +1,8 @@
 #include "core/runtime/services.h"
 
-#include "companions/engine/records/records.h"
 #include "core/runtime/background.h"
 #include "core/runtime/configuration.h"
+#include "engine/records/records.h"
 #include "platform/leavable_thread.h"
 #include "platform/program.h"
 

@@ -1,10 +1,10 @@
 // These exports concern the library as a whole: its log, configuration, version, capabilities and device lists.
-#include "companions/engine/api/capture.h"
-#include "companions/engine/api/codec.h"
-#include "companions/engine/engine.h"
 #include "core/api/export.h"
 #include "core/encoder.h"
 #include "core/runtime/configuration.h"
+#include "engine/api/capture.h"
+#include "engine/api/codec.h"
+#include "engine/engine.h"
 #include "include/orva/system.h"
 
 #include <cstring>

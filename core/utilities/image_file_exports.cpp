@@ -1,10 +1,10 @@
 // These exports convert between the host's buffers and image files.
-#include "companions/engine/api/images.h"
 #include "companions/images/images.h"
 #include "core/api/export.h"
 #include "core/frame_checks.h"
 #include "core/frame_planes.h"
 #include "core/overlay/image_failure.h"
+#include "engine/api/images.h"
 #include "include/orva/utilities.h"
 
 #include <algorithm>

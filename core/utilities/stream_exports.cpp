@@ -1,7 +1,7 @@
 // These exports look into compressed video.
-#include "companions/engine/api/codec.h"
-#include "companions/engine/syntax/stream_parser.h"
 #include "core/api/export.h"
+#include "engine/api/codec.h"
+#include "engine/syntax/stream_parser.h"
 #include "include/orva/utilities.h"
 
 using namespace orva;

@@ -1,8 +1,8 @@
 // These exports concern the machine's devices and need no device object. Two more are helpers for hosts.
 #include "companions/device_control/device_control.h"
-#include "companions/engine/api/display.h"
 #include "companions/quad_mapping/quad_mapping.h"
 #include "core/api/export.h"
+#include "engine/api/display.h"
 #include "include/orva/utilities.h"
 
 #include <algorithm>

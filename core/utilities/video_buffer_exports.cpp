@@ -1,8 +1,8 @@
 // These exports change frames in the host's buffers.
-#include "companions/engine/api/images.h"
-#include "companions/engine/engine.h"
 #include "core/api/export.h"
 #include "core/utilities/host_frame.h"
+#include "engine/api/images.h"
+#include "engine/engine.h"
 #include "include/orva/utilities.h"
 
 using namespace orva;

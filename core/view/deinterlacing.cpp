@@ -1,7 +1,7 @@
 #include "core/view/deinterlacing.h"
 
-#include "companions/engine/api/codec.h"
-#include "companions/engine/component_names.h"
+#include "engine/api/codec.h"
+#include "engine/component_names.h"
 
 namespace orva {
 

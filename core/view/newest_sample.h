@@ -3,10 +3,10 @@
 // sample gets a copy. All functions are safe from any thread.
 #pragma once
 
-#include "companions/engine/api/images.h"
 #include "core/api/status.h"
 #include "core/frame_planes.h"
 #include "core/source_attachments.h"
+#include "engine/api/images.h"
 
 #include <list>
 #include <mutex>

@@ -1,7 +1,7 @@
 // An OwnedComponent is an engine component that is destroyed with its owner. It converts to its handle.
 #pragma once
 
-#include "companions/engine/engine.h"
+#include "engine/engine.h"
 
 #include <string>
 #include <utility>

@@ -1,11 +1,11 @@
 #include "core/view/snapshot_encoder.h"
 
 #include "companions/ascii.h"
-#include "companions/engine/api/images.h"
 #include "core/api/failure.h"
 #include "core/api/host_callback.h"
 #include "core/runtime/background.h"
 #include "core/runtime/log.h"
+#include "engine/api/images.h"
 #include "platform/thread_pool.h"
 
 #include <algorithm>

@@ -1,10 +1,10 @@
 #include "core/view/snapshot_queue.h"
 
 #include "companions/ascii.h"
-#include "companions/engine/api/images.h"
 #include "companions/medical/examination.h"
 #include "core/api/failure.h"
 #include "core/view/snapshot_encoder.h"
+#include "engine/api/images.h"
 
 #include <algorithm>
 #include <string_view>

@@ -3,9 +3,9 @@
 // thread.
 #pragma once
 
-#include "companions/engine/api/display.h"
 #include "core/api/status.h"
 #include "core/view/volume.h"
+#include "engine/api/display.h"
 
 #include <array>
 #include <mutex>

@@ -1,7 +1,7 @@
 // A Volume is what hosts give: 0 to 100, or muted.
 #pragma once
 
-#include "companions/engine/api/display.h"
+#include "engine/api/display.h"
 
 #include <algorithm>
 

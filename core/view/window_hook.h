@@ -2,7 +2,7 @@
 // and passes other messages to the owner. The owner must let in one thread at a time.
 #pragma once
 
-#include "companions/engine/api/display.h"
+#include "engine/api/display.h"
 #include "platform/window.h"
 
 #include <optional>

@@ -1,8 +1,8 @@
 #include "device/hardware/card.h"
 
-#include "companions/engine/component_names.h"
 #include "core/runtime/configuration.h"
 #include "device/hardware/properties.h"
+#include "engine/component_names.h"
 
 #include <algorithm>
 #include <utility>

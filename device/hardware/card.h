@@ -2,12 +2,12 @@
 // guards both. Hardware and SourceSettings are plain values, so a copy can be used after the lock is released.
 #pragma once
 
-#include "companions/engine/api/capture.h"
-#include "companions/engine/api/codec.h"
-#include "companions/engine/api/display.h"
-#include "companions/engine/engine.h"
 #include "core/view/view_settings.h"
 #include "device/hardware/family_table.h"
+#include "engine/api/capture.h"
+#include "engine/api/codec.h"
+#include "engine/api/display.h"
+#include "engine/engine.h"
 #include "include/orva/device.h"
 
 #include <array>

@@ -1,6 +1,6 @@
-#include "companions/engine/component_names.h"
 #include "core/api/failure.h"
 #include "device/hardware/card.h"
+#include "engine/component_names.h"
 
 #include <cstring>
 #include <mutex>

@@ -5,8 +5,8 @@
 // file of the module names a family or a product by its number.
 #pragma once
 
-#include "companions/engine/color_space.h"
 #include "device/formats.h"
+#include "engine/color_space.h"
 
 #include <initializer_list>
 #include <optional>

@@ -1,10 +1,10 @@
 // This module reads and writes these numbered properties of capture components.
 #pragma once
 
-#include "companions/engine/api/capture.h"
-#include "companions/engine/engine.h"
 #include "core/api/failure.h"
 #include "core/api/status.h"
+#include "engine/api/capture.h"
+#include "engine/engine.h"
 
 namespace orva::device {
 

@@ -4,8 +4,8 @@
 #pragma once
 
 #include "companions/animation/sprite.h"
-#include "companions/engine/api/images.h"
 #include "core/frame_planes.h"
+#include "engine/api/images.h"
 
 #include <span>
 

@@ -1,14 +1,14 @@
 #include "files/camera/virtual_camera.h"
 
-#include "companions/engine/api/codec.h"
-#include "companions/engine/api/virtual_camera.h"
-#include "companions/engine/component_names.h"
 #include "core/api/export.h"
 #include "core/audio/audio_mixer.h"
 #include "core/feed/frame_fitter.h"
 #include "core/frame_checks.h"
 #include "core/runtime/clock.h"
 #include "core/view/owned_component.h"
+#include "engine/api/codec.h"
+#include "engine/api/virtual_camera.h"
+#include "engine/component_names.h"
 #include "files/camera/ring.h"
 #include "primitives/prim.h"
 

@@ -1,7 +1,7 @@
 #include "files/editing/audio_splicer.h"
 
-#include "companions/engine/containers/audio_framing.h"
 #include "core/audio/pcm.h"
+#include "engine/containers/audio_framing.h"
 #include "files/editing/video_cut.h"
 
 namespace orva::editing {

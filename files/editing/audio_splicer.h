@@ -3,8 +3,8 @@
 // closest to its video. The error stays below half a packet however many seams there are, and PCM is cut to the sample.
 #pragma once
 
-#include "companions/engine/api/file_tracks.h"
 #include "core/packet_sink.h"
+#include "engine/api/file_tracks.h"
 
 namespace orva::editing {
 

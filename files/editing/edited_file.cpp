@@ -1,9 +1,9 @@
 #include "files/editing/edited_file.h"
 
 #include "companions/bytes.h"
-#include "companions/engine/containers/container.h"
 #include "core/api/failure.h"
 #include "core/record/file_name.h"
+#include "engine/containers/container.h"
 #include "files/editing/operation.h"
 #include "include/orva/media.h"
 #include "platform/output_file.h"

@@ -2,9 +2,9 @@
 // Until then, and after a failure, an older file of that name stays as it is. Only one thread may use it at a time.
 #pragma once
 
-#include "companions/engine/api/file_source.h"
-#include "companions/engine/containers/staged_recording.h"
 #include "core/record/file_sink.h"
+#include "engine/api/file_source.h"
+#include "engine/containers/staged_recording.h"
 
 namespace orva::editing {
 

@@ -1,8 +1,8 @@
 // All operations that make one file from others share these functions.
 #pragma once
 
-#include "companions/engine/api/file_tracks.h"
 #include "core/api/status.h"
+#include "engine/api/file_tracks.h"
 
 namespace orva::editing {
 

@@ -1,9 +1,9 @@
 // These exports hand a whole file to a companion, for fast start, diagnosis, repair and upload.
 #include "companions/ascii.h"
-#include "companions/engine/api/file_repair.h"
 #include "companions/mp4/fast_start.h"
 #include "companions/upload/youtube_upload.h"
 #include "core/api/export.h"
+#include "engine/api/file_repair.h"
 #include "files/editing/operation.h"
 #include "include/orva/editing.h"
 #include "platform/program.h"

@@ -1,8 +1,8 @@
 #include "files/editing/splicer.h"
 
-#include "companions/engine/containers/container.h"
 #include "core/api/failure.h"
 #include "core/video_format.h"
+#include "engine/containers/container.h"
 #include "files/player/file_reader.h"
 
 namespace orva::editing {

@@ -1,7 +1,7 @@
 #include "files/editing/video_cut.h"
 
-#include "companions/engine/syntax/closed_gop.h"
-#include "companions/engine/syntax/h265_link.h"
+#include "engine/syntax/closed_gop.h"
+#include "engine/syntax/h265_link.h"
 
 namespace orva::editing {
 namespace {

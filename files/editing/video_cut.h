@@ -2,8 +2,8 @@
 // It begins with the first key frame in the range.
 #pragma once
 
-#include "companions/engine/api/file_tracks.h"
-#include "companions/engine/syntax/h264_restart.h"
+#include "engine/api/file_tracks.h"
+#include "engine/syntax/h264_restart.h"
 
 #include <deque>
 

@@ -1,7 +1,7 @@
 #include "files/jux/global_playback.h"
 
-#include "companions/engine/ticks.h"
 #include "core/runtime/services.h"
+#include "engine/ticks.h"
 #include "platform/thread.h"
 
 #include <thread>

@@ -3,7 +3,7 @@
 // otherwise. All functions are safe from any thread, also inside a player's callback.
 #pragma once
 
-#include "companions/engine/api/file_source.h"
+#include "engine/api/file_source.h"
 
 #include <chrono>
 #include <condition_variable>

@@ -1,7 +1,7 @@
 // These exports list numbered recordings, and control their players and the clock that those follow.
-#include "companions/engine/records/records.h"
 #include "core/api/export.h"
 #include "core/video_format.h"
+#include "engine/records/records.h"
 #include "files/jux/global_playback.h"
 #include "files/player/file_reader.h"
 #include "include/orva/jux.h"

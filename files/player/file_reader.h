@@ -3,11 +3,11 @@
 // has returned.
 #pragma once
 
-#include "companions/engine/api/file_source.h"
 #include "core/api/host_callback.h"
 #include "core/api/locator.h"
 #include "core/runtime/services.h"
 #include "core/view/decoded_view.h"
+#include "engine/api/file_source.h"
 #include "files/overlay_owner.h"
 #include "include/orva/media.h"
 #include "include/orva/player.h"

@@ -2,8 +2,8 @@
 // become silence and overlaps are cut, so that the count of samples is the time.
 #pragma once
 
-#include "companions/engine/api/file_tracks.h"
 #include "core/audio/audio_encoding.h"
+#include "engine/api/file_tracks.h"
 
 namespace orva {
 

@@ -1,8 +1,8 @@
 #include "files/transcoder/transcoder_run.h"
 
-#include "companions/engine/containers/container.h"
 #include "core/api/failure.h"
 #include "core/runtime/log.h"
+#include "engine/containers/container.h"
 #include "files/editing/operation.h"
 
 #include <numeric>

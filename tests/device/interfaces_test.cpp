@@ -1,6 +1,6 @@
 // This tests a device as other modules, displays and the host's window see it.
-#include "companions/engine/output/surface.h"
 #include "core/source_attachments.h"
+#include "engine/output/surface.h"
 #include "platform/window.h"
 #include "tests/device/host.h"
 #include "tests/support/virtual_display.h"

@@ -1,6 +1,6 @@
 #include "tests/support/media_file.h"
 
-#include "companions/engine/libav_versions.h"
+#include "engine/libav_versions.h"
 #include "tests/support/temporary_directory.h"
 
 extern "C" {

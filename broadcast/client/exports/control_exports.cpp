@@ -1,7 +1,7 @@
 // These exports create, start, stop and destroy a client.
 #include "broadcast/client/share_receiver.h"
-#include "companions/engine/network/ndi/discovery.h"
 #include "core/api/export.h"
+#include "engine/network/ndi/discovery.h"
 #include "include/orva/broadcast_client.h"
 #include "include/orva/ndi.h"
 

@@ -1,5 +1,5 @@
 // This tests the link by itself, and GStreamer as a guest.
-#include "companions/engine/network/call/tracks.h"
+#include "engine/network/call/tracks.h"
 #include "tests/support/process.h"
 #include "tests/support/wait.h"
 

@@ -2,7 +2,7 @@
 // back.
 #pragma once
 
-#include "companions/engine/network/call/tracks.h"
+#include "engine/network/call/tracks.h"
 
 #include <atomic>
 #include <map>

@@ -1,7 +1,7 @@
-#include "companions/engine/network/call/lip_sync.h"
-#include "companions/engine/network/call/media_times.h"
-#include "companions/engine/network/call/peer_times.h"
-#include "companions/engine/network/call/tracks.h"
+#include "engine/network/call/lip_sync.h"
+#include "engine/network/call/media_times.h"
+#include "engine/network/call/peer_times.h"
+#include "engine/network/call/tracks.h"
 #include "tests/support/wait.h"
 
 #include <array>

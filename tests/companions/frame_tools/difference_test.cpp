@@ -1,6 +1,6 @@
 #include "companions/difference/difference.h"
 
-#include "companions/engine/color_space.h"
+#include "engine/color_space.h"
 #include "tests/support/patterns.h"
 
 #include <gtest/gtest.h>

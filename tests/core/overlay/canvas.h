@@ -1,9 +1,9 @@
 // This has frames to blend into, image files to load, and the comparison with stored images.
 #pragma once
 
-#include "companions/engine/color_space.h"
 #include "core/api/status.h"
 #include "core/overlay/alpha_blender.h"
+#include "engine/color_space.h"
 #include "include/orva.h"
 #include "tests/support/patterns.h"
 

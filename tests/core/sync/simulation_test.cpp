@@ -4,14 +4,14 @@
 // test sets the media clock to the arrival of each piece, and passes it to the library's own classes, without threads
 // and codecs. So an hour takes a moment. In the output, each number lies where it was captured, less the pauses.
 #include "broadcast/server/session_clock.h"
-#include "companions/engine/containers/audio_times.h"
-#include "companions/engine/network/session_input.h"
 #include "core/feed/feed.h"
 #include "core/feed/feed_callbacks.h"
 #include "core/record/following_sound.h"
 #include "core/record/segmenter.h"
 #include "core/record/source_timeline.h"
 #include "core/runtime/clock.h"
+#include "engine/containers/audio_times.h"
+#include "engine/network/session_input.h"
 
 #include <deque>
 #include <functional>

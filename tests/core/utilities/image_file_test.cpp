@@ -1,4 +1,4 @@
-#include "companions/engine/color_space.h"
+#include "engine/color_space.h"
 #include "include/orva.h"
 #include "tests/support/media_file.h"
 #include "tests/support/temporary_directory.h"

@@ -1,4 +1,4 @@
-#include "companions/engine/libav.h"
+#include "engine/libav.h"
 #include "include/orva.h"
 
 extern "C" {

@@ -1,5 +1,5 @@
 // The layouts that drivers offer, as the library reads them.
-#include "companions/engine/capture/camera_stream.h"
+#include "engine/capture/camera_stream.h"
 #include "tests/device/kernel/modules.h"
 #include "tests/support/patterns.h"
 

@@ -1,9 +1,9 @@
 // libFuzzer calls this with parameter sets and frames of H.264, of H.265 after a first byte that is odd, or of AV1
 // after a 2. See run.sh.
-#include "companions/engine/repair/reference_count.h"
-#include "companions/engine/syntax/av1_references.h"
-#include "companions/engine/syntax/frame_check.h"
-#include "companions/engine/syntax/h265_references.h"
+#include "engine/repair/reference_count.h"
+#include "engine/syntax/av1_references.h"
+#include "engine/syntax/frame_check.h"
+#include "engine/syntax/h265_references.h"
 
 using namespace orva;
 

@@ -1,6 +1,6 @@
 // libFuzzer calls this with a .JUX recording, or with the database that lists them. See run.sh.
-#include "companions/engine/api/file_tracks.h"
-#include "companions/engine/records/records.h"
+#include "engine/api/file_tracks.h"
+#include "engine/records/records.h"
 #include "tests/files/fuzz/input.h"
 
 using namespace orva;

@@ -1,7 +1,7 @@
 // libFuzzer calls this with the media box of a recording that was never finished: a table of the tracks, then samples
 // with the notes from which a repair rebuilds the index. See run.sh.
-#include "companions/engine/containers/sample_notes.h"
-#include "companions/engine/repair/salvage.h"
+#include "engine/containers/sample_notes.h"
+#include "engine/repair/salvage.h"
 #include "tests/files/fuzz/input.h"
 
 using namespace orva;

@@ -9,12 +9,12 @@
 target=${1:?notes, jux, clip, edl, frames or structure} seconds=${2:-}
 source "$(dirname "$0")/../../support/fuzzing.sh"
 declare -A sources=(
-  [notes]="companions/engine/repair/noted_samples.cpp companions/engine/containers/sample_notes.cpp"
-  [jux]="companions/engine/file/*.cpp companions/engine/source/{demuxer,packet_form}.cpp companions/engine/records/records.cpp"
+  [notes]="engine/repair/noted_samples.cpp engine/containers/sample_notes.cpp"
+  [jux]="engine/file/*.cpp engine/source/{demuxer,packet_form}.cpp engine/records/records.cpp"
   [clip]="companions/animation/clip_file.cpp platform/ini_file.cpp"
   [edl]="files/editing/*.cpp platform/ini_file.cpp"
-  [frames]="companions/engine/syntax/*.cpp companions/engine/repair/reference_count.cpp companions/engine/bitstream.cpp"
-  [structure]="companions/engine/repair/{*_structure,avi_indexes,mp4_fragments,mp4_index,mp4_tables,repeated_bytes,stored_units}.cpp companions/engine/file/file_bytes.cpp companions/mp4/boxes.cpp")
+  [frames]="engine/syntax/*.cpp engine/repair/reference_count.cpp engine/bitstream.cpp"
+  [structure]="engine/repair/{*_structure,avi_indexes,mp4_fragments,mp4_index,mp4_tables,repeated_bytes,stored_units}.cpp engine/file/file_bytes.cpp companions/mp4/boxes.cpp")
 build_fuzzer "$target" $(eval ls "${sources[$target]}" | grep -v _exports) "tests/files/fuzz/${target}_fuzzer.cpp"
 
 corpus=build-fuzz/$target/corpus

@@ -1,5 +1,5 @@
 // libFuzzer calls this with a damaged Matroska, MP4, FLV, AVI or MPEG file. See run.sh.
-#include "companions/engine/repair/structure.h"
+#include "engine/repair/structure.h"
 #include "tests/files/fuzz/input.h"
 
 using namespace orva;

@@ -1,0 +1,81 @@
+#include "engine/containers/audio_times.h"
+
+#include "engine/aac_core.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <utility>
+
+namespace orva::containers {
+
+Bytes AudioTimes::TakeContent(Track& track, Bytes data, bool hasHeaders) {
+  if (track.IsPcm()) return WholePcmFrames(track, data);
+  return track.LibavCodec() == AV_CODEC_ID_AAC ? TakeAacFrame(track, data, hasHeaders) : data;
+}
+
+// Files hold raw frames. What the header before the first one says goes into the header of the file, unless it
+// contradicts the format that was announced. Decoders see by themselves whether a frame is mono or stereo.
+Bytes AudioTimes::TakeAacFrame(Track& track, Bytes frame, bool hasHeaders) {
+  const std::optional<AacCore> core = AacCore::ReadAdts(frame);
+  if (core && !core->DecodesTo(track.Pcm())) {
+    if (hasHeaders) return frame;
+    const bool isSimple = std::max(core->channelLayout, track.channels) <= 2 && core->sampleRate == track.sampleRate;
+    if (!isSimple) otherSeconds += double(core->FrameSamples(core->sampleRate)) / core->sampleRate;
+  } else if (core && track.parameterSets.empty() && !core->IsPlain(track.Pcm())) {
+    track.parameterSets = core->Configuration(track.Pcm());
+  }
+  return StripAdtsHeader(frame);
+}
+
+// A PCM block may end in the middle of a sample frame; the remainder waits for the next block.
+Bytes AudioTimes::WholePcmFrames(const Track& track, Bytes data) {
+  const size_t frameBytes = track.PcmFrameBytes();
+  if (pcmRest.empty() && data.size() % frameBytes == 0) return data;
+  joinedPcm = pcmRest;
+  joinedPcm.insert(joinedPcm.end(), data.begin(), data.end());
+  const size_t whole = joinedPcm.size() / frameBytes * frameBytes;
+  pcmRest.assign(joinedPcm.begin() + ptrdiff_t(whole), joinedPcm.end());
+  return Bytes(joinedPcm).first(whole);
+}
+
+// PCM is played by sample count alone. Where no video is there to stay in sync with, only a step in its times is a gap,
+// and not what the drift of a clock adds up to.
+void AudioTimes::Retime(const Track& track, TrackPacket& packet, const Surroundings& file) {
+  constexpr int64_t Jitter = 10 * TicksPerMillisecond, PcmGap = 200 * TicksPerMillisecond;
+  const int64_t stamp = packet.decodeTime - track.AudioDuration(track.PrimingSamples());
+  const int64_t lateness = stamp - (origin + track.AudioDuration(samples));
+  const int64_t compressedGap = !file.hasBegun && !file.isOffline ? PcmGap : Jitter; // see CorrectStart
+  const int64_t step = lateness - (file.hasVideo ? 0 : std::exchange(latestLateness, lateness));
+  const bool breaks = track.IsPcm() ? step > PcmGap : std::abs(lateness) > compressedGap;
+  if (!hasBegun || breaks) {
+    origin = stamp;
+    samples = leastLateness = latestLateness = 0;
+    drift = ClockDrift(/*isBehindGap=*/std::exchange(hasBegun, true));
+  } else {
+    leastLateness = std::min(leastLateness, lateness);
+    if (track.IsPcm() && file.hasVideo && !file.isOffline) packet.data = KeepPace(track, packet.data, stamp, lateness);
+  }
+  packet.decodeTime = packet.presentationTime = origin + track.AudioDuration(samples);
+  samples += track.IsPcm() ? packet.data.size() / track.PcmFrameBytes() : track.CodecFrameSamples();
+  packet.duration = origin + track.AudioDuration(samples) - packet.decodeTime;
+}
+
+// What is encoded here has been kept in step before, more closely.
+Bytes AudioTimes::KeepPace(const Track& track, Bytes pcm, int64_t stamp, int64_t lateness) {
+  constexpr int64_t Unnoticed = 5 * TicksPerMillisecond;
+  constexpr double Settling = 12; // seconds
+  const int64_t missing = drift.Measure(stamp, lateness);
+  stretcher.MakeUpFor(TicksToSeconds(missing - std::clamp(missing, -Unnoticed, Unnoticed)), Settling);
+  return stretcher.Apply(track.Pcm(), pcm);
+}
+
+// A live host's stamps come late at times, but never early. If that was so with the first one, the later ones show it.
+int64_t AudioTimes::CorrectStart() {
+  constexpr int64_t Unnoticed = 5 * TicksPerMillisecond;
+  if (leastLateness > -Unnoticed) return 0;
+  origin += leastLateness;
+  drift = ClockDrift();
+  return leastLateness;
+}
+
+} // namespace orva::containers

@@ -1,0 +1,44 @@
+// AudioTimes makes the sound of one track continuous before it is sorted among the others: audio timestamps jitter,
+// while the audio itself does not.
+#pragma once
+
+#include "engine/clock_drift.h"
+#include "engine/codecs/pcm_stretcher.h"
+#include "engine/containers/track.h"
+
+namespace orva::containers {
+
+class AudioTimes {
+ public:
+  // What the file tells about its other tracks.
+  struct Surroundings {
+    bool isOffline;
+    bool hasBegun; // else the start can still be corrected
+    bool hasVideo;
+  };
+
+  // Returns what belongs into the file of a block or packet: whole sample frames of PCM, and AAC without its header. It
+  // is valid until the next call. `hasHeaders`: each frame of AAC has one in this file, so its format may change.
+  Bytes TakeContent(Track& track, Bytes data, bool hasHeaders);
+  // Players can't decode a second or more of what was taken, as the file says another number of channels or rate.
+  bool HasOtherFormat() const { return otherSeconds >= 1; }
+  // Lets a packet follow the one before seamlessly, unless its time is clearly elsewhere.
+  void Retime(const Track& track, TrackPacket& packet, const Surroundings& file);
+  // Returns by how much the packets so far are to be shifted, once several of them have come.
+  int64_t CorrectStart();
+
+ private:
+  Bytes WholePcmFrames(const Track& track, Bytes data);
+  Bytes TakeAacFrame(Track& track, Bytes frame, bool hasHeaders);
+  Bytes KeepPace(const Track& track, Bytes pcm, int64_t stamp, int64_t lateness);
+
+  bool hasBegun = false;
+  int64_t origin = 0, samples = 0; // the audio has run without a break since this time, for so many samples
+  int64_t leastLateness = 0, latestLateness = 0; // of its stamps since then
+  std::vector<uint8_t> pcmRest, joinedPcm;
+  ClockDrift drift;
+  PcmStretcher stretcher;
+  double otherSeconds = 0;
+};
+
+} // namespace orva::containers

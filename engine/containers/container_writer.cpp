@@ -1,0 +1,576 @@
+#include "engine/containers/container_writer.h"
+
+#include "companions/log.h"
+#include "engine/api/file_tracks.h"
+#include "engine/stream_times.h"
+
+#include <algorithm>
+#include <filesystem>
+#include <utility>
+
+namespace orva::containers {
+namespace {
+
+// The start of a file waits so long for a track. It waits longer where a picture that misses it is lost, as in FLV, or
+// where sound can't lie beside the frames of its time any more: ASF has one order for all, and the segments of a
+// playlist are closed.
+int64_t FirstWait(const FilePlan& plan, const WriterOwner& owner) {
+  const FileStructure& structure = *plan.format.structure;
+  const bool losesPicture = !structure.isTransportStream && !structure.hasIndexAtEnd;
+  const bool needsTime = losesPicture || structure.hasOneOrder || plan.segments;
+  return needsTime && !owner.WantsBytes() && !plan.syncInterval ? 10 * TicksPerSecond : 2 * TicksPerSecond;
+}
+
+// Nobody waits for an offline file. What ASF gets too late would be squeezed together behind what it has.
+bool WaitsLong(const FilePlan& plan) { return plan.isOffline || plan.format.structure->hasOneOrder; }
+
+// The decode times of the first frames can only be corrected once several are known. Such files are not read while they
+// grow, so the delay is harmless.
+int64_t LeastWait(const FilePlan& plan) { return plan.format.NeedsEvenDecodeTimes() ? TicksPerSecond / 2 : 0; }
+
+} // namespace
+
+ContainerWriter::ContainerWriter(FilePlan wanted, platform::OutputFile file, WriterOwner& owner)
+    : plan(std::move(wanted)),
+      owner(owner),
+      interleaver(plan.tracks, FirstWait(plan, owner), LeastWait(plan), plan.segments.has_value(), WaitsLong(plan)),
+      mostBytes(file.MostBytes()) {
+  if (plan.segments) {
+    segments.emplace(
+        std::move(file), *plan.segments, plan.key,
+        [this](bool succeeded, const platform::OutputFile& its) { return Check(succeeded, its); },
+        [this](platform::OutputFile& its) { return Store(its); });
+    file = {};
+  } else if (file.IsOpen()) {
+    Check(Insist([&] { return file.Empty(); }), file);
+  }
+  std::optional<uint64_t> start = 0;
+  if (plan.dicom) Check(Insist([&] { return (start = plan.dicom->Begin(plan.tracks, file)).has_value(); }), file);
+  ByteSink::Receiver receiver;
+  if (owner.WantsBytes()) receiver = [this](std::span<uint8_t> bytes) { this->owner.TakeBytes(latestTime, bytes); };
+  output.emplace(std::move(file), std::move(receiver), segments ? "" : plan.key, start.value_or(0));
+  if (segments) segments->Attach(*output, std::filesystem::path(plan.path).parent_path());
+}
+
+bool ContainerWriter::Check(int libavResult) {
+  return libavResult >= 0 ||
+         Fail(libavResult == AVERROR(EIO) ? output->File().ErrorText() : LibavErrorText(libavResult));
+}
+
+bool ContainerWriter::Check(bool succeeded, const platform::OutputFile& file) {
+  return succeeded || Fail(file.ErrorText());
+}
+
+bool ContainerWriter::Fail(const std::string& reason) {
+  if (!std::exchange(hasFailed, true)) CompanionLog("File renderer: %s: %s", plan.path.c_str(), reason.c_str());
+  return false;
+}
+
+// ---- Taking packets in
+
+bool ContainerWriter::Add(TrackPacket packet) {
+  if (hasFailed && !plan.format.structure->isTransportStream) return false;
+  Track& track = *plan.tracks[packet.track];
+  AudioTimes& audio = states[packet.track].audio;
+  std::optional<int64_t>& lastTime = states[packet.track].lastTime;
+  if (track.kind == Track::Kind::Audio)
+    packet.data = audio.TakeContent(track, packet.data, /*hasHeaders=*/plan.format.structure->isTransportStream);
+  if (plan.isOffline && audio.HasOtherFormat())
+    return Fail("its audio changes its format, which only a transport stream can hold");
+  // libavformat's muxers take apart what AV1 consists of, and spoil the whole file where they can't.
+  if (track.kind == Track::Kind::Video && track.codec == color::Av01 && !av1::HasWholeUnits(packet.data)) return true;
+  if (packet.data.empty()) {
+    if (track.kind == Track::Kind::Video) interleaver.EndLastFrame(packet.track, packet.presentationTime);
+    return true;
+  }
+  if (track.kind == Track::Kind::Audio)
+    audio.Retime(track, packet, {plan.isOffline, /*hasBegun=*/!chosen.empty(), HasVideo(plan.tracks)});
+  if (track.kind == Track::Kind::Video) packet.duration = int64_t(double(TicksPerSecond) / track.frameRate);
+  if (packet.track == 0) PassHiddenFrames(packet);
+  if (lastTime) packet.Shift(std::max<int64_t>(*lastTime - packet.decodeTime, 0));
+  lastTime = packet.decodeTime;
+  givenBytes += packet.data.size();
+  interleaver.Add(packet);
+  return ReleaseWhatIsDue(false);
+}
+
+// Where no edit list can hide the first frames, which the others need, they pass within an instant.
+void ContainerWriter::PassHiddenFrames(TrackPacket& packet) {
+  if (!visibleFrom) {
+    const bool passes = plan.format.structure->hasTimes && !plan.format.HasEditList();
+    const int64_t hiddenLead = passes ? owner.TakeTags().picture.hiddenLead : 0;
+    visibleFrom = hiddenLead > 0 ? packet.presentationTime + hiddenLead : INT64_MIN;
+  }
+  const double pace = std::min(double(HiddenStep) / double(std::max<int64_t>(packet.duration, 1)), 1.0);
+  for (int64_t* time : {&packet.decodeTime, &packet.presentationTime})
+    if (*time < *visibleFrom) *time = *visibleFrom - int64_t(double(*visibleFrom - *time) * pace);
+}
+
+void ContainerWriter::CorrectAudioStart(uint32_t slot) {
+  if (plan.isOffline) return;
+  TrackState& state = states[slot];
+  const int64_t correction = state.audio.CorrectStart();
+  if (!correction) return;
+  interleaver.Shift(slot, correction);
+  if (state.lastTime) *state.lastTime += correction;
+}
+
+bool ContainerWriter::ReleaseWhatIsDue(bool all) {
+  if (chosen.empty() && interleaver.Next(all) && !Begin() && !plan.format.structure->isTransportStream) return false;
+  while (const TrackPacket* packet = interleaver.Next(all)) {
+    if (plan.format.structure->isTransportStream) {
+      PlaceOrSkip(*packet);
+    } else if (muxer->Has(packet->track)) { // else the track was refused
+      if (!PlaceOrDrop(*packet)) return false;
+    } else if (plan.isOffline &&
+               packet->track != MetadataTrack) { // its feeder is a batch ahead, and may never learn it
+      return Fail("a track begins too late for this container");
+    }
+    interleaver.Pop(packet->track);
+  }
+  return !hasFailed && !isRefused && !IsInterrupted() && (!all || PlaceEarlyBlocks());
+}
+
+// ---- The start of the file
+
+bool ContainerWriter::Begin() {
+  // Crowded times would make players and editors take the frame rate for a variable one.
+  for (uint32_t slot = 0; slot < FirstAudioTrack && plan.format.NeedsEvenDecodeTimes(); ++slot)
+    interleaver.SpreadFirstFrames(slot);
+  for (uint32_t slot = FirstAudioTrack; slot < MetadataTrack; ++slot) CorrectAudioStart(slot);
+  ChooseTracks();
+  if (chosen.empty()) return true; // an empty recording of nothing that could be described
+  ChooseShift();
+  if (segments && !segments->OpenSegment(latestTime)) return false;
+  if (!StartMuxer()) return false;
+  muxedBytes = output->Size();
+  return true;
+}
+
+// A track without packets so far is listed in the header only if it can be removed again at the end.
+void ContainerWriter::ChooseTracks() {
+  const FileStructure& structure = *plan.format.structure;
+  const bool canTakeOut = output->CanSeek() && structure.eraseEmptyTracks;
+  const bool isEmptyRecording = !interleaver.Next(true);
+  for (uint32_t slot = 0; slot < TrackSlots; ++slot) {
+    std::optional<Track>& track = plan.tracks[slot];
+    if (!track) continue;
+    const TrackPacket* first = interleaver.Oldest(slot);
+    if (first && track->IsCompressedVideo()) FindParameterSets(track->codec, first->data, track->parameterSets);
+    if (first) track->firstPacketBytes = first->data.size();
+    if (isEmptyRecording) track->AssumeParameterSets();
+    const bool canDescribe = first || plan.format.HasIndexAtEnd() || !track->NeedsFirstPacket() ||
+                             (isEmptyRecording && track->IsCompressedVideo());
+    // The sound of stored data may begin with a later piece, and nobody waits for it.
+    const bool comesLater = plan.isOffline && track->kind == Track::Kind::Audio && !structure.isTransportStream;
+    if (canDescribe && (first || canTakeOut || comesLater || (isEmptyRecording && slot != MetadataTrack)))
+      chosen.push_back(slot);
+    else if (!structure.isTransportStream)
+      owner.RefuseTrack(slot);
+  }
+  if (structure.erasesLastTracksOnly)
+    std::ranges::stable_partition(chosen, [&](uint32_t slot) { return interleaver.Oldest(slot); });
+}
+
+// The start of the file is 0, unless something would be cut off there: then all tracks are delayed by as much. Only an
+// edit list can hide decoder pre-roll. Transport streams may begin before 0.
+void ContainerWriter::ChooseShift() {
+  const TrackPacket* firstOfAll = interleaver.Next(true);
+  if (plan.format.structure->isTransportStream) {
+    if (firstOfAll) syncedAt = latestTime = endTime = firstOfAll->decodeTime + shift;
+    return;
+  }
+  const int64_t hiddenLead = plan.format.HasEditList() ? owner.TakeTags().picture.hiddenLead : 0;
+  const TrackPacket* firstFrame = interleaver.Oldest(0);
+  if (firstFrame && hiddenLead > 0) {
+    shift = -(firstFrame->presentationTime + hiddenLead);
+    return;
+  }
+  for (const uint32_t slot : chosen) {
+    const Track& track = *plan.tracks[slot];
+    const int64_t priming = plan.isLaterSegment ? 0 : track.AudioDuration(track.PreRollSamples());
+    const TrackPacket* first = interleaver.Oldest(slot);
+    if (!first) continue;
+    shift = std::max(shift, -(plan.format.HasEditList() ? first->presentationTime + priming : first->decodeTime));
+  }
+  // Where frames have places and no times, those on the edge between two places would jump.
+  if (!plan.isOffline || plan.format.structure->hasTimes || !firstFrame || firstFrame->duration <= 0) return;
+  const int64_t beyond = (firstFrame->decodeTime + shift) % firstFrame->duration;
+  if (beyond > 0) shift += firstFrame->duration - beyond;
+}
+
+bool ContainerWriter::StartMuxer() {
+  muxer.emplace(plan.format, *output, plan.isOffline ? Muxer::Flushing::FullBuffers : Muxer::Flushing::EachPacket);
+  if (Check(muxer->Begin(plan.tracks, chosen, owner.TakeTags(), muxerRuns++))) return true;
+  muxer.reset();
+  return false;
+}
+
+// A transport stream takes a new track at any time, with a new version of its tables.
+bool ContainerWriter::Join(const TrackPacket& first) {
+  Track& track = *plan.tracks[first.track];
+  if (track.IsCompressedVideo()) FindParameterSets(track.codec, first.data, track.parameterSets);
+  chosen.insert(std::ranges::upper_bound(chosen, first.track), first.track); // players take the first of each kind
+  const bool isEnded = Check(muxer->Finish({}));
+  muxer.reset();
+  return isEnded && StartMuxer();
+}
+
+// Some players start their decoders again when the tables change, and show nothing until the next key frame. So
+// metadata, which is not played, waits with its first blocks for one.
+bool ContainerWriter::PlaceInTransportStream(const TrackPacket& packet) {
+  constexpr int64_t LongestWait = 10 * TicksPerSecond;
+  constexpr size_t MostBytes = 16 << 20;
+  if (packet.track == MetadataTrack && !muxer->Has(MetadataTrack)) {
+    earlyBlocks.push_back({packet.decodeTime, {packet.data.begin(), packet.data.end()}});
+    earlyBytes += sizeof(Block) + packet.data.size();
+    return earlyBytes < MostBytes || PlaceEarlyBlocks();
+  }
+  const bool isOverdue = !earlyBlocks.empty() && packet.decodeTime - earlyBlocks[0].time > LongestWait;
+  if ((IsEntryPoint(packet) || isOverdue) && !PlaceEarlyBlocks()) return false;
+  return (muxer->Has(packet.track) || Join(packet)) && Place(packet);
+}
+
+bool ContainerWriter::PlaceEarlyBlocks() {
+  for (const Block& block : std::exchange(earlyBlocks, {})) {
+    const TrackPacket packet = {MetadataTrack, true, block.time, block.time, 0, block.bytes};
+    if ((!muxer->Has(MetadataTrack) && !Join(packet)) || !Place(packet)) return false;
+  }
+  return true;
+}
+
+bool ContainerWriter::IsEntryPoint(const TrackPacket& packet) const {
+  return packet.isKeyFrame && packet.track == std::ranges::min(chosen);
+}
+
+// After an interruption the disk may have space for sound, and none for a frame.
+bool ContainerWriter::IsInterrupted() const {
+  return wasInterrupted &&
+         (output->IsRefused() || (!chosen.empty() && states[std::ranges::min(chosen)].awaitsKeyFrame));
+}
+
+// ---- A full disk. What is fed meanwhile is lost, and the file goes on with the next key frame.
+
+// The muxer has taken all that it was given, so its index stays right.
+bool ContainerWriter::PlaceOrDrop(const TrackPacket& packet) {
+  const bool isUseless = states[packet.track].awaitsKeyFrame && !packet.isKeyFrame;
+  if (!isUseless && Place(packet)) {
+    states[packet.track].awaitsKeyFrame = false;
+    return true;
+  }
+  if (hasFailed) return false;
+  if (isUseless) return true;
+  wasInterrupted = true;
+  for (TrackState& state : states) state.awaitsKeyFrame = true;
+  return true;
+}
+
+// A transport stream has no index to keep right. It begins anew, with its tables, so that no part of a packet is left.
+void ContainerWriter::PlaceOrSkip(const TrackPacket& packet) {
+  if (retryTime && packet.decodeTime >= *retryTime && IsEntryPoint(packet)) Resume(packet.decodeTime + shift);
+  bool& awaitsKeyFrame = states[packet.track].awaitsKeyFrame;
+  if (!hasFailed && packet.isKeyFrame) awaitsKeyFrame = false;
+  if (!hasFailed && !awaitsKeyFrame) PlaceInTransportStream(packet);
+  if (hasFailed && !retryTime) Interrupt(packet.decodeTime);
+}
+
+void ContainerWriter::Interrupt(int64_t time) {
+  constexpr int64_t RetryInterval = TicksPerSecond / 4; // of audio, every packet is a key frame
+  retryTime = time + RetryInterval;
+  wasInterrupted = true;
+  EndWithWholePacket();
+  muxer.reset();
+  earlyBlocks.clear();
+  earlyBytes = 0;
+  for (TrackState& state : states) state.awaitsKeyFrame = true;
+}
+
+// Players need several packets to tell that it is a transport stream, and the disk may still have space for empty ones.
+void ContainerWriter::EndWithWholePacket() {
+  output->Recover();
+  if (!muxer || !output->Size()) return;
+  muxer->PadShortTransportStream();
+  output->Flush();
+}
+
+// Whether there is space again shows only with the next write.
+void ContainerWriter::Resume(int64_t time) {
+  retryTime.reset();
+  hasFailed = false;
+  latestTime = std::max(latestTime, time);
+  if (!CheckFileExists()) return;
+  if (segments) AwaitDisk(segments->List(), [this] { return segments->FlushList(); });
+  if (!segments || segments->Resume(endTime, time)) StartMuxer();
+}
+
+// ---- Writing
+
+// A gap in all tracks becomes no longer than this. In stored data, a longer one is a clock that jumped. Live, the time
+// has passed; but the silence that stands for it in PCM is written at once, and must not hold up the queue, nor fill
+// the disk: at 48 kHz in stereo, this is 115 MB.
+int64_t ContainerWriter::LongestGap() const {
+  if (plan.isOffline) return 3600 * TicksPerSecond;
+  const auto hasPcm = [&](uint32_t slot) { return plan.tracks[slot]->IsPcm() && states[slot].writtenEnd; };
+  return std::ranges::any_of(chosen, hasPcm) ? 600 * TicksPerSecond : FarthestTime;
+}
+
+bool ContainerWriter::Place(TrackPacket packet) {
+  const int64_t longestGap = LongestGap();
+  shift -= std::max<int64_t>(packet.decodeTime + shift - latestTime - longestGap, 0);
+  packet.Shift(shift);
+  packet.duration = std::min(packet.duration, longestGap);
+  latestTime = std::max(latestTime, packet.decodeTime);
+  if (segments && !StartSegmentIfDue(packet)) return false;
+  const Track& track = *plan.tracks[packet.track];
+  if (track.IsPcm()) {
+    packet.duration = track.AudioDuration(int64_t(packet.data.size() / track.PcmFrameBytes()));
+    if (!FillAudioGap(packet)) return false;
+  } else if (track.kind == Track::Kind::Audio) {
+    if (!(plan.isOffline ? FillCompressedGap(packet) : FillUnheardGap(packet))) return false;
+  }
+  if (!Mux(packet) || !Sync(packet.decodeTime)) return false;
+  constexpr int64_t CheckInterval = TicksPerSecond / 4;
+  if (latestTime - checkedAt < CheckInterval) return true;
+  checkedAt = latestTime;
+  return CheckFileExists();
+}
+
+// PCM has no times of its own in a file: silence stands for its gaps. It also stands for a late start where nothing
+// has times.
+bool ContainerWriter::FillAudioGap(const TrackPacket& packet) {
+  constexpr int64_t BlockFrames = 1024;
+  const Track& track = *plan.tracks[packet.track];
+  const int64_t start =
+      states[packet.track].writtenEnd.value_or(plan.format.structure->hasTimes ? packet.decodeTime : 0);
+  if (packet.decodeTime - start < TicksPerMillisecond) return true;
+  const int64_t frames = av_rescale(packet.decodeTime - start, track.sampleRate, TicksPerSecond);
+  const std::vector<uint8_t> silence(BlockFrames * track.PcmFrameBytes(), track.bitsPerSample == 8 ? 128 : 0);
+  for (int64_t done = 0; done < frames; done += BlockFrames) {
+    const int64_t count = std::min(BlockFrames, frames - done), time = start + track.AudioDuration(done);
+    const Bytes data = Bytes(silence).first(size_t(count) * track.PcmFrameBytes());
+    if (!Mux({packet.track, true, time, time, track.AudioDuration(count), data})) return false;
+  }
+  return true;
+}
+
+// AVI plays compressed audio by its place. A recording goes on all the same, but an edited file would be out of sync.
+bool ContainerWriter::FillCompressedGap(TrackPacket& packet) {
+  constexpr int64_t MostUnfilled = 200 * TicksPerMillisecond;
+  if (plan.format.structure->hasTimes || !HasVideo(plan.tracks)) return true;
+  const Track& track = *plan.tracks[packet.track];
+  packet.duration = track.AudioDuration(track.CodecFrameSamples()); // without a gap behind it
+  const std::optional<int64_t> writtenEnd = states[packet.track].writtenEnd;
+  // Some writers give several packets the same time. The next ones then follow without a gap.
+  if (writtenEnd && packet.decodeTime < *writtenEnd) packet.decodeTime = packet.presentationTime = *writtenEnd;
+  const int64_t start = writtenEnd.value_or(0), gap = packet.decodeTime - start;
+  if (2 * gap <= packet.duration) return true;
+  const std::vector<uint8_t> silence = track.SilentPacket(packet.data);
+  if (silence.empty() || packet.duration <= 0) {
+    return gap < MostUnfilled || Fail("this container can't have a gap in such audio");
+  }
+  for (int64_t time = start; 2 * (packet.decodeTime - time) > packet.duration; time += packet.duration)
+    if (!Mux({packet.track, true, time, time, packet.duration, silence})) return false;
+  return true;
+}
+
+// All behind a gap would be early in a browser. Silence as long as what is missing, give or take half a packet, keeps
+// it in place. Where sound comes back after minutes, all that silence at once would hold up the file.
+bool ContainerWriter::FillUnheardGap(TrackPacket& packet) {
+  constexpr int64_t MostFilled = 60 * TicksPerSecond;
+  const Track& track = *plan.tracks[packet.track];
+  const int64_t length = track.AudioDuration(track.CodecFrameSamples());
+  if (!plan.format.structure->isHeardByCount || length <= 0) return true;
+  TrackState& state = states[packet.track];
+  if (!state.writtenEnd) state.heardEnd = packet.decodeTime;
+  const int64_t start = state.writtenEnd.value_or(packet.decodeTime), gap = packet.decodeTime - start;
+  if (packet.decodeTime - state.heardEnd > MostFilled) state.heardEnd = packet.decodeTime;
+  const int64_t count = (MissingSound(packet, gap, length) + length / 2) / length;
+  state.heardEnd += (count + 1) * length;
+  if (!count && packet.duration <= length) return true; // as most are
+  const std::vector<uint8_t> silence = track.SilentPacket(packet.data);
+  if (silence.empty()) return true;
+  packet.duration = std::min(packet.duration, length); // without a gap behind it
+  for (int64_t index = 0; index < count; ++index) {
+    const int64_t time = start + gap * index / count;
+    if (!Mux({packet.track, true, time, time, gap / count, silence})) return false;
+  }
+  return true;
+}
+
+// The stamps of live sound jitter by some packets, of which none is missing. Nor is it where a host was held up, and
+// has then fed at once what it owed. What the drift of a clock adds up to isn't made up for in one gap, since players
+// that go by the times would stand still for as long.
+int64_t ContainerWriter::MissingSound(const TrackPacket& packet, int64_t gap, int64_t length) const {
+  constexpr int64_t Unnoticed = 50 * TicksPerMillisecond;
+  const int64_t missing = std::min(packet.decodeTime - states[packet.track].heardEnd, gap + Unnoticed);
+  if (missing <= Unnoticed || 4 * gap <= 3 * length) return 0;
+  const int64_t lost = missing - interleaver.Surplus(packet.track, length);
+  return lost > Unnoticed ? lost : 0;
+}
+
+// Gaps become silence, and in AVI empty frames. A small source full of long gaps must not fill the disk that way.
+bool ContainerWriter::CheckProportion() {
+  constexpr uint64_t FreeBytes = 256 << 20, LargestRatio = 32;
+  return !plan.isOffline || output->Size() < FreeBytes + LargestRatio * givenBytes ||
+         Fail("it would be nothing but gaps");
+}
+
+// Some disks are worth a longer wait than half a second: a full one at the end of a segment, since nothing else has to
+// wait for that, and a share that is away, as long as the queue takes what comes.
+template <class Attempt>
+bool ContainerWriter::AwaitDisk(const platform::OutputFile& file, Attempt attempt) const {
+  constexpr std::chrono::seconds LongestAbsence{20};
+  const auto end = std::chrono::steady_clock::now() + LongestAbsence;
+  const auto mayWait = [&] {
+    if (file.HasLostShare()) return owner.HasRoom() && std::chrono::steady_clock::now() < end;
+    return file.HasMetFullDisk() && owner.HasTime();
+  };
+  for (bool isLast = !mayWait(); !isLast;) {
+    isLast = !mayWait();
+    if (Insist(attempt)) return true;
+  }
+  return false;
+}
+
+// A file without its index is lost entirely, so a packet is only accepted when the disk has space for both. What it has
+// refused before goes first.
+bool ContainerWriter::HasSpace(uint64_t finalSize) {
+  platform::OutputFile& file = output->File();
+  const bool reserves = plan.format.HasIndexAtEnd() && !plan.isOffline && file.IsOpen();
+  const auto hasBoth = [&] {
+    return (!output->IsRefused() || output->Flush()) && (!reserves || file.Reserve(finalSize));
+  };
+  const bool hasSpace = hasBoth() || (!isRefused && !wasInterrupted && Insist(hasBoth)) || // others wait in the queue
+                        AwaitDisk(file, hasBoth);
+  if (plan.format.structure->isTransportStream || plan.isOffline) return Check(hasSpace, file);
+  if (!hasSpace && !isRefused) CompanionLog("File renderer: %s: %s", plan.path.c_str(), file.ErrorText().c_str());
+  isRefused = !hasSpace;
+  return hasSpace;
+}
+
+bool ContainerWriter::Mux(const TrackPacket& packet) {
+  if (!CheckProportion()) return false;
+  constexpr uint64_t IndexBytes = 16 << 10, IndexBytesPerPacket = 32;
+  const uint64_t bytes = std::max(muxedBytes, output->Size()) + packet.data.size();
+  const uint64_t finalSize = bytes + IndexBytes + (muxedPackets + 1) * IndexBytesPerPacket;
+  if (!HasSpace(finalSize)) return false;
+  output->NoteWhole();
+  muxedBytes = bytes;
+  ++muxedPackets;
+  if (plan.dicom && !plan.dicom->Admit(packet, finalSize)) {
+    CompanionLog("File renderer: %s: DICOM holds up to 4 GiB of video, in 4:2:0 and 8 bits, or 10 of H.265",
+                 plan.path.c_str());
+    hasFailed = true;
+    return false;
+  }
+  states[packet.track].writtenEnd = packet.decodeTime + packet.duration;
+  endTime = std::max(endTime, packet.decodeTime + packet.duration);
+  return Check(muxer->Add(packet));
+}
+
+bool ContainerWriter::StartSegmentIfDue(const TrackPacket& next) {
+  if (!muxedPackets || !segments->IsChangeDue(next.decodeTime, IsEntryPoint(next))) return true;
+  return Check(muxer->Cut()) && segments->ChangeSegment(next.decodeTime);
+}
+
+// The next key frame may take a while.
+bool ContainerWriter::IsFull() const { return output->Size() > mostBytes / 8 * 7; }
+
+bool ContainerWriter::CheckFileExists() { return Check(NamedFile().HasName(), NamedFile()); }
+
+bool ContainerWriter::Sync(int64_t time) {
+  if (!plan.syncInterval || time - syncedAt < plan.syncInterval) return true;
+  syncedAt = time;
+  return Store(NamedFile());
+}
+
+bool ContainerWriter::Store(platform::OutputFile& file) {
+  const auto sync = [&] { return file.Sync(); };
+  return !file.IsOpen() || Check(Insist(sync) || AwaitDisk(file, sync), file);
+}
+
+// ---- The end of the file
+
+bool ContainerWriter::DropEmptyTracks() {
+  std::vector<bool> isEmpty;
+  for (const uint32_t slot : chosen) isEmpty.push_back(!states[slot].writtenEnd);
+  // libavformat leaves them out by itself where the list of tracks is written last.
+  const auto erase = plan.format.HasHeaderAtEnd() ? nullptr : plan.format.structure->eraseEmptyTracks;
+  if (!muxedPackets || !erase || !std::ranges::count(isEmpty, true)) return true;
+  return output->Amend(0, muxer->HeaderBytes(), [&](std::span<uint8_t> header) { erase(header, isEmpty); });
+}
+
+// The list of tracks promises one set for all frames, and some players hold a file to that.
+bool ContainerWriter::AllowParameterSets() {
+  if (!muxer->HasChangedParameterSets() || !plan.format.structure->allowParameterSets || !output->CanSeek() ||
+      !output->File().IsOpen())
+    return true;
+  const bool isAtEnd = plan.format.HasHeaderAtEnd();
+  const uint64_t from = isAtEnd ? muxer->IndexStart() : 0;
+  return output->Amend(from, isAtEnd ? output->Size() - from : muxer->HeaderBytes(),
+                       plan.format.structure->allowParameterSets);
+}
+
+int ContainerWriter::FinishMuxer() {
+  const auto flush = [this] { return output->Flush(); };
+  // Of a disk that stays full, the file ends with a whole packet or fragment, and its header counts no more than there
+  // is. An index has its space.
+  const bool endsAnywhere = !plan.format.structure->hasIndexAtEnd && !plan.format.structure->isTransportStream;
+  if (endsAnywhere && output->IsRefused() && !Insist(flush) && !AwaitDisk(output->File(), flush)) {
+    wasInterrupted = true;
+    output->Recover();
+  }
+  const int result = muxer->Finish(owner.TakeTags());
+  if (!output->IsRefused()) return result;
+  if (AwaitDisk(output->File(), flush)) return 0;
+  if (plan.format.structure->isTransportStream)
+    EndWithWholePacket();
+  else if (!plan.format.HasIndexAtEnd())
+    output->WriteCorrections();
+  return result;
+}
+
+// The disk has taken a header at most.
+bool ContainerWriter::HoldsNothing() {
+  if (segments) return segments->IsEmpty();
+  const uint64_t header = muxer && !plan.format.structure->isTransportStream ? muxer->HeaderBytes() : 0;
+  return output->File().IsOpen() && (!muxedPackets || output->StoredBytes() <= header);
+}
+
+// A file without content would pass for a recording, a DICOM video even for a patient's.
+bool ContainerWriter::Withdraw() {
+  platform::OutputFile& file = NamedFile();
+  file.Delete(plan.path);
+  Check(file.Close(), file);
+  CompanionLog("File renderer: %s: nothing has come into it, so there is no such file", plan.path.c_str());
+  return false;
+}
+
+// This is done after a failure too, because what was written until then is to be played.
+bool ContainerWriter::Finish() {
+  const bool hasTracks = std::any_of(plan.tracks.begin(), plan.tracks.begin() + MetadataTrack,
+                                     [](const auto& track) { return track.has_value(); });
+  if ((!hasFailed || plan.format.structure->isTransportStream) && ReleaseWhatIsDue(true) && !muxer && hasTracks &&
+      !segments)
+    Begin();
+  platform::OutputFile& file = output->File();
+  if (plan.dicom && !plan.dicom->HasFrames()) return Withdraw();
+  if (muxer && Check(FinishMuxer())) Check(DropEmptyTracks() && AllowParameterSets(), file);
+  if (plan.dicom) Check(Insist([&] { return plan.dicom->Finish(output->Size(), file); }), file);
+  if (segments) segments->Finish(endTime);
+  Store(file);
+  CheckFileExists();
+  if ((hasFailed || wasInterrupted) && HoldsNothing()) return Withdraw();
+  if (!segments) {
+    Check(file.Close(), file);
+    return !hasFailed && !wasInterrupted;
+  }
+  const auto flushList = [this] { return segments->FlushList(); };
+  Check(Insist(flushList) || AwaitDisk(segments->List(), flushList), segments->List());
+  if (!segments->HasList()) return Withdraw();
+  Store(segments->List());
+  Check(segments->List().Close(), segments->List());
+  return !hasFailed && !wasInterrupted;
+}
+
+} // namespace orva::containers

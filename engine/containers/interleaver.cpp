@@ -1,0 +1,127 @@
+#include "engine/containers/interleaver.h"
+
+#include <algorithm>
+
+extern "C" {
+#include <libavcodec/defs.h>
+}
+
+namespace orva::containers {
+namespace {
+
+constexpr int64_t LongestWait = TicksPerSecond; // for a track that has fallen silent; what is held dies with the host
+constexpr int64_t MostLateness = 10 * TicksPerSecond;
+constexpr size_t MostHeldBytes = 64 << 20;
+
+} // namespace
+
+Interleaver::Interleaver(const Tracks& tracks, int64_t firstWait, int64_t leastWait, bool adaptsWait, bool waitsLong)
+    : firstWait(firstWait), leastWait(leastWait), adaptsWait(adaptsWait) {
+  for (uint32_t track = 0; track < MetadataTrack; ++track) lanes[track].isWaitedFor = tracks[track].has_value();
+  for (Lane& lane : lanes) lane.lateness = waitsLong ? MostLateness : 0;
+}
+
+void Interleaver::Add(const TrackPacket& packet) {
+  Lane& lane = lanes[packet.track];
+  if (!lane.held.empty()) {
+    TrackPacket& previous = lane.held.back().packet;
+    previous.duration = packet.decodeTime - previous.decodeTime;
+  }
+  Held& held = lane.held.emplace_back(Held{packet, {}});
+  held.bytes.reserve(packet.data.size() + AV_INPUT_BUFFER_PADDING_SIZE);
+  held.bytes.assign(packet.data.begin(), packet.data.end());
+  held.bytes.resize(held.bytes.capacity());
+  held.packet.data = {held.bytes.data(), packet.data.size()};
+  heldBytes += sizeof held + held.bytes.size();
+
+  lane.lastTime = packet.decodeTime;
+  if (!lane.firstTime) lane.firstTime = packet.decodeTime;
+  if (!firstTime) firstTime = newestTime = packet.decodeTime;
+  if (lane.isWaitedFor && packet.decodeTime > newestTime) {
+    if (packet.decodeTime - newestTime > LongestWait / 2) gapStart = newestTime, gapEnd = packet.decodeTime;
+    newestTime = packet.decodeTime;
+  }
+  if (adaptsWait) lane.lateness = std::clamp(RunSince(packet.decodeTime), lane.lateness, MostLateness);
+}
+
+void Interleaver::EndLastFrame(uint32_t track, int64_t time) {
+  if (lanes[track].held.empty()) return;
+  TrackPacket& last = lanes[track].held.back().packet;
+  last.duration = std::max(last.duration, time - last.presentationTime);
+}
+
+// Returns for how long the tracks have run since then. Behind an outage, the encoder of one still gives out what is
+// from before it, while another has gone on already.
+int64_t Interleaver::RunSince(int64_t time) const {
+  return newestTime - time - std::max<int64_t>(gapEnd - std::max(time, gapStart), 0);
+}
+
+bool Interleaver::HoldsBack(const Lane& lane, const TrackPacket& packet) const {
+  if (!lane.isWaitedFor) return false;
+  if (!lane.lastTime) return newestTime - *firstTime < firstWait;
+  return *lane.lastTime <= packet.decodeTime && RunSince(*lane.lastTime) < LongestWait + lane.lateness;
+}
+
+// The frames of a track may come seconds after those of the others.
+bool Interleaver::AwaitsStart() const {
+  if (hasStarted || newestTime - *firstTime >= std::max(firstWait, leastWait)) return false;
+  const auto isShort = [&](const Lane& lane) { return lane.lastTime && *lane.lastTime - *lane.firstTime < leastWait; };
+  return newestTime - *firstTime < leastWait || std::any_of(lanes.begin(), lanes.begin() + FirstAudioTrack, isShort);
+}
+
+const TrackPacket* Interleaver::Next(bool all) const {
+  const TrackPacket* next = nullptr;
+  for (uint32_t track = 0; track < TrackSlots; ++track) {
+    const TrackPacket* packet = Oldest(track);
+    if (packet && (!next || packet->decodeTime < next->decodeTime)) next = packet;
+  }
+  if (!next || all || heldBytes > MostHeldBytes) return next;
+  if (AwaitsStart()) return nullptr;
+  return std::ranges::any_of(lanes, [&](const Lane& lane) { return HoldsBack(lane, *next); }) ? nullptr : next;
+}
+
+void Interleaver::Pop(uint32_t track) {
+  hasStarted = true;
+  std::deque<Held>& held = lanes[track].held;
+  heldBytes -= sizeof(Held) + held.front().bytes.size();
+  held.pop_front();
+}
+
+const TrackPacket* Interleaver::Oldest(uint32_t track) const {
+  return lanes[track].held.empty() ? nullptr : &lanes[track].held.front().packet;
+}
+
+void Interleaver::Shift(uint32_t track, int64_t time) {
+  Lane& lane = lanes[track];
+  for (Held& one : lane.held) one.packet.Shift(time);
+  for (std::optional<int64_t>* end : {&lane.firstTime, &lane.lastTime})
+    if (*end) **end += time;
+}
+
+int64_t Interleaver::Surplus(uint32_t track, int64_t length) const {
+  const std::deque<Held>& held = lanes[track].held;
+  int64_t most = 0, heard = 0;
+  for (const Held& one : held) {
+    most = std::max(most, heard - (one.packet.decodeTime - held.front().packet.decodeTime));
+    heard += length;
+  }
+  return most;
+}
+
+void Interleaver::SpreadFirstFrames(uint32_t track) {
+  std::deque<Held>& held = lanes[track].held;
+  if (held.empty()) return;
+  // The crowd ends where the decode times reach the time at which the second frame is shown.
+  const int64_t firstShown = held[0].packet.presentationTime;
+  int64_t secondShown = INT64_MAX;
+  for (size_t i = 1; i < held.size(); ++i) secondShown = std::min(secondShown, held[i].packet.presentationTime);
+  const auto end = std::ranges::find_if(held, [&](const Held& one) { return one.packet.decodeTime >= secondShown; });
+  if (end == held.end() || held[0].packet.decodeTime != firstShown || secondShown <= firstShown) return;
+  const int64_t distance = secondShown - firstShown;
+  for (auto crowded = held.begin(); crowded != end; ++crowded) {
+    crowded->packet.decodeTime = secondShown - (end - crowded) * distance;
+    crowded->packet.duration = crowded + 1 == end ? end->packet.decodeTime - firstShown : distance;
+  }
+}
+
+} // namespace orva::containers

@@ -1,0 +1,378 @@
+#include "engine/containers/muxer.h"
+
+#include "companions/bytes.h"
+#include "engine/containers/pcm_to_aac.h"
+#include "engine/extradata.h"
+#include "engine/libav_log.h"
+#include "engine/libav_versions.h"
+#include "engine/transport_packet.h"
+
+#include <algorithm>
+#include <cstring>
+
+extern "C" {
+#include <libavformat/avformat.h>
+#include <libavutil/imgutils.h>
+#include <libavutil/intreadwrite.h>
+#include <libavutil/opt.h>
+}
+
+namespace orva::containers {
+namespace {
+
+constexpr AVRational TickUnit = {1, TicksPerSecond};
+constexpr AVRational VideoUnit = {1, 120000}; // every usual frame rate has whole durations in it
+constexpr int FirstPacketId = 0x100;          // in transport streams
+
+// Players don't know the layouts of more than eight bits in a file. These hold the same samples, plane by plane.
+struct PlanarTwin {
+  uint32_t colorSpace, fourCc;
+  AVPixelFormat format;
+};
+constexpr PlanarTwin planarTwins[] = {{color::P010, FourCc("I0AL"), AV_PIX_FMT_YUV420P10LE},
+                                      {color::P210, FourCc("I2AL"), AV_PIX_FMT_YUV422P10LE},
+                                      {color::Y416, FourCc("I4FL"), AV_PIX_FMT_YUV444P16LE}};
+
+const PlanarTwin* FindPlanarTwin(uint32_t colorSpace) {
+  const auto twin = std::ranges::find(planarTwins, colorSpace, &PlanarTwin::colorSpace);
+  return twin == std::end(planarTwins) ? nullptr : twin;
+}
+
+// 29.97 is meant to be 30000 / 1001.
+AVRational ExactRate(double frameRate) {
+  const double whole = std::round(frameRate * 1.001);
+  const bool isFractional = whole > 20 && std::abs(frameRate - whole / 1.001) < 0.005;
+  return isFractional ? AVRational{int(whole) * 1000, 1001} : av_d2q(frameRate, 65535);
+}
+
+void DescribeRawVideo(const FileStructure& structure, const Track& track, AVCodecParameters& codec) {
+  const bool isRgb = track.codec == color::Bgr24 || track.codec == color::Bgra32;
+  codec.bits_per_coded_sample = int(FindColorSpace(track.codec)->bitsPerPixel);
+  if (!structure.namesRawFrames) {
+    codec.format = track.codec == color::Yuy2 ? AV_PIX_FMT_YUYV422 : AV_PIX_FMT_UYVY422;
+  } else if (isRgb) {
+    codec.format = track.codec == color::Bgr24 ? AV_PIX_FMT_BGR24 : AV_PIX_FMT_BGRA;
+  } else if (const PlanarTwin* twin = FindPlanarTwin(track.codec)) {
+    codec.codec_tag = twin->fourCc;
+    codec.format = twin->format;
+  } else {
+    codec.codec_tag = track.codec;
+  }
+}
+
+void DescribeVideo(const FileStructure& structure, const Track& track, AVStream& stream) {
+  AVCodecParameters& codec = *stream.codecpar;
+  codec.codec_type = AVMEDIA_TYPE_VIDEO;
+  codec.width = int(track.width);
+  codec.height = int(track.height);
+  stream.avg_frame_rate = ExactRate(track.frameRate);
+  stream.time_base = structure.hasTimes ? VideoUnit : av_inv_q(stream.avg_frame_rate);
+  // The muxers take byte streams and their parameter sets, and make of both what their container wants.
+  SetExtradata(codec, track.parameterSets);
+  if (!track.IsCompressedVideo()) DescribeRawVideo(structure, track, codec);
+  if (track.codec == color::H265) codec.codec_tag = structure.h265Tag;
+  if (track.IsCompressedVideo() && track.aspectX && track.aspectY)
+    av_reduce(&stream.sample_aspect_ratio.num, &stream.sample_aspect_ratio.den, int64_t(track.aspectX) * track.height,
+              int64_t(track.aspectY) * track.width, INT16_MAX);
+  codec.sample_aspect_ratio = stream.sample_aspect_ratio;
+}
+
+void DescribeAudio(const Track& track, AVStream& stream) {
+  AVCodecParameters& codec = *stream.codecpar;
+  codec.codec_type = AVMEDIA_TYPE_AUDIO;
+  codec.sample_rate = int(track.sampleRate);
+  av_channel_layout_default(&codec.ch_layout, int(track.channels));
+  stream.time_base = {1, codec.sample_rate};
+  if (track.IsPcm()) {
+    codec.bits_per_coded_sample = int(track.bitsPerSample);
+    codec.block_align = int(track.PcmFrameBytes());
+    codec.bit_rate = int64_t(codec.block_align) * 8 * codec.sample_rate;
+    return;
+  }
+  constexpr int NominalBitRate = 64000; // a channel; headers want one before any audio is known
+  codec.bit_rate = int64_t(NominalBitRate) * track.channels;
+  codec.frame_size = int(track.CodecFrameSamples());
+  // In AVI the duration of an MP2 packet goes by its size: none may be larger than the rate allows, and some have a
+  // byte more than others.
+  if (track.codec == audio::Mp2 && track.firstPacketBytes)
+    codec.bit_rate = int64_t(track.firstPacketBytes + 1) * 8 * codec.sample_rate / codec.frame_size;
+  codec.initial_padding = int(track.PrimingSamples());
+  if (!track.parameterSets.empty())
+    SetExtradata(codec, track.parameterSets);
+  else if (codec.codec_id == AV_CODEC_ID_AAC)
+    SetExtradata(codec, MakeAacHeader(track.sampleRate, track.channels));
+}
+
+// `run` makes players read the tables of a transport stream again.
+std::string MuxerOptions(const ContainerFormat& format, bool canSeek, uint32_t run) {
+  const FileStructure& structure = *format.structure;
+  std::string options = format.isFragmented ? structure.fragmentOptions : structure.options;
+  if (!canSeek) options += structure.streamOptions;
+  if (structure.isTransportStream) options += ":tables_version=" + std::to_string(run % 32);
+  return options;
+}
+
+int64_t EarliestTime(const ContainerFormat& format) {
+  if (format.structure->isTransportStream) return -TransportLead;
+  return format.HasEditList() ? -3600 * TicksPerSecond : 0;
+}
+
+} // namespace
+
+void Muxer::ContextFree::operator()(AVFormatContext* context) const { avformat_free_context(context); }
+
+Muxer::Muxer(const ContainerFormat& format, ByteSink& output, Flushing flushing)
+    : format(format), output(output), flushing(flushing) {}
+
+AVStream& Muxer::AddStream() {
+  AVStream* stream = avformat_new_stream(context.get(), nullptr);
+  if (!stream) throw std::bad_alloc();
+  return *stream;
+}
+
+void Muxer::AddTrack(uint32_t slot, const Track& track) {
+  AVStream& stream = AddStream();
+  stream.codecpar->codec_id = track.LibavCodec();
+  if (structure->isTransportStream) stream.id = FirstPacketId + int(slot);
+  if (track.kind == Track::Kind::Video) DescribeVideo(*structure, track, stream);
+  if (track.kind == Track::Kind::Audio) DescribeAudio(track, stream);
+  if (track.kind == Track::Kind::Metadata) {
+    stream.codecpar->codec_type = AVMEDIA_TYPE_DATA;
+    stream.codecpar->codec_tag = FourCc("gpmd"); // the one entry for plain bytes that libavformat writes and reads
+    stream.time_base = {1, 1000};
+    av_dict_set(&stream.metadata, "handler_name", "MetadataHandler", 0);
+  }
+  const bool isVideo = track.kind == Track::Kind::Video;
+  lanes[slot] = {.stream = &stream,
+                 .codec = track.codec,
+                 .countsFrames = isVideo && !structure->hasTimes,
+                 .parameterSets = track.IsCompressedVideo() ? track.parameterSets : std::vector<uint8_t>()};
+}
+
+// The host may name its thumbnail at any time, but its stream must be there from the start. Unused, it leaves no trace.
+void Muxer::AddThumbnailStreams() {
+  const auto add = [&](AVCodecID codec) {
+    AVStream& stream = AddStream();
+    stream.disposition = AV_DISPOSITION_ATTACHED_PIC;
+    stream.codecpar->codec_type = AVMEDIA_TYPE_VIDEO;
+    stream.codecpar->codec_id = codec;
+    stream.codecpar->width = stream.codecpar->height = 1; // not written
+    return &stream;
+  };
+  jpegThumbnail = add(AV_CODEC_ID_MJPEG);
+  pngThumbnail = add(AV_CODEC_ID_PNG);
+}
+
+void Muxer::SetTags(const FileTags& tags) {
+  for (size_t i = 0; i < std::size(tags.texts); ++i)
+    av_dict_set(&context->metadata, FileTags::Names[i], tags.texts[i].empty() ? nullptr : tags.texts[i].c_str(), 0);
+  for (const auto& [name, text] : tags.origin.texts) av_dict_set(&context->metadata, name.c_str(), text.c_str(), 0);
+  for (const auto& [audio, language] : tags.origin.languages)
+    if (AVStream* const stream = lanes[FirstAudioTrack + audio].stream)
+      av_dict_set(&stream->metadata, "language", language.c_str(), 0);
+  if (lanes[0].stream) SetPictureTags(*lanes[0].stream, tags.picture);
+}
+
+void Muxer::SetPictureTags(AVStream& stream, const PictureTags& tags) {
+  AVCodecParameters& codec = *stream.codecpar;
+  codec.color_primaries = AVColorPrimaries(tags.color.primaries);
+  codec.color_trc = AVColorTransferCharacteristic(tags.color.transfer);
+  codec.color_space = AVColorSpace(tags.color.matrix);
+  codec.color_range = AVColorRange(tags.color.range);
+  for (const auto& [type, bytes] : tags.sideData) {
+    std::ranges::copy(bytes, libav::NewSideData(stream, AVPacketSideDataType(type), bytes.size()));
+  }
+  // Panoramas and Dolby Vision are not in the standard, but players know them.
+  if (!tags.sideData.empty()) context->strict_std_compliance = FF_COMPLIANCE_UNOFFICIAL;
+}
+
+int Muxer::Begin(const Tracks& tracks, std::span<const uint32_t> chosen, const FileTags& tags, uint32_t run) {
+  const bool hasPcm = std::ranges::any_of(chosen, [&](uint32_t track) { return tracks[track]->IsPcm(); });
+  structure = &format.StructureFor(hasPcm);
+  AVFormatContext* made = nullptr;
+  if (const int error = avformat_alloc_output_context2(&made, nullptr, structure->muxer, nullptr); error < 0)
+    return error;
+  context.reset(made);
+  context->pb = output.Io();
+  context->flush_packets = flushing == Flushing::EachPacket;
+  context->avoid_negative_ts = 0;
+  if (structure->isTransportStream) context->max_delay = int(av_rescale(TransportLead, AV_TIME_BASE, TicksPerSecond));
+  if (structure->namesRawFrames) context->strict_std_compliance = FF_COMPLIANCE_UNOFFICIAL; // else few FourCCs will do
+  for (const uint32_t track : chosen) AddTrack(track, *tracks[track]);
+  if (structure->hasThumbnail && format.HasHeaderAtEnd()) AddThumbnailStreams();
+  SetTags(tags);
+
+  const std::string options = MuxerOptions(format, output.CanSeek(), run);
+  if (const int error = av_set_options_string(context->priv_data, options.c_str(), "=", ":"); error < 0) return error;
+  // libavformat describes AC-3 by its first packet.
+  for (const uint32_t track : chosen)
+    lanes[track].holdsBackHeader = format.isFragmented && tracks[track]->LibavCodec() == AV_CODEC_ID_AC3;
+  lacksHeader = std::ranges::any_of(lanes, &Lane::holdsBackHeader);
+  if (lacksHeader) av_opt_set(context->priv_data, "movflags", "+delay_moov", 0);
+  if (const int error = avformat_write_header(context.get(), nullptr); error < 0) return error;
+  MeasureHeader();
+  if (format.TakesNotes()) {
+    notes.emplace(*output.Io(), tracks, chosen);
+    context->flush_packets = 0; // each sample goes to the disk together with its note
+  }
+  for (Lane& lane : lanes)
+    if (lane.stream) lane.nextTime = av_rescale_q(EarliestTime(format), TickUnit, lane.stream->time_base);
+  return 0;
+}
+
+int Muxer::PassToLibav(const AVStream& stream, Bytes data, bool isKeyFrame, int64_t decodeTime,
+                       int64_t presentationTime, int64_t duration) {
+  avPacket->stream_index = stream.index;
+  avPacket->data = const_cast<uint8_t*>(data.data()); // only read
+  avPacket->size = int(data.size());
+  avPacket->flags = isKeyFrame ? AV_PKT_FLAG_KEY : 0;
+  avPacket->dts = decodeTime;
+  avPacket->pts = presentationTime;
+  avPacket->duration = duration;
+  const int result = av_write_frame(context.get(), avPacket.get());
+  av_packet_unref(avPacket.get());
+  return result;
+}
+
+// Returns nothing when the frame can't be converted.
+Bytes Muxer::InLayoutOfFile(const Lane& lane, Bytes data) {
+  const PlanarTwin* twin = FindPlanarTwin(lane.codec);
+  if (!twin) return data;
+  const int width = lane.stream->codecpar->width, height = lane.stream->codecpar->height;
+  planarFrame.resize(size_t(std::max(av_image_get_buffer_size(twin->format, width, height, 1), 0)));
+  LibavFrame planar = {.format = twin->format,
+                       .width = uint32_t(width),
+                       .height = uint32_t(height),
+                       .matrix = MatrixOfSize(width, height)};
+  if (av_image_fill_arrays(planar.planes, planar.strides, planarFrame.data(), twin->format, width, height, 1) < 0)
+    return {};
+  return scaler.Convert(DescribeFrame(lane.codec, width, height, data.data()), planar) ? planarFrame : Bytes();
+}
+
+// An MP3 file tells its players how much priming to leave out. The muxer learns that from the first packet.
+void Muxer::MarkPriming(const AVStream& stream) {
+  constexpr size_t MarkBytes = 10; // samples to skip at the start and at the end, and a reason for each
+  uint8_t* mark = av_packet_new_side_data(avPacket.get(), AV_PKT_DATA_SKIP_SAMPLES, MarkBytes);
+  if (!mark) throw std::bad_alloc();
+  AV_WL32(mark, stream.codecpar->initial_padding);
+}
+
+int Muxer::Add(const TrackPacket& packet) {
+  Lane& lane = lanes[packet.track];
+  const Bytes data = InLayoutOfFile(lane, packet.data);
+  if (data.empty()) return AVERROR(EINVAL);
+  if (packet.isKeyFrame && !hasChangedParameterSets && !lane.parameterSets.empty())
+    hasChangedParameterSets = FindParameterSets(lane.codec, data, foundSets) && foundSets != lane.parameterSets;
+  if (structure->statesPriming && !lane.nextTime) MarkPriming(*lane.stream);
+  const auto inUnits = [&](int64_t time) { return av_rescale_q(time, TickUnit, lane.stream->time_base); };
+  // Packets may come with equal times, or closer together than the container can tell apart: none is dropped for that.
+  int64_t decodeTime = std::max({inUnits(packet.decodeTime), lane.nextTime, earliestTime});
+  // A track that was away for hours catches up in steps.
+  const int64_t farthest = structure->farthestStep;
+  decodeTime = std::min(decodeTime, lane.nextTime + farthest);
+  if (structure->hasOneOrder) earliestTime = decodeTime; // else libavformat aborts the process
+  const int64_t presentationTime = std::clamp(inUnits(packet.presentationTime), decodeTime, decodeTime + farthest);
+  int64_t duration = std::clamp<int64_t>(inUnits(packet.decodeTime + packet.duration) - decodeTime, 1, farthest);
+  if (lane.countsFrames) {
+    duration = 1;
+    for (int64_t gap = lane.nextTime; gap < decodeTime; ++gap) // an empty frame leaves the last frame standing
+      if (const int error = PassToLibav(*lane.stream, data.first(0), false, gap, gap, 1); error < 0) return error;
+  }
+  // Unless it is told of a gap, the muxer lets each fragment begin where the one before ended.
+  if (format.isFragmented && decodeTime > lane.nextTime) av_opt_set(context->priv_data, "movflags", "+frag_discont", 0);
+  lane.nextTime = decodeTime + duration;
+  int result = PassToLibav(*lane.stream, data, packet.isKeyFrame, decodeTime, presentationTime, duration);
+  lane.holdsBackHeader = false;
+  if (result >= 0) result = WriteHeaderIfDue();
+  if (result < 0 || !notes) return result;
+  const auto inTicks = [&](int64_t time) { return av_rescale_q(time, lane.stream->time_base, TickUnit); };
+  notes->Add({packet.track, packet.isKeyFrame, 0, inTicks(decodeTime), inTicks(presentationTime)});
+  if (flushing == Flushing::EachPacket) avio_flush(output.Io());
+  return output.Io()->error;
+}
+
+int Muxer::WriteHeaderIfDue() {
+  if (!lacksHeader || std::ranges::any_of(lanes, &Lane::holdsBackHeader)) return 0;
+  lacksHeader = false;
+  const int result = av_write_frame(context.get(), nullptr);
+  MeasureHeader();
+  return result;
+}
+
+void Muxer::MeasureHeader() {
+  output.Flush();
+  headerBytes = output.Size();
+}
+
+int Muxer::Cut() {
+  if (const int error = av_write_frame(context.get(), nullptr); error < 0) return error;
+  return av_opt_set(context->priv_data, "mpegts_flags", "+resend_headers", 0);
+}
+
+int Muxer::AddThumbnail(const std::string& image) {
+  AVStream* stream = image.starts_with("\xFF\xD8")  ? jpegThumbnail
+                     : image.starts_with("\x89PNG") ? pngThumbnail
+                                                    : nullptr;
+  if (!stream) return 0;
+  return PassToLibav(*stream, AsBytes(image), true, 0, 0, 1);
+}
+
+// Players detect a transport stream by its periodic sync bytes, and need several packets for that.
+void Muxer::PadShortTransportStream() {
+  constexpr uint64_t LeastBytes = 16 * TransportPacketBytes;
+  constexpr uint8_t NullPacket[TransportPacketBytes] = {TransportSyncByte, 0x1F, 0xFF, 0x10};
+  avio_flush(output.Io());
+  for (uint64_t size = output.Size(); size < LeastBytes; size += sizeof NullPacket)
+    avio_write(output.Io(), NullPacket, sizeof NullPacket);
+}
+
+int Muxer::Finish(const FileTags& tags) {
+  if (format.HasHeaderAtEnd()) SetTags(tags);
+  const int thumbnailResult = AddThumbnail(tags.thumbnail);
+  indexStart = uint64_t(avio_tell(output.Io()));
+  if (const int error = std::min(av_write_trailer(context.get()), thumbnailResult); error < 0) return error;
+  if (notes) notes->CorrectMediaBox();
+  if (structure->isTransportStream) PadShortTransportStream();
+  return output.Settle() ? 0 : AVERROR(EIO);
+}
+
+std::string WhyNotHeld(const ContainerFormat& format, Tracks tracks) {
+  const OwnLibavWork work;
+  std::vector<uint32_t> chosen;
+  tracks = StoredTracks(format, std::move(tracks));
+  for (uint32_t slot = 0; slot < MetadataTrack; ++slot) {
+    if (!tracks[slot]) continue;
+    Track& track = *tracks[slot];
+    const bool isVideo = slot < FirstAudioTrack;
+    const bool isHeld = isVideo ? format.HoldsVideo(track.codec) : format.HoldsAudio(track.codec);
+    if (!isHeld || track.LibavCodec() == AV_CODEC_ID_NONE) return "it doesn't hold this codec";
+    if (track.LibavCodec() == AV_CODEC_ID_AAC && !MakeAacHeader(track.sampleRate, track.channels)[0])
+      return "AAC doesn't have this rate or so many channels";
+    chosen.push_back(slot);
+    track.AssumeParameterSets();
+  }
+  const size_t videoTracks = size_t(std::ranges::lower_bound(chosen, FirstAudioTrack) - chosen.begin());
+  if (videoTracks > format.videoTracks || chosen.size() - videoTracks > format.audioTracks)
+    return "it doesn't hold so many tracks";
+  // The table knows codecs. Which rates and sizes go with them, only the muxer knows: it writes a header to nowhere. In
+  // fragments it would wait for packets.
+  ByteSink nowhere({}, nullptr, "");
+  ContainerFormat whole = format;
+  whole.isFragmented = false;
+  Muxer trial(whole, nowhere);
+  const int begun = trial.Begin(tracks, chosen, {});
+  const int result = begun < 0 ? begun : trial.Finish({});
+  return result < 0 ? LibavErrorText(result) : "";
+}
+
+} // namespace orva::containers
+
+bool orva::CanHoldAudio(const ContainerFormat& format, uint32_t audioFormat, const PcmFormat& pcm) {
+  containers::Tracks tracks;
+  tracks[containers::FirstAudioTrack] = {.kind = containers::Track::Kind::Audio,
+                                         .codec = audioFormat,
+                                         .channels = pcm.channels,
+                                         .bitsPerSample = pcm.bitsPerSample,
+                                         .sampleRate = pcm.sampleRate};
+  return containers::WhyNotHeld(format, tracks).empty();
+}

@@ -1,0 +1,62 @@
+// The media engine has named components (capture, encoder, decoder, file renderer, deinterlacer) behind flat calls.
+//
+// This header has what all components share; the calls of each concern are in api/.
+//
+// LUMSDK_CREATE has one overload for each kind of component:
+//
+// | Component                                          | Name, in component_names.h           | Record in api/       |
+// |----------------------------------------------------|--------------------------------------|----------------------|
+// | capture from a camera, sound card, desktop or card | CaptureName                          | CaptureRecord        |
+// | player of files                                    | FileSourceName                       | FileSourceRecord     |
+// | receiver of a network stream                       | NetworkSourceName                    | NetworkSourceRecord  |
+// | encoder                                            | EncoderName                          | EncoderRecord        |
+// | decoder; for raw formats a display or audio output | DecoderName                          | DecoderRecord        |
+// | deinterlacer                                       | DeinterlacerName                     | DeinterlacerRecord   |
+// | writer of a file                                   | FileRendererName                     | RendererRecord       |
+// | network server or publisher                        | NetworkRendererName, ...PortalName   | NetworkSenderRecord  |
+// | camera or microphone for other programs            | VirtualCameraName, ...MicrophoneName | VirtualCameraRecord  |
+//
+// The name chooses the component, the index the instance: it is unique within a class, so callers try 0..63. A name
+// that can't be opened is refused at once and cheaply.
+//
+// Rules for every call:
+// - A handle is a small number >= 0. With NoComponent (-1) or a destroyed handle a call fails and writes nothing.
+// - Calls return whether they have done their job.
+// - Calls may come from any thread, also from inside a callback of the same component. Stop and destroy never wait
+//   without limit for a running callback and never join their own thread; after destroy nothing is called back.
+// - The callbacks of one output come strictly in order, never two at once.
+// - Packets have one form everywhere: H.264 and H.265 in Annex B with the parameter sets before every key frame, AV1
+//   with its sequence header on key frames, audio code 1 raw AAC, code 2 AAC with ADTS.
+// - Times are seconds (double) in callbacks, 100 ns ticks everywhere else.
+#pragma once
+
+#include "engine/frame_view.h"
+
+namespace orva {
+
+using EngineHandle = int32_t;
+inline constexpr EngineHandle NoComponent = -1;
+using WindowHandle = uintptr_t;
+
+// Bit 0 of `flags` marks a key frame of compressed video; otherwise the flags are free. The result says whether the
+// engine shows or plays the buffer and is ignored elsewhere. The buffer may be written and stays intact until the next
+// call returns.
+using SampleCallback = int (*)(double time, uint8_t* data, uint32_t length, uint32_t flags, void* context);
+
+bool LUMSDK_RUN(EngineHandle handle);
+bool LUMSDK_STOP(EngineHandle handle);
+bool LUMSDK_DESTROY(EngineHandle handle);
+
+// Color space 0 is packed RGB, blue first, of `bitsPerPixel` bits.
+bool LUMSDK_SET_FORMAT(EngineHandle handle, uint32_t colorSpace, uint32_t width, uint32_t height, uint32_t bitsPerPixel,
+                       double frameRate);
+bool LUMSDK_SET_FORMAT(EngineHandle handle, uint32_t channels, uint32_t bitsPerSample, uint32_t sampleRate);
+
+// ---- Process-wide settings
+
+bool LUMSDK_SET_SYSTEM_CONFIGURATION(int32_t cr, int32_t vr, int32_t zero, int32_t vm, int32_t sg, int32_t ky,
+                                     int32_t sn, int32_t value23, int32_t value24);
+bool LUMSDK_SET_SYSTEM_DEBUG_LEVEL(uint32_t level);
+bool LUMSDK_OTHER_IS_AMD_GRAPHIC_CARD();
+
+} // namespace orva

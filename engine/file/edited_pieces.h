@@ -1,0 +1,84 @@
+// An edit list may cut out the middle of a file, as the editors of phones do. libavformat returns each piece from the
+// key frame before it, with the hidden packets marked, and so the times step back at every seam. EditedPieces makes one
+// stream of them that a file without an edit list can hold: it leaves out the hidden frames that no visible one needs,
+// and lets the others pass within an instant, just before their piece. All that follows moves with it, audio too.
+#pragma once
+
+#include "engine/file/file_input.h"
+#include "engine/syntax/h264_restart.h"
+
+#include <map>
+#include <tuple>
+
+namespace orva::source {
+
+class EditedPieces {
+ public:
+  // Whether an open MP4 or QuickTime file has several pieces.
+  static bool IsIn(const Demuxer& demuxer);
+
+  // `origin` is taken off all times, as it is off those of the packets that come here.
+  EditedPieces(const std::shared_ptr<FileBytes>& bytes, const std::string& format, int64_t origin);
+
+  // This is what a reader keeps of one track between its packets, which come in their order, and forgets when it seeks.
+  using Joint = std::optional<h264::Restart>;
+  // Returns false for a packet that is to be left out. Any thread may call this.
+  bool Place(SourcePacket& packet, Joint& joint) const;
+
+  // Gives a video packet the time at which a player shows it. libavformat's differ by some frames from piece to piece.
+  // Returns whether a later piece begins with it: what came before says nothing of the order of its frames.
+  bool CorrectTime(SourcePacket& packet) const;
+  const std::vector<int64_t>& FrameTimes() const { return frameTimes; } // of the first video, in rising order
+  int64_t End() const { return end; }                                   // of its last frame
+
+  // These lead from the times of a player to those that Place gives, and back. The time at which a piece begins becomes
+  // that of its first hidden frame.
+  int64_t PlacedTime(int64_t time) const;
+  int64_t StoredTime(int64_t placed) const;
+
+ private:
+  struct Step {
+    int64_t decodeTime = INT64_MIN, position = INT64_MIN;
+    bool isHidden = false, isKeyFrame = false;
+  };
+  class SeamFinder;
+  struct Entry : Step {
+    int64_t presentationTime, duration;
+    int size;
+    bool beginsPiece = false; // behind another one
+    bool isNeeded = false, beginsAnew = false;
+    int64_t newDecodeTime = 0, newPresentationTime = 0;
+  };
+  struct Seam {
+    int64_t time, shift;  // of what comes from this time on
+    int64_t hiddenFrames; // for which it waits
+
+    int64_t PlacedStart() const { return time + shift - hiddenFrames * HiddenStep; }
+  };
+
+  static void FindPieces(std::span<Entry> track);
+  static size_t PieceEnd(std::span<const Entry> track, size_t start);
+  static void CorrectTimes(std::span<Entry> track);
+  static std::vector<Entry*> FindNeeded(std::span<Entry> piece);
+  static std::vector<Seam> PlaceVideo(std::span<Entry> track);
+  static void SetDecodeTimes(std::span<Entry> track);
+  static void CheckRestarts(std::span<Entry> track, const FileBytes& bytes, const AVCodecParameters& codec);
+  void PlaceOther(std::span<Entry> track) const;
+
+  // Several pieces may have the same packet, at other times.
+  using Key = std::tuple<int64_t, bool, int64_t>; // position in the file, whether it is hidden, decode time
+  struct Track {
+    AVCodecID codec;
+    std::multimap<Key, Entry> entries = {};
+
+    const Entry* Find(const SourcePacket& packet) const;
+  };
+  static void JoinToPieceBefore(const Track& track, const Entry& entry, SourcePacket& packet, Joint& joint);
+
+  std::vector<Seam> seams; // of the first video, in rising order
+  std::vector<Track> tracks;
+  std::vector<int64_t> frameTimes;
+  int64_t end = NoTime;
+};
+
+} // namespace orva::source

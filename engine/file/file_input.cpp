@@ -1,0 +1,194 @@
+#include "engine/file/file_input.h"
+
+#include "engine/libav_log.h"
+
+extern "C" {
+#include <libavformat/avformat.h>
+}
+
+#include <filesystem>
+
+namespace orva::source {
+namespace {
+
+namespace fs = std::filesystem;
+
+// These are lists of other files that libavformat would open without asking, and plain text, which it would take for
+// video.
+constexpr std::string_view refusedFormats[] = {"concat", "dash", "imf", "vobsub", "sdp", "tty", "bin"};
+constexpr char SegmentFormats[] = "hls,mpegts,mov,aac,mp3,ac3,eac3";
+
+// A transport stream states no length for a block of timed data above 64 KB. libavformat would divide it at 200 KB.
+constexpr char LargestBlock[] = "33554432";
+
+bool IsBelow(const fs::path& file, const fs::path& directory) {
+  std::error_code error;
+  const fs::path relative = file.lexically_relative(fs::canonical(directory, error));
+  return !error && !relative.empty() && *relative.begin() != "..";
+}
+
+} // namespace
+
+int FileInput::Open(Request wanted) {
+  constexpr int BufferBytes = 32 << 10;
+  const OwnLibavWork work;
+  Close();
+  request = std::move(wanted);
+  const auto read = [](void* self, uint8_t* buffer, int size) {
+    return static_cast<FileInput*>(self)->Read({buffer, size_t(size)});
+  };
+  const auto seek = [](void* self, int64_t offset, int whence) {
+    return static_cast<FileInput*>(self)->Seek(offset, whence);
+  };
+  auto* buffer = static_cast<uint8_t*>(av_malloc(BufferBytes));
+  if (buffer) io = avio_alloc_context(buffer, BufferBytes, 0, this, read, nullptr, request.splice ? nullptr : +seek);
+  if (!io) {
+    av_free(buffer);
+    return AVERROR(ENOMEM);
+  }
+  // The playlist of a recording whose host was killed has no end, and libavformat would wait for more.
+  constexpr std::string_view PlaylistMark = "#EXTM3U";
+  uint8_t start[PlaylistMark.size()] = {};
+  bytes->Read(0, start);
+  epilogue = std::ranges::equal(start, PlaylistMark) ? "\n#EXT-X-ENDLIST\n" : "";
+
+  int error = request.format.empty() ? Probe() : 0;
+  if (!error) error = OpenDemuxer();
+  if (error) Close();
+  return error;
+}
+
+void FileInput::Close() {
+  demuxer.Close();
+  if (io) av_freep(&io->buffer);
+  avio_context_free(&io);
+  position = nextBox = 0;
+  mediaBoxes.clear();
+}
+
+int FileInput::Probe() {
+  // A wrong key gives random bytes. Neither the name nor a faint likeness to some format must make them a media file.
+  // The name of a DICOM file says nothing about the video in it.
+  const bool isEncrypted = bytes->IsEncrypted(), isNamed = !isEncrypted && !bytes->IsInDicom();
+  const AVInputFormat* format = nullptr;
+  const int score = av_probe_input_buffer2(io, &format, isNamed ? bytes->Location().path.c_str() : "", nullptr, 0, 0);
+  if (score < 0 || (isEncrypted && score <= AVPROBE_SCORE_RETRY)) return AVERROR_INVALIDDATA;
+  const std::string_view names = format->name;
+  request.format = names.substr(0, names.find(','));
+  return std::ranges::count(refusedFormats, request.format) ? AVERROR_DEMUXER_NOT_FOUND : 0;
+}
+
+int FileInput::OpenDemuxer() {
+  Demuxer::Request opening = {.url = "file:" + bytes->Location().path,
+                              .io = io,
+                              .format = request.format.c_str(),
+                              .options = {{"pattern_type", "none"}, {"max_packet_size", LargestBlock}},
+                              .mayOpen = [this](const char* url) { return MayOpen(url); },
+                              .isInterrupted = request.isInterrupted,
+                              .derivesTimes = true,
+                              .faults = request.faults,
+                              .fragmentsFrom = request.format == "mov" ? FindFragments() : UINT64_MAX,
+                              .lacksMedia = request.skipsMedia};
+  // It has no decode times. libavformat finds them once it knows how many frames are reordered, and at less than a
+  // frame a second it would give up before.
+  if (request.format == "matroska" && !request.splice) opening.options["analyzeduration"] = "60000000"; // microseconds
+  if (request.format == "hls")
+    opening.options = {{"format_whitelist", SegmentFormats},
+                       {"live_start_index", "0"},
+                       {"max_reload", "2"},
+                       {"seg_format_options", std::string("max_packet_size=") + LargestBlock}};
+  return demuxer.Open(std::move(opening));
+}
+
+bool FileInput::MayOpen(std::string_view url) const {
+  constexpr std::string_view Scheme = "file:", Encrypted = "crypto:";
+  if (url.starts_with(Encrypted)) url.remove_prefix(Encrypted.size());
+  if (request.format != "hls" || !url.starts_with(Scheme)) return false;
+  const FileLocation& location = bytes->Location();
+  std::error_code error;
+  const fs::path file = fs::canonical(url.substr(Scheme.size()), error), home = fs::path(location.path).parent_path();
+  return !error && fs::is_regular_file(file, error) &&
+         (IsBelow(file, home) || IsBelow(file, home / location.segmentDirectory));
+}
+
+int FileInput::Read(std::span<uint8_t> buffer) {
+  if (request.isInterrupted && request.isInterrupted()) return AVERROR_EXIT;
+  size_t count = request.splice       ? ReadGrowing(buffer)
+                 : request.skipsMedia ? ReadHeaders(buffer)
+                                      : bytes->Read(position, buffer);
+  if (!count && !epilogue.empty()) {
+    const uint64_t sent = std::min<uint64_t>(position - bytes->Size(), epilogue.size());
+    count = epilogue.copy(reinterpret_cast<char*>(buffer.data()), buffer.size(), sent);
+  }
+  position += count;
+  return count ? int(count) : AVERROR_EOF;
+}
+
+size_t FileInput::ReadGrowing(std::span<uint8_t> buffer) {
+  const Splice& splice = *request.splice;
+  const uint64_t at = splice.InFile(position);
+  for (;;) {
+    const bool mayGrow =
+        request.waitForMore && bytes->IsBeingWritten(); // asked first, so that no last bytes are missed
+    const uint64_t end = position < splice.headerBytes ? splice.headerBytes : bytes->CompleteSize();
+    if (at < end) return bytes->Read(at, buffer.first(std::min<uint64_t>(buffer.size(), end - at)));
+    if (!mayGrow || !request.waitForMore()) return 0;
+  }
+}
+
+void FileInput::FindMedia(uint64_t end) {
+  const uint64_t size = bytes->Size();
+  for (uint8_t head[16]; nextBox < std::min(end, size);) {
+    std::optional<mp4::Box> box = mp4::ParseBox({head, bytes->Read(nextBox, head)}, size - nextBox);
+    if (!box) {
+      nextBox = size;
+      break;
+    }
+    box->start = nextBox;
+    nextBox = box->End();
+    if (box->type == "mdat") mediaBoxes.push_back(*std::move(box));
+  }
+}
+
+// A growing file of this format consists of them.
+uint64_t FileInput::FindFragments() const {
+  const uint64_t size = request.splice ? 0 : bytes->Size();
+  uint8_t head[16];
+  for (uint64_t position = 0; position < size;) {
+    const std::optional<mp4::Box> box = mp4::ParseBox({head, bytes->Read(position, head)}, size - position);
+    if (!box) break;
+    if (box->type == "moof") return position;
+    position += box->size;
+  }
+  return request.splice ? 0 : UINT64_MAX;
+}
+
+size_t FileInput::ReadHeaders(std::span<uint8_t> buffer) {
+  FindMedia(position + buffer.size());
+  const auto media = std::ranges::upper_bound(mediaBoxes, position, {}, &mp4::Box::End);
+  if (media == mediaBoxes.end()) return bytes->Read(position, buffer);
+  if (position < media->Content())
+    return bytes->Read(position, buffer.first(std::min<uint64_t>(buffer.size(), media->Content() - position)));
+  const uint64_t left = std::min(media->End(), bytes->Size()) - std::min(position, bytes->Size());
+  const size_t count = std::min<uint64_t>(buffer.size(), left);
+  std::fill_n(buffer.data(), count, 0);
+  return count;
+}
+
+int64_t FileInput::Seek(int64_t offset, int whence) {
+  if (whence == AVSEEK_SIZE) return int64_t(bytes->Size() + epilogue.size());
+  if ((whence & ~AVSEEK_FORCE) != SEEK_SET || offset < 0) return AVERROR(EINVAL);
+  position = uint64_t(offset);
+  return offset;
+}
+
+bool ReadPastErrors(Demuxer& demuxer, SourcePacket& packet) {
+  constexpr int MostErrors = 100;
+  for (int errors = 0; errors < MostErrors; ++errors) {
+    const int error = demuxer.Read(packet);
+    if (!error || error == AVERROR_EOF || error == AVERROR_EXIT) return !error;
+  }
+  return false;
+}
+
+} // namespace orva::source

@@ -1,0 +1,212 @@
+#include "engine/api/file_tracks.h"
+
+#include "companions/log.h"
+#include "engine/codecs/hardware.h"
+#include "engine/file/track_reader.h"
+#include "engine/libav_frame.h"
+#include "engine/libav_log.h"
+#include "engine/side_data.h"
+#include "engine/source/copied_audio.h"
+#include "engine/source/decoders.h"
+#include "engine/source/frame_pace.h"
+#include "engine/source/read_tags.h"
+
+namespace orva {
+namespace {
+
+using namespace source;
+
+class StoredPackets final : public PacketReader {
+ public:
+  StoredPackets(const std::shared_ptr<SourceFile>& file, StreamKind kind)
+      : audio(kind == StreamKind::Audio ? file->Audio() : std::nullopt), file(file), reader(file, kind) {
+    if (kind == StreamKind::Video && file->Video()->parameters->profile == FF_PROFILE_H264_HIGH_444_PREDICTIVE)
+      KeepEncoderVersion();
+  }
+
+  // The times of pieces overlap a little, so a seek may land behind the place that it looks for.
+  void Seek(int64_t time) override {
+    if (!pieces) return reader.Seek(time);
+    for (int64_t margin = 0;; margin = 4 * margin + TicksPerSecond) {
+      reader.Seek(std::max<int64_t>(pieces->StoredTime(time) - margin, 0));
+      joint.reset();
+      found = ReadNext();
+      if (!found || found->presentationTime <= time || margin > time) return;
+    }
+  }
+  std::optional<StoredPacket> Read() override { return found ? std::exchange(found, std::nullopt) : ReadNext(); }
+
+ private:
+  std::optional<StoredPacket> ReadNext() {
+    const auto packet = std::make_shared<SourcePacket>();
+    do {
+      if (!reader.Read(*packet)) return std::nullopt;
+    } while (pieces && !pieces->Place(*packet, joint));
+    if (audio) MakeSelfContained(*audio, *packet);
+    if (!encoderVersion.empty() && packet->IsKeyFrame() && FindEncoderVersion(packet->Data()).empty()) {
+      std::vector<uint8_t> complete;
+      InsertEncoderVersion(packet->Data(), encoderVersion, complete);
+      packet->SetData(complete);
+    }
+    return StoredPacket{packet->Data(),       packet->IsKeyFrame(), packet->PresentationTime(),
+                        packet->DecodeTime(), packet->Duration(),   packet};
+  }
+
+  // A piece may begin with any key frame.
+  void KeepEncoderVersion() {
+    SourcePacket first;
+    if (!reader.Read(first)) return;
+    const Bytes unit = FindEncoderVersion(first.Data());
+    encoderVersion.assign(unit.begin(), unit.end());
+    reader.Rewind();
+  }
+
+  const std::optional<StreamInfo> audio;
+  const std::shared_ptr<SourceFile> file;
+  TrackReader reader;
+  std::vector<uint8_t> encoderVersion;
+  const EditedPieces* const pieces = file->Pieces();
+  EditedPieces::Joint joint;
+  std::optional<StoredPacket> found; // by Seek
+};
+
+template <class TrackDecoder>
+class DecodedTrack final : public DecodingReader {
+ public:
+  DecodedTrack(const std::shared_ptr<SourceFile>& file, StreamKind kind)
+      : formats(file->Description()), reader(file, kind) {}
+
+  std::optional<int64_t> NextTime() override {
+    const OwnLibavWork work;
+    hasFrame = hasFrame || reader.Decode(decoder);
+    return hasFrame ? std::optional(decoder.Time()) : std::nullopt;
+  }
+
+  Bytes Take() override {
+    const OwnLibavWork work;
+    if (!NextTime()) return {};
+    hasFrame = false;
+    return Convert(decoder);
+  }
+
+  void CompletePictureTags(PictureTags& tags) override {
+    if (NextTime()) source::CompletePictureTags(decoder.Frame(), tags);
+    if (shape.IsTurned()) tags.sideData.erase(AV_PKT_DATA_DISPLAYMATRIX);
+  }
+
+  TrackDecoder decoder;
+  FrameShape shape; // that the frames of a video are brought to
+
+ private:
+  Bytes Convert(VideoDecoder& video) {
+    const auto& [colorSpace, width, height, frameRate] = formats.video;
+    const Bytes stored = video.Yv12(width, height);
+    if (!shape.IsTurned() || stored.empty()) return stored;
+    upright.resize(stored.size());
+    shape.Turn(stored.data(), width, height, upright.data());
+    return upright;
+  }
+  Bytes Convert(AudioDecoder& audio) const { return audio.Pcm(formats.audio); }
+
+  const FileDescription formats;
+  TrackReader reader;
+  std::vector<uint8_t> upright;
+  bool hasFrame = false;
+};
+
+Vendor VendorOf(uint32_t decoderType) {
+  constexpr Vendor vendors[] = {Vendor::Software, Vendor::Software, Vendor::Intel,
+                                Vendor::Amd,      Vendor::Nvidia,   Vendor::Nvidia};
+  return decoderType < std::size(vendors) ? vendors[decoderType] : Vendor::Software;
+}
+
+} // namespace
+
+std::optional<FileTracks> FileTracks::Open(const FileLocation& location) {
+  auto file = SourceFile::Open(location);
+  return file ? std::optional(FileTracks(std::move(file))) : std::nullopt;
+}
+
+std::optional<FileTracks> FileTracks::OfSource(EngineHandle source) {
+  auto file = FirstFileOf(source);
+  return file ? std::optional(FileTracks(std::move(file))) : std::nullopt;
+}
+
+const std::string& FileTracks::Path() const { return file->Bytes()->Location().path; }
+const FileDescription& FileTracks::Description() const { return file->Description(); }
+const FileHeader& FileTracks::Header() const { return file->Header(); }
+bool FileTracks::HasReadErrors() const { return file->Bytes()->HasMetUnreadable(); }
+
+bool FileTracks::HasSameRotation(const FileHeader& other) const {
+  const FrameShape own = ShapeOf(Header(), {}), others = ShapeOf(other, {});
+  return std::tie(own.isTransposed, own.isMirrored, own.isUpsideDown) ==
+         std::tie(others.isTransposed, others.isMirrored, others.isUpsideDown);
+}
+
+// Encoders write the proportions of old television in several ways, which nobody can tell apart.
+bool FileTracks::HasSameLook(const FileHeader& other) const {
+  constexpr double LeastDifference = 0.03;
+  const FrameFormat& video = Description().video;
+  const auto colorsOf = [&](const ColorTags& tags) {
+    const bool isHdr = tags.transfer == AVCOL_TRC_SMPTE2084 || tags.transfer == AVCOL_TRC_ARIB_STD_B67;
+    return std::tuple(MatrixOf(AVColorSpace(tags.matrix), video.width, video.height), tags.range == AVCOL_RANGE_JPEG,
+                      isHdr ? tags.transfer : ColorTags::Unknown);
+  };
+  const double aspect = ShapeOf(Header(), video).pixelAspect / ShapeOf(other, video).pixelAspect;
+  return std::abs(aspect - 1) < LeastDifference && colorsOf(Header().picture.color) == colorsOf(other.picture.color);
+}
+
+bool FileTracks::HasQuarterTurn() const { return ShapeOf(Header(), {}).isTransposed; }
+
+int64_t FileTracks::Length(MediaLength kind) const { return file->Length(kind); }
+
+double FileTracks::EvenFrameRate() const { return file->EvenFrameRate(); }
+
+double FileTracks::EvenPacketRate() const {
+  if (!file->Pieces()) return EvenFrameRate();
+  const std::unique_ptr<PacketReader> reader = ReadVideo();
+  FramePace pace;
+  while (const std::optional<StoredPacket> packet = reader ? reader->Read() : std::nullopt)
+    pace.Add(packet->decodeTime);
+  return pace.RateFor(Description().video.frameRate);
+}
+
+std::optional<int64_t> FileTracks::FrameTime(uint64_t number) const {
+  return number < file->PacketCount(StreamKind::Video) ? file->FrameTime(number) : std::nullopt;
+}
+
+int64_t FileTracks::PacketTime(int64_t time) const {
+  const EditedPieces* const pieces = file->Pieces();
+  return pieces ? pieces->PlacedTime(time) : time;
+}
+
+std::optional<int64_t> FileTracks::HiddenFrom() const { return file->HiddenFrom(); }
+
+std::unique_ptr<PacketReader> FileTracks::ReadVideo() const {
+  return HasVideo() ? std::make_unique<StoredPackets>(file, StreamKind::Video) : nullptr;
+}
+
+std::unique_ptr<PacketReader> FileTracks::ReadAudio() const {
+  return HasAudio() ? std::make_unique<StoredPackets>(file, StreamKind::Audio) : nullptr;
+}
+
+std::unique_ptr<DecodingReader> FileTracks::DecodeVideo(uint32_t decoderType, bool isUpright) const {
+  const Vendor vendor = VendorOf(decoderType);
+  if (vendor != Vendor::Software && !HasGraphicsCard(vendor)) {
+    CompanionLog("File source: %s: this machine has no graphics card for decoder type %u", Path().c_str(), decoderType);
+    return nullptr;
+  }
+  auto track = std::make_unique<DecodedTrack<VideoDecoder>>(file, StreamKind::Video);
+  if (!HasVideo() || !track->decoder.Open(*file->Video(), vendor, VideoDecoder::Threads::Frames)) return nullptr;
+  track->decoder.KeepMatrix(); // CompletePictureTags names it
+  if (isUpright) track->shape = ShapeOf(Header(), {});
+  return track;
+}
+
+std::unique_ptr<DecodingReader> FileTracks::DecodeAudio() const {
+  auto track = std::make_unique<DecodedTrack<AudioDecoder>>(file, StreamKind::Audio);
+  if (!HasAudio() || !track->decoder.Open(*file->Audio())) return nullptr;
+  return track;
+}
+
+} // namespace orva

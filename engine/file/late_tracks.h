@@ -1,0 +1,15 @@
+// A track may begin long after the file does, as when a microphone is switched on. The start of a transport stream then
+// doesn't list it, or doesn't tell its format. Both are found further back.
+#pragma once
+
+#include "engine/file/file_input.h"
+
+namespace orva::source {
+
+// Returns what lets the first tables of a transport stream list the streams that join it later.
+std::vector<Patch> ListLateTracks(const FileBytes& bytes);
+
+// Tells the demuxer of a transport stream, after its analysis, what those tracks are like that it only lists.
+void DescribeLateTracks(const std::shared_ptr<FileBytes>& bytes, Demuxer& demuxer);
+
+} // namespace orva::source

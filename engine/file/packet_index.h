@@ -1,0 +1,90 @@
+// A PacketIndex has the times of a file's packets: of its video, its audio and its metadata. All times are the
+// container's own, in ticks, also those of the packets that it is asked about. Its owner guards it.
+#pragma once
+
+#include "engine/file/file_input.h"
+#include "engine/file/stream_clock.h"
+
+#include <array>
+
+namespace orva::source {
+
+inline constexpr size_t TrackKinds = 3; // the first three of StreamKind
+
+// These streams of a file are played and read.
+struct ChosenStreams {
+  int video = -1, audio = -1;
+
+  // The metadata of a transport stream may join at any time, so it is recognized by its codec.
+  bool Includes(int index, const StreamInfo& stream) const {
+    if (stream.kind == StreamKind::Data) return stream.parameters->codec_id == AV_CODEC_ID_BIN_DATA;
+    return (stream.kind == StreamKind::Video && index == video) || (stream.kind == StreamKind::Audio && index == audio);
+  }
+};
+
+struct FileExtent {
+  std::array<uint64_t, TrackKinds> packets = {};
+  int64_t end = NoTime; // of the last video or audio packet
+};
+
+// Takes the extent of an MP4 file from the tables that were read with its header. It is empty when they don't cover
+// exactly this file: libavformat reads the tables of later fragments only when it gets there.
+std::optional<FileExtent> ExtentOfTables(const Demuxer& demuxer, const ChosenStreams& streams, const FileBytes& bytes);
+int64_t EndOfLastFrame(Demuxer& demuxer, int videoStream); // of such a file; reads its last packets
+// Reads a file from its last key frame on. Returns NoTime when the demuxer can't get there.
+int64_t EndBehindLastKeyFrame(Demuxer& demuxer, const ChosenStreams& streams);
+
+class PacketIndex {
+ public:
+  // The tables have decode times only: the frames' times are right only where those are the presentation times too.
+  void ReadTables(const Demuxer& demuxer, const ChosenStreams& streams);
+  // Reads the input to its end. With `growing`, it began at LastEntry: what is known already is skipped, and new entry
+  // points are noted.
+  void Scan(FileInput& input, const ChosenStreams& streams, const StreamClock& clock, const FileBytes* growing);
+
+  FileExtent Extent() const;
+  std::optional<int64_t> DecodeTime(StreamKind kind, uint64_t number) const;
+  // These tell which packet a reader has got after a seek, and give it the times that it has when the file is read from
+  // its start. Many demuxers count otherwise after a seek, or don't land where they say.
+  std::optional<uint64_t> NumberOf(StreamKind kind, const SourcePacket& packet) const;
+  bool Identify(StreamKind kind, uint64_t number, SourcePacket& packet) const; // false: it is another one
+
+  void SetFrameTimes(std::vector<int64_t> times) { frameTimes = std::move(times); } // in rising order
+  // Frames count in the order in which they are shown.
+  std::optional<int64_t> FrameTime(uint64_t number) const; // beyond the last frame, its time
+  uint64_t FrameAt(int64_t time) const;
+
+  // Returns the decode time of the last key frame that is shown at or before `time`. It is known once all was scanned.
+  std::optional<int64_t> KeyFrameBefore(int64_t time) const;
+
+  Splice EntryBefore(int64_t time) const;
+  Splice LastEntry() const { return EntryBefore(INT64_MAX); }
+
+ private:
+  struct Track {
+    std::vector<int64_t> decodeTimes;
+    bool isRising = true;
+    // The tables of an MP4 file have no such details, but then the decode times are exact.
+    struct Details {
+      int64_t presentationTime;
+      uint64_t mark; // tells the packet from those around it
+    };
+    std::vector<Details> details;
+
+    void Add(int64_t time);
+  };
+  struct Entry {
+    int64_t time;
+    uint64_t position;
+  };
+  void AddEntry(const SourcePacket& packet, bool mayBeginHere, uint64_t position);
+
+  std::array<Track, TrackKinds> tracks;
+  std::vector<int64_t> frameTimes;
+  std::vector<size_t> keyFrames; // of the video, by their numbers as packets
+  int64_t end = NoTime;
+  uint64_t headerBytes = 0;
+  std::vector<Entry> entries;
+};
+
+} // namespace orva::source

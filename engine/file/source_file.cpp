@@ -1,0 +1,390 @@
+#include "engine/file/source_file.h"
+
+#include "companions/log.h"
+#include "engine/api/file_writer.h"
+#include "engine/containers/container.h"
+#include "engine/containers/track.h"
+#include "engine/file/late_tracks.h"
+#include "engine/libav_log.h"
+#include "engine/source/copied_audio.h"
+#include "engine/source/decoders.h"
+#include "engine/source/frame_pace.h"
+#include "engine/source/read_tags.h"
+#include "engine/stream_times.h"
+
+extern "C" {
+#include <libavformat/avformat.h>
+}
+
+#include <filesystem>
+#include <thread>
+
+namespace orva::source {
+namespace {
+
+using namespace std::chrono_literals;
+
+bool IsPlayableVideo(const StreamInfo& stream) {
+  constexpr uint64_t MostPixels = 8192 * 8192;
+  return stream.kind == StreamKind::Video && FrameBytes(color::Y800, stream.width, stream.height) &&
+         uint64_t(stream.width) * stream.height <= MostPixels && avcodec_find_decoder(stream.parameters->codec_id);
+}
+
+bool IsPlayableAudio(const StreamInfo& stream) {
+  return stream.kind == StreamKind::Audio && stream.pcm.IsValid() && avcodec_find_decoder(stream.parameters->codec_id);
+}
+
+// The stream types of a transport stream's program map tell this. libavformat hands them on as the tag.
+bool IsSecondView(const StreamInfo& stream) {
+  constexpr uint32_t MultiviewH264 = 0x20, AdditionalMpeg2View = 0x22, AdditionalH264View = 0x23;
+  const uint32_t type = stream.parameters->codec_tag;
+  return type == MultiviewH264 || type == AdditionalMpeg2View || type == AdditionalH264View;
+}
+
+FileHeader ReadHeader(const AVFormatContext& context) {
+  FileHeader header;
+  ReadTexts(context, header.texts);
+  for (const AVStream* stream : std::span(context.streams, context.nb_streams)) {
+    const AVCodecID codec = stream->codecpar->codec_id;
+    if (header.thumbnail.empty() && stream->attached_pic.size > 0 &&
+        (codec == AV_CODEC_ID_MJPEG || codec == AV_CODEC_ID_PNG))
+      header.thumbnail.assign(reinterpret_cast<const char*>(stream->attached_pic.data),
+                              size_t(stream->attached_pic.size));
+  }
+  return header;
+}
+
+std::optional<int64_t> StartOfHiddenEnd(Demuxer& demuxer, int video) {
+  AVStream& stream = *demuxer.Context().streams[video];
+  const AVIndexEntry* last = avformat_index_get_entry(&stream, avformat_index_get_entries_count(&stream) - 1);
+  if (!last || !demuxer.IsHidden(*last) || stream.start_time == NoTime || stream.duration <= 0) return std::nullopt;
+  if (stream.start_time > 0) return EndOfLastFrame(demuxer, video); // An empty piece makes the duration vague.
+  return ToTicks(av_sat_add64(stream.start_time, stream.duration), stream.time_base);
+}
+
+// Of a growing file the packets that describe a track may still be missing.
+bool IsDescribed(const StreamInfo& stream) {
+  return stream.kind == StreamKind::Video ? stream.width : stream.kind != StreamKind::Audio || stream.pcm.IsValid();
+}
+
+// Where only the packets describe their codec, libavformat tells of HE-AAC what it has decoded: the first version isn't
+// told from the second.
+std::optional<AacCore> CoreInPackets(Demuxer& demuxer, int stream) {
+  SourcePacket packet;
+  while (!demuxer.Read(packet))
+    if (packet.Stream() == stream) return AacCore::ReadAdts(packet.Data());
+  return std::nullopt;
+}
+
+bool HasBytes(const std::string& path) {
+  std::error_code error;
+  return std::filesystem::file_size(path, error) && !error;
+}
+
+} // namespace
+
+std::shared_ptr<SourceFile> SourceFile::Open(FileLocation location) {
+  constexpr auto LongestWait = 10s, WaitForTracks = 2s;
+  constexpr auto RetryPause = 20ms;
+  const OwnLibavWork work;
+  std::error_code ignored;
+  location.path =
+      std::filesystem::absolute(location.growingFile ? FindGrowingFile(location.growingFile) : location.path, ignored);
+  // The writer of a growing file holds its first packets back until it knows all tracks.
+  using Clock = std::chrono::steady_clock;
+  const auto start = Clock::now();
+  std::shared_ptr<FileBytes> bytes;
+  for (;; std::this_thread::sleep_for(RetryPause)) {
+    const std::string growingPath = FindGrowingFile(location.growingFile);
+    const bool mayGrow = !growingPath.empty();
+    if (mayGrow) location.path = growingPath; // it is settled when the file is opened
+    if (!mayGrow || (HasGrowingFileBegun(location.growingFile) && HasBytes(location.path))) {
+      if (!bytes && !(bytes = FileBytes::Open(location))) return nullptr;
+      const uint64_t probedBytes = mayGrow ? bytes->CompleteSize() : 0;
+      const auto file = std::make_shared<SourceFile>(bytes);
+      if (file->Probe() && (!mayGrow || file->areAllDescribed || Clock::now() - start > WaitForTracks)) return file;
+      // So many bytes of no known format: the key is wrong.
+      constexpr uint64_t EnoughToTell = 4096;
+      if (file->format.empty() && probedBytes > EnoughToTell && bytes->IsEncrypted()) break;
+    }
+    if (!mayGrow || Clock::now() - start > LongestWait) break;
+  }
+  CompanionLog("File source: %s: no video or audio that can be played%s", location.path.c_str(),
+               bytes && bytes->IsEncrypted() ? " with this key" : "");
+  return nullptr;
+}
+
+bool SourceFile::Probe() {
+  // A playlist is taken as it is now: its segments are files of their own.
+  isGrowing = bytes->Location().growingFile && !FindContainerFormat(bytes->Location().path).isPlaylist;
+  FileInput input(bytes);
+  const int error = input.Open({.splice = isGrowing ? std::optional(Splice()) : std::nullopt});
+  format = input.Format();
+  if (error) return false;
+  input.demuxer.Analyze(); // what it finds despite an error is worth a try
+  ChooseStreams(input.demuxer);
+  if (!isGrowing && !(video && audio) && !FindLateTracks(input)) return false;
+  areAllDescribed = std::ranges::all_of(input.demuxer.Streams(), IsDescribed);
+  if (!video && !audio) return false;
+  Describe(input.demuxer);
+  if (isGrowing) return Duration() > 0;
+
+  // A transport stream's duration is measured at its end, and a playlist lists it. Other headers may say anything.
+  const AVFormatContext& context = input.demuxer.Context();
+  if (format == "mov") tables = ExtentOfTables(input.demuxer, streams, *bytes);
+  const bool isEdited = video && format == "mov" && EditedPieces::IsIn(input.demuxer);
+  if (video) faults = FindTimeFaults(input.demuxer, streams.video, isEdited);
+  if (isEdited)
+    ReadPieces();
+  else if (video)
+    hiddenFrom = StartOfHiddenEnd(input.demuxer, streams.video);
+  if (tables) end = tables->end;
+  if (tables && video) {
+    AVStream& stream = *context.streams[streams.video];
+    hasFrameTimesInTables =
+        !video->parameters->video_delay && avformat_index_get_entry(&stream, 0)->timestamp == stream.start_time;
+    if (pieces)
+      end = std::max(tables->end, origin + pieces->End());
+    else if (!hasFrameTimesInTables)
+      end = std::max(tables->end, EndOfLastFrame(input.demuxer, streams.video));
+  }
+  if (tables) end += faults.lead;
+  if ((format == "mpegts" || format == "hls") && context.duration > 0)
+    end = origin + ToTicks(context.duration, {1, AV_TIME_BASE});
+  if (format == "matroska") end = EndBehindLastKeyFrame(input.demuxer, streams);
+  if (format == "mpegts" || format == "mpeg") clock = StreamClock(*bytes, format == "mpeg", origin);
+  if (clock && end != NoTime) end = clock.TimeOfEnd(*bytes, end);
+  isEndKnown = end != NoTime;
+  origin = faults.StartOf(origin); // Up to here it is what libavformat takes for the start.
+  if (description.aacCore && !audio->parameters->extradata_size)
+    description.aacCore = CoreInPackets(input.demuxer, streams.audio);
+  return true;
+}
+
+// Returns false when the file can't be read any more.
+bool SourceFile::FindLateTracks(FileInput& input) {
+  if (format == "mpegts") {
+    if (std::vector<Patch> tables = ListLateTracks(*bytes); !tables.empty()) {
+      input.Close();
+      bytes->Mend(std::move(tables));
+      if (input.Open({.format = format})) return false;
+      input.demuxer.Analyze();
+    }
+    DescribeLateTracks(bytes, input.demuxer);
+  } else if (std::ranges::any_of(input.demuxer.Streams(), &StreamInfo::LacksFormat)) {
+    if (input.Open({.format = format})) return false;
+    input.demuxer.AnalyzePatiently();
+  }
+  ChooseStreams(input.demuxer);
+  return true;
+}
+
+std::optional<uint64_t> SourceFile::PositionBefore(int64_t time) const {
+  return clock.PositionBefore(*bytes, origin + time);
+}
+
+void SourceFile::ChooseStreams(const Demuxer& demuxer) {
+  const std::vector<StreamInfo>& all = demuxer.Streams();
+  std::optional<int64_t> earliest;
+  const auto choose = [&](auto isPlayable, int& index, std::optional<StreamInfo>& chosen) {
+    const auto found = std::ranges::find_if(all, isPlayable);
+    if (found == all.end()) return;
+    index = int(found - all.begin());
+    chosen = *found;
+    const AVStream& stream = *demuxer.Context().streams[index];
+    const int64_t start = ToTicks(stream.start_time, stream.time_base);
+    if (start != NoTime) earliest = std::min(start, earliest.value_or(start));
+  };
+  choose(IsPlayableVideo, streams.video, video);
+  choose(IsPlayableAudio, streams.audio, audio);
+  origin = earliest.value_or(0);
+}
+
+void SourceFile::Describe(const Demuxer& demuxer) {
+  header = ReadHeader(demuxer.Context());
+  header.origin = ReadOriginTags(demuxer.Context());
+  description.hasSecondView =
+      (format == "mpegts" || format == "hls") && std::ranges::any_of(demuxer.Streams(), IsSecondView);
+  if (video) {
+    const AVCodecParameters& codec = *video->parameters;
+    description.video = {video->code.value_or(codec.codec_tag), VideoDecoder::EvenSize(video->width),
+                         VideoDecoder::EvenSize(video->height), demuxer.FrameRateOf(streams.video)};
+    header.picture = ReadPictureTags(*demuxer.Context().streams[streams.video]);
+    std::tie(header.aspectX, header.aspectY) = video->AspectOf(description.video.width, description.video.height);
+    description.isVideoCopyable = video->code.has_value();
+    description.isHdr = codec.color_trc == AVCOL_TRC_SMPTE2084 || codec.color_trc == AVCOL_TRC_ARIB_STD_B67;
+  }
+  if (audio) {
+    if (const std::string language = ReadLanguage(*demuxer.Context().streams[streams.audio]); !language.empty())
+      header.origin.languages[0] = language;
+    const std::optional<uint32_t> code = CodeOfCopies(*audio);
+    description.audioFormat = code.value_or(orva::audio::Pcm);
+    description.audio = audio->pcm;
+    description.aacCore = CoreOfCopies(*audio);
+    description.isAudioCopyable = code.has_value();
+  } else {
+    // Its only sound has a codec that libavformat doesn't know.
+    description.isAudioCopyable = std::ranges::none_of(demuxer.Streams(), [](const StreamInfo& stream) {
+      return stream.kind == StreamKind::Audio && stream.parameters->codec_id == AV_CODEC_ID_NONE;
+    });
+  }
+}
+
+// ---- The index
+
+bool SourceFile::OpenInputAt(FileInput& input, FileInput::Request request, const Splice& splice) const {
+  request.format = format;
+  request.faults = faults;
+  if (isGrowing) request.splice = splice;
+  if (input.Open(std::move(request))) return false;
+  // Most containers need the analysis to find their streams and to complete their times. At the live edge it waits, so
+  // a growing file gets as little of it as possible.
+  if (isGrowing) input.demuxer.Context().fps_probe_size = 0;
+  if (isGrowing ? format == "mpegts" : format != "mov" || faults.lacksOrder) input.demuxer.Analyze();
+  for (const std::optional<StreamInfo>& track : {video, audio})
+    if (track) input.demuxer.Describe(*track);
+  return true;
+}
+
+bool SourceFile::OpenInput(FileInput& input, FileInput::Request request, int64_t time) {
+  Splice splice;
+  if (isGrowing && time > 0) {
+    const auto guard = LockIndex();
+    splice = index.EntryBefore(origin + time);
+  }
+  return OpenInputAt(input, std::move(request), splice);
+}
+
+std::unique_lock<std::mutex> SourceFile::LockIndex(Times needed, const std::function<bool()>& isInterrupted) {
+  std::unique_lock guard(lock);
+  const uint64_t size = isGrowing ? bytes->CompleteSize() : 0;
+  const bool mustScan = !tables || faults.lacksOrder || (needed == Times::Presentation && !hasFrameTimesInTables);
+  if (std::exchange(indexedBytes, size) == size && (isScanned || !mustScan)) return guard;
+  isScanned = mustScan;
+  if (!isGrowing) index = {};
+  FileInput input(bytes);
+  if (mustScan && !ScanHeaders(input, isInterrupted) &&
+      OpenInputAt(input, {.isInterrupted = isInterrupted}, index.LastEntry()))
+    index.Scan(input, streams, clock, isGrowing ? bytes.get() : nullptr);
+  if (isInterrupted && isInterrupted()) {
+    indexedBytes.reset();
+    return guard;
+  }
+  if (!mustScan && OpenInputAt(input, {}, {})) index.ReadTables(input.demuxer, streams);
+  if (!isEndKnown) end = index.Extent().end;
+  if (pieces) {
+    std::vector<int64_t> times = pieces->FrameTimes();
+    for (int64_t& time : times) time += origin;
+    index.SetFrameTimes(std::move(times));
+  }
+  return guard;
+}
+
+// This takes a moment where reading all of a long film would take minutes. Encrypted media has tables of its own in it,
+// and then the packets don't come out right.
+bool SourceFile::ScanHeaders(FileInput& input, const std::function<bool()>& isInterrupted) {
+  if (format != "mov" || isGrowing || faults.lacksOrder ||
+      !OpenInputAt(input, {.skipsMedia = true, .isInterrupted = isInterrupted}, {}))
+    return false;
+  index.Scan(input, streams, clock, nullptr);
+  const FileExtent found = index.Extent();
+  const bool isWhole = tables ? found.packets == tables->packets : found.end != NoTime;
+  if (!isWhole) index = {};
+  return isWhole;
+}
+
+int64_t SourceFile::Duration() {
+  if (!isEndKnown) LockIndex();
+  return KnownDuration();
+}
+
+int64_t SourceFile::KnownDuration() const { return std::max(end.load(), origin) - origin; }
+
+void SourceFile::SetOrigin(int64_t time) {
+  if (std::exchange(origin, time) != time && pieces) ReadPieces();
+}
+
+// The headers of a damaged file may be unreadable without its media.
+void SourceFile::ReadPieces() {
+  pieces = std::make_unique<EditedPieces>(bytes, format, origin);
+  if (pieces->FrameTimes().empty()) pieces.reset();
+}
+
+std::optional<int64_t> SourceFile::HiddenFrom() const {
+  return hiddenFrom ? std::optional(*hiddenFrom - origin) : std::nullopt;
+}
+
+uint64_t SourceFile::PacketCount(StreamKind kind) {
+  if (tables) return tables->packets[size_t(kind)];
+  const auto guard = LockIndex();
+  return index.Extent().packets[size_t(kind)];
+}
+
+int64_t SourceFile::Length(MediaLength kind) {
+  constexpr StreamKind counted[] = {StreamKind::Other, StreamKind::Video, StreamKind::Audio, StreamKind::Data};
+  return kind == MediaLength::Duration ? Duration() : int64_t(PacketCount(counted[size_t(kind)]));
+}
+
+std::optional<int64_t> SourceFile::DecodeTime(StreamKind kind, uint64_t number) {
+  const auto guard = LockIndex();
+  const std::optional<int64_t> time = index.DecodeTime(kind, number);
+  return time ? std::optional(*time - origin) : std::nullopt;
+}
+
+std::optional<int64_t> SourceFile::KeyFrameBefore(int64_t time) {
+  const auto guard = LockIndex();
+  const std::optional<int64_t> decodeTime = index.KeyFrameBefore(origin + time);
+  return decodeTime ? std::optional(*decodeTime - origin) : std::nullopt;
+}
+
+std::optional<uint64_t> SourceFile::NumberOf(StreamKind kind, const SourcePacket& packet) {
+  const auto guard = LockIndex();
+  SourcePacket stored = packet.Share();
+  stored.Shift(origin);
+  return index.NumberOf(kind, stored);
+}
+
+bool SourceFile::Identify(StreamKind kind, uint64_t number, SourcePacket& packet) {
+  const auto guard = LockIndex();
+  packet.Shift(origin);
+  const bool isFound = index.Identify(kind, number, packet);
+  packet.Shift(-origin);
+  return isFound;
+}
+
+double SourceFile::EvenFrameRate() {
+  const auto guard = LockIndex();
+  FramePace pace;
+  for (uint64_t number = 0; const std::optional<int64_t> time = index.DecodeTime(StreamKind::Video, number); ++number)
+    pace.Add(*time);
+  return pace.RateFor(description.video.frameRate);
+}
+
+std::optional<int64_t> SourceFile::FrameTime(uint64_t number) {
+  const auto guard = LockIndex(Times::Presentation);
+  const std::optional<int64_t> time = index.FrameTime(number);
+  return time ? std::optional(*time - origin) : std::nullopt;
+}
+
+uint64_t SourceFile::FrameAt(int64_t time) {
+  const auto guard = LockIndex(Times::Presentation);
+  return index.FrameAt(origin + time + TimeTolerance);
+}
+
+bool SourceFile::CountFrames(const std::function<bool()>& isInterrupted) {
+  LockIndex(Times::Presentation, isInterrupted);
+  return !isInterrupted();
+}
+
+FrameShape ShapeOf(const FileHeader& header, const FrameFormat& video) {
+  constexpr double Narrowest = 0.25, Widest = 4; // beyond that the file says nonsense
+  const auto matrix = header.picture.sideData.find(AV_PKT_DATA_DISPLAYMATRIX);
+  FrameShape shape = FrameShape::Of(matrix == header.picture.sideData.end() ? orva::Bytes() : matrix->second);
+  if (header.aspectX && header.aspectY)
+    shape.pixelAspect = double(header.aspectX) * video.height / (double(header.aspectY) * video.width);
+  if (!(shape.pixelAspect >= Narrowest && shape.pixelAspect <= Widest)) shape.pixelAspect = 1;
+  if (shape.isTransposed) shape.pixelAspect = 1 / shape.pixelAspect;
+  return shape;
+}
+
+} // namespace orva::source

@@ -1,0 +1,114 @@
+// These are the parts of the file source, from the bottom up:
+//
+//   FileBytes -> FileInput -> TrackReader -> TrackPlayer -> callback, Presenter
+//                    `- SourceFile, PacketIndex    `- PlayClock
+//
+// Every track has a demuxer of its own. So no packet ever waits in a queue, however the file is interleaved, and
+// reading packets never disturbs playback.
+//
+// SourceFile is what the readers of one file share: its formats, its extent and its index. The index is built when it
+// is first needed. Times count from the origin. Any thread may use it.
+#pragma once
+
+#include "engine/file/edited_pieces.h"
+#include "engine/file/packet_index.h"
+#include "engine/file/stream_clock.h"
+#include "engine/frame_shape.h"
+
+#include <atomic>
+
+namespace orva::source {
+
+// Containers round times, some to milliseconds: a frame this close to a time is the frame of that time. Recordings of
+// browsers have frames that are one millisecond apart.
+inline constexpr int64_t TimeTolerance = TicksPerMillisecond * 9 / 10;
+
+class SourceFile {
+ public:
+  // Returns null, with a log line, when it has neither video nor audio. Waits some seconds for a growing file's first
+  // packets.
+  static std::shared_ptr<SourceFile> Open(FileLocation location);
+  explicit SourceFile(std::shared_ptr<FileBytes> bytes) : bytes(std::move(bytes)) {}
+
+  const FileDescription& Description() const { return description; }
+  const FileHeader& Header() const { return header; }
+  const std::optional<StreamInfo>& Video() const { return video; }
+  const std::optional<StreamInfo>& Audio() const { return audio; }
+  const ChosenStreams& Streams() const { return streams; }
+  const std::shared_ptr<FileBytes>& Bytes() const { return bytes; }
+  bool IsGrowing() const { return isGrowing; } // was, when it was opened
+
+  // The origin is the container's time that counts as 0: at first, that of the earliest video or audio. Set it before
+  // any reading.
+  int64_t Origin() const { return origin; }
+  void SetOrigin(int64_t time);
+
+  int64_t Duration();
+  int64_t KnownDuration() const;             // as last measured; never reads the file
+  std::optional<int64_t> HiddenFrom() const; // where an edit list ends the video before its packets end
+  const EditedPieces* Pieces() const { return pieces.get(); } // null: an edit list cuts out no middle
+  uint64_t PacketCount(StreamKind kind);
+  int64_t Length(MediaLength kind);
+  std::optional<int64_t> DecodeTime(StreamKind kind, uint64_t number);
+  // See PacketIndex.
+  std::optional<uint64_t> NumberOf(StreamKind kind, const SourcePacket& packet);
+  bool Identify(StreamKind kind, uint64_t number, SourcePacket& packet);
+  double EvenFrameRate(); // see FramePace
+  std::optional<int64_t> FrameTime(uint64_t number);
+  uint64_t FrameAt(int64_t time);
+  // Gets the index ready that these two need, and may read the whole file for it. Returns false when interrupted.
+  bool CountFrames(const std::function<bool()>& isInterrupted);
+
+  // In a program stream many packets have no time of their own. libavformat counts them, from a wrong place after a
+  // seek.
+  bool HasDoubtfulTimesBehindSeeks() const { return format == "mpeg"; }
+  // Bare video has no times, so they are counted, and no demuxer finds a place in such a file.
+  bool HasCountedTimes() const { return format == "h264" || format == "hevc" || format == "mpegvideo"; }
+  std::optional<int64_t> KeyFrameBefore(int64_t time); // see PacketIndex
+  const StreamClock& Clock() const { return clock; }
+  // Where reading must begin to get to this time, if the demuxer can't find it.
+  std::optional<uint64_t> PositionBefore(int64_t time) const;
+  // Opens a demuxer at the start of the file; for a growing file, at an entry point before `time`.
+  bool OpenInput(FileInput& input, FileInput::Request request, int64_t time = 0);
+
+ private:
+  bool Probe();
+  bool FindLateTracks(FileInput& input);
+  void ChooseStreams(const Demuxer& demuxer);
+  void Describe(const Demuxer& demuxer);
+  void ReadPieces();
+  bool OpenInputAt(FileInput& input, FileInput::Request request, const Splice& splice) const;
+  bool ScanHeaders(FileInput& input, const std::function<bool()>& isInterrupted);
+  enum class Times { Decode, Presentation };
+  // Brings the index up to date, unless that is interrupted.
+  std::unique_lock<std::mutex> LockIndex(Times needed = Times::Decode,
+                                         const std::function<bool()>& isInterrupted = nullptr);
+
+  // These are constant once the file is open.
+  const std::shared_ptr<FileBytes> bytes;
+  std::string format;
+  bool isGrowing = false, areAllDescribed = false;
+  std::unique_ptr<const EditedPieces> pieces;
+  ChosenStreams streams;
+  std::optional<StreamInfo> video, audio;
+  FileDescription description;
+  FileHeader header;
+  int64_t origin = 0;
+  std::optional<FileExtent> tables; // where the header has a trustworthy index
+  std::optional<int64_t> hiddenFrom;
+  StreamClock clock;
+  bool hasFrameTimesInTables = false;
+  TimeFaults faults;       // see Demuxer
+  bool isEndKnown = false; // without the index
+
+  std::atomic<int64_t> end = NoTime;
+  std::mutex lock; // guards the rest; held while the file is scanned
+  PacketIndex index;
+  std::optional<uint64_t> indexedBytes;
+  bool isScanned = false; // the index comes from the packets, not from the tables
+};
+
+FrameShape ShapeOf(const FileHeader& header, const FrameFormat& video); // of the stored frames
+std::shared_ptr<SourceFile> FirstFileOf(EngineHandle source);           // null: that is no file source
+
+} // namespace orva::source

@@ -1,0 +1,22 @@
+// Cameras store a frame as their sensor saw it, and say beside it how it is to be shown. Whoever plays the file gets it
+// upright; its packets stay as they are.
+#pragma once
+
+#include "engine/bitstream.h"
+#include "engine/media_types.h"
+
+namespace orva {
+
+struct FrameShape {
+  bool isTransposed = false, isMirrored = false, isUpsideDown = false; // in this order: rows become columns first
+  double pixelAspect = 1;                                              // width by height, of the upright frame
+
+  static FrameShape Of(Bytes displayMatrix); // libav's, or empty
+
+  bool IsTurned() const { return isTransposed || isMirrored || isUpsideDown; }
+  FrameFormat Upright(FrameFormat stored) const;
+  // Both frames are tightly packed YV12, the first with the stored size.
+  void Turn(const uint8_t* stored, uint32_t width, uint32_t height, uint8_t* upright) const;
+};
+
+} // namespace orva

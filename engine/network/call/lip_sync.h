@@ -1,0 +1,21 @@
+// Has PeerTimes give what leaves the jitter buffers of a call its times. A buffer's own estimate of a stream's clock
+// takes seconds to recover from packets that come late all at once.
+#pragma once
+
+#include "engine/network/call/gstreamer.h"
+#include "engine/network/call/peer_times.h"
+
+namespace orva::call {
+
+// All streams of a call have one, in however many rtpbins they are.
+class LipSync : public std::enable_shared_from_this<LipSync> {
+ public:
+  void Watch(GstElement* rtpbin); // call this before its first packet
+
+ private:
+  void Add(GstElement* jitterBuffer);
+
+  PeerTimes times;
+};
+
+} // namespace orva::call

@@ -1,0 +1,59 @@
+#include "engine/network/call/video_frames.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace orva::call {
+
+using namespace std::chrono_literals;
+
+void VideoFrames::Add(Bytes unit) {
+  // Some peers repeat their parameter sets before every slice.
+  if (!FindParameterSets(codec, unit, scratch) || std::ranges::search(units, unit).empty()) Append(units, unit);
+}
+
+void VideoFrames::OnLoss() {
+  (units.empty() ? isAfterLoss : lacksPiece) = true;
+  brokenSince = Clock::now();
+  isRequestDue = true;
+}
+
+void VideoFrames::DropFrame() {
+  units = {};
+  OnLoss();
+}
+
+std::optional<VideoFrames::Frame> VideoFrames::EndFrame(bool isLossNext) {
+  // The peer may never send another key frame, but refresh its picture bit by bit.
+  constexpr auto LongestFreeze = 10s;
+  isRequestDue = true;
+  ended.swap(units);
+  units.clear();
+  const bool mayLackBeginning = std::exchange(isAfterLoss, false);
+  if (std::exchange(lacksPiece, false) || isLossNext || ended.empty()) return std::nullopt;
+
+  FindParameterSets(codec, ended, ownSets);
+  const bool hasSets = AreComplete(codec, ownSets), isKeyFrame = IsKeyFrame(codec, ended);
+  // The first slice may be there, and yet what stood before it is gone.
+  const bool lacksSets = isKeyFrame && !hasSets && areSetsRepeated;
+  if (mayLackBeginning && (lacksSets || !HasFirstSlice(codec, ended))) return std::nullopt;
+  if (hasSets) parameterSets = ownSets;
+  if (isKeyFrame && !parameterSets.empty()) {
+    hasBegun = true;
+    brokenSince.reset();
+    areSetsRepeated = hasSets;
+    if (!hasSets) ended.insert(ended.begin(), parameterSets.begin(), parameterSets.end());
+    return Frame{ended, isKeyFrame};
+  }
+  if (!hasBegun || (brokenSince && Clock::now() - *brokenSince < LongestFreeze)) return std::nullopt;
+  return Frame{ended, /*isKeyFrame=*/false};
+}
+
+bool VideoFrames::TakeRequest() {
+  constexpr auto AskAgainAfter = 300ms;
+  if (!std::exchange(isRequestDue, false) || (hasBegun && !brokenSince) || Clock::now() < nextRequest) return false;
+  nextRequest = Clock::now() + AskAgainAfter;
+  return true;
+}
+
+} // namespace orva::call

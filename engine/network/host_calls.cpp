@@ -1,0 +1,17 @@
+#include "engine/network/host_calls.h"
+
+namespace orva::network {
+
+bool HostCalls::Post(Call call) {
+  constexpr int MaxWaiting = 256;
+  if (shared->waiting >= MaxWaiting) return false;
+  if (!thread) thread.emplace("orva-net-host", platform::Patience);
+  ++shared->waiting;
+  thread->Post([shared = shared, call = std::move(call)] {
+    --shared->waiting;
+    call(shared->callbacks);
+  });
+  return true;
+}
+
+} // namespace orva::network

@@ -1,0 +1,84 @@
+#include "engine/network/rtmp/flv_packager.h"
+
+#include "engine/network/stream_muxer.h"
+
+namespace orva::network {
+namespace {
+
+constexpr size_t FileHeaderBytes = 13, TagHeaderBytes = 11, TagTrailerBytes = 4;
+
+// The muxer's times end after 24 days, at 31 bits. Players expect them to wrap at 32.
+void SetTimes(std::string& tags, int64_t time) {
+  const auto milliseconds = uint32_t((time + TicksPerMillisecond / 2) / TicksPerMillisecond);
+  std::string field;
+  AppendBigEndian(field, milliseconds << 8 | milliseconds >> 24, 4);
+  for (std::string_view rest = tags; !rest.empty(); NextFlvTag(rest))
+    field.copy(&tags[tags.size() - rest.size() + 4], 4);
+}
+
+class FlvPackager : public Packager {
+ public:
+  explicit FlvPackager(const Session& session) : session(session) {}
+
+  bool Open(int64_t time) {
+    muxer.reset();
+    lead = 0;
+    written.clear();
+    parameterSets = session.tracks[0].parameterSets;
+    muxer = StreamMuxer::Open({"flv", "flvflags=no_duration_filesize+no_sequence_end"}, session.tracks,
+                              [this](std::string_view piece) { written += piece; });
+    if (!muxer) return false;
+    std::string_view rest = std::string_view(written).substr(FileHeaderBytes);
+    if (time) NextFlvTag(rest); // players take metadata that has a time for a track of subtitles
+    std::string tags(rest);
+    SetTimes(tags, time);
+    const auto fileHeader = std::make_shared<const Chunk>(Chunk{written.substr(0, FileHeaderBytes)});
+    preamble = std::make_shared<const Chunk>(Chunk{.bytes = std::move(tags), .preamble = fileHeader});
+    return true;
+  }
+
+  SharedChunk Package(const StreamPacket& packet) override {
+    if (packet.isStartPoint && parameterSets != session.tracks[0].parameterSets) Open(hasBegun ? packet.decodeTime : 0);
+    hasBegun = true;
+    if (!muxer) return nullptr;
+    StreamPacket raw = packet;
+    if (session.tracks[packet.track].Is(AV_CODEC_ID_AAC)) raw.data = StripAdtsHeader(packet.data);
+    // The muxer refuses what is earlier than its first packet, as the sound that belongs to a first frame may be. The
+    // times that it writes are replaced anyway.
+    raw.decodeTime += lead;
+    raw.presentationTime += lead;
+    lead = TicksPerSecond;
+    written.clear();
+    if (!muxer->Write(raw)) written.clear();
+    int64_t& time = times[packet.track];
+    SetTimes(written, time = std::max(time, packet.decodeTime));
+    return MakeChunk(packet, written, preamble);
+  }
+
+ private:
+  const Session& session;
+  std::vector<uint8_t> parameterSets; // in the preamble
+  std::string written;
+  std::unique_ptr<StreamMuxer> muxer;
+  SharedChunk preamble;
+  int64_t times[2] = {}; // of each track's last tag
+  int64_t lead = 0;      // of the muxer's times over ours
+  bool hasBegun = false;
+};
+
+} // namespace
+
+FlvTag NextFlvTag(std::string_view& rest) {
+  const uint32_t time = ReadBigEndian(rest.substr(4, 4));
+  const FlvTag tag{uint8_t(rest[0]), time >> 8 | time << 24,
+                   rest.substr(TagHeaderBytes, ReadBigEndian(rest.substr(1, 3)))};
+  rest.remove_prefix(std::min(TagHeaderBytes + tag.body.size() + TagTrailerBytes, rest.size()));
+  return tag;
+}
+
+std::unique_ptr<Packager> CreateFlvPackager(const Session& session) {
+  auto packager = std::make_unique<FlvPackager>(session);
+  return packager->Open(/*time=*/0) ? std::move(packager) : nullptr;
+}
+
+} // namespace orva::network

@@ -1,0 +1,33 @@
+// A CallOpusDecoder decodes the Opus of a call and leaves no holes where packets were lost. The last of them comes out
+// of the error correction in the packet that follows, if the peer sends that. libopus conceals the others.
+#pragma once
+
+#include "engine/capture/capture_output.h"
+#include "engine/source/stream_info.h"
+
+#include <memory>
+#include <optional>
+
+struct OpusDecoder;
+
+namespace orva::source {
+
+class CallOpusDecoder {
+ public:
+  // Returns the sound as 16-bit PCM in stereo at 48 kHz, in which calls carry Opus, with what was lost before it.
+  // Nothing comes of a damaged packet. The sound may be written, and stays intact over the next call.
+  std::span<uint8_t> Decode(const SourcePacket& packet);
+  int64_t Time() const { return time; } // of the sound that was returned last
+  void Close() { decoder.reset(), next.reset(); }
+
+ private:
+  struct Free {
+    void operator()(OpusDecoder* made) const;
+  };
+  std::unique_ptr<OpusDecoder, Free> decoder;
+  std::optional<int64_t> next; // when the next packet is due
+  int64_t time = 0;
+  SampleBuffers buffers;
+};
+
+} // namespace orva::source

@@ -1,0 +1,127 @@
+#include "engine/network/source/hls/hls_input.h"
+
+#include "companions/log.h"
+#include "companions/redact.h"
+#include "engine/network/source/hls/rendition.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace orva::source {
+namespace {
+
+using namespace hls;
+
+constexpr size_t MostRenditions = 64; // each takes a thread and connections of the host's
+
+class HlsInput : public NetworkInput {
+ public:
+  HlsInput(const InputRequest& request, LoadedPlaylist playlist) : request(request), playlist(std::move(playlist)) {}
+  ~HlsInput() override {
+    if (buffer) buffer->Close();
+    platform::JoinAll(threads);
+  }
+
+  ConnectResult Open() override {
+    const bool isMaster = IsMaster(playlist.text);
+    infos = isMaster ? ReadMaster(playlist.text, playlist.url, MostRenditions + 1)
+                     : std::vector<RenditionInfo>{{playlist.url}};
+    const bool isLocal = playlist.url.starts_with("file:");
+    std::erase_if(infos, [&](const RenditionInfo& info) {
+      return info.url.empty() || (info.url.starts_with("file:") && !isLocal);
+    });
+    if (infos.size() > MostRenditions) {
+      CompanionLog("NetworkSource( %s ) ONLY THE FIRST %zu RENDITIONS ARE LOADED", RedactUrls(playlist.url).c_str(),
+                   MostRenditions);
+      infos.resize(MostRenditions);
+    }
+    buffer = std::make_shared<PacketBuffer>(infos.size());
+    std::vector<std::shared_ptr<Rendition>> renditions;
+    for (size_t index = 0; index < infos.size(); ++index)
+      renditions.push_back(std::make_shared<Rendition>(buffer, index, infos[index].url, playlist.session,
+                                                       request.memory, MostStreamBytes / infos.size()));
+    if (!isMaster) renditions[0]->UsePlaylist(std::move(playlist.text), playlist.url);
+    for (const auto& rendition : renditions) threads.push_back(rendition->Start());
+    buffer->AwaitTracks(request.isClosed);
+    for (size_t rendition = 0; rendition < infos.size(); ++rendition) {
+      const std::vector<TrackInfo> tracks = buffer->Tracks(rendition);
+      for (size_t track = 0; track < tracks.size(); ++track) IndexOf({rendition, track}, tracks[track]);
+    }
+    if (streams.empty()) return {.status = buffer->Status()};
+    return {.isConnected = true};
+  }
+
+  const std::vector<StreamInfo>& Streams() const override { return streams; }
+
+  bool Read(SourcePacket& packet) override {
+    if (std::exchange(hasNewDemand, false)) ApplyDemand();
+    if (std::exchange(isNewlyEstablished, false)) buffer->SetEstablished(); // by now it is known what is wanted
+    std::optional<PacketBuffer::Out> out = buffer->Pop(request.isClosed);
+    if (!out) return false;
+    const int index = IndexOf({out->rendition, out->track}, out->info);
+    packet = std::move(out->packet);
+    packet.libav->stream_index = index;
+    arrival = out->isSkipped ? Arrival::AfterLoss : out->isLate ? Arrival::Late : Arrival::InTime;
+    ahead = out->ahead;
+    return true;
+  }
+
+  void SetEstablished() override { isNewlyEstablished = true; }
+  void SetWanted(int stream, bool isWanted) override {
+    hasNewDemand |= std::exchange(sources[size_t(stream)].isWanted, isWanted) != isWanted;
+  }
+  bool IsPacedBySender() const override { return false; }
+  bool IsOneLine() const override { return true; }
+  Arrival LatestArrival() const override { return arrival; }
+  std::optional<int64_t> Ahead() const override { return ahead; }
+  int32_t EndStatus() const override { return buffer ? buffer->Status() : 0; }
+
+ private:
+  struct Source {
+    size_t rendition, track;
+    bool isWanted = true;
+  };
+
+  int IndexOf(const Source& source, const TrackInfo& info) {
+    const auto isIt = [&](const Source& each) {
+      return each.rendition == source.rendition && each.track == source.track;
+    };
+    const size_t index = size_t(std::ranges::find_if(sources, isIt) - sources.begin());
+    if (index == sources.size()) {
+      sources.push_back(source);
+      streams.emplace_back();
+    }
+    if (streams[index].parameters != info->parameters) {
+      streams[index] = *info;
+      streams[index].id = int(index);
+      streams[index].program = infos[source.rendition].program;
+    }
+    return int(index);
+  }
+
+  // Where nothing is wanted, the first rendition goes on: a change of the choice is noticed at a packet.
+  void ApplyDemand() {
+    const bool isAnyWanted = std::ranges::any_of(sources, &Source::isWanted);
+    for (const Source& source : sources)
+      buffer->SetWanted(source.rendition, source.track, source.isWanted || (!isAnyWanted && !source.rendition));
+  }
+
+  const InputRequest request;
+  LoadedPlaylist playlist;
+  std::vector<RenditionInfo> infos;
+  std::shared_ptr<PacketBuffer> buffer;
+  std::vector<platform::LeavableThread> threads;
+  std::vector<Source> sources; // these two by the index that packets carry
+  std::vector<StreamInfo> streams;
+  bool hasNewDemand = false, isNewlyEstablished = false;
+  Arrival arrival = Arrival::InTime;
+  std::optional<int64_t> ahead;
+};
+
+} // namespace
+
+std::unique_ptr<NetworkInput> MakeHlsInput(const InputRequest& request, LoadedPlaylist playlist) {
+  return std::make_unique<HlsInput>(request, std::move(playlist));
+}
+
+} // namespace orva::source

@@ -1,0 +1,305 @@
+#include "engine/network/source/libav_input.h"
+
+#include "companions/log.h"
+#include "companions/net/encoding.h"
+#include "companions/redact.h"
+#include "engine/libav_log.h"
+#include "engine/network/source/codec_watch.h"
+#include "engine/network/source/intake_guard.h"
+#include "engine/network/source/libav_protocol.h"
+#include "engine/network/source/transport_frames.h"
+#include "engine/source/byte_source.h"
+#include "engine/source/demuxer.h"
+#include "engine/source/presentation_times.h"
+
+extern "C" {
+#include <libavformat/avformat.h>
+#include <libavutil/opt.h>
+}
+
+#include <algorithm>
+#include <atomic>
+
+namespace orva::source {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr auto NoLimit = Clock::time_point::max();
+
+// None of these reaches a local file, whatever a playlist, an SDP or a redirection names.
+constexpr char NetworkProtocols[] =
+    "tcp,udp,tls,http,https,httpproxy,crypto,srt,rtmp,rtmps,rtmpt,rtmpts,ffrtmphttp,mmsh,mmst";
+
+struct StatusRow {
+  int error;
+  int32_t status;
+};
+constexpr StatusRow statuses[] = {{AVERROR_HTTP_UNAUTHORIZED, network_status::Unauthorized},
+                                  {AVERROR_HTTP_FORBIDDEN, network_status::Forbidden},
+                                  {AVERROR_HTTP_NOT_FOUND, network_status::NotFound}};
+
+// The protocol ends where libav sees its end, which also opens "udp:host:port".
+bool IsAllowed(std::string_view url, NetworkKind kind) {
+  const size_t end = url.find_first_not_of("abcdefghijklmnopqrstuvwxyz0123456789");
+  const bool hasProtocol = end != url.npos && (url[end] == ':' || url[end] == '+');
+  const std::string_view protocol = hasProtocol ? url.substr(0, end) : "file";
+  if (protocol == "file") return kind == NetworkKind::AnyUrl;
+  return protocol == "tcpps" || std::ranges::count(net::Split(NetworkProtocols, ','), protocol);
+}
+
+// The fragments of a stream are of similar lengths. So the picture needs not wait for long where the sound has stopped.
+class Runs {
+ public:
+  void Add(int nextStream, int64_t time) {
+    if (nextStream != stream) {
+      const Ticks length(end - start);
+      if (stream >= 0 && length < LongestRunOfAll) longest = std::max(longest.value_or(length), length);
+      stream = nextStream;
+      start = time;
+    }
+    end = time;
+  }
+  Ticks Longest() const {
+    constexpr Ticks Margin = 500ms;
+    return longest ? std::min(2 * *longest + Margin, LongestRunOfAll) : LongestRunOfAll;
+  }
+
+ private:
+  int stream = -1;
+  int64_t start = 0, end = 0;
+  std::optional<Ticks> longest;
+};
+
+class LibavInput : public NetworkInput {
+ public:
+  LibavInput(const InputRequest& request, std::shared_ptr<ByteSource> bytes)
+      : request(request), protocol(LibavProtocol::Of(this->request)), bytes(std::move(bytes)) {}
+  ~LibavInput() override { Disconnect(); }
+
+  ConnectResult Open() override {
+    if (!IsAllowed(request.url, request.kind)) { // no attempt would ever succeed
+      Log("THIS PROTOCOL IS NOT SUPPORTED");
+      return {.status = network_status::NotSupported};
+    }
+    return Connect();
+  }
+
+  const std::vector<StreamInfo>& Streams() const override { return demuxer.Streams(); }
+
+  // libav stops loading a variant of an adaptive stream when all that it has is unwanted.
+  void SetWanted(int stream, bool isWanted) override {
+    if (IsAdaptive()) demuxer.SetWanted(stream, isWanted);
+  }
+
+  void SetEstablished() override {
+    deadline = NoLimit;
+    isOverdue = false;
+    silenceLimit = bytes && IsLive() ? TcpSilenceLimit : protocol->SilenceLimit();
+  }
+
+  bool Read(SourcePacket& packet) override {
+    if (protocol->IsOutdated()) return false;
+    if (silenceLimit) deadline = Clock::now() + *silenceLimit;
+    intake.BeginCall();
+    const Clock::time_point begun = Clock::now();
+    const int error = demuxer.Read(packet);
+    arrival = Clock::now() - begun > LateAfter ? Arrival::Late : Arrival::InTime;
+    // An interrupted libav may still return what it has gathered, packet by packet.
+    if (error < 0 || intake.HasHadTooMuch() || (bytes && bytes->HasFailed())) {
+      const bool isReopened = bytes || protocol->NeedsReopeningAfterSilence();
+      hasFallenSilent = isReopened && silenceLimit && isOverdue;
+      if (!request.isClosed()) Log(ReasonOf(error));
+      return false;
+    }
+    MarkDamage(packet);
+    if (IsLiveMp4()) runs.Add(packet.Stream(), packet.DecodeTime());
+    // After a discontinuity, segments in MP4 count from 0 again, and libav takes them for something to leave out.
+    if (HasLongRuns()) packet.libav->flags &= ~AV_PKT_FLAG_DISCARD;
+    return true;
+  }
+
+  Ticks TimeForMoreStreams() const override {
+    if (!(demuxer.Context().ctx_flags & AVFMTCTX_NOHEADER)) return {};
+    if (IsFormat("flv") && IsAwaitedInFlv(StreamKind::Video)) return 12s; // servers hold it back until a key frame
+    return IsFormat("flv") && IsAwaitedInFlv(StreamKind::Audio) ? 1000ms : 300ms;
+  }
+
+  // Matroska has none, and libav takes the presentation times for them where it hasn't seen B-frames yet.
+  bool HasDecodeTimes(int /*stream*/) const override { return !IsFormat("matroska,webm"); }
+  // libav returns what a segment or fragment in MP4 holds in the order of the file: all its video, say, and then all
+  // its sound.
+  bool HasLongRuns() const override {
+    if (IsLiveMp4()) return true;
+    constexpr uint32_t HighestStreamType = 255; // stands for the codec in a transport stream, in place of a name
+    const AVFormatContext& context = demuxer.Context();
+    return IsAdaptive() && std::any_of(context.streams, context.streams + context.nb_streams, [](const AVStream* each) {
+             return each->codecpar->codec_tag > HighestStreamType;
+           });
+  }
+  Ticks LongestRun() const override { return IsLiveMp4() ? runs.Longest() : LongestRunOfAll; }
+  Arrival LatestArrival() const override { return arrival; }
+  bool NeedsReopening() const override {
+    return protocol->NeedsReopening() || hasFallenSilent || (codecWatch && codecWatch->HasSeenChange());
+  }
+  int32_t EndStatus() const override { return intake.HasHadTooMuch() ? network_status::TooMuchData : 0; }
+
+  bool IsPacedBySender() const override { return IsLive() && !IsLiveMp4() && !StatesDuration(); }
+
+ private:
+  bool IsFormat(std::string_view name) const { return demuxer.Context().iformat->name == name; }
+  bool IsAdaptive() const { return IsFormat("hls") || IsFormat("dash"); }
+  bool IsLive() const {
+    const AVFormatContext& context = demuxer.Context();
+    return !IsAdaptive() && (!context.pb || avio_size(context.pb) <= 0);
+  }
+  // So the server has a file, even if it doesn't tell its size. In FLV the encoder of a live stream may claim one, too.
+  bool StatesDuration() const {
+    const AVFormatContext& context = demuxer.Context();
+    const auto hasDuration = [](const AVStream* stream) { return stream->duration > 0; };
+    return (IsFormat("matroska,webm") || IsFormat("avi")) &&
+           (context.duration > 0 || std::any_of(context.streams, context.streams + context.nb_streams, hasDuration));
+  }
+  // It comes a fragment at a time, and that may hold seconds.
+  bool IsLiveMp4() const { return IsFormat("mov,mp4,m4a,3gp,3g2,mj2") && IsLive(); }
+
+  // The header often announces both media whatever there is, or only the one that came first. The metadata tell the
+  // truth: a codec of 0 stands for none.
+  bool IsAwaitedInFlv(StreamKind kind) const {
+    constexpr int64_t VideoFlag = 1, AudioFlag = 4;
+    if (std::ranges::count(demuxer.Streams(), kind, &StreamInfo::kind)) return false;
+    const auto codecOf = [this](const char* medium) {
+      const AVDictionaryEntry* entry = av_dict_get(demuxer.Context().metadata, medium, nullptr, 0);
+      return std::string_view(entry ? entry->value : "0");
+    };
+    const bool isVideo = kind == StreamKind::Video;
+    const std::string_view video = codecOf("videocodecid"), audio = codecOf("audiocodecid");
+    if (video != "0" || audio != "0") return (isVideo ? video : audio) != "0";
+    int64_t announced = 0;
+    av_opt_get_int(demuxer.Context().priv_data, "missing_streams", 0, &announced);
+    return announced & (isVideo ? VideoFlag : AudioFlag);
+  }
+
+  void MarkDamage(SourcePacket& packet) {
+    if (!damage.Move(packet)) return;
+    // TCP loses nothing: what the demuxer misses there is a joint between two streams.
+    protocol->HasDatagrams() ? protocol->NoteLoss() : void(packet.libav->flags &= ~AV_PKT_FLAG_CORRUPT);
+  }
+
+  std::string ReasonOf(int error) {
+    if (intake.HasHadTooMuch()) return "THE SENDER SENDS WITHOUT END";
+    if (NeedsReopening()) return "THE SENDER HAS GONE OR CHANGED";
+    return error == AVERROR_EXIT ? "TIMED OUT" : LibavErrorText(error);
+  }
+
+  void Log(const std::string& reason) const {
+    CompanionLog("NetworkSource( %s ) FAIL!! %s", RedactUrls(request.url).c_str(), reason.c_str());
+  }
+
+  LibavOptions MakeOptions() const {
+    LibavOptions options = SecureOptions();
+    protocol->AddOptions(options);
+    if (request.connection.isLowLatency) options["max_delay"] = "20000"; // microseconds to wait for a missing datagram
+    options["flv_full_metadata"] = "1";                                  // with the codecs
+    options["correct_ts_overflow"] = "0"; // libav corrects the first wrap only; the demuxer corrects all
+    return options;
+  }
+
+  Demuxer::Request MakeRequest() {
+    Demuxer::Request wanted = {.url = protocol->Url(),
+                               .io = bytes ? bytes->Io() : nullptr,
+                               .protocols = NetworkProtocols,
+                               .options = MakeOptions(),
+                               .nestedOptions = SecureOptions(),
+                               .derivesTimes = bytes ? avio_size(bytes->Io()) > 0 : SchemeOf(request.url) == "file"};
+    wanted.isInterrupted = [this] {
+      const bool isLate = Clock::now() > deadline.load();
+      if (isLate) isOverdue = true;
+      return isLate || (!isLeaving && request.isClosed()) || intake.Poll();
+    };
+    if (bytes) bytes->SetInterrupt(wanted.isInterrupted);
+    if (request.kind != NetworkKind::AnyUrl || SchemeOf(request.url) != "file") return wanted;
+    // A local playlist may name local files, until it has led to something remote, which could then name them too.
+    wanted.protocols += ",file";
+    wanted.mayOpen = [isRemote = false](std::string_view url) mutable {
+      const bool isWeb = url.starts_with("http://") || url.starts_with("https://") || url.starts_with("crypto+http");
+      isRemote |= url.find("://") != url.npos && !url.starts_with("file:");
+      return isWeb || !isRemote;
+    };
+    return wanted;
+  }
+
+  ConnectResult Connect() {
+    const KnownSecret secret(protocol->Secret());
+    const Clock::time_point begun = Clock::now(), limit = protocol->IsListener() ? NoLimit : begun + OpenLimit;
+    const LibavMessageTap tap([&](std::string_view message) {
+      protocol->ReadMessage(message);
+      if (protocol->HasContact()) deadline = limit;
+    });
+    intake.BeginCall();
+    if (const int error = Call(begun, limit); error < 0) {
+      if (!request.isClosed()) Log(ReasonOf(error));
+      if (intake.HasHadTooMuch()) return {.status = network_status::TooMuchData};
+      const auto row = std::ranges::find(statuses, error, &StatusRow::error);
+      return {.status = row != std::end(statuses) ? row->status : protocol->FindRefusal(error, Clock::now() - begun)};
+    }
+    deadline = Clock::now() + FormatLimit;
+    const auto lacksTimes = [&](const StreamInfo& stream) {
+      const AVCodecDescriptor* codec = avcodec_descriptor_get(stream.parameters->codec_id);
+      return codec && codec->props & AV_CODEC_PROP_REORDER &&
+             PresentationTimes::AreMissingIn(demuxer.Context().iformat->name, stream);
+    };
+    // What is stored without them gets them from the order of its frames, which the first ones tell.
+    if (!IsLive() && std::ranges::any_of(demuxer.Streams(), lacksTimes)) demuxer.Analyze();
+    if (IsFormat("mpegts") && IsLive()) codecWatch.emplace(demuxer.Context());
+    return {.isConnected = true};
+  }
+
+  // Returns 0 or an error of libav.
+  int Call(Clock::time_point begun, Clock::time_point limit) {
+    for (;;) {
+      deadline = limit;
+      const Clock::time_point now = Clock::now();
+      // The way may also be longer than that.
+      if (const auto contact = protocol->ContactLimit())
+        deadline = std::min(limit, now + std::max(*contact, (now - begun) / 4));
+      const int error = demuxer.Open(MakeRequest());
+      const bool isCalledAgain = Clock::now() > deadline.load() && deadline.load() < limit && !request.isClosed();
+      if (error >= 0 || !isCalledAgain) return error;
+    }
+  }
+
+  void Disconnect() {
+    deadline = Clock::now() + GoodbyeLimit;
+    isLeaving = true;
+    codecWatch.reset();
+    demuxer.Close();
+    intake.EndConnection();
+    isLeaving = false;
+  }
+
+  const InputRequest request;
+  const std::unique_ptr<LibavProtocol> protocol; // ends after the connection
+  const std::shared_ptr<ByteSource> bytes;
+  // libav's UDP thread polls the interrupt too.
+  std::atomic<Clock::time_point> deadline = NoLimit;
+  std::atomic<bool> isLeaving = false, isOverdue = false; // the latter: libav has been interrupted at the deadline
+  IntakeGuard intake;
+  std::optional<Clock::duration> silenceLimit;
+  bool hasFallenSilent = false;
+  Arrival arrival = Arrival::InTime;
+  Runs runs;
+  Demuxer demuxer;
+  std::optional<CodecWatch> codecWatch;
+  DamageMarks damage;
+};
+
+} // namespace
+
+std::unique_ptr<NetworkInput> MakeLibavInput(const InputRequest& request) { return MakeLibavInput(request, nullptr); }
+
+std::unique_ptr<NetworkInput> MakeLibavInput(const InputRequest& request, std::shared_ptr<ByteSource> bytes) {
+  return std::make_unique<LibavInput>(request, std::move(bytes));
+}
+
+} // namespace orva::source

@@ -1,0 +1,13 @@
+#pragma once
+
+#include "engine/network/source/input.h"
+
+namespace orva::source {
+
+class ByteSource;
+
+// This input has every protocol that libavformat speaks, chosen by the URL's scheme. With `bytes`, it reads those.
+std::unique_ptr<NetworkInput> MakeLibavInput(const InputRequest& request);
+std::unique_ptr<NetworkInput> MakeLibavInput(const InputRequest& request, std::shared_ptr<ByteSource> bytes);
+
+} // namespace orva::source

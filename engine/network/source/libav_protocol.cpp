@@ -1,0 +1,183 @@
+#include "engine/network/source/libav_protocol.h"
+
+#include "engine/network/rtmp/rtmp.h"
+#include "engine/network/rtmp/rtmp_login.h"
+#include "engine/network/source/srt_refusal.h"
+#include "engine/network/srt/srt_library.h"
+
+extern "C" {
+#include <libavutil/error.h>
+}
+
+#include <algorithm>
+
+namespace orva::source {
+namespace {
+
+using namespace std::chrono_literals;
+
+class Udp : public LibavProtocol {
+ public:
+  using LibavProtocol::LibavProtocol;
+  void AddOptions(LibavOptions& options) const override {
+    options["buffer_size"] = "4194304"; // a key frame arrives in one burst
+    options["overrun_nonfatal"] = "1";
+    if (!request.adapter.empty()) options["localaddr"] = request.adapter;
+  }
+  bool IsListener() const override { return true; }
+  bool HasDatagrams() const override { return true; }
+};
+
+class TcpListener : public LibavProtocol {
+ public:
+  using LibavProtocol::LibavProtocol;
+  std::string Url() const override { return "tcp" + request.url.substr(SchemeOf(request.url).size()); }
+  // Nobody else gets in while one is connected, and a port scanner or a load balancer may never send anything.
+  void AddOptions(LibavOptions& options) const override {
+    options["listen"] = "1";
+    options["timeout"] = std::to_string(std::chrono::microseconds(LongestSilence).count());
+  }
+  bool IsListener() const override { return true; }
+  // A listener has no watchdog, and a sender that has lost its power or its cable never closes the connection.
+  std::optional<Clock::duration> SilenceLimit() const override { return LongestSilence; }
+
+ private:
+  static constexpr auto LongestSilence = 10s;
+};
+
+class Srt : public LibavProtocol {
+ public:
+  using LibavProtocol::LibavProtocol;
+
+  void AddOptions(LibavOptions& options) const override {
+    constexpr uint32_t LeastOverhead = 5, MostOverhead = 100;
+    const SrtSettings& srt = request.srt;
+    const uint64_t latency = srt.latency ? srt.latency : request.memory->srtLatency.load();
+    if (latency) options["latency"] = std::to_string(latency * 1000);
+    if (srt.overhead) options["oheadbw"] = std::to_string(std::clamp(srt.overhead, LeastOverhead, MostOverhead));
+    if (!srt.passphrase.empty()) options["passphrase"] = srt.passphrase;
+    options["linger"] = "0";
+  }
+
+  int32_t FindRefusal(int error, Clock::duration attempt) override {
+    return error == AVERROR_EXIT ? 0 : AskForSrtRefusal(request, attempt);
+  }
+
+  bool HasDatagrams() const override { return true; }
+
+  // Packets are sent again as long as the latency lasts, which should be a few times the way there and back.
+  void NoteLoss() override {
+    constexpr uint32_t First = 600, Last = 4 * First;
+    constexpr int Many = 3;
+    constexpr auto Period = 20s, OneLoss = 1s;
+    const Clock::time_point now = Clock::now();
+    if (request.srt.latency || now - lastLoss < OneLoss) return;
+    losses = now - lastLoss < Period ? losses + 1 : 1;
+    lastLoss = now;
+    std::atomic<uint32_t>& latency = request.memory->srtLatency;
+    if (losses < Many || latency >= Last) return;
+    latency = latency ? Last : First;
+    needsLatency = true;
+  }
+
+  bool IsOutdated() const override { return needsLatency; }
+
+ private:
+  const network::SrtCall call; // ends after the connection
+  int losses = 0;
+  Clock::time_point lastLoss = {};
+  bool needsLatency = false;
+};
+
+class Tcp : public LibavProtocol {
+ public:
+  using LibavProtocol::LibavProtocol;
+  std::optional<Clock::duration> SilenceLimit() const override { return TcpSilenceLimit; }
+  bool NeedsReopeningAfterSilence() const override { return true; }
+};
+
+class Rtmp : public Tcp {
+ public:
+  using Tcp::Tcp;
+
+  // libavformat decodes no escapes in a login, and looks for the path at the first of these characters.
+  std::string Url() const override {
+    if (!server || server->user.empty()) return request.url;
+    const std::string login = server->user + ":" + server->password + "@";
+    std::string url = server->WithoutLogin();
+    return MustLogInBefore() ? url : url.insert(url.find("//") + 2, login);
+  }
+
+  void AddOptions(LibavOptions& options) const override {
+    options["tcp_nodelay"] = "1"; // its requests are small, and each would wait until the one before is confirmed
+    if (MustLogInBefore())
+      options["rtmp_app"] =
+          network::RtmpApplication(*server).substr(1) + network::AnswerRtmpChallenge(*server, request.isClosed);
+  }
+
+  std::string Secret() const override { // the stream key
+    const std::string url = request.url.substr(0, request.url.find('?'));
+    return url.substr(url.rfind('/') + 1);
+  }
+
+  // libav returns the same error for every refusal; only its message tells them apart.
+  void ReadMessage(std::string_view message) override {
+    hasContact |= message.starts_with("Handshaking");
+    if (hasContact && SchemeOf(request.url) == "rtmp") request.memory->tellsContact = true; // the others tell it late
+    struct Row {
+      std::string_view words;
+      int32_t status;
+    };
+    constexpr Row rows[] = {{"Incorrect username", network_status::Unauthorized},
+                            {"No credentials set", network_status::Unauthorized},
+                            {"Authentication failed", network_status::Unauthorized},
+                            {"No such stream", network_status::NotFound},
+                            {"not found", network_status::NotFound},
+                            {"StreamNotFound", network_status::NotFound}};
+    for (const Row& row : rows)
+      if (message.find(row.words) != message.npos) refusal = row.status;
+  }
+  int32_t FindRefusal(int /*error*/, Clock::duration /*attempt*/) override { return refusal; }
+
+  // TCP asks for a server ever less often. One that can be reached again would be missed for seconds.
+  std::optional<Clock::duration> ContactLimit() const override {
+    return request.memory->tellsContact ? std::optional(1s) : std::nullopt;
+  }
+  bool HasContact() const override { return hasContact; }
+
+ private:
+  bool MustLogInBefore() const {
+    return SchemeOf(request.url) == "rtmp" && server && server->password.find_first_of("/?#") != std::string::npos;
+  }
+
+  const std::optional<net::Url> server = net::ParseUrl(request.url);
+  int32_t refusal = 0;
+  bool hasContact = false;
+};
+
+template <class Protocol>
+std::unique_ptr<LibavProtocol> Make(const InputRequest& request) {
+  return std::make_unique<Protocol>(request);
+}
+
+struct ProtocolRow {
+  std::string_view scheme;
+  std::unique_ptr<LibavProtocol> (*make)(const InputRequest& request);
+};
+constexpr ProtocolRow protocols[] = {{"udp", Make<Udp>},    {"srt", Make<Srt>},    {"tcpps", Make<TcpListener>},
+                                     {"tcp", Make<Tcp>},    {"rtmp", Make<Rtmp>},  {"rtmps", Make<Rtmp>},
+                                     {"rtmpt", Make<Rtmp>}, {"rtmpts", Make<Rtmp>}};
+
+} // namespace
+
+std::string_view SchemeOf(std::string_view url) {
+  const size_t end = url.find("://");
+  return end == url.npos ? "file" : url.substr(0, end);
+}
+
+std::unique_ptr<LibavProtocol> LibavProtocol::Of(const InputRequest& request) {
+  const auto row = std::ranges::find(protocols, SchemeOf(request.url), &ProtocolRow::scheme);
+  return (row == std::end(protocols) ? Make<LibavProtocol> : row->make)(request);
+}
+
+} // namespace orva::source

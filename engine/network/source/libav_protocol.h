@@ -1,0 +1,50 @@
+// A LibavProtocol has what a LibavInput does for one protocol alone: what libavformat leaves to its caller there. The
+// protocols without a class of their own need nothing of it.
+#pragma once
+
+#include "engine/network/libav_network.h"
+#include "engine/network/source/input.h"
+
+namespace orva::source {
+
+// TCP gets over a shorter stall, and nothing is lost then. After a longer one it would sleep on for as long.
+constexpr std::chrono::seconds TcpSilenceLimit{8};
+
+std::string_view SchemeOf(std::string_view url); // "file" where the URL names none
+
+class LibavProtocol {
+ public:
+  static std::unique_ptr<LibavProtocol> Of(const InputRequest& request); // which must outlive it
+  explicit LibavProtocol(const InputRequest& request) : request(request) {}
+  virtual ~LibavProtocol() = default;
+  LibavProtocol(const LibavProtocol&) = delete;
+  LibavProtocol& operator=(const LibavProtocol&) = delete;
+
+  // ---- Connecting
+  virtual std::string Url() const { return request.url; } // in libavformat's words
+  virtual void AddOptions(LibavOptions& /*options*/) const {}
+  virtual bool IsListener() const { return false; }         // its sender may come at any time
+  virtual std::string Secret() const { return ""; }         // a part of the URL that servers quote in their errors
+  virtual void ReadMessage(std::string_view /*message*/) {} // an error or a step that libavformat has logged
+  // A server that has not been reached for so long is called again, if an attempt tells when it is.
+  virtual std::optional<Clock::duration> ContactLimit() const { return std::nullopt; }
+  virtual bool HasContact() const { return false; }
+  // After an attempt that took so long and ended with this error of libav's: the network_status that tells the reason
+  // of a refusal, or 0.
+  virtual int32_t FindRefusal(int /*error*/, Clock::duration /*attempt*/) { return 0; }
+
+  // ---- Receiving
+  virtual std::optional<Clock::duration> SilenceLimit() const { return std::nullopt; } // for a sender that has gone
+  virtual bool HasDatagrams() const { return false; }                                  // of which some may be lost
+  virtual void NoteLoss() {}
+  virtual bool IsOutdated() const { return false; } // a new connection would lose less
+
+  // ---- After the end
+  virtual bool NeedsReopening() const { return IsOutdated(); } // to hear the next sender
+  virtual bool NeedsReopeningAfterSilence() const { return false; }
+
+ protected:
+  const InputRequest& request;
+};
+
+} // namespace orva::source

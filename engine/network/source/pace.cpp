@@ -1,0 +1,36 @@
+#include "engine/network/source/pace.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace orva::source {
+
+// After a stall, such as a slow download, it goes on from there instead of catching up: what comes then would be as
+// late. Nor does it wait for the time that is missing after a loss.
+int64_t Pace::DueOf(const Packet& packet, int64_t now) {
+  constexpr int64_t MostLag = 2 * TicksPerSecond;
+  using Arrival = NetworkInput::Arrival;
+  const int64_t newOffset = now - packet.time, lag = offset ? newOffset - *offset : INT64_MAX;
+  if (lag > (packet.arrival == Arrival::Late ? 0 : MostLag) || packet.arrival == Arrival::AfterLoss) {
+    *this = {};
+    offset = newOffset;
+  }
+  if (packet.ahead) KeepDistance(*packet.ahead, now);
+  return packet.time + *offset;
+}
+
+void Pace::KeepDistance(int64_t ahead, int64_t now) {
+  constexpr int64_t Window = 300 * TicksPerSecond, MostCorrection = Window / 1000; // nobody hears or sees as much
+  constexpr int64_t Share = 4; // of the difference, since the effect shows a window later
+  if (!windowStart) windowStart = correctedUntil = now;
+  *offset -= correction * (now - std::exchange(correctedUntil, now)) / Window;
+  least = std::min(least, ahead);
+  if (now - *windowStart < Window) return;
+  // In the first window it has yet to fill up.
+  if (windows++ && !usual) usual = least;
+  if (usual) correction = std::clamp((least - *usual) / Share, -MostCorrection, MostCorrection);
+  windowStart = now;
+  least = INT64_MAX;
+}
+
+} // namespace orva::source

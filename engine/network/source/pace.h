@@ -1,0 +1,28 @@
+// Tells when the packets of an input are due that delivers them as fast as they are read.
+#pragma once
+
+#include "engine/network/source/input.h"
+
+namespace orva::source {
+
+class Pace {
+ public:
+  struct Packet {
+    int64_t time = 0; // at which it is decoded
+    NetworkInput::Arrival arrival = NetworkInput::Arrival::InTime;
+    std::optional<int64_t> ahead = {}; // see NetworkInput
+  };
+  int64_t DueOf(const Packet& packet, int64_t now);
+
+ private:
+  // The clock of a live sender is never quite ours. What waits would become longer each day, or run out.
+  void KeepDistance(int64_t ahead, int64_t now);
+
+  std::optional<int64_t> offset; // from decode times to the clock
+  // These are about what waits, which is least just before a new segment comes.
+  std::optional<int64_t> windowStart, usual;
+  int64_t least = INT64_MAX, correction = 0, correctedUntil = 0;
+  int windows = 0;
+};
+
+} // namespace orva::source

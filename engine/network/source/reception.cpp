@@ -1,0 +1,284 @@
+#include "engine/network/source/reception.h"
+
+#include "companions/log.h"
+
+extern "C" {
+#include <libavutil/pixdesc.h>
+}
+
+#include <algorithm>
+
+namespace orva::source {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr Ticks KeyFrameLimit = 12s; // for video that is announced, but has not told its format
+constexpr Ticks SilenceLimit = 2s;   // for such audio
+constexpr Ticks HandoverTime = 2s;   // for which a new stream runs in place of an old one before that counts as gone
+constexpr size_t MostProbeBytes = 64 << 20, PacketOverhead = 512;
+
+bool IsMedia(StreamKind kind) { return kind == StreamKind::Video || kind == StreamKind::Audio; }
+const char* TextOrEmpty(const char* text) { return text ? text : ""; }
+
+MediaInfo Describe(const StreamPointer& stream) {
+  const bool isVideo = stream->kind == StreamKind::Video;
+  MediaInfo info = {.type = isVideo ? MediaInfo::Type::Video : MediaInfo::Type::Audio,
+                    .streamId = stream->id,
+                    .programId = stream->program,
+                    .codec = stream->CodecName(),
+                    .format = isVideo ? FormatOf(stream, nullptr) : FormatOf(nullptr, stream)};
+  if (isVideo)
+    info.pixelFormat = TextOrEmpty(av_get_pix_fmt_name(AVPixelFormat(stream->parameters->format)));
+  else
+    info.sampleFormat = TextOrEmpty(av_get_sample_fmt_name(SampleFormat::Of(stream->pcm).samples));
+  return info;
+}
+
+} // namespace
+
+// Returns false at the end of the connection. `taken` stays empty for a packet that is of no use.
+bool Reception::Read(std::optional<Taken>& taken) {
+  taken.reset();
+  SourcePacket packet;
+  if (context.output.isClosed() || !input->Read(packet)) return false;
+  liveStreams.resize(input->Streams().size());
+  streams.resize(liveStreams.size());
+  arrivals.resize(liveStreams.size());
+  LiveStream& live = liveStreams[packet.Stream()];
+  if (!live.Take(input->Streams()[packet.Stream()], packet)) return true;
+  Arrivals& arrived = arrivals[packet.Stream()];
+  arrived.last = NowInTicks();
+  if (arrived.first == NoTime) arrived.first = arrived.last;
+  const StreamPointer& stream = live.Info();
+  const int64_t period = SecondsToTicks(1 / (stream->frameRate.num ? stream->FrameRate() : 30));
+  if (std::exchange(sessionNumber, input->SessionNumber()) != input->SessionNumber()) {
+    rtpTimes = {};
+    timeline = Timeline(timeline.End()); // its streams begin together, wherever the session before has left them
+  }
+  if (input->HasRtpClock(packet.Stream()))
+    packet.libav->pts = rtpTimes.Correct({packet.Stream(), stream->kind, packet.PresentationTime(), arrived.last,
+                                          input->SenderZero(packet.Stream()), input->HaveCommonZero(),
+                                          input->SenderNumber(packet.Stream()), input->SenderAge(packet.Stream())});
+  timeline.Place(packet, arrived.last,
+                 {input->HasDecodeTimes(packet.Stream()), live.ReorderDepth(),
+                  stream->kind == StreamKind::Video ? period : 0, input->HasLongRuns(), input->IsOneLine()});
+  const Pace::Packet paced = {packet.DecodeTime(), input->LatestArrival(), input->Ahead()};
+  taken = {std::move(packet), stream, paced};
+  return true;
+}
+
+void Reception::Keep(std::deque<Taken>::const_iterator place, Taken taken) {
+  bytesAhead += taken.packet.Data().size() + PacketOverhead;
+  readAhead.insert(place, std::move(taken));
+}
+
+// Returns what has been read ahead first, and a source with long runs in the order of its decode times.
+bool Reception::ReadInOrder(std::optional<Taken>& taken) {
+  const auto decodeTime = [](const Taken& each) { return each.packet.DecodeTime(); };
+  while (input->HasLongRuns() && !hasEnded && !IsEarliestKnown()) {
+    hasEnded = !Read(taken);
+    if (!taken) continue;
+    const auto place = std::ranges::upper_bound(readAhead, decodeTime(*taken), {}, decodeTime);
+    Keep(place, std::move(*taken));
+  }
+  if (readAhead.empty()) return !hasEnded && Read(taken);
+  taken = std::move(readAhead.front());
+  readAhead.pop_front();
+  bytesAhead -= taken->packet.Data().size() + PacketOverhead;
+  return true;
+}
+
+// The packets of a stream come in order, so one of each is enough. A stream may also have ended.
+bool Reception::IsEarliestKnown() const {
+  if (readAhead.empty()) return false;
+  const int64_t length = readAhead.back().packet.DecodeTime() - readAhead.front().packet.DecodeTime();
+  if (Ticks(length) > input->LongestRun() || bytesAhead > MostProbeBytes) return true;
+  for (size_t index = 0; index < streams.size(); ++index) {
+    const auto isFromIt = [&](const Taken& each) { return size_t(each.packet.Stream()) == index; };
+    if (streams[index] && IsMedia(streams[index]->kind) && IsWanted(*streams[index]) &&
+        std::ranges::none_of(readAhead, isFromIt))
+      return false;
+  }
+  return true;
+}
+
+// Nothing tells that a sender of datagrams, or one behind a relay, has been restarted with other PIDs. It shows in a
+// stream that runs in place of one that an output still waits for.
+bool Reception::HasReplacedAnother(size_t index) const {
+  const Arrivals& own = arrivals[index];
+  if (input->AnnouncesExactFormats() || !streams[index] || Ticks(own.last - own.first) < HandoverTime) return false;
+  for (size_t other = 0; other < streams.size(); ++other) {
+    if (!streams[other] || streams[other]->kind != streams[index]->kind || arrivals[other].last >= own.first) continue;
+    if (std::ranges::any_of(outputs, [&](const auto& output) { return output && output->Uses(streams[other]); }))
+      return true;
+  }
+  return false;
+}
+
+ConnectResult Reception::Connect() {
+  if (const ConnectResult result = input->Open(); !result.isConnected) return result;
+  std::optional<Taken> taken;
+  std::optional<int64_t> lastRead;
+  Ticks waited = {};
+  for (const bool needsProbe = !TrustAnnouncement(); needsProbe && Read(taken);) {
+    // A long pause may have been ours, with the missing stream's packets in their socket by now.
+    constexpr Ticks LongestPause = 500ms;
+    const int64_t now = NowInTicks();
+    waited += std::min(Ticks(now - lastRead.value_or(now)), LongestPause);
+    lastRead = now;
+    if (taken) {
+      // A frame rate that had to be measured holds for the packets that it was measured on.
+      StreamPointer& first = streams[taken->packet.Stream()];
+      if (!first || (first->kind == StreamKind::Video && !first->frameRate.num)) first = taken->stream;
+      Keep(readAhead.end(), std::move(*taken));
+    }
+    // A source that is not paced delivers seconds in an instant.
+    const Ticks read(readAhead.empty() ? 0
+                                       : readAhead.back().packet.DecodeTime() - readAhead.front().packet.DecodeTime());
+    if (IsProbeDone(input->IsInterleaved() ? std::max(read, waited) : waited, bytesAhead)) break;
+    if (bytesAhead > MostProbeBytes) break;
+  }
+  if (std::ranges::none_of(streams, [](const StreamPointer& stream) { return stream && IsMedia(stream->kind); })) {
+    if (!context.output.isClosed()) CompanionLog("NetworkSource FAIL!! NO VIDEO OR AUDIO WAS RECEIVED");
+    return {.status = input->EndStatus()};
+  }
+  for (Taken& early : readAhead)
+    if (early.stream->kind == StreamKind::Video && !early.stream->frameRate.num)
+      early.stream = streams[early.packet.Stream()];
+  input->SetEstablished();
+  ReportMediaInfo();
+  return {.isConnected = true};
+}
+
+// Returns true when the announcement has told the formats of all streams.
+bool Reception::TrustAnnouncement() {
+  if (!input->AnnouncesExactFormats()) return false;
+  for (const StreamInfo& announced : input->Streams()) {
+    liveStreams.emplace_back().Trust(announced);
+    streams.push_back(liveStreams.back().Info());
+  }
+  return IsProbeDone({}, 0);
+}
+
+bool Reception::IsProbeDone(Ticks elapsed, size_t bytes) const {
+  bool hasMedia = false;
+  Ticks limit = input->TimeForMoreStreams();
+  for (size_t index = 0; index < liveStreams.size(); ++index) {
+    const StreamKind kind = input->Streams()[index].kind;
+    const LiveStream& live = liveStreams[index];
+    if (!IsMedia(kind)) continue;
+    hasMedia |= live.Info() != nullptr;
+    // Servers hold video back until a key frame.
+    const bool mayBeLate = kind == StreamKind::Video || input->HasLongRuns();
+    if (!live.IsDescribed()) limit = std::max(limit, mayBeLate ? KeyFrameLimit : SilenceLimit);
+  }
+  limit = std::min(limit, input->LongestProbe());
+  const ConnectSettings& wanted = context.connection;
+  if (wanted.analysisMilliseconds)
+    limit = std::min<Ticks>(limit, std::chrono::milliseconds(wanted.analysisMilliseconds));
+  return hasMedia && (elapsed >= limit || (wanted.probeBytes && bytes >= wanted.probeBytes));
+}
+
+void Reception::ReportMediaInfo() {
+  std::vector<MediaInfo> infos;
+  for (const StreamPointer& stream : streams)
+    if (stream && IsMedia(stream->kind)) infos.push_back(Describe(stream));
+  context.selection.Offer(infos);
+  if (!context.output.isClosed()) context.output.receiver->OnMediaInfo(infos);
+}
+
+StreamPointer Reception::Find(StreamKind kind, int32_t id) const {
+  // The last one counts: a program map may give an old id to a new stream.
+  for (auto stream = streams.rbegin(); stream != streams.rend(); ++stream)
+    if (*stream && (*stream)->kind == kind && (*stream)->id == id) return *stream;
+  return nullptr;
+}
+
+NetworkFormat Reception::TakeFirstFormat() {
+  const Selection::Ids ids = context.selection.Chosen(0);
+  return firstFormat.emplace(FormatOf(Find(StreamKind::Video, ids.video), Find(StreamKind::Audio, ids.audio)));
+}
+
+Reception::End Reception::Run() {
+  const bool needsPacing = !input->IsPacedBySender();
+  Route();
+  if (input->HasLongRuns())
+    std::ranges::stable_sort(readAhead, {}, [](const Taken& each) { return each.packet.DecodeTime(); });
+  bool isSenderReplaced = false;
+  for (std::optional<Taken> taken; !context.output.isClosed() && !isSenderReplaced;) {
+    if (!ReadInOrder(taken)) break;
+    if (!taken) continue;
+    if (needsPacing) context.sleepUntil(pace.DueOf(taken->paced, NowInTicks()));
+    Deliver(*taken);
+    isSenderReplaced = !needsPacing && HasReplacedAnother(size_t(taken->packet.Stream()));
+  }
+  for (const auto& output : outputs)
+    if (output) context.sleepUntil(output->LastDue());
+  for (const auto& output : outputs)
+    if (output) output->Finish();
+  return isSenderReplaced || input->NeedsReopening() ? End::SenderReplaced : End::Disconnected;
+}
+
+void Reception::Route() {
+  for (uint32_t number = 0; number < NetworkOutputs; ++number) {
+    const Selection::Ids ids = context.selection.Chosen(number);
+    const StreamPointer video = Find(StreamKind::Video, ids.video), audio = Find(StreamKind::Audio, ids.audio);
+    if (!outputs[number] && (video || audio))
+      outputs[number] = std::make_unique<SourceOutput>(number, context.output, *context.presenters[number],
+                                                       number ? std::nullopt : firstFormat);
+    if (outputs[number]) outputs[number]->SetStreams(video, audio);
+  }
+  for (size_t index = 0; index < streams.size(); ++index)
+    if (streams[index]) input->SetWanted(int(index), IsWanted(*streams[index]));
+}
+
+// Data are wanted beside media of their program.
+bool Reception::IsWanted(const StreamInfo& stream) const {
+  return std::ranges::any_of(streams, [&](const StreamPointer& other) {
+    const bool isMeant =
+        &stream == other.get() || (stream.kind == StreamKind::Data && other && other->program == stream.program);
+    return isMeant && std::ranges::any_of(outputs, [&](const auto& output) { return output && output->Uses(other); });
+  });
+}
+
+// A server that begins again often changes sound and picture at once, and the host is to hear of one change: it may
+// begin a recording at each. What has been loaded already shows how the other stream goes on.
+void Reception::AdoptOtherStreams(const SourcePacket& changed) {
+  constexpr int64_t Farthest = TicksPerSecond / 2;
+  for (size_t index = 0; index < streams.size(); ++index) {
+    const bool isOther = index != size_t(changed.Stream());
+    if (!isOther || !streams[index] || !IsMedia(streams[index]->kind) || !IsWanted(*streams[index])) continue;
+    const auto isNext = [&](const Taken& each) { return size_t(each.packet.Stream()) == index; };
+    while (!hasEnded && std::ranges::none_of(readAhead, isNext) &&
+           (readAhead.empty() || readAhead.back().packet.DecodeTime() - changed.DecodeTime() < Farthest)) {
+      std::optional<Taken> taken;
+      hasEnded = !Read(taken);
+      if (taken) Keep(readAhead.end(), std::move(*taken));
+    }
+    const auto next = std::ranges::find_if(readAhead, isNext);
+    if (next != readAhead.end() && (next->stream->kind == StreamKind::Audio || next->packet.IsKeyFrame()))
+      streams[index] = next->stream;
+  }
+}
+
+void Reception::Deliver(const Taken& taken) {
+  const SourcePacket& packet = taken.packet;
+  // An output resumes at a key frame after any change, so a frame rate that has just been measured waits for one.
+  const StreamPointer& known = streams[packet.Stream()];
+  const bool isRateOnly = known && known->parameters == taken.stream->parameters;
+  const StreamPointer stream = isRateOnly && !packet.IsKeyFrame() ? known : taken.stream;
+  if (stream->kind == StreamKind::Data) {
+    if (context.output.deliversMetadata && !context.output.isClosed())
+      context.output.receiver->OnVideoMetadata(0, packet.PresentationTime(), packet.Data());
+    return;
+  }
+  const StreamPointer before = std::exchange(streams[packet.Stream()], stream);
+  if (before && before != stream && !input->IsPacedBySender()) AdoptOtherStreams(packet);
+  if (!before) ReportMediaInfo();
+  if (context.selection.TakeChange() || before != stream) Route();
+  for (size_t number = outputs.size(); number--;)
+    if (outputs[number]) outputs[number]->Take(stream, packet);
+}
+
+} // namespace orva::source

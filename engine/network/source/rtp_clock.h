@@ -1,0 +1,37 @@
+// An RtpClock tells the times of one medium. It gets them as counts, which are timestamps without their wraps.
+#pragma once
+
+#include "engine/source/demuxer.h"
+
+#include <cstdint>
+#include <optional>
+
+namespace orva::source {
+
+class RtpClock {
+ public:
+  void SetRate(int newRate) { rate = newRate; }
+  int Rate() const { return rate; }
+
+  // The server has told the timestamp that stands for the start of all media.
+  void SetZero(uint32_t timestamp) { announcedZero = timestamp; }
+  bool HasAnnouncedZero() const { return announcedZero.has_value(); }
+  // Without that, the first count has the time 0.
+  void NoteFirst(int64_t count) {
+    if (!zero) zero = announcedZero ? count - int32_t(uint32_t(count) - *announcedZero) : count;
+  }
+  // Who joins a stream in the middle may first get a frame that is shown after the next ones. All times move then, so
+  // this is for those that nobody uses yet.
+  void NoteEarlier(int64_t count) {
+    if (zero && !announcedZero && count < *zero && *zero - count < rate) zero = count;
+  }
+  const std::optional<int64_t>& Zero() const { return zero; } // the count that has the time 0
+  int64_t TimeOf(int64_t count) const { return ToTicks(count - zero.value_or(count), {1, rate}); }
+
+ private:
+  int rate = 90000;
+  std::optional<uint32_t> announcedZero;
+  std::optional<int64_t> zero;
+};
+
+} // namespace orva::source

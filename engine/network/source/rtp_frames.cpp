@@ -1,0 +1,155 @@
+#include "engine/network/source/rtp_frames.h"
+
+#include "companions/bytes.h"
+#include "engine/containers/track.h"
+
+extern "C" {
+#include <libavformat/avformat.h>
+}
+
+#include <algorithm>
+#include <utility>
+
+namespace orva::source {
+namespace {
+
+constexpr size_t MostFrameBytes = 32 << 20;
+
+} // namespace
+
+bool RtpFrames::Open() {
+  isAv1 = description.encoding == "AV1";
+  const AVCodecParameters& described = *unpacker.FirstStream().codecpar;
+  const AVCodecID codec = isAv1 ? AV_CODEC_ID_AV1 : described.codec_id; // older versions of libav don't know it here
+  const bool isVideo = described.codec_type == AVMEDIA_TYPE_VIDEO;
+  if (isVideo && codec == AV_CODEC_ID_NONE) return false;
+  endsAtMarker = !isVideo;
+  streams = unpacker.Streams();
+  SetCodec(codec);
+  parser.reset(isVideo && !isAv1 ? av_parser_init(codec) : nullptr);
+  if (!parser) return true;
+  parser->flags |= PARSER_FLAG_COMPLETE_FRAMES;
+  parserCodec = Own(avcodec_alloc_context3(nullptr));
+  return avcodec_parameters_to_context(parserCodec.get(), &described) >= 0;
+}
+
+void RtpFrames::SetCodec(AVCodecID codec) {
+  const std::shared_ptr<AVCodecParameters> parameters = CopyParameters(*unpacker.FirstStream().codecpar);
+  parameters->codec_id = codec;
+  form.emplace(*parameters);
+  streams[0].parameters = form->Parameters();
+  streams[0].code = containers::FindVideoCode(codec);
+}
+
+bool RtpFrames::Next(SourcePacket& packet, RtpReceiver& receiver, int64_t now) {
+  for (;;) {
+    const std::optional<RtpPayload> next = held ? std::exchange(held, {}) : receiver.Next(now);
+    if (!next) return false;
+    if (!std::ranges::count(description.formats, next->type)) continue;
+    if (frame && frame->count != next->count) {
+      // What is missing between two frames may belong to either.
+      frame->isDamaged |= next->followsLoss && !frame->hasMarker;
+      held = next;
+      if (Finish(packet)) return true;
+      continue;
+    }
+    Add(*next);
+    if (frame->hasMarker && endsAtMarker) {
+      finishedByMarker = frame->count;
+      if (Finish(packet)) return true;
+    }
+  }
+}
+
+void RtpFrames::Add(const RtpPayload& next) {
+  clock.NoteFirst(next.count);
+  if (!hasKeyFrame) clock.NoteEarlier(next.count);
+  const bool isFirst = !frame;
+  if (isFirst) frame.emplace(Frame{.count = next.count});
+  frame->mayLackStart |= std::exchange(isJoining, false);
+  // Some senders mark each slice. The first time, that has cost the frame.
+  if (frame->hasMarker || finishedByMarker == next.count) marksPieces = true;
+  if (marksPieces) endsAtMarker = false;
+  (isFirst ? frame->isAfterLoss : frame->isDamaged) |= next.followsLoss;
+  frame->isDamaged |= finishedByMarker == next.count;
+  frame->hasMarker = next.marker;
+  frame->receivedBytes += next.packet.size();
+  hasHadTooMuch |= frame->receivedBytes > MostFrameBytes;
+  if (isAv1) return av1.Take(AsBytes(next.data));
+  unpacker.Put(next.packet);
+  while (unpacker.ReadPiece(*piece)) {
+    piece->pts = next.count;
+    if (parameterSets.Apply(*piece, unpacker.FirstStream().codecpar->codec_id))
+      Append(frame->data, Bytes(piece->data, size_t(piece->size)));
+    av_packet_unref(piece.get());
+  }
+}
+
+// Returns false when there is nothing to pass on.
+bool RtpFrames::Finish(SourcePacket& packet) {
+  Frame done = std::move(*std::exchange(frame, {}));
+  if (isAv1) done.data = av1.Finish();
+  if (done.isAfterLoss || done.mayLackStart) done.isDamaged |= !HasBeginning(done).value_or(!done.isAfterLoss);
+  followsLoss |= done.isDamaged || done.isAfterLoss;
+  if (done.isDamaged || done.data.empty()) return false;
+  av_packet_unref(packet.libav.get());
+  packet.SetData(done.data);
+  packet.libav->stream_index = 0;
+  packet.libav->pts = packet.libav->dts = clock.TimeOf(done.count);
+  const bool isKeyFrame = IsKeyFrame(packet);
+  hasKeyFrame |= isKeyFrame;
+  if (isKeyFrame) packet.libav->flags |= AV_PKT_FLAG_KEY;
+  if (isKeyFrame) repeatsSets = HasParameterSets(done);
+  // MPEG-1 and MPEG-2 have one name in RTP.
+  if (parserCodec && parserCodec->codec_id != form->Parameters()->codec_id) SetCodec(parserCodec->codec_id);
+  form->Convert(packet);
+  if (std::exchange(followsLoss, false) && !packet.IsKeyFrame()) {
+    packet.libav->flags |= AV_PKT_FLAG_CORRUPT;
+    ++breaks;
+    if (!brokenSince) brokenSince = NowInTicks();
+  }
+  if (packet.IsKeyFrame()) brokenSince.reset();
+  // Markers count once they have ended all frames up to the first key frame.
+  endsAtMarker |= !marksPieces && done.hasMarker && packet.IsKeyFrame();
+  return true;
+}
+
+bool RtpFrames::HasParameterSets(const Frame& whole) {
+  const uint32_t codec = streams[0].code.value_or(0);
+  return FindParameterSets(codec, whole.data, sets) && AreComplete(codec, sets);
+}
+
+// A key frame that comes whole ends the trouble, even if the packet before it is lost. Returns nothing for a codec that
+// doesn't tell.
+std::optional<bool> RtpFrames::HasBeginning(const Frame& whole) {
+  constexpr uint8_t StartCode[] = {0, 0, 1}, FirstSlice = 0x01, LastSlice = 0xAF; // the latter of MPEG-1 and MPEG-2
+  const std::vector<uint8_t>& data = whole.data;
+  const bool hasStartCode = data.size() > sizeof StartCode && std::ranges::equal(StartCode, Bytes(data).first(3));
+  switch (form->Parameters()->codec_id) {
+    case AV_CODEC_ID_H264:
+    case AV_CODEC_ID_HEVC:
+      return HasFirstSlice(*streams[0].code, data) && (!repeatsSets || HasParameterSets(whole));
+    case AV_CODEC_ID_MPEG1VIDEO:
+    case AV_CODEC_ID_MPEG2VIDEO:
+      return hasStartCode && (data[3] < FirstSlice || data[3] > LastSlice);
+    case AV_CODEC_ID_MPEG4:
+      return hasStartCode;
+    default:
+      return std::nullopt;
+  }
+}
+
+bool RtpFrames::IsKeyFrame(const SourcePacket& packet) {
+  if (!parser) {
+    const AVCodecDescriptor* codec = avcodec_descriptor_get(form->Parameters()->codec_id);
+    return codec && codec->props & AV_CODEC_PROP_INTRA_ONLY;
+  }
+  uint8_t* data = nullptr;
+  int size = 0;
+  parser->key_frame = -1;
+  av_parser_parse2(parser.get(), parserCodec.get(), &data, &size, packet.libav->data, packet.libav->size, NoTime,
+                   NoTime, 0);
+  return parser->key_frame == 1 || (parser->key_frame < 0 && parser->pict_type == AV_PICTURE_TYPE_I);
+}
+
+} // namespace orva::source

@@ -1,0 +1,74 @@
+#include "engine/network/source/rtp_medium.h"
+
+#include "companions/bytes.h"
+#include "engine/libav_log.h"
+
+extern "C" {
+#include <libavformat/avformat.h>
+}
+
+#include <algorithm>
+
+namespace orva::source {
+namespace {
+
+constexpr uint8_t TransportStreamType = 33;
+
+bool IsTransportStream(const SdpMedium& medium) {
+  return medium.encoding == "MP2T" || (medium.encoding.empty() && medium.formats[0] == TransportStreamType);
+}
+
+} // namespace
+
+std::unique_ptr<RtpMedium> RtpMedium::Open(const SdpMedium& description, Ticks reorderLimit) {
+  auto medium = std::make_unique<RtpMedium>(description);
+  return !description.formats.empty() && medium->OpenStreams(reorderLimit) ? std::move(medium) : nullptr;
+}
+
+bool RtpMedium::OpenStreams(Ticks reorderLimit) {
+  isTransportStream = IsTransportStream(description);
+  hasOwnTimes = isTransportStream || description.encoding == "X-ASF-PF";
+  const bool hasFrames = !hasOwnTimes && description.kind != "audio";
+  if (!unpacker.Open(description, /*givesPieces=*/hasFrames)) return false;
+  if (!hasOwnTimes) {
+    if (unpacker.Streams().empty()) return false;
+    clock.SetRate(std::max(unpacker.FirstStream().time_base.den, 1));
+    if (hasFrames && !frames.emplace(description, unpacker, clock).Open()) return false;
+    if (!hasFrames && unpacker.FirstStream().codecpar->codec_id == AV_CODEC_ID_NONE) return false;
+  }
+  receiver.emplace(uint32_t(clock.Rate()), reorderLimit);
+  return true;
+}
+
+void RtpMedium::Take(std::string_view datagram, std::string_view sender, int64_t now) {
+  if (!description.isRaw) return receiver->Take(datagram, sender, now);
+  const std::string header = BigEndian(0x80, 1) + BigEndian(uint64_t(description.formats[0]), 1) +
+                             BigEndian(rawSequence++, 2) + BigEndian(0, 4) + BigEndian(1, 4);
+  receiver->Take(header + std::string(datagram), sender, now);
+}
+
+bool RtpMedium::Next(SourcePacket& packet, int64_t now) {
+  const OwnLibavWork work;
+  return frames ? frames->Next(packet, *receiver, now) : NextOfOthers(packet, now);
+}
+
+int64_t RtpMedium::SenderZero() const {
+  const std::optional<RtpReceiver::ClockReport>& report = receiver->Report();
+  return report && clock.Zero() && !description.isEncrypted ? report->wallClock - clock.TimeOf(report->count) : NoTime;
+}
+
+bool RtpMedium::NextOfOthers(SourcePacket& packet, int64_t now) {
+  while (!unpacker.Read(packet)) {
+    const std::optional<RtpPayload> received = receiver->Next(now);
+    if (!received) return false;
+    unpacker.Put(isTransportStream ? opening.Filter(received->packet, received->data) : received->packet);
+    clock.NoteFirst(received->count);
+    // libav doesn't take 0 for the first timestamp.
+    if (!libavZero && uint32_t(received->count)) libavZero = received->count;
+  }
+  if (isTransportStream) damage.Move(packet);
+  if (!hasOwnTimes) packet.Shift(clock.TimeOf(libavZero.value_or(*clock.Zero())));
+  return true;
+}
+
+} // namespace orva::source

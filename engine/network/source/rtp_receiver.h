@@ -1,0 +1,82 @@
+// An RtpReceiver takes the datagrams of one medium of an RTP session, in any order and number. It returns the payloads
+// in their order, says where some are missing, keeps the sender's reports, and writes the receiver's.
+#pragma once
+
+#include "engine/ticks.h"
+
+#include <cstdint>
+#include <map>
+#include <optional>
+#include <string>
+#include <string_view>
+
+namespace orva::source {
+
+struct RtpPayload {
+  std::string_view packet, data; // the latter without the header
+  int type = 0;
+  bool marker = false;      // the last one of a frame of video, if the sender is right
+  bool followsLoss = false; // one or more before it have not come
+  int64_t count = 0;        // the timestamp, without its wraps; the first one has what it had on the wire
+};
+
+class RtpReceiver {
+ public:
+  // A missing packet may still come so long after a later one. On a connection that keeps the order, the limit is 0.
+  RtpReceiver(uint32_t clockRate, Ticks reorderLimit) : clockRate(clockRate), reorderLimit(reorderLimit.count()) {}
+
+  // Takes a packet of RTP or RTCP. `sender` is its address, or empty where nobody else can send.
+  void Take(std::string_view datagram, std::string_view sender, int64_t now);
+  // Returns the next payload in order, as long as there is one by this time. It is valid until the next call.
+  std::optional<RtpPayload> Next(int64_t now);
+  bool IsFull() const;     // so much waits for Next that the rest is lost
+  int64_t NextDue() const; // when Next will return one even if nothing comes; INT64_MAX: never
+
+  // The sender's wall clock at its timestamp with this count, in ticks. Nothing is known before the first report.
+  struct ClockReport {
+    int64_t wallClock = 0, count = 0;
+    int64_t age = 0;       // how long the sender had been sending, in ticks, as far as that shows
+    uint32_t reporter = 0; // the source that it is from
+  };
+  const std::optional<ClockReport>& Report() const { return report; }
+  bool HasEnded() const { return hasEnded; }          // the sender has said goodbye, and nothing has come since
+  int64_t LastArrival() const { return lastArrival; } // 0: none so far
+  int TakeOvers() const { return takeOvers; }         // how often another sender has taken the place of the one before
+
+  std::string WriteReport(int64_t now); // for the sender; empty as long as nothing has come
+
+ private:
+  struct Packet {
+    std::string bytes;
+    int64_t arrival;
+  };
+  bool IsFromSender(std::string_view sender, uint32_t ssrc, int64_t now);
+  void TakeReports(std::string_view reports, int64_t now);
+  int64_t AgeAt(uint32_t packetsSent) const;
+  void TakePacket(std::string_view packet, int64_t now);
+  void NoteJitter(uint32_t timestamp, int64_t now);
+  int64_t Unwrap(uint32_t timestamp) const;
+
+  const uint32_t clockRate;
+  const int64_t reorderLimit;
+  std::string sender;
+  std::optional<uint32_t> ssrc;
+  std::map<int64_t, Packet> waiting; // by their numbers, without the wraps
+  size_t waitingBytes = 0;           // with what it takes to keep them
+  std::string current;               // what Next has returned
+  int64_t next = 0;                  // the number that is due
+  uint16_t strangeNext = 0;          // what would follow the last number that was far from it
+  bool hasNext = false, hasLost = false, hasEnded = false;
+  std::optional<int64_t> lastCount;
+  std::optional<ClockReport> report, othersReport; // the latter is from who may take over
+  int takeOvers = 0;
+
+  int64_t firstArrival = 0, lastArrival = 0, highest = 0, first = 0, received = 0;
+  int64_t expectedBefore = 0, receivedBefore = 0; // at the last receiver report
+  uint32_t lastReportId = 0;                      // of the sender's, with its arrival
+  int64_t lastReportArrival = 0;
+  uint32_t lastTimestamp = 0;
+  int64_t lastTimestampArrival = 0, jitter = 0; // in ticks
+};
+
+} // namespace orva::source

@@ -1,0 +1,48 @@
+#include "engine/network/source/selection.h"
+
+#include <algorithm>
+
+namespace orva::source {
+
+using Type = MediaInfo::Type;
+
+void Selection::Offer(std::vector<MediaInfo> streams) {
+  const std::lock_guard guard(lock);
+  offered = std::move(streams);
+  hasChanged = true;
+}
+
+bool Selection::IsOffered(Type type, int32_t id) const {
+  const auto isIt = [&](const MediaInfo& stream) { return stream.type == type && stream.streamId == id; };
+  return id == NoStreamId || std::ranges::any_of(offered, isIt);
+}
+
+bool Selection::Choose(uint32_t output, Ids ids) {
+  const std::lock_guard guard(lock);
+  if (!offered.empty() && !(IsOffered(Type::Video, ids.video) && IsOffered(Type::Audio, ids.audio))) return false;
+  chosen[output] = ids;
+  hasChanged = true;
+  return true;
+}
+
+Selection::Ids Selection::Chosen(uint32_t output) const {
+  const std::lock_guard guard(lock);
+  if (output) return chosen[output].value_or(Ids{});
+  return chosen[0] && !AreGone(*chosen[0]) ? *chosen[0] : DefaultIds();
+}
+
+// They were those of an earlier sender.
+bool Selection::AreGone(Ids ids) const {
+  if (ids.video != NoStreamId) return !IsOffered(Type::Video, ids.video);
+  return !IsOffered(Type::Audio, ids.audio);
+}
+
+Selection::Ids Selection::DefaultIds() const {
+  const auto video = std::ranges::find(offered, Type::Video, &MediaInfo::type);
+  const auto audio = std::ranges::find_if(offered, [&](const MediaInfo& stream) {
+    return stream.type == Type::Audio && (video == offered.end() || stream.programId == video->programId);
+  });
+  return {video == offered.end() ? NoStreamId : video->streamId, audio == offered.end() ? NoStreamId : audio->streamId};
+}
+
+} // namespace orva::source

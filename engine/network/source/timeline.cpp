@@ -1,0 +1,88 @@
+#include "engine/network/source/timeline.h"
+
+#include "engine/stream_times.h"
+
+#include <algorithm>
+
+namespace orva::source {
+namespace {
+
+// Streams that share a clock are no further apart. At the start, a server may send a whole GOP of old video after live
+// audio.
+constexpr int64_t MostSkew = 3 * TicksPerSecond, MostFirstSkew = 12 * TicksPerSecond;
+constexpr int64_t LeastDrift = 1000; // no two clocks drift apart by one part in so many
+// Decode times of frames must differ in every container's time base. Packets of audio may be shorter than that.
+constexpr int64_t LeastStep = TicksPerSecond / 1000, LeastAudioStep = 1;
+constexpr int64_t LeastPause = TicksPerSecond;
+constexpr int UsualReordered = 4; // frames that are decoded behind a later one
+
+} // namespace
+
+void Timeline::Place(SourcePacket& packet, int64_t now, const Timing& timing) {
+  Track& track = tracks[packet.Stream()];
+  const int64_t sent = timing.hasDecodeTimes ? packet.DecodeTime() : packet.PresentationTime();
+  const bool isFirst = track.lastTime == NoTime;
+  const int64_t waited = now - track.lastArrival;
+  const int64_t newest = track.newest + waited - waited / LeastDrift;
+  const bool hasJumped = !isFirst && !GoesOn(sent + track.offset - track.lastTime, newest - track.lastTime);
+  const bool beginsAnew = isFirst || (hasJumped && !timing.isOneLine);
+  if (beginsAnew) {
+    track.offset = FindOffset(track, sent, now, timing);
+    track.pending = {};
+  }
+  const int64_t time = sent + track.offset;
+  // Behind a pause, the times that have not served as decode times yet are those of frames in front of it.
+  const int64_t step = std::max(timing.period, track.lastStep);
+  if (!beginsAnew && time - track.lastTime > LeastPause + MostReordered * step)
+    track.pending = SeedsFor(time - UsualReordered * step, timing);
+  track.lastTime = time;
+  track.newest = beginsAnew ? time : std::max(time, newest);
+  track.lastArrival = latestArrival = now;
+  latestTime = time;
+
+  const int64_t shownLater = std::clamp<int64_t>(packet.PresentationTime() - sent, 0, MostStepAhead);
+  int64_t decodeTime = timing.hasDecodeTimes ? time : DeriveDecodeTime(track, time, timing);
+  const int64_t leastStep = timing.period ? LeastStep : LeastAudioStep;
+  if (track.lastDecodeTime != NoTime) decodeTime = std::max(decodeTime, track.lastDecodeTime + leastStep);
+  if (track.lastDecodeTime != NoTime) track.lastStep = decodeTime - track.lastDecodeTime;
+  packet.libav->dts = track.lastDecodeTime = decodeTime;
+  packet.libav->pts = std::max(time + shownLater, decodeTime);
+  end = std::max(end, packet.libav->pts);
+}
+
+int64_t Timeline::FindOffset(const Track& track, int64_t time, int64_t now, const Timing& timing) const {
+  constexpr int64_t Gap = TicksPerSecond / 10; // leaves room for frames that are decoded but not shown yet
+  if (latestTime == NoTime) return std::max(now, end + Gap) - time;
+  const int64_t expected = latestTime + now - latestArrival;
+  const int64_t skew = track.lastTime == NoTime || timing.hasLongRuns ? MostFirstSkew : MostSkew;
+  // Another stream of the same clock may have made this jump already.
+  for (const auto& [index, other] : tracks)
+    if (&other != &track && other.lastTime != NoTime &&
+        (timing.isOneLine || std::abs(time + other.offset - expected) < skew) &&
+        (track.lastTime == NoTime || other.offset != track.offset))
+      return other.offset;
+  return (track.lastTime == NoTime ? expected : std::max(expected, track.lastTime) + Gap) - time;
+}
+
+// These stand for frames before the first one.
+Timeline::Times Timeline::SeedsFor(int64_t time, const Timing& timing) {
+  Times seeds;
+  for (int frame = std::min(timing.reorderDepth, MostReordered); frame; --frame)
+    seeds.push(time - frame * timing.period);
+  return seeds;
+}
+
+// The decode times of a stream are its presentation times in rising order, delayed by the reorder depth.
+int64_t Timeline::DeriveDecodeTime(Track& track, int64_t time, const Timing& timing) {
+  if (track.pending.empty()) track.pending = SeedsFor(time, timing);
+  // A stream that reorders more than its header says gets one more frame of delay each time it shows.
+  const bool isTooLate = timing.period && track.lastDecodeTime != NoTime && time < track.lastDecodeTime &&
+                         track.lastDecodeTime - time < 4 * timing.period;
+  if (isTooLate && track.pending.size() < 2) track.pending.push(track.lastDecodeTime);
+  track.pending.push(time);
+  const int64_t earliest = track.pending.top();
+  track.pending.pop();
+  return earliest;
+}
+
+} // namespace orva::source

@@ -1,0 +1,52 @@
+// A Timeline makes the times of a live source. A sender's timestamps start anywhere, differ between its programs, and
+// jump when it is restarted. Ours begin at the steady clock's time and go on without a jump, with audio and video kept
+// together.
+#pragma once
+
+#include "engine/source/stream_info.h"
+
+#include <map>
+#include <queue>
+
+namespace orva::source {
+
+class Timeline {
+ public:
+  // A reception that follows another begins after that one's end, even if that lies ahead of the clock.
+  explicit Timeline(int64_t previousEnd = 0) : end(previousEnd) {}
+  int64_t End() const { return end; }
+
+  // `now` is the arrival time. Without `hasDecodeTimes` the packet's own are ignored and derived from the presentation
+  // times, for a stream that has up to `reorderDepth` frames between decoding and showing one, each of `period`.
+  // `hasLongRuns` and `isOneLine` are as the input says.
+  struct Timing {
+    bool hasDecodeTimes = true;
+    int reorderDepth = 0;
+    int64_t period = 0;
+    bool hasLongRuns = false;
+    bool isOneLine = false;
+  };
+  void Place(SourcePacket& packet, int64_t now, const Timing& timing);
+
+ private:
+  using Times = std::priority_queue<int64_t, std::vector<int64_t>, std::greater<>>; // the earliest first
+  struct Track {
+    int64_t offset = 0; // from the sender's times to ours
+    int64_t lastTime = NoTime, lastArrival = 0, lastDecodeTime = NoTime;
+    int64_t lastStep = 0; // between the latest two decode times
+    // What the sender had reached at the last arrival. Behind a stall old packets come first, and what the sender has
+    // dropped meanwhile is a gap, however long.
+    int64_t newest = 0;
+    // These presentation times have not served as decode times yet.
+    Times pending;
+  };
+  int64_t FindOffset(const Track& track, int64_t time, int64_t now, const Timing& timing) const;
+  static Times SeedsFor(int64_t time, const Timing& timing);
+  static int64_t DeriveDecodeTime(Track& track, int64_t time, const Timing& timing);
+
+  int64_t end;                                    // no presentation time so far is later
+  std::map<int, Track> tracks;                    // by stream
+  int64_t latestTime = NoTime, latestArrival = 0; // of any stream
+};
+
+} // namespace orva::source

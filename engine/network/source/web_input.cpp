@@ -1,0 +1,77 @@
+#include "engine/network/source/web_input.h"
+
+#include "companions/log.h"
+#include "companions/redact.h"
+#include "engine/network/source/hls/hls_input.h"
+#include "engine/network/source/hls/playlist.h"
+#include "engine/network/source/libav_input.h"
+#include "engine/network/source/sdp_input.h"
+#include "engine/network/source/web_bytes.h"
+#include "engine/source/byte_source.h"
+
+#include <algorithm>
+
+namespace orva::source {
+namespace {
+
+constexpr size_t MostSdpBytes = 64 << 10;
+
+std::string PathOf(const std::string& url) {
+  for (const std::string_view scheme : {"file://", "file:"})
+    if (url.starts_with(scheme)) return url.substr(scheme.size());
+  return url;
+}
+
+// The server has refused, or can't be reached.
+class FailedInput : public NetworkInput {
+ public:
+  explicit FailedInput(int32_t status) : status(status) {}
+  ConnectResult Open() override { return {.status = status}; }
+  const std::vector<StreamInfo>& Streams() const override { return streams; }
+  bool Read(SourcePacket&) override { return false; }
+
+ private:
+  const int32_t status;
+  const std::vector<StreamInfo> streams;
+};
+
+std::unique_ptr<NetworkInput> Fail(const InputRequest& request, const http_client::Download& load) {
+  const int32_t status = StatusOf(load);
+  if (!request.isClosed())
+    CompanionLog("NetworkSource( %s ) FAIL!! %s", RedactUrls(request.url).c_str(),
+                 status == network_status::TooMuchData ? "THE TEXT HAS NO END" : load.Error().c_str());
+  return std::make_unique<FailedInput>(status);
+}
+
+} // namespace
+
+std::unique_ptr<NetworkInput> MakeWebInput(const InputRequest& request) {
+  if (request.url.starts_with("rtp:")) return MakeRtpUrlInput(request);
+  const bool isLocal = request.kind == NetworkKind::AnyUrl &&
+                       (request.url.starts_with("file:") || request.url.find("://") == request.url.npos);
+  const bool isWeb = request.url.starts_with("http://") || request.url.starts_with("https://");
+  if (!isWeb && !isLocal) return MakeLibavInput(request);
+  const std::string url = isLocal ? http_client::LocalUrl(PathOf(request.url)) : request.url;
+  const auto web = std::make_shared<WebBytes>(url, isLocal);
+  const std::string_view start = web->Start(request.isClosed);
+  if (hls::IsPlaylist(start)) {
+    std::optional<std::string> text = web->ReadAll(hls::MostPlaylistBytes);
+    if (!text) return Fail(request, web->Loading());
+    return MakeHlsInput(request, {std::move(*text), web->Loading().Url(), web->Session()});
+  }
+  if (!start.empty() && IsSdp(url, start)) {
+    std::optional<std::string> text = web->ReadAll(MostSdpBytes);
+    if (!text) return Fail(request, web->Loading());
+    return MakeSdpInput(request, std::move(*text));
+  }
+  if (isLocal) return MakeLibavInput(request);
+  if (start.empty()) return Fail(request, web->Loading());
+  const std::shared_ptr<WebBytes> owner(web.get(), [web](WebBytes* bytes) { bytes->Close(); });
+  const auto read = [owner](std::span<uint8_t> out, const auto& isInterrupted) {
+    return owner->Read(out, isInterrupted);
+  };
+  const auto seek = [owner](int64_t offset, int whence) { return owner->Seek(offset, whence); };
+  return MakeLibavInput(request, std::make_shared<ByteSource>(read, seek));
+}
+
+} // namespace orva::source

@@ -1,0 +1,30 @@
+// A sound card runs on a crystal of its own. Left alone, audio would be heard ever later than its video, or the card
+// would run dry again and again. DriftCorrection stretches the audio, so that it always waits equally long for its
+// turn.
+#pragma once
+
+#include "engine/codecs/pcm_stretcher.h"
+
+#include <optional>
+#include <vector>
+
+namespace orva {
+
+class DriftCorrection {
+ public:
+  explicit DriftCorrection(double wantedDelay) : wantedDelay(wantedDelay) {} // seconds
+
+  // `delay` is the seconds from the arrival of this audio until the card gets to it, and empty while the card stands
+  // still.
+  void Apply(const PcmFormat& format, std::optional<double> delay, std::vector<uint8_t>& pcm);
+
+ private:
+  void Observe(double delay, double seconds);
+
+  const double wantedDelay;
+  std::optional<double> shortestDelay; // of the audio that was observed since the stretch was set ...
+  double observedSeconds = 0;          // ... which is so long
+  PcmStretcher stretcher;
+};
+
+} // namespace orva

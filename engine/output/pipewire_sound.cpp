@@ -1,0 +1,231 @@
+// The sound devices of PipeWire. Each is a node of its graph, and its name there stays when it is plugged in again.
+#include "engine/output/pipewire_library.h"
+#include "engine/output/sound_server.h"
+
+#include <algorithm>
+#include <array>
+#include <cstring>
+
+#include <spa/param/audio/format-utils.h>
+
+namespace orva::sound {
+namespace {
+
+struct Node {
+  uint32_t id;
+  std::string serial, name, description;
+  bool isSink, isSource;
+};
+
+std::string Read(const spa_dict& properties, std::initializer_list<const char*> keys) {
+  for (const char* const key : keys)
+    if (const char* const value = spa_dict_lookup(&properties, key)) return value;
+  return {};
+}
+
+// A connection of one thread's, which knows the nodes and follows them.
+class Graph {
+ public:
+  explicit Graph(const PipeWire& pipeWire) : pw(pipeWire), server(pipeWire) {}
+  Graph(const Graph&) = delete;
+
+  // Returns once all nodes are known. False: there is no server, or it doesn't answer.
+  bool Connect() {
+    server.core = server.context ? pw.context_connect(server.context, nullptr, 0) : nullptr;
+    server.registry = server.core ? pw_core_get_registry(server.core, PW_VERSION_REGISTRY, 0) : nullptr;
+    if (!server.registry) return false;
+    coreEvents.version = PW_VERSION_CORE_EVENTS;
+    coreEvents.done = [](void* self, uint32_t, int) { static_cast<Graph*>(self)->isComplete = true; };
+    coreEvents.error = [](void* self, uint32_t id, int, int, const char* text) {
+      if (id == PW_ID_CORE) static_cast<Graph*>(self)->failure = text ? text : "PipeWire has gone";
+    };
+    pw_core_add_listener(server.core, &coreListener, &coreEvents, this);
+    registryEvents.version = PW_VERSION_REGISTRY_EVENTS;
+    registryEvents.global = OnGlobal;
+    registryEvents.global_remove = [](void* self, uint32_t id) {
+      std::erase_if(static_cast<Graph*>(self)->nodes, [&](const Node& node) { return node.id == id; });
+    };
+    pw_registry_add_listener(server.registry, &registryListener, &registryEvents, this);
+    pw_core_sync(server.core, PW_ID_CORE, 0);
+    const auto end = std::chrono::steady_clock::now() + LongestAnswer;
+    while (!isComplete && failure.empty() && std::chrono::steady_clock::now() < end) Process();
+    return isComplete && failure.empty();
+  }
+  void Process() { pw_loop_iterate(server.loop, ServerStream::WaitMilliseconds); }
+
+  const Node* Find(const std::string& name) const {
+    const auto found = std::ranges::find(nodes, name, &Node::name);
+    return found == nodes.end() ? nullptr : &*found;
+  }
+
+  pw_stream* NewStream(pw_properties* properties) { return pw.stream_new(server.core, "Orva", properties); }
+
+  const PipeWire& pw;
+  std::vector<Node> nodes;
+  std::string failure;
+
+ private:
+  static void OnGlobal(void* self, uint32_t id, uint32_t, const char* type, uint32_t, const spa_dict* properties) {
+    if (!properties || std::strcmp(type, PW_TYPE_INTERFACE_Node)) return;
+    const std::string kind = Read(*properties, {PW_KEY_MEDIA_CLASS});
+    const bool isDuplex = kind == "Audio/Duplex", isSink = isDuplex || kind == "Audio/Sink",
+               isSource = isDuplex || kind == "Audio/Source" || kind == "Audio/Source/Virtual";
+    if (isSink || isSource)
+      static_cast<Graph*>(self)->nodes.push_back(
+          {id, Read(*properties, {PW_KEY_OBJECT_SERIAL}), Read(*properties, {PW_KEY_NODE_NAME}),
+           Read(*properties, {PW_KEY_NODE_DESCRIPTION, PW_KEY_NODE_NICK, PW_KEY_NODE_NAME}), isSink, isSource});
+  }
+
+  pw_core_events coreEvents = {};
+  pw_registry_events registryEvents = {};
+  spa_hook coreListener = {}, registryListener = {};
+  bool isComplete = false;
+  PipeWireConnection server;
+};
+
+std::vector<Device> List(Direction direction) {
+  const PipeWire* const pipeWire = platform::LoadOnce<PipeWire>();
+  if (!pipeWire) return {};
+  Graph graph(*pipeWire);
+  if (!graph.Connect()) return {};
+  std::vector<Device> devices;
+  for (const Node& node : graph.nodes)
+    if (direction == Direction::Capture ? node.isSource : node.isSink) devices.push_back({node.name, node.description});
+  for (const Node& node : graph.nodes)
+    if (direction == Direction::Capture && node.isSink)
+      devices.push_back({node.name + std::string(MonitorEnding), "Monitor of " + node.description});
+  return devices;
+}
+
+spa_audio_info_raw Describe(const PcmFormat& format) {
+  constexpr std::array Positions = {SPA_AUDIO_CHANNEL_FL,  SPA_AUDIO_CHANNEL_FR, SPA_AUDIO_CHANNEL_FC,
+                                    SPA_AUDIO_CHANNEL_LFE, SPA_AUDIO_CHANNEL_RL, SPA_AUDIO_CHANNEL_RR,
+                                    SPA_AUDIO_CHANNEL_SL,  SPA_AUDIO_CHANNEL_SR};
+  constexpr std::array Layouts = {SPA_AUDIO_FORMAT_U8, SPA_AUDIO_FORMAT_S16_LE, SPA_AUDIO_FORMAT_S24_LE,
+                                  SPA_AUDIO_FORMAT_S32_LE};
+  static_assert(Positions.size() == PcmFormat::MostChannels);
+  spa_audio_info_raw info = {};
+  info.format = Layouts[format.SampleBytes() - 1];
+  info.rate = format.sampleRate;
+  info.channels = format.channels;
+  std::copy_n(Positions.begin(), format.channels, info.position);
+  if (format.channels == 1) info.position[0] = SPA_AUDIO_CHANNEL_MONO;
+  return info;
+}
+
+class NodeStream {
+ public:
+  NodeStream(Graph& graph, ServerStream& sound) : graph(graph), sound(sound) {}
+  NodeStream(const NodeStream&) = delete;
+  ~NodeStream() {
+    if (stream) graph.pw.stream_destroy(stream);
+  }
+
+  bool ConnectTo(const Node& node, bool isMonitor) {
+    return Connect(graph.pw.properties_new(PW_KEY_MEDIA_TYPE, "Audio", PW_KEY_MEDIA_CATEGORY,
+                                           sound.direction == Direction::Capture ? "Capture" : "Playback",
+                                           PW_KEY_STREAM_CAPTURE_SINK, isMonitor ? "true" : "false",
+                                           PW_KEY_TARGET_OBJECT, node.serial.c_str(), nullptr));
+  }
+  bool BecomeMicrophone(const std::string& name) {
+    return Connect(graph.pw.properties_new(PW_KEY_MEDIA_CLASS, "Audio/Source", PW_KEY_NODE_NAME, name.c_str(),
+                                           PW_KEY_NODE_DESCRIPTION, name.c_str(), PW_KEY_NODE_VIRTUAL, "true",
+                                           nullptr));
+  }
+  bool IsPaused() const { return graph.pw.stream_get_state(stream, nullptr) == PW_STREAM_STATE_PAUSED; }
+
+ private:
+  bool Connect(pw_properties* properties) {
+    const bool captures = sound.direction == Direction::Capture;
+    stream = graph.NewStream(properties);
+    if (!stream) return false;
+    events.version = PW_VERSION_STREAM_EVENTS;
+    events.state_changed = OnState;
+    events.process = captures ? OnCaptured : OnWanted;
+    graph.pw.stream_add_listener(stream, &listener, &events, this);
+    uint8_t memory[1024];
+    spa_pod_builder builder = SPA_POD_BUILDER_INIT(memory, sizeof memory);
+    spa_audio_info_raw info = Describe(sound.format);
+    const spa_pod* formats[] = {spa_format_audio_raw_build(&builder, SPA_PARAM_EnumFormat, &info)};
+    // A stream whose device goes would be moved to another one.
+    const auto flags =
+        pw_stream_flags(PW_STREAM_FLAG_AUTOCONNECT | PW_STREAM_FLAG_MAP_BUFFERS | PW_STREAM_FLAG_DONT_RECONNECT);
+    return graph.pw.stream_connect(stream, captures ? PW_DIRECTION_INPUT : PW_DIRECTION_OUTPUT, PW_ID_ANY, flags,
+                                   formats, std::size(formats)) >= 0;
+  }
+
+  static void OnState(void* self, pw_stream_state, pw_stream_state now, const char* error) {
+    const NodeStream& stream = *static_cast<NodeStream*>(self);
+    if (now == PW_STREAM_STATE_STREAMING) stream.sound.NoteRunning();
+    if (now == PW_STREAM_STATE_ERROR || now == PW_STREAM_STATE_UNCONNECTED)
+      stream.graph.failure = error ? error : "the device has gone";
+  }
+
+  static void OnCaptured(void* self) {
+    const NodeStream& stream = *static_cast<NodeStream*>(self);
+    while (pw_buffer* const buffer = stream.graph.pw.stream_dequeue_buffer(stream.stream)) {
+      const spa_data& data = buffer->buffer->datas[0];
+      const uint32_t start = std::min(data.chunk->offset, data.maxsize);
+      if (data.data)
+        stream.sound.Put(static_cast<uint8_t*>(data.data) + start, std::min(data.chunk->size, data.maxsize - start));
+      stream.graph.pw.stream_queue_buffer(stream.stream, buffer);
+    }
+  }
+
+  static void OnWanted(void* self) {
+    const NodeStream& stream = *static_cast<NodeStream*>(self);
+    pw_buffer* const buffer = stream.graph.pw.stream_dequeue_buffer(stream.stream);
+    if (!buffer) return;
+    const spa_data& data = buffer->buffer->datas[0];
+    const uint32_t frameBytes = stream.sound.format.FrameBytes();
+    const uint64_t room = data.data ? data.maxsize / frameBytes : 0;
+    const uint32_t frames = uint32_t(buffer->requested ? std::min(buffer->requested, room) : room);
+    if (frames) stream.sound.Take(data.data, size_t(frames) * frameBytes);
+    *data.chunk = {.offset = 0, .size = frames * frameBytes, .stride = int32_t(frameBytes), .flags = 0};
+    stream.graph.pw.stream_queue_buffer(stream.stream, buffer);
+  }
+
+  Graph& graph;
+  ServerStream& sound;
+  pw_stream* stream = nullptr;
+  pw_stream_events events = {};
+  spa_hook listener = {};
+};
+
+std::string Carry(ServerStream& sound) {
+  const PipeWire* const pipeWire = platform::LoadOnce<PipeWire>();
+  if (!pipeWire) return "libpipewire-0.3 is not installed";
+  Graph graph(*pipeWire);
+  if (!graph.Connect()) return "PipeWire doesn't answer";
+  const bool isMonitor = IsMonitor(sound.device);
+  const std::string name = sound.device.substr(0, sound.device.size() - (isMonitor ? MonitorEnding.size() : 0));
+  const Node* const node = graph.Find(name);
+  if (!node) return "the device is not there";
+  NodeStream stream(graph, sound);
+  if (!stream.ConnectTo(*node, isMonitor)) return std::strerror(errno);
+  while (sound.IsWanted() && graph.failure.empty() && graph.Find(name)) graph.Process();
+  return graph.failure.empty() ? "the device has gone" : graph.failure;
+}
+
+std::string CarryToMicrophone(ServerStream& sound) {
+  const PipeWire* const pipeWire = platform::LoadOnce<PipeWire>();
+  if (!pipeWire) return "libpipewire-0.3 is not installed";
+  Graph graph(*pipeWire);
+  if (!graph.Connect()) return "PipeWire doesn't answer";
+  NodeStream stream(graph, sound);
+  if (!stream.BecomeMicrophone(sound.device)) return std::strerror(errno);
+  while (sound.IsWanted() && graph.failure.empty()) {
+    graph.Process();
+    if (!stream.IsPaused()) continue;
+    sound.NoteRunning();
+    sound.Discard(); // nobody records
+  }
+  return graph.failure;
+}
+
+} // namespace
+
+const SoundServer pipeWire = {"pipewire", List, Carry};
+const SoundServer microphones = {"microphone", [](Direction) { return std::vector<Device>(); }, CarryToMicrophone};
+
+} // namespace orva::sound

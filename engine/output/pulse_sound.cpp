@@ -1,0 +1,180 @@
+// The sound devices of PulseAudio, for the desktops that have it in place of PipeWire.
+#include "engine/output/sound_server.h"
+#include "platform/loaded_library.h"
+
+#include <cerrno>
+
+#include <pulse/pulseaudio.h>
+
+namespace orva::sound {
+namespace {
+
+struct Pulse : platform::LoadedFunctions {
+  Pulse() : LoadedFunctions("libpulse.so.0") {}
+
+#define ORVA_PULSE_ENTRY(name) decltype(::pa_##name)* const name = Find<decltype(::pa_##name)>("pa_" #name)
+  ORVA_PULSE_ENTRY(mainloop_new);
+  ORVA_PULSE_ENTRY(mainloop_free);
+  ORVA_PULSE_ENTRY(mainloop_get_api);
+  ORVA_PULSE_ENTRY(mainloop_prepare);
+  ORVA_PULSE_ENTRY(mainloop_poll);
+  ORVA_PULSE_ENTRY(mainloop_dispatch);
+  ORVA_PULSE_ENTRY(context_new);
+  ORVA_PULSE_ENTRY(context_unref);
+  ORVA_PULSE_ENTRY(context_connect);
+  ORVA_PULSE_ENTRY(context_disconnect);
+  ORVA_PULSE_ENTRY(context_get_state);
+  ORVA_PULSE_ENTRY(context_errno);
+  ORVA_PULSE_ENTRY(context_get_sink_info_list);
+  ORVA_PULSE_ENTRY(context_get_source_info_list);
+  ORVA_PULSE_ENTRY(operation_get_state);
+  ORVA_PULSE_ENTRY(operation_unref);
+  ORVA_PULSE_ENTRY(stream_new);
+  ORVA_PULSE_ENTRY(stream_unref);
+  ORVA_PULSE_ENTRY(stream_disconnect);
+  ORVA_PULSE_ENTRY(stream_connect_record);
+  ORVA_PULSE_ENTRY(stream_connect_playback);
+  ORVA_PULSE_ENTRY(stream_get_state);
+  ORVA_PULSE_ENTRY(stream_set_read_callback);
+  ORVA_PULSE_ENTRY(stream_set_write_callback);
+  ORVA_PULSE_ENTRY(stream_peek);
+  ORVA_PULSE_ENTRY(stream_drop);
+  ORVA_PULSE_ENTRY(stream_begin_write);
+  ORVA_PULSE_ENTRY(stream_write);
+  ORVA_PULSE_ENTRY(strerror);
+#undef ORVA_PULSE_ENTRY
+};
+
+class Connection { // one thread's
+ public:
+  explicit Connection(const Pulse& pulse) : pa(pulse) {}
+  Connection(const Connection&) = delete;
+  ~Connection() {
+    if (context) {
+      pa.context_disconnect(context);
+      pa.context_unref(context);
+    }
+    if (loop) pa.mainloop_free(loop);
+  }
+
+  bool Connect() {
+    loop = pa.mainloop_new();
+    context = loop ? pa.context_new(pa.mainloop_get_api(loop), program_invocation_short_name) : nullptr;
+    if (!context || pa.context_connect(context, nullptr, PA_CONTEXT_NOAUTOSPAWN, nullptr) < 0) return false;
+    return ProcessWhile([this] { return IsGood() && pa.context_get_state(context) != PA_CONTEXT_READY; }) && IsGood();
+  }
+  bool IsGood() const { return PA_CONTEXT_IS_GOOD(pa.context_get_state(context)); }
+  std::string Failure() const { return pa.strerror(pa.context_errno(context)); }
+
+  void Process() {
+    if (pa.mainloop_prepare(loop, ServerStream::WaitMilliseconds * 1000) >= 0 && pa.mainloop_poll(loop) >= 0)
+      pa.mainloop_dispatch(loop);
+  }
+  template <class Condition>
+  bool ProcessWhile(Condition isWaiting) { // false: there was no answer in time
+    const auto end = std::chrono::steady_clock::now() + LongestAnswer;
+    while (isWaiting() && std::chrono::steady_clock::now() < end) Process();
+    return !isWaiting();
+  }
+  void Finish(pa_operation* operation) {
+    if (!operation) return;
+    ProcessWhile([&] { return IsGood() && pa.operation_get_state(operation) == PA_OPERATION_RUNNING; });
+    pa.operation_unref(operation);
+  }
+
+  const Pulse& pa;
+  pa_context* context = nullptr;
+
+ private:
+  pa_mainloop* loop = nullptr;
+};
+
+void AddSink(pa_context*, const pa_sink_info* sink, int, void* devices) {
+  if (sink) static_cast<std::vector<Device>*>(devices)->push_back({sink->name, sink->description});
+}
+void AddSource(pa_context*, const pa_source_info* source, int, void* devices) {
+  if (source) static_cast<std::vector<Device>*>(devices)->push_back({source->name, source->description});
+}
+
+std::vector<Device> List(Direction direction) {
+  const Pulse* const pulse = platform::LoadOnce<Pulse>();
+  if (!pulse) return {};
+  std::vector<Device> devices; // outlives the connection, which may still call back
+  Connection server(*pulse);
+  if (!server.Connect()) return {};
+  server.Finish(direction == Direction::Capture
+                    ? pulse->context_get_source_info_list(server.context, AddSource, &devices)
+                    : pulse->context_get_sink_info_list(server.context, AddSink, &devices));
+  return devices;
+}
+
+struct SharedStream { // what the callbacks need
+  const Pulse& pa;
+  ServerStream& sound;
+};
+
+void OnCaptured(pa_stream* stream, size_t, void* shared) {
+  const auto& [pa, sound] = *static_cast<SharedStream*>(shared);
+  const void* pcm = nullptr;
+  size_t bytes = 0;
+  while (pa.stream_peek(stream, &pcm, &bytes) >= 0 && bytes) {
+    sound.Put(pcm, bytes); // null: a hole
+    pa.stream_drop(stream);
+  }
+}
+
+void OnWanted(pa_stream* stream, size_t wanted, void* shared) {
+  const auto& [pa, sound] = *static_cast<SharedStream*>(shared);
+  while (wanted >= sound.format.FrameBytes()) {
+    void* pcm = nullptr;
+    size_t bytes = wanted;
+    if (pa.stream_begin_write(stream, &pcm, &bytes) < 0 || !pcm) return;
+    bytes = std::min(bytes, wanted) / sound.format.FrameBytes() * sound.format.FrameBytes();
+    sound.Take(pcm, bytes);
+    if (!bytes || pa.stream_write(stream, pcm, bytes, nullptr, 0, PA_SEEK_RELATIVE) < 0) return;
+    wanted -= bytes;
+  }
+}
+
+std::string Carry(ServerStream& sound) {
+  constexpr pa_sample_format_t Layouts[] = {PA_SAMPLE_U8, PA_SAMPLE_S16LE, PA_SAMPLE_S24LE, PA_SAMPLE_S32LE};
+  constexpr uint32_t BlocksPerSecond = 50, Automatic = uint32_t(-1);
+  const Pulse* const pulse = platform::LoadOnce<Pulse>();
+  if (!pulse) return "libpulse is not installed";
+  const Pulse& pa = *pulse;
+  SharedStream shared = {pa, sound};
+  Connection server(pa);
+  if (!server.Connect()) return "PulseAudio doesn't answer";
+  const pa_sample_spec format = {Layouts[sound.format.SampleBytes() - 1], sound.format.sampleRate,
+                                 uint8_t(sound.format.channels)};
+  pa_stream* const stream = pa.stream_new(server.context, "Orva", &format, nullptr);
+  if (!stream) return server.Failure();
+  const uint32_t blockBytes = sound.format.sampleRate / BlocksPerSecond * sound.format.FrameBytes();
+  // A stream whose device goes would be moved to another one.
+  const auto flags = pa_stream_flags_t(PA_STREAM_ADJUST_LATENCY | PA_STREAM_DONT_MOVE);
+  int result;
+  if (sound.direction == Direction::Capture) {
+    const pa_buffer_attr buffer = {Automatic, Automatic, Automatic, Automatic, blockBytes};
+    pa.stream_set_read_callback(stream, OnCaptured, &shared);
+    result = pa.stream_connect_record(stream, sound.device.c_str(), &buffer, flags);
+  } else {
+    const pa_buffer_attr buffer = {Automatic, 2 * blockBytes, 0, Automatic, Automatic};
+    pa.stream_set_write_callback(stream, OnWanted, &shared);
+    result = pa.stream_connect_playback(stream, sound.device.c_str(), &buffer, flags, nullptr, nullptr);
+  }
+  const auto state = [&] { return pa.stream_get_state(stream); };
+  while (result >= 0 && sound.IsWanted() && server.IsGood() && PA_STREAM_IS_GOOD(state())) {
+    server.Process();
+    if (state() == PA_STREAM_READY) sound.NoteRunning();
+  }
+  const std::string failure = server.Failure();
+  pa.stream_disconnect(stream);
+  pa.stream_unref(stream);
+  return failure;
+}
+
+} // namespace
+
+const SoundServer pulseAudio = {"pulse", List, Carry};
+
+} // namespace orva::sound

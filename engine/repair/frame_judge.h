@@ -1,0 +1,23 @@
+#pragma once
+
+#include "engine/syntax/frame_check.h"
+
+namespace orva::repair {
+
+// A FrameJudge finds frames of H.264, H.265, AV1 and MPEG-2 that are damaged for sure. Of H.264 it finds only the worst
+// ones, whose decoder notices the others.
+class FrameJudge {
+ public:
+  // Some streams are beyond its checks. So a suspicion only counts once it has found a frame whole, be it a later one.
+  enum class Finding { Unknown, Whole, Suspicious, Damaged };
+  // This is called for each packet of a video in decode order.
+  Finding Look(uint32_t codec, Bytes packet);
+
+ private:
+  std::unique_ptr<FrameCheck> check;
+  bool hasFoundWhole = false;
+};
+
+std::unique_ptr<FrameCheck> CheckAv1Frames();
+
+} // namespace orva::repair

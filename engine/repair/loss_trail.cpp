@@ -1,0 +1,22 @@
+#include "engine/repair/loss_trail.h"
+
+namespace orva::repair {
+
+void LossTrail::MeetDamage() {
+  isBehindDamage = true;
+  keyFrameTime = source::NoTime;
+}
+
+// All is well again with the next key frame and what is shown after it.
+void LossTrail::Take(const source::SourcePacket& packet, bool isKeyFrame, bool lacksFrame) {
+  const int64_t time = packet.PresentationTime();
+  if (isKeyFrame) {
+    keyFrameTime = isBehindDamage ? time : source::NoTime;
+    leadEnd = lacksFrame ? time : source::NoTime;
+  }
+  isDoubtful = isBehindDamage;
+  lacksReference = !isKeyFrame && (lacksFrame || time < leadEnd);
+  if (keyFrameTime != source::NoTime && time > keyFrameTime) isBehindDamage = false;
+}
+
+} // namespace orva::repair

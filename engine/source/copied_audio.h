@@ -1,0 +1,15 @@
+// Packets of stored audio that a host or a writer gets have to tell all about themselves. AAC-LC comes as raw frames,
+// and HE-AAC and its like with an ADTS header before each frame: see AacCore. So do frames that have another format
+// than the track, as where a broadcast changes between stereo and 5.1. Other codecs pass unchanged.
+#pragma once
+
+#include "engine/aac_core.h"
+#include "engine/source/stream_info.h"
+
+namespace orva::source {
+
+std::optional<uint32_t> CodeOfCopies(const StreamInfo& audio); // an audio format number; none: it can't be copied
+std::optional<AacCore> CoreOfCopies(const StreamInfo& audio);  // what their headers say; none without such
+void MakeSelfContained(const StreamInfo& audio, SourcePacket& packet);
+
+} // namespace orva::source

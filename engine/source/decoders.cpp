@@ -1,0 +1,176 @@
+#include "engine/source/decoders.h"
+
+#include "companions/log.h"
+#include "engine/codecs/hardware.h"
+#include "engine/libav_log.h"
+#include "engine/libav_versions.h"
+
+namespace orva::source {
+namespace {
+
+LibavFrame PartOfEye(const LibavFrame& whole, const std::optional<AVStereo3D>& mark, Eye eye) {
+  if (!mark || eye == Eye::Both) return whole;
+  const AVStereo3D& stereo = *mark;
+  const bool isSecond = (eye == Eye::Right) != bool(stereo.flags & AV_STEREO3D_FLAG_INVERT);
+  const uint32_t halfWidth = whole.width / 2, halfHeight = whole.height / 2;
+  if (stereo.type == AV_STEREO3D_SIDEBYSIDE)
+    return CropFrame(whole, isSecond ? halfWidth : 0, 0, halfWidth, whole.height);
+  if (stereo.type == AV_STEREO3D_TOPBOTTOM)
+    return CropFrame(whole, 0, isSecond ? halfHeight : 0, whole.width, halfHeight);
+  return whole;
+}
+
+// The usual decoder of AV1 takes damaged data for a picture. This one looks at the end of each tile, where it shows.
+CodecContextPointer AllocateStrictAv1Decoder() {
+  const AVCodec* const codec = avcodec_find_decoder_by_name("libaom-av1");
+  return codec ? Own(avcodec_alloc_context3(codec)) : nullptr;
+}
+
+} // namespace
+
+bool Decoder::Open(const StreamInfo& stream, CodecContextPointer allocated) {
+  const OwnLibavWork work;
+  context.reset();
+  packing.reset();
+  if (!allocated) {
+    CompanionLog("OpenDecoder( %s ) FAIL!! NO DECODER FOR IT", stream.CodecName());
+    return false;
+  }
+  if (avcodec_parameters_to_context(allocated.get(), stream.parameters.get()) < 0) return false;
+  allocated->pkt_timebase = TickBase;
+  if (CodecOptions().Open(*allocated)) context = std::move(allocated);
+  return IsOpen();
+}
+
+void Decoder::Send(const SourcePacket& packet) {
+  if (!context || packet.Data().empty()) return;
+  if (!HasOtherFormat(packet)) return Pass(packet);
+  waiting = packet.Share();
+  avcodec_send_packet(context.get(), nullptr);
+}
+
+// Where MPEG-2 changes its size or aspect, libavcodec would forget the last picture that it still holds back.
+bool Decoder::HasOtherFormat(const SourcePacket& packet) {
+  constexpr size_t FormatEnd = 8; // in the sequence header, with its start code
+  std::vector<uint8_t> header;
+  if (context->codec_id != AV_CODEC_ID_MPEG2VIDEO || !packet.IsKeyFrame() ||
+      !FindParameterSets(color::Mpg2, packet.Data(), header) || header.size() < FormatEnd)
+    return false;
+  header.resize(FormatEnd);
+  std::swap(format, header);
+  return !header.empty() && header != format;
+}
+
+void Decoder::Pass(const SourcePacket& packet) {
+  sentUntil = av_sat_add64(packet.DecodeTime(), packet.Duration());
+  const int error = avcodec_send_packet(context.get(), packet.libav.get());
+  refusedPackets += error < 0 && error != AVERROR(EAGAIN);
+}
+
+void Decoder::ShowDamagedFrames() {
+  if (!context) return;
+  showsDamagedFrames = true;
+  context->flags |= AV_CODEC_FLAG_OUTPUT_CORRUPT;
+  context->flags2 |= AV_CODEC_FLAG2_SHOW_ALL;
+}
+
+void Decoder::SkipUnlessReferred(bool isSkipping) {
+  if (context) context->skip_frame = isSkipping ? AVDISCARD_NONREF : AVDISCARD_DEFAULT;
+}
+
+void Decoder::Drain(bool showsAll) {
+  if (!context) return;
+  if (showsAll) context->flags |= AV_CODEC_FLAG_OUTPUT_CORRUPT;
+  avcodec_send_packet(context.get(), nullptr);
+}
+
+void Decoder::Flush() {
+  waiting.reset();
+  if (context) avcodec_flush_buffers(context.get());
+  if (context && !showsDamagedFrames) context->flags &= ~AV_CODEC_FLAG_OUTPUT_CORRUPT;
+  time = NoTime;
+}
+
+bool Decoder::Receive() {
+  constexpr int MostErrors = 32; // each stands for one packet; a decoder that is stuck would report them for ever
+  for (int errors = 0; context && errors < MostErrors; ++errors) {
+    const int error = avcodec_receive_frame(context.get(), frame.get());
+    if (error == AVERROR_EOF && waiting) {
+      avcodec_flush_buffers(context.get());
+      Pass(*std::exchange(waiting, std::nullopt));
+      continue;
+    }
+    if (error == AVERROR(EAGAIN) || error == AVERROR_EOF) break;
+    if (error < 0) {
+      ++refusedPackets;
+      continue;
+    }
+    const int64_t next = time == NoTime ? sentUntil : av_sat_add64(time, duration);
+    time = frame->best_effort_timestamp == NoTime ? next : frame->best_effort_timestamp;
+    duration = frame->sample_rate > 0 ? av_rescale(frame->nb_samples, TicksPerSecond, frame->sample_rate)
+                                      : libav::Duration(*frame);
+    if (const AVFrameSideData* mark = av_frame_get_side_data(frame.get(), AV_FRAME_DATA_STEREO3D))
+      packing = *reinterpret_cast<const AVStereo3D*>(mark->data);
+    return true;
+  }
+  return false;
+}
+
+bool VideoDecoder::Open(const StreamInfo& stream, Vendor vendor, Threads threads) {
+  return Open(stream, threads, AllocateVideoDecoder(stream.parameters->codec_id, vendor));
+}
+
+bool VideoDecoder::OpenStrictly(const StreamInfo& stream, Threads threads) {
+  const AVCodecID codec = stream.parameters->codec_id;
+  if (codec == AV_CODEC_ID_AV1) return Open(stream, Threads::One, AllocateStrictAv1Decoder());
+  CodecContextPointer allocated = AllocateVideoDecoder(codec, Vendor::Software);
+  // With several threads libavcodec doesn't look for holes in a frame of H.264.
+  if (codec != AV_CODEC_ID_HEVC) return Open(stream, Threads::One, std::move(allocated));
+  if (allocated) allocated->err_recognition |= AV_EF_EXPLODE;
+  return Open(stream, threads, std::move(allocated));
+}
+
+bool VideoDecoder::Open(const StreamInfo& stream, Threads threads, CodecContextPointer allocated) {
+  if (allocated && threads == Threads::One) allocated->thread_count = 1;
+#ifdef __SANITIZE_THREAD__
+  // The threads of libavcodec hand frames over through atomics that the sanitizer cannot see.
+  if (allocated) allocated->thread_count = 1;
+#endif
+  // After a flush, the threads of libavcodec's Theora decoder filter with the settings of the frames before it.
+  const bool mayThreadFrames = stream.parameters->codec_id != AV_CODEC_ID_THEORA;
+  if (allocated && mayThreadFrames && threads == Threads::Frames) {
+    allocated->thread_type |= FF_THREAD_FRAME;
+    allocated->flags &= ~AV_CODEC_FLAG_LOW_DELAY;
+  }
+  return Decoder::Open(stream, std::move(allocated));
+}
+
+std::span<uint8_t> VideoDecoder::Yv12(const AVFrame& received, uint32_t width, uint32_t height, Eye eye) {
+  if (!IsFrameFormat(color::Yv12, width, height)) return {};
+  const AVFrame* decoded = InMemory(received, *fromCard);
+  if (!decoded) return {};
+  LibavFrame picture = PartOfEye(DescribeFrame(*decoded), Packing(), eye);
+  if (picture.width == width + 1) picture.width = width;
+  if (picture.height == height + 1) picture.height = height;
+  const size_t bytes = FrameBytes(color::Yv12, width, height);
+  uint8_t* const pixels = buffers[eye == Eye::Right].Next(bytes);
+  LibavFrame target = DescribeFrame(color::Yv12, width, height, pixels);
+  if (isTurned) target.matrix = MatrixOfSize(height, width);
+  picture.matrix = keepsMatrix ? target.matrix : MatrixOf(received.colorspace, picture.width, picture.height);
+  if (!scaler.Convert(picture, target)) return {};
+  return {pixels, bytes};
+}
+
+bool AudioDecoder::Open(const StreamInfo& stream) {
+  const AVCodec* codec = avcodec_find_decoder(stream.parameters->codec_id);
+  return Decoder::Open(stream, codec ? Own(avcodec_alloc_context3(codec)) : nullptr);
+}
+
+std::span<uint8_t> AudioDecoder::Pcm(const PcmFormat& format) {
+  const std::span<const uint8_t> samples = converter.Convert(Frame(), format);
+  if (samples.empty()) return {};
+  uint8_t* const kept = buffers.Next(samples.size());
+  return {kept, std::copy(samples.begin(), samples.end(), kept)};
+}
+
+} // namespace orva::source

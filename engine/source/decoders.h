@@ -1,0 +1,107 @@
+// These decode whatever libavcodec reads, into frames and audio with timestamps. Only one thread at a time may use
+// each. After each Send, and after Drain, call Receive until it returns false. A damaged packet costs its own frame and
+// no more.
+//
+// What Yv12 and Pcm return may be written, and stays intact over the next such call (for the same eye) and over Close.
+#pragma once
+
+#include "engine/capture/capture_output.h"
+#include "engine/libav_frame.h"
+#include "engine/source/stream_info.h"
+
+extern "C" {
+#include <libavutil/stereo3d.h>
+}
+
+namespace orva::source {
+
+class Decoder {
+ public:
+  bool IsOpen() const { return context != nullptr; }
+  void Close() { context.reset(); }
+  void Send(const SourcePacket& packet);
+  void ShowDamagedFrames();                 // also those that it would rather hide
+  void SkipUnlessReferred(bool isSkipping); // no later frame needs them: the next packets may yield nothing then
+  // The stream has ended: Receive returns what was held back. Flush before the next Send. Behind an open GOP with which
+  // decoding has begun, libavcodec takes all frames for damaged until its key frame has come out. At the end of a file
+  // they may still be held back together, so there `showsAll` returns them, too.
+  void Drain(bool showsAll = false);
+  void Flush(); // forgets all packets, as after a seek
+  bool Receive();
+
+  // This is the time of the frame that was received last. A frame without a timestamp follows the one before it, or
+  // after a Flush the packets that were sent since.
+  int64_t Time() const { return time; }
+  int64_t Duration() const { return duration; } // 0: not known
+  const AVFrame& Frame() const { return *frame; }
+  const AVCodecContext& Context() const { return *context; }
+  uint64_t RefusedPackets() const { return refusedPackets; } // so far
+
+ protected:
+  bool Open(const StreamInfo& stream, CodecContextPointer allocated);
+  // This is how the two eyes lie in a frame. Encoders mark only their key frames, so it is the latest mark.
+  const std::optional<AVStereo3D>& Packing() const { return packing; }
+
+ private:
+  bool HasOtherFormat(const SourcePacket& packet);
+  void Pass(const SourcePacket& packet);
+
+  CodecContextPointer context;
+  const FramePointer frame = Own(av_frame_alloc());
+  int64_t time = 0, duration = 0, sentUntil = 0;
+  uint64_t refusedPackets = 0;
+  bool showsDamagedFrames = false;
+  std::vector<uint8_t> format;         // of MPEG-2, as its header has it
+  std::optional<SourcePacket> waiting; // the first packet of another format, until the last frame before it has come
+  std::optional<AVStereo3D> packing;
+};
+
+enum class Eye { Both, Left, Right };
+
+class VideoDecoder : public Decoder {
+ public:
+  // Threads for whole frames decode every stream on several cores, but each holds one frame back.
+  enum class Threads { One, Slices, Frames };
+  // A failure writes a log line, as it does in OpenStrictly.
+  bool Open(const StreamInfo& stream, Vendor vendor, Threads threads);
+  // Such a decoder tells what is damaged. It refuses packets of H.265, with threads for whole frames some packets late,
+  // and of AV1, there also all that follow up to the next key frame. Of other codecs it marks the frames, on one
+  // thread.
+  bool OpenStrictly(const StreamInfo& stream, Threads threads);
+
+  // The frames keep the matrix of the stream, for a stream that will name it, too.
+  void KeepMatrix() { keepsMatrix = true; }
+  // The frames will be turned by a quarter, and get the matrix that they need then.
+  void ExpectQuarterTurn() { isTurned = true; }
+
+  // YV12 has even sizes only: an odd last row or column is cut off.
+  static constexpr uint32_t EvenSize(uint32_t size) { return size == 1 ? 2 : size & ~1u; }
+  // Returns the received frame as tightly packed YV12 with the matrix of its size, scaled if it has another size than
+  // this even one, and nothing on failure. An eye is its half of a stream that is marked as frame-packed stereo, and
+  // the whole frame of any other.
+  std::span<uint8_t> Yv12(uint32_t width, uint32_t height, Eye eye = Eye::Both) {
+    return Yv12(Frame(), width, height, eye);
+  }
+  std::span<uint8_t> Yv12(const AVFrame& received, uint32_t width, uint32_t height, Eye eye); // of one that was kept
+
+ private:
+  bool Open(const StreamInfo& stream, Threads threads, CodecContextPointer allocated);
+
+  FrameScaler scaler;
+  const FramePointer fromCard = Own(av_frame_alloc());
+  SampleBuffers buffers[2]; // the second for the right eye
+  bool keepsMatrix = false, isTurned = false;
+};
+
+class AudioDecoder : public Decoder {
+ public:
+  bool Open(const StreamInfo& stream); // false with a log line
+  // Returns the received frame as interleaved PCM, converted if it has another format, and nothing on failure.
+  std::span<uint8_t> Pcm(const PcmFormat& format);
+
+ private:
+  DecodedAudioConverter converter;
+  SampleBuffers buffers;
+};
+
+} // namespace orva::source

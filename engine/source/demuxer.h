@@ -1,0 +1,100 @@
+// A Demuxer reads a file or a network stream through libavformat. Only one thread at a time may use it.
+#pragma once
+
+#include "engine/source/field_pairs.h"
+#include "engine/source/packet_form.h"
+#include "engine/source/presentation_times.h"
+#include "engine/source/time_faults.h"
+
+#include <functional>
+#include <map>
+#include <optional>
+
+struct AVFormatContext;
+struct AVIndexEntry;
+struct AVIOContext;
+
+namespace orva::source {
+
+int64_t ToTicks(int64_t count, AVRational base); // NoTime stays NoTime
+
+// Calls that return an int return 0 or an error of libav: AVERROR_EOF at the end, AVERROR_EXIT when interrupted.
+class Demuxer {
+ public:
+  using Options = std::map<std::string, std::string>;
+  struct Request {
+    std::string url;              // "file:" and a path for a file; with `io`, only a hint at the format
+    AVIOContext* io = nullptr;    // read in place of the URL; stays the caller's and must outlive the demuxer
+    const char* format = nullptr; // libav's name of the demuxer; null: found by probing
+    // The protocols that may be used, with commas between. It also holds for whatever a playlist or an SDP refers to.
+    std::string protocols = "file,crypto"; // the latter only decrypts
+    Options options = {};                  // of libavformat, its demuxer and its protocol
+    Options nestedOptions = {};            // for the URLs that the container refers to, such as a playlist's segments
+    std::function<bool(const char* url)> mayOpen = nullptr; // asked for each of those; null allows all
+    std::function<bool()> isInterrupted = nullptr;          // polled while a call waits
+    // After Analyze: see PresentationTimes and FieldPairs. Such video comes some frames late.
+    bool derivesTimes = false;
+    TimeFaults faults = {}; // Read corrects them. To do so, it derives the times that lack order, too.
+    // No edit list hides what lies in the fragments of an MP4 file, from this position on. libavformat says so of
+    // packets whose decode times don't rise.
+    uint64_t fragmentsFrom = UINT64_MAX;
+    bool lacksMedia = false; // `io` gives zeros for the bytes of the packets: only their times and sizes count
+  };
+
+  Demuxer() = default;
+  Demuxer(const Demuxer&) = delete;
+  Demuxer& operator=(const Demuxer&) = delete;
+  ~Demuxer() { Close(); }
+
+  // Reads the container's header only. Some containers reveal streams and formats later, in Analyze or Read.
+  int Open(Request request);
+  int Analyze(); // reads ahead until the formats are known; Read still returns those packets
+  // Reads further for tracks that begin late, which have no format until then. Use it in place of Analyze.
+  int AnalyzePatiently();
+  // Tells what a stream is like that begins so late that the analysis has only found its id. Call it behind that.
+  void Describe(const StreamInfo& late);
+  void Close();
+
+  // The streams have the indexes that packets carry. Read may add and change entries.
+  const std::vector<StreamInfo>& Streams() const { return infos; }
+  double FrameRateOf(int videoStream) const; // where it varies, the one into which all frames fit
+  void SetWanted(int stream, bool isWanted); // all are at first; the packets of the others are skipped
+
+  // Times are the container's own, and go on counting where its counter wraps. Every packet has a decode time.
+  int Read(SourcePacket& packet);
+  // To the stream's last key frame at or before this time, or to a place in the file that is near it.
+  int Seek(int stream, int64_t time, std::optional<uint64_t> position = std::nullopt);
+
+  bool IsHidden(const AVIndexEntry& entry) const; // by an edit list
+  bool HasFragments() const { return request.fragmentsFrom != UINT64_MAX; }
+
+  AVFormatContext& Context() const { return *context; } // of an open demuxer, for all that is not wrapped here
+
+ private:
+  struct Track {
+    PacketForm form;
+    AVCodecID codec;
+    int64_t lastCount = NoTime;              // unwrapped, in the stream's time base
+    int64_t nextDecodeTime = NoTime;         // for packets that come without one
+    std::optional<int64_t> countedTwice = 0; // see CorrectCount; not known right after a seek
+    std::unique_ptr<PresentationTimes> derived = nullptr;
+    std::unique_ptr<FieldPairs> fields = nullptr;
+  };
+  static int OpenNested(AVFormatContext* parent, AVIOContext** io, const char* url, int flags, AVDictionary** options);
+  void Describe(int stream);
+  void AddNewStreams();
+  void UpdateStreams();
+  int ReadNext(SourcePacket& packet);
+  int ReadInOrder(SourcePacket& packet);
+  bool DerivesTimes(int stream) const;
+  void CorrectCount(AVPacket& packet);
+  void ConvertTimes(AVPacket& packet);
+
+  Request request;
+  AVFormatContext* context = nullptr;
+  decltype(&OpenNested) openUrl = nullptr; // libavformat's own
+  std::vector<Track> tracks;
+  std::vector<StreamInfo> infos;
+};
+
+} // namespace orva::source

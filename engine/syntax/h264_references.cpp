@@ -1,0 +1,179 @@
+#include "engine/syntax/h264_references.h"
+
+#include <algorithm>
+
+namespace orva::h264 {
+
+namespace {
+
+int64_t Wrapped(int64_t value, uint32_t bits) { return value & ((int64_t(1) << bits) - 1); }
+
+// The result is the step from one frame's order to another's, the shorter way round. A frame is as early as its earlier
+// field.
+int64_t OrderStep(const SliceHeader& from, const SliceHeader& to) {
+  const uint32_t bits = to.sequence.orderBits;
+  if (!bits) return 1;
+  const int64_t step = Wrapped(int64_t(to.orderCount) - from.orderCount, bits), half = int64_t(1) << (bits - 1);
+  return (step > half ? step - 2 * half : step) + std::min(to.bottomOrderDelta, 0) - std::min(from.bottomOrderDelta, 0);
+}
+
+} // namespace
+
+int64_t References::Place::OrderOf(const SliceHeader& next) const { return order + OrderStep(slice, next); }
+
+const References::Frame* References::Find(int64_t number) const {
+  const auto found = std::ranges::find(held, number, &Frame::number);
+  return found == held.end() ? nullptr : &*found;
+}
+
+bool References::Begin(const SliceHeader& slice, int64_t time, const std::optional<Loss>& loss) {
+  if (slice.isField) return false;
+  if (lastNumber) {
+    const auto step = [&] {
+      return Wrapped(int64_t(slice.frameNumber) - firstNumber - *lastNumber, slice.sequence.frameNumberBits);
+    };
+    const bool isAlone = step() == 2;
+    // Without a key frame that began the count anew, the same number may come again.
+    while (loss && (loss->isCertain || !slice.sequence.mayHaveGaps) && step() != 1)
+      AddLost(slice, isAlone ? loss->time : std::nullopt);
+    if (step() != 1) return false;
+  }
+  header = slice;
+  current = {.time = time};
+  if (lastNumber) {
+    current.number = *lastNumber + 1;
+    current.order = lastPlace->OrderOf(slice);
+    current.outputNumber = current.number - leftOutCount;
+  }
+  return ChooseReleased(slice);
+}
+
+void References::AddLost(const SliceHeader& next, std::optional<int64_t> time) {
+  if (!held.empty() && held.size() >= next.sequence.referenceFrames) {
+    if (!held.front().isLeftOut) overdue.push_back(held.front().outputNumber);
+    held.erase(held.begin());
+  }
+  const int64_t number = ++*lastNumber;
+  held.push_back(
+      {.number = number, .outputNumber = number - leftOutCount++, .time = time, .isLeftOut = true, .hasOrder = false});
+}
+
+bool References::ChooseReleased(const SliceHeader& slice) {
+  released.clear();
+  for (const auto& [code, value] : slice.markings) {
+    if (code == ReleaseShortTerm) released.push_back(current.number - value - 1);
+    if (code != ReleaseShortTerm && (code != LimitLongTerm || value)) return false;
+  }
+  if (slice.isReference && !slice.isMarkingAdaptive && !held.empty() && held.size() >= slice.sequence.referenceFrames)
+    released.push_back(held.front().number); // The decoder's sliding window releases the oldest frame.
+  return true;
+}
+
+std::vector<Operation> References::Markings() const {
+  std::vector<int64_t> numbers = overdue;
+  for (const int64_t number : released)
+    if (const Frame* frame = Find(number); frame && !frame->isLeftOut) numbers.push_back(frame->outputNumber);
+  std::vector<Operation> markings;
+  for (const int64_t number : numbers)
+    markings.push_back({ReleaseShortTerm, uint32_t(current.outputNumber - number - 1)});
+  return markings;
+}
+
+// A frame that is left out may be damaged, so that its header says anything. Its time comes from the container.
+bool References::IsInOrder(const Frame& frame) const {
+  return std::ranges::all_of(held, [&](const Frame& other) {
+    return !other.hasOrder || (other.order < frame.order) == (other.time < frame.time);
+  });
+}
+
+void References::End(bool isLeftOut) {
+  if (!header.isReference) return;
+  if (!isLeftOut) overdue.clear();
+  for (const int64_t number : released)
+    if (const Frame* frame = Find(number); frame && isLeftOut && !frame->isLeftOut)
+      overdue.push_back(frame->outputNumber);
+  std::erase_if(held, [&](const Frame& frame) { return std::ranges::count(released, frame.number) > 0; });
+  current.isLeftOut = isLeftOut;
+  current.hasOrder = !isLeftOut || IsInOrder(current);
+  held.push_back(current);
+  if (!lastNumber) firstNumber = header.frameNumber;
+  lastNumber = current.number;
+  if (current.hasOrder) lastPlace = {header, current.order};
+  if (!isLeftOut) lastKept = lastPlace;
+  leftOutCount += isLeftOut;
+}
+
+bool References::AreWhole() const {
+  const auto keepsItsDistance = [&](const Frame& frame) { return frame.number - frame.outputNumber == leftOutCount; };
+  return overdue.empty() && std::ranges::all_of(held, keepsItsDistance);
+}
+
+// The frames from before the key frame are gone when there is no room for them, and no encoder keeps them for long.
+bool References::AreSettled() const {
+  constexpr int64_t LongestLife = 64;
+  return current.order > 0 && AreWhole() &&
+         (held.size() >= header.sequence.referenceFrames || current.number >= LongestLife);
+}
+
+References::List References::InitialList(uint32_t lists, uint32_t list) const {
+  List frames;
+  for (const Frame& frame : held) frames.push_back(&frame);
+  const bool haveOrder = std::ranges::all_of(held, &Frame::hasOrder);
+  const auto placeOf = [&](const Frame& frame) { return haveOrder ? frame.order : frame.time.value_or(0); };
+  std::ranges::sort(frames, {}, [&](const Frame* frame) {
+    if (lists == 1) return std::pair(false, -frame->number);
+    const int64_t distance = placeOf(*frame) - placeOf(current);
+    return std::pair((distance > 0) == (list == 0), std::abs(distance));
+  });
+  if (list == 1 && frames.size() > 1 && frames == InitialList(lists, 0)) std::swap(frames[0], frames[1]);
+  return frames;
+}
+
+std::optional<References::List> References::SourceList(const SliceHeader& slice, uint32_t list) const {
+  const auto hasPlace = [](const Frame& frame) { return frame.hasOrder || frame.time; };
+  if (slice.lists == 2 && !std::ranges::all_of(held, hasPlace)) return std::nullopt;
+  List frames = InitialList(slice.lists, list);
+  frames.resize(slice.listSizes[list]);
+  if (slice.listChanges[list].size() > frames.size()) return std::nullopt;
+  int64_t age = 0, index = 0;
+  for (const auto& [code, value] : slice.listChanges[list]) {
+    if (code != StepBack && code != StepForward) return std::nullopt;
+    age = Wrapped(age + (code == StepBack ? 1 : -1) * (int64_t(value) + 1), slice.sequence.frameNumberBits);
+    const Frame* const frame = Find(current.number - age);
+    frames.insert(frames.begin() + index++, frame);
+    if (frame) frames.erase(std::remove(frames.begin() + index, frames.end(), frame), frames.end());
+    frames.resize(slice.listSizes[list]);
+  }
+  return frames;
+}
+
+bool References::AreThere(const SliceHeader& slice) const {
+  if (lastKept && slice.sequence.orderBits && lastKept->OrderOf(slice) != current.order) return false;
+  for (uint32_t list = 0; list < slice.lists; ++list) {
+    const std::optional<List> frames = SourceList(slice, list);
+    if (!frames) return false;
+    if (std::ranges::any_of(*frames, [](const Frame* frame) { return frame && frame->isLeftOut; })) return false;
+  }
+  return true;
+}
+
+// What is shown after a key frame is predicted from nothing that is shown before it, so any frame can stand in for
+// those.
+std::optional<std::vector<Operation>> References::ListChanges(const SliceHeader& slice, uint32_t list) const {
+  const std::optional<List> frames = SourceList(slice, list);
+  const auto standIn = std::ranges::find(held, false, &Frame::isLeftOut);
+  if (!frames || standIn == held.end()) return std::nullopt;
+  std::vector<Operation> changes;
+  int64_t previous = current.outputNumber;
+  for (const Frame* frame : *frames) {
+    const int64_t number = (frame && !frame->isLeftOut ? *frame : *standIn).outputNumber;
+    if (number > previous)
+      changes.push_back({StepForward, uint32_t(number - previous - 1)});
+    else // To name the same frame again takes a full circle back.
+      changes.push_back({StepBack, uint32_t(Wrapped(previous - number - 1, slice.sequence.frameNumberBits))});
+    previous = number;
+  }
+  return changes;
+}
+
+} // namespace orva::h264

@@ -1,0 +1,173 @@
+#include "engine/syntax/h264_restart.h"
+
+#include "engine/syntax/unit_editor.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace orva::h264 {
+
+namespace {
+
+// Where no frame has to be released, a decoder may still have some from before the key frame, or have made some up. It
+// releases the oldest of these by itself, if it is told nothing.
+void WriteOperations(UnitEditor& editor, const std::vector<Operation>& operations, uint32_t endCode) {
+  editor.Write(!operations.empty(), 1);
+  if (operations.empty()) return;
+  for (const auto& [code, value] : operations) {
+    editor.WriteNumber(code);
+    editor.WriteNumber(value);
+  }
+  editor.WriteNumber(endCode);
+}
+
+// These are data partitions, and the slices of further layers and views.
+bool IsOtherSlice(uint8_t type) { return (type > SliceUnit && type < IdrUnit) || (type >= 19 && type <= 21); }
+
+} // namespace
+
+// At an IDR frame, and where a frame releases all others, the source itself begins to count anew.
+void Restart::BeginAnew(bool canFollow) {
+  stage = Stage::Whole;
+  isFollowing = canFollow;
+  isAtKeyFrame = false;
+  lastLoss.reset();
+  references = {};
+  firstFrameNumber = firstOrderCount = 0;
+  leftSets.clear();
+}
+
+// The first slice tells how the frame is numbered. Returns nothing when the packet has none.
+std::optional<bool> Restart::Follow(const StoredPacket& packet, const std::optional<References::Loss>& loss) {
+  Bytes rest = packet.data;
+  for (Bytes unit = NextUnit(rest); !unit.empty(); unit = NextUnit(rest)) {
+    const uint8_t type = TypeOf(unit);
+    if (type == SequenceSetUnit || type == PictureSetUnit) parser.AddParameterSet(unit);
+    if (IsOtherSlice(type)) return false;
+    if (type != SliceUnit && type != IdrUnit) continue;
+    const std::optional<SliceHeader> slice = parser.Read(unit);
+    return slice && references.Begin(*slice, packet.presentationTime, loss);
+  }
+  return std::nullopt;
+}
+
+std::optional<bool> Restart::AreReferencesThere(const StoredPacket& packet,
+                                                const std::optional<References::Loss>& possible) {
+  if (IsKeyFrame(color::H264, packet.data)) return true;
+  if (!isFollowing) return std::nullopt;
+  if (possible && !lastLoss)
+    lastLoss = possible;
+  else if (possible && possible->time)
+    lastLoss->time.reset(); // It may be either frame.
+  if (!Follow(packet, lastLoss).value_or(false)) return std::nullopt;
+  if (references.AreWhole()) return true;
+  Bytes rest = packet.data;
+  for (Bytes unit = NextUnit(rest); !unit.empty(); unit = NextUnit(rest)) {
+    const std::optional<SliceHeader> slice = TypeOf(unit) == SliceUnit ? parser.Read(unit) : std::nullopt;
+    if (slice && !references.AreThere(*slice)) return false;
+  }
+  return true;
+}
+
+bool Restart::Rewrite(StoredPacket& packet, bool isLeftOut, bool hasTime) {
+  if (!isLeftOut && IsKeyFrame(color::H264, packet.data)) BeginAnew(/*canFollow=*/true); // It is an IDR frame.
+  if (stage != Stage::Lost && !TakeNext(packet, isLeftOut, hasTime)) stage = Stage::Lost;
+  return stage != Stage::Lost;
+}
+
+bool Restart::TakeNext(StoredPacket& packet, bool isLeftOut, bool hasTime) {
+  // What is left out may be damaged, and say anything.
+  const std::optional<bool> isFollowed = isFollowing ? Follow(packet, isLeftOut ? std::nullopt : lastLoss) : false;
+  if (isLeftOut) return LeaveOut(packet, isFollowed.value_or(false), hasTime);
+  if (!isFollowed) return true;
+  const bool lacksFrames = stage == Stage::Settling || !references.AreWhole() || (lastLoss && lastLoss->isCertain);
+  if (!*isFollowed && lacksFrames) return false;
+  isFollowing = *isFollowed;
+  lastLoss.reset();
+  if (isFollowing && !references.AreWhole()) stage = Stage::Settling;
+  if (stage != Stage::Whole && !RewriteUnits(packet)) return false;
+  if (!isFollowing) return true;
+  references.End(/*isLeftOut=*/false);
+  if (stage == Stage::Settling && references.AreSettled()) stage = Stage::Renumbering;
+  return true;
+}
+
+// The header may be damaged as well. Then the next frame tells by its number that this one is missing.
+bool Restart::LeaveOut(const StoredPacket& packet, bool isFollowed, bool hasTime) {
+  bool isReference = FindLayer(packet.data) < 0; // perhaps, where no slice is left
+  Bytes rest = packet.data;
+  for (Bytes unit = NextUnit(rest); !unit.empty(); unit = NextUnit(rest)) {
+    const uint8_t type = TypeOf(unit);
+    if (isFollowed && (type == SequenceSetUnit || type == PictureSetUnit)) AppendUnit(leftSets, unit);
+    isReference |= (type == SliceUnit || type == IdrUnit) && unit[0] >> 5;
+  }
+  if (!isFollowed) lastLoss = {hasTime ? std::optional(packet.presentationTime) : std::nullopt, /*isCertain=*/true};
+  if (isFollowed) references.End(/*isLeftOut=*/true);
+  return isFollowing || !isReference;
+}
+
+bool Restart::RewriteUnits(StoredPacket& packet) {
+  const auto bytes = std::make_shared<std::vector<uint8_t>>();
+  bytes->reserve(packet.data.size() + packet.data.size() / 16);
+  bool startsAnew = false;
+  Bytes rest = packet.data;
+  for (Bytes unit = NextUnit(rest); !unit.empty(); unit = NextUnit(rest)) {
+    const uint8_t type = TypeOf(unit);
+    if (type != DelimiterUnit) Append(*bytes, std::exchange(leftSets, {}));
+    const std::optional<SliceHeader> slice = type == SliceUnit ? parser.Read(unit) : std::nullopt;
+    if (!slice && type == SliceUnit && !IsSettled()) return false;
+    if (!slice) {
+      AppendUnit(*bytes, unit);
+      continue;
+    }
+    if (isAtKeyFrame) {
+      firstFrameNumber = slice->frameNumber;
+      firstOrderCount = slice->orderCount + uint32_t(std::min(slice->bottomOrderDelta, 0));
+    }
+    if (!AppendSlice(unit, *slice, *bytes)) return false;
+    startsAnew |= std::ranges::count(slice->markings, ReleaseAll, &Operation::code) > 0;
+  }
+  isAtKeyFrame = false;
+  if (startsAnew) BeginAnew(/*canFollow=*/false);
+  packet.data = *bytes;
+  packet.owner = bytes;
+  return true;
+}
+
+bool Restart::AppendSlice(Bytes unit, const SliceHeader& slice, std::vector<uint8_t>& out) const {
+  // Streams with intra refresh begin in this way.
+  if (isAtKeyFrame && (slice.lists || !slice.isReference)) return false;
+  Append(out, StartCode);
+  out.push_back(isAtKeyFrame ? uint8_t(unit[0] - SliceUnit + IdrUnit) : unit[0]);
+  UnitEditor editor(unit, /*headerBytes=*/1, out);
+  editor.CopyTo(slice.at.frameNumber);
+  editor.Replace(slice.frameNumber - firstFrameNumber - references.LeftOutCount(), slice.sequence.frameNumberBits);
+  editor.CopyTo(slice.at.order);
+  // idr_pic_id has to differ from that of an IDR frame just before. Encoders count it up from 0, so this one comes from
+  // the other end.
+  if (isAtKeyFrame) editor.WriteNumber(UINT16_MAX - (firstFrameNumber ^ firstOrderCount) % 1024);
+  editor.Replace(slice.orderCount - firstOrderCount, slice.sequence.orderBits);
+  if (!IsSettled()) {
+    editor.CopyTo(slice.at.listChanges);
+    for (uint32_t list = 0; list < slice.lists; ++list) {
+      const std::optional<std::vector<Operation>> changes = references.ListChanges(slice, list);
+      if (!changes) return false;
+      WriteOperations(editor, *changes, EndOfChanges);
+    }
+    editor.SkipTo(slice.at.weights);
+    editor.CopyTo(slice.at.markings);
+    if (isAtKeyFrame)
+      editor.Write(0, 2); // The frames before it are still shown, and it is no long-term reference.
+    else if (slice.isReference)
+      WriteOperations(editor, references.Markings(), EndOfMarkings);
+    editor.SkipTo(slice.at.rest);
+  }
+  editor.CopyTo(slice.at.data);
+  if (slice.isCabac)
+    editor.CopyAlignedData();
+  else
+    editor.CopyShiftedData();
+  return true;
+}
+
+} // namespace orva::h264

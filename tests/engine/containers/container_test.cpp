@@ -1,0 +1,498 @@
+// This tests what is in the files, as a player sees them.
+#include "engine/api/images.h"
+#include "tests/engine/containers/renderer.h"
+
+#include <numeric>
+
+namespace orva::test {
+namespace {
+
+constexpr double Together = 0.003; // seconds; some containers count in milliseconds
+constexpr double OneFrame = 1.0 / ClipRate;
+
+struct Combination {
+  const char *name, *demuxer;
+  uint32_t video, audio;
+  const char *videoCodec, *audioCodec;
+  uint32_t bFrames = 0;
+  double lag = Together; // AVI can place a frame only on its grid
+};
+void PrintTo(const Combination& combination, std::ostream* out) { *out << CaseName(combination.name); }
+
+constexpr Combination combinations[] = {
+    {"h264.mp4", "mp4", color::H264, audio::Aac, "h264", "aac"},
+    {"b_frames.MP4", "mp4", color::H264, audio::AacAdts, "h264", "aac", 2},
+    {"pcm.mp4", "mp4", color::H264, audio::Pcm, "h264", "pcm_s16le"},
+    {"h265.mp4", "mp4", color::H265, audio::Mp3, "hevc", "mp3"},
+    {"av1.mp4", "mp4", color::Av01, audio::Aac, "av1", "aac"},
+    {"mpeg2.mp4", "mp4", color::Mpg2, audio::Aac, "mpeg2video", "aac"},
+    {"sound.mp4", "mp4", NoVideo, audio::Aac, "", "aac"},
+    {"h264.fmp4", "mp4", color::H264, audio::Aac, "h264", "aac"},
+    {"b_frames.fmp4", "mp4", color::H264, audio::Pcm, "h264", "pcm_s16le", 2},
+    {"h264.mov", "mov", color::H264, audio::Aac, "h264", "aac"},
+    {"mp2.mov", "mov", color::H265, audio::Mp2, "hevc", "mp2"},
+    {"yuy2.mov", "mov", color::Yuy2, audio::Pcm, "rawvideo", "pcm_s16le"},
+    {"h264.flv", "flv", color::H264, audio::AacAdts, "h264", "aac"},
+    {"b_frames.flv", "flv", color::H264, audio::Mp3, "h264", "mp3", 2},
+    {"h264.ts", "mpegts", color::H264, audio::AacAdts, "h264", "aac"},
+    {"b_frames.ts+", "mpegts", color::H264, audio::Aac, "h264", "aac", 2},
+    {"h265.ts", "mpegts", color::H265, audio::Mp3, "hevc", "mp3"},
+    {"mpeg2.ts", "mpegts", color::Mpg2, audio::Mp2, "mpeg2video", "mp2"},
+    {"h264.m3u8", "hls", color::H264, audio::AacAdts, "h264", "aac"},
+    {"h264.asf", "asf", color::H264, audio::Aac, "h264", "aac"},
+    {"mpeg2.asf", "asf", color::Mpg2, audio::Mp3, "mpeg2video", "mp3"},
+    {"av1.asf", "asf", color::Av01, audio::Pcm, "av1", "pcm_s16le"},
+    {"h264.wmv", "asf", color::H264, audio::Pcm, "h264", "pcm_s16le"},
+    {"sound.wma", "asf", NoVideo, audio::Pcm, "", "pcm_s16le"},
+    {"sound.wav", "wav", NoVideo, audio::Pcm, "", "pcm_s16le"},
+    {"sound.mp3", "mp3", NoVideo, audio::Mp3, "", "mp3"},
+    {"h264.avi", "avi", color::H264, audio::Pcm, "h264", "pcm_s16le"},
+    {"h265.avi", "avi", color::H265, audio::Pcm, "hevc", "pcm_s16le"},
+    {"av1.avi", "avi", color::Av01, audio::Pcm, "av1", "pcm_s16le"},
+    {"mpeg2.avi", "avi", color::Mpg2, audio::Pcm, "mpeg2video", "pcm_s16le"},
+    {"no_ending", "avi", color::H264, audio::Aac, "h264", "aac", 0, OneFrame / 2},
+    {"rgb24.avi", "avi", color::Bgr24, audio::Pcm, "rawvideo", "pcm_s16le"},
+    {"rgb32.avi", "avi", color::Bgra32, NoAudio, "rawvideo", ""},
+    {"yuy2.avi", "avi", color::Yuy2, NoAudio, "rawvideo", ""},
+    {"yv12.avi", "avi", color::Yv12, NoAudio, "rawvideo", ""},
+    {"i420.avi", "avi", color::I420, NoAudio, "rawvideo", ""},
+    {"nv12.avi", "avi", color::Nv12, NoAudio, "rawvideo", ""},
+    {"yv24.avi", "avi", color::Yv24, NoAudio, "rawvideo", ""},
+    {"p010.avi", "avi", color::P010, NoAudio, "rawvideo", ""},
+    {"p210.avi", "avi", color::P210, NoAudio, "rawvideo", ""},
+    {"y416.avi", "avi", color::Y416, NoAudio, "rawvideo", ""},
+};
+
+void ExpectFrames(const VideoTrack& track, const Clip& clip) {
+  EXPECT_EQ(track.width, int(ClipWidth));
+  ASSERT_EQ(track.Numbers(), Counting(0, clip.frames));
+  EXPECT_TRUE(HasBars(track.last));
+  for (const DecodedFrame& view : track.frames) {
+    EXPECT_NEAR(view.time - track.frames[0].time, view.number * OneFrame, Together) << view.number;
+    EXPECT_EQ(view.isKeyFrame, FindColorSpace(clip.video) || view.number % ClipGop == 0) << view.number;
+  }
+}
+
+class EveryContainer : public testing::TestWithParam<Combination> {};
+INSTANTIATE_TEST_SUITE_P(, EveryContainer, testing::ValuesIn(combinations), testing::PrintToStringParamName());
+
+TEST_P(EveryContainer, PlaysToItsEndWithAudioAndVideoInSync) {
+  const Combination& wanted = GetParam();
+  const TemporaryDirectory directory;
+  const Clip clip(wanted.video, wanted.audio, 90, wanted.bFrames);
+  Renderer renderer(directory.File(wanted.name));
+  ASSERT_TRUE(renderer.Declare(clip));
+  ASSERT_TRUE(renderer.Write(clip));
+  renderer.Finish();
+
+  const MediaFile file = ReadMediaFile(directory.File(wanted.name));
+  ASSERT_TRUE(Plays(file, wanted.video != NoVideo, wanted.audio != NoAudio));
+  EXPECT_NE(file.format.find(wanted.demuxer), std::string::npos) << file.format;
+  EXPECT_NEAR(file.seconds, 3, 0.1);
+  for (const VideoTrack& track : file.video) {
+    EXPECT_EQ(track.codec, wanted.videoCodec);
+    ExpectFrames(track, clip);
+  }
+  for (const AudioTrack& track : file.audio) {
+    EXPECT_EQ(track.codec, wanted.audioCodec);
+    EXPECT_NEAR(track.Seconds(), 3.03, 0.031);
+    const double lag = file.video.empty() ? ToneStart(track) - track.startTime - 1 : AudioLag(file.video[0], track);
+    EXPECT_NEAR(lag, 0, wanted.lag);
+  }
+}
+
+struct Kind {
+  const char* name;
+  uint32_t audio;
+};
+void PrintTo(const Kind& kind, std::ostream* out) { *out << CaseName(kind.name); }
+
+class Tracks : public testing::TestWithParam<Kind> {
+ protected:
+  const TemporaryDirectory directory;
+  const std::string path = directory.File(GetParam().name);
+  const uint32_t audio = GetParam().audio;
+};
+INSTANTIATE_TEST_SUITE_P(, Tracks,
+                         testing::Values(Kind{"aac.mp4", audio::Aac}, Kind{"pcm.mp4", audio::Pcm},
+                                         Kind{"a.fmp4", audio::Aac}, Kind{"a.avi", audio::Pcm},
+                                         Kind{"a.flv", audio::Aac}, Kind{"a.ts", audio::Aac},
+                                         Kind{"a.m3u8", audio::Aac}, Kind{"a.asf", audio::Aac}),
+                         testing::PrintToStringParamName());
+
+TEST_P(Tracks, StartOffsetsAreHonoured) {
+  const Clip clip(color::H264, audio);
+  for (const double lag : {0.4, -0.4}) {
+    Renderer renderer(path);
+    ASSERT_TRUE(renderer.Declare(clip));
+    for (const ClipPacket& sample : clip.packets)
+      ASSERT_TRUE(renderer.Write(sample, 0, sample.isVideo == (lag < 0) ? 4 * OneSecond / 10 : 0));
+    renderer.Finish();
+    const MediaFile file = ReadMediaFile(path);
+    ASSERT_TRUE(Plays(file, 1, 1));
+    EXPECT_EQ(file.video[0].Numbers(), Counting(0, clip.frames));
+    EXPECT_NEAR(AudioLag(file.video[0], file.audio[0]), lag, Together);
+  }
+}
+
+TEST_P(Tracks, OneThatStaysEmptyIsDropped) {
+  for (const bool hasVideo : {true, false}) {
+    const Clip clip(hasVideo ? color::H264 : NoVideo, hasVideo ? NoAudio : audio, 90);
+    Renderer renderer(path);
+    ASSERT_TRUE(renderer.DeclareVideo(color::H264) && renderer.DeclareAudio(audio));
+    ASSERT_TRUE(renderer.Write(clip));
+    renderer.Finish();
+    const MediaFile file = ReadMediaFile(path);
+    EXPECT_TRUE(Plays(file, hasVideo, !hasVideo));
+    EXPECT_NEAR(file.seconds, 3, 0.1);
+  }
+}
+
+TEST_P(Tracks, ARecordingWithoutPacketsReplacesTheOlderFile) {
+  directory.Write(GetParam().name, "older");
+  Renderer renderer(path);
+  ASSERT_TRUE(renderer.DeclareVideo(color::H264) && renderer.DeclareAudio(audio));
+  renderer.Finish();
+  EXPECT_EQ(directory.Names(), std::vector<std::string>{GetParam().name});
+  EXPECT_FALSE(ReadText(path).empty() || ReadText(path).starts_with("older"));
+}
+
+TEST_P(Tracks, OneThatBeginsLateIsKept) {
+  const Clip frames(color::H264, NoAudio, 120), late(NoVideo, audio);
+  Renderer renderer(path);
+  ASSERT_TRUE(renderer.Declare(frames) && renderer.Declare(late));
+  ASSERT_TRUE(renderer.Write(frames));
+  for (const ClipPacket& sample : late.packets) ASSERT_TRUE(renderer.Write(sample, 0, 4 * OneSecond));
+  renderer.Finish();
+  const MediaFile file = ReadMediaFile(path);
+  ASSERT_TRUE(Plays(file, 1, 1));
+  EXPECT_EQ(file.video[0].Numbers(), Counting(0, 120));
+  EXPECT_NEAR(AudioLag(file.video[0], file.audio[0]), 4, Together);
+}
+
+TEST_P(Tracks, UnevenAndEqualTimesLoseNothing) {
+  Clip clip(color::H264, audio, 90);
+  int count = 0;
+  for (ClipPacket& sample : clip.packets) {
+    if (sample.isVideo && sample.decodeTime < OneSecond / 2) sample.decodeTime -= sample.decodeTime % (OneSecond / 10);
+    if (!sample.isVideo) sample.decodeTime += count++ % 5 * OneSecond / 500;
+    sample.presentationTime = sample.decodeTime;
+  }
+  Renderer renderer(path);
+  ASSERT_TRUE(renderer.Declare(clip) && renderer.Write(clip));
+  renderer.Finish();
+  const MediaFile file = ReadMediaFile(path);
+  ASSERT_TRUE(Plays(file, 1, 1));
+  EXPECT_EQ(file.video[0].Numbers(), Counting(0, 90));
+  EXPECT_NEAR(AudioLag(file.video[0], file.audio[0]), 0, Together);
+  EXPECT_NEAR(file.audio[0].endTime - file.audio[0].startTime, file.audio[0].Seconds(), Together);
+}
+
+TEST(Containers, SoundThatComesSecondsLateLiesBesideTheFramesOfItsTime) {
+  constexpr int64_t Lateness = 5 * OneSecond / 2;
+  const TemporaryDirectory directory;
+  const Clip clip(color::H264, audio::Aac, 240);
+  for (const auto& [name, lateFrom] : {std::pair("a.asf", 0), {"b.asf", 2}, {"a.m3u8", 0}}) {
+    SCOPED_TRACE(name);
+    std::vector<ClipPacket> packets = clip.packets;
+    std::ranges::stable_sort(packets, {}, [from = lateFrom * OneSecond](const ClipPacket& sample) {
+      return sample.decodeTime + (sample.isVideo || sample.decodeTime < from ? 0 : Lateness);
+    });
+    Renderer renderer(directory.File(name));
+    ASSERT_TRUE(renderer.Declare(clip));
+    for (const ClipPacket& sample : packets) ASSERT_TRUE(renderer.Write(sample));
+    renderer.Finish();
+    const MediaFile file = ReadMediaFile(directory.File(name));
+    ASSERT_TRUE(Plays(file, 1, 1));
+    EXPECT_EQ(file.video[0].Numbers(), Counting(0, 240));
+    EXPECT_NEAR(AudioLag(file.video[0], file.audio[0]), 0, Together);
+    EXPECT_NEAR(file.audio[0].endTime - file.audio[0].startTime, file.audio[0].Seconds(), Together);
+  }
+  const MediaFile segment = ReadMediaFile(directory.File("a_0.ts"));
+  ASSERT_TRUE(Plays(segment, 1, 1));
+  EXPECT_NEAR(segment.audio[0].Seconds(), 2, 0.1);
+}
+
+TEST(Containers, GapsKeepTheirLengthWherePacketsAreOnlyCounted) {
+  const TemporaryDirectory directory;
+  Clip clip(color::Yuy2, audio::Pcm);
+  std::erase_if(clip.packets, [](const ClipPacket& sample) {
+    return sample.decodeTime > OneSecond / 4 && sample.decodeTime < (sample.isVideo ? 5 : 7) * OneSecond / 10;
+  });
+  for (const char* name : {"a.avi", "a.mov"}) {
+    Renderer renderer(directory.File(name));
+    ASSERT_TRUE(renderer.Declare(clip) && renderer.Write(clip));
+    renderer.Finish();
+    const MediaFile file = ReadMediaFile(directory.File(name));
+    ASSERT_TRUE(Plays(file, 1, 1));
+    EXPECT_NEAR(ToneStart(file.audio[0]), 1, Together) << name;
+    EXPECT_NEAR(AudioLag(file.video[0], file.audio[0]), 0, Together) << name;
+  }
+}
+
+TEST(Containers, TheSilenceOfALongOutageHasALimit) {
+  const TemporaryDirectory directory;
+  const Clip clip(color::H264, audio::Pcm);
+  Renderer renderer(directory.File("a.mov"));
+  ASSERT_TRUE(renderer.Declare(clip));
+  for (const ClipPacket& sample : clip.packets)
+    ASSERT_TRUE(renderer.Write(sample, 0, sample.decodeTime < OneSecond / 2 ? 0 : 1500 * OneSecond));
+  renderer.Finish();
+  const MediaFile file = ReadMediaFile(directory.File("a.mov"));
+  ASSERT_TRUE(Plays(file, 1, 1));
+  EXPECT_NEAR(ToneStart(file.audio[0]), 601, 0.05);
+  EXPECT_NEAR(AudioLag(file.video[0], file.audio[0]), 0, Together);
+}
+
+// A browser plays the sound of MP4 by the count of its samples. Here single packets get lost, and then all for a while.
+TEST(Containers, SoundBehindLostPacketsIsHeardInItsPlaceAlsoByThoseWhoCount) {
+  constexpr double Unnoticed = 0.05 + 0.02; // seconds; less may be jitter, and silence comes in whole packets
+  const TemporaryDirectory directory;
+  Clip clip(color::H264, audio::Aac, 90);
+  std::erase_if(clip.packets, [count = 0](const ClipPacket& sample) mutable {
+    const bool isInOutage = sample.decodeTime > OneSecond / 2 && sample.decodeTime < 7 * OneSecond / 10;
+    return !sample.isVideo && sample.decodeTime < 9 * OneSecond / 10 && (++count % 4 == 0 || isInOutage);
+  });
+  for (const char* name : {"a.mp4", "a.fmp4", "a.mov"}) {
+    SCOPED_TRACE(name);
+    Renderer renderer(directory.File(name));
+    ASSERT_TRUE(renderer.Declare(clip) && renderer.Write(clip));
+    renderer.Finish();
+    const MediaFile file = ReadMediaFile(directory.File(name));
+    ASSERT_TRUE(Plays(file, 1, 1));
+    EXPECT_EQ(file.video[0].Numbers(), Counting(0, 90));
+    EXPECT_NEAR(AudioLag(file.video[0], file.audio[0]), 0, Unnoticed);
+    EXPECT_NEAR(file.audio[0].endTime - file.audio[0].startTime, file.audio[0].Seconds(), Unnoticed);
+  }
+}
+
+// A host that stamps its packets by their arrival was held up here. None of them is missing.
+TEST(Containers, SoundThatComesLateAndAllAtOnceIsNotTakenForLostSound) {
+  const TemporaryDirectory directory;
+  Clip clip(color::H264, audio::Aac, 90);
+  for (ClipPacket& sample : clip.packets)
+    if (!sample.isVideo && sample.decodeTime > 4 * OneSecond / 10 && sample.decodeTime < 7 * OneSecond / 10)
+      sample.decodeTime = 7 * OneSecond / 10;
+  std::ranges::stable_sort(clip.packets, {}, &ClipPacket::decodeTime);
+  Renderer renderer(directory.File("a.mp4"));
+  ASSERT_TRUE(renderer.Declare(clip) && renderer.Write(clip));
+  renderer.Finish();
+  const MediaFile file = ReadMediaFile(directory.File("a.mp4"));
+  ASSERT_TRUE(Plays(file, 1, 1));
+  EXPECT_NEAR(AudioLag(file.video[0], file.audio[0]), 0, Together);
+}
+
+TEST(Containers, KeepEverySampleOfPcmHoweverItIsCut) {
+  constexpr uint32_t Channels = 6, BlockBytes = 4096;
+  const TemporaryDirectory directory;
+  std::vector<int16_t> pcm(Channels * BlockBytes);
+  std::iota(pcm.begin(), pcm.end(), 0);
+  for (const char* name : {"a.wav", "a.mov"}) {
+    Renderer renderer(directory.File(name));
+    ASSERT_TRUE(LUMSDK_FILE_SET_AUDIO_STREAM_FORMAT_EX(renderer.handle, 0, audio::Pcm, Channels, 16, ClipPacketRate));
+    for (size_t done = 0; done < pcm.size(); done += BlockBytes / sizeof pcm[0])
+      ASSERT_TRUE(LUMSDK_FILE_SET_AUDIO_STREAM_BUFFER_EX(
+          renderer.handle, 0, {.data = reinterpret_cast<uint8_t*>(&pcm[done]), .length = BlockBytes}));
+    renderer.Finish();
+    const MediaFile file = ReadMediaFile(directory.File(name));
+    ASSERT_TRUE(Plays(file, 0, 1));
+    std::vector<int16_t> read;
+    for (size_t frame = 0; frame < file.audio[0].samples[0].size(); ++frame)
+      for (const std::vector<int16_t>& channel : file.audio[0].samples) read.push_back(channel[frame]);
+    EXPECT_TRUE(read == pcm) << name;
+  }
+}
+
+TEST(Containers, HoldSixteenStreamsOfEachKindInTheirOrder) {
+  constexpr uint32_t Streams = 16;
+  const TemporaryDirectory directory;
+  const Clip clip(color::H264, audio::Aac, 32);
+  for (const char* name : {"a.mp4", "a.ts", "a.asf", "a.avi"}) {
+    Renderer renderer(directory.File(name));
+    for (uint32_t stream = 0; stream < Streams; ++stream) ASSERT_TRUE(renderer.Declare(clip, stream));
+    for (const ClipPacket& sample : clip.packets)
+      for (uint32_t stream = 0; stream < Streams; ++stream) // each has one frame more than the one before
+        ASSERT_TRUE((sample.decodeTime > (stream + 16) * OneSecond / ClipRate) || renderer.Write(sample, stream));
+    renderer.Finish();
+    const MediaFile file = ReadMediaFile(directory.File(name));
+    ASSERT_TRUE(Plays(file, Streams, Streams)) << name;
+    for (uint32_t stream = 0; stream < Streams; ++stream)
+      EXPECT_EQ(file.video[stream].Numbers(), Counting(0, 17 + stream)) << name;
+  }
+}
+
+TEST(Containers, CarryMetadataBlocksAtTheirTimes) {
+  const TemporaryDirectory directory;
+  const Clip clip(color::H264, audio::Aac, 240);
+  const auto writeBlock = [](Renderer& renderer, std::string_view text, int64_t time) {
+    return LUMSDK_FILE_SET_METADATA(renderer.handle, reinterpret_cast<const uint8_t*>(text.data()), text.size(), time,
+                                    0);
+  };
+  for (const char* name : {"a.mp4", "a.mov", "a.fmp4", "a.ts"}) {
+    SCOPED_TRACE(name);
+    Renderer renderer(directory.File(name));
+    ASSERT_TRUE(renderer.Declare(clip));
+    for (const ClipPacket& sample : clip.packets) { // the first comes when the file has long begun
+      const bool hasBlock = sample.isVideo && sample.decodeTime && sample.decodeTime % (5 * OneSecond / 2) == 0;
+      ASSERT_TRUE(renderer.Write(sample));
+      ASSERT_TRUE(!hasBlock || writeBlock(renderer, std::to_string(sample.decodeTime), sample.decodeTime));
+    }
+    renderer.Finish();
+    const MediaFile file = ReadMediaFile(directory.File(name));
+    ASSERT_TRUE(Plays(file, 1, 1));
+    EXPECT_EQ(file.data.size(), 3u);
+    for (const DataPacket& block : file.data)
+      EXPECT_NEAR(block.time - file.video[0].frames[0].time, std::stod(block.bytes) / OneSecond, Together);
+  }
+  Renderer avi(directory.File("a.avi"));
+  EXPECT_FALSE(writeBlock(avi, "no place", 0));
+}
+
+int FramesUnderFirstTables(const std::string& transportStream) {
+  constexpr size_t PacketBytes = 188;
+  constexpr int ProgramTable = 0x1000, VideoPackets = 0x100;
+  int frames = 0;
+  for (size_t at = 0; at < transportStream.size(); at += PacketBytes) {
+    const auto* packet = reinterpret_cast<const uint8_t*>(&transportStream[at]);
+    const int id = (packet[1] & 0x1F) << 8 | packet[2];
+    const bool beginsUnit = packet[1] & 0x40, hasAdaptation = packet[3] & 0x20;
+    const uint8_t* payload = packet + 4 + (hasAdaptation ? 1 + packet[4] : 0);
+    if (id == ProgramTable && (payload[6] >> 1 & 31) != 0) return frames; // this is a later version
+    frames += id == VideoPackets && beginsUnit;
+  }
+  return -1; // there is no other version
+}
+
+TEST(Containers, ATransportStreamChangesItsTablesForMetadataOnlyBeforeAKeyFrame) {
+  const Clip clip(color::H264, NoAudio);
+  const TemporaryDirectory directory;
+  const std::string path = directory.File("a.ts");
+  for (const auto& [firstBlock, framesBeforeChange] : {std::pair<size_t, int>(20, 30), {50, 60}}) {
+    Renderer renderer(path);
+    ASSERT_TRUE(renderer.Declare(clip));
+    for (size_t i = 0; i < clip.packets.size(); ++i) {
+      const uint8_t block[] = {1, 2, 3};
+      ASSERT_TRUE(renderer.Write(clip.packets[i]));
+      ASSERT_TRUE(i < firstBlock || LUMSDK_FILE_SET_METADATA(renderer.handle, block, 3, clip.packets[i].decodeTime, 0));
+    }
+    renderer.Finish();
+    EXPECT_EQ(FramesUnderFirstTables(ReadText(path)), framesBeforeChange);
+    EXPECT_EQ(ReadMediaFile(path).data.size(), clip.packets.size() - firstBlock);
+  }
+}
+
+TEST(Containers, StateAConstantFrameRateAlsoWithBFrames) {
+  const TemporaryDirectory directory;
+  for (const uint32_t bFrames : {0, 1, 3}) {
+    const Clip clip(color::H264, audio::Aac, 45, bFrames);
+    Renderer renderer(directory.File("a.mp4"));
+    ASSERT_TRUE(renderer.Declare(clip) && renderer.Write(clip));
+    renderer.Finish();
+    // The frames' table of durations has one entry: so many samples, each of this length.
+    const std::string bytes = ReadText(directory.File("a.mp4"));
+    const size_t table = bytes.find("stts", bytes.rfind("moov"));
+    EXPECT_EQ(bytes.substr(table + 8, 8), std::string("\0\0\0\1\0\0\0\x2D", 8)) << bFrames;
+    const MediaFile file = ReadMediaFile(directory.File("a.mp4"));
+    ASSERT_TRUE(Plays(file, 1, 1));
+    EXPECT_EQ(file.video[0].Numbers(), Counting(0, 45));
+    EXPECT_NEAR(file.video[0].frames[0].time, 0, Together);
+    EXPECT_NEAR(AudioLag(file.video[0], file.audio[0]), 0, Together);
+  }
+}
+
+TEST(Containers, CarryTheHeaderInBothTextForms) {
+  const TemporaryDirectory directory;
+  const Clip clip(color::H264, audio::Aac, 15);
+  for (const char* name : {"a.mp4", "a.fmp4", "a.mov", "a.flv", "a.asf", "a.avi"}) {
+    Renderer renderer(directory.File(name));
+    ASSERT_TRUE(renderer.Declare(clip));
+    ASSERT_TRUE(LUMSDK_FILE_SET_METADATA_HEADER_W(renderer.handle, {{uintptr_t(u"Größe"), uintptr_t(u"Ann")}}));
+    ASSERT_TRUE(renderer.Write(clip));
+    renderer.Finish();
+    MediaFile file = ReadMediaFile(directory.File(name));
+    EXPECT_EQ(file.tags["title"] + "," + file.tags["artist"], "Größe,Ann") << name;
+  }
+
+  const std::string thumbnail = directory.File("thumbnail.png");
+  std::vector<uint8_t> frame = NumberedFrame(color::Bgr24, ClipWidth, ClipHeight, 77);
+  ASSERT_TRUE(LUMSDK_OTHER_SNAPSHOT_JPG_EX(NoComponent,
+                                           {thumbnail.c_str(), {color::Bgr24, ClipWidth, ClipHeight, frame.data()}}));
+  Renderer renderer(directory.File("late.mp4"));
+  ASSERT_TRUE(renderer.Declare(clip) && renderer.Write(clip));
+  const MetadataHeader header = {
+      {0, 0, uintptr_t("news"), uintptr_t("2024"), uintptr_t("set last"), uintptr_t(thumbnail.c_str())}};
+  ASSERT_TRUE(LUMSDK_FILE_SET_METADATA_HEADER(renderer.handle, header));
+  renderer.Finish();
+  MediaFile file = ReadMediaFile(directory.File("late.mp4"));
+  ASSERT_TRUE(Plays(file, 2, 1));
+  EXPECT_EQ(file.tags["genre"] + "," + file.tags["date"] + "," + file.tags["comment"], "news,2024,set last");
+  EXPECT_EQ(file.video[1].Numbers(), std::vector{77});
+}
+
+TEST(Containers, ReachACallbackAsAStreamThatPlays) {
+  const TemporaryDirectory directory;
+  const Clip clip(color::H264, audio::Aac, 90);
+  for (const std::string extension : {".TS", ".M3U8", ".FLV", ".FMP4"}) {
+    Receiver receiver;
+    Renderer renderer(extension, receiver.Record());
+    ASSERT_TRUE(renderer.Declare(clip) && renderer.Write(clip));
+    renderer.Finish();
+    EXPECT_FALSE(std::filesystem::exists(extension));
+    const MediaFile file = ReadMediaFile(directory.Write("received", receiver.bytes));
+    ASSERT_TRUE(Plays(file, 1, 1)) << extension;
+    EXPECT_EQ(file.video[0].Numbers(), Counting(0, 90));
+    EXPECT_NEAR(AudioLag(file.video[0], file.audio[0]), 0, Together);
+  }
+
+  Receiver receiver;
+  Renderer both(directory.File("both.mp4"), receiver.Record());
+  ASSERT_TRUE(both.Declare(clip) && both.Write(clip));
+  both.Finish();
+  EXPECT_TRUE(Plays(ReadMediaFile(directory.File("both.mp4")), 1, 1));
+  EXPECT_TRUE(receiver.bytes == ReadText(directory.File("both.mp4")));
+}
+
+TEST(Playlist, ListsSegmentsThatPlayAloneAndReplaceNoFile) {
+  const TemporaryDirectory directory;
+  std::filesystem::create_directory(directory.File("pieces"));
+  for (int number = 1; number < 12; ++number)
+    directory.Write("pieces/cam_1_" + std::to_string(number) + ".ts", "older");
+  const Clip clip(color::H264, audio::Aac, 150);
+  Renderer renderer(directory.File("a.m3u8"), {.playlistDirectory = "pieces", .playlistName = "cam#1"});
+  ASSERT_TRUE(renderer.Declare(clip) && renderer.Write(clip));
+  renderer.Finish();
+
+  const std::string list = ReadText(directory.File("a.m3u8"));
+  EXPECT_NE(list.find("#EXT-X-TARGETDURATION:0003\n"), std::string::npos) << list;
+  EXPECT_NE(list.find("#EXTINF:2.000,\npieces/cam_1_12.ts\n"), std::string::npos) << list;
+  EXPECT_EQ(ReadText(directory.File("pieces/cam_1_1.ts")), "older");
+  EXPECT_EQ(ReadMediaFile(directory.File("a.m3u8")).video.at(0).Numbers(), Counting(0, 150));
+  const MediaFile second = ReadMediaFile(directory.File("pieces/cam_1_12.ts"));
+  ASSERT_TRUE(Plays(second, 1, 1));
+  EXPECT_EQ(second.video[0].Numbers(), Counting(60, 60));
+}
+
+TEST(Playlist, WithAPasswordNeedsTheKeyFileWhichThePasswordMakesAgain) {
+  const TemporaryDirectory directory;
+  const Clip clip(color::H264, audio::Aac, 150);
+  Renderer renderer(directory.File("a.m3u8"));
+  ASSERT_TRUE(LUMSDK_FILE_SET_ENCRYPT_KEY(renderer.handle, "sesame"));
+  ASSERT_TRUE(renderer.Declare(clip) && renderer.Write(clip));
+  renderer.Finish();
+  const std::string playlist = directory.File("a.m3u8"), list = ReadText(playlist), mark = "URI=\"a-";
+  EXPECT_EQ(ReadMediaFile(playlist).video.at(0).Numbers(), Counting(0, 150));
+  EXPECT_FALSE(ReadMediaFile(directory.File("a_1.ts")).isOpen);
+
+  const std::string salt = list.substr(list.find(mark) + mark.size(), 16);
+  const std::string keyFile = directory.File("a-" + salt + ".key.ts");
+  ASSERT_TRUE(std::filesystem::remove(keyFile));
+  ASSERT_EQ(std::system(("openssl kdf -keylen 16 -kdfopt digest:SHA256 -kdfopt iter:100000 -kdfopt pass:sesame "
+                         "-kdfopt hexsalt:" +
+                         salt + " -binary -out " + keyFile + " PBKDF2")
+                            .c_str()),
+            0);
+  EXPECT_EQ(ReadMediaFile(playlist).video.at(0).Numbers(), Counting(0, 150));
+}
+
+} // namespace
+} // namespace orva::test

@@ -1,0 +1,164 @@
+// This tests requests that are malformed, huge, endless or trickled: they cost their connection and nothing else.
+#include "engine/network/viewers.h"
+#include "tests/engine/network/rig.h"
+#include "tests/support/flood.h"
+#include "tests/support/process.h"
+
+#include <fstream>
+#include <list>
+
+#include <sys/resource.h>
+
+namespace orva::test {
+namespace {
+
+using namespace std::literals;
+
+std::string Repeated(std::string_view text, size_t count) {
+  std::string all;
+  while (count--) all += text;
+  return all;
+}
+
+// Returns an RTMP chunk with a full header.
+std::string RtmpChunk(char streamId, char type, std::string_view length, std::string_view body) {
+  return (streamId + "\0\0\0"s).append(length).append(1, type).append(4, '\0').append(body);
+}
+
+// The process has the usual limit of descriptors, and all are taken but those that servers keep for files.
+class ShortOfDescriptors {
+ public:
+  ShortOfDescriptors() {
+    constexpr size_t Limit = 1024, ForFiles = Limit / 4;
+    getrlimit(RLIMIT_NOFILE, &before);
+    const rlimit usual{Limit, before.rlim_max};
+    if (setrlimit(RLIMIT_NOFILE, &usual)) throw std::runtime_error("no limit of descriptors");
+    for (size_t open = OpenFileCount(); open < Limit - ForFiles; ++open) taken.emplace_back("/dev/null");
+  }
+  ShortOfDescriptors(const ShortOfDescriptors&) = delete;
+  ~ShortOfDescriptors() { setrlimit(RLIMIT_NOFILE, &before); }
+
+ private:
+  rlimit before;
+  std::list<std::ifstream> taken;
+};
+
+class Hostile : public testing::Test {
+ protected:
+  void SetUp() override { ASSERT_TRUE(LUMSDK_RUN(rtsp) && LUMSDK_RUN(rtmp)); }
+
+  void TearDown() override {
+    EXPECT_TRUE(RtspPeer(rtsp.port).Play());
+    TcpPeer player(rtmp.port);
+    player.Send(RtmpPlayRequest());
+    EXPECT_TRUE(player.ReadUntil("Play.Start").ends_with("Play.Start"));
+  }
+
+  const Sender rtsp{Kind::Rtsp}, rtmp{Kind::Rtmp};
+  const std::string handshake = '\3' + std::string(2 * 1536, '\0');
+};
+
+TEST_F(Hostile, MalformedAndHugeRequestsEndTheirConnection) {
+  const std::pair<uint16_t, std::string> cases[] = {
+      {rtsp.port, "\x16\3\1\0\5hello\r\n\r\n"s},
+      {rtsp.port, "OPTIONS\r\n\r\n"},
+      {rtsp.port, "OPTIONS * RTSP/2.0\r\n\r\n"},
+      {rtsp.port, "OPTIONS * RTSP/1.0\r\nno colon\r\n\r\n"},
+      {rtsp.port, "OPTIONS /" + std::string(100'000, 'a')},
+      {rtsp.port, "OPTIONS * RTSP/1.0\r\n" + Repeated("a: b\r\n", 10'000)},
+      {rtsp.port, "SET_PARAMETER /0 RTSP/1.0\r\nContent-Length: -1\r\n\r\n"},
+      {rtsp.port, "SET_PARAMETER /0 RTSP/1.0\r\nContent-Length: 4000000000\r\n\r\n"},
+      {rtsp.httpPort, "POST /0 HTTP/1.0\r\nx-sessioncookie: unknown\r\nContent-Length: 32767\r\n\r\n"},
+      {rtmp.port, "GET / HTTP/1.1\r\n\r\n"},
+      {rtmp.port, handshake + "\xC3"},                                    // goes on with a message that never began
+      {rtmp.port, handshake + RtmpChunk(3, 20, "\xFF\xFF\xFF", "")},      // a command of 16 MB
+      {rtmp.port, handshake + RtmpChunk(2, 1, "\0\0\4"sv, "\0\0\0\0"sv)}, // chunks of size 0
+      {rtmp.port, handshake + RtmpChunk(3, 20, "\0\0\x78"sv, Repeated("\3\0\1a"sv, 30))}, // objects in objects
+      {rtmp.port, handshake + RtmpChunk(3, 20, "\0\0\5"sv, "\x0A\xFF\xFF\xFF\xFF")},      // an array of 4 billion
+      {rtmp.port, RtmpPlayRequest("live", "../0")},
+      {rtmp.httpPort, "GET /live/0 HTTP/1.1\r\nContent-Length: 99999999\r\n\r\n"}};
+  for (const auto& [port, request] : cases) {
+    TcpPeer peer(port);
+    peer.Send(request);
+    EXPECT_TRUE(peer.WaitForClose(8s)) << &request - &cases[0].second; // before the time limit of a request could do it
+  }
+}
+
+TEST_F(Hostile, APeerThatAsksWithoutReadingIsDropped) {
+  TcpPeer rtspPeer(rtsp.port, 4096), rtmpPeer(rtmp.port, 4096);
+  const std::string describes = Repeated("DESCRIBE /0 RTSP/1.0\r\n\r\n", 1000);
+  EXPECT_TRUE(WaitUntil([&] { return !rtspPeer.Send(describes); }, 90s));
+  rtmpPeer.Send(RtmpPlayRequest());
+  const std::string pings = Repeated(RtmpChunk(2, 4, "\0\0\6"sv, "\0\6ping"sv), 1000);
+  EXPECT_TRUE(WaitUntil([&] { return !rtmpPeer.Send(pings); }, 90s));
+}
+
+TEST_F(Hostile, TrickledRequestsRunOutOfTime) {
+  TcpPeer rtspPeer(rtsp.port), rtmpPeer(rtmp.port);
+  for (TcpPeer* peer : {&rtspPeer, &rtmpPeer}) peer->Send("\3");
+  EXPECT_TRUE(WaitUntil([&] {
+    for (TcpPeer* peer : {&rtspPeer, &rtmpPeer}) peer->Send("a");
+    return rtspPeer.WaitForClose(100ms) && rtmpPeer.WaitForClose(100ms);
+  }));
+}
+
+TEST_F(Hostile, AFloodLeavesDescriptorsForFilesAndPlacesForOthers) {
+  rlimit files;
+  getrlimit(RLIMIT_NOFILE, &files);
+  const rlimit few{256, files.rlim_max};
+  ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &few), 0);
+  for (const uint16_t port : {rtsp.port, rtmp.port, rtsp.httpPort, rtmp.httpPort}) {
+    const Flood flood(port, "");
+    EXPECT_LT(OpenFileCount(), 256 - 256 / 8 + 1);
+    EXPECT_TRUE(RtspPeer(rtsp.port).Play());
+  }
+  const std::string play = "GET /live/0 HTTP/1.1\r\n\r\n";
+  const Flood viewers(rtmp.httpPort, play);
+  TcpPeer viewer(rtmp.httpPort);
+  viewer.Send(play);
+  EXPECT_TRUE(viewer.ReadMessage().starts_with("HTTP/1.1 200"));
+  setrlimit(RLIMIT_NOFILE, &files);
+}
+
+// Viewers from everywhere may have taken all that servers may take.
+TEST_F(Hostile, ThoseWhoComeAtOnceGetAnAnswerWhereDescriptorsAreShort) {
+  constexpr size_t Newcomers = 40;
+  const ShortOfDescriptors process;
+  std::list<TcpPeer> newcomers;
+  while (newcomers.size() < Newcomers) newcomers.emplace_back(rtmp.httpPort);
+  for (TcpPeer& newcomer : newcomers) {
+    newcomer.Send("GET /nothing HTTP/1.1\r\n\r\n");
+    EXPECT_TRUE(newcomer.ReadMessage().starts_with("HTTP/1.1 404"));
+  }
+}
+
+TEST_F(Hostile, ANewcomerIsToldThatPlayersHaveAllPlaces) {
+  constexpr size_t Players = 16; // with fewer, a server may take more
+  {
+    const ShortOfDescriptors process;
+    std::list<RtspPeer> players;
+    while (players.size() < Players) ASSERT_TRUE(players.emplace_back(rtsp.port).Play());
+    RtspPeer newcomer(rtsp.port);
+    EXPECT_EQ(StatusOf(newcomer.Ask("SETUP", "/0/trackID=0", "Transport: RTP/AVP/TCP;interleaved=0-1\r\n")), 200);
+    EXPECT_EQ(StatusOf(newcomer.Ask("PLAY", "/0")), 453);
+  }
+  EXPECT_TRUE(WaitUntil([&] { return RtspPeer(rtsp.port).Play(); }));
+}
+
+TEST_F(Hostile, IdleConnectionsAreBoundedAndKeepNoViewerOut) {
+  rlimit files;
+  getrlimit(RLIMIT_NOFILE, &files);
+  files.rlim_cur = files.rlim_max;
+  if (files.rlim_max < 3 * network::MaxViewers || setrlimit(RLIMIT_NOFILE, &files))
+    GTEST_SKIP() << "too few descriptors";
+  RtspPeer early(rtsp.port);
+  ASSERT_TRUE(early.Play());
+  std::list<TcpPeer> idle;
+  while (idle.size() < network::MaxViewers) idle.emplace_back(rtsp.port);
+  EXPECT_TRUE(idle.front().WaitForClose());
+  EXPECT_TRUE(RtspPeer(rtsp.port).Play());
+  EXPECT_TRUE(FeedFake(rtsp, 0, true) && early.ReadFrame().first >= 0);
+}
+
+} // namespace
+} // namespace orva::test
