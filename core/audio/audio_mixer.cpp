@@ -1,25 +1,19 @@
 #include "core/audio/audio_mixer.h"
 
 #include "core/api/status.h"
-#include "core/runtime/clock.h"
-#include "engine/pcm_sample.h"
 
 #include <algorithm>
-#include <cmath>
 #include <cstring>
 #include <utility>
 
 namespace orva {
 namespace {
 
-constexpr int64_t Seam = 5 * TicksPerMillisecond;            // of a source that begins, ends or leaves something out
-constexpr int64_t Patience = 80 * TicksPerMillisecond;       // for an input that lacks sound
-constexpr int64_t LongestBlock = TicksPerSecond / 4;         // of an input that isn't fed far ahead
-constexpr int64_t LongestJitter = 100 * TicksPerMillisecond; // of live blocks
+constexpr int64_t LongestBlock = TicksPerSecond / 4; // of an input that isn't fed far ahead
 
 // Samples of one byte are unsigned, and all wider ones are signed.
 template <int Bytes>
-void AddSamples(const uint8_t* addend, std::span<uint8_t> sum) {
+void AddSamples(PcmBytes addend, std::span<uint8_t> sum) {
   constexpr int64_t Limit = int64_t(1) << (8 * Bytes - 1);
   constexpr uint32_t ZeroBit = Bytes == 1 ? 0x80 : 0;
   constexpr int Unused = 32 - 8 * Bytes;
@@ -28,8 +22,8 @@ void AddSamples(const uint8_t* addend, std::span<uint8_t> sum) {
     std::memcpy(&bits, sample, Bytes);
     return int64_t(int32_t((bits ^ ZeroBit) << Unused) >> Unused);
   };
-  for (size_t i = 0; i < sum.size(); i += Bytes) {
-    const uint32_t bits = uint32_t(std::clamp(read(&sum[i]) + read(addend + i), -Limit, Limit - 1)) ^ ZeroBit;
+  for (size_t i = 0; i < std::min(addend.size(), sum.size()); i += Bytes) {
+    const uint32_t bits = uint32_t(std::clamp(read(&sum[i]) + read(&addend[i]), -Limit, Limit - 1)) ^ ZeroBit;
     std::memcpy(&sum[i], &bits, Bytes);
   }
 }
@@ -38,28 +32,22 @@ constexpr decltype(&AddSamples<1>) addersByWidth[] = {AddSamples<1>, AddSamples<
 
 } // namespace
 
-AudioMixer::AudioMixer(const PcmFormat& format) : format(format), silence(BytesIn(Seam, format), SilenceByte(format)) {}
+AudioMixer::AudioMixer(const PcmFormat& format) : format(format) {
+  for (uint32_t i = 0; i < Inputs; ++i) inputs.emplace_back(format);
+}
 
-Status AudioMixer::Add(uint32_t index, PcmBytes pcm, const PcmFormat& pcmFormat) {
-  Input& input = inputs[index];
-  if (const Status failure = input.converter.Convert(&pcm, pcmFormat, format)) return failure;
-  pcm = input.stretcher.Apply(format, pcm);
-  input.store.Append(pcm, format);
-  input.latestBlock = pcm.size();
-  const auto arrival = int64_t(ORVA_QUERY_SYSTEM_TIME());
-  if (!input.firstArrival) input.firstArrival = arrival;
-  if (!now) input.missed = arrival - *input.firstArrival; // there is no mix yet
-  return status::Success;
+Status AudioMixer::Add(uint32_t input, PcmBytes pcm, const PcmFormat& pcmFormat) {
+  return inputs[input].Add(pcm, pcmFormat);
 }
 
 PcmBytes AudioMixer::Mix() {
-  for (Input& input : inputs) input.isHeard = false; // in sync
+  for (MixerInput& input : inputs) input.Forget();
   const size_t length = LeastReady(/*isHeard=*/false);
   BeginMix(length);
-  for (Input& input : inputs) {
-    if (!length || input.store.Held().empty()) continue;
-    AddToMix(input.store.Held());
-    input.store.DropFirst(length);
+  for (MixerInput& input : inputs) {
+    if (!length || input.Held().empty()) continue;
+    AddToMix(input.Held());
+    input.DropFirst(length);
   }
   lead = std::exchange(leftOver, LeftOver());
   return mix;
@@ -70,13 +58,20 @@ void AudioMixer::BeginMix(size_t length) {
   mix.assign(length, SilenceByte(format));
 }
 
-void AudioMixer::AddToMix(PcmBytes pcm) { addersByWidth[format.bitsPerSample / 8 - 1](pcm.data(), mix); }
+void AudioMixer::AddToMix(PcmBytes pcm) { addersByWidth[format.bitsPerSample / 8 - 1](pcm, mix); }
+
+size_t AudioMixer::LeastReady(bool isHeard) const {
+  size_t least = 0;
+  for (const MixerInput& input : inputs)
+    if (const size_t ready = input.IsHeard() == isHeard ? input.Ready() : 0; ready && (!least || ready < least))
+      least = ready;
+  return least;
+}
 
 int64_t AudioMixer::LeftOver() const {
   int64_t most = 0;
-  for (const Input& input : inputs)
-    if (const int64_t held = DurationOf(input.store.Held().size(), format); held < LongestBlock)
-      most = std::max(most, held);
+  for (const MixerInput& input : inputs)
+    if (const int64_t held = DurationOf(input.Held().size(), format); held < LongestBlock) most = std::max(most, held);
   return most;
 }
 
@@ -84,25 +79,29 @@ int64_t AudioMixer::LeftOver() const {
 
 PcmBytes AudioMixer::MixInSync(int64_t time) {
   if (!now)
-    for (Input& input : inputs) JudgeFirstSound(input);
+    for (MixerInput& input : inputs) input.JudgeFirstAudio();
   Advance(time);
-  CompareAges();
-  const int64_t fresh = newest ? *newest - mixedTime + now : 0; // what an input has ready whose latest block has come
-  lead = newest ? std::clamp<int64_t>(fresh + Seam - interval, 0, LeftOver()) : leftOver;
+  CompareInputs();
+  // So much is ready of an input whose latest block has just come.
+  const int64_t fresh = newestAge ? *newestAge - mixedTime + now : 0;
+  lead = newestAge ? std::clamp<int64_t>(fresh + MixerInput::Fade - interval, 0, LeftOver()) : leftOver;
   leftOver = LeftOver();
   const bool isUnderWay = LeastReady(/*isHeard=*/true);
   const size_t length = BytesDue();
   BeginMix(length);
   if (!length) return {};
   const int64_t duration = DurationOf(length, format);
-  for (Input& input : inputs) {
-    if (!Ready(input)) {
-      if (input.firstArrival) DoWithout(input, length);
+  for (MixerInput& input : inputs) {
+    if (!input.Ready()) {
+      AddToMix(input.Rest(length));
       continue;
     }
-    if (!input.isHeard) Begin(input, isUnderWay ? std::clamp(fresh, duration, duration + LongestJitter) : 0);
-    AddToMix(input.store.Held());
-    input.store.DropFirst(length);
+    // What an input has brought last was captured when the others' latest audio was. So one that begins may have to
+    // wait for a moment.
+    if (!input.IsHeard())
+      input.Begin(isUnderWay ? std::clamp(fresh, duration, duration + MixerInput::LongestJitter) : 0);
+    AddToMix(input.Held());
+    input.DropFirst(length);
   }
   leftOver = LeftOver();
   mixedTime += duration;
@@ -118,49 +117,30 @@ void AudioMixer::Advance(int64_t time) {
   ++calls;
 }
 
-void AudioMixer::CompareAges() {
-  for (Input& input : inputs) {
-    const int64_t age = DurationOf(Ready(input), format) + mixedTime - now;
-    input.ages.least = std::min(input.ages.least, age);
-    input.ages.most = std::max(input.ages.most, age);
-  }
+// The newest audio of all live inputs was captured at the same time, as far as they have brought it yet. So they are in
+// step when what they hold is equally old.
+void AudioMixer::CompareInputs() {
+  for (MixerInput& input : inputs) input.NoteAge(mixedTime - now);
   if (mixedTime < periodEnd) return;
-  Align();
+  newestAge.reset();
+  for (const MixerInput& input : inputs)
+    if (const std::optional<int64_t> age = input.SteadyAge()) newestAge = std::min(newestAge.value_or(INT64_MAX), *age);
+  for (MixerInput& input : inputs) input.Judge(newestAge);
   interval = (now - periodStart) / calls;
   periodEnd = mixedTime + TicksPerSecond;
   periodStart = now;
   calls = 0;
 }
 
-// The last bit of live sound waits for what follows, so that it can fade where nothing does.
-size_t AudioMixer::Ready(const Input& input) const {
-  const size_t held = input.store.Held().size();
-  return input.isHeard ? held - std::min(held, silence.size()) : held;
-}
-
-size_t AudioMixer::LeastReady(bool isHeard) const {
-  size_t least = 0;
-  for (const Input& input : inputs)
-    if (const size_t ready = input.isHeard == isHeard ? Ready(input) : 0; ready && (!least || ready < least))
-      least = ready;
-  return least;
-}
-
 // Returns how much is to be mixed.
 size_t AudioMixer::BytesDue() {
-  constexpr int MostWaits = 6; // Who feeds files faster than they play waits for no time.
   const size_t least = LeastReady(/*isHeard=*/true), due = least ? least : LeastReady(/*isHeard=*/false);
-  if (!due) return 0;
-  const auto lacksSound = [this](const Input& input) { return input.isHeard && !Ready(input); };
-  const bool isAwaiting = std::ranges::any_of(inputs, lacksSound);
-  if (isAwaiting && !waitsSince) waitsSince = now, waits = 0;
-  if (isAwaiting && now - *waitsSince < Patience && ++waits < MostWaits) return 0;
-  waitsSince.reset();
+  if (!due || IsToWait()) return 0;
 
   // While live input rests, the time sets the pace of what is fed far ahead.
-  const auto rests = [&](const Input& input) {
-    const bool onlyBegins = least && !input.isHeard;
-    return input.firstArrival && (onlyBegins || !Ready(input));
+  const auto rests = [&](const MixerInput& input) {
+    const bool onlyBegins = least && !input.IsHeard();
+    return input.HasBrought() && (onlyBegins || !input.Ready());
   };
   const bool isTooMuch = DurationOf(due, format) > LongestBlock && std::ranges::any_of(inputs, rests);
   const size_t length = isTooMuch ? std::min(due, BytesIn(now - mixedAt, format)) : due;
@@ -168,82 +148,16 @@ size_t AudioMixer::BytesDue() {
   return length;
 }
 
-// A microphone may have been on long before the first frame. But a host may also have fed a whole piece of music.
-void AudioMixer::JudgeFirstSound(Input& input) {
-  const size_t held = input.store.Held().size();
-  const int64_t old = DurationOf(held - std::min(held, input.latestBlock), format);
-  input.missed = std::min(input.missed, old); // it may have rested
-  Judge(input, old);
-}
-
-// What an input has brought last was captured when the others' latest sound was, of which so much is ready. So one that
-// begins may have to wait for a moment.
-void AudioMixer::Begin(Input& input, int64_t ready) {
-  input.isHeard = true;
-  input.ages = {};
-  if (!ready) return;
-  const std::span<uint8_t> held = input.store.Held();
-  Blend(silence, held.first(std::min(held.size(), silence.size())));
-  const size_t wanted = BytesIn(ready, format) + silence.size();
-  input.store.PutSilenceFirst(wanted - std::min(wanted, held.size()), format);
-}
-
-void AudioMixer::DoWithout(Input& input, size_t length) {
-  input.missed += DurationOf(length, format);
-  if (!std::exchange(input.isHeard, false)) return;
-  const PcmBytes last = input.store.Held();
-  part.assign(length, SilenceByte(format));
-  Blend(last, std::span(part).first(std::min(length, last.size())));
-  input.store.DropFirst(last.size());
-  AddToMix(part);
-}
-
-// The newest sound of all live inputs was captured at the same time, as far as they have brought it yet. So they are in
-// step when what they hold is equally old.
-void AudioMixer::Align() {
-  const auto isSteady = [](const Input& input) { // and not just a piece that gets shorter
-    return input.isHeard && input.ages.isWhole && input.ages.most - input.ages.least < TicksPerSecond / 2;
-  };
-  newest.reset();
-  for (const Input& input : inputs)
-    if (isSteady(input) && !input.isFedAhead) newest = std::min(newest.value_or(INT64_MAX), input.ages.most);
-  for (Input& input : inputs) {
-    input.stretcher.MakeUpFor(0, 1);
-    if (newest && isSteady(input)) { // The mix waits for long blocks, but not for too long ones.
-      const int64_t jitter = input.ages.most - input.ages.least;
-      Judge(input, std::max<int64_t>(input.ages.most - *newest - std::max<int64_t>(jitter - Patience, 0), 0));
-    }
-    input.ages = {.isWhole = true};
-  }
-}
-
-// One that has hung has made the mix go on without it, and brings what it owes, or a little less. Whatever else it has
-// in hand was fed ahead, such as a file.
-void AudioMixer::Judge(Input& input, int64_t lateness) {
-  constexpr int64_t LargestDrift = 50 * TicksPerMillisecond, MostLost = TicksPerSecond;
-  constexpr double Settling = 4; // seconds
-  const int64_t unpaid = input.missed - lateness;
-  const bool hasHung = !input.isFedAhead && lateness > LargestDrift && unpaid > -LargestDrift && unpaid < MostLost;
-  input.missed = hasHung ? std::max<int64_t>(unpaid, 0) : 0;
-  if (hasHung) LeaveOut(input, std::exchange(lateness, 0));
-  input.isFedAhead = lateness > LongestJitter;
-  if (!input.isFedAhead) input.stretcher.MakeUpFor(-TicksToSeconds(lateness), Settling);
-}
-
-void AudioMixer::LeaveOut(Input& input, int64_t duration) {
-  const std::span<uint8_t> held = input.store.Held();
-  const size_t length = std::min(BytesIn(duration, format), held.size() - std::min(held.size(), silence.size()));
-  Blend(held, held.subspan(length, silence.size()));
-  input.store.DropFirst(length);
-}
-
-// Fades from one sound to the other, which becomes the result.
-void AudioMixer::Blend(PcmBytes from, std::span<uint8_t> to) const {
-  const uint32_t bytes = format.SampleBytes();
-  for (size_t at = 0; at < to.size(); at += bytes) {
-    const double share = double(at) / double(to.size());
-    StoreSample(int32_t(std::lerp(LoadSample(&from[at], bytes), LoadSample(&to[at], bytes), share)), &to[at], bytes);
-  }
+// An input that was heard and lacks audio is awaited for a moment. Who feeds files faster than they play has no such
+// moment, so the calls count, too.
+bool AudioMixer::IsToWait() {
+  constexpr int MostWaits = 6;
+  const auto lacksAudio = [](const MixerInput& input) { return input.IsHeard() && !input.Ready(); };
+  const bool isAwaiting = std::ranges::any_of(inputs, lacksAudio);
+  if (isAwaiting && !waitsSince) waitsSince = now, waits = 0;
+  if (isAwaiting && now - *waitsSince < MixerInput::Patience && ++waits < MostWaits) return true;
+  waitsSince.reset();
+  return false;
 }
 
 } // namespace orva

@@ -1,11 +1,9 @@
 // An AudioMixer adds up to sixteen streams of PCM into one. Its owner must let in one thread at a time.
 #pragma once
 
-#include "core/audio/pcm.h"
-#include "engine/codecs/pcm_stretcher.h"
+#include "core/audio/mixer_input.h"
 
 #include <algorithm>
-#include <array>
 #include <cstdlib>
 #include <optional>
 
@@ -23,52 +21,26 @@ class AudioMixer {
   // the next call.
   PcmBytes Mix();
   // The same for live inputs, which begin, rest, hang and end, and whose clocks differ. `time` is the host's. The
-  // slowest clock sets the pace. The mix waits a moment for an input that lacks sound, and leaves out what then comes
+  // slowest clock sets the pace. The mix waits a moment for an input that lacks audio, and leaves out what then comes
   // too late. But an input may be fed ahead: one that begins with more than 100 ms in hand stays as late as that.
   PcmBytes MixInSync(int64_t time);
   // By how much the latest mix begins before what was added for it, because the inputs still had sound from before.
   int64_t Lead() const { return lead; }
 
  private:
-  // How old the sound of an input is when it is mixed, beside that of the others, over a second.
-  struct Ages {
-    bool isWhole = false; // it was there from the start of that second
-    int64_t least = INT64_MAX, most = INT64_MIN;
-  };
-  struct Input {
-    PcmConverter converter;
-    PcmStore store;
-
-    // The rest is for live inputs.
-    std::optional<int64_t> firstArrival; // on the media clock
-    size_t latestBlock = 0;              // its bytes
-    bool isHeard = false;                // in the latest mix, so the next one waits for it
-    bool isFedAhead = false;             // so that none of it is late
-    int64_t missed = 0;                  // what the mix has done without it since it was judged, in ticks
-    Ages ages;
-    PcmStretcher stretcher;
-  };
-
-  size_t Ready(const Input& input) const;
   size_t LeastReady(bool isHeard) const;
-  void Advance(int64_t time);
-  size_t BytesDue();
-  void Begin(Input& input, int64_t ready);
-  void CompareAges();
-  void JudgeFirstSound(Input& input);
-  void DoWithout(Input& input, size_t length);
-  void Align();
-  void Judge(Input& input, int64_t lateness);
-  void LeaveOut(Input& input, int64_t duration);
-  void Blend(PcmBytes from, std::span<uint8_t> to) const;
   int64_t LeftOver() const;
   void BeginMix(size_t length);
   void AddToMix(PcmBytes pcm);
 
+  void Advance(int64_t time);
+  void CompareInputs();
+  size_t BytesDue();
+  bool IsToWait();
+
   PcmFormat format;
-  std::vector<uint8_t> silence; // as long as a source takes to fade
-  std::array<Input, Inputs> inputs;
-  std::vector<uint8_t> mix, part;
+  std::vector<MixerInput> inputs;
+  std::vector<uint8_t> mix;
   int64_t lead = 0, leftOver = 0;
 
   // The rest is for live inputs.
@@ -80,7 +52,7 @@ class AudioMixer {
   // The inputs are compared once a second.
   int64_t periodStart = 0, periodEnd = 0, calls = 0;
   int64_t interval = TicksPerSecond / 50; // of the calls
-  std::optional<int64_t> newest;          // the age of the input whose sound is newest
+  std::optional<int64_t> newestAge;       // of the input that brings its audio soonest
 };
 
 // The inputs bring blocks of different lengths, so a mix takes now more and now less than was fed since the one before.
