@@ -1,4 +1,4 @@
-// A ClockDrift tells from the stamps of live sound whether its sound card runs faster or slower than the clock. The
+// A ClockDrift tells from the stamps of live audio whether its sound card runs faster or slower than the clock. The
 // stamps jitter, so what those of some seconds have in common counts.
 #pragma once
 
@@ -11,7 +11,7 @@ namespace orva {
 
 class ClockDrift {
  public:
-  // Behind a gap, sound comes back to the clock. The first sound of a recording may have been placed a little early or
+  // Behind a gap, audio comes back to the clock. The first audio of a recording may have been placed a little early or
   // late, and stays there.
   explicit ClockDrift(bool isBehindGap = false) {
     if (isBehindGap) start = 0;

@@ -21,7 +21,7 @@ struct PictureTags {
   ColorTags color;
   std::map<int, std::vector<uint8_t>> sideData; // by AVPacketSideDataType
   // In ticks: the video begins so much before the file does, with frames that later ones need. An edit list hides them,
-  // together with the sound of their time. In a container without one they are shown.
+  // together with the audio of their time. In a container without one they are shown.
   int64_t hiddenLead = 0;
 };
 

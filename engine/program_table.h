@@ -15,7 +15,7 @@ inline uint32_t TransportPacketId(Bytes packet) { return (packet[1] & 31u) << 8 
 Bytes ReadTransportBegin(Bytes packet);
 
 using StreamTypes = std::map<uint32_t, uint8_t>; // by the number of their packets
-// Returns the streams of a program table, or none where there is no sound one. Few need more than a packet.
+// Returns the streams of a program table, or none where there is no intact one. Few need more than a packet.
 StreamTypes ReadProgramTable(Bytes begin);
 
 } // namespace orva

@@ -41,7 +41,7 @@ FileStreams StreamsOf(const FeedSettings& settings) {
 } // namespace
 
 // The followers are fail-safe recordings. Those of a device are the copies of its ChannelRecording, which also get
-// sound and have timelines of their own.
+// audio and have timelines of their own.
 void FollowedSink::AddFollower(std::weak_ptr<FileSink> follower) {
   std::vector list = {std::move(follower)};
   const std::lock_guard guard(followersLock);

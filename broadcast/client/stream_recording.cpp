@@ -77,14 +77,14 @@ void StreamRecording::WithLock(Work work) {
 
 void StreamRecording::SetFormat(const NetworkFormat& newFormat) {
   WithLock([&] {
-    ReleaseSound(FollowingSound::Always);
+    ReleaseAudio(FollowingAudio::Always);
     format = newFormat;
   });
 }
 
 void StreamRecording::Interrupt() {
   WithLock([&] {
-    ReleaseSound(FollowingSound::Always);
+    ReleaseAudio(FollowingAudio::Always);
     ++run;
   });
 }
@@ -92,7 +92,7 @@ void StreamRecording::Interrupt() {
 void StreamRecording::Detach() {
   const std::lock_guard guard(lock);
   Close();
-  sound = {};
+  audio = {};
   format = {};
 }
 
@@ -147,8 +147,8 @@ Status StreamRecording::Start(const RecordRequest& request) {
 
 void StreamRecording::Close() {
   const auto close = [this] {
-    // The sound of the last frames still waits for the next ones.
-    if (active) ReleaseSound(sound.IsAlone() ? FollowingSound::Always : EndOfFrames());
+    // The audio of the last frames still waits for the next ones.
+    if (active) ReleaseAudio(audio.IsAlone() ? FollowingAudio::Always : EndOfFrames());
     if (active && active->transcoder) active->transcoder->Drain();
     if (std::exchange(active, std::nullopt)) latestFiles = files.Close();
   };
@@ -174,14 +174,14 @@ Status StreamRecording::Stop(bool noWait, uint32_t milliseconds) {
 
 void StreamRecording::Pause(uint64_t now) {
   WhileActive([&] {
-    if (sound.IsAlone()) ReleaseSound(FollowingSound::Always);
+    if (audio.IsAlone()) ReleaseAudio(FollowingAudio::Always);
     active->timeline->Pause(now);
   });
 }
 
 void StreamRecording::Resume(uint64_t now) {
   WhileActive([&] {
-    if (sound.IsAlone()) ReleaseSound(FollowingSound::Always); // it belongs into the pause
+    if (audio.IsAlone()) ReleaseAudio(FollowingAudio::Always); // it belongs into the pause
     active->timeline->Resume(now);
   });
 }
@@ -221,35 +221,35 @@ void StreamRecording::TakeVideo(const ReceivedPacket& received) {
   Packet packet = PacketOf(received.data, received.isKeyFrame, received.decodeTime);
   packet.presentationTime = received.presentationTime;
   WithLock([&] {
-    const uint64_t soundEnd = FollowingSound::EndBefore(packet);
-    sound.NoteVideo();
+    const uint64_t audioEnd = FollowingAudio::EndBefore(packet);
+    audio.NoteVideo();
     if (active && received.isKeyFrame && !FitsFile()) {
-      ReleaseSound(soundEnd); // It belongs to the old file.
+      ReleaseAudio(audioEnd); // It belongs to the old file.
       if (!ContinueInNewFile()) return;
     }
     if (active && active->timeline->RetimeVideo(run, &packet).place) files.PutVideo(packet);
-    ReleaseSound(soundEnd);
+    ReleaseAudio(audioEnd);
   });
 }
 
 void StreamRecording::TakeAudio(const ReceivedPacket& received) {
   WithLock([&] {
     if (active && !format.width && !FitsFile() && !ContinueInNewFile()) return;
-    sound.Put(PacketOf(received.data, received.isKeyFrame, received.presentationTime));
-    ReleaseSound(format.width ? 0 : FollowingSound::Always);
+    audio.Put(PacketOf(received.data, received.isKeyFrame, received.presentationTime));
+    ReleaseAudio(format.width ? 0 : FollowingAudio::Always);
   });
 }
 
 uint64_t StreamRecording::EndOfFrames() const { return uint64_t(SecondsToTicks(active->timeline->SectionEnd())); }
 
-void StreamRecording::ReleaseSound(uint64_t end) {
-  sound.Release(end, [&](const Packet& packet) { StampSound(packet); });
+void StreamRecording::ReleaseAudio(uint64_t end) {
+  audio.Release(end, [&](const Packet& packet) { StampAudio(packet); });
 }
 
-void StreamRecording::StampSound(Packet packet) {
+void StreamRecording::StampAudio(Packet packet) {
   // Audio of a new format is recorded from the key frame on that begins the new file.
   if (!active || !HasSameAudio(format, active->format)) return;
-  const std::optional<SourceTimeline::Place> place = active->timeline->RetimeAudio(run, &packet, sound.IsAlone());
+  const std::optional<SourceTimeline::Place> place = active->timeline->RetimeAudio(run, &packet, audio.IsAlone());
   if (!place) return;
   if (active->transcoder)
     return active->transcoder->Transcode(BytesOf(packet), {.time = place->time, .section = place->section});

@@ -5,7 +5,7 @@
 #include "broadcast/client/audio_transcoder.h"
 #include "broadcast/client/callbacks.h"
 #include "core/record/file_sink.h"
-#include "core/record/following_sound.h"
+#include "core/record/following_audio.h"
 #include "core/record/source_timeline.h"
 #include "engine/api/network_source.h"
 
@@ -53,8 +53,8 @@ class StreamRecording {
   bool FitsFile() const;
   bool ContinueInNewFile();
   uint64_t EndOfFrames() const;
-  void ReleaseSound(uint64_t end);
-  void StampSound(Packet packet);
+  void ReleaseAudio(uint64_t end);
+  void StampAudio(Packet packet);
   void Close();
 
   const std::shared_ptr<ClientCallbacks> host;
@@ -64,7 +64,7 @@ class StreamRecording {
   FileSink files;
   NetworkFormat format; // format of the packets that arrive
   uint64_t run = 0;
-  FollowingSound sound; // in that format and of that run
+  FollowingAudio audio; // in that format and of that run
   std::optional<Active> active;
   FileSink::Closes latestFiles; // of the recording that was closed last
 };

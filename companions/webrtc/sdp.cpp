@@ -220,7 +220,7 @@ void WriteCodec(std::ostream& out, const Section& section) {
 }
 
 // The two tracks of a session are one stream, which a browser plays in sync. They stay announced while the call is
-// held: Chromium would mute sound that comes back.
+// held: Chromium would mute audio that comes back.
 void WriteSources(std::ostream& out, const Section& section, uint32_t session, uint32_t origin) {
   if (!section.isUsable || !section.ssrc) return;
   out << "a=msid:session" << session << " track" << *section.ssrc << '\n';

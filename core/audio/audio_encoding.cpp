@@ -16,7 +16,7 @@ constexpr double DriftSettling = 12; // seconds; a drift shows only some seconds
 } // namespace
 
 void AudioEncoding::Encode(PcmBytes pcm, Stamp stamp) {
-  if (!late.pcm.empty()) JudgeLateSound(stamp);
+  if (!late.pcm.empty()) JudgeLateAudio(stamp);
   if (end.IsForOutput()) CloseSeam(GapBefore(stamp), &pcm, &stamp);
   if (pcm.empty()) return;
 
@@ -32,7 +32,7 @@ void AudioEncoding::Encode(PcmBytes pcm, Stamp stamp) {
 }
 
 // A stamp that goes back ends a jump of the clock, and no stall.
-void AudioEncoding::JudgeLateSound(const Stamp& next) {
+void AudioEncoding::JudgeLateAudio(const Stamp& next) {
   constexpr int64_t Settling = TicksPerSecond / 4, MostOwed = 60 * TicksPerSecond;
   const int64_t heard = DurationOf(late.pcm.size(), format), gap = int64_t(late.first.time - end.time);
   const int64_t surplus = heard - int64_t(next.time - late.first.time);
@@ -41,19 +41,19 @@ void AudioEncoding::JudgeLateSound(const Stamp& next) {
   const bool isOver = next.section != late.first.section || next.time < late.latest.time || heard > MostOwed;
   const bool isPaidBack = surplus >= gap - TicksPerMillisecond, wasAlone = surplus < -ShortestStall;
   const bool isSteady = int64_t(next.time - late.steadySince) >= Settling;
-  if (isOver || isPaidBack || wasAlone || isSteady) EncodeLateSound(std::max(next.time, late.latest.time));
+  if (isOver || isPaidBack || wasAlone || isSteady) EncodeLateAudio(std::max(next.time, late.latest.time));
 }
 
-void AudioEncoding::EndLateSound() {
-  if (!late.pcm.empty()) JudgeLateSound(late.latest);
-  if (!late.pcm.empty()) EncodeLateSound(UINT64_MAX);
+void AudioEncoding::EndLateAudio() {
+  if (!late.pcm.empty()) JudgeLateAudio(late.latest);
+  if (!late.pcm.empty()) EncodeLateAudio(UINT64_MAX);
 }
 
-// Sound that was fed at once is heard from then on, such as a short announcement, unless it has to end earlier.
-void AudioEncoding::EncodeLateSound(uint64_t next) {
-  const LateSound sound = std::exchange(late, {});
-  const uint64_t latestStart = next - std::min(next, uint64_t(DurationOf(sound.pcm.size(), format)));
-  EncodeInSync(sound.pcm, sound.first.At(std::clamp(latestStart, end.time, sound.first.time)));
+// Audio that was fed at once is heard from then on, such as a short announcement, unless it has to end earlier.
+void AudioEncoding::EncodeLateAudio(uint64_t next) {
+  const LateAudio audio = std::exchange(late, {});
+  const uint64_t latestStart = next - std::min(next, uint64_t(DurationOf(audio.pcm.size(), format)));
+  EncodeInSync(audio.pcm, audio.first.At(std::clamp(latestStart, end.time, audio.first.time)));
 }
 
 void AudioEncoding::EncodeInSync(PcmBytes pcm, const Stamp& stamp) {
@@ -113,7 +113,7 @@ void AudioEncoding::CompareStamps(const Stamp& stamp) {
   const int64_t lateness = int64_t(stamp.time) - framesEncoded * TicksPerSecond / format.sampleRate;
   if (!driftBase) driftBase = lateness;
   int64_t missing = drift.Measure(int64_t(stamp.time), lateness - *driftBase);
-  // No clock parts so far in a few seconds. There was a gap, or the host brings sound faster than it plays.
+  // No clock parts so far in a few seconds. There was a gap, or the host brings audio faster than it plays.
   if (std::abs(missing) > LargestDrift) {
     *driftBase += std::exchange(missing, 0);
     drift.Settle();
@@ -140,13 +140,13 @@ void AudioEncoding::EncodeBlocks(PcmBytes pcm, Stamp start) {
 
 void AudioEncoding::Flush() {
   constexpr size_t MostHeld = 3;
-  EndLateSound();
+  EndLateAudio();
   if (!encoder.AudioFrameBytes() || !end.IsForOutput()) return;
   EncodeBlocks(std::vector<uint8_t>(MostHeld * encoder.AudioFrameBytes(), SilenceByte(format)), end);
 }
 
 void AudioEncoding::Drain() {
-  EndLateSound();
+  EndLateAudio();
   for (Packet packet; encoder.HasAudio() && encoder.DrainAudio(&packet);) PutWithStamp(packet);
 }
 

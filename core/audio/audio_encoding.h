@@ -26,10 +26,10 @@ class EncodedAudioSink {
 
 class AudioEncoding {
  public:
-  // What a gap between the stamps means. Where MayBeStalls, sound waits until that is known. Losses are filled up.
+  // What a gap between the stamps means. Where MayBeStalls, audio waits until that is known. Losses are filled up.
   enum class Gaps { ArePauses, MayBeStalls, AreLosses };
   // The PCM has the encoder's format. `logNumber` is the number of the recorder, channel or session. `followsStamps`:
-  // the sound has a clock of its own, which is kept in step with that of its stamps.
+  // the audio has a clock of its own, which is kept in step with that of its stamps.
   AudioEncoding(CAVEncoder& encoder, const PcmFormat& format, EncodedAudioSink& sink, uint32_t logNumber, Gaps gaps,
                 bool followsStamps = false)
       : encoder(encoder), format(format), sink(sink), logNumber(logNumber), gaps(gaps), followsStamps(followsStamps) {}
@@ -39,20 +39,20 @@ class AudioEncoding {
   void Drain(); // This is called at the end of the recording, and writes what the encoder still holds.
 
  private:
-  // LateSound has come behind a gap. A host that stamps its sound by the arrival stands still at times, and then brings
+  // LateAudio has come behind a gap. A host that stamps its audio by the arrival stands still at times, and then brings
   // what it owes faster than it plays. Where that belongs is known once it has paid back the gap, or comes at its
   // normal speed again.
-  struct LateSound {
+  struct LateAudio {
     std::vector<uint8_t> pcm;
     Stamp first, latest;      // of its blocks
     uint64_t end = 0;         // of the latest, by its stamp
-    int64_t surplus = 0;      // so much more sound than time there has been, at most
+    int64_t surplus = 0;      // so much more audio than time there has been, at most
     uint64_t steadySince = 0; // when that last grew
   };
 
-  void JudgeLateSound(const Stamp& next);
-  void EndLateSound();
-  void EncodeLateSound(uint64_t next); // the time of what follows
+  void JudgeLateAudio(const Stamp& next);
+  void EndLateAudio();
+  void EncodeLateAudio(uint64_t next); // the time of what follows
   void EncodeInSync(PcmBytes pcm, const Stamp& stamp);
   int64_t GapBefore(const Stamp& stamp);
   void CloseSeam(int64_t gap, PcmBytes* pcm, Stamp* stamp);
@@ -68,12 +68,12 @@ class AudioEncoding {
   const Gaps gaps;
   const bool followsStamps;
   Stamp end; // end of the audio that has gone into the encoder
-  LateSound late;
+  LateAudio late;
   int64_t lost = 0; // so far, and not filled
 
   // ---- The drift of its clock
   int64_t framesEncoded = 0;
-  std::optional<int64_t> driftBase; // what the sound is ahead or late by without any drift
+  std::optional<int64_t> driftBase; // what the audio is ahead or late by without any drift
   double balancedAt = 3;            // seconds of video; encoders have begun to give out all by then
   ClockDrift drift;
   PcmStretcher stretcher;

@@ -24,7 +24,7 @@ class AudioMixer {
   // slowest clock sets the pace. The mix waits a moment for an input that lacks audio, and leaves out what then comes
   // too late. But an input may be fed ahead: one that begins with more than 100 ms in hand stays as late as that.
   PcmBytes MixInSync(int64_t time);
-  // By how much the latest mix begins before what was added for it, because the inputs still had sound from before.
+  // By how much the latest mix begins before what was added for it, because the inputs still had audio from before.
   int64_t Lead() const { return lead; }
 
  private:

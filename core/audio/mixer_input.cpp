@@ -94,7 +94,8 @@ void MixerInput::JudgeLateness(int64_t lateness) {
 
 void MixerInput::LeaveOut(int64_t duration) {
   const std::span<uint8_t> held = store.Held();
-  const size_t fade = std::min(held.size(), silence.size()), length = std::min(BytesIn(duration, format), held.size() - fade);
+  const size_t fade = std::min(held.size(), silence.size()),
+               length = std::min(BytesIn(duration, format), held.size() - fade);
   Blend(held, held.subspan(length, fade));
   store.DropFirst(length);
 }

@@ -47,11 +47,11 @@ class PcmStore {
   size_t first = 0; // What lies before `first` is used up.
 };
 
-// A TimedPcm is such a queue whose sound is taken by its time. What is missing is silence. What comes too late goes on
-// at once, until the sound of the time has come, too.
+// A TimedPcm is such a queue whose audio is taken by its time. What is missing is silence. What comes too late goes on
+// at once, until the audio of the time has come, too.
 class TimedPcm {
  public:
-  // Sound whose time is off by more than `jitter` comes behind a gap, or overlaps what is there already.
+  // Audio whose time is off by more than `jitter` comes behind a gap, or overlaps what is there already.
   void Append(PcmBytes pcm, uint64_t time, int64_t jitter, const PcmFormat& format);
   void Take(std::span<uint8_t> block, uint64_t time, const PcmFormat& format);
   int64_t Duration(const PcmFormat& format) const { return DurationOf(store.Held().size(), format); }
@@ -64,7 +64,7 @@ class TimedPcm {
   uint64_t remainder = 0; // of a tick behind `begin`, times the bytes per second: over days, it adds up
 };
 
-// A PcmConverter converts one continuous stream to a format, block by block. With another sample rate its sound comes
+// A PcmConverter converts one continuous stream to a format, block by block. With another sample rate its audio comes
 // up to some milliseconds later.
 class PcmConverter {
  public:

@@ -47,7 +47,7 @@ void AudioInput::Stop() {
   worker.Stop();
   EmptyQueue();
   while (const std::optional<Stamp> stamp = timer.StampRest()) DeliverTick(*stamp);
-  for (uint32_t track = 0; track < tracks.size(); ++track) StampEarlySound(track, nullptr);
+  for (uint32_t track = 0; track < tracks.size(); ++track) StampEarlyAudio(track, nullptr);
   for (Track& track : tracks) track.encoding.Close();
 }
 
@@ -113,7 +113,7 @@ Status AudioInput::Take(uint32_t track, PcmBytes pcm, double time, bool isMixed)
   Track& its = tracks[track];
   if (isMixed) stamp = its.mixedTimes.Join(*stamp, duration, its.mixer.Lead());
   if (!stamp->IsForOutput()) hasAwaitedVideo = true;
-  endedSound.NoteSound(*stamp, duration);
+  endedAudio.NoteAudio(*stamp, duration);
   if (!flags.HasAudioTimer()) {
     queue.Put(track, pcm, *stamp);
     if (flags.OnFeedingThread())
@@ -172,14 +172,14 @@ bool AudioInput::AwaitsFirstFrame() const {
 void AudioInput::AudioWorkerThread() {
   if (AwaitsFirstFrame() && !queue.HasBacklog()) return;
   EmptyQueue();
-  if (!mustGiveSound.exchange(false)) return;
+  if (!mustGiveAudio.exchange(false)) return;
   for (Track& track : tracks) track.encoding.Flush();
 }
 
 // With counted times nothing may be added.
 void AudioInput::FollowVideo(const Stamp& latest) {
-  if (flags.HasAudioTimer() || flags.HasAny(ORVA_RECORD_AUDIO_IDEAL_TIME) || !endedSound.HasEndedBefore(latest)) return;
-  mustGiveSound = true;
+  if (flags.HasAudioTimer() || flags.HasAny(ORVA_RECORD_AUDIO_IDEAL_TIME) || !endedAudio.HasEndedBefore(latest)) return;
+  mustGiveAudio = true;
   if (!flags.OnFeedingThread()) return worker.Wake();
   (void)gate.Pass([this] {
     AudioWorkerThread();
@@ -233,21 +233,21 @@ void AudioInput::Deliver(uint32_t track, std::span<uint8_t> pcm, Stamp stamp) {
   if (flags.Previews()) Preview(track, pcm, stamp.hostTime);
 }
 
-// Returns whether the sound can be written now. What is fed before the first frame is kept until there is one, and then
+// Returns whether the audio can be written now. What is fed before the first frame is kept until there is one, and then
 // goes first.
-bool AudioInput::Admit(uint32_t track, Bytes sound, bool isPacket, const Stamp& stamp) {
-  StampEarlySound(track, &stamp);
+bool AudioInput::Admit(uint32_t track, Bytes audio, bool isPacket, const Stamp& stamp) {
+  StampEarlyAudio(track, &stamp);
   if (stamp.IsForOutput()) return true;
-  tracks[track].earlySound.Put(sound, isPacket, stamp.time);
+  tracks[track].earlyAudio.Put(audio, isPacket, stamp.time);
   return false;
 }
 
-// While a frame is awaited, sound may still be there from a section that had only one.
-void AudioInput::StampEarlySound(uint32_t track, const Stamp* next) {
+// While a frame is awaited, audio may still be there from a section that had only one.
+void AudioInput::StampEarlyAudio(uint32_t track, const Stamp* next) {
   const bool awaitsFrame = next && !next->IsForOutput();
   const auto isDue = [&](uint64_t time) { return !awaitsFrame || parts.stamper.StampEarlyAudio(track, time, time); };
-  const std::vector<EarlySound::Block> blocks = tracks[track].earlySound.Take(isDue);
-  for (const EarlySound::Block& block : blocks) {
+  const std::vector<EarlyAudio::Block> blocks = tracks[track].earlyAudio.Take(isDue);
+  for (const EarlyAudio::Block& block : blocks) {
     const std::optional<Stamp> stamp = parts.stamper.StampEarlyAudio(track, block.time, blocks.front().time);
     const bool isOfOlderClock = stamp && next && !awaitsFrame && stamp->time > next->time; // which was set back since
     if (!stamp || isOfOlderClock) continue;

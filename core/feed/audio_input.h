@@ -5,9 +5,9 @@
 
 #include "core/audio/audio_mixer.h"
 #include "core/audio/audio_queue.h"
-#include "core/audio/ended_sound.h"
+#include "core/audio/ended_audio.h"
 #include "core/feed/audio_track.h"
-#include "core/feed/early_sound.h"
+#include "core/feed/early_audio.h"
 #include "core/feed/feed_gate.h"
 #include "core/feed/feed_parts.h"
 #include "core/feed/feed_timer.h"
@@ -33,7 +33,7 @@ class AudioInput {
   void LogDroppedInput() const; // once the video has ended, too
   // The audio that has waited for the first frame may go on.
   void Wake() { worker.Wake(); }
-  void FollowVideo(const Stamp& latest); // brings out what the encoders hold when the sound has ended before
+  void FollowVideo(const Stamp& latest); // brings out what the encoders hold when the audio has ended before
 
   // These are for the feeding threads. A format of null is the feed's own. Accepted input returns the sink's status.
   Status FeedPcm(PcmBytes pcm, const PcmFormat* pcmFormat, double time, OnBacklog onBacklog);
@@ -47,7 +47,7 @@ class AudioInput {
         : mixer(settings.audio.format), encoding(number, settings, parts) {}
     AudioMixer mixer; // under the gate, like its times
     MixedTimes mixedTimes;
-    EarlySound earlySound;
+    EarlyAudio earlyAudio;
     TimedPcm forTimer; // under timerLock
     std::optional<int64_t> behindClock = 0;
     AudioTrack encoding; // on the thread that sets the pace
@@ -65,11 +65,11 @@ class AudioInput {
   void DeliverTick(const Stamp& stamp);
   bool CanTimerBegin();
   void Deliver(uint32_t track, std::span<uint8_t> pcm, Stamp stamp);
-  bool Admit(uint32_t track, Bytes sound, bool isPacket, const Stamp& stamp);
-  // `start` is that of the output or of a section, which has no sound from before.
+  bool Admit(uint32_t track, Bytes audio, bool isPacket, const Stamp& stamp);
+  // `start` is that of the output or of a section, which has no audio from before.
   void EncodeWithoutLead(uint32_t track, PcmBytes pcm, const Stamp& stamp, uint64_t start);
   void OfferWithoutLead(uint32_t track, Bytes packet, const Stamp& stamp, uint64_t start, const PacketInfo& info);
-  void StampEarlySound(uint32_t track, const Stamp* next); // that of the sound behind it; null: there is none
+  void StampEarlyAudio(uint32_t track, const Stamp* next); // that of the audio behind it; null: there is none
   void Preview(uint32_t track, PcmBytes pcm, double time);
 
   const FeedFlags flags;
@@ -82,8 +82,8 @@ class AudioInput {
 
   std::atomic<bool> hasLoggedMissingFormat = false;
   std::atomic<uint64_t> droppedBlocks = 0; // by feeders that may not wait
-  EndedSound endedSound{2 * TicksPerSecond};
-  std::atomic<bool> mustGiveSound = false; // the encoders
+  EndedAudio endedAudio{2 * TicksPerSecond};
+  std::atomic<bool> mustGiveAudio = false; // the encoders
   std::atomic<bool> hasAwaitedVideo = false;
 
   FeedGate gate; // guards the converter, the mixers and the flag

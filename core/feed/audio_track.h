@@ -15,9 +15,9 @@ class AudioTrack final : private EncodedAudioSink {
   bool OpenEncoder();
   void Close(); // writes what the encoder still holds
 
-  // Returns the cleaned sound, and changes the stamp to its time.
+  // Returns the cleaned audio, and changes the stamp to its time.
   std::span<uint8_t> RemoveNoise(std::span<uint8_t> pcm, Stamp* stamp);
-  // Encodes the sound that the noise removal still holds. Without any this does nothing.
+  // Encodes the audio that the noise removal still holds. Without any this does nothing.
   void EndNoiseRemoval();
   void EncodeAudio(PcmBytes pcm, Stamp stamp);
   void Flush() { encoding.Flush(); }
@@ -34,8 +34,8 @@ class AudioTrack final : private EncodedAudioSink {
   const FeedParts parts;
   CAVEncoder encoder;
   NoiseRemover noiseRemover;
-  size_t silentBytes = 0;          // what is still to come out before the first sound
-  std::optional<Stamp> cleanedEnd; // of the sound that has come out; empty while the noise removal is off
+  size_t silentBytes = 0;          // what is still to come out before the first audio
+  std::optional<Stamp> cleanedEnd; // of the audio that has come out; empty while the noise removal is off
   AudioEncoding encoding;
   bool hasLoggedMissingEncoder = false;
 };

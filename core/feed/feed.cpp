@@ -87,7 +87,7 @@ void Feed::Stop() {
     isStopping = true;
   }
   video.Stop();
-  audio.Stop(); // before the video that the encoder still holds: a file needs the sound of its time by then
+  audio.Stop(); // before the video that the encoder still holds: a file needs the audio of its time by then
   videoTrack.Close();
   audio.LogDroppedInput();
   preview.Close();

@@ -120,7 +120,7 @@ uint64_t HostTimeline::SectionStart(uint32_t wanted) const {
 
 std::optional<Stamp> HostTimeline::StampEarlyAudio(uint32_t track, uint64_t time, uint64_t first) const {
   const std::lock_guard guard(lock);
-  // A section of a single frame may have ended before its sound gets here.
+  // A section of a single frame may have ended before its audio gets here.
   const auto ended =
       std::ranges::find_if(cutOuts, [&](const CutOut& one) { return int64_t(time) < one.begin - Rounding; });
   const CutOut its =
@@ -174,17 +174,17 @@ std::optional<Stamp> HostTimeline::Place(uint32_t stream, double hostTime, int64
   return stamp;
 }
 
-// Returns the first pause that has not ended at the time of this sound. Null: there is none, or the sound has a clock
-// of its own. Late sound goes on where it was; if its times go back instead, the host's clock was set in the pause.
+// Returns the first pause that has not ended at the time of this audio. Null: there is none, or the audio has a clock
+// of its own. Late audio goes on where it was; if its times go back instead, the host's clock was set in the pause.
 const HostTimeline::CutOut* HostTimeline::FindCutOutAfter(uint32_t stream, const Reading& reading, int64_t duration) {
   if (cutOuts.empty() || !reading.isHostClock) return nullptr;
   constexpr int64_t Jitter = TicksPerSecond / 100, Reordering = TicksPerSecond; // of packets with B-frames
-  const bool isSound = stream < MaxTracks;
-  const int64_t earliest = !isSound           ? clocks[stream].stamp - Reordering
+  const bool isAudio = stream < MaxTracks;
+  const int64_t earliest = !isAudio           ? clocks[stream].stamp - Reordering
                            : line.Has(stream) ? clocks[stream].stamp - Jitter
                                               : cutOuts.front().sectionStamp - TicksPerSecond;
   if (reading.time < earliest) cutOuts.clear();
-  if (!isSound) return nullptr;
+  if (!isAudio) return nullptr;
   const auto pause = std::ranges::find_if(cutOuts, [&](const CutOut& one) {
     return one.end == NoEnd ? reading.time < one.begin - Rounding : reading.time + duration <= one.end + Rounding;
   });
@@ -232,7 +232,7 @@ void HostTimeline::BeginSection(const Reading& reading) {
   if (cutOuts.empty() || cutOuts.back().end != NoEnd) return;
   CutOut& pause = cutOuts.back();
   pause.begin = std::min(pause.begin, reading.time); // nothing is cut out of a clock that stood still
-  // Where the frames have got a later clock in the pause, the sound may have kept its own.
+  // Where the frames have got a later clock in the pause, the audio may have kept its own.
   const int64_t passed = reading.now - pause.pausedAt;
   pause.end = reading.time - pause.begin < passed + SameClock ? reading.time : pause.begin + passed;
   if (!reading.isHostClock) cutOuts.clear();

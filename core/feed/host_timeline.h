@@ -4,7 +4,7 @@
 // input lands on one timeline, which begins at the media clock's reading for the first input. It has the pauses cut
 // out, and goes on when the host's clock is set. One stream leads: the video, or the first audio track when there
 // is none. Each section between two pauses begins with input of that stream; what comes before it is for the preview
-// only. Sound that comes later than the video of its time still goes to the section that it belongs to.
+// only. Audio that comes later than the video of its time still goes to the section that it belongs to.
 #pragma once
 
 #include "core/feed/feed_parts.h"

@@ -81,7 +81,7 @@ void SyncLine::Note(uint32_t stream, int64_t time, int64_t arrival, int64_t dura
   if (!duration && its.hasBegun) duration = std::clamp<int64_t>(time - its.latest, 0, TicksPerSecond);
   its.hasBegun = true;
   its.latest = time;
-  // Frames that go back a little are for a moment still expected where they were: they follow if sound that comes after
+  // Frames that go back a little are for a moment still expected where they were: they follow if audio that comes after
   // them shows a step of the clock.
   const int64_t end = time + duration, lag = its.end - end;
   its.behind = stream == Video && lag > 0 && lag <= LeastStepBack(Video, false) ? its.behind + duration : 0;

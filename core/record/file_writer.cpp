@@ -238,14 +238,14 @@ void CAVFileWriter::ChangeFormats(const StreamFormat& format, uint32_t videoForm
 SegmentRules CAVFileWriter::Rules() const {
   const FileRequest& request = record.request;
   SegmentRules rules = {.isOneFile = HasFlag(record_flag::PassThrough) || RecordFile::GoesToDisc(record.request.name),
-                        .soundDecides = HasFlag(record_flag::AudioDecidesSegments) || IsAudioOnly(),
+                        .audioDecides = HasFlag(record_flag::AudioDecidesSegments) || IsAudioOnly(),
                         .mostBytes = FormatOf(container).fullBytes,
                         .bytes = uint64_t(request.segmentKilobytes) * 1024,
                         .duration = TicksOrZero(request.segmentSeconds),
-                        .soundCodec = request.audioFormat};
+                        .audioCodec = request.audioFormat};
   for (uint32_t i = 0; i < request.videoStreams && !IsAudioOnly(); ++i)
     rules.video[i] = {streams[i].width != 0, FramePeriod(streams[i])};
-  for (uint32_t i = 0; i < request.audioStreams; ++i) rules.sound[i] = PcmOf(i);
+  for (uint32_t i = 0; i < request.audioStreams; ++i) rules.audioFormats[i] = PcmOf(i);
   return rules;
 }
 
@@ -345,7 +345,7 @@ std::optional<int64_t> CAVFileWriter::CountedLength(uint32_t audioStream) const 
 bool CAVFileWriter::PutIntoFile(SegmentPlace place, uint32_t index, const WaitingPackets::Entry& entry, bool isFirst) {
   const Segment& segment = place == SegmentPlace::Previous ? record.previous : record.current;
   if (!segment.file) {
-    if (!std::exchange(record.hasLoggedLostSound, true))
+    if (!std::exchange(record.hasLoggedLostAudio, true))
       WriteLog("CAVFileWriter: sound is left out before %s, because it came after the file before that was closed",
                NameOfCurrent());
     return true; // it came seconds after the end of its file, but the recording has not failed

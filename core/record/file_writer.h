@@ -89,7 +89,7 @@ class CAVFileWriter : public CAVBaseS, private SegmentOutput {
     std::shared_ptr<RecordFile> newestFile; // also after it was handed off: a wait for it covers all before it
     std::shared_ptr<std::atomic<bool>> hasFailed;
     bool isLosing = false; // the current file takes nothing at the moment
-    bool hasLoggedLostData = false, hasLoggedLostSound = false;
+    bool hasLoggedLostData = false, hasLoggedLostAudio = false;
     VideoStream video[MaxStreams];
     uint64_t pcmBytes[MaxStreams] = {}; // PCM equivalent of the audio written
   };

@@ -120,18 +120,18 @@ bool RecordFile::SetVideoFormats(std::span<const StreamFormat> streams) const {
 }
 
 bool RecordFile::SetAudioFormats(std::span<const StreamFormat> streams) const {
-  bool lacksSound = FormatOf(target.container).IsAudioOnly();
+  bool lacksAudio = FormatOf(target.container).IsAudioOnly();
   for (uint32_t i = 0; i < target.request.audioStreams; ++i) {
     const StreamFormat& format = streams[i];
     if (!format.channels || !format.bitsPerSample || !format.sampleRate) continue;
-    lacksSound = false;
+    lacksAudio = false;
     if (!LUMSDK_FILE_SET_AUDIO_STREAM_FORMAT_EX(renderer, i, target.request.audioFormat, format.channels,
                                                 format.bitsPerSample, format.sampleRate) ||
         (format.aacCore && !LUMSDK_FILE_SET_AAC_CORE(renderer, i, *format.aacCore)))
       return false;
   }
-  if (lacksSound) WriteLog("CAVFileWriter::Create( %s ) FAIL!! THERE IS NO SOUND FOR IT", target.name);
-  return !lacksSound;
+  if (lacksAudio) WriteLog("CAVFileWriter::Create( %s ) FAIL!! THERE IS NO SOUND FOR IT", target.name);
+  return !lacksAudio;
 }
 
 void RecordFile::Discard() {

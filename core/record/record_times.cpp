@@ -45,7 +45,7 @@ int64_t RecordTimes::ChooseOrigin(uint32_t index, int64_t stamp) {
 }
 
 // The stream takes the origin of the others. One with a clock of its own begins where the recording is now. Video may
-// begin long before the first sound, and still come after it, because its encoder looks ahead.
+// begin long before the first audio, and still come after it, because its encoder looks ahead.
 int64_t RecordTimes::Joining(int64_t origin, int64_t stamp) const {
   const int64_t time = stamp - origin;
   return time >= -SameClock && time <= newest + SameClock ? origin : stamp - newest;

@@ -6,8 +6,8 @@
 //     and go on where a clock was set or starts over. Only here is a time compared with that of its arrival, to find
 //     out what it means (see SyncLine): an outage costs its length, and a jump of a clock nothing. The members of a
 //     group share a GroupClock. Where a timer sets the pace, FeedTimer stamps its ticks instead, less the pauses.
-//  2. MixedTimes has each mix of sound join the one before. AudioEncoding trims or fills the seam after a pause, and
-//     fills what a sender's packets have lost, because players count samples. It moves sound back that a busy host has
+//  2. MixedTimes has each mix of audio join the one before. AudioEncoding trims or fills the seam after a pause, and
+//     fills what a sender's packets have lost, because players count samples. It moves audio back that a busy host has
 //     stamped late, and stretches it by too little to be heard where a sound card runs faster or slower than the clock.
 //  3. The encoders give a packet the time of the frame or of the samples that it was made from. With B-frames they add
 //     decode times, which they crowd behind the first frame: a live stream has no time before its start.

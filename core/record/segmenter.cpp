@@ -9,7 +9,7 @@
 namespace orva {
 namespace {
 
-constexpr int64_t LongestWaitForSound = 3 * TicksPerSecond; // that belongs to the previous file
+constexpr int64_t LongestWaitForAudio = 3 * TicksPerSecond; // that belongs to the previous file
 
 } // namespace
 
@@ -20,7 +20,7 @@ void Segmenter::Start(const SegmentRules& newRules) {
   waiting = {};
   video = {};
   starts = {};
-  soundEnds = {};
+  audioEnds = {};
   cutTime = durationsBefore = 0;
   hasCut = isCutRequested = hasNewFormats = hasFailed = isGivenUp = false;
 }
@@ -35,7 +35,7 @@ void Segmenter::Continue(const SegmentRules& newRules) {
 bool Segmenter::Put(uint32_t index, const Packet& packet, uint32_t metadataType) {
   if (!starts[index]) starts[index] = int64_t(packet.decodeTime);
   if (index < stream_index::FirstAudio) return PutVideo(index, packet);
-  if (index != stream_index::Metadata) FollowSound(index, packet);
+  if (index != stream_index::Metadata) FollowAudio(index, packet);
   if (!waiting.Oldest(index) && IsDue(index, packet)) return PutBehindVideo(index, {packet, metadataType});
   waiting.Put(index, packet, metadataType);
   return Release(index, false);
@@ -44,27 +44,27 @@ bool Segmenter::Put(uint32_t index, const Packet& packet, uint32_t metadataType)
 bool Segmenter::PutVideo(uint32_t stream, const Packet& packet) {
   const int64_t shown = int64_t(packet.presentationTime), decoded = int64_t(packet.decodeTime);
   VideoState& its = video[stream];
-  if (its.soundTime > decoded) its.soundLead = std::max(its.soundLead, its.soundTime - decoded);
+  if (its.audioTime > decoded) its.audioLead = std::max(its.audioLead, its.audioTime - decoded);
 
-  const bool isOlderSoundWritten = ReleaseBefore(stream, decoded);
+  const bool isOlderAudioWritten = ReleaseBefore(stream, decoded);
   const bool isCut = packet.keyFrame && IsCutDue(stream, shown, packet.length);
   const bool beginsFile =
       isCut || (packet.keyFrame && IsBehind(stream) && shown >= cutTime - rules.video[stream].framePeriod);
-  const bool isSoundWritten = (!beginsFile || ReleaseBefore(stream, shown)) && isOlderSoundWritten;
+  const bool isAudioWritten = (!beginsFile || ReleaseBefore(stream, shown)) && isOlderAudioWritten;
   const bool isPostponed = isCut && !Cut(stream, shown);
   if (hasFailed) return false;
   if (beginsFile && !isPostponed) its.fileStart = shown;
   const bool staysBehind = !beginsFile && IsBehind(stream);
-  return PutAndCount(staysBehind ? SegmentPlace::Previous : SegmentPlace::Current, stream, packet) && isSoundWritten;
+  return PutAndCount(staysBehind ? SegmentPlace::Previous : SegmentPlace::Current, stream, packet) && isAudioWritten;
 }
 
-void Segmenter::FollowSound(uint32_t index, const Packet& packet) {
+void Segmenter::FollowAudio(uint32_t index, const Packet& packet) {
   const std::optional<uint32_t> stream = VideoOf(index);
   if (!stream) return;
   VideoState& its = video[*stream];
   const int64_t begin = SpanOf(index, packet).begin;
-  its.soundTime = std::max(its.soundTime, begin);
-  if (its.settled != INT64_MIN) its.soundLag = std::max(its.soundLag, its.settled - begin);
+  its.audioTime = std::max(its.audioTime, begin);
+  if (its.settled != INT64_MIN) its.audioLag = std::max(its.audioLag, its.settled - begin);
 }
 
 bool Segmenter::PutAllThatWaits() {
@@ -95,14 +95,14 @@ bool Segmenter::Release(uint32_t index, bool all) {
 }
 
 bool Segmenter::PutBehindVideo(uint32_t index, const WaitingPackets::Entry& entry) {
-  return index == stream_index::Metadata ? PutData(entry) : PutSound(index, entry.packet);
+  return index == stream_index::Metadata ? PutData(entry) : PutAudio(index, entry.packet);
 }
 
-// PCM is divided at a cut. A compressed packet goes where most of it is heard. Behind a gap, sound may begin a moment
+// PCM is divided at a cut. A compressed packet goes where most of it is heard. Behind a gap, audio may begin a moment
 // before its key frame: the file before would last as long as the gap for that.
-bool Segmenter::PutSound(uint32_t index, const Packet& packet) {
+bool Segmenter::PutAudio(uint32_t index, const Packet& packet) {
   const int64_t time = int64_t(packet.decodeTime);
-  const bool isCut = rules.soundDecides && IsCutDue(index, time, packet.length);
+  const bool isCut = rules.audioDecides && IsCutDue(index, time, packet.length);
   if (isCut) Cut(index, time);
   if (hasFailed) return false;
   if (hasNewFormats) return true; // its file begins with the next key frame
@@ -110,12 +110,12 @@ bool Segmenter::PutSound(uint32_t index, const Packet& packet) {
   const int64_t fileStart = isCut ? INT64_MIN : StartOfFileFor(index);
   const Span span = SpanOf(index, packet);
   const int64_t earliness = Earliness(index, span);
-  soundEnds[index] = span.end;
+  audioEnds[index] = span.end;
   const bool isNearer = span.begin < fileStart && fileStart < span.begin + earliness;
   if (current.hasStream[index] || isNearer) return PutAndCount(SegmentPlace::Current, index, packet);
-  if (rules.soundCodec != audio::Pcm || fileStart <= span.begin || fileStart >= span.end)
+  if (rules.audioCodec != audio::Pcm || fileStart <= span.begin || fileStart >= span.end)
     return PutAndCount(span.Middle() < fileStart ? SegmentPlace::Previous : SegmentPlace::Current, index, packet);
-  const PcmFormat& pcm = rules.sound[index % MaxStreams];
+  const PcmFormat& pcm = rules.audioFormats[index % MaxStreams];
   Packet head = packet, rest = packet;
   head.length = uint32_t(std::min<size_t>(BytesIn(fileStart - span.begin, pcm), packet.length));
   rest.data += head.length;
@@ -172,7 +172,7 @@ bool Segmenter::IsCutDue(uint32_t index, int64_t time, uint32_t length) const {
   if (hasFailed || hasNewFormats || isGivenUp) return true;
   if (rules.isOneFile || !current.hasStream[index]) return false;
   // There would be no place for what is still to come into the previous file.
-  if (IsPreviousNeeded(time, stream_index::FirstAudio) || AwaitsSound(time) || !output.CanBeginFile()) return false;
+  if (IsPreviousNeeded(time, stream_index::FirstAudio) || AwaitsAudio(time) || !output.CanBeginFile()) return false;
   if (isCutRequested) return true;
   const uint64_t bytes = current.bytes + waiting.BytesBefore(time) + length;
   if (rules.mostBytes && bytes >= rules.mostBytes) return true;
@@ -195,43 +195,43 @@ int64_t Segmenter::DurationsUntil(uint32_t index, int64_t time) const {
 bool Segmenter::IsPreviousNeeded(int64_t time, uint32_t streamsEnd) const {
   constexpr int64_t LongestWaitForKeyFrame = 20 * TicksPerSecond;
   const auto isAwaited = [&](uint32_t index) {
-    const int64_t longestWait = index < stream_index::FirstAudio ? LongestWaitForKeyFrame : LongestWaitForSound;
+    const int64_t longestWait = index < stream_index::FirstAudio ? LongestWaitForKeyFrame : LongestWaitForAudio;
     return MayBegin(index, time) || (IsBehind(index) && time - cutTime <= longestWait);
   };
   return std::ranges::any_of(std::views::iota(0u, streamsEnd), isAwaited);
 }
 
-// The stream has not come to the cut yet. Its first sound may still wait for the video of its time.
+// The stream has not come to the cut yet. Its first audio may still wait for the video of its time.
 bool Segmenter::IsBehind(uint32_t index) const {
   if (current.hasStream[index]) return false;
   const WaitingPackets::Entry* oldest = previous.isOpen ? waiting.Oldest(index) : nullptr;
   return previous.hasStream[index] || (oldest && SpanOf(index, oldest->packet).begin < cutTime);
 }
 
-// The first sound, or the first frame of a further video, may be fed after the first cut.
+// The first audio, or the first frame of a further video, may be fed after the first cut.
 bool Segmenter::MayBegin(uint32_t index, int64_t time) const {
-  if (index == stream_index::Metadata || starts[index] || time > LongestWaitForSound) return false;
-  return index < stream_index::FirstAudio ? rules.video[index].isThere : rules.sound[index % MaxStreams].IsSet();
+  if (index == stream_index::Metadata || starts[index] || time > LongestWaitForAudio) return false;
+  return index < stream_index::FirstAudio ? rules.video[index].isThere : rules.audioFormats[index % MaxStreams].IsSet();
 }
 
-// Sound is as late as its source makes it. A cut waits for it, but hardly longer than that, because it may have ended.
-// Then its encoder still holds the last of it, until its owner notices (see EndedSound).
-bool Segmenter::AwaitsSound(int64_t time) const {
+// Audio is as late as its source makes it. A cut waits for it, but hardly longer than that, because it may have ended.
+// Then its encoder still holds the last of it, until its owner notices (see EndedAudio).
+bool Segmenter::AwaitsAudio(int64_t time) const {
   constexpr int64_t Patience = TicksPerSecond / 2, LongestHeld = 5 * TicksPerSecond / 2;
   const auto isAwaited = [&](uint32_t stream) {
     const uint32_t index = stream_index::FirstAudio + stream;
     const std::optional<uint32_t> its = VideoOf(index);
     if (!its) return false;
-    const int64_t usual = std::min(video[*its].soundLag, LongestWaitForSound) + Patience;
+    const int64_t usual = std::min(video[*its].audioLag, LongestWaitForAudio) + Patience;
     return (IsBehind(index) && time - cutTime <= std::max(usual, LongestHeld)) ||
            (MayBegin(index, time) && time - cutTime <= usual);
   };
   return previous.isOpen && std::ranges::any_of(std::views::iota(0u, MaxStreams), isAwaited);
 }
 
-// ---- Sound and data wait for the video of their time
+// ---- Audio and data wait for the video of their time
 
-// Returns the video that the sound or the data belong to, if the recording has any.
+// Returns the video that the audio or the data belong to, if the recording has any.
 std::optional<uint32_t> Segmenter::VideoOf(uint32_t index) const {
   for (const uint32_t stream : {index % MaxStreams, 0u})
     if (rules.video[stream].isThere) return stream;
@@ -242,24 +242,24 @@ std::optional<uint32_t> Segmenter::VideoOf(uint32_t index) const {
 int64_t Segmenter::StartOfFileFor(uint32_t index) const {
   if (!previous.isOpen && !hasCut) return INT64_MIN;
   const std::optional<uint32_t> stream = VideoOf(index);
-  if (!stream || rules.soundDecides) return cutTime;
+  if (!stream || rules.audioDecides) return cutTime;
   return IsBehind(*stream) ? INT64_MAX : std::max(video[*stream].fileStart, cutTime);
 }
 
 Segmenter::Span Segmenter::SpanOf(uint32_t index, const Packet& packet) const {
   const int64_t time = int64_t(packet.decodeTime);
-  const PcmFormat& pcm = rules.sound[index % MaxStreams];
+  const PcmFormat& pcm = rules.audioFormats[index % MaxStreams];
   if (index == stream_index::Metadata || !pcm.IsSet()) return {time, time};
-  if (rules.soundCodec == audio::Pcm) return {time, time + DurationOf(packet.length, pcm)};
+  if (rules.audioCodec == audio::Pcm) return {time, time + DurationOf(packet.length, pcm)};
   const auto durationOf = [&](int64_t samples) { return samples * TicksPerSecond / pcm.sampleRate; };
-  const int64_t begin = time - durationOf(audio::PrimingSamples(rules.soundCodec));
-  return {begin, begin + durationOf(audio::FrameSamples(rules.soundCodec, pcm.sampleRate))};
+  const int64_t begin = time - durationOf(audio::PrimingSamples(rules.audioCodec));
+  return {begin, begin + durationOf(audio::FrameSamples(rules.audioCodec, pcm.sampleRate))};
 }
 
-// Returns by how much this sound may begin too early. Only behind a gap nothing in front of it tells.
+// Returns by how much this audio may begin too early. Only behind a gap nothing in front of it tells.
 int64_t Segmenter::Earliness(uint32_t index, const Span& span) const {
   constexpr int64_t Jitter = TicksPerSecond / 20;
-  return std::clamp<int64_t>(span.begin - soundEnds[index].value_or(span.begin), 0, Jitter);
+  return std::clamp<int64_t>(span.begin - audioEnds[index].value_or(span.begin), 0, Jitter);
 }
 
 bool Segmenter::IsDue(uint32_t index, const Packet& packet) const {
@@ -270,9 +270,9 @@ bool Segmenter::IsDue(uint32_t index, const Packet& packet) const {
   const VideoState& its = video[*stream];
   const Span span = SpanOf(index, packet);
   const int64_t end =
-      std::max(rules.soundCodec == audio::Pcm ? span.end : span.Middle(), span.begin + Earliness(index, span));
+      std::max(rules.audioCodec == audio::Pcm ? span.end : span.Middle(), span.begin + Earliness(index, span));
   return end <= its.settled || waiting.Bytes() > MostBytes ||
-         its.soundTime - span.begin > std::min(its.soundLead, LongestLead) + Patience; // the video has stopped
+         its.audioTime - span.begin > std::min(its.audioLead, LongestLead) + Patience; // the video has stopped
 }
 
 } // namespace orva

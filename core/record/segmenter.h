@@ -1,7 +1,7 @@
 // A Segmenter divides a recording into files. For each packet it decides whether that goes into the current file or the
 // one before, waits, or begins a new file. It goes by times and sizes alone and knows no file: its Output has them.
 //
-// Each video stream changes files at a key frame of its own. Sound and data follow the video that they belong to. Both
+// Each video stream changes files at a key frame of its own. Audio and data follow the video that they belong to. Both
 // wait here until that has reached their time, because an encoder may give out its frames seconds later, and only a key
 // frame shows where a file begins. So the file before stays open until all streams have come to the cut.
 #pragma once
@@ -34,7 +34,7 @@ class SegmentOutput {
 
 struct SegmentRules {
   bool isOneFile = false;    // which is never cut
-  bool soundDecides = false; // a file is full when a packet of sound says so, and not a key frame
+  bool audioDecides = false; // a file is full when a packet of audio says so, and not a key frame
   uint64_t mostBytes = 0;    // that the container holds; 0 without a limit
   uint64_t bytes = 0;        // The host wants files of this size, or where that is 0
   int64_t duration = 0;      // of this duration, or where both are 0 only the cuts that it asks for.
@@ -44,8 +44,8 @@ struct SegmentRules {
     int64_t framePeriod = 0;
   };
   std::array<Video, MaxStreams> video = {};
-  std::array<PcmFormat, MaxStreams> sound = {}; // not set: there is no such stream
-  uint32_t soundCodec = audio::Pcm;
+  std::array<PcmFormat, MaxStreams> audioFormats = {}; // not set: there is no such stream
+  uint32_t audioCodec = audio::Pcm;
 };
 
 class Segmenter {
@@ -73,9 +73,9 @@ class Segmenter {
   struct VideoState {
     int64_t fileStart = 0;       // when its first frame in the current file is shown
     int64_t settled = INT64_MIN; // every later file begins after this time
-    int64_t soundTime = 0;       // of the latest sound that belongs to it
-    int64_t soundLead = 0;       // so far the sound has come at most this long before the video of its time
-    int64_t soundLag = 0;        // and at most this long behind it
+    int64_t audioTime = 0;       // of the latest audio that belongs to it
+    int64_t audioLead = 0;       // so far the audio has come at most this long before the video of its time
+    int64_t audioLag = 0;        // and at most this long behind it
   };
   // A Span is when the content of a packet is heard. A compressed packet is heard before its time, by the priming of
   // its encoder.
@@ -85,11 +85,11 @@ class Segmenter {
   };
 
   bool PutVideo(uint32_t stream, const Packet& packet);
-  void FollowSound(uint32_t index, const Packet& packet);
+  void FollowAudio(uint32_t index, const Packet& packet);
   bool ReleaseBefore(uint32_t videoStream, int64_t time);
   bool Release(uint32_t index, bool all);
   bool PutBehindVideo(uint32_t index, const WaitingPackets::Entry& entry);
-  bool PutSound(uint32_t index, const Packet& packet);
+  bool PutAudio(uint32_t index, const Packet& packet);
   bool PutData(const WaitingPackets::Entry& block);
   bool PutAndCount(SegmentPlace place, uint32_t index, const Packet& packet);
   bool Cut(uint32_t index, int64_t time);
@@ -100,7 +100,7 @@ class Segmenter {
   bool IsBehind(uint32_t index) const;
   bool MayBegin(uint32_t index, int64_t time) const;
   bool IsPreviousNeeded(int64_t time, uint32_t streamsEnd) const;
-  bool AwaitsSound(int64_t time) const;
+  bool AwaitsAudio(int64_t time) const;
   std::optional<uint32_t> VideoOf(uint32_t index) const;
   int64_t StartOfFileFor(uint32_t index) const;
   Span SpanOf(uint32_t index, const Packet& packet) const;
@@ -112,7 +112,7 @@ class Segmenter {
   WaitingPackets waiting;
   std::array<VideoState, MaxStreams> video;
   std::array<std::optional<int64_t>, stream_index::Count> starts;    // the decode times of the streams' first packets
-  std::array<std::optional<int64_t>, stream_index::Count> soundEnds; // of what has gone into the files
+  std::array<std::optional<int64_t>, stream_index::Count> audioEnds; // of what has gone into the files
   int64_t cutTime = 0;                                               // where in the recording the current file begins
   int64_t durationsBefore = 0;                                       // how many durations of a file have passed there
   bool hasCut = false, isCutRequested = false, hasNewFormats = false, hasFailed = false, isGivenUp = false;

@@ -81,7 +81,7 @@ SourceTimeline::VideoPlacement SourceTimeline::PlaceFrame(SampleTime sample, boo
 
 std::optional<SourceTimeline::Place> SourceTimeline::PlaceAudio(SampleTime sample, double seconds) {
   const std::lock_guard guard(lock);
-  return PlaceSound(sample, seconds, std::numeric_limits<double>::lowest(), /*isPacket=*/false);
+  return PlaceAudioFrom(sample, seconds, std::numeric_limits<double>::lowest(), /*isPacket=*/false);
 }
 
 double SourceTimeline::SectionStart() const {
@@ -94,15 +94,15 @@ double SourceTimeline::SectionEnd() const {
   return framesEnd;
 }
 
-std::optional<SourceTimeline::Place> SourceTimeline::PlaceSound(SampleTime sample, double seconds, double earliest,
-                                                                bool isPacket) {
+std::optional<SourceTimeline::Place> SourceTimeline::PlaceAudioFrom(SampleTime sample, double seconds, double earliest,
+                                                                    bool isPacket) {
   if (!Admits(sample.run) || (hasVideo && (!hasSectionBegun || sample.seconds < earliest))) return std::nullopt;
   const double time = Written(sample.seconds, 0, isPacket);
   end = std::max(end.value_or(0), time + seconds);
   return Place{NearestTick(time), section};
 }
 
-std::optional<SourceTimeline::Place> SourceTimeline::PlaceLateSound(SampleTime sample, double seconds) {
+std::optional<SourceTimeline::Place> SourceTimeline::PlaceLateAudio(SampleTime sample, double seconds) {
   for (const PausedSection& paused : std::views::reverse(pausedSections)) {
     const bool isInside = sample.seconds >= paused.begin && sample.seconds + seconds / 2 < paused.end;
     if (sample.run != paused.run || !isInside) continue;
@@ -132,8 +132,8 @@ std::optional<SourceTimeline::Place> SourceTimeline::RetimeAudio(uint64_t packet
     if (!std::exchange(hasSectionBegun, true)) sectionShown = framesEnd = sample.seconds;
     framesEnd = std::max(framesEnd, sample.seconds + UsualPacketSeconds);
   }
-  std::optional<Place> place = PlaceSound(sample, UsualPacketSeconds, sectionShown, /*isPacket=*/true);
-  if (!place) place = PlaceLateSound(sample, UsualPacketSeconds);
+  std::optional<Place> place = PlaceAudioFrom(sample, UsualPacketSeconds, sectionShown, /*isPacket=*/true);
+  if (!place) place = PlaceLateAudio(sample, UsualPacketSeconds);
   if (place) packet->presentationTime = packet->decodeTime = place->time;
   return place;
 }

@@ -51,9 +51,9 @@ class SourceTimeline {
   double SectionStart() const;
   double SectionEnd() const;
 
-  // These do the same for packets, and replace their times. Drop the packet when there is no place. Sound may come
+  // These do the same for packets, and replace their times. Drop the packet when there is no place. Audio may come
   // after the video of its time, also when the recording has been paused meanwhile. It has a place from the key frame
-  // on with which a section begins, and up to the end of the last frame. Sound that is alone may begin a section, too.
+  // on with which a section begins, and up to the end of the last frame. Audio that is alone may begin a section, too.
   VideoPlacement RetimeVideo(uint64_t run, Packet* packet);
   std::optional<Place> RetimeAudio(uint64_t run, Packet* packet, bool isAlone = false);
 
@@ -70,8 +70,8 @@ class SourceTimeline {
   bool Admits(uint64_t sampleRun);
   void Interrupt();
   VideoPlacement PlaceFrame(SampleTime sample, bool canBegin, double shownLater, bool isPacket);
-  std::optional<Place> PlaceSound(SampleTime sample, double seconds, double earliest, bool isPacket);
-  std::optional<Place> PlaceLateSound(SampleTime sample, double seconds);
+  std::optional<Place> PlaceAudioFrom(SampleTime sample, double seconds, double earliest, bool isPacket);
+  std::optional<Place> PlaceLateAudio(SampleTime sample, double seconds);
   double Written(double seconds, double shownLater, bool isPacket);
   double Joint(double shownLater) const;
 
@@ -87,7 +87,7 @@ class SourceTimeline {
   uint64_t run = 0;
   std::optional<double> shift = 0; // from sample times to written ones; empty: the next sample goes to `end`
   std::optional<double> lastVideoTime, end;
-  bool hasSectionBegun = false;           // with a frame, or with sound that is alone
+  bool hasSectionBegun = false;           // with a frame, or with audio that is alone
   double sectionShown = 0, framesEnd = 0; // on the source's clock
   uint32_t section = 0;
 };

@@ -1,4 +1,4 @@
-// WaitingPackets are the sound and the data of a recording that have come before the video of their time. An encoder
+// WaitingPackets are the audio and the data of a recording that have come before the video of their time. An encoder
 // with B-frames holds its frames back for seconds, and only a key frame shows where the next file begins.
 #pragma once
 

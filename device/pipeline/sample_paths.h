@@ -16,7 +16,7 @@ class Attachments;
 class CloneList;
 class RecordChannels;
 
-// A TimeBase leads from the engine's times to the media clock. All samples of a run have the same, so that sound and
+// A TimeBase leads from the engine's times to the media clock. All samples of a run have the same, so that audio and
 // picture stay together.
 class TimeBase {
  public:

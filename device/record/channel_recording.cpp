@@ -231,23 +231,23 @@ void ChannelRecording::DeliverVideo(const Packet& sample) {
   ForEachCopy([&](const Visit& copy) {
     if (copy->CopyVideo(serial, sample)) copyWantsKeyFrame = true;
   });
-  PassSoundToCopies(FollowingSound::EndBefore(sample));
+  PassAudioToCopies(FollowingAudio::EndBefore(sample));
 }
 
 // ---- Audio
 
-// The first frame of a section may still be on its way when the sound of its time comes.
+// The first frame of a section may still be on its way when the audio of its time comes.
 void ChannelRecording::TakeAudio(uint64_t run, const EngineSample& block, const PcmFormat& format) {
   if (IsCopy() || !plan.Audio().IsSet()) return;
-  const std::lock_guard guard(soundLock);
-  if (std::exchange(soundRun, run) != run) earlySound.Take(); // its times and its format are those of another run
-  soundFormat = format;
+  const std::lock_guard guard(audioLock);
+  if (std::exchange(audioRun, run) != run) earlyAudio.Take(); // its times and its format are those of another run
+  pcmFormat = format;
   const PcmBytes pcm(block.data, block.length);
   const int64_t time = SecondsToTicks(block.time);
   auto place = timeline.PlaceAudio({run, block.time}, double(block.length) / BytesPerSecond(format));
-  if (!place) return earlySound.Put(pcm, false, time);
-  StampEarlySound();
-  const int64_t lead = LeadOf(time); // sound may also come late
+  if (!place) return earlyAudio.Put(pcm, false, time);
+  StampEarlyAudio();
+  const int64_t lead = LeadOf(time); // audio may also come late
   const size_t dropped = BytesIn(lead, format);
   place->time += uint64_t(lead);
   if (dropped < pcm.size()) EncodeAudio(pcm.subspan(dropped), *place);
@@ -257,29 +257,29 @@ int64_t ChannelRecording::LeadOf(int64_t time) const {
   return LeadOverVideo(time, SecondsToTicks(timeline.SectionStart()));
 }
 
-void ChannelRecording::StampEarlySound() {
-  for (const EarlySound::Block& block : earlySound.Take()) {
+void ChannelRecording::StampEarlyAudio() {
+  for (const EarlyAudio::Block& block : earlyAudio.Take()) {
     const int64_t lead = LeadOf(int64_t(block.time));
-    const PcmBytes pcm = PcmBytes(block.bytes).subspan(std::min(BytesIn(lead, soundFormat), block.bytes.size()));
+    const PcmBytes pcm = PcmBytes(block.bytes).subspan(std::min(BytesIn(lead, pcmFormat), block.bytes.size()));
     if (pcm.empty()) continue;
-    if (const auto place = timeline.PlaceAudio({soundRun, TicksToSeconds(int64_t(block.time) + lead)}, 0))
+    if (const auto place = timeline.PlaceAudio({audioRun, TicksToSeconds(int64_t(block.time) + lead)}, 0))
       EncodeAudio(pcm, *place);
   }
 }
 
 void ChannelRecording::EncodeAudio(PcmBytes pcm, const SourceTimeline::Place& place) {
   // A recording that is kept over a change of the signal may get audio that can't be converted.
-  if (converter.Convert(&pcm, soundFormat, plan.Audio()) != status::Success) return OnAudioFailure();
+  if (converter.Convert(&pcm, pcmFormat, plan.Audio()) != status::Success) return OnAudioFailure();
   const Stamp stamp = {.time = place.time, .section = place.section};
-  endedSound.NoteSound(stamp, DurationOf(pcm.size(), plan.Audio()));
+  endedAudio.NoteAudio(stamp, DurationOf(pcm.size(), plan.Audio()));
   audioEncoding.Encode(pcm, stamp);
 }
 
-// With counted times nothing may be added to the sound.
+// With counted times nothing may be added to the audio.
 void ChannelRecording::FollowVideo(const Stamp& latest) {
-  if (plan.flags & record_flag::AudioTimesFromBytes || !endedSound.HasEndedBefore(latest)) return;
-  const std::unique_lock guard(soundLock, std::try_to_lock);
-  if (guard) audioEncoding.Flush(); // else the sound has just come back
+  if (plan.flags & record_flag::AudioTimesFromBytes || !endedAudio.HasEndedBefore(latest)) return;
+  const std::unique_lock guard(audioLock, std::try_to_lock);
+  if (guard) audioEncoding.Flush(); // else the audio has just come back
 }
 
 void ChannelRecording::OnEncodedAudio(const Packet& sample, const Stamp&) {
@@ -288,8 +288,8 @@ void ChannelRecording::OnEncodedAudio(const Packet& sample, const Stamp&) {
     return;
   files.PutAudio(0, sample);
   const std::lock_guard guard(copyLock);
-  copiedSound.Put(sample);
-  PassSoundToCopies(plan.format.width ? 0 : FollowingSound::Always);
+  copiedAudio.Put(sample);
+  PassAudioToCopies(plan.format.width ? 0 : FollowingAudio::Always);
 }
 
 // ---- Fail-safe copies
@@ -308,9 +308,9 @@ void ChannelRecording::ForEachCopy(Write write) {
   }
 }
 
-void ChannelRecording::PassSoundToCopies(uint64_t end) {
-  copiedSound.Release(
-      end, [&](const Packet& sound) { ForEachCopy([&](const Visit& copy) { copy->CopyAudio(serial, sound); }); });
+void ChannelRecording::PassAudioToCopies(uint64_t end) {
+  copiedAudio.Release(
+      end, [&](const Packet& audio) { ForEachCopy([&](const Visit& copy) { copy->CopyAudio(serial, audio); }); });
 }
 
 bool ChannelRecording::CopyVideo(uint64_t source, Packet sample) {
@@ -333,11 +333,11 @@ void ChannelRecording::End() {
 
 // The files must be closed even when draining the encoder fails.
 void ChannelRecording::DrainEncoder() noexcept try {
-  StampEarlySound();
+  StampEarlyAudio();
   for (Packet sample; encoder.HasVideo() && encoder.DrainVideo(&sample);) DeliverVideo(sample);
   audioEncoding.Drain();
   const std::lock_guard guard(copyLock);
-  PassSoundToCopies(FollowingSound::Always);
+  PassAudioToCopies(FollowingAudio::Always);
 } catch (const std::exception& error) {
   WriteLog("ChannelRecording::DrainEncoder() FAIL!! %s", error.what());
 }

@@ -18,9 +18,9 @@
 
 #include "core/api/deferred_stop.h"
 #include "core/audio/audio_encoding.h"
-#include "core/audio/ended_sound.h"
-#include "core/feed/early_sound.h"
-#include "core/record/following_sound.h"
+#include "core/audio/ended_audio.h"
+#include "core/feed/early_audio.h"
+#include "core/record/following_audio.h"
 #include "core/record/media_bytes.h"
 #include "core/record/source_timeline.h"
 #include "device/host_callbacks.h"
@@ -108,7 +108,7 @@ class ChannelRecording final : public FileClose,
   uint64_t TimeOfFrame(uint64_t captured, uint64_t number);
   void DeliverVideo(const Packet& sample);
   void FollowVideo(const Stamp& latest);
-  void StampEarlySound();
+  void StampEarlyAudio();
   int64_t LeadOf(int64_t time) const;
   void EncodeAudio(PcmBytes pcm, const SourceTimeline::Place& place);
   void OnEncodedAudio(const Packet& sample, const Stamp&) override;
@@ -118,7 +118,7 @@ class ChannelRecording final : public FileClose,
   void ForEachCopy(Write write);
   bool CopyVideo(uint64_t source, Packet sample);
   void CopyAudio(uint64_t source, Packet sample);
-  void PassSoundToCopies(uint64_t end);
+  void PassAudioToCopies(uint64_t end);
 
   void ReportFailedFrame();
   void LogMissedFrames() const;
@@ -151,17 +151,17 @@ class ChannelRecording final : public FileClose,
   bool hasLoggedMissingEncoder = false;
   std::optional<SideThread> sideThread;
 
-  EndedSound endedSound{TicksPerSecond};
+  EndedAudio endedAudio{TicksPerSecond};
   // This guards the members below until the end. No export takes it, so the host may be called under it.
-  std::mutex soundLock;
-  uint64_t soundRun = 0;
-  PcmFormat soundFormat;
-  EarlySound earlySound;
+  std::mutex audioLock;
+  uint64_t audioRun = 0;
+  PcmFormat pcmFormat;
+  EarlyAudio earlyAudio;
   PcmConverter converter;
   AudioEncoding audioEncoding;
 
-  std::mutex copyLock; // It guards the sound that waits, and keeps the packets for the copies in order.
-  FollowingSound copiedSound;
+  std::mutex copyLock; // It guards the audio that waits, and keeps the packets for the copies in order.
+  FollowingAudio copiedAudio;
 
   DeferredStops ending; // has the one call of Finish
   std::mutex lock;      // It guards the members below.

@@ -29,7 +29,7 @@ std::optional<std::string> MicrophoneOf(const std::string& cameraPath, const std
     const std::string node = NodeOf(id);
     return !node.empty() && platform::UsbDeviceOf("sound", node) == device;
   };
-  if (isFound(before)) return before; // without the list, which takes long enough to make the sound late
+  if (isFound(before)) return before; // without the list, which takes long enough to make the audio late
   for (const sound::Device& microphone : alsa::ListDevices(sound::Direction::Capture)) {
     if (!isFound(microphone.id)) continue;
     // This is the one that converts and that several programs can share.

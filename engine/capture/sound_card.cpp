@@ -84,7 +84,7 @@ class Gatherer {
 // Whether a card is there, as the component and the source of its present run know it together.
 class Presence {
  public:
-  void NoteSound() {
+  void NoteAudio() {
     if (state != Lost) state = Delivering; // One that is soon back is told as lost, too.
   }
   void NoteLoss() {
@@ -143,7 +143,7 @@ class SoundCardSource : public SampleSource {
     while (IsOpen() && gatherer.Frames() < enough) {
       const std::span<const int32_t> block = device->Read();
       if (block.empty()) break;
-      presence->NoteSound();
+      presence->NoteAudio();
       gatherer.Add(block);
     }
     if (wasOpen && !IsOpen()) presence->NoteLoss();

@@ -1,4 +1,4 @@
-// A PcmStretcher keeps sound in step with another clock than that of its source. No two crystals agree, and a hundred
+// A PcmStretcher keeps audio in step with another clock than that of its source. No two crystals agree, and a hundred
 // parts in a million are a third of a second in an hour.
 #pragma once
 
@@ -11,7 +11,7 @@ namespace orva {
 
 class PcmStretcher {
  public:
-  // There is so much too little sound, in seconds, or too much of it where that is below 0. What follows makes up for
+  // There is so much too little audio, in seconds, or too much of it where that is below 0. What follows makes up for
   // it within some seconds, but never so fast that it would be heard.
   void MakeUpFor(double missing, double within);
   // Returns the block, as a rule as it is. Else it has some samples more or fewer, and is valid until the next call.

@@ -1,4 +1,4 @@
-// AudioTimes makes the sound of one track continuous before it is sorted among the others: audio timestamps jitter,
+// AudioTimes makes the audio of one track continuous before it is sorted among the others: audio timestamps jitter,
 // while the audio itself does not.
 #pragma once
 

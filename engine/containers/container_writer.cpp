@@ -12,7 +12,7 @@ namespace orva::containers {
 namespace {
 
 // The start of a file waits so long for a track. It waits longer where a picture that misses it is lost, as in FLV, or
-// where sound can't lie beside the frames of its time any more: ASF has one order for all, and the segments of a
+// where audio can't lie beside the frames of its time any more: ASF has one order for all, and the segments of a
 // playlist are closed.
 int64_t FirstWait(const FilePlan& plan, const WriterOwner& owner) {
   const FileStructure& structure = *plan.format.structure;
@@ -161,7 +161,7 @@ void ContainerWriter::ChooseTracks() {
     if (isEmptyRecording) track->AssumeParameterSets();
     const bool canDescribe = first || plan.format.HasIndexAtEnd() || !track->NeedsFirstPacket() ||
                              (isEmptyRecording && track->IsCompressedVideo());
-    // The sound of stored data may begin with a later piece, and nobody waits for it.
+    // The audio of stored data may begin with a later piece, and nobody waits for it.
     const bool comesLater = plan.isOffline && track->kind == Track::Kind::Audio && !structure.isTransportStream;
     if (canDescribe && (first || canTakeOut || comesLater || (isEmptyRecording && slot != MetadataTrack)))
       chosen.push_back(slot);
@@ -243,7 +243,7 @@ bool ContainerWriter::IsEntryPoint(const TrackPacket& packet) const {
   return packet.isKeyFrame && packet.track == std::ranges::min(chosen);
 }
 
-// After an interruption the disk may have space for sound, and none for a frame.
+// After an interruption the disk may have space for audio, and none for a frame.
 bool ContainerWriter::IsInterrupted() const {
   return wasInterrupted &&
          (output->IsRefused() || (!chosen.empty() && states[std::ranges::min(chosen)].awaitsKeyFrame));
@@ -374,7 +374,7 @@ bool ContainerWriter::FillCompressedGap(TrackPacket& packet) {
 }
 
 // All behind a gap would be early in a browser. Silence as long as what is missing, give or take half a packet, keeps
-// it in place. Where sound comes back after minutes, all that silence at once would hold up the file.
+// it in place. Where audio comes back after minutes, all that silence at once would hold up the file.
 bool ContainerWriter::FillUnheardGap(TrackPacket& packet) {
   constexpr int64_t MostFilled = 60 * TicksPerSecond;
   const Track& track = *plan.tracks[packet.track];
@@ -384,7 +384,7 @@ bool ContainerWriter::FillUnheardGap(TrackPacket& packet) {
   if (!state.writtenEnd) state.heardEnd = packet.decodeTime;
   const int64_t start = state.writtenEnd.value_or(packet.decodeTime), gap = packet.decodeTime - start;
   if (packet.decodeTime - state.heardEnd > MostFilled) state.heardEnd = packet.decodeTime;
-  const int64_t count = (MissingSound(packet, gap, length) + length / 2) / length;
+  const int64_t count = (MissingAudio(packet, gap, length) + length / 2) / length;
   state.heardEnd += (count + 1) * length;
   if (!count && packet.duration <= length) return true; // as most are
   const std::vector<uint8_t> silence = track.SilentPacket(packet.data);
@@ -397,10 +397,10 @@ bool ContainerWriter::FillUnheardGap(TrackPacket& packet) {
   return true;
 }
 
-// The stamps of live sound jitter by some packets, of which none is missing. Nor is it where a host was held up, and
+// The stamps of live audio jitter by some packets, of which none is missing. Nor is it where a host was held up, and
 // has then fed at once what it owed. What the drift of a clock adds up to isn't made up for in one gap, since players
 // that go by the times would stand still for as long.
-int64_t ContainerWriter::MissingSound(const TrackPacket& packet, int64_t gap, int64_t length) const {
+int64_t ContainerWriter::MissingAudio(const TrackPacket& packet, int64_t gap, int64_t length) const {
   constexpr int64_t Unnoticed = 50 * TicksPerMillisecond;
   const int64_t missing = std::min(packet.decodeTime - states[packet.track].heardEnd, gap + Unnoticed);
   if (missing <= Unnoticed || 4 * gap <= 3 * length) return 0;

@@ -55,7 +55,7 @@ class ContainerWriter {
   struct TrackState {
     AudioTimes audio;
     std::optional<int64_t> lastTime, writtenEnd;
-    int64_t heardEnd = 0;        // of sound, for those who count its samples
+    int64_t heardEnd = 0;        // of audio, for those who count its samples
     bool awaitsKeyFrame = false; // after an interruption
   };
 
@@ -81,7 +81,7 @@ class ContainerWriter {
   bool FillAudioGap(const TrackPacket& packet);
   bool FillCompressedGap(TrackPacket& packet);
   bool FillUnheardGap(TrackPacket& packet);
-  int64_t MissingSound(const TrackPacket& packet, int64_t gap, int64_t length) const;
+  int64_t MissingAudio(const TrackPacket& packet, int64_t gap, int64_t length) const;
   bool CheckProportion();
   template <class Attempt>
   bool AwaitDisk(const platform::OutputFile& file, Attempt attempt) const;

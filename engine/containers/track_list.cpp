@@ -84,7 +84,7 @@ void EraseInAsf(Chunk header, const std::vector<bool>& isEmpty) {
   Rename(FindChunks(header.subspan(FirstObjectAt), AsfObject, StreamProperties), isEmpty, AsfObject.nameAt, Padding);
 }
 
-// Only the sound can be listed before it comes. The tag that describes it becomes a command, of which video has some
+// Only the audio can be listed before it comes. The tag that describes it becomes a command, of which video has some
 // that mean nothing to players.
 void EraseInFlv(Chunk header, const std::vector<bool>& isEmpty) {
   constexpr size_t FlagsAt = 4, FirstTagAt = 13, TagHeaderBytes = 11, TagEndBytes = 4;

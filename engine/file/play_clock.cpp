@@ -161,7 +161,7 @@ void PlayClock::Advance() {
   }
 }
 
-// Whoever steps on from a pause goes by the frame that he sees. The next one may be due, and sound a little late.
+// Whoever steps on from a pause goes by the frame that he sees. The next one may be due, and audio a little late.
 int64_t PlayClock::Delivered() const {
   int64_t pictures = INT64_MAX;
   for (const Track& track : tracks)

@@ -223,7 +223,7 @@ void SourceFile::Describe(const Demuxer& demuxer) {
     description.aacCore = CoreOfCopies(*audio);
     description.isAudioCopyable = code.has_value();
   } else {
-    // Its only sound has a codec that libavformat doesn't know.
+    // Its only audio has a codec that libavformat doesn't know.
     description.isAudioCopyable = std::ranges::none_of(demuxer.Streams(), [](const StreamInfo& stream) {
       return stream.kind == StreamKind::Audio && stream.parameters->codec_id == AV_CODEC_ID_NONE;
     });

@@ -11,7 +11,7 @@ extern "C" {
 namespace orva::network {
 
 int64_t AudioClock::Smooth(int64_t time, uint32_t samples, uint32_t sampleRate) {
-  constexpr int64_t MaxAudioJitter = 20 * TicksPerMillisecond; // sound that far from its picture is in sync
+  constexpr int64_t MaxAudioJitter = 20 * TicksPerMillisecond; // audio that far from its picture is in sync
   const int64_t expected = anchor + av_rescale(samplesSinceAnchor, TicksPerSecond, sampleRate);
   if (samples && samplesSinceAnchor && std::abs(time - expected) <= MaxAudioJitter) {
     samplesSinceAnchor += samples;

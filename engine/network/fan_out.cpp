@@ -7,10 +7,10 @@ namespace orva::network {
 namespace {
 
 constexpr std::chrono::seconds MaxAge{5}, MaxAgeAtLowLatency{1};
-constexpr std::chrono::seconds MoreForSound{1}; // in which it leaves, once the frames in front of it are dropped
+constexpr std::chrono::seconds MoreForAudio{1}; // in which it leaves, once the frames in front of it are dropped
 // A new viewer's backlog must have capacity for the cache and for what comes while that is sent.
 constexpr size_t MaxCachedBytes = Backlog::MaxBytes * 7 / 8;
-// The sound of a frame begins a little before it: by its encoder's priming.
+// The audio of a frame begins a little before it: by its encoder's priming.
 constexpr int64_t MostPriming = 70 * TicksPerMillisecond;
 
 size_t CostOf(const Chunk& chunk) {
@@ -26,13 +26,13 @@ void Backlog::Add(const SharedChunk& chunk) {
   const Clock::time_point now = Clock::now();
   MakeRoom(now);
   if (chunk->isStartPoint && state != State::Flowing) {
-    if (state != State::OnlySound) startTime = chunk->time;
+    if (state != State::OnlyAudio) startTime = chunk->time;
     state = State::Flowing;
   }
-  const bool hasBegun = state == State::Flowing || state == State::OnlySound;
+  const bool hasBegun = state == State::Flowing || state == State::OnlyAudio;
   const bool isLate = hasBegun && chunk->time + MostPriming < startTime;
   if (isLate || !(tracks >> chunk->track & 1)) return;
-  if (state == State::Dropping || (state == State::OnlySound && IsFrame(*chunk)))
+  if (state == State::Dropping || (state == State::OnlyAudio && IsFrame(*chunk)))
     ++session.TrafficOf(chunk->track).droppedPackets;
   else if (hasBegun)
     entries.push_back({chunk, now}), bytes += CostOf(*chunk);
@@ -45,7 +45,7 @@ void Backlog::MakeRoom(Clock::time_point now) {
   };
   for (auto frame = FirstFrame(); frame != entries.end() && isTooMuch(*frame, maxAge); frame = FirstFrame())
     DropFrames(frame);
-  if (next < entries.size() && isTooMuch(entries[next], maxAge + MoreForSound)) Drop();
+  if (next < entries.size() && isTooMuch(entries[next], maxAge + MoreForAudio)) Drop();
 }
 
 Backlog::Entries::iterator Backlog::FirstFrame() {
@@ -57,14 +57,14 @@ void Backlog::DropFrames(Entries::iterator first) {
   const auto keyFrame = std::find_if(first + 1, entries.end(), [this](const Entry& entry) {
     return IsFrame(*entry.chunk) && entry.chunk->isStartPoint;
   });
-  if (keyFrame == entries.end()) state = State::OnlySound;
-  const auto sound = std::remove_if(first, keyFrame, [this](const Entry& entry) {
+  if (keyFrame == entries.end()) state = State::OnlyAudio;
+  const auto audio = std::remove_if(first, keyFrame, [this](const Entry& entry) {
     if (!IsFrame(*entry.chunk)) return false;
     ++session.TrafficOf(entry.chunk->track).droppedPackets;
     bytes -= CostOf(*entry.chunk);
     return true;
   });
-  entries.erase(sound, keyFrame);
+  entries.erase(audio, keyFrame);
 }
 
 SharedChunk Backlog::Take() {
@@ -102,11 +102,11 @@ void FanOut::Send(const StreamPacket& packet) {
 
 void FanOut::Cache(const SharedChunk& chunk) {
   if (chunk->isStartPoint) {
-    // The encoder may have held the frame back, so that its sound came before it.
+    // The encoder may have held the frame back, so that its audio came before it.
     std::erase_if(cache,
                   [&](const SharedChunk& old) { return old->track == 0 || old->time + MostPriming < chunk->time; });
     cachedBytes = 0;
-    for (const SharedChunk& sound : cache) cachedBytes += CostOf(*sound);
+    for (const SharedChunk& audio : cache) cachedBytes += CostOf(*audio);
     cache.insert(cache.begin(), chunk);
   } else if (cache.empty()) {
     return;

@@ -1,5 +1,5 @@
 // A FanOut is one session in the form of one protocol, shared by any number of viewers. A viewer that falls behind
-// loses frames up to a key frame, and sound only where that is too much by itself; it never holds up the others.
+// loses frames up to a key frame, and audio only where that is too much by itself; it never holds up the others.
 #pragma once
 
 #include "engine/network/stream.h"
@@ -45,7 +45,7 @@ class Backlog {
   int64_t startTime = 0; // what comes late from before it is left out
   SharedChunk preamble;  // the last that was taken
   uint32_t tracks = ~0u;
-  enum class State { New, Dropping, OnlySound, Flowing } state = State::New;
+  enum class State { New, Dropping, OnlyAudio, Flowing } state = State::New;
 };
 
 class Viewer;

@@ -67,7 +67,7 @@ void SessionInput::AddRawVideo(const FedPacket& packet) {
   output({0, *packet.frame, time, time, /*isStartPoint=*/true, packet.frame, packet.sideData});
 }
 
-// Sound may begin before the first frame, and no protocol has negative times.
+// Audio may begin before the first frame, and no protocol has negative times.
 int64_t SessionInput::OnTimeline(int64_t time) {
   constexpr int64_t Start = TicksPerSecond;
   if (!origin) origin = time - Start;

@@ -37,7 +37,7 @@ void TcpAudience::Add(FanOut& source, std::unique_ptr<net::TcpConnection> connec
 
 net::Milliseconds CatchUp::PauseAfter(const Chunk& chunk) {
   constexpr int64_t LeastLag = TicksPerSecond / 5, LongestCatchUp = 2 * TicksPerSecond, LeastSpeed = 4;
-  if (chunk.track != 0) return {}; // sound may come long before its frame
+  if (chunk.track != 0) return {}; // audio may come long before its frame
   const int64_t lag = source.StartTime(/*fromCache=*/false) - chunk.time;
   const Clock::time_point now = Clock::now();
   if (!start) {

@@ -115,7 +115,7 @@ spa_audio_info_raw Describe(const PcmFormat& format) {
 
 class NodeStream {
  public:
-  NodeStream(Graph& graph, ServerStream& sound) : graph(graph), sound(sound) {}
+  NodeStream(Graph& graph, ServerStream& audio) : graph(graph), audio(audio) {}
   NodeStream(const NodeStream&) = delete;
   ~NodeStream() {
     if (stream) graph.pw.stream_destroy(stream);
@@ -123,7 +123,7 @@ class NodeStream {
 
   bool ConnectTo(const Node& node, bool isMonitor) {
     return Connect(graph.pw.properties_new(PW_KEY_MEDIA_TYPE, "Audio", PW_KEY_MEDIA_CATEGORY,
-                                           sound.direction == Direction::Capture ? "Capture" : "Playback",
+                                           audio.direction == Direction::Capture ? "Capture" : "Playback",
                                            PW_KEY_STREAM_CAPTURE_SINK, isMonitor ? "true" : "false",
                                            PW_KEY_TARGET_OBJECT, node.serial.c_str(), nullptr));
   }
@@ -136,7 +136,7 @@ class NodeStream {
 
  private:
   bool Connect(pw_properties* properties) {
-    const bool captures = sound.direction == Direction::Capture;
+    const bool captures = audio.direction == Direction::Capture;
     stream = graph.NewStream(properties);
     if (!stream) return false;
     events.version = PW_VERSION_STREAM_EVENTS;
@@ -145,7 +145,7 @@ class NodeStream {
     graph.pw.stream_add_listener(stream, &listener, &events, this);
     uint8_t memory[1024];
     spa_pod_builder builder = SPA_POD_BUILDER_INIT(memory, sizeof memory);
-    spa_audio_info_raw info = Describe(sound.format);
+    spa_audio_info_raw info = Describe(audio.format);
     const spa_pod* formats[] = {spa_format_audio_raw_build(&builder, SPA_PARAM_EnumFormat, &info)};
     // A stream whose device goes would be moved to another one.
     const auto flags =
@@ -156,7 +156,7 @@ class NodeStream {
 
   static void OnState(void* self, pw_stream_state, pw_stream_state now, const char* error) {
     const NodeStream& stream = *static_cast<NodeStream*>(self);
-    if (now == PW_STREAM_STATE_STREAMING) stream.sound.NoteRunning();
+    if (now == PW_STREAM_STATE_STREAMING) stream.audio.NoteRunning();
     if (now == PW_STREAM_STATE_ERROR || now == PW_STREAM_STATE_UNCONNECTED)
       stream.graph.failure = error ? error : "the device has gone";
   }
@@ -167,7 +167,7 @@ class NodeStream {
       const spa_data& data = buffer->buffer->datas[0];
       const uint32_t start = std::min(data.chunk->offset, data.maxsize);
       if (data.data)
-        stream.sound.Put(static_cast<uint8_t*>(data.data) + start, std::min(data.chunk->size, data.maxsize - start));
+        stream.audio.Put(static_cast<uint8_t*>(data.data) + start, std::min(data.chunk->size, data.maxsize - start));
       stream.graph.pw.stream_queue_buffer(stream.stream, buffer);
     }
   }
@@ -177,48 +177,48 @@ class NodeStream {
     pw_buffer* const buffer = stream.graph.pw.stream_dequeue_buffer(stream.stream);
     if (!buffer) return;
     const spa_data& data = buffer->buffer->datas[0];
-    const uint32_t frameBytes = stream.sound.format.FrameBytes();
+    const uint32_t frameBytes = stream.audio.format.FrameBytes();
     const uint64_t room = data.data ? data.maxsize / frameBytes : 0;
     const uint32_t frames = uint32_t(buffer->requested ? std::min(buffer->requested, room) : room);
-    if (frames) stream.sound.Take(data.data, size_t(frames) * frameBytes);
+    if (frames) stream.audio.Take(data.data, size_t(frames) * frameBytes);
     *data.chunk = {.offset = 0, .size = frames * frameBytes, .stride = int32_t(frameBytes), .flags = 0};
     stream.graph.pw.stream_queue_buffer(stream.stream, buffer);
   }
 
   Graph& graph;
-  ServerStream& sound;
+  ServerStream& audio;
   pw_stream* stream = nullptr;
   pw_stream_events events = {};
   spa_hook listener = {};
 };
 
-std::string Carry(ServerStream& sound) {
+std::string Carry(ServerStream& audio) {
   const PipeWire* const pipeWire = platform::LoadOnce<PipeWire>();
   if (!pipeWire) return "libpipewire-0.3 is not installed";
   Graph graph(*pipeWire);
   if (!graph.Connect()) return "PipeWire doesn't answer";
-  const bool isMonitor = IsMonitor(sound.device);
-  const std::string name = sound.device.substr(0, sound.device.size() - (isMonitor ? MonitorEnding.size() : 0));
+  const bool isMonitor = IsMonitor(audio.device);
+  const std::string name = audio.device.substr(0, audio.device.size() - (isMonitor ? MonitorEnding.size() : 0));
   const Node* const node = graph.Find(name);
   if (!node) return "the device is not there";
-  NodeStream stream(graph, sound);
+  NodeStream stream(graph, audio);
   if (!stream.ConnectTo(*node, isMonitor)) return std::strerror(errno);
-  while (sound.IsWanted() && graph.failure.empty() && graph.Find(name)) graph.Process();
+  while (audio.IsWanted() && graph.failure.empty() && graph.Find(name)) graph.Process();
   return graph.failure.empty() ? "the device has gone" : graph.failure;
 }
 
-std::string CarryToMicrophone(ServerStream& sound) {
+std::string CarryToMicrophone(ServerStream& audio) {
   const PipeWire* const pipeWire = platform::LoadOnce<PipeWire>();
   if (!pipeWire) return "libpipewire-0.3 is not installed";
   Graph graph(*pipeWire);
   if (!graph.Connect()) return "PipeWire doesn't answer";
-  NodeStream stream(graph, sound);
-  if (!stream.BecomeMicrophone(sound.device)) return std::strerror(errno);
-  while (sound.IsWanted() && graph.failure.empty()) {
+  NodeStream stream(graph, audio);
+  if (!stream.BecomeMicrophone(audio.device)) return std::strerror(errno);
+  while (audio.IsWanted() && graph.failure.empty()) {
     graph.Process();
     if (!stream.IsPaused()) continue;
-    sound.NoteRunning();
-    sound.Discard(); // nobody records
+    audio.NoteRunning();
+    audio.Discard(); // nobody records
   }
   return graph.failure;
 }

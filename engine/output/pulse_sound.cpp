@@ -110,62 +110,62 @@ std::vector<Device> List(Direction direction) {
 
 struct SharedStream { // what the callbacks need
   const Pulse& pa;
-  ServerStream& sound;
+  ServerStream& audio;
 };
 
 void OnCaptured(pa_stream* stream, size_t, void* shared) {
-  const auto& [pa, sound] = *static_cast<SharedStream*>(shared);
+  const auto& [pa, audio] = *static_cast<SharedStream*>(shared);
   const void* pcm = nullptr;
   size_t bytes = 0;
   while (pa.stream_peek(stream, &pcm, &bytes) >= 0 && bytes) {
-    sound.Put(pcm, bytes); // null: a hole
+    audio.Put(pcm, bytes); // null: a hole
     pa.stream_drop(stream);
   }
 }
 
 void OnWanted(pa_stream* stream, size_t wanted, void* shared) {
-  const auto& [pa, sound] = *static_cast<SharedStream*>(shared);
-  while (wanted >= sound.format.FrameBytes()) {
+  const auto& [pa, audio] = *static_cast<SharedStream*>(shared);
+  while (wanted >= audio.format.FrameBytes()) {
     void* pcm = nullptr;
     size_t bytes = wanted;
     if (pa.stream_begin_write(stream, &pcm, &bytes) < 0 || !pcm) return;
-    bytes = std::min(bytes, wanted) / sound.format.FrameBytes() * sound.format.FrameBytes();
-    sound.Take(pcm, bytes);
+    bytes = std::min(bytes, wanted) / audio.format.FrameBytes() * audio.format.FrameBytes();
+    audio.Take(pcm, bytes);
     if (!bytes || pa.stream_write(stream, pcm, bytes, nullptr, 0, PA_SEEK_RELATIVE) < 0) return;
     wanted -= bytes;
   }
 }
 
-std::string Carry(ServerStream& sound) {
+std::string Carry(ServerStream& audio) {
   constexpr pa_sample_format_t Layouts[] = {PA_SAMPLE_U8, PA_SAMPLE_S16LE, PA_SAMPLE_S24LE, PA_SAMPLE_S32LE};
   constexpr uint32_t BlocksPerSecond = 50, Automatic = uint32_t(-1);
   const Pulse* const pulse = platform::LoadOnce<Pulse>();
   if (!pulse) return "libpulse is not installed";
   const Pulse& pa = *pulse;
-  SharedStream shared = {pa, sound};
+  SharedStream shared = {pa, audio};
   Connection server(pa);
   if (!server.Connect()) return "PulseAudio doesn't answer";
-  const pa_sample_spec format = {Layouts[sound.format.SampleBytes() - 1], sound.format.sampleRate,
-                                 uint8_t(sound.format.channels)};
+  const pa_sample_spec format = {Layouts[audio.format.SampleBytes() - 1], audio.format.sampleRate,
+                                 uint8_t(audio.format.channels)};
   pa_stream* const stream = pa.stream_new(server.context, "Orva", &format, nullptr);
   if (!stream) return server.Failure();
-  const uint32_t blockBytes = sound.format.sampleRate / BlocksPerSecond * sound.format.FrameBytes();
+  const uint32_t blockBytes = audio.format.sampleRate / BlocksPerSecond * audio.format.FrameBytes();
   // A stream whose device goes would be moved to another one.
   const auto flags = pa_stream_flags_t(PA_STREAM_ADJUST_LATENCY | PA_STREAM_DONT_MOVE);
   int result;
-  if (sound.direction == Direction::Capture) {
+  if (audio.direction == Direction::Capture) {
     const pa_buffer_attr buffer = {Automatic, Automatic, Automatic, Automatic, blockBytes};
     pa.stream_set_read_callback(stream, OnCaptured, &shared);
-    result = pa.stream_connect_record(stream, sound.device.c_str(), &buffer, flags);
+    result = pa.stream_connect_record(stream, audio.device.c_str(), &buffer, flags);
   } else {
     const pa_buffer_attr buffer = {Automatic, 2 * blockBytes, 0, Automatic, Automatic};
     pa.stream_set_write_callback(stream, OnWanted, &shared);
-    result = pa.stream_connect_playback(stream, sound.device.c_str(), &buffer, flags, nullptr, nullptr);
+    result = pa.stream_connect_playback(stream, audio.device.c_str(), &buffer, flags, nullptr, nullptr);
   }
   const auto state = [&] { return pa.stream_get_state(stream); };
-  while (result >= 0 && sound.IsWanted() && server.IsGood() && PA_STREAM_IS_GOOD(state())) {
+  while (result >= 0 && audio.IsWanted() && server.IsGood() && PA_STREAM_IS_GOOD(state())) {
     server.Process();
-    if (state() == PA_STREAM_READY) sound.NoteRunning();
+    if (state() == PA_STREAM_READY) audio.NoteRunning();
   }
   const std::string failure = server.Failure();
   pa.stream_disconnect(stream);

@@ -58,7 +58,7 @@ class Output {
 };
 std::unique_ptr<Output> OpenOutput(const std::string& id, const PcmFormat& format, std::string& failure);
 
-// A device that moves no sound for a while, though it should, has been lost without an error: so does one that belongs
+// A device that moves no audio for a while, though it should, has been lost without an error: so does one that belongs
 // to a sound server which hangs.
 class Stall {
  public:

@@ -1,5 +1,5 @@
 // Sound servers share the devices among a desktop's programs. Each has a library that calls back, on the thread that
-// carries the sound of one stream. ServerStream stands between that thread and the one that records or plays.
+// carries the audio of one stream. ServerStream stands between that thread and the one that records or plays.
 #pragma once
 
 #include "engine/output/sound_device.h"
@@ -17,7 +17,7 @@ struct SoundServer {
   const char* name; // begins the ids of its devices: "pipewire/alsa_input.usb-Headset"
   // Ids are without that beginning. Without the server, or its answer within a second, there are none.
   std::vector<Device> (*list)(Direction direction);
-  // Carries sound until the stream is to end, and returns why it ended before.
+  // Carries audio until the stream is to end, and returns why it ended before.
   std::string (*carry)(ServerStream& stream);
 };
 extern const SoundServer pipeWire, pulseAudio;

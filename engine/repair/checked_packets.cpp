@@ -31,7 +31,7 @@ class CheckedPackets final : public Salvage {
   };
 
   bool ReadOne();
-  void JudgeSound();
+  void JudgeAudio();
   void JudgeVideo();
   const CheckedFrame* Ahead(uint32_t track, size_t place);
   bool IsOfUse(CheckedFrame& frame);
@@ -66,7 +66,7 @@ bool CheckedPackets::ReadOne() {
     for (const std::unique_ptr<Video>& video : videos)
       if (video) video->check.End();
     findings.Add(judged->Source().findings);
-    JudgeSound();
+    JudgeAudio();
     return true;
   }
   CheckedFrame& frame = queue.emplace_back(std::move(*next));
@@ -80,16 +80,16 @@ bool CheckedPackets::ReadOne() {
   return true;
 }
 
-// Phones store some sound a second time, for their own players, so one track that can be heard is enough.
-void CheckedPackets::JudgeSound() {
+// Phones store some audio a second time, for their own players, so one track that can be heard is enough.
+void CheckedPackets::JudgeAudio() {
   bool isHeard = false;
-  bool isLost = findings.Have(Finding::UnknownSound);
+  bool isLost = findings.Have(Finding::UnknownAudio);
   for (const std::unique_ptr<AudioCheck>& audio : audios) {
     if (!audio) continue;
     if (audio->HasRefusedMost()) CompanionLog("Repair: most of a sound track can't be decoded, and is left out");
     (audio->HasRefusedAlmostAll() ? isLost : isHeard) = true;
   }
-  findings.Add(Finding::LostSound, isLost && !isHeard);
+  findings.Add(Finding::LostAudio, isLost && !isHeard);
 }
 
 // Some files only describe a video, and others have one that nothing describes.

@@ -221,7 +221,7 @@ class AviRow final : public ChunkRow {
   // The names begin with the number of the stream, those of indexes end with it.
   static bool IsMedia(uint32_t name) {
     const auto isDigit = [](uint32_t letter) { return letter >= '0' && letter <= '9'; };
-    constexpr std::string_view Kinds[] = {"dc", "db", "wb", "tx", "pc", "__"}; // the last: DV with its sound
+    constexpr std::string_view Kinds[] = {"dc", "db", "wb", "tx", "pc", "__"}; // the last: DV with its audio
     const char kind[] = {char(name >> 16), char(name >> 24)};
     if (isDigit(name & 0xFF) && isDigit(name >> 8 & 0xFF)) return std::ranges::count(Kinds, std::string_view(kind, 2));
     return (name & 0xFFFF) == ('i' | 'x' << 8) && isDigit(name >> 16 & 0xFF);
@@ -238,7 +238,7 @@ std::vector<Patch> MendAvi(const FileBytes& bytes) {
   return InOrder(std::move(patches));
 }
 
-// Recorders write the size of the sound now and then, and a power cut leaves an old one. What follows then is no chunk.
+// Recorders write the size of the audio now and then, and a power cut leaves an old one. What follows then is no chunk.
 std::vector<Patch> MendWav(const FileBytes& bytes) {
   constexpr uint32_t UpToTheEnd = UINT32_MAX;
   FileWindow window(bytes);
@@ -256,7 +256,7 @@ std::vector<Patch> MendWav(const FileBytes& bytes) {
       continue;
     }
     const uint8_t* const next = size && size != UpToTheEnd ? read(end) : nullptr;
-    constexpr uint64_t MostNotes = 4096; // that some writers leave behind the sound, as for MP3
+    constexpr uint64_t MostNotes = 4096; // that some writers leave behind the audio, as for MP3
     const bool isFollowed = !next || bytes.Size() - end < MostNotes ||
                             (HasName(next) && end + ChunkHeadBytes + AV_RL32(next + 4) <= bytes.Size()) ||
                             end + window.CountZeros(end) >= bytes.Size();

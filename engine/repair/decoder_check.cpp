@@ -180,11 +180,11 @@ bool AudioCheck::IsDamaged(Bytes bytes) {
     core->AddAdtsHeader(bytes, framed);
     packet.SetData(framed);
   }
-  bool hasSound = false, hasComplaint = false;
+  bool hasAudio = false, hasComplaint = false;
   const LibavMessageTap tap([&](std::string_view) { hasComplaint = true; });
   decoder.Send(packet);
-  while (decoder.Receive()) hasSound = true;
-  const bool isGood = hasSound && !hasComplaint;
+  while (decoder.Receive()) hasAudio = true;
+  const bool isGood = hasAudio && !hasComplaint;
   hasUnderstood |= isGood;
   const bool isRefused = hasUnderstood && !isGood;
   refused += isRefused;

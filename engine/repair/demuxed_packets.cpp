@@ -115,7 +115,7 @@ class DemuxedPackets final : public Salvage {
   IncompleteGroups incompleteGroups;
   SourcePacket packet;
   bool mayLackTrack = false;
-  uint64_t unknownSoundBytes = 0;
+  uint64_t unknownAudioBytes = 0;
   std::optional<int64_t> lastDamage; // how far the file had been read then
 };
 
@@ -145,7 +145,7 @@ bool DemuxedPackets::Open(bool isPatient) {
     if (!pieces) lane.lastVisible = LastVisibleDecodeTime(input.demuxer, source);
     if (MayLoseFramesUnseen(lane, stream.parameters->codec_id)) lane.order = std::make_unique<FrameOrder>(stream);
   }
-  const auto hidden = {Finding::HiddenVideo, Finding::HiddenSound};
+  const auto hidden = {Finding::HiddenVideo, Finding::HiddenAudio};
   findings.Add(Finding::Damage,
                hasLostContainer || std::ranges::any_of(hidden, [&](Finding each) { return findings.Have(each); }));
   FollowTimes(faults);
@@ -231,8 +231,8 @@ bool DemuxedPackets::IsKeyFrame(const Lane& lane) const {
   if (packet.IsKeyFrame() || !lane.IsVideo()) return true;
   const uint32_t codec = tracks[*lane.slot]->codec;
   if (losses->HasPatches() && orva::IsKeyFrame(codec, packet.Data())) return true;
-  const bool isSound = !(packet.libav->flags & AV_PKT_FLAG_CORRUPT) && HasFirstSlice(codec, packet.Data());
-  if ((codec != color::H264 && codec != color::H265) || isSound) return false;
+  const bool isIntact = !(packet.libav->flags & AV_PKT_FLAG_CORRUPT) && HasFirstSlice(codec, packet.Data());
+  if ((codec != color::H264 && codec != color::H265) || isIntact) return false;
   AVStream& stream = *input.demuxer.Context().streams[packet.Stream()];
   const int64_t time = HasGuessedTimes(lane) ? packet.PresentationTime() : packet.DecodeTime(),
                 count = av_rescale_q(time, TickBase, stream.time_base);
@@ -251,7 +251,7 @@ bool DemuxedPackets::LacksFrame(const Lane& lane, bool hasJumped) const {
 TrackPacket DemuxedPackets::Take(Lane& lane) {
   const bool isKeyFrame = IsKeyFrame(lane);
   // A recorder may have had no input for long. Where something is lost, that is rather a piece that was cut out, unless
-  // there is no sound: then it may be a time lapse.
+  // there is no audio: then it may be a time lapse.
   const int64_t longestPause = tracks[FirstAudioTrack] && IsNearDamage() ? 60 : 3600;
   const bool hasJumped = times->Place(packet, longestPause * TicksPerSecond);
   if (hasJumped) MeetDamage();
@@ -285,10 +285,10 @@ std::optional<TrackPacket> DemuxedPackets::Next() {
       findings.Add(Finding::UnknownVideo, Stream().kind == StreamKind::Video);
       // Of a file that was cut off early there may be but a piece of a packet. What nothing describes is lost anyway.
       constexpr uint64_t EnoughToHear = 16 << 10;
-      const bool isSound =
+      const bool isAudio =
           isKnown && Stream().kind == StreamKind::Audio && Stream().parameters->codec_id != AV_CODEC_ID_NONE;
-      unknownSoundBytes += isSound ? packet.Data().size() : 0;
-      findings.Add(Finding::UnknownSound, unknownSoundBytes >= EnoughToHear);
+      unknownAudioBytes += isAudio ? packet.Data().size() : 0;
+      findings.Add(Finding::UnknownAudio, unknownAudioBytes >= EnoughToHear);
       findings.Add(Finding::Damage, findings.Have(Finding::UnknownVideo) && !HasVideo(tracks));
       continue;
     }

@@ -197,13 +197,13 @@ void ChooseEvenRates(Salvage& reading, Tracks& tracks) {
 constexpr std::pair<Finding, const char*> refusals[] = {
     {Finding::OtherTrack, "it has video or audio that can't be copied"},
     {Finding::LostVideo, "no frame of its video is whole"},
-    {Finding::LostSound, "its sound can't be decoded"}};
+    {Finding::LostAudio, "its sound can't be decoded"}};
 constexpr std::pair<Finding, const char*> remarks[] = {
-    {Finding::HiddenSound, "its index is damaged, and sound is lost"},
+    {Finding::HiddenAudio, "its index is damaged, and sound is lost"},
     {Finding::Subtitles, "its subtitles are left out"},
     {Finding::OtherData, "its tracks of other data are left out"},
     {Finding::Chapters, "its chapters are left out"},
-    {Finding::UnknownSound, "one of its sound tracks has an unknown codec and is left out"}};
+    {Finding::UnknownAudio, "one of its sound tracks has an unknown codec and is left out"}};
 
 bool Refuse(const std::string& name, const char* reason) {
   CompanionLog("Repair: %s: %s", name.c_str(), reason);
@@ -259,7 +259,7 @@ bool LUMSDK_FILE_REPAIR(const std::string& source, const std::string& output) {
     std::unique_ptr<Salvage> salvage = open();
     if (!salvage) continue;
     if (salvage->findings.Have(Finding::HiddenVideo)) {
-      found.Add(Finding::HiddenSound); // What finds the video without the index finds no sound.
+      found.Add(Finding::HiddenAudio); // What finds the video without the index finds no audio.
       if (salvage->tracks[0]) videos.push_back(*salvage->tracks[0]);
       tags = salvage->tags;
       continue;
@@ -283,7 +283,7 @@ bool LUMSDK_FILE_REPAIR(const std::string& source, const std::string& output) {
     return (isWritten && staged.Commit()) || Refuse(output, "the file could not be written");
   }
   return Refuse(source,
-                found.Have(Finding::HiddenSound) ? "its index has lost the video" : "nothing in it can be saved");
+                found.Have(Finding::HiddenAudio) ? "its index has lost the video" : "nothing in it can be saved");
 }
 
 } // namespace orva

@@ -130,11 +130,11 @@ std::optional<Element> ElementReader::At(uint64_t start) {
   element.isEntered = kind->second == Kind::Entered;
   if (element.isEntered) return element;
   const Bytes content = head.subspan(idBytes + size.bytes);
-  const bool isSound = kind->second == Kind::Small   ? size.value <= MostOfSmall
-                       : kind->second == Kind::Block ? ReadBlock(content, element)
-                       : kind->second == Kind::Group ? ReadGroup(content, element)
-                                                     : true;
-  return isSound && element.hasSize && element.end <= fileSize ? std::optional(element) : std::nullopt;
+  const bool isIntact = kind->second == Kind::Small   ? size.value <= MostOfSmall
+                        : kind->second == Kind::Block ? ReadBlock(content, element)
+                        : kind->second == Kind::Group ? ReadGroup(content, element)
+                                                      : true;
+  return isIntact && element.hasSize && element.end <= fileSize ? std::optional(element) : std::nullopt;
 }
 
 std::optional<Element> ElementReader::UnknownAt(uint64_t start) {
@@ -186,7 +186,7 @@ struct ClusterContents {
       if (const int64_t own = times[i] - times[i - 1]; own && (!step || own < step)) step = own;
     return times.back() + step;
   }
-  // Sound is more frequent than video, and has no pauses. 0: there are no blocks.
+  // Audio is more frequent than video, and has no pauses. 0: there are no blocks.
   uint64_t MostFrequent() const {
     const auto found = std::ranges::max_element(blocks, {}, [](const auto& track) { return track.second.size(); });
     return found == blocks.end() ? 0 : found->first;
@@ -240,14 +240,14 @@ class MatroskaMender {
 
 std::vector<Patch> MatroskaMender::Mend() {
   std::optional<Element> last;
-  bool isSound = true;
+  bool isIntact = true;
   for (uint64_t at = 0; at < reader.fileSize; at = last->Next()) {
     std::optional<Element> element = reader.At(at);
     if (!element) element = reader.UnknownAt(at);
     if (!element) {
       element = last ? reader.FindNext(last->content) : std::nullopt;
       if (!element) break; // the file was cut off here
-      isSound = false;
+      isIntact = false;
       if (const std::optional<Patch> repeat = FindRepeat(bytes, element->start)) {
         patches.push_back(*repeat);
         if (!(element = reader.FindNext(repeat->end))) break;
@@ -258,7 +258,7 @@ std::vector<Patch> MatroskaMender::Mend() {
     Pass(*element);
     last = element;
   }
-  if (isSound) return {};
+  if (isIntact) return {};
   if (piece) EndPiece(piece->guessed);
   // In a segment with a size, libavformat takes no cluster without one.
   if (segment && segment->hasSize) ForgetSize(*segment);

@@ -18,7 +18,7 @@ size_t BytesOf(uint64_t flags) { return size_t(std::popcount(flags)) * NumberByt
 
 // Of some samples, one after the other. None is larger than what is left of the file. A frame that was dropped may be
 // empty, but only a lost sector leaves nothing but zeros.
-bool IsSoundRun(Bytes run, uint64_t mostBytes) {
+bool IsIntactRun(Bytes run, uint64_t mostBytes) {
   constexpr uint64_t OfRun = 5, OfSample = 0xF00, HasDuration = 0x100, HasSize = 0x200;
   if (run.size() < FlagBytes + NumberBytes) return false;
   const uint64_t flags = NumberAt(run, 0), samples = NumberAt(run, FlagBytes);
@@ -43,22 +43,22 @@ Mp4Fragments::Mp4Fragments(Bytes index) {
   std::ranges::sort(tracks);
 }
 
-bool Mp4Fragments::AreSound(Bytes boxes, std::string_view first, uint64_t mostBytes) const {
+bool Mp4Fragments::AreIntact(Bytes boxes, std::string_view first, uint64_t mostBytes) const {
   const bool isInTrack = first == "tfhd";
   for (; !boxes.empty(); first = {}) {
     const std::optional<mp4::Box> box = mp4::ParseBox(boxes, boxes.size());
     if (!box || box->size > boxes.size() || (!first.empty() && box->type != first)) return false;
     if (isInTrack && box->type == "traf") return false;
-    if (!IsSound(box->type, boxes.subspan(box->headerBytes, box->size - box->headerBytes), mostBytes)) return false;
+    if (!IsIntact(box->type, boxes.subspan(box->headerBytes, box->size - box->headerBytes), mostBytes)) return false;
     boxes = boxes.subspan(box->size);
   }
   return first.empty();
 }
 
-bool Mp4Fragments::IsSound(std::string_view type, Bytes content, uint64_t mostBytes) const {
+bool Mp4Fragments::IsIntact(std::string_view type, Bytes content, uint64_t mostBytes) const {
   constexpr uint64_t HasPosition = 1, OtherDefaults = 0x3A;
-  if (type == "traf") return AreSound(content, "tfhd", mostBytes);
-  if (type == "trun") return IsSoundRun(content, mostBytes);
+  if (type == "traf") return AreIntact(content, "tfhd", mostBytes);
+  if (type == "trun") return IsIntactRun(content, mostBytes);
   if (type != "tfhd") return true;
   const size_t headBytes = FlagBytes + NumberBytes;
   if (content.size() < headBytes || !std::ranges::binary_search(tracks, NumberAt(content, FlagBytes))) return false;

@@ -15,11 +15,11 @@ class Mp4Fragments {
 
   // Returns whether a fragment, the content of a "moof" box, is of tracks that the index has, and its boxes are as long
   // as what they should hold. `mostBytes` follow it in the file.
-  bool IsSound(Bytes fragment, uint64_t mostBytes) const { return AreSound(fragment, "mfhd", mostBytes); }
+  bool IsIntact(Bytes fragment, uint64_t mostBytes) const { return AreIntact(fragment, "mfhd", mostBytes); }
 
  private:
-  bool AreSound(Bytes boxes, std::string_view first, uint64_t mostBytes) const;
-  bool IsSound(std::string_view type, Bytes content, uint64_t mostBytes) const;
+  bool AreIntact(Bytes boxes, std::string_view first, uint64_t mostBytes) const;
+  bool IsIntact(std::string_view type, Bytes content, uint64_t mostBytes) const;
 
   std::vector<uint64_t> tracks; // their numbers, sorted
 };

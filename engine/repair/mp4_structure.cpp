@@ -23,8 +23,8 @@ class BoxReader {
   // A box that isn't known has to end in the file.
   std::optional<mp4::Box> At(uint64_t start) {
     const std::optional<mp4::Box> box = Parse(start);
-    const bool isSound = box && std::ranges::all_of(box->type, isalnum) && box->End() <= fileSize;
-    return isSound || IsNamed(box) ? box : std::nullopt;
+    const bool isIntact = box && std::ranges::all_of(box->type, isalnum) && box->End() <= fileSize;
+    return isIntact || IsNamed(box) ? box : std::nullopt;
   }
   // Returns the first box from here on that others follow.
   std::optional<mp4::Box> FindNext(uint64_t start) {
@@ -145,7 +145,7 @@ void Mp4Mender::Examine(const mp4::Box& fragment, const mp4::Box& index) {
   constexpr uint64_t SizeBytes = 4;
   if (!fragments) fragments.emplace(ReadContent(index));
   ++fragmentCount;
-  if (fragments->IsSound(ReadContent(fragment), bytes.Size() - fragment.End())) return;
+  if (fragments->IsIntact(ReadContent(fragment), bytes.Size() - fragment.End())) return;
   const uint64_t name = fragment.start + SizeBytes;
   hidden.push_back({name, name + Unused.size(), {Unused.begin(), Unused.end()}});
 }

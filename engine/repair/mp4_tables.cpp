@@ -295,7 +295,7 @@ std::vector<uint64_t> IndexMender::MeasureFrames(const Track& track, uint64_t st
   return frames;
 }
 
-// A wrong size makes its chunk too long or too short. Frames can be measured; of sound, only a size that is far too
+// A wrong size makes its chunk too long or too short. Frames can be measured; of audio, only a size that is far too
 // large, or lost, can be told.
 void IndexMender::MendSizes(Track& track) {
   size_t first = 0;
@@ -318,7 +318,7 @@ void IndexMender::MendSizes(Track& track) {
   for (size_t sample = 0; sample < track.samples.size(); ++sample) Store(track.sizes.At(sample), track.samples[sample]);
 }
 
-// Sound whose tables are mostly lost would be garbage, and most of a picture is no success. Video without sound needs
+// Audio whose tables are mostly lost would be garbage, and most of a picture is no success. Video without audio needs
 // no index at all, so none of it has to be lost.
 void IndexMender::LeaveOutLost() {
   const auto countLost = [&](const Track& track) {

@@ -17,11 +17,11 @@ enum class Finding {
   Damage,      // Something had to be left out or moved.
   OtherTrack,  // It has video or audio that can't be saved.
   HiddenVideo, // Its index leads to none of it, like the next one.
-  HiddenSound,
+  HiddenAudio,
   UnknownVideo, // Nothing describes it, or it is encrypted.
-  UnknownSound, // the same, beside some that can be saved
+  UnknownAudio, // the same, beside some that can be saved
   LostVideo,    // Hardly anything of it can be decoded, like the next one.
-  LostSound,
+  LostAudio,
   Subtitles, // left out, like the next ones
   OtherData,
   Chapters

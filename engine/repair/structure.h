@@ -1,5 +1,5 @@
 // A demuxer follows the structure of a container from one element to the next. Where that is damaged, it gives up what
-// lies behind, up to a place that it can be sure of, which may be seconds away. These find the next sound element, and
+// lies behind, up to a place that it can be sure of, which may be seconds away. These find the next intact element, and
 // make patches with which the demuxer goes on there.
 #pragma once
 
@@ -7,7 +7,7 @@
 
 namespace orva::repair {
 
-// Each returns nothing for a sound file and for other containers.
+// Each returns nothing for an intact file and for other containers.
 std::vector<source::Patch> MendMatroska(const source::FileBytes& bytes);
 std::vector<source::Patch> MendMp4(const source::FileBytes& bytes);
 std::vector<source::Patch> MendFlv(const source::FileBytes& bytes);

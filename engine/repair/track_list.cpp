@@ -51,9 +51,9 @@ TrackList::TrackList(const Demuxer& demuxer) {
     const StreamInfo& stream = demuxer.Streams()[size_t(index)];
     AVStream& source = *demuxer.Context().streams[index];
     findings.Add(Finding::HiddenVideo, hasTables && HasLostVideo(stream, source));
-    findings.Add(Finding::HiddenSound, hasTables && stream.kind == StreamKind::Audio && LeadsNowhere(source));
+    findings.Add(Finding::HiddenAudio, hasTables && stream.kind == StreamKind::Audio && LeadsNowhere(source));
   }
-  findings.Add(Finding::OtherTrack, findings.Have(Finding::UnknownSound) && !Count(Track::Kind::Audio));
+  findings.Add(Finding::OtherTrack, findings.Have(Finding::UnknownAudio) && !Count(Track::Kind::Audio));
 }
 
 size_t TrackList::Count(Track::Kind kind) const {
@@ -74,9 +74,9 @@ std::optional<uint32_t> TrackList::Add(const Demuxer& demuxer, int index) {
     lacksFormat |= stream.kind == StreamKind::Video || stream.kind == StreamKind::Audio;
     return std::nullopt;
   }
-  // Phones store their sound a second time, for their own players alone.
+  // Phones store their audio a second time, for their own players alone.
   if (isAudio && stream.parameters->codec_id == AV_CODEC_ID_NONE) {
-    findings.Add(Finding::UnknownSound);
+    findings.Add(Finding::UnknownAudio);
     return std::nullopt;
   }
   const std::optional<uint32_t> code = CodeOf(stream, demuxer.Context().iformat->name);

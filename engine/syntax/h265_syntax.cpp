@@ -77,7 +77,7 @@ void ReadBlockSizes(BitReader& bits, SequenceSet& set) {
   set.intraDepth = bits.Number(4);
 }
 
-bool AreBlocksSound(const SequenceSet& set) {
+bool AreBlockSizesValid(const SequenceSet& set) {
   constexpr uint32_t LargestTreeBlock = 6, LargestTransform = 5;
   const uint32_t mask = (1u << set.smallestBlock) - 1;
   return set.width && set.height && !(set.width & mask) && !(set.height & mask) && set.treeBlock <= LargestTreeBlock &&
@@ -122,7 +122,7 @@ SequenceSet ReadSequenceSet(BitReader& bits) {
   set.orderBits = bits.Number(12) + 4;
   bits.SkipNumbers(3 * (bits.Flag() ? set.lowerLayers + 1 : 1)); // buffering
   ReadBlockSizes(bits, set);
-  set.isPlain &= AreBlocksSound(set);
+  set.isPlain &= AreBlockSizesValid(set);
   if (bits.Flag() && bits.Flag()) SkipScalingLists(bits);
   set.hasUnevenParts = bits.Flag();
   set.hasSampleOffsets = bits.Flag();

@@ -33,7 +33,7 @@ struct SequenceSet {
   enum Chroma : uint8_t { NoChroma, HalfSize, HalfWidth, Full }; // 4:0:0, 4:2:0, 4:2:2, 4:4:4
   uint32_t id = 0, lowerLayers = 0;
   bool isOfFirstVersion = false; // of the standard
-  bool isPlain = false;          // with sound sizes, and without the tools that extensions add
+  bool isPlain = false;          // with plausible sizes, and without the tools that extensions add
   Chroma chroma = HalfSize;
   uint32_t width = 0, height = 0, bitDepths[2] = {8, 8}, orderBits = 0;
   uint32_t smallestBlock = 3, treeBlock = 4, smallestTransform = 2, largestTransform = 5;

@@ -141,7 +141,7 @@ Status Splicer::AppendRange(const FileTracks& source, const TimeRange& range, co
   const Placement placement = Place(cut, {start, visible.stop}, progress);
   audio->Begin(current->audio.get(), end - placement.shift, end);
   if (const Status failure = CopyVideo(cut, placement)) return failure;
-  // Where the video ends before the range, its last frame stands as long as there is sound.
+  // Where the video ends before the range, its last frame stands as long as there is audio.
   const int64_t stop = source.PacketTime(range.stop);
   EndPiece(cut, placement, cut.HasEnded() || stop > visible.stop ? stop + placement.shift : -Forever);
   return Result();

@@ -1,5 +1,5 @@
 // A Splicer makes one file from pieces of others by copying their packets. The output has the video format of its first
-// source, and the audio format of the first one with sound; pieces without sound leave a gap. After a failure only the
+// source, and the audio format of the first one with audio; pieces without audio leave a gap. After a failure only the
 // destructor may be called, which leaves no output.
 #pragma once
 

@@ -205,7 +205,7 @@ uint32_t NoteFirst(void*, double time, uint8_t* data, uint32_t, void* user) {
   return 0;
 }
 
-TEST_F(DeviceFrames, WallClockTimesKeepSoundAndPictureTogether) {
+TEST_F(DeviceFrames, WallClockTimesKeepAudioAndVideoTogether) {
   double distances[2] = {};
   for (const int32_t usesWallClock : {0, 1}) {
     Shared<FirstTimes> first;

@@ -56,8 +56,8 @@ TEST_F(DeviceRecord, AudioAndVideoStayTogetherInEachContainer) {
   EXPECT_EQ(format, uint32_t(ORVA_AUDIO_AAC_ADTS)) << "what the transport stream has made of PCM";
 }
 
-// The host's preview holds up the first frame, so that the sound goes ahead, or the sound.
-TEST_F(DeviceRecord, SoundBeginsWithTheFirstFrameHoweverEarlyOrLateItComes) {
+// The host's preview holds up the first frame, so that the audio goes ahead, or the audio.
+TEST_F(DeviceRecord, AudioBeginsWithTheFirstFrameHoweverEarlyOrLateItComes) {
   Card card;
   card.Run();
   std::atomic<bool> isHeldUp = false;
@@ -136,7 +136,7 @@ TEST_F(DeviceRecord, AFullDiskIsReportedByAStopAndAlsoWhenTheDeviceIsDestroyedIn
   EXPECT_EQ(card.channels[0].done.Get(), Texts());
 }
 
-TEST_F(DeviceRecord, SoundThatEndsEarlyIsCompleteInItsSegment) {
+TEST_F(DeviceRecord, AudioThatEndsEarlyIsCompleteInItsSegment) {
   Card card;
   card.Run();
   ASSERT_TRUE(GoesOn(card.blocks, 5));

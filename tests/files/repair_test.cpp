@@ -298,7 +298,7 @@ TEST_F(Repair, ADamagedKeyFrameIsLeftOutAlsoWhereItIsTheFirst) {
   }
 }
 
-// Its sound alone would pass for the whole file. Without parameter sets, which a transport stream has at its key
+// Its audio alone would pass for the whole file. Without parameter sets, which a transport stream has at its key
 // frames, nobody can decode the video, nor without the key of an encrypted one.
 TEST_F(Repair, AFileThatWouldLoseItsWholePictureIsRefused) {
   constexpr size_t Sets = 40;
@@ -330,7 +330,7 @@ TEST_F(Repair, FramesThatNobodyCanDecodeAreNoSuccess) {
 
 // Recorders put G.711 into program streams, and nothing there says so. A wrong number of channels in its description
 // spoils all of AAC.
-TEST_F(Repair, AFileThatWouldLoseItsWholeSoundIsRefused) {
+TEST_F(Repair, AFileThatWouldLoseItsWholeAudioIsRefused) {
   std::string program = Content(Clip("a.mpg", "-c:v mpeg2video -c:a mp2"));
   for (size_t at = 0; (at = program.find("\xFF\xFD", at)) != program.npos;) program.replace(at, 2, "\x55\x55");
   std::string file = Content(Clip("a.mp4", H264 + "-c:a aac"));
@@ -362,13 +362,13 @@ TEST_F(Repair, AnIndexThatHasLostTheVideoDoesNotCostThePicture) {
     ASSERT_EQ(ORVA_REPAIR_FILE(path.c_str(), out.c_str()), 0u);
     EXPECT_EQ(ReadMediaFile(out).video.at(0).Numbers(), Counting(0, 4 * Rate));
   }
-  // Half of the video's positions are gone, and all that describes the sound. That looks like a key frame in one place,
+  // Half of the video's positions are gone, and all that describes the audio. That looks like a key frame in one place,
   // and a message in a frame like the head of one.
   const size_t start = whole.find("stco") + 100, lostBytes = whole.rfind("stsc") - start;
   const std::string falseFrame("\0\0\0\x32\x25\xF6\xE2\x56\x9F\x62", 10), falseHead("\0\0\x2F\x58\x65\xE7\x12", 7);
-  const size_t soundPosition = whole.rfind("stco") + 12 + 4 * Rate;
+  const size_t audioPosition = whole.rfind("stco") + 12 + 4 * Rate;
   std::string damaged = whole;
-  damaged.replace(ReadBigEndian<size_t>(whole.substr(soundPosition, 4)), falseFrame.size(), falseFrame);
+  damaged.replace(ReadBigEndian<size_t>(whole.substr(audioPosition, 4)), falseFrame.size(), falseFrame);
   damaged.replace(whole.find("x264 - core"), falseHead.size(), falseHead);
   const std::string path = directory.Write("damaged.mp4", damaged.replace(start, lostBytes, lostBytes, '\0'));
   ASSERT_EQ(ORVA_REPAIR_FILE(path.c_str(), out.c_str()), 0u);
@@ -403,10 +403,10 @@ TEST_F(Repair, OneFaultInAnIndexCostsNothing) {
     const char* table;
     size_t at;            // behind its name
     size_t lostBytes = 0; // none: one bit is another
-    bool isOfSound = false;
+    bool isOfAudio = false;
   };
   const std::string whole = Content(Clip("a.mp4", H264 + "-c:a aac"));
-  for (const auto& [table, at, lostBytes, isOfSound] : {Fault{"stsz", 212},
+  for (const auto& [table, at, lostBytes, isOfAudio] : {Fault{"stsz", 212},
                                                         {"stsz", 212, 120},
                                                         {"stsz", 103, 400}, // a part of a size, and the first positions
                                                         {"stsc", 15},
@@ -417,9 +417,9 @@ TEST_F(Repair, OneFaultInAnIndexCostsNothing) {
                                                         {"ctts", 90},
                                                         {"ctts", 90, 200},
                                                         {"ctts", 211}}) {
-    SCOPED_TRACE(table + std::string(isOfSound ? " of the sound, " : ", ") + std::to_string(at));
+    SCOPED_TRACE(table + std::string(isOfAudio ? " of the sound, " : ", ") + std::to_string(at));
     std::string damaged = whole;
-    const size_t place = (isOfSound ? whole.rfind(table) : whole.find(table)) + 4 + at;
+    const size_t place = (isOfAudio ? whole.rfind(table) : whole.find(table)) + 4 + at;
     damaged.at(place) ^= 0x40;
     damaged.replace(place, lostBytes, lostBytes, '\0');
     const std::string path = directory.Write("damaged.mp4", damaged);
@@ -502,7 +502,7 @@ TEST_F(Repair, TablesWithoutTheirHeadersCostNoTrack) {
   const std::string whole = Content(Clip("a.mp4", H264 + "-c:a aac"));
   std::vector<std::string> files = {whole.substr(0, whole.rfind("stco") + 60)};
   for (const auto& [table, lostBytes] : {std::pair("stsc", 20), {"stsc", 60}, {"stsz", 30}, {"stco", 20}})
-    for (const size_t place : {whole.find(table), whole.rfind(table)}) // of the picture and of the sound
+    for (const size_t place : {whole.find(table), whole.rfind(table)}) // of the picture and of the audio
       files.push_back(std::string(whole).replace(place - 4, size_t(lostBytes), size_t(lostBytes), '\0'));
   for (const std::string& damaged : files) {
     SCOPED_TRACE(&damaged - files.data());
@@ -516,7 +516,7 @@ TEST_F(Repair, TablesWithoutTheirHeadersCostNoTrack) {
 TEST_F(Repair, OneBitInTheNameOfABoxCostsNoTrack) {
   const std::string whole = Content(Clip("a.mov", H264 + "-c:a pcm_s16le"));
   for (const std::string name : {"trak", "tkhd", "mdia", "minf", "stbl", "stsd", "stsc", "stco"}) {
-    for (const size_t place : {whole.find(name), whole.rfind(name)}) { // of the picture and of the sound
+    for (const size_t place : {whole.find(name), whole.rfind(name)}) { // of the picture and of the audio
       SCOPED_TRACE(name + " at " + std::to_string(place));
       std::string damaged = whole;
       damaged.at(place + 1) ^= 4;
@@ -573,7 +573,7 @@ TEST_F(Repair, AFalseIndexCostsAnAviFileNoFrame) {
 }
 
 // Recorders write it now and then. The power may go long after the last time.
-TEST_F(Repair, AnOldSizeInAWavFileCostsNoSound) {
+TEST_F(Repair, AnOldSizeInAWavFileCostsNoAudio) {
   const std::string path = directory.File("a.wav"), repaired = directory.File("out.mov");
   Ffmpeg("-f lavfi -i sine=d=4 " + path);
   EXPECT_EQ(Diagnose(path), ORVA_DIAGNOSIS_INTACT);
@@ -886,7 +886,7 @@ TEST_F(Repair, PacketsThatATransportStreamHasTwiceAreNoDamage) {
   EXPECT_EQ(file.video[0].Numbers(), Counting(0, 4 * Rate));
 }
 
-// `tolerance`: how much longer or shorter the picture may have become, together with its sound.
+// `tolerance`: how much longer or shorter the picture may have become, together with its audio.
 void ExpectSixSecondsTogether(const MediaFile& file, double tolerance) {
   ASSERT_TRUE(Plays(file, 1, 1));
   EXPECT_EQ(file.video[0].frames.back().number, 6 * Rate - 1);
@@ -894,8 +894,8 @@ void ExpectSixSecondsTogether(const MediaFile& file, double tolerance) {
   EXPECT_NEAR(file.audio[0].endTime, file.video[0].frames.back().time, 0.1);
 }
 
-// They hold more packets of sound than of video.
-TEST_F(Repair, BlocksInTheWrongOrderLeaveSoundAndPictureTogether) {
+// They hold more packets of audio than of video.
+TEST_F(Repair, BlocksInTheWrongOrderLeaveAudioAndVideoTogether) {
   constexpr size_t SectorBytes = 512;
   const std::string options = H264 + "-vf noise=alls=20:allf=t -c:a aac";
   for (const char* const name : {"a.ts", "a.flv", "a.mkv"}) {
@@ -909,8 +909,8 @@ TEST_F(Repair, BlocksInTheWrongOrderLeaveSoundAndPictureTogether) {
   }
 }
 
-// Where a card wasn't written, it still has an older recording, whose sound and picture jump in different places.
-TEST_F(Repair, ABlockOfAnOlderRecordingLeavesSoundAndPictureTogether) {
+// Where a card wasn't written, it still has an older recording, whose audio and video jump in different places.
+TEST_F(Repair, ABlockOfAnOlderRecordingLeavesAudioAndVideoTogether) {
   constexpr size_t SectorBytes = 512;
   const std::string options = H264 + "-vf noise=alls=20:allf=t -c:a aac";
   std::string bytes = Content(Clip("a.ts", options, 6));
@@ -981,7 +981,7 @@ TEST_F(Repair, FilesThatWerePutTogetherAreRefused) {
 }
 
 // A decoder needs the hidden packet before the first one. At this rate it lasts longer than 0.1 s.
-TEST_F(Repair, SlowSoundKeepsItsHiddenBeginning) {
+TEST_F(Repair, SlowAudioKeepsItsHiddenBeginning) {
   const std::string path = Clip("a.mp4", H264 + "-ar 8000 -c:a aac");
   ASSERT_EQ(ORVA_REPAIR_FILE(path.c_str(), out.c_str()), 0u);
   EXPECT_EQ(PacketsOf(out, "a").size(), PacketsOf(path, "a").size());
@@ -1000,8 +1000,8 @@ TEST_F(Repair, SubtitlesAndChaptersAreLeftOutWithALogLine) {
   EXPECT_TRUE(Plays(ReadMediaFile(out), 1, 1));
 }
 
-// Phones store their sound a second time, for their own players.
-TEST_F(Repair, SoundOfAnUnknownCodecIsLeftOutWithALogLine) {
+// Phones store their audio a second time, for their own players.
+TEST_F(Repair, AudioOfAnUnknownCodecIsLeftOutWithALogLine) {
   const std::string path = directory.File("two.mp4");
   Ffmpeg("-i " + Clip("a.mp4", Baseline + "-c:a aac") + " -map 0:v -map 0:a -map 0:a -c copy " + path);
   std::string bytes = Content(path);
@@ -1015,8 +1015,8 @@ TEST_F(Repair, SoundOfAnUnknownCodecIsLeftOutWithALogLine) {
   EXPECT_EQ(ORVA_EXPORT_FILE(Player(silent), 0, 4, out.c_str(), 0), ORVA_STATUS_NOT_SUPPORTED);
 }
 
-// Only the first packets tell the format of the sound.
-TEST_F(Repair, SoundThatBeginsLateIsKept) {
+// Only the first packets tell the format of the audio.
+TEST_F(Repair, AudioThatBeginsLateIsKept) {
   const std::string source = Clip("a.ts", Baseline + "-c:a aac", 12), late = directory.File("late.ts");
   Ffmpeg("-i " + source + " -ss 9 -itsoffset 9 -i " + source + " -map 0:v -map 1:a -c copy " + late);
   ASSERT_EQ(ORVA_REPAIR_FILE(late.c_str(), out.c_str()), 0u);

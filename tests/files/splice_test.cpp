@@ -47,7 +47,7 @@ INSTANTIATE_TEST_SUITE_P(
                     Conversion{"Playlist", ".mp4", Baseline, "out.m3u8"}),
     testing::PrintToStringParamName());
 
-TEST_F(Editing, AClipWithoutSoundLeavesAGap) {
+TEST_F(Editing, AClipWithoutAudioLeavesAGap) {
   const std::string silent = Clip("silent.mp4", H264 + "-an", 12), loud = Clip("loud.mp4", H264, 2, 1000);
   const std::vector<int> numbers = Frames({{0, 300}, {1000, 1050}});
   for (const char* name : {"out.mp4", "out.ts", "out.flv", "out.avi"}) {
@@ -65,7 +65,7 @@ TEST_F(Editing, AClipWithoutSoundLeavesAGap) {
 }
 
 // Who speaks on over the last slide is heard up to the stop.
-TEST_F(Editing, SoundBehindTheLastFrameIsExported) {
+TEST_F(Editing, AudioBehindTheLastFrameIsExported) {
   for (const char* name : {"talk.mp4", "talk.ts", "talk.mkv"}) {
     const std::string talk = directory.File(name);
     Ffmpeg("-i " + Clip("slides.mp4", H264, 2) + " -i " + Clip("speech.mp4", H264, 8) +
@@ -79,7 +79,7 @@ TEST_F(Editing, SoundBehindTheLastFrameIsExported) {
       EXPECT_NEAR(file.audio[0].endTime, seconds, 0.05);
       ExpectInSync(file);
     }
-    // What follows begins behind the sound.
+    // What follows begins behind the audio.
     ASSERT_EQ(ORVA_EXPORT_FILE_EX(player, out.c_str(), nullptr, 2, 1.0, 6.0, 0.0, 1.0), 0u);
     const MediaFile file = ReadMediaFile(out);
     EXPECT_NEAR(file.video.at(0).frames.at(25).time - file.video[0].frames[0].time, 5, 0.05);

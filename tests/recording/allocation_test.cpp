@@ -16,7 +16,7 @@ TEST(Allocation, NoneAfterTheFirstSecond) {
                {Encode, ORVA_COLOR_YUY2, 128},
                {Encode, ORVA_COLOR_YV12, 192},
                {Encode | Timers, ORVA_COLOR_NV12, 128}};
-  const auto sound = Tone(1000, 44100, 2, 0, 441);
+  const auto audio = Tone(1000, 44100, 2, 0, 441);
   for (const auto& [flags, colorSpace, width] : cases) {
     std::atomic<int> encoded = 0;
     Recorder recorder(7, {.frameRate = 100});
@@ -31,8 +31,8 @@ TEST(Allocation, NoneAfterTheFirstSecond) {
       const double time = recorder.TimeOf(index);
       ORVA_SET_VIDEO_SHARE_RECORD_UNCOMPRESSION_BUFFER(recorder.number, colorSpace, width, 64, frame.data(),
                                                        LengthOf(frame), time);
-      ORVA_SET_AUDIO_MX_SHARE_RECORD_MIXING_UNCOMPRESSION_BUFFER_EX(recorder.number, 0, 0, 2, 16, 44100, BytesOf(sound),
-                                                                    LengthOf(sound));
+      ORVA_SET_AUDIO_MX_SHARE_RECORD_MIXING_UNCOMPRESSION_BUFFER_EX(recorder.number, 0, 0, 2, 16, 44100, BytesOf(audio),
+                                                                    LengthOf(audio));
       ORVA_SET_AUDIO_MX_SHARE_RECORD_UNCOMPRESSION_BUFFER(recorder.number, 0, time, 1);
       ASSERT_TRUE(WaitUntil([&] { return encoded > index; }));
     }

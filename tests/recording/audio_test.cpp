@@ -129,7 +129,7 @@ TEST_F(Audio, AWholePieceMayBeFedBeforeTheFirstFrame) {
   }
 }
 
-// A LiveSource is a microphone with a clock of its own. Its two tones tell when their sound was captured.
+// A LiveSource is a microphone with a clock of its own. Its two tones tell when their audio was captured.
 struct LiveSource {
   double hertz, speed;
   size_t brought = 0;
@@ -143,7 +143,7 @@ struct LiveSource {
     }
     return pcm;
   }
-  // Returns by how many seconds the sound of this whole second comes late, or early below 0.
+  // Returns by how many seconds the audio of this whole second comes late, or early below 0.
   double Lateness(std::span<const int16_t> samples, size_t second) const {
     std::complex<double> low, high;
     for (size_t i = second * SampleRate; i < (second + 1) * SampleRate; ++i) {

@@ -182,14 +182,14 @@ TEST_F(Record, PauseLeavesNoGapAndNoJump) {
     double clockRunsOn; // seconds by which the host's clock runs on
     double audioShift;  // shift of the blocks after the pause against their frames
     uint32_t bFrames;
-    bool isSoundFirst = false;
+    bool isAudioFirst = false;
   } cases[] = {{"the host's clock runs on", 5, 0, 0},
                {"it stands still", -9 / 30.0, 0, 0},
                {"B-frames", 5, 0, 2},
                {"a gap in the sound", 5, 0.025, 0},
                {"an overlap in the sound", 5, -0.025, 0},
                {"the sound is fed first", 5, 0, 0, true}};
-  for (const auto& [what, clockRunsOn, audioShift, bFrames, isSoundFirst] : cases) {
+  for (const auto& [what, clockRunsOn, audioShift, bFrames, isAudioFirst] : cases) {
     SCOPED_TRACE(what);
     recorder.Set({.bFrames = bFrames});
     recorder.firstTime = 1.7e9; // the time of day, which is the least exact
@@ -202,9 +202,9 @@ TEST_F(Record, PauseLeavesNoGapAndNoJump) {
     ORVA_RESUME_SHARE_RECORD(recorder.number);
     recorder.firstTime += clockRunsOn;
     for (int index = 30; index < 50; ++index) {
-      if (isSoundFirst) recorder.FeedAudio(index);
+      if (isAudioFirst) recorder.FeedAudio(index);
       recorder.FeedFrame(index);
-      if (!isSoundFirst) recorder.FeedAudio(index, recorder.TimeOf(index) + audioShift);
+      if (!isAudioFirst) recorder.FeedAudio(index, recorder.TimeOf(index) + audioShift);
     }
     recorder.Stop();
 
@@ -219,7 +219,7 @@ TEST_F(Record, PauseLeavesNoGapAndNoJump) {
   }
 }
 
-TEST_F(Record, ASectionOfOneFrameKeepsTheSoundThatWasFedBeforeIt) {
+TEST_F(Record, ASectionOfOneFrameKeepsTheAudioThatWasFedBeforeIt) {
   constexpr int Single = 20, End = 40;
   recorder.toneFrame = Single;
   ASSERT_EQ(recorder.Start(path), 0u);
@@ -240,7 +240,7 @@ TEST_F(Record, ASectionOfOneFrameKeepsTheSoundThatWasFedBeforeIt) {
   EXPECT_NEAR(file.audio[0].Seconds(), End / 30.0, 0.03);
 }
 
-TEST_F(Record, SoundGoesOnWhenTheClockIsSetBackInAPauseRightBehindTheStart) {
+TEST_F(Record, AudioGoesOnWhenTheClockIsSetBackInAPauseRightBehindTheStart) {
   constexpr int End = 40;
   ASSERT_EQ(recorder.Start(path), 0u);
   recorder.FeedAudio(0);
@@ -258,7 +258,7 @@ TEST_F(Record, SoundGoesOnWhenTheClockIsSetBackInAPauseRightBehindTheStart) {
 }
 
 // The host may feed it on during the pause, or all at once after that.
-TEST_F(Record, SoundThatComesSecondsLateStaysWithItsFramesThroughAPause) {
+TEST_F(Record, AudioThatComesSecondsLateStaysWithItsFramesThroughAPause) {
   constexpr int PauseBegin = 60, PauseEnd = 90, End = 150;
   for (const auto& [lateness, isHeld] : {std::pair(45, false), {45, true}, {70, false}}) {
     for (const int toneFrame : {40, 100}) {
@@ -333,7 +333,7 @@ TEST_F(Record, FilesAreReportedInOrderBeforeAStopThatWaitsReturns) {
   }
 }
 
-TEST_F(Record, SoundThatEndsEarlyIsCompleteInItsSegment) {
+TEST_F(Record, AudioThatEndsEarlyIsCompleteInItsSegment) {
   ASSERT_EQ(recorder.Start(path, Direct, 2.0), 0u);
   recorder.Feed(0, 50);
   for (int index = 50; index < 60; ++index) recorder.FeedFrame(index);
@@ -406,11 +406,11 @@ TEST_F(Record, TimersRepeatFramesAndFillAudioWithSilence) {
   ASSERT_EQ(numbers.size(), size_t(ticks - 10));
   for (size_t i = 0; i < numbers.size(); ++i) EXPECT_EQ(numbers[i], std::min(int(i) / 3, 9)) << i;
   EXPECT_TRUE(IsEvenlySpaced(file.video[0], 60));
-  const std::span<const int16_t> sound = file.audio[0].samples[0];
+  const std::span<const int16_t> audio = file.audio[0].samples[0];
   constexpr size_t Fed = 16 * SampleRate / 60;
   EXPECT_NEAR(ToneLag(file.video[0], file.audio[0], 0), 0, 0.005);
-  EXPECT_NEAR(AmplitudeAt(sound.first(Fed), SampleRate, 1000), 0.5, 0.01);
-  EXPECT_EQ(std::ranges::count(sound.subspan(Fed), 0), ptrdiff_t(sound.size() - Fed));
+  EXPECT_NEAR(AmplitudeAt(audio.first(Fed), SampleRate, 1000), 0.5, 0.01);
+  EXPECT_EQ(std::ranges::count(audio.subspan(Fed), 0), ptrdiff_t(audio.size() - Fed));
 }
 
 TEST_F(Record, ATimerTakesWhatWasFedRightBeforeTheStopAndWaitsForNoTrack) {
@@ -458,8 +458,8 @@ TEST_F(Record, IdealTimesCountTheFramesThatABusyEncoderLeavesOut) {
   for (const DecodedFrame& frame : video.frames) EXPECT_NEAR(frame.time, frame.number / 30.0, 0.001);
 }
 
-// The encoder looks ahead for more than a second, and the sound waits for its first frame.
-TEST_F(Record, ATimerLeavesNoSoundBehindAtTheStop) {
+// The encoder looks ahead for more than a second, and the audio waits for its first frame.
+TEST_F(Record, ATimerLeavesNoAudioBehindAtTheStop) {
   constexpr int Frames = 75;
   recorder.Set({.bFrames = 2, .complexity = 5});
   std::atomic<int> ticks = 0;

@@ -151,8 +151,8 @@ TEST_F(Times, TimedSegmentsFollowTheTimesWhateverElseCutsTheFile) {
   }
 }
 
-// Its sound reaches a file some time after its last frame.
-TEST_F(Times, CutsInARowLeaveEveryFileItsSound) {
+// Its audio reaches a file some time after its last frame.
+TEST_F(Times, CutsInARowLeaveEveryFileItsAudio) {
   recorder.Set({.gop = 1, .audio = ORVA_AUDIO_MP3});
   std::vector<std::string> names;
   recorder.On(ORVA_REGISTER_SHARE_RECORD_DONE_CALLBACK, [&](const char* name) { names.push_back(name); });
@@ -246,7 +246,7 @@ TEST_F(Times, SegmentsOfMp3AreHeardWhole) {
   }
 }
 
-TEST_F(Times, NoiseRemovalLeavesTheSoundInItsPlace) {
+TEST_F(Times, NoiseRemovalLeavesTheAudioInItsPlace) {
   for (const uint32_t audio : {ORVA_AUDIO_PCM, ORVA_AUDIO_AAC}) {
     recorder.Set({.audio = audio});
     ORVA_SET_AUDIO_SHARE_RECORD_NOISE_REMOVAL(recorder.number, 1);

@@ -143,7 +143,7 @@ TEST(Timestamps, PacketsStayTogetherWhenTheClockIsSet) {
   }
 }
 
-// The first frame behind the step is encoded before the sound shows it.
+// The first frame behind the step is encoded before the audio shows it.
 TEST(Timestamps, FramesKeepTheirOrderWhenTheClockGoesBackALittle) {
   constexpr int Frames = 80;
   const TemporaryDirectory directory;
@@ -210,7 +210,7 @@ TEST(Timestamps, VideoAndAudioOfTwoClocksGoTogether) {
 }
 
 // A host without times of its own is stamped by the clock, and its first call is often held up.
-TEST(Timestamps, AFirstBlockThatComesLateDoesNotKeepTheSoundLate) {
+TEST(Timestamps, AFirstBlockThatComesLateDoesNotKeepTheAudioLate) {
   const TemporaryDirectory directory;
   for (const char* name : {"a.mov", "a.mp4", "a.avi", "a.wmv"})
     for (const uint32_t audio : {ORVA_AUDIO_PCM, ORVA_AUDIO_AAC}) {
@@ -230,7 +230,7 @@ TEST(Timestamps, AFirstBlockThatComesLateDoesNotKeepTheSoundLate) {
 
 // A host without times of its own is held up, and then feeds at once what it has captured meanwhile. Where it has
 // captured nothing, there is a gap.
-TEST(Timestamps, SoundThatWasHeldUpLiesWhereItWouldHaveBeenAndAGapStays) {
+TEST(Timestamps, AudioThatWasHeldUpLiesWhereItWouldHaveBeenAndAGapStays) {
   constexpr int From = 20, Frames = 90;
   struct Stall {
     uint32_t audio;
@@ -259,7 +259,7 @@ TEST(Timestamps, SoundThatWasHeldUpLiesWhereItWouldHaveBeenAndAGapStays) {
   }
 }
 
-TEST(Timestamps, AShortSoundThatIsFedAtOnceBeginsThen) {
+TEST(Timestamps, AShortAudioThatIsFedAtOnceBeginsThen) {
   constexpr int Begin = 60, Blocks = 10;
   const TemporaryDirectory directory;
   Recorder recorder(7, {.audio = ORVA_AUDIO_PCM});
@@ -278,7 +278,7 @@ TEST(Timestamps, AShortSoundThatIsFedAtOnceBeginsThen) {
 }
 
 // This is much for a sound card, and shows within minutes what others do in hours.
-TEST(Timestamps, SoundOfACardThatRunsFastOrSlowStaysWithThePictureAlsoWhereSamplesAreCounted) {
+TEST(Timestamps, AudioOfACardThatRunsFastOrSlowStaysWithThePictureAlsoWhereSamplesAreCounted) {
   constexpr int Tail = 30;
   struct Case {
     uint32_t audio;
@@ -312,7 +312,7 @@ TEST(Timestamps, SoundOfACardThatRunsFastOrSlowStaysWithThePictureAlsoWhereSampl
 }
 
 // A host that counts from 0 feeds its first block with the time 0.0, which may also mean "now".
-TEST(Timestamps, ASlowFirstFrameDoesNotDelayTheSoundOfAHostThatCountsFromZero) {
+TEST(Timestamps, ASlowFirstFrameDoesNotDelayTheAudioOfAHostThatCountsFromZero) {
   const TemporaryDirectory directory;
   Recorder recorder;
   recorder.firstTime = 0;
@@ -332,13 +332,13 @@ TEST(Timestamps, AMediumThatIsFedLateIsHeardAndSeenInItsPlace) {
   struct Delay {
     const char* name;
     int video, audio; // in frames
-    int firstFrame;   // the sound begins before it
+    int firstFrame;   // the audio begins before it
     double firstTime = 100;
   };
   constexpr Delay delays[] = {{"video.mp4", 25, 0, 0},
                               {"video.ts", 10, 0, 15},
                               {"sound.mp4", 0, 45, 36},
-                              {"from_zero.mov", 0, 0, 0, 0}, // the sound is fed first
+                              {"from_zero.mov", 0, 0, 0, 0}, // the audio is fed first
                               {"from_zero.mp4", 15, 0, 0, 0}};
   constexpr int Frames = 100;
   const TemporaryDirectory directory;
@@ -385,7 +385,7 @@ TEST(Timestamps, ATimerMakesUpForNoClockThatIsSetInAPause) {
   }
 }
 
-TEST(Timestamps, AGapInSoundWithoutVideoIsSilence) {
+TEST(Timestamps, AGapInAudioWithoutVideoIsSilence) {
   const TemporaryDirectory directory;
   Recorder recorder(7, {.audio = ORVA_AUDIO_PCM});
   for (const char* name : {"a.wav", "a.avi", "a.mp4"}) {

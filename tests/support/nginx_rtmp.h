@@ -9,7 +9,7 @@ namespace orva::test {
 
 class NginxRtmp {
  public:
-  // `rules` are further directives of the application. Without any, a viewer gets sound at once, and video from the
+  // `rules` are further directives of the application. Without any, a viewer gets audio at once, and video from the
   // next key frame on.
   explicit NginxRtmp(uint16_t port, const std::string& rules = "wait_video on;",
                      const std::string& address = "127.0.0.1")

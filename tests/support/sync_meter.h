@@ -1,4 +1,4 @@
-// Measures from outside whether sound and picture of a live stream stay together. The sender numbers its frames, and
+// Measures from outside whether audio and video of a live stream stay together. The sender numbers its frames, and
 // its tone pauses during each frame whose number is a multiple of the frame rate.
 #pragma once
 

@@ -31,7 +31,7 @@ int64_t NowInTicks() {
 }
 
 // How long after their time packets are passed on. Those that had to be sent again come later than others. If all wait
-// for as long, the picture moves evenly, and the sound stays with it.
+// for as long, the picture moves evenly, and the audio stays with it.
 class PlayoutDelay {
  public:
   void Add(int64_t lateness, int64_t now) {
@@ -191,7 +191,7 @@ class Link final : public CallLink {
     incoming = std::make_shared<const Sessions>(sessions);
     if (!sessions.empty()) return;
     for (Backlog* backlog : backlogs) backlog->hasEnded = true;
-    for (auto& [session, error] : soundErrors) error = 0;
+    for (auto& [session, error] : audioErrors) error = 0;
     hasVideoBegun = false;
     arrived.notify_all();
   }
@@ -203,9 +203,9 @@ class Link final : public CallLink {
     arrived.notify_all();
   }
 
-  std::atomic<int64_t>& SoundError(uint32_t session) override {
+  std::atomic<int64_t>& AudioError(uint32_t session) override {
     const std::lock_guard guard(incomingLock);
-    return soundErrors[session];
+    return audioErrors[session];
   }
 
   std::atomic<bool>& HasVideoBegun() override { return hasVideoBegun; }
@@ -305,7 +305,7 @@ class Link final : public CallLink {
   std::condition_variable arrived;
   std::shared_ptr<const Sessions> incoming = std::make_shared<const Sessions>();
   std::vector<Backlog*> backlogs;
-  std::map<uint32_t, std::atomic<int64_t>> soundErrors; // by session
+  std::map<uint32_t, std::atomic<int64_t>> audioErrors; // by session
 
   std::atomic<bool> hasVideoBegun = false;
 

@@ -91,7 +91,7 @@ class CallLink : public std::enable_shared_from_this<CallLink> {
   virtual void SetIncomingSessions(const std::vector<SessionFormat>& sessions) = 0;
   virtual void Deliver(const MediaPacket& packet) = 0; // copies the packet, or drops it without a receiver
   // Here the tracks of a session find each other for MediaTimes. The reference lasts as long as the link.
-  virtual std::atomic<int64_t>& SoundError(uint32_t session) = 0;
+  virtual std::atomic<int64_t>& AudioError(uint32_t session) = 0;
   // Packets of video have come in this call, though maybe no key frame yet. This lasts as long as the link, too.
   virtual std::atomic<bool>& HasVideoBegun() = 0;
   // The link calls `askPeer` on a receiver's thread when that joins a running call, has fallen behind, or has had no

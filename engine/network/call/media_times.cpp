@@ -17,13 +17,13 @@ constexpr int64_t FarOff = Second / 2; // is corrected at once
 struct Approach {
   double shorter, longer, share; // at most, of the time since the packet before; of what is missing
 };
-constexpr Approach OfSound = {0.1, 0.1, 1.0 / 32}, OfPicture = {0.25, 0.75, 1.0 / 8};
+constexpr Approach OfAudio = {0.1, 0.1, 1.0 / 32}, OfPicture = {0.25, 0.75, 1.0 / 8};
 
 } // namespace
 
 int64_t MediaTimes::TimeOf(uint32_t rtpTime, uint32_t clockRate, int64_t estimate, int64_t now) {
   if (hasBegun && rtpTime == lastRtpTime) return mediaTime + offset;
-  if (isVideo) estimate -= soundError;
+  if (isVideo) estimate -= audioError;
   const int64_t step =
       int64_t(int32_t(rtpTime - std::exchange(lastRtpTime, rtpTime))) * Second / std::max(clockRate, 1u);
   const int64_t waited = now - std::exchange(lastNow, now);
@@ -34,12 +34,12 @@ int64_t MediaTimes::TimeOf(uint32_t rtpTime, uint32_t clockRate, int64_t estimat
     offset = std::max(estimate, latest + 1) - mediaTime;
     latestMediaTime = mediaTime;
   } else {
-    const Approach& approach = isVideo ? OfPicture : OfSound;
+    const Approach& approach = isVideo ? OfPicture : OfAudio;
     const auto played = double(std::max<int64_t>(mediaTime - latestMediaTime, 0));
     offset += int64_t(std::clamp(approach.share * double(error), -approach.shorter * played, approach.longer * played));
     latestMediaTime = std::max(latestMediaTime, mediaTime);
   }
-  if (!isVideo) soundError = estimate - mediaTime - offset;
+  if (!isVideo) audioError = estimate - mediaTime - offset;
   latest = std::max(latest, mediaTime + offset);
   return mediaTime + offset;
 }

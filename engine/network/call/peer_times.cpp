@@ -8,7 +8,7 @@ namespace {
 
 constexpr int64_t Second = 1'000'000'000;
 // What was reported before is void when the peer has set its clock, or a stream's has stood still for a while, as that
-// of Chromium's sound does in an outage.
+// of Chromium's audio does in an outage.
 constexpr int64_t LeastJump = Second / 2, LeastStandstill = Second / 10;
 // Clocks drift apart, so after this time nothing that was reported counts, and no stream waits for one that has ended.
 constexpr int64_t LongestSilence = 60 * Second;

@@ -10,7 +10,7 @@ namespace orva::call {
 
 class RtpSlips {
  public:
-  // All video counts at 90 kHz, and no sound does.
+  // All video counts at 90 kHz, and no audio does.
   explicit RtpSlips(uint32_t clockRate) : clockRate(clockRate), guard(/*isVideo=*/clockRate == 90000) {}
   // `arrival` is in nanoseconds. Returns the packet's RTP time, or the one that was due.
   uint32_t Correct(const RtpHeader& packet, int64_t arrival);

@@ -201,7 +201,7 @@ class Delivery {
         session(session),
         codec(codec),
         frames(codec.code),
-        times(codec.isVideo, this->link->SoundError(session)) {}
+        times(codec.isVideo, this->link->AudioError(session)) {}
 
   // Comes before the depayloader has the packet. Returns whether to flush that first, since it would collect the pieces
   // of a frame that never ends.

@@ -26,7 +26,7 @@ containers::Tracks SlotsFor(const Session& session) {
   return slots;
 }
 
-// A segment has the sound of its frames: an encoder may give out frames long after their sound, and the host may feed
+// A segment has the audio of its frames: an encoder may give out frames long after their audio, and the host may feed
 // either late.
 class Segmenter {
  public:

@@ -43,7 +43,7 @@ class FlvPackager : public Packager {
     if (!muxer) return nullptr;
     StreamPacket raw = packet;
     if (session.tracks[packet.track].Is(AV_CODEC_ID_AAC)) raw.data = StripAdtsHeader(packet.data);
-    // The muxer refuses what is earlier than its first packet, as the sound that belongs to a first frame may be. The
+    // The muxer refuses what is earlier than its first packet, as the audio that belongs to a first frame may be. The
     // times that it writes are replaced anyway.
     raw.decodeTime += lead;
     raw.presentationTime += lead;

@@ -14,10 +14,10 @@ namespace orva::source {
 
 class CallOpusDecoder {
  public:
-  // Returns the sound as 16-bit PCM in stereo at 48 kHz, in which calls carry Opus, with what was lost before it.
-  // Nothing comes of a damaged packet. The sound may be written, and stays intact over the next call.
+  // Returns the audio as 16-bit PCM in stereo at 48 kHz, in which calls carry Opus, with what was lost before it.
+  // Nothing comes of a damaged packet. The audio may be written, and stays intact over the next call.
   std::span<uint8_t> Decode(const SourcePacket& packet);
-  int64_t Time() const { return time; } // of the sound that was returned last
+  int64_t Time() const { return time; } // of the audio that was returned last
   void Close() { decoder.reset(), next.reset(); }
 
  private:

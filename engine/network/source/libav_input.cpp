@@ -48,7 +48,7 @@ bool IsAllowed(std::string_view url, NetworkKind kind) {
   return protocol == "tcpps" || std::ranges::count(net::Split(NetworkProtocols, ','), protocol);
 }
 
-// The fragments of a stream are of similar lengths. So the picture needs not wait for long where the sound has stopped.
+// The fragments of a stream are of similar lengths. So the picture needs not wait for long where the audio has stopped.
 class Runs {
  public:
   void Add(int nextStream, int64_t time) {
@@ -128,7 +128,7 @@ class LibavInput : public NetworkInput {
   // Matroska has none, and libav takes the presentation times for them where it hasn't seen B-frames yet.
   bool HasDecodeTimes(int /*stream*/) const override { return !IsFormat("matroska,webm"); }
   // libav returns what a segment or fragment in MP4 holds in the order of the file: all its video, say, and then all
-  // its sound.
+  // its audio.
   bool HasLongRuns() const override {
     if (IsLiveMp4()) return true;
     constexpr uint32_t HighestStreamType = 255; // stands for the codec in a transport stream, in place of a name

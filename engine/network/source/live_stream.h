@@ -51,7 +51,7 @@ class LiveStream {
   std::shared_ptr<const AVCodecParameters> parameters;
   std::vector<uint8_t> header;
   std::vector<uint8_t> scratch;
-  std::deque<SourcePacket> silentPackets; // Vorbis and others have no sound before a few packets
+  std::deque<SourcePacket> silentPackets; // Vorbis and others have no audio before a few packets
   std::vector<int64_t> firstTimes;        // while the frame rate is unknown
   int64_t frameDuration = 0, lastGivenTime = NoTime, nextTime = NoTime; // of audio
   std::unique_ptr<AudioDecoder> pcmDecoder;                             // for audio without a format number

@@ -9,7 +9,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr Ticks LongestHole = 100ms; // after a longer one, the sound would have faded
+constexpr Ticks LongestHole = 100ms; // after a longer one, the audio would have faded
 constexpr Ticks ShortestPeriod = 2500us, LongestPeriod = 15ms, Compared = 10ms, Remembered = LongestPeriod + Compared;
 constexpr Ticks FullLevel = 20ms, Faded = 80ms, Blend = 4ms;
 
@@ -56,7 +56,7 @@ void LossConcealer::Continue(size_t count) {
   }
 }
 
-// Returns the shift, in frames, at which the latest sound is most like itself.
+// Returns the shift, in frames, at which the latest audio is most like itself.
 size_t LossConcealer::FindPeriod() const {
   const size_t frames = latest.size() / format.channels, compared = Frames(Compared);
   std::vector<float> mixed(frames);

@@ -1,5 +1,5 @@
-// A LossConcealer fills the holes that lost packets leave in the sound of a call. As browsers do, it lets the last
-// period of the sound go on and fade, and blends it with what comes next.
+// A LossConcealer fills the holes that lost packets leave in the audio of a call. As browsers do, it lets the last
+// period of the audio go on and fade, and blends it with what comes next.
 #pragma once
 
 #include "engine/media_types.h"
@@ -11,7 +11,7 @@
 
 namespace orva::source {
 
-// Returns how many blocks of sound are missing before one that has this time: none after a pause.
+// Returns how many blocks of audio are missing before one that has this time: none after a pause.
 int64_t MissingBlocks(std::optional<int64_t> due, int64_t time, int64_t duration);
 
 class LossConcealer {

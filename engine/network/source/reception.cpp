@@ -242,7 +242,7 @@ bool Reception::IsWanted(const StreamInfo& stream) const {
   });
 }
 
-// A server that begins again often changes sound and picture at once, and the host is to hear of one change: it may
+// A server that begins again often changes audio and video at once, and the host is to hear of one change: it may
 // begin a recording at each. What has been loaded already shows how the other stream goes on.
 void Reception::AdoptOtherStreams(const SourcePacket& changed) {
   constexpr int64_t Farthest = TicksPerSecond / 2;

@@ -61,10 +61,10 @@ void RtpTimes::Steer(Track& track, const Packet& packet) const {
   const auto audio = std::ranges::find_if(tracks, [](const auto& entry) { return !entry.second.isVideo; });
   if (!track.isVideo || track.senderZero == NoTime || audio == tracks.end() || audio->second.senderZero == NoTime)
     return;
-  const Track& sound = audio->second;
-  const int64_t gap = sound.shift - sound.senderZero + track.senderZero - track.shift;
+  const Track& audioTrack = audio->second;
+  const int64_t gap = audioTrack.shift - audioTrack.senderZero + track.senderZero - track.shift;
   if (std::abs(gap) > MostSkew) return; // the two have no clock in common
-  const int64_t agreedSince = std::max(track.agreedSince, sound.agreedSince);
+  const int64_t agreedSince = std::max(track.agreedSince, audioTrack.agreedSince);
   const bool isLikely = !packet.countsFromCommonZero && std::abs(gap) <= Tolerance;
   if (!isLikely && packet.arrival - agreedSince < LongestReportPeriod) return;
   const int64_t time = std::min(packet.arrival - track.arrival, Tolerance), most = time / SmallestPart;

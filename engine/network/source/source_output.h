@@ -15,7 +15,7 @@ struct OutputSettings {
   std::function<bool()> isClosed; // nothing is delivered once this is true
   Vendor vendor = Vendor::Software;
   bool isStereo = false, isLowLatency = false, deliversMetadata = false;
-  bool concealsLosses = false; // in the sound
+  bool concealsLosses = false; // in the audio
   Ticks videoDelay = {}, audioDelay = {};
 };
 

@@ -8,7 +8,7 @@
 
 namespace orva::source {
 
-// Where no program map has come yet, libavformat guesses what a stream is, and may take pictures for sound. So the
+// Where no program map has come yet, libavformat guesses what a stream is, and may take pictures for audio. So the
 // frames before the first map are kept from it.
 class TransportOpening {
  public:

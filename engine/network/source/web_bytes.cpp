@@ -16,7 +16,7 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr size_t StartBytes = 16;
-constexpr uint64_t MostAhead = 16 << 20, MostBehind = 2 << 20; // containers have sound and picture some way apart
+constexpr uint64_t MostAhead = 16 << 20, MostBehind = 2 << 20; // containers have audio and video some way apart
 constexpr auto PausePatience = 60s;
 constexpr auto PollPeriod = 50ms; // of the interrupt
 

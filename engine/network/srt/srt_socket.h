@@ -1,7 +1,7 @@
 // An SrtSocket sends or calls in SRT's live mode, and never blocks.
 //
 // libsrt itself sends at once whatever it gets. On a link that is too narrow all of that would wait in the queues on
-// the way until it is too late, sound and frames alike. So it gets only what the link takes, and the rest stays where
+// the way until it is too late, audio and frames alike. So it gets only what the link takes, and the rest stays where
 // the frames can be dropped first.
 #pragma once
 

@@ -38,12 +38,12 @@ TEST(ArrivalTimes, BelieveADelayOnlyWhenItLasts) {
   }
 }
 
-// Sound and a picture are captured at the same time, and arrive as they do in these faults.
-TEST(MediaTimes, KeepSoundAndPictureTogetherThroughFaults) {
+// Audio and a video are captured at the same time, and arrive as they do in these faults.
+TEST(MediaTimes, KeepAudioAndVideoTogetherThroughFaults) {
   constexpr int64_t Fault = 10 * Second, End = 25 * Second;
   const struct {
     const char* name;
-    int64_t staleStart, heldUp, lost, soundStoodStill; // how long; all but the first begin at `Fault`
+    int64_t staleStart, heldUp, lost, audioStoodStill; // how long; all but the first begin at `Fault`
     int64_t settled;                                   // after the fault
   } cases[] = {
       {"the first packet of the sound is old", 1500 * Millisecond, 0, 0, 0, 0},
@@ -51,16 +51,16 @@ TEST(MediaTimes, KeepSoundAndPictureTogetherThroughFaults) {
       {"an outage", 0, 0, 8 * Second, 0, 0},
       {"the peer was stopped, and its sound card too", 0, 0, 3 * Second, 3 * Second, 1100 * Millisecond},
   };
-  for (const auto& [name, staleStart, heldUp, lost, soundStoodStill, settled] : cases) {
-    std::atomic<int64_t> soundError = 0;
+  for (const auto& [name, staleStart, heldUp, lost, audioStoodStill, settled] : cases) {
+    std::atomic<int64_t> audioError = 0;
     ArrivalTimes arrivals[] = {ArrivalTimes(48000), ArrivalTimes(90000)};
-    MediaTimes times[] = {{/*isVideo=*/false, soundError}, {/*isVideo=*/true, soundError}};
+    MediaTimes times[] = {{/*isVideo=*/false, audioError}, {/*isVideo=*/true, audioError}};
     int64_t last[2] = {}, lag[2] = {};
     for (int64_t captured = Second; captured < End; captured += 20 * Millisecond) {
       if (captured >= Fault && captured < Fault + lost) continue;
       for (const bool isVideo : {false, true}) {
         const int64_t clockRate = isVideo ? 90000 : 48000, way = (isVideo ? 40 : 20) * Millisecond;
-        const int64_t stoodStill = !isVideo && captured >= Fault ? soundStoodStill : 0;
+        const int64_t stoodStill = !isVideo && captured >= Fault ? audioStoodStill : 0;
         const int64_t isOld = !isVideo && captured == Second ? staleStart : 0;
         const auto rtpTime = uint32_t((captured - stoodStill - isOld) / Millisecond * clockRate / 1000);
         const int64_t arrival = std::max(captured + way, captured >= Fault && heldUp ? Fault + heldUp : 0);
@@ -89,8 +89,8 @@ TEST(MediaTimes, RiseEvenlyAndFollowACorrectionBitByBit) {
                {false, 0.11, 300 * Millisecond, 200},
                {false, 0.11, -300 * Millisecond, 200}};
   for (const auto& [isVideo, share, correction, nearlyDoneFrom] : cases) {
-    std::atomic<int64_t> soundError = 0;
-    MediaTimes times(isVideo, soundError);
+    std::atomic<int64_t> audioError = 0;
+    MediaTimes times(isVideo, audioError);
     int64_t last = 0;
     for (int64_t frame = 0; frame < 600; ++frame) {
       const int64_t sent = Second + frame * Frame, heldUpUntil = Second + 500 * Frame;
@@ -113,34 +113,34 @@ TEST(MediaTimes, RiseEvenlyAndFollowACorrectionBitByBit) {
   }
 }
 
-// A sender report moves the sound, which takes seconds to get there, as nobody is to hear it.
-TEST(MediaTimes, ThePictureStaysWithItsSoundWhileThatIsCorrected) {
+// A sender report moves the audio, which takes seconds to get there, as nobody is to hear it.
+TEST(MediaTimes, ThePictureStaysWithItsAudioWhileThatIsCorrected) {
   for (const int64_t correction : {260 * Millisecond, -260 * Millisecond}) {
-    std::atomic<int64_t> soundError = 0;
-    MediaTimes sound(/*isVideo=*/false, soundError), picture(/*isVideo=*/true, soundError);
+    std::atomic<int64_t> audioError = 0;
+    MediaTimes audio(/*isVideo=*/false, audioError), picture(/*isVideo=*/true, audioError);
     for (int64_t now = Second; now < 8 * Second; now += 20 * Millisecond) {
       const auto rtpTime = [&](uint32_t clockRate) { return uint32_t(now / Millisecond * clockRate / 1000); };
       const int64_t moved = now > 2 * Second ? correction : 0;
-      const int64_t soundLag = sound.TimeOf(rtpTime(48000), 48000, now + moved, now) - now - moved;
+      const int64_t audioLag = audio.TimeOf(rtpTime(48000), 48000, now + moved, now) - now - moved;
       const int64_t pictureLag = picture.TimeOf(rtpTime(90000), 90000, now, now) - now;
       if (now < 2 * Second || now > 2800 * Millisecond) {
-        EXPECT_LT(std::abs(pictureLag - soundLag), 60 * Millisecond) << now;
+        EXPECT_LT(std::abs(pictureLag - audioLag), 60 * Millisecond) << now;
       }
     }
   }
 }
 
-// Sound and a picture are captured together. The picture takes 100 ms longer, as only the peer's reports tell.
-TEST(PeerTimes, KeepSoundAndPictureTogetherByReportsWithFaults) {
+// Audio and a video are captured together. The picture takes 100 ms longer, as only the peer's reports tell.
+TEST(PeerTimes, KeepAudioAndVideoTogetherByReportsWithFaults) {
   constexpr int64_t Start = 10 * Second, Aligned = 18 * Second, Fault = 30 * Second, Hour = 3600 * Second;
   constexpr int64_t Period = 20 * Millisecond, ReportPeriod = 5 * Second, WallClock = 1'700'000'000 * Second;
   const struct {
     const char* name;
     int64_t late = 0, copies = 1, lastReport = Hour;
-    int64_t wrong = 0;                 // the sound's first report from the fault on
+    int64_t wrong = 0;                 // the audio's first report from the fault on
     int64_t clockStep = 0;             // of the peer's wall clock, at the fault
-    int64_t pause = 0, stoodStill = 0; // of the sound, from the fault on, and of its clock meanwhile
-    double drift = 0;                  // of the sound's clock
+    int64_t pause = 0, stoodStill = 0; // of the audio, from the fault on, and of its clock meanwhile
+    double drift = 0;                  // of the audio's clock
     int64_t settled = 0;               // after the fault
     int64_t end = 60 * Second;
   } cases[] = {
@@ -192,7 +192,7 @@ TEST(PeerTimes, KeepSoundAndPictureTogetherByReportsWithFaults) {
   }
 }
 
-// Two seconds of sound come in one burst. One packet says that it belongs three seconds later.
+// Two seconds of audio come in one burst. One packet says that it belongs three seconds later.
 TEST(LipSync, KeepsTheClockWhenPacketsComeLateOrHaveAWrongTime) {
   constexpr int Packets = 300, FirstLate = 100, EndOfLate = 200, Wrong = 250, Samples = 160;
   constexpr GstClockTime Period = 20 * GST_MSECOND;

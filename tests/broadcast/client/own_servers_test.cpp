@@ -107,10 +107,10 @@ MediaFile RecordLive(Server& server, const char* url, int frames) {
   return client.FinishRecording(name);
 }
 
-// The video comes two seconds after its sound here.
+// The video comes two seconds after its audio here.
 constexpr SessionFormat LateVideo = {.bFrames = 3, .complexity = 6};
 
-TEST(ClientOfOwnServer, ARecordingHasTheSoundThatCameBeforeItsVideo) {
+TEST(ClientOfOwnServer, ARecordingHasTheAudioThatCameBeforeItsVideo) {
   Server server(Server::Rtsp, LateVideo);
   MediaFile file = RecordLive(server, "rtsp://127.0.0.1:PORT/0", 60);
   file.video.at(0).frames.resize(50); // of the last ones, some had not come before the stop
@@ -119,7 +119,7 @@ TEST(ClientOfOwnServer, ARecordingHasTheSoundThatCameBeforeItsVideo) {
 }
 
 // The latest packets have brought frames that are shown after the next ones.
-TEST(ClientOfOwnServer, ARecordingThatIsStoppedHasTheSoundOfItsLastFrames) {
+TEST(ClientOfOwnServer, ARecordingThatIsStoppedHasTheAudioOfItsLastFrames) {
   Server server(RtmpWithLogin, LateVideo);
   const MediaFile file = RecordLive(server, "rtmp://admin:secret@127.0.0.1:PORT/live/0", 40);
   ASSERT_TRUE(Plays(file, 1, 1));

@@ -115,7 +115,7 @@ const Case cases[] = {
     {"Hls", "clip.m3u8", H264 + "-c:a aac -hls_time 0.4 -hls_list_size 0",
      [](Peers& peers, const std::string&) { return Source{peers.ServeWeb() + "/clip.m3u8"}; },
      Usual(ORVA_AUDIO_AAC_ADTS)},
-    // The segment has all its video before the sound.
+    // The segment has all its video before the audio.
     {"HlsInMp4", "clip.m3u8", H264 + "-c:a aac -hls_segment_type fmp4 -hls_time 9",
      [](Peers& peers, const std::string&) { return Source{peers.ServeWeb() + "/clip.m3u8"}; }, Usual(ORVA_AUDIO_AAC)},
     {"DashInMp4", "clip.mpd", H264 + "-c:a aac -seg_duration 0.4",
@@ -200,7 +200,7 @@ TEST(Playback, AFrameRateThatIsMeasuredAfterTheConnectCostsNoFrame) {
   EXPECT_EQ(client.Seen().formats, (std::vector<Format>{{0, 128, 96, 0}, {0, 128, 96, 25}}));
 }
 
-// Gateways of cameras send it so: each fragment holds all its video, and then all its sound. That ends before the
+// Gateways of cameras send it so: each fragment holds all its video, and then all its audio. That ends before the
 // video.
 TEST(Playback, LiveMp4PlaysEvenlyAndGoesOnBehindAStall) {
   using Clock = std::chrono::steady_clock;
@@ -233,7 +233,7 @@ TEST(Playback, LiveMp4PlaysEvenlyAndGoesOnBehindAStall) {
   EXPECT_NEAR(seen.toneTime, seen.times[ToneFrame], LipSync);
   EXPECT_GT(shown.at(Gop - 1) - shown.at(0), std::chrono::milliseconds(500)); // not as fast as they come
   for (int number = 1; number < Last; ++number)
-    EXPECT_LT(shown.at(number) - shown.at(number - 1), std::chrono::seconds(9)) << number; // nor waiting for sound
+    EXPECT_LT(shown.at(number) - shown.at(number - 1), std::chrono::seconds(9)) << number; // nor waiting for audio
   ASSERT_TRUE(Plays(file, 1, 1));
   std::vector<int> recorded = file.video[0].Numbers();
   recorded.resize(Last - Gop); // the stop may fall between B-frames and the one that they refer to
@@ -433,7 +433,7 @@ TEST(Playback, AStreamThatClaimsThousandsOfVariantsCostsNoThousandThreads) {
   EXPECT_LT(asked.size(), size_t(MostLoaded));
 }
 
-// The times of the second part begin at 0 again, and each part has all its video before the sound.
+// The times of the second part begin at 0 again, and each part has all its video before the audio.
 TEST(Playback, PartsOfAnMp4PlaylistFollowEachOtherInSync) {
   constexpr int Half = 100, ToneFrame = Half + 30;
   constexpr double Never = 99;
@@ -488,7 +488,7 @@ TEST(Playback, FormatChangesAreReportedInOrderAndRecorded) {
   EXPECT_EQ(seen.formats, (std::vector<Format>{Usual(ORVA_AUDIO_AAC_ADTS),
                                                {0, 256, 96, 25, ORVA_AUDIO_AAC_ADTS, 2, 16, 48000},
                                                {0, 256, 96, 25, ORVA_AUDIO_AAC_ADTS, 1, 16, 32000},
-                                               Usual(ORVA_AUDIO_AAC_ADTS)})); // sound and picture at once
+                                               Usual(ORVA_AUDIO_AAC_ADTS)})); // audio and video at once
   EXPECT_EQ(seen.numbers, Counting(0, 160));
   EXPECT_TRUE(std::ranges::is_sorted(seen.times));
   EXPECT_EQ(client.Failures(), (std::vector<Failure>{{ORVA_CLIENT_FAIL_DISCONNECTED, -10057}}));

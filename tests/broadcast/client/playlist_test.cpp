@@ -247,7 +247,7 @@ TEST(HlsClient, AnOutageIsNotSeenInAFile) {
 
 // Each of these segments has its time in a tag in front, in units of 1/90000 s. Their playlist still has the mark of a
 // break that has left the other.
-TEST(HlsClient, SoundInPlainAacKeepsItsPlace) {
+TEST(HlsClient, AudioInPlainAacKeepsItsPlace) {
   constexpr int Frames = 100, ToneFrame = 70, PacketSamples = 1024, SegmentPackets = 50;
   constexpr size_t HeaderBytes = 7;
   Peers peers;
@@ -256,7 +256,7 @@ TEST(HlsClient, SoundInPlainAacKeepsItsPlace) {
   NumberedClip{.options = "-map 0 -f null - -map 1 -c:a aac -f adts", .frames = Frames, .toneStart = toneStart}.Write(
       peers.File("all"));
   const double start = ReadMediaFile(peers.File("video0.ts")).video.at(0).frames.at(0).time;
-  const std::vector<uint8_t> sound = ReadFile(peers.File("all"));
+  const std::vector<uint8_t> audio = ReadFile(peers.File("all"));
   std::string playlist = "#EXTM3U\n#EXT-X-TARGETDURATION:2\n#EXT-X-DISCONTINUITY\n", segment;
   int count = 0;
   const auto finish = [&] {
@@ -265,8 +265,8 @@ TEST(HlsClient, SoundInPlainAacKeepsItsPlace) {
     playlist += "#EXTINF:" + std::to_string(SegmentPackets * PacketSamples / 48000.) + ",\n" + name + "\n";
     segment.clear();
   };
-  for (size_t at = 0, size; at + HeaderBytes < sound.size(); at += size, ++count) {
-    size = size_t(sound[at + 3] & 3) << 11 | size_t(sound[at + 4]) << 3 | sound[at + 5] >> 5;
+  for (size_t at = 0, size; at + HeaderBytes < audio.size(); at += size, ++count) {
+    size = size_t(audio[at + 3] & 3) << 11 | size_t(audio[at + 4]) << 3 | audio[at + 5] >> 5;
     if (segment.empty()) {
       const auto time = uint64_t((start + (count - 1) * PacketSamples / 48000.) * 90000); // one packet is priming
       std::string value = "com.apple.streaming.transportStreamTimestamp";
@@ -275,7 +275,7 @@ TEST(HlsClient, SoundInPlainAacKeepsItsPlace) {
       const std::string frame = "PRIV" + std::string(3, '\0') + char(value.size()) + std::string(2, '\0') + value;
       segment = "ID3\4" + std::string(5, '\0') + char(frame.size()) + frame;
     }
-    segment.append(sound.begin() + std::ptrdiff_t(at), sound.begin() + std::ptrdiff_t(at + size));
+    segment.append(audio.begin() + std::ptrdiff_t(at), audio.begin() + std::ptrdiff_t(at + size));
     if (count % SegmentPackets == SegmentPackets - 1) finish();
   }
   finish();

@@ -110,7 +110,7 @@ TEST_F(ClientRecording, AFileThatCannotBeCreatedFailsTheStartAndIsNotReported) {
 }
 
 // Browsers count the samples of such a file. One packet in five is missing here, or its stamp is late by 70 ms.
-TEST_F(ClientRecording, SoundBehindLostOrLatePacketsKeepsItsPlaceAlsoWhereSamplesAreCounted) {
+TEST_F(ClientRecording, AudioBehindLostOrLatePacketsKeepsItsPlaceAlsoWhereSamplesAreCounted) {
   constexpr int Frames = 100, ToneFrame = 75;
   const std::string loses = "-bsf:a 'noise=drop=not(n-5*floor(n/5))' ", muLaw = "-c:a pcm_mulaw -ar 8000 -ac 1";
   const std::string url = peers.ServeWeb() + "/clip.mkv";

@@ -33,7 +33,7 @@ TEST_F(SipTest, OneSenderAndReceiverServeCallAfterCallInEveryAudioFormat) {
   }
 }
 
-TEST_F(SipTest, SoundAndPictureStayTogetherWhenOneIsFedLate) {
+TEST_F(SipTest, AudioAndVideoStayTogetherWhenOneIsFedLate) {
   Phone ann({.user = "ann", .framesOfAudioLag = 9}), bob({.user = "bob"});
   bob.AnswerAll();
   ASSERT_EQ(ann.Call("bob"), 0u);

@@ -187,7 +187,7 @@ TEST_F(SipTest, AStrangerIsNotHeard) {
 }
 
 // Each packet has ten and a half periods, so where one is just left out the tone turns against itself.
-TEST_F(SipTest, TheSoundGoesOnWherePacketsAreLost) {
+TEST_F(SipTest, TheAudioGoesOnWherePacketsAreLost) {
   constexpr double Hertz = 525, Whole = 0.4;
   Phone orva({.user = "orva", .localPort = OwnPort});
   orva.AnswerAll();

@@ -212,7 +212,7 @@ TEST_F(WebRtcCall, TakesOneLayerOfABrowsersSimulcast) {
 }
 
 // A browser moves the two together in small steps.
-TEST_F(WebRtcCall, ABrowserPlaysSoundAndPictureTogetherWhenOneIsFedLate) {
+TEST_F(WebRtcCall, ABrowserPlaysAudioAndVideoTogetherWhenOneIsFedLate) {
   Chatter ann(*room, "Ann");
   const Sender sender(ann, 1, {.audio = 9});
   Browser browser(*room, ann, "camera=0&call=1");

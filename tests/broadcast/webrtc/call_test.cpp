@@ -63,9 +63,9 @@ TEST_F(WebRtcCall, TakesInSessionsThatStartDuringTheCall) {
 }
 
 // The first sender reports tell the receiver what belongs together.
-TEST_F(WebRtcCall, KeepsSoundAndPictureTogetherWhenOneIsFedLate) {
+TEST_F(WebRtcCall, KeepsAudioAndVideoTogetherWhenOneIsFedLate) {
   Chatter ann(*room, "Ann"), bob(*room, "Bob");
-  const Sender soundLags(ann, 1, {.audio = 9}), pictureLags(bob, 1, {.video = 9});
+  const Sender audioLags(ann, 1, {.audio = 9}), pictureLags(bob, 1, {.video = 9});
   const Receiver annSees(ann), bobSees(bob);
   ASSERT_TRUE(ann.Call(bob));
   EXPECT_TRUE(annSees.IsInSync());
@@ -204,13 +204,13 @@ TEST_F(WebRtcCall, RecoversItsVideoUnderLossAndReportsIt) {
       },
       60s));
   const std::vector<int> numbers = receiver.Seen().numbers;
-  int lastSound = numbers[0]; // a damaged frame shows an old number, or any
+  int lastAudio = numbers[0]; // a damaged frame shows an old number, or any
   for (size_t at = 1; at < numbers.size(); ++at) {
     if (numbers[at] != numbers[at - 1] + 1) continue;
-    EXPECT_LE(numbers[at] - lastSound, 2 * Sender::Rate) << "after frame " << lastSound;
-    lastSound = numbers[at];
+    EXPECT_LE(numbers[at] - lastAudio, 2 * Sender::Rate) << "after frame " << lastAudio;
+    lastAudio = numbers[at];
   }
-  EXPECT_GT(lastSound, first + 6 * Sender::Rate);
+  EXPECT_GT(lastAudio, first + 6 * Sender::Rate);
 
   const auto showsLoss = [](const std::string& line) {
     unsigned rate, loss, roundTrip;

@@ -33,7 +33,7 @@ int NumberOf(std::span<const uint8_t> yv12) {
 
 double TimeOf(int count) { return 100 + double(count) / Sender::Rate; }
 
-AssertionResult EndsSoundly(const Receiver::Session& seen, uint32_t session) {
+AssertionResult EndsInOrder(const Receiver::Session& seen, uint32_t session) {
   const std::vector numbers(seen.numbers.end() - Sender::Rate, seen.numbers.end());
   if (numbers.front() < Sender::FirstNumber(session) || numbers.back() >= Sender::FirstNumber(session + 1) ||
       std::ranges::adjacent_find(numbers, std::greater_equal()) != numbers.end())
@@ -269,7 +269,7 @@ AssertionResult Receiver::Plays(uint32_t session) const {
     const Session seen = Seen(session);
     if (seen.numbers.size() >= before.numbers.size() + Sender::Rate &&
         seen.samples >= before.samples + Sender::SampleRate)
-      result = EndsSoundly(seen, session);
+      result = EndsInOrder(seen, session);
     else
       result = AssertionFailure() << seen.numbers.size() << " frames and " << seen.samples << " samples";
     return bool(result);

@@ -127,7 +127,7 @@ class Receiver {
   Session Seen(uint32_t session = 0) const;
   // Waits for a second of that session of a Sender, from now on, with no frame damaged and with its tone.
   testing::AssertionResult Plays(uint32_t session = 0) const;
-  // Waits for a second of sound from now on, and then for a tone of that pitch.
+  // Waits for a second of audio from now on, and then for a tone of that pitch.
   testing::AssertionResult Hears(double hertz) const;
   testing::AssertionResult IsInSync() const {
     return StaysInSync([this] { return Seen().sync.Lags(); });

@@ -228,7 +228,7 @@ TEST(WebRtcRoom, KeepsLittleForAMemberThatDoesNotRead) {
   EXPECT_FALSE(stalled.Await("property").is_null());
 }
 
-constexpr char SoundOffer[] =
+constexpr char AudioOffer[] =
     "v=0\r\no=- 1 1 IN IP4 0.0.0.0\r\ns=-\r\nt=0 0\r\na=group:BUNDLE v a d\r\n"
     "a=ice-ufrag:user\r\na=ice-pwd:0123456789012345678901\r\na=setup:actpass\r\na=fingerprint:sha-256 "
     "00:01:02:03:04:05:06:07:08:09:0A:0B:0C:0D:0E:0F:10:11:12:13:14:15:16:17:18:19:1A:1B:1C:1D:1E:1F\r\n"
@@ -281,13 +281,13 @@ TEST_F(WebRtcCall, SurvivesMalformedDescriptionsAndCandidates) {
   for (const Case& each : cases) {
     SCOPED_TRACE(each.to);
     ++call;
-    say("offer", {{"sdp", Changed(SoundOffer, each.from, each.to)}});
+    say("offer", {{"sdp", Changed(AudioOffer, each.from, each.to)}});
     if (each.answered) {
       EXPECT_NE(member.Await("answer").value("sdp", "").find(each.answered), std::string::npos);
       for (const Json& candidate : {Json("candidate:"), Json("candidate:1 1 udp 1 x.local 9 typ host"), Json(7), Json(),
                                     Json("candidate:1 9 udp 1 10.77.0.9 99999 typ")})
         say("candidate", {{"candidate", candidate}, {"sdpMLineIndex", 0}});
-      say("answer", {{"sdp", SoundOffer}}); // no answer is due
+      say("answer", {{"sdp", AudioOffer}}); // no answer is due
     }
     EXPECT_EQ(member.Await("bye")["call"], call);
     ASSERT_TRUE(ann.WaitFor("connected 2 13", call));

@@ -213,20 +213,20 @@ TEST_F(Examinations, SettingsThatAreDeletedAndWrittenAnewAreAwaited) {
 
 TEST_F(Examinations, ARecordingThatGetsNoFrameLeavesNoFile) {
   const std::string earlier = "an earlier recording";
-  for (const bool hasSound : {false, true}) {
-    SCOPED_TRACE(hasSound);
+  for (const bool hasAudio : {false, true}) {
+    SCOPED_TRACE(hasAudio);
     Recorder recorder(7);
     Collected<std::string> done;
     Collected<uint32_t> failures;
     recorder.On(ORVA_REGISTER_SHARE_RECORD_DONE_CALLBACK, [&](const char* name) { done.Add(name); });
     recorder.On(ORVA_REGISTER_SHARE_RECORD_FAIL_CALLBACK, [&](const char*, uint32_t why) { failures.Add(why); });
-    const std::string name = hasSound ? "sound.dcm" : "nothing.dcm";
-    if (!hasSound) directory.Write(name, earlier);
+    const std::string name = hasAudio ? "sound.dcm" : "nothing.dcm";
+    if (!hasAudio) directory.Write(name, earlier);
     {
       const Settings held(Muller);
       ASSERT_EQ(recorder.Start(In(name)), 0u);
     }
-    for (int number = 0; hasSound && number < 90; ++number) ASSERT_EQ(recorder.FeedAudio(number), 0u);
+    for (int number = 0; hasAudio && number < 90; ++number) ASSERT_EQ(recorder.FeedAudio(number), 0u);
     EXPECT_EQ(ORVA_STOP_SHARE_RECORD(7, 0, LongWait), ORVA_STATUS_FAILED);
     EXPECT_THAT(done.All(), testing::IsEmpty());
     EXPECT_THAT(failures.All(), testing::ElementsAre(ORVA_RECORD_FAIL_WRITE));

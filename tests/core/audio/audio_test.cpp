@@ -153,13 +153,13 @@ TEST(TimedPcm, IsTakenByItsTimeHoweverManyGapsAndOverlapsThereAre) {
   constexpr orva::PcmFormat Format = {1, 8, 1000}; // a byte is a millisecond
   constexpr int64_t Millisecond = orva::TicksPerMillisecond;
   for (const int64_t step : {36, 44}) {
-    orva::TimedPcm sound;
+    orva::TimedPcm audio;
     std::vector<uint8_t> block(40), taken(20);
     for (int64_t number = 1, tick = 0; number < 100; ++number) {
       std::ranges::fill(block, uint8_t(number));
-      sound.Append(block, uint64_t(number * step * Millisecond), 0, Format);
+      audio.Append(block, uint64_t(number * step * Millisecond), 0, Format);
       for (; tick < (number - 1) * step; tick += 20) {
-        sound.Take(taken, uint64_t(tick * Millisecond), Format);
+        audio.Take(taken, uint64_t(tick * Millisecond), Format);
         if (tick < step) continue;
         EXPECT_NEAR(taken[0] == 128 ? double(tick) / double(step) : taken[0], double(tick) / double(step), 1) << tick;
       }
@@ -171,14 +171,14 @@ TEST(TimedPcm, IsTakenByItsTimeHoweverManyGapsAndOverlapsThereAre) {
 TEST(TimedPcm, IsInItsPlaceAgainBehindAStall) {
   constexpr orva::PcmFormat Format = {1, 8, 1000}; // a byte is a millisecond
   constexpr int64_t HeadStart = 80, Tick = 20, Block = 40;
-  orva::TimedPcm sound;
+  orva::TimedPcm audio;
   std::vector<uint8_t> taken(Tick);
   for (int64_t now = 0, fed = 0; now < 3000; now += Tick) {
     for (; fed <= now && (now < 1000 || now >= 1500); fed += Block)
-      sound.Append(std::vector<uint8_t>(Block, uint8_t(fed / Block)), uint64_t(fed * orva::TicksPerMillisecond), 0,
+      audio.Append(std::vector<uint8_t>(Block, uint8_t(fed / Block)), uint64_t(fed * orva::TicksPerMillisecond), 0,
                    Format);
     if (now < HeadStart) continue;
-    sound.Take(taken, uint64_t((now - HeadStart) * orva::TicksPerMillisecond), Format);
+    audio.Take(taken, uint64_t((now - HeadStart) * orva::TicksPerMillisecond), Format);
     const bool isStill = now >= 1000 && now < 1500;
     ASSERT_TRUE(isStill || taken[0] == (now - HeadStart) / Block) << now;
   }
@@ -189,12 +189,12 @@ TEST(TimedPcm, HasNoGapThatComesFromRounding) {
   constexpr orva::PcmFormat Format = {1, 8, 48000};
   constexpr int64_t Second = 10'000'000, Jitter = Second / 20;
   const std::vector<uint8_t> block(Format.sampleRate / 10, 1);
-  orva::TimedPcm sound;
+  orva::TimedPcm audio;
   uint8_t frame[1];
   for (int64_t number = 0; number < 600; ++number) {
-    sound.Append(block, uint64_t(number * Second / 10), Jitter, Format);
+    audio.Append(block, uint64_t(number * Second / 10), Jitter, Format);
     for (size_t i = 0; number && i < block.size(); ++i) {
-      sound.Take(frame, uint64_t((number - 1) * Second / 10 + int64_t(i) * Second / Format.sampleRate), Format);
+      audio.Take(frame, uint64_t((number - 1) * Second / 10 + int64_t(i) * Second / Format.sampleRate), Format);
       ASSERT_EQ(frame[0], 1) << number;
     }
   }

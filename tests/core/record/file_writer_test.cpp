@@ -150,7 +150,7 @@ TEST_F(FileWriter, MakesTimesFromCountsWhenAsked) {
   }
 }
 
-TEST_F(FileWriter, SoundIsCorrectedAtEveryTwentiethFrameThatComes) {
+TEST_F(FileWriter, AudioIsCorrectedAtEveryTwentiethFrameThatComes) {
   Clip clip(color::H264, audio::Pcm, 80);
   std::erase_if(clip.packets, [count = 0](auto& sample) mutable { return sample.isVideo && count++ % 2; });
   const uint32_t flags = record_flag::VideoTimesFromCount | record_flag::AudioTimesFromBytes;

@@ -9,16 +9,16 @@ namespace orva::test {
 namespace {
 
 constexpr int64_t Frame = TicksPerSecond / 25, Block = TicksPerSecond / 50;
-constexpr uint32_t Sound = stream_index::FirstAudio;
+constexpr uint32_t Audio = stream_index::FirstAudio;
 constexpr PcmFormat Pcm = {1, 8, 1000}; // a byte is a millisecond
 
-// Each file is a text: K for a key frame, v for another one, and for each run of sound how many milliseconds it has.
+// Each file is a text: K for a key frame, v for another one, and for each run of audio how many milliseconds it has.
 class Files : public SegmentOutput {
  public:
   bool PutIntoFile(SegmentPlace place, uint32_t index, const WaitingPackets::Entry& entry, bool) override {
     const size_t file = texts.size() - (place == SegmentPlace::Current ? 1 : 2);
-    if (index >= Sound)
-      sound.at(file) += entry.packet.length;
+    if (index >= Audio)
+      audio.at(file) += entry.packet.length;
     else
       texts.at(file) += entry.packet.keyFrame ? 'K' : 'v';
     return true;
@@ -27,14 +27,14 @@ class Files : public SegmentOutput {
     if (!canBegin) return false;
     starts.push_back(time);
     texts.emplace_back();
-    sound.push_back(0);
+    audio.push_back(0);
     return true;
   }
   void EndPrevious() override { ++ended; }
   bool CanBeginFile() const override { return true; }
 
   std::vector<std::string> texts = {""};
-  std::vector<uint32_t> sound = {0};
+  std::vector<uint32_t> audio = {0};
   std::vector<int64_t> starts = {0};
   int ended = 0;
   bool canBegin = true;
@@ -51,9 +51,9 @@ class SegmenterTest : public testing::Test {
     uint8_t byte = 0;
     segmenter.Put(stream, {&byte, 1, number % gop == 0, time, time});
   }
-  void PutSound(int64_t time) {
+  void PutAudio(int64_t time) {
     std::vector<uint8_t> block(Block / (TicksPerSecond / 1000));
-    segmenter.Put(Sound, {block.data(), uint32_t(block.size()), 1, uint64_t(time), uint64_t(time)});
+    segmenter.Put(Audio, {block.data(), uint32_t(block.size()), 1, uint64_t(time), uint64_t(time)});
   }
 
   Files files;
@@ -70,39 +70,39 @@ TEST_F(SegmenterTest, KeyFramesThatWereRoundedDownBeginTheirFile) {
   }
 }
 
-TEST_F(SegmenterTest, SoundIsDividedWhereTheVideoIsHoweverLateEitherComes) {
+TEST_F(SegmenterTest, AudioIsDividedWhereTheVideoIsHoweverLateEitherComes) {
   for (const int64_t lead : {-20 * Frame, -Frame / 2, 30 * Frame}) {
     files = {};
     SegmentRules rules = {.duration = TicksPerSecond};
-    rules.sound[0] = Pcm;
+    rules.audioFormats[0] = Pcm;
     Start(rules);
     int64_t heard = 0;
     for (int number = 0; number < 125; ++number) {
-      for (; heard < std::min(number * Frame + lead, 125 * Frame); heard += Block) PutSound(heard);
+      for (; heard < std::min(number * Frame + lead, 125 * Frame); heard += Block) PutAudio(heard);
       PutFrame(number, 25);
     }
-    for (; heard < 125 * Frame; heard += Block) PutSound(heard);
+    for (; heard < 125 * Frame; heard += Block) PutAudio(heard);
     segmenter.PutAllThatWaits();
-    EXPECT_EQ(files.sound, std::vector<uint32_t>(5, 1000)) << lead;
+    EXPECT_EQ(files.audio, std::vector<uint32_t>(5, 1000)) << lead;
     EXPECT_GE(files.ended, 3);
   }
 }
 
 // Else the file before would last as long as the gap.
-TEST_F(SegmenterTest, SoundBehindAGapGoesIntoTheFileOfItsKeyFrame) {
+TEST_F(SegmenterTest, AudioBehindAGapGoesIntoTheFileOfItsKeyFrame) {
   constexpr int64_t Gap = 60 * TicksPerSecond;
   for (const int64_t early : {int64_t(0), 5 * TicksPerMillisecond, 30 * TicksPerMillisecond}) {
     files = {};
     SegmentRules rules = {.duration = TicksPerSecond};
-    rules.sound[0] = Pcm;
+    rules.audioFormats[0] = Pcm;
     Start(rules);
     for (int number = 0; number < 50; ++number) {
       const int64_t gap = number < 25 ? 0 : Gap;
-      for (int block = 0; block < 2; ++block) PutSound(number * Frame + block * Block + gap - (gap ? early : 0));
+      for (int block = 0; block < 2; ++block) PutAudio(number * Frame + block * Block + gap - (gap ? early : 0));
       PutFrame(number, 25, gap);
     }
     segmenter.PutAllThatWaits();
-    EXPECT_EQ(files.sound, std::vector<uint32_t>(2, 1000)) << early;
+    EXPECT_EQ(files.audio, std::vector<uint32_t>(2, 1000)) << early;
   }
 }
 
@@ -121,34 +121,34 @@ TEST_F(SegmenterTest, AnEarlyCutWaitsForAVideoThatComesLate) {
   EXPECT_EQ(std::ranges::count(files.texts[0], 'K'), 2 * files.starts[1] / (Gop * Frame)) << "as many of each";
 }
 
-TEST_F(SegmenterTest, AFileStaysOpenForTheSoundThatAnEncoderHolds) {
-  SegmentRules rules = {.duration = TicksPerSecond, .soundCodec = audio::Aac};
-  rules.sound[0] = {1, 16, 48000};
+TEST_F(SegmenterTest, AFileStaysOpenForTheAudioThatAnEncoderHolds) {
+  SegmentRules rules = {.duration = TicksPerSecond, .audioCodec = audio::Aac};
+  rules.audioFormats[0] = {1, 16, 48000};
   Start(rules);
   constexpr int Ended = 45, Noticed = Ended + 55; // 2.2 s later
   for (int number = 0; number < 200; ++number) {
     const int heard = number == Noticed ? Ended - 1 : number; // the last of it comes late
     if (heard < Ended - 1 || number == Noticed)
-      for (int block = 0; block < 2; ++block) PutSound(heard * Frame + block * Block);
+      for (int block = 0; block < 2; ++block) PutAudio(heard * Frame + block * Block);
     PutFrame(number, 25);
   }
-  EXPECT_EQ(files.sound, (std::vector<uint32_t>{1020, 780, 0, 0, 0, 0})) << "a packet is heard before its time";
+  EXPECT_EQ(files.audio, (std::vector<uint32_t>{1020, 780, 0, 0, 0, 0})) << "a packet is heard before its time";
   EXPECT_EQ(files.starts[3], 5 * TicksPerSecond);
 }
 
 TEST_F(SegmenterTest, AFileGoesOnUntilAnotherCanBegin) {
   SegmentRules rules = {.duration = TicksPerSecond};
-  rules.sound[0] = Pcm;
+  rules.audioFormats[0] = Pcm;
   Start(rules);
   for (int number = 0; number < 100; ++number) {
     files.canBegin = number < 30 || number > 60;
-    for (int block = 0; block < 2; ++block) PutSound(number * Frame + block * Block);
+    for (int block = 0; block < 2; ++block) PutAudio(number * Frame + block * Block);
     PutFrame(number, 25);
   }
   segmenter.PutAllThatWaits();
   const std::string second = "K" + std::string(24, 'v');
   EXPECT_EQ(files.texts, (std::vector<std::string>{second, second + second, second}));
-  EXPECT_EQ(files.sound, (std::vector<uint32_t>{1000, 2000, 1000}));
+  EXPECT_EQ(files.audio, (std::vector<uint32_t>{1000, 2000, 1000}));
 }
 
 TEST_F(SegmenterTest, AFileThatCannotBeOpenedIsFollowedAtTheNextKeyFrame) {

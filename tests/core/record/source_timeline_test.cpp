@@ -7,7 +7,7 @@
 namespace orva::test {
 namespace {
 
-TEST(SourceTimeline, PausesCutTheSameOutOfSoundAndPicture) {
+TEST(SourceTimeline, PausesCutTheSameOutOfAudioAndVideo) {
   constexpr int64_t Block = 20 * TicksPerMillisecond, Frame = 2 * Block, KeyFrame = 10 * Frame;
   constexpr int64_t LastFrame = 10 * TicksPerSecond, End = 12 * TicksPerSecond;
   const std::pair<int64_t, int64_t> pauses[] = {{2 * TicksPerSecond, 3 * TicksPerSecond},
@@ -15,17 +15,17 @@ TEST(SourceTimeline, PausesCutTheSameOutOfSoundAndPicture) {
                                                 {5 * TicksPerSecond, 8 * TicksPerSecond}};
   const struct {
     const char* name;
-    int64_t soundLate, heldUp; // the latter: what comes after the first second
+    int64_t audioLate, heldUp; // the latter: what comes after the first second
     int64_t reordering = 0;    // frames are decoded so long before they are shown
   } cases[] = {{"all is on time", 0, 0},
                {"the sound is late", 1200 * TicksPerMillisecond, 0},
                {"the packets of the first pause come late, and all at once", 0, 900 * TicksPerMillisecond},
                {"there are B-frames", 0, 0, 2 * Frame}};
-  for (const auto& [name, soundLate, heldUp, reordering] : cases) {
+  for (const auto& [name, audioLate, heldUp, reordering] : cases) {
     SCOPED_TRACE(name);
     SourceTimeline timeline(25, /*hasVideo=*/true);
     timeline.Arm();
-    std::map<int64_t, int64_t> frames, sound; // their written times by those of the source
+    std::map<int64_t, int64_t> frames, audio; // their written times by those of the source
     for (int64_t time = KeyFrame; time < End; time += Block) {
       for (const auto& [begin, end] : pauses) {
         if (time == begin) timeline.Pause(uint64_t(time));
@@ -36,17 +36,17 @@ TEST(SourceTimeline, PausesCutTheSameOutOfSoundAndPicture) {
                       .decodeTime = uint64_t(time - reordering)};
       if (time % Frame == 0 && time < LastFrame && timeline.RetimeVideo(1, &frame).place)
         frames[time] = int64_t(frame.presentationTime);
-      Packet block = {.presentationTime = uint64_t(time - soundLate)};
-      if (time >= KeyFrame + soundLate && time - soundLate < LastFrame && timeline.RetimeAudio(1, &block))
-        sound[time - soundLate] = int64_t(block.presentationTime);
+      Packet block = {.presentationTime = uint64_t(time - audioLate)};
+      if (time >= KeyFrame + audioLate && time - audioLate < LastFrame && timeline.RetimeAudio(1, &block))
+        audio[time - audioLate] = int64_t(block.presentationTime);
     }
     EXPECT_EQ(frames.size(), 40u + 20u + 15u + 50u) << "all but the pauses, up to a key frame";
-    EXPECT_EQ(sound.size(), 2 * frames.size());
+    EXPECT_EQ(audio.size(), 2 * frames.size());
     int64_t last = frames.begin()->second - Frame;
     for (const auto& [time, written] : frames) {
       EXPECT_NEAR(double(written - last), Frame, Block / 2) << time;
       last = written;
-      for (const int64_t block : {time, time + Block}) EXPECT_EQ(sound[block] - block, written - time) << block;
+      for (const int64_t block : {time, time + Block}) EXPECT_EQ(audio[block] - block, written - time) << block;
     }
   }
 }

@@ -1,12 +1,12 @@
 // Every way of an input's time into a recording or a stream, with everything that may interrupt it, alone and in pairs.
 //
-// A source is a list of pieces, each a frame or a block of sound with a number. An interruption changes the list. The
+// A source is a list of pieces, each a frame or a block of audio with a number. An interruption changes the list. The
 // test sets the media clock to the arrival of each piece, and passes it to the library's own classes, without threads
 // and codecs. So an hour takes a moment. In the output, each number lies where it was captured, less the pauses.
 #include "broadcast/server/session_clock.h"
 #include "core/feed/feed.h"
 #include "core/feed/feed_callbacks.h"
-#include "core/record/following_sound.h"
+#include "core/record/following_audio.h"
 #include "core/record/segmenter.h"
 #include "core/record/source_timeline.h"
 #include "core/runtime/clock.h"
@@ -35,7 +35,7 @@ int64_t mediaClock = 0;
 
 struct Piece {
   int number;
-  bool isSound;
+  bool isAudio;
   int64_t captured, arrival;
   int64_t duration = Period;
   int64_t clockStep = 0; // by which the source's clock is set
@@ -64,7 +64,7 @@ struct Program {
     return place;
   }
   bool LacksFrameBehindPause() const {
-    const auto frame = std::ranges::find_if(pieces | std::views::reverse, [](auto& piece) { return !piece.isSound; });
+    const auto frame = std::ranges::find_if(pieces | std::views::reverse, [](auto& piece) { return !piece.isAudio; });
     return std::ranges::any_of(pauses, [&](const Span& pause) { return pause.end > frame->captured; });
   }
   bool HasLateInputInPause() const {
@@ -106,13 +106,13 @@ void StallWithLoss(Program& program, Span span) {
 void Pause(Program& program, Span span) { program.pauses.push_back(span); }
 
 void CameraOff(Program& program, Span span) {
-  program.Remove(span, [](const Piece& piece) { return !piece.isSound; });
+  program.Remove(span, [](const Piece& piece) { return !piece.isAudio; });
 }
 
 void CameraOffForGood(Program& program, Span span) { CameraOff(program, {span.begin, INT64_MAX}); }
 
-void SoundOff(Program& program, Span span) {
-  program.Remove(span, [](const Piece& piece) { return piece.isSound; });
+void AudioOff(Program& program, Span span) {
+  program.Remove(span, [](const Piece& piece) { return piece.isAudio; });
 }
 
 template <int64_t Step>
@@ -127,13 +127,13 @@ void SetClockInPause(Program& program, Span span) {
   SetClock<Step>(program, span);
 }
 
-// The sound has a clock that goes on.
+// The audio has a clock that goes on.
 void SetCameraInPause(Program& program, Span span) {
   constexpr int64_t CameraTime = 5000 * Second;
   Pause(program, span);
   program.inSync = 50 * TicksPerMillisecond; // nothing but the arrival joins two clocks
   for (Piece& piece : program.pieces)
-    if (!piece.isSound && piece.captured >= span.begin) piece.clockStep = CameraTime - TimeOfDay - span.begin;
+    if (!piece.isAudio && piece.captured >= span.begin) piece.clockStep = CameraTime - TimeOfDay - span.begin;
 }
 
 // A device that has lost its signal counts from 0.0 again, which also means "now".
@@ -160,7 +160,7 @@ constexpr Interruption interruptions[] = {
     {"pause", 15 * Second, Pause},
     {"camera off", 15 * Second, CameraOff},
     {"camera off for good", 0, CameraOffForGood},
-    {"sound off", 15 * Second, SoundOff},
+    {"sound off", 15 * Second, AudioOff},
     {"clock back", 0, SetClock<-3600 * Second>},
     {"clock back a little", 0, SetClock<-700 * TicksPerMillisecond>},
     {"clock ahead", 0, SetClock<7200 * Second>},
@@ -175,11 +175,11 @@ Program MakeProgram(std::span<const Interruption* const> wanted, int64_t distanc
   for (const Interruption* interruption : wanted) length += interruption->length + std::max(distance, Distance);
   Program program;
   for (int number = 1; number <= length / Period; ++number)
-    for (const bool isSound : {false, true}) {
-      if (isSound && number % blockPeriods) continue;
+    for (const bool isAudio : {false, true}) {
+      if (isAudio && number % blockPeriods) continue;
       const int64_t captured = Start + number * Period,
-                    lateness = (number * 7 + isSound * 3) % 11 * TicksPerMillisecond;
-      program.pieces.push_back({number, isSound, captured, captured + lateness, (isSound ? blockPeriods : 1) * Period});
+                    lateness = (number * 7 + isAudio * 3) % 11 * TicksPerMillisecond;
+      program.pieces.push_back({number, isAudio, captured, captured + lateness, (isAudio ? blockPeriods : 1) * Period});
     }
   int64_t begin = Start + Distance;
   for (const Interruption* interruption : wanted) {
@@ -199,24 +199,24 @@ struct Heard {
   size_t frames;
 };
 
-// What a player shows and plays, and when. Files can't hold sound twice at one time, and players of streams leave it
+// What a player shows and plays, and when. Files can't hold audio twice at one time, and players of streams leave it
 // out.
 struct Output {
   bool isStream = false;
   std::map<int, std::vector<int64_t>> shown;
   std::map<int, Heard> heard;
-  int64_t soundEnd = INT64_MIN;
+  int64_t audioEnd = INT64_MIN;
 
   void Show(Bytes frame, int64_t time) { shown[ReadNumber(frame, 0)].push_back(time); }
   void Play(Bytes pcm, int64_t time) {
-    if (!isStream) time = std::max(time, soundEnd);
+    if (!isStream) time = std::max(time, audioEnd);
     for (size_t at = 0; at + 4 <= pcm.size(); at += 4) {
-      // Where sound is stretched, the place before the first one may lie below 0.
+      // Where audio is stretched, the place before the first one may lie below 0.
       const int number = ReadNumber(pcm, at), place = int16_t(ReadNumber(pcm, at + 2));
       const int64_t begin = time + int64_t(at / 4) * Second / Pcm.sampleRate - place * Second / Pcm.sampleRate;
       if (number) ++heard.try_emplace(number, Heard{begin, 0}).first->second.frames;
     }
-    soundEnd = time + DurationOf(pcm.size(), Pcm);
+    audioEnd = time + DurationOf(pcm.size(), Pcm);
   }
   static int ReadNumber(Bytes bytes, size_t at) { return bytes[at] | bytes[at + 1] << 8; }
 };
@@ -246,15 +246,15 @@ class Encoded final : public SimulatedSink {
   };
   static uint64_t TimeOf(const std::deque<Held>& packets) { return packets.empty() ? UINT64_MAX : packets[0].time; }
 
-  void Hold(bool isSound, size_t most, const Packet& packet) {
-    held[isSound].push_back({{packet.data, packet.data + packet.length}, packet.presentationTime});
-    if (held[isSound].size() > most) Release(isSound);
+  void Hold(bool isAudio, size_t most, const Packet& packet) {
+    held[isAudio].push_back({{packet.data, packet.data + packet.length}, packet.presentationTime});
+    if (held[isAudio].size() > most) Release(isAudio);
   }
-  void Release(bool isSound) {
-    const Held oldest = std::move(held[isSound].front());
-    held[isSound].pop_front();
+  void Release(bool isAudio) {
+    const Held oldest = std::move(held[isAudio].front());
+    held[isAudio].pop_front();
     const Packet packet = PacketOf(oldest.bytes, true, oldest.time);
-    isSound ? next.PutAudio(0, packet, {}) : next.PutVideo(packet, {});
+    isAudio ? next.PutAudio(0, packet, {}) : next.PutVideo(packet, {});
   }
 
   SimulatedSink& next;
@@ -266,7 +266,7 @@ class Recorded final : public SimulatedSink, SegmentOutput {
   explicit Recorded(int64_t segment) {
     SegmentRules rules = {.isOneFile = !segment, .duration = segment};
     rules.video[0] = {true, Period};
-    rules.sound[0] = Pcm;
+    rules.audioFormats[0] = Pcm;
     segmenter.Start(rules);
   }
 
@@ -279,7 +279,7 @@ class Recorded final : public SimulatedSink, SegmentOutput {
 
  private:
   struct File {
-    containers::AudioTimes sound;
+    containers::AudioTimes audio;
   };
 
   void Put(uint32_t index, Packet packet) {
@@ -300,7 +300,7 @@ class Recorded final : public SimulatedSink, SegmentOutput {
                                      .sampleRate = Pcm.sampleRate};
     const int64_t time = int64_t(packet.decodeTime);
     containers::TrackPacket block = {stream_index::FirstAudio, true, time, time, 0, BytesOf(packet)};
-    file.sound.Retime(track, block, {.isOffline = false, .hasBegun = true, .hasVideo = true});
+    file.audio.Retime(track, block, {.isOffline = false, .hasBegun = true, .hasVideo = true});
     output.Play(block.data, block.decodeTime);
     return true;
   }
@@ -355,7 +355,7 @@ class Served final : public SimulatedSink {
 
 std::vector<uint8_t> ContentOf(const Piece& piece) {
   std::vector<uint8_t> content;
-  for (size_t place = 0; place < (piece.isSound ? piece.Samples() : 1); ++place)
+  for (size_t place = 0; place < (piece.isAudio ? piece.Samples() : 1); ++place)
     for (const size_t value : {size_t(piece.number), place})
       content.insert(content.end(), {uint8_t(value), uint8_t(value >> 8)});
   return content;
@@ -387,7 +387,7 @@ class Fed final : public Input {
   void Take(const Piece& piece) override {
     const double time = clock == Clock::Media ? 0 : TicksToSeconds(TimeOfDay + piece.captured + piece.clockStep);
     const std::vector<uint8_t> content = ContentOf(piece);
-    if (piece.isSound)
+    if (piece.isAudio)
       EXPECT_EQ(feed.audio.FeedPcm(content, nullptr, time, OnBacklog::Wait), 0u);
     else
       EXPECT_EQ(feed.video.FeedCompressed(content, true, {.hostTime = time}), 0u);
@@ -425,9 +425,9 @@ class Paced final : public Input {
   void Take(const Piece& piece) override {
     const double time = TicksToSeconds(TimeOfDay + piece.captured + piece.clockStep);
     const std::optional<Stamp> stamp =
-        piece.isSound ? timeline.StampAudio(0, time, piece.duration) : timeline.StampVideo(time, true);
+        piece.isAudio ? timeline.StampAudio(0, time, piece.duration) : timeline.StampVideo(time, true);
     if (!stamp || !stamp->IsForOutput()) return;
-    piece.isSound ? output.Play(ContentOf(piece), int64_t(stamp->time))
+    piece.isAudio ? output.Play(ContentOf(piece), int64_t(stamp->time))
                   : output.Show(ContentOf(piece), int64_t(stamp->time));
   }
   void Pause() override { timeline.Pause(uint64_t(mediaClock)); }
@@ -455,7 +455,7 @@ class Captured final : public Input, EncodedAudioSink {
   void Take(const Piece& piece) override {
     const SampleTime time = {1, TicksToSeconds(piece.captured - Start)};
     std::vector<uint8_t> content = ContentOf(piece);
-    if (piece.isSound) {
+    if (piece.isAudio) {
       if (const auto place = timeline.PlaceAudio(time, TicksToSeconds(piece.duration)))
         encoding.Encode(content, {.time = place->time, .section = place->section});
     } else if (const auto place = timeline.PlaceVideo(time, true).place) {
@@ -485,34 +485,34 @@ class Received final : public Input {
   void Take(const Piece& piece) override {
     std::vector<uint8_t> content = ContentOf(piece);
     Packet packet = PacketOf(content, true, uint64_t(piece.captured));
-    if (piece.isSound) return sound.Put(packet), Release(0);
-    const uint64_t soundEnd = FollowingSound::EndBefore(packet);
-    sound.NoteVideo();
+    if (piece.isAudio) return audio.Put(packet), Release(0);
+    const uint64_t audioEnd = FollowingAudio::EndBefore(packet);
+    audio.NoteVideo();
     if (timeline.RetimeVideo(1, &packet).place) sink.PutVideo(packet, {});
-    Release(soundEnd);
+    Release(audioEnd);
   }
   void Pause() override {
-    if (sound.IsAlone()) Release(FollowingSound::Always);
+    if (audio.IsAlone()) Release(FollowingAudio::Always);
     timeline.Pause(uint64_t(mediaClock));
   }
   void Resume() override {
-    if (sound.IsAlone()) Release(FollowingSound::Always);
+    if (audio.IsAlone()) Release(FollowingAudio::Always);
     timeline.Resume(uint64_t(mediaClock));
   }
   void End() override {
-    Release(sound.IsAlone() ? FollowingSound::Always : uint64_t(SecondsToTicks(timeline.SectionEnd())));
+    Release(audio.IsAlone() ? FollowingAudio::Always : uint64_t(SecondsToTicks(timeline.SectionEnd())));
   }
 
  private:
   void Release(uint64_t end) {
-    sound.Release(end, [&](Packet packet) {
-      if (timeline.RetimeAudio(1, &packet, sound.IsAlone())) sink.PutAudio(0, packet, {});
+    audio.Release(end, [&](Packet packet) {
+      if (timeline.RetimeAudio(1, &packet, audio.IsAlone())) sink.PutAudio(0, packet, {});
     });
   }
 
   PacketSink& sink;
   SourceTimeline timeline{25, /*hasVideo=*/true};
-  FollowingSound sound;
+  FollowingAudio audio;
 };
 
 // ---- The trial
@@ -548,25 +548,25 @@ std::string Judge(const Program& program, const Output& output, int64_t inSync =
   int64_t squeezed = 0;
   for (const Piece& piece : program.pieces) {
     if (piece.captured < Start + Second) continue; // a stream begins with a frame
-    const std::string which = (piece.isSound ? " sound " : " frame ") + std::to_string(piece.number);
+    const std::string which = (piece.isAudio ? " sound " : " frame ") + std::to_string(piece.number);
     const auto shown = output.shown.find(piece.number);
     const auto heard = output.heard.find(piece.number);
     const bool isOnEdge = std::ranges::any_of(program.pauses, [&](const Span& pause) {
       return Span{pause.begin - piece.duration, pause.end + piece.duration}.Has(piece.captured);
     });
     if (isOnEdge || program.IsPaused(piece.captured) || program.IsPaused(piece.arrival)) continue;
-    if (piece.isSound ? heard == output.heard.end() : shown == output.shown.end()) return "lost" + which;
-    if (piece.isSound ? heard->second.frames > piece.Samples() + 9 : shown->second.size() > 1)
+    if (piece.isAudio ? heard == output.heard.end() : shown == output.shown.end()) return "lost" + which;
+    if (piece.isAudio ? heard->second.frames > piece.Samples() + 9 : shown->second.size() > 1)
       return "repeated" + which;
     if (std::ranges::any_of(program.unsettled, [&](const Span& span) { return span.Has(piece.captured); })) continue;
-    if (piece.isSound && heard->second.frames < piece.Samples() - 9) return "cut" + which;
-    if (piece.isSound) squeezed += int64_t(piece.Samples()) - int64_t(heard->second.frames);
+    if (piece.isAudio && heard->second.frames < piece.Samples() - 9) return "cut" + which;
+    if (piece.isAudio) squeezed += int64_t(piece.Samples()) - int64_t(heard->second.frames);
     if (std::abs(squeezed) > MostSqueezed) return "squeezed" + which;
-    const int64_t time = piece.isSound ? heard->second.time : shown->second[0];
+    const int64_t time = piece.isAudio ? heard->second.time : shown->second[0];
     if (!origin) origin = time - program.PlaceOf(piece.captured);
     const int64_t off = time - program.PlaceOf(piece.captured) - *origin;
     if (std::abs(off) > InPlace) return "misplaced by " + std::to_string(TicksToSeconds(off)) + which;
-    if (!piece.isSound || shown == output.shown.end()) continue;
+    if (!piece.isAudio || shown == output.shown.end()) continue;
     const int64_t lag = time - shown->second[0];
     if (std::abs(lag) > std::max(inSync, program.inSync))
       return "out of sync by " + std::to_string(TicksToSeconds(lag)) + which;
@@ -637,7 +637,7 @@ constexpr Way ways[] = {
 
 // This fails as yet, and the list only shrinks:
 // - A host without stamps stands still again before it has brought much of what it owes, or has lost some of that.
-// - A peer switches its camera off less than a second before a pause, which costs the sound between the two.
+// - A peer switches its camera off less than a second before a pause, which costs the audio between the two.
 bool IsKnown(const std::string& way, const std::string& interruptions, int64_t distance) {
   if (distance >= Second) return false;
   if (way.starts_with("received")) return interruptions.starts_with("camera off for good, pause");
@@ -668,7 +668,7 @@ class Simulation : public testing::Test {
   }
 };
 
-TEST_F(Simulation, NothingPartsSoundFromPictureAlone) {
+TEST_F(Simulation, NothingPartsAudioFromPictureAlone) {
   Try({});
   for (const Interruption& interruption : interruptions)
     for (const int blockPeriods : {1, 8}) Try({&interruption}, 30 * Second, blockPeriods);
@@ -683,7 +683,7 @@ TEST_F(Simulation, ACallIsRecordedWhoseCameraIsOff) {
   }
 }
 
-TEST_F(Simulation, NothingPartsSoundFromPictureInPairs) {
+TEST_F(Simulation, NothingPartsAudioFromPictureInPairs) {
   for (const Interruption& first : interruptions)
     for (const Interruption& second : interruptions)
       for (const int64_t distance : {3 * Second, Second / 5}) Try({&first, &second}, distance);
@@ -713,7 +713,7 @@ TEST_F(Simulation, ATrackThatComesLateFollowsAClockThatWasSet) {
 
 // ORVA_SEED tries other rows. The last interruption is left out: once several clocks have started over, nothing tells
 // which of them belong together.
-TEST_F(Simulation, NothingPartsSoundFromPictureInRowsOfFive) {
+TEST_F(Simulation, NothingPartsAudioFromPictureInRowsOfFive) {
   const char* const wanted = std::getenv("ORVA_SEED");
   const unsigned seed = wanted ? unsigned(std::atoi(wanted)) : 3;
   SCOPED_TRACE("seed " + std::to_string(seed));

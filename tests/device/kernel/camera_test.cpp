@@ -235,7 +235,7 @@ TEST_F(Webcams, AMovedCameraIsFoundAgainAndIsNotItsTwin) {
 }
 
 // The camera begins each second with a white frame and a tone.
-TEST_F(Webcams, SoundAndPictureStayTogether) {
+TEST_F(Webcams, AudioAndVideoStayTogether) {
   const UsbWebcam webcam({});
   AwaitCameras(1);
   Source camera("CAMERA");
@@ -252,10 +252,10 @@ TEST_F(Webcams, SoundAndPictureStayTogether) {
     const bool isWhite = picture.AtShare(0.5, 0.7).red + picture.AtShare(0.5, 0.7).blue > 400;
     if (isWhite && (flashes.empty() || frame.time > flashes.back() + 0.5)) flashes.push_back(frame.time);
   });
-  const AudioTrack& sound = file.audio.at(0);
-  for (size_t at = 0; at < sound.samples[0].size(); ++at) {
-    const double time = sound.startTime + double(at) / sound.sampleRate;
-    if (std::abs(sound.samples[0][at]) > 3000 && (tones.empty() || time > tones.back() + 0.5)) tones.push_back(time);
+  const AudioTrack& audio = file.audio.at(0);
+  for (size_t at = 0; at < audio.samples[0].size(); ++at) {
+    const double time = audio.startTime + double(at) / audio.sampleRate;
+    if (std::abs(audio.samples[0][at]) > 3000 && (tones.empty() || time > tones.back() + 0.5)) tones.push_back(time);
   }
   std::vector<double> lags;
   for (const double flash : flashes)
@@ -274,9 +274,9 @@ TEST_F(Webcams, EachOfTwoEqualCamerasHasItsOwnMicrophone) {
     ASSERT_TRUE(camera.Record(path, ORVA_RECORD_AUDIO_ONLY));
     ASSERT_TRUE(GoesOn(camera.blocks, 60));
     ASSERT_EQ(ORVA_STOP_RECORD(camera, 0, 0, LongestWait), 0u);
-    const AudioTrack sound = ReadMediaFile(path).audio.at(0);
-    const double low = AmplitudeAt(sound.samples.at(0), uint32_t(sound.sampleRate), 500);
-    const double high = AmplitudeAt(sound.samples.at(0), uint32_t(sound.sampleRate), 1500);
+    const AudioTrack audio = ReadMediaFile(path).audio.at(0);
+    const double low = AmplitudeAt(audio.samples.at(0), uint32_t(audio.sampleRate), 500);
+    const double high = AmplitudeAt(audio.samples.at(0), uint32_t(audio.sampleRate), 1500);
     EXPECT_GT(isHigh ? high : low, 5 * (isHigh ? low : high));
   };
   std::optional<UsbWebcam> first(LowTone);

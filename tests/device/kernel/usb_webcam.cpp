@@ -255,11 +255,11 @@ UsbWebcam::~UsbWebcam() {
 
 void UsbWebcam::Serve() {
   while (!isEnding) {
-    const bool isBusy = !videoRequests.empty() || !soundRequests.empty();
+    const bool isBusy = !videoRequests.empty() || !audioRequests.empty();
     pollfd waiting = {socket, POLLIN, 0};
     if (poll(&waiting, 1, isBusy ? 1 : 100) > 0) Receive();
     if (!videoRequests.empty()) SendVideo(Now());
-    if (!soundRequests.empty()) SendSound(Now());
+    if (!audioRequests.empty()) SendAudio(Now());
   }
 }
 
@@ -278,7 +278,7 @@ void UsbWebcam::Receive() {
   } else if (endpoint == SoundEndpoint) {
     std::vector<uint32_t> parts(size_t(ntohl(packet.packets)) * 4);
     recv(socket, parts.data(), parts.size() * 4, MSG_WAITALL);
-    soundRequests.push_back(packet);
+    audioRequests.push_back(packet);
   } else {
     Bytes answer;
     const bool isKnown = Control(packet.setup, sent, &answer);
@@ -292,7 +292,7 @@ void UsbWebcam::Cancel(const Packet& packet) {
   const auto remove = [&](std::deque<Packet>& requests) {
     return std::erase_if(requests, [&](const Packet& request) { return request.sequence == cancelled; });
   };
-  const bool isFound = remove(videoRequests) + remove(soundRequests) > 0;
+  const bool isFound = remove(videoRequests) + remove(audioRequests) > 0;
   if (videoRequests.empty()) frame.clear();
   Packet answer = {};
   answer.command = htonl(Unlinked), answer.sequence = packet.sequence;
@@ -377,7 +377,7 @@ bool UsbWebcam::Negotiate(uint32_t request, uint32_t selector, const Bytes& sent
   return true;
 }
 
-// ---- Frames and sound
+// ---- Frames and audio
 
 void UsbWebcam::SendVideo(double now) {
   constexpr uint8_t End = 2, HasHeader = 0x80;
@@ -403,26 +403,26 @@ void UsbWebcam::SendVideo(double now) {
 }
 
 // Each request has a packet for every millisecond.
-void UsbWebcam::SendSound(double now) {
+void UsbWebcam::SendAudio(double now) {
   constexpr double LongestDelay = 0.5, Loudness = 12000;
-  if (now - soundDue > LongestDelay) soundDue = now;
-  while (!soundRequests.empty()) {
-    const uint32_t count = ntohl(soundRequests.front().packets), samples = options.microphoneRate / 1000;
-    if (soundDue + count / 1000.0 > now) return;
-    Bytes sound;
+  if (now - audioDue > LongestDelay) audioDue = now;
+  while (!audioRequests.empty()) {
+    const uint32_t count = ntohl(audioRequests.front().packets), samples = options.microphoneRate / 1000;
+    if (audioDue + count / 1000.0 > now) return;
+    Bytes audio;
     std::vector<uint32_t> parts;
     for (uint32_t i = 0; i < count; ++i) {
       for (const uint32_t part : {i * (samples * 2 + 8), samples * 2 + 8, samples * 2, 0u})
         parts.push_back(htonl(part));
       for (uint32_t sample = 0; sample < samples; ++sample) {
-        const double time = soundDue + i / 1000.0 + double(sample) / options.microphoneRate;
+        const double time = audioDue + i / 1000.0 + double(sample) / options.microphoneRate;
         const double wave = std::sin(2 * std::numbers::pi * options.toneHertz * std::fmod(time, 1));
-        Append(sound, {Word(uint32_t(int(IsFlash(time) ? Loudness * wave : 0)))});
+        Append(audio, {Word(uint32_t(int(IsFlash(time) ? Loudness * wave : 0)))});
       }
     }
-    soundDue += count / 1000.0;
-    Answer(soundRequests.front(), 0, sound, parts);
-    soundRequests.pop_front();
+    audioDue += count / 1000.0;
+    Answer(audioRequests.front(), 0, audio, parts);
+    audioRequests.pop_front();
   }
 }
 

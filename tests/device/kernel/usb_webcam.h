@@ -44,7 +44,7 @@ class UsbWebcam {
   bool Describe(uint32_t kind, uint32_t number, Bytes* answer) const;
   bool Negotiate(uint32_t request, uint32_t selector, const Bytes& sent, Bytes* answer);
   void SendVideo(double now);
-  void SendSound(double now);
+  void SendAudio(double now);
 
   const Options options;
   const Bytes configuration;
@@ -52,11 +52,11 @@ class UsbWebcam {
   std::atomic<bool> isEnding = false;
   std::vector<Bytes> h264;
   Bytes mode; // what the driver has chosen
-  std::deque<Packet> videoRequests, soundRequests;
+  std::deque<Packet> videoRequests, audioRequests;
   Bytes frame;
   size_t frameSent = 0;
   uint32_t frameNumber = 0;
-  double frameDue = 0, soundDue = 0;
+  double frameDue = 0, audioDue = 0;
   int refusals;
   std::thread thread;
 };

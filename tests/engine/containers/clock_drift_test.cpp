@@ -7,7 +7,7 @@
 namespace orva::test {
 namespace {
 
-TEST(ClockDrift, SoundInBlocksOfAnyLengthStaysWithTheClock) {
+TEST(ClockDrift, AudioInBlocksOfAnyLengthStaysWithTheClock) {
   constexpr int64_t Minutes = 20, SampleRate = 48000;
   constexpr int64_t MostJitter = 5 * TicksPerMillisecond, Unnoticed = 10 * TicksPerMillisecond;
   std::minstd_rand random;

@@ -188,7 +188,7 @@ TEST_P(Tracks, UnevenAndEqualTimesLoseNothing) {
   EXPECT_NEAR(file.audio[0].endTime - file.audio[0].startTime, file.audio[0].Seconds(), Together);
 }
 
-TEST(Containers, SoundThatComesSecondsLateLiesBesideTheFramesOfItsTime) {
+TEST(Containers, AudioThatComesSecondsLateLiesBesideTheFramesOfItsTime) {
   constexpr int64_t Lateness = 5 * OneSecond / 2;
   const TemporaryDirectory directory;
   const Clip clip(color::H264, audio::Aac, 240);
@@ -244,8 +244,8 @@ TEST(Containers, TheSilenceOfALongOutageHasALimit) {
   EXPECT_NEAR(AudioLag(file.video[0], file.audio[0]), 0, Together);
 }
 
-// A browser plays the sound of MP4 by the count of its samples. Here single packets get lost, and then all for a while.
-TEST(Containers, SoundBehindLostPacketsIsHeardInItsPlaceAlsoByThoseWhoCount) {
+// A browser plays the audio of MP4 by the count of its samples. Here single packets get lost, and then all for a while.
+TEST(Containers, AudioBehindLostPacketsIsHeardInItsPlaceAlsoByThoseWhoCount) {
   constexpr double Unnoticed = 0.05 + 0.02; // seconds; less may be jitter, and silence comes in whole packets
   const TemporaryDirectory directory;
   Clip clip(color::H264, audio::Aac, 90);
@@ -267,7 +267,7 @@ TEST(Containers, SoundBehindLostPacketsIsHeardInItsPlaceAlsoByThoseWhoCount) {
 }
 
 // A host that stamps its packets by their arrival was held up here. None of them is missing.
-TEST(Containers, SoundThatComesLateAndAllAtOnceIsNotTakenForLostSound) {
+TEST(Containers, AudioThatComesLateAndAllAtOnceIsNotTakenForLostAudio) {
   const TemporaryDirectory directory;
   Clip clip(color::H264, audio::Aac, 90);
   for (ClipPacket& sample : clip.packets)

@@ -7,7 +7,7 @@
 namespace orva::test {
 namespace {
 
-// The encoder of the sound still holds a packet from before the outage.
+// The encoder of the audio still holds a packet from before the outage.
 TEST(Interleaver, KeepsTheOrderBehindAnOutage) {
   constexpr int64_t Step = TicksPerSecond / 25, Outage = 15 * TicksPerSecond;
   containers::Tracks tracks;

@@ -157,7 +157,7 @@ TEST(FileRenderer, ReportsAFullQueueToALiveSourceAndGoesOnAtAKeyFrame) {
     return 1;
   };
   const Clip clip(color::H264, audio::Aac, 30);
-  const auto sound = std::ranges::find(clip.packets, false, &ClipPacket::isVideo);
+  const auto audio = std::ranges::find(clip.packets, false, &ClipPacket::isVideo);
   const auto keyFrame = std::ranges::find(clip.packets, true, &ClipPacket::isVideo);
   const auto frame = std::ranges::find_if(clip.packets, [](auto& one) { return one.isVideo && !one.isKeyFrame; });
   Renderer renderer(".TS", {.callback = hang, .context = &stall});
@@ -170,13 +170,13 @@ TEST(FileRenderer, ReportsAFullQueueToALiveSourceAndGoesOnAtAKeyFrame) {
   EXPECT_GT(taken, 16);
   EXPECT_LT(taken, 100);
   EXPECT_FALSE(renderer.Write(*frame)) << "the queue has space, but its reference frame is lost";
-  EXPECT_FALSE(renderer.Write(*sound)) << "or the host would hear of each lost frame anew";
-  ClipPacket lastSound = *sound;
-  lastSound.data.resize(1 << 20);
-  EXPECT_FALSE(renderer.Write(lastSound)) << "nothing follows it, and the video goes on without it";
+  EXPECT_FALSE(renderer.Write(*audio)) << "or the host would hear of each lost frame anew";
+  ClipPacket lastAudio = *audio;
+  lastAudio.data.resize(1 << 20);
+  EXPECT_FALSE(renderer.Write(lastAudio)) << "nothing follows it, and the video goes on without it";
   stall.end.set_value();
   EXPECT_TRUE(WaitUntil([&] { return renderer.Write(*keyFrame); }));
-  EXPECT_TRUE(renderer.Write(*sound));
+  EXPECT_TRUE(renderer.Write(*audio));
   EXPECT_FALSE(LUMSDK_DESTROY(renderer.handle));
 }
 

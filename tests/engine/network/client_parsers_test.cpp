@@ -111,7 +111,7 @@ TEST(RtpReceiver, BelievesTheReportsOfTheSenderThatItHears) {
   EXPECT_EQ(receiver.Report()->wallClock / TicksPerSecond, 3) << "the first sender has been replaced";
 }
 
-// The sound may be known long before the next frame comes. A client that takes the video for nothing it could show then
+// The audio may be known long before the next frame comes. A client that takes the video for nothing it could show then
 // reports a stream without it.
 TEST(RtpMedium, KnowsAllStreamsOfATransportStreamThatItHasJoinedBeforeTheProgramMap) {
   constexpr size_t DatagramBytes = 7 * TransportPacketBytes;
@@ -265,13 +265,13 @@ TEST(RtpTimes, FollowReportsOnceTheyAgree) {
       };
       const double reported = moment - std::fmod(moment, ReportPeriod);
       const double zero = reported - (reported * speed - start) + (moment < falseUntil ? Error : 0);
-      const double sound = correct(StreamKind::Audio, moment, 0, 0);
+      const double audio = correct(StreamKind::Audio, moment, 0, 0);
       const double picture = correct(StreamKind::Video, moment * speed - start, EncoderDelay, zero);
       if (moment > 0) {
         ASSERT_NEAR(picture - last, Period, Period / 4) << name << " " << moment;
       }
       if (moment >= togetherFrom) {
-        ASSERT_NEAR(picture, sound, Period) << name << " " << moment;
+        ASSERT_NEAR(picture, audio, Period) << name << " " << moment;
       }
       last = picture;
     }
@@ -320,7 +320,7 @@ TEST(RtpTimes, FollowACameraThatSendsAFrameEveryFewSeconds) {
 TEST(RtpTimes, BelieveTheFirstReportsOfASenderThatHasLongBeenRunning) {
   constexpr double Begin = 1000, Period = 0.04, FirstReport = 3, End = 11;
   const struct {
-    double age, apart, reported; // the latter two are what the picture's first packet is ahead of the sound's
+    double age, apart, reported; // the latter two are what the picture's first packet is ahead of the audio's
   } cases[] = {{60, 0.2, 0.2}, {1, 0, 0.2}};
   for (const auto& [age, apart, reported] : cases) {
     RtpTimes times;
@@ -333,8 +333,8 @@ TEST(RtpTimes, BelieveTheFirstReportsOfASenderThatHasLongBeenRunning) {
                            isKnown ? SecondsToTicks(zero) : NoTime, /*countsFromCommonZero=*/false, /*sender=*/0,
                            isKnown ? SecondsToTicks(age) : 0}));
       };
-      const double sound = correct(StreamKind::Audio, moment, 0);
-      lag = correct(StreamKind::Video, moment, -reported) + apart - sound;
+      const double audio = correct(StreamKind::Audio, moment, 0);
+      lag = correct(StreamKind::Video, moment, -reported) + apart - audio;
     }
     EXPECT_NEAR(lag, 0, Period) << age;
   }
@@ -358,7 +358,7 @@ TEST(RtspTransport, HasTheSendersAddressUnlessThatIsOneBehindItsRouter) {
 
 // The encoder of a new sender is slower, and both of its clocks begin anywhere. Its reports come at once, or only
 // later.
-TEST(RtpTimes, KeepSoundAndPictureTogetherAfterTheSenderHasBeenReplaced) {
+TEST(RtpTimes, KeepAudioAndVideoTogetherAfterTheSenderHasBeenReplaced) {
   constexpr double Begin = 1000, Period = 0.04, Restart = 20, Pause = 2, Delay = 0.3;
   for (const double reportsFrom : {Restart, Restart + 5}) {
     RtpTimes times;
@@ -371,12 +371,12 @@ TEST(RtpTimes, KeepSoundAndPictureTogetherAfterTheSenderHasBeenReplaced) {
             {kind == StreamKind::Video, kind, SecondsToTicks(moment - zero), SecondsToTicks(Begin + moment + delay),
              isKnown ? SecondsToTicks(zero) : NoTime, /*countsFromCommonZero=*/false, isSecond}));
       };
-      const double sound = correct(StreamKind::Audio, isSecond ? -7000 : 0, 0);
+      const double audio = correct(StreamKind::Audio, isSecond ? -7000 : 0, 0);
       const double picture = correct(StreamKind::Video, isSecond ? 9000 : 0, isSecond ? Delay : 0);
       if (moment < reportsFrom || moment > reportsFrom + 20) {
-        ASSERT_NEAR(picture, sound, isSecond && moment < reportsFrom ? Delay + Period : Period) << moment;
+        ASSERT_NEAR(picture, audio, isSecond && moment < reportsFrom ? Delay + Period : Period) << moment;
       }
-      ASSERT_NEAR(sound, moment, Delay + Period) << moment;
+      ASSERT_NEAR(audio, moment, Delay + Period) << moment;
     }
   }
 }
@@ -399,8 +399,8 @@ TEST(ReceivedTimes, TellAGapBehindAStallFromARestart) {
       if (sent > 10 + Waiting && sent < 10 + Stall) continue;
       const double arrival = sent > 10 ? std::max(sent, 10 + Stall) : sent;
       const double stamp = sent + (sent > 30 ? restartedAt : 0);
-      const double picture = place(0, stamp, arrival), sound = place(1, stamp, arrival);
-      ASSERT_NEAR(picture, sound, 0.001) << sent;
+      const double picture = place(0, stamp, arrival), audio = place(1, stamp, arrival);
+      ASSERT_NEAR(picture, audio, 0.001) << sent;
       if (!restartedAt) {
         ASSERT_NEAR(picture, sent, 0.001);
       }

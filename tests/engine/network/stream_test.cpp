@@ -94,31 +94,31 @@ TEST(Wrap, RtpTimestampsAndReportsAgreeAfterAFullTurn) {
 
 const std::string AdtsHeader = "\xFF\xF1\x4C\x80\x0D\x1F\xFC"; // for 104 bytes
 
-// Feeds frames and sound, which comes so many frames before its own or after it.
-void FeedApart(const Sender& sender, int from, int to, int soundLead, size_t frameBytes = 100) {
+// Feeds frames and audio, which comes so many frames before its own or after it.
+void FeedApart(const Sender& sender, int from, int to, int audioLead, size_t frameBytes = 100) {
   std::vector<uint8_t> frame(AdtsHeader.begin(), AdtsHeader.end());
   frame.resize(104);
   const auto blocksBefore = [](int number) { return std::max(number, 0) * 48000 / 30 / 1024; };
   for (int number = from; number < to; ++number) {
     FeedFake(sender, number, number % 30 == 0, frameBytes);
-    for (int64_t block = blocksBefore(number + soundLead); block < blocksBefore(number + soundLead + 1); ++block)
+    for (int64_t block = blocksBefore(number + audioLead); block < blocksBefore(number + audioLead + 1); ++block)
       LUMSDK_NETWORK_SET_AUDIO_STREAM_BUFFER_EX(sender, 0, 0, frame.data(), uint32_t(frame.size()),
                                                 block * 1024 * TicksPerSecond / 48000);
   }
 }
 
 // Encoders hold frames back, and hosts feed one medium late.
-TEST(LateMedium, EveryViewerAndEverySegmentBeginsWithSoundAndPicture) {
+TEST(LateMedium, EveryViewerAndEverySegmentBeginsWithAudioAndVideo) {
   const Program program = {.audio = {audio::AacAdts}};
-  for (const int soundLead : {15, -15}) {
+  for (const int audioLead : {15, -15}) {
     const TemporaryDirectory directory;
     const Sender live(Kind::TsOverHttp, program, "http://127.0.0.1:PORT"), segments(Kind::Hls, program);
     LUMSDK_NETWORK_SET_STREAMING_FOLDER(segments, {directory.Path().c_str(), "a", 1000, 10});
     ASSERT_TRUE(LUMSDK_RUN(live) && LUMSDK_RUN(segments));
-    FeedApart(live, 0, 100, soundLead);
+    FeedApart(live, 0, 100, audioLead);
     Recorder recorder(live.port, "/");
-    FeedApart(live, 100, 200, soundLead);
-    FeedApart(segments, 0, 200, soundLead);
+    FeedApart(live, 100, 200, audioLead);
+    FeedApart(segments, 0, 200, audioLead);
     LUMSDK_STOP(live);
     LUMSDK_STOP(segments);
     std::vector<std::string> files = {recorder.Save()};
@@ -126,9 +126,9 @@ TEST(LateMedium, EveryViewerAndEverySegmentBeginsWithSoundAndPicture) {
     for (const std::string& file : files) {
       ChildProcess reader("ffprobe -v quiet -show_entries stream=start_time -of csv=p=0 " + file);
       reader.Wait();
-      double picture = NAN, sound = NAN;
-      std::istringstream(reader.Output()) >> picture >> sound;
-      EXPECT_NEAR(sound, picture, 0.1) << file << " " << soundLead << "\n" << reader.Output();
+      double picture = NAN, audio = NAN;
+      std::istringstream(reader.Output()) >> picture >> audio;
+      EXPECT_NEAR(audio, picture, 0.1) << file << " " << audioLead << "\n" << reader.Output();
     }
   }
 }
@@ -208,8 +208,8 @@ TEST(StalledViewer, CostsLittleLosesWholeGopsAndHoldsUpNobody) {
   EXPECT_EQ(sender.DroppedFrames(), Frames + 1 - received);
 }
 
-// A link that is too narrow has room for the sound.
-TEST(SlowReceiver, LosesFramesButNoSound) {
+// A link that is too narrow has room for the audio.
+TEST(SlowReceiver, LosesFramesButNoAudio) {
   for (const Kind kind : {Kind::TsOverTcp, Kind::TsOverTcpPassive}) {
     const Sender sender(kind, {.audio = {audio::AacAdts}}, "tcp://127.0.0.1:PORT");
     std::atomic<size_t> blocks = 0;
@@ -247,8 +247,8 @@ TEST(SlowReceiver, LosesFramesButNoSound) {
 }
 
 // Feeds an SRT receiver behind a link, which `change` may alter before each frame. Then it waits until the receiver has
-// more than this share of the sound.
-void ExpectSoundOverSrt(FaultyLink& link, const Sender& sender, int frames, double share,
+// more than this share of the audio.
+void ExpectAudioOverSrt(FaultyLink& link, const Sender& sender, int frames, double share,
                         const std::function<void(int number)>& change) {
   const TemporaryDirectory directory;
   std::optional<ChildProcess> receiver;
@@ -262,14 +262,14 @@ void ExpectSoundOverSrt(FaultyLink& link, const Sender& sender, int frames, doub
     std::this_thread::sleep_for(33ms);
   }
   int blocks = 0;
-  const auto hasSound = [&] {
+  const auto hasAudio = [&] {
     const std::vector<uint8_t> bytes = ReadFile(directory.File("received"));
     const std::string_view received(reinterpret_cast<const char*>(bytes.data()), bytes.size());
     blocks = 0;
     for (size_t at = 0; (at = received.find(AdtsHeader, at)) != received.npos; ++at) ++blocks;
     return blocks > frames * 48000 / 30 / 1024 * share;
   };
-  EXPECT_TRUE(WaitUntil(hasSound, 10s)) << blocks;
+  EXPECT_TRUE(WaitUntil(hasAudio, 10s)) << blocks;
 }
 
 TEST(Outage, LeavesAnSrtStreamGoingOn) {
@@ -278,20 +278,20 @@ TEST(Outage, LeavesAnSrtStreamGoingOn) {
   const Sender sender(Kind::SrtListener, {.audio = {audio::AacAdts}}, "srt://0.0.0.0:PORT");
   ASSERT_TRUE(LUMSDK_RUN(sender));
   link.Set({.delay = 10});
-  ExpectSoundOverSrt(link, sender, 210, 0.75, [&](int number) {
+  ExpectAudioOverSrt(link, sender, 210, 0.75, [&](int number) {
     if (number == 90) link.Set({.isDown = true});
     if (number == 120) link.Set({.delay = 10});
   });
 }
 
 // SRT itself would fill the queues on the way until all comes too late.
-TEST(SlowReceiver, GetsTheSoundOverSrtAlso) {
+TEST(SlowReceiver, GetsTheAudioOverSrtAlso) {
   FaultyLink link;
   if (!link.Enter()) GTEST_SKIP() << "no right to make a network namespace";
   const Sender sender(Kind::SrtListener, {.audio = {audio::AacAdts}}, "srt://0.0.0.0:PORT");
   ASSERT_TRUE(LUMSDK_RUN(sender));
   link.Set({.delay = 10, .rate = 600});
-  ExpectSoundOverSrt(link, sender, 300, 0.6, [](int) {}); // the first second tells how narrow the link is
+  ExpectAudioOverSrt(link, sender, 300, 0.6, [](int) {}); // the first second tells how narrow the link is
   EXPECT_GT(sender.DroppedFrames(), 0u);
 }
 
@@ -331,17 +331,17 @@ TEST(WebPage, GetsTheStreamAndAStoredLoginOnlyOnItsOwnHost) {
 }
 
 // The encoder's priming begins before the first frame.
-TEST(Feeding, AnFlvStreamHasItsSoundFromTheStart) {
+TEST(Feeding, AnFlvStreamHasItsAudioFromTheStart) {
   const Sender sender(Kind::Rtmp);
   ASSERT_TRUE(LUMSDK_RUN(sender));
   TcpPeer viewer(sender.httpPort);
   viewer.Send("GET /live/0 HTTP/1.1\r\n\r\n");
   viewer.ReadUntil("\r\n\r\n");
   FeedFake(sender, 0, true);
-  const std::string_view sound = "first sound";
-  LUMSDK_NETWORK_SET_AUDIO_STREAM_BUFFER_EX(sender, 0, 0, AsBytes(sound).data(), uint32_t(sound.size()), 0);
+  const std::string_view audio = "first sound";
+  LUMSDK_NETWORK_SET_AUDIO_STREAM_BUFFER_EX(sender, 0, 0, AsBytes(audio).data(), uint32_t(audio.size()), 0);
   FeedFake(sender, 1, false);
-  EXPECT_NE(viewer.ReadUntil("\x27\x01").find(sound), std::string::npos);
+  EXPECT_NE(viewer.ReadUntil("\x27\x01").find(audio), std::string::npos);
 }
 
 TEST(Feeding, CompletesKeyFramesAndSplitsAdtsAudio) {

@@ -280,9 +280,9 @@ TEST(VirtualCamera, OthersRecordItsAudioFromAMicrophone) {
         << recorder.Output();
     recorder.Signal(SIGINT);
     recorder.Wait();
-    const AudioTrack sound = ReadMediaFile(path).audio.at(0);
-    const std::span<const int16_t> latest = std::span(sound.samples.at(1)).last(960); // short: the clocks differ
-    EXPECT_NEAR(AmplitudeAt(latest, uint32_t(sound.sampleRate), 500), 0.5, 0.05);
+    const AudioTrack audio = ReadMediaFile(path).audio.at(0);
+    const std::span<const int16_t> latest = std::span(audio.samples.at(1)).last(960); // short: the clocks differ
+    EXPECT_NEAR(AmplitudeAt(latest, uint32_t(audio.sampleRate), 500), 0.5, 0.05);
   }
 }
 

@@ -79,7 +79,7 @@ TEST_F(PlayerControl, AudioWaitsForASlowVideoCallback) {
   EXPECT_LT(audioMeanwhile, 0.35);
 }
 
-// Sound may be late by some frames.
+// Audio may be late by some frames.
 TEST_F(PlayerControl, APauseIsAtTheFrameThatWasShownLast) {
   Player player(path, 1);
   const auto delay = [](void*, double, uint8_t* buffer, uint32_t, void*) {

@@ -87,7 +87,7 @@ TEST_F(Recordings, ALargeBlockOfTimedDataStaysInOnePiece) {
 }
 
 // A microphone may be switched on long after the camera, and what stands behind it must not come too early.
-TEST_F(Recordings, SoundThatBeginsLateStaysWithItsFramesInPlayersAndCopies) {
+TEST_F(Recordings, AudioThatBeginsLateStaysWithItsFramesInPlayersAndCopies) {
   for (const char* name : {"a.ts", "a.flv", "a.mp4"}) {
     for (const int lateness : {3, 12}) { // seconds
       SCOPED_TRACE(std::string(name) + " " + std::to_string(lateness));

@@ -117,7 +117,7 @@ void PacketBuffer::Retime(Rendition& rendition, Track& track, SourcePacket& pack
   rendition.end = std::max(rendition.end, placed + track.period);
 }
 
-// Sound and picture seldom end together. Where a new clock has been joined to the end of the sound, no picture may have
+// Audio and video seldom end together. Where a new clock has been joined to the end of the audio, no picture may have
 // the time of one before it.
 void PacketBuffer::JoinPictures(Rendition& rendition, const Track& track, const SourcePacket& packet) {
   if (track.info->kind != StreamKind::Video || track.shownUntil == NoTime) return;

@@ -1,7 +1,7 @@
-// In a FollowingSound, the packets of a source's sound wait until the video of their time has come. A source whose
+// In a FollowingAudio, the packets of a source's audio wait until the video of their time has come. A source whose
 // encoder has B-frames sends them up to seconds before it, and a recording can only begin, or go on after a pause, with
-// a key frame. Sound is released behind its video, so that the file writer takes it at once and doesn't keep it again.
-// Where the video has stopped, as when the camera is switched off in a call, the sound goes on alone.
+// a key frame. Audio is released behind its video, so that the file writer takes it at once and doesn't keep it again.
+// Where the video has stopped, as when the camera is switched off in a call, the audio goes on alone.
 #pragma once
 
 #include "core/record/waiting_packets.h"
@@ -10,7 +10,7 @@
 
 namespace orva {
 
-class FollowingSound {
+class FollowingAudio {
  public:
   static constexpr uint64_t Always = UINT64_MAX;
 
@@ -35,13 +35,13 @@ class FollowingSound {
     }
   }
 
-  // Returns up to when the sound can be released with this frame.
+  // Returns up to when the audio can be released with this frame.
   static uint64_t EndBefore(const Packet& frame) { return frame.keyFrame ? frame.presentationTime : frame.decodeTime; }
 
  private:
   WaitingPackets packets;
   uint64_t latest = 0;
-  std::optional<uint64_t> aloneSince; // no frame has come since this sound
+  std::optional<uint64_t> aloneSince; // no frame has come since this audio
 };
 
 } // namespace orva

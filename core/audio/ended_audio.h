@@ -1,4 +1,4 @@
-// An encoder holds its last packets until more sound comes. An EndedSound notices that the sound has ended while the
+// An encoder holds its last packets until more audio comes. An EndedAudio notices that the audio has ended while the
 // video goes on, so that they can be brought out in time for their file. It is thread-safe.
 #pragma once
 
@@ -10,12 +10,12 @@
 
 namespace orva {
 
-class EndedSound {
+class EndedAudio {
  public:
-  // Sound may come so much later than the video of its time, or much of it at once.
-  explicit EndedSound(int64_t patience) : patience(patience) {}
+  // Audio may come so much later than the video of its time, or much of it at once.
+  explicit EndedAudio(int64_t patience) : patience(patience) {}
 
-  void NoteSound(const Stamp& stamp, int64_t duration) {
+  void NoteAudio(const Stamp& stamp, int64_t duration) {
     if (!stamp.IsForOutput()) return;
     end = std::max<uint64_t>(end, stamp.time + uint64_t(duration));
     section = stamp.section;

@@ -1,4 +1,4 @@
-// EarlySound keeps sound that is fed before the first frame. Where video takes longer than sound, part of it belongs to
+// EarlyAudio keeps audio that is fed before the first frame. Where video takes longer than audio, part of it belongs to
 // that frame and to those after it, as its times tell later. Of a live source that is the latest few seconds. But a
 // host may also feed a whole piece of music ahead of its pictures, faster than it plays. It is thread-safe.
 #pragma once
@@ -15,13 +15,13 @@
 
 namespace orva {
 
-// Returns by how much sound of `time` begins before the first frame. Further off, the two have different clocks.
+// Returns by how much audio of `time` begins before the first frame. Further off, the two have different clocks.
 constexpr int64_t LeadOverVideo(int64_t time, int64_t firstFrame) {
   const int64_t lead = firstFrame - time;
   return lead < SameClock ? std::max<int64_t>(lead, 0) : 0;
 }
 
-class EarlySound {
+class EarlyAudio {
  public:
   struct Block {
     uint64_t time; // on the clock of the host
@@ -30,12 +30,12 @@ class EarlySound {
     int64_t arrival = int64_t(ORVA_QUERY_SYSTEM_TIME());
   };
 
-  void Put(Bytes sound, bool isPacket, uint64_t time) {
+  void Put(Bytes audio, bool isPacket, uint64_t time) {
     constexpr size_t MostBytes = 256 << 20;
     const std::lock_guard guard(lock);
     if (!time && !blocks.empty()) return; // a host that counts from 0 gives that time to one block only
-    blocks.push_back({time, isPacket, {sound.begin(), sound.end()}});
-    size += sound.size();
+    blocks.push_back({time, isPacket, {audio.begin(), audio.end()}});
+    size += audio.size();
     while (blocks.size() > 1 && (size > MostBytes || IsTooOld(blocks.front()))) {
       size -= blocks.front().bytes.size();
       blocks.erase(blocks.begin());
