@@ -92,8 +92,8 @@ struct Packet {
   uint8_t* data = nullptr;
   uint32_t length = 0;
   uint32_t keyFrame = 0;
-  uint64_t presentationTime = 0;
-  uint64_t decodeTime = 0;
+  uint64_t pts = 0;
+  uint64_t dts = 0;
 };
 
 } // namespace orva

@@ -215,8 +215,8 @@ PacketUse Connection::OnVideoPacket(const ReceivedPacket& packet) {
   ClientStream& stream = *client->Stream(packet.stream);
   uint8_t* const buffer =
       host.video.IsSet() ? stream.rgbForHost.Lend({BufferOf(packet.data), packet.data.size()}) : nullptr;
-  const uint32_t verdict = buffer ? host.Call(host.video, packet.stream, TicksToSeconds(packet.presentationTime),
-                                              buffer, uint32_t(packet.data.size()), uint32_t(packet.isKeyFrame))
+  const uint32_t verdict = buffer ? host.Call(host.video, packet.stream, TicksToSeconds(packet.pts), buffer,
+                                              uint32_t(packet.data.size()), uint32_t(packet.isKeyFrame))
                                   : 0;
   if (verdict & ORVA_CLIENT_DROP || isAborted) return PacketUse::Skip;
   stream.recording.TakeVideo(packet);
@@ -226,8 +226,8 @@ PacketUse Connection::OnVideoPacket(const ReceivedPacket& packet) {
 
 PacketUse Connection::OnAudioPacket(const ReceivedPacket& packet) {
   NoteArrival();
-  const uint32_t verdict = host.Call(host.audio, packet.stream, TicksToSeconds(packet.presentationTime),
-                                     BufferOf(packet.data), uint32_t(packet.data.size()));
+  const uint32_t verdict = host.Call(host.audio, packet.stream, TicksToSeconds(packet.pts), BufferOf(packet.data),
+                                     uint32_t(packet.data.size()));
   if (verdict & ORVA_CLIENT_DROP || isAborted) return PacketUse::Skip;
   ClientStream& stream = *client->Stream(packet.stream);
   stream.recording.TakeAudio(packet);

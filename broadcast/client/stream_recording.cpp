@@ -218,8 +218,8 @@ bool StreamRecording::ContinueInNewFile() {
 }
 
 void StreamRecording::TakeVideo(const ReceivedPacket& received) {
-  Packet packet = PacketOf(received.data, received.isKeyFrame, received.decodeTime);
-  packet.presentationTime = received.presentationTime;
+  Packet packet = PacketOf(received.data, received.isKeyFrame, received.dts);
+  packet.pts = received.pts;
   WithLock([&] {
     const uint64_t audioEnd = FollowingAudio::EndBefore(packet);
     audio.NoteVideo();
@@ -235,7 +235,7 @@ void StreamRecording::TakeVideo(const ReceivedPacket& received) {
 void StreamRecording::TakeAudio(const ReceivedPacket& received) {
   WithLock([&] {
     if (active && !format.width && !FitsFile() && !ContinueInNewFile()) return;
-    audio.Put(PacketOf(received.data, received.isKeyFrame, received.presentationTime));
+    audio.Put(PacketOf(received.data, received.isKeyFrame, received.pts));
     ReleaseAudio(format.width ? 0 : FollowingAudio::Always);
   });
 }
@@ -254,8 +254,8 @@ void StreamRecording::StampAudio(Packet packet) {
   if (active->transcoder)
     return active->transcoder->Transcode(BytesOf(packet), {.time = place->time, .section = place->section});
   // The writer takes an encoder's priming off the times. The sender has done that already.
-  packet.decodeTime += audio::PrimingSamples(format.audioFormat) * TicksPerSecond / format.pcm.sampleRate;
-  packet.presentationTime = packet.decodeTime;
+  packet.dts += audio::PrimingSamples(format.audioFormat) * TicksPerSecond / format.pcm.sampleRate;
+  packet.pts = packet.dts;
   files.PutAudio(0, packet);
 }
 

@@ -35,16 +35,16 @@ void NetworkSink::Put(MediumState& state, uint32_t track, const Packet& packet, 
   const int64_t delay = state.control.milliseconds * TicksPerMillisecond;
   const std::lock_guard guard(state.lock);
   if (!delay) {
-    ReleaseDue(state, track, packet.decodeTime, 0); // These packets were queued before the delay was taken away.
+    ReleaseDue(state, track, packet.dts, 0); // These packets were queued before the delay was taken away.
     Send(state, track, packet, info.sideData);
   } else if (!info.bypassesDelay) {
     Enqueue(state, track, packet, info.sideData);
-    ReleaseDue(state, track, packet.decodeTime, delay);
+    ReleaseDue(state, track, packet.dts, delay);
     // The packet replaces the one that leaves the queue now, so it takes that one's time.
   } else if (SecondsToTicks(info.hostTime) >= delay) {
     Packet filler = packet;
-    filler.presentationTime -= uint64_t(delay);
-    filler.decodeTime -= uint64_t(delay);
+    filler.pts -= uint64_t(delay);
+    filler.dts -= uint64_t(delay);
     Send(state, track, filler, info.sideData);
   }
 }
@@ -60,7 +60,7 @@ void NetworkSink::Enqueue(MediumState& state, uint32_t track, const Packet& pack
 void NetworkSink::ReleaseDue(MediumState& state, uint32_t track, uint64_t now, int64_t delay) {
   for (std::deque<Delayed>& queue = state.queues[track]; !queue.empty(); queue.pop_front()) {
     auto& [packet, bytes] = queue.front();
-    if (delay && int64_t(now - packet.decodeTime) < delay && state.queuedBytes <= MostQueuedBytes) return;
+    if (delay && int64_t(now - packet.dts) < delay && state.queuedBytes <= MostQueuedBytes) return;
     state.queuedBytes -= bytes.size() + EntryOverheadBytes;
     packet.data = bytes.data();
     if (Passes(state.control, packet.keyFrame)) Send(state, track, packet, Bytes(bytes).subspan(packet.length));
@@ -68,12 +68,12 @@ void NetworkSink::ReleaseDue(MediumState& state, uint32_t track, uint64_t now, i
 }
 
 void NetworkSink::Send(MediumState& state, uint32_t track, const Packet& packet, Bytes sideData) {
-  const int64_t time = int64_t(packet.presentationTime);
+  const int64_t time = int64_t(packet.pts);
   const bool isSent =
       &state == &video
           ? LUMSDK_NETWORK_SET_VIDEO_STREAM_BUFFER_EX(sender, session, packet.data, packet.length, sideData.data(),
                                                       uint32_t(sideData.size()), packet.keyFrame, time,
-                                                      int64_t(packet.decodeTime))
+                                                      int64_t(packet.dts))
           : LUMSDK_NETWORK_SET_AUDIO_STREAM_BUFFER_EX(sender, session, track, packet.data, packet.length, time);
   // This is logged once. The feeding calls return the status for as long as it lasts, though they have taken their
   // input.

@@ -151,7 +151,7 @@ void AudioEncoding::Drain() {
 }
 
 void AudioEncoding::PutWithStamp(const Packet& packet) {
-  if (packet.length) sink.OnEncodedAudio(packet, end.At(packet.presentationTime));
+  if (packet.length) sink.OnEncodedAudio(packet, end.At(packet.pts));
 }
 
 } // namespace orva

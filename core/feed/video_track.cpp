@@ -51,7 +51,7 @@ void VideoTrack::Drain() {
 }
 
 void VideoTrack::EncodeVideo(const FrameView& frame, const Stamp& given, bool makeKeyFrame, Bytes sideData) {
-  // With B-frames, a packet would have its decode time before a jump of the clock and its presentation time behind it.
+  // With B-frames, a packet would have its DTS before a jump of the clock and its PTS behind it.
   const int64_t step = int64_t(given.time - latest.time);
   const bool follows = encoder.HasVideo() && latest.IsForOutput();
   if (follows && (step > longestStep || step < -LongestStepBack)) Drain();
@@ -76,7 +76,7 @@ void VideoTrack::EncodePair(const FrameView& left, const FrameView& right, const
 
 void VideoTrack::OfferWithSideData(const Packet& packet) {
   if (!packet.length) return;
-  const uint64_t time = packet.presentationTime;
+  const uint64_t time = packet.pts;
   Offer(packet, {.hostTime = latest.At(time).hostTime, .sideData = pendingSideData.Take(time)});
 }
 

@@ -30,9 +30,7 @@ int64_t TicksOrZero(double seconds) {
 }
 
 // Stamps count as signed: with B-frames the first frames are decoded before time 0.
-bool HasTimes(const Packet& packet) {
-  return IsTime(int64_t(packet.decodeTime)) && IsTime(int64_t(packet.presentationTime));
-}
+bool HasTimes(const Packet& packet) { return IsTime(int64_t(packet.dts)) && IsTime(int64_t(packet.pts)); }
 
 int64_t FramePeriod(const StreamFormat& format) { return format.frameRate > 0 ? TicksOrZero(1 / format.frameRate) : 0; }
 
@@ -186,7 +184,7 @@ void CAVFileWriter::LogMissingMedia() const {
 std::shared_ptr<FileClose> CAVFileWriter::Close(bool log) {
   if (log) WriteLog("CAVFileWriter::Destroy()");
   const std::lock_guard guard(lock);
-  segmenter.PutAllThatWaits();
+  segmenter.AssignWaiting();
   std::shared_ptr<FileClose> close = record.newestFile;
   if (record.newestFile) LogMissingMedia();
   if (record.parts) record.parts->MarkFinishing(bool(media));
@@ -227,7 +225,7 @@ void CAVFileWriter::RequestSegment() {
 void CAVFileWriter::ChangeFormats(const StreamFormat& format, uint32_t videoFormat, uint32_t audioFormat,
                                   uint32_t flags) {
   const std::lock_guard guard(lock);
-  segmenter.PutAllThatWaits(); // in the format that it has
+  segmenter.AssignWaiting(); // in the format that it has
   streams[0] = format;
   record.request.videoFormat = videoFormat;
   record.request.audioFormat = audioFormat;
@@ -283,12 +281,12 @@ bool CAVFileWriter::SetVideoStreamBuffer(uint32_t stream, Packet packet) {
   if (!record.current.file) return true;
   if (IsAudioOnly() || (!packet.keyFrame && AwaitsKeyFrame())) return !record.isLosing;
   CountFrame(stream, packet);
-  return Put(stream, std::nullopt, packet);
+  return Place(stream, std::nullopt, packet);
 }
 
 void CAVFileWriter::CountFrame(uint32_t stream, const Packet& packet) {
   VideoStream& its = record.video[stream];
-  const int64_t time = int64_t(packet.presentationTime);
+  const int64_t time = int64_t(packet.pts);
   ++its.packets;
   if (!its.firstTime) its.firstTime = time;
   const double place = TicksToSeconds(time - *its.firstTime) * streams[stream].frameRate;
@@ -303,7 +301,7 @@ bool CAVFileWriter::SetAudioStreamBuffer(uint32_t stream, Packet packet) {
   if (!record.current.file || AwaitsKeyFrame()) return true;
   const std::optional<int64_t> counted = CountedLength(stream);
   record.pcmBytes[stream] += PcmBytesOf(stream, packet.length);
-  return Put(stream_index::FirstAudio + stream, counted, packet);
+  return Place(stream_index::FirstAudio + stream, counted, packet);
 }
 
 bool CAVFileWriter::SetMetadata(const uint8_t* data, uint32_t length, uint64_t stamp, uint32_t type) {
@@ -312,17 +310,17 @@ bool CAVFileWriter::SetMetadata(const uint8_t* data, uint32_t length, uint64_t s
   const std::lock_guard guard(lock);
   if (!record.current.file) return true;
   const ContainerFormat& format = FormatOf(container);
-  if (format.structure->hasMetadata && !format.isDicom) return Put(stream_index::Metadata, std::nullopt, block, type);
+  if (format.structure->hasMetadata && !format.isDicom) return Place(stream_index::Metadata, std::nullopt, block, type);
   if (!std::exchange(record.hasLoggedLostData, true))
     WriteLog("CAVFileWriter: %s has no place for metadata", NameOfCurrent());
   return false;
 }
 
-bool CAVFileWriter::Put(uint32_t index, std::optional<int64_t> counted, Packet packet, uint32_t metadataType) {
+bool CAVFileWriter::Place(uint32_t index, std::optional<int64_t> counted, Packet packet, uint32_t metadataType) {
   record.times.Place(index, counted, &packet);
-  packet.decodeTime += uint64_t(OffsetOf(index));
-  packet.presentationTime += uint64_t(OffsetOf(index));
-  const bool isWritten = segmenter.Put(index, packet, metadataType);
+  packet.dts += uint64_t(OffsetOf(index));
+  packet.pts += uint64_t(OffsetOf(index));
+  const bool isWritten = segmenter.Assign(index, packet, metadataType);
   if (segmenter.HasFailed()) *record.hasFailed = true;
   return isWritten && !record.isLosing && !segmenter.HasFailed();
 }
@@ -371,7 +369,7 @@ bool CAVFileWriter::PutIntoFile(SegmentPlace place, uint32_t index, const Waitin
 
 bool CAVFileWriter::PutDataIntoFile(const Segment& segment, const WaitingPackets::Entry& block, bool isFirst) {
   constexpr uint8_t Filler[4] = {};
-  const int64_t time = std::max(int64_t(block.packet.decodeTime), segment.start);
+  const int64_t time = std::max(int64_t(block.packet.dts), segment.start);
   const EngineHandle renderer = segment.file->Renderer();
   // The track begins with the file, except in a transport stream, whose tracks come as they like.
   if (isFirst && time > segment.start && !FormatOf(container).structure->isTransportStream)

@@ -106,7 +106,7 @@ class CAVFileWriter : public CAVBaseS, private SegmentOutput {
 
   bool AwaitsKeyFrame() const;
   void CountFrame(uint32_t stream, const Packet& packet);
-  bool Put(uint32_t index, std::optional<int64_t> counted, Packet packet, uint32_t metadataType = 0);
+  bool Place(uint32_t index, std::optional<int64_t> counted, Packet packet, uint32_t metadataType = 0);
   int64_t OffsetOf(uint32_t index) const;
 
   bool BeginFile(uint32_t index, int64_t time) override;

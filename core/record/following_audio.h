@@ -16,7 +16,7 @@ class FollowingAudio {
 
   void Put(const Packet& packet) {
     packets.Put(0, packet);
-    latest = packet.presentationTime;
+    latest = packet.pts;
     if (!aloneSince) aloneSince = latest;
   }
   void NoteVideo() { aloneSince.reset(); }
@@ -28,7 +28,7 @@ class FollowingAudio {
     constexpr int64_t LongestWait = 10 * TicksPerSecond;
     constexpr size_t MostBytes = 8 << 20;
     while (const WaitingPackets::Entry* oldest = packets.Oldest(0)) {
-      const uint64_t time = oldest->packet.presentationTime;
+      const uint64_t time = oldest->packet.pts;
       if (time >= end && int64_t(latest - time) <= LongestWait && packets.Bytes() <= MostBytes) break;
       write(oldest->packet);
       packets.Pop(0);
@@ -36,7 +36,7 @@ class FollowingAudio {
   }
 
   // Returns up to when the audio can be released with this frame.
-  static uint64_t EndBefore(const Packet& frame) { return frame.keyFrame ? frame.presentationTime : frame.decodeTime; }
+  static uint64_t EndBefore(const Packet& frame) { return frame.keyFrame ? frame.pts : frame.dts; }
 
  private:
   WaitingPackets packets;

@@ -14,16 +14,16 @@ constexpr int64_t Rounding = TicksPerSecond / 2;
 
 void RecordTimes::Place(uint32_t index, std::optional<int64_t> counted, Packet* packet) {
   Stream& stream = streams[index];
-  const int64_t stamp = int64_t(packet->decodeTime);
-  const int64_t reordering = std::max<int64_t>(int64_t(packet->presentationTime) - stamp, 0); // with B-frames
+  const int64_t stamp = int64_t(packet->dts);
+  const int64_t reordering = std::max<int64_t>(int64_t(packet->pts) - stamp, 0); // with B-frames
   if (!stream.origin) {
     stream.origin = ChooseOrigin(index, stamp + reordering);
     stream.start = stamp - *stream.origin;
   }
   const int64_t time = stamp - *stream.origin;
   if (index != stream_index::Metadata) newest = std::max(newest, time);
-  packet->decodeTime = uint64_t(counted ? stream.start + *counted : time);
-  packet->presentationTime = packet->decodeTime + uint64_t(reordering);
+  packet->dts = uint64_t(counted ? stream.start + *counted : time);
+  packet->pts = packet->dts + uint64_t(reordering);
 }
 
 int64_t RecordTimes::ChooseOrigin(uint32_t index, int64_t stamp) {

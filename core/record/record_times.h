@@ -1,4 +1,4 @@
-// From the encoder to the muxer, a packet carries its decode and its presentation time in ticks of 100 ns. On the way
+// From the encoder to the muxer, a packet carries its DTS and its PTS in ticks of 100 ns. On the way
 // into a file these steps may change them, in this order, and nothing else does:
 //
 // The stamps of the host, of a device or of a sender become one line for all streams.
@@ -10,7 +10,7 @@
 //     fills what a sender's packets have lost, because players count samples. It moves audio back that a busy host has
 //     stamped late, and stretches it by too little to be heard where a sound card runs faster or slower than the clock.
 //  3. The encoders give a packet the time of the frame or of the samples that it was made from. With B-frames they add
-//     decode times, which they crowd behind the first frame: a live stream has no time before its start.
+//     DTS, which they crowd behind the first frame: a live stream has no time before its start.
 //
 // A stream that is served has the times of that line. Its SessionInput only moves the start.
 //
@@ -23,9 +23,9 @@
 // The timeline of the recording becomes that of one file, on the thread of the file renderer.
 //  6. ContainerWriter joins audio packets without the jitter of their stamps, and subtracts the priming of the encoder.
 //     The content of a packet is early by that much; StreamRecording has added it to received packets, which are not.
-//     No decode time goes back within a track. Silence fills the gaps where players count samples.
+//     No DTS goes back within a track. Silence fills the gaps where players count samples.
 //     Received PCM is kept in step with the clock here.
-//  7. Interleaver spreads the decode times that step 3 has crowded, where the container can hide what lies before 0.
+//  7. Interleaver spreads the DTS that step 3 has crowded, where the container can hide what lies before 0.
 //  8. ContainerWriter subtracts the time at which the file begins. Nothing before this step knows the times of a file.
 //  9. Muxer rounds to the container's units, and moves packets apart that would have equal times there.
 #pragma once

@@ -32,28 +32,28 @@ void Segmenter::Continue(const SegmentRules& newRules) {
 
 // ---- Packets
 
-bool Segmenter::Put(uint32_t index, const Packet& packet, uint32_t metadataType) {
-  if (!starts[index]) starts[index] = int64_t(packet.decodeTime);
-  if (index < stream_index::FirstAudio) return PutVideo(index, packet);
+bool Segmenter::Assign(uint32_t index, const Packet& packet, uint32_t metadataType) {
+  if (!starts[index]) starts[index] = int64_t(packet.dts);
+  if (index < stream_index::FirstAudio) return AssignVideo(index, packet);
   if (index != stream_index::Metadata) FollowAudio(index, packet);
-  if (!waiting.Oldest(index) && IsDue(index, packet)) return PutBehindVideo(index, {packet, metadataType});
+  if (!waiting.Oldest(index) && IsDue(index, packet)) return AssignFollower(index, {packet, metadataType});
   waiting.Put(index, packet, metadataType);
   return Release(index, false);
 }
 
-bool Segmenter::PutVideo(uint32_t stream, const Packet& packet) {
-  const int64_t shown = int64_t(packet.presentationTime), decoded = int64_t(packet.decodeTime);
+bool Segmenter::AssignVideo(uint32_t stream, const Packet& packet) {
+  const int64_t pts = int64_t(packet.pts), dts = int64_t(packet.dts);
   VideoState& its = video[stream];
-  if (its.audioTime > decoded) its.audioLead = std::max(its.audioLead, its.audioTime - decoded);
+  if (its.audioTime > dts) its.audioLead = std::max(its.audioLead, its.audioTime - dts);
 
-  const bool isOlderAudioWritten = ReleaseBefore(stream, decoded);
-  const bool isCut = packet.keyFrame && IsCutDue(stream, shown, packet.length);
+  const bool isOlderAudioWritten = ReleaseBefore(stream, dts);
+  const bool isCut = packet.keyFrame && IsCutDue(stream, pts, packet.length);
   const bool beginsFile =
-      isCut || (packet.keyFrame && IsBehind(stream) && shown >= cutTime - rules.video[stream].framePeriod);
-  const bool isAudioWritten = (!beginsFile || ReleaseBefore(stream, shown)) && isOlderAudioWritten;
-  const bool isPostponed = isCut && !Cut(stream, shown);
+      isCut || (packet.keyFrame && IsBehind(stream) && pts >= cutTime - rules.video[stream].framePeriod);
+  const bool isAudioWritten = (!beginsFile || ReleaseBefore(stream, pts)) && isOlderAudioWritten;
+  const bool isPostponed = isCut && !Cut(stream, pts);
   if (hasFailed) return false;
-  if (beginsFile && !isPostponed) its.fileStart = shown;
+  if (beginsFile && !isPostponed) its.fileStart = pts;
   const bool staysBehind = !beginsFile && IsBehind(stream);
   return PutAndCount(staysBehind ? SegmentPlace::Previous : SegmentPlace::Current, stream, packet) && isAudioWritten;
 }
@@ -67,7 +67,7 @@ void Segmenter::FollowAudio(uint32_t index, const Packet& packet) {
   if (its.settled != INT64_MIN) its.audioLag = std::max(its.audioLag, its.settled - begin);
 }
 
-bool Segmenter::PutAllThatWaits() {
+bool Segmenter::AssignWaiting() {
   bool isWritten = true;
   for (uint32_t index = stream_index::FirstAudio; index < stream_index::Count; ++index)
     isWritten &= Release(index, true);
@@ -88,20 +88,20 @@ bool Segmenter::Release(uint32_t index, bool all) {
   bool isWritten = true;
   while (const WaitingPackets::Entry* entry = waiting.Oldest(index)) {
     if (!all && !IsDue(index, entry->packet)) break;
-    isWritten &= PutBehindVideo(index, *entry);
+    isWritten &= AssignFollower(index, *entry);
     waiting.Pop(index);
   }
   return isWritten;
 }
 
-bool Segmenter::PutBehindVideo(uint32_t index, const WaitingPackets::Entry& entry) {
-  return index == stream_index::Metadata ? PutData(entry) : PutAudio(index, entry.packet);
+bool Segmenter::AssignFollower(uint32_t index, const WaitingPackets::Entry& entry) {
+  return index == stream_index::Metadata ? AssignData(entry) : AssignAudio(index, entry.packet);
 }
 
 // PCM is divided at a cut. A compressed packet goes where most of it is heard. Behind a gap, audio may begin a moment
 // before its key frame: the file before would last as long as the gap for that.
-bool Segmenter::PutAudio(uint32_t index, const Packet& packet) {
-  const int64_t time = int64_t(packet.decodeTime);
+bool Segmenter::AssignAudio(uint32_t index, const Packet& packet) {
+  const int64_t time = int64_t(packet.dts);
   const bool isCut = rules.audioDecides && IsCutDue(index, time, packet.length);
   if (isCut) Cut(index, time);
   if (hasFailed) return false;
@@ -120,12 +120,12 @@ bool Segmenter::PutAudio(uint32_t index, const Packet& packet) {
   head.length = uint32_t(std::min<size_t>(BytesIn(fileStart - span.begin, pcm), packet.length));
   rest.data += head.length;
   rest.length -= head.length;
-  rest.decodeTime = rest.presentationTime = packet.decodeTime + uint64_t(DurationOf(head.length, pcm));
+  rest.dts = rest.pts = packet.dts + uint64_t(DurationOf(head.length, pcm));
   const bool isHeadWritten = PutAndCount(SegmentPlace::Previous, index, head);
   return PutAndCount(SegmentPlace::Current, index, rest) && isHeadWritten;
 }
 
-bool Segmenter::PutData(const WaitingPackets::Entry& block) {
+bool Segmenter::AssignData(const WaitingPackets::Entry& block) {
   constexpr uint32_t index = stream_index::Metadata;
   const bool isEarly = previous.isOpen && SpanOf(index, block.packet).begin < StartOfFileFor(index);
   File& file = isEarly ? previous : current;
@@ -141,7 +141,7 @@ bool Segmenter::PutAndCount(SegmentPlace place, uint32_t index, const Packet& pa
   file.hasStream.set(index);
   file.bytes += packet.length;
   if (previous.isOpen && place == SegmentPlace::Current &&
-      !IsPreviousNeeded(int64_t(packet.decodeTime), stream_index::Metadata)) {
+      !IsPreviousNeeded(int64_t(packet.dts), stream_index::Metadata)) {
     output.EndPrevious();
     previous = {};
   }
@@ -247,7 +247,7 @@ int64_t Segmenter::StartOfFileFor(uint32_t index) const {
 }
 
 Segmenter::Span Segmenter::SpanOf(uint32_t index, const Packet& packet) const {
-  const int64_t time = int64_t(packet.decodeTime);
+  const int64_t time = int64_t(packet.dts);
   const PcmFormat& pcm = rules.audioFormats[index % MaxStreams];
   if (index == stream_index::Metadata || !pcm.IsSet()) return {time, time};
   if (rules.audioCodec == audio::Pcm) return {time, time + DurationOf(packet.length, pcm)};

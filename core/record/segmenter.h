@@ -60,8 +60,8 @@ class Segmenter {
   void GiveUpFile() { isGivenUp = true; } // the current file takes nothing: the next key frame begins another
 
   // The packet's times are those in the recording. The result is false when something could not be written.
-  bool Put(uint32_t index, const Packet& packet, uint32_t metadataType = 0);
-  bool PutAllThatWaits();                      // at the end
+  bool Assign(uint32_t index, const Packet& packet, uint32_t metadataType = 0);
+  bool AssignWaiting();                        // at the end
   bool HasFailed() const { return hasFailed; } // there is no file for what comes
 
  private:
@@ -84,13 +84,13 @@ class Segmenter {
     int64_t Middle() const { return begin + (end - begin) / 2; }
   };
 
-  bool PutVideo(uint32_t stream, const Packet& packet);
+  bool AssignVideo(uint32_t stream, const Packet& packet);
   void FollowAudio(uint32_t index, const Packet& packet);
   bool ReleaseBefore(uint32_t videoStream, int64_t time);
   bool Release(uint32_t index, bool all);
-  bool PutBehindVideo(uint32_t index, const WaitingPackets::Entry& entry);
-  bool PutAudio(uint32_t index, const Packet& packet);
-  bool PutData(const WaitingPackets::Entry& block);
+  bool AssignFollower(uint32_t index, const WaitingPackets::Entry& entry);
+  bool AssignAudio(uint32_t index, const Packet& packet);
+  bool AssignData(const WaitingPackets::Entry& block);
   bool PutAndCount(SegmentPlace place, uint32_t index, const Packet& packet);
   bool Cut(uint32_t index, int64_t time);
 
@@ -111,7 +111,7 @@ class Segmenter {
   File current, previous; // the previous one stays open for the streams that have not come to the cut
   WaitingPackets waiting;
   std::array<VideoState, MaxStreams> video;
-  std::array<std::optional<int64_t>, stream_index::Count> starts;    // the decode times of the streams' first packets
+  std::array<std::optional<int64_t>, stream_index::Count> starts;    // the DTS of the streams' first packets
   std::array<std::optional<int64_t>, stream_index::Count> audioEnds; // of what has gone into the files
   int64_t cutTime = 0;                                               // where in the recording the current file begins
   int64_t durationsBefore = 0;                                       // how many durations of a file have passed there

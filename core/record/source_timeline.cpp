@@ -114,19 +114,19 @@ std::optional<SourceTimeline::Place> SourceTimeline::PlaceLateAudio(SampleTime s
 }
 
 SourceTimeline::VideoPlacement SourceTimeline::RetimeVideo(uint64_t packetRun, Packet* packet) {
-  const uint64_t shownLater = packet->presentationTime - packet->decodeTime;
-  const SampleTime sample = {packetRun, TicksToSeconds(packet->decodeTime)};
+  const uint64_t shownLater = packet->pts - packet->dts;
+  const SampleTime sample = {packetRun, TicksToSeconds(packet->dts)};
   const std::lock_guard guard(lock);
   const VideoPlacement placement = PlaceFrame(sample, packet->keyFrame, TicksToSeconds(shownLater), /*isPacket=*/true);
   if (!placement.place) return placement;
-  packet->decodeTime = placement.place->time;
-  packet->presentationTime = packet->decodeTime + shownLater;
+  packet->dts = placement.place->time;
+  packet->pts = packet->dts + shownLater;
   return placement;
 }
 
 std::optional<SourceTimeline::Place> SourceTimeline::RetimeAudio(uint64_t packetRun, Packet* packet, bool isAlone) {
   constexpr double UsualPacketSeconds = 0.025; // matters only where the next run is joined to this one
-  const SampleTime sample = {packetRun, TicksToSeconds(packet->presentationTime)};
+  const SampleTime sample = {packetRun, TicksToSeconds(packet->pts)};
   const std::lock_guard guard(lock);
   if (isAlone && Admits(packetRun)) {
     if (!std::exchange(hasSectionBegun, true)) sectionShown = framesEnd = sample.seconds;
@@ -134,7 +134,7 @@ std::optional<SourceTimeline::Place> SourceTimeline::RetimeAudio(uint64_t packet
   }
   std::optional<Place> place = PlaceAudioFrom(sample, UsualPacketSeconds, sectionShown, /*isPacket=*/true);
   if (!place) place = PlaceLateAudio(sample, UsualPacketSeconds);
-  if (place) packet->presentationTime = packet->decodeTime = place->time;
+  if (place) packet->pts = packet->dts = place->time;
   return place;
 }
 

@@ -43,7 +43,7 @@ class SourceTimeline {
   void Resume(uint64_t now);
   uint64_t PausedTotal() const;
 
-  // A recording starts and resumes only at a key frame; audio waits for video. Packets come with their decode time and
+  // A recording starts and resumes only at a key frame; audio waits for video. Packets come with their DTS and
   // are presented `shownLater` seconds after it.
   VideoPlacement PlaceVideo(SampleTime sample, bool canBegin, double shownLater = 0);
   std::optional<Place> PlaceAudio(SampleTime sample, double seconds);

@@ -24,7 +24,7 @@ size_t WaitingPackets::BytesBefore(int64_t time) const {
   size_t bytes = 0;
   for (const auto& [stream, entries] : streams)
     for (const Entry& entry : entries)
-      if (int64_t(entry.packet.decodeTime) < time) bytes += entry.packet.length;
+      if (int64_t(entry.packet.dts) < time) bytes += entry.packet.length;
   return bytes;
 }
 

@@ -223,8 +223,8 @@ bool ChannelRecording::TakeOnBoardVideo(uint64_t run, const EngineSample& sample
 }
 
 void ChannelRecording::DeliverVideo(const Packet& sample) {
-  if (!sample.length || host->Call(host->channels[channel].video, channel, TicksToSeconds(sample.presentationTime),
-                                   sample.data, sample.length, sample.keyFrame))
+  if (!sample.length || host->Call(host->channels[channel].video, channel, TicksToSeconds(sample.pts), sample.data,
+                                   sample.length, sample.keyFrame))
     return;
   files.PutVideo(sample);
   const std::lock_guard guard(copyLock);
@@ -283,8 +283,7 @@ void ChannelRecording::FollowVideo(const Stamp& latest) {
 }
 
 void ChannelRecording::OnEncodedAudio(const Packet& sample, const Stamp&) {
-  if (host->Call(host->channels[channel].audio, channel, TicksToSeconds(sample.presentationTime), sample.data,
-                 sample.length))
+  if (host->Call(host->channels[channel].audio, channel, TicksToSeconds(sample.pts), sample.data, sample.length))
     return;
   files.PutAudio(0, sample);
   const std::lock_guard guard(copyLock);

@@ -86,7 +86,7 @@ bool LUMSDK_FILE_GET_METADATA_HEADER_EX(EngineHandle handle, FileHeader* header)
 struct FilePacket {
   std::vector<uint8_t> bytes;
   bool isKeyFrame = false;
-  int64_t presentationTime = 0, decodeTime = 0, duration = 0;
+  int64_t pts = 0, dts = 0, duration = 0;
 };
 bool LUMSDK_FILE_GET_VIDEO_STREAM_BUFFER(EngineHandle handle, uint64_t number, FilePacket* packet);
 bool LUMSDK_FILE_GET_AUDIO_STREAM_BUFFER(EngineHandle handle, uint64_t number, FilePacket* packet);

@@ -21,7 +21,7 @@ inline constexpr int64_t HiddenStep = 2 * TicksPerMillisecond;
 struct StoredPacket {
   Bytes data = {};
   bool isKeyFrame = false;
-  int64_t presentationTime = 0, decodeTime = 0;
+  int64_t pts = 0, dts = 0;
   int64_t duration = 0;                        // 0: not known
   std::shared_ptr<const void> owner = nullptr; // of the data
 };

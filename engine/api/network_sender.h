@@ -122,7 +122,7 @@ bool LUMSDK_NETWORK_SET_AUDIO_STREAM_FORMAT(EngineHandle handle, uint32_t sessio
 // server, or a playlist can't be written. Times may have any origin, and may jump.
 bool LUMSDK_NETWORK_SET_VIDEO_STREAM_BUFFER_EX(EngineHandle handle, uint32_t session, const uint8_t* data,
                                                uint32_t length, const uint8_t* sideData, uint32_t sideDataLength,
-                                               bool isKeyFrame, int64_t presentationTime, int64_t decodeTime);
+                                               bool isKeyFrame, int64_t pts, int64_t dts);
 bool LUMSDK_NETWORK_SET_AUDIO_STREAM_BUFFER_EX(EngineHandle handle, uint32_t session, uint32_t track,
                                                const uint8_t* data, uint32_t length, int64_t time);
 

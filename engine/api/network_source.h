@@ -69,7 +69,7 @@ struct ReceivedPacket {
   uint32_t stream = 0;
   std::span<const uint8_t> data;
   bool isKeyFrame = false;
-  int64_t presentationTime = 0, decodeTime = 0;
+  int64_t pts = 0, dts = 0;
 };
 
 struct ReceivedFrame {

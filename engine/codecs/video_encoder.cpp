@@ -35,19 +35,19 @@ class FrameTimes {
   void Stamp(AVPacket& packet, bool reorders) {
     if (packets == 0) lead = reorders ? std::max<int64_t>(-packet.dts, 0) : 0;
     packet.pts = At(packet.pts);
-    packet.dts = reorders ? std::min(DecodeTime(), packet.pts) : packet.pts;
+    packet.dts = reorders ? std::min(Dts(), packet.pts) : packet.pts;
     // The codec before may have had fewer frames than this one has to run ahead.
-    if (packets < lead && hasPast && latestDecoded <= packet.pts) packet.dts = std::max(packet.dts, latestDecoded);
-    latestDecoded = packet.dts;
+    if (packets < lead && hasPast && latestDts <= packet.pts) packet.dts = std::max(packet.dts, latestDts);
+    latestDts = packet.dts;
     ++packets;
   }
 
  private:
   int64_t& At(int64_t view) { return times[size_t(view) % times.size()]; }
 
-  // With B-frames decoding runs `lead` frames ahead of presentation. No decode time may precede the first frame of a
+  // With B-frames decoding runs `lead` frames ahead of presentation. No DTS may precede the first frame of a
   // stream, whose first packets are spread over the interval up to the second frame.
-  int64_t DecodeTime() {
+  int64_t Dts() {
     if (packets > lead) return At(packets - lead);
     const int64_t step = frames > 1 ? At(1) - At(0) : 0;
     return At(0) + (hasPast ? step * (packets - lead) : step * packets / (lead + 1));
@@ -55,7 +55,7 @@ class FrameTimes {
 
   std::array<int64_t, 512> times = {}; // more than B-frames, look-ahead and threads hold together
   int64_t frames = 0, packets = 0, lead = 0;
-  int64_t latestDecoded = 0; // also of the codec before
+  int64_t latestDts = 0; // also of the codec before
   bool hasPast = false;
 };
 

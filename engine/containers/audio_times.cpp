@@ -42,7 +42,7 @@ Bytes AudioTimes::WholePcmFrames(const Track& track, Bytes data) {
 // and not what the drift of a clock adds up to.
 void AudioTimes::Retime(const Track& track, TrackPacket& packet, const Surroundings& file) {
   constexpr int64_t Jitter = 10 * TicksPerMillisecond, PcmGap = 200 * TicksPerMillisecond;
-  const int64_t stamp = packet.decodeTime - track.AudioDuration(track.PrimingSamples());
+  const int64_t stamp = packet.dts - track.AudioDuration(track.PrimingSamples());
   const int64_t lateness = stamp - (origin + track.AudioDuration(samples));
   const int64_t compressedGap = !file.hasBegun && !file.isOffline ? PcmGap : Jitter; // see CorrectStart
   const int64_t step = lateness - (file.hasVideo ? 0 : std::exchange(latestLateness, lateness));
@@ -55,9 +55,9 @@ void AudioTimes::Retime(const Track& track, TrackPacket& packet, const Surroundi
     leastLateness = std::min(leastLateness, lateness);
     if (track.IsPcm() && file.hasVideo && !file.isOffline) packet.data = KeepPace(track, packet.data, stamp, lateness);
   }
-  packet.decodeTime = packet.presentationTime = origin + track.AudioDuration(samples);
+  packet.dts = packet.pts = origin + track.AudioDuration(samples);
   samples += track.IsPcm() ? packet.data.size() / track.PcmFrameBytes() : track.CodecFrameSamples();
-  packet.duration = origin + track.AudioDuration(samples) - packet.decodeTime;
+  packet.duration = origin + track.AudioDuration(samples) - packet.dts;
 }
 
 // What is encoded here has been kept in step before, more closely.

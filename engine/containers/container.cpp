@@ -23,7 +23,7 @@ constexpr FileStructure avi = {
     .eraseEmptyTracks = containers::EraseInAvi,
     .erasesLastTracksOnly = true,
     .hasTimes = false,
-    .hasDecodeTimesOnly = true,
+    .hasDtsOnly = true,
     .hasIndexAtEnd = true,
 };
 
@@ -90,7 +90,7 @@ constexpr FileStructure asf = {
     .video = {color::H264, color::Av01, color::Mpg2},
     .audio = {audio::Pcm, audio::Aac, audio::AacAdts, audio::Mp2, audio::Mp3},
     .eraseEmptyTracks = containers::EraseInAsf,
-    .hasDecodeTimesOnly = true,
+    .hasDtsOnly = true,
     .hasOneOrder = true,
     .hasIndexAtEnd = true,
 };

@@ -53,7 +53,7 @@ struct FileStructure {
   // ---- Times
   bool hasTimes = true;                 // else the place of a frame or sample says when it is played
   bool isHeardByCount = false;          // browsers ignore the times of audio, and count its samples
-  bool hasDecodeTimesOnly = false;      // players show a frame when their decoder gives it out
+  bool hasDtsOnly = false;              // players show a frame when their decoder gives it out
   bool hasOneOrder = false;             // times never go back, even across tracks
   int64_t farthestStep = INT64_MAX / 4; // between two times of a track, in its units
   bool statesPriming = false;           // with the first packet
@@ -95,7 +95,7 @@ struct ContainerFormat {
   bool HasHeaderAtEnd() const { return structure->hasHeaderAtEnd && !isFragmented; }
   bool HasEditList() const { return HasHeaderAtEnd(); }
   // Decoding has to begin as much before the first frame is shown as in the middle of the file.
-  bool NeedsEvenDecodeTimes() const { return HasEditList() || structure->hasDecodeTimesOnly; }
+  bool NeedsEvenDts() const { return HasEditList() || structure->hasDtsOnly; }
   bool TakesNotes() const { return structure->takesNotes && !isFragmented; }
   bool IsAudioOnly() const { return !videoTracks; }
   // The file can then be read while it grows, if there is such a form.

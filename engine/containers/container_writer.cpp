@@ -24,9 +24,9 @@ int64_t FirstWait(const FilePlan& plan, const WriterOwner& owner) {
 // Nobody waits for an offline file. What ASF gets too late would be squeezed together behind what it has.
 bool WaitsLong(const FilePlan& plan) { return plan.isOffline || plan.format.structure->hasOneOrder; }
 
-// The decode times of the first frames can only be corrected once several are known. Such files are not read while they
+// The DTS of the first frames can only be corrected once several are known. Such files are not read while they
 // grow, so the delay is harmless.
-int64_t LeastWait(const FilePlan& plan) { return plan.format.NeedsEvenDecodeTimes() ? TicksPerSecond / 2 : 0; }
+int64_t LeastWait(const FilePlan& plan) { return plan.format.NeedsEvenDts() ? TicksPerSecond / 2 : 0; }
 
 } // namespace
 
@@ -80,15 +80,15 @@ bool ContainerWriter::Add(TrackPacket packet) {
   // libavformat's muxers take apart what AV1 consists of, and spoil the whole file where they can't.
   if (track.kind == Track::Kind::Video && track.codec == color::Av01 && !av1::HasWholeUnits(packet.data)) return true;
   if (packet.data.empty()) {
-    if (track.kind == Track::Kind::Video) interleaver.EndLastFrame(packet.track, packet.presentationTime);
+    if (track.kind == Track::Kind::Video) interleaver.EndLastFrame(packet.track, packet.pts);
     return true;
   }
   if (track.kind == Track::Kind::Audio)
     audio.Retime(track, packet, {plan.isOffline, /*hasBegun=*/!chosen.empty(), HasVideo(plan.tracks)});
   if (track.kind == Track::Kind::Video) packet.duration = int64_t(double(TicksPerSecond) / track.frameRate);
   if (packet.track == 0) PassHiddenFrames(packet);
-  if (lastTime) packet.Shift(std::max<int64_t>(*lastTime - packet.decodeTime, 0));
-  lastTime = packet.decodeTime;
+  if (lastTime) packet.Shift(std::max<int64_t>(*lastTime - packet.dts, 0));
+  lastTime = packet.dts;
   givenBytes += packet.data.size();
   interleaver.Add(packet);
   return ReleaseWhatIsDue(false);
@@ -99,10 +99,10 @@ void ContainerWriter::PassHiddenFrames(TrackPacket& packet) {
   if (!visibleFrom) {
     const bool passes = plan.format.structure->hasTimes && !plan.format.HasEditList();
     const int64_t hiddenLead = passes ? owner.TakeTags().picture.hiddenLead : 0;
-    visibleFrom = hiddenLead > 0 ? packet.presentationTime + hiddenLead : INT64_MIN;
+    visibleFrom = hiddenLead > 0 ? packet.pts + hiddenLead : INT64_MIN;
   }
   const double pace = std::min(double(HiddenStep) / double(std::max<int64_t>(packet.duration, 1)), 1.0);
-  for (int64_t* time : {&packet.decodeTime, &packet.presentationTime})
+  for (int64_t* time : {&packet.dts, &packet.pts})
     if (*time < *visibleFrom) *time = *visibleFrom - int64_t(double(*visibleFrom - *time) * pace);
 }
 
@@ -135,7 +135,7 @@ bool ContainerWriter::ReleaseWhatIsDue(bool all) {
 
 bool ContainerWriter::Begin() {
   // Crowded times would make players and editors take the frame rate for a variable one.
-  for (uint32_t slot = 0; slot < FirstAudioTrack && plan.format.NeedsEvenDecodeTimes(); ++slot)
+  for (uint32_t slot = 0; slot < FirstAudioTrack && plan.format.NeedsEvenDts(); ++slot)
     interleaver.SpreadFirstFrames(slot);
   for (uint32_t slot = FirstAudioTrack; slot < MetadataTrack; ++slot) CorrectAudioStart(slot);
   ChooseTracks();
@@ -177,13 +177,13 @@ void ContainerWriter::ChooseTracks() {
 void ContainerWriter::ChooseShift() {
   const TrackPacket* firstOfAll = interleaver.Next(true);
   if (plan.format.structure->isTransportStream) {
-    if (firstOfAll) syncedAt = latestTime = endTime = firstOfAll->decodeTime + shift;
+    if (firstOfAll) syncedAt = latestTime = endTime = firstOfAll->dts + shift;
     return;
   }
   const int64_t hiddenLead = plan.format.HasEditList() ? owner.TakeTags().picture.hiddenLead : 0;
   const TrackPacket* firstFrame = interleaver.Oldest(0);
   if (firstFrame && hiddenLead > 0) {
-    shift = -(firstFrame->presentationTime + hiddenLead);
+    shift = -(firstFrame->pts + hiddenLead);
     return;
   }
   for (const uint32_t slot : chosen) {
@@ -191,11 +191,11 @@ void ContainerWriter::ChooseShift() {
     const int64_t priming = plan.isLaterSegment ? 0 : track.AudioDuration(track.PreRollSamples());
     const TrackPacket* first = interleaver.Oldest(slot);
     if (!first) continue;
-    shift = std::max(shift, -(plan.format.HasEditList() ? first->presentationTime + priming : first->decodeTime));
+    shift = std::max(shift, -(plan.format.HasEditList() ? first->pts + priming : first->dts));
   }
   // Where frames have places and no times, those on the edge between two places would jump.
   if (!plan.isOffline || plan.format.structure->hasTimes || !firstFrame || firstFrame->duration <= 0) return;
-  const int64_t beyond = (firstFrame->decodeTime + shift) % firstFrame->duration;
+  const int64_t beyond = (firstFrame->dts + shift) % firstFrame->duration;
   if (beyond > 0) shift += firstFrame->duration - beyond;
 }
 
@@ -222,11 +222,11 @@ bool ContainerWriter::PlaceInTransportStream(const TrackPacket& packet) {
   constexpr int64_t LongestWait = 10 * TicksPerSecond;
   constexpr size_t MostBytes = 16 << 20;
   if (packet.track == MetadataTrack && !muxer->Has(MetadataTrack)) {
-    earlyBlocks.push_back({packet.decodeTime, {packet.data.begin(), packet.data.end()}});
+    earlyBlocks.push_back({packet.dts, {packet.data.begin(), packet.data.end()}});
     earlyBytes += sizeof(Block) + packet.data.size();
     return earlyBytes < MostBytes || PlaceEarlyBlocks();
   }
-  const bool isOverdue = !earlyBlocks.empty() && packet.decodeTime - earlyBlocks[0].time > LongestWait;
+  const bool isOverdue = !earlyBlocks.empty() && packet.dts - earlyBlocks[0].time > LongestWait;
   if ((IsEntryPoint(packet) || isOverdue) && !PlaceEarlyBlocks()) return false;
   return (muxer->Has(packet.track) || Join(packet)) && Place(packet);
 }
@@ -267,11 +267,11 @@ bool ContainerWriter::PlaceOrDrop(const TrackPacket& packet) {
 
 // A transport stream has no index to keep right. It begins anew, with its tables, so that no part of a packet is left.
 void ContainerWriter::PlaceOrSkip(const TrackPacket& packet) {
-  if (retryTime && packet.decodeTime >= *retryTime && IsEntryPoint(packet)) Resume(packet.decodeTime + shift);
+  if (retryTime && packet.dts >= *retryTime && IsEntryPoint(packet)) Resume(packet.dts + shift);
   bool& awaitsKeyFrame = states[packet.track].awaitsKeyFrame;
   if (!hasFailed && packet.isKeyFrame) awaitsKeyFrame = false;
   if (!hasFailed && !awaitsKeyFrame) PlaceInTransportStream(packet);
-  if (hasFailed && !retryTime) Interrupt(packet.decodeTime);
+  if (hasFailed && !retryTime) Interrupt(packet.dts);
 }
 
 void ContainerWriter::Interrupt(int64_t time) {
@@ -316,10 +316,10 @@ int64_t ContainerWriter::LongestGap() const {
 
 bool ContainerWriter::Place(TrackPacket packet) {
   const int64_t longestGap = LongestGap();
-  shift -= std::max<int64_t>(packet.decodeTime + shift - latestTime - longestGap, 0);
+  shift -= std::max<int64_t>(packet.dts + shift - latestTime - longestGap, 0);
   packet.Shift(shift);
   packet.duration = std::min(packet.duration, longestGap);
-  latestTime = std::max(latestTime, packet.decodeTime);
+  latestTime = std::max(latestTime, packet.dts);
   if (segments && !StartSegmentIfDue(packet)) return false;
   const Track& track = *plan.tracks[packet.track];
   if (track.IsPcm()) {
@@ -328,7 +328,7 @@ bool ContainerWriter::Place(TrackPacket packet) {
   } else if (track.kind == Track::Kind::Audio) {
     if (!(plan.isOffline ? FillCompressedGap(packet) : FillUnheardGap(packet))) return false;
   }
-  if (!Mux(packet) || !Sync(packet.decodeTime)) return false;
+  if (!Mux(packet) || !Sync(packet.dts)) return false;
   constexpr int64_t CheckInterval = TicksPerSecond / 4;
   if (latestTime - checkedAt < CheckInterval) return true;
   checkedAt = latestTime;
@@ -340,10 +340,9 @@ bool ContainerWriter::Place(TrackPacket packet) {
 bool ContainerWriter::FillAudioGap(const TrackPacket& packet) {
   constexpr int64_t BlockFrames = 1024;
   const Track& track = *plan.tracks[packet.track];
-  const int64_t start =
-      states[packet.track].writtenEnd.value_or(plan.format.structure->hasTimes ? packet.decodeTime : 0);
-  if (packet.decodeTime - start < TicksPerMillisecond) return true;
-  const int64_t frames = av_rescale(packet.decodeTime - start, track.sampleRate, TicksPerSecond);
+  const int64_t start = states[packet.track].writtenEnd.value_or(plan.format.structure->hasTimes ? packet.dts : 0);
+  if (packet.dts - start < TicksPerMillisecond) return true;
+  const int64_t frames = av_rescale(packet.dts - start, track.sampleRate, TicksPerSecond);
   const std::vector<uint8_t> silence(BlockFrames * track.PcmFrameBytes(), track.bitsPerSample == 8 ? 128 : 0);
   for (int64_t done = 0; done < frames; done += BlockFrames) {
     const int64_t count = std::min(BlockFrames, frames - done), time = start + track.AudioDuration(done);
@@ -361,14 +360,14 @@ bool ContainerWriter::FillCompressedGap(TrackPacket& packet) {
   packet.duration = track.AudioDuration(track.CodecFrameSamples()); // without a gap behind it
   const std::optional<int64_t> writtenEnd = states[packet.track].writtenEnd;
   // Some writers give several packets the same time. The next ones then follow without a gap.
-  if (writtenEnd && packet.decodeTime < *writtenEnd) packet.decodeTime = packet.presentationTime = *writtenEnd;
-  const int64_t start = writtenEnd.value_or(0), gap = packet.decodeTime - start;
+  if (writtenEnd && packet.dts < *writtenEnd) packet.dts = packet.pts = *writtenEnd;
+  const int64_t start = writtenEnd.value_or(0), gap = packet.dts - start;
   if (2 * gap <= packet.duration) return true;
   const std::vector<uint8_t> silence = track.SilentPacket(packet.data);
   if (silence.empty() || packet.duration <= 0) {
     return gap < MostUnfilled || Fail("this container can't have a gap in such audio");
   }
-  for (int64_t time = start; 2 * (packet.decodeTime - time) > packet.duration; time += packet.duration)
+  for (int64_t time = start; 2 * (packet.dts - time) > packet.duration; time += packet.duration)
     if (!Mux({packet.track, true, time, time, packet.duration, silence})) return false;
   return true;
 }
@@ -381,9 +380,9 @@ bool ContainerWriter::FillUnheardGap(TrackPacket& packet) {
   const int64_t length = track.AudioDuration(track.CodecFrameSamples());
   if (!plan.format.structure->isHeardByCount || length <= 0) return true;
   TrackState& state = states[packet.track];
-  if (!state.writtenEnd) state.heardEnd = packet.decodeTime;
-  const int64_t start = state.writtenEnd.value_or(packet.decodeTime), gap = packet.decodeTime - start;
-  if (packet.decodeTime - state.heardEnd > MostFilled) state.heardEnd = packet.decodeTime;
+  if (!state.writtenEnd) state.heardEnd = packet.dts;
+  const int64_t start = state.writtenEnd.value_or(packet.dts), gap = packet.dts - start;
+  if (packet.dts - state.heardEnd > MostFilled) state.heardEnd = packet.dts;
   const int64_t count = (MissingAudio(packet, gap, length) + length / 2) / length;
   state.heardEnd += (count + 1) * length;
   if (!count && packet.duration <= length) return true; // as most are
@@ -402,7 +401,7 @@ bool ContainerWriter::FillUnheardGap(TrackPacket& packet) {
 // that go by the times would stand still for as long.
 int64_t ContainerWriter::MissingAudio(const TrackPacket& packet, int64_t gap, int64_t length) const {
   constexpr int64_t Unnoticed = 50 * TicksPerMillisecond;
-  const int64_t missing = std::min(packet.decodeTime - states[packet.track].heardEnd, gap + Unnoticed);
+  const int64_t missing = std::min(packet.dts - states[packet.track].heardEnd, gap + Unnoticed);
   if (missing <= Unnoticed || 4 * gap <= 3 * length) return 0;
   const int64_t lost = missing - interleaver.Surplus(packet.track, length);
   return lost > Unnoticed ? lost : 0;
@@ -463,14 +462,14 @@ bool ContainerWriter::Mux(const TrackPacket& packet) {
     hasFailed = true;
     return false;
   }
-  states[packet.track].writtenEnd = packet.decodeTime + packet.duration;
-  endTime = std::max(endTime, packet.decodeTime + packet.duration);
+  states[packet.track].writtenEnd = packet.dts + packet.duration;
+  endTime = std::max(endTime, packet.dts + packet.duration);
   return Check(muxer->Add(packet));
 }
 
 bool ContainerWriter::StartSegmentIfDue(const TrackPacket& next) {
-  if (!muxedPackets || !segments->IsChangeDue(next.decodeTime, IsEntryPoint(next))) return true;
-  return Check(muxer->Cut()) && segments->ChangeSegment(next.decodeTime);
+  if (!muxedPackets || !segments->IsChangeDue(next.dts, IsEntryPoint(next))) return true;
+  return Check(muxer->Cut()) && segments->ChangeSegment(next.dts);
 }
 
 // The next key frame may take a while.

@@ -69,10 +69,10 @@ bool FitsDicom(const Track& track) {
   return track.channels <= 2 && (!track.IsPcm() || MakeAacHeader(track.sampleRate, track.channels)[0]);
 }
 
-void UsualRate::Add(int64_t decodeTime) {
+void UsualRate::Add(int64_t dts) {
   constexpr double KindsPerOctave = 8;
-  const int64_t step = decodeTime - last.value_or(decodeTime);
-  last = decodeTime;
+  const int64_t step = dts - last.value_or(dts);
+  last = dts;
   if (step <= 0) return;
   Steps& alike = steps[int(std::log2(step) * KindsPerOctave)];
   ++alike.count;
@@ -122,7 +122,7 @@ bool DicomEnvelope::Admit(const TrackPacket& packet, uint64_t streamBytes) {
     if (!medical::IsDicomVideo(found)) return false;
     format = found;
   }
-  rate.Add(packet.decodeTime);
+  rate.Add(packet.dts);
   ++frames;
   return true;
 }

@@ -20,7 +20,7 @@ bool FitsDicom(const Track& track); // as far as can be told before its first pa
 // nothing down.
 class UsualRate {
  public:
-  void Add(int64_t decodeTime); // of each frame in turn, in ticks
+  void Add(int64_t dts); // of each frame in turn, in ticks
   // Corrects a rate that is some way off, if the right one is in the limits of DICOM.
   void Correct(medical::VideoFormat& format) const;
 

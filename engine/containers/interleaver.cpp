@@ -25,7 +25,7 @@ void Interleaver::Add(const TrackPacket& packet) {
   Lane& lane = lanes[packet.track];
   if (!lane.held.empty()) {
     TrackPacket& previous = lane.held.back().packet;
-    previous.duration = packet.decodeTime - previous.decodeTime;
+    previous.duration = packet.dts - previous.dts;
   }
   Held& held = lane.held.emplace_back(Held{packet, {}});
   held.bytes.reserve(packet.data.size() + AV_INPUT_BUFFER_PADDING_SIZE);
@@ -34,20 +34,20 @@ void Interleaver::Add(const TrackPacket& packet) {
   held.packet.data = {held.bytes.data(), packet.data.size()};
   heldBytes += sizeof held + held.bytes.size();
 
-  lane.lastTime = packet.decodeTime;
-  if (!lane.firstTime) lane.firstTime = packet.decodeTime;
-  if (!firstTime) firstTime = newestTime = packet.decodeTime;
-  if (lane.isWaitedFor && packet.decodeTime > newestTime) {
-    if (packet.decodeTime - newestTime > LongestWait / 2) gapStart = newestTime, gapEnd = packet.decodeTime;
-    newestTime = packet.decodeTime;
+  lane.lastTime = packet.dts;
+  if (!lane.firstTime) lane.firstTime = packet.dts;
+  if (!firstTime) firstTime = newestTime = packet.dts;
+  if (lane.isWaitedFor && packet.dts > newestTime) {
+    if (packet.dts - newestTime > LongestWait / 2) gapStart = newestTime, gapEnd = packet.dts;
+    newestTime = packet.dts;
   }
-  if (adaptsWait) lane.lateness = std::clamp(RunSince(packet.decodeTime), lane.lateness, MostLateness);
+  if (adaptsWait) lane.lateness = std::clamp(RunSince(packet.dts), lane.lateness, MostLateness);
 }
 
 void Interleaver::EndLastFrame(uint32_t track, int64_t time) {
   if (lanes[track].held.empty()) return;
   TrackPacket& last = lanes[track].held.back().packet;
-  last.duration = std::max(last.duration, time - last.presentationTime);
+  last.duration = std::max(last.duration, time - last.pts);
 }
 
 // Returns for how long the tracks have run since then. Behind an outage, the encoder of one still gives out what is
@@ -59,7 +59,7 @@ int64_t Interleaver::RunSince(int64_t time) const {
 bool Interleaver::HoldsBack(const Lane& lane, const TrackPacket& packet) const {
   if (!lane.isWaitedFor) return false;
   if (!lane.lastTime) return newestTime - *firstTime < firstWait;
-  return *lane.lastTime <= packet.decodeTime && RunSince(*lane.lastTime) < LongestWait + lane.lateness;
+  return *lane.lastTime <= packet.dts && RunSince(*lane.lastTime) < LongestWait + lane.lateness;
 }
 
 // The frames of a track may come seconds after those of the others.
@@ -73,7 +73,7 @@ const TrackPacket* Interleaver::Next(bool all) const {
   const TrackPacket* next = nullptr;
   for (uint32_t track = 0; track < TrackSlots; ++track) {
     const TrackPacket* packet = Oldest(track);
-    if (packet && (!next || packet->decodeTime < next->decodeTime)) next = packet;
+    if (packet && (!next || packet->dts < next->dts)) next = packet;
   }
   if (!next || all || heldBytes > MostHeldBytes) return next;
   if (AwaitsStart()) return nullptr;
@@ -102,7 +102,7 @@ int64_t Interleaver::Surplus(uint32_t track, int64_t length) const {
   const std::deque<Held>& held = lanes[track].held;
   int64_t most = 0, heard = 0;
   for (const Held& one : held) {
-    most = std::max(most, heard - (one.packet.decodeTime - held.front().packet.decodeTime));
+    most = std::max(most, heard - (one.packet.dts - held.front().packet.dts));
     heard += length;
   }
   return most;
@@ -111,16 +111,16 @@ int64_t Interleaver::Surplus(uint32_t track, int64_t length) const {
 void Interleaver::SpreadFirstFrames(uint32_t track) {
   std::deque<Held>& held = lanes[track].held;
   if (held.empty()) return;
-  // The crowd ends where the decode times reach the time at which the second frame is shown.
-  const int64_t firstShown = held[0].packet.presentationTime;
-  int64_t secondShown = INT64_MAX;
-  for (size_t i = 1; i < held.size(); ++i) secondShown = std::min(secondShown, held[i].packet.presentationTime);
-  const auto end = std::ranges::find_if(held, [&](const Held& one) { return one.packet.decodeTime >= secondShown; });
-  if (end == held.end() || held[0].packet.decodeTime != firstShown || secondShown <= firstShown) return;
-  const int64_t distance = secondShown - firstShown;
+  // The crowd ends where the DTS reach the time at which the second frame is shown.
+  const int64_t firstPts = held[0].packet.pts;
+  int64_t secondPts = INT64_MAX;
+  for (size_t i = 1; i < held.size(); ++i) secondPts = std::min(secondPts, held[i].packet.pts);
+  const auto end = std::ranges::find_if(held, [&](const Held& one) { return one.packet.dts >= secondPts; });
+  if (end == held.end() || held[0].packet.dts != firstPts || secondPts <= firstPts) return;
+  const int64_t distance = secondPts - firstPts;
   for (auto crowded = held.begin(); crowded != end; ++crowded) {
-    crowded->packet.decodeTime = secondShown - (end - crowded) * distance;
-    crowded->packet.duration = crowded + 1 == end ? end->packet.decodeTime - firstShown : distance;
+    crowded->packet.dts = secondPts - (end - crowded) * distance;
+    crowded->packet.duration = crowded + 1 == end ? end->packet.dts - firstPts : distance;
   }
 }
 

@@ -1,4 +1,4 @@
-// Interleaver sorts the packets of all tracks by decode time. A packet is held until every active track has passed its
+// Interleaver sorts the packets of all tracks by DTS. A packet is held until every active track has passed its
 // time; that also gives its duration and, at the start, shows which tracks really exist.
 #pragma once
 
@@ -26,7 +26,7 @@ class Interleaver {
   void Shift(uint32_t track, int64_t time);        // moves what is held
   // Returns how much more audio than time there is in what is held, at most, where each packet lasts for `length`.
   int64_t Surplus(uint32_t track, int64_t length) const;
-  // With B-frames the encoders compress the decode times of their first frames, so that none is negative. This restores
+  // With B-frames the encoders compress the DTS of their first frames, so that none is negative. This restores
   // the regular spacing, for a track from which nothing has been popped yet.
   void SpreadFirstFrames(uint32_t track);
 

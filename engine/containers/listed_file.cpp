@@ -27,10 +27,10 @@ int64_t DurationOf(const Track& track, const TrackPacket& packet) {
 bool ListedFile::Add(const Tracks& tracks, const TrackPacket& packet) {
   if (packet.track == MetadataTrack) return true;
   if (!firstTime) {
-    firstTime = packet.presentationTime;
+    firstTime = packet.pts;
     if (!row.Insert(FormatsOf(tracks))) return false;
   }
-  row.Extend(packet.presentationTime + DurationOf(*tracks[packet.track], packet) - *firstTime);
+  row.Extend(packet.pts + DurationOf(*tracks[packet.track], packet) - *firstTime);
   return true;
 }
 

@@ -220,14 +220,14 @@ int Muxer::Begin(const Tracks& tracks, std::span<const uint32_t> chosen, const F
   return 0;
 }
 
-int Muxer::PassToLibav(const AVStream& stream, Bytes data, bool isKeyFrame, int64_t decodeTime,
-                       int64_t presentationTime, int64_t duration) {
+int Muxer::PassToLibav(const AVStream& stream, Bytes data, bool isKeyFrame, int64_t dts, int64_t pts,
+                       int64_t duration) {
   avPacket->stream_index = stream.index;
   avPacket->data = const_cast<uint8_t*>(data.data()); // only read
   avPacket->size = int(data.size());
   avPacket->flags = isKeyFrame ? AV_PKT_FLAG_KEY : 0;
-  avPacket->dts = decodeTime;
-  avPacket->pts = presentationTime;
+  avPacket->dts = dts;
+  avPacket->pts = pts;
   avPacket->duration = duration;
   const int result = av_write_frame(context.get(), avPacket.get());
   av_packet_unref(avPacket.get());
@@ -266,27 +266,27 @@ int Muxer::Add(const TrackPacket& packet) {
   if (structure->statesPriming && !lane.nextTime) MarkPriming(*lane.stream);
   const auto inUnits = [&](int64_t time) { return av_rescale_q(time, TickUnit, lane.stream->time_base); };
   // Packets may come with equal times, or closer together than the container can tell apart: none is dropped for that.
-  int64_t decodeTime = std::max({inUnits(packet.decodeTime), lane.nextTime, earliestTime});
+  int64_t dts = std::max({inUnits(packet.dts), lane.nextTime, earliestTime});
   // A track that was away for hours catches up in steps.
   const int64_t farthest = structure->farthestStep;
-  decodeTime = std::min(decodeTime, lane.nextTime + farthest);
-  if (structure->hasOneOrder) earliestTime = decodeTime; // else libavformat aborts the process
-  const int64_t presentationTime = std::clamp(inUnits(packet.presentationTime), decodeTime, decodeTime + farthest);
-  int64_t duration = std::clamp<int64_t>(inUnits(packet.decodeTime + packet.duration) - decodeTime, 1, farthest);
+  dts = std::min(dts, lane.nextTime + farthest);
+  if (structure->hasOneOrder) earliestTime = dts; // else libavformat aborts the process
+  const int64_t pts = std::clamp(inUnits(packet.pts), dts, dts + farthest);
+  int64_t duration = std::clamp<int64_t>(inUnits(packet.dts + packet.duration) - dts, 1, farthest);
   if (lane.countsFrames) {
     duration = 1;
-    for (int64_t gap = lane.nextTime; gap < decodeTime; ++gap) // an empty frame leaves the last frame standing
+    for (int64_t gap = lane.nextTime; gap < dts; ++gap) // an empty frame leaves the last frame standing
       if (const int error = PassToLibav(*lane.stream, data.first(0), false, gap, gap, 1); error < 0) return error;
   }
   // Unless it is told of a gap, the muxer lets each fragment begin where the one before ended.
-  if (format.isFragmented && decodeTime > lane.nextTime) av_opt_set(context->priv_data, "movflags", "+frag_discont", 0);
-  lane.nextTime = decodeTime + duration;
-  int result = PassToLibav(*lane.stream, data, packet.isKeyFrame, decodeTime, presentationTime, duration);
+  if (format.isFragmented && dts > lane.nextTime) av_opt_set(context->priv_data, "movflags", "+frag_discont", 0);
+  lane.nextTime = dts + duration;
+  int result = PassToLibav(*lane.stream, data, packet.isKeyFrame, dts, pts, duration);
   lane.holdsBackHeader = false;
   if (result >= 0) result = WriteHeaderIfDue();
   if (result < 0 || !notes) return result;
   const auto inTicks = [&](int64_t time) { return av_rescale_q(time, lane.stream->time_base, TickUnit); };
-  notes->Add({packet.track, packet.isKeyFrame, 0, inTicks(decodeTime), inTicks(presentationTime)});
+  notes->Add({packet.track, packet.isKeyFrame, 0, inTicks(dts), inTicks(pts)});
   if (flushing == Flushing::EachPacket) avio_flush(output.Io());
   return output.Io()->error;
 }

@@ -58,8 +58,7 @@ class Muxer {
   int WriteHeaderIfDue();
   void MeasureHeader();
   int AddThumbnail(const std::string& image);
-  int PassToLibav(const AVStream& stream, Bytes data, bool isKeyFrame, int64_t decodeTime, int64_t presentationTime,
-                  int64_t duration);
+  int PassToLibav(const AVStream& stream, Bytes data, bool isKeyFrame, int64_t dts, int64_t pts, int64_t duration);
 
   const ContainerFormat format;
   const FileStructure* structure = format.structure; // from Begin on, the one for these tracks

@@ -94,13 +94,13 @@ bool LiveQueue::Push(const TrackPacket& packet) {
   std::unique_lock guard(lock);
   const size_t bytes = EntryBytes(packet);
   if (bytes > capacity) return false;
-  if (!count) ForgetLead(packet.decodeTime);
-  newestTime = packet.decodeTime;
+  if (!count) ForgetLead(packet.dts);
+  newestTime = packet.dts;
   newestBytes = bytes;
   uint8_t* space = nullptr;
   const auto isDecided = [&] { return hasEnded || (space = TakeSpace(bytes)); };
-  if (!isDecided() && !emptied.wait_until(guard, EndOfPatience(packet.decodeTime), isDecided))
-    ForgetLead(packet.decodeTime); // it is used up
+  if (!isDecided() && !emptied.wait_until(guard, EndOfPatience(packet.dts), isDecided))
+    ForgetLead(packet.dts); // it is used up
   if (!space) return false;
   TrackPacket entry = packet;
   entry.data = {space + sizeof entry, packet.data.size()};

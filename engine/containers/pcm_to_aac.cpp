@@ -8,7 +8,7 @@ namespace orva::containers {
 namespace {
 
 bool Pass(uint32_t slot, const Packet& encoded, const PcmToAac::Sink& sink) {
-  const int64_t time = int64_t(encoded.presentationTime);
+  const int64_t time = int64_t(encoded.pts);
   return !encoded.length || sink({slot, true, time, time, 0, {encoded.data, encoded.length}});
 }
 
@@ -50,7 +50,7 @@ bool PcmToAac::Encode(TrackEncoder& track, const TrackPacket& packet, const Sink
   bool isGood = true;
   for (size_t done = 0; done < samples && isGood; done += mostAtOnce) {
     const uint32_t length = uint32_t(std::min(samples - done, mostAtOnce) * frameBytes);
-    const uint64_t time = uint64_t(packet.presentationTime + track.pcm.AudioDuration(int64_t(done)));
+    const uint64_t time = uint64_t(packet.pts + track.pcm.AudioDuration(int64_t(done)));
     Packet encoded;
     isGood = track.encoder->EncodeAudio(pending.data() + done * frameBytes, length, time, &encoded) &&
              Pass(packet.track, encoded, sink);

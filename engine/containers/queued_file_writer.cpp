@@ -292,7 +292,7 @@ bool QueuedFileWriter::SetMetadataHeader(const MetadataHeader& header, bool wide
 // ---- Feeding
 
 bool QueuedFileWriter::Enqueue(uint32_t slot, const Packet& packet) {
-  if (!IsTime(int64_t(packet.presentationTime)) || !IsTime(int64_t(packet.decodeTime))) return false;
+  if (!IsTime(int64_t(packet.pts)) || !IsTime(int64_t(packet.dts))) return false;
   std::unique_lock guard(lock);
   const std::optional<Track>& track = plan.tracks[slot];
   Input& input = inputs[slot];
@@ -301,7 +301,7 @@ bool QueuedFileWriter::Enqueue(uint32_t slot, const Packet& packet) {
   if (data.empty()) {
     const bool saysEnd = plan.isOffline && track->kind == Track::Kind::Video && input.hasKeyFrame;
     guard.unlock();
-    return !saysEnd || queue->Push({slot, false, int64_t(packet.decodeTime), int64_t(packet.presentationTime)});
+    return !saysEnd || queue->Push({slot, false, int64_t(packet.dts), int64_t(packet.pts)});
   }
   const bool isRawVideo = track->kind == Track::Kind::Video && !track->IsCompressedVideo();
   if (isRawVideo && data.size() != FrameBytes(track->codec, track->width, track->height)) return false;
@@ -316,8 +316,7 @@ bool QueuedFileWriter::Enqueue(uint32_t slot, const Packet& packet) {
   const bool hasMemory = isRunning;
   guard.unlock();
 
-  if (hasMemory &&
-      queue->Push({slot, isKeyFrame, int64_t(packet.decodeTime), int64_t(packet.presentationTime), 0, data}))
+  if (hasMemory && queue->Push({slot, isKeyFrame, int64_t(packet.dts), int64_t(packet.pts), 0, data}))
     return !isFailing && !isLosing;
   guard.lock();
   if (!input.hasLostPacket)

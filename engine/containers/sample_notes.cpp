@@ -90,8 +90,8 @@ void NoteWriter::Add(const SampleNote& note) {
   bytes[4] = uint8_t(note.slot);
   bytes[5] = note.isKeyFrame;
   AV_WL32(&bytes[8], uint32_t(position - end));
-  AV_WL32(&bytes[12], uint32_t(std::min<int64_t>(note.presentationTime - note.decodeTime, INT32_MAX)));
-  AV_WL64(&bytes[16], uint64_t(note.decodeTime));
+  AV_WL32(&bytes[12], uint32_t(std::min<int64_t>(note.pts - note.dts, INT32_MAX)));
+  AV_WL64(&bytes[16], uint64_t(note.dts));
   SealNote(bytes, uint64_t(position - start));
   avio_write(&io, bytes, sizeof bytes);
   end = position + int64_t(sizeof bytes);

@@ -7,7 +7,7 @@
 //          u32 slot, codec, width, height, channels, bits, sample rate; f64 frame rate
 //          HE-AAC and its like have the first bytes of their configuration in place of width and height
 //   note   0 "OrvN"; 4 u8 slot; 5 u8 key frame; 6 u16 check; 8 u32 size;
-//          12 i32 presentation less decode time; 16 i64 decode time
+//          12 i32 presentation less DTS; 16 i64 DTS
 //
 // Times are ticks. The check is a CRC-16 of the note and of its distance from the table, so that a note that is part of
 // a sample doesn't count.
@@ -26,7 +26,7 @@ struct SampleNote {
   uint32_t slot = 0;
   bool isKeyFrame = false;
   uint32_t sampleBytes = 0;
-  int64_t decodeTime = 0, presentationTime = 0;
+  int64_t dts = 0, pts = 0;
 };
 
 // `distance`: of the note from the start of the table.

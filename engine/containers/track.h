@@ -59,11 +59,11 @@ std::optional<uint32_t> FindVideoCode(AVCodecID id);
 struct TrackPacket {
   uint32_t track = 0;
   bool isKeyFrame = true;
-  int64_t decodeTime = 0, presentationTime = 0;
+  int64_t dts = 0, pts = 0;
   int64_t duration = 0;
   Bytes data = {};
 
-  void Shift(int64_t time) { decodeTime += time, presentationTime += time; }
+  void Shift(int64_t time) { dts += time, pts += time; }
 };
 
 // These are the tags of a file.

@@ -16,13 +16,13 @@ namespace orva::source {
 // B-frames, hidden and visible ones also take turns at the ends of a piece.
 class EditedPieces::SeamFinder {
  public:
-  // Takes the packets of a track in their order, each with the decode time of the next one.
+  // Takes the packets of a track in their order, each with the DTS of the next one.
   bool IsAtSeam(const Step& step, int64_t nextTime) {
     hasHidden |= step.isHidden; // as nearly every cut has; other files may store their packets in any order
     const bool goesBack = hasHidden && step.position <= last.position, isBehindEnd = last.isHidden && last.isKeyFrame,
-               isBeforeStart = step.isHidden && step.decodeTime == nextTime;
-    const bool isAtSeam = hasVisible && (step.decodeTime < last.decodeTime ||
-                                         (step.isKeyFrame && (goesBack || isBehindEnd || isBeforeStart)));
+               isBeforeStart = step.isHidden && step.dts == nextTime;
+    const bool isAtSeam =
+        hasVisible && (step.dts < last.dts || (step.isKeyFrame && (goesBack || isBehindEnd || isBeforeStart)));
     hasVisible = !step.isHidden || (hasVisible && !isAtSeam);
     last = step;
     return isAtSeam;
@@ -59,8 +59,8 @@ EditedPieces::EditedPieces(const std::shared_ptr<FileBytes>& bytes, const std::s
     packet.Shift(-origin);
     const int flags = packet.libav->flags;
     read[size_t(packet.Stream())].push_back(
-        {{packet.DecodeTime(), packet.libav->pos, bool(flags & AV_PKT_FLAG_DISCARD), packet.IsKeyFrame()},
-         packet.PresentationTime(),
+        {{packet.Dts(), packet.libav->pos, bool(flags & AV_PKT_FLAG_DISCARD), packet.IsKeyFrame()},
+         packet.Pts(),
          packet.Duration(),
          packet.libav->size});
   }
@@ -74,23 +74,22 @@ EditedPieces::EditedPieces(const std::shared_ptr<FileBytes>& bytes, const std::s
     seams = std::move(own);
     for (const Entry& entry : read[index]) {
       if (entry.isHidden) continue;
-      frameTimes.push_back(entry.presentationTime);
-      end = std::max(end, entry.presentationTime + entry.duration);
+      frameTimes.push_back(entry.pts);
+      end = std::max(end, entry.pts + entry.duration);
     }
     std::ranges::sort(frameTimes);
   }
   for (size_t index = 0; index < read.size(); ++index) {
     if (streams[index].kind != StreamKind::Video) PlaceOther(read[index]);
     Track& track = tracks.emplace_back(Track{streams[index].parameters->codec_id});
-    for (const Entry& entry : read[index])
-      track.entries.emplace(Key(entry.position, entry.isHidden, entry.decodeTime), entry);
+    for (const Entry& entry : read[index]) track.entries.emplace(Key(entry.position, entry.isHidden, entry.dts), entry);
   }
 }
 
 void EditedPieces::FindPieces(std::span<Entry> track) {
   SeamFinder finder;
   for (size_t i = 0; i < track.size(); ++i)
-    track[i].beginsPiece = finder.IsAtSeam(track[i], i + 1 < track.size() ? track[i + 1].decodeTime : NoTime);
+    track[i].beginsPiece = finder.IsAtSeam(track[i], i + 1 < track.size() ? track[i + 1].dts : NoTime);
 }
 
 size_t EditedPieces::PieceEnd(std::span<const Entry> track, size_t start) {
@@ -100,23 +99,23 @@ size_t EditedPieces::PieceEnd(std::span<const Entry> track, size_t start) {
 // libavformat places a later piece by its first packet. That isn't always the frame that is shown first, nor as early.
 void EditedPieces::CorrectTimes(std::span<Entry> track) {
   constexpr int64_t FarthestOff = TicksPerSecond / 4;
-  std::optional<int64_t> lead; // from that packet's decode time to the begin of its piece
+  std::optional<int64_t> lead; // from that packet's DTS to the begin of its piece
   int64_t end = NoTime;
   for (size_t start = 0, next; start < track.size(); start = next) {
     next = PieceEnd(track, start);
     const std::span<Entry> piece = track.subspan(start, next - start);
     const auto first = std::ranges::find(piece, false, &Entry::isHidden);
     if (first == piece.end()) continue;
-    int64_t shown = INT64_MAX, last = INT64_MIN;
+    int64_t pts = INT64_MAX, last = INT64_MIN;
     for (const Entry& entry : piece) {
       if (entry.isHidden) continue;
-      shown = std::min(shown, entry.presentationTime);
-      last = std::max(last, entry.presentationTime + entry.duration);
+      pts = std::min(pts, entry.pts);
+      last = std::max(last, entry.pts + entry.duration);
     }
     int64_t delay = 0;
-    if (end != NoTime && !lead) lead = (std::abs(shown - end) < FarthestOff ? end : shown) - first->decodeTime;
-    if (lead) delay = shown - first->decodeTime - *lead;
-    for (Entry& entry : piece) entry.presentationTime -= delay;
+    if (end != NoTime && !lead) lead = (std::abs(pts - end) < FarthestOff ? end : pts) - first->dts;
+    if (lead) delay = pts - first->dts - *lead;
+    for (Entry& entry : piece) entry.pts -= delay;
     end = last - delay;
   }
 }
@@ -127,20 +126,20 @@ std::vector<EditedPieces::Entry*> EditedPieces::FindNeeded(std::span<Entry> piec
   size_t start = 0, end = 0;
   for (size_t i = 0; i < piece.size(); ++i) {
     if (piece[i].isHidden) continue;
-    firstVisible = std::min(firstVisible, piece[i].presentationTime);
+    firstVisible = std::min(firstVisible, piece[i].pts);
     end = i + 1;
   }
   for (size_t i = 0; i < end; ++i)
-    if (piece[i].isKeyFrame && piece[i].presentationTime <= firstVisible) start = i;
+    if (piece[i].isKeyFrame && piece[i].pts <= firstVisible) start = i;
   std::vector<Entry*> needed;
   for (Entry& entry : piece.subspan(start, end - start)) {
     // What is shown before the key frame refers to frames that are not there.
-    const bool isLeading = entry.presentationTime < piece[start].presentationTime;
+    const bool isLeading = entry.pts < piece[start].pts;
     entry.isNeeded = !entry.isHidden || !isLeading;
     if (entry.isNeeded) needed.push_back(&entry);
   }
-  if (end) piece[start].beginsAnew = piece[start].presentationTime <= firstVisible;
-  std::ranges::stable_sort(needed, {}, &Entry::presentationTime);
+  if (end) piece[start].beginsAnew = piece[start].pts <= firstVisible;
+  std::ranges::stable_sort(needed, {}, &Entry::pts);
   return needed;
 }
 
@@ -156,49 +155,48 @@ std::vector<EditedPieces::Seam> EditedPieces::PlaceVideo(std::span<Entry> track)
     const auto isVisible = [](const Entry* entry) { return !entry->isHidden; };
     const auto visible = std::ranges::find_if(needed, isVisible);
     const auto hiddenEnd = std::find_if(needed.rbegin(), needed.rend(), isVisible).base();
-    const int64_t time = (*visible)->presentationTime;
+    const int64_t time = (*visible)->pts;
     if (!isFirst) {
       // A piece may begin between two frames. Until its first one, the last visible frame stands, and no hidden one.
       const int64_t gap = std::max<int64_t>(time - end, 0);
-      for (Entry* entry : behind) last = entry->newPresentationTime += gap;
+      for (Entry* entry : behind) last = entry->newPts += gap;
       shift += (visible - needed.begin()) * HiddenStep;
       seams.push_back({time, shift, visible - needed.begin()});
     }
-    end = hiddenEnd[-1]->presentationTime + hiddenEnd[-1]->duration;
+    end = hiddenEnd[-1]->pts + hiddenEnd[-1]->duration;
     for (auto entry = needed.begin(); entry != needed.end(); ++entry) {
-      int64_t shown = (*entry)->presentationTime;
-      if (entry < visible && !isFirst) shown = time - (visible - entry) * HiddenStep;
-      if (entry >= hiddenEnd) shown = end + (entry - hiddenEnd) * HiddenStep;
-      shown += shift;
-      if (last != NoTime) shown = std::max(shown, last + HiddenStep);
-      (*entry)->newPresentationTime = last = shown;
+      int64_t pts = (*entry)->pts;
+      if (entry < visible && !isFirst) pts = time - (visible - entry) * HiddenStep;
+      if (entry >= hiddenEnd) pts = end + (entry - hiddenEnd) * HiddenStep;
+      pts += shift;
+      if (last != NoTime) pts = std::max(pts, last + HiddenStep);
+      (*entry)->newPts = last = pts;
       if ((*entry)->isHidden) (*entry)->duration = HiddenStep;
     }
     behind.assign(hiddenEnd, needed.end());
     shift += std::ssize(behind) * HiddenStep;
   }
-  SetDecodeTimes(track);
+  SetDts(track);
   return seams;
 }
 
 // Frames are decoded in the rhythm in which they are shown, and as much earlier as their order demands.
-void EditedPieces::SetDecodeTimes(std::span<Entry> track) {
+void EditedPieces::SetDts(std::span<Entry> track) {
   std::vector<Entry*> needed;
   std::vector<int64_t> times;
   for (Entry& entry : track) {
     if (!entry.isNeeded) continue;
     needed.push_back(&entry);
-    times.push_back(entry.newPresentationTime);
+    times.push_back(entry.newPts);
   }
   std::ranges::sort(times);
   ptrdiff_t ahead = 0;
   for (size_t i = 0; i < needed.size(); ++i)
-    ahead = std::max(ahead,
-                     ptrdiff_t(i) - (std::ranges::lower_bound(times, needed[i]->newPresentationTime) - times.begin()));
+    ahead = std::max(ahead, ptrdiff_t(i) - (std::ranges::lower_bound(times, needed[i]->newPts) - times.begin()));
   for (size_t i = 0; i < needed.size(); ++i) {
     const ptrdiff_t rank = ptrdiff_t(i) - ahead;
     const int64_t period = std::max(needed[0]->duration, HiddenStep);
-    needed[i]->newDecodeTime = rank < 0 ? times[0] + rank * period : times[size_t(rank)];
+    needed[i]->newDts = rank < 0 ? times[0] + rank * period : times[size_t(rank)];
   }
 }
 
@@ -213,14 +211,14 @@ void EditedPieces::PlaceOther(std::span<Entry> track) const {
     const auto visible = std::ranges::find(piece, false, &Entry::isHidden);
     if (visible == piece.end()) continue;
     const bool isFirst = end == NoTime;
-    const auto later = std::ranges::upper_bound(seams, visible->presentationTime + Tolerance, {}, &Seam::time);
+    const auto later = std::ranges::upper_bound(seams, visible->pts + Tolerance, {}, &Seam::time);
     const int64_t shift = later == seams.begin() ? 0 : later[-1].shift;
     for (auto entry = piece.begin(); entry != piece.end(); ++entry) {
-      entry->newDecodeTime = entry->decodeTime + shift;
-      entry->newPresentationTime = entry->presentationTime + shift;
-      const bool fillsGap = entry < visible && (isFirst || entry->newDecodeTime >= end - entry->duration / 2);
+      entry->newDts = entry->dts + shift;
+      entry->newPts = entry->pts + shift;
+      const bool fillsGap = entry < visible && (isFirst || entry->newDts >= end - entry->duration / 2);
       entry->isNeeded = !entry->isHidden || fillsGap;
-      if (entry->isNeeded) end = entry->newDecodeTime + entry->duration;
+      if (entry->isNeeded) end = entry->newDts + entry->duration;
     }
   }
 }
@@ -237,7 +235,7 @@ void EditedPieces::CheckRestarts(std::span<Entry> track, const FileBytes& bytes,
     packet.SetData(stored);
     if (entry.isKeyFrame) packet.libav->flags |= AV_PKT_FLAG_KEY;
     form.Convert(packet);
-    StoredPacket converted = {.data = packet.Data(), .presentationTime = entry.presentationTime};
+    StoredPacket converted = {.data = packet.Data(), .pts = entry.pts};
     return trial.Rewrite(converted, /*isLeftOut=*/!entry.isNeeded);
   };
   for (size_t start = 0; start < track.size(); ++start) {
@@ -258,7 +256,7 @@ void EditedPieces::JoinToPieceBefore(const Track& track, const Entry& entry, Sou
   }
   if (track.codec != AV_CODEC_ID_H264) return;
   if (entry.beginsAnew) joint.emplace();
-  StoredPacket rewritten = {.data = packet.Data(), .presentationTime = entry.presentationTime};
+  StoredPacket rewritten = {.data = packet.Data(), .pts = entry.pts};
   if (joint && joint->Rewrite(rewritten, /*isLeftOut=*/!entry.isNeeded) && rewritten.owner)
     packet.SetData(rewritten.data);
 }
@@ -278,18 +276,18 @@ int64_t EditedPieces::StoredTime(int64_t placed) const {
 
 bool EditedPieces::CorrectTime(SourcePacket& packet) const {
   const Entry* const found = tracks[size_t(packet.Stream())].Find(packet);
-  if (found) packet.libav->pts = found->presentationTime;
+  if (found) packet.libav->pts = found->pts;
   return found && found->beginsPiece;
 }
 
 const EditedPieces::Entry* EditedPieces::Track::Find(const SourcePacket& packet) const {
-  const int64_t position = packet.libav->pos, time = packet.DecodeTime();
+  const int64_t position = packet.libav->pos, time = packet.Dts();
   const bool isHidden = packet.libav->flags & AV_PKT_FLAG_DISCARD;
   const auto later = entries.lower_bound({position, isHidden, time});
   const Entry* found = nullptr;
   const auto consider = [&](const Entry& entry) {
     if (entry.position != position || entry.isHidden != isHidden) return;
-    if (!found || std::abs(entry.decodeTime - time) < std::abs(found->decodeTime - time)) found = &entry;
+    if (!found || std::abs(entry.dts - time) < std::abs(found->dts - time)) found = &entry;
   };
   if (later != entries.end()) consider(later->second);
   if (later != entries.begin()) consider(std::prev(later)->second);
@@ -301,8 +299,8 @@ bool EditedPieces::Place(SourcePacket& packet, Joint& joint) const {
   const Track& track = tracks[size_t(packet.Stream())];
   const Entry* const found = track.Find(packet);
   if (!found) return true;
-  packet.libav->dts = found->newDecodeTime;
-  packet.libav->pts = found->newPresentationTime;
+  packet.libav->dts = found->newDts;
+  packet.libav->pts = found->newPts;
   packet.libav->duration = found->duration;
   JoinToPieceBefore(track, *found, packet, joint);
   return found->isNeeded;

@@ -38,16 +38,16 @@ class EditedPieces {
 
  private:
   struct Step {
-    int64_t decodeTime = INT64_MIN, position = INT64_MIN;
+    int64_t dts = INT64_MIN, position = INT64_MIN;
     bool isHidden = false, isKeyFrame = false;
   };
   class SeamFinder;
   struct Entry : Step {
-    int64_t presentationTime, duration;
+    int64_t pts, duration;
     int size;
     bool beginsPiece = false; // behind another one
     bool isNeeded = false, beginsAnew = false;
-    int64_t newDecodeTime = 0, newPresentationTime = 0;
+    int64_t newDts = 0, newPts = 0;
   };
   struct Seam {
     int64_t time, shift;  // of what comes from this time on
@@ -61,12 +61,12 @@ class EditedPieces {
   static void CorrectTimes(std::span<Entry> track);
   static std::vector<Entry*> FindNeeded(std::span<Entry> piece);
   static std::vector<Seam> PlaceVideo(std::span<Entry> track);
-  static void SetDecodeTimes(std::span<Entry> track);
+  static void SetDts(std::span<Entry> track);
   static void CheckRestarts(std::span<Entry> track, const FileBytes& bytes, const AVCodecParameters& codec);
   void PlaceOther(std::span<Entry> track) const;
 
   // Several pieces may have the same packet, at other times.
-  using Key = std::tuple<int64_t, bool, int64_t>; // position in the file, whether it is hidden, decode time
+  using Key = std::tuple<int64_t, bool, int64_t>; // position in the file, whether it is hidden, DTS
   struct Track {
     AVCodecID codec;
     std::multimap<Key, Entry> entries = {};

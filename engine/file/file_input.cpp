@@ -89,7 +89,7 @@ int FileInput::OpenDemuxer() {
                               .faults = request.faults,
                               .fragmentsFrom = request.format == "mov" ? FindFragments() : UINT64_MAX,
                               .lacksMedia = request.skipsMedia};
-  // It has no decode times. libavformat finds them once it knows how many frames are reordered, and at less than a
+  // It has no DTS. libavformat finds them once it knows how many frames are reordered, and at less than a
   // frame a second it would give up before.
   if (request.format == "matroska" && !request.splice) opening.options["analyzeduration"] = "60000000"; // microseconds
   if (request.format == "hls")

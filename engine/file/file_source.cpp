@@ -154,8 +154,8 @@ bool FileSource::ReadPacket(StreamKind kind, uint64_t number, FilePacket* out) {
   if (kind == StreamKind::Audio) MakeSelfContained(*files[0]->Audio(), copy);
   out->bytes.assign(copy.Data().begin(), copy.Data().end());
   out->isKeyFrame = packet->IsKeyFrame();
-  out->presentationTime = packet->PresentationTime();
-  out->decodeTime = packet->DecodeTime();
+  out->pts = packet->Pts();
+  out->dts = packet->Dts();
   out->duration = packet->Duration();
   return true;
 }

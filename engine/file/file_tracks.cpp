@@ -31,7 +31,7 @@ class StoredPackets final : public PacketReader {
       reader.Seek(std::max<int64_t>(pieces->StoredTime(time) - margin, 0));
       joint.reset();
       found = ReadNext();
-      if (!found || found->presentationTime <= time || margin > time) return;
+      if (!found || found->pts <= time || margin > time) return;
     }
   }
   std::optional<StoredPacket> Read() override { return found ? std::exchange(found, std::nullopt) : ReadNext(); }
@@ -48,8 +48,7 @@ class StoredPackets final : public PacketReader {
       InsertEncoderVersion(packet->Data(), encoderVersion, complete);
       packet->SetData(complete);
     }
-    return StoredPacket{packet->Data(),       packet->IsKeyFrame(), packet->PresentationTime(),
-                        packet->DecodeTime(), packet->Duration(),   packet};
+    return StoredPacket{packet->Data(), packet->IsKeyFrame(), packet->Pts(), packet->Dts(), packet->Duration(), packet};
   }
 
   // A piece may begin with any key frame.
@@ -166,8 +165,7 @@ double FileTracks::EvenPacketRate() const {
   if (!file->Pieces()) return EvenFrameRate();
   const std::unique_ptr<PacketReader> reader = ReadVideo();
   FramePace pace;
-  while (const std::optional<StoredPacket> packet = reader ? reader->Read() : std::nullopt)
-    pace.Add(packet->decodeTime);
+  while (const std::optional<StoredPacket> packet = reader ? reader->Read() : std::nullopt) pace.Add(packet->dts);
   return pace.RateFor(Description().video.frameRate);
 }
 

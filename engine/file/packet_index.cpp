@@ -107,7 +107,7 @@ std::optional<FileExtent> ExtentOfTables(const Demuxer& demuxer, const ChosenStr
   return isCovered ? std::optional(extent) : std::nullopt;
 }
 
-// The header's duration adds up decode times. With B-frames and a variable rate the last frame may be shown after it.
+// The header's duration adds up DTS. With B-frames and a variable rate the last frame may be shown after it.
 int64_t EndOfLastFrame(Demuxer& demuxer, int videoStream) {
   constexpr int LongestReordering = 17;
   AVStream& stream = *demuxer.Context().streams[videoStream];
@@ -118,8 +118,7 @@ int64_t EndOfLastFrame(Demuxer& demuxer, int videoStream) {
   if (!entry || av_seek_frame(&demuxer.Context(), videoStream, entry->timestamp, AVSEEK_FLAG_ANY) < 0) return end;
   SourcePacket packet;
   for (int packets = 0; packets < 2 * LongestReordering && ReadPastErrors(demuxer, packet); ++packets)
-    if (!(packet.libav->flags & AV_PKT_FLAG_DISCARD))
-      end = std::max(end, packet.PresentationTime() + packet.Duration());
+    if (!(packet.libav->flags & AV_PKT_FLAG_DISCARD)) end = std::max(end, packet.Pts() + packet.Duration());
   return end;
 }
 
@@ -129,13 +128,13 @@ int64_t EndBehindLastKeyFrame(Demuxer& demuxer, const ChosenStreams& streams) {
   if (av_seek_frame(&demuxer.Context(), stream, INT64_MAX / 2, AVSEEK_FLAG_BACKWARD) < 0) return end;
   for (SourcePacket packet; ReadPastErrors(demuxer, packet);)
     if (streams.Includes(packet.Stream(), demuxer.Streams()[packet.Stream()]))
-      end = std::max(end, packet.PresentationTime() + packet.Duration());
+      end = std::max(end, packet.Pts() + packet.Duration());
   return end;
 }
 
 void PacketIndex::Track::Add(int64_t time) {
-  isRising = isRising && (decodeTimes.empty() || time > decodeTimes.back());
-  decodeTimes.push_back(time);
+  isRising = isRising && (dts.empty() || time > dts.back());
+  dts.push_back(time);
 }
 
 void PacketIndex::ReadTables(const Demuxer& demuxer, const ChosenStreams& streams) {
@@ -157,36 +156,36 @@ void PacketIndex::Scan(FileInput& input, const ChosenStreams& streams, const Str
   const size_t knownFrames = frameTimes.size();
   std::array<int64_t, TrackKinds> knownUpTo;
   for (size_t kind = 0; kind < TrackKinds; ++kind)
-    knownUpTo[kind] = tracks[kind].decodeTimes.empty() ? NoTime : tracks[kind].decodeTimes.back();
+    knownUpTo[kind] = tracks[kind].dts.empty() ? NoTime : tracks[kind].dts.back();
 
   std::array<int64_t, TrackKinds> positions = {};
-  int64_t endBeforeStep = NoTime, firstShown = NoTime;
+  int64_t endBeforeStep = NoTime, firstPts = NoTime;
   for (SourcePacket packet; ReadPastErrors(demuxer, packet);) {
     const StreamInfo& stream = demuxer.Streams()[packet.Stream()];
     if (!streams.Includes(packet.Stream(), stream)) continue;
     clock.Correct(packet, positions[size_t(stream.kind)]);
-    if (packet.DecodeTime() <= knownUpTo[size_t(stream.kind)]) continue;
+    if (packet.Dts() <= knownUpTo[size_t(stream.kind)]) continue;
     Track& track = tracks[size_t(stream.kind)];
-    const int64_t step = track.decodeTimes.empty() ? 0 : packet.DecodeTime() - track.decodeTimes.back();
+    const int64_t step = track.dts.empty() ? 0 : packet.Dts() - track.dts.back();
     if (stream.kind == StreamKind::Video && packet.IsKeyFrame()) {
       // A recording may begin anywhere in a broadcast. Frames that are decoded or shown before its first key frame then
       // refer to others that it doesn't have, and aren't shown.
       const bool isFirst = keyFrames.empty() && !input.SkipsMedia(); // A list of key frames may lack the first one.
       if (const uint32_t codec = isFirst ? CodecOfGroups(stream) : 0) {
         frameTimes.resize(knownFrames);
-        if (!BeginsClosedGop(codec, packet.Data())) firstShown = packet.PresentationTime();
+        if (!BeginsClosedGop(codec, packet.Data())) firstPts = packet.Pts();
       }
-      keyFrames.push_back(track.decodeTimes.size());
+      keyFrames.push_back(track.dts.size());
     }
-    track.Add(packet.DecodeTime());
-    if (!input.SkipsMedia()) track.details.push_back({packet.PresentationTime(), MarkOf(packet)});
-    const bool isShown = !(packet.libav->flags & AV_PKT_FLAG_DISCARD) && packet.PresentationTime() >= firstShown;
-    if (stream.kind == StreamKind::Video && isShown) frameTimes.push_back(packet.PresentationTime());
+    track.Add(packet.Dts());
+    if (!input.SkipsMedia()) track.details.push_back({packet.Pts(), MarkOf(packet)});
+    const bool isShown = !(packet.libav->flags & AV_PKT_FLAG_DISCARD) && packet.Pts() >= firstPts;
+    if (stream.kind == StreamKind::Video && isShown) frameTimes.push_back(packet.Pts());
     // Damage may give some packets any time. Then the next ones are earlier again.
     if (step > LongestStep) endBeforeStep = end;
     if (step < -LongestStep && endBeforeStep != NoTime) end = std::exchange(endBeforeStep, NoTime);
     if (stream.kind != StreamKind::Data)
-      end = std::max(end, packet.PresentationTime() + (packet.Duration() ? packet.Duration() : step));
+      end = std::max(end, packet.Pts() + (packet.Duration() ? packet.Duration() : step));
     if (!growing || packet.libav->pos < 0 || !HasEntryPoints(demuxer)) continue;
     const bool isLeading = stream.kind == (streams.video >= 0 ? StreamKind::Video : StreamKind::Audio);
     AddEntry(packet, isLeading && packet.IsKeyFrame(),
@@ -200,18 +199,17 @@ void PacketIndex::Scan(FileInput& input, const ChosenStreams& streams, const Str
 
 void PacketIndex::AddEntry(const SourcePacket& packet, bool mayBeginHere, uint64_t position) {
   headerBytes = headerBytes ? std::min(headerBytes, position) : position;
-  const bool isNew =
-      entries.empty() || (position > entries.back().position && packet.PresentationTime() > entries.back().time);
-  if (mayBeginHere && isNew) entries.push_back({packet.PresentationTime(), position});
+  const bool isNew = entries.empty() || (position > entries.back().position && packet.Pts() > entries.back().time);
+  if (mayBeginHere && isNew) entries.push_back({packet.Pts(), position});
 }
 
 std::optional<int64_t> PacketIndex::KeyFrameBefore(int64_t time) const {
   const Track& video = tracks[size_t(StreamKind::Video)];
   const auto isShown = [&](size_t number) {
-    return number < video.details.size() && video.details[number].presentationTime <= time;
+    return number < video.details.size() && video.details[number].pts <= time;
   };
   const auto later = std::partition_point(keyFrames.begin(), keyFrames.end(), isShown);
-  return later == keyFrames.begin() ? std::nullopt : std::optional(video.decodeTimes[later[-1]]);
+  return later == keyFrames.begin() ? std::nullopt : std::optional(video.dts[later[-1]]);
 }
 
 // This is one entry further back than the time asks for, since audio may be stored a little ahead of the key frame of
@@ -222,22 +220,22 @@ Splice PacketIndex::EntryBefore(int64_t time) const {
 }
 
 FileExtent PacketIndex::Extent() const {
-  return {{tracks[0].decodeTimes.size(), tracks[1].decodeTimes.size(), tracks[2].decodeTimes.size()}, end};
+  return {{tracks[0].dts.size(), tracks[1].dts.size(), tracks[2].dts.size()}, end};
 }
 
-std::optional<int64_t> PacketIndex::DecodeTime(StreamKind kind, uint64_t number) const {
-  const std::vector<int64_t>& times = tracks[size_t(kind)].decodeTimes;
+std::optional<int64_t> PacketIndex::Dts(StreamKind kind, uint64_t number) const {
+  const std::vector<int64_t>& times = tracks[size_t(kind)].dts;
   return number < times.size() ? std::optional(times[number]) : std::nullopt;
 }
 
-// After a seek, decode times may be wrong by the frames that are reordered.
+// After a seek, DTS may be wrong by the frames that are reordered.
 std::optional<uint64_t> PacketIndex::NumberOf(StreamKind kind, const SourcePacket& packet) const {
   constexpr ptrdiff_t Farthest = 64;
   const Track& track = tracks[size_t(kind)];
-  const std::vector<int64_t>& times = track.decodeTimes;
+  const std::vector<int64_t>& times = track.dts;
   if (!track.isRising) return std::nullopt;
-  const ptrdiff_t nearest = std::ranges::lower_bound(times, packet.DecodeTime()) - times.begin();
-  const bool isExact = nearest < std::ssize(times) && times[size_t(nearest)] == packet.DecodeTime();
+  const ptrdiff_t nearest = std::ranges::lower_bound(times, packet.Dts()) - times.begin();
+  const bool isExact = nearest < std::ssize(times) && times[size_t(nearest)] == packet.Dts();
   if (track.details.empty()) return isExact ? std::optional(uint64_t(nearest)) : std::nullopt;
   const uint64_t mark = MarkOf(packet);
   if (isExact && track.details[size_t(nearest)].mark == mark) return uint64_t(nearest);
@@ -253,10 +251,10 @@ std::optional<uint64_t> PacketIndex::NumberOf(StreamKind kind, const SourcePacke
 
 bool PacketIndex::Identify(StreamKind kind, uint64_t number, SourcePacket& packet) const {
   const Track& track = tracks[size_t(kind)];
-  if (number >= track.details.size()) return number < track.decodeTimes.size();
+  if (number >= track.details.size()) return number < track.dts.size();
   const Track::Details& details = track.details[number];
-  packet.libav->dts = track.decodeTimes[number];
-  packet.libav->pts = details.presentationTime;
+  packet.libav->dts = track.dts[number];
+  packet.libav->pts = details.pts;
   return details.mark == MarkOf(packet);
 }
 
@@ -267,7 +265,7 @@ std::optional<int64_t> PacketIndex::FrameTime(uint64_t number) const {
 
 uint64_t PacketIndex::FrameAt(int64_t time) const {
   const auto later =
-      std::partition_point(frameTimes.begin(), frameTimes.end(), [&](int64_t shown) { return shown <= time; });
+      std::partition_point(frameTimes.begin(), frameTimes.end(), [&](int64_t pts) { return pts <= time; });
   return uint64_t(std::max<ptrdiff_t>(later - frameTimes.begin() - 1, 0));
 }
 

@@ -36,14 +36,14 @@ int64_t EndBehindLastKeyFrame(Demuxer& demuxer, const ChosenStreams& streams);
 
 class PacketIndex {
  public:
-  // The tables have decode times only: the frames' times are right only where those are the presentation times too.
+  // The tables have DTS only: the frames' times are right only where those are the PTS too.
   void ReadTables(const Demuxer& demuxer, const ChosenStreams& streams);
   // Reads the input to its end. With `growing`, it began at LastEntry: what is known already is skipped, and new entry
   // points are noted.
   void Scan(FileInput& input, const ChosenStreams& streams, const StreamClock& clock, const FileBytes* growing);
 
   FileExtent Extent() const;
-  std::optional<int64_t> DecodeTime(StreamKind kind, uint64_t number) const;
+  std::optional<int64_t> Dts(StreamKind kind, uint64_t number) const;
   // These tell which packet a reader has got after a seek, and give it the times that it has when the file is read from
   // its start. Many demuxers count otherwise after a seek, or don't land where they say.
   std::optional<uint64_t> NumberOf(StreamKind kind, const SourcePacket& packet) const;
@@ -54,7 +54,7 @@ class PacketIndex {
   std::optional<int64_t> FrameTime(uint64_t number) const; // beyond the last frame, its time
   uint64_t FrameAt(int64_t time) const;
 
-  // Returns the decode time of the last key frame that is shown at or before `time`. It is known once all was scanned.
+  // Returns the DTS of the last key frame that is shown at or before `time`. It is known once all was scanned.
   std::optional<int64_t> KeyFrameBefore(int64_t time) const;
 
   Splice EntryBefore(int64_t time) const;
@@ -62,11 +62,11 @@ class PacketIndex {
 
  private:
   struct Track {
-    std::vector<int64_t> decodeTimes;
+    std::vector<int64_t> dts;
     bool isRising = true;
-    // The tables of an MP4 file have no such details, but then the decode times are exact.
+    // The tables of an MP4 file have no such details, but then the DTS are exact.
     struct Details {
-      int64_t presentationTime;
+      int64_t pts;
       uint64_t mark; // tells the packet from those around it
     };
     std::vector<Details> details;

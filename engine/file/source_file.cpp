@@ -325,16 +325,16 @@ int64_t SourceFile::Length(MediaLength kind) {
   return kind == MediaLength::Duration ? Duration() : int64_t(PacketCount(counted[size_t(kind)]));
 }
 
-std::optional<int64_t> SourceFile::DecodeTime(StreamKind kind, uint64_t number) {
+std::optional<int64_t> SourceFile::Dts(StreamKind kind, uint64_t number) {
   const auto guard = LockIndex();
-  const std::optional<int64_t> time = index.DecodeTime(kind, number);
+  const std::optional<int64_t> time = index.Dts(kind, number);
   return time ? std::optional(*time - origin) : std::nullopt;
 }
 
 std::optional<int64_t> SourceFile::KeyFrameBefore(int64_t time) {
   const auto guard = LockIndex();
-  const std::optional<int64_t> decodeTime = index.KeyFrameBefore(origin + time);
-  return decodeTime ? std::optional(*decodeTime - origin) : std::nullopt;
+  const std::optional<int64_t> dts = index.KeyFrameBefore(origin + time);
+  return dts ? std::optional(*dts - origin) : std::nullopt;
 }
 
 std::optional<uint64_t> SourceFile::NumberOf(StreamKind kind, const SourcePacket& packet) {
@@ -355,7 +355,7 @@ bool SourceFile::Identify(StreamKind kind, uint64_t number, SourcePacket& packet
 double SourceFile::EvenFrameRate() {
   const auto guard = LockIndex();
   FramePace pace;
-  for (uint64_t number = 0; const std::optional<int64_t> time = index.DecodeTime(StreamKind::Video, number); ++number)
+  for (uint64_t number = 0; const std::optional<int64_t> time = index.Dts(StreamKind::Video, number); ++number)
     pace.Add(*time);
   return pace.RateFor(description.video.frameRate);
 }

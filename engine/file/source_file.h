@@ -49,7 +49,7 @@ class SourceFile {
   const EditedPieces* Pieces() const { return pieces.get(); } // null: an edit list cuts out no middle
   uint64_t PacketCount(StreamKind kind);
   int64_t Length(MediaLength kind);
-  std::optional<int64_t> DecodeTime(StreamKind kind, uint64_t number);
+  std::optional<int64_t> Dts(StreamKind kind, uint64_t number);
   // See PacketIndex.
   std::optional<uint64_t> NumberOf(StreamKind kind, const SourcePacket& packet);
   bool Identify(StreamKind kind, uint64_t number, SourcePacket& packet);

@@ -370,8 +370,8 @@ void StreamClock::Correct(SourcePacket& packet, int64_t& position) const {
   for (int64_t* time : {&packet.libav->dts, &packet.libav->pts})
     if (*time != NoTime) *time = TimeOf(*time, uint64_t(position));
   // A frame without a time may have got one from those behind the jump.
-  int64_t& shown = packet.libav->pts;
-  if (hasJumps && shown != NoTime && std::abs(shown - packet.DecodeTime()) > LongestStep) shown = packet.DecodeTime();
+  int64_t& pts = packet.libav->pts;
+  if (hasJumps && pts != NoTime && std::abs(pts - packet.Dts()) > LongestStep) pts = packet.Dts();
 }
 
 std::optional<uint64_t> StreamClock::PositionBefore(const FileBytes& bytes, int64_t time) const {

@@ -52,7 +52,7 @@ bool TrackPlayer::IsNeeded(const SourcePacket& frame) {
   // An edit list hides it. But while libavcodec skips frames behind an open GOP, it loses those that it still holds
   // back.
   if (frame.libav->flags & AV_PKT_FLAG_DISCARD) return true;
-  const int64_t time = frame.PresentationTime();
+  const int64_t time = frame.Pts();
   if (time > pass.start + TimeTolerance) return true;
   const bool isNearest = nearestStart == NoTime || time >= nearestStart;
   if (isNearest) nearestStart = time;

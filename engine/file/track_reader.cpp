@@ -53,7 +53,7 @@ bool TrackReader::Jump(int64_t time) {
          !input.demuxer.Seek(stream, file->Origin() + time, file->PositionBefore(time));
 }
 
-// Demuxers seek by decode time, by an estimate, or to packets that are no key frames. So the result is checked, and the
+// Demuxers seek by DTS, by an estimate, or to packets that are no key frames. So the result is checked, and the
 // aim taken further back until it is good.
 void TrackReader::Seek(int64_t time) {
   draining = Draining::No;
@@ -62,8 +62,8 @@ void TrackReader::Seek(int64_t time) {
   SourcePacket packet;
   for (int64_t margin = 0; margin < time && !IsInterrupted(); margin = 4 * margin + TicksPerSecond / 2) {
     if (!Jump(time - margin)) continue;
-    while (Read(packet) && packet.DecodeTime() <= time) {
-      if (!packet.IsKeyFrame() || packet.PresentationTime() > time) continue;
+    while (Read(packet) && packet.Dts() <= time) {
+      if (!packet.IsKeyFrame() || packet.Pts() > time) continue;
       found = std::move(packet);
       return;
     }
@@ -73,14 +73,14 @@ void TrackReader::Seek(int64_t time) {
 
 // Where times are counted from the start, the file is read from there, or on from here if that is nearer.
 void TrackReader::ReadToKeyFrameOf(int64_t time) {
-  const int64_t decodeTime = file->KeyFrameBefore(time).value_or(NoTime);
-  if (found && found->DecodeTime() == decodeTime) return;
+  const int64_t dts = file->KeyFrameBefore(time).value_or(NoTime);
+  if (found && found->Dts() == dts) return;
   const AVIOContext* const io = input.IsOpen() ? input.demuxer.Context().pb : nullptr;
   hasEnded = !io || io->error || io->eof_reached; // An interruption between two packets ends nothing.
-  if (hasEnded || lastDecodeTime >= decodeTime) Rewind();
+  if (hasEnded || lastDts >= dts) Rewind();
   found.reset();
   for (SourcePacket packet; Read(packet);)
-    if (packet.DecodeTime() >= decodeTime) {
+    if (packet.Dts() >= dts) {
       found = std::move(packet);
       return;
     }
@@ -100,7 +100,7 @@ bool TrackReader::Read(SourcePacket& packet) {
     packet.Shift(-file->Origin());
     if (hasDoubtfulTimes) CorrectTimes(packet);
     beginsPiece = kind == StreamKind::Video && file->Pieces() && file->Pieces()->CorrectTime(packet);
-    lastDecodeTime = packet.DecodeTime();
+    lastDts = packet.Dts();
     return true;
   }
   hasEnded = true;
@@ -163,17 +163,17 @@ bool TrackReader::IsKeyFrameBehind(int64_t time) const {
   constexpr std::string_view searched[] = {"mpegts", "mpeg", "asf", "ogg"};
   constexpr int64_t Near = 3 * TicksPerSecond;
   if (!input.IsOpen() || hasEnded || draining != Draining::No) return false;
-  if (kind != StreamKind::Video || lastDecodeTime == NoTime) return false;
+  if (kind != StreamKind::Video || lastDts == NoTime) return false;
   if (file->Clock()) return false; // The demuxer's index has other times.
-  if (file->HasCountedTimes()) return file->KeyFrameBefore(time).value_or(INT64_MAX) <= lastDecodeTime;
-  if (time - lastDecodeTime > Near && std::ranges::count(searched, input.Format())) return false;
+  if (file->HasCountedTimes()) return file->KeyFrameBefore(time).value_or(INT64_MAX) <= lastDts;
+  if (time - lastDts > Near && std::ranges::count(searched, input.Format())) return false;
   const AVFormatContext& context = input.demuxer.Context();
   AVStream& stream = *context.streams[file->Streams().video];
   const int64_t target = av_rescale_q(file->Origin() + time, TickBase, stream.time_base);
   const AVIndexEntry* const last = avformat_index_get_entry(&stream, avformat_index_get_entries_count(&stream) - 1);
   const AVIndexEntry* const key = avformat_index_get_entry_from_timestamp(&stream, target, AVSEEK_FLAG_BACKWARD);
   const bool isCovered = !context.pb->error && last && last->timestamp >= target;
-  return isCovered && key && ToTicks(key->timestamp, stream.time_base) - file->Origin() <= lastDecodeTime;
+  return isCovered && key && ToTicks(key->timestamp, stream.time_base) - file->Origin() <= lastDts;
 }
 
 // ---- NumberedPackets
@@ -182,9 +182,9 @@ const SourcePacket* NumberedPackets::Get(uint64_t number) {
   constexpr uint64_t FarthestRead = 256; // packets; beyond that a seek is cheaper
   if (number + 1 >= next && number <= next + FarthestRead && ReadUpTo(number)) return &packet;
   // The reader also gets here when it has met the end of a file that has grown since.
-  const std::optional<int64_t> decodeTime = file->DecodeTime(kind, number);
-  if (!decodeTime) return nullptr;
-  JumpBefore(number, *decodeTime);
+  const std::optional<int64_t> dts = file->Dts(kind, number);
+  if (!dts) return nullptr;
+  JumpBefore(number, *dts);
   if (ReadUpTo(number)) return &packet;
   // Only reading from the start gets every packet for sure.
   Rewind();
@@ -207,9 +207,9 @@ void NumberedPackets::Rewind() {
 }
 
 // Behind a seek the first packets may be damaged, or not be known by their times.
-void NumberedPackets::JumpBefore(uint64_t number, int64_t decodeTime) {
+void NumberedPackets::JumpBefore(uint64_t number, int64_t dts) {
   constexpr int MostTries = 64;
-  reader.Seek(decodeTime);
+  reader.Seek(dts);
   hasJumped = true;
   for (int tries = 0; tries < MostTries && reader.Read(packet); ++tries) {
     const std::optional<uint64_t> landed = file->NumberOf(kind, packet);

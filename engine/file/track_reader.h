@@ -34,7 +34,7 @@ class TrackReader {
   const FileInput::Request waiting;
   FileInput input;
   bool hasEnded = false;
-  int64_t lastDecodeTime = NoTime, lastPosition = 0;
+  int64_t lastDts = NoTime, lastPosition = 0;
   std::optional<SourcePacket> found; // by Seek
   bool hasDoubtfulTimes = false;     // since then
   std::optional<uint64_t> next;      // number of the next packet, if it is known
@@ -57,7 +57,7 @@ class NumberedPackets {
  private:
   bool ReadUpTo(uint64_t number);
   void Rewind();
-  void JumpBefore(uint64_t number, int64_t decodeTime);
+  void JumpBefore(uint64_t number, int64_t dts);
 
   const std::shared_ptr<SourceFile> file;
   const StreamKind kind;

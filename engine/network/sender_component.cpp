@@ -265,7 +265,7 @@ bool LUMSDK_NETWORK_SET_AUDIO_STREAM_FORMAT(EngineHandle handle, uint32_t sessio
 
 bool LUMSDK_NETWORK_SET_VIDEO_STREAM_BUFFER_EX(EngineHandle handle, uint32_t session, const uint8_t* data,
                                                uint32_t length, const uint8_t* sideData, uint32_t sideDataLength,
-                                               bool isKeyFrame, int64_t presentationTime, int64_t decodeTime) {
+                                               bool isKeyFrame, int64_t pts, int64_t dts) {
   if (!sideData) sideDataLength = 0;
   return With<SenderComponent>(handle, [&](SenderComponent& sender) {
     const uint32_t maxBytes = sender.TakesRawVideo() ? ndi::MaxFrameBytes : MaxPacketBytes;
@@ -276,8 +276,8 @@ bool LUMSDK_NETWORK_SET_VIDEO_STREAM_BUFFER_EX(EngineHandle handle, uint32_t ses
     return sender.FeedVideo(session, {.data = {data, data + length},
                                       .sideData = {sideData, sideData + sideDataLength},
                                       .isKeyFrame = isKeyFrame,
-                                      .presentationTime = presentationTime,
-                                      .decodeTime = decodeTime});
+                                      .pts = pts,
+                                      .dts = dts});
   });
 }
 
@@ -289,7 +289,7 @@ bool LUMSDK_NETWORK_SET_AUDIO_STREAM_BUFFER_EX(EngineHandle handle, uint32_t ses
   }
   return With<SenderComponent>(handle, [&](SenderComponent& sender) {
     return sender.Feed(session, /*isVideo=*/false,
-                       {.track = track, .data = {data, data + length}, .presentationTime = time, .decodeTime = time});
+                       {.track = track, .data = {data, data + length}, .pts = time, .dts = time});
   });
 }
 

@@ -56,14 +56,14 @@ void SessionInput::AddVideo(const FedPacket& packet) {
   if (!packet.sideData.empty() && InsertSideData(track.codec->code, frame, packet.sideData, withSideData))
     frame = withSideData;
 
-  const int64_t time = OnTimeline(packet.decodeTime);
-  const uint64_t delay = uint64_t(packet.presentationTime) - uint64_t(packet.decodeTime);
+  const int64_t time = OnTimeline(packet.dts);
+  const uint64_t delay = uint64_t(packet.pts) - uint64_t(packet.dts);
   if (isKeyFrame) lastStartPoint = time;
   output({0, frame, time + (delay <= MaxReorderDelay ? int64_t(delay) : 0), time, isKeyFrame});
 }
 
 void SessionInput::AddRawVideo(const FedPacket& packet) {
-  const int64_t time = lastStartPoint.emplace(OnTimeline(packet.decodeTime));
+  const int64_t time = lastStartPoint.emplace(OnTimeline(packet.dts));
   output({0, *packet.frame, time, time, /*isStartPoint=*/true, packet.frame, packet.sideData});
 }
 
@@ -78,7 +78,7 @@ void SessionInput::AddAudio(const FedPacket& packet) {
   if (session.HasVideo() && !lastStartPoint) return;
   const Track& track = session.tracks[packet.track];
   const auto ticks = [&](uint32_t samples) { return samples * TicksPerSecond / track.sampleRate; };
-  int64_t next = OnTimeline(packet.decodeTime) - ticks(track.codec->primingSamples);
+  int64_t next = OnTimeline(packet.dts) - ticks(track.codec->primingSamples);
   for (Bytes rest = packet.data; !rest.empty();) {
     const Bytes frame = NextAudioFrame(track, rest);
     const uint32_t samples = track.SamplesIn(frame.size());

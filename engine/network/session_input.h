@@ -14,7 +14,7 @@ struct FedPacket {
   uint32_t track = 0;
   Bytes data = {}, sideData = {};
   bool isKeyFrame = false;
-  int64_t presentationTime = 0, decodeTime = 0;
+  int64_t pts = 0, dts = 0;
   SharedFrame frame = nullptr; // raw video, in place of the data
 };
 

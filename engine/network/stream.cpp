@@ -41,7 +41,7 @@ std::shared_ptr<Chunk> Packager::FindOrAllocate(size_t size) {
 std::shared_ptr<Chunk> Packager::NewChunk(const StreamPacket& packet, size_t size) {
   std::shared_ptr<Chunk> chunk = FindOrAllocate(size);
   chunk->bytes.clear();
-  *chunk = {std::move(chunk->bytes), packet.track, packet.decodeTime, packet.isStartPoint};
+  *chunk = {std::move(chunk->bytes), packet.track, packet.dts, packet.isStartPoint};
   return chunk;
 }
 

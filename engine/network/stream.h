@@ -68,7 +68,7 @@ using SharedFrame = std::shared_ptr<const std::vector<uint8_t>>;
 struct StreamPacket {
   uint32_t track = 0;
   Bytes data = {};
-  int64_t presentationTime = 0, decodeTime = 0;
+  int64_t pts = 0, dts = 0;
   bool isStartPoint = false; // a viewer can begin here: a key frame, or now and then in a session without video
   // These two are for raw video. Compressed video has its side data inside the packet.
   SharedFrame frame = nullptr; // holds the data
@@ -79,7 +79,7 @@ struct StreamPacket {
 struct Chunk {
   std::string bytes;
   uint32_t track = 0;
-  int64_t time = 0; // the decode time
+  int64_t time = 0; // the DTS
   bool isStartPoint = false;
   bool isMixed = false; // it has parts of other tracks' packets as well, so that all can only be dropped together
   // A viewer must have got this before, once: the headers of the codecs. Their own preamble, a file header, goes only

@@ -96,8 +96,8 @@ bool StreamMuxer::Write(const StreamPacket& packet) {
   avPacket->data = padded.data();
   avPacket->size = int(packet.data.size());
   avPacket->flags = packet.isStartPoint || stream.codecpar->codec_type == AVMEDIA_TYPE_AUDIO ? AV_PKT_FLAG_KEY : 0;
-  avPacket->dts = std::max(inUnits(packet.decodeTime), nextTime);
-  avPacket->pts = std::max(inUnits(packet.presentationTime), avPacket->dts);
+  avPacket->dts = std::max(inUnits(packet.dts), nextTime);
+  avPacket->pts = std::max(inUnits(packet.pts), avPacket->dts);
   nextTime = avPacket->dts + 1;
   const int error = av_write_frame(context, avPacket.get());
   av_packet_unref(avPacket.get());

@@ -16,7 +16,7 @@ struct MuxerSetup {
   std::string options = {};      // "key=value:key=value"
   std::span<const int> ids = {}; // of the tracks, in transport streams
   int packetBytes = 0;           // for muxers of datagrams: the output gets each by itself
-  bool needsOneOrder = false;    // decode times must rise over all tracks, not only in each
+  bool needsOneOrder = false;    // DTS must rise over all tracks, not only in each
 };
 
 class StreamMuxer {
@@ -38,7 +38,7 @@ class StreamMuxer {
   AVFormatContext* context = nullptr;
   AVIOContext* io = nullptr;
   const PacketPointer avPacket = Own(av_packet_alloc());
-  std::vector<int64_t> nextTimes; // the earliest decode time for each track, in its own unit
+  std::vector<int64_t> nextTimes; // the earliest DTS for each track, in its own unit
   std::vector<uint8_t> padded;
   bool needsOneOrder = false, hasHeader = false;
 };

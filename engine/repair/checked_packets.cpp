@@ -26,7 +26,7 @@ class CheckedPackets final : public Salvage {
   struct Video {
     VideoCheck check;
     const std::unique_ptr<FrameChain> chain;
-    int64_t lastDecodeTime = INT64_MIN;          // of those that were returned
+    int64_t lastDts = INT64_MIN;                 // of those that were returned
     bool hasFrames = false, hasKeyFrame = false; // the latter: among those
   };
 
@@ -115,7 +115,7 @@ const CheckedFrame* CheckedPackets::Ahead(uint32_t track, size_t place) {
 // even later than they are shown. All would be shown later then.
 void CheckedPackets::KeepDecodeOrder(TrackPacket& packet, int64_t& last) {
   constexpr int64_t LeastStep = TicksPerSecond / 1000;
-  const auto latestOf = [](const TrackPacket& each) { return std::min(each.decodeTime, each.presentationTime); };
+  const auto latestOf = [](const TrackPacket& each) { return std::min(each.dts, each.pts); };
   int64_t latest = latestOf(packet);
   for (int place = 0; place < MostReordered; ++place) {
     const CheckedFrame* const next = Ahead(packet.track, size_t(place));
@@ -123,7 +123,7 @@ void CheckedPackets::KeepDecodeOrder(TrackPacket& packet, int64_t& last) {
     const int64_t before = latestOf(next->packet) - (place + 1) * LeastStep;
     if (!next->isBroken && before > last) latest = std::min(latest, before);
   }
-  last = packet.decodeTime = latest;
+  last = packet.dts = latest;
 }
 
 bool CheckedPackets::IsOfUse(CheckedFrame& frame) {
@@ -133,7 +133,7 @@ bool CheckedPackets::IsOfUse(CheckedFrame& frame) {
   if (!video.chain->Take(frame)) return false;
   frame.packet.data = frame.bytes;
   // Raw frames have one order, and are too large to hold several.
-  if (tracks[track]->IsCompressedVideo()) KeepDecodeOrder(frame.packet, video.lastDecodeTime);
+  if (tracks[track]->IsCompressedVideo()) KeepDecodeOrder(frame.packet, video.lastDts);
   return true;
 }
 

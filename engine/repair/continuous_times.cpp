@@ -11,7 +11,7 @@ using namespace source;
 
 namespace {
 
-constexpr int64_t FarthestBack = TicksPerSecond / 2; // Decode times rise, but for the guesses of some demuxers.
+constexpr int64_t FarthestBack = TicksPerSecond / 2; // DTS rise, but for the guesses of some demuxers.
 
 } // namespace
 
@@ -27,13 +27,13 @@ int64_t ContinuousTimes::Lane::LeastJump() const {
 // A frame is shown before some that came earlier, but never before all of the last ones.
 bool ContinuousTimes::Lane::IsBehindAll(const SourcePacket& packet) const {
   if (!hasGuessedTimes) return true;
-  return shown.size() > MostReordered && packet.PresentationTime() + shift < std::ranges::min(shown) - FarthestBack;
+  return pts.size() > MostReordered && packet.Pts() + shift < std::ranges::min(pts) - FarthestBack;
 }
 
 // Behind a jump, the time at which a frame is shown may be that of one from before.
-int64_t ContinuousTimes::Lane::ShownTimeOf(const SourcePacket& packet) const {
-  const int64_t time = TimeOf(packet), shown = packet.PresentationTime();
-  return shown - time > LeastJump() ? time : shown;
+int64_t ContinuousTimes::Lane::PtsOf(const SourcePacket& packet) const {
+  const int64_t time = TimeOf(packet), pts = packet.Pts();
+  return pts - time > LeastJump() ? time : pts;
 }
 
 bool ContinuousTimes::Place(SourcePacket& packet, int64_t longestPause) {
@@ -46,7 +46,7 @@ bool ContinuousTimes::Place(SourcePacket& packet, int64_t longestPause) {
 }
 
 void ContinuousTimes::Pass(Lane& lane, const SourcePacket& packet, bool hasJumped) {
-  const int64_t time = DecodeTimeOf(packet), previous = std::exchange(lane.last, time),
+  const int64_t time = DtsOf(packet), previous = std::exchange(lane.last, time),
                 step = previous == NoTime ? 0 : time - previous;
   const int64_t usual = std::max(packet.Duration(), std::exchange(lane.step, step));
   isBehindGap = usual && step > usual + usual / 2;
@@ -54,10 +54,10 @@ void ContinuousTimes::Pass(Lane& lane, const SourcePacket& packet, bool hasJumpe
   if (duration || !hasJumped) lane.duration = duration ? duration : std::clamp(step, int64_t(0), TicksPerSecond);
   const int64_t due = lane.TimeOf(packet) + duration;
   lane.next = lane.hasGuessedTimes && !hasJumped ? std::max(lane.next, due) : due;
-  lane.end = std::max(lane.end, lane.ShownTimeOf(packet) + duration);
-  if (hasJumped) lane.shown.clear();
-  if (lane.hasGuessedTimes) lane.shown.push_back(packet.PresentationTime());
-  if (lane.shown.size() > MostReordered + 1) lane.shown.pop_front();
+  lane.end = std::max(lane.end, lane.PtsOf(packet) + duration);
+  if (hasJumped) lane.pts.clear();
+  if (lane.hasGuessedTimes) lane.pts.push_back(packet.Pts());
+  if (lane.pts.size() > MostReordered + 1) lane.pts.pop_front();
   if (lane.role == Role::Leads) end = std::max(end, time + duration);
 }
 
@@ -65,7 +65,7 @@ void ContinuousTimes::Pass(Lane& lane, const SourcePacket& packet, bool hasJumpe
 // the file goes on as if nothing had been. Whatever happens, all tracks soon have the same one again.
 bool ContinuousTimes::ChooseShift(Lane& lane, const SourcePacket& packet, int64_t longestPause) {
   constexpr int64_t Interleaving = 2 * TicksPerSecond;
-  // Where only the presentation times are known, frames come in another order.
+  // Where only the PTS are known, frames come in another order.
   const int64_t mostOverlap = lane.hasGuessedTimes ? FarthestBack / 2 : TicksPerSecond / 50;
   const auto misfitOf = [&](int64_t shift) { return std::abs(lane.Lateness(packet, shift)); };
   const int64_t lateness = lane.Lateness(packet, lane.shift);
@@ -78,9 +78,9 @@ bool ContinuousTimes::ChooseShift(Lane& lane, const SourcePacket& packet, int64_
   if (std::abs(lateness) <= lane.LeastJump() || (lateness < 0 && !lane.IsBehindAll(packet))) return false;
   const int64_t best = std::ranges::min(shifts, {}, misfitOf);
   // A track that has only lost something comes back to where the others are.
-  const bool catchesUp = lateness > 0 && DecodeTimeOf(packet) + lane.shift <= end;
+  const bool catchesUp = lateness > 0 && DtsOf(packet) + lane.shift <= end;
   const bool goesOn = !catchesUp && misfitOf(best) <= FarthestBack, isStray = !goesOn && BeginsStray(lane, packet);
-  const bool isPause = lateness > 0 && DecodeTimeOf(packet) + lane.shift <= end + longestPause;
+  const bool isPause = lateness > 0 && DtsOf(packet) + lane.shift <= end + longestPause;
   if (isPause && !goesOn && !isStray) return false;
   lane.shift = goesOn && lane.Lateness(packet, best) > -mostOverlap
                    ? best
@@ -98,7 +98,7 @@ void ContinuousTimes::UseFromNowOn(int64_t shift) {
 }
 
 // A damaged stamp, and a block that lies in the place of another, end with a jump to where the track would go on. Where
-// only the presentation times are known, some frames also go back behind a pause.
+// only the PTS are known, some frames also go back behind a pause.
 bool ContinuousTimes::BeginsStray(const Lane& lane, const SourcePacket& packet) {
   constexpr int64_t MostBytes = 16 << 20;
   const int64_t lateness = lane.Lateness(packet, lane.shift);
@@ -131,16 +131,16 @@ int64_t ContinuousTimes::ShiftBehindJump(const SourcePacket& packet, bool mayBeA
   const auto pass = [&](const SourcePacket& next) {
     if (size_t(next.Stream()) >= passed.size()) return;
     Passed& lane = passed[size_t(next.Stream())];
-    const int64_t time = lane.TimeOf(next), shown = lane.ShownTimeOf(next);
+    const int64_t time = lane.TimeOf(next), pts = lane.PtsOf(next);
     const int64_t lateness = std::abs(lane.Lateness(next, lane.shift)), distance = std::abs(time - first.clock);
     // What is nearer to its own track than to the jump only follows a loss.
     const int64_t tolerance = lateness > lane.LeastJump() ? FarthestBack : 0;
     const bool hasJumped = lateness > FarthestBack / 2 && distance < lateness + tolerance;
     if (lane.own == NoTime && !hasJumped) {
       lane.next = std::max(lane.next, time + lane.shift + next.Duration());
-      lane.end = std::max(lane.end, shown + lane.shift + next.Duration());
+      lane.end = std::max(lane.end, pts + lane.shift + next.Duration());
     } else if (lane.own == NoTime || std::abs(time - lane.clock) <= lane.LeastJump()) {
-      lane.own = std::max(lane.own, lane.end - shown);
+      lane.own = std::max(lane.own, lane.end - pts);
       lane.clock = time;
     }
   };
@@ -151,7 +151,7 @@ int64_t ContinuousTimes::ShiftBehindJump(const SourcePacket& packet, bool mayBeA
   for (const Passed& lane : passed) {
     if (lane.role != Role::Leads || lane.last == NoTime) continue;
     if (lane.own == NoTime)
-      return mayBeAlone ? -lanes[size_t(packet.Stream())].Lateness(packet, 0) : end - DecodeTimeOf(packet);
+      return mayBeAlone ? -lanes[size_t(packet.Stream())].Lateness(packet, 0) : end - DtsOf(packet);
     shift = std::max(shift, lane.own);
   }
   return shift;

@@ -19,7 +19,7 @@ class ContinuousTimes {
   };
   struct Track {
     Role role = Role::Ignored;
-    // The decode times are guesses of libavformat, which may go back at the start, by several frames.
+    // The DTS are guesses of libavformat, which may go back at the start, by several frames.
     bool hasGuessedTimes = false;
   };
 
@@ -36,15 +36,13 @@ class ContinuousTimes {
  private:
   struct Lane : Track {
     int64_t shift = 0;
-    int64_t last = source::NoTime, step = 0; // decode time of the last packet, and how long after the one before
+    int64_t last = source::NoTime, step = 0; // DTS of the last packet, and how long after the one before
     int64_t duration = 0;                    // of the last packet, or a guess
     int64_t next = 0, end = 0;               // when the next packet is due, and when the last frame is over
-    std::deque<int64_t> shown = {};          // when the last frames are, where only that is known
+    std::deque<int64_t> pts = {};            // when the last frames are, where only that is known
 
-    int64_t TimeOf(const source::SourcePacket& packet) const {
-      return hasGuessedTimes ? packet.PresentationTime() : DecodeTimeOf(packet);
-    }
-    int64_t ShownTimeOf(const source::SourcePacket& packet) const;
+    int64_t TimeOf(const source::SourcePacket& packet) const { return hasGuessedTimes ? packet.Pts() : DtsOf(packet); }
+    int64_t PtsOf(const source::SourcePacket& packet) const;
     int64_t Lateness(const source::SourcePacket& packet, int64_t ofShift) const {
       return TimeOf(packet) + ofShift - next;
     }
@@ -53,9 +51,7 @@ class ContinuousTimes {
   };
 
   // No frame is shown before it is decoded, whatever a damaged header says.
-  static int64_t DecodeTimeOf(const source::SourcePacket& packet) {
-    return std::min(packet.DecodeTime(), packet.PresentationTime());
-  }
+  static int64_t DtsOf(const source::SourcePacket& packet) { return std::min(packet.Dts(), packet.Pts()); }
   bool ChooseShift(Lane& lane, const source::SourcePacket& packet, int64_t longestPause);
   bool BeginsStray(const Lane& lane, const source::SourcePacket& packet);
   int64_t ShiftBehindJump(const source::SourcePacket& packet, bool mayBeAlone);

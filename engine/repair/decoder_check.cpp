@@ -63,7 +63,7 @@ SourcePacket ForDecoder(uint32_t codec, const TrackPacket& from) {
     packet.SetData(WithoutMisleading(codec, from.data));
   else
     packet.SetData(from.data);
-  packet.libav->dts = from.decodeTime;
+  packet.libav->dts = from.dts;
   if (from.isKeyFrame) packet.libav->flags |= AV_PKT_FLAG_KEY;
   return packet;
 }

@@ -29,7 +29,7 @@ using namespace source;
 
 // An edit list may end a track before its packets end. What lies behind the result is never shown, nor needed by what
 // is.
-int64_t LastVisibleDecodeTime(const Demuxer& demuxer, AVStream& stream) {
+int64_t LastVisibleDts(const Demuxer& demuxer, AVStream& stream) {
   const int count = avformat_index_get_entries_count(&stream);
   int last = count - 1;
   while (last >= 0 && demuxer.IsHidden(*avformat_index_get_entry(&stream, last))) --last;
@@ -142,7 +142,7 @@ bool DemuxedPackets::Open(bool isPatient) {
     const StreamInfo& stream = input.demuxer.Streams()[index];
     AVStream& source = *input.demuxer.Context().streams[index];
     Lane& lane = lanes.emplace_back(Lane{list.slots[index]});
-    if (!pieces) lane.lastVisible = LastVisibleDecodeTime(input.demuxer, source);
+    if (!pieces) lane.lastVisible = LastVisibleDts(input.demuxer, source);
     if (MayLoseFramesUnseen(lane, stream.parameters->codec_id)) lane.order = std::make_unique<FrameOrder>(stream);
   }
   const auto hidden = {Finding::HiddenVideo, Finding::HiddenAudio};
@@ -218,8 +218,8 @@ bool DemuxedPackets::IsNearDamage() const {
 bool DemuxedPackets::IsShown(Lane& lane) {
   const int64_t longestPreRoll = std::max(TicksPerSecond / 10, packet.Duration()); // One of 8 kHz is longer.
   const bool isHiddenAudio = lane.slot >= FirstAudioTrack && packet.libav->flags & AV_PKT_FLAG_DISCARD;
-  if (packet.DecodeTime() > lane.lastVisible) return false;
-  if (isHiddenAudio && packet.PresentationTime() < -longestPreRoll) return false;
+  if (packet.Dts() > lane.lastVisible) return false;
+  if (isHiddenAudio && packet.Pts() < -longestPreRoll) return false;
   return !pieces || pieces->Place(packet, lane.joint);
 }
 
@@ -234,7 +234,7 @@ bool DemuxedPackets::IsKeyFrame(const Lane& lane) const {
   const bool isIntact = !(packet.libav->flags & AV_PKT_FLAG_CORRUPT) && HasFirstSlice(codec, packet.Data());
   if ((codec != color::H264 && codec != color::H265) || isIntact) return false;
   AVStream& stream = *input.demuxer.Context().streams[packet.Stream()];
-  const int64_t time = HasGuessedTimes(lane) ? packet.PresentationTime() : packet.DecodeTime(),
+  const int64_t time = HasGuessedTimes(lane) ? packet.Pts() : packet.Dts(),
                 count = av_rescale_q(time, TickBase, stream.time_base);
   const AVIndexEntry* const entry = avformat_index_get_entry_from_timestamp(&stream, count, AVSEEK_FLAG_BACKWARD);
   return entry && entry->timestamp == count;
@@ -271,7 +271,7 @@ TrackPacket DemuxedPackets::Take(Lane& lane) {
     lane.hasParameterSets = HasParameterSets(codec, packet.Data());
   if (lane.IsAudio()) MakeSelfContained(Stream(), packet);
   if (lane.IsVideo() && input.Format() == "avi") PackRows(Stream(), codec, packet);
-  return {*lane.slot, isKeyFrame, packet.DecodeTime(), packet.PresentationTime(), packet.Duration(), packet.Data()};
+  return {*lane.slot, isKeyFrame, packet.Dts(), packet.Pts(), packet.Duration(), packet.Data()};
 }
 
 std::optional<TrackPacket> DemuxedPackets::Next() {

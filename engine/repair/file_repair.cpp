@@ -107,8 +107,8 @@ class Rewriter {
     if (!Describe(salvage)) return false;
     bool isFirstFrame = true;
     for (std::optional packet = first; packet; packet = salvage.Next()) {
-      if (packet->track == 0 && std::exchange(isFirstFrame, false) && packet->presentationTime < -Rounding) {
-        salvage.tags.picture.hiddenLead = -packet->presentationTime;
+      if (packet->track == 0 && std::exchange(isFirstFrame, false) && packet->pts < -Rounding) {
+        salvage.tags.picture.hiddenLead = -packet->pts;
         if (!SetHeader(salvage.tags)) return false;
       }
       if (!Write(*salvage.tracks[packet->track], *packet)) return false;
@@ -147,19 +147,18 @@ class Rewriter {
 
   bool Write(const Track& track, const TrackPacket& packet) {
     Packet written = {const_cast<uint8_t*>(packet.data.data()), uint32_t(packet.data.size()), packet.isKeyFrame,
-                      uint64_t(packet.presentationTime), uint64_t(packet.decodeTime)}; // its data is only read
+                      uint64_t(packet.pts), uint64_t(packet.dts)}; // its data is only read
     if (track.kind == Track::Kind::Video) {
       hasKeyFrame[packet.track] |= packet.isKeyFrame; // The file leaves out what comes before.
-      if (hasKeyFrame[packet.track] && packet.presentationTime >= last[packet.track].presentationTime)
-        last[packet.track] = packet;
+      if (hasKeyFrame[packet.track] && packet.pts >= last[packet.track].pts) last[packet.track] = packet;
       return LUMSDK_FILE_SET_VIDEO_STREAM_BUFFER_EX(renderer, packet.track, written);
     }
     if (track.kind == Track::Kind::Audio) {
-      written.decodeTime += uint64_t(track.AudioDuration(track.PrimingSamples()));
-      written.presentationTime = written.decodeTime;
+      written.dts += uint64_t(track.AudioDuration(track.PrimingSamples()));
+      written.pts = written.dts;
       return LUMSDK_FILE_SET_AUDIO_STREAM_BUFFER_EX(renderer, packet.track - FirstAudioTrack, written);
     }
-    LUMSDK_FILE_SET_METADATA(renderer, written.data, written.length, written.decodeTime,
+    LUMSDK_FILE_SET_METADATA(renderer, written.data, written.length, written.dts,
                              /*type=*/0); // not every container has such a track
     return true;
   }
@@ -168,7 +167,7 @@ class Rewriter {
   bool WriteEnds(const Tracks& tracks) const {
     for (uint32_t track = 0; track < FirstAudioTrack; ++track) {
       if (!tracks[track] || last[track].duration <= SecondsToTicks(1 / tracks[track]->frameRate) + Rounding) continue;
-      const uint64_t end = uint64_t(last[track].presentationTime + last[track].duration);
+      const uint64_t end = uint64_t(last[track].pts + last[track].duration);
       if (!LUMSDK_FILE_SET_VIDEO_STREAM_BUFFER_EX(renderer, track, {nullptr, 0, 0, end, end})) return false;
     }
     return true;
@@ -189,7 +188,7 @@ std::optional<TrackPacket> FirstPacket(Salvage& salvage) {
 void ChooseEvenRates(Salvage& reading, Tracks& tracks) {
   std::array<source::FramePace, StreamsOfAKind> paces;
   while (const std::optional<TrackPacket> packet = reading.Next())
-    if (packet->track < FirstAudioTrack) paces[packet->track].Add(packet->decodeTime);
+    if (packet->track < FirstAudioTrack) paces[packet->track].Add(packet->dts);
   for (uint32_t track = 0; track < FirstAudioTrack; ++track)
     if (tracks[track]) tracks[track]->frameRate = paces[track].RateFor(tracks[track]->frameRate);
 }

@@ -22,22 +22,22 @@ bool RecentTimes::IsEarly(int64_t time) const {
   return std::ranges::any_of(times, [&](int64_t other) { return other > time && other - time < TicksPerSecond / 2; });
 }
 
-std::optional<int64_t> RecentTimes::FindMissing(int64_t decodeTime, const FrameChain::Ahead& ahead) const {
+std::optional<int64_t> RecentTimes::FindMissing(int64_t dts, const FrameChain::Ahead& ahead) const {
   constexpr size_t MostTimes = 32;
   std::vector<int64_t> around(times.begin(), times.end());
-  int64_t knownUntil = decodeTime; // What is shown earlier has been decoded by then.
+  int64_t knownUntil = dts; // What is shown earlier has been decoded by then.
   for (size_t place = 0; around.size() < MostTimes; ++place) {
     const CheckedFrame* const next = ahead(place);
-    knownUntil = next ? next->packet.decodeTime : INT64_MAX;
+    knownUntil = next ? next->packet.dts : INT64_MAX;
     if (!next) break;
-    around.push_back(next->packet.presentationTime);
+    around.push_back(next->packet.pts);
   }
   std::ranges::sort(around);
   int64_t usual = INT64_MAX;
   for (size_t i = 1; i < around.size(); ++i) usual = std::min(usual, around[i] - around[i - 1]);
   std::optional<int64_t> missing;
   for (size_t i = 1; i < around.size() && around[i - 1] + usual < knownUntil; ++i) {
-    if (around[i] - around[i - 1] < usual + usual / 2 || around[i] <= decodeTime + usual / 2) continue;
+    if (around[i] - around[i - 1] < usual + usual / 2 || around[i] <= dts + usual / 2) continue;
     if (missing || around[i] - around[i - 1] > 2 * usual + usual / 2) return std::nullopt;
     missing = around[i - 1] + usual;
   }
@@ -55,7 +55,7 @@ class GroupChain final : public FrameChain {
     frame.isBroken |= frame.lacksReference;
     if (frame.packet.isKeyFrame && !frame.isBroken) {
       const bool followsLoss = std::exchange(awaitsKeyFrame, false);
-      group = {frame.packet.presentationTime, followsLoss && !BeginsClosedGop(codec, frame.bytes)};
+      group = {frame.packet.pts, followsLoss && !BeginsClosedGop(codec, frame.bytes)};
     }
     const bool isLeftOut = frame.isBroken || awaitsKeyFrame || group.HasLost(frame);
     if (frame.isBroken) (group.IsLeading(frame) ? group.hasLostLead : awaitsKeyFrame) = true;
@@ -73,7 +73,7 @@ class Mpeg2Chain final : public FrameChain {
   explicit Mpeg2Chain(double frameRate) : references(frameRate) {}
 
   bool Follow(CheckedFrame& frame) override {
-    const int64_t time = frame.packet.presentationTime;
+    const int64_t time = frame.packet.pts;
     times.Add(time);
     if (frame.isBroken)
       references.PassDamaged(times.IsEarly(time));
@@ -111,7 +111,7 @@ class H265Chain final : public FrameChain {
     frame.isBroken |= lacksReference && !frame.packet.isKeyFrame;
     if (frame.packet.isKeyFrame && !frame.isBroken) {
       const bool followsLoss = lacksReference && group.time;
-      group = {frame.packet.presentationTime, followsLoss && !BeginsClosedGop(color::H265, frame.bytes)};
+      group = {frame.packet.pts, followsLoss && !BeginsClosedGop(color::H265, frame.bytes)};
       if (followsLoss) h265::MarkBrokenLink(frame.bytes);
     }
     const bool isLeftOut = frame.isBroken || group.HasLost(frame);

@@ -43,9 +43,9 @@ class RecentTimes {
   void Add(int64_t time);
   // Returns whether a frame is shown before one that came earlier, as B-frames are. Near damage a time may be far off.
   bool IsEarly(int64_t time) const;
-  // Returns when a frame would be shown that has vanished just before one with this decode time, if it is a single one.
+  // Returns when a frame would be shown that has vanished just before one with this DTS, if it is a single one.
   // What is shown earlier than that may only have been forgotten.
-  std::optional<int64_t> FindMissing(int64_t decodeTime, const FrameChain::Ahead& ahead) const;
+  std::optional<int64_t> FindMissing(int64_t dts, const FrameChain::Ahead& ahead) const;
 
  private:
   std::deque<int64_t> times;
@@ -58,7 +58,7 @@ struct Group {
   bool hasLostLead = false;
 
   bool IsLeading(const CheckedFrame& frame) const {
-    return time && frame.packet.presentationTime < *time && !frame.packet.isKeyFrame;
+    return time && frame.packet.pts < *time && !frame.packet.isKeyFrame;
   }
   bool HasLost(const CheckedFrame& frame) const { return hasLostLead && IsLeading(frame); }
 };

@@ -43,10 +43,10 @@ class FrameOrder::MpegCount {
     const int64_t period = TicksPerSecond / frameRate;
     bool isOneMissing = false;
     if (const std::optional<int> code = mpeg2::ReadGroupTime(packet.Data(), frameRate)) {
-      const int64_t unexplained = packet.DecodeTime() - startTime - shownInGroup;
+      const int64_t unexplained = packet.Dts() - startTime - shownInGroup;
       isOneMissing = timeCode && *code - *timeCode > framesInGroup && unexplained > period * 3 / 4;
       timeCode = code;
-      startTime = packet.DecodeTime();
+      startTime = packet.Dts();
       shownInGroup = framesInGroup = 0;
     }
     ++framesInGroup;
@@ -83,11 +83,11 @@ int64_t FrameOrder::OrderOf(const SourcePacket& packet) {
 std::optional<GroupTimes> FrameOrder::Add(const SourcePacket& packet) {
   const bool followsLoss = std::exchange(isBehindLoss, false), isBehindKeyFrame = !group.empty();
   if (!packet.IsKeyFrame() && !isBehindKeyFrame) return std::nullopt;
-  const int64_t time = packet.DecodeTime(), start = isBehindKeyFrame ? group[0].decodeTime : time;
+  const int64_t time = packet.Dts(), start = isBehindKeyFrame ? group[0].dts : time;
   const bool isOneMissing = mpegCount && mpegCount->Follow(packet);
   std::vector<Frame> complete;
   if (packet.IsKeyFrame()) complete = std::exchange(group, {});
-  group.push_back({OrderOf(packet), packet.PresentationTime(), time, followsLoss});
+  group.push_back({OrderOf(packet), packet.Pts(), time, followsLoss});
   return isOneMissing ? std::optional(GroupTimes{start, time}) : Examine(std::move(complete), time);
 }
 
@@ -101,7 +101,7 @@ std::optional<GroupTimes> FrameOrder::End() {
   return Examine(std::move(frames), INT64_MAX);
 }
 
-// `end` is the decode time of what follows the group.
+// `end` is the DTS of what follows the group.
 std::optional<GroupTimes> FrameOrder::Examine(std::vector<Frame> frames, int64_t end) const {
   constexpr size_t EnoughToTell = 4;
   if (frames.size() < EnoughToTell) return std::nullopt;
@@ -123,7 +123,7 @@ std::optional<GroupTimes> FrameOrder::Examine(std::vector<Frame> frames, int64_t
     isOneMissing |= isHole || startsOver;
   });
   const int64_t headless = context->codec_id == AV_CODEC_ID_H264 ? FindHeadless(decoded, usual) : INT64_MAX;
-  return isOneMissing || headless != INT64_MAX ? std::optional(GroupTimes{decoded[0].decodeTime, end, headless})
+  return isOneMissing || headless != INT64_MAX ? std::optional(GroupTimes{decoded[0].dts, end, headless})
                                                : std::nullopt;
 }
 
@@ -136,7 +136,7 @@ int64_t FrameOrder::FindHeadless(const std::vector<Frame>& frames, const Frame& 
                  passed = double(frames[i].time - frames[i - 1].time) / double(usual.time);
     if (std::abs(counted - passed) < 0.5) continue;
     if (!frames[i].followsLoss) return INT64_MAX;
-    found = std::min(found, frames[i].decodeTime);
+    found = std::min(found, frames[i].dts);
   }
   return found;
 }

@@ -21,7 +21,7 @@ class FrameOrder {
 
  private:
   struct Frame {
-    int64_t order, time, decodeTime = 0;
+    int64_t order, time, dts = 0;
     bool followsLoss = false;
   };
   class MpegCount;

@@ -17,9 +17,7 @@ bool IsReference(Bytes packet) {
   return true;
 }
 
-StoredPacket AsStored(const CheckedFrame& frame) {
-  return {.data = frame.bytes, .presentationTime = frame.packet.presentationTime};
-}
+StoredPacket AsStored(const CheckedFrame& frame) { return {.data = frame.bytes, .pts = frame.packet.pts}; }
 
 // Some streams have no key frames, but renew the picture piece by piece. Behind a loss that has to be decoded, but not
 // to be seen: the frames pass within an instant.
@@ -39,7 +37,7 @@ class H264Chain final : public FrameChain {
   bool Follow(CheckedFrame& frame) override {
     constexpr uint32_t MostSkipped = 3; // Some encoders have counted a frame before they skip it.
     const bool isKeyFrame = frame.packet.isKeyFrame;
-    times.Add(frame.packet.presentationTime);
+    times.Add(frame.packet.pts);
     const uint32_t missing = frame.isBroken ? 0 : count.MissingBefore(frame.bytes).value_or(0);
     frame.isDoubtful |= missing > MostSkipped && !count.MayHaveGaps();
     const bool isOneMissing = missing && frame.isDoubtful;
@@ -54,9 +52,9 @@ class H264Chain final : public FrameChain {
     else if (frame.isBroken && (frame.lacksReference || IsReference(frame.bytes)))
       (group.IsLeading(frame) ? group.hasLostLead : awaitsKeyFrame) = true;
     const bool isKept = !isLeftOut && !awaitsKeyFrame;
-    const int64_t time = frame.packet.presentationTime;
+    const int64_t time = frame.packet.pts;
     if (time >= latest.time && IsReference(frame.bytes)) latest = {time, !isKept};
-    frame.packet.presentationTime = refresh.Place(time);
+    frame.packet.pts = refresh.Place(time);
     return isKept;
   }
   bool MayHaveNoPicture(Bytes packet, bool isBehindBroken) const override {
@@ -67,14 +65,14 @@ class H264Chain final : public FrameChain {
   bool AreReferencesThere(const CheckedFrame& frame) {
     if (!restart) return !frame.lacksReference;
     const auto loss = frame.isDoubtful
-                          ? std::optional(h264::References::Loss{times.FindMissing(frame.packet.decodeTime, ahead)})
+                          ? std::optional(h264::References::Loss{times.FindMissing(frame.packet.dts, ahead)})
                           : std::nullopt;
     return restart->AreReferencesThere(AsStored(frame), loss).value_or(!frame.lacksReference);
   }
 
   void BeginGroup(const CheckedFrame& keyFrame, bool followsLoss) {
     const bool isClosed = BeginsClosedGop(color::H264, keyFrame.bytes), isFirst = !group.time;
-    group = {keyFrame.packet.presentationTime};
+    group = {keyFrame.packet.pts};
     awaitsKeyFrame = false;
     const bool beginsAnew = (followsLoss || latest.isLost) && !isClosed && CanBeginAnewAt(keyFrame);
     if (followsLoss) restart.reset();
@@ -94,7 +92,7 @@ class H264Chain final : public FrameChain {
       if (!next || next->isBroken || later.MissingBefore(next->bytes).value_or(0)) return false;
       if (IsKeyFrame(color::H264, next->bytes)) referenceCount = 1;
       referenceCount -= IsReference(next->bytes);
-      refresh = {first.packet.presentationTime, next->packet.presentationTime, int64_t(place) + 1};
+      refresh = {first.packet.pts, next->packet.pts, int64_t(place) + 1};
     }
     return true;
   }

@@ -9,7 +9,7 @@ void LossTrail::MeetDamage() {
 
 // All is well again with the next key frame and what is shown after it.
 void LossTrail::Take(const source::SourcePacket& packet, bool isKeyFrame, bool lacksFrame) {
-  const int64_t time = packet.PresentationTime();
+  const int64_t time = packet.Pts();
   if (isKeyFrame) {
     keyFrameTime = isBehindDamage ? time : source::NoTime;
     leadEnd = lacksFrame ? time : source::NoTime;

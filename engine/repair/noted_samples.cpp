@@ -46,7 +46,7 @@ class NotedSamples final : public Salvage {
         continue;
       }
       if (beginsAnew && track->codec == color::H265) h265::MarkBrokenLink(sample);
-      return TrackPacket{note->slot, note->isKeyFrame, note->decodeTime, note->presentationTime, 0, sample};
+      return TrackPacket{note->slot, note->isKeyFrame, note->dts, note->pts, 0, sample};
     }
     return std::nullopt;
   }
@@ -82,7 +82,7 @@ class NotedSamples final : public Salvage {
   // Returns whether the sample can be decoded, as far as the notes tell.
   bool Admit(const SampleNote& note, const Track& track, Lane& lane) {
     constexpr double MostLost = 8; // frames: H.264 may count them only up to 16
-    const int64_t step = note.decodeTime - std::exchange(lane.lastTime, note.decodeTime);
+    const int64_t step = note.dts - std::exchange(lane.lastTime, note.dts);
     if (lane.doubtfulGroups && track.frameRate > 0 && step > SecondsToTicks(MostLost / track.frameRate))
       lane.isDecodable = false;
     if (note.isKeyFrame) {

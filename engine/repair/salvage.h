@@ -42,7 +42,7 @@ class Findings {
 };
 
 // These are groups of frames, from a key frame to the next, that lack a frame without a mark. A group is known by its
-// decode times.
+// DTS.
 struct GroupTimes {
   int64_t start, end;
   int64_t headless = INT64_MAX; // From here on its frames belong to a key frame that is lost.

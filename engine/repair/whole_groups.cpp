@@ -27,7 +27,7 @@ class WholeGroups final : public Salvage {
     condition = current.condition;
     if (const GroupTimes* const group = FindIncompleteGroup(packet)) {
       condition.isDoubtful = true;
-      condition.isDamaged |= packet.decodeTime >= group->headless;
+      condition.isDamaged |= packet.dts >= group->headless;
     }
     return packet;
   }
@@ -62,8 +62,8 @@ class WholeGroups final : public Salvage {
   const GroupTimes* FindIncompleteGroup(const TrackPacket& packet) const {
     if (packet.track >= FirstAudioTrack) return nullptr;
     const std::vector<GroupTimes>& own = incomplete[packet.track];
-    const auto later = std::ranges::upper_bound(own, packet.decodeTime, {}, &GroupTimes::start);
-    return later != own.begin() && packet.decodeTime < later[-1].end ? &later[-1] : nullptr;
+    const auto later = std::ranges::upper_bound(own, packet.dts, {}, &GroupTimes::start);
+    return later != own.begin() && packet.dts < later[-1].end ? &later[-1] : nullptr;
   }
 
   const std::unique_ptr<Salvage> source;

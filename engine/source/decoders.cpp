@@ -62,7 +62,7 @@ bool Decoder::HasOtherFormat(const SourcePacket& packet) {
 }
 
 void Decoder::Pass(const SourcePacket& packet) {
-  sentUntil = av_sat_add64(packet.DecodeTime(), packet.Duration());
+  sentUntil = av_sat_add64(packet.Dts(), packet.Duration());
   const int error = avcodec_send_packet(context.get(), packet.libav.get());
   refusedPackets += error < 0 && error != AVERROR(EAGAIN);
 }

@@ -236,21 +236,21 @@ void Demuxer::ConvertTimes(AVPacket& packet) {
     packet.dts += lead - SecondsToTicks(stream.codecpar->video_delay / FrameRateOf(packet.stream_index));
   }
   if (packet.dts == NoTime) {
-    // Some containers store presentation times only. libav derives decode times for all but the first few packets.
+    // Some containers store PTS only. libav derives DTS for all but the first few packets.
     // Bare streams have neither: they count from 0, where the first frame is shown.
     const AVRational rate = infos[packet.stream_index].frameRate;
     const int64_t period = packet.duration || !rate.num ? packet.duration : ToTicks(1, av_inv_q(rate));
     const int64_t shortPeriod = std::min(period, TicksPerSecond);
     const int64_t lead = shortPeriod * std::clamp(stream.codecpar->video_delay, 0, 16);
-    if (packet.pts != NoTime && (!lead || track.nextDecodeTime == NoTime))
+    if (packet.pts != NoTime && (!lead || track.nextDts == NoTime))
       packet.dts = packet.pts - lead;
-    else if (track.nextDecodeTime == NoTime)
+    else if (track.nextDts == NoTime)
       packet.dts = DerivesTimes(packet.stream_index) ? -lead : 0;
     else
-      packet.dts = track.nextDecodeTime;
-    track.nextDecodeTime = std::min(packet.dts + (packet.pts == NoTime ? period : shortPeriod), LongestTime);
+      packet.dts = track.nextDts;
+    track.nextDts = std::min(packet.dts + (packet.pts == NoTime ? period : shortPeriod), LongestTime);
   } else {
-    track.nextDecodeTime = packet.dts + packet.duration;
+    track.nextDts = packet.dts + packet.duration;
   }
 }
 
@@ -266,7 +266,7 @@ int Demuxer::Seek(int stream, int64_t time, std::optional<uint64_t> position) {
   if (error < 0) return error;
   for (size_t index = 0; index < tracks.size(); ++index) {
     tracks[index].lastCount = av_rescale_q(time, TickBase, context->streams[index]->time_base);
-    tracks[index].nextDecodeTime = NoTime;
+    tracks[index].nextDts = NoTime;
     tracks[index].countedTwice.reset();
     tracks[index].derived.reset();
     tracks[index].fields.reset();

@@ -36,7 +36,7 @@ class Demuxer {
     bool derivesTimes = false;
     TimeFaults faults = {}; // Read corrects them. To do so, it derives the times that lack order, too.
     // No edit list hides what lies in the fragments of an MP4 file, from this position on. libavformat says so of
-    // packets whose decode times don't rise.
+    // packets whose DTS don't rise.
     uint64_t fragmentsFrom = UINT64_MAX;
     bool lacksMedia = false; // `io` gives zeros for the bytes of the packets: only their times and sizes count
   };
@@ -60,7 +60,7 @@ class Demuxer {
   double FrameRateOf(int videoStream) const; // where it varies, the one into which all frames fit
   void SetWanted(int stream, bool isWanted); // all are at first; the packets of the others are skipped
 
-  // Times are the container's own, and go on counting where its counter wraps. Every packet has a decode time.
+  // Times are the container's own, and go on counting where its counter wraps. Every packet has a DTS.
   int Read(SourcePacket& packet);
   // To the stream's last key frame at or before this time, or to a place in the file that is near it.
   int Seek(int stream, int64_t time, std::optional<uint64_t> position = std::nullopt);
@@ -75,7 +75,7 @@ class Demuxer {
     PacketForm form;
     AVCodecID codec;
     int64_t lastCount = NoTime;              // unwrapped, in the stream's time base
-    int64_t nextDecodeTime = NoTime;         // for packets that come without one
+    int64_t nextDts = NoTime;                // for packets that come without one
     std::optional<int64_t> countedTwice = 0; // see CorrectCount; not known right after a seek
     std::unique_ptr<PresentationTimes> derived = nullptr;
     std::unique_ptr<FieldPairs> fields = nullptr;

@@ -6,9 +6,9 @@
 
 namespace orva::source {
 
-void FramePace::Add(int64_t decodeTime) {
-  const int64_t earlier = std::exchange(times[frames % Steps], decodeTime);
-  if (++frames > Steps && decodeTime > earlier) shortest = std::min(shortest, decodeTime - earlier);
+void FramePace::Add(int64_t dts) {
+  const int64_t earlier = std::exchange(times[frames % Steps], dts);
+  if (++frames > Steps && dts > earlier) shortest = std::min(shortest, dts - earlier);
 }
 
 // Frames of a burst are shown a moment late, which is better than thousands of empty places.

@@ -10,7 +10,7 @@ namespace orva::source {
 
 class FramePace {
  public:
-  void Add(int64_t decodeTime); // of each frame in turn, in ticks
+  void Add(int64_t dts); // of each frame in turn, in ticks
   double RateFor(double stated) const;
 
  private:

@@ -68,7 +68,7 @@ void PresentationTimes::ForgetTimesOfLast() {
   AVPacket& last = *held.back().packet.libav;
   if (last.pts == NoTime) return;
   last.pts = NoTime;
-  last.dts = std::min(last.dts, before.DecodeTime() + before.Duration());
+  last.dts = std::min(last.dts, before.Dts() + before.Duration());
 }
 
 void PresentationTimes::Add(const SourcePacket& added) {
@@ -95,7 +95,7 @@ bool PresentationTimes::Take(SourcePacket& packet, bool isAtEnd) {
   if (oldest.packet.libav->pts == NoTime) {
     const size_t place = size_t(std::max(oldest.lead, 0)), known = std::min(place, held.size() - 1);
     const SourcePacket& later = held[known].packet;
-    oldest.packet.libav->pts = later.DecodeTime() + int64_t(place - known) * std::min(later.Duration(), longestStep);
+    oldest.packet.libav->pts = later.Dts() + int64_t(place - known) * std::min(later.Duration(), longestStep);
   }
   // The last frame of a file may stand for longer.
   if (oldest.packet.Duration() > 0) longestStep = std::min(oldest.packet.Duration(), TicksPerSecond);

@@ -61,8 +61,8 @@ struct SourcePacket {
   int Stream() const { return libav->stream_index; }
   Bytes Data() const { return {libav->data, size_t(libav->size)}; }
   bool IsKeyFrame() const { return libav->flags & AV_PKT_FLAG_KEY; }
-  int64_t DecodeTime() const { return libav->dts; }
-  int64_t PresentationTime() const { return libav->pts == NoTime ? libav->dts : libav->pts; }
+  int64_t Dts() const { return libav->dts; }
+  int64_t Pts() const { return libav->pts == NoTime ? libav->dts : libav->pts; }
   int64_t Duration() const { return libav->duration; } // 0: not known
 
   void Shift(int64_t time) {

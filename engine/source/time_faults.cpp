@@ -56,9 +56,9 @@ bool AreInWrongOrder(const Demuxer& demuxer, std::span<const SourcePacket> frame
 int64_t LeadOf(const Demuxer& demuxer, const SourcePacket& first) {
   const double frameRate = std::max(demuxer.FrameRateOf(first.Stream()), 1.0);
   // Some muxers write differences between both times, but wrong ones.
-  if (first.PresentationTime() != first.DecodeTime())
+  if (first.Pts() != first.Dts())
     return SecondsToTicks(demuxer.Streams()[size_t(first.Stream())].parameters->video_delay / frameRate);
-  const int64_t hidden = -first.DecodeTime();
+  const int64_t hidden = -first.Dts();
   return hidden > 0 && hidden <= SecondsToTicks(MostReordered / frameRate) ? hidden : 0;
 }
 
@@ -87,7 +87,7 @@ TimeFaults FindTimeFaults(Demuxer& demuxer, int videoStream, bool isEdited) {
   std::vector<SourcePacket> frames;
   for (SourcePacket packet; frames.size() < (mayLackOrder ? enoughForAll : enoughForFirst) && !demuxer.Read(packet);) {
     if (packet.Stream() != videoStream) continue;
-    mayLackOrder = mayLackOrder && (frames.empty() || packet.PresentationTime() > frames.back().PresentationTime());
+    mayLackOrder = mayLackOrder && (frames.empty() || packet.Pts() > frames.back().Pts());
     frames.push_back(packet.Share());
   }
   if (mayLackOrder && AreInWrongOrder(demuxer, frames)) return {true, LeadOf(demuxer, frames[0])};

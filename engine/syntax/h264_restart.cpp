@@ -46,7 +46,7 @@ std::optional<bool> Restart::Follow(const StoredPacket& packet, const std::optio
     if (IsOtherSlice(type)) return false;
     if (type != SliceUnit && type != IdrUnit) continue;
     const std::optional<SliceHeader> slice = parser.Read(unit);
-    return slice && references.Begin(*slice, packet.presentationTime, loss);
+    return slice && references.Begin(*slice, packet.pts, loss);
   }
   return std::nullopt;
 }
@@ -101,7 +101,7 @@ bool Restart::LeaveOut(const StoredPacket& packet, bool isFollowed, bool hasTime
     if (isFollowed && (type == SequenceSetUnit || type == PictureSetUnit)) AppendUnit(leftSets, unit);
     isReference |= (type == SliceUnit || type == IdrUnit) && unit[0] >> 5;
   }
-  if (!isFollowed) lastLoss = {hasTime ? std::optional(packet.presentationTime) : std::nullopt, /*isCertain=*/true};
+  if (!isFollowed) lastLoss = {hasTime ? std::optional(packet.pts) : std::nullopt, /*isCertain=*/true};
   if (isFollowed) references.End(/*isLeftOut=*/true);
   return isFollowing || !isReference;
 }

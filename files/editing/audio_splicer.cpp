@@ -28,16 +28,14 @@ int64_t AudioSplicer::SamplesOf(const StoredPacket& packet) const {
 
 int64_t AudioSplicer::DurationOf(int64_t samples) const { return samples * TicksPerSecond / pcm.sampleRate; }
 
-std::optional<int64_t> AudioSplicer::NextTime() const {
-  return next ? std::optional(next->presentationTime + shift) : std::nullopt;
-}
+std::optional<int64_t> AudioSplicer::NextTime() const { return next ? std::optional(next->pts + shift) : std::nullopt; }
 
 std::optional<int64_t> AudioSplicer::End() const {
   return runStart ? std::optional(*runStart + DurationOf(runSamples)) : std::nullopt;
 }
 
 Bytes AudioSplicer::PcmBefore(const StoredPacket& packet, int64_t outputTime) const {
-  const int64_t span = outputTime - (packet.presentationTime + shift);
+  const int64_t span = outputTime - (packet.pts + shift);
   const size_t bytes = BytesIn(std::clamp<int64_t>(span, 0, DurationOf(SamplesOf(packet))), pcm);
   return packet.data.first(std::min(bytes, packet.data.size()));
 }
@@ -67,7 +65,7 @@ void AudioSplicer::Write(StoredPacket packet) {
   const int64_t pieceFrom =
       pieceStart <= 0 ? pieceStart - preRoll - Rounding : std::max<int64_t>(0, pieceStart - tolerance) - tolerance;
   const int64_t earliest = end ? std::max(pieceFrom, *end - tolerance) : pieceFrom;
-  int64_t time = packet.presentationTime + shift;
+  int64_t time = packet.pts + shift;
   if (format != audio::Pcm && time < earliest) return;
   if (format == audio::Pcm && (isAtSeam || time < earliest)) {
     const size_t overlap = PcmBefore(packet, std::max(pieceStart, end.value_or(pieceStart))).size();

@@ -19,7 +19,7 @@ class EditedFile {
   Status Open(const std::string& name, FileStreams streams);
   void SetHeader(const FileHeader& header);
 
-  // Packets must come in the order of their decode times, video and audio together.
+  // Packets must come in the order of their DTS, video and audio together.
   PacketSink& Sink() { return sink; }
   bool HasFailed() const { return *hasFailed; }
 

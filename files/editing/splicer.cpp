@@ -187,8 +187,7 @@ Status Splicer::PlaceVideo(const FileTracks& source, const TimeRange& range, int
 
 Status Splicer::Finish() {
   if (baseAudio) audio->EndAt(Forever);
-  if (!lastDecodeTime && !audio->End())
-    return Fail(status::InvalidArgument, "%s: there is nothing to copy", outputName);
+  if (!lastDts && !audio->End()) return Fail(status::InvalidArgument, "%s: there is nothing to copy", outputName);
   return output.Finish();
 }
 
@@ -196,29 +195,28 @@ Status Splicer::Finish() {
 
 Status Splicer::CopyVideo(VideoCut& cut, const Placement& placement) {
   constexpr int64_t FarthestBack = TicksPerSecond / 2, FarthestAhead = 3600 * TicksPerSecond;
-  if (lastDecodeTime && !cut.CanFollowOtherVideo())
+  if (lastDts && !cut.CanFollowOtherVideo())
     return Fail(status::NotSupported, "%s: its H.264 can't be joined without an IDR frame", current->file.Path());
   std::optional<int64_t> previous;
   while (const std::optional<StoredPacket> packet = output.HasFailed() ? std::nullopt : cut.Next()) {
-    const int64_t step = packet->decodeTime - previous.value_or(packet->decodeTime);
+    const int64_t step = packet->dts - previous.value_or(packet->dts);
     if (step < -FarthestBack || step > FarthestAhead)
       return Fail(status::Failed, "%s: its timestamps jump: repair it first", current->file.Path());
-    previous = packet->decodeTime;
+    previous = packet->dts;
     // A piece with B-frames is decoded ahead of its time, and so before the end of a piece without them.
-    const int64_t decodeTime =
-        std::max(placement.OutputTime(packet->decodeTime), lastDecodeTime.value_or(-Forever) + Rounding);
-    if (!lastDecodeTime && packet->presentationTime < -Rounding && placement.hiddenPace == 1) {
-      header.picture.hiddenLead = -packet->presentationTime;
+    const int64_t dts = std::max(placement.OutputTime(packet->dts), lastDts.value_or(-Forever) + Rounding);
+    if (!lastDts && packet->pts < -Rounding && placement.hiddenPace == 1) {
+      header.picture.hiddenLead = -packet->pts;
       output.SetHeader(header);
     }
-    const int64_t shown = placement.OutputTime(packet->presentationTime);
+    const int64_t pts = placement.OutputTime(packet->pts);
     // The first packet begins the time of the file. What the decoder of the audio needs before that stays hidden.
-    if (lastDecodeTime || shown > Rounding) audio->WriteUntil(decodeTime);
-    lastDecodeTime = decodeTime;
-    Packet written = PacketOf(packet->data, packet->isKeyFrame, uint64_t(decodeTime));
-    written.presentationTime = uint64_t(shown);
+    if (lastDts || pts > Rounding) audio->WriteUntil(dts);
+    lastDts = dts;
+    Packet written = PacketOf(packet->data, packet->isKeyFrame, uint64_t(dts));
+    written.pts = uint64_t(pts);
     output.Sink().PutVideo(written, {});
-    Report(placement.progress, placement.range, packet->decodeTime);
+    Report(placement.progress, placement.range, packet->dts);
   }
   if (!cut.IsEmpty() && cut.IsLastFrameLong())
     output.Sink().PutVideo(PacketOf({}, false, uint64_t(cut.End() + placement.shift)), {});

@@ -69,7 +69,7 @@ class Splicer {
   std::unique_ptr<PacketReader> baseAudio;
   std::optional<AudioSplicer> audio;
   int64_t end = 0; // The next piece begins here.
-  std::optional<int64_t> lastDecodeTime;
+  std::optional<int64_t> lastDts;
 };
 
 } // namespace orva::editing

@@ -31,7 +31,7 @@ VideoCut::VideoCut(PacketReader& reader, const FrameFormat& format, const TimeRa
       limit(range.stop - Rounding) {
   reader.Seek(range.start);
   if (!FindKeyFrame()) return;
-  start = ahead.front().presentationTime;
+  start = ahead.front().pts;
   hasHiddenFrames = start < -Rounding;
   if (codec == color::H265) MarkBrokenLink(ahead.front());
   if (codec == color::H264) canFollowOtherVideo = RestartH264();
@@ -39,9 +39,9 @@ VideoCut::VideoCut(PacketReader& reader, const FrameFormat& format, const TimeRa
 
 void VideoCut::IncludeLeadingFrames() {
   if (IsEmpty() || !BeginsClosedGop(codec, ahead.front().data)) return;
-  while (ahead.size() < MostAhead && ReadAhead() && ahead.back().presentationTime < *start) continue;
-  const int64_t first = std::ranges::min(ahead, {}, &StoredPacket::presentationTime).presentationTime;
-  if (first >= Earliest() && first >= ahead.front().decodeTime) start = first;
+  while (ahead.size() < MostAhead && ReadAhead() && ahead.back().pts < *start) continue;
+  const int64_t first = std::ranges::min(ahead, {}, &StoredPacket::pts).pts;
+  if (first >= Earliest() && first >= ahead.front().dts) start = first;
 }
 
 // Whether a restart works shows within the first frames. They are read now, so that they can stay as they are if it
@@ -53,7 +53,7 @@ bool VideoCut::RestartH264() {
   std::deque<StoredPacket> rewritten;
   for (size_t index = 0; !trial.IsSettled() && (index < ahead.size() || ReadAhead()); ++index) {
     StoredPacket packet = ahead[index];
-    const bool isLeading = packet.presentationTime < *start && !packet.isKeyFrame;
+    const bool isLeading = packet.pts < *start && !packet.isKeyFrame;
     if (index == MostFrames || !trial.Rewrite(packet, isLeading)) return false;
     if (!isLeading) rewritten.push_back(std::move(packet));
   }
@@ -72,31 +72,30 @@ bool VideoCut::ReadAhead() {
 int64_t VideoCut::Earliest() const { return range.start > 0 ? range.start - Rounding : -Forever; }
 
 bool VideoCut::FindKeyFrame() {
-  for (; ReadAhead() && ahead.front().decodeTime < limit; ahead.pop_front())
-    if (ahead.front().isKeyFrame && ahead.front().presentationTime >= Earliest())
-      return ahead.front().presentationTime < limit;
+  for (; ReadAhead() && ahead.front().dts < limit; ahead.pop_front())
+    if (ahead.front().isKeyFrame && ahead.front().pts >= Earliest()) return ahead.front().pts < limit;
   return false;
 }
 
 // The next frame is needed when a frame inside the limit follows it. No frame is shown before it is decoded, so the
 // search soon ends.
 bool VideoCut::IsNextFrameNeeded() {
-  while (ahead.size() < MostAhead && ahead.back().decodeTime < limit && ReadAhead()) continue;
-  return std::ranges::any_of(ahead, [&](const StoredPacket& packet) { return packet.presentationTime < limit; });
+  while (ahead.size() < MostAhead && ahead.back().dts < limit && ReadAhead()) continue;
+  return std::ranges::any_of(ahead, [&](const StoredPacket& packet) { return packet.pts < limit; });
 }
 
 std::optional<StoredPacket> VideoCut::Next() {
   while (start && (!ahead.empty() || ReadAhead())) {
-    if (const int64_t time = ahead.front().presentationTime; time >= limit) {
+    if (const int64_t time = ahead.front().pts; time >= limit) {
       if (!IsNextFrameNeeded() || cutEnd == CutEnd::Early) break;
       limit = time + 1;
     }
     StoredPacket packet = std::move(ahead.front());
     ahead.pop_front();
     // The leading frames of an open GOP need the GOP before it.
-    if (packet.presentationTime < *start && lastShown == *start && !packet.isKeyFrame) continue;
-    if (packet.presentationTime > lastShown) {
-      lastShown = packet.presentationTime;
+    if (packet.pts < *start && lastPts == *start && !packet.isKeyFrame) continue;
+    if (packet.pts > lastPts) {
+      lastPts = packet.pts;
       lastDuration = packet.duration;
       isLastShownKeyFrame = packet.isKeyFrame;
     }
@@ -106,8 +105,8 @@ std::optional<StoredPacket> VideoCut::Next() {
 }
 
 bool VideoCut::ContinueWith(const TimeRange& next) {
-  const bool beginsWithLastFrame = next.start >= range.stop - Rounding && next.start - Rounding <= lastShown;
-  if (!isLastShownKeyFrame || !beginsWithLastFrame || next.stop - Rounding <= lastShown) return false;
+  const bool beginsWithLastFrame = next.start >= range.stop - Rounding && next.start - Rounding <= lastPts;
+  if (!isLastShownKeyFrame || !beginsWithLastFrame || next.stop - Rounding <= lastPts) return false;
   canFollowOtherVideo = true; // There is no seam, so nothing has to be restarted.
   range.stop = next.stop;
   limit = next.stop - Rounding;
@@ -117,11 +116,11 @@ bool VideoCut::ContinueWith(const TimeRange& next) {
 // At a variable rate a frame stands until the next one, or until the stop. For the file's last frame only its duration
 // is known, which containers round.
 int64_t VideoCut::End() const {
-  const int64_t shortest = lastShown + period;
+  const int64_t shortest = lastPts + period;
   if (ahead.empty())
-    return lastDuration > period + Rounding ? std::clamp(range.stop, shortest, lastShown + lastDuration) : shortest;
-  const int64_t next = std::ranges::min(ahead, {}, &StoredPacket::presentationTime).presentationTime;
-  return std::max(lastShown + Rounding, std::min(next, std::max(range.stop, shortest)));
+    return lastDuration > period + Rounding ? std::clamp(range.stop, shortest, lastPts + lastDuration) : shortest;
+  const int64_t next = std::ranges::min(ahead, {}, &StoredPacket::pts).pts;
+  return std::max(lastPts + Rounding, std::min(next, std::max(range.stop, shortest)));
 }
 
 } // namespace orva::editing

@@ -1,4 +1,4 @@
-// A VideoCut has the packets of a video track that show a range of presentation times and can be decoded by themselves.
+// A VideoCut has the packets of a video track that show a range of PTS and can be decoded by themselves.
 // It begins with the first key frame in the range.
 #pragma once
 
@@ -42,7 +42,7 @@ class VideoCut {
   // Next has returned nothing.
   int64_t End() const;
   bool HasEnded() const { return ahead.empty(); } // the source has no frame behind the last one
-  bool IsLastFrameLong() const { return End() > lastShown + period + Rounding; }
+  bool IsLastFrameLong() const { return End() > lastPts + period + Rounding; }
   // The result is false for H.264 that h264::Restart can't handle, because that decodes only at the start of a file.
   bool CanFollowOtherVideo() const { return canFollowOtherVideo; }
   // A cut that stops at an open GOP ends with the key frame of that GOP. If `next` begins with that frame, this cut
@@ -64,7 +64,7 @@ class VideoCut {
   std::deque<StoredPacket> ahead;
   std::optional<int64_t> start;
   int64_t limit; // Frames from here on are outside.
-  int64_t lastShown = -Forever, lastDuration = 0;
+  int64_t lastPts = -Forever, lastDuration = 0;
   bool hasHiddenFrames = false, isLastShownKeyFrame = false, canFollowOtherVideo = true;
   std::optional<h264::Restart> restart;
 };

@@ -27,7 +27,7 @@ Status GetPacket(const CAVFileReader& player, PacketReader read, bool isCopyable
   FilePacket packet;
   if (!read(player.Source(), number, &packet)) return Fail(status::Failed, "the stream has no packet %u", number);
   *results.size = uint32_t(packet.bytes.size());
-  Put(results.time, TicksToSeconds(packet.presentationTime));
+  Put(results.time, TicksToSeconds(packet.pts));
   Put(results.isKeyFrame, packet.isKeyFrame);
   if (!results.buffer) return status::Success;
   if (capacity < packet.bytes.size()) return TooSmall(results.buffer, capacity, *results.size);

@@ -117,7 +117,7 @@ Status TranscoderRun::EncodeFrame() {
   Packet packet;
   if (!raw || !encoder.EncodeVideo(*raw, uint64_t(SecondsToTicks(seconds)), /*makeKeyFrame=*/false, &packet))
     return Fail(status::Failed, "%s: a frame could not be encoded", source.Path());
-  PutVideo(packet);
+  PutBehindAudio(packet);
   return SuccessIf(!output.HasFailed(), "the output could not be written");
 }
 
@@ -152,14 +152,14 @@ std::optional<FrameView> TranscoderRun::FitFrame() {
 }
 
 // The audio follows the packets and not the frames, since an encoder with B-frames may hold back seconds of them.
-void TranscoderRun::PutVideo(const Packet& packet) {
+void TranscoderRun::PutBehindAudio(const Packet& packet) {
   if (!packet.length) return;
-  audio->EncodeUntil(int64_t(packet.decodeTime));
+  audio->EncodeUntil(int64_t(packet.dts));
   output.Sink().PutVideo(packet, {});
 }
 
 Status TranscoderRun::Finish() {
-  for (Packet packet; encoder.DrainVideo(&packet);) PutVideo(packet);
+  for (Packet packet; encoder.DrainVideo(&packet);) PutBehindAudio(packet);
   audio->EncodeUntil(SecondsToTicks(seconds));
   audio->Drain();
   encoder.Destroy(true);

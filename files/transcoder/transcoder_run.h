@@ -34,7 +34,7 @@ class TranscoderRun {
   bool OpenEncoder(const StreamFormat& format, const PictureTags& picture);
   Status DecodeUntil(int64_t time);
   std::optional<FrameView> FitFrame();
-  void PutVideo(const Packet& packet);
+  void PutBehindAudio(const Packet& packet);
 
   const FileTracks source;
   TranscoderVideo video;

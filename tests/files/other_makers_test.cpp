@@ -70,7 +70,7 @@ void WriteWithMessageAsSlice(const std::string& path) {
 }
 
 // Some muxers leave out the table that tells when frames are shown.
-void WriteWithoutPresentationTimes(const std::string& path) {
+void WriteWithoutPts(const std::string& path) {
   Encoded(X264 + "bframes=3:keyint=25:open-gop=1")(path);
   std::string bytes = Content(path);
   for (const char* box : {"ctts", "edts"}) bytes.replace(bytes.rfind(box), 4, "free");
@@ -127,7 +127,7 @@ INSTANTIATE_TEST_SUITE_P(
                     MadeFile{"OldBytesBehindCavlc", "mp4", WithOddBytes("cabac=0", "", " +|4"), 100},
                     MadeFile{"OldBytesBehindCabac", "mp4", WithOddBytes("cabac=1", "", " +|4"), 100},
                     MadeFile{"MessageAsSlice", "mp4", WriteWithMessageAsSlice, 100},
-                    MadeFile{"DecodeTimesAlone", "mp4", WriteWithoutPresentationTimes, 100},
+                    MadeFile{"DecodeTimesAlone", "mp4", WriteWithoutPts, 100},
                     MadeFile{"SegmentIndex", "mp4",
                              Encoded(X264 + "bframes=3:keyint=25 -movflags cmaf+global_sidx+frag_keyframe"), 100}),
     testing::PrintToStringParamName());
@@ -510,7 +510,7 @@ TEST_F(TransportStreams, SeveralLostFramesInARowLeaveNoGarbageBehind) {
 }
 
 // GStreamer only says when frames are shown. When they are decoded is guessed, and behind a loss wrongly.
-TEST_F(TransportStreams, FramesWithoutDecodeTimesAreShownInTheirOrder) {
+TEST_F(TransportStreams, FramesWithoutDtsAreShownInTheirOrder) {
   const std::string clip = Write("clip.mkv", X264 + "interlaced=1:bframes=8:b-adapt=0:keyint=12:scenecut=0"),
                     path = directory.File("whole.ts");
   ChildProcess mux("gst-launch-1.0 -q filesrc location=" + clip + " ! matroskademux ! h264parse ! out.sink_256" +

@@ -921,7 +921,7 @@ TEST_F(Repair, ABlockOfAnOlderRecordingLeavesAudioAndVideoTogether) {
   ExpectSixSecondsTogether(ReadMediaFile(out), 0.5);
 }
 
-// Matroska has no decode times, and B-frames are shown before the frame behind the pause.
+// Matroska has no DTS, and B-frames are shown before the frame behind the pause.
 TEST_F(Repair, APauseOfThePictureIsNoJump) {
   const std::string pause = "-vsync vfr -vf 'setpts=PTS+3*gte(N\\,50)/TB' ";
   const std::string path = Clip("a.mkv", "-c:v libx264 -bf 3 -g 100 " + pause + "-c:a aac");

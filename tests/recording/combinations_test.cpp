@@ -245,7 +245,7 @@ TEST_P(Received, IsRecordedInEveryContainer) {
     const std::vector<int> numbers = file.video[0].Numbers();
     EXPECT_EQ(numbers, Counting(numbers[0], Frames - numbers[0]));
     EXPECT_EQ(numbers[0], std::string_view(sender.name) == "latm.ts" ? 10 : 0);
-    // ASF has decode times only, and libav takes the first of MPEG-2 for a presentation time.
+    // ASF has DTS only, and libav takes the first of MPEG-2 for a PTS.
     const bool hasFirstTime = sender.video != Mpeg2 || std::string_view(containers[stream].extension) != "wmv";
     EXPECT_TRUE(!hasFirstTime || IsEvenlySpaced(file.video[0], NumberedClip::FrameRate));
     EXPECT_NEAR(file.audio[0].Seconds(), double(numbers.size()) / NumberedClip::FrameRate, 0.15);

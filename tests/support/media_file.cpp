@@ -116,7 +116,7 @@ class TrackReader {
     if (code != AVERROR(EAGAIN) && code != AVERROR_EOF) file.errors.push_back(ErrorText("decoding", code));
   }
 
-  // AVI has only decode times. Where frames are reordered, a decoder may give one to two frames, and none to the last.
+  // AVI has only DTS. Where frames are reordered, a decoder may give one to two frames, and none to the last.
   double TimeOfFrame(const VideoTrack& track) const {
     const double time = Seconds(frame->best_effort_timestamp);
     if (track.frames.empty() || frame->pts != AV_NOPTS_VALUE) return time;

@@ -53,7 +53,7 @@ void CallAudio::Encode(Bytes pcm, int64_t time, const Output& output) {
     pcm = pcm.subspan(piece.size());
     Packet packet;
     if (encoder->EncodeAudio(piece.data(), uint32_t(piece.size()), uint64_t(time), &packet))
-      Pass({packet.data, packet.length}, int64_t(packet.presentationTime), output);
+      Pass({packet.data, packet.length}, int64_t(packet.pts), output);
   }
 }
 

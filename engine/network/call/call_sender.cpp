@@ -32,8 +32,8 @@ class CallSender final : public Sender {
     Session& session = sessions[sessionIndex];
     Lane& lane = lanes[sessionIndex];
     const auto now = std::chrono::duration_cast<Ticks>(std::chrono::steady_clock::now().time_since_epoch());
-    if (!lane.toSteadyClock) lane.toSteadyClock = now.count() - packet.presentationTime;
-    const int64_t time = packet.presentationTime + *lane.toSteadyClock;
+    if (!lane.toSteadyClock) lane.toSteadyClock = now.count() - packet.pts;
+    const int64_t time = packet.pts + *lane.toSteadyClock;
     if (session.tracks[packet.track].isVideo)
       return Pass(session.video, {session.number, /*isVideo=*/true, packet.isStartPoint, time, packet.data});
     if (packet.track != AudioTrackOf(session)) return;

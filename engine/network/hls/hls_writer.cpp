@@ -49,8 +49,7 @@ class Segmenter {
   bool IsFailing() const { return isFailing; }
 
   void Add(const StreamPacket& packet) {
-    interleaver.Add({SlotOf(session, packet.track), packet.isStartPoint, packet.decodeTime, packet.presentationTime, 0,
-                     packet.data});
+    interleaver.Add({SlotOf(session, packet.track), packet.isStartPoint, packet.dts, packet.pts, 0, packet.data});
     WriteDue(/*all=*/false);
   }
 
@@ -59,7 +58,7 @@ class Segmenter {
     while (const containers::TrackPacket* due = interleaver.Next(all)) {
       const uint32_t slot = due->track, track = slot ? slot - containers::FirstAudioTrack + session.HasVideo() : 0;
       hasBegun |= due->isKeyFrame;
-      if (hasBegun) WritePacket({track, due->data, due->presentationTime, due->decodeTime, due->isKeyFrame});
+      if (hasBegun) WritePacket({track, due->data, due->pts, due->dts, due->isKeyFrame});
       interleaver.Pop(slot);
     }
   }

@@ -33,7 +33,7 @@ class AsfPackager : public Packager {
   // ASF has packets of a fixed size: a start point leaves when the one that it begins in is full.
   SharedChunk Package(const StreamPacket& packet) override {
     const Bytes data = (*tracks)[packet.track].Is(AV_CODEC_ID_AAC) ? StripAdtsHeader(packet.data) : packet.data;
-    held.emplace(packet.decodeTime, Held{packet, {data.begin(), data.end()}});
+    held.emplace(packet.dts, Held{packet, {data.begin(), data.end()}});
     while (held.rbegin()->first - held.begin()->first > SortingDelay || held.size() > MaxHeldPackets) WriteOldest();
     if (written.empty()) return nullptr;
     StreamPacket last = packet;
@@ -74,7 +74,7 @@ class AsfPackager : public Packager {
   }
 
   const std::vector<Track>* tracks = nullptr;
-  std::multimap<int64_t, Held> held; // by decode time
+  std::multimap<int64_t, Held> held; // by DTS
   std::string written;
   std::unique_ptr<StreamMuxer> muxer;
   SharedChunk header;

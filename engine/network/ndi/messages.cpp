@@ -68,8 +68,8 @@ void AppendHeader(std::string& out, const Header& header) {
   out.append(Signature).append({char(header.type), char(header.session), char(header.track)});
   AppendBigEndian(out, header.flags, 4);
   AppendBigEndian(out, header.size, 4);
-  AppendBigEndian(out, uint64_t(header.presentationTime), 8);
-  AppendBigEndian(out, uint64_t(header.decodeTime), 8);
+  AppendBigEndian(out, uint64_t(header.pts), 8);
+  AppendBigEndian(out, uint64_t(header.dts), 8);
 }
 
 std::string MakeMessage(Header header, std::string_view payload) {
@@ -88,7 +88,7 @@ std::optional<Header> ParseHeader(std::string_view bytes) {
                          Take<uint32_t>(bytes), Take<int64_t>(bytes), Take<int64_t>(bytes)};
   const auto rule = std::ranges::find(sizeRules, header.type, &SizeRule::type);
   if (rule == std::end(sizeRules) || header.size < rule->least || header.size > rule->most) return std::nullopt;
-  if (uint64_t(header.presentationTime) > LatestTime || uint64_t(header.decodeTime) > LatestTime) return std::nullopt;
+  if (uint64_t(header.pts) > LatestTime || uint64_t(header.dts) > LatestTime) return std::nullopt;
   return header;
 }
 

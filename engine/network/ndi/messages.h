@@ -39,7 +39,7 @@ struct Header {
   uint8_t session = 0, track = 0;
   uint32_t flags = 0;
   uint32_t size = 0; // of the payload
-  int64_t presentationTime = 0, decodeTime = 0;
+  int64_t pts = 0, dts = 0;
 };
 void AppendHeader(std::string& out, const Header& header);
 std::string MakeMessage(Header header, std::string_view payload = {}); // sets the size

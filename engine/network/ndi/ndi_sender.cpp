@@ -24,8 +24,8 @@ class NdiPackager : public Packager {
                                 .track = uint8_t(isVideo ? 0 : packet.track - session.HasVideo()),
                                 .flags = isVideo && packet.isStartPoint ? ndi::KeyFrameFlag : 0,
                                 .size = uint32_t(packet.data.size()),
-                                .presentationTime = packet.presentationTime,
-                                .decodeTime = packet.decodeTime};
+                                .pts = packet.pts,
+                                .dts = packet.dts};
     if (packet.frame) return PackageFrame(header, packet);
     const std::shared_ptr<Chunk> chunk = NewChunk(packet, ndi::HeaderBytes + packet.data.size());
     AppendHeader(chunk->bytes, header);
@@ -43,7 +43,7 @@ class NdiPackager : public Packager {
     std::string head = packet.sideData.empty() ? "" : MakeMessage(metadata, AsText(packet.sideData));
     AppendHeader(head, header);
     return std::make_shared<const Chunk>(
-        Chunk{.bytes = std::move(head), .time = packet.decodeTime, .isStartPoint = true, .frame = packet.frame});
+        Chunk{.bytes = std::move(head), .time = packet.dts, .isStartPoint = true, .frame = packet.frame});
   }
 
   const Session& session;
@@ -78,8 +78,8 @@ class NdiSender : public Sender {
     const size_t unit = isVideo ? 1 : PcmFormat{track.channels, track.bitsPerSample, track.sampleRate}.FrameBytes();
     moved.data = packet.data.first(packet.data.size() - packet.data.size() % unit);
     if (moved.data.empty()) return;
-    moved.presentationTime += *stream.timeOffset;
-    moved.decodeTime += *stream.timeOffset;
+    moved.pts += *stream.timeOffset;
+    moved.dts += *stream.timeOffset;
     (isVideo ? stream.video : *audio).Send(moved);
   }
 

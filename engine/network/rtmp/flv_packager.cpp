@@ -38,20 +38,20 @@ class FlvPackager : public Packager {
   }
 
   SharedChunk Package(const StreamPacket& packet) override {
-    if (packet.isStartPoint && parameterSets != session.tracks[0].parameterSets) Open(hasBegun ? packet.decodeTime : 0);
+    if (packet.isStartPoint && parameterSets != session.tracks[0].parameterSets) Open(hasBegun ? packet.dts : 0);
     hasBegun = true;
     if (!muxer) return nullptr;
     StreamPacket raw = packet;
     if (session.tracks[packet.track].Is(AV_CODEC_ID_AAC)) raw.data = StripAdtsHeader(packet.data);
     // The muxer refuses what is earlier than its first packet, as the audio that belongs to a first frame may be. The
     // times that it writes are replaced anyway.
-    raw.decodeTime += lead;
-    raw.presentationTime += lead;
+    raw.dts += lead;
+    raw.pts += lead;
     lead = TicksPerSecond;
     written.clear();
     if (!muxer->Write(raw)) written.clear();
     int64_t& time = times[packet.track];
-    SetTimes(written, time = std::max(time, packet.decodeTime));
+    SetTimes(written, time = std::max(time, packet.dts));
     return MakeChunk(packet, written, preamble);
   }
 

@@ -44,8 +44,7 @@ class TrackPackager : public RtpPackager {
     const Track& track = tracks[packet.track];
     const auto appendPacket = [&](const Payload& payload) {
       const int64_t delay = payload.firstSample ? payload.firstSample * TicksPerSecond / track.sampleRate : 0;
-      sources[packet.track].AppendPacket(out, packet.presentationTime + delay, payload.marker, payload.header,
-                                         payload.body);
+      sources[packet.track].AppendPacket(out, packet.pts + delay, payload.marker, payload.header, payload.body);
     };
     const PayloadSink append = std::cref(appendPacket); // a copy would be allocated
     if (!track.isVideo) return PacketizeAudio(track, packet.data, scratch, append);
@@ -128,11 +127,11 @@ RtpPackager::RtpPackager() : canonicalName(net::ToBase64(net::RandomBytes(12))) 
 // notice.
 SharedChunk RtpPackager::Package(const StreamPacket& packet) {
   constexpr int64_t Slowness = 5000;
-  const int64_t observed = NowInTicks() - packet.decodeTime;
+  const int64_t observed = NowInTicks() - packet.dts;
   if (!clockAtZero) clockAtZero = observed;
-  const int64_t most = std::max<int64_t>(packet.decodeTime - latestTime, 0) / Slowness;
+  const int64_t most = std::max<int64_t>(packet.dts - latestTime, 0) / Slowness;
   clockAtZero += std::clamp(observed - clockAtZero, -most, most);
-  latestTime = std::max(latestTime, packet.decodeTime);
+  latestTime = std::max(latestTime, packet.dts);
   framed.clear();
   Packetize(packet, framed);
   return MakeChunk(packet, framed);

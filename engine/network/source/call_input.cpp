@@ -42,7 +42,7 @@ class CallInput final : public NetworkInput {
   }
 
   // Some peers send B-frames, though few others could show them in time.
-  bool HasDecodeTimes(int /*stream*/) const override { return false; }
+  bool HasDts(int /*stream*/) const override { return false; }
   // Peers negotiate tracks on which they never send, and people are waiting to be heard. But a camera takes its time.
   Ticks LongestProbe() const override { return request.call->HasVideoBegun() ? 2s : 1s; }
 

@@ -23,7 +23,7 @@ std::span<uint8_t> CallOpusDecoder::Decode(const SourcePacket& packet) {
   if (!decoder) throw std::bad_alloc();
 
   const int64_t duration = samples * TicksPerSecond / SampleRate;
-  const int64_t missing = MissingBlocks(next, packet.PresentationTime(), duration);
+  const int64_t missing = MissingBlocks(next, packet.Pts(), duration);
   const int hole = int(missing) * samples;
   const size_t bytes = size_t(hole + samples) * Channels * sizeof(int16_t);
   uint8_t* const pcm = buffers.Next(bytes);
@@ -32,8 +32,8 @@ std::span<uint8_t> CallOpusDecoder::Decode(const SourcePacket& packet) {
     return opus_decode(decoder.get(), data.data(), size, out, count, usesCorrection) == count;
   };
   if ((hole && !decode(0, hole, true)) || !decode(hole, samples, false)) return {};
-  time = packet.PresentationTime() - missing * duration;
-  next = packet.PresentationTime() + duration;
+  time = packet.Pts() - missing * duration;
+  next = packet.Pts() + duration;
   return {pcm, bytes};
 }
 

@@ -69,7 +69,7 @@ class NetworkInput {
   // For so long after the first packet further streams are to be expected.
   virtual Ticks TimeForMoreStreams() const { return {}; }
   virtual Ticks LongestProbe() const { return Ticks::max(); } // the streams that are not known by then join later
-  virtual bool HasDecodeTimes(int /*stream*/) const { return true; }
+  virtual bool HasDts(int /*stream*/) const { return true; }
   // The next six are for streams that count their times by clocks of their own.
   virtual bool HasRtpClock(int /*stream*/) const { return false; }
   virtual int64_t SenderZero(int /*stream*/) const { return NoTime; } // the sender's time at 0, if it has told

@@ -113,7 +113,7 @@ class LibavInput : public NetworkInput {
       return false;
     }
     MarkDamage(packet);
-    if (IsLiveMp4()) runs.Add(packet.Stream(), packet.DecodeTime());
+    if (IsLiveMp4()) runs.Add(packet.Stream(), packet.Dts());
     // After a discontinuity, segments in MP4 count from 0 again, and libav takes them for something to leave out.
     if (HasLongRuns()) packet.libav->flags &= ~AV_PKT_FLAG_DISCARD;
     return true;
@@ -125,8 +125,8 @@ class LibavInput : public NetworkInput {
     return IsFormat("flv") && IsAwaitedInFlv(StreamKind::Audio) ? 1000ms : 300ms;
   }
 
-  // Matroska has none, and libav takes the presentation times for them where it hasn't seen B-frames yet.
-  bool HasDecodeTimes(int /*stream*/) const override { return !IsFormat("matroska,webm"); }
+  // Matroska has none, and libav takes the PTS for them where it hasn't seen B-frames yet.
+  bool HasDts(int /*stream*/) const override { return !IsFormat("matroska,webm"); }
   // libav returns what a segment or fragment in MP4 holds in the order of the file: all its video, say, and then all
   // its audio.
   bool HasLongRuns() const override {

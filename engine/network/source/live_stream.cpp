@@ -78,7 +78,7 @@ void LiveStream::Publish(const StreamInfo& found) { info = std::make_shared<cons
 // are shown before that one, but come after it, still refer to what is missing.
 bool LiveStream::IsDecodable(SourcePacket& packet) {
   constexpr int64_t LongestWait = 12 * TicksPerSecond; // some streams begin with their only key frame
-  const int64_t time = packet.PresentationTime();
+  const int64_t time = packet.Pts();
   const bool isDamaged = packet.libav->flags & AV_PKT_FLAG_CORRUPT;
   if (isDamaged && !brokenSince) brokenSince = time;
   if (brokenSince) {
@@ -103,7 +103,7 @@ bool LiveStream::TakeVideo(const StreamInfo& announced, SourcePacket& packet) {
       header.swap(scratch);
     }
   }
-  if (info && !info->frameRate.num) MeasureFrameRate(packet.PresentationTime());
+  if (info && !info->frameRate.num) MeasureFrameRate(packet.Pts());
   return info != nullptr;
 }
 

@@ -156,8 +156,8 @@ class NdiInput : public NetworkInput {
                          : header.type == Type::Audio ? FirstAudioStream + header.track
                                                       : MetadataStream;
     libav.flags = !isVideo || isRawFrame || header.flags & ndi::KeyFrameFlag ? AV_PKT_FLAG_KEY : 0;
-    libav.pts = header.presentationTime;
-    libav.dts = header.decodeTime;
+    libav.pts = header.pts;
+    libav.dts = header.dts;
     return Receive(libav.data, header.size);
   }
 

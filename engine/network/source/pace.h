@@ -18,7 +18,7 @@ class Pace {
   // The clock of a live sender is never quite ours. What waits would become longer each day, or run out.
   void KeepDistance(int64_t ahead, int64_t now);
 
-  std::optional<int64_t> offset; // from decode times to the clock
+  std::optional<int64_t> offset; // from DTS to the clock
   // These are about what waits, which is least just before a new segment comes.
   std::optional<int64_t> windowStart, usual;
   int64_t least = INT64_MAX, correction = 0, correctedUntil = 0;

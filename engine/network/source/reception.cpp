@@ -57,13 +57,13 @@ bool Reception::Read(std::optional<Taken>& taken) {
     timeline = Timeline(timeline.End()); // its streams begin together, wherever the session before has left them
   }
   if (input->HasRtpClock(packet.Stream()))
-    packet.libav->pts = rtpTimes.Correct({packet.Stream(), stream->kind, packet.PresentationTime(), arrived.last,
+    packet.libav->pts = rtpTimes.Correct({packet.Stream(), stream->kind, packet.Pts(), arrived.last,
                                           input->SenderZero(packet.Stream()), input->HaveCommonZero(),
                                           input->SenderNumber(packet.Stream()), input->SenderAge(packet.Stream())});
   timeline.Place(packet, arrived.last,
-                 {input->HasDecodeTimes(packet.Stream()), live.ReorderDepth(),
-                  stream->kind == StreamKind::Video ? period : 0, input->HasLongRuns(), input->IsOneLine()});
-  const Pace::Packet paced = {packet.DecodeTime(), input->LatestArrival(), input->Ahead()};
+                 {input->HasDts(packet.Stream()), live.ReorderDepth(), stream->kind == StreamKind::Video ? period : 0,
+                  input->HasLongRuns(), input->IsOneLine()});
+  const Pace::Packet paced = {packet.Dts(), input->LatestArrival(), input->Ahead()};
   taken = {std::move(packet), stream, paced};
   return true;
 }
@@ -73,13 +73,13 @@ void Reception::Keep(std::deque<Taken>::const_iterator place, Taken taken) {
   readAhead.insert(place, std::move(taken));
 }
 
-// Returns what has been read ahead first, and a source with long runs in the order of its decode times.
+// Returns what has been read ahead first, and a source with long runs in the order of its DTS.
 bool Reception::ReadInOrder(std::optional<Taken>& taken) {
-  const auto decodeTime = [](const Taken& each) { return each.packet.DecodeTime(); };
+  const auto dts = [](const Taken& each) { return each.packet.Dts(); };
   while (input->HasLongRuns() && !hasEnded && !IsEarliestKnown()) {
     hasEnded = !Read(taken);
     if (!taken) continue;
-    const auto place = std::ranges::upper_bound(readAhead, decodeTime(*taken), {}, decodeTime);
+    const auto place = std::ranges::upper_bound(readAhead, dts(*taken), {}, dts);
     Keep(place, std::move(*taken));
   }
   if (readAhead.empty()) return !hasEnded && Read(taken);
@@ -92,7 +92,7 @@ bool Reception::ReadInOrder(std::optional<Taken>& taken) {
 // The packets of a stream come in order, so one of each is enough. A stream may also have ended.
 bool Reception::IsEarliestKnown() const {
   if (readAhead.empty()) return false;
-  const int64_t length = readAhead.back().packet.DecodeTime() - readAhead.front().packet.DecodeTime();
+  const int64_t length = readAhead.back().packet.Dts() - readAhead.front().packet.Dts();
   if (Ticks(length) > input->LongestRun() || bytesAhead > MostProbeBytes) return true;
   for (size_t index = 0; index < streams.size(); ++index) {
     const auto isFromIt = [&](const Taken& each) { return size_t(each.packet.Stream()) == index; };
@@ -134,8 +134,7 @@ ConnectResult Reception::Connect() {
       Keep(readAhead.end(), std::move(*taken));
     }
     // A source that is not paced delivers seconds in an instant.
-    const Ticks read(readAhead.empty() ? 0
-                                       : readAhead.back().packet.DecodeTime() - readAhead.front().packet.DecodeTime());
+    const Ticks read(readAhead.empty() ? 0 : readAhead.back().packet.Dts() - readAhead.front().packet.Dts());
     if (IsProbeDone(input->IsInterleaved() ? std::max(read, waited) : waited, bytesAhead)) break;
     if (bytesAhead > MostProbeBytes) break;
   }
@@ -204,7 +203,7 @@ Reception::End Reception::Run() {
   const bool needsPacing = !input->IsPacedBySender();
   Route();
   if (input->HasLongRuns())
-    std::ranges::stable_sort(readAhead, {}, [](const Taken& each) { return each.packet.DecodeTime(); });
+    std::ranges::stable_sort(readAhead, {}, [](const Taken& each) { return each.packet.Dts(); });
   bool isSenderReplaced = false;
   for (std::optional<Taken> taken; !context.output.isClosed() && !isSenderReplaced;) {
     if (!ReadInOrder(taken)) break;
@@ -251,7 +250,7 @@ void Reception::AdoptOtherStreams(const SourcePacket& changed) {
     if (!isOther || !streams[index] || !IsMedia(streams[index]->kind) || !IsWanted(*streams[index])) continue;
     const auto isNext = [&](const Taken& each) { return size_t(each.packet.Stream()) == index; };
     while (!hasEnded && std::ranges::none_of(readAhead, isNext) &&
-           (readAhead.empty() || readAhead.back().packet.DecodeTime() - changed.DecodeTime() < Farthest)) {
+           (readAhead.empty() || readAhead.back().packet.Dts() - changed.Dts() < Farthest)) {
       std::optional<Taken> taken;
       hasEnded = !Read(taken);
       if (taken) Keep(readAhead.end(), std::move(*taken));
@@ -270,7 +269,7 @@ void Reception::Deliver(const Taken& taken) {
   const StreamPointer stream = isRateOnly && !packet.IsKeyFrame() ? known : taken.stream;
   if (stream->kind == StreamKind::Data) {
     if (context.output.deliversMetadata && !context.output.isClosed())
-      context.output.receiver->OnVideoMetadata(0, packet.PresentationTime(), packet.Data());
+      context.output.receiver->OnVideoMetadata(0, packet.Pts(), packet.Data());
     return;
   }
   const StreamPointer before = std::exchange(streams[packet.Stream()], stream);

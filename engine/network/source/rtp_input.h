@@ -26,7 +26,7 @@ class RtpInput : public NetworkInput {
   const std::vector<StreamInfo>& Streams() const override { return streams; }
   void SetEstablished() override { deadline = Clock::time_point::max(); }
   Ticks TimeForMoreStreams() const override;
-  bool HasDecodeTimes(int stream) const override { return MediumOf(stream).HasOwnTimes(); }
+  bool HasDts(int stream) const override { return MediumOf(stream).HasOwnTimes(); }
   bool HasRtpClock(int stream) const override { return !MediumOf(stream).HasOwnTimes(); }
   int64_t SenderZero(int stream) const override { return MediumOf(stream).SenderZero(); }
   int64_t SenderAge(int stream) const override { return MediumOf(stream).SenderAge(); }

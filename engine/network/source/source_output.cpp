@@ -74,17 +74,17 @@ void SourceOutput::Finish() {
 }
 
 ReceivedPacket SourceOutput::Describe(const SourcePacket& packet) const {
-  return {number, packet.Data(), packet.IsKeyFrame(), packet.PresentationTime(), packet.DecodeTime()};
+  return {number, packet.Data(), packet.IsKeyFrame(), packet.Pts(), packet.Dts()};
 }
 
 // Senders put audio and video of the same moment up to a second apart, so the earlier medium waits for the later one.
 int64_t SourceOutput::DueTime(Medium& medium, const Medium& other, const SourcePacket& packet, Ticks delay) {
   const int64_t now = NowInTicks();
-  medium.arrival.Add(now - packet.DecodeTime(), now);
+  medium.arrival.Add(now - packet.Dts(), now);
   int64_t arrival = medium.arrival.Least();
   if (other.arrival.IsKnown() && !settings.isLowLatency)
     arrival = std::clamp(other.arrival.Least(), arrival, arrival + TicksPerSecond);
-  return packet.DecodeTime() + arrival + delay.count();
+  return packet.Dts() + arrival + delay.count();
 }
 
 SourcePacket SourceOutput::WithoutSideData(const SourcePacket& packet) {
@@ -113,8 +113,7 @@ void SourceOutput::TakeVideo(const SourcePacket& received) {
   SourcePacket packet = WithoutSideData(received);
   const int64_t due = DueTime(video, audio, packet, settings.videoDelay);
   const PacketUse use = settings.receiver->OnVideoPacket(Describe(packet));
-  if (!sideData.empty() && !settings.isClosed())
-    settings.receiver->OnVideoMetadata(number, packet.PresentationTime(), sideData);
+  if (!sideData.empty() && !settings.isClosed()) settings.receiver->OnVideoMetadata(number, packet.Pts(), sideData);
   // Where the times have once stepped back, as a call's may at its start, libavcodec would give frames their decode
   // times from then on, which are a frame or two early.
   packet.libav->dts = NoTime;
@@ -136,7 +135,7 @@ void SourceOutput::ShowRawFrame(const SourcePacket& packet) {
   const StreamInfo& stream = *video.stream;
   const std::span<uint8_t> pixels = {packet.libav->data, packet.Data().size()};
   const SourcePacket previous = std::exchange(rawFrame, packet.Share());
-  if (settings.receiver->OnVideoFrame({number, false, packet.PresentationTime(), pixels}))
+  if (settings.receiver->OnVideoFrame({number, false, packet.Pts(), pixels}))
     presenter.Displays().first->Show(BlueFirst(*stream.code), stream.width, stream.height, pixels.data());
 }
 

@@ -11,7 +11,7 @@ namespace {
 // audio.
 constexpr int64_t MostSkew = 3 * TicksPerSecond, MostFirstSkew = 12 * TicksPerSecond;
 constexpr int64_t LeastDrift = 1000; // no two clocks drift apart by one part in so many
-// Decode times of frames must differ in every container's time base. Packets of audio may be shorter than that.
+// DTS of frames must differ in every container's time base. Packets of audio may be shorter than that.
 constexpr int64_t LeastStep = TicksPerSecond / 1000, LeastAudioStep = 1;
 constexpr int64_t LeastPause = TicksPerSecond;
 constexpr int UsualReordered = 4; // frames that are decoded behind a later one
@@ -20,7 +20,7 @@ constexpr int UsualReordered = 4; // frames that are decoded behind a later one
 
 void Timeline::Place(SourcePacket& packet, int64_t now, const Timing& timing) {
   Track& track = tracks[packet.Stream()];
-  const int64_t sent = timing.hasDecodeTimes ? packet.DecodeTime() : packet.PresentationTime();
+  const int64_t sent = timing.hasDts ? packet.Dts() : packet.Pts();
   const bool isFirst = track.lastTime == NoTime;
   const int64_t waited = now - track.lastArrival;
   const int64_t newest = track.newest + waited - waited / LeastDrift;
@@ -31,7 +31,7 @@ void Timeline::Place(SourcePacket& packet, int64_t now, const Timing& timing) {
     track.pending = {};
   }
   const int64_t time = sent + track.offset;
-  // Behind a pause, the times that have not served as decode times yet are those of frames in front of it.
+  // Behind a pause, the times that have not served as DTS yet are those of frames in front of it.
   const int64_t step = std::max(timing.period, track.lastStep);
   if (!beginsAnew && time - track.lastTime > LeastPause + MostReordered * step)
     track.pending = SeedsFor(time - UsualReordered * step, timing);
@@ -40,13 +40,13 @@ void Timeline::Place(SourcePacket& packet, int64_t now, const Timing& timing) {
   track.lastArrival = latestArrival = now;
   latestTime = time;
 
-  const int64_t shownLater = std::clamp<int64_t>(packet.PresentationTime() - sent, 0, MostStepAhead);
-  int64_t decodeTime = timing.hasDecodeTimes ? time : DeriveDecodeTime(track, time, timing);
+  const int64_t shownLater = std::clamp<int64_t>(packet.Pts() - sent, 0, MostStepAhead);
+  int64_t dts = timing.hasDts ? time : DeriveDts(track, time, timing);
   const int64_t leastStep = timing.period ? LeastStep : LeastAudioStep;
-  if (track.lastDecodeTime != NoTime) decodeTime = std::max(decodeTime, track.lastDecodeTime + leastStep);
-  if (track.lastDecodeTime != NoTime) track.lastStep = decodeTime - track.lastDecodeTime;
-  packet.libav->dts = track.lastDecodeTime = decodeTime;
-  packet.libav->pts = std::max(time + shownLater, decodeTime);
+  if (track.lastDts != NoTime) dts = std::max(dts, track.lastDts + leastStep);
+  if (track.lastDts != NoTime) track.lastStep = dts - track.lastDts;
+  packet.libav->dts = track.lastDts = dts;
+  packet.libav->pts = std::max(time + shownLater, dts);
   end = std::max(end, packet.libav->pts);
 }
 
@@ -72,13 +72,13 @@ Timeline::Times Timeline::SeedsFor(int64_t time, const Timing& timing) {
   return seeds;
 }
 
-// The decode times of a stream are its presentation times in rising order, delayed by the reorder depth.
-int64_t Timeline::DeriveDecodeTime(Track& track, int64_t time, const Timing& timing) {
+// The DTS of a stream are its PTS in rising order, delayed by the reorder depth.
+int64_t Timeline::DeriveDts(Track& track, int64_t time, const Timing& timing) {
   if (track.pending.empty()) track.pending = SeedsFor(time, timing);
   // A stream that reorders more than its header says gets one more frame of delay each time it shows.
-  const bool isTooLate = timing.period && track.lastDecodeTime != NoTime && time < track.lastDecodeTime &&
-                         track.lastDecodeTime - time < 4 * timing.period;
-  if (isTooLate && track.pending.size() < 2) track.pending.push(track.lastDecodeTime);
+  const bool isTooLate =
+      timing.period && track.lastDts != NoTime && time < track.lastDts && track.lastDts - time < 4 * timing.period;
+  if (isTooLate && track.pending.size() < 2) track.pending.push(track.lastDts);
   track.pending.push(time);
   const int64_t earliest = track.pending.top();
   track.pending.pop();

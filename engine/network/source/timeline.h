@@ -16,11 +16,11 @@ class Timeline {
   explicit Timeline(int64_t previousEnd = 0) : end(previousEnd) {}
   int64_t End() const { return end; }
 
-  // `now` is the arrival time. Without `hasDecodeTimes` the packet's own are ignored and derived from the presentation
+  // `now` is the arrival time. Without `hasDts` the packet's own are ignored and derived from the presentation
   // times, for a stream that has up to `reorderDepth` frames between decoding and showing one, each of `period`.
   // `hasLongRuns` and `isOneLine` are as the input says.
   struct Timing {
-    bool hasDecodeTimes = true;
+    bool hasDts = true;
     int reorderDepth = 0;
     int64_t period = 0;
     bool hasLongRuns = false;
@@ -32,19 +32,19 @@ class Timeline {
   using Times = std::priority_queue<int64_t, std::vector<int64_t>, std::greater<>>; // the earliest first
   struct Track {
     int64_t offset = 0; // from the sender's times to ours
-    int64_t lastTime = NoTime, lastArrival = 0, lastDecodeTime = NoTime;
-    int64_t lastStep = 0; // between the latest two decode times
+    int64_t lastTime = NoTime, lastArrival = 0, lastDts = NoTime;
+    int64_t lastStep = 0; // between the latest two DTS
     // What the sender had reached at the last arrival. Behind a stall old packets come first, and what the sender has
     // dropped meanwhile is a gap, however long.
     int64_t newest = 0;
-    // These presentation times have not served as decode times yet.
+    // These PTS have not served as DTS yet.
     Times pending;
   };
   int64_t FindOffset(const Track& track, int64_t time, int64_t now, const Timing& timing) const;
   static Times SeedsFor(int64_t time, const Timing& timing);
-  static int64_t DeriveDecodeTime(Track& track, int64_t time, const Timing& timing);
+  static int64_t DeriveDts(Track& track, int64_t time, const Timing& timing);
 
-  int64_t end;                                    // no presentation time so far is later
+  int64_t end;                                    // no PTS so far is later
   std::map<int, Track> tracks;                    // by stream
   int64_t latestTime = NoTime, latestArrival = 0; // of any stream
 };

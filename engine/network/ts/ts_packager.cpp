@@ -64,7 +64,7 @@ class TsRtpPackager : public RtpPackager {
  private:
   void Packetize(const StreamPacket& packet, std::string& out) override {
     const SharedChunk chunk = packager->Package(packet);
-    time = std::max(time, packet.decodeTime);
+    time = std::max(time, packet.dts);
     for (size_t at = 0; chunk && at < chunk->bytes.size(); at += TsDatagramBytes)
       sources[0].AppendPacket(out, time, /*marker=*/false, "",
                               std::string_view(chunk->bytes).substr(at, TsDatagramBytes));

@@ -133,7 +133,7 @@ TEST_F(FileWriter, MakesTimesFromCountsWhenAsked) {
   for (const uint32_t audioOnly : {audio::Pcm, audio::Aac, audio::Mp3}) {
     Clip clip(color::H264, audioOnly, 60);
     for (ClipPacket& sample : clip.packets)
-      if (!sample.isVideo) sample.presentationTime = sample.decodeTime *= 3;
+      if (!sample.isVideo) sample.pts = sample.dts *= 3;
     const uint32_t flags = record_flag::VideoTimesFromCount | record_flag::AudioTimesFromBytes;
     ASSERT_TRUE(writer.Start(clip, {.name = directory.File("a.mp4"), .flags = flags}) && writer.Feed(clip));
     double seconds = 0;
@@ -187,7 +187,7 @@ TEST_F(FileWriter, ACopyBeginsAtItsFirstKeyFrame) {
   ASSERT_TRUE(
       writer.Start(clip, {.name = directory.File("a.mp4"), .flags = record_flag::PassThrough, .failSafe = true}));
   for (const ClipPacket& sample : clip.packets)
-    ASSERT_TRUE(sample.decodeTime < OneSecond / 10 || writer.Feed(sample, SomeClock));
+    ASSERT_TRUE(sample.dts < OneSecond / 10 || writer.Feed(sample, SomeClock));
   writer.Stop();
   const MediaFile file = Read("a.mp4");
   ASSERT_TRUE(Plays(file, 1, 1));
@@ -237,11 +237,11 @@ TEST_F(FileWriter, CutsOnRequestAndKeepsAudioThatLagsBehindTheCut) {
   const Clip videoOnly(color::H264, NoAudio), audioOnly(NoVideo, audio::Aac), both(color::H264, audio::Aac, 1);
   std::vector<ClipPacket> samples = videoOnly.packets;
   samples.insert(samples.end(), audioOnly.packets.begin(), audioOnly.packets.end());
-  std::ranges::stable_sort(samples, {}, [](const ClipPacket& s) { return s.decodeTime + !s.isVideo * OneSecond / 5; });
+  std::ranges::stable_sort(samples, {}, [](const ClipPacket& s) { return s.dts + !s.isVideo * OneSecond / 5; });
   for (const std::string ending : {".mp4", ".flv", ".ts"}) {
     ASSERT_TRUE(writer.Start(both, {.name = directory.File("a" + ending)}));
     for (const ClipPacket& sample : samples) {
-      if (sample.isVideo && sample.decodeTime == OneSecond / 10) writer.RequestSegment();
+      if (sample.isVideo && sample.dts == OneSecond / 10) writer.RequestSegment();
       ASSERT_TRUE(writer.Feed(sample));
     }
     writer.Stop();

@@ -49,11 +49,11 @@ class SegmenterTest : public testing::Test {
   void PutFrame(int number, int gop, int64_t shift = 0, uint32_t stream = 0) {
     const uint64_t time = uint64_t(number * Frame + (number ? shift : 0));
     uint8_t byte = 0;
-    segmenter.Put(stream, {&byte, 1, number % gop == 0, time, time});
+    segmenter.Assign(stream, {&byte, 1, number % gop == 0, time, time});
   }
   void PutAudio(int64_t time) {
     std::vector<uint8_t> block(Block / (TicksPerSecond / 1000));
-    segmenter.Put(Audio, {block.data(), uint32_t(block.size()), 1, uint64_t(time), uint64_t(time)});
+    segmenter.Assign(Audio, {block.data(), uint32_t(block.size()), 1, uint64_t(time), uint64_t(time)});
   }
 
   Files files;
@@ -82,7 +82,7 @@ TEST_F(SegmenterTest, AudioIsDividedWhereTheVideoIsHoweverLateEitherComes) {
       PutFrame(number, 25);
     }
     for (; heard < 125 * Frame; heard += Block) PutAudio(heard);
-    segmenter.PutAllThatWaits();
+    segmenter.AssignWaiting();
     EXPECT_EQ(files.audio, std::vector<uint32_t>(5, 1000)) << lead;
     EXPECT_GE(files.ended, 3);
   }
@@ -101,7 +101,7 @@ TEST_F(SegmenterTest, AudioBehindAGapGoesIntoTheFileOfItsKeyFrame) {
       for (int block = 0; block < 2; ++block) PutAudio(number * Frame + block * Block + gap - (gap ? early : 0));
       PutFrame(number, 25, gap);
     }
-    segmenter.PutAllThatWaits();
+    segmenter.AssignWaiting();
     EXPECT_EQ(files.audio, std::vector<uint32_t>(2, 1000)) << early;
   }
 }
@@ -145,7 +145,7 @@ TEST_F(SegmenterTest, AFileGoesOnUntilAnotherCanBegin) {
     for (int block = 0; block < 2; ++block) PutAudio(number * Frame + block * Block);
     PutFrame(number, 25);
   }
-  segmenter.PutAllThatWaits();
+  segmenter.AssignWaiting();
   const std::string second = "K" + std::string(24, 'v');
   EXPECT_EQ(files.texts, (std::vector<std::string>{second, second + second, second}));
   EXPECT_EQ(files.audio, (std::vector<uint32_t>{1000, 2000, 1000}));

@@ -31,14 +31,12 @@ TEST(SourceTimeline, PausesCutTheSameOutOfAudioAndVideo) {
         if (time == begin) timeline.Pause(uint64_t(time));
         if (time == end) timeline.Resume(uint64_t(time + (begin == pauses[0].first ? heldUp : 0)));
       }
-      Packet frame = {.keyFrame = time % KeyFrame == 0,
-                      .presentationTime = uint64_t(time),
-                      .decodeTime = uint64_t(time - reordering)};
+      Packet frame = {.keyFrame = time % KeyFrame == 0, .pts = uint64_t(time), .dts = uint64_t(time - reordering)};
       if (time % Frame == 0 && time < LastFrame && timeline.RetimeVideo(1, &frame).place)
-        frames[time] = int64_t(frame.presentationTime);
-      Packet block = {.presentationTime = uint64_t(time - audioLate)};
+        frames[time] = int64_t(frame.pts);
+      Packet block = {.pts = uint64_t(time - audioLate)};
       if (time >= KeyFrame + audioLate && time - audioLate < LastFrame && timeline.RetimeAudio(1, &block))
-        audio[time - audioLate] = int64_t(block.presentationTime);
+        audio[time - audioLate] = int64_t(block.pts);
     }
     EXPECT_EQ(frames.size(), 40u + 20u + 15u + 50u) << "all but the pauses, up to a key frame";
     EXPECT_EQ(audio.size(), 2 * frames.size());
@@ -56,7 +54,7 @@ TEST(SourceTimeline, WhatIsSaidDuringAPauseIsNotRecorded) {
   SourceTimeline timeline(25, /*hasVideo=*/true);
   timeline.Arm();
   const auto records = [&](uint64_t run, uint64_t second) {
-    Packet block = {.presentationTime = second * TicksPerSecond};
+    Packet block = {.pts = second * TicksPerSecond};
     return timeline.RetimeAudio(run, &block, /*isAlone=*/true).has_value();
   };
   EXPECT_TRUE(records(1, 1000));

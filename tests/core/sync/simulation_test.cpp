@@ -247,7 +247,7 @@ class Encoded final : public SimulatedSink {
   static uint64_t TimeOf(const std::deque<Held>& packets) { return packets.empty() ? UINT64_MAX : packets[0].time; }
 
   void Hold(bool isAudio, size_t most, const Packet& packet) {
-    held[isAudio].push_back({{packet.data, packet.data + packet.length}, packet.presentationTime});
+    held[isAudio].push_back({{packet.data, packet.data + packet.length}, packet.pts});
     if (held[isAudio].size() > most) Release(isAudio);
   }
   void Release(bool isAudio) {
@@ -273,7 +273,7 @@ class Recorded final : public SimulatedSink, SegmentOutput {
   void PutVideo(const Packet& packet, const PacketInfo&) override { Put(0, packet); }
   void PutAudio(uint32_t, const Packet& packet, const PacketInfo&) override { Put(stream_index::FirstAudio, packet); }
   Output Finish() override {
-    segmenter.PutAllThatWaits();
+    segmenter.AssignWaiting();
     return std::move(output);
   }
 
@@ -284,12 +284,12 @@ class Recorded final : public SimulatedSink, SegmentOutput {
 
   void Put(uint32_t index, Packet packet) {
     times.Place(index, std::nullopt, &packet);
-    segmenter.Put(index, packet);
+    segmenter.Assign(index, packet);
   }
   bool PutIntoFile(SegmentPlace place, uint32_t index, const WaitingPackets::Entry& entry, bool) override {
     const Packet& packet = entry.packet;
     if (index < stream_index::FirstAudio) {
-      output.Show(BytesOf(packet), int64_t(packet.presentationTime));
+      output.Show(BytesOf(packet), int64_t(packet.pts));
       return true;
     }
     File& file = files.at(files.size() - (place == SegmentPlace::Current ? 1 : 2));
@@ -298,10 +298,10 @@ class Recorded final : public SimulatedSink, SegmentOutput {
                                      .channels = Pcm.channels,
                                      .bitsPerSample = Pcm.bitsPerSample,
                                      .sampleRate = Pcm.sampleRate};
-    const int64_t time = int64_t(packet.decodeTime);
+    const int64_t time = int64_t(packet.dts);
     containers::TrackPacket block = {stream_index::FirstAudio, true, time, time, 0, BytesOf(packet)};
     file.audio.Retime(track, block, {.isOffline = false, .hasBegun = true, .hasVideo = true});
-    output.Play(block.data, block.decodeTime);
+    output.Play(block.data, block.dts);
     return true;
   }
   bool BeginFile(uint32_t, int64_t) override { return files.emplace_back(), true; }
@@ -324,9 +324,9 @@ class Served final : public SimulatedSink {
                        .bitsPerSample = Pcm.bitsPerSample}};
     input.emplace(session, [this](const network::StreamPacket& packet) {
       if (packet.track)
-        output.Play(packet.data, packet.presentationTime);
+        output.Play(packet.data, packet.pts);
       else
-        output.Show(packet.data, packet.presentationTime);
+        output.Show(packet.data, packet.pts);
     });
   }
   void PutVideo(const Packet& packet, const PacketInfo&) override {
@@ -341,8 +341,8 @@ class Served final : public SimulatedSink {
     input->Add({.track = track,
                 .data = BytesOf(packet),
                 .isKeyFrame = packet.keyFrame != 0,
-                .presentationTime = int64_t(packet.presentationTime),
-                .decodeTime = int64_t(packet.decodeTime),
+                .pts = int64_t(packet.pts),
+                .dts = int64_t(packet.dts),
                 .frame = std::move(frame)});
   }
 

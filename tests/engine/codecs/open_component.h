@@ -31,7 +31,7 @@ struct Sample {
 struct Samples : std::vector<Sample> {
   void Keep(const Packet& out) {
     if (!out.length) return;
-    push_back({{out.data, out.data + out.length}, out.keyFrame != 0, out.presentationTime, out.decodeTime});
+    push_back({{out.data, out.data + out.length}, out.keyFrame != 0, out.pts, out.dts});
   }
   void Drain(EngineHandle encoder) {
     for (Packet out; LUMSDK_CODEC_DRAIN(encoder, &out);) Keep(out);

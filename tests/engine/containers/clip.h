@@ -18,7 +18,7 @@ inline constexpr int64_t OneSecond = 10'000'000;
 
 struct ClipPacket {
   bool isVideo, isKeyFrame;
-  int64_t decodeTime, presentationTime;
+  int64_t dts, pts;
   std::vector<uint8_t> data;
 };
 
@@ -34,7 +34,7 @@ class Clip {
         AddEncodedFrames(bFrames);
     }
     if (audio != NoAudio) AddAudio();
-    std::ranges::stable_sort(packets, {}, &ClipPacket::decodeTime);
+    std::ranges::stable_sort(packets, {}, &ClipPacket::dts);
   }
 
   const uint32_t video, audio;
@@ -48,12 +48,9 @@ class Clip {
 
   void Keep(bool isVideo, const Packet& out) {
     if (!out.length) return;
-    const int64_t time = int64_t(out.presentationTime);
-    packets.push_back({isVideo,
-                       out.keyFrame != 0,
-                       isVideo ? int64_t(out.decodeTime) : time,
-                       time,
-                       {out.data, out.data + out.length}});
+    const int64_t time = int64_t(out.pts);
+    packets.push_back(
+        {isVideo, out.keyFrame != 0, isVideo ? int64_t(out.dts) : time, time, {out.data, out.data + out.length}});
   }
 
   void DrainAndClose(bool isVideo, EngineHandle encoder) {

@@ -174,9 +174,9 @@ TEST_P(Tracks, UnevenAndEqualTimesLoseNothing) {
   Clip clip(color::H264, audio, 90);
   int count = 0;
   for (ClipPacket& sample : clip.packets) {
-    if (sample.isVideo && sample.decodeTime < OneSecond / 2) sample.decodeTime -= sample.decodeTime % (OneSecond / 10);
-    if (!sample.isVideo) sample.decodeTime += count++ % 5 * OneSecond / 500;
-    sample.presentationTime = sample.decodeTime;
+    if (sample.isVideo && sample.dts < OneSecond / 2) sample.dts -= sample.dts % (OneSecond / 10);
+    if (!sample.isVideo) sample.dts += count++ % 5 * OneSecond / 500;
+    sample.pts = sample.dts;
   }
   Renderer renderer(path);
   ASSERT_TRUE(renderer.Declare(clip) && renderer.Write(clip));
@@ -196,7 +196,7 @@ TEST(Containers, AudioThatComesSecondsLateLiesBesideTheFramesOfItsTime) {
     SCOPED_TRACE(name);
     std::vector<ClipPacket> packets = clip.packets;
     std::ranges::stable_sort(packets, {}, [from = lateFrom * OneSecond](const ClipPacket& sample) {
-      return sample.decodeTime + (sample.isVideo || sample.decodeTime < from ? 0 : Lateness);
+      return sample.dts + (sample.isVideo || sample.dts < from ? 0 : Lateness);
     });
     Renderer renderer(directory.File(name));
     ASSERT_TRUE(renderer.Declare(clip));
@@ -217,7 +217,7 @@ TEST(Containers, GapsKeepTheirLengthWherePacketsAreOnlyCounted) {
   const TemporaryDirectory directory;
   Clip clip(color::Yuy2, audio::Pcm);
   std::erase_if(clip.packets, [](const ClipPacket& sample) {
-    return sample.decodeTime > OneSecond / 4 && sample.decodeTime < (sample.isVideo ? 5 : 7) * OneSecond / 10;
+    return sample.dts > OneSecond / 4 && sample.dts < (sample.isVideo ? 5 : 7) * OneSecond / 10;
   });
   for (const char* name : {"a.avi", "a.mov"}) {
     Renderer renderer(directory.File(name));
@@ -236,7 +236,7 @@ TEST(Containers, TheSilenceOfALongOutageHasALimit) {
   Renderer renderer(directory.File("a.mov"));
   ASSERT_TRUE(renderer.Declare(clip));
   for (const ClipPacket& sample : clip.packets)
-    ASSERT_TRUE(renderer.Write(sample, 0, sample.decodeTime < OneSecond / 2 ? 0 : 1500 * OneSecond));
+    ASSERT_TRUE(renderer.Write(sample, 0, sample.dts < OneSecond / 2 ? 0 : 1500 * OneSecond));
   renderer.Finish();
   const MediaFile file = ReadMediaFile(directory.File("a.mov"));
   ASSERT_TRUE(Plays(file, 1, 1));
@@ -250,8 +250,8 @@ TEST(Containers, AudioBehindLostPacketsIsHeardInItsPlaceAlsoByThoseWhoCount) {
   const TemporaryDirectory directory;
   Clip clip(color::H264, audio::Aac, 90);
   std::erase_if(clip.packets, [count = 0](const ClipPacket& sample) mutable {
-    const bool isInOutage = sample.decodeTime > OneSecond / 2 && sample.decodeTime < 7 * OneSecond / 10;
-    return !sample.isVideo && sample.decodeTime < 9 * OneSecond / 10 && (++count % 4 == 0 || isInOutage);
+    const bool isInOutage = sample.dts > OneSecond / 2 && sample.dts < 7 * OneSecond / 10;
+    return !sample.isVideo && sample.dts < 9 * OneSecond / 10 && (++count % 4 == 0 || isInOutage);
   });
   for (const char* name : {"a.mp4", "a.fmp4", "a.mov"}) {
     SCOPED_TRACE(name);
@@ -271,9 +271,9 @@ TEST(Containers, AudioThatComesLateAndAllAtOnceIsNotTakenForLostAudio) {
   const TemporaryDirectory directory;
   Clip clip(color::H264, audio::Aac, 90);
   for (ClipPacket& sample : clip.packets)
-    if (!sample.isVideo && sample.decodeTime > 4 * OneSecond / 10 && sample.decodeTime < 7 * OneSecond / 10)
-      sample.decodeTime = 7 * OneSecond / 10;
-  std::ranges::stable_sort(clip.packets, {}, &ClipPacket::decodeTime);
+    if (!sample.isVideo && sample.dts > 4 * OneSecond / 10 && sample.dts < 7 * OneSecond / 10)
+      sample.dts = 7 * OneSecond / 10;
+  std::ranges::stable_sort(clip.packets, {}, &ClipPacket::dts);
   Renderer renderer(directory.File("a.mp4"));
   ASSERT_TRUE(renderer.Declare(clip) && renderer.Write(clip));
   renderer.Finish();
@@ -312,7 +312,7 @@ TEST(Containers, HoldSixteenStreamsOfEachKindInTheirOrder) {
     for (uint32_t stream = 0; stream < Streams; ++stream) ASSERT_TRUE(renderer.Declare(clip, stream));
     for (const ClipPacket& sample : clip.packets)
       for (uint32_t stream = 0; stream < Streams; ++stream) // each has one frame more than the one before
-        ASSERT_TRUE((sample.decodeTime > (stream + 16) * OneSecond / ClipRate) || renderer.Write(sample, stream));
+        ASSERT_TRUE((sample.dts > (stream + 16) * OneSecond / ClipRate) || renderer.Write(sample, stream));
     renderer.Finish();
     const MediaFile file = ReadMediaFile(directory.File(name));
     ASSERT_TRUE(Plays(file, Streams, Streams)) << name;
@@ -333,9 +333,9 @@ TEST(Containers, CarryMetadataBlocksAtTheirTimes) {
     Renderer renderer(directory.File(name));
     ASSERT_TRUE(renderer.Declare(clip));
     for (const ClipPacket& sample : clip.packets) { // the first comes when the file has long begun
-      const bool hasBlock = sample.isVideo && sample.decodeTime && sample.decodeTime % (5 * OneSecond / 2) == 0;
+      const bool hasBlock = sample.isVideo && sample.dts && sample.dts % (5 * OneSecond / 2) == 0;
       ASSERT_TRUE(renderer.Write(sample));
-      ASSERT_TRUE(!hasBlock || writeBlock(renderer, std::to_string(sample.decodeTime), sample.decodeTime));
+      ASSERT_TRUE(!hasBlock || writeBlock(renderer, std::to_string(sample.dts), sample.dts));
     }
     renderer.Finish();
     const MediaFile file = ReadMediaFile(directory.File(name));
@@ -373,7 +373,7 @@ TEST(Containers, ATransportStreamChangesItsTablesForMetadataOnlyBeforeAKeyFrame)
     for (size_t i = 0; i < clip.packets.size(); ++i) {
       const uint8_t block[] = {1, 2, 3};
       ASSERT_TRUE(renderer.Write(clip.packets[i]));
-      ASSERT_TRUE(i < firstBlock || LUMSDK_FILE_SET_METADATA(renderer.handle, block, 3, clip.packets[i].decodeTime, 0));
+      ASSERT_TRUE(i < firstBlock || LUMSDK_FILE_SET_METADATA(renderer.handle, block, 3, clip.packets[i].dts, 0));
     }
     renderer.Finish();
     EXPECT_EQ(FramesUnderFirstTables(ReadText(path)), framesBeforeChange);

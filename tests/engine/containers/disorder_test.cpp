@@ -21,11 +21,10 @@ void WriteInDisorder(Renderer& renderer, const Clip& clip, int64_t longestLeap, 
     if (next[track] == tracks[track].size()) continue;
     ClipPacket packet = tracks[track][next[track]++];
     if (random() % 12 == 0) offsets[track] += leap();
-    packet.decodeTime += offsets[track];
-    packet.presentationTime += offsets[track] + (random() % 30 ? 0 : leap());
+    packet.dts += offsets[track];
+    packet.pts += offsets[track] + (random() % 30 ? 0 : leap());
     renderer.Write(packet);
-    if (random() % 20 == 0)
-      LUMSDK_FILE_SET_METADATA(renderer.handle, packet.data.data(), 1, packet.decodeTime + leap(), 0);
+    if (random() % 20 == 0) LUMSDK_FILE_SET_METADATA(renderer.handle, packet.data.data(), 1, packet.dts + leap(), 0);
   }
 }
 

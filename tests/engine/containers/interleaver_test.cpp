@@ -16,9 +16,9 @@ TEST(Interleaver, KeepsTheOrderBehindAnOutage) {
   std::vector<int64_t> times;
   const auto add = [&](uint32_t track, int number) {
     const int64_t time = number * Step + (number < 50 ? 0 : Outage);
-    interleaver.Add({.track = track, .decodeTime = time, .presentationTime = time});
+    interleaver.Add({.track = track, .dts = time, .pts = time});
     while (const containers::TrackPacket* next = interleaver.Next(false)) {
-      times.push_back(next->decodeTime);
+      times.push_back(next->dts);
       interleaver.Pop(next->track);
     }
   };

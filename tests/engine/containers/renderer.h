@@ -8,9 +8,9 @@ namespace orva::test {
 
 // A packet as an encoder hands it out, `delay` after its time in the clip.
 inline Packet PacketOf(const ClipPacket& sample, int64_t delay = 0) {
-  const uint64_t decodeTime = uint64_t(sample.decodeTime) + uint64_t(delay);
+  const uint64_t dts = uint64_t(sample.dts) + uint64_t(delay);
   return {const_cast<uint8_t*>(sample.data.data()), uint32_t(sample.data.size()), sample.isKeyFrame,
-          sample.isVideo ? uint64_t(sample.presentationTime) + uint64_t(delay) : decodeTime, decodeTime};
+          sample.isVideo ? uint64_t(sample.pts) + uint64_t(delay) : dts, dts};
 }
 
 class Renderer {

@@ -208,8 +208,7 @@ TEST(RtpMedium, CountsFromTheEarliestFrameBeforeTheFirstKeyFrame) {
                      (frame == 8 ? "\x65\x88\x84" : "\x41\xC0\x84"),
                  "", TicksPerSecond);
   std::vector<int64_t> times;
-  for (SourcePacket packet; medium->Next(packet, TicksPerSecond);)
-    times.push_back(packet.PresentationTime() * 25 / TicksPerSecond);
+  for (SourcePacket packet; medium->Next(packet, TicksPerSecond);) times.push_back(packet.Pts() * 25 / TicksPerSecond);
   ASSERT_EQ(times.size(), 5u);
   EXPECT_EQ(times[3], 8 - 3);
   EXPECT_EQ(times[4], 1 - 3);
@@ -393,7 +392,7 @@ TEST(ReceivedTimes, TellAGapBehindAStallFromARestart) {
       packet.libav->stream_index = stream;
       packet.libav->pts = packet.libav->dts = SecondsToTicks(sent);
       timeline.Place(packet, SecondsToTicks(Begin + arrival), {});
-      return TicksToSeconds(packet.PresentationTime()) - Begin;
+      return TicksToSeconds(packet.Pts()) - Begin;
     };
     for (double sent = 0; sent < 100; sent += Period) {
       if (sent > 10 + Waiting && sent < 10 + Stall) continue;
@@ -413,7 +412,7 @@ TEST(ReceivedTimes, TellAGapBehindAStallFromARestart) {
 
 // RTP tells only when frames are shown. A pause between them is none between decoding a frame and showing it, or a
 // recording that begins there would begin with it.
-TEST(ReceivedTimes, DecodeTimesFollowThePictureOverAPause) {
+TEST(ReceivedTimes, DtsFollowTheVideoOverAPause) {
   constexpr int Group = 3, Depth = 1; // the last frame of three comes first
   for (const double period : {0.04, 0.4}) {
     Timeline timeline;
@@ -424,8 +423,8 @@ TEST(ReceivedTimes, DecodeTimesFollowThePictureOverAPause) {
       SourcePacket packet;
       packet.libav->pts = packet.libav->dts = SecondsToTicks(time);
       timeline.Place(packet, SecondsToTicks(1000 + time),
-                     {.hasDecodeTimes = false, .reorderDepth = Depth, .period = SecondsToTicks(0.04)});
-      const int64_t decoded = packet.DecodeTime(), presented = packet.PresentationTime();
+                     {.hasDts = false, .reorderDepth = Depth, .period = SecondsToTicks(0.04)});
+      const int64_t decoded = packet.Dts(), presented = packet.Pts();
       ASSERT_NEAR(TicksToSeconds(presented) - 1000, time, 0.001) << number;
       ASSERT_LE(presented - decoded, SecondsToTicks(6 * period)) << number;
       ASSERT_TRUE(last == NoTime || decoded > last) << number;

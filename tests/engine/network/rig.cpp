@@ -70,10 +70,9 @@ class Beeper {
       for (size_t at = 0; at < block.size(); ++at)
         if ((position + at / pcm.channels) % pcm.sampleRate < pcm.sampleRate / 2) block[at] = 0;
       Packet out{reinterpret_cast<uint8_t*>(block.data()), uint32_t(block.size() * 2), 0, uint64_t(start + time)};
-      if (encoder >= 0) LUMSDK_CODEC_ENCODE(encoder, out.data, out.length, out.presentationTime, &out);
+      if (encoder >= 0) LUMSDK_CODEC_ENCODE(encoder, out.data, out.length, out.pts, &out);
       if (out.length)
-        LUMSDK_NETWORK_SET_AUDIO_STREAM_BUFFER_EX(sender, session, track, out.data, out.length,
-                                                  int64_t(out.presentationTime));
+        LUMSDK_NETWORK_SET_AUDIO_STREAM_BUFFER_EX(sender, session, track, out.data, out.length, int64_t(out.pts));
     }
   }
 
@@ -198,9 +197,9 @@ Feeder::Feeder(EngineHandle sender, uint32_t session, const Program& program, ui
           LUMSDK_CODEC_ENCODE_EX(encoder, PlanesInMemory(color::Yv12, width, Height, frame.data()), 0,
                                  uint64_t(start + time), &out);
           if (out.length)
-            isAccepted = LUMSDK_NETWORK_SET_VIDEO_STREAM_BUFFER_EX(
-                sender, session, out.data, out.length, filler.data(), out.keyFrame ? program.fillerBytes : 0,
-                out.keyFrame, int64_t(out.presentationTime), int64_t(out.decodeTime));
+            isAccepted = LUMSDK_NETWORK_SET_VIDEO_STREAM_BUFFER_EX(sender, session, out.data, out.length, filler.data(),
+                                                                   out.keyFrame ? program.fillerBytes : 0, out.keyFrame,
+                                                                   int64_t(out.pts), int64_t(out.dts));
           for (Beeper& beeper : beepers) beeper.FeedUpTo(time, sender, session);
           due = std::max(due + std::chrono::microseconds(1'000'000 / FrameRate), std::chrono::steady_clock::now());
           std::this_thread::sleep_until(due);

@@ -57,7 +57,7 @@ TEST_P(DemuxerTest, VideoPacketsDescribeThemselvesAndCarrySideData) {
   VideoDecoder decoder;
   ASSERT_TRUE(decoder.Open(stream, Vendor::Software, VideoDecoder::Threads::One));
   std::vector<int> numbers;
-  int64_t lastTime = NoTime, lastDecodeTime = NoTime;
+  int64_t lastTime = NoTime, lastDts = NoTime;
   const auto receive = [&] {
     while (decoder.Receive()) {
       numbers.push_back(ReadNumber(ReadFrame(color::Yv12, 128, 96, decoder.Yv12(128, 96))));
@@ -70,8 +70,8 @@ TEST_P(DemuxerTest, VideoPacketsDescribeThemselvesAndCarrySideData) {
   demuxer.SetWanted(1, false);
   for (int keyFrames = 0; demuxer.Read(packet) == 0;) {
     ASSERT_EQ(packet.Stream(), 0);
-    EXPECT_GT(packet.DecodeTime(), std::exchange(lastDecodeTime, packet.DecodeTime()));
-    EXPECT_LE(packet.DecodeTime(), packet.PresentationTime());
+    EXPECT_GT(packet.Dts(), std::exchange(lastDts, packet.Dts()));
+    EXPECT_LE(packet.Dts(), packet.Pts());
     if ((keyFrames += packet.IsKeyFrame()) < 2) continue;
     if (stream.code) {
       EXPECT_TRUE(ExtractSideData(*stream.code, packet.Data(), found).empty());

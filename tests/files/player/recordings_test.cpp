@@ -13,7 +13,7 @@ class Recordings : public testing::Test {
 TEST_F(Recordings, PlayInEveryContainer) {
   for (const char* name : {"a.mp4", "a.fmp4", "a.mov", "a.ts", "a.flv", "a.m3u8", "secret.m3u8", "a.asf", "a.avi"}) {
     SCOPED_TRACE(name);
-    // AVI and ASF store no presentation times.
+    // AVI and ASF store no PTS.
     recorder.Set({.bFrames = std::string_view(name).starts_with("a.a") ? 0u : 2u});
     const char* key = std::string_view(name).starts_with("secret") ? "sesame" : nullptr; // the player finds its file
     ASSERT_EQ(ORVA_START_SHARE_RECORD(recorder.number, directory.File(name).c_str(), Direct, 0, 0, 0, 0, key), 0u);

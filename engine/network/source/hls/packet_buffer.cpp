@@ -104,16 +104,16 @@ void PacketBuffer::ChooseOffset(Rendition& rendition, const Track& track, int64_
 // The times of all renditions become one line. It goes on where a clock begins anew, whether the playlist says so or
 // not; a loss leaves a gap.
 void PacketBuffer::Retime(Rendition& rendition, Track& track, SourcePacket& packet) {
-  ChooseOffset(rendition, track, packet.DecodeTime());
+  ChooseOffset(rendition, track, packet.Dts());
   if (std::exchange(track.isFirstOfRun, false)) JoinPictures(rendition, track, packet);
   packet.Shift(*rendition.offset);
-  const int64_t placed = packet.DecodeTime();
+  const int64_t placed = packet.Dts();
   if (packet.Duration() > 0)
     track.period = packet.Duration();
   else if (track.last != NoTime && placed > track.last && placed - track.last < MostPeriod)
     track.period = placed - track.last;
   track.last = placed;
-  track.shownUntil = std::max(track.shownUntil, packet.PresentationTime() + track.period);
+  track.shownUntil = std::max(track.shownUntil, packet.Pts() + track.period);
   rendition.end = std::max(rendition.end, placed + track.period);
 }
 
@@ -121,7 +121,7 @@ void PacketBuffer::Retime(Rendition& rendition, Track& track, SourcePacket& pack
 // the time of one before it.
 void PacketBuffer::JoinPictures(Rendition& rendition, const Track& track, const SourcePacket& packet) {
   if (track.info->kind != StreamKind::Video || track.shownUntil == NoTime) return;
-  const int64_t overlap = track.shownUntil - packet.PresentationTime() - *rendition.offset;
+  const int64_t overlap = track.shownUntil - packet.Pts() - *rendition.offset;
   if (overlap <= 0 || overlap > MostStepBack) return;
   *rendition.offset += overlap;
   offsets[rendition.run.clock] = *rendition.offset;
@@ -132,7 +132,7 @@ bool PacketBuffer::IsFull(const Rendition& rendition) const {
   if (&rendition == awaited) return false;
   int64_t from = reached;
   for (const Track& track : rendition.tracks)
-    if (reached == NoTime && !track.waiting.empty()) from = std::max(from, track.waiting.front().packet.DecodeTime());
+    if (reached == NoTime && !track.waiting.empty()) from = std::max(from, track.waiting.front().packet.Dts());
   return from != NoTime && rendition.end - from > (isEstablished ? MostAhead : MostAheadOfFormats);
 }
 
@@ -229,14 +229,13 @@ PacketBuffer::Choice PacketBuffer::Choose(Rendition*& chosen, Track*& chosenTrac
     for (Track& track : rendition.tracks) {
       while (track.catchesUp && !track.waiting.empty()) {
         const SourcePacket& packet = track.waiting.front().packet;
-        track.catchesUp =
-            packet.DecodeTime() < reached || (track.info->kind == StreamKind::Video && !packet.IsKeyFrame());
+        track.catchesUp = packet.Dts() < reached || (track.info->kind == StreamKind::Video && !packet.IsKeyFrame());
         if (!track.catchesUp) break;
         bytes -= packet.Data().size() + EntryBytes;
         track.waiting.pop_front();
       }
-      if (track.waiting.empty() || track.waiting.front().packet.DecodeTime() >= earliest) continue;
-      earliest = track.waiting.front().packet.DecodeTime();
+      if (track.waiting.empty() || track.waiting.front().packet.Dts() >= earliest) continue;
+      earliest = track.waiting.front().packet.Dts();
       chosen = &rendition;
       chosenTrack = &track;
     }
@@ -272,7 +271,7 @@ std::optional<PacketBuffer::Out> PacketBuffer::Pop(const ClosedCheck& isClosedOu
 
 PacketBuffer::Out PacketBuffer::Take(Rendition& rendition, Track& track) {
   Waiting& first = track.waiting.front();
-  const int64_t time = first.packet.DecodeTime();
+  const int64_t time = first.packet.Dts();
   Out out = {.rendition = size_t(&rendition - renditions.data()),
              .track = size_t(std::ranges::find(rendition.tracks, &track, [](const Track& each) { return &each; }) -
                              rendition.tracks.begin()),

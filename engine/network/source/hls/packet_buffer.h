@@ -1,5 +1,5 @@
 // The packets of all renditions of a stream wait here, seconds ahead of their time, so that a viewer doesn't notice
-// when the network pauses. They leave in the order of their decode times, on one timeline. Each rendition fills the
+// when the network pauses. They leave in the order of their DTS, on one timeline. Each rendition fills the
 // buffer from a thread of its own.
 #pragma once
 

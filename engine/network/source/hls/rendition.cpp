@@ -150,7 +150,7 @@ size_t Rendition::TrackOf(const std::vector<StreamInfo>& streams, size_t stream)
 bool Rendition::IsOfUse(Track& track, const SourcePacket& packet) {
   if (track.info->kind != StreamKind::Video) return true;
   if (track.needsKeyFrame && !packet.IsKeyFrame()) return false;
-  const int64_t time = packet.PresentationTime();
+  const int64_t time = packet.Pts();
   if (std::exchange(track.needsKeyFrame, false)) track.firstShown = time;
   if (time > track.firstShown) track.firstShown = NoTime;
   return time >= track.firstShown;

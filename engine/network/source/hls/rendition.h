@@ -23,7 +23,7 @@ class Rendition : public std::enable_shared_from_this<Rendition> {
   struct Track {
     TrackInfo info;
     bool needsKeyFrame = true;
-    int64_t firstShown = NoTime; // while frames before the run's first may come: the presentation time of that one
+    int64_t firstShown = NoTime; // while frames before the run's first may come: the PTS of that one
   };
   void Run();
   bool PlayRun();

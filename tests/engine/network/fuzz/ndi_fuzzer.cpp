@@ -29,7 +29,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   if (const auto header = ndi::ParseHeader(bytes)) {
     std::string written;
     AppendHeader(written, *header);
-    Require(bytes.starts_with(written) && header->size <= ndi::MaxFrameBytes && header->decodeTime >= 0);
+    Require(bytes.starts_with(written) && header->size <= ndi::MaxFrameBytes && header->dts >= 0);
   }
   if (const auto offer = ndi::ParseOffer(bytes)) Require(Encode(*offer) == bytes);
   if (const auto ptz = ndi::ParsePtz(bytes)) Require(ndi::Encode(*ptz) == bytes);
