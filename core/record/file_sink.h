@@ -21,7 +21,7 @@
 
 namespace orva {
 
-// Until then a start waits for its files; without one it has two seconds from its call.
+// A start waits for its files until this time, or for two seconds if there is none.
 using FileLimit = std::optional<std::chrono::steady_clock::time_point>;
 
 // GroupSlot is a member's place in the one file of a synchronized group.
@@ -37,7 +37,7 @@ struct FileTarget {
   std::string secondName; // of a second file with the same content
   const char* key = nullptr;
   GroupSlot group; // takes the place of both files
-  // For the owner: nothing is recorded until the group arms it. Its members share the clock.
+  // The clock that the members of a group share. With one, the owner records nothing until the group arms it.
   std::shared_ptr<GroupClock> groupClock;
   FileLimit fileLimit;
 };
@@ -53,10 +53,10 @@ struct FileStreams {
 
 class FileSink : public PacketSink {
  public:
-  // Each may be empty. `failure` runs on the thread that puts a packet, once when a file begins to lose some. The
-  // others on each file's own thread, also after the sink is gone. `lost` is for a file that could not be written to
-  // its end: it comes before `done`, or in its place when there is nothing of the file. Without it, `failure` is
-  // called.
+  // Each may be empty. `failure` is called on the thread that puts a packet, once when a file begins to lose some. The
+  // others are called on each file's own thread, also after the sink is gone. `lost` reports a file that could not be
+  // written to its end; `done` follows, unless nothing of the file is left. Where `lost` is empty, `failure` is called
+  // in its place.
   struct Callbacks {
     DoneCallback done = nullptr;
     std::function<void(const char* fileName, uint32_t failure)> failure = nullptr; // ORVA_RECORD_FAIL_...
@@ -75,8 +75,8 @@ class FileSink : public PacketSink {
   // in place of the sink's own. After a failure the sink must still be closed or destroyed; no file is reported.
   //
   // Open doesn't wait for the disk, and packets may come as soon as it has returned. WaitUntilOpen returns false, and
-  // nothing is recorded, when one of the files can't be made. After the limit it trusts the disk, and the stop says
-  // what has become of it. Hold no lock that one who feeds or captures may need.
+  // nothing is recorded, when one of the files can't be made. When the limit is over it returns true, and the stop
+  // reports whether the files could be made. The caller must hold no lock that a feeding or capturing thread may need.
   bool Open(const FileTarget& target, const FileStreams& streams, MediaCallback media = nullptr,
             std::shared_ptr<CAVFileWriter> writer = nullptr);
   bool WaitUntilOpen(const FileLimit& limit = std::nullopt);
@@ -84,8 +84,8 @@ class FileSink : public PacketSink {
   Closes Close();
   // Waits until the media callback has had the last bytes of these files. Hold no lock that it may need.
   static void WaitForLastBytes(const Closes& closes);
-  // Packets that run ahead of real time wait for a disk that hangs, and so do those that others put meanwhile. The
-  // result is since when one does, or nothing. It never waits.
+  // Returns since when a packet has been waiting for the disk, or nothing. Only packets that come faster than real time
+  // wait; they hold up those of other threads. This call never waits.
   std::optional<std::chrono::steady_clock::time_point> WritesSince() const;
   void LeaveGroup();                                     // the group's writer is not touched after this
   MediaRoute RouteOfMedia() const { return mediaRoute; } // as decided by the last Open
@@ -101,8 +101,8 @@ class FileSink : public PacketSink {
   void SetStartReference(uint64_t time);
   void RequestSegment();
   std::shared_ptr<medical::Examination> Examination() const; // null where no DICOM recording runs
-  // The sink's one file goes to a disc, and that of this name to another. So a recording can change over to it without
-  // a gap.
+  // Returns whether the sink has one file, on a disc, and `name` is on another disc. The recording can then change over
+  // to that without a gap.
   bool CanChangeDiscTo(const std::string& name) const;
   // The packets from now on have other formats: a new segment begins with the next key frame, or with the next audio
   // if there is no video. A group's file can't do this.

@@ -112,11 +112,11 @@ void CAVFileWriter::Abandon() {
   std::unique_lock guard(lock);
   if (!record.current.file) return Reset();
   const std::shared_future<void> gone = record.current.file->Finished();
-  record.parts->MarkFinishing(false); // who tries again under this name waits for its end
+  record.parts->MarkFinishing(false); // a new recording of this name waits for its end
   record.current.file->Discard();
   Reset();
   guard.unlock();
-  // A callback may be what holds up the file before this one, whose report comes first.
+  // The report of the file before comes first. So inside a callback, this would wait for itself.
   if (!CallbackScope::IsInsideAny()) gone.wait_for(Patience);
 }
 
@@ -164,7 +164,7 @@ void CAVFileWriter::HandOff(Segment& segment) {
   segment = {};
 }
 
-// The host has heard nothing of these, since every call returned success.
+// Every call returned success, so only the log tells the host that a medium never came.
 void CAVFileWriter::LogMissingMedia() const {
   const auto isMissing = [&](uint32_t first, uint32_t count, auto isSet) {
     const auto hasBegun = [&](uint32_t stream) { return record.times.HasBegun(first + stream); };
@@ -325,7 +325,7 @@ bool CAVFileWriter::Place(uint32_t index, std::optional<int64_t> counted, Packet
   return isWritten && !record.isLosing && !segmenter.HasFailed();
 }
 
-// No stream can begin before its file, so one that is to come earlier makes the others later.
+// A stream can't begin before its file. So where one is to come earlier, the others are delayed.
 int64_t CAVFileWriter::OffsetOf(uint32_t index) const {
   const int64_t video = TicksOrZero(record.request.videoOffset), audio = TicksOrZero(record.request.audioOffset);
   const int64_t common = -std::min({video, audio, int64_t(0)});

@@ -28,16 +28,16 @@ class CAVFileWriter : public CAVBaseS, private SegmentOutput {
   void SetMediaCallback(MediaCallback callback); // before Create, which drops it if the container can't be streamed
   // Changes the audio format to one that the container of `name` can hold.
   void CheckCreateParameters(const char* name, uint32_t* videoFormat, uint32_t* audioFormat);
-  // Both are true also when a recording runs already. Create waits for the disk for two seconds at most. Begin does not
-  // wait at all: WaitUntilOpen says what has become of it. Until a file is open its packets are queued, so after a
-  // longer wait the recording goes on.
+  // Both also return true when a recording is running already. Create waits for the disk, for two seconds at most.
+  // Begin does not wait: WaitUntilOpen tells whether the file could be opened. Packets are queued until it is open, so
+  // a slow disk costs none.
   bool Create(const FileRequest& request) { return Begin(request) && WaitUntilOpen(); }
   bool Begin(const FileRequest& request);
   // False: there can be no file, and nothing is recorded or reported.
   bool WaitUntilOpen(std::chrono::milliseconds limit = platform::Patience);
   void Abandon(); // what Begin has begun, before the first packet
-  // Create drops both. `lost` comes before `done` for a file that could not be written to its end, and in its place for
-  // one that holds nothing or was deleted.
+  // Create removes both. A file that could not be written to its end is reported by `lost` and then by `done`; one that
+  // is empty or was deleted, by `lost` alone.
   void SetDoneCallback(DoneCallback done, DoneCallback lost = nullptr);
 
   // Hands the file off to be finished and resets the writer, callbacks included. Returns null when no file was open.
@@ -48,14 +48,14 @@ class CAVFileWriter : public CAVBaseS, private SegmentOutput {
   // Closes and waits. `close` receives the result of Close.
   bool Destroy(bool noWait, uint32_t milliseconds, bool log, std::shared_ptr<FileClose>* close = nullptr);
 
-  // With no file open there is nothing to do, which is a success. Where no new segment can begin, the recording goes on
-  // in the file that it has. After that could not be opened these fail, until a later key frame begins another. While
-  // the disk refuses something, they fail for all streams.
+  // These return true when no file is open. Where no new segment can begin, the recording goes on in its current file.
+  // If that could not be opened, they return false until a later key frame begins another. While the disk refuses data,
+  // they return false for all streams.
   bool SetVideoStreamBuffer(uint32_t stream, Packet packet);
   bool SetAudioStreamBuffer(uint32_t stream, Packet packet);
   bool SetMetadata(const uint8_t* data, uint32_t length, uint64_t time, uint32_t type);
   void SetMetadataHeader(const MetadataHeader& header, bool wide);
-  // The owner's drift correction needs these, and is due when the result is true: on every twentieth frame.
+  // These are for the owner's drift correction, which is due when the result is true: on every twentieth frame.
   bool GetRecordedDuration(uint32_t stream, double* seconds, uint64_t* expectedBytes, uint64_t* pcmBytes) const;
 
   bool IsOpen() const { return Renderer() >= 0; }

@@ -1,7 +1,7 @@
-// In a FollowingAudio, the packets of a source's audio wait until the video of their time has come. A source whose
-// encoder has B-frames sends them up to seconds before it, and a recording can only begin, or go on after a pause, with
-// a key frame. Audio is released behind its video, so that the file writer takes it at once and doesn't keep it again.
-// Where the video has stopped, as when the camera is switched off in a call, the audio goes on alone.
+// A FollowingAudio holds the audio packets of a source until the video of the same time has come. With B-frames, that
+// may be seconds after them, and a recording can only begin, or go on after a pause, with a key frame. Audio is
+// released after its video, so that the file writer need not hold it again. Where the video has stopped, as when the
+// camera is switched off in a call, the audio goes on alone.
 #pragma once
 
 #include "core/record/waiting_packets.h"

@@ -1,6 +1,6 @@
-// MediaBytes are the bytes of a recording on their way to the host's media callback. They end there once: behind the
-// last one, or sooner, when the host begins another recording although a disk still holds them back. The file gets all
-// of them in any case.
+// MediaBytes passes the bytes of a recording to the host's media callback, which is told of their end once. That comes
+// after the last byte, or earlier when the host begins another recording while a disk still holds some back. The file
+// gets all bytes in any case.
 #pragma once
 
 #include "core/record/record_file.h"

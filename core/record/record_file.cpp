@@ -226,7 +226,8 @@ void RecordFile::Leave(bool isComplete) {
   const std::shared_ptr<OldSegments> oldSegments = parts->HasEnded() ? parts->SegmentsBeingRenamed() : nullptr;
   parts.reset();
   discClaim.reset();
-  // A host that hears of the end should not find them among the new ones. But thousands of them take too long.
+  // The segments of an older recording are getting other names. A host that hears of the end should not find them among
+  // the new ones; but thousands of them take too long to wait for.
   constexpr std::chrono::milliseconds Moment(1000);
   if (oldSegments) oldSegments->WaitForAll(Moment);
   database.reset();
@@ -235,7 +236,7 @@ void RecordFile::Leave(bool isComplete) {
   unloadDelay.reset();
   WaitFor(target.previousReport);
   if (!isDiscarded && !isLossKnown) {
-    if (!isWritten) Report(lost); // Who fed the file may have heard nothing of what the disk has refused at its end.
+    if (!isWritten) Report(lost); // The calls that fed the file had returned before the disk refused its end.
     if (!isMissing) Report(done);
   }
   reporting.set_value();

@@ -45,7 +45,7 @@ struct FileRequest {
   double videoOffset = 0, audioOffset = 0; // seconds by which these streams begin later in each file
   // All files of the recording keep what the configuration said as it began. The writer fills this in.
   std::string playlistDirectory = {}, playlistName = {};
-  // Whose the recording is, if it is a DICOM one. Null: what the settings say as it begins.
+  // The patient and study of a DICOM recording. Null: those of the settings as it begins.
   std::shared_ptr<medical::Examination> examination = nullptr;
 };
 
@@ -81,11 +81,12 @@ class RecordFile final : public FileClose, public FilePlace, public std::enable_
     bool isLaterSegment = false;
     int64_t start = 0; // see RendererRecord
     MediaCallback media;
-    // Reports at once that it can't be opened. Of the first file the start does, and one more is no news.
+    // Reports at once that the file can't be opened. It is null for the first file, where the start fails instead, and
+    // while the recording is losing packets already, which has been reported.
     DoneCallback lost;
     const void* writer = nullptr; // only tells the files of one writer from those of others
-    // These are ready when the recording's file before this one has its name, and when it is reported; and when the
-    // writer's last file with muxed bytes for the host has delivered them. So all of that comes in order.
+    // These keep files in order. They are ready when the file before this one has its name, when it has been reported,
+    // and when the writer's last file with muxed bytes for the host has delivered them.
     std::shared_future<void> previousOpening, previousReport, previousBytes;
     std::shared_ptr<std::atomic<bool>> hasRecordFailed; // one for all files of a recording
   };
@@ -111,7 +112,7 @@ class RecordFile final : public FileClose, public FilePlace, public std::enable_
   bool HasFailed() const override { return *target.hasRecordFailed; }
   static bool IsInMediaCallback(const void* writer); // on this thread
   static bool GoesToDisc(const std::string& name);
-  // Both go to discs, but not to the same: the one need not end before the other begins.
+  // Returns whether both go to discs, but not to the same. Then one need not end before the other begins.
   static bool GoToTwoDiscs(const std::string& name, const std::string& other);
 
  private:

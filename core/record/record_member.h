@@ -43,9 +43,9 @@ class RecordMember {
   // Begins to end the recording that the group has last started or paused, and none that the host has started since.
   // All members do so before Stop waits for the first: their files may lie on several disks.
   virtual void BeginStop() = 0;
-  // It forgets the group's writer, and waits for its own file only until a media callback has had the last bytes.
-  // `close` receives the wait for the rest, or null, also when the disk has held them back for `limitForDisk`, which is
-  // not 0.
+  // Lets go of the group's writer. For its own file it waits only until a media callback has had the last bytes, or the
+  // disk has held them back for `limitForDisk`, which is not 0. `close` receives what waits until the file is finished,
+  // or null.
   virtual void Stop(std::chrono::milliseconds limitForDisk, std::shared_ptr<FileClose>* close) = 0;
   // After a stop, waits for the snapshots that are still to be reported. Those of a device go on without its
   // recordings.

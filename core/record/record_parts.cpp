@@ -16,7 +16,8 @@ std::string WorkingDirectory() {
   return std::filesystem::current_path(ignored);
 }
 
-// Without it everything up to the next key frame is lost, and until it is open its packets wait.
+// Tries for a while. Without the file, all packets up to the next key frame would be lost; until it is open they are
+// queued.
 template <class Open>
 bool InsistOnOpening(platform::OutputFile* file, Open open) {
   return containers::Insist([&] { return open() || !file->HasPassingError(); }) && file->IsOpen();

@@ -28,7 +28,7 @@ class RecordParts {
   // follow.
   RecordParts(std::string nameTemplate, bool hasSegments, bool isInCallback);
 
-  // The recording has ended. Who wants one of its names waits from now on until it is finished.
+  // The recording has ended. From now on, another one that wants its name waits until it is finished.
   void MarkFinishing(bool callsBack);
   bool HasEnded() const { return hasEnded; }
   const FileClaim::Owner& Owner() const { return owner; }
@@ -39,7 +39,7 @@ class RecordParts {
   // A part is being written, so the start was not refused. If the recording has segments and replaces another, those of
   // that get other names in the background.
   void MarkBegun(bool isLaterPart);
-  // Those that are getting other names. Null: there are none.
+  // Returns the segments of an older recording that are getting other names, or null.
   std::shared_ptr<OldSegments> SegmentsBeingRenamed() const { return renamesSegments ? oldSegments : nullptr; }
   bool IsMissing(const RecordPart& part) const; // deleted, though another file may have its name
   // Gives a part the name of its close, or a free one beside that.

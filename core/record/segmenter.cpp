@@ -171,7 +171,7 @@ bool Segmenter::Cut(uint32_t index, int64_t time) {
 bool Segmenter::IsCutDue(uint32_t index, int64_t time, uint32_t length) const {
   if (hasFailed || hasNewFormats || isGivenUp) return true;
   if (rules.isOneFile || !current.hasStream[index]) return false;
-  // There would be no place for what is still to come into the previous file.
+  // Only two files are open at a time. The previous one must not be closed while packets for it may still come.
   if (IsPreviousNeeded(time, stream_index::FirstAudio) || AwaitsAudio(time) || !output.CanBeginFile()) return false;
   if (isCutRequested) return true;
   const uint64_t bytes = current.bytes + waiting.BytesBefore(time) + length;
@@ -191,7 +191,8 @@ int64_t Segmenter::DurationsUntil(uint32_t index, int64_t time) const {
   return rules.duration > 0 ? (time + rounding - starts[index].value_or(0)) / rules.duration : 0;
 }
 
-// The current file is written at `time`. A stream that is not there much later has probably ended.
+// Returns whether a stream may still have packets for the previous file, when the current one is written at `time`. A
+// stream that is far behind has probably ended.
 bool Segmenter::IsPreviousNeeded(int64_t time, uint32_t streamsEnd) const {
   constexpr int64_t LongestWaitForKeyFrame = 20 * TicksPerSecond;
   const auto isAwaited = [&](uint32_t index) {
@@ -214,8 +215,9 @@ bool Segmenter::MayBegin(uint32_t index, int64_t time) const {
   return index < stream_index::FirstAudio ? rules.video[index].isThere : rules.audioFormats[index % MaxStreams].IsSet();
 }
 
-// Audio is as late as its source makes it. A cut waits for it, but hardly longer than that, because it may have ended.
-// Then its encoder still holds the last of it, until its owner notices (see EndedAudio).
+// Returns whether a cut must wait for audio that comes later than its video. It waits for little longer than the audio
+// was late so far, because that may have ended. Its encoder then holds the last packets until its owner notices (see
+// EndedAudio).
 bool Segmenter::AwaitsAudio(int64_t time) const {
   constexpr int64_t Patience = TicksPerSecond / 2, LongestHeld = 5 * TicksPerSecond / 2;
   const auto isAwaited = [&](uint32_t stream) {
@@ -256,7 +258,8 @@ Segmenter::Span Segmenter::SpanOf(uint32_t index, const Packet& packet) const {
   return {begin, begin + durationOf(audio::FrameSamples(rules.audioCodec, pcm.sampleRate))};
 }
 
-// Returns by how much this audio may begin too early. Only behind a gap nothing in front of it tells.
+// Returns by how much the time of this audio may be too early. That is 0, except behind a gap, where no audio before it
+// tells its true place.
 int64_t Segmenter::Earliness(uint32_t index, const Span& span) const {
   constexpr int64_t Jitter = TicksPerSecond / 20;
   return std::clamp<int64_t>(span.begin - audioEnds[index].value_or(span.begin), 0, Jitter);

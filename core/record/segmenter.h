@@ -20,7 +20,7 @@ enum class SegmentPlace { Previous, Current };
 
 class SegmentOutput {
  public:
-  // `isFirst`: of its stream in that file.
+  // `isFirst`: the packet is the first of its stream in that file.
   virtual bool PutIntoFile(SegmentPlace place, uint32_t index, const WaitingPackets::Entry& entry, bool isFirst) = 0;
   // From now on the current file is the previous one, and a new one begins with a packet of stream `index`, at `time`
   // in the recording. When the result is false there is none, and all stays as it is until the next key frame.
@@ -36,8 +36,8 @@ struct SegmentRules {
   bool isOneFile = false;    // which is never cut
   bool audioDecides = false; // a file is full when a packet of audio says so, and not a key frame
   uint64_t mostBytes = 0;    // that the container holds; 0 without a limit
-  uint64_t bytes = 0;        // The host wants files of this size, or where that is 0
-  int64_t duration = 0;      // of this duration, or where both are 0 only the cuts that it asks for.
+  uint64_t bytes = 0;        // at which the host wants a new file; 0: `duration` decides
+  int64_t duration = 0;      // of each file; where both are 0, only the host asks for cuts
 
   struct Video {
     bool isThere = false;
