@@ -176,7 +176,7 @@ void AudioInput::AudioWorkerThread() {
   for (Track& track : tracks) track.encoding.Flush();
 }
 
-// With counted times nothing may be added.
+// Where the count of samples gives the times, nothing may be added.
 void AudioInput::FollowVideo(const Stamp& latest) {
   if (flags.HasAudioTimer() || flags.HasAny(ORVA_RECORD_AUDIO_IDEAL_TIME) || !endedAudio.HasEndedBefore(latest)) return;
   mustGiveAudio = true;
@@ -242,7 +242,8 @@ bool AudioInput::Admit(uint32_t track, Bytes audio, bool isPacket, const Stamp& 
   return false;
 }
 
-// While a frame is awaited, audio may still be there from a section that had only one.
+// While the first frame of a section is awaited, audio may still wait here from an earlier section that had only one
+// frame.
 void AudioInput::StampEarlyAudio(uint32_t track, const Stamp* next) {
   const bool awaitsFrame = next && !next->IsForOutput();
   const auto isDue = [&](uint64_t time) { return !awaitsFrame || parts.stamper.StampEarlyAudio(track, time, time); };

@@ -66,7 +66,7 @@ class AudioInput {
   bool CanTimerBegin();
   void Deliver(uint32_t track, std::span<uint8_t> pcm, Stamp stamp);
   bool Admit(uint32_t track, Bytes audio, bool isPacket, const Stamp& stamp);
-  // `start` is that of the output or of a section, which has no audio from before.
+  // `start`: where the output or a section begins. Audio from before it is left out.
   void EncodeWithoutLead(uint32_t track, PcmBytes pcm, const Stamp& stamp, uint64_t start);
   void OfferWithoutLead(uint32_t track, Bytes packet, const Stamp& stamp, uint64_t start, const PacketInfo& info);
   void StampEarlyAudio(uint32_t track, const Stamp* next); // that of the audio behind it; null: there is none

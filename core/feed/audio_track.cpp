@@ -15,7 +15,7 @@ AudioEncoding::Gaps GapsOf(const FeedSettings& settings) {
   return mayWait ? AudioEncoding::Gaps::MayBeStalls : AudioEncoding::Gaps::ArePauses;
 }
 
-// PCM stays as it is where it has no video to stay in step with.
+// PCM without video is recorded as it is, since there is nothing to keep it in step with.
 bool FollowsStamps(const FeedSettings& settings) {
   return !AreTimesCounted(settings) && (settings.HasVideo() || settings.audio.encoderFormat != audio::Pcm);
 }

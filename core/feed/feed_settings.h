@@ -55,13 +55,13 @@ struct FeedSettings {
   VideoProperties video;
   AudioProperties audio;
   bool takesAnyRawLayout = false; // see EncoderSetup
-  bool isLive = false;            // Nothing may wait, and the receivers go by the times.
+  bool isLive = false;            // a stream: nothing may wait, and receivers go by the times
   SoundRenderer soundRenderer;
   std::optional<ColorMetadata> hdr;
   uint32_t mostSliceBytes = 0;
 
   bool HasVideo() const { return !flags.HasAny(ORVA_RECORD_AUDIO_ONLY); }
-  // Pairs of eyes are committed. The timer makes an ordinary stream of the left eye.
+  // The host feeds the two eyes and commits each pair. With the timer, only the left eye is encoded.
   bool IsStereo() const { return video.encoder.format == video::H264Stereo && !flags.HasVideoTimer(); }
   uint32_t Tracks() const {
     if (flags.HasAny(ORVA_RECORD_VIDEO_ONLY) || !audio.format.IsSet()) return 0;

@@ -19,13 +19,14 @@ class FeedTimer {
   void Stop();                                           // waits for a tick in flight
   int64_t Jitter() const { return int64_t(period / 5); } // Input that is late by this much still belongs to its tick.
 
-  // Any thread calls this, with every input that is there for the ticks. The ticks go on from the time of the first.
+  // Call this for every input that is to be taken on a tick, from any thread. The ticks begin at the time of the first.
   void NoteInput(const Stamp& stamp, int64_t duration);
-  // Call this in the tick of that time until it is empty. The ticks of a pause get no time and leave no gap. A pause
-  // rarely lasts for a whole number of ticks, so that behind it one may get two times or none: nothing adds up. The
-  // host is told times from 0.
+  // Call this on each tick until the result is empty. The ticks of a pause get no time, and leave no gap. A pause
+  // rarely lasts for a whole number of ticks. So a tick behind it may get two times or none, which keeps the ticks in
+  // step with the clock. The host is told times from 0.
   std::optional<Stamp> StampTick(double time);
-  // This does so after the stop, as long as there is input. Of the ticks that are left, it takes the latest ones.
+  // Call this after the stop until the result is empty. It stamps the ticks that are still due for the input, but only
+  // the latest `most` of them.
   std::optional<Stamp> StampRest(uint64_t most = UINT64_MAX);
 
  private:

@@ -120,12 +120,12 @@ uint64_t HostTimeline::SectionStart(uint32_t wanted) const {
 
 std::optional<Stamp> HostTimeline::StampEarlyAudio(uint32_t track, uint64_t time, uint64_t first) const {
   const std::lock_guard guard(lock);
-  // A section of a single frame may have ended before its audio gets here.
+  // The section may have had a single frame, and have ended before its audio gets here.
   const auto ended =
       std::ranges::find_if(cutOuts, [&](const CutOut& one) { return int64_t(time) < one.begin - Rounding; });
   const CutOut its =
       ended != cutOuts.end() ? *ended : CutOut{0, 0, 0, pausedTime, awaitsLeader ? 0 : section, 0, sectionTime};
-  // Without times of the host, a time of 0 has meant "now".
+  // Where the host gives no times, 0 has meant "now".
   if (!its.section || !offsets[true] || !clocks[track].isUsed) return std::nullopt;
   const int64_t reported = int64_t(time) - its.pausedTime, onLine = reported + *offsets[true] + line.Shift();
   const int64_t lag = onLine - its.sectionTime, lagOfFirst = lag - int64_t(time - first);
@@ -168,7 +168,7 @@ std::optional<Stamp> HostTimeline::Place(uint32_t stream, double hostTime, int64
   if (stream == Video) framesEnd = reading.isHostClock ? reading.time + duration : 0;
   clocks[stream].isVideos = reading.isHostClock && std::abs(reading.time - framesEnd) < SameClock;
   stamp.time = uint64_t(time);
-  if (stream == Video && idealRate > 0) // those count, too, that a busy encoder leaves out
+  if (stream == Video && idealRate > 0) // frames that a busy encoder leaves out count, too
     stamp.time = uint64_t(firstTime + int64_t(double(countedFrames++) / idealRate * TicksPerSecond));
   stamp.section = section;
   return stamp;
@@ -214,8 +214,8 @@ void HostTimeline::CheckStep(int64_t step) {
 }
 
 // The media clock measures a pause, but the host's clock may have stood still in it. Example: the last frame ended at
-// 10.0 s, the pause took 5 s, and the host resumes with 10.0. Less the pause that is 5.0, a gap of -5 s, which is
-// closed.
+// 10.0 s, the pause took 5 s, and the host resumes with 10.0. With the pause subtracted that is 5.0, or 5 s before the
+// end of the last frame, so the new section is moved up to that end.
 void HostTimeline::BeginSection(const Reading& reading) {
   awaitsLeader = false;
   sectionStamp = reading.isHostClock ? reading.time : 0;
@@ -261,7 +261,7 @@ int64_t HostTimeline::OffsetOfSecondClock(const Reading& reading) {
 
 // A host that counts from 0 passes 0.0, which reads as "now", for the first input of each stream, and means that they
 // begin together: first frame at 0.0, first audio block at 0.0 but fed 40 ms later. That holds only during the
-// Beginning, to which the time doesn't count that the library took to encode the first frame on the host's thread.
+// Beginning. The time that the library took to encode the first frame on the host's thread doesn't count.
 bool HostTimeline::MayMeanZero(uint32_t stream, const Reading& reading) const {
   constexpr int64_t Beginning = 2 * TicksPerSecond;
   const bool mayCountFromZero = hostCountsFromZero || (leadingSamples <= 1 && !offsets[true]);

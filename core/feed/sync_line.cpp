@@ -21,7 +21,8 @@ int64_t SyncLine::Place(const Input& input) {
   if (shift != its.shift) its.shiftBefore = std::exchange(its.shift, shift);
   its.arrival = input.arrival;
   its.section = input.section;
-  // Devices count from 0.0 again after each loss of signal. That reads as "now", and the next stamp goes on from there.
+  // After each loss of signal, devices count from 0.0 again. That stamp means "now", and the next one goes on from
+  // there.
   if (!input.isStamped) return std::max<int64_t>(input.time, input.time < its.latest ? its.end : 0);
   return std::clamp<int64_t>(input.time + shift, 0, Latest);
 }
@@ -81,14 +82,14 @@ void SyncLine::Note(uint32_t stream, int64_t time, int64_t arrival, int64_t dura
   if (!duration && its.hasBegun) duration = std::clamp<int64_t>(time - its.latest, 0, TicksPerSecond);
   its.hasBegun = true;
   its.latest = time;
-  // Frames that go back a little are for a moment still expected where they were: they follow if audio that comes after
-  // them shows a step of the clock.
+  // Frames that go back a little may only jitter. For a second the line still ends where it would have without that,
+  // and audio that comes after them shows whether the clock was set.
   const int64_t end = time + duration, lag = its.end - end;
   its.behind = stream == Video && lag > 0 && lag <= LeastStepBack(Video, false) ? its.behind + duration : 0;
   its.end = its.behind && its.behind < TicksPerSecond ? its.end + duration : end;
 }
 
-// What comes late says little about the clock: behind a stall the oldest frame may come first, and then the newest.
+// Late input says little about the clock: after a stall, the oldest frame may come first and then the newest.
 void SyncLine::FollowLead(int64_t lead, int64_t arrival) {
   constexpr int64_t Memory = 60 * TicksPerSecond, LongestStep = TicksPerSecond / 10;
   const int64_t step = std::clamp<int64_t>(arrival - std::exchange(latestArrival, arrival), 0, LongestStep);

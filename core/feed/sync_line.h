@@ -57,7 +57,7 @@ class SyncLine {
   std::optional<int64_t> start;
   int64_t newestShift = 0;
   int64_t leadersLead = 0;
-  int64_t usualLead = 0; // of all input; old input behind a stall doesn't change it at once
+  int64_t usualLead = 0; // of all input; the old input that comes after a stall doesn't change it at once
   int64_t latestArrival = 0;
   int loggedJumps = 0;
 };

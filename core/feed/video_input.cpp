@@ -49,7 +49,7 @@ bool VideoInput::Start() {
   return true;
 }
 
-// Where a slow encoder has held up the timer, the frames of older ticks are gone.
+// Where a slow encoder has held up the timer, the queue no longer has the frames of older ticks.
 void VideoInput::Stop() {
   timer.Stop();
   while (const std::optional<Stamp> stamp = timer.StampRest(SkippedTicks + 1)) DeliverNearest(*stamp);

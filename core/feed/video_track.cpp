@@ -51,7 +51,8 @@ void VideoTrack::Drain() {
 }
 
 void VideoTrack::EncodeVideo(const FrameView& frame, const Stamp& given, bool makeKeyFrame, Bytes sideData) {
-  // With B-frames, a packet would have its DTS before a jump of the clock and its PTS behind it.
+  // The encoder is emptied before a jump of the clock. With B-frames, a packet would otherwise have a DTS from before
+  // the jump and a PTS from behind it.
   const int64_t step = int64_t(given.time - latest.time);
   const bool follows = encoder.HasVideo() && latest.IsForOutput();
   if (follows && (step > longestStep || step < -LongestStepBack)) Drain();
