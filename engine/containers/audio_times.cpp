@@ -38,8 +38,8 @@ Bytes AudioTimes::WholePcmFrames(const Track& track, Bytes data) {
   return Bytes(joinedPcm).first(whole);
 }
 
-// PCM is played by sample count alone. Where no video is there to stay in sync with, only a step in its times is a gap,
-// and not what the drift of a clock adds up to.
+// PCM is played by sample count alone. Where there is no video to stay in sync with, only a step in the times is a gap.
+// What the drift of a clock adds up to is none.
 void AudioTimes::Retime(const Track& track, TrackPacket& packet, const Surroundings& file) {
   constexpr int64_t Jitter = 10 * TicksPerMillisecond, PcmGap = 200 * TicksPerMillisecond;
   const int64_t stamp = packet.dts - track.AudioDuration(track.PrimingSamples());
@@ -60,7 +60,7 @@ void AudioTimes::Retime(const Track& track, TrackPacket& packet, const Surroundi
   packet.duration = origin + track.AudioDuration(samples) - packet.dts;
 }
 
-// What is encoded here has been kept in step before, more closely.
+// Audio that the library encodes has been kept in step before, and more closely.
 Bytes AudioTimes::KeepPace(const Track& track, Bytes pcm, int64_t stamp, int64_t lateness) {
   constexpr int64_t Unnoticed = 5 * TicksPerMillisecond;
   constexpr double Settling = 12; // seconds
@@ -69,7 +69,7 @@ Bytes AudioTimes::KeepPace(const Track& track, Bytes pcm, int64_t stamp, int64_t
   return stretcher.Apply(track.Pcm(), pcm);
 }
 
-// A live host's stamps come late at times, but never early. If that was so with the first one, the later ones show it.
+// The stamps of a live host are late at times, but never early. The later ones show whether the first was late.
 int64_t AudioTimes::CorrectStart() {
   constexpr int64_t Unnoticed = 5 * TicksPerMillisecond;
   if (leastLateness > -Unnoticed) return 0;

@@ -20,7 +20,8 @@ class AudioTimes {
   // Returns what belongs into the file of a block or packet: whole sample frames of PCM, and AAC without its header. It
   // is valid until the next call. `hasHeaders`: each frame of AAC has one in this file, so its format may change.
   Bytes TakeContent(Track& track, Bytes data, bool hasHeaders);
-  // Players can't decode a second or more of what was taken, as the file says another number of channels or rate.
+  // Returns whether a second or more of the audio has another rate or number of channels than the file says, so that
+  // players can't decode it.
   bool HasOtherFormat() const { return otherSeconds >= 1; }
   // Lets a packet follow the one before seamlessly, unless its time is clearly elsewhere.
   void Retime(const Track& track, TrackPacket& packet, const Surroundings& file);

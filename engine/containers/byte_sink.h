@@ -53,13 +53,13 @@ class ByteSink {
   // Returns how many of the muxed bytes the disk has, up to the latest such point before it began to refuse some.
   uint64_t StoredBytes() const { return refused.empty() ? size : whole.size; }
   void Recover();                             // drops what comes after that point, and goes on from there
-  void WriteCorrections();                    // of it, only what changes bytes before that point; the rest is dropped
+  void WriteCorrections();                    // likewise, but writes what changes bytes before that point
   bool ContinueIn(platform::OutputFile next); // closes the file; what follows goes to the start of the next
   // From now on each file is a segment of its own, encrypted from its start. Begin one, and end it before it is closed.
   void EncryptSegments(SegmentCipher wanted) { segmentCipher = std::move(wanted); }
   void BeginSegment(uint64_t sequenceNumber);
   bool EndSegment();
-  void EndSegmentEarlier(); // where the disk has no space for its last block: a packet before, within what it has
+  void EndSegmentEarlier(); // a packet earlier, because the disk has no space for the last block
   // Lets `change` alter a part of the file.
   bool Amend(uint64_t from, size_t bytes, const std::function<void(std::span<uint8_t>)>& change);
 
@@ -88,7 +88,7 @@ class ByteSink {
     uint64_t size = 0, segmentSize = 0;
     std::optional<SegmentCipher> segmentCipher = {};
   };
-  State whole, wholeBefore; // as all was between two packets, before the first refusal, and a packet earlier
+  State whole, wholeBefore; // between two packets: the last point before the first refusal, and the one before that
   AVIOContext* io = nullptr;
   uint64_t position = 0, size = 0; // of the muxed bytes in the current file
 };

@@ -97,7 +97,7 @@ constexpr FileStructure asf = {
 
 constexpr FileStructure wav = {.muxer = "wav", .options = "rf64=auto", .audio = {audio::Pcm}, .hasTimes = false};
 
-// Without the header that states the priming, players leave nothing out.
+// A continued file has no header that states the priming, so that players leave nothing out.
 constexpr FileStructure continuedMp3 = {
     .muxer = "mp3", .options = "write_xing=0", .audio = {audio::Mp3}, .hasTimes = false};
 

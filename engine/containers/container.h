@@ -94,14 +94,13 @@ struct ContainerFormat {
   bool HasIndexAtEnd() const { return structure->hasIndexAtEnd && !isFragmented; }
   bool HasHeaderAtEnd() const { return structure->hasHeaderAtEnd && !isFragmented; }
   bool HasEditList() const { return HasHeaderAtEnd(); }
-  // Decoding has to begin as much before the first frame is shown as in the middle of the file.
+  // Returns whether the first frames need the same distance between DTS and PTS as later ones.
   bool NeedsEvenDts() const { return HasEditList() || structure->hasDtsOnly; }
   bool TakesNotes() const { return structure->takesNotes && !isFragmented; }
   bool IsAudioOnly() const { return !videoTracks; }
   // The file can then be read while it grows, if there is such a form.
   void Fragment() { isFragmented = structure->fragmentOptions; }
 
-  // Returns the structure in which a file with or without PCM is written.
   const FileStructure& StructureFor(bool hasPcm) const {
     return hasPcm && structure->withPcm ? *structure->withPcm : *structure;
   }

@@ -11,9 +11,9 @@
 namespace orva::containers {
 namespace {
 
-// The start of a file waits so long for a track. It waits longer where a picture that misses it is lost, as in FLV, or
-// where audio can't lie beside the frames of its time any more: ASF has one order for all, and the segments of a
-// playlist are closed.
+// Returns for how long the start of a file waits for a track. That is longer where a late track can't be added, as in
+// FLV, or where late audio can't be stored beside the frames of its time: ASF has one order for all packets, and the
+// segments of a playlist are closed.
 int64_t FirstWait(const FilePlan& plan, const WriterOwner& owner) {
   const FileStructure& structure = *plan.format.structure;
   const bool losesPicture = !structure.isTransportStream && !structure.hasIndexAtEnd;
@@ -21,7 +21,7 @@ int64_t FirstWait(const FilePlan& plan, const WriterOwner& owner) {
   return needsTime && !owner.WantsBytes() && !plan.syncInterval ? 10 * TicksPerSecond : 2 * TicksPerSecond;
 }
 
-// Nobody waits for an offline file. What ASF gets too late would be squeezed together behind what it has.
+// An offline file may take its time. In ASF, packets that come too late would be crowded behind those that are there.
 bool WaitsLong(const FilePlan& plan) { return plan.isOffline || plan.format.structure->hasOneOrder; }
 
 // The DTS of the first frames can only be corrected once several are known. Such files are not read while they
@@ -94,7 +94,8 @@ bool ContainerWriter::Add(TrackPacket packet) {
   return ReleaseWhatIsDue(false);
 }
 
-// Where no edit list can hide the first frames, which the others need, they pass within an instant.
+// The first frames of a cut may only be there for others that refer to them. Where no edit list can hide them, they are
+// shown within an instant.
 void ContainerWriter::PassHiddenFrames(TrackPacket& packet) {
   if (!visibleFrom) {
     const bool passes = plan.format.structure->hasTimes && !plan.format.HasEditList();
@@ -293,7 +294,7 @@ void ContainerWriter::EndWithWholePacket() {
   output->Flush();
 }
 
-// Whether there is space again shows only with the next write.
+// Only the next write shows whether there is space again.
 void ContainerWriter::Resume(int64_t time) {
   retryTime.reset();
   hasFailed = false;
@@ -372,8 +373,8 @@ bool ContainerWriter::FillCompressedGap(TrackPacket& packet) {
   return true;
 }
 
-// All behind a gap would be early in a browser. Silence as long as what is missing, give or take half a packet, keeps
-// it in place. Where audio comes back after minutes, all that silence at once would hold up the file.
+// Browsers play this audio by its count, so all that follows a gap would be early. Silence of the same length, give or
+// take half a packet, keeps it in place. After minutes without audio, that much silence at once would hold up the file.
 bool ContainerWriter::FillUnheardGap(TrackPacket& packet) {
   constexpr int64_t MostFilled = 60 * TicksPerSecond;
   const Track& track = *plan.tracks[packet.track];
@@ -396,9 +397,9 @@ bool ContainerWriter::FillUnheardGap(TrackPacket& packet) {
   return true;
 }
 
-// The stamps of live audio jitter by some packets, of which none is missing. Nor is it where a host was held up, and
-// has then fed at once what it owed. What the drift of a clock adds up to isn't made up for in one gap, since players
-// that go by the times would stand still for as long.
+// Returns how much audio is missing in a gap. The stamps of live audio jitter by some packets, and a host that was held
+// up feeds all that it has at once: nothing is missing in such gaps. Nor does a gap make up for the drift of a clock,
+// since players that go by the times would stand still for as long.
 int64_t ContainerWriter::MissingAudio(const TrackPacket& packet, int64_t gap, int64_t length) const {
   constexpr int64_t Unnoticed = 50 * TicksPerMillisecond;
   const int64_t missing = std::min(packet.dts - states[packet.track].heardEnd, gap + Unnoticed);
@@ -414,8 +415,8 @@ bool ContainerWriter::CheckProportion() {
          Fail("it would be nothing but gaps");
 }
 
-// Some disks are worth a longer wait than half a second: a full one at the end of a segment, since nothing else has to
-// wait for that, and a share that is away, as long as the queue takes what comes.
+// Two disks are waited for longer than half a second. A full one at the end of a segment, since nothing else is held up
+// by that; and a network share that is away, as long as the queue has room.
 template <class Attempt>
 bool ContainerWriter::AwaitDisk(const platform::OutputFile& file, Attempt attempt) const {
   constexpr std::chrono::seconds LongestAbsence{20};
@@ -512,8 +513,8 @@ bool ContainerWriter::AllowParameterSets() {
 
 int ContainerWriter::FinishMuxer() {
   const auto flush = [this] { return output->Flush(); };
-  // Of a disk that stays full, the file ends with a whole packet or fragment, and its header counts no more than there
-  // is. An index has its space.
+  // If the disk stays full, the file ends with a whole packet or fragment, and its header counts no more than that.
+  // Space for an index was kept free.
   const bool endsAnywhere = !plan.format.structure->hasIndexAtEnd && !plan.format.structure->isTransportStream;
   if (endsAnywhere && output->IsRefused() && !Insist(flush) && !AwaitDisk(output->File(), flush)) {
     wasInterrupted = true;
@@ -545,7 +546,7 @@ bool ContainerWriter::Withdraw() {
   return false;
 }
 
-// This is done after a failure too, because what was written until then is to be played.
+// This is done after a failure, too, so that what has been written can be played.
 bool ContainerWriter::Finish() {
   const bool hasTracks = std::any_of(plan.tracks.begin(), plan.tracks.begin() + MetadataTrack,
                                      [](const auto& track) { return track.has_value(); });

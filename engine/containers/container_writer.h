@@ -33,7 +33,7 @@ class WriterOwner {
   virtual FileTags TakeTags() = 0;
   virtual void RefuseTrack(uint32_t track) = 0; // the file has begun without it and can't take it later
   virtual bool WantsBytes() const = 0;
-  virtual bool HasTime() const = 0; // the file gets nothing more, and nobody waits for its end yet
+  virtual bool HasTime() const = 0; // all packets have come, and nobody waits for the end yet
   virtual bool HasRoom() const = 0; // nothing is lost if the file waits for its disk
   virtual void TakeBytes(int64_t time, std::span<uint8_t> bytes) = 0;
 
@@ -45,8 +45,8 @@ class ContainerWriter {
  public:
   ContainerWriter(FilePlan plan, platform::OutputFile file, WriterOwner& owner);
 
-  // When the result is false the file takes nothing now, and the log says why. A live recording goes on at a key frame
-  // once the disk has space again.
+  // Returns false while the file takes nothing; the log says why. A live recording goes on with a key frame once the
+  // disk has space again.
   bool Add(TrackPacket packet);
   bool Finish();       // false: this or an earlier write has failed
   bool IsFull() const; // The file system allows hardly more in one file.

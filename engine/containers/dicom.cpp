@@ -79,7 +79,7 @@ void UsualRate::Add(int64_t dts) {
   alike.ticks += step;
 }
 
-// Single steps may be uneven, so it takes the mean, without all that is far longer than that.
+// Single steps may be uneven, so the rate is the mean of all but the far longer ones.
 void UsualRate::Correct(VideoFormat& format) const {
   constexpr double LongestStep = 2.5, Jitter = 0.02;
   double mean = HUGE_VAL;

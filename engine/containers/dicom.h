@@ -9,15 +9,15 @@
 
 namespace orva::containers {
 
-// These describe a video to DICOM, which holds only H.264 and H.265.
+// Describes a video as DICOM needs it, which holds only H.264 and H.265.
 std::optional<medical::VideoFormat> DicomFormatOf(uint32_t codec, uint32_t width, uint32_t height, double frameRate);
 void SetPixelShape(int64_t x, int64_t y, medical::VideoFormat& format);
 void SetDepthAndLevel(int pixelFormat, int level, medical::VideoFormat& format); // which only the stream itself tells
 
 bool FitsDicom(const Track& track); // as far as can be told before its first packet
 
-// Viewers show all frames at the one rate in the header. It is the one at which they usually come: a pause slows
-// nothing down.
+// Viewers show all frames at the one rate in the header. That is the usual rate of the frames: a pause doesn't lower
+// it.
 class UsualRate {
  public:
   void Add(int64_t dts); // of each frame in turn, in ticks

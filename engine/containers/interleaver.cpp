@@ -50,8 +50,8 @@ void Interleaver::EndLastFrame(uint32_t track, int64_t time) {
   last.duration = std::max(last.duration, time - last.pts);
 }
 
-// Returns for how long the tracks have run since then. Behind an outage, the encoder of one still gives out what is
-// from before it, while another has gone on already.
+// Returns for how long the tracks have run since `time`, without the latest gap in all of them. After an outage one
+// track goes on, while the encoder of another still gives out packets from before.
 int64_t Interleaver::RunSince(int64_t time) const {
   return newestTime - time - std::max<int64_t>(gapEnd - std::max(time, gapStart), 0);
 }
@@ -62,7 +62,7 @@ bool Interleaver::HoldsBack(const Lane& lane, const TrackPacket& packet) const {
   return *lane.lastTime <= packet.dts && RunSince(*lane.lastTime) < LongestWait + lane.lateness;
 }
 
-// The frames of a track may come seconds after those of the others.
+// Returns whether a track may still come: its frames may be seconds behind those of the others.
 bool Interleaver::AwaitsStart() const {
   if (hasStarted || newestTime - *firstTime >= std::max(firstWait, leastWait)) return false;
   const auto isShort = [&](const Lane& lane) { return lane.lastTime && *lane.lastTime - *lane.firstTime < leastWait; };

@@ -24,7 +24,7 @@ constexpr AVRational TickUnit = {1, TicksPerSecond};
 constexpr AVRational VideoUnit = {1, 120000}; // every usual frame rate has whole durations in it
 constexpr int FirstPacketId = 0x100;          // in transport streams
 
-// Players don't know the layouts of more than eight bits in a file. These hold the same samples, plane by plane.
+// Players can't read our layouts of more than eight bits. These planar ones hold the same samples.
 struct PlanarTwin {
   uint32_t colorSpace, fourCc;
   AVPixelFormat format;
@@ -265,7 +265,8 @@ int Muxer::Add(const TrackPacket& packet) {
     hasChangedParameterSets = FindParameterSets(lane.codec, data, foundSets) && foundSets != lane.parameterSets;
   if (structure->statesPriming && !lane.nextTime) MarkPriming(*lane.stream);
   const auto inUnits = [&](int64_t time) { return av_rescale_q(time, TickUnit, lane.stream->time_base); };
-  // Packets may come with equal times, or closer together than the container can tell apart: none is dropped for that.
+  // Packets may have equal times, or times that the container can't tell apart. They are moved apart, and none is
+  // dropped.
   int64_t dts = std::max({inUnits(packet.dts), lane.nextTime, earliestTime});
   // A track that was away for hours catches up in steps.
   const int64_t farthest = structure->farthestStep;

@@ -175,7 +175,7 @@ class OfflineQueue final : public WriteQueue {
 
  private:
   struct Batch {
-    std::vector<TrackPacket> packets; // of their data only the size counts
+    std::vector<TrackPacket> packets; // of their data only the size is set
     std::vector<uint8_t> bytes;
   };
 

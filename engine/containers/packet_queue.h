@@ -16,8 +16,8 @@ class WriteQueue {
   virtual bool Allocate(size_t bytes) = 0;
   virtual bool Push(const TrackPacket& packet) = 0; // false: the packet is lost
   virtual void End() = 0;                           // nothing more is taken
-  // Waits for as long as Push may, but before the queue is full. Whoever calls this between two packets, without a
-  // lock, needs no patience while it holds one.
+  // Waits until the queue has room, as Push would. Call this between two packets, without a lock, so that Push needs
+  // not wait while a lock is held.
   virtual void AwaitRoom() {}
 
   virtual bool HasRoom() = 0; // for what comes in the next seconds
@@ -27,8 +27,8 @@ class WriteQueue {
   virtual void Pop() = 0;
 };
 
-// This queue hands each packet on at once. When it is full, a live source never waits for space. A source that runs
-// ahead of real time waits for as long as it is ahead, which only slows it to the speed of the disk.
+// This queue hands each packet on at once. When it is full, a live source doesn't wait but loses packets. A source that
+// runs ahead of real time waits for as long as it is ahead, which slows it to the speed of the disk.
 std::unique_ptr<WriteQueue> MakeLiveQueue();
 
 // This queue hands packets on in batches, since waking the writer for each would cost more than writing it. It loses

@@ -81,7 +81,7 @@ bool Playlist::IsTaken(uint64_t number) const {
 }
 
 // A recording that begins anew each day leaves 43,000 segments, and a network share takes a millisecond to look for
-// one. So not every number is tried. The result is the first free one, unless some between them are free as well.
+// one. So this is a binary search, which may pass over a free number between taken ones.
 uint64_t Playlist::FreeNumberBehind(uint64_t taken) const {
   uint64_t free = taken + 1;
   for (uint64_t step = 2; IsTaken(free); step *= 2) {

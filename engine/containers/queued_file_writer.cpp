@@ -310,7 +310,7 @@ bool QueuedFileWriter::Enqueue(uint32_t slot, const Packet& packet) {
   if (!isKeyFrame && !input.hasKeyFrame) return !input.hasLostPacket;
   if (!isRunning) isRunning = queue->Allocate(QueueBytes(plan.tracks));
   input.hasKeyFrame = true;
-  // The file loses something until each input goes on, not only until one of them does.
+  // The file is losing packets until all inputs go on again.
   const bool isLosing =
       std::ranges::any_of(inputs, [](const Input& its) { return its.hasLostPacket && !its.hasKeyFrame; });
   const bool hasMemory = isRunning;
@@ -321,7 +321,7 @@ bool QueuedFileWriter::Enqueue(uint32_t slot, const Packet& packet) {
   guard.lock();
   if (!input.hasLostPacket)
     CompanionLog("File renderer: %s: %s", plan.path.c_str(), hasMemory ? "the disk doesn't keep up" : "out of memory");
-  input.hasKeyFrame = !track->IsCompressedVideo(); // all else goes on with the next packet, if there is one
+  input.hasKeyFrame = !track->IsCompressedVideo(); // other tracks go on with the next packet
   input.hasLostPacket = true;
   hasFailed = true; // the file goes on, but its stop must not report it as complete
   return false;
@@ -371,8 +371,8 @@ bool QueuedFileWriter::OpenFile() {
   return true;
 }
 
-// What still comes finds no file. The thread stays until the end, so that its owner hears of that only once it has
-// come.
+// There is no file for the packets that still come. The thread runs until the last one, because its owner must not hear
+// of the end before that.
 void QueuedFileWriter::DropPackets() {
   while (queue->Front()) queue->Pop();
 }
@@ -417,8 +417,8 @@ void QueuedFileWriter::RefuseTrack(uint32_t track) {
   inputs[track].isRefused = true;
 }
 
-// A host may make space only when it hears of the file's end, and one that gets the bytes awaits those of the next
-// file.
+// A full disk may be waited for, unless the host waits for the file's end: it may make space only then, or await the
+// bytes of the next file.
 bool QueuedFileWriter::HasTime() const {
   constexpr std::chrono::seconds LongestWait{20};
   const std::chrono::steady_clock::time_point end = endedAt;

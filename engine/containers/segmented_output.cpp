@@ -20,12 +20,13 @@ void SegmentedOutput::Attach(ByteSink& bytes, const std::filesystem::path& keyDi
   if (key) output->EncryptSegments(SegmentCipher(*key));
 }
 
-// Nobody could play a segment without the key. One that an interruption has left empty is used again.
+// The key is written first, since no segment can be played without it. A segment that an interruption has left empty is
+// used again.
 bool SegmentedOutput::OpenSegment(int64_t time) {
   start = time;
   hasKey = hasKey || key->Write(directory);
   if (!check(hasKey, playlist.File())) return false;
-  (void)playlist.Flush(); // a list that has no space yet takes it before the segments do
+  (void)playlist.Flush(); // the list gets free space before the segments do
   if (!output->File().IsOpen()) output->File() = playlist.OpenSegment();
   output->BeginSegment(playlist.ListedSegments());
   return check(output->File().IsOpen(), output->File());

@@ -13,10 +13,10 @@ namespace orva::containers {
 
 class SegmentedOutput {
  public:
-  // Takes note of a file's failure, and returns what it is given.
+  // Takes note of a file's failure, and returns `succeeded`.
   using Check = std::function<bool(bool succeeded, const platform::OutputFile& file)>;
 
-  // Returns once the disk has all of the file, or false.
+  // Returns once the disk has stored all of the file, or false.
   using Store = std::function<bool(platform::OutputFile& file)>;
 
   SegmentedOutput(platform::OutputFile list, const SegmentLocation& location, const std::string& password, Check check,

@@ -36,7 +36,7 @@ struct Track {
   uint32_t CodecFrameSamples() const; // of compressed audio, for each channel
   // Returns how many samples the audio encoder puts in front of the first that it gets.
   uint32_t PrimingSamples() const;
-  uint32_t PreRollSamples() const; // a copy may begin with so many, and its player should hide them
+  uint32_t PreRollSamples() const; // at the start of a copy, which its player should hide
   int64_t AudioDuration(int64_t samples) const;
   AVCodecID LibavCodec() const; // none for PCM of an odd depth
   // Returns a packet of silence for this compressed track, which `example` belongs to. Empty: there is none.

@@ -27,7 +27,7 @@ bool Convert(const AVFrame& frame, Image& bgr) {
                            sws_getCoefficients(TagOf(MatrixOf(frame.colorspace, frame.width, frame.height))),
                            isFullRange, sws_getCoefficients(SWS_CS_DEFAULT), /*dstRange=*/1, 0, Neutral, Neutral);
   const int stride = int(bgr.width) * 3;
-  // libswscale writes whole vectors, and so a little past the end.
+  // libswscale writes whole vectors, so it writes a little past the end.
   constexpr size_t Margin = 64;
   bgr.pixels.resize(size_t(stride) * bgr.height + Margin);
   uint8_t* const planes[] = {bgr.pixels.data()};

@@ -96,7 +96,8 @@ size_t EditedPieces::PieceEnd(std::span<const Entry> track, size_t start) {
   return size_t(std::ranges::find(track.subspan(start + 1), true, &Entry::beginsPiece) - track.begin());
 }
 
-// libavformat places a later piece by its first packet. That isn't always the frame that is shown first, nor as early.
+// libavformat places a later piece by the DTS of its first packet. But the frame that is shown first may be another
+// one, with another delay.
 void EditedPieces::CorrectTimes(std::span<Entry> track) {
   constexpr int64_t FarthestOff = TicksPerSecond / 4;
   std::optional<int64_t> lead; // from that packet's DTS to the begin of its piece
@@ -157,7 +158,8 @@ std::vector<EditedPieces::Seam> EditedPieces::PlaceVideo(std::span<Entry> track)
     const auto hiddenEnd = std::find_if(needed.rbegin(), needed.rend(), isVisible).base();
     const int64_t time = (*visible)->pts;
     if (!isFirst) {
-      // A piece may begin between two frames. Until its first one, the last visible frame stands, and no hidden one.
+      // A piece may begin between two frames. Until its first frame, the last visible one must stay on the screen, and
+      // not a hidden one.
       const int64_t gap = std::max<int64_t>(time - end, 0);
       for (Entry* entry : behind) last = entry->newPts += gap;
       shift += (visible - needed.begin()) * HiddenStep;
@@ -180,7 +182,7 @@ std::vector<EditedPieces::Seam> EditedPieces::PlaceVideo(std::span<Entry> track)
   return seams;
 }
 
-// Frames are decoded in the rhythm in which they are shown, and as much earlier as their order demands.
+// The DTS are the PTS in rising order, moved forward by as much as the order of the frames demands.
 void EditedPieces::SetDts(std::span<Entry> track) {
   std::vector<Entry*> needed;
   std::vector<int64_t> times;
@@ -200,8 +202,7 @@ void EditedPieces::SetDts(std::span<Entry> track) {
   }
 }
 
-// While hidden frames pass, the audio that belongs to them is heard: many players count the packets, and would take a
-// gap for nothing.
+// While hidden frames pass, their audio is heard. Many players count the packets of audio, and would not notice a gap.
 void EditedPieces::PlaceOther(std::span<Entry> track) const {
   constexpr int64_t Tolerance = TicksPerSecond / 100;
   int64_t end = NoTime;
@@ -247,7 +248,7 @@ void EditedPieces::CheckRestarts(std::span<Entry> track, const FileBytes& bytes,
   }
 }
 
-// The key frame of an open GOP goes on counting from frames that are not there.
+// The key frame of an open GOP continues the frame numbers of frames that have been left out.
 void EditedPieces::JoinToPieceBefore(const Track& track, const Entry& entry, SourcePacket& packet, Joint& joint) {
   if (track.codec == AV_CODEC_ID_HEVC && entry.beginsAnew) {
     std::vector<uint8_t> bytes(packet.Data().begin(), packet.Data().end());

@@ -1,7 +1,7 @@
 // An edit list may cut out the middle of a file, as the editors of phones do. libavformat returns each piece from the
 // key frame before it, with the hidden packets marked, and so the times step back at every seam. EditedPieces makes one
-// stream of them that a file without an edit list can hold: it leaves out the hidden frames that no visible one needs,
-// and lets the others pass within an instant, just before their piece. All that follows moves with it, audio too.
+// stream of them that a file without an edit list can hold. It leaves out the hidden frames that no visible one needs.
+// The others are shown for an instant just before their piece, and all that follows is delayed by that, audio too.
 #pragma once
 
 #include "engine/file/file_input.h"
@@ -17,21 +17,21 @@ class EditedPieces {
   // Whether an open MP4 or QuickTime file has several pieces.
   static bool IsIn(const Demuxer& demuxer);
 
-  // `origin` is taken off all times, as it is off those of the packets that come here.
+  // `origin` is subtracted from all times. Packets must come with times from which it has been subtracted, too.
   EditedPieces(const std::shared_ptr<FileBytes>& bytes, const std::string& format, int64_t origin);
 
-  // This is what a reader keeps of one track between its packets, which come in their order, and forgets when it seeks.
+  // A reader keeps this for a track from packet to packet, and clears it when it seeks.
   using Joint = std::optional<h264::Restart>;
   // Returns false for a packet that is to be left out. Any thread may call this.
   bool Place(SourcePacket& packet, Joint& joint) const;
 
-  // Gives a video packet the time at which a player shows it. libavformat's differ by some frames from piece to piece.
-  // Returns whether a later piece begins with it: what came before says nothing of the order of its frames.
+  // Corrects the PTS of a video packet, which libavformat gets wrong by some frames in later pieces. Returns whether a
+  // later piece begins with the packet: then earlier frames say nothing about the order of those that follow.
   bool CorrectTime(SourcePacket& packet) const;
   const std::vector<int64_t>& FrameTimes() const { return frameTimes; } // of the first video, in rising order
   int64_t End() const { return end; }                                   // of its last frame
 
-  // These lead from the times of a player to those that Place gives, and back. The time at which a piece begins becomes
+  // These convert the times of a player to those that Place gives, and back. The time at which a piece begins becomes
   // that of its first hidden frame.
   int64_t PlacedTime(int64_t time) const;
   int64_t StoredTime(int64_t placed) const;

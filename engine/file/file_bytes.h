@@ -23,7 +23,7 @@ struct Patch {
 
 class FileBytes {
  public:
-  // Returns null, with a log line, for what is no regular file and for an encrypted file without a key. A key is
+  // Returns null, and logs why, for an encrypted file without a key, and for anything that is no regular file. A key is
   // ignored where none is needed. For a growing file the location has the path too.
   static std::shared_ptr<FileBytes> Open(const FileLocation& location);
   explicit FileBytes(FileLocation location) : location(std::move(location)) {}
@@ -39,8 +39,8 @@ class FileBytes {
   void BridgeUnreadable() { file.BridgeUnreadable(); }
   bool HasMetUnreadable() const { return file.HasMetUnreadable(); }
   bool IsGone() const { return file.IsGone(); }
-  // This is for damaged files, whose structure is whole again with the patches. Give them in their order, before
-  // anybody else reads. All positions are then those that the result has.
+  // Completes the structure of a damaged file by patches, given in their order, before anybody else reads. All
+  // positions are then those in the result.
   void Mend(std::vector<Patch> patches);
   const std::vector<uint64_t>& PatchPositions() const { return patchPositions; }
   bool IsMissing(uint64_t position) const; // it has only the zeros of a patch
@@ -50,7 +50,8 @@ class FileBytes {
   bool IsBeingWritten() const;
   // Fragmented MP4 is complete up to the end of its last whole fragment, and other containers to their last byte.
   uint64_t CompleteSize();
-  // Reading must begin here to get the packet at this position: at the start of its fragment, or else at the position.
+  // Returns where reading must begin to get the packet at this position: at the start of its fragment, or else at the
+  // position.
   uint64_t EntryBefore(uint64_t position) const;
 
  private:

@@ -67,7 +67,7 @@ void FileInput::Close() {
 }
 
 int FileInput::Probe() {
-  // A wrong key gives random bytes. Neither the name nor a faint likeness to some format must make them a media file.
+  // A wrong key gives random bytes. They must not be taken for a media file because of the name or of some similarity.
   // The name of a DICOM file says nothing about the video in it.
   const bool isEncrypted = bytes->IsEncrypted(), isNamed = !isEncrypted && !bytes->IsInDicom();
   const AVInputFormat* format = nullptr;

@@ -47,7 +47,8 @@ class FileSource final : public PresentingComponent, public std::enable_shared_f
   const std::shared_ptr<void> context;
   std::vector<std::unique_ptr<TrackPlayer>> players;
   FrameNumbers frameNumbers;
-  // Live recordings may give several frames one time. Whoever steps through them is at the one that he asked for.
+  // In live recordings, several frames may have the same time. A host that steps through them is at the one that it
+  // asked for.
   std::mutex soughtLock;
   std::pair<int64_t, uint64_t> soughtFrame = {NoTime, 0}; // its time and number
 
@@ -128,7 +129,7 @@ bool FileSource::Seek(int64_t position, PositionUnit unit) {
 }
 
 int64_t FileSource::Position(PositionUnit unit) {
-  // Hosts poll it. A file that is still being written has no end yet, so it need not be measured.
+  // Hosts poll this. A file that is still being written has no end yet, so its duration is not measured.
   const int64_t time =
       clock.Position(files[0]->Bytes()->IsBeingWritten() ? files[0]->KnownDuration() : Length(MediaLength::Duration));
   if (unit == PositionUnit::Ticks) return time;

@@ -10,7 +10,7 @@ namespace {
 
 constexpr uint64_t Reach = 1 << 20; // Tables come several times a second, and so do packets.
 
-// Returns places all over the file. From each of them one looks as far as that.
+// Returns places all over the file. The search reads `Reach` bytes from each of them.
 std::vector<uint64_t> PlacesIn(const FileBytes& bytes) {
   constexpr uint64_t Intervals = 16;
   std::vector<uint64_t> places;
@@ -26,7 +26,7 @@ struct TransportPacket {
   std::vector<uint8_t> bytes;
 };
 
-// Returns the next one from there on that `isWanted` accepts.
+// Returns the next table from there on that `isWanted` accepts.
 template <class IsWanted>
 std::optional<TransportPacket> FindPacket(const FileBytes& bytes, uint64_t position, IsWanted isWanted) {
   constexpr size_t BytesToTell = 3 * LargestTransportPacketBytes;

@@ -6,10 +6,10 @@
 
 namespace orva::source {
 
-// Returns what lets the first tables of a transport stream list the streams that join it later.
+// Returns patches by which the first tables of a transport stream also list the streams that join it later.
 std::vector<Patch> ListLateTracks(const FileBytes& bytes);
 
-// Tells the demuxer of a transport stream, after its analysis, what those tracks are like that it only lists.
+// Gives the demuxer of a transport stream, after its analysis, the formats of those tracks that it only lists.
 void DescribeLateTracks(const std::shared_ptr<FileBytes>& bytes, Demuxer& demuxer);
 
 } // namespace orva::source

@@ -48,7 +48,7 @@ void PlayClock::Stop() {
 
 void PlayClock::Seek(int64_t target) {
   const std::lock_guard guard(lock);
-  // Who looks for a frame after the end doesn't want to see the file run again.
+  // A host that seeks or steps after the end doesn't want the file to play again.
   Advance();
   const bool hasEnded = !loopsLeft && IsAtEnd();
   if (state == State::Stopped || hasEnded) state = State::Paused;
@@ -138,7 +138,8 @@ void PlayClock::NoteReturnOf(size_t track, uint64_t pass, bool isBehindStart) {
   if (isBehindStart) NoteStartOf(track);
 }
 
-// The clock must stop here for now: a little past the slowest track that plays, or else where the last one has ended.
+// Returns where the clock must stop for now: a little past the slowest track that plays, or else where the last one has
+// ended.
 int64_t PlayClock::Limit(int64_t slack) const {
   int64_t slowest = INT64_MAX, latest = passStart;
   for (const Track& track : tracks) {
@@ -161,7 +162,7 @@ void PlayClock::Advance() {
   }
 }
 
-// Whoever steps on from a pause goes by the frame that he sees. The next one may be due, and audio a little late.
+// Stepping on from a pause goes by the frame that is visible. The next one may be due already, and audio a little late.
 int64_t PlayClock::Delivered() const {
   int64_t pictures = INT64_MAX;
   for (const Track& track : tracks)
@@ -203,7 +204,7 @@ void PlayClock::WaitFor(std::unique_lock<std::mutex>& guard, int64_t dueTime) {
   changed.wait_for(guard, std::chrono::ceil<Clock::duration>(span));
 }
 
-// Whichever finished track sees the end first loops or pauses.
+// The first track that sees the end of all makes the file loop or pause.
 void PlayClock::WaitForEnd(std::unique_lock<std::mutex>& guard) {
   const bool areAllFinished =
       std::ranges::all_of(tracks, [](const Track& track) { return track.phase == Phase::Finished; });

@@ -19,7 +19,8 @@ class PlayClock {
  public:
   static constexpr int64_t NoStop = INT64_MAX;
 
-  // Comes before all else, and returns the number of the track. `showsStart`: it has an item at the start of each pass.
+  // Call this before all others. It returns the number of the track. `showsStart`: the track has an item at the start
+  // of each pass.
   size_t AddTrack(bool showsStart);
 
   // ---- Controls. Only one waits for a track.
@@ -51,14 +52,14 @@ class PlayClock {
   struct Item {
     int64_t time = 0;
     int64_t lead = 0;       // it is due so much earlier, in real time
-    int64_t rounding = 0;   // so close to the stop of the range it counts as beyond it
+    int64_t rounding = 0;   // an item so close to the stop of the range counts as beyond it
     bool isAtStart = false; // the frame that is visible at the start of the pass: due at once, also when paused
     bool isFirst = false;   // the track's first frame, behind that start: due at once only when paused
   };
   // Returns the stop of the range, or NoStop. It is empty when the pass is over.
   std::optional<int64_t> WaitUntilDue(size_t track, uint64_t pass, const Item& item);
-  // The track has read all that a growing file holds, and no longer holds the others back. Returns false when the pass
-  // is over.
+  // Call this when the track has read all that a growing file holds, so that the others don't wait for it. Returns
+  // false when the pass is over.
   bool WaitAtLiveEdge(size_t track, uint64_t pass);
   void WaitAtEnd(size_t track, uint64_t pass, int64_t end); // until the pass is over
 

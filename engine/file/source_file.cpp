@@ -67,8 +67,7 @@ bool IsDescribed(const StreamInfo& stream) {
   return stream.kind == StreamKind::Video ? stream.width : stream.kind != StreamKind::Audio || stream.pcm.IsValid();
 }
 
-// Where only the packets describe their codec, libavformat tells of HE-AAC what it has decoded: the first version isn't
-// told from the second.
+// Where only the packets describe HE-AAC, libavformat can't tell its first version from the second.
 std::optional<AacCore> CoreInPackets(Demuxer& demuxer, int stream) {
   SourcePacket packet;
   while (!demuxer.Read(packet))
@@ -155,7 +154,7 @@ bool SourceFile::Probe() {
   if (format == "mpegts" || format == "mpeg") clock = StreamClock(*bytes, format == "mpeg", origin);
   if (clock && end != NoTime) end = clock.TimeOfEnd(*bytes, end);
   isEndKnown = end != NoTime;
-  origin = faults.StartOf(origin); // Up to here it is what libavformat takes for the start.
+  origin = faults.StartOf(origin); // so far it was the start as libavformat sees it
   if (description.aacCore && !audio->parameters->extradata_size)
     description.aacCore = CoreInPackets(input.demuxer, streams.audio);
   return true;
@@ -280,8 +279,8 @@ std::unique_lock<std::mutex> SourceFile::LockIndex(Times needed, const std::func
   return guard;
 }
 
-// This takes a moment where reading all of a long film would take minutes. Encrypted media has tables of its own in it,
-// and then the packets don't come out right.
+// This takes a moment, while reading all of a long film would take minutes. It doesn't work for encrypted media, whose
+// packets need tables that lie among them.
 bool SourceFile::ScanHeaders(FileInput& input, const std::function<bool()>& isInterrupted) {
   if (format != "mov" || isGrowing || faults.lacksOrder ||
       !OpenInputAt(input, {.skipsMedia = true, .isInterrupted = isInterrupted}, {}))

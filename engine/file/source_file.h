@@ -56,7 +56,7 @@ class SourceFile {
   double EvenFrameRate(); // see FramePace
   std::optional<int64_t> FrameTime(uint64_t number);
   uint64_t FrameAt(int64_t time);
-  // Gets the index ready that these two need, and may read the whole file for it. Returns false when interrupted.
+  // Builds the index that the calls above need, and may read the whole file for it. Returns false when interrupted.
   bool CountFrames(const std::function<bool()>& isInterrupted);
 
   // In a program stream many packets have no time of their own. libavformat counts them, from a wrong place after a
@@ -66,7 +66,7 @@ class SourceFile {
   bool HasCountedTimes() const { return format == "h264" || format == "hevc" || format == "mpegvideo"; }
   std::optional<int64_t> KeyFrameBefore(int64_t time); // see PacketIndex
   const StreamClock& Clock() const { return clock; }
-  // Where reading must begin to get to this time, if the demuxer can't find it.
+  // Returns where reading must begin to get to this time, if the demuxer can't find that.
   std::optional<uint64_t> PositionBefore(int64_t time) const;
   // Opens a demuxer at the start of the file; for a growing file, at an entry point before `time`.
   bool OpenInput(FileInput& input, FileInput::Request request, int64_t time = 0);

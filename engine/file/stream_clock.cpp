@@ -62,13 +62,13 @@ std::optional<int64_t> TimeOfFrame(std::span<const uint8_t> header) {
   return TicksOf((a >> 1 & 7) << 30 | b << 22 | (c >> 1) << 15 | d << 7 | e >> 1);
 }
 
-// From one reading to a later one, less than a turn lies between.
+// Returns the time from one reading to a later one, if the counter has started over at most once.
 int64_t Elapsed(int64_t from, int64_t to) {
   const int64_t difference = (to - from) % StreamClock::Turn;
   return difference < 0 ? difference + StreamClock::Turn : difference;
 }
 
-// From a reading to a time of its neighbourhood, which may lie before it.
+// Returns the time from a reading to a time near it, which may lie before it.
 int64_t Distance(int64_t clock, int64_t counted) {
   const int64_t elapsed = Elapsed(clock, counted);
   return elapsed < StreamClock::Turn / 2 ? elapsed : elapsed - StreamClock::Turn;
@@ -90,8 +90,9 @@ std::vector<int64_t> ReadFrameTimes(const FileBytes& bytes, uint64_t start, uint
   return times;
 }
 
-// Returns whether all packets between these places of a transport stream, and some around them, are numbered in one
-// row. So the recorder had nothing to write for a while, and time has passed. Behind a joint the numbers begin anew.
+// Returns whether the continuity counters rise without a break between these places of a transport stream, and around
+// them. Then the recorder had nothing to write for a while, and time has passed. Where recordings were joined, the
+// counters jump.
 bool CountsOn(const FileBytes& bytes, uint64_t from, uint64_t to) {
   constexpr uint64_t Around = 64 << 10;
   constexpr uint8_t HasPayload = 0x10, CounterBits = 15;
@@ -150,7 +151,8 @@ std::vector<StreamClock::Reading> StreamClock::ReadClocks(
   return readings;
 }
 
-// Damage may give any reading, so the next one has to agree. Another program counts where its own is not to be found.
+// Damage may give any reading, so the next one has to agree. Where the program's own clock can't be found, that of
+// another program serves.
 std::optional<StreamClock::Reading> StreamClock::ReadClock(const FileBytes& bytes, uint64_t position,
                                                            uint32_t program) const {
   constexpr uint64_t MostBytes = 4 << 20, BytesForOwn = 512 << 10;
@@ -179,7 +181,7 @@ std::vector<StreamClock::Interval> StreamClock::ReadPlaces(const FileBytes& byte
   std::optional<Reading> before = ReadClock(bytes, 0, 0);
   if (!before || end.empty()) return {};
   if (size <= SmallFile) return Search(bytes, {*before, end.back(), 0});
-  // Joined parts of one length would have the same time at even distances.
+  // The distances vary: joined parts of the same length would show the same time at equal ones.
   const auto place = [&](uint64_t number) {
     const double share = double(number) / Places;
     return uint64_t(double(size - last) * share * (0.9 + 0.1 * share));
@@ -196,7 +198,7 @@ std::vector<StreamClock::Interval> StreamClock::ReadPlaces(const FileBytes& byte
   return intervals;
 }
 
-// Returns where the clock's run without a jump begins and ends that this reading is in, as far as `readings` reach.
+// Returns the part of the file around this reading in which the clock doesn't jump, as far as `readings` reach.
 std::pair<uint64_t, uint64_t> StreamClock::RunOf(const Reading& reading, const std::vector<Reading>& readings) {
   const auto isJump = [](const Reading& from, const Reading& to) {
     return from.program == to.program && Elapsed(from.clock, to.clock) >= LongestStep;
@@ -208,8 +210,8 @@ std::pair<uint64_t, uint64_t> StreamClock::RunOf(const Reading& reading, const s
   return {first == readings.rend() ? 0 : first->position, last == readings.end() ? UINT64_MAX : last[1].position};
 }
 
-// Returns the clock's step over a jump that lets the first frame behind it follow the last one before it. Multiplexers
-// send frames ahead of their time, and more so at the start.
+// Returns by how much the clock must step at a jump, so that the first frame after it follows the last one before it.
+// Multiplexers send frames ahead of their time, and more so at the start.
 int64_t StreamClock::StepOver(const FileBytes& bytes, const Reading& before, const Reading& after) const {
   constexpr uint64_t Around = 1 << 20;
   uint64_t start = before.position - std::min(before.position, Around), end = after.position + Around;
@@ -223,7 +225,8 @@ int64_t StreamClock::StepOver(const FileBytes& bytes, const Reading& before, con
   return last.back() + std::min(period, LongestStep) - next.front();
 }
 
-// Reads all of a short interval. A reading is damaged, or another program's, where the clock goes on behind it.
+// Reads all of a short interval. Where the clock goes on behind a reading that is off, that one is damaged or of
+// another program.
 std::vector<StreamClock::Interval> StreamClock::Search(const FileBytes& bytes, const Interval& interval) const {
   const std::vector<Reading> readings = ReadClocks(bytes, interval.from.position, interval.to.position + (64 << 10));
   std::vector<Interval> parts;
@@ -262,7 +265,7 @@ std::vector<StreamClock::Interval> StreamClock::Search(const FileBytes& bytes, c
   return parts;
 }
 
-// Where little happens in a picture, the clock goes further than elsewhere, too, but it does so in both halves.
+// In a still scene, the clock also goes further within the same number of bytes. But it does so in both halves.
 std::vector<StreamClock::Interval> StreamClock::Halve(const FileBytes& bytes, const Interval& whole) const {
   constexpr double ShareOfJump = 0.7;
   const uint64_t middle = whole.from.position + (whole.to.position - whole.from.position) / 2;
@@ -291,7 +294,7 @@ uint64_t StreamClock::ShortestPart(const std::vector<Interval>& intervals) {
 bool StreamClock::FindJumps(const FileBytes& bytes, std::vector<Interval>& intervals) const {
   constexpr int MostSteps = 1024;
   constexpr uint64_t ShortInterval = 512 << 10, PlacesInPart = 4;
-  std::vector<double> paces, closePaces; // The latter vary with the sizes of frames, but few have a jump.
+  std::vector<double> paces, closePaces; // the latter vary with the sizes of frames, but few contain a jump
   for (const Interval& interval : intervals) {
     paces.push_back(double(interval.elapsed) / double(interval.Length()));
     closePaces.push_back(interval.from.pace);
@@ -329,7 +332,7 @@ StreamClock::StreamClock(const FileBytes& bytes, bool isProgramStream, int64_t o
   std::vector<Interval> intervals = ReadPlaces(bytes);
   if (intervals.empty() || !FindJumps(bytes, intervals)) return;
   const Reading& first = intervals[0].from;
-  // The clock may still be at the end of a turn when the first packet's time has begun the next.
+  // The time of the first packet may have started over already when the clock has not.
   places.push_back({first, origin - Distance(first.clock, origin)});
   bool hasTurned = false;
   for (const Interval& interval : intervals) {

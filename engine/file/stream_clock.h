@@ -21,13 +21,13 @@ class StreamClock {
   StreamClock(const FileBytes& bytes, bool isProgramStream, int64_t origin);
 
   explicit operator bool() const { return !places.empty(); }
-  // Gives a packet, which has the times of the container, those at which it comes when the whole file is played.
-  // `position` is that of the last packet of its track that had one, and is brought up to date.
+  // Changes the times of a packet from those of the container to those at which it comes when the whole file is played.
+  // `position` is that of the last packet of its track that had one, and is updated.
   void Correct(SourcePacket& packet, int64_t& position) const;
   int64_t TimeOf(int64_t counted, uint64_t position) const; // the same for one time
   // The same for the end that libavformat has measured. It looks at some of the last packets, and a jump misleads it.
   int64_t TimeOfEnd(const FileBytes& bytes, int64_t measured) const;
-  // Returns a place in the file where it is not yet `time`, but soon will be. Without one, the demuxer finds it.
+  // Returns a place in the file shortly before `time`, or nothing where the demuxer can find it.
   std::optional<uint64_t> PositionBefore(const FileBytes& bytes, int64_t time) const;
 
  private:

@@ -94,10 +94,10 @@ class VideoPlayer : public TrackPlayer {
  private:
   void PlayPass() override {
     if (!decoder.IsOpen()) decoder.Open(*setup.file->Video(), vendor, threads);
-    // A slider that is dragged forward gets from frame to frame this way.
+    // This is how a slider that is dragged forward gets from frame to frame.
     const bool goesOn = earlierTime && *earlierTime <= pass.start + TimeTolerance && ContinueDecoding();
     std::optional<int64_t> time = goesOn ? DecodeUntilStart() : SeekStart();
-    // Two frames may share a time. Whoever steps through them sees one after the other.
+    // Two frames may have the same time. A host that steps through the file sees one after the other.
     const bool isSecond = time == earlierTime && !isEarlierShown;
     bool isAtStart = time && *time <= pass.start + TimeTolerance && !isSecond;
     if (earlierTime && !isAtStart && !IsOver()) Present(*earlier, {.time = *earlierTime, .isAtStart = true});
@@ -188,7 +188,7 @@ class AudioPlayer : public TrackPlayer {
     }
   }
 
-  // The clock of the pass begins only after this. A file that is just looked at opens no sound card.
+  // The clock of the pass begins only after this. A paused file opens no sound card.
   void PrepareDevice() {
     if (!setup.clock.WaitUntilRunning(pass.number)) return;
     if (const PcmFormat heard = HeardFormat(); heard.sampleRate) setup.presenter.audio->Prepare(heard);

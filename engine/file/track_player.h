@@ -8,7 +8,7 @@
 
 namespace orva::source {
 
-// All that it refers to outlives the track.
+// What this refers to must outlive the track.
 struct TrackSetup {
   std::shared_ptr<SourceFile> file;
   PlayClock& clock;

@@ -53,8 +53,8 @@ bool TrackReader::Jump(int64_t time) {
          !input.demuxer.Seek(stream, file->Origin() + time, file->PositionBefore(time));
 }
 
-// Demuxers seek by DTS, by an estimate, or to packets that are no key frames. So the result is checked, and the
-// aim taken further back until it is good.
+// Demuxers seek by DTS, by an estimate, or to packets that are no key frames. So the result is checked, and the seek
+// repeated with an earlier target until it is right.
 void TrackReader::Seek(int64_t time) {
   draining = Draining::No;
   if (file->HasCountedTimes()) return ReadToKeyFrameOf(time);
@@ -107,8 +107,8 @@ bool TrackReader::Read(SourcePacket& packet) {
   return false;
 }
 
-// A recording may begin anywhere in a broadcast, and some decoders make pictures of frames whose references are
-// missing. Where there is no key frame, the picture is refreshed in parts, and all are taken.
+// A recording may begin anywhere in a broadcast, and some decoders return frames whose references are missing, so
+// reading begins at a key frame. A stream without any is refreshed in parts; of that, all frames are taken.
 bool TrackReader::ReadDecodable(SourcePacket& packet) {
   constexpr int FarthestKeyFrame = 300;
   constexpr AVCodecID ShowingAll[] = {AV_CODEC_ID_HEVC, AV_CODEC_ID_MPEG1VIDEO, AV_CODEC_ID_MPEG2VIDEO};
@@ -124,8 +124,7 @@ bool TrackReader::ReadDecodable(SourcePacket& packet) {
   return Read(packet);
 }
 
-// Before a piece the decoder gives all that it holds back, and begins anew. It would sort the frames of both pieces
-// into one order.
+// The decoder is drained before each piece, as it would otherwise sort the frames of both pieces into one order.
 bool TrackReader::Decode(Decoder& decoder, const std::function<void(const SourcePacket&)>& prepare) {
   while (!IsInterrupted()) {
     if (decoder.Receive()) return true;
@@ -157,8 +156,8 @@ void TrackReader::CorrectTimes(SourcePacket& packet) {
   if (next) file->Identify(kind, (*next)++, packet);
 }
 
-// libavformat searches some files for the aim of a seek. Their index only has the places where it has looked, so there
-// may be any number of key frames between two of them.
+// In some files, libavformat searches for the target of a seek. Their index has only the places where it has looked, so
+// there may be any number of key frames between two entries.
 bool TrackReader::IsKeyFrameBehind(int64_t time) const {
   constexpr std::string_view searched[] = {"mpegts", "mpeg", "asf", "ogg"};
   constexpr int64_t Near = 3 * TicksPerSecond;
@@ -191,7 +190,7 @@ const SourcePacket* NumberedPackets::Get(uint64_t number) {
   return ReadUpTo(number) ? &packet : nullptr;
 }
 
-// Returns false, and is at the start again, when that is not where it gets.
+// Returns false, and goes back to the start, when the packet is not found.
 bool NumberedPackets::ReadUpTo(uint64_t number) {
   if (number + 1 == next) return true;
   while (next <= number && reader.Read(packet)) ++next;

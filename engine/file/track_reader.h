@@ -8,7 +8,7 @@ namespace orva::source {
 
 class TrackReader {
  public:
-  // Only the two functions of `waiting` count. The file is opened at the first call.
+  // Of `waiting`, only the two functions are used. The file is opened at the first call.
   TrackReader(std::shared_ptr<SourceFile> file, StreamKind kind, FileInput::Request waiting = {});
 
   // The next packet is a key frame that is shown at or before `time`, or else the track's first.
