@@ -29,7 +29,7 @@ constexpr auto NoLimit = Clock::time_point::max();
 
 // None of these reaches a local file, whatever a playlist, an SDP or a redirection names.
 constexpr char NetworkProtocols[] =
-    "tcp,udp,tls,http,https,httpproxy,crypto,srt,rtmp,rtmps,rtmpt,rtmpts,ffrtmphttp,mmsh,mmst";
+    "tcp,udp,tls,http,https,httpproxy,crypto,rtmp,rtmps,rtmpt,rtmpts,ffrtmphttp,mmsh,mmst";
 
 struct StatusRow {
   int error;
@@ -45,7 +45,7 @@ bool IsAllowed(std::string_view url, NetworkKind kind) {
   const bool hasProtocol = end != url.npos && (url[end] == ':' || url[end] == '+');
   const std::string_view protocol = hasProtocol ? url.substr(0, end) : "file";
   if (protocol == "file") return kind == NetworkKind::AnyUrl;
-  return protocol == "tcpps" || std::ranges::count(net::Split(NetworkProtocols, ','), protocol);
+  return protocol == "tcpps" || protocol == "srt" || std::ranges::count(net::Split(NetworkProtocols, ','), protocol);
 }
 
 // The fragments of a stream are of similar lengths. So the picture needs not wait for long where the audio has stopped.
@@ -206,8 +206,9 @@ class LibavInput : public NetworkInput {
   }
 
   Demuxer::Request MakeRequest() {
+    ByteSource* const own = bytes ? bytes.get() : protocol->Bytes();
     Demuxer::Request wanted = {.url = protocol->Url(),
-                               .io = bytes ? bytes->Io() : nullptr,
+                               .io = own ? own->Io() : nullptr,
                                .protocols = NetworkProtocols,
                                .options = MakeOptions(),
                                .nestedOptions = SecureOptions(),
@@ -217,7 +218,7 @@ class LibavInput : public NetworkInput {
       if (isLate) isOverdue = true;
       return isLate || (!isLeaving && request.isClosed()) || intake.Poll();
     };
-    if (bytes) bytes->SetInterrupt(wanted.isInterrupted);
+    if (own) own->SetInterrupt(wanted.isInterrupted);
     if (request.kind != NetworkKind::AnyUrl || SchemeOf(request.url) != "file") return wanted;
     // A local playlist may name local files, until it has led to something remote, which could then name them too.
     wanted.protocols += ",file";
@@ -241,7 +242,7 @@ class LibavInput : public NetworkInput {
       if (!request.isClosed()) Log(ReasonOf(error));
       if (intake.HasHadTooMuch()) return {.status = network_status::TooMuchData};
       const auto row = std::ranges::find(statuses, error, &StatusRow::error);
-      return {.status = row != std::end(statuses) ? row->status : protocol->FindRefusal(error, Clock::now() - begun)};
+      return {.status = row != std::end(statuses) ? row->status : protocol->FindRefusal()};
     }
     deadline = Clock::now() + FormatLimit;
     const auto lacksTimes = [&](const StreamInfo& stream) {

@@ -2,12 +2,7 @@
 
 #include "engine/network/rtmp/rtmp.h"
 #include "engine/network/rtmp/rtmp_login.h"
-#include "engine/network/source/srt_refusal.h"
-#include "engine/network/srt/srt_library.h"
-
-extern "C" {
-#include <libavutil/error.h>
-}
+#include "engine/network/source/srt_source.h"
 
 #include <algorithm>
 
@@ -47,22 +42,12 @@ class TcpListener : public LibavProtocol {
 
 class Srt : public LibavProtocol {
  public:
-  using LibavProtocol::LibavProtocol;
+  explicit Srt(const InputRequest& request)
+      : LibavProtocol(request),
+        source(request, request.srt.latency ? request.srt.latency : request.memory->srtLatency.load()) {}
 
-  void AddOptions(LibavOptions& options) const override {
-    constexpr uint32_t LeastOverhead = 5, MostOverhead = 100;
-    const SrtSettings& srt = request.srt;
-    const uint64_t latency = srt.latency ? srt.latency : request.memory->srtLatency.load();
-    if (latency) options["latency"] = std::to_string(latency * 1000);
-    if (srt.overhead) options["oheadbw"] = std::to_string(std::clamp(srt.overhead, LeastOverhead, MostOverhead));
-    if (!srt.passphrase.empty()) options["passphrase"] = srt.passphrase;
-    options["linger"] = "0";
-  }
-
-  int32_t FindRefusal(int error, Clock::duration attempt) override {
-    return error == AVERROR_EXIT ? 0 : AskForSrtRefusal(request, attempt);
-  }
-
+  ByteSource* Bytes() override { return &source.Bytes(); }
+  int32_t FindRefusal() override { return source.Refusal(); }
   bool HasDatagrams() const override { return true; }
 
   // Packets are sent again as long as the latency lasts, which should be a few times the way there and back.
@@ -83,7 +68,7 @@ class Srt : public LibavProtocol {
   bool IsOutdated() const override { return needsLatency; }
 
  private:
-  const network::SrtCall call; // ends after the connection
+  SrtSource source;
   int losses = 0;
   Clock::time_point lastLoss = {};
   bool needsLatency = false;
@@ -137,7 +122,7 @@ class Rtmp : public Tcp {
     for (const Row& row : rows)
       if (message.find(row.words) != message.npos) refusal = row.status;
   }
-  int32_t FindRefusal(int /*error*/, Clock::duration /*attempt*/) override { return refusal; }
+  int32_t FindRefusal() override { return refusal; }
 
   // TCP asks for a server ever less often. One that can be reached again would be missed for seconds.
   std::optional<Clock::duration> ContactLimit() const override {

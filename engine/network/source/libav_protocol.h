@@ -4,6 +4,7 @@
 
 #include "engine/network/libav_network.h"
 #include "engine/network/source/input.h"
+#include "engine/source/byte_source.h"
 
 namespace orva::source {
 
@@ -22,6 +23,7 @@ class LibavProtocol {
 
   // ---- Connecting
   virtual std::string Url() const { return request.url; } // in libavformat's words
+  virtual ByteSource* Bytes() { return nullptr; }         // where it isn't libavformat that connects
   virtual void AddOptions(LibavOptions& /*options*/) const {}
   virtual bool IsListener() const { return false; }         // its sender may come at any time
   virtual std::string Secret() const { return ""; }         // a part of the URL that servers quote in their errors
@@ -29,9 +31,7 @@ class LibavProtocol {
   // A server that has not been reached for so long is called again, if an attempt tells when it is.
   virtual std::optional<Clock::duration> ContactLimit() const { return std::nullopt; }
   virtual bool HasContact() const { return false; }
-  // After an attempt that took so long and ended with this error of libav's: the network_status that tells the reason
-  // of a refusal, or 0.
-  virtual int32_t FindRefusal(int /*error*/, Clock::duration /*attempt*/) { return 0; }
+  virtual int32_t FindRefusal() { return 0; } // the network_status that tells why the last attempt was refused, or 0
 
   // ---- Receiving
   virtual std::optional<Clock::duration> SilenceLimit() const { return std::nullopt; } // for a sender that has gone

@@ -7,9 +7,9 @@
 #include "engine/network/ts/ts_packager.h"
 #include "engine/network/viewers.h"
 
+#include <cerrno>
+#include <cstring>
 #include <thread>
-
-#include <netdb.h>
 
 namespace orva::network {
 namespace {
@@ -103,26 +103,14 @@ class SrtListener : public Sender {
     fanOut.emplace(context.sessions[0], std::move(packager));
     const net::Endpoint local = context.settings.ListeningEndpoint();
     listener.emplace();
-    if (!Configure(*listener, context.settings) || !Bind(local) || srt_listen(*listener, MaxCallers) == SRT_ERROR) {
-      CompanionLog("[NETWORK] SRT: can't listen on %s: %s", local.Text().c_str(), srt_getlasterror_str());
+    if (!Configure(*listener, context.settings) || !listener->Listen(local.address, local.port, MaxCallers)) {
+      CompanionLog("[NETWORK] SRT: can't listen on %s: %s", local.Text().c_str(), std::strerror(errno));
       return false;
     }
     constexpr int Callers = SRT_EPOLL_IN;
     srt_epoll_add_usock(readiness, *listener, &Callers);
     poll.Repeat(PollPeriod, [this] { Poll(); });
     return true;
-  }
-
-  bool Bind(const net::Endpoint& local) {
-    addrinfo hints{}, *found = nullptr;
-    hints.ai_flags = AI_NUMERICHOST;
-    const std::string address = local.address.empty() ? "0.0.0.0" : local.address;
-    if (getaddrinfo(address.c_str(), std::to_string(local.port).c_str(), &hints, &found)) return false;
-    // "::" is for IPv4, too. libsrt 1.5.4 refuses to listen there unless it is told so.
-    if (found->ai_family == AF_INET6) listener->Set(SRTO_IPV6ONLY, int(0));
-    const bool isBound = srt_bind(*listener, found->ai_addr, int(found->ai_addrlen)) == 0;
-    freeaddrinfo(found);
-    return isBound;
   }
 
   void Poll() {

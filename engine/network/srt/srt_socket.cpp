@@ -6,7 +6,10 @@
 #include <thread>
 #include <utility>
 
+#include <linux/filter.h>
 #include <netdb.h>
+#include <netinet/in.h>
+#include <unistd.h>
 
 namespace orva::network {
 namespace {
@@ -30,6 +33,7 @@ constexpr OptionRow options[] = {{"streamid", SRTO_STREAMID, OptionRow::Text},
                                  {"kmpreannounce", SRTO_KMPREANNOUNCE},
                                  {"latency", SRTO_LATENCY, OptionRow::Microseconds},
                                  {"tsbpddelay", SRTO_LATENCY, OptionRow::Microseconds},
+                                 {"rcvlatency", SRTO_RCVLATENCY, OptionRow::Microseconds},
                                  {"peerlatency", SRTO_PEERLATENCY, OptionRow::Microseconds},
                                  {"snddropdelay", SRTO_SNDDROPDELAY, OptionRow::Microseconds},
                                  {"tlpktdrop", SRTO_TLPKTDROP, OptionRow::Flag},
@@ -45,6 +49,26 @@ constexpr OptionRow options[] = {{"streamid", SRTO_STREAMID, OptionRow::Text},
                                  {"lossmaxttl", SRTO_LOSSMAXTTL},
                                  {"minversion", SRTO_MINVERSION},
                                  {"connect_timeout", SRTO_CONNTIMEO}};
+
+// libsrt makes its buffers as large as the peer's handshake says: gigabytes for so many packets in flight, or less than
+// it then writes for short datagrams. So the kernel lets none pass that is out of range.
+bool CheckHandshakes(int udp) {
+  constexpr uint32_t ShortestDatagram = 576, LongestDatagram = 65535, MostInFlight = 1 << 17;
+  constexpr uint32_t Packet = 8, Handshake = Packet + 16; // behind the UDP header
+  constexpr uint32_t DatagramBytes = Handshake + 12, PacketsInFlight = Handshake + 16;
+  constexpr uint32_t HandshakeType = 0x8000, All = UINT32_MAX;
+  sock_filter steps[] = {BPF_STMT(BPF_LD | BPF_H | BPF_ABS, Packet),
+                         BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, HandshakeType, 0, 5),
+                         BPF_STMT(BPF_LD | BPF_W | BPF_ABS, DatagramBytes),
+                         BPF_JUMP(BPF_JMP | BPF_JGE | BPF_K, ShortestDatagram, 0, 4),
+                         BPF_JUMP(BPF_JMP | BPF_JGT | BPF_K, LongestDatagram, 3, 0),
+                         BPF_STMT(BPF_LD | BPF_W | BPF_ABS, PacketsInFlight),
+                         BPF_JUMP(BPF_JMP | BPF_JGT | BPF_K, MostInFlight, 1, 0),
+                         BPF_STMT(BPF_RET | BPF_K, All),
+                         BPF_STMT(BPF_RET | BPF_K, 0)};
+  const sock_fprog filter = {std::size(steps), steps};
+  return setsockopt(udp, SOL_SOCKET, SO_ATTACH_FILTER, &filter, sizeof filter) == 0;
+}
 
 } // namespace
 
@@ -155,12 +179,39 @@ bool SrtSocket::SetFrom(std::string_view query) {
   });
 }
 
+bool SrtSocket::Bind(const sockaddr* local, socklen_t size) {
+  const int udp = ::socket(local->sa_family, SOCK_DGRAM | SOCK_CLOEXEC, 0);
+  if (udp < 0) return false;
+  if (local->sa_family == AF_INET6) {
+    const int isOnlyIpv6 = 0; // "::" is for IPv4, too. libsrt 1.5.4 refuses to listen there unless it is told so.
+    setsockopt(udp, IPPROTO_IPV6, IPV6_V6ONLY, &isOnlyIpv6, sizeof isOnlyIpv6);
+    Set(SRTO_IPV6ONLY, isOnlyIpv6);
+  }
+  if (CheckHandshakes(udp) && bind(udp, local, size) == 0)
+    return srt_bind_acquire(socket, udp) == 0; // libsrt closes it
+  close(udp);
+  return false;
+}
+
+bool SrtSocket::Listen(const std::string& address, uint16_t port, int callers) {
+  addrinfo* found = nullptr;
+  const char* const local = address.empty() ? "0.0.0.0" : address.c_str();
+  if (getaddrinfo(local, std::to_string(port).c_str(), nullptr, &found)) return false;
+  const bool isBound = Bind(found->ai_addr, found->ai_addrlen);
+  freeaddrinfo(found);
+  return isBound && srt_listen(socket, callers) == 0;
+}
+
 bool SrtSocket::Call(const std::string& address, uint16_t port, const std::function<bool()>& isAborted) {
   addrinfo *found = nullptr, hints{};
   hints.ai_socktype = SOCK_DGRAM;
   if (getaddrinfo(address.c_str(), std::to_string(port).c_str(), &hints, &found)) return false;
-  srt_connect(socket, found->ai_addr, int(found->ai_addrlen));
+  sockaddr_storage any{};
+  any.ss_family = found->ai_family;
+  const bool isBound = Bind(reinterpret_cast<const sockaddr*>(&any), found->ai_addrlen);
+  if (isBound) srt_connect(socket, found->ai_addr, int(found->ai_addrlen));
   freeaddrinfo(found);
+  if (!isBound) return false;
   // libsrt gives up by itself.
   while (srt_getsockstate(socket) == SRTS_CONNECTING && srt_getrejectreason(socket) == SRT_REJ_UNKNOWN && !isAborted())
     std::this_thread::sleep_for(10ms);

@@ -67,6 +67,7 @@ class SrtSocket {
   // Takes libavformat's options from a URL. Returns false when libsrt refuses one.
   bool SetFrom(std::string_view query);
 
+  bool Listen(const std::string& address, uint16_t port, int callers); // on every IPv4 address if that is empty
   // Waits for the listener. The result is false where it refuses or doesn't answer: see srt_getrejectreason.
   bool Call(const std::string& address, uint16_t port, const std::function<bool()>& isAborted);
   bool IsConnected() const { return srt_getsockstate(socket) == SRTS_CONNECTED; }
@@ -74,6 +75,8 @@ class SrtSocket {
   void Send(std::string_view& bytes);
 
  private:
+  bool Bind(const sockaddr* local, socklen_t size);
+
   const SRTSOCKET socket;
   size_t datagramBytes = TsDatagramBytes; // at most
   SrtPace pace;

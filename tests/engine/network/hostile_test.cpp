@@ -4,10 +4,14 @@
 #include "tests/support/flood.h"
 #include "tests/support/process.h"
 
+#include <array>
 #include <fstream>
 #include <list>
 
+#include <arpa/inet.h>
 #include <sys/resource.h>
+#include <sys/socket.h>
+#include <unistd.h>
 
 namespace orva::test {
 namespace {
@@ -41,6 +45,50 @@ class ShortOfDescriptors {
  private:
   rlimit before;
   std::list<std::ifstream> taken;
+};
+
+// Speaks SRT's first words by hand.
+class SrtCaller {
+ public:
+  explicit SrtCaller(uint16_t port) {
+    const sockaddr_in listener = {AF_INET, htons(port), {htonl(INADDR_LOOPBACK)}, {}};
+    const timeval limit = {30, 0};
+    setsockopt(descriptor, SOL_SOCKET, SO_RCVTIMEO, &limit, sizeof limit);
+    if (connect(descriptor, reinterpret_cast<const sockaddr*>(&listener), sizeof listener))
+      throw std::runtime_error("no way to the listener");
+  }
+  ~SrtCaller() { close(descriptor); }
+  SrtCaller(const SrtCaller&) = delete;
+
+  void Call(uint32_t datagramBytes, uint32_t packetsInFlight) {
+    constexpr uint32_t Induction = 1, Conclusion = UINT32_MAX;
+    Send(Induction, 0, 1500, 8192);
+    uint32_t answer[16] = {};
+    EXPECT_EQ(recv(descriptor, answer, sizeof answer, 0), ssize_t(sizeof answer));
+    Send(Conclusion, ntohl(answer[11]), datagramBytes, packetsInFlight);
+  }
+  bool IsAnswered(int flags) { return recv(descriptor, std::array<char, 1500>().data(), 1500, flags) > 0; }
+
+ private:
+  void Send(uint32_t request, uint32_t cookie, uint32_t datagramBytes, uint32_t packetsInFlight) {
+    constexpr uint32_t Handshake = 0x80000000, Version = 4, Datagrams = 2, FirstPacket = 1000;
+    uint32_t words[16] = {Handshake,
+                          0,
+                          0,
+                          0,
+                          Version,
+                          Datagrams,
+                          FirstPacket,
+                          datagramBytes,
+                          packetsInFlight,
+                          request,
+                          uint32_t(descriptor + 1),
+                          cookie};
+    for (uint32_t& word : words) word = htonl(word);
+    EXPECT_EQ(send(descriptor, words, sizeof words, 0), ssize_t(sizeof words));
+  }
+
+  const int descriptor = socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
 };
 
 class Hostile : public testing::Test {
@@ -158,6 +206,18 @@ TEST_F(Hostile, IdleConnectionsAreBoundedAndKeepNoViewerOut) {
   EXPECT_TRUE(idle.front().WaitForClose());
   EXPECT_TRUE(RtspPeer(rtsp.port).Play());
   EXPECT_TRUE(FeedFake(rtsp, 0, true) && early.ReadFrame().first >= 0);
+}
+
+// libsrt would take gigabytes for the first, and write behind its buffer for the second.
+TEST(HostileSrt, NoHandshakeSetsTheSizeOfOurBuffers) {
+  const Sender sender(Kind::SrtListener, {}, "srt://127.0.0.1:PORT");
+  ASSERT_TRUE(LUMSDK_RUN(sender));
+  SrtCaller vast(sender.port), tiny(sender.port), honest(sender.port);
+  vast.Call(1500, 50'000'000);
+  tiny.Call(100, 8192);
+  honest.Call(1500, 8192);
+  EXPECT_TRUE(honest.IsAnswered(0));
+  EXPECT_FALSE(vast.IsAnswered(MSG_DONTWAIT) || tiny.IsAnswered(MSG_DONTWAIT));
 }
 
 } // namespace
