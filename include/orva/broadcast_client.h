@@ -47,7 +47,7 @@ enum {
  * | `udp://`, `rtp://` | A transport stream sent to this port, or to this multicast group. |
  * | `tcp://` | A transport stream from a listener. |
  * | `tcpps://address:port` | Listens for a sender of a transport stream, and for the next when it has gone. |
- * | `srt://` | An SRT caller; `?mode=listener` and `streamid=` may follow. |
+ * | `srt://` | An SRT caller; `?mode=listener` and `streamid=` may follow. Packet filters (FEC) are refused. |
  * | `ndi://`, `ndi-hx://` | Another program with Orva, see ndi.h. |
  * | `url=URL` | Any of these, or a local file such as an SDP. No other form opens a local file. |
  *

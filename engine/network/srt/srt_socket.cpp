@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <thread>
 #include <utility>
+#include <vector>
 
 #include <linux/filter.h>
 #include <netdb.h>
@@ -50,23 +51,38 @@ constexpr OptionRow options[] = {{"streamid", SRTO_STREAMID, OptionRow::Text},
                                  {"minversion", SRTO_MINVERSION},
                                  {"connect_timeout", SRTO_CONNTIMEO}};
 
-// libsrt makes its buffers as large as the peer's handshake says: gigabytes for so many packets in flight, or less than
-// it then writes for short datagrams. So the kernel lets none pass that is out of range.
+// libsrt makes its buffers as large as the peer's handshake says: gigabytes for so many packets in flight, or for such
+// a matrix of a packet filter, and less than it then writes for short datagrams. So the kernel lets only those pass
+// whose sizes are in range, and that name no filter.
 bool CheckHandshakes(int udp) {
   constexpr uint32_t ShortestDatagram = 576, LongestDatagram = 65535, MostInFlight = 1 << 17;
-  constexpr uint32_t Packet = 8, Handshake = Packet + 16; // behind the UDP header
+  constexpr uint32_t Packet = 8, Handshake = Packet + 16, Extensions = Handshake + 48; // behind the UDP header
   constexpr uint32_t DatagramBytes = Handshake + 12, PacketsInFlight = Handshake + 16;
-  constexpr uint32_t HandshakeType = 0x8000, All = UINT32_MAX;
-  sock_filter steps[] = {BPF_STMT(BPF_LD | BPF_H | BPF_ABS, Packet),
-                         BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, HandshakeType, 0, 5),
-                         BPF_STMT(BPF_LD | BPF_W | BPF_ABS, DatagramBytes),
-                         BPF_JUMP(BPF_JMP | BPF_JGE | BPF_K, ShortestDatagram, 0, 4),
-                         BPF_JUMP(BPF_JMP | BPF_JGT | BPF_K, LongestDatagram, 3, 0),
-                         BPF_STMT(BPF_LD | BPF_W | BPF_ABS, PacketsInFlight),
-                         BPF_JUMP(BPF_JMP | BPF_JGT | BPF_K, MostInFlight, 1, 0),
-                         BPF_STMT(BPF_RET | BPF_K, All),
-                         BPF_STMT(BPF_RET | BPF_K, 0)};
-  const sock_fprog filter = {std::size(steps), steps};
+  constexpr uint32_t HandshakeType = 0x8000, PacketFilter = 7, MostExtensions = 8;
+  constexpr uint8_t Next = 0, Pass = 1, Drop = 2; // where a jump goes
+
+  std::vector<sock_filter> steps = {BPF_STMT(BPF_LD | BPF_H | BPF_ABS, Packet),
+                                    BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, HandshakeType, Next, Pass),
+                                    BPF_STMT(BPF_LD | BPF_W | BPF_ABS, DatagramBytes),
+                                    BPF_JUMP(BPF_JMP | BPF_JGE | BPF_K, ShortestDatagram, Next, Drop),
+                                    BPF_JUMP(BPF_JMP | BPF_JGT | BPF_K, LongestDatagram, Drop, Next),
+                                    BPF_STMT(BPF_LD | BPF_W | BPF_ABS, PacketsInFlight),
+                                    BPF_JUMP(BPF_JMP | BPF_JGT | BPF_K, MostInFlight, Drop, Next),
+                                    BPF_STMT(BPF_LDX | BPF_W | BPF_IMM, Extensions)};
+  const sock_filter extension[] = {
+      BPF_STMT(BPF_LD | BPF_W | BPF_LEN, 0),  BPF_JUMP(BPF_JMP | BPF_JGT | BPF_X, 0, Next, Pass), // that was the last
+      BPF_STMT(BPF_LD | BPF_H | BPF_IND, 0),  BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, PacketFilter, Drop, Next),
+      BPF_STMT(BPF_LD | BPF_H | BPF_IND, 2), // the words that follow
+      BPF_STMT(BPF_ALU | BPF_LSH | BPF_K, 2), BPF_STMT(BPF_ALU | BPF_ADD | BPF_K, 4),
+      BPF_STMT(BPF_ALU | BPF_ADD | BPF_X, 0), BPF_STMT(BPF_MISC | BPF_TAX, 0)};
+  for (uint32_t i = 0; i < MostExtensions; ++i) steps.insert(steps.end(), std::begin(extension), std::end(extension));
+  steps.push_back(BPF_STMT(BPF_RET | BPF_K, 0));
+  steps.push_back(BPF_STMT(BPF_RET | BPF_K, UINT32_MAX));
+  for (size_t i = 0; i < steps.size(); ++i)
+    for (uint8_t* jump : {&steps[i].jt, &steps[i].jf})
+      if (*jump != Next) *jump = uint8_t(steps.size() - i - (*jump == Drop ? 3 : 2));
+
+  const sock_fprog filter = {uint16_t(steps.size()), steps.data()};
   return setsockopt(udp, SOL_SOCKET, SO_ATTACH_FILTER, &filter, sizeof filter) == 0;
 }
 

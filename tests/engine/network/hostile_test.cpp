@@ -60,19 +60,19 @@ class SrtCaller {
   ~SrtCaller() { close(descriptor); }
   SrtCaller(const SrtCaller&) = delete;
 
-  void Call(uint32_t datagramBytes, uint32_t packetsInFlight) {
+  void Call(uint32_t datagramBytes, uint32_t packetsInFlight, uint16_t extension) {
     constexpr uint32_t Induction = 1, Conclusion = UINT32_MAX;
-    Send(Induction, 0, 1500, 8192);
+    Send(Induction, 0, 1500, 8192, 0);
     uint32_t answer[16] = {};
     EXPECT_EQ(recv(descriptor, answer, sizeof answer, 0), ssize_t(sizeof answer));
-    Send(Conclusion, ntohl(answer[11]), datagramBytes, packetsInFlight);
+    Send(Conclusion, ntohl(answer[11]), datagramBytes, packetsInFlight, extension);
   }
   bool IsAnswered(int flags) { return recv(descriptor, std::array<char, 1500>().data(), 1500, flags) > 0; }
 
  private:
-  void Send(uint32_t request, uint32_t cookie, uint32_t datagramBytes, uint32_t packetsInFlight) {
-    constexpr uint32_t Handshake = 0x80000000, Version = 4, Datagrams = 2, FirstPacket = 1000;
-    uint32_t words[16] = {Handshake,
+  void Send(uint32_t request, uint32_t cookie, uint32_t datagramBytes, uint32_t packetsInFlight, uint32_t extension) {
+    constexpr uint32_t Handshake = 0x80000000, Version = 4, Datagrams = 2, FirstPacket = 1000, OneWord = 1;
+    uint32_t words[18] = {Handshake,
                           0,
                           0,
                           0,
@@ -83,9 +83,15 @@ class SrtCaller {
                           packetsInFlight,
                           request,
                           uint32_t(descriptor + 1),
-                          cookie};
+                          cookie,
+                          0,
+                          0,
+                          0,
+                          0,
+                          extension << 16 | OneWord};
     for (uint32_t& word : words) word = htonl(word);
-    EXPECT_EQ(send(descriptor, words, sizeof words, 0), ssize_t(sizeof words));
+    const size_t bytes = sizeof words - (extension ? 0 : 2 * sizeof *words);
+    EXPECT_EQ(send(descriptor, words, bytes, 0), ssize_t(bytes));
   }
 
   const int descriptor = socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
@@ -208,16 +214,18 @@ TEST_F(Hostile, IdleConnectionsAreBoundedAndKeepNoViewerOut) {
   EXPECT_TRUE(FeedFake(rtsp, 0, true) && early.ReadFrame().first >= 0);
 }
 
-// libsrt would take gigabytes for the first, and write behind its buffer for the second.
+// libsrt would take gigabytes for the first and the last, and write behind its buffer for the second.
 TEST(HostileSrt, NoHandshakeSetsTheSizeOfOurBuffers) {
+  constexpr uint16_t StreamId = 5, PacketFilter = 7;
   const Sender sender(Kind::SrtListener, {}, "srt://127.0.0.1:PORT");
   ASSERT_TRUE(LUMSDK_RUN(sender));
-  SrtCaller vast(sender.port), tiny(sender.port), honest(sender.port);
-  vast.Call(1500, 50'000'000);
-  tiny.Call(100, 8192);
-  honest.Call(1500, 8192);
+  SrtCaller vast(sender.port), tiny(sender.port), filtering(sender.port), honest(sender.port);
+  vast.Call(1500, 50'000'000, StreamId);
+  tiny.Call(100, 8192, StreamId);
+  filtering.Call(1500, 8192, PacketFilter);
+  honest.Call(1500, 8192, StreamId);
   EXPECT_TRUE(honest.IsAnswered(0));
-  EXPECT_FALSE(vast.IsAnswered(MSG_DONTWAIT) || tiny.IsAnswered(MSG_DONTWAIT));
+  for (SrtCaller* caller : {&vast, &tiny, &filtering}) EXPECT_FALSE(caller->IsAnswered(MSG_DONTWAIT));
 }
 
 } // namespace
