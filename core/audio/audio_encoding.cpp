@@ -34,14 +34,18 @@ void AudioEncoding::Encode(PcmBytes pcm, Stamp stamp) {
 // A stamp that goes back ends a jump of the clock, and no stall.
 void AudioEncoding::JudgeLateAudio(const Stamp& next) {
   constexpr int64_t Settling = TicksPerSecond / 4, MostOwed = 60 * TicksPerSecond;
-  const int64_t heard = DurationOf(late.pcm.size(), format), gap = int64_t(late.first.time - end.time);
+  const int64_t heard = DurationOf(late.pcm.size(), format);
+  const uint64_t paidUntil = end.time + uint64_t(heard); // if it was a stall
   const int64_t surplus = heard - int64_t(next.time - late.first.time);
   const bool stoodStillAgain = int64_t(next.time - late.end) >= Settling;
   if (surplus > late.surplus || stoodStillAgain) late.surplus = surplus, late.steadySince = next.time;
   const bool isOver = next.section != late.first.section || next.time < late.latest.time || heard > MostOwed;
-  const bool isPaidBack = surplus >= gap - TicksPerMillisecond, wasAlone = surplus < -ShortestStall;
+  const bool wasPaidBack = stoodStillAgain && int64_t(late.latest.time - paidUntil) <= ShortestStall;
+  const bool isPaidBack = wasPaidBack || int64_t(next.time - paidUntil) <= TicksPerMillisecond;
+  const bool wasAlone = surplus < -ShortestStall;
   const bool isSteady = int64_t(next.time - late.steadySince) >= Settling;
-  if (isOver || isPaidBack || wasAlone || isSteady) EncodeLateAudio(std::max(next.time, late.latest.time));
+  if (isOver || isPaidBack || wasAlone || isSteady)
+    EncodeLateAudio(isPaidBack ? paidUntil : std::max(next.time, late.latest.time));
 }
 
 void AudioEncoding::EndLateAudio() {
