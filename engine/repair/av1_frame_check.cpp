@@ -1,6 +1,6 @@
-// The end of a tile tells whether its data is whole, but only a decoder gets there. Behind a damaged frame it refuses
-// all others up to the next key frame. So one that needs nothing damaged is tried by a new decoder, which has read what
-// came before it.
+// The end of a tile shows whether its data is intact, but only a decoder gets there. After a damaged frame it refuses
+// all others up to the next key frame. So a frame that refers to nothing damaged is tried by a new decoder, which first
+// reads the frames before it.
 #include "engine/repair/frame_judge.h"
 #include "engine/source/decoders.h"
 #include "engine/syntax/av1_references.h"

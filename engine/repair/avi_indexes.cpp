@@ -36,7 +36,7 @@ bool AviIndexes::Has(uint64_t start, uint32_t stream, std::optional<uint32_t> by
          chunk->bytes == bytes.value_or(chunk->bytes);
 }
 
-// Writers count from various places. The first entry leads to the first chunk.
+// Writers count the positions from various places, which the first entry shows: it leads to the first chunk.
 bool AviIndexes::IsPlainIndexTrue(FileWindow& window, const Chunk& index) const {
   constexpr size_t EntryBytes = 16, PositionAt = 8, SizeAt = 12;
   constexpr uint32_t List = FourCc("rec ");

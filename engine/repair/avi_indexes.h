@@ -1,5 +1,5 @@
-// AVI files have indexes of their chunks. A demuxer that relies on a false one loses frames, though all chunks are
-// there. It can do without.
+// AVI files have indexes of their chunks. With a false one, a demuxer loses frames although all chunks are there.
+// Without any it finds them all.
 #pragma once
 
 #include "engine/repair/salvage.h"
@@ -11,7 +11,7 @@ class AviIndexes {
   // Each chunk with media or an index has to come here, in their order.
   void Pass(uint64_t start, uint32_t name, uint32_t bytes) { chunks.push_back({start, name, bytes}); }
 
-  // Returns what hides each index that contradicts these chunks. The header ends at the first one.
+  // Returns patches that hide each index which contradicts these chunks. The header ends at the first chunk.
   std::vector<source::Patch> HideFalseOnes(FileWindow& window) const;
 
  private:

@@ -121,8 +121,8 @@ std::vector<uint8_t> BareVideo::WithParameterSets(std::vector<uint8_t> keyFrame)
   return {packet.Data().begin(), packet.Data().end()};
 }
 
-// Audio may look like a small frame. The syntax of H.265 tells, once that of another could be followed, and the number
-// of an H.264 frame, which goes on from the last one.
+// Audio may look like a small frame. A real frame is known by its syntax in H.265, once an earlier one could be parsed,
+// and in H.264 by its frame number, which follows from the last one.
 bool BareVideo::IsAudio(const Frame& frame) {
   const std::vector<uint8_t> bytes = canCheck ? frame.bytes : WithParameterSets(frame.bytes);
   if (check) {
@@ -178,7 +178,7 @@ size_t BareVideo::FramesInOrder() const {
   return group.size();
 }
 
-// A group goes from one key frame to the next. One that is more than may be held comes in parts.
+// A group goes from one key frame to the next. One that is too large to be held is read in parts.
 void BareVideo::ReadGroup() {
   constexpr size_t MostFrames = 1000, MostBytes = 256 << 20;
   group = std::exchange(setAside, {});
@@ -197,7 +197,7 @@ void BareVideo::ReadGroup() {
   for (Frame* frame : ranked) frame->shown = framesRead++;
 }
 
-// The first group may need less reordering than others. A decoder reads from the stream how much there can be.
+// The first group may need less reordering than others, so the depth comes from the parameter sets.
 int64_t BareVideo::StatedDelay() const {
   source::VideoDecoder decoder;
   const source::StreamInfo stream = source::DescribeVideoStream(codec, tracks[0]->frameRate);

@@ -10,10 +10,10 @@ struct CheckedFrame {
   std::vector<uint8_t> bytes; // the packet's
   bool isBroken = false;
   bool isDoubtful = false; // There is damage nearby, and a frame may be missing just before this one.
-  bool isWhole = false; // Its syntax was followed to the end. What a decoder dislikes then is a feature that it lacks.
+  bool isWhole = false;    // Its syntax was parsed to the end. If a decoder refuses it, that lacks a feature.
 
   bool isBeingDecoded = false;
-  // These two come from a decoder, and say nothing for sure.
+  // These two come from a decoder, and are not certain.
   bool lacksReference = false;
   bool hasNoPicture = false;
 };

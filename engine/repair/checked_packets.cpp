@@ -1,5 +1,6 @@
-// A damaged sector leaves packets that look whole. Their syntax tells most of them, and a decoder the others. So each
-// frame is held back until both have had their say, and those that refer to a damaged one go with it.
+// A damaged sector leaves packets that look intact. The syntax shows the damage in most of them, and a decoder in the
+// others. So each frame is held back until both have checked it. Frames that refer to a damaged one are left out with
+// it.
 #include "companions/bytes.h"
 #include "companions/log.h"
 #include "engine/libav_log.h"
@@ -111,8 +112,8 @@ const CheckedFrame* CheckedPackets::Ahead(uint32_t track, size_t place) {
   }
 }
 
-// Some transport streams only say when frames are shown. libavformat guesses the rest, behind a loss some too late,
-// even later than they are shown. All would be shown later then.
+// Some transport streams have PTS only. libavformat guesses the DTS, and after a loss some of them are later than the
+// PTS. A muxer would then delay all frames.
 void CheckedPackets::KeepDecodeOrder(TrackPacket& packet, int64_t& last) {
   constexpr int64_t LeastStep = TicksPerSecond / 1000;
   const auto latestOf = [](const TrackPacket& each) { return std::min(each.dts, each.pts); };

@@ -31,7 +31,7 @@ class ChunkRow {
   virtual std::optional<Chunk> UnknownAt(uint64_t) { return std::nullopt; } // of a kind that only its writer knows
   virtual bool LacksChunks(uint64_t) { return false; } // From here on the file has no more, though it should.
   virtual void Pass(const Chunk&) {}                   // Each chunk of the row comes here once, in their order.
-  // Each makes up for damage up to `end`: behind the last chunk, or inside it.
+  // These return a patch for the damage up to `end`: behind the last chunk, or inside it.
   virtual Patch Cover(uint64_t start, uint64_t end) const = 0;
   virtual Patch Shorten(const Chunk& chunk, uint64_t end) const = 0;
 
@@ -192,7 +192,7 @@ class AviRow final : public ChunkRow {
     const std::string text = "JUNK" + LittleEndian(bytes);
     return {start, end, {text.begin(), text.end()}, bytes + bytes % 2};
   }
-  // A decoder finds out that it is damaged, and the frame keeps its place, which is its time.
+  // The frame keeps its place, from which its time follows, and a decoder notices the damage.
   Patch Shorten(const Chunk& chunk, uint64_t end) const override {
     const std::string text = LittleEndian(end - chunk.content);
     return {chunk.start + 4, chunk.content, {text.begin(), text.end()}};

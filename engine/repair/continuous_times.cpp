@@ -61,8 +61,8 @@ void ContinuousTimes::Pass(Lane& lane, const SourcePacket& packet, bool hasJumpe
   if (lane.role == Role::Leads) end = std::max(end, time + duration);
 }
 
-// Another track may have jumped already, and the shift from there on fits this one, too. So does an earlier shift where
-// the file goes on as if nothing had been. Whatever happens, all tracks soon have the same one again.
+// If another track has jumped already, its shift fits this one, too. An earlier shift fits where the file goes on as
+// before the jump. In all cases, the tracks soon have the same shift again.
 bool ContinuousTimes::ChooseShift(Lane& lane, const SourcePacket& packet, int64_t longestPause) {
   constexpr int64_t Interleaving = 2 * TicksPerSecond;
   // Where only the PTS are known, frames come in another order.
@@ -97,8 +97,8 @@ void ContinuousTimes::UseFromNowOn(int64_t shift) {
   lastJump = end;
 }
 
-// A damaged stamp, and a block that lies in the place of another, end with a jump to where the track would go on. Where
-// only the PTS are known, some frames also go back behind a pause.
+// Returns whether only a few packets are off: after a damaged stamp, or a block in the place of another, the times jump
+// back to where the track would go on. Where only the PTS are known, some frames also go back after a pause.
 bool ContinuousTimes::BeginsStray(const Lane& lane, const SourcePacket& packet) {
   constexpr int64_t MostBytes = 16 << 20;
   const int64_t lateness = lane.Lateness(packet, lane.shift);
@@ -133,7 +133,7 @@ int64_t ContinuousTimes::ShiftBehindJump(const SourcePacket& packet, bool mayBeA
     Passed& lane = passed[size_t(next.Stream())];
     const int64_t time = lane.TimeOf(next), pts = lane.PtsOf(next);
     const int64_t lateness = std::abs(lane.Lateness(next, lane.shift)), distance = std::abs(time - first.clock);
-    // What is nearer to its own track than to the jump only follows a loss.
+    // A packet that is nearer to its own track than to the jump only follows a loss.
     const int64_t tolerance = lateness > lane.LeastJump() ? FarthestBack : 0;
     const bool hasJumped = lateness > FarthestBack / 2 && distance < lateness + tolerance;
     if (lane.own == NoTime && !hasJumped) {

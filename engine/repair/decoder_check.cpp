@@ -45,7 +45,7 @@ bool IsAboutParameterSets(std::string_view message) {
       [&](std::string_view word) { return message.find(word) != message.npos; });
 }
 
-// libavcodec can't decode the fields in a frame whose intra prediction is constrained.
+// libavcodec can't decode interlaced frames with constrained intra prediction.
 bool IsBeyondDecoder(Bytes keyFrame) {
   h264::SliceParser parser;
   std::optional<h264::SliceHeader> slice;
@@ -72,7 +72,7 @@ SourcePacket ForDecoder(uint32_t codec, const TrackPacket& from) {
 
 VideoCheck::VideoCheck(const Track& track)
     : codec(track.codec), awaitsParameterSets(codec == color::H264 || codec == color::H265) {
-  // To judge frames of AV1, they have been decoded already.
+  // Frames of AV1 have been checked by decoding them already.
   if (!track.IsCompressedVideo() || codec == color::Av01) return;
   StreamInfo stream = DescribeVideoStream(codec, track.frameRate);
   const std::shared_ptr<AVCodecParameters> parameters = CopyParameters(*stream.parameters);
@@ -109,7 +109,8 @@ void VideoCheck::Decode(Sent& sent) {
   });
   decoder.Send(packet);
   TakePictures();
-  // Decoders dislike many an intact frame. A key frame counts as damaged only where no picture comes of it either.
+  // Decoders also complain about some intact frames. So a key frame counts as damaged only if it yields no picture
+  // either.
   const bool isKeyFrame = sent.frame->packet.isKeyFrame;
   sent.lacksReference &= sent.frame->isDoubtful && !isKeyFrame;
   sent.hasComplaint &= sent.frame->isDoubtful && !sent.frame->isWhole;
@@ -130,8 +131,8 @@ void VideoCheck::TakePictures() {
   }
 }
 
-// The decoder holds no more than the last pictures back. If it has complained about all from the first key frame on,
-// nothing that it says counts.
+// The decoder holds back only the last pictures. If it has complained about every frame from the first key frame on,
+// its complaints are ignored.
 void VideoCheck::Settle(size_t mostAwaited) {
   const auto overdue = waiting.end() - ptrdiff_t(std::min(waiting.size(), mostAwaited));
   if (!hasUnderstood) {

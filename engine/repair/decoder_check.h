@@ -1,5 +1,4 @@
-// Whether a packet is damaged that looks whole, a decoder may know. But one that complains about everything is no
-// judge.
+// These let a decoder check packets that look intact. The complaints of one that refuses everything are ignored.
 #pragma once
 
 #include "engine/aac_core.h"
@@ -49,7 +48,7 @@ class AudioCheck {
 
   bool IsDamaged(Bytes packet);
   bool HasRefusedMost() const { return refused > packets / 2; }
-  // Then it isn't the packets that are damaged, but what describes them.
+  // Returns whether the damage is probably not in the packets, but in what describes them.
   bool HasRefusedAlmostAll() const { return packets >= 50 && packets - refused < packets / 20; }
 
  private:

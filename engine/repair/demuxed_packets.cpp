@@ -27,8 +27,8 @@ namespace {
 using namespace containers;
 using namespace source;
 
-// An edit list may end a track before its packets end. What lies behind the result is never shown, nor needed by what
-// is.
+// An edit list may end a track before its packets end. Returns the DTS behind which no packet is shown, or needed by
+// one that is.
 int64_t LastVisibleDts(const Demuxer& demuxer, AVStream& stream) {
   const int count = avformat_index_get_entries_count(&stream);
   int last = count - 1;
@@ -213,8 +213,8 @@ bool DemuxedPackets::IsNearDamage() const {
   return lastDamage && times->End() - *lastDamage < Near;
 }
 
-// Only as much hidden audio is needed as a decoder takes to settle. All else would be heard if the video has nothing to
-// hide at its start.
+// Keeps only as much hidden audio as a decoder needs to settle. Any more would be heard if the video has no hidden
+// start.
 bool DemuxedPackets::IsShown(Lane& lane) {
   const int64_t longestPreRoll = std::max(TicksPerSecond / 10, packet.Duration()); // One of 8 kHz is longer.
   const bool isHiddenAudio = lane.slot >= FirstAudioTrack && packet.libav->flags & AV_PKT_FLAG_DISCARD;
@@ -225,8 +225,8 @@ bool DemuxedPackets::IsShown(Lane& lane) {
 
 bool DemuxedPackets::HasGuessedTimes(const Lane& lane) const { return input.Format() == "matroska" && lane.IsVideo(); }
 
-// Where damage has hit its header, a key frame looks like any other. The index of the file still knows it. Where that
-// is damaged, the frame does.
+// With a damaged header, a key frame looks like any other. Then the index of the file tells; and where that is damaged,
+// the frame itself.
 bool DemuxedPackets::IsKeyFrame(const Lane& lane) const {
   if (packet.IsKeyFrame() || !lane.IsVideo()) return true;
   const uint32_t codec = tracks[*lane.slot]->codec;
@@ -240,8 +240,8 @@ bool DemuxedPackets::IsKeyFrame(const Lane& lane) const {
   return entry && entry->timestamp == count;
 }
 
-// What a demuxer skips is missing without a mark. Only near damage is a longer step a sign of that: elsewhere the frame
-// rate varies. Frames of some codecs name what they refer to, which tells more.
+// Frames that a demuxer skips are missing without a mark. Near damage, a longer step shows that; elsewhere it is a
+// variable frame rate. Some codecs name the references of each frame, which is more reliable.
 bool DemuxedPackets::LacksFrame(const Lane& lane, bool hasJumped) const {
   constexpr uint32_t NamingCodecs[] = {color::H264, color::H265, color::Mpg2, color::Av01};
   if (!lane.IsVideo() || std::ranges::count(NamingCodecs, tracks[*lane.slot]->codec)) return false;
@@ -283,7 +283,7 @@ std::optional<TrackPacket> DemuxedPackets::Next() {
     const bool isEncrypted = av_packet_get_side_data(packet.libav.get(), AV_PKT_DATA_ENCRYPTION_INFO, nullptr);
     if (!isKnown || !lanes[packet.Stream()].slot || isEncrypted) {
       findings.Add(Finding::UnknownVideo, Stream().kind == StreamKind::Video);
-      // Of a file that was cut off early there may be but a piece of a packet. What nothing describes is lost anyway.
+      // A file that was cut off early may have only a piece of a packet. This much shows that a whole track is lost.
       constexpr uint64_t EnoughToHear = 16 << 10;
       const bool isAudio =
           isKnown && Stream().kind == StreamKind::Audio && Stream().parameters->codec_id != AV_CODEC_ID_NONE;

@@ -163,7 +163,7 @@ class Rewriter {
     return true;
   }
 
-  // A screen that doesn't change may give one frame for minutes.
+  // A recording of a still screen may have one frame for minutes.
   bool WriteEnds(const Tracks& tracks) const {
     for (uint32_t track = 0; track < FirstAudioTrack; ++track) {
       if (!tracks[track] || last[track].duration <= SecondsToTicks(1 / tracks[track]->frameRate) + Rounding) continue;

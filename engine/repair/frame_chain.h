@@ -1,5 +1,5 @@
-// A lost frame takes those with it that refer to it. Each codec tells in its own way which these are, and how the
-// others go on without them.
+// Frames that refer to a lost one are lost, too. How to find them, and how the others can go on without them, depends
+// on the codec.
 #pragma once
 
 #include "engine/repair/checked_frame.h"
@@ -43,8 +43,8 @@ class RecentTimes {
   void Add(int64_t time);
   // Returns whether a frame is shown before one that came earlier, as B-frames are. Near damage a time may be far off.
   bool IsEarly(int64_t time) const;
-  // Returns when a frame would be shown that has vanished just before one with this DTS, if it is a single one.
-  // What is shown earlier than that may only have been forgotten.
+  // Returns when a frame would be shown that has vanished just before one with this DTS, if it is a single one. Earlier
+  // gaps don't count, because only the last times are kept.
   std::optional<int64_t> FindMissing(int64_t dts, const FrameChain::Ahead& ahead) const;
 
  private:

@@ -14,9 +14,9 @@ size_t CountZeros(Bytes frame) { return size_t(std::ranges::find_if(frame, std::
 
 // This looks at the packets from a little before a frame to the first loss behind its begin, or to the next frame.
 //
-// A frame may fill its last packet by chance. Behind a loss that hardly matters, but many streams are joined of parts,
-// and there the program table is counted anew, too. Streams that don't fill up their packets tell nothing, nor do those
-// that count wrongly all the time.
+// A frame may fill its last packet by chance. After a loss that hardly matters. But many streams were joined from
+// parts, and there the continuity counter of the PMT starts anew, too. Streams without stuffing tell nothing, nor do
+// those whose counters are always wrong.
 class FrameWatch {
  public:
   explicit FrameWatch(uint32_t id) : id(id) {}
@@ -50,7 +50,7 @@ class FrameWatch {
   }
 
   bool hasEnded = false, isCut = false;
-  // Where the begin of the next frame is lost, the rest of it comes as if it belonged to this one.
+  // Where the start of the next frame is lost, the demuxer adds the rest to this one.
   bool hasSurplus = false;
   size_t receivedBytes = 0, startBytes = 0; // of the frame, the former up to the loss
 
@@ -80,7 +80,7 @@ std::optional<size_t> FrameEnds::OwnBytes(uint64_t position, uint32_t id, Bytes 
     if (!distance || bytes[0] != TransportSyncByte) distance = TransportPacketDistance(bytes);
     if (distance) watch.Take(ReadTransportPacket(bytes), at >= position);
   }
-  // Where frames share their packets, more has come than this one, and the loss hit another.
+  // Where frames share packets, more bytes have come than this frame has, so the loss is in another one.
   if (watch.receivedBytes > frame.size() + MostHeaderBytes) return frame.size();
   if (watch.isCut) return std::nullopt;
   const size_t ownBytes = CountZeros(frame) + watch.receivedBytes - watch.startBytes;

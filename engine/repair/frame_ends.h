@@ -1,7 +1,7 @@
-// The counters of a transport stream tell that packets are lost, but not from which frame. Where the next packet begins
-// a frame, the one before it may have lost its end, and some decoders don't notice. Or it is whole: other frames are
-// missing behind it, or nothing is, since two streams were joined there. Its last packet tells. That of a whole frame
-// is filled up, because the next frame begins with a packet of its own.
+// The continuity counters of a transport stream show that packets are lost, but not from which frame. Where the next
+// packet begins a frame, the one before it may lack its end, which some decoders don't notice. Or it is intact, and
+// whole frames are missing behind it, or nothing, where two streams were joined. Its last packet shows which: that of
+// an intact frame has stuffing, because the next frame begins with a packet of its own.
 #pragma once
 
 #include "engine/file/file_bytes.h"
@@ -13,9 +13,9 @@ class FrameEnds {
  public:
   explicit FrameEnds(const source::FileBytes& bytes) : window(bytes) {} // which outlive this
 
-  // Returns how many bytes the frame really has, or nothing when it lacks a part for sure. Where the begin of the next
-  // one is lost, the demuxer hangs the rest of that to it. The frame begins with the packet at this position, and `id`
-  // is that of its stream's packets.
+  // Returns how many bytes the frame really has, or nothing when it certainly lacks a part. Where the start of the next
+  // frame is lost, the demuxer adds the rest of that to this one. The frame begins with the packet at this position,
+  // and `id` is that of its stream's packets.
   std::optional<size_t> OwnBytes(uint64_t position, uint32_t id, Bytes frame);
 
  private:

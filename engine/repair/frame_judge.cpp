@@ -7,8 +7,8 @@
 namespace orva::repair {
 namespace {
 
-// A file system that has lost a sector returns zeros. A slice never has three in a row; cameras' messages may, and what
-// is behind its end.
+// A file system that has lost a sector returns zeros. A slice never has three in a row, but SEI messages of cameras
+// may, and padding behind a slice.
 bool HasHole(uint32_t codec, Bytes packet) {
   constexpr uint8_t Zeros[3] = {};
   constexpr int FirstH265Set = 32;

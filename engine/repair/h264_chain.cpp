@@ -19,8 +19,8 @@ bool IsReference(Bytes packet) {
 
 StoredPacket AsStored(const CheckedFrame& frame) { return {.data = frame.bytes, .pts = frame.packet.pts}; }
 
-// Some streams have no key frames, but renew the picture piece by piece. Behind a loss that has to be decoded, but not
-// to be seen: the frames pass within an instant.
+// Some streams have no key frames, but renew the picture piece by piece. After a loss, the frames of such a refresh
+// must be decoded but not seen, so they are shown for an instant.
 struct HiddenRefresh {
   int64_t start = 0, end = 0, frames = 1;
 
@@ -29,7 +29,7 @@ struct HiddenRefresh {
   }
 };
 
-// Where the references can't be followed, a lost one takes all with it up to the next key frame.
+// Where the references can't be followed, a lost one costs all frames up to the next key frame.
 class H264Chain final : public FrameChain {
  public:
   H264Chain(Ahead ahead, bool hasTimes) : ahead(std::move(ahead)), hasTimes(hasTimes) {}
@@ -97,8 +97,8 @@ class H264Chain final : public FrameChain {
     return true;
   }
 
-  // The key frame of an open GOP goes on counting from the frames before it. Behind a loss a decoder would take what
-  // follows for earlier frames. Whether the stream can begin anew here shows within the next frames.
+  // The key frame of an open GOP continues the frame numbers before it. After a loss, a decoder would take the next
+  // frames for earlier ones. Whether the stream can be restarted here shows within the next frames.
   bool CanBeginAnewAt(const CheckedFrame& keyFrame) const {
     constexpr size_t MostAhead = 256;
     h264::Restart trial;
@@ -128,8 +128,8 @@ class H264Chain final : public FrameChain {
   RecentTimes times;
   ReferenceCount count;
   Group group;
-  // Of the frames that others refer to, this is the last one that is shown. The leading frames of the next group need
-  // it. Without it the gap may be so long that the order of the frames, of which a few bits are stored, begins anew.
+  // The last reference frame in the order of presentation. The leading frames of the next group need it. Without it,
+  // the gap may be so long that the picture order count, of which only a few bits are stored, wraps.
   struct {
     int64_t time = INT64_MIN;
     bool isLost = false;

@@ -1,5 +1,5 @@
-// Decoders show many a damaged frame without a word, but its syntax tells. To follow that takes as long as decoding, so
-// it has a thread of its own, which reads some way ahead.
+// Decoders show some damaged frames without a complaint, but the syntax reveals them. Parsing takes as long as
+// decoding, so it has a thread of its own, which reads some way ahead.
 #pragma once
 
 #include "engine/repair/checked_frame.h"

@@ -7,7 +7,7 @@ void LossTrail::MeetDamage() {
   keyFrameTime = source::NoTime;
 }
 
-// All is well again with the next key frame and what is shown after it.
+// The trail ends with the next key frame, for all that is shown after it.
 void LossTrail::Take(const source::SourcePacket& packet, bool isKeyFrame, bool lacksFrame) {
   const int64_t time = packet.Pts();
   if (isKeyFrame) {

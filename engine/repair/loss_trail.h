@@ -1,5 +1,5 @@
-// Damage reaches further than the packets that it has hit: others refer to them. A LossTrail follows one track behind
-// it, up to the frames that can't refer to anything from before.
+// Damage also affects frames that refer to the damaged ones. A LossTrail follows one track after damage, up to the
+// first frames that can't refer to anything before it.
 #pragma once
 
 #include "engine/source/stream_info.h"

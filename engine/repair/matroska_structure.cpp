@@ -22,7 +22,7 @@ enum ElementId : uint32_t {
   Void = 0xEC
 };
 
-// These are the elements of a file down to the blocks. What contains others is entered, so that all form one row.
+// These are the elements of a file down to the blocks. Those that contain others are entered, so that all form one row.
 enum class Kind { Entered, Small, Block, Group, Other };
 constexpr std::pair<uint32_t, Kind> kinds[] = {
     {Segment, Kind::Entered},   {Cluster, Kind::Entered},  {ClusterTime, Kind::Small}, {0xA7, Kind::Small}, // Position
@@ -277,7 +277,7 @@ void MatroskaMender::Pass(const Element& element) {
   if (element.id == Cluster) cluster = element;
   if (element.id == ClusterTime) contents.time = int64_t(reader.NumberIn(element));
   if (!element.track) return;
-  // When the cluster of a piece began shows only at its end, where the next one goes on.
+  // The time of the cluster that a piece belongs to is only known at its end, where the next one goes on.
   if (piece && piece->contents && piece->contents->MostFrequent() == element.track)
     EndPiece(contents.time + element.time - *piece->contents->EndOf(element.track));
   contents.blocks[element.track].push_back(element.time);

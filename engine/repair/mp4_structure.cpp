@@ -150,7 +150,8 @@ void Mp4Mender::Examine(const mp4::Box& fragment, const mp4::Box& index) {
   hidden.push_back({name, name + Unused.size(), {Unused.begin(), Unused.end()}});
 }
 
-// libavformat reads past some damage, and gives up the whole file for other. What is hidden shows as a loss.
+// libavformat reads past some damaged fragments, and refuses the whole file for others. A fragment that is hidden
+// counts as a loss.
 void Mp4Mender::HideDamagedFragments() {
   std::vector<Patch> without = patches;
   without.insert(without.end(), hidden.begin(), hidden.end());
@@ -195,7 +196,7 @@ std::optional<mp4::Box> Mp4Mender::BoxBehind(const std::optional<mp4::Box>& last
   return box;
 }
 
-// The samples lie where the tables say once the gaps are filled, which can be done at the ends of the boxes for now.
+// With the gaps filled, the samples lie where the tables say. For now, they are filled at the ends of the boxes.
 std::vector<Sample> Mp4Mender::ReadSamples() const {
   std::vector<Patch> all = patches;
   for (const Gap& gap : gaps) all.push_back({gap.end, gap.end, {}, gap.bytes});

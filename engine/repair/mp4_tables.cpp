@@ -70,7 +70,7 @@ uint64_t IndexMender::SurplusOf(const Table& table, size_t samples) const {
   return surplus;
 }
 
-// A sector of another file would send frames hours away, and everything with them. Returns how many entries are for no
+// A sector of another file would move frames by hours, and all others with them. Returns how many entries are for no
 // sample.
 size_t IndexMender::SilenceNoise(const Track& track, const Table& table) {
   size_t empty = 0;
@@ -121,7 +121,8 @@ bool IndexMender::CountsBeyondEnd(const Track& track) const {
   return std::ranges::adjacent_find(shown) == shown.end();
 }
 
-// One wrong count can be known. Where more is lost, H.264 and H.265 say themselves in which order frames are shown.
+// One wrong count can be corrected. Where more is lost, the order of the frames comes from the H.264 or H.265 stream
+// itself.
 void IndexMender::MendDelays(const Track& track) {
   const Table& delays = track.delays;
   if (HasWrongCounts(track, delays) && CountsBeyondEnd(track)) return;
@@ -213,8 +214,8 @@ bool IndexMender::IsAlone(const Chunk& chunk) const {
   return IsInMedia(chunk) && countUpTo(starts) <= countUpTo(ends) && chunk.bytes <= RoomFor(chunk);
 }
 
-// Each chunk has as many samples as fill its room, if that is so for all. Where sizes are lost too, frames can be
-// measured.
+// Each chunk has as many samples as fill the space up to the next one, if that works for all. Where sizes are lost too,
+// frames can be measured.
 void IndexMender::MendRuns(Track& track) {
   const auto isInRow = [&](const Chunk& chunk) { return BeginsAtEnd(chunk) && EndsAtBegin(chunk); };
   if (std::ranges::all_of(track.chunks, isInRow)) return;
@@ -318,8 +319,8 @@ void IndexMender::MendSizes(Track& track) {
   for (size_t sample = 0; sample < track.samples.size(); ++sample) Store(track.sizes.At(sample), track.samples[sample]);
 }
 
-// Audio whose tables are mostly lost would be garbage, and most of a picture is no success. Video without audio needs
-// no index at all, so none of it has to be lost.
+// Audio whose tables are mostly lost would be noise, so the track is left out. So is video that would lack frames: if
+// it has no audio beside it, it can be read without the index, and then none is lost.
 void IndexMender::LeaveOutLost() {
   const auto countLost = [&](const Track& track) {
     return size_t(std::ranges::count_if(track.chunks, [&](const Chunk& chunk) { return !IsInMedia(chunk); }));

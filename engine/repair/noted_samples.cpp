@@ -66,13 +66,13 @@ class NotedSamples final : public Salvage {
     return track.codec == color::H264 || (track.kind == Track::Kind::Audio && !track.IsPcm());
   }
 
-  // Where a note is missing, nobody knows whose sample it was.
+  // Where a note is missing, the lost sample may be of any track.
   void MeetLoss(uint64_t bytes) {
     for (uint32_t slot = 0; slot < TrackSlots; ++slot)
       if (tracks[slot]) MeetLoss(*tracks[slot], lanes[slot], bytes);
   }
 
-  // A decoder may be misled where a key frame is lost, so there must have been no room for one.
+  // A lost key frame could mislead the decoder. So the group goes on only if the gap is too small for one.
   void MeetLoss(const Track& track, Lane& lane, uint64_t bytes) {
     findings.Add(Finding::Damage);
     lane.isDecodable = lane.isDecodable && HasJudge(track) && 2 * bytes < lane.smallestKeyFrame;

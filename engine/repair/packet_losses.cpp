@@ -19,8 +19,8 @@ size_t PacketLosses::CountPatches(uint64_t end) const {
   return HasPatches() ? size_t(std::ranges::upper_bound(patches, end) - patches.begin()) : 0;
 }
 
-// libavformat marks the frame that it is reading when packets are lost. Where frames tell their length, it is reading
-// none between two of them, so the gaps were counted before.
+// libavformat marks the frame that it is reading when packets are lost. Where frames state their length, it is reading
+// none between two of them, so there the gaps that were counted before must tell.
 bool PacketLosses::PassGaps(Lane& lane, uint32_t id, uint64_t end) const {
   const auto own = gaps.find(id);
   if (own == gaps.end()) return false;
@@ -48,7 +48,7 @@ bool PacketLosses::IsBehindLoss(const SourcePacket& packet) {
   return isBehindLoss;
 }
 
-// Returns false for a frame without its end. From others it takes off what belongs to the next one.
+// Returns false for a frame without its end. From others it removes the bytes that belong to the next one.
 bool PacketLosses::HasOwnEnd(SourcePacket& packet) {
   if (packet.libav->pos < 0) return true;
   const Bytes data = packet.Data();
@@ -71,8 +71,8 @@ PacketLosses::Finding PacketLosses::Judge(SourcePacket& packet, const Track& tra
   return isCut ? Finding::Cut : Finding::Nearby;
 }
 
-// Only the last packet may have a mark here, because the file was cut in it: all video frames that end there are whole,
-// and the cut one follows. What is lost elsewhere leaves no trace but in the frame itself.
+// In a program stream, only the last packet may be marked, because the file was cut in it. All video frames that end
+// there are intact, and the cut one follows. Other losses show only in the frames themselves.
 PacketLosses::Finding PacketLosses::JudgeInProgram(Lane& lane, const SourcePacket& packet, const Track& track,
                                                    bool isMarked, bool wasMarked) const {
   const bool isVideo = track.kind == Track::Kind::Video;

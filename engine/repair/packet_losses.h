@@ -1,5 +1,5 @@
-// Where a file has lost something, each container tells it in another way. A transport stream counts its packets. The
-// structure of others is whole again with patches, which lie in such places. In a program stream only the frames tell.
+// How a loss in a file shows depends on the container. A transport stream has continuity counters. In others, the
+// patches that complete their structure lie where something was lost. In a program stream, only the frames show it.
 #pragma once
 
 #include "engine/containers/track.h"
@@ -15,7 +15,7 @@ class PacketLosses {
   PacketLosses(const source::FileBytes& bytes, const source::FileInput& input, const FileContent& content,
                PacketsAhead& packets);
 
-  // This is called for each packet, and Judge for each that is returned.
+  // Call this for each packet, and Judge for each that is returned.
   bool IsBehindLoss(const source::SourcePacket& packet);
   enum class Finding {
     Nothing,
@@ -23,7 +23,7 @@ class PacketLosses {
     Cut,    // It lacks a part.
     Damaged
   };
-  // Takes off what belongs to the next packet.
+  // Removes the bytes that belong to the next packet.
   Finding Judge(source::SourcePacket& packet, const containers::Track& track);
 
   // In a transport stream, patches only take out what it may have twice.

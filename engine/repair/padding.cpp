@@ -1,5 +1,5 @@
-// A power cut leaves zeros where a recorder had reserved space, and tools fill up the last block. Both look alike but
-// for the last element before them: only where that is cut, something is lost.
+// A power cut leaves zeros where a recorder had reserved space, and tools fill up the last block. Only the last element
+// before the zeros tells which it was: if that is cut, something is lost.
 #include "engine/repair/structure.h"
 #include "engine/transport_packet.h"
 

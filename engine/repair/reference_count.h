@@ -4,7 +4,8 @@
 
 namespace orva::repair {
 
-// Each reference frame of H.264 raises the frame number by 1. A decoder just makes up for one that is missing.
+// Each reference frame of H.264 raises the frame number by 1. A decoder conceals a missing one without a complaint, so
+// this counts them.
 class ReferenceCount {
  public:
   // Returns how many are missing, or nothing when the frame can't be read.

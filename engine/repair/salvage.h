@@ -1,4 +1,4 @@
-// These are the ways to get at the packets of a damaged file, from the most exact to the last resort.
+// These read the packets of a damaged file, from the most exact way to the last resort.
 #pragma once
 
 #include "companions/mp4/boxes.h"
@@ -12,7 +12,7 @@
 
 namespace orva::repair {
 
-// This is what is found out about a file, some of it only once all packets were read.
+// What is found out about a file, in part only when all packets have been read.
 enum class Finding {
   Damage,      // Something had to be left out or moved.
   OtherTrack,  // It has video or audio that can't be saved.
@@ -65,13 +65,12 @@ class Salvage {
   Findings findings; // so far
   // This is about the last packet.
   struct {
-    // The container has met damage nearby. The packet may be whole all the same, or lack a frame that it refers to. A
-    // decoder knows.
+    // There is damage nearby. The packet may be intact all the same, or refer to a lost frame, which a decoder notices.
     bool isDoubtful = false;
     bool isDamaged = false; // whatever a decoder makes of it
-    bool isCut = false;     // It lacks a part, which may be but a message before the picture.
+    bool isCut = false;     // It lacks a part, which may be only an SEI message.
   } condition;
-  // False: the container doesn't say when a frame is shown. The frames do, so that is wrong for a damaged one.
+  // False: the container has no PTS. They follow from the frames, so that of a damaged frame is wrong.
   bool hasTimes = true;
   std::vector<std::shared_ptr<const source::FileBytes>> files; // which it reads
 

@@ -26,10 +26,10 @@ std::optional<source::Patch> FindRepeat(const Source& bytes, uint64_t position, 
 // What was mended in a part that is left out as a whole goes with it.
 std::vector<source::Patch> InOrder(std::vector<source::Patch> patches);
 
-// A demuxer finds the next packet of a program stream by itself, but says nothing of what it has passed. False: it is
+// A demuxer finds the next packet of a program stream by itself, but doesn't report what it has skipped. False: it is
 // whole, or another container.
 bool IsProgramStreamBroken(const platform::InputFile& file);
-// Nor does one say so of a Matroska file whose end it has met while it was looking for the formats.
+// Nor does it report damage in a Matroska file if it has met the end of the file while it was looking for the formats.
 bool IsMatroskaCutOff(const platform::InputFile& file);
 
 // Returns where a transport stream or an FLV file ends, without the padding behind it, or nothing if a transport stream

@@ -26,7 +26,7 @@ class ByteSource {
     if (buffer)
       io = avio_alloc_context(buffer, BufferBytes, /*write_flag=*/0, this, OnRead, nullptr, seek ? OnSeek : nullptr);
     if (!io) av_free(buffer), throw std::bad_alloc();
-    // Demuxers would look for an index behind all that is still to come.
+    // Demuxers would otherwise look for an index at the end of a stream that is still coming.
     if (seek && seek(0, AVSEEK_SIZE) < 0) io->seekable = 0;
   }
   ~ByteSource() {

@@ -1,6 +1,6 @@
-// Packets of stored audio that a host or a writer gets have to tell all about themselves. AAC-LC comes as raw frames,
-// and HE-AAC and its like with an ADTS header before each frame: see AacCore. So do frames that have another format
-// than the track, as where a broadcast changes between stereo and 5.1. Other codecs pass unchanged.
+// Packets of stored audio go to hosts and writers without the header of their file. AAC-LC comes as raw frames. HE-AAC
+// and its like have an ADTS header before each frame (see AacCore), and so have frames in another format than the
+// track, as where a broadcast changes between stereo and 5.1. Other codecs pass unchanged.
 #pragma once
 
 #include "engine/aac_core.h"

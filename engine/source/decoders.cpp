@@ -20,7 +20,7 @@ LibavFrame PartOfEye(const LibavFrame& whole, const std::optional<AVStereo3D>& m
   return whole;
 }
 
-// The usual decoder of AV1 takes damaged data for a picture. This one looks at the end of each tile, where it shows.
+// The usual decoder of AV1 doesn't notice damaged data. This one checks the end of each tile, where damage shows.
 CodecContextPointer AllocateStrictAv1Decoder() {
   const AVCodec* const codec = avcodec_find_decoder_by_name("libaom-av1");
   return codec ? Own(avcodec_alloc_context3(codec)) : nullptr;

@@ -20,11 +20,12 @@ class Decoder {
   bool IsOpen() const { return context != nullptr; }
   void Close() { context.reset(); }
   void Send(const SourcePacket& packet);
-  void ShowDamagedFrames();                 // also those that it would rather hide
-  void SkipUnlessReferred(bool isSkipping); // no later frame needs them: the next packets may yield nothing then
-  // The stream has ended: Receive returns what was held back. Flush before the next Send. Behind an open GOP with which
-  // decoding has begun, libavcodec takes all frames for damaged until its key frame has come out. At the end of a file
-  // they may still be held back together, so there `showsAll` returns them, too.
+  void ShowDamagedFrames(); // also those that it would hide
+  void SkipUnlessReferred(
+      bool isSkipping); // skips frames to which no later one refers, so that a packet may yield nothing
+  // The stream has ended: Receive returns what was held back. Flush before the next Send. Where decoding has begun with
+  // an open GOP, libavcodec takes all frames for damaged until its key frame has come out. At the end of a file that
+  // may not have happened yet, so `showsAll` returns such frames, too.
   void Drain(bool showsAll = false);
   void Flush(); // forgets all packets, as after a seek
   bool Receive();
@@ -64,12 +65,12 @@ class VideoDecoder : public Decoder {
   enum class Threads { One, Slices, Frames };
   // A failure writes a log line, as it does in OpenStrictly.
   bool Open(const StreamInfo& stream, Vendor vendor, Threads threads);
-  // Such a decoder tells what is damaged. It refuses packets of H.265, with threads for whole frames some packets late,
-  // and of AV1, there also all that follow up to the next key frame. Of other codecs it marks the frames, on one
-  // thread.
+  // Opens a decoder that reports damage. For H.265 it refuses the packet; with threads for whole frames, some packets
+  // late. For AV1 it also refuses all that follow up to the next key frame. For other codecs it marks the frames, and
+  // has one thread.
   bool OpenStrictly(const StreamInfo& stream, Threads threads);
 
-  // The frames keep the matrix of the stream, for a stream that will name it, too.
+  // The frames keep the matrix of the stream. Call this where the output names that matrix, too.
   void KeepMatrix() { keepsMatrix = true; }
   // The frames will be turned by a quarter, and get the matrix that they need then.
   void ExpectQuarterTurn() { isTurned = true; }

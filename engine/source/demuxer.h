@@ -32,11 +32,11 @@ class Demuxer {
     Options nestedOptions = {};            // for the URLs that the container refers to, such as a playlist's segments
     std::function<bool(const char* url)> mayOpen = nullptr; // asked for each of those; null allows all
     std::function<bool()> isInterrupted = nullptr;          // polled while a call waits
-    // After Analyze: see PresentationTimes and FieldPairs. Such video comes some frames late.
+    // Derives missing PTS after Analyze: see PresentationTimes and FieldPairs. Such video comes some frames late.
     bool derivesTimes = false;
     TimeFaults faults = {}; // Read corrects them. To do so, it derives the times that lack order, too.
-    // No edit list hides what lies in the fragments of an MP4 file, from this position on. libavformat says so of
-    // packets whose DTS don't rise.
+    // The fragments of an MP4 file begin here, and no edit list hides what lies in them. libavformat would mark packets
+    // as hidden whose DTS don't rise.
     uint64_t fragmentsFrom = UINT64_MAX;
     bool lacksMedia = false; // `io` gives zeros for the bytes of the packets: only their times and sizes count
   };
@@ -51,7 +51,8 @@ class Demuxer {
   int Analyze(); // reads ahead until the formats are known; Read still returns those packets
   // Reads further for tracks that begin late, which have no format until then. Use it in place of Analyze.
   int AnalyzePatiently();
-  // Tells what a stream is like that begins so late that the analysis has only found its id. Call it behind that.
+  // Gives the format of a stream that begins so late that the analysis has found only its id. Call this after the
+  // analysis.
   void Describe(const StreamInfo& late);
   void Close();
 

@@ -41,8 +41,8 @@ PresentationTimes::PresentationTimes(const StreamInfo& stream)
     throw std::bad_alloc();
 }
 
-// Old AVI files have packets with two frames of MPEG-4, followed by empty ones. Returns false for what is left of
-// those, and for the single byte that stands where the encoder still held its first frames back.
+// Old AVI files have packets with two frames of MPEG-4, each followed by an empty one. Returns false for those, and for
+// the packets of a single byte that are written while the encoder holds its first frames back.
 bool PresentationTimes::Unpack(SourcePacket& packet) {
   return packet.Data().size() > 1 && av_bsf_send_packet(unpacker.get(), packet.libav.get()) >= 0 &&
          av_bsf_receive_packet(unpacker.get(), packet.libav.get()) >= 0;
@@ -82,7 +82,7 @@ void PresentationTimes::Add(const SourcePacket& added) {
   held.push_back(std::move(last));
 }
 
-// All B-frames that are shown before another frame have come when the next other one does.
+// When the next frame that is no B-frame comes, all B-frames that are shown before the last one have come.
 bool PresentationTimes::IsOldestPlaced() const {
   constexpr int NeededToAdd = 2;
   if (!HasTypeOrder(context->codec_id)) return held.size() > size_t(MostReordered + delay);

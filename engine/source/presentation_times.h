@@ -1,7 +1,7 @@
-// AVI, ASF and bare video store no PTS, and MPEG streams only some. With B-frames they are not
-// the DTS, and a copy into another container would show its frames in the wrong order. Some muxers leave them
-// out of MP4, too. PresentationTimes finds the order in the packets of one video stream, and holds each back until it
-// knows its place. Only one thread at a time may use it.
+// AVI, ASF and bare video store no PTS, and MPEG streams only some. With B-frames they are not the DTS, and a copy into
+// another container would show its frames in the wrong order. Some muxers leave them out of MP4, too. PresentationTimes
+// finds the order of the frames in one video stream, and holds each packet back until its place is known. Only one
+// thread at a time may use it.
 #pragma once
 
 #include "engine/source/stream_info.h"
@@ -18,7 +18,7 @@ class PresentationTimes {
  public:
   // `format`: libav's name of the demuxer. Matroska lacks them where it holds the video as AVI does.
   static bool AreMissingIn(std::string_view format, const StreamInfo& stream);
-  static bool CanBeFound(const StreamInfo& stream); // and are not the DTS
+  static bool CanBeFound(const StreamInfo& stream); // and differ from the DTS
   explicit PresentationTimes(const StreamInfo& stream);
 
   int64_t OrderOf(const SourcePacket& packet); // Frames are shown in rising order. Add asks for it, too.

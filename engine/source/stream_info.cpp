@@ -100,7 +100,7 @@ StreamInfo DescribeStream(const AVStream& stream, std::shared_ptr<const AVCodecP
     info.code = containers::FindVideoCode(parameters->codec_id);
     info.width = uint32_t(std::max(parameters->width, 0));
     info.height = uint32_t(std::max(parameters->height, 0));
-    // The container's word counts, and where it has none, the codec's.
+    // What the container says goes before what the codec says.
     for (const AVRational aspect : {parameters->sample_aspect_ratio, stream.sample_aspect_ratio})
       if (aspect.num > 0) info.pixelAspect = aspect;
     for (const AVRational rate : {stream.r_frame_rate, stream.avg_frame_rate})

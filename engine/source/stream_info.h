@@ -40,7 +40,7 @@ struct StreamInfo {
   std::pair<uint32_t, uint32_t> AspectOf(uint32_t frameWidth, uint32_t frameHeight) const;
   double FrameRate() const { return av_q2d(frameRate); }
   int64_t AudioDuration(int packetBytes) const; // 0: not known, or no audio
-  // The container tells the codec, and only the packets all else, which may be still to come.
+  // Returns whether the container only names the codec. All else is in the packets, which may be still to come.
   bool LacksFormat() const;
   bool IsRawVideo() const { return code && parameters->codec_id == AV_CODEC_ID_RAWVIDEO; } // the code is a color space
   const char* CodecName() const;

@@ -12,8 +12,8 @@ namespace orva::source {
 class Demuxer;
 
 struct TimeFaults {
-  // They store when frames are decoded in place of when they are shown, although that is another order. The first one
-  // may be shown this much later, and then an edit list hides it and maybe others.
+  // They store the DTS in place of the PTS, although the frames are reordered. The first frame may really be shown
+  // `lead` later, and then an edit list hides it and maybe others.
   bool lacksOrder = false;
   int64_t lead = 0;
   // They give the first frame, and maybe some of the next ones, the time of a later one.

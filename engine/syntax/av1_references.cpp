@@ -72,7 +72,7 @@ void SkipToPlaces(BitReader& bits, const Sequence& sequence, bool isSwitch, bool
 
 Places ReadReferences(BitReader& bits, const Sequence& sequence) {
   constexpr int Count = 7;
-  const bool areDerived = sequence.hasOrder && bits.Flag(); // from two of them
+  const bool areDerived = sequence.hasOrder && bits.Flag(); // a decoder finds all seven by two of them
   if (areDerived) return All;
   Places used = 0;
   for (int i = 0; i < Count; ++i) {
@@ -122,7 +122,7 @@ bool References::ReadSequence(Bytes header) {
 
 void References::Take(const FrameUse& frame) {
   const bool isWhole = !(after & frame.used);
-  // A key frame that is shown later than it came begins anew then.
+  // A key frame that is shown later than it came resets the decoder when it is shown.
   const Places kept = frame.isRepeated && keyFrames & frame.used ? All : frame.kept;
   areThere &= isWhole;
   beginsAnew |= frame.beginsAnew;
@@ -143,7 +143,7 @@ bool References::AreThere(Bytes packet) {
     if (Type(unit) != Frame && Type(unit) != FrameHeader) continue;
     if (sequence && !sequence->isStillPicture)
       Take(ReadFrame(Payload(unit), *sequence));
-    else // Only a key frame is known to need no other.
+    else // only a key frame certainly needs no other
       Take({.beginsAnew = hasSequence, .used = hasSequence ? Places(0) : All, .kept = All});
   }
   return areThere;

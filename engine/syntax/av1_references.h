@@ -1,5 +1,5 @@
-// A decoder of AV1 holds eight frames. Each frame says in which of these places its references stand, and which places
-// it takes itself. References knows where one is that can't be used.
+// A decoder of AV1 holds eight reference frames. Each frame names those to which it refers, and those that it replaces.
+// References knows which of them are lost.
 #pragma once
 
 #include "engine/syntax/bit_reader.h"

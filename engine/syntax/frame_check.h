@@ -1,6 +1,6 @@
-// Decoders of H.265 show many a damaged frame without a word: they take whatever bits there are for a picture. But the
-// data of a slice has to end with its last block, to the bit. So a FrameCheck follows the syntax to the end, and leaves
-// out the picture itself. Frames don't depend on each other in this.
+// Decoders of H.265 show many damaged frames without a complaint, because any bits can be read as a picture. But the
+// data of a slice has to end exactly with its last block. So a FrameCheck parses the syntax to the end, without making
+// the picture. It needs no other frames for that.
 #pragma once
 
 #include "engine/bitstream.h"
@@ -14,7 +14,7 @@ class FrameCheck {
   enum class Result {
     Whole,
     Damaged,
-    Unknown // It has something that is not followed, or parameter sets are missing.
+    Unknown // it has features that are not parsed, or parameter sets are missing
   };
   static std::unique_ptr<FrameCheck> For(uint32_t codec); // null for others
 
@@ -26,7 +26,7 @@ class FrameCheck {
 std::unique_ptr<FrameCheck> CheckH265Frames();
 std::unique_ptr<FrameCheck> CheckMpeg2Frames();
 
-std::vector<uint8_t> WithoutEscapes(Bytes unit); // which keep start codes out of it
+std::vector<uint8_t> WithoutEscapes(Bytes unit); // the emulation prevention bytes
 
 // Some cameras state their slices a few bytes too long. Old data stands there.
 inline constexpr size_t MostSurplus = 32;

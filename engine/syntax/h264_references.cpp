@@ -33,7 +33,7 @@ bool References::Begin(const SliceHeader& slice, int64_t time, const std::option
       return Wrapped(int64_t(slice.frameNumber) - firstNumber - *lastNumber, slice.sequence.frameNumberBits);
     };
     const bool isAlone = step() == 2;
-    // Without a key frame that began the count anew, the same number may come again.
+    // Where no key frame has reset the count, the same number may come again.
     while (loss && (loss->isCertain || !slice.sequence.mayHaveGaps) && step() != 1)
       AddLost(slice, isAlone ? loss->time : std::nullopt);
     if (step() != 1) return false;
@@ -108,7 +108,8 @@ bool References::AreWhole() const {
   return overdue.empty() && std::ranges::all_of(held, keepsItsDistance);
 }
 
-// The frames from before the key frame are gone when there is no room for them, and no encoder keeps them for long.
+// The DPB has no frames from before the key frame any more once it is full of others. Encoders don't keep them for long
+// either.
 bool References::AreSettled() const {
   constexpr int64_t LongestLife = 64;
   return current.order > 0 && AreWhole() &&
@@ -157,8 +158,7 @@ bool References::AreThere(const SliceHeader& slice) const {
   return true;
 }
 
-// What is shown after a key frame is predicted from nothing that is shown before it, so any frame can stand in for
-// those.
+// Frames that are shown after a key frame refer to none that is shown before it, so any frame can stand in for those.
 std::optional<std::vector<Operation>> References::ListChanges(const SliceHeader& slice, uint32_t list) const {
   const std::optional<List> frames = SourceList(slice, list);
   const auto standIn = std::ranges::find(held, false, &Frame::isLeftOut);
@@ -169,7 +169,7 @@ std::optional<std::vector<Operation>> References::ListChanges(const SliceHeader&
     const int64_t number = (frame && !frame->isLeftOut ? *frame : *standIn).outputNumber;
     if (number > previous)
       changes.push_back({StepForward, uint32_t(number - previous - 1)});
-    else // To name the same frame again takes a full circle back.
+    else // naming the same frame again takes a difference of a full cycle
       changes.push_back({StepBack, uint32_t(Wrapped(previous - number - 1, slice.sequence.frameNumberBits))});
     previous = number;
   }

@@ -1,5 +1,5 @@
-// References follows the reference frames of a decoder that joins an H.264 stream at a key frame (sections 8.2.1,
-// 8.2.4 and 8.2.5 of the standard). It knows what the slices have to say of them once some frames are left out.
+// References follows the reference frames of a decoder that joins an H.264 stream at a key frame (sections 8.2.1, 8.2.4
+// and 8.2.5 of the standard). It knows how the slices must name them once some frames are left out.
 #pragma once
 
 #include "engine/syntax/h264_syntax.h"
@@ -8,7 +8,7 @@ namespace orva::h264 {
 
 class References {
  public:
-  // These are frames that nobody has seen.
+  // Frames that are missing in the source.
   struct Loss {
     std::optional<int64_t> time = std::nullopt; // at which it would be shown, of a single one
     bool isCertain = false;
@@ -16,7 +16,7 @@ class References {
 
   // This is called for each frame in decode order, with any of its slices, and may be repeated. The result is false for
   // what can't be followed: field pictures, long-term references, and a gap in the numbers of frames without a loss.
-  // Behind a loss, what is missing there counts as left out.
+  // Frames that are missing in a loss count as left out.
   bool Begin(const SliceHeader& slice, int64_t time, const std::optional<Loss>& loss = std::nullopt);
   // Returns whether none of the frames that the slice names is left out, and so few that its order is still clear.
   bool AreThere(const SliceHeader& slice) const;
@@ -28,7 +28,7 @@ class References {
 
   // number of frames that are left out and had a frame number
   uint32_t LeftOutCount() const { return uint32_t(leftOutCount); }
-  // When this is true, the output has all frames to which a later one may refer, and as far apart as in the source.
+  // Returns whether the output has all frames to which a later one may refer, with the same distances as in the source.
   bool AreWhole() const;
   // The same for those from before the key frame.
   bool AreSettled() const;

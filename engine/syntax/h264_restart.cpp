@@ -9,8 +9,8 @@ namespace orva::h264 {
 
 namespace {
 
-// Where no frame has to be released, a decoder may still have some from before the key frame, or have made some up. It
-// releases the oldest of these by itself, if it is told nothing.
+// Where no frame has to be released, nothing is written. The DPB may still have frames from before the key frame, or
+// frames that stand in for lost ones, and then a decoder releases the oldest of these by itself.
 void WriteOperations(UnitEditor& editor, const std::vector<Operation>& operations, uint32_t endCode) {
   editor.Write(!operations.empty(), 1);
   if (operations.empty()) return;
@@ -76,7 +76,7 @@ bool Restart::Rewrite(StoredPacket& packet, bool isLeftOut, bool hasTime) {
 }
 
 bool Restart::TakeNext(StoredPacket& packet, bool isLeftOut, bool hasTime) {
-  // What is left out may be damaged, and say anything.
+  // A frame that is left out may be damaged, so that its header is not reliable.
   const std::optional<bool> isFollowed = isFollowing ? Follow(packet, isLeftOut ? std::nullopt : lastLoss) : false;
   if (isLeftOut) return LeaveOut(packet, isFollowed.value_or(false), hasTime);
   if (!isFollowed) return true;

@@ -1,9 +1,9 @@
-// Restart lets an H.264 stream go on where frames are left out. Frames are numbered, and name others by their distance,
-// so a decoder takes every gap for loss, and predicts from the wrong frames.
+// Restart lets an H.264 stream go on where frames are left out. Frames are numbered, and name their references by the
+// distance. So a decoder takes every gap for a loss, and predicts from the wrong frames.
 //
-// Behind other video, the key frame of an open GOP becomes an IDR frame, and up to the source's next one the frames are
-// numbered from it. Behind any frame that is left out, the first few get reference lists and markings without those
-// that are gone. Only slice headers change, so the decoded frames are the same to the bit.
+// After other video, the key frame of an open GOP becomes an IDR frame, and the frames up to the source's next one are
+// numbered from it. After frames that were left out, the next few get reference lists and markings without these. Only
+// slice headers change, so the decoded frames are the same to the bit.
 #pragma once
 
 #include "engine/api/file_tracks.h"
@@ -17,7 +17,7 @@ class Restart {
   explicit Restart(bool isBehindOtherVideo = true)
       : stage(isBehindOtherVideo ? Stage::Settling : Stage::Whole), isAtKeyFrame(isBehindOtherVideo) {}
 
-  // Tells whether all frames are there that this one may be predicted from, if that is known. A loss may lie just
+  // Returns whether all references of this frame are there, or nothing where that isn't known. There may be a loss just
   // before it.
   std::optional<bool> AreReferencesThere(const StoredPacket& packet, const std::optional<References::Loss>& possible);
   // This is called for each packet in decode order, from the key frame on, also for those that the caller leaves out:

@@ -87,7 +87,7 @@ bool References::AreThere(const SliceHeader& slice, bool isKeyFrame) const {
 
 bool References::IsThere(int64_t order) const { return kept.contains(order) || std::ranges::count(orders, order) > 0; }
 
-// The slice then lists its references by itself.
+// Writes the slice with a reference picture set of its own.
 void References::AppendSlice(Bytes unit, const SliceHeader& slice, bool hasSets, std::vector<uint8_t>& out) {
   constexpr size_t HeaderBytes = 2;
   Append(out, StartCode);

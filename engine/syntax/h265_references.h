@@ -13,7 +13,8 @@ class References {
   // This is called for each packet in decode order, which has a frame or its two fields. Of a key frame the result also
   // tells about the frames that are shown before it. It is true as well where the frame can't be read.
   bool AreThere(Bytes frame);
-  // Takes the lost frames out of those that a frame names, so that no decoder asks for them. Call it before Keep.
+  // Removes the lost frames from the reference picture set of a frame, so that no decoder asks for them. Call it before
+  // Keep.
   void ForgetLost(std::vector<uint8_t>& frame);
   void Keep() { kept.insert(orders.begin(), orders.end()); } // the last packet, for others to refer to
 

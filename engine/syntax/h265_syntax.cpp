@@ -232,7 +232,8 @@ void SliceParser::AddParameterSet(Bytes unit) {
   if (TypeOf(unit) == SequenceSetUnit) {
     SequenceSet set = ReadSequenceSet(bits);
     if (!bits.IsValid()) return;
-    if (!set.isOfFirstVersion) { // Some cameras break the rules for what comes here, so others are spared it.
+    if (!set.isOfFirstVersion) { // some cameras write these fields wrongly, and only the tools of later versions need
+                                 // them
       if (bits.Flag()) SkipUsability(bits, set.lowerLayers);
       set.isPlain &= !HasTools(bits) && bits.IsValid();
     }

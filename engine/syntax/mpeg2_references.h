@@ -20,8 +20,8 @@ class References {
  public:
   explicit References(double frameRate) : frameRate(int(frameRate + 0.5)) {}
 
-  // For each frame in decode order one of these is called, and then Keep. `mayLackFrames`: some may be missing just
-  // before it, or it begins another recording.
+  // Call one of these for each frame in decode order, and then Keep. `mayLackFrames`: some may be missing just before
+  // it, or it begins another recording.
   bool AreThere(Bytes frame, bool mayLackFrames);
   void PassDamaged(bool isBidirectional); // its header may say anything
   void Keep(bool isThere) {               // the last frame, for others to refer to
