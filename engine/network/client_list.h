@@ -27,8 +27,8 @@ class Client : public std::enable_shared_from_this<Client> {
  protected:
   bool hasSpoken = false; // it has sent something
 
-  bool HasPlace() const { return hasPlace; } // else it must not play, and is only there to be told so
-  // Removes it from its list, which is the end of it unless the caller holds it.
+  bool HasPlace() const { return hasPlace; } // else it must not play, and only gets an answer that says so
+  // Removes it from its list, which destroys it unless the caller holds it.
   void Forget() {
     const auto self = shared_from_this();
     if (list) list->remove(self);
@@ -67,7 +67,7 @@ class ClientList {
   static constexpr size_t FewClients = 16;
   static net::Place PlaceOf(const std::shared_ptr<Client>& client) { return client->PlaceHeld(); }
 
-  // Somebody leaves for the newcomer. Where all others play, a few newcomers stay without a place.
+  // Another client is dropped for the new one. Where all others are playing, a few new ones stay without a place.
   bool MakeRoom(Client& newcomer) {
     constexpr size_t MostWithoutPlace = 64;
     const auto withPlace = size_t(std::ranges::count_if(clients, [](const auto& other) { return other->hasPlace; }));

@@ -7,8 +7,8 @@ namespace orva::network {
 namespace {
 
 constexpr std::chrono::seconds MaxAge{5}, MaxAgeAtLowLatency{1};
-constexpr std::chrono::seconds MoreForAudio{1}; // in which it leaves, once the frames in front of it are dropped
-// A new viewer's backlog must have capacity for the cache and for what comes while that is sent.
+constexpr std::chrono::seconds MoreForAudio{1}; // in this time it is sent, once the frames in front of it are dropped
+// A new viewer's backlog must have room for the cache and for the packets that come while that is sent.
 constexpr size_t MaxCachedBytes = Backlog::MaxBytes * 7 / 8;
 // The audio of a frame begins a little before it: by its encoder's priming.
 constexpr int64_t MostPriming = 70 * TicksPerMillisecond;
@@ -38,7 +38,7 @@ void Backlog::Add(const SharedChunk& chunk) {
     entries.push_back({chunk, now}), bytes += CostOf(*chunk);
 }
 
-// What waits is measured as it is, without what is to come: a raw frame may be larger than the limit.
+// Only the packets that wait are measured, and not the next one: a raw frame may be larger than the limit.
 void Backlog::MakeRoom(Clock::time_point now) {
   const auto isTooMuch = [&](const Entry& oldest, Clock::duration limit) {
     return bytes > MaxBytes || now - oldest.added > limit;

@@ -18,7 +18,7 @@ class Backlog {
   void Add(const SharedChunk& chunk);
   // Takes the next chunk to send, which may be a preamble, or null when none waits.
   SharedChunk Take();
-  // Counts what waits as dropped, and waits for a start point.
+  // Drops the chunks that wait, counts them, and goes on with the next start point.
   void Drop();
   void CountAsDropped(const Chunk& taken);      // the network has refused it
   void ForgetPreamble() { preamble = nullptr; } // the peer is a new one
@@ -42,7 +42,7 @@ class Backlog {
   const Clock::duration maxAge; // of frames
   Entries entries;              // from `next` on; a deque would allocate as it moves along
   size_t next = 0, bytes = 0;
-  int64_t startTime = 0; // what comes late from before it is left out
+  int64_t startTime = 0; // late packets from before it are left out
   SharedChunk preamble;  // the last that was taken
   uint32_t tracks = ~0u;
   enum class State { New, Dropping, OnlyAudio, Flowing } state = State::New;

@@ -12,8 +12,9 @@ bool IsFromSameHost(const net::HttpRequest& request) {
   return page && self && !page->host.empty() && net::EqualsIgnoringCase(page->host, self->host);
 }
 
-// Web pages may play the stream, as every other program may. Where it has a login, a page has to know that. A browser
-// adds the one that its user has typed only for pages from the same host: any other site could watch with it.
+// Pages of any site may play the stream, as every other program may. If it has a login, they must know it themselves.
+// The browser adds a login that its user has typed only for pages from the same host; otherwise any site could watch
+// with it.
 net::Headers PermissionsFor(const net::HttpRequest& request, bool hasLogin) {
   if (!hasLogin) return {{"Access-Control-Allow-Origin", "*"}};
   if (!IsFromSameHost(request)) return {{"Access-Control-Allow-Origin", "*"}, {"Vary", "Origin"}};

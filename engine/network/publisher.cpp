@@ -54,7 +54,7 @@ class Link {
     if (mustFlush) thread.Join(FlushLimit);
     isAborted = true;
     thread.Join(AbortLimit);
-    // One that is left behind touches nothing of the sender's any more.
+    // A thread that is left behind must not use anything of the sender's any more.
     guard.lock();
     backlog.reset();
     isFailing = nullptr;

@@ -14,7 +14,7 @@ using Clock = std::chrono::steady_clock;
 
 constexpr size_t MaxWaitingBytes = 32 << 20; // between the feeders and a loop that a disk or the CPU holds up
 
-// Answers false unless it has answered before it ends.
+// Answers false when it is destroyed without an answer.
 class Verdict {
  public:
   ~Verdict() { Give(false); }
@@ -85,7 +85,8 @@ bool RunningSender::Begin(bool isResumed, const std::function<void(bool)>& done)
   return sender != nullptr;
 }
 
-// An adapter that was chosen by its name may get another address, and what is bound to the old one hears nobody.
+// An adapter that was chosen by its name may get another address. A socket that is bound to the old one receives
+// nothing any more.
 void RunningSender::FollowAdapter() {
   if (sender && bound.empty()) return; // it listens everywhere, or the URL has a peer's name
   const std::optional<std::string> address = net::AdapterAddress(adapter);
@@ -111,7 +112,7 @@ void RunningSender::Measure() {
   const std::chrono::duration<double> period = now - std::exchange(lastMeasured, now);
   for (Meter& meter : meters) {
     const uint64_t bytes = meter.traffic->sentBytes;
-    const auto sent = int64_t(bytes - std::exchange(meter.lastBytes, bytes)); // less than none, if it was refused later
+    const auto sent = int64_t(bytes - std::exchange(meter.lastBytes, bytes)); // negative if bytes were refused later
     meter.traffic->bitRate = uint32_t(std::clamp<double>(double(sent) * 8 / period.count(), 0, UINT32_MAX));
   }
 }
@@ -147,7 +148,7 @@ bool RunningSender::Feed(uint32_t sessionNumber, bool isVideo, FedPacket packet)
 }
 
 void RunningSender::SendWaiting() {
-  sending.Clear(); // it is full still if a packager has thrown
+  sending.Clear(); // it is still full if a packager has thrown
   std::unique_lock guard(lock);
   std::swap(waiting, sending);
   guard.unlock();

@@ -1,5 +1,5 @@
-// A RunningSender is a network sender from its run to its stop: the event loop, and the way onto it for the feeding
-// threads.
+// A RunningSender is a network sender from its start to its stop. It has the event loop, and takes packets from the
+// feeding threads to it.
 #pragma once
 
 #include "engine/network/packet_batch.h"
@@ -24,7 +24,7 @@ class RunningSender {
   // Sends what has been fed, as far as that takes no waiting.
   ~RunningSender();
 
-  // Call this once. The answer outlives this object, whose end makes it false.
+  // Call this once. The result may outlive this object, which makes it false when it is destroyed.
   std::future<bool> Start();
   // `packet.track` counts the tracks of its own medium. Returns false when the packet goes nowhere.
   bool Feed(uint32_t sessionNumber, bool isVideo, FedPacket packet);

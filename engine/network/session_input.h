@@ -1,6 +1,6 @@
 // A SessionInput turns what the host feeds into packets that every packager can rely on: they begin with a start point,
-// lie on the session's timeline, key frames carry their parameter sets, and an AAC packet is one frame. The packets'
-// times are those of one clock already, and only the start is moved.
+// lie on the session's timeline, key frames carry their parameter sets, and an AAC packet is one frame. The packets
+// already have times of one clock, and only the start is moved.
 #pragma once
 
 #include "engine/network/audio_clock.h"
@@ -25,7 +25,7 @@ class SessionInput {
   SessionInput(Session& session, Output output);
 
   void Add(const FedPacket& packet);
-  void AwaitStartPoint() { lastStartPoint.reset(); } // what takes the output begins anew
+  void AwaitStartPoint() { lastStartPoint.reset(); } // the receiver of the output begins anew
 
  private:
   void AddVideo(const FedPacket& packet);

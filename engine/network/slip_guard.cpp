@@ -14,7 +14,7 @@ SlipGuard::SlipGuard(bool isVideo, int64_t firstTime)
       reached(firstTime) {}
 
 int64_t SlipGuard::Correct(int64_t time, int64_t waited) {
-  constexpr int64_t LeastDrift = 1000; // no two clocks drift apart by one part in so many
+  constexpr int64_t LeastDrift = 1000; // clocks drift apart by less than one part in this many
   waited = std::max<int64_t>(waited, 0);
   reached += waited - waited / LeastDrift;
   const int64_t due = newest + step;
@@ -26,7 +26,7 @@ int64_t SlipGuard::Correct(int64_t time, int64_t waited) {
     strange = time;
     return newest = due;
   }
-  if (isStrange) newest = reached = time; // the sender's clock has begun anew
+  if (isStrange) newest = reached = time; // the sender's clock has started over
   if (time > newest) step = std::min(time - newest, mostStep);
   newest = std::max(newest, time);
   reached = std::max(reached, time);

@@ -1,5 +1,5 @@
-// A single time of a sender that is far from the others is a slip. Only the next one shows whether it is, or whether
-// the sender's clock has begun anew, so the first always gets the time that was due.
+// A single time of a sender that is far from the others is an error; several are a new start of its clock. Only the
+// next packet shows which, so the first always gets the time that was due.
 #pragma once
 
 #include <cstdint>

@@ -82,8 +82,8 @@ struct Chunk {
   int64_t time = 0; // the DTS
   bool isStartPoint = false;
   bool isMixed = false; // it has parts of other tracks' packets as well, so that all can only be dropped together
-  // A viewer must have got this before, once: the headers of the codecs. Their own preamble, a file header, goes only
-  // to a viewer that has got nothing yet.
+  // A viewer must get this once before the chunk: the headers of the codecs. These may have a preamble of their own, a
+  // file header, for viewers that have got nothing yet.
   std::shared_ptr<const Chunk> preamble = nullptr;
   SharedFrame frame = nullptr; // follows the bytes
 
@@ -98,7 +98,7 @@ class Packager {
   virtual SharedChunk Package(const StreamPacket& packet) = 0;
 
  protected:
-  // Returns the packet's chunk, still empty, with capacity for `size` bytes. It is an old one that nobody holds any
+  // Returns the packet's chunk, still empty, with capacity for `size` bytes. It reuses a chunk that nobody holds any
   // more, if one fits, so that a running stream allocates nothing.
   std::shared_ptr<Chunk> NewChunk(const StreamPacket& packet, size_t size);
   // Returns such a chunk with a copy of the bytes, or null when there are none.

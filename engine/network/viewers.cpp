@@ -46,10 +46,10 @@ net::Milliseconds CatchUp::PauseAfter(const Chunk& chunk) {
     speed = std::max(LeastSpeed, lag / LongestCatchUp + 1); // new media come meanwhile
   }
   const int64_t elapsed = (chunk.time - firstTime) / speed;
-  // A host that feeds faster than real time would never be caught up with.
+  // If the host feeds faster than real time, the viewer would never catch up.
   isDone |= lag < LeastLag || elapsed > LongestCatchUp;
   if (isDone) return {};
-  // What a busy machine has held up is not made up for, since that would be such a burst again.
+  // A delay by a busy machine is not made up for, since that would cause another burst.
   start = std::max(*start, now - Ticks(elapsed));
   return std::chrono::duration_cast<net::Milliseconds>(*start + Ticks(elapsed) - now);
 }

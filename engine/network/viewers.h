@@ -43,10 +43,10 @@ class TcpViewer : public SocketViewer {
   net::TcpConnection& connection;
 };
 
-// These connections only listen: plain TCP, and endless HTTP responses.
+// The viewers that send nothing after their request: of plain TCP, and of endless HTTP responses.
 class TcpAudience {
  public:
-  // Returns whether there is a place for somebody from this address. Another member may have left for it.
+  // Returns whether there is room for a viewer from this address. Another one may have been dropped for it.
   bool MakeRoom(const std::string& newcomer);
   void Add(FanOut& source, std::unique_ptr<net::TcpConnection> connection);
 
@@ -89,7 +89,7 @@ class DatagramViewer : public SocketViewer {
 
  protected:
   virtual void Split(const Chunk& chunk, std::vector<std::string_view>& datagrams) = 0;
-  // Returns how many are done with: see UdpSocket.
+  // Returns how many were sent or given up: see UdpSocket.
   virtual size_t Send(const Chunk& chunk, std::span<const std::string_view> datagrams, bool& isRefused) = 0;
 
  private:

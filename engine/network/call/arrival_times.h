@@ -1,8 +1,8 @@
-// Says when the packets of a stream would have arrived if nothing had held them up.
+// Says when the packets of a stream would have arrived without jitter.
 //
-// The sender's clock tells their distances, and those that came soonest tell where it stands on ours. After a stall,
-// packets may come in one burst and be on time again: nothing has changed then. What stays late has a longer way now,
-// or its sender has stood still, and is believed after a second or two.
+// The distances between packets come from the sender's clock, and the packets with the least delay tell its offset from
+// ours. After a stall, packets may come in a burst and then be on time again, which changes nothing. If they stay late,
+// the network delay has grown, or the sender's clock has stood still. That is accepted after a second or two.
 #pragma once
 
 #include <algorithm>

@@ -57,8 +57,8 @@ void CallAudio::Encode(Bytes pcm, int64_t time, const Output& output) {
   }
 }
 
-// The session's input has smoothed the times, except those of Opus, whose duration it can't tell. A resampler makes
-// them uneven again.
+// The session's input has smoothed the times, except those of Opus, whose duration it doesn't know. A resampler makes
+// them uneven again, so they are smoothed here.
 void CallAudio::Pass(Bytes block, int64_t time, const Output& output) {
   if (block.empty()) return;
   if (sent.code == audio::Opus) time = clock.Smooth(time, OpusSamples(block), sent.pcm.sampleRate);

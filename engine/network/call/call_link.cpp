@@ -30,8 +30,8 @@ int64_t NowInTicks() {
   return std::chrono::duration_cast<Ticks>(Clock::now().time_since_epoch()).count();
 }
 
-// How long after their time packets are passed on. Those that had to be sent again come later than others. If all wait
-// for as long, the picture moves evenly, and the audio stays with it.
+// How long after their time packets are passed on. Retransmitted ones come later than others. If all wait for as long
+// as these, the picture moves evenly, and the audio stays in sync.
 class PlayoutDelay {
  public:
   void Add(int64_t lateness, int64_t now) {

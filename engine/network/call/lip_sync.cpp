@@ -50,7 +50,7 @@ std::string NameIn(GstBuffer* compound) {
 } // namespace
 
 void LipSync::Watch(GstElement* rtpbin) {
-  g_object_set(rtpbin, "max-ts-offset", gint64(1), nullptr); // it would move the streams by estimates of its own
+  g_object_set(rtpbin, "max-ts-offset", gint64(1), nullptr); // so that rtpbin doesn't synchronize the streams itself
   OnSignal<void(GstElement*, GstElement*, guint, guint)>(
       rtpbin, "new-jitterbuffer",
       [self = shared_from_this()](GstElement*, GstElement* buffer, guint, guint) { self->Add(buffer); });

@@ -1,5 +1,5 @@
-// Has PeerTimes give what leaves the jitter buffers of a call its times. A buffer's own estimate of a stream's clock
-// takes seconds to recover from packets that come late all at once.
+// Stamps the packets that leave the jitter buffers of a call by PeerTimes. The buffer's own estimate of a stream's
+// clock takes seconds to recover from a burst of late packets.
 #pragma once
 
 #include "engine/network/call/gstreamer.h"

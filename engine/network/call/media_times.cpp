@@ -11,11 +11,12 @@ namespace {
 
 constexpr int64_t Second = 1'000'000'000, Tick = Second / TicksPerSecond;
 constexpr int64_t FarOff = Second / 2; // is corrected at once
-// Else a correction shortens or lengthens what is being played, and slows down as it comes to its end. People soon hear
-// that, but a frame that lasts longer disturbs them less than lips that don't fit. A shorter one must still come behind
-// the B-frames before it.
+// Smaller corrections shorten or lengthen what is being played, ever more slowly towards their end. In audio that is
+// soon heard, so they are slow there. A frame that lasts a little longer disturbs less than lips that are out of sync.
+// A shorter one must still come after the B-frames before it.
 struct Approach {
-  double shorter, longer, share; // at most, of the time since the packet before; of what is missing
+  double shorter, longer,
+      share; // the first two: at most, of the time since the last packet; the third: of the error that is left
 };
 constexpr Approach OfAudio = {0.1, 0.1, 1.0 / 32}, OfPicture = {0.25, 0.75, 1.0 / 8};
 

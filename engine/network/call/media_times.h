@@ -1,8 +1,8 @@
 // Gives the packets of a track their times on the steady clock.
 //
-// LipSync estimates them, and moves them when a report tells how audio and video belong together, or the way of the
-// packets changes. The times made here follow the sender's clock instead, and approach the estimates. So they rise as
-// that clock does. Audio approaches them slowly, and the picture keeps with it meanwhile.
+// LipSync estimates these times. The estimates jump when a sender report synchronizes audio and video, or when the
+// network delay changes. The times made here follow the sender's clock, and approach the estimates gradually. Audio
+// does so slowly, and the video stays in sync with it meanwhile.
 #pragma once
 
 #include <atomic>
@@ -13,9 +13,9 @@ namespace orva::call {
 // All times but the sender's are nanoseconds.
 class MediaTimes {
  public:
-  // `audioError` is common to the tracks of a session: how much later its audio is still to be.
+  // `audioError` is shared by the tracks of a session: by how much its audio still has to be delayed.
   MediaTimes(bool isVideo, std::atomic<int64_t>& audioError) : isVideo(isVideo), audioError(audioError) {}
-  // `rtpTime` counts at `clockRate`. Packets with the same get the same time.
+  // `rtpTime` counts at `clockRate`. Packets with the same `rtpTime` get the same time.
   int64_t TimeOf(uint32_t rtpTime, uint32_t clockRate, int64_t estimate, int64_t now);
 
  private:

@@ -7,10 +7,10 @@ namespace orva::call {
 namespace {
 
 constexpr int64_t Second = 1'000'000'000;
-// What was reported before is void when the peer has set its clock, or a stream's has stood still for a while, as that
-// of Chromium's audio does in an outage.
+// Earlier reports are void when the peer has set its clock, or when that of a stream has stood still, as the clock of
+// Chromium's audio does in an outage.
 constexpr int64_t LeastJump = Second / 2, LeastStandstill = Second / 10;
-// Clocks drift apart, so after this time nothing that was reported counts, and no stream waits for one that has ended.
+// Clocks drift apart, so older reports don't count, and no stream waits for one that has ended.
 constexpr int64_t LongestSilence = 60 * Second;
 
 } // namespace
@@ -38,7 +38,7 @@ void PeerTimes::TakeReport(Stream& stream, uint32_t rtpTime, int64_t peerTime, c
   const int64_t toPeerClock = peerTime - stream.arrivals->MediaTimeOf(rtpTime);
   const auto isFarFrom = [&](int64_t other) { return std::abs(toPeerClock - other) > LeastJump; };
   if (!stream.reports.empty() && isFarFrom(stream.toPeerClock)) {
-    // One that nothing else confirms is wrong. Meanwhile the streams stay as they are.
+    // A report that no other confirms is wrong. Until the next one, the streams stay as they are.
     const bool isConfirmed = stream.reports.size() == 1 || (stream.strange && !isFarFrom(*stream.strange));
     stream.strange = toPeerClock;
     if (!isConfirmed) return;
@@ -48,7 +48,7 @@ void PeerTimes::TakeReport(Stream& stream, uint32_t rtpTime, int64_t peerTime, c
   stream.strange.reset();
   stream.reports.push_back(toPeerClock);
   if (stream.reports.size() > MostReports) stream.reports.pop_front();
-  // Some peers report when they have sent something, which may be a while after its time.
+  // Some peers report the time at which they sent something, which may be later than its capture.
   std::vector<int64_t> sorted(stream.reports.begin(), stream.reports.end());
   std::ranges::sort(sorted);
   stream.toPeerClock = sorted[(sorted.size() - 1) / 2];

@@ -1,7 +1,7 @@
 // Gives the packets of a peer their times on the steady clock.
 //
-// ArrivalTimes says when each one would have come unhindered, and the peer's sender reports which packets belong
-// together: a stream that comes with less delay than the others is moved to them.
+// ArrivalTimes says when each packet would have come without jitter. The sender reports of the peer tell which packets
+// were captured together, and a stream that comes with less delay than the others is delayed like them.
 #pragma once
 
 #include "engine/network/call/arrival_times.h"
@@ -18,7 +18,7 @@ namespace orva::call {
 // All times but the RTP times are nanoseconds. Each stream may have threads of its own.
 class PeerTimes {
  public:
-  struct Stream; // is forgotten once nobody else keeps it
+  struct Stream; // is removed once nobody else holds it
 
   std::shared_ptr<Stream> AddStream();
   void TakePacket(Stream& stream, uint32_t clockRate, uint32_t rtpTime, int64_t arrival);

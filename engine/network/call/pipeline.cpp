@@ -79,9 +79,9 @@ uint32_t ClockRateIn(const GstCaps* caps) {
   return uint32_t(std::max(rate, 0));
 }
 
-// After an outage, jitter buffers would ask for thousands of packets first, which takes seconds. After a pause of the
-// sender's, they would take the next packet for lost, and drop it when it comes. And they would hold the first packets
-// back for their whole latency, although these come in order.
+// Changes three things that jitter buffers do by default. After an outage they ask for thousands of lost packets, which
+// takes seconds. After a pause of the sender they take the next packet for lost, and drop it when it comes. And they
+// hold the first packets back for their whole latency, although these come in order.
 void PrepareRtpBin(GstElement* rtpbin) {
   constexpr guint LongestBridged = 3000; // ms
   constexpr guint PacketsInOrder = 3;

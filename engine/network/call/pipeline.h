@@ -33,15 +33,15 @@ class Pipeline {
 };
 
 uint32_t ClockRateIn(const GstCaps* caps); // 0 when they don't tell
-// Makes an rtpbin fit for pauses and outages. It also makes its sender reports say when the media were captured, so
-// that a peer plays what has one time together, however late we get it; by itself it reports when they are sent, and
-// needs the pipeline's latency for that. Call this before the first packet.
+// Makes an rtpbin fit for pauses and outages. Its sender reports then state when the media were captured, and not when
+// they are sent, so that a peer plays them in sync however late we get them. Call this before the first packet.
 void PrepareRtpBin(GstElement* rtpbin);
-// Lets requests for lost packets and key frames out at once. RTCP gets a share of the bandwidth that the session
-// measures, and with that these would wait for up to a second.
+// Sends NACK and PLI at once. RTCP gets a share of the measured bandwidth, with which they would wait for up to a
+// second.
 void HastenFeedback(GstElement* rtpbin);
 
-// How long a packet of video that may be sent again is waited for, in ms. Packets that come in order do not wait.
+// How long the jitter buffer waits for a lost packet of video that may be sent again, in ms. Packets that come in order
+// do not wait.
 inline constexpr guint LongestWaitForVideoPacket = 400;
 
 } // namespace orva::call

@@ -9,7 +9,7 @@ uint32_t RtpSlips::Correct(const RtpHeader& packet, int64_t arrival) {
   if (!latest) latest = {packet.sequenceNumber, packet.time, packet.time, arrival};
   if (packet.time == latest->sent) return latest->right; // they share a frame
   if (int16_t(packet.sequenceNumber - latest->number) < 0)
-    return packet.time; // it comes late, as the peer sent it again
+    return packet.time; // a retransmitted packet, which comes late
   time += int32_t(packet.time - latest->sent) * TicksPerSecond / clockRate;
   const int64_t right = guard.Correct(time, (arrival - latest->arrival) / NanosecondsPerTick);
   latest = {packet.sequenceNumber, packet.time, packet.time + uint32_t((right - time) * clockRate / TicksPerSecond),

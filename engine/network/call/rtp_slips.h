@@ -1,4 +1,4 @@
-// Gives a packet whose RTP time is a slip of the peer's the one that was due, before anything is concluded from it.
+// Replaces a single wrong RTP time of a peer by the one that was due, before other classes use it.
 #pragma once
 
 #include "engine/network/call/rtp_header.h"

@@ -183,7 +183,7 @@ void AskForKeyFrame(GstPad* sink) {
   gst_pad_push_event(sink, gst_event_new_custom(GST_EVENT_CUSTOM_UPSTREAM, request));
 }
 
-// Makes the elements behind a bin's sink pad forget what they hold. Call it on the streaming thread.
+// Flushes the elements behind a bin's sink pad. Call it on the streaming thread.
 void FlushBehind(GstPad* ghost) {
   const Ref<GstPad> target(gst_ghost_pad_get_target(GST_GHOST_PAD(ghost)));
   gst_pad_send_event(target.get(), gst_event_new_flush_start());

@@ -55,7 +55,7 @@ class IncomingTrack {
   virtual void RequestKeyFrame() = 0;
 };
 
-// Takes the packets of a pad that nobody wants: left unlinked, it would stop the other tracks.
+// Discards the packets of a pad that nobody wants. Left unlinked, it would stop the other tracks.
 void DiscardPackets(Pipeline& pipeline, GstPad* rtpSource);
 
 } // namespace orva::call

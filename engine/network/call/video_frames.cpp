@@ -34,7 +34,7 @@ std::optional<VideoFrames::Frame> VideoFrames::EndFrame(bool isLossNext) {
 
   FindParameterSets(codec, ended, ownSets);
   const bool hasSets = AreComplete(codec, ownSets), isKeyFrame = IsKeyFrame(codec, ended);
-  // The first slice may be there, and yet what stood before it is gone.
+  // The parameter sets before the first slice may be lost, although that is there.
   const bool lacksSets = isKeyFrame && !hasSets && areSetsRepeated;
   if (mayLackBeginning && (lacksSets || !HasFirstSlice(codec, ended))) return std::nullopt;
   if (hasSets) parameterSets = ownSets;

@@ -1,5 +1,5 @@
-// Joins the NAL units of a received video track to frames, and lets through only those that can be shown whole. After a
-// loss that is a key frame; until it has come, the last good picture stays.
+// Joins the NAL units of a received video track to frames, and passes on only frames that can be decoded intact. After
+// a loss that is a key frame; until it has come, the last good picture stays.
 #pragma once
 
 #include "engine/bitstream.h"
@@ -30,14 +30,15 @@ class VideoFrames {
   using Clock = std::chrono::steady_clock;
 
   const uint32_t codec;
-  std::vector<uint8_t> units, ended;            // of the frame that is coming, and of the one before
-  bool isAfterLoss = false, lacksPiece = false; // its beginning may be missing; any other part is
-  std::vector<uint8_t> parameterSets;           // the latest complete ones
-  bool areSetsRepeated = false;                 // the last key frame had its own
+  std::vector<uint8_t> units, ended; // of the frame that is coming, and of the one before
+  bool isAfterLoss = false,
+       lacksPiece = false;            // the first: its start may be missing; the second: another part is missing
+  std::vector<uint8_t> parameterSets; // the latest complete ones
+  bool areSetsRepeated = false;       // the last key frame had its own
   std::vector<uint8_t> ownSets, scratch;
   bool hasBegun = false;
   std::optional<Clock::time_point> brokenSince; // a frame that the next ones refer to is missing
-  bool isRequestDue = false;                    // a loss or a frame may have shown the need
+  bool isRequestDue = false;                    // for a key frame
   Clock::time_point nextRequest = {};
 };
 

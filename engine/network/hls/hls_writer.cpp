@@ -12,7 +12,7 @@ namespace orva::network {
 namespace {
 
 constexpr uint32_t DefaultSegmentMs = 1000, DefaultPlaylistSegments = 3;
-// Key frames that are meant to be a segment apart come a little early as often as a little late.
+// The stamps of key frames jitter, so one that is due for a new segment may be a little early.
 constexpr int64_t Tolerance = 50 * TicksPerMillisecond;
 constexpr int64_t LongestWaitForFirst = TicksPerSecond; // of a track that may never bring anything
 

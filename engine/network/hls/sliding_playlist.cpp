@@ -59,7 +59,8 @@ std::filesystem::path SlidingPlaylist::SegmentPath(uint64_t number) const {
 }
 
 bool SlidingPlaylist::Begin(const std::string& password) {
-  // A player that looks between two runs takes the stream for ended, so the list goes on before anything else.
+  // A player that loads the playlist between two runs takes the stream for ended. So the list is continued before
+  // anything else.
   return TakeOver() && (password.empty() || MakeKey(password));
 }
 

@@ -30,7 +30,7 @@ class AsfPackager : public Packager {
     return muxer != nullptr;
   }
 
-  // ASF has packets of a fixed size: a start point leaves when the one that it begins in is full.
+  // ASF has packets of a fixed size. A start point is sent when the packet in which it begins is full.
   SharedChunk Package(const StreamPacket& packet) override {
     const Bytes data = (*tracks)[packet.track].Is(AV_CODEC_ID_AAC) ? StripAdtsHeader(packet.data) : packet.data;
     held.emplace(packet.dts, Held{packet, {data.begin(), data.end()}});

@@ -10,9 +10,9 @@ namespace {
 using ndi::Type;
 
 constexpr std::chrono::seconds RequestLimit{10}, HeartbeatPeriod{1};
-// Each one that stalls keeps a frame or two of its own alive.
+// Each subscriber that stalls keeps a frame or two in memory.
 constexpr size_t MaxRawSubscribers = 64;
-constexpr int RawKernelBacklogBytes = 1 << 20; // a part of one frame; with less, it takes many more writes
+constexpr int RawKernelBacklogBytes = 1 << 20; // a part of a frame; a smaller buffer needs many more writes
 
 bool IsRequest(Type type) {
   return type == Type::Subscribe || type == Type::Ptz || type == Type::GetProperty || type == Type::SetProperty;
@@ -119,7 +119,7 @@ bool NdiClient::Subscribe(uint32_t session) {
   connection->Send(ndi::MakeMessage({Type::Format, uint8_t(program.session)}, Encode(program.format)));
   if (program.video) video.emplace(*program.video, *this).Join(/*fromCache=*/!isRaw);
   if (service.audio) audio.emplace(*service.audio, *this).Join(/*fromCache=*/false);
-  // It lets the receiver tell a sender that is not being fed from one that has lost its power or its cable.
+  // So the receiver can tell a sender that is not being fed from one that is gone.
   heartbeat.Repeat(HeartbeatPeriod, [this] {
     if (!connection->UnsentBytes()) connection->Send(ndi::MakeMessage({Type::Alive}));
   });

@@ -35,7 +35,7 @@ class NdiPackager : public Packager {
   }
 
  private:
-  // The chunk is no recycled one: while idle, that would keep the frame from returning to its pool.
+  // The chunk is not a recycled one, which would hold the frame, and keep it from its pool, until it is used again.
   static SharedChunk PackageFrame(const ndi::Header& header, const StreamPacket& packet) {
     ndi::Header metadata = header;
     metadata.type = Type::Metadata;

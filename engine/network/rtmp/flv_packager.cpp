@@ -43,8 +43,8 @@ class FlvPackager : public Packager {
     if (!muxer) return nullptr;
     StreamPacket raw = packet;
     if (session.tracks[packet.track].Is(AV_CODEC_ID_AAC)) raw.data = StripAdtsHeader(packet.data);
-    // The muxer refuses what is earlier than its first packet, as the audio that belongs to a first frame may be. The
-    // times that it writes are replaced anyway.
+    // The muxer refuses packets that are earlier than its first one, as the audio of the first frame may be. So all are
+    // delayed; the times that it writes are replaced anyway.
     raw.dts += lead;
     raw.pts += lead;
     lead = TicksPerSecond;

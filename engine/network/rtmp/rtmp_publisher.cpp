@@ -8,9 +8,9 @@
 namespace orva::network {
 namespace {
 
-// libavformat's RTMP protocol takes an FLV file, and the login from the URL. It gets a relay, and through that the
-// server, which still sees its real name, as does the check of its certificate. What waits between the two can't be
-// dropped any more.
+// libavformat's RTMP protocol takes an FLV file, and the login from the URL. It connects to a relay of ours, which
+// connects to the server. The server's name stays the real one, also for the check of its certificate. What has gone
+// into the relay can't be dropped any more.
 class RtmpUplink : public Uplink {
  public:
   explicit RtmpUplink(const UplinkSettings& settings)

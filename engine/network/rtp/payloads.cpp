@@ -7,7 +7,7 @@
 namespace orva::network {
 namespace {
 
-// Cuts a frame into as few payloads as it takes. `headerOf(offset, count)` is the number in each one's header.
+// Cuts a frame into as few payloads as possible. `headerOf(offset, count)` is the number in each one's header.
 void Fragment(Bytes frame, int headerBytes, bool marksEnd, const PayloadSink& sink, const auto& headerOf) {
   const size_t capacity = MaxRtpPayloadBytes - size_t(headerBytes);
   const size_t count = (frame.size() + capacity - 1) / capacity;

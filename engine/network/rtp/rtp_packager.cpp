@@ -22,7 +22,8 @@ void AppendFramePrefix(std::string& out, uint8_t channel, size_t packetBytes) {
   AppendBigEndian(out, packetBytes, 2);
 }
 
-// libavformat packetizes video, but for AV1; the numbering is ours, since its reports ignore the origin of our times.
+// libavformat packetizes video except AV1. Sequence numbers and RTP times are ours, since the sender reports of
+// libavformat ignore the origin of our times.
 class TrackPackager : public RtpPackager {
  public:
   explicit TrackPackager(const std::vector<Track>& tracks) : tracks(tracks) {
@@ -76,7 +77,7 @@ uint32_t RtpClockOf(const Track& track) { return track.codec->rtpClock ? track.c
 
 uint8_t PayloadTypeOf(const Track& track) {
   if (track.isVideo) return track.codec->payloadType;
-  // The fixed numbers of G.711 stand for telephone audio.
+  // The static payload types of G.711 stand for 8 kHz mono.
   const bool isFixed = track.codec->payloadType != DynamicPayloadType &&
                        (track.codec->rtpClock || (track.sampleRate == 8000 && track.channels == 1));
   return isFixed ? track.codec->payloadType : DynamicPayloadType + 1;
@@ -123,7 +124,7 @@ std::string RtpSource::SenderReport(int64_t time, uint64_t ntpTime, std::string_
 
 RtpPackager::RtpPackager() : canonicalName(net::ToBase64(net::RandomBytes(12))) {}
 
-// The source's clock and ours run apart, by a minute in a few weeks. The reports follow ours, too slowly for players to
+// The source's clock drifts from ours, by a minute in a few weeks. The reports follow ours, too slowly for players to
 // notice.
 SharedChunk RtpPackager::Package(const StreamPacket& packet) {
   constexpr int64_t Slowness = 5000;

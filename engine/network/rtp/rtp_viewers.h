@@ -26,8 +26,8 @@ struct RtpRoutes {
   bool isRaw = false;                 // the payloads alone
 };
 
-// Says when a viewer gets sender reports: before its first packet, a few more soon, since some players can't use one
-// that early, and then every few seconds.
+// Says when a viewer gets sender reports: one before its first packet, a few more soon after, since some players ignore
+// one that early, and then one every few seconds.
 class ReportSchedule {
  public:
   bool IsDue(int64_t time);

@@ -37,9 +37,9 @@ class Requester {
   bool HadTooLongReply() const { return hadTooLongReply; }
 
   std::function<bool(std::string_view bytes)> send; // in place of the socket's own
-  // For a server that says with a reply that the connection ends. Returns false when there is none any more.
+  // Is called when a reply of the server closes the connection. Returns false when no other can be made.
   std::function<bool(const RtspReply& reply)> reconnect;
-  // The reader has a frame, in the middle of a request. Returns false when there are too many.
+  // Is called when an interleaved frame comes while a reply is awaited. Returns false when there are too many.
   std::function<bool()> onFrame = [] { return true; };
   bool mayLogIn = true, mayShowPassword = true;
   RtspReader reader;

@@ -54,7 +54,7 @@ bool RtspClient::IsOverdue(Clock::time_point now) const {
   Clock::time_point lastSign = lastHeard;
   for (const auto& [id, playback] : playbacks)
     lastSign = std::max(lastSign, playback->IsPlayingInterleaved() ? now : playback->lastDatagram);
-  // Clients that keep alive at the very time-out would lose the race.
+  // Some clients send their keep-alive only at the time-out, so a little more is allowed.
   return now - lastSign > net::Milliseconds(service.context.settings.sessionTimeout) * 11 / 10;
 }
 
