@@ -29,7 +29,7 @@ struct EncoderSettings {
   uint32_t frameSkip = 0, targetFrameRate = 0;
 };
 
-// These settings change nothing: callers put in what their host gave. GPU and type have no such value.
+// These settings change nothing. Callers add the values that their host gave. For GPU and type there is no Keep.
 constexpr EncoderSettings KeepAllSettings() {
   std::array<uint32_t, sizeof(EncoderSettings) / sizeof(uint32_t)> words;
   words.fill(Keep);

@@ -1,6 +1,6 @@
-// A GroupClock keeps the members of a synchronized group together that a host stamps by one clock. The first of them
-// shows how far that clock is from the media clock. What the others are fed later, but with the same times, lies beside
-// it.
+// A GroupClock synchronizes the members of a group that a host stamps by one clock. The first of them shows the offset
+// of that clock from the media clock. So input with the same stamps gets the same time in all members, even if some are
+// fed later.
 #pragma once
 
 #include "core/stamp.h"
@@ -13,8 +13,8 @@ namespace orva {
 
 class GroupClock {
  public:
-  // `own` is the distance as a member sees it at its first input. One that is too far from the others' has another
-  // clock.
+  // `own` is the offset that a member sees at its first input. If it is too far from that of the others, the member has
+  // another clock.
   int64_t DistanceFor(int64_t own) {
     const std::lock_guard guard(lock);
     if (!distance) distance = own;

@@ -29,7 +29,7 @@ class FileClaim {
   using Owner = std::shared_ptr<FileOwner>;
 
   // Both wait while an earlier file of that name is being finished, and return nothing while one is being written.
-  // `isInCallback`: whoever wants the claim waits for it inside a callback of the host's.
+  // `isInCallback`: the caller is, or waits for, a callback of the host.
   static std::optional<FileClaim> ForFile(const std::string& path, Owner owner, bool isInCallback = false);
   static std::optional<FileClaim> ForDisc(char driveLetter, Owner owner = NobodyElse(), bool isInCallback = false);
 

@@ -11,8 +11,8 @@ namespace orva {
 
 class ClockDrift {
  public:
-  // Behind a gap, audio comes back to the clock. The first audio of a recording may have been placed a little early or
-  // late, and stays there.
+  // After a gap, the audio is in step with the clock again. The first audio of a recording may have been placed a
+  // little early or late, and stays there.
   explicit ClockDrift(bool isBehindGap = false) {
     if (isBehindGap) start = 0;
   }

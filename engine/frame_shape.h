@@ -1,5 +1,5 @@
-// Cameras store a frame as their sensor saw it, and say beside it how it is to be shown. Whoever plays the file gets it
-// upright; its packets stay as they are.
+// Cameras store a frame as their sensor saw it, and say beside it how it is to be shown. Players of the file show it
+// upright; the packets stay as they are.
 #pragma once
 
 #include "engine/bitstream.h"

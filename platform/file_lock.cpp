@@ -65,8 +65,8 @@ HeldLock::~HeldLock() {
   close(descriptor);
 }
 
-// A directory can only be opened for reading, and so takes only locks that may be shared. Whoever has one looks whether
-// he is alone. Of two who begin at the same moment both may see the other, and try again.
+// A directory can only be opened for reading, and so takes only locks that may be shared. A process that has a shared
+// lock checks whether it is the only one. Of two who begin at the same moment both may see the other, and try again.
 bool NameLock::Take(const std::string& path) {
   const NamePlace name(path);
   descriptor = name.directory;

@@ -1,4 +1,4 @@
-// Whoever writes a recording keeps other processes away from it. These locks leave the file readable, also where a lock
+// A process that writes a recording locks it against others. These locks leave the file readable, also where a lock
 // keeps readers out, as on an SMB share: a NameLock is on the directory, and a FileLock far behind the end of the file.
 // They end with their process. Where a file system knows no locks, they succeed.
 #pragma once

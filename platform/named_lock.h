@@ -14,8 +14,8 @@ bool LockFile(int file, int kind, std::chrono::milliseconds limit);
 // crash has left behind, the number of this user is added, because nobody else can open or remove that one.
 std::string OwnNameOf(const std::string& name);
 
-// As shm_open, for this user alone. It fails with EACCES where the object belongs to somebody else than this user or
-// root: he could read what is in it, and end this process by cutting it off.
+// As shm_open, for this user alone. It fails with EACCES where the object belongs to another user who is not root: he
+// could read what is in it, and crash this process by truncating it.
 int OpenSharedObject(const std::string& name, int flags);
 
 class NamedLock {

@@ -141,7 +141,8 @@ bool SharedBlock::Open(const std::string& name, size_t bytes, bool mustExist) {
   objectName = "/" + name;
   const int file = OpenSharedObject(objectName, mustExist ? 0 : O_CREAT);
   if (file < 0) return false;
-  // Every user keeps a shared lock. Who gets the exclusive one is alone, whatever an earlier process left behind.
+  // Every user keeps a shared lock. The process that gets the exclusive lock is the only one, whatever an earlier
+  // process left behind.
   const bool isFirst = flock(file, LOCK_EX | LOCK_NB) == 0;
   // Pages that are not reserved would raise SIGBUS at their first use when /dev/shm is full.
   const bool isReserved = !isFirst || (ftruncate(file, 0) == 0 && posix_fallocate(file, 0, off_t(bytes)) == 0);

@@ -19,7 +19,7 @@ class WriteBack {
   bool HasFailed() const { return failure; }
   // Returns 0 once the disk has all, or why not, as errno does. After a failure it first writes again what was lost.
   int Finish();
-  int Loss() const { return loss; } // why something is lost for good; 0: nothing is
+  int Loss() const { return loss; } // why data is lost for good; 0: none is
 
  private:
   struct Piece {

@@ -39,7 +39,8 @@ class Recording {
   // Finish waits until the media callback has had the last bytes of the file, which a disk that hangs holds up. The
   // result is how long it has done so.
   std::chrono::steady_clock::duration WaitForBytes() const;
-  // Likewise, but before that the disk may already hold up who feeds faster than real time.
+  // Likewise, but also counts the time in which packets still wait for the disk, as they do where the host feeds faster
+  // than real time.
   std::chrono::steady_clock::duration WaitForDisk() const;
   void LeaveBytes(); // The host begins another recording. The bytes end here for the callback, but not for the file.
 

@@ -11,10 +11,11 @@
 namespace orva {
 namespace {
 
-// A callback of another recorder waits this long for a recording to end that it wants to start anew.
+// A start inside a callback of another recorder waits this long for the previous recording to end.
 constexpr auto RestartPatience = Patience;
 
-// Where a disk hangs, a start leaves the stop before it behind, and then nothing else waits for that.
+// Returns whether a stop has ended, within the limit. Where a disk hangs, a start no longer waits for the stop before
+// it, and then nothing else does.
 bool IsReady(const std::optional<CAVShareRecorder::PendingStop>& stop, std::chrono::milliseconds limit) {
   return !stop || stop->wait_for(limit) == std::future_status::ready;
 }

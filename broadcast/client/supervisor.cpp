@@ -64,7 +64,8 @@ bool Supervisor::SleepUntil(std::chrono::steady_clock::time_point time) {
 
 bool Supervisor::SleepOneCheck() { return SleepUntil(std::chrono::steady_clock::now() + CheckPeriod); }
 
-// An attempt that nobody has answered has taken its time, and the network may be back right behind it.
+// An attempt that nobody answers takes long, and the network may be back right after it. So the next one begins at
+// once.
 void Supervisor::NetworkConnectThread(Connection& connection) {
   using Clock = std::chrono::steady_clock;
   for (uint32_t attempt = 1;; ++attempt) {

@@ -52,7 +52,7 @@ std::optional<Stamp> SessionClock::StampAudioPacket(uint32_t track, double hostT
   return StampAudio(track, hostTime, SecondsToTicks(PacketSeconds(audio, length)));
 }
 
-// This takes the feeder's jitter out: input of `seconds` each gets the times 0, seconds, 2 * seconds ... as long as it
+// This removes the feeder's jitter: input of `seconds` each gets the times 0, seconds, 2 * seconds ... as long as it
 // arrives within two of its own lengths of them. Otherwise it gets its arrival time, and the count goes on from there.
 void SessionClock::MakeIdeal(Stream& stream, Medium medium, double seconds, Stamp* stamp) {
   if (!stream.origin) stream.origin = stamp->hostTime;

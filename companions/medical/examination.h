@@ -21,8 +21,8 @@ class Examination {
   // Returns that of a DICOM video, for pictures that are taken of it. Null: it is none.
   static std::shared_ptr<Examination> OfPicturesFrom(const std::string& video);
 
-  // The first call reads the settings, and waits for a moment if somebody is writing them. All later calls return what
-  // has come of that. Any thread may call it.
+  // The first call reads the settings, and waits for a moment while another thread writes them. All later calls return
+  // what has come of that. Any thread may call it.
   Result Settle();
 
   // Each file of a recording takes its number in the series as it begins.

@@ -24,8 +24,8 @@ std::optional<std::string> AdapterAddress(const std::string& adapter);
 bool IsMulticast(const std::string& address);
 // Returns whether only this machine or its network can reach a numeric address: it is loopback, link-local or private.
 bool IsInternal(const std::string& address);
-// Returns a number for whoever a numeric address belongs to. One host with IPv6 has 2^64 of them, so there it stands
-// for the /64.
+// Returns a number for the owner of a numeric address. One host with IPv6 has 2^64 of them, so there it stands for the
+// /64.
 uint64_t OwnerOf(const std::string& address);
 
 } // namespace orva::net

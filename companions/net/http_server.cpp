@@ -243,7 +243,8 @@ bool MakeRoom(std::list<std::shared_ptr<Client>>& clients, const std::string& ne
     client->Drop();
     return true;
   }
-  // All are owed an answer, and may have their next requests ready. So for each newcomer one gets its last answer.
+  // All of them still wait for an answer, and may have sent their next requests. So for each newcomer one gets its last
+  // answer.
   return !IsFull(clients.size(), 2 * most) && std::ranges::any_of(clients, &Client::LeaveAfterAnswer);
 }
 

@@ -87,7 +87,7 @@ bool MayLeave(const Place& place, size_t count, const Newcomer& newcomer) {
   switch (place.use) {
     case Place::Use::Silent:
     case Place::Use::None:
-      // A flood must not push out somebody else's client that is about to ask.
+      // A flood must not push out another owner's client that is about to send its request.
       return !newcomer.isFloodish || count >= newcomer.count || place.owner == newcomer.owner || !IsAboutToAsk(place);
     case Place::Use::Answer:
       return count > newcomer.count;

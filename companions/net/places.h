@@ -38,16 +38,16 @@ struct Newcomer {
   bool isFloodish; // the owner would have more than a fair share
 };
 bool IsAboutToAsk(const Place& place); // its client has come only now
-// Returns whether somebody may be sent away for a newcomer. `count` is how many places the owner has.
+// Returns whether a client may be dropped for a new one. `count` is how many places the owner has.
 bool MayLeave(const Place& place, size_t count, const Newcomer& newcomer);
 
 // Tells in which order they leave: idle clients, players of an owner with more than a fair share, those who have only
 // just come, and last all other players. Where most have just come, they are the flood.
 int TurnToLeave(const Place& place, bool hasFairShare, bool areFewNew);
 
-// Chooses who leaves a full server for a newcomer: whose turn it is, of these somebody whose owner has more than a fair
-// share, else who has sent nothing. The result is the end of the list when nobody has to. `placeOf` returns the place
-// of an element.
+// Chooses which client of a full server is dropped for a new one: among those whose turn it is, one whose owner has
+// more than a fair share, otherwise one that has sent nothing. The result is the end of the list when nobody has to.
+// `placeOf` returns the place of an element.
 template <class Clients, class PlaceOf>
 auto ChooseLeaver(Clients& clients, uint64_t owner, PlaceOf placeOf) {
   std::unordered_map<uint64_t, size_t> counts;
@@ -83,8 +83,8 @@ auto ChooseLeaver(Clients& clients, uint64_t owner, PlaceOf placeOf) {
   return leaver;
 }
 
-// Returns whether the next one to come to a full server should wait, because it would send somebody away whose request
-// may be here already, but unread: a listener lets in many in one turn of its loop, before the first is heard.
+// Returns whether the next client of a full server should wait. It would replace a client whose request may have
+// arrived but is not read yet, because a listener accepts many connections in one turn of its loop.
 template <class Clients, class PlaceOf>
 bool MustNextWait(Clients& clients, Place::Clock::time_point turn, PlaceOf placeOf) {
   constexpr std::chrono::milliseconds TimeToBeHeard{5};
@@ -95,7 +95,7 @@ bool MustNextWait(Clients& clients, Place::Clock::time_point turn, PlaceOf place
   return place.use == Place::Use::Silent && place.since + TimeToBeHeard > turn;
 }
 
-// Returns whether there is a place for a newcomer, once somebody has left a full server for it.
+// Returns whether there is a place for a new client. On a full server, another one is dropped for it.
 template <class Clients, class PlaceOf>
 bool MakeRoom(Clients& clients, bool isFull, uint64_t newcomer, PlaceOf placeOf) {
   if (!isFull) return true;

@@ -37,7 +37,7 @@ struct DeferredStops::Pending {
     if (isClaimed.exchange(true)) return;
     try {
       run();
-    } catch (const std::exception& error) { // Often nobody waits, or asks for the result.
+    } catch (const std::exception& error) { // often nobody asks for the result
       WriteLog("A stop in the background FAIL!! %s", error.what());
     }
     promise.set_value();
@@ -51,7 +51,7 @@ void DeferredStops::Add(std::function<void()> run, std::function<void()> saveFil
     const std::lock_guard guard(lock);
     stops.push_back(stop);
   }
-  try { // Without a thread or memory, whoever waits runs the stop.
+  try { // without a thread or memory, the stop runs on the thread that waits for it
     stop->lacksThread = !RunInBackground([stop] { stop->RunUnlessClaimed(); }, std::move(saveFiles));
   } catch (const std::exception&) {
     stop->lacksThread = true;

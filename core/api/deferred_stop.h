@@ -24,8 +24,8 @@ void RunStop(std::function<void()> stop, bool mustDefer = CallbackScope::IsInsid
 class DeferredStops {
  public:
   // The stop begins at once, in the background. This never blocks, so it may be called under the lock that guards the
-  // object's state. What the stop throws goes to the log, and to who asks for the result. For `saveFiles` see
-  // RunInBackground.
+  // object's state. Exceptions of the stop go to the log, and to the caller that asks for the result. For `saveFiles`
+  // see RunInBackground.
   template <class Stop>
   std::shared_future<std::invoke_result_t<Stop>> Begin(Stop stop, std::function<void()> saveFiles = nullptr) {
     // The future holds on to the task, but what the stop has captured must be freed as soon as it has run.
@@ -48,7 +48,7 @@ class DeferredStops {
   // holds, or the caller's thread. Then the result is false, and the stops go on. Call this outside of callbacks.
   bool WaitUnlessStuck(const std::function<bool()>& isStuck, std::chrono::milliseconds limit = WithoutLimit);
   // For stops that a callback holds up. It usually returns as soon as the caller does. Where they still aren't done
-  // after ten seconds, `saveFiles` ends the files with what they have. The exit has seen to it by itself since Begin.
+  // after ten seconds, `saveFiles` ends the files with what they have. The exit of the process does so by itself.
   void SaveFilesUnlessDone(std::function<void()> saveFiles);
   void RunWithoutThreads(); // runs the stops for which the process had no thread, here and to their end
   void Leave();             // The present stops go on, but nobody waits for them any more.

@@ -10,8 +10,8 @@
 //   bool IsEven(int width) { return width % 2 == 0 || Reject("width %d is odd", width); }
 //
 // A reason names the argument with its value and what is allowed, or the state, or the file and what the system said.
-// It never names a key or a password. What is no failure has no reason: the end of an enumeration, a size query, or a
-// poll with no news.
+// It never names a key or a password. These are no failures and have no reason: the end of an enumeration, a size
+// query, or a poll without news.
 #pragma once
 
 #include "core/api/status.h"
@@ -100,8 +100,8 @@ auto Quietly(Call call) {
   return call();
 }
 
-// These functions are called after the attempt has failed. They return what the system has against the file, or else
-// what is left to suspect.
+// These functions are called after the attempt has failed. They return what the system says about the file, or
+// otherwise the most likely reason.
 std::string WhyUnreadable(const std::string& path);
 std::string WhyUnwritable(const std::string& path);
 

@@ -70,9 +70,9 @@ class CallbackScope {
 };
 
 // The one way in which a call of the host's waits for work of the library. That work may be in a callback which needs
-// the calling thread: it wants a lock that this one holds, or the main loop that it runs. So the wait has three ends,
-// and the work goes on after the last two, where the result is false:
-// - `isDone` says so, which waits as long as it is told;
+// the calling thread: it wants a lock that this one holds, or the main loop that it runs. So the wait ends in one of
+// these cases. In the last two the result is false, and the work goes on:
+// - `isDone` returns true; it waits for the time that it is given;
 // - the limit is over;
 // - a callback holds the work up, which HostCalls::IsStuck says.
 template <class IsDone, class IsHeldUp>
@@ -92,7 +92,7 @@ class HostCalls {
   bool IsStuck() const { return calls.IsAnotherStuck() || IsLogReceiverStuck(); }
 
   // Runs a stop of the object in the background, and waits for it, but not inside a callback. `stop` must own a
-  // reference to the object. Here and in Destroy, who waits gets what the work throws.
+  // reference to the object. Here and in Destroy, a caller that waits gets the exceptions of the work.
   void RunStop(const std::function<void()>& stop) const;
   // This ends the object for a destroy. `teardown` stops its threads and must own a reference to it.
   // - Normally it is awaited, and may still call the host. Then callbacks are refused, and those in progress are

@@ -20,7 +20,7 @@ void AudioEncoding::Encode(PcmBytes pcm, Stamp stamp) {
   if (end.IsForOutput()) CloseSeam(GapBefore(stamp), &pcm, &stamp);
   if (pcm.empty()) return;
 
-  // A longer block can't be owed for the gap alone.
+  // A block that is longer than the gap can't have come late because of it.
   const int64_t gap = int64_t(stamp.time - end.time);
   const bool mayBeStall =
       gaps == Gaps::MayBeStalls && end.IsForOutput() && gap > ShortestStall && DurationOf(pcm.size(), format) <= gap;
@@ -31,7 +31,7 @@ void AudioEncoding::Encode(PcmBytes pcm, Stamp stamp) {
   late.end = stamp.time + uint64_t(DurationOf(pcm.size(), format));
 }
 
-// A stamp that goes back ends a jump of the clock, and no stall.
+// If the next stamp goes back, the clock had jumped, and the host had not stalled.
 void AudioEncoding::JudgeLateAudio(const Stamp& next) {
   constexpr int64_t Settling = TicksPerSecond / 4, MostOwed = 60 * TicksPerSecond;
   const int64_t heard = DurationOf(late.pcm.size(), format);
@@ -53,7 +53,8 @@ void AudioEncoding::EndLateAudio() {
   if (!late.pcm.empty()) EncodeLateAudio(UINT64_MAX);
 }
 
-// Audio that was fed at once is heard from then on, such as a short announcement, unless it has to end earlier.
+// Audio that was fed in one go, such as a short announcement, is heard from the time of that call on, or earlier if
+// other audio follows too soon.
 void AudioEncoding::EncodeLateAudio(uint64_t next) {
   const LateAudio audio = std::exchange(late, {});
   const uint64_t latestStart = next - std::min(next, uint64_t(DurationOf(audio.pcm.size(), format)));
@@ -68,7 +69,7 @@ void AudioEncoding::EncodeInSync(PcmBytes pcm, const Stamp& stamp) {
   EncodeBlocks(stretcher.Apply(format, pcm), stamp);
 }
 
-// Returns what is to be closed at once. The jitter of a sender's stamps adds up to nothing, and its losses don't.
+// Returns the gap that is to be closed now. The jitter of a sender's stamps adds up to 0, while losses add up.
 int64_t AudioEncoding::GapBefore(const Stamp& stamp) {
   constexpr int64_t Unnoticed = 3 * TicksPerSecond / 100;
   const int64_t gap = int64_t(stamp.time - end.time);
@@ -95,8 +96,8 @@ void AudioEncoding::CloseSeam(int64_t gap, PcmBytes* pcm, Stamp* stamp) {
     EncodeBlocks(PcmBytes(silence).first(std::min(most, bytes - done)), stamp->At(end.time));
 }
 
-// A sound card that runs fast or slow would drift away from the video, with timestamps derived from counts everywhere,
-// and else where players count. Where the clocks agree, no sample is touched.
+// Audio of a sound card that runs fast or slow would drift away from the video, wherever times are derived from the
+// count of samples: by the recording or by players. Where the clocks agree, no sample is touched.
 void AudioEncoding::CompareCounts(const AudioBalance& balance, size_t blockBytes) {
   if (balance.videoSeconds <= balancedAt) return;
   balancedAt = balance.videoSeconds;
@@ -117,7 +118,7 @@ void AudioEncoding::CompareStamps(const Stamp& stamp) {
   const int64_t lateness = int64_t(stamp.time) - framesEncoded * TicksPerSecond / format.sampleRate;
   if (!driftBase) driftBase = lateness;
   int64_t missing = drift.Measure(int64_t(stamp.time), lateness - *driftBase);
-  // No clock parts so far in a few seconds. There was a gap, or the host brings audio faster than it plays.
+  // No clock drifts so far in a few seconds. There was a gap, or the host feeds audio faster than it plays.
   if (std::abs(missing) > LargestDrift) {
     *driftBase += std::exchange(missing, 0);
     drift.Settle();

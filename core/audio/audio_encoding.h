@@ -26,7 +26,8 @@ class EncodedAudioSink {
 
 class AudioEncoding {
  public:
-  // What a gap between the stamps means. Where MayBeStalls, audio waits until that is known. Losses are filled up.
+  // What a gap between the stamps means. With MayBeStalls, the audio after a gap waits until that is known. Losses are
+  // filled with silence.
   enum class Gaps { ArePauses, MayBeStalls, AreLosses };
   // The PCM has the encoder's format. `logNumber` is the number of the recorder, channel or session. `followsStamps`:
   // the audio has a clock of its own, which is kept in step with that of its stamps.
@@ -39,9 +40,9 @@ class AudioEncoding {
   void Drain(); // This is called at the end of the recording, and writes what the encoder still holds.
 
  private:
-  // LateAudio has come behind a gap. A host that stamps its audio by the arrival stands still at times, and then brings
-  // what it owes faster than it plays. Where that belongs is known once it has paid back the gap, or comes at its
-  // normal speed again.
+  // LateAudio has come after a gap. A host that stamps its audio on arrival may stall, and then feeds the backlog
+  // faster than it plays. Whether the gap was such a stall is known once the backlog has filled it, or the audio comes
+  // at normal speed again.
   struct LateAudio {
     std::vector<uint8_t> pcm;
     Stamp first, latest;      // of its blocks

@@ -82,7 +82,7 @@ PcmBytes AudioMixer::MixInSync(int64_t time) {
     for (MixerInput& input : inputs) input.JudgeFirstAudio();
   Advance(time);
   CompareInputs();
-  // So much is ready of an input whose latest block has just come.
+  // This much audio is ready of an input whose latest block has just come.
   const int64_t fresh = newestAge ? *newestAge - mixedTime + now : 0;
   lead = newestAge ? std::clamp<int64_t>(fresh + MixerInput::Fade - interval, 0, LeftOver()) : leftOver;
   leftOver = LeftOver();
@@ -96,8 +96,8 @@ PcmBytes AudioMixer::MixInSync(int64_t time) {
       AddToMix(input.Rest(length));
       continue;
     }
-    // What an input has brought last was captured when the others' latest audio was. So one that begins may have to
-    // wait for a moment.
+    // The latest blocks of all inputs were captured at the same time. So an input that begins may have to wait for a
+    // moment.
     if (!input.IsHeard())
       input.Begin(isUnderWay ? std::clamp(fresh, duration, duration + MixerInput::LongestJitter) : 0);
     AddToMix(input.Held());
@@ -108,8 +108,8 @@ PcmBytes AudioMixer::MixInSync(int64_t time) {
   return mix;
 }
 
-// The host's clock may be set, and then the mixes go on at their pace. But a host that stalls for seconds then brings
-// what it owes.
+// When the host's clock is set, the mixes go on at their pace. But after a stall of seconds, the host feeds the
+// backlog, so that time counts.
 void AudioMixer::Advance(int64_t time) {
   constexpr int64_t LongestStall = 60 * TicksPerSecond;
   const int64_t passed = time - std::exchange(hostTime, time);
@@ -117,8 +117,8 @@ void AudioMixer::Advance(int64_t time) {
   ++calls;
 }
 
-// The newest audio of all live inputs was captured at the same time, as far as they have brought it yet. So they are in
-// step when what they hold is equally old.
+// The newest audio of all live inputs was captured at about the same time. So they are in step when the audio that they
+// hold is equally old.
 void AudioMixer::CompareInputs() {
   for (MixerInput& input : inputs) input.NoteAge(mixedTime - now);
   if (mixedTime < periodEnd) return;
@@ -137,7 +137,7 @@ size_t AudioMixer::BytesDue() {
   const size_t least = LeastReady(/*isHeard=*/true), due = least ? least : LeastReady(/*isHeard=*/false);
   if (!due || IsToWait()) return 0;
 
-  // While live input rests, the time sets the pace of what is fed far ahead.
+  // While all live inputs rest, the clock sets the pace for those that are fed far ahead.
   const auto rests = [&](const MixerInput& input) {
     const bool onlyBegins = least && !input.IsHeard();
     return input.HasBrought() && (onlyBegins || !input.Ready());
@@ -148,8 +148,8 @@ size_t AudioMixer::BytesDue() {
   return length;
 }
 
-// An input that was heard and lacks audio is awaited for a moment. Who feeds files faster than they play has no such
-// moment, so the calls count, too.
+// Returns whether to wait for an input that was heard and lacks audio. For a host that feeds files faster than they
+// play, the time would not be over soon enough, so the calls count, too.
 bool AudioMixer::IsToWait() {
   constexpr int MostWaits = 6;
   const auto lacksAudio = [](const MixerInput& input) { return input.IsHeard() && !input.Ready(); };

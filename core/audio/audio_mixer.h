@@ -20,9 +20,9 @@ class AudioMixer {
   // The result is as long as the shortest input that isn't empty, and clipped where it is too loud. It is valid until
   // the next call.
   PcmBytes Mix();
-  // The same for live inputs, which begin, rest, hang and end, and whose clocks differ. `time` is the host's. The
-  // slowest clock sets the pace. The mix waits a moment for an input that lacks audio, and leaves out what then comes
-  // too late. But an input may be fed ahead: one that begins with more than 100 ms in hand stays as late as that.
+  // The same for live inputs, which begin, pause, stall and end, and whose clocks differ. `time` is the host's. The
+  // slowest clock sets the pace. The mix waits a moment for an input that lacks audio, and leaves out audio that then
+  // comes too late. An input that begins with more than 100 ms in hand is fed ahead, and keeps that delay.
   PcmBytes MixInSync(int64_t time);
   // By how much the latest mix begins before what was added for it, because the inputs still had audio from before.
   int64_t Lead() const { return lead; }
@@ -55,8 +55,9 @@ class AudioMixer {
   std::optional<int64_t> newestAge;       // of the input that brings its audio soonest
 };
 
-// The inputs bring blocks of different lengths, so a mix takes now more and now less than was fed since the one before.
-// MixedTimes has it join that, and follows the host's time slowly, unless that says that something is missing.
+// The inputs have blocks of different lengths, so a mix is sometimes longer and sometimes shorter than the time since
+// the last one. MixedTimes makes each mix begin where the last one ended, and follows the host's time slowly, unless
+// that shows that something is missing.
 class MixedTimes {
  public:
   Stamp Join(Stamp stamp, int64_t duration, int64_t lead) {

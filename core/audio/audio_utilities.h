@@ -35,7 +35,7 @@ Status RemoveAudioNoise(void* (&sessions)[NoiseSessions], uint8_t* pcm, uint32_t
 // A NoiseRemover has the noise-removal sessions of one stream of audio. Only one thread may use it at a time.
 class NoiseRemover {
  public:
-  // What comes out is the audio that went in so long before. At first it is silence.
+  // The output is delayed by this much, and begins with silence.
   static constexpr int64_t Delay = TicksPerSecond / 50;
 
   NoiseRemover() { Reset(); }

@@ -28,8 +28,8 @@ size_t MixerInput::Ready() const {
   return isHeard ? held - std::min(held, silence.size()) : held;
 }
 
-// A microphone may have been on long before the first frame. But a host may also have fed a whole piece of music, or
-// the input may have rested.
+// A microphone may have been on long before the first frame, so that its oldest audio is late. But the host may also
+// have fed a whole piece of music, or the input may have paused.
 void MixerInput::JudgeFirstAudio() {
   if (!firstArrival) return;
   const int64_t old = DurationOf(Held().size() - std::min(Held().size(), latestBlock), format);
@@ -62,7 +62,7 @@ void MixerInput::NoteAge(int64_t behind) {
   ages.most = std::max(ages.most, age);
 }
 
-bool MixerInput::IsSteady() const { // and not just a piece that gets shorter
+bool MixerInput::IsSteady() const { // false: it is a piece of stored audio that gets shorter
   return isHeard && ages.isWhole && ages.most - ages.least < TicksPerSecond / 2;
 }
 
@@ -72,15 +72,15 @@ std::optional<int64_t> MixerInput::SteadyAge() const {
 
 void MixerInput::Judge(std::optional<int64_t> newestAge) {
   stretcher.MakeUpFor(0, 1);
-  if (newestAge && IsSteady()) { // The mix waits for long blocks, but not for too long ones.
+  if (newestAge && IsSteady()) { // the mix waits for long blocks, up to a limit
     const int64_t jitter = ages.most - ages.least;
     JudgeLateness(std::max<int64_t>(ages.most - *newestAge - std::max<int64_t>(jitter - Patience, 0), 0));
   }
   ages = {.isWhole = true};
 }
 
-// An input that has hung has made the mix go on without it, and brings what it owes, or a little less. Whatever else it
-// has in hand was fed ahead, such as a file.
+// The mix goes on without an input that stalls. Afterwards the input brings about as much as was missed, which is late.
+// Any other audio that it has in hand was fed ahead, such as a file.
 void MixerInput::JudgeLateness(int64_t lateness) {
   constexpr int64_t LargestDrift = 50 * TicksPerMillisecond, MostLost = TicksPerSecond;
   constexpr double Settling = 4; // seconds

@@ -1,9 +1,9 @@
 // A MixerInput is one of the streams that an AudioMixer adds up: what was added and is not mixed yet, in the format of
 // the mix.
 //
-// Of a live stream it also knows how late it is, and brings it back into step. Such a stream begins, rests, hangs, and
-// drifts with a clock of its own. Its owner calls Begin before the first mix that has it, and Rest for the first that
-// has to do without.
+// Of a live stream it also knows how late it is, and brings it back into step. Such a stream begins, pauses, stalls,
+// and has a clock of its own that drifts. Its owner calls Begin before the first mix that has it, and Rest for the
+// first mix without it.
 #pragma once
 
 #include "core/audio/pcm.h"
@@ -30,7 +30,8 @@ class MixerInput {
   bool HasBrought() const { return firstArrival.has_value(); }
   bool IsHeard() const { return isHeard; } // in the latest mix, so the next one waits for it
   void Forget() { isHeard = false; }
-  // These bytes can be mixed. The last bit waits for what follows, so that it can fade where nothing does.
+  // Returns how many bytes can be mixed. The last few wait for the next block, so that they can be faded out if none
+  // comes.
   size_t Ready() const;
 
   // What was added before the first mix may be late already.
@@ -69,7 +70,7 @@ class MixerInput {
   size_t latestBlock = 0; // its bytes
   bool isHeard = false;
   bool isFedAhead = false; // so that none of it is late
-  int64_t missed = 0;      // what the mix has done without it since it was judged, in ticks
+  int64_t missed = 0;      // for so long the mix went on without it since it was judged, in ticks
   Ages ages;
   PcmStretcher stretcher;
   std::vector<uint8_t> end;

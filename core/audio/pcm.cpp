@@ -17,7 +17,7 @@ void PcmStore::Append(PcmBytes pcm, const PcmFormat& format) {
   constexpr size_t MostBytes = 256 << 20;
   const size_t second = BytesPerSecond(format);
   while (Held().size() > std::max(MostBytes, second)) DropFirst(second);
-  if (first >= Held().size()) { // Moving the rest to the front costs no more than using the audio before it did.
+  if (first >= Held().size()) { // moving the rest to the front costs no more than reading the audio before it
     bytes.erase(bytes.begin(), bytes.begin() + ptrdiff_t(first));
     first = 0;
   }

@@ -47,11 +47,12 @@ class PcmStore {
   size_t first = 0; // What lies before `first` is used up.
 };
 
-// A TimedPcm is such a queue whose audio is taken by its time. What is missing is silence. What comes too late goes on
-// at once, until the audio of the time has come, too.
+// A TimedPcm is such a queue whose audio is taken by its time. Missing audio is replaced by silence. Late audio is
+// played at once, until audio for the current time has come, too.
 class TimedPcm {
  public:
-  // Audio whose time is off by more than `jitter` comes behind a gap, or overlaps what is there already.
+  // If the time differs by more than `jitter` from the end of the queue, there is a gap, or an overlap with what is
+  // there already.
   void Append(PcmBytes pcm, uint64_t time, int64_t jitter, const PcmFormat& format);
   void Take(std::span<uint8_t> block, uint64_t time, const PcmFormat& format);
   int64_t Duration(const PcmFormat& format) const { return DurationOf(store.Held().size(), format); }

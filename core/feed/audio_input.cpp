@@ -51,7 +51,7 @@ void AudioInput::Stop() {
   for (Track& track : tracks) track.encoding.Close();
 }
 
-// The host has heard nothing of this: every call returned success.
+// Every call returned success, so only the log tells the host.
 void AudioInput::LogDroppedInput() const {
   if (droppedBlocks)
     WriteLog("CH%02d: %lld blocks of audio were left out, because the encoder was seconds behind", parts.logNumber,

@@ -58,7 +58,7 @@ void VideoInput::Stop() {
   LogDroppedInput();
 }
 
-// The host has heard nothing of these: every call returned success.
+// Every call returned success, so only the log tells the host.
 void VideoInput::LogDroppedInput() const {
   if (packetsBeforeKeyFrame && !track.IsUnderWay())
     WriteLog("CH%02d: all %lld video packets were left out, because none was marked as a key frame", parts.logNumber,

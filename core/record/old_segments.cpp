@@ -91,7 +91,8 @@ void OldSegments::RenameOne(uint32_t number) const {
     platform::MoveFileWithoutReplacing(segment, LabelledName(name, label + "." + std::to_string(number)));
 }
 
-// Whoever needs a name that is still taken helps, since there may be no thread that does it in the background.
+// A thread that needs a name which is still taken helps with the renaming, since there may be none that does it in the
+// background.
 void OldSegments::Rename(uint32_t last) {
   if (earlier) earlier->Rename(last);
   std::unique_lock guard(lock);

@@ -84,7 +84,7 @@ class SnapshotQueue::Encoder : public std::enable_shared_from_this<Encoder> {
   // The snapshot that is under way has come to its present step then, which takes no longer unless it is held up.
   std::chrono::steady_clock::time_point workSince;
   std::chrono::milliseconds longestStep = Patience;
-  std::chrono::steady_clock::time_point heldUpSince; // that of a step for whose end somebody has waited in vain
+  std::chrono::steady_clock::time_point heldUpSince; // that of a step for which a caller has waited in vain
   std::weak_ptr<const void> owner;
   bool hasOwner = false;
 };

@@ -202,7 +202,7 @@ void ChannelRecording::ReportFailedFrame() {
   files.OnEncoderFailure(Medium::Video);
 }
 
-// The host has heard nothing of these.
+// Only the log tells the host of these frames.
 void ChannelRecording::LogMissedFrames() const {
   if (frames.Missed())
     WriteLog(

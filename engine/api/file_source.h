@@ -63,8 +63,8 @@ struct FileDescription {
   double pixelAspect = 1;     // width by height, of the frames that a source delivers
   bool isTurned = false;      // by a quarter, to deliver them upright
 };
-// A source delivers its frames upright, and this says their size. The packets of the file, and whoever decodes them by
-// itself, have them as they are stored.
+// A source delivers its frames upright, and this says their size. The packets of the file have them as they are stored,
+// and so has a host that decodes these itself.
 bool LUMSDK_FILE_GET_STREAM_FORMATS(EngineHandle handle, uint32_t file, FileDescription* description);
 
 // The length is the duration of the longest file, or a count of the first one's packets. Where the container has no

@@ -1,5 +1,5 @@
-// This encoder makes H.264 with temporal layers: whoever leaves out the frames of the upper ones still has a whole
-// video of a lower rate. Each frame names its layer in a prefix unit.
+// This encoder makes H.264 with temporal layers. Without the frames of the upper layers, it is an intact video of a
+// lower rate. Each frame names its layer in a prefix unit.
 #include "companions/log.h"
 #include "engine/codecs/video_setup.h"
 #include "engine/libav_frame.h"

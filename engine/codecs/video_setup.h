@@ -14,7 +14,7 @@ struct VideoSetup {
   VideoEncoderSettings settings = {}; // with an even size, a frame rate, and no pointer
   InfoFrame infoFrame = {};
   ColorTags color = {};
-  bool isStored = false; // video of a file, which may say nothing of its colors
+  bool isStored = false; // video of a file, which may not state its colors
   bool isFromRgb = false;
 
   void Take(const VideoEncoderSettings& wanted);

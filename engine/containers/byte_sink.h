@@ -1,6 +1,6 @@
 // A ByteSink takes the muxed bytes to a file, to a receiver, to both or to nowhere. libavformat never sees a file name,
-// so that no name can be taken for one of its protocols or patterns. Nor does it see a refused write, after which it
-// would write nothing more, and no index: what the disk refuses is kept and written again.
+// so that no name can be taken for one of its protocols or patterns. It sees no failed writes either, because after one
+// it would write nothing more, not even the index. Data that the disk refuses is kept and written again.
 #pragma once
 
 #include "engine/bitstream.h"

@@ -13,8 +13,8 @@
 
 namespace orva {
 
-// Frames may come from any thread and never wait for the window: one that somebody will look at is copied, and a thread
-// of the display draws the newest.
+// Frames may come from any thread and never wait for the window. A frame that will be visible is copied, and a thread
+// of the display draws the newest one.
 class Display : public std::enable_shared_from_this<Display> {
  public:
   static std::shared_ptr<Display> Create(WindowHandle window);

@@ -29,10 +29,10 @@ class Ring {
   }
 
   // Every slot gets the header `empty`. The result is false, with a log line, when there is no memory, when a reader
-  // holds a smaller ring open, or when somebody else feeds the camera.
+  // holds a smaller ring open, or when another program feeds the camera.
   bool Open(uint32_t camera, uint32_t dataBytes, const SlotHeader& empty);
   bool IsOpen() const { return memory.Data() != nullptr; }
-  bool IsTaken() const { return isTaken; } // by somebody else, when Open has failed
+  bool IsTaken() const { return isTaken; } // by another program, when Open has failed
 
   // `describe` makes the header, at a moment when Count and Time are those of this slot. The data is dropped when a
   // reader keeps the lock for too long.

@@ -1,5 +1,5 @@
 // This writes H.264 as cameras and phones make it, but no free encoder does: field pictures, and B-frames whose order
-// count rises by 1 without a word about how far they are reordered. The pixels are stored as they are.
+// count rises by 1 and whose reordering depth is not stated. The pixels are stored as they are.
 #pragma once
 
 #include "tests/support/patterns.h"

@@ -525,7 +525,7 @@ TEST_F(TransportStreams, FramesWithoutDtsAreShownInTheirOrder) {
 
 class ALostBFrame : public TransportStreams {
  protected:
-  // Of the frames behind such a loss, ffmpeg decodes all that need nothing of it. Packets count in decode order.
+  // After such a loss, ffmpeg decodes all frames that don't refer to it. Packets count in decode order.
   void TakesOnlyThoseThatReferToIt(const std::string& options, int packet = 62) const {
     SCOPED_TRACE(options);
     const std::string path = Write("whole.ts", options),
@@ -611,8 +611,8 @@ TEST_F(TransportStreams, FramesBehindALongGapStayInOrder) {
   }
 }
 
-// A decoder tells little of some damage, and nothing of a hole. The B-frame that the third one hits is no reference,
-// but that in AVI is, where no time tells its place.
+// A decoder reports only some damage, and no holes. The B-frame that the third one hits is no reference, but that in
+// AVI is, where no time tells its place.
 TEST_F(OtherMakersFiles, ADamagedSectorCostsTheFramesThatItChangesAndNoOther) {
   constexpr size_t SectorBytes = 512;
   constexpr uint8_t Noise[8] = {0x5A, 0xC3, 0x96, 0x0F, 0xB1, 0x2D, 0xE8, 0x74};

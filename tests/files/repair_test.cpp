@@ -716,7 +716,7 @@ TEST_F(Repair, MatroskaIsWholeWithElementsAndNumbersThatAreRare) {
   EXPECT_EQ(ReadMediaFile(out).video.at(0).Numbers(), Counting(0, 4 * Rate));
 }
 
-// A demuxer passes all this without a word.
+// A demuxer reports none of this.
 TEST_F(Repair, DiagnosisFindsWhatALostBlockOrThePowerHasTaken) {
   constexpr size_t SectorBytes = 512, BlockBytes = 16384; // the latter hold some frames
   const std::string foreign = std::string("_PMX\4\0\0\0meta", 12) + std::string("MINE\2\0\0\0me", 10);

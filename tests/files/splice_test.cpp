@@ -64,7 +64,7 @@ TEST_F(Editing, AClipWithoutAudioLeavesAGap) {
   }
 }
 
-// Who speaks on over the last slide is heard up to the stop.
+// Speech that goes on after the last slide is heard up to the stop.
 TEST_F(Editing, AudioBehindTheLastFrameIsExported) {
   for (const char* name : {"talk.mp4", "talk.ts", "talk.mkv"}) {
     const std::string talk = directory.File(name);

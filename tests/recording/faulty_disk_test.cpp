@@ -1,5 +1,5 @@
 // This tests recordings on a disk that hangs or refuses something for a while, as network shares do. It hangs until the
-// test heals it, so whoever waits for the disk and should not would wait for ever.
+// test heals it, so a thread that waits for the disk and should not would wait for ever.
 #include "tests/support/faulty_disk.h"
 #include "tests/recording/host.h"
 

@@ -29,7 +29,7 @@ class VirtualAudio {
              "\" file \"" + directory.File(id + ".out") + "\" hint { show on description \"" + description + "\" } }\n";
     Publish();
   }
-  // Who opens this card waits until it is removed, as at a sound server that hangs.
+  // A program that opens this card waits until it is removed, as with a sound server that hangs.
   void AddHangingCard(const std::string& id) {
     pipes.push_back(directory.File(id + ".pipe"));
     mkfifo(pipes.back().c_str(), 0600);

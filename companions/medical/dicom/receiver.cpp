@@ -106,7 +106,7 @@ void Receiver::Welcome(int socket) {
   }
 }
 
-// Whoever has waited longest without getting as far as the others makes room.
+// The connection that has waited longest without getting as far as the others is closed.
 void Receiver::DismissOneOfTooMany() {
   constexpr size_t MostCallers = 64;
   size_t count = 0;

@@ -74,8 +74,8 @@ class Card {
  public:
   enum Part { Video, Audio, Encoder, PartCount };
 
-  // Returns the card behind a name and index, which lives while somebody holds it. It is null for a card that is not
-  // wanted on this machine.
+  // Returns the card behind a name and index. It lives as long as there are references to it. It is null for a card
+  // that is not wanted on this machine.
   static std::shared_ptr<Card> Find(Kind kind, std::string_view name, uint32_t index);
   explicit Card(const WantedDevice& device);
 

@@ -1,5 +1,5 @@
-// The portal gives a token with each session. Whoever shows it next time gets the same screen without a dialog, and
-// another token in its place.
+// The portal gives a token with each session. A program that presents it the next time gets the same screen without a
+// dialog, and a new token.
 #pragma once
 
 #include "platform/interruption.h"

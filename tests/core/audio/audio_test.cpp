@@ -167,7 +167,7 @@ TEST(TimedPcm, IsTakenByItsTimeHoweverManyGapsAndOverlapsThereAre) {
   }
 }
 
-// The host stands still for half a second, and then brings what it owes. Its stamps are right all the time.
+// The host stalls for half a second, and then feeds the backlog at once. Its stamps are right all the time.
 TEST(TimedPcm, IsInItsPlaceAgainBehindAStall) {
   constexpr orva::PcmFormat Format = {1, 8, 1000}; // a byte is a millisecond
   constexpr int64_t HeadStart = 80, Tick = 20, Block = 40;

@@ -89,7 +89,7 @@ void Outage(Program& program, Span span) {
   program.Remove(span, [](const Piece&) { return true; });
 }
 
-// The source has captured all, but the host stands still, and then feeds at once what it owes.
+// The source has captured everything, but the host stalls, and then feeds the backlog at once.
 void Stall(Program& program, Span span) {
   constexpr int64_t Step = TicksPerMillisecond / 2;
   int64_t next = span.end;
@@ -651,7 +651,7 @@ constexpr Way ways[] = {
 };
 
 // This fails as yet, and the list only shrinks:
-// - A host without stamps stands still again before it has brought much of what it owes, or has lost some of that.
+// - A host without stamps stalls again before it has fed much of its backlog, or has lost some of that.
 // - A peer switches its camera off less than a second before a pause, which costs the audio between the two.
 // - Less than half a second of audio between two gaps comes too late for a file that ends soon after it.
 bool IsKnown(const std::string& way, const std::string& interruptions, int64_t distance) {
