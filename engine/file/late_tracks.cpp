@@ -1,6 +1,6 @@
 #include "engine/file/late_tracks.h"
 
-#include "engine/program_table.h"
+#include "engine/pmt.h"
 #include "engine/transport_packet.h"
 
 #include <algorithm>
@@ -45,7 +45,7 @@ std::optional<TransportPacket> FindPacket(const FileBytes& bytes, uint64_t posit
   return std::nullopt;
 }
 
-StreamTypes TableIn(Bytes packet) { return ReadProgramTable(ReadTransportBegin(packet)); }
+StreamTypes TableIn(Bytes packet) { return ReadPmt(ReadUnitStart(packet)); }
 
 } // namespace
 
@@ -55,7 +55,7 @@ std::vector<Patch> ListLateTracks(const FileBytes& bytes) {
   Patch patch = {first->position, first->position + TransportPacketBytes, first->bytes};
   StreamTypes known = TableIn(first->bytes);
   const auto listsMore = [&](Bytes packet) {
-    if (TransportPacketId(packet) != TransportPacketId(first->bytes)) return false;
+    if (PidOf(packet) != PidOf(first->bytes)) return false;
     const StreamTypes streams = TableIn(packet);
     return streams.size() > known.size() && std::ranges::includes(streams, known);
   };
@@ -75,9 +75,9 @@ std::vector<Patch> ListLateTracks(const FileBytes& bytes) {
 void DescribeLateTracks(const std::shared_ptr<FileBytes>& bytes, Demuxer& demuxer) {
   const auto isOfLateTrack = [&](Bytes packet) {
     const auto isLate = [&](const StreamInfo& stream) {
-      return stream.LacksFormat() && uint32_t(stream.id) == TransportPacketId(packet);
+      return stream.LacksFormat() && uint32_t(stream.id) == PidOf(packet);
     };
-    return std::ranges::any_of(demuxer.Streams(), isLate) && !ReadTransportBegin(packet).empty();
+    return std::ranges::any_of(demuxer.Streams(), isLate) && !ReadUnitStart(packet).empty();
   };
   for (const uint64_t place : PlacesIn(*bytes)) {
     if (std::ranges::none_of(demuxer.Streams(), &StreamInfo::LacksFormat)) return;

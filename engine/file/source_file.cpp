@@ -34,7 +34,7 @@ bool IsPlayableAudio(const StreamInfo& stream) {
   return stream.kind == StreamKind::Audio && stream.pcm.IsValid() && avcodec_find_decoder(stream.parameters->codec_id);
 }
 
-// The stream types of a transport stream's program map tell this. libavformat hands them on as the tag.
+// The stream types in the PMT tell this. libavformat hands them on as the tag.
 bool IsSecondView(const StreamInfo& stream) {
   constexpr uint32_t MultiviewH264 = 0x20, AdditionalMpeg2View = 0x22, AdditionalH264View = 0x23;
   const uint32_t type = stream.parameters->codec_tag;

@@ -15,29 +15,29 @@ size_t CountZeros(Bytes frame) { return size_t(std::ranges::find_if(frame, std::
 // This looks at the packets from a little before a frame to the first loss behind its begin, or to the next frame.
 //
 // A frame may fill its last packet by chance. After a loss that hardly matters. But many streams were joined from
-// parts, and there the continuity counter of the PMT starts anew, too. Streams without stuffing tell nothing, nor do
+// parts, and there the continuity counter of the PAT starts anew, too. Streams without stuffing tell nothing, nor do
 // those whose counters are always wrong.
 class FrameWatch {
  public:
-  explicit FrameWatch(uint32_t id) : id(id) {}
+  explicit FrameWatch(uint32_t pid) : pid(pid) {}
 
   void Take(const TransportPacket& packet, bool mayBeFrame) {
-    constexpr uint32_t ProgramTable = 0;
-    if (packet.id == ProgramTable) {
-      mayBeJoined |= !hasTable || !packet.Follows(table);
-      hasTable = true;
-      table = packet;
+    constexpr uint32_t PatPid = 0;
+    if (packet.pid == PatPid) {
+      mayBeJoined |= !hasPat || !packet.Follows(pat);
+      hasPat = true;
+      pat = packet;
     }
-    if (packet.id != id || !packet.payloadBytes) return;
+    if (packet.pid != pid || !packet.payloadBytes) return;
     const bool isBehindLoss = packets && !packet.Follows(last);
     if (hasBegun) {
       const bool isReliable = fillsUp && MostErrors * errors <= packets;
-      isCut = isBehindLoss && isReliable && !last.isFilledUp && !mayBeJoined;
+      isCut = isBehindLoss && isReliable && !last.hasStuffing && !mayBeJoined;
       const bool isBeginLost = packet.beginsFrame ? !packet.hasStartCode && !splitsFrames : isBehindLoss;
-      hasSurplus = isBeginLost && isReliable && last.isFilledUp;
+      hasSurplus = isBeginLost && isReliable && last.hasStuffing;
       hasEnded = isBehindLoss || packet.beginsFrame;
     } else {
-      fillsUp |= packet.beginsFrame && last.isFilledUp;
+      fillsUp |= packet.beginsFrame && last.hasStuffing;
       splitsFrames |= packet.beginsFrame && !packet.hasStartCode;
       errors += isBehindLoss;
       ++packets;
@@ -57,10 +57,10 @@ class FrameWatch {
  private:
   static constexpr size_t MostErrors = 8; // one in so many packets
 
-  const uint32_t id;
-  TransportPacket table, last;
+  const uint32_t pid;
+  TransportPacket pat, last;
   size_t packets = 0, errors = 0; // of the stream, before the frame
-  bool hasTable = false, hasBegun = false, fillsUp = false, mayBeJoined = false;
+  bool hasPat = false, hasBegun = false, fillsUp = false, mayBeJoined = false;
   bool splitsFrames = false; // Long frames have several headers.
 };
 
@@ -68,10 +68,10 @@ constexpr size_t NeededBytes = 3 * LargestTransportPacketBytes; // to find out w
 
 } // namespace
 
-std::optional<size_t> FrameEnds::OwnBytes(uint64_t position, uint32_t id, Bytes frame) {
+std::optional<size_t> FrameEnds::OwnBytes(uint64_t position, uint32_t pid, Bytes frame) {
   constexpr uint64_t LookBack = 512 << 10, LargestFrame = 32 << 20;
   constexpr size_t MostHeaderBytes = 9 + 255;
-  FrameWatch watch(id);
+  FrameWatch watch(pid);
   size_t distance = 0;
   for (uint64_t at = position - std::min(position, LookBack); !watch.hasEnded && at < position + LargestFrame;
        at += std::max<size_t>(distance, 1)) {

@@ -15,8 +15,8 @@ class FrameEnds {
 
   // Returns how many bytes the frame really has, or nothing when it certainly lacks a part. Where the start of the next
   // frame is lost, the demuxer adds the rest of that to this one. The frame begins with the packet at this position,
-  // and `id` is that of its stream's packets.
-  std::optional<size_t> OwnBytes(uint64_t position, uint32_t id, Bytes frame);
+  // and `pid` is that of its stream.
+  std::optional<size_t> OwnBytes(uint64_t position, uint32_t pid, Bytes frame);
 
  private:
   FileWindow window;

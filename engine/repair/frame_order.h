@@ -1,6 +1,6 @@
-// Some containers lose frames without a mark: a transport stream counts its packets only up to 16, a program stream not
-// at all. But the codecs count the frames in the order in which they are shown. Where both this count and the times
-// have a hole, a frame is missing; an encoder that has left one out itself goes on counting.
+// Some containers lose frames without a mark: the continuity counter of a transport stream wraps after 16 packets, and
+// a program stream has none. But the codecs count the frames in the order in which they are shown. Where both this
+// count and the times have a hole, a frame is missing; an encoder that has left one out itself goes on counting.
 #pragma once
 
 #include "engine/repair/salvage.h"

@@ -78,12 +78,12 @@ class Salvage {
   Salvage(const Salvage& source) = default; // for one that reads another
 };
 
-// This is what a transport stream lacks of the packets of one number.
+// The gaps in the continuity counter of one PID.
 struct PacketGaps {
   uint64_t packets = 0;
-  std::vector<uint64_t> positions = {}; // where it goes on behind them
+  std::vector<uint64_t> positions = {}; // where it goes on after each gap
 
-  bool AreCounted() const { return 8 * positions.size() <= packets; } // Some recorders don't count at all.
+  bool AreCounted() const { return 8 * positions.size() <= packets; } // some recorders don't set the counter
 };
 
 // This is where a file has its media. Others may stand around it.

@@ -1,7 +1,7 @@
 #include "engine/repair/transport_scan.h"
 
 #include "companions/bytes.h"
-#include "engine/program_table.h"
+#include "engine/pmt.h"
 #include "engine/repair/structure.h"
 #include "engine/transport_packet.h"
 
@@ -33,7 +33,7 @@ bool BeginsMedia(Bytes begin) {
          ((begin[3] >= FirstAudio && begin[3] <= LastVideo) || begin[3] == PrivateAudio);
 }
 
-// These are the packets of one number.
+// The packets of one PID.
 class Stream {
  public:
   // Returns whether the packet has come before, shortly ago.
@@ -43,7 +43,7 @@ class Stream {
     const uint32_t counter = packet[3] & 15u;
     const size_t mark =
         std::hash<std::string_view>()(AsText(packet.subspan(ClockEnd, TransportPacketBytes - ClockEnd)));
-    // Tables, a still picture and silence look alike, too, but go on counting, also behind a loss.
+    // Tables, a still picture and silence look alike, too, but their continuity counter goes on, also after a loss.
     const bool isNext = counter == (lastCounter + 1) % Counters,
                looksAlike = counter != lastCounter && marks[(counter + Counters - 1) % Counters] == mark;
     if (!isNext && !looksAlike && marks[counter] == mark) return true;
@@ -55,7 +55,7 @@ class Stream {
   bool IsBehindGap(const TransportPacket& packet) {
     const uint32_t step = (packet.counter - std::exchange(last.counter, packet.counter)) % Counters;
     const bool isFirst = !std::exchange(hasBegun, true);
-    return !isFirst && !packet.countsAnew && step != 1 && (step || packet.payloadBytes);
+    return !isFirst && !packet.isDiscontinuous && step != 1 && (step || packet.payloadBytes);
   }
 
   void TakeFrame(uint64_t position) {
@@ -65,7 +65,7 @@ class Stream {
 
   uint64_t firstFrame = 0, lastFrame = 0;
   size_t frames = 0;
-  uint8_t firstKind = 0, kind = 0; // of the frames, as the tables say
+  uint8_t firstKind = 0, kind = 0; // of the frames, as the PMTs say
 
  private:
   static constexpr size_t Counters = 16;
@@ -100,13 +100,13 @@ TransportPacket ReadTransportPacket(Bytes bytes) {
   constexpr uint8_t BeginsUnit = 0x40, HasAdaptation = 0x20, Discontinuity = 0x80, Clocks = 0x18;
   constexpr size_t ClockBytes = 6;
   TransportPacket packet = {
-      .id = TransportPacketId(bytes), .counter = bytes[3] & 15u, .beginsFrame = (bytes[1] & BeginsUnit) != 0};
+      .pid = PidOf(bytes), .counter = bytes[3] & 15u, .beginsFrame = (bytes[1] & BeginsUnit) != 0};
   Bytes payload = bytes.subspan(HeadBytes, TransportPacketBytes - HeadBytes);
   if (bytes[3] & HasAdaptation) {
     const size_t length = bytes[HeadBytes], flags = length ? bytes[HeadBytes + 1] : 0u;
     const size_t used = length ? 1 + ClockBytes * size_t(std::popcount(flags & Clocks)) : 0;
-    packet.isFilledUp = !length || length > used;
-    packet.countsAnew = (flags & Discontinuity) != 0;
+    packet.hasStuffing = !length || length > used;
+    packet.isDiscontinuous = (flags & Discontinuity) != 0;
     payload = payload.subspan(std::min(payload.size(), 1 + length));
   }
   if (!(bytes[3] & HasPayload)) payload = {};
@@ -117,7 +117,7 @@ TransportPacket ReadTransportPacket(Bytes bytes) {
 
 TransportScan::TransportScan(const platform::InputFile& file) {
   constexpr size_t NeededBytes = 3 * LargestTransportPacketBytes; // to find out where packets begin
-  constexpr uint32_t Filling = 0x1FFF;                            // the number of packets that are all alike
+  constexpr uint32_t NullPid = 0x1FFF;                            // of null packets, which are all alike
   constexpr int MostSearched = 200;                               // breaks; bad reception makes thousands
   FileWindow window(file);
   std::map<uint32_t, Stream> streams;
@@ -139,7 +139,7 @@ TransportScan::TransportScan(const platform::InputFile& file) {
     next = at + std::max<size_t>(distance, 1);
     if (!distance) continue;
     const TransportPacket packet = ReadTransportPacket(bytes);
-    if (packet.id == Filling) continue;
+    if (packet.pid == NullPid) continue;
     if (breakStart) {
       const uint64_t cutPacket = *std::exchange(breakStart, std::nullopt) - lastDistance;
       if (const auto repeat = breaks++ < MostSearched ? FindRepeat(file, at, cutPacket) : std::nullopt) {
@@ -149,17 +149,17 @@ TransportScan::TransportScan(const platform::InputFile& file) {
         continue;
       }
     }
-    Stream& stream = streams[packet.id];
+    Stream& stream = streams[packet.pid];
     if (stream.IsRepeated(bytes)) {
       cutOut(at, next);
       continue;
     }
-    PacketGaps& own = gaps[packet.id];
+    PacketGaps& own = gaps[packet.pid];
     ++own.packets;
     if (stream.IsBehindGap(packet)) own.positions.push_back(at - surplusBytes);
-    const Bytes begin = ReadTransportBegin(bytes);
+    const Bytes begin = ReadUnitStart(bytes);
     if (BeginsMedia(begin)) stream.TakeFrame(at);
-    for (const auto& [id, kind] : BeginsMedia(begin) ? StreamTypes() : ReadProgramTable(begin)) {
+    for (const auto& [id, kind] : BeginsMedia(begin) ? StreamTypes() : ReadPmt(begin)) {
       Stream& named = streams[id];
       named.kind = kind;
       if (!named.frames) named.firstKind = kind;

@@ -1,5 +1,4 @@
-// A transport stream counts its packets, and names its streams in tables. TransportScan reads both once, before any
-// frame is read.
+// TransportScan reads the continuity counters and the PMTs of a transport stream once, before any frame is read.
 #pragma once
 
 #include "engine/repair/salvage.h"
@@ -7,14 +6,16 @@
 namespace orva::repair {
 
 struct TransportPacket {
-  uint32_t id = 0, counter = 0;
+  uint32_t pid = 0, counter = 0;
   size_t payloadBytes = 0;
   size_t startBytes = 0; // of these, up to the end of the zeros with which the frame begins
-  bool beginsFrame = false, isFilledUp = false, countsAnew = false;
+  bool beginsFrame = false, hasStuffing = false, isDiscontinuous = false;
   bool hasStartCode = false; // where it begins a frame
 
   // A packet may come twice.
-  bool Follows(const TransportPacket& previous) const { return countsAnew || (counter - previous.counter) % 16 <= 1; }
+  bool Follows(const TransportPacket& previous) const {
+    return isDiscontinuous || (counter - previous.counter) % 16 <= 1;
+  }
 };
 TransportPacket ReadTransportPacket(Bytes bytes);
 
@@ -25,8 +26,8 @@ struct TransportScan {
   // careless copying has left.
   std::vector<source::Patch> surplus;
   bool hasRepeat = false;              // of the latter
-  bool isJoined = false;               // of several recordings, whose packets have other numbers or kinds of streams
-  std::map<uint32_t, PacketGaps> gaps; // by the number of the packets, at the positions without the surplus
+  bool isJoined = false;               // of several recordings, with other PIDs or kinds of streams
+  std::map<uint32_t, PacketGaps> gaps; // by PID, at the positions without the surplus
 };
 
 } // namespace orva::repair

@@ -119,7 +119,7 @@ void Demuxer::AddNewStreams() {
   }
 }
 
-// A program map tells or changes the codecs of all its streams at once, and may come behind their first packets.
+// A PMT states or changes the codecs of all its streams at once, and may come after their first packets.
 void Demuxer::UpdateStreams() {
   AddNewStreams();
   for (size_t index = 0; index < tracks.size(); ++index) {
