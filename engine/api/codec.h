@@ -43,7 +43,7 @@ struct VideoEncoderSettings {
   uint32_t gop = 0;     // * frames from key frame to key frame; 0 = two seconds
   uint32_t interleaved = 0, bFrames = 0, slices = 0, layers = 0, sceneCut = 0;
   // Where a value is 0 the encoder chooses. `qp` has the lowest and the highest quantizer, `vbv` the buffer in bits and
-  // the peak bits per second. Nothing has a use for rateControl, and only H.264 VC in software for layers.
+  // the peak bits per second. `rateControl` is not used, and `layers` only by H.264 VC in software.
   uint32_t rateControl[2] = {}, qp[2] = {}, vbv[2] = {};
   uint32_t cbr = 0;                  // 1: a constant bit rate is held with filler too
   uint32_t aspectX = 0, aspectY = 0; // shape of the whole frame; 0 = square pixels

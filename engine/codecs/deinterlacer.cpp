@@ -27,7 +27,7 @@ struct Plane {
   size_t samples; // of a row
   int rows;
 
-  // Beyond an edge lies the nearest row of the same field.
+  // Beyond an edge, this is the nearest row of the same field.
   Sample* Row(int y) const { return reinterpret_cast<Sample*>(first + (y < 0 ? 1 : y < rows ? y : y - 2) * stride); }
 };
 

@@ -13,8 +13,8 @@ namespace {
 
 constexpr int Reach = 8; // samples on either side; fewer would dull a high tone for a moment
 
-// How much of each sample around a place between two of them is heard there. `fraction` is the way from the first of
-// these two to the second. That is sin(x) / x under a window. The sine is the same for all samples but for its sign,
+// Returns the weights of the samples around a position between two of them. `fraction` is the distance from the first
+// of these two, in samples. That is sin(x) / x under a window. The sine is the same for all samples but for its sign,
 // and its height cancels out.
 std::array<double, 2 * Reach> WeightsAt(double fraction) {
   using Phase = std::complex<double>;

@@ -11,8 +11,8 @@ namespace orva {
 
 class PcmStretcher {
  public:
-  // There is so much too little audio, in seconds, or too much of it where that is below 0. What follows makes up for
-  // it within some seconds, but never so fast that it would be heard.
+  // `missing` seconds of audio are to be added, or removed if it is negative. The audio that follows is stretched for
+  // that within some seconds, but never so much that it would be heard.
   void MakeUpFor(double missing, double within);
   // Returns the block, as a rule as it is. Else it has some samples more or fewer, and is valid until the next call.
   // Its first and last sample stay, so that the blocks join without a click.

@@ -21,7 +21,7 @@ struct ImageType {
   AVPixelFormat format;
 };
 constexpr ImageType Dicom = {"DCM", "rawvideo", AV_PIX_FMT_RGB24}; // lossless, whatever the quality
-// The first of each list is taken for a name that says nothing.
+// The first of each list is for a name without a known extension or word.
 constexpr ImageType bitmapTypes[] = {{"BMP", "bmp", AV_PIX_FMT_BGR24}, Dicom};
 constexpr ImageType photoTypes[] = {{"JPG", "mjpeg", AV_PIX_FMT_YUVJ420P},   {"PNG", "png", AV_PIX_FMT_RGB24},
                                     {"TIF", "tiff", AV_PIX_FMT_RGB24},       Dicom,

@@ -80,7 +80,8 @@ bool HoldsRateWithFiller(const VideoEncoderSettings& settings) {
 
 // ---- Color
 
-// The matrix is named, since some players take all that say nothing for BT.601. Only what said nothing itself stays so.
+// The stream names its matrix, since some players assume BT.601 where none is named. Only stored video that names none
+// stays so.
 void SetColor(AVCodecContext& context, const VideoSetup& setup) {
   context.color_range = AVCOL_RANGE_MPEG;
   if (setup.infoFrame.IsHighDynamicRange()) {

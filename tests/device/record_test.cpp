@@ -56,7 +56,7 @@ TEST_F(DeviceRecord, AudioAndVideoStayTogetherInEachContainer) {
   EXPECT_EQ(format, uint32_t(ORVA_AUDIO_AAC_ADTS)) << "what the transport stream has made of PCM";
 }
 
-// The host's preview holds up the first frame, so that the audio goes ahead, or the audio.
+// The host's preview callback holds up the first frame, so that the audio comes first, or it holds up the audio.
 TEST_F(DeviceRecord, AudioBeginsWithTheFirstFrameHoweverEarlyOrLateItComes) {
   Card card;
   card.Run();

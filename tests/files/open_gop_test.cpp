@@ -120,7 +120,7 @@ TEST_F(OpenGops, TheLeadingFramesOfAClosedGopAreKeptAtASeam) {
   EXPECT_EQ(Numbers(out, Decode(source)), Frames({{Gop, FrameCount}, {Gop - 2, FrameCount}}));
 }
 
-// A decoder knows the order of the frames by a few bits, which begin anew within the gap.
+// Only a few bits of the picture order count are stored, and they wrap within the gap.
 TEST_F(OpenGops, NoiseInAGroupHidesNoFrameBehindIt) {
   constexpr int KeyFrame = 2 * Gop, Leading = 3; // They come behind it.
   const std::string source = Encode("a.mp4", X264("bframes=3"));

@@ -187,7 +187,7 @@ TEST_F(OtherMakersFiles, FramesThatReferToOnesThatNeverCameAreLeftOut) {
   EXPECT_GE(left.size(), 80u);
 }
 
-// One of the lost frames may be damaged, and another one gone.
+// Of the frames that are hit, one may be damaged and another one missing.
 TEST_F(OtherMakersFiles, BytesThatAreCutOutOfAnMp4FileLeaveNoWrongFrame) {
   const std::string path = directory.File("whole.mp4");
   Ffmpeg(
@@ -260,8 +260,8 @@ TEST_F(TransportStreams, APartBehindACutOneBeginsWhenThatIsOver) {
   }
 }
 
-// A card still has what an older recording left on it, with other codecs under the same numbers. In the middle of a
-// file that costs no more than an empty sector.
+// A memory card still has data of an older recording, with other codecs under the same PIDs. In the middle of a file
+// that costs no more than an empty sector.
 TEST_F(TransportStreams, APieceOfAnOlderRecordingTakesNothingWithIt) {
   constexpr std::string_view ProgramTable("G\x50\0", 3);
   constexpr size_t Cluster = 4096;
@@ -352,8 +352,8 @@ std::string WithoutPackets(const std::vector<uint8_t>& stream, int frame, Lost p
   return left;
 }
 
-// The packets' counters show that something is missing, but not of which frame. Without its begin, the rest of a frame
-// comes as if it belonged to the one before.
+// The continuity counters show that something is missing, but not of which frame. Without its start, the rest of a
+// frame looks like a part of the frame before.
 struct LossyStream {
   const char* name;
   std::string options;
@@ -451,8 +451,8 @@ TEST_F(TransportStreams, WithoutTheFirstKeyFrameDamageIsFoundAllTheSame) {
   EXPECT_EQ(FramesOf(out), Hashes(whole.begin() + 50, whole.begin() + 71));
 }
 
-// The stream then begins with an open GOP. For what is missing before that a decoder makes up references, and has to
-// give them up again. The second loss comes too soon for the stream to begin anew.
+// The stream then begins with an open GOP. A decoder replaces the missing references before that, and has to release
+// the replacements again. The second loss comes too soon for the stream to begin anew.
 TEST_F(TransportStreams, AFileMayBeginWithAnOpenGopThatHasLostAFrame) {
   const std::string path =
       Write("whole.ts", X264 + "open-gop=1:bframes=3:b-adapt=0:ref=4:keyint=28:min-keyint=28:scenecut=0");
@@ -466,7 +466,8 @@ TEST_F(TransportStreams, AFileMayBeginWithAnOpenGopThatHasLostAFrame) {
   ExpectNoComplaint(out);
 }
 
-// Frames count their references up to 16. The second frame of such a group has the number of the last one before it.
+// The frame numbers wrap after 16 references. The second frame of such a group has the number of the last one before
+// it.
 TEST_F(TransportStreams, ALostKeyFrameTakesItsGroupWithIt) {
   const std::string gops = "ref=1:keyint=18:min-keyint=18:scenecut=0:";
   // Where a frame tells its length, nothing marks the one behind it as lost.
@@ -509,7 +510,7 @@ TEST_F(TransportStreams, SeveralLostFramesInARowLeaveNoGarbageBehind) {
   }
 }
 
-// GStreamer only says when frames are shown. When they are decoded is guessed, and behind a loss wrongly.
+// GStreamer writes PTS only. The DTS are guessed, and wrong after a loss.
 TEST_F(TransportStreams, FramesWithoutDtsAreShownInTheirOrder) {
   const std::string clip = Write("clip.mkv", X264 + "interlaced=1:bframes=8:b-adapt=0:keyint=12:scenecut=0"),
                     path = directory.File("whole.ts");

@@ -279,7 +279,7 @@ std::string WithNoisyStart(const std::string& path, double start) {
   return damaged;
 }
 
-// Nothing has shown by then that the checks understand such a stream.
+// At that point, no intact frame has shown yet that the checks can parse this stream.
 TEST_F(Repair, ADamagedKeyFrameIsLeftOutAlsoWhereItIsTheFirst) {
   struct Damage {
     const char* name;
@@ -362,8 +362,8 @@ TEST_F(Repair, AnIndexThatHasLostTheVideoDoesNotCostThePicture) {
     ASSERT_EQ(ORVA_REPAIR_FILE(path.c_str(), out.c_str()), 0u);
     EXPECT_EQ(ReadMediaFile(out).video.at(0).Numbers(), Counting(0, 4 * Rate));
   }
-  // Half of the video's positions are gone, and all that describes the audio. That looks like a key frame in one place,
-  // and a message in a frame like the head of one.
+  // Half of the video's positions are gone, and all that describes the audio. In one place the audio looks like a key
+  // frame, and an SEI message in a frame looks like the start of one.
   const size_t start = whole.find("stco") + 100, lostBytes = whole.rfind("stsc") - start;
   const std::string falseFrame("\0\0\0\x32\x25\xF6\xE2\x56\x9F\x62", 10), falseHead("\0\0\x2F\x58\x65\xE7\x12", 7);
   const size_t audioPosition = whole.rfind("stco") + 12 + 4 * Rate;
@@ -397,7 +397,7 @@ TEST_F(Repair, ASectorThatTheDiskCannotReadCostsOnlyItsOwnFrames) {
   }
 }
 
-// Its tables tell enough of each other to mend one of them.
+// Its tables overlap enough to correct one of them from the others.
 TEST_F(Repair, OneFaultInAnIndexCostsNothing) {
   struct Fault {
     const char* table;
@@ -557,7 +557,7 @@ std::string WithIndexOfLongFiles(std::string avi) {
   return avi.replace(4, 4, Stored(uint32_t(avi.size() - HeadBytes)));
 }
 
-// The chunks themselves say all that is needed.
+// The chunks themselves have all that is needed.
 TEST_F(Repair, AFalseIndexCostsAnAviFileNoFrame) {
   const std::string plain = Content(Clip("a.avi", H264 + "-c:a mp3"));
   // The highest byte of a position lies so far before the end.

@@ -38,7 +38,7 @@ TEST(ArrivalTimes, BelieveADelayOnlyWhenItLasts) {
   }
 }
 
-// Audio and a video are captured at the same time, and arrive as they do in these faults.
+// Audio and video are captured at the same time, and arrive as they do in these faults.
 TEST(MediaTimes, KeepAudioAndVideoTogetherThroughFaults) {
   constexpr int64_t Fault = 10 * Second, End = 25 * Second;
   const struct {
@@ -113,7 +113,7 @@ TEST(MediaTimes, RiseEvenlyAndFollowACorrectionBitByBit) {
   }
 }
 
-// A sender report moves the audio, which takes seconds to get there, as nobody is to hear it.
+// A sender report moves the audio. That is done over seconds, so that it isn't heard.
 TEST(MediaTimes, ThePictureStaysWithItsAudioWhileThatIsCorrected) {
   for (const int64_t correction : {260 * Millisecond, -260 * Millisecond}) {
     std::atomic<int64_t> audioError = 0;
@@ -130,7 +130,7 @@ TEST(MediaTimes, ThePictureStaysWithItsAudioWhileThatIsCorrected) {
   }
 }
 
-// Audio and a video are captured together. The picture takes 100 ms longer, as only the peer's reports tell.
+// Audio and video are captured together. The video takes 100 ms longer, which only the peer's reports show.
 TEST(PeerTimes, KeepAudioAndVideoTogetherByReportsWithFaults) {
   constexpr int64_t Start = 10 * Second, Aligned = 18 * Second, Fault = 30 * Second, Hour = 3600 * Second;
   constexpr int64_t Period = 20 * Millisecond, ReportPeriod = 5 * Second, WallClock = 1'700'000'000 * Second;
@@ -192,7 +192,7 @@ TEST(PeerTimes, KeepAudioAndVideoTogetherByReportsWithFaults) {
   }
 }
 
-// Two seconds of audio come in one burst. One packet says that it belongs three seconds later.
+// Two seconds of audio come in one burst. One packet has an RTP time that is three seconds too late.
 TEST(LipSync, KeepsTheClockWhenPacketsComeLateOrHaveAWrongTime) {
   constexpr int Packets = 300, FirstLate = 100, EndOfLate = 200, Wrong = 250, Samples = 160;
   constexpr GstClockTime Period = 20 * GST_MSECOND;

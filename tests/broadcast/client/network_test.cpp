@@ -195,8 +195,7 @@ void PrintTo(const Caller& tried, std::ostream* out) { *out << tried.name; }
 
 class LongOutage : public testing::TestWithParam<Caller> {};
 
-// TCP asks for what is missing ever less often, so after a long silence the server is called anew. The recording goes
-// on.
+// TCP retransmits ever less often, so after a long silence the client connects again. The recording goes on.
 TEST_P(LongOutage, IsFollowedByANewCall) {
   FaultyLink link;
   if (!link.Enter()) GTEST_SKIP() << "no right to make a network namespace";
@@ -224,7 +223,7 @@ TEST_P(LongOutage, IsFollowedByANewCall) {
 constexpr Caller callers[] = {{"Rtmp", "clip.flv", ServeRtmp}, {"Tcp", "clip.ts", ServeTcp}};
 INSTANTIATE_TEST_SUITE_P(Client, LongOutage, testing::ValuesIn(callers));
 
-// It ends with its only connection, so nothing but the client itself may call it.
+// The server ends with its only connection, so only the client may connect to it.
 TEST(ClientNetwork, AnRtmpServerForOneClientIsPlayedAgainOnceItIsRestarted) {
   Peers peers;
   const std::string clip = NumberedClip{.options = H264 + "-c:a aac", .frames = 500}.Write(peers.File("clip.flv"));

@@ -58,8 +58,8 @@ Extent ExtentOf(const RgbFrame& image, Color background = Gray);
 
 testing::AssertionResult Shows(const RgbFrame& image, int x, int y, Color color, int tolerance = 4);
 
-// Compares with images/<name>.png: no patch of 4 x 4 pixels may differ in its mean by more than the tolerance. A
-// image that fails is written to the directory for temporary files; look at it, and copy it over if it is right.
+// Compares with images/<name>.png: no patch of 4 x 4 pixels may differ in its mean by more than the tolerance. An image
+// that fails is written to the directory for temporary files; look at it, and copy it over if it is right.
 testing::AssertionResult LooksLike(const RgbFrame& image, const std::string& name, int tolerance = 6);
 
 // The pixels are bytes R, G, B, A, top row first.

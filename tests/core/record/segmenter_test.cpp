@@ -12,7 +12,7 @@ constexpr int64_t Frame = TicksPerSecond / 25, Block = TicksPerSecond / 50;
 constexpr uint32_t Audio = stream_index::FirstAudio;
 constexpr PcmFormat Pcm = {1, 8, 1000}; // a byte is a millisecond
 
-// Each file is a text: K for a key frame, v for another one, and for each run of audio how many milliseconds it has.
+// Notes each file as a text, with K for a key frame and v for another one, and the milliseconds of its audio.
 class Files : public SegmentOutput {
  public:
   bool PutIntoFile(SegmentPlace place, uint32_t index, const WaitingPackets::Entry& entry, bool) override {

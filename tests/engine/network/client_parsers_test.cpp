@@ -111,8 +111,8 @@ TEST(RtpReceiver, BelievesTheReportsOfTheSenderThatItHears) {
   EXPECT_EQ(receiver.Report()->wallClock / TicksPerSecond, 3) << "the first sender has been replaced";
 }
 
-// The audio may be known long before the next frame comes. A client that takes the video for nothing it could show then
-// reports a stream without it.
+// The format of the audio may be known long before the next frame comes. The client must not report a stream without
+// video then.
 TEST(RtpMedium, KnowsAllStreamsOfATransportStreamThatItHasJoinedBeforeTheProgramMap) {
   constexpr size_t DatagramBytes = 7 * TransportPacketBytes;
   const TemporaryDirectory directory;
@@ -198,7 +198,7 @@ TEST(RtpMedium, TheFirstPacketBehindALongGapCounts) {
   }
 }
 
-// Nothing tells how the media belong together but that they are joined at once, in whatever order the frames come.
+// Only the moment of joining shows how the media belong together, whatever order the frames have.
 TEST(RtpMedium, CountsFromTheEarliestFrameBeforeTheFirstKeyFrame) {
   const SdpSession session = ReadSdp("v=0\r\nm=video 5004 RTP/AVP 96\r\na=rtpmap:96 H264/90000\r\n");
   const std::unique_ptr<RtpMedium> medium = RtpMedium::Open(session.media[0], Ticks());
@@ -241,8 +241,8 @@ TEST(PropertyReply, IsRefusedUnlessItIsWholeAndFitsTheHostsBuffer) {
   }
 }
 
-// A camera's reply to PLAY may be off, its first reports may be false, and its clocks drift. What belongs together must
-// come together all the same, and the video must go on evenly.
+// A camera's reply to PLAY may be off, its first reports may be false, and its clocks drift. Audio and video must be in
+// sync all the same, and the video must run evenly.
 TEST(RtpTimes, FollowReportsOnceTheyAgree) {
   const struct {
     const char* name;
@@ -314,12 +314,13 @@ TEST(RtpTimes, FollowACameraThatSendsAFrameEveryFewSeconds) {
   }
 }
 
-// Nothing but reports tells what belongs together in a stream that is joined in the middle. Where the sender is new,
-// they may be false.
+// In a stream that is joined in the middle, only the sender reports synchronize audio and video. Those of a new sender
+// may be wrong.
 TEST(RtpTimes, BelieveTheFirstReportsOfASenderThatHasLongBeenRunning) {
   constexpr double Begin = 1000, Period = 0.04, FirstReport = 3, End = 11;
   const struct {
-    double age, apart, reported; // the latter two are what the picture's first packet is ahead of the audio's
+    double age, apart,
+        reported; // the latter two: by how much the first packet of the video is ahead of that of the audio
   } cases[] = {{60, 0.2, 0.2}, {1, 0, 0.2}};
   for (const auto& [age, apart, reported] : cases) {
     RtpTimes times;
@@ -380,8 +381,8 @@ TEST(RtpTimes, KeepAudioAndVideoTogetherAfterTheSenderHasBeenReplaced) {
   }
 }
 
-// The network or the process stands still. What waits on the way comes first, then what the sender has not dropped.
-// Where the sender has begun anew instead, nothing is missing.
+// The network or the process stalls. First come the packets that were on their way, then those that the sender has not
+// dropped. If the sender has been restarted instead, nothing is missing.
 TEST(ReceivedTimes, TellAGapBehindAStallFromARestart) {
   constexpr double Begin = 1000, Period = 0.04, Stall = 40, Waiting = 12;
   for (const double restartedAt : {0., 5000.}) {
@@ -410,8 +411,8 @@ TEST(ReceivedTimes, TellAGapBehindAStallFromARestart) {
   }
 }
 
-// RTP tells only when frames are shown. A pause between them is none between decoding a frame and showing it, or a
-// recording that begins there would begin with it.
+// RTP has PTS only. A pause between two frames must not become a pause between the DTS and the PTS of one, or a
+// recording that starts there would start with the pause.
 TEST(ReceivedTimes, DtsFollowTheVideoOverAPause) {
   constexpr int Group = 3, Depth = 1; // the last frame of three comes first
   for (const double period : {0.04, 0.4}) {
@@ -433,7 +434,7 @@ TEST(ReceivedTimes, DtsFollowTheVideoOverAPause) {
   }
 }
 
-// No clock is quite like ours. After a day the viewer of a playlist is as far behind its sender as in the beginning.
+// The sender's clock drifts. After a day, the viewer of a playlist must be as far behind it as at the start.
 TEST(Pace, StaysAsFarBehindALiveSenderWhateverItsClock) {
   constexpr double Day = 24 * 3600, Segment = 6, Distance = 18, Step = 0.5;
   for (const double speed : {1.0002, 1.0, 0.9998}) {

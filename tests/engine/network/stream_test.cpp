@@ -94,7 +94,7 @@ TEST(Wrap, RtpTimestampsAndReportsAgreeAfterAFullTurn) {
 
 const std::string AdtsHeader = "\xFF\xF1\x4C\x80\x0D\x1F\xFC"; // for 104 bytes
 
-// Feeds frames and audio, which comes so many frames before its own or after it.
+// Feeds frames and audio. The audio comes `audioLead` frames before its own frame, or after it if that is negative.
 void FeedApart(const Sender& sender, int from, int to, int audioLead, size_t frameBytes = 100) {
   std::vector<uint8_t> frame(AdtsHeader.begin(), AdtsHeader.end());
   frame.resize(104);
@@ -284,7 +284,7 @@ TEST(Outage, LeavesAnSrtStreamGoingOn) {
   });
 }
 
-// SRT itself would fill the queues on the way until all comes too late.
+// SRT itself would fill the queues on the path until everything is late.
 TEST(SlowReceiver, GetsTheAudioOverSrtAlso) {
   FaultyLink link;
   if (!link.Enter()) GTEST_SKIP() << "no right to make a network namespace";
