@@ -128,7 +128,7 @@ struct Download::Attempt {
     constexpr size_t MostAtOnce = 64 << 20; // one read of a compressed text may unpack to gigabytes
     Attempt& self = *static_cast<Attempt*>(context);
     self.lastSign = Clock::now();
-    // Some servers ignore ranges, and send what has been read already.
+    // Some servers ignore ranges, and send bytes again that have been read already.
     if (!std::exchange(self.hasBegun, true) && self.Info<long>(CURLINFO_RESPONSE_CODE) == WholeResource)
       self.toSkip = self.start;
     const size_t skipped = size_t(std::min<uint64_t>(self.toSkip, size));
@@ -308,7 +308,7 @@ void Download::StartAttempt() {
   if (request.isText) set(CURLOPT_ACCEPT_ENCODING, "");
   if (const char* authorities = net::AuthoritiesFile()) set(CURLOPT_CAINFO, authorities);
   const uint64_t last = request.start + request.length - 1;
-  if (!request.isText && (position || request.length)) // a part of what is compressed would be of no use
+  if (!request.isText && (position || request.length)) // a part of compressed data can't be unpacked
     set(CURLOPT_RANGE, (std::to_string(position) + "-" + (request.length ? std::to_string(last) : "")).c_str());
   const std::optional<net::Url> parts = net::ParseUrl(request.url);
   const net::Url& origin = session->state->origin;

@@ -1,8 +1,8 @@
 // A Download loads one resource after the other for a player, which gets the bytes as they come.
 //
-// When a link has failed for some seconds, TCP sleeps on for about as long before it tries again, and a lost first
-// packet costs a second. So where nothing comes, a Download opens another connection beside the first, from the place
-// that it has reached. The one that answers first goes on, and the others end. Only one thread at a time may use it.
+// When a link has failed for some seconds, TCP waits for about as long again before it retransmits, and a lost SYN
+// costs a second. So when no data comes, a Download opens another connection beside the first, from the position that
+// it has reached. The one that answers first is used, and the others are closed. Only one thread at a time may use it.
 #pragma once
 
 #include "companions/net/authentication.h"
@@ -85,7 +85,7 @@ class Download {
   uint64_t position = 0; // in the resource, behind the buffer
   int64_t size = -1;
   std::chrono::steady_clock::time_point lastStart;
-  // What a caller has waited since the last renewal, and what has come since.
+  // How long a caller has waited since the last renewal, and how much data has come since.
   std::chrono::steady_clock::duration waited = {};
   size_t arrived = 0;
 };

@@ -43,8 +43,8 @@ void LostPeer::Reset() {
   close(std::exchange(kept, -1));
 }
 
-// An address that doesn't answer soon gets company by the next one (RFC 8305). The kernel would ask each of them ever
-// less often, and miss for seconds that the network is back.
+// If an address doesn't answer soon, the next one is tried beside it (RFC 8305). The kernel repeats a SYN ever less
+// often, so it would notice only seconds later that the network is back.
 bool BlockingTcp::Connect(const std::string& host, uint16_t port, const std::string& adapter) {
   Close();
   constexpr Milliseconds HeadStart{300}, Round{2000};

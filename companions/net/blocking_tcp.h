@@ -14,9 +14,9 @@ namespace orva::net {
 
 using AbortCheck = std::function<bool()>;
 
-// A peer that can't be reached doesn't hear that its connection is over. It may wait for minutes, and refuse the next
-// one meanwhile, as media servers do for a stream that is still being published. So the connection is kept, and reset
-// as soon as the peer answers again.
+// A peer that can't be reached doesn't notice that its connection has been closed. It may wait for minutes, and refuse
+// the next connection meanwhile, as media servers do for a stream that is still being published. So the old connection
+// is kept, and reset as soon as the peer can be reached again.
 class LostPeer {
  public:
   LostPeer() = default;

@@ -224,8 +224,8 @@ class Client : public std::enable_shared_from_this<Client> {
   bool isInValue = true, wantsBody = true, keepsAlive = false, mustLeave = false;
 };
 
-// The listener lets in so many before the first is heard, and they would send each other away. They soon have their
-// answers.
+// The listener accepts this many connections before the first is read, and they would replace each other. They are
+// answered soon.
 constexpr size_t ComeAtOnce = 64;
 
 Place PlaceOf(const std::shared_ptr<Client>& client) { return client->PlaceHeld(); }
@@ -235,7 +235,7 @@ bool MustNextWait(HttpServer::State& server, Place::Clock::time_point turn) {
          MustNextWait(server.clients, turn, PlaceOf);
 }
 
-// Returns false when there is no place for the newcomer.
+// Returns false when there is no place for the new client.
 bool MakeRoom(std::list<std::shared_ptr<Client>>& clients, const std::string& newcomer, size_t most) {
   const auto leaver = ChooseLeaver(clients, OwnerOf(newcomer), PlaceOf);
   if (leaver != clients.end()) {
@@ -243,8 +243,8 @@ bool MakeRoom(std::list<std::shared_ptr<Client>>& clients, const std::string& ne
     client->Drop();
     return true;
   }
-  // All of them still wait for an answer, and may have sent their next requests. So for each newcomer one gets its last
-  // answer.
+  // All of them still wait for an answer, and may have sent their next requests. So for each new client, one of them is
+  // closed after its answer.
   return !IsFull(clients.size(), 2 * most) && std::ranges::any_of(clients, &Client::LeaveAfterAnswer);
 }
 

@@ -25,8 +25,8 @@ size_t CountFreeDescriptors(size_t limit) {
   return count;
 }
 
-// In a flood a count for each connection would take most of the time. Between two counts each one that is let in takes
-// one off.
+// In a flood, counting the descriptors for each connection would take most of the time. So each accepted connection
+// subtracts one until they are counted again.
 struct FreeDescriptors {
   std::mutex lock; // guards the others
   size_t count = 0, limit = 0;
@@ -65,7 +65,7 @@ bool IsFull(size_t connections, size_t most, size_t few, bool hasCome) {
                forFiles = std::min(descriptors / 4, MostForFiles);
   const size_t kept = connections < std::min(few, std::max<size_t>(forFiles / 4, 16)) ? forFiles / 2 : forFiles;
   static auto& free = *new FreeDescriptors; // a server may still run while the host exits
-  // One who has yet to come will need one more.
+  // A connection that is not accepted yet will need one more.
   const bool isShort = hasCome ? free.IsShort(descriptors, kept, 1) : free.IsShort(descriptors, kept + 1, 0);
   if (isShort) LogShortage(descriptors);
   return isShort || connections >= most;

@@ -21,14 +21,14 @@ struct Place {
   enum class Use {
     Silent, // its client has sent nothing yet, and leaves first
     None,   // the client has no answer due
-    Answer, // the client waits for one, and leaves only for an owner who has fewer places
-    Stream  // the client plays, and leaves only for an owner who has far fewer
+    Answer, // the client waits for one, and is replaced only by an owner who has fewer places
+    Stream  // the client plays, and is replaced only by an owner who has far fewer
   } use;
   uint64_t owner = 0;           // OwnerOf its address
-  Clock::time_point since = {}; // of equals the first one leaves, but of players the last
+  Clock::time_point since = {}; // of equals the first one is replaced, but of players the last
 };
 
-// An owner with more places than this makes room first. Browsers open six connections, and many people can share an
+// An owner with more places than this loses one first. Browsers open six connections, and many people can share an
 // address.
 constexpr size_t FairShare(size_t places) { return 8 + places / 16; }
 
@@ -41,8 +41,8 @@ bool IsAboutToAsk(const Place& place); // its client has come only now
 // Returns whether a client may be dropped for a new one. `count` is how many places the owner has.
 bool MayLeave(const Place& place, size_t count, const Newcomer& newcomer);
 
-// Tells in which order they leave: idle clients, players of an owner with more than a fair share, those who have only
-// just come, and last all other players. Where most have just come, they are the flood.
+// Returns the order in which clients are replaced: idle ones, players of an owner with more than a fair share, those
+// that have only just connected, and last all other players. If most have just connected, they are the flood.
 int TurnToLeave(const Place& place, bool hasFairShare, bool areFewNew);
 
 // Chooses which client of a full server is dropped for a new one: among those whose turn it is, one whose owner has
@@ -58,7 +58,7 @@ auto ChooseLeaver(Clients& clients, uint64_t owner, PlaceOf placeOf) {
     silent += place.use == Place::Use::Silent;
     newest += place.use != Place::Use::Stream && IsAboutToAsk(place);
   }
-  // Several come at once before the first is heard. They must not push out each other while a flood that does send
+  // Several may connect at once before the first is read. They must not replace each other while a flood that does send
   // something stays.
   const size_t few = clients.size() / 4;
   const bool keepsNewest = silent <= few;

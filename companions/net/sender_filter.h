@@ -1,4 +1,5 @@
-// Tells a peer's datagrams from a stranger's, who could otherwise take its place, or keep up what has ended.
+// Admits only the datagrams of a peer. Another sender could otherwise replace it, or keep a session alive that has
+// ended.
 #pragma once
 
 #include "companions/net/endpoint.h"

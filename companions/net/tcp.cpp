@@ -16,9 +16,9 @@ constexpr Milliseconds FinishLimit{5000};
 constexpr Milliseconds SilenceLimit{90'000}; // a peer that is silent for so long loses its connection
 constexpr Milliseconds RetryCheck{1000}, LongestRetryPause{6000};
 constexpr Milliseconds AcceptPause{100}; // the wait when the process is out of descriptors
-constexpr Milliseconds LongestWait{5};   // of one who could be let in
-// Of those who wait to connect, so many are let in before the loop serves the others again. One at a time would keep a
-// newcomer waiting behind a flood for as many rounds as it has connections.
+constexpr Milliseconds LongestWait{5};   // of a connection that could be accepted
+// This many waiting connections are accepted before the loop serves the others again. One at a time, a new client would
+// wait behind a flood for as many turns as that has connections.
 constexpr int AcceptedAtOnce = 64;
 
 bool WouldBlock() { return errno == EAGAIN || errno == EINTR; }
@@ -220,7 +220,7 @@ struct TcpListener::State : std::enable_shared_from_this<State> {
     if (acceptor.is_open()) Wait();
   }
 
-  // Nobody waits twice, so one gets in after each pause.
+  // No connection waits twice, so one is accepted after each pause.
   bool LetsNextWait() {
     if (!mustWait || std::exchange(hasPaused, false) || !mustWait(turn)) return false;
     hasPaused = true;
@@ -248,7 +248,7 @@ struct TcpListener::State : std::enable_shared_from_this<State> {
   Timer pause;
   const AcceptHandler onAccept;
   const Question mustWait;
-  std::chrono::steady_clock::time_point turn; // of the loop, in which newcomers are let in
+  std::chrono::steady_clock::time_point turn; // of the loop, in which connections are accepted
   bool hasPaused = false;                     // for the next one
 };
 

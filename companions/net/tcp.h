@@ -38,8 +38,9 @@ class TcpConnection {
   void Finish();
   // Live streams need this: the kernel would otherwise hold megabytes for a peer that has stopped reading.
   void LimitKernelBacklog(int bytes);
-  // For connections that are to outlast outages: what isn't confirmed is sent again every few seconds, however long the
-  // peer has been silent. The kernel would ask ever less often, and miss that the network was back for a while.
+  // For connections that are to outlast outages. Unacknowledged data is sent again every few seconds, however long the
+  // peer has been silent. By default the kernel retransmits ever less often, and could miss that the network was back
+  // for a while.
   void KeepRetrying();
 
  private:
@@ -53,8 +54,8 @@ class TcpListener {
   struct State;
 
   // Returns null, with a log line, when the port or the address can't be had. While `mustWait` returns true, the next
-  // newcomer is left in the kernel's queue, but only for a moment, and then let in all the same. Those who were let in
-  // before the `turn` have been heard, if they had spoken by then.
+  // connection stays in the kernel's queue, but only for a moment, and is then accepted all the same. Data of
+  // connections that were accepted before the `turn` has been read by then.
   static std::unique_ptr<TcpListener> Open(EventLoop& loop, const Endpoint& local, AcceptHandler onAccept,
                                            Question mustWait = nullptr);
   explicit TcpListener(std::shared_ptr<State> state) : state(std::move(state)) {}

@@ -196,8 +196,8 @@ bool Agent::Open(nta_message_f* onMessage, void* context) {
   return true;
 }
 
-// sofia accepts connections until the host has no descriptor left. Those of the address with the most are closed, so
-// that a flood keeps nobody else out; a peer connects again when it has something to send.
+// sofia accepts connections until the host has no descriptor left. So those of the address with the most are closed,
+// and a flood keeps no other peer out. A peer connects again when it has something to send.
 void Agent::CloseSurplusConnections() {
   constexpr size_t MostConnections = 64, StepsBetweenCounts = 16;
   if (account.usesUdp || ++steps % StepsBetweenCounts) return;

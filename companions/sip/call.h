@@ -23,8 +23,8 @@ class Call {
   void Answer(const MediaFormat& format);
   void HangUp();
   void Drop(int status); // ends it here alone
-  // Ends the call if it has fallen silent, doesn't answer either, and the one who calls from there now is its peer: he
-  // has lost it. His old phone may never answer.
+  // Ends the call if it is silent, its peer doesn't answer, and the same peer is calling again. That phone was
+  // restarted, and has forgotten the old call.
   bool YieldTo(const sip_t& invite, const std::string& address);
 
   void Poll(); // several times a second

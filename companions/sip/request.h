@@ -1,6 +1,6 @@
 // A request of ours lives until its final response. It is sent again with a digest when the registrar asks for one.
-// Whoever gets a digest can try passwords against it at leisure, and a registrar also passes on what a peer answers. So
-// a challenge counts only where it can't be the peer's: see TakeChallenge.
+// With a digest, passwords can be tried offline, and a registrar also passes on challenges of a peer. So a challenge
+// counts only where it can't be the peer's: see TakeChallenge.
 #pragma once
 
 #include "companions/net/authentication.h"

@@ -1,4 +1,4 @@
-// Tells the peer's datagrams from a stranger's, who could otherwise show and say things in a call, or keep it alive.
+// Admits only the peer's datagrams. Anybody else could otherwise send video and audio into a call, or keep it alive.
 #pragma once
 
 #include "companions/net/sender_filter.h"

@@ -201,7 +201,7 @@ std::string Connection::PeerFingerprint() const {
   return certificate ? net::ToHex(net::Sha256(*certificate)) : "";
 }
 
-// webrtcbin accepts any certificate. Without this check, whoever sits on the path could stand in for the peer.
+// webrtcbin accepts any certificate. Without this check, an attacker on the path could pose as the peer.
 bool Connection::Authenticate() {
   if (isAuthenticated) return true;
   std::string announced = remote.fingerprint;

@@ -52,7 +52,7 @@ void PathEstimate::Take(const Packet& packet, Time now) {
   lost += steps - 1 > 0 ? steps - 1 : steps < 0 ? -1 : 0; // one that comes late had been counted
   if (steps > 0) source.sequenceNumber = packet.sequenceNumber;
 
-  // Only the first packet of a frame tells of the queue: behind it wait those of the same frame.
+  // Only the first packet of a frame shows the queue, since the others wait behind it.
   const int32_t ticks = int32_t(packet.rtpTime - source.rtpTime);
   if (ticks <= 0) return;
   source.rtpTime = packet.rtpTime;

@@ -98,8 +98,8 @@ class RoomServer final : public Room {
     visitor.loginTimer.Start(LoginLimit, [this, &visitor] { Expel(visitor, "no login"); });
   }
 
-  // Members keep their connections for long. Without this, a flood of them would leave no descriptors to other servers.
-  // One that doesn't log in has fewer places, but must not take them from those who are about to.
+  // Members keep their connections for long, so a flood of them would leave no descriptors for other servers.
+  // Connections without a login have fewer places, but must not take them from those that are about to log in.
   bool MakeRoom(const std::string& newcomer) {
     const bool isFull = net::IsFull(visitors.size(), MostMembers + MostWithoutLogin);
     if (!isFull && visitors.size() - members.size() < MostWithoutLogin) return true;
