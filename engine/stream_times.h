@@ -12,7 +12,7 @@ inline constexpr int64_t FarthestTime = SecondsToTicks(std::numeric_limits<doubl
 constexpr bool IsTime(int64_t time) { return time > -FarthestTime && time < FarthestTime; }
 
 // A stream goes on as long as the step from one time to the next is within these bounds: reordered frames step back a
-// little, and encoders leave gaps. Else the sender's clock has begun anew. `waited` has passed meanwhile.
+// little, and encoders leave gaps. Else the sender's clock has started over. `waited` has passed meanwhile.
 inline constexpr int64_t MostStepBack = TicksPerSecond, MostStepAhead = 10 * TicksPerSecond;
 constexpr bool GoesOn(int64_t step, int64_t waited) { return step >= -MostStepBack && step <= waited + MostStepAhead; }
 

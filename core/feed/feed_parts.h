@@ -36,7 +36,7 @@ class Stamper {
   virtual std::optional<double> ReportedTime(double hostTime) const = 0;
   virtual bool IsPaused() const = 0;
   // For timers: so far the stamps have fallen behind the media clock, by the pauses. It is empty until the first input
-  // behind a pause has come.
+  // after a pause has come.
   virtual std::optional<int64_t> TimeBehindClock() const { return 0; }
   virtual bool HasBegun() const = 0; // something has been stamped for the output
 };

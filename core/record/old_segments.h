@@ -18,8 +18,8 @@ class OldSegments {
  public:
   static constexpr uint32_t All = UINT32_MAX;
 
-  // `name` is that of the recording: "a.mp4". If it has been started anew while an earlier start was still busy, each
-  // has the segments that it found.
+  // `name` is that of the recording: "a.mp4". If a recording starts while an earlier start is still renaming, each
+  // renames the segments that it has found.
   static std::shared_ptr<OldSegments> Of(const std::string& name);
 
   // Gives "a.1.mp4", "a.2.mp4" and so on names like "a.old.1.mp4" that are not in use yet, and returns once all up to

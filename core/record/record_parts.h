@@ -56,7 +56,7 @@ class RecordParts {
   const std::string nameTemplate, workingDirectory;
   const bool hasSegments, isInCallback;
   const FileClaim::Owner owner = std::make_shared<FileOwner>();
-  // Nobody may start anew under the name of a recording that has gone on to its second file.
+  // No new recording may begin under the name of a recording that has gone on to its second file.
   std::optional<FileClaim> firstClaim;
   uint32_t count = 0;                       // of the parts that have been opened
   std::shared_ptr<OldSegments> oldSegments; // of the recording of the same name that this one replaces

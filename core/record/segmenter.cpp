@@ -98,7 +98,7 @@ bool Segmenter::AssignFollower(uint32_t index, const WaitingPackets::Entry& entr
   return index == stream_index::Metadata ? AssignData(entry) : AssignAudio(index, entry.packet);
 }
 
-// PCM is divided at a cut. A compressed packet goes where most of it is heard. Behind a gap, audio may begin a moment
+// PCM is divided at a cut. A compressed packet goes where most of it is heard. After a gap, audio may begin a moment
 // before its key frame: the file before would last as long as the gap for that.
 bool Segmenter::AssignAudio(uint32_t index, const Packet& packet) {
   const int64_t time = int64_t(packet.dts);
@@ -258,7 +258,7 @@ Segmenter::Span Segmenter::SpanOf(uint32_t index, const Packet& packet) const {
   return {begin, begin + durationOf(audio::FrameSamples(rules.audioCodec, pcm.sampleRate))};
 }
 
-// Returns by how much the time of this audio may be too early. That is 0, except behind a gap, where no audio before it
+// Returns by how much the time of this audio may be too early. That is 0, except after a gap, where no audio before it
 // tells its true place.
 int64_t Segmenter::Earliness(uint32_t index, const Span& span) const {
   constexpr int64_t Jitter = TicksPerSecond / 20;

@@ -14,7 +14,7 @@
 
 namespace orva {
 
-// A source's times start anew whenever it is run, so a time means something only together with its run.
+// A source's times start over whenever it is run, so a time means something only together with its run.
 struct SampleTime {
   uint64_t run = 0; // rises from run to run
   double seconds = 0;

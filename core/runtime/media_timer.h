@@ -30,7 +30,7 @@ class CAVTimer : public HandleObject {
 
   void Create(uint32_t numerator, uint32_t denominator); // There is one tick every numerator / denominator seconds.
   void SetCallback(Tick tick, void* context);
-  Status Start(); // A running timer begins anew.
+  Status Start(); // A running timer starts over.
   void Stop();    // This waits for a tick in progress, unless it is called from that tick or the tick is stuck.
   void Destroy();
 

@@ -79,7 +79,7 @@ struct ReceivedFrame {
   std::span<uint8_t> pixels; // in the size that was reported last; what is written here is shown
 };
 
-// The receiver decides what becomes of a packet. After Off, the decoder starts anew with the next key frame that it
+// The receiver decides what becomes of a packet. After Off, the decoder starts over with the next key frame that it
 // gets.
 enum class PacketUse { Decode, Skip, Off };
 

@@ -266,7 +266,7 @@ bool ContainerWriter::PlaceOrDrop(const TrackPacket& packet) {
   return true;
 }
 
-// A transport stream has no index to keep right. It begins anew, with its tables, so that no part of a packet is left.
+// A transport stream has no index to keep right. It starts over, with its tables, so that no part of a packet is left.
 void ContainerWriter::PlaceOrSkip(const TrackPacket& packet) {
   if (retryTime && packet.dts >= *retryTime && IsEntryPoint(packet)) Resume(packet.dts + shift);
   bool& awaitsKeyFrame = states[packet.track].awaitsKeyFrame;

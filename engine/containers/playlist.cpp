@@ -80,8 +80,8 @@ bool Playlist::IsTaken(uint64_t number) const {
   return std::filesystem::exists(directory.File(NameOf(number)), ignored);
 }
 
-// A recording that begins anew each day leaves 43,000 segments, and a network share takes a millisecond to look for
-// one. So this is a binary search, which may pass over a free number between taken ones.
+// A recording that is started again each day leaves 43,000 segments, and a network share takes a millisecond to look
+// for one. So this is a binary search, which may pass over a free number between taken ones.
 uint64_t Playlist::FreeNumberBehind(uint64_t taken) const {
   uint64_t free = taken + 1;
   for (uint64_t step = 2; IsTaken(free); step *= 2) {

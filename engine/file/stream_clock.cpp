@@ -345,7 +345,7 @@ StreamClock::StreamClock(const FileBytes& bytes, bool isProgramStream, int64_t o
 
 // ---- Times
 
-// What comes before the first reading behind a jump may belong to either side.
+// What comes before the first reading after a jump may belong to either side.
 int64_t StreamClock::TimeOf(int64_t counted, uint64_t position) const {
   const auto timeFrom = [&](const Place& place) { return place.time + Distance(place.clock, counted); };
   const auto later = std::ranges::upper_bound(places, position, {}, &Place::position);
@@ -372,7 +372,7 @@ void StreamClock::Correct(SourcePacket& packet, int64_t& position) const {
   position = std::max(position, packet.libav->pos);
   for (int64_t* time : {&packet.libav->dts, &packet.libav->pts})
     if (*time != NoTime) *time = TimeOf(*time, uint64_t(position));
-  // A frame without a time may have got one from those behind the jump.
+  // A frame without a time may have got one from those after the jump.
   int64_t& pts = packet.libav->pts;
   if (hasJumps && pts != NoTime && std::abs(pts - packet.Dts()) > LongestStep) pts = packet.Dts();
 }

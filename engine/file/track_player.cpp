@@ -45,7 +45,7 @@ bool TrackPlayer::ContinueDecoding() {
   return !shift && nearestStart <= pass.start + TimeTolerance && reader.IsKeyFrameBehind(pass.start);
 }
 
-// Behind a seek only one frame is shown of all that lead to the new position. Of the others the decoder needs those
+// After a seek only one frame is shown of all that lead to the new position. Of the others the decoder needs those
 // that later ones refer to.
 bool TrackPlayer::IsNeeded(const SourcePacket& frame) {
   if (kind != StreamKind::Video) return true;

@@ -205,7 +205,7 @@ void NumberedPackets::Rewind() {
   hasJumped = false;
 }
 
-// Behind a seek the first packets may be damaged, or not be known by their times.
+// After a seek the first packets may be damaged, or not be known by their times.
 void NumberedPackets::JumpBefore(uint64_t number, int64_t dts) {
   constexpr int MostTries = 64;
   reader.Seek(dts);

@@ -25,7 +25,7 @@ class SessionInput {
   SessionInput(Session& session, Output output);
 
   void Add(const FedPacket& packet);
-  void AwaitStartPoint() { lastStartPoint.reset(); } // the receiver of the output begins anew
+  void AwaitStartPoint() { lastStartPoint.reset(); } // the receiver of the output starts over
 
  private:
   void AddVideo(const FedPacket& packet);

@@ -30,7 +30,7 @@ bool ContinuousTimes::Lane::IsBehindAll(const SourcePacket& packet) const {
   return pts.size() > MostReordered && packet.Pts() + shift < std::ranges::min(pts) - FarthestBack;
 }
 
-// Behind a jump, the time at which a frame is shown may be that of one from before.
+// After a jump, the PTS of a frame may still be one from before it.
 int64_t ContinuousTimes::Lane::PtsOf(const SourcePacket& packet) const {
   const int64_t time = TimeOf(packet), pts = packet.Pts();
   return pts - time > LeastJump() ? time : pts;

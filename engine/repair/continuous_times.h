@@ -1,7 +1,7 @@
-// The times of a damaged file jump: where recordings were joined, where a clock began anew, behind a block of the disk
-// that lies in the place of another, or at a single damaged stamp. ContinuousTimes lets every track go on from before.
-// It does so with one shift for all of them, and with an earlier one as soon as that is good again, so that they stay
-// in sync.
+// The times of a damaged file jump: where recordings were joined, where a clock started over, behind a block of the
+// disk that lies in the place of another, or at a single damaged stamp. ContinuousTimes lets every track go on from
+// before. It does so with one shift for all of them, and with an earlier one as soon as that is good again, so that
+// they stay in sync.
 #pragma once
 
 #include "engine/repair/packets_ahead.h"

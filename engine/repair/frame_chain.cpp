@@ -46,7 +46,8 @@ std::optional<int64_t> RecentTimes::FindMissing(int64_t dts, const FrameChain::A
 
 namespace {
 
-// Of most codecs it is only known that a key frame begins anew. A lost leading frame takes the others with it.
+// For most codecs it is only known that decoding can begin at a key frame. With a lost leading frame, the other leading
+// frames are lost, too.
 class GroupChain final : public FrameChain {
  public:
   explicit GroupChain(uint32_t codec) : codec(codec) {}

@@ -31,7 +31,7 @@ class FrameChain {
  private:
   virtual bool Follow(CheckedFrame& frame) = 0;
   // Returns whether a decoder may have nothing to show for a whole packet. The second field of a frame is lost with the
-  // first. Behind a gap, a decoder may also think that the next frames are late, and hide them.
+  // first. After a gap, a decoder may also think that the next frames are late, and hide them.
   virtual bool MayHaveNoPicture(Bytes, bool isBehindBroken) const { return !isBehindBroken; }
 
   bool isBehindBroken = false;

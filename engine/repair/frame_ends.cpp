@@ -15,7 +15,7 @@ size_t CountZeros(Bytes frame) { return size_t(std::ranges::find_if(frame, std::
 // This looks at the packets from a little before a frame to the first loss behind its begin, or to the next frame.
 //
 // A frame may fill its last packet by chance. After a loss that hardly matters. But many streams were joined from
-// parts, and there the continuity counter of the PAT starts anew, too. Streams without stuffing tell nothing, nor do
+// parts, and there the continuity counter of the PAT starts over, too. Streams without stuffing tell nothing, nor do
 // those whose counters are always wrong.
 class FrameWatch {
  public:

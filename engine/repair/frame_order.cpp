@@ -127,8 +127,8 @@ std::optional<GroupTimes> FrameOrder::Examine(std::vector<Frame> frames, int64_t
                                                : std::nullopt;
 }
 
-// At an even rate the count follows the time. Behind a loss it only leaves that where it has begun anew: the frames
-// from there on belong to a key frame that is lost.
+// At an even rate the count follows the time. After a loss, it differs from the time only if it has been reset: then
+// the frames from there on belong to a lost key frame.
 int64_t FrameOrder::FindHeadless(const std::vector<Frame>& frames, const Frame& usual) {
   int64_t found = INT64_MAX;
   for (size_t i = 1; i < frames.size(); ++i) {

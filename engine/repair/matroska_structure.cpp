@@ -214,7 +214,7 @@ class MatroskaMender {
   std::vector<Patch> Mend();
 
  private:
-  // Behind damage, blocks may be of another cluster, whose header isn't there.
+  // After damage, blocks may be of another cluster, whose header isn't there.
   struct Piece {
     uint64_t start = 0;
     bool lacksHeader = false;        // for sure

@@ -12,7 +12,7 @@ namespace {
 
 using namespace source;
 
-// These are the boxes at the top of a file, from which it can go on behind damage.
+// These are the boxes at the top of a file, from which it can go on after damage.
 constexpr std::string_view names[] = {"ftyp", "moov", "mdat", "moof", "styp", "sidx", "ssix", "emsg",
                                       "prft", "mfra", "free", "skip", "wide", "uuid", "udta", "meta"};
 
@@ -255,7 +255,7 @@ void Mp4Mender::CutOut(const Surplus& surplus, const std::vector<Sample>& sample
   }
 }
 
-// The first sample behind the loss tells where that was. Where only the size of the box is wrong, there is none. Where
+// The first sample after the loss tells where that was. Where only the size of the box is wrong, there is none. Where
 // the file was cut off, the end is filled up, or libavformat would stop at the first track that lacks a sample.
 void Mp4Mender::CloseGaps(const std::vector<Sample>& samples) {
   std::vector<Patch> filled;

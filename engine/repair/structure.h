@@ -20,7 +20,7 @@ std::vector<source::Patch> MendProgramStream(const source::FileBytes& bytes);
 // source::FileBytes or a platform::InputFile.
 template <typename Source>
 std::optional<source::Patch> FindRepeat(const Source& bytes, uint64_t from, uint64_t to, uint64_t size);
-// Behind the break at the begin of the second one, the structure goes on from here. It doesn't begin before `from`.
+// After the break at the begin of the second one, the structure goes on from here. It doesn't begin before `from`.
 template <typename Source>
 std::optional<source::Patch> FindRepeat(const Source& bytes, uint64_t position, uint64_t from = 0);
 // What was mended in a part that is left out as a whole goes with it.

@@ -197,7 +197,7 @@ int Demuxer::ReadNext(SourcePacket& packet) {
   }
 }
 
-// AVI counts its frames, and has empty ones where some were dropped. Behind a seek, libavformat counts those again that
+// AVI counts its frames, and has empty ones where some were dropped. After a seek, libavformat counts those again that
 // lie just before the frame that it finds.
 void Demuxer::CorrectCount(AVPacket& packet) {
   constexpr int ChunkHeaderBytes = 8;

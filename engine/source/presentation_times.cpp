@@ -54,7 +54,7 @@ int64_t PresentationTimes::OrderOf(const SourcePacket& packet) {
   av_parser_parse2(parser.get(), context.get(), &parsed, &parsedSize, packet.libav->data, packet.libav->size, 0, 0, 0);
   if (HasTypeOrder(context->codec_id))
     return parser->pict_type == AV_PICTURE_TYPE_B ? highestOrder - 1 : highestOrder += 2;
-  // The count may begin anew at a key frame, which is shown after all that was decoded before it.
+  // The count may start over at a key frame, which is shown after all that was decoded before it.
   if (packet.IsKeyFrame() && orderBase + parser->output_picture_number <= highestOrder)
     orderBase = highestOrder + INT16_MAX - parser->output_picture_number;
   const int64_t order = orderBase + parser->output_picture_number;

@@ -70,8 +70,8 @@ void References::BeginGroup(Bytes unit, bool mayLackFrames) {
   isBehindDamage = false;
 }
 
-// A B-frame is shown between the last two references, and only so many fit there. Where the order begins anew without a
-// group, that has lost its key frame.
+// A B-frame is shown between the last two references, and only so many fit there. If the order starts over without a
+// group header, the key frame of that group is lost.
 bool References::IsOneMissing() const {
   constexpr int EnoughToTell = 8;
   if (!referencesInGroup) return false;

@@ -229,7 +229,7 @@ TEST_F(ProgramStreams, ACutEndTakesOnlyTheCutFrame) {
   }
 }
 
-// Recorders cut a stream into parts at open GOPs, and people put them together again. The clock may begin anew in each.
+// Recorders cut a stream into parts at open GOPs, and people put them together again. The clock may start over in each.
 TEST_F(TransportStreams, PartsThatWereJoinedKeepEveryFrame) {
   const std::string x265 = X265 + "bframes=4:keyint=25:min-keyint=25",
                     x264 = X264 + "open-gop=1:bframes=4:keyint=25:scenecut=0:b-adapt=0", anew = "-reset_timestamps 1 ";
@@ -358,7 +358,7 @@ struct LossyStream {
   const char* name;
   std::string options;
   int step;          // from one P-frame to the next
-  ptrdiff_t nextKey; // the first frame behind the loss that needs none of it
+  ptrdiff_t nextKey; // the first frame after the loss that needs none of it
 };
 void PrintTo(const LossyStream& stream, std::ostream* out) { *out << stream.name; }
 
@@ -452,7 +452,7 @@ TEST_F(TransportStreams, WithoutTheFirstKeyFrameDamageIsFoundAllTheSame) {
 }
 
 // The stream then begins with an open GOP. A decoder replaces the missing references before that, and has to release
-// the replacements again. The second loss comes too soon for the stream to begin anew.
+// the replacements again. The second loss comes too soon for the stream to start over.
 TEST_F(TransportStreams, AFileMayBeginWithAnOpenGopThatHasLostAFrame) {
   const std::string path =
       Write("whole.ts", X264 + "open-gop=1:bframes=3:b-adapt=0:ref=4:keyint=28:min-keyint=28:scenecut=0");
@@ -484,7 +484,7 @@ TEST_F(TransportStreams, ALostKeyFrameTakesItsGroupWithIt) {
   }
 }
 
-// By its number, a frame behind such a loss may seem to follow the last one before it.
+// By its number, a frame after such a loss may seem to follow the last one before it.
 TEST_F(TransportStreams, SeveralLostFramesInARowLeaveNoGarbageBehind) {
   struct Loss {
     std::string options;
@@ -585,7 +585,7 @@ TEST_F(TransportStreams, LeadingFramesAreLeftOutOnlyWithTheFrameThatTheyNeed) {
 }
 
 // Streams count their frames only up to a limit, here 32. Once half of that was lost, a decoder takes the frames behind
-// the gap for earlier ones, unless the stream begins anew there.
+// the gap for earlier ones, unless the stream starts over there.
 TEST_F(TransportStreams, FramesBehindALongGapStayInOrder) {
   struct Gap {
     std::string options;
@@ -678,7 +678,7 @@ TEST_F(OtherMakersFiles, ADamagedKeyFrameTakesItsGroupWithIt) {
   }
 }
 
-// Behind a long gap, a decoder may take the next key frame for a late one, and hide it.
+// After a long gap, a decoder may take the next key frame for a late one, and hide it.
 TEST_F(OtherMakersFiles, AnOpenGopBehindALongGapIsKept) {
   constexpr ptrdiff_t Intact = 60;
   const std::string path = directory.File("a.mkv");

@@ -594,7 +594,7 @@ TEST_F(Repair, AFeatureThatTheDecoderLacksIsNoDamage) {
   EXPECT_EQ(PacketsOf(out, "v").size(), size_t(4 * Rate));
 }
 
-// Such a stream has no other key frame than the first. Behind a loss it takes some frames until the picture is whole.
+// Such a stream has no other key frame than the first. After a loss it takes some frames until the picture is whole.
 TEST_F(Repair, AStreamWithIntraRefreshShowsNoPictureThatIsNotWhole) {
   constexpr int Lost = 22, Whole = 36; // the refresh from the 30th frame on ends there
   const std::string path = Clip("a.ts", "-c:v libx264 -x264-params intra-refresh=1:keyint=15:bframes=0 -c:a aac");
@@ -921,7 +921,7 @@ TEST_F(Repair, ABlockOfAnOlderRecordingLeavesAudioAndVideoTogether) {
   ExpectSixSecondsTogether(ReadMediaFile(out), 0.5);
 }
 
-// Matroska has no DTS, and B-frames are shown before the frame behind the pause.
+// Matroska has no DTS, and B-frames are shown before the frame after the pause.
 TEST_F(Repair, APauseOfThePictureIsNoJump) {
   const std::string pause = "-vsync vfr -vf 'setpts=PTS+3*gte(N\\,50)/TB' ";
   const std::string path = Clip("a.mkv", "-c:v libx264 -bf 3 -g 100 " + pause + "-c:a aac");

@@ -123,7 +123,8 @@ class Sharing : public std::enable_shared_from_this<Sharing> {
       // A portal fails once when a program has ended while its dialog was open.
       if (outcome == Outcome::Failed && !std::exchange(hasFailed, true)) continue;
       picture.ExpireIn(0ms);
-      // What has worked may come back, such as a compositor that starts anew. Nobody is asked again after a refusal.
+      // A screen that has worked may come back, for example when the compositor is restarted. After a refusal, the user
+      // is not asked again.
       const bool mayComeBack = outcome == Outcome::Lost || (outcome != Outcome::Refused && wasShared);
       if (!mayComeBack || !stop.Wait(pause)) break;
       pause = std::min(pause * 2, LongestPause);

@@ -91,7 +91,7 @@ const Case cases[] = {{"RtspOverUdp", ServeRtsp, {.delay = 10, .loss = 0.2, .reo
 
 INSTANTIATE_TEST_SUITE_P(Client, BadNetwork, testing::ValuesIn(cases));
 
-// The server begins anew for the second session.
+// The server begins the clip again for the second session.
 TEST(ClientNetwork, AudioAndVideoStayTogetherWhenRtspChangesToTcp) {
   constexpr int ToneFrame = 6 * NumberedClip::FrameRate; // long after the change
   FaultyLink link;

@@ -148,7 +148,7 @@ TEST(Audio, ABufferOfAnyLengthIsConvertedFromItsFirstSampleToItsLast) {
   }
 }
 
-// Blocks of 40 ms come a tenth of a period apart from where the last one ended, again and again, as behind pauses.
+// Blocks of 40 ms come a tenth of a period apart from where the last one ended, again and again, as after pauses.
 TEST(TimedPcm, IsTakenByItsTimeHoweverManyGapsAndOverlapsThereAre) {
   constexpr orva::PcmFormat Format = {1, 8, 1000}; // a byte is a millisecond
   constexpr int64_t Millisecond = orva::TicksPerMillisecond;

@@ -73,7 +73,7 @@ TEST(RtpReceiver, BringsPacketsIntoTheirOrderAndTellsWhatIsMissing) {
   const struct {
     std::vector<int> numbers;
     Ticks reorderLimit;
-    std::string payloads; // with a dash behind each gap
+    std::string payloads; // with a dash after each gap
     int64_t pause = Millisecond;
   } cases[] = {
       {{1, 2, 3}, Limit, "123"},
