@@ -34,6 +34,7 @@ struct StreamInfo {
   AVRational frameRate = {0, 1};
   AVRational pixelAspect = {0, 1};
   PcmFormat pcm;          // what the audio decodes to: 16 bits, unless the stream is itself PCM that has a code
+  bool isExact = false;   // it is raw, and its announcement tells all this: no packet is needed for it
   bool isDecoded = false; // it is PCM that was made of a codec which loses detail
 
   // Returns the proportions of a whole frame with that many pixels, or zeros where nothing says them.

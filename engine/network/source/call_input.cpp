@@ -25,7 +25,7 @@ class CallInput final : public NetworkInput {
 
   const std::vector<StreamInfo>& Streams() const override { return streams; }
 
-  bool Read(SourcePacket& packet) override {
+  bool Read(InputPacket& packet) override {
     constexpr auto Glance = 100ms;
     using Result = call::CallInbox::Result;
     call::CallInbox::Arrival arrival;
@@ -38,13 +38,14 @@ class CallInput final : public NetworkInput {
     packet.libav->stream_index = StreamOf(taken.session, taken.isVideo);
     packet.libav->pts = packet.libav->dts = taken.time;
     packet.libav->flags = taken.isKeyFrame || !taken.isVideo ? AV_PKT_FLAG_KEY : 0;
+    packet.hasDts = false; // some peers send B-frames, though few others could show them in time
     return true;
   }
 
-  // Some peers send B-frames, though few others could show them in time.
-  bool HasDts(int /*stream*/) const override { return false; }
   // Peers negotiate tracks on which they never send, and people are waiting to be heard. But a camera takes its time.
-  Ticks LongestProbe() const override { return request.call->HasVideoBegun() ? 2s : 1s; }
+  Ticks ProbeTime(Ticks forFormats) const override {
+    return std::min<Ticks>(forFormats, request.call->HasVideoBegun() ? 2s : 1s);
+  }
 
  private:
   // A track that has gone keeps its stream, which just falls silent. One that is as it was is not disturbed.

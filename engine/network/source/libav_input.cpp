@@ -98,13 +98,13 @@ class LibavInput : public NetworkInput {
     silenceLimit = bytes && IsLive() ? TcpSilenceLimit : protocol->SilenceLimit();
   }
 
-  bool Read(SourcePacket& packet) override {
+  bool Read(InputPacket& packet) override {
     if (protocol->IsOutdated()) return false;
     if (silenceLimit) deadline = Clock::now() + *silenceLimit;
     intake.BeginCall();
     const Clock::time_point begun = Clock::now();
     const int error = demuxer.Read(packet);
-    arrival = Clock::now() - begun > LateAfter ? Arrival::Late : Arrival::InTime;
+    if (Clock::now() - begun > LateAfter) packet.arrival = Arrival::Late;
     // An interrupted libav may still return what it has gathered, packet by packet.
     if (error < 0 || intake.HasHadTooMuch() || (bytes && bytes->HasFailed())) {
       const bool isReopened = bytes || protocol->NeedsReopeningAfterSilence();
@@ -113,32 +113,26 @@ class LibavInput : public NetworkInput {
       return false;
     }
     MarkDamage(packet);
+    // Matroska has none, and libav takes the PTS for them where it hasn't seen B-frames yet.
+    packet.hasDts = !IsFormat("matroska,webm");
     if (IsLiveMp4()) runs.Add(packet.Stream(), packet.Dts());
     // After a discontinuity, segments in MP4 count from 0 again, and libav takes them for something to leave out.
-    if (HasLongRuns()) packet.libav->flags &= ~AV_PKT_FLAG_DISCARD;
+    if (LongestRun() != Ticks()) packet.libav->flags &= ~AV_PKT_FLAG_DISCARD;
     return true;
   }
 
-  Ticks TimeForMoreStreams() const override {
-    if (!(demuxer.Context().ctx_flags & AVFMTCTX_NOHEADER)) return {};
-    if (IsFormat("flv") && IsAwaitedInFlv(StreamKind::Video)) return 12s; // servers hold it back until a key frame
-    return IsFormat("flv") && IsAwaitedInFlv(StreamKind::Audio) ? 1000ms : 300ms;
-  }
+  Ticks ProbeTime(Ticks forFormats) const override { return std::max(forFormats, TimeForMoreStreams()); }
 
-  // Matroska has none, and libav takes the PTS for them where it hasn't seen B-frames yet.
-  bool HasDts(int /*stream*/) const override { return !IsFormat("matroska,webm"); }
   // libav returns what a segment or fragment in MP4 holds in the order of the file: all its video, say, and then all
   // its audio.
-  bool HasLongRuns() const override {
-    if (IsLiveMp4()) return true;
+  Ticks LongestRun() const override {
+    if (IsLiveMp4()) return runs.Longest();
     constexpr uint32_t HighestStreamType = 255; // stands for the codec in a transport stream, in place of a name
     const AVFormatContext& context = demuxer.Context();
-    return IsAdaptive() && std::any_of(context.streams, context.streams + context.nb_streams, [](const AVStream* each) {
-             return each->codecpar->codec_tag > HighestStreamType;
-           });
+    const bool isMp4 = std::any_of(context.streams, context.streams + context.nb_streams,
+                                   [](const AVStream* each) { return each->codecpar->codec_tag > HighestStreamType; });
+    return IsAdaptive() && isMp4 ? LongestRunOfAll : Ticks();
   }
-  Ticks LongestRun() const override { return IsLiveMp4() ? runs.Longest() : LongestRunOfAll; }
-  Arrival LatestArrival() const override { return arrival; }
   bool NeedsReopening() const override {
     return protocol->NeedsReopening() || hasFallenSilent || (codecWatch && codecWatch->HasSeenChange());
   }
@@ -148,6 +142,11 @@ class LibavInput : public NetworkInput {
 
  private:
   bool IsFormat(std::string_view name) const { return demuxer.Context().iformat->name == name; }
+  Ticks TimeForMoreStreams() const {
+    if (!(demuxer.Context().ctx_flags & AVFMTCTX_NOHEADER)) return {};
+    if (IsFormat("flv") && IsAwaitedInFlv(StreamKind::Video)) return 12s; // servers hold it back until a key frame
+    return IsFormat("flv") && IsAwaitedInFlv(StreamKind::Audio) ? 1000ms : 300ms;
+  }
   bool IsAdaptive() const { return IsFormat("hls") || IsFormat("dash"); }
   bool IsLive() const {
     const AVFormatContext& context = demuxer.Context();
@@ -288,7 +287,6 @@ class LibavInput : public NetworkInput {
   IntakeGuard intake;
   std::optional<Clock::duration> silenceLimit;
   bool hasFallenSilent = false;
-  Arrival arrival = Arrival::InTime;
   Runs runs;
   Demuxer demuxer;
   std::optional<CodecWatch> codecWatch;

@@ -62,7 +62,7 @@ bool LiveStream::Take(const StreamInfo& announced, SourcePacket& packet) {
 }
 
 void LiveStream::Trust(const StreamInfo& announced) {
-  if (!announced.IsRawVideo() && !(announced.kind == StreamKind::Audio && announced.code == audio::Pcm)) return;
+  if (!announced.isExact) return;
   parameters = announced.parameters;
   Publish(announced);
 }

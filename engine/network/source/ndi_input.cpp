@@ -30,14 +30,18 @@ StreamInfo DescribeVideo(const ndi::Format& format) {
   parameters->codec_id = AV_CODEC_ID_RAWVIDEO;
   parameters->format = PixelFormatOf(format.videoCode);
   stream.parameters = parameters;
+  stream.isExact = true;
   return stream;
 }
 
 std::vector<StreamInfo> DescribeStreams(const ndi::Format& format) {
   std::vector<StreamInfo> streams = {DescribeVideo(format), DescribeVideoStream(0, 0)};
   streams[MetadataStream].kind = StreamKind::Data;
-  for (int track = 0; track < int(format.audioTracks); ++track)
-    streams.emplace_back(DescribeAudioStream(audio::Pcm, format.pcm)).id = track + 1;
+  for (int track = 0; track < int(format.audioTracks); ++track) {
+    StreamInfo& stream = streams.emplace_back(DescribeAudioStream(audio::Pcm, format.pcm));
+    stream.id = track + 1;
+    stream.isExact = true;
+  }
   return streams;
 }
 
@@ -74,10 +78,9 @@ class NdiInput : public NetworkInput {
   }
 
   const std::vector<StreamInfo>& Streams() const override { return streams; }
-  bool AnnouncesExactFormats() const override { return true; }
   std::shared_ptr<SenderProperties> Properties() const override { return properties; }
 
-  bool Read(SourcePacket& packet) override {
+  bool Read(InputPacket& packet) override {
     if (metadata && isMetadataDue) {
       packet = *std::exchange(metadata, std::nullopt);
       return true;
@@ -170,7 +173,7 @@ class NdiInput : public NetworkInput {
   std::vector<StreamInfo> streams;
   size_t frameBytes = 0; // 0 without raw video
   AVBufferPool* frames = nullptr;
-  std::optional<SourcePacket> metadata;
+  std::optional<InputPacket> metadata;
   bool isMetadataDue = false;
 };
 

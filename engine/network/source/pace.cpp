@@ -7,16 +7,15 @@ namespace orva::source {
 
 // After a stall, such as a slow download, it goes on from there instead of catching up: what comes then would be as
 // late. Nor does it wait for the time that is missing after a loss.
-int64_t Pace::DueOf(const Packet& packet, int64_t now) {
+int64_t Pace::DueOf(const InputPacket& packet, int64_t now) {
   constexpr int64_t MostLag = 2 * TicksPerSecond;
-  using Arrival = NetworkInput::Arrival;
-  const int64_t newOffset = now - packet.time, lag = offset ? newOffset - *offset : INT64_MAX;
+  const int64_t newOffset = now - packet.Dts(), lag = offset ? newOffset - *offset : INT64_MAX;
   if (lag > (packet.arrival == Arrival::Late ? 0 : MostLag) || packet.arrival == Arrival::AfterLoss) {
     *this = {};
     offset = newOffset;
   }
   if (packet.ahead) KeepDistance(*packet.ahead, now);
-  return packet.time + *offset;
+  return packet.Dts() + *offset;
 }
 
 void Pace::KeepDistance(int64_t ahead, int64_t now) {

@@ -1,18 +1,13 @@
 // Tells when the packets of an input are due that delivers them as fast as they are read.
 #pragma once
 
-#include "engine/network/source/input.h"
+#include "engine/network/source/input_packet.h"
 
 namespace orva::source {
 
 class Pace {
  public:
-  struct Packet {
-    int64_t time = 0; // at which it is decoded
-    NetworkInput::Arrival arrival = NetworkInput::Arrival::InTime;
-    std::optional<int64_t> ahead = {}; // see NetworkInput
-  };
-  int64_t DueOf(const Packet& packet, int64_t now);
+  int64_t DueOf(const InputPacket& packet, int64_t now);
 
  private:
   // The clock of a live sender is never quite ours. What waits would become longer each day, or run out.

@@ -40,7 +40,7 @@ MediaInfo Describe(const StreamPointer& stream) {
 // Returns false at the end of the connection. `taken` stays empty for a packet that is of no use.
 bool Reception::Read(std::optional<Taken>& taken) {
   taken.reset();
-  SourcePacket packet;
+  InputPacket packet;
   if (context.output.isClosed() || !input->Read(packet)) return false;
   liveStreams.resize(input->Streams().size());
   streams.resize(liveStreams.size());
@@ -52,19 +52,16 @@ bool Reception::Read(std::optional<Taken>& taken) {
   if (arrived.first == NoTime) arrived.first = arrived.last;
   const StreamPointer& stream = live.Info();
   const int64_t period = SecondsToTicks(1 / (stream->frameRate.num ? stream->FrameRate() : 30));
-  if (std::exchange(sessionNumber, input->SessionNumber()) != input->SessionNumber()) {
+  if (std::exchange(session, packet.session) != packet.session) {
     rtpTimes = {};
     timeline = Timeline(timeline.End()); // its streams begin together, wherever the session before has left them
   }
-  if (input->HasRtpClock(packet.Stream()))
-    packet.libav->pts = rtpTimes.Correct({packet.Stream(), stream->kind, packet.Pts(), arrived.last,
-                                          input->SenderZero(packet.Stream()), input->HaveCommonZero(),
-                                          input->SenderNumber(packet.Stream()), input->SenderAge(packet.Stream())});
+  if (packet.rtp)
+    packet.libav->pts = rtpTimes.Correct({packet.Stream(), stream->kind, packet.Pts(), arrived.last, *packet.rtp});
   timeline.Place(packet, arrived.last,
-                 {input->HasDts(packet.Stream()), live.ReorderDepth(), stream->kind == StreamKind::Video ? period : 0,
-                  input->HasLongRuns(), input->IsOneLine()});
-  const Pace::Packet paced = {packet.Dts(), input->LatestArrival(), input->Ahead()};
-  taken = {std::move(packet), stream, paced};
+                 {packet.hasDts, live.ReorderDepth(), stream->kind == StreamKind::Video ? period : 0, HasLongRuns(),
+                  packet.isOnOneLine});
+  taken = {std::move(packet), stream};
   return true;
 }
 
@@ -76,7 +73,7 @@ void Reception::Keep(std::deque<Taken>::const_iterator place, Taken taken) {
 // Returns what has been read ahead first, and a source with long runs in the order of its DTS.
 bool Reception::ReadInOrder(std::optional<Taken>& taken) {
   const auto dts = [](const Taken& each) { return each.packet.Dts(); };
-  while (input->HasLongRuns() && !hasEnded && !IsEarliestKnown()) {
+  while (HasLongRuns() && !hasEnded && !IsEarliestKnown()) {
     hasEnded = !Read(taken);
     if (!taken) continue;
     const auto place = std::ranges::upper_bound(readAhead, dts(*taken), {}, dts);
@@ -107,7 +104,7 @@ bool Reception::IsEarliestKnown() const {
 // stream that runs in place of one that an output still waits for.
 bool Reception::HasReplacedAnother(size_t index) const {
   const Arrivals& own = arrivals[index];
-  if (input->AnnouncesExactFormats() || !streams[index] || Ticks(own.last - own.first) < HandoverTime) return false;
+  if (!streams[index] || streams[index]->isExact || Ticks(own.last - own.first) < HandoverTime) return false;
   for (size_t other = 0; other < streams.size(); ++other) {
     if (!streams[other] || streams[other]->kind != streams[index]->kind || arrivals[other].last >= own.first) continue;
     if (std::ranges::any_of(outputs, [&](const auto& output) { return output && output->Uses(streams[other]); }))
@@ -133,9 +130,11 @@ ConnectResult Reception::Connect() {
       if (!first || (first->kind == StreamKind::Video && !first->frameRate.num)) first = taken->stream;
       Keep(readAhead.end(), std::move(*taken));
     }
-    // A source that is not paced delivers seconds in an instant.
-    const Ticks read(readAhead.empty() ? 0 : readAhead.back().packet.Dts() - readAhead.front().packet.Dts());
-    if (IsProbeDone(input->IsInterleaved() ? std::max(read, waited) : waited, bytesAhead)) break;
+    // A source that is not paced delivers seconds in an instant. But where each stream has RTP packets of its own, so
+    // much of one may come before another's.
+    const bool isInterleaved = !readAhead.empty() && !readAhead.back().packet.rtp;
+    const Ticks read(isInterleaved ? readAhead.back().packet.Dts() - readAhead.front().packet.Dts() : 0);
+    if (IsProbeDone(std::max(read, waited), bytesAhead)) break;
     if (bytesAhead > MostProbeBytes) break;
   }
   if (std::ranges::none_of(streams, [](const StreamPointer& stream) { return stream && IsMedia(stream->kind); })) {
@@ -150,9 +149,8 @@ ConnectResult Reception::Connect() {
   return {.isConnected = true};
 }
 
-// Returns true when the announcement has told the formats of all streams.
+// Returns true when no packet is needed to tell the formats of all streams.
 bool Reception::TrustAnnouncement() {
-  if (!input->AnnouncesExactFormats()) return false;
   for (const StreamInfo& announced : input->Streams()) {
     liveStreams.emplace_back().Trust(announced);
     streams.push_back(liveStreams.back().Info());
@@ -162,17 +160,17 @@ bool Reception::TrustAnnouncement() {
 
 bool Reception::IsProbeDone(Ticks elapsed, size_t bytes) const {
   bool hasMedia = false;
-  Ticks limit = input->TimeForMoreStreams();
+  Ticks limit = {};
   for (size_t index = 0; index < liveStreams.size(); ++index) {
     const StreamKind kind = input->Streams()[index].kind;
     const LiveStream& live = liveStreams[index];
     if (!IsMedia(kind)) continue;
     hasMedia |= live.Info() != nullptr;
     // Servers hold video back until a key frame.
-    const bool mayBeLate = kind == StreamKind::Video || input->HasLongRuns();
+    const bool mayBeLate = kind == StreamKind::Video || HasLongRuns();
     if (!live.IsDescribed()) limit = std::max(limit, mayBeLate ? KeyFrameLimit : SilenceLimit);
   }
-  limit = std::min(limit, input->LongestProbe());
+  limit = input->ProbeTime(limit);
   const ConnectSettings& wanted = context.connection;
   if (wanted.analysisMilliseconds)
     limit = std::min<Ticks>(limit, std::chrono::milliseconds(wanted.analysisMilliseconds));
@@ -202,13 +200,12 @@ NetworkFormat Reception::TakeFirstFormat() {
 Reception::End Reception::Run() {
   const bool needsPacing = !input->IsPacedBySender();
   Route();
-  if (input->HasLongRuns())
-    std::ranges::stable_sort(readAhead, {}, [](const Taken& each) { return each.packet.Dts(); });
+  if (HasLongRuns()) std::ranges::stable_sort(readAhead, {}, [](const Taken& each) { return each.packet.Dts(); });
   bool isSenderReplaced = false;
   for (std::optional<Taken> taken; !context.output.isClosed() && !isSenderReplaced;) {
     if (!ReadInOrder(taken)) break;
     if (!taken) continue;
-    if (needsPacing) context.sleepUntil(pace.DueOf(taken->paced, NowInTicks()));
+    if (needsPacing) context.sleepUntil(pace.DueOf(taken->packet, NowInTicks()));
     Deliver(*taken);
     isSenderReplaced = !needsPacing && HasReplacedAnother(size_t(taken->packet.Stream()));
   }

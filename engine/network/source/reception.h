@@ -36,9 +36,8 @@ class Reception {
 
  private:
   struct Taken {
-    SourcePacket packet;
+    InputPacket packet;
     StreamPointer stream; // as it was at this packet
-    Pace::Packet paced;
   };
   struct Arrivals {
     int64_t first = NoTime, last = NoTime;
@@ -46,6 +45,7 @@ class Reception {
   bool Read(std::optional<Taken>& taken);
   bool ReadInOrder(std::optional<Taken>& taken);
   void Keep(std::deque<Taken>::const_iterator place, Taken taken);
+  bool HasLongRuns() const { return input->LongestRun() != Ticks(); }
   bool IsEarliestKnown() const;
   bool HasReplacedAnother(size_t index) const;
   bool IsProbeDone(Ticks elapsed, size_t bytes) const;
@@ -63,7 +63,7 @@ class Reception {
   std::vector<StreamPointer> streams; // as far as their packets have been delivered; null: not described yet
   std::vector<Arrivals> arrivals;
   RtpTimes rtpTimes;
-  int sessionNumber = 0; // of these
+  int session = 0; // that has these
   Timeline timeline;
   std::deque<Taken> readAhead; // to tell the formats, or to sort
   size_t bytesAhead = 0;

@@ -22,14 +22,13 @@ uint32_t SourceOf(std::string_view packet, bool isReport) {
 
 } // namespace
 
-Ticks RtpInput::TimeForMoreStreams() const {
-  const bool mayHaveMore =
-      std::ranges::any_of(routes, [](const RtpRoute& route) { return route.medium->HasOwnTimes(); });
-  return mayHaveMore ? 300ms : 0ms;
+// The header of a container inside RTP may come later.
+bool RtpInput::MayHaveMoreStreams() const {
+  return std::ranges::any_of(routes, [](const RtpRoute& route) { return route.medium->HasOwnTimes(); });
 }
 
-bool RtpInput::HaveCommonZero() const {
-  return std::ranges::all_of(routes, [](const RtpRoute& route) { return route.medium->HasAnnouncedZero(); });
+Ticks RtpInput::ProbeTime(Ticks forFormats) const {
+  return MayHaveMoreStreams() ? std::max<Ticks>(forFormats, 300ms) : forFormats;
 }
 
 bool RtpInput::Fail(const std::string& reason) const {
@@ -58,8 +57,9 @@ int RtpInput::NumberFor(StreamKind kind) {
 }
 
 void RtpInput::BeginSession() {
+  ++session;
   UpdateStreams();
-  if (TimeForMoreStreams() != Ticks()) return;
+  if (MayHaveMoreStreams()) return;
   for (int number = 0; number < int(streams.size()); ++number)
     if (!RouteOf(number)) streams[size_t(number)].kind = StreamKind::Other; // so nobody waits for it
 }
@@ -77,7 +77,7 @@ void RtpInput::UpdateStreams() {
   }
 }
 
-bool RtpInput::TakeReady(SourcePacket& packet) {
+bool RtpInput::TakeReady(InputPacket& packet) {
   const int64_t now = NowInTicks();
   for (RtpRoute& route : routes) {
     const bool isReady = route.medium->Next(packet, now);
@@ -85,6 +85,12 @@ bool RtpInput::TakeReady(SourcePacket& packet) {
     if (!isReady) continue;
     UpdateStreams();
     packet.libav->stream_index = route.streams[size_t(packet.Stream())];
+    packet.session = session;
+    packet.hasDts = route.medium->HasOwnTimes();
+    if (packet.hasDts) return true;
+    packet.rtp = route.medium->Origin();
+    packet.rtp->countsFromCommonZero =
+        std::ranges::all_of(routes, [](const RtpRoute& each) { return each.medium->HasAnnouncedZero(); });
     return true;
   }
   return false;

@@ -25,14 +25,7 @@ class RtpInput : public NetworkInput {
  public:
   const std::vector<StreamInfo>& Streams() const override { return streams; }
   void SetEstablished() override { deadline = Clock::time_point::max(); }
-  Ticks TimeForMoreStreams() const override;
-  bool HasDts(int stream) const override { return MediumOf(stream).HasOwnTimes(); }
-  bool HasRtpClock(int stream) const override { return !MediumOf(stream).HasOwnTimes(); }
-  int64_t SenderZero(int stream) const override { return MediumOf(stream).SenderZero(); }
-  int64_t SenderAge(int stream) const override { return MediumOf(stream).SenderAge(); }
-  int SenderNumber(int stream) const override { return MediumOf(stream).Receiver().TakeOvers(); }
-  bool HaveCommonZero() const override;
-  bool IsInterleaved() const override { return false; } // one socket is emptied before the other
+  Ticks ProbeTime(Ticks forFormats) const override;
   int32_t EndStatus() const override { return hasHadTooMuch ? network_status::TooMuchData : 0; }
 
  protected:
@@ -41,7 +34,7 @@ class RtpInput : public NetworkInput {
   bool Fail(const std::string& reason) const; // logs it, unless the input has been closed, and returns false
   std::unique_ptr<RtpMedium> OpenMedium(const SdpMedium& medium, bool isOrdered) const;
   void BeginSession(); // all routes are set up
-  bool TakeReady(SourcePacket& packet);
+  bool TakeReady(InputPacket& packet);
   bool TakeInterleaved(uint8_t channel, std::string_view packet); // false: more waits than is sane
   // Waits until there is something to read, a missing datagram is given up, or a moment has passed. Takes what the
   // sockets have. Returns whether the other descriptor, if there is one, has something, too.
@@ -56,11 +49,12 @@ class RtpInput : public NetworkInput {
 
  private:
   const RtpRoute* RouteOf(int stream) const;
-  const RtpMedium& MediumOf(int stream) const { return *RouteOf(stream)->medium; }
+  bool MayHaveMoreStreams() const;
   int NumberFor(StreamKind kind);
   void UpdateStreams();
   void TakeFromSocket(RtpRoute& route, size_t which);
 
+  int session = 0;
   std::vector<StreamInfo> streams; // never fewer: packets of an earlier session may still carry their numbers
 };
 

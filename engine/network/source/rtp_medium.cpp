@@ -52,9 +52,13 @@ bool RtpMedium::Next(SourcePacket& packet, int64_t now) {
   return frames ? frames->Next(packet, *receiver, now) : NextOfOthers(packet, now);
 }
 
-int64_t RtpMedium::SenderZero() const {
+RtpOrigin RtpMedium::Origin() const {
+  RtpOrigin origin = {.sender = receiver->TakeOvers()};
   const std::optional<RtpReceiver::ClockReport>& report = receiver->Report();
-  return report && clock.Zero() && !description.isEncrypted ? report->wallClock - clock.TimeOf(report->count) : NoTime;
+  if (!report) return origin;
+  origin.senderAge = report->age;
+  if (clock.Zero() && !description.isEncrypted) origin.senderZero = report->wallClock - clock.TimeOf(report->count);
+  return origin;
 }
 
 bool RtpMedium::NextOfOthers(SourcePacket& packet, int64_t now) {

@@ -3,6 +3,7 @@
 //   RtpReceiver -> RtpUnpacker -> RtpFrames, for media that consist of frames
 #pragma once
 
+#include "engine/network/source/input_packet.h"
 #include "engine/network/source/rtp_clock.h"
 #include "engine/network/source/rtp_frames.h"
 #include "engine/network/source/rtp_receiver.h"
@@ -28,8 +29,7 @@ class RtpMedium {
   int64_t NextDue() const { return receiver->NextDue(); } // when Next may have something even if nothing comes
   const std::vector<StreamInfo>& Streams() const { return frames ? frames->Streams() : unpacker.Streams(); } // may grow
   bool HasOwnTimes() const { return hasOwnTimes; } // they are the container's inside RTP, such as a transport stream's
-  int64_t SenderZero() const;                      // the sender's time at 0, in ticks; NoTime before the first report
-  int64_t SenderAge() const { return receiver->Report() ? receiver->Report()->age : 0; }
+  RtpOrigin Origin() const;                        // as far as this medium tells
   bool HasAnnouncedZero() const { return clock.HasAnnouncedZero(); }
   bool HasHadTooMuch() const { return receiver->IsFull() || (frames && frames->HasHadTooMuch()); }
 

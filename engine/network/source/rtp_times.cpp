@@ -19,9 +19,9 @@ int64_t RtpTimes::Correct(const Packet& packet) {
   if (packet.kind == StreamKind::Data) return packet.time + FirstShift(packet);
   const auto [entry, isNew] = tracks.try_emplace(packet.stream);
   Track& track = entry->second;
-  if (isNew || track.sender != packet.sender)
+  if (isNew || track.sender != packet.origin.sender)
     track = {.isVideo = packet.kind == StreamKind::Video,
-             .sender = packet.sender,
+             .sender = packet.origin.sender,
              .shift = FirstShift(packet),
              .arrival = packet.arrival,
              .sent = network::SlipGuard(packet.kind == StreamKind::Video, packet.time)};
@@ -39,9 +39,9 @@ int64_t RtpTimes::FirstShift(const Packet& packet) const {
   const Track& known = other->second;
   const int64_t expected = known.sent.Newest() + known.shift + packet.arrival - known.arrival;
   const int64_t skew = std::abs(packet.time + known.shift - expected);
-  if (packet.countsFromCommonZero && skew < MostSkew) return known.shift;
-  if (packet.senderZero != NoTime && known.senderZero != NoTime)
-    return known.shift + packet.senderZero - known.senderZero;
+  if (packet.origin.countsFromCommonZero && skew < MostSkew) return known.shift;
+  if (packet.origin.senderZero != NoTime && known.senderZero != NoTime)
+    return known.shift + packet.origin.senderZero - known.senderZero;
   // The first packets of all streams have the time 0, whenever they come.
   return skew < LikelySkew ? known.shift : expected - packet.time;
 }
@@ -49,11 +49,11 @@ int64_t RtpTimes::FirstShift(const Packet& packet) const {
 void RtpTimes::NoteReport(Track& track, const Packet& packet) {
   constexpr int64_t MostDrift = 20 * TicksPerMillisecond; // from one report to the next
   const bool isFirst = track.senderZero == NoTime;
-  const bool hasJumped = !isFirst && std::abs(packet.senderZero - track.senderZero) > MostDrift;
+  const bool hasJumped = !isFirst && std::abs(packet.origin.senderZero - track.senderZero) > MostDrift;
   track.hasJumped |= hasJumped;
   if (isFirst || hasJumped) track.agreedSince = packet.arrival;
-  if (!track.hasJumped) track.agreedSince = std::min(track.agreedSince, packet.arrival - packet.senderAge);
-  track.senderZero = packet.senderZero;
+  if (!track.hasJumped) track.agreedSince = std::min(track.agreedSince, packet.arrival - packet.origin.senderAge);
+  track.senderZero = packet.origin.senderZero;
 }
 
 void RtpTimes::Steer(Track& track, const Packet& packet) const {
@@ -65,7 +65,7 @@ void RtpTimes::Steer(Track& track, const Packet& packet) const {
   const int64_t gap = audioTrack.shift - audioTrack.senderZero + track.senderZero - track.shift;
   if (std::abs(gap) > MostSkew) return; // the two have no clock in common
   const int64_t agreedSince = std::max(track.agreedSince, audioTrack.agreedSince);
-  const bool isLikely = !packet.countsFromCommonZero && std::abs(gap) <= Tolerance;
+  const bool isLikely = !packet.origin.countsFromCommonZero && std::abs(gap) <= Tolerance;
   if (!isLikely && packet.arrival - agreedSince < LongestReportPeriod) return;
   const int64_t time = std::min(packet.arrival - track.arrival, Tolerance), most = time / SmallestPart;
   track.shift += std::clamp(gap * time / TimeConstant, -most, most);

@@ -9,7 +9,7 @@
 #pragma once
 
 #include "engine/network/slip_guard.h"
-#include "engine/source/stream_info.h"
+#include "engine/network/source/input_packet.h"
 
 #include <map>
 
@@ -21,10 +21,7 @@ class RtpTimes {
     int stream = 0;
     StreamKind kind = StreamKind::Video;
     int64_t time = 0, arrival = 0;
-    int64_t senderZero = NoTime; // see NetworkInput
-    bool countsFromCommonZero = false;
-    int sender = 0;        // another number: another sender has taken over the stream, and counts from elsewhere
-    int64_t senderAge = 0; // how long it had been sending when it told its zero
+    RtpOrigin origin;
   };
   // Returns the time on a timeline that all streams share.
   int64_t Correct(const Packet& packet);

@@ -34,9 +34,7 @@ class RtspInput : public RtpInput {
     return result;
   }
 
-  int SessionNumber() const override { return sessionNumber; }
-
-  bool Read(SourcePacket& packet) override {
+  bool Read(InputPacket& packet) override {
     for (;;) {
       if (TakeReady(packet)) return true;
       if (hasHadTooMuch) return Fail("THE SENDER SENDS WITHOUT END");
@@ -155,7 +153,6 @@ class RtspInput : public RtpInput {
     playedAt = lastHeard = lastRequest = Clock::now();
     countedAt = NowInTicks();
     breaksBefore = 0;
-    ++sessionNumber;
     isPlaying = true;
     return {.isConnected = true};
   }
@@ -316,7 +313,7 @@ class RtspInput : public RtpInput {
   std::chrono::milliseconds sessionTimeout = DefaultSessionTimeout;
   bool isPlaying = false, isLeaving = false, hasGetParameter = false;
   bool hasLostConnection = false, hasAskedForSign = false, hasRenewedLogin = false, mayChangeToTcp = true;
-  int breaksBefore = 0, sessionNumber = 0;
+  int breaksBefore = 0;
   Clock::time_point playedAt, lostAt, lastRequest, lastReports;
   int64_t countedAt = 0;
 };

@@ -36,7 +36,7 @@ class SdpInput : public RtpInput {
     return {.isConnected = !routes.empty() || Fail("NO MEDIUM THAT CAN BE RECEIVED")};
   }
 
-  bool Read(SourcePacket& packet) override {
+  bool Read(InputPacket& packet) override {
     while (!TakeReady(packet)) {
       if (request.isClosed()) return false;
       if (hasHadTooMuch) return Fail("THE SENDER SENDS WITHOUT END");
@@ -79,7 +79,7 @@ class RtpUrlInput : public SdpInput {
   }
 
   void SetEstablished() override { isEstablished = true; }
-  bool Read(SourcePacket& packet) override {
+  bool Read(InputPacket& packet) override {
     constexpr auto SilenceLimit = 2s;
     if (isEstablished) deadline = Clock::now() + SilenceLimit;
     return !routes[0].medium->Receiver().TakeOvers() && SdpInput::Read(packet);

@@ -28,7 +28,7 @@ class FailedInput : public NetworkInput {
   explicit FailedInput(int32_t status) : status(status) {}
   ConnectResult Open() override { return {.status = status}; }
   const std::vector<StreamInfo>& Streams() const override { return streams; }
-  bool Read(SourcePacket&) override { return false; }
+  bool Read(InputPacket&) override { return false; }
 
  private:
   const int32_t status;

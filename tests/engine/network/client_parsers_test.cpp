@@ -444,8 +444,10 @@ TEST(Pace, StaysAsFarBehindALiveSenderWhateverItsClock) {
       const double sent = now * speed + Distance, ahead = sent - std::fmod(sent, Segment) - time;
       ASSERT_GT(ahead, 0) << speed << " " << now;
       ASSERT_NEAR(sent - time, Distance, 2) << speed << " " << now;
-      now = std::max(now, TicksToSeconds(pace.DueOf({.time = SecondsToTicks(time), .ahead = SecondsToTicks(ahead)},
-                                                    SecondsToTicks(now))));
+      InputPacket packet;
+      packet.libav->dts = SecondsToTicks(time);
+      packet.ahead = SecondsToTicks(ahead);
+      now = std::max(now, TicksToSeconds(pace.DueOf(packet, SecondsToTicks(now))));
     }
   }
 }

@@ -53,7 +53,7 @@ class HlsInput : public NetworkInput {
 
   const std::vector<StreamInfo>& Streams() const override { return streams; }
 
-  bool Read(SourcePacket& packet) override {
+  bool Read(InputPacket& packet) override {
     if (std::exchange(hasNewDemand, false)) ApplyDemand();
     if (std::exchange(isNewlyEstablished, false)) buffer->SetEstablished(); // by now it is known what is wanted
     std::optional<PacketBuffer::Out> out = buffer->Pop(request.isClosed);
@@ -61,8 +61,7 @@ class HlsInput : public NetworkInput {
     const int index = IndexOf({out->rendition, out->track}, out->info);
     packet = std::move(out->packet);
     packet.libav->stream_index = index;
-    arrival = out->isSkipped ? Arrival::AfterLoss : out->isLate ? Arrival::Late : Arrival::InTime;
-    ahead = out->ahead;
+    packet.isOnOneLine = true;
     return true;
   }
 
@@ -71,9 +70,6 @@ class HlsInput : public NetworkInput {
     hasNewDemand |= std::exchange(sources[size_t(stream)].isWanted, isWanted) != isWanted;
   }
   bool IsPacedBySender() const override { return false; }
-  bool IsOneLine() const override { return true; }
-  Arrival LatestArrival() const override { return arrival; }
-  std::optional<int64_t> Ahead() const override { return ahead; }
   int32_t EndStatus() const override { return buffer ? buffer->Status() : 0; }
 
  private:
@@ -114,8 +110,6 @@ class HlsInput : public NetworkInput {
   std::vector<Source> sources; // these two by the index that packets carry
   std::vector<StreamInfo> streams;
   bool hasNewDemand = false, isNewlyEstablished = false;
-  Arrival arrival = Arrival::InTime;
-  std::optional<int64_t> ahead;
 };
 
 } // namespace

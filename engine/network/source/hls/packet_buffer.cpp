@@ -261,7 +261,7 @@ std::optional<PacketBuffer::Out> PacketBuffer::Pop(const ClosedCheck& isClosedOu
     if (choice == Choice::End || isClosedOutside()) return std::nullopt;
     if (choice == Choice::Found) {
       Out out = Take(*rendition, *track);
-      out.isLate = Clock::now() - begun > LateAfter;
+      if (out.packet.arrival == Arrival::InTime && Clock::now() - begun > LateAfter) out.packet.arrival = Arrival::Late;
       return out;
     }
     changed.notify_all(); // the one that is awaited may have stopped, as it was ahead
@@ -275,11 +275,11 @@ PacketBuffer::Out PacketBuffer::Take(Rendition& rendition, Track& track) {
   Out out = {.rendition = size_t(&rendition - renditions.data()),
              .track = size_t(std::ranges::find(rendition.tracks, &track, [](const Track& each) { return &each; }) -
                              rendition.tracks.begin()),
-             .packet = std::move(first.packet),
-             .info = std::move(first.info),
-             .isSkipped = first.isSkipped && reached != NoTime && time - reached > LeastSkip};
+             .packet = {std::move(first.packet)},
+             .info = std::move(first.info)};
+  if (first.isSkipped && reached != NoTime && time - reached > LeastSkip) out.packet.arrival = Arrival::AfterLoss;
   reachedPlace = first.place;
-  if (!reachedPlace.isInComplete) out.ahead = Ahead(time);
+  if (!reachedPlace.isInComplete) out.packet.ahead = Ahead(time);
   reached = std::max(reached, time);
   bytes -= out.packet.Data().size() + EntryBytes;
   track.waiting.pop_front();

@@ -4,7 +4,7 @@
 #pragma once
 
 #include "engine/network/source/hls/segment_feed.h"
-#include "engine/source/stream_info.h"
+#include "engine/network/source/input_packet.h"
 
 #include <condition_variable>
 #include <deque>
@@ -27,11 +27,8 @@ class PacketBuffer {
   };
   struct Out {
     size_t rendition = 0, track = 0;
-    SourcePacket packet;
+    InputPacket packet;
     TrackInfo info;
-    bool isLate = false;               // the buffer had run empty
-    bool isSkipped = false;            // what lies between this packet and those before is lost
-    std::optional<int64_t> ahead = {}; // of a live stream: so much waits behind it
   };
 
   explicit PacketBuffer(size_t count) : renditions(count) {}

@@ -28,7 +28,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
       SourcePacket packet;
       while (medium->Next(packet, now)) {
         if (size_t(packet.Stream()) >= medium->Streams().size() || packet.Data().empty()) abort();
-        (void)medium->SenderZero();
+        (void)medium->Origin();
       }
     }
     if (medium) (void)medium->WriteReport(now);
