@@ -16,9 +16,6 @@ namespace orva::network {
 namespace {
 
 using namespace std::chrono_literals;
-using Seconds = std::chrono::duration<double>;
-
-constexpr Seconds MeasuringPeriod = 100ms;
 
 struct OptionRow {
   const char* name;
@@ -88,85 +85,6 @@ bool CheckHandshakes(int udp) {
 
 } // namespace
 
-size_t SrtPace::Allowance(SRTSOCKET socket, Clock::time_point now) {
-  SRT_TRACEBSTATS figures;
-  if ((now - lastMeasured > MeasuringPeriod || !isMeasured) &&
-      srt_bistats(socket, &figures, /*clear=*/1, /*instantaneous=*/1) == 0) {
-    lastMeasured = now;
-    Measure(figures, now);
-  }
-  // The receiver asks for what is missing only when it gets something later, so a little still leaves.
-  if (isStalled) return lastMeasured == now ? TsDatagramBytes : 0;
-  if (!rate) return SIZE_MAX;
-  constexpr double LongestBurst = 0.03; // in seconds
-  const Seconds sinceLast = now - std::exchange(lastAllowed, now);
-  credit = std::min(credit + *rate * sinceLast.count(), *rate * LongestBurst + double(TsDatagramBytes));
-  isHeld |= credit < double(TsDatagramBytes);
-  return size_t(std::max(credit, 0.0));
-}
-
-void SrtPace::OnSent(size_t bytes) {
-  sentBytes += int64_t(bytes);
-  if (rate) credit -= double(bytes);
-}
-
-void SrtPace::Measure(const SRT_TRACEBSTATS& figures, Clock::time_point now) {
-  constexpr std::chrono::milliseconds Interval = 300ms, LongestInterval = 1s, Window = 10s;
-  constexpr double Unmeasured = 100; // what libsrt begins with
-  if (figures.msRTT == Unmeasured) return;
-  if (!std::exchange(isMeasured, true)) rate.reset();
-  // Nothing is confirmed any more. What libsrt gets now would be too late when the link is back.
-  constexpr int Margin = 200;
-  isStalled = figures.msSndBuf > figures.msRTT + 2 * figures.msSndTsbPdDelay + Margin;
-  shortest = std::min(shortest, figures.msRTT);
-  sentPackets += figures.pktSent;
-  lostPackets += figures.pktSndLoss;
-  if (now < lastJudged + Interval + pause) return;
-  if (sentPackets == 0 || now > lastJudged + LongestInterval + pause) { // the figures are from before a pause
-    lastJudged = now;
-    confirmedBytes = sentBytes - figures.byteSndBuf;
-    shortest = LongestRoundTrip;
-    sentPackets = lostPackets = 0;
-    return;
-  }
-
-  const Seconds elapsed = now - std::exchange(lastJudged, now);
-  const int64_t confirmed = sentBytes - figures.byteSndBuf;
-  // What comes too late is confirmed as well, but has been reported as lost before.
-  const double arrived =
-      1 - std::min(std::exchange(lostPackets, 0) / std::max(std::exchange(sentPackets, 0), 1.0), 0.9);
-  const double throughput = arrived * double(confirmed - std::exchange(confirmedBytes, confirmed)) / elapsed.count();
-  if (now - windowStart > Window) {
-    windowStart = now;
-    highestThroughput = 0;
-    leastBefore = std::exchange(least, LongestRoundTrip);
-  }
-  highestThroughput = std::max(highestThroughput, throughput);
-  least = std::min(least, shortest);
-  Judge(std::exchange(shortest, LongestRoundTrip) - std::min(least, leastBefore), figures.msSndTsbPdDelay);
-}
-
-void SrtPace::Judge(double queue, double latency) {
-  constexpr double Cut = 0.8, Growth = 1.08, LeastLimit = 15, LeastRate = 10'000;
-  constexpr int MostCuts = 6, MostQuiet = 10;
-  const double limit = std::max(latency * 3 / 4, LeastLimit);
-  pause = {};
-  cuts = queue > limit ? cuts + 1 : 0;
-  if (cuts > MostCuts) { // it isn't we who fill the way, or it has become longer
-    least = leastBefore = LongestRoundTrip;
-    rate.reset();
-  } else if (cuts) {
-    quiet = 0;
-    rate = std::max(rate.value_or(highestThroughput) * Cut, LeastRate);
-    pause = std::chrono::milliseconds(int(queue));
-    credit = -*rate * Seconds(pause).count(); // until the queue has gone
-  } else if (rate && queue < limit / 3) {
-    quiet = isHeld ? 0 : quiet + 1;
-    if (std::exchange(isHeld, false)) *rate *= Growth;
-    if (quiet > MostQuiet) rate.reset();
-  }
-}
-
 SrtSocket::SrtSocket() : socket(srt_create_socket()) {
   Set(SRTO_RCVSYN, false);
   Set(SRTO_SNDSYN, false);
@@ -235,13 +153,51 @@ bool SrtSocket::Call(const std::string& address, uint16_t port, const std::funct
 }
 
 void SrtSocket::Send(std::string_view& bytes) {
-  for (size_t allowed = pace.Allowance(socket, SrtPace::Clock::now()); !bytes.empty();) {
+  if (bytes.empty()) return;
+  for (size_t allowed = Allowance(); !bytes.empty();) {
     const size_t size = std::min(bytes.size(), datagramBytes);
     if (size > allowed || srt_sendmsg2(socket, bytes.data(), int(size), nullptr) == SRT_ERROR) return;
-    pace.OnSent(size);
+    sentBytes += size;
     allowed -= size;
     bytes.remove_prefix(size);
   }
+}
+
+size_t SrtSocket::Allowance() {
+  size_t packets = 0, underWay = 0;
+  srt_getsndbuffer(socket, &packets, &underWay);
+  const auto now = std::chrono::steady_clock::now();
+  const Milliseconds elapsed = now - lastMeasured;
+  const bool isDue = elapsed >= Period;
+  if (isDue) {
+    lastMeasured = now;
+    Measure(sentBytes - underWay, elapsed / Period);
+  }
+  // The receiver asks for what is missing only when it gets something later, so now and then one more leaves.
+  return std::max(mostUnderWay - std::min(underWay, mostUnderWay), isDue ? TsDatagramBytes : 0);
+}
+
+void SrtSocket::Measure(size_t arrivedBytes, double periods) {
+  constexpr double Fading = 0.9, Decrease = 0.8, Unmeasured = 100; // the last is the round trip that libsrt begins with
+  constexpr int FewLost = 8;                                       // one packet of so many
+  constexpr Milliseconds Queue{70};
+  const double arrived = double(arrivedBytes - std::exchange(arrivedBefore, arrivedBytes)) / periods;
+  SRT_TRACEBSTATS figures;
+  if (srt_bistats(socket, &figures, /*clear=*/1, /*instantaneous=*/1) == SRT_ERROR) return;
+  const Milliseconds roundTrip(figures.msRTT);
+  if (figures.msRTT != Unmeasured) leastRoundTrip = std::min(leastRoundTrip, roundTrip);
+  const Milliseconds growth = roundTrip - std::min(leastRoundTrip, roundTrip);
+  const bool isQueued = growth > Queue * 2 / 3;
+  hasQueued |= isQueued;
+  // Where a queue overflows, `arrived` tells too much: the receiver also confirms what it has given up.
+  if (isQueued && figures.pktSndLoss * FewLost > figures.pktSent)
+    mostArrived *= Decrease;
+  else
+    mostArrived = std::max(arrived, mostArrived * Fading);
+  mostArrived = std::max(mostArrived, LeastArrived);
+  // The way may also have become longer, so half of the growth counts. A wide link is found sooner with more at first.
+  const Milliseconds allowed = roundTrip - growth / 2 + (hasQueued ? Queue : 2 * Queue);
+  mostUnderWay = size_t(mostArrived * (allowed / Period));
 }
 
 } // namespace orva::network

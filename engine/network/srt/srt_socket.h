@@ -1,8 +1,8 @@
 // An SrtSocket sends or calls in SRT's live mode, and never blocks.
 //
 // libsrt itself sends at once whatever it gets. On a link that is too narrow all of that would wait in the queues on
-// the way until it is too late, audio and frames alike. So it gets only what the link takes, and the rest stays where
-// the frames can be dropped first.
+// the way until they overflow, and audio and frames get lost alike. So no more is under way than the link has lately
+// delivered in a round trip and a short queue, and the rest stays where the frames can be dropped first.
 #pragma once
 
 #include "companions/net/url.h"
@@ -17,39 +17,6 @@
 #include <srt/srt.h>
 
 namespace orva::network {
-
-// Tells how much may leave. A queue on the way shows in the round trip, however many packets the link loses.
-class SrtPace {
- public:
-  using Clock = std::chrono::steady_clock;
-
-  size_t Allowance(SRTSOCKET socket, Clock::time_point now); // in bytes
-  void OnSent(size_t bytes);
-
- private:
-  static constexpr double LongestRoundTrip = 1e6; // in milliseconds, as are all of them
-
-  void Measure(const SRT_TRACEBSTATS& figures, Clock::time_point now);
-  void Judge(double queue, double latency);
-
-  Clock::time_point lastMeasured = {}, lastJudged = {}, lastAllowed = {};
-  std::chrono::milliseconds pause{};
-  int64_t sentBytes = 0, confirmedBytes = 0;
-  // Since it was judged last.
-  double shortest = LongestRoundTrip, sentPackets = 0, lostPackets = 0;
-  // The way may change, so these are from the last seconds. The first two are round trips.
-  double least = LongestRoundTrip, leastBefore = LongestRoundTrip, highestThroughput = 0;
-  Clock::time_point windowStart = {};
-  // In bytes a second; none: the link has not been too narrow yet. It begins with little, so that the first round trips
-  // have no queue of our own.
-  std::optional<double> rate = 50'000;
-  double credit = 0;   // of that rate
-  int cuts = 0;        // of the rate, in a row
-  int quiet = 0;       // judgements in a row without a queue and with nothing kept back
-  bool isHeld = false; // the rate has kept something back
-  bool isMeasured = false;
-  bool isStalled = false;
-};
 
 class SrtSocket {
  public:
@@ -77,9 +44,22 @@ class SrtSocket {
  private:
   bool Bind(const sockaddr* local, socklen_t size);
 
+  using Milliseconds = std::chrono::duration<double, std::milli>;
+  static constexpr Milliseconds Period{100};
+  static constexpr double LeastArrived = TsDatagramBytes;
+
+  size_t Allowance(); // in bytes
+  void Measure(size_t arrivedBytes, double periods);
+
   const SRTSOCKET socket;
   size_t datagramBytes = TsDatagramBytes; // at most
-  SrtPace pace;
+
+  std::chrono::steady_clock::time_point lastMeasured = std::chrono::steady_clock::now();
+  size_t sentBytes = 0, arrivedBefore = 0;
+  double mostArrived = 4 * LeastArrived; // in one period, of late
+  Milliseconds leastRoundTrip = Milliseconds::max();
+  bool hasQueued = false;                     // on the way
+  size_t mostUnderWay = size_t(LeastArrived); // at a time
 };
 
 } // namespace orva::network

@@ -284,15 +284,27 @@ TEST(Outage, LeavesAnSrtStreamGoingOn) {
   });
 }
 
-// SRT itself would fill the queues on the path until everything is late.
+// SRT itself would fill the queues on the way until they overflow.
 TEST(SlowReceiver, GetsTheAudioOverSrtAlso) {
   FaultyLink link;
   if (!link.Enter()) GTEST_SKIP() << "no right to make a network namespace";
   const Sender sender(Kind::SrtListener, {.audio = {audio::AacAdts}}, "srt://0.0.0.0:PORT");
   ASSERT_TRUE(LUMSDK_RUN(sender));
   link.Set({.delay = 10, .rate = 600});
-  ExpectAudioOverSrt(link, sender, 300, 0.6, [](int) {}); // the first second tells how narrow the link is
+  ExpectAudioOverSrt(link, sender, 300, 0.7, [](int) {});
   EXPECT_GT(sender.DroppedFrames(), 0u);
+}
+
+TEST(WideLink, LosesNoFrameOverSrtWhenItBecomesLonger) {
+  FaultyLink link;
+  if (!link.Enter()) GTEST_SKIP() << "no right to make a network namespace";
+  const Sender sender(Kind::SrtListener, {.audio = {audio::AacAdts}}, "srt://0.0.0.0:PORT");
+  ASSERT_TRUE(LUMSDK_RUN(sender));
+  link.Set({.delay = 10});
+  ExpectAudioOverSrt(link, sender, 300, 0.85, [&](int number) {
+    if (number == 60) link.Set({.delay = 120, .reorder = 5});
+  });
+  EXPECT_EQ(sender.DroppedFrames(), 0u);
 }
 
 // Browsers refuse a stored login together with "*".
