@@ -42,12 +42,11 @@ class SrtSocket {
   void Send(std::string_view& bytes);
 
  private:
-  bool Bind(const sockaddr* local, socklen_t size);
-
   using Milliseconds = std::chrono::duration<double, std::milli>;
   static constexpr Milliseconds Period{100};
   static constexpr double LeastArrived = TsDatagramBytes;
 
+  bool Bind(const sockaddr* local, socklen_t size);
   size_t Allowance(); // in bytes
   void Measure(size_t arrivedBytes, double periods);
 
