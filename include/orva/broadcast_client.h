@@ -374,8 +374,9 @@ ORVA_API uint32_t ORVA_REGISTER_AUDIO_BROADCAST_CLIENT_CALLBACK(void* client, OR
  * NDI see ndi.h) in the size that was reported last, with the overlays up to #ORVA_OSD_STAGE_RECORDED. What is
  * written into the buffer is shown.
  *
- * A callback that is five seconds behind (one with low latency) loses frames up to the next key frame. A stream
- * with neither a window nor a decoder callback is not decoded, except for a snapshot.
+ * A callback or a machine that is too slow for the stream misses frames after some seconds, so that the others stay
+ * with the sound. One that is busy for a moment misses none. A stream with neither a window nor a decoder callback is
+ * not decoded, except for a snapshot.
  * @param client From a create function.
  * @param callback,user The callback, or null for none, and its last argument.
  * @return 0, or #ORVA_STATUS_INVALID_ARGUMENT. */

@@ -26,9 +26,11 @@ class ArrivalDelay {
 // A Playout is a thread that hands packets to a consumer at their due time. It is used from one thread.
 class Playout {
  public:
-  // Null stands for the end of a sequence of packets.
-  using Consumer = std::function<void(const SourcePacket* packet)>;
-  // A consumer that is more than `mostLag` behind loses the waiting packets, and goes on at the next key frame.
+  // Null stands for the end of a sequence of packets. A consumer that is too slow for all of them is to spend no more
+  // time on those that are too late than it must.
+  using Consumer = std::function<void(const SourcePacket* packet, bool isTooLate)>;
+  // A consumer that is more than `mostLag` behind loses the waiting packets, and goes on at the next key frame. For one
+  // that is too slow, half a second is enough.
   Playout(const char* threadName, Ticks mostLag, Consumer consumer);
   ~Playout(); // drops what waits
 
@@ -44,7 +46,8 @@ class Playout {
     int64_t due;
   };
   void Run();
-  void Consume(const SourcePacket* packet);
+  bool IsTooLate(int64_t due);
+  void Consume(const SourcePacket* packet, bool isTooLate);
 
   const char* const threadName;
   const Ticks mostLag;
@@ -56,6 +59,7 @@ class Playout {
   std::condition_variable changed;
   std::deque<Entry> waiting;
   size_t waitingBytes = 0;
+  int64_t lastRest = 0, slowUntil = 0; // of the consumer
   bool isFinishing = false, isClosed = false;
   std::thread thread; // starts with the first packet
 };

@@ -46,9 +46,9 @@ SourceOutput::SourceOutput(uint32_t number, const OutputSettings& settings, Pres
       presenter(presenter),
       announced(known),
       video{.playout = {"orva-net-video", MostLag(settings),
-                        [this](const SourcePacket* packet) { DecodeVideo(packet); }}},
+                        [this](const SourcePacket* packet, bool isTooLate) { DecodeVideo(packet, isTooLate); }}},
       audio{.playout = {"orva-net-audio", MostLag(settings),
-                        [this](const SourcePacket* packet) { DecodeAudio(packet); }}} {}
+                        [this](const SourcePacket* packet, bool /*isTooLate*/) { DecodeAudio(packet); }}} {}
 
 void SourceOutput::SetStreams(const StreamPointer& newVideo, const StreamPointer& newAudio) {
   if (newVideo != video.stream) {
@@ -137,18 +137,23 @@ void SourceOutput::ShowRawFrame(const SourcePacket& packet) {
   const SourcePacket previous = std::exchange(rawFrame, packet.Share());
   if (settings.receiver->OnVideoFrame({number, false, packet.Pts(), pixels}))
     presenter.Displays().first->Show(BlueFirst(*stream.code), stream.width, stream.height, pixels.data());
+  lastShown = NowInTicks();
 }
 
-void SourceOutput::DecodeVideo(const SourcePacket* packet) {
+void SourceOutput::DecodeVideo(const SourcePacket* packet, bool isTooLate) {
   if (settings.isClosed() || (!packet && !video.isDecoding)) return;
-  if (video.stream->IsRawVideo()) return ShowRawFrame(*packet);
+  constexpr Ticks LongestGap = 100ms; // while all are too late
+  const auto isLeftOut = [&] { return isTooLate && Ticks(NowInTicks() - lastShown) < LongestGap; };
+  if (video.stream->IsRawVideo()) return isLeftOut() ? void() : ShowRawFrame(*packet);
   if (!std::exchange(video.isDecoding, packet != nullptr))
     videoDecoder.Open(*video.stream, settings.vendor, ChooseThreads(*video.stream, settings.isLowLatency));
+  videoDecoder.SkipUnlessReferred(isTooLate);
   if (packet)
     videoDecoder.Send(*packet);
   else
     videoDecoder.Drain();
   while (videoDecoder.Receive()) {
+    if (isLeftOut()) continue;
     ShowFrame(settings.isStereo ? Eye::Left : Eye::Both);
     if (settings.isStereo) ShowFrame(Eye::Right);
   }
@@ -162,6 +167,7 @@ void SourceOutput::ShowFrame(Eye eye) {
   if (pixels.empty() || settings.isClosed()) return;
   if (settings.receiver->OnVideoFrame({number, eye == Eye::Right, videoDecoder.Time(), pixels}))
     presenter.Show(width, height, pixels.data(), eye);
+  lastShown = NowInTicks();
 }
 
 void SourceOutput::DecodeAudio(const SourcePacket* packet) {

@@ -263,6 +263,35 @@ TEST(Playback, AFileWhoseServerTellsNoSizeIsPlayedInItsTime) {
   }
 }
 
+TEST(Playback, AHostThatIsTooSlowMissesFramesAndOneThatIsBusyForAMomentDoesNot) {
+  using Clock = std::chrono::steady_clock;
+  using Seconds = std::chrono::duration<double>;
+  constexpr int Always = 1000;
+  for (const auto& [slowFrames, frames] : {std::pair{Always, 200}, {12, 80}}) {
+    SCOPED_TRACE(slowFrames);
+    std::optional<Clock::time_point> start;
+    std::atomic<double> delay = 0;
+    int count = 0;
+    Peers peers;
+    const std::string clip = NumberedClip{.options = H264 + "-c:a aac", .frames = frames}.Write(peers.File("clip.mkv"));
+    Client client(peers.ServeRtsp(clip, "h264parse ! rtph264pay", "rtpmp4gpay pt=97"));
+    client.onFrame = [&, slowFrames = slowFrames](int number, const RgbFrame&) {
+      const Seconds due(double(number) / NumberedClip::FrameRate);
+      const auto now = Clock::now();
+      if (!start) start = now - std::chrono::duration_cast<Clock::duration>(due);
+      delay = Seconds(now - *start - due).count();
+      if (++count <= slowFrames) std::this_thread::sleep_for(std::chrono::milliseconds(120));
+      return 0;
+    };
+    client.Start();
+    ASSERT_TRUE(client.WaitForFrame(frames - 20));
+    if (slowFrames == Always)
+      EXPECT_LT(delay, 2);
+    else
+      EXPECT_TRUE(IsUnbroken(client.Seen().numbers, size_t(frames / 2)));
+  }
+}
+
 // A reader that has fallen behind gets the packets from libav in such an order.
 TEST(Playback, SecondsOfVideoAheadOfTheAudioDoNotEndTheProbe) {
   Peers peers;
