@@ -94,7 +94,8 @@ class AudioInput {
   Worker worker;
 
   std::mutex timerLock;       // It guards what waits for the timer in each track.
-  bool timerHasBegun = false; // on the timer's thread
+  bool timerHasBegun = false; // on the timer's thread, like the next one
+  double patientUntil = 0;    // on its clock
   FeedTimer timer;
 };
 

@@ -37,6 +37,11 @@ void FeedTimer::NoteInput(const Stamp& stamp, int64_t duration) {
   inputEnd = std::max(inputEnd, stamp.time + uint64_t(duration));
 }
 
+bool FeedTimer::HasInput() {
+  const std::lock_guard guard(lock);
+  return origin && double(inputEnd - *origin) >= double(stampedTicks + 1) * period;
+}
+
 std::optional<Stamp> FeedTimer::StampTick(double time) {
   const std::optional<int64_t> behindClock = stamper.TimeBehindClock();
   const std::lock_guard guard(lock);

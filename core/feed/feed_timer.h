@@ -21,6 +21,7 @@ class FeedTimer {
 
   // Call this for every input that is to be taken on a tick, from any thread. The ticks begin at the time of the first.
   void NoteInput(const Stamp& stamp, int64_t duration);
+  bool HasInput(); // for the whole next tick
   // Call this on each tick until the result is empty. The ticks of a pause get no time, and leave no gap. A pause
   // rarely lasts for a whole number of ticks. So a tick behind it may get two times or none, which keeps the ticks in
   // step with the clock. The host is told times from 0.

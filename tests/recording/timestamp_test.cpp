@@ -385,6 +385,28 @@ TEST(Timestamps, ATimerMakesUpForNoClockThatIsSetInAPause) {
   }
 }
 
+// The process stands still for a second. Some ticks that are due by then come before the host feeds what it owes.
+TEST(Timestamps, ATimerLeavesNoAudioOutThatIsFedAfterAStandstill) {
+  constexpr int Standstill = 40, FirstFed = 60, Last = 120; // ticks
+  const TemporaryDirectory directory;
+  Recorder recorder(7, {.audio = ORVA_AUDIO_PCM});
+  recorder.toneFrame = 0;
+  std::atomic<int> ticks = 0;
+  recorder.On(ORVA_REGISTER_AUDIO_SHARE_RECORD_MEDIA_TIMER_CALLBACK, [&, frame = 0](double, double now) mutable {
+    const int tick = ticks++;
+    if (tick == Standstill) std::this_thread::sleep_for(std::chrono::seconds(1));
+    if (tick >= Standstill && tick < FirstFed) return;
+    for (; recorder.TimeOf(frame) <= recorder.firstTime + now; ++frame) recorder.Feed(frame, 1);
+  });
+  ASSERT_EQ(recorder.Start(directory.File("a.mov"), Threaded | ORVA_RECORD_AUDIO_TIMER), 0u);
+  ASSERT_TRUE(WaitUntil([&] { return ticks > Last; }));
+  recorder.Stop();
+  const MediaFile file = ReadMediaFile(directory.File("a.mov"));
+  ASSERT_TRUE(Plays(file, 1, 1));
+  const std::span<const int16_t> audio = file.audio[0].samples[0];
+  EXPECT_NEAR(AmplitudeAt(audio.first(2 * SampleRate), SampleRate, 1000), 0.5, 0.01);
+}
+
 TEST(Timestamps, AGapInAudioWithoutVideoIsSilence) {
   const TemporaryDirectory directory;
   Recorder recorder(7, {.audio = ORVA_AUDIO_PCM});
