@@ -83,7 +83,7 @@ bool AudioOutput::Accept(const PcmFormat& format) {
   return !isClosed && level && Clock::now() >= nextTry;
 }
 
-// Without a thread there is nothing to hear for a while. The source of the audio goes on.
+// Without a thread no audio is heard until a later block finds one. The source of the audio goes on.
 bool AudioOutput::Start() {
   try {
     thread = platform::LeavableThread("orva-speaker", [self = shared_from_this()] { self->RunPlaying(); });

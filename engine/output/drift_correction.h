@@ -1,6 +1,5 @@
-// A sound card runs on a crystal of its own. Left alone, audio would be heard ever later than its video, or the card
-// would run dry again and again. DriftCorrection stretches the audio, so that it always waits equally long for its
-// turn.
+// A sound card has a clock of its own. Without a correction, audio would be heard ever later than its video, or the
+// card would run out of samples again and again. DriftCorrection stretches the audio, so that its delay stays the same.
 #pragma once
 
 #include "engine/codecs/pcm_stretcher.h"

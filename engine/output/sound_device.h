@@ -58,8 +58,8 @@ class Output {
 };
 std::unique_ptr<Output> OpenOutput(const std::string& id, const PcmFormat& format, std::string& failure);
 
-// A device that moves no audio for a while, though it should, has been lost without an error: so does one that belongs
-// to a sound server which hangs.
+// Notices a device that should record or play but transfers no audio for a while. It has been lost without an error,
+// for instance because its sound server hangs.
 class Stall {
  public:
   Stall(std::chrono::seconds limit = std::chrono::seconds(1)) : limit(limit) {}

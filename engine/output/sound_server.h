@@ -34,7 +34,7 @@ class ServerStream : public std::enable_shared_from_this<ServerStream> {
   const std::string device;
   const PcmFormat format;
 
-  // ---- For who records or plays
+  // ---- For the thread that records or plays
   std::string Start(); // returns why it can't run, else nothing
   void End();
   std::optional<std::string> Failure(); // of a stream that has run

@@ -19,7 +19,8 @@ class Gnome {
   bool AwaitUnlock(const platform::Interruption& stop);
 
   void Note(sd_bus_message* signal); // is shown all that come
-  // Called when a sharing has just ended. It waits a moment, since GNOME tells of a lock only when its curtain is down.
+  // Called when a sharing has just ended. It waits a moment, since GNOME reports a lock only when the lock screen is
+  // visible.
   bool HasEndedSharing(const platform::Interruption& stop);
 
  private:

@@ -1,5 +1,5 @@
-// This is a client of the desktop portal, which asks the user for leave to capture a screen. The portal is a service on
-// the user's bus (org.freedesktop.portal.ScreenCast); the pictures then come through PipeWire.
+// This is a client of the desktop portal, which asks the user for permission to capture a screen. The portal is a
+// service on the user's bus (org.freedesktop.portal.ScreenCast); the pictures then come through PipeWire.
 #pragma once
 
 #include "engine/capture/wayland/gnome.h"

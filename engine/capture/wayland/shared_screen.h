@@ -9,10 +9,10 @@ bool IsDesktop(); // this process belongs to a Wayland session, though it may ha
                   // well
 
 // All devices of the process have one session, as two on one screen would share its pictures. The dialog that asks for
-// leave may be open for long, so this returns after a moment, and the screen then has no size until the user agrees. It
-// has none either while the desktop is locked, or has gone for a while. A user who refuses, or who ends the sharing, is
-// asked again only by another call of this. Null: there is nothing to share, or the user has refused by now; the log
-// says which.
+// permission may be open for long, so this returns after a moment, and the screen then has no size until the user
+// agrees. It has none either while the desktop is locked, or has gone for a while. A user who refuses, or who ends the
+// sharing, is asked again only by another call of this. Null: there is nothing to share, or the user has refused by
+// now; the log says which.
 std::shared_ptr<Screen> OpenScreen();
 
 } // namespace orva::wayland

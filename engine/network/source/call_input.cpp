@@ -38,11 +38,12 @@ class CallInput final : public NetworkInput {
     packet.libav->stream_index = StreamOf(taken.session, taken.isVideo);
     packet.libav->pts = packet.libav->dts = taken.time;
     packet.libav->flags = taken.isKeyFrame || !taken.isVideo ? AV_PKT_FLAG_KEY : 0;
-    packet.hasDts = false; // some peers send B-frames, though few others could show them in time
+    packet.hasDts = false; // RTP has none, and some peers send B-frames
     return true;
   }
 
-  // Peers negotiate tracks on which they never send, and people are waiting to be heard. But a camera takes its time.
+  // Peers negotiate tracks on which they never send, and a call should start soon. But a camera takes a moment to send
+  // its first frame.
   Ticks ProbeTime(Ticks forFormats) const override {
     return std::min<Ticks>(forFormats, request.call->HasVideoBegun() ? 2s : 1s);
   }

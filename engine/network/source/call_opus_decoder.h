@@ -1,5 +1,5 @@
-// A CallOpusDecoder decodes the Opus of a call and leaves no holes where packets were lost. The last of them comes out
-// of the error correction in the packet that follows, if the peer sends that. libopus conceals the others.
+// A CallOpusDecoder decodes the Opus of a call and leaves no holes where packets were lost. The last lost packet is
+// restored from the error correction data (FEC) in the next one, if the peer sends it. libopus conceals the others.
 #pragma once
 
 #include "engine/capture/capture_output.h"
@@ -14,8 +14,8 @@ namespace orva::source {
 
 class CallOpusDecoder {
  public:
-  // Returns the audio as 16-bit PCM in stereo at 48 kHz, in which calls carry Opus, with what was lost before it.
-  // Nothing comes of a damaged packet. The audio may be written, and stays intact over the next call.
+  // Returns the audio as 16-bit PCM in stereo at 48 kHz, in which calls carry Opus, with replacements for lost packets
+  // before it. For a damaged packet the result is empty. The audio may be written, and stays intact over the next call.
   std::span<uint8_t> Decode(const SourcePacket& packet);
   int64_t Time() const { return time; } // of the audio that was returned last
   void Close() { decoder.reset(), next.reset(); }

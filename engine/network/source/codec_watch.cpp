@@ -55,7 +55,7 @@ int CodecWatch::Read(uint8_t* buffer, int capacity) {
   return hasSeenChange ? AVERROR_EOF : count;
 }
 
-// A program map is known by its checksum, whatever its PID. One that spans packets is not looked at.
+// A PMT is recognised by its checksum, whatever its PID. One that spans packets is ignored.
 void CodecWatch::InspectPacket(Bytes packet) {
   constexpr uint8_t BeginsUnit = 0x40, HasAdaptation = 0x20, ProgramMap = 2;
   constexpr size_t HeadBytes = 3, LeastBytes = 16;

@@ -1,5 +1,6 @@
-// libavformat 5.1 keeps the first codec of a PID for good, whatever later program maps say. This stands between a
-// transport stream's demuxer and its protocol, and ends the stream when a sender comes back with other codecs.
+// libavformat 5.1 keeps the first codec of a PID for good, whatever later PMTs say. A CodecWatch reads the bytes
+// between a transport stream's protocol and its demuxer, and ends the stream when a sender comes back with other
+// codecs.
 #pragma once
 
 #include "engine/bitstream.h"

@@ -23,7 +23,7 @@ namespace orva::source {
 
 using Clock = std::chrono::steady_clock;
 
-// An input waits so long for the peer's answer, for the formats of its streams, and for a goodbye to get through.
+// How long an input waits for the peer's answer, for the formats of its streams, and for its last message to be sent.
 constexpr std::chrono::seconds OpenLimit{10}, FormatLimit{20};
 constexpr std::chrono::milliseconds GoodbyeLimit{200};
 constexpr Ticks LongestRunOfAll = std::chrono::seconds(12);
@@ -60,16 +60,16 @@ class NetworkInput {
   virtual bool Read(InputPacket& packet) = 0; // false: the connection has ended
   // Until this is called, the input gives up on a peer that sends nothing useful.
   virtual void SetEstablished() {}
-  // Nobody takes the stream any more, or somebody does again. An input that can leave it with the server does so.
+  // Says whether any output uses the stream now. An input that can tell the server to leave it out does so.
   virtual void SetWanted(int /*stream*/, bool /*isWanted*/) {}
   virtual std::shared_ptr<SenderProperties> Properties() const { return nullptr; } // null: by RTSP, if at all
 
-  // Returns for how long after the first packet other streams and formats are awaited. `forFormats` is what the streams
-  // need that are known, but have not told their formats. What is not known by then joins later.
+  // Returns for how long after the first packet to wait for further streams and formats. `forFormats` is the time for
+  // the formats of the streams that are known. Others join later.
   virtual Ticks ProbeTime(Ticks forFormats) const { return forFormats; }
   virtual bool IsPacedBySender() const { return true; } // false: it delivers as fast as it is read
-  // So much of one stream may come before another's packets of the same time. Such an input can be read ahead. 0: the
-  // streams come together.
+  // Returns how much of one stream may come before another's packets of the same time. Such an input can be read ahead.
+  // 0: the streams are interleaved.
   virtual Ticks LongestRun() const { return {}; }
   // These two are for after a Read that has failed.
   virtual bool NeedsReopening() const { return false; } // a new input would go on

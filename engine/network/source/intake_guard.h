@@ -1,8 +1,8 @@
 // An IntakeGuard notices when one call of libavformat takes in more than any frame, description or playlist needs: a
-// broken or hostile sender can make it gather data without end. libavformat has no limit for that, and tells nobody how
-// much it holds. But it polls its interrupt before each read, so polls that follow each other closely mean that data
-// flow, and then the memory of the process tells the rest. Where many clients connect at once, each has its share in
-// what the process takes, by its polls.
+// broken or hostile sender can make it gather data without end. libavformat has no limit for that, and doesn't report
+// how much it holds. But it polls its interrupt callback before each read, so frequent polls mean that data is coming.
+// The guard then watches the memory of the process. If many clients connect at once, the growth is divided among them
+// by their polls.
 #pragma once
 
 #include <atomic>
@@ -15,8 +15,8 @@ class IntakeGuard {
  public:
   void BeginCall();
   bool Poll(); // returns whether to end the call; libav's own threads poll, too
-  // Belongs after the end of a connection. The next one could take as much again unnoticed, if the process still held
-  // the memory that this one has freed.
+  // Call this after the end of a connection. It returns freed memory to the system, which could otherwise hide the
+  // growth caused by the next connection.
   void EndConnection();
   bool HasHadTooMuch() const { return hasHadTooMuch; }
 

@@ -48,7 +48,7 @@ bool IsAllowed(std::string_view url, NetworkKind kind) {
   return protocol == "tcpps" || protocol == "srt" || std::ranges::count(net::Split(NetworkProtocols, ','), protocol);
 }
 
-// The fragments of a stream are of similar lengths. So the picture needs not wait for long where the audio has stopped.
+// The fragments of a stream have similar lengths. So the video need not wait for long if the audio has stopped.
 class Runs {
  public:
   void Add(int nextStream, int64_t time) {
@@ -116,7 +116,7 @@ class LibavInput : public NetworkInput {
     // Matroska has none, and libav takes the PTS for them where it hasn't seen B-frames yet.
     packet.hasDts = !IsFormat("matroska,webm");
     if (IsLiveMp4()) runs.Add(packet.Stream(), packet.Dts());
-    // After a discontinuity, segments in MP4 count from 0 again, and libav takes them for something to leave out.
+    // After a discontinuity, the times of MP4 segments start at 0 again, and libav marks their packets as hidden.
     if (LongestRun() != Ticks()) packet.libav->flags &= ~AV_PKT_FLAG_DISCARD;
     return true;
   }
@@ -152,7 +152,8 @@ class LibavInput : public NetworkInput {
     const AVFormatContext& context = demuxer.Context();
     return !IsAdaptive() && (!context.pb || avio_size(context.pb) <= 0);
   }
-  // So the server has a file, even if it doesn't tell its size. In FLV the encoder of a live stream may claim one, too.
+  // A duration means that the server has a file, even if it doesn't state its size. In FLV, the encoder of a live
+  // stream may state one, too.
   bool StatesDuration() const {
     const AVFormatContext& context = demuxer.Context();
     const auto hasDuration = [](const AVStream* stream) { return stream->duration > 0; };
@@ -260,7 +261,7 @@ class LibavInput : public NetworkInput {
     for (;;) {
       deadline = limit;
       const Clock::time_point now = Clock::now();
-      // The way may also be longer than that.
+      // Reaching the server may also take longer than that.
       if (const auto contact = protocol->ContactLimit())
         deadline = std::min(limit, now + std::max(*contact, (now - begun) / 4));
       const int error = demuxer.Open(MakeRequest());

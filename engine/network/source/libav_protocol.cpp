@@ -27,13 +27,13 @@ class TcpListener : public LibavProtocol {
  public:
   using LibavProtocol::LibavProtocol;
   std::string Url() const override { return "tcp" + request.url.substr(SchemeOf(request.url).size()); }
-  // Nobody else gets in while one is connected, and a port scanner or a load balancer may never send anything.
+  // A listener accepts one connection at a time, and a port scanner or a load balancer may never send anything.
   void AddOptions(LibavOptions& options) const override {
     options["listen"] = "1";
     options["timeout"] = std::to_string(std::chrono::microseconds(LongestSilence).count());
   }
   bool IsListener() const override { return true; }
-  // A listener has no watchdog, and a sender that has lost its power or its cable never closes the connection.
+  // A listener has no watchdog, and a sender that loses its power or its cable never closes the connection.
   std::optional<Clock::duration> SilenceLimit() const override { return LongestSilence; }
 
  private:
@@ -50,7 +50,7 @@ class Srt : public LibavProtocol {
   int32_t FindRefusal() override { return source.Refusal(); }
   bool HasDatagrams() const override { return true; }
 
-  // Packets are sent again as long as the latency lasts, which should be a few times the way there and back.
+  // Packets are sent again only within the latency, which should be a few round trips.
   void NoteLoss() override {
     constexpr uint32_t First = 600, Last = 4 * First;
     constexpr int Many = 3;
@@ -124,7 +124,7 @@ class Rtmp : public Tcp {
   }
   int32_t FindRefusal() override { return refusal; }
 
-  // TCP asks for a server ever less often. One that can be reached again would be missed for seconds.
+  // TCP repeats its SYN ever less often, so it would notice only after seconds that a server can be reached again.
   std::optional<Clock::duration> ContactLimit() const override {
     return request.memory->tellsContact ? std::optional(1s) : std::nullopt;
   }

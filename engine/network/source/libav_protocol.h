@@ -8,7 +8,8 @@
 
 namespace orva::source {
 
-// TCP gets over a shorter stall, and nothing is lost then. After a longer one it would sleep on for as long.
+// TCP recovers from a shorter stall without a loss. After a longer one, it would wait for as long again before it
+// retransmits.
 constexpr std::chrono::seconds TcpSilenceLimit{8};
 
 std::string_view SchemeOf(std::string_view url); // "file" where the URL names none
@@ -28,7 +29,8 @@ class LibavProtocol {
   virtual bool IsListener() const { return false; }         // its sender may come at any time
   virtual std::string Secret() const { return ""; }         // a part of the URL that servers quote in their errors
   virtual void ReadMessage(std::string_view /*message*/) {} // an error or a step that libavformat has logged
-  // A server that has not been reached for so long is called again, if an attempt tells when it is.
+  // After this time without contact, the server is called again. Only for protocols that report when they have reached
+  // it.
   virtual std::optional<Clock::duration> ContactLimit() const { return std::nullopt; }
   virtual bool HasContact() const { return false; }
   virtual int32_t FindRefusal() { return 0; } // the network_status that tells why the last attempt was refused, or 0

@@ -74,8 +74,8 @@ bool LiveStream::GiveUp(const StreamInfo& announced) {
 
 void LiveStream::Publish(const StreamInfo& found) { info = std::make_shared<const StreamInfo>(found); }
 
-// Frames are made of earlier ones. So after a loss the last good picture stays until the next key frame, and those that
-// are shown before that one, but come after it, still refer to what is missing.
+// Frames refer to earlier ones. So after a loss, the last good picture stays until the next key frame. The leading
+// frames of that are left out as well, since they refer to missing ones.
 bool LiveStream::IsDecodable(SourcePacket& packet) {
   constexpr int64_t LongestWait = 12 * TicksPerSecond; // some streams begin with their only key frame
   const int64_t time = packet.Pts();
@@ -121,7 +121,7 @@ bool LiveStream::DescribeVideo(const StreamInfo& announced, const SourcePacket& 
   for (const AVRational rate : {announced.frameRate, info ? info->frameRate : found.frameRate, context.framerate})
     if (IsFrameRate(rate)) found.frameRate = rate;
   reorderDepth = context.has_b_frames;
-  // Other changes of the header are the decoder's business.
+  // Other changes of the header don't concern the format, and the decoder handles them.
   if (info && info->parameters->codec_id == context.codec_id && info->width == found.width &&
       info->height == found.height && !av_cmp_q(info->frameRate, found.frameRate))
     return true;
@@ -192,7 +192,7 @@ bool LiveStream::DescribeAudio(const StreamInfo& announced, const SourcePacket& 
   described->sample_rate = decoder->Context().sample_rate;
   found.parameters = described;
   if (found.code == audio::Mp2 || found.code == audio::Mp3) found.code = CodeOfLayer(packet.Data());
-  // HE-AAC decodes to twice as many samples, also before its first high frequencies tell the profile.
+  // HE-AAC decodes to twice as many samples, also before the decoder has recognised the profile.
   const bool isAac = announced.parameters->codec_id == AV_CODEC_ID_AAC;
   const bool isPlain = decoder->Context().profile == FF_PROFILE_AAC_LOW &&
                        decoder->Frame().nb_samples <= int(audio::FrameSamples(audio::Aac, found.pcm.sampleRate));

@@ -8,8 +8,8 @@
 
 namespace orva::source {
 
-// Marks the first frame after a loss. The decoder begins anew there: some streams refresh their pictures bit by bit,
-// and it alone knows when that is done, but only of a stream that begins.
+// Marks the first frame after a loss, at which the decoder is restarted. Some streams refresh the picture gradually,
+// and only a decoder that starts there reports when the picture is complete.
 inline void MarkAsResumed(SourcePacket& packet) { packet.libav->flags |= AV_PKT_FLAG_CORRUPT; }
 inline bool TakeResumption(SourcePacket& packet) {
   const bool isMarked = packet.libav->flags & AV_PKT_FLAG_CORRUPT;
@@ -51,7 +51,7 @@ class LiveStream {
   std::shared_ptr<const AVCodecParameters> parameters;
   std::vector<uint8_t> header;
   std::vector<uint8_t> scratch;
-  std::deque<SourcePacket> silentPackets; // Vorbis and others have no audio before a few packets
+  std::deque<SourcePacket> silentPackets; // the first packets of Vorbis and others yield no audio
   std::vector<int64_t> firstTimes;        // while the frame rate is unknown
   int64_t frameDuration = 0, lastGivenTime = NoTime, nextTime = NoTime; // of audio
   std::unique_ptr<AudioDecoder> pcmDecoder;                             // for audio without a format number

@@ -56,7 +56,7 @@ void LossConcealer::Continue(size_t count) {
   }
 }
 
-// Returns the shift, in frames, at which the latest audio is most like itself.
+// Returns the period of the latest audio, in frames: the shift with the highest autocorrelation.
 size_t LossConcealer::FindPeriod() const {
   const size_t frames = latest.size() / format.channels, compared = Frames(Compared);
   std::vector<float> mixed(frames);

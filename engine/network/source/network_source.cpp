@@ -24,7 +24,7 @@ std::unique_ptr<NetworkInput> MakeUrlInput(const InputRequest& request) {
 struct KindRow {
   NetworkKind kind;
   std::unique_ptr<NetworkInput> (*makeInput)(const InputRequest& request);
-  bool awaitsNextSender = false; // nobody restarts it, so it goes on by itself when its connection has ended
+  bool awaitsNextSender = false; // no watchdog restarts it, so it waits again when its connection has ended
 };
 constexpr KindRow kinds[] = {
     {NetworkKind::Default, MakeUrlInput},       {NetworkKind::AnyUrl, MakeUrlInput},

@@ -1,4 +1,4 @@
-// Tells when the packets of an input are due that delivers them as fast as they are read.
+// Says when packets are due, for inputs that deliver them as fast as they are read.
 #pragma once
 
 #include "engine/network/source/input_packet.h"
@@ -10,11 +10,11 @@ class Pace {
   int64_t DueOf(const InputPacket& packet, int64_t now);
 
  private:
-  // The clock of a live sender is never quite ours. What waits would become longer each day, or run out.
+  // The clock of a live sender drifts from ours. The buffer would grow each day, or run out.
   void KeepDistance(int64_t ahead, int64_t now);
 
   std::optional<int64_t> offset; // from DTS to the clock
-  // These are about what waits, which is least just before a new segment comes.
+  // These are about the buffer, which has the least just before a new segment comes.
   std::optional<int64_t> windowStart, usual;
   int64_t least = INT64_MAX, correction = 0, correctedUntil = 0;
   int windows = 0;

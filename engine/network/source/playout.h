@@ -11,8 +11,8 @@
 
 namespace orva::source {
 
-// This is how long after its timestamp a stream's packet arrives at best. Looking back only a few seconds, it follows a
-// sender whose clock drifts, and a burst of old packets leaves no delay behind.
+// The least delay between a packet's timestamp and its arrival, over the last few seconds. So it follows a sender whose
+// clock drifts, and a burst of old packets causes no lasting delay.
 class ArrivalDelay {
  public:
   void Add(int64_t delay, int64_t now);

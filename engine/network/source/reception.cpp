@@ -100,8 +100,8 @@ bool Reception::IsEarliestKnown() const {
   return true;
 }
 
-// Nothing tells that a sender of datagrams, or one behind a relay, has been restarted with other PIDs. It shows in a
-// stream that runs in place of one that an output still waits for.
+// A sender of datagrams, or one behind a relay, may be restarted with other PIDs without a notice. Then a new stream
+// runs in place of one that an output still waits for.
 bool Reception::HasReplacedAnother(size_t index) const {
   const Arrivals& own = arrivals[index];
   if (!streams[index] || streams[index]->isExact || Ticks(own.last - own.first) < HandoverTime) return false;
@@ -130,8 +130,8 @@ ConnectResult Reception::Connect() {
       if (!first || (first->kind == StreamKind::Video && !first->frameRate.num)) first = taken->stream;
       Keep(readAhead.end(), std::move(*taken));
     }
-    // A source that is not paced delivers seconds in an instant. But where each stream has RTP packets of its own, so
-    // much of one may come before another's.
+    // A source that is not paced delivers seconds of media at once. But where each stream has RTP packets of its own,
+    // seconds of one may come before another's.
     const bool isInterleaved = !readAhead.empty() && !readAhead.back().packet.rtp;
     const Ticks read(isInterleaved ? readAhead.back().packet.Dts() - readAhead.front().packet.Dts() : 0);
     if (IsProbeDone(std::max(read, waited), bytesAhead)) break;
@@ -186,7 +186,7 @@ void Reception::ReportMediaInfo() {
 }
 
 StreamPointer Reception::Find(StreamKind kind, int32_t id) const {
-  // The last one counts: a program map may give an old id to a new stream.
+  // The last one counts: a PMT may give an old PID to a new stream.
   for (auto stream = streams.rbegin(); stream != streams.rend(); ++stream)
     if (*stream && (*stream)->kind == kind && (*stream)->id == id) return *stream;
   return nullptr;
@@ -229,7 +229,7 @@ void Reception::Route() {
     if (streams[index]) input->SetWanted(int(index), IsWanted(*streams[index]));
 }
 
-// Data are wanted beside media of their program.
+// Data streams are wanted if media of their program are.
 bool Reception::IsWanted(const StreamInfo& stream) const {
   return std::ranges::any_of(streams, [&](const StreamPointer& other) {
     const bool isMeant =

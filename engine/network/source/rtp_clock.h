@@ -1,4 +1,4 @@
-// An RtpClock tells the times of one medium. It gets them as counts, which are timestamps without their wraps.
+// An RtpClock converts the RTP timestamps of one medium to times. It gets them as counts, which don't wrap.
 #pragma once
 
 #include "engine/source/demuxer.h"
@@ -13,15 +13,15 @@ class RtpClock {
   void SetRate(int newRate) { rate = newRate; }
   int Rate() const { return rate; }
 
-  // The server has told the timestamp that stands for the start of all media.
+  // The server has stated the timestamp at the start of all media.
   void SetZero(uint32_t timestamp) { announcedZero = timestamp; }
   bool HasAnnouncedZero() const { return announcedZero.has_value(); }
   // Without that, the first count has the time 0.
   void NoteFirst(int64_t count) {
     if (!zero) zero = announcedZero ? count - int32_t(uint32_t(count) - *announcedZero) : count;
   }
-  // Who joins a stream in the middle may first get a frame that is shown after the next ones. All times move then, so
-  // this is for those that nobody uses yet.
+  // When a stream is joined in the middle, the first frame may be shown after the next ones. This moves the zero, and
+  // with it all times, so it is only for times that have not been used yet.
   void NoteEarlier(int64_t count) {
     if (zero && !announcedZero && count < *zero && *zero - count < rate) zero = count;
   }

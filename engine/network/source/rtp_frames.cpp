@@ -47,7 +47,7 @@ bool RtpFrames::Next(SourcePacket& packet, RtpReceiver& receiver, int64_t now) {
     if (!next) return false;
     if (!std::ranges::count(description.formats, next->type)) continue;
     if (frame && frame->count != next->count) {
-      // What is missing between two frames may belong to either.
+      // A packet that is missing between two frames may belong to either.
       frame->isDamaged |= next->followsLoss && !frame->hasMarker;
       held = next;
       if (Finish(packet)) return true;
@@ -119,8 +119,8 @@ bool RtpFrames::HasParameterSets(const Frame& whole) {
   return FindParameterSets(codec, whole.data, sets) && AreComplete(codec, sets);
 }
 
-// A key frame that comes whole ends the trouble, even if the packet before it is lost. Returns nothing for a codec that
-// doesn't tell.
+// An intact key frame ends a loss, even if the packet before it is missing. Returns nothing for a codec whose frames
+// don't show their beginning.
 std::optional<bool> RtpFrames::HasBeginning(const Frame& whole) {
   constexpr uint8_t StartCode[] = {0, 0, 1}, FirstSlice = 0x01, LastSlice = 0xAF; // the latter of MPEG-1 and MPEG-2
   const std::vector<uint8_t>& data = whole.data;

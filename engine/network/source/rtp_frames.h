@@ -1,5 +1,5 @@
-// An RtpFrames joins the payloads of one medium to frames. libavformat doesn't see what is missing between them, but we
-// do: a frame that lacks a piece is not passed on, and the next one is marked as following a loss.
+// An RtpFrames joins the payloads of one medium to frames. libavformat doesn't notice missing packets. Here, a frame
+// that lacks a piece is not passed on, and the next one is marked as following a loss.
 #pragma once
 
 #include "engine/network/source/av1_depacketizer.h"
@@ -22,7 +22,7 @@ class RtpFrames {
 
   const std::vector<StreamInfo>& Streams() const { return streams; }
   int Breaks() const { return breaks; } // how often a loss has interrupted the video
-  // Since then video is missing, and the next key frame hasn't come.
+  // Since when video is missing; nothing once the next key frame has come.
   std::optional<int64_t> BrokenSince() const { return brokenSince; }
   bool HasHadTooMuch() const { return hasHadTooMuch; }
 

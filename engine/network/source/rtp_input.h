@@ -9,7 +9,7 @@
 
 namespace orva::source {
 
-// This is the way that one medium takes to us: two channels inside a connection, or two ports.
+// How one medium is received: on two channels inside a connection, or on two ports.
 struct RtpRoute {
   std::unique_ptr<RtpMedium> medium;
   std::string url = {};                              // that requests name the medium by
@@ -17,8 +17,8 @@ struct RtpRoute {
   std::unique_ptr<net::BlockingUdp> sockets[2] = {}; // the same over UDP
   net::Endpoint peers[2] = {};                       // the sender's ends of those, where they are known
   net::SenderFilter senders[2] = {};                 // who may send to those
-  uint32_t ssrc = 0;                                 // may do so from anywhere: no stranger knows it; 0: nor do we
-  std::vector<int> streams = {};                     // the input's numbers of the medium's streams
+  uint32_t ssrc = 0;             // admits packets from any address, as no stranger knows it; 0: not known
+  std::vector<int> streams = {}; // the input's numbers of the medium's streams
 };
 
 class RtpInput : public NetworkInput {

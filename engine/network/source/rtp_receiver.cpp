@@ -16,7 +16,7 @@ constexpr int64_t Pause = TicksPerSecond / 2;             // after which another
 constexpr int64_t MostDropout = 3000, MostMisorder = 100; // packets; further away it is another numbering
 constexpr uint8_t SenderReport = 200, ReceiverReport = 201, Description = 202, Goodbye = 203;
 constexpr size_t ReportHeaderBytes = 8, SenderReportBytes = 28;
-// While we wait for a reply, nobody takes what a sender has begun to send.
+// While we wait for a reply, packets that have come already are not read.
 constexpr size_t MostWaitingBytes = 32 << 20, PacketOverhead = 128;
 
 uint32_t NumberAt(std::string_view bytes, size_t at) { return ReadBigEndian(bytes.substr(at, 4)); }

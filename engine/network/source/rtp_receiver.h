@@ -1,5 +1,6 @@
-// An RtpReceiver takes the datagrams of one medium of an RTP session, in any order and number. It returns the payloads
-// in their order, says where some are missing, keeps the sender's reports, and writes the receiver's.
+// An RtpReceiver has the jitter buffer of one medium of an RTP session. It takes the datagrams as they come, returns
+// the payloads in their order, and says where some are missing. It also keeps the sender reports, and writes receiver
+// reports.
 #pragma once
 
 #include "engine/ticks.h"
@@ -22,7 +23,8 @@ struct RtpPayload {
 
 class RtpReceiver {
  public:
-  // A missing packet may still come so long after a later one. On a connection that keeps the order, the limit is 0.
+  // `reorderLimit`: how long after a later packet a missing one may still come. It is 0 on a connection that keeps the
+  // order.
   RtpReceiver(uint32_t clockRate, Ticks reorderLimit) : clockRate(clockRate), reorderLimit(reorderLimit.count()) {}
 
   // Takes a packet of RTP or RTCP. `sender` is its address, or empty where nobody else can send.

@@ -1,11 +1,11 @@
-// RtpTimes keeps the streams of an RTP session even and together.
+// RtpTimes synchronizes the streams of an RTP session, and keeps their times even.
 //
-// Each stream counts by its own RTP clock, which is even. What belongs together is told by the server's reply to PLAY
-// and by sender reports. The reply is known from the first packet on. Reports follow clocks that drift, but the first
-// ones of a sender that has only just started may be off by its latency, until the next come after some seconds. So
-// they count once they have agreed with each other for a while, or when the sender has been running for as long. Then
-// video moves there bit by bit, since audio can't. Arrival only tells what nobody else does, because a busy machine
-// delays it.
+// Each stream has an RTP clock of its own, which is even. The server's reply to PLAY and the sender reports tell how
+// the clocks belong together. The reply is known from the first packet on. Reports also follow the drift of the clocks.
+// But the first reports of a sender that has just started may be off by its latency, until the next ones come some
+// seconds later. So reports count once they have agreed with each other for a while, or once the sender has been
+// running for as long. Then the video is moved gradually, since audio can't be. The time of arrival is used only
+// without these, because a busy machine delays it.
 #pragma once
 
 #include "engine/network/slip_guard.h"

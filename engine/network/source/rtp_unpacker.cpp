@@ -126,7 +126,7 @@ bool RtpUnpacker::Open(const SdpMedium& wanted, bool wantsPieces) {
   return true;
 }
 
-// libavformat gathers the pieces of a frame for as long as its end doesn't come. It begins anew where that is too much.
+// libavformat gathers the pieces of a frame for as long as its end doesn't come. It starts over where that is too much.
 void RtpUnpacker::Put(std::string_view packet) {
   constexpr size_t MostGatheredBytes = 32 << 20;
   if (gatheredBytes > MostGatheredBytes && !Open(*medium, givesPieces)) throw std::bad_alloc();
@@ -155,8 +155,8 @@ int RtpUnpacker::ReadDescription(void* self, uint8_t* buffer, int capacity) {
   return size ? int(size) : AVERROR_EOF;
 }
 
-// Where libav misses thousands of packets, or another sender goes on, it throws away the first one that comes: often
-// the parameter sets of a key frame. To it, all gaps are of one packet.
+// After a gap of thousands of packets, or a change of the sender, libav discards the next packet, which often has the
+// parameter sets of a key frame. So all gaps are shown to it as gaps of one packet.
 void RtpUnpacker::Renumber(uint8_t* header) {
   const uint16_t number = uint16_t(header[2] << 8 | header[3]);
   latestForLibav = uint16_t(latestForLibav + (number == uint16_t(latest + 1) ? 1 : 2));

@@ -50,9 +50,8 @@ class SdpInput : public RtpInput {
   const std::string text;
 };
 
-// No description comes with it, but the first packet tells what the sender has: a transport stream, or one of the few
-// media that have a number of their own. A sender that follows another may have something else, so it finds a new
-// input.
+// There is no description, but the first packet shows what is sent: a transport stream, or one of the few media with a
+// static payload type. The next sender may have something else, so it gets a new input.
 class RtpUrlInput : public SdpInput {
  public:
   explicit RtpUrlInput(const InputRequest& request) : SdpInput(request, "") {}

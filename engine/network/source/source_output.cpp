@@ -114,8 +114,8 @@ void SourceOutput::TakeVideo(const SourcePacket& received) {
   const int64_t due = DueTime(video, audio, packet, settings.videoDelay);
   const PacketUse use = settings.receiver->OnVideoPacket(Describe(packet));
   if (!sideData.empty() && !settings.isClosed()) settings.receiver->OnVideoMetadata(number, packet.Pts(), sideData);
-  // Where the times have once stepped back, as a call's may at its start, libavcodec would give frames their decode
-  // times from then on, which are a frame or two early.
+  // Once the times have stepped back, as they may at the start of a call, libavcodec would use the DTS as times of the
+  // frames from then on, which is a frame or two early.
   packet.libav->dts = NoTime;
   if (TakeResumption(packet)) video.playout.Break();
   if (use == PacketUse::Decode) video.playout.Push(std::move(packet), received.IsKeyFrame(), due);
@@ -130,7 +130,7 @@ void SourceOutput::TakeAudio(const SourcePacket& packet) {
   if (use == PacketUse::Off) audio.playout.Break();
 }
 
-// The packet is the frame. Like a decoder's, its memory stays intact until the next frame is through.
+// The packet is the frame. Like a decoded frame, it stays in memory until the next one has been shown.
 void SourceOutput::ShowRawFrame(const SourcePacket& packet) {
   const StreamInfo& stream = *video.stream;
   const std::span<uint8_t> pixels = {packet.libav->data, packet.Data().size()};

@@ -1,4 +1,5 @@
-// An SrtSource is one connection over SRT, whose bytes libavformat reads. libavformat's own takes every handshake.
+// An SrtSource is one connection over SRT, whose bytes libavformat reads. libavformat's own SRT protocol accepts every
+// handshake.
 #pragma once
 
 #include "engine/network/source/input.h"

@@ -7,10 +7,10 @@
 namespace orva::source {
 namespace {
 
-// Streams that share a clock are no further apart. At the start, a server may send a whole GOP of old video after live
-// audio.
+// Streams that share a clock are not further apart than this. At the start, a server may send a whole GOP of old video
+// after live audio.
 constexpr int64_t MostSkew = 3 * TicksPerSecond, MostFirstSkew = 12 * TicksPerSecond;
-constexpr int64_t LeastDrift = 1000; // no two clocks drift apart by one part in so many
+constexpr int64_t LeastDrift = 1000; // clocks drift apart by less than one part in this many
 // DTS of frames must differ in every container's time base. Packets of audio may be shorter than that.
 constexpr int64_t LeastStep = TicksPerSecond / 1000, LeastAudioStep = 1;
 constexpr int64_t LeastPause = TicksPerSecond;
@@ -31,7 +31,7 @@ void Timeline::Place(SourcePacket& packet, int64_t now, const Timing& timing) {
     track.pending = {};
   }
   const int64_t time = sent + track.offset;
-  // Behind a pause, the times that have not served as DTS yet are those of frames in front of it.
+  // After a pause, the times that have not served as DTS yet are those of frames in front of it.
   const int64_t step = std::max(timing.period, track.lastStep);
   if (!beginsAnew && time - track.lastTime > LeastPause + MostReordered * step)
     track.pending = SeedsFor(time - UsualReordered * step, timing);

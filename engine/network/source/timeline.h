@@ -1,6 +1,6 @@
 // A Timeline makes the times of a live source. A sender's timestamps start anywhere, differ between its programs, and
-// jump when it is restarted. Ours begin at the steady clock's time and go on without a jump, with audio and video kept
-// together.
+// jump when it is restarted. The new times begin at the steady clock's time and are continuous, with audio and video in
+// sync.
 #pragma once
 
 #include "engine/source/stream_info.h"
@@ -34,8 +34,8 @@ class Timeline {
     int64_t offset = 0; // from the sender's times to ours
     int64_t lastTime = NoTime, lastArrival = 0, lastDts = NoTime;
     int64_t lastStep = 0; // between the latest two DTS
-    // What the sender had reached at the last arrival. Behind a stall old packets come first, and what the sender has
-    // dropped meanwhile is a gap, however long.
+    // The sender's time at the last arrival. After a stall, old packets come first, and packets that the sender has
+    // dropped leave a gap of any length.
     int64_t newest = 0;
     // These PTS have not served as DTS yet.
     Times pending;

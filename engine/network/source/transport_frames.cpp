@@ -5,35 +5,35 @@
 namespace orva::source {
 namespace {
 
-enum class Beginning { None, Frame, ProgramTable, ProgramMap, OtherSection };
+enum class Beginning { None, Frame, Pat, Pmt, OtherSection };
 
 // Tells what begins in a transport packet.
 Beginning BeginningIn(std::string_view packet) {
   constexpr uint8_t BeginsUnit = 0x40, HasAdaptation = 0x20;
-  constexpr char ProgramTable = 0, ProgramMap = 2;
+  constexpr char Pat = 0, Pmt = 2;
   constexpr std::string_view FrameStart("\0\0\1", 3);
   const size_t start = packet[3] & HasAdaptation ? 5u + uint8_t(packet[4]) : 4u;
   if (!(packet[1] & BeginsUnit) || start >= packet.size()) return Beginning::None;
   if (packet.substr(start).starts_with(FrameStart)) return Beginning::Frame;
   const size_t section = start + 1 + uint8_t(packet[start]); // behind the pointer field
   if (section >= packet.size()) return Beginning::None;
-  if (packet[section] == ProgramTable) return Beginning::ProgramTable;
-  return packet[section] == ProgramMap ? Beginning::ProgramMap : Beginning::OtherSection;
+  if (packet[section] == Pat) return Beginning::Pat;
+  return packet[section] == Pmt ? Beginning::Pmt : Beginning::OtherSection;
 }
 
 } // namespace
 
 std::string_view TransportOpening::Filter(std::string_view packet, std::string_view payload) {
   constexpr char HasPadding = 0x20;
-  if (hasMap) return packet;
+  if (hasPmt) return packet;
   kept = packet.substr(0, size_t(payload.data() - packet.data()));
   kept[0] &= ~HasPadding;
   for (; payload.size() >= TransportPacketBytes; payload.remove_prefix(TransportPacketBytes)) {
     const std::string_view each = payload.substr(0, TransportPacketBytes);
     const Beginning beginning = BeginningIn(each);
-    hasTable |= beginning == Beginning::ProgramTable;
-    hasMap |= hasTable && beginning == Beginning::ProgramMap;
-    if (hasMap || beginning != Beginning::Frame) kept += each;
+    hasPat |= beginning == Beginning::Pat;
+    hasPmt |= hasPat && beginning == Beginning::Pmt;
+    if (hasPmt || beginning != Beginning::Frame) kept += each;
   }
   return kept;
 }

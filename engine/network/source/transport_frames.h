@@ -1,4 +1,4 @@
-// These two make up for what libavformat does with the frames of a transport stream.
+// These two correct how libavformat handles the frames of a transport stream.
 #pragma once
 
 #include "engine/source/stream_info.h"
@@ -8,19 +8,20 @@
 
 namespace orva::source {
 
-// Where no program map has come yet, libavformat guesses what a stream is, and may take pictures for audio. So the
-// frames before the first map are kept from it.
+// Before the first PMT, libavformat guesses what a stream is, and may take video for audio. So it doesn't get the
+// frames that come before the first PMT.
 class TransportOpening {
  public:
   // Takes an RTP packet and its payload. Returns what to pass on, which is valid until the next call.
   std::string_view Filter(std::string_view packet, std::string_view payload);
 
  private:
-  bool hasTable = false, hasMap = false; // of the programs; of one of them
+  bool hasPat = false, hasPmt = false; // the PAT; a PMT
   std::string kept;
 };
 
-// libavformat marks the frame that it returns when it meets the damage, which is in the next one of the stream.
+// When libavformat meets damage, it marks the frame that it is returning. The damage is in the next frame of that
+// stream.
 class DamageMarks {
  public:
   bool Move(SourcePacket& packet); // returns whether the packet is damaged

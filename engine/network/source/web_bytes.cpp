@@ -49,7 +49,7 @@ bool WebBytes::IsStopped() const {
   return isClosed || MustSeek();
 }
 
-// The reader has gone where the load won't lead soon.
+// Returns whether the reader is at a position that the download won't reach soon.
 bool WebBytes::MustSeek() const {
   return !chunks.empty() && (position < chunks.front().start || position > chunks.back().End() + MostBehind);
 }

@@ -17,11 +17,11 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 
-// libsrt keeps each closed socket for a second. A process that ends can't wait for so long, and its threads are done
-// with a socket much sooner as a rule.
+// libsrt keeps each closed socket for a second. A process that exits can't wait that long, and libsrt's threads usually
+// need a socket for a much shorter time.
 constexpr std::chrono::milliseconds TimeForThreads{1100}, TimeAtExit{100};
 
-// This is the user of libsrt that all calls have in common.
+// The user of libsrt that all calls share.
 class CallKeeper {
  public:
   void Begin() {

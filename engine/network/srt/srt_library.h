@@ -6,10 +6,10 @@ namespace orva::network {
 // handler.
 void PrepareSrt();
 
-// Whoever calls a listener has one of these from before the call until after its end. When the last user of libsrt
-// ends, that frees all sockets at once, also one whose call its own threads are still working on. So calls are a user
-// of their own, which ends a second after the last of them. It must not stay for longer: while there is a user, the
-// port of a closed listener remains taken for some seconds.
+// Hold an SrtCall from before a call to a listener until after its end. When the last user of libsrt calls srt_cleanup,
+// all sockets are freed at once, even one that libsrt's threads still use for a call. So calls count as a user of their
+// own, which ends a second after the last of them. It must not last longer, because as long as libsrt has a user, the
+// port of a closed listener stays taken for some seconds.
 class SrtCall {
  public:
   SrtCall();

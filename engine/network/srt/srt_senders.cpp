@@ -18,10 +18,11 @@ constexpr size_t MinPassphrase = 10, MaxPassphrase = 79;
 constexpr uint32_t MinOverheadPercent = 5, MaxOverheadPercent = 100, MaxLatencyMs = 60'000;
 constexpr size_t MaxCallers = 128; // libsrt keeps buffers of megabytes for each
 constexpr net::Milliseconds PollPeriod{20};
-// With an overhead, libsrt paces by the input rate that it measures, but takes all packets for full ones at first. A
-// thin stream of small packets would fall behind and lose some, so it is granted this rate at least, in bytes a second.
+// With an overhead set, libsrt paces by the input rate that it measures, but at first it assumes full packets. A stream
+// of small packets would fall behind and lose some, so it gets at least this rate, in bytes a second.
 constexpr int64_t LeastPacedRate = 500'000;
-// Nobody reads what a peer sends to us, and libsrt would keep 12 MB of it for each. This is the least that it allows.
+// Data from peers is not read, and libsrt would buffer 12 MB of it for each. This is the smallest buffer that it
+// allows.
 constexpr int ReceiveBufferBytes = 32 * 1456;
 
 bool HasValidSettings(const SenderSettings& settings) {
@@ -78,7 +79,7 @@ class SrtViewer : public SocketViewer {
   std::string_view rest; // of `current`
 };
 
-// libsrt has threads of its own; the loop only looks in on its sockets, none of which blocks.
+// libsrt has threads of its own. The event loop only polls its sockets, which don't block.
 class SrtListener : public Sender {
  public:
   explicit SrtListener(const SenderContext& context) : context(context), poll(context.loop) {
@@ -131,7 +132,7 @@ class SrtListener : public Sender {
     }
   }
 
-  // libsrt logs an error when nobody is there to be accepted.
+  // libsrt logs an error when no caller is waiting to be accepted.
   bool HasCaller() const {
     SRT_EPOLL_EVENT event;
     return srt_epoll_uwait(readiness, &event, 1, /*milliseconds=*/0) > 0;

@@ -48,9 +48,9 @@ constexpr OptionRow options[] = {{"streamid", SRTO_STREAMID, OptionRow::Text},
                                  {"minversion", SRTO_MINVERSION},
                                  {"connect_timeout", SRTO_CONNTIMEO}};
 
-// libsrt makes its buffers as large as the peer's handshake says: gigabytes for so many packets in flight, or for such
-// a matrix of a packet filter, and less than it then writes for short datagrams. So the kernel lets only those pass
-// whose sizes are in range, and that name no filter.
+// libsrt allocates its buffers by the sizes in the peer's handshake. With a large flow window or a packet filter these
+// take gigabytes, and with short datagrams libsrt writes past them. So the kernel drops handshakes whose sizes are out
+// of range, or that name a filter.
 bool CheckHandshakes(int udp) {
   constexpr uint32_t ShortestDatagram = 576, LongestDatagram = 65535, MostInFlight = 1 << 17;
   constexpr uint32_t Packet = 8, Handshake = Packet + 16, Extensions = Handshake + 48; // behind the UDP header
@@ -173,7 +173,7 @@ size_t SrtSocket::Allowance() {
     lastMeasured = now;
     Measure(sentBytes - underWay, elapsed / Period);
   }
-  // The receiver asks for what is missing only when it gets something later, so now and then one more leaves.
+  // The receiver asks for lost packets only when it gets a later one, so one is sent now and then.
   return std::max(mostUnderWay - std::min(underWay, mostUnderWay), isDue ? TsDatagramBytes : 0);
 }
 
@@ -189,13 +189,14 @@ void SrtSocket::Measure(size_t arrivedBytes, double periods) {
   const Milliseconds growth = roundTrip - std::min(leastRoundTrip, roundTrip);
   const bool isQueued = growth > Queue * 2 / 3;
   hasQueued |= isQueued;
-  // Where a queue overflows, `arrived` tells too much: the receiver also confirms what it has given up.
+  // When a queue overflows, `arrived` is too high, because the receiver also acknowledges packets that it has given up.
   if (isQueued && figures.pktSndLoss * FewLost > figures.pktSent)
     mostArrived *= Decrease;
   else
     mostArrived = std::max(arrived, mostArrived * Fading);
   mostArrived = std::max(mostArrived, LeastArrived);
-  // The way may also have become longer, so half of the growth counts. A wide link is found sooner with more at first.
+  // The path may also have become longer, so only half of the growth counts. At first more is allowed, to find a fast
+  // link sooner.
   const Milliseconds allowed = roundTrip - growth / 2 + (hasQueued ? Queue : 2 * Queue);
   mostUnderWay = size_t(mostArrived * (allowed / Period));
 }

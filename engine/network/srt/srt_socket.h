@@ -1,8 +1,8 @@
 // An SrtSocket sends or calls in SRT's live mode, and never blocks.
 //
-// libsrt itself sends at once whatever it gets. On a link that is too narrow all of that would wait in the queues on
-// the way until they overflow, and audio and frames get lost alike. So no more is under way than the link has lately
-// delivered in a round trip and a short queue, and the rest stays where the frames can be dropped first.
+// libsrt sends at once all that it gets. On a link that is too slow, the queues on the path would overflow, and lose
+// audio and video alike. So the unacknowledged data is limited to what the link has lately delivered in a round trip,
+// plus a short queue. The rest waits in our backlog, where frames are dropped before audio.
 #pragma once
 
 #include "companions/net/url.h"
@@ -38,7 +38,7 @@ class SrtSocket {
   // Waits for the listener. The result is false where it refuses or doesn't answer: see srt_getrejectreason.
   bool Call(const std::string& address, uint16_t port, const std::function<bool()>& isAborted);
   bool IsConnected() const { return srt_getsockstate(socket) == SRTS_CONNECTED; }
-  // Sends what may leave now, and takes it off the front.
+  // Sends as much as is allowed now, and removes it from the front.
   void Send(std::string_view& bytes);
 
  private:
@@ -55,9 +55,9 @@ class SrtSocket {
 
   std::chrono::steady_clock::time_point lastMeasured = std::chrono::steady_clock::now();
   size_t sentBytes = 0, arrivedBefore = 0;
-  double mostArrived = 4 * LeastArrived; // in one period, of late
+  double mostArrived = 4 * LeastArrived; // the most in one period, fading with time
   Milliseconds leastRoundTrip = Milliseconds::max();
-  bool hasQueued = false;                     // on the way
+  bool hasQueued = false;                     // on the path
   size_t mostUnderWay = size_t(LeastArrived); // at a time
 };
 

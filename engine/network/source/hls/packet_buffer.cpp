@@ -74,7 +74,7 @@ void PacketBuffer::Announce(size_t index, std::vector<TrackInfo> tracks, bool is
   changed.notify_all();
 }
 
-// Chooses anew where the times of a rendition lie on ours, if `time` doesn't fit any more.
+// Chooses a new offset from the times of a rendition to ours, if `time` doesn't fit any more.
 void PacketBuffer::ChooseOffset(Rendition& rendition, const Track& track, int64_t time) {
   const int64_t lost = rendition.run.lostBefore;
   const bool hasBegun = track.last != NoTime;
@@ -101,8 +101,8 @@ void PacketBuffer::ChooseOffset(Rendition& rendition, const Track& track, int64_
   if (offsets.size() > MostClocks) offsets.erase(offsets.begin());
 }
 
-// The times of all renditions become one line. It goes on where a clock begins anew, whether the playlist says so or
-// not; a loss leaves a gap.
+// Puts the times of all renditions on one timeline. It is continuous where a clock starts over, whether the playlist
+// says so or not; a loss leaves a gap.
 void PacketBuffer::Retime(Rendition& rendition, Track& track, SourcePacket& packet) {
   ChooseOffset(rendition, track, packet.Dts());
   if (std::exchange(track.isFirstOfRun, false)) JoinPictures(rendition, track, packet);
@@ -246,7 +246,7 @@ PacketBuffer::Choice PacketBuffer::Choose(Rendition*& chosen, Track*& chosenTrac
   }
   awaited = nullptr;
   if (chosen) return Choice::Found;
-  // Where all lag, the server is being restarted.
+  // If all renditions lag, the server is being restarted.
   const auto mayGoOn = [](const Rendition& rendition) { return rendition.isWanted && !rendition.hasEnded; };
   return std::ranges::any_of(renditions, mayGoOn) ? Choice::Wait : Choice::End;
 }
@@ -264,7 +264,7 @@ std::optional<PacketBuffer::Out> PacketBuffer::Pop(const ClosedCheck& isClosedOu
       if (out.packet.arrival == Arrival::InTime && Clock::now() - begun > LateAfter) out.packet.arrival = Arrival::Late;
       return out;
     }
-    changed.notify_all(); // the one that is awaited may have stopped, as it was ahead
+    changed.notify_all(); // the rendition that is awaited may have paused, because it was ahead
     changed.wait_for(guard, PollPeriod);
   }
 }

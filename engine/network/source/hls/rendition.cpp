@@ -132,7 +132,8 @@ int Rendition::Read(std::span<uint8_t> out) {
   return buffer->IsCanceled(index) ? AVERROR_EXIT : AVERROR_EOF;
 }
 
-// The same kind and place among its kind make the same track, whatever number a later run gives it.
+// A track is identified by its kind and its place among the tracks of that kind, since its number may change in a later
+// run.
 size_t Rendition::TrackOf(const std::vector<StreamInfo>& streams, size_t stream) {
   const StreamInfo& info = streams[stream];
   const auto isOfKind = [&](const auto& other) { return other.kind == info.kind; };
@@ -145,8 +146,8 @@ size_t Rendition::TrackOf(const std::vector<StreamInfo>& streams, size_t stream)
   return size_t(track - tracks.begin());
 }
 
-// After a loss, video is of use from a key frame on, and without those frames that are shown before it: they also refer
-// to earlier ones. They come right behind it. A later frame with such a time is one of a server that has begun again.
+// After a loss, video can be used from a key frame on, without the leading frames, which come right after it but are
+// shown before it and refer to earlier ones. A later frame with such a time is from a server that has been restarted.
 bool Rendition::IsOfUse(Track& track, const SourcePacket& packet) {
   if (track.info->kind != StreamKind::Video) return true;
   if (track.needsKeyFrame && !packet.IsKeyFrame()) return false;
@@ -160,7 +161,7 @@ void Rendition::Deliver(const Demuxer& demuxer, SourcePacket packet, int64_t sta
   const size_t number = TrackOf(demuxer.Streams(), size_t(packet.Stream()));
   Track& track = tracks[number];
   if (!IsOfUse(track, packet)) return;
-  packet.libav->flags &= ~AV_PKT_FLAG_CORRUPT; // nothing is missing: the counters of each segment may begin anew
+  packet.libav->flags &= ~AV_PKT_FLAG_CORRUPT; // nothing is missing: the counters of each segment may start over
   packet.Shift(startTime);
   buffer->Push(index, number, std::move(packet), track.info);
 }

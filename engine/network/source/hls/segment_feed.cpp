@@ -14,7 +14,7 @@ using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 
 constexpr size_t MostHeaderBytes = 16 << 20;
-// A server without news for this time has gone. It is longer than most of them need for a restart.
+// A server that has had nothing new for this time is gone. Most need less for a restart.
 constexpr auto ServerPatience = 60s;
 constexpr auto SegmentPatience = 10s; // then the playlist tells whether the segment is still there
 constexpr auto RetryPause = 500ms;
@@ -28,8 +28,8 @@ constexpr size_t MostKeys = 8;
 
 std::chrono::nanoseconds ToClock(int64_t ticks) { return Ticks(ticks); }
 
-// Many servers don't count the breaks that have left their playlist. A segment that was there before tells how many;
-// after an outage it is the last one.
+// Many servers don't state how many discontinuities have left their playlist. A segment that is in both playlists
+// tells; after an outage that is the last one.
 void CountEarlierBreaks(const MediaPlaylist& before, MediaPlaylist& fresh) {
   if (before.segments.empty() || fresh.segments.empty() || fresh.first < before.first) return;
   const Segment& known = before.At(std::min(fresh.first, before.End() - 1));
@@ -170,7 +170,8 @@ void SegmentFeed::NoteIdleAnswer() {
   if (Clock::now() - *idleSince > std::max<std::chrono::nanoseconds>(IdleLimit, ToClock(2 * target))) context.onIdle();
 }
 
-// A restarted server counts from the beginning again. So does one that a cache stands before, for a moment.
+// A restarted server numbers its segments from the beginning again. A cache in front of a server may look like that for
+// a moment.
 void SegmentFeed::Follow(MediaPlaylist fresh) {
   hasChanged = !playlist || fresh.End() != playlist->End();
   if (fresh.segments.empty() && !fresh.isComplete) return;
@@ -201,8 +202,8 @@ int64_t SegmentFeed::FirstOf(const MediaPlaylist& list) const {
   return list.first + (start.isInComplete ? std::max<int64_t>(next - list.segments.begin() - 1, 0) : 0);
 }
 
-// Where a web server still shows the playlist of an encoder that is gone, a client that is started again waits for the
-// next segment, and doesn't show the last ones again.
+// A web server may still have the playlist of an encoder that is gone. A restarted client then waits for the next
+// segment, and doesn't show the last ones again.
 int64_t SegmentFeed::FirstNewOf(const MediaPlaylist& list) const {
   const int64_t first = FirstOf(list), unseen = seenBefore + 1;
   return start.number < 0 && unseen <= list.End() ? std::max(first, unseen) : first;

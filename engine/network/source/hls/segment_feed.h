@@ -1,6 +1,5 @@
-// A SegmentFeed follows one media playlist, and loads its segments one after the other. It goes on over everything that
-// lies between it and the server: a failed link, a server that restarts, segments that have expired. It is used from
-// one thread, which it blocks.
+// A SegmentFeed follows one media playlist, and loads its segments one after the other. It recovers from a failed link,
+// from a restart of the server, and from segments that have expired. It is used from one thread, which it blocks.
 #pragma once
 
 #include "companions/http_client/download.h"
