@@ -263,7 +263,7 @@ TEST_F(TransportStreams, APartBehindACutOneBeginsWhenThatIsOver) {
 // A memory card still has data of an older recording, with other codecs under the same PIDs. In the middle of a file
 // that costs no more than an empty sector.
 TEST_F(TransportStreams, APieceOfAnOlderRecordingTakesNothingWithIt) {
-  constexpr std::string_view ProgramTable("G\x50\0", 3);
+  constexpr std::string_view Pmt("G\x50\0", 3);
   constexpr size_t Cluster = 4096;
   const auto read = [](const std::string& path) {
     const std::vector<uint8_t> bytes = ReadFile(path);
@@ -277,7 +277,7 @@ TEST_F(TransportStreams, APieceOfAnOlderRecordingTakesNothingWithIt) {
   };
   const std::string own = read(Write("own.ts", X265 + "keyint=25")),
                     old = read(Write("old.ts", X264 + "keyint=25 -output_ts_offset 1000"));
-  const size_t place = own.size() / 2 / Cluster * Cluster, next = own.find(ProgramTable, place + Cluster);
+  const size_t place = own.size() / 2 / Cluster * Cluster, next = own.find(Pmt, place + Cluster);
   const auto expectOnlyClusterLost = [&](const std::string& whole, size_t table) {
     std::string mixed = whole, empty = whole;
     mixed.replace(place, Cluster, old, table - Cluster / 2, Cluster);
@@ -286,10 +286,10 @@ TEST_F(TransportStreams, APieceOfAnOlderRecordingTakesNothingWithIt) {
     EXPECT_GE(left.size(), 70u);
     EXPECT_EQ(framesLeft(mixed), left);
   };
-  size_t table = old.find(ProgramTable, old.size() / 4);
+  size_t table = old.find(Pmt, old.size() / 4);
   for (const int step : {1, 5}) { // from the number of the old table to that of the next own one
     SCOPED_TRACE(step);
-    while ((old.at(table + 3) + step - own.at(next + 3)) % 16) table = old.find(ProgramTable, table + 1);
+    while ((old.at(table + 3) + step - own.at(next + 3)) % 16) table = old.find(Pmt, table + 1);
     expectOnlyClusterLost(own, table);
   }
 }

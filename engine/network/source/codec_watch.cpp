@@ -57,19 +57,19 @@ int CodecWatch::Read(uint8_t* buffer, int capacity) {
 
 // A PMT is recognised by its checksum, whatever its PID. One that spans packets is ignored.
 void CodecWatch::InspectPacket(Bytes packet) {
-  constexpr uint8_t BeginsUnit = 0x40, HasAdaptation = 0x20, ProgramMap = 2;
+  constexpr uint8_t BeginsUnit = 0x40, HasAdaptation = 0x20, Pmt = 2;
   constexpr size_t HeadBytes = 3, LeastBytes = 16;
   size_t start = packet[3] & HasAdaptation ? 5u + packet[4] : 4u;
   if (!(packet[1] & BeginsUnit) || start >= TransportPacketBytes) return;
   start += 1u + packet[start]; // the pointer field
-  if (start + LeastBytes > TransportPacketBytes || packet[start] != ProgramMap) return;
+  if (start + LeastBytes > TransportPacketBytes || packet[start] != Pmt) return;
   const size_t size = HeadBytes + size_t(Field(packet, start + 1, 12));
   if (size < LeastBytes || start + size > TransportPacketBytes) return;
   if (av_crc(av_crc_get_table(AV_CRC_32_IEEE), UINT32_MAX, &packet[start], size) == 0)
-    InspectProgramMap(packet.subspan(start, size));
+    InspectPmt(packet.subspan(start, size));
 }
 
-void CodecWatch::InspectProgramMap(Bytes section) {
+void CodecWatch::InspectPmt(Bytes section) {
   constexpr size_t HeadBytes = 12, EntryBytes = 5, ChecksumBytes = 4;
   constexpr uint8_t IsCurrent = 1;
   if (!(section[5] & IsCurrent) || streamTypes.size() > MostStreams) return;

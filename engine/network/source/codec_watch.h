@@ -24,7 +24,7 @@ class CodecWatch {
  private:
   int Read(uint8_t* buffer, int capacity);
   void InspectPacket(Bytes packet);
-  void InspectProgramMap(Bytes section);
+  void InspectPmt(Bytes section);
 
   AVFormatContext& context;
   AVIOContext* const protocol;

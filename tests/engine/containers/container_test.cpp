@@ -350,14 +350,14 @@ TEST(Containers, CarryMetadataBlocksAtTheirTimes) {
 
 int FramesUnderFirstTables(const std::string& transportStream) {
   constexpr size_t PacketBytes = 188;
-  constexpr int ProgramTable = 0x1000, VideoPackets = 0x100;
+  constexpr int PmtPid = 0x1000, VideoPackets = 0x100;
   int frames = 0;
   for (size_t at = 0; at < transportStream.size(); at += PacketBytes) {
     const auto* packet = reinterpret_cast<const uint8_t*>(&transportStream[at]);
     const int id = (packet[1] & 0x1F) << 8 | packet[2];
     const bool beginsUnit = packet[1] & 0x40, hasAdaptation = packet[3] & 0x20;
     const uint8_t* payload = packet + 4 + (hasAdaptation ? 1 + packet[4] : 0);
-    if (id == ProgramTable && (payload[6] >> 1 & 31) != 0) return frames; // this is a later version
+    if (id == PmtPid && (payload[6] >> 1 & 31) != 0) return frames; // this is a later version
     frames += id == VideoPackets && beginsUnit;
   }
   return -1; // there is no other version
