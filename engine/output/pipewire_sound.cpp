@@ -47,7 +47,7 @@ class Graph {
     };
     pw_registry_add_listener(server.registry, &registryListener, &registryEvents, this);
     pw_core_sync(server.core, PW_ID_CORE, 0);
-    const auto end = std::chrono::steady_clock::now() + LongestAnswer;
+    const auto end = std::chrono::steady_clock::now() + platform::Patience;
     while (!isComplete && failure.empty() && std::chrono::steady_clock::now() < end) Process();
     return isComplete && failure.empty();
   }

@@ -72,7 +72,7 @@ class Connection { // one thread's
   }
   template <class Condition>
   bool ProcessWhile(Condition isWaiting) { // false: there was no answer in time
-    const auto end = std::chrono::steady_clock::now() + LongestAnswer;
+    const auto end = std::chrono::steady_clock::now() + platform::Patience;
     while (isWaiting() && std::chrono::steady_clock::now() < end) Process();
     return !isWaiting();
   }

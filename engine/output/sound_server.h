@@ -15,7 +15,7 @@ class ServerStream;
 
 struct SoundServer {
   const char* name; // begins the ids of its devices: "pipewire/alsa_input.usb-Headset"
-  // Ids are without that beginning. Without the server, or its answer within a second, there are none.
+  // Ids are without that beginning. Without the server, or its answer in time, there are none.
   std::vector<Device> (*list)(Direction direction);
   // Carries audio until the stream is to end, and returns why it ended before.
   std::string (*carry)(ServerStream& stream);
@@ -23,7 +23,6 @@ struct SoundServer {
 extern const SoundServer pipeWire, pulseAudio;
 extern const SoundServer
     microphones; // What is played on "microphone/Orva 0", others record from a microphone "Orva 0".
-inline constexpr std::chrono::seconds LongestAnswer{1};
 
 class ServerStream : public std::enable_shared_from_this<ServerStream> {
  public:

@@ -203,6 +203,7 @@ class DeviceStress : public WithDirectory, public testing::WithParamInterface<Ro
 TEST_P(DeviceStress, EveryRecordingIsReportedOnceAndHoldsTheFramesThatItsCallbackSaw) {
   const size_t threads = ThreadsAtRest();
   WildHost host(directory, GetParam().card);
+  std::chrono::steady_clock::duration destroying{};
   {
     std::vector<std::jthread> callers;
     for (int caller = 0; caller < 3; ++caller)
@@ -212,7 +213,9 @@ TEST_P(DeviceStress, EveryRecordingIsReportedOnceAndHoldsTheFramesThatItsCallbac
     if (GetParam().hasGroup) callers.emplace_back(DriveGroup, std::ref(host));
     EXPECT_TRUE(WaitUntil([&] { return host.started.Get().size() >= 20 && host.frames >= 100; }, 90s));
     host.destroysInCallback = GetParam().destroysInCallback;
+    const auto begun = std::chrono::steady_clock::now();
     if (!host.destroysInCallback) host.card.Destroy();
+    destroying = std::chrono::steady_clock::now() - begun;
     EXPECT_TRUE(WaitUntil([&] { return host.card.isDestroyed.load(); }));
   }
   ASSERT_TRUE(WaitUntil([&] { return ThreadCount() <= threads; }));
@@ -228,11 +231,11 @@ TEST_P(DeviceStress, EveryRecordingIsReportedOnceAndHoldsTheFramesThatItsCallbac
   }
   for (const std::string& name : host.started.Get()) EXPECT_TRUE(reported.contains(name)) << name;
   EXPECT_EQ(host.failures.Get(), Texts{});
-  if (GetParam().hasGroup) return;   // its file is made anew at every start, and is not reported
-  if (GetParam().destroysInCallback) // what the encoders still held is written without a callback
-    EXPECT_GE(written, size_t(host.frames));
-  else
-    EXPECT_EQ(written, size_t(host.frames));
+  if (GetParam().hasGroup) return; // its file is made anew at every start, and is not reported
+  EXPECT_GE(written, size_t(host.frames));
+  // A destroy inside a callback, or one that has waited two seconds for a callback to return, calls no more. What the
+  // encoders still held is then written all the same.
+  if (!GetParam().destroysInCallback && destroying < 2s) EXPECT_EQ(written, size_t(host.frames));
 }
 
 INSTANTIATE_TEST_SUITE_P(Rounds, DeviceStress, testing::ValuesIn(rounds));
