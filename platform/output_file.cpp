@@ -126,7 +126,11 @@ void OutputFile::StoreSteadily() { writeBack.emplace(descriptor); }
 bool OutputFile::Write(uint64_t position, std::span<const uint8_t> bytes) {
   if (space.IsNeeded(descriptor) && !Reserve(position + bytes.size())) return false;
   if (!writeBack) return Put(position, bytes);
-  if ((writeBack->HasFailed() && !Sync()) || !Put(position, bytes)) return false;
+  if (writeBack->HasFailed() && !Sync()) return false;
+  if (!Put(position, bytes)) {
+    writeBack->NoteRefusal(error);
+    return false;
+  }
   writeBack->Add(position, bytes);
   return true;
 }
@@ -180,6 +184,7 @@ bool OutputFile::Sync() {
 
 bool OutputFile::Close() {
   if (!IsOpen()) return true;
+  const bool isStored = !writeBack || !writeBack->HasFailed() || Sync();
   struct stat facts;
   if (std::exchange(reserved, 0) && fstat(descriptor, &facts) == 0) Check(ftruncate(descriptor, facts.st_size) == 0);
   space = {};
@@ -187,7 +192,7 @@ bool OutputFile::Close() {
   writeBack.reset();
   const bool isClosed = Check(close(std::exchange(descriptor, -1)) == 0);
   if (loss) error = loss;
-  return isClosed && !loss;
+  return isClosed && isStored && !loss;
 }
 
 std::string OutputFile::ErrorText() const { return std::generic_category().message(error); }
@@ -246,11 +251,18 @@ HeldDirectory::~HeldDirectory() {
   if (descriptor >= 0) close(descriptor);
 }
 
+// FAT stores a directory that is new only with the one above it.
 void SyncDirectory(const std::string& path) {
-  const int directory = open(path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-  if (directory < 0) return;
-  fsync(directory);
-  close(directory);
+  constexpr int Flags = O_RDONLY | O_DIRECTORY | O_CLOEXEC;
+  struct stat facts, above;
+  for (int directory = open(path.c_str(), Flags); directory >= 0;) {
+    fsync(directory);
+    const bool isTop = fstat(directory, &facts) || fstatat(directory, "..", &above, 0) ||
+                       facts.st_dev != above.st_dev || facts.st_ino == above.st_ino;
+    const int next = isTop ? -1 : openat(directory, "..", Flags);
+    close(directory);
+    directory = next;
+  }
 }
 
 bool MakeWritableDirectory(const std::string& path) {

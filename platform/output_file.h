@@ -93,7 +93,7 @@ class HeldDirectory {
   std::string path;
 };
 
-void SyncDirectory(const std::string& path); // the names in it outlast a power cut
+void SyncDirectory(const std::string& path); // it and the names in it outlast a power cut
 
 // Creates the directory where it is missing. Returns false when no file can be put into it.
 bool MakeWritableDirectory(const std::string& path);

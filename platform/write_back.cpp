@@ -29,7 +29,10 @@ void WriteBack::Add(uint64_t position, std::span<const uint8_t> bytes) {
   constexpr std::chrono::seconds LongestStep{5};
   latest.size += bytes.size();
   if (keepsBytes) {
-    if (latest.pieces.empty() || latest.pieces.back().at + latest.pieces.back().size != position)
+    const auto goesOn = [&](const Piece& last) { // It may have been cut.
+      return last.at + last.size == position && last.begin + last.size == latest.bytes.size();
+    };
+    if (latest.pieces.empty() || !goesOn(latest.pieces.back()))
       latest.pieces.push_back({position, latest.bytes.size(), 0});
     latest.pieces.back().size += bytes.size();
     latest.bytes.insert(latest.bytes.end(), bytes.begin(), bytes.end());

@@ -16,6 +16,10 @@ class WriteBack {
   // Has the disk begin with what was written, a step at a time, so that Finish is short. It waits for the step before.
   void Add(uint64_t position, std::span<const uint8_t> bytes);
   void Cut(uint64_t size); // the file was truncated
+  // A write has failed. NFS may have told so what became of those before.
+  void NoteRefusal(int error) {
+    if (keepsBytes) failure = error;
+  }
   bool HasFailed() const { return failure; }
   // Returns 0 once the disk has all, or why not, as errno does. After a failure it first writes again what was lost.
   int Finish();

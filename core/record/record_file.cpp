@@ -185,6 +185,7 @@ bool RecordFile::OpenOnDisc() {
 void RecordFile::Begin() {
   hasBegun = true;
   parts->MarkBegun(target.isLaterSegment);
+  if (!part.path.empty()) platform::SyncDirectory(std::filesystem::path(part.path).parent_path()); // it may be new
 }
 
 int RecordFile::on_process_file_writer_buffer(double time, uint8_t* data, uint32_t length, uint32_t, void* file) {

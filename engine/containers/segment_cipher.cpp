@@ -33,7 +33,7 @@ SegmentKey::SegmentKey(const std::string& password, const std::string& stem) : f
 
 bool SegmentKey::Write(const std::filesystem::path& directory) const {
   platform::OutputFile file;
-  return file.Open(directory / fileName) && file.Empty() && file.Write(0, bytes) && file.Close();
+  return file.Open(directory / fileName) && file.Empty() && file.Write(0, bytes) && file.Sync() && file.Close();
 }
 
 bool SegmentKey::IsFileName(std::string_view name, std::string_view stem) {

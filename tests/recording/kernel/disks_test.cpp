@@ -4,19 +4,27 @@
 #include "tests/support/child_process.h"
 #include "tests/support/paths.h"
 
+#include <filesystem>
 #include <fstream>
 #include <thread>
 
 namespace orva::test {
 namespace {
 
-constexpr const char* Names[] = {"a.mp4", "b.ts", "c.m3u8"};
+struct File {
+  const char *name, *key;
+};
+constexpr File Files[] = {{"a.mp4", nullptr}, {"b.ts", nullptr}, {"c.m3u8", "sesame"}};
 
 class Disks : public testing::TestWithParam<FileSystem> {
  protected:
   void Start() {
-    for (size_t i = 0; i < std::size(Names); ++i) ASSERT_EQ(recorders[i].Start(disk.File(Names[i])), 0u);
+    folder += "new"; // the disk has to store it, too
+    std::filesystem::create_directory(disk.File(folder));
+    for (size_t i = 0; i < std::size(Files); ++i)
+      ASSERT_EQ(ORVA_START_SHARE_RECORD(recorders[i].number, Path(i).c_str(), Direct, 0, 0, 0, 0, Files[i].key), 0u);
   }
+  std::string Path(size_t index) const { return disk.File(folder + "/" + Files[index].name); }
   void FeedInRealTime(int first, int count) {
     const auto start = std::chrono::steady_clock::now();
     for (int index = 0; index < count; ++index) {
@@ -30,16 +38,17 @@ class Disks : public testing::TestWithParam<FileSystem> {
     return results;
   }
   void ExpectFrames(int count) const {
-    for (const char* name : Names) {
-      const MediaFile file = ReadMediaFile(disk.File(name));
-      ASSERT_TRUE(Plays(file, 1, 1)) << name;
-      EXPECT_EQ(file.video[0].Numbers(), Counting(0, count)) << name;
+    for (size_t i = 0; i < std::size(Files); ++i) {
+      const MediaFile file = ReadMediaFile(Path(i));
+      ASSERT_TRUE(Plays(file, 1, 1)) << Path(i);
+      EXPECT_EQ(file.video[0].Numbers(), Counting(0, count)) << Path(i);
     }
   }
 
   static constexpr uint32_t Done = 0;
   MountedDisk disk{GetParam()};
-  Recorder recorders[std::size(Names)] = {Recorder(1), Recorder(2), Recorder(3)};
+  std::string folder;
+  Recorder recorders[std::size(Files)] = {Recorder(1), Recorder(2), Recorder(3)};
 };
 std::string NameOf(const testing::TestParamInfo<FileSystem>& info) { return info.param.name; }
 
@@ -59,8 +68,8 @@ TEST_P(Stick, HasAllThatWasStoppedWhenItIsPulledOut) {
   disk.PullOut();
   EXPECT_EQ(Stop(), std::vector<uint32_t>(3, ORVA_STATUS_FAILED));
   disk.Insert();
-  std::ofstream(disk.File("c.m3u8"), std::ios::app) << "#EXT-X-ENDLIST\n"; // else players wait for more
-  EXPECT_EQ(ReadMediaFile(disk.File("c.m3u8")).video.at(0).Numbers(), Counting(0, 60)) << "its first piece was listed";
+  std::ofstream(Path(2), std::ios::app) << "#EXT-X-ENDLIST\n"; // else players wait for more
+  EXPECT_EQ(ReadMediaFile(Path(2)).video.at(0).Numbers(), Counting(0, 60)) << "its first piece was listed";
 }
 
 class FullDisk : public Disks {};
@@ -87,9 +96,9 @@ INSTANTIATE_TEST_SUITE_P(, Share, testing::Values(Smb, Nfs), NameOf);
 TEST_P(Share, MayBeAwayForAWhileAndKeepsOtherProcessesFromTheName) {
   Start();
   FeedInRealTime(0, 30);
-  ChildProcess other(BuildPath("tests/recording/plain_host YUY2 ") + disk.File(Names[0]) + " 3");
+  ChildProcess other(BuildPath("tests/recording/plain_host YUY2 ") + Path(0) + " 3");
   EXPECT_NE(other.Wait(), 0) << other.Output();
-  EXPECT_FALSE(ReadFile(disk.File(Names[1])).empty()) << "nobody can read it while it grows";
+  EXPECT_FALSE(ReadFile(Path(1)).empty()) << "nobody can read it while it grows";
   disk.LoseReach(10);
   FeedInRealTime(30, 360);
   EXPECT_EQ(Stop(), std::vector(3, Done));
