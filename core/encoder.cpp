@@ -2,6 +2,7 @@
 
 #include "core/runtime/log.h"
 #include "engine/component_names.h"
+#include "engine/engine.h"
 
 #include <algorithm>
 #include <string>

@@ -4,7 +4,7 @@
 
 #include "core/api/status.h"
 #include "core/video_format.h"
-#include "engine/media_types.h"
+#include "engine/api/media_types.h"
 
 #include <array>
 #include <bit>

@@ -3,7 +3,7 @@
 
 #include "core/api/failure.h"
 #include "core/audio/pcm.h"
-#include "engine/frame_view.h"
+#include "engine/api/frame_view.h"
 
 namespace orva {
 

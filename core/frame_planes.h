@@ -1,7 +1,7 @@
 // This header has memory for frames, and the few changes to frames that need no conversion.
 #pragma once
 
-#include "engine/frame_view.h"
+#include "engine/api/frame_view.h"
 
 #include <memory>
 

@@ -1,7 +1,7 @@
 // The media format of a stream: CAVBase holds one, CAVBaseS the sixteen of a record file.
 #pragma once
 
-#include "engine/aac_core.h"
+#include "engine/api/aac_core.h"
 
 namespace orva {
 

@@ -3,8 +3,7 @@
 #pragma once
 
 #include "core/api/status.h"
-#include "engine/bitstream.h"
-#include "engine/media_types.h"
+#include "engine/api/media_types.h"
 
 #include <optional>
 

@@ -4,7 +4,7 @@
 #pragma once
 
 #include "core/audio/audio_utilities.h"
-#include "engine/frame_view.h"
+#include "engine/api/frame_view.h"
 
 #include <array>
 #include <cstdint>

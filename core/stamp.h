@@ -1,7 +1,7 @@
 // A Stamp is the timestamp of a frame or audio block on its way from the host to an encoder.
 #pragma once
 
-#include "engine/media_types.h"
+#include "engine/api/media_types.h"
 
 namespace orva {
 

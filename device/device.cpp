@@ -7,6 +7,7 @@
 #include "core/runtime/log.h"
 #include "core/runtime/services.h"
 #include "device/hardware/properties.h"
+#include "engine/engine.h"
 #include "include/orva/media.h"
 #include "platform/time_until.h"
 

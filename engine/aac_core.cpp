@@ -1,6 +1,7 @@
-#include "engine/aac_core.h"
+#include "engine/api/aac_core.h"
 
 #include "companions/bytes.h"
+#include "engine/bitstream.h"
 
 #include <algorithm>
 #include <utility>

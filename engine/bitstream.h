@@ -2,7 +2,7 @@
 // named by their FourCC (color::H264, H265, Av01, Mpg2).
 #pragma once
 
-#include "engine/color_space.h"
+#include "engine/api/media_types.h"
 
 #include <array>
 #include <optional>
@@ -10,8 +10,6 @@
 #include <vector>
 
 namespace orva {
-
-using Bytes = std::span<const uint8_t>;
 
 // Returns the next NAL unit of an Annex B stream, without start code, and moves `rest` past it. It is empty at the end.
 Bytes NextUnit(Bytes& rest);

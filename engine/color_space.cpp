@@ -1,4 +1,4 @@
-#include "engine/color_space.h"
+#include "engine/api/color_space.h"
 
 extern "C" {
 #include <libavutil/pixfmt.h>

@@ -5,7 +5,7 @@
 // create record and its calls, which it defines with CreateComponent and With. engine.h lists all kinds.
 #pragma once
 
-#include "engine/engine.h"
+#include "engine/api/handles.h"
 #include "engine/libav_log.h"
 
 #include <memory>

@@ -3,7 +3,7 @@
 // and taken apart nowhere else.
 #pragma once
 
-#include "engine/media_types.h"
+#include "engine/api/media_types.h"
 
 #include <optional>
 #include <string>

@@ -1,4 +1,6 @@
 // All components share these calls.
+#include "engine/engine.h"
+
 #include "engine/component.h"
 #include "engine/libav_frame.h"
 

@@ -30,18 +30,9 @@
 // - Times are seconds (double) in callbacks, 100 ns ticks everywhere else.
 #pragma once
 
-#include "engine/frame_view.h"
+#include "engine/api/handles.h"
 
 namespace orva {
-
-using EngineHandle = int32_t;
-inline constexpr EngineHandle NoComponent = -1;
-using WindowHandle = uintptr_t;
-
-// Bit 0 of `flags` marks a key frame of compressed video; otherwise the flags are free. The result says whether the
-// engine shows or plays the buffer and is ignored elsewhere. The buffer may be written and stays intact until the next
-// call returns.
-using SampleCallback = int (*)(double time, uint8_t* data, uint32_t length, uint32_t flags, void* context);
 
 bool LUMSDK_RUN(EngineHandle handle);
 bool LUMSDK_STOP(EngineHandle handle);

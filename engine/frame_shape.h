@@ -2,8 +2,8 @@
 // upright; the packets stay as they are.
 #pragma once
 
+#include "engine/api/media_types.h"
 #include "engine/bitstream.h"
-#include "engine/media_types.h"
 
 namespace orva {
 

@@ -1,4 +1,4 @@
-#include "engine/frame_view.h"
+#include "engine/api/frame_view.h"
 
 #include <utility>
 

@@ -1,7 +1,7 @@
 // This header describes raw frames in the terms of libav, and converts between their layouts.
 #pragma once
 
-#include "engine/frame_view.h"
+#include "engine/api/frame_view.h"
 #include "engine/libav.h"
 
 #include <array>

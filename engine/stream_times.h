@@ -1,7 +1,7 @@
 // What the times of a stream may do, wherever it comes from.
 #pragma once
 
-#include "engine/media_types.h"
+#include "engine/api/media_types.h"
 
 #include <limits>
 

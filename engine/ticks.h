@@ -1,7 +1,7 @@
 // This header has ticks as a unit of std::chrono, for code that meets a clock.
 #pragma once
 
-#include "engine/media_types.h"
+#include "engine/api/media_types.h"
 
 #include <chrono>
 

@@ -3,7 +3,7 @@
 #include "bench/checks.h"
 #include "core/overlay/alpha_blender.h"
 #include "core/overlay/text_object.h"
-#include "engine/color_space.h"
+#include "engine/api/color_space.h"
 #include "engine/libav.h"
 #include "include/orva.h"
 #include "tests/support/patterns.h"

@@ -4,6 +4,8 @@
 #include "core/runtime/configuration.h"
 #include "core/runtime/log.h"
 #include "core/video_format.h"
+#include "engine/api/display.h"
+#include "engine/engine.h"
 #include "include/orva/broadcast_client.h"
 
 #include <algorithm>

@@ -2,6 +2,7 @@
 
 #include "core/api/deferred_stop.h"
 #include "core/runtime/background.h"
+#include "engine/api/display.h"
 #include "platform/window.h"
 
 #include <cstring>

@@ -2,6 +2,7 @@
 
 #include "core/api/limits.h"
 #include "core/runtime/background.h"
+#include "engine/engine.h"
 #include "include/orva/broadcast_server.h"
 
 #include <algorithm>

@@ -4,7 +4,7 @@
 
 #include "core/api/status.h"
 #include "core/view/view_settings.h"
-#include "engine/network/call/call_link.h"
+#include "engine/api/call_link.h"
 
 namespace orva::broadcast {
 

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "companions/images/images.h"
-#include "engine/frame_view.h"
+#include "engine/api/frame_view.h"
 
 #include <array>
 #include <cmath>

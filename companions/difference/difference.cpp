@@ -2,7 +2,7 @@
 // find the shift: one pass over the pixels, and only the profiles are kept for the next call.
 #include "companions/difference/difference.h"
 
-#include "engine/color_space.h"
+#include "engine/api/color_space.h"
 
 #include <algorithm>
 #include <cmath>

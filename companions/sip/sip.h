@@ -3,7 +3,7 @@
 // destroy also from a handler, and none waits for the network. Every failure is logged here.
 #pragma once
 
-#include "engine/network/call/call_link.h"
+#include "engine/api/call_link.h"
 
 #include <string>
 

@@ -1,5 +1,5 @@
 #include "companions/timers/timers.h"
-#include "engine/media_types.h"
+#include "engine/api/media_types.h"
 #include "platform/leavable_thread.h"
 
 #include <chrono>

@@ -5,7 +5,7 @@
 // nothing else, in the order of the events, so a listener may take its time. The listener owns the object.
 #pragma once
 
-#include "engine/network/call/call_link.h"
+#include "engine/api/call_link.h"
 
 #include <string>
 

@@ -5,8 +5,8 @@
 #include "core/audio/pcm.h"
 #include "core/encoder.h"
 #include "core/packet_sink.h"
-#include "engine/clock_drift.h"
-#include "engine/codecs/pcm_stretcher.h"
+#include "engine/api/clock_drift.h"
+#include "engine/api/pcm_stretcher.h"
 
 #include <optional>
 #include <vector>

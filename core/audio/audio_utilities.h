@@ -2,7 +2,7 @@
 #pragma once
 
 #include "core/api/status.h"
-#include "engine/media_types.h"
+#include "engine/api/media_types.h"
 
 #include <cstdint>
 #include <span>

@@ -7,7 +7,7 @@
 #pragma once
 
 #include "core/audio/pcm.h"
-#include "engine/codecs/pcm_stretcher.h"
+#include "engine/api/pcm_stretcher.h"
 
 #include <optional>
 

@@ -2,6 +2,7 @@
 
 #include "core/api/failure.h"
 #include "core/api/status.h"
+#include "engine/codecs/rate_converter.h"
 
 #include <algorithm>
 
@@ -73,7 +74,7 @@ Status PcmConverter::Convert(PcmBytes* pcm, const PcmFormat& source, const PcmFo
     to = wanted;
     rate.reset();
     if (from.sampleRate != to.sampleRate)
-      rate = std::make_unique<RateConverter>(channels, from.sampleRate, to.sampleRate);
+      rate = std::make_shared<RateConverter>(channels, from.sampleRate, to.sampleRate);
   }
   ReadSamples(*pcm, from, channels, samples);
   const PcmSamples due = rate ? rate->Convert(samples) : PcmSamples(samples);

@@ -3,7 +3,6 @@
 
 #include "core/audio/audio_utilities.h"
 #include "core/stamp.h"
-#include "engine/codecs/rate_converter.h"
 
 #include <memory>
 #include <span>
@@ -11,6 +10,7 @@
 
 namespace orva {
 
+class RateConverter;
 using PcmBytes = std::span<const uint8_t>;
 
 // This checks for whole bytes in each sample, and a plausible number of channels and sample rate.
@@ -75,7 +75,7 @@ class PcmConverter {
 
  private:
   PcmFormat from, to;
-  std::unique_ptr<RateConverter> rate; // null: both have the same
+  std::shared_ptr<RateConverter> rate; // null: both have the same
   std::vector<int16_t> samples;
   std::vector<uint8_t> converted;
 };

@@ -2,6 +2,7 @@
 
 #include "core/api/host_callback.h"
 #include "core/runtime/log.h"
+#include "engine/bitstream.h"
 
 #include <algorithm>
 #include <utility>

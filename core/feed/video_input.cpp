@@ -1,6 +1,7 @@
 #include "core/feed/video_input.h"
 
 #include "core/runtime/log.h"
+#include "engine/bitstream.h"
 
 #include <utility>
 

@@ -4,7 +4,7 @@
 #include "core/overlay/image_failure.h"
 #include "core/overlay/image_object.h"
 #include "core/overlay/object.h"
-#include "engine/color_space.h"
+#include "engine/api/color_space.h"
 #include "platform/program.h"
 
 #include <algorithm>

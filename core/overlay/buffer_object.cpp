@@ -2,7 +2,7 @@
 
 #include "core/api/status.h"
 #include "core/frame_checks.h"
-#include "engine/color_space.h"
+#include "engine/api/color_space.h"
 #include "primitives/prim.h"
 
 #include <algorithm>

@@ -3,7 +3,7 @@
 #include "core/api/export.h"
 #include "core/overlay/buffer_object.h"
 #include "core/overlay/prepared_image.h"
-#include "engine/color_space.h"
+#include "engine/api/color_space.h"
 #include "platform/thread.h"
 
 #include <algorithm>

@@ -1,6 +1,6 @@
 #include "core/overlay/frame_layout.h"
 
-#include "engine/frame_view.h"
+#include "engine/api/frame_view.h"
 
 #include <climits>
 

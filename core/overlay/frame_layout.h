@@ -3,7 +3,7 @@
 
 #include "core/overlay/alpha_blender.h"
 #include "core/overlay/image.h"
-#include "engine/color_space.h"
+#include "engine/api/color_space.h"
 
 #include <optional>
 

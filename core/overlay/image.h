@@ -1,8 +1,8 @@
 // The overlay engine keeps all pixels in this form, as four planes of full size, whatever they came from.
 #pragma once
 
-#include "engine/matrix.h"
-#include "engine/media_types.h"
+#include "engine/api/matrix.h"
+#include "engine/api/media_types.h"
 
 #include <array>
 #include <cstddef>

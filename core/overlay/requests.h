@@ -2,7 +2,7 @@
 // include/orva/overlay.h describes them.
 #pragma once
 
-#include "engine/media_types.h"
+#include "engine/api/media_types.h"
 
 #include <cstdint>
 

@@ -1,5 +1,6 @@
 #include "core/record/file_name.h"
 
+#include "engine/containers/container.h"
 #include "platform/utf8.h"
 
 #include <cstdio>

@@ -1,7 +1,6 @@
 // A record file's name ends in that of its container, and may have placeholders for the times of start and close.
 #pragma once
 
-#include "engine/containers/container.h"
 #include "platform/program.h"
 
 #include <cstdint>
@@ -9,6 +8,8 @@
 #include <string_view>
 
 namespace orva {
+
+enum class Container : uint32_t;
 
 // Returns false for a name without a known extension.
 bool FindContainer(std::string_view name, Container* container);

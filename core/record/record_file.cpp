@@ -10,6 +10,7 @@
 #include "core/video_format.h"
 #include "engine/component_names.h"
 #include "engine/containers/container.h"
+#include "engine/engine.h"
 
 #include <filesystem>
 #include <utility>

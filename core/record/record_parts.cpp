@@ -4,6 +4,7 @@
 #include "core/runtime/background.h"
 #include "core/runtime/log.h"
 #include "engine/containers/byte_sink.h"
+#include "engine/containers/container.h"
 
 #include <filesystem>
 #include <utility>

@@ -31,7 +31,7 @@
 #pragma once
 
 #include "core/media_format.h"
-#include "engine/media_types.h"
+#include "engine/api/media_types.h"
 
 #include <optional>
 

@@ -6,7 +6,7 @@
 // with a key frame, so after a pause they follow the last one, too.
 #pragma once
 
-#include "engine/media_types.h"
+#include "engine/api/media_types.h"
 
 #include <mutex>
 #include <optional>

@@ -2,7 +2,7 @@
 // with B-frames holds its frames back for seconds, and only a key frame shows where the next file begins.
 #pragma once
 
-#include "engine/media_types.h"
+#include "engine/api/media_types.h"
 
 #include <deque>
 #include <map>

@@ -2,7 +2,7 @@
 
 #include "core/runtime/configuration.h"
 #include "core/runtime/log.h"
-#include "engine/media_types.h"
+#include "engine/api/media_types.h"
 #include "platform/program.h"
 
 #include <atomic>

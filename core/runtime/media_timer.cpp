@@ -4,7 +4,7 @@
 #include "core/api/status.h"
 #include "core/runtime/host_access.h"
 #include "core/runtime/log.h"
-#include "engine/media_types.h"
+#include "engine/api/media_types.h"
 
 namespace orva {
 

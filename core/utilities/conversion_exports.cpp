@@ -1,7 +1,7 @@
 // These exports convert colors between the host's buffers.
 #include "core/api/export.h"
 #include "core/utilities/host_frame.h"
-#include "engine/color_space.h"
+#include "engine/api/color_space.h"
 #include "include/orva/utilities.h"
 
 using namespace orva;

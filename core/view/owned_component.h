@@ -1,7 +1,7 @@
 // An OwnedComponent is an engine component that is destroyed with its owner. It converts to its handle.
 #pragma once
 
-#include "engine/engine.h"
+#include "engine/api/handles.h"
 
 #include <string>
 #include <utility>
@@ -26,7 +26,7 @@ class OwnedComponent {
     std::swap(handle, other.handle);
     return *this;
   }
-  ~OwnedComponent() { LUMSDK_DESTROY(handle); }
+  ~OwnedComponent();
 
   bool IsOpen() const { return handle >= 0; }
   operator EngineHandle() const { return handle; }

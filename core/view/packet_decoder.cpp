@@ -2,6 +2,7 @@
 
 #include "engine/api/codec.h"
 #include "engine/component_names.h"
+#include "engine/engine.h"
 
 #include <algorithm>
 

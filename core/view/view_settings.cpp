@@ -1,6 +1,7 @@
 #include "core/view/view_settings.h"
 
 #include "core/api/export.h"
+#include "engine/api/display.h"
 
 namespace orva {
 
@@ -13,7 +14,7 @@ void ViewSettings::Attach(const ViewTarget& newTarget) {
   for (uint32_t which = 0; which < adjustments.size(); ++which)
     if (adjustments[which]) LUMSDK_SET_VIDEOPROCAMP_PROPERTY(target.display, which, *adjustments[which], target.stream);
   if (audioOutput.number) LUMSDK_SET_AUDIO_SOUND_RENDERER(target.audio, audioOutput, target.stream);
-  volume.Apply(target.audio, target.stream);
+  LUMSDK_SET_VOLUME(target.audio, volume.Level(), target.stream);
 }
 
 bool ViewSettings::Send(const Rect& value) const {
@@ -94,7 +95,7 @@ Status ViewSettings::GetAdjustment(PictureAdjustment which, uint32_t* value) con
 void ViewSettings::SetVolume(Volume newVolume) {
   const std::lock_guard guard(lock);
   volume = newVolume;
-  volume.Apply(target.audio, target.stream);
+  LUMSDK_SET_VOLUME(target.audio, volume.Level(), target.stream);
 }
 
 Volume ViewSettings::GetVolume() const {

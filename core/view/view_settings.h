@@ -5,7 +5,7 @@
 
 #include "core/api/status.h"
 #include "core/view/volume.h"
-#include "engine/api/display.h"
+#include "engine/api/handles.h"
 
 #include <array>
 #include <mutex>

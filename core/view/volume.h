@@ -1,9 +1,8 @@
 // A Volume is what hosts give: 0 to 100, or muted.
 #pragma once
 
-#include "engine/api/display.h"
-
 #include <algorithm>
+#include <cstdint>
 
 namespace orva {
 
@@ -18,10 +17,8 @@ class Volume {
 
   int32_t Value() const { return value; }
   bool IsMuted() const { return value == Muted; }
-  // Level 0 is silence. All other volumes map to the top quarter of the engine's scale.
-  void Apply(EngineHandle component, uint32_t stream = 0) const {
-    LUMSDK_SET_VOLUME(component, value > 0 ? value / 4 + 75 : 0, stream);
-  }
+  // This is the same on the engine's scale. Level 0 is silence, and all other volumes map to the top quarter.
+  uint32_t Level() const { return value > 0 ? uint32_t(value) / 4 + 75 : 0; }
 
  private:
   int32_t value = 50;

@@ -2,7 +2,7 @@
 // and passes other messages to the owner. The owner must let in one thread at a time.
 #pragma once
 
-#include "engine/api/display.h"
+#include "engine/api/handles.h"
 #include "platform/window.h"
 
 #include <optional>
@@ -14,17 +14,7 @@ class WindowHook {
   // `display` is the component that draws into the window. When it changes, the owner has to attach again.
   // `onOtherMessage` runs on the thread that sends the message. Window 0 only detaches.
   void Attach(WindowHandle window, EngineHandle display, platform::WindowHandler onOtherMessage = nullptr,
-              uint32_t stream = 0) {
-    Detach();
-    if (!window) return;
-    listener.emplace(window,
-                     [display, stream, other = std::move(onOtherMessage)](const platform::WindowMessage& message) {
-                       if (message.kind == platform::window_message::Size)
-                         LUMSDK_OTHER_REFRESH_DISPLAY_WINDOW(display, stream);
-                       else if (other)
-                         other(message);
-                     });
-  }
+              uint32_t stream = 0);
   void Detach() { listener.reset(); }
   bool IsAttached() const { return listener.has_value(); }
 

@@ -3,6 +3,7 @@
 #include "core/runtime/configuration.h"
 #include "device/hardware/properties.h"
 #include "engine/component_names.h"
+#include "engine/engine.h"
 
 #include <algorithm>
 #include <utility>

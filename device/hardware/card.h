@@ -7,7 +7,6 @@
 #include "engine/api/capture.h"
 #include "engine/api/codec.h"
 #include "engine/api/display.h"
-#include "engine/engine.h"
 #include "include/orva/device.h"
 
 #include <array>

@@ -6,7 +6,7 @@
 #pragma once
 
 #include "device/formats.h"
-#include "engine/color_space.h"
+#include "engine/api/color_space.h"
 
 #include <initializer_list>
 #include <optional>

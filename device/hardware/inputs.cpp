@@ -86,8 +86,8 @@ void ApplyAudioSettings(const Hardware& parts, const SourceSettings& settings) {
 }
 
 void ApplyVolume(const Hardware& parts, const SourceSettings& settings) {
-  settings.volume.Apply(parts.video);
-  settings.volume.Apply(parts.audio);
+  LUMSDK_SET_VOLUME(parts.video, settings.volume.Level(), 0);
+  LUMSDK_SET_VOLUME(parts.audio, settings.volume.Level(), 0);
 }
 
 } // namespace orva::device

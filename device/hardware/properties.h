@@ -4,7 +4,6 @@
 #include "core/api/failure.h"
 #include "core/api/status.h"
 #include "engine/api/capture.h"
-#include "engine/engine.h"
 
 namespace orva::device {
 

@@ -3,6 +3,7 @@
 #include "core/api/status.h"
 #include "core/runtime/log.h"
 #include "device/device.h"
+#include "engine/engine.h"
 
 namespace orva::device {
 

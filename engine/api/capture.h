@@ -2,7 +2,7 @@
 // display.h.
 #pragma once
 
-#include "engine/engine.h"
+#include "engine/api/handles.h"
 
 namespace orva {
 

@@ -2,7 +2,8 @@
 // is a display, that of PCM an audio output.
 #pragma once
 
-#include "engine/engine.h"
+#include "engine/api/frame_view.h"
+#include "engine/api/handles.h"
 #include "engine/picture_tags.h"
 
 namespace orva {

@@ -2,18 +2,9 @@
 // that has several; all other components have stream 0 only.
 #pragma once
 
-#include "engine/engine.h"
-
-#include <string>
+#include "engine/api/handles.h"
 
 namespace orva {
-
-// A file or network source shows one of its outputs here.
-struct SourceWindow {
-  WindowHandle window = 0;
-  bool keepsShape = false;
-  uint32_t aspectRatio = 0; // as for LUMSDK_SET_ASPECT_RATIO
-};
 
 bool LUMSDK_SET_REGION_DISPLAY(EngineHandle handle, uint32_t x, uint32_t y, uint32_t width, uint32_t height,
                                uint32_t stream);
@@ -37,16 +28,6 @@ bool LUMSDK_GET_VIDEOPROCAMP_DISPLAY_PROPERTY(EngineHandle handle, uint32_t prop
                                               uint32_t stream = 0);
 bool LUMSDK_SET_VIDEOPROCAMP_DISPLAY_PROPERTY(EngineHandle handle, uint32_t property, uint32_t value,
                                               uint32_t stream = 0);
-
-// An audio output is chosen by its place in the latest enumeration, from 1, or 0 for the machine's default. It goes on
-// to mean the device that had this place then, also when a later enumeration numbers them anew.
-struct SoundRenderer {
-  SoundRenderer(uint32_t number = 0);
-  bool operator==(const SoundRenderer&) const = default;
-
-  uint32_t number;
-  std::string id; // empty: there was none of this number
-};
 
 bool LUMSDK_SET_VOLUME(EngineHandle handle, uint32_t level, uint32_t stream); // 0 silent, else 75..100
 bool LUMSDK_SET_AUDIO_SOUND_RENDERER(EngineHandle handle, const SoundRenderer& renderer, uint32_t stream);

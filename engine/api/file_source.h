@@ -6,8 +6,8 @@
 // LUMSDK_DESTROY and LUMSDK_FILE_IS_STILL_SEEKING waits for a callback.
 #pragma once
 
-#include "engine/aac_core.h"
-#include "engine/api/display.h"
+#include "engine/api/aac_core.h"
+#include "engine/api/handles.h"
 #include "engine/origin_tags.h"
 #include "engine/picture_tags.h"
 

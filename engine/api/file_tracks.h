@@ -6,7 +6,6 @@
 #pragma once
 
 #include "engine/api/file_source.h"
-#include "engine/bitstream.h"
 
 namespace orva {
 

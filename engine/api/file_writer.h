@@ -5,8 +5,8 @@
 // the file opened once the formats are set, and LUMSDK_DESTROY returns at once.
 #pragma once
 
-#include "engine/aac_core.h"
-#include "engine/engine.h"
+#include "engine/api/aac_core.h"
+#include "engine/api/handles.h"
 #include "engine/origin_tags.h"
 #include "engine/picture_tags.h"
 #include "platform/output_file.h"

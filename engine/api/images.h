@@ -1,7 +1,8 @@
 // These routines work on single frames and need no component: snapshots, conversion, scaling, rotation and warp.
 #pragma once
 
-#include "engine/engine.h"
+#include "engine/api/frame_view.h"
+#include "engine/api/handles.h"
 
 #include <memory>
 #include <string_view>

@@ -7,7 +7,7 @@
 // reconnects.
 #pragma once
 
-#include "engine/engine.h"
+#include "engine/api/handles.h"
 
 #include <memory>
 

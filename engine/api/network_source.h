@@ -6,7 +6,7 @@
 // The calls of display.h work at any time. Stop and destroy end a connect call that waits on another thread.
 #pragma once
 
-#include "engine/api/display.h"
+#include "engine/api/handles.h"
 
 #include <atomic>
 #include <memory>

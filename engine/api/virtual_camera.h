@@ -2,7 +2,7 @@
 // it does displays and audio outputs.
 #pragma once
 
-#include "engine/engine.h"
+#include "engine/api/handles.h"
 
 namespace orva {
 

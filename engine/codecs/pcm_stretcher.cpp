@@ -1,4 +1,4 @@
-#include "engine/codecs/pcm_stretcher.h"
+#include "engine/api/pcm_stretcher.h"
 
 #include "engine/pcm_sample.h"
 

@@ -1,7 +1,7 @@
 // Tells how much priming the audio encoders make. This header is free of libav, so that the library can ask too.
 #pragma once
 
-#include "engine/media_types.h"
+#include "engine/api/media_types.h"
 
 namespace orva::audio {
 

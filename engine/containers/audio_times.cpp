@@ -1,6 +1,6 @@
 #include "engine/containers/audio_times.h"
 
-#include "engine/aac_core.h"
+#include "engine/api/aac_core.h"
 
 #include <algorithm>
 #include <cstdlib>

@@ -2,8 +2,8 @@
 // while the audio itself does not.
 #pragma once
 
-#include "engine/clock_drift.h"
-#include "engine/codecs/pcm_stretcher.h"
+#include "engine/api/clock_drift.h"
+#include "engine/api/pcm_stretcher.h"
 #include "engine/containers/track.h"
 
 namespace orva::containers {

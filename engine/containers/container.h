@@ -3,7 +3,7 @@
 // can ask.
 #pragma once
 
-#include "engine/media_types.h"
+#include "engine/api/media_types.h"
 
 #include <cstdint>
 #include <initializer_list>

@@ -2,7 +2,7 @@
 // it is valid at every moment and costs the same after a week as after a minute.
 #pragma once
 
-#include "engine/media_types.h"
+#include "engine/api/media_types.h"
 #include "platform/output_file.h"
 
 #include <filesystem>

@@ -1,4 +1,4 @@
-#include "engine/containers/staged_recording.h"
+#include "engine/api/staged_recording.h"
 
 #include "companions/log.h"
 #include "engine/containers/container.h"

@@ -1,6 +1,6 @@
 #include "engine/containers/track.h"
 
-#include "engine/aac_core.h"
+#include "engine/api/aac_core.h"
 #include "engine/containers/audio_framing.h"
 
 #include <algorithm>

@@ -1,8 +1,8 @@
 // Describes the tracks of a file and their packets, for the writer, a repair and the readers.
 #pragma once
 
+#include "engine/api/media_types.h"
 #include "engine/bitstream.h"
-#include "engine/media_types.h"
 #include "engine/origin_tags.h"
 #include "engine/picture_tags.h"
 

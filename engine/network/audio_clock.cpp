@@ -1,6 +1,6 @@
 #include "engine/network/audio_clock.h"
 
-#include "engine/media_types.h"
+#include "engine/api/media_types.h"
 
 #include <cstdlib>
 

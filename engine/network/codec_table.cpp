@@ -1,6 +1,6 @@
 #include "engine/network/codec_table.h"
 
-#include "engine/media_types.h"
+#include "engine/api/media_types.h"
 
 #include <algorithm>
 #include <span>

@@ -1,9 +1,9 @@
 // This file has the calls of api/network_sender.h.
 #include "companions/log.h"
 #include "companions/net/encoding.h"
+#include "engine/api/call_link.h"
 #include "engine/component.h"
 #include "engine/component_names.h"
-#include "engine/network/call/call_link.h"
 #include "engine/network/frame_pool.h"
 #include "engine/network/ndi/messages.h"
 #include "engine/network/running_sender.h"

@@ -2,7 +2,7 @@
 // card would run out of samples again and again. DriftCorrection stretches the audio, so that its delay stays the same.
 #pragma once
 
-#include "engine/codecs/pcm_stretcher.h"
+#include "engine/api/pcm_stretcher.h"
 
 #include <optional>
 #include <vector>

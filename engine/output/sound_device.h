@@ -2,7 +2,7 @@
 // settings show, or else the cards as ALSA has them.
 #pragma once
 
-#include "engine/media_types.h"
+#include "engine/api/media_types.h"
 
 #include <chrono>
 #include <memory>

@@ -2,7 +2,8 @@
 // without a window, or on a machine without a display, show their frames here.
 #pragma once
 
-#include "engine/engine.h"
+#include "engine/api/frame_view.h"
+#include "engine/api/handles.h"
 
 #include <vector>
 

@@ -3,6 +3,7 @@
 #include "companions/log.h"
 #include "engine/api/file_source.h"
 #include "engine/component_names.h"
+#include "engine/engine.h"
 #include "engine/ticks.h"
 #include "platform/file_lock.h"
 

@@ -2,7 +2,7 @@
 // thread may use it. Times are ticks of UTC since 1970; docs/formats/jux.md describes the table.
 #pragma once
 
-#include "engine/media_types.h"
+#include "engine/api/media_types.h"
 
 #include <memory>
 #include <optional>

@@ -1,7 +1,7 @@
 // These let a decoder check packets that look intact. The complaints of one that refuses everything are ignored.
 #pragma once
 
-#include "engine/aac_core.h"
+#include "engine/api/aac_core.h"
 #include "engine/repair/checked_frame.h"
 #include "engine/source/decoders.h"
 

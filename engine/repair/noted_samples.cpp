@@ -1,5 +1,5 @@
 #include "companions/bytes.h"
-#include "engine/aac_core.h"
+#include "engine/api/aac_core.h"
 #include "engine/containers/sample_notes.h"
 #include "engine/repair/salvage.h"
 #include "engine/syntax/h265_link.h"

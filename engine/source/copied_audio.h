@@ -3,7 +3,7 @@
 // track, as where a broadcast changes between stereo and 5.1. Other codecs pass unchanged.
 #pragma once
 
-#include "engine/aac_core.h"
+#include "engine/api/aac_core.h"
 #include "engine/source/stream_info.h"
 
 namespace orva::source {

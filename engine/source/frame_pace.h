@@ -2,7 +2,7 @@
 // rate at which the fastest part of a video runs. What a file states is often the mean.
 #pragma once
 
-#include "engine/media_types.h"
+#include "engine/api/media_types.h"
 
 #include <array>
 

@@ -4,7 +4,7 @@
 
 #include "core/record/file_sink.h"
 #include "engine/api/file_source.h"
-#include "engine/containers/staged_recording.h"
+#include "engine/api/staged_recording.h"
 
 namespace orva::editing {
 

@@ -1,6 +1,7 @@
 #include "files/editing/video_cut.h"
 
 #include "engine/syntax/closed_gop.h"
+#include "engine/syntax/h264_restart.h"
 #include "engine/syntax/h265_link.h"
 
 namespace orva::editing {
@@ -58,7 +59,7 @@ bool VideoCut::RestartH264() {
     if (!isLeading) rewritten.push_back(std::move(packet));
   }
   ahead = std::move(rewritten);
-  restart = std::move(trial);
+  restart = std::make_shared<h264::Restart>(std::move(trial));
   return true;
 }
 

@@ -3,9 +3,12 @@
 #pragma once
 
 #include "engine/api/file_tracks.h"
-#include "engine/syntax/h264_restart.h"
 
 #include <deque>
+
+namespace orva::h264 {
+class Restart;
+}
 
 namespace orva::editing {
 
@@ -66,7 +69,7 @@ class VideoCut {
   int64_t limit; // Frames from here on are outside.
   int64_t lastPts = -Forever, lastDuration = 0;
   bool hasHiddenFrames = false, isLastShownKeyFrame = false, canFollowOtherVideo = true;
-  std::optional<h264::Restart> restart;
+  std::shared_ptr<h264::Restart> restart;
 };
 
 } // namespace orva::editing

@@ -1,6 +1,7 @@
 #include "files/jux/global_playback.h"
 
 #include "core/runtime/services.h"
+#include "engine/engine.h"
 #include "engine/ticks.h"
 #include "platform/thread.h"
 

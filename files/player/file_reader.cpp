@@ -7,7 +7,9 @@
 #include "core/audio/pcm.h"
 #include "core/runtime/configuration.h"
 #include "core/video_format.h"
+#include "engine/api/display.h"
 #include "engine/component_names.h"
+#include "engine/engine.h"
 #include "include/orva/media.h"
 #include "platform/program.h"
 #include "platform/window.h"
@@ -183,6 +185,10 @@ void CAVFileReader::RefreshFileInfo(double* seconds, uint32_t* videoPackets, uin
 }
 
 // ---- Controls
+
+Status CAVFileReader::Play() { return SuccessIf(LUMSDK_RUN(source), "the file can't be played"); }
+Status CAVFileReader::Pause() { return SuccessIf(LUMSDK_PAUSE(source), "the file can't be paused"); }
+Status CAVFileReader::Stop() { return SuccessIf(LUMSDK_STOP(source), "the file can't be stopped"); }
 
 Status CAVFileReader::PlayRange(double start, double stop) {
   int64_t duration = 0;

@@ -58,10 +58,10 @@ class CAVFileReader : public OverlayOwner, public std::enable_shared_from_this<C
   void RefreshFileInfo(double* seconds, uint32_t* videoPackets, uint32_t* audioPackets,
                        uint32_t* metadataPackets) const;
 
-  Status Play() { return SuccessIf(LUMSDK_RUN(source), "the file can't be played"); }
+  Status Play();
   Status PlayRange(double start, double stop);
-  Status Pause() { return SuccessIf(LUMSDK_PAUSE(source), "the file can't be paused"); }
-  Status Stop() { return SuccessIf(LUMSDK_STOP(source), "the file can't be stopped"); }
+  Status Pause();
+  Status Stop();
   Status GetPosition(uint32_t unit, double* position) const;
   Status SetPosition(uint32_t unit, double position);
   int32_t LoopCount() const { return loopCount; }

@@ -235,7 +235,9 @@ TEST_P(DeviceStress, EveryRecordingIsReportedOnceAndHoldsTheFramesThatItsCallbac
   EXPECT_GE(written, size_t(host.frames));
   // A destroy inside a callback, or one that has waited two seconds for a callback to return, calls no more. What the
   // encoders still held is then written all the same.
-  if (!GetParam().destroysInCallback && destroying < 2s) EXPECT_EQ(written, size_t(host.frames));
+  if (!GetParam().destroysInCallback && destroying < 2s) {
+    EXPECT_EQ(written, size_t(host.frames));
+  }
 }
 
 INSTANTIATE_TEST_SUITE_P(Rounds, DeviceStress, testing::ValuesIn(rounds));

@@ -1,6 +1,6 @@
 #include "tests/support/patterns.h"
 
-#include "engine/color_space.h"
+#include "engine/api/color_space.h"
 
 #include <algorithm>
 #include <cmath>

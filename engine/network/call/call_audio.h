@@ -1,8 +1,8 @@
 // Brings a session's audio into the form that a call sends. Audio that is in that form already is not coded again.
 #pragma once
 
+#include "engine/api/call_link.h"
 #include "engine/network/audio_clock.h"
-#include "engine/network/call/call_link.h"
 #include "engine/source/decoders.h"
 
 namespace orva::network {

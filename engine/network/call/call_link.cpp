@@ -1,4 +1,4 @@
-#include "engine/network/call/call_link.h"
+#include "engine/api/call_link.h"
 
 #include <algorithm>
 #include <condition_variable>

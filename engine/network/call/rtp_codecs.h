@@ -1,7 +1,7 @@
 // Lists the codecs that a call can carry, and how each travels in RTP.
 #pragma once
 
-#include "engine/network/call/call_link.h"
+#include "engine/api/call_link.h"
 
 #include <string_view>
 

@@ -1,6 +1,6 @@
 #include "engine/network/call/rtp_slips.h"
 
-#include "engine/media_types.h"
+#include "engine/api/media_types.h"
 
 namespace orva::call {
 

@@ -1,6 +1,6 @@
 #include "engine/network/ndi/messages.h"
 
-#include "engine/frame_view.h"
+#include "engine/api/frame_view.h"
 #include "engine/network/stream.h"
 
 #include <algorithm>

@@ -2,7 +2,7 @@
 // Every Parse function takes any bytes, and returns nothing for those that break a rule of the format.
 #pragma once
 
-#include "engine/media_types.h"
+#include "engine/api/media_types.h"
 #include "engine/network/ptz_command.h"
 
 #include <optional>

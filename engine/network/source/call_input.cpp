@@ -1,7 +1,7 @@
 #include "engine/network/source/call_input.h"
 
 #include "companions/log.h"
-#include "engine/network/call/call_link.h"
+#include "engine/api/call_link.h"
 
 namespace orva::source {
 namespace {

@@ -2,7 +2,7 @@
 // period of the audio go on and fade, and blends it with what comes next.
 #pragma once
 
-#include "engine/media_types.h"
+#include "engine/api/media_types.h"
 #include "engine/ticks.h"
 
 #include <optional>

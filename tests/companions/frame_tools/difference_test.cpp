@@ -1,6 +1,6 @@
 #include "companions/difference/difference.h"
 
-#include "engine/color_space.h"
+#include "engine/api/color_space.h"
 #include "tests/support/patterns.h"
 
 #include <gtest/gtest.h>

@@ -3,7 +3,7 @@
 
 #include "core/api/status.h"
 #include "core/overlay/alpha_blender.h"
-#include "engine/color_space.h"
+#include "engine/api/color_space.h"
 #include "include/orva.h"
 #include "tests/support/patterns.h"
 

@@ -1,4 +1,5 @@
 #include "core/record/file_name.h"
+#include "engine/containers/container.h"
 #include "platform/staged_file.h"
 #include "tests/support/temporary_directory.h"
 

@@ -1,6 +1,7 @@
 #include "core/api/status.h"
 #include "core/open_files.h"
 #include "core/runtime/clock.h"
+#include "engine/bitstream.h"
 #include "tests/core/record/clip_writer.h"
 #include "tests/support/file_size_limit.h"
 #include "tests/support/process.h"

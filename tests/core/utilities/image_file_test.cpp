@@ -1,4 +1,4 @@
-#include "engine/color_space.h"
+#include "engine/api/color_space.h"
 #include "include/orva.h"
 #include "tests/support/media_file.h"
 #include "tests/support/temporary_directory.h"

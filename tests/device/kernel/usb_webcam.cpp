@@ -1,6 +1,6 @@
 #include "tests/device/kernel/usb_webcam.h"
 
-#include "engine/color_space.h"
+#include "engine/api/color_space.h"
 #include "tests/support/patterns.h"
 
 extern "C" {

@@ -1,4 +1,5 @@
 #include "engine/capture/capture_clock.h"
+#include "engine/engine.h"
 #include "tests/engine/capture/rig.h"
 #include "tests/support/virtual_audio.h"
 

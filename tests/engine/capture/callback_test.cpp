@@ -1,4 +1,5 @@
 // This tests run, stop and destroy against callbacks in flight.
+#include "engine/engine.h"
 #include "tests/engine/capture/rig.h"
 #include "tests/support/process.h"
 

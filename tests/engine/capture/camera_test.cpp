@@ -1,3 +1,4 @@
+#include "engine/engine.h"
 #include "include/orva/device_controls.h"
 #include "tests/engine/capture/fake_camera.h"
 #include "tests/engine/capture/rig.h"

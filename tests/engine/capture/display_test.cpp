@@ -1,3 +1,4 @@
+#include "engine/engine.h"
 #include "tests/engine/capture/rig.h"
 #include "tests/support/process.h"
 #include "tests/support/virtual_display.h"

@@ -1,6 +1,7 @@
 // ALSA's file plugin takes any format and never keeps a reader waiting. The functions at the end stand in front
 // of ALSA's and make it behave as hardware does: one channel, 44100 Hz, and whole periods only as time passes.
 #include "engine/capture/capture_clock.h"
+#include "engine/engine.h"
 #include "tests/engine/capture/rig.h"
 #include "tests/support/virtual_audio.h"
 

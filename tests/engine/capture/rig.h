@@ -4,6 +4,7 @@
 #include "engine/api/capture.h"
 #include "engine/api/codec.h"
 #include "engine/api/display.h"
+#include "engine/engine.h"
 #include "engine/output/surface.h"
 #include "tests/support/patterns.h"
 #include "tests/support/wait.h"

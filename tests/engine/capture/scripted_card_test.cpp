@@ -1,3 +1,4 @@
+#include "engine/engine.h"
 #include "tests/engine/capture/rig.h"
 #include "tests/support/media_file.h"
 #include "tests/support/temporary_directory.h"

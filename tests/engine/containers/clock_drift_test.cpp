@@ -1,5 +1,5 @@
-#include "engine/clock_drift.h"
-#include "engine/codecs/pcm_stretcher.h"
+#include "engine/api/clock_drift.h"
+#include "engine/api/pcm_stretcher.h"
 
 #include <gtest/gtest.h>
 #include <random>

@@ -1,4 +1,5 @@
 // libavformat's muxers abort the process on some orders of packets. None of those may get through to them.
+#include "engine/engine.h"
 #include "tests/engine/containers/renderer.h"
 
 #include <random>

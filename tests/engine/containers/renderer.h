@@ -1,6 +1,7 @@
 // This is a file renderer of the engine that is fed with clips.
 #pragma once
 
+#include "engine/engine.h"
 #include "tests/engine/containers/clip.h"
 #include "tests/support/temporary_directory.h"
 

@@ -2,6 +2,7 @@
 #include "tests/engine/containers/renderer.h"
 #include "companions/log.h"
 #include "engine/containers/container.h"
+#include "engine/engine.h"
 #include "tests/support/child_process.h"
 #include "tests/support/file_size_limit.h"
 #include "tests/support/wait.h"

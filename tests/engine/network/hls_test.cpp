@@ -1,3 +1,4 @@
+#include "engine/engine.h"
 #include "tests/engine/network/rig.h"
 
 #include <fstream>

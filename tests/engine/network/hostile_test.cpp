@@ -1,4 +1,5 @@
 // This tests requests that are malformed, huge, endless or trickled: they cost their connection and nothing else.
+#include "engine/engine.h"
 #include "engine/network/viewers.h"
 #include "tests/engine/network/rig.h"
 #include "tests/support/flood.h"

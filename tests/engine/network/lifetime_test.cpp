@@ -1,4 +1,5 @@
 // This tests starts that must be refused, and what is left after a stop.
+#include "engine/engine.h"
 #include "engine/network/source/libav_input.h"
 #include "tests/engine/network/rig.h"
 #include "tests/support/private_network.h"

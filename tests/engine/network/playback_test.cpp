@@ -1,4 +1,5 @@
 // In these tests ffmpeg and GStreamer play from every server.
+#include "engine/engine.h"
 #include "tests/engine/network/rig.h"
 
 #include <list>

@@ -1,6 +1,7 @@
 // This tests senders that connect out, against the servers that take them.
 #include "companions/net/authentication.h"
 #include "companions/net/http_server.h"
+#include "engine/engine.h"
 #include "engine/network/rtmp/amf.h"
 #include "engine/network/rtmp/rtmp_messages.h"
 #include "tests/engine/network/rig.h"

@@ -3,6 +3,7 @@
 #include "companions/log.h"
 #include "engine/api/codec.h"
 #include "engine/component_names.h"
+#include "engine/engine.h"
 #include "engine/network/rtmp/amf.h"
 #include "engine/network/rtmp/rtmp_messages.h"
 #include "engine/ticks.h"

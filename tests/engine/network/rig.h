@@ -2,6 +2,7 @@
 #pragma once
 
 #include "engine/api/network_sender.h"
+#include "engine/engine.h"
 #include "tests/support/child_process.h"
 #include "tests/support/media_file.h"
 #include "tests/support/tcp_peer.h"

@@ -1,6 +1,7 @@
 // These tests speak the RTSP server's dialogue by hand.
 #include "companions/net/encoding.h"
 #include "companions/net/udp.h"
+#include "engine/engine.h"
 #include "tests/engine/network/rig.h"
 #include "tests/support/private_network.h"
 

@@ -2,6 +2,7 @@
 #include "engine/network/stream.h"
 #include "companions/net/blocking_tcp.h"
 #include "companions/net/tcp.h"
+#include "engine/engine.h"
 #include "engine/network/audio_clock.h"
 #include "tests/engine/network/rig.h"
 #include "tests/support/faulty_link.h"

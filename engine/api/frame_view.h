@@ -2,8 +2,8 @@
 // crops, fields and flips are views too. PackedFrame is the promise of one buffer without padding. Neither owns memory.
 #pragma once
 
-#include "engine/matrix.h"
-#include "engine/media_types.h"
+#include "engine/api/matrix.h"
+#include "engine/api/media_types.h"
 
 namespace orva {
 

@@ -1,11 +1,13 @@
 // All layers describe media in these plain types: times, rectangles, formats and packets. Frames are in frame_view.h.
 #pragma once
 
-#include "engine/color_space.h"
+#include "engine/api/color_space.h"
 
 #include <algorithm>
 
 namespace orva {
+
+using Bytes = std::span<const uint8_t>;
 
 // Times are counted in ticks of 100 ns, except where the host passes or receives seconds.
 inline constexpr int64_t TicksPerSecond = 10'000'000, TicksPerMillisecond = TicksPerSecond / 1000;

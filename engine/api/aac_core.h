@@ -3,8 +3,10 @@
 // before each frame, which describes the core, and writers make the header of their container from it.
 #pragma once
 
-#include "engine/bitstream.h"
-#include "engine/media_types.h"
+#include "engine/api/media_types.h"
+
+#include <optional>
+#include <vector>
 
 namespace orva {
 

@@ -2,8 +2,7 @@
 // parts in a million are a third of a second in an hour.
 #pragma once
 
-#include "engine/bitstream.h"
-#include "engine/media_types.h"
+#include "engine/api/media_types.h"
 
 #include <vector>
 

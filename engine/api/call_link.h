@@ -8,7 +8,7 @@
 // Every method may be called on any thread, and none of the link's waits for the network or for the host.
 #pragma once
 
-#include "engine/media_types.h"
+#include "engine/api/media_types.h"
 
 #include <atomic>
 #include <chrono>

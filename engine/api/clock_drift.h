@@ -2,7 +2,7 @@
 // stamps jitter, so what those of some seconds have in common counts.
 #pragma once
 
-#include "engine/media_types.h"
+#include "engine/api/media_types.h"
 
 #include <algorithm>
 #include <optional>
