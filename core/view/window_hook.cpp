@@ -10,12 +10,13 @@ void WindowHook::Attach(WindowHandle window, EngineHandle display, platform::Win
                         uint32_t stream) {
   Detach();
   if (!window) return;
-  listener.emplace(window, [display, stream, other = std::move(onOtherMessage)](const platform::WindowMessage& message) {
-    if (message.kind == platform::window_message::Size)
-      LUMSDK_OTHER_REFRESH_DISPLAY_WINDOW(display, stream);
-    else if (other)
-      other(message);
-  });
+  listener.emplace(window,
+                   [display, stream, other = std::move(onOtherMessage)](const platform::WindowMessage& message) {
+                     if (message.kind == platform::window_message::Size)
+                       LUMSDK_OTHER_REFRESH_DISPLAY_WINDOW(display, stream);
+                     else if (other)
+                       other(message);
+                   });
 }
 
 } // namespace orva

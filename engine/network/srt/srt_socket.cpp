@@ -3,6 +3,7 @@
 #include "companions/net/encoding.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <thread>
 #include <utility>
 #include <vector>
@@ -123,8 +124,10 @@ bool SrtSocket::Bind(const sockaddr* local, socklen_t size) {
   }
   if (CheckHandshakes(udp) && bind(udp, local, size) == 0)
     return srt_bind_acquire(socket, udp) == 0; // libsrt closes it
+  const bool isTaken = errno == EADDRINUSE;
   close(udp);
-  return false;
+  // libsrt keeps the UDP socket of a closed listener for some seconds, with our filter, and gives it to the next one.
+  return isTaken && srt_bind(socket, local, int(size)) == 0;
 }
 
 bool SrtSocket::Listen(const std::string& address, uint16_t port, int callers) {
