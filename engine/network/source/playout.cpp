@@ -19,6 +19,26 @@ void ArrivalDelay::Add(int64_t delay, int64_t now) {
   current = std::min(current, delay);
 }
 
+bool SlowConsumer::IsTooSlow(Ticks lateness, int64_t now) {
+  constexpr Ticks Period = 4s, Memory = 10s;
+  if (lateness < Late) {
+    mostLate = {};
+    return false;
+  }
+  if (mostLate == Ticks()) periodStart = now;
+  const bool catchesUp = lateness < mostLate - Late;
+  mostLate = std::max(mostLate, lateness);
+  if (now >= slowUntil) {
+    if (Ticks(now - periodStart) < Period) return false;
+    periodStart = now;
+    mostLate = lateness;
+    if (catchesUp) return false;
+    CompanionLog("The client is TOO SLOW for the stream: late frames are left out; recordings miss nothing");
+  }
+  slowUntil = now + Memory.count();
+  return true;
+}
+
 Playout::Playout(const char* threadName, Ticks mostLag, Consumer consumer)
     : threadName(threadName), mostLag(mostLag), consumer(std::move(consumer)) {}
 
@@ -32,13 +52,10 @@ Playout::~Playout() {
 
 void Playout::Push(SourcePacket packet, bool isKeyFrame, int64_t due) {
   constexpr size_t MostBytes = 128 << 20, EntryBytes = 512;
-  constexpr Ticks MostLagOfSlow = 500ms;
   std::unique_lock guard(lock);
-  const int64_t now = NowInTicks();
-  const bool isSlow = now < slowUntil;
   size_t dropped = 0;
   const bool isBehind = !waiting.empty() && (waitingBytes + waiting.size() * EntryBytes > MostBytes ||
-                                             Ticks(now - waiting.front().due) > (isSlow ? MostLagOfSlow : mostLag));
+                                             Ticks(NowInTicks() - waiting.front().due) > mostLag);
   if (isBehind) {
     dropped = waiting.size();
     waiting.clear();
@@ -47,14 +64,14 @@ void Playout::Push(SourcePacket packet, bool isKeyFrame, int64_t due) {
   }
   needsKeyFrame &= !isKeyFrame;
   if (!needsKeyFrame) {
-    lastDue = std::max(due, now); // lag counts from the arrival
+    lastDue = std::max(due, NowInTicks()); // lag counts from the arrival
     waitingBytes += packet.Data().size();
     waiting.push_back({std::move(packet), lastDue});
     if (!thread.joinable()) thread = std::thread(&Playout::Run, this);
   }
   guard.unlock();
   changed.notify_all();
-  if (isBehind && !isSlow)
+  if (isBehind)
     CompanionLog(
         "Playout( %s ) IS BEHIND: %zu PACKETS DROPPED. The decoder or the host's callback is too slow; "
         "recordings miss nothing",
@@ -77,53 +94,35 @@ void Playout::Finish() {
   changed.wait(guard, [this] { return !isFinishing; });
 }
 
-// Who was busy for a moment catches up, and misses nothing. Who can't, though it has worked for seconds without a rest,
-// is too slow for the stream, and stays so until nothing has been late for a while.
-bool Playout::IsTooLate(int64_t due) {
-  constexpr Ticks Late = 100ms, CatchUp = 4s, Memory = 10s;
-  const int64_t now = NowInTicks();
-  const bool wasSlow = now < slowUntil;
-  if (isFinishing || Ticks(now - due) < Late || !(wasSlow || Ticks(now - lastRest) > CatchUp)) return false;
-  slowUntil = now + Memory.count();
-  if (!wasSlow)
-    CompanionLog(
-        "Playout( %s ) IS TOO SLOW FOR THE STREAM: late frames are left out from now on; recordings miss nothing",
-        threadName);
-  return true;
-}
-
 void Playout::Run() {
   platform::NameThread(threadName);
   std::unique_lock guard(lock);
-  lastRest = NowInTicks();
   while (!isClosed) {
     if (!waiting.empty() && (isFinishing || waiting.front().due <= NowInTicks())) {
-      const bool isTooLate = IsTooLate(waiting.front().due);
+      const Ticks lateness(NowInTicks() - waiting.front().due);
       const SourcePacket packet = std::move(waiting.front().packet);
       waiting.pop_front();
       waitingBytes -= packet.Data().size();
       guard.unlock();
-      Consume(packet.Data().empty() ? nullptr : &packet, isTooLate);
+      Consume(packet.Data().empty() ? nullptr : &packet, lateness);
       guard.lock();
     } else if (isFinishing) {
       guard.unlock();
-      Consume(nullptr, false);
+      Consume(nullptr, {});
       guard.lock();
       isFinishing = false;
       changed.notify_all();
+    } else if (waiting.empty()) {
+      changed.wait(guard);
     } else {
-      if (waiting.empty())
-        changed.wait(guard);
-      else
-        changed.wait_until(guard, Clock::time_point(Ticks(waiting.front().due)));
-      lastRest = NowInTicks();
+      changed.wait_until(guard, Clock::time_point(Ticks(waiting.front().due)));
     }
   }
 }
 
-void Playout::Consume(const SourcePacket* packet, bool isTooLate) {
+void Playout::Consume(const SourcePacket* packet, Ticks lateness) {
   try {
-    consumer(packet, isTooLate);
+    consumer(packet, lateness);
   } catch (const std::exception& error) {
     CompanionLog("Playout( %s ) FAIL!! %s", threadName, error.what());
   }

@@ -23,14 +23,26 @@ class ArrivalDelay {
   int64_t windowStart = NoTime, current = 0, previous = 0;
 };
 
+// Tells a consumer that is too slow for its stream from one that was busy for a moment and catches up. The former is
+// late for seconds, and not less so at their end.
+class SlowConsumer {
+ public:
+  static constexpr Ticks Late = std::chrono::milliseconds(100);
+
+  // Call this for each frame. The result is true if it is late, and the consumer can't handle all of them.
+  bool IsTooSlow(Ticks lateness, int64_t now);
+
+ private:
+  Ticks mostLate{}; // in the period; 0: it is in time
+  int64_t periodStart = 0, slowUntil = 0;
+};
+
 // A Playout is a thread that hands packets to a consumer at their due time. It is used from one thread.
 class Playout {
  public:
-  // Null stands for the end of a sequence of packets. A consumer that is too slow for all of them is to spend no more
-  // time on those that are too late than it must.
-  using Consumer = std::function<void(const SourcePacket* packet, bool isTooLate)>;
-  // A consumer that is more than `mostLag` behind loses the waiting packets, and goes on at the next key frame. For one
-  // that is too slow, half a second is enough.
+  // Null stands for the end of a sequence of packets. `lateness` is how long the packet has waited behind its due time.
+  using Consumer = std::function<void(const SourcePacket* packet, Ticks lateness)>;
+  // A consumer that is more than `mostLag` behind loses the waiting packets, and goes on at the next key frame.
   Playout(const char* threadName, Ticks mostLag, Consumer consumer);
   ~Playout(); // drops what waits
 
@@ -46,8 +58,7 @@ class Playout {
     int64_t due;
   };
   void Run();
-  bool IsTooLate(int64_t due);
-  void Consume(const SourcePacket* packet, bool isTooLate);
+  void Consume(const SourcePacket* packet, Ticks lateness);
 
   const char* const threadName;
   const Ticks mostLag;
@@ -59,7 +70,6 @@ class Playout {
   std::condition_variable changed;
   std::deque<Entry> waiting;
   size_t waitingBytes = 0;
-  int64_t lastRest = 0, slowUntil = 0; // of the consumer
   bool isFinishing = false, isClosed = false;
   std::thread thread; // starts with the first packet
 };

@@ -46,9 +46,9 @@ SourceOutput::SourceOutput(uint32_t number, const OutputSettings& settings, Pres
       presenter(presenter),
       announced(known),
       video{.playout = {"orva-net-video", MostLag(settings),
-                        [this](const SourcePacket* packet, bool isTooLate) { DecodeVideo(packet, isTooLate); }}},
+                        [this](const SourcePacket* packet, Ticks lateness) { DecodeVideo(packet, lateness); }}},
       audio{.playout = {"orva-net-audio", MostLag(settings),
-                        [this](const SourcePacket* packet, bool /*isTooLate*/) { DecodeAudio(packet); }}} {}
+                        [this](const SourcePacket* packet, Ticks /*lateness*/) { DecodeAudio(packet); }}} {}
 
 void SourceOutput::SetStreams(const StreamPointer& newVideo, const StreamPointer& newAudio) {
   if (newVideo != video.stream) {
@@ -140,10 +140,15 @@ void SourceOutput::ShowRawFrame(const SourcePacket& packet) {
   lastShown = NowInTicks();
 }
 
-void SourceOutput::DecodeVideo(const SourcePacket* packet, bool isTooLate) {
+// A machine that is too slow shows what is in time, and some of the rest. Where that doesn't help, it decodes only key
+// frames until it is in time again.
+void SourceOutput::DecodeVideo(const SourcePacket* packet, Ticks lateness) {
   if (settings.isClosed() || (!packet && !video.isDecoding)) return;
-  constexpr Ticks LongestGap = 100ms; // while all are too late
+  constexpr Ticks LongestGap = 100ms, MostLateness = 500ms;
+  const bool isTooLate = packet && slowness.IsTooSlow(lateness, NowInTicks());
   const auto isLeftOut = [&] { return isTooLate && Ticks(NowInTicks() - lastShown) < LongestGap; };
+  if (packet) skipsToKeyFrame = !packet->IsKeyFrame() && (skipsToKeyFrame || (isTooLate && lateness > MostLateness));
+  if (packet && skipsToKeyFrame) return;
   if (video.stream->IsRawVideo()) return isLeftOut() ? void() : ShowRawFrame(*packet);
   if (!std::exchange(video.isDecoding, packet != nullptr))
     videoDecoder.Open(*video.stream, settings.vendor, ChooseThreads(*video.stream, settings.isLowLatency));

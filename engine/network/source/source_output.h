@@ -49,7 +49,7 @@ class SourceOutput {
   ReceivedPacket Describe(const SourcePacket& packet) const;
   SourcePacket WithoutSideData(const SourcePacket& packet);
   void ShowRawFrame(const SourcePacket& packet);
-  void DecodeVideo(const SourcePacket* packet, bool isTooLate);
+  void DecodeVideo(const SourcePacket* packet, Ticks lateness);
   void ShowFrame(Eye eye);
   void DecodeAudio(const SourcePacket* packet);
   void DecodeOpusOfCall(const SourcePacket* packet);
@@ -65,6 +65,8 @@ class SourceOutput {
   // Each belongs to its playout's thread.
   VideoDecoder videoDecoder;
   SourcePacket rawFrame;
+  SlowConsumer slowness; // of the decoder, or of the host's callback
+  bool skipsToKeyFrame = false;
   int64_t lastShown = 0;
   AudioDecoder audioDecoder;
   CallOpusDecoder opusDecoder; // for calls; it needs no concealer
