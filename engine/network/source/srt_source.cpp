@@ -48,8 +48,13 @@ int SrtSource::Read(std::span<uint8_t> out, const Interrupt& isInterrupted) {
 bool SrtSource::Connect(const Interrupt& isInterrupted) {
   const std::optional<net::Url> url = net::ParseUrl(request.url);
   if (!url) return false;
-  const bool isListener = net::QueryValue(url->query, "mode").value_or("caller") == "listener";
-  if (isListener ? Accept(*url, isInterrupted) : Call(*url, isInterrupted))
+  const std::string mode(net::QueryValue(url->query, "mode").value_or("caller"));
+  if (mode == "rendezvous") {
+    CompanionLog("NetworkSource( SRT ) FAIL!! RENDEZVOUS IS NOT SUPPORTED");
+    refusal = network_status::NotSupported;
+    return false;
+  }
+  if (mode == "listener" ? Accept(*url, isInterrupted) : Call(*url, isInterrupted))
     return socket->Set(SRTO_RCVSYN, true) && socket->Set(SRTO_RCVTIMEO, PollMs);
   socket.reset();
   return false;

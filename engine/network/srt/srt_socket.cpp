@@ -43,6 +43,7 @@ constexpr OptionRow options[] = {{"streamid", SRTO_STREAMID, OptionRow::Text},
                                  {"mss", SRTO_MSS},
                                  {"ffs", SRTO_FC},
                                  {"sndbuf", SRTO_SNDBUF},
+                                 {"rcvbuf", SRTO_RCVBUF}, // behind "ffs", which limits it
                                  {"ipttl", SRTO_IPTTL},
                                  {"iptos", SRTO_IPTOS},
                                  {"lossmaxttl", SRTO_LOSSMAXTTL},
@@ -131,9 +132,10 @@ bool SrtSocket::Bind(const sockaddr* local, socklen_t size) {
 }
 
 bool SrtSocket::Listen(const std::string& address, uint16_t port, int callers) {
-  addrinfo* found = nullptr;
+  addrinfo *found = nullptr, hints{}; // Without hints, "::" is refused where only the loopback has IPv6.
+  hints.ai_socktype = SOCK_DGRAM;
   const char* const local = address.empty() ? "0.0.0.0" : address.c_str();
-  if (getaddrinfo(local, std::to_string(port).c_str(), nullptr, &found)) return false;
+  if (getaddrinfo(local, std::to_string(port).c_str(), &hints, &found)) return false;
   const bool isBound = Bind(found->ai_addr, found->ai_addrlen);
   freeaddrinfo(found);
   return isBound && srt_listen(socket, callers) == 0;
