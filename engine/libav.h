@@ -18,7 +18,10 @@ namespace orva {
 struct LibavFree {
   void operator()(AVCodecContext* context) const {
     constexpr int64_t ManyPixels = 1280 * 720;
-    const bool isLarge = avcodec_is_open(context) && int64_t(context->width) * context->height >= ManyPixels;
+    const AVCodecDescriptor* const codec = avcodec_descriptor_get(context->codec_id);
+    const bool isForImages = codec && codec->props & AV_CODEC_PROP_INTRA_ONLY; // which keeps no frames
+    const bool isLarge =
+        avcodec_is_open(context) && !isForImages && int64_t(context->width) * context->height >= ManyPixels;
     avcodec_free_context(&context);
     if (isLarge) platform::ReturnFreeMemorySoon(); // Of a codec's frames malloc would keep most.
   }

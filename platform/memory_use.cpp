@@ -21,16 +21,16 @@ size_t ResidentBytes() {
 void ReturnFreeMemory() { malloc_trim(0); }
 
 void ReturnFreeMemorySoon() {
-  static std::atomic<unsigned> requests = 0;
-  if (requests++) return;
+  static std::atomic<bool> isDue = false;
+  if (isDue.exchange(true)) return;
   try {
     LeavableThread("orva-memory", [] {
-      constexpr std::chrono::seconds Pause{2};
-      for (unsigned seen = 0; !requests.compare_exchange_strong(seen, 0);) std::this_thread::sleep_for(Pause);
+      std::this_thread::sleep_for(std::chrono::seconds(5));
+      isDue = false;
       ReturnFreeMemory();
     });
   } catch (const std::exception&) {
-    requests = 0;
+    isDue = false;
   }
 }
 
