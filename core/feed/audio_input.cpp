@@ -25,7 +25,7 @@ AudioInput::AudioInput(const FeedSettings& settings, const FeedParts& parts, Pre
       preview(preview),
       videoTrack(videoTrack),
       queue(BacklogSeconds * BytesPerSecond(format) * settings.Tracks()),
-      timer(parts.stamper) {
+      timer(parts.stamper, settings.Tracks() ? WholeFrames(TimerBlockBytes, format) : 0, BytesPerSecond(format)) {
   for (uint32_t track = 0; track < settings.Tracks(); ++track) tracks.emplace_back(track, settings, parts);
 }
 
@@ -36,8 +36,7 @@ bool AudioInput::OpenEncoders() {
 bool AudioInput::Start() {
   if (tracks.empty() || flags.OnFeedingThread()) return true;
   if (flags.HasAudioTimer())
-    return timer.Start(WholeFrames(TimerBlockBytes, format), BytesPerSecond(format),
-                       [this](double time, double arrivalTime) { AudioMediaTimerCallback(time, arrivalTime); });
+    return timer.Start([this](double time, double arrivalTime) { AudioMediaTimerCallback(time, arrivalTime); });
   worker.Start("orva-feed-audio", [this] { AudioWorkerThread(); });
   return true;
 }
@@ -209,9 +208,15 @@ void AudioInput::AudioMediaTimerCallback(double time, double arrivalTime) {
   const bool isSkipped = parts.observer.OnTick(Medium::Audio, time, arrivalTime);
   timerHasBegun = timerHasBegun || (!isSkipped && CanTimerBegin() && !AwaitsFirstFrame());
   if (arrivalTime - time > Standstill) patientUntil = arrivalTime + Patience;
-  const auto mayGoOn = [&] { return timerHasBegun && (arrivalTime >= patientUntil || timer.HasInput()); };
+  const auto mayGoOn = [&] { return timerHasBegun && (arrivalTime >= patientUntil || HasNextTick()); };
   while (const std::optional<Stamp> stamp = mayGoOn() ? timer.StampTick(time) : std::nullopt)
     if (!isSkipped) DeliverTick(*stamp);
+}
+
+bool AudioInput::HasNextTick() {
+  const int64_t tick = DurationOf(WholeFrames(TimerBlockBytes, format), format);
+  const std::lock_guard guard(timerLock);
+  return std::ranges::all_of(tracks, [&](const Track& track) { return track.forTimer.Duration(format) >= tick; });
 }
 
 void AudioInput::DeliverTick(const Stamp& stamp) {

@@ -62,6 +62,7 @@ class AudioInput {
   void EmptyQueue();
   void AudioWorkerThread();
   void AudioMediaTimerCallback(double time, double arrivalTime);
+  bool HasNextTick();
   void DeliverTick(const Stamp& stamp);
   bool CanTimerBegin();
   void Deliver(uint32_t track, std::span<uint8_t> pcm, Stamp stamp);

@@ -9,9 +9,14 @@
 
 namespace orva {
 
-bool FeedTimer::Start(uint32_t numerator, uint32_t denominator, Tick newTick) {
+FeedTimer::FeedTimer(const Stamper& stamper, uint32_t numerator, uint32_t denominator)
+    : stamper(stamper),
+      numerator(numerator),
+      denominator(denominator),
+      period(double(TicksPerSecond) * numerator / std::max(denominator, 1u)) {}
+
+bool FeedTimer::Start(Tick newTick) {
   tick = std::move(newTick);
-  period = double(TicksPerSecond) * numerator / denominator;
   timer.Create(numerator, denominator);
   timer.SetCallback(OnTick, this);
   return timer.Start() == status::Success;
@@ -35,11 +40,6 @@ void FeedTimer::NoteInput(const Stamp& stamp, int64_t duration) {
   const std::lock_guard guard(lock);
   if (!origin) origin = stamp.time;
   inputEnd = std::max(inputEnd, stamp.time + uint64_t(duration));
-}
-
-bool FeedTimer::HasInput() {
-  const std::lock_guard guard(lock);
-  return origin && double(inputEnd - *origin) >= double(stampedTicks + 1) * period;
 }
 
 std::optional<Stamp> FeedTimer::StampTick(double time) {

@@ -12,16 +12,14 @@ class FeedTimer {
  public:
   using Tick = std::function<void(double time, double arrivalTime)>;
 
-  explicit FeedTimer(const Stamper& stamper) : stamper(stamper) {}
-
   // A tick comes every numerator / denominator seconds.
-  bool Start(uint32_t numerator, uint32_t denominator, Tick tick);
+  FeedTimer(const Stamper& stamper, uint32_t numerator, uint32_t denominator);
+  bool Start(Tick tick);
   void Stop();                                           // waits for a tick in flight
   int64_t Jitter() const { return int64_t(period / 5); } // Input that is late by this much still belongs to its tick.
 
   // Call this for every input that is to be taken on a tick, from any thread. The ticks begin at the time of the first.
   void NoteInput(const Stamp& stamp, int64_t duration);
-  bool HasInput(); // for the whole next tick
   // Call this on each tick until the result is empty. The ticks of a pause get no time, and leave no gap. A pause
   // rarely lasts for a whole number of ticks. So a tick behind it may get two times or none, which keeps the ticks in
   // step with the clock. The host is told times from 0.
@@ -35,8 +33,9 @@ class FeedTimer {
   static void OnTick(void* timer, double time, double arrivalTime, void* self);
 
   const Stamper& stamper;
+  const uint32_t numerator, denominator;
+  const double period; // 100 ns
   Tick tick;
-  double period = 0; // 100 ns
 
   std::mutex lock; // guards what follows
   std::optional<uint64_t> origin;

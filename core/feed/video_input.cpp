@@ -9,6 +9,7 @@ namespace orva {
 namespace {
 
 constexpr size_t TimerHistory = 4;
+constexpr uint32_t RateUnit = 1000;
 constexpr int SkippedTicks = 2; // by which the timer stays behind the frames
 
 uint32_t ChooseWorkColorSpace(const FeedSettings& settings) {
@@ -35,17 +36,15 @@ VideoInput::VideoInput(const FeedSettings& settings, const FeedParts& parts, Vid
       track(track),
       preview(preview),
       frameQueue(pace == Pace::Timer ? TimerHistory : 1),
-      timer(parts.stamper) {
+      timer(parts.stamper, RateUnit, uint32_t(format.frameRate * RateUnit)) {
   if (pace != Pace::Feeder && settings.HasVideo() && IsPackedFormat(workColorSpace, format.width, format.height))
     frameQueue.Reserve(workColorSpace, format.width, format.height, isStereo ? 2 : 1);
 }
 
 bool VideoInput::Start() {
-  constexpr uint32_t RateUnit = 1000;
   if (pace == Pace::Feeder) return true;
   if (pace == Pace::Timer)
-    return timer.Start(RateUnit, uint32_t(format.frameRate * RateUnit),
-                       [this](double time, double arrivalTime) { VideoMediaTimerCallback(time, arrivalTime); });
+    return timer.Start([this](double time, double arrivalTime) { VideoMediaTimerCallback(time, arrivalTime); });
   worker.Start("orva-feed-video", [this] { VideoWorkerThread(); });
   return true;
 }
