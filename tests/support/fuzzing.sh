@@ -20,7 +20,7 @@ build_fuzzer() {
   rm -f "$out"/*.o "$out/library.a"
   printf '%s\n' "${@:2}" |
     xargs -P "${JOBS:-$(nproc)}" -I{} sh -c "ccache $compiler $(echo $flags) -fsanitize=fuzzer-no-link -c {} -o $out/\$(echo {} | tr / _).o"
-  find "$build"/{companions,core,platform,primitives,tests/support} -name '*.o' | xargs ar rcsT "$out/library.a"
+  find "$build"/{engine,companions,core,platform,primitives,tests/support} -name '*.o' | xargs ar rcsT "$out/library.a"
   $compiler $flags -fsanitize=fuzzer "$out"/*.o "$out/library.a" $libraries \
     -Wl,--gc-sections,--as-needed -o "$out/fuzzer"
 }
