@@ -56,7 +56,7 @@ class ServerInput : public Input {
   std::span<const int32_t> Read() override {
     stream->Read(pcm);
     samples.resize(pcm.size() / sizeof(int32_t));
-    std::memcpy(samples.data(), pcm.data(), samples.size() * sizeof(int32_t));
+    std::copy_n(pcm.data(), samples.size() * sizeof(int32_t), reinterpret_cast<uint8_t*>(samples.data()));
     std::optional<std::string> failure = stream->Failure();
     if (stall.IsLost(!samples.empty()) && !failure) failure = "IT DELIVERS NOTHING";
     if (failure) CompanionLog("Capture( %s ) HAS GONE: %s", stream->device.c_str(), failure->c_str());
