@@ -20,7 +20,9 @@ run -j "$(nproc)" --output-junit "$directory/results.xml" "${@:2}" || status=$?
 readonly MostUnsteady=4 TestsFailed=8
 if [[ ${CI:-} == true && $status == "$TestsFailed" ]]; then
   unsteady=$(sed 's/^[0-9]*:/  /' "$directory/Testing/Temporary/LastTestsFailed.log")
-  if (($(wc -l <<<"$unsteady") <= MostUnsteady)) && run -j 1 --rerun-failed; then
+  # By their names, since the numbers that --rerun-failed goes by depend on the options.
+  names=$(sed -E 's/^  //; s/[][().*+?^$|\\]/\\&/g' <<<"$unsteady" | paste -sd '|')
+  if (($(wc -l <<<"$unsteady") <= MostUnsteady)) && run -j 1 -R "^($names)\$"; then
     printf '\nPassed only when they ran alone:\n%s\n' "$unsteady" >&2
     status=0
   fi
