@@ -202,12 +202,14 @@ bool AudioInput::CanTimerBegin() {
   return std::ranges::all_of(tracks, has(headStart)) || std::ranges::any_of(tracks, has(LongestWait));
 }
 
-// Where the process has stood still, its feeders bring what they owe in a moment, so that the ticks wait for that.
+// Where the process has stood still, its feeders bring what they owe in a moment, so that the ticks wait for that. They
+// don't wait again and again on a machine where every tick is late.
 void AudioInput::AudioMediaTimerCallback(double time, double arrivalTime) {
   constexpr double Standstill = 0.1, Patience = 0.25; // seconds
   const bool isSkipped = parts.observer.OnTick(Medium::Audio, time, arrivalTime);
   timerHasBegun = timerHasBegun || (!isSkipped && CanTimerBegin() && !AwaitsFirstFrame());
-  if (arrivalTime - time > Standstill) patientUntil = arrivalTime + Patience;
+  const double lateness = arrivalTime - time;
+  if (lateness - std::exchange(latestLateness, lateness) > Standstill) patientUntil = arrivalTime + Patience;
   const auto mayGoOn = [&] { return timerHasBegun && (arrivalTime >= patientUntil || HasNextTick()); };
   while (const std::optional<Stamp> stamp = mayGoOn() ? timer.StampTick(time) : std::nullopt)
     if (!isSkipped) DeliverTick(*stamp);

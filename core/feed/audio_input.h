@@ -95,7 +95,8 @@ class AudioInput {
   Worker worker;
 
   std::mutex timerLock;       // It guards what waits for the timer in each track.
-  bool timerHasBegun = false; // on the timer's thread, like the next one
+  bool timerHasBegun = false; // on the timer's thread, like the next two
+  double latestLateness = 0;  // of a tick, in seconds
   double patientUntil = 0;    // on its clock
   FeedTimer timer;
 };
