@@ -3,8 +3,10 @@
 #include <algorithm>
 #include <cerrno>
 #include <fcntl.h>
+#include <linux/magic.h>
 #include <sys/stat.h>
 #include <sys/sysmacros.h>
+#include <sys/vfs.h>
 #include <unistd.h>
 #include <utility>
 
@@ -14,14 +16,17 @@ namespace {
 // Some file systems have nothing between them and their disk, and answer that.
 bool IsSync(int result) { return !result || errno == EINVAL || errno == ENOSYS || errno == EOPNOTSUPP; }
 
-bool LiesOnDisk(int file) {
+bool LiesOnThisMachine(int file) {
   struct stat facts;
-  return fstat(file, &facts) == 0 && major(facts.st_dev);
+  if (fstat(file, &facts) == 0 && major(facts.st_dev)) return true;
+  constexpr unsigned long WithoutDevice[] = {BTRFS_SUPER_MAGIC, OVERLAYFS_SUPER_MAGIC, TMPFS_MAGIC};
+  struct statfs system;
+  return fstatfs(file, &system) == 0 && std::ranges::count(WithoutDevice, system.f_type);
 }
 
 } // namespace
 
-WriteBack::WriteBack(int file) : file(file), keepsBytes(!LiesOnDisk(file)) {}
+WriteBack::WriteBack(int file) : file(file), keepsBytes(!LiesOnThisMachine(file)) {}
 
 void WriteBack::Add(uint64_t position, std::span<const uint8_t> bytes) {
   // Smaller steps would cost a hard disk with many recordings much of its time.

@@ -5,8 +5,10 @@
 #include <fcntl.h>
 #include <functional>
 #include <gtest/gtest.h>
+#include <linux/magic.h>
 #include <sys/mman.h>
 #include <sys/syscall.h>
+#include <sys/vfs.h>
 #include <unistd.h>
 #include <vector>
 
@@ -33,6 +35,10 @@ ssize_t pwrite(int file, const void* data, size_t length, off_t position) {
   return Tells(file, Call::Write) ? -1 : syscall(SYS_pwrite64, file, data, length, position);
 }
 int sync_file_range(int file, off_t, off_t, unsigned) { return Tells(file, Call::BeginStep) ? -1 : 0; }
+int fstatfs(int, struct statfs* system) {
+  system->f_type = NFS_SUPER_MAGIC;
+  return 0;
+}
 int fdatasync(int file) { return Tells(file, Call::Sync) ? -1 : 0; }
 }
 
@@ -66,7 +72,7 @@ class FileOnShare : public testing::Test {
     EXPECT_TRUE(stored == expected);
   }
 
-  const int memory = memfd_create("share", MFD_CLOEXEC); // like a share, it is on no disk of this machine
+  const int memory = memfd_create("share", MFD_CLOEXEC); // on no disk; fstatfs calls it a share
   OutputFile file;
   std::string expected;
 };
