@@ -117,8 +117,9 @@ std::optional<uint32_t> FindMidExtension(const Block& block) {
   constexpr uint32_t Last = 14; // of the one-byte form
   for (const std::string_view line : block.All("extmap:")) {
     const Words words = Split(line, ' ');
+    if (words.size() < 2 || words[1] != MidExtension) continue;
     const std::optional<uint32_t> number = ParseNumber<uint32_t>(words[0]);
-    if (words.size() >= 2 && words[1] == MidExtension && number && *number >= 1 && *number <= Last) return number;
+    if (number && *number >= 1 && *number <= Last) return number;
   }
   return std::nullopt;
 }

@@ -255,6 +255,7 @@ TEST_F(WebRtcCall, SurvivesMalformedDescriptionsAndCandidates) {
                         {"opus/48000/2", "", "m=audio 0"},
                         {"m=video 9", "m=video 0", "m=video 0"},
                         {"a=mid:a", "a=mid:a\r\na=sendonly", "a=recvonly"},
+                        {"a=mid:a", "a=mid:a\r\na=extmap:", "m=audio 9"},
                         {"sctp-port:5000", "sctp-port:0", "m=application 0"},
                         {"UDP/DTLS/SCTP webrtc-datachannel\r\na=mid:d",
                          "DTLS/SCTP 5000\r\na=mid:d\r\na=sctpmap:5000 webrtc-datachannel 65535", "a=sctpmap:5000"},
