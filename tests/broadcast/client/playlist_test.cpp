@@ -227,6 +227,17 @@ TEST(HlsClient, WhatAPlaylistClaimsCostsNeitherMemoryNorTime) {
   }
 }
 
+TEST(HlsClient, AServerThatDeletesAllAtItsEndEndsTheStream) {
+  Peers peers;
+  const std::string path = peers.File("clip.m3u8");
+  NumberedClip{.options = H264 + "-an -hls_time 0.4 -hls_flags omit_endlist", .frames = 50}.Write(path);
+  Client client(peers.ServeWeb() + "/clip.m3u8");
+  client.Start();
+  ASSERT_TRUE(client.WaitForFrame(0));
+  peers.directory.Write("clip.m3u8", "#EXTM3U\n#EXT-X-TARGETDURATION:1\n#EXT-X-MEDIA-SEQUENCE:99\n#EXT-X-ENDLIST\n");
+  EXPECT_TRUE(client.WaitForFailure());
+}
+
 TEST(HlsClient, AnOutageIsNotSeenInAFile) {
   PrivateNetwork network;
   ASSERT_TRUE(network.Enter());

@@ -93,6 +93,7 @@ bool SegmentFeed::Next() {
       if (!Reload()) return false;
       continue;
     }
+    if (playlist->segments.empty()) return false; // its server has ended it, and deleted what was left
     if (next < playlist->first) {
       const int64_t each = std::max(playlist->targetDuration, playlist->At(playlist->first).duration); // it may say 0
       lostBefore += std::min(playlist->first - next, MostSegmentsCounted) * std::max<int64_t>(each, 1);
