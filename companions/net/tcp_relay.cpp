@@ -5,6 +5,7 @@
 #include "platform/thread.h"
 
 #include <algorithm>
+#include <system_error>
 
 #include <poll.h>
 #include <unistd.h>
@@ -46,8 +47,11 @@ TcpRelay::TcpRelay(std::string host, uint16_t port, std::string adapter, Millise
   socklen_t size = sizeof local;
   setsockopt(listener, SOL_SOCKET, SO_RCVBUF, &BufferBytes, sizeof BufferBytes);
   if (bind(listener, address, size) || listen(listener, SOMAXCONN) || getsockname(listener, address, &size)) return;
-  localPort = ntohs(local.sin_port);
-  thread = std::thread([this] { Serve(); });
+  try {
+    thread = std::thread([this] { Serve(); });
+    localPort = ntohs(local.sin_port);
+  } catch (const std::system_error&) { // At a limit of threads there is no relay.
+  }
 }
 
 TcpRelay::~TcpRelay() {

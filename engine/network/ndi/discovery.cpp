@@ -3,6 +3,7 @@
 #include "companions/log.h"
 #include "companions/net/adapters.h"
 
+#include <algorithm>
 #include <map>
 #include <mutex>
 #include <set>
@@ -54,7 +55,10 @@ std::unique_ptr<net::UdpSocket> Announce(net::EventLoop& loop, const Offer& offe
   if (!socket) return nullptr;
   socket->Receive([&socket = *socket, answer = MakeMessage({Type::Offer}, Encode(offer))](std::string_view datagram,
                                                                                           const net::Endpoint& asker) {
-    if (PayloadOf(datagram, Type::Query)) socket.Send(asker, answer);
+    // Others can't have sent a broadcast, and their addresses may well be forged.
+    const auto hasSent = [&](const net::Adapter& adapter) { return adapter.IsOnLink(asker.address); };
+    if (PayloadOf(datagram, Type::Query) && std::ranges::any_of(net::ListAdapters(), hasSent))
+      socket.Send(asker, answer);
   });
   return socket;
 }

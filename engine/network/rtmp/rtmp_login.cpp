@@ -19,7 +19,9 @@ std::string Hash(const std::string& text) { return net::ToBase64(net::Md5(text))
 std::string AskToConnect(const net::Url& server, const std::string& application, const net::AbortCheck& isAborted) {
   constexpr size_t HandshakeBytes = 1536;
   constexpr net::Milliseconds Limit{5000};
-  net::BlockingTcp tcp(Limit, isAborted);
+  // The limit of a connection is for each silence, and a server may send something all the time.
+  const auto end = std::chrono::steady_clock::now() + 2 * Limit;
+  net::BlockingTcp tcp(Limit, [&] { return isAborted() || std::chrono::steady_clock::now() > end; });
   std::string answer(1 + 2 * HandshakeBytes, '\0');
   if (!tcp.Connect(server.host, RtmpPort(server), "") ||
       !tcp.Send('\3' + std::string(8, '\0') + net::RandomBytes(HandshakeBytes - 8)) ||

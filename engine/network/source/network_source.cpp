@@ -165,12 +165,28 @@ class NetworkSource : public PresentingComponent, public std::enable_shared_from
         MakeInput(now), Reception::Context{output, now.connection, selection, presenters, sleepUntil, timelineEnd});
   }
 
+  // Without memory or threads, an attempt fails and a connection is lost as for any other reason, and the next may do.
+  template <class Step>
+  static auto Try(Step step) -> decltype(step()) {
+    try {
+      return step();
+    } catch (const std::exception& error) {
+      CompanionLog("NetworkSource FAIL!! %s", error.what());
+      return {};
+    }
+  }
+
   // It is null when the source was closed before it connected.
   std::unique_ptr<Reception> ServeAttempts() {
     while (WaitFor(Phase::Connecting)) {
-      std::unique_ptr<Reception> reception = MakeReception();
-      const ConnectResult outcome = reception->Connect();
-      const NetworkFormat found = outcome.isConnected ? reception->TakeFirstFormat() : NetworkFormat{};
+      std::unique_ptr<Reception> reception;
+      NetworkFormat found = {};
+      const ConnectResult outcome = Try([&] {
+        reception = MakeReception();
+        const ConnectResult attempt = reception->Connect();
+        if (attempt.isConnected) found = reception->TakeFirstFormat();
+        return attempt;
+      });
       const std::lock_guard guard(lock);
       result = outcome;
       format = found;
@@ -182,23 +198,21 @@ class NetworkSource : public PresentingComponent, public std::enable_shared_from
 
   std::unique_ptr<Reception> AwaitNextSender() {
     while (!isClosed) {
-      if (std::unique_ptr<Reception> reception = MakeReception(); reception->Connect().isConnected) return reception;
+      std::unique_ptr<Reception> reception;
+      const auto connect = [&] { return (reception = MakeReception())->Connect().isConnected; };
+      if (Try(connect)) return reception;
       SleepUntil(NowInTicks() + TicksPerSecond / 2);
     }
     return nullptr;
   }
 
   void Serve() {
-    try {
-      for (std::unique_ptr<Reception> reception = ServeAttempts(); reception && WaitFor(Phase::Running);) {
-        const bool isReplaced = reception->Run() == Reception::End::SenderReplaced;
-        if (!isClosed && !isReplaced) record.receiver->OnConnectionLost();
-        timelineEnd = reception->TimelineEnd();
-        reception.reset();
-        if (isReplaced || kind.awaitsNextSender) reception = AwaitNextSender();
-      }
-    } catch (const std::exception& error) {
-      CompanionLog("NetworkSource FAIL!! %s", error.what());
+    for (std::unique_ptr<Reception> reception = ServeAttempts(); reception && WaitFor(Phase::Running);) {
+      const bool isReplaced = Try([&] { return reception->Run() == Reception::End::SenderReplaced; });
+      if (!isClosed && !isReplaced) record.receiver->OnConnectionLost();
+      timelineEnd = reception->TimelineEnd();
+      reception.reset();
+      if (isReplaced || kind.awaitsNextSender) reception = AwaitNextSender();
     }
     const std::lock_guard guard(lock);
     Enter(Phase::Ended);
