@@ -1,6 +1,5 @@
 #include "broadcast/server/server_settings.h"
 
-#include "core/runtime/configuration.h"
 #include "engine/component_names.h"
 
 #include <algorithm>
@@ -15,10 +14,10 @@ constexpr Protocol protocols[] = {
     {ServerType::Rtsp, Protocol::Renderer, Kind::Rtsp, Rule::AsSet},
     {ServerType::RtspRawUdp, Protocol::Renderer, Kind::RtspRawUdp, Rule::TransportStream},
     {ServerType::Rtmp, Protocol::Renderer, Kind::Rtmp, Rule::Adts},
-    {ServerType::RtmpEx, Protocol::Renderer, Kind::RtmpEx, Rule::RawAac},
+    {ServerType::RtmpEx, Protocol::Renderer, Kind::Rtmp, Rule::RawAac},
     {ServerType::Hls, Protocol::Renderer, Kind::Hls, Rule::Adts},
     {ServerType::RtmpPortal, Protocol::Portal, Kind::RtmpPublisher, Rule::Adts},
-    {ServerType::RtmpPortalEx, Protocol::Portal, Kind::RtmpPublisherEx, Rule::RawAac},
+    {ServerType::RtmpPortalEx, Protocol::Portal, Kind::RtmpPublisher, Rule::RawAac},
     {ServerType::RtspPortal, Protocol::Portal, Kind::RtspPublisher, Rule::AsSet},
     {ServerType::MmsPortal, Protocol::Portal, Kind::MmsPublisher, Rule::Mp3},
     {ServerType::TsOverUdp, Protocol::Portal, Kind::TsOverUdp, Rule::TransportStream},
@@ -40,13 +39,6 @@ const char* OrNull(const std::string& text) { return text.empty() ? nullptr : te
 std::string ComponentName(const ServerSettings& settings) {
   if (ProtocolOf(settings.type).role == Protocol::Portal) return NetworkPortalName{settings.url}.Text();
   return NetworkRendererName{settings.sessions}.Text();
-}
-
-Kind KindOf(const ServerSettings& settings) {
-  const Kind kind = ProtocolOf(settings.type).kind;
-  if (kind == Kind::Rtsp && configuration.networkVariant != 1) return Kind::RtspAlternate;
-  if (settings.hasNdiFlag) return kind == Kind::Ndi ? Kind::NdiAlternate : Kind::NdiHxAlternate;
-  return kind;
 }
 
 void ConfigureRenderer(EngineHandle sender, const ServerSettings& settings) {
@@ -90,7 +82,7 @@ bool Protocol::CarriesPacketsOf(uint32_t audioFormat) const {
 
 EngineHandle CreateSender(const ServerSettings& settings, uint32_t number, const std::string& key) {
   const Protocol& protocol = ProtocolOf(settings.type);
-  const NetworkSenderRecord record = {.kind = KindOf(settings),
+  const NetworkSenderRecord record = {.kind = protocol.kind,
                                       .timeoutMs = settings.timeoutMs,
                                       .adapter = OrNull(settings.adapter),
                                       .srtLatencyMs = settings.srtLatencyMs,

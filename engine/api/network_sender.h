@@ -20,20 +20,15 @@ class CallLink;
 enum class NetworkSenderKind : uint32_t {
   // These have a NetworkRendererName.
   Rtsp = 10,
-  RtspAlternate = 5,
   RtspRawUdp = 33, // RTSP control, a transport stream as its one medium
   Ndi = 46,        // raw frames in the library's form: without padding, and packed RGB blue first and bottom-up
-  NdiAlternate = 66,
   NdiHx = 56,
-  NdiHxAlternate = 76, // with a second session
   Rtmp = 14,
-  RtmpEx = 11,
   Hls = 13,
   WebRtc = 44, // these two send to a call, and only the first audio track of a session
   Sip = 52,
   // These have a NetworkPortalName, and one session.
   RtmpPublisher = 15,
-  RtmpPublisherEx = 12,
   RtspPublisher = 50,
   MmsPublisher = 17,
   TsOverUdp = 30,

@@ -21,15 +21,12 @@ constexpr uint32_t None = 0, Login = SenderKind::ChecksLogin, Key = SenderKind::
 // clang-format off
 constexpr SenderKind kinds[] = {
   {Rtsp,             "RTSP server",         nullptr,      Rtp, Login, CreateRtspServer},
-  {RtspAlternate,    "RTSP server",         nullptr,      Rtp, Login, CreateRtspServer},
   {RtspRawUdp,       "raw UDP RTSP server", nullptr,      Ts,  Login, CreateRawUdpRtspServer},
   {Rtmp,             "RTMP server",         nullptr,      Flv, Login, CreateRtmpServer},
-  {RtmpEx,           "RTMP server",         nullptr,      Flv, Login, CreateRtmpServer},
   {Hls,              "HLS server",          nullptr,      Ts,  SenderKind::IgnoresLogin | Key, CreateHlsWriter},
   {WebRtc,           "WebRTC sender",       nullptr,      Rtp, None,  CreateWebRtcSender},
   {Sip,              "SIP sender",          nullptr,      Rtp, None,  CreateSipSender},
   {RtmpPublisher,    "RTMP publisher",      "rtmp,rtmps", Flv, Login, CreateRtmpPublisher},
-  {RtmpPublisherEx,  "RTMP publisher",      "rtmp,rtmps", Flv, Login, CreateRtmpPublisher},
   {RtspPublisher,    "RTSP publisher",      "rtsp",       Rtp, Login, CreateRtspPublisher},
   {MmsPublisher,     "MMS publisher",       "http,mms",   Asf, Login, CreateMmsPublisher},
   {TsOverUdp,        "TS over UDP",         "udp",        Ts,  None,  CreateTsOverUdp},
@@ -40,9 +37,7 @@ constexpr SenderKind kinds[] = {
   {SrtListener,      "SRT listener",        "srt",        Ts,  Key,   CreateSrtListener},
   {SrtCaller,        "SRT caller",          "srt",        Ts,  Key,   CreateSrtCaller},
   {Ndi,              "NDI",                 nullptr,      NdiRaw,        SenderKind::IgnoresLogin, CreateNdiSender},
-  {NdiAlternate,     "NDI",                 nullptr,      NdiRaw,        SenderKind::IgnoresLogin, CreateNdiSender},
   {NdiHx,            "NDI HX",              nullptr,      NdiCompressed, SenderKind::IgnoresLogin, CreateNdiHxSender},
-  {NdiHxAlternate,   "NDI HX",              nullptr,      NdiCompressed, SenderKind::IgnoresLogin, CreateNdiHxSender},
 };
 // clang-format on
 

@@ -39,7 +39,7 @@ const Case cases[] = {
   {"Rtmp", Kind::Rtmp, "", {.audio = {audio::AacAdts}, .bFrames = 2, .fillerBytes = 70'000},
    {"-i rtmp://127.0.0.1:PORT/live/0", "rtmp2src location=rtmp://127.0.0.1:PORT/live/0 ! decodebin",
     "rtmpsrc location=rtmp://127.0.0.1:PORT/live/0 ! decodebin"}},
-  {"RtmpLogin", Kind::RtmpEx, "", {},
+  {"RtmpLogin", Kind::Rtmp, "", {},
    {"-i rtmp://ann:secret@127.0.0.1:PORT/live/0", "rtmp2src location=rtmp://ann:secret@127.0.0.1:PORT/live/0 ! decodebin",
     "-i http://ann:secret@127.0.0.1:WEB/live/0.flv"}, "secret"},
   {"RtmpAudioOnly", Kind::Rtmp, "", {0, {audio::Mp3}, {2, 16, 44100}}, {"-i rtmp://127.0.0.1:PORT/live/0"}},

@@ -62,7 +62,7 @@ TEST(RtmpPublisher, LogsTheServersRefusalWithoutTheStreamKey) {
 
 TEST(RtmpPublisher, LeavesThroughItsAdapter) {
   const LogCapture log;
-  const Sender sender(Kind::RtmpPublisherEx, {}, "rtmp://127.0.0.1:PORT/live/streamkey");
+  const Sender sender(Kind::RtmpPublisher, {}, "rtmp://127.0.0.1:PORT/live/streamkey");
   const NginxRtmp server(sender.port, "wait_video on; allow publish 127.0.0.2; deny publish all;");
   LUMSDK_NETWORK_SET_STREAMING_ADAPTER(sender, "127.0.0.2");
   ASSERT_TRUE(LUMSDK_RUN(sender)) << log.Text();
