@@ -27,9 +27,9 @@ using namespace std::chrono_literals;
 
 constexpr auto NoLimit = Clock::time_point::max();
 
-// None of these reaches a local file, whatever a playlist, an SDP or a redirection names.
-constexpr char NetworkProtocols[] =
-    "tcp,udp,tls,http,https,httpproxy,crypto,rtmp,rtmps,rtmpt,rtmpts,ffrtmphttp,mmsh,mmst";
+// None of these reaches a local file, whatever a playlist, an SDP or a redirection names. MMS is left out: a malformed
+// header from the server crashes libav.
+constexpr char NetworkProtocols[] = "tcp,udp,tls,http,https,httpproxy,crypto,rtmp,rtmps,rtmpt,rtmpts,ffrtmphttp";
 
 struct StatusRow {
   int error;

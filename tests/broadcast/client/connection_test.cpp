@@ -82,7 +82,8 @@ TEST(ClientConnection, RefusalsReachTheHostAndSecretsStayOutOfTheLog) {
   const std::string site = web.ServeWeb();
   EXPECT_EQ(FirstFailureOf(site + "/private.ts?token=s3cret"), Unauthorized);
   EXPECT_EQ(FirstFailureOf(site + "/missing.ts?url=s3cret"), NotFound); // a query is no "url=" prefix
-  for (const std::string& url : {web.File("clip.ts"), "ftp://" + web.Address() + "/clip.ts"})
+  for (const std::string& url :
+       {web.File("clip.ts"), "ftp://" + web.Address() + "/clip.ts", "mmst://" + web.Address() + "/clip.ts"})
     EXPECT_EQ(FirstFailureOf(url), (Failure{ORVA_CLIENT_FAIL_OTHER, 501})) << url;
 
   Client client("rtsp://admin:s3cret@" + rtsp.Address() + "/clip");
