@@ -1,8 +1,6 @@
 // This header has smart pointers for libav's objects, and the texts of its errors.
 #pragma once
 
-#include "platform/memory_use.h"
-
 extern "C" {
 #include <libavcodec/avcodec.h>
 #include <libavutil/error.h>
@@ -16,15 +14,7 @@ extern "C" {
 namespace orva {
 
 struct LibavFree {
-  void operator()(AVCodecContext* context) const {
-    constexpr int64_t ManyPixels = 1280 * 720;
-    const AVCodecDescriptor* const codec = avcodec_descriptor_get(context->codec_id);
-    const bool isForImages = codec && codec->props & AV_CODEC_PROP_INTRA_ONLY; // which keeps no frames
-    const bool isLarge =
-        avcodec_is_open(context) && !isForImages && int64_t(context->width) * context->height >= ManyPixels;
-    avcodec_free_context(&context);
-    if (isLarge) platform::ReturnFreeMemorySoon(); // Of a codec's frames malloc would keep most.
-  }
+  void operator()(AVCodecContext* context) const { avcodec_free_context(&context); }
   void operator()(AVFrame* frame) const { av_frame_free(&frame); }
   void operator()(AVPacket* packet) const { av_packet_free(&packet); }
   void operator()(AVBufferRef* buffer) const { av_buffer_unref(&buffer); }

@@ -3,6 +3,7 @@
 #include "engine/bitstream.h"
 #include "engine/codecs/audio_format.h"
 #include "engine/codecs/hardware.h"
+#include "engine/codecs/stream_codec.h"
 #include "engine/libav_frame.h"
 
 #include <algorithm>
@@ -36,7 +37,7 @@ class Decoder : public CodecComponent, public Decoding {
   // This is called for each frame of a packet; `length` counts what `out` holds.
   virtual bool Deliver(const AVFrame& decoded, std::span<uint8_t> out, uint32_t& length) = 0;
 
-  CodecContextPointer context;
+  StreamCodecPointer context;
 
  private:
   const PacketPointer packet = Own(av_packet_alloc());

@@ -2,6 +2,7 @@
 #include "companions/log.h"
 #include "engine/codecs/packet_queue.h"
 #include "engine/codecs/scene_cuts.h"
+#include "engine/codecs/stream_codec.h"
 #include "engine/codecs/video_setup.h"
 #include "engine/libav_frame.h"
 #include "engine/libav_versions.h"
@@ -216,8 +217,8 @@ class VideoEncoder : public CodecComponent, public EncodesVideo {
 
   VideoSetup setup;
   bool hasFormat = false, hasFinishedCodec = false;
-  CodecContextPointer context; // null between a finished codec and the next frame
-  uint32_t untilKeyFrame = 0;  // frames
+  StreamCodecPointer context; // null between a finished codec and the next frame
+  uint32_t untilKeyFrame = 0; // frames
   SceneCuts sceneCuts;
   FrameTimes times;
   PacketQueue queue;

@@ -6,6 +6,7 @@
 #pragma once
 
 #include "engine/capture/capture_output.h"
+#include "engine/codecs/stream_codec.h"
 #include "engine/libav_frame.h"
 #include "engine/source/stream_info.h"
 
@@ -47,7 +48,7 @@ class Decoder {
   bool HasOtherFormat(const SourcePacket& packet);
   void Pass(const SourcePacket& packet);
 
-  CodecContextPointer context;
+  StreamCodecPointer context;
   const FramePointer frame = Own(av_frame_alloc());
   int64_t time = 0, duration = 0, sentUntil = 0;
   uint64_t refusedPackets = 0;
