@@ -13,7 +13,7 @@ namespace orva::net {
 namespace {
 
 constexpr int AbortCheckMs = 50;
-constexpr int KernelBacklogBytes = 128 << 10; // what waits beyond it, the caller can still drop
+constexpr int KernelBacklogBytes = 16 << 10; // what waits beyond it, the caller can still drop
 
 bool HasUnconfirmedBytes(int socket) {
   int bytes = 0;

@@ -7,7 +7,7 @@ namespace orva::network {
 namespace {
 
 constexpr std::chrono::seconds MaxAge{5}, MaxAgeAtLowLatency{1};
-constexpr std::chrono::seconds MoreForAudio{1}; // in this time it is sent, once the frames in front of it are dropped
+constexpr std::chrono::seconds LongestFrame{5}; // A narrow link may take so long for one, and audio waits behind it.
 // A new viewer's backlog must have room for the cache and for the packets that come while that is sent.
 constexpr size_t MaxCachedBytes = Backlog::MaxBytes * 7 / 8;
 // The audio of a frame begins a little before it: by its encoder's priming.
@@ -45,7 +45,7 @@ void Backlog::MakeRoom(Clock::time_point now) {
   };
   for (auto frame = FirstFrame(); frame != entries.end() && isTooMuch(*frame, maxAge); frame = FirstFrame())
     DropFrames(frame);
-  if (next < entries.size() && isTooMuch(entries[next], maxAge + MoreForAudio)) Drop();
+  if (next < entries.size() && isTooMuch(entries[next], maxAge + LongestFrame)) Drop();
 }
 
 Backlog::Entries::iterator Backlog::FirstFrame() {

@@ -209,10 +209,10 @@ TEST(StalledViewer, CostsLittleLosesWholeGopsAndHoldsUpNobody) {
   EXPECT_EQ(sender.DroppedFrames(), Frames + 1 - received);
 }
 
-// A link that is too narrow has room for the audio.
+// A link that is too narrow has room for the audio, though a large frame may hold it up for seconds.
 TEST(SlowReceiver, LosesFramesButNoAudio) {
   for (const Kind kind : {Kind::TsOverTcp, Kind::TsOverTcpPassive}) {
-    const Sender sender(kind, {.audio = {audio::AacAdts}}, "tcp://127.0.0.1:PORT");
+    const Sender sender(kind, {.audio = {audio::AacAdts}, .isLowLatency = true}, "tcp://127.0.0.1:PORT");
     std::atomic<size_t> blocks = 0;
     std::atomic<bool> hasBegun = false, isReading = false;
     const auto onData = [&, end = std::string()](std::string_view bytes) mutable {
@@ -238,7 +238,9 @@ TEST(SlowReceiver, LosesFramesButNoAudio) {
     int number = 0;
     ASSERT_TRUE(WaitUntil([&] { return FeedFake(sender, 30 * number++, true), hasBegun.load(); }));
     const uint32_t before = sender.DroppedFrames();
-    FeedApart(sender, 30 * number, 30 * number + 300, 0, 50'000);
+    FeedApart(sender, 30 * number, 30 * number + 299, 0, 50'000);
+    std::this_thread::sleep_for(2500ms);
+    FeedApart(sender, 30 * number + 299, 30 * number + 300, 0);
     EXPECT_TRUE(WaitUntil([&] { return sender.DroppedFrames() > before + 100; }));
     isReading = true;
     isReading.notify_all();
