@@ -12,11 +12,14 @@ struct Stamp {
   // 100 ns, on the one time line that all streams of the output share. Of a sample that is only for the preview, the
   // time that the host gave; 0: none.
   uint64_t time = 0;
-  double hostTime = 0;  // seconds, as reported to callbacks
-  uint32_t section = 0; // counts the sections between pauses from 1; 0: the sample is only for the preview
+  double hostTime = 0;    // seconds, as reported to callbacks
+  uint32_t section = 0;   // counts the sections between pauses from 1; 0: the sample is only for the preview
+  bool isArrival = false; // the host gave no time, so this is when the sample came
 
   bool IsForOutput() const { return section != 0; }
-  Stamp Later(int64_t span) const { return {time + uint64_t(span), hostTime + TicksToSeconds(span), section}; }
+  Stamp Later(int64_t span) const {
+    return {time + uint64_t(span), hostTime + TicksToSeconds(span), section, isArrival};
+  }
   Stamp At(uint64_t otherTime) const { return Later(int64_t(otherTime - time)); }
 };
 

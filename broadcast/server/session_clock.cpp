@@ -10,25 +10,10 @@ namespace {
 
 bool MeansNow(double hostTime) { return SecondsToTicks(hostTime) <= 0; }
 
-double PacketSeconds(const AudioProperties& properties, size_t length) {
-  constexpr double TelephoneBytesPerSecond = 8000;
-  const uint32_t rate = properties.format.sampleRate;
-  switch (properties.encoderFormat) {
-    case audio::G711ALaw:
-    case audio::G711ULaw:
-    case audio::G722:
-      return double(length) / TelephoneBytesPerSecond;
-    case audio::G726:
-      return 2 * double(length) / TelephoneBytesPerSecond;
-    default:
-      return double(audio::FrameSamples(properties.encoderFormat, rate)) / rate;
-  }
-}
-
 } // namespace
 
 SessionClock::SessionClock(const FeedSettings& settings)
-    : flags(settings.flags), frameRate(settings.video.format.frameRate), audio(settings.audio), timeline(settings) {
+    : flags(settings.flags), frameRate(settings.video.format.frameRate), timeline(settings) {
   timeline.Arm();
 }
 
@@ -46,10 +31,6 @@ std::optional<Stamp> SessionClock::StampAudio(uint32_t track, double hostTime, i
   if (flags.HasAny(ORVA_BROADCAST_FLAG_AUDIO_USE_IDEAL_TIMESTAMP) && MeansNow(hostTime))
     MakeIdeal(tracks[track], Medium::Audio, TicksToSeconds(duration), &stamp);
   return stamp;
-}
-
-std::optional<Stamp> SessionClock::StampAudioPacket(uint32_t track, double hostTime, size_t length) {
-  return StampAudio(track, hostTime, SecondsToTicks(PacketSeconds(audio, length)));
 }
 
 // This removes the feeder's jitter: input of `seconds` each gets the times 0, seconds, 2 * seconds ... as long as it

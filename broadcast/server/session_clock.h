@@ -11,7 +11,6 @@ class SessionClock final : public Stamper {
 
   std::optional<Stamp> StampVideo(double hostTime, bool canBegin) override;
   std::optional<Stamp> StampAudio(uint32_t track, double hostTime, int64_t duration) override;
-  std::optional<Stamp> StampAudioPacket(uint32_t track, double hostTime, size_t length) override;
   void NoteReturn() override { timeline.NoteReturn(); }
   std::optional<double> ReportedTime(double hostTime) const override { return timeline.ReportedTime(hostTime); }
   bool IsPaused() const override { return false; }
@@ -27,7 +26,6 @@ class SessionClock final : public Stamper {
 
   const FeedFlags flags;
   const double frameRate;
-  const AudioProperties audio;
   HostTimeline timeline;
 
   std::mutex lock; // It guards the members below.

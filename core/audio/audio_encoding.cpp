@@ -9,56 +9,21 @@
 namespace orva {
 namespace {
 
-constexpr int64_t ShortestStall = TicksPerSecond / 20;
 constexpr int64_t WidestSeam = TicksPerSecond / 2;
 constexpr double DriftSettling = 12; // seconds; a drift shows only some seconds later
 
 } // namespace
 
 void AudioEncoding::Encode(PcmBytes pcm, Stamp stamp) {
-  if (!late.pcm.empty()) JudgeLateAudio(stamp);
+  EncodeInSync(late.Release(stamp, end));
   if (end.IsForOutput()) CloseSeam(GapBefore(stamp), &pcm, &stamp);
   if (pcm.empty()) return;
-
-  // A block that is longer than the gap can't have come late because of it.
-  const int64_t gap = int64_t(stamp.time - end.time);
-  const bool mayBeStall =
-      gaps == Gaps::MayBeStalls && end.IsForOutput() && gap > ShortestStall && DurationOf(pcm.size(), format) <= gap;
-  if (late.pcm.empty() && !mayBeStall) return EncodeInSync(pcm, stamp);
-  if (late.pcm.empty()) late = {.pcm = {}, .first = stamp, .latest = stamp, .steadySince = stamp.time};
-  late.pcm.insert(late.pcm.end(), pcm.begin(), pcm.end());
-  late.latest = stamp;
-  late.end = stamp.time + uint64_t(DurationOf(pcm.size(), format));
+  if (gaps != Gaps::MayBeStalls) return EncodeInSync(pcm, stamp);
+  if (const auto settled = late.Judge(pcm, stamp, DurationOf(pcm.size(), format), end)) EncodeInSync(pcm, *settled);
 }
 
-// If the next stamp goes back, the clock had jumped, and the host had not stalled.
-void AudioEncoding::JudgeLateAudio(const Stamp& next) {
-  constexpr int64_t Settling = TicksPerSecond / 4, MostOwed = 60 * TicksPerSecond;
-  const int64_t heard = DurationOf(late.pcm.size(), format);
-  const uint64_t paidUntil = end.time + uint64_t(heard); // if it was a stall
-  const int64_t surplus = heard - int64_t(next.time - late.first.time);
-  const bool stoodStillAgain = int64_t(next.time - late.end) >= Settling;
-  if (surplus > late.surplus || stoodStillAgain) late.surplus = surplus, late.steadySince = next.time;
-  const bool isOver = next.section != late.first.section || next.time < late.latest.time || heard > MostOwed;
-  const bool wasPaidBack = stoodStillAgain && int64_t(late.latest.time - paidUntil) <= ShortestStall;
-  const bool isPaidBack = wasPaidBack || int64_t(next.time - paidUntil) <= TicksPerMillisecond;
-  const bool wasAlone = surplus < -ShortestStall;
-  const bool isSteady = int64_t(next.time - late.steadySince) >= Settling;
-  if (isOver || isPaidBack || wasAlone || isSteady)
-    EncodeLateAudio(isPaidBack ? paidUntil : std::max(next.time, late.latest.time));
-}
-
-void AudioEncoding::EndLateAudio() {
-  if (!late.pcm.empty()) JudgeLateAudio(late.latest);
-  if (!late.pcm.empty()) EncodeLateAudio(UINT64_MAX);
-}
-
-// Audio that was fed in one go, such as a short announcement, is heard from the time of that call on, or earlier if
-// other audio follows too soon.
-void AudioEncoding::EncodeLateAudio(uint64_t next) {
-  const LateAudio audio = std::exchange(late, {});
-  const uint64_t latestStart = next - std::min(next, uint64_t(DurationOf(audio.pcm.size(), format)));
-  EncodeInSync(audio.pcm, audio.first.At(std::clamp(latestStart, end.time, audio.first.time)));
+void AudioEncoding::EncodeInSync(const std::vector<LateAudio::Block>& blocks) {
+  for (const LateAudio::Block& block : blocks) EncodeInSync(block.bytes, block.stamp);
 }
 
 void AudioEncoding::EncodeInSync(PcmBytes pcm, const Stamp& stamp) {
@@ -143,15 +108,15 @@ void AudioEncoding::EncodeBlocks(PcmBytes pcm, Stamp start) {
   }
 }
 
-void AudioEncoding::Flush() {
+void AudioEncoding::Flush(uint64_t next) {
   constexpr size_t MostHeld = 3;
-  EndLateAudio();
+  EncodeInSync(late.ReleaseAll(next, end));
   if (!encoder.AudioFrameBytes() || !end.IsForOutput()) return;
   EncodeBlocks(std::vector<uint8_t>(MostHeld * encoder.AudioFrameBytes(), SilenceByte(format)), end);
 }
 
 void AudioEncoding::Drain() {
-  EndLateAudio();
+  EncodeInSync(late.ReleaseAll(UINT64_MAX, end));
   for (Packet packet; encoder.HasAudio() && encoder.DrainAudio(&packet);) PutWithStamp(packet);
 }
 

@@ -2,6 +2,7 @@
 // drift. Only one thread may use it at a time.
 #pragma once
 
+#include "core/audio/late_audio.h"
 #include "core/audio/pcm.h"
 #include "core/encoder.h"
 #include "core/packet_sink.h"
@@ -36,24 +37,13 @@ class AudioEncoding {
       : encoder(encoder), format(format), sink(sink), logNumber(logNumber), gaps(gaps), followsStamps(followsStamps) {}
 
   void Encode(PcmBytes pcm, Stamp stamp);
-  void Flush(); // This brings out what the encoder holds, with up to three packets of silence behind it.
+  // The audio has ended before this time. This brings out what the encoder holds, with up to three packets of silence
+  // behind it.
+  void Flush(uint64_t next);
   void Drain(); // This is called at the end of the recording, and writes what the encoder still holds.
 
  private:
-  // LateAudio has come after a gap. A host that stamps its audio on arrival may stall, and then feeds the backlog
-  // faster than it plays. Whether the gap was such a stall is known once the backlog has filled it, or the audio comes
-  // at normal speed again.
-  struct LateAudio {
-    std::vector<uint8_t> pcm;
-    Stamp first, latest;      // of its blocks
-    uint64_t end = 0;         // of the latest, by its stamp
-    int64_t surplus = 0;      // so much more audio than time there has been, at most
-    uint64_t steadySince = 0; // when that last grew
-  };
-
-  void JudgeLateAudio(const Stamp& next);
-  void EndLateAudio();
-  void EncodeLateAudio(uint64_t next); // the time of what follows
+  void EncodeInSync(const std::vector<LateAudio::Block>& blocks);
   void EncodeInSync(PcmBytes pcm, const Stamp& stamp);
   int64_t GapBefore(const Stamp& stamp);
   void CloseSeam(int64_t gap, PcmBytes* pcm, Stamp* stamp);

@@ -1,6 +1,7 @@
 #include "core/feed/audio_input.h"
 
 #include "core/api/host_callback.h"
+#include "core/audio/packet_duration.h"
 #include "core/runtime/log.h"
 #include "engine/bitstream.h"
 
@@ -19,7 +20,7 @@ AudioInput::AudioInput(const FeedSettings& settings, const FeedParts& parts, Pre
                        const VideoTrack& videoTrack)
     : flags(settings.flags),
       format(settings.audio.format),
-      isPcm(settings.audio.encoderFormat == audio::Pcm),
+      codec(settings.audio.encoderFormat),
       hasVideo(settings.HasVideo()),
       parts(parts),
       preview(preview),
@@ -47,7 +48,8 @@ void AudioInput::Stop() {
   worker.Stop();
   EmptyQueue();
   while (const std::optional<Stamp> stamp = timer.StampRest()) DeliverTick(*stamp);
-  for (uint32_t track = 0; track < tracks.size(); ++track) StampEarlyAudio(track, nullptr);
+  for (uint32_t track = 0; track < tracks.size(); ++track)
+    for (const bool isPacket : {false, true}) StampEarlyAudio(track, isPacket, nullptr);
   for (Track& track : tracks) track.encoding.Close();
 }
 
@@ -140,25 +142,25 @@ void AudioInput::HoldBackFeeder() {
 Status AudioInput::FeedCompressed(uint32_t track, Bytes packet, PacketInfo info) {
   if (track >= tracks.size()) return StatusOfMissingTrack(track);
   return gate.Pass([&] {
-    const std::optional<Stamp> stamp =
-        isPcm ? parts.stamper.StampAudio(track, info.hostTime, DurationOf(packet.size(), format))
-              : parts.stamper.StampAudioPacket(track, info.hostTime, packet.size());
+    const int64_t duration = DurationOfPacket(packet, codec, format);
+    const std::optional<Stamp> stamp = parts.stamper.StampAudio(track, info.hostTime, duration);
     if (!stamp) return status::Success;
     if (!stamp->IsForOutput()) hasAwaitedVideo = true;
+    endedAudio.NoteAudio(*stamp, duration);
     info.hostTime = stamp->hostTime;
-    if (isPcm && !hasLoggedAac && StripAdtsHeader(packet).size() < packet.size()) {
+    if (codec == audio::Pcm && !hasLoggedAac && StripAdtsHeader(packet).size() < packet.size()) {
       hasLoggedAac = true;
       WriteLog("CH%02d: AAC is taken for PCM and becomes noise, because the audio property says PCM", parts.logNumber);
     }
     if (flags.HasOutput() && Admit(track, packet, true, *stamp))
-      OfferWithoutLead(track, packet, *stamp, parts.stamper.OutputStart(), info);
+      JoinWithoutLead(track, packet, *stamp, parts.stamper.OutputStart(), info);
     if (flags.Previews() && track == 0) PreviewCompressed(packet, stamp->hostTime);
     return Accepted();
   });
 }
 
 void AudioInput::PreviewCompressed(Bytes packet, double time) {
-  const PcmBytes pcm = isPcm ? packet : preview.DecodeAudio(packet);
+  const PcmBytes pcm = codec == audio::Pcm ? packet : preview.DecodeAudio(packet);
   if (!pcm.empty()) Preview(0, pcm, time);
 }
 
@@ -172,19 +174,20 @@ bool AudioInput::AwaitsFirstFrame() const {
 void AudioInput::AudioWorkerThread() {
   if (AwaitsFirstFrame() && !queue.HasBacklog()) return;
   EmptyQueue();
-  if (!mustGiveAudio.exchange(false)) return;
-  for (Track& track : tracks) track.encoding.Flush();
+  if (const uint64_t next = endedBefore.exchange(0))
+    for (Track& track : tracks) track.encoding.Flush(next);
 }
 
 // Where the count of samples gives the times, nothing may be added.
 void AudioInput::FollowVideo(const Stamp& latest) {
-  if (flags.HasAudioTimer() || flags.HasAny(ORVA_RECORD_AUDIO_IDEAL_TIME) || !endedAudio.HasEndedBefore(latest)) return;
-  mustGiveAudio = true;
-  if (!flags.OnFeedingThread()) return worker.Wake();
-  (void)gate.Pass([this] {
-    AudioWorkerThread();
+  if (!endedAudio.HasEndedBefore(latest)) return;
+  if (!flags.HasAny(ORVA_RECORD_AUDIO_TIMER | ORVA_RECORD_AUDIO_IDEAL_TIME)) endedBefore = latest.time;
+  (void)gate.Pass([&] {
+    for (Track& track : tracks) track.encoding.ReleasePackets(latest.time);
+    if (flags.OnFeedingThread()) AudioWorkerThread();
     return status::Success;
   });
+  worker.Wake();
 }
 
 void AudioInput::EmptyQueue() {
@@ -248,25 +251,25 @@ void AudioInput::Deliver(uint32_t track, std::span<uint8_t> pcm, Stamp stamp) {
 // Returns whether the audio can be written now. What is fed before the first frame is kept until there is one, and then
 // goes first.
 bool AudioInput::Admit(uint32_t track, Bytes audio, bool isPacket, const Stamp& stamp) {
-  StampEarlyAudio(track, &stamp);
+  StampEarlyAudio(track, isPacket, &stamp);
   if (stamp.IsForOutput()) return true;
-  tracks[track].earlyAudio.Put(audio, isPacket, stamp.time);
+  tracks[track].Early(isPacket).Put(audio, stamp.time);
   return false;
 }
 
 // While the first frame of a section is awaited, audio may still wait here from an earlier section that had only one
 // frame.
-void AudioInput::StampEarlyAudio(uint32_t track, const Stamp* next) {
+void AudioInput::StampEarlyAudio(uint32_t track, bool isPacket, const Stamp* next) {
   const bool awaitsFrame = next && !next->IsForOutput();
   const auto isDue = [&](uint64_t time) { return !awaitsFrame || parts.stamper.StampEarlyAudio(track, time, time); };
-  const std::vector<EarlyAudio::Block> blocks = tracks[track].earlyAudio.Take(isDue);
+  const std::vector<EarlyAudio::Block> blocks = tracks[track].Early(isPacket).Take(isDue);
   for (const EarlyAudio::Block& block : blocks) {
     const std::optional<Stamp> stamp = parts.stamper.StampEarlyAudio(track, block.time, blocks.front().time);
     const bool isOfOlderClock = stamp && next && !awaitsFrame && stamp->time > next->time; // which was set back since
     if (!stamp || isOfOlderClock) continue;
     const uint64_t start = parts.stamper.SectionStart(stamp->section);
-    if (block.isPacket)
-      OfferWithoutLead(track, block.bytes, *stamp, start, {.hostTime = stamp->hostTime});
+    if (isPacket)
+      JoinWithoutLead(track, block.bytes, *stamp, start, {.hostTime = stamp->hostTime});
     else
       EncodeWithoutLead(track, block.bytes, *stamp, start);
   }
@@ -278,10 +281,9 @@ void AudioInput::EncodeWithoutLead(uint32_t track, PcmBytes pcm, const Stamp& st
     tracks[track].encoding.EncodeAudio(pcm.subspan(dropped), stamp.Later(DurationOf(dropped, format)));
 }
 
-void AudioInput::OfferWithoutLead(uint32_t track, Bytes packet, const Stamp& stamp, uint64_t start,
-                                  const PacketInfo& info) {
-  if (!LeadOverVideo(int64_t(stamp.time), int64_t(start)))
-    tracks[track].encoding.Offer(PacketOf(packet, true, stamp.time), info);
+void AudioInput::JoinWithoutLead(uint32_t track, Bytes packet, const Stamp& stamp, uint64_t start,
+                                 const PacketInfo& info) {
+  if (!LeadOverVideo(int64_t(stamp.time), int64_t(start))) tracks[track].encoding.JoinPacket(packet, stamp, info);
 }
 
 void AudioInput::Preview(uint32_t track, PcmBytes pcm, double time) {

@@ -47,9 +47,10 @@ class AudioInput {
         : mixer(settings.audio.format), encoding(number, settings, parts) {}
     AudioMixer mixer; // under the gate, like its times
     MixedTimes mixedTimes;
-    EarlyAudio earlyAudio;
-    TimedPcm forTimer; // under timerLock
+    EarlyAudio earlyPcm, earlyPackets; // a feeder brings packets, and another thread may bring PCM
+    TimedPcm forTimer;                 // under timerLock
     std::optional<int64_t> behindClock = 0;
+    EarlyAudio& Early(bool isPacket) { return isPacket ? earlyPackets : earlyPcm; }
     AudioTrack encoding; // on the thread that sets the pace
   };
 
@@ -67,15 +68,16 @@ class AudioInput {
   bool CanTimerBegin();
   void Deliver(uint32_t track, std::span<uint8_t> pcm, Stamp stamp);
   bool Admit(uint32_t track, Bytes audio, bool isPacket, const Stamp& stamp);
+  void StampEarlyAudio(uint32_t track, bool isPacket, const Stamp* next); // of the audio behind it; null: there is none
   // `start`: where the output or a section begins. Audio from before it is left out.
   void EncodeWithoutLead(uint32_t track, PcmBytes pcm, const Stamp& stamp, uint64_t start);
-  void OfferWithoutLead(uint32_t track, Bytes packet, const Stamp& stamp, uint64_t start, const PacketInfo& info);
-  void StampEarlyAudio(uint32_t track, const Stamp* next); // that of the audio behind it; null: there is none
+  void JoinWithoutLead(uint32_t track, Bytes packet, const Stamp& stamp, uint64_t start, const PacketInfo& info);
   void Preview(uint32_t track, PcmBytes pcm, double time);
 
   const FeedFlags flags;
   const PcmFormat format;
-  const bool isPcm, hasVideo;
+  const uint32_t codec;
+  const bool hasVideo;
   const FeedParts parts;
   PreviewOutput& preview;
   const VideoTrack& videoTrack;
@@ -84,7 +86,7 @@ class AudioInput {
   std::atomic<bool> hasLoggedMissingFormat = false;
   std::atomic<uint64_t> droppedBlocks = 0; // by feeders that may not wait
   EndedAudio endedAudio{2 * TicksPerSecond};
-  std::atomic<bool> mustGiveAudio = false; // the encoders
+  std::atomic<uint64_t> endedBefore = 0; // The encoders must give out the audio that has; 0: they may hold it.
   std::atomic<bool> hasAwaitedVideo = false;
 
   FeedGate gate; // guards the converter, the mixers and the flag

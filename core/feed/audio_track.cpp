@@ -1,6 +1,7 @@
 #include "core/feed/audio_track.h"
 
 #include "core/api/failure.h"
+#include "core/audio/packet_duration.h"
 
 #include <utility>
 
@@ -9,11 +10,6 @@ namespace {
 
 // Where the count of samples gives the times, the host's mean nothing.
 bool AreTimesCounted(const FeedSettings& settings) { return settings.flags.HasAny(ORVA_RECORD_AUDIO_IDEAL_TIME); }
-
-AudioEncoding::Gaps GapsOf(const FeedSettings& settings) {
-  const bool mayWait = !settings.isLive && !AreTimesCounted(settings);
-  return mayWait ? AudioEncoding::Gaps::MayBeStalls : AudioEncoding::Gaps::ArePauses;
-}
 
 // PCM without video is recorded as it is, since there is nothing to keep it in step with.
 bool FollowsStamps(const FeedSettings& settings) {
@@ -26,8 +22,10 @@ AudioTrack::AudioTrack(uint32_t number, const FeedSettings& settings, const Feed
     : number(number),
       properties(settings.audio),
       hasOutput(settings.flags.HasOutput()),
+      mayWait(!settings.isLive && !AreTimesCounted(settings)),
       parts(parts),
-      encoding(encoder, properties.format, *this, parts.logNumber, GapsOf(settings), FollowsStamps(settings)) {}
+      encoding(encoder, properties.format, *this, parts.logNumber,
+               mayWait ? AudioEncoding::Gaps::MayBeStalls : AudioEncoding::Gaps::ArePauses, FollowsStamps(settings)) {}
 
 bool AudioTrack::OpenEncoder() {
   const auto& [channels, bitsPerSample, sampleRate] = properties.format;
@@ -40,6 +38,7 @@ bool AudioTrack::OpenEncoder() {
 }
 
 void AudioTrack::Close() {
+  ReleasePackets();
   EndNoiseRemoval();
   encoding.Drain();
   if (encoder.HasAudio()) encoder.Destroy(true);
@@ -76,6 +75,25 @@ void AudioTrack::EncodeAudio(PcmBytes pcm, Stamp stamp) {
     return OnAudioFailure();
   }
   encoding.Encode(pcm, stamp);
+}
+
+void AudioTrack::JoinPacket(Bytes packet, const Stamp& stamp, const PacketInfo& info) {
+  if (!mayWait) return Offer(PacketOf(packet, true, stamp.time), info);
+  OfferInTime(latePackets.Release(stamp, packetsEnd));
+  const int64_t duration = DurationOfPacket(packet, properties.encoderFormat, properties.format);
+  if (const auto settled = latePackets.Judge(packet, stamp, duration, packetsEnd))
+    OfferInTime(packet, *settled, duration);
+}
+
+void AudioTrack::ReleasePackets(uint64_t next) { OfferInTime(latePackets.ReleaseAll(next, packetsEnd)); }
+
+void AudioTrack::OfferInTime(const std::vector<LateAudio::Block>& packets) {
+  for (const LateAudio::Block& packet : packets) OfferInTime(packet.bytes, packet.stamp, packet.duration);
+}
+
+void AudioTrack::OfferInTime(Bytes packet, const Stamp& stamp, int64_t duration) {
+  packetsEnd = stamp.Later(duration);
+  Offer(PacketOf(packet, true, stamp.time), {.hostTime = stamp.hostTime});
 }
 
 void AudioTrack::OnEncodedAudio(const Packet& packet, const Stamp& stamp) {

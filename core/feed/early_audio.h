@@ -25,16 +25,15 @@ class EarlyAudio {
  public:
   struct Block {
     uint64_t time; // on the clock of the host
-    bool isPacket; // not PCM that is still to be encoded
     std::vector<uint8_t> bytes;
     int64_t arrival = int64_t(ORVA_QUERY_SYSTEM_TIME());
   };
 
-  void Put(Bytes audio, bool isPacket, uint64_t time) {
+  void Put(Bytes audio, uint64_t time) {
     constexpr size_t MostBytes = 256 << 20;
     const std::lock_guard guard(lock);
     if (!time && !blocks.empty()) return; // a host that counts from 0 gives that time to one block only
-    blocks.push_back({time, isPacket, {audio.begin(), audio.end()}});
+    blocks.push_back({time, {audio.begin(), audio.end()}});
     size += audio.size();
     while (blocks.size() > 1 && (size > MostBytes || IsTooOld(blocks.front()))) {
       size -= blocks.front().bytes.size();

@@ -16,11 +16,7 @@ class Stamper {
 
   // The result is empty during a pause: the input is dropped. `canBegin` is true for a raw frame and for a key frame.
   virtual std::optional<Stamp> StampVideo(double hostTime, bool canBegin) = 0;
-  // `duration` is in ticks, and 0 for as long as the last block.
   virtual std::optional<Stamp> StampAudio(uint32_t track, double hostTime, int64_t duration) = 0;
-  virtual std::optional<Stamp> StampAudioPacket(uint32_t track, double hostTime, size_t /*length*/) {
-    return StampAudio(track, hostTime, 0);
-  }
   // The host gets its thread back, which has fed a frame and may have encoded it.
   virtual void NoteReturn() {}
   // The output begins at this time with its first frame, and has no audio from before.

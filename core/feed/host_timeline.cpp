@@ -158,9 +158,9 @@ std::optional<Stamp> HostTimeline::Place(uint32_t stream, double hostTime, int64
   if (awaitsLeader || (stream == Video && awaitsKeyFrame)) return stamp;
 
   const int64_t arrival = reading.now - behindClock;
-  const int64_t time = MayMeanZero(stream, reading)
-                           ? firstTime
-                           : line.Place({stream, section, OnLine(reading), arrival, reading.isHostClock, canBegin});
+  const bool meansZero = MayMeanZero(stream, reading);
+  const int64_t time =
+      meansZero ? firstTime : line.Place({stream, section, OnLine(reading), arrival, reading.isHostClock, canBegin});
   if (stream == (videoLeads ? Video : 0)) ++leadingSamples;
   if (stream == Video && clocks[Video].stamp && reading.isHostClock) CheckStep(reading.time - clocks[Video].stamp);
   line.Note(stream, time, arrival, duration);
@@ -168,6 +168,7 @@ std::optional<Stamp> HostTimeline::Place(uint32_t stream, double hostTime, int64
   if (stream == Video) framesEnd = reading.isHostClock ? reading.time + duration : 0;
   clocks[stream].isVideos = reading.isHostClock && std::abs(reading.time - framesEnd) < SameClock;
   stamp.time = uint64_t(time);
+  stamp.isArrival = !reading.isHostClock && !meansZero;
   if (stream == Video && idealRate > 0) // frames that a busy encoder leaves out count, too
     stamp.time = uint64_t(firstTime + int64_t(double(countedFrames++) / idealRate * TicksPerSecond));
   stamp.section = section;

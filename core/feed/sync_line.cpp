@@ -79,7 +79,6 @@ void SyncLine::Note(uint32_t stream, int64_t time, int64_t arrival, int64_t dura
   if (!start) start = time;
   if (stream == leader) leadersLead = time - arrival;
   if (stream != Data) FollowLead(time - arrival, arrival);
-  if (!duration && its.hasBegun) duration = std::clamp<int64_t>(time - its.latest, 0, TicksPerSecond);
   its.hasBegun = true;
   its.latest = time;
   // Frames that go back a little may only jitter. For a second the line still ends where it would have without that,

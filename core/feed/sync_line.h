@@ -26,7 +26,7 @@ class SyncLine {
       : leader(leader), framePeriod(framePeriod), longestLeap(longestLeap) {}
 
   int64_t Place(const Input& input); // returns its time on the line
-  // Call this with what has got a place, there or otherwise. A duration of 0 is as long as the last one.
+  // Call this with what has got a place, there or otherwise.
   void Note(uint32_t stream, int64_t time, int64_t arrival, int64_t duration);
 
   bool Has(uint32_t stream) const { return streams[stream].hasBegun; }

@@ -202,7 +202,7 @@ Status VideoInput::FeedCompressed(Bytes packet, bool isKeyFrame, PacketInfo info
     if (!stamp->IsForOutput())
       ++packetsBeforeKeyFrame;
     else if (flags.HasOutput())
-      track.Offer(PacketOf(packet, isKeyFrame, stamp->time), info);
+      track.Offer(PacketOf(packet, isKeyFrame, stamp->time), info, *stamp);
     if (flags.Previews()) preview.ShowCompressed(packet, isKeyFrame, stamp->hostTime);
     return Accepted();
   });

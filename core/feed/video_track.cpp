@@ -78,13 +78,13 @@ void VideoTrack::EncodePair(const FrameView& left, const FrameView& right, const
 void VideoTrack::OfferWithSideData(const Packet& packet) {
   if (!packet.length) return;
   const uint64_t time = packet.pts;
-  Offer(packet, {.hostTime = latest.At(time).hostTime, .sideData = pendingSideData.Take(time)});
+  Offer(packet, {.hostTime = latest.At(time).hostTime, .sideData = pendingSideData.Take(time)}, latest);
 }
 
-void VideoTrack::Offer(const Packet& packet, const PacketInfo& info) {
+void VideoTrack::Offer(const Packet& packet, const PacketInfo& info, const Stamp& newest) {
   if (!parts.observer.OnVideoPacket(info.hostTime, packet)) parts.sink.PutVideo(packet, info);
   MarkUnderWay();
-  if (packet.keyFrame) onKeyFrame(latest);
+  if (packet.keyFrame) onKeyFrame(newest);
 }
 
 Status VideoTrack::ChangeRate(const EncoderSettings& settings) {

@@ -24,7 +24,7 @@ class VideoTrack {
 
   void EncodeVideo(const FrameView& frame, const Stamp& stamp, bool makeKeyFrame, Bytes sideData = {});
   void EncodePair(const FrameView& left, const FrameView& right, const Stamp& stamp, bool makeKeyFrame);
-  void Offer(const Packet& packet, const PacketInfo& info);
+  void Offer(const Packet& packet, const PacketInfo& info, const Stamp& newest); // of the frames so far
   Status ChangeRate(const EncoderSettings& settings);
 
   // This is true once the first frame has reached the output, or has failed: the audio need not wait for it any longer.

@@ -7,8 +7,9 @@
 //     out what it means (see SyncLine): an outage costs its length, and a jump of a clock nothing. The members of a
 //     group share a GroupClock. Where a timer sets the pace, FeedTimer stamps its ticks instead, less the pauses.
 //  2. MixedTimes has each mix of audio join the one before. AudioEncoding trims or fills the seam after a pause, and
-//     fills what a sender's packets have lost, because players count samples. It moves audio back that a busy host has
-//     stamped late, and stretches it by too little to be heard where a sound card runs faster or slower than the clock.
+//     fills what a sender's packets have lost, because players count samples. It stretches audio by too little to be
+//     heard where a sound card runs faster or slower than the clock. LateAudio moves PCM and packets back that a busy
+//     host has brought late, and takes the jitter out of those without stamps.
 //  3. The encoders give a packet the time of the frame or of the samples that it was made from. With B-frames they add
 //     DTS, which they crowd behind the first frame: a live stream has no time before its start.
 //

@@ -245,7 +245,7 @@ void ChannelRecording::TakeAudio(uint64_t run, const EngineSample& block, const 
   const PcmBytes pcm(block.data, block.length);
   const int64_t time = SecondsToTicks(block.time);
   auto place = timeline.PlaceAudio({run, block.time}, double(block.length) / BytesPerSecond(format));
-  if (!place) return earlyAudio.Put(pcm, false, time);
+  if (!place) return earlyAudio.Put(pcm, time);
   StampEarlyAudio();
   const int64_t lead = LeadOf(time); // audio may also come late
   const size_t dropped = BytesIn(lead, format);
@@ -279,7 +279,7 @@ void ChannelRecording::EncodeAudio(PcmBytes pcm, const SourceTimeline::Place& pl
 void ChannelRecording::FollowVideo(const Stamp& latest) {
   if (plan.flags & record_flag::AudioTimesFromBytes || !endedAudio.HasEndedBefore(latest)) return;
   const std::unique_lock guard(audioLock, std::try_to_lock);
-  if (guard) audioEncoding.Flush(); // else the audio has just come back
+  if (guard) audioEncoding.Flush(latest.time); // else the audio has just come back
 }
 
 void ChannelRecording::OnEncodedAudio(const Packet& sample, const Stamp&) {

@@ -205,25 +205,27 @@ struct Heard {
   size_t frames;
 };
 
-// What a player shows and plays, and when. Files can't hold audio twice at one time, and players of streams leave it
-// out.
+// What a player shows and plays, and when. PCM in a file can't overlap. Of compressed audio, what does is not heard.
 struct Output {
-  bool isStream = false;
+  enum class Overlap { Delays, IsHeard, IsLost };
+  Overlap overlap = Overlap::Delays;
   std::map<int, std::vector<int64_t>> shown;
   std::map<int, Heard> heard;
   int64_t audioEnd = INT64_MIN;
 
   void Show(Bytes frame, int64_t time) { shown[ReadNumber(frame, 0)].push_back(time); }
   void Play(Bytes pcm, int64_t time) {
-    if (!isStream) time = std::max(time, audioEnd);
+    constexpr int64_t Unnoticed = 2 * TicksPerMillisecond;
+    if (overlap == Overlap::Delays) time = std::max(time, audioEnd);
     for (size_t at = 0; at + 4 <= pcm.size(); at += 4) {
       // Where audio is stretched, the place before the first one may lie below 0.
       const int number = ReadNumber(pcm, at), place = int16_t(ReadNumber(pcm, at + 2));
       const int64_t begin = time + int64_t(at / 4) * Second / Pcm.sampleRate - place * Second / Pcm.sampleRate;
       const bool isBetweenBlocks = at + 8 <= pcm.size() && ReadNumber(pcm, at + 4) != number; // and may be stretched
-      if (number && !isBetweenBlocks) ++heard.try_emplace(number, Heard{begin, 0}).first->second.frames;
+      const bool isLost = overlap == Overlap::IsLost && begin + place * Second / Pcm.sampleRate < audioEnd - Unnoticed;
+      if (number && !isBetweenBlocks && !isLost) ++heard.try_emplace(number, Heard{begin, 0}).first->second.frames;
     }
-    audioEnd = time + DurationOf(pcm.size(), Pcm);
+    audioEnd = std::max(audioEnd, time + DurationOf(pcm.size(), Pcm));
   }
   static int ReadNumber(Bytes bytes, size_t at) { return bytes[at] | bytes[at + 1] << 8; }
 };
@@ -273,7 +275,8 @@ class Encoded final : public SimulatedSink {
 
 class Recorded final : public SimulatedSink, SegmentOutput {
  public:
-  explicit Recorded(int64_t segment) {
+  explicit Recorded(int64_t segment, bool hasTimes = false) : hasTimes(hasTimes) {
+    if (hasTimes) output.overlap = Output::Overlap::IsLost;
     SegmentRules rules = {.isOneFile = !segment, .duration = segment};
     rules.video[0] = {true, Period};
     rules.audioFormats[0] = Pcm;
@@ -311,7 +314,7 @@ class Recorded final : public SimulatedSink, SegmentOutput {
                                      .sampleRate = Pcm.sampleRate};
     const int64_t time = int64_t(packet.dts);
     containers::TrackPacket block = {stream_index::FirstAudio, true, time, time, 0, BytesOf(packet)};
-    file.audio.Retime(track, block, {.isOffline = false, .hasBegun = true, .hasVideo = true});
+    if (!hasTimes) file.audio.Retime(track, block, {.isOffline = false, .hasBegun = true, .hasVideo = true});
     if (block.dts + Second / 10 > file.start) output.Play(block.data, block.dts);
     return true;
   }
@@ -319,6 +322,7 @@ class Recorded final : public SimulatedSink, SegmentOutput {
   void EndPrevious() override {}
   bool CanBeginFile() const override { return true; }
 
+  const bool hasTimes; // of compressed audio, which isn't played by its count
   RecordTimes times;
   Segmenter segmenter{*this};
   std::vector<File> files = std::vector<File>(1);
@@ -358,7 +362,7 @@ class Served final : public SimulatedSink {
   }
 
   network::Session session;
-  Output output = {.isStream = true, .shown = {}, .heard = {}};
+  Output output = {.overlap = Output::Overlap::IsHeard, .shown = {}, .heard = {}};
   std::optional<network::SessionInput> input;
 };
 
@@ -381,12 +385,14 @@ class Input {
   virtual void End() = 0;
 };
 
-// A host feeds packets and PCM, on one thread.
+// A host feeds packets of video, and PCM or packets of audio, on one thread.
 class Fed final : public Input {
  public:
   enum class Clock { Own, Media };
-  Fed(PacketSink& sink, Clock clock, bool isLive)
+  enum class Audio { Pcm, Packets };
+  Fed(PacketSink& sink, Clock clock, Audio audio, bool isLive)
       : clock(clock),
+        audio(audio),
         settings(SettingsOf(isLive)),
         recorderTimeline(settings),
         sessionClock(settings),
@@ -398,8 +404,10 @@ class Fed final : public Input {
   void Take(const Piece& piece) override {
     const double time = clock == Clock::Media ? 0 : TicksToSeconds(TimeOfDay + piece.captured + piece.clockStep);
     const std::vector<uint8_t> content = ContentOf(piece);
-    if (piece.isAudio)
+    if (piece.isAudio && audio == Audio::Pcm)
       EXPECT_EQ(feed.audio.FeedPcm(content, nullptr, time, OnBacklog::Wait), 0u);
+    else if (piece.isAudio)
+      EXPECT_EQ(feed.audio.FeedCompressed(0, content, {.hostTime = time}), 0u);
     else
       EXPECT_EQ(feed.video.FeedCompressed(content, true, {.hostTime = time}), 0u);
   }
@@ -418,6 +426,7 @@ class Fed final : public Input {
   }
 
   const Clock clock;
+  const Audio audio;
   const FeedSettings settings;
   HostTimeline recorderTimeline;
   broadcast::SessionClock sessionClock;
@@ -598,11 +607,11 @@ constexpr int64_t InSync = (Clock == Fed::Clock::Own ? 20
                            TicksPerMillisecond;
 
 // A section begins with a frame, but where a peer has switched off the camera.
-template <Fed::Clock Clock, int64_t Segment>
+template <Fed::Clock Clock, int64_t Segment, Fed::Audio Audio = Fed::Audio::Pcm>
 std::string RecordFed(const Program& program) {
-  Recorded file(Segment);
+  Recorded file(Segment, Audio == Fed::Audio::Packets);
   Encoded packets(file);
-  Fed input(packets, Clock, false);
+  Fed input(packets, Clock, Audio, false);
   return program.LacksFrameBehindPause() ? "" : Judge(program, Run(program, input, packets), InSync<Clock, Segment>);
 }
 
@@ -611,7 +620,7 @@ std::string RecordPaced(const Program& program) {
     void PutVideo(const Packet&, const PacketInfo&) override {}
     void PutAudio(uint32_t, const Packet&, const PacketInfo&) override {}
     Output Finish() override { return std::move(output); }
-    Output output = {.isStream = true, .shown = {}, .heard = {}};
+    Output output = {.overlap = Output::Overlap::IsHeard, .shown = {}, .heard = {}};
   } sink;
   Paced input(sink.output);
   return Judge(program, Run(program, input, sink));
@@ -632,7 +641,7 @@ std::string ServeFed(const Program& program) {
   if (!program.pauses.empty()) return {}; // a session has none
   Served stream;
   Encoded packets(stream);
-  Fed input(packets, Clock, true);
+  Fed input(packets, Clock, Fed::Audio::Pcm, true);
   return Judge(program, Run(program, input, packets), InSync<Clock>);
 }
 
@@ -643,6 +652,9 @@ constexpr Way ways[] = {
     {"fed now -> file", RecordFed<Fed::Clock::Media, 0>},
     {"fed now -> segments", RecordFed<Fed::Clock::Media, 2 * Second>},
     {"fed now -> stream", ServeFed<Fed::Clock::Media>},
+    {"fed now, packets -> file", RecordFed<Fed::Clock::Media, 0, Fed::Audio::Packets>},
+    {"fed now, packets -> segments", RecordFed<Fed::Clock::Media, 2 * Second, Fed::Audio::Packets>},
+    {"fed, own clock, packets -> segments", RecordFed<Fed::Clock::Own, 2 * Second, Fed::Audio::Packets>},
     {"fed, own clock -> timers", RecordPaced},
     {"device -> file", Record<Captured, 0>},
     {"device -> segments", Record<Captured, 2 * Second>},
