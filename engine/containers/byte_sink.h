@@ -19,12 +19,13 @@ struct AVIOContext;
 namespace orva::containers {
 
 // Tries for half a second: a disk that refuses something often takes it soon after. Only a file's own thread may wait
-// so.
+// so. A network share that is away may take seconds for each refusal.
 template <class Attempt>
 bool Insist(Attempt attempt) {
   constexpr auto Pause = std::chrono::milliseconds(50);
+  const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(5);
   for (int left = 10; !attempt(); std::this_thread::sleep_for(Pause))
-    if (!--left) return false;
+    if (!--left || std::chrono::steady_clock::now() > end) return false;
   return true;
 }
 

@@ -119,7 +119,9 @@ void ContainerWriter::CorrectAudioStart(uint32_t slot) {
 bool ContainerWriter::ReleaseWhatIsDue(bool all) {
   if (chosen.empty() && interleaver.Next(all) && !Begin() && !plan.format.structure->isTransportStream) return false;
   while (const TrackPacket* packet = interleaver.Next(all)) {
-    if (plan.format.structure->isTransportStream) {
+    if ((hasFailed || isRefused) && owner.IsOverdue()) {
+      wasInterrupted = true; // A share that is away may take seconds to refuse each of thousands of packets.
+    } else if (plan.format.structure->isTransportStream) {
       PlaceOrSkip(*packet);
     } else if (muxer->Has(packet->track)) { // else the track was refused
       if (!PlaceOrDrop(*packet)) return false;
@@ -329,7 +331,8 @@ bool ContainerWriter::Place(TrackPacket packet) {
   } else if (track.kind == Track::Kind::Audio) {
     if (!(plan.isOffline ? FillCompressedGap(packet) : FillUnheardGap(packet))) return false;
   }
-  if (!Mux(packet) || !Sync(packet.dts)) return false;
+  if (!Mux(packet)) return false;
+  Sync(packet.dts);
   constexpr int64_t CheckInterval = TicksPerSecond / 4;
   if (latestTime - checkedAt < CheckInterval) return true;
   checkedAt = latestTime;
@@ -478,10 +481,11 @@ bool ContainerWriter::IsFull() const { return output->Size() > mostBytes / 8 * 7
 
 bool ContainerWriter::CheckFileExists() { return Check(NamedFile().HasName(), NamedFile()); }
 
-bool ContainerWriter::Sync(int64_t time) {
-  if (!plan.syncInterval || time - syncedAt < plan.syncInterval) return true;
+// After a failure, the next write tries again, or is refused.
+void ContainerWriter::Sync(int64_t time) {
+  if (!plan.syncInterval || time - syncedAt < plan.syncInterval) return;
   syncedAt = time;
-  return Store(NamedFile());
+  (void)NamedFile().Sync();
 }
 
 bool ContainerWriter::Store(platform::OutputFile& file) {

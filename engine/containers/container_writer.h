@@ -33,8 +33,9 @@ class WriterOwner {
   virtual FileTags TakeTags() = 0;
   virtual void RefuseTrack(uint32_t track) = 0; // the file has begun without it and can't take it later
   virtual bool WantsBytes() const = 0;
-  virtual bool HasTime() const = 0; // all packets have come, and nobody waits for the end yet
-  virtual bool HasRoom() const = 0; // nothing is lost if the file waits for its disk
+  virtual bool HasTime() const = 0;   // all packets have come, and nobody waits for the end yet
+  virtual bool HasRoom() const = 0;   // nothing is lost if the file waits for its disk
+  virtual bool IsOverdue() const = 0; // the last packet came so long ago that a disk which refuses data is given up
   virtual void TakeBytes(int64_t time, std::span<uint8_t> bytes) = 0;
 
  protected:
@@ -91,7 +92,7 @@ class ContainerWriter {
   bool StartSegmentIfDue(const TrackPacket& next);
   platform::OutputFile& NamedFile() { return segments ? segments->List() : output->File(); }
   bool CheckFileExists();
-  bool Sync(int64_t time);
+  void Sync(int64_t time);
   bool DropEmptyTracks();
   bool AllowParameterSets();
   int FinishMuxer();

@@ -131,7 +131,8 @@ class QueuedFileWriter final : public Component,
   void RefuseTrack(uint32_t track) override;
   bool WantsBytes() const override { return callback; }
   bool HasTime() const override;
-  bool HasRoom() const override { return queue->HasRoom(); }
+  bool HasRoom() const override { return !IsOverdue() && queue->HasRoom(); }
+  bool IsOverdue() const override;
   void TakeBytes(int64_t time, std::span<uint8_t> bytes) override;
 
   const SampleCallback callback;
@@ -420,10 +421,13 @@ void QueuedFileWriter::RefuseTrack(uint32_t track) {
 // A full disk may be waited for, unless the host waits for the file's end: it may make space only then, or await the
 // bytes of the next file.
 bool QueuedFileWriter::HasTime() const {
+  return !callback && endedAt.load() != decltype(endedAt)::value_type() && !IsOverdue() && place->HasTime();
+}
+
+bool QueuedFileWriter::IsOverdue() const {
   constexpr std::chrono::seconds LongestWait{20};
   const std::chrono::steady_clock::time_point end = endedAt;
-  return !callback && end != decltype(end)() && std::chrono::steady_clock::now() - end < LongestWait &&
-         place->HasTime();
+  return end != decltype(end)() && std::chrono::steady_clock::now() - end >= LongestWait;
 }
 
 void QueuedFileWriter::TakeBytes(int64_t time, std::span<uint8_t> bytes) {

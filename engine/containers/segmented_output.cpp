@@ -39,9 +39,7 @@ bool SegmentedOutput::IsChangeDue(int64_t time, bool isEntryPoint) const {
   return time - start >= (isEntryPoint ? UsualLength : LongestLength);
 }
 
-bool SegmentedOutput::ChangeSegment(int64_t time) {
-  return check(output->Flush(), output->File()) && EndSegment(time) && OpenSegment(time);
-}
+bool SegmentedOutput::ChangeSegment(int64_t time) { return EndSegment(time) && OpenSegment(time); }
 
 bool SegmentedOutput::EndSegment(int64_t time) {
   platform::OutputFile& file = output->File();

@@ -5,6 +5,7 @@
 
 #include <filesystem>
 #include <thread>
+#include <utility>
 
 namespace orva::test {
 namespace {
@@ -288,6 +289,50 @@ TEST_F(OnFaultyDisk, ARefusedWriteCostsNothing) {
     EXPECT_EQ(file.video[0].Numbers(), Counting(0, 100));
   }
   EXPECT_EQ(failed.Count(), 0u);
+}
+
+TEST_F(OnFaultyDisk, AWriteThatIsRefusedJustBeforeAPieceEndsCostsNothing) {
+  constexpr int FramesOfAPiece = 60;
+  ASSERT_EQ(recorder.Start(disk.File("a.m3u8"), Direct | ORVA_RECORD_VIDEO_ONLY), 0u);
+  for (int frame = 0; frame < FramesOfAPiece; ++frame) recorder.FeedFrame(frame);
+  uintmax_t size = 0;
+  ASSERT_TRUE(WaitUntil([&] { // all is written but the last frame, which waits for the next
+    std::this_thread::sleep_for(std::chrono::milliseconds(200));
+    const uintmax_t before = std::exchange(size, std::filesystem::file_size(disk.Stored("a_0.ts")));
+    return size && size == before;
+  }));
+  disk.Fail(disk::Write, EIO, 3);
+  for (int frame = FramesOfAPiece; frame < 80; ++frame) recorder.FeedFrame(frame);
+  recorder.Stop();
+  EXPECT_TRUE(disk.WaitForFault());
+  EXPECT_EQ(ReadMediaFile(disk.File("a.m3u8")).video.at(0).Numbers(), Counting(0, 80));
+}
+
+TEST_F(OnFaultyDisk, AFailSafeCopyGoesOnAfterASyncThatFails) {
+  const TemporaryDirectory elsewhere;
+  Recorder copy(8);
+  void* growing = nullptr;
+  ASSERT_EQ(ORVA_START_TIMESHIFT_SHARE_RECORD(recorder.number, elsewhere.File("a.mp4").c_str(), &growing, Direct, 0, 0,
+                                              nullptr),
+            0u);
+  ASSERT_EQ(ORVA_START_FAILSAFE_SHARE_RECORD(copy.number, disk.File("copy.mp4").c_str(), recorder.number, growing,
+                                             /*seconds=*/1, nullptr),
+            0u);
+  disk.Fail(disk::Sync, EIO, 10);
+  recorder.Feed(0, 100);
+  recorder.Stop();
+  copy.Stop();
+  EXPECT_TRUE(disk.WaitForFault());
+  EXPECT_EQ(ReadMediaFile(disk.File("copy.mp4")).video.at(0).Numbers(), Counting(0, 100));
+}
+
+// A wait for each packet would take an hour.
+TEST_F(OnFaultyDisk, AFileWhoseShareStaysAwayIsGivenUpSoonAfterItsStop) {
+  ASSERT_EQ(recorder.Start(disk.File("a.mp4")), 0u);
+  recorder.Feed(0, 30);
+  disk.Fail(disk::Write | disk::Sync, EHOSTDOWN);
+  recorder.Feed(30, 150);
+  EXPECT_EQ(Stop(), ORVA_STATUS_FAILED);
 }
 
 // The host may delete the source then.
