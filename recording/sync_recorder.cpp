@@ -222,17 +222,17 @@ bool CAVSyncRecorder::CreateFile(const MemberStart& start, FileRequest request) 
 
 // Callbacks of the members may wait for the thread that stops the group, so the stop has one of its own.
 std::shared_ptr<CAVSyncRecorder::Closes> CAVSyncRecorder::BeginStop(bool pausesFirst, uint32_t limitForDisk) {
-  const auto closes = std::make_shared<Closes>();
-  if (const std::lock_guard guard(stopLock); !IsStopping()) {
-    if (pausesFirst) Pause();
-    const auto saveFile = [file = file] { (void)file->writer.Close(true); };
-    const auto stop = [self = shared_from_this(), closes, limitForDisk] {
-      std::ranges::move(self->StopMembers(limitForDisk), std::back_inserter(self->fileCloses));
-      std::erase(self->fileCloses, nullptr);
-      *closes = self->fileCloses;
-    };
-    stops.Begin(stop, saveFile);
-  }
+  const std::lock_guard guard(stopLock);
+  if (IsStopping()) return latestCloses;
+  const auto closes = latestCloses = std::make_shared<Closes>();
+  if (pausesFirst) Pause();
+  const auto saveFile = [file = file] { (void)file->writer.Close(true); };
+  const auto stop = [self = shared_from_this(), closes, limitForDisk] {
+    std::ranges::move(self->StopMembers(limitForDisk), std::back_inserter(self->fileCloses));
+    std::erase(self->fileCloses, nullptr);
+    *closes = self->fileCloses;
+  };
+  stops.Begin(stop, saveFile);
   return closes;
 }
 

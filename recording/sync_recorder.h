@@ -67,6 +67,7 @@ class CAVSyncRecorder : public HandleObject, public std::enable_shared_from_this
 
   std::mutex stopLock; // It merges stops that the callbacks of several members request at once.
   DeferredStops stops;
+  std::shared_ptr<Closes> latestCloses; // what the latest of them leaves to wait for
 };
 
 } // namespace orva

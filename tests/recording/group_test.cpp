@@ -32,13 +32,20 @@ class Group : public testing::Test {
 
 TEST_F(Group, AStopThatWaitsReportsAFullDisk) {
   const FileSizeLimit limit(2000);
+  enum EarlierStop { None, WithoutWait, InCallback };
+  EarlierStop earlier = None;
+  first.On(ORVA_REGISTER_VIDEO_SHARE_RECORD_CALLBACK, [&](double time, uint8_t* data, uint32_t, uint32_t) {
+    if (earlier == InCallback && data && time > first.TimeOf(0)) ORVA_STOP_SYNCHRONIZED_RECORD(group, 0, LongWait);
+  });
   for (const std::string& secondName : {path, directory.File("other.mp4")}) {
     ASSERT_EQ(Create(path, secondName), 0u);
-    for (const bool isStopped : {false, true}) { // by a stop that didn't wait
+    for (const EarlierStop next : {None, WithoutWait, InCallback}) {
+      earlier = next;
       ASSERT_EQ(Start(), 0u);
-      Feed(0, 2);
-      if (isStopped) ORVA_STOP_SYNCHRONIZED_RECORD(group, 1, 0);
-      EXPECT_EQ(ORVA_STOP_SYNCHRONIZED_RECORD(group, 0, LongWait), ORVA_STATUS_FAILED) << secondName << isStopped;
+      second.Feed(1000, 2);
+      first.Feed(0, 2);
+      if (earlier == WithoutWait) ORVA_STOP_SYNCHRONIZED_RECORD(group, 1, 0);
+      EXPECT_EQ(ORVA_STOP_SYNCHRONIZED_RECORD(group, 0, LongWait), ORVA_STATUS_FAILED) << secondName << earlier;
     }
   }
 }
