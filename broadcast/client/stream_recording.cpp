@@ -136,12 +136,14 @@ Status StreamRecording::Start(const RecordRequest& request) {
     return streams ? Fail(status::Failed, "the file \"%s\" can't be created", request.target.file.name)
                    : Fail(status::Failed, "the codec of stream %u can't be recorded", stream);
   }
-  active->timeline->Arm();
   const SourceTimeline* const begun = active->timeline.get();
   guard.unlock();
-  if (files.WaitUntilOpen()) return status::Success;
+  const bool areOpen = files.WaitUntilOpen();
   guard.lock();
-  if (active && active->timeline.get() == begun) Close();
+  const bool isCurrent = active && active->timeline.get() == begun;
+  if (isCurrent && areOpen) active->timeline->Arm(); // only now, since a packet would replace an older file
+  if (areOpen) return status::Success;
+  if (isCurrent) Close();
   return Fail(status::Failed, "the file \"%s\" can't be created", request.target.file.name);
 }
 

@@ -109,6 +109,24 @@ TEST_F(ClientRecording, AFileThatCannotBeCreatedFailsTheStartAndIsNotReported) {
   EXPECT_EQ(client.Seen().finishedFiles, std::vector{good});
 }
 
+TEST_F(ClientRecording, AStartThatIsRefusedLateSparesAnOlderFile) {
+  FaultyDisk disk;
+  if (!disk.IsMounted()) GTEST_SKIP() << "a file system can't be mounted here";
+  const std::string older = peers.directory.Write("a.mp4", "older");
+  Client client(Serve());
+  client.Start();
+  ASSERT_TRUE(client.WaitForFrame(0));
+  disk.Hang(disk::Look);
+  std::jthread disturber([&] {
+    EXPECT_TRUE(client.WaitForFrame(25)); // two key frames have come
+    disk.Fail(disk::Open, EACCES);
+  });
+  EXPECT_EQ(ORVA_START_BROADCAST_CLIENT_CLONE_RECORD(client, 0, older.c_str(), disk.File("b.mp4").c_str(), 0, 0, 0, 0,
+                                                     0, 0, nullptr),
+            ORVA_STATUS_FAILED);
+  EXPECT_EQ(ReadFile(older).size(), 5u);
+}
+
 // Browsers count the samples of such a file. One packet in five is missing here, or its stamp is late by 70 ms.
 TEST_F(ClientRecording, AudioBehindLostOrLatePacketsKeepsItsPlaceAlsoWhereSamplesAreCounted) {
   constexpr int Frames = 100, ToneFrame = 75;
