@@ -202,11 +202,14 @@ void ContainerWriter::ChooseShift() {
   if (beyond > 0) shift += firstFrame->duration - beyond;
 }
 
-bool ContainerWriter::StartMuxer() {
+bool ContainerWriter::StartMuxer() try {
   muxer.emplace(plan.format, *output, plan.isOffline ? Muxer::Flushing::FullBuffers : Muxer::Flushing::EachPacket);
   if (Check(muxer->Begin(plan.tracks, chosen, owner.TakeTags(), muxerRuns++))) return true;
   muxer.reset();
   return false;
+} catch (const std::bad_alloc&) {
+  muxer.reset(); // without a header it can't be finished
+  throw;
 }
 
 // A transport stream takes a new track at any time, with a new version of its tables.

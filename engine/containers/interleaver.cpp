@@ -1,6 +1,7 @@
 #include "engine/containers/interleaver.h"
 
 #include <algorithm>
+#include <utility>
 
 extern "C" {
 #include <libavcodec/defs.h>
@@ -27,10 +28,11 @@ void Interleaver::Add(const TrackPacket& packet) {
     TrackPacket& previous = lane.held.back().packet;
     previous.duration = packet.dts - previous.dts;
   }
-  Held& held = lane.held.emplace_back(Held{packet, {}});
-  held.bytes.reserve(packet.data.size() + AV_INPUT_BUFFER_PADDING_SIZE);
-  held.bytes.assign(packet.data.begin(), packet.data.end());
-  held.bytes.resize(held.bytes.capacity());
+  std::vector<uint8_t> bytes;
+  bytes.reserve(packet.data.size() + AV_INPUT_BUFFER_PADDING_SIZE);
+  bytes.assign(packet.data.begin(), packet.data.end());
+  bytes.resize(bytes.capacity());
+  Held& held = lane.held.emplace_back(Held{packet, std::move(bytes)});
   held.packet.data = {held.bytes.data(), packet.data.size()};
   heldBytes += sizeof held + held.bytes.size();
 

@@ -125,6 +125,8 @@ class QueuedFileWriter final : public Component,
   void MakeFile();
   bool OpenFile();
   bool EmptyQueue();
+  template <class Write>
+  bool PassOn(std::optional<TrackPacket> packet, Write write);
   void DropPackets();
 
   FileTags TakeTags() override;
@@ -378,8 +380,23 @@ void QueuedFileWriter::DropPackets() {
   while (queue->Front()) queue->Pop();
 }
 
+// Passes on this packet and all that follow. When memory runs out, what has been written can still be finished, and the
+// recording goes on in another file.
+template <class Write>
+bool QueuedFileWriter::PassOn(std::optional<TrackPacket> packet, Write write) try {
+  for (; packet; packet = queue->Front()) {
+    isFailing = !write(*packet);
+    queue->Pop();
+  }
+  return true;
+} catch (const std::bad_alloc&) {
+  CompanionLog("File renderer: %s: out of memory", plan.path.c_str());
+  isFailing = isFull = true;
+  return false;
+}
+
 bool QueuedFileWriter::EmptyQueue() {
-  std::optional<TrackPacket> packet = queue->Front();
+  const std::optional<TrackPacket> first = queue->Front();
   std::unique_lock guard(lock);
   if (isRefused) return true;
   FilePlan settled = plan;
@@ -388,7 +405,7 @@ bool QueuedFileWriter::EmptyQueue() {
   void* const growing = growingFile;
   guard.unlock();
   if (settled.dicom && !HasVideo(tracks)) throw std::invalid_argument("a DICOM recording needs video");
-  if (settled.dicom && !packet) throw std::invalid_argument("a DICOM recording needs frames"); // an older file stays
+  if (settled.dicom && !first) throw std::invalid_argument("a DICOM recording needs frames"); // an older file stays
   place->Begin();
   settled.tracks = StoredTracks(settled.format, tracks);
   PcmToAac audio(tracks, settled.tracks);
@@ -397,13 +414,12 @@ bool QueuedFileWriter::EmptyQueue() {
   GrowingFiles::All().Begin(growing, path); // only now: a player would have opened an older file of that name
   const PcmToAac::Sink write = [&](const TrackPacket& next) { return writer.Add(next); };
   bool isListed = true; // a missing row is reported at the end: the file is worth finishing without it
-  for (; packet; packet = queue->Front()) {
-    if (!listing.Add(tracks, *packet)) isListed = false;
-    isFailing = !audio.Add(*packet, write);
+  const bool isTaken = PassOn(first, [&](const TrackPacket& packet) {
+    if (!listing.Add(tracks, packet)) isListed = false;
     isFull = writer.IsFull();
-    queue->Pop();
-  }
-  const bool isDrained = audio.Drain(write), isFinished = writer.Finish();
+    return audio.Add(packet, write);
+  });
+  const bool isDrained = isTaken && audio.Drain(write), isFinished = writer.Finish();
   return listing.Finish() && isListed && isDrained && isFinished;
 }
 

@@ -56,5 +56,32 @@ TEST(Allocation, ARecordingThatLacksMemoryAtItsStartSaysSoAndGoesOnOnceItHasSome
   EXPECT_EQ(ReadMediaFile(directory.File("late.mp4")).video.at(0).Numbers(), Counting(Gop, 2 * Gop));
 }
 
+TEST(Allocation, ARecordingThatRunsOutOfMemoryGoesOnInAnotherFile) {
+  const TemporaryDirectory directory;
+  Recorder recorder(7, {.colorSpace = ORVA_COLOR_YUY2, .video = ORVA_VIDEO_RAW});
+  std::atomic<int> losses = 0;
+  recorder.On(ORVA_REGISTER_SHARE_RECORD_FAIL_CALLBACK, [&](auto...) { ++losses; });
+  ASSERT_EQ(recorder.Start(directory.File("a.mov"), Direct | ORVA_RECORD_VIDEO_ONLY), 0u);
+  int fed = 0;
+  while (fed < 30) recorder.FeedFrame(fed++);
+  const auto frame = NumberedFrame(ORVA_COLOR_YUY2, 128, 64, fed);
+  ASSERT_TRUE(WaitUntil([&] { return std::filesystem::file_size(directory.File("a.mov")) > 28 * frame.size(); }));
+  largestAllocation = frame.size() - 1;
+  EXPECT_TRUE(WaitUntil([&] {
+    ORVA_SET_VIDEO_SHARE_RECORD_UNCOMPRESSION_BUFFER(recorder.number, ORVA_COLOR_YUY2, 128, 64, frame.data(),
+                                                     LengthOf(frame), recorder.TimeOf(fed++));
+    return losses > 0;
+  }));
+  largestAllocation = SIZE_MAX;
+  for (const int end = fed + 30; fed < end;) recorder.FeedFrame(fed++);
+  EXPECT_NE(ORVA_STOP_SHARE_RECORD(recorder.number, 0, LongWait), 0u);
+  const std::vector<int> before = ReadMediaFile(directory.File("a.mov")).video.at(0).Numbers(),
+                         after = ReadMediaFile(directory.File("a.1.mov")).video.at(0).Numbers();
+  EXPECT_GE(before.size(), 29u);
+  EXPECT_EQ(before, Counting(0, int(before.size())));
+  EXPECT_GE(after.size(), 29u);
+  EXPECT_EQ(after.back(), fed - 1);
+}
+
 } // namespace
 } // namespace orva::test
