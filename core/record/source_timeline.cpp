@@ -1,5 +1,6 @@
 #include "core/record/source_timeline.h"
 
+#include "core/runtime/clock.h"
 #include "core/stamp.h"
 
 #include <algorithm>
@@ -162,8 +163,15 @@ double SourceTimeline::Written(double seconds, double shownLater, bool isPacket)
     *shift -= gap;
     pausedTotal += int64_t(gap * TicksPerSecond);
   }
-  if (!shift) shift = Joint(shownLater) - seconds;
-  return seconds + *shift;
+  const bool joinsRun = !shift;
+  if (joinsRun) shift = Joint(shownLater) - seconds;
+  const double time = seconds + *shift;
+  if (joinsRun || !lag) {
+    const int64_t nowBehind = int64_t(ORVA_QUERY_SYSTEM_TIME()) - SecondsToTicks(time);
+    if (!lag) lag = nowBehind - pausedTotal;
+    pausedTotal = nowBehind - *lag;
+  }
+  return time;
 }
 
 // Returns when a sample is to be decoded that will be shown right behind all others. Frames that are shown before this

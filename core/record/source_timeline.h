@@ -41,7 +41,7 @@ class SourceTimeline {
   // `now` is a time of the media clock.
   void Pause(uint64_t now);
   void Resume(uint64_t now);
-  uint64_t PausedTotal() const;
+  uint64_t PausedTotal() const; // with the time between two runs
 
   // A recording starts and resumes only at a key frame; audio waits for video. Packets come with their DTS and
   // are presented `shownLater` seconds after it.
@@ -82,6 +82,7 @@ class SourceTimeline {
   Mode mode = Mode::Unarmed;
   std::optional<uint64_t> pauseTime;
   int64_t pausedTotal = 0;
+  std::optional<int64_t> lag;                // of the written times behind the media clock, without the pauses
   bool isAfterPause = false;                 // and nothing has been placed since
   std::vector<PausedSection> pausedSections; // the latest ones
   uint64_t run = 0;

@@ -1,5 +1,7 @@
 #include "core/record/source_timeline.h"
 
+#include "core/runtime/clock.h"
+
 #include <map>
 
 #include <gtest/gtest.h>
@@ -47,6 +49,26 @@ TEST(SourceTimeline, PausesCutTheSameOutOfAudioAndVideo) {
       for (const int64_t block : {time, time + Block}) EXPECT_EQ(audio[block] - block, written - time) << block;
     }
   }
+}
+
+TEST(SourceTimeline, AnOutageThatTheFileLeavesOutCountsAsAPause) {
+  static int64_t now;
+  const ClockSource clock = {[] { return now; }, TicksPerSecond, [] { return uint64_t(0); }};
+  SetClockSource(&clock);
+  SourceTimeline timeline(25, /*hasVideo=*/true);
+  timeline.Arm();
+  const auto take = [&](uint64_t run, double time, int64_t second) {
+    now = second * TicksPerSecond;
+    EXPECT_TRUE(timeline.PlaceVideo({run, time}, true).place);
+    return double(timeline.PausedTotal()) / TicksPerSecond;
+  };
+  EXPECT_EQ(take(1, 5, 100), 0);
+  EXPECT_EQ(take(1, 15, 110), 0);
+  EXPECT_NEAR(take(2, 5, 170), 59.96, 0.001) << "a frame of 40 ms is between";
+  timeline.Pause(175 * TicksPerSecond);
+  timeline.Resume(180 * TicksPerSecond);
+  EXPECT_NEAR(take(2, 20, 185), 64.96, 0.001);
+  SetClockSource(nullptr);
 }
 
 // A peer without a picture has called twice, the second time with an earlier clock.
