@@ -219,7 +219,7 @@ bool CAVFileWriter::Destroy(bool noWait, uint32_t milliseconds, bool log, std::s
 
 void CAVFileWriter::RequestSegment() {
   const std::lock_guard guard(lock);
-  segmenter.RequestCut();
+  if (!HasFlag(record_flag::PassThrough)) segmenter.RequestCut(); // a copy is cut only where its file is full
 }
 
 void CAVFileWriter::ChangeFormats(const StreamFormat& format, uint32_t videoFormat, uint32_t audioFormat,
@@ -235,8 +235,11 @@ void CAVFileWriter::ChangeFormats(const StreamFormat& format, uint32_t videoForm
 
 SegmentRules CAVFileWriter::Rules() const {
   const FileRequest& request = record.request;
-  SegmentRules rules = {.isOneFile = HasFlag(record_flag::PassThrough) || RecordFile::GoesToDisc(record.request.name),
-                        .audioDecides = HasFlag(record_flag::AudioDecidesSegments) || IsAudioOnly(),
+  const auto hasVideo = [](const StreamFormat& format) { return format.width != 0; };
+  const bool isAudioAlone =
+      IsAudioOnly() || std::ranges::none_of(std::span(streams).first(request.videoStreams), hasVideo);
+  SegmentRules rules = {.isOneFile = RecordFile::GoesToDisc(record.request.name),
+                        .audioDecides = isAudioAlone,
                         .mostBytes = FormatOf(container).fullBytes,
                         .bytes = uint64_t(request.segmentKilobytes) * 1024,
                         .duration = TicksOrZero(request.segmentSeconds),
@@ -362,8 +365,7 @@ bool CAVFileWriter::PutIntoFile(SegmentPlace place, uint32_t index, const Waitin
   const FileOpening opening = isWritten && !record.isLosing ? FileOpening::Done : WaitForFile(renderer);
   record.isLosing = !isWritten || opening != FileOpening::Done; // what waits for a file to open may still be lost
   if (opening == FileOpening::Failed) segmenter.GiveUpFile();
-  const bool mayBeginFile = isVideo ? packet.keyFrame : IsAudioOnly();
-  if (mayBeginFile && IsFileFull(renderer)) segmenter.RequestCut();
+  if (IsFileFull(renderer)) segmenter.RequestCut();
   return isWritten;
 }
 
