@@ -18,40 +18,21 @@ class RunningPart {
   // This never blocks. `owner` is what the old part's thread uses; it is kept until that thread has ended.
   void Replace(std::shared_ptr<Part> next, std::shared_ptr<void> owner) {
     const std::lock_guard guard(lock);
-    if (part) {
-      const auto done = std::make_shared<std::promise<void>>();
-      const std::shared_future<void> isDone = done->get_future();
-      RunStop(
-          [old = std::move(part), owner, done, earlier = released]() mutable {
-            old.reset();
-            if (earlier.valid()) earlier.wait();
-            done->set_value();
-          },
-          /*mustDefer=*/true);
-      released = isDone;
-    }
+    if (part) releases.Begin([old = std::move(part), owner = std::move(owner)]() mutable { old.reset(); });
     part = std::move(next);
   }
 
   // These two are about all parts that were replaced.
-  bool IsReleased(std::chrono::milliseconds wait = {}) const {
-    std::unique_lock guard(lock);
-    const std::shared_future<void> last = released;
-    guard.unlock();
-    return !last.valid() || last.wait_for(wait) == std::future_status::ready;
-  }
-
+  bool IsReleased() { return releases.WaitForAll({}); }
   // Returns at once inside a callback of `host`, and gives up on one that is stuck on another thread.
-  void WaitForRelease(const HostCalls& host) const {
-    if (host.IsCallingOnThisThread()) return;
-    (void)WaitUnlessHeldUp([this](std::chrono::milliseconds step) { return IsReleased(step); },
-                           [&] { return host.IsStuck(); });
+  void WaitForRelease(const HostCalls& host) {
+    if (!host.IsCallingOnThisThread()) (void)releases.WaitUnlessStuck([&] { return host.IsStuck(); });
   }
 
  private:
-  mutable std::mutex lock; // guards the rest
+  mutable std::mutex lock; // It guards `part`.
   std::shared_ptr<Part> part;
-  std::shared_future<void> released;
+  DeferredStops releases;
 };
 
 } // namespace orva

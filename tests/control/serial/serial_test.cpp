@@ -1,6 +1,7 @@
 // This tests serial ports at the exports, with a pseudo-terminal as the line.
 #include "include/orva.h"
 #include "tests/support/forked_worker.h"
+#include "tests/support/no_threads.h"
 #include "tests/support/process.h"
 #include "tests/support/pseudo_terminal.h"
 #include "tests/support/wait.h"
@@ -114,6 +115,15 @@ TEST_F(Serial, RefusesWhatItCannotOpen) {
   }
   ASSERT_EQ(Open(), 0u);
   EXPECT_EQ(Open(), ORVA_STATUS_NO_MEMORY) << "the port is in use";
+}
+
+TEST_F(Serial, IsClosedWhereTheProcessHasNoThreadToSpare) {
+  ASSERT_EQ(Open(), 0u);
+  {
+    const NoThreads limit;
+    ASSERT_EQ(ORVA_DESTROY_SERIAL_PORT(port), 0u);
+  }
+  EXPECT_EQ(Open(), 0u) << "the port is still in use";
 }
 
 TEST_F(Serial, EnumerationListsConfiguredPortsThatExist) {
