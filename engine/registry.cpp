@@ -58,7 +58,9 @@ EngineHandle RegisterComponent(std::shared_ptr<Component> component, const Compo
   guard.unlock();
   try {
     if (component->Open()) return handle;
-  } catch (const std::bad_alloc&) { // is refused like any other failure, and must not stay registered
+  } catch (...) { // out of memory, or of threads
+    DestroyComponent(handle);
+    throw;
   }
   DestroyComponent(handle);
   return NoComponent;

@@ -4,6 +4,7 @@
 #include "tests/support/child_process.h"
 #include "tests/support/library_log.h"
 #include "tests/support/media_file.h"
+#include "tests/support/no_threads.h"
 #include "tests/support/paths.h"
 #include "tests/support/wayland_session.h"
 
@@ -309,6 +310,16 @@ TEST_F(WaylandPortal, WithoutOneOrAgainstTheUsersWillNothingIsOpened) {
   portal.answer = Portal::NoAnswer;
   const Desktop another; // its dialog is still open when it is destroyed
   EXPECT_EQ(portal.tokens.Get().size(), 3u);
+}
+
+TEST_F(WaylandPortal, TheDesktopOpensOnceThereAreThreadsForIt) {
+  constexpr int MostDevices = 64;
+  const Portal portal(Portal::Shares);
+  {
+    const NoThreads limit;
+    for (int attempt = 0; attempt < MostDevices; ++attempt) ASSERT_NE(Desktop().status, 0u);
+  }
+  EXPECT_EQ(Desktop().status, 0u);
 }
 
 TEST_F(WaylandPortal, APortalThatEndsWithoutAnAnswerIsAskedAgain) {
