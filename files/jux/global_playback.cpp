@@ -28,6 +28,7 @@ GlobalPlayback& GlobalPlayback::Instance() {
 
 void GlobalPlayback::Add(const Follower& follower) {
   const std::lock_guard guard(lock);
+  if (isRunning) StartThread();
   members.push_back({follower});
   UpdatePlayers();
 }
@@ -39,6 +40,7 @@ bool GlobalPlayback::Play() {
   if (!position && members.empty()) return false;
   if (!position)
     position = std::ranges::min(members, {}, [](const Member& each) { return each.part.start; }).part.start;
+  if (!members.empty()) StartThread();
   Anchor(position);
   isRunning = true;
   UpdatePlayers();
@@ -97,14 +99,16 @@ void GlobalPlayback::Anchor(std::optional<int64_t> position) {
   anchor = Clock::now();
 }
 
+void GlobalPlayback::StartThread() {
+  if (hasThread) return;
+  std::thread(&GlobalPlayback::RunThread, this).detach();
+  hasThread = true;
+}
+
 void GlobalPlayback::UpdatePlayers() {
   std::erase_if(members, [](const Member& member) { return !PositionOf(member.source); });
   if (const std::optional<int64_t> now = Now())
     for (Member& member : members) UpdatePlayer(member, *now);
-  if (isRunning && !members.empty() && !hasThread) {
-    std::thread(&GlobalPlayback::RunThread, this).detach();
-    hasThread = true;
-  }
   changed.notify_all();
 }
 

@@ -38,6 +38,7 @@ class GlobalPlayback {
 
   std::optional<int64_t> Now() const;
   void Anchor(std::optional<int64_t> position);
+  void StartThread(); // before a change that needs it, since there may be none to be had
   void UpdatePlayers();
   void UpdatePlayer(Member& member, int64_t now) const;
   Clock::duration TimeToNextCheck() const;

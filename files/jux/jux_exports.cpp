@@ -73,8 +73,9 @@ uint32_t ORVA_OPEN_JUX_FILE(uint32_t number, void** file, uint32_t decoderType, 
     std::shared_ptr<CAVFileReader> player;
     const PlayerRequest request = {{{{entry->path}, {window, stretch, displayMode}}}, decoderType};
     if (const Status failure = CAVFileReader::Create(request, &player)) return failure;
-    *file = player->Handle();
+    std::unique_ptr<void, decltype(&ORVA_DESTROY_FILE)> opened(player->Handle(), ORVA_DESTROY_FILE);
     GlobalPlayback::Instance().Add(FollowerOf(*player, *entry, start, stop));
+    *file = opened.release();
     return Logged(status::Success, "ORVA_OPEN_JUX_FILE( %d, %08X, %08X, %08X, %d, %d, %f, %f )", number, *file,
                   decoderType, window, stretch, displayMode, start, stop);
   });

@@ -1,6 +1,8 @@
 // This tests numbered recordings as a host sees them: written by a recorder, listed, and played on the global clock.
 #include "tests/recording/host.h"
 #include "tests/support/faulty_disk.h"
+#include "tests/support/no_threads.h"
+#include "tests/support/process.h"
 
 #include <sys/wait.h>
 
@@ -228,6 +230,19 @@ TEST_F(Jux, PlayersFollowTheGlobalClock) {
   EXPECT_TRUE(WaitUntil([&] { return Position() > paused + 100; }));
   ASSERT_EQ(ORVA_STOP_GLOBAL_JUX_FILE(), 0u);
   EXPECT_EQ(Position(), 0);
+}
+
+TEST_F(Jux, APlayerThatCannotFollowTheRunningClockIsNotOpened) {
+  Record("1.JUX", 30);
+  ASSERT_EQ(ORVA_SET_GLOBAL_JUX_FILE_POSITION(List().at(0).start) | ORVA_PLAY_GLOBAL_JUX_FILE(), 0u);
+  const size_t openFiles = OpenFileCount();
+  void* file = nullptr;
+  {
+    const NoThreads limit;
+    EXPECT_EQ(ORVA_OPEN_JUX_FILE(1, &file, ORVA_ENCODER_SOFTWARE, 0, 0, 0, 0, 0), ORVA_STATUS_NO_MEMORY);
+  }
+  EXPECT_EQ(file, nullptr);
+  EXPECT_EQ(OpenFileCount(), openFiles);
 }
 
 } // namespace
