@@ -1,7 +1,5 @@
 #include "control/medical/result_memory.h"
 
-#include "core/runtime/services.h"
-
 #include <map>
 #include <mutex>
 #include <thread>
@@ -18,13 +16,6 @@ Memory& TheMemory() {
   static Memory& memory = *new Memory; // while one thread of the host exits, others may still be calling
   return memory;
 }
-
-void KWDeleteReuseMemory() {
-  const std::lock_guard guard(TheMemory().lock);
-  TheMemory().results.clear();
-}
-
-const LoadStep releaseAtUnload(0, nullptr, KWDeleteReuseMemory);
 
 } // namespace
 

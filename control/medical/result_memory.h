@@ -13,7 +13,7 @@ struct ThreadResults {
   std::string patientInfo;
 };
 
-// They outlast the thread, which may have passed them on, until a new thread gets its ID or the library is unloaded.
+// They outlast the thread, which may have passed them on, until a new thread gets its ID.
 std::shared_ptr<ThreadResults> ResultsOfThisThread();
 
 } // namespace orva
