@@ -199,7 +199,7 @@ ORVA_API uint32_t ORVA_GET_BROADCAST_CLIENT_OUTPUT_STREAMS(void* client, uint32_
  * and texts are the library's, and valid during the call. Times are seconds: they begin at CLOCK_MONOTONIC's time
  * of the first packet, and go on evenly where the sender's wrap around or jump.
  *
- * At each stop and restart, on the thread that stops, every callback with a time and a buffer is called once more
+ * At each stop and restart, every callback with a time and a buffer is called once more, on a thread of the library,
  * with the stream #ORVA_CLIENT_END_OF_STREAM, 0.0, null and 0; the 3D callback once for each eye.
  * @{ */
 
