@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <cmath>
 #include <thread>
 #include <utility>
 #include <vector>
@@ -161,9 +162,11 @@ void SrtSocket::Send(std::string_view& bytes) {
   if (bytes.empty()) return;
   for (size_t allowed = Allowance(); !bytes.empty();) {
     const size_t size = std::min(bytes.size(), datagramBytes);
-    if (size > allowed || srt_sendmsg2(socket, bytes.data(), int(size), nullptr) == SRT_ERROR) return;
-    sentBytes += size;
-    allowed -= size;
+    const size_t onWire = size + HeaderBytes;
+    isHeldBack |= onWire > allowed;
+    if (onWire > allowed || srt_sendmsg2(socket, bytes.data(), int(size), nullptr) == SRT_ERROR) return;
+    sentBytes += onWire;
+    allowed -= onWire;
     bytes.remove_prefix(size);
   }
 }
@@ -171,39 +174,61 @@ void SrtSocket::Send(std::string_view& bytes) {
 size_t SrtSocket::Allowance() {
   size_t packets = 0, underWay = 0;
   srt_getsndbuffer(socket, &packets, &underWay);
-  const auto now = std::chrono::steady_clock::now();
+  underWay += packets * HeaderBytes;
+  const auto now = Clock::now();
   const Milliseconds elapsed = now - lastMeasured;
-  const bool isDue = elapsed >= Period;
+  // One packet more or less must not matter to the result.
+  const bool hasEnough = sentBytes - underWay - confirmedBytes >= 10 * FullPacketBytes;
+  const bool isDue = elapsed >= Period && (hasEnough || elapsed >= 5 * Period);
   if (isDue) {
     lastMeasured = now;
-    Measure(sentBytes - underWay, elapsed / Period);
+    Measure(underWay, elapsed / Period);
   }
   // The receiver asks for lost packets only when it gets a later one, so one is sent now and then.
-  return std::max(mostUnderWay - std::min(underWay, mostUnderWay), isDue ? TsDatagramBytes : 0);
+  return std::max(mostUnderWay - std::min(underWay, mostUnderWay), isDue ? FullPacketBytes : 0);
 }
 
-void SrtSocket::Measure(size_t arrivedBytes, double periods) {
-  constexpr double Fading = 0.9, Decrease = 0.8, Unmeasured = 100; // the last is the round trip that libsrt begins with
-  constexpr int FewLost = 8;                                       // one packet of so many
-  constexpr Milliseconds Queue{70};
-  const double arrived = double(arrivedBytes - std::exchange(arrivedBefore, arrivedBytes)) / periods;
+void SrtSocket::Measure(size_t underWay, double periods) {
+  constexpr double Fading = 0.9, Unmeasured = 100; // the last is the round trip that libsrt begins with
   SRT_TRACEBSTATS figures;
   if (srt_bistats(socket, &figures, /*clear=*/1, /*instantaneous=*/1) == SRT_ERROR) return;
   const Milliseconds roundTrip(figures.msRTT);
   if (figures.msRTT != Unmeasured) leastRoundTrip = std::min(leastRoundTrip, roundTrip);
-  const Milliseconds growth = roundTrip - std::min(leastRoundTrip, roundTrip);
-  const bool isQueued = growth > Queue * 2 / 3;
-  hasQueued |= isQueued;
-  // When a queue overflows, `arrived` is too high, because the receiver also acknowledges packets that it has given up.
-  if (isQueued && figures.pktSndLoss * FewLost > figures.pktSent)
-    mostArrived *= Decrease;
-  else
-    mostArrived = std::max(arrived, mostArrived * Fading);
-  mostArrived = std::max(mostArrived, LeastArrived);
-  // The path may also have become longer, so only half of the growth counts. At first more is allowed, to find a fast
+  FindLongerPath(roundTrip);
+  const double arrived = double(CountArrived(underWay, size_t(figures.pktSndLoss + figures.pktSndDrop))) / periods;
+  const double faded = drainedFrom ? mostArrived : mostArrived * std::pow(Fading, periods);
+  mostArrived = std::max({arrived, faded, double(FullPacketBytes)});
+  if (drainedFrom) {
+    mostUnderWay = size_t(mostArrived * (roundTrip / 2 / Period)) + FullPacketBytes;
+    return;
+  }
+  // The path may have become longer, so only half of the growth counts. Without a queue more is allowed, to find a fast
   // link sooner.
-  const Milliseconds allowed = roundTrip - growth / 2 + (hasQueued ? Queue : 2 * Queue);
+  const Milliseconds growth = roundTrip - std::min(leastRoundTrip, roundTrip);
+  const Milliseconds allowed = roundTrip - growth / 2 + (growth > Queue / 2 ? Queue : 2 * Queue);
   mostUnderWay = size_t(mostArrived * (allowed / Period));
+}
+
+// The receiver also confirms lost packets, once it has given them up.
+size_t SrtSocket::CountArrived(size_t underWay, size_t lostPackets) {
+  const size_t confirmed = sentBytes - underWay - std::exchange(confirmedBytes, sentBytes - underWay);
+  lostBytes += lostPackets * FullPacketBytes;
+  const size_t givenUp = std::min(lostBytes, confirmed);
+  lostBytes = std::min(lostBytes - givenUp, underWay);
+  return confirmed - givenUp;
+}
+
+// While data wait for the link, the round trip may be long because of our own queue on it. So now and then only half as
+// much is under way for a moment. Where that makes the round trip no shorter, the path has become longer.
+void SrtSocket::FindLongerPath(Milliseconds roundTrip) {
+  constexpr Milliseconds LeastDrain{500};
+  const Milliseconds drain = std::max(LeastDrain, 2 * roundTrip), elapsed = lastMeasured - drainChanged;
+  const bool mayBeOurs = std::exchange(isHeldBack, false) && roundTrip > leastRoundTrip + Queue / 2;
+  const bool isDue = drainedFrom ? elapsed > drain : elapsed > 3 * drain || roundTrip > leastRoundTrip + 2 * Queue;
+  if (mayBeOurs && !isDue) return;
+  if (mayBeOurs && drainedFrom && roundTrip > *drainedFrom * 0.9) leastRoundTrip = roundTrip;
+  drainedFrom = mayBeOurs && !drainedFrom ? std::optional(roundTrip) : std::nullopt;
+  drainChanged = lastMeasured;
 }
 
 } // namespace orva::network

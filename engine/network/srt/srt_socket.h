@@ -1,8 +1,8 @@
 // An SrtSocket sends or calls in SRT's live mode, and never blocks.
 //
 // libsrt sends at once all that it gets. On a link that is too slow, the queues on the path would overflow, and lose
-// audio and video alike. So the unacknowledged data is limited to what the link has lately delivered in a round trip,
-// plus a short queue. The rest waits in our backlog, where frames are dropped before audio.
+// audio and video alike. So the unconfirmed data is limited to what the link has lately delivered in a round trip, plus
+// a short queue. The rest waits in our backlog, where frames are dropped before audio.
 #pragma once
 
 #include "companions/net/url.h"
@@ -42,23 +42,30 @@ class SrtSocket {
   void Send(std::string_view& bytes);
 
  private:
+  using Clock = std::chrono::steady_clock;
   using Milliseconds = std::chrono::duration<double, std::milli>;
   static constexpr Milliseconds Period{100};
-  static constexpr double LeastArrived = TsDatagramBytes;
+  static constexpr Milliseconds Queue{70};  // that we may cause on the path
+  static constexpr size_t HeaderBytes = 44; // of IP, UDP and SRT
+  static constexpr size_t FullPacketBytes = TsDatagramBytes + HeaderBytes;
 
   bool Bind(const sockaddr* local, socklen_t size);
-  size_t Allowance(); // in bytes
-  void Measure(size_t arrivedBytes, double periods);
+  size_t Allowance(); // in bytes, like all that follows, with the headers
+  void Measure(size_t underWay, double periods);
+  size_t CountArrived(size_t underWay, size_t lostPackets);
+  void FindLongerPath(Milliseconds roundTrip);
 
   const SRTSOCKET socket;
   size_t datagramBytes = TsDatagramBytes; // at most
 
-  std::chrono::steady_clock::time_point lastMeasured = std::chrono::steady_clock::now();
-  size_t sentBytes = 0, arrivedBefore = 0;
-  double mostArrived = 4 * LeastArrived; // the most in one period, fading with time
+  Clock::time_point lastMeasured = Clock::now();
+  size_t sentBytes = 0, confirmedBytes = 0, lostBytes = 0;
+  double mostArrived = 4 * FullPacketBytes; // the most in one period, fading with time
+  size_t mostUnderWay = FullPacketBytes;    // at a time
   Milliseconds leastRoundTrip = Milliseconds::max();
-  bool hasQueued = false;                     // on the path
-  size_t mostUnderWay = size_t(LeastArrived); // at a time
+  bool isHeldBack = false;                 // some data had to wait
+  std::optional<Milliseconds> drainedFrom; // the round trip before less was sent, while that lasts
+  Clock::time_point drainChanged;
 };
 
 } // namespace orva::network

@@ -252,16 +252,18 @@ TEST(SlowReceiver, LosesFramesButNoAudio) {
 // Feeds an SRT receiver behind a link, which `change` may alter before each frame. Then it waits until the receiver has
 // more than this share of the audio.
 void ExpectAudioOverSrt(FaultyLink& link, const Sender& sender, int frames, double share,
-                        const std::function<void(int number)>& change) {
+                        const std::function<void(int number)>& change, bool isCaller = false) {
   const TemporaryDirectory directory;
   std::optional<ChildProcess> receiver;
   link.RunThere([&] {
-    receiver.emplace(sender.WithPorts("srt-live-transmit -q srt://10.9.0.1:PORT file://con > ") +
+    const std::string remote = isCaller ? "" : FaultyLink::Here;
+    receiver.emplace(sender.WithPorts("srt-live-transmit -q srt://" + remote + ":PORT file://con > ") +
                      directory.File("received"));
   });
+  ASSERT_TRUE(!isCaller || WaitUntil([&] { return LUMSDK_RUN(sender); }));
   for (int number = 0; number < frames; ++number) {
     change(number);
-    FeedApart(sender, number, number + 1, 0, 5000);
+    FeedApart(sender, number, number + 1, 0, number % 30 ? 6000 : 50'000);
     std::this_thread::sleep_for(33ms);
   }
   int blocks = 0;
@@ -301,12 +303,14 @@ TEST(SlowReceiver, GetsTheAudioOverSrtAlso) {
 TEST(WideLink, LosesNoFrameOverSrtWhenItBecomesLonger) {
   FaultyLink link;
   if (!link.Enter()) GTEST_SKIP() << "no right to make a network namespace";
-  const Sender sender(Kind::SrtListener, {.audio = {audio::AacAdts}}, "srt://0.0.0.0:PORT");
-  ASSERT_TRUE(LUMSDK_RUN(sender));
+  const Sender sender(Kind::SrtCaller, {.audio = {audio::AacAdts}}, "srt://10.9.0.2:PORT");
   link.Set({.delay = 10});
-  ExpectAudioOverSrt(link, sender, 300, 0.85, [&](int number) {
-    if (number == 60) link.Set({.delay = 120, .reorder = 5});
-  });
+  ExpectAudioOverSrt(
+      link, sender, 540, 0.9,
+      [&](int number) {
+        if (number == 60) link.Set({.delay = 100, .reorder = 5, .rate = 10000});
+      },
+      /*isCaller=*/true);
   EXPECT_EQ(sender.DroppedFrames(), 0u);
 }
 
