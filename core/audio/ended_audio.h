@@ -17,6 +17,9 @@ class EndedAudio {
 
   void NoteAudio(const Stamp& stamp, int64_t duration) {
     if (!stamp.IsForOutput()) return;
+    constexpr int64_t Jitter = TicksPerSecond / 20;
+    if (end && int64_t(stamp.time - end) > Jitter) heard = 0;
+    heard += duration;
     end = std::max<uint64_t>(end, stamp.time + uint64_t(duration));
     section = stamp.section;
     arrival = int64_t(ORVA_QUERY_SYSTEM_TIME());
@@ -25,13 +28,16 @@ class EndedAudio {
 
   bool HasEndedBefore(const Stamp& frame) { // true once for each end
     constexpr int64_t Lead = TicksPerSecond / 2;
-    return mayBeHeld && frame.section == section && int64_t(frame.time - end) >= Lead &&
-           int64_t(ORVA_QUERY_SYSTEM_TIME()) - arrival >= patience && mayBeHeld.exchange(false);
+    if (!mayBeHeld || frame.section != section || int64_t(frame.time - end) < Lead) return false;
+    // So little audio behind a gap still waits in a LateAudio, all of it, and its file may end soon.
+    const bool isShort = heard < Lead;
+    return int64_t(ORVA_QUERY_SYSTEM_TIME()) - arrival >= (isShort ? Lead : patience) && mayBeHeld.exchange(false);
   }
 
  private:
   const int64_t patience;
   std::atomic<uint64_t> end = 0;
+  std::atomic<int64_t> heard = 0; // since the latest gap
   std::atomic<uint32_t> section = 0;
   std::atomic<int64_t> arrival = 0; // on the media clock
   std::atomic<bool> mayBeHeld = false;

@@ -84,7 +84,7 @@ void VideoTrack::OfferWithSideData(const Packet& packet) {
 void VideoTrack::Offer(const Packet& packet, const PacketInfo& info, const Stamp& newest) {
   if (!parts.observer.OnVideoPacket(info.hostTime, packet)) parts.sink.PutVideo(packet, info);
   MarkUnderWay();
-  if (packet.keyFrame) onKeyFrame(newest);
+  onPacket(newest);
 }
 
 Status VideoTrack::ChangeRate(const EncoderSettings& settings) {

@@ -14,10 +14,10 @@ namespace orva {
 
 class VideoTrack {
  public:
-  // Both are called on the thread that encodes: once, when IsUnderWay has become true, and behind each key frame, with
+  // Both are called on the thread that encodes: once, when IsUnderWay has become true, and behind each packet, with
   // the stamp of the latest frame.
-  VideoTrack(const FeedParts& parts, std::function<void()> onUnderWay, std::function<void(const Stamp&)> onKeyFrame)
-      : parts(parts), onUnderWay(std::move(onUnderWay)), onKeyFrame(std::move(onKeyFrame)) {}
+  VideoTrack(const FeedParts& parts, std::function<void()> onUnderWay, std::function<void(const Stamp&)> onPacket)
+      : parts(parts), onUnderWay(std::move(onUnderWay)), onPacket(std::move(onPacket)) {}
 
   bool OpenEncoder(const FeedSettings& settings);
   void Close(); // writes what the encoder still holds
@@ -38,7 +38,7 @@ class VideoTrack {
 
   const FeedParts parts;
   const std::function<void()> onUnderWay;
-  const std::function<void(const Stamp&)> onKeyFrame;
+  const std::function<void(const Stamp&)> onPacket;
   CAVEncoder encoder;
   Stamp latest;                    // of the last frame that went into the encoder
   int64_t longestStep = SameClock; // from frame to frame, without a jump

@@ -10,6 +10,7 @@ namespace orva {
 namespace {
 
 constexpr int64_t LongestWaitForAudio = 3 * TicksPerSecond; // that belongs to the previous file
+constexpr int64_t LongestJudged = TicksPerSecond; // the first audio behind a gap comes out later, see LateAudio
 
 } // namespace
 
@@ -197,7 +198,9 @@ bool Segmenter::IsPreviousNeeded(int64_t time, uint32_t streamsEnd) const {
   constexpr int64_t LongestWaitForKeyFrame = 20 * TicksPerSecond;
   const auto isAwaited = [&](uint32_t index) {
     const int64_t longestWait = index < stream_index::FirstAudio ? LongestWaitForKeyFrame : LongestWaitForAudio;
-    return MayBegin(index, time) || (IsBehind(index) && time - cutTime <= longestWait);
+    const bool mayBeHeld = index >= stream_index::FirstAudio && starts[index] && !current.hasStream[index];
+    return MayBegin(index, time) || (IsBehind(index) && time - cutTime <= longestWait) ||
+           (mayBeHeld && time - cutTime <= LongestJudged);
   };
   return std::ranges::any_of(std::views::iota(0u, streamsEnd), isAwaited);
 }

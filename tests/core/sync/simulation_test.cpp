@@ -476,9 +476,13 @@ class Captured final : public Input, EncodedAudioSink {
     const SampleTime time = {1, TicksToSeconds(piece.captured - Start)};
     std::vector<uint8_t> content = ContentOf(piece);
     if (piece.isAudio) {
-      if (const auto place = timeline.PlaceAudio(time, TicksToSeconds(piece.duration)))
-        encoding.Encode(content, {.time = place->time, .section = place->section});
+      const auto place = timeline.PlaceAudio(time, TicksToSeconds(piece.duration));
+      if (!place) return;
+      const Stamp stamp = {.time = place->time, .section = place->section};
+      endedAudio.NoteAudio(stamp, piece.duration);
+      encoding.Encode(content, stamp);
     } else if (const auto place = timeline.PlaceVideo(time, true).place) {
+      if (endedAudio.HasEndedBefore({.time = place->time, .section = place->section})) encoding.Flush(place->time);
       sink.PutVideo(PacketOf(content, true, place->time), {});
     }
   }
@@ -493,6 +497,7 @@ class Captured final : public Input, EncodedAudioSink {
 
   PacketSink& sink;
   SourceTimeline timeline{25, /*hasVideo=*/true};
+  EndedAudio endedAudio{TicksPerSecond};
   CAVEncoder encoder;
   AudioEncoding encoding{encoder, Pcm, *this, 0, AudioEncoding::Gaps::MayBeStalls};
 };
@@ -665,12 +670,10 @@ constexpr Way ways[] = {
 // This fails as yet, and the list only shrinks:
 // - A host without stamps stalls again before it has fed much of its backlog, or has lost some of that.
 // - A peer switches its camera off less than a second before a pause, which costs the audio between the two.
-// - Less than half a second of audio between two gaps comes too late for a file that ends soon after it.
 bool IsKnown(const std::string& way, const std::string& interruptions, int64_t distance) {
   if (distance >= Second) return false;
   if (way.starts_with("received")) return interruptions.starts_with("camera off for good, pause");
   const bool isDivided = way.ends_with("segments");
-  if (isDivided && (interruptions.ends_with(", sound off") || interruptions == "long stall, outage")) return true;
   const std::string second = interruptions.substr(std::min(interruptions.find(','), interruptions.size()));
   return way.starts_with("fed now") && !way.ends_with("stream") && interruptions.starts_with("long stall") &&
          (isDivided || interruptions != "long stall, stall") &&
