@@ -236,15 +236,17 @@ TEST(SlowReceiver, LosesFramesButNoAudio) {
       loop.Call([&] { receive(net::TcpConnection::Adopt(loop, caller.Release())); });
     }
     int number = 0;
-    ASSERT_TRUE(WaitUntil([&] { return FeedFake(sender, 30 * number++, true), hasBegun.load(); }));
+    constexpr int Step = 240; // frames, which last as long as a whole number of audio blocks
+    ASSERT_TRUE(WaitUntil([&] { return FeedFake(sender, number, true), number += Step, hasBegun.load(); }));
     const uint32_t before = sender.DroppedFrames();
-    FeedApart(sender, 30 * number, 30 * number + 299, 0, 50'000);
+    FeedApart(sender, number, number + 299, 0, 50'000);
     std::this_thread::sleep_for(2500ms);
-    FeedApart(sender, 30 * number + 299, 30 * number + 300, 0);
+    FeedApart(sender, number + 299, number + 300, 0);
     EXPECT_TRUE(WaitUntil([&] { return sender.DroppedFrames() > before + 100; }));
     isReading = true;
     isReading.notify_all();
-    EXPECT_TRUE(WaitUntil([&] { return blocks == 300 * 48000 / 30 / 1024; }, 10s)) << blocks;
+    constexpr size_t Fed = 300 * 48000 / 30 / 1024; // The last one waits for another.
+    EXPECT_TRUE(WaitUntil([&] { return blocks == Fed - 1; }, 10s)) << blocks;
     loop.Call([&] { listener.reset(), connection.reset(); });
   }
 }
