@@ -1,6 +1,7 @@
 // Other modules attach consumers to a capture device: sprites of animation clips and broadcast sessions. They are fed
-// on the engine's threads under the lock of their list, so they must not attach or detach while being fed, and nothing
-// is fed after a removal has returned. Buffers are valid only during the call.
+// on the engine's threads. Sprites are fed under the lock of their list, so nothing is fed after a removal has
+// returned. Sessions call the host, so they are fed without a lock, and may get what was on its way at their removal.
+// Buffers are valid only during the call.
 #pragma once
 
 #include "core/audio/audio_utilities.h"
@@ -24,7 +25,7 @@ struct AV_SPRITE_INFO {
 };
 
 struct AV_BROADCASTER_INFO {
-  BroadcastSession* session = nullptr;
+  std::shared_ptr<BroadcastSession> session = nullptr;
   uint32_t cropX = 0, cropY = 0, cropWidth = 0, cropHeight = 0; // all 0: the whole frame
   uint32_t scalingMode = 0;
   uint32_t stage = 0;
@@ -55,7 +56,7 @@ class SourceAttachments {
   virtual void AddSpriteInfo(const AV_SPRITE_INFO& sprite) = 0;
   virtual void RemoveSpriteInfo(SpriteClip* clip, uint32_t spriteIndex) = 0;
   virtual void AddBroadcasterInfo(const AV_BROADCASTER_INFO& attachment) = 0;
-  virtual void RemoveBroadcasterInfo(BroadcastSession* session) = 0;
+  virtual void RemoveBroadcasterInfo(const BroadcastSession* session) = 0;
 };
 
 // The device module sets this function when it is loaded. The result is null for a handle that is no device. The handle

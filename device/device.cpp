@@ -63,7 +63,7 @@ int WaitForSamples(const CAVLive& live, const NewestSample& newest, EngineHandle
 
 CAVManager::CAVManager()
     : host(std::make_shared<HostCallbacks>(Handle())),
-      attachments(std::make_shared<Attachments>()),
+      attachments(std::make_shared<Attachments>(host->calls)),
       records(host),
       live({*host, *attachments, records, clones}),
       monitor(live, records, *host),

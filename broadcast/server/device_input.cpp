@@ -1,14 +1,12 @@
 #include "broadcast/server/device_input.h"
 
 #include "core/api/export.h"
+#include "core/api/host_callback.h"
 
 #include <utility>
 
 namespace orva::broadcast {
 namespace {
-
-// While this is true, the thread holds the lock of a device's list of attachments.
-thread_local bool isFeedingFromDevice = false;
 
 // Inside the library packed RGB has its bottom row first, and a fed crop counts rows in the order of memory.
 FedFrame AsFedFrame(const AV_BROADCASTER_INFO& attachment, const SourceFrame& frame) {
@@ -29,61 +27,88 @@ FedFrame AsFedFrame(const AV_BROADCASTER_INFO& attachment, const SourceFrame& fr
 
 } // namespace
 
-Status DeviceInput::Attach(void* device, const Rect& crop, uint32_t scaleMode, uint32_t stage) {
-  if (isFeedingFromDevice) return Fail(status::WrongState, "a session's source can't be set on a device's thread");
-  auto next = device && findDeviceAttachments ? findDeviceAttachments(device) : nullptr;
-  if (device && !next) return Fail(status::InvalidArgument, "%08X is not the handle of a device", device);
+// A Source is one attachment of a device. The device's threads may use it for a while after it was detached.
+class DeviceInput::Source final : public BroadcastSession {
+ public:
+  Source(std::shared_ptr<SourceAttachments> device, std::weak_ptr<FeedOwner> session, bool needsEncoder)
+      : needsEncoder(needsEncoder), device(std::move(device)), session(std::move(session)) {}
+
+  void Detach() {
+    feeds.Close();
+    device->RemoveBroadcasterInfo(this);
+  }
+  void WaitForFeeds() {
+    if (!CallbackScope::IsInsideAny()) feeds.WaitForOthers(Patience);
+  }
+
+  const bool needsEncoder;
+  const std::shared_ptr<SourceAttachments> device;
+
+ private:
+  void SetVideoUncompressionBuffer(const AV_BROADCASTER_INFO& attachment, const SourceFrame& frame) override {
+    const FrameOptions options = {.time = frame.time, .isFromRgb = frame.isFromRgb};
+    Forward([&](FeedOwner& fed) {
+      return fed.SetVideoUncompressionBuffer(Eye::Left, AsFedFrame(attachment, frame), options);
+    });
+  }
+  void SetVideoCompressionBuffer(const uint8_t* data, uint32_t length, uint32_t keyFrame, double time) override {
+    if (!length) return;
+    Forward([&](FeedOwner& fed) { return fed.SetVideoCompressionBuffer({data, length}, keyFrame & 1, {time}); });
+  }
+  void SetAudioUncompressionBuffer(const uint8_t* pcm, uint32_t length, const PcmFormat& format, double time) override {
+    Forward([&](FeedOwner& fed) {
+      return fed.SetAudioUncompressionBuffer(&format, {pcm, length}, time, OnBacklog::Drop);
+    });
+  }
+
+  // Nobody sees the status, so the first failure is logged. A sender without a connection reports that itself.
+  template <class Call>
+  void Forward(Call call) {
+    const ThreadGate::Scope isAttached(feeds);
+    const std::shared_ptr<FeedOwner> fed = isAttached ? session.lock() : nullptr;
+    if (!fed) return;
+    const auto feed = [&] { return Export([&] { return call(*fed); }); };
+    const Status result = hasLoggedFailure ? Quietly(feed) : feed();
+    if (result != status::Success && result != status::Refused && !hasLoggedFailure.exchange(true))
+      WriteLog("CAVShareBroadcaster( %d ) FAIL!! the session cannot take the device's format or crop", result);
+  }
+
+  const std::weak_ptr<FeedOwner> session;
+  std::atomic<bool> hasLoggedFailure = false;
+  ThreadGate feeds;
+};
+
+Status DeviceInput::Attach(const std::shared_ptr<FeedOwner>& session, void* device, const Rect& crop,
+                           uint32_t scaleMode, uint32_t stage) {
+  auto attachments = device && findDeviceAttachments ? findDeviceAttachments(device) : nullptr;
+  if (device && !attachments) return Fail(status::InvalidArgument, "%08X is not the handle of a device", device);
   if (device && (!IsInRange("the scale mode", scaleMode, 0, uint32_t(ScaleMode::Fill)) ||
                  !IsBelow("stage", stage, OverlayStages)))
     return status::InvalidArgument;
-  const bool takesPackets = crop == Rect{} && session.GetVideoProperty().encoder.type == uint32_t(EncoderType::Device);
-  const std::shared_ptr<Feed> running = session.CurrentFeed();
-  if (next && !takesPackets && running && running->settings.video.encoder.type == uint32_t(EncoderType::Device))
+  const bool takesPackets = crop == Rect{} && session->GetVideoProperty().encoder.type == uint32_t(EncoderType::Device);
+  const std::shared_ptr<Feed> running = session->CurrentFeed();
+  if (device && !takesPackets && running && running->settings.video.encoder.type == uint32_t(EncoderType::Device))
     return Fail(status::InvalidArgument, "the session has been started without an encoder, so it can't take frames");
 
-  const std::lock_guard guard(lock);
-  Detach();
-  if (!next || isClosed) return status::Success;
-  hasLoggedFailure = false;
-  needsEncoder = !takesPackets;
-  next->AddBroadcasterInfo({this, crop.x, crop.y, crop.width, crop.height, scaleMode, stage, takesPackets});
-  source = std::move(next);
+  if (const auto previous = Replace(nullptr, {})) previous->WaitForFeeds();
+  if (device)
+    Replace(std::make_shared<Source>(std::move(attachments), session, !takesPackets),
+            {nullptr, crop.x, crop.y, crop.width, crop.height, scaleMode, stage, takesPackets});
   return status::Success;
 }
 
-void DeviceInput::DetachForGood() {
+std::shared_ptr<DeviceInput::Source> DeviceInput::Replace(std::shared_ptr<Source> next,
+                                                          AV_BROADCASTER_INFO attachment) {
   const std::lock_guard guard(lock);
-  isClosed = true;
-  Detach();
+  if (source) source->Detach();
+  attachment.session = next;
+  if (next) next->device->AddBroadcasterInfo(attachment);
+  return std::exchange(source, std::move(next));
 }
 
-void DeviceInput::Detach() {
-  if (const auto previous = std::exchange(source, nullptr)) previous->RemoveBroadcasterInfo(this);
-  needsEncoder = false;
-}
-
-// Nobody sees the status, so the first failure is logged. A sender without a connection reports that itself.
-template <class Call>
-void DeviceInput::Forward(Call call) {
-  isFeedingFromDevice = true;
-  const Status result = hasLoggedFailure ? Quietly([&] { return Export(call); }) : Export(call);
-  isFeedingFromDevice = false;
-  if (result != status::Success && result != status::Refused && !hasLoggedFailure.exchange(true))
-    WriteLog("CAVShareBroadcaster( %d ) FAIL!! the session cannot take the device's format or crop", result);
-}
-
-void DeviceInput::SetVideoUncompressionBuffer(const AV_BROADCASTER_INFO& attachment, const SourceFrame& frame) {
-  const FrameOptions options = {.time = frame.time, .isFromRgb = frame.isFromRgb};
-  Forward([&] { return session.SetVideoUncompressionBuffer(Eye::Left, AsFedFrame(attachment, frame), options); });
-}
-
-void DeviceInput::SetVideoCompressionBuffer(const uint8_t* data, uint32_t length, uint32_t keyFrame, double time) {
-  if (length) Forward([&] { return session.SetVideoCompressionBuffer({data, length}, keyFrame & 1, {time}); });
-}
-
-void DeviceInput::SetAudioUncompressionBuffer(const uint8_t* pcm, uint32_t length, const PcmFormat& format,
-                                              double time) {
-  Forward([&] { return session.SetAudioUncompressionBuffer(&format, {pcm, length}, time, OnBacklog::Drop); });
+bool DeviceInput::NeedsEncoder() const {
+  const std::lock_guard guard(lock);
+  return source && source->needsEncoder;
 }
 
 } // namespace orva::broadcast

@@ -7,31 +7,24 @@
 
 namespace orva::broadcast {
 
-class DeviceInput final : private BroadcastSession {
+class DeviceInput {
  public:
-  explicit DeviceInput(FeedOwner& session) : session(session) {}
+  ~DeviceInput() { Detach(); }
 
   // This replaces the source, or only detaches it when `device` is null. The old source feeds nothing once this has
-  // returned.
-  Status Attach(void* device, const Rect& crop, uint32_t scaleMode, uint32_t stage);
-  void DetachForGood();
+  // returned, except to a callback that doesn't return, or that calls this. `session` is the owner of this object.
+  Status Attach(const std::shared_ptr<FeedOwner>& session, void* device, const Rect& crop, uint32_t scaleMode,
+                uint32_t stage);
+  void Detach() { Replace(nullptr, {}); } // What the source feeds is ignored from now on. This waits for nothing.
   // The session has to encode what the source sends.
-  bool NeedsEncoder() const { return needsEncoder; }
+  bool NeedsEncoder() const;
 
  private:
-  void SetVideoUncompressionBuffer(const AV_BROADCASTER_INFO& attachment, const SourceFrame& frame) override;
-  void SetVideoCompressionBuffer(const uint8_t* data, uint32_t length, uint32_t keyFrame, double time) override;
-  void SetAudioUncompressionBuffer(const uint8_t* pcm, uint32_t length, const PcmFormat& format, double time) override;
-  template <class Call>
-  void Forward(Call call);
-  void Detach();
+  class Source;
+  std::shared_ptr<Source> Replace(std::shared_ptr<Source> next, AV_BROADCASTER_INFO attachment); // returns the old one
 
-  FeedOwner& session;
-  std::atomic<bool> hasLoggedFailure = false, needsEncoder = false;
-
-  std::mutex lock; // It guards the members below, and is taken before the lock of the device's list.
-  std::shared_ptr<SourceAttachments> source;
-  bool isClosed = false;
+  mutable std::mutex lock; // It guards `source`, and is taken before the lock of the device's list.
+  std::shared_ptr<Source> source;
 };
 
 } // namespace orva::broadcast

@@ -218,12 +218,7 @@ void CAVShareBroadcastManager::Destroy() {
   }
   Stop();
   closeCallbacks();
-  // A device's thread that is stuck in a callback holds the lock of the list from which the sessions are detached, so
-  // this must not block the caller.
-  const auto detach = [self = shared_from_this()] {
-    for (CAVShareBroadcaster& session : self->sessions) session.deviceInput.DetachForGood();
-  };
-  stops.Begin(detach);
+  for (CAVShareBroadcaster& session : sessions) session.deviceInput.Detach();
   if (isInCallback || !WaitForStops()) return;
   for (HostCalls* caller : AllCallers()) caller->WaitForCallbacks();
 }

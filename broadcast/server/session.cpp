@@ -37,11 +37,7 @@ bool CanSendFedAudio(const FeedSettings& settings, const Protocol& protocol) {
 } // namespace
 
 CAVShareBroadcaster::CAVShareBroadcaster(void* serverHandle, const ServerSettings& server, uint32_t index)
-    : FeedOwner(callbacks, index, Volume(0)),
-      callbacks(serverHandle, index),
-      deviceInput(*this),
-      server(server),
-      index(index) {}
+    : FeedOwner(callbacks, index, Volume(0)), callbacks(serverHandle, index), server(server), index(index) {}
 
 // ---- Start and stop
 

@@ -31,9 +31,10 @@ uint32_t ORVA_SET_SESSION_BROADCAST_SERVER_SOURCE(void* server, uint32_t session
 uint32_t ORVA_SET_SESSION_BROADCAST_SERVER_SOURCE_EX(void* server, uint32_t session, void* device, uint32_t cropX,
                                                      uint32_t cropY, uint32_t cropWidth, uint32_t cropHeight,
                                                      uint32_t scaleMode, uint32_t stage) {
-  return Export(SessionOf(server, session), [&](CAVShareBroadcaster& found) {
+  const Locator<CAVShareBroadcaster> target = SessionOf(server, session);
+  return Export(target, [&](CAVShareBroadcaster& found) {
     WriteLog("CAVShareBroadcastManager::SetSessionSource( %d, %08X, %08X, %08X )", session, device, scaleMode, stage);
-    return found.deviceInput.Attach(device, {cropX, cropY, cropWidth, cropHeight}, scaleMode, stage);
+    return found.deviceInput.Attach(target.object, device, {cropX, cropY, cropWidth, cropHeight}, scaleMode, stage);
   });
 }
 

@@ -27,9 +27,18 @@ void Attachments::AddBroadcasterInfo(const AV_BROADCASTER_INFO& attachment) {
   broadcasterList.push_back(attachment);
 }
 
-void Attachments::RemoveBroadcasterInfo(BroadcastSession* session) {
+void Attachments::RemoveBroadcasterInfo(const BroadcastSession* session) {
   const std::lock_guard guard(broadcasterLock);
-  RemoveFirst(broadcasterList, [&](const auto& attachment) { return attachment.session == session; });
+  RemoveFirst(broadcasterList, [&](const auto& attachment) { return attachment.session.get() == session; });
+}
+
+template <class Feed>
+void Attachments::FeedSessions(Feed feed) {
+  std::unique_lock guard(broadcasterLock);
+  const std::vector<AV_BROADCASTER_INFO> attached = broadcasterList;
+  guard.unlock();
+  const ThreadGate::Scope calling(calls);
+  std::ranges::for_each(attached, feed);
 }
 
 void Attachments::FeedFrame(uint32_t stage, const SourceFrame& frame) {
@@ -38,23 +47,23 @@ void Attachments::FeedFrame(uint32_t stage, const SourceFrame& frame) {
     for (const AV_SPRITE_INFO& sprite : spriteList)
       if (sprite.stage == stage) sprite.clip->SetSpriteBuffer(sprite, frame);
   }
-  const std::lock_guard guard(broadcasterLock);
-  for (const AV_BROADCASTER_INFO& attachment : broadcasterList)
+  FeedSessions([&](const AV_BROADCASTER_INFO& attachment) {
     if (attachment.stage == stage && attachment.compressedFeed != 1)
       attachment.session->SetVideoUncompressionBuffer(attachment, frame);
+  });
 }
 
 void Attachments::FeedCompressed(const EngineSample& sample) {
-  const std::lock_guard guard(broadcasterLock);
-  for (const AV_BROADCASTER_INFO& attachment : broadcasterList)
+  FeedSessions([&](const AV_BROADCASTER_INFO& attachment) {
     if (attachment.compressedFeed == 1)
       attachment.session->SetVideoCompressionBuffer(sample.data, sample.length, sample.keyFrame, sample.time);
+  });
 }
 
 void Attachments::FeedAudio(const EngineSample& block, const PcmFormat& format) {
-  const std::lock_guard guard(broadcasterLock);
-  for (const AV_BROADCASTER_INFO& attachment : broadcasterList)
+  FeedSessions([&](const AV_BROADCASTER_INFO& attachment) {
     attachment.session->SetAudioUncompressionBuffer(block.data, block.length, format, block.time);
+  });
 }
 
 void Attachments::ClearSprites() {

@@ -31,8 +31,8 @@ extern "C" {
  * @param device From ORVA_CREATE(); null detaches the source.
  * @param stage The frames have the device's overlays up to this stage: #ORVA_OSD_STAGE_EARLY,
  *   #ORVA_OSD_STAGE_RECORDED or #ORVA_OSD_STAGE_DISPLAY.
- * @return #ORVA_STATUS_WRONG_STATE inside a session's callback on a device's thread; #ORVA_STATUS_INVALID_ARGUMENT
- *   also for a handle that is no device, another stage, and frames for a session started with #ORVA_ENCODER_DEVICE. */
+ * @return 0, or #ORVA_STATUS_INVALID_ARGUMENT, also for a handle that is no device, another stage, and frames for a
+ *   session started with #ORVA_ENCODER_DEVICE. */
 ORVA_API uint32_t ORVA_SET_SESSION_BROADCAST_SERVER_SOURCE(void* server, uint32_t session, void* device,
                                                            uint32_t stage);
 

@@ -71,11 +71,14 @@ struct Consumer : SpriteClip, BroadcastSession {
   Shared<std::string> stream;
 };
 
+std::shared_ptr<BroadcastSession> Unowned(Consumer& consumer) { return {std::shared_ptr<void>(), &consumer}; }
+
 TEST_F(DeviceInterfaces, EachConsumerSeesTheOverlayStagesUpToItsOwn) {
   Consumer sessions[3], sprite;
   Card card(Counted, PlainCard, window);
   const auto lists = findDeviceAttachments(card);
-  for (uint32_t stage = 0; stage < 3; ++stage) lists->AddBroadcasterInfo({.session = &sessions[stage], .stage = stage});
+  for (uint32_t stage = 0; stage < 3; ++stage)
+    lists->AddBroadcasterInfo({.session = Unowned(sessions[stage]), .stage = stage});
   lists->AddSpriteInfo({.clip = &sprite, .spriteIndex = 5, .stage = 1});
   void* clone = nullptr;
   ASSERT_EQ(ORVA_CREATE_CLONE(card, cloneWindow, &clone, 0, 0), 0u);
@@ -107,9 +110,9 @@ TEST_F(DeviceInterfaces, SteeringAndRemovalKeepFramesFromConsumers) {
   Consumer twice, late;
   Card card(Counted, PlainCard, window);
   const auto lists = findDeviceAttachments(card);
-  lists->AddBroadcasterInfo({.session = &twice});
-  lists->AddBroadcasterInfo({.session = &twice});
-  lists->AddBroadcasterInfo({.session = &late, .stage = 2});
+  lists->AddBroadcasterInfo({.session = Unowned(twice)});
+  lists->AddBroadcasterInfo({.session = Unowned(twice)});
+  lists->AddBroadcasterInfo({.session = Unowned(late), .stage = 2});
   void* clone = nullptr;
   card.Run();
   ASSERT_EQ(ORVA_CREATE_CLONE(card, cloneWindow, &clone, 0, 0), 0u);
@@ -152,7 +155,7 @@ TEST_F(DeviceInterfaces, ACloneViewFollowsAChangeOfSizeAndLayout) {
 TEST_F(DeviceInterfaces, ASessionGetsWholeAccessUnitsOfAStreamThatComesInPieces) {
   Consumer session;
   Card card(Small, "KE213R USB");
-  findDeviceAttachments(card)->AddBroadcasterInfo({.session = &session, .compressedFeed = 1});
+  findDeviceAttachments(card)->AddBroadcasterInfo({.session = Unowned(session), .compressedFeed = 1});
   card.Run();
   ASSERT_TRUE(GoesOn(session.units, 10));
   card.Destroy();

@@ -146,11 +146,11 @@ TEST(BroadcastSource, AStuckSessionDoesNotHoldUpTheDevice) {
 
 TEST(BroadcastSource, ACallbackOnTheDevicesThreadMayEndEverything) {
   Card card;
-  std::atomic<uint32_t> reattached = 0;
+  std::atomic<uint32_t> reattached = 1;
   std::atomic<bool> isDone = false;
   Server server(Server::Rtsp);
   server.On(ORVA_REGISTER_VIDEO_BROADCAST_SERVER_CALLBACK, [&](auto...) {
-    reattached = ORVA_SET_SESSION_BROADCAST_SERVER_SOURCE(server, 0, nullptr, 0);
+    reattached = ORVA_SET_SESSION_BROADCAST_SERVER_SOURCE(server, 0, card, 0);
     EXPECT_EQ(ORVA_DESTROY_BROADCAST_SERVER(server), 0u);
     card.Destroy();
     isDone = true;
@@ -159,7 +159,35 @@ TEST(BroadcastSource, ACallbackOnTheDevicesThreadMayEndEverything) {
   ASSERT_EQ(server.Start(), 0u);
   ASSERT_EQ(ORVA_RUN(card), 0u);
   ASSERT_TRUE(WaitUntil([&] { return isDone && !IsPortOpen(server.port); }));
-  EXPECT_EQ(reattached, ORVA_STATUS_WRONG_STATE);
+  EXPECT_EQ(reattached, 0u);
+}
+
+// So does a window's main thread, which a callback on the device's thread waits for.
+TEST(BroadcastSource, WhatACallbackWaitsForMayEndEverything) {
+  for (const bool detaches : {true, false}) {
+    Card card;
+    std::promise<void> entered, release;
+    std::atomic<int> calls = 0;
+    Server server(Server::Rtsp);
+    server.On(ORVA_REGISTER_VIDEO_BROADCAST_SERVER_CALLBACK, [&, released = release.get_future().share()](auto...) {
+      if (calls++ == 0) entered.set_value();
+      released.wait();
+    });
+    ASSERT_EQ(ORVA_SET_SESSION_BROADCAST_SERVER_SOURCE(server, 0, card, 0), 0u);
+    ASSERT_EQ(server.Start(), 0u);
+    ASSERT_EQ(ORVA_RUN(card), 0u);
+    entered.get_future().wait();
+    if (detaches) {
+      EXPECT_EQ(ORVA_SET_SESSION_BROADCAST_SERVER_SOURCE(server, 0, nullptr, 0), 0u);
+      server.Stop();
+      EXPECT_EQ(ORVA_STOP(card), 0u);
+    }
+    EXPECT_EQ(ORVA_DESTROY_BROADCAST_SERVER(server), 0u);
+    card.Destroy();
+    EXPECT_EQ(calls, 1);
+    release.set_value();
+    EXPECT_TRUE(WaitUntil([&] { return !IsPortOpen(server.port); }));
+  }
 }
 
 } // namespace
