@@ -133,7 +133,7 @@ class Sharing : public std::enable_shared_from_this<Sharing> {
   }
 
   // Shares the screen until that ends.
-  Outcome Share() {
+  Outcome Share() try {
     PortalSession session(stop);
     switch (Ask(session)) {
       case PortalSession::Answer::Closed:
@@ -156,6 +156,9 @@ class Sharing : public std::enable_shared_from_this<Sharing> {
           SetState(State::Shared);
         });
     return stream ? Follow(session, *stream) : Outcome::Unavailable;
+  } catch (const std::exception& error) { // such as a lack of memory, which may pass
+    CompanionLog("Capture( Desktop ) FAIL!! %s", error.what());
+    return Outcome::Lost;
   }
 
   PortalSession::Answer Ask(PortalSession& session) {

@@ -173,7 +173,10 @@ class Stream : public VideoStream {
       if (next) pw.stream_queue_buffer(stream, next);
     }
     if (!newest) return;
-    receive(*Describe(*newest->buffer));
+    try {
+      receive(*Describe(*newest->buffer));
+    } catch (const std::bad_alloc&) { // must not pass through PipeWire: the former picture stays
+    }
     pw.stream_queue_buffer(stream, newest);
   }
 
