@@ -20,7 +20,10 @@ void Worker::Start(const char* threadName, std::function<void()> work) {
 
 bool Worker::WaitForWork() {
   std::unique_lock guard(lock);
+  isWorking = false;
+  changed.notify_all();
   changed.wait(guard, [&] { return hasWork || isStopping; });
+  isWorking = hasWork;
   return std::exchange(hasWork, false);
 }
 
@@ -29,7 +32,12 @@ void Worker::Wake() {
     const std::lock_guard guard(lock);
     hasWork = true;
   }
-  changed.notify_one();
+  changed.notify_all();
+}
+
+void Worker::Wait() {
+  std::unique_lock guard(lock);
+  changed.wait(guard, [&] { return !hasWork && !isWorking; });
 }
 
 void Worker::Stop() {
@@ -37,7 +45,7 @@ void Worker::Stop() {
     const std::lock_guard guard(lock);
     isStopping = true;
   }
-  changed.notify_one();
+  changed.notify_all();
   thread.Join(platform::WithoutLimit);
 }
 

@@ -14,7 +14,9 @@ class Worker {
   ~Worker() { Stop(); }
 
   void Start(const char* threadName, std::function<void()> work);
+  bool HasStarted() const { return bool(thread); }
   void Wake();
+  void Wait(); // until all work that was asked for is done
   // Waits until the work that was asked for is done. That may be a callback of the host, which may wait for the thread
   // that stops the feed. So a stop runs in the background, and its caller gives up waiting (see DeferredStops).
   void Stop();
@@ -23,9 +25,9 @@ class Worker {
   bool WaitForWork();
 
   platform::LeavableThread thread;
-  std::mutex lock; // guards the two flags
+  std::mutex lock; // guards the flags
   std::condition_variable changed;
-  bool hasWork = false, isStopping = false;
+  bool hasWork = false, isWorking = false, isStopping = false;
 };
 
 } // namespace orva

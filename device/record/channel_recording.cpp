@@ -170,8 +170,8 @@ uint64_t ChannelRecording::TimeOfFrame(uint64_t captured, uint64_t number) {
 }
 
 void ChannelRecording::BeginEncoding() try {
-  if (!sideThread) sideThread.emplace("orva-channel", [this] { EncodeFrame(); });
-  sideThread->Begin();
+  if (!worker.HasStarted()) worker.Start("orva-channel", [this] { EncodeFrame(); });
+  worker.Wake();
 } catch (const std::exception&) {
   EncodeFrame(); // There is no thread to be had, so the channels encode one after the other.
 }
@@ -183,9 +183,7 @@ void ChannelRecording::EncodeFrame() noexcept try {
   job.isEncoded = false;
 }
 
-void ChannelRecording::EndEncoding() {
-  if (sideThread) sideThread->Wait();
-}
+void ChannelRecording::EndEncoding() { worker.Wait(); }
 
 void ChannelRecording::DeliverFrame() {
   FollowVideo(job.stamp);
@@ -344,7 +342,7 @@ void ChannelRecording::DrainEncoder() noexcept try {
 void ChannelRecording::Finish() {
   const CallbackScope finishing(this);
   samples.WaitForOthers(WithoutLimit);
-  sideThread.reset();
+  worker.Stop();
   LogMissedFrames();
   DrainEncoder();
   encoder.Destroy(true);

@@ -20,13 +20,13 @@
 #include "core/audio/audio_encoding.h"
 #include "core/audio/ended_audio.h"
 #include "core/feed/early_audio.h"
+#include "core/feed/worker.h"
 #include "core/record/following_audio.h"
 #include "core/record/media_bytes.h"
 #include "core/record/source_timeline.h"
 #include "device/host_callbacks.h"
 #include "device/record/missed_frames.h"
 #include "device/record/record_plan.h"
-#include "device/record/side_thread.h"
 
 namespace orva::device {
 
@@ -149,7 +149,7 @@ class ChannelRecording final : public FileClose,
   uint64_t onBoardFrames = 0;
   MissedFrames frames;
   bool hasLoggedMissingEncoder = false;
-  std::optional<SideThread> sideThread;
+  Worker worker; // It encodes a frame while the video thread encodes that of another channel.
 
   EndedAudio endedAudio{TicksPerSecond};
   // This guards the members below until the end. No export takes it, so the host may be called under it.
