@@ -30,22 +30,11 @@ bool IsBelow(const fs::path& file, const fs::path& directory) {
 } // namespace
 
 int FileInput::Open(Request wanted) {
-  constexpr int BufferBytes = 32 << 10;
   const OwnLibavWork work;
   Close();
   request = std::move(wanted);
-  const auto read = [](void* self, uint8_t* buffer, int size) {
-    return static_cast<FileInput*>(self)->Read({buffer, size_t(size)});
-  };
-  const auto seek = [](void* self, int64_t offset, int whence) {
-    return static_cast<FileInput*>(self)->Seek(offset, whence);
-  };
-  auto* buffer = static_cast<uint8_t*>(av_malloc(BufferBytes));
-  if (buffer) io = avio_alloc_context(buffer, BufferBytes, 0, this, read, nullptr, request.splice ? nullptr : +seek);
-  if (!io) {
-    av_free(buffer);
-    return AVERROR(ENOMEM);
-  }
+  const ByteSource::Seek seek = [this](int64_t offset, int whence) { return Seek(offset, whence); };
+  io.emplace([this](std::span<uint8_t> buffer, const auto&) { return Read(buffer); }, request.splice ? nullptr : seek);
   // The playlist of a recording whose host was killed has no end, and libavformat would wait for more.
   constexpr std::string_view PlaylistMark = "#EXTM3U";
   uint8_t start[PlaylistMark.size()] = {};
@@ -60,8 +49,7 @@ int FileInput::Open(Request wanted) {
 
 void FileInput::Close() {
   demuxer.Close();
-  if (io) av_freep(&io->buffer);
-  avio_context_free(&io);
+  io.reset();
   position = nextBox = 0;
   mediaBoxes.clear();
 }
@@ -71,7 +59,8 @@ int FileInput::Probe() {
   // The name of a DICOM file says nothing about the video in it.
   const bool isEncrypted = bytes->IsEncrypted(), isNamed = !isEncrypted && !bytes->IsInDicom();
   const AVInputFormat* format = nullptr;
-  const int score = av_probe_input_buffer2(io, &format, isNamed ? bytes->Location().path.c_str() : "", nullptr, 0, 0);
+  const int score =
+      av_probe_input_buffer2(io->Io(), &format, isNamed ? bytes->Location().path.c_str() : "", nullptr, 0, 0);
   if (score < 0 || (isEncrypted && score <= AVPROBE_SCORE_RETRY)) return AVERROR_INVALIDDATA;
   const std::string_view names = format->name;
   request.format = names.substr(0, names.find(','));
@@ -80,7 +69,7 @@ int FileInput::Probe() {
 
 int FileInput::OpenDemuxer() {
   Demuxer::Request opening = {.url = "file:" + bytes->Location().path,
-                              .io = io,
+                              .io = io->Io(),
                               .format = request.format.c_str(),
                               .options = {{"pattern_type", "none"}, {"max_packet_size", LargestBlock}},
                               .mayOpen = [this](const char* url) { return MayOpen(url); },

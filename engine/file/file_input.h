@@ -4,6 +4,7 @@
 
 #include "companions/mp4/boxes.h"
 #include "engine/file/file_bytes.h"
+#include "engine/source/byte_source.h"
 #include "engine/source/demuxer.h"
 
 namespace orva::source {
@@ -36,7 +37,7 @@ class FileInput {
 
   int Open(Request wanted); // 0 or an error of libav
   void Close();
-  bool IsOpen() const { return io != nullptr; }
+  bool IsOpen() const { return io.has_value(); }
   const std::string& Format() const { return request.format; }
   bool SkipsMedia() const { return request.skipsMedia; }
 
@@ -55,7 +56,7 @@ class FileInput {
 
   const std::shared_ptr<FileBytes> bytes;
   Request request;
-  AVIOContext* io = nullptr;
+  std::optional<ByteSource> io;
   uint64_t position = 0;
   std::string_view epilogue;        // follows the file's last byte
   std::vector<mp4::Box> mediaBoxes; // up to `nextBox`
