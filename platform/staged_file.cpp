@@ -59,14 +59,9 @@ bool StagedFile::Create(const std::string& wanted, std::string_view suffix) {
 
 // A success may cost the source of the file, so the disk has to have all of it by then.
 bool StagedFile::Commit() {
-  if (path.empty() || !IsOnDisk(path) || !Replace()) return false;
-  SyncDirectory(fs::path(target).parent_path());
-  return true;
-}
-
-bool StagedFile::Replace() {
-  if (path.empty() || IsLocked(target) || std::rename(path.c_str(), target.c_str())) return false;
+  if (path.empty() || !IsOnDisk(path) || IsLocked(target) || std::rename(path.c_str(), target.c_str())) return false;
   path.clear();
+  SyncDirectory(fs::path(target).parent_path());
   return true;
 }
 
@@ -76,9 +71,9 @@ std::string ReplaceFile(const std::string& path, std::span<const uint8_t> bytes)
   const bool isStaged = staged.Create(path);
   if (!isStaged && (!IsInClosedDirectory(path) || IsLocked(path))) return "the file or its directory can't be written";
   if (!file.Open(isStaged ? staged.Path() : path) || !file.Reserve(bytes.size()) || !file.Write(0, bytes) ||
-      !file.Truncate(bytes.size()) || !file.Close())
+      !file.Truncate(bytes.size()) || !file.Sync() || !file.Close())
     return file.ErrorText();
-  return !isStaged || staged.Replace() ? "" : "its name is taken";
+  return !isStaged || staged.Commit() ? "" : "its name is taken";
 }
 
 bool IsSameFile(const std::string& first, const std::string& second) {

@@ -21,14 +21,13 @@ class StagedFile {
   bool Create(const std::string& target, std::string_view suffix = {});
   const std::string& Path() const { return path; } // absolute; empty unless it is created and not yet committed
   bool Commit();                                   // false also when a recording has begun under the target's name
-  bool Replace();                                  // does the same without a wait for the disk
 
  private:
   std::string path, target;
 };
 
-// Writes the whole file, or leaves an older one as it was. Nothing waits for the disk. Where a directory takes no file,
-// the older one is written in place. Returns why it has failed, or nothing.
+// Writes the whole file and waits until the disk has it, or leaves an older one as it was. Where a directory takes no
+// file, the older one is written in place. Returns why it has failed, or nothing.
 std::string ReplaceFile(const std::string& path, std::span<const uint8_t> bytes);
 
 // Two paths may lead to the same file by whatever names and links.

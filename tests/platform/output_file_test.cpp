@@ -1,5 +1,7 @@
-// This tests an output file on a network share that loses what it was given, and tells of it with a later call.
+// This tests files on a network share that loses what it was given, and tells of it with a later call.
 #include "platform/output_file.h"
+#include "platform/staged_file.h"
+#include "tests/support/temporary_directory.h"
 
 #include <cerrno>
 #include <fcntl.h>
@@ -100,6 +102,18 @@ TEST_F(FileOnShare, HasWhatWasLostBeforeItsLastStep) {
   Lose(0, Call::BeginStep);
   EXPECT_TRUE(Append('b', StepBytes) && file.Close());
   ExpectAll();
+}
+
+TEST(ReplaceFile, KeepsTheOlderFileUntilTheDiskHasTheNewOne) {
+  const test::TemporaryDirectory directory;
+  const std::string path = directory.Write("a.bmp", "older");
+  const std::vector<uint8_t> picture(1000, 'x');
+  lostFrom = 0, tellsLoss = Call::Sync;
+  EXPECT_NE(ReplaceFile(path, picture), "");
+  EXPECT_EQ(std::filesystem::file_size(path), 5u);
+  EXPECT_EQ(ReplaceFile(path, picture), "");
+  EXPECT_EQ(std::filesystem::file_size(path), picture.size());
+  EXPECT_EQ(directory.Names().size(), 1u);
 }
 
 } // namespace
