@@ -235,11 +235,7 @@ void CAVFileWriter::ChangeFormats(const StreamFormat& format, uint32_t videoForm
 
 SegmentRules CAVFileWriter::Rules() const {
   const FileRequest& request = record.request;
-  const auto hasVideo = [](const StreamFormat& format) { return format.width != 0; };
-  const bool isAudioAlone =
-      IsAudioOnly() || std::ranges::none_of(std::span(streams).first(request.videoStreams), hasVideo);
   SegmentRules rules = {.isOneFile = RecordFile::GoesToDisc(record.request.name),
-                        .audioDecides = isAudioAlone,
                         .mostBytes = FormatOf(container).fullBytes,
                         .bytes = uint64_t(request.segmentKilobytes) * 1024,
                         .duration = TicksOrZero(request.segmentSeconds),

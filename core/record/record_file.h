@@ -23,9 +23,9 @@ namespace orva {
 enum class Container : uint32_t; // containers/container.h has what is true of each
 
 namespace record_flag {
-inline constexpr uint32_t AudioDecidesSegments = 0x20, VideoTimesFromCount = 0x40, AudioTimesFromBytes = 0x80;
+inline constexpr uint32_t VideoTimesFromCount = 0x40, AudioTimesFromBytes = 0x80;
 inline constexpr uint32_t ConstantRateFormat = 0x400;
-inline constexpr uint32_t PassThrough = 0x1000; // a copy of another recording: one file, from its next key frame on
+inline constexpr uint32_t PassThrough = 0x1000; // a copy of another recording, from its next key frame on
 } // namespace record_flag
 
 struct FileRequest {

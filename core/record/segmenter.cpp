@@ -103,7 +103,8 @@ bool Segmenter::AssignFollower(uint32_t index, const WaitingPackets::Entry& entr
 // before its key frame: the file before would last as long as the gap for that.
 bool Segmenter::AssignAudio(uint32_t index, const Packet& packet) {
   const int64_t time = int64_t(packet.dts);
-  const bool isCut = rules.audioDecides && IsCutDue(index, time, packet.length);
+  const bool isAlone = std::ranges::none_of(rules.video, &SegmentRules::Video::isThere);
+  const bool isCut = isAlone && IsCutDue(index, time, packet.length);
   if (isCut) Cut(index, time);
   if (hasFailed) return false;
   if (hasNewFormats) return true; // its file begins with the next key frame
@@ -247,7 +248,7 @@ std::optional<uint32_t> Segmenter::VideoOf(uint32_t index) const {
 int64_t Segmenter::StartOfFileFor(uint32_t index) const {
   if (!previous.isOpen && !hasCut) return INT64_MIN;
   const std::optional<uint32_t> stream = VideoOf(index);
-  if (!stream || rules.audioDecides) return cutTime;
+  if (!stream) return cutTime;
   return IsBehind(*stream) ? INT64_MAX : std::max(video[*stream].fileStart, cutTime);
 }
 

@@ -33,17 +33,16 @@ class SegmentOutput {
 };
 
 struct SegmentRules {
-  bool isOneFile = false;    // which is never cut
-  bool audioDecides = false; // a file is full when a packet of audio says so, and not a key frame
-  uint64_t mostBytes = 0;    // that the container holds; 0 without a limit
-  uint64_t bytes = 0;        // at which the host wants a new file; 0: `duration` decides
-  int64_t duration = 0;      // of each file; where both are 0, only the host asks for cuts
+  bool isOneFile = false; // which is never cut
+  uint64_t mostBytes = 0; // that the container holds; 0 without a limit
+  uint64_t bytes = 0;     // at which the host wants a new file; 0: `duration` decides
+  int64_t duration = 0;   // of each file; where both are 0, only the host asks for cuts
 
   struct Video {
     bool isThere = false;
     int64_t framePeriod = 0;
   };
-  std::array<Video, MaxStreams> video = {};
+  std::array<Video, MaxStreams> video = {};            // without any, a file begins with a packet of audio
   std::array<PcmFormat, MaxStreams> audioFormats = {}; // not set: there is no such stream
   uint32_t audioCodec = audio::Pcm;
 };

@@ -80,8 +80,9 @@ ORVA_API uint32_t ORVA_START_TIMESHIFT_SHARE_RECORD(uint32_t record, const char*
                                                     double videoOffset, double audioOffset, const char* key);
 
 /** Writes the video packets of a running recording to a second file, from its next key frame on. That file has no
- * audio and no segments, can be read at every moment, and so survives a crash. It gets nothing more once the
- * followed recording has stopped; ORVA_STOP_SHARE_RECORD() finishes it.
+ * audio, can be read at every moment, and so survives a crash. It has no segments, but where it reaches the limit of
+ * its file system or of DCM, a new file begins. It gets nothing more once the followed recording has stopped;
+ * ORVA_STOP_SHARE_RECORD() finishes it.
  * @param record The recorder that writes the copy, 0..63; its own properties are not used.
  * @param fileName,key As for ORVA_START_SHARE_RECORD().
  * @param followed The recorder that is copied: another one, and not itself a fail-safe copy.

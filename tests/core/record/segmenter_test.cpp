@@ -136,6 +136,17 @@ TEST_F(SegmenterTest, AFileStaysOpenForTheAudioThatAnEncoderHolds) {
   EXPECT_EQ(files.starts[3], 5 * TicksPerSecond);
 }
 
+TEST_F(SegmenterTest, WithoutVideoTheNextAudioBeginsTheFile) {
+  SegmentRules rules;
+  rules.audioFormats[0] = Pcm;
+  segmenter.Start(rules);
+  PutAudio(0);
+  segmenter.RequestCut();
+  PutAudio(TicksPerSecond);
+  PutAudio(2 * TicksPerSecond);
+  EXPECT_EQ(files.starts, (std::vector<int64_t>{0, TicksPerSecond}));
+}
+
 TEST_F(SegmenterTest, AFileGoesOnUntilAnotherCanBegin) {
   SegmentRules rules = {.duration = TicksPerSecond};
   rules.audioFormats[0] = Pcm;
