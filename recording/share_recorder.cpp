@@ -37,6 +37,7 @@ FeedSettings CAVShareRecorder::SettingsFor(uint32_t flags) const {
 Status CAVShareRecorder::StartRecord(uint32_t flags, const FileTarget& target, std::shared_ptr<Recording>* begun) {
   FeedSettings settings = SettingsFor(flags);
   if (!settings.IsComplete()) return status::InvalidArgument;
+  settings.countsFrames = (flags & ORVA_RECORD_FILE) && FileSink::CountsFrames(target);
   const bool encodesForFile = (flags & ORVA_RECORD_FILE) && (flags & ORVA_RECORD_ENCODE);
   if (encodesForFile || callbacks.media.IsSet())
     settings.audio.encoderFormat =

@@ -56,6 +56,7 @@ struct FeedSettings {
   AudioProperties audio;
   bool takesAnyRawLayout = false; // see EncoderSetup
   bool isLive = false;            // a stream: nothing may wait, and receivers go by the times
+  bool countsFrames = false;      // a file of it knows no times: each frame is shown for one period
   SoundRenderer soundRenderer;
   std::optional<ColorMetadata> hdr;
   uint32_t mostSliceBytes = 0;

@@ -36,8 +36,23 @@ bool VideoTrack::OpenEncoder(const FeedSettings& settings) {
                                       .takesAnyRawLayout = settings.takesAnyRawLayout});
   if (!isOpen) return false;
   if (frames.frameRate > 0) longestStep = std::max(longestStep, int64_t(2 * TicksPerSecond / frames.frameRate));
+  if (settings.countsFrames && frames.frameRate > 0) slotPeriod = int64_t(TicksPerSecond / frames.frameRate);
   encoder.Run();
   return true;
+}
+
+// After a standstill a host feeds at once what it owes. The file has let the gap pass already, so that with these
+// frames all later ones would be late.
+bool VideoTrack::IsOwed(const Stamp& stamp) {
+  if (!slotPeriod) return false;
+  const int64_t lead = slotsEnd ? slotsEnd - int64_t(stamp.time) : 0;
+  if (lead < -slotPeriod) owedFrames = 1 - lead / slotPeriod; // a period that has begun counts, too
+  const bool wasCatchingUp = std::exchange(isCatchingUp, owedFrames > 0 && lead > (isCatchingUp ? 0 : slotPeriod));
+  if (isCatchingUp && !wasCatchingUp)
+    WriteLog("CH%02d: frames are left out that came late, because the file has no place for them", parts.logNumber);
+  if (isCatchingUp) return --owedFrames, true;
+  slotsEnd = std::max(slotsEnd, int64_t(stamp.time)) + slotPeriod;
+  return false;
 }
 
 void VideoTrack::Close() {
@@ -51,6 +66,9 @@ void VideoTrack::Drain() {
 }
 
 void VideoTrack::EncodeVideo(const FrameView& frame, const Stamp& given, bool makeKeyFrame, Bytes sideData) {
+  owesKeyFrame |= makeKeyFrame;
+  owesKeyFrame |= parts.sink.TakeKeyFrameRequest();
+  if (IsOwed(given)) return;
   // The encoder is emptied before a jump of the clock. With B-frames, a packet would otherwise have a DTS from before
   // the jump and a PTS from behind it.
   const int64_t step = int64_t(given.time - latest.time);
@@ -60,9 +78,9 @@ void VideoTrack::EncodeVideo(const FrameView& frame, const Stamp& given, bool ma
   const Stamp stamp = follows && step < 0 && step >= -LongestStepBack ? given.Later(1 - step) : given;
   const bool beginsSection = std::exchange(latest, stamp).section != stamp.section;
   pendingSideData.Put(stamp.time, sideData);
-  makeKeyFrame |= parts.sink.TakeKeyFrameRequest();
+  makeKeyFrame = std::exchange(owesKeyFrame, false) || beginsSection;
   Packet packet;
-  if (encoder.EncodeVideo(frame, stamp.time, makeKeyFrame || beginsSection, &packet)) return OfferWithSideData(packet);
+  if (encoder.EncodeVideo(frame, stamp.time, makeKeyFrame, &packet)) return OfferWithSideData(packet);
   if (!encoder.HasVideo()) LogMissingEncoder();
   parts.sink.OnEncoderFailure(Medium::Video);
   MarkUnderWay();

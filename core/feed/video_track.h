@@ -31,6 +31,7 @@ class VideoTrack {
   bool IsUnderWay() const { return isUnderWay; }
 
  private:
+  bool IsOwed(const Stamp& stamp);
   void Drain();
   void OfferWithSideData(const Packet& packet);
   void MarkUnderWay();
@@ -42,6 +43,9 @@ class VideoTrack {
   CAVEncoder encoder;
   Stamp latest;                    // of the last frame that went into the encoder
   int64_t longestStep = SameClock; // from frame to frame, without a jump
+  // Where frames are counted, those that a gap has left no room for. The file shows the frame before it for as long.
+  int64_t slotPeriod = 0, slotsEnd = 0, owedFrames = 0;
+  bool isCatchingUp = false, owesKeyFrame = false;
   PendingSideData pendingSideData;
   FrameFitter fitter;
   FrameBuffer joinedEyes;

@@ -43,6 +43,12 @@ uint32_t FileSink::FitAudioFormat(const FileTarget& target, uint32_t videoFormat
   return target.file.name.empty() || FindContainerFormat(target.file.name).HoldsAudio(forBoth) ? forBoth : forFirst;
 }
 
+bool FileSink::CountsFrames(const FileTarget& target) {
+  return std::ranges::any_of(std::array{target.file.name, target.secondName}, [&](const std::string& name) {
+    return !name.empty() && !FindContainerFormat(name).structure->hasTimes;
+  });
+}
+
 bool FileSink::CanHoldAudio(const FileTarget& target, uint32_t audioFormat, const PcmFormat& pcm) {
   return std::ranges::all_of(std::array{target.file.name, target.secondName}, [&](const std::string& name) {
     return name.empty() || orva::CanHoldAudio(FindContainerFormat(name), audioFormat, pcm);

@@ -69,6 +69,7 @@ class FileSink : public PacketSink {
 
   // Returns the audio format that an encoder is to make for the target's containers when `audioFormat` was asked for.
   static uint32_t FitAudioFormat(const FileTarget& target, uint32_t videoFormat, uint32_t audioFormat);
+  static bool CountsFrames(const FileTarget& target); // a file of it shows each frame for one period
   static bool CanHoldAudio(const FileTarget& target, uint32_t audioFormat, const PcmFormat& pcm);
 
   // `media` gets the bytes of the first file that can be streamed. `writer` is used for the first file until the close,

@@ -37,6 +37,25 @@ TEST(Timestamps, AsfTakesAudioThatComesLateOrDropsOut) {
   }
 }
 
+// AVI knows no times, so that each frame that is owed then would delay all later ones.
+TEST(Timestamps, AStandstillLeavesNoFrameLateWhereFramesAreCounted) {
+  constexpr int Before = 15, Standstill = 45, Frames = 90;
+  const TemporaryDirectory directory;
+  const std::string path = directory.File("a.avi");
+  Recorder recorder;
+  ASSERT_EQ(recorder.Start(path, Direct | ORVA_RECORD_VIDEO_ONLY), 0u);
+  const auto start = std::chrono::steady_clock::now();
+  for (int frame = 0; frame < Frames; ++frame) {
+    const int due = frame < Before ? frame : std::max(frame, Before + Standstill);
+    std::this_thread::sleep_until(start + due * std::chrono::microseconds(33333));
+    ASSERT_EQ(recorder.FeedFrame(frame, 0), 0u);
+  }
+  recorder.Stop();
+  const std::vector<DecodedFrame> frames = ReadMediaFile(path).video.at(0).frames;
+  EXPECT_EQ(frames.back().number, Frames - 1);
+  EXPECT_NEAR(frames.back().time - frames.front().time, (Frames - 1) / 30.0, 0.1);
+}
+
 TEST(Timestamps, AJumpCostsNeitherSpaceNorSync) {
   struct Jump {
     const char* name;
