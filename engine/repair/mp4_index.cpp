@@ -14,10 +14,7 @@ constexpr size_t MostDepth = 4;
 
 } // namespace
 
-Mp4Index::Mp4Index(std::vector<uint8_t> bytes, uint64_t fileSize)
-    : content(std::move(bytes)), isLarge(fileSize > UINT32_MAX) {
-  FindTables(0, content.size());
-}
+Mp4Index::Mp4Index(std::vector<uint8_t> bytes) : content(std::move(bytes)) { FindTables(0, content.size()); }
 
 // A flipped bit in the name of a box hides all that is in it.
 void Mp4Index::MendName(size_t at, size_t depth) {
@@ -36,62 +33,13 @@ void Mp4Index::MendName(size_t at, size_t depth) {
   if (hasDistance(0) == none && likely != none) Store(at, ReadBigEndian<uint64_t>(*likely));
 }
 
-// Returns nothing for one that doesn't end in its parent.
-std::optional<Box> Mp4Index::BoxAt(size_t start, size_t end) const {
-  std::optional<Box> box = mp4::ParseBox(Bytes(content).subspan(start, end - start), end - start);
-  return box && box->size <= end - start ? box : std::nullopt;
-}
-
-// A lost sector may hold the headers of tables. One of them fills the place up to the next box. Of two, that with the
-// sizes of the samples has an entry for each of them. Writers have them in this order.
-bool Mp4Index::RestoreHeaders(Track& track, size_t start, size_t end) {
-  constexpr size_t NameAt = 4, CountAt = 12, HeadBytes = CountAt + CountBytes, SizesHeadBytes = HeadBytes + 4;
-  const std::pair<std::string_view, Table Track::*> tables[] = {
-      {"stsc", &Track::runs}, {"stsz", &Track::sizes}, {isLarge ? "co64" : "stco", &Track::positions}};
-  const std::string_view rest = AsText(content).substr(start, end - start);
-  size_t room = rest.size();
-  const auto isBehind = [&](std::string_view name) {
-    const size_t at = rest.find(name);
-    if (at != rest.npos) room = std::min(room, at - std::min(at, NameAt));
-    return at != rest.npos;
-  };
-  for (const std::string_view name : {"stss", "ctts", "sgpd", "sbgp", "sdtp", "cslg"}) isBehind(name);
-  std::vector<std::string_view> lost;
-  for (const auto& [name, table] : tables)
-    if (!isBehind(name) && !(track.*table).start) lost.push_back(name);
-  const Table& durations = track.durations;
-  size_t sizesBytes = SizesHeadBytes;
-  for (size_t entry = 0; entry < durations.entries; ++entry) sizesBytes += 4 * Number(durations.At(entry));
-  if (lost.empty() || lost.size() > 2 || room < HeadBytes * lost.size()) return false;
-  if (lost.size() == 2 && sizesBytes > room - HeadBytes) return false;
-  track.hasLostHeader = true;
-  // The table of key frames before them may be lost, too.
-  const size_t surplus = room - std::min(room, sizesBytes);
-  if (lost.size() == 1 && lost[0] == "stsz" && durations.entries && surplus >= HeadBytes) {
-    Store(start, surplus);
-    Store(start + NameAt, ReadBigEndian<uint64_t>("free"));
-    start += surplus;
-    room -= surplus;
-  }
-  for (const std::string_view name : lost) {
-    const size_t size = lost.size() == 1 ? room : name == "stsz" ? sizesBytes : room - sizesBytes;
-    Store(start, size);
-    Store(start + NameAt, ReadBigEndian<uint64_t>(name));
-    if (name != "stsz") Store(start + CountAt, (size - HeadBytes) / (name == "stsc" ? 12 : isLarge ? 8 : 4));
-    start += size;
-  }
-  return true;
-}
-
 void Mp4Index::FindTables(size_t start, size_t end, size_t depth) {
   constexpr std::string_view Parents[] = {"trak", "mdia", "edts", "minf", "stbl"};
   constexpr size_t NameAt = 4, HeadBytes = 8;
   while (start + HeadBytes <= end) {
     MendName(start + NameAt, depth);
-    std::optional<Box> box = BoxAt(start, end);
-    const bool mayRestore = depth == MostDepth && !tracks.empty() && !tracks.back().hasLostHeader;
-    if (!box && mayRestore && RestoreHeaders(tracks.back(), start, end)) box = BoxAt(start, end);
-    if (!box) return;
+    const std::optional<Box> box = mp4::ParseBox(Bytes(content).subspan(start, end - start), end - start);
+    if (!box || box->size > end - start) return;
     const size_t inside = start + box->headerBytes;
     start += box->size;
     if (box->type == "trak") tracks.emplace_back();

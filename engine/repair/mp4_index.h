@@ -1,5 +1,5 @@
-// The index of an MP4 file, as far as it leads to the samples: the numbers in its tables, by their tracks. Where a name
-// or the header of a table is damaged, that is mended on the way.
+// The index of an MP4 file, as far as it leads to the samples: the numbers in its tables, by their tracks. Where the
+// name of a box is damaged, that is mended on the way.
 #pragma once
 
 #include "companions/bytes.h"
@@ -24,14 +24,13 @@ class Mp4Index {
   struct Chunk {
     uint64_t start = 0, bytes = 0;
     size_t samples = 0;
-    bool lacksSizes = false; // of some samples
 
     uint64_t End() const { return start + bytes; }
   };
 
   struct Track {
     uint32_t codec = 0; // of H.264 and H.265
-    bool hasOneFormat = false, hasLostHeader = false;
+    bool hasOneFormat = false;
     uint64_t duration = 0, commonSize = 0;
     // Entries of runs are a first chunk, its number of samples and their format, and of edits a duration and a start.
     Table sizes, runs, positions, durations, delays, keyFrames, edits;
@@ -39,8 +38,7 @@ class Mp4Index {
     std::vector<Chunk> chunks = {};
   };
 
-  // `fileSize`: a large file has longer positions.
-  Mp4Index(std::vector<uint8_t> content, uint64_t fileSize);
+  explicit Mp4Index(std::vector<uint8_t> content);
 
   uint64_t Number(size_t at, size_t width = 4) const {
     return ReadBigEndian<uint64_t>(std::span<const uint8_t>(content).subspan(at, width));
@@ -57,13 +55,9 @@ class Mp4Index {
 
  private:
   void FindTables(size_t start, size_t end, size_t depth = 0);
-  std::optional<mp4::Box> BoxAt(size_t start, size_t end) const;
   void MendName(size_t at, size_t depth);
-  bool RestoreHeaders(Track& track, size_t start, size_t end);
   void ReadBox(Track& track, const std::string& name, size_t start, size_t end);
   Table ReadTable(size_t start, size_t end, size_t entryBytes);
-
-  const bool isLarge;
 };
 
 } // namespace orva::repair

@@ -19,19 +19,14 @@ using source::Patch;
 class IndexMender : public Mp4Index {
  public:
   IndexMender(const FileBytes& bytes, std::vector<uint8_t> content, const std::vector<Box>& media)
-      : Mp4Index(std::move(content), bytes.Size()), bytes(bytes), media(media) {}
+      : Mp4Index(std::move(content)), bytes(bytes), media(media) {}
 
   bool Mend(); // false: nothing has changed
 
  private:
   static std::span<uint64_t> SamplesOf(Track& track, const Chunk& chunk, size_t& first);
   uint64_t SurplusOf(const Table& table, size_t samples) const;
-  bool HasWrongCounts(const Track& track, const Table& table) const {
-    return !track.samples.empty() && SurplusOf(table, track.samples.size());
-  }
-  size_t SilenceNoise(const Track& track, const Table& table);
-  void MendCounts(const Track& track, const Table& table);
-  bool CountsBeyondEnd(const Track& track) const;
+  void MendDurations(const Track& track);
   void MendDelays(const Track& track);
   void MendTimes(const Track& track);
   void ReadChunks(Track& track);
@@ -41,7 +36,6 @@ class IndexMender : public Mp4Index {
   bool IsAlone(const Chunk& chunk) const;
   bool BeginsAtEnd(const Chunk& chunk) const { return std::ranges::binary_search(ends, chunk.start); }
   bool EndsAtBegin(const Chunk& chunk) const;
-  bool FitsAt(const Track& track, Chunk chunk, uint64_t gap);
   void MendRuns(Track& track);
   void MendPositions(Track& track);
   void MendSizes(Track& track);
@@ -70,65 +64,34 @@ uint64_t IndexMender::SurplusOf(const Table& table, size_t samples) const {
   return surplus;
 }
 
-// A sector of another file would move frames by hours, and all others with them. Returns how many entries are for no
-// sample.
-size_t IndexMender::SilenceNoise(const Track& track, const Table& table) {
-  size_t empty = 0;
-  for (size_t entry = 0; entry < table.entries; ++entry) {
-    const size_t at = table.At(entry);
-    const uint64_t time = uint64_t(std::abs(int64_t(int32_t(Number(at + 4)))));
-    if (Number(at) / 2 > track.samples.size()) Store(at, 0); // Some writers count one too many.
-    if (track.duration && time > track.duration) Store(at + 4, 0);
-    empty += !Number(at);
-  }
-  return empty;
-}
-
-// Each entry of these tables is for so many samples. With a wrong number, all that follow belong to others.
-void IndexMender::MendCounts(const Track& track, const Table& table) {
-  if (!HasWrongCounts(track, table)) return;
-  SilenceNoise(track, table);
+// Each entry is for so many samples. With a wrong number, all that follow have the durations of others.
+void IndexMender::MendDurations(const Track& track) {
+  const Table& durations = track.durations;
   const size_t samples = track.samples.size();
-  const uint64_t surplus = SurplusOf(table, samples);
+  if (!samples || !SurplusOf(durations, samples)) return;
+  for (size_t entry = 0; entry < durations.entries; ++entry) {
+    const size_t at = durations.At(entry);
+    if (Number(at) / 2 > samples) Store(at, 0); // Some writers count one too many.
+    if (track.duration && Number(at + 4) > track.duration) Store(at + 4, 0);
+  }
+  const uint64_t surplus = SurplusOf(durations, samples);
   // Damage has left zeros. Those behind it keep their places if one entry is for all the samples.
-  for (size_t entry = 0; entry < table.entries && -surplus < samples; ++entry)
-    if (!Number(table.At(entry))) return Store(table.At(entry), -surplus);
+  for (size_t entry = 0; entry < durations.entries && -surplus < samples; ++entry)
+    if (!Number(durations.At(entry))) return Store(durations.At(entry), -surplus);
   // Or one bit is another.
-  for (size_t entry = 0; entry < table.entries && surplus; ++entry) {
-    const uint64_t stated = Number(table.At(entry)), right = stated - surplus;
-    if (right && std::has_single_bit(right ^ stated)) return Store(table.At(entry), right);
+  for (size_t entry = 0; entry < durations.entries && surplus; ++entry) {
+    const uint64_t stated = Number(durations.At(entry)), right = stated - surplus;
+    if (right && std::has_single_bit(right ^ stated)) return Store(durations.At(entry), right);
   }
 }
 
-// Some writers count more delays than frames, at the end of the table. With a wrong count before that, frames would
-// have the delays of others, and several would be shown at one time.
-bool IndexMender::CountsBeyondEnd(const Track& track) const {
-  const Table &delays = track.delays, &durations = track.durations;
-  const size_t samples = track.samples.size();
-  if (!delays.entries || !durations.entries) return false;
-  if (SurplusOf(delays, samples) >= Number(delays.At(delays.entries - 1))) return false;
-  std::vector<int64_t> shown;
-  size_t duration = 0, delay = 0;
-  uint64_t durationsLeft = Number(durations.At(0)), delaysLeft = Number(delays.At(0));
-  for (int64_t time = 0; shown.size() < samples; time += Number(durations.At(duration) + 4)) {
-    while (!delaysLeft) delaysLeft = Number(delays.At(++delay));
-    while (!durationsLeft && duration + 1 < durations.entries) durationsLeft = Number(durations.At(++duration));
-    shown.push_back(time + int32_t(Number(delays.At(delay) + 4)));
-    --delaysLeft;
-    durationsLeft -= durationsLeft > 0;
-  }
-  std::ranges::sort(shown);
-  return std::ranges::adjacent_find(shown) == shown.end();
-}
-
-// One wrong count can be corrected. Where more is lost, the order of the frames comes from the H.264 or H.265 stream
-// itself.
+// Some writers count more delays than frames, at the end of the table. With any other wrong count, frames would have
+// the delays of others. Without the table, their order comes from the H.264 or H.265 stream itself.
 void IndexMender::MendDelays(const Track& track) {
   const Table& delays = track.delays;
-  if (HasWrongCounts(track, delays) && CountsBeyondEnd(track)) return;
-  const bool saysOrder = track.codec && HasWrongCounts(track, delays);
-  if (saysOrder && SilenceNoise(track, delays) > 1) return Store(delays.start - CountBytes, 0);
-  MendCounts(track, delays);
+  if (!track.codec || track.samples.empty() || !delays.entries) return;
+  const uint64_t surplus = SurplusOf(delays, track.samples.size());
+  if (surplus && surplus >= Number(delays.At(delays.entries - 1))) Store(delays.start - CountBytes, 0);
 }
 
 // At an even rate, all samples together take as long as the track.
@@ -173,15 +136,10 @@ void IndexMender::NoteEdges() {
   for (Track& track : tracks) {
     size_t first = 0;
     for (Chunk& chunk : track.chunks) {
-      const size_t before = first - std::min<size_t>(first, 1);
       const auto samples = SamplesOf(track, chunk, first);
-      const size_t behind = std::min(first + 1, track.samples.size());
       chunk.bytes = track.samples.empty() ? std::min(RoomFor(chunk), chunk.samples * track.commonSize)
                                           : std::accumulate(samples.begin(), samples.end(), uint64_t(0));
-      // What is next to a lost size may have lost a part.
-      const std::span near = std::span(track.samples).subspan(before, behind - before);
-      chunk.lacksSizes = std::ranges::count(near, 0) && !EndsAtBegin(chunk);
-      if (IsInMedia(chunk)) ends.push_back(chunk.lacksSizes ? chunk.start + RoomFor(chunk) : chunk.End());
+      if (IsInMedia(chunk)) ends.push_back(chunk.End());
     }
   }
   std::ranges::sort(ends);
@@ -249,14 +207,6 @@ void IndexMender::MendRuns(Track& track) {
   }
 }
 
-// Without its sizes, a chunk with as many frames as the gap has fits, too.
-bool IndexMender::FitsAt(const Track& track, Chunk chunk, uint64_t gap) {
-  chunk.start = gap;
-  if (!chunk.lacksSizes || !track.codec) return EndsAtBegin(chunk);
-  const std::vector<uint64_t> frames = MeasureFrames(track, gap, RoomFor(chunk), chunk.samples);
-  return frames.size() == chunk.samples && std::accumulate(frames.begin(), frames.end(), uint64_t(0)) == RoomFor(chunk);
-}
-
 // What is outside the row belongs into a gap.
 void IndexMender::MendPositions(Track& track) {
   constexpr int MostTried = 8; // Damaged numbers make false ones.
@@ -265,12 +215,12 @@ void IndexMender::MendPositions(Track& track) {
   uint64_t last = media.front().Content();
   for (size_t number = 0; number < track.chunks.size(); ++number) {
     Chunk& chunk = track.chunks[number];
+    const auto fitsAt = [&](uint64_t gap) { return EndsAtBegin({gap, chunk.bytes}); };
     if (!BeginsAtEnd(chunk) && !EndsAtBegin(chunk) && !IsAlone(chunk)) {
       auto gap = std::ranges::lower_bound(gaps, last);
-      for (int tried = 1; tried < MostTried && gap != gaps.end() && !FitsAt(track, chunk, *gap); ++tried) ++gap;
-      if (gap == gaps.end() || !FitsAt(track, chunk, *gap)) continue;
+      for (int tried = 1; tried < MostTried && gap != gaps.end() && !fitsAt(*gap); ++tried) ++gap;
+      if (gap == gaps.end() || !fitsAt(*gap)) continue;
       chunk.start = *gap;
-      if (chunk.lacksSizes) chunk.bytes = RoomFor(chunk);
       Store(track.positions.At(number), chunk.start, track.positions.entryBytes);
     }
     last = chunk.End();
@@ -319,45 +269,33 @@ void IndexMender::MendSizes(Track& track) {
   for (size_t sample = 0; sample < track.samples.size(); ++sample) Store(track.sizes.At(sample), track.samples[sample]);
 }
 
-// Audio whose tables are mostly lost would be noise, so the track is left out. So is video that would lack frames: if
-// it has no audio beside it, it can be read without the index, and then none is lost.
+// libavformat refuses the whole file for a track that has lost either of two tables. Where every track has lost some of
+// its positions, all frames of a video can still be read without the index.
 void IndexMender::LeaveOutLost() {
-  const auto countLost = [&](const Track& track) {
-    return size_t(std::ranges::count_if(track.chunks, [&](const Chunk& chunk) { return !IsInMedia(chunk); }));
-  };
-  const auto countWithoutSize = [&](Track& track) {
-    size_t first = 0, count = 0;
-    for (const Chunk& chunk : track.chunks) {
-      const std::span sizes = SamplesOf(track, chunk, first);
-      if (chunk.lacksSizes || !IsInMedia(chunk)) count += size_t(std::ranges::count(sizes, 0));
-    }
-    return count + track.samples.size() - first;
-  };
-  const auto isThere = [&](Track& track) {
-    return 2 * countLost(track) < track.chunks.size() && 2 * countWithoutSize(track) <= track.samples.size();
-  };
-  const auto tracksLeft = std::ranges::count_if(tracks, isThere);
-  for (Track& track : tracks) {
-    const bool isGarbage = (track.codec || track.hasLostHeader) && !isThere(track),
-               hasEvenRate = track.durations.entries == 1,
-               isBetterBare = track.codec && hasEvenRate && countLost(track) && tracksLeft == isThere(track);
-    if (!track.chunks.empty() && (isGarbage || isBetterBare)) Store(track.positions.start - CountBytes, 0);
+  for (const Track& track : tracks) {
+    const Table& left = track.runs.entries ? track.runs : track.positions;
+    if (!track.runs.entries != !track.positions.entries) Store(left.start - CountBytes, 0);
   }
+  const auto isComplete = [&](const Track& track) {
+    return !track.chunks.empty() &&
+           std::ranges::all_of(track.chunks, [&](const Chunk& chunk) { return !chunk.samples || IsInMedia(chunk); });
+  };
+  if (std::ranges::any_of(tracks, isComplete)) return;
+  for (const Track& track : tracks)
+    if (track.codec && !track.chunks.empty()) Store(track.positions.start - CountBytes, 0);
 }
 
 bool IndexMender::Mend() {
   for (Track& track : tracks) {
     ReadChunks(track);
     MendTimes(track);
-    MendCounts(track, track.durations);
+    MendDurations(track);
     MendDelays(track);
   }
-  for (int round = 0; round < 2; ++round) { // One may need the other.
-    NoteEdges();
-    for (Track& track : tracks) MendRuns(track);
-    NoteEdges();
-    for (Track& track : tracks) MendPositions(track);
-  }
+  NoteEdges();
+  for (Track& track : tracks) MendRuns(track);
+  NoteEdges();
+  for (Track& track : tracks) MendPositions(track);
   NoteEdges();
   for (Track& track : tracks) MendSizes(track);
   LeaveOutLost();
