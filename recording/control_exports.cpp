@@ -63,7 +63,7 @@ uint32_t ORVA_START_FAILSAFE_SHARE_RECORD(uint32_t record, const char* fileName,
              seconds, KeyAddress(key));
     FileTarget target = TargetOf(fileName, key, 0, 0);
     target.file.failSafe = true;
-    target.file.failSafeSeconds[0] = seconds;
+    target.file.failSafeSeconds = seconds;
     return recorder.StartFailsafeRecord(*FindRecorder(followed), target);
   });
 }

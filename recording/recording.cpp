@@ -34,8 +34,7 @@ FileStreams StreamsOf(const FeedSettings& settings) {
                      .aspectY = settings.video.encoder.aspect[1]},
           .videoFormat = settings.video.encoder.format,
           .audioFormat = settings.audio.encoderFormat,
-          .audioTracks = settings.Tracks(),
-          .bitRate = settings.video.encoder.bitRate};
+          .audioTracks = settings.Tracks()};
 }
 
 } // namespace
@@ -137,7 +136,7 @@ void Recording::AnnounceEndOfStream() {
 
 Status Recording::FeedData(Bytes data, uint32_t type, double time) {
   const std::optional<Stamp> stamp = IsFailSafe() ? std::nullopt : timeline.StampData(time);
-  return SuccessIf(!stamp || !stamp->IsForOutput() || files.PutMetadata(data, stamp->time, type),
+  return SuccessIf(!stamp || !stamp->IsForOutput() || files.PutMetadata(data, stamp->time),
                    "the file has not taken %u bytes of data of type %u", data.size(), type);
 }
 

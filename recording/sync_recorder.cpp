@@ -166,7 +166,7 @@ bool CAVSyncRecorder::AttachMembers(uint32_t flags, FileRequest* request) {
     uint32_t videoFormat = video::H264, audioFormat = audio::Aac;
     members[slot].record->AttachWriter(file, slot, &videoFormat, &audioFormat);
     if (flags & ORVA_RECORD_ENCODE)
-      file->writer.CheckCreateParameters(members[0].fileName.c_str(), &videoFormat, &audioFormat);
+      audioFormat = CAVFileWriter::CheckCreateParameters(members[0].fileName, videoFormat, audioFormat);
     if (!std::exchange(isFirst, false)) {
       agree &= videoFormat == request->videoFormat || (flags & ORVA_RECORD_AUDIO_ONLY);
       agree &= audioFormat == request->audioFormat || (flags & ORVA_RECORD_VIDEO_ONLY);

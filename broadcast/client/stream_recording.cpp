@@ -265,7 +265,7 @@ void StreamRecording::TakeMetadata(int64_t time, Bytes data) {
   WhileActive([&] {
     if (!active->request.recordsMetadata || !format.width) return;
     if (const auto place = active->timeline->PlaceAudio({run, TicksToSeconds(time)}, 0))
-      files.PutMetadata(data, place->time, active->request.metadataType);
+      files.PutMetadata(data, place->time);
   });
 }
 

@@ -14,7 +14,6 @@ namespace orva::client {
 struct RecordRequest {
   FileTarget target;
   bool recordsMetadata = false;
-  uint32_t metadataType = 0;
 };
 
 class StreamRecording {

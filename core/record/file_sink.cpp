@@ -25,7 +25,6 @@ FileRequest CompleteRequest(FileRequest request, const FileStreams& streams) {
   request.videoFormat = streams.videoFormat;
   request.audioFormat = streams.audioFormat;
   request.audioStreams = streams.audioTracks;
-  request.streamValue = uint32_t(std::min<uint64_t>((uint64_t(streams.bitRate) * 3 + 1) / 2, UINT32_MAX));
   return request;
 }
 
@@ -35,11 +34,10 @@ FileRequest CompleteRequest(FileRequest request, const FileStreams& streams) {
 
 // Each file changes the format to its own liking. Of two files, the first may not hold what the second prefers.
 uint32_t FileSink::FitAudioFormat(const FileTarget& target, uint32_t videoFormat, uint32_t audioFormat) {
-  CAVFileWriter writer;
-  uint32_t forFirst = audioFormat;
-  if (!target.file.name.empty()) writer.CheckCreateParameters(target.file.name.c_str(), &videoFormat, &forFirst);
-  uint32_t forBoth = forFirst;
-  if (!target.secondName.empty()) writer.CheckCreateParameters(target.secondName.c_str(), &videoFormat, &forBoth);
+  const auto fit = [&](const std::string& name, uint32_t wanted) {
+    return name.empty() ? wanted : CAVFileWriter::CheckCreateParameters(name, videoFormat, wanted);
+  };
+  const uint32_t forFirst = fit(target.file.name, audioFormat), forBoth = fit(target.secondName, forFirst);
   return target.file.name.empty() || FindContainerFormat(target.file.name).HoldsAudio(forBoth) ? forBoth : forFirst;
 }
 
@@ -208,11 +206,10 @@ std::optional<AudioBalance> FileSink::ReadAudioBalance(uint32_t track) const {
   return balance;
 }
 
-bool FileSink::PutMetadata(Bytes data, uint64_t time, uint32_t type) {
+bool FileSink::PutMetadata(Bytes data, uint64_t time) {
   bool isWritten = true;
-  ForEachFile([&](const OpenFile& file) {
-    isWritten &= file.writer->SetMetadata(data.data(), uint32_t(data.size()), time, type);
-  });
+  ForEachFile(
+      [&](const OpenFile& file) { isWritten &= file.writer->SetMetadata(data.data(), uint32_t(data.size()), time); });
   return isWritten;
 }
 

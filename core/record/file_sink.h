@@ -48,7 +48,6 @@ struct FileStreams {
   StreamFormat format; // zeros for a medium that is left out
   uint32_t videoFormat = 0, audioFormat = 0;
   uint32_t audioTracks = 1; // a group's file takes only the first
-  uint32_t bitRate = 0;     // of the video; a hint for buffer sizes
 };
 
 class FileSink : public PacketSink {
@@ -97,7 +96,7 @@ class FileSink : public PacketSink {
   void OnEncoderFailure(Medium medium) override;
   std::optional<AudioBalance> ReadAudioBalance(uint32_t track) const override;
 
-  bool PutMetadata(Bytes data, uint64_t time, uint32_t type);
+  bool PutMetadata(Bytes data, uint64_t time);
   void SetMetadataHeader(const MetadataHeader& header, bool isWide);
   void SetStartReference(uint64_t time);
   void RequestSegment();

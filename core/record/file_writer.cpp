@@ -56,13 +56,12 @@ void CAVFileWriter::SetDoneCallback(DoneCallback newDone, DoneCallback newLost) 
   lost = std::move(newLost);
 }
 
-void CAVFileWriter::CheckCreateParameters(const char* name, uint32_t* videoFormat, uint32_t* audioFormat) {
+uint32_t CAVFileWriter::CheckCreateParameters(const std::string& name, uint32_t videoFormat, uint32_t audioFormat) {
   Container kind;
   // The name may be nothing but an extension here.
-  if (FindContainer(std::string(" ") + (name ? name : ""), &kind)) *audioFormat = FormatOf(kind).AudioFor(*audioFormat);
-  WriteLog("CAVFileWriter::CheckCreateParameters( %08X, %08X, %08X ) SUCCESS!!", kind, *videoFormat, *audioFormat);
-  const std::lock_guard guard(lock);
-  if (!record.current.file) container = kind;
+  if (FindContainer(" " + name, &kind)) audioFormat = FormatOf(kind).AudioFor(audioFormat);
+  WriteLog("CAVFileWriter::CheckCreateParameters( %08X, %08X, %08X ) SUCCESS!!", kind, videoFormat, audioFormat);
+  return audioFormat;
 }
 
 bool CAVFileWriter::Begin(const FileRequest& wanted) {
@@ -203,18 +202,6 @@ void CAVFileWriter::Reset() {
   media = nullptr;
 }
 
-bool CAVFileWriter::WaitForClose(const std::shared_ptr<FileClose>& close, bool noWait, uint32_t milliseconds) {
-  if (!close) return true;
-  if (close->CallsBackMedia()) return close->Wait(FileClose::NoTimeLimit);
-  return noWait || !milliseconds || close->Wait(milliseconds);
-}
-
-bool CAVFileWriter::Destroy(bool noWait, uint32_t milliseconds, bool log, std::shared_ptr<FileClose>* close) {
-  const std::shared_ptr<FileClose> begun = Close(log);
-  if (close) *close = begun;
-  return WaitForClose(begun, noWait, milliseconds);
-}
-
 // ---- Segments
 
 void CAVFileWriter::RequestSegment() {
@@ -303,23 +290,23 @@ bool CAVFileWriter::SetAudioStreamBuffer(uint32_t stream, Packet packet) {
   return Place(stream_index::FirstAudio + stream, counted, packet);
 }
 
-bool CAVFileWriter::SetMetadata(const uint8_t* data, uint32_t length, uint64_t stamp, uint32_t type) {
+bool CAVFileWriter::SetMetadata(const uint8_t* data, uint32_t length, uint64_t stamp) {
   const Packet block = {const_cast<uint8_t*>(data), length, 1, stamp, stamp}; // it is only read
   if (!HasTimes(block) || (length && !data)) return false;
   const std::lock_guard guard(lock);
   if (!record.current.file) return true;
   const ContainerFormat& format = FormatOf(container);
-  if (format.structure->hasMetadata && !format.isDicom) return Place(stream_index::Metadata, std::nullopt, block, type);
+  if (format.structure->hasMetadata && !format.isDicom) return Place(stream_index::Metadata, std::nullopt, block);
   if (!std::exchange(record.hasLoggedLostData, true))
     WriteLog("CAVFileWriter: %s has no place for metadata", NameOfCurrent());
   return false;
 }
 
-bool CAVFileWriter::Place(uint32_t index, std::optional<int64_t> counted, Packet packet, uint32_t metadataType) {
+bool CAVFileWriter::Place(uint32_t index, std::optional<int64_t> counted, Packet packet) {
   record.times.Place(index, counted, &packet);
   packet.dts += uint64_t(OffsetOf(index));
   packet.pts += uint64_t(OffsetOf(index));
-  const bool isWritten = segmenter.Assign(index, packet, metadataType);
+  const bool isWritten = segmenter.Assign(index, packet);
   if (segmenter.HasFailed()) *record.hasFailed = true;
   return isWritten && !record.isLosing && !segmenter.HasFailed();
 }
@@ -371,9 +358,8 @@ bool CAVFileWriter::PutDataIntoFile(const Segment& segment, const WaitingPackets
   const EngineHandle renderer = segment.file->Renderer();
   // The track begins with the file, except in a transport stream, whose tracks come as they like.
   if (isFirst && time > segment.start && !FormatOf(container).structure->isTransportStream)
-    LUMSDK_FILE_SET_METADATA(renderer, Filler, sizeof Filler, segment.start, block.metadataType);
-  const bool isWritten =
-      LUMSDK_FILE_SET_METADATA(renderer, block.packet.data, block.packet.length, time, block.metadataType);
+    LUMSDK_FILE_SET_METADATA(renderer, Filler, sizeof Filler, segment.start);
+  const bool isWritten = LUMSDK_FILE_SET_METADATA(renderer, block.packet.data, block.packet.length, time);
   if (!isWritten && !std::exchange(record.hasLoggedLostData, true))
     WriteLog("CAVFileWriter: %s has no place for metadata that come after its start", NameOfCurrent());
   return isWritten;

@@ -1,10 +1,9 @@
 // CAVFileWriter writes one record file, and with segments a chain of them. It gives each packet its time in the
 // recording, a Segmenter decides into which file it goes, and a RecordFile is each of these files.
 //
-// The owner fills the stream formats, calls SetEncryptionKey, CheckCreateParameters and Create, sets callbacks and
-// start references, feeds packets and calls Destroy. Calls may come from any thread: the members of a synchronized
-// group feed one writer. Done and media callbacks come on the thread of their file, `orva-file`, and not under a
-// lock.
+// The owner fills the stream formats, calls SetEncryptionKey and Create, sets callbacks and start references, feeds
+// packets and calls Close. Calls may come from any thread: the members of a synchronized group feed one writer. Done
+// and media callbacks come on the thread of their file, `orva-file`, and not under a lock.
 #pragma once
 
 #include "core/record/parameter_sets.h"
@@ -26,8 +25,8 @@ class CAVFileWriter : public CAVBaseS, private SegmentOutput {
 
   void SetEncryptionKey(const char* key);        // null: none
   void SetMediaCallback(MediaCallback callback); // before Create, which drops it if the container can't be streamed
-  // Changes the audio format to one that the container of `name` can hold.
-  void CheckCreateParameters(const char* name, uint32_t* videoFormat, uint32_t* audioFormat);
+  // Returns the audio format, or in its place one that the container of `name` can hold.
+  static uint32_t CheckCreateParameters(const std::string& name, uint32_t videoFormat, uint32_t audioFormat);
   // Both also return true when a recording is running already. Create waits for the disk, for two seconds at most.
   // Begin does not wait: WaitUntilOpen tells whether the file could be opened. Packets are queued until it is open, so
   // a slow disk costs none.
@@ -42,18 +41,13 @@ class CAVFileWriter : public CAVBaseS, private SegmentOutput {
 
   // Hands the file off to be finished and resets the writer, callbacks included. Returns null when no file was open.
   std::shared_ptr<FileClose> Close(bool log);
-  // Returns false when the caller waits and the file was not finished within the time-out. A file with a media callback
-  // is always waited for, because its last bytes are delivered now. Hold no lock that the callbacks may need.
-  static bool WaitForClose(const std::shared_ptr<FileClose>& close, bool noWait, uint32_t milliseconds);
-  // Closes and waits. `close` receives the result of Close.
-  bool Destroy(bool noWait, uint32_t milliseconds, bool log, std::shared_ptr<FileClose>* close = nullptr);
 
   // These return true when no file is open. Where no new segment can begin, the recording goes on in its current file.
   // If that could not be opened, they return false until a later key frame begins another. While the disk refuses data,
   // they return false for all streams.
   bool SetVideoStreamBuffer(uint32_t stream, Packet packet);
   bool SetAudioStreamBuffer(uint32_t stream, Packet packet);
-  bool SetMetadata(const uint8_t* data, uint32_t length, uint64_t time, uint32_t type);
+  bool SetMetadata(const uint8_t* data, uint32_t length, uint64_t time);
   void SetMetadataHeader(const MetadataHeader& header, bool wide);
   // These are for the owner's drift correction, which is due when the result is true: on every twentieth frame.
   bool GetRecordedDuration(uint32_t stream, double* seconds, uint64_t* expectedBytes, uint64_t* pcmBytes) const;
@@ -106,7 +100,7 @@ class CAVFileWriter : public CAVBaseS, private SegmentOutput {
 
   bool AwaitsKeyFrame() const;
   void CountFrame(uint32_t stream, const Packet& packet);
-  bool Place(uint32_t index, std::optional<int64_t> counted, Packet packet, uint32_t metadataType = 0);
+  bool Place(uint32_t index, std::optional<int64_t> counted, Packet packet);
   int64_t OffsetOf(uint32_t index) const;
 
   bool BeginFile(uint32_t index, int64_t time) override;

@@ -94,26 +94,17 @@ bool RecordFile::Create(std::span<const StreamFormat> streams, void** physicalOb
       !SetVideoFormats(streams) || !SetAudioFormats(streams))
     return false;
   if (physicalObject) LUMSDK_FILE_GET_PHYSICAL_OBJECT(renderer, physicalObject);
-  if (record.failSafe)
-    LUMSDK_FILE_SET_FAILSAFE_DURATION(renderer, uint64_t(SecondsToTicks(request.failSafeSeconds[0])),
-                                      uint64_t(SecondsToTicks(request.failSafeSeconds[1])));
+  if (record.failSafe) LUMSDK_FILE_SET_FAILSAFE_DURATION(renderer, uint64_t(SecondsToTicks(request.failSafeSeconds)));
   return LUMSDK_RUN(renderer);
 }
 
 bool RecordFile::SetVideoFormats(std::span<const StreamFormat> streams) const {
-  constexpr uint32_t StreamFlags = 0x6000000, ConstantRate = 0x8000000, Stereo = 0x20000000, CompressedBits = 24;
   const FileRequest& request = target.request;
-  uint32_t flags = StreamFlags;
-  if (request.flags & (record_flag::VideoTimesFromCount | record_flag::ConstantRateFormat)) flags |= ConstantRate;
-  if (request.videoFormat == video::H264Stereo) flags |= Stereo;
   for (uint32_t i = 0; i < request.videoStreams && !FormatOf(target.container).IsAudioOnly(); ++i) {
     const StreamFormat& format = streams[i];
     if (!format.width || !format.height) continue;
     const uint32_t fourCc = StreamFourCc(request.videoFormat, format.colorSpace);
-    const ColorSpaceLayout* raw = FindColorSpace(fourCc);
-    if (!LUMSDK_FILE_SET_VIDEO_STREAM_FORMAT_EX(renderer, i, fourCc, format.width, format.height,
-                                                raw ? raw->bitsPerPixel : CompressedBits, format.frameRate, flags,
-                                                request.streamValue) ||
+    if (!LUMSDK_FILE_SET_VIDEO_STREAM_FORMAT_EX(renderer, i, fourCc, format.width, format.height, format.frameRate) ||
         !LUMSDK_FILE_SET_VIDEO_ASPECT(renderer, i, format.aspectX, format.aspectY))
       return false;
   }

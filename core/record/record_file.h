@@ -40,8 +40,7 @@ struct FileRequest {
   bool wideTransportStream = false;
   bool isOffline = false; // see RendererRecord
   bool failSafe = false;
-  double failSafeSeconds[2] = {};
-  uint32_t streamValue = 0;                // hint for buffer sizes
+  double failSafeSeconds = 0;
   double videoOffset = 0, audioOffset = 0; // seconds by which these streams begin later in each file
   // All files of the recording keep what the configuration said as it began. The writer fills this in.
   std::string playlistDirectory = {}, playlistName = {};

@@ -33,12 +33,12 @@ void Segmenter::Continue(const SegmentRules& newRules) {
 
 // ---- Packets
 
-bool Segmenter::Assign(uint32_t index, const Packet& packet, uint32_t metadataType) {
+bool Segmenter::Assign(uint32_t index, const Packet& packet) {
   if (!starts[index]) starts[index] = int64_t(packet.dts);
   if (index < stream_index::FirstAudio) return AssignVideo(index, packet);
   if (index != stream_index::Metadata) FollowAudio(index, packet);
-  if (!waiting.Oldest(index) && IsDue(index, packet)) return AssignFollower(index, {packet, metadataType});
-  waiting.Put(index, packet, metadataType);
+  if (!waiting.Oldest(index) && IsDue(index, packet)) return AssignFollower(index, {packet});
+  waiting.Put(index, packet);
   return Release(index, false);
 }
 

@@ -59,7 +59,7 @@ class Segmenter {
   void GiveUpFile() { isGivenUp = true; } // the current file takes nothing: the next key frame begins another
 
   // The packet's times are those in the recording. The result is false when something could not be written.
-  bool Assign(uint32_t index, const Packet& packet, uint32_t metadataType = 0);
+  bool Assign(uint32_t index, const Packet& packet);
   bool AssignWaiting();                        // at the end
   bool HasFailed() const { return hasFailed; } // there is no file for what comes
 

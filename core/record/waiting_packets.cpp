@@ -2,8 +2,8 @@
 
 namespace orva {
 
-void WaitingPackets::Put(uint32_t stream, const Packet& packet, uint32_t metadataType) {
-  Entry& entry = streams[stream].emplace_back(Entry{packet, metadataType});
+void WaitingPackets::Put(uint32_t stream, const Packet& packet) {
+  Entry& entry = streams[stream].emplace_back(Entry{packet});
   entry.bytes.assign(packet.data, packet.data + packet.length);
   entry.packet.data = entry.bytes.data();
   totalBytes += sizeof entry + packet.length;

@@ -14,11 +14,10 @@ class WaitingPackets {
  public:
   struct Entry {
     Packet packet; // its times are those in the recording
-    uint32_t metadataType = 0;
     std::vector<uint8_t> bytes = {};
   };
 
-  void Put(uint32_t stream, const Packet& packet, uint32_t metadataType = 0);
+  void Put(uint32_t stream, const Packet& packet);
   const Entry* Oldest(uint32_t stream) const; // null: none of this stream waits
   void Pop(uint32_t stream);
 

@@ -87,7 +87,7 @@ uint32_t ORVA_START_FAILSAFE_RECORD(void* handle, uint32_t channel, const char* 
     FileTarget request = Request(fileName, 0, 0, 0, key);
     request.file.physicalObject = growingFile;
     request.file.failSafe = true;
-    request.file.failSafeSeconds[0] = seconds;
+    request.file.failSafeSeconds = seconds;
     return device.StartFailsafeRecord(channel, sourceChannel, request);
   });
 }
@@ -128,12 +128,12 @@ uint32_t ORVA_SET_METADATA_RECORD_HEADER_W(void* handle, uint32_t channel, const
 }
 
 uint32_t ORVA_SET_METADATA_RECORD_DATA_BUFFER(void* handle, uint32_t channel, const uint8_t* buffer, uint32_t length,
-                                              double time, uint32_t type) {
+                                              double time, uint32_t) {
   constexpr double LatestTime = 1e11;
   if (!AreSet(buffer, length)) return status::InvalidArgument;
   if (!(time >= 0 && time < LatestTime))
     return Fail(status::InvalidArgument, "time is %f, not 0..%.0f", time, LatestTime);
   return OnRecord(nullptr, handle, channel, [&](ChannelRecording& record) {
-    record.TakeMetadata(buffer, length, time ? uint64_t(time * TicksPerSecond) : ORVA_QUERY_SYSTEM_TIME(), type);
+    record.TakeMetadata(buffer, length, time ? uint64_t(time * TicksPerSecond) : ORVA_QUERY_SYSTEM_TIME());
   });
 }

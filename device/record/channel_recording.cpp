@@ -74,11 +74,8 @@ Status ChannelRecording::Open(const FileTarget& target) {
       return Fail(status::NoEncoder, "no encoder of type %u takes video format %u at %u x %u and audio format %u",
                   plan.encoder.type, plan.encoder.format, plan.format.width, plan.format.height, plan.audioFormat);
   }
-  const FileStreams streams = {.flags = plan.flags,
-                               .format = plan.format,
-                               .videoFormat = plan.encoder.format,
-                               .audioFormat = plan.audioFormat,
-                               .bitRate = plan.bitRate};
+  const FileStreams streams = {
+      .flags = plan.flags, .format = plan.format, .videoFormat = plan.encoder.format, .audioFormat = plan.audioFormat};
   if (!files.Open(target, streams, media))
     return Fail(status::NoWriter, "the file \"%s\" can't be created", target.file.name);
   return status::Success;
@@ -125,8 +122,8 @@ void ChannelRecording::Resume(uint64_t now) {
   timeline.Resume(now);
 }
 
-void ChannelRecording::TakeMetadata(const uint8_t* data, uint32_t length, uint64_t time, uint32_t type) {
-  if (timeline.IsArmed()) files.PutMetadata({data, length}, time - std::min(time, timeline.PausedTotal()), type);
+void ChannelRecording::TakeMetadata(const uint8_t* data, uint32_t length, uint64_t time) {
+  if (timeline.IsArmed()) files.PutMetadata({data, length}, time - std::min(time, timeline.PausedTotal()));
 }
 
 void ChannelRecording::SetDynamicProperties(const EncoderSettings& values) {

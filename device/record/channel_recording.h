@@ -49,7 +49,7 @@ class ChannelRecording final : public FileClose,
   void Arm(uint64_t now);
   void Pause(uint64_t now) { timeline.Pause(now); }
   void Resume(uint64_t now);
-  void TakeMetadata(const uint8_t* data, uint32_t length, uint64_t time, uint32_t type);
+  void TakeMetadata(const uint8_t* data, uint32_t length, uint64_t time);
   void SetDynamicProperties(const EncoderSettings& values);
   FileSink& Files() { return files; }
 

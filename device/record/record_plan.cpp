@@ -43,7 +43,6 @@ void PlanOnBoard(const PathSetup& source, uint32_t stream, const EncoderSettings
   if (HasCrop(settings) && model.Is(EncoderCrops)) size = {settings.cropWidth, settings.cropHeight};
   plan->format.width = size.width;
   plan->format.height = size.height;
-  plan->bitRate = settings.bitRate;
   PlanRate(SourceRate(source.parts, input), settings, plan);
 }
 
@@ -63,7 +62,6 @@ bool PlanEncoded(const PathSetup& source, RecordPlan* plan) {
       source.format.video.interlaced == 1 && size == frames && !source.settings.deinterlaceEnabled;
   plan->format.aspectX = settings.aspect[0];
   plan->format.aspectY = settings.aspect[1];
-  plan->bitRate = settings.bitRate;
   plan->isFromRgb = source.parts.model.family == family::Desktop;
   if (source.settings.hdrMode) plan->colorMetadata = ReadColorMetadata(source.parts.video);
   PlanRate(std::min(SourceRate(source.parts, source.format.video), source.captured.frameRate), settings, plan);

@@ -13,7 +13,6 @@ struct RecordPlan {
   StreamFormat format;     // zeros for a stream that is left out
   EncoderSettings encoder; // its crop is the one in force
   uint32_t audioFormat = 0, audioBitRate = 0;
-  uint32_t bitRate = 0;    // bit rate of whatever encodes the video
   uint32_t sourceRate = 0; // frames a second, before the encoder leaves any out
   bool isFromRgb = false;
   std::optional<ColorMetadata> colorMetadata;

@@ -73,8 +73,7 @@ void AwaitRoom(EngineHandle handle);
 // The whole file is encrypted as containers/file_cipher.h says. A playlist refuses a key.
 bool LUMSDK_FILE_SET_ENCRYPT_KEY(EngineHandle handle, const char* key);
 bool LUMSDK_FILE_SET_VIDEO_STREAM_FORMAT_EX(EngineHandle handle, uint32_t stream, uint32_t fourCc, uint32_t width,
-                                            uint32_t height, uint32_t bitsPerPixel, double frameRate, uint32_t flags,
-                                            uint32_t streamValue);
+                                            uint32_t height, double frameRate);
 // These are the proportions of the whole frame, as 16 and 9; 0 stands for square pixels. The file says them where its
 // codec doesn't. The call follows the one for the stream's format.
 bool LUMSDK_FILE_SET_VIDEO_ASPECT(EngineHandle handle, uint32_t stream, uint32_t x, uint32_t y);
@@ -86,15 +85,15 @@ bool LUMSDK_FILE_SET_AAC_CORE(EngineHandle handle, uint32_t stream, const AacCor
 bool LUMSDK_FILE_GET_PHYSICAL_OBJECT(EngineHandle handle, void** object);
 std::string FindGrowingFile(void* physicalObject); // its path; empty for anything else, and once it is finished
 bool HasGrowingFileBegun(void* physicalObject);    // until then the path may still hold an older file
-// A fail-safe file can be read at every moment and is forced onto the disk each time `first` has passed.
-bool LUMSDK_FILE_SET_FAILSAFE_DURATION(EngineHandle handle, uint64_t first, uint64_t second);
+// A fail-safe file can be read at every moment and is forced onto the disk each time `duration` has passed.
+bool LUMSDK_FILE_SET_FAILSAFE_DURATION(EngineHandle handle, uint64_t duration);
 // All streams count their times from one moment; RendererRecord::start says which of them begins the file. Times below
 // 0 are in two's complement.
 // The last frame of a file stands as long as the frame rate says. Behind one that stands longer, an offline file takes
 // a packet without data that has the time when it ends.
 bool LUMSDK_FILE_SET_VIDEO_STREAM_BUFFER_EX(EngineHandle handle, uint32_t stream, const Packet& packet);
 bool LUMSDK_FILE_SET_AUDIO_STREAM_BUFFER_EX(EngineHandle handle, uint32_t stream, const Packet& packet);
-bool LUMSDK_FILE_SET_METADATA(EngineHandle handle, const uint8_t* data, uint32_t length, uint64_t time, uint32_t type);
+bool LUMSDK_FILE_SET_METADATA(EngineHandle handle, const uint8_t* data, uint32_t length, uint64_t time);
 struct MetadataHeader { // texts or null: title, artist, genre, year, comment, name of a JPEG or PNG file as thumbnail
   uintptr_t values[6] = {};
   PictureTags picture = {}; // of the first video stream; only MP4 and MOV hold them

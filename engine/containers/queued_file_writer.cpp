@@ -492,8 +492,7 @@ bool LUMSDK_FILE_SET_ENCRYPT_KEY(EngineHandle handle, const char* key) {
 }
 
 bool LUMSDK_FILE_SET_VIDEO_STREAM_FORMAT_EX(EngineHandle handle, uint32_t stream, uint32_t fourCc, uint32_t width,
-                                            uint32_t height, uint32_t /*bitsPerPixel*/, double frameRate,
-                                            uint32_t /*flags*/, uint32_t /*streamValue*/) {
+                                            uint32_t height, double frameRate) {
   const FrameFormat format = {fourCc, width, height, frameRate};
   return With<QueuedFileWriter>(handle, [&](auto& file) { return file.SetVideoStream(stream, format); });
 }
@@ -516,8 +515,8 @@ bool LUMSDK_FILE_GET_PHYSICAL_OBJECT(EngineHandle handle, void** object) {
   return With<QueuedFileWriter>(handle, [&](auto& file) { return file.GetPhysicalObject(object); });
 }
 
-bool LUMSDK_FILE_SET_FAILSAFE_DURATION(EngineHandle handle, uint64_t first, uint64_t /*second*/) {
-  return With<QueuedFileWriter>(handle, [&](auto& file) { return file.SetFailsafeDuration(first); });
+bool LUMSDK_FILE_SET_FAILSAFE_DURATION(EngineHandle handle, uint64_t duration) {
+  return With<QueuedFileWriter>(handle, [&](auto& file) { return file.SetFailsafeDuration(duration); });
 }
 
 bool LUMSDK_FILE_SET_VIDEO_STREAM_BUFFER_EX(EngineHandle handle, uint32_t stream, const Packet& packet) {
@@ -530,8 +529,7 @@ bool LUMSDK_FILE_SET_AUDIO_STREAM_BUFFER_EX(EngineHandle handle, uint32_t stream
          With<QueuedFileWriter>(handle, [&](auto& file) { return file.Enqueue(FirstAudioTrack + stream, packet); });
 }
 
-bool LUMSDK_FILE_SET_METADATA(EngineHandle handle, const uint8_t* data, uint32_t length, uint64_t time,
-                              uint32_t /*type*/) {
+bool LUMSDK_FILE_SET_METADATA(EngineHandle handle, const uint8_t* data, uint32_t length, uint64_t time) {
   const Packet packet = {const_cast<uint8_t*>(data), length, /*keyFrame=*/1, time, time}; // only read
   return With<QueuedFileWriter>(handle, [&](auto& file) { return file.Enqueue(MetadataTrack, packet); });
 }

@@ -127,8 +127,7 @@ class Rewriter {
       if (!track) continue;
       if (!(slot < FirstAudioTrack
                 ? LUMSDK_FILE_SET_VIDEO_STREAM_FORMAT_EX(renderer, slot, track->codec, track->width, track->height,
-                                                         /*bitsPerPixel=*/0, track->frameRate, /*flags=*/0,
-                                                         /*streamValue=*/0)
+                                                         track->frameRate)
                 : LUMSDK_FILE_SET_AUDIO_STREAM_FORMAT_EX(renderer, slot - FirstAudioTrack, track->codec,
                                                          track->channels, track->bitsPerSample, track->sampleRate)))
         return false;
@@ -159,8 +158,8 @@ class Rewriter {
       written.pts = written.dts;
       return LUMSDK_FILE_SET_AUDIO_STREAM_BUFFER_EX(renderer, packet.track - FirstAudioTrack, written);
     }
-    LUMSDK_FILE_SET_METADATA(renderer, written.data, written.length, written.dts,
-                             /*type=*/0); // not every container has such a track
+    // Not every container has such a track.
+    LUMSDK_FILE_SET_METADATA(renderer, written.data, written.length, written.dts);
     return true;
   }
 

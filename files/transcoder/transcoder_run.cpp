@@ -84,10 +84,8 @@ Status TranscoderRun::Open(const std::string& outputName, uint32_t decoderType) 
   audio.emplace(*pcm, origin, encoder, formats.audio, output.Sink());
   audioFramesPerSecond = double(format.sampleRate) / audio::FrameSamples(formats.audioFormat, format.sampleRate);
   WriteLog("%f", audioFramesPerSecond);
-  const Status result = output.Open(outputName, {.format = format,
-                                                 .videoFormat = video.encoder.format,
-                                                 .audioFormat = formats.audioFormat,
-                                                 .bitRate = video.encoder.bitRate});
+  const Status result = output.Open(
+      outputName, {.format = format, .videoFormat = video.encoder.format, .audioFormat = formats.audioFormat});
   output.SetHeader(header);
   return result;
 }

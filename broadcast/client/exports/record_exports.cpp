@@ -20,7 +20,7 @@ struct StartValues {
   const char* secondFileName = nullptr;
   void** growingFile = nullptr;
   double videoOffset, audioOffset, segmentSeconds = 0;
-  uint32_t segmentKilobytes = 0, recordMetadata, metadataType;
+  uint32_t segmentKilobytes = 0, recordMetadata;
   const char* key;
 };
 
@@ -33,8 +33,7 @@ bool HasLostSender(void* client) {
 
 Status StartRecord(const Locator<StreamRecording>& target, const StartValues& values) {
   return Export(target, [&](StreamRecording& recording) {
-    RecordRequest request = {
-        .target = {}, .recordsMetadata = values.recordMetadata == 1, .metadataType = values.metadataType};
+    RecordRequest request = {.target = {}, .recordsMetadata = values.recordMetadata == 1};
     request.target.file = {.name = values.fileName ? values.fileName : "",
                            .physicalObject = values.growingFile,
                            .segmentKilobytes = values.segmentKilobytes,
@@ -54,10 +53,10 @@ Status StartRecord(const Locator<StreamRecording>& target, const StartValues& va
 
 uint32_t ORVA_START_BROADCAST_CLIENT_RECORD(void* client, uint32_t stream, const char* fileName, double videoOffset,
                                             double audioOffset, double segmentSeconds, uint32_t segmentKilobytes,
-                                            uint32_t recordMetadata, uint32_t metadataType, const char* key) {
+                                            uint32_t recordMetadata, uint32_t reserved, const char* key) {
   const auto target = RecordingOf(client, stream);
   target.Log(__func__, "%s, %f, %f, %f, %d, %d, %d, %08X", fileName, videoOffset, audioOffset, segmentSeconds,
-             segmentKilobytes, recordMetadata, metadataType, KeyAddress(key));
+             segmentKilobytes, recordMetadata, reserved, KeyAddress(key));
   return StartRecord(target, {.client = client,
                               .fileName = fileName,
                               .videoOffset = videoOffset,
@@ -65,17 +64,16 @@ uint32_t ORVA_START_BROADCAST_CLIENT_RECORD(void* client, uint32_t stream, const
                               .segmentSeconds = segmentSeconds,
                               .segmentKilobytes = segmentKilobytes,
                               .recordMetadata = recordMetadata,
-                              .metadataType = metadataType,
                               .key = key});
 }
 
 uint32_t ORVA_START_BROADCAST_CLIENT_CLONE_RECORD(void* client, uint32_t stream, const char* fileName,
                                                   const char* secondFileName, double videoOffset, double audioOffset,
                                                   double segmentSeconds, uint32_t segmentKilobytes,
-                                                  uint32_t recordMetadata, uint32_t metadataType, const char* key) {
+                                                  uint32_t recordMetadata, uint32_t reserved, const char* key) {
   const auto target = RecordingOf(client, stream);
   target.Log(__func__, "%s, %s, %f, %f, %f, %d, %d, %d, %08X", fileName, secondFileName, videoOffset, audioOffset,
-             segmentSeconds, segmentKilobytes, recordMetadata, metadataType, KeyAddress(key));
+             segmentSeconds, segmentKilobytes, recordMetadata, reserved, KeyAddress(key));
   return StartRecord(target, {.client = client,
                               .fileName = fileName,
                               .secondFileName = secondFileName,
@@ -84,16 +82,15 @@ uint32_t ORVA_START_BROADCAST_CLIENT_CLONE_RECORD(void* client, uint32_t stream,
                               .segmentSeconds = segmentSeconds,
                               .segmentKilobytes = segmentKilobytes,
                               .recordMetadata = recordMetadata,
-                              .metadataType = metadataType,
                               .key = key});
 }
 
 uint32_t ORVA_START_BROADCAST_CLIENT_TIMESHIFT_RECORD(void* client, uint32_t stream, const char* fileName,
                                                       void** growingFile, double videoOffset, double audioOffset,
-                                                      uint32_t recordMetadata, uint32_t metadataType, const char* key) {
+                                                      uint32_t recordMetadata, uint32_t reserved, const char* key) {
   if (!AreSet(growingFile)) return status::InvalidArgument;
   const auto target = RecordingOf(client, stream);
-  target.Log(__func__, "%s, %f, %f, %d, %d, %08X", fileName, videoOffset, audioOffset, recordMetadata, metadataType,
+  target.Log(__func__, "%s, %f, %f, %d, %d, %08X", fileName, videoOffset, audioOffset, recordMetadata, reserved,
              KeyAddress(key));
   return StartRecord(target, {.client = client,
                               .fileName = fileName,
@@ -101,7 +98,6 @@ uint32_t ORVA_START_BROADCAST_CLIENT_TIMESHIFT_RECORD(void* client, uint32_t str
                               .videoOffset = videoOffset,
                               .audioOffset = audioOffset,
                               .recordMetadata = recordMetadata,
-                              .metadataType = metadataType,
                               .key = key});
 }
 

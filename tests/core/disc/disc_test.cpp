@@ -38,7 +38,7 @@ TEST_F(Disc, RecordingsGoToTheDiscOnlyWhileItsDriveIsStarted) {
   for (const char* name : {"E:\\a.ts", "e:\\b.flv"}) {
     ASSERT_TRUE(writer.Start(clip, {.name = name, .segmentSeconds = 0.5}) && writer.Feed(clip));
     EXPECT_FALSE(ClipWriter().Start(clip, {.name = "E:\\second.ts"}));
-    writer.Destroy(true, 0, false); // the next start, and the drive's stop, have to wait for it
+    writer.Close(false); // the next start, and the drive's stop, have to wait for it
   }
   EXPECT_EQ(ORVA_STOP_BURNING_DRIVE(drive), 0u);
   ASSERT_EQ(disc.Names(), (std::vector<std::string>{"a.ts", "b.flv"}));

@@ -29,7 +29,10 @@ class ClipWriter : public CAVFileWriter {
     return std::ranges::all_of(clip.packets, [&](const ClipPacket& sample) { return Feed(sample, clock); });
   }
 
-  bool Stop() { return Destroy(false, FileClose::NoTimeLimit, false); }
+  bool Stop() {
+    const std::shared_ptr<FileClose> close = Close(false);
+    return !close || close->Wait(FileClose::NoTimeLimit);
+  }
 };
 
 } // namespace orva::test

@@ -50,11 +50,8 @@ TEST_F(FileWriter, CorrectsTheAudioFormatForTheContainer) {
       {"a.mov", audio::Pcm, audio::Pcm}, {"a.ts", audio::Pcm, audio::AacAdts},
       {"a.flv", audio::Mp3, audio::Mp3}, {"a.m3u8", audio::Aac, audio::AacAdts},
       {"a.mp3", audio::Aac, audio::Mp3}, {"a.jux", audio::Mp2, audio::Mp2}};
-  for (auto [name, format, corrected] : cases) {
-    uint32_t videoFormat = video::H264;
-    writer.CheckCreateParameters(name, &videoFormat, &format);
-    EXPECT_EQ(format, corrected) << name;
-  }
+  for (const auto& [name, format, corrected] : cases)
+    EXPECT_EQ(writer.CheckCreateParameters(name, video::H264, format), corrected) << name;
 }
 
 TEST_F(FileWriter, AStartThatFailsLeavesNothingBehind) {
@@ -77,7 +74,7 @@ TEST_F(FileWriter, OneFileHasOneWriterAndARestartWaitsForIt) {
   const Clip first(color::H264, NoAudio, 60), second(color::H264, NoAudio, 20);
   ASSERT_TRUE(writer.Start(first, {.name = directory.File("a.mp4")}) && writer.Feed(first));
   EXPECT_FALSE(ClipWriter().Start(second, {.name = directory.File("./a.mp4")}));
-  writer.Destroy(true, 0, false);
+  writer.Close(false);
   ASSERT_TRUE(writer.Start(second, {.name = directory.File("a.mp4")}) && writer.Feed(second) && writer.Stop());
   EXPECT_EQ(FrameNumbers("a.mp4"), Counting(0, 20));
 }
@@ -200,7 +197,7 @@ TEST_F(FileWriter, ACopyBeginsAtItsFirstKeyFrame) {
 TEST_F(FileWriter, MetadataKeepsItsPlaceBesideTheFrames) {
   const Clip clip(color::H264, NoAudio);
   ASSERT_TRUE(writer.Start(clip, {.name = directory.File("a.mp4")}) && writer.Feed(clip, SomeClock));
-  EXPECT_TRUE(writer.SetMetadata(reinterpret_cast<const uint8_t*>("note"), 4, SomeClock + OneSecond, 0));
+  EXPECT_TRUE(writer.SetMetadata(reinterpret_cast<const uint8_t*>("note"), 4, SomeClock + OneSecond));
   writer.Stop();
   const MediaFile file = Read("a.mp4");
   ASSERT_EQ(file.data.size(), 2u);
@@ -326,7 +323,7 @@ TEST_F(FileWriter, SegmentsReachTheMediaCallbackInOrder) {
     writer.FileName(); // a host may call us from here
   });
   ASSERT_TRUE(writer.Start(clip, {.name = ".TS", .segmentSeconds = 0.5}) && writer.Feed(clip));
-  writer.Destroy(true, 0, false); // the destroy waits all the same
+  writer.Stop();
   directory.Write("received.ts", received);
   EXPECT_EQ(FrameNumbers("received.ts"), Counting(0, 120));
   EXPECT_FALSE(std::filesystem::exists(".TS"));
@@ -354,10 +351,10 @@ TEST_F(FileWriter, AWaitThatRunsOutLeavesTheCloseRunning) {
   std::promise<void> mayEnd;
   ASSERT_TRUE(writer.Start(clip, {.name = directory.File("a.mp4")}) && writer.Feed(clip));
   OnDone([&](const char*) { mayEnd.get_future().wait(); });
-  std::shared_ptr<FileClose> close;
-  EXPECT_FALSE(writer.Destroy(false, 20, false, &close));
-  mayEnd.set_value();
+  const std::shared_ptr<FileClose> close = writer.Close(false);
   ASSERT_TRUE(close);
+  EXPECT_FALSE(close->Wait(20));
+  mayEnd.set_value();
   EXPECT_TRUE(close->Wait(FileClose::NoTimeLimit));
   EXPECT_EQ(FrameNumbers("a.mp4"), Counting(0, 15));
 }
@@ -386,10 +383,11 @@ TEST_F(FileWriter, AStopAfterAFailedCutWaitsForTheFileBefore) {
   std::filesystem::rename(directory.File("here"), directory.File("gone"));
   writer.Feed(clip);
   EXPECT_TRUE(WaitUntil([&] { return !writer.Feed(clip.packets.back()); }));
-  std::shared_ptr<FileClose> close;
-  EXPECT_FALSE(writer.Destroy(false, 20, false, &close));
+  const std::shared_ptr<FileClose> close = writer.Close(false);
+  ASSERT_TRUE(close);
+  EXPECT_FALSE(close->Wait(20));
   mayEnd.set_value();
-  ASSERT_TRUE(close && close->Wait(FileClose::NoTimeLimit));
+  EXPECT_TRUE(close->Wait(FileClose::NoTimeLimit));
   EXPECT_EQ(FrameNumbers("gone/a.mp4"), Counting(0, ClipGop));
 }
 

@@ -325,8 +325,7 @@ TEST(Containers, CarryMetadataBlocksAtTheirTimes) {
   const TemporaryDirectory directory;
   const Clip clip(color::H264, audio::Aac, 240);
   const auto writeBlock = [](Renderer& renderer, std::string_view text, int64_t time) {
-    return LUMSDK_FILE_SET_METADATA(renderer.handle, reinterpret_cast<const uint8_t*>(text.data()), text.size(), time,
-                                    0);
+    return LUMSDK_FILE_SET_METADATA(renderer.handle, reinterpret_cast<const uint8_t*>(text.data()), text.size(), time);
   };
   for (const char* name : {"a.mp4", "a.mov", "a.fmp4", "a.ts"}) {
     SCOPED_TRACE(name);
@@ -373,7 +372,7 @@ TEST(Containers, ATransportStreamChangesItsTablesForMetadataOnlyBeforeAKeyFrame)
     for (size_t i = 0; i < clip.packets.size(); ++i) {
       const uint8_t block[] = {1, 2, 3};
       ASSERT_TRUE(renderer.Write(clip.packets[i]));
-      ASSERT_TRUE(i < firstBlock || LUMSDK_FILE_SET_METADATA(renderer.handle, block, 3, clip.packets[i].dts, 0));
+      ASSERT_TRUE(i < firstBlock || LUMSDK_FILE_SET_METADATA(renderer.handle, block, 3, clip.packets[i].dts));
     }
     renderer.Finish();
     EXPECT_EQ(FramesUnderFirstTables(ReadText(path)), framesBeforeChange);

@@ -25,7 +25,7 @@ void WriteInDisorder(Renderer& renderer, const Clip& clip, int64_t longestLeap, 
     packet.dts += offsets[track];
     packet.pts += offsets[track] + (random() % 30 ? 0 : leap());
     renderer.Write(packet);
-    if (random() % 20 == 0) LUMSDK_FILE_SET_METADATA(renderer.handle, packet.data.data(), 1, packet.dts + leap(), 0);
+    if (random() % 20 == 0) LUMSDK_FILE_SET_METADATA(renderer.handle, packet.data.data(), 1, packet.dts + leap());
   }
 }
 

@@ -23,7 +23,7 @@ class Renderer {
   void Finish() { LUMSDK_DESTROY(handle); }
 
   bool DeclareVideo(uint32_t fourCc, uint32_t stream = 0, uint32_t width = ClipWidth, uint32_t height = ClipHeight) {
-    return LUMSDK_FILE_SET_VIDEO_STREAM_FORMAT_EX(handle, stream, fourCc, width, height, 24, ClipRate, 0, 0);
+    return LUMSDK_FILE_SET_VIDEO_STREAM_FORMAT_EX(handle, stream, fourCc, width, height, ClipRate);
   }
   bool DeclareAudio(uint32_t format, uint32_t stream = 0, uint32_t sampleRate = ClipPacketRate) {
     return LUMSDK_FILE_SET_AUDIO_STREAM_FORMAT_EX(handle, stream, format, 2, 16, sampleRate);
