@@ -52,35 +52,49 @@ constexpr OptionRow options[] = {{"streamid", SRTO_STREAMID, OptionRow::Text},
                                  {"connect_timeout", SRTO_CONNTIMEO}};
 
 // libsrt allocates its buffers by the sizes in the peer's handshake. With a large flow window or a packet filter these
-// take gigabytes, and with short datagrams libsrt writes past them. So the kernel drops handshakes whose sizes are out
-// of range, or that name a filter.
-bool CheckHandshakes(int udp) {
-  constexpr uint32_t ShortestDatagram = 576, LongestDatagram = 65535, MostInFlight = 1 << 17;
-  constexpr uint32_t Packet = 8, Handshake = Packet + 16, Extensions = Handshake + 48; // behind the UDP header
-  constexpr uint32_t DatagramBytes = Handshake + 12, PacketsInFlight = Handshake + 16;
-  constexpr uint32_t HandshakeType = 0x8000, PacketFilter = 7, MostExtensions = 8;
-  constexpr uint8_t Next = 0, Pass = 1, Drop = 2; // where a jump goes
+// take gigabytes, and with short datagrams libsrt writes past them. When a peer says that it won't send a range of
+// packets again, libsrt forgets them one by one, up to 2 billion, while nobody else is served and no socket is closed.
+// So the kernel drops handshakes whose sizes are out of range, or that name a filter, and ranges longer than libsrt's
+// receive buffer.
+bool CheckControlPackets(int udp) {
+  constexpr uint32_t ShortestDatagram = 576, LongestDatagram = 65535, MostInFlight = 1 << 17, LongestRange = 1 << 13;
+  constexpr uint32_t Packet = 8, Content = Packet + 16, Extensions = Content + 48; // behind the UDP header
+  constexpr uint32_t DatagramBytes = Content + 12, PacketsInFlight = Content + 16;
+  constexpr uint32_t HandshakeType = 0x8000, RangeType = 0x8007, PacketFilter = 7, MostExtensions = 8;
+  constexpr uint32_t NoSequenceNumber = 0x80000000;
+  constexpr uint8_t Next = 0, Pass = 254, Drop = 255; // where a jump goes
 
-  std::vector<sock_filter> steps = {BPF_STMT(BPF_LD | BPF_H | BPF_ABS, Packet),
-                                    BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, HandshakeType, Next, Pass),
-                                    BPF_STMT(BPF_LD | BPF_W | BPF_ABS, DatagramBytes),
-                                    BPF_JUMP(BPF_JMP | BPF_JGE | BPF_K, ShortestDatagram, Next, Drop),
-                                    BPF_JUMP(BPF_JMP | BPF_JGT | BPF_K, LongestDatagram, Drop, Next),
-                                    BPF_STMT(BPF_LD | BPF_W | BPF_ABS, PacketsInFlight),
-                                    BPF_JUMP(BPF_JMP | BPF_JGT | BPF_K, MostInFlight, Drop, Next),
-                                    BPF_STMT(BPF_LDX | BPF_W | BPF_IMM, Extensions)};
+  const sock_filter range[] = {BPF_STMT(BPF_LD | BPF_W | BPF_ABS, Content), // its first packet
+                               BPF_JUMP(BPF_JMP | BPF_JSET | BPF_K, NoSequenceNumber, Drop, Next),
+                               BPF_STMT(BPF_MISC | BPF_TAX, 0),
+                               BPF_STMT(BPF_LD | BPF_W | BPF_ABS, Content + 4), // its last packet
+                               BPF_JUMP(BPF_JMP | BPF_JSET | BPF_K, NoSequenceNumber, Drop, Next),
+                               BPF_STMT(BPF_ALU | BPF_SUB | BPF_X, 0),
+                               BPF_JUMP(BPF_JMP | BPF_JGT | BPF_K, LongestRange, Drop, Pass)};
+  const sock_filter handshake[] = {BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, HandshakeType, Next, Pass),
+                                   BPF_STMT(BPF_LD | BPF_W | BPF_ABS, DatagramBytes),
+                                   BPF_JUMP(BPF_JMP | BPF_JGE | BPF_K, ShortestDatagram, Next, Drop),
+                                   BPF_JUMP(BPF_JMP | BPF_JGT | BPF_K, LongestDatagram, Drop, Next),
+                                   BPF_STMT(BPF_LD | BPF_W | BPF_ABS, PacketsInFlight),
+                                   BPF_JUMP(BPF_JMP | BPF_JGT | BPF_K, MostInFlight, Drop, Next),
+                                   BPF_STMT(BPF_LDX | BPF_W | BPF_IMM, Extensions)};
   const sock_filter extension[] = {
       BPF_STMT(BPF_LD | BPF_W | BPF_LEN, 0),  BPF_JUMP(BPF_JMP | BPF_JGT | BPF_X, 0, Next, Pass), // that was the last
       BPF_STMT(BPF_LD | BPF_H | BPF_IND, 0),  BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, PacketFilter, Drop, Next),
       BPF_STMT(BPF_LD | BPF_H | BPF_IND, 2), // the words that follow
       BPF_STMT(BPF_ALU | BPF_LSH | BPF_K, 2), BPF_STMT(BPF_ALU | BPF_ADD | BPF_K, 4),
       BPF_STMT(BPF_ALU | BPF_ADD | BPF_X, 0), BPF_STMT(BPF_MISC | BPF_TAX, 0)};
-  for (uint32_t i = 0; i < MostExtensions; ++i) steps.insert(steps.end(), std::begin(extension), std::end(extension));
+  std::vector<sock_filter> steps = {BPF_STMT(BPF_LD | BPF_H | BPF_ABS, Packet),
+                                    BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, RangeType, Next, std::size(range))};
+  const auto add = [&](const auto& part) { steps.insert(steps.end(), std::begin(part), std::end(part)); };
+  add(range);
+  add(handshake);
+  for (uint32_t i = 0; i < MostExtensions; ++i) add(extension);
   steps.push_back(BPF_STMT(BPF_RET | BPF_K, 0));
   steps.push_back(BPF_STMT(BPF_RET | BPF_K, UINT32_MAX));
   for (size_t i = 0; i < steps.size(); ++i)
     for (uint8_t* jump : {&steps[i].jt, &steps[i].jf})
-      if (*jump != Next) *jump = uint8_t(steps.size() - i - (*jump == Drop ? 3 : 2));
+      if (*jump >= Pass) *jump = uint8_t(steps.size() - i - (*jump == Drop ? 3 : 2));
 
   const sock_fprog filter = {uint16_t(steps.size()), steps.data()};
   return setsockopt(udp, SOL_SOCKET, SO_ATTACH_FILTER, &filter, sizeof filter) == 0;
@@ -124,7 +138,7 @@ bool SrtSocket::Bind(const sockaddr* local, socklen_t size) {
     setsockopt(udp, IPPROTO_IPV6, IPV6_V6ONLY, &isOnlyIpv6, sizeof isOnlyIpv6);
     Set(SRTO_IPV6ONLY, isOnlyIpv6);
   }
-  if (CheckHandshakes(udp) && bind(udp, local, size) == 0)
+  if (CheckControlPackets(udp) && bind(udp, local, size) == 0)
     return srt_bind_acquire(socket, udp) == 0; // libsrt closes it
   const bool isTaken = errno == EADDRINUSE;
   close(udp);

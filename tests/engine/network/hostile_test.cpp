@@ -68,7 +68,17 @@ class SrtCaller {
     EXPECT_EQ(recv(descriptor, answer, sizeof answer, 0), ssize_t(sizeof answer));
     Send(Conclusion, ntohl(answer[11]), datagramBytes, packetsInFlight, extension);
   }
-  bool IsAnswered(int flags) { return recv(descriptor, std::array<char, 1500>().data(), 1500, flags) > 0; }
+  bool IsAnswered(int flags) {
+    std::array<uint32_t, 375> answer;
+    const bool isAnswered = recv(descriptor, answer.data(), sizeof answer, flags) > 0;
+    listener = answer[10];
+    return isAnswered;
+  }
+  // Tells the listener that these packets won't come again.
+  void GiveUp(uint32_t first, uint32_t last) {
+    const uint32_t words[] = {htonl(0x80070000), 0, 0, listener, htonl(first), htonl(last)};
+    EXPECT_EQ(send(descriptor, words, sizeof words, 0), ssize_t(sizeof words));
+  }
 
  private:
   void Send(uint32_t request, uint32_t cookie, uint32_t datagramBytes, uint32_t packetsInFlight, uint32_t extension) {
@@ -96,6 +106,7 @@ class SrtCaller {
   }
 
   const int descriptor = socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
+  uint32_t listener = 0; // its socket for this caller, as it was sent
 };
 
 class Hostile : public testing::Test {
@@ -227,6 +238,19 @@ TEST(HostileSrt, NoHandshakeSetsTheSizeOfOurBuffers) {
   honest.Call(1500, 8192, StreamId);
   EXPECT_TRUE(honest.IsAnswered(0));
   for (SrtCaller* caller : {&vast, &tiny, &filtering}) EXPECT_FALSE(caller->IsAnswered(MSG_DONTWAIT));
+}
+
+// libsrt would go through 2 billion packets each time, and answer nobody meanwhile.
+TEST(HostileSrt, APeerThatGivesUpPacketsHoldsUpNobody) {
+  constexpr uint16_t StreamId = 5;
+  const Sender sender(Kind::SrtListener, {}, "srt://127.0.0.1:PORT");
+  ASSERT_TRUE(LUMSDK_RUN(sender));
+  SrtCaller hostile(sender.port), viewer(sender.port);
+  hostile.Call(1500, 8192, StreamId);
+  ASSERT_TRUE(hostile.IsAnswered(0));
+  for (int i = 0; i < 100; ++i) hostile.GiveUp(0, INT32_MAX);
+  viewer.Call(1500, 8192, StreamId);
+  EXPECT_TRUE(viewer.IsAnswered(0));
 }
 
 } // namespace
