@@ -234,7 +234,7 @@ TEST(VirtualCamera, AStalledReaderOrALackOfMemoryNeverStopsTheHost) {
 
 TEST(VirtualCamera, WhatAnotherUserHasLeftBehindIsNotInTheWay) {
   constexpr uid_t Somebody = 12345;
-  Camera camera(46);
+  Camera camera(49);
   const auto leave = [](const std::string& path) {
     std::ofstream(path) << "left";
     return chown(path.c_str(), Somebody, Somebody) == 0;
