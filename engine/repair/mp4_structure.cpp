@@ -203,7 +203,7 @@ std::vector<Sample> Mp4Mender::ReadSamples() const {
   std::ranges::stable_sort(all, {}, &Patch::start);
   std::vector<Sample> samples;
   ReadPackets(std::move(all), [&](const StreamInfo& stream, const SourcePacket& packet) {
-    if (stream.kind == StreamKind::Video && stream.code && packet.libav->pos >= 0)
+    if (stream.kind == StreamKind::Video && stream.code && packet.libav->pos >= 0 && packet.libav->size)
       samples.push_back({*stream.code, uint64_t(packet.libav->pos), packet.Data().size()});
   });
   std::ranges::sort(samples, {}, &Sample::position);
@@ -255,23 +255,25 @@ void Mp4Mender::CutOut(const Surplus& surplus, const std::vector<Sample>& sample
   }
 }
 
-// The first sample after the loss tells where that was. Where only the size of the box is wrong, there is none. Where
-// the file was cut off, the end is filled up, or libavformat would stop at the first track that lacks a sample.
+// The loss lies behind the last sample in its place, and the next one that is left tells where. Where only the size of
+// the box is wrong, there is none. Where the file was cut off, the end is filled up, or libavformat would stop at the
+// first track that lacks a sample.
 void Mp4Mender::CloseGaps(const std::vector<Sample>& samples) {
   std::vector<Patch> filled;
   uint64_t filledBytes = 0;
   for (const Gap& gap : gaps) {
     const uint64_t shift = filledBytes + GrowthBefore(gap.media);
     filledBytes += gap.bytes;
-    uint64_t start = gap.end;
-    bool isBehindLoss = false;
+    uint64_t start = gap.end, lastInPlace = gap.media.Content();
     for (const Sample& sample : samples) {
       const uint64_t position = sample.position - shift;
       if (position < gap.media.start || position >= gap.media.End()) continue;
-      isBehindLoss = isBehindLoss || !IsAt(position, sample);
-      if (!isBehindLoss || position < gap.media.Content() + gap.bytes || !IsAt(position - gap.bytes, sample)) continue;
-      start = position - gap.bytes;
-      break;
+      if (IsAt(position, sample)) {
+        lastInPlace = position;
+      } else if (position >= lastInPlace + gap.bytes && IsAt(position - gap.bytes, sample)) {
+        start = position - gap.bytes;
+        break;
+      }
     }
     if (!samples.empty()) filled.push_back({start, start, {}, gap.bytes});
   }

@@ -622,14 +622,17 @@ TEST_F(Repair, OtherContainersLoseOnlyTheirBrokenEnd) {
     SCOPED_TRACE(name);
     const std::string path = Clip(name, Baseline + "-c:a aac " + options);
     EXPECT_EQ(Diagnose(path), ORVA_DIAGNOSIS_INTACT);
-    std::filesystem::resize_file(path, std::filesystem::file_size(path) * 2 / 3 | 1);
-    EXPECT_EQ(Diagnose(path), ORVA_DIAGNOSIS_DAMAGED);
-    ASSERT_EQ(ORVA_REPAIR_FILE(path.c_str(), out.c_str()), 0u);
-    const MediaFile file = ReadMediaFile(out);
-    ASSERT_TRUE(Plays(file, 1, 1));
-    const std::vector<int> numbers = file.video[0].Numbers();
-    EXPECT_EQ(numbers, Counting(0, std::max(int(numbers.size()), 50)));
-    EXPECT_EQ(Diagnose(out), ORVA_DIAGNOSIS_INTACT);
+    const auto size = std::filesystem::file_size(path);
+    for (const auto& [bytes, least] : {std::pair(size * 2 / 3 | 1, 50), {size / 2 | 1, 40}}) {
+      std::filesystem::resize_file(path, bytes);
+      EXPECT_EQ(Diagnose(path), ORVA_DIAGNOSIS_DAMAGED);
+      ASSERT_EQ(ORVA_REPAIR_FILE(path.c_str(), out.c_str()), 0u);
+      const MediaFile file = ReadMediaFile(out);
+      ASSERT_TRUE(Plays(file, 1, 1));
+      const std::vector<int> numbers = file.video[0].Numbers();
+      EXPECT_EQ(numbers, Counting(0, std::max(int(numbers.size()), least)));
+      EXPECT_EQ(Diagnose(out), ORVA_DIAGNOSIS_INTACT);
+    }
   }
   EXPECT_EQ(Diagnose(directory.Write("text.mp4", "no media")), ORVA_DIAGNOSIS_UNREADABLE);
 }
