@@ -53,22 +53,22 @@ constexpr OptionRow options[] = {{"streamid", SRTO_STREAMID, OptionRow::Text},
 
 // libsrt allocates its buffers by the sizes in the peer's handshake. With a large flow window or a packet filter these
 // take gigabytes, and with short datagrams libsrt writes past them. When a peer says that it won't send a range of
-// packets again, libsrt forgets them one by one, up to 2 billion, while nobody else is served and no socket is closed.
-// So the kernel drops handshakes whose sizes are out of range, or that name a filter, and ranges longer than libsrt's
-// receive buffer.
+// packets again, libsrt forgets them one by one, up to 2 billion, or without end where the range ends with the highest
+// number. Nobody else is served meanwhile, and no socket is closed. So the kernel drops handshakes whose sizes are out
+// of range, or that name a filter, and ranges longer than libsrt's receive buffer.
 bool CheckControlPackets(int udp) {
   constexpr uint32_t ShortestDatagram = 576, LongestDatagram = 65535, MostInFlight = 1 << 17, LongestRange = 1 << 13;
   constexpr uint32_t Packet = 8, Content = Packet + 16, Extensions = Content + 48; // behind the UDP header
   constexpr uint32_t DatagramBytes = Content + 12, PacketsInFlight = Content + 16;
   constexpr uint32_t HandshakeType = 0x8000, RangeType = 0x8007, PacketFilter = 7, MostExtensions = 8;
-  constexpr uint32_t NoSequenceNumber = 0x80000000;
+  constexpr uint32_t NoNumber = 0x80000000, HighestNumber = NoNumber - 1;
   constexpr uint8_t Next = 0, Pass = 254, Drop = 255; // where a jump goes
 
   const sock_filter range[] = {BPF_STMT(BPF_LD | BPF_W | BPF_ABS, Content), // its first packet
-                               BPF_JUMP(BPF_JMP | BPF_JSET | BPF_K, NoSequenceNumber, Drop, Next),
+                               BPF_JUMP(BPF_JMP | BPF_JGE | BPF_K, NoNumber, Drop, Next),
                                BPF_STMT(BPF_MISC | BPF_TAX, 0),
                                BPF_STMT(BPF_LD | BPF_W | BPF_ABS, Content + 4), // its last packet
-                               BPF_JUMP(BPF_JMP | BPF_JSET | BPF_K, NoSequenceNumber, Drop, Next),
+                               BPF_JUMP(BPF_JMP | BPF_JGE | BPF_K, HighestNumber, Drop, Next),
                                BPF_STMT(BPF_ALU | BPF_SUB | BPF_X, 0),
                                BPF_JUMP(BPF_JMP | BPF_JGT | BPF_K, LongestRange, Drop, Pass)};
   const sock_filter handshake[] = {BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, HandshakeType, Next, Pass),

@@ -240,7 +240,7 @@ TEST(HostileSrt, NoHandshakeSetsTheSizeOfOurBuffers) {
   for (SrtCaller* caller : {&vast, &tiny, &filtering}) EXPECT_FALSE(caller->IsAnswered(MSG_DONTWAIT));
 }
 
-// libsrt would go through 2 billion packets each time, and answer nobody meanwhile.
+// libsrt would go through 2 billion packets, and for the second range without end, and answer nobody meanwhile.
 TEST(HostileSrt, APeerThatGivesUpPacketsHoldsUpNobody) {
   constexpr uint16_t StreamId = 5;
   const Sender sender(Kind::SrtListener, {}, "srt://127.0.0.1:PORT");
@@ -248,7 +248,7 @@ TEST(HostileSrt, APeerThatGivesUpPacketsHoldsUpNobody) {
   SrtCaller hostile(sender.port), viewer(sender.port);
   hostile.Call(1500, 8192, StreamId);
   ASSERT_TRUE(hostile.IsAnswered(0));
-  for (int i = 0; i < 100; ++i) hostile.GiveUp(0, INT32_MAX);
+  for (const uint32_t first : {0, INT32_MAX}) hostile.GiveUp(first, INT32_MAX);
   viewer.Call(1500, 8192, StreamId);
   EXPECT_TRUE(viewer.IsAnswered(0));
 }
