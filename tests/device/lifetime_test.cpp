@@ -276,7 +276,7 @@ TEST_F(DeviceLifetime, TheLogMayNeedTheThreadThatStops) {
     const MediaFile file = card.Finish(0, path);
     EXPECT_EQ(file.video.at(0).frames.size(), size_t(card.channels[0].frames));
     ASSERT_EQ(card.Record(0, path), 0u);
-    ASSERT_TRUE(GoesOn(card.channels[0].frames, 5));
+    ASSERT_TRUE(GoesOn(card.channels[0].frames, 5) && GoesOn(card.channels[0].blocks, 1));
     card.Destroy();
   }
   ORVA_REGISTER_EXTERNAL_DEBUG_FUNCTION(nullptr);
