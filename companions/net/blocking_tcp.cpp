@@ -2,6 +2,7 @@
 
 #include "companions/net/asio_support.h"
 #include "companions/net/resolve.h"
+#include "companions/net/tcp.h"
 
 #include <utility>
 
@@ -13,7 +14,6 @@ namespace orva::net {
 namespace {
 
 constexpr int AbortCheckMs = 50;
-constexpr int KernelBacklogBytes = 16 << 10; // what waits beyond it, the caller can still drop
 
 bool HasUnconfirmedBytes(int socket) {
   int bytes = 0;

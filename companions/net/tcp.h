@@ -8,6 +8,9 @@
 
 namespace orva::net {
 
+// So much unsent data keeps a fast network busy. More would only be stale video, which its owner can no longer drop.
+inline constexpr int KernelBacklogBytes = 16 << 10;
+
 // Destroying a connection closes its socket.
 class TcpConnection {
  public:
@@ -37,7 +40,7 @@ class TcpConnection {
   // Sends what waits, then ends the connection in a way that lets the peer read it. Takes a few seconds at most.
   void Finish();
   // Live streams need this: the kernel would otherwise hold megabytes for a peer that has stopped reading.
-  void LimitKernelBacklog(int bytes);
+  void LimitKernelBacklog(int bytes = KernelBacklogBytes);
   // For connections that are to outlast outages. Unacknowledged data is sent again every few seconds, however long the
   // peer has been silent. By default the kernel retransmits ever less often, and could miss that the network was back
   // for a while.

@@ -20,7 +20,7 @@ TlsTcp::~TlsTcp() {
 }
 
 bool TlsTcp::Connect(const std::string& host, uint16_t port, const std::string& adapter) {
-  session.reset(); // Its descriptor is closed now, and the next connection of anybody may get the same number.
+  session.reset(); // Its descriptor is closed next, and another connection of the process may get the same number.
   return BlockingTcp::Connect(host, port, adapter) && ShakeHands(host);
 }
 

@@ -184,10 +184,12 @@ void AudioInput::FollowVideo(const Stamp& latest) {
   if (!flags.HasAny(ORVA_RECORD_AUDIO_TIMER | ORVA_RECORD_AUDIO_IDEAL_TIME)) endedBefore = latest.time;
   (void)gate.Pass([&] {
     for (Track& track : tracks) track.encoding.ReleasePackets(latest.time);
-    if (flags.OnFeedingThread()) AudioWorkerThread();
+    if (flags.OnFeedingThread())
+      AudioWorkerThread();
+    else
+      worker.Wake();
     return status::Success;
   });
-  worker.Wake();
 }
 
 void AudioInput::EmptyQueue() {

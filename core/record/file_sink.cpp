@@ -42,7 +42,7 @@ uint32_t FileSink::FitAudioFormat(const FileTarget& target, uint32_t videoFormat
 }
 
 bool FileSink::CountsFrames(const FileTarget& target) {
-  return std::ranges::any_of(std::array{target.file.name, target.secondName}, [&](const std::string& name) {
+  return std::ranges::any_of(std::array{target.file.name, target.secondName}, [](const std::string& name) {
     return !name.empty() && !FindContainerFormat(name).structure->hasTimes;
   });
 }

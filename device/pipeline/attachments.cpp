@@ -1,6 +1,7 @@
 #include "device/pipeline/attachments.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace orva::device {
 namespace {
@@ -23,22 +24,32 @@ void Attachments::RemoveSpriteInfo(SpriteClip* clip, uint32_t spriteIndex) {
 }
 
 void Attachments::AddBroadcasterInfo(const AV_BROADCASTER_INFO& attachment) {
-  const std::lock_guard guard(broadcasterLock);
-  broadcasterList.push_back(attachment);
+  ChangeSessions([&](auto& list) { list.push_back(attachment); });
 }
 
 void Attachments::RemoveBroadcasterInfo(const BroadcastSession* session) {
+  ChangeSessions([&](auto& list) {
+    RemoveFirst(list, [&](const auto& attachment) { return attachment.session.get() == session; });
+  });
+}
+
+// A frame may be on its way to the sessions of the old list, so a change makes a new one.
+template <class Change>
+void Attachments::ChangeSessions(Change change) {
   const std::lock_guard guard(broadcasterLock);
-  RemoveFirst(broadcasterList, [&](const auto& attachment) { return attachment.session.get() == session; });
+  auto changed = std::make_shared<SessionList>(*broadcasterList);
+  change(*changed);
+  broadcasterList = std::move(changed);
 }
 
 template <class Feed>
 void Attachments::FeedSessions(Feed feed) {
   std::unique_lock guard(broadcasterLock);
-  const std::vector<AV_BROADCASTER_INFO> attached = broadcasterList;
+  const std::shared_ptr<const SessionList> attached = broadcasterList;
   guard.unlock();
+  if (attached->empty()) return;
   const ThreadGate::Scope calling(calls);
-  std::ranges::for_each(attached, feed);
+  std::ranges::for_each(*attached, feed);
 }
 
 void Attachments::FeedFrame(uint32_t stage, const SourceFrame& frame) {

@@ -5,6 +5,7 @@
 #include "core/source_attachments.h"
 #include "device/formats.h"
 
+#include <memory>
 #include <mutex>
 #include <vector>
 
@@ -26,13 +27,17 @@ class Attachments : public SourceAttachments {
   void ClearSprites();
 
  private:
+  using SessionList = std::vector<AV_BROADCASTER_INFO>;
+
+  template <class Change>
+  void ChangeSessions(Change change);
   template <class Feed>
   void FeedSessions(Feed feed);
 
   ThreadGate& calls;                      // It lives as long as the device, whose threads alone feed.
   std::mutex spriteLock, broadcasterLock; // Each guards its list. They are never held together.
   std::vector<AV_SPRITE_INFO> spriteList;
-  std::vector<AV_BROADCASTER_INFO> broadcasterList;
+  std::shared_ptr<const SessionList> broadcasterList = std::make_shared<SessionList>();
 };
 
 } // namespace orva::device

@@ -7,7 +7,7 @@ namespace orva {
 
 // Closes the codec of a stream. Of what its frames have taken malloc would keep most, so the system gets that back.
 struct StreamCodecFree {
-  StreamCodecFree(LibavFree = {}) {}
+  StreamCodecFree(LibavFree = {}) {} // so that a CodecContextPointer can be moved into this one
   void operator()(AVCodecContext* context) const {
     constexpr int64_t ManyPixels = 1280 * 720;
     const bool isLarge = avcodec_is_open(context) && int64_t(context->width) * context->height >= ManyPixels;

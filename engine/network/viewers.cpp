@@ -20,7 +20,7 @@ void SocketViewer::Flush() {
 }
 
 TcpViewer::TcpViewer(FanOut& source, net::TcpConnection& connection) : SocketViewer(source), connection(connection) {
-  connection.LimitKernelBacklog(KernelBacklogBytes);
+  connection.LimitKernelBacklog();
 }
 
 bool TcpAudience::MakeRoom(const std::string& newcomer) {

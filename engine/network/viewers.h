@@ -11,8 +11,6 @@ namespace orva::network {
 
 // One server has so many viewers at most, for each of its protocols. Further ones are turned away.
 inline constexpr size_t MaxViewers = 2048;
-// This is enough to keep a fast network busy; more would only be stale video that the backlog can't drop.
-inline constexpr int KernelBacklogBytes = 16 << 10;
 
 // A SocketViewer writes as fast as its socket takes it.
 class SocketViewer : public Viewer {

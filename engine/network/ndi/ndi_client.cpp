@@ -115,7 +115,7 @@ bool NdiClient::Subscribe(uint32_t session) {
   const NdiService::Program& program = wanted == service.programs.end() ? service.programs[0] : *wanted;
   isSubscribed = true;
   service.subscribers.push_back(this);
-  connection->LimitKernelBacklog(isRaw ? RawKernelBacklogBytes : KernelBacklogBytes);
+  connection->LimitKernelBacklog(isRaw ? RawKernelBacklogBytes : net::KernelBacklogBytes);
   connection->Send(ndi::MakeMessage({Type::Format, uint8_t(program.session)}, Encode(program.format)));
   if (program.video) video.emplace(*program.video, *this).Join(/*fromCache=*/!isRaw);
   if (service.audio) audio.emplace(*service.audio, *this).Join(/*fromCache=*/false);

@@ -26,7 +26,7 @@ bool ReportSchedule::IsDue(int64_t time) {
 InterleavedViewer::InterleavedViewer(RtpFeed& feed, net::TcpConnection& connection, RtpRoutes routes)
     : SocketViewer(feed.fanOut), packager(feed.packager), connection(connection), routes(std::move(routes)) {
   backlog.SetTracks(TrackMask(feed, this->routes));
-  connection.LimitKernelBacklog(KernelBacklogBytes);
+  connection.LimitKernelBacklog();
 }
 
 void InterleavedViewer::Write(const SharedChunk& chunk) {

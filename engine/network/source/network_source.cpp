@@ -172,7 +172,7 @@ class NetworkSource : public PresentingComponent, public std::enable_shared_from
       return step();
     } catch (const std::exception& error) {
       CompanionLog("NetworkSource FAIL!! %s", error.what());
-      return {};
+      return decltype(step())();
     }
   }
 
@@ -209,7 +209,7 @@ class NetworkSource : public PresentingComponent, public std::enable_shared_from
   void Serve() {
     for (std::unique_ptr<Reception> reception = ServeAttempts(); reception && WaitFor(Phase::Running);) {
       const bool isReplaced = Try([&] { return reception->Run() == Reception::End::SenderReplaced; });
-      if (!isClosed && !isReplaced) record.receiver->OnConnectionLost();
+      if (!isClosed && !isReplaced) Try([&] { record.receiver->OnConnectionLost(); });
       timelineEnd = reception->TimelineEnd();
       reception.reset();
       if (isReplaced || kind.awaitsNextSender) reception = AwaitNextSender();

@@ -237,12 +237,15 @@ size_t SrtSocket::CountArrived(size_t underWay, size_t lostPackets) {
 void SrtSocket::FindLongerPath(Milliseconds roundTrip) {
   constexpr Milliseconds LeastDrain{500};
   const Milliseconds drain = std::max(LeastDrain, 2 * roundTrip), elapsed = lastMeasured - drainChanged;
+  const auto change = [&](std::optional<Milliseconds> from) { drainedFrom = from, drainChanged = lastMeasured; };
   const bool mayBeOurs = std::exchange(isHeldBack, false) && roundTrip > leastRoundTrip + Queue / 2;
-  const bool isDue = drainedFrom ? elapsed > drain : elapsed > 3 * drain || roundTrip > leastRoundTrip + 2 * Queue;
-  if (mayBeOurs && !isDue) return;
-  if (mayBeOurs && drainedFrom && roundTrip > *drainedFrom * 0.9) leastRoundTrip = roundTrip;
-  drainedFrom = mayBeOurs && !drainedFrom ? std::optional(roundTrip) : std::nullopt;
-  drainChanged = lastMeasured;
+  if (!mayBeOurs) return change(std::nullopt);
+  if (!drainedFrom) {
+    if (elapsed > 3 * drain || roundTrip > leastRoundTrip + 2 * Queue) change(roundTrip);
+  } else if (elapsed > drain) {
+    if (roundTrip > *drainedFrom * 0.9) leastRoundTrip = roundTrip;
+    change(std::nullopt);
+  }
 }
 
 } // namespace orva::network
