@@ -27,9 +27,11 @@
  * - Manufacturer, ManufacturerModelName, DeviceSerialNumber, InstitutionName, InstitutionAddress,
  *   InstitutionalDepartmentName, StationName
  *
- * Without the two UIDs each call makes a study and a series of its own. A value that DICOM forbids makes the call
- * fail. METADATA is described at ORVA_DICOM_BMP_TO_DCM(). A study without a date and time gets those at which the
- * settings that name it were written, or, if that is a day ago, those of its first file.
+ * Without the two UIDs each call makes a study and a series of its own. Values are written as they are, since those of
+ * worklists and insurance cards are often irregular; the log names one that DICOM forbids. A call fails only for a UID
+ * that is not 1 to 64 digits and dots, for a control character, and for a backslash in a single value. METADATA is
+ * described at ORVA_DICOM_BMP_TO_DCM(). A study without a date and time gets those at which the settings that name it
+ * were written, or, if that is a day ago, those of its first file.
  *
  * @par Snapshots and recordings
  * A snapshot whose name ends in ".DCM" is an uncompressed Secondary Capture image. A recording with such a name is

@@ -12,11 +12,12 @@
 
 #include <algorithm>
 #include <chrono>
-#include <cstring>
 #include <map>
 #include <span>
 #include <thread>
 
+#include <dcmtk/dcmdata/dcdicent.h>
+#include <dcmtk/dcmdata/dcdict.h>
 #include <sys/stat.h>
 
 namespace orva::medical {
@@ -28,14 +29,13 @@ constexpr char FileName[] = "DICOM.INI", SettingsSection[] = "DCM_INFO";
 
 struct Setting {
   const char* keyword;
-  bool isRequired = false;       // it must be there, if only empty
-  const char* choices = nullptr; // the values that are allowed, a letter each
+  bool isRequired = false; // it must be there, if only empty
 };
 constexpr Setting patientAndStudy[] = {
     {"PatientName", true},
     {"PatientID", true},
     {"PatientBirthDate", true},
-    {"PatientSex", true, "MFO"},
+    {"PatientSex", true},
     {"IssuerOfPatientID"},
     {"PatientBirthTime"},
     {"OtherPatientNames"},
@@ -61,7 +61,7 @@ constexpr Setting seriesAndEquipment[] = {
     {"SeriesTime"},
     {"SeriesDescription"},
     {"Modality"},
-    {"Laterality", true, "LR"},
+    {"Laterality", true},
     {"BodyPartExamined"},
     {"ProtocolName"},
     {"PerformingPhysicianName"},
@@ -144,40 +144,41 @@ Result ReadSettings(Settings* settings) {
 
 // ---- Checking the values
 
-// DCMTK checks neither the length nor the characters of a value in UTF-8.
-bool FitsText(const DcmVR& vr, std::string_view value) {
-  const bool isName = vr.getEVR() == EVR_PN, isFreeText = vr.getEVR() == EVR_LT || vr.getEVR() == EVR_ST;
-  if (!isFreeText && std::ranges::any_of(value, [](char letter) { return uint8_t(letter) < ' ' || letter == '\\'; }))
-    return false;
-  constexpr size_t LongestNameGroup = 64;
-  return std::ranges::all_of(net::Split(value, isName ? '=' : '\0'), [&](std::string_view part) {
-    return platform::Utf16(part).size() <= (isName ? LongestNameGroup : vr.getMaxValueLength());
-  });
+// Returns whether the attribute would have more values than it may. A patient's ID that is cut at a backslash is that
+// of another patient.
+bool FallsApart(const DcmTag& tag, DcmElement& element) {
+  const DcmDictEntry* const entry = dcmDataDict.rdlock().findEntry(tag, nullptr);
+  const bool isSingle = entry && entry->getVMMax() == 1;
+  dcmDataDict.rdunlock();
+  return isSingle && element.getVM() > 1;
 }
 
-// DCMTK has checked the form, YYYYMMDD, but takes 31 days in every month.
-bool IsInCalendar(const std::string& date) {
-  const auto number = [&](size_t at, size_t length) { return unsigned(std::stoul(date.substr(at, length))); };
-  return std::chrono::year_month_day(std::chrono::year(int(number(0, 4))), std::chrono::month(number(4, 2)),
-                                     std::chrono::day(number(6, 2)))
-      .ok();
+bool BreaksFile(const DcmTag& tag, const std::string& value, DcmElement& element) {
+  constexpr size_t LongestUid = 64, LongestValue = UINT16_MAX - 1;
+  if (tag.getEVR() == EVR_UI) return value.size() > LongestUid || value.find_first_not_of("0123456789.") != value.npos;
+  const bool isFreeText = tag.getEVR() == EVR_LT || tag.getEVR() == EVR_ST; // which may have tabs
+  const bool hasControl = std::ranges::any_of(value, [](char letter) { return uint8_t(letter) < ' '; });
+  return value.size() > LongestValue || (hasControl && !isFreeText) || FallsApart(tag, element);
 }
 
-bool IsAllowed(const Setting& row, const DcmTag& tag, const std::string& value, DcmDataset& dataset) {
-  DcmElement* element = nullptr;
-  return (!row.choices || (value.size() == 1 && std::strchr(row.choices, value[0]))) && FitsText(tag.getVR(), value) &&
-         dataset.findAndGetElement(tag, element).good() && element->checkValue().good() &&
-         (tag.getEVR() != EVR_DA || IsInCalendar(value));
+// DCMTK doesn't check the length of a value in UTF-8.
+bool IsRegular(const DcmTag& tag, const std::string& value, DcmElement& element) {
+  return element.checkValue().good() && platform::Utf16(value).size() <= tag.getVR().getMaxValueLength();
 }
 
-// A value that archives would refuse, or that would file the image under another patient if it were cut, is an error.
+// Worklists and insurance cards hold values that DICOM forbids, and archives take them. Only one that would damage the
+// file, or put it under another patient or study, is an error.
 Result Apply(const platform::IniFile& settings, std::span<const Setting> rows, DcmDataset& dataset) {
   for (const Setting& row : rows) {
     const std::string value = GuessUtf8(settings.Text(SettingsSection, row.keyword));
     const DcmTag tag = TagOf(row);
     if (!value.empty() || row.isRequired) Put(dataset, {{tag, value}});
-    if (!value.empty() && !IsAllowed(row, tag, value, dataset))
-      return Fail(Result::InvalidArgument, FileName, std::string(row.keyword) + " has a value that DICOM forbids");
+    DcmElement* element = nullptr;
+    if (value.empty() || dataset.findAndGetElement(tag, element).bad()) continue;
+    if (BreaksFile(tag, value, *element))
+      return Fail(Result::InvalidArgument, FileName, std::string(row.keyword) + " has a value that no file can hold");
+    if (!IsRegular(tag, value, *element))
+      CompanionLog("Medical: %s: %s is written as it is, though DICOM forbids that value", FileName, row.keyword);
   }
   return Result::Done;
 }

@@ -47,7 +47,7 @@ TEST_F(Examinations, TwoTheatresKeepTheirPatientsPastMidnightWhateverTheSettings
   ASSERT_EQ(recorders[0].Start(In("a.dcm"), Direct | ORVA_RECORD_DISPLAY), 0u);
   held->Write("[DCM_INFO]\n" + Smith);
   ASSERT_EQ(recorders[1].Start(In("b.dcm"), Direct | ORVA_RECORD_DISPLAY), 0u);
-  held->Write("[DCM_INFO]\nPatientName=Next\nPatientSex=forbidden\n");
+  held->Write("[DCM_INFO]\nPatientName=Next\nStudyInstanceUID=forbidden\n");
   for (Recorder& recorder : recorders) recorder.Feed(0, 30);
   SetClockBeforeMidnight(-600);
   for (Recorder& recorder : recorders) {
@@ -116,7 +116,7 @@ TEST_F(Examinations, SnapshotsThatAreNoDicomFilesDoWithoutSettings) {
   Recorder recorder(7);
   ASSERT_EQ(recorder.Start(In("a.mp4"), Direct | ORVA_RECORD_DISPLAY), 0u);
   {
-    const Settings held("PatientSex=forbidden\n");
+    const Settings held("StudyInstanceUID=forbidden\n");
     EXPECT_EQ(ORVA_SNAPSHOT_SHARE_RECORD_JPG(7, In("dcm/a.png").c_str(), 90, 0, 0), 0u);
     EXPECT_EQ(ORVA_SNAPSHOT_SHARE_RECORD_JPG(7, In("a.dcm").c_str(), 90, 0, 0), ORVA_STATUS_FAILED);
   }

@@ -1,6 +1,7 @@
 // This tests DICOM files: what we write, as dciodvfy and pydicom see it, and what we make of other people's files.
 #include "tests/control/medical/host.h"
 #include "tests/recording/host.h"
+#include "tests/support/library_log.h"
 
 namespace orva::test {
 namespace {
@@ -169,12 +170,47 @@ TEST_F(DicomFile, AnnotationsGoIntoAPresentationStateBesideTheImage) {
   }
 }
 
+// They come from worklists and insurance cards, and archives take them.
+TEST_F(DicomFile, IrregularValuesAreWrittenAsTheyAre) {
+  const LibraryLog log;
+  ASSERT_EQ(Snap(In("a.bmp"), 1), 0u);
+  const std::string values[] = {"PatientBirthDate=19500000",
+                                "PatientBirthDate=1.1.1970",
+                                "PatientBirthTime=noon",
+                                "PatientSex=U",
+                                "PatientSex=male",
+                                "PatientAge=45",
+                                "PatientSize=1,80",
+                                "PatientWeight=80 kg",
+                                "PatientID=ü" + std::string(64, 'x'),
+                                "PatientName=" + std::string(70, 'n') + "^Jane^^^^^",
+                                "AccessionNumber=2024-0110-ENDO-000042",
+                                "StudyInstanceUID=1.2.03.4",
+                                "StudyDate=2024-01-10",
+                                "StudyID=" + std::string(17, '7'),
+                                "SeriesNumber=first",
+                                "Modality=endoscopy",
+                                "Laterality=both"};
+  for (size_t i = 0; i < std::size(values); ++i) {
+    const std::string name = std::to_string(i) + ".dcm";
+    ASSERT_EQ(Import(In("a.bmp"), name, values[i]), 0u) << values[i];
+    EXPECT_EQ(ReadNumber(FrameOf(In(name))), 1) << values[i];
+  }
+  const std::string attributes = AttributesOf(In("*.dcm"));
+  for (const std::string& value : values) ExpectLines(attributes, {value});
+  EXPECT_TRUE(log.Has("PatientBirthDate is written as it is"));
+  ASSERT_EQ(Import(In("a.bmp"), "a.dcm", "OperatorsName=Doe^Jane\\Roe^Rick"), 0u);
+  ExpectLines(AttributesOf(In("a.dcm")), {"OperatorsName=[Doe^Jane, Roe^Rick]"});
+}
+
 TEST_F(DicomFile, AFailedConversionSaysSoAndLeavesNothing) {
   ASSERT_EQ(Snap(In("a.bmp"), 1), 0u);
   directory.Write("old.dcm", "kept");
   for (const std::string& setting :
-       std::vector<std::string>{"PatientBirthDate=1.1.1970", "PatientBirthDate=19610229", "PatientSex=W",
-                                "StudyInstanceUID=abc", "PatientID=a\\b", "PatientID=ü" + std::string(64, 'x')})
+       std::vector<std::string>{"StudyInstanceUID=abc", "SeriesInstanceUID=1." + std::string(63, '2'), "PatientID=a\\b",
+                                "PatientName=a\x01"
+                                "b",
+                                "StudyDescription=" + std::string(1 << 16, 'x')})
     EXPECT_EQ(Import(In("a.bmp"), "old.dcm", setting), ORVA_STATUS_INVALID_ARGUMENT) << setting;
   EXPECT_EQ(Import(In("a.bmp"), "a.bmp"), ORVA_STATUS_INVALID_ARGUMENT);
   EXPECT_EQ(Import(In("a.bmp"), "missing/a.dcm"), ORVA_STATUS_FAILED);
