@@ -5,39 +5,13 @@
 
 #include "companions/medical/medical.h"
 
-#include <map>
-#include <memory>
-#include <mutex>
 #include <vector>
 
 namespace orva::medical::hl7 {
 
-struct Stamp {
-  std::string time, controlId;
-};
-
-// Knows the messages that were sent, but got no reply. They may have arrived all the same, and one that is sent again
-// must not stand in a patient's record twice: it repeats the times and the control ID of its first try. Much later, the
-// same content tells of another event. Any thread may use it.
-class Unacknowledged {
- public:
-  Stamp StampOf(const std::string& content); // a new one, unless this content was tried within the last hour
-  void Keep(const std::string& content, const Stamp& stamp);
-  void Forget(const std::string& content);
-
- private:
-  struct Try {
-    Stamp stamp;
-    std::chrono::system_clock::time_point last;
-  };
-  std::mutex lock; // guards the tries
-  std::map<std::string, Try> tries;
-};
-
 struct Receiver {
   Peer peer;
   std::string version; // "2.4"
-  std::shared_ptr<Unacknowledged> unacknowledged = std::make_shared<Unacknowledged>();
 };
 
 struct Patient {

@@ -4,8 +4,9 @@
  * A function that sends opens a connection, without TLS, and waits on the calling thread. It returns 0 only when
  * the receiver has acknowledged that very message with AA or CA. It is not acknowledged when there is no
  * connection, no reply within 30 s (or the milliseconds in the environment variable `ORVA_MEDICAL_TIMEOUT_MS`), or
- * another reply. When the message was sent, but got no reply, a call that repeats it within an hour sends it with the
- * same times and control ID, so that a receiver that had it already doesn't store it twice.
+ * another reply. When the message was sent, but got no reply, a call that repeats it within an hour, on this connection
+ * or another one to the same receiver, sends it with the same times and control ID, so that a receiver that had it
+ * already doesn't store it twice.
  *
  * Texts are UTF-8, and those of a message may be null. In names, addresses, identifiers and codes '^' separates
  * components ("Doe^Jane"); every other delimiter and control character is escaped for your program. */

@@ -7,6 +7,8 @@
 #include "platform/whole_file.h"
 
 #include <algorithm>
+#include <map>
+#include <mutex>
 #include <utility>
 
 namespace orva::medical::hl7 {
@@ -58,6 +60,49 @@ struct Identity {
       facility = Components(name.substr(mark + 1));
   }
   std::string application, facility;
+};
+
+struct Stamp {
+  std::string time, controlId;
+};
+
+// Knows the messages that were sent, but got no reply. They may have arrived all the same, and one that is sent again
+// must not stand in a patient's record twice: it repeats the times and the control ID of its first try. Much later, the
+// same content tells of another event.
+class Unacknowledged {
+ public:
+  // Returns a new stamp, unless this content was tried within the last hour.
+  Stamp StampOf(const std::string& content) {
+    constexpr size_t IdBytes = 10; // 2.4 allows 20 characters
+    const auto now = Clock::now();
+    const std::lock_guard guard(lock);
+    if (const auto found = tries.find(content); found != tries.end() && now - found->second.last < 1h) {
+      found->second.last = now;
+      return found->second.stamp;
+    }
+    return {LocalTimeText("%Y%m%d%H%M%S%z"), UpperCase(net::ToHex(net::RandomBytes(IdBytes)))};
+  }
+
+  void Keep(const std::string& content, const Stamp& stamp) {
+    constexpr size_t MostTries = 10000;
+    const std::lock_guard guard(lock);
+    if (tries.size() >= MostTries && !tries.contains(content)) tries.erase(tries.begin());
+    tries[content] = {stamp, Clock::now()};
+  }
+
+  void Forget(const std::string& content) {
+    const std::lock_guard guard(lock);
+    tries.erase(content);
+  }
+
+ private:
+  using Clock = std::chrono::system_clock;
+  struct Try {
+    Stamp stamp;
+    Clock::time_point last;
+  };
+  std::mutex lock; // guards the tries
+  std::map<std::string, Try> tries;
 };
 
 class Message {
@@ -134,39 +179,18 @@ Result Send(const Receiver& receiver, const char* type, const std::function<void
     fill(message);
     return message;
   };
-  const std::string content = net::Sha256(compose({}).Bytes());
-  const Stamp stamp = receiver.unacknowledged->StampOf(content);
+  static Unacknowledged& unacknowledged = *new Unacknowledged; // also messages that are sent during the exit need it
+  const std::string address = receiver.peer.host + ":" + std::to_string(receiver.peer.port);
+  const std::string content = net::Sha256(address + compose({}).Bytes());
+  const Stamp stamp = unacknowledged.StampOf(content);
   Delivery delivery;
   const Result result = Exchange(receiver.peer, compose(stamp).Bytes(), stamp.controlId, &delivery, answer);
-  if (delivery == Delivery::Unknown && !answer) receiver.unacknowledged->Keep(content, stamp);
-  if (delivery == Delivery::Replied) receiver.unacknowledged->Forget(content);
+  if (delivery == Delivery::Unknown && !answer) unacknowledged.Keep(content, stamp);
+  if (delivery == Delivery::Replied) unacknowledged.Forget(content);
   return result;
 }
 
 } // namespace
-
-Stamp Unacknowledged::StampOf(const std::string& content) {
-  constexpr size_t IdBytes = 10; // 2.4 allows 20 characters
-  const auto now = std::chrono::system_clock::now();
-  const std::lock_guard guard(lock);
-  if (const auto found = tries.find(content); found != tries.end() && now - found->second.last < 1h) {
-    found->second.last = now;
-    return found->second.stamp;
-  }
-  return {LocalTimeText("%Y%m%d%H%M%S%z"), UpperCase(net::ToHex(net::RandomBytes(IdBytes)))};
-}
-
-void Unacknowledged::Keep(const std::string& content, const Stamp& stamp) {
-  constexpr size_t MostTries = 10000;
-  const std::lock_guard guard(lock);
-  if (tries.size() >= MostTries && !tries.contains(content)) tries.erase(tries.begin());
-  tries[content] = {stamp, std::chrono::system_clock::now()};
-}
-
-void Unacknowledged::Forget(const std::string& content) {
-  const std::lock_guard guard(lock);
-  tries.erase(content);
-}
 
 Result SendAdmissionEvent(const Receiver& receiver, const Patient& patient, uint32_t event) {
   const auto found = std::ranges::find(admissionEvents, event, &AdmissionEvent::number);

@@ -14,8 +14,6 @@ constexpr size_t MaxReplyBytes = 4 << 20;
 constexpr size_t SlowestBytesPerSecond = 16 << 10;
 
 Result CheckReply(const Peer& peer, const Reply& reply, bool isQuery) {
-  if (reply.acknowledgement == Acknowledgement::Malformed)
-    return Fail(Result::Failed, peer, "the reply is no acknowledgement");
   if (reply.acknowledgement == Acknowledgement::Mismatched)
     return Fail(Result::Failed, peer, "another message was acknowledged");
   if (reply.acknowledgement == Acknowledgement::Rejected)
@@ -37,7 +35,7 @@ Result Exchange(const Peer& peer, std::string_view message, std::string_view con
     return Fail(Result::Unreachable, peer, Clock::now() > end ? "too slow" : tcp.ErrorText());
   };
   // The message is sent in one piece, since simple receivers take their first read for all of it.
-  const std::string framed = std::string(FrameStart).append(message).append(FrameEnd);
+  const std::string framed = std::string("\x0B").append(message).append("\x1C\r");
   if (!tcp.Connect(peer.host, uint16_t(peer.port), "") || !tcp.Send(framed)) return broken();
   *delivery = Delivery::Unknown;
 
@@ -46,6 +44,7 @@ Result Exchange(const Peer& peer, std::string_view message, std::string_view con
   for (FrameReader reader; reader.input.size() <= MaxReplyBytes;) {
     if (const std::optional<std::string> frame = reader.Take()) {
       const Reply reply = ReadReply(*frame, controlId);
+      if (reply.acknowledgement == Acknowledgement::None) continue;
       if (reply.acknowledgement >= Acknowledgement::Rejected) *delivery = Delivery::Replied;
       if (answer && reply.acknowledgement == Acknowledgement::Committed && reply.answer == Reply::Answer::None) {
         if (!std::exchange(isCommitted, true)) end = Clock::now() + PeerTimeout(); // the answer takes its own time

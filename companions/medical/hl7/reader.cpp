@@ -49,10 +49,10 @@ class Message {
 
 Reply::Acknowledgement AcknowledgementOf(const Message& message, std::string_view controlId) {
   using enum Reply::Acknowledgement;
-  if (message.Segment("MSA").empty()) return Malformed;
-  const std::string_view code = message.Field("MSA", 1);
+  if (message.Segment("MSA").empty()) return None;
+  const std::string_view code = net::Trim(message.Field("MSA", 1)), id = net::Trim(message.Field("MSA", 2));
   if (code != "AA" && code != "CA") return Rejected;
-  if (message.Field("MSA", 2) != controlId) return Mismatched;
+  if (!id.empty() && id != controlId) return Mismatched; // without one it is ours: the connection has had no other
   return code == "AA" ? Accepted : Committed;
 }
 
@@ -111,19 +111,17 @@ std::string InUtf8(std::string_view text, std::string_view stated) {
 } // namespace
 
 std::optional<std::string> FrameReader::Take() {
-  next = std::min(input.find(FrameStart, next), input.size());
-  searched = std::max(searched, next);
-  const size_t end = input.find(FrameEnd, searched);
-  if (end == std::string::npos) {
-    searched = std::max(next, input.size() - std::min(input.size(), FrameEnd.size() - 1));
-    return std::nullopt;
-  }
-  const size_t start = std::exchange(next, end + FrameEnd.size()) + FrameStart.size();
+  constexpr char FrameEnd = '\x1C';
+  const size_t end = input.find(FrameEnd, std::exchange(searched, input.size()));
+  if (end == std::string::npos) return std::nullopt;
+  searched = end + 1;
+  const size_t start = std::exchange(next, searched);
   return input.substr(start, end - start);
 }
 
 // The second byte of a Chinese character can look like a separator, so the text is converted before it is taken apart.
-Reply ReadReply(std::string_view text, std::string_view controlId) {
+Reply ReadReply(std::string_view frame, std::string_view controlId) {
+  const std::string_view text = frame.substr(std::min(frame.find("MSH"), frame.size()));
   const Message header(text);
   if (!header.HasHeader()) return {};
   std::string utf8 = InUtf8(text, header.Field("MSH", 18));

@@ -7,12 +7,11 @@
 
 namespace orva::medical::hl7 {
 
-inline constexpr std::string_view FrameStart = "\x0B", FrameEnd = "\x1C\r";
-
-// Finds the MLLP frames in what a connection brings, and looks at each byte only once.
+// Finds the ends of the MLLP frames in what a connection brings, and looks at each byte only once. Some senders leave
+// out the byte before a frame or the one behind its end.
 class FrameReader {
  public:
-  std::optional<std::string> Take(); // returns the next whole frame, and passes over whatever precedes it
+  std::optional<std::string> Take(); // returns all up to the next end
 
   std::string input; // append to it
 
@@ -22,17 +21,17 @@ class FrameReader {
 
 struct Reply {
   enum class Acknowledgement {
-    Malformed,
+    None,       // the frame holds something else
     Mismatched, // it acknowledges another message
     Rejected,
     Committed, // stored for later processing: enough for a message, while a query's answer is still to come
     Accepted
-  } acknowledgement = Acknowledgement::Malformed;
+  } acknowledgement = Acknowledgement::None;
   enum class Answer { None, NoMatch, Match } answer = Answer::None; // to a query
   std::string text = {}; // the message in UTF-8, whatever the character set that it names
 };
 
 // `controlId` is that of our message, and also the tag of our query.
-Reply ReadReply(std::string_view message, std::string_view controlId);
+Reply ReadReply(std::string_view frame, std::string_view controlId);
 
 } // namespace orva::medical::hl7

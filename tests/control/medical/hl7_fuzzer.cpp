@@ -12,7 +12,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   while (const std::optional<std::string> frame = reader.Take()) {
     const hl7::Reply reply = hl7::ReadReply(*frame, "ID42");
     const bool isAccepted = reply.acknowledgement >= hl7::Reply::Acknowledgement::Committed;
-    if (isAccepted && frame->find("ID42") == std::string::npos) __builtin_trap();
+    if (isAccepted && frame->find("MSA") == std::string::npos) __builtin_trap();
     if (GuessUtf8(reply.text) != reply.text) __builtin_trap();
   }
   return 0;

@@ -9,12 +9,17 @@ class Link {
  public:
   explicit Link(const std::string& behaviour = "accept", uint32_t version = ORVA_HL7_V2_5)
       : receiver(Python + "hl7_receiver.py PORT '" + behaviour + "'") {
+    Create(version);
+  }
+  ~Link() { ORVA_DESTROY_HL7_CONNECTION(handle); }
+
+  void Create(uint32_t version = ORVA_HL7_V2_5) { // anew
+    ORVA_DESTROY_HL7_CONNECTION(handle);
     EXPECT_EQ(ORVA_CREATE_HL7_CONNECTION("127.0.0.1", receiver.port, "HIS^Clinic", "ORVA^Room 1", &handle, version),
               0u);
     ORVA_SET_HL7_PATIENT_CONDITION(handle, "4711", "Müller^Jürgen", "19700101", "M", "A|B~C\\D&E^^Köln", "555", "O",
                                    "W1^12", "V9");
   }
-  ~Link() { ORVA_DESTROY_HL7_CONNECTION(handle); }
 
   std::string Received() { // returns what has come since the last call
     const std::string all = receiver.process.Output();
@@ -123,7 +128,7 @@ TEST(Hl7, OnlyARepetitionOfWhatMayHaveArrivedKeepsItsId) {
   for (const auto& [behaviour, isKept] : {std::pair("accept", false), {"error", false}, {"cut", true}}) {
     SCOPED_TRACE(behaviour);
     Link link(behaviour);
-    const auto admit = [&] { return (void)link.Admit(), IdOf(link.Received()); };
+    const auto admit = [&] { return link.Create(), (void)link.Admit(), IdOf(link.Received()); };
     const std::string first = admit();
     EXPECT_EQ(admit() == first, isKept);
     ShiftWallClock(3601); // the patient is back
@@ -153,6 +158,18 @@ TEST(Hl7, AQueryReturnsTheReplyOnlyForAMatch) {
     ASSERT_EQ(link.Query("1"), 0u);
     EXPECT_EQ(link.reply, "untouched");
     EXPECT_EQ(link.Admit(), 0u);
+  }
+}
+
+TEST(Hl7, AnAcknowledgementCountsInEveryForm) {
+  for (const std::string habit : {"no carriage return", "no start", "byte order mark", "no last separator",
+                                  "line feeds as separators", "line feed behind the frame", "no id", "padded fields",
+                                  "a byte that commits", "an empty frame first", "its own greeting", "twice"}) {
+    SCOPED_TRACE(habit);
+    Link link(habit);
+    EXPECT_EQ(link.Admit(), 0u);
+    EXPECT_EQ(link.Query("4711"), 0u);
+    EXPECT_THAT(link.reply, testing::AllOf(testing::StartsWith("MSH"), HasSubstr("Dvořák")));
   }
 }
 

@@ -46,8 +46,27 @@ def answer(message, code="AA", state=None, character_set="", name="Dvořák^Jiř
     return text + (f"PID|1||4711||{name}\r" if is_known else "")
 
 
+# Receivers that these describe leave the connection open.
+HABITS = {
+    "no carriage return": lambda good, id: good[:-1],
+    "no start": lambda good, id: good[1:],
+    "byte order mark": lambda good, id: b"\x0b\xef\xbb\xbf" + good[1:],
+    "no last separator": lambda good, id: good[:-3] + b"\x1c",
+    "line feeds as separators": lambda good, id: good[:-2].replace(b"\r", b"\n") + b"\x1c\r",
+    "line feed behind the frame": lambda good, id: good[:-1] + b"\n",
+    "no id": lambda good, id: good.replace(b"|" + id, b"", 1),
+    "padded fields": lambda good, id: good.replace(b"|AA|" + id, b"|AA |" + id.ljust(50), 1),
+    "a byte that commits": lambda good, id: b"\x0b\x06\x1c\r" + good,
+    "an empty frame first": lambda good, id: b"\x0b\x1c\r" + good,
+    "its own greeting": lambda good, id: b"\x0bMSH|^~\\&|HIS\r\x1c\r" + good,
+    "twice": lambda good, id: good + good,
+}
+
+
 def pieces(message, behaviour):
     good = frame(answer(message))
+    if behaviour in HABITS:
+        return [HABITS[behaviour](good, str(message["MSH.F10"]).encode())]
     if behaviour == "split":
         return [b"\r\n" + good[:1], good[1:20], good[20:-1], good[-1:]]
     if behaviour == "trickle":
@@ -94,4 +113,4 @@ while True:
             time.sleep(0.02)
     except OSError:
         pass
-    kept.append(connection) if sys.argv[2] == "stall" else connection.close()
+    kept.append(connection) if sys.argv[2] in ("stall", *HABITS) else connection.close()
