@@ -97,6 +97,13 @@ void AskAboutCertificate(CertificateCheck& check) {
   curl_easy_setopt(check.easy, CURLOPT_PREREQDATA, &check);
 }
 
+// A peer that has taken the connection may still answer other requests.
+Outcome OutcomeOfSilence(CURL* easy) {
+  curl_off_t connectedAfter = 0;
+  curl_easy_getinfo(easy, CURLINFO_PRETRANSFER_TIME_T, &connectedAfter);
+  return connectedAfter ? Outcome::TimedOut : Outcome::NotConnected;
+}
+
 uint64_t BytesMoved(CURL* easy, CURLINFO direction) {
   curl_off_t bytes = 0;
   curl_easy_getinfo(easy, direction, &bytes);
@@ -193,7 +200,8 @@ Response HttpClient::Transfer(const Request& request, bool asksAboutCertificate)
     if (request.shouldContinue && !request.shouldContinue(sent)) return Failure(Outcome::Canceled, "canceled");
     const uint64_t total = sent + BytesMoved(easy, CURLINFO_SIZE_DOWNLOAD_T);
     if (std::exchange(moved, total) != total) lastMovement = Clock::now();
-    if (Clock::now() - lastMovement > request.stallLimit) return Failure(Outcome::TimedOut, "the peer has stalled");
+    if (Clock::now() - lastMovement > request.stallLimit)
+      return Failure(OutcomeOfSilence(easy), "the peer has stalled");
   }
 }
 

@@ -20,6 +20,7 @@ inline constexpr XmlNamespace Schema{"tt", "http://www.onvif.org/ver10/schema"};
 inline constexpr XmlNamespace Errors{"ter", "http://www.onvif.org/ver10/error"};
 inline constexpr XmlNamespace Device{"tds", "http://www.onvif.org/ver10/device/wsdl"};
 inline constexpr XmlNamespace Media{"trt", "http://www.onvif.org/ver10/media/wsdl"};
+inline constexpr XmlNamespace Media2{"tr2", "http://www.onvif.org/ver20/media/wsdl"};
 inline constexpr XmlNamespace Ptz{"tptz", "http://www.onvif.org/ver20/ptz/wsdl"};
 // This namespace has our own two operations, GetCustomProperty and SetCustomProperty, at the address of the device
 // service. Their texts are exact.

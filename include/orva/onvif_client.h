@@ -22,7 +22,10 @@ extern "C" {
 enum { ORVA_ONVIF_NOT_REPORTED = -1 /**< The camera did not report that list. */ };
 
 /** Reports what the camera offers, once after each start, on the client's own thread. All counts are
- * #ORVA_ONVIF_NOT_REPORTED if it can't be reached or refuses the login. The texts are valid during the call.
+ * #ORVA_ONVIF_NOT_REPORTED if it can't be reached or refuses the login. What it doesn't answer within 10 s costs
+ * nothing else. A recorder with many channels may need minutes for them; the options of its encoders are read for two
+ * minutes at most. A camera that has only the Media2 service reports its profiles alone. The texts are valid during the
+ * call.
  * @param client Where it comes from.
  * @param videoSourceCount,audioSourceCount,videoEncoderCount,audioEncoderCount,profileCount How many it has, or
  *   #ORVA_ONVIF_NOT_REPORTED.

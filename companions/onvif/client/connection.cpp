@@ -9,7 +9,8 @@ namespace {
 
 using Outcome = Reply::Outcome;
 
-constexpr std::chrono::seconds StallLimit{10}, RequestLimit{20};
+constexpr std::chrono::seconds StallLimit{10}, RequestLimit{30};
+constexpr std::string_view LongestRequest = "GetProfiles"; // which a recorder first has to put together
 constexpr std::chrono::seconds NoticeableDrift{2};
 
 // Devices differ in the level at which they name a refused login.
@@ -24,8 +25,10 @@ Reply ReadFault(Element fault) {
 }
 
 Reply ReadReply(const http_client::Response& response, const std::string& expected) {
-  if (response.outcome == http_client::Outcome::Failed) return {Outcome::Broken, response.error};
-  if (response.outcome != http_client::Outcome::Answered) return {Outcome::NoContact, response.error};
+  using Http = http_client::Outcome;
+  if (response.outcome == Http::Failed) return {Outcome::Broken, response.error};
+  if (response.outcome == Http::TimedOut) return {Outcome::Unanswered, response.error};
+  if (response.outcome != Http::Answered) return {Outcome::NoContact, response.error};
   if (response.status == 401) return {Outcome::Unauthorized, "the login is refused"};
   auto message = IncomingMessage::Parse(response.body);
   if (message && message->Payload().Name() == "Fault") return ReadFault(message->Payload());
@@ -80,7 +83,8 @@ Reply Connection::ReadClock(const IsCanceled& isCanceled) {
 // private address, and a hostile one could name any host to have the login sent there.
 void Connection::SetAddress(XmlNamespace service, const std::string& reported,
                             const std::string& reportedDeviceService) {
-  const auto given = net::ParseUrl(reported), reference = net::ParseUrl(reportedDeviceService);
+  const auto first = [](const std::string& list) { return list.substr(0, list.find(' ')); }; // one for each adapter
+  const auto given = net::ParseUrl(first(reported)), reference = net::ParseUrl(first(reportedDeviceService));
   if (!given) return;
   net::Url url = deviceService;
   url.path = given->path;
@@ -111,7 +115,7 @@ Reply Connection::Attempt(XmlNamespace service, const char* operation, const Fil
       .headers = {std::string("Content-Type: ") + SoapContentType + "; action=\"" + action + "\""},
       .body = body,
       .digestLogin = account,
-      .stallLimit = StallLimit,
+      .stallLimit = operation == LongestRequest ? RequestLimit : StallLimit,
       .totalLimit = RequestLimit,
       .shouldContinue = [&](uint64_t) { return !isCanceled(); },
       .trustsCertificate = [this](const std::string& fingerprint) { return Trusts(fingerprint); }};

@@ -17,8 +17,9 @@ struct Reply {
     Success,
     Fault,        // the device has understood and refused
     Broken,       // the connection or the reply; other requests may still work
+    Unanswered,   // in time; the same holds
     Unauthorized, // the login is refused
-    NoContact     // unreachable, not trusted, timed out or canceled: other requests are not worth the wait
+    NoContact     // unreachable, not trusted or canceled: other requests are not worth the wait
   } outcome = Outcome::Broken;
   std::string reason = {};
   std::optional<IncomingMessage> message = {};

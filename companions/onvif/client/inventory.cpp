@@ -3,13 +3,16 @@
 #include "companions/onvif/client/client_state.h"
 #include "companions/onvif/schema.h"
 
+#include <span>
+
 namespace orva::onvif {
 namespace {
 
 using Outcome = Reply::Outcome;
 
-constexpr std::chrono::seconds InventoryLimit{120};
-constexpr size_t MostItems = 1024; // limits every list
+constexpr std::chrono::seconds LongestSilence{40}; // a few requests that get no answer
+constexpr std::chrono::seconds OptionsLimit{120};  // from the start; then the host learns of the rest
+constexpr size_t MostItems = 1024;                 // limits every list
 
 // `read` turns one element into an item.
 template <class Read>
@@ -65,50 +68,142 @@ Reported<AudioOptions> ReadAudioOptions(Element response) {
   return ReadList(response["Options"]["Encoding"] ? response : response["Options"], "Options", ReadAudioOption);
 }
 
+template <class Configuration, class Settings, class Options>
+RemoteEncoder<Settings, Options> ReadEncoder(Element element) {
+  Configuration configuration;
+  Read(element, configuration);
+  return {element.Token(), configuration.settings, std::nullopt};
+}
+
 class InventoryReader {
  public:
   InventoryReader(Connection& connection, const Connection::IsCanceled& isCanceled)
-      : connection(connection), isCanceled([&isCanceled, end = std::chrono::steady_clock::now() + InventoryLimit] {
-          return isCanceled() || std::chrono::steady_clock::now() > end;
-        }) {}
+      : connection(connection),
+        isCanceled([this, &isCanceled] { return isCanceled() || Clock::now() > lastAnswer + LongestSilence; }) {}
 
+  // What the device does not answer stays unreported. Since a recorder may take seconds for each request, the lists
+  // come first, then the address of each stream, and at the end the options, which few hosts need.
   Inventory Run() {
-    if (const Reply clock = connection.ReadClock(isCanceled); clock.outcome == Outcome::NoContact) {
-      CompanionLog("[ONVIF] the device does not answer: %s", clock.reason.c_str());
-      return {};
-    }
-    FindServices();
+    const Reply clock = connection.ReadClock(isCanceled);
+    isGivenUp = clock.outcome == Outcome::NoContact;
+    if (isGivenUp) CompanionLog("[ONVIF] the device does not answer: %s", clock.reason.c_str());
     Inventory inventory;
     inventory.profiles = ReadProfiles();
+    if (!IsMedia2() || Offers(ns::Media)) ReadSourcesAndEncoders(inventory);
+    for (RemoteProfile& profile : ItemsOf(inventory.profiles)) profile.streamUri = ReadStreamUri(profile.token);
     inventory.identity = ReadIdentity();
-    ReadSources(inventory);
-    ReadEncoders(inventory);
-    return isGivenUp ? Inventory() : inventory;
+    for (auto& encoder : ItemsOf(inventory.videoEncoders))
+      encoder.options =
+          ReadVideoOptions(AskOptions("GetVideoEncoderConfigurationOptions", encoder.token).Payload()["Options"]);
+    for (auto& encoder : ItemsOf(inventory.audioEncoders))
+      encoder.options = ReadAudioOptions(AskOptions("GetAudioEncoderConfigurationOptions", encoder.token).Payload());
+    return inventory;
   }
 
  private:
+  using Clock = std::chrono::steady_clock;
+
+  template <class Item>
+  static std::span<Item> ItemsOf(Reported<Item>& list) {
+    return list ? std::span(*list) : std::span<Item>();
+  }
+
   Reply Ask(XmlNamespace service, const char* operation, const Connection::Fill& fill = {}) {
     if (isGivenUp) return {};
     Reply reply = connection.Send(service, operation, fill, isCanceled);
+    if (reply.outcome != Outcome::Unanswered) lastAnswer = Clock::now();
     // Once the login has worked, a refusal only means that this account lacks a right.
-    isGivenUp = reply.outcome == Outcome::NoContact || (reply.outcome == Outcome::Unauthorized && !hasProfiles);
+    isGivenUp = reply.outcome == Outcome::NoContact || (reply.outcome == Outcome::Unauthorized && !hasLogin);
     return reply;
   }
 
-  void FindServices() {
+  // The oldest cameras know only GetCapabilities, which doesn't name Media2. New ones may have that alone, or keep
+  // there the profiles that the older service can't describe.
+  Reported<RemoteProfile> ReadProfiles() {
+    for (const auto askForAddresses : {&InventoryReader::AskForCapabilities, &InventoryReader::AskForServices}) {
+      (this->*askForAddresses)();
+      for (const XmlNamespace service : {ns::Media, ns::Media2}) {
+        media = service;
+        const auto profiles = Offers(service) ? AskForProfiles() : std::nullopt;
+        if (profiles && !profiles->empty()) return profiles;
+      }
+    }
+    media = ns::Media;
+    return AskForProfiles();
+  }
+
+  void AskForCapabilities() {
     const Reply reply = Ask(ns::Device, "GetCapabilities", [](Writer request) { request.Put("tds:Category", "All"); });
     const Element capabilities = reply.Payload()["Capabilities"];
-    std::map<std::string, std::string> reported = {{ns::Device.uri, capabilities["Device"]["XAddr"].Text()},
-                                                   {ns::Media.uri, capabilities["Media"]["XAddr"].Text()},
-                                                   {ns::Ptz.uri, capabilities["PTZ"]["XAddr"].Text()}};
-    if (reported[ns::Media.uri].empty()) {
-      const Reply services =
-          Ask(ns::Device, "GetServices", [](Writer request) { request.Put("tds:IncludeCapability", false); });
-      for (const Element service : services.Payload().All("Service"))
-        reported[service["Namespace"].Text()] = service["XAddr"].Text();
-    }
-    for (const XmlNamespace service : {ns::Media, ns::Ptz})
-      connection.SetAddress(service, reported[service.uri], reported[ns::Device.uri]);
+    SetAddresses({{ns::Device.uri, capabilities["Device"]["XAddr"].Text()},
+                  {ns::Media.uri, capabilities["Media"]["XAddr"].Text()},
+                  {ns::Ptz.uri, capabilities["PTZ"]["XAddr"].Text()}});
+  }
+
+  void AskForServices() {
+    const Reply reply =
+        Ask(ns::Device, "GetServices", [](Writer request) { request.Put("tds:IncludeCapability", false); });
+    std::map<std::string, std::string> found;
+    for (const Element service : reply.Payload().All("Service"))
+      found[service["Namespace"].Text()] = service["XAddr"].Text();
+    SetAddresses(std::move(found));
+  }
+
+  void SetAddresses(std::map<std::string, std::string> found) {
+    std::erase_if(found, [](const auto& entry) { return entry.second.empty(); });
+    found.merge(addresses);
+    addresses = std::move(found);
+    for (const XmlNamespace service : {ns::Media, ns::Media2, ns::Ptz})
+      connection.SetAddress(service, addresses[service.uri], addresses[ns::Device.uri]);
+  }
+
+  bool Offers(XmlNamespace service) { return !addresses[service.uri].empty(); }
+
+  // In Media2 the parts of a profile have a common parent.
+  Reported<RemoteProfile> AskForProfiles() {
+    const Reply reply = Ask(media, "GetProfiles", [&](Writer request) {
+      if (IsMedia2()) request.Put("tr2:Type", "All"); // else they come without their parts
+    });
+    hasLogin |= bool(reply);
+    return ReadList(reply.Payload(), "Profiles", [&](Element profile) {
+      const auto part = [&](const char* name, const char* nameInMedia2) {
+        return IsMedia2() ? profile["Configurations"][nameInMedia2] : profile[name];
+      };
+      return RemoteProfile{.token = profile.Token(),
+                           .videoSource = part("VideoSourceConfiguration", "VideoSource")["SourceToken"].Text(),
+                           .audioSource = part("AudioSourceConfiguration", "AudioSource")["SourceToken"].Text(),
+                           .videoEncoder = part("VideoEncoderConfiguration", "VideoEncoder").Token(),
+                           .audioEncoder = part("AudioEncoderConfiguration", "AudioEncoder").Token(),
+                           .ptzConfiguration = part("PTZConfiguration", "PTZ").Token(),
+                           .streamUri = {}};
+    });
+  }
+
+  std::optional<std::string> ReadStreamUri(const std::string& profile) {
+    const Reply reply = Ask(media, "GetStreamUri", [&](Writer request) {
+      if (IsMedia2())
+        request.Put("tr2:Protocol", "RtspUnicast");
+      else
+        request.Add("trt:StreamSetup").Put("tt:Stream", "RTP-Unicast").Add("tt:Transport").Put("tt:Protocol", "RTSP");
+      request.Put(media("ProfileToken"), profile);
+    });
+    const Element answer = reply.Payload();
+    const std::string uri = (IsMedia2() ? answer : answer["MediaUri"])["Uri"].Text();
+    return uri.empty() ? std::nullopt : std::optional(uri);
+  }
+
+  void ReadSourcesAndEncoders(Inventory& inventory) {
+    inventory.videoSources = ReadList(Ask(ns::Media, "GetVideoSources").Payload(), "VideoSources", [](Element source) {
+      return RemoteSource<VideoSource>{source.Token(),
+                                       {ReadResolution(source["Resolution"]), source["Framerate"].Or(0u)}};
+    });
+    inventory.audioSources = ReadList(Ask(ns::Media, "GetAudioSources").Payload(), "AudioSources", [](Element source) {
+      return RemoteSource<AudioSource>{source.Token(), {source["Channels"].Or(0u)}};
+    });
+    inventory.videoEncoders = ReadList(Ask(ns::Media, "GetVideoEncoderConfigurations").Payload(), "Configurations",
+                                       ReadEncoder<VideoEncoderConfiguration, VideoSettings, VideoOptions>);
+    inventory.audioEncoders = ReadList(Ask(ns::Media, "GetAudioEncoderConfigurations").Payload(), "Configurations",
+                                       ReadEncoder<AudioEncoderConfiguration, AudioSettings, AudioOptions>);
   }
 
   Identity ReadIdentity() {
@@ -121,66 +216,20 @@ class InventoryReader {
             ScopeValue(scopes, "location")};
   }
 
-  std::optional<std::string> ReadStreamUri(const std::string& profile) {
-    const Reply reply = Ask(ns::Media, "GetStreamUri", [&](Writer request) {
-      request.Add("trt:StreamSetup").Put("tt:Stream", "RTP-Unicast").Add("tt:Transport").Put("tt:Protocol", "RTSP");
-      request.Put("trt:ProfileToken", profile);
-    });
-    const std::string uri = reply.Payload()["MediaUri"]["Uri"].Text();
-    return uri.empty() ? std::nullopt : std::optional(uri);
+  Reply AskOptions(const char* operation, const std::string& encoder) {
+    if (Clock::now() > start + OptionsLimit) return {};
+    return Ask(ns::Media, operation, [&](Writer request) { request.Put("trt:ConfigurationToken", encoder); });
   }
 
-  Reported<RemoteProfile> ReadProfiles() {
-    const Reply reply = Ask(ns::Media, "GetProfiles");
-    hasProfiles = bool(reply);
-    return ReadList(reply.Payload(), "Profiles", [&](Element profile) {
-      return RemoteProfile{.token = profile.Token(),
-                           .videoSource = profile["VideoSourceConfiguration"]["SourceToken"].Text(),
-                           .audioSource = profile["AudioSourceConfiguration"]["SourceToken"].Text(),
-                           .videoEncoder = profile["VideoEncoderConfiguration"].Token(),
-                           .audioEncoder = profile["AudioEncoderConfiguration"].Token(),
-                           .ptzConfiguration = profile["PTZConfiguration"].Token(),
-                           .streamUri = ReadStreamUri(profile.Token())};
-    });
-  }
-
-  void ReadSources(Inventory& inventory) {
-    inventory.videoSources = ReadList(Ask(ns::Media, "GetVideoSources").Payload(), "VideoSources", [](Element source) {
-      return RemoteSource<VideoSource>{source.Token(),
-                                       {ReadResolution(source["Resolution"]), source["Framerate"].Or(0u)}};
-    });
-    inventory.audioSources = ReadList(Ask(ns::Media, "GetAudioSources").Payload(), "AudioSources", [](Element source) {
-      return RemoteSource<AudioSource>{source.Token(), {source["Channels"].Or(0u)}};
-    });
-  }
-
-  Reply AskOptions(const char* operation, Element configuration) {
-    return Ask(ns::Media, operation,
-               [&](Writer request) { request.Put("trt:ConfigurationToken", configuration.Token()); });
-  }
-
-  void ReadEncoders(Inventory& inventory) {
-    const Reply video = Ask(ns::Media, "GetVideoEncoderConfigurations");
-    inventory.videoEncoders = ReadList(video.Payload(), "Configurations", [&](Element element) {
-      VideoEncoderConfiguration configuration;
-      Read(element, configuration);
-      return RemoteEncoder<VideoSettings, VideoOptions>{
-          element.Token(), configuration.settings,
-          ReadVideoOptions(AskOptions("GetVideoEncoderConfigurationOptions", element).Payload()["Options"])};
-    });
-    const Reply audio = Ask(ns::Media, "GetAudioEncoderConfigurations");
-    inventory.audioEncoders = ReadList(audio.Payload(), "Configurations", [&](Element element) {
-      AudioEncoderConfiguration configuration;
-      Read(element, configuration);
-      return RemoteEncoder<AudioSettings, AudioOptions>{
-          element.Token(), configuration.settings,
-          ReadAudioOptions(AskOptions("GetAudioEncoderConfigurationOptions", element).Payload())};
-    });
-  }
+  bool IsMedia2() const { return media.uri == ns::Media2.uri; }
 
   Connection& connection;
   const Connection::IsCanceled isCanceled;
-  bool hasProfiles = false, isGivenUp = false;
+  const Clock::time_point start = Clock::now();
+  Clock::time_point lastAnswer = start;
+  std::map<std::string, std::string> addresses; // by namespace, as the device reports them
+  XmlNamespace media = ns::Media;
+  bool hasLogin = false, isGivenUp = false;
 };
 
 } // namespace

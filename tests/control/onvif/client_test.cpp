@@ -7,6 +7,7 @@
 #include "tests/support/temporary_directory.h"
 
 #include <cmath>
+#include <deque>
 #include <future>
 #include <map>
 
@@ -258,6 +259,115 @@ TEST(OnvifCameras, TheClientCopesWithAnOldCamera) {
   EXPECT_THAT(requests.Take().back(), HasSubstr("PresetToken>Wipe<"));
 }
 
+bool Has(const Request& request, const std::string& word) {
+  return request.operation == word || request.body.find(word) != std::string::npos;
+}
+
+// This recorder has two profiles and all that belongs to them, in the older media service and in Media2.
+std::string Recorder(const Request& request) {
+  const bool isMedia2 = Has(request, "<tr2:"), isMedia = Has(request, "<trt:");
+  const std::string path = isMedia2 ? "/onvif/media2" : isMedia ? "/onvif/media" : "/onvif/device_service";
+  if (!request.head.starts_with("POST " + path + " ")) return HttpReply("", "404 Not Found");
+
+  const auto service = [](const std::string& space, const std::string& name) {
+    return "<x:Service><x:Namespace>http://www.onvif.org/" + space +
+           "/wsdl</x:Namespace><x:XAddr>http://192.0.2.1/onvif/" + name + "</x:XAddr></x:Service>";
+  };
+  const auto profile = [&](const std::string& token) {
+    const std::string source = "<x:SourceToken>s</x:SourceToken>";
+    return "<x:Profiles token='" + token + "'>" +
+           (isMedia2
+                ? "<x:Configurations><x:VideoSource>" + source + "</x:VideoSource><x:PTZ token='z'/></x:Configurations>"
+                : "<x:VideoSourceConfiguration>" + source +
+                      "</x:VideoSourceConfiguration><x:PTZConfiguration token='z'/>") +
+           "</x:Profiles>";
+  };
+  const std::string uri = Has(request, "ProfileToken>main<") ? "<x:Uri>rtsp://192.0.2.1/main</x:Uri>"
+                                                             : "<x:Uri>rtsp://192.0.2.1/sub</x:Uri>";
+  const std::map<std::string, std::string> replies = {
+      {"GetSystemDateAndTime", "<x:SystemDateAndTime/>"},
+      {"GetCapabilities",
+       "<x:Capabilities><x:Media><x:XAddr>http://192.0.2.1/onvif/media</x:XAddr></x:Media></x:Capabilities>"},
+      {"GetServices", service("ver10/media", "media") + service("ver20/media", "media2")},
+      {"GetProfiles", profile("main") + profile("sub")},
+      {"GetStreamUri", isMedia2 ? uri : "<x:MediaUri>" + uri + "</x:MediaUri>"},
+      {"GetVideoSources", "<x:VideoSources token='s'/>"},
+      {"GetAudioSources", "<x:AudioSources token='a'/>"},
+      {"GetVideoEncoderConfigurations", "<x:Configurations token='v'/><x:Configurations token='w'/>"},
+      {"GetAudioEncoderConfigurations", "<x:Configurations token='a'/>"},
+      {"GetVideoEncoderConfigurationOptions", "<x:Options><x:H264/></x:Options>"},
+      {"GetAudioEncoderConfigurationOptions", "<x:Options/>"},
+      {"GetDeviceInformation", "<x:Model>NVR</x:Model>"},
+      {"GetScopes", "<x:Scopes><x:ScopeItem>onvif://www.onvif.org/name/Hall</x:ScopeItem></x:Scopes>"}};
+  const std::string name = "x:" + request.operation + "Response";
+  return HttpReply(Soap("<" + name + ">" + replies.at(request.operation) + "</" + name + ">"));
+}
+
+// Returns an answer of the recorder in other words.
+ScriptedCamera::Script Reworded(const std::string& what, const std::string& with) {
+  return [=](const Request& request) {
+    const std::string reply = Recorder(request);
+    std::string body = reply.substr(reply.find("\r\n\r\n") + 4);
+    for (size_t at = 0; (at = body.find(what, at)) != body.npos; at += with.size()) body.replace(at, what.size(), with);
+    return HttpReply(body);
+  };
+}
+
+TEST(OnvifCameras, WhatACameraDoesNotAnswerCostsNothingElse) {
+  const auto silence = [](const Request&) { return std::nullopt; };
+  const auto reply = [](const std::string& text) { return [=](const Request&) { return text; }; };
+  const auto late = [](const Request& request) {
+    std::this_thread::sleep_for(std::chrono::seconds(12));
+    return Recorder(request);
+  };
+  const std::string all = "1 1 2 1 2 2 Hall   NVR    main sub", onlyProfiles = "-1 -1 -1 -1 2 2 Hall   NVR    main sub",
+                    noAudio = "1 -1 2 -1 2 2 Hall   NVR    main sub";
+  const std::vector<std::string> addresses = {"GetCapabilities", "GetServices"};
+  const struct {
+    const char* habit;
+    std::vector<std::string> requests; // that get the answer; the others are answered well
+    ScriptedCamera::Script answer;
+    std::string expected;
+  } cameras[] = {
+      {"none", {}, silence, all},
+      {"silent about itself and its audio",
+       {"GetScopes", "GetDeviceInformation", "Audio"},
+       silence,
+       "1 -1 2 -1 2 2        main sub"},
+      {"silent about its clock", {"GetSystemDateAndTime"}, silence, all},
+      {"silent about its capabilities", {"GetCapabilities"}, silence, all},
+      {"silent about one stream", {"ProfileToken>main<"}, silence, "1 1 2 1 2 2 Hall   NVR    - sub"},
+      {"of an age without capabilities", {"GetCapabilities"}, reply(Fault("ter:ActionNotSupported")), all},
+      {"closes the connection for encoders", {"VideoEncoder"}, reply(""), "1 1 -1 1 2 2 Hall   NVR    main sub"},
+      {"no right to hear", {"Audio"}, reply(Fault("ter:NotAuthorized")), noAudio},
+      {"slow to list its profiles", {"GetProfiles"}, late, all},
+      {"only Media2", addresses, Reworded("http://192.0.2.1/onvif/media<", "<"), onlyProfiles},
+      {"H.265 profiles, only in Media2", {"<trt:GetProfiles"}, Reworded("x:Profiles", "x:Other"), all},
+      {"a broken older service", {"<trt:"}, reply(HttpReply("", "500 Error")), onlyProfiles},
+      {"addresses without a host", addresses, Reworded("192.0.2.1", ""), all},
+      {"two addresses for each service", addresses, Reworded("</x:XAddr>", " http://[fe80::1]/x</x:XAddr>"), all},
+      {"no prefixes", {""}, Reworded("x:", ""), all}};
+  std::deque<ScriptedCamera> peers;
+  std::deque<HostClient> clients;
+  for (const auto& camera : cameras) {
+    peers.emplace_back([&](const Request& request) {
+      const bool isConcerned = std::ranges::any_of(camera.requests, [&](auto& word) { return Has(request, word); });
+      return isConcerned ? camera.answer(request) : Recorder(request);
+    });
+    clients.emplace_back(peers.back().port);
+    ASSERT_EQ(ORVA_START_COMMUNICATION_CLIENT(clients.back()), 0u);
+  }
+  for (size_t i = 0; i < std::size(cameras); ++i) {
+    std::string seen = clients[i].events.Await().at(0);
+    for (int32_t profile = 0; profile < 2; ++profile) {
+      const char* uri = nullptr;
+      ORVA_GET_COMMUNICATION_CLIENT_PROFILE_INFO(clients[i], profile, &uri, nullptr, nullptr, nullptr, nullptr);
+      seen += std::string(" ") + (uri ? strrchr(uri, '/') + 1 : "-");
+    }
+    EXPECT_EQ(seen, cameras[i].expected) << cameras[i].habit;
+  }
+}
+
 TEST(OnvifCameras, ACameraMayInsistOnHttpDigestButNotOnBasic) {
   for (const std::string scheme : {"Digest", "Basic"}) {
     ScriptedCamera camera([&](const Request& request) {
@@ -370,7 +480,7 @@ TEST(OnvifCameras, ASilentCameraTimesOutAndAStopCancelsTheWait) {
   ASSERT_EQ(ORVA_STOP_COMMUNICATION_CLIENT(stopped), 0u);
   EXPECT_EQ(call.get(), ORVA_STATUS_FAILED);
   EXPECT_EQ(patient.Connect(), NotConnected);
-  EXPECT_EQ(camera.requestCount, 3) << "one time-out is enough";
+  EXPECT_LE(camera.requestCount, 2 + 4) << "it has been given up late";
   EXPECT_THAT(stopped.events.Take(), IsEmpty());
 }
 
