@@ -253,7 +253,9 @@ bool Agent::IsOwnContact(const url_t& uri) const {
 
 bool Agent::IsOwnUser(const url_t& uri) const { return !uri.url_user || IsSameUser(uri, account.user); }
 
-std::string Agent::RegistrarUri() const { return TransportUri("", registrarAddress, account.port); }
+bool Agent::IsRegistrar(const std::string& address) const { return std::ranges::count(registrarAddresses, address); }
+
+std::string Agent::RegistrarUri() const { return TransportUri("", registrarAddresses.at(0), account.port); }
 
 std::string Agent::NextHopTo(const std::string& uri) const {
   const Home home = MakeHome();

@@ -61,13 +61,13 @@ class Agent {
   std::string UriOf(const std::string& peer) const;
   std::string Contact() const;
   bool IsOwnContact(const url_t& uri) const;
-  bool IsOwnUser(const url_t& uri) const;              // true also without a user
+  bool IsOwnUser(const url_t& uri) const; // true also without a user
+  bool IsRegistrar(const std::string& address) const;
   std::string RegistrarUri() const;                    // the next hop to the registrar
   std::string NextHopTo(const std::string& uri) const; // the registrar for our domain, else empty: no hop between
 
   const Account account;
-  std::string registrarAddress; // numeric; empty until the name is resolved
-  bool mustLogInToCall = false; // the registrar lets no call pass without a login
+  std::vector<std::string> registrarAddresses; // numeric; the first is in use. Empty until the name is resolved
 
  private:
   std::string TransportUri(const std::string& user, const std::string& host, uint32_t port) const;

@@ -53,7 +53,7 @@ class Phone {
   Handler Deferred(Handler Handlers::*handler, CallNumber call = 0, bool endsCall = false);
   Call& AddCall(CallNumber number);
   void OnMessage(Message message, sip_t& request);
-  int AnswerAtOnce(const sip_t& request);
+  int AnswerAtOnce(const sip_t& request, const std::string& sender);
   void TakeInvite(nta_incoming_t* transaction, const sip_t& request);
   int OnInvite(nta_incoming_t* transaction, const sip_t& request);
   bool IsDone() const;
@@ -237,7 +237,7 @@ void Phone::Dial(CallNumber number, const std::string& peer, const MediaFormat& 
 // Anybody may send messages, so only an INVITE that may ring gets a transaction. The others leave nothing behind.
 void Phone::OnMessage(Message message, sip_t& request) {
   if (!request.sip_request || request.sip_request->rq_method == sip_method_ack) return;
-  if (const int status = AnswerAtOnce(request)) {
+  if (const int status = AnswerAtOnce(request, SenderAddress(message))) {
     nta_msg_treply(agent.Transactions(), message.release(), status, sip_status_phrase(status),
                    SIPTAG_ALLOW_STR(AllowedMethods), SIPTAG_ACCEPT_STR(SdpType), TAG_END());
     return;
@@ -256,10 +256,11 @@ void Phone::TakeInvite(nta_incoming_t* transaction, const sip_t& request) {
 }
 
 // Returns the status of the response, or 0 for an INVITE that is to be looked at.
-int Phone::AnswerAtOnce(const sip_t& request) {
+int Phone::AnswerAtOnce(const sip_t& request, const std::string& sender) {
   if (request.sip_to->a_tag) return 481;
-  // Scanners on the internet try number after number; the host is not to ring for those.
-  if (!agent.IsOwnUser(*request.sip_request->rq_url)) return 404;
+  // Scanners on the internet try number after number; the host is not to ring for those. The registrar means us, also
+  // where our number is not the login.
+  if (!agent.IsRegistrar(sender) && !agent.IsOwnUser(*request.sip_request->rq_url)) return 404;
   if (request.sip_request->rq_method == sip_method_invite)
     return agent.ServerTransactionCount() < MostServerTransactions ? 0 : 503;
   if (request.sip_request->rq_method == sip_method_message)

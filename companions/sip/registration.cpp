@@ -73,13 +73,13 @@ void Registration::Resolve() {
 void Registration::Poll() {
   if (phase == Phase::Waiting && Clock::now() >= due) Resolve();
   if (phase != Phase::Resolving || address.wait_for(0s) != std::future_status::ready) return;
-  const std::vector<std::string> found = address.get();
-  const auto usable = std::ranges::find_if(found, [](const std::string& each) { return each.find(':') == each.npos; });
-  if (usable != found.end())
-    agent.registrarAddress = *usable;
-  else
+  std::vector<std::string> found = address.get();
+  std::erase_if(found, [](const std::string& each) { return each.find(':') != each.npos; });
+  if (found.empty())
     CompanionLog("[SIP] no IPv4 address for %s", agent.account.registrar.c_str());
-  if (agent.registrarAddress.empty()) return Fail(503);
+  else
+    agent.registrarAddresses = std::move(found);
+  if (agent.registrarAddresses.empty()) return Fail(503);
   phase = Phase::Registering;
   Send(askedSeconds, std::bind_front(&Registration::OnResponse, this));
 }

@@ -88,10 +88,7 @@ void Request::Acknowledge() {
 int Request::OnResponse(void* request, nta_outgoing_t* transaction, const sip_t* response) {
   Request& self = *static_cast<Request*>(request);
   const int status = response ? response->sip_status->st_status : nta_outgoing_status(transaction);
-  const bool isChallenged = (status == 401 || status == 407) && response && self.TakeChallenge(*response);
-  if (isChallenged && self.content.method == sip_method_invite && !self.agent.mustLogInToCall)
-    self.AskForLoginOfCalls(status);
-  else if (isChallenged)
+  if ((status == 401 || status == 407) && response && self.TakeChallenge(*response))
     self.Send();
   else if (status != 100)
     self.onResponse(status, response);
@@ -99,34 +96,17 @@ int Request::OnResponse(void* request, nta_outgoing_t* transaction, const sip_t*
 }
 
 // The registrar answers a REGISTER itself. It lets an INVITE pass once it knows who we are, so a second challenge is
-// the peer's. All other requests belong to a call, where it asks for no login.
+// the peer's. The realm tells nothing: the registrar may have another one for calls, and a peer can name any. All other
+// requests belong to a call, where the registrar asks for no login.
 bool Request::TakeChallenge(const sip_t& response) {
   const int mostChallenges = content.method == sip_method_register ? 3 : content.method == sip_method_invite ? 1 : 0;
-  if (isCancelled || ++challenges > mostChallenges || ResponderAddress() != agent.registrarAddress) return false;
+  if (isCancelled || ++challenges > mostChallenges || !agent.IsRegistrar(ResponderAddress())) return false;
   const auto accepts = [](net::Authorizer& authorizer, const msg_auth_t* challenge) {
     return challenge && authorizer.Accept(DigestsIn(challenge));
   };
   const bool isFromRegistrar = accepts(forRegistrar, response.sip_www_authenticate);
   const bool isFromProxy = accepts(forProxy, response.sip_proxy_authenticate);
   return isFromRegistrar || isFromProxy;
-}
-
-// Where calls need no login, the first challenge is the peer's, too. A call to nobody tells: only the registrar can
-// answer that.
-void Request::AskForLoginOfCalls(int status) {
-  const std::string nobody = agent.UriOf(net::ToHex(net::RandomBytes(8)));
-  strangersLeg = agent.MakeLeg(nobody, nullptr, nullptr);
-  toNobody = std::make_unique<Request>(
-      agent, strangersLeg.get(), Content{.method = sip_method_invite, .uri = nobody, .nextHop = agent.RegistrarUri()},
-      [this, status](int answer, const sip_t*) {
-        if (answer < 200) return toNobody->Cancel();
-        agent.mustLogInToCall = answer == 401 || answer == 407;
-        if (agent.mustLogInToCall && !isCancelled) return Send();
-        CompanionLog("[SIP] the peer asks for a login, and gets none");
-        onResponse(status, nullptr);
-      });
-  toNobody->challenges = 1;
-  toNobody->Send();
 }
 
 } // namespace orva::sip

@@ -1,6 +1,6 @@
 // A request of ours lives until its final response. It is sent again with a digest when the registrar asks for one.
-// With a digest, passwords can be tried offline, and a registrar also passes on challenges of a peer. So a challenge
-// counts only where it can't be the peer's: see TakeChallenge.
+// With a digest, passwords can be tried offline, and a registrar also passes on challenges of a peer. So one counts
+// only where the registrar's is due: see TakeChallenge.
 #pragma once
 
 #include "companions/net/authentication.h"
@@ -38,7 +38,6 @@ class Request {
   static int OnResponse(void* request, nta_outgoing_t* transaction, const sip_t* response);
   void AddCredentials(msg_t* message, sip_t* request);
   bool TakeChallenge(const sip_t& response);
-  void AskForLoginOfCalls(int status);
 
   Agent& agent;
   nta_leg_t* const leg;
@@ -49,8 +48,6 @@ class Request {
   int challenges = 0;
   bool isCancelled = false;
   ClientTransaction transaction;
-  Leg strangersLeg;
-  std::unique_ptr<Request> toNobody;
 };
 
 } // namespace orva::sip

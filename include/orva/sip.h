@@ -24,7 +24,8 @@
  *
  * Signalling is IPv4 over UDP or TCP, and media are plain RTP: nothing is encrypted, and an offer that insists on
  * SRTP is refused. Media are taken only from the address that the peer has named, so behind NAT a call needs a
- * registrar that relays them. Anyone who can reach the local port can call, under a name of their choice.
+ * registrar that relays them. Anyone who can reach the local port can call the account, under a name of their choice.
+ * Calls for another number are taken only from the registrar, which gives many phones one.
  *
  * A handle that is not a chatter's gives #ORVA_STATUS_INVALID_ARGUMENT, as does a null pointer unless it is said to
  * be allowed, and a text longer than #ORVA_SIP_LONGEST_TEXT. */
@@ -58,7 +59,8 @@ enum {
  * @param domain The SIP domain; null or empty for the registrar.
  * @param port The registrar's; 0 for 5060.
  * @param displayName What the peer's phone shows; may be empty.
- * @param account,password For digest authentication, which only the registrar gets.
+ * @param account,password For digest authentication. The digest goes to the registrar, and where that lets calls pass
+ *   without a login, also to a called peer that asks for one.
  * @param[out] chatter The new handle, for ORVA_DESTROY_SIP_CHATTER().
  * @param localAddress The IPv4 address to use; null for that of the first adapter other than loopback. When that is
  *   lost, as with a change of the network, a call ends, and the phone registers from the next address.

@@ -15,12 +15,13 @@ inline const std::string HomeAddress = "10.77.0.1", OtherAddress = "10.77.0.2";
 inline constexpr char Password[] = "op:en \\ sesame";
 inline constexpr uint16_t RegistrarPort = 5060;
 
-// Kamailio is registrar and proxy. All our users have the same password, and "script" needs none.
+// Kamailio is registrar and proxy. All our users have the same password, and "script" needs none. For calls it has
+// another realm than for registrations, and "alice" also has the number +4930123.
 class Registrar {
  public:
   // `seconds` is how long a registration lasts. With another hash than MD5, a digest that nobody knows is offered
-  // first. Requests with the open method need no login.
-  explicit Registrar(int seconds = 60, const std::string& hash = "MD5", const std::string& openMethod = "none");
+  // first.
+  explicit Registrar(int seconds = 60, const std::string& hash = "MD5");
   ~Registrar();
 
  private:

@@ -103,6 +103,13 @@ TEST_F(SipTest, FollowsItsAdapterToAnotherAddress) {
   EXPECT_TRUE(alice.Told({"incoming", "connected"}));
 }
 
+TEST_F(SipTest, IsCalledByANumberThatIsNotItsLogin) {
+  Phone alice({.user = "alice"}), bob({.user = "bob"});
+  alice.AnswerAll();
+  ASSERT_EQ(bob.Call("+4930123"), 0u);
+  EXPECT_TRUE(bob.Told({"connected +4930123"}) && alice.Told({"incoming", "connected"}));
+}
+
 TEST_F(SipTest, SpeaksSha256) {
   registrar.reset();
   registrar = std::make_unique<Registrar>(60, "SHA-256");

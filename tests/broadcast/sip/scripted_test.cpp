@@ -314,35 +314,31 @@ TEST_F(SipTest, AFloodOfConnectionsCostsFewDescriptorsAndKeepsNoCallerOut) {
 
 // The registrar passes on what a peer answers, also a demand for a login.
 TEST_F(SipTest, NoPeerGetsADigestOfThePassword) {
-  for (const std::string openMethod : {"none", "INVITE"}) {
-    registrar.reset();
-    registrar = std::make_unique<Registrar>(60, "MD5", openMethod);
-    Phone orva({.user = "orva"});
-    ScriptedPhone peer(RegistrarPort);
-    peer.NewCall("script");
-    peer.Send("REGISTER");
-    ASSERT_EQ(StatusOf(peer.FinalResponse()), 200);
-    const auto refuse = [&](const std::string& request) {
-      EXPECT_EQ(request.find("Authorization"), request.npos) << request;
-      const std::string digest = " Digest realm=\"" + HomeAddress + "\", nonce=\"mine\"\r\n";
-      peer.Reply(request, 407, "", "Proxy-Authenticate:" + digest + "WWW-Authenticate:" + digest);
-    };
+  Phone orva({.user = "orva"});
+  ScriptedPhone peer(RegistrarPort);
+  peer.NewCall("script");
+  peer.Send("REGISTER");
+  ASSERT_EQ(StatusOf(peer.FinalResponse()), 200);
+  const auto refuse = [&](const std::string& request) {
+    EXPECT_EQ(request.find("Authorization"), request.npos) << request;
+    const std::string digest = " Digest realm=\"" + HomeAddress + "\", nonce=\"mine\"\r\n";
+    peer.Reply(request, 407, "", "Proxy-Authenticate:" + digest + "WWW-Authenticate:" + digest);
+  };
 
-    EXPECT_EQ(orva.Call("script"), 0u);
-    refuse(peer.Expect("INVITE"));
-    EXPECT_TRUE(orva.Told({"disconnected"}));
+  EXPECT_EQ(orva.Call("script"), 0u);
+  refuse(peer.Expect("INVITE"));
+  EXPECT_TRUE(orva.Told({"disconnected"}));
 
-    EXPECT_EQ(orva.Call("script"), 0u);
-    peer.Reply(peer.Expect("INVITE"), 200, peer.Sdp(ULaw));
-    EXPECT_TRUE(orva.Told({"connected"}));
-    refuse(peer.Expect("OPTIONS")); // the call is silent
-    EXPECT_EQ(orva.Stop(), 0u);
-    refuse(peer.Expect("BYE"));
-    EXPECT_TRUE(orva.Told({"disconnected"}));
+  EXPECT_EQ(orva.Call("script"), 0u);
+  peer.Reply(peer.Expect("INVITE"), 200, peer.Sdp(ULaw));
+  EXPECT_TRUE(orva.Told({"connected"}));
+  refuse(peer.Expect("OPTIONS")); // the call is silent
+  EXPECT_EQ(orva.Stop(), 0u);
+  refuse(peer.Expect("BYE"));
+  EXPECT_TRUE(orva.Told({"disconnected"}));
 
-    EXPECT_EQ(orva.Call("script"), 0u);
-    EXPECT_THAT(peer.signalling.Receive(), testing::StartsWith("INVITE")); // it is no second BYE
-  }
+  EXPECT_EQ(orva.Call("script"), 0u);
+  EXPECT_THAT(peer.signalling.Receive(), testing::StartsWith("INVITE")); // it is no second BYE
 }
 
 TEST_F(SipTest, AnswersThatAreOddLateOrFaulty) {
