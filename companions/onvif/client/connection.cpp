@@ -9,7 +9,7 @@ namespace {
 
 using Outcome = Reply::Outcome;
 
-constexpr std::chrono::seconds StallLimit{10}, RequestLimit{30};
+constexpr std::chrono::seconds StallLimit{10}, RequestLimit{20};
 constexpr std::string_view LongestRequest = "GetProfiles"; // which a recorder first has to put together
 constexpr std::chrono::seconds NoticeableDrift{2};
 

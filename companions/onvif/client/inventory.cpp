@@ -120,15 +120,14 @@ class InventoryReader {
   // The oldest cameras know only GetCapabilities, which doesn't name Media2. New ones may have that alone, or keep
   // there the profiles that the older service can't describe.
   Reported<RemoteProfile> ReadProfiles() {
-    for (const auto askForAddresses : {&InventoryReader::AskForCapabilities, &InventoryReader::AskForServices}) {
-      (this->*askForAddresses)();
-      for (const XmlNamespace service : {ns::Media, ns::Media2}) {
-        media = service;
-        const auto profiles = Offers(service) ? AskForProfiles() : std::nullopt;
-        if (profiles && !profiles->empty()) return profiles;
-      }
-    }
-    media = ns::Media;
+    AskForCapabilities();
+    if (!Offers(ns::Media)) AskForServices();
+    Reported<RemoteProfile> profiles;
+    if (Offers(ns::Media) || !Offers(ns::Media2)) profiles = AskForProfiles();
+    if (profiles && !profiles->empty()) return profiles;
+    AskForServices();
+    if (!Offers(ns::Media2)) return profiles;
+    media = ns::Media2;
     return AskForProfiles();
   }
 

@@ -336,6 +336,7 @@ TEST(OnvifCameras, WhatACameraDoesNotAnswerCostsNothingElse) {
        "1 -1 2 -1 2 2        main sub"},
       {"silent about its clock", {"GetSystemDateAndTime"}, silence, all},
       {"silent about its capabilities", {"GetCapabilities"}, silence, all},
+      {"silent about its profiles", {"GetProfiles"}, silence, "1 1 2 1 -1 -1 Hall   NVR    - -"},
       {"silent about one stream", {"ProfileToken>main<"}, silence, "1 1 2 1 2 2 Hall   NVR    - sub"},
       {"of an age without capabilities", {"GetCapabilities"}, reply(Fault("ter:ActionNotSupported")), all},
       {"closes the connection for encoders", {"VideoEncoder"}, reply(""), "1 1 -1 1 2 2 Hall   NVR    main sub"},
