@@ -15,9 +15,7 @@
 // This file uses the kernel's own termios2, because the C library's termios has no rates such as 14400 and 56000.
 #include <asm/termbits.h>
 #include <fcntl.h>
-#include <poll.h>
 #include <strings.h>
-#include <sys/eventfd.h>
 #include <sys/file.h>
 #include <sys/ioctl.h>
 #include <unistd.h>
@@ -30,7 +28,6 @@ using Clock = std::chrono::steady_clock;
 constexpr const char* DeviceFamilies[] = {"ttyS", "ttyUSB", "ttyACM"};
 constexpr int32_t PortsPerFamily = 100;
 constexpr int32_t LastPort = PortsPerFamily * std::size(DeviceFamilies);
-constexpr int StallMilliseconds = 2000; // beyond the time that the bytes need on the line
 
 std::optional<int32_t> NumberOf(std::string_view text) {
   int32_t number = 0;
@@ -131,63 +128,54 @@ std::unique_ptr<SerialLine> SerialLine::Open(const std::string& path, const Line
   const int device = open(path.c_str(), O_RDWR | O_NOCTTY | O_NONBLOCK | O_CLOEXEC);
   // Two readers of one line would each get a part of the replies.
   const bool isReady = device >= 0 && flock(device, LOCK_EX | LOCK_NB) == 0 && Configure(device, settings);
-  const int wakeUp = isReady ? eventfd(0, EFD_CLOEXEC) : -1;
-  if (wakeUp >= 0) return std::unique_ptr<SerialLine>(new SerialLine(device, wakeUp, settings.baudRate));
+  if (isReady) return std::unique_ptr<SerialLine>(new SerialLine(device, settings));
   error = errno == EWOULDBLOCK ? "the port is in use" : std::generic_category().message(errno);
   if (device >= 0) close(device);
   return nullptr;
 }
 
 SerialLine::~SerialLine() {
-  Drain();
-  close(wakeUp);
   flock(device, LOCK_UN); // a process that the host has forked has the open device, too
   close(device);
 }
 
-// The last command, often "stop", must still go out; but close would wait 30 s for a line that flow control holds.
-void SerialLine::Drain() {
-  const auto end = Clock::now() + std::chrono::milliseconds(StallMilliseconds);
-  for (int waiting = 0; ioctl(device, TIOCOUTQ, &waiting) == 0 && waiting > 0;) {
-    if (Clock::now() > end) {
-      ioctl(device, TCFLSH, TCOFLUSH);
-      return;
-    }
-    std::this_thread::sleep_for(std::chrono::milliseconds(5));
-  }
+std::chrono::microseconds SerialLine::TimeToSend(size_t bytes) const {
+  const uint32_t bitsPerByte =
+      1 + settings.dataBits + (settings.parity != Parity::None) + (settings.stopBits == StopBits::One ? 1 : 2);
+  return std::chrono::microseconds(uint64_t(bytes) * bitsPerByte * 1'000'000 / settings.baudRate);
 }
 
-std::chrono::milliseconds SerialLine::TimeToSend(size_t bytes) const {
-  constexpr size_t MostBitsPerByte = 12;
-  return std::chrono::milliseconds(bytes * MostBitsPerByte * 1000 / baudRate);
-}
-
-size_t SerialLine::Read(std::span<uint8_t> buffer) {
-  for (;;) {
-    pollfd watched[] = {{wakeUp, POLLIN, 0}, {device, POLLIN, 0}};
-    if ((poll(watched, 2, -1) < 0 && errno != EINTR) || watched[0].revents) return 0;
+size_t SerialLine::Read(std::span<uint8_t> buffer, const Interruption& stop) const {
+  constexpr std::chrono::milliseconds UntilRaised{-1};
+  while (stop.Wait(UntilRaised, {{device, POLLIN, 0}})) {
     const ssize_t size = read(device, buffer.data(), buffer.size());
     if (size >= 0) return size_t(size);
     if (errno != EAGAIN && errno != EINTR) return 0;
   }
+  return 0;
 }
 
-bool SerialLine::Write(std::span<const uint8_t> data) {
-  const auto end = Clock::now() + std::chrono::milliseconds(StallMilliseconds) + TimeToSend(data.size());
-  while (!data.empty()) {
-    const ssize_t size = write(device, data.data(), data.size());
-    if (size > 0) {
-      data = data.subspan(size_t(size));
-      continue;
-    }
-    if ((size < 0 && errno != EAGAIN && errno != EINTR) || Clock::now() > end) return false;
-    pollfd watched = {device, POLLOUT, 0};
-    poll(&watched, 1, 100);
+// Adapters have buffers that the kernel doesn't know of, so the time on the line counts as well.
+bool SerialLine::Write(std::span<const uint8_t> data) const {
+  constexpr std::chrono::milliseconds LongestStall{2000}, Pause{1};
+  const Clock::time_point sent = Clock::now() + TimeToSend(data.size());
+  Clock::time_point end;
+  for (size_t least = SIZE_MAX;; std::this_thread::sleep_for(Pause)) {
+    const ssize_t taken = data.empty() ? 0 : write(device, data.data(), data.size());
+    int held = 0;
+    if ((taken < 0 && errno != EAGAIN && errno != EINTR) || ioctl(device, TIOCOUTQ, &held) < 0) return false;
+    if (taken > 0) data = data.subspan(size_t(taken));
+    const size_t left = data.size() + size_t(held);
+    const Clock::time_point now = Clock::now();
+    if (!left && now >= sent) return true;
+    if (left < least) least = left, end = now + LongestStall + TimeToSend(left);
+    if (!left || now < end) continue;
+    ioctl(device, TCFLSH, TCOFLUSH); // a late "move" would be worse than none, and close would wait for it
+    return false;
   }
-  return true;
 }
 
-bool SerialLine::Signal(LineSignal signal) {
+bool SerialLine::Signal(LineSignal signal) const {
   const auto setModemLine = [&](int line, bool isOn) { return ioctl(device, isOn ? TIOCMBIS : TIOCMBIC, &line) == 0; };
   switch (signal) {
     case LineSignal::DtrOn:
@@ -197,7 +185,6 @@ bool SerialLine::Signal(LineSignal signal) {
     case LineSignal::RtsOff:
       return setModemLine(TIOCM_RTS, signal == LineSignal::RtsOn);
     case LineSignal::BreakOn:
-      Drain(); // the kernel would wait for the output without a limit
       return ioctl(device, TIOCSBRK) == 0;
     case LineSignal::BreakOff:
       return ioctl(device, TIOCCBRK) == 0;
@@ -207,7 +194,5 @@ bool SerialLine::Signal(LineSignal signal) {
   }
   return false;
 }
-
-void SerialLine::Interrupt() { eventfd_write(wakeUp, 1); }
 
 } // namespace orva::platform

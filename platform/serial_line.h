@@ -1,6 +1,8 @@
 // Opens a serial line of the operating system in raw mode, and knows the numbers by which hosts name the ports.
 #pragma once
 
+#include "platform/interruption.h"
+
 #include <chrono>
 #include <cstdint>
 #include <memory>
@@ -22,6 +24,7 @@ struct LineSettings {
   Parity parity = Parity::None;
   StopBits stopBits = StopBits::One;
   FlowControl flowControl = FlowControl::None;
+  bool operator==(const LineSettings&) const = default;
 };
 
 // Returns false for values out of range and for DTR/DSR flow control, which Linux does not have.
@@ -43,19 +46,19 @@ class SerialLine {
   SerialLine(const SerialLine&) = delete;
   SerialLine& operator=(const SerialLine&) = delete;
 
-  // Waits for data and returns their size. It is 0 after Interrupt, or when the device has gone.
-  size_t Read(std::span<uint8_t> buffer);
-  bool Write(std::span<const uint8_t> data); // false also if flow control holds the line for seconds
-  bool Signal(LineSignal signal);
-  void Interrupt(); // ends this and every later Read
+  // Waits for data and returns their size. It is 0 once `stop` is raised, or when the device has gone.
+  size_t Read(std::span<uint8_t> buffer, const Interruption& stop) const;
+  // Returns when the line has carried the data, so that nothing waits in front of the next ones. False: the device has
+  // gone, or flow control holds the line for seconds; what was left is then dropped.
+  bool Write(std::span<const uint8_t> data) const;
+  bool Signal(LineSignal signal) const;
 
  private:
-  SerialLine(int device, int wakeUp, uint32_t baudRate) : device(device), wakeUp(wakeUp), baudRate(baudRate) {}
-  std::chrono::milliseconds TimeToSend(size_t bytes) const;
-  void Drain();
+  SerialLine(int device, const LineSettings& settings) : device(device), settings(settings) {}
+  std::chrono::microseconds TimeToSend(size_t bytes) const;
 
-  const int device, wakeUp;
-  const uint32_t baudRate;
+  const int device;
+  const LineSettings settings;
 };
 
 } // namespace orva::platform

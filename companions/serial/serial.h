@@ -1,5 +1,5 @@
-// Opens serial ports: plain ones, and those that speak VISCA or Pelco-D to a camera. Each open port has one thread that
-// reads it. Every failure is logged here.
+// Opens serial ports: plain ones, and those that speak VISCA or Pelco-D to cameras. Each open port has one thread that
+// reads it, and that opens it again when its USB adapter has dropped out. Every failure is logged here.
 #pragma once
 
 #include "platform/serial_line.h"
@@ -26,8 +26,8 @@ using Receiver = std::function<void(Bytes)>;
 
 enum class [[nodiscard]] Result{Success, Failed, BadCommand};
 
-// Releasing a connection closes the port and waits for a running receiver, unless the receiver itself releases it.
-// Sends may come from any thread, and are never interleaved.
+// Releasing a connection waits for a running receiver, unless the receiver itself releases it, and the last one closes
+// the port. Sends may come from any thread. They go out one after the other, and each returns when it is on the line.
 class Connection;
 struct ConnectionCloser {
   void operator()(Connection* connection) const;
@@ -41,14 +41,19 @@ void TYRSPORT_REGISTER_RECEIVE_DATA_CALLBACK(Connection& connection, Receiver re
 Result TYRSPORT_SEND_COMMAND_DATA(Connection& connection, Bytes data);
 Result TYRSPORT_SEND_TYPICAL_SIGNAL(Connection& connection, LineSignal signal);
 
+// Several cameras may be on one line. There is a connection for each, to the same port with the same settings; only a
+// plain port has its line to itself.
+
 // A VISCA connection has 8 data bits, no parity and one stop bit. `port` is "COM3", "3" or a device path.
 ConnectionPtr TyViscaCreateConnection(uint8_t address, std::string_view port, uint32_t baudRate);
-// The receiver gets one whole reply per call, header and terminator included.
+// The receiver gets one whole reply per call, header and terminator included: those of its own camera, and of cameras
+// that have no connection.
 void TyViscaRegisterReceivedDataCallback(Connection& connection, Receiver receiver);
 // Adds the header (for addresses 1 to 7, or 8 for all cameras) and the terminator where the command lacks them.
 Result TyViscaSend_ViscaCommand(Connection& connection, Bytes command);
 
-// Pelco-D replies have no terminator and differ in length by camera, so the receiver gets the bytes as they come.
+// Pelco-D replies have no terminator and differ in length by camera, so all receivers of the line get the bytes as they
+// come.
 ConnectionPtr TyViscaCreatePelcoConnection(int32_t port, uint8_t address, const LineSettings& settings);
 void TyViscaRegisterReceivedPelcoDataCallback(Connection& connection, Receiver receiver);
 // Frames four bytes (two of command, two of data); a valid frame of seven bytes passes unchanged.

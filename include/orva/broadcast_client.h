@@ -549,7 +549,8 @@ ORVA_API uint32_t ORVA_SEGMENT_BROADCAST_CLIENT_RECORD(void* client, uint32_t st
 /** A special VISCA address. */
 enum { ORVA_VISCA_ALL_CAMERAS = 8 /**< Every camera on the line. */ };
 
-/** Sets the VISCA connection for the next start. It has 8 data bits, no parity and one stop bit.
+/** Sets the VISCA connection for the next start. It has 8 data bits, no parity and one stop bit. The clients of several
+ * cameras on one line name the same port and rate.
  * @param client From a create function.
  * @param index 0..16; all name the same connection.
  * @param address 1..7, or #ORVA_VISCA_ALL_CAMERAS.

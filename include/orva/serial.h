@@ -67,7 +67,8 @@ typedef void (*ORVA_SERIAL_PORT_DATA_CALLBACK)(void* port, int32_t portNumber, c
  * @return #ORVA_STATUS_END when the list is too short. It is then left as it was. */
 ORVA_API uint32_t ORVA_SERIAL_PORT_ENUMERATION(int32_t* portNumbers, uint32_t* count);
 
-/** Opens a port, which is live from now until it is destroyed.
+/** Opens a port, which is live from now until it is destroyed. If its USB adapter drops out, it works again once that
+ * is back.
  * @param portNumber From ORVA_SERIAL_PORT_ENUMERATION().
  * @param[out] port The new handle, for ORVA_DESTROY_SERIAL_PORT().
  * @param baudRate In bit/s, rounded up to the next of 110, 300, 600, 1200, 2400, 4800, 9600, 14400, 19200, 38400,
@@ -82,7 +83,8 @@ ORVA_API uint32_t ORVA_SERIAL_PORT_ENUMERATION(int32_t* portNumbers, uint32_t* c
 ORVA_API uint32_t ORVA_CREATE_SERIAL_PORT(int32_t portNumber, void** port, uint32_t baudRate, uint32_t dataBits,
                                           uint32_t parity, uint32_t stopBits, uint32_t flowControl, uint32_t reserved);
 
-/** ORVA_CREATE_SERIAL_PORT() for a Pelco-D camera.
+/** ORVA_CREATE_SERIAL_PORT() for a Pelco-D camera. The cameras on one line have a handle each, with the same port and
+ * settings.
  * @param portNumber,port,dataBits,parity,stopBits,flowControl As there.
  * @param address The camera's, 0..255.
  * @param baudRate In bit/s; it is used as it is.
@@ -92,7 +94,7 @@ ORVA_API uint32_t ORVA_CREATE_SERIAL_PELCO_PORT(int32_t portNumber, uint8_t addr
                                                 uint32_t dataBits, uint32_t parity, uint32_t stopBits,
                                                 uint32_t flowControl, uint32_t reserved);
 
-/** Gives what is still to be sent two seconds, and closes the port.
+/** Closes the port.
  * @param port From a create function.
  * @return 0, or #ORVA_STATUS_INVALID_ARGUMENT. */
 ORVA_API uint32_t ORVA_DESTROY_SERIAL_PORT(void* port);
@@ -113,15 +115,18 @@ ORVA_API uint32_t ORVA_STOP_SERIAL_PORT(void* port);
  * @return #ORVA_STATUS_FAILED when the device lacks it. */
 ORVA_API uint32_t ORVA_SEND_SERIAL_PORT_SIGNAL(void* port, uint32_t signal);
 
-/** Sends bytes. Sends of several threads are never interleaved.
+/** Sends bytes, and returns when the line has carried them: at 9600 baud that takes a millisecond for each. Sends of
+ * several threads go out whole and in the order of the calls.
  * @param port From a create function.
  * @param data,size For a plain port 1..#ORVA_SERIAL_MAX_DATA bytes, sent as they are. For a Pelco-D port the two
  *   command and two data bytes, which are framed, or a whole valid frame of seven bytes.
- * @return #ORVA_STATUS_FAILED when the device has gone, or flow control has held the line for seconds;
+ * @return #ORVA_STATUS_FAILED when the device has gone, or flow control has held the line for seconds, after
+ *   which the rest is dropped;
  *   #ORVA_STATUS_INVALID_ARGUMENT also for another size or an invalid frame. */
 ORVA_API uint32_t ORVA_SEND_SERIAL_PORT_DATA(void* port, const uint8_t* data, uint32_t size);
 
-/** Registers for what the port receives. What arrives while no callback is registered is dropped.
+/** Registers for what the port receives; Pelco-D ports on one line all get the same. What arrives while no callback is
+ * registered is dropped.
  * @param port From a create function.
  * @param callback,user The callback, or null for none, and its last argument.
  * @return 0, or #ORVA_STATUS_INVALID_ARGUMENT. */

@@ -29,28 +29,53 @@ TEST(Visca, AddsWhatACommandLacks) {
   }
 }
 
+struct Replies {
+  bool Have(const std::vector<Data>& expected) {
+    return test::WaitUntil([&] {
+      const std::lock_guard guard(lock);
+      return replies == expected;
+    });
+  }
+  void Collect(const ConnectionPtr& connection) {
+    TyViscaRegisterReceivedDataCallback(*connection, [this](Bytes reply) {
+      const std::lock_guard guard(lock);
+      replies.emplace_back(reply.begin(), reply.end());
+    });
+  }
+
+ private:
+  std::mutex lock;
+  std::vector<Data> replies;
+};
+
 TEST(Visca, DeliversWholeRepliesHoweverTheLineCutsThem) {
   const test::PseudoTerminal camera;
   camera.BecomePort(7);
-  std::mutex lock;
-  std::vector<Data> replies;
-  const auto haveCome = [&](size_t count) {
-    return test::WaitUntil([&] {
-      const std::lock_guard guard(lock);
-      return replies.size() >= count;
-    });
-  };
+  Replies replies;
   const ConnectionPtr connection = TyViscaCreateConnection(1, "com7", 38400);
   ASSERT_TRUE(connection);
-  TyViscaRegisterReceivedDataCallback(*connection, [&](Bytes reply) {
-    const std::lock_guard guard(lock);
-    replies.emplace_back(reply.begin(), reply.end());
-  });
+  replies.Collect(connection);
   camera.Send({0x90, 0x41, 0xFF, 0x90, 0x51, 0xFF, 0x90, 0x50});
-  ASSERT_TRUE(haveCome(2));
+  ASSERT_TRUE(replies.Have({{0x90, 0x41, 0xFF}, {0x90, 0x51, 0xFF}}));
   camera.Send({0x02, 0xFF});
-  ASSERT_TRUE(haveCome(3));
-  EXPECT_EQ(replies, (std::vector<Data>{{0x90, 0x41, 0xFF}, {0x90, 0x51, 0xFF}, {0x90, 0x50, 0x02, 0xFF}}));
+  EXPECT_TRUE(replies.Have({{0x90, 0x41, 0xFF}, {0x90, 0x51, 0xFF}, {0x90, 0x50, 0x02, 0xFF}}));
+}
+
+TEST(Visca, CamerasOnOneLineGetTheirOwnRepliesAndShareTheOthers) {
+  const test::PseudoTerminal line;
+  Replies first, second;
+  const ConnectionPtr firstCamera = TyViscaCreateConnection(1, line.Path(), 9600),
+                      secondCamera = TyViscaCreateConnection(2, line.Path(), 9600);
+  ASSERT_TRUE(firstCamera && secondCamera);
+  first.Collect(firstCamera);
+  second.Collect(secondCamera);
+  const Data command = {0x01, 0x06, 0x04};
+  EXPECT_EQ(TyViscaSend_ViscaCommand(*secondCamera, command), Result::Success);
+  EXPECT_EQ(TyViscaSend_ViscaCommand(*firstCamera, command), Result::Success);
+  EXPECT_EQ(line.Receive(10), (Data{0x82, 0x01, 0x06, 0x04, 0xFF, 0x81, 0x01, 0x06, 0x04, 0xFF}));
+  line.Send({0x88, 0x30, 0x03, 0xFF, 0xA0, 0x41, 0xFF, 0x90, 0x42, 0xFF, 0xB0, 0x41, 0xFF});
+  EXPECT_TRUE(first.Have({{0x88, 0x30, 0x03, 0xFF}, {0x90, 0x42, 0xFF}, {0xB0, 0x41, 0xFF}}));
+  EXPECT_TRUE(second.Have({{0x88, 0x30, 0x03, 0xFF}, {0xA0, 0x41, 0xFF}, {0xB0, 0x41, 0xFF}}));
 }
 
 TEST(Visca, RefusesWhatIsNoPortOrNoAddress) {

@@ -2,15 +2,18 @@
 #include "include/orva.h"
 #include "tests/support/forked_worker.h"
 #include "tests/support/no_threads.h"
-#include "tests/support/process.h"
 #include "tests/support/pseudo_terminal.h"
+#include "tests/support/temporary_directory.h"
 #include "tests/support/wait.h"
 
 #include <gtest/gtest.h>
 
 #include <algorithm>
 #include <atomic>
+#include <filesystem>
 #include <mutex>
+#include <optional>
+#include <thread>
 
 #include <asm/termbits.h>
 #include <sys/ioctl.h>
@@ -161,16 +164,77 @@ TEST_F(Serial, PelcoFramesCommandsAndPassesValidFrames) {
   EXPECT_TRUE(Receives({0xFF, 0xF0, 0x00, 0x3B}));
 }
 
-TEST_F(Serial, ALineThatIsHeldOrUnpluggedFailsTheSend) {
+// A pseudo-terminal takes all at once, as the kernel does for a real line.
+TEST_F(Serial, ASendReturnsWhenTheLineHasCarriedItAndNothingOvertakesIt) {
+  constexpr uint32_t Rate = 2400, BitsPerFrame = 7 * 10;
+  ASSERT_EQ(ORVA_CREATE_SERIAL_PELCO_PORT(Number, 1, &port, Rate, 8, 0, 0, 0, 0), 0u);
+  const Data move = {0x00, 0x02, 0x20, 0x00}, stop = {0x00, 0x00, 0x00, 0x00};
+  std::atomic<uint32_t> moves = 0;
+  const auto begin = std::chrono::steady_clock::now();
+  std::jthread joystick([&](const std::stop_token& end) {
+    while (!end.stop_requested() && Send(move) == 0) ++moves;
+  });
+  ASSERT_TRUE(WaitUntil([&] { return moves >= 10; }));
+  EXPECT_GE(std::chrono::steady_clock::now() - begin, std::chrono::milliseconds(10 * BitsPerFrame * 1000 / Rate));
+  const uint32_t before = moves;
+  EXPECT_EQ(Send(stop), 0u);
+  EXPECT_LE(moves, before + 2) << "the stop has waited for moves that came later";
+}
+
+TEST_F(Serial, ALineThatIsHeldFailsTheSendAndDropsIt) {
   ASSERT_EQ(Open(115200, ORVA_FLOW_XON_XOFF), 0u);
   Listen();
   line.Send({0x13, 'x'});
   ASSERT_TRUE(Receives({'x'}));
   EXPECT_EQ(Send({1}), ORVA_STATUS_FAILED);
-  const size_t threads = ThreadCount();
-  line.Unplug();
-  EXPECT_EQ(Send({1}), ORVA_STATUS_FAILED);
-  EXPECT_TRUE(WaitUntil([&] { return ThreadCount() < threads; })) << "the reader must not spin on the dead line";
+  line.Send({0x11, 'y'});
+  ASSERT_TRUE(Receives({'x', 'y'}));
+  EXPECT_EQ(Send({2}), 0u);
+  EXPECT_EQ(line.Receive(1), Data{2});
+}
+
+TEST_F(Serial, AnAdapterThatDropsOutAndReturnsWorksAgain) {
+  const TemporaryDirectory directory;
+  const std::string path = directory.File("adapter");
+  setenv("ORVA_SERIAL_PORTS", (std::to_string(Number) + "=" + path).c_str(), 1);
+  std::optional<PseudoTerminal> adapter(std::in_place);
+  std::filesystem::create_symlink(adapter->Path(), path);
+  ASSERT_EQ(Open(), 0u);
+  Listen();
+  for (uint8_t time = 1; time <= 2; ++time) {
+    std::filesystem::remove(path);
+    adapter.reset();
+    EXPECT_EQ(Send({0}), ORVA_STATUS_FAILED);
+    adapter.emplace();
+    std::filesystem::create_symlink(adapter->Path(), path);
+    ASSERT_TRUE(WaitUntil([&] { return Send({time}) == 0; }));
+    EXPECT_EQ(adapter->Receive(1), Data{time});
+    adapter->Send({time});
+    EXPECT_TRUE(Receives(time == 1 ? Data{1} : Data{1, 2}));
+  }
+}
+
+TEST_F(Serial, PelcoCamerasShareTheirLine) {
+  const auto open = [](uint8_t address, uint32_t baudRate) {
+    void* camera = nullptr;
+    (void)ORVA_CREATE_SERIAL_PELCO_PORT(Number, address, &camera, baudRate, 8, 0, 0, 0, 0);
+    return camera;
+  };
+  port = open(1, 9600);
+  void* const second = open(2, 9600);
+  ASSERT_TRUE(port && second);
+  EXPECT_EQ(open(3, 2400), nullptr) << "a line has one speed";
+  Listen();
+  const uint8_t command[] = {0x00, 0x08, 0x00, 0x20};
+  EXPECT_EQ(ORVA_SEND_SERIAL_PORT_DATA(second, command, sizeof command), 0u);
+  EXPECT_EQ(line.Receive(7), (Data{0xFF, 0x02, 0x00, 0x08, 0x00, 0x20, 0x2A}));
+  ASSERT_EQ(ORVA_DESTROY_SERIAL_PORT(second), 0u);
+  EXPECT_EQ(ORVA_SEND_SERIAL_PORT_DATA(port, command, sizeof command), 0u);
+  EXPECT_EQ(line.Receive(7), (Data{0xFF, 0x01, 0x00, 0x08, 0x00, 0x20, 0x29}));
+  line.Send({0xFF, 0x01, 0x00, 0x01});
+  EXPECT_TRUE(Receives({0xFF, 0x01, 0x00, 0x01}));
+  ASSERT_EQ(ORVA_DESTROY_SERIAL_PORT(port), 0u);
+  EXPECT_EQ(Open(), 0u) << "the last one closes the line";
 }
 
 TEST_F(Serial, ADestroyInsideTheCallbackFreesThePort) {
