@@ -413,7 +413,8 @@ ORVA_API uint32_t ORVA_REGISTER_COMMUNICATION_SERVER_PTZ_GOTO_TOUR_CALLBACK(void
                                                                             ORVA_ONVIF_GOTO_TOUR_CALLBACK callback,
                                                                             void* user);
 
-/** Registers for moves at a velocity.
+/** Registers for moves at a velocity. One that the client doesn't stop ends with a request to stop, after the time that
+ * the client has given, or else after 10 s.
  * @param server From ORVA_CREATE_COMMUNICATION_ONVIF_SERVER().
  * @param callback,user The callback, or null for none, and its last argument.
  * @return 0, or #ORVA_STATUS_INVALID_ARGUMENT. */
@@ -439,7 +440,7 @@ ORVA_API uint32_t ORVA_REGISTER_COMMUNICATION_SERVER_PTZ_MOVE_ABSOLUTE_CALLBACK(
                                                                                 void* user);
 
 /** Registers for requests to stop. They mean all axes, even if the client has named one. It also comes when a running
- * tour is stopped, paused or removed, and when a continuous move has a time-out and either that or the server ends.
+ * tour is stopped, paused or removed, and when the time of a continuous move or the server ends.
  * @param server From ORVA_CREATE_COMMUNICATION_ONVIF_SERVER().
  * @param callback,user The callback, or null for none, and its last argument.
  * @return 0, or #ORVA_STATUS_INVALID_ARGUMENT. */

@@ -29,7 +29,7 @@ struct ServedEncoder {
 struct PtzState {
   Numbered<std::string> presets;
   Numbered<Tour> tours;
-  Seconds defaultTimeout{0}; // 0: a continuous move lasts until it is stopped
+  Seconds defaultTimeout{10}; // of a continuous move; its client may have gone, and never stop it
 
   // The host reports nothing back, so these are what was last asked for.
   PtzVector position, velocity;

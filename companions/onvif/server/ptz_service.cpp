@@ -56,11 +56,12 @@ PtzVector ReadSpeed(Element element, const PtzLimits& limits) {
           limits.zoomSpeed.Clamp(speed.zoom)};
 }
 
+// Some clients send 0 where they mean none.
 Seconds ReadTimeout(Element element, Seconds fallback) {
-  Seconds timeout = fallback;
+  Seconds timeout(0);
   if (!element.Read(timeout) || !Timeouts.Contains(timeout))
     throw InvalidValue("TimeoutNotSupported", "The time-out is outside the options");
-  return timeout;
+  return timeout > Seconds(0) ? timeout : fallback;
 }
 
 // Axes that the element leaves out keep the value of `vector`. Values in other spaces, such as degrees, must not reach
@@ -150,7 +151,7 @@ void ContinuousMove(const PtzCall& call) {
   const Seconds timeout = ReadTimeout(call.request["Timeout"], state.defaultTimeout);
   state.EndMovement();
   state.velocity = velocity;
-  if (timeout > Seconds(0))
+  if (velocity != PtzVector{})
     state.deadline = std::chrono::steady_clock::now() + std::chrono::ceil<std::chrono::milliseconds>(timeout);
   call.Notify([node = call.node, velocity](RequestHandler& host) { host.MoveContinuously(node, velocity); });
 }
@@ -231,8 +232,7 @@ void WritePtzConfiguration(Writer element, Model& model, uint32_t node) {
       .Put("tt:DefaultContinuousPanTiltVelocitySpace", SpaceUri("PanTilt", Velocities))
       .Put("tt:DefaultContinuousZoomVelocitySpace", SpaceUri("Zoom", Velocities));
   Write(element.Add("tt:DefaultPTZSpeed"), limits.defaultSpeed);
-  if (const Seconds timeout = model.ptzStates[node].defaultTimeout; timeout > Seconds(0))
-    element.Put("tt:DefaultPTZTimeout", timeout);
+  element.Put("tt:DefaultPTZTimeout", model.ptzStates[node].defaultTimeout);
   WritePanTiltSpace(element.Add("tt:PanTiltLimits").Add("tt:Range"), Positions, limits.pan, limits.tilt);
   WriteLineSpace(element.Add("tt:ZoomLimits").Add("tt:Range"), "Zoom", Positions, limits.zoom);
 }

@@ -194,6 +194,7 @@ TEST_F(OnvifServer, StopsAContinuousMoveWhenItsTimeIsUp) {
     EXPECT_THAT(told, ElementsAre("move 0 0 0 1", "stop 0"));
   };
   movesAndStops(Tag("p:Timeout", "PT0H0M0.05S"));
+  EXPECT_THAT(AskPtz("GetConfigurations"), HasSubstr("<tt:DefaultPTZTimeout>PT10S<"));
   ASSERT_THAT(Ask("p:SetConfiguration " +
                   Tag(R"(p:PTZConfiguration token="PtzConfiguration_0")", Tag("t:DefaultPTZTimeout", "PT0.05S"))),
               EndsWith(" 200"));
@@ -203,11 +204,14 @@ TEST_F(OnvifServer, StopsAContinuousMoveWhenItsTimeIsUp) {
   Steer("ContinuousMove", velocity + Tag("p:Timeout", "PT1H"));
   ASSERT_EQ(ORVA_STOP_COMMUNICATION_SERVER(camera.server), 0u);
   EXPECT_THAT(camera.events.Take(), ElementsAre("stop 0"));
-  ASSERT_EQ(ORVA_START_COMMUNICATION_SERVER(camera.server, camera.port), 0u);
-  Steer("ContinuousMove", velocity + Tag("p:Timeout", "PT1H"));
-  Steer("GotoHomePosition");
-  ASSERT_EQ(ORVA_STOP_COMMUNICATION_SERVER(camera.server), 0u);
-  EXPECT_THAT(camera.events.Take(), IsEmpty());
+  for (const auto& [end, argument] :
+       {std::pair("GotoHomePosition", ""), {"ContinuousMove", R"(<p:Velocity><t:Zoom x="0"/></p:Velocity>)"}}) {
+    ASSERT_EQ(ORVA_START_COMMUNICATION_SERVER(camera.server, camera.port), 0u);
+    Steer("ContinuousMove", velocity + Tag("p:Timeout", "PT1H"));
+    Steer(end, argument);
+    ASSERT_EQ(ORVA_STOP_COMMUNICATION_SERVER(camera.server), 0u);
+    EXPECT_THAT(camera.events.Take(), IsEmpty()) << end;
+  }
 }
 
 TEST_F(OnvifServer, PresetsAndToursKeepTheirNumbersWhenTheHostLoadsThem) {
