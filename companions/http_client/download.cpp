@@ -2,6 +2,7 @@
 
 #include "companions/http_client/curl_start.h"
 #include "companions/net/certificates.h"
+#include "companions/net/encoding.h"
 #include "companions/net/endpoint.h"
 #include "companions/net/url.h"
 
@@ -98,7 +99,8 @@ struct DownloadSession::State {
   const net::Url origin;
   enum class Reach { Undecided, All, Public };
   std::atomic<Reach> reach = Reach::Undecided;
-  std::mutex locks[CURL_LOCK_DATA_LAST]; // libcurl's, one for each kind of data
+  std::atomic<bool> hasFalseEncoding = false; // answers name one that there isn't, such as "utf-8"
+  std::mutex locks[CURL_LOCK_DATA_LAST];      // libcurl's, one for each kind of data
   CURLSH* share = nullptr;
 };
 
@@ -178,6 +180,12 @@ struct Download::Attempt {
     return value;
   }
   bool IsConnected() const { return Info<curl_off_t>(CURLINFO_PRETRANSFER_TIME_T) > 0; }
+  bool IsCompressed() const {
+    constexpr std::string_view Encodings[] = {"gzip", "x-gzip", "deflate", "br", "zstd"};
+    curl_header* found = nullptr;
+    return curl_easy_header(easy, "Content-Encoding", 0, CURLH_HEADER, /*request=*/-1, &found) == CURLHE_OK &&
+           std::ranges::any_of(Encodings, [&](auto name) { return net::EqualsIgnoringCase(found->value, name); });
+  }
 
   CURLM* const multi;
   DownloadSession::State& session;
@@ -305,7 +313,8 @@ void Download::StartAttempt() {
   set(CURLOPT_PREREQDATA, attempt.get());
   set(CURLOPT_WRITEFUNCTION, Attempt::Append);
   set(CURLOPT_WRITEDATA, attempt.get());
-  if (request.isText) set(CURLOPT_ACCEPT_ENCODING, "");
+  // What is stored compressed comes so whatever is asked for.
+  if (!session->state->hasFalseEncoding) set(CURLOPT_ACCEPT_ENCODING, request.isText ? "" : "identity");
   if (const char* authorities = net::AuthoritiesFile()) set(CURLOPT_CAINFO, authorities);
   const uint64_t last = request.start + request.length - 1;
   if (!request.isText && (position || request.length)) // a part of compressed data can't be unpacked
@@ -331,7 +340,8 @@ void Download::TakeBytes(Attempt& attempt) {
     url = attempt.Info<char*>(CURLINFO_EFFECTIVE_URL);
     const curl_off_t length = attempt.Info<curl_off_t>(CURLINFO_CONTENT_LENGTH_DOWNLOAD_T);
     const bool isPart = attempt.Info<long>(CURLINFO_RESPONSE_CODE) != 200;
-    size = length < 0 ? -1 : length + (isPart ? int64_t(attempt.start) : 0);
+    request.isText |= attempt.IsCompressed();
+    size = length < 0 || request.isText ? -1 : length + (isPart ? int64_t(attempt.start) : 0);
   }
   position += buffer.size();
   arrived += buffer.size();
@@ -348,6 +358,12 @@ void Download::TakeBytes(Attempt& attempt) {
 void Download::Finish(Attempt& attempt, int code) {
   if (attempt.isTooLarge) return Stop(End::TooLarge);
   if (code == CURLE_OK) return Stop(End::Complete);
+  if (code == CURLE_BAD_CONTENT_ENCODING && position == request.start &&
+      !session->state->hasFalseEncoding.exchange(true)) {
+    attempts.clear();
+    lastStart = {};
+    return;
+  }
   if (code == CURLE_HTTP_RETURNED_ERROR) {
     const int answer = int(attempt.Info<long>(CURLINFO_RESPONSE_CODE));
     if (answer == RangeNotSatisfiable && position > request.start) return Stop(End::Complete);

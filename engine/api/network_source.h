@@ -21,6 +21,7 @@ class CallLink;
 
 inline constexpr uint32_t NetworkOutputs = 16;
 inline constexpr int32_t NoStreamId = -1;
+inline constexpr int32_t AllPrograms = -1; // in place of the program of a stream that goes with each
 
 enum class NetworkKind {
   Default, // RTSP and all that has no kind of its own
@@ -91,7 +92,8 @@ class NetworkReceiver {
 
   // ---- On the source's reader thread
   // This comes before the connect call returns, and again when a stream joins. Output 0 takes the first video stream
-  // and an audio stream of its program, unless LUMSDK_NETWORK_SET_OUTPUT_STREAMS chooses others, now or at any time.
+  // and the first audio stream that goes with it, unless LUMSDK_NETWORK_SET_OUTPUT_STREAMS chooses others, now or at
+  // any time.
   virtual void OnMediaInfo(std::span<const MediaInfo> streams) = 0;
   virtual void OnFormatChange(uint32_t stream,
                               const NetworkFormat& format) = 0; // all earlier frames have been delivered

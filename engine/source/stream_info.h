@@ -25,7 +25,7 @@ enum class StreamKind { Video, Audio, Data, Other }; // Other: subtitles, cover 
 struct StreamInfo {
   StreamKind kind = StreamKind::Other;
   int id = 0;      // the container's own number, such as a PID; the stream's index where it has none
-  int program = 0; // 0 where the container has no programs
+  int program = 0; // 0 where the container has no programs; or AllPrograms
   // A decoder needs these for this stream's packets as the demuxer returns them. They are never null.
   std::shared_ptr<const AVCodecParameters> parameters;
   // This is the FourCC of video, or the audio format number. A stream without one can be decoded, but not copied.

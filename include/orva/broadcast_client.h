@@ -5,8 +5,9 @@
  *     create -> register callbacks -> start -> connected callback -> record, snapshot, ... -> stop -> destroy
  *
  * A client has #ORVA_CLIENT_STREAMS streams, each with one video and one audio stream of the sender. Stream 0 gets
- * the sender's first; the others stay empty until ORVA_SET_BROADCAST_CLIENT_OUTPUT_STREAMS() fills them. Settings
- * last over stops and restarts. Display, snapshots and overlays are in broadcast_client_view.h.
+ * the sender's first, or the default of an HLS playlist; the others stay empty until
+ * ORVA_SET_BROADCAST_CLIENT_OUTPUT_STREAMS() fills them. Settings last over stops and restarts. Display, snapshots and
+ * overlays are in broadcast_client_view.h.
  *
  * A handle that is not a client's gives #ORVA_STATUS_INVALID_ARGUMENT, as does a null pointer, unless it is said to
  * be allowed, and a stream number out of range, unless another status is named. */
@@ -27,7 +28,7 @@ enum {
   /** From this client number on, a resized window is redrawn up to a tenth of a second later. */
   ORVA_CLIENTS_WITH_WINDOW_REFRESH = 64,
   ORVA_CLIENT_STREAMS = 16,          /**< Stream numbers lie below it. */
-  ORVA_CLIENT_NO_ID = -1,            /**< In place of the id of a sender's stream. */
+  ORVA_CLIENT_NO_ID = -1,            /**< In place of the id of a sender's stream or program. */
   ORVA_CLIENT_NO_PORT = -1,          /**< No Pelco-D connection. */
   ORVA_CLIENT_PORT_BYTES = 67,       /**< A VISCA port name with its terminator, at most. */
   ORVA_CLIENT_PROPERTY_BYTES = 65536 /**< A property's value with its terminator, at most. */
@@ -227,7 +228,7 @@ enum {
  * @param client Where it comes from.
  * @param count,index How many streams the sender has, and which this is, from 0.
  * @param id For ORVA_SET_BROADCAST_CLIENT_OUTPUT_STREAMS().
- * @param program The id of the program to which it belongs.
+ * @param program The id of the program to which it belongs, or #ORVA_CLIENT_NO_ID where it goes with each.
  * @param width,height,frameRate In pixels and frames a second; 0 for audio.
  * @param reserved Always 0.
  * @param channels,sampleRate The rate is in Hz; both are 0 for video.

@@ -40,7 +40,8 @@ bool Selection::AreGone(Ids ids) const {
 Selection::Ids Selection::DefaultIds() const {
   const auto video = std::ranges::find(offered, Type::Video, &MediaInfo::type);
   const auto audio = std::ranges::find_if(offered, [&](const MediaInfo& stream) {
-    return stream.type == Type::Audio && (video == offered.end() || stream.programId == video->programId);
+    return stream.type == Type::Audio && (video == offered.end() || stream.programId == video->programId ||
+                                          stream.programId == AllPrograms || video->programId == AllPrograms);
   });
   return {video == offered.end() ? NoStreamId : video->streamId, audio == offered.end() ? NoStreamId : audio->streamId};
 }

@@ -210,6 +210,98 @@ TEST(HlsClient, EveryFormOfPlaylistIsReadToItsEnd) {
   }
 }
 
+// Each sound has its tone at another frame.
+TEST(HlsClient, TheSoundThatAPlaylistMeansIsPlayedAndRecorded) {
+  constexpr int Frames = 75, Own = 20, English = 30, German = 40;
+  constexpr double Tolerance = 0.1; // ffmpeg begins a file without video some frames earlier
+  Peers peers;
+  const std::string site = peers.ServeWeb();
+  const auto write = [&](const char* name, const std::string& options, int toneFrame) {
+    NumberedClip{.options = options + " -f hls -hls_time 0.4 -hls_list_size 0",
+                 .frames = Frames,
+                 .toneStart = toneFrame * FramePeriod}
+        .Write(peers.File(name));
+  };
+  write("muxed.m3u8", H264 + "-c:a aac", Own);
+  write("video.m3u8", H264 + "-an", 0);
+  write("en.m3u8", "-map 0 -f null - -map 1 -c:a aac", English);
+  write("de.m3u8", "-map 0 -f null - -map 1 -c:a aac", German);
+
+  const std::string en = "#EXT-X-MEDIA:TYPE=AUDIO,GROUP-ID=\"a\",NAME=\"English, DEFAULT=YES\",URI=\"en.m3u8\"",
+                    de = "#EXT-X-MEDIA:TYPE=AUDIO,GROUP-ID=\"a\",NAME=\"Deutsch\",URI=\"de.m3u8\"",
+                    own = "#EXT-X-MEDIA:TYPE=AUDIO,GROUP-ID=\"a\",NAME=\"Main\",DEFAULT=YES\n",
+                    isDefault = ",DEFAULT=YES,AUTOSELECT=YES\n", isNone = ",DEFAULT=NO\n",
+                    variant = "#EXT-X-STREAM-INF:BANDWIDTH=300000,AUDIO=\"a\"\n",
+                    plainVariant = "#EXT-X-STREAM-INF:BANDWIDTH=300000\n";
+  std::string many;
+  for (int language = 0; language < 100; ++language)
+    many += "#EXT-X-MEDIA:TYPE=AUDIO,GROUP-ID=\"a\",URI=\"" + std::to_string(language) + ".m3u8\"\n";
+  const struct {
+    const char* name;
+    std::string master;
+    int toneFrame;
+  } cases[] = {
+      {"the default is not the first", en + isNone + de + isDefault + variant + "video.m3u8\n", German},
+      {"the default is the variant's own", own + en + isNone + variant + "muxed.m3u8\n", Own},
+      {"no alternative is a default", en + isNone + de + isNone + variant + "muxed.m3u8\n", Own},
+      {"a default takes the place of the variant's own", en + isDefault + variant + "muxed.m3u8\n", English},
+      {"no alternative is a default, and the variant has none",
+       en + isNone + de + ",AUTOSELECT=YES\n" + variant + "video.m3u8\n", German},
+      {"the first variant has no video", de + isDefault + variant + "de.m3u8\n" + variant + "video.m3u8\n", German},
+      {"the first variant is missing", de + isDefault + variant + "x.m3u8\n" + variant + "video.m3u8\n", German},
+      {"the default is missing",
+       "#EXT-X-MEDIA:TYPE=AUDIO,GROUP-ID=\"a\",URI=\"x.m3u8\"" + isDefault + en + isNone + variant + "video.m3u8\n",
+       English},
+      {"the alternatives follow the variants", variant + "video.m3u8\n" + en + isNone + de + isDefault, German},
+      {"each variant has its own group",
+       "#EXT-X-MEDIA:TYPE=AUDIO,GROUP-ID=\"b\",URI=\"en.m3u8\"" + isDefault + de + isDefault + variant +
+           "video.m3u8\n" + "#EXT-X-STREAM-INF:BANDWIDTH=1,AUDIO=\"b\"\nmuxed.m3u8\n",
+       German},
+      {"the variant names no group", en + isDefault + plainVariant + "video.m3u8\n", English},
+      {"the variant names no group and has its own", en + isDefault + plainVariant + "muxed.m3u8\n", Own},
+      {"there are more alternatives than are loaded", many + en + isDefault + variant + "video.m3u8\n", English},
+      {"words stand apart and in quotation marks",
+       en + "\n" + de + " , DEFAULT=\"YES\" \r\n" + variant + "\r\n# a comment\r\nvideo.m3u8\r\n", German}};
+  std::list<Client> clients;
+  for (const auto& [name, master, toneFrame] : cases) {
+    const std::string number = std::to_string(clients.size());
+    peers.directory.Write(number + "-all.m3u8", "#EXTM3U\n" + master);
+    clients.emplace_back(site + "/" + number + "-all.m3u8").RecordOnceConnected(peers.File(number + ".mp4"));
+    clients.back().Start();
+  }
+  for (size_t number = 0; Client & client : clients) {
+    const auto& [name, master, toneFrame] = cases[number];
+    SCOPED_TRACE(name);
+    ASSERT_TRUE(client.WaitForFailure()); // the end
+    const MediaFile file = client.FinishRecording(peers.File(std::to_string(number++) + ".mp4"));
+    const Received seen = client.Seen();
+    ASSERT_EQ(seen.numbers, Counting(0, Frames));
+    EXPECT_NEAR(seen.toneTime, seen.times.at(size_t(toneFrame)), Tolerance);
+    ASSERT_TRUE(Plays(file, 1, 1));
+    EXPECT_NEAR(ToneLag(file.video[0], file.audio[0], toneFrame), 0, Tolerance);
+  }
+}
+
+// Some web servers compress what they store, whether the client asks for it or not, or name an encoding that is none.
+TEST(HlsClient, CompressedAnswersAreUnpackedAndFalseEncodingsIgnored) {
+  constexpr int Frames = 50;
+  Peers peers;
+  const std::string site = peers.ServeWeb();
+  for (const char* place : {"gzip", "utf-8"}) {
+    SCOPED_TRACE(place);
+    const std::filesystem::path directory = peers.File(place);
+    std::filesystem::create_directory(directory);
+    NumberedClip{.options = H264 + "-an -hls_time 0.4 -hls_list_size 0", .frames = Frames}.Write(directory /
+                                                                                                 "clip.m3u8");
+    if (place == std::string("gzip"))
+      ChildProcess("sh -c 'cd " + directory.string() + " && gzip * && for f in *; do mv $f ${f%.gz}; done'").Wait();
+    Client client(site + "/" + place + "/clip.m3u8");
+    client.Start();
+    ASSERT_TRUE(client.WaitForFailure()); // the end
+    EXPECT_EQ(client.Seen().numbers, Counting(0, Frames));
+  }
+}
+
 TEST(HlsClient, WhatAPlaylistClaimsCostsNeitherMemoryNorTime) {
   constexpr int Frames = 50;
   std::string gaps;

@@ -5,6 +5,7 @@
 #include "engine/network/source/hls/rendition.h"
 
 #include <algorithm>
+#include <set>
 #include <utility>
 
 namespace orva::source {
@@ -95,11 +96,14 @@ class HlsInput : public NetworkInput {
     return int(index);
   }
 
-  // Where nothing is wanted, the first rendition goes on: a change of the choice is noticed at a packet.
+  // Data comes with the media beside it, and is no reason to load a rendition. Where nothing is wanted, the first one
+  // goes on: a change of the choice is noticed at a packet.
   void ApplyDemand() {
-    const bool isAnyWanted = std::ranges::any_of(sources, &Source::isWanted);
-    for (const Source& source : sources)
-      buffer->SetWanted(source.rendition, source.track, source.isWanted || (!isAnyWanted && !source.rendition));
+    std::set<size_t> loaded;
+    for (size_t index = 0; index < sources.size(); ++index)
+      if (sources[index].isWanted && streams[index].kind != StreamKind::Data) loaded.insert(sources[index].rendition);
+    for (const auto& [rendition, track, isWanted] : sources)
+      buffer->SetWanted(rendition, track, loaded.empty() ? !rendition : isWanted && loaded.contains(rendition));
   }
 
   const InputRequest request;

@@ -2,11 +2,14 @@
 
 #include "companions/http_client/download.h"
 #include "companions/net/encoding.h"
+#include "engine/api/network_source.h"
 
 #include <algorithm>
 #include <charconv>
 #include <cmath>
 #include <map>
+#include <set>
+#include <utility>
 
 namespace orva::source::hls {
 namespace {
@@ -45,8 +48,9 @@ int64_t ReadSeconds(std::string_view text) {
 }
 
 // A list like METHOD=AES-128,URI="key,1.bin". The values come without their quotation marks.
-std::map<std::string, std::string, std::less<>> ReadAttributes(std::string_view text) {
-  std::map<std::string, std::string, std::less<>> attributes;
+using Attributes = std::map<std::string_view, std::string_view>;
+Attributes ReadAttributes(std::string_view text) {
+  Attributes attributes;
   while (!text.empty()) {
     const size_t equals = text.find('=');
     if (equals == text.npos) break;
@@ -54,7 +58,7 @@ std::map<std::string, std::string, std::less<>> ReadAttributes(std::string_view 
     text.remove_prefix(equals + 1);
     const bool isQuoted = text.starts_with('"');
     const size_t end = std::min(text.find(isQuoted ? '"' : ',', isQuoted), text.size());
-    attributes.emplace(name, text.substr(isQuoted, end - isQuoted));
+    attributes.emplace(name, net::Trim(text.substr(isQuoted, end - isQuoted)));
     text.remove_prefix(std::min(text.find(',', end), text.size() - 1) + 1);
   }
   return attributes;
@@ -69,11 +73,11 @@ void ReadRange(std::string_view text, const Resource& before, Resource& out) {
 }
 
 std::shared_ptr<const SegmentKey> ReadKey(std::string_view line) {
-  auto attributes = ReadAttributes(line);
-  const std::string& method = attributes["METHOD"];
+  Attributes attributes = ReadAttributes(line);
+  const std::string_view method = attributes["METHOD"];
   if (method == "NONE") return nullptr;
-  SegmentKey key = {.url = attributes["URI"], .start = std::nullopt};
-  const std::string& format = attributes["KEYFORMAT"];
+  SegmentKey key = {.url = std::string(attributes["URI"]), .start = std::nullopt};
+  const std::string_view format = attributes["KEYFORMAT"];
   key.isSupported = method == "AES-128" && (format.empty() || format == "identity");
   std::string_view digits = attributes["IV"];
   if (digits.starts_with("0x") || digits.starts_with("0X")) {
@@ -112,29 +116,52 @@ bool IsPlaylist(std::string_view start) {
 
 bool IsMaster(std::string_view text) { return text.find(VariantTag) != text.npos; }
 
+// Players take the first of a kind. So what the variants have themselves comes before the alternatives to it, and only
+// a default comes before that.
 std::vector<RenditionInfo> ReadMaster(std::string_view text, const std::string& url, size_t most) {
-  std::vector<RenditionInfo> found;
-  std::vector<std::pair<size_t, std::string>> groups; // by their place in `found`, until their variant is known
-  std::map<std::string, int> users;                   // the first variant that refers to each group
+  std::map<std::pair<std::string_view, std::string_view>, int> users; // the first variant that refers to each group
   int variants = 0;
   ForEachLine(text, [&](std::string_view line) {
-    const bool isFull = found.size() == most;
+    if (!TakeTag(line, VariantTag)) return;
+    Attributes attributes = ReadAttributes(line);
+    for (const char* type : {"AUDIO", "VIDEO"}) users.try_emplace({type, attributes[type]}, variants);
+    ++variants;
+  });
+
+  enum class Rank { Default, Variant, AutoSelect, Other };
+  struct Entry {
+    std::pair<Rank, int> place; // the latter is the number of a variant
+    int program;
+    std::string_view reference;
+  };
+  std::vector<Entry> entries;
+  int variant = -1;
+  bool isAwaited = false; // the URL of the variant
+  ForEachLine(text, [&](std::string_view line) {
     if (TakeTag(line, "#EXT-X-MEDIA:")) {
-      auto attributes = ReadAttributes(line);
-      const std::string& type = attributes["TYPE"];
-      if (isFull || attributes["URI"].empty() || (type != "AUDIO" && type != "VIDEO")) return;
-      groups.emplace_back(found.size(), type + attributes["GROUP-ID"]);
-      found.push_back({http_client::ResolveUrl(url, attributes["URI"])});
+      Attributes attributes = ReadAttributes(line);
+      const std::string_view type = attributes["TYPE"], reference = attributes["URI"];
+      if (reference.empty() || (type != "AUDIO" && type != "VIDEO")) return; // the variants have it, or it is a text
+      const auto user = users.find({type, attributes["GROUP-ID"]});
+      const Rank rank = user == users.end()                 ? Rank::Other
+                        : attributes["DEFAULT"] == "YES"    ? Rank::Default
+                        : attributes["AUTOSELECT"] == "YES" ? Rank::AutoSelect
+                                                            : Rank::Other;
+      entries.push_back({{rank, user == users.end() ? variants : user->second}, AllPrograms, reference});
     } else if (TakeTag(line, VariantTag)) {
-      auto attributes = ReadAttributes(line);
-      for (const char* type : {"AUDIO", "VIDEO"}) users.emplace(type + attributes[type], variants);
-      ++variants;
-    } else if (line[0] != '#' && variants && !isFull) {
-      found.push_back({http_client::ResolveUrl(url, std::string(line)), variants - 1});
+      ++variant;
+      isAwaited = true;
+    } else if (line[0] != '#' && std::exchange(isAwaited, false)) {
+      entries.push_back({{Rank::Variant, variant}, variant, line});
     }
   });
-  for (const auto& [index, group] : groups)
-    if (const auto user = users.find(group); user != users.end()) found[index].program = user->second;
+  std::ranges::stable_sort(entries, {}, &Entry::place);
+
+  std::set<std::string_view> known; // many lists name a playlist for each of its combinations with others
+  std::vector<RenditionInfo> found;
+  for (const Entry& entry : entries)
+    if (found.size() < most && known.insert(entry.reference).second)
+      found.push_back({http_client::ResolveUrl(url, std::string(entry.reference)), entry.program});
   return found;
 }
 
@@ -154,9 +181,9 @@ std::optional<MediaPlaylist> ReadMedia(std::string_view text, const std::string&
       key = ReadKey(line);
       bytes += sizeof *key;
     } else if (TakeTag(line, "#EXT-X-MAP:")) {
-      auto attributes = ReadAttributes(line);
-      Resource header = {.url = attributes["URI"], .key = key};
-      if (const std::string& part = attributes["BYTERANGE"]; !part.empty()) ReadRange(part, {}, header);
+      Attributes attributes = ReadAttributes(line);
+      Resource header = {.url = std::string(attributes["URI"]), .key = key};
+      if (const std::string_view part = attributes["BYTERANGE"]; !part.empty()) ReadRange(part, {}, header);
       next.header = std::make_shared<const Resource>(std::move(header));
       bytes += sizeof header;
     } else if (TakeTag(line, "#EXT-X-DISCONTINUITY-SEQUENCE:")) {

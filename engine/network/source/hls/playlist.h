@@ -54,12 +54,13 @@ struct MediaPlaylist {
 
 struct RenditionInfo {
   std::string url;
-  int program = 0; // the variant that it belongs to; the first, if there are several
+  int program = 0; // the variant that it belongs to, or AllPrograms
 };
 
 bool IsPlaylist(std::string_view start);
 bool IsMaster(std::string_view text);
-std::vector<RenditionInfo> ReadMaster(std::string_view text, const std::string& url, size_t most); // the first ones
+// Returns `most` renditions, those first that are to be played.
+std::vector<RenditionInfo> ReadMaster(std::string_view text, const std::string& url, size_t most);
 // Returns nothing when it takes more than `mostBytes`.
 std::optional<MediaPlaylist> ReadMedia(std::string_view text, const std::string& url, size_t mostBytes);
 
