@@ -12,8 +12,17 @@ namespace {
 
 constexpr bool IsAac(uint32_t format) { return format == audio::Aac || format == audio::AacAdts; }
 
-bool HasSameAudio(const NetworkFormat& a, const NetworkFormat& b) {
-  return a.audioFormat == b.audioFormat && a.pcm == b.pcm;
+// Each frame of these states its channels, and players follow it.
+constexpr bool HasFreeChannels(uint32_t format) {
+  return format == audio::Ac3 || format == audio::Mp2 || format == audio::Mp3;
+}
+
+// Returns whether a file that was made for one format can go on with the audio of another.
+bool HoldsAudioOf(const NetworkFormat& file, const NetworkFormat& format) {
+  if (!format.pcm.IsSet()) return true; // there is none to write
+  PcmFormat held = file.pcm;
+  if (held.IsSet() && HasFreeChannels(format.audioFormat)) held.channels = format.pcm.channels;
+  return format.audioFormat == file.audioFormat && format.pcm == held;
 }
 
 // Returns the received format if the files can hold it. What the source has decoded is compressed again.
@@ -78,7 +87,9 @@ void StreamRecording::WithLock(Work work) {
 void StreamRecording::SetFormat(const NetworkFormat& newFormat) {
   WithLock([&] {
     ReleaseAudio(FollowingAudio::Always);
+    const bool wasHeld = active && HoldsAudioOf(active->format, format);
     format = newFormat;
+    if (active && !(wasHeld && HoldsAudioOf(active->format, format))) active->takesAudio = FitAudio();
   });
 }
 
@@ -102,15 +113,12 @@ void StreamRecording::Detach() {
 std::optional<FileStreams> StreamRecording::Prepare() {
   if (format.width && !format.videoCodec && !format.isRaw) return std::nullopt;
   const uint32_t videoFormat = format.isRaw ? video::Raw : VideoFormatOf(format.videoCodec);
-  const uint32_t received = format.audioFormat, written = AudioToWrite(active->request.target, videoFormat, format);
-  active->transcoder.reset();
-  if (format.pcm.IsSet() && written != received && !(IsAac(written) && IsAac(received))) {
-    active->transcoder = std::make_unique<AudioTranscoder>(format.pcm, files, stream);
-    if (!active->transcoder->Open(received, written)) return std::nullopt;
-  }
   active->format = format;
+  active->writtenAudio = AudioToWrite(active->request.target, videoFormat, format);
+  active->takesAudio = FitAudio();
+  if (!active->takesAudio) return std::nullopt;
   WriteLog("CAVShareReceiver::StartRecord( [%08X, %d, %d, %2.3f], [%08X %d %d %d] )", videoFormat, format.width,
-           format.height, format.frameRate, received, format.pcm.channels, format.pcm.bitsPerSample,
+           format.height, format.frameRate, format.audioFormat, format.pcm.channels, format.pcm.bitsPerSample,
            format.pcm.sampleRate);
   return FileStreams{.flags = ORVA_RECORD_FILE | (format.width ? 0 : uint32_t(ORVA_RECORD_AUDIO_ONLY)),
                      .format = {.colorSpace = format.ColorSpace(),
@@ -121,7 +129,20 @@ std::optional<FileStreams> StreamRecording::Prepare() {
                                 .bitsPerSample = format.pcm.bitsPerSample,
                                 .sampleRate = format.pcm.sampleRate},
                      .videoFormat = videoFormat,
-                     .audioFormat = written};
+                     .audioFormat = active->writtenAudio};
+}
+
+// Converts the received audio to that of the file, if need be. Returns false when that isn't possible.
+bool StreamRecording::FitAudio() {
+  const uint32_t received = format.audioFormat, written = active->writtenAudio;
+  if (active->transcoder) active->transcoder->Drain();
+  active->transcoder.reset();
+  const bool isHeld = HoldsAudioOf(active->format, format);
+  if (!format.pcm.IsSet() || (isHeld && (written == received || (IsAac(written) && IsAac(received))))) return true;
+  const bool isDescribed = HasFreeChannels(received) || received == audio::AacAdts; // by its frames, for the decoder
+  if (!isHeld && !(active->format.pcm.IsSet() && isDescribed)) return false;
+  active->transcoder = std::make_unique<AudioTranscoder>(active->format.pcm, files, stream);
+  return active->transcoder->Open(received, written);
 }
 
 // The reception needs the lock, so the disk is waited for without it.
@@ -199,13 +220,12 @@ void StreamRecording::Segment() {
 bool StreamRecording::FitsFile() const {
   const NetworkFormat& file = active->format;
   const bool hasSameSize = format.width == file.width && format.height == file.height;
-  return format.videoCodec == file.videoCodec && !format.width == !file.width && HasSameAudio(format, file) &&
+  return format.videoCodec == file.videoCodec && !format.width == !file.width && HoldsAudioOf(file, format) &&
          (hasSameSize || !files.Examination());
 }
 
 // The recording ends when the new format can't be recorded.
 bool StreamRecording::ContinueInNewFile() {
-  if (active->transcoder) active->transcoder->Drain();
   const std::optional<FileStreams> streams = Prepare();
   if (!streams) {
     WriteLog("CAVShareReceiver::Record( %d ) FAIL!! THE NEW CODEC CANNOT BE RECORDED", stream);
@@ -249,8 +269,7 @@ void StreamRecording::ReleaseAudio(uint64_t end) {
 }
 
 void StreamRecording::StampAudio(Packet packet) {
-  // Audio of a new format is recorded from the key frame on that begins the new file.
-  if (!active || !HasSameAudio(format, active->format)) return;
+  if (!active || !active->takesAudio) return;
   const std::optional<SourceTimeline::Place> place = active->timeline->RetimeAudio(run, &packet, audio.IsAlone());
   if (!place) return;
   if (active->transcoder)

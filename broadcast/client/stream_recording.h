@@ -41,6 +41,8 @@ class StreamRecording {
     RecordRequest request;
     NetworkFormat format; // The current file was made for this format.
     std::unique_ptr<SourceTimeline> timeline;
+    uint32_t writtenAudio = audio::Pcm;
+    bool takesAudio = true; // else what comes now waits for the key frame that begins a new file
     std::unique_ptr<AudioTranscoder> transcoder = nullptr;
   };
 
@@ -49,6 +51,7 @@ class StreamRecording {
   template <class Work>
   void WhileActive(Work work);
   std::optional<FileStreams> Prepare();
+  bool FitAudio();
   bool FitsFile() const;
   bool ContinueInNewFile();
   uint64_t EndOfFrames() const;

@@ -22,10 +22,8 @@ class Decoder : public CodecComponent, public Decoding {
     const std::lock_guard guard(lock);
     *outLength = 0;
     if (!context || !data || !length || length > INT32_MAX || !out) return false;
-    const Bytes payload = context->codec_id == AV_CODEC_ID_AAC ? StripAdtsHeader({data, length}) : Bytes(data, length);
-    packet->data = const_cast<uint8_t*>(payload.data()); // libavcodec pads a copy
-    packet->size = int(payload.size());
-    if (payload.empty()) return true;
+    packet->data = const_cast<uint8_t*>(data); // libavcodec pads a copy
+    packet->size = int(length);
     int error = avcodec_send_packet(context.get(), packet.get());
     bool isDelivered = true;
     while (!error && !(error = avcodec_receive_frame(context.get(), frame.get())))

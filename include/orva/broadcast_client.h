@@ -472,9 +472,15 @@ ORVA_API uint32_t ORVA_REGISTER_BROADCAST_CLIENT_PELCO_COMMAND_CALLBACK(void* cl
  * Video is written as it is received, from the next key frame on. Audio comes with it, and goes on alone where no
  * picture has come for ten seconds, as from a peer whose camera is off. It is written as it is received, too, unless
  * the container cannot hold it, or its codec has no number, as E-AC-3 and HE-AAC: then it becomes AAC. But AVI, WAV and
- * WMA always get PCM, DICOM AAC, and MP3 files MP3. When the sender changes its video codec or its audio format, a new
- * segment begins, and in DICOM also for a new frame size. A start first stops the recording of that stream that is
- * still running. Without a recording, the stop, pause, resume and segment calls do nothing and return 0.
+ * WMA always get PCM, DICOM AAC, and MP3 files MP3.
+ *
+ * A new segment begins at the key frame with which the sender changes its video codec, in DICOM also the frame size. So
+ * it does at the next key frame after a change of the audio codec or its sample rate; and of the channels, unless the
+ * audio is AC-3, MP2 or MP3, or became AAC as above. The new audio in front of that key frame is converted for the old
+ * segment if it comes in a transport stream, and is missing otherwise.
+ *
+ * A start first stops the recording of that stream that is still running. Without a recording, the stop, pause, resume
+ * and segment calls do nothing and return 0.
  * @{ */
 
 /** Starts to record a stream.
@@ -506,7 +512,7 @@ ORVA_API uint32_t ORVA_START_BROADCAST_CLIENT_CLONE_RECORD(void* client, uint32_
                                                            uint32_t reserved, const char* key);
 
 /** ORVA_START_BROADCAST_CLIENT_RECORD() for a file that is played while it is written. Only
- * ORVA_SEGMENT_BROADCAST_CLIENT_RECORD() begins another file, and the sender with another codec or audio format.
+ * ORVA_SEGMENT_BROADCAST_CLIENT_RECORD() begins another file, and the sender with what begins a new segment elsewhere.
  * @param client,stream The client, and its stream from 0.
  * @param fileName,videoOffset,audioOffset,recordMetadata,reserved,key As for the plain recording.
  * @param[out] growingFile What ORVA_OPEN_TIMESHIFT_FILE_EX() takes.

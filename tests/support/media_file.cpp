@@ -15,6 +15,7 @@ extern "C" {
 
 #include <memory>
 #include <numeric>
+#include <utility>
 
 namespace orva::test {
 namespace {
@@ -140,15 +141,19 @@ class TrackReader {
 
   void AddAudio() {
     AudioTrack& track = file.audio[index];
-    if (!resampler) {
-      SwrContext* made = nullptr;
-      swr_alloc_set_opts2(&made, &frame->ch_layout, AV_SAMPLE_FMT_S16P, frame->sample_rate, &frame->ch_layout,
-                          AVSampleFormat(frame->format), frame->sample_rate, 0, nullptr);
-      resampler.reset(made);
-      swr_init(made);
+    if (track.samples.empty()) {
       track.samples.resize(frame->ch_layout.nb_channels);
       track.sampleRate = frame->sample_rate; // a track that begins late has told no rate before
       track.startTime = Seconds(frame->best_effort_timestamp);
+    }
+    if (std::exchange(channels, frame->ch_layout.nb_channels) != frame->ch_layout.nb_channels) {
+      AVChannelLayout first;
+      av_channel_layout_default(&first, int(track.samples.size()));
+      SwrContext* made = nullptr;
+      swr_alloc_set_opts2(&made, &first, AV_SAMPLE_FMT_S16P, frame->sample_rate, &frame->ch_layout,
+                          AVSampleFormat(frame->format), frame->sample_rate, 0, nullptr);
+      resampler.reset(made);
+      swr_init(made);
     }
     std::vector<uint8_t*> ends;
     for (std::vector<int16_t>& channel : track.samples) {
@@ -166,6 +171,7 @@ class TrackReader {
   size_t index = 0; // its place among the tracks of its kind
   Owned<AVCodecContext, avcodec_free_context> decoder;
   Owned<AVFrame, av_frame_free> frame{av_frame_alloc()}, lastFrame{av_frame_alloc()};
+  int channels = 0; // as the resampler takes them
   Owned<SwrContext, swr_free> resampler;
   RgbConverter small, full;
 };

@@ -202,7 +202,8 @@ bool LiveStream::DescribeAudio(const StreamInfo& announced, const SourcePacket& 
   sendSilentPackets();
   silentPackets.clear();
   pcmDecoder = found.code ? nullptr : std::move(decoder);
-  Publish(found.code ? found : AsPcm(found));
+  // What is decoded here is also converted, and keeps the format that it began with.
+  if (found.code || !info || !info->isDecoded) Publish(found.code ? found : AsPcm(found));
   return true;
 }
 

@@ -535,6 +535,58 @@ TEST(Playback, FormatChangesAreReportedInOrderAndRecorded) {
   EXPECT_GT(AmplitudeAt(std::span(second.audio[0].samples[0]).last(8000), 32000, NumberedClip::ToneHertz), 0.3);
 }
 
+// Television does so for its advertisements, in the middle of a GOP. Each part of the audio is as long as the next, and
+// has a tone.
+TEST(Playback, AnotherNumberOfChannelsCostsNoSound) {
+  constexpr int Part = 30, Count = 3 * Part; // frames
+  constexpr size_t Block = 480;              // samples
+  const struct {
+    std::string encoder, format, demuxer;
+    std::string recording = "record.mp4";
+    int more = 6;
+    size_t files = 1;
+  } cases[] = {{"ac3", "ac3", "ac3"},
+               {"ac3", "ac3", "ac3", "record.ts"},
+               {"ac3", "ac3", "ac3", "record.mkv.avi"}, // takes PCM
+               {"mp2", "mp2", "mp3", "record.mp4", 1},
+               {"libmp3lame -write_xing 0 -id3v2_version 0", "mp3", "mp3", "record.mp4", 1},
+               {"eac3", "eac3", "eac3"},
+               {"aac", "adts", "aac", "record.mp4", 6, 2}};
+  Peers peers;
+  const std::string site = peers.ServeWeb();
+  NumberedClip{.options = "-map 0 " + H264 + "-g 50", .frames = Count}.Write(peers.File("video.ts"));
+  for (const auto& [encoder, format, demuxer, recording, more, files] : cases) {
+    SCOPED_TRACE(encoder + " in " + recording);
+    std::string sound;
+    for (const int channels : {2, more, 2}) {
+      const std::vector<uint8_t> part = ReadFile(NumberedClip{
+          .options = "-map 0 -f null - -map 1 -ac " + std::to_string(channels) + " -c:a " + encoder + " -f " + format,
+          .frames = Part}
+                                                     .Write(peers.File("part")));
+      sound.append(part.begin(), part.end());
+    }
+    ChildProcess("ffmpeg -v error -y -i " + peers.File("video.ts") + " -f " + demuxer + " -i " +
+                 peers.directory.Write("sound", sound) + " -map 0 -map 1 -c copy " + peers.File("clip.ts"))
+        .Wait();
+    Client client(site + "/clip.ts");
+    client.RecordOnceConnected(peers.File(recording));
+    client.Start();
+    ASSERT_TRUE(client.WaitForFailure()); // the end
+    client.FinishRecording(peers.File(recording));
+    const Received seen = client.Seen();
+    EXPECT_EQ(seen.numbers, Counting(0, Count));
+    ASSERT_EQ(seen.finishedFiles.size(), files);
+    double heard = 0;
+    for (const std::string& name : seen.finishedFiles) {
+      const MediaFile file = ReadMediaFile(name);
+      ASSERT_TRUE(Plays(file, 1, 1)) << name;
+      std::span<const int16_t> rest = file.audio[0].samples[0];
+      for (; rest.size() >= Block; rest = rest.subspan(Block)) heard += std::ranges::max(rest.first(Block)) > 1000;
+    }
+    EXPECT_NEAR(heard * Block / 48000, Count / 25., 0.15);
+  }
+}
+
 // Its header states the frame size once for all.
 TEST(Playback, ANewFrameSizeBeginsANewDicomFile) {
   Peers peers;
