@@ -25,7 +25,7 @@
  * Signalling is IPv4 over UDP or TCP, and media are plain RTP: nothing is encrypted, and an offer that insists on
  * SRTP is refused. Media are taken only from the address that the peer has named, so behind NAT a call needs a
  * registrar that relays them. Anyone who can reach the local port can call the account, under a name of their choice.
- * Calls for another number are taken only from the registrar, which gives many phones one.
+ * Calls for another number are taken only from the registrar: many providers know the phone by one.
  *
  * A handle that is not a chatter's gives #ORVA_STATUS_INVALID_ARGUMENT, as does a null pointer unless it is said to
  * be allowed, and a text longer than #ORVA_SIP_LONGEST_TEXT. */

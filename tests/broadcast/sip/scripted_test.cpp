@@ -118,6 +118,30 @@ TEST_F(SipTest, AnOfferThatIsMalformedOrOfNoUseCostsOnlyItsCall) {
   EXPECT_TRUE(ReceivesPayloadType(peer.media, 0));
 }
 
+// A provider knows the phone by its number, in many forms. Scanners try such numbers, too.
+TEST_F(SipTest, OnlyTheRegistrarMayCallItByAnotherName) {
+  const Phone orva({.user = "orva", .localPort = OwnPort});
+  const UdpPeer fromRegistrar(HomeAddress), stranger(OtherAddress);
+  const auto statusFor = [&](const UdpPeer& caller, const std::string& uri) {
+    static int number = 0;
+    const std::string id = std::to_string(++number), from = "127.0.0.1:" + std::to_string(caller.Port());
+    caller.Send(OwnPort, "OPTIONS " + uri + " SIP/2.0\r\nVia: SIP/2.0/UDP " + from + ";rport;branch=z9hG4bK" + id +
+                             "\r\nFrom: <sip:a@b>;tag=1\r\nTo: <" + uri + ">\r\nCall-ID: " + id +
+                             "\r\nCSeq: 1 OPTIONS\r\nContent-Length: 0\r\n\r\n");
+    return StatusOf(caller.Receive());
+  };
+  for (const std::string uri :
+       {"sip:+4930123@10.77.0.1:5062", "sip:+4930123@10.77.0.1;user=phone", "sip:%2B4930123@10.77.0.1:5062",
+        "sip:030-123@provider.example", "sip:00493012345;npdi=yes@10.77.0.1;transport=udp", "SIP:123@10.77.0.1",
+        "sip:sales.desk@10.77.0.1", "sip:s@10.77.0.1:5062", "sip:Orva@10.77.0.1", "sip:anonymous@anonymous.invalid",
+        "tel:+4930123", "tel:123;phone-context=provider.example"}) {
+    EXPECT_EQ(statusFor(fromRegistrar, uri), 200) << uri;
+    EXPECT_EQ(statusFor(stranger, uri), 404) << uri;
+  }
+  for (const std::string uri : {"sip:orva@10.77.0.1:5062", "sip:%6Frva@provider.example", "sip:10.77.0.1:5062"})
+    EXPECT_EQ(statusFor(stranger, uri), 200) << uri;
+}
+
 TEST_F(SipTest, FollowsThePeerThroughALateOfferAHoldAndAMove) {
   Phone orva({.user = "orva", .audio = ORVA_AUDIO_PCM, .channels = 1, .sampleRate = 8000, .localPort = OwnPort});
   orva.AnswerAll();
