@@ -154,6 +154,10 @@ TEST_F(Gnome, ARecordingOutlastsItsLocksAndChangesOfTheMonitorButNotTheUsersStop
     session.Command("unlock");
     ASSERT_TRUE(IsReported(desktop, "1280x720"));
   }
+  session.Command("unplug");
+  ASSERT_TRUE(IsReported(desktop, "removed"));
+  session.Command("plug");
+  ASSERT_TRUE(IsReported(desktop, "1280x720"));
   session.Command("rotate 90");
   ASSERT_TRUE(IsReported(desktop, "720x1280"));
   session.Command("rotate 0");

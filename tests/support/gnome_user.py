@@ -5,14 +5,19 @@ gnome_user.py share              waits for the portal's dialog and shares the mo
 gnome_user.py stop               ends the sharing, as a click on its sign in the panel does
 gnome_user.py enlarge PROGRAM    waits for the window of the process and has it fill the screen
 gnome_user.py lock | unlock
+gnome_user.py unplug | plug      the monitor
 gnome_user.py scale FACTOR       takes the nearest factor that GNOME offers
 gnome_user.py rotate DEGREES
 gnome_user.py eval SCRIPT        runs JavaScript in the shell and prints the result"""
 import json
+import os
+import pathlib
 import sys
 import time
 
 from gi.repository import Gio, GLib
+
+UNPLUGGED = pathlib.Path(os.environ["XDG_RUNTIME_DIR"], "unplugged")  # GNOME has no monitor while it exists
 
 
 def call(name, method, signature="()", *values):
@@ -104,6 +109,10 @@ elif command == "enlarge":
     enlarge(int(value))
 elif command in ("lock", "unlock"):
     lock(command == "lock")
+elif command == "unplug":
+    UNPLUGGED.touch()
+elif command == "plug":
+    UNPLUGGED.unlink()
 elif command == "scale":
     arrange(wanted_scale=float(value))
 elif command == "rotate":

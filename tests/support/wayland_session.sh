@@ -108,7 +108,35 @@ class Session {
 }
 $provides
 END
-  start env -u WAYLAND_DISPLAY gnome-shell --headless --no-x11 --wayland-display wayland-0 --virtual-monitor 1280x720
+  # Without a display GNOME keeps the monitor that it starts with. Preloaded, this takes it away while there is a file.
+  cc -shared -fPIC -o "$directory/monitor.so" -xc - <<'END' || exit
+#define _GNU_SOURCE
+#include <dlfcn.h>
+#include <stdlib.h>
+#include <unistd.h>
+void meta_monitor_manager_reload(void* manager);
+void g_object_unref(void* object);
+unsigned g_timeout_add(unsigned milliseconds, int (*function)(void*), void* data);
+
+static void *manager, *description, *monitor, *(*create)(void* manager, void* description, void* error);
+
+static int follow(void* file) {
+  int is_unplugged = !access(file, F_OK);
+  if (is_unplugged == !monitor) return 1; // call again
+  if (is_unplugged) g_object_unref(monitor);
+  monitor = is_unplugged ? NULL : create(manager, description, NULL);
+  meta_monitor_manager_reload(manager);
+  return 1;
+}
+void* meta_monitor_manager_create_virtual_monitor(void* its_manager, void* its_description, void* error) {
+  create = dlsym(RTLD_NEXT, "meta_monitor_manager_create_virtual_monitor");
+  manager = its_manager, description = its_description;
+  g_timeout_add(50, follow, getenv("UNPLUGGED"));
+  return monitor = create(manager, description, error);
+}
+void meta_virtual_monitor_info_free(void* its_description) {} // it is needed again
+END
+  start env -u WAYLAND_DISPLAY UNPLUGGED="$directory/unplugged" LD_PRELOAD="$directory/monitor.so" gnome-shell --headless --no-x11 --wayland-display wayland-0 --virtual-monitor 1280x720
 }
 
 start dbus-daemon --session --nofork --nopidfile --address="$DBUS_SESSION_BUS_ADDRESS"

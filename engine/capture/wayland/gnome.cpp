@@ -2,6 +2,7 @@
 
 #include "companions/log.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace orva::wayland {
@@ -10,12 +11,12 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr char Shell[] = "org.gnome.Shell", ScreenSaver[] = "org.gnome.ScreenSaver",
-               Monitors[] = "org.gnome.Mutter.DisplayConfig", MonitorsChanged[] = "MonitorsChanged";
+               Displays[] = "org.gnome.Mutter.DisplayConfig", MonitorsChanged[] = "MonitorsChanged";
 
 } // namespace
 
 bool Gnome::Listen() {
-  return bus.Listen(ScreenSaver, ScreenSaver, "ActiveChanged") && bus.Listen(Monitors, Monitors, MonitorsChanged);
+  return bus.Listen(ScreenSaver, ScreenSaver, "ActiveChanged") && bus.Listen(Displays, Displays, MonitorsChanged);
 }
 
 // The service is started by the first question, so only GNOME is asked.
@@ -28,11 +29,53 @@ bool Gnome::IsLocked() const {
   return answer && sd_bus_message_read(answer, "b", &isLocked) > 0 && isLocked;
 }
 
-bool Gnome::AwaitUnlock(const platform::Interruption& stop) {
+// The answer has the monitors, the areas of the desktop with what shows each, and other properties.
+std::optional<std::vector<Gnome::Monitor>> Gnome::Monitors() const {
+  sd_bus_message* answer = nullptr;
+  sd_bus_call_method(bus.Get(), Displays, "/org/gnome/Mutter/DisplayConfig", Displays, "GetCurrentState", nullptr,
+                     &answer, "");
+  const UserBus::Message owner(answer);
+  if (!answer) return std::nullopt;
+  std::vector<Monitor> monitors;
+  sd_bus_message_skip(answer, "ua((ssss)a(siiddada{sv})a{sv})");
+  sd_bus_message_enter_container(answer, 'a', "(iiduba(ssss)a{sv})");
+  while (sd_bus_message_enter_container(answer, 'r', "iiduba(ssss)a{sv}") > 0) {
+    int x = 0, y = 0;
+    const char *connector = nullptr, *maker = nullptr, *model = nullptr, *serial = nullptr;
+    sd_bus_message_read(answer, "ii", &x, &y);
+    sd_bus_message_skip(answer, "dub");
+    sd_bus_message_enter_container(answer, 'a', "(ssss)");
+    while (sd_bus_message_read(answer, "(ssss)", &connector, &maker, &model, &serial) > 0)
+      monitors.push_back({x, y, connector, std::string(maker) + " " + model + " " + serial});
+    sd_bus_message_exit_container(answer);
+    sd_bus_message_skip(answer, "a{sv}");
+    if (sd_bus_message_exit_container(answer) < 0) break;
+  }
+  return monitors;
+}
+
+std::optional<Gnome::Monitor> Gnome::MonitorAt(int x, int y) const {
+  if (bus.Has(Shell))
+    for (const Monitor& monitor : Monitors().value_or(std::vector<Monitor>()))
+      if (monitor.x == x && monitor.y == y) return monitor;
+  return std::nullopt;
+}
+
+bool Gnome::AwaitScreen(const std::optional<Monitor>& monitor, const platform::Interruption& stop) {
   constexpr auto LongestWait = 5s; // a GNOME that ends tells nothing
-  bool wasLocked = false;
-  while (IsLocked()) {
-    if (!std::exchange(wasLocked, true)) CompanionLog("Capture( Desktop ) IS LOCKED: IT GOES ON WHEN IT IS UNLOCKED");
+  // One that comes back through a dock may be at another connector. Another one at its place is the user's to choose.
+  const auto isWanted = [&](const Monitor& shown) {
+    return !monitor || shown.name == monitor->name || shown.connector == monitor->connector;
+  };
+  const auto isThere = [&] {
+    const auto shown = Monitors();
+    return !shown || std::ranges::any_of(*shown, isWanted);
+  };
+  const char* reason = nullptr;
+  while (bus.Has(Shell)) {
+    const char* const now = IsLocked() ? "IS LOCKED" : isThere() ? nullptr : "HAS LOST ITS MONITOR";
+    if (!now) return true;
+    if (std::exchange(reason, now) != now) CompanionLog("Capture( Desktop ) %s: IT GOES ON AFTERWARDS", now);
     const auto signal = bus.Next();
     if (signal && !*signal && !stop.Wait(LongestWait, {bus.File()})) return false;
   }
@@ -40,7 +83,7 @@ bool Gnome::AwaitUnlock(const platform::Interruption& stop) {
 }
 
 void Gnome::Note(sd_bus_message* signal) {
-  if (sd_bus_message_is_signal(signal, Monitors, MonitorsChanged)) monitorsChanged = Clock::now();
+  if (sd_bus_message_is_signal(signal, Displays, MonitorsChanged)) monitorsChanged = Clock::now();
 }
 
 bool Gnome::HasEndedSharing(const platform::Interruption& stop) {

@@ -61,13 +61,13 @@ PortalSession::Message PortalSession::NewCall(const char* method) const {
   return Message(call);
 }
 
-PortalSession::Answer PortalSession::Ask(std::string* restoreToken) {
+PortalSession::Answer PortalSession::Ask(std::string* restoreToken, std::optional<Gnome::Monitor>* monitor) {
   if (const int error = bus.Connect())
     return Fail("NO BUS OF THE USER, WHICH LEADS TO THE SCREEN OF A WAYLAND DESKTOP", error, Answer::NoPortal);
   if (!bus.Listen(Service, RequestInterface, "Response") || !bus.Listen(Service, SessionInterface, "Closed") ||
       !bus.Listen(BusItself, BusItself, OwnerChange, Service) || !gnome.Listen())
     return Fail("THE USER'S BUS DOES NOT ANSWER", ETIMEDOUT);
-  if (!gnome.AwaitUnlock(stop)) return Answer::Failed;
+  if (!gnome.AwaitScreen(*monitor, stop)) return Answer::Failed;
   int error = 0;
   const uint32_t version = ReadProperty(bus, "version", &error);
   if (error == -ETIMEDOUT) return Fail("THE PORTAL IS NOT READY", error); // as right after the login
@@ -91,7 +91,9 @@ PortalSession::Answer PortalSession::Ask(std::string* restoreToken) {
 
   sd_bus_message_append(start.get(), "os", results.session.c_str(), ""); // no window to which a dialog would belong
   answer = Request(std::move(start), [](sd_bus_message*) {});
-  if (answer == Answer::Granted) *restoreToken = results.restoreToken;
+  if (answer != Answer::Granted) return answer;
+  *restoreToken = results.restoreToken;
+  *monitor = gnome.MonitorAt(results.x, results.y);
   return answer;
 }
 
@@ -154,7 +156,7 @@ void PortalSession::ReadResults(sd_bus_message* response) {
       sd_bus_message_enter_container(response, 'a', "(ua{sv})");
       while (sd_bus_message_enter_container(response, 'r', "ua{sv}") > 0) {
         sd_bus_message_read(response, "u", &results.node);
-        sd_bus_message_skip(response, "a{sv}");
+        ReadPosition(response);
         sd_bus_message_exit_container(response);
       }
       sd_bus_message_exit_container(response);
@@ -164,6 +166,18 @@ void PortalSession::ReadResults(sd_bus_message* response) {
     }
     if (sd_bus_message_exit_container(response) < 0) return;
   }
+}
+
+void PortalSession::ReadPosition(sd_bus_message* stream) {
+  const char* name = nullptr;
+  sd_bus_message_enter_container(stream, 'a', "{sv}");
+  while (sd_bus_message_enter_container(stream, 'e', "sv") > 0) {
+    sd_bus_message_read(stream, "s", &name);
+    if (std::string_view(name) != "position" || sd_bus_message_read(stream, "v", "(ii)", &results.x, &results.y) <= 0)
+      sd_bus_message_skip(stream, "v");
+    sd_bus_message_exit_container(stream);
+  }
+  sd_bus_message_exit_container(stream);
 }
 
 int PortalSession::OpenPipeWire() {

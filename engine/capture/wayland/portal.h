@@ -20,8 +20,9 @@ class PortalSession {
   // Closed: the desktop has ended the session by itself, and would share the screen again.
   enum class Answer { Granted, Refused, Failed, Closed, NoPortal };
   // Waits for the user without limit, and for a locked desktop, but not once it is stopped. `restoreToken` is that of
-  // an earlier session, with which there is no dialog, and becomes that of this session. A failure is logged.
-  Answer Ask(std::string* restoreToken);
+  // an earlier session, with which there is no dialog, and becomes that of this session. So does `monitor`, the one
+  // that is shared: while it is away, there would be a dialog. A failure is logged.
+  Answer Ask(std::string* restoreToken, std::optional<Gnome::Monitor>* monitor);
 
   // ---- After a grant
   uint32_t Node() const { return results.node; }
@@ -36,12 +37,14 @@ class PortalSession {
   struct Results {
     std::string session, restoreToken;
     uint32_t node = 0;
+    int x = 0, y = 0; // where the screen is on the desktop
   };
 
   Message NewCall(const char* method) const;
   Answer Request(Message call, const std::function<void(sd_bus_message*)>& addOptions);
   Answer Await(const std::string& request);
   void ReadResults(sd_bus_message* response);
+  void ReadPosition(sd_bus_message* stream);
   bool IsClosed(sd_bus_message* message) const;
   bool IsClosedByDesktop(); // by the user otherwise
   Answer Fail(const char* what, int error, Answer answer = Answer::Failed) const;

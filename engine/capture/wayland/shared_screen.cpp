@@ -164,7 +164,7 @@ class Sharing : public std::enable_shared_from_this<Sharing> {
   PortalSession::Answer Ask(PortalSession& session) {
     const RestoreToken kept(stop);
     std::string token = kept.Read();
-    const PortalSession::Answer answer = session.Ask(&token);
+    const PortalSession::Answer answer = session.Ask(&token, &monitor);
     if (answer == PortalSession::Answer::Granted) kept.Keep(token);
     return answer;
   }
@@ -213,7 +213,8 @@ class Sharing : public std::enable_shared_from_this<Sharing> {
     changed.notify_all();
   }
 
-  bool hasPicture = false; // of the present session; belongs to the thread
+  bool hasPicture = false; // of the present session; belongs to the thread, like the monitor
+  std::optional<Gnome::Monitor> monitor;
   platform::Interruption stop;
   std::mutex lock; // guards the rest
   std::condition_variable changed;
