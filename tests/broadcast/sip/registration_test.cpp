@@ -103,8 +103,8 @@ TEST_F(SipTest, FollowsItsAdapterToAnotherAddress) {
   EXPECT_TRUE(alice.Told({"incoming", "connected"}));
 }
 
-TEST_F(SipTest, IsCalledByANumberThatIsNotItsLogin) {
-  Phone alice({.user = "alice"}), bob({.user = "bob"});
+TEST_P(SipTransport, IsCalledByANumberThatIsNotItsLogin) {
+  Phone alice({.user = "alice", .transport = GetParam()}), bob({.user = "bob"});
   alice.AnswerAll();
   ASSERT_EQ(bob.Call("+4930123"), 0u);
   EXPECT_TRUE(bob.Told({"connected +4930123"}) && alice.Told({"incoming", "connected"}));
