@@ -27,7 +27,7 @@ constexpr FileStructure avi = {
     .hasIndexAtEnd = true,
 };
 
-constexpr char fragments[] = "use_editlist=0:frag_duration=1000000:movflags=empty_moov+frag_keyframe+default_base_moof";
+constexpr char fragments[] = "use_editlist=0:movflags=empty_moov+frag_custom+default_base_moof"; // Muxer ends them
 constexpr int64_t farthestStepInBoxes = INT32_MAX / 2; // there are 32 bits for the distance between two times
 
 constexpr FileStructure quickTime = {

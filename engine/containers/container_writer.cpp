@@ -11,14 +11,14 @@
 namespace orva::containers {
 namespace {
 
+constexpr int64_t LongestFirstWait = 10 * TicksPerSecond;
+
 // Returns for how long the start of a file waits for a track. That is longer where a late track can't be added, as in
-// FLV, or where late audio can't be stored beside the frames of its time: ASF has one order for all packets, and the
-// segments of a playlist are closed.
+// FLV, or isn't looked for, as in a transport stream, or where late audio can't be stored beside the frames of its
+// time: ASF has one order for all packets.
 int64_t FirstWait(const FilePlan& plan, const WriterOwner& owner) {
-  const FileStructure& structure = *plan.format.structure;
-  const bool losesPicture = !structure.isTransportStream && !structure.hasIndexAtEnd;
-  const bool needsTime = losesPicture || structure.hasOneOrder || plan.segments;
-  return needsTime && !owner.WantsBytes() && !plan.syncInterval ? 10 * TicksPerSecond : 2 * TicksPerSecond;
+  const bool needsTime = !plan.format.structure->hasIndexAtEnd || plan.format.structure->hasOneOrder;
+  return needsTime && !owner.WantsBytes() && !plan.syncInterval ? LongestFirstWait : 2 * TicksPerSecond;
 }
 
 // An offline file may take its time. In ASF, packets that come too late would be crowded behind those that are there.
@@ -143,11 +143,25 @@ bool ContainerWriter::Begin() {
   for (uint32_t slot = FirstAudioTrack; slot < MetadataTrack; ++slot) CorrectAudioStart(slot);
   ChooseTracks();
   if (chosen.empty()) return true; // an empty recording of nothing that could be described
+  if (plan.format.structure->isTransportStream && !plan.isOffline)
+    for (uint32_t slot = FirstAudioTrack; slot < MetadataTrack; ++slot) FillLateStart(slot);
   ChooseShift();
   if (segments && !segments->OpenSegment(latestTime)) return false;
   if (!StartMuxer()) return false;
   muxedBytes = output->Size();
   return true;
+}
+
+// Editors look at the beginning of a transport stream to learn what is in it, and lose audio that isn't there.
+void ContainerWriter::FillLateStart(uint32_t slot) {
+  const TrackPacket* const first = interleaver.Oldest(slot);
+  if (!first) return;
+  const Track& track = *plan.tracks[slot];
+  const int64_t length = track.AudioDuration(track.CodecFrameSamples()), start = interleaver.Next(true)->dts;
+  const std::vector<uint8_t> silence = track.SilentPacket(first->data);
+  if (silence.empty() || length <= 0 || first->dts - start > LongestFirstWait) return;
+  for (int64_t time = first->dts - length; time > start - length; time -= length)
+    interleaver.AddInFront({slot, true, time, time, length, silence});
 }
 
 // A track without packets so far is listed in the header only if it can be removed again at the end.
@@ -342,12 +356,13 @@ bool ContainerWriter::Place(TrackPacket packet) {
   return CheckFileExists();
 }
 
-// PCM has no times of its own in a file: silence stands for its gaps. It also stands for a late start where nothing
-// has times.
+// PCM has no times of its own in a file: silence stands for its gaps. It also stands for a late start where nothing has
+// times, or no edit list tells of it.
 bool ContainerWriter::FillAudioGap(const TrackPacket& packet) {
   constexpr int64_t BlockFrames = 1024;
   const Track& track = *plan.tracks[packet.track];
-  const int64_t start = states[packet.track].writtenEnd.value_or(plan.format.structure->hasTimes ? packet.dts : 0);
+  const bool statesStart = plan.format.structure->hasTimes && !plan.format.isFragmented;
+  const int64_t start = states[packet.track].writtenEnd.value_or(statesStart ? packet.dts : 0);
   if (packet.dts - start < TicksPerMillisecond) return true;
   const int64_t frames = av_rescale(packet.dts - start, track.sampleRate, TicksPerSecond);
   const std::vector<uint8_t> silence(BlockFrames * track.PcmFrameBytes(), track.bitsPerSample == 8 ? 128 : 0);
@@ -387,8 +402,10 @@ bool ContainerWriter::FillUnheardGap(TrackPacket& packet) {
   const int64_t length = track.AudioDuration(track.CodecFrameSamples());
   if (!plan.format.structure->isHeardByCount || length <= 0) return true;
   TrackState& state = states[packet.track];
-  if (!state.writtenEnd) state.heardEnd = packet.dts;
-  const int64_t start = state.writtenEnd.value_or(packet.dts), gap = packet.dts - start;
+  // Without an edit list, a late start is a gap, too.
+  const int64_t start = state.writtenEnd.value_or(plan.format.isFragmented ? packet.dts % length : packet.dts);
+  const int64_t gap = packet.dts - start;
+  if (!state.writtenEnd) state.heardEnd = start;
   if (packet.dts - state.heardEnd > MostFilled) state.heardEnd = packet.dts;
   const int64_t count = (MissingAudio(packet, gap, length) + length / 2) / length;
   state.heardEnd += (count + 1) * length;

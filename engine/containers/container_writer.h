@@ -64,6 +64,7 @@ class ContainerWriter {
   void CorrectAudioStart(uint32_t slot);
   bool ReleaseWhatIsDue(bool all);
   bool Begin();
+  void FillLateStart(uint32_t slot);
   void ChooseTracks();
   void ChooseShift();
   bool StartMuxer();

@@ -28,13 +28,7 @@ void Interleaver::Add(const TrackPacket& packet) {
     TrackPacket& previous = lane.held.back().packet;
     previous.duration = packet.dts - previous.dts;
   }
-  std::vector<uint8_t> bytes;
-  bytes.reserve(packet.data.size() + AV_INPUT_BUFFER_PADDING_SIZE);
-  bytes.assign(packet.data.begin(), packet.data.end());
-  bytes.resize(bytes.capacity());
-  Held& held = lane.held.emplace_back(Held{packet, std::move(bytes)});
-  held.packet.data = {held.bytes.data(), packet.data.size()};
-  heldBytes += sizeof held + held.bytes.size();
+  lane.held.push_back(Hold(packet));
 
   lane.lastTime = packet.dts;
   if (!lane.firstTime) lane.firstTime = packet.dts;
@@ -44,6 +38,19 @@ void Interleaver::Add(const TrackPacket& packet) {
     newestTime = packet.dts;
   }
   if (adaptsWait) lane.lateness = std::clamp(RunSince(packet.dts), lane.lateness, MostLateness);
+}
+
+void Interleaver::AddInFront(const TrackPacket& packet) { lanes[packet.track].held.push_front(Hold(packet)); }
+
+Interleaver::Held Interleaver::Hold(const TrackPacket& packet) {
+  std::vector<uint8_t> bytes;
+  bytes.reserve(packet.data.size() + AV_INPUT_BUFFER_PADDING_SIZE);
+  bytes.assign(packet.data.begin(), packet.data.end());
+  bytes.resize(bytes.capacity());
+  heldBytes += sizeof(Held) + bytes.size();
+  Held held{packet, std::move(bytes)};
+  held.packet.data = {held.bytes.data(), packet.data.size()}; // which stay where they are
+  return held;
 }
 
 void Interleaver::EndLastFrame(uint32_t track, int64_t time) {

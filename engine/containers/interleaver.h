@@ -17,6 +17,7 @@ class Interleaver {
   Interleaver(const Tracks& tracks, int64_t firstWait, int64_t leastWait, bool adaptsWait, bool waitsLong = false);
 
   void Add(const TrackPacket& packet);
+  void AddInFront(const TrackPacket& packet);      // of those that are held of its track
   void EndLastFrame(uint32_t track, int64_t time); // unless another one follows
   // Returns the next packet that is due, or with `all` the next that is held, until Pop. It is null when there is none.
   const TrackPacket* Next(bool all) const;
@@ -42,6 +43,7 @@ class Interleaver {
     std::optional<int64_t> firstTime, lastTime;
   };
 
+  Held Hold(const TrackPacket& packet);
   int64_t RunSince(int64_t time) const;
   bool AwaitsStart() const;
   bool HoldsBack(const Lane& lane, const TrackPacket& packet) const;

@@ -265,9 +265,11 @@ int Muxer::Add(const TrackPacket& packet) {
     hasChangedParameterSets = FindParameterSets(lane.codec, data, foundSets) && foundSets != lane.parameterSets;
   if (structure->statesPriming && !lane.nextTime) MarkPriming(*lane.stream);
   const auto inUnits = [&](int64_t time) { return av_rescale_q(time, TickUnit, lane.stream->time_base); };
+  if (const int error = EndFragmentIfDue(packet); error < 0) return error;
   // Packets may have equal times, or times that the container can't tell apart. They are moved apart, and none is
-  // dropped.
-  int64_t dts = std::max({inUnits(packet.dts), lane.nextTime, earliestTime});
+  // dropped. In fragments each begins where the one before ended, since some players only add up durations. So a gap is
+  // a part of the next packet's, whose PTS says when it is shown.
+  int64_t dts = format.isFragmented ? lane.nextTime : std::max({inUnits(packet.dts), lane.nextTime, earliestTime});
   // A track that was away for hours catches up in steps.
   const int64_t farthest = structure->farthestStep;
   dts = std::min(dts, lane.nextTime + farthest);
@@ -279,8 +281,6 @@ int Muxer::Add(const TrackPacket& packet) {
     for (int64_t gap = lane.nextTime; gap < dts; ++gap) // an empty frame leaves the last frame standing
       if (const int error = PassToLibav(*lane.stream, data.first(0), false, gap, gap, 1); error < 0) return error;
   }
-  // Unless it is told of a gap, the muxer lets each fragment begin where the one before ended.
-  if (format.isFragmented && dts > lane.nextTime) av_opt_set(context->priv_data, "movflags", "+frag_discont", 0);
   lane.nextTime = dts + duration;
   int result = PassToLibav(*lane.stream, data, packet.isKeyFrame, dts, pts, duration);
   lane.holdsBackHeader = false;
@@ -290,6 +290,18 @@ int Muxer::Add(const TrackPacket& packet) {
   notes->Add({packet.track, packet.isKeyFrame, 0, inTicks(dts), inTicks(pts)});
   if (flushing == Flushing::EachPacket) avio_flush(output.Io());
   return output.Io()->error;
+}
+
+// A fragment begins with a key frame, or behind a gap, and lasts for a second at most. libavformat would measure it by
+// the DTS, and end it behind the first frame after a gap. Firefox shows no other for as long as such a fragment says.
+int Muxer::EndFragmentIfDue(const TrackPacket& next) {
+  if (!format.isFragmented || lacksHeader) return 0;
+  const Lane& lane = lanes[next.track];
+  const bool isBehindGap = av_rescale_q(next.dts, TickUnit, lane.stream->time_base) > lane.nextTime;
+  const bool isStart = next.track < FirstAudioTrack && (next.isKeyFrame || isBehindGap);
+  if (!isStart && next.dts - fragmentStart < TicksPerSecond) return 0;
+  fragmentStart = next.dts;
+  return av_write_frame(context.get(), nullptr);
 }
 
 int Muxer::WriteHeaderIfDue() {

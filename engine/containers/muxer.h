@@ -55,6 +55,7 @@ class Muxer {
   void SetPictureTags(AVStream& stream, const PictureTags& tags);
   Bytes InLayoutOfFile(const Lane& lane, Bytes data);
   void MarkPriming(const AVStream& stream);
+  int EndFragmentIfDue(const TrackPacket& next);
   int WriteHeaderIfDue();
   void MeasureHeader();
   int AddThumbnail(const std::string& image);
@@ -69,6 +70,7 @@ class Muxer {
   std::array<Lane, TrackSlots> lanes;
   bool lacksHeader = false;
   size_t headerBytes = 0;
+  int64_t fragmentStart = 0;
   int64_t earliestTime = INT64_MIN; // for the next packet of any track, where all tracks have one order and one unit
   AVStream *jpegThumbnail = nullptr, *pngThumbnail = nullptr;
   std::optional<NoteWriter> notes; // where the index comes last

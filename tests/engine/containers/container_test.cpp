@@ -2,6 +2,8 @@
 #include "engine/api/images.h"
 #include "tests/engine/containers/renderer.h"
 
+#include <bit>
+#include <map>
 #include <numeric>
 
 namespace orva::test {
@@ -168,6 +170,8 @@ TEST_P(Tracks, OneThatBeginsLateIsKept) {
   ASSERT_TRUE(Plays(file, 1, 1));
   EXPECT_EQ(file.video[0].Numbers(), Counting(0, 120));
   EXPECT_NEAR(AudioLag(file.video[0], file.audio[0]), 4, Together);
+  // Editors look at the beginning to learn what is there.
+  EXPECT_TRUE(!path.ends_with("m3u8") || Plays(ReadMediaFile(directory.File("a_0.ts")), 1, 1));
 }
 
 TEST_P(Tracks, UnevenAndEqualTimesLoseNothing) {
@@ -227,6 +231,87 @@ TEST(Containers, GapsKeepTheirLengthWherePacketsAreOnlyCounted) {
     ASSERT_TRUE(Plays(file, 1, 1));
     EXPECT_NEAR(ToneStart(file.audio[0]), 1, Together) << name;
     EXPECT_NEAR(AudioLag(file.video[0], file.audio[0]), 0, Together) << name;
+  }
+}
+
+struct Fragment {
+  uint64_t track = 0, start = 0, duration = 0; // as the boxes have them
+};
+
+std::vector<Fragment> ReadFragments(std::string_view file) {
+  constexpr uint32_t HasDefaultDuration = 8, HasOffset = 1, HasFirstFlags = 4, HasDurations = 0x100;
+  const auto number = [&](size_t at, int bytes = 4) {
+    uint64_t value = 0;
+    while (bytes--) value = value << 8 | uint8_t(file.at(at++));
+    return value;
+  };
+  std::vector<Fragment> fragments;
+  uint64_t usual = 0;
+  for (size_t at = 0; at < file.size();) {
+    const std::string_view type = file.substr(at + 4, 4);
+    const uint64_t flags = number(at + 8) & 0xFFFFFF;
+    if (type == "tfhd") {
+      fragments.push_back({.track = number(at + 12)});
+      usual = flags & HasDefaultDuration ? number(at + 16) : 0;
+    }
+    if (type == "tfdt") fragments.back().start = number(at + 12, 8);
+    if (type == "trun") {
+      const size_t fields = size_t(std::popcount(flags & 0xF00));
+      size_t sample = at + 16 + 4 * !!(flags & HasOffset) + 4 * !!(flags & HasFirstFlags);
+      for (uint64_t left = number(at + 12); left; --left, sample += 4 * fields)
+        fragments.back().duration += flags & HasDurations ? number(sample) : usual;
+    }
+    at += type == "moof" || type == "traf" ? 8 : number(at);
+  }
+  return fragments;
+}
+
+// Some players add up the durations, others go by the times of fragments or packets, and browsers count the audio.
+TEST(Containers, GapsInFragmentsAreTheSameForEveryKindOfPlayer) {
+  struct Loss {
+    bool isVideo;
+    double from, to; // seconds
+  };
+  const struct {
+    const char* what;
+    std::vector<Loss> losses;
+  } cases[] = {{"nothing is lost", {}},
+               {"a long gap in the picture", {{true, 2, 5}}},
+               {"a gap just longer than packets are held", {{true, 2.4, 3.5}}},
+               {"one lost frame", {{true, 2.96, 3}}},
+               {"two gaps in the picture", {{true, 2, 3.5}, {true, 5, 7}}},
+               {"a gap in the audio", {{false, 2, 5}}},
+               {"a gap in both", {{true, 2, 5}, {false, 2, 5}}},
+               {"gaps that overlap", {{true, 2, 5}, {false, 3, 6}}},
+               {"a picture that ends early", {{true, 4, 8}}},
+               {"audio that begins late", {{false, 0, 0.9}}},
+               {"audio that begins behind the wait for it", {{false, 0, 2.8}}}};
+  const TemporaryDirectory directory;
+  const std::string path = directory.File("a.fmp4");
+  const Clip clip(color::H264, audio::Aac, 240);
+  for (const auto& [what, losses] : cases) {
+    SCOPED_TRACE(what);
+    Renderer renderer(path);
+    ASSERT_TRUE(renderer.Declare(clip));
+    for (const ClipPacket& sample : clip.packets) {
+      const double time = double(sample.dts) / OneSecond;
+      const auto isLost = [&](const Loss& loss) {
+        return loss.isVideo == sample.isVideo && time > loss.from - Together && time < loss.to - Together;
+      };
+      ASSERT_TRUE(std::ranges::any_of(losses, isLost) || renderer.Write(sample));
+    }
+    renderer.Finish();
+    const MediaFile file = ReadMediaFile(path);
+    ASSERT_TRUE(Plays(file, 1, 1));
+    const double start = file.video[0].frames[0].time;
+    for (const DecodedFrame& frame : file.video[0].frames)
+      EXPECT_NEAR(frame.time - start, frame.number * OneFrame, Together);
+    EXPECT_NEAR(file.audio[0].startTime + file.audio[0].Seconds(), 8, 0.1) << "by its count";
+
+    std::map<uint64_t, uint64_t> ends; // by track
+    for (const Fragment& fragment : ReadFragments(ReadText(path)))
+      EXPECT_EQ(fragment.start, std::exchange(ends[fragment.track], fragment.start + fragment.duration));
+    EXPECT_EQ(ends.size(), 2u);
   }
 }
 
