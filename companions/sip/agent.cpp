@@ -255,7 +255,9 @@ bool Agent::IsOwnUser(const url_t& uri) const { return !uri.url_user || IsSameUs
 
 bool Agent::IsRegistrar(const std::string& address) const { return std::ranges::count(registrarAddresses, address); }
 
-std::string Agent::RegistrarUri() const { return TransportUri("", registrarAddresses.at(0), account.port); }
+std::string Agent::RegistrarUri() const {
+  return TransportUri("", registrarAddresses.empty() ? "" : registrarAddresses[0], account.port);
+}
 
 std::string Agent::NextHopTo(const std::string& uri) const {
   const Home home = MakeHome();
