@@ -70,6 +70,10 @@ bool SlidingPlaylist::TakeOver() {
     return false;
   }
   const std::filesystem::path path = directory / (stem + ".m3u8");
+  if (!lock.Take(path)) {
+    CompanionLog("[NETWORK] HLS: another server or a recording writes %s", path.c_str());
+    return false;
+  }
   std::string old;
   platform::ReadWholeFile(path, 1 << 20, &old);
   ReadOldList(old);

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "engine/containers/segment_cipher.h"
+#include "platform/file_lock.h"
 
 #include <cstdint>
 #include <deque>
@@ -46,6 +47,7 @@ class SlidingPlaylist {
 
   const std::filesystem::path directory;
   const std::string stem;
+  platform::NameLock lock; // against other servers and recordings
   const size_t length;
   int64_t targetSeconds;
   std::deque<Segment> segments;                 // on the disk; the last `length` are listed

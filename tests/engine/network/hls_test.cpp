@@ -63,6 +63,20 @@ TEST(Hls, SlidesDeletesAndGoesOnAfterARestart) {
   EXPECT_EQ(directory.Names(), (std::vector<std::string>{"a_0-10.ts", "a_0-keep.ts", "a_0.m3u8"}));
 }
 
+TEST(Hls, NoTwoServersWriteOnePlaylist) {
+  const TemporaryDirectory directory;
+  const Sender first(Kind::Hls), second(Kind::Hls), third(Kind::Hls);
+  for (const Sender* sender : {&first, &second})
+    LUMSDK_NETWORK_SET_STREAMING_FOLDER(*sender, {directory.Path().c_str(), "a"});
+  LUMSDK_NETWORK_SET_STREAMING_FOLDER(third, {directory.Path().c_str(), "b"});
+  ASSERT_TRUE(LUMSDK_RUN(first));
+  EXPECT_FALSE(LUMSDK_RUN(second));
+  EXPECT_TRUE(LUMSDK_RUN(third));
+  LUMSDK_STOP(first);
+  EXPECT_TRUE(LUMSDK_RUN(second));
+  EXPECT_FALSE(LUMSDK_RUN(first));
+}
+
 // The players know only the playlist and what it names.
 TEST(Hls, WithAKeyPlaysEncryptedAlsoAcrossARestart) {
   const TemporaryDirectory directory;
