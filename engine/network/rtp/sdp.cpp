@@ -69,15 +69,15 @@ std::string TwoDecimals(double number) {
 
 } // namespace
 
-std::string DescribeSession(const std::string& origin, const std::string& group) {
+std::string DescribeSession(const std::string& origin) {
   const std::string family = origin.find(':') == origin.npos ? "IP4" : "IP6";
-  return "v=0\r\no=- 0 0 IN " + family + " " + origin + "\r\ns=Orva\r\nc=IN IP4 " +
-         (group.empty() ? "0.0.0.0" : group) + "\r\nt=0 0\r\na=control:*\r\na=range:npt=0-\r\n";
+  return "v=0\r\no=- 0 0 IN " + family + " " + origin +
+         "\r\ns=Orva\r\nc=IN IP4 0.0.0.0\r\nt=0 0\r\na=control:*\r\na=range:npt=0-\r\n";
 }
 
-std::string DescribeTrack(const Track& track, uint16_t port) {
+std::string DescribeTrack(const Track& track) {
   const std::string type = to_string(PayloadTypeOf(track));
-  std::string text = (track.isVideo ? "m=video " : "m=audio ") + to_string(port) + " RTP/AVP " + type + "\r\n";
+  std::string text = (track.isVideo ? "m=video" : "m=audio") + (" 0 RTP/AVP " + type) + "\r\n";
   if (track.bitRate >= 1000) text += "b=AS:" + to_string(track.bitRate / 1000) + "\r\n";
   text += "a=rtpmap:" + type + " " + Encoding(track) + "\r\n";
   if (const std::string parameters = FormatParameters(track); !parameters.empty())

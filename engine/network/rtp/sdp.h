@@ -5,10 +5,11 @@
 
 namespace orva::network {
 
-// Returns the lines before the media. `group` is a multicast address with its time to live ("239.1.1.1/16"), or empty.
-std::string DescribeSession(const std::string& origin, const std::string& group);
+// Returns the lines before the media. They name no address, not even a multicast group: players would take nothing
+// else.
+std::string DescribeSession(const std::string& origin);
 // Describes a medium without its control line. The parameter sets are in it once a key frame has shown them; players
 // that ask earlier find them in the stream.
-std::string DescribeTrack(const Track& track, uint16_t port);
+std::string DescribeTrack(const Track& track);
 
 } // namespace orva::network

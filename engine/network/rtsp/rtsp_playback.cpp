@@ -26,13 +26,9 @@ RtpRoute RtspStream::MulticastRoute(uint32_t medium) const {
 
 std::string RtspService::Describe(const RtspStream& stream, const net::HttpRequest& request,
                                   bool withBackChannel) const {
-  const std::string group =
-      stream.multicastPort ? context.settings.location + "/" + to_string(MulticastTimeToLive) : "";
-  std::string text = DescribeSession(request.local.address, group);
+  std::string text = DescribeSession(request.local.address);
   for (uint32_t medium = 0; medium < stream.MediumCount(); ++medium) {
-    const uint16_t port = stream.multicastPort ? stream.MulticastRoute(medium).data : 0;
-    text += isTransportStream ? DescribeTransportStream(request)
-                              : DescribeTrack(stream.fanOut.session.tracks[medium], port);
+    text += isTransportStream ? DescribeTransportStream(request) : DescribeTrack(stream.fanOut.session.tracks[medium]);
     text += (withBackChannel ? "a=recvonly\r\n" : "") + ControlLine(medium);
   }
   return withBackChannel ? text + BackChannel::Description + ControlLine(stream.MediumCount()) : text;

@@ -57,9 +57,9 @@ class RtspUplink : public RequestUplink {
   static std::string Control(uint32_t medium) { return "streamid=" + std::to_string(medium); }
 
   std::string Describe() const {
-    std::string text = DescribeSession("127.0.0.1", "");
+    std::string text = DescribeSession("127.0.0.1");
     for (uint32_t medium = 0; medium < settings.tracks.size(); ++medium)
-      text += DescribeTrack(settings.tracks[medium], 0) + "a=control:" + Control(medium) + "\r\n";
+      text += DescribeTrack(settings.tracks[medium]) + "a=control:" + Control(medium) + "\r\n";
     return text;
   }
 

@@ -236,7 +236,7 @@ TEST(RtspServer, PacketizesAv1AsThePayloadFormatSays) {
   EXPECT_EQ(std::pair(NumberAt(first, 1, 1), NumberAt(second, 1, 1)), std::pair(96u, 96u + 128)); // the marker
 }
 
-TEST(Multicast, RtspAndTransportStreamsReachEveryMemberOfTheGroup) {
+TEST(Multicast, RtspAndTransportStreamsReachTheGroupAndOthersBesideIt) {
   PrivateNetwork network;
   if (!network.Enter()) GTEST_SKIP() << "no right to make a network namespace";
   const Sender rtsp(Kind::Rtsp), ts(Kind::TsOverUdp, {}, "udp://239.1.1.2:PORT?ttl=1", {.adapter = "lo"});
@@ -245,9 +245,13 @@ TEST(Multicast, RtspAndTransportStreamsReachEveryMemberOfTheGroup) {
   ASSERT_TRUE(LUMSDK_RUN(rtsp) && LUMSDK_RUN(ts));
   const Feeder first(rtsp), second(rtsp, 1, {}), third(ts);
   const std::string input = rtsp.WithPorts("-rtsp_transport udp_multicast -i rtsp://127.0.0.1:PORT/");
-  Player players[] = {
-      Player(input + "0"), Player(input + "0"), Player(rtsp.WithPorts("uridecodebin uri=rtsp://127.0.0.1:PORT/1")),
-      Player(rtsp.WithPorts("-i rtsp://127.0.0.1:PORT/0")), Player(ts.WithPorts("-i udp://239.1.1.2:PORT"))};
+  Player players[] = {Player(input + "0"),
+                      Player(input + "0"),
+                      Player(rtsp.WithPorts("uridecodebin uri=rtsp://127.0.0.1:PORT/1")),
+                      Player(rtsp.WithPorts("uridecodebin uri=rtspt://127.0.0.1:PORT/0")), // TCP
+                      Player(rtsp.WithPorts("uridecodebin uri=rtspu://127.0.0.1:PORT/0")), // UDP
+                      Player(rtsp.WithPorts("-i rtsp://127.0.0.1:PORT/0")),
+                      Player(ts.WithPorts("-i udp://239.1.1.2:PORT"))};
   for (Player& player : players) EXPECT_TRUE(ShowsProgram(player.Finish(), {})) << &player - players;
 }
 
