@@ -132,7 +132,10 @@ Status CAVManager::SetVideoStandard(uint32_t standard) {
   if (parts.video < 0) return FailWithout("video");
   if (standard == ORVA_STANDARD_AUTOMATIC && NeedsChosenStandard(parts.model))
     return Fail(status::NotSupported, "this device can't detect the video standard: choose one");
-  ChangeSettings([&](SourceSettings& settings, const Hardware&) { settings.videoStandard = standard; });
+  ChangeSettings([&](SourceSettings& settings, const Hardware& parts) {
+    settings.videoStandard = standard;
+    if (parts.model.Is(ReportsChanges)) LUMSDK_SET_STANDARD(parts.video, standard);
+  });
   monitor.Wake();
   return status::Success;
 }

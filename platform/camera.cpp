@@ -4,6 +4,8 @@
 #include <cerrno>
 #include <cstring>
 #include <filesystem>
+#include <map>
+#include <utility>
 
 #include <fcntl.h>
 #include <linux/videodev2.h>
@@ -56,20 +58,11 @@ std::string Text(const uint8_t (&field)[size]) {
 
 std::string PathOf(int number) { return "/dev/video" + std::to_string(number); }
 
-// A range has more sizes than anybody could choose from.
+// A device without a list of its sizes has more than anybody could choose from.
 constexpr std::pair<uint32_t, uint32_t> usualSizes[] = {
     {320, 240},  {352, 288},  {640, 360},   {640, 480},   {720, 480},   {720, 576},   {800, 600},   {960, 540},
     {1024, 768}, {1280, 720}, {1280, 1024}, {1600, 1200}, {1920, 1080}, {1920, 1200}, {2560, 1440}, {3840, 2160}};
 constexpr double usualRates[] = {5, 10, 15, 20, 24, 25, 30, 50, 60, 120};
-
-bool IsInRange(uint32_t value, uint32_t low, uint32_t high, uint32_t step) {
-  return value >= low && value <= high && (value - low) % std::max(step, 1u) == 0;
-}
-
-bool Holds(const v4l2_frmsize_stepwise& range, uint32_t width, uint32_t height) {
-  return IsInRange(width, range.min_width, range.max_width, range.step_width) &&
-         IsInRange(height, range.min_height, range.max_height, range.step_height);
-}
 
 // The second node of a USB camera, which carries only metadata, has the capabilities of the whole too.
 uint32_t AbilitiesOf(const v4l2_capability& device) {
@@ -82,10 +75,18 @@ double RateOf(const v4l2_fract& interval) {
 
 } // namespace
 
+// The kernel numbers cameras as they answer at its start. So equal ones are ordered by their ports, which stay.
 std::vector<CameraEntry> ListCameras() {
   std::vector<CameraEntry> cameras;
   for (int number = 0; number < MostDevices; ++number)
     if (const auto entry = Camera(PathOf(number)).Describe()) cameras.push_back(*entry);
+  std::vector<CameraEntry> byPort = cameras;
+  std::ranges::stable_sort(byPort, {}, &CameraEntry::port);
+  for (CameraEntry& camera : cameras) {
+    const auto next = std::ranges::find(byPort, camera.name, &CameraEntry::name);
+    camera = *next;
+    byPort.erase(next);
+  }
   return cameras;
 }
 
@@ -103,10 +104,28 @@ std::string UsbDeviceOf(const std::string& deviceClass, const std::string& node)
   return error || !place.has_relative_path() ? "" : place.string();
 }
 
-Camera::Camera(const std::string& path) : path(path), file(open(path.c_str(), O_RDWR | O_NONBLOCK | O_CLOEXEC)) {}
+// ---- Openings
+
+Camera::Opening& Camera::OpeningOf(const std::string& path) {
+  struct Openings {
+    std::mutex lock; // guards the map, but not what it holds
+    std::map<std::string, Opening> byPath;
+  };
+  static Openings& openings = *new Openings;
+  const std::lock_guard guard(openings.lock);
+  return openings.byPath[path];
+}
+
+Camera::Camera(const std::string& path) : path(path), opening(OpeningOf(path)) {
+  const std::lock_guard guard(opening.lock);
+  ++opening.users;
+  if (opening.file < 0) opening.file = open(path.c_str(), O_RDWR | O_NONBLOCK | O_CLOEXEC);
+  file = opening.file;
+}
 
 Camera::~Camera() {
-  if (file >= 0) close(file);
+  const std::lock_guard guard(opening.lock);
+  if (--opening.users == 0 && opening.file >= 0) close(std::exchange(opening.file, -1));
 }
 
 bool Camera::Ask(unsigned long request, void* argument) const {
@@ -117,52 +136,63 @@ bool Camera::Ask(unsigned long request, void* argument) const {
   return result >= 0;
 }
 
-uint32_t Camera::BufferType() const {
-  v4l2_capability device = {};
-  const bool isMultiPlanar = Ask(VIDIOC_QUERYCAP, &device) && !(AbilitiesOf(device) & V4L2_CAP_VIDEO_CAPTURE);
-  return isMultiPlanar ? V4L2_BUF_TYPE_VIDEO_CAPTURE_MPLANE : V4L2_BUF_TYPE_VIDEO_CAPTURE;
+std::unique_lock<std::mutex> Camera::TryToCapture() const { return {opening.capture, std::try_to_lock}; }
+
+bool Camera::IsInUse() const {
+  const auto capture = TryToCapture();
+  if (!capture) return true;
+  v4l2_requestbuffers buffers = {};
+  buffers.type = V4L2_BUF_TYPE_VIDEO_CAPTURE;
+  buffers.memory = V4L2_MEMORY_MMAP;
+  buffers.count = 1;
+  if (!Ask(VIDIOC_REQBUFS, &buffers)) return errno == EBUSY;
+  buffers.count = 0;
+  Ask(VIDIOC_REQBUFS, &buffers);
+  return false;
 }
 
+// ---- Modes
+
+// Where the media controller is in charge, as with the bare sensors of some laptops, nothing comes before another
+// program has connected the parts.
 std::optional<CameraEntry> Camera::Describe() const {
-  constexpr uint32_t Captures = V4L2_CAP_VIDEO_CAPTURE | V4L2_CAP_VIDEO_CAPTURE_MPLANE;
   v4l2_capability device = {};
   if (!Ask(VIDIOC_QUERYCAP, &device)) return std::nullopt;
   const uint32_t can = AbilitiesOf(device);
-  if (!(can & Captures) || !(can & V4L2_CAP_STREAMING)) return std::nullopt;
+  if (!(can & V4L2_CAP_VIDEO_CAPTURE) || !(can & V4L2_CAP_STREAMING) || can & V4L2_CAP_IO_MC) return std::nullopt;
   return CameraEntry{path, Text(device.card), Text(device.bus_info), Text(device.driver)};
 }
 
 std::vector<CameraMode> Camera::Modes(const CameraMode& wanted) const {
   std::vector<CameraMode> modes;
   v4l2_fmtdesc layout = {};
-  for (layout.type = BufferType(); Ask(VIDIOC_ENUM_FMT, &layout); ++layout.index)
+  for (layout.type = V4L2_BUF_TYPE_VIDEO_CAPTURE; Ask(VIDIOC_ENUM_FMT, &layout); ++layout.index)
     AddSizes(wanted, layout.pixelformat, modes);
   return modes;
 }
 
 void Camera::AddSizes(const CameraMode& wanted, uint32_t fourCc, std::vector<CameraMode>& modes) const {
-  const size_t before = modes.size();
-  v4l2_frmsizeenum size = {};
-  for (size.pixel_format = fourCc; Ask(VIDIOC_ENUM_FRAMESIZES, &size); ++size.index) {
-    if (size.type == V4L2_FRMSIZE_TYPE_DISCRETE) {
-      AddRates({fourCc, size.discrete.width, size.discrete.height}, modes);
-      continue;
-    }
-    const v4l2_frmsize_stepwise& range = size.stepwise;
-    bool hasWanted = !Holds(range, wanted.width, wanted.height);
-    for (const auto& [width, height] : usualSizes) {
-      if (!Holds(range, width, height)) continue;
-      AddRates({fourCc, width, height}, modes);
-      hasWanted = hasWanted || (width == wanted.width && height == wanted.height);
-    }
-    if (!hasWanted) AddRates({fourCc, wanted.width, wanted.height}, modes);
-    break; // There is only one range.
+  std::vector<std::pair<uint32_t, uint32_t>> sizes;
+  v4l2_frmsizeenum listed = {};
+  listed.pixel_format = fourCc;
+  for (; Ask(VIDIOC_ENUM_FRAMESIZES, &listed) && listed.type == V4L2_FRMSIZE_TYPE_DISCRETE; ++listed.index)
+    sizes.emplace_back(listed.discrete.width, listed.discrete.height);
+  const auto tryOut = [&](uint32_t width, uint32_t height) {
+    v4l2_format format = {};
+    format.type = V4L2_BUF_TYPE_VIDEO_CAPTURE;
+    format.fmt.pix.pixelformat = fourCc;
+    format.fmt.pix.width = width;
+    format.fmt.pix.height = height;
+    format.fmt.pix.field = V4L2_FIELD_INTERLACED;
+    if (!Ask(VIDIOC_TRY_FMT, &format) || format.fmt.pix.pixelformat != fourCc) return;
+    const std::pair size(format.fmt.pix.width, format.fmt.pix.height);
+    if (!std::ranges::count(sizes, size)) sizes.push_back(size);
+  };
+  if (sizes.empty()) {
+    for (const auto& [width, height] : usualSizes) tryOut(width, height);
+    if (wanted.width) tryOut(wanted.width, wanted.height);
   }
-  // A device without a list of sizes, such as a frame grabber, has the one that it is set to.
-  v4l2_format current = {};
-  current.type = BufferType(); // both kinds of format begin with the size
-  if (modes.size() == before && Ask(VIDIOC_G_FMT, &current))
-    AddRates({fourCc, current.fmt.pix.width, current.fmt.pix.height}, modes);
+  for (const auto& [width, height] : sizes) AddRates({fourCc, width, height}, modes);
 }
 
 void Camera::AddRates(CameraMode mode, std::vector<CameraMode>& modes) const {
@@ -184,8 +214,17 @@ void Camera::AddRates(CameraMode mode, std::vector<CameraMode>& modes) const {
     add(highest);
     break;
   }
-  if (modes.size() == before) add(UsualRate);
+  if (modes.size() == before) add(FrameRate());
 }
+
+double Camera::FrameRate() const {
+  v4l2_streamparm parameters = {};
+  parameters.type = V4L2_BUF_TYPE_VIDEO_CAPTURE;
+  const bool isKnown = Ask(VIDIOC_G_PARM, &parameters) && RateOf(parameters.parm.capture.timeperframe) > 0;
+  return isKnown ? RateOf(parameters.parm.capture.timeperframe) : UsualRate;
+}
+
+// ---- Controls
 
 std::optional<int32_t> Camera::Read(uint32_t id) const {
   v4l2_control control = {id, 0};

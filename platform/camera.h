@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <mutex>
 #include <optional>
 #include <string>
 #include <vector>
@@ -36,6 +37,7 @@ struct VideoSignal {
   bool isInterlaced = false;
   double rate = 0;
 };
+enum class Television { Automatic, SixtyHertz, FiftyHertz }; // the standard that an analog input is to have
 
 enum class CameraControl {
   Brightness,
@@ -63,8 +65,10 @@ struct ControlValue {
   bool isAutomatic;
 };
 
-// An open camera may stream through another opening meanwhile. Every call fails for a camera that has gone and for a
-// control that it lacks. Any thread may use it.
+// An open camera. Every call fails for one that has gone and for a control that it lacks. Any thread may use it.
+//
+// All objects for one camera share one opening. Some drivers refuse a second one, and others forget the format of a
+// running capture when a second one ends.
 class Camera {
  public:
   explicit Camera(const std::string& path);
@@ -75,20 +79,19 @@ class Camera {
   bool IsOpen() const { return file >= 0; }
   int File() const { return file; }
   bool Ask(unsigned long request, void* argument) const; // a call of Video4Linux; errno has the reason of a failure
-  // The calls of drivers for frames with several planes take another kind of buffer, also where all is in one.
-  uint32_t BufferType() const;
 
   std::optional<CameraEntry> Describe() const; // none for a device that captures no frames
-  // A device with a range of sizes gives the usual ones, and `wanted` if it lies within.
+  // A device that has no list of its sizes gives those that it makes of the usual ones and of `wanted`.
   std::vector<CameraMode> Modes(const CameraMode& wanted = {}) const;
-  bool IsInUse() const; // by another opening, which captures
+  double FrameRate() const; // that it is set to
+  // One thread of the process captures at a time, and holds this meanwhile. The lock is empty if another has it.
+  std::unique_lock<std::mutex> TryToCapture() const;
+  bool IsInUse() const; // This process or another captures.
 
   uint32_t InputCount() const;
   bool SelectInput(uint32_t input) const;
-  VideoSignal Signal() const;
-  void FollowSignal() const; // sets the device to the standard or the timings that come in
-  bool IsSixtyHertz() const; // the television standard that it is set to
-  void SetStandard(bool isSixtyHertz) const;
+  VideoSignal Signal(Television standard) const;
+  void FollowSignal(Television standard) const; // sets the device to the standard or the timings that come in
 
   std::optional<ControlRange> Range(CameraControl control) const;
   std::optional<ControlValue> Get(CameraControl control) const;
@@ -99,11 +102,18 @@ class Camera {
   bool Write(uint32_t id, int32_t value) const;
 
  private:
+  struct Opening {
+    std::mutex lock; // guards the next two
+    int users = 0, file = -1;
+    std::mutex capture;
+  };
+  static Opening& OpeningOf(const std::string& path);
   void AddSizes(const CameraMode& wanted, uint32_t fourCc, std::vector<CameraMode>& modes) const;
   void AddRates(CameraMode mode, std::vector<CameraMode>& modes) const;
 
   const std::string path;
-  const int file;
+  Opening& opening;
+  int file;
 };
 
 } // namespace orva::platform

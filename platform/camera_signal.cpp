@@ -2,7 +2,6 @@
 #include "platform/camera.h"
 
 #include <algorithm>
-#include <cerrno>
 
 #include <linux/videodev2.h>
 
@@ -21,8 +20,23 @@ VideoSignal SignalOf(const v4l2_bt_timings& timings) {
   return {rate > 0, timings.width, timings.height, isInterlaced, rate};
 }
 
+// Some drivers can't detect the standard at all, or not while they capture, or not without the color signal. Others see
+// only the number of lines. What is set then counts as far as it fits, or else the usual standard: a driver that may
+// choose among several would take the first that it knows, which may show no color.
+v4l2_std_id StandardOf(const Camera& camera, Television wanted) {
+  v4l2_std_id found = 0, current = 0;
+  camera.Ask(VIDIOC_G_STD, &current);
+  if (wanted != Television::Automatic)
+    found = wanted == Television::SixtyHertz ? V4L2_STD_525_60 : V4L2_STD_625_50;
+  else if (!camera.Ask(VIDIOC_QUERYSTD, &found) || !found)
+    found = current;
+  if (found & current) found &= current;
+  for (const v4l2_std_id usual : {V4L2_STD_PAL, V4L2_STD_NTSC})
+    if (found & usual) return found & usual;
+  return found;
+}
+
 VideoSignal SignalOf(v4l2_std_id standard) {
-  if (!standard) return {.isOn = false};
   constexpr double SixtyHertz = 60 / 1.001;
   return standard & V4L2_STD_525_60 ? VideoSignal{true, 720, 480, true, SixtyHertz}
                                     : VideoSignal{true, 720, 576, true, 50};
@@ -50,50 +64,24 @@ bool Camera::SelectInput(uint32_t input) const {
   return number == wanted || Ask(VIDIOC_S_INPUT, &wanted);
 }
 
-VideoSignal Camera::Signal() const {
+// Only the status of the input tells that an analog signal is lost. Not every driver has it.
+VideoSignal Camera::Signal(Television standard) const {
   const v4l2_input input = CurrentInput(*this);
   if (input.status & WithoutSignal) return {.isOn = false};
   if (input.capabilities & V4L2_IN_CAP_DV_TIMINGS) {
     v4l2_dv_timings timings = {};
     return Ask(VIDIOC_QUERY_DV_TIMINGS, &timings) ? SignalOf(timings.bt) : VideoSignal{.isOn = false};
   }
-  if (!(input.capabilities & V4L2_IN_CAP_STD)) return {};
-  // Some drivers can't detect the standard, and know only which one they are set to.
-  v4l2_std_id standard = 0;
-  if (!Ask(VIDIOC_QUERYSTD, &standard) && errno == ENOTTY) Ask(VIDIOC_G_STD, &standard);
-  return SignalOf(standard);
+  return input.capabilities & V4L2_IN_CAP_STD ? SignalOf(StandardOf(*this, standard)) : VideoSignal{};
 }
 
-void Camera::FollowSignal() const {
+void Camera::FollowSignal(Television standard) const {
   const v4l2_input input = CurrentInput(*this);
   v4l2_dv_timings timings = {};
   if (input.capabilities & V4L2_IN_CAP_DV_TIMINGS && Ask(VIDIOC_QUERY_DV_TIMINGS, &timings))
     Ask(VIDIOC_S_DV_TIMINGS, &timings);
-  v4l2_std_id found = 0, current = 0;
-  if (input.capabilities & V4L2_IN_CAP_STD && Ask(VIDIOC_QUERYSTD, &found) && found && Ask(VIDIOC_G_STD, &current) &&
-      !(found & current))
-    Ask(VIDIOC_S_STD, &found);
-}
-
-bool Camera::IsSixtyHertz() const {
-  v4l2_std_id current = 0;
-  return !Ask(VIDIOC_G_STD, &current) || current & V4L2_STD_525_60;
-}
-
-void Camera::SetStandard(bool isSixtyHertz) const {
-  v4l2_std_id wanted = isSixtyHertz ? V4L2_STD_NTSC : V4L2_STD_PAL;
-  if (IsSixtyHertz() != isSixtyHertz) Ask(VIDIOC_S_STD, &wanted);
-}
-
-bool Camera::IsInUse() const {
-  v4l2_requestbuffers buffers = {};
-  buffers.type = BufferType();
-  buffers.memory = V4L2_MEMORY_MMAP;
-  buffers.count = 1;
-  if (!Ask(VIDIOC_REQBUFS, &buffers)) return errno == EBUSY;
-  buffers.count = 0;
-  Ask(VIDIOC_REQBUFS, &buffers);
-  return false;
+  v4l2_std_id wanted = input.capabilities & V4L2_IN_CAP_STD ? StandardOf(*this, standard) : 0, current = 0;
+  if (wanted && Ask(VIDIOC_G_STD, &current) && wanted != current) Ask(VIDIOC_S_STD, &wanted);
 }
 
 } // namespace orva::platform

@@ -15,12 +15,14 @@ uint32_t BitsPerPixel(uint32_t colorSpace) {
   return layout ? layout->bitsPerPixel : 24;
 }
 
-void SendStandard(EngineHandle video, uint32_t chosen, double rate) {
+void SendStandard(const Hardware& parts, uint32_t chosen, double rate) {
+  if (parts.model.Is(ReportsChanges))
+    return void(LUMSDK_SET_STANDARD(parts.video, chosen)); // The rate follows from it.
   const bool isSixty = rate == 7.5 || rate == 15 || rate == 30 || rate >= 60;
   const bool isFifty = rate == 6.25 || rate == 12.5 || rate == 25 || rate == 50;
   if (!isSixty && !isFifty) return;
   const bool fits = chosen != ORVA_STANDARD_AUTOMATIC && IsSixtyHertz(chosen) == isSixty;
-  LUMSDK_SET_STANDARD(video, fits ? chosen : isSixty ? ORVA_STANDARD_60_HZ : ORVA_STANDARD_50_HZ);
+  LUMSDK_SET_STANDARD(parts.video, fits ? chosen : isSixty ? ORVA_STANDARD_60_HZ : ORVA_STANDARD_50_HZ);
 }
 
 double PreviewRate(const Model& model, const SourceSettings& settings, double rate) {
@@ -110,7 +112,7 @@ CaptureFormat ApplyVideoFormat(Card& card, SourceSettings& settings, const Board
   const Hardware& parts = card.Parts();
   double rate = parts.model.Is(TakesAnyRate) ? format.frameRate : SnapFrameRate(format.frameRate);
   if (parts.model.Is(TakesForcedRate) && settings.forcedVideo.frameRate > 0) rate = settings.forcedVideo.frameRate;
-  SendStandard(parts.video, settings.videoStandard, rate);
+  SendStandard(parts, settings.videoStandard, rate);
   if (!UsualColorSpace(parts.model)) return ReadCaptureFormat(parts.video, true); // Such a component takes no format.
   if (format.interlaced == 1) rate /= 2;
 

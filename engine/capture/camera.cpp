@@ -17,6 +17,7 @@ using platform::Camera;
 using platform::CameraControl;
 using platform::CameraEntry;
 using platform::CameraMode;
+using platform::Television;
 using platform::VideoSignal;
 
 // ---- Modes
@@ -24,7 +25,7 @@ using platform::VideoSignal;
 struct KnownMode {
   CameraMode mode;
   FrameFormat format; // the same in the words of hosts
-  bool isLastChoice = false;
+  bool needsEveryFrame = false;
 };
 
 std::vector<KnownMode> ReadModes(const Camera& camera, const FrameFormat& wanted = {}) {
@@ -32,8 +33,10 @@ std::vector<KnownMode> ReadModes(const Camera& camera, const FrameFormat& wanted
   for (const CameraMode& mode : camera.Modes({0, wanted.width, wanted.height})) {
     const CameraLayout* layout = FindCameraLayout(mode.fourCc);
     const FrameFormat format = {layout ? layout->colorSpace : 0, mode.width, mode.height, mode.frameRate};
-    if (layout && IsCaptureFormat(format)) modes.push_back({mode, format, IsLastChoice(*layout, mode.width)});
+    if (layout && IsCaptureFormat(format)) modes.push_back({mode, format, layout->needsEveryFrame});
   }
+  const auto isGray = [](const KnownMode& known) { return known.format.colorSpace == color::Y800; };
+  if (!std::ranges::all_of(modes, isGray)) std::erase_if(modes, isGray);
   return modes;
 }
 
@@ -46,7 +49,7 @@ CameraMode NearestMode(const std::vector<KnownMode>& modes, const FrameFormat& w
     const bool isSmaller = mode.width < wanted.width || mode.height < wanted.height;
     const int64_t morePixels = int64_t(mode.width) * mode.height - int64_t(wanted.width) * wanted.height;
     const double missingRate = std::max(0.0, wanted.frameRate - mode.frameRate * RateTolerance);
-    return std::tuple(isSmaller, std::abs(morePixels), missingRate, known.isLastChoice,
+    return std::tuple(isSmaller, std::abs(morePixels), missingRate, known.needsEveryFrame,
                       mode.colorSpace != wanted.colorSpace, mode.colorSpace == color::Mjpg, mode.frameRate);
   };
   return std::ranges::min(modes, {}, difference).mode;
@@ -84,8 +87,16 @@ struct CameraStatus {
   explicit CameraStatus(const CameraEntry& camera) : whereabouts(camera) {}
   Whereabouts whereabouts;
   std::atomic<uint32_t> input = 0;
-  std::atomic<bool> isCapturing = false, wasInUse = false; // by another program, when it was last started
+  std::atomic<Television> standard = Television::Automatic;
+  std::atomic<bool> wasInUse = false, hasOtherSignal = false; // since, or than, it was last started
 };
+
+// Another program may have left the device to another input and signal. A refusal is returned as errno has it.
+int Prepare(const Camera& camera, const CameraStatus& status) {
+  if (!camera.SelectInput(status.input)) return errno;
+  camera.FollowSignal(status.standard);
+  return 0;
+}
 
 // Reads one camera for one run. A camera that fails or goes away is opened again until the run ends.
 class CameraSource : public SampleSource {
@@ -95,30 +106,33 @@ class CameraSource : public SampleSource {
 
   bool Read(StopSignal& stop, CapturedSample* sample) override {
     constexpr auto RetryPause = std::chrono::seconds(1);
+    if (status->hasOtherSignal) stream.Stop();
     if (!stream.IsRunning() && !Start()) {
       stop.Sleep(RetryPause);
       return false;
     }
-    const bool hasFrame = repeats ? Repeat(stop, sample) : ReadNext(sample);
-    status->isCapturing = stream.IsRunning();
-    return hasFrame;
+    return repeats ? Repeat(stop, sample) : ReadNext(sample);
   }
-  void Close() override {
-    stream.Stop();
-    status->isCapturing = false;
-  }
+  void Close() override { stream.Stop(); }
 
  private:
   bool Start() {
     const std::string path = status->whereabouts.Path();
-    const std::vector<KnownMode> modes = ReadModes(Camera(path), format);
-    const int error = modes.empty() ? ENODEV : stream.Start(path, NearestMode(modes, format), status->input);
+    status->wasInUse = status->hasOtherSignal = false;
+    const int error = StartAt(path);
+    if (error) stream.Stop();
     if (error && error != lastError) CompanionLog("Camera( %s ) FAIL!! %s", path.c_str(), std::strerror(error));
     lastError = error;
     status->wasInUse = error == EBUSY;
-    status->isCapturing = !error;
     repeats = stream.FrameRate() * RateTolerance < format.frameRate;
     return !error;
+  }
+
+  int StartAt(const std::string& path) {
+    if (const int error = stream.Open(path)) return error;
+    if (const int error = Prepare(stream.Device(), *status)) return error;
+    const std::vector<KnownMode> modes = ReadModes(stream.Device(), format);
+    return modes.empty() ? ENODEV : stream.Start(NearestMode(modes, format));
   }
 
   bool ReadNext(CapturedSample* sample) {
@@ -255,6 +269,12 @@ std::optional<int32_t> NumberOf(const VideoSignal& signal, uint32_t id) {
   return std::nullopt;
 }
 
+// A measured rate is never quite the same.
+bool HaveSameFormat(const VideoSignal& one, const VideoSignal& other) {
+  return one.width == other.width && one.height == other.height && one.isInterlaced == other.isInterlaced &&
+         std::abs(one.rate - other.rate) < 1;
+}
+
 class CameraCapture : public VideoCapture,
                       public SignalLock,
                       public InputSelector,
@@ -270,24 +290,22 @@ class CameraCapture : public VideoCapture,
     const Camera camera(found->path);
     if (camera.IsInUse()) return Refuse("IN USE");
     status = std::make_shared<CameraStatus>(*found);
-    camera.SelectInput(0);
-    camera.FollowSignal();
-    measured = camera.Signal();
-    hasSignals = measured.width || camera.InputCount() > 1;
+    Prepare(camera, *status);
+    measured = camera.Signal(status->standard);
+    isOn = measured.isOn;
     const std::vector<KnownMode> modes = ReadModes(camera);
     return modes.empty() ? Refuse("NO KNOWN FORMAT") : SetFormat(StartFormat(modes, measured));
   }
 
-  // A camera that captures is left alone, since opening one may wake its other parts.
   bool HasSignal() override {
-    if (status->isCapturing && !hasSignals) return true;
     const Camera camera(Path());
     if (!camera.IsOpen() || (status->wasInUse && camera.IsInUse())) return false;
     status->wasInUse = false;
-    const VideoSignal now = camera.Signal();
+    const VideoSignal now = camera.Signal(status->standard);
     const std::lock_guard guard(signalLock);
-    measured = now;
-    return now.isOn;
+    isOn = now.isOn;
+    if (isOn && !HaveSameFormat(std::exchange(measured, now), now)) status->hasOtherSignal = true;
+    return isOn;
   }
 
   uint32_t Input() override { return status->input; }
@@ -298,13 +316,16 @@ class CameraCapture : public VideoCapture,
     return true;
   }
 
-  uint32_t Standard() override { return Camera(Path()).IsSixtyHertz() ? SixtyHertz : FiftyHertz; }
-  void SetStandard(uint32_t mask) override { Camera(Path()).SetStandard(mask & SixtyHertzStandards); }
-  uint32_t DetectStandard() override {
-    const Camera camera(Path());
-    if (!camera.Signal().isOn) return 0;
-    camera.FollowSignal();
-    return Standard();
+  // The device is set to it with the next run.
+  void SetStandard(uint32_t mask) override {
+    status->standard = mask & SixtyHertzStandards   ? Television::SixtyHertz
+                       : mask & FiftyHertzStandards ? Television::FiftyHertz
+                                                    : Television::Automatic;
+  }
+  uint32_t DetectStandard() override { return HasSignal() ? Standard() : 0; }
+  uint32_t Standard() override {
+    const std::lock_guard guard(signalLock);
+    return measured.rate > 50 ? SixtyHertz : FiftyHertz;
   }
 
   // Besides the signal, these are the controls of the driver under its own numbers.
@@ -343,7 +364,8 @@ class CameraCapture : public VideoCapture,
   }
 
  private:
-  static constexpr uint32_t SixtyHertz = 0x1, FiftyHertz = 0x10, SixtyHertzStandards = 0xA07;
+  static constexpr uint32_t SixtyHertz = 0x1, SixtyHertzStandards = 0xA07;
+  static constexpr uint32_t FiftyHertz = 0x10, FiftyHertzStandards = 0x7FFFFFFF & ~SixtyHertzStandards;
 
   bool Refuse(const char* reason) const {
     CompanionLog("Capture( %s, %u ) FAIL!! %s", name.c_str(), index, reason);
@@ -352,7 +374,7 @@ class CameraCapture : public VideoCapture,
   std::string Path() const { return status->whereabouts.Path(); }
   std::optional<int32_t> SignalProperty(uint32_t id) {
     const std::lock_guard guard(signalLock);
-    return hasSignals && measured.isOn ? NumberOf(measured, id) : std::nullopt;
+    return isOn && measured.width ? NumberOf(measured, id) : std::nullopt;
   }
 
   // Several layouts of the device may look the same to the host.
@@ -368,10 +390,10 @@ class CameraCapture : public VideoCapture,
 
   const std::string name;
   const uint32_t index;
-  std::shared_ptr<CameraStatus> status; // set by Open, as is the next
-  bool hasSignals = false;              // of a card, in place of a camera's own frames
-  std::mutex signalLock;                // guards what was measured
-  VideoSignal measured;
+  std::shared_ptr<CameraStatus> status; // set by Open
+  std::mutex signalLock;                // guards the next two
+  bool isOn = false;
+  VideoSignal measured; // last
 };
 
 } // namespace

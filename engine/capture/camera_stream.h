@@ -4,10 +4,9 @@
 #include "engine/capture/camera_layouts.h"
 #include "platform/camera.h"
 
-#include <array>
 #include <chrono>
 #include <functional>
-#include <memory>
+#include <mutex>
 #include <optional>
 #include <span>
 #include <vector>
@@ -21,12 +20,13 @@ class CameraStream {
   CameraStream& operator=(const CameraStream&) = delete;
   ~CameraStream() { Stop(); }
 
-  // Sets all that another program may have left otherwise. A refusal is returned as errno has it, and leaves the device
-  // closed.
-  int Start(const std::string& path, const platform::CameraMode& mode, uint32_t input);
+  // These return a refusal as errno has it. Open lets no other stream of this process near the camera until Stop.
+  int Open(const std::string& path);
+  int Start(const platform::CameraMode& mode);
   void Stop();
-  bool IsRunning() const { return camera != nullptr; }
-  double FrameRate() const { return frameRate; } // what the device has settled on
+  bool IsRunning() const { return isRunning; }
+  const platform::Camera& Device() const { return *camera; } // while it is open
+  double FrameRate() const { return frameRate; }             // what the device has settled on
 
   // Hands the newest frame over, with its time by the steady clock, and returns what the consumer does. It waits for
   // one only for so many milliseconds, and returns false when none came or it was damaged. A device that has gone stops
@@ -35,44 +35,39 @@ class CameraStream {
   bool TakeNewest(int longestWait, const Consumer& consume);
 
  private:
-  // Most drivers have the whole frame in one plane of memory, whatever its layout. Some have one for each color plane.
-  static constexpr size_t MostPlanes = 3;
-  using Planes = std::array<std::span<uint8_t>, MostPlanes>;
+  using Memory = std::span<uint8_t>;
   struct Buffer {
-    uint32_t index, length; // the length counts for compressed frames, which have one plane
-    Planes memory;          // from the first byte of the frame on
-    bool isDamaged;
+    uint32_t index;
+    Memory frame; // empty: it is damaged
     std::chrono::steady_clock::time_point time;
   };
+  enum class Fields { Together, TopFirst, BottomFirst }; // the last two: one field lies behind the other
+
   int SetFormat(const platform::CameraMode& mode);
-  void SetRate(double rate);
   int ShareBuffers();
   bool Map(uint32_t index);
   std::optional<Buffer> Dequeue();
   bool Enqueue(uint32_t index);
   bool Consume(const Buffer& buffer, const Consumer& consume);
-  LibavFrame DescribeRaw(const Planes& memory) const;
-  LibavFrame ToKnownLayout(const LibavFrame& frame);
-  LibavFrame SplitChroma(const LibavFrame& frame);
-  LibavFrame ToEightBits(const LibavFrame& gray);
-  LibavFrame NameRange(const LibavFrame& frame);
-  LibavFrame Decode(const Buffer& buffer);
+  LibavFrame DescribeRaw(Memory memory) const;
+  LibavFrame Regroup(const LibavFrame& frame);
+  LibavFrame ToUsualGray(const LibavFrame& gray);
+  LibavFrame Weave(const LibavFrame& fields);
+  LibavFrame Decode(Memory memory);
   void Skip(const Buffer& buffer);
 
-  std::unique_ptr<platform::Camera> camera; // open while it runs
-  uint32_t bufferType = 0;
-  std::vector<Planes> buffers; // memory of the driver
+  std::optional<platform::Camera> camera;
+  std::unique_lock<std::mutex> capture;
+  bool isRunning = false;
+  std::vector<Memory> buffers; // of the driver
   const CameraLayout* layout = nullptr;
-  uint32_t width = 0, height = 0, planeCount = 1;
-  std::array<uint32_t, MostPlanes> rowBytes = {};
-  size_t frameBytes = 0;    // in the first plane of memory
-  Matrix matrix = {};       // of raw frames
-  bool isFullRange = false; // likewise
+  uint32_t width = 0, height = 0, rowBytes = 0;
+  Fields fields = Fields::Together;
+  Matrix matrix = {}; // of raw frames
   double frameRate = 0;
   bool hasDroppedOld = false; // of the frames that came last
   CodecContextPointer decoder;
-  FramePointer regrouped, fullRange; // only for layouts that libswscale misreads, and for frames of the full range
-  FrameScaler regrouper;
+  FramePointer regrouped; // only for frames that the library doesn't know in this form
   const PacketPointer packet = Own(av_packet_alloc());
   const FramePointer decoded = Own(av_frame_alloc());
 };

@@ -99,7 +99,8 @@ ORVA_API uint32_t ORVA_SET_AUDIO_INPUT_CONFIG(void* device, uint32_t inputs);
  * @return #ORVA_STATUS_NOT_USABLE for a "SOUNDCARD". */
 ORVA_API uint32_t ORVA_GET_VIDEO_STANDARD(void* device, uint32_t* standard);
 
-/** Chooses the television standard for the analogue inputs of a capture card.
+/** Chooses the television standard for the analogue inputs of a capture card. A "CAMERA" that can't find it keeps the
+ * one that it was last set to, also by another program.
  * @param device From ORVA_CREATE().
  * @param standard An `ORVA_STANDARD_` value.
  * @return #ORVA_STATUS_NOT_SUPPORTED for #ORVA_STANDARD_AUTOMATIC on a card that can't find it;

@@ -60,19 +60,14 @@ void ExpectBars(const RgbFrame& picture) {
 }
 
 TEST(Cards, RecordingsAndSnapshotsHaveTheColorsOfTheSignal) {
-  constexpr char Webcam[] = "num_inputs=1 input_types=0", MultiPlanar[] = "num_inputs=1 input_types=0 multiplanar=2",
-                 Hdmi[] = "num_inputs=1 input_types=3";
+  constexpr char Webcam[] = "num_inputs=1 input_types=0", Hdmi[] = "num_inputs=1 input_types=3";
   struct Case {
     const char* input;
     uint32_t width, height;
   };
   // Webcams go by BT.601 at every size, and a signal by its own.
-  for (const auto& [input, width, height] : {Case{Webcam, 640, 360},
-                                             {Webcam, 1280, 720},
-                                             {MultiPlanar, 640, 360},
-                                             {Hdmi, 1280, 720},
-                                             {Hdmi, 640, 360},
-                                             {Hdmi, 642, 362}}) {
+  for (const auto& [input, width, height] :
+       {Case{Webcam, 640, 360}, {Webcam, 1280, 720}, {Hdmi, 1280, 720}, {Hdmi, 640, 360}}) {
     SCOPED_TRACE(testing::Message() << input << " at " << width << " x " << height);
     const VirtualCards driver(input);
     const TemporaryDirectory directory;
@@ -123,6 +118,19 @@ TEST(Cards, SignalsAndFormatsAreReportedAsTheyChange) {
   ORVA_DESTROY(card);
 }
 
+// What the host gets stays the same, so nothing else tells that the card needs other timings.
+TEST(Cards, AChangedSignalIsFollowedInAFormatOfTheHost) {
+  const VirtualCards driver("num_inputs=1 input_types=3");
+  Source card("CAMERA");
+  SetFormat(card, 640, 360);
+  ORVA_RUN(card);
+  ASSERT_TRUE(GoesOn(card.frames, 1));
+  driver.Set("dv_timings=13,dv_timings_signal_mode=4"); // 1080i
+  EXPECT_TRUE(WaitUntil([] { return Output("v4l2-ctl --get-dv-timings").find("1920") != std::string::npos; }));
+  EXPECT_TRUE(GoesOn(card.frames, 2));
+  EXPECT_EQ(card.losses, 0);
+}
+
 // ---- Webcams
 
 class Webcams : public testing::Test {
@@ -168,7 +176,7 @@ TEST_F(Webcams, ACameraInUseIsRefusedAndReportedAsWithoutSignal) {
     void* refused = nullptr;
     EXPECT_EQ(ORVA_CREATE("CAMERA", 0, 0, &refused, 0, 0), ORVA_STATUS_NOT_USABLE);
   }
-  Source camera("CAMERA");
+  Source camera("CAMERA"), second("CAMERA");
   ChildProcess other(stream);
   ASSERT_TRUE(WaitUntil([&] { return isStreaming(other); }));
   ORVA_RUN(camera);
@@ -177,6 +185,10 @@ TEST_F(Webcams, ACameraInUseIsRefusedAndReportedAsWithoutSignal) {
             ORVA_STATUS_NO_FORMAT);
   other.Signal(SIGKILL);
   EXPECT_TRUE(GoesOn(camera.frames, 2));
+  ORVA_RUN(second);
+  EXPECT_TRUE(WaitUntil([&] { return second.losses == 1; }));
+  EXPECT_TRUE(GoesOn(camera.frames, 2));
+  EXPECT_EQ(camera.losses, 1);
 }
 
 TEST_F(Webcams, AnyFrameRateIsDelivered) {
@@ -279,9 +291,10 @@ TEST_F(Webcams, EachOfTwoEqualCamerasHasItsOwnMicrophone) {
     const double high = AmplitudeAt(audio.samples.at(0), uint32_t(audio.sampleRate), 1500);
     EXPECT_GT(isHigh ? high : low, 5 * (isHigh ? low : high));
   };
-  std::optional<UsbWebcam> first(LowTone);
-  AwaitCameras(1);
+  // The kernel names them by the order in which they are plugged in, and hosts count them by their ports.
   std::optional<UsbWebcam> second(HighTone);
+  AwaitCameras(1);
+  std::optional<UsbWebcam> first(LowTone);
   AwaitCameras(2);
   for (const uint32_t index : {1u, 0u}) {
     Source camera("CAMERA", 0, index);
@@ -289,14 +302,13 @@ TEST_F(Webcams, EachOfTwoEqualCamerasHasItsOwnMicrophone) {
     ORVA_RUN(camera);
     expectTone(camera, index == 1);
     if (index == 1) continue;
-    // The kernel names them by the order in which they are plugged in.
     first.reset();
     second.reset();
     ASSERT_TRUE(WaitUntil([&] { return camera.losses == 1; }));
     AwaitCameras(0);
-    second.emplace(HighTone);
-    AwaitCameras(1);
     first.emplace(LowTone);
+    AwaitCameras(1);
+    second.emplace(HighTone);
     expectTone(camera, false);
   }
 }

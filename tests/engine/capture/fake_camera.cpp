@@ -1,12 +1,11 @@
-#undef _FORTIFY_SOURCE // it would define open() inline
 #include "tests/engine/capture/fake_camera.h"
 
 #include "engine/api/images.h"
+#include "tests/support/driver_answers.h"
 #include "tests/support/patterns.h"
 
 #include <algorithm>
 #include <chrono>
-#include <cstdarg>
 #include <cstring>
 #include <deque>
 #include <map>
@@ -97,6 +96,10 @@ struct Device {
     if (known) mode = *known;
     return known ? 0 : EINVAL;
   }
+  int ReportFormat(v4l2_pix_format& format) {
+    format.pixelformat = mode.layout, format.width = mode.width, format.height = mode.height;
+    return 0;
+  }
   int ReportRate(v4l2_captureparm& stream) {
     stream.capability = V4L2_CAP_TIMEPERFRAME, stream.timeperframe = {1, mode.rate};
     return 0;
@@ -146,6 +149,8 @@ struct Device {
         return ListRate(*static_cast<v4l2_frmivalenum*>(argument));
       case VIDIOC_S_FMT:
         return SetFormat(static_cast<v4l2_format*>(argument)->fmt.pix);
+      case VIDIOC_G_FMT:
+        return ReportFormat(static_cast<v4l2_format*>(argument)->fmt.pix);
       case VIDIOC_G_PARM:
       case VIDIOC_S_PARM:
         return ReportRate(static_cast<v4l2_streamparm*>(argument)->parm.capture);
@@ -175,31 +180,25 @@ struct Device {
     }
     return ENOTTY;
   }
-
-  bool Is(int file) const {
-    struct stat mine, other;
-    return !fstat(memory, &mine) && !fstat(file, &other) && mine.st_dev == other.st_dev && mine.st_ino == other.st_ino;
-  }
 };
 
 std::mutex lock; // guards the device
 std::optional<Device> device;
 
-int Open(const char* path, int flags, int permissions) {
-  constexpr std::string_view Cameras = "/dev/video";
-  if (!std::string_view(path).starts_with(Cameras)) return int(syscall(SYS_openat, AT_FDCWD, path, flags, permissions));
+int Open(const std::string& path, int) {
   const std::lock_guard guard(lock);
-  if (device && device->number == std::atoi(path + Cameras.size())) return dup(device->memory);
+  if (device && path == "/dev/video" + std::to_string(device->number)) return dup(device->memory);
   errno = ENOENT;
   return -1;
 }
 
-int Ask(int file, unsigned long request, void* argument) {
-  if (_IOC_TYPE(request) != 'V') return int(syscall(SYS_ioctl, file, request, argument));
+int Ask(const DriverCall& call) {
+  if (_IOC_TYPE(call.request) != 'V') return call.PassOn();
   const std::lock_guard guard(lock);
-  const int error = device && device->Is(file) ? device->Ask(uint32_t(request), argument) : ENOTTY;
-  return error ? (errno = error, -1) : 0;
+  return device ? device->Ask(uint32_t(call.request), call.argument) : ENODEV;
 }
+
+const DriverAnswers nodes("/dev/video", Ask, Open), buffers("/memfd:camera", Ask);
 
 } // namespace
 
@@ -232,25 +231,3 @@ std::string FakeCamera::Mode() {
 }
 
 } // namespace orva::test
-
-#pragma GCC visibility push(default)
-extern "C" {
-
-int open(const char* path, int flags, ...) {
-  va_list rest;
-  va_start(rest, flags);
-  const int permissions = flags & O_CREAT ? va_arg(rest, int) : 0;
-  va_end(rest);
-  return orva::test::Open(path, flags, permissions);
-}
-[[gnu::alias("open")]] int open64(const char* path, int flags, ...);
-
-int ioctl(int file, unsigned long request, ...) noexcept {
-  va_list rest;
-  va_start(rest, request);
-  void* argument = va_arg(rest, void*);
-  va_end(rest);
-  return orva::test::Ask(file, request, argument);
-}
-}
-#pragma GCC visibility pop

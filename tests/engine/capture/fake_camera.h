@@ -1,5 +1,5 @@
-// This is a USB camera as the kernel would show it. This program's own open() and ioctl() interpose the system's, so
-// the library and libavdevice talk Video4Linux to it as to a real one, and see no other camera.
+// This is a USB camera as the kernel would show it. The library talks Video4Linux to it as to a real one, and sees no
+// other camera.
 #pragma once
 
 #include "tests/support/temporary_directory.h"
