@@ -42,7 +42,10 @@ bool Card::Open(const std::string& deviceName, uint32_t deviceIndex, const ViewW
   view = deviceView;
   routes = sampleRoutes;
   parts.model.family = FamilyOfName(name).value_or(family::Lr4627);
-  if (parts.model.family == family::SoundCard) return OpenSoundCard(input::FirstSoundCard, index);
+  if (parts.model.family == family::SoundCard) {
+    uint32_t isFree = 0; // One in use can still become a part of another device.
+    return OpenSoundCard(input::FirstSoundCard, index) && LUMSDK_GET_SIGNAL_LOCK(parts.audio, &isFree) && isFree;
+  }
   if (!OpenVideo()) return false;
   parts.model.identity = ReadProperty(parts.video, property::Identity);
   parts.model.identity = RepairIdentity(parts.model);

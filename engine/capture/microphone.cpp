@@ -1,38 +1,43 @@
-// A USB camera and its microphone are two devices for the system, which have the USB device in common.
+// A camera or a TV card and its sound are two devices for the system, which have a USB device or a PCI slot in common.
 #include "engine/capture/capture.h"
 #include "engine/output/alsa.h"
-#include "platform/camera.h"
 
 #include <filesystem>
 
 namespace orva {
 namespace {
 
-// ALSA has several names for each card, such as "hw:CARD=C920,DEV=0". The result is the card as the kernel names it.
-std::string NodeOf(const std::string& alsaName) {
-  constexpr std::string_view Key = "CARD=";
-  const size_t start = alsaName.find(Key);
-  if (start == std::string::npos) return {};
-  const std::string card = alsaName.substr(start + Key.size());
+namespace fs = std::filesystem;
+
+// The kernel's directory for what is plugged in. The node is one such as "video0" of the class "video4linux", or
+// "card1" of "sound". Empty: it is part of the machine.
+std::string PlaceOf(const std::string& deviceClass, const std::string& node) {
   std::error_code error;
-  return std::filesystem::read_symlink("/proc/asound/" + card.substr(0, card.find(',')), error).string();
+  fs::path place = fs::canonical("/sys/class/" + deviceClass + "/" + node + "/device", error);
+  for (; !error && place.has_relative_path(); place = place.parent_path()) {
+    std::error_code none;
+    if (fs::exists(place / "idVendor", none)) return place;
+    // Some cards have one function for each, such as "0000:05:00.0" and "0000:05:00.1".
+    if (fs::read_symlink(place / "subsystem", none).filename() == "pci") return place.replace_extension();
+  }
+  return {};
 }
 
 } // namespace
 
 std::optional<std::string> MicrophoneOf(const std::string& cameraPath, const std::string& before) {
-  const std::string device =
-      platform::UsbDeviceOf("video4linux", std::filesystem::path(cameraPath).filename().string());
-  std::optional<std::string> found;
-  if (device.empty()) return found;
-  const auto isFound = [&](const std::string& id) {
-    const std::string node = NodeOf(id);
-    return !node.empty() && platform::UsbDeviceOf("sound", node) == device;
+  const std::string place = PlaceOf("video4linux", fs::path(cameraPath).filename());
+  const auto isHere = [&](const std::string& card) {
+    return !card.empty() && !place.empty() && PlaceOf("sound", "card" + card) == place;
   };
-  if (isFound(before)) return before; // without the list, which takes long enough to make the audio late
-  for (const sound::Device& microphone : alsa::ListDevices(sound::Direction::Capture)) {
-    if (!isFound(microphone.id)) continue;
-    // This is the one that converts and that several programs can share.
+  // without the list, which takes long enough to make the audio late
+  if (isHere(alsa::CardOf(before))) return before;
+  std::optional<std::string> found;
+  for (const sound::Device& microphone : sound::ListDevices(sound::Direction::Capture)) {
+    if (!isHere(microphone.card) || sound::IsMonitor(microphone.id)) continue;
+    // A sound server needs a moment to take a new device, and couldn't any more once it is opened directly.
+    if (sound::IsShared(before) && !sound::IsShared(microphone.id)) continue;
+    // ALSA has several names for each. This is the one that converts and that several programs can share.
     if (!found || microphone.id.starts_with("sysdefault:")) found = microphone.id;
   }
   return found;

@@ -164,6 +164,7 @@ class SoundCardSource : public SampleSource {
     if (std::exchange(lastFailure, failure) != failure && !device)
       CompanionLog("Capture( %s ) FAIL!! %s", id.c_str(), failure.c_str());
     if (device && !gatherer.Prepare(device->Format())) device.reset();
+    if (!device) presence->NoteLoss();
     nextTime = std::max(nextTime, clock.Now());
   }
 
@@ -190,6 +191,7 @@ class SoundCardCapture : public AudioCapture, public SignalLock {
   SoundCardCapture(std::string_view name, const CapturePin& pin, FindDevice findMicrophone = nullptr)
       : AudioCapture(pin), name(name), findMicrophone(std::move(findMicrophone)) {}
 
+  // One that another program has, such as a call, is there as well. It has no signal until it is free.
   bool Open() override {
     const auto found = findMicrophone ? findMicrophone(id) : FindSoundCard(name);
     const alsa::Quiet quiet;
@@ -198,10 +200,11 @@ class SoundCardCapture : public AudioCapture, public SignalLock {
     if (!device) {
       if (alsa::IsForbidden()) failure = "NO PERMISSION FOR /dev/snd/*";
       CompanionLog("Capture( %s ) FAIL!! %s", name.c_str(), failure.c_str());
-      return false;
+      if (!found || !sound::IsPresent(*found)) return false;
+      presence->NoteLoss();
     }
     id = *found;
-    return SetAudioFormat({device->Format().channels, 16, device->Format().sampleRate});
+    return !device || SetAudioFormat({device->Format().channels, 16, device->Format().sampleRate});
   }
 
   bool HasSignal() override {

@@ -136,9 +136,19 @@ std::vector<Device> ListDevices(Direction direction) {
   for (void** hint = hints; *hint; ++hint) {
     const std::string id = ReadHint(*hint, "NAME"), only = ReadHint(*hint, "IOID");
     if (only.empty() || only == (direction == Direction::Capture ? "Input" : "Output"))
-      devices.push_back({id, NameForPeople(id, ReadHint(*hint, "DESC"))});
+      devices.push_back({id, NameForPeople(id, ReadHint(*hint, "DESC")), CardOf(id)});
   }
   return devices;
+}
+
+// There are several names for each card, such as "hw:CARD=C920,DEV=0".
+std::string CardOf(const std::string& id) {
+  constexpr std::string_view Key = "CARD=";
+  const size_t start = id.find(Key);
+  if (start == std::string::npos) return {};
+  const std::string name = id.substr(start + Key.size());
+  const int number = snd_card_get_index(name.substr(0, name.find(',')).c_str());
+  return number < 0 ? "" : std::to_string(number);
 }
 
 bool IsPresent(const std::string& id) {

@@ -5,8 +5,11 @@
 #include <algorithm>
 #include <array>
 #include <cstring>
+#include <list>
+#include <utility>
 
 #include <spa/param/audio/format-utils.h>
+#include <spa/utils/keys.h>
 
 namespace orva::sound {
 namespace {
@@ -15,6 +18,9 @@ struct Node {
   uint32_t id;
   std::string serial, name, description;
   bool isSink, isSource;
+  pw_proxy* proxy = nullptr; // tells the rest, a moment later
+  spa_hook listener = {};
+  std::string card = {};
 };
 
 std::string Read(const spa_dict& properties, std::initializer_list<const char*> keys) {
@@ -28,6 +34,9 @@ class Graph {
  public:
   explicit Graph(const PipeWire& pipeWire) : pw(pipeWire), server(pipeWire) {}
   Graph(const Graph&) = delete;
+  ~Graph() {
+    while (!nodes.empty()) Remove(nodes.front().id);
+  }
 
   // Returns once all nodes are known. False: there is no server, or it doesn't answer.
   bool Connect() {
@@ -35,20 +44,18 @@ class Graph {
     server.registry = server.core ? pw_core_get_registry(server.core, PW_VERSION_REGISTRY, 0) : nullptr;
     if (!server.registry) return false;
     coreEvents.version = PW_VERSION_CORE_EVENTS;
-    coreEvents.done = [](void* self, uint32_t, int) { static_cast<Graph*>(self)->isComplete = true; };
+    coreEvents.done = [](void* self, uint32_t, int) { static_cast<Graph*>(self)->NoteAnswer(); };
     coreEvents.error = [](void* self, uint32_t id, int, int, const char* text) {
       if (id == PW_ID_CORE) static_cast<Graph*>(self)->failure = text ? text : "PipeWire has gone";
     };
     pw_core_add_listener(server.core, &coreListener, &coreEvents, this);
     registryEvents.version = PW_VERSION_REGISTRY_EVENTS;
     registryEvents.global = OnGlobal;
-    registryEvents.global_remove = [](void* self, uint32_t id) {
-      std::erase_if(static_cast<Graph*>(self)->nodes, [&](const Node& node) { return node.id == id; });
-    };
+    registryEvents.global_remove = [](void* self, uint32_t id) { static_cast<Graph*>(self)->Remove(id); };
     pw_registry_add_listener(server.registry, &registryListener, &registryEvents, this);
     pw_core_sync(server.core, PW_ID_CORE, 0);
-    const auto end = std::chrono::steady_clock::now() + platform::Patience;
-    while (!isComplete && failure.empty() && std::chrono::steady_clock::now() < end) Process();
+    Stall stall(platform::Patience);
+    while (!isComplete && failure.empty() && !stall.IsLost(false)) Process();
     return isComplete && failure.empty();
   }
   void Process() { pw_loop_iterate(server.loop, ServerStream::WaitMilliseconds); }
@@ -61,25 +68,48 @@ class Graph {
   pw_stream* NewStream(pw_properties* properties) { return pw.stream_new(server.core, "Orva", properties); }
 
   const PipeWire& pw;
-  std::vector<Node> nodes;
+  std::list<Node> nodes;
   std::string failure;
 
  private:
+  // The first answer follows the list of all nodes, and the second what each has told of itself.
+  void NoteAnswer() {
+    isComplete = std::exchange(isListed, true);
+    if (!isComplete) pw_core_sync(server.core, PW_ID_CORE, 0);
+  }
+
   static void OnGlobal(void* self, uint32_t id, uint32_t, const char* type, uint32_t, const spa_dict* properties) {
     if (!properties || std::strcmp(type, PW_TYPE_INTERFACE_Node)) return;
     const std::string kind = Read(*properties, {PW_KEY_MEDIA_CLASS});
     const bool isDuplex = kind == "Audio/Duplex", isSink = isDuplex || kind == "Audio/Sink",
                isSource = isDuplex || kind == "Audio/Source" || kind == "Audio/Source/Virtual";
     if (isSink || isSource)
-      static_cast<Graph*>(self)->nodes.push_back(
+      static_cast<Graph*>(self)->Add(
           {id, Read(*properties, {PW_KEY_OBJECT_SERIAL}), Read(*properties, {PW_KEY_NODE_NAME}),
            Read(*properties, {PW_KEY_NODE_DESCRIPTION, PW_KEY_NODE_NICK, PW_KEY_NODE_NAME}), isSink, isSource});
   }
 
+  void Add(Node found) {
+    Node& node = nodes.emplace_back(std::move(found));
+    node.proxy =
+        static_cast<pw_proxy*>(pw_registry_bind(server.registry, node.id, PW_TYPE_INTERFACE_Node, PW_VERSION_NODE, 0));
+    if (node.proxy) pw_node_add_listener(reinterpret_cast<pw_node*>(node.proxy), &node.listener, &nodeEvents, &node);
+  }
+  void Remove(uint32_t id) {
+    const auto gone = std::ranges::find(nodes, id, &Node::id);
+    if (gone == nodes.end()) return;
+    if (gone->proxy) pw.proxy_destroy(gone->proxy);
+    nodes.erase(gone);
+  }
+  static void OnInfo(void* self, const pw_node_info* info) {
+    if (info->props) static_cast<Node*>(self)->card = Read(*info->props, {SPA_KEY_API_ALSA_PCM_CARD, "alsa.card"});
+  }
+
+  static constexpr pw_node_events nodeEvents = {.version = PW_VERSION_NODE_EVENTS, .info = OnInfo, .param = nullptr};
   pw_core_events coreEvents = {};
   pw_registry_events registryEvents = {};
   spa_hook coreListener = {}, registryListener = {};
-  bool isComplete = false;
+  bool isListed = false, isComplete = false;
   PipeWireConnection server;
 };
 
@@ -90,10 +120,11 @@ std::vector<Device> List(Direction direction) {
   if (!graph.Connect()) return {};
   std::vector<Device> devices;
   for (const Node& node : graph.nodes)
-    if (direction == Direction::Capture ? node.isSource : node.isSink) devices.push_back({node.name, node.description});
+    if (direction == Direction::Capture ? node.isSource : node.isSink)
+      devices.push_back({node.name, node.description, node.card});
   for (const Node& node : graph.nodes)
     if (direction == Direction::Capture && node.isSink)
-      devices.push_back({node.name + std::string(MonitorEnding), "Monitor of " + node.description});
+      devices.push_back({node.name + std::string(MonitorEnding), "Monitor of " + node.description, {}});
   return devices;
 }
 
@@ -156,7 +187,7 @@ class NodeStream {
 
   static void OnState(void* self, pw_stream_state, pw_stream_state now, const char* error) {
     const NodeStream& stream = *static_cast<NodeStream*>(self);
-    if (now == PW_STREAM_STATE_STREAMING) stream.audio.NoteRunning();
+    if (now >= PW_STREAM_STATE_PAUSED) stream.audio.NoteAccepted(); // a headset may need seconds to begin
     if (now == PW_STREAM_STATE_ERROR || now == PW_STREAM_STATE_UNCONNECTED)
       stream.graph.failure = error ? error : "the device has gone";
   }
@@ -217,7 +248,7 @@ std::string CarryToMicrophone(ServerStream& audio) {
   while (audio.IsWanted() && graph.failure.empty()) {
     graph.Process();
     if (!stream.IsPaused()) continue;
-    audio.NoteRunning();
+    audio.NoteAccepted();
     audio.Discard(); // nobody records
   }
   return graph.failure;

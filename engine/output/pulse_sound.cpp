@@ -29,6 +29,7 @@ struct Pulse : platform::LoadedFunctions {
   ORVA_PULSE_ENTRY(context_get_source_info_list);
   ORVA_PULSE_ENTRY(operation_get_state);
   ORVA_PULSE_ENTRY(operation_unref);
+  ORVA_PULSE_ENTRY(proplist_gets);
   ORVA_PULSE_ENTRY(stream_new);
   ORVA_PULSE_ENTRY(stream_unref);
   ORVA_PULSE_ENTRY(stream_disconnect);
@@ -72,8 +73,8 @@ class Connection { // one thread's
   }
   template <class Condition>
   bool ProcessWhile(Condition isWaiting) { // false: there was no answer in time
-    const auto end = std::chrono::steady_clock::now() + platform::Patience;
-    while (isWaiting() && std::chrono::steady_clock::now() < end) Process();
+    Stall stall(platform::Patience);
+    while (isWaiting() && !stall.IsLost(false)) Process();
     return !isWaiting();
   }
   void Finish(pa_operation* operation) {
@@ -89,11 +90,11 @@ class Connection { // one thread's
   pa_mainloop* loop = nullptr;
 };
 
-void AddSink(pa_context*, const pa_sink_info* sink, int, void* devices) {
-  if (sink) static_cast<std::vector<Device>*>(devices)->push_back({sink->name, sink->description});
-}
-void AddSource(pa_context*, const pa_source_info* source, int, void* devices) {
-  if (source) static_cast<std::vector<Device>*>(devices)->push_back({source->name, source->description});
+template <class Info>
+void Add(pa_context*, const Info* info, int, void* devices) {
+  if (!info) return;
+  const char* const card = platform::LoadOnce<Pulse>()->proplist_gets(info->proplist, "alsa.card");
+  static_cast<std::vector<Device>*>(devices)->push_back({info->name, info->description, card ? card : ""});
 }
 
 std::vector<Device> List(Direction direction) {
@@ -103,8 +104,8 @@ std::vector<Device> List(Direction direction) {
   Connection server(*pulse);
   if (!server.Connect()) return {};
   server.Finish(direction == Direction::Capture
-                    ? pulse->context_get_source_info_list(server.context, AddSource, &devices)
-                    : pulse->context_get_sink_info_list(server.context, AddSink, &devices));
+                    ? pulse->context_get_source_info_list(server.context, Add<pa_source_info>, &devices)
+                    : pulse->context_get_sink_info_list(server.context, Add<pa_sink_info>, &devices));
   return devices;
 }
 
@@ -165,7 +166,7 @@ std::string Carry(ServerStream& audio) {
   const auto state = [&] { return pa.stream_get_state(stream); };
   while (result >= 0 && audio.IsWanted() && server.IsGood() && PA_STREAM_IS_GOOD(state())) {
     server.Process();
-    if (state() == PA_STREAM_READY) audio.NoteRunning();
+    if (state() == PA_STREAM_READY) audio.NoteAccepted();
   }
   const std::string failure = server.Failure();
   pa.stream_disconnect(stream);

@@ -44,7 +44,7 @@ std::shared_ptr<ServerStream> StartStream(const ServerDevice& device, Direction 
   return nullptr;
 }
 
-constexpr std::chrono::seconds LongestServerPause{3}; // PulseAudio wakes an idle speaker after up to two
+constexpr std::chrono::milliseconds LongestServerPause{3000}; // PulseAudio wakes an idle speaker after up to two
 
 class ServerInput : public Input {
  public:
@@ -122,6 +122,8 @@ std::optional<std::string> FindInput(std::string_view name) {
   }
   return partMatch;
 }
+
+bool IsShared(const std::string& id) { return Resolve(id).server; }
 
 bool IsPresent(const std::string& id) {
   const ServerDevice device = Resolve(id);

@@ -4,6 +4,7 @@
 
 #include "engine/api/media_types.h"
 
+#include <algorithm>
 #include <chrono>
 #include <memory>
 #include <optional>
@@ -19,6 +20,7 @@ inline constexpr char DefaultDevice[] = "default"; // ALSA's, which on a desktop
 struct Device {
   std::string id;   // what opens it, also after it was away
   std::string name; // for people, and no other device of the list has it
+  std::string card; // the number that the kernel has for its sound card; empty: it has none
 };
 std::vector<Device> ListDevices(Direction direction);
 // Returns the id of a device to record from, whose name, or a part of it, or id is given.
@@ -26,6 +28,7 @@ std::optional<std::string> FindInput(std::string_view name);
 // Desktops have a device to record from for each that plays, and it gives what is heard there.
 inline constexpr std::string_view MonitorEnding = ".monitor";
 inline bool IsMonitor(std::string_view id) { return id.ends_with(MonitorEnding); }
+bool IsShared(const std::string& id);  // A sound server has it, for all programs at once.
 bool IsPresent(const std::string& id); // a device to record from, also one that is in use
 
 // Outputs are numbered from 1, in the order in which the host has last seen them listed.
@@ -58,21 +61,26 @@ class Output {
 };
 std::unique_ptr<Output> OpenOutput(const std::string& id, const PcmFormat& format, std::string& failure);
 
-// Notices a device that should record or play but transfers no audio for a while. It has been lost without an error,
-// for instance because its sound server hangs.
+// Notices a device that should record or play but transfers no audio for a while, and a server that doesn't answer. It
+// has been lost without an error. Whoever waits for it looks often.
 class Stall {
  public:
-  Stall(std::chrono::seconds limit = std::chrono::seconds(1)) : limit(limit) {}
+  Stall(std::chrono::milliseconds limit = std::chrono::seconds(1)) : limit(limit) {}
 
   bool IsLost(bool hasMoved) {
-    const auto now = std::chrono::steady_clock::now();
-    if (hasMoved || !since) since = hasMoved ? std::nullopt : std::optional(now);
-    return since && now > *since + limit;
+    // After a longer time it was this process that stood still, as with SIGSTOP or in a debugger.
+    constexpr Clock::duration LongestPause = std::chrono::milliseconds(100);
+    const Clock::time_point now = Clock::now();
+    quiet = hasMoved ? Clock::duration(0) : quiet + std::min(now - last, LongestPause);
+    last = now;
+    return quiet > limit;
   }
 
  private:
-  std::chrono::seconds limit;
-  std::optional<std::chrono::steady_clock::time_point> since;
+  using Clock = std::chrono::steady_clock;
+  std::chrono::milliseconds limit;
+  Clock::duration quiet{0};
+  Clock::time_point last = Clock::now();
 };
 
 } // namespace orva::sound

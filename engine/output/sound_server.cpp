@@ -24,7 +24,7 @@ std::string ServerStream::Start() {
     return error.what();
   }
   std::unique_lock guard(lock);
-  if (!changed.wait_for(guard, platform::Patience, [this] { return isRunning || failure; }))
+  if (!changed.wait_for(guard, platform::Patience, [this] { return isAccepted || failure; }))
     return "the sound server doesn't answer";
   return failure.value_or("");
 }
@@ -39,9 +39,9 @@ std::optional<std::string> ServerStream::Failure() {
   return failure;
 }
 
-void ServerStream::NoteRunning() {
+void ServerStream::NoteAccepted() {
   const std::lock_guard guard(lock);
-  isRunning = true;
+  isAccepted = true;
   changed.notify_all();
 }
 

@@ -46,7 +46,7 @@ class ServerStream : public std::enable_shared_from_this<ServerStream> {
   // ---- For the server's thread
   static constexpr int WaitMilliseconds = 20; // until it looks again whether the stream is to end
   bool IsWanted() const { return isWanted; }
-  void NoteRunning();                      // The device has taken the stream.
+  void NoteAccepted();                     // The server has taken the stream.
   void Put(const void* pcm, size_t bytes); // null: silence
   void Take(void* pcm, size_t bytes);      // with silence for what isn't there
 
@@ -57,7 +57,7 @@ class ServerStream : public std::enable_shared_from_this<ServerStream> {
   std::atomic<bool> isWanted = true;
   std::mutex lock; // guards what follows; not held while the server is called
   std::condition_variable changed;
-  bool isRunning = false, isFlowing = false;
+  bool isAccepted = false, isFlowing = false;
   std::optional<std::string> failure;
   std::vector<uint8_t> held;
 };

@@ -83,6 +83,17 @@ INSTANTIATE_TEST_SUITE_P(SoundServers, EachSoundServer, testing::Bool(), [](cons
   return std::string(isPulseAudio.param ? "PulseAudio" : "PipeWire");
 });
 
+TEST_P(EachSoundServer, KeepsADeviceWhileTheProcessStandsStill) {
+  if (GetParam()) server.SpeakAsPulseAudio();
+  const std::unique_ptr<Source> microphone = Open("USB Headset");
+  for (int time = 1; time <= 2; ++time) {
+    ASSERT_TRUE(GoesOn(microphone->blocks, 25));
+    StandStill(std::chrono::seconds(5));
+  }
+  ASSERT_TRUE(GoesOn(microphone->blocks, 100));
+  EXPECT_EQ(microphone->losses, 0);
+}
+
 TEST_F(DesktopSound, AChosenMicrophoneThatGoesAndComesIsFoundAgain) {
   const LibraryLog log;
   const std::unique_ptr<Source> microphone = Open("USB Headset");

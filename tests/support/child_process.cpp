@@ -53,6 +53,13 @@ std::string ChildProcess::Output() const {
   return text;
 }
 
+void StandStill(std::chrono::seconds time) {
+  const std::string process = std::to_string(getpid());
+  ChildProcess("bash -c 'kill -STOP " + process + "; sleep " + std::to_string(time.count()) + "; kill -CONT " +
+               process + "'")
+      .Wait();
+}
+
 bool IsPortOpen(uint16_t port) {
   constexpr unsigned Listening = 0x0A;
   for (const std::string table : {"tcp", "tcp6", "udp", "udp6"}) {

@@ -32,6 +32,8 @@ class ChildProcess {
   std::optional<int> status;
 };
 
+void StandStill(std::chrono::seconds time); // the test itself, as with SIGSTOP or in a debugger
+
 // Returns whether some process has a listening TCP socket, or any UDP socket, on this port. Nothing connects to it.
 bool IsPortOpen(uint16_t port);
 

@@ -35,6 +35,70 @@ TEST(SoundCards, OneOfUnusualSamplesOrManyChannelsIsRecorded) {
   ORVA_SET_DEFAULT_SOUNDCARD("High", nullptr);
 }
 
+// Says of two devices that they are on one card of the PCI bus, each with a function of its own.
+class PciCard {
+ public:
+  PciCard(const std::string& video, const std::string& sound) {
+    Place(video, "0000:05:00.0");
+    Place(sound, "0000:05:00.1");
+  }
+  ~PciCard() {
+    for (const std::string& node : nodes) Output("umount " + node);
+  }
+
+ private:
+  void Place(const std::string& node, const std::string& function) {
+    const std::string device = directory.File(function), shown = directory.File(function + ".node");
+    for (const std::string& path : {device, shown}) std::filesystem::create_directory(path);
+    std::filesystem::create_symlink("/sys/bus/pci", device + "/subsystem");
+    std::filesystem::create_symlink(device, shown + "/device");
+    nodes.push_back(std::filesystem::canonical(node));
+    Output("mount --bind " + shown + " " + nodes.back());
+  }
+
+  const TemporaryDirectory directory;
+  std::vector<std::string> nodes;
+};
+
+TEST(SoundCards, ThatOfATelevisionCardIsRecordedAsSoonAsItIsFree) {
+  constexpr CardFormat Stereo = {SND_PCM_FORMAT_S16_LE, 2};
+  const VirtualCards video("num_inputs=1 input_types=0");
+  const SoundLoop loop;
+  const PciCard card("/sys/class/video4linux/video0", "/sys/class/sound/card0");
+  const ToneAtInput tone(Stereo, 1000, "hw:Loop,1");
+  std::optional<OtherEnd> call(std::in_place, "hw:Loop,0", SND_PCM_STREAM_CAPTURE, Stereo);
+  Source camera("CAMERA");
+  ORVA_SET_AUDIO_VOLUME(camera, ORVA_VOLUME_OFF);
+  ORVA_RUN(camera);
+  ASSERT_TRUE(GoesOn(camera.frames, 10));
+  const TemporaryDirectory directory;
+  ASSERT_TRUE(camera.Record(directory.File("card.mp4")));
+  ASSERT_TRUE(GoesOn(camera.frames, 30));
+  EXPECT_EQ(camera.blocks, 0);
+  call.reset();
+  ASSERT_TRUE(GoesOn(camera.blocks, 100));
+  ASSERT_EQ(ORVA_STOP_RECORD(camera, 0, 0, LongestWait), 0u);
+  const AudioTrack audio = ReadMediaFile(directory.File("card.mp4")).audio.at(0);
+  const std::span<const int16_t> end = std::span(audio.samples.at(0)).last(24000);
+  EXPECT_NEAR(AmplitudeAt(end, 48000, 1000), 0.5, 0.05);
+}
+
+TEST(SoundCards, OneIsNotLostWhileTheProcessStandsStill) {
+  const SoundLoop loop;
+  ORVA_SET_DEFAULT_SOUNDCARD(SoundLoop::Input, nullptr);
+  const ToneAtInput tone({SND_PCM_FORMAT_S16_LE, 2}, 1000);
+  Source card("SOUNDCARD");
+  ORVA_SET_AUDIO_VOLUME(card, ORVA_VOLUME_OFF);
+  ORVA_RUN(card);
+  for (int time = 1; time <= 2; ++time) {
+    ASSERT_TRUE(GoesOn(card.blocks, 25));
+    StandStill(std::chrono::seconds(4));
+  }
+  ASSERT_TRUE(GoesOn(card.blocks, 100));
+  EXPECT_EQ(card.losses, 0);
+  ORVA_SET_DEFAULT_SOUNDCARD("High", nullptr);
+}
+
 TEST(SoundCards, TheLogSaysThatTheUserMayNotOpenTheDevices) {
   constexpr uid_t Nobody = 65534;
   const SoundLoop loop;

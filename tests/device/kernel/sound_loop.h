@@ -61,7 +61,8 @@ class OtherEnd {
 // Plays a tone on the first two channels, and silence on the others.
 class ToneAtInput : public OtherEnd {
  public:
-  ToneAtInput(CardFormat wanted, double hertz) : OtherEnd("hw:Loop,0", SND_PCM_STREAM_PLAYBACK, wanted) {
+  ToneAtInput(CardFormat wanted, double hertz, const char* device = "hw:Loop,0")
+      : OtherEnd(device, SND_PCM_STREAM_PLAYBACK, wanted) {
     Start([this, hertz, played = uint64_t(0)](std::vector<uint8_t>& block) mutable {
       const std::vector<int16_t> tone = Tone(hertz, Rate, 1, played, BlockFrames);
       for (size_t sample = 0; sample < BlockFrames * format.channels; ++sample) {
