@@ -5,6 +5,7 @@
 extern "C" {
 #include <libavformat/avio.h>
 #include <libavutil/error.h>
+#include <libavutil/intreadwrite.h>
 #include <libavutil/mem.h>
 }
 
@@ -38,6 +39,7 @@ ByteSink::~ByteSink() {
 }
 
 int ByteSink::OnWrite(std::span<uint8_t> data) {
+  if (data.size() >= TransportPacketBytes) lastTransportHeader = AV_RB32(data.last(TransportPacketBytes).data());
   EncryptAndDeliver(position, data);
   position += data.size();
   size = std::max(size, position);

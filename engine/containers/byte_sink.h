@@ -42,6 +42,9 @@ class ByteSink {
   AVIOContext* Io() const { return io; }
   bool CanSeek() const { return !receiver; }
   uint64_t Size() const { return size; }
+  uint32_t LastTransportHeader() const {
+    return lastTransportHeader;
+  } // of the latest packet, where it is such a stream
   platform::OutputFile& File() { return file; }
 
   bool Flush(); // false: the disk still refuses some of the bytes
@@ -91,6 +94,7 @@ class ByteSink {
   };
   State whole, wholeBefore; // between two packets: the last point before the first refusal, and the one before that
   AVIOContext* io = nullptr;
+  uint32_t lastTransportHeader = 0;
   uint64_t position = 0, size = 0; // of the muxed bytes in the current file
 };
 

@@ -283,6 +283,7 @@ int Muxer::Add(const TrackPacket& packet) {
   }
   lane.nextTime = dts + duration;
   int result = PassToLibav(*lane.stream, data, packet.isKeyFrame, dts, pts, duration);
+  if (structure->isTransportStream && flushing == Flushing::EachPacket) KeepClock(packet);
   lane.holdsBackHeader = false;
   if (result >= 0) result = WriteHeaderIfDue();
   if (result < 0 || !notes) return result;
@@ -302,6 +303,28 @@ int Muxer::EndFragmentIfDue(const TrackPacket& next) {
   if (!isStart && next.dts - fragmentStart < TicksPerSecond) return 0;
   fragmentStart = next.dts;
   return av_write_frame(context.get(), nullptr);
+}
+
+// The first track carries the clock of a transport stream. While that track pauses, the clock is sent alone: without
+// it, GStreamer leaves out what the other tracks have.
+void Muxer::KeepClock(const TrackPacket& latest) {
+  constexpr int64_t LongestPause = TicksPerSecond / 10, Rate = 90000;
+  constexpr uint8_t HasOnlyFields = 0x20, Counter = 0x0F, HasClock = 0x10;
+  if (latest.track < FirstAudioTrack && !lanes[latest.track].stream->index) {
+    clockHeader = output.LastTransportHeader();
+    clockTime = latest.dts;
+  }
+  if (!clockHeader || latest.dts - clockTime < LongestPause) return;
+  clockTime = latest.dts;
+  const uint64_t clock = uint64_t(av_rescale(latest.dts + TransportLead, Rate, TicksPerSecond));
+  std::array<uint8_t, TransportPacketBytes> packet;
+  packet.fill(0xFF);
+  AV_WB32(packet.data(), (clockHeader & 0xFF1FFF00) | HasOnlyFields | (clockHeader & Counter));
+  packet[4] = TransportPacketBytes - 5; // all that follows
+  packet[5] = HasClock;
+  AV_WB32(packet.data() + 6, uint32_t(clock >> 1));
+  AV_WB16(packet.data() + 10, uint16_t(clock << 15 | 0x7E00));
+  avio_write(output.Io(), packet.data(), int(packet.size()));
 }
 
 int Muxer::WriteHeaderIfDue() {

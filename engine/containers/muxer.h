@@ -56,6 +56,7 @@ class Muxer {
   Bytes InLayoutOfFile(const Lane& lane, Bytes data);
   void MarkPriming(const AVStream& stream);
   int EndFragmentIfDue(const TrackPacket& next);
+  void KeepClock(const TrackPacket& latest);
   int WriteHeaderIfDue();
   void MeasureHeader();
   int AddThumbnail(const std::string& image);
@@ -71,6 +72,8 @@ class Muxer {
   bool lacksHeader = false;
   size_t headerBytes = 0;
   int64_t fragmentStart = 0;
+  uint32_t clockHeader = 0;         // of the latest packet that may have the clock of a transport stream; 0: none yet
+  int64_t clockTime = 0;            // when it was sent
   int64_t earliestTime = INT64_MIN; // for the next packet of any track, where all tracks have one order and one unit
   AVStream *jpegThumbnail = nullptr, *pngThumbnail = nullptr;
   std::optional<NoteWriter> notes; // where the index comes last

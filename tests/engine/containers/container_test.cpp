@@ -1,5 +1,6 @@
 // This tests what is in the files, as a player sees them.
 #include "engine/api/images.h"
+#include "engine/transport_packet.h"
 #include "tests/engine/containers/renderer.h"
 
 #include <bit>
@@ -313,6 +314,29 @@ TEST(Containers, GapsInFragmentsAreTheSameForEveryKindOfPlayer) {
       EXPECT_EQ(fragment.start, std::exchange(ends[fragment.track], fragment.start + fragment.duration));
     EXPECT_EQ(ends.size(), 2u);
   }
+}
+
+TEST(Containers, ATransportStreamHasItsClockAlsoWhileThePictureIsAway) {
+  const TemporaryDirectory directory;
+  const Clip clip(color::H264, audio::Aac, 240);
+  Renderer renderer(directory.File("a.ts"));
+  ASSERT_TRUE(renderer.Declare(clip));
+  for (const ClipPacket& sample : clip.packets)
+    ASSERT_TRUE((sample.isVideo && sample.dts > 2 * OneSecond && sample.dts < 5 * OneSecond) || renderer.Write(sample));
+  renderer.Finish();
+  ASSERT_TRUE(Plays(ReadMediaFile(directory.File("a.ts")), 1, 1));
+  const std::vector<uint8_t> stream = ReadFile(directory.File("a.ts"));
+  std::vector<double> clock; // in seconds
+  for (size_t at = 0; at < stream.size(); at += TransportPacketBytes) {
+    constexpr uint8_t HasFields = 0x20, HasClock = 0x10;
+    const uint8_t* const packet = &stream[at];
+    if (!(packet[3] & HasFields) || !packet[4] || !(packet[5] & HasClock)) continue;
+    clock.push_back((packet[6] << 24 | packet[7] << 16 | packet[8] << 8 | packet[9]) / 45000.0);
+    if (clock.size() < 2) continue;
+    const double step = clock.back() - clock[clock.size() - 2];
+    EXPECT_TRUE(step >= 0 && step < 0.2) << step << " s before " << clock.back();
+  }
+  EXPECT_NEAR(clock.back() - clock.front(), 8, 0.2);
 }
 
 TEST(Containers, TheSilenceOfALongOutageHasALimit) {
