@@ -243,7 +243,7 @@ enum {
  * @param[out] minPan,maxPan,minTilt,maxTilt,minZoom,maxZoom The limits of positions; written only if the camera has
  *   absolute moves.
  * @param[out] minPanSpeed,maxPanSpeed,minTiltSpeed,maxTiltSpeed,minZoomSpeed,maxZoomSpeed The limits of speeds; pan
- *   and tilt have the same.
+ *   and tilt have the same. All speeds are 0 if the camera has presets, but tells no limits.
  * @param[out] defaultPanSpeed,defaultTiltSpeed,defaultZoomSpeed The camera's default speeds.
  * @return The @ref onvif_request_statuses "statuses of a request". */
 ORVA_API uint32_t ORVA_GET_COMMUNICATION_CLIENT_PTZ_INFO(

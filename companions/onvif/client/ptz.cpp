@@ -115,17 +115,15 @@ Result Move(Client& client, const char* operation, const std::string& profile, c
 } // namespace
 
 std::optional<PtzDescription> EKONVIF_PTZ_GET_CONFIGURE(Client& client, const RemoteProfile& profile) {
-  const Reply configurations = client.Send(ns::Ptz, "GetConfigurations");
-  const Reply nodes = configurations ? client.Send(ns::Ptz, "GetNodes") : Reply();
-  if (!nodes) return std::nullopt;
+  const auto lists = ReadLists(client, profile.token);
+  if (!lists) return std::nullopt;
+  const Reply configurations = client.Send(ns::Ptz, "GetConfigurations"), nodes = client.Send(ns::Ptz, "GetNodes");
   const Element configuration = WithToken(configurations.Payload().All("PTZConfiguration"), profile.ptzConfiguration);
   const Element node = WithToken(nodes.Payload().All("PTZNode"), configuration["NodeToken"].Text());
-  if (!configuration || !node) {
+  if (!node && lists->presets.empty()) { // a camera with presets may keep its limits to itself
     CompanionLog("[ONVIF] the profile has no PTZ node");
     return std::nullopt;
   }
-  const auto lists = ReadLists(client, profile.token);
-  if (!lists) return std::nullopt;
   PtzDescription description;
   description.presetCount = uint32_t(lists->presets.size());
   description.tourCount = uint32_t(lists->tours.size());

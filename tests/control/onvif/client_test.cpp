@@ -252,6 +252,11 @@ TEST(OnvifCameras, TheClientCopesWithAnOldCamera) {
   ASSERT_EQ(ORVA_SET_COMMUNICATION_CLIENT_PROFILE_VIDEO_PROPERTY(client, 1, 0, 320, 240, 25, 1, 4, 512'000, 50), 0u);
   EXPECT_THAT(requests.Take().back(),
               testing::AllOf(HasSubstr(">Main<"), HasSubstr(">High<"), HasSubstr(">239.1.2.3<")));
+  double* const limit = nullptr; // which it doesn't tell
+  ASSERT_EQ(ORVA_GET_COMMUNICATION_CLIENT_PTZ_INFO(client, 0, &count, nullptr, limit, limit, limit, limit, limit, limit,
+                                                   limit, limit, limit, limit, limit, limit, limit, limit, limit),
+            0u);
+  EXPECT_EQ(count, 2);
   char name[ORVA_ONVIF_TEXT_SIZE];
   ASSERT_EQ(ORVA_GET_COMMUNICATION_CLIENT_PTZ_PRESET(client, 0, 1, name), 0u);
   EXPECT_EQ(strlen(name), 1021u) << "cut after a whole character";
