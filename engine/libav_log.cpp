@@ -70,13 +70,12 @@ void OnLibavMessage(void* source, int level, const char* format, va_list argumen
   // Only errors are logged: libav's warnings come with every frame of a stream that it merely dislikes.
   constexpr int LevelBits = 0xFF; // above them stands a color
   const bool isError = (level & LevelBits) <= AV_LOG_ERROR + (codec ? codec->log_level_offset : 0);
-  const bool isProgress = std::string_view(format).starts_with("Handshaking"); // RTMP has reached the server
-  if (!isError && !isProgress) return;
+  if (!isError) return;
   char message[1024];
   std::vsnprintf(message, sizeof message, format, arguments);
   message[std::strcspn(message, "\r\n")] = 0;
   LibavMessageTap::Show(message);
-  const Complaints::Verdict verdict = isError ? complaints.Judge(source, format) : Complaints::Verdict::Drop;
+  const Complaints::Verdict verdict = complaints.Judge(source, format);
   if (verdict == Complaints::Verdict::Drop) return;
   CompanionLog("[LIBAV: %s] %s%s", kind && kind->item_name ? kind->item_name(source) : "", RedactUrls(message).c_str(),
                verdict == Complaints::Verdict::LogAsLast ? " (again and again: now left out for a minute)" : "");

@@ -35,8 +35,7 @@ void RequireOwnLibav();
 // Call before opening a codec, which may log from threads of its own.
 void MarkAsOwn(AVCodecContext& codec);
 
-// While one lives, it is shown libav's errors of this thread, for failures that have no code of their own, and the
-// progress of a connection.
+// While one lives, it is shown libav's errors of this thread, for failures that have no code of their own.
 class LibavMessageTap {
  public:
   using Reader = std::function<void(std::string_view message)>;

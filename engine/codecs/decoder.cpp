@@ -1,6 +1,5 @@
 // These are the decoders of packets. Frames come out as YV12 and audio as PCM, in the format that was set, whatever the
 // stream's own is.
-#include "engine/bitstream.h"
 #include "engine/codecs/audio_format.h"
 #include "engine/codecs/hardware.h"
 #include "engine/codecs/stream_codec.h"

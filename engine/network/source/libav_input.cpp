@@ -4,7 +4,6 @@
 #include "companions/net/encoding.h"
 #include "companions/redact.h"
 #include "engine/libav_log.h"
-#include "engine/network/source/codec_watch.h"
 #include "engine/network/source/intake_guard.h"
 #include "engine/network/source/libav_protocol.h"
 #include "engine/network/source/transport_frames.h"
@@ -46,6 +45,11 @@ bool IsAllowed(std::string_view url, NetworkKind kind) {
   const std::string_view protocol = hasProtocol ? url.substr(0, end) : "file";
   if (protocol == "file") return kind == NetworkKind::AnyUrl;
   return protocol == "tcpps" || protocol == "srt" || std::ranges::count(net::Split(NetworkProtocols, ','), protocol);
+}
+
+// The frames of another codec look so, too. libavformat 5.1 keeps the first codec of a PID for good.
+bool LacksBeginning(const StreamInfo& stream, const SourcePacket& packet) {
+  return (stream.code == color::H264 || stream.code == color::H265) && !HasFirstSlice(*stream.code, packet.Data());
 }
 
 // The fragments of a stream have similar lengths. So the video need not wait for long if the audio has stopped.
@@ -133,12 +137,11 @@ class LibavInput : public NetworkInput {
                                    [](const AVStream* each) { return each->codecpar->codec_tag > HighestStreamType; });
     return IsAdaptive() && isMp4 ? LongestRunOfAll : Ticks();
   }
-  bool NeedsReopening() const override {
-    return protocol->NeedsReopening() || hasFallenSilent || (codecWatch && codecWatch->HasSeenChange());
-  }
+  bool NeedsReopening() const override { return protocol->NeedsReopening() || hasFallenSilent; }
   int32_t EndStatus() const override { return intake.HasHadTooMuch() ? network_status::TooMuchData : 0; }
 
   bool IsPacedBySender() const override { return IsLive() && !IsLiveMp4() && !StatesDuration(); }
+  bool HasSteadyStreams() const override { return IsFormat("mpegts") && IsLive(); }
 
  private:
   bool IsFormat(std::string_view name) const { return demuxer.Context().iformat->name == name; }
@@ -181,14 +184,16 @@ class LibavInput : public NetworkInput {
   }
 
   void MarkDamage(SourcePacket& packet) {
-    if (!damage.Move(packet)) return;
     // TCP loses nothing: what the demuxer misses there is a joint between two streams.
-    protocol->HasDatagrams() ? protocol->NoteLoss() : void(packet.libav->flags &= ~AV_PKT_FLAG_CORRUPT);
+    if (damage.Move(packet))
+      protocol->HasDatagrams() ? protocol->NoteLoss() : void(packet.libav->flags &= ~AV_PKT_FLAG_CORRUPT);
+    if (IsFormat("mpegts") && LacksBeginning(Streams()[packet.Stream()], packet))
+      packet.libav->flags |= AV_PKT_FLAG_CORRUPT;
   }
 
   std::string ReasonOf(int error) {
     if (intake.HasHadTooMuch()) return "THE SENDER SENDS WITHOUT END";
-    if (NeedsReopening()) return "THE SENDER HAS GONE OR CHANGED";
+    if (NeedsReopening()) return "THE SENDER HAS GONE";
     return error == AVERROR_EXIT ? "TIMED OUT" : LibavErrorText(error);
   }
 
@@ -232,17 +237,13 @@ class LibavInput : public NetworkInput {
 
   ConnectResult Connect() {
     const KnownSecret secret(protocol->Secret());
-    const Clock::time_point begun = Clock::now(), limit = protocol->IsListener() ? NoLimit : begun + OpenLimit;
-    const LibavMessageTap tap([&](std::string_view message) {
-      protocol->ReadMessage(message);
-      if (protocol->HasContact()) deadline = limit;
-    });
+    deadline = protocol->IsListener() ? NoLimit : Clock::now() + OpenLimit;
     intake.BeginCall();
-    if (const int error = Call(begun, limit); error < 0) {
+    if (const int error = demuxer.Open(MakeRequest()); error < 0) {
       if (!request.isClosed()) Log(ReasonOf(error));
       if (intake.HasHadTooMuch()) return {.status = network_status::TooMuchData};
       const auto row = std::ranges::find(statuses, error, &StatusRow::error);
-      return {.status = row != std::end(statuses) ? row->status : protocol->FindRefusal()};
+      return {.status = row != std::end(statuses) ? row->status : protocol->FindRefusal(error)};
     }
     deadline = Clock::now() + FormatLimit;
     const auto lacksTimes = [&](const StreamInfo& stream) {
@@ -252,28 +253,12 @@ class LibavInput : public NetworkInput {
     };
     // What is stored without them gets them from the order of its frames, which the first ones tell.
     if (!IsLive() && std::ranges::any_of(demuxer.Streams(), lacksTimes)) demuxer.Analyze();
-    if (IsFormat("mpegts") && IsLive()) codecWatch.emplace(demuxer.Context());
     return {.isConnected = true};
-  }
-
-  // Returns 0 or an error of libav.
-  int Call(Clock::time_point begun, Clock::time_point limit) {
-    for (;;) {
-      deadline = limit;
-      const Clock::time_point now = Clock::now();
-      // Reaching the server may also take longer than that.
-      if (const auto contact = protocol->ContactLimit())
-        deadline = std::min(limit, now + std::max(*contact, (now - begun) / 4));
-      const int error = demuxer.Open(MakeRequest());
-      const bool isCalledAgain = Clock::now() > deadline.load() && deadline.load() < limit && !request.isClosed();
-      if (error >= 0 || !isCalledAgain) return error;
-    }
   }
 
   void Disconnect() {
     deadline = Clock::now() + GoodbyeLimit;
     isLeaving = true;
-    codecWatch.reset();
     demuxer.Close();
     intake.EndConnection();
     isLeaving = false;
@@ -290,7 +275,6 @@ class LibavInput : public NetworkInput {
   bool hasFallenSilent = false;
   Runs runs;
   Demuxer demuxer;
-  std::optional<CodecWatch> codecWatch;
   DamageMarks damage;
 };
 

@@ -4,6 +4,10 @@
 #include "engine/network/rtmp/rtmp_login.h"
 #include "engine/network/source/srt_source.h"
 
+extern "C" {
+#include <libavutil/error.h>
+}
+
 #include <algorithm>
 
 namespace orva::source {
@@ -47,7 +51,7 @@ class Srt : public LibavProtocol {
         source(request, request.srt.latency ? request.srt.latency : request.memory->srtLatency.load()) {}
 
   ByteSource* Bytes() override { return &source.Bytes(); }
-  int32_t FindRefusal() override { return source.Refusal(); }
+  int32_t FindRefusal(int /*error*/) override { return source.Refusal(); }
   bool HasDatagrams() const override { return true; }
 
   // Packets are sent again only within the latency, which should be a few round trips.
@@ -105,30 +109,12 @@ class Rtmp : public Tcp {
     return url.substr(url.rfind('/') + 1);
   }
 
-  // libav returns the same error for every refusal; only its message tells them apart.
-  void ReadMessage(std::string_view message) override {
-    hasContact |= message.starts_with("Handshaking");
-    if (hasContact && SchemeOf(request.url) == "rtmp") request.memory->tellsContact = true; // the others tell it late
-    struct Row {
-      std::string_view words;
-      int32_t status;
-    };
-    constexpr Row rows[] = {{"Incorrect username", network_status::Unauthorized},
-                            {"No credentials set", network_status::Unauthorized},
-                            {"Authentication failed", network_status::Unauthorized},
-                            {"No such stream", network_status::NotFound},
-                            {"not found", network_status::NotFound},
-                            {"StreamNotFound", network_status::NotFound}};
-    for (const Row& row : rows)
-      if (message.find(row.words) != message.npos) refusal = row.status;
+  // This is libavformat's error for every refusal of a connection, which a full server means, too. A missing stream may
+  // be about to begin.
+  int32_t FindRefusal(int error) override {
+    const bool hasLogin = server && !server->user.empty();
+    return error == AVERROR_UNKNOWN && hasLogin ? network_status::Unauthorized : 0;
   }
-  int32_t FindRefusal() override { return refusal; }
-
-  // TCP repeats its SYN ever less often, so it would notice only after seconds that a server can be reached again.
-  std::optional<Clock::duration> ContactLimit() const override {
-    return request.memory->tellsContact ? std::optional(1s) : std::nullopt;
-  }
-  bool HasContact() const override { return hasContact; }
 
  private:
   bool MustLogInBefore() const {
@@ -136,8 +122,6 @@ class Rtmp : public Tcp {
   }
 
   const std::optional<net::Url> server = net::ParseUrl(request.url);
-  int32_t refusal = 0;
-  bool hasContact = false;
 };
 
 template <class Protocol>

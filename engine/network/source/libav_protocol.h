@@ -26,14 +26,9 @@ class LibavProtocol {
   virtual std::string Url() const { return request.url; } // in libavformat's words
   virtual ByteSource* Bytes() { return nullptr; }         // where it isn't libavformat that connects
   virtual void AddOptions(LibavOptions& /*options*/) const {}
-  virtual bool IsListener() const { return false; }         // its sender may come at any time
-  virtual std::string Secret() const { return ""; }         // a part of the URL that servers quote in their errors
-  virtual void ReadMessage(std::string_view /*message*/) {} // an error or a step that libavformat has logged
-  // After this time without contact, the server is called again. Only for protocols that report when they have reached
-  // it.
-  virtual std::optional<Clock::duration> ContactLimit() const { return std::nullopt; }
-  virtual bool HasContact() const { return false; }
-  virtual int32_t FindRefusal() { return 0; } // the network_status that tells why the last attempt was refused, or 0
+  virtual bool IsListener() const { return false; }        // its sender may come at any time
+  virtual std::string Secret() const { return ""; }        // a part of the URL that servers quote in their errors
+  virtual int32_t FindRefusal(int /*error*/) { return 0; } // the network_status of a refused attempt, or 0
 
   // ---- Receiving
   virtual std::optional<Clock::duration> SilenceLimit() const { return std::nullopt; } // for a sender that has gone

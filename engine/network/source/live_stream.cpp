@@ -98,7 +98,10 @@ bool LiveStream::TakeVideo(const StreamInfo& announced, SourcePacket& packet) {
     scratch.clear();
     if (announced.code) FindParameterSets(*announced.code, packet.Data(), scratch);
     if (!info || parameters != announced.parameters || scratch != header) {
-      if (!DescribeVideo(announced, packet)) return false;
+      if (!DescribeVideo(announced, packet)) {
+        brokenSince = packet.Pts();
+        return false;
+      }
       parameters = announced.parameters;
       header.swap(scratch);
     }

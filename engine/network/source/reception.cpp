@@ -7,6 +7,7 @@ extern "C" {
 }
 
 #include <algorithm>
+#include <ranges>
 
 namespace orva::source {
 namespace {
@@ -15,7 +16,9 @@ using namespace std::chrono_literals;
 
 constexpr Ticks KeyFrameLimit = 12s; // for video that is announced, but has not told its format
 constexpr Ticks SilenceLimit = 2s;   // for such audio
-constexpr Ticks HandoverTime = 2s;   // for which a new stream runs in place of an old one before that counts as gone
+constexpr Ticks HandoverTime = 1s;   // for which a new stream runs in place of an old one before that counts as gone
+// Where nothing usable has come of a stream for this time, the reception starts over. The host hears of ten seconds.
+constexpr Ticks UselessTime = 8s;
 constexpr size_t MostProbeBytes = 64 << 20, PacketOverhead = 512;
 
 bool IsMedia(StreamKind kind) { return kind == StreamKind::Video || kind == StreamKind::Audio; }
@@ -42,13 +45,23 @@ bool Reception::Read(std::optional<Taken>& taken) {
   taken.reset();
   InputPacket packet;
   if (context.output.isClosed() || !input->Read(packet)) return false;
+  // A long pause may have been ours, with a missing stream's packets in their socket by now.
+  constexpr Ticks LongestPause = 500ms;
+  const int64_t now = NowInTicks();
+  received += std::min(Ticks(now - lastRead.value_or(now)), LongestPause);
+  lastRead = now;
   liveStreams.resize(input->Streams().size());
   streams.resize(liveStreams.size());
   arrivals.resize(liveStreams.size());
   LiveStream& live = liveStreams[packet.Stream()];
-  if (!live.Take(input->Streams()[packet.Stream()], packet)) return true;
   Arrivals& arrived = arrivals[packet.Stream()];
-  arrived.last = NowInTicks();
+  // A demuxer holds the last frames of a stream back until it goes on, or to the end.
+  if (arrived.isOver && Ticks(std::abs(packet.Dts() - arrived.lastSent)) < HandoverTime) return true;
+  if (!live.Take(input->Streams()[packet.Stream()], packet)) return true;
+  if (std::exchange(arrived.isOver, false)) arrived.first = NoTime;
+  arrived.lastSent = packet.Dts();
+  arrived.last = now;
+  arrived.lastReceived = received;
   if (arrived.first == NoTime) arrived.first = arrived.last;
   const StreamPointer& stream = live.Info();
   const int64_t period = SecondsToTicks(1 / (stream->frameRate.num ? stream->FrameRate() : 30));
@@ -100,30 +113,41 @@ bool Reception::IsEarliestKnown() const {
   return true;
 }
 
-// A sender of datagrams, or one behind a relay, may be restarted with other PIDs without a notice. Then a new stream
-// runs in place of one that an output still waits for.
-bool Reception::HasReplacedAnother(size_t index) const {
+// A sender may be restarted with other PIDs without a notice, and programs change theirs. Then a new stream runs in
+// place of one that an output still waits for. All that have been replaced leave together.
+void Reception::RetireStreamsBefore(size_t index) {
   const Arrivals& own = arrivals[index];
-  if (!streams[index] || streams[index]->isExact || Ticks(own.last - own.first) < HandoverTime) return false;
-  for (size_t other = 0; other < streams.size(); ++other) {
-    if (!streams[other] || streams[other]->kind != streams[index]->kind || arrivals[other].last >= own.first) continue;
-    if (std::ranges::any_of(outputs, [&](const auto& output) { return output && output->Uses(streams[other]); }))
-      return true;
+  if (!streams[index] || streams[index]->isExact || Ticks(own.last - own.first) < HandoverTime) return;
+  const auto hasReplaced = [&](size_t next, size_t old) {
+    return streams[next] && streams[old] && streams[next]->kind == streams[old]->kind &&
+           arrivals[next].first > arrivals[old].last;
+  };
+  const auto all = std::views::iota(size_t(0), streams.size());
+  if (std::ranges::none_of(all, [&](size_t old) { return hasReplaced(index, old) && IsWanted(*streams[old]); })) return;
+  std::vector<size_t> gone;
+  for (const size_t old : all)
+    if (std::ranges::any_of(all, [&](size_t next) { return hasReplaced(next, old); })) gone.push_back(old);
+  for (const size_t old : gone) {
+    streams[old] = nullptr;
+    arrivals[old].isOver = true;
   }
+  ReportMediaInfo();
+}
+
+// After a change of its codec, nothing that comes of a stream can be decoded, or nothing comes.
+bool Reception::HasUselessStream() const {
+  if (!input->HasSteadyStreams()) return false;
+  for (size_t index = 0; index < streams.size(); ++index)
+    if (streams[index] && IsMedia(streams[index]->kind) && IsWanted(*streams[index]) &&
+        received - arrivals[index].lastReceived > UselessTime)
+      return true;
   return false;
 }
 
 ConnectResult Reception::Connect() {
   if (const ConnectResult result = input->Open(); !result.isConnected) return result;
   std::optional<Taken> taken;
-  std::optional<int64_t> lastRead;
-  Ticks waited = {};
   for (const bool needsProbe = !TrustAnnouncement(); needsProbe && Read(taken);) {
-    // A long pause may have been ours, with the missing stream's packets in their socket by now.
-    constexpr Ticks LongestPause = 500ms;
-    const int64_t now = NowInTicks();
-    waited += std::min(Ticks(now - lastRead.value_or(now)), LongestPause);
-    lastRead = now;
     if (taken) {
       // A frame rate that had to be measured holds for the packets that it was measured on.
       StreamPointer& first = streams[taken->packet.Stream()];
@@ -134,7 +158,7 @@ ConnectResult Reception::Connect() {
     // seconds of one may come before another's.
     const bool isInterleaved = !readAhead.empty() && !readAhead.back().packet.rtp;
     const Ticks read(isInterleaved ? readAhead.back().packet.Dts() - readAhead.front().packet.Dts() : 0);
-    if (IsProbeDone(std::max(read, waited), bytesAhead)) break;
+    if (IsProbeDone(std::max(read, received), bytesAhead)) break;
     if (bytesAhead > MostProbeBytes) break;
   }
   if (std::ranges::none_of(streams, [](const StreamPointer& stream) { return stream && IsMedia(stream->kind); })) {
@@ -201,19 +225,20 @@ Reception::End Reception::Run() {
   const bool needsPacing = !input->IsPacedBySender();
   Route();
   if (HasLongRuns()) std::ranges::stable_sort(readAhead, {}, [](const Taken& each) { return each.packet.Dts(); });
-  bool isSenderReplaced = false;
-  for (std::optional<Taken> taken; !context.output.isClosed() && !isSenderReplaced;) {
+  bool mustStartOver = false;
+  for (std::optional<Taken> taken; !context.output.isClosed() && !mustStartOver;) {
     if (!ReadInOrder(taken)) break;
+    mustStartOver = HasUselessStream();
     if (!taken) continue;
     if (needsPacing) context.sleepUntil(pace.DueOf(taken->packet, NowInTicks()));
     Deliver(*taken);
-    isSenderReplaced = !needsPacing && HasReplacedAnother(size_t(taken->packet.Stream()));
+    if (!needsPacing) RetireStreamsBefore(size_t(taken->packet.Stream()));
   }
   for (const auto& output : outputs)
     if (output) context.sleepUntil(output->LastDue());
   for (const auto& output : outputs)
     if (output) output->Finish();
-  return isSenderReplaced || input->NeedsReopening() ? End::SenderReplaced : End::Disconnected;
+  return mustStartOver || input->NeedsReopening() ? End::SenderReplaced : End::Disconnected;
 }
 
 void Reception::Route() {

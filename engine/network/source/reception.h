@@ -39,15 +39,18 @@ class Reception {
     InputPacket packet;
     StreamPointer stream; // as it was at this packet
   };
-  struct Arrivals {
-    int64_t first = NoTime, last = NoTime;
+  struct Arrivals {                                           // of usable packets
+    int64_t first = NoTime, last = NoTime, lastSent = NoTime; // the latter by the sender's clock
+    Ticks lastReceived = {};                                  // what `received` was at the last one
+    bool isOver = false;                                      // others run in its place
   };
   bool Read(std::optional<Taken>& taken);
   bool ReadInOrder(std::optional<Taken>& taken);
   void Keep(std::deque<Taken>::const_iterator place, Taken taken);
   bool HasLongRuns() const { return input->LongestRun() != Ticks(); }
   bool IsEarliestKnown() const;
-  bool HasReplacedAnother(size_t index) const;
+  void RetireStreamsBefore(size_t index);
+  bool HasUselessStream() const;
   bool IsProbeDone(Ticks elapsed, size_t bytes) const;
   bool TrustAnnouncement();
   void ReportMediaInfo();
@@ -62,6 +65,8 @@ class Reception {
   std::deque<LiveStream> liveStreams; // these three by the input's index
   std::vector<StreamPointer> streams; // as far as their packets have been delivered; null: not described yet
   std::vector<Arrivals> arrivals;
+  std::optional<int64_t> lastRead;
+  Ticks received = {}; // for so long, packets have come
   RtpTimes rtpTimes;
   int session = 0; // that has these
   Timeline timeline;

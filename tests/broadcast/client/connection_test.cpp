@@ -77,8 +77,8 @@ TEST(ClientConnection, RefusalsReachTheHostAndSecretsStayOutOfTheLog) {
   EXPECT_EQ(FirstFailureOf("rtsp://admin:wr0ng@" + rtsp.Address() + "/clip"), Unauthorized);
   EXPECT_EQ(FirstFailureOf("rtsp://admin:s3cret@" + rtsp.Address() + "/other"), NotFound);
   EXPECT_EQ(FirstFailureOf("rtsp://admin:s3cret@" + rtsp.Address() + "/clip", ORVA_RTSP_MULTICAST),
-            (Failure{ORVA_CLIENT_FAIL_OTHER, 461})); // the server has none
-  EXPECT_EQ(FirstFailureOf(rtmp.ServeRtmp("idle_streams off;") + "s3cret"), NotFound);
+            (Failure{ORVA_CLIENT_FAIL_OTHER, 461}));                                  // the server has none
+  EXPECT_EQ(FirstFailureOf(rtmp.ServeRtmp("idle_streams off;") + "s3cret"), Generic); // it might begin soon
   const std::string site = web.ServeWeb();
   EXPECT_EQ(FirstFailureOf(site + "/private.ts?token=s3cret"), Unauthorized);
   EXPECT_EQ(FirstFailureOf(site + "/missing.ts?url=s3cret"), NotFound); // a query is no "url=" prefix
@@ -217,6 +217,7 @@ TEST(ClientConnection, ARestartedSenderOfDatagramsIsPickedUpWithoutTheWatchdog) 
     std::string scheme, first, second; // `first` and `second` are the senders' options
   } cases[] = {{"udp", "-f mpegts", "-f mpegts -mpegts_start_pid 500 -mpegts_pmt_start_pid 100"},
                {"udp", "-f mpegts", "-c:v mpeg2video -q:v 2 -c:a mp2 -f mpegts"},
+               {"udp", "-f mpegts", "-c:v libx265 -preset ultrafast -x265-params log-level=none:keyint=10 -f mpegts"},
                {"rtp", "-f rtp_mpegts -rtp_muxer_options seq=30000", "-f rtp_mpegts -rtp_muxer_options seq=1"}};
   const TemporaryDirectory clips;
   const auto clipFrom = [&](int number) {

@@ -212,13 +212,15 @@ TEST(ClientOfOwnServer, AnRtmpPasswordMayHoldAnyCharacter) {
 TEST(ClientOfOwnServer, RtmpRefusalsReachTheHost) {
   Server server(RtmpWithLogin);
   ASSERT_EQ(server.Start(), 0u);
+  constexpr int32_t AfterAllAttempts = 0;
   const std::pair<const char*, int32_t> refusals[] = {{"rtmp://admin:wrong@127.0.0.1:PORT/live/0", 401},
                                                       {"rtmp://admin:wro%2Fng@127.0.0.1:PORT/live/0", 401},
-                                                      {"rtmp://127.0.0.1:PORT/live/0", 401},
-                                                      {"rtmp://admin:secret@127.0.0.1:PORT/live/7", 404}};
-  for (const auto& [url, status] : refusals) {
-    Client client(server.Expand(url));
-    client.Start();
+                                                      {"rtmp://127.0.0.1:PORT/live/0", AfterAllAttempts},
+                                                      {"rtmp://admin:secret@127.0.0.1:PORT/live/7", AfterAllAttempts}};
+  std::list<Client> clients;
+  for (const auto& [url, status] : refusals) clients.emplace_back(server.Expand(url)).Start();
+  for (size_t index = 0; const Client& client : clients) {
+    const auto& [url, status] = refusals[index++];
     ASSERT_TRUE(client.WaitForFailure());
     EXPECT_EQ(client.Failures()[0].status, status) << url;
   }

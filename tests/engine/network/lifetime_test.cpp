@@ -1,6 +1,5 @@
 // This tests starts that must be refused, and what is left after a stop.
 #include "engine/engine.h"
-#include "engine/network/source/libav_input.h"
 #include "tests/engine/network/rig.h"
 #include "tests/support/private_network.h"
 #include "tests/support/process.h"
@@ -133,20 +132,6 @@ TEST(Login, KeepsWrongPlayersOfRtmpAndHttpOut) {
     EXPECT_NE(probes.front().Output().find(expected), std::string::npos) << url << "\n" << probes.front().Output();
     probes.pop_front();
   }
-}
-
-// libavformat tells this only by a message. Were its wording another one, clients would look for a server ever less
-// often.
-TEST(Login, AnRtmpClientKnowsThatItHasReachedTheServer) {
-  const Sender sender(Kind::Rtmp);
-  ASSERT_TRUE(LUMSDK_RUN(sender));
-  source::InputRequest request;
-  request.kind = NetworkKind::Rtmp;
-  request.url = sender.WithPorts("rtmp://127.0.0.1:PORT/live/7");
-  request.isClosed = [] { return false; };
-  request.memory = std::make_shared<NetworkMemory>();
-  EXPECT_EQ(source::MakeLibavInput(request)->Open().status, network_status::NotFound);
-  EXPECT_TRUE(request.memory->tellsContact);
 }
 
 TEST(Restart, LeavesMemoryThreadsAndDescriptorsFlat) {
