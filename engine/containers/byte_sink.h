@@ -42,9 +42,8 @@ class ByteSink {
   AVIOContext* Io() const { return io; }
   bool CanSeek() const { return !receiver; }
   uint64_t Size() const { return size; }
-  uint32_t LastTransportHeader() const {
-    return lastTransportHeader;
-  } // of the latest packet, where it is such a stream
+  // The first four bytes of the latest packet of a transport stream.
+  uint32_t LastTransportHeader() const { return lastTransportHeader; }
   platform::OutputFile& File() { return file; }
 
   bool Flush(); // false: the disk still refuses some of the bytes
