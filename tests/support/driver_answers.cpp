@@ -35,8 +35,8 @@ Answers& Known() {
   return answers;
 }
 // A new process opens files before it becomes another program, so no other thread may hold the lock then.
-const int atFork = pthread_atfork([] { Known().lock.lock(); }, [] { Known().lock.unlock(); },
-                                  [] { Known().lock.unlock(); });
+const int atFork =
+    pthread_atfork([] { Known().lock.lock(); }, [] { Known().lock.unlock(); }, [] { Known().lock.unlock(); });
 
 Changed Find(const std::string& path) {
   const std::lock_guard guard(Known().lock);

@@ -1,6 +1,6 @@
 // Lets a test change what the kernel's drivers answer to this process, as if other hardware were there. The program's
-// own open() and ioctl() interpose the system's then, so the library and ALSA reach the drivers only through them. Other
-// programs that the test starts reach them directly.
+// own open() and ioctl() interpose the system's then, so the library and ALSA reach the drivers only through them.
+// Other programs that the test starts reach them directly.
 //
 // Only programs that name driver_answers.cpp among their sources have this.
 #pragma once
