@@ -60,9 +60,7 @@ std::string Peers::ServeWeb(const std::string& certificateSubject) {
                   "daemon off; master_process off; pid nginx.pid; error_log stderr; events {} http { access_log off; " +
                       temporaryPaths + "server { root .; listen " + Address() +
                       (isSecure ? " ssl; ssl_certificate certificate.pem; ssl_certificate_key key.pem;" : ";") +
-                      " location /private { return 401; } location /redirect { return 302 $args; }"
-                      " location /gzip { add_header Content-Encoding gzip; }"
-                      " location /utf-8 { add_header Content-Encoding utf-8; } } }");
+                      " location /private { return 401; } location /redirect { return 302 $args; } } }");
   Listen("/usr/sbin/nginx -e stderr -p " + directory.Path() + " -c nginx.conf");
   return (isSecure ? "https://localhost:" : "http://127.0.0.1:") + std::to_string(port);
 }

@@ -282,22 +282,21 @@ TEST(HlsClient, TheSoundThatAPlaylistMeansIsPlayedAndRecorded) {
   }
 }
 
-// Some web servers compress what they store, whether the client asks for it or not, or name an encoding that is none.
-TEST(HlsClient, CompressedAnswersAreUnpackedAndFalseEncodingsIgnored) {
+TEST(HlsClient, EveryFormOfAnswerIsTaken) {
   constexpr int Frames = 50;
   Peers peers;
-  const std::string site = peers.ServeWeb();
-  for (const char* place : {"gzip", "utf-8"}) {
-    SCOPED_TRACE(place);
-    const std::filesystem::path directory = peers.File(place);
-    std::filesystem::create_directory(directory);
-    NumberedClip{.options = H264 + "-an -hls_time 0.4 -hls_list_size 0", .frames = Frames}.Write(directory /
-                                                                                                 "clip.m3u8");
-    if (place == std::string("gzip"))
-      ChildProcess("sh -c 'cd " + directory.string() + " && gzip * && for f in *; do mv $f ${f%.gz}; done'").Wait();
-    Client client(site + "/" + place + "/clip.m3u8");
-    client.Start();
-    ASSERT_TRUE(client.WaitForFailure()); // the end
+  NumberedClip{.options = H264 + "-an -hls_time 0.4 -hls_list_size 0", .frames = Frames}.Write(peers.File("clip.m3u8"));
+  peers.Listen("python3 -B " + SourcePath("tests/broadcast/client/odd_web_peer.py ") + std::to_string(peers.port) +
+               " " + peers.directory.Path());
+  constexpr const char* Ways[] = {
+      "plain",   "gzip",  "x-gzip",    "deflate", "utf-8", "aws-chunked",        "html", "chunked",
+      "endless", "moved", "elsewhere", "cookie",  "cut",   "cut-without-ranges", "slow"};
+  std::list<Client> clients;
+  for (const std::string way : Ways)
+    clients.emplace_back("http://" + peers.Address() + "/" + way + "/clip.m3u8").Start();
+  for (size_t index = 0; const Client& client : clients) {
+    SCOPED_TRACE(Ways[index++]);
+    EXPECT_TRUE(client.WaitForFailure()); // the end
     EXPECT_EQ(client.Seen().numbers, Counting(0, Frames));
   }
 }
