@@ -535,47 +535,55 @@ TEST(Playback, FormatChangesAreReportedInOrderAndRecorded) {
   EXPECT_GT(AmplitudeAt(std::span(second.audio[0].samples[0]).last(8000), 32000, NumberedClip::ToneHertz), 0.3);
 }
 
-// Television does so for its advertisements, in the middle of a GOP. Each part of the audio is as long as the next, and
-// has a tone.
+// Television does so for its advertisements, in the middle of a GOP. The tone goes on through all parts.
 TEST(Playback, AnotherNumberOfChannelsCostsNoSound) {
   constexpr int Part = 30, Count = 3 * Part; // frames
   constexpr size_t Block = 480;              // samples
   const struct {
     std::string encoder, format, demuxer;
-    std::string recording = "record.mp4";
-    int more = 6;
+    int first, second; // channels
+    std::string recording;
     size_t files = 1;
-  } cases[] = {{"ac3", "ac3", "ac3"},
-               {"ac3", "ac3", "ac3", "record.ts"},
-               {"ac3", "ac3", "ac3", "record.mkv.avi"}, // takes PCM
-               {"mp2", "mp2", "mp3", "record.mp4", 1},
-               {"libmp3lame -write_xing 0 -id3v2_version 0", "mp3", "mp3", "record.mp4", 1},
-               {"eac3", "eac3", "eac3"},
-               {"aac", "adts", "aac", "record.mp4", 6, 2}};
+  } cases[] = {{"ac3", "ac3", "ac3", 2, 6, "mp4"},
+               {"ac3", "ac3", "ac3", 6, 2, "ts"},
+               {"ac3", "ac3", "ac3", 1, 2, "mov"},
+               {"ac3", "ac3", "ac3", 2, 6, "fmp4"},
+               {"ac3", "ac3", "ac3", 2, 6, "avi"}, // as PCM
+               {"mp2", "mp2", "mp3", 2, 1, "mp4"},
+               {"mp2", "mp2", "mp3", 1, 2, "avi"},
+               {"libmp3lame -write_xing 0 -id3v2_version 0", "mp3", "mp3", 2, 1, "flv"},
+               {"eac3", "eac3", "eac3", 2, 6, "mp4"},
+               {"eac3", "eac3", "eac3", 6, 2, "ts"},
+               {"aac", "adts", "aac", 2, 6, "mp4", 2},
+               {"aac", "adts", "aac", 6, 2, "ts", 2}};
   Peers peers;
   const std::string site = peers.ServeWeb();
   NumberedClip{.options = "-map 0 " + H264 + "-g 50", .frames = Count}.Write(peers.File("video.ts"));
-  for (const auto& [encoder, format, demuxer, recording, more, files] : cases) {
-    SCOPED_TRACE(encoder + " in " + recording);
+  std::list<Client> clients;
+  for (const auto& [encoder, format, demuxer, first, second, recording, files] : cases) {
     std::string sound;
-    for (const int channels : {2, more, 2}) {
-      const std::vector<uint8_t> part = ReadFile(NumberedClip{
-          .options = "-map 0 -f null - -map 1 -ac " + std::to_string(channels) + " -c:a " + encoder + " -f " + format,
-          .frames = Part}
-                                                     .Write(peers.File("part")));
+    for (const int channels : {first, second, first}) {
+      const std::string options = "-map 0 -f null - -map 1 -ac " + std::to_string(channels) + " -c:a ";
+      const std::vector<uint8_t> part = ReadFile(
+          NumberedClip{.options = options + encoder + " -f " + format, .frames = Part}.Write(peers.File("part")));
       sound.append(part.begin(), part.end());
     }
-    ChildProcess("ffmpeg -v error -y -i " + peers.File("video.ts") + " -f " + demuxer + " -i " +
-                 peers.directory.Write("sound", sound) + " -map 0 -map 1 -c copy " + peers.File("clip.ts"))
+    const std::string number = std::to_string(clients.size()), clip = number + "-clip.ts";
+    ChildProcess("ffmpeg -v error -i " + peers.File("video.ts") + " -f " + demuxer + " -i " +
+                 peers.directory.Write("sound", sound) + " -map 0 -map 1 -c copy " + peers.File(clip))
         .Wait();
-    Client client(site + "/clip.ts");
-    client.RecordOnceConnected(peers.File(recording));
+    Client& client = clients.emplace_back(site + "/" + clip);
+    client.RecordOnceConnected(peers.File(number + "." + recording));
     client.Start();
+  }
+  for (size_t index = 0; Client & client : clients) {
+    const auto& tried = cases[index];
+    SCOPED_TRACE(tried.encoder + " in " + tried.recording);
     ASSERT_TRUE(client.WaitForFailure()); // the end
-    client.FinishRecording(peers.File(recording));
+    client.FinishRecording(peers.File(std::to_string(index++) + "." + tried.recording));
     const Received seen = client.Seen();
     EXPECT_EQ(seen.numbers, Counting(0, Count));
-    ASSERT_EQ(seen.finishedFiles.size(), files);
+    EXPECT_EQ(seen.finishedFiles.size(), tried.files);
     double heard = 0;
     for (const std::string& name : seen.finishedFiles) {
       const MediaFile file = ReadMediaFile(name);
