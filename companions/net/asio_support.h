@@ -22,6 +22,14 @@ void OpenSocket(auto& socket, const auto& protocol, asio::error_code& error) {
   if (socket.assign(protocol, descriptor, error)) ::close(descriptor);
 }
 
+// A process that the host has forked meanwhile has the socket, too. Closing alone would leave the port taken, and the
+// peer waiting.
+void ShutDownAndClose(auto& socket) {
+  asio::error_code ignored;
+  if (socket.is_open()) ::shutdown(socket.native_handle(), SHUT_RDWR);
+  socket.close(ignored);
+}
+
 inline bool SetOption(int descriptor, int level, int name, int value) {
   return setsockopt(descriptor, level, name, &value, sizeof value) == 0;
 }

@@ -38,8 +38,8 @@ void LostPeer::Keep(int connection) {
 
 void LostPeer::Reset() {
   if (kept < 0) return;
-  constexpr linger AtOnce{.l_onoff = 1, .l_linger = 0};
-  setsockopt(kept, SOL_SOCKET, SO_LINGER, &AtOnce, sizeof AtOnce);
+  constexpr sockaddr Nobody{.sa_family = AF_UNSPEC, .sa_data = {}};
+  connect(kept, &Nobody, sizeof Nobody); // resets it, also where a forked process has it, too
   close(std::exchange(kept, -1));
 }
 
@@ -144,10 +144,9 @@ bool BlockingTcp::ReceiveAll(void* bytes, size_t size) {
 void BlockingTcp::Close() {
   if (descriptor < 0) return;
   const int ended = Release();
-  if (lostPeer && HasUnconfirmedBytes(ended))
-    lostPeer->Keep(ended);
-  else
-    close(ended);
+  if (lostPeer && HasUnconfirmedBytes(ended)) return lostPeer->Keep(ended);
+  shutdown(ended, SHUT_RDWR); // closing alone would leave it to a process that the host has forked
+  close(ended);
 }
 
 std::string BlockingTcp::ErrorText() const { return std::generic_category().message(error); }

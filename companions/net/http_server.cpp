@@ -45,14 +45,6 @@ class Client : public std::enable_shared_from_this<Client> {
     Enter(Phase::Idle, Options().idleLimit);
   }
 
-  Place PlaceHeld() const {
-    const bool isOwedAnswer = phase == Phase::Answering || phase == Phase::Sending;
-    return {isOwedAnswer ? Place::Use::Answer : hasSpoken ? Place::Use::None : Place::Use::Silent, owner, phaseStart};
-  }
-
-  // Returns false when it has been asked before.
-  bool LeaveAfterAnswer() { return !std::exchange(mustLeave, true); }
-
   void Drop() {
     const auto self = shared_from_this();
     connection.reset();
@@ -64,7 +56,6 @@ class Client : public std::enable_shared_from_this<Client> {
     if (!connection) return;
     if (response.status != HTTP_STATUS_NO_CONTENT)
       response.headers.push_back({"Content-Length", std::to_string(response.body.size())});
-    keepsAlive = keepsAlive && !mustLeave;
     response.headers.push_back({"Connection", keepsAlive ? "keep-alive" : "close"});
     connection->Send(FormatHead("HTTP/1.1", response.status, response.headers) + (wantsBody ? response.body : ""));
     phase = Phase::Sending;
@@ -85,13 +76,11 @@ class Client : public std::enable_shared_from_this<Client> {
 
   void Enter(Phase next, Milliseconds limit) {
     phase = next;
-    phaseStart = std::chrono::steady_clock::now();
     deadline.Start(limit, [this] { Drop(); });
   }
 
   void OnData(std::string_view bytes) {
     const auto self = shared_from_this();
-    hasSpoken = true;
     input += bytes;
     Parse();
     // Requests sent ahead wait here until the one before is answered.
@@ -212,49 +201,14 @@ class Client : public std::enable_shared_from_this<Client> {
 
   const std::shared_ptr<HttpServer::State> server;
   std::unique_ptr<TcpConnection> connection; // null once dropped or taken over
-  const uint64_t owner = OwnerOf(connection->Remote().address);
-  bool hasSpoken = false;
   Timer deadline;
   Phase phase = Phase::Idle;
-  std::chrono::steady_clock::time_point phaseStart;
   http_parser parser;
   std::string input; // not yet parsed
   HttpRequest request;
   size_t requestBytes = 0;
-  bool isInValue = true, wantsBody = true, keepsAlive = false, mustLeave = false;
+  bool isInValue = true, wantsBody = true, keepsAlive = false;
 };
-
-// The listener accepts this many connections before the first is read, and they would replace each other. They are
-// answered soon.
-constexpr size_t ComeAtOnce = 64;
-
-Place PlaceOf(const std::shared_ptr<Client>& client) { return client->PlaceHeld(); }
-
-bool MustNextWait(HttpServer::State& server, Place::Clock::time_point turn) {
-  return IsFull(server.clients.size(), server.options.maxConnections, ComeAtOnce, /*hasCome=*/false) &&
-         MustNextWait(server.clients, turn, PlaceOf);
-}
-
-// Returns false when there is no place for the new client.
-bool MakeRoom(std::list<std::shared_ptr<Client>>& clients, const std::string& newcomer, size_t most) {
-  const auto leaver = ChooseLeaver(clients, OwnerOf(newcomer), PlaceOf);
-  if (leaver != clients.end()) {
-    const std::shared_ptr<Client> client = *leaver;
-    client->Drop();
-    return true;
-  }
-  // All of them still wait for an answer, and may have sent their next requests. So for each new client, one of them is
-  // closed after its answer.
-  return !IsFull(clients.size(), 2 * most) && std::ranges::any_of(clients, &Client::LeaveAfterAnswer);
-}
-
-void Admit(const std::shared_ptr<HttpServer::State>& server, std::unique_ptr<TcpConnection> connection) {
-  const size_t most = server->options.maxConnections;
-  if (IsFull(server->clients.size(), most, ComeAtOnce) &&
-      !MakeRoom(server->clients, connection->Remote().address, most))
-    return;
-  server->clients.push_back(std::make_shared<Client>(server, std::move(connection)));
-}
 
 } // namespace
 
@@ -277,8 +231,12 @@ std::unique_ptr<HttpServer> HttpServer::Open(EventLoop& loop, const Endpoint& lo
   loop.Call([&] {
     const std::weak_ptr<State> server = state;
     state->listener = TcpListener::Open(
-        loop, local, [server](auto connection) { Admit(server.lock(), std::move(connection)); },
-        [server](auto turn) { return MustNextWait(*server.lock(), turn); });
+        loop, local,
+        [server](auto connection) {
+          const std::shared_ptr<State> self = server.lock();
+          self->clients.push_back(std::make_shared<Client>(self, std::move(connection)));
+        },
+        state->options.maxConnections);
     if (state->listener) state->port = state->listener->Port();
   });
   return state->port ? std::make_unique<HttpServer>(state) : nullptr;

@@ -10,9 +10,7 @@ namespace orva::net {
 struct HttpOptions {
   size_t maxHeadBytes = 16 << 10;
   size_t maxBodyBytes = 256 << 10;
-  // At the limit, a new connection replaces one that waits for a request, or one of an address that has more of them.
-  // Connections that were taken over don't count.
-  size_t maxConnections = 256;
+  size_t maxConnections = 256;       // see Places; those that were taken over count, too
   Milliseconds idleLimit{30'000};    // between requests
   Milliseconds requestLimit{10'000}; // from a request's first byte to its last
   Milliseconds answerLimit{120'000}; // from there until the response has been sent

@@ -1,100 +1,72 @@
 #include "companions/net/places.h"
 
 #include "companions/log.h"
+#include "companions/net/endpoint.h"
 
 #include <algorithm>
 #include <atomic>
+#include <chrono>
 #include <climits>
 #include <mutex>
+#include <unordered_map>
 
-#include <fcntl.h>
 #include <sys/resource.h>
 
 namespace orva::net {
 namespace {
 
-constexpr size_t MostForFiles = 256; // descriptors
+// Browsers open six connections, and many people can share an address.
+constexpr size_t ShareOf(size_t places) { return 8 + places / 16; }
 
-// The kernel gives out the lowest free descriptor, so the highest ones tell how many are left. Below them there are
-// only the gaps that others have just left, and which are filled at once.
-size_t CountFreeDescriptors(size_t limit) {
-  constexpr size_t Highest = 2 * MostForFiles;
-  size_t count = 0;
-  for (size_t number = limit - std::min(limit, Highest); number < limit; ++number)
-    count += fcntl(int(number), F_GETFD) < 0;
-  return count;
+// RLIMIT_NOFILE sets how many descriptors the process has. Servers leave the highest of them to its files.
+size_t DescriptorsForClients() {
+  constexpr size_t MostForFiles = 256;
+  rlimit limit{};
+  getrlimit(RLIMIT_NOFILE, &limit);
+  const size_t descriptors = std::min<rlim_t>(limit.rlim_cur, INT_MAX);
+  return descriptors - std::min(descriptors / 4, MostForFiles);
 }
 
-// In a flood, counting the descriptors for each connection would take most of the time. So each accepted connection
-// subtracts one until they are counted again.
-struct FreeDescriptors {
-  std::mutex lock; // guards the others
-  size_t count = 0, limit = 0;
-  std::chrono::steady_clock::time_point counted = {};
-
-  bool IsShort(size_t limitNow, size_t kept, size_t taken) {
-    constexpr std::chrono::milliseconds Period{5};
-    const std::lock_guard guard(lock);
-    const auto now = std::chrono::steady_clock::now();
-    if (limit != limitNow || now - counted > Period) {
-      count = CountFreeDescriptors(limit = limitNow);
-      counted = now;
-    }
-    if (count <= kept) return true;
-    count -= taken;
-    return false;
-  }
-};
-
 // Says so at most once a minute: a flood must not fill the log.
-void LogShortage(size_t descriptors) {
+void LogRefusal(const std::string& address, size_t places) {
   static std::atomic<int64_t> lastMinute = -1;
   const auto now = std::chrono::steady_clock::now().time_since_epoch();
   const int64_t minute = std::chrono::duration_cast<std::chrono::minutes>(now).count();
   if (lastMinute.exchange(minute) != minute)
-    CompanionLog("[NET] few of the process's %zu descriptors are free, so servers take no more connections",
-                 descriptors);
+    CompanionLog("[NET] %s is refused: %zu clients are connected, and the server or the process has room for few more",
+                 address.c_str(), places);
 }
 
 } // namespace
 
-bool IsFull(size_t connections, size_t most, size_t few, bool hasCome) {
-  rlimit limit{};
-  getrlimit(RLIMIT_NOFILE, &limit);
-  const size_t descriptors = std::min<rlim_t>(limit.rlim_cur, INT_MAX),
-               forFiles = std::min(descriptors / 4, MostForFiles);
-  const size_t kept = connections < std::min(few, std::max<size_t>(forFiles / 4, 16)) ? forFiles / 2 : forFiles;
-  static auto& free = *new FreeDescriptors; // a server may still run while the host exits
-  // A connection that is not accepted yet will need one more.
-  const bool isShort = hasCome ? free.IsShort(descriptors, kept, 1) : free.IsShort(descriptors, kept + 1, 0);
-  if (isShort) LogShortage(descriptors);
-  return isShort || connections >= most;
-}
+struct Places::Taken {
+  std::mutex lock; // guards the others
+  std::unordered_map<uint64_t, size_t> byOwner;
+  size_t count = 0;
+};
 
-bool IsAboutToAsk(const Place& place) {
-  constexpr std::chrono::seconds TimeToAsk{2};
-  return Place::Clock::now() - place.since < TimeToAsk;
-}
+Places::Places(size_t most) : most(most), taken(std::make_shared<Taken>()) {}
 
-int TurnToLeave(const Place& place, bool hasFairShare, bool areFewNew) {
-  enum Turn { Idle, PlayerOfMany, New, Player };
-  if (place.use == Place::Use::Stream) return hasFairShare ? Player : PlayerOfMany;
-  return hasFairShare && areFewNew && place.use != Place::Use::Answer && IsAboutToAsk(place) ? New : Idle;
-}
-
-bool MayLeave(const Place& place, size_t count, const Newcomer& newcomer) {
-  constexpr size_t FarFewer = 4;
-  switch (place.use) {
-    case Place::Use::Silent:
-    case Place::Use::None:
-      // A flood must not push out another owner's client that is about to send its request.
-      return !newcomer.isFloodish || count >= newcomer.count || place.owner == newcomer.owner || !IsAboutToAsk(place);
-    case Place::Use::Answer:
-      return count > newcomer.count;
-    case Place::Use::Stream:
-      return count > FarFewer * newcomer.count;
+// The kernel gives out the lowest free descriptor, so that of a new client tells how many are in use.
+Place Places::Take(const std::string& address, int socket) {
+  const uint64_t owner = OwnerOf(address);
+  const size_t descriptors = DescriptorsForClients(), number = size_t(socket);
+  const std::lock_guard guard(taken->lock);
+  const bool isFull = taken->count >= most || number >= descriptors;
+  const bool isNearlyFull = taken->count >= most / 4 * 3 || number >= descriptors / 4 * 3;
+  const auto held = taken->byOwner.find(owner);
+  const bool hasItsShare = held != taken->byOwner.end() && held->second >= ShareOf(taken->count);
+  if (isFull || (isNearlyFull && hasItsShare)) {
+    LogRefusal(address, taken->count);
+    return nullptr;
   }
-  return false;
+  ++taken->byOwner[owner];
+  ++taken->count;
+  return {taken.get(), [taken = taken, owner](const void*) {
+            const std::lock_guard guard(taken->lock);
+            if (!--taken->byOwner[owner]) taken->byOwner.erase(owner);
+            --taken->count;
+          }};
 }
 
 } // namespace orva::net

@@ -16,7 +16,6 @@ constexpr Milliseconds FinishLimit{5000};
 constexpr Milliseconds SilenceLimit{90'000}; // a peer that is silent for so long loses its connection
 constexpr Milliseconds RetryCheck{1000}, LongestRetryPause{6000};
 constexpr Milliseconds AcceptPause{100}; // the wait when the process is out of descriptors
-constexpr Milliseconds LongestWait{5};   // of a connection that could be accepted
 // This many waiting connections are accepted before the loop serves the others again. One at a time, a new client would
 // wait behind a flood for as many turns as that has connections.
 constexpr int AcceptedAtOnce = 64;
@@ -105,8 +104,8 @@ struct TcpConnection::State : std::enable_shared_from_this<State> {
   }
 
   void Close() {
-    asio::error_code ignored;
-    socket.close(ignored);
+    ShutDownAndClose(socket);
+    place.reset();
     finishTimer.Cancel();
     retryTimer.Cancel();
     unsent.clear();
@@ -125,13 +124,14 @@ struct TcpConnection::State : std::enable_shared_from_this<State> {
   Timer finishTimer, retryTimer;
   std::chrono::steady_clock::time_point lastConfirmed;
   Endpoint local, remote;
+  Place place;
   std::shared_ptr<const Handlers> handlers; // shared, so that a handler can replace itself
   std::deque<Piece> unsent;
   size_t unsentBytes = 0;
   bool isReading = false, isFinishing = false;
 };
 
-std::unique_ptr<TcpConnection> TcpConnection::Adopt(EventLoop& loop, int descriptor) {
+std::unique_ptr<TcpConnection> TcpConnection::Adopt(EventLoop& loop, int descriptor, Place place) {
   const auto state = std::make_shared<State>(loop);
   sockaddr_storage address = {};
   socklen_t size = sizeof address;
@@ -144,6 +144,7 @@ std::unique_ptr<TcpConnection> TcpConnection::Adopt(EventLoop& loop, int descrip
   state->local = FromAsio(state->socket.local_endpoint(error));
   state->remote = FromAsio(state->socket.remote_endpoint(error));
   if (error) return nullptr;
+  state->place = std::move(place);
   SetOption(descriptor, IPPROTO_TCP, TCP_NODELAY, 1);
   // A peer that has vanished, or takes nothing any more, loses its connection.
   SetOption(descriptor, SOL_SOCKET, SO_KEEPALIVE, 1);
@@ -200,37 +201,26 @@ void TcpConnection::KeepRetrying() {
 }
 
 struct TcpListener::State : std::enable_shared_from_this<State> {
-  State(EventLoop& loop, AcceptHandler onAccept, Question mustWait)
-      : loop(loop),
-        acceptor(loop.Context()),
-        pause(loop),
-        onAccept(std::move(onAccept)),
-        mustWait(std::move(mustWait)) {}
+  State(EventLoop& loop, AcceptHandler onAccept, size_t maxConnections)
+      : loop(loop), acceptor(loop.Context()), pause(loop), onAccept(std::move(onAccept)), places(maxConnections) {}
 
   void Wait() {
-    acceptor.async_wait(tcp::acceptor::wait_read, [self = shared_from_this()](const asio::error_code&) {
-      self->loop.Post([self] { self->AcceptThoseWhoWait(); }); // behind what the loop has to read
-    });
+    acceptor.async_wait(tcp::acceptor::wait_read,
+                        [self = shared_from_this()](const asio::error_code&) { self->AcceptThoseWhoWait(); });
   }
 
   void AcceptThoseWhoWait() {
-    turn = std::chrono::steady_clock::now();
     for (int count = 0; count < AcceptedAtOnce && acceptor.is_open(); ++count)
-      if (LetsNextWait() || !Accept()) return;
+      if (!Accept()) return;
     if (acceptor.is_open()) Wait();
-  }
-
-  // No connection waits twice, so one is accepted after each pause.
-  bool LetsNextWait() {
-    if (!mustWait || std::exchange(hasPaused, false) || !mustWait(turn)) return false;
-    hasPaused = true;
-    pause.Start(LongestWait, [this] { Wait(); });
-    return true;
   }
 
   // Returns false when nobody is left to be accepted; it then waits for the next one.
   bool Accept() {
-    const int descriptor = accept4(acceptor.native_handle(), nullptr, nullptr, SOCK_CLOEXEC | SOCK_NONBLOCK);
+    sockaddr_storage address = {};
+    auto* const peer = reinterpret_cast<sockaddr*>(&address);
+    socklen_t size = sizeof address;
+    const int descriptor = accept4(acceptor.native_handle(), peer, &size, SOCK_CLOEXEC | SOCK_NONBLOCK);
     if (descriptor < 0) {
       if (WouldBlock() || errno == ECONNABORTED)
         Wait();
@@ -238,7 +228,11 @@ struct TcpListener::State : std::enable_shared_from_this<State> {
         pause.Start(AcceptPause, [this] { Wait(); });
       return false;
     }
-    if (auto connection = TcpConnection::Adopt(loop, descriptor)) onAccept(std::move(connection));
+    Place place = places.Take(NumericAddress(peer, size).value_or(""), descriptor);
+    if (!place)
+      close(descriptor);
+    else if (auto connection = TcpConnection::Adopt(loop, descriptor, std::move(place)))
+      onAccept(std::move(connection));
     return true;
   }
 
@@ -247,14 +241,12 @@ struct TcpListener::State : std::enable_shared_from_this<State> {
   tcp::endpoint local;
   Timer pause;
   const AcceptHandler onAccept;
-  const Question mustWait;
-  std::chrono::steady_clock::time_point turn; // of the loop, in which connections are accepted
-  bool hasPaused = false;                     // for the next one
+  Places places;
 };
 
 std::unique_ptr<TcpListener> TcpListener::Open(EventLoop& loop, const Endpoint& local, AcceptHandler onAccept,
-                                               Question mustWait) {
-  const auto state = std::make_shared<State>(loop, std::move(onAccept), std::move(mustWait));
+                                               size_t maxConnections) {
+  const auto state = std::make_shared<State>(loop, std::move(onAccept), maxConnections);
   asio::error_code error;
   const tcp::endpoint endpoint = ToAsio<tcp>(local, error);
   if (!error) OpenSocket(state->acceptor, endpoint.protocol(), error);
@@ -271,8 +263,7 @@ std::unique_ptr<TcpListener> TcpListener::Open(EventLoop& loop, const Endpoint& 
 }
 
 TcpListener::~TcpListener() {
-  asio::error_code ignored;
-  state->acceptor.close(ignored);
+  ShutDownAndClose(state->acceptor);
   state->pause.Cancel();
 }
 

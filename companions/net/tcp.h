@@ -3,6 +3,7 @@
 
 #include "companions/net/endpoint.h"
 #include "companions/net/event_loop.h"
+#include "companions/net/places.h"
 
 #include <string_view>
 
@@ -21,8 +22,9 @@ class TcpConnection {
   };
   struct State;
 
-  // Takes over a connected socket that doesn't block. Returns null when that has ended already.
-  static std::unique_ptr<TcpConnection> Adopt(EventLoop& loop, int descriptor);
+  // Takes over a connected socket that doesn't block, and holds its place on a server until it is closed. Returns null
+  // when the socket has ended already.
+  static std::unique_ptr<TcpConnection> Adopt(EventLoop& loop, int descriptor, Place place = nullptr);
   explicit TcpConnection(std::shared_ptr<State> state) : state(std::move(state)) {}
   ~TcpConnection();
   TcpConnection(const TcpConnection&) = delete;
@@ -53,14 +55,12 @@ class TcpConnection {
 class TcpListener {
  public:
   using AcceptHandler = std::function<void(std::unique_ptr<TcpConnection>)>;
-  using Question = std::function<bool(std::chrono::steady_clock::time_point turn)>;
   struct State;
 
-  // Returns null, with a log line, when the port or the address can't be had. While `mustWait` returns true, the next
-  // connection stays in the kernel's queue, but only for a moment, and is then accepted all the same. Data of
-  // connections that were accepted before the `turn` has been read by then.
+  // Returns null, with a log line, when the port or the address can't be had. At the limit, see Places, new connections
+  // are closed.
   static std::unique_ptr<TcpListener> Open(EventLoop& loop, const Endpoint& local, AcceptHandler onAccept,
-                                           Question mustWait = nullptr);
+                                           size_t maxConnections = 256);
   explicit TcpListener(std::shared_ptr<State> state) : state(std::move(state)) {}
   ~TcpListener();
   TcpListener(const TcpListener&) = delete;

@@ -1,7 +1,6 @@
 // Implements the room server. Everything but the listener's events happens on one event loop.
 #include "companions/log.h"
 #include "companions/net/encoding.h"
-#include "companions/net/places.h"
 #include "companions/net/url.h"
 #include "companions/net/web_socket.h"
 #include "companions/webrtc/listener_thread.h"
@@ -9,7 +8,6 @@
 #include "companions/webrtc/messages.h"
 
 #include <list>
-#include <vector>
 
 namespace orva::webrtc {
 namespace {
@@ -41,15 +39,8 @@ std::string ReadKnownOrigins() {
 }
 
 struct Visitor {
-  Visitor(net::EventLoop& loop, const std::string& address)
-      : owner(net::OwnerOf(address)), loginTimer(loop), mailbox(loop) {}
+  explicit Visitor(net::EventLoop& loop) : loginTimer(loop), mailbox(loop) {}
 
-  net::Place PlaceHeld() const {
-    return {member.id == NoMember ? net::Place::Use::None : net::Place::Use::Stream, owner, since};
-  }
-
-  const uint64_t owner;
-  const net::Place::Clock::time_point since = net::Place::Clock::now();
   Member member; // without an id until it has logged in, and again once it has left
   std::unique_ptr<net::WebSocket> socket;
   size_t openRequests = 0;
@@ -67,7 +58,8 @@ class RoomServer final : public Room {
   bool Listen(uint16_t port) {
     loop.Call([&] {
       const auto admit = [this](const net::HttpExchange& exchange) { Admit(exchange); };
-      http = net::HttpServer::Open(loop, {.address = "", .port = port}, admit, {.maxBodyBytes = 0});
+      http = net::HttpServer::Open(loop, {.address = "", .port = port}, admit,
+                                   {.maxBodyBytes = 0, .maxConnections = MostMembers + MostWithoutLogin});
     });
     return http != nullptr;
   }
@@ -87,30 +79,13 @@ class RoomServer final : public Room {
       CompanionLog("[WEBRTC] a page is refused, since ORVA_ROOM_ORIGINS does not name its origin");
       return exchange.Respond({.status = 403});
     }
-    const std::string& address = exchange.Request().remote.address;
-    if (!MakeRoom(address)) return exchange.Respond({.status = 503});
-    Visitor& visitor = visitors.emplace_back(loop, address);
+    Visitor& visitor = visitors.emplace_back(loop);
     visitor.socket = net::WebSocket::Accept(
         loop, exchange,
         {.onText = [this, &visitor](std::string_view text) { Receive(visitor, ParseMessage(text)); },
          .onClosed = [this, &visitor] { Remove(visitor); }});
     if (!visitor.socket) return visitors.pop_back();
     visitor.loginTimer.Start(LoginLimit, [this, &visitor] { Expel(visitor, "no login"); });
-  }
-
-  // Members keep their connections for long, so a flood of them would leave no descriptors for other servers.
-  // Connections without a login have fewer places, but must not take them from those that are about to log in.
-  bool MakeRoom(const std::string& newcomer) {
-    const bool isFull = net::IsFull(visitors.size(), MostMembers + MostWithoutLogin);
-    if (!isFull && visitors.size() - members.size() < MostWithoutLogin) return true;
-    std::vector<Visitor*> candidates;
-    for (Visitor& visitor : visitors)
-      if (isFull || visitor.member.id == NoMember) candidates.push_back(&visitor);
-    const auto leaver = net::ChooseLeaver(candidates, net::OwnerOf(newcomer),
-                                          [](const Visitor* visitor) { return visitor->PlaceHeld(); });
-    if (leaver == candidates.end()) return false;
-    Remove(**leaver);
-    return true;
   }
 
   void Receive(Visitor& visitor, const Message& message) {

@@ -61,7 +61,6 @@ void HttpStreams::OnRequest(const net::HttpExchange& exchange) {
   if (!stream) return refuse(404);
   headers.insert(headers.end(), {{"Content-Type", contentType}, {"Cache-Control", "no-store"}});
   if (request.method == "HEAD") return exchange.Respond({200, headers});
-  if (!audience.MakeRoom(request.remote.address)) return refuse(503);
   headers.push_back({"Connection", "close"});
   auto connection = exchange.TakeOver().connection;
   connection->Send(net::FormatHead("HTTP/1.1", 200, headers));

@@ -23,11 +23,6 @@ TcpViewer::TcpViewer(FanOut& source, net::TcpConnection& connection) : SocketVie
   connection.LimitKernelBacklog();
 }
 
-bool TcpAudience::MakeRoom(const std::string& newcomer) {
-  const bool isFull = net::IsFull(members.size(), MaxViewers);
-  return net::MakeRoom(members, isFull, net::OwnerOf(newcomer), [](const Member& member) { return member.place; });
-}
-
 void TcpAudience::Add(FanOut& source, std::unique_ptr<net::TcpConnection> connection) {
   const auto member = members.emplace(members.end(), source, std::move(connection));
   member->connection->SetHandlers(

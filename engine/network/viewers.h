@@ -1,7 +1,6 @@
 // The sockets of these viewers are on the event loop.
 #pragma once
 
-#include "companions/net/places.h"
 #include "companions/net/tcp.h"
 #include "engine/network/fan_out.h"
 
@@ -9,7 +8,7 @@
 
 namespace orva::network {
 
-// One server has so many viewers at most, for each of its protocols. Further ones are turned away.
+// One server has so many connections at most, for each of its ports.
 inline constexpr size_t MaxViewers = 2048;
 
 // A SocketViewer writes as fast as its socket takes it.
@@ -44,8 +43,6 @@ class TcpViewer : public SocketViewer {
 // The viewers that send nothing after their request: of plain TCP, and of endless HTTP responses.
 class TcpAudience {
  public:
-  // Returns whether there is room for a viewer from this address. Another one may have been dropped for it.
-  bool MakeRoom(const std::string& newcomer);
   void Add(FanOut& source, std::unique_ptr<net::TcpConnection> connection);
 
  private:
@@ -54,8 +51,6 @@ class TcpAudience {
         : connection(std::move(accepted)), viewer(source, *connection) {}
     std::unique_ptr<net::TcpConnection> connection;
     TcpViewer viewer;
-    const net::Place place{net::Place::Use::Stream, net::OwnerOf(connection->Remote().address),
-                           net::Place::Clock::now()};
   };
 
   std::list<Member> members;

@@ -27,8 +27,7 @@ extern "C" {
 #endif
 
 #define ORVA_NDI_NAME_BYTES 256u /**< A name or a group with its terminator, at most. */
-/** Clients of one raw server at a time. A further one takes the place of an address that has more than four times as
- * many, or keeps trying. */
+/** Clients of one raw server at a time. A further one keeps trying. The last quarter is for addresses with few. */
 #define ORVA_NDI_RECEIVERS 64u
 #define ORVA_NDI_HX_LONGEST_DYNAMIC_GOP 3u /**< In frames. */
 /** For ORVA_GET_BROADCAST_CLIENT_CUSTOM_PROPERTY(): the server's description. Its program is not asked. */

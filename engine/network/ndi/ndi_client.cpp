@@ -10,8 +10,6 @@ namespace {
 using ndi::Type;
 
 constexpr std::chrono::seconds RequestLimit{10}, HeartbeatPeriod{1};
-// Each subscriber that stalls keeps a frame or two in memory.
-constexpr size_t MaxRawSubscribers = 64;
 constexpr int RawKernelBacklogBytes = 1 << 20; // a part of a frame; a smaller buffer needs many more writes
 
 bool IsRequest(Type type) {
@@ -25,13 +23,10 @@ std::optional<std::string> EmptyIf(bool isDone) { return isDone ? std::optional(
 NdiClient::NdiClient(NdiService& service, std::unique_ptr<net::TcpConnection> accepted)
     : service(service), connection(std::move(accepted)), heartbeat(service.context.loop) {
   const auto onData = [this](std::string_view bytes) {
-    hasSpoken = true;
     if (!Receive(bytes)) Forget();
   };
   connection->SetHandlers({.onData = onData, .onClosed = [this] { Forget(); }, .onDrained = [this] { Flush(); }});
 }
-
-NdiClient::~NdiClient() { service.subscribers.remove(this); }
 
 bool NdiClient::IsOverdue(Clock::time_point now) const { return !isSubscribed && now - accepted > RequestLimit; }
 
@@ -93,28 +88,13 @@ bool NdiClient::Reply(const std::optional<std::string>& text) {
 
 // ---- The stream
 
-// Returns whether there is a place for this client. Another one may have left for it.
-bool NdiClient::MakeRoom() {
-  std::list<NdiClient*>& others = service.subscribers;
-  if (others.size() < MaxRawSubscribers) return true;
-  const auto leaver =
-      net::ChooseLeaver(others, net::OwnerOf(Address()), [](const NdiClient* other) { return other->PlaceHeld(); });
-  if (leaver == others.end()) return false;
-  (*leaver)->Forget();
-  return true;
-}
-
 bool NdiClient::Subscribe(uint32_t session) {
   const bool isRaw = service.form == ndi::Form::Raw;
   if (service.programs.empty()) return Reply(std::nullopt);
-  if (!HasPlace() || (isRaw && !MakeRoom())) {
-    CompanionLog("[NETWORK] NDI: %s is one receiver too many", connection->Remote().address.c_str());
-    return Reply(std::nullopt);
-  }
+  if (isRaw && !(place = service.rawSubscribers.Take(connection->Remote().address))) return Reply(std::nullopt);
   const auto wanted = std::ranges::find(service.programs, session, &NdiService::Program::session);
   const NdiService::Program& program = wanted == service.programs.end() ? service.programs[0] : *wanted;
   isSubscribed = true;
-  service.subscribers.push_back(this);
   connection->LimitKernelBacklog(isRaw ? RawKernelBacklogBytes : net::KernelBacklogBytes);
   connection->Send(ndi::MakeMessage({Type::Format, uint8_t(program.session)}, Encode(program.format)));
   if (program.video) video.emplace(*program.video, *this).Join(/*fromCache=*/!isRaw);

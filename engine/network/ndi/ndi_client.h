@@ -23,16 +23,14 @@ struct NdiService {
   const ndi::Form form;
   std::vector<Program> programs = {};
   FanOut* audio = nullptr;
-  std::list<NdiClient*> subscribers = {};
+  // Each subscriber that stalls keeps a frame or two in memory.
+  net::Places rawSubscribers{64};
 };
 
 class NdiClient : public Client {
  public:
   NdiClient(NdiService& service, std::unique_ptr<net::TcpConnection> connection);
-  ~NdiClient() override;
 
-  const std::string& Address() const override { return connection->Remote().address; }
-  bool IsPlaying() const override { return isSubscribed; }
   bool IsOverdue(Clock::time_point now) const override;
 
  private:
@@ -52,7 +50,6 @@ class NdiClient : public Client {
   bool Receive(std::string_view bytes);
   bool Handle(const ndi::Header& header, std::string_view payload);
   bool Subscribe(uint32_t session);
-  bool MakeRoom();
   bool GetProperty(uint32_t session, const std::string& name);
   bool AskHost(HostRequest request);
   bool Reply(const std::optional<std::string>& text);
@@ -64,6 +61,7 @@ class NdiClient : public Client {
   const Clock::time_point accepted = Clock::now();
   std::string input;
   bool hasAsked = false, isSubscribed = false;
+  net::Place place; // among the subscribers
   std::optional<Lane> video, audio;
   net::Timer heartbeat;
 };

@@ -110,7 +110,7 @@ class NdiSender : public Sender {
     listener = net::TcpListener::Open(
         context.loop, {},
         [this](auto connection) { clients.Add(std::make_shared<NdiClient>(service, std::move(connection))); },
-        [this](auto turn) { return clients.MustNextWait(turn); });
+        MaxViewers);
     if (!listener) return false;
     offer.port = listener->Port();
     announcer = ndi::Announce(context.loop, offer);

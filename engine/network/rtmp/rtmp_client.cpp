@@ -35,7 +35,6 @@ bool RtmpClient::IsOverdue(Clock::time_point now) const { return !viewer && now 
 
 void RtmpClient::OnData(std::string_view bytes) {
   const auto self = shared_from_this();
-  hasSpoken = true;
   if (phase < Phase::Connecting)
     ShakeHands(bytes);
   else
@@ -109,8 +108,8 @@ void RtmpClient::Connect(double transaction, const amf::Value& properties) {
 // Clients cut an address into application and name at different slashes, so only the whole path counts.
 void RtmpClient::Play(const std::string& name) {
   FanOut* stream = service.findStream(application + "/" + WithoutQuery(name));
-  if (!stream || !HasPlace()) {
-    SendStatus("error", stream ? "NetStream.Play.Failed" : "NetStream.Play.StreamNotFound");
+  if (!stream) {
+    SendStatus("error", "NetStream.Play.StreamNotFound");
     return Close();
   }
   Send(RtmpType::UserControl, ControlStream, BigEndian(StreamBegin, 2) + BigEndian(MediaStream, 4));

@@ -18,8 +18,6 @@ class RtmpClient : public Client {
  public:
   RtmpClient(RtmpService& service, std::unique_ptr<net::TcpConnection> connection);
 
-  const std::string& Address() const override { return connection->Remote().address; }
-  bool IsPlaying() const override { return viewer.has_value(); }
   bool IsOverdue(Clock::time_point now) const override;
 
  private:

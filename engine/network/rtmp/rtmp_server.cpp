@@ -66,7 +66,7 @@ class RtmpServer : public Sender {
     listener = net::TcpListener::Open(
         context.loop, {settings.adapter, settings.port},
         [this](auto connection) { clients.Add(std::make_shared<RtmpClient>(service, std::move(connection))); },
-        [this](auto turn) { return clients.MustNextWait(turn); });
+        MaxViewers);
     return listener && (!settings.httpPort || http.Listen({settings.adapter, settings.httpPort}));
   }
 

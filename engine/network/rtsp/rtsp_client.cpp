@@ -45,10 +45,6 @@ void RtspClient::AttachTunnel(std::unique_ptr<net::TcpConnection> input, std::st
   OnTunnelData(received);
 }
 
-bool RtspClient::IsPlaying() const {
-  return std::ranges::any_of(playbacks, [](const auto& entry) { return entry.second->IsPlaying(); });
-}
-
 bool RtspClient::IsOverdue(Clock::time_point now) const {
   if (incompleteSince && now - *incompleteSince > RequestLimit) return true;
   Clock::time_point lastSign = lastHeard;
@@ -67,7 +63,6 @@ void RtspClient::OnTunnelData(std::string_view text) {
 }
 
 void RtspClient::OnData(std::string_view bytes) {
-  hasSpoken = true;
   if (isClosing) return;
   reader.Add(bytes);
   if (reader.PendingBytes() > MaxPendingBytes)
@@ -226,7 +221,6 @@ RtspClient::Answer RtspClient::SetUp(const Target& target) {
 
 RtspClient::Answer RtspClient::Play(const Target& target) {
   if (!target.playback) return net::HttpResponse{SessionNotFound};
-  if (!HasPlace()) return net::HttpResponse{NotEnoughBandwidth};
   net::HttpResponse response{.headers = {{"Range", "npt=0.000-"}}};
   if (const std::string info = target.playback->RtpInfo(BaseUrl(target.playback->stream)); !info.empty())
     response.headers.push_back({"RTP-Info", info});

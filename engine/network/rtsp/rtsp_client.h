@@ -12,8 +12,7 @@ class RtspClient : public Client {
 
   // This is the second half of a tunnel, which brings the requests. It may be replaced at any time.
   void AttachTunnel(std::unique_ptr<net::TcpConnection> input, std::string_view received);
-  const std::string& Address() const override { return connection->Remote().address; }
-  bool IsPlaying() const override;
+  const std::string& Address() const { return connection->Remote().address; }
   bool IsOverdue(Clock::time_point now) const override;
 
  private:

@@ -61,12 +61,13 @@ class RtspServer : public Sender {
     listener = net::TcpListener::Open(
         loop, {settings.adapter, settings.port},
         [this](auto connection) { clients.Add(std::make_shared<RtspClient>(service, std::move(connection))); },
-        [this](auto turn) { return clients.MustNextWait(turn); });
+        MaxViewers);
     if (!listener || !settings.httpPort) return listener != nullptr;
     tunnelServer = net::HttpServer::Open(
         loop, {settings.adapter, settings.httpPort},
         [this](const net::HttpExchange& exchange) { OnTunnelRequest(exchange); },
-        {.hasEndlessBody = [](const net::HttpRequest& request) { return request.method == "POST"; }});
+        {.maxConnections = MaxViewers,
+         .hasEndlessBody = [](const net::HttpRequest& request) { return request.method == "POST"; }});
     return tunnelServer != nullptr;
   }
 

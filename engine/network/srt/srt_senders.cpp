@@ -48,11 +48,10 @@ bool Configure(SrtSocket& socket, const SenderSettings& settings) {
 
 class SrtViewer : public SocketViewer {
  public:
-  SrtViewer(FanOut& source, SRTSOCKET socket, uint64_t owner)
-      : SocketViewer(source), owner(owner), socket(socket), catchUp(source) {}
+  SrtViewer(FanOut& source, SRTSOCKET socket, net::Place place)
+      : SocketViewer(source), place(std::move(place)), socket(socket), catchUp(source) {}
 
   bool HasGone() const { return !socket.IsConnected(); }
-  net::Place PlaceHeld() const { return {net::Place::Use::Stream, owner, since}; }
   void Resume() {
     socket.Send(rest);
     Flush();
@@ -70,8 +69,7 @@ class SrtViewer : public SocketViewer {
 
   using Clock = std::chrono::steady_clock;
 
-  const uint64_t owner;
-  const Clock::time_point since = Clock::now();
+  const net::Place place;
   SrtSocket socket;
   CatchUp catchUp;
   Clock::time_point nextWrite;
@@ -123,10 +121,8 @@ class SrtListener : public Sender {
       int size = sizeof from;
       const SRTSOCKET caller = srt_accept(*listener, peer, &size);
       if (caller == SRT_INVALID_SOCK) return;
-      const uint64_t owner = net::OwnerOf(net::NumericAddress(peer, socklen_t(size)).value_or(""));
-      const bool isFull = viewers.size() >= MaxCallers;
-      if (net::MakeRoom(viewers, isFull, owner, [](const SrtViewer& viewer) { return viewer.PlaceHeld(); }))
-        viewers.emplace_back(*fanOut, caller, owner).Join(/*fromCache=*/true);
+      if (net::Place place = places.Take(net::NumericAddress(peer, socklen_t(size)).value_or("")))
+        viewers.emplace_back(*fanOut, caller, std::move(place)).Join(/*fromCache=*/true);
       else
         srt_close(caller);
     }
@@ -140,6 +136,7 @@ class SrtListener : public Sender {
 
   const SenderContext context;
   std::optional<FanOut> fanOut;
+  net::Places places{MaxCallers};
   std::list<SrtViewer> viewers;
   std::optional<SrtSocket> listener;
   int readiness = -1;

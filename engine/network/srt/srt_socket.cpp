@@ -100,11 +100,21 @@ bool CheckControlPackets(int udp) {
   return setsockopt(udp, SOL_SOCKET, SO_ATTACH_FILTER, &filter, sizeof filter) == 0;
 }
 
+// Sockets share a port only where all allow it.
+void SharePort(int udp, int isAllowed) { setsockopt(udp, SOL_SOCKET, SO_REUSEADDR, &isAllowed, sizeof isAllowed); }
+
 } // namespace
 
 SrtSocket::SrtSocket() : socket(srt_create_socket()) {
   Set(SRTO_RCVSYN, false);
   Set(SRTO_SNDSYN, false);
+}
+
+// libsrt keeps the UDP socket of a listener for some seconds, and a process that the host has forked for longer. From
+// now on another listener may have its port.
+SrtSocket::~SrtSocket() {
+  if (listener >= 0) SharePort(listener, true);
+  srt_close(socket);
 }
 
 bool SrtSocket::SetFrom(std::string_view query) {
@@ -130,20 +140,20 @@ bool SrtSocket::SetFrom(std::string_view query) {
   });
 }
 
-bool SrtSocket::Bind(const sockaddr* local, socklen_t size) {
+int SrtSocket::Bind(const sockaddr* local, socklen_t size, bool isListener) {
   const int udp = ::socket(local->sa_family, SOCK_DGRAM | SOCK_CLOEXEC, 0);
-  if (udp < 0) return false;
+  if (udp < 0) return -1;
   if (local->sa_family == AF_INET6) {
     const int isOnlyIpv6 = 0; // "::" is for IPv4, too. libsrt 1.5.4 refuses to listen there unless it is told so.
     setsockopt(udp, IPPROTO_IPV6, IPV6_V6ONLY, &isOnlyIpv6, sizeof isOnlyIpv6);
     Set(SRTO_IPV6ONLY, isOnlyIpv6);
   }
-  if (CheckControlPackets(udp) && bind(udp, local, size) == 0)
-    return srt_bind_acquire(socket, udp) == 0; // libsrt closes it
-  const bool isTaken = errno == EADDRINUSE;
+  SharePort(udp, isListener);
+  const bool isBound = CheckControlPackets(udp) && bind(udp, local, size) == 0;
+  SharePort(udp, false);
+  if (isBound && srt_bind_acquire(socket, udp) == 0) return udp; // libsrt closes it
   close(udp);
-  // libsrt keeps the UDP socket of a closed listener for some seconds, with our filter, and gives it to the next one.
-  return isTaken && srt_bind(socket, local, int(size)) == 0;
+  return -1;
 }
 
 bool SrtSocket::Listen(const std::string& address, uint16_t port, int callers) {
@@ -151,9 +161,9 @@ bool SrtSocket::Listen(const std::string& address, uint16_t port, int callers) {
   hints.ai_socktype = SOCK_DGRAM;
   const char* const local = address.empty() ? "0.0.0.0" : address.c_str();
   if (getaddrinfo(local, std::to_string(port).c_str(), &hints, &found)) return false;
-  const bool isBound = Bind(found->ai_addr, found->ai_addrlen);
+  listener = Bind(found->ai_addr, found->ai_addrlen, /*isListener=*/true);
   freeaddrinfo(found);
-  return isBound && srt_listen(socket, callers) == 0;
+  return listener >= 0 && srt_listen(socket, callers) == 0;
 }
 
 bool SrtSocket::Call(const std::string& address, uint16_t port, const std::function<bool()>& isAborted) {
@@ -162,7 +172,7 @@ bool SrtSocket::Call(const std::string& address, uint16_t port, const std::funct
   if (getaddrinfo(address.c_str(), std::to_string(port).c_str(), &hints, &found)) return false;
   sockaddr_storage any{};
   any.ss_family = found->ai_family;
-  const bool isBound = Bind(reinterpret_cast<const sockaddr*>(&any), found->ai_addrlen);
+  const bool isBound = Bind(reinterpret_cast<const sockaddr*>(&any), found->ai_addrlen, /*isListener=*/false) >= 0;
   if (isBound) srt_connect(socket, found->ai_addr, int(found->ai_addrlen));
   freeaddrinfo(found);
   if (!isBound) return false;

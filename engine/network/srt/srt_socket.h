@@ -22,7 +22,7 @@ class SrtSocket {
  public:
   SrtSocket();
   explicit SrtSocket(SRTSOCKET accepted) : socket(accepted) {}
-  ~SrtSocket() { srt_close(socket); }
+  ~SrtSocket();
   SrtSocket(const SrtSocket&) = delete;
   SrtSocket& operator=(const SrtSocket&) = delete;
 
@@ -49,13 +49,14 @@ class SrtSocket {
   static constexpr size_t HeaderBytes = 44; // of IP, UDP and SRT
   static constexpr size_t FullPacketBytes = TsDatagramBytes + HeaderBytes;
 
-  bool Bind(const sockaddr* local, socklen_t size);
-  size_t Allowance(); // in bytes, like all that follows, with the headers
+  int Bind(const sockaddr* local, socklen_t size, bool isListener); // returns its UDP socket, or -1
+  size_t Allowance();                                               // in bytes, like all that follows, with the headers
   void Measure(size_t underWay, double periods);
   size_t CountArrived(size_t underWay, size_t lostPackets);
   void FindLongerPath(Milliseconds roundTrip);
 
   const SRTSOCKET socket;
+  int listener = -1;                      // its UDP socket
   size_t datagramBytes = TsDatagramBytes; // at most
 
   Clock::time_point lastMeasured = Clock::now();

@@ -71,9 +71,8 @@ class ListeningSender : public Sender {
     fanOut.emplace(context.sessions[0], std::move(packager));
     const net::Endpoint local = context.settings.ListeningEndpoint();
     if (isHttp) return http.Listen(local);
-    listener = net::TcpListener::Open(context.loop, local, [this](auto connection) {
-      if (audience.MakeRoom(connection->Remote().address)) audience.Add(*fanOut, std::move(connection));
-    });
+    listener = net::TcpListener::Open(
+        context.loop, local, [this](auto connection) { audience.Add(*fanOut, std::move(connection)); }, MaxViewers);
     return listener != nullptr;
   }
 

@@ -235,11 +235,11 @@ TEST_F(Ndi, RawReceiversAreLimitedAndShareTheirPlacesByAddress) {
     receivers.emplace_back(port, /*receiveBuffer=*/0, host).Send(Message(Subscribe));
     return ReadMessage(receivers.back()).at(5) == FormatType;
   };
-  while (receivers.size() < ORVA_NDI_RECEIVERS) ASSERT_TRUE(isServed());
+  while (receivers.size() < ORVA_NDI_RECEIVERS * 3 / 4) ASSERT_TRUE(isServed());
   EXPECT_FALSE(isServed());
-  receivers.pop_front();
-  EXPECT_TRUE(WaitUntil([&] { return isServed(); }));
   EXPECT_TRUE(isServed(/*host=*/2));
+  for (int leaving = 2; leaving; --leaving) receivers.pop_front();
+  EXPECT_TRUE(WaitUntil([&] { return isServed(); }));
 }
 
 } // namespace

@@ -301,7 +301,7 @@ std::string RawMember::Frame(std::string_view payload, uint8_t first) {
   return frame;
 }
 
-RawMember::RawMember(const Room& room, const char* name, uint8_t host) : TcpPeer(room.port, 0, host) {
+RawMember::RawMember(const Room& room, const char* name) : TcpPeer(room.port) {
   // This request is the example of RFC 6455.
   Send(
       "GET / HTTP/1.1\r\nHost: room\r\nUpgrade: websocket\r\nConnection: Upgrade\r\n"

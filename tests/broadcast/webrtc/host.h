@@ -147,8 +147,8 @@ class RawMember : public TcpPeer {
  public:
   static std::string Frame(std::string_view payload, uint8_t first = 0x81);
 
-  // With a null name it does not log in. It comes from 127.0.0.host.
-  explicit RawMember(const Room& room, const char* name = "raw", uint8_t host = 1);
+  // With a null name it does not log in.
+  explicit RawMember(const Room& room, const char* name = "raw");
   void Say(const Json& message) { Send(Frame(message.dump())); }
   Json Await(std::string_view type); // passes over other messages; returns null when the connection ends
 

@@ -204,16 +204,6 @@ TEST(WebRtcRoom, AFloodOfMembersLeavesDescriptorsForFilesAndPlacesForOthers) {
   setrlimit(RLIMIT_NOFILE, &files);
 }
 
-TEST(WebRtcRoom, ManyWhoNeverLogInDoNotPushOutOneWhoIsAboutTo) {
-  const Room room;
-  RawMember slow(room, nullptr);
-  std::list<RawMember> others;
-  while (others.size() < 80) others.emplace_back(room, nullptr, /*host=*/2);
-  EXPECT_TRUE(others.front().WaitForClose());
-  slow.Say({{"type", "login"}, {"name", "Ann"}});
-  EXPECT_FALSE(slow.Await("welcome").is_null());
-}
-
 TEST(WebRtcRoom, KeepsLittleForAMemberThatDoesNotRead) {
   const Room room;
   RawMember stalled(room), flooder(room);

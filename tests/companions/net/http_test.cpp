@@ -70,7 +70,7 @@ TEST(HttpServer, ABadRequestCostsOnlyItsConnection) {
   EXPECT_TRUE(Get(server->Port()).starts_with("HTTP/1.1 200"));
 }
 
-TEST(HttpServer, SilentAndTricklingPeersAreDroppedAndKeepNobodyOut) {
+TEST(HttpServer, SilentAndTricklingPeersAreDropped) {
   EventLoop loop("test");
   const auto strict = HttpServer::Open(loop, {}, Echo, {.idleLimit = 200ms, .requestLimit = 200ms});
   EXPECT_TRUE(TcpPeer(strict->Port()).WaitForClose());
@@ -80,46 +80,19 @@ TEST(HttpServer, SilentAndTricklingPeersAreDroppedAndKeepNobodyOut) {
     trickler.Send("a");
     return trickler.WaitForClose(20ms);
   }));
-
-  const auto small = HttpServer::Open(loop, {}, Echo, {.maxConnections = 4, .idleLimit = 1h});
-  std::list<TcpPeer> silent;
-  for (int count = 0; count < 4; ++count) silent.emplace_back(small->Port());
-  EXPECT_TRUE(Get(small->Port()).starts_with("HTTP/1.1 200"));
-  EXPECT_TRUE(silent.front().WaitForClose());
 }
 
-TEST(HttpServer, HearsAllWhoComeAtOnceHoweverFewPlacesItHas) {
+TEST(HttpServer, ItsPlacesAreForThoseWhoAreConnected) {
   EventLoop loop("test");
   const auto server = HttpServer::Open(loop, {}, Echo, {.maxConnections = 4});
   std::list<TcpPeer> peers;
-  loop.Call([&] { // The server finds them all waiting.
-    while (peers.size() < 20) peers.emplace_back(server->Port()).Send("GET / HTTP/1.1\r\n\r\n");
-  });
-  for (TcpPeer& peer : peers) EXPECT_TRUE(peer.ReadMessage().starts_with("HTTP/1.1 200"));
-}
-
-TEST(HttpServer, PeersWhoseAnswersAreDueKeepNobodyOut) {
-  EventLoop loop("test");
-  std::list<HttpExchange> waiting;
-  std::atomic<int> waitingCount = 0;
-  const auto answerLater = [&](const HttpExchange& exchange) {
-    if (exchange.Request().target != "/later") return exchange.Respond({});
-    waiting.push_back(exchange);
-    ++waitingCount;
-  };
-  const auto server = HttpServer::Open(loop, {}, answerLater, {.maxConnections = 4});
-  std::list<TcpPeer> patient;
-  for (int count = 1; count <= 8; ++count) {
-    patient.emplace_back(server->Port()).Send("GET /later HTTP/1.1\r\n\r\n");
-    ASSERT_TRUE(test::WaitUntil([&] { return waitingCount == count; }));
+  for (int count = 0; count < 4; ++count) {
+    peers.emplace_back(server->Port()).Send("GET / HTTP/1.1\r\n\r\n");
+    EXPECT_TRUE(peers.back().ReadMessage().starts_with("HTTP/1.1 200"));
   }
-  const std::string url = "http://127.0.0.1:" + std::to_string(server->Port());
-  EXPECT_EQ(Curl(url), "000") << "their address has enough";
-  EXPECT_EQ(Curl("--interface 127.0.0.2 " + url), "200");
-  EXPECT_TRUE(patient.front().WaitForClose());
-  loop.Call([&] { waiting.back().Respond({}); });
-  EXPECT_TRUE(patient.back().ReadMessage().starts_with("HTTP/1.1 200"));
-  loop.Call([&] { waiting.clear(); });
+  EXPECT_TRUE(TcpPeer(server->Port()).WaitForClose());
+  peers.pop_front();
+  EXPECT_TRUE(test::WaitUntil([&] { return Get(server->Port()).starts_with("HTTP/1.1 200"); }));
 }
 
 TEST(HttpServer, AnswersLaterFromAnotherThreadEvenAfterItsEnd) {

@@ -1,65 +1,44 @@
-// This tests who has to leave a full server for a newcomer.
+// This tests whom a server lets in.
 #include "companions/net/places.h"
 #include "companions/net/endpoint.h"
 
+#include <list>
 #include <set>
-#include <vector>
 
 #include <gtest/gtest.h>
 
 namespace orva::net {
 namespace {
 
-using namespace std::literals;
-using enum Place::Use;
+// Takes as many places as one address gets.
+size_t Fill(Places& places, const std::string& address, std::list<Place>& taken) {
+  const size_t before = taken.size();
+  while (Place place = places.Take(address)) taken.push_back(std::move(place));
+  return taken.size() - before;
+}
 
-TEST(Places, AreSharedByAddress) {
-  const Place::Clock::time_point now = Place::Clock::now(), earlier = now - 1min, earliest = now - 1h;
-  constexpr int Nobody = -1;
-  const auto flood = [&](Place::Use use, std::vector<Place> others) { // of "f", which comes last
-    others.insert(others.end(), 20, {use, 'f', earlier});
-    return others;
-  };
-  const struct {
-    const char* what;
-    std::vector<Place> places;
-    char newcomer;
-    int leaver;
-  } cases[] = {
-      {"the one that has been silent for longest", {{Silent, 'a', earlier}, {Silent, 'b', earliest}}, 'n', 1},
-      {"one that has sent nothing, however old the others are",
-       {{None, 'a', earliest}, {Silent, 'b', earlier}},
-       'n',
-       1},
-      {"one that has come only now may be about to ask",
-       {{None, 'a', earlier}, {None, 'b', earliest}, {None, 'c', now}, {Silent, 'd', now}},
-       'n',
-       1},
-      {"most have sent nothing, and one has asked",
-       {{Silent, 'a', now}, {Silent, 'b', now}, {None, 'c', earlier}},
-       'n',
-       0},
-      {"a browser has many connections",
-       {{Silent, 'n', now}, {None, 'n', now}, {None, 'n', now}, {None, 'a', now}},
-       'n',
-       1},
-      {"an idle one, however many others play", {{Stream, 'a'}, {Stream, 'a'}, {None, 'b', earlier}}, 'n', 2},
-      {"its own address is the flood", flood(None, {{Silent, 'a', now}}), 'f', 1},
-      {"another address is the flood", flood(None, {{Silent, 'a', earliest}}), 'n', 1},
-      {"a flood of players, and somebody is about to ask", flood(Stream, {{None, 'a', now}}), 'n', 1},
-      {"a flood of players, and somebody is idle", flood(Stream, {{None, 'a', earlier}}), 'n', 0},
-      {"the flood wants more, and somebody else is about to ask", flood(Answer, {{None, 'a', now}}), 'f', Nobody},
-      {"those who wait for answers have no more than it", {{Answer, 'a'}, {Answer, 'b'}}, 'n', Nobody},
-      {"one address has most answers due", {{Answer, 'a', earlier}, {Answer, 'b'}, {Answer, 'a', earliest}}, 'n', 2},
-      {"all play, and share fairly", {{Stream, 'a'}, {Stream, 'a'}, {Stream, 'a'}, {Stream, 'a'}}, 'n', Nobody},
-      {"one address has nearly all; its newest player leaves",
-       {{Stream, 'a', earliest}, {Stream, 'b'}, {Stream, 'a'}, {Stream, 'a'}, {Stream, 'a', now}, {Stream, 'a'}},
-       'n',
-       4}};
-  for (const auto& [what, places, newcomer, leaver] : cases) {
-    const auto chosen = ChooseLeaver(places, uint64_t(newcomer), [](const Place& place) { return place; });
-    EXPECT_EQ(chosen == places.end() ? Nobody : int(chosen - places.begin()), leaver) << what;
+TEST(Places, TheLastQuarterIsForAddressesWithFew) {
+  constexpr size_t Most = 160, ThreeQuarters = 120;
+  std::list<Place> flood, others;
+  {
+    Places places(Most);
+    EXPECT_EQ(Fill(places, "192.0.2.1", flood), ThreeQuarters);
+    const size_t share = Fill(places, "192.0.2.2", others);
+    EXPECT_GT(share, 6u) << "a browser";
+    EXPECT_LT(share, Most - ThreeQuarters);
+    while (flood.size() + others.size() < Most) {
+      const std::string newcomer = "198.51.100." + std::to_string(others.size());
+      others.push_back(places.Take(newcomer));
+      ASSERT_TRUE(others.back()) << newcomer;
+    }
+    EXPECT_FALSE(places.Take("203.0.113.1")) << "all places are taken";
+    others.pop_back();
+    EXPECT_FALSE(places.Take("192.0.2.1"));
+    EXPECT_TRUE(places.Take("203.0.113.1"));
+    flood.clear();
+    EXPECT_EQ(Fill(places, "192.0.2.1", flood), ThreeQuarters - others.size());
   }
+  flood.clear(); // clients may outlive their server
 }
 
 TEST(Places, BelongToAnAddressOrToAnIpv6Network) {

@@ -6,7 +6,6 @@
 #include "tests/support/process.h"
 
 #include <array>
-#include <fstream>
 #include <list>
 
 #include <arpa/inet.h>
@@ -29,24 +28,6 @@ std::string Repeated(std::string_view text, size_t count) {
 std::string RtmpChunk(char streamId, char type, std::string_view length, std::string_view body) {
   return (streamId + "\0\0\0"s).append(length).append(1, type).append(4, '\0').append(body);
 }
-
-// The process has the usual limit of descriptors, and all are taken but those that servers keep for files.
-class ShortOfDescriptors {
- public:
-  ShortOfDescriptors() {
-    constexpr size_t Limit = 1024, ForFiles = Limit / 4;
-    getrlimit(RLIMIT_NOFILE, &before);
-    const rlimit usual{Limit, before.rlim_max};
-    if (setrlimit(RLIMIT_NOFILE, &usual)) throw std::runtime_error("no limit of descriptors");
-    for (size_t open = OpenFileCount(); open < Limit - ForFiles; ++open) taken.emplace_back("/dev/null");
-  }
-  ShortOfDescriptors(const ShortOfDescriptors&) = delete;
-  ~ShortOfDescriptors() { setrlimit(RLIMIT_NOFILE, &before); }
-
- private:
-  rlimit before;
-  std::list<std::ifstream> taken;
-};
 
 // Speaks SRT's first words by hand.
 class SrtCaller {
@@ -186,32 +167,7 @@ TEST_F(Hostile, AFloodLeavesDescriptorsForFilesAndPlacesForOthers) {
   setrlimit(RLIMIT_NOFILE, &files);
 }
 
-// Viewers from everywhere may have taken all that servers may take.
-TEST_F(Hostile, ThoseWhoComeAtOnceGetAnAnswerWhereDescriptorsAreShort) {
-  constexpr size_t Newcomers = 40;
-  const ShortOfDescriptors process;
-  std::list<TcpPeer> newcomers;
-  while (newcomers.size() < Newcomers) newcomers.emplace_back(rtmp.httpPort);
-  for (TcpPeer& newcomer : newcomers) {
-    newcomer.Send("GET /nothing HTTP/1.1\r\n\r\n");
-    EXPECT_TRUE(newcomer.ReadMessage().starts_with("HTTP/1.1 404"));
-  }
-}
-
-TEST_F(Hostile, ANewcomerIsToldThatPlayersHaveAllPlaces) {
-  constexpr size_t Players = 16; // with fewer, a server may take more
-  {
-    const ShortOfDescriptors process;
-    std::list<RtspPeer> players;
-    while (players.size() < Players) ASSERT_TRUE(players.emplace_back(rtsp.port).Play());
-    RtspPeer newcomer(rtsp.port);
-    EXPECT_EQ(StatusOf(newcomer.Ask("SETUP", "/0/trackID=0", "Transport: RTP/AVP/TCP;interleaved=0-1\r\n")), 200);
-    EXPECT_EQ(StatusOf(newcomer.Ask("PLAY", "/0")), 453);
-  }
-  EXPECT_TRUE(WaitUntil([&] { return RtspPeer(rtsp.port).Play(); }));
-}
-
-TEST_F(Hostile, IdleConnectionsAreBoundedAndKeepNoViewerOut) {
+TEST_F(Hostile, IdleConnectionsOfOneAddressKeepNoViewerOut) {
   rlimit files;
   getrlimit(RLIMIT_NOFILE, &files);
   files.rlim_cur = files.rlim_max;
@@ -220,8 +176,8 @@ TEST_F(Hostile, IdleConnectionsAreBoundedAndKeepNoViewerOut) {
   RtspPeer early(rtsp.port);
   ASSERT_TRUE(early.Play());
   std::list<TcpPeer> idle;
-  while (idle.size() < network::MaxViewers) idle.emplace_back(rtsp.port);
-  EXPECT_TRUE(idle.front().WaitForClose());
+  while (idle.size() < network::MaxViewers) idle.emplace_back(rtsp.port, /*receiveBuffer=*/0, /*host=*/2);
+  EXPECT_TRUE(idle.back().WaitForClose());
   EXPECT_TRUE(RtspPeer(rtsp.port).Play());
   EXPECT_TRUE(FeedFake(rtsp, 0, true) && early.ReadFrame().first >= 0);
 }

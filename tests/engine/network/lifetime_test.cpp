@@ -1,6 +1,7 @@
 // This tests starts that must be refused, and what is left after a stop.
 #include "engine/engine.h"
 #include "tests/engine/network/rig.h"
+#include "tests/support/forked_worker.h"
 #include "tests/support/private_network.h"
 #include "tests/support/process.h"
 
@@ -103,8 +104,10 @@ TEST(Start, IsRefusedOnATakenPortAndWorksOnceThatIsFree) {
     LUMSDK_NETWORK_SET_STREAMING_PORT(second, first.port, 60, 0);
     EXPECT_TRUE(LUMSDK_RUN(first));
     EXPECT_FALSE(LUMSDK_RUN(second)) << uint32_t(listener.kind);
-    const TcpPeer client(first.port);
+    TcpPeer client(first.port);
+    const ForkedWorker worker; // has the sockets, too
     LUMSDK_STOP(first);
+    EXPECT_TRUE(!client.IsConnected() || client.WaitForClose()) << uint32_t(listener.kind);
     EXPECT_TRUE(LUMSDK_RUN(second)) << uint32_t(listener.kind);
   }
 }
