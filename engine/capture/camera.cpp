@@ -55,6 +55,11 @@ CameraMode NearestMode(const std::vector<KnownMode>& modes, const FrameFormat& w
   return std::ranges::min(modes, {}, difference).mode;
 }
 
+bool NeedsAsMuch(const CameraMode& mode, const CameraMode& other) { // of a USB bus
+  const auto pixelRate = [](const CameraMode& of) { return of.frameRate * of.width * of.height; };
+  return mode.fourCc == other.fourCc && pixelRate(mode) >= pixelRate(other);
+}
+
 // A host that asks for nothing gets the largest fluent frame up to 1920 x 1080, in a layout that all consumers know,
 // and from a card its signal as it is.
 FrameFormat StartFormat(const std::vector<KnownMode>& modes, const VideoSignal& signal) {
@@ -131,8 +136,15 @@ class CameraSource : public SampleSource {
   int StartAt(const std::string& path) {
     if (const int error = stream.Open(path)) return error;
     if (const int error = Prepare(stream.Device(), *status)) return error;
-    const std::vector<KnownMode> modes = ReadModes(stream.Device(), format);
-    return modes.empty() ? ENODEV : stream.Start(NearestMode(modes, format));
+    std::vector<KnownMode> modes = ReadModes(stream.Device(), format);
+    int error = modes.empty() ? ENODEV : ENOSPC;
+    // Other cameras may leave too little of a USB bus for the nearest mode, but enough for a smaller or compressed one.
+    while (error == ENOSPC && !modes.empty()) {
+      const CameraMode nearest = NearestMode(modes, format);
+      error = stream.Start(nearest);
+      std::erase_if(modes, [&](const KnownMode& known) { return NeedsAsMuch(known.mode, nearest); });
+    }
+    return error;
   }
 
   bool ReadNext(CapturedSample* sample) {

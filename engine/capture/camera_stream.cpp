@@ -77,6 +77,8 @@ int CameraStream::Start(const platform::CameraMode& mode) {
   uint32_t type = V4L2_BUF_TYPE_VIDEO_CAPTURE;
   if (!error && !camera->Ask(VIDIOC_STREAMON, &type)) error = errno;
   isRunning = !error;
+  lastSign = steady_clock::now();
+  if (error) ReleaseBuffers();
   return error;
 }
 
@@ -130,20 +132,21 @@ bool CameraStream::Map(uint32_t index) {
   return true;
 }
 
-// The device may stay open for others, so its buffers are given back here.
+void CameraStream::ReleaseBuffers() {
+  uint32_t type = V4L2_BUF_TYPE_VIDEO_CAPTURE;
+  camera->Ask(VIDIOC_STREAMOFF, &type);
+  for (const Memory buffer : buffers) munmap(buffer.data(), buffer.size());
+  buffers.clear();
+  v4l2_requestbuffers none = {};
+  none.type = V4L2_BUF_TYPE_VIDEO_CAPTURE;
+  none.memory = V4L2_MEMORY_MMAP;
+  camera->Ask(VIDIOC_REQBUFS, &none);
+}
+
 void CameraStream::Stop() {
-  if (capture) {
-    uint32_t type = V4L2_BUF_TYPE_VIDEO_CAPTURE;
-    camera->Ask(VIDIOC_STREAMOFF, &type);
-    for (const Memory buffer : buffers) munmap(buffer.data(), buffer.size());
-    buffers.clear();
-    v4l2_requestbuffers none = {};
-    none.type = V4L2_BUF_TYPE_VIDEO_CAPTURE;
-    none.memory = V4L2_MEMORY_MMAP;
-    camera->Ask(VIDIOC_REQBUFS, &none);
-    capture = {};
-  }
+  if (isRunning) ReleaseBuffers(); // The device may stay open for others.
   isRunning = false;
+  capture = {};
   camera.reset();
   decoder.reset();
   regrouped.reset();
@@ -164,12 +167,12 @@ std::optional<CameraStream::Buffer> CameraStream::Dequeue() {
     Stop();
     return std::nullopt;
   }
+  lastSign = steady_clock::now();
   // The driver's time is free of our delays. Some leave it out, or count from another moment.
-  const auto now = steady_clock::now();
   const steady_clock::time_point stamp(std::chrono::seconds(buffer.timestamp.tv_sec) +
                                        std::chrono::microseconds(buffer.timestamp.tv_usec));
-  const bool isStamped = std::chrono::abs(now - stamp) < FurthestStamp;
-  Buffer taken = {buffer.index, {}, isStamped ? stamp : now};
+  const bool isStamped = std::chrono::abs(lastSign - stamp) < FurthestStamp;
+  Buffer taken = {buffer.index, {}, isStamped ? stamp : lastSign};
   if (buffer.flags & V4L2_BUF_FLAG_ERROR || buffer.index >= buffers.size()) return taken;
   const Memory memory = buffers[buffer.index];
   const size_t length = std::min<size_t>(buffer.bytesused, memory.size());
@@ -178,17 +181,25 @@ std::optional<CameraStream::Buffer> CameraStream::Dequeue() {
   return taken;
 }
 
+// Some devices stop sending after a standby or a change of their signal, and go on after a new start.
+bool CameraStream::IsSilent() const {
+  constexpr double Patience = 10, Frames = 3;
+  const std::chrono::duration<double> silence = steady_clock::now() - lastSign;
+  return silence.count() > std::max(Patience, Frames / frameRate);
+}
+
 bool CameraStream::TakeNewest(int longestWait, const Consumer& consume) {
   pollfd waiting = {camera->File(), POLLIN, 0};
-  if (poll(&waiting, 1, longestWait) == 0) return false;
+  const bool isReady = poll(&waiting, 1, longestWait) != 0;
   std::optional<Buffer> newest;
   size_t count = 0;
-  for (; count < buffers.size(); ++count) {
+  for (; isReady && count < buffers.size(); ++count) {
     const std::optional<Buffer> next = Dequeue();
     if (!next) break;
     if (newest) Skip(*newest);
     newest = next;
   }
+  if (isRunning && !newest && IsSilent()) Stop();
   if (!isRunning || !newest) return false;
   // When all buffers were full, the device has lost what came after them, so all of them are old. What comes next is
   // taken in any case: a machine that is always late gets a picture, too.

@@ -29,8 +29,8 @@ class CameraStream {
   double FrameRate() const { return frameRate; }             // what the device has settled on
 
   // Hands the newest frame over, with its time by the steady clock, and returns what the consumer does. It waits for
-  // one only for so many milliseconds, and returns false when none came or it was damaged. A device that has gone stops
-  // the stream.
+  // one only for so many milliseconds, and returns false when none came or it was damaged. A device that has gone, or
+  // has sent nothing for seconds, stops the stream.
   using Consumer = std::function<bool(const LibavFrame& frame, std::chrono::steady_clock::time_point time)>;
   bool TakeNewest(int longestWait, const Consumer& consume);
 
@@ -45,9 +45,11 @@ class CameraStream {
 
   int SetFormat(const platform::CameraMode& mode);
   int ShareBuffers();
+  void ReleaseBuffers();
   bool Map(uint32_t index);
   std::optional<Buffer> Dequeue();
   bool Enqueue(uint32_t index);
+  bool IsSilent() const;
   bool Consume(const Buffer& buffer, const Consumer& consume);
   LibavFrame DescribeRaw(Memory memory) const;
   LibavFrame Regroup(const LibavFrame& frame);
@@ -65,7 +67,8 @@ class CameraStream {
   Fields fields = Fields::Together;
   Matrix matrix = {}; // of raw frames
   double frameRate = 0;
-  bool hasDroppedOld = false; // of the frames that came last
+  std::chrono::steady_clock::time_point lastSign; // of life
+  bool hasDroppedOld = false;                     // of the frames that came last
   CodecContextPointer decoder;
   FramePointer regrouped; // only for frames that the library doesn't know in this form
   const PacketPointer packet = Own(av_packet_alloc());

@@ -2,10 +2,13 @@
 #include "tests/device/kernel/modules.h"
 #include "tests/device/kernel/usb_webcam.h"
 #include "tests/device/source.h"
+#include "tests/support/driver_answers.h"
 
 #include <gtest/gtest.h>
 
 #include <optional>
+
+#include <linux/videodev2.h>
 
 namespace orva::test {
 namespace {
@@ -189,6 +192,35 @@ TEST_F(Webcams, ACameraInUseIsRefusedAndReportedAsWithoutSignal) {
   EXPECT_TRUE(WaitUntil([&] { return second.losses == 1; }));
   EXPECT_TRUE(GoesOn(camera.frames, 2));
   EXPECT_EQ(camera.losses, 1);
+}
+
+TEST_F(Webcams, OneOnAFullBusSendsCompressedFrames) {
+  const UsbWebcam webcam({});
+  AwaitCameras(1);
+  std::atomic<uint32_t> layout = 0;
+  const DriverAnswers driver("/dev/video", [&](const DriverCall& call) {
+    if (uint32_t(call.request) == VIDIOC_S_FMT) layout = call.As<v4l2_format>().fmt.pix.pixelformat;
+    return uint32_t(call.request) == VIDIOC_STREAMON && layout == V4L2_PIX_FMT_YUYV ? ENOSPC : call.PassOn();
+  });
+  Source camera("CAMERA");
+  SetFormat(camera, 320, 240);
+  ORVA_RUN(camera);
+  EXPECT_TRUE(GoesOn(camera.frames, 3));
+}
+
+TEST_F(Webcams, OneThatStopsSendingIsStartedAgain) {
+  const UsbWebcam webcam({});
+  AwaitCameras(1);
+  std::atomic<bool> isSilent = false;
+  const DriverAnswers driver("/dev/video", [&](const DriverCall& call) {
+    if (uint32_t(call.request) == VIDIOC_STREAMON) isSilent = false;
+    return isSilent && uint32_t(call.request) == VIDIOC_DQBUF ? EAGAIN : call.PassOn();
+  });
+  Source camera("CAMERA");
+  ORVA_RUN(camera);
+  ASSERT_TRUE(GoesOn(camera.frames, 1));
+  isSilent = true;
+  EXPECT_TRUE(GoesOn(camera.frames, 3));
 }
 
 TEST_F(Webcams, AnyFrameRateIsDelivered) {
