@@ -1,5 +1,5 @@
-// Holds the part of an object whose thread calls the host: a server's sockets, a scan, an open port. Releasing it joins
-// that thread, which must happen neither inside a callback nor without limit, so it is done in the background.
+// Holds the part of an object whose thread calls the host: a server's sockets or a scan. Releasing it joins that
+// thread, which must happen neither inside a callback nor without limit, so it is done in the background.
 #pragma once
 
 #include "core/api/deferred_stop.h"

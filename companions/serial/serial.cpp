@@ -70,16 +70,18 @@ class Line : public std::enable_shared_from_this<Line> {
   Line(std::string path, const LineSettings& settings, Use use, const ListenerPointer& listener)
       : path(std::move(path)), settings(settings), use(use), listeners{listener} {}
 
-  // Waits for a running call of the listener, and with the last one closes the port. On the line's own thread, which is
-  // in that call, it waits for neither.
+  // Waits for a running call of the listener, but not on the line's own thread, which is in that call. The last one
+  // closes the port, and waits for that as well, unless the thread is still in a call of another that leaves: that may
+  // need the host's thread, which waits here.
   void Leave(const ListenerPointer& listener) {
     std::unique_lock guard(lock);
     std::erase(listeners, listener);
     changed.wait(guard, [&] { return called != listener || thread.IsCurrent(); });
     if (!listeners.empty()) return;
     stop.Raise();
+    const bool isCalling = called != nullptr;
     guard.unlock();
-    thread.Join(platform::WithoutLimit);
+    if (!isCalling) thread.Join(platform::WithoutLimit);
   }
 
   void SetReceiver(Listener& listener, Receiver receiver) {

@@ -23,37 +23,37 @@ Status CAVSerialPortDriver::Create(serial::LineSettings settings) {
   if (!IsSupported(settings))
     return Fail(status::NotSupported, "serial port %d: %u baud, %u data bits or the flow control are not supported",
                 portNumber, settings.baudRate, settings.dataBits);
-  serial::ConnectionPtr opened = pelcoAddress
-                                     ? serial::TyViscaCreatePelcoConnection(portNumber, *pelcoAddress, settings)
-                                     : serial::TYRSPORT_CREATE_SERIAL_PORT(portNumber, settings);
-  if (!opened) return Fail(status::NoMemory, "serial port %d can't be opened", portNumber);
+  connection = pelcoAddress ? serial::TyViscaCreatePelcoConnection(portNumber, *pelcoAddress, settings)
+                            : serial::TYRSPORT_CREATE_SERIAL_PORT(portNumber, settings);
+  if (!connection) return Fail(status::NoMemory, "serial port %d can't be opened", portNumber);
   const auto setReceiver =
       pelcoAddress ? serial::TyViscaRegisterReceivedPelcoDataCallback : serial::TYRSPORT_REGISTER_RECEIVE_DATA_CALLBACK;
-  setReceiver(*opened, [driver = weak_from_this()](serial::Bytes data) {
+  setReceiver(*connection, [driver = weak_from_this()](serial::Bytes data) {
     if (const auto self = driver.lock())
       self->callbacks.Call(self->callbacks.receivedData, data.data(), uint32_t(data.size()));
   });
-  connection.Replace(std::move(opened), nullptr);
   return Logged(status::Success, "CAVSerialPortDriver::Create()");
 }
 
 void CAVSerialPortDriver::Destroy() {
   callbacks.Destroy([self = shared_from_this()] {
-    self->connection.Replace(nullptr, self);
-    self->connection.WaitForRelease(self->callbacks);
+    self->sends.Close();
+    self->sends.WaitForOthers(WithoutLimit); // each ends by itself, also where the line is held
+    self->connection.reset();
   });
 }
 
 Status CAVSerialPortDriver::SendSignal(serial::LineSignal signal) {
-  const auto open = connection.Get();
-  if (!open) return Fail(status::NotUsable, "serial port %d is closed", portNumber);
-  return pelcoAddress ? status::Success : StatusOf(TYRSPORT_SEND_TYPICAL_SIGNAL(*open, signal));
+  const ThreadGate::Scope sending(sends);
+  if (!sending) return Fail(status::NotUsable, "serial port %d is closed", portNumber);
+  return pelcoAddress ? status::Success : StatusOf(TYRSPORT_SEND_TYPICAL_SIGNAL(*connection, signal));
 }
 
 Status CAVSerialPortDriver::SendData(serial::Bytes data) {
-  const auto open = connection.Get();
-  if (!open) return Fail(status::NotUsable, "serial port %d is closed", portNumber);
-  return StatusOf(pelcoAddress ? TyViscaSend_PelcoD_Command(*open, data) : TYRSPORT_SEND_COMMAND_DATA(*open, data));
+  const ThreadGate::Scope sending(sends);
+  if (!sending) return Fail(status::NotUsable, "serial port %d is closed", portNumber);
+  return StatusOf(pelcoAddress ? TyViscaSend_PelcoD_Command(*connection, data)
+                               : TYRSPORT_SEND_COMMAND_DATA(*connection, data));
 }
 
 } // namespace orva

@@ -2,8 +2,8 @@
 #pragma once
 
 #include "companions/serial/serial.h"
-#include "control/running_part.h"
 #include "core/api/export.h"
+#include "core/api/host_callback.h"
 #include "include/orva/serial.h"
 
 namespace orva {
@@ -28,7 +28,8 @@ class CAVSerialPortDriver : public HandleObject, public std::enable_shared_from_
  private:
   const int32_t portNumber;
   const std::optional<uint8_t> pelcoAddress;
-  RunningPart<serial::Connection> connection;
+  ThreadGate sends;
+  serial::ConnectionPtr connection; // from Create until Destroy, which waits for the sends first
 };
 
 } // namespace orva

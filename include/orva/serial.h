@@ -94,7 +94,7 @@ ORVA_API uint32_t ORVA_CREATE_SERIAL_PELCO_PORT(int32_t portNumber, uint8_t addr
                                                 uint32_t dataBits, uint32_t parity, uint32_t stopBits,
                                                 uint32_t flowControl, uint32_t reserved);
 
-/** Closes the port.
+/** Lets sends on other threads finish, and closes the port.
  * @param port From a create function.
  * @return 0, or #ORVA_STATUS_INVALID_ARGUMENT. */
 ORVA_API uint32_t ORVA_DESTROY_SERIAL_PORT(void* port);

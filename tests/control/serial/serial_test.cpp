@@ -253,6 +253,41 @@ TEST_F(Serial, ADestroyInsideTheCallbackFreesThePort) {
   EXPECT_EQ(calls, 1);
 }
 
+// Two handles share one thread, so a callback of one must not hold up the destroy of the other.
+TEST_F(Serial, ACallbackThatWaitsForTheHostHoldsUpNoDestroyOfItsNeighbor) {
+  void* cameras[2] = {};
+  for (uint8_t i = 0; i < 2; ++i)
+    ASSERT_EQ(ORVA_CREATE_SERIAL_PELCO_PORT(Number, i, &cameras[i], 9600, 8, 0, 0, 0, 0), 0u);
+  static std::mutex hostLock;
+  static std::atomic<bool> isWaiting, hasReturned;
+  isWaiting = hasReturned = false;
+  const auto wait = [](void*, int32_t, const uint8_t*, uint32_t, void*) {
+    isWaiting = true;
+    const std::lock_guard guard(hostLock);
+    hasReturned = true;
+  };
+  ASSERT_EQ(ORVA_REGISTER_SERIAL_PORT_RECEIVED_DATA_CALLBACK(cameras[0], wait, nullptr), 0u);
+  {
+    const std::lock_guard guard(hostLock);
+    line.Send({1});
+    ASSERT_TRUE(WaitUntil([&] { return isWaiting.load(); }));
+    for (void* const camera : cameras) EXPECT_EQ(ORVA_DESTROY_SERIAL_PORT(camera), 0u);
+    EXPECT_FALSE(hasReturned);
+  }
+  EXPECT_TRUE(WaitUntil([&] { return Open() == 0; }));
+}
+
+TEST_F(Serial, ADestroyLetsASendFinishAndFreesThePort) {
+  ASSERT_EQ(Open(300), 0u);
+  uint32_t status = ORVA_STATUS_FAILED;
+  std::thread sender([&] { status = Send({1, 2, 3, 4, 5, 6, 7, 8}); });
+  EXPECT_EQ(line.Receive(8).size(), 8u); // which the line will have carried after 0.3 s
+  EXPECT_EQ(ORVA_DESTROY_SERIAL_PORT(port), 0u);
+  EXPECT_EQ(Open(), 0u);
+  sender.join();
+  EXPECT_EQ(status, 0u);
+}
+
 TEST_F(Serial, ADestroyFreesThePortThoughTheHostHasForkedMeanwhile) {
   ASSERT_EQ(Open(), 0u);
   const ForkedWorker worker;
