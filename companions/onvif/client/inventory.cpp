@@ -81,16 +81,16 @@ class InventoryReader {
       : connection(connection),
         isCanceled([this, &isCanceled] { return isCanceled() || Clock::now() > lastAnswer + LongestSilence; }) {}
 
-  // What the device does not answer stays unreported. Since a recorder may take seconds for each request, the lists
-  // come first, then the address of each stream, and at the end the options, which few hosts need.
+  // What the device does not answer stays unreported, and all that follows once it has been silent for too long. So the
+  // streams come first, and at the end the options, for which a recorder takes long and which few hosts need.
   Inventory Run() {
     const Reply clock = connection.ReadClock(isCanceled);
     isGivenUp = clock.outcome == Outcome::NoContact;
     if (isGivenUp) CompanionLog("[ONVIF] the device does not answer: %s", clock.reason.c_str());
     Inventory inventory;
     inventory.profiles = ReadProfiles();
-    if (!IsMedia2() || Offers(ns::Media)) ReadSourcesAndEncoders(inventory);
     for (RemoteProfile& profile : ItemsOf(inventory.profiles)) profile.streamUri = ReadStreamUri(profile.token);
+    if (!IsMedia2() || Offers(ns::Media)) ReadSourcesAndEncoders(inventory);
     inventory.identity = ReadIdentity();
     for (auto& encoder : ItemsOf(inventory.videoEncoders))
       encoder.options =
