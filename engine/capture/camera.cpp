@@ -40,6 +40,11 @@ std::vector<KnownMode> ReadModes(const Camera& camera, const FrameFormat& wanted
   return modes;
 }
 
+bool HasColor(const Camera& camera) {
+  const std::vector<KnownMode> modes = ReadModes(camera);
+  return !modes.empty() && modes.front().format.colorSpace != color::Y800;
+}
+
 constexpr double RateTolerance = 1.01; // 29.97 is asked for as 30
 
 // The size counts first, then a rate that is high enough, then the least work.
@@ -412,8 +417,11 @@ class CameraCapture : public VideoCapture,
 
 std::optional<CameraEntry> FindCamera(const std::string& name, uint32_t index) {
   std::vector<CameraEntry> cameras = platform::ListCameras();
-  if (name == capture_device::AnyCamera) { // The host itself may feed a virtual one.
-    std::ranges::stable_partition(cameras, [](const CameraEntry& c) { return c.driver != platform::LoopbackDriver; });
+  if (name == capture_device::AnyCamera) {
+    // The host itself may feed a virtual one, and what a laptop knows its owner's face by is a camera, too.
+    std::ranges::stable_partition(cameras, [](const CameraEntry& camera) {
+      return camera.driver != platform::LoopbackDriver && HasColor(Camera(camera.path));
+    });
   } else {
     const bool isWholeName = std::ranges::count(cameras, name, &CameraEntry::name);
     std::erase_if(cameras, [&](const CameraEntry& camera) {

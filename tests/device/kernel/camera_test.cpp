@@ -194,6 +194,23 @@ TEST_F(Webcams, ACameraInUseIsRefusedAndReportedAsWithoutSignal) {
   EXPECT_EQ(camera.losses, 1);
 }
 
+TEST_F(Webcams, OneWithColorComesBeforeAnInfraredOne) {
+  const UsbWebcam infrared({.port = 0});
+  AwaitCameras(1);
+  const UsbWebcam webcam({.port = 1, .name = "Other"});
+  AwaitCameras(2);
+  const DriverAnswers driver("/dev/video0", [&](const DriverCall& call) {
+    if (uint32_t(call.request) != VIDIOC_ENUM_FMT) return call.PassOn();
+    auto& layout = call.As<v4l2_fmtdesc>();
+    layout.pixelformat = V4L2_PIX_FMT_GREY;
+    return layout.index ? EINVAL : 0;
+  });
+  Source camera("CAMERA");
+  ORVA_RUN(camera);
+  ASSERT_TRUE(GoesOn(camera.frames, 1));
+  EXPECT_FALSE(DriverAnswers::IsOpen("/dev/video0"));
+}
+
 TEST_F(Webcams, OneOnAFullBusSendsCompressedFrames) {
   const UsbWebcam webcam({});
   AwaitCameras(1);
