@@ -2,6 +2,7 @@
 
 #include "companions/log.h"
 #include "engine/api/file_tracks.h"
+#include "engine/containers/track_list.h"
 #include "engine/stream_times.h"
 
 #include <algorithm>
@@ -218,9 +219,13 @@ void ContainerWriter::ChooseShift() {
 
 bool ContainerWriter::StartMuxer() try {
   muxer.emplace(plan.format, *output, plan.isOffline ? Muxer::Flushing::FullBuffers : Muxer::Flushing::EachPacket);
-  if (Check(muxer->Begin(plan.tracks, chosen, owner.TakeTags(), muxerRuns++))) return true;
-  muxer.reset();
-  return false;
+  if (!Check(muxer->Begin(plan.tracks, chosen, owner.TakeTags(), muxerRuns++))) {
+    muxer.reset();
+    return false;
+  }
+  if (plan.format.isFragmented && muxer->Has(MetadataTrack) && output->CanSeek())
+    output->Amend(0, muxer->HeaderBytes(), HideMetadataInMp4);
+  return true;
 } catch (const std::bad_alloc&) {
   muxer.reset(); // without a header it can't be finished
   throw;

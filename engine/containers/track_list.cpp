@@ -53,6 +53,15 @@ void EraseInMp4(Chunk header, const std::vector<bool>& isEmpty) {
   Rename(FindChunks(Inside(movie, Box, "mvex"), Box, "trex"), isEmpty, Box.nameAt, "free");
 }
 
+void HideMetadataInMp4(Chunk header) {
+  constexpr size_t KindAt = 8; // behind the version and a reserved field
+  for (const Chunk track : FindChunks(Inside(header, Box, "moov"), Box, "trak")) {
+    const Chunk handler = Inside(Inside(track.subspan(Box.headerBytes), Box, "mdia"), Box, "hdlr");
+    if (handler.size() >= KindAt + 4 && std::memcmp(&handler[KindAt], "meta", 4) == 0)
+      std::ranges::copy("hint"sv, &handler[KindAt]);
+  }
+}
+
 void AllowParameterSetsInMp4(Chunk header) {
   constexpr std::pair<std::string_view, std::string_view> names[] = {{"avc1"sv, "avc3"sv}, {"hvc1"sv, "hev1"sv}};
   constexpr size_t EntriesAt = 8; // behind the version and the count

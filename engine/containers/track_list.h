@@ -15,6 +15,10 @@ void EraseInAvi(std::span<uint8_t> header, const std::vector<bool>& isEmpty); //
 void EraseInAsf(std::span<uint8_t> header, const std::vector<bool>& isEmpty);
 void EraseInFlv(std::span<uint8_t> header, const std::vector<bool>& isEmpty);
 
+// Marks metadata as hints, over which all players pass. In fragments VLC plays next to nothing beside a track of a kind
+// that it doesn't know.
+void HideMetadataInMp4(std::span<uint8_t> header);
+
 // Marks H.264 and H.265 as bringing their parameter sets themselves. `header` begins with the movie box, or with boxes
 // before it.
 void AllowParameterSetsInMp4(std::span<uint8_t> header);

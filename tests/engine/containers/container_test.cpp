@@ -452,6 +452,13 @@ TEST(Containers, CarryMetadataBlocksAtTheirTimes) {
     for (const DataPacket& block : file.data)
       EXPECT_NEAR(block.time - file.video[0].frames[0].time, std::stod(block.bytes) / OneSecond, Together);
   }
+  // VLC plays next to nothing of fragments with a track of another kind.
+  const std::string fragments = ReadText(directory.File("a.fmp4"));
+  constexpr size_t KindAt = 12; // behind the name of the box
+  for (size_t at = 0; (at = fragments.find("hdlr", at)) != fragments.npos; at += KindAt) {
+    const std::string kind = fragments.substr(at + KindAt, 4);
+    EXPECT_TRUE(kind == "vide" || kind == "soun" || kind == "hint" || kind == "mdir") << kind; // the last has the tags
+  }
   Renderer avi(directory.File("a.avi"));
   EXPECT_FALSE(writeBlock(avi, "no place", 0));
 }
