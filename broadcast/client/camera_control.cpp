@@ -43,15 +43,19 @@ void CameraControl::Open() {
 }
 
 void CameraControl::Close() {
-  // The ports are released after the lock, because that waits for a reply callback, which may send a command.
   Port closing[2];
-  const std::lock_guard guard(lock);
+  std::unique_lock guard(lock);
   closing[0].swap(viscaPort);
   closing[1].swap(pelcoPort);
+  guard.unlock();
+  // Releasing a port waits for its reply callback, which may send a command, or need a lock of a thread that does. So
+  // neither `lock` is held here, nor may a send be the last to have the port.
+  sends.WaitForEarlier(WithoutLimit);
 }
 
 Status CameraControl::Send(const Port& member, serial::Result (*send)(serial::Connection&, serial::Bytes),
                            serial::Bytes command) {
+  const ThreadGate::Scope sending(sends);
   std::unique_lock guard(lock);
   const Port port = member;
   guard.unlock();

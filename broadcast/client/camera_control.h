@@ -44,6 +44,7 @@ class CameraControl {
   serial::Receiver OnClientData(const HostCallback<ORVA_CLIENT_REPLY_CALLBACK>& callback) const;
 
   const std::shared_ptr<ClientCallbacks> host;
+  ThreadGate sends;
   mutable std::mutex lock; // It guards the members below, and is not held while a port is used or closed.
   ViscaSettings visca;
   PelcoSettings pelco;

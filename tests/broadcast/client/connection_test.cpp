@@ -553,6 +553,33 @@ TEST(ClientConnection, CameraPortsAreOpenWhileItIsStarted) {
   EXPECT_EQ(ORVA_SET_BROADCAST_CLIENT_VISCA_COMMAND(client, 0, command, 4), ORVA_STATUS_NOT_USABLE);
 }
 
+// A reply comes while the host sends, and needs the lock that it holds there.
+TEST(ClientConnection, AStopDuringACameraCommandLeavesNobodyWaiting) {
+  const PseudoTerminal camera;
+  Client client("udp://127.0.0.1:" + std::to_string(FreePort()));
+  ASSERT_EQ(ORVA_SET_BROADCAST_CLIENT_VISCA_CONNECTION(client, 0, 1, camera.Path().c_str(), 110), 0u);
+  struct Host {
+    std::mutex lock;
+    std::atomic<bool> isReplied = false;
+  } host;
+  const auto note = [](void*, uint32_t, const uint8_t*, uint32_t, void* user) {
+    static_cast<Host*>(user)->isReplied = true;
+    const std::lock_guard guard(static_cast<Host*>(user)->lock);
+  };
+  ORVA_REGISTER_BROADCAST_CLIENT_VISCA_COMMAND_CALLBACK(client, note, &host);
+  client.Start();
+  const auto sending = std::async(std::launch::async, [&] {
+    const std::lock_guard guard(host.lock);
+    const uint8_t command[] = {1, 4, 7, 2};
+    return ORVA_SET_BROADCAST_CLIENT_VISCA_COMMAND(client, 0, command, 4);
+  });
+  EXPECT_EQ(camera.Receive(6).size(), 6u); // which the line will have carried after 0.5 s
+  camera.Send({0x90, 0x41, 0xFF});
+  ASSERT_TRUE(WaitUntil([&] { return host.isReplied.load(); }));
+  ORVA_STOP_BROADCAST_CLIENT(client);
+  EXPECT_EQ(sending.wait_for(30s), std::future_status::ready);
+}
+
 TEST(ClientConnection, ManyClientsAndRestartsLeaveNothingBehind) {
   Peers peers;
   NumberedClip{.options = H264 + "-c:a aac", .frames = 250, .width = 64, .height = 32}.Write(peers.File("clip.ts"));
