@@ -131,6 +131,11 @@ void Reception::RetireStreamsBefore(size_t index) {
     streams[old] = nullptr;
     arrivals[old].isOver = true;
   }
+  const auto hasStayed = [&](size_t each) {
+    return streams[each] &&
+           std::ranges::any_of(gone, [&](size_t old) { return arrivals[each].first <= arrivals[old].last; });
+  };
+  if (std::ranges::none_of(all, hasStayed)) timeline = Timeline(timeline.End()); // their clock may be another one, too
   ReportMediaInfo();
 }
 

@@ -595,6 +595,58 @@ TEST(Playback, AnotherNumberOfChannelsCostsNoSound) {
   }
 }
 
+// The sender has no other way to tell it than its PMT. A new codec of a PID is noticed when nothing usable comes.
+TEST(Playback, ABroadcasterMayChangeItsPidsAndCodecs) {
+  constexpr int Before = 100, After = 450, Rate = 100'000;
+  const std::string rate = " -muxrate " + std::to_string(Rate * 8) + " -f mpegts ", same = H264 + "-c:a aac ";
+  constexpr double Soon = 3, AfterSilence = 15; // seconds
+  const struct {
+    const char* name; // of what changes
+    std::string options;
+    double longestGap;
+    bool hasAudio = true;
+  } cases[] = {{"nothing", same, 0.5},
+               {"all-PIDs", same + "-mpegts_start_pid 500", Soon},
+               {"also-the-PMT", same + "-mpegts_start_pid 500 -mpegts_pmt_start_pid 100", Soon},
+               {"PID-of-the-PMT", same + "-mpegts_pmt_start_pid 100", Soon},
+               {"program", same + "-mpegts_service_id 9", Soon},
+               {"audio-moves", H264 + "-c:a ac3 -streamid 1:400", 0.5},
+               {"PIDs-and-codecs", "-c:v mpeg2video -g 10 -c:a mp2 -mpegts_start_pid 500", Soon},
+               {"audio-codec", H264 + "-c:a ac3", AfterSilence},
+               {"video-codec", H265 + "-c:a aac", AfterSilence},
+               {"all-codecs", "-c:v mpeg2video -g 10 -c:a mp2", AfterSilence},
+               {"no-audio", H264 + "-an", AfterSilence, false}};
+  Peers peers;
+  const auto read = [&](const NumberedClip& clip) {
+    const std::vector<uint8_t> bytes = ReadFile(clip.Write(peers.File("part.ts")));
+    return std::string(bytes.begin(), bytes.end());
+  };
+  const std::string before = read({.options = same + rate, .frames = Before});
+  for (const auto& tried : cases)
+    peers.directory.Write(tried.name + std::string(".ts"),
+                          before + read({.options = tried.options + rate, .frames = After, .firstNumber = Before}));
+  peers.Listen("python3 -B " + SourcePath("tests/broadcast/client/live_peer.py ") + std::to_string(peers.port) + " '" +
+               peers.directory.Path() + "' " + std::to_string(Rate));
+  std::list<Client> clients;
+  for (const auto& tried : cases) {
+    std::string url = "http://" + peers.Address() + "/" + tried.name + ".ts";
+    clients.emplace_back(url).Start();
+  }
+  for (size_t index = 0; const Client& client : clients) {
+    const auto& tried = cases[index++];
+    SCOPED_TRACE(tried.name);
+    ASSERT_TRUE(client.WaitForFrame(Before + After - 10));
+    const Received seen = client.Seen();
+    for (size_t at = 1; at < seen.times.size(); ++at) {
+      EXPECT_GT(seen.times[at], seen.times[at - 1]);
+      EXPECT_LT(seen.times[at] - seen.times[at - 1], tried.longestGap);
+    }
+    const double heard = double(seen.samples.size()) / 2 / 48000;
+    EXPECT_GT(heard, tried.hasAudio ? (Before + After) / 25. - std::max(tried.longestGap, Soon) : Before / 25. - 1);
+    EXPECT_LE(client.Failures().size(), tried.longestGap > Soon ? 2u : 1u); // a silence is reported after ten seconds
+  }
+}
+
 // Its header states the frame size once for all.
 TEST(Playback, ANewFrameSizeBeginsANewDicomFile) {
   Peers peers;
