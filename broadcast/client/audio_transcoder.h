@@ -1,5 +1,5 @@
-// AudioTranscoder converts received audio that a file can't hold as it is, such as a camera's G.711 in MP4. Only one
-// thread may use it at a time.
+// AudioTranscoder converts received audio that a file can't hold as it is, such as a camera's G.711 in MP4, and keeps
+// PCM in step with the video. Only one thread may use it at a time.
 #pragma once
 
 #include "core/audio/audio_encoding.h"
@@ -10,8 +10,10 @@ namespace orva::client {
 
 class AudioTranscoder : EncodedAudioSink {
  public:
-  AudioTranscoder(const PcmFormat& format, PacketSink& sink, uint32_t logNumber)
-      : format(format), sink(sink), encoding(encoder, format, *this, logNumber, AudioEncoding::Gaps::AreLosses) {}
+  AudioTranscoder(const PcmFormat& format, PacketSink& sink, uint32_t logNumber, bool hasVideo)
+      : format(format),
+        sink(sink),
+        encoding(encoder, format, *this, logNumber, AudioEncoding::Gaps::AreLosses, /*followsStamps=*/hasVideo) {}
 
   bool Open(uint32_t fromFormat, uint32_t toFormat);
   void Transcode(Bytes packet, const Stamp& stamp);

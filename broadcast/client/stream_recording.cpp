@@ -137,11 +137,13 @@ bool StreamRecording::FitAudio() {
   const uint32_t received = format.audioFormat, written = active->writtenAudio;
   if (active->transcoder) active->transcoder->Drain();
   active->transcoder.reset();
-  const bool isHeld = HoldsAudioOf(active->format, format);
-  if (!format.pcm.IsSet() || (isHeld && (written == received || (IsAac(written) && IsAac(received))))) return true;
+  const bool isHeld = HoldsAudioOf(active->format, format), hasVideo = active->format.width != 0;
+  const bool keepsPace = written != audio::Pcm || !hasVideo; // PCM has to be kept in step with the video
+  const bool isCopied = (written == received && keepsPace) || (IsAac(written) && IsAac(received));
+  if (!format.pcm.IsSet() || (isHeld && isCopied)) return true;
   const bool isDescribed = HasFreeChannels(received) || received == audio::AacAdts; // by its frames, for the decoder
   if (!isHeld && !(active->format.pcm.IsSet() && isDescribed)) return false;
-  active->transcoder = std::make_unique<AudioTranscoder>(active->format.pcm, files, stream);
+  active->transcoder = std::make_unique<AudioTranscoder>(active->format.pcm, files, stream, hasVideo);
   return active->transcoder->Open(received, written);
 }
 

@@ -36,9 +36,11 @@ void AudioEncoding::EncodeInSync(PcmBytes pcm, const Stamp& stamp) {
 
 // Returns the gap that is to be closed now. The jitter of a sender's stamps adds up to 0, while losses add up.
 int64_t AudioEncoding::GapBefore(const Stamp& stamp) {
-  constexpr int64_t Unnoticed = 3 * TicksPerSecond / 100;
+  constexpr int64_t Unnoticed = 3 * TicksPerSecond / 100, Jitter = TicksPerSecond / 20;
   const int64_t gap = int64_t(stamp.time - end.time);
-  if (stamp.section != end.section) return lost = 0, gap;
+  if (stamp.section != end.section) return lost = 0, sectionStart = stamp.time, gap;
+  // If the host has stalled over a pause, it feeds at once what belongs there.
+  if (stamp.isArrival && gap < -Jitter && sectionStart && stamp.time - *sectionStart < WidestSeam) return gap;
   if (gaps != Gaps::AreLosses || std::abs(gap) > WidestSeam) return lost = 0;
   lost += gap;
   return lost > Unnoticed ? std::exchange(lost, 0) : 0;

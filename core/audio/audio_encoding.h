@@ -60,7 +60,8 @@ class AudioEncoding {
   const bool followsStamps;
   Stamp end; // end of the audio that has gone into the encoder
   LateAudio late;
-  int64_t lost = 0; // so far, and not filled
+  int64_t lost = 0;                     // so far, and not filled
+  std::optional<uint64_t> sectionStart; // behind the latest pause
 
   // ---- The drift of its clock
   int64_t framesEncoded = 0;

@@ -9,8 +9,6 @@
 namespace orva {
 namespace {
 
-constexpr int64_t LongestBlock = TicksPerSecond / 4; // of an input that isn't fed far ahead
-
 // Samples of one byte are unsigned, and all wider ones are signed.
 template <int Bytes>
 void AddSamples(PcmBytes addend, std::span<uint8_t> sum) {
@@ -40,17 +38,56 @@ Status AudioMixer::Add(uint32_t input, PcmBytes pcm, const PcmFormat& pcmFormat)
   return inputs[input].Add(pcm, pcmFormat);
 }
 
+std::optional<int64_t> AudioMixer::TakeAddedDuration() {
+  size_t shortest = SIZE_MAX;
+  for (MixerInput& input : inputs)
+    if (const size_t added = input.TakeAdded()) shortest = std::min(shortest, added);
+  added = shortest == SIZE_MAX ? 0 : DurationOf(shortest, format);
+  const auto isEmpty = [](const MixerInput& input) { return input.Held().empty(); };
+  return std::ranges::all_of(inputs, isEmpty) ? std::nullopt : std::optional(added);
+}
+
 PcmBytes AudioMixer::Mix() {
-  for (MixerInput& input : inputs) input.Forget();
-  const size_t length = LeastReady(/*isHeard=*/false);
-  BeginMix(length);
-  for (MixerInput& input : inputs) {
-    if (!length || input.Held().empty()) continue;
-    AddToMix(input.Held());
-    input.DropFirst(length);
-  }
+  size_t length = SIZE_MAX;
+  for (const MixerInput& input : inputs)
+    if (!input.Held().empty()) length = std::min(length, input.Held().size());
+  BeginMix(length == SIZE_MAX ? 0 : length);
+  for (MixerInput& input : inputs)
+    if (!input.Held().empty()) AddToMix(input.Take(length));
   lead = std::exchange(leftOver, LeftOver());
+  mixedUntil.reset();
   return mix;
+}
+
+PcmBytes AudioMixer::MixInSync(int64_t time) {
+  constexpr int64_t LongestSilence = 10 * TicksPerSecond;
+  if (IsOneAlone()) {
+    Mix();
+    interval = added;
+    mixedUntil = time - lead + DurationOf(mix.size(), format);
+    return mix;
+  }
+  if (!mixedUntil) interval = added, mixedUntil = time;
+  const int64_t begin = *mixedUntil, due = time + interval - MixerInput::Reserve - begin;
+  const bool isBehindGap = due > LongestSilence; // which the times show; what the inputs still have goes before it
+  BeginMix(BytesIn(isBehindGap ? MixerInput::Reserve : std::max<int64_t>(due, 0), format));
+  if (mix.empty()) return mix;
+  for (MixerInput& input : inputs) AddToMix(input.TakeLive(mix.size(), begin, interval));
+  lead = time - begin;
+  leftOver = LeftOver();
+  mixedUntil = begin + DurationOf(mix.size(), format);
+  if (!isBehindGap) return mix;
+  for (MixerInput& input : inputs) input.Rest(*mixedUntil);
+  mixedUntil = time;
+  return mix;
+}
+
+// A single live input has nothing to be in step with.
+bool AudioMixer::IsOneAlone() const {
+  const auto isFedAhead = [&](const MixerInput& input) {
+    return DurationOf(input.Held().size(), format) > MixerInput::LeastAhead;
+  };
+  return std::ranges::count_if(inputs, &MixerInput::HasBrought) == 1 && std::ranges::none_of(inputs, isFedAhead);
 }
 
 void AudioMixer::BeginMix(size_t length) {
@@ -60,104 +97,12 @@ void AudioMixer::BeginMix(size_t length) {
 
 void AudioMixer::AddToMix(PcmBytes pcm) { addersByWidth[format.bitsPerSample / 8 - 1](pcm, mix); }
 
-size_t AudioMixer::LeastReady(bool isHeard) const {
-  size_t least = 0;
-  for (const MixerInput& input : inputs)
-    if (const size_t ready = input.IsHeard() == isHeard ? input.Ready() : 0; ready && (!least || ready < least))
-      least = ready;
-  return least;
-}
-
 int64_t AudioMixer::LeftOver() const {
+  constexpr int64_t LongestBlock = TicksPerSecond / 4; // of an input that isn't fed far ahead
   int64_t most = 0;
   for (const MixerInput& input : inputs)
     if (const int64_t held = DurationOf(input.Held().size(), format); held < LongestBlock) most = std::max(most, held);
   return most;
-}
-
-// ---- Live inputs
-
-PcmBytes AudioMixer::MixInSync(int64_t time) {
-  if (!now)
-    for (MixerInput& input : inputs) input.JudgeFirstAudio();
-  Advance(time);
-  CompareInputs();
-  // This much audio is ready of an input whose latest block has just come.
-  const int64_t fresh = newestAge ? *newestAge - mixedTime + now : 0;
-  lead = newestAge ? std::clamp<int64_t>(fresh + MixerInput::Fade - interval, 0, LeftOver()) : leftOver;
-  leftOver = LeftOver();
-  const bool isUnderWay = LeastReady(/*isHeard=*/true);
-  const size_t length = BytesDue();
-  BeginMix(length);
-  if (!length) return {};
-  const int64_t duration = DurationOf(length, format);
-  for (MixerInput& input : inputs) {
-    if (!input.Ready()) {
-      AddToMix(input.Rest(length));
-      continue;
-    }
-    // The latest blocks of all inputs were captured at the same time. So an input that begins may have to wait for a
-    // moment.
-    if (!input.IsHeard())
-      input.Begin(isUnderWay ? std::clamp(fresh, duration, duration + MixerInput::LongestJitter) : 0);
-    AddToMix(input.Held());
-    input.DropFirst(length);
-  }
-  leftOver = LeftOver();
-  mixedTime += duration;
-  return mix;
-}
-
-// When the host's clock is set, the mixes go on at their pace. But after a stall of seconds, the host feeds the
-// backlog, so that time counts.
-void AudioMixer::Advance(int64_t time) {
-  constexpr int64_t LongestStall = 60 * TicksPerSecond;
-  const int64_t passed = time - std::exchange(hostTime, time);
-  now += passed >= 0 && passed < LongestStall ? passed : interval;
-  ++calls;
-}
-
-// The newest audio of all live inputs was captured at about the same time. So they are in step when the audio that they
-// hold is equally old.
-void AudioMixer::CompareInputs() {
-  for (MixerInput& input : inputs) input.NoteAge(mixedTime - now);
-  if (mixedTime < periodEnd) return;
-  newestAge.reset();
-  for (const MixerInput& input : inputs)
-    if (const std::optional<int64_t> age = input.SteadyAge()) newestAge = std::min(newestAge.value_or(INT64_MAX), *age);
-  for (MixerInput& input : inputs) input.Judge(newestAge);
-  interval = (now - periodStart) / calls;
-  periodEnd = mixedTime + TicksPerSecond;
-  periodStart = now;
-  calls = 0;
-}
-
-// Returns how much is to be mixed.
-size_t AudioMixer::BytesDue() {
-  const size_t least = LeastReady(/*isHeard=*/true), due = least ? least : LeastReady(/*isHeard=*/false);
-  if (!due || IsToWait()) return 0;
-
-  // While all live inputs rest, the clock sets the pace for those that are fed far ahead.
-  const auto rests = [&](const MixerInput& input) {
-    const bool onlyBegins = least && !input.IsHeard();
-    return input.HasBrought() && (onlyBegins || !input.Ready());
-  };
-  const bool isTooMuch = DurationOf(due, format) > LongestBlock && std::ranges::any_of(inputs, rests);
-  const size_t length = isTooMuch ? std::min(due, BytesIn(now - mixedAt, format)) : due;
-  mixedAt = isTooMuch ? mixedAt + DurationOf(length, format) : now;
-  return length;
-}
-
-// Returns whether to wait for an input that was heard and lacks audio. For a host that feeds files faster than they
-// play, the time would not be over soon enough, so the calls count, too.
-bool AudioMixer::IsToWait() {
-  constexpr int MostWaits = 6;
-  const auto lacksAudio = [](const MixerInput& input) { return input.IsHeard() && !input.Ready(); };
-  const bool isAwaiting = std::ranges::any_of(inputs, lacksAudio);
-  if (isAwaiting && !waitsSince) waitsSince = now, waits = 0;
-  if (isAwaiting && now - *waitsSince < MixerInput::Patience && ++waits < MostWaits) return true;
-  waitsSince.reset();
-  return false;
 }
 
 } // namespace orva

@@ -40,7 +40,7 @@ std::vector<LateAudio::Block> LateAudio::Release(const Stamp& next, const Stamp&
   const uint64_t paidUntil = end.time + uint64_t(heard); // if it was a stall
   const int64_t newSurplus = heard - int64_t(next.time - first.time);
   const bool stoodStillAgain = int64_t(next.time - latest.time) - blocks.back().duration >= Settling;
-  if (newSurplus > surplus || stoodStillAgain) surplus = newSurplus, steadySince = next.time;
+  if (newSurplus > surplus + TicksPerMillisecond || stoodStillAgain) surplus = newSurplus, steadySince = next.time;
   const bool isOver = next.section != first.section || next.time < latest.time || heard > MostOwed;
   const bool wasPaidBack = stoodStillAgain && int64_t(latest.time - paidUntil) <= ShortestStall;
   const bool isPaidBack = wasPaidBack || int64_t(next.time - paidUntil) <= TicksPerMillisecond;

@@ -9,6 +9,11 @@
 #include <utility>
 
 namespace orva {
+namespace {
+
+constexpr int64_t Fade = 5 * TicksPerMillisecond; // where audio begins, ends or is left out
+
+} // namespace
 
 MixerInput::MixerInput(const PcmFormat& mixFormat)
     : format(mixFormat), silence(BytesIn(Fade, format), SilenceByte(format)) {}
@@ -17,87 +22,88 @@ Status MixerInput::Add(PcmBytes pcm, const PcmFormat& pcmFormat) {
   if (const Status failure = converter.Convert(&pcm, pcmFormat, format)) return failure;
   pcm = stretcher.Apply(format, pcm);
   store.Append(pcm, format);
+  added += pcm.size();
   latestBlock = pcm.size();
+  hasNew = true;
   latestArrival = int64_t(ORVA_QUERY_SYSTEM_TIME());
   if (!firstArrival) firstArrival = latestArrival;
   return status::Success;
 }
 
-size_t MixerInput::Ready() const {
-  const size_t held = Held().size();
-  return isHeard ? held - std::min(held, silence.size()) : held;
-}
-
-// A microphone may have been on long before the first frame, so that its oldest audio is late. But the host may also
-// have fed a whole piece of music, or the input may have paused.
-void MixerInput::JudgeFirstAudio() {
-  if (!firstArrival) return;
-  const int64_t old = DurationOf(Held().size() - std::min(Held().size(), latestBlock), format);
-  missed = std::min(latestArrival - *firstArrival, old);
-  JudgeLateness(old);
-}
-
-void MixerInput::Begin(int64_t wanted) {
+PcmBytes MixerInput::Take(size_t length) {
   isHeard = true;
-  ages = {};
-  if (!wanted) return;
-  const std::span<uint8_t> held = store.Held();
-  Blend(silence, held.first(std::min(held.size(), silence.size())));
-  const size_t bytes = BytesIn(wanted, format) + silence.size();
-  store.PutSilenceFirst(bytes - std::min(bytes, held.size()), format);
+  const PcmBytes block = Held().first(std::min(length, Held().size()));
+  store.DropFirst(block.size());
+  return block;
 }
 
-PcmBytes MixerInput::Rest(size_t mixLength) {
-  if (firstArrival) missed += DurationOf(mixLength, format);
-  if (!std::exchange(isHeard, false)) return {};
-  end.assign(std::min(mixLength, Held().size()), SilenceByte(format));
-  Blend(Held(), end);
-  DropFirst(Held().size());
+PcmBytes MixerInput::TakeLive(size_t length, int64_t time, int64_t interval) {
+  const int64_t duration = DurationOf(length, format);
+  if (!isHeard && !Held().empty()) Begin(duration, time, interval);
+  if (!isHeard) return {};
+  if (Held().size() < length + silence.size()) return End(length, time);
+  const PcmBytes block = Take(length);
+  Judge(duration);
+  return block;
+}
+
+// The latest blocks of all inputs were captured at the same time. So they are in step when they have the same reserve.
+// An input with long blocks needs more.
+void MixerInput::Begin(int64_t due, int64_t time, int64_t interval) {
+  missed =
+      silentSince ? time - *silentSince : latestArrival - *firstArrival; // it may have been on before the first mix
+  const int64_t reserve = std::max(Reserve, DurationOf(latestBlock, format) - interval + Reserve / 2),
+                held = DurationOf(Held().size(), format);
+  const bool wasLate = DropLate(held - due - Reserve);
+  Blend(silence, store.Held().first(std::min(Held().size(), silence.size())));
+  if (!wasLate && held < due + reserve) store.PutSilenceFirst(BytesIn(due + reserve - held, format), format);
+  stretcher.MakeUpFor(0, 1);
+  period = {};
+  isHeard = true;
+}
+
+// The rest of the audio is faded out.
+PcmBytes MixerInput::End(size_t length, int64_t time) {
+  const PcmBytes rest = Take(Held().size());
+  length = std::min(length, rest.size());
+  const size_t whole = length - std::min(length, silence.size());
+  end.assign(length, SilenceByte(format));
+  std::ranges::copy(rest.first(whole), end.begin());
+  Blend(rest.subspan(whole, length - whole), std::span(end).subspan(whole));
+  Rest(time + DurationOf(length, format));
   return end;
 }
 
-void MixerInput::NoteAge(int64_t behind) {
-  const int64_t age = DurationOf(Ready(), format) + behind;
-  ages.least = std::min(ages.least, age);
-  ages.most = std::max(ages.most, age);
+void MixerInput::Rest(int64_t time) {
+  if (std::exchange(isHeard, false)) silentSince = time;
 }
 
-bool MixerInput::IsSteady() const { // false: it is a piece of stored audio that gets shorter
-  return isHeard && ages.isWhole && ages.most - ages.least < TicksPerSecond / 2;
-}
-
-std::optional<int64_t> MixerInput::SteadyAge() const {
-  return IsSteady() && !isFedAhead ? std::optional(ages.most) : std::nullopt;
-}
-
-void MixerInput::Judge(std::optional<int64_t> newestAge) {
-  stretcher.MakeUpFor(0, 1);
-  if (newestAge && IsSteady()) { // the mix waits for long blocks, up to a limit
-    const int64_t jitter = ages.most - ages.least;
-    JudgeLateness(std::max<int64_t>(ages.most - *newestAge - std::max<int64_t>(jitter - Patience, 0), 0));
-  }
-  ages = {.isWhole = true};
-}
-
-// The mix goes on without an input that stalls. Afterwards the input brings about as much as was missed, which is late.
-// Any other audio that it has in hand was fed ahead, such as a file.
-void MixerInput::JudgeLateness(int64_t lateness) {
-  constexpr int64_t LargestDrift = 50 * TicksPerMillisecond, MostLost = TicksPerSecond;
+// Once a second, what the input has too much or too little is stretched away: its clock drifts.
+void MixerInput::Judge(int64_t duration) {
   constexpr double Settling = 4; // seconds
-  const int64_t unpaid = missed - lateness;
-  const bool hasHung = !isFedAhead && lateness > LargestDrift && unpaid > -LargestDrift && unpaid < MostLost;
-  missed = hasHung ? std::max<int64_t>(unpaid, 0) : 0;
-  if (hasHung) LeaveOut(std::exchange(lateness, 0));
-  isFedAhead = lateness > LongestJitter;
-  if (!isFedAhead) stretcher.MakeUpFor(-TicksToSeconds(lateness), Settling);
+  const int64_t left = DurationOf(Held().size(), format);
+  if (std::exchange(hasNew, false) && DropLate(left - Reserve)) return;
+  period.least = std::min(period.least, left);
+  period.most = std::max(period.most, left);
+  period.length += duration;
+  if (period.length < TicksPerSecond) return;
+  const int64_t surplus = std::min(period.most - Reserve, period.least - Reserve / 2);
+  const bool isFedAhead = surplus > LeastAhead || period.most - period.least > LeastAhead;
+  stretcher.MakeUpFor(isFedAhead ? 0 : -TicksToSeconds(surplus), Settling);
+  missed = 0;
+  period = {};
 }
 
-void MixerInput::LeaveOut(int64_t duration) {
+// Behind a stall, an input brings as much as was missed.
+bool MixerInput::DropLate(int64_t surplus) {
+  constexpr int64_t Unnoticed = 40 * TicksPerMillisecond, Jitter = 100 * TicksPerMillisecond;
+  if (std::min(surplus, missed) <= Unnoticed || std::abs(surplus - missed) > Jitter) return false;
+  missed = Jitter; // the rest may still come
   const std::span<uint8_t> held = store.Held();
-  const size_t fade = std::min(held.size(), silence.size()),
-               length = std::min(BytesIn(duration, format), held.size() - fade);
+  const size_t length = BytesIn(surplus, format), fade = std::min(held.size() - length, silence.size());
   Blend(held, held.subspan(length, fade));
   store.DropFirst(length);
+  return true;
 }
 
 // Fades from one piece of audio to the other, which becomes the result.

@@ -1,77 +1,61 @@
 // A MixerInput is one of the streams that an AudioMixer adds up: what was added and is not mixed yet, in the format of
 // the mix.
 //
-// Of a live stream it also knows how late it is, and brings it back into step. Such a stream begins, pauses, stalls,
-// and has a clock of its own that drifts. Its owner calls Begin before the first mix that has it, and Rest for the
-// first mix without it.
+// A live one begins, rests, stalls, and has a clock of its own. It is heard with 80 ms in hand. Where it lacks audio it
+// is silent, and then needs the 80 ms again. If it brings as much as was missed, it had stalled, and that is left out.
+// Any other audio that it has in hand was fed ahead, such as a file, and stays whole.
 #pragma once
 
 #include "core/audio/pcm.h"
 #include "engine/api/pcm_stretcher.h"
 
+#include <limits>
 #include <optional>
+#include <utility>
 
 namespace orva {
 
 class MixerInput {
  public:
-  static constexpr int64_t Fade = 5 * TicksPerMillisecond;            // where audio begins, ends or is left out
-  static constexpr int64_t LongestJitter = 100 * TicksPerMillisecond; // of live blocks
-  static constexpr int64_t Patience = 80 * TicksPerMillisecond;       // of a mix, with an input that lacks audio
+  static constexpr int64_t Reserve = 80 * TicksPerMillisecond;
+  static constexpr int64_t LeastAhead = TicksPerSecond / 2; // of audio that was fed ahead
 
   explicit MixerInput(const PcmFormat& mixFormat);
 
   Status Add(PcmBytes pcm, const PcmFormat& pcmFormat);
   PcmBytes Held() const { return store.Held(); }
-  void DropFirst(size_t length) { store.DropFirst(length); }
-
-  // ---- Live
-
+  size_t TakeAdded() { return std::exchange(added, 0); }
   bool HasBrought() const { return firstArrival.has_value(); }
-  bool IsHeard() const { return isHeard; } // in the latest mix, so the next one waits for it
-  void Forget() { isHeard = false; }
-  // Returns how many bytes can be mixed. The last few wait for the next block, so that they can be faded out if none
-  // comes.
-  size_t Ready() const;
-
-  // What was added before the first mix may be late already.
-  void JudgeFirstAudio();
-  // The first audio is mixed when there is so much of it; until then with silence before it. 0: at once.
-  void Begin(int64_t wanted);
-  // The mix goes on without the input. This returns the end of its audio where it was heard, as long as the mix or
-  // shorter; it is valid until the next call.
-  PcmBytes Rest(size_t mixLength);
-
-  // An input is judged once a second by the age that its audio has when it is mixed: `behind` is by how much the mix is
-  // later than the clock.
-  void NoteAge(int64_t behind);
-  // This is the age to which others are compared; nothing where there is none to rely on.
-  std::optional<int64_t> SteadyAge() const;
-  void Judge(std::optional<int64_t> newestAge);
+  // These return the audio for a mix of this length, which is valid until the next call. Of a live input it may be
+  // shorter. That mix begins at `time`, and as a rule `interval` lies between two of them.
+  PcmBytes Take(size_t length);
+  PcmBytes TakeLive(size_t length, int64_t time, int64_t interval);
+  void Rest(int64_t time); // the mix goes on without it
 
  private:
-  struct Ages {
-    bool isWhole = false; // the input was heard from the start of that second
-    int64_t least = INT64_MAX, most = INT64_MIN;
+  struct Period { // what the input had left behind each mix
+    int64_t length = 0, least = std::numeric_limits<int64_t>::max(), most = 0;
   };
 
-  bool IsSteady() const;
-  void JudgeLateness(int64_t lateness);
-  void LeaveOut(int64_t duration);
+  void Begin(int64_t due, int64_t time, int64_t interval);
+  PcmBytes End(size_t length, int64_t time);
+  void Judge(int64_t duration);
+  bool DropLate(int64_t surplus);
   void Blend(PcmBytes from, std::span<uint8_t> to) const;
 
   PcmFormat format;
   std::vector<uint8_t> silence; // as long as a fade
   PcmConverter converter;
   PcmStore store;
-
+  size_t added = 0, latestBlock = 0;
   std::optional<int64_t> firstArrival; // on the media clock, as is the next
   int64_t latestArrival = 0;
-  size_t latestBlock = 0; // its bytes
-  bool isHeard = false;
-  bool isFedAhead = false; // so that none of it is late
-  int64_t missed = 0;      // for so long the mix went on without it since it was judged, in ticks
-  Ages ages;
+
+  // ---- Live
+  bool isHeard = false, hasNew = false;
+  std::optional<int64_t> silentSince;
+  int64_t missed = 0; // for so long the mix went on without it before it was heard again
+  Period period;
   PcmStretcher stretcher;
   std::vector<uint8_t> end;
 };

@@ -82,7 +82,9 @@ Status AudioInput::FeedPcm(PcmBytes pcm, const PcmFormat* pcmFormat, double time
   }
   const Status result = gate.Pass([&] {
     if (const Status failure = converter.Convert(&pcm, pcmFormat ? *pcmFormat : format, format)) return failure;
-    return Take(0, pcm, time);
+    if (pcm.empty()) return status::Success; // the converter holds it
+    const std::optional<Stamp> stamp = parts.stamper.StampAudio(0, time, DurationOf(pcm.size(), format));
+    return stamp ? Take(0, pcm, *stamp) : status::Success;
   });
   if (onBacklog == OnBacklog::Wait) HoldBackFeeder();
   return result;
@@ -96,39 +98,39 @@ Status AudioInput::FeedMixingInput(uint32_t track, uint32_t input, PcmBytes pcm,
 
 Status AudioInput::Mix(uint32_t track, bool keepInSync, double time) {
   if (track >= tracks.size()) return status::Success;
-  const std::optional<double> now = parts.stamper.ReportedTime(time);
-  if (!now) return status::Success;
   const Status result = gate.Pass([&] {
-    Track& its = tracks[track];
-    const PcmBytes pcm = keepInSync ? its.mixer.MixInSync(SecondsToTicks(*now)) : its.mixer.Mix();
-    return Take(track, pcm, time, /*isMixed=*/true);
+    AudioMixer& mixer = tracks[track].mixer;
+    const std::optional<int64_t> added = mixer.TakeAddedDuration();
+    if (!added || parts.stamper.IsPaused()) return status::Success;
+    const std::optional<Stamp> stamp = parts.stamper.StampAudio(track, time, *added);
+    if (!stamp) return (void)mixer.Mix(), status::Success; // it is late, and belongs into a pause
+    const bool isLive = keepInSync && stamp->IsForOutput();
+    const PcmBytes pcm = isLive ? mixer.MixInSync(int64_t(stamp->time)) : mixer.Mix();
+    if (pcm.empty()) return Accepted();
+    return Take(track, pcm, stamp->time ? stamp->Later(-mixer.Lead()) : *stamp);
   });
   HoldBackFeeder();
   return result;
 }
 
-Status AudioInput::Take(uint32_t track, PcmBytes pcm, double time, bool isMixed) {
-  if (pcm.empty()) return status::Success;
+Status AudioInput::Take(uint32_t track, PcmBytes pcm, const Stamp& stamp) {
   const int64_t duration = DurationOf(pcm.size(), format);
-  std::optional<Stamp> stamp = parts.stamper.StampAudio(track, time, duration);
-  if (!stamp) return status::Success;
   Track& its = tracks[track];
-  if (isMixed) stamp = its.mixedTimes.Join(*stamp, duration, its.mixer.Lead());
-  if (!stamp->IsForOutput()) hasAwaitedVideo = true;
-  endedAudio.NoteAudio(*stamp, duration);
+  if (!stamp.IsForOutput()) hasAwaitedVideo = true;
+  endedAudio.NoteAudio(stamp, duration);
   if (!flags.HasAudioTimer()) {
-    queue.Put(track, pcm, *stamp);
+    queue.Put(track, pcm, stamp);
     if (flags.OnFeedingThread())
       AudioWorkerThread();
     else
       worker.Wake();
-  } else if (stamp->IsForOutput()) {
-    timer.NoteInput(*stamp, duration);
+  } else if (stamp.IsForOutput()) {
+    timer.NoteInput(stamp, duration);
     const std::lock_guard guard(timerLock);
     // Nothing may add up over many pauses.
     const std::optional<int64_t> behindClock = parts.stamper.TimeBehindClock();
     const bool isBehindPause = std::exchange(its.behindClock, behindClock) != behindClock;
-    its.forTimer.Append(pcm, stamp->time, isBehindPause ? 0 : TicksPerSecond / 20, format);
+    its.forTimer.Append(pcm, stamp.time, isBehindPause ? 0 : TicksPerSecond / 20, format);
   }
   return Accepted();
 }
@@ -141,27 +143,29 @@ void AudioInput::HoldBackFeeder() {
 
 Status AudioInput::FeedCompressed(uint32_t track, Bytes packet, PacketInfo info) {
   if (track >= tracks.size()) return StatusOfMissingTrack(track);
-  return gate.Pass([&] {
+  const Status result = gate.Pass([&] {
     const int64_t duration = DurationOfPacket(packet, codec, format);
     const std::optional<Stamp> stamp = parts.stamper.StampAudio(track, info.hostTime, duration);
     if (!stamp) return status::Success;
+    if (codec == audio::Pcm) {
+      if (!hasLoggedAac && StripAdtsHeader(packet).size() < packet.size()) {
+        hasLoggedAac = true;
+        WriteLog("CH%02d: AAC is taken for PCM and becomes noise, because the audio property says PCM",
+                 parts.logNumber);
+      }
+      return Take(track, packet, *stamp);
+    }
     if (!stamp->IsForOutput()) hasAwaitedVideo = true;
     endedAudio.NoteAudio(*stamp, duration);
     info.hostTime = stamp->hostTime;
-    if (codec == audio::Pcm && !hasLoggedAac && StripAdtsHeader(packet).size() < packet.size()) {
-      hasLoggedAac = true;
-      WriteLog("CH%02d: AAC is taken for PCM and becomes noise, because the audio property says PCM", parts.logNumber);
-    }
     if (flags.HasOutput() && Admit(track, packet, true, *stamp))
       JoinWithoutLead(track, packet, *stamp, parts.stamper.OutputStart(), info);
-    if (flags.Previews() && track == 0) PreviewCompressed(packet, stamp->hostTime);
+    const PcmBytes pcm = flags.Previews() && track == 0 ? preview.DecodeAudio(packet) : PcmBytes();
+    if (!pcm.empty()) Preview(0, pcm, stamp->hostTime);
     return Accepted();
   });
-}
-
-void AudioInput::PreviewCompressed(Bytes packet, double time) {
-  const PcmBytes pcm = codec == audio::Pcm ? packet : preview.DecodeAudio(packet);
-  if (!pcm.empty()) Preview(0, pcm, time);
+  HoldBackFeeder();
+  return result;
 }
 
 // ---- On the thread that sets the pace

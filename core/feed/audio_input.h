@@ -41,12 +41,14 @@ class AudioInput {
   Status Mix(uint32_t track, bool keepInSync, double time);
   Status FeedCompressed(uint32_t track, Bytes packet, PacketInfo info);
 
+  // The timer calls this on each tick, in seconds.
+  void AudioMediaTimerCallback(double time, double arrivalTime);
+
  private:
   struct Track {
     Track(uint32_t number, const FeedSettings& settings, const FeedParts& parts)
         : mixer(settings.audio.format), encoding(number, settings, parts) {}
-    AudioMixer mixer; // under the gate, like its times
-    MixedTimes mixedTimes;
+    AudioMixer mixer;                  // under the gate
     EarlyAudio earlyPcm, earlyPackets; // a feeder brings packets, and another thread may bring PCM
     TimedPcm forTimer;                 // under timerLock
     std::optional<int64_t> behindClock = 0;
@@ -56,13 +58,11 @@ class AudioInput {
 
   Status Accepted() const { return parts.sink.LastStatus(Medium::Audio); }
   Status StatusOfMissingTrack(uint32_t track);
-  Status Take(uint32_t track, PcmBytes pcm, double time, bool isMixed = false);
+  Status Take(uint32_t track, PcmBytes pcm, const Stamp& stamp);
   void HoldBackFeeder();
-  void PreviewCompressed(Bytes packet, double time);
   bool AwaitsFirstFrame() const;
   void EmptyQueue();
   void AudioWorkerThread();
-  void AudioMediaTimerCallback(double time, double arrivalTime);
   bool HasNextTick();
   void DeliverTick(const Stamp& stamp);
   bool CanTimerBegin();

@@ -42,7 +42,7 @@ void FeedTimer::NoteInput(const Stamp& stamp, int64_t duration) {
   inputEnd = std::max(inputEnd, stamp.time + uint64_t(duration));
 }
 
-std::optional<Stamp> FeedTimer::StampTick(double time) {
+std::optional<Stamp> FeedTimer::StampTick(double time, uint64_t oldest) {
   const std::optional<int64_t> behindClock = stamper.TimeBehindClock();
   const std::lock_guard guard(lock);
   if (!origin) return std::nullopt;
@@ -53,6 +53,7 @@ std::optional<Stamp> FeedTimer::StampTick(double time) {
   const double due = time * TicksPerSecond - double(*behindClock);
   if (std::exchange(wasPaused, false)) ++section;
   if (!firstDue) firstDue = due;
+  if (double(*origin) + double(stampedTicks + 1) * period < double(oldest)) *firstDue -= period;
   if (std::llround((due - *firstDue) / period) < int64_t(stampedTicks)) return std::nullopt;
   return NextStamp();
 }

@@ -34,6 +34,11 @@ std::optional<StampedFrame> FrameQueue::Take() {
   return lent->frame;
 }
 
+uint64_t FrameQueue::OldestTime() {
+  const std::lock_guard guard(lock);
+  return kept.empty() ? 0 : kept.front()->frame.stamp.time;
+}
+
 std::optional<StampedFrame> FrameQueue::Look(uint64_t time) {
   const std::lock_guard guard(lock);
   if (kept.empty()) return std::nullopt;

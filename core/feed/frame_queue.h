@@ -44,6 +44,7 @@ class FrameQueue {
   std::optional<StampedFrame> Take();
   // Returns the newest frame that is not later than `time`, else the oldest. It stays in the queue.
   std::optional<StampedFrame> Look(uint64_t time);
+  uint64_t OldestTime(); // 0: there is none
 
  private:
   const size_t depth;

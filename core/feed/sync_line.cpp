@@ -17,13 +17,14 @@ constexpr int64_t ClockJitter = TicksPerSecond / 10;
 int64_t SyncLine::Place(const Input& input) {
   Stream& its = streams[input.stream];
   if (input.stream == leader && its.section != input.section) usualLead = 0; // which was that before a pause
+  const bool isFirst = its.section != input.section; // which may overlap with what came before a pause
   const int64_t shift = input.isStamped ? ChooseShift(input) : its.shift;
   if (shift != its.shift) its.shiftBefore = std::exchange(its.shift, shift);
   its.arrival = input.arrival;
   its.section = input.section;
   // After each loss of signal, devices count from 0.0 again. That stamp means "now", and the next one goes on from
   // there.
-  if (!input.isStamped) return std::max<int64_t>(input.time, input.time < its.latest ? its.end : 0);
+  if (!input.isStamped) return std::max<int64_t>(input.time, input.time < its.latest && !isFirst ? its.end : 0);
   return std::clamp<int64_t>(input.time + shift, 0, Latest);
 }
 

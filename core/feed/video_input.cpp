@@ -229,7 +229,7 @@ void VideoInput::VideoMediaTimerCallback(double tickTime, double arrivalTime) {
   const double time = tickTime - SkippedTicks / format.frameRate;
   if (time <= Epsilon) return;
   const bool isSkipped = parts.observer.OnTick(Medium::Video, time, arrivalTime);
-  while (const std::optional<Stamp> stamp = timer.StampTick(time))
+  while (const std::optional<Stamp> stamp = timer.StampTick(time, frameQueue.OldestTime()))
     if (!isSkipped) DeliverNearest(*stamp);
 }
 

@@ -37,6 +37,9 @@ class VideoInput {
   Status CommitPair(const StereoCommit& commit);
   Status FeedCompressed(Bytes packet, bool isKeyFrame, PacketInfo info);
 
+  // The timer calls this on each tick, in seconds.
+  void VideoMediaTimerCallback(double time, double arrivalTime);
+
  private:
   enum class Pace { Feeder, Worker, Timer };
 
@@ -52,7 +55,6 @@ class VideoInput {
   void LogDroppedInput() const;
   void Deliver(const StampedFrame& frame);
   void VideoWorkerThread();
-  void VideoMediaTimerCallback(double time, double arrivalTime);
   void DeliverNearest(const Stamp& tick); // the frame of that time
 
   const FeedFlags flags;

@@ -41,18 +41,17 @@ bool VideoTrack::OpenEncoder(const FeedSettings& settings) {
   return true;
 }
 
-// After a standstill a host feeds at once what it owes. The file has let the gap pass already, so that with these
-// frames all later ones would be late.
-bool VideoTrack::IsOwed(const Stamp& stamp) {
-  if (!slotPeriod) return false;
-  const int64_t lead = slotsEnd ? slotsEnd - int64_t(stamp.time) : 0;
-  if (lead < -slotPeriod) owedFrames = 1 - lead / slotPeriod; // a period that has begun counts, too
-  const bool wasCatchingUp = std::exchange(isCatchingUp, owedFrames > 0 && lead > (isCatchingUp ? 0 : slotPeriod));
-  if (isCatchingUp && !wasCatchingUp)
-    WriteLog("CH%02d: frames are left out that came late, because the file has no place for them", parts.logNumber);
-  if (isCatchingUp) return --owedFrames, true;
-  slotsEnd = std::max(slotsEnd, int64_t(stamp.time)) + slotPeriod;
-  return false;
+// A camera may be faster than its rate, and after a standstill a host feeds at once what it owes. With those frames all
+// later ones would be late.
+bool VideoTrack::HasPlaceFor(const Stamp& stamp) {
+  if (!slotPeriod) return true;
+  const int64_t time = int64_t(stamp.time);
+  const bool hasPlace = !slotsEnd || slotsEnd - time <= slotPeriod;
+  if (!hasPlace && !std::exchange(hasLoggedSurplus, true))
+    WriteLog("CH%02d: frames are left out that come faster than the frame rate, because the file has no place for them",
+             parts.logNumber);
+  if (hasPlace) slotsEnd = std::max(slotsEnd, time) + slotPeriod;
+  return hasPlace;
 }
 
 void VideoTrack::Close() {
@@ -68,7 +67,7 @@ void VideoTrack::Drain() {
 void VideoTrack::EncodeVideo(const FrameView& frame, const Stamp& given, bool makeKeyFrame, Bytes sideData) {
   owesKeyFrame |= makeKeyFrame;
   owesKeyFrame |= parts.sink.TakeKeyFrameRequest();
-  if (IsOwed(given)) return;
+  if (!HasPlaceFor(given)) return;
   // The encoder is emptied before a jump of the clock. With B-frames, a packet would otherwise have a DTS from before
   // the jump and a PTS from behind it.
   const int64_t step = int64_t(given.time - latest.time);

@@ -31,7 +31,7 @@ class VideoTrack {
   bool IsUnderWay() const { return isUnderWay; }
 
  private:
-  bool IsOwed(const Stamp& stamp);
+  bool HasPlaceFor(const Stamp& stamp);
   void Drain();
   void OfferWithSideData(const Packet& packet);
   void MarkUnderWay();
@@ -41,11 +41,10 @@ class VideoTrack {
   const std::function<void()> onUnderWay;
   const std::function<void(const Stamp&)> onPacket;
   CAVEncoder encoder;
-  Stamp latest;                    // of the last frame that went into the encoder
-  int64_t longestStep = SameClock; // from frame to frame, without a jump
-  // Where frames are counted, those that a gap has left no room for. The file shows the frame before it for as long.
-  int64_t slotPeriod = 0, slotsEnd = 0, owedFrames = 0;
-  bool isCatchingUp = false, owesKeyFrame = false;
+  Stamp latest;                         // of the last frame that went into the encoder
+  int64_t longestStep = SameClock;      // from frame to frame, without a jump
+  int64_t slotPeriod = 0, slotsEnd = 0; // where frames are counted: for how long each is shown, and all so far
+  bool hasLoggedSurplus = false, owesKeyFrame = false;
   PendingSideData pendingSideData;
   FrameFitter fitter;
   FrameBuffer joinedEyes;

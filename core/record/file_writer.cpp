@@ -158,9 +158,9 @@ CAVFileWriter::~CAVFileWriter() {
   for (const std::shared_future<void>& file : unfinished) file.wait();
 }
 
-void CAVFileWriter::HandOff(Segment& segment) {
-  if (segment.file) segment.file->HandOff(done, lost);
-  segment = {};
+void CAVFileWriter::HandOffCurrent() {
+  if (record.current.file) record.current.file->HandOff(done, lost);
+  record.current = {};
 }
 
 // Every call returned success, so only the log tells the host that a medium never came.
@@ -187,8 +187,7 @@ std::shared_ptr<FileClose> CAVFileWriter::Close(bool log) {
   std::shared_ptr<FileClose> close = record.newestFile;
   if (record.newestFile) LogMissingMedia();
   if (record.parts) record.parts->MarkFinishing(bool(media));
-  HandOff(record.previous);
-  HandOff(record.current);
+  HandOffCurrent();
   Reset();
   return close;
 }
@@ -237,14 +236,13 @@ SegmentRules CAVFileWriter::Rules() const {
 int64_t CAVFileWriter::StartOf(int64_t time) const { return FormatOf(container).keepsTimeline ? 0 : time; }
 
 bool CAVFileWriter::BeginFile(uint32_t index, int64_t time) {
-  const Segment current = record.current;
+  const Segment before = record.current;
   if (!CreateFile(false, StartOf(time))) {
     const char* const medium = index < stream_index::FirstAudio ? "Video" : "Audio";
     WriteLog("CAVFileWriter::Set%sStreamBuffer( %08X ) FAIL!!", medium, NoComponent);
     return false;
   }
-  HandOff(record.previous);
-  record.previous = current;
+  before.file->HandOff(done, lost);
   return true;
 }
 
@@ -326,40 +324,33 @@ std::optional<int64_t> CAVFileWriter::CountedLength(uint32_t audioStream) const 
   return TicksOrZero(double(record.pcmBytes[audioStream]) / rate);
 }
 
-bool CAVFileWriter::PutIntoFile(SegmentPlace place, uint32_t index, const WaitingPackets::Entry& entry, bool isFirst) {
-  const Segment& segment = place == SegmentPlace::Previous ? record.previous : record.current;
-  if (!segment.file) {
-    if (!std::exchange(record.hasLoggedLostAudio, true))
-      WriteLog("CAVFileWriter: sound is left out before %s, because it came after the file before that was closed",
-               NameOfCurrent());
-    return true; // it came seconds after the end of its file, but the recording has not failed
-  }
-  if (index == stream_index::Metadata) return PutDataIntoFile(segment, entry, isFirst);
-  Packet packet = entry.packet;
+bool CAVFileWriter::PutIntoFile(uint32_t index, const Packet& given, bool isFirst) {
+  if (index == stream_index::Metadata) return PutDataIntoFile(given, isFirst);
+  Packet packet = given;
   const uint32_t stream = index % MaxStreams;
   const bool isVideo = index < stream_index::FirstAudio;
   if (isVideo && packet.keyFrame)
     record.video[stream].parameterSets.Complete(StreamFourCc(record.request.videoFormat, streams[stream].colorSpace),
                                                 isFirst, &packet);
   const auto write = isVideo ? LUMSDK_FILE_SET_VIDEO_STREAM_BUFFER_EX : LUMSDK_FILE_SET_AUDIO_STREAM_BUFFER_EX;
-  const EngineHandle renderer = segment.file->Renderer();
-  const bool isWritten = write(renderer, stream, packet) && !segment.file->HasDiscFailed();
-  if (place == SegmentPlace::Previous) return true; // its end tells what it has lost
+  const EngineHandle renderer = record.current.file->Renderer();
+  const bool isWritten = write(renderer, stream, packet) && !record.current.file->HasDiscFailed();
   const FileOpening opening = isWritten && !record.isLosing ? FileOpening::Done : WaitForFile(renderer);
   record.isLosing = !isWritten || opening != FileOpening::Done; // what waits for a file to open may still be lost
   if (opening == FileOpening::Failed) segmenter.GiveUpFile();
-  if (IsFileFull(renderer)) segmenter.RequestCut();
+  const bool mayCut = isVideo || !streams[0].width || IsAudioOnly(); // else the cut may be awaiting this very packet
+  if (mayCut && IsFileFull(renderer)) segmenter.RequestCut();
   return isWritten;
 }
 
-bool CAVFileWriter::PutDataIntoFile(const Segment& segment, const WaitingPackets::Entry& block, bool isFirst) {
+bool CAVFileWriter::PutDataIntoFile(const Packet& block, bool isFirst) {
   constexpr uint8_t Filler[4] = {};
-  const int64_t time = std::max(int64_t(block.packet.dts), segment.start);
-  const EngineHandle renderer = segment.file->Renderer();
+  const int64_t start = record.current.start, time = std::max(int64_t(block.dts), start);
+  const EngineHandle renderer = record.current.file->Renderer();
   // The track begins with the file, except in a transport stream, whose tracks come as they like.
-  if (isFirst && time > segment.start && !FormatOf(container).structure->isTransportStream)
-    LUMSDK_FILE_SET_METADATA(renderer, Filler, sizeof Filler, segment.start);
-  const bool isWritten = LUMSDK_FILE_SET_METADATA(renderer, block.packet.data, block.packet.length, time);
+  if (isFirst && time > start && !FormatOf(container).structure->isTransportStream)
+    LUMSDK_FILE_SET_METADATA(renderer, Filler, sizeof Filler, start);
+  const bool isWritten = LUMSDK_FILE_SET_METADATA(renderer, block.data, block.length, time);
   if (!isWritten && !std::exchange(record.hasLoggedLostData, true))
     WriteLog("CAVFileWriter: %s has no place for metadata that come after its start", NameOfCurrent());
   return isWritten;

@@ -79,11 +79,10 @@ class CAVFileWriter : public CAVBaseS, private SegmentOutput {
     std::shared_ptr<RecordParts> parts;
     RecordTimes times;
     Segment current;
-    Segment previous;                       // stays open for the streams that have not come to the cut
     std::shared_ptr<RecordFile> newestFile; // also after it was handed off: a wait for it covers all before it
     std::shared_ptr<std::atomic<bool>> hasFailed;
     bool isLosing = false; // the current file takes nothing at the moment
-    bool hasLoggedLostData = false, hasLoggedLostAudio = false;
+    bool hasLoggedLostData = false;
     VideoStream video[MaxStreams];
     uint64_t pcmBytes[MaxStreams] = {}; // PCM equivalent of the audio written
   };
@@ -96,7 +95,7 @@ class CAVFileWriter : public CAVBaseS, private SegmentOutput {
   void Reset();
   void LogMissingMedia() const;
   std::string NameOfCurrent() const;
-  void HandOff(Segment& segment);
+  void HandOffCurrent();
 
   bool AwaitsKeyFrame() const;
   void CountFrame(uint32_t stream, const Packet& packet);
@@ -104,10 +103,9 @@ class CAVFileWriter : public CAVBaseS, private SegmentOutput {
   int64_t OffsetOf(uint32_t index) const;
 
   bool BeginFile(uint32_t index, int64_t time) override;
-  bool PutIntoFile(SegmentPlace place, uint32_t index, const WaitingPackets::Entry& entry, bool isFirst) override;
-  void EndPrevious() override { HandOff(record.previous); }
+  bool PutIntoFile(uint32_t index, const Packet& packet, bool isFirst) override;
   bool CanBeginFile() const override;
-  bool PutDataIntoFile(const Segment& segment, const WaitingPackets::Entry& block, bool isFirst);
+  bool PutDataIntoFile(const Packet& block, bool isFirst);
 
   PcmFormat PcmOf(uint32_t stream) const;
   uint64_t BytesPerSecond(uint32_t stream) const;

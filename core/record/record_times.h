@@ -1,34 +1,42 @@
-// From the encoder to the muxer, a packet carries its DTS and its PTS in ticks of 100 ns. On the way
-// into a file these steps may change them, in this order, and nothing else does:
+// From the encoder to the muxer, a packet carries its DTS and its PTS in ticks of 100 ns. On the way into a file these
+// steps may change them, in this order, and nothing else does:
 //
 // The stamps of the host, of a device or of a sender become one line for all streams.
 //  1. HostTimeline does this for what is fed, and SourceTimeline for devices and received streams. They cut out pauses,
 //     and go on where a clock was set or starts over. Only here is a time compared with that of its arrival, to find
 //     out what it means (see SyncLine): an outage costs its length, and a jump of a clock nothing. The members of a
-//     group share a GroupClock. Where a timer sets the pace, FeedTimer stamps its ticks instead, less the pauses.
-//  2. MixedTimes has each mix of audio join the one before. AudioEncoding trims or fills the seam after a pause, and
-//     fills what a sender's packets have lost, because players count samples. It stretches audio by too little to be
-//     heard where a sound card runs faster or slower than the clock. LateAudio moves PCM and packets back that a busy
-//     host has brought late, and takes the jitter out of those without stamps.
+//     group share a GroupClock. If the host prefers that, frames have even times, by their count. Where a timer sets
+//     the pace, FeedTimer stamps its ticks instead.
+//  2. In front of the encoder, audio gets the times that its samples have for players, who count them. AudioMixer has
+//     each live mix join the one before. LateAudio moves audio back that a busy host has brought late. AudioEncoding
+//     closes the seam behind a pause, fills what was lost on the way, and stretches the audio of a sound card whose
+//     clock drifts. AudioTrack takes off the delay of the noise removal. VideoTrack keeps frames in order whose times
+//     go back a little.
 //  3. The encoders give a packet the time of the frame or of the samples that it was made from. With B-frames they add
 //     DTS, which they crowd behind the first frame: a live stream has no time before its start.
 //
 // A stream that is served has the times of that line. Its SessionInput only moves the start.
 //
 // That line becomes the timeline of the recording, which begins near 0 and runs on from file to file.
-//  4. RecordTimes moves each stream onto it. If the host prefers that, it goes by the count of samples, and step 1 has
-//     given the frames even stamps.
-//  5. CAVFileWriter delays a medium by the offset that the host has asked for. Only then does a Segmenter
-//     decide where files begin.
+//  4. RecordTimes moves each stream onto it. If the host prefers that, audio goes by its count of samples.
+//  5. CAVFileWriter delays a medium by the offset that the host has asked for. Only then does a Segmenter decide where
+//     files begin. It divides PCM there.
 //
 // The timeline of the recording becomes that of one file, on the thread of the file renderer.
-//  6. ContainerWriter joins audio packets without the jitter of their stamps, and subtracts the priming of the encoder.
-//     The content of a packet is early by that much; StreamRecording has added it to received packets, which are not.
-//     No DTS goes back within a track. Silence fills the gaps where players count samples.
-//     Received PCM is kept in step with the clock here.
+//  6. PcmToAac encodes PCM that has no room in the file. ContainerWriter joins audio packets without the jitter of
+//     their stamps, and subtracts the priming of the encoder. The content of a packet is early by that much;
+//     StreamRecording has added it to received packets, which are not. No DTS goes back within a track. Silence fills
+//     the gaps where players count samples. A gap in all tracks is shortened, to ten minutes with PCM.
 //  7. Interleaver spreads the DTS that step 3 has crowded, where the container can hide what lies before 0.
 //  8. ContainerWriter subtracts the time at which the file begins. Nothing before this step knows the times of a file.
 //  9. Muxer rounds to the container's units, and moves packets apart that would have equal times there.
+//
+// Audio takes less time on this way than video, and waits for three things:
+//  - for the first frame of its recording or section, since that begins there: in EarlyAudio, or in FollowingAudio
+//    where a source or a copied recording brings packets;
+//  - after a gap, for more audio, which shows whether the host had stalled: in LateAudio;
+//  - for the video of its time, since a key frame may begin a file there: in Segmenter.
+// An encoder holds its last packets until more audio comes, or EndedAudio has noticed that none does.
 #pragma once
 
 #include "core/media_format.h"

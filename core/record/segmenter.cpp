@@ -1,5 +1,6 @@
 #include "core/record/segmenter.h"
 
+#include "core/runtime/log.h"
 #include "engine/containers/audio_framing.h"
 
 #include <algorithm>
@@ -7,23 +8,19 @@
 #include <utility>
 
 namespace orva {
-namespace {
-
-constexpr int64_t LongestWaitForAudio = 3 * TicksPerSecond; // that belongs to the previous file
-constexpr int64_t LongestJudged = TicksPerSecond; // the first audio behind a gap comes out later, see LateAudio
-
-} // namespace
 
 void Segmenter::Start(const SegmentRules& newRules) {
   rules = newRules;
-  current = {.isOpen = true};
-  previous = {};
   waiting = {};
   video = {};
   starts = {};
   audioEnds = {};
-  cutTime = durationsBefore = 0;
-  hasCut = isCutRequested = hasNewFormats = hasFailed = isGivenUp = false;
+  cut.reset();
+  inFile.reset();
+  fileBytes = 0;
+  durationsBefore = 0;
+  refusedCut = INT64_MIN;
+  isCutRequested = hasNewFormats = hasFailed = isGivenUp = hasLoggedLateAudio = false;
 }
 
 void Segmenter::Continue(const SegmentRules& newRules) {
@@ -33,150 +30,171 @@ void Segmenter::Continue(const SegmentRules& newRules) {
 
 // ---- Packets
 
+// Metadata that come too late for a file are lost, but the recording has not failed.
 bool Segmenter::Assign(uint32_t index, const Packet& packet) {
+  lost.reset();
   if (!starts[index]) starts[index] = int64_t(packet.dts);
-  if (index < stream_index::FirstAudio) return AssignVideo(index, packet);
-  if (index != stream_index::Metadata) FollowAudio(index, packet);
-  if (!waiting.Oldest(index) && IsDue(index, packet)) return AssignFollower(index, {packet});
-  waiting.Put(index, packet);
-  return Release(index, false);
+  if (index < stream_index::FirstAudio) {
+    AssignVideo(index, packet);
+  } else {
+    if (index != stream_index::Metadata) FollowAudio(index, packet);
+    waiting.Put(index, packet);
+    Release(index, false);
+  }
+  while (cut && IsCutComplete()) BeginFile();
+  if (index != stream_index::Metadata) lost.reset(stream_index::Metadata);
+  return lost.none() && !hasFailed;
 }
 
-bool Segmenter::AssignVideo(uint32_t stream, const Packet& packet) {
+bool Segmenter::AssignWaiting() {
+  lost.reset();
+  for (ReleaseAll(); cut; ReleaseAll()) BeginFile();
+  return lost.none();
+}
+
+void Segmenter::AssignVideo(uint32_t stream, const Packet& packet) {
   const int64_t pts = int64_t(packet.pts), dts = int64_t(packet.dts);
   VideoState& its = video[stream];
   if (its.audioTime > dts) its.audioLead = std::max(its.audioLead, its.audioTime - dts);
-
-  const bool isOlderAudioWritten = ReleaseBefore(stream, dts);
-  const bool isCut = packet.keyFrame && IsCutDue(stream, pts, packet.length);
-  const bool beginsFile =
-      isCut || (packet.keyFrame && IsBehind(stream) && pts >= cutTime - rules.video[stream].framePeriod);
-  const bool isAudioWritten = (!beginsFile || ReleaseBefore(stream, pts)) && isOlderAudioWritten;
-  const bool isPostponed = isCut && !Cut(stream, pts);
-  if (hasFailed) return false;
-  if (beginsFile && !isPostponed) its.fileStart = pts;
-  const bool staysBehind = !beginsFile && IsBehind(stream);
-  return PutAndCount(staysBehind ? SegmentPlace::Previous : SegmentPlace::Current, stream, packet) && isAudioWritten;
+  Settle(stream, dts);
+  if (!cut && packet.keyFrame && IsCutDue(stream, pts, packet.length)) OpenCut(stream, pts);
+  if (cut && packet.keyFrame && !cut->hasCome[stream] && pts >= cut->time - rules.video[stream].framePeriod) {
+    cut->hasCome.set(stream);
+    cut->starts[stream] = pts;
+    Settle(stream, pts);
+  }
+  if (cut && cut->hasCome[stream]) return waiting.Put(stream, packet);
+  const bool canBegin = packet.keyFrame || its.fileStart == INT64_MIN; // else it refers to frames of the file before
+  if (inFile[stream] || canBegin) Put(stream, packet);
 }
 
 void Segmenter::FollowAudio(uint32_t index, const Packet& packet) {
   const std::optional<uint32_t> stream = VideoOf(index);
   if (!stream) return;
-  VideoState& its = video[*stream];
-  const int64_t begin = SpanOf(index, packet).begin;
-  its.audioTime = std::max(its.audioTime, begin);
-  if (its.settled != INT64_MIN) its.audioLag = std::max(its.audioLag, its.settled - begin);
+  video[*stream].audioTime = std::max(video[*stream].audioTime, SpanOf(index, packet).begin);
 }
 
-bool Segmenter::AssignWaiting() {
-  bool isWritten = true;
-  for (uint32_t index = stream_index::FirstAudio; index < stream_index::Count; ++index)
-    isWritten &= Release(index, true);
-  return isWritten;
-}
-
-// No file can begin up to this time any more, at least not for this video stream. Metadata that come too late for a
-// file are lost, but the recording has not failed.
-bool Segmenter::ReleaseBefore(uint32_t videoStream, int64_t time) {
+// No file can begin up to this time any more, at least not for this video stream.
+void Segmenter::Settle(uint32_t videoStream, int64_t time) {
   video[videoStream].settled = std::max(video[videoStream].settled, time);
-  bool isWritten = true;
   for (uint32_t index = stream_index::FirstAudio; index < stream_index::Count; ++index)
-    if (VideoOf(index) == videoStream) isWritten &= Release(index, false) || index == stream_index::Metadata;
-  return isWritten;
+    if (VideoOf(index) == videoStream) Release(index, false);
 }
 
-bool Segmenter::Release(uint32_t index, bool all) {
-  bool isWritten = true;
-  while (const WaitingPackets::Entry* entry = waiting.Oldest(index)) {
-    if (!all && !IsDue(index, entry->packet)) break;
-    isWritten &= AssignFollower(index, *entry);
-    waiting.Pop(index);
+void Segmenter::ReleaseAll() {
+  for (uint32_t index = stream_index::FirstAudio; index < stream_index::Count; ++index) Release(index, true);
+}
+
+void Segmenter::Release(uint32_t index, bool all) {
+  const bool mayCut = !VideoOf(index) && index != stream_index::Metadata;
+  while (const WaitingPackets::Entry* oldest = waiting.Oldest(index)) {
+    const Packet& packet = oldest->packet;
+    const int64_t time = int64_t(packet.dts);
+    if (mayCut && !cut && IsCutDue(index, time, packet.length)) {
+      OpenCut(index, time);
+      cut->hasCome.set(index);
+    }
+    if (cut && cut->hasCome[index]) return;
+    const std::optional<int64_t> border = CutFor(index);
+    const size_t length = border ? LengthBefore(index, packet, *border) : packet.length;
+    if (border && !length) return void(cut->hasCome.set(index));
+    if (!border && !all && !IsDue(index, packet)) return;
+    PutFirst(index, length);
   }
-  return isWritten;
 }
 
-bool Segmenter::AssignFollower(uint32_t index, const WaitingPackets::Entry& entry) {
-  return index == stream_index::Metadata ? AssignData(entry) : AssignAudio(index, entry.packet);
+// PCM is divided at a cut.
+void Segmenter::PutFirst(uint32_t index, size_t length) {
+  Packet packet = waiting.Oldest(index)->packet;
+  const bool isWhole = length == packet.length;
+  packet.length = uint32_t(length);
+  const std::optional<uint32_t> stream = VideoOf(index);
+  const bool mayBeLate = stream && !inFile[index] && index != stream_index::Metadata;
+  const bool isLate = mayBeLate && LengthBefore(index, packet, video[*stream].fileStart) > length / 2;
+  if (isLate && !std::exchange(hasLoggedLateAudio, true))
+    WriteLog("Sound is left out of the recording, because it came after the end of its file");
+  if (!isLate) Put(index, packet);
+  audioEnds[index] = SpanOf(index, packet).end;
+  isWhole ? waiting.Pop(index)
+          : waiting.DropFirst(index, length, DurationOf(length, rules.audioFormats[index % MaxStreams]));
 }
 
-// PCM is divided at a cut. A compressed packet goes where most of it is heard. After a gap, audio may begin a moment
-// before its key frame: the file before would last as long as the gap for that.
-bool Segmenter::AssignAudio(uint32_t index, const Packet& packet) {
-  const int64_t time = int64_t(packet.dts);
-  const bool isAlone = std::ranges::none_of(rules.video, &SegmentRules::Video::isThere);
-  const bool isCut = isAlone && IsCutDue(index, time, packet.length);
-  if (isCut) Cut(index, time);
-  if (hasFailed) return false;
-  if (hasNewFormats) return true; // its file begins with the next key frame
-
-  const int64_t fileStart = isCut ? INT64_MIN : StartOfFileFor(index);
-  const Span span = SpanOf(index, packet);
-  const int64_t earliness = Earliness(index, span);
-  audioEnds[index] = span.end;
-  const bool isNearer = span.begin < fileStart && fileStart < span.begin + earliness;
-  if (current.hasStream[index] || isNearer) return PutAndCount(SegmentPlace::Current, index, packet);
-  if (rules.audioCodec != audio::Pcm || fileStart <= span.begin || fileStart >= span.end)
-    return PutAndCount(span.Middle() < fileStart ? SegmentPlace::Previous : SegmentPlace::Current, index, packet);
-  const PcmFormat& pcm = rules.audioFormats[index % MaxStreams];
-  Packet head = packet, rest = packet;
-  head.length = uint32_t(std::min<size_t>(BytesIn(fileStart - span.begin, pcm), packet.length));
-  rest.data += head.length;
-  rest.length -= head.length;
-  rest.dts = rest.pts = packet.dts + uint64_t(DurationOf(head.length, pcm));
-  const bool isHeadWritten = PutAndCount(SegmentPlace::Previous, index, head);
-  return PutAndCount(SegmentPlace::Current, index, rest) && isHeadWritten;
+void Segmenter::Put(uint32_t index, const Packet& packet) {
+  const bool isOfNextFile = hasNewFormats && index >= stream_index::FirstAudio; // which begins with a key frame
+  if (hasFailed || isOfNextFile) return;
+  const bool isFirst = !inFile[index];
+  inFile.set(index);
+  if (index != stream_index::Metadata) fileBytes += packet.length;
+  if (!output.PutIntoFile(index, packet, isFirst)) lost.set(index);
 }
 
-bool Segmenter::AssignData(const WaitingPackets::Entry& block) {
-  constexpr uint32_t index = stream_index::Metadata;
-  const bool isEarly = previous.isOpen && SpanOf(index, block.packet).begin < StartOfFileFor(index);
-  File& file = isEarly ? previous : current;
-  if (hasFailed) return false;
-  const bool isFirst = !file.hasStream[index];
-  file.hasStream.set(index);
-  return output.PutIntoFile(isEarly ? SegmentPlace::Previous : SegmentPlace::Current, index, block, isFirst);
+// ---- Cuts
+
+void Segmenter::OpenCut(uint32_t index, int64_t time) {
+  cut = Cut{.index = index, .time = time, .starts = {}, .isRequested = std::exchange(isCutRequested, false)};
+  cut->starts.fill(time);
 }
 
-bool Segmenter::PutAndCount(SegmentPlace place, uint32_t index, const Packet& packet) {
-  File& file = place == SegmentPlace::Current ? current : previous;
-  const bool isFirst = !file.hasStream[index];
-  file.hasStream.set(index);
-  file.bytes += packet.length;
-  if (previous.isOpen && place == SegmentPlace::Current &&
-      !IsPreviousNeeded(int64_t(packet.dts), stream_index::Metadata)) {
-    output.EndPrevious();
-    previous = {};
+bool Segmenter::IsCutComplete() const {
+  const auto isAwaited = [this](uint32_t index) { return IsAwaited(index); };
+  return IsFileClosed() || std::ranges::none_of(std::views::iota(0u, stream_index::Metadata), isAwaited);
+}
+
+// A stream that is far behind has probably ended. The encoder of audio holds the last packets until its owner notices
+// (see EndedAudio).
+bool Segmenter::IsAwaited(uint32_t index) const {
+  constexpr int64_t LongestForAudio = 5 * TicksPerSecond / 2, LongestForVideo = 20 * TicksPerSecond;
+  constexpr size_t MostBytes = 64 << 20;
+  const bool isVideo = index < stream_index::FirstAudio;
+  const bool isThere = isVideo ? rules.video[index].isThere : rules.audioFormats[index % MaxStreams].IsSet();
+  const int64_t newest = int64_t(waiting.Newest(cut->index)->packet.dts), waited = newest - cut->time;
+  const bool mayCome = starts[index] ? !isVideo || inFile[index] : newest < LongestForAudio;
+  return isThere && mayCome && !cut->hasCome[index] && waited < (isVideo ? LongestForVideo : LongestForAudio) &&
+         waiting.Bytes() < MostBytes;
+}
+
+// Without a new file, as at a limit of threads, the recording goes on in the one that it has if that can take it.
+void Segmenter::BeginFile() {
+  const Cut its = *std::exchange(cut, std::nullopt);
+  const bool wasClosed = IsFileClosed();
+  if (output.BeginFile(its.index, its.time)) {
+    inFile.reset();
+    fileBytes = 0;
+    durationsBefore = DurationsUntil(its.index, its.time);
+    hasNewFormats = hasFailed = isGivenUp = false;
+    for (uint32_t stream = 0; stream < MaxStreams; ++stream) video[stream].fileStart = its.starts[stream];
+  } else {
+    hasFailed = wasClosed;
+    refusedCut = its.time;
+    isCutRequested |= its.isRequested;
   }
-  return output.PutIntoFile(place, index, {packet}, isFirst);
+  for (uint32_t stream = 0; stream < MaxStreams; ++stream)
+    if (its.hasCome[stream]) video[stream].settled = its.starts[stream];
+  AssignVideoAgain();
+  for (uint32_t index = stream_index::FirstAudio; index < stream_index::Count; ++index) Release(index, false);
 }
 
-// Without a new file, as at a limit of threads, the recording goes on in the current one if that can take it.
-bool Segmenter::Cut(uint32_t index, int64_t time) {
-  const bool isCurrentClosed = hasNewFormats || isGivenUp || hasFailed; // nothing that comes goes there
-  if (!output.BeginFile(index, time)) {
-    hasFailed = isCurrentClosed;
-    return false;
+// One of the frames that have waited may begin the next file but one.
+void Segmenter::AssignVideoAgain() {
+  std::array<std::deque<WaitingPackets::Entry>, MaxStreams> held;
+  for (uint32_t stream = 0; stream < MaxStreams; ++stream) held[stream] = waiting.Take(stream);
+  const auto timeOf = [](const auto& entries) {
+    return entries.empty() ? INT64_MAX : int64_t(entries.front().packet.dts);
+  };
+  for (;;) {
+    const auto next = std::ranges::min_element(held, {}, timeOf);
+    if (next->empty()) return;
+    AssignVideo(uint32_t(next - held.begin()), next->front().packet);
+    next->pop_front();
   }
-  cutTime = time;
-  durationsBefore = DurationsUntil(index, time);
-  previous = std::exchange(current, {.isOpen = true});
-  hasCut = true;
-  isCutRequested = hasNewFormats = isGivenUp = hasFailed = false;
-  if (!isCurrentClosed) return true;
-  output.EndPrevious();
-  previous = {};
-  return true;
 }
-
-// ---- Cut?
 
 bool Segmenter::IsCutDue(uint32_t index, int64_t time, uint32_t length) const {
-  if (hasFailed || hasNewFormats || isGivenUp) return true;
-  if (rules.isOneFile || !current.hasStream[index]) return false;
-  // Only two files are open at a time. The previous one must not be closed while packets for it may still come.
-  if (IsPreviousNeeded(time, stream_index::FirstAudio) || AwaitsAudio(time) || !output.CanBeginFile()) return false;
+  if (time <= refusedCut) return false;
+  if (IsFileClosed()) return true;
+  if (rules.isOneFile || !inFile[index] || !output.CanBeginFile()) return false;
   if (isCutRequested) return true;
-  const uint64_t bytes = current.bytes + waiting.BytesBefore(time) + length;
+  const uint64_t bytes = fileBytes + waiting.BytesBefore(time) + length;
   if (rules.mostBytes && bytes >= rules.mostBytes) return true;
   if (rules.bytes) return bytes >= rules.bytes;
   return DurationsUntil(index, time) > durationsBefore;
@@ -193,48 +211,6 @@ int64_t Segmenter::DurationsUntil(uint32_t index, int64_t time) const {
   return rules.duration > 0 ? (time + rounding - starts[index].value_or(0)) / rules.duration : 0;
 }
 
-// Returns whether a stream may still have packets for the previous file, when the current one is written at `time`. A
-// stream that is far behind has probably ended.
-bool Segmenter::IsPreviousNeeded(int64_t time, uint32_t streamsEnd) const {
-  constexpr int64_t LongestWaitForKeyFrame = 20 * TicksPerSecond;
-  const auto isAwaited = [&](uint32_t index) {
-    const int64_t longestWait = index < stream_index::FirstAudio ? LongestWaitForKeyFrame : LongestWaitForAudio;
-    const bool mayBeHeld = index >= stream_index::FirstAudio && starts[index] && !current.hasStream[index];
-    return MayBegin(index, time) || (IsBehind(index) && time - cutTime <= longestWait) ||
-           (mayBeHeld && time - cutTime <= LongestJudged);
-  };
-  return std::ranges::any_of(std::views::iota(0u, streamsEnd), isAwaited);
-}
-
-// The stream has not come to the cut yet. Its first audio may still wait for the video of its time.
-bool Segmenter::IsBehind(uint32_t index) const {
-  if (current.hasStream[index]) return false;
-  const WaitingPackets::Entry* oldest = previous.isOpen ? waiting.Oldest(index) : nullptr;
-  return previous.hasStream[index] || (oldest && SpanOf(index, oldest->packet).begin < cutTime);
-}
-
-// The first audio, or the first frame of a further video, may be fed after the first cut.
-bool Segmenter::MayBegin(uint32_t index, int64_t time) const {
-  if (index == stream_index::Metadata || starts[index] || time > LongestWaitForAudio) return false;
-  return index < stream_index::FirstAudio ? rules.video[index].isThere : rules.audioFormats[index % MaxStreams].IsSet();
-}
-
-// Returns whether a cut must wait for audio that comes later than its video. It waits for little longer than the audio
-// was late so far, because that may have ended. Its encoder then holds the last packets until its owner notices (see
-// EndedAudio).
-bool Segmenter::AwaitsAudio(int64_t time) const {
-  constexpr int64_t Patience = TicksPerSecond / 2, LongestHeld = 5 * TicksPerSecond / 2;
-  const auto isAwaited = [&](uint32_t stream) {
-    const uint32_t index = stream_index::FirstAudio + stream;
-    const std::optional<uint32_t> its = VideoOf(index);
-    if (!its) return false;
-    const int64_t usual = std::min(video[*its].audioLag, LongestWaitForAudio) + Patience;
-    return (IsBehind(index) && time - cutTime <= std::max(usual, LongestHeld)) ||
-           (MayBegin(index, time) && time - cutTime <= usual);
-  };
-  return previous.isOpen && std::ranges::any_of(std::views::iota(0u, MaxStreams), isAwaited);
-}
-
 // ---- Audio and data wait for the video of their time
 
 // Returns the video that the audio or the data belong to, if the recording has any.
@@ -244,12 +220,23 @@ std::optional<uint32_t> Segmenter::VideoOf(uint32_t index) const {
   return std::nullopt;
 }
 
-// What comes earlier belongs to the previous file, which may have been closed without it.
-int64_t Segmenter::StartOfFileFor(uint32_t index) const {
-  if (!previous.isOpen && !hasCut) return INT64_MIN;
+// Returns where the next file begins for audio or data, if that is known already.
+std::optional<int64_t> Segmenter::CutFor(uint32_t index) const {
+  if (!cut) return std::nullopt;
   const std::optional<uint32_t> stream = VideoOf(index);
-  if (!stream) return cutTime;
-  return IsBehind(*stream) ? INT64_MAX : std::max(video[*stream].fileStart, cutTime);
+  if (!stream) return cut->time;
+  return cut->hasCome[*stream] ? std::optional(cut->starts[*stream]) : std::nullopt;
+}
+
+// Returns how much of the packet belongs before this time. Of a compressed packet that is all, if most of it is heard
+// before. After a gap, audio may begin a moment before its key frame: the file before would last as long as the gap for
+// that.
+size_t Segmenter::LengthBefore(uint32_t index, const Packet& packet, int64_t time) const {
+  const Span span = SpanOf(index, packet);
+  if (time <= span.begin + Earliness(index, span)) return 0;
+  if (index == stream_index::Metadata || rules.audioCodec != audio::Pcm)
+    return span.Middle() < time ? packet.length : 0;
+  return std::min<size_t>(BytesIn(time - span.begin, rules.audioFormats[index % MaxStreams]), packet.length);
 }
 
 Segmenter::Span Segmenter::SpanOf(uint32_t index, const Packet& packet) const {

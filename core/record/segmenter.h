@@ -1,9 +1,8 @@
-// A Segmenter divides a recording into files. For each packet it decides whether that goes into the current file or the
-// one before, waits, or begins a new file. It goes by times and sizes alone and knows no file: its Output has them.
+// A Segmenter divides a recording into files. It goes by times and sizes alone and knows no file: its Output has them.
 //
-// Each video stream changes files at a key frame of its own. Audio and data follow the video that they belong to. Both
-// wait here until that has reached their time, because an encoder may give out its frames seconds later, and only a key
-// frame shows where a file begins. So the file before stays open until all streams have come to the cut.
+// Audio and data wait here until the video that they belong to has reached their time, because an encoder may give out
+// its frames seconds later, and only a key frame shows where a file begins. From such a cut on, what lies behind it
+// waits, too, until every stream has come to it. Then the next file begins, so that only one is open at a time.
 #pragma once
 
 #include "core/audio/pcm.h"
@@ -16,16 +15,13 @@
 
 namespace orva {
 
-enum class SegmentPlace { Previous, Current };
-
 class SegmentOutput {
  public:
-  // `isFirst`: the packet is the first of its stream in that file.
-  virtual bool PutIntoFile(SegmentPlace place, uint32_t index, const WaitingPackets::Entry& entry, bool isFirst) = 0;
-  // From now on the current file is the previous one, and a new one begins with a packet of stream `index`, at `time`
-  // in the recording. When the result is false there is none, and all stays as it is until the next key frame.
+  // `isFirst`: the packet is the first of its stream in the file.
+  virtual bool PutIntoFile(uint32_t index, const Packet& packet, bool isFirst) = 0;
+  // The file has all of its packets, and another one begins with a packet of stream `index`, at `time` in the
+  // recording. When the result is false there is none, and all stays as it is until the next key frame.
   virtual bool BeginFile(uint32_t index, int64_t time) = 0;
-  virtual void EndPrevious() = 0;
   virtual bool CanBeginFile() const = 0; // false: too many are unfinished, and a cut that is due waits
 
  protected:
@@ -52,11 +48,11 @@ class Segmenter {
   explicit Segmenter(SegmentOutput& output) : output(output) {}
 
   void Start(const SegmentRules& rules); // The first file begins at time 0.
-  // What comes from now on doesn't fit into the current file: a new one begins as soon as one can. What waits must have
+  // What comes from now on doesn't fit into the file: a new one begins with the next key frame. What waits must have
   // been put.
   void Continue(const SegmentRules& rules);
   void RequestCut() { isCutRequested = true; }
-  void GiveUpFile() { isGivenUp = true; } // the current file takes nothing: the next key frame begins another
+  void GiveUpFile() { isGivenUp = true; } // the file takes nothing: the next key frame begins another
 
   // The packet's times are those in the recording. The result is false when something could not be written.
   bool Assign(uint32_t index, const Packet& packet);
@@ -64,17 +60,20 @@ class Segmenter {
   bool HasFailed() const { return hasFailed; } // there is no file for what comes
 
  private:
-  struct File {
-    bool isOpen = false;
-    std::bitset<stream_index::Count> hasStream = {}; // set once a stream has brought something for it
-    uint64_t bytes = 0;
+  using Streams = std::bitset<stream_index::Count>;
+  // Each video stream changes files at a key frame of its own, and its audio and data follow it.
+  struct Cut {
+    uint32_t index; // of the stream whose packet has caused it
+    int64_t time;
+    std::array<int64_t, MaxStreams> starts; // of the video streams
+    Streams hasCome = {};
+    bool isRequested = false; // by the host
   };
   struct VideoState {
-    int64_t fileStart = 0;       // when its first frame in the current file is shown
-    int64_t settled = INT64_MIN; // every later file begins after this time
-    int64_t audioTime = 0;       // of the latest audio that belongs to it
-    int64_t audioLead = 0;       // so far the audio has come at most this long before the video of its time
-    int64_t audioLag = 0;        // and at most this long behind it
+    int64_t fileStart = INT64_MIN; // when its first frame in the file is shown
+    int64_t settled = INT64_MIN;   // every later file begins after this time
+    int64_t audioTime = 0;         // of the latest audio that belongs to it
+    int64_t audioLead = 0;         // so far the audio has come at most this long before the video of its time
   };
   // A Span is when the content of a packet is heard. A compressed packet is heard before its time, by the priming of
   // its encoder.
@@ -83,38 +82,43 @@ class Segmenter {
     int64_t Middle() const { return begin + (end - begin) / 2; }
   };
 
-  bool AssignVideo(uint32_t stream, const Packet& packet);
+  void AssignVideo(uint32_t stream, const Packet& packet);
   void FollowAudio(uint32_t index, const Packet& packet);
-  bool ReleaseBefore(uint32_t videoStream, int64_t time);
-  bool Release(uint32_t index, bool all);
-  bool AssignFollower(uint32_t index, const WaitingPackets::Entry& entry);
-  bool AssignAudio(uint32_t index, const Packet& packet);
-  bool AssignData(const WaitingPackets::Entry& block);
-  bool PutAndCount(SegmentPlace place, uint32_t index, const Packet& packet);
-  bool Cut(uint32_t index, int64_t time);
+  void Settle(uint32_t videoStream, int64_t time);
+  void ReleaseAll();
+  void Release(uint32_t index, bool all);
+  void PutFirst(uint32_t index, size_t length);
+  void Put(uint32_t index, const Packet& packet);
 
+  void OpenCut(uint32_t index, int64_t time);
+  void BeginFile();
+  void AssignVideoAgain();
+  bool IsFileClosed() const { return hasNewFormats || isGivenUp || hasFailed; } // nothing that comes goes there
   bool IsCutDue(uint32_t index, int64_t time, uint32_t length) const;
+  bool IsCutComplete() const;
+  bool IsAwaited(uint32_t index) const;
   int64_t DurationsUntil(uint32_t index, int64_t time) const;
   bool IsDue(uint32_t index, const Packet& packet) const;
-  bool IsBehind(uint32_t index) const;
-  bool MayBegin(uint32_t index, int64_t time) const;
-  bool IsPreviousNeeded(int64_t time, uint32_t streamsEnd) const;
-  bool AwaitsAudio(int64_t time) const;
   std::optional<uint32_t> VideoOf(uint32_t index) const;
-  int64_t StartOfFileFor(uint32_t index) const;
+  std::optional<int64_t> CutFor(uint32_t index) const;
+  size_t LengthBefore(uint32_t index, const Packet& packet, int64_t time) const;
   Span SpanOf(uint32_t index, const Packet& packet) const;
   int64_t Earliness(uint32_t index, const Span& span) const;
 
   SegmentOutput& output;
   SegmentRules rules;
-  File current, previous; // the previous one stays open for the streams that have not come to the cut
   WaitingPackets waiting;
   std::array<VideoState, MaxStreams> video;
   std::array<std::optional<int64_t>, stream_index::Count> starts;    // the DTS of the streams' first packets
   std::array<std::optional<int64_t>, stream_index::Count> audioEnds; // of what has gone into the files
-  int64_t cutTime = 0;                                               // where in the recording the current file begins
-  int64_t durationsBefore = 0;                                       // how many durations of a file have passed there
-  bool hasCut = false, isCutRequested = false, hasNewFormats = false, hasFailed = false, isGivenUp = false;
+  std::optional<Cut> cut;                                            // for which some streams are still awaited
+  Streams inFile;                                                    // those that have brought something for it
+  Streams lost;                                                      // those of which something could not be written
+  uint64_t fileBytes = 0;
+  int64_t durationsBefore = 0;    // how many durations of a file have passed where this one began
+  int64_t refusedCut = INT64_MIN; // the time at which no file could begin
+  bool isCutRequested = false, hasNewFormats = false, hasFailed = false, isGivenUp = false;
+  bool hasLoggedLateAudio = false;
 };
 
 } // namespace orva

@@ -19,7 +19,10 @@ class WaitingPackets {
 
   void Put(uint32_t stream, const Packet& packet);
   const Entry* Oldest(uint32_t stream) const; // null: none of this stream waits
+  const Entry* Newest(uint32_t stream) const;
   void Pop(uint32_t stream);
+  void DropFirst(uint32_t stream, size_t length, int64_t duration); // of the oldest packet
+  std::deque<Entry> Take(uint32_t stream);                          // all
 
   size_t Bytes() const { return totalBytes; }
   size_t BytesBefore(int64_t time) const;

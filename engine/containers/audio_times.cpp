@@ -41,7 +41,7 @@ Bytes AudioTimes::WholePcmFrames(const Track& track, Bytes data) {
 // PCM is played by sample count alone. Where there is no video to stay in sync with, only a step in the times is a gap.
 // What the drift of a clock adds up to is none.
 void AudioTimes::Retime(const Track& track, TrackPacket& packet, const Surroundings& file) {
-  constexpr int64_t Jitter = 10 * TicksPerMillisecond, PcmGap = 200 * TicksPerMillisecond;
+  constexpr int64_t Jitter = 10 * TicksPerMillisecond, PcmGap = 60 * TicksPerMillisecond;
   const int64_t stamp = packet.dts - track.AudioDuration(track.PrimingSamples());
   const int64_t lateness = stamp - (origin + track.AudioDuration(samples));
   const int64_t compressedGap = !file.hasBegun && !file.isOffline ? PcmGap : Jitter; // see CorrectStart
@@ -50,23 +50,13 @@ void AudioTimes::Retime(const Track& track, TrackPacket& packet, const Surroundi
   if (!hasBegun || breaks) {
     origin = stamp;
     samples = leastLateness = latestLateness = 0;
-    drift = ClockDrift(/*isBehindGap=*/std::exchange(hasBegun, true));
+    hasBegun = true;
   } else {
     leastLateness = std::min(leastLateness, lateness);
-    if (track.IsPcm() && file.hasVideo && !file.isOffline) packet.data = KeepPace(track, packet.data, stamp, lateness);
   }
   packet.dts = packet.pts = origin + track.AudioDuration(samples);
   samples += track.IsPcm() ? packet.data.size() / track.PcmFrameBytes() : track.CodecFrameSamples();
   packet.duration = origin + track.AudioDuration(samples) - packet.dts;
-}
-
-// Audio that the library encodes has been kept in step before, and more closely.
-Bytes AudioTimes::KeepPace(const Track& track, Bytes pcm, int64_t stamp, int64_t lateness) {
-  constexpr int64_t Unnoticed = 5 * TicksPerMillisecond;
-  constexpr double Settling = 12; // seconds
-  const int64_t missing = drift.Measure(stamp, lateness);
-  stretcher.MakeUpFor(TicksToSeconds(missing - std::clamp(missing, -Unnoticed, Unnoticed)), Settling);
-  return stretcher.Apply(track.Pcm(), pcm);
 }
 
 // The stamps of a live host are late at times, but never early. The later ones show whether the first was late.
@@ -74,7 +64,6 @@ int64_t AudioTimes::CorrectStart() {
   constexpr int64_t Unnoticed = 5 * TicksPerMillisecond;
   if (leastLateness > -Unnoticed) return 0;
   origin += leastLateness;
-  drift = ClockDrift();
   return leastLateness;
 }
 

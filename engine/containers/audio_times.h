@@ -2,8 +2,6 @@
 // while the audio itself does not.
 #pragma once
 
-#include "engine/api/clock_drift.h"
-#include "engine/api/pcm_stretcher.h"
 #include "engine/containers/track.h"
 
 namespace orva::containers {
@@ -31,14 +29,11 @@ class AudioTimes {
  private:
   Bytes WholePcmFrames(const Track& track, Bytes data);
   Bytes TakeAacFrame(Track& track, Bytes frame, bool hasHeaders);
-  Bytes KeepPace(const Track& track, Bytes pcm, int64_t stamp, int64_t lateness);
 
   bool hasBegun = false;
   int64_t origin = 0, samples = 0; // the audio has run without a break since this time, for so many samples
   int64_t leastLateness = 0, latestLateness = 0; // of its stamps since then
   std::vector<uint8_t> pcmRest, joinedPcm;
-  ClockDrift drift;
-  PcmStretcher stretcher;
   double otherSeconds = 0;
 };
 

@@ -195,9 +195,9 @@ ORVA_API uint32_t ORVA_SET_AUDIO_MX_SHARE_RECORD_MIXING_UNCOMPRESSION_BUFFER_EX(
  * @param record 0..63.
  * @param track 0..15; for one that the recording doesn't have, nothing is done.
  * @param time Of the first sample, in seconds; 0.0: now.
- * @param keepInSync Not 0 is for live inputs, which may begin, rest and end at any time. The call waits up to 80 ms for
- *   one that lacks sound, and leaves out what it then brings too late. Clocks that differ are followed inaudibly. What
- *   is fed ahead, such as a file, stays whole.
+ * @param keepInSync Not 0 is for live inputs, which may begin, rest and end at any time. Several are mixed 80 ms later,
+ *   so that one may lack sound for a moment; what it brings too late is left out. Clocks that differ are followed
+ *   inaudibly. What is fed ahead, such as a file, stays whole.
  * @return 0, or #ORVA_STATUS_INVALID_ARGUMENT. */
 ORVA_API uint32_t ORVA_SET_AUDIO_MX_SHARE_RECORD_UNCOMPRESSION_BUFFER(uint32_t record, uint32_t track, double time,
                                                                       uint32_t keepInSync);

@@ -36,9 +36,9 @@ TEST_F(Disk, AStopReportsASegmentThatCouldNotBeOpened) {
   ASSERT_EQ(recorder.Start(inner + "/a.mp4", Direct, 0.5), 0u);
   EXPECT_FALSE(FeedAndLose(10));
   std::filesystem::rename(inner, directory.File("moved"));
-  FeedAndLose(6); // the last begins a segment
+  FeedAndLose(10); // a segment begins once the audio has come to it, too
   EXPECT_TRUE(WaitUntil([&] { return failed.Count() > 0; })) << "the file's thread has not told that it can't";
-  FeedAndLose(14); // tells it as well, unless the last frame has already
+  FeedAndLose(10); // tells it as well, unless the last frame has already
   EXPECT_FALSE(FeedAndLose(45)) << "each key frame tries another segment, but the host knows already";
   std::filesystem::create_directory(inner);
   EXPECT_FALSE(FeedAndLose(10));

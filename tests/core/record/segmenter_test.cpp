@@ -15,12 +15,11 @@ constexpr PcmFormat Pcm = {1, 8, 1000}; // a byte is a millisecond
 // Notes each file as a text, with K for a key frame and v for another one, and the milliseconds of its audio.
 class Files : public SegmentOutput {
  public:
-  bool PutIntoFile(SegmentPlace place, uint32_t index, const WaitingPackets::Entry& entry, bool) override {
-    const size_t file = texts.size() - (place == SegmentPlace::Current ? 1 : 2);
+  bool PutIntoFile(uint32_t index, const Packet& packet, bool) override {
     if (index >= Audio)
-      audio.at(file) += entry.packet.length;
+      audio.back() += packet.length;
     else
-      texts.at(file) += entry.packet.keyFrame ? 'K' : 'v';
+      texts.back() += packet.keyFrame ? 'K' : 'v';
     return true;
   }
   bool BeginFile(uint32_t, int64_t time) override {
@@ -30,13 +29,11 @@ class Files : public SegmentOutput {
     audio.push_back(0);
     return true;
   }
-  void EndPrevious() override { ++ended; }
   bool CanBeginFile() const override { return true; }
 
   std::vector<std::string> texts = {""};
   std::vector<uint32_t> audio = {0};
   std::vector<int64_t> starts = {0};
-  int ended = 0;
   bool canBegin = true;
 };
 
@@ -84,7 +81,6 @@ TEST_F(SegmenterTest, AudioIsDividedWhereTheVideoIsHoweverLateEitherComes) {
     for (; heard < 125 * Frame; heard += Block) PutAudio(heard);
     segmenter.AssignWaiting();
     EXPECT_EQ(files.audio, std::vector<uint32_t>(5, 1000)) << lead;
-    EXPECT_GE(files.ended, 3);
   }
 }
 
@@ -133,7 +129,7 @@ TEST_F(SegmenterTest, AFileStaysOpenForTheAudioThatAnEncoderHolds) {
     PutFrame(number, 25);
   }
   EXPECT_EQ(files.audio, (std::vector<uint32_t>{1020, 780, 0, 0, 0, 0})) << "a packet is heard before its time";
-  EXPECT_EQ(files.starts[3], 5 * TicksPerSecond);
+  EXPECT_EQ(files.starts[3], 3 * TicksPerSecond);
 }
 
 TEST_F(SegmenterTest, WithoutVideoTheNextAudioBeginsTheFile) {
@@ -169,7 +165,6 @@ TEST_F(SegmenterTest, AFileThatCannotBeOpenedIsFollowedAtTheNextKeyFrame) {
     if (number == 12) segmenter.GiveUpFile();
   }
   EXPECT_EQ(files.texts, (std::vector<std::string>{"KvvvvvvvvvKvvvvvvvvv", "Kvvvvvvvvv"}));
-  EXPECT_EQ(files.ended, 1);
 }
 
 } // namespace

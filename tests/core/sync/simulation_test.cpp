@@ -37,8 +37,8 @@ struct Piece {
   int number;
   bool isAudio;
   int64_t captured, arrival;
-  int64_t duration = Period;
-  int64_t clockStep = 0; // by which the source's clock is set
+  int64_t duration = Period; // by the clock of its source, which may drift
+  int64_t clockStep = 0;     // by which the source's clock is set
 
   size_t Samples() const { return size_t(duration * Pcm.sampleRate / Second); }
 };
@@ -69,7 +69,10 @@ struct Program {
   }
   bool HasLateInputInPause() const {
     return std::ranges::any_of(pieces, [&](auto& piece) {
-      return piece.arrival - piece.captured > Second / 20 && IsPaused(piece.arrival) && !IsPaused(piece.captured);
+      const auto isBetween = [&](const Span& pause) {
+        return piece.captured < pause.end && piece.arrival > pause.begin;
+      };
+      return piece.arrival - piece.captured > Second / 20 && std::ranges::any_of(pauses, isBetween);
     });
   }
   bool IsPaused(int64_t time) const {
@@ -109,6 +112,13 @@ void Bursts(Program& program, Span span) {
 }
 
 void Pause(Program& program, Span span) { program.pauses.push_back(span); }
+
+// Before a stall ends, the host pauses for a moment.
+void PauseInStall(Program& program, Span span) {
+  Stall(program, span);
+  program.inSync = 60 * TicksPerMillisecond; // what comes at once behind the pause isn't cut more closely
+  Pause(program, {span.begin + 400 * TicksPerMillisecond, span.begin + 600 * TicksPerMillisecond});
+}
 
 void CameraOff(Program& program, Span span) {
   program.Remove(span, [](const Piece& piece) { return !piece.isAudio; });
@@ -164,9 +174,12 @@ constexpr Interruption interruptions[] = {
     {"bursts", 6 * Second, Bursts},
     {"short pause", 100 * TicksPerMillisecond, Pause},
     {"pause", 15 * Second, Pause},
+    {"pause in stall", 1500 * TicksPerMillisecond, PauseInStall},
     {"camera off", 15 * Second, CameraOff},
     {"camera off for good", 0, CameraOffForGood},
     {"sound off", 15 * Second, AudioOff},
+    {"sound off for a moment", 300 * TicksPerMillisecond, AudioOff},
+    {"sound off for an instant", 160 * TicksPerMillisecond, AudioOff},
     {"clock back", 0, SetClock<-3600 * Second>},
     {"clock back a little", 0, SetClock<-700 * TicksPerMillisecond>},
     {"clock ahead", 0, SetClock<7200 * Second>},
@@ -174,24 +187,37 @@ constexpr Interruption interruptions[] = {
     {"pause with other camera", 15 * Second, SetCameraInPause},
 };
 
+// What the devices of a host do.
+struct Devices {
+  int blockPeriods = 1;     // in each block of audio
+  double drift = 0;         // of the sound card's clock, in millionths
+  int framesPerSecond = 25; // which the host announces as 25
+};
+
 // A machine is busy, so all comes a little late and unevenly.
-Program MakeProgram(std::span<const Interruption* const> wanted, int64_t distance = 3 * Second, int blockPeriods = 1) {
+Program MakeProgram(std::span<const Interruption* const> wanted, int64_t distance = 3 * Second,
+                    const Devices& devices = {}) {
   constexpr int64_t Distance = 3 * Second, Settling = 500 * TicksPerMillisecond;
   int64_t length = 2 * Distance;
   for (const Interruption* interruption : wanted) length += interruption->length + std::max(distance, Distance);
   Program program;
-  for (int number = 1; number <= length / Period; ++number)
-    for (const bool isAudio : {false, true}) {
-      if (isAudio && number % blockPeriods) continue;
-      const int64_t captured = Start + number * Period,
+  for (const bool isAudio : {false, true}) {
+    const int64_t duration = isAudio ? devices.blockPeriods * Period : Second / devices.framesPerSecond;
+    const int64_t distanceInTime = isAudio ? int64_t(double(duration) * (1 - devices.drift / 1e6)) : duration;
+    for (int number = 1; number * distanceInTime <= length; ++number) {
+      const int64_t captured = Start + number * distanceInTime,
                     lateness = (number * 7 + isAudio * 3) % 11 * TicksPerMillisecond;
-      program.pieces.push_back({number, isAudio, captured, captured + lateness, (isAudio ? blockPeriods : 1) * Period});
+      program.pieces.push_back({number, isAudio, captured, captured + lateness, duration});
     }
+  }
+  std::ranges::stable_sort(program.pieces, {}, &Piece::captured);
+  // Behind a pause, a frame follows the one before, and a packet that belongs between the two can't be cut.
+  if (devices.drift || devices.framesPerSecond != 25) program.inSync += Period;
   int64_t begin = Start + Distance;
   for (const Interruption* interruption : wanted) {
     const Span span = {begin, begin + interruption->length};
     interruption->apply(program, span);
-    program.unsettled.push_back({span.begin - blockPeriods * Period, span.end + Settling});
+    program.unsettled.push_back({span.begin - devices.blockPeriods * Period, span.end + Settling});
     begin = span.end + distance;
   }
   std::ranges::stable_sort(program.pieces, {}, &Piece::arrival);
@@ -223,7 +249,9 @@ struct Output {
       const int64_t begin = time + int64_t(at / 4) * Second / Pcm.sampleRate - place * Second / Pcm.sampleRate;
       const bool isBetweenBlocks = at + 8 <= pcm.size() && ReadNumber(pcm, at + 4) != number; // and may be stretched
       const bool isLost = overlap == Overlap::IsLost && begin + place * Second / Pcm.sampleRate < audioEnd - Unnoticed;
-      if (number && !isBetweenBlocks && !isLost) ++heard.try_emplace(number, Heard{begin, 0}).first->second.frames;
+      if (!number || isLost) continue;
+      const auto found = isBetweenBlocks ? heard.find(number) : heard.try_emplace(number, Heard{begin, 0}).first;
+      if (found != heard.end()) ++found->second.frames;
     }
     audioEnd = std::max(audioEnd, time + DurationOf(pcm.size(), Pcm));
   }
@@ -275,8 +303,9 @@ class Encoded final : public SimulatedSink {
 
 class Recorded final : public SimulatedSink, SegmentOutput {
  public:
-  explicit Recorded(int64_t segment, bool hasTimes = false) : hasTimes(hasTimes) {
-    if (hasTimes) output.overlap = Output::Overlap::IsLost;
+  enum class Form { Pcm, Packets, Avi };
+  explicit Recorded(int64_t segment, Form form = Form::Pcm) : form(form) {
+    if (form == Form::Packets) output.overlap = Output::Overlap::IsLost;
     SegmentRules rules = {.isOneFile = !segment, .duration = segment};
     rules.video[0] = {true, Period};
     rules.audioFormats[0] = Pcm;
@@ -300,13 +329,14 @@ class Recorded final : public SimulatedSink, SegmentOutput {
     times.Place(index, std::nullopt, &packet);
     segmenter.Assign(index, packet);
   }
-  bool PutIntoFile(SegmentPlace place, uint32_t index, const WaitingPackets::Entry& entry, bool) override {
-    const Packet& packet = entry.packet;
+  bool PutIntoFile(uint32_t index, const Packet& packet, bool) override {
     if (index < stream_index::FirstAudio) {
-      output.Show(BytesOf(packet), int64_t(packet.pts));
+      int64_t time = int64_t(packet.pts);
+      if (form == Form::Avi) // its place says when a frame is shown
+        time = std::max((time + Period / 2) / Period * Period, std::exchange(nextPlace, 0)), nextPlace = time + Period;
+      output.Show(BytesOf(packet), time);
       return true;
     }
-    File& file = files.at(files.size() - (place == SegmentPlace::Current ? 1 : 2));
     const containers::Track track = {.kind = containers::Track::Kind::Audio,
                                      .codec = audio::Pcm,
                                      .channels = Pcm.channels,
@@ -314,18 +344,19 @@ class Recorded final : public SimulatedSink, SegmentOutput {
                                      .sampleRate = Pcm.sampleRate};
     const int64_t time = int64_t(packet.dts);
     containers::TrackPacket block = {stream_index::FirstAudio, true, time, time, 0, BytesOf(packet)};
-    if (!hasTimes) file.audio.Retime(track, block, {.isOffline = false, .hasBegun = true, .hasVideo = true});
+    if (form != Form::Packets)
+      file.audio.Retime(track, block, {.isOffline = false, .hasBegun = true, .hasVideo = true});
     if (block.dts + Second / 10 > file.start) output.Play(block.data, block.dts);
     return true;
   }
-  bool BeginFile(uint32_t, int64_t time) override { return files.push_back({time}), true; }
-  void EndPrevious() override {}
+  bool BeginFile(uint32_t, int64_t time) override { return file = {time}, true; }
   bool CanBeginFile() const override { return true; }
 
-  const bool hasTimes; // of compressed audio, which isn't played by its count
+  const Form form; // compressed audio isn't played by its count
+  int64_t nextPlace = 0;
   RecordTimes times;
   Segmenter segmenter{*this};
-  std::vector<File> files = std::vector<File>(1);
+  File file;
   Output output;
 };
 
@@ -380,53 +411,97 @@ class Input {
  public:
   virtual ~Input() = default;
   virtual void Take(const Piece& piece) = 0;
+  virtual void PassUntil(int64_t) {} // with the ticks of the timers
   virtual void Pause() = 0;
   virtual void Resume() = 0;
   virtual void End() = 0;
 };
 
-// A host feeds packets of video, and PCM or packets of audio, on one thread.
+struct FeedWay {
+  enum class Clock { Own, Media };
+  // The latter is beside a second mixing input, which is silent and has a clock of its own.
+  enum class Audio { Pcm, Packets, Mixed, MixedWithOther };
+  Clock clock;
+  Audio audio = Audio::Pcm;
+  bool isLive = false, countsFrames = false, hasTimers = false;
+  int framesPerSecond = 25; // as the host announces
+
+  constexpr bool HasRawFrames() const { return countsFrames || hasTimers; }
+};
+
+// A host feeds on one thread, unless timers set the pace.
 class Fed final : public Input {
  public:
-  enum class Clock { Own, Media };
-  enum class Audio { Pcm, Packets };
-  Fed(PacketSink& sink, Clock clock, Audio audio, bool isLive)
-      : clock(clock),
-        audio(audio),
-        settings(SettingsOf(isLive)),
+  Fed(PacketSink& sink, const FeedWay& way)
+      : way(way),
+        settings(SettingsOf(way)),
         recorderTimeline(settings),
         sessionClock(settings),
-        feed(settings, {sink, isLive ? static_cast<Stamper&>(sessionClock) : recorderTimeline, callbacks, overlay,
+        feed(settings, {sink, way.isLive ? static_cast<Stamper&>(sessionClock) : recorderTimeline, callbacks, overlay,
                         snapshots, noiseRemoval, 0}) {
+    EXPECT_EQ(feed.Open("Simulation"), 0u);
     recorderTimeline.Arm();
   }
 
   void Take(const Piece& piece) override {
-    const double time = clock == Clock::Media ? 0 : TicksToSeconds(TimeOfDay + piece.captured + piece.clockStep);
+    const double time =
+        way.clock == FeedWay::Clock::Media ? 0 : TicksToSeconds(TimeOfDay + piece.captured + piece.clockStep);
     const std::vector<uint8_t> content = ContentOf(piece);
-    if (piece.isAudio && audio == Audio::Pcm)
-      EXPECT_EQ(feed.audio.FeedPcm(content, nullptr, time, OnBacklog::Wait), 0u);
-    else if (piece.isAudio)
-      EXPECT_EQ(feed.audio.FeedCompressed(0, content, {.hostTime = time}), 0u);
-    else
+    if (piece.isAudio) return TakeAudio(content, time);
+    if (!way.HasRawFrames())
       EXPECT_EQ(feed.video.FeedCompressed(content, true, {.hostTime = time}), 0u);
+    else
+      EXPECT_EQ(feed.video.FeedRaw(Eye::Left, FrameOf(content), {.time = time}), 0u);
+  }
+  void PassUntil(int64_t time) override {
+    while (way.hasTimers && std::min(videoTick, audioTick) <= time) {
+      mediaClock = std::min(videoTick, audioTick);
+      const double tick = TicksToSeconds(mediaClock - Start);
+      if (mediaClock == videoTick)
+        feed.video.VideoMediaTimerCallback(tick, tick), videoTick += Second / way.framesPerSecond;
+      if (mediaClock == audioTick) feed.audio.AudioMediaTimerCallback(tick, tick), audioTick += AudioTick;
+    }
   }
   void Pause() override { recorderTimeline.Pause(uint64_t(mediaClock)); }
   void Resume() override { recorderTimeline.Resume(uint64_t(mediaClock)); }
   void End() override { feed.Stop(); }
 
  private:
-  static FeedSettings SettingsOf(bool isLive) {
+  static constexpr uint32_t Size = 16;
+  static constexpr int64_t AudioTick = 1024 * Second / Pcm.sampleRate;
+
+  static FeedSettings SettingsOf(const FeedWay& way) {
     FeedSettings settings;
-    settings.flags = {ORVA_RECORD_FILE | ORVA_RECORD_ON_FEEDING_THREAD};
-    settings.isLive = isLive;
-    settings.video.format = {color::H264, 16, 16, 25};
+    settings.flags = {
+        uint32_t(ORVA_RECORD_FILE | (way.HasRawFrames() ? ORVA_RECORD_ENCODE : 0) |
+                 (way.hasTimers ? ORVA_RECORD_VIDEO_TIMER | ORVA_RECORD_AUDIO_TIMER : ORVA_RECORD_ON_FEEDING_THREAD))};
+    settings.isLive = way.isLive;
+    settings.countsFrames = way.countsFrames;
+    settings.video.format = {way.HasRawFrames() ? color::Yv12 : color::H264, Size, Size, double(way.framesPerSecond)};
+    if (way.HasRawFrames()) settings.video.encoder.format = video::Raw;
     settings.audio.format = Pcm;
     return settings;
   }
+  CheckedFrame FrameOf(const std::vector<uint8_t>& content) {
+    std::ranges::copy(content, frame.begin());
+    return {.planes = PlanesInMemory(color::Yv12, Size, Size, frame.data(), Size)};
+  }
+  void TakeAudio(const std::vector<uint8_t>& content, double time) {
+    if (way.audio == FeedWay::Audio::Packets) {
+      EXPECT_EQ(feed.audio.FeedCompressed(0, content, {.hostTime = time}), 0u);
+    } else if (way.audio == FeedWay::Audio::Pcm) {
+      EXPECT_EQ(feed.audio.FeedPcm(content, nullptr, time, OnBacklog::Wait), 0u);
+    } else {
+      constexpr double Drift = 1 + 200e-6;
+      const size_t due = size_t(double(mediaClock - Start) * Drift * Pcm.sampleRate / Second) * Pcm.FrameBytes();
+      const std::vector<uint8_t> silence(way.audio == FeedWay::Audio::Mixed ? 0 : due - std::exchange(otherBytes, due));
+      EXPECT_TRUE(silence.empty() || feed.audio.FeedMixingInput(0, 1, silence, nullptr) == 0);
+      EXPECT_EQ(feed.audio.FeedMixingInput(0, 0, content, nullptr), 0u);
+      EXPECT_EQ(feed.audio.Mix(0, true, time), 0u);
+    }
+  }
 
-  const Clock clock;
-  const Audio audio;
+  const FeedWay way;
   const FeedSettings settings;
   HostTimeline recorderTimeline;
   broadcast::SessionClock sessionClock;
@@ -435,36 +510,9 @@ class Fed final : public Input {
   SnapshotQueue snapshots{callbacks};
   const std::atomic<uint32_t> noiseRemoval = 0;
   Feed feed;
-};
-
-// Timers set the pace, and go by the line of the input.
-class Paced final : public Input {
- public:
-  explicit Paced(Output& output) : output(output) { timeline.Arm(); }
-
-  void Take(const Piece& piece) override {
-    const double time = TicksToSeconds(TimeOfDay + piece.captured + piece.clockStep);
-    const std::optional<Stamp> stamp =
-        piece.isAudio ? timeline.StampAudio(0, time, piece.duration) : timeline.StampVideo(time, true);
-    if (!stamp || !stamp->IsForOutput()) return;
-    piece.isAudio ? output.Play(ContentOf(piece), int64_t(stamp->time))
-                  : output.Show(ContentOf(piece), int64_t(stamp->time));
-  }
-  void Pause() override { timeline.Pause(uint64_t(mediaClock)); }
-  void Resume() override { timeline.Resume(uint64_t(mediaClock)); }
-  void End() override {}
-
- private:
-  static FeedSettings Settings() {
-    FeedSettings settings;
-    settings.flags = {ORVA_RECORD_FILE | ORVA_RECORD_VIDEO_TIMER | ORVA_RECORD_AUDIO_TIMER};
-    settings.video.format = {color::H264, 16, 16, 25};
-    settings.audio.format = Pcm;
-    return settings;
-  }
-
-  Output& output;
-  HostTimeline timeline{Settings()};
+  std::array<uint8_t, Size* Size* 3 / 2> frame = {};
+  int64_t videoTick = Start, audioTick = Start;
+  size_t otherBytes = 0; // that the second mixing input has brought
 };
 
 // A device stamps by the media clock, from the start of its run.
@@ -550,10 +598,13 @@ Output Run(const Program& program, Input& input, SimulatedSink& sink) {
   const auto advance = [&](int64_t time) {
     for (; pause < pauses.size() && time >= (isPaused ? pauses[pause].end : pauses[pause].begin);
          isPaused = !isPaused) {
-      mediaClock = isPaused ? pauses[pause].end : pauses[pause].begin;
+      const int64_t next = isPaused ? pauses[pause].end : pauses[pause].begin;
+      input.PassUntil(next);
+      mediaClock = next;
       isPaused ? input.Resume() : input.Pause();
       pause += isPaused;
     }
+    input.PassUntil(time);
     mediaClock = time;
   };
   for (const Piece& piece : program.pieces) {
@@ -564,15 +615,30 @@ Output Run(const Program& program, Input& input, SimulatedSink& sink) {
   return sink.Finish();
 }
 
+// What a way promises.
+struct Promise {
+  int64_t inSync = 20 * TicksPerMillisecond;
+  bool hasAllFrames = true; // else the timer or the container has a place for some of them
+  bool hasLateAudio = true; // else a mix or a timer leaves out what comes too late, and what it has in hand at an end
+};
+
 // Returns what is wrong, in a few words, or nothing.
-std::string Judge(const Program& program, const Output& output, int64_t inSync = 0) {
+std::string Judge(const Program& program, const Output& output, const Promise& promise = {}) {
   constexpr int64_t InPlace = 250 * TicksPerMillisecond;
-  if (program.HasLateInputInPause()) return {};         // it is left out, so all behind it comes earlier
-  constexpr int64_t MostSqueezed = Pcm.sampleRate / 20; // in all
+  const int64_t inHand = promise.hasLateAudio ? 0 : 3 * Period;
+  const bool isShifted = program.HasLateInputInPause(); // that is left out, so all behind it comes earlier
+  const int64_t mostSqueezed = Pcm.sampleRate / (promise.hasLateAudio ? 20 : 8); // in all
   std::optional<int64_t> origin;
   int64_t squeezed = 0;
+  const auto offOf = [&](const Piece& piece, int64_t time) { return time - program.PlaceOf(piece.captured); };
+  std::map<int64_t, int64_t> frames; // by when they were captured: where they lie
+  for (const Piece& piece : program.pieces)
+    if (const auto shown = output.shown.find(piece.number); !piece.isAudio && shown != output.shown.end())
+      frames.emplace(piece.captured, offOf(piece, shown->second[0]));
+  const int64_t end = program.pieces.back().arrival - (promise.hasLateAudio ? 0 : Second / 2);
   for (const Piece& piece : program.pieces) {
     if (piece.captured < Start + Second) continue; // a stream begins with a frame
+    if (piece.isAudio && piece.arrival > end) continue;
     const std::string which = (piece.isAudio ? " sound " : " frame ") + std::to_string(piece.number);
     const auto shown = output.shown.find(piece.number);
     const auto heard = output.heard.find(piece.number);
@@ -580,21 +646,28 @@ std::string Judge(const Program& program, const Output& output, int64_t inSync =
       return Span{pause.begin - piece.duration, pause.end + piece.duration}.Has(piece.captured);
     });
     if (isOnEdge || program.IsPaused(piece.captured) || program.IsPaused(piece.arrival)) continue;
-    if (piece.isAudio ? heard == output.heard.end() : shown == output.shown.end()) return "lost" + which;
-    if (piece.isAudio ? heard->second.frames > piece.Samples() + 9 : shown->second.size() > 1)
+    const bool isSettled = std::ranges::none_of(program.unsettled, [&](const Span& span) {
+      return Span{span.begin - inHand, span.end}.Has(piece.captured);
+    });
+    if (piece.isAudio ? heard == output.heard.end() : shown == output.shown.end()) {
+      if (!isShifted && (piece.isAudio ? isSettled || promise.hasLateAudio : promise.hasAllFrames))
+        return "lost" + which;
+      continue;
+    }
+    if (piece.isAudio ? heard->second.frames > piece.Samples() + 9 : promise.hasAllFrames && shown->second.size() > 1)
       return "repeated" + which;
-    if (std::ranges::any_of(program.unsettled, [&](const Span& span) { return span.Has(piece.captured); })) continue;
+    if (!isSettled) continue;
     if (piece.isAudio && heard->second.frames < piece.Samples() - 9) return "cut" + which;
     if (piece.isAudio) squeezed += int64_t(piece.Samples()) - int64_t(heard->second.frames);
-    if (std::abs(squeezed) > MostSqueezed) return "squeezed" + which;
-    const int64_t time = piece.isAudio ? heard->second.time : shown->second[0];
-    if (!origin) origin = time - program.PlaceOf(piece.captured);
-    const int64_t off = time - program.PlaceOf(piece.captured) - *origin;
-    if (std::abs(off) > InPlace) return "misplaced by " + std::to_string(TicksToSeconds(off)) + which;
-    if (!piece.isAudio || shown == output.shown.end()) continue;
-    const int64_t lag = time - shown->second[0];
-    if (std::abs(lag) > std::max(inSync, program.inSync))
-      return "out of sync by " + std::to_string(TicksToSeconds(lag)) + which;
+    if (std::abs(squeezed) > mostSqueezed) return "squeezed" + which;
+    const int64_t off = offOf(piece, piece.isAudio ? heard->second.time : shown->second[0]);
+    if (!origin) origin = off;
+    if (!isShifted && std::abs(off - *origin) > InPlace)
+      return "misplaced by " + std::to_string(TicksToSeconds(off - *origin)) + which;
+    const auto frame = frames.lower_bound(piece.captured - Period / 2);
+    if (!piece.isAudio || frame == frames.end() || frame->first - piece.captured > 3 * Period) continue;
+    if (std::abs(off - frame->second) > std::max(promise.inSync, program.inSync))
+      return "out of sync by " + std::to_string(TicksToSeconds(off - frame->second)) + which;
   }
   return {};
 }
@@ -604,31 +677,27 @@ struct Way {
   std::string (*tryOut)(const Program&);
 };
 
-// What the host stamps by the arrival is as uneven as that, and so is the first block of each file.
-template <Fed::Clock Clock, int64_t Segment = 0>
-constexpr int64_t InSync = (Clock == Fed::Clock::Own ? 20
-                            : Segment                ? 40
-                                                     : 30) *
-                           TicksPerMillisecond;
+// What the host stamps by the arrival is as uneven as that, and so is the first block of each file. Timers and
+// containers without times move a frame by up to half a period.
+template <FeedWay Way, int64_t Segment = 0>
+constexpr Promise PromiseOf = {.inSync = (Way.audio == FeedWay::Audio::MixedWithOther ? 70
+                                          : Way.clock == FeedWay::Clock::Own          ? 20
+                                          : Segment                                   ? 40
+                                                                                      : 30) *
+                                             TicksPerMillisecond +
+                                         (Way.HasRawFrames() ? Second / Way.framesPerSecond * 5 / 4 : 0),
+                               .hasAllFrames = !Way.HasRawFrames(),
+                               .hasLateAudio = Way.audio != FeedWay::Audio::MixedWithOther && !Way.hasTimers};
 
 // A section begins with a frame, but where a peer has switched off the camera.
-template <Fed::Clock Clock, int64_t Segment, Fed::Audio Audio = Fed::Audio::Pcm>
+template <FeedWay Way, int64_t Segment>
 std::string RecordFed(const Program& program) {
-  Recorded file(Segment, Audio == Fed::Audio::Packets);
+  Recorded file(Segment, Way.audio == FeedWay::Audio::Packets ? Recorded::Form::Packets
+                         : Way.countsFrames                   ? Recorded::Form::Avi
+                                                              : Recorded::Form::Pcm);
   Encoded packets(file);
-  Fed input(packets, Clock, Audio, false);
-  return program.LacksFrameBehindPause() ? "" : Judge(program, Run(program, input, packets), InSync<Clock, Segment>);
-}
-
-std::string RecordPaced(const Program& program) {
-  struct : SimulatedSink {
-    void PutVideo(const Packet&, const PacketInfo&) override {}
-    void PutAudio(uint32_t, const Packet&, const PacketInfo&) override {}
-    Output Finish() override { return std::move(output); }
-    Output output = {.overlap = Output::Overlap::IsHeard, .shown = {}, .heard = {}};
-  } sink;
-  Paced input(sink.output);
-  return Judge(program, Run(program, input, sink));
+  Fed input(packets, Way);
+  return program.LacksFrameBehindPause() ? "" : Judge(program, Run(program, input, packets), PromiseOf<Way, Segment>);
 }
 
 template <class Source, int64_t Segment>
@@ -641,26 +710,33 @@ std::string Record(const Program& program) {
   return Judge(program, Run(program, input, packets));
 }
 
-template <Fed::Clock Clock>
+template <FeedWay Way>
 std::string ServeFed(const Program& program) {
   if (!program.pauses.empty()) return {}; // a session has none
   Served stream;
   Encoded packets(stream);
-  Fed input(packets, Clock, Fed::Audio::Pcm, true);
-  return Judge(program, Run(program, input, packets), InSync<Clock>);
+  Fed input(packets, Way);
+  return Judge(program, Run(program, input, packets), PromiseOf<Way>);
 }
 
+constexpr auto Own = FeedWay::Clock::Own, Now = FeedWay::Clock::Media;
+constexpr auto Packets = FeedWay::Audio::Packets, Mixed = FeedWay::Audio::Mixed,
+               MixedWithOther = FeedWay::Audio::MixedWithOther;
 constexpr Way ways[] = {
-    {"fed, own clock -> file", RecordFed<Fed::Clock::Own, 0>},
-    {"fed, own clock -> segments", RecordFed<Fed::Clock::Own, 2 * Second>},
-    {"fed, own clock -> stream", ServeFed<Fed::Clock::Own>},
-    {"fed now -> file", RecordFed<Fed::Clock::Media, 0>},
-    {"fed now -> segments", RecordFed<Fed::Clock::Media, 2 * Second>},
-    {"fed now -> stream", ServeFed<Fed::Clock::Media>},
-    {"fed now, packets -> file", RecordFed<Fed::Clock::Media, 0, Fed::Audio::Packets>},
-    {"fed now, packets -> segments", RecordFed<Fed::Clock::Media, 2 * Second, Fed::Audio::Packets>},
-    {"fed, own clock, packets -> segments", RecordFed<Fed::Clock::Own, 2 * Second, Fed::Audio::Packets>},
-    {"fed, own clock -> timers", RecordPaced},
+    {"fed, own clock -> file", RecordFed<FeedWay{Own}, 0>},
+    {"fed, own clock -> segments", RecordFed<FeedWay{Own}, 2 * Second>},
+    {"fed, own clock -> stream", ServeFed<FeedWay{.clock = Own, .isLive = true}>},
+    {"fed now -> file", RecordFed<FeedWay{Now}, 0>},
+    {"fed now -> segments", RecordFed<FeedWay{Now}, 2 * Second>},
+    {"fed now -> stream", ServeFed<FeedWay{.clock = Now, .isLive = true}>},
+    {"fed now, packets -> file", RecordFed<FeedWay{Now, Packets}, 0>},
+    {"fed now, packets -> segments", RecordFed<FeedWay{Now, Packets}, 2 * Second>},
+    {"fed, own clock, packets -> segments", RecordFed<FeedWay{Own, Packets}, 2 * Second>},
+    {"fed now, mixed -> file", RecordFed<FeedWay{Now, Mixed}, 0>},
+    {"fed now, mixed with another -> file", RecordFed<FeedWay{Now, MixedWithOther}, 0>},
+    {"fed, own clock, mixed with another -> segments", RecordFed<FeedWay{Own, MixedWithOther}, 2 * Second>},
+    {"fed, own clock -> timers", RecordFed<FeedWay{.clock = Own, .hasTimers = true, .framesPerSecond = 10}, 0>},
+    {"fed, own clock -> AVI", RecordFed<FeedWay{.clock = Own, .countsFrames = true}, 0>},
     {"device -> file", Record<Captured, 0>},
     {"device -> segments", Record<Captured, 2 * Second>},
     {"received -> file", Record<Received, 0>},
@@ -668,16 +744,24 @@ constexpr Way ways[] = {
 };
 
 // This fails as yet, and the list only shrinks:
-// - A host without stamps stalls again before it has fed much of its backlog, or has lost some of that.
+// - A host without stamps stalls again before it has fed much of its backlog, or has lost some of that. Where it mixes
+//   live inputs, that goes for any outage.
+// - A host stalls over a pause that lies between others, and has timers; or has no stamps, and feeds packets or live
+//   inputs.
+// - With timers, a clock is set back in a pause behind a stall, or behind a restart of the device.
 // - A peer switches its camera off less than a second before a pause, which costs the audio between the two.
 bool IsKnown(const std::string& way, const std::string& interruptions, int64_t distance) {
+  const auto has = [&](const char* name) { return interruptions.find(name) != interruptions.npos; };
+  const bool hasTimers = way.ends_with("timers"), isMixed = way.find("another") != way.npos;
+  if (has("pause in stall") && (hasTimers || isMixed || way.find("now, packets") != way.npos)) return true;
+  if (hasTimers && has("clock back") && (has("restart") || has("stall"))) return true;
   if (distance >= Second) return false;
   if (way.starts_with("received")) return interruptions.starts_with("camera off for good, pause");
   const bool isDivided = way.ends_with("segments");
   const std::string second = interruptions.substr(std::min(interruptions.find(','), interruptions.size()));
   return way.starts_with("fed now") && !way.ends_with("stream") && interruptions.starts_with("long stall") &&
-         (isDivided || interruptions != "long stall, stall") &&
-         (second.find("stall") != second.npos || second == ", bursts");
+         (isDivided || isMixed || interruptions != "long stall, stall") &&
+         (isMixed || second.find("stall") != second.npos || second == ", bursts");
 }
 
 class Simulation : public testing::Test {
@@ -690,15 +774,18 @@ class Simulation : public testing::Test {
   }
   ~Simulation() override { SetClockSource(nullptr); }
 
-  static void Try(const Row& row, int64_t distance = 3 * Second, int blockPeriods = 1) {
+  static void Try(const Row& row, int64_t distance = 3 * Second, const Devices& devices = {}) {
     std::string names;
     for (const Interruption* interruption : row) names += (names.empty() ? "" : ", ") + std::string(interruption->name);
-    const Program program = MakeProgram(row, distance, blockPeriods);
+    const Program program = MakeProgram(row, distance, devices);
     for (const Way& way : ways) {
       if (IsKnown(way.name, names, distance)) continue;
-      if (blockPeriods > 1 && std::string(way.name).starts_with("received")) continue; // its packets are short
+      const std::string name = way.name; // received packets are short, and so are the blocks that are mixed live
+      if (devices.blockPeriods > 1 && (name.starts_with("received") || name.find("another") != name.npos)) continue;
       const std::string fault = way.tryOut(program);
-      if (!fault.empty()) ADD_FAILURE() << way.name << ": " << names << ": " << fault;
+      if (!fault.empty())
+        ADD_FAILURE() << way.name << ": " << names << ": " << fault << ", with blocks of " << devices.blockPeriods
+                      << ", " << devices.framesPerSecond << " fps, and a drift of " << devices.drift;
     }
   }
 };
@@ -706,7 +793,9 @@ class Simulation : public testing::Test {
 TEST_F(Simulation, NothingPartsAudioFromPictureAlone) {
   Try({});
   for (const Interruption& interruption : interruptions)
-    for (const int blockPeriods : {1, 8}) Try({&interruption}, 30 * Second, blockPeriods);
+    for (const Devices& devices :
+         {Devices{}, {.blockPeriods = 8}, {.drift = 100}, {.drift = -100}, {.framesPerSecond = 30}})
+      Try({&interruption}, 30 * Second, devices);
 }
 
 // A peer talks without a picture, or shows itself late.
