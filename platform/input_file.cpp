@@ -21,14 +21,10 @@ bool InputFile::Open(const std::string& path) {
 
 uint64_t InputFile::Size() const {
   struct stat facts;
-  const uint64_t size = fstat(descriptor, &facts) == 0 ? uint64_t(facts.st_size) : 0;
-  return std::min(size - std::min(size, part.start), part.length);
+  return fstat(descriptor, &facts) == 0 ? uint64_t(facts.st_size) : 0;
 }
 
 size_t InputFile::Read(uint64_t position, std::span<uint8_t> bytes) const {
-  if (position >= part.length) return 0;
-  bytes = bytes.first(std::min<uint64_t>(bytes.size(), part.length - position));
-  position += part.start;
   constexpr size_t BlockBytes = 4096;
   size_t done = 0;
   while (done < bytes.size()) {

@@ -16,8 +16,6 @@ class InputFile {
   ~InputFile();
 
   bool Open(const std::string& path); // once; pipes and devices, which may block or never end, are refused
-  // What follows is about this part of the file alone, which may lie in the envelope of another format.
-  void ShowPart(uint64_t start, uint64_t length) { part = {start, length}; }
   uint64_t Size() const;
   size_t Read(uint64_t position, std::span<uint8_t> bytes) const; // fewer at the end of the file and after an error
 
@@ -27,14 +25,9 @@ class InputFile {
   bool IsGone() const { return unreadableBlocks >= MostUnreadable; }
 
  private:
-  struct Part {
-    uint64_t start = 0, length = UINT64_MAX;
-  };
-
   static constexpr uint32_t MostUnreadable = 4096;
 
   int descriptor = -1;
-  Part part;
   bool bridgesUnreadable = false;
   mutable std::atomic<uint32_t> unreadableBlocks = 0; // each time that it was tried
 };

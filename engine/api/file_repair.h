@@ -9,7 +9,7 @@ namespace orva {
 // The values are those of the public API.
 enum class Diagnosis : uint32_t { Intact, Unreadable, Unfinished, Damaged };
 
-// Reads the whole container, and decodes nothing.
+// Reads and decodes the whole file.
 Diagnosis LUMSDK_FILE_DIAGNOSIS(const std::string& name);
 
 // Writes all that can be saved into the container that the output's name chooses. A failure writes a log line and

@@ -30,7 +30,7 @@ std::shared_ptr<FileBytes> FileBytes::Open(const FileLocation& location) {
   return bytes;
 }
 
-uint64_t FileBytes::StoredSize() const {
+uint64_t FileBytes::Size() const {
   if (IsInDicom())
     return std::accumulate(parts.begin(), parts.end(), uint64_t(0),
                            [](uint64_t sum, const medical::FilePart& part) { return sum + part.bytes; });
@@ -56,62 +56,14 @@ size_t FileBytes::ReadStored(uint64_t position, std::span<uint8_t> bytes) const 
   return count;
 }
 
-void FileBytes::Mend(std::vector<Patch> ordered) {
-  patches = std::move(ordered);
-  patchPositions.clear();
-  uint64_t position = 0, end = 0;
-  for (const Patch& patch : patches) {
-    patchPositions.push_back(position += patch.start - end);
-    position += patch.Size();
-    end = patch.end;
-  }
-}
-
-uint64_t FileBytes::Size() const {
-  if (patches.empty()) return StoredSize();
-  return patchPositions.back() + patches.back().Size() + StoredSize() - patches.back().end;
-}
-
-const Patch* FileBytes::PatchBefore(uint64_t position, uint64_t& offset) const {
-  const auto next = std::ranges::upper_bound(patchPositions, position);
-  if (next == patchPositions.begin()) return nullptr;
-  offset = position - next[-1];
-  return &patches[size_t(next - patchPositions.begin()) - 1];
-}
-
-bool FileBytes::IsMissing(uint64_t position) const {
-  uint64_t offset = 0;
-  const Patch* const patch = PatchBefore(position, offset);
-  return patch && offset >= patch->bytes.size() && offset < patch->Size();
-}
-
-// Returns what one patch has, or the file up to the next.
-size_t FileBytes::ReadPart(uint64_t position, std::span<uint8_t> bytes) const {
-  const auto next = std::ranges::upper_bound(patchPositions, position);
-  if (next != patchPositions.end()) bytes = bytes.first(std::min<uint64_t>(bytes.size(), *next - position));
-  uint64_t offset = 0;
-  const Patch* const patch = PatchBefore(position, offset);
-  if (!patch) return ReadStored(position, bytes);
-  if (offset >= patch->Size()) return ReadStored(patch->end + offset - patch->Size(), bytes);
-  if (offset >= patch->bytes.size()) {
-    bytes = bytes.first(std::min<uint64_t>(bytes.size(), patch->Size() - offset));
-    std::ranges::fill(bytes, 0);
-    return bytes.size();
-  }
-  const size_t count = std::min<size_t>(bytes.size(), patch->bytes.size() - offset);
-  std::copy_n(patch->bytes.begin() + ptrdiff_t(offset), count, bytes.begin());
-  return count;
-}
-
 size_t FileBytes::Read(uint64_t position, std::span<uint8_t> bytes) const {
-  if (patches.empty()) return ReadStored(position, bytes);
-  size_t total = 0;
-  while (total < bytes.size()) {
-    const size_t count = ReadPart(position + total, bytes.subspan(total));
-    if (!count) break;
-    total += count;
+  const size_t count = ReadStored(position, bytes);
+  for (const Patch& patch : patches) {
+    const uint64_t start = std::max(position, patch.start),
+                   end = std::min(position + count, patch.start + patch.bytes.size());
+    if (start < end) std::copy_n(&patch.bytes[start - patch.start], end - start, &bytes[start - position]);
   }
-  return total;
+  return count;
 }
 
 bool FileBytes::IsBeingWritten() const {

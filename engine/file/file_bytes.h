@@ -12,13 +12,10 @@
 
 namespace orva::source {
 
-// A Patch is read in place of a part of the file, which may be empty.
+// A Patch is read in place of as many bytes of the file.
 struct Patch {
-  uint64_t start = 0, end = 0; // of that part
+  uint64_t start = 0;
   std::vector<uint8_t> bytes = {};
-  uint64_t zeros = 0; // behind them
-
-  uint64_t Size() const { return bytes.size() + zeros; }
 };
 
 class FileBytes {
@@ -33,17 +30,11 @@ class FileBytes {
   bool IsInDicom() const { return !parts.empty(); }
   uint64_t Size() const;
   size_t Read(uint64_t position, std::span<uint8_t> bytes) const;
-  // What follows is about this part of the file alone.
-  void ShowPart(uint64_t start, uint64_t length) { file.ShowPart(start, length); }
   // See platform::InputFile.
   void BridgeUnreadable() { file.BridgeUnreadable(); }
   bool HasMetUnreadable() const { return file.HasMetUnreadable(); }
   bool IsGone() const { return file.IsGone(); }
-  // Completes the structure of a damaged file by patches, given in their order, before anybody else reads. All
-  // positions are then those in the result.
-  void Mend(std::vector<Patch> patches);
-  const std::vector<uint64_t>& PatchPositions() const { return patchPositions; }
-  bool IsMissing(uint64_t position) const; // it has only the zeros of a patch
+  void Mend(std::vector<Patch> found) { patches = std::move(found); } // before anybody else reads
 
   // ---- Growing files
 
@@ -55,9 +46,6 @@ class FileBytes {
   uint64_t EntryBefore(uint64_t position) const;
 
  private:
-  const Patch* PatchBefore(uint64_t position, uint64_t& offset) const;
-  size_t ReadPart(uint64_t position, std::span<uint8_t> bytes) const;
-  uint64_t StoredSize() const;
   size_t ReadStored(uint64_t position, std::span<uint8_t> bytes) const;
   size_t ReadParts(uint64_t position, std::span<uint8_t> bytes) const;
 
@@ -67,7 +55,6 @@ class FileBytes {
   std::optional<containers::FileCipher> cipher;
   mutable std::mutex cipherLock; // the cipher works in memory of its own
   std::vector<Patch> patches;
-  std::vector<uint64_t> patchPositions; // as they are read
 
   mutable std::mutex lock; // guards the rest
   uint64_t nextBox = 0, completeSize = 0;

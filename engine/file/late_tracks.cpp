@@ -52,7 +52,7 @@ StreamTypes TableIn(Bytes packet) { return ReadPmt(ReadUnitStart(packet)); }
 std::vector<Patch> ListLateTracks(const FileBytes& bytes) {
   const auto first = FindPacket(bytes, 0, [](Bytes packet) { return !TableIn(packet).empty(); });
   if (!first) return {};
-  Patch patch = {first->position, first->position + TransportPacketBytes, first->bytes};
+  Patch patch = {first->position, first->bytes};
   StreamTypes known = TableIn(first->bytes);
   const auto listsMore = [&](Bytes packet) {
     if (PidOf(packet) != PidOf(first->bytes)) return false;

@@ -113,6 +113,12 @@ std::shared_ptr<SourceFile> SourceFile::Open(FileLocation location) {
   return nullptr;
 }
 
+std::shared_ptr<SourceFile> SourceFile::Open(std::shared_ptr<FileBytes> bytes) {
+  const OwnLibavWork work;
+  auto file = std::make_shared<SourceFile>(std::move(bytes));
+  return file->Probe() ? file : nullptr;
+}
+
 bool SourceFile::Probe() {
   // A playlist is taken as it is now: its segments are files of their own.
   isGrowing = bytes->Location().growingFile && !FindContainerFormat(bytes->Location().path).isPlaylist;

@@ -28,6 +28,7 @@ class SourceFile {
   // Returns null, with a log line, when it has neither video nor audio. Waits some seconds for a growing file's first
   // packets.
   static std::shared_ptr<SourceFile> Open(FileLocation location);
+  static std::shared_ptr<SourceFile> Open(std::shared_ptr<FileBytes> bytes); // of a file that is complete
   explicit SourceFile(std::shared_ptr<FileBytes> bytes) : bytes(std::move(bytes)) {}
 
   const FileDescription& Description() const { return description; }

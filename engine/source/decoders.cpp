@@ -63,8 +63,8 @@ bool Decoder::HasOtherFormat(const SourcePacket& packet) {
 
 void Decoder::Pass(const SourcePacket& packet) {
   sentUntil = av_sat_add64(packet.Dts(), packet.Duration());
-  const int error = avcodec_send_packet(context.get(), packet.libav.get());
-  refusedPackets += error < 0 && error != AVERROR(EAGAIN);
+  const int result = avcodec_send_packet(context.get(), packet.libav.get());
+  if (result < 0 && result != AVERROR(EAGAIN)) error = result;
 }
 
 void Decoder::ShowDamagedFrames() {
@@ -94,15 +94,15 @@ void Decoder::Flush() {
 bool Decoder::Receive() {
   constexpr int MostErrors = 32; // each stands for one packet; a decoder that is stuck would report them for ever
   for (int errors = 0; context && errors < MostErrors; ++errors) {
-    const int error = avcodec_receive_frame(context.get(), frame.get());
-    if (error == AVERROR_EOF && waiting) {
+    const int result = avcodec_receive_frame(context.get(), frame.get());
+    if (result == AVERROR_EOF && waiting) {
       avcodec_flush_buffers(context.get());
       Pass(*std::exchange(waiting, std::nullopt));
       continue;
     }
-    if (error == AVERROR(EAGAIN) || error == AVERROR_EOF) break;
-    if (error < 0) {
-      ++refusedPackets;
+    if (result == AVERROR(EAGAIN) || result == AVERROR_EOF) break;
+    if (result < 0) {
+      error = result;
       continue;
     }
     const int64_t next = time == NoTime ? sentUntil : av_sat_add64(time, duration);
@@ -120,14 +120,14 @@ bool VideoDecoder::Open(const StreamInfo& stream, Vendor vendor, Threads threads
   return Open(stream, threads, AllocateVideoDecoder(stream.parameters->codec_id, vendor));
 }
 
-bool VideoDecoder::OpenStrictly(const StreamInfo& stream, Threads threads) {
+bool VideoDecoder::OpenStrictly(const StreamInfo& stream) {
   const AVCodecID codec = stream.parameters->codec_id;
-  if (codec == AV_CODEC_ID_AV1) return Open(stream, Threads::One, AllocateStrictAv1Decoder());
-  CodecContextPointer allocated = AllocateVideoDecoder(codec, Vendor::Software);
+  CodecContextPointer allocated =
+      codec == AV_CODEC_ID_AV1 ? AllocateStrictAv1Decoder() : AllocateVideoDecoder(codec, Vendor::Software);
+  // The decoder of H.264 would also refuse intact frames of broadcasts.
+  if (allocated && codec == AV_CODEC_ID_HEVC) allocated->err_recognition |= AV_EF_EXPLODE;
   // With several threads libavcodec doesn't look for holes in a frame of H.264.
-  if (codec != AV_CODEC_ID_HEVC) return Open(stream, Threads::One, std::move(allocated));
-  if (allocated) allocated->err_recognition |= AV_EF_EXPLODE;
-  return Open(stream, threads, std::move(allocated));
+  return Open(stream, Threads::One, std::move(allocated));
 }
 
 bool VideoDecoder::Open(const StreamInfo& stream, Threads threads, CodecContextPointer allocated) {

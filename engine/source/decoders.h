@@ -37,7 +37,9 @@ class Decoder {
   int64_t Duration() const { return duration; } // 0: not known
   const AVFrame& Frame() const { return *frame; }
   const AVCodecContext& Context() const { return *context; }
-  uint64_t RefusedPackets() const { return refusedPackets; } // so far
+  int TakeError() {
+    return int(std::exchange(error, 0));
+  } // of libav, for the last packet that was refused since; 0: none
 
  protected:
   bool Open(const StreamInfo& stream, CodecContextPointer allocated);
@@ -51,7 +53,7 @@ class Decoder {
   StreamCodecPointer context;
   const FramePointer frame = Own(av_frame_alloc());
   int64_t time = 0, duration = 0, sentUntil = 0;
-  uint64_t refusedPackets = 0;
+  int error = 0;
   bool showsDamagedFrames = false;
   std::vector<uint8_t> format;         // of MPEG-2, as its header has it
   std::optional<SourcePacket> waiting; // the first packet of another format, until the last frame before it has come
@@ -66,10 +68,9 @@ class VideoDecoder : public Decoder {
   enum class Threads { One, Slices, Frames };
   // A failure writes a log line, as it does in OpenStrictly.
   bool Open(const StreamInfo& stream, Vendor vendor, Threads threads);
-  // Opens a decoder that reports damage. For H.265 it refuses the packet; with threads for whole frames, some packets
-  // late. For AV1 it also refuses all that follow up to the next key frame. For other codecs it marks the frames, and
-  // has one thread.
-  bool OpenStrictly(const StreamInfo& stream, Threads threads);
+  // Opens a decoder that reports damage. For H.265 it refuses the packet, and for AV1 also all that follow up to the
+  // next key frame. For other codecs it marks the frames.
+  bool OpenStrictly(const StreamInfo& stream);
 
   // The frames keep the matrix of the stream. Call this where the output names that matrix, too.
   void KeepMatrix() { keepsMatrix = true; }

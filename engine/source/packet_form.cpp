@@ -2,7 +2,6 @@
 
 #include "companions/bytes.h"
 #include "engine/containers/track.h"
-#include "engine/syntax/mpeg2_references.h"
 
 extern "C" {
 #include <libavutil/intreadwrite.h>
@@ -100,13 +99,14 @@ size_t DelimiterBytes(uint32_t codec, Bytes packet) {
 // Some cameras leave out the list of key frames, and then MP4 takes every frame for one. The decoder of H.264 finds out
 // by itself.
 bool MayBeKeyFrame(AVCodecID codec, Bytes packet) {
-  constexpr uint8_t Mpeg4Picture = 0xB6;
+  constexpr uint8_t Mpeg2Picture = 0, Mpeg2Intra = 1, Mpeg4Picture = 0xB6;
   if (codec == AV_CODEC_ID_HEVC) return IsKeyFrame(color::H265, packet) || !HasFirstSlice(color::H265, packet);
-  if (codec == AV_CODEC_ID_MPEG1VIDEO || codec == AV_CODEC_ID_MPEG2VIDEO)
-    return mpeg2::ReadPicture(packet).value_or(mpeg2::Picture()).type == mpeg2::Picture::Intra;
-  if (codec != AV_CODEC_ID_MPEG4) return true;
-  for (Bytes unit = NextUnit(packet); !unit.empty(); unit = NextUnit(packet))
-    if (unit[0] == Mpeg4Picture && unit.size() > 1) return unit[1] >> 6 == 0;
+  const bool isMpeg2 = codec == AV_CODEC_ID_MPEG1VIDEO || codec == AV_CODEC_ID_MPEG2VIDEO;
+  if (!isMpeg2 && codec != AV_CODEC_ID_MPEG4) return true;
+  for (Bytes unit = NextUnit(packet); !unit.empty(); unit = NextUnit(packet)) {
+    if (isMpeg2 && unit[0] == Mpeg2Picture && unit.size() > 2) return (unit[2] >> 3 & 7) == Mpeg2Intra;
+    if (!isMpeg2 && unit[0] == Mpeg4Picture && unit.size() > 1) return unit[1] >> 6 == 0;
+  }
   return true;
 }
 

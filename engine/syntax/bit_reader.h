@@ -1,5 +1,5 @@
-// Reads the fields of an H.264 or H.265 NAL unit, or of an AV1 header, which has no escapes. Past its end everything
-// reads as 0, and IsValid turns false. The position goes on, so that every loop up to one ends.
+// Reads the fields of an H.264 or H.265 NAL unit. Past its end everything reads as 0, and IsValid turns false. The
+// position goes on, so that every loop up to one ends.
 #pragma once
 
 #include "engine/bitstream.h"
@@ -10,7 +10,7 @@ namespace orva {
 
 class BitReader {
  public:
-  explicit BitReader(Bytes unit, bool hasEscapes = true) : rest(unit), hasEscapes(hasEscapes) {}
+  explicit BitReader(Bytes unit) : rest(unit) {}
 
   bool IsValid() const { return isValid; }
   size_t Position() const { return 8 * bytesRead - bitsLeft; }
@@ -37,22 +37,13 @@ class BitReader {
     const int32_t code = int32_t(Number(2 * most));
     return code % 2 ? (code + 1) / 2 : -code / 2;
   }
-  // Returns whether anything comes before the bit that ends a unit, its last one that is set. Zeros may follow that, to
-  // keep a bit rate.
-  bool HasMore() const {
-    BitReader ahead = *this;
-    if (!ahead.Flag()) return true;
-    while (ahead.isValid)
-      if (ahead.Flag()) return true;
-    return false;
-  }
   void SkipNumbers(uint32_t count) {
     while (count--) Number();
   }
 
  private:
   void NextByte() {
-    if (zeroBytes >= 2 && hasEscapes && !rest.empty() && rest[0] == 3) { // keeps start codes out
+    if (zeroBytes >= 2 && !rest.empty() && rest[0] == 3) { // keeps start codes out
       rest = rest.subspan(1);
       zeroBytes = 0;
     }
@@ -68,7 +59,7 @@ class BitReader {
   size_t bytesRead = 0;
   uint8_t byte = 0;
   uint32_t bitsLeft = 0, zeroBytes = 0;
-  bool isValid = true, hasEscapes;
+  bool isValid = true;
 };
 
 } // namespace orva

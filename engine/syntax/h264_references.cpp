@@ -19,43 +19,23 @@ int64_t OrderStep(const SliceHeader& from, const SliceHeader& to) {
 
 } // namespace
 
-int64_t References::Place::OrderOf(const SliceHeader& next) const { return order + OrderStep(slice, next); }
-
 const References::Frame* References::Find(int64_t number) const {
   const auto found = std::ranges::find(held, number, &Frame::number);
   return found == held.end() ? nullptr : &*found;
 }
 
-bool References::Begin(const SliceHeader& slice, int64_t time, const std::optional<Loss>& loss) {
+bool References::Begin(const SliceHeader& slice) {
   if (slice.isField) return false;
-  if (lastNumber) {
-    const auto step = [&] {
-      return Wrapped(int64_t(slice.frameNumber) - firstNumber - *lastNumber, slice.sequence.frameNumberBits);
-    };
-    const bool isAlone = step() == 2;
-    // Where no key frame has reset the count, the same number may come again.
-    while (loss && (loss->isCertain || !slice.sequence.mayHaveGaps) && step() != 1)
-      AddLost(slice, isAlone ? loss->time : std::nullopt);
-    if (step() != 1) return false;
-  }
   header = slice;
-  current = {.time = time};
-  if (lastNumber) {
-    current.number = *lastNumber + 1;
-    current.order = lastPlace->OrderOf(slice);
+  current = {};
+  if (lastReference) {
+    const int64_t step = int64_t(slice.frameNumber) - lastReference->frameNumber;
+    if (Wrapped(step, slice.sequence.frameNumberBits) != 1) return false;
+    current.number = lastReferenceFrame.number + 1;
+    current.order = lastReferenceFrame.order + OrderStep(*lastReference, slice);
     current.outputNumber = current.number - leftOutCount;
   }
   return ChooseReleased(slice);
-}
-
-void References::AddLost(const SliceHeader& next, std::optional<int64_t> time) {
-  if (!held.empty() && held.size() >= next.sequence.referenceFrames) {
-    if (!held.front().isLeftOut) overdue.push_back(held.front().outputNumber);
-    held.erase(held.begin());
-  }
-  const int64_t number = ++*lastNumber;
-  held.push_back(
-      {.number = number, .outputNumber = number - leftOutCount++, .time = time, .isLeftOut = true, .hasOrder = false});
 }
 
 bool References::ChooseReleased(const SliceHeader& slice) {
@@ -79,13 +59,6 @@ std::vector<Operation> References::Markings() const {
   return markings;
 }
 
-// A frame that is left out may be damaged, so that its header says anything. Its time comes from the container.
-bool References::IsInOrder(const Frame& frame) const {
-  return std::ranges::all_of(held, [&](const Frame& other) {
-    return !other.hasOrder || (other.order < frame.order) == (other.time < frame.time);
-  });
-}
-
 void References::End(bool isLeftOut) {
   if (!header.isReference) return;
   if (!isLeftOut) overdue.clear();
@@ -94,36 +67,27 @@ void References::End(bool isLeftOut) {
       overdue.push_back(frame->outputNumber);
   std::erase_if(held, [&](const Frame& frame) { return std::ranges::count(released, frame.number) > 0; });
   current.isLeftOut = isLeftOut;
-  current.hasOrder = !isLeftOut || IsInOrder(current);
   held.push_back(current);
-  if (!lastNumber) firstNumber = header.frameNumber;
-  lastNumber = current.number;
-  if (current.hasOrder) lastPlace = {header, current.order};
-  if (!isLeftOut) lastKept = lastPlace;
+  lastReference = header;
+  lastReferenceFrame = current;
   leftOutCount += isLeftOut;
-}
-
-bool References::AreWhole() const {
-  const auto keepsItsDistance = [&](const Frame& frame) { return frame.number - frame.outputNumber == leftOutCount; };
-  return overdue.empty() && std::ranges::all_of(held, keepsItsDistance);
 }
 
 // The DPB has no frames from before the key frame any more once it is full of others. Encoders don't keep them for long
 // either.
 bool References::AreSettled() const {
   constexpr int64_t LongestLife = 64;
-  return current.order > 0 && AreWhole() &&
+  const auto keepsItsDistance = [&](const Frame& frame) { return frame.number - frame.outputNumber == leftOutCount; };
+  return current.order > 0 && overdue.empty() && std::ranges::all_of(held, keepsItsDistance) &&
          (held.size() >= header.sequence.referenceFrames || current.number >= LongestLife);
 }
 
 References::List References::InitialList(uint32_t lists, uint32_t list) const {
   List frames;
   for (const Frame& frame : held) frames.push_back(&frame);
-  const bool haveOrder = std::ranges::all_of(held, &Frame::hasOrder);
-  const auto placeOf = [&](const Frame& frame) { return haveOrder ? frame.order : frame.time.value_or(0); };
   std::ranges::sort(frames, {}, [&](const Frame* frame) {
     if (lists == 1) return std::pair(false, -frame->number);
-    const int64_t distance = placeOf(*frame) - placeOf(current);
+    const int64_t distance = frame->order - current.order;
     return std::pair((distance > 0) == (list == 0), std::abs(distance));
   });
   if (list == 1 && frames.size() > 1 && frames == InitialList(lists, 0)) std::swap(frames[0], frames[1]);
@@ -131,8 +95,6 @@ References::List References::InitialList(uint32_t lists, uint32_t list) const {
 }
 
 std::optional<References::List> References::SourceList(const SliceHeader& slice, uint32_t list) const {
-  const auto hasPlace = [](const Frame& frame) { return frame.hasOrder || frame.time; };
-  if (slice.lists == 2 && !std::ranges::all_of(held, hasPlace)) return std::nullopt;
   List frames = InitialList(slice.lists, list);
   frames.resize(slice.listSizes[list]);
   if (slice.listChanges[list].size() > frames.size()) return std::nullopt;
@@ -146,16 +108,6 @@ std::optional<References::List> References::SourceList(const SliceHeader& slice,
     frames.resize(slice.listSizes[list]);
   }
   return frames;
-}
-
-bool References::AreThere(const SliceHeader& slice) const {
-  if (lastKept && slice.sequence.orderBits && lastKept->OrderOf(slice) != current.order) return false;
-  for (uint32_t list = 0; list < slice.lists; ++list) {
-    const std::optional<List> frames = SourceList(slice, list);
-    if (!frames) return false;
-    if (std::ranges::any_of(*frames, [](const Frame* frame) { return frame && frame->isLeftOut; })) return false;
-  }
-  return true;
 }
 
 // Frames that are shown after a key frame refer to none that is shown before it, so any frame can stand in for those.

@@ -26,84 +26,33 @@ bool IsOtherSlice(uint8_t type) { return (type > SliceUnit && type < IdrUnit) ||
 
 } // namespace
 
-// At an IDR frame, and where a frame releases all others, the source itself begins to count anew.
-void Restart::BeginAnew(bool canFollow) {
-  stage = Stage::Whole;
-  isFollowing = canFollow;
-  isAtKeyFrame = false;
-  lastLoss.reset();
-  references = {};
-  firstFrameNumber = firstOrderCount = 0;
-  leftSets.clear();
+bool Restart::Rewrite(StoredPacket& packet, bool isLeftOut) {
+  if (IsKeyFrame(color::H264, packet.data)) stage = Stage::Done;       // It is an IDR frame.
+  if (stage == Stage::Done || FindLayer(packet.data) < 0) return true; // the latter: it has no frame
+  const bool isRewritten = Follow(packet, isLeftOut) && (isLeftOut || RewriteUnits(packet));
+  if (!isRewritten) stage = Stage::Done;
+  if (stage != Stage::Settling) return isRewritten;
+  references.End(isLeftOut);
+  if (references.AreSettled()) stage = Stage::Renumbering;
+  return true;
 }
 
-// The first slice tells how the frame is numbered. Returns nothing when the packet has none.
-std::optional<bool> Restart::Follow(const StoredPacket& packet, const std::optional<References::Loss>& loss) {
+// The first slice tells how the frame is numbered.
+bool Restart::Follow(const StoredPacket& packet, bool isLeftOut) {
+  bool hasSlice = false;
   Bytes rest = packet.data;
   for (Bytes unit = NextUnit(rest); !unit.empty(); unit = NextUnit(rest)) {
     const uint8_t type = TypeOf(unit);
-    if (type == SequenceSetUnit || type == PictureSetUnit) parser.AddParameterSet(unit);
+    const bool isSet = type == SequenceSetUnit || type == PictureSetUnit;
+    if (isSet) parser.AddParameterSet(unit);
+    if (isSet && isLeftOut) AppendUnit(leftSets, unit);
+    if (IsSettled()) continue;
     if (IsOtherSlice(type)) return false;
-    if (type != SliceUnit && type != IdrUnit) continue;
+    if (type != SliceUnit || std::exchange(hasSlice, true)) continue;
     const std::optional<SliceHeader> slice = parser.Read(unit);
-    return slice && references.Begin(*slice, packet.pts, loss);
-  }
-  return std::nullopt;
-}
-
-std::optional<bool> Restart::AreReferencesThere(const StoredPacket& packet,
-                                                const std::optional<References::Loss>& possible) {
-  if (IsKeyFrame(color::H264, packet.data)) return true;
-  if (!isFollowing) return std::nullopt;
-  if (possible && !lastLoss)
-    lastLoss = possible;
-  else if (possible && possible->time)
-    lastLoss->time.reset(); // It may be either frame.
-  if (!Follow(packet, lastLoss).value_or(false)) return std::nullopt;
-  if (references.AreWhole()) return true;
-  Bytes rest = packet.data;
-  for (Bytes unit = NextUnit(rest); !unit.empty(); unit = NextUnit(rest)) {
-    const std::optional<SliceHeader> slice = TypeOf(unit) == SliceUnit ? parser.Read(unit) : std::nullopt;
-    if (slice && !references.AreThere(*slice)) return false;
+    if (!slice || !references.Begin(*slice)) return false;
   }
   return true;
-}
-
-bool Restart::Rewrite(StoredPacket& packet, bool isLeftOut, bool hasTime) {
-  if (!isLeftOut && IsKeyFrame(color::H264, packet.data)) BeginAnew(/*canFollow=*/true); // It is an IDR frame.
-  if (stage != Stage::Lost && !TakeNext(packet, isLeftOut, hasTime)) stage = Stage::Lost;
-  return stage != Stage::Lost;
-}
-
-bool Restart::TakeNext(StoredPacket& packet, bool isLeftOut, bool hasTime) {
-  // A frame that is left out may be damaged, so that its header is not reliable.
-  const std::optional<bool> isFollowed = isFollowing ? Follow(packet, isLeftOut ? std::nullopt : lastLoss) : false;
-  if (isLeftOut) return LeaveOut(packet, isFollowed.value_or(false), hasTime);
-  if (!isFollowed) return true;
-  const bool lacksFrames = stage == Stage::Settling || !references.AreWhole() || (lastLoss && lastLoss->isCertain);
-  if (!*isFollowed && lacksFrames) return false;
-  isFollowing = *isFollowed;
-  lastLoss.reset();
-  if (isFollowing && !references.AreWhole()) stage = Stage::Settling;
-  if (stage != Stage::Whole && !RewriteUnits(packet)) return false;
-  if (!isFollowing) return true;
-  references.End(/*isLeftOut=*/false);
-  if (stage == Stage::Settling && references.AreSettled()) stage = Stage::Renumbering;
-  return true;
-}
-
-// The header may be damaged as well. Then the next frame tells by its number that this one is missing.
-bool Restart::LeaveOut(const StoredPacket& packet, bool isFollowed, bool hasTime) {
-  bool isReference = FindLayer(packet.data) < 0; // perhaps, where no slice is left
-  Bytes rest = packet.data;
-  for (Bytes unit = NextUnit(rest); !unit.empty(); unit = NextUnit(rest)) {
-    const uint8_t type = TypeOf(unit);
-    if (isFollowed && (type == SequenceSetUnit || type == PictureSetUnit)) AppendUnit(leftSets, unit);
-    isReference |= (type == SliceUnit || type == IdrUnit) && unit[0] >> 5;
-  }
-  if (!isFollowed) lastLoss = {hasTime ? std::optional(packet.pts) : std::nullopt, /*isCertain=*/true};
-  if (isFollowed) references.End(/*isLeftOut=*/true);
-  return isFollowing || !isReference;
 }
 
 bool Restart::RewriteUnits(StoredPacket& packet) {
@@ -128,7 +77,7 @@ bool Restart::RewriteUnits(StoredPacket& packet) {
     startsAnew |= std::ranges::count(slice->markings, ReleaseAll, &Operation::code) > 0;
   }
   isAtKeyFrame = false;
-  if (startsAnew) BeginAnew(/*canFollow=*/false);
+  if (startsAnew) stage = Stage::Done; // The source itself begins to count anew.
   packet.data = *bytes;
   packet.owner = bytes;
   return true;

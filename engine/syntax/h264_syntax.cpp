@@ -90,32 +90,13 @@ SequenceSet ReadSequenceSet(BitReader& bits) {
     bits.SkipNumbers(bits.Number(255));
   }
   set.referenceFrames = bits.Number(16);
-  set.mayHaveGaps = bits.Flag();
+  bits.Flag(); // gaps_in_frame_num_value_allowed_flag
   for (int side = 0; side < 2; ++side) bits.Number(LargestSize - 1);
   set.mayHaveFields = !bits.Flag();
-  set.mixesFields = set.mayHaveFields && bits.Flag();
+  if (set.mayHaveFields) bits.Flag();   // mb_adaptive_frame_field_flag
   bits.Flag();                          // direct_8x8_inference_flag
   if (bits.Flag()) bits.SkipNumbers(4); // cropping
   return set;
-}
-
-uint32_t ReadRecoveryCount(Bytes packet) {
-  constexpr uint32_t RecoveryPoint = 6, Longest = 65535;
-  for (Bytes unit = NextUnit(packet); !unit.empty(); unit = NextUnit(packet)) {
-    if (TypeOf(unit) != MessageUnit) continue;
-    BitReader bits(unit.subspan(1));
-    const auto readByBytes = [&] {
-      uint32_t sum = 0, byte = 255;
-      while (byte == 255) sum += byte = bits.Bits(8);
-      return sum;
-    };
-    while (bits.IsValid() && bits.HasMore()) {
-      const uint32_t type = readByBytes(), size = readByBytes();
-      if (type == RecoveryPoint) return bits.Number(Longest);
-      for (uint32_t i = 0; i < size && bits.IsValid(); ++i) bits.Bits(8);
-    }
-  }
-  return 0;
 }
 
 void SliceParser::AddParameterSet(Bytes unit) {
@@ -136,7 +117,7 @@ void SliceParser::AddParameterSet(Bytes unit) {
   set.hasWeights[1] = bits.Bits(2) == 1;
   bits.SkipNumbers(3); // quantizers
   set.hasFilterControl = bits.Flag();
-  set.isIntraConstrained = bits.Flag();
+  bits.Flag(); // constrained_intra_pred_flag
   set.hasRedundantCount = bits.Flag();
   if (bits.IsValid()) pictures[id] = set;
 }
@@ -168,7 +149,6 @@ std::optional<SliceHeader> SliceParser::Read(Bytes unit) const {
 
   SliceHeader slice = {.sequence = sequence->second, .isCabac = set.isCabac};
   slice.isReference = unit[0] >> 5;
-  slice.isIntraConstrained = set.isIntraConstrained;
   slice.lists = ListsOfType[type];
   if (slice.sequence.hasSeparatePlanes) bits.Bits(2);
   slice.at.frameNumber = bits.Position();

@@ -8,29 +8,19 @@
 
 namespace orva::h264 {
 
-enum UnitType : uint8_t {
-  SliceUnit = 1,
-  IdrUnit = 5,
-  MessageUnit = 6,
-  SequenceSetUnit = 7,
-  PictureSetUnit = 8,
-  DelimiterUnit = 9
-};
+enum UnitType : uint8_t { SliceUnit = 1, IdrUnit = 5, SequenceSetUnit = 7, PictureSetUnit = 8, DelimiterUnit = 9 };
 inline uint8_t TypeOf(Bytes unit) { return unit[0] & 31; }
 
 struct SequenceSet {
   uint32_t id = 0, frameNumberBits = 0, orderType = 0, referenceFrames = 0;
   uint32_t orderBits = 0; // 0: the order follows from the frame numbers
   bool hasChroma = true, hasSeparatePlanes = false, mayHaveFields = false;
-  bool mayHaveGaps = false; // frame numbers may be left out on purpose
-  bool mixesFields = false; // a frame may have macroblocks of single fields
 };
 SequenceSet ReadSequenceSet(BitReader& bits); // up to the usability information
 
 struct PictureSet {
   uint32_t sequence = 0, listSizes[2] = {};
   bool isCabac = false, hasBottomOrder = false, hasFilterControl = false, hasRedundantCount = false;
-  bool isIntraConstrained = false;
   bool hasWeights[2] = {}; // in P slices, in B slices
 };
 
@@ -43,7 +33,7 @@ enum Marking : uint32_t { EndOfMarkings = 0, ReleaseShortTerm = 1, LimitLongTerm
 
 struct SliceHeader {
   SequenceSet sequence;
-  bool isCabac = false, isReference = false, isField = false, isMarkingAdaptive = false, isIntraConstrained = false;
+  bool isCabac = false, isReference = false, isField = false, isMarkingAdaptive = false;
   uint32_t frameNumber = 0, orderCount = 0; // frame_num, pic_order_cnt_lsb
   int32_t bottomOrderDelta = 0;
   uint32_t lists = 0, listSizes[2] = {}; // no list in an I slice, one in a P slice, two in a B slice
@@ -52,10 +42,6 @@ struct SliceHeader {
     size_t frameNumber, order, listChanges, weights, markings, rest, data;
   } at = {};
 };
-
-// Returns how many reference frames it takes from this one on until the picture is whole, if nothing older is there: 0
-// for a usual key frame.
-uint32_t ReadRecoveryCount(Bytes packet);
 
 // A frame may be coded as two fields, each in a picture of its own.
 struct Field {

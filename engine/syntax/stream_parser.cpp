@@ -28,7 +28,7 @@ StreamColor ReadH264Set(BitReader& bits) {
 }
 
 StreamColor ReadH265Set(BitReader& bits) {
-  h265::ReadSequenceSet(bits);
+  h265::SkipSequenceSet(bits);
   return ReadUsability(bits);
 }
 

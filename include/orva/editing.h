@@ -199,8 +199,8 @@ enum {
 /** @name Diagnosis and repair
  * @{ */
 
-/** Finds out whether a file needs a repair. It reads the whole container, but decodes nothing, so damage inside a
- * packet may escape it.
+/** Finds out whether a file needs a repair. It reads and decodes the whole file, which takes as long as a fast
+ * playback.
  * @param fileName The file, which is not changed.
  * @param[out] diagnosis An ORVA_DIAGNOSIS_ value.
  * @return 0 whatever the diagnosis is, or #ORVA_STATUS_INVALID_ARGUMENT for a null pointer. */
@@ -214,22 +214,17 @@ ORVA_API uint32_t ORVA_DIAGNOSE_FILE_W(const char16_t* fileName, uint32_t* diagn
 /** Writes what can be saved of all tracks of a file into a new one.
  * - An MP4, MOV or DICOM recording of this library whose program was killed gets back every packet that
  *   reached the disk.
- * - Another program's MP4 without an index gets back its H.264 or H.265 video, if that carries its parameter sets.
- * - Several recordings that were put together byte by byte are refused, and the log says so. Only the transport streams
- *   of one recorder, whose packets have the same numbers and formats, become one.
- * - Any other file is copied without its broken packets and without the jumps in its timestamps, also where bytes are
- *   missing in the middle.
+ * - Any other file is copied without its broken packets and without the jumps in its timestamps, as far as its
+ * container leads to them. Without an index, as after a copy that broke off, an MP4 file of another program is refused.
  *
- * All codecs need an ORVA_VIDEO_ or ORVA_AUDIO_ number. The WebM files of browsers, for instance, have none, and are
- * refused.
+ * The file is decoded to find the damage, and then copied: that takes as long as a fast playback. A broken frame costs
+ * the video up to the next key frame. Only where the file has no other key frame, all that is left is kept, and the
+ * picture may be damaged for a while. Decoders show some damage without an error, and that stays.
+ *
+ * All codecs need an ORVA_VIDEO_ or ORVA_AUDIO_ number: tracks without one are left out, and the log says so. A file is
+ * refused if it has video but no frame of that can be saved.
  *
  * What is repaired from DICOM into DICOM stays in the same place of the same series, whatever DICOM.INI says now.
- *
- * Video and audio are decoded to find the damage. What refers to a broken frame is left out too. In H.264, H.265 and
- * MPEG-2 that is known of every frame; in other codecs it is all up to the next key frame. A decoder of H.264 shows
- * some damage without an error, and that stays. A file is refused if it would keep its audio but none of its frames, or
- * if none of its audio can be decoded. Where the damaged index of an MP4 file no longer leads to the audio, the video
- * is saved alone, and the log says so.
  *
  * @param sourceName The damaged file, which is not changed.
  * @param outputName Its extension chooses the container.

@@ -1,28 +1,16 @@
-// libFuzzer calls this with parameter sets and frames of H.264, of H.265 after a first byte that is odd, or of AV1
-// after a 2. See run.sh.
-#include "engine/repair/reference_count.h"
-#include "engine/syntax/av1_references.h"
-#include "engine/syntax/frame_check.h"
-#include "engine/syntax/h265_references.h"
+// libFuzzer calls this with parameter sets and frames of H.264 or H.265. See run.sh.
+#include "engine/syntax/h264_restart.h"
+#include "engine/syntax/stream_parser.h"
 
 using namespace orva;
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
-  if (!size) return 0;
-  const bool isH265 = data[0] & 1;
-  const Bytes frames(data + 1, size - 1);
-  if (data[0] == 2) {
-    av1::References references;
-    (void)references.AreThere(frames);
-  } else if (isH265) {
-    (void)CheckH265Frames()->Look(frames);
-    std::vector<uint8_t> frame(frames.begin(), frames.end());
-    h265::References references;
-    (void)references.AreThere(frame);
-    references.ForgetLost(frame);
-  } else {
-    (void)repair::ReferenceCount().MissingBefore(frames);
-    (void)h264::ReadRecoveryCount(frames);
+  const Bytes frames(data, size);
+  (void)ParseVideoParams(frames);
+  h264::Restart restart;
+  for (const bool isLeftOut : {false, true, false}) {
+    StoredPacket packet = {.data = frames};
+    restart.Rewrite(packet, isLeftOut);
   }
   return 0;
 }

@@ -4,17 +4,17 @@
 #   run.sh jux [SECONDS]     .JUX recordings and their database
 #   run.sh clip [SECONDS]    animation clips
 #   run.sh edl [SECONDS]     edit decision lists
-#   run.sh frames [SECONDS]  what tells of frames of H.264, H.265 and AV1 whether they are whole and follow each other
-#   run.sh structure [SECONDS]  the search for what is sound in damaged containers
+#   run.sh frames [SECONDS]  parameter sets and slice headers of H.264 and H.265
+#   run.sh structure [SECONDS]  the search for the index of a damaged MP4 file
 target=${1:?notes, jux, clip, edl, frames or structure} seconds=${2:-}
 source "$(dirname "$0")/../../support/fuzzing.sh"
 declare -A sources=(
-  [notes]="engine/repair/noted_samples.cpp engine/containers/sample_notes.cpp"
+  [notes]="engine/repair/{noted_packets,mp4_repair}.cpp engine/containers/sample_notes.cpp"
   [jux]="engine/file/*.cpp engine/source/{demuxer,packet_form}.cpp engine/records/records.cpp"
   [clip]="companions/animation/clip_file.cpp platform/ini_file.cpp"
   [edl]="files/editing/*.cpp platform/ini_file.cpp"
-  [frames]="engine/syntax/*.cpp engine/repair/reference_count.cpp engine/bitstream.cpp"
-  [structure]="engine/repair/{*_structure,avi_indexes,mp4_fragments,mp4_index,mp4_tables,repeated_bytes,stored_units}.cpp engine/file/file_bytes.cpp companions/mp4/boxes.cpp")
+  [frames]="engine/syntax/*.cpp engine/bitstream.cpp"
+  [structure]="engine/repair/mp4_repair.cpp engine/file/file_bytes.cpp companions/mp4/boxes.cpp")
 build_fuzzer "$target" $(eval ls "${sources[$target]}" | grep -v _exports) "tests/files/fuzz/${target}_fuzzer.cpp"
 
 corpus=build-fuzz/$target/corpus
@@ -35,26 +35,14 @@ sqlite3.connect('$corpus/seed.db3').executescript('PRAGMA page_size=512; CREATE 
   'path TEXT NOT NULL UNIQUE, number INTEGER PRIMARY KEY, is_being_written INTEGER, start INTEGER, ' +
   columns.replace(' ', ',') + '); INSERT INTO recordings (path, number, start, stop) VALUES (\"/dev/null\", 7, 1, 2)')"
 elif [ $target = frames ]; then
-  # One block has each kind of residual, and several have neighbours.
-  for size in 16x16 80x48; do
-    for coder in cabac vlc; do
-      video -s $size -frames:v 3 -bf 1 -coder $coder -f h264 "build-fuzz/frames/stream"
-      (printf '\0' && cat build-fuzz/frames/stream) >"$corpus/h264-$size-$coder"
-    done
-    video -s $size -frames:v 3 -c:v libx265 -x265-params log-level=none:ctu=16 -f hevc "build-fuzz/frames/stream"
-    (printf '\1' && cat build-fuzz/frames/stream) >"$corpus/h265-$size"
-  done
-  video -frames:v 3 -c:v libaom-av1 -cpu-used 8 -f obu "build-fuzz/frames/stream"
-  (printf '\2' && cat build-fuzz/frames/stream) >"$corpus/av1"
+  for coder in cabac vlc; do video -frames:v 9 -bf 2 -x264-params open-gop=1 -coder $coder -f h264 "$corpus/h264-$coder"; done
+  video -frames:v 3 -c:v libx265 -x265-params log-level=none:ctu=16 -f hevc "$corpus/h265"
 elif [ $target = structure ]; then
-  for name in a.mkv a.mp4 a.flv a.avi a.mpg; do
-    video -bsf:v filter_units=remove_types=6 "build-fuzz/structure/$name"
-    bytes=$(stat -c %s "build-fuzz/structure/$name")
+  for name in plain.mp4 fragments.mp4; do
+    video -bsf:v filter_units=remove_types=6 $([ $name = plain.mp4 ] || echo -movflags frag_keyframe+empty_moov) \
+      "build-fuzz/structure/$name"
     cp "build-fuzz/structure/$name" "$corpus/whole-$name"
-    for change in -40 +400; do # bytes that are lost, or there twice
-      (head -c $((bytes / 2)) "build-fuzz/structure/$name" && tail -c $((bytes / 2 $change)) "build-fuzz/structure/$name") \
-        >"$corpus/$change-$name"
-    done
+    (head -c 700 "build-fuzz/structure/$name" && tail -c +740 "build-fuzz/structure/$name") >"$corpus/shorter-$name"
   done
 elif [ $target = clip ]; then
   cp examples/picture_in_picture.ini "$corpus"

@@ -1,30 +1,22 @@
-// libFuzzer calls this with a damaged Matroska, MP4, FLV, AVI or MPEG file. See run.sh.
-#include "engine/repair/structure.h"
+// libFuzzer calls this with a damaged MP4 file. See run.sh.
+#include "engine/repair/mp4_repair.h"
 #include "tests/files/fuzz/input.h"
 
 using namespace orva;
-using namespace orva::repair;
 
 extern "C" int LLVMFuzzerInitialize(int*, char***) { return test::LimitLibav(); }
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   const auto bytes = source::FileBytes::Open({test::WriteInput("input", data, size)});
-  for (const auto mend : {MendMatroska, MendMp4, MendFlv, MendAvi, MendProgramStream}) {
-    std::vector<source::Patch> patches = bytes ? mend(*bytes) : std::vector<source::Patch>();
-    if (patches.empty()) continue;
-    uint64_t end = 0;
-    for (const source::Patch& patch : patches) {
-      if (patch.start < end || patch.end < patch.start || patch.end > size) abort();
-      end = patch.end;
-    }
-    bytes->Mend(std::move(patches));
-    std::vector<uint8_t> part(1 << 16);
-    for (uint64_t at = 0; at < bytes->Size() && at < 16 * part.size();) {
-      const size_t count = bytes->Read(at, part);
-      if (!count) abort();
-      at += count;
-    }
-    break;
+  if (!bytes) return 0;
+  repair::Mp4Boxes boxes = repair::FindMp4Boxes(*bytes);
+  uint64_t end = 0;
+  for (const source::Patch& patch : boxes.patches) {
+    if (patch.start < end) abort();
+    end = patch.start + patch.bytes.size();
+    if (end > size) abort();
   }
+  bytes->Mend(std::move(boxes.patches));
+  if (!repair::FindMp4Boxes(*bytes).patches.empty()) abort();
   return 0;
 }

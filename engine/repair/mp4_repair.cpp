@@ -1,0 +1,69 @@
+#include "engine/repair/mp4_repair.h"
+
+#include "companions/bytes.h"
+
+#include <algorithm>
+
+namespace orva::repair {
+namespace {
+
+constexpr size_t HeadBytes = 16;
+
+std::optional<mp4::Box> ReadBox(const source::FileBytes& bytes, uint64_t position) {
+  uint8_t head[HeadBytes];
+  std::optional<mp4::Box> box = mp4::ParseBox({head, bytes.Read(position, head)}, bytes.Size() - position);
+  if (box) box->start = position;
+  return box;
+}
+
+// The index of a film or of a fragment begins with a header that has a name, too.
+std::optional<uint64_t> FindIndex(const source::FileBytes& bytes, uint64_t position) {
+  constexpr size_t NameAt = 4, NextNameAt = 12;
+  std::vector<uint8_t> block(1 << 20);
+  for (size_t count; (count = bytes.Read(position, block)) >= HeadBytes; position += count - HeadBytes + 1) {
+    const std::string_view text = AsText(Bytes(block).first(count));
+    for (size_t at = text.find("moo", NameAt); at <= count - HeadBytes + NameAt; at = text.find("moo", at + 1)) {
+      const std::string_view name = text.substr(at, 4), next = text.substr(at - NameAt + NextNameAt, 4);
+      if ((name == "moov" && next == "mvhd") || (name == "moof" && next == "mfhd")) return position + at - NameAt;
+    }
+  }
+  return std::nullopt;
+}
+
+// Only the first sectors of such a file may be lost.
+bool MayBeMp4(const source::FileBytes& bytes) {
+  uint8_t head[HeadBytes] = {};
+  bytes.Read(0, head);
+  return ReadBox(bytes, 0) || std::ranges::count(head, 0) == HeadBytes;
+}
+
+} // namespace
+
+Mp4Boxes FindMp4Boxes(const source::FileBytes& bytes) {
+  Mp4Boxes boxes;
+  const uint64_t size = bytes.Size();
+  for (uint64_t position = 0; position < size && MayBeMp4(bytes);) {
+    std::optional<mp4::Box> box = ReadBox(bytes, position);
+    const bool isCut = box && box->End() > size;
+    if (!box || isCut || (box->End() < size && !ReadBox(bytes, box->End()))) {
+      const std::optional<uint64_t> index = FindIndex(bytes, position + 1);
+      // Cameras and tools put other data behind the last box.
+      if (isCut && (box->type == "mdat" || box->type == "moov" || box->type == "moof")) boxes.isWhole = false;
+      if (index && *index - position >= HeadBytes) {
+        const uint64_t length = *index - position;
+        const std::string media =
+            length <= UINT32_MAX ? BigEndian(length, 4) + "mdat" : BigEndian(1, 4) + "mdat" + BigEndian(length, 8);
+        boxes.patches.push_back({position, {media.begin(), media.end()}});
+        boxes.isWhole = false;
+        box = mp4::Box{"mdat", position, media.size(), length};
+      }
+    }
+    if (!box) break;
+    if (box->type == "moov" && !boxes.index) boxes.index = box;
+    if (box->type == "mdat" && !boxes.media) boxes.media = box;
+    position = box->End();
+  }
+  return boxes;
+}
+
+} // namespace orva::repair

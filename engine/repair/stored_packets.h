@@ -1,0 +1,40 @@
+// These read the packets of a damaged file, as far as that leads to them. A file is read twice, once to find the damage
+// and once to copy the rest, and gives the same packets each time.
+#pragma once
+
+#include "engine/containers/track.h"
+#include "engine/file/file_bytes.h"
+
+namespace orva::repair {
+
+class StoredPackets {
+ public:
+  struct Packet : containers::TrackPacket {
+    bool isDamaged = false;    // whatever a decoder makes of it
+    bool isBehindLoss = false; // something is missing before it, maybe of another track
+    bool hasJumped = false;    // and was brought behind the packets before it
+  };
+
+  virtual ~StoredPackets() = default;
+
+  // Returns the next packet in the library's form and with the times of a file, from which priming is taken off. It is
+  // valid until the next call.
+  virtual std::optional<Packet> Next() = 0;
+
+  containers::Tracks tracks;
+  containers::FileTags tags;
+  bool hasVideo = false;   // maybe none that can be read
+  bool lacksTrack = false; // It has video or audio that can't be copied.
+  // These are known at the end.
+  bool isIncomplete = false; // It breaks off.
+  bool coversFile = true;    // A damaged index may hide the rest, and even that there is video.
+};
+
+// Each returns null for a file that it can do nothing with.
+
+// This reads an MP4 or QuickTime file with the notes of our own muxer: every sample that reached the disk.
+std::unique_ptr<StoredPackets> ReadNotedPackets(std::shared_ptr<const source::FileBytes> bytes);
+// This reads whatever the player reads, but all of its tracks.
+std::unique_ptr<StoredPackets> ReadDemuxedPackets(std::shared_ptr<source::FileBytes> bytes);
+
+} // namespace orva::repair
