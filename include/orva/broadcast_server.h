@@ -58,8 +58,8 @@ enum {
  * @param key Optional: SRT's passphrase, 10 to #ORVA_BROADCAST_LONGEST_KEY bytes, or the password by which an HLS
  *   server encrypts its segments; a file beside the playlist opens them to everybody who gets it. The key stays in
  *   force for later starts without one.
- * @return #ORVA_STATUS_REFUSED when a port is taken, a publisher's server can't be reached or refuses the login, a
- *   codec doesn't fit the protocol, two sessions have one name, or the protocol can't enforce the key or the
+ * @return #ORVA_STATUS_REFUSED when a port or playlist is taken, a publisher's server can't be reached or refuses the
+ *   login, a codec doesn't fit the protocol, two sessions have one name, or the protocol can't enforce the key or the
  *   account. The sessions then run without a network until the next stop or start. After all other failures nothing
  *   runs: #ORVA_STATUS_INVALID_ARGUMENT when the key is too long or a session's formats don't suit its flags;
  *   #ORVA_STATUS_NO_ENCODER when an encoder can't be created; #ORVA_STATUS_END when a preview renderer can't;
