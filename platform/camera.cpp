@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
-#include <filesystem>
 #include <map>
 #include <utility>
 
@@ -94,14 +93,6 @@ bool IsCameraForbidden() {
   for (int number = 0; number < MostDevices; ++number)
     if (access(PathOf(number).c_str(), R_OK | W_OK) && errno == EACCES) return true;
   return false;
-}
-
-std::string UsbDeviceOf(const std::string& deviceClass, const std::string& node) {
-  std::error_code error;
-  auto place = std::filesystem::canonical("/sys/class/" + deviceClass + "/" + node + "/device", error);
-  while (!error && place.has_relative_path() && !std::filesystem::exists(place / "idVendor", error))
-    place = place.parent_path();
-  return error || !place.has_relative_path() ? "" : place.string();
 }
 
 // ---- Openings

@@ -20,10 +20,6 @@ struct CameraEntry {
 std::vector<CameraEntry> ListCameras();
 bool IsCameraForbidden(); // There is one that this user may not open.
 
-// The directory of the kernel for the USB device that a node belongs to, such as "video0" of the class "video4linux" or
-// "card1" of "sound". It is empty for a node of another bus.
-std::string UsbDeviceOf(const std::string& deviceClass, const std::string& node);
-
 struct CameraMode {
   uint32_t fourCc = 0; // as Video4Linux names the layout: "YUYV", "MJPG"
   uint32_t width = 0, height = 0;

@@ -72,6 +72,7 @@ int CameraStream::Open(const std::string& path) {
 }
 
 int CameraStream::Start(const platform::CameraMode& mode) {
+  camera->Write(V4L2_CID_AUDIO_MUTE, 0); // Television cards begin muted.
   int error = SetFormat(mode);
   if (!error) error = ShareBuffers();
   uint32_t type = V4L2_BUF_TYPE_VIDEO_CAPTURE;

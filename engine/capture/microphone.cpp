@@ -3,6 +3,7 @@
 #include "engine/output/alsa.h"
 
 #include <filesystem>
+#include <fstream>
 
 namespace orva {
 namespace {
@@ -23,10 +24,16 @@ std::string PlaceOf(const std::string& deviceClass, const std::string& node) {
   return {};
 }
 
+std::string NumberOnItsCard(const std::string& camera) {
+  std::string number = "0";
+  std::ifstream("/sys/class/video4linux/" + camera + "/index") >> number;
+  return number;
+}
+
 } // namespace
 
 std::optional<std::string> MicrophoneOf(const std::string& cameraPath, const std::string& before) {
-  const std::string place = PlaceOf("video4linux", fs::path(cameraPath).filename());
+  const std::string camera = fs::path(cameraPath).filename(), place = PlaceOf("video4linux", camera);
   const auto isHere = [&](const std::string& card) {
     return !card.empty() && !place.empty() && PlaceOf("sound", "card" + card) == place;
   };
@@ -35,6 +42,9 @@ std::optional<std::string> MicrophoneOf(const std::string& cameraPath, const std
   std::optional<std::string> found;
   for (const sound::Device& microphone : sound::ListDevices(sound::Direction::Capture)) {
     if (!isHere(microphone.card) || sound::IsMonitor(microphone.id)) continue;
+    // Cards for several cameras have an input for each, in the same order. Sound servers know only the first.
+    if (alsa::InputCount(microphone.card) > 1)
+      return "hw:CARD=" + microphone.card + ",DEV=0,SUBDEV=" + NumberOnItsCard(camera);
     // A sound server needs a moment to take a new device, and couldn't any more once it is opened directly.
     if (sound::IsShared(before) && !sound::IsShared(microphone.id)) continue;
     // ALSA has several names for each. This is the one that converts and that several programs can share.

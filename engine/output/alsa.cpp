@@ -151,6 +151,18 @@ std::string CardOf(const std::string& id) {
   return number < 0 ? "" : std::to_string(number);
 }
 
+uint32_t InputCount(const std::string& card) {
+  const Quiet quiet;
+  snd_ctl_t* control = nullptr;
+  snd_pcm_info_t* info = nullptr;
+  if (snd_ctl_open(&control, ("hw:" + card).c_str(), SND_CTL_NONBLOCK) < 0) return 0;
+  const std::unique_ptr<snd_ctl_t, FreeWith<snd_ctl_close>> owner(control);
+  if (snd_pcm_info_malloc(&info) < 0) throw std::bad_alloc();
+  const std::unique_ptr<snd_pcm_info_t, FreeWith<snd_pcm_info_free>> infoOwner(info);
+  snd_pcm_info_set_stream(info, SND_PCM_STREAM_CAPTURE); // of the first device
+  return snd_ctl_pcm_info(control, info) < 0 ? 0 : snd_pcm_info_get_subdevices_count(info);
+}
+
 bool IsPresent(const std::string& id) {
   const int error = WithPatience([id] {
     snd_pcm_t* device = nullptr;

@@ -12,8 +12,9 @@ namespace orva::alsa {
 // A name is like "USB Audio, Default Audio Device (sysdefault:CARD=C920)", and the id is what stands in brackets there.
 std::vector<sound::Device> ListDevices(sound::Direction direction);
 std::string CardOf(const std::string& id); // its number; empty: the device is no card's
-bool IsPresent(const std::string& id);     // a device to capture from, also one that is in use
-bool IsForbidden();                        // There is a card that this user may not open.
+uint32_t InputCount(const std::string& card);
+bool IsPresent(const std::string& id); // a device to capture from, also one that is in use
+bool IsForbidden();                    // There is a card that this user may not open.
 
 // While it lives, ALSA's complaints on this thread stay off the host's standard error. Callers log the outcome.
 class Quiet {

@@ -1,6 +1,6 @@
 // What the drivers of analog cards and grabbers answer differently from the kernel's test driver, one row each. It
 // stands in for their hardware.
-#include "tests/device/kernel/modules.h"
+#include "tests/device/kernel/sound_loop.h"
 #include "tests/device/source.h"
 #include "tests/support/driver_answers.h"
 
@@ -20,6 +20,7 @@ enum Habit : uint32_t {
   AllowsOneOpening = 4,
   AnswersInPart = 8, // what it has set
   SendsFieldsApart = 16,
+  HasManyInputs = 32, // and a sound for each
 };
 
 struct Driver {
@@ -43,15 +44,15 @@ const Driver drivers[] = {
     // The end of a second opening resets its format.
     {"saa7134", {Gray, Rgb, Yuyv}, Detects::NothingWithoutColor, AllowsOneOpening},
     {"stk1160", {Uyvy}, Detects::Lines, HidesLoss},
-    {"tw686x", {Uyvy}, Detects::NothingWhileCapturing, ListsSizes},
+    {"tw686x", {Uyvy}, Detects::NothingWhileCapturing, ListsSizes | HasManyInputs},
     {"usbtv", {Yuyv}, Detects::Nothing, HidesLoss},
 };
 
-// It has one S-Video input, with a PAL signal.
+// It has one S-Video input, with a PAL signal and a tone.
 class AnalogCards : public testing::TestWithParam<Driver> {
  protected:
   AnalogCards() {
-    Set("test_pattern=3"); // bars one below the other
+    Set("test_pattern=3,mute=1"); // bars one below the other
     SendSignal(Pal);
     Output("v4l2-ctl -s ntsc -v width=320,height=240"); // what another program has left
   }
@@ -129,6 +130,10 @@ class AnalogCards : public testing::TestWithParam<Driver> {
 
   const Driver driver = GetParam();
   const VirtualCards card{"num_inputs=1 input_types=2"};
+  const int number = driver.Has(HasManyInputs); // on a card with several
+  const SoundLoop loop{number + 1};
+  const PciCard place{number};
+  const ToneAtInput tone{{SND_PCM_FORMAT_S16_LE, 2}, 1000, "hw:Loop,1," + std::to_string(number)};
   std::atomic<bool> isInterrupted = false; // The next call of a capture fails.
   std::atomic<bool> isCapturing = false;
   const DriverAnswers answers{"/dev/video", [this](const DriverCall& call) { return Answer(call); },
@@ -157,8 +162,20 @@ void ExpectPicture(Source& source, const std::string& format) {
   EXPECT_NE(Output("v4l2-ctl -V").find("720/" + size), std::string::npos) << Output("v4l2-ctl -V");
 }
 
-TEST_P(AnalogCards, HaveAFullPictureInColorThroughEveryInterruption) {
+void ExpectSound(Source& source) {
+  const TemporaryDirectory directory;
+  ASSERT_TRUE(GoesOn(source.blocks, 1));
+  ASSERT_TRUE(source.Record(directory.File("card.wav"), ORVA_RECORD_AUDIO_ONLY));
+  ASSERT_TRUE(GoesOn(source.blocks, 30));
+  ASSERT_EQ(ORVA_STOP_RECORD(source, 0, 0, LongestWait), 0u);
+  const AudioTrack audio = ReadMediaFile(directory.File("card.wav")).audio.at(0);
+  EXPECT_NEAR(AmplitudeAt(audio.samples.at(0), 48000, 1000), 0.5, 0.1);
+  EXPECT_NE(Output("v4l2-ctl -C mute").find("mute: 0"), std::string::npos) << "the card itself keeps it back";
+}
+
+TEST_P(AnalogCards, HaveTheirSoundAndAFullPictureInColorThroughEveryInterruption) {
   Source source("CAMERA");
+  ORVA_SET_AUDIO_VOLUME(source, ORVA_VOLUME_OFF);
   const bool isDetected = driver.detects != Detects::Nothing && driver.detects != Detects::NothingWithoutColor;
   if (!isDetected) {
     EXPECT_EQ(ORVA_SET_VIDEO_STANDARD(source, ORVA_STANDARD_50_HZ), 0u);
@@ -170,6 +187,7 @@ TEST_P(AnalogCards, HaveAFullPictureInColorThroughEveryInterruption) {
   isInterrupted = true;
   ExpectPicture(source, "720x576i 50");
   EXPECT_EQ(source.losses, 0);
+  ExpectSound(source);
 
   LoseSignal();
   if (!driver.Has(HidesLoss)) {
@@ -185,6 +203,7 @@ TEST_P(AnalogCards, HaveAFullPictureInColorThroughEveryInterruption) {
   SendSignal(Ntsc);
   EXPECT_EQ(ORVA_SET_VIDEO_STANDARD(source, ORVA_STANDARD_60_HZ), 0u);
   ExpectPicture(source, "720x480i 59.94");
+  ExpectSound(source);
   EXPECT_EQ(source.losses, !driver.Has(HidesLoss));
 }
 

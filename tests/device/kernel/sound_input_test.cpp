@@ -35,36 +35,11 @@ TEST(SoundCards, OneOfUnusualSamplesOrManyChannelsIsRecorded) {
   ORVA_SET_DEFAULT_SOUNDCARD("High", nullptr);
 }
 
-// Says of two devices that they are on one card of the PCI bus, each with a function of its own.
-class PciCard {
- public:
-  PciCard(const std::string& video, const std::string& sound) {
-    Place(video, "0000:05:00.0");
-    Place(sound, "0000:05:00.1");
-  }
-  ~PciCard() {
-    for (const std::string& node : nodes) Output("umount " + node);
-  }
-
- private:
-  void Place(const std::string& node, const std::string& function) {
-    const std::string device = directory.File(function), shown = directory.File(function + ".node");
-    for (const std::string& path : {device, shown}) std::filesystem::create_directory(path);
-    std::filesystem::create_symlink("/sys/bus/pci", device + "/subsystem");
-    std::filesystem::create_symlink(device, shown + "/device");
-    nodes.push_back(std::filesystem::canonical(node));
-    Output("mount --bind " + shown + " " + nodes.back());
-  }
-
-  const TemporaryDirectory directory;
-  std::vector<std::string> nodes;
-};
-
 TEST(SoundCards, ThatOfATelevisionCardIsRecordedAsSoonAsItIsFree) {
   constexpr CardFormat Stereo = {SND_PCM_FORMAT_S16_LE, 2};
   const VirtualCards video("num_inputs=1 input_types=0");
   const SoundLoop loop;
-  const PciCard card("/sys/class/video4linux/video0", "/sys/class/sound/card0");
+  const PciCard card;
   const ToneAtInput tone(Stereo, 1000, "hw:Loop,1");
   std::optional<OtherEnd> call(std::in_place, "hw:Loop,0", SND_PCM_STREAM_CAPTURE, Stereo);
   Source camera("CAMERA");

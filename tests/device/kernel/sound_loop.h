@@ -4,6 +4,7 @@
 
 #include "tests/device/kernel/modules.h"
 #include "tests/support/patterns.h"
+#include "tests/support/temporary_directory.h"
 
 #include <alsa/asoundlib.h>
 #include <gtest/gtest.h>
@@ -16,8 +17,37 @@ namespace orva::test {
 
 class SoundLoop : public Module {
  public:
-  SoundLoop() : Module("snd-aloop", "index=0 id=Loop pcm_substreams=1") {}
+  explicit SoundLoop(int inputs = 1)
+      : Module("snd-aloop", "index=0 id=Loop pcm_substreams=" + std::to_string(inputs)) {}
   static constexpr char Output[] = "hw:CARD=Loop,DEV=0", Input[] = "hw:CARD=Loop,DEV=1"; // for the library
+};
+
+// Says of the first camera and the first sound card that they are on one card of the PCI bus, where each is a function
+// of its own. The camera may be the second one of that card.
+class PciCard {
+ public:
+  explicit PciCard(int cameraNumber = 0) {
+    Place("/sys/class/video4linux/video0", "0000:05:00.0", cameraNumber);
+    Place("/sys/class/sound/card0", "0000:05:00.1", 0);
+  }
+  ~PciCard() {
+    for (const std::string& node : nodes) Output("umount " + node);
+  }
+
+ private:
+  void Place(const std::string& node, const std::string& function, int number) {
+    const std::string device = directory.File(function), shown = directory.File(function + ".node");
+    for (const std::string& path : {device, shown}) std::filesystem::create_directory(path);
+    std::filesystem::create_symlink("/sys/bus/pci", device + "/subsystem");
+    std::filesystem::create_symlink(device, shown + "/device");
+    directory.Write(function + ".node/index", std::to_string(number));
+    Output("cp " + node + "/uevent " + shown); // v4l2-ctl needs it
+    nodes.push_back(std::filesystem::canonical(node));
+    Output("mount --bind " + shown + " " + nodes.back());
+  }
+
+  const TemporaryDirectory directory;
+  std::vector<std::string> nodes;
 };
 
 struct CardFormat {
@@ -61,8 +91,8 @@ class OtherEnd {
 // Plays a tone on the first two channels, and silence on the others.
 class ToneAtInput : public OtherEnd {
  public:
-  ToneAtInput(CardFormat wanted, double hertz, const char* device = "hw:Loop,0")
-      : OtherEnd(device, SND_PCM_STREAM_PLAYBACK, wanted) {
+  ToneAtInput(CardFormat wanted, double hertz, const std::string& device = "hw:Loop,0")
+      : OtherEnd(device.c_str(), SND_PCM_STREAM_PLAYBACK, wanted) {
     Start([this, hertz, played = uint64_t(0)](std::vector<uint8_t>& block) mutable {
       const std::vector<int16_t> tone = Tone(hertz, Rate, 1, played, BlockFrames);
       for (size_t sample = 0; sample < BlockFrames * format.channels; ++sample) {
