@@ -90,10 +90,8 @@ class CallLink : public std::enable_shared_from_this<CallLink> {
   // ends.
   virtual void SetIncomingSessions(const std::vector<SessionFormat>& sessions) = 0;
   virtual void Deliver(const MediaPacket& packet) = 0; // copies the packet, or drops it without a receiver
-  // The tracks of a session share this value: see MediaTimes. The reference is valid as long as the link.
-  virtual std::atomic<int64_t>& AudioError(uint32_t session) = 0;
-  // Is set once packets of video have come in this call, even without a key frame. It is valid as long as the link,
-  // too.
+  // Is set once packets of video have come in this call, even without a key frame. The reference is valid as long as
+  // the link.
   virtual std::atomic<bool>& HasVideoBegun() = 0;
   // The link calls `askPeer` on a receiver's thread when the receiver joins a running call, has fallen behind, or has
   // had no key frame for some seconds. Once null has been set, no such call runs any more.

@@ -191,7 +191,6 @@ class Link final : public CallLink {
     incoming = std::make_shared<const Sessions>(sessions);
     if (!sessions.empty()) return;
     for (Backlog* backlog : backlogs) backlog->hasEnded = true;
-    for (auto& [session, error] : audioErrors) error = 0;
     hasVideoBegun = false;
     arrived.notify_all();
   }
@@ -201,11 +200,6 @@ class Link final : public CallLink {
     if (packet.data.empty() || !HasTrack(*incoming, packet)) return;
     for (Backlog* backlog : backlogs) backlog->Add(incoming, packet);
     arrived.notify_all();
-  }
-
-  std::atomic<int64_t>& AudioError(uint32_t session) override {
-    const std::lock_guard guard(incomingLock);
-    return audioErrors[session];
   }
 
   std::atomic<bool>& HasVideoBegun() override { return hasVideoBegun; }
@@ -301,11 +295,10 @@ class Link final : public CallLink {
   Sessions outgoing;
   std::vector<Encoder> encoders; // by session, while there is an outlet
 
-  std::mutex incomingLock; // guards the next four, and the backlogs
+  std::mutex incomingLock; // guards the next three, and the backlogs
   std::condition_variable arrived;
   std::shared_ptr<const Sessions> incoming = std::make_shared<const Sessions>();
   std::vector<Backlog*> backlogs;
-  std::map<uint32_t, std::atomic<int64_t>> audioErrors; // by session
 
   std::atomic<bool> hasVideoBegun = false;
 

@@ -1,12 +1,11 @@
 #include "engine/network/call/lip_sync.h"
 
 #include "engine/network/call/pipeline.h"
-#include "engine/network/call/rtp_slips.h"
+#include "engine/network/call/rtp_header.h"
 
+#include <algorithm>
 #include <optional>
-#include <string>
-
-#include <gst/rtp/gstrtcpbuffer.h>
+#include <utility>
 
 namespace orva::call {
 namespace {
@@ -27,26 +26,6 @@ GstBuffer* WithTime(GstBuffer* packet, uint32_t time) {
   return packet;
 }
 
-// Returns the sender's CNAME, or nothing.
-std::string NameIn(GstBuffer* compound) {
-  std::string name;
-  GstRTCPBuffer rtcp = GST_RTCP_BUFFER_INIT;
-  if (!compound || !gst_rtcp_buffer_map(compound, GST_MAP_READ, &rtcp)) return name;
-  GstRTCPPacket packet;
-  for (bool more = gst_rtcp_buffer_get_first_packet(&rtcp, &packet); more && name.empty();
-       more = gst_rtcp_packet_move_to_next(&packet)) {
-    if (gst_rtcp_packet_get_type(&packet) != GST_RTCP_TYPE_SDES || !gst_rtcp_packet_sdes_first_item(&packet)) continue;
-    GstRTCPSDESType type;
-    guint8 length = 0, *text = nullptr;
-    for (bool entry = gst_rtcp_packet_sdes_first_entry(&packet); entry && name.empty();
-         entry = gst_rtcp_packet_sdes_next_entry(&packet))
-      if (gst_rtcp_packet_sdes_get_entry(&packet, &type, &length, &text) && type == GST_RTCP_SDES_CNAME)
-        name.assign(reinterpret_cast<const char*>(text), length);
-  }
-  gst_rtcp_buffer_unmap(&rtcp);
-  return name;
-}
-
 } // namespace
 
 void LipSync::Watch(GstElement* rtpbin) {
@@ -57,44 +36,45 @@ void LipSync::Watch(GstElement* rtpbin) {
 }
 
 void LipSync::Add(GstElement* jitterBuffer) {
+  constexpr int64_t NanosecondsPerTick = GST_SECOND / TicksPerSecond;
+  constexpr uint32_t VideoClockRate = 90000; // of all video that calls have, and of no audio
   const auto self = shared_from_this();
-  const std::shared_ptr<PeerTimes::Stream> stream = times.AddStream();
+  const std::shared_ptr<network::PeerTimes::Stream> stream = times.AddStream();
   OnSignal<void(GstElement*, GstStructure*)>(
       jitterBuffer, "handle-sync", [self, stream](GstElement*, GstStructure* report) {
         guint64 rtpTime = 0, peerTime = 0;
-        GstBuffer* compound = nullptr;
-        if (!gst_structure_get(report, "sr-ext-rtptime", G_TYPE_UINT64, &rtpTime, "sr-ntpnstime", G_TYPE_UINT64,
-                               &peerTime, "sr-buffer", GST_TYPE_BUFFER, &compound, nullptr))
-          return;
-        const std::string name = NameIn(BufferRef(compound).get());
-        if (peerTime && rtpTime != GST_CLOCK_TIME_NONE)
-          self->times.TakeReport(*stream, uint32_t(rtpTime), int64_t(peerTime), name);
+        if (gst_structure_get(report, "sr-ext-rtptime", G_TYPE_UINT64, &rtpTime, "sr-ntpnstime", G_TYPE_UINT64,
+                              &peerTime, nullptr) &&
+            peerTime && rtpTime != GST_CLOCK_TIME_NONE)
+          self->times.TakeReport(*stream, uint32_t(rtpTime), int64_t(peerTime) / NanosecondsPerTick);
       });
   const auto watch = [&](const char* pad, std::function<PadProbe> probe) {
     AddProbe(Ref<GstPad>(gst_element_get_static_pad(jitterBuffer, pad)).get(), GST_PAD_PROBE_TYPE_BUFFER,
              std::move(probe));
   };
-  watch("sink", [self, stream, jitterBuffer, clockRate = 0u, slips = std::optional<RtpSlips>()](
-                    GstPad*, GstPadProbeInfo* info) mutable {
+  watch("sink", [self, stream, jitterBuffer, clockRate = 0u](GstPad*, GstPadProbeInfo* info) mutable {
     GstBuffer* const packet = GST_PAD_PROBE_INFO_BUFFER(info);
     if (!GST_BUFFER_DTS_IS_VALID(packet)) return GST_PAD_PROBE_OK;
     if (!clockRate) clockRate = ClockRateOf(jitterBuffer, packet);
     if (!clockRate) return GST_PAD_PROBE_OK;
-    if (!slips) slips.emplace(clockRate);
-    const auto arrival = int64_t(GST_BUFFER_DTS(packet));
     const RtpHeader header(packet);
-    const uint32_t time = slips->Correct(header, arrival);
+    const uint32_t time =
+        self->times.TakePacket(*stream, {header.sequenceNumber, header.time, clockRate, clockRate != VideoClockRate},
+                               int64_t(GST_BUFFER_DTS(packet)) / NanosecondsPerTick);
     if (time != header.time) info->data = WithTime(packet, time);
-    self->times.TakePacket(*stream, clockRate, time, arrival);
     return GST_PAD_PROBE_OK;
   });
-  watch("src", [self, stream](GstPad*, GstPadProbeInfo* info) {
-    GstBuffer* const packet = gst_buffer_make_writable(GST_PAD_PROBE_INFO_BUFFER(info));
-    info->data = packet;
-    if (const auto time = self->times.TimeOf(*stream, RtpHeader(packet).time))
-      GST_BUFFER_PTS(packet) = GstClockTime(*time);
-    return GST_PAD_PROBE_OK;
-  });
+  watch("src",
+        [self, stream, last = std::optional<uint32_t>(), time = int64_t()](GstPad*, GstPadProbeInfo* info) mutable {
+          GstBuffer* const packet = gst_buffer_make_writable(GST_PAD_PROBE_INFO_BUFFER(info));
+          info->data = packet;
+          const uint32_t rtpTime = RtpHeader(packet).time;
+          // The packets of a frame share its time.
+          const auto arrival = int64_t(GST_BUFFER_DTS_OR_PTS(packet)) / NanosecondsPerTick;
+          if (std::exchange(last, rtpTime) != rtpTime) time = self->times.TimeOf(*stream, rtpTime, arrival);
+          GST_BUFFER_PTS(packet) = GstClockTime(std::max<int64_t>(time, 0)) * NanosecondsPerTick;
+          return GST_PAD_PROBE_OK;
+        });
 }
 
 } // namespace orva::call

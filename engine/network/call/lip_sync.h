@@ -3,7 +3,7 @@
 #pragma once
 
 #include "engine/network/call/gstreamer.h"
-#include "engine/network/call/peer_times.h"
+#include "engine/network/peer_times.h"
 
 namespace orva::call {
 
@@ -15,7 +15,7 @@ class LipSync : public std::enable_shared_from_this<LipSync> {
  private:
   void Add(GstElement* jitterBuffer);
 
-  PeerTimes times;
+  network::PeerTimes times{/*followingSpeed=*/0.01};
 };
 
 } // namespace orva::call

@@ -2,7 +2,6 @@
 
 #include "companions/log.h"
 #include "engine/bitstream.h"
-#include "engine/network/call/media_times.h"
 #include "engine/network/call/rtp_header.h"
 #include "engine/network/call/video_frames.h"
 
@@ -197,15 +196,11 @@ void FlushBehind(GstPad* ghost) {
 class Delivery {
  public:
   Delivery(std::shared_ptr<CallLink> link, uint32_t session, const RtpCodec& codec)
-      : link(std::move(link)),
-        session(session),
-        codec(codec),
-        frames(codec.code),
-        times(codec.isVideo, this->link->AudioError(session)) {}
+      : link(std::move(link)), session(session), codec(codec), frames(codec.code) {}
 
   // Comes before the depayloader has the packet. Returns whether to flush that first, since it would collect the pieces
   // of a frame that never ends.
-  bool OnRtpPacket(GstPad* pad, GstBuffer* packet) {
+  bool OnRtpPacket(GstBuffer* packet) {
     constexpr size_t MostFrameBytes = 12 << 20, BytesOfAnyBuffer = 512;
     const RtpHeader header(packet);
     if (codec.isVideo) link->HasVideoBegun() = true;
@@ -213,7 +208,8 @@ class Delivery {
     expected = uint16_t(header.sequenceNumber + 1);
     if (header.time != rtpTime) EndFrame(isLoss);
     if (isLoss) frames.OnLoss();
-    UpdateTime(pad, header.time, GST_BUFFER_PTS(packet));
+    rtpTime = header.time;
+    if (GST_BUFFER_PTS_IS_VALID(packet)) time = int64_t(GST_BUFFER_PTS(packet)) / NanosecondsPerTick; // see LipSync
     bytesSinceFrame += gst_buffer_get_size(packet) + BytesOfAnyBuffer;
     if (bytesSinceFrame <= MostFrameBytes) return false;
     CompanionLog("[CALL] a frame of the peer does not end, and is dropped");
@@ -244,14 +240,6 @@ class Delivery {
   bool TakeKeyFrameRequest() { return codec.isVideo && frames.TakeRequest(); }
 
  private:
-  void UpdateTime(GstPad* pad, uint32_t newRtpTime, GstClockTime estimate) {
-    if (!clockRate) clockRate = ClockRateIn(CapsRef(gst_pad_get_current_caps(pad)).get());
-    rtpTime = newRtpTime;
-    const int64_t now = std::chrono::nanoseconds(Clock::now().time_since_epoch()).count();
-    time = times.TimeOf(newRtpTime, clockRate, GST_CLOCK_TIME_IS_VALID(estimate) ? int64_t(estimate) : now, now) /
-           NanosecondsPerTick;
-  }
-
   void EndFrame(bool isLossNext) {
     if (!codec.isVideo) return;
     bytesSinceFrame = 0;
@@ -263,10 +251,8 @@ class Delivery {
   const uint32_t session;
   const RtpCodec& codec;
   VideoFrames frames;
-  MediaTimes times;
   std::optional<uint16_t> expected; // sequence number
   std::optional<uint32_t> rtpTime;
-  uint32_t clockRate = 0;
   int64_t time = 0; // ticks
   size_t bytesSinceFrame = 0;
   std::vector<uint8_t> changed;
@@ -288,7 +274,7 @@ class Incoming final : public IncomingTrack {
       gst_app_sink_set_caps(GST_APP_SINK(sink.get()), units.get());
     }
     AddProbe(pad.get(), GST_PAD_PROBE_TYPE_BUFFER, [delivery](GstPad* own, GstPadProbeInfo* info) {
-      if (delivery->OnRtpPacket(own, GST_PAD_PROBE_INFO_BUFFER(info))) FlushBehind(own);
+      if (delivery->OnRtpPacket(GST_PAD_PROBE_INFO_BUFFER(info))) FlushBehind(own);
       if (delivery->TakeKeyFrameRequest()) AskForKeyFrame(own);
       return GST_PAD_PROBE_OK;
     });

@@ -13,6 +13,8 @@ RtspReply TakeReply(RtspMessage& message) {
 bool Requester::Send(const std::string& method, const std::string& target, net::Headers headers,
                      std::string_view body) {
   if (version.starts_with("RTSP")) headers.insert(headers.begin(), {"CSeq", std::to_string(++sequence)});
+  // Some cameras refuse whoever doesn't say what he is.
+  if (net::FindHeader(headers, "User-Agent").empty()) headers.push_back({"User-Agent", "Orva"});
   if (std::string login = authorizer.Authorization(method, target); !login.empty())
     headers.push_back({"Authorization", std::move(login)});
   if (net::FindHeader(headers, "Content-Length").empty() && (!body.empty() || method == "POST"))

@@ -12,6 +12,9 @@ constexpr struct {
   bool isRaw;
 } profiles[] = {{"RTP/AVP", false}, {"RAW/RAW", true}, {"MP2T/H2221", true}};
 
+constexpr std::string_view ReplyStart = "RTSP/1.";
+constexpr size_t SourceOffset = FramePrefixBytes + 8, SourceBytes = 4; // in an interleaved RTP packet
+
 // The text is "a-b", or "a" for a and the next.
 std::optional<RtpRoute> ParseRoute(std::string_view text, uint16_t lowest, uint16_t highest) {
   const size_t dash = text.find('-');
@@ -50,7 +53,52 @@ std::optional<Transport> ParseTransport(std::string_view text) {
 
 } // namespace
 
+void RtspReader::SkipDamage(const std::vector<uint8_t>& channels) {
+  for (const uint8_t each : channels) sources.try_emplace(each);
+}
+
 RtspReader::Result RtspReader::Next() {
+  if (sources.empty()) return NextPart();
+  for (;;) {
+    const size_t inserted = FindInsertedFrame();
+    const bool isInserted = inserted != input.npos;
+    const std::string begun = isInserted ? input.substr(0, inserted) : "";
+    input.erase(0, begun.size());
+    const Result result = isInserted ? NextFrame() : NextPart();
+    const bool isDamaged = result == Result::Malformed || result == Result::TooLarge;
+    const bool goesOn = isDamaged && SkipDamagedPart();
+    input.insert(0, begun);
+    if (!goesOn) return result;
+  }
+}
+
+// Returns where the message that has begun is interrupted by a frame, or npos.
+size_t RtspReader::FindInsertedFrame() const {
+  if (!bodyBytes && input.starts_with('$')) return input.npos;
+  return FindFrame(0, bodyBytes.value_or(std::min(input.find("\n\r\n"), input.find("\n\n"))));
+}
+
+// Returns where a frame begins that has a packet of a known source, or npos.
+size_t RtspReader::FindFrame(size_t from, size_t end) const {
+  for (size_t at = input.find('$', from); at < end && input.size() >= at + SourceOffset + SourceBytes;
+       at = input.find('$', at + 1)) {
+    const auto known = sources.find(uint8_t(input[at + 1]));
+    if (known != sources.end() && !known->second.empty() && uint8_t(input[at + FramePrefixBytes]) >> 6 == 2 &&
+        input.compare(at + SourceOffset, SourceBytes, known->second) == 0)
+      return at;
+  }
+  return input.npos;
+}
+
+// Returns false when the peer has sent nothing else for long.
+bool RtspReader::SkipDamagedPart() {
+  constexpr size_t MostSkipped = 1 << 20;
+  const size_t next = std::min({input.find(ReplyStart, 1), FindFrame(1, input.size()), input.size()});
+  input.erase(0, next);
+  return (skippedBytes += next) < MostSkipped;
+}
+
+RtspReader::Result RtspReader::NextPart() {
   if (!bodyBytes) {
     input.erase(0, input.find_first_not_of("\r\n"));
     if (input.starts_with('$')) return NextFrame();
@@ -65,11 +113,17 @@ RtspReader::Result RtspReader::Next() {
 
 RtspReader::Result RtspReader::NextFrame() {
   if (input.size() < FramePrefixBytes) return Result::NeedsMore;
-  const size_t size = ReadBigEndian(input.substr(2, 2));
-  if (input.size() < FramePrefixBytes + size) return Result::NeedsMore;
+  const size_t size = ReadBigEndian(input.substr(2, 2)), end = FramePrefixBytes + size;
+  // One that was cut short has the start of the next part inside.
+  const auto hasReply = [&] { return std::string_view(input).substr(0, end).find(ReplyStart) != input.npos; };
+  if (!sources.empty() && (FindFrame(1, end) != input.npos || hasReply())) return Result::Malformed;
+  if (input.size() < end) return Result::NeedsMore;
   channel = uint8_t(input[1]);
   frame.assign(input, FramePrefixBytes, size);
-  input.erase(0, FramePrefixBytes + size);
+  input.erase(0, end);
+  if (const auto known = sources.find(channel); known != sources.end() && size >= RtpHeaderBytes)
+    known->second = frame.substr(SourceOffset - FramePrefixBytes, SourceBytes);
+  skippedBytes = 0;
   return Result::Frame;
 }
 

@@ -4,6 +4,8 @@
 #include "companions/net/http_message.h"
 #include "engine/network/rtp/rtp_viewers.h"
 
+#include <map>
+
 namespace orva::network {
 
 struct RtspMessage {
@@ -23,17 +25,27 @@ class RtspReader {
   void Add(std::string_view bytes) { input += bytes; }
   size_t PendingBytes() const { return input.size(); }
   Result Next();
+  // Cameras cut frames short, leave stray bytes between them, and put one into the middle of a reply. From now on, that
+  // costs no more than the damaged part. The channels are those of RTP packets.
+  void SkipDamage(const std::vector<uint8_t>& channels);
 
   RtspMessage message; // after Result::Message
   uint8_t channel = 0; // these two after Result::Frame
   std::string frame;
 
  private:
+  Result NextPart();
   Result NextFrame();
   Result ReadHead();
+  size_t FindInsertedFrame() const;
+  size_t FindFrame(size_t from, size_t end) const;
+  bool SkipDamagedPart();
 
   std::string input;
   std::optional<size_t> bodyBytes; // set while the message lacks only its body
+  // These are only for a connection whose damage is skipped.
+  std::map<uint8_t, std::string> sources; // of the packets, by channel; empty: not known yet
+  size_t skippedBytes = 0;                // since the last frame
 };
 
 // A TunnelDecoder undoes the Base64 of a tunnel, where each request has its own padding and may be cut anywhere.

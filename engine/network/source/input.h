@@ -1,12 +1,12 @@
 // A packet passes the network source from the wire to the host like this:
 //
-//   NetworkInput -> LiveStream -> RtpTimes -> Timeline -> Pace -> SourceOutput | Playout -> decoder -> Presenter
+//   NetworkInput -> LiveStream -> Timeline -> Pace -> SourceOutput | Playout -> decoder -> Presenter
 //
-// An input speaks a protocol. One LiveStream for each of its elementary streams finds the format. RtpTimes joins the
-// clocks of an RTP session, and Timeline makes of all times one line that goes on when the sender is restarted: nothing
-// else changes them. Pace waits where an input delivers as fast as it is read. Each of the sixteen outputs takes one
-// video and one audio stream. All this runs on the source's reader thread; right of the bar, each medium of each output
-// has a thread of its own.
+// An input speaks a protocol. One LiveStream for each of its elementary streams finds the format. Timeline
+// makes of all times one line that goes on when the sender is restarted: nothing else changes them, except that
+// PeerTimes has joined the clocks of an RTP session before. Pace waits where an input delivers as fast as it is read.
+// Each of the sixteen outputs takes one video and one audio stream. All this runs on the source's reader thread; right
+// of the bar, each medium of each output has a thread of its own.
 //
 // A new protocol needs a class derived from NetworkInput and a row in the table in network_source.cpp.
 #pragma once

@@ -14,9 +14,12 @@ bool ParameterSetFilter::Apply(AVPacket& payload, AVCodecID codec) {
   if (all.size() < sizeof StartCode || std::memcmp(all.data(), StartCode, sizeof StartCode)) return true; // goes on
   size_t kept = 0;
   for (Bytes rest = all; !rest.empty();) {
-    const Bytes from = rest;
-    NextUnit(rest);
-    const Bytes unit = from.first(from.size() - rest.size());
+    const uint8_t* const end = rest.data(); // of the unit before
+    const Bytes content = NextUnit(rest);
+    if (content.empty()) break;
+    const uint8_t* start = content.data() - 3;
+    if (start != end && !start[-1]) --start;
+    const Bytes unit(start, rest.data());
     if (FindParameterSets(codec == AV_CODEC_ID_H264 ? color::H264 : color::H265, unit, found)) {
       if (!std::ranges::search(sets, found).empty()) continue;
       Append(sets, found);

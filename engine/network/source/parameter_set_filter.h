@@ -1,5 +1,5 @@
 // Some senders repeat the parameter sets before every slice of a key frame. libav's parser would begin a new frame at
-// each of them.
+// each of them. Others leave start codes in their packets, and no player takes the empty units between these.
 #pragma once
 
 #include "engine/bitstream.h"
@@ -9,8 +9,8 @@ namespace orva::source {
 
 class ParameterSetFilter {
  public:
-  // Removes the sets that the frame already has from a payload that libav has taken out of RTP. Returns whether
-  // anything is left.
+  // Removes empty units, and the sets that the frame already has, from a payload that libav has taken out of RTP.
+  // Returns whether anything is left.
   bool Apply(AVPacket& payload, AVCodecID codec);
 
  private:

@@ -65,12 +65,8 @@ bool Reception::Read(std::optional<Taken>& taken) {
   if (arrived.first == NoTime) arrived.first = arrived.last;
   const StreamPointer& stream = live.Info();
   const int64_t period = SecondsToTicks(1 / (stream->frameRate.num ? stream->FrameRate() : 30));
-  if (std::exchange(session, packet.session) != packet.session) {
-    rtpTimes = {};
+  if (std::exchange(session, packet.session) != packet.session)
     timeline = Timeline(timeline.End()); // its streams begin together, wherever the session before has left them
-  }
-  if (packet.rtp)
-    packet.libav->pts = rtpTimes.Correct({packet.Stream(), stream->kind, packet.Pts(), arrived.last, *packet.rtp});
   timeline.Place(packet, arrived.last,
                  {packet.hasDts, live.ReorderDepth(), stream->kind == StreamKind::Video ? period : 0, HasLongRuns(),
                   packet.isOnOneLine});
@@ -161,7 +157,8 @@ ConnectResult Reception::Connect() {
     }
     // A source that is not paced delivers seconds of media at once. But where each stream has RTP packets of its own,
     // seconds of one may come before another's.
-    const bool isInterleaved = !readAhead.empty() && !readAhead.back().packet.rtp;
+    const auto comesAlone = [](const InputPacket& packet) { return packet.isOnOneLine && !packet.hasDts; };
+    const bool isInterleaved = !readAhead.empty() && !comesAlone(readAhead.back().packet);
     const Ticks read(isInterleaved ? readAhead.back().packet.Dts() - readAhead.front().packet.Dts() : 0);
     if (IsProbeDone(std::max(read, received), bytesAhead)) break;
     if (bytesAhead > MostProbeBytes) break;

@@ -3,7 +3,6 @@
 
 #include "engine/network/source/live_stream.h"
 #include "engine/network/source/pace.h"
-#include "engine/network/source/rtp_times.h"
 #include "engine/network/source/selection.h"
 #include "engine/network/source/source_output.h"
 #include "engine/network/source/timeline.h"
@@ -67,8 +66,7 @@ class Reception {
   std::vector<Arrivals> arrivals;
   std::optional<int64_t> lastRead;
   Ticks received = {}; // for so long, packets have come
-  RtpTimes rtpTimes;
-  int session = 0; // that has these
+  int session = 0;
   Timeline timeline;
   std::deque<Taken> readAhead; // to tell the formats, or to sort
   size_t bytesAhead = 0;

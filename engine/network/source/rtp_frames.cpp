@@ -26,6 +26,8 @@ bool RtpFrames::Open() {
   endsAtMarker = !isVideo;
   streams = unpacker.Streams();
   SetCodec(codec);
+  hasSlices = codec == AV_CODEC_ID_H264 || codec == AV_CODEC_ID_HEVC;
+  if (hasSlices && described.extradata) FindSlice({described.extradata, size_t(described.extradata_size)});
   parser.reset(isVideo && !isAv1 ? av_parser_init(codec) : nullptr);
   if (!parser) return true;
   parser->flags |= PARSER_FLAG_COMPLETE_FRAMES;
@@ -43,6 +45,12 @@ void RtpFrames::SetCodec(AVCodecID codec) {
 
 bool RtpFrames::Next(SourcePacket& packet, RtpReceiver& receiver, int64_t now) {
   for (;;) {
+    if (ended) {
+      if (Finish(std::move(*std::exchange(ended, {})), packet, receiver)) return true;
+    } else if (frame && IsEnded()) {
+      finishedByMarker = frame->count;
+      if (Finish(std::move(*std::exchange(frame, {})), packet, receiver)) return true;
+    }
     const std::optional<RtpPayload> next = held ? std::exchange(held, {}) : receiver.Next(now);
     if (!next) return false;
     if (!std::ranges::count(description.formats, next->type)) continue;
@@ -50,44 +58,92 @@ bool RtpFrames::Next(SourcePacket& packet, RtpReceiver& receiver, int64_t now) {
       // A packet that is missing between two frames may belong to either.
       frame->isDamaged |= next->followsLoss && !frame->hasMarker;
       held = next;
-      if (Finish(packet)) return true;
-      continue;
-    }
-    Add(*next);
-    if (frame->hasMarker && endsAtMarker) {
-      finishedByMarker = frame->count;
-      if (Finish(packet)) return true;
+      ended = std::exchange(frame, {});
+    } else {
+      Add(*next);
     }
   }
+}
+
+bool RtpFrames::IsEnded() const {
+  return endsAtMarker && frame->hasMarker && (frame->slicesEnd || !hasSlices) && !frame->unpaired;
 }
 
 void RtpFrames::Add(const RtpPayload& next) {
-  clock.NoteFirst(next.count);
-  if (!hasKeyFrame) clock.NoteEarlier(next.count);
   const bool isFirst = !frame;
-  if (isFirst) frame.emplace(Frame{.count = next.count});
+  if (isFirst) frame.emplace(Frame(next));
   frame->mayLackStart |= std::exchange(isJoining, false);
-  // Some senders mark each slice. The first time, that has cost the frame.
-  if (frame->hasMarker || finishedByMarker == next.count) marksPieces = true;
-  if (marksPieces) endsAtMarker = false;
-  (isFirst ? frame->isAfterLoss : frame->isDamaged) |= next.followsLoss;
-  frame->isDamaged |= finishedByMarker == next.count;
-  frame->hasMarker = next.marker;
   frame->receivedBytes += next.packet.size();
   hasHadTooMuch |= frame->receivedBytes > MostFrameBytes;
-  if (isAv1) return av1.Take(AsBytes(next.data));
-  unpacker.Put(next.packet);
-  while (unpacker.ReadPiece(*piece)) {
-    piece->pts = next.count;
-    if (parameterSets.Apply(*piece, unpacker.FirstStream().codecpar->codec_id))
-      Append(frame->data, Bytes(piece->data, size_t(piece->size)));
-    av_packet_unref(piece.get());
+  bool goesOn = !hasSlices;
+  if (isAv1) {
+    av1.Take(AsBytes(next.data));
+  } else {
+    unpacker.Put(next.packet);
+    while (unpacker.ReadPiece(*piece)) {
+      piece->pts = next.count;
+      if (parameterSets.Apply(*piece, unpacker.FirstStream().codecpar->codec_id))
+        goesOn |= AddPiece({piece->data, size_t(piece->size)}, next);
+      av_packet_unref(piece.get());
+    }
   }
+  if (!ended) frame->isDamaged |= !isFirst && next.followsLoss;
+  // Some senders mark each slice. The first time, that has cost the frame.
+  if (goesOn && (frame->hasMarker || finishedByMarker == next.count)) {
+    frame->isDamaged |= finishedByMarker == next.count;
+    marksPieces = true;
+    endsAtMarker = false;
+  }
+  frame->hasMarker = next.marker;
+}
+
+// Returns what the first slice in there tells, and takes the parameter sets before it.
+std::optional<RtpFrames::SliceStart> RtpFrames::FindSlice(Bytes units) {
+  constexpr uint8_t FirstH265Other = 32, FirstInPicture = 0x80;
+  const bool isH265 = streams[0].code == color::H265;
+  const size_t header = isH265 ? 2 : 1;
+  for (Bytes unit = NextUnit(units); !unit.empty(); unit = NextUnit(units)) {
+    const uint8_t type = isH265 ? unit[0] >> 1 & 63 : h264::TypeOf(unit);
+    if (!isH265 && (type == h264::SequenceSetUnit || type == h264::PictureSetUnit)) fields.AddParameterSet(unit);
+    if (unit.size() <= header || (isH265 ? type >= FirstH265Other : type != h264::SliceUnit && type != h264::IdrUnit))
+      continue;
+    return SliceStart{(unit[header] & FirstInPicture) != 0, isH265 ? std::nullopt : fields.ReadField(unit)};
+  }
+  return std::nullopt;
+}
+
+// Returns whether the piece belongs to the same picture as the one before.
+bool RtpFrames::AddPiece(Bytes bytes, const RtpPayload& payload) {
+  constexpr uint8_t StartCode[] = {0, 0, 0, 1};
+  const bool isRest = bytes.size() < sizeof StartCode || !std::ranges::equal(bytes.first(sizeof StartCode), StartCode);
+  const std::optional<SliceStart> slice = hasSlices && !isRest ? FindSlice(bytes) : std::nullopt;
+  const bool beginsPicture = slice && slice->isFirst;
+  if (beginsPicture) {
+    const std::optional<h264::Field>&field = slice->field, &first = frame->unpaired;
+    const bool isSecondField =
+        field && first && field->frameNumber == first->frameNumber && field->isBottom != first->isBottom;
+    if (frame->slicesEnd && !isSecondField) BeginNext(payload);
+    frame->unpaired = isSecondField ? std::nullopt : field;
+    finishedByMarker.reset();
+  }
+  const bool isOfSlice = slice || (isRest && frame->slicesEnd == frame->data.size());
+  Append(frame->data, bytes);
+  if (isOfSlice) frame->slicesEnd = frame->data.size();
+  return isOfSlice && !beginsPicture;
+}
+
+// Some cameras give two pictures the same time.
+void RtpFrames::BeginNext(const RtpPayload& payload) {
+  const auto start = frame->data.begin() + ptrdiff_t(frame->slicesEnd);
+  Frame next(payload);
+  next.data.assign(start, frame->data.end());
+  frame->data.erase(start, frame->data.end());
+  frame->isDamaged |= payload.followsLoss && !frame->hasMarker;
+  ended = std::exchange(frame, std::move(next));
 }
 
 // Returns false when there is nothing to pass on.
-bool RtpFrames::Finish(SourcePacket& packet) {
-  Frame done = std::move(*std::exchange(frame, {}));
+bool RtpFrames::Finish(Frame done, SourcePacket& packet, RtpReceiver& receiver) {
   if (isAv1) done.data = av1.Finish();
   if (done.isAfterLoss || done.mayLackStart) done.isDamaged |= !HasBeginning(done).value_or(!done.isAfterLoss);
   followsLoss |= done.isDamaged || done.isAfterLoss;
@@ -95,9 +151,8 @@ bool RtpFrames::Finish(SourcePacket& packet) {
   av_packet_unref(packet.libav.get());
   packet.SetData(done.data);
   packet.libav->stream_index = 0;
-  packet.libav->pts = packet.libav->dts = clock.TimeOf(done.count);
+  packet.libav->pts = packet.libav->dts = receiver.TimeOf(done.steadyStamp, done.arrival);
   const bool isKeyFrame = IsKeyFrame(packet);
-  hasKeyFrame |= isKeyFrame;
   if (isKeyFrame) packet.libav->flags |= AV_PKT_FLAG_KEY;
   if (isKeyFrame) repeatsSets = HasParameterSets(done);
   // MPEG-1 and MPEG-2 have one name in RTP.

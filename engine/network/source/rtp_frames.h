@@ -4,17 +4,16 @@
 
 #include "engine/network/source/av1_depacketizer.h"
 #include "engine/network/source/parameter_set_filter.h"
-#include "engine/network/source/rtp_clock.h"
 #include "engine/network/source/rtp_receiver.h"
 #include "engine/network/source/rtp_unpacker.h"
+#include "engine/syntax/h264_syntax.h"
 
 namespace orva::source {
 
 class RtpFrames {
  public:
-  // All three outlive it. The unpacker gives the pieces of frames.
-  RtpFrames(const SdpMedium& description, RtpUnpacker& unpacker, RtpClock& clock)
-      : description(description), unpacker(unpacker), clock(clock) {}
+  // Both outlive it. The unpacker gives the pieces of frames.
+  RtpFrames(const SdpMedium& description, RtpUnpacker& unpacker) : description(description), unpacker(unpacker) {}
   bool Open(); // false: nothing here knows the codec
 
   // Returns false when there is no whole frame yet.
@@ -28,46 +27,60 @@ class RtpFrames {
 
  private:
   struct Frame {
+    explicit Frame(const RtpPayload& first)
+        : count(first.count), arrival(first.arrival), steadyStamp(first.steadyStamp), isAfterLoss(first.followsLoss) {}
+
     std::vector<uint8_t> data = {};
     size_t receivedBytes = 0; // some of which only their depacketizer has yet
-    int64_t count = 0;
+    int64_t count, arrival;
+    uint32_t steadyStamp;
     bool isDamaged = false, hasMarker = false;
-    bool isAfterLoss = false;  // what is missing may be its beginning
+    bool isAfterLoss;          // what is missing may be its beginning
     bool mayLackStart = false; // the first one, which may have begun before we joined
+    size_t slicesEnd = 0;      // what comes behind it may be for the next picture; 0: there is no slice yet
+    std::optional<h264::Field> unpaired = {}; // its only field so far
   };
   struct FreeParser {
     void operator()(AVCodecParserContext* parser) const { av_parser_close(parser); }
   };
+  struct SliceStart {
+    bool isFirst = false; // in its picture
+    std::optional<h264::Field> field;
+  };
   void SetCodec(AVCodecID codec);
   void Add(const RtpPayload& payload);
-  bool Finish(SourcePacket& packet);
+  std::optional<SliceStart> FindSlice(Bytes units);
+  bool AddPiece(Bytes bytes, const RtpPayload& payload);
+  void BeginNext(const RtpPayload& payload);
+  bool IsEnded() const;
+  bool Finish(Frame done, SourcePacket& packet, RtpReceiver& receiver);
   std::optional<bool> HasBeginning(const Frame& whole);
   bool HasParameterSets(const Frame& whole);
   bool IsKeyFrame(const SourcePacket& packet);
 
   const SdpMedium& description;
   RtpUnpacker& unpacker;
-  RtpClock& clock;
 
   // ---- The codec
-  bool isAv1 = false;
+  bool isAv1 = false, hasSlices = false; // the latter: which tell where a picture begins
   std::vector<StreamInfo> streams;
   std::optional<PacketForm> form;
   std::unique_ptr<AVCodecParserContext, FreeParser> parser; // tells the key frames
   CodecContextPointer parserCodec;
   ParameterSetFilter parameterSets;
+  h264::SliceParser fields;
   Av1Depacketizer av1;
 
   // ---- What has come
   const PacketPointer piece = Own(av_packet_alloc());
-  std::optional<Frame> frame;
+  std::optional<Frame> frame, ended;       // the latter has the same time as the next
   std::optional<RtpPayload> held;          // begins the next frame
   std::optional<int64_t> finishedByMarker; // the count of the last frame that was
   bool marksPieces = false, endsAtMarker = false;
   bool hasHadTooMuch = false;
 
   // ---- Losses
-  bool isJoining = true, hasKeyFrame = false;
+  bool isJoining = true;
   int breaks = 0;
   std::optional<int64_t> brokenSince;
   bool followsLoss = true;  // what came before we did is missing, too

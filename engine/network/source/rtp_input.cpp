@@ -37,9 +37,9 @@ bool RtpInput::Fail(const std::string& reason) const {
   return false;
 }
 
-std::unique_ptr<RtpMedium> RtpInput::OpenMedium(const SdpMedium& medium, bool isOrdered) const {
+std::unique_ptr<RtpMedium> RtpInput::OpenMedium(const SdpMedium& medium, bool isOrdered) {
   const Ticks limit = request.connection.isLowLatency ? LowLatencyReorderLimit : ReorderLimit;
-  return RtpMedium::Open(medium, isOrdered ? Ticks() : limit);
+  return RtpMedium::Open(medium, isOrdered ? Ticks() : limit, times);
 }
 
 const RtpRoute* RtpInput::RouteOf(int stream) const {
@@ -87,10 +87,7 @@ bool RtpInput::TakeReady(InputPacket& packet) {
     packet.libav->stream_index = route.streams[size_t(packet.Stream())];
     packet.session = session;
     packet.hasDts = route.medium->HasOwnTimes();
-    if (packet.hasDts) return true;
-    packet.rtp = route.medium->Origin();
-    packet.rtp->countsFromCommonZero =
-        std::ranges::all_of(routes, [](const RtpRoute& each) { return each.medium->HasAnnouncedZero(); });
+    packet.isOnOneLine = !packet.hasDts;
     return true;
   }
   return false;

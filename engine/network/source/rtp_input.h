@@ -32,7 +32,7 @@ class RtpInput : public NetworkInput {
   explicit RtpInput(const InputRequest& request) : request(request) {}
 
   bool Fail(const std::string& reason) const; // logs it, unless the input has been closed, and returns false
-  std::unique_ptr<RtpMedium> OpenMedium(const SdpMedium& medium, bool isOrdered) const;
+  std::unique_ptr<RtpMedium> OpenMedium(const SdpMedium& medium, bool isOrdered);
   void BeginSession(); // all routes are set up
   bool TakeReady(InputPacket& packet);
   bool TakeInterleaved(uint8_t channel, std::string_view packet); // false: more waits than is sane
@@ -42,6 +42,7 @@ class RtpInput : public NetworkInput {
   bool HasMedia() const; // any packet has come so far
 
   const InputRequest request;
+  network::PeerTimes times; // before what refers to it
   std::vector<RtpRoute> routes;
   Clock::time_point deadline = Clock::time_point::max(); // for a sender that sends nothing useful
   Clock::time_point lastHeard = {};                      // of the sender

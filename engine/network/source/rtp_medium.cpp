@@ -20,23 +20,27 @@ bool IsTransportStream(const SdpMedium& medium) {
 
 } // namespace
 
-std::unique_ptr<RtpMedium> RtpMedium::Open(const SdpMedium& description, Ticks reorderLimit) {
+std::unique_ptr<RtpMedium> RtpMedium::Open(const SdpMedium& description, Ticks reorderLimit,
+                                           network::PeerTimes& times) {
   auto medium = std::make_unique<RtpMedium>(description);
-  return !description.formats.empty() && medium->OpenStreams(reorderLimit) ? std::move(medium) : nullptr;
+  return !description.formats.empty() && medium->OpenStreams(reorderLimit, times) ? std::move(medium) : nullptr;
 }
 
-bool RtpMedium::OpenStreams(Ticks reorderLimit) {
+bool RtpMedium::OpenStreams(Ticks reorderLimit, network::PeerTimes& times) {
+  constexpr Ticks StartDelay = std::chrono::milliseconds(300);
   isTransportStream = IsTransportStream(description);
   hasOwnTimes = isTransportStream || description.encoding == "X-ASF-PF";
   const bool hasFrames = !hasOwnTimes && description.kind != "audio";
   if (!unpacker.Open(description, /*givesPieces=*/hasFrames)) return false;
+  RtpReceiver::Settings settings = {.isAudio = description.kind == "audio", .reorderLimit = reorderLimit};
   if (!hasOwnTimes) {
     if (unpacker.Streams().empty()) return false;
-    clock.SetRate(std::max(unpacker.FirstStream().time_base.den, 1));
-    if (hasFrames && !frames.emplace(description, unpacker, clock).Open()) return false;
+    settings.clockRate = uint32_t(std::max(unpacker.FirstStream().time_base.den, 1));
+    settings.startDelay = StartDelay;
+    if (hasFrames && !frames.emplace(description, unpacker).Open()) return false;
     if (!hasFrames && unpacker.FirstStream().codecpar->codec_id == AV_CODEC_ID_NONE) return false;
   }
-  receiver.emplace(uint32_t(clock.Rate()), reorderLimit);
+  receiver.emplace(settings, times);
   return true;
 }
 
@@ -52,26 +56,19 @@ bool RtpMedium::Next(SourcePacket& packet, int64_t now) {
   return frames ? frames->Next(packet, *receiver, now) : NextOfOthers(packet, now);
 }
 
-RtpOrigin RtpMedium::Origin() const {
-  RtpOrigin origin = {.sender = receiver->TakeOvers()};
-  const std::optional<RtpReceiver::ClockReport>& report = receiver->Report();
-  if (!report) return origin;
-  origin.senderAge = report->age;
-  if (clock.Zero() && !description.isEncrypted) origin.senderZero = report->wallClock - clock.TimeOf(report->count);
-  return origin;
-}
-
 bool RtpMedium::NextOfOthers(SourcePacket& packet, int64_t now) {
   while (!unpacker.Read(packet)) {
     const std::optional<RtpPayload> received = receiver->Next(now);
     if (!received) return false;
     unpacker.Put(isTransportStream ? opening.Filter(received->packet, received->data) : received->packet);
-    clock.NoteFirst(received->count);
     // libav doesn't take 0 for the first timestamp.
     if (!libavZero && uint32_t(received->count)) libavZero = received->count;
+    if (!hasOwnTimes)
+      fromLibav = receiver->TimeOf(received->steadyStamp, received->arrival) -
+                  ToTicks(received->count - libavZero.value_or(received->count), unpacker.FirstStream().time_base);
   }
   if (isTransportStream) damage.Move(packet);
-  if (!hasOwnTimes) packet.Shift(clock.TimeOf(libavZero.value_or(*clock.Zero())));
+  if (!hasOwnTimes) packet.Shift(fromLibav);
   return true;
 }
 

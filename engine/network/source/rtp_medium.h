@@ -4,7 +4,6 @@
 #pragma once
 
 #include "engine/network/source/input_packet.h"
-#include "engine/network/source/rtp_clock.h"
 #include "engine/network/source/rtp_frames.h"
 #include "engine/network/source/rtp_receiver.h"
 #include "engine/network/source/rtp_unpacker.h"
@@ -15,10 +14,10 @@ namespace orva::source {
 class RtpMedium {
  public:
   // Returns null for a medium that nothing here can read.
-  static std::unique_ptr<RtpMedium> Open(const SdpMedium& medium, Ticks reorderLimit);
+  static std::unique_ptr<RtpMedium> Open(const SdpMedium& medium, Ticks reorderLimit, network::PeerTimes& times);
   explicit RtpMedium(const SdpMedium& medium) : description(medium) {}
 
-  void SetZero(uint32_t timestamp) { clock.SetZero(timestamp); } // see RtpClock
+  void SetStart(uint32_t timestamp) { receiver->SetStart(timestamp); }
   void Take(std::string_view datagram, std::string_view sender, int64_t now);
   // Returns false when there is no whole packet yet. Its stream is an index in Streams.
   bool Next(SourcePacket& packet, int64_t now);
@@ -29,8 +28,6 @@ class RtpMedium {
   int64_t NextDue() const { return receiver->NextDue(); } // when Next may have something even if nothing comes
   const std::vector<StreamInfo>& Streams() const { return frames ? frames->Streams() : unpacker.Streams(); } // may grow
   bool HasOwnTimes() const { return hasOwnTimes; } // they are the container's inside RTP, such as a transport stream's
-  RtpOrigin Origin() const;                        // as far as this medium tells
-  bool HasAnnouncedZero() const { return clock.HasAnnouncedZero(); }
   bool HasHadTooMuch() const { return receiver->IsFull() || (frames && frames->HasHadTooMuch()); }
 
   // Only frames tell these.
@@ -38,17 +35,17 @@ class RtpMedium {
   std::optional<int64_t> BrokenSince() const { return frames ? frames->BrokenSince() : std::nullopt; }
 
  private:
-  bool OpenStreams(Ticks reorderLimit);
+  bool OpenStreams(Ticks reorderLimit, network::PeerTimes& times);
   bool NextOfOthers(SourcePacket& packet, int64_t now);
 
   const SdpMedium description;
   RtpUnpacker unpacker;
-  RtpClock clock;
   std::optional<RtpReceiver> receiver;
   std::optional<RtpFrames> frames;
   uint16_t rawSequence = 0;
   bool hasOwnTimes = false, isTransportStream = false;
   std::optional<int64_t> libavZero; // the count that libav begins with
+  int64_t fromLibav = 0;            // from its times to ours
   TransportOpening opening;
   DamageMarks damage;
 };

@@ -53,9 +53,6 @@ bool RtpReceiver::IsFromSender(std::string_view from, uint32_t source, int64_t n
   ssrc = source;
   if (!isAnother) return true;
   ++takeOvers;
-  // A new sender's first report comes before its first packet.
-  if (othersReport && othersReport->reporter == source) report = othersReport;
-  if (report && report->reporter != source) report.reset();
   hasLost = true;
   hasNext = false;
   return true;
@@ -67,25 +64,13 @@ void RtpReceiver::TakeReports(std::string_view reports, int64_t now) {
     const uint8_t type = uint8_t(reports[1]);
     if (type == SenderReport && size >= SenderReportBytes) {
       const uint64_t time = ReadBigEndian<uint64_t>(reports.substr(8, 8));
-      const int64_t count = Unwrap(NumberAt(reports, 16));
-      if (!lastCount) lastCount = count;
-      const uint32_t reporter = NumberAt(reports, 4);
-      // Some senders name another source in all their reports than in their packets.
-      const bool isOthers = report && ssrc && report->reporter == *ssrc && reporter != *ssrc;
-      (isOthers ? othersReport : report) = ClockReport{FromNtp(time), count, AgeAt(NumberAt(reports, 20)), reporter};
-      if (!isOthers) lastReportId = uint32_t(time >> 16), lastReportArrival = now;
+      times.TakeReport(*stream, NumberAt(reports, 16), FromNtp(time));
+      lastReportId = uint32_t(time >> 16);
+      lastReportArrival = now;
     }
     hasEnded |= type == Goodbye && ssrc; // else it is from an earlier session
     reports.remove_prefix(size);
   }
-}
-
-// It has sent as many packets a second as we get. A report may claim any number of them.
-int64_t RtpReceiver::AgeAt(uint32_t packetsSent) const {
-  constexpr int64_t LeastTime = TicksPerSecond / 2, MostAge = 3600 * TicksPerSecond;
-  const int64_t time = lastArrival - firstArrival;
-  const double age = double(time) * packetsSent / double(std::max<int64_t>(received, 1));
-  return time < LeastTime ? 0 : int64_t(std::min(age, double(MostAge)));
 }
 
 void RtpReceiver::TakePacket(std::string_view packet, int64_t now) {
@@ -99,25 +84,29 @@ void RtpReceiver::TakePacket(std::string_view packet, int64_t now) {
     number = (highest & ~int64_t(UINT16_MAX)) + 2 * (UINT16_MAX + 1) + sequence;
     first = number;
     received = expectedBefore = receivedBefore = 0;
-    firstArrival = now;
     if (!std::exchange(hasNext, true) && waiting.empty()) next = number;
   }
   hasEnded = false;
+  if (!lastArrival) start = now + settings.startDelay.count();
   lastArrival = now;
   if (number < next || IsFull()) return; // it comes late, or again, or without end
-  if (waiting.try_emplace(number, std::string(packet), now).second) {
+  const uint32_t timestamp = NumberAt(packet, 4);
+  if (const auto [entry, isNew] = waiting.try_emplace(number, std::string(packet), now); isNew) {
+    entry->second.steadyStamp =
+        times.TakePacket(*stream, {sequence, timestamp, settings.clockRate, settings.isAudio}, now);
     ++received;
     waitingBytes += packet.size() + PacketOverhead;
   }
   highest = std::max(highest, number);
-  NoteJitter(NumberAt(packet, 4), now);
+  NoteJitter(timestamp, now);
 }
 
 bool RtpReceiver::IsFull() const { return waitingBytes > MostWaitingBytes; }
 
 int64_t RtpReceiver::NextDue() const {
   if (waiting.empty()) return INT64_MAX;
-  return waiting.begin()->second.arrival + (waiting.begin()->first == next ? 0 : reorderLimit);
+  const int64_t limit = waiting.begin()->first == next ? 0 : settings.reorderLimit.count();
+  return std::max(start, waiting.begin()->second.arrival + limit);
 }
 
 std::optional<RtpPayload> RtpReceiver::Next(int64_t now) {
@@ -131,8 +120,14 @@ std::optional<RtpPayload> RtpReceiver::Next(int64_t now) {
     const int64_t count = Unwrap(NumberAt(current, 4));
     lastCount = count;
     if (!payload || payload->empty()) continue; // padding, to probe the link
-    return RtpPayload{current, *payload, current[1] & 127, (current[1] & 128) != 0, std::exchange(hasLost, false),
-                      count};
+    return RtpPayload{current,
+                      *payload,
+                      current[1] & 127,
+                      (current[1] & 128) != 0,
+                      std::exchange(hasLost, false),
+                      count,
+                      entry.mapped().steadyStamp,
+                      entry.mapped().arrival};
   }
   return std::nullopt;
 }
@@ -144,7 +139,7 @@ int64_t RtpReceiver::Unwrap(uint32_t timestamp) const {
 // This is RFC 3550's, in ticks.
 void RtpReceiver::NoteJitter(uint32_t timestamp, int64_t now) {
   if (timestamp == lastTimestamp) return; // the rest of a frame
-  const int64_t step = int64_t(int32_t(timestamp - lastTimestamp)) * TicksPerSecond / clockRate;
+  const int64_t step = int64_t(int32_t(timestamp - lastTimestamp)) * TicksPerSecond / settings.clockRate;
   const int64_t difference = std::abs(now - lastTimestampArrival - step);
   if (lastTimestampArrival && difference < TicksPerSecond) jitter += (difference - jitter) / 16;
   lastTimestamp = timestamp;
@@ -163,7 +158,7 @@ std::string RtpReceiver::WriteReport(int64_t now) {
   const int64_t lostOf256 = newlyExpected ? std::min<int64_t>(lost * 256 / newlyExpected, 255) : 0;
   text += BigEndian(*ssrc, 4) + BigEndian(uint64_t(lostOf256), 1);
   text += BigEndian(uint64_t(std::clamp<int64_t>(expected - received, 0, MostLost)), 3);
-  text += BigEndian(uint64_t(highest), 4) + BigEndian(uint64_t(jitter * clockRate / TicksPerSecond), 4);
+  text += BigEndian(uint64_t(highest), 4) + BigEndian(uint64_t(jitter * settings.clockRate / TicksPerSecond), 4);
   text += BigEndian(lastReportId, 4) + BigEndian(delay, 4);
   const size_t padding = 4 - (2 + name.size()) % 4; // at least the end of the list
   text += BigEndian(0x81, 1) + BigEndian(Description, 1) + BigEndian((4 + 2 + name.size() + padding) / 4, 2);

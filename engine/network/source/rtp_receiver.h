@@ -1,8 +1,9 @@
 // An RtpReceiver has the jitter buffer of one medium of an RTP session. It takes the datagrams as they come, returns
-// the payloads in their order, and says where some are missing. It also keeps the sender reports, and writes receiver
-// reports.
+// the payloads in their order, and says where some are missing. It tells PeerTimes of them and of the sender reports,
+// and writes receiver reports.
 #pragma once
 
+#include "engine/network/peer_times.h"
 #include "engine/ticks.h"
 
 #include <cstdint>
@@ -19,13 +20,24 @@ struct RtpPayload {
   bool marker = false;      // the last one of a frame of video, if the sender is right
   bool followsLoss = false; // one or more before it have not come
   int64_t count = 0;        // the timestamp, without its wraps; the first one has what it had on the wire
+  uint32_t steadyStamp = 0; // the same without leaps: see PeerTimes
+  int64_t arrival = 0;
 };
 
 class RtpReceiver {
  public:
-  // `reorderLimit`: how long after a later packet a missing one may still come. It is 0 on a connection that keeps the
-  // order.
-  RtpReceiver(uint32_t clockRate, Ticks reorderLimit) : clockRate(clockRate), reorderLimit(reorderLimit.count()) {}
+  struct Settings {
+    uint32_t clockRate = 90000;
+    bool isAudio = false;
+    // How long after a later packet a missing one may still come. It is 0 on a connection that keeps the order.
+    Ticks reorderLimit = {};
+    // The first packets wait for so long, since many servers begin with older ones. Only those behind them show how old
+    // they are.
+    Ticks startDelay = {};
+  };
+  // `times` outlives it.
+  RtpReceiver(const Settings& settings, network::PeerTimes& times)
+      : settings(settings), times(times), stream(times.AddStream()) {}
 
   // Takes a packet of RTP or RTCP. `sender` is its address, or empty where nobody else can send.
   void Take(std::string_view datagram, std::string_view sender, int64_t now);
@@ -34,13 +46,9 @@ class RtpReceiver {
   bool IsFull() const;     // so much waits for Next that the rest is lost
   int64_t NextDue() const; // when Next will return one even if nothing comes; INT64_MAX: never
 
-  // The sender's wall clock at its timestamp with this count, in ticks. Nothing is known before the first report.
-  struct ClockReport {
-    int64_t wallClock = 0, count = 0;
-    int64_t age = 0;       // how long the sender had been sending, in ticks, as far as that shows
-    uint32_t reporter = 0; // the source that it is from
-  };
-  const std::optional<ClockReport>& Report() const { return report; }
+  int64_t TimeOf(uint32_t steadyStamp, int64_t arrival) { return times.TimeOf(*stream, steadyStamp, arrival); }
+  // The server says that its media belong together where each of them has such a timestamp.
+  void SetStart(uint32_t timestamp) { times.TakeStart(*stream, timestamp); }
   bool HasEnded() const { return hasEnded; }          // the sender has said goodbye, and nothing has come since
   int64_t LastArrival() const { return lastArrival; } // 0: none so far
   int TakeOvers() const { return takeOvers; }         // how often another sender has taken the place of the one before
@@ -51,16 +59,17 @@ class RtpReceiver {
   struct Packet {
     std::string bytes;
     int64_t arrival;
+    uint32_t steadyStamp = 0;
   };
   bool IsFromSender(std::string_view sender, uint32_t ssrc, int64_t now);
   void TakeReports(std::string_view reports, int64_t now);
-  int64_t AgeAt(uint32_t packetsSent) const;
   void TakePacket(std::string_view packet, int64_t now);
   void NoteJitter(uint32_t timestamp, int64_t now);
   int64_t Unwrap(uint32_t timestamp) const;
 
-  const uint32_t clockRate;
-  const int64_t reorderLimit;
+  const Settings settings;
+  network::PeerTimes& times;
+  const std::shared_ptr<network::PeerTimes::Stream> stream;
   std::string sender;
   std::optional<uint32_t> ssrc;
   std::map<int64_t, Packet> waiting; // by their numbers, without the wraps
@@ -70,10 +79,10 @@ class RtpReceiver {
   uint16_t strangeNext = 0;          // what would follow the last number that was far from it
   bool hasNext = false, hasLost = false, hasEnded = false;
   std::optional<int64_t> lastCount;
-  std::optional<ClockReport> report, othersReport; // the latter is from who may take over
   int takeOvers = 0;
 
-  int64_t firstArrival = 0, lastArrival = 0, highest = 0, first = 0, received = 0;
+  int64_t start = 0; // when Next may return the first packet
+  int64_t lastArrival = 0, highest = 0, first = 0, received = 0;
   int64_t expectedBefore = 0, receivedBefore = 0; // at the last receiver report
   uint32_t lastReportId = 0;                      // of the sender's, with its arrival
   int64_t lastReportArrival = 0;

@@ -46,8 +46,9 @@ std::vector<std::string_view> FindLines(const SdpMedium& medium, std::string_vie
 std::string DescribeParameters(const SdpMedium& medium) {
   constexpr std::string_view Marks = "-_./+=,: ";
   std::map<std::string, std::string> parameters; // by their names in lower case
-  for (const std::string_view line : FindLines(medium, "a=fmtp:")) {
-    const size_t space = std::min(line.find(' '), line.size());
+  for (const std::string_view each : FindLines(medium, "a=fmtp:")) {
+    const std::string_view line = net::Trim(each);
+    const size_t space = std::min(line.find_first_of(" \t"), line.size());
     if (net::ParseNumber<int>(line.substr(0, space)) != medium.formats[0]) continue;
     for (const std::string_view parameter : net::Split(line.substr(space), ';')) {
       const size_t end = std::min(parameter.find('='), parameter.size());

@@ -150,6 +150,10 @@ class RtspInput : public RtpInput {
     const network::RtspReply reply = Ask("PLAY", sessionUrl, {{"Range", "npt=0.000-"}});
     if (!reply.IsSuccess()) return Refuse("PLAY", reply);
     TakeRtpInfo(routes, reply.Header("RTP-Info"));
+    std::vector<uint8_t> channels;
+    for (const RtpRoute& route : routes)
+      if (route.channels[0] && !route.medium->Description().isRaw) channels.push_back(*route.channels[0]);
+    connection->Requests().reader.SkipDamage(channels);
     playedAt = lastHeard = lastRequest = Clock::now();
     countedAt = NowInTicks();
     breaksBefore = 0;

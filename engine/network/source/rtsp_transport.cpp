@@ -105,7 +105,7 @@ void TakeRtpInfo(std::span<RtpRoute> routes, std::string_view field) {
     auto route = std::ranges::find_if(
         routes, [&](const RtpRoute& each) { return !url.empty() && (each.url == url || each.url.ends_with(url)); });
     if (route == routes.end() && index < routes.size()) route = routes.begin() + ptrdiff_t(index);
-    if (route != routes.end() && time.value_or(0)) route->medium->SetZero(*time);
+    if (route != routes.end() && time.value_or(0)) route->medium->SetStart(*time);
     ++index;
   }
 }

@@ -86,7 +86,7 @@ class RtpUrlInput : public SdpInput {
   bool NeedsReopening() const override { return true; }
 
  private:
-  std::unique_ptr<RtpMedium> OpenMediumOf(int type) const {
+  std::unique_ptr<RtpMedium> OpenMediumOf(int type) {
     constexpr int FirstVideo = 25, FirstWithoutMeaning = 35, FirstDynamic = 96;
     if (type >= FirstWithoutMeaning && type < FirstDynamic) return nullptr; // those are reports
     const std::string number = std::to_string(type), kind = type < FirstVideo ? "audio" : "video";

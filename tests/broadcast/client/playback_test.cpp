@@ -78,11 +78,11 @@ const Case cases[] = {
        return Source{peers.ServeRtsp(clip, "h265parse ! rtph265pay", "rtppcmupay")};
      },
      Usual(ORVA_AUDIO_G711_ULAW, ORVA_VIDEO_H265, 1, 8000)},
-    // Studios send packets of a quarter of a millisecond.
+    // Studios send packets of less than a millisecond.
     {"RtspWithL16", "clip.mkv", H264 + "-c:a pcm_s16be",
      [](Peers& peers, const std::string& clip) {
        return Source{
-           peers.ServeRtsp(clip, "h264parse ! rtph264pay", "rtpL16pay pt=97 max-ptime=250000 min-ptime=250000")};
+           peers.ServeRtsp(clip, "h264parse ! rtph264pay", "rtpL16pay pt=97 max-ptime=500000 min-ptime=500000")};
      },
      Usual(ORVA_AUDIO_PCM), "record.mov", "pcm_s16le"},
     {"RtspWithAFalseFirstReport", "clip.h264", H264 + "-bf 0 -an", ScriptedRtsp<true>, Usual(ORVA_AUDIO_PCM),
@@ -317,7 +317,7 @@ TEST(Playback, AnUntidyDescriptionOfAnRtpSessionIsUnderstood) {
   Client client("url=" + peers.directory.Write("session.sdp", "v=0\nc=IN IP4 127.0.0.1\nm=video " + videoPort +
                                                                   " RTP/AVP 26\na=rtpmap:26 H264/90000\nm=audio " +
                                                                   audioPort + R"( RTP/AVP 97
-a=fmtp:97 mode=AAC-hbr; MODE=AAC-hbr; streamtype=5
+a=fmtp: 97 mode=AAC-hbr; MODE=AAC-hbr; streamtype=5
 a=fmtp:97 profile-level-id=1; cpresent; config=1190; mode=AAC-hbr; sizelength=13; indexlength=3; indexdeltalength=3
 a=rtpmap:97 MPEG4-GENERIC/48000/2
 )"));

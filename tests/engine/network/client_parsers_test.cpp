@@ -5,7 +5,6 @@
 #include "engine/network/source/pace.h"
 #include "engine/network/source/rtp_medium.h"
 #include "engine/network/source/rtp_receiver.h"
-#include "engine/network/source/rtp_times.h"
 #include "engine/network/source/rtsp_parameters.h"
 #include "engine/network/source/rtsp_transport.h"
 #include "engine/network/source/timeline.h"
@@ -46,7 +45,8 @@ TEST(Av1Depacketizer, TakesEveryFormOfAggregationAndDropsWhatIsIncomplete) {
 
 // The packets are named by their number; their payload is its last digit.
 std::string ReceiveRtp(const std::vector<int>& numbers, Ticks reorderLimit, int64_t pause) {
-  RtpReceiver receiver(90000, reorderLimit);
+  network::PeerTimes times;
+  RtpReceiver receiver({.reorderLimit = reorderLimit}, times);
   std::string payloads;
   int64_t now = TicksPerSecond;
   const auto take = [&] {
@@ -90,27 +90,6 @@ TEST(RtpReceiver, BringsPacketsIntoTheirOrderAndTellsWhatIsMissing) {
     EXPECT_EQ(ReceiveRtp(numbers, reorderLimit, pause), payloads) << testing::PrintToString(numbers);
 }
 
-TEST(RtpReceiver, BelievesTheReportsOfTheSenderThatItHears) {
-  RtpReceiver receiver(90000, Ticks());
-  int64_t now = TicksPerSecond;
-  uint64_t number = 0;
-  const auto hear = [&](const char* source) {
-    receiver.Take(BigEndian(0x8060, 2) + BigEndian(++number, 2) + BigEndian(0, 4) + source + "data", "camera", now);
-  };
-  const auto report = [&](const char* source, uint64_t second) {
-    receiver.Take(BigEndian(0x80C80006, 4) + source + BigEndian(second << 32, 8) + std::string(12, '\0'), "camera",
-                  now);
-    return receiver.Report() ? receiver.Report()->wallClock / TicksPerSecond : 0;
-  };
-  hear("here");
-  EXPECT_EQ(report("else", 1), 1) << "it has no other";
-  EXPECT_EQ(report("here", 2), 2);
-  EXPECT_EQ(report("next", 3), 2);
-  now += TicksPerSecond;
-  hear("next");
-  EXPECT_EQ(receiver.Report()->wallClock / TicksPerSecond, 3) << "the first sender has been replaced";
-}
-
 // The format of the audio may be known long before the next frame comes. The client must not report a stream without
 // video then.
 TEST(RtpMedium, KnowsAllStreamsOfATransportStreamThatItHasJoinedBeforeTheProgramMap) {
@@ -120,11 +99,12 @@ TEST(RtpMedium, KnowsAllStreamsOfATransportStreamThatItHasJoinedBeforeTheProgram
       ReadFile(NumberedClip{.options = "-c:v mpeg2video -c:a mp2"}.Write(directory.File("clip.ts")));
   const std::string_view stream = AsText(clip);
   const SdpSession session = ReadSdp("v=0\r\nm=video 5004 RTP/AVP 33\r\n");
+  network::PeerTimes times;
   const auto count = [](const RtpMedium& medium, StreamKind kind) {
     return std::ranges::count(medium.Streams(), kind, &StreamInfo::kind);
   };
   for (size_t skipped = 0; skipped < 40; ++skipped) {
-    const std::unique_ptr<RtpMedium> medium = RtpMedium::Open(session.media[0], Ticks());
+    const std::unique_ptr<RtpMedium> medium = RtpMedium::Open(session.media[0], Ticks(), times);
     size_t sequence = 0, received = 0;
     for (size_t at = skipped * TransportPacketBytes; at < stream.size(); at += DatagramBytes) {
       medium->Take(BigEndian(0x8021, 2) + BigEndian(sequence++, 2) + BigEndian(0, 4) + BigEndian(1, 4) +
@@ -151,15 +131,61 @@ TEST(RtpMedium, GivesOnlyFramesThatItHasFromTheirStartOn) {
     SCOPED_TRACE(format);
     const SdpSession session = ReadSdp("v=0\r\nm=video 5004 RTP/AVP " + format + "\r\n");
     for (const bool isWhole : {true, false}) {
-      const std::unique_ptr<RtpMedium> medium = RtpMedium::Open(session.media[0], Ticks());
+      network::PeerTimes times;
+      const std::unique_ptr<RtpMedium> medium = RtpMedium::Open(session.media[0], Ticks(), times);
       ASSERT_TRUE(medium);
       for (const uint64_t frame : {1, 2, 3})
         medium->Take(BigEndian(format == "32" ? 0x8020 : 0x8060, 2) + BigEndian(frame, 2) + BigEndian(3000 * frame, 4) +
                          BigEndian(1, 4) + (frame > 1 || isWhole ? start : rest),
                      "", TicksPerSecond);
       int frames = 0;
-      for (SourcePacket packet; medium->Next(packet, TicksPerSecond);) ++frames;
+      for (SourcePacket packet; medium->Next(packet, 2 * TicksPerSecond);) ++frames;
       EXPECT_EQ(frames, isWhole ? 2 : 1); // the last one may go on
+    }
+  }
+}
+
+// Two pictures may share a time, like the slices and the fields of one. Every packet may be marked as the last of its
+// picture, or none.
+TEST(RtpMedium, TellsWhereAPictureEnds) {
+  const std::string start = {0, 0, 0, 1}, set = "\x67\x4D\x01\x1E\xF4\x10\xC9", ofPicture = "\x68\xCE\x38\x80";
+  const std::string first = "\x65\x88\x84", next = "\x41\x9A\x21", rest = "\x41\x46\x21";
+  const std::string top = "\x65\x88\x85\x11", bottom = "\x65\x88\x87\x11", nextTop = "\x65\x88\x8D\x11";
+  const struct {
+    const char* name;
+    std::vector<std::vector<std::string>> units; // by their times
+    std::vector<int> slices;                     // of each picture
+  } cases[] = {
+      {"plain", {{first}, {next}, {next}}, {1, 1, 1}},
+      {"pictures share a time", {{first}, {next, next}, {next}, {next, set, ofPicture, first}}, {1, 1, 1, 1, 1, 1}},
+      {"slices", {{first, rest}, {next, rest, rest}, {next, rest}}, {2, 3, 2}},
+      {"parameter sets before each slice", {{set, ofPicture, first, set, ofPicture, rest}, {next, rest}}, {2, 2}},
+      {"fields", {{set, ofPicture, top, bottom}, {top, bottom}, {top, bottom, nextTop, bottom}}, {2, 2, 2, 1, 1}},
+      {"start codes",
+       {{start + set, start + ofPicture, start + first, start}, {start + next}, {start + next}},
+       {1, 1, 1}},
+  };
+  const SdpSession session = ReadSdp("v=0\r\nm=video 5004 RTP/AVP 96\r\na=rtpmap:96 H264/90000\r\n");
+  for (const auto& [name, units, slices] : cases) {
+    for (const uint64_t marker : {0x80, 0}) {
+      network::PeerTimes times;
+      const std::unique_ptr<RtpMedium> medium = RtpMedium::Open(session.media[0], Ticks(), times);
+      uint64_t number = 0;
+      const auto take = [&](uint64_t frame, const std::string& unit) {
+        medium->Take(BigEndian(0x80, 1) + BigEndian(marker | 96, 1) + BigEndian(number++, 2) +
+                         BigEndian(3000 * frame, 4) + BigEndian(1, 4) + unit,
+                     "", TicksPerSecond);
+      };
+      for (size_t frame = 0; frame < units.size(); ++frame)
+        for (const std::string& unit : units[frame]) take(frame, unit);
+      take(units.size(), next); // ends the one before
+      std::vector<int> found;
+      for (SourcePacket packet; medium->Next(packet, 2 * TicksPerSecond) && found.size() < slices.size();) {
+        found.push_back(0);
+        Bytes data = packet.Data();
+        for (Bytes unit = NextUnit(data); !unit.empty(); unit = NextUnit(data)) found.back() += (unit[0] & 31) < 6;
+      }
+      EXPECT_EQ(found, slices) << name << " " << marker;
     }
   }
 }
@@ -179,7 +205,8 @@ TEST(RtpMedium, TheFirstPacketBehindALongGapCounts) {
   const SdpSession session = ReadSdp("v=0\r\nm=video 5004 RTP/AVP 96\r\na=rtpmap:96 H264/90000\r\n");
   const std::string sets = "\x67\x42\x80\x0A\xDA\x04\x26\x84", slice = "\x65\x88\x84";
   for (const uint64_t source : {1, 2}) {
-    const std::unique_ptr<RtpMedium> medium = RtpMedium::Open(session.media[0], Ticks());
+    network::PeerTimes times;
+    const std::unique_ptr<RtpMedium> medium = RtpMedium::Open(session.media[0], Ticks(), times);
     int64_t now = TicksPerSecond;
     const auto take = [&](uint64_t number, uint64_t frame, const std::string& unit, uint64_t from) {
       medium->Take(BigEndian(unit == sets ? 0x8060 : 0x80E0, 2) + BigEndian(number, 2) + BigEndian(3000 * frame, 4) +
@@ -196,22 +223,6 @@ TEST(RtpMedium, TheFirstPacketBehindALongGapCounts) {
       if (packet.Data().size() > last.size()) last = AsText(packet.Data());
     EXPECT_NE(last.find(sets), last.npos) << source;
   }
-}
-
-// Only the moment of joining shows how the media belong together, whatever order the frames have.
-TEST(RtpMedium, CountsFromTheEarliestFrameBeforeTheFirstKeyFrame) {
-  const SdpSession session = ReadSdp("v=0\r\nm=video 5004 RTP/AVP 96\r\na=rtpmap:96 H264/90000\r\n");
-  const std::unique_ptr<RtpMedium> medium = RtpMedium::Open(session.media[0], Ticks());
-  uint64_t number = 0;
-  for (const uint64_t frame : {5, 3, 4, 8, 1, 9})
-    medium->Take(BigEndian(0x8060, 2) + BigEndian(number++, 2) + BigEndian(90000 * frame / 25, 4) + BigEndian(1, 4) +
-                     (frame == 8 ? "\x65\x88\x84" : "\x41\xC0\x84"),
-                 "", TicksPerSecond);
-  std::vector<int64_t> times;
-  for (SourcePacket packet; medium->Next(packet, TicksPerSecond);) times.push_back(packet.Pts() * 25 / TicksPerSecond);
-  ASSERT_EQ(times.size(), 5u);
-  EXPECT_EQ(times[3], 8 - 3);
-  EXPECT_EQ(times[4], 1 - 3);
 }
 
 TEST(PropertyReply, IsRefusedUnlessItIsWholeAndFitsTheHostsBuffer) {
@@ -241,105 +252,6 @@ TEST(PropertyReply, IsRefusedUnlessItIsWholeAndFitsTheHostsBuffer) {
   }
 }
 
-// A camera's reply to PLAY may be off, its first reports may be false, and its clocks drift. Audio and video must be in
-// sync all the same, and the video must run evenly.
-TEST(RtpTimes, FollowReportsOnceTheyAgree) {
-  const struct {
-    const char* name;
-    double start, speed; // of the video's own clock
-    bool hasReply;
-    double falseUntil, togetherFrom;
-  } cases[] = {{"a reply that is off", 0.5, 1, true, 0, 30},
-               {"no reply", 5, 1, false, 0, 0},
-               {"false first reports", 0, 1, true, 4, 0},
-               {"clocks that drift", 0, 1.002, true, 0, 0}};
-  constexpr double Begin = 1000, Period = 0.04, EncoderDelay = 0.4, Error = 1.2, ReportPeriod = 5;
-  for (const auto& [name, start, speed, hasReply, falseUntil, togetherFrom] : cases) {
-    RtpTimes times;
-    double last = NAN;
-    for (double moment = 0; moment < 60; moment += Period) {
-      const auto correct = [&, isReply = hasReply](StreamKind kind, double time, double delay, double zero) {
-        return TicksToSeconds(times.Correct({kind == StreamKind::Video, kind, SecondsToTicks(time),
-                                             SecondsToTicks(Begin + moment + delay), SecondsToTicks(zero), isReply}));
-      };
-      const double reported = moment - std::fmod(moment, ReportPeriod);
-      const double zero = reported - (reported * speed - start) + (moment < falseUntil ? Error : 0);
-      const double audio = correct(StreamKind::Audio, moment, 0, 0);
-      const double picture = correct(StreamKind::Video, moment * speed - start, EncoderDelay, zero);
-      if (moment > 0) {
-        ASSERT_NEAR(picture - last, Period, Period / 4) << name << " " << moment;
-      }
-      if (moment >= togetherFrom) {
-        ASSERT_NEAR(picture, audio, Period) << name << " " << moment;
-      }
-      last = picture;
-    }
-  }
-}
-
-TEST(RtpTimes, OneTimeThatIsFarFromTheOthersMovesNothing) {
-  constexpr double Begin = 1000, Period = 0.04, Slip = 7200, Restart = Slip + 5, End = Restart + 5;
-  constexpr double OurSpeed = 1.0005; // the sender's clock is slow
-  for (const StreamKind slipping : {StreamKind::Audio, StreamKind::Video}) {
-    for (const double leap : {3., -3., 5000.}) {
-      RtpTimes times;
-      for (int frame = 0; frame * Period < End; ++frame) {
-        const double moment = frame * Period, restarted = moment >= Restart ? leap : 0;
-        for (const StreamKind kind : {StreamKind::Audio, StreamKind::Video}) {
-          const bool hasSlipped = kind == slipping && std::abs(moment - Slip) < Period / 2;
-          const double sent = moment + (hasSlipped ? leap : restarted);
-          const double time = TicksToSeconds(times.Correct({kind == StreamKind::Video, kind, SecondsToTicks(sent),
-                                                            SecondsToTicks(Begin + moment * OurSpeed), NoTime, true}));
-          const bool isFirstOfRestart = restarted != 0 && moment < Restart + Period / 2;
-          ASSERT_NEAR(time, isFirstOfRestart ? moment : moment + restarted, 0.001) << leap << " " << moment;
-        }
-      }
-    }
-  }
-}
-
-// The server begins with the last key frame, and a stall of the network holds some frames up.
-TEST(RtpTimes, FollowACameraThatSendsAFrameEveryFewSeconds) {
-  constexpr int Frames = 20, Live = 2, FirstHeldUp = 10, LastHeldUp = 12;
-  for (const double period : {2., 5.}) {
-    RtpTimes times;
-    for (int frame = 0; frame < Frames; ++frame) {
-      const bool isHeldUp = frame >= FirstHeldUp && frame <= LastHeldUp;
-      const double sent = frame * period, arrival = isHeldUp ? LastHeldUp * period : std::max(sent, period);
-      const double time = TicksToSeconds(
-          times.Correct({0, StreamKind::Video, SecondsToTicks(sent), SecondsToTicks(1000 + arrival), NoTime, true}));
-      if (frame < Live) continue;
-      ASSERT_NEAR(time, sent, 0.001) << period << " " << frame;
-    }
-  }
-}
-
-// In a stream that is joined in the middle, only the sender reports synchronize audio and video. Those of a new sender
-// may be wrong.
-TEST(RtpTimes, BelieveTheFirstReportsOfASenderThatHasLongBeenRunning) {
-  constexpr double Begin = 1000, Period = 0.04, FirstReport = 3, End = 11;
-  const struct {
-    double age, apart,
-        reported; // the latter two: by how much the first packet of the video is ahead of that of the audio
-  } cases[] = {{60, 0.2, 0.2}, {1, 0, 0.2}};
-  for (const auto& [age, apart, reported] : cases) {
-    RtpTimes times;
-    double lag = 0;
-    for (double moment = 0; moment < End; moment += Period) {
-      const auto correct = [&, age = age](StreamKind kind, double time, double zero) {
-        const bool isKnown = moment > FirstReport;
-        return TicksToSeconds(
-            times.Correct({kind == StreamKind::Video, kind, SecondsToTicks(time), SecondsToTicks(Begin + moment),
-                           isKnown ? SecondsToTicks(zero) : NoTime, /*countsFromCommonZero=*/false, /*sender=*/0,
-                           isKnown ? SecondsToTicks(age) : 0}));
-      };
-      const double audio = correct(StreamKind::Audio, moment, 0);
-      lag = correct(StreamKind::Video, moment, -reported) + apart - audio;
-    }
-    EXPECT_NEAR(lag, 0, Period) << age;
-  }
-}
-
 TEST(RtspTransport, HasTheSendersAddressUnlessThatIsOneBehindItsRouter) {
   const struct {
     const char *server, *source, *sender;
@@ -353,31 +265,6 @@ TEST(RtspTransport, HasTheSendersAddressUnlessThatIsOneBehindItsRouter) {
     ASSERT_TRUE(TakeTransport(route, std::string("RTP/AVP;server_port=6970-6971;source=") + source, server, ""));
     EXPECT_EQ(route.peers[0].Text(), std::string(sender) + ":6970");
     EXPECT_EQ(route.peers[1].Text(), std::string(sender) + ":6971");
-  }
-}
-
-// The encoder of a new sender is slower, and both of its clocks begin anywhere. Its reports come at once, or only
-// later.
-TEST(RtpTimes, KeepAudioAndVideoTogetherAfterTheSenderHasBeenReplaced) {
-  constexpr double Begin = 1000, Period = 0.04, Restart = 20, Pause = 2, Delay = 0.3;
-  for (const double reportsFrom : {Restart, Restart + 5}) {
-    RtpTimes times;
-    for (double moment = 0; moment < 60; moment += Period) {
-      const bool isSecond = moment > Restart;
-      if (isSecond && moment < Restart + Pause) continue;
-      const auto correct = [&](StreamKind kind, double zero, double delay) {
-        const bool isKnown = !isSecond || moment > reportsFrom;
-        return TicksToSeconds(times.Correct(
-            {kind == StreamKind::Video, kind, SecondsToTicks(moment - zero), SecondsToTicks(Begin + moment + delay),
-             isKnown ? SecondsToTicks(zero) : NoTime, /*countsFromCommonZero=*/false, isSecond}));
-      };
-      const double audio = correct(StreamKind::Audio, isSecond ? -7000 : 0, 0);
-      const double picture = correct(StreamKind::Video, isSecond ? 9000 : 0, isSecond ? Delay : 0);
-      if (moment < reportsFrom || moment > reportsFrom + 20) {
-        ASSERT_NEAR(picture, audio, isSecond && moment < reportsFrom ? Delay + Period : Period) << moment;
-      }
-      ASSERT_NEAR(audio, moment, Delay + Period) << moment;
-    }
   }
 }
 

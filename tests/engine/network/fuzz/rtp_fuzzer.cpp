@@ -18,7 +18,8 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   const SdpSession session = ReadSdp(text);
   std::string_view datagrams = input.substr(std::min(text.size() + 1, size));
   for (const SdpMedium& description : session.media) {
-    const std::unique_ptr<RtpMedium> medium = RtpMedium::Open(description, std::chrono::milliseconds(100));
+    network::PeerTimes times;
+    const std::unique_ptr<RtpMedium> medium = RtpMedium::Open(description, std::chrono::milliseconds(100), times);
     int64_t now = TicksPerSecond;
     for (std::string_view rest = datagrams; medium && rest.size() > 2;) {
       const std::string datagram(rest.substr(2, size_t(uint8_t(rest[0]))));
@@ -26,10 +27,8 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
       medium->Take(datagram, "", now);
       rest.remove_prefix(std::min(2 + datagram.size(), rest.size()));
       SourcePacket packet;
-      while (medium->Next(packet, now)) {
+      while (medium->Next(packet, now))
         if (size_t(packet.Stream()) >= medium->Streams().size() || packet.Data().empty()) abort();
-        (void)medium->Origin();
-      }
     }
     if (medium) (void)medium->WriteReport(now);
   }
