@@ -2,25 +2,24 @@
 // were.
 #pragma once
 
-#include "engine/containers/track.h"
+#include "engine/repair/stored_packets.h"
 
 namespace orva::repair {
 
 class ContinuousTimes {
  public:
-  // Places a packet of video or audio behind those before it. Returns whether the times have jumped there.
-  bool Place(containers::TrackPacket& packet);
-  void Follow(containers::TrackPacket& packet) const { packet.Shift(shift); } // of another kind
+  void Place(StoredPackets::Packet& packet);                                // of video or audio, behind those before it
+  void Follow(StoredPackets::Packet& packet) const { packet.Shift(shift); } // of another kind
 
  private:
   struct Lane {
-    int64_t last = 0; // DTS
-    bool hasBegun = false;
+    int packets = 0;
+    int64_t last = 0, beforeLast = 0; // DTS
+    int64_t end = 0;
   };
 
   std::array<Lane, containers::TrackSlots> lanes;
   int64_t shift = 0, previousShift = 0;
-  int64_t end = 0; // of all packets so far
 };
 
 } // namespace orva::repair

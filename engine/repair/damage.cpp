@@ -42,7 +42,9 @@ class TrackCheck {
   }
 
   void Look(uint64_t number, const StoredPackets::Packet& packet) {
+    if (packet.isBehindStray) damaged.push_back(last);
     if (packet.isDamaged || HasHole(codec, packet.data)) damaged.push_back(number);
+    last = number;
     if (!decoder) return;
     SourcePacket sent;
     sent.SetData(packet.data);
@@ -93,6 +95,7 @@ class TrackCheck {
   Decoder* decoder = nullptr;             // one of them; null: every packet passes
   std::vector<uint64_t> damaged, refused; // whatever a decoder makes of it; by the decoder
   bool hasBeenRefused = false, lacksFeature = false;
+  uint64_t last = 0;
 };
 
 bool HasKeyFrame(const Damage& damage) {

@@ -224,7 +224,7 @@ std::optional<StoredPackets::Packet> DemuxedPackets::Next() {
     if (track.kind == Track::Kind::Metadata)
       times.Follow(next);
     else
-      next.hasJumped = times.Place(next);
+      times.Place(next);
     return next;
   }
   return std::nullopt;

@@ -13,6 +13,8 @@ class StoredPackets {
     bool isDamaged = false;    // whatever a decoder makes of it
     bool isBehindLoss = false; // something is missing before it, maybe of another track
     bool hasJumped = false;    // and was brought behind the packets before it
+    // The packet before it in its track has a wrong time, from which this one goes back.
+    bool isBehindStray = false;
   };
 
   virtual ~StoredPackets() = default;

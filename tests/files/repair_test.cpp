@@ -430,6 +430,41 @@ TEST_F(Repair, APictureThatBeginsLateIsFoundAgainInATransportStream) {
   EXPECT_EQ(Player(repaired).videoPackets, 4u * Rate);
 }
 
+// These bits of a timestamp make it so much later.
+enum Lateness : char { HalfAMinute = 1, TwelveMinutes = 0x10 };
+
+// Returns the stream with a time that is late, in one place of a track.
+std::string WithWrongTime(std::string stream, int id, Lateness lateness) {
+  constexpr size_t PacketBytes = 188, HeadBytes = 4, TimeAt = 9;
+  constexpr char BeginsUnit = 0x40, HasAdaptation = 0x20;
+  constexpr size_t WrongUnit = 10;
+  for (size_t at = 0, units = 0; at < stream.size(); at += PacketBytes) {
+    const int packetId = (stream[at + 1] & 31) << 8 | uint8_t(stream[at + 2]);
+    if (packetId != id || !(stream[at + 1] & BeginsUnit) || ++units < WrongUnit) continue;
+    const size_t adaptation = stream[at + 3] & HasAdaptation ? 1u + uint8_t(stream[at + HeadBytes]) : 0;
+    stream[at + HeadBytes + adaptation + TimeAt + 1] ^= lateness;
+    break;
+  }
+  return stream;
+}
+
+TEST_F(Repair, AWrongTimestampMovesNothingThatFollows) {
+  constexpr int VideoId = 256; // of ffmpeg's first stream
+  const std::string source = Clip("whole.ts", Baseline + "-c:a aac");
+  ASSERT_EQ(ORVA_REPAIR_FILE(source.c_str(), out.c_str()), 0u);
+  const MediaFile whole = ReadMediaFile(out);
+  for (const Lateness lateness : {TwelveMinutes, HalfAMinute}) {
+    SCOPED_TRACE(int(lateness));
+    const std::string wrong = directory.Write("wrong.ts", WithWrongTime(Content(source), VideoId, lateness));
+    ASSERT_EQ(ORVA_REPAIR_FILE(wrong.c_str(), out.c_str()), 0u);
+    const MediaFile file = ReadMediaFile(out);
+    ASSERT_TRUE(Plays(file, 1, 1));
+    EXPECT_GE(file.video[0].frames.size(), size_t(3 * Rate));
+    EXPECT_NEAR(file.video[0].frames.back().time, whole.video[0].frames.back().time, 0.02);
+    EXPECT_NEAR(file.audio[0].endTime, whole.audio.at(0).endTime, 0.02);
+  }
+}
+
 TEST_F(Repair, MutatedFilesGiveAStatus) {
   const std::string whole = Recording("whole.mp4", H264);
   std::mt19937 random(1);
