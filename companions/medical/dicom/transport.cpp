@@ -109,7 +109,9 @@ std::mutex& ToolkitSettings() {
 
 } // namespace
 
+// A process that the host has just forked has the port, too. Closing alone would leave it taken.
 Network::~Network() {
+  if (listens) shutdown(ListeningSocket(), SHUT_RDWR);
   if (network) ASC_dropNetwork(&network);
 }
 
@@ -127,7 +129,8 @@ OFCondition Network::Open(uint16_t listeningPort) {
       ASC_initializeNetwork(listeningPort ? NET_ACCEPTORREQUESTOR : NET_REQUESTOR, listeningPort, seconds, &network);
   sigaction(SIGPIPE, &ofHost, nullptr);
   if (result.bad()) return result;
-  if (listeningPort) {
+  listens = listeningPort != 0;
+  if (listens) {
     fcntl(ListeningSocket(), F_SETFD, FD_CLOEXEC);
     fcntl(ListeningSocket(), F_SETFL, O_NONBLOCK);
     // The kernel keeps back the callers that say nothing.
