@@ -171,7 +171,7 @@ ORVA_API uint32_t ORVA_REGISTER_NO_SIGNAL_DETECTED_CALLBACK(void* device, ORVA_S
  * @return 0, or #ORVA_STATUS_INVALID_ARGUMENT. */
 ORVA_API uint32_t ORVA_REGISTER_SIGNAL_REMOVED_CALLBACK(void* device, ORVA_SIGNAL_CALLBACK callback, void* user);
 
-/** Reports each new format, also the first and the one after a loss of the signal.
+/** Reports the present format and each new one, also after a loss of the signal. The first may be reported twice.
  * @param device From ORVA_CREATE().
  * @param callback Null removes it.
  * @param user Handed to the callback.

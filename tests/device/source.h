@@ -47,4 +47,10 @@ class Source {
   void* device = nullptr;
 };
 
+// Waits until the device has this format. One that changes while the callback is registered may be reported twice.
+inline void AwaitFormat(const Source& source, const std::string& format) {
+  ASSERT_TRUE(WaitUntil([&] { return !source.formats.Get().empty() && source.formats.Get().back() == format; }))
+      << testing::PrintToString(source.formats.Get());
+}
+
 } // namespace orva::test

@@ -140,11 +140,6 @@ class AnalogCards : public testing::TestWithParam<Driver> {
                               [this](const std::string& path, int flags) { return Open(path, flags); }};
 };
 
-void AwaitFormat(const Source& source, const std::string& format) {
-  ASSERT_TRUE(WaitUntil([&] { return !source.formats.Get().empty() && source.formats.Get().back() == format; }))
-      << testing::PrintToString(source.formats.Get());
-}
-
 void ExpectPicture(Source& source, const std::string& format) {
   AwaitFormat(source, format);
   ASSERT_TRUE(GoesOn(source.frames, 3));

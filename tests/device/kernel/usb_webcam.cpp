@@ -18,6 +18,8 @@ extern "C" {
 #include <initializer_list>
 #include <numbers>
 #include <poll.h>
+#include <pthread.h>
+#include <sched.h>
 #include <stdexcept>
 #include <sys/socket.h>
 #include <unistd.h>
@@ -239,6 +241,8 @@ UsbWebcam::UsbWebcam(Options wanted)
   if (socketpair(AF_UNIX, SOCK_STREAM, 0, ends)) throw std::runtime_error("no socket");
   socket = ends[0];
   thread = std::thread([this] { Serve(); });
+  const sched_param urgent = {.sched_priority = 1}; // A device doesn't wait for the programs of a busy machine.
+  pthread_setschedparam(thread.native_handle(), SCHED_FIFO, &urgent);
   constexpr int HighSpeed = 3;
   std::ofstream attach("/sys/devices/platform/vhci_hcd.0/attach");
   attach << options.port << ' ' << ends[1] << ' ' << 0x10001 + options.port << ' ' << HighSpeed << std::endl;
