@@ -408,7 +408,7 @@ void UsbWebcam::SendVideo(double now) {
 
 // Each request has a packet for every millisecond.
 void UsbWebcam::SendAudio(double now) {
-  constexpr double LongestDelay = 0.5, Loudness = 12000;
+  constexpr double LongestDelay = 0.05, Loudness = 12000; // A microphone keeps no sound that nobody fetches.
   if (now - audioDue > LongestDelay) audioDue = now;
   while (!audioRequests.empty()) {
     const uint32_t count = ntohl(audioRequests.front().packets), samples = options.microphoneRate / 1000;
