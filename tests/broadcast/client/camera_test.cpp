@@ -38,7 +38,7 @@ double LagOf(const DecodedFrame& frame, const AudioTrack& audio, double rate) {
   const double moment = frame.number / rate;
   const auto block = int16_t(std::lround(moment / BlockSeconds));
   const std::vector<int16_t>& samples = audio.samples.at(0);
-  const auto start = std::ranges::lower_bound(samples, block * Step - Step / 2);
+  const auto start = std::ranges::find_if(samples, [&](int16_t each) { return each >= block * Step - Step / 2; });
   if (start == samples.begin() || start == samples.end()) return 0; // the recording has none
   const double played = audio.startTime + double(start - samples.begin()) / audio.sampleRate;
   return frame.time - played - (moment - block * BlockSeconds);
