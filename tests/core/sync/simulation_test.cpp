@@ -788,6 +788,11 @@ class Simulation : public testing::Test {
                       << ", " << devices.framesPerSecond << " fps, and a drift of " << devices.drift;
     }
   }
+
+  static void TryPairs(int64_t distance) {
+    for (const Interruption& first : interruptions)
+      for (const Interruption& second : interruptions) Try({&first, &second}, distance);
+  }
 };
 
 TEST_F(Simulation, NothingPartsAudioFromPictureAlone) {
@@ -807,11 +812,8 @@ TEST_F(Simulation, ACallIsRecordedWhoseCameraIsOff) {
   }
 }
 
-TEST_F(Simulation, NothingPartsAudioFromPictureInPairs) {
-  for (const Interruption& first : interruptions)
-    for (const Interruption& second : interruptions)
-      for (const int64_t distance : {3 * Second, Second / 5}) Try({&first, &second}, distance);
-}
+TEST_F(Simulation, NothingPartsAudioFromPictureInPairs) { TryPairs(3 * Second); }
+TEST_F(Simulation, NothingPartsAudioFromPictureInPairsThatOverlap) { TryPairs(Second / 5); }
 
 TEST_F(Simulation, ATrackThatComesLateFollowsAClockThatWasSet) {
   FeedSettings settings;
