@@ -41,7 +41,7 @@ Status AudioMixer::Add(uint32_t input, PcmBytes pcm, const PcmFormat& pcmFormat)
 std::optional<int64_t> AudioMixer::TakeAddedDuration() {
   size_t shortest = SIZE_MAX;
   for (MixerInput& input : inputs)
-    if (const size_t added = input.TakeAdded()) shortest = std::min(shortest, added);
+    if (const size_t length = input.TakeAdded()) shortest = std::min(shortest, length);
   added = shortest == SIZE_MAX ? 0 : DurationOf(shortest, format);
   const auto isEmpty = [](const MixerInput& input) { return input.Held().empty(); };
   return std::ranges::all_of(inputs, isEmpty) ? std::nullopt : std::optional(added);

@@ -8,6 +8,7 @@ extern "C" {
 }
 
 #include <algorithm>
+#include <array>
 #include <cerrno>
 #include <cstring>
 
@@ -245,17 +246,21 @@ LibavFrame CameraStream::Regroup(const LibavFrame& frame) {
 
 // Mono sensors use the whole range of their values, and up to 16 bits.
 LibavFrame CameraStream::ToUsualGray(const LibavFrame& gray) {
-  constexpr uint32_t Black = 16, White = 235;
-  const int bits = av_pix_fmt_desc_get(gray.format)->comp[0].depth;
-  const uint32_t highest = (1u << bits) - 1;
+  constexpr int Black = 16, White = 235, Highest = 255;
+  constexpr auto usualLevels = [] {
+    std::array<uint8_t, Highest + 1> levels = {};
+    for (int level = 0; level <= Highest; ++level) levels[level] = uint8_t(Black + level * (White - Black) / Highest);
+    return levels;
+  }();
+  const int spareBits = av_pix_fmt_desc_get(gray.format)->comp[0].depth - 8;
   if (!regrouped) regrouped = AllocateFrame(AV_PIX_FMT_GRAY8, width, height);
   const LibavFrame usual = DescribeFrame(*regrouped);
   for (uint32_t y = 0; y < height; ++y) {
     const uint8_t* const from = gray.planes[0] + ptrdiff_t(y) * gray.strides[0];
     uint8_t* const to = usual.planes[0] + ptrdiff_t(y) * usual.strides[0];
     for (size_t x = 0; x < width; ++x) {
-      const uint32_t value = bits == 8 ? from[x] : uint32_t(from[2 * x] | from[2 * x + 1] << 8);
-      to[x] = uint8_t(Black + std::min(value, highest) * (White - Black) / highest);
+      const int value = spareBits ? (from[2 * x] | from[2 * x + 1] << 8) >> spareBits : from[x];
+      to[x] = usualLevels[std::min(value, Highest)];
     }
   }
   return usual;
