@@ -118,7 +118,8 @@ std::string CAVSIPObserver::Peer() const {
   return peer;
 }
 
-// ---- Events, which come on the phone's thread
+// ---- Events, which come on the phone's thread. The host may act on their log lines at once, so these are written
+// under the lock of what they tell.
 
 template <class... Values>
 void CAVSIPObserver::LogEvent(const char* name, Event event, const char* format, const Values&... values) const {
@@ -127,25 +128,25 @@ void CAVSIPObserver::LogEvent(const char* name, Event event, const char* format,
 }
 
 void CAVSIPObserver::OnLogin(int status) {
+  const std::lock_guard guard(lock);
   LogEvent("register_login", Event::Login, "status: %d, ip: %s:%d, name: %s", status, account.registrar, account.port,
            account.displayName);
-  const std::lock_guard guard(lock);
   login = status == sip::StatusOk ? Login::Done : Login::Failed;
   loginEvent.notify_all();
 }
 
 void CAVSIPObserver::OnLogout(int status) {
+  const std::lock_guard guard(lock);
   LogEvent("register_logout", Event::Logout, "status: %d, ip: %s:%d, name: %s", status, account.registrar, account.port,
            account.displayName);
-  const std::lock_guard guard(lock);
   login = Login::Failed;
 }
 
 void CAVSIPObserver::OnIncomingCall(const sip::IncomingCall& call) {
-  LogEvent("incoming_call", Event::IncomingCall, "from: %s, to: %s, ip: %s, stream: %d.%d.%d", call.from, call.to,
-           call.address, call.codes.hasVideo, call.codes.video, call.codes.audio);
   {
     const std::lock_guard guard(lock);
+    LogEvent("incoming_call", Event::IncomingCall, "from: %s, to: %s, ip: %s, stream: %d.%d.%d", call.from, call.to,
+             call.address, call.codes.hasVideo, call.codes.video, call.codes.audio);
     incomingCallId = call.callId;
     peer = call.from.substr(0, ORVA_SIP_LONGEST_TEXT);
   }
