@@ -1,4 +1,4 @@
-// These two correct how libavformat handles the frames of a transport stream.
+// These correct how libavformat handles the frames of a transport stream.
 #pragma once
 
 #include "engine/source/stream_info.h"
@@ -7,6 +7,10 @@
 #include <string_view>
 
 namespace orva::source {
+
+// Returns the first PMT in these packets, with what fills its own. libavformat 5.1 keeps the first codec of a PID for
+// good, so a stream with another PMT needs a new demuxer.
+std::string_view FindPmt(std::string_view packets);
 
 // Before the first PMT, libavformat guesses what a stream is, and may take video for audio. So it doesn't get the
 // frames that come before the first PMT.

@@ -175,6 +175,26 @@ TEST(HlsClient, ThePictureGoesOnWhereAServerBeginsAgainWithoutAMark) {
   ExpectInOrder(seen.numbers, seen.times);
 }
 
+TEST(HlsClient, AnAdvertInOtherCodecsNeedsNoMark) {
+  constexpr int Frames = 50;
+  Peers peers;
+  const std::string film = H264 + "-c:a aac", advert = "-c:v mpeg2video -g 10 -c:a mp2";
+  std::string list = "#EXTM3U\n#EXT-X-TARGETDURATION:2\n";
+  int count = 0;
+  for (const std::string& codecs : {advert, film, advert, film}) {
+    const std::string name = std::to_string(count) + ".ts";
+    NumberedClip{.options = codecs, .frames = Frames, .firstNumber = Frames * count++}.Write(peers.File(name));
+    list += "#EXTINF:2,\n" + name + "\n";
+  }
+  peers.directory.Write("all.m3u8", list + "#EXT-X-ENDLIST\n");
+  Client client(peers.ServeWeb() + "/all.m3u8");
+  client.Start();
+  ASSERT_TRUE(client.WaitForFailure()); // the end
+  const Received seen = client.Seen();
+  EXPECT_EQ(seen.numbers, Counting(0, count * Frames));
+  EXPECT_NEAR(double(seen.samples.size()) / 2 / 48000, count * Frames * FramePeriod, 0.3);
+}
+
 TEST(HlsClient, EveryFormOfPlaylistIsReadToItsEnd) {
   constexpr int Frames = 50, ToneFrame = 30;
   const struct {
@@ -236,11 +256,13 @@ TEST(HlsClient, TheSoundThatAPlaylistMeansIsPlayedAndRecorded) {
   std::string many;
   for (int language = 0; language < 100; ++language)
     many += "#EXT-X-MEDIA:TYPE=AUDIO,GROUP-ID=\"a\",URI=\"" + std::to_string(language) + ".m3u8\"\n";
+  peers.directory.Write("master.m3u8", "#EXTM3U\n" + en + isNone + de + isDefault + variant + "video.m3u8\n");
   const struct {
     const char* name;
     std::string master;
     int toneFrame;
   } cases[] = {
+      {"the variant is another master playlist", plainVariant + "master.m3u8\n", German},
       {"the default is not the first", en + isNone + de + isDefault + variant + "video.m3u8\n", German},
       {"the default is the variant's own", own + en + isNone + variant + "muxed.m3u8\n", Own},
       {"no alternative is a default", en + isNone + de + isNone + variant + "muxed.m3u8\n", Own},

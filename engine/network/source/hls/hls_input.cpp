@@ -14,6 +14,7 @@ namespace {
 using namespace hls;
 
 constexpr size_t MostRenditions = 64; // each takes a thread and connections of the host's
+constexpr int MostMasters = 4;
 
 class HlsInput : public NetworkInput {
  public:
@@ -24,24 +25,19 @@ class HlsInput : public NetworkInput {
   }
 
   ConnectResult Open() override {
-    const bool isMaster = IsMaster(playlist.text);
-    infos = isMaster ? ReadMaster(playlist.text, playlist.url, MostRenditions + 1)
-                     : std::vector<RenditionInfo>{{playlist.url}};
-    const bool isLocal = playlist.url.starts_with("file:");
-    std::erase_if(infos, [&](const RenditionInfo& info) {
-      return info.url.empty() || (info.url.starts_with("file:") && !isLocal);
-    });
-    if (infos.size() > MostRenditions) {
-      CompanionLog("NetworkSource( %s ) ONLY THE FIRST %zu RENDITIONS ARE LOADED", RedactUrls(playlist.url).c_str(),
-                   MostRenditions);
-      infos.resize(MostRenditions);
+    // Where a master playlist names another one, that counts.
+    infos = {{playlist.url}};
+    bool isLoaded = true; // the playlist of the first rendition
+    for (int masters = 0; isLoaded && IsMaster(playlist.text) && masters < MostMasters; ++masters) {
+      FindRenditions();
+      isLoaded = LoadFirst();
     }
     buffer = std::make_shared<PacketBuffer>(infos.size());
     std::vector<std::shared_ptr<Rendition>> renditions;
     for (size_t index = 0; index < infos.size(); ++index)
       renditions.push_back(std::make_shared<Rendition>(buffer, index, infos[index].url, playlist.session,
                                                        request.memory, MostStreamBytes / infos.size()));
-    if (!isMaster) renditions[0]->UsePlaylist(std::move(playlist.text), playlist.url);
+    if (isLoaded) renditions[0]->UsePlaylist(std::move(playlist.text), playlist.url);
     for (const auto& rendition : renditions) threads.push_back(rendition->Start());
     buffer->AwaitTracks(request.isClosed);
     for (size_t rendition = 0; rendition < infos.size(); ++rendition) {
@@ -78,6 +74,30 @@ class HlsInput : public NetworkInput {
     size_t rendition, track;
     bool isWanted = true;
   };
+
+  void FindRenditions() {
+    infos = ReadMaster(playlist.text, playlist.url, MostRenditions + 1);
+    std::erase_if(infos, [&](const RenditionInfo& info) {
+      return info.url.empty() || (info.url.starts_with("file:") && !IsLocal());
+    });
+    if (infos.size() <= MostRenditions) return;
+    CompanionLog("NetworkSource( %s ) ONLY THE FIRST %zu RENDITIONS ARE LOADED", RedactUrls(playlist.url).c_str(),
+                 MostRenditions);
+    infos.resize(MostRenditions);
+  }
+
+  bool LoadFirst() {
+    if (infos.empty()) return false;
+    http_client::Download download(playlist.session, request.isClosed);
+    std::optional<std::string> text =
+        download.ReadAll({.url = infos[0].url, .isText = true, .mayBeLocal = IsLocal()}, MostPlaylistBytes);
+    if (!text) return false;
+    playlist.text = std::move(*text);
+    playlist.url = download.Url();
+    return true;
+  }
+
+  bool IsLocal() const { return playlist.url.starts_with("file:"); }
 
   int IndexOf(const Source& source, const TrackInfo& info) {
     const auto isIt = [&](const Source& each) {

@@ -2,6 +2,7 @@
 
 #include "companions/log.h"
 #include "engine/libav_log.h"
+#include "engine/network/source/transport_frames.h"
 #include "engine/source/byte_source.h"
 #include "engine/transport_packet.h"
 
@@ -74,7 +75,7 @@ void Rendition::Run() {
 
 // Returns whether the feed stands at another run.
 bool Rendition::PlayRun() {
-  hasBytes = isTransportStream = isOver = isBroken = false;
+  hasBytes = isInSegment = isTransportStream = isOver = isBroken = false;
   hasNext.reset();
   buffer->EnterSegment(index, feed.CurrentPlace());
   const int64_t lostBefore = feed.LostBefore();
@@ -112,12 +113,19 @@ bool Rendition::PlayRun() {
   return !buffer->IsCanceled(index) && (hasNext ? *hasNext : feed.Next());
 }
 
-// A transport stream goes on in the next segment. Each segment in another format has its own beginning.
+// A transport stream goes on in the next segment, unless that has another PMT. Each segment in another format has its
+// own beginning.
 int Rendition::Read(std::span<uint8_t> out) {
   while (!isOver) {
     if (intake.Poll()) return AVERROR_EXIT;
     if (const size_t count = feed.Read(out)) {
-      if (!std::exchange(hasBytes, true)) isTransportStream = out[0] == TransportSyncByte;
+      const bool isFirst = !std::exchange(hasBytes, true);
+      if (isFirst) isTransportStream = out[0] == TransportSyncByte;
+      if (!std::exchange(isInSegment, true) && HasNewPmt(out.first(count)) && !isFirst) {
+        feed.PutBack(out.first(count));
+        hasNext = isOver = true;
+        break;
+      }
       return int(count);
     }
     isBroken = feed.IsCutShort();
@@ -127,9 +135,19 @@ int Rendition::Read(std::span<uint8_t> out) {
     isOver = !*hasNext || !feed.IsContinued();
     if (isOver) break;
     hasNext.reset();
+    isInSegment = false;
     buffer->EnterSegment(index, feed.CurrentPlace());
   }
   return buffer->IsCanceled(index) ? AVERROR_EXIT : AVERROR_EOF;
+}
+
+// Not every playlist marks an advert in other codecs. Segments begin with their PMT.
+bool Rendition::HasNewPmt(Bytes start) {
+  if (!isTransportStream) return false;
+  const std::string_view found = FindPmt({reinterpret_cast<const char*>(start.data()), start.size()});
+  if (found.empty() || found == pmt) return false;
+  pmt = found;
+  return true;
 }
 
 // A track is identified by its kind and its place among the tracks of that kind, since its number may change in a later

@@ -28,6 +28,7 @@ class Rendition : public std::enable_shared_from_this<Rendition> {
   void Run();
   bool PlayRun();
   int Read(std::span<uint8_t> out);
+  bool HasNewPmt(Bytes start);
   void Deliver(const Demuxer& demuxer, SourcePacket packet, int64_t startTime);
   size_t TrackOf(const std::vector<StreamInfo>& streams, size_t stream);
   static bool IsOfUse(Track& track, const SourcePacket& packet);
@@ -38,9 +39,10 @@ class Rendition : public std::enable_shared_from_this<Rendition> {
   IntakeGuard intake;
   std::vector<Track> tracks;
   int64_t ownClocks = 0;
+  std::string pmt;
 
   // These are about the run, which is all that one demuxer reads.
-  bool hasBytes = false, isTransportStream = false;
+  bool hasBytes = false, isInSegment = false, isTransportStream = false;
   bool isOver = false, isBroken = false;
   std::optional<bool> hasNext; // the feed stands at the next run, or at the end
 };

@@ -245,6 +245,12 @@ size_t SegmentFeed::Read(std::span<uint8_t> out) {
   return 0;
 }
 
+void SegmentFeed::PutBack(Bytes bytes) {
+  ready.erase(ready.begin(), ready.begin() + std::ptrdiff_t(readyRead));
+  ready.insert(ready.begin(), bytes.begin(), bytes.end());
+  readyRead = 0;
+}
+
 // Begins to load the segment, or goes on with it.
 bool SegmentFeed::Open() {
   const Resource& media = segment.media;

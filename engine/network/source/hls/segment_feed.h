@@ -37,6 +37,7 @@ class SegmentFeed {
   bool Next();
   // Waits for bytes of the segment, behind the header that it needs. 0: it has ended.
   size_t Read(std::span<uint8_t> out);
+  void PutBack(Bytes bytes);                               // what the latest Read has returned
   bool IsCutShort() const { return isBroken && received; } // it has ended in the middle
 
   const Segment& Current() const { return segment; }
