@@ -132,8 +132,8 @@ enum {
  * RTSP, RTMP, `https://` and `url=` are tried ten times, a second apart, all others until the stop: while nobody
  * answers them, no callback comes. A refused login, a wrong or missing SRT passphrase, a missing stream and other
  * refusals of RTSP are reported at once; of RTMP's only a refused login that the URL has. A live sender that comes back
- * with other PIDs is taken up within a few seconds, and with other codecs within some ten, with new media information
- * and connected callbacks.
+ * with other PIDs or codecs is taken up within a few seconds, with new media information and connected callbacks. It
+ * takes some ten where a PID has another codec and the PMT no new version.
  * @param client From a create function.
  * @param transport For RTSP only: #ORVA_RTSP_UDP, #ORVA_RTSP_TCP, #ORVA_RTSP_HTTP_TUNNEL or #ORVA_RTSP_MULTICAST.
  *   Any other value is UDP.

@@ -68,9 +68,9 @@ class NetworkInput {
   // the formats of the streams that are known. Others join later.
   virtual Ticks ProbeTime(Ticks forFormats) const { return forFormats; }
   virtual bool IsPacedBySender() const { return true; } // false: it delivers as fast as it is read
-  // Returns whether a stream that falls silent must have other codecs now. Elsewhere it may have paused, like that of a
-  // camera that is switched off.
-  virtual bool HasSteadyStreams() const { return false; }
+  // Returns another number after each announcement of the streams by a sender that never pauses one: where one falls
+  // silent, it has another codec now. Elsewhere it may have paused, like that of a camera that is switched off.
+  virtual std::optional<int> Announcement() const { return std::nullopt; }
   // Returns how much of one stream may come before another's packets of the same time. Such an input can be read ahead.
   // 0: the streams are interleaved.
   virtual Ticks LongestRun() const { return {}; }

@@ -18,6 +18,7 @@ extern "C" {
 
 #include <algorithm>
 #include <atomic>
+#include <numeric>
 
 namespace orva::source {
 namespace {
@@ -141,7 +142,12 @@ class LibavInput : public NetworkInput {
   int32_t EndStatus() const override { return intake.HasHadTooMuch() ? network_status::TooMuchData : 0; }
 
   bool IsPacedBySender() const override { return IsLive() && !IsLiveMp4() && !StatesDuration(); }
-  bool HasSteadyStreams() const override { return IsFormat("mpegts") && IsLive(); }
+  std::optional<int> Announcement() const override {
+    if (!IsFormat("mpegts") || !IsLive()) return std::nullopt;
+    const AVFormatContext& context = demuxer.Context();
+    return std::accumulate(context.programs, context.programs + context.nb_programs, 0,
+                           [](int sum, const AVProgram* program) { return sum + program->pmt_version; });
+  }
 
  private:
   bool IsFormat(std::string_view name) const { return demuxer.Context().iformat->name == name; }

@@ -15,7 +15,7 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr Ticks KeyFrameLimit = 12s; // for video that is announced, but has not told its format
-constexpr Ticks SilenceLimit = 2s;   // for such audio
+constexpr Ticks SilenceLimit = 2s;   // for such audio, and for streams that an announcement has changed
 constexpr Ticks HandoverTime = 1s;   // for which a new stream runs in place of an old one before that counts as gone
 // Where nothing usable has come of a stream for this time, the reception starts over. The host hears of ten seconds.
 constexpr Ticks UselessTime = 8s;
@@ -50,6 +50,7 @@ bool Reception::Read(std::optional<Taken>& taken) {
   const int64_t now = NowInTicks();
   received += std::min(Ticks(now - lastRead.value_or(now)), LongestPause);
   lastRead = now;
+  if (std::exchange(announcement, input->Announcement()) != announcement) announced = received;
   liveStreams.resize(input->Streams().size());
   streams.resize(liveStreams.size());
   arrivals.resize(liveStreams.size());
@@ -137,11 +138,13 @@ void Reception::RetireStreamsBefore(size_t index) {
 
 // After a change of its codec, nothing that comes of a stream can be decoded, or nothing comes.
 bool Reception::HasUselessStream() const {
-  if (!input->HasSteadyStreams()) return false;
-  for (size_t index = 0; index < streams.size(); ++index)
+  if (!announcement) return false;
+  for (size_t index = 0; index < streams.size(); ++index) {
+    const Ticks last = arrivals[index].lastReceived;
     if (streams[index] && IsMedia(streams[index]->kind) && IsWanted(*streams[index]) &&
-        received - arrivals[index].lastReceived > UselessTime)
+        received - last > (last < announced + HandoverTime ? SilenceLimit : UselessTime))
       return true;
+  }
   return false;
 }
 

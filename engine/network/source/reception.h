@@ -65,7 +65,9 @@ class Reception {
   std::vector<StreamPointer> streams; // as far as their packets have been delivered; null: not described yet
   std::vector<Arrivals> arrivals;
   std::optional<int64_t> lastRead;
-  Ticks received = {}; // for so long, packets have come
+  Ticks received = {};             // for so long, packets have come
+  std::optional<int> announcement; // the latest of the input's
+  Ticks announced = {};            // what `received` was then
   int session = 0;
   Timeline timeline;
   std::deque<Taken> readAhead; // to tell the formats, or to sort

@@ -595,11 +595,13 @@ TEST(Playback, AnotherNumberOfChannelsCostsNoSound) {
   }
 }
 
-// The sender has no other way to tell it than its PMT. A new codec of a PID is noticed when nothing usable comes.
+// The sender has no other way to tell it than its PMT. A new codec of a PID is noticed when nothing usable comes, and
+// sooner if the PMT has a new version.
 TEST(Playback, ABroadcasterMayChangeItsPidsAndCodecs) {
   constexpr int Before = 100, After = 450, Rate = 100'000;
-  const std::string rate = " -muxrate " + std::to_string(Rate * 8) + " -f mpegts ", same = H264 + "-c:a aac ";
-  constexpr double Soon = 3, AfterSilence = 15; // seconds
+  const std::string rate = " -muxrate " + std::to_string(Rate * 8) + " -f mpegts ", same = H264 + "-c:a aac ",
+                    version = " -tables_version 1";
+  constexpr double Soon = 6, AfterSilence = 15; // seconds
   const struct {
     const char* name; // of what changes
     std::string options;
@@ -612,10 +614,11 @@ TEST(Playback, ABroadcasterMayChangeItsPidsAndCodecs) {
                {"program", same + "-mpegts_service_id 9", Soon},
                {"audio-moves", H264 + "-c:a ac3 -streamid 1:400", 0.5},
                {"PIDs-and-codecs", "-c:v mpeg2video -g 10 -c:a mp2 -mpegts_start_pid 500", Soon},
-               {"audio-codec", H264 + "-c:a ac3", AfterSilence},
-               {"video-codec", H265 + "-c:a aac", AfterSilence},
-               {"all-codecs", "-c:v mpeg2video -g 10 -c:a mp2", AfterSilence},
-               {"no-audio", H264 + "-an", AfterSilence, false}};
+               {"audio-codec", H264 + "-c:a ac3" + version, Soon},
+               {"video-codec", H265 + "-c:a aac" + version, Soon},
+               {"all-codecs", "-c:v mpeg2video -g 10 -c:a mp2" + version, Soon},
+               {"no-audio", H264 + "-an" + version, Soon, false},
+               {"codecs-in-the-old-version", H265 + "-c:a ac3", AfterSilence}};
   Peers peers;
   const auto read = [&](const NumberedClip& clip) {
     const std::vector<uint8_t> bytes = ReadFile(clip.Write(peers.File("part.ts")));
