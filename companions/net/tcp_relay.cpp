@@ -1,7 +1,7 @@
 #include "companions/net/tcp_relay.h"
 
 #include "companions/log.h"
-#include "companions/net/own_connections.h"
+#include "companions/net/own_sockets.h"
 #include "platform/thread.h"
 
 #include <algorithm>
@@ -20,9 +20,9 @@ bool IsSame(const sockaddr_in& a, const sockaddr_in& b) {
 }
 
 bool IsFromThisProcess(int accepted) {
-  const std::vector<OwnConnection> own = OwnConnections();
-  const auto here = std::ranges::find(own, accepted, &OwnConnection::descriptor);
-  return here != own.end() && std::ranges::any_of(own, [&](const OwnConnection& other) {
+  const std::vector<OwnSocket> own = OwnSockets();
+  const auto here = std::ranges::find(own, accepted, &OwnSocket::descriptor);
+  return here != own.end() && std::ranges::any_of(own, [&](const OwnSocket& other) {
            return IsSame(other.local, here->remote) && IsSame(other.remote, here->local);
          });
 }

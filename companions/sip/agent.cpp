@@ -3,7 +3,7 @@
 #include "companions/log.h"
 #include "companions/net/adapters.h"
 #include "companions/net/encoding.h"
-#include "companions/net/own_connections.h"
+#include "companions/net/own_sockets.h"
 
 #include <map>
 #include <mutex>
@@ -105,8 +105,8 @@ const msg_mclass_t* LimitedMessages() {
 // Returns the connections to that local port, by the peer's address. sofia's own list leaves some out.
 std::map<in_addr_t, std::vector<int>> AcceptedSockets(in_addr_t address, uint16_t port) {
   std::map<in_addr_t, std::vector<int>> byHost;
-  for (const auto& [socket, local, remote] : net::OwnConnections())
-    if (local.sin_addr.s_addr == address && local.sin_port == htons(port))
+  for (const auto& [socket, type, local, remote] : net::OwnSockets())
+    if (type == SOCK_STREAM && remote.sin_port && local.sin_addr.s_addr == address && local.sin_port == htons(port))
       byHost[remote.sin_addr.s_addr].push_back(socket);
   return byHost;
 }
@@ -193,6 +193,7 @@ bool Agent::Open(nta_message_f* onMessage, void* context) {
   if (!transactions) return false; // sofia has logged why
   const char* const boundPort = nta_agent_via(transactions.get())->v_port;
   localPort = net::ParseNumber<uint32_t>(boundPort ? boundPort : "").value_or(DefaultPort);
+  net::KeepPortFromForks(account.usesUdp ? SOCK_DGRAM : SOCK_STREAM, uint16_t(localPort));
   return true;
 }
 

@@ -2,6 +2,8 @@
 
 #include "companions/log.h"
 #include "companions/net/encoding.h"
+#include "companions/net/own_sockets.h"
+#include "companions/net/url.h"
 #include "companions/redact.h"
 #include "engine/libav_log.h"
 #include "engine/network/source/intake_guard.h"
@@ -251,6 +253,8 @@ class LibavInput : public NetworkInput {
       const auto row = std::ranges::find(statuses, error, &StatusRow::error);
       return {.status = row != std::end(statuses) ? row->status : protocol->FindRefusal(error)};
     }
+    if (const auto local = net::ParseUrl(request.url); local && protocol->IsListener())
+      net::KeepPortFromForks(SOCK_DGRAM, local->port);
     deadline = Clock::now() + FormatLimit;
     const auto lacksTimes = [&](const StreamInfo& stream) {
       const AVCodecDescriptor* codec = avcodec_descriptor_get(stream.parameters->codec_id);

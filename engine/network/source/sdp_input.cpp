@@ -1,6 +1,7 @@
 #include "engine/network/source/sdp_input.h"
 
 #include "companions/ascii.h"
+#include "companions/net/own_sockets.h"
 #include "companions/net/resolve.h"
 #include "companions/net/url.h"
 #include "engine/network/rtsp/rtsp_reader.h"
@@ -16,8 +17,10 @@ using namespace std::chrono_literals;
 void OpenPorts(RtpRoute& route, const std::string& address, uint16_t port, const std::string& adapter = "") {
   const char* const any = address.find(':') == address.npos ? "0.0.0.0" : "::";
   const std::string local = net::IsMulticast(address) ? address : adapter.empty() ? any : adapter;
-  for (const uint16_t which : {0, 1})
+  for (const uint16_t which : {0, 1}) {
     route.sockets[which] = net::BlockingUdp::Open({local, uint16_t(port + which)}, adapter);
+    net::KeepPortFromForks(SOCK_DGRAM, uint16_t(port + which));
+  }
 }
 
 class SdpInput : public RtpInput {

@@ -1,4 +1,5 @@
 #include "tests/broadcast/sip/host.h"
+#include "tests/support/forked_worker.h"
 #include "tests/support/library_log.h"
 #include "tests/support/no_threads.h"
 #include "tests/support/process.h"
@@ -62,6 +63,16 @@ TEST_P(SipTransport, OutlivesARestartOfTheRegistrar) {
   ASSERT_EQ(bob.Call("alice"), 0u);
   ASSERT_TRUE(bob.Told({"connected alice"}));
   EXPECT_TRUE(bob.Sees());
+}
+
+TEST_P(SipTransport, HasItsPortAgainWhileAForkedWorkerLives) {
+  const Login login = {.localPort = 5062, .transport = GetParam()};
+  void* chatter = nullptr;
+  ASSERT_EQ(login.Create(&chatter), 0u);
+  const ForkedWorker worker;
+  EXPECT_EQ(ORVA_DESTROY_SIP_CHATTER(chatter), 0u);
+  ASSERT_EQ(login.Create(&chatter), 0u);
+  EXPECT_EQ(ORVA_DESTROY_SIP_CHATTER(chatter), 0u);
 }
 
 TEST_F(SipTest, StaysRegisteredWhereNoThreadCanLookUpTheRegistrar) {

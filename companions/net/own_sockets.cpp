@@ -1,0 +1,66 @@
+#include "companions/net/own_sockets.h"
+
+#include "companions/net/encoding.h"
+
+#include <filesystem>
+#include <mutex>
+#include <utility>
+
+#include <fcntl.h>
+#include <pthread.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+namespace orva::net {
+namespace {
+
+// A descriptor may have been closed, and its number belong to another file now.
+ino_t FileOf(int descriptor) {
+  struct stat file = {};
+  return fstat(descriptor, &file) ? 0 : file.st_ino;
+}
+
+std::mutex lock; // guards the sockets; held during a fork
+std::vector<std::pair<int, ino_t>> keptSockets;
+
+// The number stays taken, since objects that the child has copied may close it.
+void CloseInChild() {
+  const int nothing = open("/dev/null", O_RDWR | O_CLOEXEC);
+  for (const auto& [descriptor, file] : keptSockets)
+    if (FileOf(descriptor) == file) dup3(nothing, descriptor, O_CLOEXEC);
+  close(nothing);
+  lock.unlock();
+}
+
+} // namespace
+
+std::vector<OwnSocket> OwnSockets() {
+  std::vector<OwnSocket> found;
+  std::error_code error;
+  for (std::filesystem::directory_iterator entry("/proc/self/fd", error), end; entry != end; entry.increment(error)) {
+    OwnSocket each = {ParseNumber<int>(entry->path().filename().native()).value_or(-1), 0, {}, {}};
+    socklen_t localSize = sizeof each.local, remoteSize = sizeof each.remote, typeSize = sizeof each.type;
+    if (getsockname(each.descriptor, reinterpret_cast<sockaddr*>(&each.local), &localSize) ||
+        (each.local.sin_family != AF_INET && each.local.sin_family != AF_INET6) ||
+        getsockopt(each.descriptor, SOL_SOCKET, SO_TYPE, &each.type, &typeSize))
+      continue;
+    getpeername(each.descriptor, reinterpret_cast<sockaddr*>(&each.remote), &remoteSize);
+    found.push_back(each);
+  }
+  return found;
+}
+
+void KeepPortFromForks(int type, uint16_t port) {
+  static std::once_flag once;
+  std::call_once(once, [] { pthread_atfork([] { lock.lock(); }, [] { lock.unlock(); }, CloseInChild); });
+  const std::vector<OwnSocket> own = OwnSockets();
+  const std::lock_guard guard(lock);
+  std::erase_if(keptSockets, [](const auto& kept) { return FileOf(kept.first) != kept.second; });
+  for (const OwnSocket& socket : own) {
+    if (socket.type != type || socket.local.sin_port != htons(port)) continue;
+    fcntl(socket.descriptor, F_SETFD, FD_CLOEXEC);
+    keptSockets.emplace_back(socket.descriptor, FileOf(socket.descriptor));
+  }
+}
+
+} // namespace orva::net
