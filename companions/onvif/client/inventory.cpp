@@ -10,7 +10,7 @@ namespace {
 
 using Outcome = Reply::Outcome;
 
-constexpr std::chrono::seconds LongestSilence{40}; // a few requests that get no answer
+constexpr std::chrono::seconds LongestSilence{40}; // a few requests that get no answer; half before the first answer
 constexpr std::chrono::seconds OptionsLimit{120};  // from the start; then the host learns of the rest
 constexpr size_t MostItems = 1024;                 // limits every list
 
@@ -85,6 +85,7 @@ class InventoryReader {
   // streams come first, and at the end the options, for which a recorder takes long and which few hosts need.
   Inventory Run() {
     const Reply clock = connection.ReadClock(isCanceled);
+    if (clock.outcome != Outcome::Unanswered) lastAnswer = Clock::now();
     isGivenUp = clock.outcome == Outcome::NoContact;
     if (isGivenUp) CompanionLog("[ONVIF] the device does not answer: %s", clock.reason.c_str());
     Inventory inventory;
@@ -225,7 +226,7 @@ class InventoryReader {
   Connection& connection;
   const Connection::IsCanceled isCanceled;
   const Clock::time_point start = Clock::now();
-  Clock::time_point lastAnswer = start;
+  Clock::time_point lastAnswer = start - LongestSilence / 2;
   std::map<std::string, std::string> addresses; // by namespace, as the device reports them
   XmlNamespace media = ns::Media;
   bool hasLogin = false, isGivenUp = false;
