@@ -118,8 +118,8 @@ std::string CAVSIPObserver::Peer() const {
   return peer;
 }
 
-// ---- Events, which come on the phone's thread. The host may act on their log lines at once, so these are written
-// under the lock of what they tell.
+// ---- Events, which come on the phone's thread. The host may act on their log lines at once, so what they tell must be
+// true by then.
 
 template <class... Values>
 void CAVSIPObserver::LogEvent(const char* name, Event event, const char* format, const Values&... values) const {
@@ -127,29 +127,32 @@ void CAVSIPObserver::LogEvent(const char* name, Event event, const char* format,
   WriteLog(line.c_str(), name, Handle(), account.user, event, values...);
 }
 
-void CAVSIPObserver::OnLogin(int status) {
+void CAVSIPObserver::SetLogin(Login state) {
   const std::lock_guard guard(lock);
-  LogEvent("register_login", Event::Login, "status: %d, ip: %s:%d, name: %s", status, account.registrar, account.port,
-           account.displayName);
-  login = status == sip::StatusOk ? Login::Done : Login::Failed;
+  login = state;
   loginEvent.notify_all();
 }
 
+void CAVSIPObserver::OnLogin(int status) {
+  SetLogin(status == sip::StatusOk ? Login::Done : Login::Failed);
+  LogEvent("register_login", Event::Login, "status: %d, ip: %s:%d, name: %s", status, account.registrar, account.port,
+           account.displayName);
+}
+
 void CAVSIPObserver::OnLogout(int status) {
-  const std::lock_guard guard(lock);
+  SetLogin(Login::Failed);
   LogEvent("register_logout", Event::Logout, "status: %d, ip: %s:%d, name: %s", status, account.registrar, account.port,
            account.displayName);
-  login = Login::Failed;
 }
 
 void CAVSIPObserver::OnIncomingCall(const sip::IncomingCall& call) {
   {
     const std::lock_guard guard(lock);
-    LogEvent("incoming_call", Event::IncomingCall, "from: %s, to: %s, ip: %s, stream: %d.%d.%d", call.from, call.to,
-             call.address, call.codes.hasVideo, call.codes.video, call.codes.audio);
     incomingCallId = call.callId;
     peer = call.from.substr(0, ORVA_SIP_LONGEST_TEXT);
   }
+  LogEvent("incoming_call", Event::IncomingCall, "from: %s, to: %s, ip: %s, stream: %d.%d.%d", call.from, call.to,
+           call.address, call.codes.hasVideo, call.codes.video, call.codes.audio);
   callbacks.Call(callbacks.incomingCall, sip::AudioFormatOf(call.codes.audio));
 }
 

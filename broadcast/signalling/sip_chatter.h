@@ -41,6 +41,7 @@ class CAVSIPObserver : public HandleObject, public std::enable_shared_from_this<
   enum class Login { Pending, Failed, Done };
 
   void RegisterHandlers();
+  void SetLogin(Login state);
   void OnLogin(int status);
   void OnLogout(int status);
   void OnIncomingCall(const sip::IncomingCall& call);
