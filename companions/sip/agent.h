@@ -67,7 +67,7 @@ class Agent {
   std::string NextHopTo(const std::string& uri) const; // the registrar for our domain, else empty: no hop between
 
   const Account account;
-  std::vector<std::string> registrarAddresses; // numeric; the first is in use. Empty until the name is resolved
+  std::vector<std::string> registrarAddresses; // all that its name has had, numeric; the first is in use
 
  private:
   std::string TransportUri(const std::string& user, const std::string& host, uint32_t port) const;

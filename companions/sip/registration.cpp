@@ -75,10 +75,13 @@ void Registration::Poll() {
   if (phase != Phase::Resolving || address.wait_for(0s) != std::future_status::ready) return;
   std::vector<std::string> found = address.get();
   std::erase_if(found, [](const std::string& each) { return each.find(':') != each.npos; });
-  if (found.empty())
-    CompanionLog("[SIP] no IPv4 address for %s", agent.account.registrar.c_str());
-  else
-    agent.registrarAddresses = std::move(found);
+  if (found.empty()) CompanionLog("[SIP] no IPv4 address for %s", agent.account.registrar.c_str());
+  serverCount = std::max(found.size(), size_t(1));
+  std::ranges::rotate(found, found.begin() + ptrdiff_t(failures % serverCount));
+  // A provider's name may give another address each time, and any of them may call.
+  std::vector<std::string>& known = agent.registrarAddresses;
+  std::erase_if(known, [&](const std::string& each) { return std::ranges::count(found, each); });
+  known.insert(known.begin(), found.begin(), found.end());
   if (agent.registrarAddresses.empty()) return Fail(503);
   phase = Phase::Registering;
   Send(askedSeconds, std::bind_front(&Registration::OnResponse, this));
@@ -103,8 +106,7 @@ void Registration::OnResponse(int status, const sip_t* response) {
   const unsigned long least = status == 423 && response->sip_min_expires ? response->sip_min_expires->me_delta : 0;
   if (least <= askedSeconds || least > MostSeconds) return Fail(status);
   askedSeconds = uint32_t(least);
-  phase = Phase::Waiting;
-  due = Clock::now();
+  TryAgain();
 }
 
 uint32_t Registration::GrantedSeconds(const sip_t& response) const {
@@ -121,7 +123,15 @@ void Registration::Conclude(int status, Clock::duration untilNext) {
   if (std::exchange(lastStatus, status) != status) onLogin(status);
 }
 
+void Registration::TryAgain() {
+  phase = Phase::Waiting;
+  due = Clock::now();
+}
+
+// A provider's name may have the addresses of several servers. Only when none of them can be reached, that is reported.
 void Registration::Fail(int status) {
+  const bool isReached = status != 408 && status != 503;
+  if (++failures % serverCount && !isReached) return TryAgain();
   Conclude(status, std::exchange(retryDelay, std::min(2 * retryDelay, LongestRetryDelay)));
 }
 

@@ -27,6 +27,7 @@ class Registration {
   void OnResponse(int status, const sip_t* response);
   uint32_t GrantedSeconds(const sip_t& response) const;
   void Conclude(int status, Clock::duration untilNext);
+  void TryAgain();
   void Fail(int status);
 
   Agent& agent;
@@ -36,6 +37,7 @@ class Registration {
   std::chrono::seconds retryDelay;
   uint32_t askedSeconds;
   int lastStatus = 0;
+  size_t serverCount = 1, failures = 0; // after each, the next server is tried
   std::future<std::vector<std::string>> address;
   Leg leg;
   std::optional<Request> request;

@@ -95,12 +95,21 @@ int Request::OnResponse(void* request, nta_outgoing_t* transaction, const sip_t*
   return 0;
 }
 
-// The registrar answers a REGISTER itself. It lets an INVITE pass once it knows who we are, so a second challenge is
-// the peer's. The realm tells nothing: the registrar may have another one for calls, and a peer can name any. All other
-// requests belong to a call, where the registrar asks for no login.
+// The registrar answers a REGISTER itself. It lets an INVITE pass once it knows who we are, so one with credentials may
+// have been challenged by the peer. It begins anew without them, which the registrar alone sees. The realm tells
+// nothing: the registrar may have another one for calls, and a peer can name any. All other requests belong to a call,
+// where the registrar asks for no login.
 bool Request::TakeChallenge(const sip_t& response) {
-  const int mostChallenges = content.method == sip_method_register ? 3 : content.method == sip_method_invite ? 1 : 0;
-  if (isCancelled || ++challenges > mostChallenges || !agent.IsRegistrar(ResponderAddress())) return false;
+  constexpr int MostChallenges = 3;
+  const bool isInvite = content.method == sip_method_invite, isRegister = content.method == sip_method_register;
+  if (!(isInvite || isRegister) || isCancelled || ++challenges > MostChallenges ||
+      !agent.IsRegistrar(ResponderAddress()))
+    return false;
+  const bool hadCredentials = challenges % 2 == 0;
+  if (isInvite && hadCredentials) {
+    for (net::Authorizer* const each : {&forRegistrar, &forProxy}) each->Accept({});
+    return true;
+  }
   const auto accepts = [](net::Authorizer& authorizer, const msg_auth_t* challenge) {
     return challenge && authorizer.Accept(DigestsIn(challenge));
   };

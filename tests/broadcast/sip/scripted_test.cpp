@@ -350,7 +350,7 @@ TEST_F(SipTest, NoPeerGetsADigestOfThePassword) {
   };
 
   EXPECT_EQ(orva.Call("script"), 0u);
-  refuse(peer.Expect("INVITE"));
+  for (int round = 0; round < 2; ++round) refuse(peer.Expect("INVITE")); // the registrar might have meant another login
   EXPECT_TRUE(orva.Told({"disconnected"}));
 
   EXPECT_EQ(orva.Call("script"), 0u);
