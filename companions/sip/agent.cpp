@@ -5,6 +5,8 @@
 #include "companions/net/encoding.h"
 #include "companions/net/own_sockets.h"
 
+#include <algorithm>
+#include <cstring>
 #include <map>
 #include <mutex>
 
@@ -92,14 +94,36 @@ issize_t ExtractBody(msg_t* message, msg_pub_t* headers, char* bytes, isize_t si
   return used;
 }
 
-const msg_mclass_t* LimitedMessages() {
-  static const msg_mclass_t* const limited = [] {
+// A door station sends a name such as "Gate/Yard" or one with an umlaut as it is, without the quotes that sofia insists
+// on. Nobody here needs the name.
+template <auto Parse>
+issize_t ParseWithoutName(su_home_t* home, msg_header_t* header, char* text, isize_t size) {
+  char* const uri = *text == '"' ? nullptr : std::strchr(text, '<');
+  return Parse(home, header, uri ? uri : text, size - isize_t(uri ? uri - text : 0));
+}
+
+// The strict class stays behind the other, since sofia finds its own headers by it.
+template <auto Parse>
+void SkipNames(msg_mclass_t* messages, msg_hclass_t* strict) {
+  static msg_hclass_s lenient = *strict;
+  lenient.hc_parse = ParseWithoutName<Parse>;
+  const auto place = std::ranges::find(messages->mc_hash, strict, &msg_href_t::hr_class);
+  const msg_href_t strictPlace = *place;
+  place->hr_class = &lenient;
+  msg_mclass_insert(messages, &strictPlace);
+}
+
+const msg_mclass_t* MessageClass() {
+  static const msg_mclass_t* const own = [] {
     msg_mclass_t* const copy = msg_mclass_clone(sip_default_mclass(), 0, msg_mclass_copy);
     if (!copy) throw std::bad_alloc();
     copy->mc_extract_body = ExtractBody;
+    SkipNames<sip_from_d>(copy, sip_from_class);
+    SkipNames<sip_to_d>(copy, sip_to_class);
+    SkipNames<sip_contact_d>(copy, sip_contact_class);
     return copy;
   }();
-  return limited;
+  return own;
 }
 
 // Returns the connections to that local port, by the peer's address. sofia's own list leaves some out.
@@ -188,7 +212,7 @@ bool Agent::Open(nta_message_f* onMessage, void* context) {
   // make a transaction past our limit.
   transactions.reset(nta_agent_create(root.get(), URL_STRING_MAKE(uri.c_str()), onMessage, context, NTATAG_UA(1),
                                       NTATAG_CLIENT_RPORT(1), NTATAG_MERGE_482(0), NTATAG_UDP_MTU(LongestMessage),
-                                      NTATAG_MAXSIZE(LongestMessage), NTATAG_MCLASS(LimitedMessages()),
+                                      NTATAG_MAXSIZE(LongestMessage), NTATAG_MCLASS(MessageClass()),
                                       TPTAG_TIMEOUT(LongestSilenceInMessageMs), TPTAG_STUN_SERVER(0), TAG_END()));
   if (!transactions) return false; // sofia has logged why
   const char* const boundPort = nta_agent_via(transactions.get())->v_port;

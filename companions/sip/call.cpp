@@ -1,7 +1,6 @@
 #include "companions/sip/call.h"
 
 #include "companions/log.h"
-#include "companions/net/encoding.h"
 
 namespace orva::sip {
 namespace {
@@ -25,8 +24,6 @@ bool MeansPeerIsGone(int status) {
 
 int ReadOffer(const sip_t& invite, std::optional<SessionDescription>* offer) {
   if (BodyOf(invite).empty()) return 0;
-  const sip_content_type_t* const type = invite.sip_content_type;
-  if (!type || !type->c_type || !net::EqualsIgnoringCase(type->c_type, SdpType)) return 415;
   *offer = ParseSdp(BodyOf(invite));
   if (*offer && HasUsableMedia(**offer)) return 0;
   CompanionLog("[SIP] an offer is refused: %s", *offer ? "it has no stream that we know" : "its SDP is malformed");

@@ -38,7 +38,7 @@ std::pair<std::string_view, std::string_view> Cut(std::string_view text, char se
 // The text is like "IN IP4 192.0.2.1".
 std::string ReadAddress(std::string_view text) {
   const auto words = Split(text, ' ');
-  const std::string address(words.size() == 3 ? words[2] : "");
+  const std::string address(words.size() == 3 ? Cut(words[2], '/').first : "");
   in_addr binary;
   return inet_pton(AF_INET, address.c_str(), &binary) == 1 && !net::IsMulticast(address) ? address : "";
 }
@@ -128,22 +128,24 @@ std::string WriteMedia(const MediaDescription& media) {
 
 } // namespace
 
+// Other lines than these may stand between them, before them and behind them: some gateways send a body of several
+// parts.
 std::optional<SessionDescription> ParseSdp(std::string_view text) {
   const auto lines = Split(text, '\n');
-  if (lines.empty() || lines[0] != "v=0") return std::nullopt;
+  auto line = std::ranges::find(lines, "v=0");
+  if (line == lines.end()) return std::nullopt;
   SessionDescription description;
   MediaDescription defaults; // from the lines before the first stream
-  for (const std::string_view line : lines) {
+  for (; line != lines.end(); ++line) {
     // The answer echoes parts of the offer, so no control character may get in.
-    const bool hasControl = std::ranges::any_of(line, [](unsigned char c) { return c < ' ' && c != '\t'; });
-    if (line.size() < 2 || line[1] != '=' || hasControl) return std::nullopt;
-    const std::string_view value = line.substr(2);
-    if (line[0] == 'm' &&
+    const bool hasControl = std::ranges::any_of(*line, [](unsigned char c) { return c < ' ' && c != '\t'; });
+    const std::string_view type = line->substr(0, 2), value = hasControl ? "" : line->substr(type.size());
+    if (type == "m=" &&
         (description.size() == MostStreams || !ReadMediaLine(value, &description.emplace_back(defaults))))
       return std::nullopt;
     MediaDescription& current = description.empty() ? defaults : description.back();
-    if (line[0] == 'c') current.rtp.address = ReadAddress(value);
-    if (line[0] == 'a') ReadAttribute(value, &current);
+    if (type == "c=") current.rtp.address = ReadAddress(value);
+    if (type == "a=") ReadAttribute(value, &current);
   }
   for (MediaDescription& media : description)
     if (media.rtcp.address.empty()) media.rtcp.address = media.rtp.address;

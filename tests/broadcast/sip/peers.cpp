@@ -249,7 +249,7 @@ void ScriptedPhone::Send(const std::string& method, const std::string& body, con
   const std::string uri = "sip:" + user + "@" + HomeAddress + ":" + std::to_string(phonePort);
   const std::string port = std::to_string(signalling.Port()), via = OtherAddress + ":" + port;
   signalling.Send(phonePort, WithBody(method + " " + uri + " SIP/2.0\r\nVia: SIP/2.0/UDP " + via + ";branch=z9hG4bK" +
-                                          port + "-" + std::to_string(branch) + "\r\nFrom: <" + Uri() +
+                                          port + "-" + std::to_string(branch) + "\r\nFrom: Tür, Tor/Hof <" + Uri() +
                                           ">;tag=script\r\nTo: <" + uri + ">" + remoteTag + "\r\nCall-ID: call" + port +
                                           "-" + std::to_string(call) + "\r\nCSeq: " + std::to_string(sequence) + " " +
                                           method + "\r\nContact: <" + Uri() + ">\r\n",

@@ -70,7 +70,8 @@ class Baresip {
   ChildProcess process;
 };
 
-// The test writes every message of this phone. It talks to ours directly, in one dialog at a time.
+// The test writes every message of this phone. It talks to ours directly, in one dialog at a time. Like some door
+// stations it sends its name without the quotes that this name needs.
 class ScriptedPhone {
  public:
   explicit ScriptedPhone(uint16_t phonePort) : phonePort(phonePort) {}

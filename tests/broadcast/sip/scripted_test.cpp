@@ -118,6 +118,25 @@ TEST_F(SipTest, AnOfferThatIsMalformedOrOfNoUseCostsOnlyItsCall) {
   EXPECT_TRUE(ReceivesPayloadType(peer.media, 0));
 }
 
+TEST_F(SipTest, WhatStandsBesidesAnOfferIsSkipped) {
+  Phone orva({.user = "orva", .localPort = OwnPort});
+  orva.AnswerAll();
+  ScriptedPhone peer(OwnPort);
+  const std::string offer = peer.Sdp(ULaw), part = "--b\r\nContent-Type: application/";
+  for (const std::string& body :
+       {offer + std::string(1, '\0'), offer + "silenceSupp\r\na=x\1y\r\n",
+        offer + "c=IN IP4 " + OtherAddress + "/127\r\n",
+        part + "isup\r\n\r\nm=1\r\n" + part + "sdp\r\n\r\n" + offer + part + "x+xml\r\n\r\n<c=1/>\r\n--b--\r\n"}) {
+    peer.NewCall("orva");
+    peer.Send("INVITE", body, "multipart/mixed; boundary=b");
+    EXPECT_THAT(peer.FinalResponse(), HasSubstr("RTP/AVP 0\r\n")) << body;
+    peer.Send("ACK");
+    EXPECT_TRUE(orva.Told({"incoming", "connected"}) && ReceivesPayloadType(peer.media, 0));
+    peer.Send("BYE");
+    EXPECT_TRUE(orva.Told({"disconnected"}));
+  }
+}
+
 // A provider knows the phone by its number, in many forms. Scanners try such numbers, too.
 TEST_F(SipTest, OnlyTheRegistrarMayCallItByAnotherName) {
   const Phone orva({.user = "orva", .localPort = OwnPort});
