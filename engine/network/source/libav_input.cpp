@@ -120,8 +120,6 @@ class LibavInput : public NetworkInput {
       return false;
     }
     MarkDamage(packet);
-    // Matroska has none, and libav takes the PTS for them where it hasn't seen B-frames yet.
-    packet.hasDts = !IsFormat("matroska,webm");
     if (IsLiveMp4()) runs.Add(packet.Stream(), packet.Dts());
     // After a discontinuity, the times of MP4 segments start at 0 again, and libav marks their packets as hidden.
     if (LongestRun() != Ticks()) packet.libav->flags &= ~AV_PKT_FLAG_DISCARD;

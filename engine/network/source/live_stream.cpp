@@ -105,6 +105,7 @@ bool LiveStream::TakeVideo(const StreamInfo& announced, SourcePacket& packet) {
       parameters = announced.parameters;
       header.swap(scratch);
     }
+    hasDts = !reorderDepth || packet.Dts() != packet.Pts(); // frames that overtake others are decoded before their PTS
   }
   if (info && !info->frameRate.num) MeasureFrameRate(packet.Pts());
   return info != nullptr;

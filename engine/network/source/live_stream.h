@@ -29,6 +29,7 @@ class LiveStream {
   const std::shared_ptr<const StreamInfo>& Info() const { return info; }
   bool IsDescribed() const { return info && (info->kind != StreamKind::Video || info->frameRate.num); }
   int ReorderDepth() const { return reorderDepth; }
+  bool HasDts() const { return hasDts; } // false: the sender has the order of the frames only in their PTS
 
  private:
   bool IsDecodable(SourcePacket& packet);
@@ -45,6 +46,7 @@ class LiveStream {
   std::shared_ptr<const StreamInfo> info;
   std::shared_ptr<const AVCodecParameters> undecodable; // no decoder opens for these: tried and logged once
   int reorderDepth = 0;
+  bool hasDts = true;
   std::optional<int64_t> brokenSince; // the time of the first frame that was lost
   std::optional<int64_t> resumedAt;   // and of the key frame after it
   // The format was learnt from these.

@@ -69,8 +69,8 @@ bool Reception::Read(std::optional<Taken>& taken) {
   if (std::exchange(session, packet.session) != packet.session)
     timeline = Timeline(timeline.End()); // its streams begin together, wherever the session before has left them
   timeline.Place(packet, arrived.last,
-                 {packet.hasDts, live.ReorderDepth(), stream->kind == StreamKind::Video ? period : 0, HasLongRuns(),
-                  packet.isOnOneLine});
+                 {packet.hasDts && live.HasDts(), live.ReorderDepth(), stream->kind == StreamKind::Video ? period : 0,
+                  HasLongRuns(), packet.isOnOneLine});
   taken = {std::move(packet), stream};
   return true;
 }

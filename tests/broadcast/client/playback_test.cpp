@@ -110,6 +110,16 @@ const Case cases[] = {
     {"TcpWithAc3", "clip.ts", H264 + "-c:a ac3",
      [](Peers& peers, const std::string& clip) { return Source{peers.ServeTs(clip)}; }, Usual(ORVA_AUDIO_AC3),
      "record.mp4", "ac3"},
+    // GStreamer has no DTS for what comes from Matroska, and writes none.
+    {"TcpWithoutDts", "clip.mkv", H264 + "-c:a aac",
+     [](Peers& peers, const std::string& clip) {
+       const std::string stream = peers.File("clip.ts");
+       ChildProcess("gst-launch-1.0 -q mpegtsmux name=ts ! filesink location=" + stream + " filesrc location=" + clip +
+                    " ! matroskademux name=clip ! queue ! h264parse ! ts. clip. ! queue ! aacparse ! ts.")
+           .Wait();
+       return Source{peers.ServeTs(stream)};
+     },
+     Usual(ORVA_AUDIO_AAC_ADTS)},
     {"EncryptedSrt", "clip.ts", H264 + "-c:a aac", SrtTools, Usual(ORVA_AUDIO_AAC_ADTS), "record.mp4", "aac", 0,
      "forty-characters-are-more-than-thirty-one"},
     {"Hls", "clip.m3u8", H264 + "-c:a aac -hls_time 0.4 -hls_list_size 0",
@@ -148,7 +158,8 @@ TEST_P(PlaybackTest, EveryFrameIsDecodedAndRecordedInStepWithTheAudio) {
   const Received seen = client.Seen();
   EXPECT_EQ(seen.formats, std::vector{tried.format});
   ASSERT_TRUE(IsUnbroken(seen.numbers, 30));
-  EXPECT_NEAR(seen.times.back() - seen.times[0], double(seen.times.size() - 1) / 25, LipSync);
+  for (size_t at = 0; at < seen.times.size(); ++at)
+    ASSERT_NEAR(seen.times[at] - seen.times[0], double(at) / 25, LipSync) << "frame " << at;
   EXPECT_NEAR(seen.toneTime, seen.times.at(ToneFrame - seen.numbers[0]), LipSync);
 
   ASSERT_TRUE(Plays(file, 1, 1));
