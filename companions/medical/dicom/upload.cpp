@@ -149,8 +149,10 @@ class Upload {
     if (response.CommandField != DIMSE_C_STORE_RSP || answer.MessageIDBeingRespondedTo != store.MessageID)
       return association.Break("the response is not to our C-STORE");
     association.EndRequest();
-    // After a warning the archive has the file, perhaps with attributes changed.
-    const bool isStored = answer.DimseStatus == STATUS_Success || DICOM_WARNING_STATUS(answer.DimseStatus);
+    // After a warning the archive has the file, perhaps with attributes changed. It also has one that it calls a
+    // duplicate, as after a connection that broke before its answer.
+    const bool isStored = answer.DimseStatus == STATUS_Success || DICOM_WARNING_STATUS(answer.DimseStatus) ||
+                          answer.DimseStatus == STATUS_N_DuplicateSOPInstance;
     return isStored ? Result::Done : association.Refusal("C-STORE", answer.DimseStatus);
   }
 

@@ -9,7 +9,7 @@ IMPLICIT = b"1.2.840.10008.1.2"
 CAPTURE = b"1.2.840.10008.5.1.4.1.1.7"
 BREAKS = BEHAVIOUR[len("break at "):].split() if BEHAVIOUR.startswith("break at ") else []
 STORE, GET, FIND, MOVE, RESPONSE = 0x01, 0x10, 0x20, 0x21, 0x8000
-NO_DATASET, PENDING = 0x101, 0xFF00
+NO_DATASET, PENDING, DUPLICATE = 0x101, 0xFF00, 0x111
 
 
 def pdu(kind, body):
@@ -122,6 +122,8 @@ class Peer:
             self.command(self.contexts[CAPTURE], store, match)
             self.receive()
         status = {"failure": 0xA700, "warning": 0xB000 if kind == STORE else 0}.get(BEHAVIOUR, 0)
+        if str(Peer.stores - 1) in BREAKS:
+            status = DUPLICATE
         self.command(context, {**response, 0x0900: status, **({0x1021: 1} if kind in (GET, MOVE) else {})})
 
 
