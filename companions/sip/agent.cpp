@@ -280,17 +280,14 @@ bool Agent::IsOwnUser(const url_t& uri) const { return !uri.url_user || IsSameUs
 
 bool Agent::IsRegistrar(const std::string& address) const { return std::ranges::count(registrarAddresses, address); }
 
-std::string Agent::RegistrarUri() const {
-  return TransportUri("", registrarAddresses.empty() ? "" : registrarAddresses[0], account.port);
-}
-
 std::string Agent::NextHopTo(const std::string& uri) const {
   const Home home = MakeHome();
   const url_t* const parsed = url_make(home.get(), uri.c_str());
   if (!parsed || !parsed->url_host) return {};
   const bool isOurs = net::EqualsIgnoringCase(parsed->url_host, account.domain) ||
                       net::EqualsIgnoringCase(parsed->url_host, account.registrar);
-  return isOurs && (!parsed->url_port || parsed->url_port == std::to_string(account.port)) ? RegistrarUri() : "";
+  if (!isOurs || (parsed->url_port && parsed->url_port != std::to_string(account.port))) return {};
+  return TransportUri("", registrarAddresses.empty() ? "" : registrarAddresses[0], account.port);
 }
 
 } // namespace orva::sip

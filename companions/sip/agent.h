@@ -63,8 +63,8 @@ class Agent {
   bool IsOwnContact(const url_t& uri) const;
   bool IsOwnUser(const url_t& uri) const; // true also without a user
   bool IsRegistrar(const std::string& address) const;
-  std::string RegistrarUri() const;                    // the next hop to the registrar
-  std::string NextHopTo(const std::string& uri) const; // the registrar for our domain, else empty: no hop between
+  // Returns the registrar's address for its name or our domain, and else an empty URI.
+  std::string NextHopTo(const std::string& uri) const;
 
   const Account account;
   std::vector<std::string> registrarAddresses; // all that its name has had, numeric; the first is in use

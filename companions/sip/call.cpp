@@ -52,10 +52,8 @@ void Call::Dial(const std::string& peer, const MediaFormat& format) {
   const std::string uri = peerUri = agent.UriOf(peer);
   offeredCodes = format.codes;
   leg = agent.MakeLeg(uri, Dispatch, this);
-  ownInvite.emplace(
-      agent, leg.get(),
-      Request::Content{.method = sip_method_invite, .uri = uri, .nextHop = agent.NextHopTo(uri), .sdp = media->Offer()},
-      std::bind_front(&Call::OnInviteResponse, this));
+  ownInvite.emplace(agent, leg.get(), Request::Content{.method = sip_method_invite, .uri = uri, .sdp = media->Offer()},
+                    std::bind_front(&Call::OnInviteResponse, this));
   ownInvite->Send();
 }
 

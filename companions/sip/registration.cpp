@@ -88,12 +88,10 @@ void Registration::Poll() {
 }
 
 void Registration::Send(uint32_t seconds, Request::Handler onResponse) {
-  request.emplace(agent, leg.get(),
-                  Request::Content{.method = sip_method_register,
-                                   .uri = "sip:" + agent.account.domain,
-                                   .nextHop = agent.RegistrarUri(),
-                                   .expires = seconds},
-                  std::move(onResponse));
+  request.emplace(
+      agent, leg.get(),
+      Request::Content{.method = sip_method_register, .uri = "sip:" + agent.account.domain, .expires = seconds},
+      std::move(onResponse));
   request->Send();
 }
 

@@ -6,6 +6,11 @@
 #include <algorithm>
 
 namespace orva::sip {
+namespace {
+
+const url_string_t* UriOrNull(const std::string& uri) { return uri.empty() ? nullptr : URL_STRING_MAKE(uri.c_str()); }
+
+} // namespace
 
 net::Headers DigestsIn(const msg_auth_t* challenge) {
   net::Headers fields;
@@ -29,10 +34,18 @@ Request::Request(Agent& agent, nta_leg_t* leg, Content content, Handler onRespon
       forRegistrar({agent.account.user, agent.account.password}),
       forProxy({agent.account.user, agent.account.password}) {}
 
+// Returns an empty URI where the next hop isn't the registrar: sofia looks that up.
+std::string Request::NextHop() const {
+  const sip_route_t* route = nullptr;
+  const sip_contact_t* peer = nullptr;
+  nta_leg_get_route(leg, &route, &peer);
+  return agent.NextHopTo(route ? UriText(route->r_url) : peer ? UriText(peer->m_url) : content.uri);
+}
+
 void Request::Send() {
-  const auto uriOrNull = [](const std::string& uri) { return uri.empty() ? nullptr : URL_STRING_MAKE(uri.c_str()); };
   const std::string contact = agent.Contact(), expires = std::to_string(content.expires.value_or(0));
   const bool hasContact = content.method == sip_method_invite || content.method == sip_method_register;
+  const std::string nextHop = NextHop();
   const bool hasSdp = !content.sdp.empty();
 
   transaction.reset();
@@ -45,10 +58,10 @@ void Request::Send() {
                  TAG_IF(hasSdp, SIPTAG_CONTENT_TYPE_STR(SdpType)),
                  TAG_IF(hasSdp, SIPTAG_PAYLOAD_STR(content.sdp.c_str())), SIPTAG_USER_AGENT_STR("Orva"),
                  TAG_END()) >= 0 &&
-      nta_msg_request_complete(message.get(), leg, content.method, nullptr, uriOrNull(content.uri)) >= 0) {
+      nta_msg_request_complete(message.get(), leg, content.method, nullptr, UriOrNull(content.uri)) >= 0) {
     AddCredentials(message.get(), request);
-    transaction.reset(nta_outgoing_mcreate(agent.Transactions(), OnResponse, this, uriOrNull(content.nextHop),
-                                           message.get(), TAG_END()));
+    transaction.reset(
+        nta_outgoing_mcreate(agent.Transactions(), OnResponse, this, UriOrNull(nextHop), message.get(), TAG_END()));
   }
   if (transaction) {
     message.release(); // it belongs to the transaction now
@@ -78,7 +91,8 @@ void Request::Cancel() {
 
 void Request::Acknowledge() {
   const sip_cseq_t* const sequence = sip_cseq_create(home.get(), nta_outgoing_cseq(transaction.get()), SIP_METHOD_ACK);
-  const ClientTransaction ack(nta_outgoing_tcreate(leg, nullptr, nullptr, nullptr, SIP_METHOD_ACK, nullptr,
+  const std::string nextHop = NextHop();
+  const ClientTransaction ack(nta_outgoing_tcreate(leg, nullptr, nullptr, UriOrNull(nextHop), SIP_METHOD_ACK, nullptr,
                                                    NTATAG_ACK_BRANCH(nta_outgoing_branch(transaction.get())),
                                                    SIPTAG_CSEQ(sequence), TAG_END()));
   // From here on sofia itself ends the calls of other phones to which the request was forked.

@@ -15,7 +15,7 @@ class Request {
  public:
   struct Content {
     sip_method_t method;
-    std::string uri = {}, nextHop = {}; // empty: as the dialog says
+    std::string uri = {}; // empty: as the dialog says
     std::optional<uint32_t> expires = {};
     std::string sdp = {};
   };
@@ -36,6 +36,7 @@ class Request {
 
  private:
   static int OnResponse(void* request, nta_outgoing_t* transaction, const sip_t* response);
+  std::string NextHop() const;
   void AddCredentials(msg_t* message, sip_t* request);
   bool TakeChallenge(const sip_t& response);
 

@@ -14,8 +14,8 @@ Phone& Self(void* user) { return *static_cast<Phone*>(user); }
 } // namespace
 
 Phone::Phone(PhoneSettings wanted) : settings(std::move(wanted)) {
-  if (ORVA_CREATE_SIP_CHATTER(HomeAddress.c_str(), nullptr, 0, "A \"test\"", settings.user.c_str(), Password, &chatter,
-                              nullptr, settings.localPort, 60000, settings.transport))
+  if (ORVA_CREATE_SIP_CHATTER(settings.registrar.c_str(), nullptr, 0, "A \"test\"", settings.user.c_str(), Password,
+                              &chatter, nullptr, settings.localPort, 60000, settings.transport))
     throw std::runtime_error("the phone can't register");
   ORVA_REGISTER_SIP_INCOMING_CALL_CALLBACK(
       chatter, [](void*, uint32_t format, void* user) { Self(user).Note("incoming", std::to_string(format)); }, this);

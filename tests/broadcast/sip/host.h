@@ -21,6 +21,7 @@ struct PhoneSettings {
   uint32_t transport = ORVA_SIP_UDP;
   uint16_t localPort = 0;
   uint32_t framesOfAudioLag = 0; // audio is fed so much later than video, with its true time
+  std::string registrar = HomeAddress;
 };
 
 class Phone {

@@ -226,9 +226,7 @@ bool Baresip::Hears(double hertz) const {
 
 // ---- ScriptedPhone
 
-std::string ScriptedPhone::Uri() const {
-  return "sip:script@" + OtherAddress + ":" + std::to_string(signalling.Port());
-}
+std::string ScriptedPhone::Uri() const { return "sip:script@" + host + ":" + std::to_string(signalling.Port()); }
 
 std::string ScriptedPhone::Sdp(std::string lines) const {
   const std::string address = "IN IP4 " + OtherAddress + "\n";

@@ -12,6 +12,7 @@ namespace orva::test {
 
 // Phones pass over loopback, so the private network has two ordinary addresses.
 inline const std::string HomeAddress = "10.77.0.1", OtherAddress = "10.77.0.2";
+inline const std::string HomeAddressAsAName = "0x0a4d0001"; // only the system's resolver knows it
 inline constexpr char Password[] = "op:en \\ sesame";
 inline constexpr uint16_t RegistrarPort = 5060;
 
@@ -74,7 +75,8 @@ class Baresip {
 // stations it sends its name without the quotes that this name needs.
 class ScriptedPhone {
  public:
-  explicit ScriptedPhone(uint16_t phonePort) : phonePort(phonePort) {}
+  explicit ScriptedPhone(uint16_t phonePort, const std::string& address = OtherAddress, uint16_t port = 0)
+      : signalling(address, port), host(address), phonePort(phonePort) {}
 
   std::string Uri() const;
   // Puts the session's lines before these, and its own RTP port in place of "PORT".
@@ -86,7 +88,8 @@ class ScriptedPhone {
   std::string Expect(const std::string& method);
   void Reply(const std::string& request, int status, const std::string& sdp = "", const std::string& headers = "");
 
-  const UdpPeer signalling{OtherAddress}, media{OtherAddress};
+  const UdpPeer signalling, media{OtherAddress};
+  std::string host; // as its URI names it
 
  private:
   const uint16_t phonePort;

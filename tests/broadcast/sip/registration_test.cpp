@@ -76,12 +76,11 @@ TEST_P(SipTransport, HasItsPortAgainWhileAForkedWorkerLives) {
 }
 
 TEST_F(SipTest, StaysRegisteredWhereNoThreadCanLookUpTheRegistrar) {
-  constexpr char HomeAddressAsAName[] = "0x0a4d0001";
   registrar.reset();
   registrar = std::make_unique<Registrar>(2);
   const LibraryLog log;
   void* chatter = nullptr;
-  ASSERT_EQ((Login{.registrar = HomeAddressAsAName, .domain = HomeAddress.c_str()}.Create(&chatter)), 0u);
+  ASSERT_EQ((Login{.registrar = HomeAddressAsAName.c_str(), .domain = HomeAddress.c_str()}.Create(&chatter)), 0u);
   {
     const NoThreads limit;
     EXPECT_TRUE(WaitUntil([&] { return log.Count("orva-sip-dns FAIL!!") >= 3; }));

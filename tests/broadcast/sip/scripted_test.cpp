@@ -436,6 +436,22 @@ TEST_F(SipTest, AnswersThatAreOddLateOrFaulty) {
   EXPECT_TRUE(orva.Told({"disconnected"}));
 }
 
+TEST_F(SipTest, TheRegistrarIsFoundByItsNameAlsoInsideACall) {
+  Phone orva({.user = "orva", .localPort = OwnPort, .registrar = HomeAddressAsAName});
+  registrar.reset();
+  ScriptedPhone provider(OwnPort, HomeAddress, RegistrarPort);
+  provider.host = HomeAddressAsAName;
+  for (const std::string& route : {std::string(), "Record-Route: <sip:" + provider.host + ";lr>\r\n"}) {
+    ASSERT_EQ(orva.Call("bob"), 0u);
+    provider.Reply(provider.Expect("INVITE"), 200, provider.Sdp(ULaw), route);
+    provider.Expect("ACK");
+    EXPECT_TRUE(orva.Told({"connected"}));
+    EXPECT_EQ(orva.Stop(), 0u);
+    provider.Reply(provider.Expect("BYE"), 200);
+    EXPECT_TRUE(orva.Told({"disconnected"}));
+  }
+}
+
 // It has lost its power in the middle of a call, and forgotten it.
 TEST_F(SipTest, APhoneThatCallsAnewAfterItsRestartIsNotToldThatTheLineIsBusy) {
   const auto call = [](ScriptedPhone& phone) {
