@@ -188,15 +188,19 @@ bool Reception::TrustAnnouncement() {
 }
 
 bool Reception::IsProbeDone(Ticks elapsed, size_t bytes) const {
+  const bool hasAudio = std::ranges::count(input->Streams(), StreamKind::Audio, &StreamInfo::kind);
   bool hasMedia = false;
   Ticks limit = {};
   for (size_t index = 0; index < liveStreams.size(); ++index) {
-    const StreamKind kind = input->Streams()[index].kind;
+    const StreamInfo& announced = input->Streams()[index];
     const LiveStream& live = liveStreams[index];
-    if (!IsMedia(kind)) continue;
+    // libavformat looks into the packets of some audio before it says what they are, such as AAC in LATM.
+    const bool mayBeAudio =
+        !hasAudio && announced.parameters && announced.parameters->codec_type == AVMEDIA_TYPE_UNKNOWN;
+    if (!IsMedia(announced.kind) && !mayBeAudio) continue;
     hasMedia |= live.Info() != nullptr;
     // Servers hold video back until a key frame.
-    const bool mayBeLate = kind == StreamKind::Video || HasLongRuns();
+    const bool mayBeLate = announced.kind == StreamKind::Video || HasLongRuns();
     if (!live.IsDescribed()) limit = std::max(limit, mayBeLate ? KeyFrameLimit : SilenceLimit);
   }
   limit = input->ProbeTime(limit);

@@ -110,6 +110,8 @@ const Case cases[] = {
     {"TcpWithAc3", "clip.ts", H264 + "-c:a ac3",
      [](Peers& peers, const std::string& clip) { return Source{peers.ServeTs(clip)}; }, Usual(ORVA_AUDIO_AC3),
      "record.mp4", "ac3"},
+    {"TcpWithLatm", "clip.ts", H264 + "-c:a aac -mpegts_flags latm",
+     [](Peers& peers, const std::string& clip) { return Source{peers.ServeTs(clip)}; }, Usual(ORVA_AUDIO_PCM)},
     // GStreamer has no DTS for what comes from Matroska, and writes none.
     {"TcpWithoutDts", "clip.mkv", H264 + "-c:a aac",
      [](Peers& peers, const std::string& clip) {
