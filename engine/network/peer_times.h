@@ -3,10 +3,11 @@
 // Each stream has an RTP clock of its own. Such clocks run at a wrong rate, stand still and leap, and the sender
 // reports that tell what belongs together are missing or wrong. So the arrivals decide:
 //
-// - The packets that come with the least delay show how the clock of a stream runs against ours.
+// - The packets that come with the least delay show how the clock of a stream runs against ours, and so when each
+//   packet is due.
 // - A delay that all streams share is the network's, and changes no time. What one stream does alone is an error of its
 //   clock, which is corrected bit by bit. Audio moves as little as possible, and the video stays with it.
-// - Sender reports tell how much longer one stream takes from its capture on than another. They count while they agree
+// - Sender reports tell how much longer the video takes from its capture on than the audio. They count while they agree
 //   with each other and, to within a second, with the arrivals. A server that delays its video by more has also said
 //   how the streams start.
 #pragma once
@@ -14,10 +15,8 @@
 #include "engine/api/media_types.h"
 
 #include <cstdint>
-#include <deque>
 #include <memory>
 #include <mutex>
-#include <optional>
 #include <vector>
 
 namespace orva::network {
@@ -32,10 +31,6 @@ class PeerTimes {
     bool isAudio = false;
   };
 
-  // The times follow a lasting change of the network's delay at this speed. A call must not fall behind, while what is
-  // recorded had better be even.
-  explicit PeerTimes(double followingSpeed = 0) : followingSpeed(followingSpeed) {}
-
   std::shared_ptr<Stream> AddStream();
   // Takes the packets as they arrive. Returns the packet's RTP time as it would be if the clock had never leapt, which
   // is the one for TimeOf.
@@ -48,22 +43,15 @@ class PeerTimes {
   int64_t TimeOf(Stream& stream, uint32_t rtpTime, int64_t arrival);
 
  private:
-  struct Line { // a delay that grows evenly
-    int64_t delay = 0, since = 0;
-    double growth = 0; // per tick
-    int64_t At(int64_t time) const { return delay + int64_t(growth * double(time - since)); }
-  };
   void Compare(int64_t now);
-  void Align(int64_t now);
+  void Align();
   std::vector<std::shared_ptr<Stream>> Streams() const;
 
-  const double followingSpeed;
   std::mutex lock; // guards the rest, and the streams
   std::vector<std::weak_ptr<Stream>> streams;
-  Line network; // the delay that all streams share, less what it was at first
-  int64_t periodStart = 0;
-  std::optional<int64_t> audioOffset; // which the video follows, once it is there
-  int64_t audioError = 0;             // by how much the audio still has to be delayed
+  int64_t periodStart = 0, latestArrival = 0;
+  int64_t network = 0;    // the delay that all streams share, less what it was at first
+  int64_t audioError = 0; // by how much the audio is to be later, and the video with it
 };
 
 } // namespace orva::network

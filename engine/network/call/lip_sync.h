@@ -15,7 +15,7 @@ class LipSync : public std::enable_shared_from_this<LipSync> {
  private:
   void Add(GstElement* jitterBuffer);
 
-  network::PeerTimes times{/*followingSpeed=*/0.01};
+  network::PeerTimes times;
 };
 
 } // namespace orva::call

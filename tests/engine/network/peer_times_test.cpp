@@ -24,6 +24,7 @@ struct Medium {
   std::pair<double, double> pause = {}; // nothing is sent between these
   double chunk = 0;                     // is sent in pieces of this length
   double start = 0;                     // of the capture; older packets are sent at once
+  double busy = 0;                      // the encoder takes longer by this for one second in seven
 };
 
 struct Case {
@@ -34,6 +35,9 @@ struct Case {
   double recovery = 0;                         // after the fault, for which that doesn't hold
   Function heldUp = [](double) { return 0.; }; // by the network, when it was sent then
   double jitter = 0.003;
+  double busy = 0;      // the receiver gets to read so much later at times
+  double loss = 0;      // the share of packets that UDP loses
+  double reconnect = 0; // when all begins again, with other RTP times
   double end = 40;
 };
 
@@ -66,6 +70,9 @@ const Case cases[] = {
      .recovery = 3.6},
     {.name = "the audio's clock is 1 % slow", .audio = {0.02, 0.03, Times(0.99)}},
     {.name = "the audio has twice the rate that was announced", .audio = {0.02, 0.03, Times(2)}, .settled = 1.5},
+    {.name = "it has half the rate", .audio = {0.02, 0.03, Times(0.5)}, .settled = 2},
+    {.name = "the audio's clock is 5 % slow", .audio = {0.02, 0.03, Times(0.95)}, .apart = 0.2},
+    {.name = "the video's clock is 5 % fast", .video = {0.04, 0.1, Times(1.05)}},
     {.name = "both clocks are fast for hours",
      .video = {0.2, 0.1, Times(1.0003)},
      .audio = {0.1, 0.03, Times(1.0003)},
@@ -108,6 +115,20 @@ const Case cases[] = {
      .video = {.period = 1 / 21., .delay = 0.1, .stamp = Times(21 / 25.), .report = Wall, .reportStamp = Times(1)},
      .audio = {.period = 0.02, .delay = 0.03, .report = Wall},
      .apart = 0.45},
+    {.name = "the reports are right where few frames come",
+     .video = {.period = 1 / 12., .delay = 0.1, .stamp = Times(12 / 25.), .report = Wall},
+     .audio = {.period = 0.02, .delay = 0.03, .report = Wall},
+     .settled = 1,
+     .apart = 0.3},
+    {.name = "the reports jump",
+     .video = {.period = 0.04,
+               .delay = 0.1,
+               .report = [](double moment) { return Wall(moment) + 0.5 * std::sin(1000 * moment); }},
+     .audio = {.period = 0.02, .delay = 0.03, .report = Wall}},
+    {.name = "no more than the start is said",
+     .video = {.period = 0.04, .delay = 0.1, .saysStart = true},
+     .audio = {.period = 0.02, .delay = 0.5, .saysStart = true},
+     .apart = 0.03},
     // ---- Packets
     {.name = "begins with old frames", .video = {.period = 0.04, .delay = 0.1, .start = -3}},
     {.name = "sends the audio once a second", .audio = {.period = 0.02, .delay = 0.03, .chunk = 1}},
@@ -124,6 +145,22 @@ const Case cases[] = {
     {.name = "the network is slow for a while",
      .heldUp = [](double sent) { return std::clamp(std::min(sent - Fault, Fault + 15 - sent) * 0.6, 0., 3.); }},
     {.name = "Wi-Fi", .apart = 0.3, .jitter = 0.05},
+    {.name = "UDP", .video = {1 / 21., 0.1, Times(21 / 25.)}, .jitter = 0.01, .loss = 0.3},
+    {.name = "the encoder is busy at times",
+     .video = {.period = 0.04, .delay = 0.1, .report = Wall, .busy = 0.25},
+     .audio = {.period = 0.02, .delay = 0.03, .report = Wall},
+     .settled = 2,
+     .apart = 0.3},
+    {.name = "a busy receiver of few frames",
+     .video = {1 / 12., 0.1, Times(12 / 25.)},
+     .settled = 1,
+     .apart = 0.35,
+     .busy = 0.5,
+     .end = 300},
+    {.name = "the audio begins later", .audio = {.period = 0.02, .delay = 0.03, .start = 10}, .settled = 11},
+    {.name = "it does so after a reconnection",
+     .audio = {.period = 0.02, .delay = 0.03, .pause = {Fault, Fault + 2}},
+     .reconnect = Fault},
 };
 
 struct Packet {
@@ -138,7 +175,9 @@ std::vector<Packet> PacketsOf(const Case& test) {
   for (const bool isVideo : {true, false}) {
     const Medium& medium = isVideo ? test.video : test.audio;
     for (int number = 0; medium.start + number * medium.period < test.end; ++number) {
-      const double moment = medium.start + number * medium.period, sent = std::max(moment + medium.delay, 0.);
+      const double moment = medium.start + number * medium.period;
+      const double late = std::clamp(1 + medium.busy - std::fmod(moment, 7), 0., medium.busy);
+      const double sent = std::max(moment + medium.delay + late, 0.);
       if (moment > medium.pause.first && moment < medium.pause.second) continue;
       packets.push_back({isVideo, moment, medium.chunk ? std::ceil(sent / medium.chunk) * medium.chunk : sent});
     }
@@ -148,9 +187,13 @@ std::vector<Packet> PacketsOf(const Case& test) {
   std::ranges::stable_sort(packets, {}, &Packet::arrival);
   std::mt19937 random; // the same each time
   std::exponential_distribution<double> jitter(1 / test.jitter);
+  std::uniform_real_distribution<double> any;
   double last = 0; // TCP keeps the order
-  for (Packet& packet : packets)
+  for (Packet& packet : packets) {
     packet.arrival = last = std::max(last, packet.arrival + test.heldUp(packet.arrival) + jitter(random));
+    if (any(random) < 0.01) last += test.busy * any(random);
+  }
+  std::erase_if(packets, [&](const Packet&) { return any(random) < test.loss; });
   return packets;
 }
 
@@ -162,9 +205,10 @@ std::array<std::vector<Played>, 2> Play(const Case& test) { // the audio, and th
   constexpr double Begin = 1000, StartDelay = 0.3;
   constexpr uint32_t ClockRates[] = {48000, 90000};
   PeerTimes times;
-  const std::shared_ptr<PeerTimes::Stream> streams[] = {times.AddStream(), times.AddStream()};
+  std::shared_ptr<PeerTimes::Stream> streams[] = {times.AddStream(), times.AddStream()};
+  int64_t firstRtpTime = 4'294'900'000;
   const auto rtpTimeOf = [&](int kind, double stamp) {
-    return uint32_t(std::llround(stamp * ClockRates[kind]) + 4'294'900'000);
+    return uint32_t(std::llround(stamp * ClockRates[kind]) + firstRtpTime);
   };
   for (const int kind : {0, 1})
     if (test.video.saysStart) times.TakeStart(*streams[kind], rtpTimeOf(kind, 0));
@@ -183,6 +227,10 @@ std::array<std::vector<Played>, 2> Play(const Case& test) { // the audio, and th
   };
   for (const Packet& packet : PacketsOf(test)) {
     play(packet.arrival);
+    if (test.reconnect && packet.arrival > test.reconnect && std::exchange(firstRtpTime, 1) != 1) {
+      play(INFINITY);
+      for (auto& stream : streams) stream = times.AddStream();
+    }
     const int kind = packet.isVideo;
     const Medium& medium = packet.isVideo ? test.video : test.audio;
     const Function& stamp = packet.isReport && medium.reportStamp ? medium.reportStamp : medium.stamp;
