@@ -109,6 +109,10 @@ int FileInput::Read(std::span<uint8_t> buffer) {
     const uint64_t sent = std::min<uint64_t>(position - bytes->Size(), epilogue.size());
     count = epilogue.copy(reinterpret_cast<char*>(buffer.data()), buffer.size(), sent);
   }
+  if (!count && request.readsBehindEnd && request.format == "mov" && position > bytes->Size()) {
+    std::ranges::fill(buffer, 0);
+    count = buffer.size();
+  }
   position += count;
   return count ? int(count) : AVERROR_EOF;
 }

@@ -25,7 +25,8 @@ class FileInput {
     std::optional<Splice> splice = std::nullopt; // none: the file is complete
     // The times of an MP4 file's packets are in its headers. Only those are read, and the packets' bytes are zeros.
     bool skipsMedia = false;
-    TimeFaults faults = {}; // see Demuxer
+    bool readsBehindEnd = false; // There are zeros where the damaged index of an MP4 file leads there.
+    TimeFaults faults = {};      // see Demuxer
     std::function<bool()> isInterrupted = nullptr;
     // This is called at the end of what has been written so far. It waits a moment, and returns false to give up.
     // Without it, that is the end of the file.

@@ -1,5 +1,6 @@
 #include "engine/file/stream_clock.h"
 
+#include "engine/file/continuity.h"
 #include "engine/pmt.h"
 #include "engine/transport_packet.h"
 
@@ -95,21 +96,9 @@ std::vector<int64_t> ReadFrameTimes(const FileBytes& bytes, uint64_t start, uint
 // counters jump.
 bool CountsOn(const FileBytes& bytes, uint64_t from, uint64_t to) {
   constexpr uint64_t Around = 64 << 10;
-  constexpr uint8_t HasPayload = 0x10, CounterBits = 15;
-  constexpr uint32_t NullPid = 0x1FFF; // null packets have no counter
-  const uint64_t start = from - std::min(from, Around);
-  std::vector<uint8_t> part(to + Around - start);
-  part.resize(bytes.Read(start, part));
-  std::map<uint32_t, uint32_t> last;
-  for (size_t at = 0, distance; at + BytesToTell < part.size(); at += std::max<size_t>(distance, 1)) {
-    const Bytes packet = Bytes(part).subspan(at);
-    distance = TransportPacketDistance(packet);
-    const uint32_t pid = PidOf(packet), counter = packet[3] & CounterBits;
-    if (!distance || !(packet[3] & HasPayload) || pid == NullPid) continue;
-    const auto known = last.try_emplace(pid, counter).first;
-    if (((counter - std::exchange(known->second, counter)) & CounterBits) > 1) return false;
-  }
-  return true;
+  Continuity continuity(from - std::min(from, Around));
+  continuity.Check(bytes, to + Around);
+  return continuity.IsWhole();
 }
 
 } // namespace

@@ -13,9 +13,9 @@ class ContinuousTimes {
 
  private:
   struct Lane {
-    int packets = 0;
-    int64_t last = 0, beforeLast = 0; // DTS
-    int64_t end = 0;
+    bool hasBegun = false;
+    int64_t last = 0, end = 0;          // of the last packet: its DTS, and that of the next
+    int64_t stepStart = 0, stepEnd = 0; // of the last step ahead: the DTS before and behind it
   };
 
   std::array<Lane, containers::TrackSlots> lanes;

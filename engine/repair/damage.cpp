@@ -42,9 +42,10 @@ class TrackCheck {
   }
 
   void Look(uint64_t number, const StoredPackets::Packet& packet) {
-    if (packet.isBehindStray) damaged.push_back(last);
-    if (packet.isDamaged || HasHole(codec, packet.data)) damaged.push_back(number);
-    last = number;
+    if (packet.isBehindStrays) damaged.insert(damaged.end(), numbers.begin() + steppedAt, numbers.end());
+    if (packet.isBehindStrays || packet.stepsAhead) steppedAt = ptrdiff_t(numbers.size());
+    const bool isDamaged = packet.isDamaged || HasHole(codec, packet.data);
+    (isDamaged ? damaged : numbers).push_back(number);
     if (!decoder) return;
     SourcePacket sent;
     sent.SetData(packet.data);
@@ -54,6 +55,12 @@ class TrackCheck {
     if (packet.isKeyFrame) sent.libav->flags |= AV_PKT_FLAG_KEY;
     decoder->Send(sent);
     TakeFrames(number);
+  }
+
+  // A decoder gives no frame any more where another recording follows that has another codec.
+  bool EndsUnseen() const {
+    const auto unseen = size_t(numbers.end() - std::ranges::upper_bound(numbers, lastShown));
+    return lastShown && !lacksFeature && unseen > MostReordered + numbers.size() / 20;
   }
 
   // Returns the numbers of the damaged packets. A decoder may only lack a feature that the stream has.
@@ -68,6 +75,7 @@ class TrackCheck {
   void TakeFrames(std::optional<uint64_t> sent) {
     while (decoder->Receive()) {
       const AVFrame& frame = decoder->Frame();
+      lastShown = std::max(lastShown, uint64_t(frame.pts));
       if (frame.decode_error_flags || frame.flags & AV_FRAME_FLAG_CORRUPT) refused.push_back(uint64_t(frame.pts));
     }
     const int error = decoder->TakeError();
@@ -95,7 +103,9 @@ class TrackCheck {
   Decoder* decoder = nullptr;             // one of them; null: every packet passes
   std::vector<uint64_t> damaged, refused; // whatever a decoder makes of it; by the decoder
   bool hasBeenRefused = false, lacksFeature = false;
-  uint64_t last = 0;
+  std::vector<uint64_t> numbers; // of the other packets
+  ptrdiff_t steppedAt = 0;       // the last step ahead, among them
+  uint64_t lastShown = 0;
 };
 
 bool HasKeyFrame(const Damage& damage) {
@@ -118,10 +128,13 @@ Damage FindDamage(StoredPackets& file) {
     video.keyFrames += packet->isKeyFrame;
     video.pace.Add(packet->dts);
   }
-  for (const std::unique_ptr<TrackCheck>& check : checks)
-    if (check) std::ranges::copy(check->End(), std::back_inserter(damage.packets));
+  for (const std::unique_ptr<TrackCheck>& check : checks) {
+    if (!check) continue;
+    std::ranges::copy(check->End(), std::back_inserter(damage.packets));
+    file.isJoined |= !file.hasIndex && check->EndsUnseen();
+  }
   std::ranges::sort(damage.packets);
-  damage.isThere |= file.isIncomplete || !file.coversFile || !damage.packets.empty() ||
+  damage.isThere |= file.isIncomplete || file.isJoined || !file.coversFile || !damage.packets.empty() ||
                     (file.hasVideo && !file.lacksTrack && !HasKeyFrame(damage));
   return damage;
 }

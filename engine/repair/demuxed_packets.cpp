@@ -1,5 +1,6 @@
 #include "companions/bytes.h"
 #include "companions/log.h"
+#include "engine/file/continuity.h"
 #include "engine/file/source_file.h"
 #include "engine/repair/continuous_times.h"
 #include "engine/repair/stored_packets.h"
@@ -11,6 +12,7 @@ extern "C" {
 }
 
 #include <algorithm>
+#include <set>
 
 namespace orva::repair {
 namespace {
@@ -63,6 +65,7 @@ class DemuxedPackets final : public StoredPackets {
   struct Lane {
     std::optional<uint32_t> slot;
     int64_t lastVisible = INT64_MAX; // see LastVisibleDts
+    std::set<int64_t> lost = {};     // see FindLostPackets; their DTS
     uint64_t end = 0;                // of the last packet, in the file
     bool wasMarked = false;          // the last packet
     EditedPieces::Joint joint = std::nullopt;
@@ -70,24 +73,31 @@ class DemuxedPackets final : public StoredPackets {
 
   std::optional<uint32_t> AddTrack(const StreamInfo& stream, double frameRate);
   void ReadTags();
+  void FindLostPackets();
   bool Read();
   bool CoversFile() const;
   bool BreaksOff() const;
+  bool IsFollowedByAnother() const;
+  bool IsLost(Lane& lane);
   bool IsBehindGap(Lane& lane);
+  bool IsBehindBreak(const StreamInfo& stream);
   bool IsShown(Lane& lane);
 
   const std::shared_ptr<SourceFile> file;
   FileInput input;
   std::vector<Lane> lanes; // of each stream
   ContinuousTimes times;
+  Continuity continuity;
   SourcePacket packet;
   bool isBehindLoss = false;
-  uint64_t bytes = 0; // of all packets, with what a container needs for each
-  int64_t end = 0;    // of the last one
+  uint64_t bytes = 0;       // of all packets, with what a container needs for each
+  uint64_t othersBytes = 0; // of the packets since the last one that has a track
+  uint64_t mediaEnd = 0;    // in the file
+  int64_t end = 0;          // of the last packet
 };
 
 bool DemuxedPackets::Open() {
-  if (!file->OpenInput(input, {})) return false;
+  if (!file->OpenInput(input, {.readsBehindEnd = true})) return false;
   const std::vector<StreamInfo>& streams = input.demuxer.Streams();
   for (size_t index = 0; index < streams.size(); ++index) {
     const double rate = streams[index].kind == StreamKind::Video ? input.demuxer.FrameRateOf(int(index)) : 0;
@@ -103,6 +113,8 @@ bool DemuxedPackets::Open() {
     lacksTrack |= isKnown;
   }
   ReadTags();
+  hasIndex = input.Format() == "mov" || input.Format() == "avi";
+  if (input.Format() == "mov") FindLostPackets();
   return true;
 }
 
@@ -144,6 +156,34 @@ void DemuxedPackets::ReadTags() {
         tags.origin.languages[*lanes[index].slot - FirstAudioTrack] = language;
 }
 
+// The index of an MP4 file may be damaged. It then leads behind the end of the file, or has no size for a frame whose
+// bytes are there. One without bytes is a frame that a camera has dropped.
+void DemuxedPackets::FindLostPackets() {
+  const uint64_t size = file->Bytes()->Size();
+  const auto forEachEntry = [&](const auto& visit) {
+    for (size_t index = 0; index < lanes.size(); ++index) {
+      AVStream* const stream = input.demuxer.Context().streams[index];
+      for (int i = 0; const AVIndexEntry* entry = avformat_index_get_entry(stream, i); ++i)
+        visit(lanes[index], *entry, ToTicks(entry->timestamp, stream->time_base));
+    }
+  };
+  std::set<int64_t> places; // of packets without a size
+  forEachEntry([&](const Lane&, const AVIndexEntry& entry, int64_t) {
+    if (!entry.size) places.insert(entry.pos);
+  });
+  forEachEntry([&](const Lane&, const AVIndexEntry& entry, int64_t) {
+    if (entry.size) places.erase(entry.pos);
+  });
+  std::erase_if(places, [&](int64_t place) { // where there is only padding
+    uint8_t start[4] = {};
+    return !file->Bytes()->Read(uint64_t(place), start) || std::ranges::count(start, 0) == sizeof start;
+  });
+  forEachEntry([&](Lane& lane, const AVIndexEntry& entry, int64_t dts) {
+    if (entry.size ? uint64_t(entry.pos) + uint64_t(entry.size) > size : places.contains(entry.pos))
+      lane.lost.insert(dts);
+  });
+}
+
 // Returns false at the end. Behind an error, a demuxer goes on where it can.
 bool DemuxedPackets::Read() {
   constexpr int MostErrors = 1000;
@@ -155,6 +195,7 @@ bool DemuxedPackets::Read() {
   }
   isIncomplete = isBehindLoss || BreaksOff();
   coversFile = CoversFile();
+  isJoined |= IsFollowedByAnother();
   return false;
 }
 
@@ -170,6 +211,27 @@ bool DemuxedPackets::BreaksOff() const {
   const AVFormatContext& context = input.demuxer.Context();
   const bool isStated = context.duration_estimation_method == AVFMT_DURATION_FROM_STREAM && context.duration > 0;
   return isStated && input.Format() != "mov" && ToTicks(context.duration, {1, AV_TIME_BASE}) > end + TicksPerSecond;
+}
+
+// Most demuxers stop where another file was joined to the first.
+bool DemuxedPackets::IsFollowedByAnother() const {
+  if (!mediaEnd) return false;
+  uint8_t start[8] = {};
+  file->Bytes()->Read(0, start);
+  std::vector<uint8_t> block(1 << 20);
+  for (size_t at = mediaEnd, count; (count = file->Bytes()->Read(at, block)) >= sizeof start;
+       at += count - sizeof start + 1)
+    if (!std::ranges::search(Bytes(block).first(count), start).empty()) return true;
+  return false;
+}
+
+bool DemuxedPackets::IsLost(Lane& lane) {
+  const auto passed = lane.lost.upper_bound(packet.Dts());
+  if (passed == lane.lost.begin()) return false;
+  isBehindLoss = true;
+  const bool isLost = *std::prev(passed) == packet.Dts();
+  lane.lost.erase(lane.lost.begin(), passed);
+  return isLost;
 }
 
 // In these containers one packet follows the other, with small headers between them. Media may also come track by
@@ -189,6 +251,15 @@ bool DemuxedPackets::IsBehindGap(Lane& lane) {
   return input.Format() != "avi" || !(AsText(name) == "ix" || AsText(name) == "id");
 }
 
+// In a transport stream, libavformat marks nothing where whole frames were lost.
+bool DemuxedPackets::IsBehindBreak(const StreamInfo& stream) {
+  constexpr uint64_t LargestPrefix = 16; // of a packet
+  if (input.Format() != "mpegts" || packet.libav->pos < 0) return false;
+  const uint64_t position = uint64_t(packet.libav->pos);
+  continuity.Check(*file->Bytes(), position + 1);
+  return continuity.HasBreakBefore(uint32_t(stream.id), position + LargestPrefix);
+}
+
 // Keeps only as much hidden audio as a decoder needs to settle. Any more would be heard if the video has no hidden
 // start.
 bool DemuxedPackets::IsShown(Lane& lane) {
@@ -203,23 +274,27 @@ std::optional<StoredPackets::Packet> DemuxedPackets::Next() {
   constexpr uint64_t BytesOfHeader = 24;
   while (Read()) {
     bytes += packet.Data().size() + BytesOfHeader;
-    if (size_t(packet.Stream()) >= lanes.size()) continue; // Another recording has begun.
+    if (packet.libav->pos > 0) mediaEnd = std::max(mediaEnd, uint64_t(packet.libav->pos) + packet.Data().size());
+    const bool hasTrack = size_t(packet.Stream()) < lanes.size() && lanes[size_t(packet.Stream())].slot;
+    othersBytes = hasTrack ? 0 : othersBytes + packet.Data().size();
+    isJoined |= input.Format() == "mpegts" && othersBytes > file->Bytes()->Size() / 20; // its PIDs are others
+    if (!hasTrack) continue;
     Lane& lane = lanes[size_t(packet.Stream())];
+    if (IsLost(lane)) continue;
     isBehindLoss |= IsBehindGap(lane);
     packet.Shift(-file->Origin());
     end = std::max(end, packet.Pts() + packet.Duration());
-    if (!lane.slot || !IsShown(lane)) continue;
+    if (!IsShown(lane)) continue;
     const StreamInfo& stream = input.demuxer.Streams()[size_t(packet.Stream())];
     const Track& track = *tracks[*lane.slot];
     if (track.kind == Track::Kind::Audio) MakeSelfContained(stream, packet);
     if (track.kind == Track::Kind::Video && input.Format() == "avi") PackRows(stream, track.codec, packet);
-    const bool isMarked = packet.libav->flags & AV_PKT_FLAG_CORRUPT, isInTransport = input.Format() == "mpegts";
-    // Where a transport stream lacks something, the mark is on the frame before it.
-    const bool isDamaged = isInTransport ? std::exchange(lane.wasMarked, isMarked) : isMarked;
-    isBehindLoss |= isDamaged && isInTransport && track.kind == Track::Kind::Video;
+    if (track.kind == Track::Kind::Video) isBehindLoss |= IsBehindBreak(stream);
+    const bool isMarked = packet.libav->flags & AV_PKT_FLAG_CORRUPT,
+               wasMarked = std::exchange(lane.wasMarked, isMarked);
     Packet next = {{*lane.slot, packet.IsKeyFrame() || track.kind != Track::Kind::Video, packet.Dts(), packet.Pts(),
                     packet.Duration(), packet.Data()},
-                   isDamaged,
+                   input.Format() == "mpegts" ? wasMarked : isMarked, // There, the mark is on the frame before.
                    std::exchange(isBehindLoss, false)};
     if (track.kind == Track::Kind::Metadata)
       times.Follow(next);

@@ -14,6 +14,10 @@
 #include "engine/syntax/h264_restart.h"
 #include "engine/syntax/h265_link.h"
 
+extern "C" {
+#include <libavutil/intreadwrite.h>
+}
+
 #include <algorithm>
 #include <filesystem>
 #include <utility>
@@ -195,6 +199,21 @@ std::unique_ptr<StoredPackets> ReadPackets(const std::shared_ptr<FileBytes>& byt
   return noted;
 }
 
+// An AVI file is a row of lists, which state their sizes once they are finished.
+Diagnosis DiagnoseAvi(const FileBytes& bytes) {
+  constexpr uint64_t HeaderBytes = 8;
+  uint8_t head[12];
+  for (uint64_t position = 0; bytes.Read(position, head) == sizeof head;) {
+    if (!AsText(head).starts_with("RIFF") || AsText(head).substr(HeaderBytes, 3) != "AVI") break;
+    const uint32_t size = AV_RL32(&head[4]);
+    if (!size || size == UINT32_MAX) return Diagnosis::Unfinished;
+    position += HeaderBytes + size;
+    if (position > bytes.Size() + HeaderBytes) return Diagnosis::Damaged; // Some writers count the header twice.
+    position += size % 2;
+  }
+  return Diagnosis::Intact;
+}
+
 } // namespace
 
 Diagnosis LUMSDK_FILE_DIAGNOSIS(const std::string& name) {
@@ -203,11 +222,8 @@ Diagnosis LUMSDK_FILE_DIAGNOSIS(const std::string& name) {
   if (!bytes) return Diagnosis::Unreadable;
   const Mp4Boxes boxes = FindMp4Boxes(*bytes);
   if (boxes.media && !boxes.index) return Diagnosis::Unfinished;
-  if (!boxes.isWhole) return Diagnosis::Damaged;
-  constexpr std::string_view UnfinishedAvi("RIFF\0\0\0\0", 8);
-  uint8_t head[UnfinishedAvi.size()] = {};
-  bytes->Read(0, head);
-  if (AsText(head) == UnfinishedAvi) return Diagnosis::Unfinished;
+  if (!boxes.isWhole || boxes.isJoined) return Diagnosis::Damaged;
+  if (const Diagnosis avi = DiagnoseAvi(*bytes); avi != Diagnosis::Intact) return avi;
   const std::unique_ptr<StoredPackets> packets = ReadDemuxedPackets(bytes);
   if (!packets) return boxes.media ? Diagnosis::Damaged : Diagnosis::Unreadable;
   const bool isDamaged = FindDamage(*packets).isThere || bytes->HasMetUnreadable();
@@ -218,11 +234,13 @@ bool LUMSDK_FILE_REPAIR(const std::string& source, const std::string& output) {
   const OwnLibavWork work;
   const std::shared_ptr<FileBytes> bytes = OpenBytes(source);
   if (!bytes) return Refuse(source, "no file that can be read");
-  if (Mp4Boxes boxes = FindMp4Boxes(*bytes); !boxes.patches.empty()) bytes->Mend(std::move(boxes.patches));
+  Mp4Boxes boxes = FindMp4Boxes(*bytes);
+  if (!boxes.patches.empty()) bytes->Mend(std::move(boxes.patches));
   std::unique_ptr<StoredPackets> packets = ReadPackets(bytes);
   if (!packets) return Refuse(source, "nothing in it can be read");
   if (packets->lacksTrack) return Refuse(source, "it has video or audio that can't be copied");
   const Damage damage = FindDamage(*packets);
+  if (boxes.isJoined || packets->isJoined) return Refuse(source, "it is joined from files that don't go together");
   const bool mayHaveVideo = packets->hasVideo || !packets->coversFile;
   packets = ReadPackets(bytes);
   if (!packets) return Refuse(source, "its disk can't be read any more");

@@ -59,6 +59,8 @@ Mp4Boxes FindMp4Boxes(const source::FileBytes& bytes) {
       }
     }
     if (!box) break;
+    if (box->type == "moov") boxes.isJoined = boxes.index.has_value();
+    if (box->type == "moof") boxes.isJoined = false;
     if (box->type == "moov" && !boxes.index) boxes.index = box;
     if (box->type == "mdat" && !boxes.media) boxes.media = box;
     position = box->End();

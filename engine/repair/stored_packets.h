@@ -13,8 +13,8 @@ class StoredPackets {
     bool isDamaged = false;    // whatever a decoder makes of it
     bool isBehindLoss = false; // something is missing before it, maybe of another track
     bool hasJumped = false;    // and was brought behind the packets before it
-    // The packet before it in its track has a wrong time, from which this one goes back.
-    bool isBehindStray = false;
+    // Some packets may have a wrong time: they step ahead of their track, which then goes back.
+    bool stepsAhead = false, isBehindStrays = false;
   };
 
   virtual ~StoredPackets() = default;
@@ -26,9 +26,11 @@ class StoredPackets {
   containers::Tracks tracks;
   containers::FileTags tags;
   bool hasVideo = false;   // maybe none that can be read
+  bool hasIndex = true;    // which gives packets whatever is in their place
   bool lacksTrack = false; // It has video or audio that can't be copied.
   // These are known at the end.
   bool isIncomplete = false; // It breaks off.
+  bool isJoined = false;     // Another recording follows that can't be copied with this one.
   bool coversFile = true;    // A damaged index may hide the rest, and even that there is video.
 };
 

@@ -193,7 +193,7 @@ enum {
   ORVA_DIAGNOSIS_INTACT = 0,     /**< nothing to repair */
   ORVA_DIAGNOSIS_UNREADABLE = 1, /**< missing, encrypted or no media file */
   ORVA_DIAGNOSIS_UNFINISHED = 2, /**< its writer never got to the index */
-  ORVA_DIAGNOSIS_DAMAGED = 3     /**< cut short, or with broken packets or timestamps that jump */
+  ORVA_DIAGNOSIS_DAMAGED = 3     /**< cut short, or with broken or missing packets or timestamps that jump */
 };
 
 /** @name Diagnosis and repair
@@ -221,8 +221,11 @@ ORVA_API uint32_t ORVA_DIAGNOSE_FILE_W(const char16_t* fileName, uint32_t* diagn
  * the video up to the next key frame. Only where the file has no other key frame, all that is left is kept, and the
  * picture may be damaged for a while. Decoders show some damage without an error, and that stays.
  *
- * All codecs need an ORVA_VIDEO_ or ORVA_AUDIO_ number: tracks without one are left out, and the log says so. A file is
- * refused if it has video but no frame of that can be saved.
+ * Joined files of the same formats, as `cat` makes them, are saved as one if they are transport streams, MKV or
+ * fragmented MP4. A file of which only the first part could be read is refused.
+ *
+ * Video and audio need an ORVA_VIDEO_ or ORVA_AUDIO_ number, or the file is refused, as it is if no frame of its video
+ * can be saved. Subtitles and tracks of unknown formats are left out, and the log says so.
  *
  * What is repaired from DICOM into DICOM stays in the same place of the same series, whatever DICOM.INI says now.
  *

@@ -325,6 +325,50 @@ const DamagedFile damagedFiles[] = {
 INSTANTIATE_TEST_SUITE_P(Files, DamagedFiles, testing::ValuesIn(damagedFiles),
                          [](const auto& info) { return std::string(info.param.name); });
 
+// Damage to an index hides frames, or leads behind the end of the file. What refers to the lost frames must go, too.
+TEST_F(OtherMakersFiles, ADamagedIndexLeavesNoWrongFrame) {
+  constexpr size_t FirstEntry = 12, Entry = 4, Damaged = 10; // the tables have a number for each frame or chunk
+  const std::string path = directory.File("a.mp4");
+  Ffmpeg("-f lavfi -i testsrc2=s=320x180:r=25:d=4 -f lavfi -i sine=d=4 -pix_fmt yuv420p -c:a aac -c:v libx264 " +
+         groups + path);
+  const Hashes whole = FramesOf(path);
+  for (const auto& [table, damage] :
+       {std::pair("stsz", std::string(4 * Entry, '\0')), {"stco", std::string(Entry, '\x7F')}}) {
+    SCOPED_TRACE(table);
+    std::string bytes = Content(path);
+    bytes.replace(bytes.find(table) + FirstEntry + Damaged * Entry, damage.size(), damage);
+    const std::string damaged = directory.Write("damaged.mp4", bytes);
+    EXPECT_EQ(Diagnose(damaged), ORVA_DIAGNOSIS_DAMAGED);
+    ASSERT_EQ(ORVA_REPAIR_FILE(damaged.c_str(), out.c_str()), 0u);
+    const Hashes left = FramesOf(out);
+    EXPECT_GE(left.size(), size_t(3 * Rate));
+    EXPECT_LT(left.size(), whole.size());
+    EXPECT_TRUE(AreAmong(whole, left));
+    EXPECT_NEAR(ReadMediaFile(out).video.at(0).frames.back().time, 4, 0.1);
+  }
+}
+
+// Where the muxer states the length of each frame, libavformat doesn't miss those that are lost as a whole.
+TEST_F(TransportStreams, LostFramesCostTheirGroupOnly) {
+  const std::string path = Write("whole.ts", X264 + "bframes=2:keyint=25:scenecut=0 -omit_video_pes_length 0");
+  const Hashes whole = FramesOf(path);
+  ChildProcess probe("ffprobe -v error -select_streams v -of csv=p=0 -show_entries packet=pos " + path);
+  ASSERT_EQ(probe.Wait(), 0);
+  std::istringstream lines(probe.Output());
+  std::vector<size_t> places;
+  for (std::string line; std::getline(lines, line);)
+    if (!line.empty()) places.push_back(std::stoul(line));
+  std::string bytes = Content(path);
+  bytes.erase(places.at(30), places.at(32) - places[30]);
+  const std::string lossy = directory.Write("lossy.ts", bytes);
+  EXPECT_EQ(Diagnose(lossy), ORVA_DIAGNOSIS_DAMAGED);
+  ASSERT_EQ(ORVA_REPAIR_FILE(lossy.c_str(), out.c_str()), 0u);
+  const Hashes left = FramesOf(out);
+  EXPECT_GE(left.size(), size_t(3 * Rate));
+  EXPECT_LE(left.size(), size_t(3 * Rate) + 6);
+  EXPECT_TRUE(AreAmong(whole, left));
+}
+
 // A screen that doesn't change gives no frame for a long time.
 TEST_F(OtherMakersFiles, TheLastFrameOfAScreenRecordingStandsAsLongAsBefore) {
   const std::string source = directory.File("screen.mp4"), frames = directory.File("frames.mp4");

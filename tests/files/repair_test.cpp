@@ -372,6 +372,38 @@ TEST_F(Repair, JoinedTransportStreamsAreMergedAndRepaired) {
   }
 }
 
+// The copy would have only the first.
+TEST_F(Repair, JoinedFilesThatDontGoTogetherAreRefused) {
+  const std::string own = H264 + "-c:a aac ", other = "-c:v libx265 -x265-params log-level=none:pools=none -c:a aac ";
+  struct Pair {
+    const char* name;
+    std::string first, second;
+  };
+  for (const auto& [name, first, second] : {Pair{"a.mp4", own, own},
+                                            {"a.flv", own, own},
+                                            {"a.ts", own, own + "-mpegts_start_pid 500"},
+                                            {"a.ts", own, other},
+                                            {"a.mkv", other, own}}) {
+    SCOPED_TRACE(name + second);
+    const std::string joined = Content(Clip(name, first)) + Content(Clip(name, second)),
+                      path = directory.Write(name, joined);
+    EXPECT_EQ(Diagnose(path), ORVA_DIAGNOSIS_DAMAGED);
+    ExpectRefusal(1, [&] { return ORVA_REPAIR_FILE(path.c_str(), out.c_str()); });
+  }
+}
+
+// Players need its sizes and its index to find a place.
+TEST_F(Repair, AnAviFileIsUnfinishedOrCutOffWhateverPlays) {
+  constexpr size_t SizeAt = 4;
+  const std::string whole = Content(Clip("a.avi", Baseline + "-c:a mp3"));
+  EXPECT_EQ(Diagnose(directory.Write("cut.avi", whole.substr(0, whole.size() - 100))), ORVA_DIAGNOSIS_DAMAGED);
+  for (const char unknown : {'\0', '\xFF'}) {
+    std::string killed = whole;
+    killed.replace(SizeAt, 4, 4, unknown);
+    EXPECT_EQ(Diagnose(directory.Write("killed.avi", killed)), ORVA_DIAGNOSIS_UNFINISHED);
+  }
+}
+
 // A decoder needs the hidden packet before the first one. At this rate it lasts longer than 0.1 s.
 TEST_F(Repair, SlowAudioKeepsItsHiddenBeginning) {
   const std::string path = Clip("a.mp4", H264 + "-ar 8000 -c:a aac");
@@ -449,13 +481,14 @@ std::string WithWrongTime(std::string stream, int id, Lateness lateness) {
 }
 
 TEST_F(Repair, AWrongTimestampMovesNothingThatFollows) {
-  constexpr int VideoId = 256; // of ffmpeg's first stream
+  constexpr int VideoId = 256, AudioId = 257; // of ffmpeg's streams
   const std::string source = Clip("whole.ts", Baseline + "-c:a aac");
   ASSERT_EQ(ORVA_REPAIR_FILE(source.c_str(), out.c_str()), 0u);
   const MediaFile whole = ReadMediaFile(out);
-  for (const Lateness lateness : {TwelveMinutes, HalfAMinute}) {
-    SCOPED_TRACE(int(lateness));
-    const std::string wrong = directory.Write("wrong.ts", WithWrongTime(Content(source), VideoId, lateness));
+  for (const auto& [id, lateness] :
+       {std::pair(VideoId, TwelveMinutes), {VideoId, HalfAMinute}, {AudioId, HalfAMinute}}) {
+    SCOPED_TRACE(id + int(lateness));
+    const std::string wrong = directory.Write("wrong.ts", WithWrongTime(Content(source), id, lateness));
     ASSERT_EQ(ORVA_REPAIR_FILE(wrong.c_str(), out.c_str()), 0u);
     const MediaFile file = ReadMediaFile(out);
     ASSERT_TRUE(Plays(file, 1, 1));

@@ -1,0 +1,42 @@
+#include "engine/file/continuity.h"
+
+#include "engine/pmt.h"
+#include "engine/transport_packet.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace orva::source {
+
+void Continuity::Check(const FileBytes& bytes, uint64_t end) {
+  constexpr size_t BytesToTell = 3 * LargestTransportPacketBytes;
+  constexpr uint8_t HasPayload = 0x10, CounterBits = 15;
+  constexpr uint32_t NullPid = 0x1FFF; // null packets have no counter
+  std::vector<uint8_t> block(64 << 10);
+  while (position < end) {
+    const Bytes part = Bytes(block).first(bytes.Read(position, block));
+    size_t at = 0;
+    for (size_t distance; at + BytesToTell < part.size(); at += std::max<size_t>(distance, 1)) {
+      const Bytes packet = part.subspan(at);
+      distance = TransportPacketDistance(packet);
+      const uint32_t pid = PidOf(packet), counter = packet[3] & CounterBits;
+      if (!distance || !(packet[3] & HasPayload) || pid == NullPid) continue;
+      const auto known = last.try_emplace(pid, counter).first;
+      if (((counter - std::exchange(known->second, counter)) & CounterBits) <= 1) continue;
+      breaks[pid].insert(position + at);
+      isWhole = false;
+    }
+    if (!at) break;
+    position += at;
+  }
+}
+
+bool Continuity::HasBreakBefore(uint32_t pid, uint64_t place) {
+  std::set<uint64_t>& places = breaks[pid];
+  const auto passed = places.upper_bound(place);
+  const bool hasBreak = passed != places.begin();
+  places.erase(places.begin(), passed);
+  return hasBreak;
+}
+
+} // namespace orva::source
