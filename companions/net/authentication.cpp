@@ -37,6 +37,24 @@ Headers ParseParameters(std::string_view text) {
   return parameters;
 }
 
+// One field may have several challenges: Basic realm="a", Digest realm="a", nonce="b"
+std::vector<std::string_view> SplitChallenges(std::string_view field) {
+  std::vector<std::string_view> challenges;
+  size_t start = 0;
+  bool isQuoted = false;
+  for (size_t at = 0; at < field.size(); ++at) {
+    if (field[at] == '"') isQuoted = !isQuoted;
+    if (isQuoted || field[at] != ',') continue;
+    const std::string_view next = Trim(field.substr(at + 1));
+    const std::string_view behindWord = Trim(next.substr(std::min(next.find_first_of(" ="), next.size())));
+    if (behindWord.empty() || behindWord.starts_with('=')) continue; // it is another parameter
+    challenges.push_back(field.substr(start, at - start));
+    start = at + 1;
+  }
+  challenges.push_back(field.substr(start));
+  return challenges;
+}
+
 std::string Quoted(std::string_view text) {
   std::string quoted = "\"";
   for (const char c : text) {
@@ -145,9 +163,11 @@ bool Authorizer::Accept(const Headers& responseHeaders, bool mayShowPassword) {
   count = 0;
   for (const HeaderField& field : responseHeaders) {
     if (!EqualsIgnoringCase(field.name, "WWW-Authenticate")) continue;
-    usesBasic |= mayShowPassword && AfterScheme(field.value, "Basic").has_value();
-    const Headers offered = ParseParameters(AfterScheme(field.value, "Digest").value_or(""));
-    if (digest.empty() && HashOf(offered)) digest = offered;
+    for (const std::string_view challenge : SplitChallenges(field.value)) {
+      usesBasic |= mayShowPassword && AfterScheme(Trim(challenge), "Basic").has_value();
+      const Headers offered = ParseParameters(AfterScheme(Trim(challenge), "Digest").value_or(""));
+      if (digest.empty() && HashOf(offered)) digest = offered;
+    }
   }
   return usesBasic || !digest.empty();
 }

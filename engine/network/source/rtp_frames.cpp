@@ -58,6 +58,7 @@ bool RtpFrames::Next(SourcePacket& packet, RtpReceiver& receiver, int64_t now) {
       // A packet that is missing between two frames may belong to either.
       frame->isDamaged |= next->followsLoss && !frame->hasMarker;
       held = next;
+      begun = TakeBegun();
       ended = std::exchange(frame, {});
     } else {
       Add(*next);
@@ -71,10 +72,10 @@ bool RtpFrames::IsEnded() const {
 
 void RtpFrames::Add(const RtpPayload& next) {
   const bool isFirst = !frame;
-  if (isFirst) frame.emplace(Frame(next));
+  if (isFirst) frame.emplace(Frame(next)).data = std::exchange(begun, {});
   frame->mayLackStart |= std::exchange(isJoining, false);
   frame->receivedBytes += next.packet.size();
-  hasHadTooMuch |= frame->receivedBytes > MostFrameBytes;
+  hasHadTooMuch |= std::max(frame->receivedBytes, frame->data.size()) > MostFrameBytes;
   bool goesOn = !hasSlices;
   if (isAv1) {
     av1.Take(AsBytes(next.data));
@@ -132,12 +133,20 @@ bool RtpFrames::AddPiece(Bytes bytes, const RtpPayload& payload) {
   return isOfSlice && !beginsPicture;
 }
 
+// Returns what has come for the next picture already, such as its parameter sets, which some cameras send with another
+// time.
+std::vector<uint8_t> RtpFrames::TakeBegun() {
+  if (!hasSlices) return {};
+  const auto start = frame->data.begin() + ptrdiff_t(frame->slicesEnd);
+  std::vector<uint8_t> taken(start, frame->data.end());
+  frame->data.erase(start, frame->data.end());
+  return taken;
+}
+
 // Some cameras give two pictures the same time.
 void RtpFrames::BeginNext(const RtpPayload& payload) {
-  const auto start = frame->data.begin() + ptrdiff_t(frame->slicesEnd);
   Frame next(payload);
-  next.data.assign(start, frame->data.end());
-  frame->data.erase(start, frame->data.end());
+  next.data = TakeBegun();
   frame->isDamaged |= payload.followsLoss && !frame->hasMarker;
   ended = std::exchange(frame, std::move(next));
 }

@@ -51,6 +51,7 @@ class RtpFrames {
   void Add(const RtpPayload& payload);
   std::optional<SliceStart> FindSlice(Bytes units);
   bool AddPiece(Bytes bytes, const RtpPayload& payload);
+  std::vector<uint8_t> TakeBegun();
   void BeginNext(const RtpPayload& payload);
   bool IsEnded() const;
   bool Finish(Frame done, SourcePacket& packet, RtpReceiver& receiver);
@@ -75,6 +76,7 @@ class RtpFrames {
   const PacketPointer piece = Own(av_packet_alloc());
   std::optional<Frame> frame, ended;       // the latter has the same time as the next
   std::optional<RtpPayload> held;          // begins the next frame
+  std::vector<uint8_t> begun;              // comes before that
   std::optional<int64_t> finishedByMarker; // the count of the last frame that was
   bool marksPieces = false, endsAtMarker = false;
   bool hasHadTooMuch = false;

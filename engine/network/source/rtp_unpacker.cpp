@@ -3,6 +3,7 @@
 #include "companions/ascii.h"
 #include "companions/net/encoding.h"
 #include "engine/network/rtp/rtp_packager.h"
+#include "engine/network/rtsp/rtsp_reader.h"
 
 extern "C" {
 #include <libavformat/avformat.h>
@@ -61,6 +62,14 @@ std::string DescribeParameters(const SdpMedium& medium) {
   std::string text;
   for (const auto& [name, parameter] : parameters) text += (text.empty() ? "" : ";") + parameter;
   return text;
+}
+
+// Some cameras leave start codes in front of their NAL units. No unit begins with zeros, and libav would refuse it.
+size_t LengthOfStartCodes(std::string_view payload) {
+  size_t length = 0;
+  for (size_t one; (one = payload.find_first_not_of('\0', length)) != payload.npos; length = one + 1)
+    if (payload[one] != 1 || one < length + 2) break;
+  return length;
 }
 
 // Returns the payload type by which libav shall know the medium. It prepares for the codec that some numbers stand for,
@@ -174,10 +183,14 @@ int RtpUnpacker::ReadPayload(void* opaque, uint8_t* buffer, int capacity) {
       (uint8_t(packet[1]) & ~Marker) != self.type)
     return AVERROR(EAGAIN);
   self.gatheredBytes += packet.size();
-  std::copy_n(packet.data(), packet.size(), buffer);
+  const bool hasUnits = !self.isEncrypted && (self.medium->encoding == "H264" || self.medium->encoding == "H265");
+  const std::string_view units = hasUnits ? network::RtpPayloadOf(packet).value_or("") : "";
+  const size_t skipped = LengthOfStartCodes(units), head = units.empty() ? 0 : size_t(units.data() - packet.data());
+  uint8_t* const end = std::copy_n(packet.data(), head, buffer);
+  std::copy(packet.begin() + ptrdiff_t(head + skipped), packet.end(), end);
   buffer[1] = uint8_t((buffer[1] & Marker) | self.typeForLibav);
   if (!self.isEncrypted) self.Renumber(buffer); // the numbers are a part of the key
-  return int(packet.size());
+  return int(packet.size() - skipped);
 }
 
 } // namespace orva::source

@@ -42,10 +42,11 @@ bool JoinGroup(RtpRoute& route, std::string_view agreed, const std::vector<std::
 } // namespace
 
 std::string_view ParameterOf(std::string_view list, std::string_view name) {
-  for (const std::string_view part : net::Split(list, ';'))
-    if (part.size() > name.size() && part[name.size()] == '=' &&
-        net::EqualsIgnoringCase(part.substr(0, name.size()), name))
-      return net::Trim(part.substr(name.size() + 1));
+  for (const std::string_view part : net::Split(list, ';')) {
+    const size_t equals = part.find('=');
+    if (equals != part.npos && net::EqualsIgnoringCase(net::Trim(part.substr(0, equals)), name))
+      return net::Trim(part.substr(equals + 1));
+  }
   return {};
 }
 

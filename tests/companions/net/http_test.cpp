@@ -159,6 +159,25 @@ TEST(Authentication, ADigestCannotBeReplayedOrMoved) {
   EXPECT_TRUE(other.Check(signedRequest("/a"), account).challenges.at(0).value.ends_with("stale=true"));
 }
 
+TEST(Authentication, TakesTheDigestAmongSeveralChallenges) {
+  const std::string basic = "Basic realm=\"Camera (1, 2)\"",
+                    digest = "Digest realm=\"Camera\", nonce = \"1\", qop=auth";
+  const std::string strange = "Digest realm=\"Camera\", nonce=\"2\", algorithm=SHA-512-256";
+  const std::vector<std::string> cases[] = {{digest},
+                                            {basic, strange, digest},
+                                            {basic + ", " + digest},
+                                            {digest + "," + basic},
+                                            {strange + " , " + digest + ", " + basic}};
+  for (const std::vector<std::string>& fields : cases) {
+    Headers challenges;
+    for (const std::string& field : fields) challenges.push_back({"WWW-Authenticate", field});
+    Authorizer client({"ann", "secret"});
+    ASSERT_TRUE(client.Accept(challenges, /*mayShowPassword=*/false));
+    const std::string login = client.Authorization("GET", "/a");
+    EXPECT_TRUE(login.starts_with("Digest ") && login.find("nonce=\"1\"") != login.npos) << fields[0];
+  }
+}
+
 TEST(Url, IsSplitAndDecoded) {
   const auto url = ParseUrl("RTSP://a%40b:p@ss@[::1]:8554/live/0?x=1&key=a=b");
   ASSERT_TRUE(url);

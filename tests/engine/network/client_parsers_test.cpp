@@ -161,6 +161,8 @@ TEST(RtpMedium, TellsWhereAPictureEnds) {
       {"slices", {{first, rest}, {next, rest, rest}, {next, rest}}, {2, 3, 2}},
       {"parameter sets before each slice", {{set, ofPicture, first, set, ofPicture, rest}, {next, rest}}, {2, 2}},
       {"fields", {{set, ofPicture, top, bottom}, {top, bottom}, {top, bottom, nextTop, bottom}}, {2, 2, 2, 1, 1}},
+      {"parameter sets with a time of their own", {{first}, {next}, {set, ofPicture}, {first}, {next}}, {1, 1, 1, 1}},
+      {"parameter sets with the time before", {{first}, {next, set, ofPicture}, {first}, {next}}, {1, 1, 1, 1}},
       {"start codes",
        {{start + set, start + ofPicture, start + first, start}, {start + next}, {start + next}},
        {1, 1, 1}},
@@ -187,6 +189,21 @@ TEST(RtpMedium, TellsWhereAPictureEnds) {
       }
       EXPECT_EQ(found, slices) << name << " " << marker;
     }
+  }
+}
+
+TEST(RtpMedium, TakesUnitsWithStartCodes) {
+  const std::string start = {0, 0, 0, 1}, slice = "\x26\x01\xAF\x09";
+  const SdpSession session = ReadSdp("v=0\r\nm=video 5004 RTP/AVP 96\r\na=rtpmap:96 H265/90000\r\n");
+  for (const std::string& unit : {slice, start + slice, start + start.substr(1) + slice}) {
+    network::PeerTimes times;
+    const std::unique_ptr<RtpMedium> medium = RtpMedium::Open(session.media[0], Ticks(), times);
+    for (const uint64_t frame : {1, 2})
+      medium->Take(BigEndian(0x80E0, 2) + BigEndian(frame, 2) + BigEndian(3000 * frame, 4) + BigEndian(1, 4) + unit, "",
+                   TicksPerSecond);
+    SourcePacket packet;
+    ASSERT_TRUE(medium->Next(packet, 2 * TicksPerSecond));
+    EXPECT_EQ(AsText(packet.Data()), start + slice);
   }
 }
 
