@@ -50,17 +50,18 @@ std::vector<OwnSocket> OwnSockets() {
   return found;
 }
 
-void KeepPortFromForks(int type, uint16_t port) {
+bool KeepPortFromForks(int type, uint16_t port) {
   static std::once_flag once;
   std::call_once(once, [] { pthread_atfork([] { lock.lock(); }, [] { lock.unlock(); }, CloseInChild); });
-  const std::vector<OwnSocket> own = OwnSockets();
+  std::vector<OwnSocket> own = OwnSockets();
+  std::erase_if(own, [&](const OwnSocket& each) { return each.type != type || each.local.sin_port != htons(port); });
   const std::lock_guard guard(lock);
   std::erase_if(keptSockets, [](const auto& kept) { return FileOf(kept.first) != kept.second; });
   for (const OwnSocket& socket : own) {
-    if (socket.type != type || socket.local.sin_port != htons(port)) continue;
     fcntl(socket.descriptor, F_SETFD, FD_CLOEXEC);
     keptSockets.emplace_back(socket.descriptor, FileOf(socket.descriptor));
   }
+  return !own.empty();
 }
 
 } // namespace orva::net

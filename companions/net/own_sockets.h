@@ -18,7 +18,7 @@ struct OwnSocket {
 std::vector<OwnSocket> OwnSockets();
 
 // Call this for a port that a library has opened, or that can't be shut down. A process that the host forks, or a
-// program that it starts, would otherwise keep the port for as long as it lives.
-void KeepPortFromForks(int type, uint16_t port);
+// program that it starts, would otherwise keep the port for as long as it lives. Returns whether the port is open.
+bool KeepPortFromForks(int type, uint16_t port);
 
 } // namespace orva::net

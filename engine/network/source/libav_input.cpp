@@ -224,7 +224,9 @@ class LibavInput : public NetworkInput {
                                .options = MakeOptions(),
                                .nestedOptions = SecureOptions(),
                                .derivesTimes = bytes ? avio_size(bytes->Io()) > 0 : SchemeOf(request.url) == "file"};
-    wanted.isInterrupted = [this] {
+    const auto local = protocol->IsListener() ? net::ParseUrl(request.url) : std::nullopt;
+    wanted.isInterrupted = [this, port = local ? local->port : uint16_t(0)]() mutable {
+      if (port && net::KeepPortFromForks(protocol->HasDatagrams() ? SOCK_DGRAM : SOCK_STREAM, port)) port = 0;
       const bool isLate = Clock::now() > deadline.load();
       if (isLate) isOverdue = true;
       return isLate || (!isLeaving && request.isClosed()) || intake.Poll();
@@ -251,8 +253,6 @@ class LibavInput : public NetworkInput {
       const auto row = std::ranges::find(statuses, error, &StatusRow::error);
       return {.status = row != std::end(statuses) ? row->status : protocol->FindRefusal(error)};
     }
-    if (const auto local = net::ParseUrl(request.url); local && protocol->IsListener())
-      net::KeepPortFromForks(SOCK_DGRAM, local->port);
     deadline = Clock::now() + FormatLimit;
     const auto lacksTimes = [&](const StreamInfo& stream) {
       const AVCodecDescriptor* codec = avcodec_descriptor_get(stream.parameters->codec_id);
