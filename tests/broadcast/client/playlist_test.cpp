@@ -40,6 +40,11 @@ class LiveServer {
     std::this_thread::sleep_for(std::chrono::seconds(7));
     Begin(SecondRun, "-output_ts_offset 8 ");
   }
+  void Pause(std::chrono::seconds time) {
+    encoder->Signal(SIGSTOP);
+    std::this_thread::sleep_for(time);
+    encoder->Signal(SIGCONT);
+  }
   static void Fail(std::chrono::seconds time) { // every packet is lost
     ChildProcess("ip link set lo down").Wait();
     std::this_thread::sleep_for(time);
@@ -115,6 +120,22 @@ TEST_P(HlsOutage, CostsOnlyWhatTheServerHasDeleted) {
 }
 
 INSTANTIATE_TEST_SUITE_P(Playlists, HlsOutage, testing::ValuesIn(outages));
+
+TEST(HlsClient, AnEncoderThatPausesCostsNoFrame) {
+  LiveServer server("-hls_time 0.4 -hls_list_size 40");
+  Client client(server.url);
+  const std::string record = server.peers.File("record.mp4");
+  client.RecordOnceConnected(record);
+  client.Start();
+  ASSERT_TRUE(client.WaitForFrame(50));
+  server.Pause(8s);
+  ASSERT_TRUE(client.WaitForFrame(client.Seen().numbers.back() + 100));
+  const MediaFile file = client.FinishRecording(record);
+  ASSERT_TRUE(Plays(file, 1, 1));
+  std::vector<int> recorded = file.video[0].Numbers();
+  recorded.resize(recorded.size() - 2); // the stop may fall between a frame and the B-frames before it
+  EXPECT_TRUE(IsUnbroken(recorded, 150));
+}
 
 TEST(HlsClient, AServerThatBeginsAgainIsFollowed) {
   LiveServer server("-hls_time 0.4 -hls_list_size 4 -hls_flags delete_segments+omit_endlist", /*isEncrypted=*/true);

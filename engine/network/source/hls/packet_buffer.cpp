@@ -145,9 +145,9 @@ void PacketBuffer::Push(size_t index, size_t number, SourcePacket packet, const 
   while (number >= rendition.tracks.size()) rendition.tracks.push_back({.info = info});
   Track& track = rendition.tracks[number];
   track.info = info;
-  Retime(rendition, track, packet);
-  if (std::exchange(rendition.isLagging, false))
+  if (std::exchange(rendition.isLagging, false) && reached > rendition.end + MostPeriod) // the others have gone on
     for (Track& each : rendition.tracks) each.catchesUp = true;
+  Retime(rendition, track, packet);
   if (!track.isWanted) return;
   bytes += packet.Data().size() + EntryBytes;
   track.waiting.push_back({std::move(packet), info, rendition.place, std::exchange(track.isSkipped, false)});
