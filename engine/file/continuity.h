@@ -20,7 +20,7 @@ class Continuity {
  private:
   uint64_t position;
   bool isWhole = true;
-  std::map<uint32_t, uint32_t> last;              // counters
+  std::map<uint32_t, uint32_t> last;             // counters
   std::map<uint32_t, std::set<uint64_t>> breaks; // the places of the packets behind them
 };
 
