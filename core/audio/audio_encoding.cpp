@@ -118,7 +118,7 @@ void AudioEncoding::Flush(uint64_t next) {
 }
 
 void AudioEncoding::Drain() {
-  EncodeInSync(late.ReleaseAll(UINT64_MAX, end));
+  EncodeInSync(late.ReleaseAll(INT64_MAX, end));
   for (Packet packet; encoder.HasAudio() && encoder.DrainAudio(&packet);) PutWithStamp(packet);
 }
 

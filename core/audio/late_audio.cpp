@@ -21,10 +21,9 @@ Stamp JoinArrivals(const Stamp& end, const Stamp& stamp, int64_t duration) {
 
 } // namespace
 
-// A block that is longer than the gap can't have come late because of it.
 std::optional<Stamp> LateAudio::Judge(Bytes audio, const Stamp& stamp, int64_t duration, const Stamp& end) {
   const int64_t gap = int64_t(stamp.time - end.time);
-  const bool mayBeStall = end.IsForOutput() && gap > ShortestStall && duration <= gap;
+  const bool mayBeStall = end.IsForOutput() && gap > ShortestStall;
   if (blocks.empty() && !mayBeStall) return JoinArrivals(end, stamp, duration);
   if (blocks.empty()) heard = surplus = 0, steadySince = stamp.time;
   blocks.push_back({{audio.begin(), audio.end()}, stamp, duration});
@@ -32,36 +31,37 @@ std::optional<Stamp> LateAudio::Judge(Bytes audio, const Stamp& stamp, int64_t d
   return std::nullopt;
 }
 
-// If the next stamp goes back, the clock had jumped, and the host had not stalled.
 std::vector<LateAudio::Block> LateAudio::Release(const Stamp& next, const Stamp& end) {
-  constexpr int64_t Settling = TicksPerSecond / 4, MostOwed = 60 * TicksPerSecond;
+  constexpr int64_t MostOwed = 60 * TicksPerSecond;
   if (blocks.empty()) return {};
+  // If the next stamp goes back, the clock had jumped, and the host had not stalled.
   const Stamp &first = blocks.front().stamp, &latest = blocks.back().stamp;
-  const uint64_t paidUntil = end.time + uint64_t(heard); // if it was a stall
-  const int64_t newSurplus = heard - int64_t(next.time - first.time);
-  const bool stoodStillAgain = int64_t(next.time - latest.time) - blocks.back().duration >= Settling;
-  if (newSurplus > surplus + TicksPerMillisecond || stoodStillAgain) surplus = newSurplus, steadySince = next.time;
   const bool isOver = next.section != first.section || next.time < latest.time || heard > MostOwed;
-  const bool wasPaidBack = stoodStillAgain && int64_t(latest.time - paidUntil) <= ShortestStall;
-  const bool isPaidBack = wasPaidBack || int64_t(next.time - paidUntil) <= TicksPerMillisecond;
-  const bool wasAlone = newSurplus < -ShortestStall;
-  const bool isSteady = int64_t(next.time - steadySince) >= Settling;
-  if (!isOver && !isPaidBack && !wasAlone && !isSteady) return {};
-  return Place(isPaidBack ? paidUntil : std::max(next.time, latest.time), end);
+  return isOver || IsSettled(next.time, end) ? Place(end) : std::vector<Block>();
 }
 
 std::vector<LateAudio::Block> LateAudio::ReleaseAll(uint64_t next, const Stamp& end) {
   if (blocks.empty()) return {};
-  std::vector<Block> released = Release(Stamp(blocks.back().stamp), end);
-  return released.empty() ? Place(next, end) : released;
+  IsSettled(next, end);
+  return Place(end);
 }
 
-// Audio that was fed in one go, such as a short announcement, is heard from the time of that call on, or earlier if
-// other audio follows too soon.
-std::vector<LateAudio::Block> LateAudio::Place(uint64_t next, const Stamp& end) {
+// The host had stalled for as long as it has made up for since. If it brings nothing more then, the backlog was whole,
+// or it stalls again. Or all was fed in one go, such as a short announcement, which is heard from then on.
+bool LateAudio::IsSettled(uint64_t next, const Stamp& end) {
+  constexpr int64_t Settling = TicksPerSecond / 4;
+  const Block &first = blocks.front(), &latest = blocks.back();
+  const int64_t gap = int64_t(first.stamp.time - end.time), newSurplus = heard - int64_t(next - first.stamp.time);
+  const bool hasStopped = int64_t(next - latest.stamp.time) - latest.duration >= Settling;
+  const bool isWhole = surplus > ShortestStall && gap - surplus <= latest.duration + ShortestStall;
+  if (hasStopped || newSurplus > surplus + TicksPerMillisecond)
+    surplus = hasStopped && isWhole ? gap : newSurplus, steadySince = next;
+  return surplus >= gap - TicksPerMillisecond || newSurplus < -ShortestStall || int64_t(next - steadySince) >= Settling;
+}
+
+std::vector<LateAudio::Block> LateAudio::Place(const Stamp& end) {
   const Stamp first = blocks.front().stamp;
-  const uint64_t latestStart = next - std::min(next, uint64_t(heard));
-  Stamp stamp = first.At(std::clamp(latestStart, end.time, first.time));
+  Stamp stamp = first.Later(-std::clamp<int64_t>(surplus, 0, int64_t(first.time - end.time)));
   for (Block& block : blocks) block.stamp = std::exchange(stamp, stamp.Later(block.duration));
   return std::exchange(blocks, {});
 }

@@ -1,6 +1,7 @@
 // A LateAudio holds audio that has come after a gap. A host that stamps its audio on arrival may stall, and then feeds
 // the backlog faster than it plays. Whether the gap was such a stall is known once the backlog has filled it, or the
-// audio comes at normal speed again.
+// audio comes at normal speed again. A host that stalls again before it has fed much of the backlog looks like one that
+// has fed an announcement.
 #pragma once
 
 #include "core/stamp.h"
@@ -27,7 +28,8 @@ class LateAudio {
   std::vector<Block> ReleaseAll(uint64_t next, const Stamp& end);
 
  private:
-  std::vector<Block> Place(uint64_t next, const Stamp& end);
+  bool IsSettled(uint64_t next, const Stamp& end);
+  std::vector<Block> Place(const Stamp& end);
 
   std::vector<Block> blocks;
   int64_t heard = 0;        // of all blocks

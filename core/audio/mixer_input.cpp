@@ -25,8 +25,10 @@ Status MixerInput::Add(PcmBytes pcm, const PcmFormat& pcmFormat) {
   added += pcm.size();
   latestBlock = pcm.size();
   hasNew = true;
-  latestArrival = int64_t(ORVA_QUERY_SYSTEM_TIME());
-  if (!firstArrival) firstArrival = latestArrival;
+  const int64_t now = int64_t(ORVA_QUERY_SYSTEM_TIME());
+  if (!firstArrival) firstArrival = latestArrival = now;
+  // In a pause, the mix stands still, too.
+  if (const int64_t gap = now - std::exchange(latestArrival, now); gap > Reserve) missed = gap - Reserve, period = {};
   return status::Success;
 }
 
@@ -50,8 +52,8 @@ PcmBytes MixerInput::TakeLive(size_t length, int64_t time, int64_t interval) {
 // The latest blocks of all inputs were captured at the same time. So they are in step when they have the same reserve.
 // An input with long blocks needs more.
 void MixerInput::Begin(int64_t due, int64_t time, int64_t interval) {
-  missed =
-      silentSince ? time - *silentSince : latestArrival - *firstArrival; // it may have been on before the first mix
+  // It may have been on before the first mix.
+  missed = std::max(missed, silentSince ? time - *silentSince : latestArrival - *firstArrival);
   const int64_t reserve = std::max(Reserve, DurationOf(latestBlock, format) - interval + Reserve / 2),
                 held = DurationOf(Held().size(), format);
   const bool wasLate = DropLate(held - due - Reserve);

@@ -54,7 +54,7 @@ class MixerInput {
   // ---- Live
   bool isHeard = false, hasNew = false;
   std::optional<int64_t> silentSince;
-  int64_t missed = 0; // for so long the mix went on without it before it was heard again
+  int64_t missed = 0; // for so long it had brought nothing before, or the mix went on without it
   Period period;
   PcmStretcher stretcher;
   std::vector<uint8_t> end;

@@ -23,7 +23,7 @@ class AudioTrack final : private EncodedAudioSink {
   void Flush(uint64_t next) { encoding.Flush(next); }
   // These are for the packets of a feeder, in its order. After a gap they wait, as PCM does, until it has been judged.
   void JoinPacket(Bytes packet, const Stamp& stamp, const PacketInfo& info);
-  void ReleasePackets(uint64_t next = UINT64_MAX); // which end before this time
+  void ReleasePackets(uint64_t next = INT64_MAX); // which end before this time
   void Offer(const Packet& packet, const PacketInfo& info);
 
  private:

@@ -40,18 +40,14 @@ void FeedTimer::NoteInput(const Stamp& stamp, int64_t duration) {
   const std::lock_guard guard(lock);
   if (!origin) origin = stamp.time;
   inputEnd = std::max(inputEnd, stamp.time + uint64_t(duration));
+  section = stamp.section;
 }
 
 std::optional<Stamp> FeedTimer::StampTick(double time, uint64_t oldest) {
   const std::optional<int64_t> behindClock = stamper.TimeBehindClock();
   const std::lock_guard guard(lock);
-  if (!origin) return std::nullopt;
-  if (!behindClock) {
-    wasPaused = true;
-    return std::nullopt;
-  }
+  if (!origin || !behindClock) return std::nullopt;
   const double due = time * TicksPerSecond - double(*behindClock);
-  if (std::exchange(wasPaused, false)) ++section;
   if (!firstDue) firstDue = due;
   if (double(*origin) + double(stampedTicks + 1) * period < double(oldest)) *firstDue -= period;
   if (std::llround((due - *firstDue) / period) < int64_t(stampedTicks)) return std::nullopt;

@@ -43,8 +43,7 @@ class FeedTimer {
   uint64_t inputEnd = 0;
   std::optional<double> firstDue; // of the first tick that got a time, in ticks of 100 ns
   uint64_t stampedTicks = 0;
-  uint32_t section = 1;
-  bool wasPaused = false;
+  uint32_t section = 0; // of the latest input
 
   CAVTimer timer{CAVTimer::Ticks::OfLibrary};
 };

@@ -68,7 +68,8 @@ void HostTimeline::Resume(uint64_t now) {
   pausedTime += pause;
   behindClock += pause;
   pauseStart.reset();
-  if (seamTolerance) awaitsLeader = true;
+  awaitsLeader |= seamTolerance.has_value();
+  if (!awaitsLeader) ++section; // whatever comes next
   awaitsKeyFrame = true;
 }
 

@@ -24,7 +24,7 @@ int64_t SyncLine::Place(const Input& input) {
   its.section = input.section;
   // After each loss of signal, devices count from 0.0 again. That stamp means "now", and the next one goes on from
   // there.
-  if (!input.isStamped) return std::max<int64_t>(input.time, input.time < its.latest && !isFirst ? its.end : 0);
+  if (!input.isStamped) return std::max(input.time, isFirst ? 0 : its.latest + 1);
   return std::clamp<int64_t>(input.time + shift, 0, Latest);
 }
 
@@ -36,17 +36,21 @@ int64_t SyncLine::ChooseShift(const Input& input) {
     // Video that counts from 0 beside audio with the time of day: each has a clock of its own.
     const int64_t first = time + newestShift;
     const bool isShared = first >= start.value_or(first) - SameClock && first <= reached + SameClock;
-    return isShared ? newestShift : newestShift = std::max(its.end, now + leadersLead) - time;
+    return isShared ? newestShift : newestShift = std::max(its.end, now + usualLead) - time;
   }
   if (stream == Data) return newestShift;
 
   const int64_t outage = now - its.arrival; // a short one is only a busy machine
   const int64_t expected = outage < TicksPerSecond ? its.end : std::max(its.end, its.latest + outage);
-  const auto missedBy = [&](int64_t shift) { return std::abs(time + shift - expected); };
+  // Behind a stall, it goes on where it has ended.
+  const auto missedBy = [&](int64_t shift) {
+    return std::min(std::abs(time + shift - expected), std::abs(time + shift - its.end));
+  };
   if (missedBy(newestShift) + ClockJitter < missedBy(its.shift))
     return newestShift; // another stream has shown the step
   // A few wrong stamps have ended.
-  if (its.shift != its.shiftBefore && missedBy(its.shiftBefore) < ClockJitter) return newestShift = its.shiftBefore;
+  if (missedBy(its.shift) > ClockJitter && missedBy(its.shiftBefore) < ClockJitter)
+    return newestShift = its.shiftBefore;
   if (time + its.shift > reached + longestLeap) {
     LogJump(time + its.shift - expected);
     return newestShift = expected - time;
@@ -78,7 +82,6 @@ void SyncLine::Note(uint32_t stream, int64_t time, int64_t arrival, int64_t dura
   Stream& its = streams[stream];
   its.shift = ShiftOf(stream);
   if (!start) start = time;
-  if (stream == leader) leadersLead = time - arrival;
   if (stream != Data) FollowLead(time - arrival, arrival);
   its.hasBegun = true;
   its.latest = time;

@@ -33,7 +33,7 @@ class SyncLine {
   int64_t End() const;                          // of what the leader has brought
   int64_t Shift() const { return newestShift; } // of the stamps that come now
   int64_t ShiftOf(uint32_t stream) const { return Has(stream) ? streams[stream].shift : newestShift; }
-  int64_t Lead() const { return leadersLead; } // of the leader's latest input over its arrival
+  int64_t Lead() const { return usualLead; } // of the input over its arrival
 
  private:
   struct Stream {
@@ -56,7 +56,6 @@ class SyncLine {
   Stream streams[Streams];
   std::optional<int64_t> start;
   int64_t newestShift = 0;
-  int64_t leadersLead = 0;
   int64_t usualLead = 0; // of all input; the old input that comes after a stall doesn't change it at once
   int64_t latestArrival = 0;
   int loggedJumps = 0;

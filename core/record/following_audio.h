@@ -1,7 +1,7 @@
 // A FollowingAudio holds the audio packets of a source until the video of the same time has come. With B-frames, that
 // may be seconds after them, and a recording can only begin, or go on after a pause, with a key frame. Audio is
-// released after its video, so that the file writer need not hold it again. Where the video has stopped, as when the
-// camera is switched off in a call, the audio goes on alone.
+// released after its video, so that the file writer need not hold it again. Where the video has stopped for a second,
+// as when the camera is switched off in a call, the audio goes on alone.
 #pragma once
 
 #include "core/record/waiting_packets.h"

@@ -353,12 +353,13 @@ int Muxer::AddThumbnail(const std::string& image) {
   return PassToLibav(*stream, AsBytes(image), true, 0, 0, 1);
 }
 
-// Players detect a transport stream by its periodic sync bytes, and need several packets for that.
+// Players detect a transport stream by its periodic sync bytes, and need several packets for that. A stream without
+// content has no tables either, and stays empty.
 void Muxer::PadShortTransportStream() {
   constexpr uint64_t LeastBytes = 16 * TransportPacketBytes;
   constexpr uint8_t NullPacket[TransportPacketBytes] = {TransportSyncByte, 0x1F, 0xFF, 0x10};
   avio_flush(output.Io());
-  for (uint64_t size = output.Size(); size < LeastBytes; size += sizeof NullPacket)
+  for (uint64_t size = output.Size(); size && size < LeastBytes; size += sizeof NullPacket)
     avio_write(output.Io(), NullPacket, sizeof NullPacket);
 }
 

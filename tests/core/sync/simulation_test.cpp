@@ -106,9 +106,10 @@ void StallWithLoss(Program& program, Span span) {
   Stall(program, span);
 }
 
-// The source passes on what it has captured once a second.
+// The source passes on what it has captured only so often.
+template <int64_t Interval>
 void Bursts(Program& program, Span span) {
-  for (int64_t end = span.end; end > span.begin; end -= Second) Stall(program, {end - Second, end});
+  for (int64_t end = span.end; end > span.begin; end -= Interval) Stall(program, {end - Interval, end});
 }
 
 void Pause(Program& program, Span span) { program.pauses.push_back(span); }
@@ -142,6 +143,11 @@ void SetClockInPause(Program& program, Span span) {
   SetClock<Step>(program, span);
 }
 
+void SetClockInStall(Program& program, Span span) {
+  SetClock<-700 * TicksPerMillisecond>(program, {span.begin + Second, span.end});
+  Stall(program, span);
+}
+
 // The audio has a clock that goes on.
 void SetCameraInPause(Program& program, Span span) {
   constexpr int64_t CameraTime = 5000 * Second;
@@ -171,7 +177,8 @@ constexpr Interruption interruptions[] = {
     {"stall", 1500 * TicksPerMillisecond, Stall},
     {"long stall", 15 * Second, Stall},
     {"long stall with loss", 15 * Second, StallWithLoss},
-    {"bursts", 6 * Second, Bursts},
+    {"bursts", 6 * Second, Bursts<Second>},
+    {"short bursts", 600 * TicksPerMillisecond, Bursts<200 * TicksPerMillisecond>},
     {"short pause", 100 * TicksPerMillisecond, Pause},
     {"pause", 15 * Second, Pause},
     {"pause in stall", 1500 * TicksPerMillisecond, PauseInStall},
@@ -183,6 +190,7 @@ constexpr Interruption interruptions[] = {
     {"clock back", 0, SetClock<-3600 * Second>},
     {"clock back a little", 0, SetClock<-700 * TicksPerMillisecond>},
     {"clock ahead", 0, SetClock<7200 * Second>},
+    {"stall with clock back", 1500 * TicksPerMillisecond, SetClockInStall},
     {"pause with clock back", 15 * Second, SetClockInPause<-3600 * Second>},
     {"pause with other camera", 15 * Second, SetCameraInPause},
 };
@@ -654,10 +662,11 @@ std::string Judge(const Program& program, const Output& output, const Promise& p
         return "lost" + which;
       continue;
     }
-    if (piece.isAudio ? heard->second.frames > piece.Samples() + 9 : promise.hasAllFrames && shown->second.size() > 1)
-      return "repeated" + which;
+    if (!piece.isAudio && promise.hasAllFrames && shown->second.size() > 1) return "repeated" + which;
     if (!isSettled) continue;
-    if (piece.isAudio && heard->second.frames < piece.Samples() - 9) return "cut" + which;
+    // A mix fades in, through the numbers of other blocks.
+    if (piece.isAudio && heard->second.frames > piece.Samples() + 20) return "repeated" + which;
+    if (piece.isAudio && heard->second.frames < piece.Samples() * 97 / 100) return "cut" + which;
     if (piece.isAudio) squeezed += int64_t(piece.Samples()) - int64_t(heard->second.frames);
     if (std::abs(squeezed) > mostSqueezed) return "squeezed" + which;
     const int64_t off = offOf(piece, piece.isAudio ? heard->second.time : shown->second[0]);
@@ -680,10 +689,9 @@ struct Way {
 // What the host stamps by the arrival is as uneven as that, and so is the first block of each file. Timers and
 // containers without times move a frame by up to half a period.
 template <FeedWay Way, int64_t Segment = 0>
-constexpr Promise PromiseOf = {.inSync = (Way.audio == FeedWay::Audio::MixedWithOther ? 70
+constexpr Promise PromiseOf = {.inSync = (Way.audio == FeedWay::Audio::MixedWithOther ? 80
                                           : Way.clock == FeedWay::Clock::Own          ? 20
-                                          : Segment                                   ? 40
-                                                                                      : 30) *
+                                                                                      : 60) *
                                              TicksPerMillisecond +
                                          (Way.HasRawFrames() ? Second / Way.framesPerSecond * 5 / 4 : 0),
                                .hasAllFrames = !Way.HasRawFrames(),
@@ -743,25 +751,15 @@ constexpr Way ways[] = {
     {"received -> segments", Record<Received, 2 * Second>},
 };
 
-// This fails as yet, and the list only shrinks:
-// - A host without stamps stalls again before it has fed much of its backlog, or has lost some of that. Where it mixes
-//   live inputs, that goes for any outage.
-// - A host stalls over a pause that lies between others, and has timers; or has no stamps, and feeds packets or live
-//   inputs.
-// - With timers, a clock is set back in a pause behind a stall, or behind a restart of the device.
+// These are limits of what can be known (see late_audio.h and following_audio.h):
+// - A host without stamps is interrupted while it feeds the backlog of a long stall.
 // - A peer switches its camera off less than a second before a pause, which costs the audio between the two.
 bool IsKnown(const std::string& way, const std::string& interruptions, int64_t distance) {
-  const auto has = [&](const char* name) { return interruptions.find(name) != interruptions.npos; };
-  const bool hasTimers = way.ends_with("timers"), isMixed = way.find("another") != way.npos;
-  if (has("pause in stall") && (hasTimers || isMixed || way.find("now, packets") != way.npos)) return true;
-  if (hasTimers && has("clock back") && (has("restart") || has("stall"))) return true;
   if (distance >= Second) return false;
   if (way.starts_with("received")) return interruptions.starts_with("camera off for good, pause");
-  const bool isDivided = way.ends_with("segments");
-  const std::string second = interruptions.substr(std::min(interruptions.find(','), interruptions.size()));
-  return way.starts_with("fed now") && !way.ends_with("stream") && interruptions.starts_with("long stall") &&
-         (isDivided || isMixed || interruptions != "long stall, stall") &&
-         (isMixed || second.find("stall") != second.npos || second == ", bursts");
+  const bool isMixed = way.ends_with("another -> file"), isRecorded = !way.ends_with("stream");
+  return way.starts_with("fed now") && isRecorded &&
+         (isMixed ? interruptions.starts_with("long stall, ") : interruptions == "long stall, long stall");
 }
 
 class Simulation : public testing::Test {

@@ -157,7 +157,8 @@ TEST_P(Tracks, ARecordingWithoutPacketsReplacesTheOlderFile) {
   ASSERT_TRUE(renderer.DeclareVideo(color::H264) && renderer.DeclareAudio(audio));
   renderer.Finish();
   EXPECT_EQ(directory.Names(), std::vector<std::string>{GetParam().name});
-  EXPECT_FALSE(ReadText(path).empty() || ReadText(path).starts_with("older"));
+  EXPECT_FALSE(ReadText(path).starts_with("older"));
+  EXPECT_EQ(ReadText(path).empty(), path.ends_with(".ts")); // which has no header
 }
 
 TEST_P(Tracks, OneThatBeginsLateIsKept) {
