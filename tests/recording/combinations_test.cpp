@@ -241,14 +241,11 @@ TEST_P(Received, IsRecordedInEveryContainer) {
     if (file.video.empty() || file.audio.empty()) continue;
     EXPECT_EQ(file.video[0].codec, videoNames.at(sender.video));
     EXPECT_EQ(file.audio[0].codec, StoredAudio(sender, containers[stream]));
-    // LATM tells its format only twice a second.
-    const std::vector<int> numbers = file.video[0].Numbers();
-    EXPECT_EQ(numbers, Counting(numbers[0], Frames - numbers[0]));
-    EXPECT_EQ(numbers[0], std::string_view(sender.name) == "latm.ts" ? 10 : 0);
+    EXPECT_EQ(file.video[0].Numbers(), Counting(0, Frames));
     // ASF has DTS only, and libav takes the first of MPEG-2 for a PTS.
     const bool hasFirstTime = sender.video != Mpeg2 || std::string_view(containers[stream].extension) != "wmv";
     EXPECT_TRUE(!hasFirstTime || IsEvenlySpaced(file.video[0], NumberedClip::FrameRate));
-    EXPECT_NEAR(file.audio[0].Seconds(), double(numbers.size()) / NumberedClip::FrameRate, 0.15);
+    EXPECT_NEAR(file.audio[0].Seconds(), double(Frames) / NumberedClip::FrameRate, 0.15);
   }
 }
 
