@@ -44,21 +44,26 @@ double LagOf(const DecodedFrame& frame, const AudioTrack& audio, double rate) {
   return frame.time - played - (moment - block * BlockSeconds);
 }
 
-TEST(Cameras, AreRecordedInSyncWhateverTheirHabits) {
+// More of them at once would hold each other up on a busy machine.
+constexpr size_t AtOnce = 4;
+class Cameras : public testing::TestWithParam<size_t> {};
+
+TEST_P(Cameras, AreRecordedInSyncWhateverTheirHabits) {
   constexpr double Seconds = 10, MostApart = 0.45;
   Peers peers;
   const NumberedClip clip = {.options = "-c:v libx264 -preset veryfast -bf 0 -g 25 -sc_threshold 0 -an", .frames = 400};
   peers.Listen("python3 -B " + SourcePath("tests/broadcast/client/camera_peer.py ") + std::to_string(peers.port) + " " +
                clip.Write(peers.File("clip.h264")));
+  const auto these = std::span(habits).subspan(GetParam(), AtOnce);
   std::vector<std::unique_ptr<Client>> clients;
   const auto record = [&](const Habit& habit) { return peers.File(habit.name + std::string(".mov")); };
-  for (const Habit& habit : habits) {
+  for (const Habit& habit : these) {
     clients.push_back(std::make_unique<Client>("rtsp://" + peers.Address() + "/" + habit.name));
     clients.back()->RecordOnceConnected(record(habit));
     clients.back()->Start();
   }
   for (size_t at = 0; at < clients.size(); ++at) {
-    const Habit& habit = habits[at];
+    const Habit& habit = these[at];
     SCOPED_TRACE(habit.name);
     ASSERT_TRUE(clients[at]->WaitForFrame(int(Seconds * habit.rate)));
     EXPECT_EQ(clients[at]->Failures(), std::vector<Failure>());
@@ -74,6 +79,8 @@ TEST(Cameras, AreRecordedInSyncWhateverTheirHabits) {
     EXPECT_NEAR(frames.back().time - frames[0].time, (frames.back().number - frames[0].number) / habit.rate, 1);
   }
 }
+
+INSTANTIATE_TEST_SUITE_P(From, Cameras, testing::Range<size_t>(0, std::size(habits), AtOnce));
 
 } // namespace
 } // namespace orva::test::client
