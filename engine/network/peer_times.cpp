@@ -36,13 +36,17 @@ struct PeerTimes::Stream {
   int64_t DelayAt(int64_t arrival) const { return line.delay + int64_t(growth * double(arrival - line.arrival)); }
   // Returns when the packet of that time comes if it isn't held up.
   int64_t DueAt(int64_t time) const {
-    return line.arrival + int64_t(double(time + line.delay - line.arrival) / (1 - std::min(growth, StandsStill)));
+    const double growing = isRight ? 0 : std::min(growth, StandsStill);
+    return line.arrival + int64_t(double(time + line.delay - line.arrival) / (1 - growing));
   }
+  int64_t ClockAt(const Statement& said) const { return TimeAt(said.rtpTime + leap) - said.peerTime; }
   int64_t SinceCapture(const Statement& said) const { return DueAt(TimeAt(said.rtpTime + leap)) - said.peerTime; }
   bool Fits(uint32_t rtpTime, int64_t arrival) const;
   void NoteDelay(const Point& point);
   void FindLine();
   void Believe(int64_t stated, bool isStart, bool isKnownWell);
+  void NoteClock(int64_t aheadOfAudio);
+  int64_t LongerThan(const Stream& audio);
 
   // ---- The clock, without its leaps
   bool isAudio = false;
@@ -66,6 +70,12 @@ struct PeerTimes::Stream {
   std::optional<int64_t> longerAtStart, longerBefore; // by how much longer the video takes than the audio, as it says
   int64_t longer = 0;                                 // the same, as we believe
   int64_t earlier = 0;                                // by how much the times are earlier for that
+  struct Lead {                                       // of the video's clock before the audio's
+    int64_t ticks, since;
+    bool isFirst, isConfirmed;
+  };
+  std::optional<Lead> lead;
+  bool isRight = false; // The clock keeps its rate, whatever the delay of its packets does.
 
   // ---- What TimeOf has returned
   struct Played {
@@ -218,6 +228,8 @@ void PeerTimes::Align() {
       const bool isKnownWell = !stream->points.empty() && !audio.points.empty();
       stream->Believe(stream->SinceCapture(*(*stream.*said)) - audio.SinceCapture(*(audio.*said)),
                       said == &Stream::start, isKnownWell);
+      if (said == &Stream::start ? !stream->lead : isKnownWell)
+        stream->NoteClock(stream->ClockAt(*(*stream.*said)) - audio.ClockAt(*(audio.*said)));
       if (isKnownWell) (*stream.*said).reset();
       isCounted |= isKnownWell;
     }
@@ -226,10 +238,11 @@ void PeerTimes::Align() {
   // The video is moved to its audio, unless only the audio has yet to begin.
   for (const auto& stream : all) {
     if (stream == *found) continue;
+    const int64_t longer = stream->LongerThan(audio);
     if (stream->played && !audio.played)
-      audio.earlier = stream->earlier - stream->longer;
+      audio.earlier = stream->earlier - longer;
     else
-      stream->earlier = audio.earlier + stream->longer;
+      stream->earlier = audio.earlier + longer;
   }
 }
 
@@ -248,6 +261,24 @@ void PeerTimes::Stream::Believe(int64_t stated, bool isStart, bool isKnownWell) 
   if (isStart) longerAtStart = stated;
 }
 
+void PeerTimes::Stream::NoteClock(int64_t aheadOfAudio) {
+  constexpr int64_t Alike = TicksPerSecond / 50;
+  lead = {aheadOfAudio, latest, !lead, lead && std::abs(lead->ticks - aheadOfAudio) < Alike};
+}
+
+// Two clocks that are right tell exactly what belongs together. An encoder that is busy delays its packets, and the
+// arrivals would part the streams by that. But some cameras report what their wrong clock says, so this holds only near
+// the arrivals.
+int64_t PeerTimes::Stream::LongerThan(const Stream& audio) {
+  constexpr int64_t MostHeldUp = TicksPerSecond * 4 / 10, Outdated = 15 * TicksPerSecond;
+  isRight = false;
+  if (!lead || latest - lead->since > Outdated) return longer;
+  const int64_t exact = lead->ticks + line.delay - audio.line.delay;
+  const bool isSteady = lead->isConfirmed || (lead->isFirst && !growth && !audio.growth);
+  isRight = isSteady && std::abs(exact - longer) < MostHeldUp;
+  return isRight ? exact : longer;
+}
+
 // ---- Times
 
 int64_t PeerTimes::TimeOf(Stream& stream, uint32_t rtpTime, int64_t arrival) {
@@ -262,7 +293,7 @@ int64_t PeerTimes::TimeOf(Stream& stream, uint32_t rtpTime, int64_t arrival) {
   constexpr Limits OfAudio = {200 * TicksPerMillisecond, 0.1, 0.1, 1.0 / 32},
                    OfVideo = {10 * TicksPerMillisecond, 0.25, 1, 1.0 / 4};
   const std::lock_guard guard(lock);
-  if (!stream.played) Align();
+  Align();
   const bool standsStill = stream.growth > StandsStill;
   const int64_t time = stream.TimeAt(rtpTime), due = standsStill ? arrival : stream.DueAt(time);
   const int64_t wanted = due - network - stream.earlier + (stream.isAudio ? 0 : audioError);
