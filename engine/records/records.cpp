@@ -225,9 +225,10 @@ void BringUpToDate(RecordDatabase& database, int64_t start, int64_t stop) {
 }
 
 // A cursor says where a thread's walk through a list has come to. Going on from there takes one step in place of
-// `index` steps, and skips no row when an earlier one goes meanwhile.
+// `index` steps, and skips no row when an earlier one goes meanwhile. The end of the time may move with the clock: it
+// changes no row's place.
 struct Cursor {
-  int64_t start = 0, stop = 0; // the time that the list covers
+  int64_t start = 0; // of the time that the list covers
   uint32_t nextIndex = 0;
   int64_t lastStart = INT64_MIN;
   uint32_t lastNumber = 0;
@@ -261,13 +262,13 @@ std::optional<RecordEntry> TYJUX_ENUM_FILE_INFO_LIST(uint32_t index, int64_t sta
   if (!database) return std::nullopt;
   if (index == 0) BringUpToDate(*database, start, stop);
   thread_local Cursor cursor;
-  if (index != cursor.nextIndex || start != cursor.start || stop != cursor.stop) cursor = {start, stop};
+  if (index != cursor.nextIndex || start != cursor.start) cursor = {start};
   const std::vector<RecordEntry> found = database->Select(
       "SELECT * FROM recordings WHERE (start, number) > (?, ?) AND stop >= ? AND start <= ? "
       "ORDER BY start, number LIMIT 1 OFFSET ?",
       cursor.lastStart, cursor.lastNumber, start, stop, index - cursor.nextIndex);
   if (found.empty()) return std::nullopt;
-  cursor = {start, stop, index + 1, found.front().start, found.front().number};
+  cursor = {start, index + 1, found.front().start, found.front().number};
   return found.front();
 }
 

@@ -21,8 +21,9 @@ extern "C" {
  * tells (docs/formats/jux.md), or a title: set one as it records, as with ORVA_SET_METADATA_SHARE_RECORD_HEADER(), and
  * read it from the player that ORVA_OPEN_JUX_FILE() opens, with ORVA_GET_METADATA_FILE_HEADER().
  *
- * A thread that counts the index up with the same times misses no recording while others come and go. Every result may
- * be null. Formats are those of the first stream of each kind; a kind that is absent has zeros for times and formats.
+ * A thread that counts the index up with the same `from` misses no recording while others come and go; `to` may move
+ * with the clock. Every result may be null. Formats are those of the first stream of each kind; a kind that is absent
+ * has zeros for times and formats.
  * @param index From 0, by start time. Index 0 also forgets the deleted files among them, and measures those that a
  *   crash left unfinished.
  * @param from,to The span; `to` 0 means no end.

@@ -121,9 +121,9 @@ TEST_F(Jux, FilesAreListedWithTheirNumbersTimesAndFormats) {
 
 TEST_F(Jux, AListMissesNothingWhileARingOfNamesIsOverwritten) {
   for (const char* name : {"1.JUX", "2.JUX", "3.JUX"}) Record(name, 5);
-  const auto numberAt = [](uint32_t index) {
+  auto numberAt = [now = 4e9](uint32_t index) mutable { // the list reaches up to the present
     uint32_t number = 0;
-    ORVA_JUX_FILE_ENUMERATION(index, 0, 0, &number, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr,
+    ORVA_JUX_FILE_ENUMERATION(index, 0, ++now, &number, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr,
                               nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr,
                               nullptr, nullptr, 0);
     return number;
