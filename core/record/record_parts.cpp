@@ -42,12 +42,11 @@ std::string RecordParts::PathOf(const std::string& name) const {
 
 bool RecordParts::Open(const platform::LocalTime& time, RecordPart* part, platform::OutputFile* file) {
   const std::string name = ExpandTime(nameTemplate, '$', time);
-  const bool hasOwnName = name != nameTemplate || (!count && HasTimeOfClose(name));
-  const bool isOpen =
-      count || hasOwnName ? OpenNew(name, hasOwnName ? 0 : count, part, file) : OpenNamed(name, part, file);
-  if (!isOpen) return false;
-  if (count++) return true;
-  std::swap(firstClaim, part->claim);
+  const bool mayReplace = !firstClaim && name == nameTemplate && !HasTimeOfClose(name);
+  if (name != std::exchange(lastName, name)) nextNumber = 0;
+  if (!(mayReplace ? OpenNamed(name, part, file) : OpenNew(name, part, file))) return false;
+  ++nextNumber;
+  if (!firstClaim) std::swap(firstClaim, part->claim);
   return true;
 }
 
@@ -74,14 +73,14 @@ bool RecordParts::OpenNamed(const std::string& name, RecordPart* part, platform:
 }
 
 // Number 0 is the name itself.
-bool RecordParts::OpenNew(const std::string& name, uint32_t number, RecordPart* part, platform::OutputFile* file) {
-  for (;; ++number) {
-    const std::string candidate = number ? NumberedName(name, number) : name;
-    if (oldSegments) oldSegments->Rename(number);
+bool RecordParts::OpenNew(const std::string& name, RecordPart* part, platform::OutputFile* file) {
+  for (;; ++nextNumber) {
+    const std::string candidate = nextNumber ? NumberedName(name, nextNumber) : name;
+    if (oldSegments) oldSegments->Rename(nextNumber);
     switch (TryNew(candidate, part, file)) {
       case Attempt::Done:
         // The name that the host has asked for tells it more than the free one beside it, which the close replaces.
-        part->name = !count && HasTimeOfClose(name) ? name : candidate;
+        part->name = !firstClaim && HasTimeOfClose(name) ? name : candidate;
         return true;
       case Attempt::NameTaken:
         continue;

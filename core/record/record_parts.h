@@ -49,7 +49,7 @@ class RecordParts {
   enum class Attempt { Done, NameTaken, Failed };
 
   bool OpenNamed(const std::string& name, RecordPart* part, platform::OutputFile* file);
-  bool OpenNew(const std::string& name, uint32_t number, RecordPart* part, platform::OutputFile* file);
+  bool OpenNew(const std::string& name, RecordPart* part, platform::OutputFile* file);
   Attempt TryNew(const std::string& name, RecordPart* part, platform::OutputFile* file) const;
   std::string PathOf(const std::string& name) const;
 
@@ -57,8 +57,9 @@ class RecordParts {
   const bool hasSegments, isInCallback;
   const FileClaim::Owner owner = std::make_shared<FileOwner>();
   // No new recording may begin under the name of a recording that has gone on to its second file.
-  std::optional<FileClaim> firstClaim;
-  uint32_t count = 0;                       // of the parts that have been opened
+  std::optional<FileClaim> firstClaim;      // set once a part was opened
+  std::string lastName;                     // of the latest part, without a number
+  uint32_t nextNumber = 0;                  // for that name
   std::shared_ptr<OldSegments> oldSegments; // of the recording of the same name that this one replaces
   std::atomic<bool> hasEnded = false, renamesSegments = false;
 };

@@ -40,6 +40,24 @@ TEST_F(Names, WithTimesReplaceNothing) {
   EXPECT_EQ(Found(), all);
 }
 
+TEST_F(Names, WithTimesAreCountedOnWhileACleanerDeletesFiles) {
+  Collected<std::string> done;
+  recorder.On(ORVA_REGISTER_SHARE_RECORD_DONE_CALLBACK, [&](const char* name) {
+    std::filesystem::remove(name);
+    done.Add(name);
+  });
+  ASSERT_EQ(recorder.Start(directory.File("$Y$M$D.mp4"), Direct, 0.5), 0u);
+  for (size_t segment = 0; segment < 4; ++segment) {
+    recorder.Feed(int(segment) * 15, 15);
+    ASSERT_TRUE(WaitUntil([&] { return done.Count() == segment; }));
+  }
+  recorder.Stop();
+  const std::vector<std::string> names = done.All();
+  ASSERT_EQ(names.size(), 4u);
+  for (const int number : {1, 2, 3})
+    EXPECT_TRUE(names[size_t(number)].ends_with("." + std::to_string(number) + ".mp4")) << names[size_t(number)];
+}
+
 TEST_F(Names, OfARecordingThatWasNeverFinishedStay) {
   directory.Write("%h%m.mp4", "what a crash has left");
   Record("%h%m.mp4", 0);
