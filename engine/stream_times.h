@@ -7,6 +7,8 @@
 
 namespace orva {
 
+inline constexpr int64_t NoTime = std::numeric_limits<int64_t>::min(); // as libavformat has it
+
 // Some 900 years: sums of times that are nearer to 0 than this can't overflow.
 inline constexpr int64_t FarthestTime = SecondsToTicks(std::numeric_limits<double>::infinity());
 constexpr bool IsTime(int64_t time) { return time > -FarthestTime && time < FarthestTime; }

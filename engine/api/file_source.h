@@ -68,7 +68,7 @@ struct FileDescription {
 bool LUMSDK_FILE_GET_STREAM_FORMATS(EngineHandle handle, uint32_t file, FileDescription* description);
 
 // The length is the duration of the longest file, or a count of the first one's packets. Where the container has no
-// index, the first call reads the whole file. A growing file is measured again each time.
+// index, the first call reads the whole file. For a growing one, its writer tells.
 enum class MediaLength { Duration, VideoPackets, AudioPackets, MetadataPackets };
 bool LUMSDK_FILE_GET_MEDIA_LENGTH(EngineHandle handle, int64_t* length, MediaLength kind);
 

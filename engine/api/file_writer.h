@@ -83,8 +83,6 @@ bool LUMSDK_FILE_SET_AUDIO_STREAM_FORMAT_EX(EngineHandle handle, uint32_t stream
 bool LUMSDK_FILE_SET_AAC_CORE(EngineHandle handle, uint32_t stream, const AacCore& core);
 // Time shift needs this, and RendererRecord::isReadWhileItGrows. `object` represents the file.
 bool LUMSDK_FILE_GET_PHYSICAL_OBJECT(EngineHandle handle, void** object);
-std::string FindGrowingFile(void* physicalObject); // its path; empty for anything else, and once it is finished
-bool HasGrowingFileBegun(void* physicalObject);    // until then the path may still hold an older file
 // A fail-safe file can be read at every moment and is forced onto the disk each time `duration` has passed.
 bool LUMSDK_FILE_SET_FAILSAFE_DURATION(EngineHandle handle, uint64_t duration);
 // All streams count their times from one moment; RendererRecord::start says which of them begins the file. Times below

@@ -218,7 +218,8 @@ void ContainerWriter::ChooseShift() {
 }
 
 bool ContainerWriter::StartMuxer() try {
-  muxer.emplace(plan.format, *output, plan.isOffline ? Muxer::Flushing::FullBuffers : Muxer::Flushing::EachPacket);
+  muxer.emplace(plan.format, *output, plan.isOffline ? Muxer::Flushing::FullBuffers : Muxer::Flushing::EachPacket,
+                plan.growing.get());
   if (!Check(muxer->Begin(plan.tracks, chosen, owner.TakeTags(), muxerRuns++))) {
     muxer.reset();
     return false;

@@ -25,6 +25,7 @@ struct FilePlan {
   std::optional<SegmentLocation> segments = {}; // of a playlist
   int64_t syncInterval = 0;                     // not 0: a power cut may cost no more than this
   std::shared_ptr<DicomEnvelope> dicom = {};
+  std::shared_ptr<GrowingFile> growing = {}; // where others read it meanwhile
 };
 
 // WriterOwner is the renderer as its writer sees it.

@@ -5,6 +5,7 @@
 #include "engine/extradata.h"
 #include "engine/libav_log.h"
 #include "engine/libav_versions.h"
+#include "engine/syntax/closed_gop.h"
 #include "engine/transport_packet.h"
 
 #include <algorithm>
@@ -121,8 +122,8 @@ int64_t EarliestTime(const ContainerFormat& format) {
 
 void Muxer::ContextFree::operator()(AVFormatContext* context) const { avformat_free_context(context); }
 
-Muxer::Muxer(const ContainerFormat& format, ByteSink& output, Flushing flushing)
-    : format(format), output(output), flushing(flushing) {}
+Muxer::Muxer(const ContainerFormat& format, ByteSink& output, Flushing flushing, GrowingFile* growing)
+    : format(format), output(output), flushing(flushing), growing(growing) {}
 
 AVStream& Muxer::AddStream() {
   AVStream* stream = avformat_new_stream(context.get(), nullptr);
@@ -282,7 +283,9 @@ int Muxer::Add(const TrackPacket& packet) {
       if (const int error = PassToLibav(*lane.stream, data.first(0), false, gap, gap, 1); error < 0) return error;
   }
   lane.nextTime = dts + duration;
+  Note(packet, dts, pts, duration);
   int result = PassToLibav(*lane.stream, data, packet.isKeyFrame, dts, pts, duration);
+  if (result >= 0 && !format.isFragmented) ReportStored();
   if (structure->isTransportStream && flushing == Flushing::EachPacket) KeepClock(packet);
   lane.holdsBackHeader = false;
   if (result >= 0) result = WriteHeaderIfDue();
@@ -302,7 +305,9 @@ int Muxer::EndFragmentIfDue(const TrackPacket& next) {
   const bool isStart = next.track < FirstAudioTrack && (next.isKeyFrame || isBehindGap);
   if (!isStart && next.dts - fragmentStart < TicksPerSecond) return 0;
   fragmentStart = next.dts;
-  return av_write_frame(context.get(), nullptr);
+  const int result = av_write_frame(context.get(), nullptr);
+  if (result >= 0) ReportStored();
+  return result;
 }
 
 // The first track carries the clock of a transport stream. While that track pauses, the clock is sent alone: without
@@ -345,6 +350,32 @@ int Muxer::Cut() {
   return av_opt_set(context->priv_data, "mpegts_flags", "+resend_headers", 0);
 }
 
+// Keeps what those need who read the file while it grows.
+void Muxer::Note(const TrackPacket& packet, int64_t dts, int64_t pts, int64_t duration) {
+  constexpr uint32_t firstSlots[] = {0, FirstAudioTrack, MetadataTrack};
+  if (!growing) return;
+  const Lane& lane = lanes[packet.track];
+  const size_t kind = size_t(std::ranges::upper_bound(firstSlots, packet.track) - firstSlots) - 1;
+  const auto isFirstFrom = [&](uint32_t slot) {
+    return std::all_of(&std::as_const(lanes[slot]), &lane, [](const Lane& earlier) { return !earlier.stream; });
+  };
+  if (!isFirstFrom(firstSlots[kind])) return; // players take the first track of each kind
+  const auto inTicks = [&](int64_t time) { return av_rescale_q(time, lane.stream->time_base, TickUnit); };
+  GrowingFile::Packet note = {kind, inTicks(dts), inTicks(pts), inTicks(duration)};
+  const bool canBeEntered = !format.HasIndexAtEnd() && structure->hasTimes;
+  const bool isInside = format.isFragmented && fragmentStart != packet.dts;
+  if (packet.isKeyFrame && canBeEntered && !isInside && isFirstFrom(0)) note.entry = uint64_t(avio_tell(output.Io()));
+  note.beginsOpenGop = packet.isKeyFrame && kind == 0 && !BeginsClosedGop(lane.codec, packet.data);
+  unstored.push_back(note);
+}
+
+// What the disk refuses may be dropped, and is then not in the file.
+void Muxer::ReportStored() {
+  if (!growing || output.IsRefused()) return;
+  growing->Add(unstored, output.Size(), headerBytes);
+  unstored.clear();
+}
+
 int Muxer::AddThumbnail(const std::string& image) {
   AVStream* stream = image.starts_with("\xFF\xD8")  ? jpegThumbnail
                      : image.starts_with("\x89PNG") ? pngThumbnail
@@ -369,6 +400,7 @@ int Muxer::Finish(const FileTags& tags) {
   indexStart = uint64_t(avio_tell(output.Io()));
   if (const int error = std::min(av_write_trailer(context.get()), thumbnailResult); error < 0) return error;
   if (notes) notes->CorrectMediaBox();
+  ReportStored();
   if (structure->isTransportStream) PadShortTransportStream();
   return output.Settle() ? 0 : AVERROR(EIO);
 }

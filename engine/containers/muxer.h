@@ -4,6 +4,7 @@
 
 #include "engine/containers/byte_sink.h"
 #include "engine/containers/container.h"
+#include "engine/containers/growing_files.h"
 #include "engine/containers/sample_notes.h"
 #include "engine/libav.h"
 #include "engine/libav_frame.h"
@@ -20,7 +21,9 @@ class Muxer {
  public:
   // With EachPacket a killed host leaves behind all that was muxed, and a full disk shows at once.
   enum class Flushing { EachPacket, FullBuffers };
-  Muxer(const ContainerFormat& format, ByteSink& output, Flushing flushing = Flushing::EachPacket);
+  // Those who read the file meanwhile learn of its packets through `growing`, which may be null.
+  Muxer(const ContainerFormat& format, ByteSink& output, Flushing flushing = Flushing::EachPacket,
+        GrowingFile* growing = nullptr);
 
   // Writes the header for the tracks that `chosen` names, in that order. `run` counts the muxers that wrote to the same
   // transport stream before.
@@ -60,12 +63,16 @@ class Muxer {
   int WriteHeaderIfDue();
   void MeasureHeader();
   int AddThumbnail(const std::string& image);
+  void Note(const TrackPacket& packet, int64_t dts, int64_t pts, int64_t duration);
+  void ReportStored();
   int PassToLibav(const AVStream& stream, Bytes data, bool isKeyFrame, int64_t dts, int64_t pts, int64_t duration);
 
   const ContainerFormat format;
   const FileStructure* structure = format.structure; // from Begin on, the one for these tracks
   ByteSink& output;
   const Flushing flushing;
+  GrowingFile* const growing;
+  std::vector<GrowingFile::Packet> unstored; // not reported to it yet
   std::unique_ptr<AVFormatContext, ContextFree> context;
   const PacketPointer avPacket = Own(av_packet_alloc());
   std::array<Lane, TrackSlots> lanes;

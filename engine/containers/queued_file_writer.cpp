@@ -183,7 +183,7 @@ FileOpening QueuedFileWriter::WaitForFile(std::chrono::milliseconds limit) const
 void QueuedFileWriter::Close() {
   endedAt = std::chrono::steady_clock::now();
   queue->End();
-  if (!writing.valid()) GrowingFiles::All().Remove(growingFile);
+  if (!writing.valid()) GrowingFiles::All().Finish(growingFile);
   if (isPlaced) return;
   if (writerOfThread == this)
     isDestroyed = true; // from inside the callback: the file is finished when that has returned
@@ -348,7 +348,7 @@ void QueuedFileWriter::MakeFile() {
   if (isOpen && !attempt(&QueuedFileWriter::EmptyQueue)) isFailing = hasFailed = true;
   DropPackets();
   std::unique_lock guard(lock);
-  GrowingFiles::All().Remove(growingFile);
+  GrowingFiles::All().Finish(growingFile);
   guard.unlock();
   // A start that was refused leaves the directory as it was.
   if (file.IsNew()) file.Delete(plan.path);
@@ -402,16 +402,17 @@ bool QueuedFileWriter::EmptyQueue() {
   FilePlan settled = plan;
   const Tracks tracks = plan.tracks;
   const std::string path = plan.path;
-  void* const growing = growingFile;
+  const std::shared_ptr<GrowingFile> growing = GrowingFiles::All().Find(growingFile);
   guard.unlock();
   if (settled.dicom && !HasVideo(tracks)) throw std::invalid_argument("a DICOM recording needs video");
   if (settled.dicom && !first) throw std::invalid_argument("a DICOM recording needs frames"); // an older file stays
   place->Begin();
   settled.tracks = StoredTracks(settled.format, tracks);
+  if (!settled.segments) settled.growing = growing;
   PcmToAac audio(tracks, settled.tracks);
   if (audio.IsNeeded()) settled.isLaterSegment = false; // the audio begins with the priming of an encoder of its own
   ContainerWriter writer(std::move(settled), std::move(file), *this);
-  GrowingFiles::All().Begin(growing, path); // only now: a player would have opened an older file of that name
+  if (growing) growing->Begin(path); // only now: a player would have opened an older file of that name
   const PcmToAac::Sink write = [&](const TrackPacket& next) { return writer.Add(next); };
   bool isListed = true; // a missing row is reported at the end: the file is worth finishing without it
   const bool isTaken = PassOn(first, [&](const TrackPacket& packet) {

@@ -2,21 +2,16 @@
 
 #include "companions/bytes.h"
 #include "companions/log.h"
-#include "engine/api/file_writer.h"
-
-extern "C" {
-#include <libavutil/intreadwrite.h>
-}
 
 #include <algorithm>
 #include <numeric>
 
 namespace orva::source {
 
-using containers::FileCipher;
+using containers::FileCipher, containers::GrowingFile;
 
-std::shared_ptr<FileBytes> FileBytes::Open(const FileLocation& location) {
-  const auto bytes = std::make_shared<FileBytes>(location);
+std::shared_ptr<FileBytes> FileBytes::Open(const FileLocation& location, std::shared_ptr<GrowingFile> growing) {
+  const auto bytes = std::make_shared<FileBytes>(location, std::move(growing));
   const auto refuse = [&](const char* reason) {
     CompanionLog("File source: %s: %s", location.path.c_str(), reason);
     return nullptr;
@@ -64,30 +59,6 @@ size_t FileBytes::Read(uint64_t position, std::span<uint8_t> bytes) const {
     if (start < end) std::copy_n(&patch.bytes[start - patch.start], end - start, &bytes[start - position]);
   }
   return count;
-}
-
-bool FileBytes::IsBeingWritten() const {
-  return location.growingFile && !FindGrowingFile(location.growingFile).empty();
-}
-
-uint64_t FileBytes::CompleteSize() {
-  const uint64_t size = Size();
-  const std::lock_guard guard(lock);
-  for (uint8_t head[8]; nextBox < size && Read(nextBox, head) == sizeof head;) {
-    const uint32_t boxBytes = AV_RB32(head), type = AV_RL32(head + 4);
-    if (nextBox == 0 && type != FourCc("ftyp")) return size;
-    if (boxBytes < sizeof head || boxBytes > size - nextBox) break;
-    if (type == FourCc("moof")) fragments.push_back(nextBox);
-    nextBox += boxBytes;
-    if (type == FourCc("mdat")) completeSize = nextBox;
-  }
-  return completeSize;
-}
-
-uint64_t FileBytes::EntryBefore(uint64_t position) const {
-  const std::lock_guard guard(lock);
-  const auto later = std::ranges::upper_bound(fragments, position);
-  return later == fragments.begin() ? position : later[-1];
 }
 
 } // namespace orva::source

@@ -76,6 +76,7 @@ int FileInput::OpenDemuxer() {
                               .isInterrupted = request.isInterrupted,
                               .derivesTimes = true,
                               .faults = request.faults,
+                              .start = request.start,
                               .fragmentsFrom = request.format == "mov" ? FindFragments() : UINT64_MAX,
                               .lacksMedia = request.skipsMedia};
   // It has no DTS. libavformat finds them once it knows how many frames are reordered, and at less than a
@@ -123,7 +124,7 @@ size_t FileInput::ReadGrowing(std::span<uint8_t> buffer) {
   for (;;) {
     const bool mayGrow =
         request.waitForMore && bytes->IsBeingWritten(); // asked first, so that no last bytes are missed
-    const uint64_t end = position < splice.headerBytes ? splice.headerBytes : bytes->CompleteSize();
+    const uint64_t end = position < splice.headerBytes ? splice.headerBytes : bytes->StoredSize();
     if (at < end) return bytes->Read(at, buffer.first(std::min<uint64_t>(buffer.size(), end - at)));
     if (!mayGrow || !request.waitForMore()) return 0;
   }

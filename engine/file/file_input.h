@@ -27,6 +27,7 @@ class FileInput {
     bool skipsMedia = false;
     bool readsBehindEnd = false; // There are zeros where the damaged index of an MP4 file leads there.
     TimeFaults faults = {};      // see Demuxer
+    int64_t start = NoTime;      // see Demuxer
     std::function<bool()> isInterrupted = nullptr;
     // This is called at the end of what has been written so far. It waits a moment, and returns false to give up.
     // Without it, that is the end of the file.

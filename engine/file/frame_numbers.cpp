@@ -20,7 +20,7 @@ struct FrameNumbers::Count {
 FrameNumbers::FrameNumbers(std::shared_ptr<SourceFile> file)
     : file(std::move(file)), count(std::make_shared<Count>()) {}
 
-// A growing file has been counted nearly up to its end already.
+// The writer of a growing file has counted them.
 bool FrameNumbers::IsCounted() {
   constexpr auto LongestWait = 1s;
   if (file->IsGrowing()) return true;

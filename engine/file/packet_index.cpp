@@ -20,12 +20,6 @@ void ForEachChosen(const Demuxer& demuxer, const ChosenStreams& streams, Visit v
       visit(demuxer.Streams()[index].kind, *demuxer.Context().streams[index]);
 }
 
-// These containers can be entered at any fragment or key frame, since their packets carry absolute times.
-bool HasEntryPoints(const Demuxer& demuxer) {
-  const std::string_view name = demuxer.Context().iformat->name;
-  return name.starts_with("mov") || name == "mpegts" || name == "flv";
-}
-
 uint64_t MarkOf(const SourcePacket& packet) {
   const Bytes data = packet.Data();
   return uint64_t(data.size()) << 32 | av_crc(av_crc_get_table(AV_CRC_32_IEEE_LE), 0, data.data(), data.size());
@@ -132,141 +126,113 @@ int64_t EndBehindLastKeyFrame(Demuxer& demuxer, const ChosenStreams& streams) {
   return end;
 }
 
-void PacketIndex::Track::Add(int64_t time) {
-  isRising = isRising && (dts.empty() || time > dts.back());
-  dts.push_back(time);
-}
-
 void PacketIndex::ReadTables(const Demuxer& demuxer, const ChosenStreams& streams) {
   ForEachChosen(demuxer, streams, [&](StreamKind kind, AVStream& stream) {
     for (int i = 0; const AVIndexEntry* entry = avformat_index_get_entry(&stream, i); ++i) {
       if (!entry->size) continue;
       const int64_t time = ToTicks(entry->timestamp, stream.time_base);
-      tracks[size_t(kind)].Add(time);
-      if (kind == StreamKind::Video && !demuxer.IsHidden(*entry)) frameTimes.push_back(time);
+      times->tracks[size_t(kind)].Add(time);
+      if (kind == StreamKind::Video && !demuxer.IsHidden(*entry)) times->frames.push_back(time);
     }
   });
 }
 
-void PacketIndex::Scan(FileInput& input, const ChosenStreams& streams, const StreamClock& clock,
-                       const FileBytes* growing) {
+void PacketIndex::Scan(FileInput& input, const ChosenStreams& streams, const StreamClock& clock) {
   constexpr int64_t LongestStep = 10 * TicksPerSecond;
   Demuxer& demuxer = input.demuxer;
-  const Splice splice = LastEntry();
-  const size_t knownFrames = frameTimes.size();
-  std::array<int64_t, TrackKinds> knownUpTo;
-  for (size_t kind = 0; kind < TrackKinds; ++kind)
-    knownUpTo[kind] = tracks[kind].dts.empty() ? NoTime : tracks[kind].dts.back();
-
   std::array<int64_t, TrackKinds> positions = {};
+  int64_t& end = times->end;
   int64_t endBeforeStep = NoTime, firstPts = NoTime;
   for (SourcePacket packet; ReadPastErrors(demuxer, packet);) {
     const StreamInfo& stream = demuxer.Streams()[packet.Stream()];
     if (!streams.Includes(packet.Stream(), stream)) continue;
     clock.Correct(packet, positions[size_t(stream.kind)]);
-    if (packet.Dts() <= knownUpTo[size_t(stream.kind)]) continue;
-    Track& track = tracks[size_t(stream.kind)];
+    containers::PacketTimes::Track& track = times->tracks[size_t(stream.kind)];
     const int64_t step = track.dts.empty() ? 0 : packet.Dts() - track.dts.back();
     if (stream.kind == StreamKind::Video && packet.IsKeyFrame()) {
       // A recording may begin anywhere in a broadcast. Frames that are decoded or shown before its first key frame then
       // refer to others that it doesn't have, and aren't shown.
       const bool isFirst = keyFrames.empty() && !input.SkipsMedia(); // A list of key frames may lack the first one.
       if (const uint32_t codec = isFirst ? CodecOfGroups(stream) : 0) {
-        frameTimes.resize(knownFrames);
+        times->frames.clear();
         if (!BeginsClosedGop(codec, packet.Data())) firstPts = packet.Pts();
       }
       keyFrames.push_back(track.dts.size());
     }
     track.Add(packet.Dts());
-    if (!input.SkipsMedia()) track.details.push_back({packet.Pts(), MarkOf(packet)});
+    if (!input.SkipsMedia()) details[size_t(stream.kind)].push_back({packet.Pts(), MarkOf(packet)});
     const bool isShown = !(packet.libav->flags & AV_PKT_FLAG_DISCARD) && packet.Pts() >= firstPts;
-    if (stream.kind == StreamKind::Video && isShown) frameTimes.push_back(packet.Pts());
+    if (stream.kind == StreamKind::Video && isShown) times->frames.push_back(packet.Pts());
     // Damage may give some packets any time. Then the next ones are earlier again.
     if (step > LongestStep) endBeforeStep = end;
     if (step < -LongestStep && endBeforeStep != NoTime) end = std::exchange(endBeforeStep, NoTime);
     if (stream.kind != StreamKind::Data)
       end = std::max(end, packet.Pts() + (packet.Duration() ? packet.Duration() : step));
-    if (!growing || packet.libav->pos < 0 || !HasEntryPoints(demuxer)) continue;
-    const bool isLeading = stream.kind == (streams.video >= 0 ? StreamKind::Video : StreamKind::Audio);
-    AddEntry(packet, isLeading && packet.IsKeyFrame(),
-             growing->EntryBefore(splice.InFile(uint64_t(packet.libav->pos))));
   }
-  const auto added = frameTimes.begin() + ptrdiff_t(knownFrames);
-  std::sort(added, frameTimes.end());
-  if (added != frameTimes.end())
-    std::inplace_merge(std::upper_bound(frameTimes.begin(), added, *added), added, frameTimes.end());
-}
-
-void PacketIndex::AddEntry(const SourcePacket& packet, bool mayBeginHere, uint64_t position) {
-  headerBytes = headerBytes ? std::min(headerBytes, position) : position;
-  const bool isNew = entries.empty() || (position > entries.back().position && packet.Pts() > entries.back().time);
-  if (mayBeginHere && isNew) entries.push_back({packet.Pts(), position});
+  std::ranges::sort(times->frames);
 }
 
 std::optional<int64_t> PacketIndex::KeyFrameBefore(int64_t time) const {
-  const Track& video = tracks[size_t(StreamKind::Video)];
-  const auto isShown = [&](size_t number) {
-    return number < video.details.size() && video.details[number].pts <= time;
-  };
+  const std::vector<Details>& video = details[size_t(StreamKind::Video)];
+  const auto isShown = [&](size_t number) { return number < video.size() && video[number].pts <= time; };
   const auto later = std::partition_point(keyFrames.begin(), keyFrames.end(), isShown);
-  return later == keyFrames.begin() ? std::nullopt : std::optional(video.dts[later[-1]]);
-}
-
-// This is one entry further back than the time asks for, since audio may be stored a little ahead of the key frame of
-// its time.
-Splice PacketIndex::EntryBefore(int64_t time) const {
-  const auto later = std::ranges::upper_bound(entries, time, {}, &Entry::time);
-  return later - entries.begin() <= 2 ? Splice() : Splice{headerBytes, later[-2].position};
+  return later == keyFrames.begin() ? std::nullopt : Dts(StreamKind::Video, later[-1]);
 }
 
 FileExtent PacketIndex::Extent() const {
-  return {{tracks[0].dts.size(), tracks[1].dts.size(), tracks[2].dts.size()}, end};
+  const auto& tracks = times->tracks;
+  return {{tracks[0].dts.size(), tracks[1].dts.size(), tracks[2].dts.size()}, times->end};
 }
 
 std::optional<int64_t> PacketIndex::Dts(StreamKind kind, uint64_t number) const {
-  const std::vector<int64_t>& times = tracks[size_t(kind)].dts;
-  return number < times.size() ? std::optional(times[number]) : std::nullopt;
+  const std::deque<int64_t>& dts = times->tracks[size_t(kind)].dts;
+  return number < dts.size() ? std::optional(dts[number]) : std::nullopt;
 }
 
-// After a seek, DTS may be wrong by the frames that are reordered.
+// After a seek, DTS may be wrong by the frames that are reordered. Those of a transport stream are counted within a
+// group of audio packets, and so differ a little from what the writer has noted.
 std::optional<uint64_t> PacketIndex::NumberOf(StreamKind kind, const SourcePacket& packet) const {
   constexpr ptrdiff_t Farthest = 64;
-  const Track& track = tracks[size_t(kind)];
-  const std::vector<int64_t>& times = track.dts;
-  if (!track.isRising) return std::nullopt;
-  const ptrdiff_t nearest = std::ranges::lower_bound(times, packet.Dts()) - times.begin();
-  const bool isExact = nearest < std::ssize(times) && times[size_t(nearest)] == packet.Dts();
-  if (track.details.empty()) return isExact ? std::optional(uint64_t(nearest)) : std::nullopt;
+  constexpr int64_t Rounding = TicksPerMillisecond / 2;
+  const std::deque<int64_t>& dts = times->tracks[size_t(kind)].dts;
+  if (!times->tracks[size_t(kind)].isRising) return std::nullopt;
+  const auto distance = [&](ptrdiff_t number) { return std::abs(dts[size_t(number)] - packet.Dts()); };
+  ptrdiff_t nearest = std::ranges::lower_bound(dts, packet.Dts()) - dts.begin();
+  if (nearest > 0 && (nearest == std::ssize(dts) || distance(nearest - 1) < distance(nearest))) --nearest;
+  const bool isExact = nearest < std::ssize(dts) && distance(nearest) <= Rounding;
+  const std::vector<Details>& known = details[size_t(kind)];
+  if (known.empty()) return isExact ? std::optional(uint64_t(nearest)) : std::nullopt;
   const uint64_t mark = MarkOf(packet);
-  if (isExact && track.details[size_t(nearest)].mark == mark) return uint64_t(nearest);
+  if (isExact && known[size_t(nearest)].mark == mark) return uint64_t(nearest);
   // The packets of a still picture are alike, so the nearest one counts.
   std::optional<uint64_t> found;
-  const ptrdiff_t last = std::min(nearest + Farthest, std::ssize(times));
+  const ptrdiff_t last = std::min(nearest + Farthest, std::ssize(dts));
   for (ptrdiff_t number = std::max<ptrdiff_t>(nearest - Farthest, 0); number < last; ++number)
-    if (track.details[size_t(number)].mark == mark &&
+    if (known[size_t(number)].mark == mark &&
         (!found || std::abs(number - nearest) < std::abs(ptrdiff_t(*found) - nearest)))
       found = uint64_t(number);
   return found;
 }
 
 bool PacketIndex::Identify(StreamKind kind, uint64_t number, SourcePacket& packet) const {
-  const Track& track = tracks[size_t(kind)];
-  if (number >= track.details.size()) return number < track.dts.size();
-  const Track::Details& details = track.details[number];
-  packet.libav->dts = track.dts[number];
-  packet.libav->pts = details.pts;
-  return details.mark == MarkOf(packet);
+  const std::optional<int64_t> dts = Dts(kind, number);
+  const std::vector<Details>& known = details[size_t(kind)];
+  if (number >= known.size()) return dts.has_value();
+  packet.libav->dts = *dts;
+  packet.libav->pts = known[number].pts;
+  return known[number].mark == MarkOf(packet);
 }
 
 std::optional<int64_t> PacketIndex::FrameTime(uint64_t number) const {
-  if (frameTimes.empty()) return std::nullopt;
-  return frameTimes[std::min<uint64_t>(number, frameTimes.size() - 1)];
+  const std::deque<int64_t>& frames = times->frames;
+  if (frames.empty()) return std::nullopt;
+  return frames[std::min<uint64_t>(number, frames.size() - 1)];
 }
 
 uint64_t PacketIndex::FrameAt(int64_t time) const {
-  const auto later =
-      std::partition_point(frameTimes.begin(), frameTimes.end(), [&](int64_t pts) { return pts <= time; });
-  return uint64_t(std::max<ptrdiff_t>(later - frameTimes.begin() - 1, 0));
+  const std::deque<int64_t>& frames = times->frames;
+  const auto later = std::partition_point(frames.begin(), frames.end(), [&](int64_t pts) { return pts <= time; });
+  return uint64_t(std::max<ptrdiff_t>(later - frames.begin() - 1, 0));
 }
 
 } // namespace orva::source

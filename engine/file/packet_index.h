@@ -1,7 +1,8 @@
-// A PacketIndex has the times of a file's packets: of its video, its audio and its metadata. All times are the
-// container's own, in ticks, also those of the packets that it is asked about. Its owner guards it.
+// A PacketIndex finds the packets of a file by their numbers and times. All times are the container's own, in ticks,
+// also those of the packets that it is asked about. Its owner guards it.
 #pragma once
 
+#include "engine/containers/growing_files.h"
 #include "engine/file/file_input.h"
 #include "engine/file/stream_clock.h"
 
@@ -36,11 +37,12 @@ int64_t EndBehindLastKeyFrame(Demuxer& demuxer, const ChosenStreams& streams);
 
 class PacketIndex {
  public:
+  PacketIndex() : PacketIndex(std::make_shared<containers::PacketTimes>()) {}
+  explicit PacketIndex(std::shared_ptr<containers::PacketTimes> times) : times(std::move(times)) {} // of a growing file
+
   // The tables have DTS only: the frames' times are right only where those are the PTS too.
   void ReadTables(const Demuxer& demuxer, const ChosenStreams& streams);
-  // Reads the input to its end. With `growing`, it began at LastEntry: what is known already is skipped, and new entry
-  // points are noted.
-  void Scan(FileInput& input, const ChosenStreams& streams, const StreamClock& clock, const FileBytes* growing);
+  void Scan(FileInput& input, const ChosenStreams& streams, const StreamClock& clock); // reads the input to its end
 
   FileExtent Extent() const;
   std::optional<int64_t> Dts(StreamKind kind, uint64_t number) const;
@@ -49,7 +51,7 @@ class PacketIndex {
   std::optional<uint64_t> NumberOf(StreamKind kind, const SourcePacket& packet) const;
   bool Identify(StreamKind kind, uint64_t number, SourcePacket& packet) const; // false: it is another one
 
-  void SetFrameTimes(std::vector<int64_t> times) { frameTimes = std::move(times); } // in rising order
+  void SetFrameTimes(const std::vector<int64_t>& rising) { times->frames.assign(rising.begin(), rising.end()); }
   // Frames count in the order in which they are shown.
   std::optional<int64_t> FrameTime(uint64_t number) const; // beyond the last frame, its time
   uint64_t FrameAt(int64_t time) const;
@@ -57,34 +59,16 @@ class PacketIndex {
   // Returns the DTS of the last key frame that is shown at or before `time`. It is known once all was scanned.
   std::optional<int64_t> KeyFrameBefore(int64_t time) const;
 
-  Splice EntryBefore(int64_t time) const;
-  Splice LastEntry() const { return EntryBefore(INT64_MAX); }
-
  private:
-  struct Track {
-    std::vector<int64_t> dts;
-    bool isRising = true;
-    // The tables of an MP4 file have no such details, but then the DTS are exact.
-    struct Details {
-      int64_t pts;
-      uint64_t mark; // tells the packet from those around it
-    };
-    std::vector<Details> details;
-
-    void Add(int64_t time);
+  // The tables of an MP4 file have no such details, nor has the writer of a growing file, but their DTS are exact.
+  struct Details {
+    int64_t pts;
+    uint64_t mark; // tells the packet from those around it
   };
-  struct Entry {
-    int64_t time;
-    uint64_t position;
-  };
-  void AddEntry(const SourcePacket& packet, bool mayBeginHere, uint64_t position);
 
-  std::array<Track, TrackKinds> tracks;
-  std::vector<int64_t> frameTimes;
+  std::shared_ptr<containers::PacketTimes> times;
+  std::array<std::vector<Details>, TrackKinds> details;
   std::vector<size_t> keyFrames; // of the video, by their numbers as packets
-  int64_t end = NoTime;
-  uint64_t headerBytes = 0;
-  std::vector<Entry> entries;
 };
 
 } // namespace orva::source

@@ -1,7 +1,6 @@
 #include "engine/file/source_file.h"
 
 #include "companions/log.h"
-#include "engine/api/file_writer.h"
 #include "engine/containers/container.h"
 #include "engine/containers/track.h"
 #include "engine/file/late_tracks.h"
@@ -23,6 +22,7 @@ namespace orva::source {
 namespace {
 
 using namespace std::chrono_literals;
+using containers::GrowingFile, containers::GrowingFiles;
 
 bool IsPlayableVideo(const StreamInfo& stream) {
   constexpr uint64_t MostPixels = 8192 * 8192;
@@ -86,20 +86,19 @@ std::shared_ptr<SourceFile> SourceFile::Open(FileLocation location) {
   constexpr auto LongestWait = 10s, WaitForTracks = 2s;
   constexpr auto RetryPause = 20ms;
   const OwnLibavWork work;
+  const std::shared_ptr<GrowingFile> growing = GrowingFiles::All().Find(location.growingFile);
   std::error_code ignored;
-  location.path =
-      std::filesystem::absolute(location.growingFile ? FindGrowingFile(location.growingFile) : location.path, ignored);
+  location.path = std::filesystem::absolute(growing ? growing->Path() : location.path, ignored);
   // The writer of a growing file holds its first packets back until it knows all tracks.
   using Clock = std::chrono::steady_clock;
   const auto start = Clock::now();
   std::shared_ptr<FileBytes> bytes;
   for (;; std::this_thread::sleep_for(RetryPause)) {
-    const std::string growingPath = FindGrowingFile(location.growingFile);
-    const bool mayGrow = !growingPath.empty();
-    if (mayGrow) location.path = growingPath; // it is settled when the file is opened
-    if (!mayGrow || (HasGrowingFileBegun(location.growingFile) && HasBytes(location.path))) {
-      if (!bytes && !(bytes = FileBytes::Open(location))) return nullptr;
-      const uint64_t probedBytes = mayGrow ? bytes->CompleteSize() : 0;
+    const bool mayGrow = growing && !growing->IsFinished();
+    if (growing) location.path = growing->Path(); // it is settled when the file is opened
+    if (!mayGrow || (growing->HasBegun() && HasBytes(location.path))) {
+      if (!bytes && !(bytes = FileBytes::Open(location, growing))) return nullptr;
+      const uint64_t probedBytes = bytes->StoredSize();
       const auto file = std::make_shared<SourceFile>(bytes);
       if (file->Probe() && (!mayGrow || file->areAllDescribed || Clock::now() - start > WaitForTracks)) return file;
       // So many bytes of no known format: the key is wrong.
@@ -119,20 +118,23 @@ std::shared_ptr<SourceFile> SourceFile::Open(std::shared_ptr<FileBytes> bytes) {
   return file->Probe() ? file : nullptr;
 }
 
+// A playlist is taken as it is now: its segments are files of their own.
+SourceFile::SourceFile(std::shared_ptr<FileBytes> opened)
+    : bytes(std::move(opened)),
+      growing(FindContainerFormat(bytes->Location().path).isPlaylist ? nullptr : bytes->Growing()) {}
+
 bool SourceFile::Probe() {
-  // A playlist is taken as it is now: its segments are files of their own.
-  isGrowing = bytes->Location().growingFile && !FindContainerFormat(bytes->Location().path).isPlaylist;
   FileInput input(bytes);
-  const int error = input.Open({.splice = isGrowing ? std::optional(Splice()) : std::nullopt});
+  const int error = input.Open({.splice = growing ? std::optional(Splice()) : std::nullopt});
   format = input.Format();
   if (error) return false;
   input.demuxer.Analyze(); // what it finds despite an error is worth a try
   ChooseStreams(input.demuxer);
-  if (!isGrowing && !(video && audio) && !FindLateTracks(input)) return false;
+  if (!growing && !(video && audio) && !FindLateTracks(input)) return false;
   areAllDescribed = std::ranges::all_of(input.demuxer.Streams(), IsDescribed);
   if (!video && !audio) return false;
   Describe(input.demuxer);
-  if (isGrowing) return Duration() > 0;
+  if (growing) return TakeIndex(input.demuxer) && Duration() > 0;
 
   // A transport stream's duration is measured at its end, and a playlist lists it. Other headers may say anything.
   const AVFormatContext& context = input.demuxer.Context();
@@ -164,6 +166,23 @@ bool SourceFile::Probe() {
   if (description.aacCore && !audio->parameters->extradata_size)
     description.aacCore = CoreInPackets(input.demuxer, streams.audio);
   return true;
+}
+
+// The index of a growing file comes from its writer. Some containers add a constant to all times, which the first
+// packet tells. Returns false while there is none.
+bool SourceFile::TakeIndex(Demuxer& demuxer) {
+  index = PacketIndex(growing->Times());
+  std::unique_lock guard = growing->Lock();
+  const std::optional<int64_t> noted = index.Dts(video ? StreamKind::Video : StreamKind::Audio, 0);
+  guard.unlock();
+  for (SourcePacket packet; noted && ReadPastErrors(demuxer, packet);) {
+    if (packet.Stream() != (video ? streams.video : streams.audio)) continue;
+    indexShift = *noted - packet.Dts();
+    // The tables of a transport stream come with its first packet.
+    headerBytes = format == "mpegts" ? uint64_t(packet.libav->pos) : growing->HeaderBytes();
+    return true;
+  }
+  return false;
 }
 
 // Returns false when the file can't be read any more.
@@ -237,50 +256,48 @@ void SourceFile::Describe(const Demuxer& demuxer) {
 
 // ---- The index
 
-bool SourceFile::OpenInputAt(FileInput& input, FileInput::Request request, const Splice& splice) const {
+bool SourceFile::OpenInput(FileInput& input, FileInput::Request request, int64_t time) const {
   request.format = format;
   request.faults = faults;
-  if (isGrowing) request.splice = splice;
+  if (growing) {
+    const GrowingFile::Entry entry = time > 0 ? growing->EntryBefore(IndexOrigin() + time) : GrowingFile::Entry();
+    request.splice = entry.position ? Splice{headerBytes, entry.position} : Splice();
+    if (entry.position) request.start = entry.time - indexShift;
+  }
   if (input.Open(std::move(request))) return false;
   // Most containers need the analysis to find their streams and to complete their times. At the live edge it waits, so
   // a growing file gets as little of it as possible.
-  if (isGrowing) input.demuxer.Context().fps_probe_size = 0;
-  if (isGrowing ? format == "mpegts" : format != "mov" || faults.lacksOrder) input.demuxer.Analyze();
+  if (growing) input.demuxer.Context().fps_probe_size = 0;
+  if (growing ? format == "mpegts" : format != "mov" || faults.lacksOrder) input.demuxer.Analyze();
   for (const std::optional<StreamInfo>& track : {video, audio})
     if (track) input.demuxer.Describe(*track);
   return true;
 }
 
-bool SourceFile::OpenInput(FileInput& input, FileInput::Request request, int64_t time) {
-  Splice splice;
-  if (isGrowing && time > 0) {
-    const auto guard = LockIndex();
-    splice = index.EntryBefore(origin + time);
-  }
-  return OpenInputAt(input, std::move(request), splice);
-}
-
 std::unique_lock<std::mutex> SourceFile::LockIndex(Times needed, const std::function<bool()>& isInterrupted) {
-  std::unique_lock guard(lock);
-  const uint64_t size = isGrowing ? bytes->CompleteSize() : 0;
-  const bool mustScan = !tables || faults.lacksOrder || (needed == Times::Presentation && !hasFrameTimesInTables);
-  if (std::exchange(indexedBytes, size) == size && (isScanned || !mustScan)) return guard;
-  isScanned = mustScan;
-  if (!isGrowing) index = {};
-  FileInput input(bytes);
-  if (mustScan && !ScanHeaders(input, isInterrupted) &&
-      OpenInputAt(input, {.isInterrupted = isInterrupted}, index.LastEntry()))
-    index.Scan(input, streams, clock, isGrowing ? bytes.get() : nullptr);
-  if (isInterrupted && isInterrupted()) {
-    indexedBytes.reset();
+  if (growing) {
+    std::unique_lock guard = growing->Lock();
+    end = index.Extent().end - indexShift;
     return guard;
   }
-  if (!mustScan && OpenInputAt(input, {}, {})) index.ReadTables(input.demuxer, streams);
+  std::unique_lock guard(lock);
+  const bool mustScan = !tables || faults.lacksOrder || (needed == Times::Presentation && !hasFrameTimesInTables);
+  if (std::exchange(isIndexed, true) && (isScanned || !mustScan)) return guard;
+  isScanned = mustScan;
+  index = {};
+  FileInput input(bytes);
+  if (mustScan && !ScanHeaders(input, isInterrupted) && OpenInput(input, {.isInterrupted = isInterrupted}))
+    index.Scan(input, streams, clock);
+  if (isInterrupted && isInterrupted()) {
+    isIndexed = false;
+    return guard;
+  }
+  if (!mustScan && OpenInput(input, {})) index.ReadTables(input.demuxer, streams);
   if (!isEndKnown) end = index.Extent().end;
   if (pieces) {
     std::vector<int64_t> times = pieces->FrameTimes();
     for (int64_t& time : times) time += origin;
-    index.SetFrameTimes(std::move(times));
+    index.SetFrameTimes(times);
   }
   return guard;
 }
@@ -288,10 +305,9 @@ std::unique_lock<std::mutex> SourceFile::LockIndex(Times needed, const std::func
 // This takes a moment, while reading all of a long film would take minutes. It doesn't work for encrypted media, whose
 // packets need tables that lie among them.
 bool SourceFile::ScanHeaders(FileInput& input, const std::function<bool()>& isInterrupted) {
-  if (format != "mov" || isGrowing || faults.lacksOrder ||
-      !OpenInputAt(input, {.skipsMedia = true, .isInterrupted = isInterrupted}, {}))
+  if (format != "mov" || faults.lacksOrder || !OpenInput(input, {.skipsMedia = true, .isInterrupted = isInterrupted}))
     return false;
-  index.Scan(input, streams, clock, nullptr);
+  index.Scan(input, streams, clock);
   const FileExtent found = index.Extent();
   const bool isWhole = tables ? found.packets == tables->packets : found.end != NoTime;
   if (!isWhole) index = {};
@@ -333,27 +349,27 @@ int64_t SourceFile::Length(MediaLength kind) {
 std::optional<int64_t> SourceFile::Dts(StreamKind kind, uint64_t number) {
   const auto guard = LockIndex();
   const std::optional<int64_t> time = index.Dts(kind, number);
-  return time ? std::optional(*time - origin) : std::nullopt;
+  return time ? std::optional(*time - IndexOrigin()) : std::nullopt;
 }
 
 std::optional<int64_t> SourceFile::KeyFrameBefore(int64_t time) {
   const auto guard = LockIndex();
-  const std::optional<int64_t> dts = index.KeyFrameBefore(origin + time);
-  return dts ? std::optional(*dts - origin) : std::nullopt;
+  const std::optional<int64_t> dts = index.KeyFrameBefore(IndexOrigin() + time);
+  return dts ? std::optional(*dts - IndexOrigin()) : std::nullopt;
 }
 
 std::optional<uint64_t> SourceFile::NumberOf(StreamKind kind, const SourcePacket& packet) {
   const auto guard = LockIndex();
   SourcePacket stored = packet.Share();
-  stored.Shift(origin);
+  stored.Shift(IndexOrigin());
   return index.NumberOf(kind, stored);
 }
 
 bool SourceFile::Identify(StreamKind kind, uint64_t number, SourcePacket& packet) {
   const auto guard = LockIndex();
-  packet.Shift(origin);
+  packet.Shift(IndexOrigin());
   const bool isFound = index.Identify(kind, number, packet);
-  packet.Shift(-origin);
+  packet.Shift(-IndexOrigin());
   return isFound;
 }
 
@@ -368,12 +384,12 @@ double SourceFile::EvenFrameRate() {
 std::optional<int64_t> SourceFile::FrameTime(uint64_t number) {
   const auto guard = LockIndex(Times::Presentation);
   const std::optional<int64_t> time = index.FrameTime(number);
-  return time ? std::optional(*time - origin) : std::nullopt;
+  return time ? std::optional(*time - IndexOrigin()) : std::nullopt;
 }
 
 uint64_t SourceFile::FrameAt(int64_t time) {
   const auto guard = LockIndex(Times::Presentation);
-  return index.FrameAt(origin + time + TimeTolerance);
+  return index.FrameAt(IndexOrigin() + time + TimeTolerance);
 }
 
 bool SourceFile::CountFrames(const std::function<bool()>& isInterrupted) {

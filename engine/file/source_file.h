@@ -7,7 +7,8 @@
 // reading packets never disturbs playback.
 //
 // SourceFile is what the readers of one file share: its formats, its extent and its index. The index is built when it
-// is first needed. Times count from the origin. Any thread may use it.
+// is first needed; that of a growing file is shared with its writer. Times count from the origin. Any thread may use
+// it.
 #pragma once
 
 #include "engine/file/edited_pieces.h"
@@ -29,7 +30,7 @@ class SourceFile {
   // packets.
   static std::shared_ptr<SourceFile> Open(FileLocation location);
   static std::shared_ptr<SourceFile> Open(std::shared_ptr<FileBytes> bytes); // of a file that is complete
-  explicit SourceFile(std::shared_ptr<FileBytes> bytes) : bytes(std::move(bytes)) {}
+  explicit SourceFile(std::shared_ptr<FileBytes> bytes);
 
   const FileDescription& Description() const { return description; }
   const FileHeader& Header() const { return header; }
@@ -37,7 +38,7 @@ class SourceFile {
   const std::optional<StreamInfo>& Audio() const { return audio; }
   const ChosenStreams& Streams() const { return streams; }
   const std::shared_ptr<FileBytes>& Bytes() const { return bytes; }
-  bool IsGrowing() const { return isGrowing; } // was, when it was opened
+  bool IsGrowing() const { return growing != nullptr; } // was, when it was opened
 
   // The origin is the container's time that counts as 0: at first, that of the earliest video or audio. Set it before
   // any reading.
@@ -70,7 +71,7 @@ class SourceFile {
   // Returns where reading must begin to get to this time, if the demuxer can't find that.
   std::optional<uint64_t> PositionBefore(int64_t time) const;
   // Opens a demuxer at the start of the file; for a growing file, at an entry point before `time`.
-  bool OpenInput(FileInput& input, FileInput::Request request, int64_t time = 0);
+  bool OpenInput(FileInput& input, FileInput::Request request, int64_t time = 0) const;
 
  private:
   bool Probe();
@@ -78,7 +79,8 @@ class SourceFile {
   void ChooseStreams(const Demuxer& demuxer);
   void Describe(const Demuxer& demuxer);
   void ReadPieces();
-  bool OpenInputAt(FileInput& input, FileInput::Request request, const Splice& splice) const;
+  bool TakeIndex(Demuxer& demuxer);
+  int64_t IndexOrigin() const { return origin + indexShift; }
   bool ScanHeaders(FileInput& input, const std::function<bool()>& isInterrupted);
   enum class Times { Decode, Presentation };
   // Brings the index up to date, unless that is interrupted.
@@ -87,8 +89,11 @@ class SourceFile {
 
   // These are constant once the file is open.
   const std::shared_ptr<FileBytes> bytes;
+  const std::shared_ptr<containers::GrowingFile> growing; // null for a file that was complete when it was opened
+  uint64_t headerBytes = 0;                               // of a growing file
+  int64_t indexShift = 0;                                 // from its times to those in the index
   std::string format;
-  bool isGrowing = false, areAllDescribed = false;
+  bool areAllDescribed = false;
   std::unique_ptr<const EditedPieces> pieces;
   ChosenStreams streams;
   std::optional<StreamInfo> video, audio;
@@ -103,9 +108,9 @@ class SourceFile {
   bool isEndKnown = false; // without the index
 
   std::atomic<int64_t> end = NoTime;
-  std::mutex lock; // guards the rest; held while the file is scanned
+  std::mutex lock; // guards the rest, but for a growing file; held while the file is scanned
   PacketIndex index;
-  std::optional<uint64_t> indexedBytes;
+  bool isIndexed = false;
   bool isScanned = false; // the index comes from the packets, not from the tables
 };
 

@@ -222,6 +222,8 @@ void Demuxer::ConvertTimes(AVPacket& packet) {
     CorrectCount(packet);
   // Bare MPEG video has no times. libavformat counts from the frame that is decoded first, and leaves some out.
   if (context->iformat->name == std::string_view("mpegvideo")) packet.dts = packet.pts = NoTime;
+  if (track.lastCount == NoTime && request.start != NoTime)
+    track.lastCount = av_rescale_q(request.start, TickBase, stream.time_base);
   for (int64_t* time : {&packet.dts, &packet.pts}) {
     if (*time == NoTime) continue;
     track.lastCount = Unwrap(*time, track.lastCount, stream.pts_wrap_bits);

@@ -35,6 +35,7 @@ class Demuxer {
     // Derives missing PTS after Analyze: see PresentationTimes and FieldPairs. Such video comes some frames late.
     bool derivesTimes = false;
     TimeFaults faults = {}; // Read corrects them. To do so, it derives the times that lack order, too.
+    int64_t start = NoTime; // about when it begins, where a counter may have wrapped before
     // The fragments of an MP4 file begin here, and no edit list hides what lies in them. libavformat would mark packets
     // as hidden whose DTS don't rise.
     uint64_t fragmentsFrom = UINT64_MAX;

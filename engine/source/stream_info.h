@@ -10,6 +10,7 @@
 #include "engine/codecs/audio_format.h"
 #include "engine/extradata.h"
 #include "engine/libav.h"
+#include "engine/stream_times.h"
 
 #include <optional>
 
@@ -17,7 +18,6 @@ struct AVStream;
 
 namespace orva::source {
 
-inline constexpr int64_t NoTime = AV_NOPTS_VALUE;
 inline constexpr AVRational TickBase = {1, int(TicksPerSecond)};
 
 enum class StreamKind { Video, Audio, Data, Other }; // Other: subtitles, cover images, what libav does not know

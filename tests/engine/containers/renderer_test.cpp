@@ -2,6 +2,7 @@
 #include "tests/engine/containers/renderer.h"
 #include "companions/log.h"
 #include "engine/containers/container.h"
+#include "engine/containers/growing_files.h"
 #include "engine/engine.h"
 #include "tests/support/child_process.h"
 #include "tests/support/file_size_limit.h"
@@ -220,10 +221,12 @@ TEST(FileRenderer, ATimeShiftFileIsReadWhileItGrows) {
   void* object = nullptr;
   ASSERT_TRUE(renderer.Declare(clip) && LUMSDK_FILE_GET_PHYSICAL_OBJECT(renderer.handle, &object));
   ASSERT_TRUE(renderer.Write(clip));
-  EXPECT_EQ(FindGrowingFile(object), directory.File("a.mp4"));
+  const auto growing = containers::GrowingFiles::All().Find(object);
+  ASSERT_TRUE(growing);
+  EXPECT_EQ(growing->Path(), directory.File("a.mp4"));
   EXPECT_TRUE(WaitUntil([&] { return ReadableFrames(directory, "a.mp4") >= 60; }));
   renderer.Finish();
-  EXPECT_EQ(FindGrowingFile(object), "");
+  EXPECT_FALSE(containers::GrowingFiles::All().Find(object));
   EXPECT_EQ(ReadableFrames(directory, "a.mp4"), 90u);
 }
 

@@ -301,14 +301,6 @@ TEST(PlayerFiles, FramesCountAsTheyAreShown) {
 
 const std::string EightMegabits = "-bf 3 -g 12 -x264-params keyint=12:nal-hrd=cbr -b:v 8M -maxrate 8M -bufsize 1M -an ";
 
-size_t BytesRead() { // by this process so far
-  std::ifstream counts("/proc/self/io");
-  std::string name;
-  size_t bytes = 0;
-  counts >> name >> bytes;
-  return bytes;
-}
-
 // Programs that save a stream write its segments one behind the other.
 TEST(PlayerFiles, ASavedStreamEndsOnceAfterASeekBack) {
   const TemporaryDirectory directory;

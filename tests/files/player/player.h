@@ -4,6 +4,8 @@
 #include "tests/recording/host.h"
 #include "tests/support/numbered_clip.h"
 
+#include <fstream>
+
 namespace orva::test {
 
 inline const std::string H264WithBFrames = "-c:v libx264 -preset veryfast -g 12 -bf 3 -c:a aac ";
@@ -110,6 +112,14 @@ class Player {
     return player.audioResult;
   }
 };
+
+inline size_t BytesRead() { // by this process so far
+  std::ifstream counts("/proc/self/io");
+  std::string name;
+  size_t bytes = 0;
+  counts >> name >> bytes;
+  return bytes;
+}
 
 inline std::vector<int> Joined(std::initializer_list<std::vector<int>> parts) {
   std::vector<int> all;

@@ -225,6 +225,42 @@ TEST_P(TimeShift, FollowsTheRecordingSeeksInItAndEndsWithIt) {
   EXPECT_EQ(Player().OpenTimeShift(growing), ORVA_STATUS_INVALID_ARGUMENT) << "the recording is over";
 }
 
+// The recording is so long that the counter of a transport stream, which has 26.5 hours, wraps before its end.
+TEST_F(Recordings, TimeShiftReadsLittleOfALongFile) {
+  constexpr size_t Little = 4 << 20;
+  const std::vector<uint8_t> block(1 << 20, 7);
+  recorder.Set({.frameRate = 0.01});
+  for (const char* name : {"a.ts", "a.mp4"}) {
+    SCOPED_TRACE(name);
+    const std::string path = directory.File(name);
+    void* growing = nullptr;
+    ASSERT_EQ(ORVA_START_TIMESHIFT_SHARE_RECORD(recorder.number, path.c_str(), &growing,
+                                                Direct | ORVA_RECORD_VIDEO_ONLY, 0, 0, nullptr),
+              0u);
+    for (int frame = 0; frame < 1000; ++frame) {
+      ASSERT_EQ(recorder.FeedFrame(frame), 0u);
+      if (frame % 50 == 49)
+        ORVA_SET_METADATA_SHARE_RECORD_DATA_BUFFER(recorder.number, block.data(), LengthOf(block),
+                                                   recorder.TimeOf(frame), 0);
+    }
+    Player player;
+    const auto hasAll = [&] {
+      return ORVA_REFRESH_TIMESHIFT_FILE_INFO(player, nullptr, &player.videoPackets, nullptr, nullptr) == 0 &&
+             player.videoPackets > 990;
+    };
+    ASSERT_TRUE(player.OpenTimeShift(growing) == 0u && WaitUntil(hasAll));
+    const size_t before = BytesRead();
+    ASSERT_EQ(Player().OpenTimeShift(growing), 0u);
+    EXPECT_LT(BytesRead() - before, Little);
+    ASSERT_EQ(ORVA_SET_FILE_POSITION_EX(player, 970, ORVA_POSITION_FRAMES), 0u);
+    ASSERT_TRUE(player.AwaitFrames(1));
+    EXPECT_EQ(player.Numbers(), std::vector{970});
+    EXPECT_NEAR(player.frames.All()[0].time, 97000, 0.1);
+    EXPECT_LT(BytesRead() - before, 3 * Little);
+    recorder.Stop();
+  }
+}
+
 TEST_F(Recordings, ATrackThatStaysEmptyHoldsUpNeitherTimeShiftNorItsDestroy) {
   void* growing = nullptr;
   ASSERT_EQ(ORVA_START_TIMESHIFT_SHARE_RECORD(recorder.number, directory.File("a.mp4").c_str(), &growing, Direct, 0, 0,
