@@ -53,7 +53,10 @@ bool RecordParts::Open(const platform::LocalTime& time, RecordPart* part, platfo
 // A new recording must not look like the continuation of the one that it replaces.
 void RecordParts::MarkBegun(bool isLaterPart) {
   if (!oldSegments || !(hasSegments || isLaterPart) || renamesSegments.exchange(true)) return;
-  RunInBackground([old = oldSegments] { old->Rename(); });
+  // Without a thread, this would come too late: a later recording may have segments of these names by then.
+  RunInBackground([old = std::weak_ptr(oldSegments)] {
+    if (const std::shared_ptr<OldSegments> segments = old.lock()) segments->RenameAll();
+  });
 }
 
 bool RecordParts::OpenNamed(const std::string& name, RecordPart* part, platform::OutputFile* file) {
@@ -63,7 +66,7 @@ bool RecordParts::OpenNamed(const std::string& name, RecordPart* part, platform:
   const bool isClaimed =
       part->claim && InsistOnOpening(file, [&] { return file->Open(part->path); }) && file->Lock(&part->lock);
   if (isClaimed) {
-    if (!file->IsNew() && !FindContainerFormat(name).isListed) oldSegments = OldSegments::Of(part->path);
+    if (!file->IsNew() && !FindContainerFormat(name).isListed) oldSegments = std::make_shared<OldSegments>(part->path);
     return true;
   }
   WriteLog("\"%s\" can't be recorded: %s", name, part->claim ? file->ErrorText() : "it is being recorded already");

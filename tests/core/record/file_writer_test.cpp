@@ -83,7 +83,8 @@ TEST_F(FileWriter, OneFileHasOneWriterAndARestartWaitsForIt) {
 TEST_F(FileWriter, ARestartDoesNotWaitForTheSegmentsOfAnOldRecordingToGetOtherNames) {
   for (const char* name : {"a.mp4", "a.7.mp4"}) directory.Write(name, "");
   const FileClaim::Owner other = FileClaim::NobodyElse();
-  std::optional<FileClaim> held = FileClaim::ForFile(directory.File("a.7.mp4"), other);
+  // The recording before is still renaming some.
+  std::optional<FileClaim> held = FileClaim::ForFile(directory.File("a.old.mp4"), other);
   other->MarkFinishing(/*callsBack=*/false);
   for (const int frames : {60, 20}) {
     const Clip clip(color::H264, NoAudio, frames);
