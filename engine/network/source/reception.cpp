@@ -272,8 +272,8 @@ bool Reception::IsWanted(const StreamInfo& stream) const {
   });
 }
 
-// A sender that begins again often changes audio and video at once, and the host is to hear of one change: it may begin
-// a recording at each. So the next packets of the other stream are awaited for a moment.
+// A server that begins again often changes audio and video at once, and the host is to hear of one change: it may
+// begin a recording at each. What has been loaded already shows how the other stream goes on.
 void Reception::AdoptOtherStreams(const SourcePacket& changed) {
   constexpr int64_t Farthest = TicksPerSecond / 2;
   for (size_t index = 0; index < streams.size(); ++index) {
@@ -304,7 +304,7 @@ void Reception::Deliver(const Taken& taken) {
     return;
   }
   const StreamPointer before = std::exchange(streams[packet.Stream()], stream);
-  if (before && !isRateOnly) AdoptOtherStreams(packet);
+  if (before && before != stream && !input->IsPacedBySender()) AdoptOtherStreams(packet);
   if (!before) ReportMediaInfo();
   if (context.selection.TakeChange() || before != stream) Route();
   for (size_t number = outputs.size(); number--;)

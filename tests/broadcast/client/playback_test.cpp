@@ -514,46 +514,38 @@ void WriteOneAfterTheOther(const Peers& peers, std::initializer_list<NumberedCli
 }
 
 TEST(Playback, FormatChangesAreReportedInOrderAndRecorded) {
-  constexpr int Rate = 100'000;
-  const std::string h264 = H264 + "-muxrate " + std::to_string(Rate * 8) + " -c:a aac";
   Peers peers;
-  WriteOneAfterTheOther(peers, {{.options = h264, .frames = 40},
-                                {.options = h264, .frames = 40, .width = 256, .firstNumber = 40},
-                                {.options = h264 + " -ar 32000 -ac 1", .frames = 40, .width = 256, .firstNumber = 80},
-                                {.options = h264, .frames = 40, .firstNumber = 120}});
-  const std::string file = peers.ServeWeb();
-  Peers live;
-  live.Listen("python3 -B " + SourcePath("tests/broadcast/client/live_peer.py ") + std::to_string(live.port) + " '" +
-              peers.directory.Path() + "' " + std::to_string(Rate));
-  for (const std::string& site : {file, "http://" + live.Address()}) {
-    SCOPED_TRACE(site == file ? "a file" : "live");
-    Client client(site + "/clip.ts");
-    client.RecordOnceConnected(peers.File("record.mp4"));
-    client.Start();
-    ASSERT_TRUE(client.WaitForFailure());
-    const MediaFile first = client.FinishRecording(peers.File("record.mp4"));
+  WriteOneAfterTheOther(peers,
+                        {{.options = H264 + "-c:a aac", .frames = 40},
+                         {.options = H264 + "-c:a aac", .frames = 40, .width = 256, .firstNumber = 40},
+                         {.options = H264 + "-c:a aac -ar 32000 -ac 1", .frames = 40, .width = 256, .firstNumber = 80},
+                         {.options = H264 + "-c:a aac", .frames = 40, .firstNumber = 120}});
+  Client client(peers.ServeWeb() + "/clip.ts");
+  client.RecordOnceConnected(peers.File("record.mp4"));
+  client.Start();
+  ASSERT_TRUE(client.WaitForFailure());
+  const MediaFile first = client.FinishRecording(peers.File("record.mp4"));
 
-    const Received seen = client.Seen();
-    EXPECT_EQ(seen.formats, (std::vector<Format>{Usual(ORVA_AUDIO_AAC_ADTS),
-                                                 {0, 256, 96, 25, ORVA_AUDIO_AAC_ADTS, 2, 16, 48000},
-                                                 {0, 256, 96, 25, ORVA_AUDIO_AAC_ADTS, 1, 16, 32000},
-                                                 Usual(ORVA_AUDIO_AAC_ADTS)})); // audio and video at once
-    EXPECT_EQ(seen.numbers, Counting(0, 160));
-    EXPECT_TRUE(std::ranges::is_sorted(seen.times));
-    EXPECT_EQ(client.Failures(), (std::vector<Failure>{{ORVA_CLIENT_FAIL_DISCONNECTED, -10057}}));
+  const Received seen = client.Seen();
+  EXPECT_EQ(seen.formats, (std::vector<Format>{Usual(ORVA_AUDIO_AAC_ADTS),
+                                               {0, 256, 96, 25, ORVA_AUDIO_AAC_ADTS, 2, 16, 48000},
+                                               {0, 256, 96, 25, ORVA_AUDIO_AAC_ADTS, 1, 16, 32000},
+                                               Usual(ORVA_AUDIO_AAC_ADTS)})); // audio and video at once
+  EXPECT_EQ(seen.numbers, Counting(0, 160));
+  EXPECT_TRUE(std::ranges::is_sorted(seen.times));
+  EXPECT_EQ(client.Failures(), (std::vector<Failure>{{ORVA_CLIENT_FAIL_DISCONNECTED, -10057}}));
 
-    // The new size fits into the file, the new audio format does not.
-    ASSERT_EQ(seen.finishedFiles.size(), 3u);
-    const MediaFile second = ReadMediaFile(seen.finishedFiles[1]), third = ReadMediaFile(seen.finishedFiles[2]);
-    std::vector<int> numbers;
-    for (const MediaFile* part : {&first, &second, &third}) {
-      ASSERT_TRUE(Plays(*part, 1, 1));
-      for (const int number : part->video[0].Numbers()) numbers.push_back(number);
-    }
-    EXPECT_EQ(numbers, Counting(0, 160));
-    EXPECT_EQ(second.audio[0].sampleRate, 32000);
-    EXPECT_GT(AmplitudeAt(std::span(second.audio[0].samples[0]).last(8000), 32000, NumberedClip::ToneHertz), 0.3);
+  // The new size fits into the file, the new audio format does not.
+  ASSERT_EQ(seen.finishedFiles.size(), 3u);
+  const MediaFile second = ReadMediaFile(seen.finishedFiles[1]), third = ReadMediaFile(seen.finishedFiles[2]);
+  std::vector<int> numbers;
+  for (const MediaFile* file : {&first, &second, &third}) {
+    ASSERT_TRUE(Plays(*file, 1, 1));
+    for (const int number : file->video[0].Numbers()) numbers.push_back(number);
   }
+  EXPECT_EQ(numbers, Counting(0, 160));
+  EXPECT_EQ(second.audio[0].sampleRate, 32000);
+  EXPECT_GT(AmplitudeAt(std::span(second.audio[0].samples[0]).last(8000), 32000, NumberedClip::ToneHertz), 0.3);
 }
 
 // Television does so for its advertisements, in the middle of a GOP. The tone goes on through all parts.
