@@ -336,6 +336,8 @@ std::optional<int64_t> SourceFile::HiddenFrom() const {
 }
 
 uint64_t SourceFile::PacketCount(StreamKind kind) {
+  // The writer of a growing file also counts a track that came too late for this reader.
+  if ((kind == StreamKind::Video && !video) || (kind == StreamKind::Audio && !audio)) return 0;
   if (tables) return tables->packets[size_t(kind)];
   const auto guard = LockIndex();
   return index.Extent().packets[size_t(kind)];
