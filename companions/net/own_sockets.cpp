@@ -3,8 +3,8 @@
 #include "companions/net/encoding.h"
 
 #include <filesystem>
+#include <map>
 #include <mutex>
-#include <utility>
 
 #include <fcntl.h>
 #include <pthread.h>
@@ -20,8 +20,8 @@ ino_t FileOf(int descriptor) {
   return fstat(descriptor, &file) ? 0 : file.st_ino;
 }
 
-std::mutex lock; // guards the sockets; held during a fork
-std::vector<std::pair<int, ino_t>> keptSockets;
+std::mutex lock;                  // guards the sockets; held during a fork
+std::map<int, ino_t> keptSockets; // by descriptor. Only a child looks whether they are still open
 
 // The number stays taken, since objects that the child has copied may close it.
 void CloseInChild() {
@@ -56,10 +56,9 @@ bool KeepPortFromForks(int type, uint16_t port) {
   std::vector<OwnSocket> own = OwnSockets();
   std::erase_if(own, [&](const OwnSocket& each) { return each.type != type || each.local.sin_port != htons(port); });
   const std::lock_guard guard(lock);
-  std::erase_if(keptSockets, [](const auto& kept) { return FileOf(kept.first) != kept.second; });
   for (const OwnSocket& socket : own) {
     fcntl(socket.descriptor, F_SETFD, FD_CLOEXEC);
-    keptSockets.emplace_back(socket.descriptor, FileOf(socket.descriptor));
+    keptSockets[socket.descriptor] = FileOf(socket.descriptor);
   }
   return !own.empty();
 }
