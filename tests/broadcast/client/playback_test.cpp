@@ -161,7 +161,7 @@ TEST_P(PlaybackTest, EveryFrameIsDecodedAndRecordedInStepWithTheAudio) {
   EXPECT_EQ(seen.formats, std::vector{tried.format});
   ASSERT_TRUE(IsUnbroken(seen.numbers, 30));
   for (size_t at = 0; at < seen.times.size(); ++at)
-    ASSERT_NEAR(seen.times[at] - seen.times[0], double(at) / 25, LipSync) << "frame " << at;
+    ASSERT_NEAR(seen.times[at] - seen.times[0], double(at) / 25, 1.5 / 25) << "frame " << at;
   EXPECT_NEAR(seen.toneTime, seen.times.at(ToneFrame - seen.numbers[0]), LipSync);
 
   ASSERT_TRUE(Plays(file, 1, 1));
