@@ -25,7 +25,7 @@ void GrowingFile::Add(const std::vector<Packet>& packets, uint64_t allBytes, uin
     if (packet.kind) continue;
     // Frames that are shown before the first key frame refer to others that the file doesn't have.
     if (times->tracks[0].dts.size() == 1 && packet.beginsOpenGop) shownFrom = packet.pts;
-    std::vector<int64_t>& frames = times->frames;
+    std::deque<int64_t>& frames = times->frames;
     if (packet.pts >= shownFrom) frames.insert(std::ranges::upper_bound(frames, packet.pts), packet.pts);
   }
   headerBytes = bytesOfHeader;

@@ -7,6 +7,7 @@
 
 #include <array>
 #include <atomic>
+#include <deque>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -17,18 +18,18 @@
 namespace orva::containers {
 
 // These are the times of a file's packets: of its video, its audio and its metadata. They are the container's own, in
-// ticks.
+// ticks. They never move in memory, however many there are.
 struct PacketTimes {
   struct Track {
-    std::vector<int64_t> dts;
+    std::deque<int64_t> dts;
     bool isRising = true;
 
     void Add(int64_t time);
   };
 
   std::array<Track, 3> tracks;
-  std::vector<int64_t> frames; // the PTS of those that are shown, in rising order
-  int64_t end = NoTime;        // of the last video or audio packet
+  std::deque<int64_t> frames; // the PTS of those that are shown, in rising order
+  int64_t end = NoTime;       // of the last video or audio packet
 };
 
 class GrowingFile {

@@ -4,7 +4,6 @@
 
 extern "C" {
 #include <libavformat/avformat.h>
-#include <libavutil/intreadwrite.h>
 }
 
 #include <filesystem>
@@ -43,7 +42,6 @@ int FileInput::Open(Request wanted) {
   epilogue = std::ranges::equal(start, PlaylistMark) ? "\n#EXT-X-ENDLIST\n" : "";
 
   int error = request.format.empty() ? Probe() : 0;
-  if (request.format == "mov" && request.onlyTrack) HideTables(0, bytes->Size(), 0);
   if (!error) error = OpenDemuxer();
   if (error) Close();
   return error;
@@ -54,7 +52,6 @@ void FileInput::Close() {
   io.reset();
   position = nextBox = 0;
   mediaBoxes.clear();
-  hidden.clear();
 }
 
 int FileInput::Probe() {
@@ -109,7 +106,6 @@ int FileInput::Read(std::span<uint8_t> buffer) {
   size_t count = request.splice       ? ReadGrowing(buffer)
                  : request.skipsMedia ? ReadHeaders(buffer)
                                       : bytes->Read(position, buffer);
-  Apply(hidden, position, buffer.first(count));
   if (!count && !epilogue.empty()) {
     const uint64_t sent = std::min<uint64_t>(position - bytes->Size(), epilogue.size());
     count = epilogue.copy(reinterpret_cast<char*>(buffer.data()), buffer.size(), sent);
@@ -159,33 +155,6 @@ uint64_t FileInput::FindFragments() const {
     position += box->size;
   }
   return request.splice ? 0 : UINT64_MAX;
-}
-
-// To libavformat, the sample tables of all tracks but one then look like padding.
-void FileInput::HideTables(uint64_t position, uint64_t end, size_t depth) {
-  constexpr std::string_view path[] = {"moov", "trak", "mdia", "minf", "stbl"};
-  constexpr std::string_view tables[] = {"stts", "ctts", "stsc", "stsz", "stz2",
-                                         "stco", "co64", "stss", "sdtp", "sbgp"};
-  const size_t hiddenBefore = hidden.size();
-  for (uint8_t head[16]; position < end;) {
-    const std::optional<mp4::Box> box = mp4::ParseBox({head, bytes->Read(position, head)}, end - position);
-    if (!box || box->type == "moof") return;
-    const uint64_t content = position + box->headerBytes;
-    if (depth == std::size(path)) {
-      if (std::ranges::count(tables, box->type)) hidden.push_back({position + 4, {'f', 'r', 'e', 'e'}});
-    } else if (box->type == path[depth]) {
-      HideTables(content, std::min(position + box->size, end), depth + 1);
-    } else if (box->type == "tkhd" && TrackIn(content) == request.onlyTrack) {
-      return hidden.resize(hiddenBefore);
-    }
-    position += box->size;
-  }
-}
-
-int FileInput::TrackIn(uint64_t trackHeader) const {
-  uint8_t header[24] = {}; // the version, flags, two times, and the number
-  bytes->Read(trackHeader, header);
-  return int(AV_RB32(header + (header[0] == 1 ? 20 : 12)));
 }
 
 size_t FileInput::ReadHeaders(std::span<uint8_t> buffer) {

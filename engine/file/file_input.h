@@ -25,9 +25,6 @@ class FileInput {
     std::optional<Splice> splice = std::nullopt; // none: the file is complete
     // The times of an MP4 file's packets are in its headers. Only those are read, and the packets' bytes are zeros.
     bool skipsMedia = false;
-    // Of an MP4 file, only the track with this StreamInfo::id has packets: the demuxer holds no tables of the others.
-    // 0: all have them.
-    int onlyTrack = 0;
     bool readsBehindEnd = false; // There are zeros where the damaged index of an MP4 file leads there.
     TimeFaults faults = {};      // see Demuxer
     int64_t start = NoTime;      // see Demuxer
@@ -57,8 +54,6 @@ class FileInput {
   size_t ReadHeaders(std::span<uint8_t> buffer);
   void FindMedia(uint64_t end);
   uint64_t FindFragments() const;
-  void HideTables(uint64_t position, uint64_t end, size_t depth);
-  int TrackIn(uint64_t trackHeader) const;
   int64_t Seek(int64_t offset, int whence);
 
   const std::shared_ptr<FileBytes> bytes;
@@ -68,7 +63,6 @@ class FileInput {
   std::string_view epilogue;        // follows the file's last byte
   std::vector<mp4::Box> mediaBoxes; // up to `nextBox`
   uint64_t nextBox = 0;
-  std::vector<Patch> hidden; // the tables of other tracks
 };
 
 // Returns false at the end of the file, when interrupted, and where the damage does not end.

@@ -185,7 +185,7 @@ FileExtent PacketIndex::Extent() const {
 }
 
 std::optional<int64_t> PacketIndex::Dts(StreamKind kind, uint64_t number) const {
-  const std::vector<int64_t>& dts = times->tracks[size_t(kind)].dts;
+  const std::deque<int64_t>& dts = times->tracks[size_t(kind)].dts;
   return number < dts.size() ? std::optional(dts[number]) : std::nullopt;
 }
 
@@ -194,7 +194,7 @@ std::optional<int64_t> PacketIndex::Dts(StreamKind kind, uint64_t number) const 
 std::optional<uint64_t> PacketIndex::NumberOf(StreamKind kind, const SourcePacket& packet) const {
   constexpr ptrdiff_t Farthest = 64;
   constexpr int64_t Rounding = TicksPerMillisecond / 2;
-  const std::vector<int64_t>& dts = times->tracks[size_t(kind)].dts;
+  const std::deque<int64_t>& dts = times->tracks[size_t(kind)].dts;
   if (!times->tracks[size_t(kind)].isRising) return std::nullopt;
   const auto distance = [&](ptrdiff_t number) { return std::abs(dts[size_t(number)] - packet.Dts()); };
   ptrdiff_t nearest = std::ranges::lower_bound(dts, packet.Dts()) - dts.begin();
@@ -224,13 +224,13 @@ bool PacketIndex::Identify(StreamKind kind, uint64_t number, SourcePacket& packe
 }
 
 std::optional<int64_t> PacketIndex::FrameTime(uint64_t number) const {
-  const std::vector<int64_t>& frames = times->frames;
+  const std::deque<int64_t>& frames = times->frames;
   if (frames.empty()) return std::nullopt;
   return frames[std::min<uint64_t>(number, frames.size() - 1)];
 }
 
 uint64_t PacketIndex::FrameAt(int64_t time) const {
-  const std::vector<int64_t>& frames = times->frames;
+  const std::deque<int64_t>& frames = times->frames;
   const auto later = std::partition_point(frames.begin(), frames.end(), [&](int64_t pts) { return pts <= time; });
   return uint64_t(std::max<ptrdiff_t>(later - frames.begin() - 1, 0));
 }

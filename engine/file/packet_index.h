@@ -51,7 +51,7 @@ class PacketIndex {
   std::optional<uint64_t> NumberOf(StreamKind kind, const SourcePacket& packet) const;
   bool Identify(StreamKind kind, uint64_t number, SourcePacket& packet) const; // false: it is another one
 
-  void SetFrameTimes(std::vector<int64_t> frames) { times->frames = std::move(frames); } // in rising order
+  void SetFrameTimes(const std::vector<int64_t>& rising) { times->frames.assign(rising.begin(), rising.end()); }
   // Frames count in the order in which they are shown.
   std::optional<int64_t> FrameTime(uint64_t number) const; // beyond the last frame, its time
   uint64_t FrameAt(int64_t time) const;

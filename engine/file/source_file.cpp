@@ -297,7 +297,7 @@ std::unique_lock<std::mutex> SourceFile::LockIndex(Times needed, const std::func
   if (pieces) {
     std::vector<int64_t> times = pieces->FrameTimes();
     for (int64_t& time : times) time += origin;
-    index.SetFrameTimes(std::move(times));
+    index.SetFrameTimes(times);
   }
   return guard;
 }

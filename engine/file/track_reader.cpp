@@ -13,10 +13,7 @@ TrackReader::TrackReader(std::shared_ptr<SourceFile> file, StreamKind kind, File
     : file(std::move(file)), kind(kind), waiting(std::move(waiting)), input(this->file->Bytes()) {}
 
 bool TrackReader::Open(int64_t time) {
-  FileInput::Request request = waiting;
-  const std::optional<StreamInfo>& own = kind == StreamKind::Video ? file->Video() : file->Audio();
-  if (own && kind != StreamKind::Data) request.onlyTrack = own->id;
-  hasEnded = !file->OpenInput(input, std::move(request), time);
+  hasEnded = !file->OpenInput(input, waiting, time);
   if (IsInterrupted()) input.Close(); // its analysis may have been cut short
   if (!input.IsOpen()) return false;
   // A stream of unknown kind may still turn out to be the wanted one.

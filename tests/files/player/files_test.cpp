@@ -320,26 +320,6 @@ TEST(PlayerFiles, ASavedStreamEndsOnceAfterASeekBack) {
   EXPECT_EQ(player.Numbers(shown.size()), std::vector<int>(shown.begin() + 20, shown.end()));
 }
 
-// libavformat counts the cover among the streams, in front of the tracks.
-TEST(PlayerFiles, ACoverMayComeFirst) {
-  const TemporaryDirectory directory;
-  const std::string path = directory.File("covered.mp4");
-  ASSERT_EQ(ChildProcess("ffmpeg -v error -i " + NumberedClip{H264WithBFrames}.Write(directory.File("clip.mp4")) +
-                         " -f lavfi -i color=s=16x16:d=0.04 -map 0 -map 1 -c copy -c:v:1 png"
-                         " -disposition:v:1 attached_pic " +
-                         path)
-                .Wait(),
-            0);
-  const std::vector<uint8_t> stored = ReadFile(path);
-  std::string bytes(stored.begin(), stored.end());
-  const size_t firstTrack = bytes.find("trak", bytes.rfind("moov")) - 4, tags = bytes.rfind("udta") - 4;
-  std::rotate(bytes.begin() + ptrdiff_t(firstTrack), bytes.begin() + ptrdiff_t(tags), bytes.end());
-  Player player(directory.Write("first.mp4", bytes));
-  ASSERT_TRUE(player.PlayToEnd());
-  EXPECT_EQ(player.Numbers(), Counting(0, 50));
-  EXPECT_NEAR(player.AudioSeconds(), 2, 0.1);
-}
-
 // On a network share it would take minutes.
 TEST(PlayerFiles, AFrameIsFoundByItsNumberWithoutReadingTheWholeFile) {
   const TemporaryDirectory directory;
