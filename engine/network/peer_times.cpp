@@ -201,7 +201,6 @@ void PeerTimes::Compare(int64_t now) {
     network = std::clamp(network + change.value_or(0) - std::clamp(network, -followed, followed), -MostOfNetwork,
                          MostOfNetwork);
   }
-  Align();
 }
 
 // ---- Reports
