@@ -11,8 +11,6 @@
 #include "include/orva/media.h"
 #include "platform/time_until.h"
 
-#include <utility>
-
 namespace orva::device {
 namespace {
 
@@ -111,7 +109,6 @@ void CAVManager::Close() {
     records.StopAllRecords(false, WithoutLimit);
     const auto stopped = halt.Stop();
     live.Destroy();
-    if (hdrStatus) ORVA_RESTORE_DISPLAY_HDR_STATUS(std::exchange(hdrStatus, nullptr));
   }
   clones.Clear();
   live.video.WaitForSnapshots();

@@ -24,7 +24,6 @@
 #include "device/pipeline/clone_view.h"
 #include "device/record/record_channels.h"
 #include "device/signal/signal_monitor.h"
-#include "platform/display_hdr.h"
 #include "platform/login_session.h"
 
 namespace orva::device {
@@ -58,7 +57,7 @@ class CAVManager : public HandleObject, public std::enable_shared_from_this<CAVM
   Status SetAudioDefaultOutputFormat(const PcmFormat& format);
   Status SetAncillaryLines(uint32_t lines);
   void SetDeinterlacing(uint32_t SourceSettings::*setting, uint32_t value);
-  void SetVideoHdr(uint32_t hdr, bool switchesDisplay);
+  void SetVideoHdr(uint32_t hdr);
   void SetVideoPreviewPropertyEx(uint32_t scale, uint32_t frameSkip, uint32_t maxFrameRate);
   Status SetSoundRenderer(const SoundRenderer& renderer);
   void SetVolume(int32_t volume);
@@ -107,7 +106,6 @@ class CAVManager : public HandleObject, public std::enable_shared_from_this<CAVM
   std::mutex windowLock; // It guards the hook and the watch, and is never taken under the device lock.
   WindowHook windowHook;
   std::optional<platform::LoginSessionWatch> loginSession;
-  DisplayHdrStatus* hdrStatus = nullptr; // The device lock guards it.
 };
 
 } // namespace orva::device

@@ -175,14 +175,8 @@ void CAVManager::SetDeinterlacing(uint32_t SourceSettings::*setting, uint32_t va
   if (needsNewFormat) ChangeFormat([] {});
 }
 
-void CAVManager::SetVideoHdr(uint32_t hdr, bool switchesDisplay) {
-  {
-    const std::lock_guard guard(live.lock);
-    if (switchesDisplay && !hdrStatus)
-      ORVA_ENABLE_DISPLAY_HDR_OF_WINDOW_AND_STORE_STATUS(live.card.Window(), &hdrStatus);
-    if (!switchesDisplay && hdrStatus) ORVA_RESTORE_DISPLAY_HDR_STATUS(std::exchange(hdrStatus, nullptr));
-    if (hdr == live.settings.hdrMode) return;
-  }
+void CAVManager::SetVideoHdr(uint32_t hdr) {
+  if (hdr == Settings().hdrMode) return;
   ChangeFormat([&] {
     const EngineHandle video = live.card.Parts().video;
     live.settings.hdrMode = hdr;

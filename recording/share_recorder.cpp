@@ -276,36 +276,25 @@ void CAVShareRecorder::AdaptAudio(AudioProperties* properties) const {
   bits = AacBits;
 }
 
-Status CAVShareRecorder::SetVideoHDR(uint32_t value, bool switchesDisplay, void* device) {
+Status CAVShareRecorder::SetVideoHDR(uint32_t value, void* device) {
   uint32_t metadata[std::tuple_size_v<ColorMetadata>] = {};
   if (!readDeviceColorMetadata || !readDeviceColorMetadata(device, metadata))
     return Fail(status::InvalidArgument, "%08X is not the handle of a device", device);
   const std::lock_guard guard(lock);
-  if (!switchesDisplay) RestoreDisplayHdr();
-  if (switchesDisplay && !displayBeforeHdr)
-    ORVA_ENABLE_DISPLAY_HDR_OF_WINDOW_AND_STORE_STATUS(Window(), &displayBeforeHdr);
   hdrValue = value;
   hdrMetadata = std::to_array(metadata);
   return status::Success;
 }
 
-CAVShareRecorder::Hdr CAVShareRecorder::GetVideoHDR() const {
+uint32_t CAVShareRecorder::GetVideoHDR() const {
   const std::lock_guard guard(lock);
-  Hdr hdr = {hdrValue};
-  ORVA_GET_DISPLAY_HDR_OF_WINDOW(Window(), &hdr.isDisplaySupported, &hdr.isDisplayOn);
-  return hdr;
+  return hdrValue;
 }
 
 // The caller holds the lock.
 void CAVShareRecorder::ForgetHdr() {
-  RestoreDisplayHdr();
   hdrValue = 0;
   hdrMetadata = {};
-}
-
-// The caller holds the lock.
-void CAVShareRecorder::RestoreDisplayHdr() {
-  if (displayBeforeHdr) ORVA_RESTORE_DISPLAY_HDR_STATUS(std::exchange(displayBeforeHdr, nullptr));
 }
 
 } // namespace orva

@@ -14,7 +14,6 @@
 #include "core/api/deferred_stop.h"
 #include "core/feed/feed_owner.h"
 #include "core/runtime/services.h"
-#include "platform/display_hdr.h"
 #include "recording/recording.h"
 
 namespace orva {
@@ -47,12 +46,8 @@ class CAVShareRecorder : public FeedOwner {
   void SetMetadataHeader(const MetadataHeader& header, bool isWide);
   Status SetMetadataDataBuffer(Bytes data, uint32_t type, double time);
 
-  struct Hdr {
-    uint32_t value = 0;
-    bool isDisplayOn = false, isDisplaySupported = false;
-  };
-  Status SetVideoHDR(uint32_t value, bool switchesDisplay, void* device);
-  Hdr GetVideoHDR() const;
+  Status SetVideoHDR(uint32_t value, void* device);
+  uint32_t GetVideoHDR() const;
 
   RecorderCallbacks callbacks;
 
@@ -75,12 +70,10 @@ class CAVShareRecorder : public FeedOwner {
   void LeaveBytes();
   std::shared_ptr<CAVFileWriter> LendWriter();
   void ForgetHdr();
-  void RestoreDisplayHdr();
 
   // The lock of the FeedOwner guards the members below.
   uint32_t hdrValue = 0;
   ColorMetadata hdrMetadata = {};
-  DisplayHdrStatus* displayBeforeHdr = nullptr;
   // A writer outlives its recording, because the files that it has handed off may still be being finished.
   std::vector<std::unique_ptr<CAVFileWriter>> idleWriters;
   std::shared_ptr<Recording> current;

@@ -87,7 +87,7 @@ uint32_t ORVA_GET_VIDEO_SHARE_RECORD_DYNAMIC_PROPERTY_EX(uint32_t record, uint32
 uint32_t ORVA_SET_VIDEO_SHARE_RECORD_HDR(uint32_t record, uint32_t hdr, uint32_t displayHdr, void* device) {
   if (!AreSet(device)) return status::InvalidArgument;
   return Export(RecorderOf(record), [&](CAVShareRecorder& recorder) {
-    const Status result = recorder.SetVideoHDR(hdr, displayHdr, device);
+    const Status result = recorder.SetVideoHDR(hdr, device);
     WriteLog("ORVA_SET_VIDEO_SHARE_RECORD_HDR( %d, %d, %d, %08X )", record, hdr, displayHdr, device);
     return result;
   });
@@ -97,10 +97,8 @@ uint32_t ORVA_GET_VIDEO_SHARE_RECORD_HDR(uint32_t record, uint32_t* hdr, uint32_
                                          uint32_t* displayHdrIsSupported) {
   if (!AreSet(hdr, displayHdrIsOn, displayHdrIsSupported)) return status::InvalidArgument;
   return Export(RecorderOf(record), [&](CAVShareRecorder& recorder) {
-    const CAVShareRecorder::Hdr state = recorder.GetVideoHDR();
-    *hdr = state.value;
-    *displayHdrIsOn = state.isDisplayOn;
-    *displayHdrIsSupported = state.isDisplaySupported;
+    *hdr = recorder.GetVideoHDR();
+    *displayHdrIsOn = *displayHdrIsSupported = 0; // X11 has no HDR mode.
     WriteLog("ORVA_GET_VIDEO_SHARE_RECORD_HDR( %d, %d, %d, %d )", record, *hdr, *displayHdrIsOn,
              *displayHdrIsSupported);
   });

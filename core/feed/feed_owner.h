@@ -59,7 +59,6 @@ class FeedOwner : public CAVAlphaBlender {
   FeedSettings Settings() const;
   FeedParts Parts(PacketSink& sink, Stamper& stamper);
   void SetFeed(std::shared_ptr<Feed> next); // under the lock; the caller keeps the previous one alive beyond it
-  WindowHandle Window() const { return window.handle; } // under the lock
 
   const uint32_t logNumber;
   SnapshotQueue snapshots;

@@ -273,18 +273,15 @@ uint32_t ORVA_SET_VIDEO_DEINTERLACE_TYPE(void* handle, uint32_t method) {
 uint32_t ORVA_GET_VIDEO_HDR(void* handle, uint32_t* hdr, uint32_t* isDisplayOn, uint32_t* isDisplayAble) {
   if (!AreSet(hdr, isDisplayOn, isDisplayAble)) return status::InvalidArgument;
   return OnDevice(handle, [&](CAVManager& device) {
-    bool isAble = false, isOn = false;
-    ORVA_GET_DISPLAY_HDR_OF_WINDOW(device.live.card.Window(), &isAble, &isOn);
     *hdr = device.Settings().hdrMode;
-    *isDisplayOn = isOn;
-    *isDisplayAble = isAble;
-    WriteLog("ORVA_GET_VIDEO_HDR( %08X, %d, %d, %d )", handle, *hdr, isOn, isAble);
+    *isDisplayOn = *isDisplayAble = 0; // X11 has no HDR mode.
+    WriteLog("ORVA_GET_VIDEO_HDR( %08X, %d, %d, %d )", handle, *hdr, *isDisplayOn, *isDisplayAble);
   });
 }
 uint32_t ORVA_SET_VIDEO_HDR(void* handle, uint32_t hdr, uint32_t display) {
   return OnDevice(handle, [&](CAVManager& device) {
     WriteLog("ORVA_SET_VIDEO_HDR( %08X, %d, %d )", handle, hdr, display);
-    device.SetVideoHdr(hdr, display);
+    device.SetVideoHdr(hdr);
   });
 }
 
