@@ -86,7 +86,7 @@ void StreamRecording::WithLock(Work work) {
 
 void StreamRecording::SetFormat(const NetworkFormat& newFormat) {
   WithLock([&] {
-    ReleaseAudio(FollowingAudio::Always);
+    ReleaseAudio(WaitingAudio::Always);
     const bool wasHeld = active && HoldsAudioOf(active->format, format);
     format = newFormat;
     if (active && !(wasHeld && HoldsAudioOf(active->format, format))) active->takesAudio = FitAudio();
@@ -95,7 +95,7 @@ void StreamRecording::SetFormat(const NetworkFormat& newFormat) {
 
 void StreamRecording::Interrupt() {
   WithLock([&] {
-    ReleaseAudio(FollowingAudio::Always);
+    ReleaseAudio(WaitingAudio::Always);
     ++run;
   });
 }
@@ -103,7 +103,7 @@ void StreamRecording::Interrupt() {
 void StreamRecording::Detach() {
   const std::lock_guard guard(lock);
   Close();
-  audio = {};
+  audio.Clear();
   format = {};
 }
 
@@ -173,7 +173,7 @@ Status StreamRecording::Start(const RecordRequest& request) {
 void StreamRecording::Close() {
   const auto close = [this] {
     // The audio of the last frames still waits for the next ones.
-    if (active) ReleaseAudio(audio.IsAlone() ? FollowingAudio::Always : EndOfFrames());
+    if (active) ReleaseAudio(audio.IsAlone() ? WaitingAudio::Always : EndOfFrames());
     if (active && active->transcoder) active->transcoder->Drain();
     if (std::exchange(active, std::nullopt)) latestFiles = files.Close();
   };
@@ -199,14 +199,14 @@ Status StreamRecording::Stop(bool noWait, uint32_t milliseconds) {
 
 void StreamRecording::Pause(uint64_t now) {
   WhileActive([&] {
-    if (audio.IsAlone()) ReleaseAudio(FollowingAudio::Always);
+    if (audio.IsAlone()) ReleaseAudio(WaitingAudio::Always);
     active->timeline->Pause(now);
   });
 }
 
 void StreamRecording::Resume(uint64_t now) {
   WhileActive([&] {
-    if (audio.IsAlone()) ReleaseAudio(FollowingAudio::Always); // it belongs into the pause
+    if (audio.IsAlone()) ReleaseAudio(WaitingAudio::Always); // it belongs into the pause
     active->timeline->Resume(now);
   });
 }
@@ -245,7 +245,7 @@ void StreamRecording::TakeVideo(const ReceivedPacket& received) {
   Packet packet = PacketOf(received.data, received.isKeyFrame, received.dts);
   packet.pts = received.pts;
   WithLock([&] {
-    const uint64_t audioEnd = FollowingAudio::EndBefore(packet);
+    const uint64_t audioEnd = WaitingAudio::EndBefore(packet);
     audio.NoteVideo();
     if (active && received.isKeyFrame && !FitsFile()) {
       ReleaseAudio(audioEnd); // It belongs to the old file.
@@ -259,15 +259,15 @@ void StreamRecording::TakeVideo(const ReceivedPacket& received) {
 void StreamRecording::TakeAudio(const ReceivedPacket& received) {
   WithLock([&] {
     if (active && !format.width && !FitsFile() && !ContinueInNewFile()) return;
-    audio.Put(PacketOf(received.data, received.isKeyFrame, received.pts));
-    ReleaseAudio(format.width ? 0 : FollowingAudio::Always);
+    audio.Put(received.data, received.pts);
+    ReleaseAudio(format.width ? 0 : WaitingAudio::Always);
   });
 }
 
 uint64_t StreamRecording::EndOfFrames() const { return uint64_t(SecondsToTicks(active->timeline->SectionEnd())); }
 
 void StreamRecording::ReleaseAudio(uint64_t end) {
-  audio.Release(end, [&](const Packet& packet) { StampAudio(packet); });
+  while (const auto packet = audio.TakeBefore(end)) StampAudio(PacketOf(packet->bytes, true, packet->time));
 }
 
 void StreamRecording::StampAudio(Packet packet) {

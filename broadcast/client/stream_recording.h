@@ -4,8 +4,8 @@
 
 #include "broadcast/client/audio_transcoder.h"
 #include "broadcast/client/callbacks.h"
+#include "core/audio/waiting_audio.h"
 #include "core/record/file_sink.h"
-#include "core/record/following_audio.h"
 #include "core/record/source_timeline.h"
 #include "engine/api/network_source.h"
 
@@ -66,7 +66,7 @@ class StreamRecording {
   FileSink files;
   NetworkFormat format; // format of the packets that arrive
   uint64_t run = 0;
-  FollowingAudio audio; // in that format and of that run
+  WaitingAudio audio{8 << 20}; // in that format and of that run; a sender may want to fill the memory
   std::optional<Active> active;
   FileSink::Closes latestFiles; // of the recording that was closed last
 };

@@ -14,19 +14,16 @@ constexpr double DriftSettling = 12; // seconds; a drift shows only some seconds
 
 } // namespace
 
-void AudioEncoding::Encode(PcmBytes pcm, Stamp stamp) {
-  EncodeInSync(late.Release(stamp, end));
+void AudioEncoding::Encode(PcmBytes pcm, const Stamp& stamp) {
+  if (gaps == Gaps::MayBeStalls)
+    late.Push(pcm, stamp, DurationOf(pcm.size(), format));
+  else
+    EncodeInSync(pcm, stamp);
+}
+
+void AudioEncoding::EncodeInSync(PcmBytes pcm, Stamp stamp) {
   if (end.IsForOutput()) CloseSeam(GapBefore(stamp), &pcm, &stamp);
   if (pcm.empty()) return;
-  if (gaps != Gaps::MayBeStalls) return EncodeInSync(pcm, stamp);
-  if (const auto settled = late.Judge(pcm, stamp, DurationOf(pcm.size(), format), end)) EncodeInSync(pcm, *settled);
-}
-
-void AudioEncoding::EncodeInSync(const std::vector<LateAudio::Block>& blocks) {
-  for (const LateAudio::Block& block : blocks) EncodeInSync(block.bytes, block.stamp);
-}
-
-void AudioEncoding::EncodeInSync(PcmBytes pcm, const Stamp& stamp) {
   if (const std::optional<AudioBalance> balance = sink.ReadAudioBalance())
     CompareCounts(*balance, encoder.AudioFrameBytes() ? encoder.AudioFrameBytes() : pcm.size());
   else if (followsStamps)
@@ -110,15 +107,15 @@ void AudioEncoding::EncodeBlocks(PcmBytes pcm, Stamp start) {
   }
 }
 
-void AudioEncoding::Flush(uint64_t next) {
+void AudioEncoding::Flush(uint64_t time) {
   constexpr size_t MostHeld = 3;
-  EncodeInSync(late.ReleaseAll(next, end));
+  late.Flush(time);
   if (!encoder.AudioFrameBytes() || !end.IsForOutput()) return;
   EncodeBlocks(std::vector<uint8_t>(MostHeld * encoder.AudioFrameBytes(), SilenceByte(format)), end);
 }
 
 void AudioEncoding::Drain() {
-  EncodeInSync(late.ReleaseAll(INT64_MAX, end));
+  late.Flush(INT64_MAX);
   for (Packet packet; encoder.HasAudio() && encoder.DrainAudio(&packet);) PutWithStamp(packet);
 }
 

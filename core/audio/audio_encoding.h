@@ -36,15 +36,14 @@ class AudioEncoding {
                 bool followsStamps = false)
       : encoder(encoder), format(format), sink(sink), logNumber(logNumber), gaps(gaps), followsStamps(followsStamps) {}
 
-  void Encode(PcmBytes pcm, Stamp stamp);
+  void Encode(PcmBytes pcm, const Stamp& stamp);
   // The audio has ended before this time. This brings out what the encoder holds, with up to three packets of silence
   // behind it.
-  void Flush(uint64_t next);
+  void Flush(uint64_t time);
   void Drain(); // This is called at the end of the recording, and writes what the encoder still holds.
 
  private:
-  void EncodeInSync(const std::vector<LateAudio::Block>& blocks);
-  void EncodeInSync(PcmBytes pcm, const Stamp& stamp);
+  void EncodeInSync(PcmBytes pcm, Stamp stamp);
   int64_t GapBefore(const Stamp& stamp);
   void CloseSeam(int64_t gap, PcmBytes* pcm, Stamp* stamp);
   void CompareCounts(const AudioBalance& balance, size_t blockBytes);
@@ -59,7 +58,7 @@ class AudioEncoding {
   const Gaps gaps;
   const bool followsStamps;
   Stamp end; // end of the audio that has gone into the encoder
-  LateAudio late;
+  LateAudio late{end, [this](PcmBytes pcm, const Stamp& stamp, int64_t) { EncodeInSync(pcm, stamp); }};
   int64_t lost = 0;                     // so far, and not filled
   std::optional<uint64_t> sectionStart; // behind the latest pause
 

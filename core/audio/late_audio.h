@@ -6,31 +6,34 @@
 
 #include "core/stamp.h"
 
-#include <optional>
+#include <functional>
 #include <vector>
 
 namespace orva {
 
 class LateAudio {
  public:
+  // `next` gets PCM or packets with the times that they belong to, and their duration. `end` is where the audio ends
+  // that it has had so far.
+  using Next = std::function<void(Bytes, const Stamp&, int64_t)>;
+  LateAudio(const Stamp& end, Next next) : end(end), next(std::move(next)) {}
+
+  void Push(Bytes audio, const Stamp& stamp, int64_t duration);
+  void Flush(uint64_t time); // No more audio has come, and all that waits ends before this time.
+
+ private:
   struct Block {
-    std::vector<uint8_t> bytes; // PCM or a packet
+    std::vector<uint8_t> bytes;
     Stamp stamp;
     int64_t duration;
   };
 
-  // Returns the time of audio that can go on. Else it waits here. `end` is that of the audio that has gone on, here and
-  // below.
-  std::optional<Stamp> Judge(Bytes audio, const Stamp& stamp, int64_t duration, const Stamp& end);
-  // Returns what needn't wait any longer when audio with this stamp comes, with the times that it belongs to.
-  std::vector<Block> Release(const Stamp& next, const Stamp& end);
-  // The same where no more audio has come, and all that waits ends before this time.
-  std::vector<Block> ReleaseAll(uint64_t next, const Stamp& end);
+  bool IsBacklogOver(const Stamp& stamp);
+  bool IsSettled(uint64_t time);
+  void Release();
 
- private:
-  bool IsSettled(uint64_t next, const Stamp& end);
-  std::vector<Block> Place(const Stamp& end);
-
+  const Stamp& end;
+  const Next next;
   std::vector<Block> blocks;
   int64_t heard = 0;        // of all blocks
   int64_t surplus = 0;      // so much more audio than time there has been, at most

@@ -45,7 +45,7 @@ PcmBytes MixerInput::TakeLive(size_t length, int64_t time, int64_t interval) {
   if (!isHeard) return {};
   if (Held().size() < length + silence.size()) return End(length, time);
   const PcmBytes block = Take(length);
-  Judge(duration);
+  FollowClock(duration);
   return block;
 }
 
@@ -81,8 +81,8 @@ void MixerInput::Rest(int64_t time) {
 }
 
 // Once a second, what the input has too much or too little is stretched away: its clock drifts.
-void MixerInput::Judge(int64_t duration) {
-  constexpr double Settling = 4; // seconds
+void MixerInput::FollowClock(int64_t duration) {
+  constexpr double StretchedSeconds = 4; // at least
   const int64_t left = DurationOf(Held().size(), format);
   if (std::exchange(hasNew, false) && DropLate(left - Reserve)) return;
   period.least = std::min(period.least, left);
@@ -91,16 +91,16 @@ void MixerInput::Judge(int64_t duration) {
   if (period.length < TicksPerSecond) return;
   const int64_t surplus = std::min(period.most - Reserve, period.least - Reserve / 2);
   const bool isFedAhead = surplus > LeastAhead || period.most - period.least > LeastAhead;
-  stretcher.MakeUpFor(isFedAhead ? 0 : -TicksToSeconds(surplus), Settling);
+  stretcher.MakeUpFor(isFedAhead ? 0 : -TicksToSeconds(surplus), StretchedSeconds);
   missed = 0;
   period = {};
 }
 
 // Behind a stall, an input brings as much as was missed.
 bool MixerInput::DropLate(int64_t surplus) {
-  constexpr int64_t Unnoticed = 40 * TicksPerMillisecond, Jitter = 100 * TicksPerMillisecond;
-  if (std::min(surplus, missed) <= Unnoticed || std::abs(surplus - missed) > Jitter) return false;
-  missed = Jitter; // the rest may still come
+  constexpr int64_t Unnoticed = 40 * TicksPerMillisecond, MostDifference = 100 * TicksPerMillisecond;
+  if (std::min(surplus, missed) <= Unnoticed || std::abs(surplus - missed) > MostDifference) return false;
+  missed = MostDifference; // the rest may still come
   const std::span<uint8_t> held = store.Held();
   const size_t length = BytesIn(surplus, format), fade = std::min(held.size() - length, silence.size());
   Blend(held, held.subspan(length, fade));

@@ -39,7 +39,7 @@ class MixerInput {
 
   void Begin(int64_t due, int64_t time, int64_t interval);
   PcmBytes End(size_t length, int64_t time);
-  void Judge(int64_t duration);
+  void FollowClock(int64_t duration);
   bool DropLate(int64_t surplus);
   void Blend(PcmBytes from, std::span<uint8_t> to) const;
 

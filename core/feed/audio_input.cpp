@@ -184,10 +184,10 @@ void AudioInput::AudioWorkerThread() {
 
 // Where the count of samples gives the times, nothing may be added.
 void AudioInput::FollowVideo(const Stamp& latest) {
-  if (!endedAudio.HasEndedBefore(latest)) return;
+  if (!endedAudio.TakeEndBefore(latest)) return;
   if (!flags.HasAny(ORVA_RECORD_AUDIO_TIMER | ORVA_RECORD_AUDIO_IDEAL_TIME)) endedBefore = latest.time;
   (void)gate.Pass([&] {
-    for (Track& track : tracks) track.encoding.ReleasePackets(latest.time);
+    for (Track& track : tracks) track.encoding.FlushPackets(latest.time);
     if (flags.OnFeedingThread())
       AudioWorkerThread();
     else
@@ -211,15 +211,15 @@ bool AudioInput::CanTimerBegin() {
   return std::ranges::all_of(tracks, has(headStart)) || std::ranges::any_of(tracks, has(LongestWait));
 }
 
-// Where the process has stood still, its feeders bring what they owe in a moment, so that the ticks wait for that. They
-// don't wait again and again on a machine where every tick is late.
+// Where the process has stood still, its feeders bring the backlog in a moment, and the ticks wait for that. They don't
+// wait again and again on a machine where every tick is late.
 void AudioInput::AudioMediaTimerCallback(double time, double arrivalTime) {
-  constexpr double Standstill = 0.1, Patience = 0.25; // seconds
+  constexpr double Standstill = 0.1, LongestWait = 0.25; // seconds
   const bool isSkipped = parts.observer.OnTick(Medium::Audio, time, arrivalTime);
   timerHasBegun = timerHasBegun || (!isSkipped && CanTimerBegin() && !AwaitsFirstFrame());
   const double lateness = arrivalTime - time;
-  if (lateness - std::exchange(latestLateness, lateness) > Standstill) patientUntil = arrivalTime + Patience;
-  const auto mayGoOn = [&] { return timerHasBegun && (arrivalTime >= patientUntil || HasNextTick()); };
+  if (lateness - std::exchange(latestLateness, lateness) > Standstill) waitsUntil = arrivalTime + LongestWait;
+  const auto mayGoOn = [&] { return timerHasBegun && (arrivalTime >= waitsUntil || HasNextTick()); };
   while (const std::optional<Stamp> stamp = mayGoOn() ? timer.StampTick(time) : std::nullopt)
     if (!isSkipped) DeliverTick(*stamp);
 }
@@ -243,12 +243,7 @@ void AudioInput::DeliverTick(const Stamp& stamp) {
 }
 
 void AudioInput::Deliver(uint32_t track, std::span<uint8_t> pcm, Stamp stamp) {
-  AudioTrack& encoding = tracks[track].encoding;
-  if (parts.noiseRemoval)
-    pcm = encoding.RemoveNoise(pcm, &stamp);
-  else
-    encoding.EndNoiseRemoval();
-  if (pcm.empty()) return;
+  if (parts.noiseRemoval) stamp = tracks[track].encoding.RemoveNoise(pcm, stamp);
   if (flags.HasOutput() && Admit(track, pcm, false, stamp))
     EncodeWithoutLead(track, pcm, stamp, parts.stamper.OutputStart());
   if (flags.Previews()) Preview(track, pcm, stamp.hostTime);
@@ -259,7 +254,8 @@ void AudioInput::Deliver(uint32_t track, std::span<uint8_t> pcm, Stamp stamp) {
 bool AudioInput::Admit(uint32_t track, Bytes audio, bool isPacket, const Stamp& stamp) {
   StampEarlyAudio(track, isPacket, &stamp);
   if (stamp.IsForOutput()) return true;
-  tracks[track].Early(isPacket).Put(audio, stamp.time);
+  WaitingAudio& early = tracks[track].Early(isPacket);
+  if (stamp.time || early.IsEmpty()) early.Put(audio, stamp.time); // a host that counts from 0 has one block of time 0
   return false;
 }
 
@@ -267,17 +263,18 @@ bool AudioInput::Admit(uint32_t track, Bytes audio, bool isPacket, const Stamp& 
 // frame.
 void AudioInput::StampEarlyAudio(uint32_t track, bool isPacket, const Stamp* next) {
   const bool awaitsFrame = next && !next->IsForOutput();
+  std::optional<uint64_t> first;
   const auto isDue = [&](uint64_t time) { return !awaitsFrame || parts.stamper.StampEarlyAudio(track, time, time); };
-  const std::vector<EarlyAudio::Block> blocks = tracks[track].Early(isPacket).Take(isDue);
-  for (const EarlyAudio::Block& block : blocks) {
-    const std::optional<Stamp> stamp = parts.stamper.StampEarlyAudio(track, block.time, blocks.front().time);
+  while (const std::optional<WaitingAudio::Block> block = tracks[track].Early(isPacket).TakeIf(isDue)) {
+    if (!first) first = block->time;
+    const std::optional<Stamp> stamp = parts.stamper.StampEarlyAudio(track, block->time, *first);
     const bool isOfOlderClock = stamp && next && !awaitsFrame && stamp->time > next->time; // which was set back since
     if (!stamp || isOfOlderClock) continue;
     const uint64_t start = parts.stamper.SectionStart(stamp->section);
     if (isPacket)
-      JoinWithoutLead(track, block.bytes, *stamp, start, {.hostTime = stamp->hostTime});
+      JoinWithoutLead(track, block->bytes, *stamp, start, {.hostTime = stamp->hostTime});
     else
-      EncodeWithoutLead(track, block.bytes, *stamp, start);
+      EncodeWithoutLead(track, block->bytes, *stamp, start);
   }
 }
 

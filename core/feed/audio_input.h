@@ -6,8 +6,8 @@
 #include "core/audio/audio_mixer.h"
 #include "core/audio/audio_queue.h"
 #include "core/audio/ended_audio.h"
+#include "core/audio/waiting_audio.h"
 #include "core/feed/audio_track.h"
-#include "core/feed/early_audio.h"
 #include "core/feed/feed_gate.h"
 #include "core/feed/feed_parts.h"
 #include "core/feed/feed_timer.h"
@@ -48,11 +48,11 @@ class AudioInput {
   struct Track {
     Track(uint32_t number, const FeedSettings& settings, const FeedParts& parts)
         : mixer(settings.audio.format), encoding(number, settings, parts) {}
-    AudioMixer mixer;                  // under the gate
-    EarlyAudio earlyPcm, earlyPackets; // a feeder brings packets, and another thread may bring PCM
-    TimedPcm forTimer;                 // under timerLock
+    AudioMixer mixer;                    // under the gate
+    WaitingAudio earlyPcm, earlyPackets; // a feeder brings packets, and another thread may bring PCM
+    TimedPcm forTimer;                   // under timerLock
     std::optional<int64_t> behindClock = 0;
-    EarlyAudio& Early(bool isPacket) { return isPacket ? earlyPackets : earlyPcm; }
+    WaitingAudio& Early(bool isPacket) { return isPacket ? earlyPackets : earlyPcm; }
     AudioTrack encoding; // on the thread that sets the pace
   };
 
@@ -85,7 +85,7 @@ class AudioInput {
 
   std::atomic<bool> hasLoggedMissingFormat = false;
   std::atomic<uint64_t> droppedBlocks = 0; // by feeders that may not wait
-  EndedAudio endedAudio{2 * TicksPerSecond};
+  EndedAudio endedAudio;
   std::atomic<uint64_t> endedBefore = 0; // The encoders must give out the audio that has; 0: they may hold it.
   std::atomic<bool> hasAwaitedVideo = false;
 
@@ -99,7 +99,7 @@ class AudioInput {
   std::mutex timerLock;       // It guards what waits for the timer in each track.
   bool timerHasBegun = false; // on the timer's thread, like the next two
   double latestLateness = 0;  // of a tick, in seconds
-  double patientUntil = 0;    // on its clock
+  double waitsUntil = 0;      // for a backlog, on its clock
   FeedTimer timer;
 };
 

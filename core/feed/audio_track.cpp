@@ -21,7 +21,6 @@ bool FollowsStamps(const FeedSettings& settings) {
 AudioTrack::AudioTrack(uint32_t number, const FeedSettings& settings, const FeedParts& parts)
     : number(number),
       properties(settings.audio),
-      hasOutput(settings.flags.HasOutput()),
       mayWait(!settings.isLive && !AreTimesCounted(settings)),
       parts(parts),
       encoding(encoder, properties.format, *this, parts.logNumber,
@@ -38,33 +37,15 @@ bool AudioTrack::OpenEncoder() {
 }
 
 void AudioTrack::Close() {
-  ReleasePackets();
-  EndNoiseRemoval();
+  FlushPackets(INT64_MAX);
   encoding.Drain();
   if (encoder.HasAudio()) encoder.Destroy(true);
 }
 
-std::span<uint8_t> AudioTrack::RemoveNoise(std::span<uint8_t> pcm, Stamp* stamp) {
-  const PcmFormat& format = properties.format;
-  const auto clean = [&] { return noiseRemover.Clean(pcm.data(), uint32_t(pcm.size()), format); };
-  if (Quietly(clean) != status::Success) return pcm; // It can't clean this format.
-  if (!cleanedEnd) silentBytes = BytesIn(NoiseRemover::Delay, format);
-  const size_t silent = std::min(silentBytes, pcm.size());
-  silentBytes -= silent;
-  *stamp = stamp->Later(DurationOf(silent, format) - NoiseRemover::Delay);
-  pcm = pcm.subspan(silent);
-  cleanedEnd = stamp->Later(DurationOf(pcm.size(), format));
-  return pcm;
-}
-
-void AudioTrack::EndNoiseRemoval() {
-  if (!cleanedEnd) return;
-  const PcmFormat& format = properties.format;
-  std::vector<uint8_t> silence(BytesIn(NoiseRemover::Delay, format), SilenceByte(format));
-  Stamp stamp = cleanedEnd->Later(NoiseRemover::Delay);
-  const std::span<uint8_t> held = RemoveNoise(silence, &stamp);
-  cleanedEnd.reset();
-  if (hasOutput && stamp.IsForOutput()) EncodeAudio(held, stamp);
+Stamp AudioTrack::RemoveNoise(std::span<uint8_t> pcm, const Stamp& stamp) {
+  const auto clean = [&] { return noiseRemover.Clean(pcm.data(), uint32_t(pcm.size()), properties.format); };
+  const bool isClean = Quietly(clean) == status::Success; // not every format can be cleaned
+  return isClean && stamp.time ? stamp.Later(-NoiseRemover::Delay) : stamp;
 }
 
 void AudioTrack::EncodeAudio(PcmBytes pcm, Stamp stamp) {
@@ -79,16 +60,7 @@ void AudioTrack::EncodeAudio(PcmBytes pcm, Stamp stamp) {
 
 void AudioTrack::JoinPacket(Bytes packet, const Stamp& stamp, const PacketInfo& info) {
   if (!mayWait) return Offer(PacketOf(packet, true, stamp.time), info);
-  OfferInTime(latePackets.Release(stamp, packetsEnd));
-  const int64_t duration = DurationOfPacket(packet, properties.encoderFormat, properties.format);
-  if (const auto settled = latePackets.Judge(packet, stamp, duration, packetsEnd))
-    OfferInTime(packet, *settled, duration);
-}
-
-void AudioTrack::ReleasePackets(uint64_t next) { OfferInTime(latePackets.ReleaseAll(next, packetsEnd)); }
-
-void AudioTrack::OfferInTime(const std::vector<LateAudio::Block>& packets) {
-  for (const LateAudio::Block& packet : packets) OfferInTime(packet.bytes, packet.stamp, packet.duration);
+  latePackets.Push(packet, stamp, DurationOfPacket(packet, properties.encoderFormat, properties.format));
 }
 
 void AudioTrack::OfferInTime(Bytes packet, const Stamp& stamp, int64_t duration) {

@@ -95,6 +95,7 @@ bool CAVFileWriter::Begin(const FileRequest& wanted) {
     WriteLog("CAVFileWriter::Create( %08X ) FAIL!!", NoComponent);
     return false;
   }
+  record.times.SetOffsets(TicksOrZero(request.videoOffset), TicksOrZero(request.audioOffset));
   segmenter.Start(Rules());
   WriteLog("CAVFileWriter::Create( %08X, %08X ) SUCCESS!!", record.current.file->Renderer(), container);
   return true;
@@ -302,19 +303,9 @@ bool CAVFileWriter::SetMetadata(const uint8_t* data, uint32_t length, uint64_t s
 
 bool CAVFileWriter::Place(uint32_t index, std::optional<int64_t> counted, Packet packet) {
   record.times.Place(index, counted, &packet);
-  packet.dts += uint64_t(OffsetOf(index));
-  packet.pts += uint64_t(OffsetOf(index));
   const bool isWritten = segmenter.Assign(index, packet);
   if (segmenter.HasFailed()) *record.hasFailed = true;
   return isWritten && !record.isLosing && !segmenter.HasFailed();
-}
-
-// A stream can't begin before its file. So where one is to come earlier, the others are delayed.
-int64_t CAVFileWriter::OffsetOf(uint32_t index) const {
-  const int64_t video = TicksOrZero(record.request.videoOffset), audio = TicksOrZero(record.request.audioOffset);
-  const int64_t common = -std::min({video, audio, int64_t(0)});
-  if (index == stream_index::Metadata) return common;
-  return common + (index < stream_index::FirstAudio ? video : audio);
 }
 
 // Returns the length of the audio that a stream has brought so far, if its times are to follow from that.

@@ -100,7 +100,6 @@ class CAVFileWriter : public CAVBaseS, private SegmentOutput {
   bool AwaitsKeyFrame() const;
   void CountFrame(uint32_t stream, const Packet& packet);
   bool Place(uint32_t index, std::optional<int64_t> counted, Packet packet);
-  int64_t OffsetOf(uint32_t index) const;
 
   bool BeginFile(uint32_t index, int64_t time) override;
   bool PutIntoFile(uint32_t index, const Packet& packet, bool isFirst) override;

@@ -12,6 +12,12 @@ constexpr int64_t Rounding = TicksPerSecond / 2;
 
 } // namespace
 
+// A stream can't begin before its file. So where one is to come earlier, the others are delayed.
+void RecordTimes::SetOffsets(int64_t video, int64_t audio) {
+  const int64_t common = -std::min({video, audio, int64_t(0)});
+  offsets = {common + video, common + audio, common};
+}
+
 void RecordTimes::Place(uint32_t index, std::optional<int64_t> counted, Packet* packet) {
   Stream& stream = streams[index];
   const int64_t stamp = int64_t(packet->dts);
@@ -22,7 +28,7 @@ void RecordTimes::Place(uint32_t index, std::optional<int64_t> counted, Packet* 
   }
   const int64_t time = stamp - *stream.origin;
   if (index != stream_index::Metadata) newest = std::max(newest, time);
-  packet->dts = uint64_t(counted ? stream.start + *counted : time);
+  packet->dts = uint64_t((counted ? stream.start + *counted : time) + offsets[index / MaxStreams]);
   packet->pts = packet->dts + uint64_t(reordering);
 }
 

@@ -10,38 +10,37 @@
 //  2. In front of the encoder, audio gets the times that its samples have for players, who count them. AudioMixer has
 //     each live mix join the one before. LateAudio moves audio back that a busy host has brought late. AudioEncoding
 //     closes the seam behind a pause, fills what was lost on the way, and stretches the audio of a sound card whose
-//     clock drifts. AudioTrack takes off the delay of the noise removal. VideoTrack keeps frames in order whose times
-//     go back a little.
+//     clock drifts. What the noise removal has delayed goes back by as much. VideoTrack keeps frames in order whose
+//     times go back a little.
 //  3. The encoders give a packet the time of the frame or of the samples that it was made from. With B-frames they add
 //     DTS, which they crowd behind the first frame: a live stream has no time before its start.
 //
 // A stream that is served has the times of that line. Its SessionInput only moves the start.
 //
 // That line becomes the timeline of the recording, which begins near 0 and runs on from file to file.
-//  4. RecordTimes moves each stream onto it. If the host prefers that, audio goes by its count of samples.
-//  5. CAVFileWriter delays a medium by the offset that the host has asked for. Only then does a Segmenter decide where
-//     files begin. It divides PCM there.
+//  4. RecordTimes moves each stream onto it, with the offset that the host has asked for. If the host prefers that,
+//     audio goes by its count of samples. Only then does a Segmenter decide where files begin. It divides PCM there.
 //
 // The timeline of the recording becomes that of one file, on the thread of the file renderer.
-//  6. PcmToAac encodes PCM that has no room in the file. ContainerWriter joins audio packets without the jitter of
+//  5. PcmToAac encodes PCM that has no room in the file. ContainerWriter joins audio packets without the jitter of
 //     their stamps, and subtracts the priming of the encoder. The content of a packet is early by that much;
 //     StreamRecording has added it to received packets, which are not. No DTS goes back within a track. Silence fills
 //     the gaps where players count samples. A gap in all tracks is shortened, to ten minutes with PCM.
-//  7. Interleaver spreads the DTS that step 3 has crowded, where the container can hide what lies before 0.
-//  8. ContainerWriter subtracts the time at which the file begins. Nothing before this step knows the times of a file.
-//  9. Muxer rounds to the container's units, and moves packets apart that would have equal times there.
+//  6. Interleaver spreads the DTS that step 3 has crowded, where the container can hide what lies before 0.
+//  7. ContainerWriter subtracts the time at which the file begins. Nothing before this step knows the times of a file.
+//  8. Muxer rounds to the container's units, and moves packets apart that would have equal times there.
 //
-// Audio takes less time on this way than video, and waits for three things:
-//  - for the first frame of its recording or section, since that begins there: in EarlyAudio, or in FollowingAudio
-//    where a source or a copied recording brings packets;
-//  - after a gap, for more audio, which shows whether the host had stalled: in LateAudio;
-//  - for the video of its time, since a key frame may begin a file there: in Segmenter.
+// Audio takes less time on this way than video, and waits for two things:
+//  - for the video of its time, since a recording, a section behind a pause and a file begin with a frame or a key
+//    frame: in a WaitingAudio until its place on the line is known, and then in the Segmenter;
+//  - after a gap, for more audio, which shows whether the host had stalled: in a LateAudio.
 // An encoder holds its last packets until more audio comes, or EndedAudio has noticed that none does.
 #pragma once
 
 #include "core/media_format.h"
 #include "engine/api/media_types.h"
 
+#include <array>
 #include <optional>
 
 namespace orva {
@@ -57,6 +56,7 @@ class RecordTimes {
   // Media-clock time of the start request: video and audio stream `stream` are delayed by as much as their first packet
   // came after it.
   void SetStartReference(uint32_t stream, uint64_t time) { startReferences[stream] = int64_t(time); }
+  void SetOffsets(int64_t video, int64_t audio); // by which the host wants them to come later
 
   // Puts the packet on the timeline. `counted` is the length of all that its stream has brought before, and takes the
   // place of the stamps where it is given.
@@ -74,7 +74,8 @@ class RecordTimes {
 
   Stream streams[stream_index::Count];
   int64_t startReferences[MaxStreams] = {};
-  std::optional<int64_t> firstOrigin; // of the first video or audio stream
+  std::array<int64_t, 3> offsets = {}; // of video, audio and metadata
+  std::optional<int64_t> firstOrigin;  // of the first video or audio stream
   int64_t newest = 0;
 };
 

@@ -233,7 +233,7 @@ std::optional<int64_t> Segmenter::CutFor(uint32_t index) const {
 // that.
 size_t Segmenter::LengthBefore(uint32_t index, const Packet& packet, int64_t time) const {
   const Span span = SpanOf(index, packet);
-  if (time <= span.begin + Earliness(index, span)) return 0;
+  if (time <= span.begin + TimestampSlack(index, span)) return 0;
   if (index == stream_index::Metadata || rules.audioCodec != audio::Pcm)
     return span.Middle() < time ? packet.length : 0;
   return std::min<size_t>(BytesIn(time - span.begin, rules.audioFormats[index % MaxStreams]), packet.length);
@@ -249,24 +249,24 @@ Segmenter::Span Segmenter::SpanOf(uint32_t index, const Packet& packet) const {
   return {begin, begin + durationOf(audio::FrameSamples(rules.audioCodec, pcm.sampleRate))};
 }
 
-// Returns by how much the time of this audio may be too early. That is 0, except after a gap, where no audio before it
-// tells its true place.
-int64_t Segmenter::Earliness(uint32_t index, const Span& span) const {
-  constexpr int64_t Jitter = TicksPerSecond / 20;
-  return std::clamp<int64_t>(span.begin - audioEnds[index].value_or(span.begin), 0, Jitter);
+// Returns by how much the timestamp of this audio may be too early. That is 0, except after a gap, where no audio
+// before it tells its true place.
+int64_t Segmenter::TimestampSlack(uint32_t index, const Span& span) const {
+  constexpr int64_t MostSlack = TicksPerSecond / 20;
+  return std::clamp<int64_t>(span.begin - audioEnds[index].value_or(span.begin), 0, MostSlack);
 }
 
 bool Segmenter::IsDue(uint32_t index, const Packet& packet) const {
-  constexpr int64_t Patience = 5 * TicksPerSecond, LongestLead = 60 * TicksPerSecond;
+  constexpr int64_t LongestWithoutVideo = 5 * TicksPerSecond, LongestLead = 60 * TicksPerSecond;
   constexpr size_t MostBytes = 32 << 20;
   const std::optional<uint32_t> stream = VideoOf(index);
   if (!stream) return true;
   const VideoState& its = video[*stream];
   const Span span = SpanOf(index, packet);
   const int64_t end =
-      std::max(rules.audioCodec == audio::Pcm ? span.end : span.Middle(), span.begin + Earliness(index, span));
+      std::max(rules.audioCodec == audio::Pcm ? span.end : span.Middle(), span.begin + TimestampSlack(index, span));
   return end <= its.settled || waiting.Bytes() > MostBytes ||
-         its.audioTime - span.begin > std::min(its.audioLead, LongestLead) + Patience; // the video has stopped
+         its.audioTime - span.begin > std::min(its.audioLead, LongestLead) + LongestWithoutVideo;
 }
 
 } // namespace orva

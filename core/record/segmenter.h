@@ -103,7 +103,7 @@ class Segmenter {
   std::optional<int64_t> CutFor(uint32_t index) const;
   size_t LengthBefore(uint32_t index, const Packet& packet, int64_t time) const;
   Span SpanOf(uint32_t index, const Packet& packet) const;
-  int64_t Earliness(uint32_t index, const Span& span) const;
+  int64_t TimestampSlack(uint32_t index, const Span& span) const;
 
   SegmentOutput& output;
   SegmentRules rules;

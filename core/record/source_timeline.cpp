@@ -85,9 +85,10 @@ std::optional<SourceTimeline::Place> SourceTimeline::PlaceAudio(SampleTime sampl
   return PlaceAudioFrom(sample, seconds, std::numeric_limits<double>::lowest(), /*isPacket=*/false);
 }
 
-double SourceTimeline::SectionStart() const {
+std::optional<double> SourceTimeline::SectionStart(uint64_t sampleRun) const {
   const std::lock_guard guard(lock);
-  return sectionShown;
+  if (!hasVideo) return 0;
+  return sampleRun == run && hasSectionBegun && !pauseTime ? std::optional(sectionShown) : std::nullopt;
 }
 
 double SourceTimeline::SectionEnd() const {

@@ -47,9 +47,10 @@ class SourceTimeline {
   // are presented `shownLater` seconds after it.
   VideoPlacement PlaceVideo(SampleTime sample, bool canBegin, double shownLater = 0);
   std::optional<Place> PlaceAudio(SampleTime sample, double seconds);
-  // The times of the source at which the section's first frame is shown, and its latest one ends.
-  double SectionStart() const;
-  double SectionEnd() const;
+  // The time of the source at which the section's first frame is shown. It is empty until that has come, and in a
+  // pause.
+  std::optional<double> SectionStart(uint64_t run) const;
+  double SectionEnd() const; // where its latest one ends
 
   // These do the same for packets, and replace their times. Drop the packet when there is no place. Audio may come
   // after the video of its time, also when the recording has been paused meanwhile. It has a place from the key frame

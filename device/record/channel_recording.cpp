@@ -226,7 +226,7 @@ void ChannelRecording::DeliverVideo(const Packet& sample) {
   ForEachCopy([&](const Visit& copy) {
     if (copy->CopyVideo(serial, sample)) copyWantsKeyFrame = true;
   });
-  PassAudioToCopies(FollowingAudio::EndBefore(sample));
+  PassAudioToCopies(WaitingAudio::EndBefore(sample));
 }
 
 // ---- Audio
@@ -235,30 +235,21 @@ void ChannelRecording::DeliverVideo(const Packet& sample) {
 void ChannelRecording::TakeAudio(uint64_t run, const EngineSample& block, const PcmFormat& format) {
   if (IsCopy() || !plan.Audio().IsSet()) return;
   const std::lock_guard guard(audioLock);
-  if (std::exchange(audioRun, run) != run) earlyAudio.Take(); // its times and its format are those of another run
+  if (std::exchange(audioRun, run) != run) earlyAudio.Clear(); // its times and its format are those of another run
   pcmFormat = format;
-  const PcmBytes pcm(block.data, block.length);
-  const int64_t time = SecondsToTicks(block.time);
-  auto place = timeline.PlaceAudio({run, block.time}, double(block.length) / BytesPerSecond(format));
-  if (!place) return earlyAudio.Put(pcm, time);
-  StampEarlyAudio();
-  const int64_t lead = LeadOf(time); // audio may also come late
-  const size_t dropped = BytesIn(lead, format);
-  place->time += uint64_t(lead);
-  if (dropped < pcm.size()) EncodeAudio(pcm.subspan(dropped), *place);
+  earlyAudio.Put({block.data, block.length}, uint64_t(SecondsToTicks(block.time)));
+  ReleaseAudio();
 }
 
-int64_t ChannelRecording::LeadOf(int64_t time) const {
-  return LeadOverVideo(time, SecondsToTicks(timeline.SectionStart()));
-}
-
-void ChannelRecording::StampEarlyAudio() {
-  for (const EarlyAudio::Block& block : earlyAudio.Take()) {
-    const int64_t lead = LeadOf(int64_t(block.time));
-    const PcmBytes pcm = PcmBytes(block.bytes).subspan(std::min(BytesIn(lead, pcmFormat), block.bytes.size()));
+void ChannelRecording::ReleaseAudio() {
+  const std::optional<double> start = timeline.SectionStart(audioRun);
+  while (const auto block = earlyAudio.TakeBefore(start ? WaitingAudio::Always : 0)) {
+    const int64_t lead = LeadOverVideo(int64_t(block->time), SecondsToTicks(start.value_or(0)));
+    const PcmBytes pcm = PcmBytes(block->bytes).subspan(std::min(BytesIn(lead, pcmFormat), block->bytes.size()));
     if (pcm.empty()) continue;
-    if (const auto place = timeline.PlaceAudio({audioRun, TicksToSeconds(int64_t(block.time) + lead)}, 0))
-      EncodeAudio(pcm, *place);
+    const double time = TicksToSeconds(int64_t(block->time) + lead);
+    const auto place = timeline.PlaceAudio({audioRun, time}, double(pcm.size()) / BytesPerSecond(pcmFormat));
+    if (place) EncodeAudio(pcm, *place);
   }
 }
 
@@ -272,7 +263,7 @@ void ChannelRecording::EncodeAudio(PcmBytes pcm, const SourceTimeline::Place& pl
 
 // With counted times nothing may be added to the audio.
 void ChannelRecording::FollowVideo(const Stamp& latest) {
-  if (plan.flags & record_flag::AudioTimesFromBytes || !endedAudio.HasEndedBefore(latest)) return;
+  if (plan.flags & record_flag::AudioTimesFromBytes || !endedAudio.TakeEndBefore(latest)) return;
   const std::unique_lock guard(audioLock, std::try_to_lock);
   if (guard) audioEncoding.Flush(latest.time); // else the audio has just come back
 }
@@ -282,8 +273,8 @@ void ChannelRecording::OnEncodedAudio(const Packet& sample, const Stamp&) {
     return;
   files.PutAudio(0, sample);
   const std::lock_guard guard(copyLock);
-  copiedAudio.Put(sample);
-  PassAudioToCopies(plan.format.width ? 0 : FollowingAudio::Always);
+  copiedAudio.Put(BytesOf(sample), sample.pts);
+  PassAudioToCopies(plan.format.width ? 0 : WaitingAudio::Always);
 }
 
 // ---- Fail-safe copies
@@ -303,8 +294,10 @@ void ChannelRecording::ForEachCopy(Write write) {
 }
 
 void ChannelRecording::PassAudioToCopies(uint64_t end) {
-  copiedAudio.Release(
-      end, [&](const Packet& audio) { ForEachCopy([&](const Visit& copy) { copy->CopyAudio(serial, audio); }); });
+  while (const auto audio = copiedAudio.TakeBefore(end)) {
+    const Packet packet = PacketOf(audio->bytes, true, audio->time);
+    ForEachCopy([&](const Visit& copy) { copy->CopyAudio(serial, packet); });
+  }
 }
 
 bool ChannelRecording::CopyVideo(uint64_t source, Packet sample) {
@@ -327,11 +320,11 @@ void ChannelRecording::End() {
 
 // The files must be closed even when draining the encoder fails.
 void ChannelRecording::DrainEncoder() noexcept try {
-  StampEarlyAudio();
+  ReleaseAudio();
   for (Packet sample; encoder.HasVideo() && encoder.DrainVideo(&sample);) DeliverVideo(sample);
   audioEncoding.Drain();
   const std::lock_guard guard(copyLock);
-  PassAudioToCopies(FollowingAudio::Always);
+  PassAudioToCopies(WaitingAudio::Always);
 } catch (const std::exception& error) {
   WriteLog("ChannelRecording::DrainEncoder() FAIL!! %s", error.what());
 }

@@ -19,9 +19,8 @@
 #include "core/api/deferred_stop.h"
 #include "core/audio/audio_encoding.h"
 #include "core/audio/ended_audio.h"
-#include "core/feed/early_audio.h"
+#include "core/audio/waiting_audio.h"
 #include "core/feed/worker.h"
-#include "core/record/following_audio.h"
 #include "core/record/media_bytes.h"
 #include "core/record/source_timeline.h"
 #include "device/host_callbacks.h"
@@ -108,8 +107,7 @@ class ChannelRecording final : public FileClose,
   uint64_t TimeOfFrame(uint64_t captured, uint64_t number);
   void DeliverVideo(const Packet& sample);
   void FollowVideo(const Stamp& latest);
-  void StampEarlyAudio();
-  int64_t LeadOf(int64_t time) const;
+  void ReleaseAudio();
   void EncodeAudio(PcmBytes pcm, const SourceTimeline::Place& place);
   void OnEncodedAudio(const Packet& sample, const Stamp&) override;
   void OnAudioFailure() override { files.OnEncoderFailure(Medium::Audio); }
@@ -151,17 +149,17 @@ class ChannelRecording final : public FileClose,
   bool hasLoggedMissingEncoder = false;
   Worker worker; // It encodes a frame while the video thread encodes that of another channel.
 
-  EndedAudio endedAudio{TicksPerSecond};
+  EndedAudio endedAudio;
   // This guards the members below until the end. No export takes it, so the host may be called under it.
   std::mutex audioLock;
   uint64_t audioRun = 0;
   PcmFormat pcmFormat;
-  EarlyAudio earlyAudio;
+  WaitingAudio earlyAudio;
   PcmConverter converter;
   AudioEncoding audioEncoding;
 
   std::mutex copyLock; // It guards the audio that waits, and keeps the packets for the copies in order.
-  FollowingAudio copiedAudio;
+  WaitingAudio copiedAudio;
 
   DeferredStops ending; // has the one call of Finish
   std::mutex lock;      // It guards the members below.

@@ -279,18 +279,20 @@ TEST_F(DeviceRecord, ARecordCallbackCanKeepSamplesOutOfBothFiles) {
 }
 
 TEST_F(DeviceRecord, APauseLeavesNoGapAndAPausedStartWaitsForItsResume) {
+  const std::string wave = directory.File("a.wav");
   Card card("format 320x180 30");
   card.Run();
   ASSERT_EQ(card.Record(0, path, ORVA_CHANNEL_START_PAUSED), 0u);
+  ASSERT_EQ(card.Record(1, wave, ORVA_CHANNEL_START_PAUSED | ORVA_RECORD_AUDIO_ONLY), 0u);
   ASSERT_TRUE(GoesOn(card.frames, 5));
   EXPECT_EQ(card.channels[0].frames + card.channels[0].blocks, 0);
   for (int stretch = 0; stretch < 3; ++stretch) {
     if (stretch) {
       ASSERT_TRUE(GoesOn(card.frames, 30));
     }
-    ORVA_RESUME_RECORD(card, 0);
+    for (const uint32_t channel : {0, 1}) ORVA_RESUME_RECORD(card, channel);
     ASSERT_TRUE(GoesOn(card.channels[0].frames, 6));
-    ORVA_PAUSE_RECORD(card, 0);
+    for (const uint32_t channel : {0, 1}) ORVA_PAUSE_RECORD(card, channel);
   }
   const MediaFile file = card.Finish(0, path);
   ASSERT_TRUE(Plays(file, 1, 1));
@@ -298,6 +300,7 @@ TEST_F(DeviceRecord, APauseLeavesNoGapAndAPausedStartWaitsForItsResume) {
   EXPECT_GE(numbers.back() - numbers.front(), int(numbers.size()) + 55) << "two pauses of a second";
   EXPECT_GT(LongestGap(file.video[0]), 0);
   EXPECT_LT(LongestGap(file.video[0]), 0.7);
+  EXPECT_NEAR(card.Finish(1, wave).seconds, file.seconds, 0.4);
 }
 
 TEST_F(DeviceRecord, SegmentsAndRestartsLoseNoFrame) {

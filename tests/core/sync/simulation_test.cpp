@@ -4,9 +4,9 @@
 // test sets the media clock to the arrival of each piece, and passes it to the library's own classes, without threads
 // and codecs. So an hour takes a moment. In the output, each number lies where it was captured, less the pauses.
 #include "broadcast/server/session_clock.h"
+#include "core/audio/waiting_audio.h"
 #include "core/feed/feed.h"
 #include "core/feed/feed_callbacks.h"
-#include "core/record/following_audio.h"
 #include "core/record/segmenter.h"
 #include "core/record/source_timeline.h"
 #include "core/runtime/clock.h"
@@ -538,7 +538,7 @@ class Captured final : public Input, EncodedAudioSink {
       endedAudio.NoteAudio(stamp, piece.duration);
       encoding.Encode(content, stamp);
     } else if (const auto place = timeline.PlaceVideo(time, true).place) {
-      if (endedAudio.HasEndedBefore({.time = place->time, .section = place->section})) encoding.Flush(place->time);
+      if (endedAudio.TakeEndBefore({.time = place->time, .section = place->section})) encoding.Flush(place->time);
       sink.PutVideo(PacketOf(content, true, place->time), {});
     }
   }
@@ -553,7 +553,7 @@ class Captured final : public Input, EncodedAudioSink {
 
   PacketSink& sink;
   SourceTimeline timeline{25, /*hasVideo=*/true};
-  EndedAudio endedAudio{TicksPerSecond};
+  EndedAudio endedAudio;
   CAVEncoder encoder;
   AudioEncoding encoding{encoder, Pcm, *this, 0, AudioEncoding::Gaps::MayBeStalls};
 };
@@ -566,34 +566,35 @@ class Received final : public Input {
   void Take(const Piece& piece) override {
     std::vector<uint8_t> content = ContentOf(piece);
     Packet packet = PacketOf(content, true, uint64_t(piece.captured));
-    if (piece.isAudio) return audio.Put(packet), Release(0);
-    const uint64_t audioEnd = FollowingAudio::EndBefore(packet);
+    if (piece.isAudio) return audio.Put(content, packet.pts), Release(0);
+    const uint64_t audioEnd = WaitingAudio::EndBefore(packet);
     audio.NoteVideo();
     if (timeline.RetimeVideo(1, &packet).place) sink.PutVideo(packet, {});
     Release(audioEnd);
   }
   void Pause() override {
-    if (audio.IsAlone()) Release(FollowingAudio::Always);
+    if (audio.IsAlone()) Release(WaitingAudio::Always);
     timeline.Pause(uint64_t(mediaClock));
   }
   void Resume() override {
-    if (audio.IsAlone()) Release(FollowingAudio::Always);
+    if (audio.IsAlone()) Release(WaitingAudio::Always);
     timeline.Resume(uint64_t(mediaClock));
   }
   void End() override {
-    Release(audio.IsAlone() ? FollowingAudio::Always : uint64_t(SecondsToTicks(timeline.SectionEnd())));
+    Release(audio.IsAlone() ? WaitingAudio::Always : uint64_t(SecondsToTicks(timeline.SectionEnd())));
   }
 
  private:
   void Release(uint64_t end) {
-    audio.Release(end, [&](Packet packet) {
+    while (const auto block = audio.TakeBefore(end)) {
+      Packet packet = PacketOf(block->bytes, true, block->time);
       if (timeline.RetimeAudio(1, &packet, audio.IsAlone())) sink.PutAudio(0, packet, {});
-    });
+    }
   }
 
   PacketSink& sink;
   SourceTimeline timeline{25, /*hasVideo=*/true};
-  FollowingAudio audio;
+  WaitingAudio audio;
 };
 
 // ---- The trial
@@ -751,7 +752,7 @@ constexpr Way ways[] = {
     {"received -> segments", Record<Received, 2 * Second>},
 };
 
-// These are limits of what can be known (see late_audio.h and following_audio.h):
+// These are limits of what can be known (see late_audio.h and waiting_audio.h):
 // - A host without stamps is interrupted while it feeds the backlog of a long stall.
 // - A peer switches its camera off less than a second before a pause, which costs the audio between the two.
 bool IsKnown(const std::string& way, const std::string& interruptions, int64_t distance) {
