@@ -15,7 +15,7 @@ struct Drive {
   // It guards `library`, and is held while that is called, so that the end of the disc never overtakes a write.
   std::mutex lock;
   std::shared_ptr<const disc::DiscLibrary> library; // null: not started
-  int newDrivers = 0;                               // neither started nor stopped since they were created
+  bool isForDiscs = false;                          // since a host has first created a driver for it
 };
 
 Drive& DriveOf(char letter) {
@@ -43,12 +43,6 @@ void Publish(char letter, std::shared_ptr<const disc::DiscLibrary> library) {
   drive.library = std::move(library);
 }
 
-void CountNew(char letter, int change) {
-  Drive& drive = DriveOf(letter);
-  const std::lock_guard guard(drive.lock);
-  drive.newDrivers += change;
-}
-
 } // namespace
 
 Status CAVBurningDriver::Create(char driveLetter, const char* newText) {
@@ -56,18 +50,14 @@ Status CAVBurningDriver::Create(char driveLetter, const char* newText) {
   library = disc::LoadDiscLibrary();
   if (!library) return Fail(status::NotSupported, "the disc-recording library is missing or incomplete");
   drive = {driveLetter};
-  CountNew(driveLetter, 1);
-  isNew = true;
+  {
+    Drive& named = DriveOf(driveLetter);
+    const std::lock_guard guard(named.lock);
+    named.isForDiscs = true;
+  }
   text = std::string_view(newText ? newText : "").substr(0, LongestText);
   WriteLog("CAVBurningDriver::Create( %C, %s )", driveLetter, text);
   return status::Success;
-}
-
-void CAVBurningDriver::Destroy() {
-  WriteLog("CAVBurningDriver::Destroy()");
-  (void)Stop(true); // Stop logs its failure.
-  drive.clear();
-  text.clear();
 }
 
 Status CAVBurningDriver::Start() {
@@ -80,7 +70,6 @@ Status CAVBurningDriver::Start() {
     }
     Publish(drive[0], library);
     isStarted = true;
-    if (std::exchange(isNew, false)) CountNew(drive[0], -1);
   }
   WriteLog("CAVBurningDriver::Start( %C <- )", drive[0]);
   return status::Success;
@@ -90,7 +79,6 @@ Status CAVBurningDriver::Stop(bool log) {
   const char letter = drive.empty() ? ' ' : drive[0];
   if (log) WriteLog("CAVBurningDriver::Stop( %C -> )", letter);
   const std::lock_guard guard(lock);
-  if (std::exchange(isNew, false)) CountNew(letter, -1);
   if (isStarted) {
     isStarted = false;
     // This waits for a recording that was stopped and is still being finished.
@@ -137,7 +125,7 @@ bool MustBeStarted(char driveLetter) {
   if (!IsDriveLetter(driveLetter)) return false;
   Drive& drive = DriveOf(driveLetter);
   const std::lock_guard guard(drive.lock);
-  return !drive.library && drive.newDrivers;
+  return !drive.library && drive.isForDiscs;
 }
 
 int CreateFile(char driveLetter, const char* path) {

@@ -21,7 +21,6 @@ class CAVBurningDriver : public HandleObject {
 
   // All other functions may be called only after a success of this one.
   Status Create(char driveLetter, const char* text);
-  void Destroy();
   Status Start();
   Status Stop(bool log);
   Status UnloadDisc() { return Operate("UnloadDisc", library->unload); }
@@ -34,15 +33,15 @@ class CAVBurningDriver : public HandleObject {
 
   std::shared_ptr<const disc::DiscLibrary> library;
   std::string drive, text; // `drive` is the letter as the host gave it.
-  std::mutex lock;         // It guards the rest.
-  bool isStarted = false, isNew = false;
+  std::mutex lock;         // It guards `isStarted`.
+  bool isStarted = false;
 };
 
 namespace disc {
 
 bool IsDriveLetter(char letter);
 bool IsStarted(char driveLetter);
-bool MustBeStarted(char driveLetter); // The host has only created its driver.
+bool MustBeStarted(char driveLetter); // The host records discs in it, and it is not started.
 // Each returns what the library returns, and 0 for a drive that is not started.
 int CreateFile(char driveLetter, const char* pathWithoutDrive);
 int WriteFile(char driveLetter, const uint8_t* data, uint32_t length);

@@ -10,10 +10,7 @@ uint32_t ORVA_CREATE_BURNING_DRIVE(char driveLetter, const char* text, void** dr
     if (!disc::IsDriveLetter(driveLetter))
       return Fail(status::InvalidArgument, "character %d is no drive letter", driveLetter);
     const auto driver = std::make_shared<CAVBurningDriver>();
-    if (const Status result = driver->Create(driveLetter, text); result != status::Success) {
-      driver->Destroy();
-      return result;
-    }
+    if (const Status result = driver->Create(driveLetter, text)) return result;
     *drive = Handles<CAVBurningDriver>().Add(driver);
     WriteLog("ORVA_CREATE_BURNING_DRIVE( %C, %s, %08X )", driveLetter, text, *drive);
     return status::Success;

@@ -2,8 +2,8 @@
  * Recording onto optical discs: CD, DVD and Blu-ray.
  *
  * Create a drive and start it. Until its stop, a recording with a name such as `"E:\\clip.ts"` goes to the disc in
- * that drive: TS or FLV only, one recording at a time, without segments. Stop the recording before the drive. Before
- * the drive is started, such a recording fails.
+ * that drive: TS or FLV only, one recording at a time, without segments. Stop the recording before the drive.
+ * Once a handle has been made for a letter, such a recording fails whenever that drive is not started.
  *
  * `D` is the device `/dev/sr0`, `E` is `/dev/sr1` and so on. The environment variable `ORVA_DISC_DRIVES` gives letters
  * to other devices, or to image files: `E=/dev/sr0,F=stdio:/srv/archive.iso`.

@@ -75,7 +75,8 @@ uint32_t ORVA_SET_VIDEO_BROADCAST_CLIENT_DEINTERLACE(void* client, uint32_t stre
 
 uint32_t ORVA_GET_VIDEO_BROADCAST_CLIENT_REGION_DISPLAY(void* client, uint32_t stream, uint32_t* x, uint32_t* y,
                                                         uint32_t* width, uint32_t* height) {
-  return view::GetRegion(NoLog, SettingsOf(client, stream), x, y, width, height);
+  return Export(SettingsOf(client, stream),
+                [&](ViewSettings& settings) { return settings.GetRegion(x, y, width, height); });
 }
 
 uint32_t ORVA_SET_VIDEO_BROADCAST_CLIENT_REGION_DISPLAY(void* client, uint32_t stream, uint32_t x, uint32_t y,

@@ -59,6 +59,9 @@ TEST_F(ClientView, SettingsMadeBeforeTheStartShapeTheWindowAndOverlayStagesGoWhe
   EXPECT_EQ(ORVA_SNAPSHOT_BROADCAST_CLIENT_JPG(client, 0, "part.gif", 90, 0, 0), ORVA_STATUS_INVALID_ARGUMENT);
 
   EXPECT_EQ(ORVA_SET_VIDEO_BROADCAST_CLIENT_REGION_DISPLAY(client, 0, 0, 32, 32, 32), 0u);
+  uint32_t top = 0;
+  EXPECT_EQ(ORVA_GET_VIDEO_BROADCAST_CLIENT_REGION_DISPLAY(client, 0, nullptr, &top, nullptr, nullptr), 0u);
+  EXPECT_EQ(top, 32u);
   EXPECT_TRUE(Shows(window, 0.1, 0.9, Red));
   uint32_t saturation = 0;
   EXPECT_EQ(ORVA_GET_VIDEO_BROADCAST_CLIENT_SATURATION(client, 0, &saturation), 0u);

@@ -47,13 +47,7 @@ TEST_F(Disc, RecordingsGoToTheDiscOnlyWhileItsDriveIsStarted) {
     ASSERT_TRUE(Plays(file, 1, 1));
     EXPECT_EQ(file.video[0].Numbers(), Counting(0, clip.frames));
   }
-
-  const TemporaryDirectory workingDirectory;
-  const std::filesystem::path before = std::filesystem::current_path();
-  std::filesystem::current_path(workingDirectory.Path());
-  EXPECT_TRUE(writer.Start(clip, {.name = "E:\\c.mp4"}) && writer.Stop());
-  std::filesystem::current_path(before);
-  EXPECT_EQ(workingDirectory.Names(), std::vector<std::string>{"E:\\c.mp4"});
+  EXPECT_FALSE(writer.Start(clip, {.name = "E:\\late.ts"}));
 }
 
 TEST_F(Disc, AFullDiscIsAFailedWrite) {
@@ -77,9 +71,12 @@ TEST_F(Disc, OperationsReturnTheLibrarysResult) {
   void* other = nullptr;
   ASSERT_EQ(ORVA_CREATE_BURNING_DRIVE('Z', nullptr, &other), 0u);
   EXPECT_EQ(ORVA_START_BURNING_DRIVE(other), ORVA_STATUS_FAILED);
+  const Clip clip(color::H264, NoAudio);
+  EXPECT_FALSE(writer.Start(clip, {.name = "Z:\\a.ts"})) << "it would become a file in the working directory";
   EXPECT_EQ(ORVA_LOAD_DISC(other), ORVA_STATUS_NOT_USABLE);
   EXPECT_EQ(Ask(other, info), ORVA_STATUS_NOT_USABLE);
   ORVA_DESTROY_BURNING_DRIVE(other);
+  EXPECT_FALSE(writer.Start(clip, {.name = "Z:\\a.ts"}));
 
   ASSERT_EQ(ORVA_CREATE_BURNING_DRIVE('F', disc.Path().c_str(), &other), 0u);
   ASSERT_EQ(ORVA_START_BURNING_DRIVE(other), 0u);
