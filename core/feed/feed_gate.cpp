@@ -1,46 +1,33 @@
 #include "core/feed/feed_gate.h"
 
-#include <mutex>
+#include "core/api/host_callback.h"
 
 namespace orva {
-namespace {
 
-std::mutex gatesLock; // It guards the members of all gates and feeders, because a chain may lead through several.
-
-} // namespace
-
-FeedGate::Entry FeedGate::Enter() {
+std::optional<Status> FeedGate::Enter() {
   constexpr std::chrono::seconds LongestWait{10}; // far longer than any frame takes to encode
-  thread_local Feeder feeder;
-  std::unique_lock guard(gatesLock);
-  if (!isClosed && WaitsFor(feeder)) return Entry::WouldWaitForItself;
-  feeder.waitsAt = this;
-  const bool isFree = changed.wait_for(guard, LongestWait, [&] { return !inside || isClosed; });
-  feeder.waitsAt = nullptr;
-  if (isClosed) return Entry::Closed;
-  if (!isFree) return Entry::WouldWaitForItself;
-  inside = &feeder;
-  return Entry::Granted;
-}
-
-// Follows the wait-for chain. It cannot loop, because the feeder that would close a cycle is refused.
-bool FeedGate::WaitsFor(const Feeder& feeder) const {
-  for (const FeedGate* gate = this; gate && gate->inside; gate = gate->inside->waitsAt)
-    if (gate->inside == &feeder) return true;
-  return false;
+  const std::thread::id self = std::this_thread::get_id();
+  const std::chrono::milliseconds limit = CallbackScope::IsInsideAny() ? Patience : LongestWait;
+  std::unique_lock guard(lock);
+  const auto isFree = [&] { return inside == std::thread::id() || isClosed; };
+  const bool waitsForItself = (inside == self && !isClosed) || !changed.wait_for(guard, limit, isFree);
+  if (isClosed) return status::Success;
+  if (!waitsForItself) return inside = self, std::nullopt;
+  guard.unlock();
+  return Fail(status::WrongState, "fed from a callback that this feed is waiting for");
 }
 
 void FeedGate::Leave() {
-  const std::lock_guard guard(gatesLock);
-  inside = nullptr;
+  const std::lock_guard guard(lock);
+  inside = {};
   changed.notify_all();
 }
 
 void FeedGate::Close() {
-  std::unique_lock guard(gatesLock);
+  std::unique_lock guard(lock);
   isClosed = true;
   changed.notify_all();
-  changed.wait(guard, [&] { return !inside; });
+  changed.wait(guard, [&] { return inside == std::thread::id(); });
 }
 
 } // namespace orva
