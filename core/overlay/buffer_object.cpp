@@ -45,31 +45,12 @@ Plane FirstPlane(const OverlaySource& source) {
   return {const_cast<uint8_t*>(source.data), int(stride), int(source.width), int(source.height)};
 }
 
-void ResizeLinearly(const Plane& from, const Plane& to) {
-  const int result = PrimResize8uC1(from.pixels, from.width, from.height, from.stride, 0, 0, from.width, from.height,
-                                    to.pixels, to.stride, to.width, to.height, double(to.width) / from.width,
-                                    double(to.height) / from.height, PrimLinear);
-  if (result == PrimNoMemory) throw std::bad_alloc();
+FrameView AsGrayFrame(const Plane& plane) {
+  return {color::Y800, uint32_t(plane.width), uint32_t(plane.height), {plane.pixels}, {plane.stride}};
 }
 
-// The scaling is linear, with each sample in the middle of its two or four pixels. The resize primitive lays the ends
-// of both planes over each other instead, so that its result for a band of an image would differ from that for the
-// whole.
-void DoubleChroma(const Plane& from, const Plane& to) {
-  const int last = from.width - 1, doublesRows = to.height > from.height;
-  for (int y = 0; y < to.height; ++y) {
-    const int nearY = y >> doublesRows, farY = doublesRows ? nearY + (y % 2 ? 1 : -1) : nearY;
-    const uint8_t *near = from.Row(nearY), *far = from.Row(std::clamp(farY, 0, from.height - 1));
-    const auto column = [=](int x) { return uint16_t(3 * near[x] + far[x]); };
-    const auto mix = [=](int nearX, int farX) { return uint8_t(uint16_t(3 * column(nearX) + column(farX) + 8) >> 4); };
-    uint8_t* __restrict row = to.Row(y);
-    row[0] = mix(0, 0);
-    for (int x = 0; x < last; ++x) {
-      row[2 * x + 1] = mix(x, x + 1);
-      row[2 * x + 2] = mix(x + 1, x);
-    }
-    row[2 * last + 1] = mix(last, last);
-  }
+void CopyOrScale(const Plane& from, const Plane& to, FrameConverter& scaler) {
+  if (!scaler.Convert(AsGrayFrame(from), AsGrayFrame(to))) throw std::bad_alloc();
 }
 
 // These are the samples of a chroma plane that lie under a box of pixels.
@@ -161,7 +142,7 @@ void BufferRenderer::Render(const OverlayBuffer& buffer, Layer* layer) {
 
   layer->box = frame ? whole.Whole() : visible;
   layer->border = frame;
-  layer->liesLikeFrame = IsPackedRgb(buffer.source.colorSpace);
+  layer->hasRowOrderOfFrames = IsPackedRgb(buffer.source.colorSpace);
 }
 
 void BufferRenderer::Transfer(const OverlayBuffer& buffer, const Image& image) {
@@ -174,31 +155,6 @@ void BufferRenderer::Transfer(const OverlayBuffer& buffer, const Image& image) {
     TransferYuy2(first, crop, image);
   else
     TransferPlanar(first, buffer.source.colorSpace, crop, image);
-}
-
-// What shrinks is averaged, or thin lines and small letters would fall between the samples: it goes by halves, and the
-// last step is from a size twice that of the target.
-void BufferRenderer::CopyOrScale(const Plane& from, const Plane& to) {
-  const auto isOfSize = [](const Plane& plane, int width, int height) {
-    return plane.width == width && plane.height == height;
-  };
-  if (isOfSize(from, to.width, to.height)) return CopyPlane(from, to);
-  Plane current = from;
-  for (int turn = 0; current.width > 2 * to.width || current.height > 2 * to.height; turn = 1 - turn) {
-    const int halvesColumns = current.width > 2 * to.width, halvesRows = current.height > 2 * to.height;
-    const Plane half = halfMemory[turn].Reserve((current.width + halvesColumns) >> halvesColumns,
-                                                (current.height + halvesRows) >> halvesRows);
-    Halve(current, half);
-    current = half;
-  }
-  const int width = to.width << (from.width > to.width), height = to.height << (from.height > to.height);
-  if (isOfSize(to, width, height)) return ResizeLinearly(current, to);
-  if (!isOfSize(current, width, height)) {
-    const Plane doubled = doubledMemory.Reserve(width, height);
-    ResizeLinearly(current, doubled);
-    current = doubled;
-  }
-  Halve(current, to);
 }
 
 // While it is scaled, the colors are multiplied by their alpha: those of transparent pixels mean nothing, and would
@@ -214,7 +170,7 @@ void BufferRenderer::TransferRgb(const Plane& frame, uint32_t colorSpace, const 
     unscaled.Reserve(crop.width, crop.height, ColorModel::Rgb);
     Split(pixels, unscaled);
     if (hasAlpha) MultiplyByAlpha(unscaled);
-    for (int c = 0; c < bytesPerPixel; ++c) CopyOrScale(unscaled.planes[c], rgb.planes[c]);
+    for (int c = 0; c < bytesPerPixel; ++c) CopyOrScale(unscaled.planes[c], rgb.planes[c], scaler);
     if (hasAlpha) DivideByAlpha(rgb);
   }
   if (image.model != rgb.model) ConvertColors(rgb, image);
@@ -224,12 +180,13 @@ void BufferRenderer::TransferRgb(const Plane& frame, uint32_t colorSpace, const 
 // so that both are scaled alike, or colors would run over the edges.
 void BufferRenderer::TransferHalfChroma(const Plane& chroma, const SignedRect& luma, const Plane& to) {
   const int width = 2 * chroma.width, height = luma.height > chroma.height ? 2 * chroma.height : chroma.height;
-  if (to.width == width && to.height == height) return DoubleChroma(chroma, to);
-  if (to.width < luma.width || to.height < luma.height) return CopyOrScale(chroma, to);
+  const bool isEnlarged = to.width >= luma.width && to.height >= luma.height;
+  if (!isEnlarged || (to.width == width && to.height == height)) return CopyOrScale(chroma, to, chromaScaler);
   const Plane doubled = chromaMemory.Reserve(width, height);
-  DoubleChroma(chroma, doubled);
+  CopyOrScale(chroma, doubled, chromaScaler);
   CopyOrScale(
-      doubled.Part({luma.x, luma.y, std::min(luma.width, width - luma.x), std::min(luma.height, height - luma.y)}), to);
+      doubled.Part({luma.x, luma.y, std::min(luma.width, width - luma.x), std::min(luma.height, height - luma.y)}), to,
+      scaler);
 }
 
 void BufferRenderer::TransferPlanar(const Plane& luma, uint32_t colorSpace, const SignedRect& crop,
@@ -241,13 +198,13 @@ void BufferRenderer::TransferPlanar(const Plane& luma, uint32_t colorSpace, cons
   // The planes of an odd size are rounded down, and nothing lies between them.
   cb.pixels += size_t(cr.stride) * cr.height;
   if (colorSpace == color::I420) std::swap(cb, cr);
-  CopyOrScale(luma.Part(crop), image.planes[0]);
+  CopyOrScale(luma.Part(crop), image.planes[0], scaler);
   for (const auto& [from, to] : {std::pair(cb, image.planes[1]), {cr, image.planes[2]}}) {
     const Plane chroma = ChromaUnder(crop, from, shift, shift);
     if (shift)
       TransferHalfChroma(chroma, {0, 0, crop.width, crop.height}, to);
     else
-      CopyOrScale(chroma, to);
+      CopyOrScale(chroma, to, scaler);
   }
 }
 
@@ -262,7 +219,7 @@ void BufferRenderer::TransferYuy2(const Plane& frame, const SignedRect& crop, co
   const int strides[] = {work.stride, work.stride, work.stride};
   PrimYCbCr422_8uC2P3(frame.Row(crop.y) + 4 * firstPair, frame.stride, planes, strides, 2 * pairs, crop.height);
   const SignedRect luma{crop.x % 2, 0, crop.width, crop.height};
-  CopyOrScale(work.Part(luma), image.planes[0]);
+  CopyOrScale(work.Part(luma), image.planes[0], scaler);
   TransferHalfChroma(cb, luma, image.planes[1]);
   TransferHalfChroma(cr, luma, image.planes[2]);
 }

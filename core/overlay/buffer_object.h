@@ -4,6 +4,7 @@
 
 #include "core/api/status.h"
 #include "core/overlay/keyer.h"
+#include "engine/api/images.h"
 
 namespace orva::overlay {
 
@@ -26,10 +27,10 @@ class BufferRenderer {
   void TransferYuy2(const Plane& frame, const SignedRect& crop, const Image& image);
   void TransferPlanar(const Plane& luma, uint32_t colorSpace, const SignedRect& crop, const Image& image);
   void TransferHalfChroma(const Plane& chroma, const SignedRect& luma, const Plane& to);
-  void CopyOrScale(const Plane& from, const Plane& to);
 
   Keyer keyer;
-  AV_IMAGE_BUFFER_INFO workMemory, halfMemory[2], doubledMemory, chromaMemory;
+  AV_IMAGE_BUFFER_INFO workMemory, chromaMemory;
+  FrameConverter scaler, chromaScaler; // Each keeps its tables while the sizes stay the same.
   StoredImage unscaled;
 };
 

@@ -134,8 +134,10 @@ Status CalculateChromaKeyInBands(const OverlayBuffer& buffer, const KeyedOutputs
       return Fail(status::InvalidArgument, "%u bytes are no frame of %u x %u in color space %08X", background.length,
                   background.width, background.height, background.colorSpace);
   }
+  constexpr uint32_t LeastRows = 32; // Smaller bands would be scaled in another way than the whole.
   const uint32_t wanted = threads ? threads : std::max(std::thread::hardware_concurrency(), 1u);
-  return RunBands({buffer, outputs, planes, std::min({wanted, PooledKeyers, buffer.source.height / 2})});
+  const uint32_t most = std::max(buffer.source.height / LeastRows, 1u);
+  return RunBands({buffer, outputs, planes, std::min({wanted, PooledKeyers, most})});
 }
 
 } // namespace orva::overlay

@@ -22,59 +22,60 @@ void ChangeMatrix(const std::array<uint8_t*, 4>& from, const std::array<uint8_t*
 
 // The primitives convert only by BT.601, not in place, and not from planar RGB. So the pixels pass through small
 // buffers.
-constexpr int Stretch = 1024;
+constexpr int PixelsAtOnce = 1024;
 
-class Passage {
+class RowBuffer {
  public:
-  std::array<uint8_t*, 4> Planes() { return {bytes, bytes + Stretch, bytes + 2 * Stretch}; }
+  std::array<uint8_t*, 4> Planes() { return {bytes, bytes + PixelsAtOnce, bytes + 2 * PixelsAtOnce}; }
   uint8_t* Pixels() { return bytes; }
 
  private:
-  uint8_t bytes[3 * Stretch];
+  uint8_t bytes[3 * PixelsAtOnce];
 };
 
 template <class Visit>
-void ForEachStretch(const Image& image, Visit visit) {
+void ForEachRowPart(const Image& image, Visit visit) {
   for (int y = 0; y < image.Height(); ++y)
-    for (int x = 0; x < image.Width(); x += Stretch) visit(SignedRect{x, y, std::min(Stretch, image.Width() - x), 1});
+    for (int x = 0; x < image.Width(); x += PixelsAtOnce)
+      visit(SignedRect{x, y, std::min(PixelsAtOnce, image.Width() - x), 1});
 }
 
-// This returns a stretch of a YCbCr image by BT.601.
+// This returns a part of a YCbCr image by BT.601.
 class Bt601Rows {
  public:
   explicit Bt601Rows(const Image& image) : image(image), weights(ChangeWeights(image.matrix, Matrix::Bt601)) {}
 
-  std::array<uint8_t*, 4> At(const SignedRect& stretch) {
-    const std::array<uint8_t*, 4> rows = image.Part(stretch).Rows();
+  std::array<uint8_t*, 4> At(const SignedRect& part) {
+    const std::array<uint8_t*, 4> rows = image.Part(part).Rows();
     if (image.matrix == Matrix::Bt601) return rows;
-    ChangeMatrix(rows, passage.Planes(), stretch.width, weights);
-    return passage.Planes();
+    ChangeMatrix(rows, buffer.Planes(), part.width, weights);
+    return buffer.Planes();
   }
 
  private:
   const Image& image;
   const std::array<int16_t, 6> weights;
-  Passage passage;
+  RowBuffer buffer;
 };
 
 void RgbToYCbCr(const Image& from, const Image& to) {
   const std::array weights = ChangeWeights(Matrix::Bt601, to.matrix);
-  Passage passage;
-  ForEachStretch(from, [&](const SignedRect& stretch) {
-    const std::array<uint8_t*, 4> source = from.Part(stretch).Rows(), target = to.Part(stretch).Rows();
-    PrimCopy8uP3C3(source.data(), from.Stride(), passage.Pixels(), 3 * Stretch, stretch.width, 1);
-    PrimRgbToYCbCr8uC3P3(passage.Pixels(), 3 * Stretch, target.data(), to.Stride(), stretch.width, 1);
-    if (to.matrix != Matrix::Bt601) ChangeMatrix(target, target, stretch.width, weights);
+  RowBuffer buffer;
+  ForEachRowPart(from, [&](const SignedRect& part) {
+    const std::array<uint8_t*, 4> source = from.Part(part).Rows(), target = to.Part(part).Rows();
+    PrimCopy8uP3C3(source.data(), from.Stride(), buffer.Pixels(), 3 * PixelsAtOnce, part.width, 1);
+    PrimRgbToYCbCr8uC3P3(buffer.Pixels(), 3 * PixelsAtOnce, target.data(), to.Stride(), part.width, 1);
+    if (to.matrix != Matrix::Bt601) ChangeMatrix(target, target, part.width, weights);
   });
 }
 
 void YCbCrToRgb(const Image& from, const Image& to) {
   Bt601Rows rows(from);
-  Passage passage;
-  ForEachStretch(from, [&](const SignedRect& stretch) {
-    PrimYCbCrToRgb8uP3(rows.At(stretch).data(), Stretch, passage.Planes().data(), Stretch, stretch.width, 1);
+  RowBuffer buffer;
+  ForEachRowPart(from, [&](const SignedRect& part) {
+    PrimYCbCrToRgb8uP3(rows.At(part).data(), PixelsAtOnce, buffer.Planes().data(), PixelsAtOnce, part.width, 1);
     for (int c = 0; c < Image::AlphaPlane; ++c)
-      std::copy_n(passage.Planes()[c], stretch.width, to.planes[c].Part(stretch).pixels);
+      std::copy_n(buffer.Planes()[c], part.width, to.planes[c].Part(part).pixels);
   });
 }
 
@@ -102,19 +103,6 @@ void ScaleAlpha(const Plane& alpha, uint8_t factor) {
   if (factor == Opaque) return;
   for (int y = 0; y < alpha.height; ++y)
     std::for_each_n(alpha.Row(y), alpha.width, [factor](uint8_t& value) { value = DivideBy255(value * factor); });
-}
-
-void Halve(const Plane& from, const Plane& to) {
-  const bool halvesRows = to.height < from.height, halvesColumns = to.width < from.width;
-  const int pairs = halvesColumns ? from.width / 2 : 0;
-  for (int y = 0; y < to.height; ++y) {
-    const uint8_t* upper = from.Row(halvesRows ? 2 * y : y);
-    const uint8_t* lower = from.Row(halvesRows ? std::min(2 * y + 1, from.height - 1) : y);
-    uint8_t* __restrict row = to.Row(y);
-    for (int x = 0; x < pairs; ++x)
-      row[x] = uint8_t(uint16_t(upper[2 * x] + upper[2 * x + 1] + lower[2 * x] + lower[2 * x + 1] + 2) >> 2);
-    for (int x = pairs; x < to.width; ++x) row[x] = uint8_t(uint16_t(upper[x + pairs] + lower[x + pairs] + 1) >> 1);
-  }
 }
 
 SignedRect BoxOfVisible(const Plane& alpha) {
@@ -198,11 +186,11 @@ void ConvertColors(const Image& from, const Image& to) {
 
 void WriteBgra(const Image& image, const Plane& to) {
   Bt601Rows rows(image);
-  ForEachStretch(image, [&](const SignedRect& stretch) {
-    uint8_t* __restrict pixels = to.Row(stretch.y) + 4 * stretch.x;
-    const uint8_t* alpha = image.Alpha().Part(stretch).pixels;
-    PrimYCbCrToBgr8uP3C4(rows.At(stretch).data(), Stretch, pixels, to.stride, stretch.width, 1, 0);
-    for (int x = 0; x < stretch.width; ++x) pixels[4 * x + 3] = alpha[x];
+  ForEachRowPart(image, [&](const SignedRect& part) {
+    uint8_t* __restrict pixels = to.Row(part.y) + 4 * part.x;
+    const uint8_t* alpha = image.Alpha().Part(part).pixels;
+    PrimYCbCrToBgr8uP3C4(rows.At(part).data(), PixelsAtOnce, pixels, to.stride, part.width, 1, 0);
+    for (int x = 0; x < part.width; ++x) pixels[4 * x + 3] = alpha[x];
   });
 }
 

@@ -38,10 +38,7 @@ struct Plane {
 void CopyPlane(const Plane& from, const Plane& to);
 void FillPlane(const Plane& plane, uint8_t value);
 void ScaleAlpha(const Plane& alpha, uint8_t factor); // This multiplies all bytes by factor / 255.
-// This takes the mean of two rows, of two columns or of both, where `to` is half as large. An odd last one stands
-// alone.
-void Halve(const Plane& from, const Plane& to);
-SignedRect BoxOfVisible(const Plane& alpha); // The result is the box around all bytes that are not 0.
+SignedRect BoxOfVisible(const Plane& alpha);         // The result is the box around all bytes that are not 0.
 
 // This is the memory of a plane. It only grows, so steady overlays allocate nothing.
 class AV_IMAGE_BUFFER_INFO {
@@ -115,7 +112,7 @@ struct Layer {
   SignedRect box; // part of each frame that is drawn
   int border = 0; // The frames reach this far beyond the object's position, to the left and to the top.
   // The first row of a host's RGB buffer is the bottom one in RGB frames, as in the frames into which it is blended.
-  bool liesLikeFrame = false;
+  bool hasRowOrderOfFrames = false;
   bool canBeMadeAgain = false; // The object knows what it was made from.
 };
 

@@ -86,7 +86,7 @@ void ReadPace(const platform::IniFile& settings, Layer* layer) {
   layer->loops = settings.Number(Section, "LOOP", 1) != 0;
 }
 
-Result LoadSequence(const ImageRequest& request, Layer* layer, std::string* culprit) {
+Result LoadSequence(const ImageRequest& request, Layer* layer, std::string* failedFile) {
   const std::optional<platform::IniFile> list = platform::IniFile::Read(request.fileName);
   if (!list) return Result::Unreadable;
   const int64_t length = std::max<int64_t>(list->Number(Section, "LENGTH", 1), 1);
@@ -101,7 +101,7 @@ Result LoadSequence(const ImageRequest& request, Layer* layer, std::string* culp
     if (result == Result::TooLarge) return result;
     if (result != Result::Loaded && worst != Result::UnsupportedDepth) {
       worst = result;
-      *culprit = name;
+      *failedFile = name;
     }
   }
   return worst;
@@ -138,16 +138,16 @@ LoadedImages LoadImages(const ImageRequest& request) {
   const bool isSingle = images::FormatOfName(request.fileName).has_value();
   const bool isSequence = !isSingle && ContainsIgnoringCase(request.fileName, ".INI");
   Layer layer;
-  std::string culprit = request.fileName; // For a sequence, this becomes the image that has failed.
+  std::string failedFile = request.fileName; // of a sequence: the image that has failed
   const Result result = isSingle     ? FrameCollector(request, layer).AddFile(request.fileName, 1)
-                        : isSequence ? LoadSequence(request, &layer, &culprit)
+                        : isSequence ? LoadSequence(request, &layer, &failedFile)
                                      : LoadGif(request, &layer);
   const bool hasAnyPixels = !layer.box.IsEmpty();
   if (result == Result::TooLarge || (result == Result::UnsupportedDepth && !hasAnyPixels))
-    return {StatusOf(result, culprit), LoadedImages::Keep};
+    return {StatusOf(result, failedFile), LoadedImages::Keep};
   // A sequence goes on without the frames that fail, but is only shown once its last frame is there.
   const bool isShown = result == Result::Loaded || (isSequence && hasAnyPixels && layer.frames.back().Width());
-  return {StatusOf(result, culprit), isShown ? LoadedImages::Show : LoadedImages::Hide, std::move(layer)};
+  return {StatusOf(result, failedFile), isShown ? LoadedImages::Show : LoadedImages::Hide, std::move(layer)};
 }
 
 } // namespace orva::overlay

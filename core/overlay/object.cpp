@@ -15,9 +15,9 @@ Image UpsideDown(Image image) {
 } // namespace
 
 void ShownTime::Count(double frameTime) {
-  constexpr double Jitter = 0.1; // The two eyes of a stereo source may take turns.
+  constexpr double LargestStepBack = 0.1; // seconds; the two eyes of a stereo source may take turns
   if (!start) start = newest = frameTime;
-  if (frameTime < newest - Jitter) {
+  if (frameTime < newest - LargestStepBack) {
     beforeStart += newest - *start;
     start = newest = frameTime;
   }
@@ -54,7 +54,7 @@ void Object::FreeImages() {
 }
 
 bool Object::IsUpsideDown(const ColorSpaceLayout& layout) const {
-  return layer.liesLikeFrame && IsPackedRgb(layout.code);
+  return layer.hasRowOrderOfFrames && IsPackedRgb(layout.code);
 }
 
 Object::Corner Object::CornerIn(const ColorSpaceLayout& layout) const {
@@ -155,7 +155,7 @@ void ObjectTable::End(AV_OSD_OBJECT_INFO& slot) {
   // A fill that is going on needs its memory, and must not hold up the frame.
   if (const std::unique_lock lock(slot.fillMutex, std::try_to_lock); lock) {
     slot.spareLayer = {};
-    slot.bufferRenderer = {};
+    slot.bufferRenderer.reset();
   }
 }
 

@@ -11,7 +11,7 @@ namespace {
 
 constexpr int RoundUp(int value, int multiple) { return (value + multiple - 1) / multiple * multiple; }
 
-// Stretches begin and end on whole blocks of samples.
+// Runs of visible samples begin and end on whole blocks of samples.
 constexpr int Block = 16;
 
 bool IsTransparent(const uint8_t* keptBlock) {
@@ -42,6 +42,13 @@ void Blend16(uint8_t* __restrict frame, const uint8_t* added, const uint8_t* kep
 
 void Invert(const uint8_t* from, uint8_t* __restrict to, int count) {
   for (int i = 0; i < count; ++i) to[i] = 255 - from[i];
+}
+
+// This takes the mean of two pixels, or of four in two rows.
+void HalveColumns(const Plane& lines, uint8_t* __restrict to) {
+  const uint8_t *upper = lines.Row(0), *lower = lines.Row(lines.height - 1);
+  for (int x = 0, pairs = lines.width / 2; x < pairs; ++x)
+    to[x] = uint8_t(uint16_t(upper[2 * x] + upper[2 * x + 1] + lower[2 * x] + lower[2 * x + 1] + 2) >> 2);
 }
 
 void Interleave(const uint8_t* even, const uint8_t* odd, uint8_t* __restrict to, int pairs) {
@@ -106,16 +113,16 @@ void PreparedImage::PreparedPlane::Reserve(int samples, int rows) {
   const Plane both = memory.Reserve(RoundUp(samples, Block), 2 * rows);
   added = both.Part({0, 0, samples, rows});
   kept = both.Part({0, rows, samples, rows});
-  stretches.clear();
+  visibleRuns.clear();
 }
 
-void PreparedImage::PreparedPlane::FindStretches(int row) {
+void PreparedImage::PreparedPlane::FindVisibleRuns(int row) {
   uint8_t* samples = kept.Row(row);
   std::fill(samples + kept.width, samples + RoundUp(kept.width, Block), 255);
   for (int at = 0; at < kept.width; at += Block) {
     const int begin = at;
     while (at < kept.width && !IsTransparent(samples + at)) at += Block;
-    if (at > begin) stretches.push_back({row, begin, std::min(at, kept.width)});
+    if (at > begin) visibleRuns.push_back({row, begin, std::min(at, kept.width)});
   }
 }
 
@@ -162,10 +169,9 @@ void PreparedImage::Lines::Load(int line, const Image& image, int y, int left) {
 }
 
 void PreparedImage::Lines::HalveChroma() {
-  const auto halve = [](const Plane& lines, uint8_t* to) { Halve(lines, {to, 0, lines.width / 2, 1}); };
-  halve(added.planes[1], halfCb);
-  halve(added.planes[2], halfCr);
-  halve(kept, halfKept);
+  HalveColumns(added.planes[1], halfCb);
+  HalveColumns(added.planes[2], halfCr);
+  HalveColumns(kept, halfKept);
 }
 
 void PreparedImage::PackLines(const ColorSpaceLayout& layout, int y) {
@@ -190,7 +196,7 @@ void PreparedImage::PackLines(const ColorSpaceLayout& layout, int y) {
       const int row = (y + line) / int(layout.planes[i].rows);
       Pack(layout.planes[i].samples, added, planes[i].added.Row(row), planes[i].added.width);
       Pack(layout.planes[i].samples, kept, planes[i].kept.Row(row), planes[i].kept.width);
-      planes[i].FindStretches(row);
+      planes[i].FindVisibleRuns(row);
     }
   }
 }
@@ -204,14 +210,14 @@ void PreparedImage::Apply(const FramePlanes& frame, int64_t x, int64_t y) const 
     const int64_t top = (y - phase.y) / int64_t(layout.planes[i].rows);
     const int64_t firstInside = -left;
     const int64_t endInside = target.width / sampleBytes - left;
-    for (const Stretch& stretch : planes[i].stretches) {
-      const int64_t begin = std::max<int64_t>(stretch.begin, firstInside);
-      const int64_t row = top + stretch.row;
-      const int64_t count = std::min<int64_t>(stretch.end, endInside) - begin;
+    for (const VisibleRun& run : planes[i].visibleRuns) {
+      const int64_t begin = std::max<int64_t>(run.begin, firstInside);
+      const int64_t row = top + run.row;
+      const int64_t count = std::min<int64_t>(run.end, endInside) - begin;
       if (row < 0 || row >= target.height || count < 1) continue;
       uint8_t* samples = target.Row(int(row)) + (left + begin) * sampleBytes;
-      const uint8_t* added = planes[i].added.Row(stretch.row) + begin;
-      const uint8_t* kept = planes[i].kept.Row(stretch.row) + begin;
+      const uint8_t* added = planes[i].added.Row(run.row) + begin;
+      const uint8_t* kept = planes[i].kept.Row(run.row) + begin;
       if (sampleBytes == 1)
         Blend8(samples, added, kept, int(count));
       else

@@ -5,7 +5,7 @@
 //
 // `added` is the image's color times its alpha, `kept` is 255 less the alpha, and both lie exactly as the frame's
 // samples do. The frame's own chroma is never resampled. So nothing changes where the image is transparent, and the two
-// fields of an interlaced frame don't mix. Transparent stretches are not even visited.
+// fields of an interlaced frame don't mix. Transparent runs of samples are not even visited.
 //
 // The arithmetic is that of PrimAlphaComposite8uP4 over an opaque image, to the byte. That primitive needs three planes
 // of one size, though. To take the frame apart, and to bring its chroma to full size and back, would cost several times
@@ -33,16 +33,16 @@ class PreparedImage {
   void Apply(const FramePlanes& frame, int64_t x, int64_t y) const;
 
  private:
-  struct Stretch {
+  struct VisibleRun {
     int row, begin, end; // in samples
   };
   struct PreparedPlane {
     AV_IMAGE_BUFFER_INFO memory;
     Plane added, kept;
-    std::vector<Stretch> stretches; // They cover everything that is not transparent.
+    std::vector<VisibleRun> visibleRuns; // They cover everything that is not transparent.
 
     void Reserve(int samples, int rows);
-    void FindStretches(int row);
+    void FindVisibleRuns(int row);
   };
 
   // Lines holds the one or two rows of the image that share their chroma, on their way into the planes. They are filled

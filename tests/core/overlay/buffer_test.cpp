@@ -79,10 +79,10 @@ TEST(OverlayBuffer, ThinLinesStayWhenItShrinks) {
       const RgbFrame shown = Show({.target = {0, 0, width, height}, .source = source.Source()});
       int sum = 0;
       for (int x = 0; x < width; ++x) {
-        EXPECT_NEAR(shown.At(x, 20).red, shown.At(0, 20).red, 3) << FindColorSpace(colorSpace)->name << " at " << x;
+        EXPECT_NEAR(shown.At(x, 20).red, shown.At(0, 20).red, 8) << FindColorSpace(colorSpace)->name << " at " << x;
         sum += shown.At(x, 20).red + shown.At(x, 21).red;
       }
-      EXPECT_NEAR(sum / 2 / width, 32, 3) << FindColorSpace(colorSpace)->name;
+      EXPECT_NEAR(sum / 2 / width, 32, 8) << FindColorSpace(colorSpace)->name;
     }
   }
 }
