@@ -75,13 +75,19 @@ Status CAVManager::Create(const std::string& name, uint32_t index, const ViewWin
     if (const Status result = live.Create(name, index, view, routes)) return result;
   }
   records.Preset(Parts().model);
-  HookWindow();
+  AttachDisplay();
+  if (view.handle && !Parts().model.Is(NoPreviewWindow)) FollowLoginSession();
   monitor.Start(shared_from_this());
   AcquireLibraryServices();
   const bool usesNewRenderer = configuration.prefersNewRenderer && !LUMSDK_OTHER_IS_AMD_GRAPHIC_CARD();
   // The drivers need time to settle.
   if (configuration.waitsAfterCreate && !usesNewRenderer) std::this_thread::sleep_for(1s);
   return status::Success;
+}
+
+void CAVManager::AttachDisplay() {
+  const Hardware parts = Parts();
+  if (!parts.model.Is(NoPreviewWindow)) display.Attach({.display = parts.Display()});
 }
 
 void CAVManager::Destroy() {
@@ -98,11 +104,7 @@ void CAVManager::Abandon() {
 }
 
 void CAVManager::Close() {
-  {
-    const std::lock_guard guard(windowLock);
-    loginSession.reset();
-    windowHook.Detach();
-  }
+  loginSession.reset();
   monitor.End();
   {
     CAVLive::Halt halt(live, CAVLive::Halt::Quietly);

@@ -19,7 +19,6 @@
 
 #include "core/api/status.h"
 #include "core/view/diagnostics.h"
-#include "core/view/window_hook.h"
 #include "device/pipeline/attachments.h"
 #include "device/pipeline/clone_view.h"
 #include "device/record/record_channels.h"
@@ -89,6 +88,7 @@ class CAVManager : public HandleObject, public std::enable_shared_from_this<CAVM
 
  private:
   void Close();
+  void AttachDisplay();
   void WaitForFirstSamples();
   Status Snapshot(const SnapshotJob& request);
   template <class Change>
@@ -98,13 +98,11 @@ class CAVManager : public HandleObject, public std::enable_shared_from_this<CAVM
   void SwitchEncoders(uint32_t id);
 
   // ---- console.cpp
-  void HookWindow();
-  void OnWindowMessage(const platform::WindowMessage& message);
+  void FollowLoginSession();
+  void OnSessionEvent(platform::SessionEvent event, uint32_t sessionNumber);
   void OnConsoleDisconnect();
   void OnConsoleConnect();
 
-  std::mutex windowLock; // It guards the hook and the watch, and is never taken under the device lock.
-  WindowHook windowHook;
   std::optional<platform::LoginSessionWatch> loginSession;
 };
 

@@ -27,7 +27,7 @@ bool IsBroadcast(sd_bus_message* signal) { return !sd_bus_message_get_destinatio
 // Every call on the bus is asynchronous, so that the thread can end at any moment.
 class LoginSessionWatch::Link {
  public:
-  explicit Link(WindowHandle window) : window(window) {}
+  explicit Link(SessionHandler handler) : handler(std::move(handler)) {}
   ~Link() {
     if (wake >= 0) close(wake);
   }
@@ -48,7 +48,7 @@ class LoginSessionWatch::Link {
     sd_bus_close_unref(bus);
   }
 
-  // Returns false while a listener is being called.
+  // Returns false while the handler is being called.
   bool End() {
     const std::lock_guard guard(lock);
     hasEnded = true;
@@ -61,7 +61,7 @@ class LoginSessionWatch::Link {
   static int Handle(sd_bus_message* message, void* link, sd_bus_error*) noexcept try {
     (static_cast<Link*>(link)->*Handler)(message);
     return 0;
-  } catch (const std::exception&) { // a listener has run out of memory; that must not pass through C code
+  } catch (const std::exception&) { // the handler has run out of memory; that must not pass through C code
     return 0;
   }
 
@@ -95,9 +95,9 @@ class LoginSessionWatch::Link {
     while (sd_bus_message_enter_container(message, 'e', "sv") > 0 && sd_bus_message_read(message, "s", &key) > 0) {
       const std::string_view name = key;
       if (name == "Id" && sd_bus_message_read(message, "v", "s", &text) > 0)
-        number = std::strtol(text + std::strcspn(text, "0123456789"), nullptr, 10); // "12" or "c12"
+        number = uint32_t(std::strtoul(text + std::strcspn(text, "0123456789"), nullptr, 10)); // "12" or "c12"
       else if (name == "Active" && sd_bus_message_read(message, "v", "b", &flag) > 0)
-        Change(isActive, flag, flag ? session_event::ConsoleConnect : session_event::ConsoleDisconnect);
+        Change(isActive, flag, flag ? SessionEvent::ConsoleConnect : SessionEvent::ConsoleDisconnect);
       else if (name == "LockedHint" && sd_bus_message_read(message, "v", "b", &flag) > 0)
         SetLocked(flag);
       else
@@ -106,12 +106,12 @@ class LoginSessionWatch::Link {
     }
   }
 
-  void SetLocked(bool value) { Change(isLocked, value, value ? session_event::Lock : session_event::Unlock); }
+  void SetLocked(bool value) { Change(isLocked, value, value ? SessionEvent::Lock : SessionEvent::Unlock); }
 
   // The first value is how things stood, and no event.
-  void Change(std::optional<bool>& state, bool value, uintptr_t event) {
+  void Change(std::optional<bool>& state, bool value, SessionEvent event) {
     if (std::exchange(state, value) != !value || !SetSending(true)) return;
-    SendWindowMessage(window, {window_message::Session, event, number});
+    handler(event, number);
     SetSending(false);
   }
 
@@ -120,20 +120,20 @@ class LoginSessionWatch::Link {
     return isSending = value && !hasEnded;
   }
 
-  const WindowHandle window;
+  const SessionHandler handler;
   const int wake = eventfd(0, EFD_CLOEXEC);
   bool isWatching = false;
-  intptr_t number = 0;
+  uint32_t number = 0;
   std::optional<bool> isActive, isLocked;
 
   std::mutex lock; // guards what follows
   bool isSending = false, hasEnded = false;
 };
 
-LoginSessionWatch::LoginSessionWatch(WindowHandle window)
-    : link(std::make_shared<Link>(window)), thread("orva-session", [link = link] { link->Watch(); }) {}
+LoginSessionWatch::LoginSessionWatch(SessionHandler handler)
+    : link(std::make_shared<Link>(std::move(handler))), thread("orva-session", [link = link] { link->Watch(); }) {}
 
-// A thread that is inside a listener is left behind at once.
+// A thread that is inside the handler is left behind at once.
 LoginSessionWatch::~LoginSessionWatch() {
   if (link->End()) thread.Join(WithoutLimit);
 }

@@ -2,19 +2,23 @@
 #pragma once
 
 #include "platform/leavable_thread.h"
-#include "platform/window.h"
 
+#include <cstdint>
+#include <functional>
 #include <memory>
 
 namespace orva::platform {
 
-// For as long as the watch lives, the window's listeners get a Session message, on a thread of this class, when the
-// session leaves the console or returns to it, and when it is locked or unlocked. Without a bus, logind or a session
-// nothing comes and no thread remains.
+enum class SessionEvent { ConsoleConnect, ConsoleDisconnect, Lock, Unlock };
+using SessionHandler = std::function<void(SessionEvent event, uint32_t sessionNumber)>;
+
+// For as long as the watch lives, the handler is called, on a thread of this class, when the session leaves the console
+// or returns to it, and when it is locked or unlocked. Without a bus, logind or a session nothing comes and no thread
+// remains.
 class LoginSessionWatch {
  public:
-  explicit LoginSessionWatch(WindowHandle window);
-  ~LoginSessionWatch(); // waits neither for the bus nor for a listener
+  explicit LoginSessionWatch(SessionHandler handler);
+  ~LoginSessionWatch(); // waits neither for the bus nor for the handler
   LoginSessionWatch(const LoginSessionWatch&) = delete;
   LoginSessionWatch& operator=(const LoginSessionWatch&) = delete;
 

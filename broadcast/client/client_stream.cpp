@@ -3,6 +3,7 @@
 #include "core/api/failure.h"
 #include "core/runtime/log.h"
 #include "include/orva/broadcast_client.h"
+#include "platform/window.h"
 
 namespace orva::client {
 
@@ -11,7 +12,6 @@ ClientStream::ClientStream(const std::shared_ptr<ClientCallbacks>& host, const C
       recording(host, number),
       number(number),
       isStereo(setup.isStereo),
-      watchesWindows(setup.number < ORVA_CLIENTS_WITH_WINDOW_REFRESH),
       secondWindow(number ? 0 : setup.secondWindow.handle),
       selection{.window = number ? ViewWindow() : setup.window} {
   // The host can read these values before there is a source. Without a display they are only kept.
@@ -27,13 +27,9 @@ void ClientStream::Attach(EngineHandle newSource) {
   view.Attach(source, number, isStereo);
   // Stream 0 is chosen when the sender's streams are known.
   if (number) SendSelection();
-  if (number || !watchesWindows) return;
-  view.WatchWindow(selection.window.handle, Eye::Left);
-  view.WatchWindow(secondWindow, Eye::Right);
 }
 
 bool ClientStream::SendSelection() {
-  if (number && watchesWindows) view.WatchWindow(selection.window.handle);
   return LUMSDK_NETWORK_SET_OUTPUT_STREAMS(source, number, selection.videoId, selection.audioId,
                                            SourceWindowOf(selection.window));
 }

@@ -43,7 +43,7 @@ class ClientStream {
   Status OrderSnapshot(SnapshotJob job);
 
   const uint32_t number;
-  const bool isStereo, watchesWindows;
+  const bool isStereo;
   const WindowHandle secondWindow;
 
   mutable std::mutex lock; // It guards the members below.

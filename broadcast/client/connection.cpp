@@ -4,7 +4,6 @@
 #include "core/runtime/configuration.h"
 #include "core/runtime/log.h"
 #include "core/video_format.h"
-#include "engine/api/display.h"
 #include "engine/engine.h"
 #include "include/orva/broadcast_client.h"
 
@@ -48,10 +47,10 @@ void Attempt(Step step) {
 uint8_t* BufferOf(std::span<const uint8_t> bytes) { return const_cast<uint8_t*>(bytes.data()); }
 
 // Video that nobody would see is not decoded.
-PacketUse UseOf(uint32_t verdict, bool hasReader, bool hasWindow) {
+PacketUse UseOf(uint32_t answer, bool hasReader, bool hasWindow) {
   if (hasReader) return PacketUse::Decode;
   if (!hasWindow) return PacketUse::Off;
-  return verdict & ORVA_CLIENT_NO_DISPLAY ? PacketUse::Skip : PacketUse::Decode;
+  return answer & ORVA_CLIENT_NO_DISPLAY ? PacketUse::Skip : PacketUse::Decode;
 }
 
 } // namespace
@@ -123,7 +122,6 @@ bool Connection::TryToConnect(const ConnectSettings& settings) {
   state = State::Connected;
   OnFormatChange(0, format);
   LUMSDK_RUN(source);
-  LUMSDK_OTHER_REFRESH_DISPLAY_WINDOW(source, 0);
   state = State::Running;
   return true;
 }
@@ -217,23 +215,23 @@ PacketUse Connection::OnVideoPacket(const ReceivedPacket& packet) {
   ClientStream& stream = *client->Stream(packet.stream);
   uint8_t* const buffer =
       host.video.IsSet() ? stream.rgbForHost.Lend({BufferOf(packet.data), packet.data.size()}) : nullptr;
-  const uint32_t verdict = buffer ? host.Call(host.video, packet.stream, TicksToSeconds(packet.pts), buffer,
-                                              uint32_t(packet.data.size()), uint32_t(packet.isKeyFrame))
-                                  : 0;
-  if (verdict & ORVA_CLIENT_DROP || isAborted) return PacketUse::Skip;
+  const uint32_t answer = buffer ? host.Call(host.video, packet.stream, TicksToSeconds(packet.pts), buffer,
+                                             uint32_t(packet.data.size()), uint32_t(packet.isKeyFrame))
+                                 : 0;
+  if (answer & ORVA_CLIENT_DROP || isAborted) return PacketUse::Skip;
   stream.recording.TakeVideo(packet);
   const bool hasReader = host.videoDecoder.IsSet() || host.stereoDecoder.IsSet();
-  return UseOf(verdict, hasReader, stream.HasWindow() || stream.snapshots.HasRequests());
+  return UseOf(answer, hasReader, stream.HasWindow() || stream.snapshots.HasRequests());
 }
 
 PacketUse Connection::OnAudioPacket(const ReceivedPacket& packet) {
   NoteArrival();
-  const uint32_t verdict = host.Call(host.audio, packet.stream, TicksToSeconds(packet.pts), BufferOf(packet.data),
-                                     uint32_t(packet.data.size()));
-  if (verdict & ORVA_CLIENT_DROP || isAborted) return PacketUse::Skip;
+  const uint32_t answer = host.Call(host.audio, packet.stream, TicksToSeconds(packet.pts), BufferOf(packet.data),
+                                    uint32_t(packet.data.size()));
+  if (answer & ORVA_CLIENT_DROP || isAborted) return PacketUse::Skip;
   ClientStream& stream = *client->Stream(packet.stream);
   stream.recording.TakeAudio(packet);
-  return UseOf(verdict, host.audioDecoder.IsSet(), stream.HasWindow());
+  return UseOf(answer, host.audioDecoder.IsSet(), stream.HasWindow());
 }
 
 void Connection::OnVideoMetadata(uint32_t stream, int64_t time, std::span<const uint8_t> data) {
@@ -248,12 +246,12 @@ bool Connection::OnVideoFrame(const ReceivedFrame& frame) {
     if (!host.videoDecoder.IsSet() && !host.stereoDecoder.IsSet()) return true;
     uint8_t* const buffer = stream.rgbForHost.Lend(frame.pixels);
     const uint32_t length = uint32_t(frame.pixels.size());
-    const uint32_t verdict = client->setup.isStereo ? host.Call(host.stereoDecoder, frame.stream,
-                                                                uint32_t(frame.isRightEye), time, buffer, length)
-                                                    : host.Call(host.videoDecoder, frame.stream, time, buffer, length);
+    const uint32_t answer = client->setup.isStereo ? host.Call(host.stereoDecoder, frame.stream,
+                                                               uint32_t(frame.isRightEye), time, buffer, length)
+                                                   : host.Call(host.videoDecoder, frame.stream, time, buffer, length);
     if (buffer != frame.pixels.data() && (stream.HasWindow() || stream.snapshots.HasRequests()))
       stream.rgbForHost.TakeBack(frame.pixels);
-    return !(verdict & Suppresses);
+    return !(answer & Suppresses);
   };
   return stream.view.PassFrame(frame.pixels, time, frame.isRightEye ? Eye::Right : Eye::Left, offer);
 }

@@ -2,6 +2,7 @@
 
 #include "core/frame_checks.h"
 #include "core/runtime/log.h"
+#include "platform/window.h"
 
 namespace orva {
 

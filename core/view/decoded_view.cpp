@@ -16,11 +16,6 @@ void DecodedView::Attach(EngineHandle source, uint32_t stream, bool isStereo) {
   BeginRun();
 }
 
-void DecodedView::WatchWindow(WindowHandle window, Eye eye) {
-  const std::lock_guard guard(lock);
-  windows[size_t(eye)].Attach(window, state.source, nullptr, state.stream);
-}
-
 void DecodedView::SetFormat(const FrameFormat& video, const PcmFormat& audio) {
   const std::lock_guard guard(lock);
   state.video = IsPackedFormat(video.colorSpace, video.width, video.height) ? video : FrameFormat();
@@ -33,7 +28,6 @@ void DecodedView::Detach() {
   const std::lock_guard guard(lock);
   state = {};
   BeginRun();
-  for (WindowHook& window : windows) window.Detach();
 }
 
 void DecodedView::BeginRun() {

@@ -13,7 +13,6 @@
 #include "core/view/diagnostics.h"
 #include "core/view/snapshot_queue.h"
 #include "core/view/view_settings.h"
-#include "core/view/window_hook.h"
 
 #include <span>
 
@@ -27,10 +26,8 @@ class DecodedView {
   // This is called after the source is created, and sends it the settings. Frames pass once SetFormat has been called
   // too.
   void Attach(EngineHandle source, uint32_t stream, bool isStereo);
-  // The view is redrawn after each resize of the stream's window, or of the right eye's. Window 0 ends that.
-  void WatchWindow(WindowHandle window, Eye eye = Eye::Left);
   void SetFormat(const FrameFormat& video, const PcmFormat& audio);
-  // This must be called before the source is destroyed. It lets go of the source's buffers and of the windows.
+  // This must be called before the source is destroyed. It lets go of the source's buffers.
   void Detach();
 
   // offer() calls the host and returns whether the frame is to be displayed, which is also the result here. A frame
@@ -78,7 +75,6 @@ class DecodedView {
   mutable std::mutex lock; // It guards the members below.
   State state;
   uint64_t runs = 0;
-  WindowHook windows[2];
 };
 
 } // namespace orva

@@ -19,7 +19,6 @@ OwnedComponent CreateAudioRenderer(WindowHandle window) {
 bool PreviewOutput::OpenDisplay(const ViewWindow& window, const FrameFormat& format) {
   display = CreateDisplayRenderer(format.colorSpace, window);
   if (!HasDisplay()) return false;
-  hook.Attach(window.handle, display);
   LUMSDK_SET_FORMAT(display, format.colorSpace, format.width, format.height,
                     FindColorSpace(format.colorSpace)->bitsPerPixel, format.frameRate);
   settings.Attach({display, audioOutput});
@@ -38,7 +37,6 @@ bool PreviewOutput::OpenAudioOutput(WindowHandle window, const PcmFormat& format
 }
 
 void PreviewOutput::Close() {
-  hook.Detach();
   settings.Detach();
   display = {};
   audioOutput = {};

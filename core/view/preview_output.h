@@ -8,7 +8,6 @@
 #include "core/audio/pcm.h"
 #include "core/view/packet_decoder.h"
 #include "core/view/view_settings.h"
-#include "core/view/window_hook.h"
 
 namespace orva {
 
@@ -45,7 +44,6 @@ class PreviewOutput {
 
  private:
   OwnedComponent display, audioOutput;
-  WindowHook hook;
   VideoPacketDecoder videoDecoder;
   AudioPacketDecoder audioDecoder;
 };

@@ -4,6 +4,7 @@
 #include "core/runtime/log.h"
 #include "device/device.h"
 #include "engine/engine.h"
+#include "platform/window.h"
 
 namespace orva::device {
 
@@ -18,7 +19,6 @@ Status CAVManagerClone::Create(uint32_t colorSpace, const ViewWindow& view) {
     WriteLog("CAVManagerClone::Create() FAIL!!");
     return Fail(status::InvalidArgument, "%08X is no window", view.handle);
   }
-  windowHook.Attach(view.handle, display);
   settings.Attach({display, audioOutput});
   WriteLog("CAVManagerClone::Create() SUCCESS!!");
   return status::Success;
@@ -36,7 +36,6 @@ void CAVManagerClone::Run() {
     LUMSDK_RUN(audioOutput);
   }
   isRunning = true;
-  LUMSDK_OTHER_REFRESH_DISPLAY_WINDOW(display, 0);
 }
 
 void CAVManagerClone::Stop() {
@@ -58,7 +57,6 @@ void CAVManagerClone::SetFormat(const SignalFormat& format, const FrameLayout& f
   if (isRunning) {
     LUMSDK_RUN(display);
     LUMSDK_RUN(audioOutput);
-    LUMSDK_OTHER_REFRESH_DISPLAY_WINDOW(display, 0);
   }
   WriteLog("CAVManagerClone::SetVideoFormat( %d, %d, %d, %2.3f )", video.size.width, video.size.height,
            video.interlaced, video.frameRate);

@@ -3,7 +3,6 @@
 
 #include "core/api/status.h"
 #include "core/view/preview_output.h"
-#include "core/view/window_hook.h"
 #include "device/handles.h"
 #include "device/hardware/card.h"
 
@@ -33,7 +32,6 @@ class CAVManagerClone : public HandleObject {
  private:
   const std::weak_ptr<CAVManager> parent;
   OwnedComponent display, audioOutput; // Create sets both, and they don't change afterwards.
-  WindowHook windowHook;
 
   std::mutex outputLock; // It allows one run, stop or format change at a time. Feeding doesn't take it.
   std::atomic<bool> isRunning = false;

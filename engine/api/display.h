@@ -14,7 +14,6 @@ bool LUMSDK_SET_MIRROR(EngineHandle handle, uint32_t horizontal, uint32_t vertic
 bool LUMSDK_GET_MIRROR(EngineHandle handle, uint32_t* horizontal, uint32_t* vertical, uint32_t stream);
 bool LUMSDK_SET_ASPECT_RATIO(EngineHandle handle, uint32_t value, uint32_t stream);
 bool LUMSDK_GET_ASPECT_RATIO(EngineHandle handle, uint32_t* value, uint32_t stream);
-bool LUMSDK_OTHER_REFRESH_DISPLAY_WINDOW(EngineHandle handle, uint32_t stream);
 
 // This is for stereo sources. `layout` is 0 for side by side, 1 for top and bottom, 2 for alternate rows, 3 for the
 // left eye only and 4 for the right eye only.

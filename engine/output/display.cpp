@@ -12,7 +12,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr auto WindowCheckPause = 100ms;
+constexpr auto WindowCheckPause = 40ms;  // for a still frame in a window that is resized or uncovered
 constexpr auto HiddenFramePause = 500ms; // a hidden window keeps a frame now and then, to have one when it is shown
 constexpr size_t ScalerPadding = 64;     // the scaler reads whole vectors
 

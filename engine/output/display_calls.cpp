@@ -82,10 +82,6 @@ bool LUMSDK_GET_ASPECT_RATIO(EngineHandle handle, uint32_t* value, uint32_t stre
   });
 }
 
-bool LUMSDK_OTHER_REFRESH_DISPLAY_WINDOW(EngineHandle handle, uint32_t stream) {
-  return ChangeSettings(handle, stream, [](DisplaySettings&) {});
-}
-
 bool LUMSDK_SET_3D_DISPLAY_MODE(EngineHandle handle, uint32_t layout, uint32_t swapEyes, uint32_t stream) {
   return With<ShowsStereo>(handle, [&](auto& source) { return source.SetStereoMode(stream, layout, swapEyes != 0); });
 }

@@ -117,8 +117,7 @@ Status CAVFileReader::Open(const PlayerRequest& request) {
   snapshots.SetOwner(weak_from_this());
   examination = medical::Examination::OfPicturesFrom(request.files[0].location.path);
   isStereo = request.isStereo;
-  for (const PlayerRequest::File& file : request.files) AddView(file);
-  if (isStereo) View().WatchWindow(request.rightEyeWindow.handle, Eye::Right);
+  while (views.size() < request.files.size()) AddView();
   const bool isPlainMp4 =
       request.files.size() == 1 && !isStereo && HasExtension(request.files[0].location.path, ".mp4");
   isHdr = isPlainMp4 && Description().isHdr;
@@ -129,7 +128,7 @@ Status CAVFileReader::Open(const PlayerRequest& request) {
   return status::Success;
 }
 
-void CAVFileReader::AddView(const PlayerRequest::File& file) {
+void CAVFileReader::AddView() {
   const uint32_t index = uint32_t(views.size());
   FileDescription& description = descriptions.emplace_back();
   LUMSDK_FILE_GET_STREAM_FORMATS(source, index, &description);
@@ -138,7 +137,6 @@ void CAVFileReader::AddView(const PlayerRequest::File& file) {
   view.Attach(source, index, isStereo);
   view.SetFormat({color::Yv12, description.video.width, description.video.height, description.video.frameRate},
                  description.audio);
-  view.WatchWindow(file.window.handle);
 }
 
 void CAVFileReader::Destroy() {

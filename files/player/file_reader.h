@@ -88,7 +88,7 @@ class CAVFileReader : public OverlayOwner, public std::enable_shared_from_this<C
 
  private:
   Status Open(const PlayerRequest& request);
-  void AddView(const PlayerRequest::File& file);
+  void AddView();
   void Close();
   Status Snapshot(SnapshotJob job);
   bool IsStillSeeking(std::chrono::milliseconds patience) const;

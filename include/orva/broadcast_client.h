@@ -24,9 +24,7 @@ extern "C" {
 
 /** Limits and special values of a client. */
 enum {
-  ORVA_CLIENT_COUNT = 512, /**< Client numbers lie below it; they need not be unique. */
-  /** From this client number on, a resized window is redrawn up to a tenth of a second later. */
-  ORVA_CLIENTS_WITH_WINDOW_REFRESH = 64,
+  ORVA_CLIENT_COUNT = 512,           /**< Client numbers lie below it; they need not be unique. */
   ORVA_CLIENT_STREAMS = 16,          /**< Stream numbers lie below it. */
   ORVA_CLIENT_NO_ID = -1,            /**< In place of the id of a sender's stream or program. */
   ORVA_CLIENT_NO_PORT = -1,          /**< No Pelco-D connection. */

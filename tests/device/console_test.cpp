@@ -109,6 +109,29 @@ TEST_F(Console, ADeviceFollowsItsLoginSession) {
   EXPECT_TRUE(WaitUntil([&] { return ThreadCount() <= threads; }));
 }
 
+TEST_F(Console, EachKindOfDeviceRestsWhileTheConsoleIsAwayIfTheHostWantsIt) {
+  Logind logind(directory.File("bus"));
+  for (const char* name : {PlainCard, "DK5917 USB", "CAMERA"}) {
+    SCOPED_TRACE(name);
+    Card card(Small, name, window.Handle());
+    ASSERT_TRUE(logind.ServeClient());
+    ASSERT_EQ(ORVA_SET_VIDEO_MIRROR(card, 1, 0), 0u);
+    card.Run();
+    logind.Set("Active", false);
+    ASSERT_TRUE(WaitUntil([&] { return !card.IsRunning(); }));
+    logind.Set("Active", true);
+    EXPECT_TRUE(GoesOn(card.frames, 2) && GoesOn(card.blocks, 2));
+    EXPECT_TRUE(WaitUntil([&] { return IsNear(window.Screenshot().At(30, 100), BarColors[2], 40); }));
+  }
+  Card heedless(Small, PlainCard, window.Handle(), {.followsConsole = 0});
+  ASSERT_TRUE(logind.ServeClient());
+  heedless.Run();
+  const size_t disconnects = log.Count("WTS_CONSOLE_DISCONNECT");
+  logind.Set("Active", false);
+  ASSERT_TRUE(WaitUntil([&] { return log.Count("WTS_CONSOLE_DISCONNECT") > disconnects; }));
+  EXPECT_TRUE(heedless.IsRunning());
+}
+
 TEST_F(Console, ALogindThatNeverAnswersHoldsNothingUp) {
   const Logind logind(directory.File("bus"));
   Card card(Small, PlainCard, window.Handle());

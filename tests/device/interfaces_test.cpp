@@ -1,7 +1,6 @@
 // This tests a device as other modules, displays and the host's window see it.
 #include "core/source_attachments.h"
 #include "engine/output/surface.h"
-#include "platform/window.h"
 #include "tests/device/host.h"
 #include "tests/support/virtual_display.h"
 
@@ -10,10 +9,6 @@ namespace {
 
 class DeviceInterfaces : public WithDirectory {
  protected:
-  void SendSessionEvent(uintptr_t event) const {
-    platform::SendWindowMessage(window, {platform::window_message::Session, event, 1});
-  }
-
   const VirtualDisplay display{640, 180};
   const TestWindow left{0, 0, 320, 180}, right{320, 0, 320, 180};
   const uintptr_t window = left.Handle(), cloneWindow = right.Handle();
@@ -164,30 +159,6 @@ TEST_F(DeviceInterfaces, ASessionGetsWholeAccessUnitsOfAStreamThatComesInPieces)
   ASSERT_TRUE(Plays(file, 1, 0));
   EXPECT_EQ(file.video[0].frames.size(), size_t(session.units));
   EXPECT_EQ(std::ranges::count(file.video[0].frames, true, &DecodedFrame::isKeyFrame), session.keyFrames);
-}
-
-TEST_F(DeviceInterfaces, ADeviceRestsWhileTheConsoleIsAway) {
-  using namespace platform::session_event;
-  for (const char* name : {PlainCard, "DK5917 USB", "CAMERA"}) {
-    SCOPED_TRACE(name);
-    Card card(Small, name, window);
-    ASSERT_EQ(ORVA_SET_VIDEO_MIRROR(card, 1, 0), 0u);
-    card.Run();
-    ASSERT_EQ(card.Record(0, path, ORVA_CHANNEL_KEEP), 0u);
-    ASSERT_TRUE(GoesOn(card.channels[0].frames, 2));
-    SendSessionEvent(Lock);
-    EXPECT_TRUE(card.IsRunning());
-    SendSessionEvent(ConsoleDisconnect);
-    ASSERT_TRUE(Becomes(card.channels[0].done, {path}));
-    EXPECT_FALSE(card.IsRunning());
-    SendSessionEvent(ConsoleConnect);
-    EXPECT_TRUE(GoesOn(card.frames, 2) && GoesOn(card.blocks, 2));
-    EXPECT_TRUE(WaitUntil([&] { return IsNear(left.Screenshot().At(30, 100), BarColors[2], 40); }));
-  }
-  Card heedless(Small, PlainCard, window, {.followsConsole = 0});
-  heedless.Run();
-  SendSessionEvent(ConsoleDisconnect);
-  EXPECT_TRUE(heedless.IsRunning());
 }
 
 } // namespace

@@ -1,6 +1,5 @@
 #include "core/runtime/configuration.h"
 #include "core/runtime/services.h"
-#include "core/view/window_hook.h"
 #include "include/orva.h"
 #include "platform/program.h"
 #include "tests/support/temporary_directory.h"
@@ -93,23 +92,6 @@ TEST(SharedBlock, IsZeroedOnlyByItsFirstLiveUser) {
   EXPECT_STREQ(static_cast<char*>(first.Data()), "");
   shm_unlink(("/" + name).c_str());
   EXPECT_FALSE(second.Open(name, 196, /*mustExist=*/true));
-}
-
-TEST(WindowHook, ListenersOfOneWindowComeAndGoInAnyOrder) {
-  constexpr WindowHandle window = 7;
-  std::string heard;
-  WindowHook first, second, leaving, elsewhere;
-  first.Attach(window, NoComponent, [&](auto&) { heard += "1"; });
-  second.Attach(window, NoComponent, [&](auto&) { heard += "2"; });
-  elsewhere.Attach(window + 1, NoComponent, [&](auto&) { heard += "?"; });
-  leaving.Attach(window, NoComponent, [&](auto&) {
-    leaving.Detach();
-    heard += "L";
-  });
-  platform::SendWindowMessage(window, {platform::window_message::Session});
-  first.Detach();
-  platform::SendWindowMessage(window, {platform::window_message::Session});
-  EXPECT_EQ(heard, "L212");
 }
 
 } // namespace
