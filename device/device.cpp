@@ -7,7 +7,6 @@
 #include "core/runtime/log.h"
 #include "core/runtime/services.h"
 #include "device/hardware/properties.h"
-#include "engine/engine.h"
 #include "include/orva/media.h"
 #include "platform/time_until.h"
 
@@ -79,9 +78,8 @@ Status CAVManager::Create(const std::string& name, uint32_t index, const ViewWin
   if (view.handle && !Parts().model.Is(NoPreviewWindow)) FollowLoginSession();
   monitor.Start(shared_from_this());
   AcquireLibraryServices();
-  const bool usesNewRenderer = configuration.prefersNewRenderer && !LUMSDK_OTHER_IS_AMD_GRAPHIC_CARD();
-  // The drivers need time to settle.
-  if (configuration.waitsAfterCreate && !usesNewRenderer) std::this_thread::sleep_for(1s);
+  // A driver may need time to settle, and these two values say so.
+  if (configuration.waitsAfterCreate && !configuration.prefersNewRenderer) std::this_thread::sleep_for(1s);
   return status::Success;
 }
 

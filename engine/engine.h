@@ -43,11 +43,4 @@ bool LUMSDK_SET_FORMAT(EngineHandle handle, uint32_t colorSpace, uint32_t width,
                        double frameRate);
 bool LUMSDK_SET_FORMAT(EngineHandle handle, uint32_t channels, uint32_t bitsPerSample, uint32_t sampleRate);
 
-// ---- Process-wide settings
-
-bool LUMSDK_SET_SYSTEM_CONFIGURATION(int32_t cr, int32_t vr, int32_t zero, int32_t vm, int32_t sg, int32_t ky,
-                                     int32_t sn, int32_t value23, int32_t value24);
-bool LUMSDK_SET_SYSTEM_DEBUG_LEVEL(uint32_t level);
-bool LUMSDK_OTHER_IS_AMD_GRAPHIC_CARD();
-
 } // namespace orva

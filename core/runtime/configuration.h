@@ -18,10 +18,8 @@ struct Configuration {
   std::atomic<int32_t> opensSecondStream = 1;   // SE
   std::atomic<int32_t> noSignalPollTime = 3000; // TO, milliseconds
   std::atomic<int32_t> usesDatabase = 0;        // JU
-  std::atomic<int32_t> snapshotFlag = 0;        // BS, which has no effect
   std::atomic<int32_t> prefersNewRenderer = 1;  // EV
   std::atomic<int32_t> usesWallClock = 0;       // ST
-  std::atomic<int32_t> fileRendererFlag = 1;    // FR, likewise
   std::atomic<int32_t> networkVariant = 1;      // not logged
   std::atomic<int32_t> waitsAfterCreate = 1;    // VB
   std::atomic<int32_t> signalPollTime = 1000;   // SD, milliseconds

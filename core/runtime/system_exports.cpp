@@ -4,7 +4,6 @@
 #include "core/runtime/configuration.h"
 #include "engine/api/capture.h"
 #include "engine/api/codec.h"
-#include "engine/engine.h"
 #include "include/orva/system.h"
 
 #include <cstring>
@@ -19,7 +18,6 @@ uint32_t ORVA_REGISTER_EXTERNAL_DEBUG_FUNCTION(ORVA_DEBUG_FUNCTION receiver) {
 uint32_t ORVA_SET_SYSTEM_DEBUG_LEVEL(uint32_t level) {
   return Export([&] {
     SetDebugLevel(level);
-    LUMSDK_SET_SYSTEM_DEBUG_LEVEL(level);
     WriteLog("ORVA_SET_SYSTEM_DEBUG_LEVEL( %08X )", level);
     return status::Success;
   });
@@ -27,13 +25,13 @@ uint32_t ORVA_SET_SYSTEM_DEBUG_LEVEL(uint32_t level) {
 
 uint32_t ORVA_SET_SYSTEM_CONFIGURATION(int32_t followsConsole, int32_t capturesVideo, int32_t capturesAudio,
                                        int32_t opensMainStream, int32_t opensSecondStream, int32_t noSignalPollTime,
-                                       int32_t usesDatabase, const char* databasePath, int32_t snapshotFlag,
-                                       int32_t prefersNewRenderer, int32_t usesWallClock, int32_t fileRendererFlag,
+                                       int32_t usesDatabase, const char* databasePath, int32_t reservedBs,
+                                       int32_t prefersNewRenderer, int32_t usesWallClock, int32_t reservedFr,
                                        int32_t networkVariant, const char* playlistDirectory, const char* playlistName,
                                        int32_t reservedCr, int32_t waitsAfterCreate, int32_t reservedVr,
                                        int32_t reservedVm, int32_t reservedSg, int32_t signalPollTime,
-                                       int32_t usesSoftMatting, int32_t reservedSn, int32_t reserved1,
-                                       int32_t reserved2) {
+                                       int32_t usesSoftMatting, int32_t reservedSn, int32_t /*reserved1*/,
+                                       int32_t /*reserved2*/) {
   return Export([&] {
     configuration.followsConsole = followsConsole;
     configuration.capturesVideo = capturesVideo;
@@ -42,22 +40,18 @@ uint32_t ORVA_SET_SYSTEM_CONFIGURATION(int32_t followsConsole, int32_t capturesV
     configuration.opensSecondStream = opensSecondStream;
     configuration.noSignalPollTime = noSignalPollTime;
     configuration.usesDatabase = usesDatabase;
-    configuration.snapshotFlag = snapshotFlag;
     configuration.prefersNewRenderer = prefersNewRenderer;
     configuration.usesWallClock = usesWallClock;
-    configuration.fileRendererFlag = fileRendererFlag;
     configuration.networkVariant = networkVariant;
     configuration.waitsAfterCreate = waitsAfterCreate;
     configuration.signalPollTime = signalPollTime;
     configuration.usesSoftMatting = usesSoftMatting;
-    LUMSDK_SET_SYSTEM_CONFIGURATION(reservedCr, reservedVr, 0, reservedVm, reservedSg, usesSoftMatting, reservedSn,
-                                    reserved1, reserved2);
     configuration.SetTexts(databasePath, playlistDirectory, playlistName);
     WriteLog(
         "ORVA_SET_SYSTEM_CONFIGURATION( MU:%d, VP:%d, AP:%d, ME:%d, SE:%d, TO:%d, JU:%d, BS:%d, EV:%d, ST:%d, FR:%d, "
         "CR:%d, VB:%d, VR:%d, VM:%d, SG:%d, SD:%d, KY:%d, SN:%d )",
         followsConsole, capturesVideo, capturesAudio, opensMainStream, opensSecondStream, noSignalPollTime,
-        usesDatabase, snapshotFlag, prefersNewRenderer, usesWallClock, fileRendererFlag, reservedCr, waitsAfterCreate,
+        usesDatabase, reservedBs, prefersNewRenderer, usesWallClock, reservedFr, reservedCr, waitsAfterCreate,
         reservedVr, reservedVm, reservedSg, signalPollTime, usesSoftMatting, reservedSn);
   });
 }
@@ -164,9 +158,4 @@ uint32_t ORVA_GET_DEVICE_ENUMERATION_ITEM_INFO(uint32_t index, const void* table
   });
 }
 
-uint32_t ORVA_SET_DEFAULT_CUSTOM_DEVICE(uint32_t reserved1, uint32_t reserved2) {
-  return Export([&] {
-    LUMSDK_SET_DEFAULT_CUSTOM_DEVICE(reserved1, reserved2);
-    return status::Success;
-  });
-}
+uint32_t ORVA_SET_DEFAULT_CUSTOM_DEVICE(uint32_t /*reserved1*/, uint32_t /*reserved2*/) { return status::Success; }

@@ -422,9 +422,9 @@ uint32_t ORVA_SET_DEVICE_CUSTOM_PROPERTY_EX(void* handle, uint32_t id, const voi
 uint32_t ORVA_GET_DEVICE_CUSTOM_PROPERTY_PAGE(void* handle, void* page, uintptr_t argument) {
   if (!AreSet(page)) return status::InvalidArgument;
   return OnDevice(handle, [&](CAVManager& device) {
+    WriteLog("ORVA_GET_DEVICE_CUSTOM_PROPERTY_PAGE( %08X, %08X, %d )", handle, page, argument);
     const Hardware parts = device.Parts();
-    const EngineHandle video = parts.model.Is(NoPropertyPage) ? NoComponent : parts.video;
-    return Logged(Ask(video, LUMSDK_GET_CUSTOM_PROPERTY_PAGE, page, argument),
-                  "ORVA_GET_DEVICE_CUSTOM_PROPERTY_PAGE( %08X, %08X, %d )", handle, page, argument);
+    if (parts.video < 0 || parts.model.Is(NoPropertyPage)) return FailWithout("video");
+    return Fail(status::Failed, "no driver of this system has a dialog of properties");
   });
 }

@@ -58,7 +58,6 @@ bool LUMSDK_GET_CUSTOM_PROPERTY(EngineHandle handle, uint32_t id, uint32_t* valu
 bool LUMSDK_SET_CUSTOM_PROPERTY(EngineHandle handle, uint32_t id, uint32_t value);
 bool LUMSDK_GET_CUSTOM_PROPERTY_EX(EngineHandle handle, uint32_t id, void* buffer, uint32_t bytes);
 bool LUMSDK_SET_CUSTOM_PROPERTY_EX(EngineHandle handle, uint32_t id, const void* buffer, uint32_t bytes);
-bool LUMSDK_GET_CUSTOM_PROPERTY_PAGE(EngineHandle handle, void* pointer, uintptr_t argument);
 
 // ---- Enumeration
 
@@ -72,7 +71,5 @@ bool LUMSDK_CAPTURE_DEVICE_ENUMERATION(const char** videoNames, uint32_t* videoC
                                        const char** otherNames, uint32_t* otherCount);
 bool LUMSDK_CAMERA_ENUMERATION(const char16_t** wideName, const char** name, uint32_t restart);
 bool LUMSDK_SOUNDCARD_ENUMERATION(const char16_t** wideName, const char** name, uint32_t restart);
-
-bool LUMSDK_SET_DEFAULT_CUSTOM_DEVICE(uint32_t first, uint32_t second);
 
 } // namespace orva

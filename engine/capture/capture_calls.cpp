@@ -162,7 +162,4 @@ bool LUMSDK_SET_CUSTOM_PROPERTY_EX(EngineHandle handle, uint32_t id, const void*
   return With<CustomProperties>(handle, [&](auto& device) { return device.SetProperty(id, buffer, bytes); });
 }
 
-// No component has property pages.
-bool LUMSDK_GET_CUSTOM_PROPERTY_PAGE(EngineHandle, void*, uintptr_t) { return false; }
-
 } // namespace orva

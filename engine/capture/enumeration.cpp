@@ -143,7 +143,4 @@ bool LUMSDK_SOUNDRENDERER_ENUMERATION(const char16_t** wideName, const char** na
   return HandOut(names, index, wideName, name);
 }
 
-// It chooses among the drivers of capture cards, and this engine drives none.
-bool LUMSDK_SET_DEFAULT_CUSTOM_DEVICE(uint32_t, uint32_t) { return true; }
-
 } // namespace orva

@@ -39,11 +39,10 @@ TEST_F(SystemTest, KeepsEachConfigurationValueInItsPlace) {
             "[OV] ORVA_SET_SYSTEM_CONFIGURATION( MU:0, VP:1, AP:2, ME:3, SE:4, TO:5, JU:6, BS:8, EV:9, ST:10, FR:11, "
             "CR:15, VB:16, VR:17, VM:18, SG:19, SD:20, KY:21, SN:22 )\n");
   const Configuration& c = configuration;
-  EXPECT_EQ(
-      (std::vector<int>{c.followsConsole, c.capturesVideo, c.capturesAudio, c.opensMainStream, c.opensSecondStream,
-                        c.noSignalPollTime, c.usesDatabase, c.snapshotFlag, c.prefersNewRenderer, c.usesWallClock,
-                        c.fileRendererFlag, c.waitsAfterCreate, c.signalPollTime, c.usesSoftMatting}),
-      (std::vector<int>{0, 1, 2, 3, 4, 5, 6, 8, 9, 10, 11, 16, 20, 21}));
+  EXPECT_EQ((std::vector<int>{c.followsConsole, c.capturesVideo, c.capturesAudio, c.opensMainStream,
+                              c.opensSecondStream, c.noSignalPollTime, c.usesDatabase, c.prefersNewRenderer,
+                              c.usesWallClock, c.waitsAfterCreate, c.signalPollTime, c.usesSoftMatting}),
+            (std::vector<int>{0, 1, 2, 3, 4, 5, 6, 9, 10, 16, 20, 21}));
   EXPECT_EQ(c.DatabasePath() + "," + c.PlaylistDirectory() + "," + c.PlaylistName(), "db,folder,");
 }
 
