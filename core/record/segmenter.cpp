@@ -148,7 +148,7 @@ bool Segmenter::IsAwaited(uint32_t index) const {
   const bool isVideo = index < stream_index::FirstAudio;
   const bool isThere = isVideo ? rules.video[index].isThere : rules.audioFormats[index % MaxStreams].IsSet();
   const int64_t newest = int64_t(waiting.Newest(cut->index)->packet.dts), waited = newest - cut->time;
-  const bool mayCome = starts[index] ? !isVideo || inFile[index] : newest < LongestForAudio;
+  const bool mayCome = !isVideo || (starts[index] ? inFile[index] : newest < LongestForAudio);
   return isThere && mayCome && !cut->hasCome[index] && waited < (isVideo ? LongestForVideo : LongestForAudio) &&
          waiting.Bytes() < MostBytes;
 }

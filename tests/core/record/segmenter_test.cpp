@@ -132,6 +132,21 @@ TEST_F(SegmenterTest, AFileStaysOpenForTheAudioThatAnEncoderHolds) {
   EXPECT_EQ(files.starts[3], 3 * TicksPerSecond);
 }
 
+// The host has stood still while its audio began.
+TEST_F(SegmenterTest, AFileStaysOpenForTheFirstAudioHoweverLateThatBegins) {
+  SegmentRules rules = {.duration = 3 * TicksPerSecond};
+  rules.audioFormats[0] = Pcm;
+  Start(rules);
+  constexpr int Begins = 60, Arrives = 90;
+  for (int number = 0; number < 125; ++number) {
+    PutFrame(number, 25);
+    for (int heard = number == Arrives ? Begins : number; number >= Arrives && heard <= number; ++heard)
+      for (int block = 0; block < 2; ++block) PutAudio(heard * Frame + block * Block);
+  }
+  segmenter.AssignWaiting();
+  EXPECT_EQ(files.audio, (std::vector<uint32_t>{600, 2000}));
+}
+
 TEST_F(SegmenterTest, WithoutVideoTheNextAudioBeginsTheFile) {
   SegmentRules rules;
   rules.audioFormats[0] = Pcm;
