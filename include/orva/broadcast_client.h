@@ -24,12 +24,13 @@ extern "C" {
 
 /** Limits and special values of a client. */
 enum {
-  ORVA_CLIENT_COUNT = 512,           /**< Client numbers lie below it; they need not be unique. */
-  ORVA_CLIENT_STREAMS = 16,          /**< Stream numbers lie below it. */
-  ORVA_CLIENT_NO_ID = -1,            /**< In place of the id of a sender's stream or program. */
-  ORVA_CLIENT_NO_PORT = -1,          /**< No Pelco-D connection. */
-  ORVA_CLIENT_PORT_BYTES = 67,       /**< A VISCA port name with its terminator, at most. */
-  ORVA_CLIENT_PROPERTY_BYTES = 65536 /**< A property's value with its terminator, at most. */
+  ORVA_CLIENT_COUNT = 512,                /**< Client numbers lie below it; they need not be unique. */
+  ORVA_CLIENTS_WITH_WINDOW_REFRESH = 512, /**< Those below it redraw a window at once when it is resized. */
+  ORVA_CLIENT_STREAMS = 16,               /**< Stream numbers lie below it. */
+  ORVA_CLIENT_NO_ID = -1,                 /**< In place of the id of a sender's stream or program. */
+  ORVA_CLIENT_NO_PORT = -1,               /**< No Pelco-D connection. */
+  ORVA_CLIENT_PORT_BYTES = 67,            /**< A VISCA port name with its terminator, at most. */
+  ORVA_CLIENT_PROPERTY_BYTES = 65536      /**< A property's value with its terminator, at most. */
 };
 
 /** @name Create, start, stop
