@@ -26,8 +26,13 @@ bool NewFile::Append(std::string_view bytes) {
   return isGood;
 }
 
+bool NewFile::Close() {
+  isGood = isGood && file.Close();
+  return isGood;
+}
+
 Result NewFile::Commit() {
-  if (!isGood || !file.Close()) return Fail(Result::Unwritable, path, file.ErrorText());
+  if (!Close()) return Fail(Result::Unwritable, path, file.ErrorText());
   std::error_code error;
   if (fs::is_other(path, error)) return Fail(Result::Unwritable, path, "a device or pipe has this name");
   fs::rename(temporaryPath, path, error);

@@ -19,6 +19,7 @@ class NewFile {
   NewFile& operator=(const NewFile&) = delete;
 
   bool Append(std::string_view bytes); // after a failure it does nothing, and Commit fails
+  bool Close();                        // once all is appended; Commit does this, too
   Result Commit();
 
   const std::string& Path() const { return path; }

@@ -203,29 +203,14 @@ Moment Before(std::chrono::nanoseconds age) {
 // A study has one date and one time, also where the host makes its files one by one and past midnight. It began when
 // the settings first named it, which a host that is started again may still find there.
 Moment StartOf(const std::string& studyUid, std::chrono::nanoseconds ageOfSettings) {
-  constexpr size_t MostStudies = 4096;
-  const bool isOfToday = ageOfSettings >= 0s && ageOfSettings < 24h;
-  struct Study {
-    Moment start;
-    uint64_t lastUse;
-  };
   struct Studies {
-    std::mutex lock; // guards the rest
-    std::map<std::string, Study> byUid;
-    uint64_t uses = 0;
+    std::mutex lock; // guards the other
+    std::map<std::string, Moment> starts;
   };
   static Studies& studies = *new Studies; // files may be made while the host exits
+  const bool isOfToday = ageOfSettings >= 0s && ageOfSettings < 24h;
   const std::lock_guard guard(studies.lock);
-  const auto found = studies.byUid.find(studyUid);
-  Study& study = found != studies.byUid.end()
-                     ? found->second
-                     : studies.byUid[studyUid] = {Before(isOfToday ? ageOfSettings : 0s), /*lastUse=*/0};
-  study.lastUse = ++studies.uses;
-  const Moment start = study.start;
-  if (studies.byUid.size() > MostStudies)
-    studies.byUid.erase(
-        std::ranges::min_element(studies.byUid, {}, [](const auto& entry) { return entry.second.lastUse; }));
-  return start;
+  return studies.starts.try_emplace(studyUid, Before(isOfToday ? ageOfSettings : 0s)).first->second;
 }
 
 } // namespace
@@ -284,7 +269,8 @@ Result Examination::Settle() {
     if (result == Result::Done) result = Apply(settings, seriesAndEquipment, attributes);
     if (result != Result::Done) return;
     const bool isNamed = !settings.Text(SettingsSection, "StudyInstanceUID").empty();
-    const auto [date, time] = StartOf(TextOf(attributes, DCM_StudyInstanceUID), isNamed ? file.age : 0ns);
+    const auto [date, time] =
+        isNamed ? StartOf(TextOf(attributes, DCM_StudyInstanceUID), file.age) : Before(/*age=*/0ns);
     if (!attributes.tagExists(DCM_StudyDate)) Put(attributes, {{DCM_StudyDate, date}});
     if (!attributes.tagExists(DCM_StudyTime)) Put(attributes, {{DCM_StudyTime, time}});
     content->hasNamedSeries = !settings.Text(SettingsSection, "SeriesInstanceUID").empty();

@@ -5,57 +5,9 @@
 #include <algorithm>
 
 #include <poll.h>
-#include <sys/eventfd.h>
 #include <sys/socket.h>
 
 namespace orva::medical {
-
-// ---- Handover
-
-Handover::Handover() : wakeUp(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)) {}
-Handover::~Handover() { close(wakeUp); }
-
-Result Handover::Run(const std::function<Result()>& work) {
-  Job job{work};
-  std::unique_lock guard(lock);
-  if (isClosed) return Result::Cancelled;
-  jobs.push_back(&job);
-  eventfd_write(wakeUp, 1);
-  isDone.wait(guard, [&] { return job.result.has_value(); });
-  return *job.result;
-}
-
-void Handover::Serve() {
-  eventfd_t ignored;
-  eventfd_read(wakeUp, &ignored);
-  std::unique_lock guard(lock);
-  while (!jobs.empty()) {
-    Job& job = *jobs.front();
-    jobs.pop_front();
-    guard.unlock();
-    const auto finish = [&](Result result) {
-      guard.lock();
-      job.result = result;
-      isDone.notify_all();
-    };
-    try {
-      finish(job.work());
-    } catch (...) {
-      finish(Result::Failed);
-      throw;
-    }
-  }
-}
-
-void Handover::Close() {
-  const std::lock_guard guard(lock);
-  isClosed = true;
-  for (Job* job : jobs) job->result = Result::Cancelled;
-  jobs.clear();
-  isDone.notify_all();
-}
-
-// ---- Receiver
 
 struct Receiver::Caller {
   explicit Caller(const Receiver& receiver) : peer(receiver.archive.peer) {
@@ -65,9 +17,7 @@ struct Receiver::Caller {
   }
 
   Peer peer;
-  std::atomic<bool> isDismissed = false, isFinished = false;
-  std::atomic<bool> knowsTitles = false, isTrusted = false;
-  int Rank() const { return knowsTitles + isTrusted; }
+  std::atomic<bool> isTrusted = false, isDismissed = false, isFinished = false;
   std::thread thread;
 };
 
@@ -76,7 +26,6 @@ Receiver::Receiver(Association& archive, ServeMessage serve)
 
 Receiver::~Receiver() {
   isClosed = true;
-  handover.Close();
   listener.join();
 }
 
@@ -106,17 +55,13 @@ void Receiver::Welcome(int socket) {
   }
 }
 
-// The connection that has waited longest without getting as far as the others is closed.
+// Of those that have not proven to be trusted, the one that has been here longest is closed.
 void Receiver::DismissOneOfTooMany() {
-  constexpr size_t MostCallers = 64;
-  size_t count = 0;
-  Caller* last = nullptr;
-  for (Caller& caller : callers) {
-    if (caller.isDismissed) continue;
-    ++count;
-    if (!last || caller.Rank() < last->Rank()) last = &caller;
-  }
-  if (count >= MostCallers && !last->isTrusted) last->isDismissed = true;
+  constexpr ptrdiff_t MostCallers = 64;
+  const auto isPresent = [](const Caller& caller) { return !caller.isDismissed; };
+  const auto isStranger = [](const Caller& caller) { return !caller.isDismissed && !caller.isTrusted; };
+  if (std::ranges::count_if(callers, isPresent) < MostCallers) return;
+  if (const auto first = std::ranges::find_if(callers, isStranger); first != callers.end()) first->isDismissed = true;
 }
 
 void Receiver::Serve(Caller& caller, int socket) {
@@ -124,7 +69,6 @@ void Receiver::Serve(Caller& caller, int socket) {
   try {
     Association association(caller.peer);
     Result result = association.Accept(archive, socket);
-    caller.knowsTitles = result == Result::Done;
     while (result == Result::Done) result = serve(association, caller.isTrusted);
   } catch (const std::exception& error) {
     (void)Fail(Result::Failed, archive.peer, error.what());

@@ -4,40 +4,10 @@
 
 #include "companions/medical/dicom/association.h"
 
-#include <condition_variable>
 #include <list>
-#include <mutex>
-#include <optional>
 #include <thread>
 
 namespace orva::medical {
-
-// Lets threads do a part of their work on another one, which waits for it at a descriptor.
-class Handover {
- public:
-  Handover();
-  ~Handover();
-  Handover(const Handover&) = delete;
-  Handover& operator=(const Handover&) = delete;
-
-  // Returns when the work is done, or with Cancelled after Close.
-  Result Run(const std::function<Result()>& work);
-  void Close();
-
-  int Descriptor() const { return wakeUp; } // it can be read when there is work
-  void Serve();                             // does all work that waits
-
- private:
-  struct Job {
-    const std::function<Result()>& work;
-    std::optional<Result> result = {};
-  };
-  const int wakeUp;
-  std::mutex lock; // guards the rest
-  std::condition_variable isDone;
-  std::list<Job*> jobs;
-  bool isClosed = false;
-};
 
 class Receiver {
  public:
@@ -47,8 +17,6 @@ class Receiver {
 
   Receiver(Association& archive, ServeMessage serve); // that association has the port
   ~Receiver();                                        // ends all associations
-
-  Handover handover; // the senders' threads use it, and that of the retrieval serves it
 
  private:
   struct Caller;

@@ -1,7 +1,8 @@
 #include "companions/medical/dicom/retrieval.h"
 
-#include "companions/medical/new_file.h"
 #include "companions/net/encoding.h"
+
+#include <utility>
 
 #include <poll.h>
 
@@ -47,7 +48,7 @@ Result Retrieval::SendRequest(const Target& target) {
   request.context = archive.FindContext(Service());
   const DIC_US messageId = archive.BeginRequest();
   {
-    const std::lock_guard guard(requestLock);
+    const std::lock_guard guard(lock);
     current = {messageId, target.studyUid, target.seriesUid};
   }
   const auto fill = [&](auto& command) {
@@ -80,6 +81,7 @@ Result Retrieval::TakeResponse(const Message& message, const auto& response) {
     if (const Result result = archive.ReceiveBytes(message, [](std::string_view) { return Result::Done; });
         result != Result::Done)
       return result;
+  if (const Result result = FinishArrivals(); result != Result::Done) return result;
   if (DICOM_PENDING_STATUS(response.DimseStatus)) return Result::Done;
   archive.EndRequest();
   isFinished = true;
@@ -92,15 +94,14 @@ Result Retrieval::TakeResponse(const Message& message, const auto& response) {
 // ---- The senders of a C-MOVE
 
 Result Retrieval::ServeSendersUntilResponse() {
-  constexpr int AbortCheckMs = 50;
+  constexpr int ArrivalCheckMs = 50;
   auto deadline = Clock::now() + FetchTimeout();
   for (uint64_t seenBytes = 0; !archive.HasInput();) {
     if (archive.peer.isAborted()) return Result::Cancelled;
     if (Clock::now() > deadline) return Fail(Result::Unreachable, archive.peer, "timed out");
-    pollfd inputs[] = {{receiver->handover.Descriptor(), POLLIN, 0}, {archive.Socket(), POLLIN, 0}};
-    poll(inputs, std::size(inputs), AbortCheckMs);
-    receiver->handover.Serve();
-    if (failure != Result::Done) return failure;
+    pollfd input{archive.Socket(), POLLIN, 0};
+    poll(&input, 1, ArrivalCheckMs);
+    if (const Result result = FinishArrivals(); result != Result::Done) return result;
     const uint64_t bytes = receivedBytes;
     if (std::exchange(seenBytes, bytes) != bytes) deadline = Clock::now() + FetchTimeout();
   }
@@ -123,7 +124,7 @@ Result Retrieval::TakeMessageOfSender(Association& sender, std::atomic<bool>& is
 // another host, some don't name the C-MOVE, and some have given their files other UIDs. So two of the three must fit.
 // The UIDs stand near the begin of a file, so a part of it will do.
 bool Retrieval::IsWanted(const Association& sender, const T_DIMSE_C_StoreRQ& request, const std::string& path) const {
-  std::unique_lock guard(requestLock);
+  std::unique_lock guard(lock);
   const Request asked = current;
   guard.unlock();
   const bool namesMove = request.opts & O_STORE_MOVEORIGINATORID && request.MoveOriginatorID == asked.messageId;
@@ -148,11 +149,11 @@ Result Retrieval::Store(Association& sender, const Message& message, std::atomic
   constexpr uint64_t MostUnknownBytes = 4 << 20;
   const T_DIMSE_C_StoreRQ& request = message.msg.CStoreRQ;
   const std::string instanceUid = request.AffectedSOPInstanceUID;
-  NewFile file(PathOf(instanceUid));
-  file.Append(FileHeader(request.AffectedSOPClassUID, instanceUid, sender.SyntaxOf(message.context).c_str()));
+  auto file = std::make_unique<NewFile>(PathOf(instanceUid));
+  file->Append(FileHeader(request.AffectedSOPClassUID, instanceUid, sender.SyntaxOf(message.context).c_str()));
   bool isWanted = !isMove;
   const auto look = [&](uint64_t size) {
-    isWanted = isWanted || IsWanted(sender, request, file.TemporaryPath());
+    isWanted = isWanted || IsWanted(sender, request, file->TemporaryPath());
     if (isWanted) isTrusted = true;
     if (isWanted || size < MostUnknownBytes) return Result::Done;
     return Fail(
@@ -161,7 +162,7 @@ Result Retrieval::Store(Association& sender, const Message& message, std::atomic
   };
   uint64_t size = 0, nextLook = 0;
   const Result received = sender.ReceiveBytes(message, [&](std::string_view bytes) {
-    if (!file.Append(bytes)) return Result::Unwritable;
+    if (!file->Append(bytes)) return Result::Unwritable;
     size += bytes.size();
     if (isWanted) receivedBytes += bytes.size();
     if (isWanted || size < nextLook) return Result::Done;
@@ -169,14 +170,28 @@ Result Retrieval::Store(Association& sender, const Message& message, std::atomic
     return look(size);
   });
   Result stored = received == Result::Done ? look(UINT64_MAX) : received;
-  const auto finish = [&] { return Finish(instanceUid, file); };
-  if (stored == Result::Done || !file.IsGood()) stored = isMove ? receiver->handover.Run(finish) : finish();
+  const bool isOver = stored == Result::Done || !file->IsGood();
+  if (isOver && isMove) {
+    if (!file->Close()) stored = Result::Unwritable;
+    const std::lock_guard guard(lock);
+    arrivals.push_back({instanceUid, std::move(file)});
+  } else if (isOver) {
+    stored = Finish(instanceUid, *file);
+  }
   if (received != Result::Done || stored == Result::Cancelled) return stored;
   const Result answered = Answer(sender, message, stored);
   return stored == Result::Done ? answered : stored;
 }
 
-// This runs on the thread of the retrieval, since it calls the host.
+Result Retrieval::FinishArrivals() {
+  std::unique_lock guard(lock);
+  const std::vector<Arrival> arrived = std::exchange(arrivals, {});
+  guard.unlock();
+  for (const auto& [instanceUid, file] : arrived)
+    if (const Result result = Finish(instanceUid, *file); result != Result::Done) return result;
+  return Result::Done;
+}
+
 Result Retrieval::Finish(const std::string& instanceUid, NewFile& file) {
   // The first attempt has the syntax that loses least, and the host may have taken its file away.
   if (!progress.instances.insert(instanceUid).second) return Result::Done;
@@ -184,10 +199,8 @@ Result Retrieval::Finish(const std::string& instanceUid, NewFile& file) {
   progress.total = std::max(progress.total, ++progress.done);
   const bool goesOn =
       progress.report({file.Path(), instanceUid, progress.done, progress.total, stored != Result::Done});
-  failure = stored;
-  if (stored == Result::Done && !goesOn)
-    failure = Fail(Result::Cancelled, archive.peer, "the host has cancelled the download");
-  return failure;
+  if (stored != Result::Done || goesOn) return stored;
+  return Fail(Result::Cancelled, archive.peer, "the host has cancelled the download");
 }
 
 Result Retrieval::Answer(Association& sender, const Message& message, Result stored) {

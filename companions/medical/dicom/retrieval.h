@@ -4,12 +4,14 @@
 #include "companions/medical/dicom/get_contexts.h"
 #include "companions/medical/dicom/receiver.h"
 #include "companions/medical/dicom_network.h"
+#include "companions/medical/new_file.h"
+
+#include <mutex>
+#include <optional>
 
 namespace orva::medical {
 
 inline constexpr char MoveService[] = UID_MOVEStudyRootQueryRetrieveInformationModel;
-
-class NewFile;
 
 struct Target {
   std::string studyUid, seriesUid; // no series: the whole study
@@ -44,13 +46,15 @@ class Retrieval {
   Result TakeMessageOfArchive();
   Result TakeResponse(const Message& message, const auto& response);
 
-  // The senders' threads receive the files of a C-MOVE. What becomes of them is decided on the thread of the retrieval.
+  // The senders' threads receive the files of a C-MOVE, and that of the retrieval finishes them, since it calls the
+  // host.
   Result ServeSendersUntilResponse();
   Result TakeMessageOfSender(Association& sender, std::atomic<bool>& isTrusted);
   bool IsWanted(const Association& sender, const T_DIMSE_C_StoreRQ& request, const std::string& path) const;
 
   std::string PathOf(const std::string& instanceUid) const;
   Result Store(Association& sender, const Message& message, std::atomic<bool>& isTrusted);
+  Result FinishArrivals();
   Result Finish(const std::string& instanceUid, NewFile& file);
   static Result Answer(Association& sender, const Message& message, Result stored);
 
@@ -63,11 +67,15 @@ class Retrieval {
     DIC_US messageId = 0;
     std::string studyUid = {}, seriesUid = {};
   };
-  mutable std::mutex requestLock; // guards the next one, which only the thread of the retrieval changes
-  Request current;
+  struct Arrival {
+    std::string instanceUid;
+    std::unique_ptr<NewFile> file;
+  };
+  mutable std::mutex lock; // guards the next two, which the senders' threads use, too
+  Request current;         // only the thread of the retrieval changes it
+  std::vector<Arrival> arrivals;
   uint32_t filesSent = 0, filesOfTarget = 0; // this and the next belong to the current request, too
   bool isFinished = false;
-  Result failure = Result::Done;           // any other value ends the download
   std::atomic<uint64_t> receivedBytes = 0; // of files that are wanted
   std::optional<Receiver> receiver;        // its threads use all of the above
 };

@@ -1,6 +1,7 @@
 #include "companions/medical/dicom/transport.h"
 
 #include "companions/net/endpoint.h"
+#include "companions/net/own_sockets.h"
 #include "companions/net/resolve.h"
 
 #include <csignal>
@@ -109,9 +110,7 @@ std::mutex& ToolkitSettings() {
 
 } // namespace
 
-// A process that the host has just forked has the port, too. Closing alone would leave it taken.
 Network::~Network() {
-  if (listens) shutdown(ListeningSocket(), SHUT_RDWR);
   if (network) ASC_dropNetwork(&network);
 }
 
@@ -129,9 +128,8 @@ OFCondition Network::Open(uint16_t listeningPort) {
       ASC_initializeNetwork(listeningPort ? NET_ACCEPTORREQUESTOR : NET_REQUESTOR, listeningPort, seconds, &network);
   sigaction(SIGPIPE, &ofHost, nullptr);
   if (result.bad()) return result;
-  listens = listeningPort != 0;
-  if (listens) {
-    fcntl(ListeningSocket(), F_SETFD, FD_CLOEXEC);
+  if (listeningPort) {
+    net::KeepPortFromForks(SOCK_STREAM, listeningPort);
     fcntl(ListeningSocket(), F_SETFL, O_NONBLOCK);
     // The kernel keeps back the callers that say nothing.
     constexpr int SilentSeconds = 3600;

@@ -51,7 +51,6 @@ class Network final : private DcmTransportLayer {
   DcmTransportConnection* createConnection(DcmNativeSocketType socket, OFBool isSecure) override;
 
   T_ASC_Network* network = nullptr;
-  bool listens = false;
   Link* nextLink = nullptr;
 };
 
