@@ -23,7 +23,7 @@ void OpenSocket(auto& socket, const auto& protocol, asio::error_code& error) {
 }
 
 // A process that the host has forked meanwhile has the socket, too. Closing alone would leave the port taken, and the
-// peer waiting.
+// peer waiting. And where something from the peer is still unread, it would see an error in place of the end.
 void ShutDownAndClose(auto& socket) {
   asio::error_code ignored;
   if (socket.is_open()) ::shutdown(socket.native_handle(), SHUT_RDWR);

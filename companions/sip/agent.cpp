@@ -102,26 +102,28 @@ issize_t ParseWithoutName(su_home_t* home, msg_header_t* header, char* text, isi
   return Parse(home, header, uri ? uri : text, size - isize_t(uri ? uri - text : 0));
 }
 
-// The strict class stays behind the other, since sofia finds its own headers by it.
 template <auto Parse>
-void SkipNames(msg_mclass_t* messages, msg_hclass_t* strict) {
-  static msg_hclass_s lenient = *strict;
+void AddWithoutName(msg_mclass_t* messages, const char* headerName) {
+  msg_href_t header = *msg_find_hclass(sip_default_mclass(), headerName, nullptr);
+  static msg_hclass_s lenient = *header.hr_class;
   lenient.hc_parse = ParseWithoutName<Parse>;
-  const auto place = std::ranges::find(messages->mc_hash, strict, &msg_href_t::hr_class);
-  const msg_href_t strictPlace = *place;
-  place->hr_class = &lenient;
-  msg_mclass_insert(messages, &strictPlace);
+  lenient.hc_short[0] = '\0';
+  header.hr_class = &lenient;
+  msg_mclass_insert(messages, &header);
 }
 
+// Of two headers with one name, the one that was added first reads it. The other is for messages that sofia writes.
 const msg_mclass_t* MessageClass() {
   static const msg_mclass_t* const own = [] {
-    msg_mclass_t* const copy = msg_mclass_clone(sip_default_mclass(), 0, msg_mclass_copy);
-    if (!copy) throw std::bad_alloc();
-    copy->mc_extract_body = ExtractBody;
-    SkipNames<sip_from_d>(copy, sip_from_class);
-    SkipNames<sip_to_d>(copy, sip_to_class);
-    SkipNames<sip_contact_d>(copy, sip_contact_class);
-    return copy;
+    const msg_mclass_t* const usual = sip_default_mclass();
+    msg_mclass_t* const made = msg_mclass_clone(usual, 0, msg_mclass_empty);
+    if (!made) throw std::bad_alloc();
+    made->mc_extract_body = ExtractBody;
+    AddWithoutName<sip_from_d>(made, "From:");
+    AddWithoutName<sip_to_d>(made, "To:");
+    AddWithoutName<sip_contact_d>(made, "Contact:");
+    for (const msg_href_t& header : usual->mc_hash) msg_mclass_insert(made, &header);
+    return made;
   }();
   return own;
 }

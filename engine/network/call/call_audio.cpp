@@ -2,20 +2,12 @@
 
 #include <algorithm>
 
+#include <opus/opus.h>
+
 namespace orva::network {
 namespace {
 
 bool IsG711(uint32_t code) { return code == audio::G711ALaw || code == audio::G711ULaw; }
-
-// The samples are counted at 48 kHz, from the table of contents (RFC 6716, 3.1).
-uint32_t OpusSamples(Bytes packet) {
-  constexpr uint32_t silk[] = {480, 960, 1920, 2880}, hybrid[] = {480, 960}, celt[] = {120, 240, 480, 960};
-  const uint32_t configuration = packet[0] >> 3, code = packet[0] & 3;
-  const uint32_t frames = code == 0 ? 1 : code < 3 ? 2 : packet.size() > 1 ? packet[1] & 63 : 0;
-  return frames * (configuration < 12   ? silk[configuration % 4]
-                   : configuration < 16 ? hybrid[configuration % 2]
-                                        : celt[configuration % 4]);
-}
 
 } // namespace
 
@@ -61,7 +53,10 @@ void CallAudio::Encode(Bytes pcm, int64_t time, const Output& output) {
 // them uneven again, so they are smoothed here.
 void CallAudio::Pass(Bytes block, int64_t time, const Output& output) {
   if (block.empty()) return;
-  if (sent.code == audio::Opus) time = clock.Smooth(time, OpusSamples(block), sent.pcm.sampleRate);
+  if (sent.code == audio::Opus) {
+    const int samples = opus_packet_get_nb_samples(block.data(), opus_int32(block.size()), int(sent.pcm.sampleRate));
+    time = clock.Smooth(time, uint32_t(std::max(samples, 0)), sent.pcm.sampleRate);
+  }
   if (IsG711(sent.code) && encoder) time = clock.Smooth(time, uint32_t(block.size()), sent.pcm.sampleRate);
   output(block, time);
 }
