@@ -17,7 +17,7 @@ uint8_t ToByte(double value) { return uint8_t(std::clamp(value, 0.0, 255.0) + 0.
 
 } // namespace
 
-OpMatting::Verdict OpMatting::Judge(int cb, int cr) const {
+OpMatting::KeyedColor OpMatting::KeyOut(int cb, int cr) const {
   const double keyU = settings.keyCb - Neutral, keyV = settings.keyCr - Neutral;
   // A gray key has no hue and keys nothing.
   const double saturation = std::max(std::sqrt(keyU * keyU + keyV * keyV), 1.0);
@@ -34,24 +34,24 @@ OpMatting::Verdict OpMatting::Judge(int cb, int cr) const {
 }
 
 void OpMatting::createByYUV(const Settings& wanted) {
-  if (!verdicts.empty() && wanted == settings) return;
-  verdicts.resize(256 * 256);
+  if (!keyedColors.empty() && wanted == settings) return;
+  keyedColors.resize(256 * 256);
   settings = wanted;
   sidePenalty = 1 / std::tan(std::clamp(settings.angle, 1, 90) * std::numbers::pi / 180);
   for (int cb = 0; cb < 256; ++cb)
-    for (int cr = 0; cr < 256; ++cr) verdicts[cb << 8 | cr] = Judge(cb, cr);
+    for (int cr = 0; cr < 256; ++cr) keyedColors[cb << 8 | cr] = KeyOut(cb, cr);
 }
 
 void OpMatting::ckYUV444_alpha(uint8_t* y, uint8_t* cb, uint8_t* cr, uint8_t* alpha, int stride, int width,
                                int height) {
-  const Verdict* table = verdicts.data();
+  const KeyedColor* table = keyedColors.data();
   for (std::ptrdiff_t row = 0; row < height; ++row)
     for (std::ptrdiff_t at = row * stride, end = at + width; at < end; ++at) {
-      const Verdict verdict = table[cb[at] << 8 | cr[at]];
-      y[at] = uint8_t(std::max(y[at] - verdict.lumaLoss, 0));
-      cb[at] = verdict.cb;
-      cr[at] = verdict.cr;
-      alpha[at] = verdict.alpha;
+      const KeyedColor keyed = table[cb[at] << 8 | cr[at]];
+      y[at] = uint8_t(std::max(y[at] - keyed.lumaLoss, 0));
+      cb[at] = keyed.cb;
+      cr[at] = keyed.cr;
+      alpha[at] = keyed.alpha;
     }
   Soften(alpha, stride, width, height);
 }

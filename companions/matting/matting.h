@@ -1,4 +1,4 @@
-// Keys a screen of any color out softly. Pixels are judged by hue and saturation alone, so a screen may be lit
+// Keys a screen of any color out softly. Only hue and saturation of a pixel count, so a screen may be lit
 // unevenly, and hair, glass and motion blur come out half transparent. Only one thread at a time may use an object.
 #pragma once
 
@@ -29,15 +29,15 @@ class OpMatting {
   void ckYUV444_alpha(uint8_t* y, uint8_t* cb, uint8_t* cr, uint8_t* alpha, int stride, int width, int height);
 
  private:
-  struct Verdict {
+  struct KeyedColor {
     uint8_t alpha, lumaLoss, cb, cr;
   };
-  Verdict Judge(int cb, int cr) const;
+  KeyedColor KeyOut(int cb, int cr) const;
   void Soften(uint8_t* alpha, int stride, int width, int height);
 
   Settings settings{};
-  double sidePenalty = 0;        // what the angle makes of the distance to the side
-  std::vector<Verdict> verdicts; // for every pair of Cb and Cr
+  double sidePenalty = 0;              // what the angle makes of the distance to the side
+  std::vector<KeyedColor> keyedColors; // for every pair of Cb and Cr
   std::vector<uint8_t> unsoftened;
 };
 
