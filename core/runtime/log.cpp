@@ -58,10 +58,10 @@ void PassOn(LogReceiver external, const HostAccess& access, const char* line) {
     platform::WriteDebuggerOutput(line);
 }
 
-// The library's threads leave their lines to the Courier. They hold locks while they write, and the receiver may need a
-// thread that waits for one of these, or for the end of the writer's work: it draws into a window, or runs in an
-// interpreter. So a writer waits until the receiver has had its line, but only for a moment.
-class Courier {
+// The library's threads leave their lines to the thread `orva-log`. They hold locks while they write, and the receiver
+// may need a thread that waits for one of these, or for the end of the writer's work: it draws into a window, or runs
+// in an interpreter. So a writer waits until the receiver has had its line, but only for a moment.
+class LogThread {
  public:
   // The result is false when there is no thread to be had.
   bool Deliver(const char* line) {
@@ -195,8 +195,9 @@ void Write(const char* format, const Argument* arguments, size_t count) {
     at = field.end;
   }
   const LogReceiver external = receiver;
-  static auto& courier = *new Courier; // It is never freed, because threads may write lines until the process has gone.
-  if (external && !HostAccess::HasEnded() && IsOnThreadOfLibrary() && courier.Deliver(line.Finish())) return;
+  static auto& thread =
+      *new LogThread; // It is never freed, because threads may write lines until the process has gone.
+  if (external && !HostAccess::HasEnded() && IsOnThreadOfLibrary() && thread.Deliver(line.Finish())) return;
   const HostAccess access(external);
   const ThreadGate::Scope call(ReceiverCalls());
   PassOn(external, access, line.Finish());

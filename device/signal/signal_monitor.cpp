@@ -96,7 +96,7 @@ void SignalMonitor::RequestStop() {
 void SignalMonitor::ForgetSignal() {
   ++changes;
   signal = Signal::Unknown;
-  owesNoSignalNotice = true;
+  mustReportNoSignal = true;
 }
 
 void SignalMonitor::SetScanning(bool on) {
@@ -200,7 +200,7 @@ bool SignalMonitor::ChangeFormat(Guard& guard, const Pass& pass) {
   else
     live.ClearFormat();
   signal = hasSignal ? Signal::Present : Signal::Absent;
-  owesNoSignalNotice = false;
+  mustReportNoSignal = false;
   if (hasSignal) skipsOneScan = false;
   return true;
 }
@@ -208,12 +208,12 @@ bool SignalMonitor::ChangeFormat(Guard& guard, const Pass& pass) {
 void SignalMonitor::OnNoSignal(Guard& guard, const Pass& pass) {
   if (!live.Format().IsSet()) {
     signal = Signal::Absent;
-    if (std::exchange(owesNoSignalNotice, false))
+    if (std::exchange(mustReportNoSignal, false))
       ReportSignal(guard, host.noSignal, "[NO.SIGNAL.DETECTED.CALLBACK.#2.%08X.%d.%d] [%d]");
   } else if (followsSignal) {
     if (ChangeFormat(guard, pass)) ReportSignal(guard, host.signalRemoved, "[SIGNAL.REMOVED.CALLBACK.#0.%08X.%d.%d]");
   } else {
-    owesNoSignalNotice = false;
+    mustReportNoSignal = false;
     if (std::exchange(signal, Signal::Absent) == Signal::Present)
       ReportSignal(guard, host.signalRemoved, "[SIGNAL.REMOVED.CALLBACK.#1.%08X.%d.%d] [%d]");
   }
@@ -265,7 +265,7 @@ void SignalMonitor::ReportFormats(Guard& guard, const char* logFormat, const cha
 void SignalMonitor::RepeatNoSignal() {
   Guard guard(live.lock);
   if (live.Format().IsSet() || !host.noSignal.IsSet()) return;
-  owesNoSignalNotice = false;
+  mustReportNoSignal = false;
   ReportSignal(guard, host.noSignal, nullptr);
 }
 

@@ -79,7 +79,7 @@ class SignalMonitor {
   bool isEnding = false, isWoken = false, isSuspended = false;
   uint64_t changes = 0; // This counts changes of settings. What a pass found before such a change is of no use.
   Signal signal = Signal::Unknown;
-  bool owesNoSignalNotice = true;
+  bool mustReportNoSignal = true;
   bool wantsRun = false, isRunning = false, followsSignal = true;
   bool isScanning = false, skipsOneScan = false;
   uint32_t inputSwitchBits = 0; // what `ReadSignalBits` returned last

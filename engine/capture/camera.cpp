@@ -4,7 +4,7 @@
 #include "engine/capture/camera_stream.h"
 #include "engine/capture/capture.h"
 #include "engine/capture/capture_clock.h"
-#include "engine/capture/whereabouts.h"
+#include "engine/capture/followed_camera.h"
 #include "engine/output/alsa.h"
 
 #include <cstring>
@@ -94,8 +94,8 @@ FrameFormat StartFormat(const std::vector<KnownMode>& modes, const VideoSignal& 
 
 // The component and the source of its present run share this.
 struct CameraStatus {
-  explicit CameraStatus(const CameraEntry& camera) : whereabouts(camera) {}
-  Whereabouts whereabouts;
+  explicit CameraStatus(const CameraEntry& found) : camera(found) {}
+  FollowedCamera camera;
   std::atomic<uint32_t> input = 0;
   std::atomic<Television> standard = Television::Automatic;
   std::atomic<bool> wasInUse = false, hasOtherSignal = false; // since, or than, it was last started
@@ -127,7 +127,7 @@ class CameraSource : public SampleSource {
 
  private:
   bool Start() {
-    const std::string path = status->whereabouts.Path();
+    const std::string path = status->camera.Path();
     status->wasInUse = status->hasOtherSignal = false;
     const int error = StartAt(path);
     if (error) stream.Stop();
@@ -388,7 +388,7 @@ class CameraCapture : public VideoCapture,
     CompanionLog("Capture( %s, %u ) FAIL!! %s", name.c_str(), index, reason);
     return false;
   }
-  std::string Path() const { return status->whereabouts.Path(); }
+  std::string Path() const { return status->camera.Path(); }
   std::optional<int32_t> SignalProperty(uint32_t id) {
     const std::lock_guard guard(signalLock);
     return isOn && measured.width ? NumberOf(measured, id) : std::nullopt;

@@ -79,7 +79,7 @@ int CameraStream::Start(const platform::CameraMode& mode) {
   uint32_t type = V4L2_BUF_TYPE_VIDEO_CAPTURE;
   if (!error && !camera->Ask(VIDIOC_STREAMON, &type)) error = errno;
   isRunning = !error;
-  lastSign = steady_clock::now();
+  lastArrival = steady_clock::now();
   if (error) ReleaseBuffers();
   return error;
 }
@@ -169,12 +169,12 @@ std::optional<CameraStream::Buffer> CameraStream::Dequeue() {
     Stop();
     return std::nullopt;
   }
-  lastSign = steady_clock::now();
+  lastArrival = steady_clock::now();
   // The driver's time is free of our delays. Some leave it out, or count from another moment.
   const steady_clock::time_point stamp(std::chrono::seconds(buffer.timestamp.tv_sec) +
                                        std::chrono::microseconds(buffer.timestamp.tv_usec));
-  const bool isStamped = std::chrono::abs(lastSign - stamp) < FurthestStamp;
-  Buffer taken = {buffer.index, {}, isStamped ? stamp : lastSign};
+  const bool isStamped = std::chrono::abs(lastArrival - stamp) < FurthestStamp;
+  Buffer taken = {buffer.index, {}, isStamped ? stamp : lastArrival};
   if (buffer.flags & V4L2_BUF_FLAG_ERROR || buffer.index >= buffers.size()) return taken;
   const Memory memory = buffers[buffer.index];
   const size_t length = std::min<size_t>(buffer.bytesused, memory.size());
@@ -185,9 +185,9 @@ std::optional<CameraStream::Buffer> CameraStream::Dequeue() {
 
 // Some devices stop sending after a standby or a change of their signal, and go on after a new start.
 bool CameraStream::IsSilent() const {
-  constexpr double Patience = 10, Frames = 3;
-  const std::chrono::duration<double> silence = steady_clock::now() - lastSign;
-  return silence.count() > std::max(Patience, Frames / frameRate);
+  constexpr double LongestSilence = 10, LongestSilenceInFrames = 3; // the first in seconds
+  const std::chrono::duration<double> silence = steady_clock::now() - lastArrival;
+  return silence.count() > std::max(LongestSilence, LongestSilenceInFrames / frameRate);
 }
 
 bool CameraStream::TakeNewest(int longestWait, const Consumer& consume) {

@@ -67,8 +67,8 @@ class CameraStream {
   Fields fields = Fields::Together;
   Matrix matrix = {}; // of raw frames
   double frameRate = 0;
-  std::chrono::steady_clock::time_point lastSign; // of life
-  bool hasDroppedOld = false;                     // of the frames that came last
+  std::chrono::steady_clock::time_point lastArrival; // of a frame, damaged ones included
+  bool hasDroppedOld = false;                        // The frames that came last were too old to be shown.
   CodecContextPointer decoder;
   FramePointer regrouped; // only for frames that the library doesn't know in this form
   const PacketPointer packet = Own(av_packet_alloc());

@@ -3,7 +3,7 @@
 #include "companions/log.h"
 #include "engine/capture/capture.h"
 #include "engine/capture/capture_clock.h"
-#include "engine/capture/whereabouts.h"
+#include "engine/capture/followed_camera.h"
 #include "engine/codecs/audio_format.h"
 #include "engine/output/alsa.h"
 #include "engine/pcm_sample.h"
@@ -230,10 +230,10 @@ std::shared_ptr<Component> CreateSoundCardCapture(std::string_view name, const C
 }
 
 std::shared_ptr<Component> CreateMicrophoneCapture(const platform::CameraEntry& camera, const CapturePin& pin) {
-  return std::make_shared<SoundCardCapture>(camera.name, pin,
-                                            [place = std::make_shared<Whereabouts>(camera)](const std::string& before) {
-                                              return MicrophoneOf(place->Path(), before);
-                                            });
+  return std::make_shared<SoundCardCapture>(
+      camera.name, pin, [followed = std::make_shared<FollowedCamera>(camera)](const std::string& before) {
+        return MicrophoneOf(followed->Path(), before);
+      });
 }
 
 } // namespace orva

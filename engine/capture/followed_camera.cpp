@@ -1,4 +1,4 @@
-#include "engine/capture/whereabouts.h"
+#include "engine/capture/followed_camera.h"
 
 #include <algorithm>
 
@@ -6,29 +6,29 @@ namespace orva {
 
 using platform::CameraEntry;
 
-std::string Whereabouts::Path() {
+std::string FollowedCamera::Path() {
   const std::lock_guard guard(lock);
   if (const auto there = platform::Camera(camera.path).Describe(); there && IsHere(*there)) return camera.path;
   const std::vector<CameraEntry> present = platform::ListCameras();
   auto found = std::ranges::find_if(present, [&](const CameraEntry& other) { return IsHere(other); });
   if (found == present.end())
     found = std::ranges::find_if(present, [&](const CameraEntry& other) {
-      return other.name == camera.name && !std::ranges::count(twinPorts, other.port);
+      return other.name == camera.name && !std::ranges::count(portsOfEqualOnes, other.port);
     });
   if (found == present.end()) return {};
   camera = *found;
-  NoteTwins();
+  NoteEqualOnes();
   return camera.path;
 }
 
-bool Whereabouts::IsHere(const CameraEntry& other) const {
+bool FollowedCamera::IsHere(const CameraEntry& other) const {
   return other.port == camera.port && other.name == camera.name;
 }
 
-void Whereabouts::NoteTwins() {
-  twinPorts.clear();
+void FollowedCamera::NoteEqualOnes() {
+  portsOfEqualOnes.clear();
   for (const CameraEntry& other : platform::ListCameras())
-    if (other.name == camera.name && other.port != camera.port) twinPorts.push_back(other.port);
+    if (other.name == camera.name && other.port != camera.port) portsOfEqualOnes.push_back(other.port);
 }
 
 } // namespace orva
