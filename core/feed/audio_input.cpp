@@ -220,7 +220,7 @@ void AudioInput::AudioMediaTimerCallback(double time, double arrivalTime) {
   const double lateness = arrivalTime - time;
   if (lateness - std::exchange(latestLateness, lateness) > Standstill) waitsUntil = arrivalTime + LongestWait;
   const auto mayGoOn = [&] { return timerHasBegun && (arrivalTime >= waitsUntil || HasNextTick()); };
-  while (const std::optional<Stamp> stamp = mayGoOn() ? timer.StampTick(time) : std::nullopt)
+  while (const std::optional<Stamp> stamp = mayGoOn() ? timer.StampTick(time, lateness) : std::nullopt)
     if (!isSkipped) DeliverTick(*stamp);
 }
 

@@ -43,12 +43,12 @@ void FeedTimer::NoteInput(const Stamp& stamp, int64_t duration) {
   section = stamp.section;
 }
 
-std::optional<Stamp> FeedTimer::StampTick(double time, uint64_t oldest) {
+std::optional<Stamp> FeedTimer::StampTick(double time, double lateness, uint64_t oldest) {
   const std::optional<int64_t> behindClock = stamper.TimeBehindClock();
   const std::lock_guard guard(lock);
   if (!origin || !behindClock) return std::nullopt;
   const double due = time * TicksPerSecond - double(*behindClock);
-  if (!firstDue) firstDue = due;
+  if (!firstDue) firstDue = due + lateness * TicksPerSecond;
   if (double(*origin) + double(stampedTicks + 1) * period < double(oldest)) *firstDue -= period;
   if (std::llround((due - *firstDue) / period) < int64_t(stampedTicks)) return std::nullopt;
   return NextStamp();

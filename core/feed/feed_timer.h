@@ -15,16 +15,18 @@ class FeedTimer {
   // A tick comes every numerator / denominator seconds.
   FeedTimer(const Stamper& stamper, uint32_t numerator, uint32_t denominator);
   bool Start(Tick tick);
-  void Stop();                                           // waits for a tick in flight
-  int64_t Jitter() const { return int64_t(period / 5); } // Input that is late by this much still belongs to its tick.
+  void Stop(); // waits for a tick in flight
+  int64_t MostLateness() const {
+    return int64_t(period / 5);
+  } // Input that is late by this much still belongs to its tick.
 
   // Call this for every input that is to be taken on a tick, from any thread. The ticks begin at the time of the first.
   void NoteInput(const Stamp& stamp, int64_t duration);
   // Call this on each tick until the result is empty. The ticks of a pause get no time, and leave no gap. A pause
   // rarely lasts for a whole number of ticks. So a tick behind it may get two times or none, which keeps the ticks in
-  // step with the clock. Nor do ticks wait for which there is no input any more, as it begins at `oldest`. The host is
-  // told times from 0.
-  std::optional<Stamp> StampTick(double time, uint64_t oldest = 0);
+  // step with the clock. Those that were due before the first one, but come late on a busy machine, get none. Nor do
+  // ticks wait for which there is no input any more, as it begins at `oldest`. The host is told times from 0.
+  std::optional<Stamp> StampTick(double time, double lateness, uint64_t oldest = 0);
   // Call this after the stop until the result is empty. It stamps the ticks that are still due for the input, but only
   // the latest `most` of them.
   std::optional<Stamp> StampRest(uint64_t most = UINT64_MAX);

@@ -10,7 +10,7 @@
 namespace orva {
 namespace {
 
-constexpr int64_t ClockJitter = TicksPerSecond / 10;
+constexpr int64_t MostJitter = TicksPerSecond / 10; // between two stamps of one clock
 
 } // namespace
 
@@ -33,10 +33,14 @@ int64_t SyncLine::ChooseShift(const Input& input) {
   const auto& [stream, section, time, now, isStamped, canBegin] = input;
   const int64_t reached = std::max(now + usualLead, its.end);
   if (its.section != section) {
-    // Video that counts from 0 beside audio with the time of day: each has a clock of its own.
-    const int64_t first = time + newestShift;
-    const bool isShared = first >= start.value_or(first) - SameClock && first <= reached + SameClock;
-    return isShared ? newestShift : newestShift = std::max(its.end, now + usualLead) - time;
+    // Late audio may still be from before a jump that the video has shown already. Video that counts from 0 beside
+    // audio with the time of day: each has a clock of its own.
+    const auto isShared = [&](int64_t shift) {
+      return time + shift >= start.value_or(time + shift) - SameClock && time + shift <= reached + SameClock;
+    };
+    for (const int64_t shift : {newestShift, its.shift})
+      if (isShared(shift)) return shift;
+    return newestShift = std::max(its.end, now + usualLead) - time;
   }
   if (stream == Data) return newestShift;
 
@@ -46,22 +50,22 @@ int64_t SyncLine::ChooseShift(const Input& input) {
   const auto missedBy = [&](int64_t shift) {
     return std::min(std::abs(time + shift - expected), std::abs(time + shift - its.end));
   };
-  if (missedBy(newestShift) + ClockJitter < missedBy(its.shift))
-    return newestShift; // another stream has shown the step
+  if (missedBy(newestShift) + MostJitter < missedBy(its.shift)) return newestShift; // another stream has shown the step
+  const int64_t place = time + its.shift, gap = place - its.end;
+  const bool isAhead = place > reached + MostJitter; // else the gap may be an outage
   // A few wrong stamps have ended.
-  if (missedBy(its.shift) > ClockJitter && missedBy(its.shiftBefore) < ClockJitter)
+  if ((isAhead || place < its.latest - MostJitter) && missedBy(its.shiftBefore) < MostJitter)
     return newestShift = its.shiftBefore;
-  if (time + its.shift > reached + longestLeap) {
-    LogJump(time + its.shift - expected);
+  if (place > reached + longestLeap) {
+    LogJump(place - expected);
     return newestShift = expected - time;
   }
 
-  // A step back that only makes up for the latest gap is left as it is.
-  const int64_t gap = time + its.shift - its.end;
-  const bool stepsBack = time + its.shift < its.latest - LeastStepBack(stream, canBegin);
-  if (stepsBack && std::abs(gap + its.leap) > ClockJitter) return newestShift = expected - time;
+  // A step back that only makes up for the latest leap is left as it is.
+  const bool stepsBack = place < its.latest - LeastStepBack(stream, canBegin);
+  if (stepsBack && std::abs(gap + its.leap) > MostJitter) return newestShift = expected - time;
   if (stepsBack) its.leap = 0;
-  if (gap > ClockJitter) its.leap = gap;
+  if (isAhead) its.leap = gap;
   return its.shift;
 }
 
@@ -74,7 +78,7 @@ void SyncLine::LogJump(int64_t span) {
 // Packets with B-frames come in the order of decoding, in which a key frame never goes back.
 int64_t SyncLine::LeastStepBack(uint32_t stream, bool canBegin) const {
   constexpr int64_t MostReordered = 10; // frames
-  if (stream != Video) return ClockJitter;
+  if (stream != Video) return MostJitter;
   return std::clamp(canBegin ? 0 : MostReordered * framePeriod, TicksPerSecond / 4, TicksPerSecond);
 }
 

@@ -41,7 +41,7 @@ class SyncLine {
     uint32_t section = 0;               // of the latest input
     int64_t arrival = 0;                // of that
     int64_t shift = 0, shiftBefore = 0; // now, and before the latest change
-    int64_t leap = 0;                   // the latest gap in the stamps
+    int64_t leap = 0;                   // by which its stamps have last run ahead
     int64_t behind = 0;                 // for so long it has been a little earlier than expected
     int64_t latest = 0, end = 0;
   };

@@ -169,7 +169,7 @@ void VideoInput::HandOn(FrameQueue::Slot& slot) {
   const Stamp stamp = slot.frame.stamp;
   if (pace == Pace::Timer && !stamp.IsForOutput()) return;
   const bool hasReplaced = frameQueue.Put(slot);
-  if (pace == Pace::Timer) return timer.NoteInput(stamp, timer.Jitter()); // which chooses among the frames
+  if (pace == Pace::Timer) return timer.NoteInput(stamp, timer.MostLateness()); // which chooses among the frames
   ++queuedFrames;
   replacedFrames += hasReplaced;
   worker.Wake();
@@ -229,12 +229,12 @@ void VideoInput::VideoMediaTimerCallback(double tickTime, double arrivalTime) {
   const double time = tickTime - SkippedTicks / format.frameRate;
   if (time <= Epsilon) return;
   const bool isSkipped = parts.observer.OnTick(Medium::Video, time, arrivalTime);
-  while (const std::optional<Stamp> stamp = timer.StampTick(time, frameQueue.OldestTime()))
+  while (const std::optional<Stamp> stamp = timer.StampTick(time, arrivalTime - tickTime, frameQueue.OldestTime()))
     if (!isSkipped) DeliverNearest(*stamp);
 }
 
 void VideoInput::DeliverNearest(const Stamp& tick) {
-  std::optional<StampedFrame> frame = frameQueue.Look(tick.time + uint64_t(timer.Jitter()));
+  std::optional<StampedFrame> frame = frameQueue.Look(tick.time + uint64_t(timer.MostLateness()));
   frame->stamp = tick;
   Deliver(*frame);
 }

@@ -25,9 +25,11 @@ int64_t FirstWait(const FilePlan& plan, const WriterOwner& owner) {
 // An offline file may take its time. In ASF, packets that come too late would be crowded behind those that are there.
 bool WaitsLong(const FilePlan& plan) { return plan.isOffline || plan.format.structure->hasOneOrder; }
 
-// The DTS of the first frames can only be corrected once several are known. Such files are not read while they
-// grow, so the delay is harmless.
-int64_t LeastWait(const FilePlan& plan) { return plan.format.NeedsEvenDts() ? TicksPerSecond / 2 : 0; }
+// The DTS of the first frames, and the start of the audio, can only be corrected once several packets are known. Such
+// files are not read while they grow, or not before a whole fragment is there, so the delay is harmless.
+int64_t LeastWait(const FilePlan& plan) {
+  return plan.format.NeedsEvenDts() || plan.format.isFragmented ? TicksPerSecond / 2 : 0;
+}
 
 } // namespace
 

@@ -30,6 +30,7 @@ constexpr int64_t TimeOfDay = 1'800'000'000 * Second; // on that of the host
 constexpr PcmFormat Pcm = {2, 16, 8000}; // the left sample is the number of the block, the right one its place in it
 
 int64_t mediaClock = 0;
+int64_t timersRunFrom = 0; // Ticks from before come late, at once.
 
 // ---- What is captured
 
@@ -188,7 +189,7 @@ constexpr Interruption interruptions[] = {
     {"sound off for a moment", 300 * TicksPerMillisecond, AudioOff},
     {"sound off for an instant", 160 * TicksPerMillisecond, AudioOff},
     {"clock back", 0, SetClock<-3600 * Second>},
-    {"clock back a little", 0, SetClock<-700 * TicksPerMillisecond>},
+    {"clock back a little", 0, SetClock<-400 * TicksPerMillisecond>},
     {"clock ahead", 0, SetClock<7200 * Second>},
     {"stall with clock back", 1500 * TicksPerMillisecond, SetClockInStall},
     {"pause with clock back", 15 * Second, SetClockInPause<-3600 * Second>},
@@ -200,6 +201,7 @@ struct Devices {
   int blockPeriods = 1;     // in each block of audio
   double drift = 0;         // of the sound card's clock, in millionths
   int framesPerSecond = 25; // which the host announces as 25
+  int64_t audioDelay = 0;
 };
 
 // A machine is busy, so all comes a little late and unevenly.
@@ -215,7 +217,8 @@ Program MakeProgram(std::span<const Interruption* const> wanted, int64_t distanc
     for (int number = 1; number * distanceInTime <= length; ++number) {
       const int64_t captured = Start + number * distanceInTime,
                     lateness = (number * 7 + isAudio * 3) % 11 * TicksPerMillisecond;
-      program.pieces.push_back({number, isAudio, captured, captured + lateness, duration});
+      const int64_t arrival = captured + lateness + (isAudio ? devices.audioDelay : 0);
+      program.pieces.push_back({number, isAudio, captured, arrival, duration});
     }
   }
   std::ranges::stable_sort(program.pieces, {}, &Piece::captured);
@@ -462,12 +465,13 @@ class Fed final : public Input {
       EXPECT_EQ(feed.video.FeedRaw(Eye::Left, FrameOf(content), {.time = time}), 0u);
   }
   void PassUntil(int64_t time) override {
-    while (way.hasTimers && std::min(videoTick, audioTick) <= time) {
-      mediaClock = std::min(videoTick, audioTick);
-      const double tick = TicksToSeconds(mediaClock - Start);
-      if (mediaClock == videoTick)
-        feed.video.VideoMediaTimerCallback(tick, tick), videoTick += Second / way.framesPerSecond;
-      if (mediaClock == audioTick) feed.audio.AudioMediaTimerCallback(tick, tick), audioTick += AudioTick;
+    while (way.hasTimers && std::max(std::min(videoTick, audioTick), timersRunFrom) <= time) {
+      const int64_t due = std::min(videoTick, audioTick);
+      mediaClock = std::max(due, timersRunFrom);
+      const double tick = TicksToSeconds(due - Start), arrival = TicksToSeconds(mediaClock - Start);
+      if (due == videoTick)
+        feed.video.VideoMediaTimerCallback(tick, arrival), videoTick += Second / way.framesPerSecond;
+      if (due == audioTick) feed.audio.AudioMediaTimerCallback(tick, arrival), audioTick += AudioTick;
     }
   }
   void Pause() override { recorderTimeline.Pause(uint64_t(mediaClock)); }
@@ -781,6 +785,7 @@ class Simulation : public testing::Test {
       if (IsKnown(way.name, names, distance)) continue;
       const std::string name = way.name; // received packets are short, and so are the blocks that are mixed live
       if (devices.blockPeriods > 1 && (name.starts_with("received") || name.find("another") != name.npos)) continue;
+      if (devices.audioDelay && name.starts_with("fed now")) continue; // it would be heard as late as it comes
       const std::string fault = way.tryOut(program);
       if (!fault.empty())
         ADD_FAILURE() << way.name << ": " << names << ": " << fault << ", with blocks of " << devices.blockPeriods
@@ -809,6 +814,18 @@ TEST_F(Simulation, ACallIsRecordedWhoseCameraIsOff) {
     CameraOff(program, {0, cameraOn});
     EXPECT_EQ((Record<Received, 0>(program)), "") << cameraOn;
   }
+}
+
+// The video shows the jump first, and the audio may still be from before.
+TEST_F(Simulation, LateAudioFollowsAClockThatIsSetSoonAfterAPause) {
+  const Interruption pause = {"pause", Second / 2, Pause}, jump = {"clock ahead", 0, SetClock<7200 * Second>};
+  Try({&pause, &jump}, Second / 20, {.audioDelay = 300 * TicksPerMillisecond});
+}
+
+TEST_F(Simulation, TimersMayStandStillAtTheStart) {
+  timersRunFrom = Start + 700 * TicksPerMillisecond;
+  Try({});
+  timersRunFrom = 0;
 }
 
 TEST_F(Simulation, NothingPartsAudioFromPictureInPairs) { TryPairs(3 * Second); }
