@@ -23,12 +23,6 @@ uint32_t LargestFile(const SnapshotJob& job) {
   return IsSnapshotSize(job.outputWidth, job.outputHeight) ? job.outputWidth * job.outputHeight * 4 + HeaderBytes : 0;
 }
 
-// An image of 8K takes seconds to encode where the machine is busy. Nobody may take that for a disk that hangs.
-std::chrono::milliseconds LongestWrite(const SnapshotJob& job) {
-  constexpr uint32_t BytesInPatience = 16 << 20;
-  return Patience * (1 + LargestFile(job) / BytesInPatience);
-}
-
 // A side that the host leaves open follows from the other, so that the image has square pixels. Where both are open,
 // one is made longer, and no detail is lost.
 SnapshotJob WithSize(SnapshotJob job, const PackedFrame& frame, double pixelAspect) {
@@ -140,15 +134,13 @@ void SnapshotQueue::Encoder::Do(Work& work) {
       WriteLog("The snapshot %s FAIL!! %s", pending.fileName, error.what());
       if (pending.waiter) pending.waiter->Finish(status::Failed);
     }
-    BeginStep();
+    NoteProgress();
   }
 }
 
-void SnapshotQueue::Encoder::BeginStep(std::chrono::milliseconds longest) {
+void SnapshotQueue::Encoder::NoteProgress() {
   const std::lock_guard guard(lock);
   workSince = std::chrono::steady_clock::now();
-  longestStep = longest;
-  changed.notify_all(); // who waits goes by the new limit
 }
 
 template <class Report>
@@ -165,10 +157,8 @@ Status SnapshotQueue::Encoder::Snap(const Pending& pending, const Frames& frames
   const auto write = [&](std::string name, const PackedFrame& source) {
     ImageFile file = {std::move(name)};
     const SnapshotJob job = WithSize(pending.job, source, frames.pixelAspect);
-    if (IsOnThisThread()) BeginStep(LongestWrite(job));
     if (!file.Write(job, source, keepsBytes))
       return Reject("the snapshot %s could not be encoded or written", file.name);
-    if (IsOnThisThread()) BeginStep(); // the host's callback
     CallHost([&] { reports.done(file.name.c_str()); });
     written.push_back(std::move(file));
     return true;
@@ -191,17 +181,17 @@ Status SnapshotQueue::Encoder::WaitFor(Waiter& waiter, uint32_t milliseconds) co
 }
 
 bool SnapshotQueue::Encoder::WaitUntilDone(std::chrono::milliseconds limit) {
-  using Clock = std::chrono::steady_clock;
+  constexpr std::chrono::seconds LongestSnapshot{20}; // an 8K image on a busy machine; beyond that the disk hangs
   if (CallbackScope::IsInsideAny()) return true;
-  const Clock::time_point start = Clock::now();
-  std::unique_lock guard(lock);
-  while (!works.empty()) {
-    const Clock::time_point now = Clock::now(), longest = std::max(start, workSince) + longestStep;
-    if (now >= longest) heldUpSince = workSince;
-    if (heldUpSince == workSince || now >= start + limit) return false;
-    changed.wait_until(guard, std::min(start + limit, longest));
-  }
-  return true;
+  const auto isDone = [&](std::chrono::milliseconds step) {
+    std::unique_lock guard(lock);
+    return changed.wait_for(guard, step, [&] { return works.empty(); });
+  };
+  const auto isHeldUp = [&] {
+    const std::lock_guard guard(lock);
+    return reports.isStuck() || std::chrono::steady_clock::now() > workSince + LongestSnapshot;
+  };
+  return WaitUnlessHeldUp(isDone, isHeldUp, limit);
 }
 
 } // namespace orva

@@ -71,7 +71,7 @@ class SnapshotQueue::Encoder : public std::enable_shared_from_this<Encoder> {
   static std::shared_ptr<Work> Copy(const PackedFrame& frame, const PackedFrame* rightEye);
   void Run();
   void Do(Work& work);
-  void BeginStep(std::chrono::milliseconds longest = Patience);
+  void NoteProgress();
   template <class Report>
   void CallHost(Report report);
 
@@ -79,12 +79,9 @@ class SnapshotQueue::Encoder : public std::enable_shared_from_this<Encoder> {
   const Reports reports;
   mutable std::mutex lock; // It guards the members below, and is never held while anything is called.
   std::condition_variable changed;
-  std::deque<std::shared_ptr<Work>> works; // The first is being done.
-  size_t bytes = 0;                        // of their frames
-  // The snapshot that is under way has come to its present step then, which takes no longer unless it is held up.
-  std::chrono::steady_clock::time_point workSince;
-  std::chrono::milliseconds longestStep = Patience;
-  std::chrono::steady_clock::time_point heldUpSince; // that of a step for which a caller has waited in vain
+  std::deque<std::shared_ptr<Work>> works;         // The first is being done.
+  size_t bytes = 0;                                // of their frames
+  std::chrono::steady_clock::time_point workSince; // when the snapshot that is under way was begun
   std::weak_ptr<const void> owner;
   bool hasOwner = false;
 };

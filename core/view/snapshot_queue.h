@@ -79,10 +79,9 @@ class SnapshotQueue {
   Status Take(const SnapshotJob& job, const PackedFrame& frame, const PackedFrame* rightEye = nullptr);
   // This drops all requests that no frame has served yet. Waiting callers get status::NotUsable.
   void Clear();
-  // A source that has stopped waits here until the others are written and reported. A series takes its time, but this
-  // gives up when a callback holds one of them up for Patience, or a disk, on which a very large image may take longer.
-  // The result is false when some are left. Hold no lock that a callback may need. Inside a callback this returns true
-  // at once.
+  // A source that has stopped waits here until the others are written and reported, however many they are. It gives up
+  // when a callback or a disk holds one up; then the result is false. Hold no lock that a callback may need. Inside a
+  // callback this returns true at once.
   bool WaitForServed(std::chrono::milliseconds limit = WithoutLimit);
 
  private:
