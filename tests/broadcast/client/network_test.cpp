@@ -24,10 +24,12 @@ std::string NoisyClip(const Peers& peers) {
       .Write(peers.File("clip.mkv"));
 }
 
+// An RTSP client that meets too many losses changes to TCP. The server then begins the clip again.
 testing::AssertionResult AreWholeAndInOrder(const Received& seen, int damaged) {
   if (damaged) return testing::AssertionFailure() << damaged << " damaged frames";
   for (size_t index = 1; index < seen.numbers.size(); ++index)
-    if (seen.numbers[index] <= seen.numbers[index - 1] || seen.times[index] <= seen.times[index - 1])
+    if ((seen.numbers[index] && seen.numbers[index] <= seen.numbers[index - 1]) ||
+        seen.times[index] <= seen.times[index - 1])
       return testing::AssertionFailure() << "frame " << seen.numbers[index] << " at " << seen.times[index] << " after "
                                          << seen.numbers[index - 1] << " at " << seen.times[index - 1];
   return testing::AssertionSuccess();
