@@ -3,7 +3,8 @@
 //
 // A live one begins, rests, stalls, and has a clock of its own. It is heard with 80 ms in hand. Where it lacks audio it
 // is silent, and then needs the 80 ms again. If it brings as much as was missed, it had stalled, and that is left out.
-// Any other audio that it has in hand was fed ahead, such as a file, and stays whole.
+// Any other audio that it has in hand was fed ahead, such as a file, and stays whole. This has the limit of LateAudio:
+// where something else interrupts an input that is bringing a long backlog, some of its audio is late or lost.
 #pragma once
 
 #include "core/audio/pcm.h"

@@ -211,16 +211,15 @@ bool AudioInput::CanTimerBegin() {
   return std::ranges::all_of(tracks, has(headStart)) || std::ranges::any_of(tracks, has(LongestWait));
 }
 
-// Where the process has stood still, its feeders bring the backlog in a moment, and the ticks wait for that. They don't
-// wait again and again on a machine where every tick is late.
+// A tick waits for its audio, which feeders bring a moment later where the process has stood still.
 void AudioInput::AudioMediaTimerCallback(double time, double arrivalTime) {
-  constexpr double Standstill = 0.1, LongestWait = 0.25; // seconds
+  constexpr double LongestWait = 0.25; // seconds
   const bool isSkipped = parts.observer.OnTick(Medium::Audio, time, arrivalTime);
   timerHasBegun = timerHasBegun || (!isSkipped && CanTimerBegin() && !AwaitsFirstFrame());
-  const double lateness = arrivalTime - time;
-  if (lateness - std::exchange(latestLateness, lateness) > Standstill) waitsUntil = arrivalTime + LongestWait;
-  const auto mayGoOn = [&] { return timerHasBegun && (arrivalTime >= waitsUntil || HasNextTick()); };
-  while (const std::optional<Stamp> stamp = mayGoOn() ? timer.StampTick(time, lateness) : std::nullopt)
+  const auto nextStamp = [&] {
+    return timer.StampTick(HasNextTick() ? time : time - LongestWait, /*lateness=*/arrivalTime - time);
+  };
+  while (const std::optional<Stamp> stamp = timerHasBegun ? nextStamp() : std::nullopt)
     if (!isSkipped) DeliverTick(*stamp);
 }
 

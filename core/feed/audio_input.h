@@ -97,9 +97,7 @@ class AudioInput {
   Worker worker;
 
   std::mutex timerLock;       // It guards what waits for the timer in each track.
-  bool timerHasBegun = false; // on the timer's thread, like the next two
-  double latestLateness = 0;  // of a tick, in seconds
-  double waitsUntil = 0;      // for a backlog, on its clock
+  bool timerHasBegun = false; // on the timer's thread
   FeedTimer timer;
 };
 

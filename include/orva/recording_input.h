@@ -9,6 +9,10 @@
  * timer. Where the times go back, because the clock was set or a source has started over, the file goes on after the
  * time that has really passed. Of a time without any input, a file with PCM audio keeps ten minutes at most.
  *
+ * With 0.0 only the calls tell when something was captured. So after your program was held up, feed all that it has
+ * captured meanwhile in one go. If it is held up for seconds again before that is done, the audio may stay late by as
+ * much, or be left out. Times of your own prevent that.
+ *
  * The calls may come from any threads. Buffers are only read, and only during the call. What is fed while the
  * recording is stopped or paused, or has no such stream, is checked and then dropped with #ORVA_STATUS_SUCCESS. A
  * later failure of the encoder or the file goes to ORVA_REGISTER_SHARE_RECORD_FAIL_CALLBACK(). A feeding call from
