@@ -15,10 +15,8 @@ class FeedTimer {
   // A tick comes every numerator / denominator seconds.
   FeedTimer(const Stamper& stamper, uint32_t numerator, uint32_t denominator);
   bool Start(Tick tick);
-  void Stop(); // waits for a tick in flight
-  int64_t MostLateness() const {
-    return int64_t(period / 5);
-  } // Input that is late by this much still belongs to its tick.
+  void Stop();                                                 // waits for a tick in flight
+  int64_t MostLateness() const { return int64_t(period / 5); } // of input that still belongs to its tick
 
   // Call this for every input that is to be taken on a tick, from any thread. The ticks begin at the time of the first.
   void NoteInput(const Stamp& stamp, int64_t duration);
