@@ -3,8 +3,6 @@
 #include "core/runtime/log.h"
 #include "include/orva/media.h"
 
-#include <algorithm>
-
 namespace orva {
 namespace {
 
@@ -39,98 +37,52 @@ FileStreams StreamsOf(const FeedSettings& settings) {
 
 } // namespace
 
-// The followers are fail-safe recordings. Those of a device are the copies of its ChannelRecording, which also get
-// audio and have timelines of their own.
-void FollowedSink::AddFollower(std::weak_ptr<FileSink> follower) {
-  std::vector list = {std::move(follower)};
-  const std::lock_guard guard(followersLock);
-  if (followers) std::ranges::copy_if(*followers, std::back_inserter(list), [](auto& kept) { return !kept.expired(); });
-  followers = std::make_shared<const decltype(list)>(std::move(list));
-}
-
-void FollowedSink::PutVideo(const Packet& packet, const PacketInfo& info) {
-  FileSink::PutVideo(packet, info);
-  std::unique_lock guard(followersLock);
-  const auto list = followers;
-  guard.unlock();
-  if (!list) return;
-  for (const std::weak_ptr<FileSink>& entry : *list)
-    if (const auto follower = entry.lock()) follower->PutVideo(packet, info);
-}
-
-Recording::Recording(const FeedSettings& settings, std::shared_ptr<GroupClock> group, RecorderCallbacks& callbacks,
-                     const MakeParts& makeParts)
-    : settings(settings),
+Recording::Recording(const FeedSettings& settings, std::shared_ptr<GroupClock> group, const Owner& owner,
+                     std::weak_ptr<StagedRecording> earlier)
+    : StagedRecording(FileCallbacks(owner.callbacks), std::move(earlier)),
+      settings(settings),
+      isOfGroup(group != nullptr),
       timeline(settings, std::move(group)),
-      files(FileCallbacks(callbacks)),
-      feed(InputSettings(settings), makeParts(files, timeline)),
-      callbacks(callbacks) {}
+      feed(InputSettings(settings), owner.makeParts(files, timeline)),
+      owner(owner) {}
 
 // The file comes last, so that a start that fails leaves none behind.
-Status Recording::Open(const FileTarget& target, std::shared_ptr<CAVFileWriter> writer) {
-  if (!settings.flags.HasAny(ORVA_RECORD_FILE) && !target.file.name.empty() && !callbacks.media.IsSet())
+Status Recording::Open(const FileTarget& target) {
+  if (!settings.flags.HasAny(ORVA_RECORD_FILE) && !target.file.name.empty() && !owner.callbacks.media.IsSet())
     WriteLog("\"%s\" is not written, because the start had no flag ORVA_RECORD_FILE", target.file.name);
   if (const Status failure = feed.Open("CAVShareRecorder::StartRecord")) return failure;
-  if (settings.flags.HasOutput() && !OpenFile(target, std::move(writer)))
+  if (settings.flags.HasOutput() && !OpenFile(target))
     return Fail(status::NoWriter, "the file \"%s\" can't be created", target.file.name);
-  if (!target.groupClock) timeline.Arm();
+  if (!isOfGroup) timeline.Arm();
   return status::Success;
 }
 
-bool Recording::OpenFile(const FileTarget& target, std::shared_ptr<CAVFileWriter> writer) {
+bool Recording::OpenFile(const FileTarget& target) {
   if (settings.flags.HasAny(ORVA_RECORD_FILE) && target.file.name.empty()) return Reject("there is no file name");
-  const MediaCallback media = [&host = callbacks](double time, uint8_t* data, uint32_t length) {
-    host.Call(host.media, time, data, length);
-  };
-  if (files.Open(target, StreamsOf(settings), callbacks.media.IsSet() ? bytes.UntilEnd(media) : nullptr,
-                 std::move(writer)) &&
-      files.WaitUntilOpen(target.fileLimit))
-    return true;
-  CloseFile();
+  MediaCallback media;
+  if (owner.callbacks.media.IsSet())
+    media = [&host = owner.callbacks](double time, uint8_t* data, uint32_t length) {
+      host.Call(host.media, time, data, length);
+    };
+  return OpenFiles(target, StreamsOf(settings), std::move(media)) && files.WaitUntilOpen(target.fileLimit);
+}
+
+bool Recording::CopyVideo(uint64_t, Packet packet) {
+  files.PutVideo(packet);
   return false;
 }
 
-// The end of the streams is announced before the done callback, but never before the last muxed bytes.
-std::shared_ptr<FileClose> Recording::Finish() {
-  endsSince = std::chrono::steady_clock::now();
+void Recording::Drain() {
   feed.Stop();
-  if (!settings.flags.HasOutput()) return nullptr;
-  const bool bytesEndHere = files.RouteOfMedia() == FileSink::MediaRoute::OwnFile;
-  if (!bytesEndHere) AnnounceEndOfStream();
-  const std::shared_ptr<FileClose> close = CloseFile();
-  if (bytesEndHere) LeaveBytes();
-  return close;
+  owner.onLastFrame();
+  services.reset();
 }
 
-std::chrono::steady_clock::duration Recording::WaitForBytes() const {
-  const std::chrono::steady_clock::time_point since = waitsSince;
-  if (since == decltype(since)()) return {};
-  return std::chrono::steady_clock::now() - since;
-}
-
-std::chrono::steady_clock::duration Recording::WaitForDisk() const {
-  const std::chrono::steady_clock::time_point end = endsSince;
-  const auto since = end == decltype(end)() ? std::nullopt : files.WritesSince();
-  const auto wait = WaitForBytes();
-  return since ? std::max(wait, std::chrono::steady_clock::now() - std::max(*since, end)) : wait;
-}
-
-void Recording::LeaveBytes() {
-  if (bytes.End()) AnnounceEndOfStream();
-}
-
-std::shared_ptr<FileClose> Recording::CloseFile() {
-  const FileSink::Closes closes = files.Close();
-  waitsSince = std::chrono::steady_clock::now();
-  FileSink::WaitForLastBytes(closes);
-  waitsSince = std::chrono::steady_clock::time_point();
-  return closes.empty() ? nullptr : closes[0];
-}
-
-void Recording::AnnounceEndOfStream() {
+void Recording::AnnounceEnd(FileSink::MediaRoute route) {
+  if (!settings.flags.HasOutput()) return;
+  RecorderCallbacks& callbacks = owner.callbacks;
   callbacks.AnnounceEndOfPackets();
-  // The bytes of a group's file end when the group closes it.
-  if (files.RouteOfMedia() != FileSink::MediaRoute::GroupFile) callbacks.Offer(callbacks.media, 0, {});
+  if (route != FileSink::MediaRoute::GroupFile) callbacks.Offer(callbacks.media, 0, {});
   callbacks.AnnounceEndOfPreview();
 }
 

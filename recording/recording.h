@@ -5,62 +5,44 @@
 
 #include "core/feed/feed.h"
 #include "core/feed/host_timeline.h"
-#include "core/record/file_sink.h"
-#include "core/record/media_bytes.h"
+#include "core/record/staged_recording.h"
+#include "core/runtime/services.h"
 #include "recording/recorder_callbacks.h"
 
 namespace orva {
 
-// The video of a FollowedSink also goes into the sinks of the fail-safe recordings that follow it.
-class FollowedSink final : public FileSink {
+class Recording final : public StagedRecording, public RecordCopy {
  public:
-  using FileSink::FileSink;
+  // This is what a recorder gives each of its recordings.
+  struct Owner {
+    RecorderCallbacks& callbacks;
+    std::function<FeedParts(PacketSink&, Stamper&)> makeParts;
+    std::function<void()> onLastFrame;
+  };
+  Recording(const FeedSettings& settings, std::shared_ptr<GroupClock> group, const Owner& owner,
+            std::weak_ptr<StagedRecording> earlier);
 
-  void AddFollower(std::weak_ptr<FileSink> follower);
-  void PutVideo(const Packet& packet, const PacketInfo& info) override;
-
- private:
-  std::mutex followersLock; // It guards the pointer.
-  // The whole vector is replaced, so that a writing thread can go on with the old one.
-  std::shared_ptr<const std::vector<std::weak_ptr<FileSink>>> followers;
-};
-
-class Recording {
- public:
-  using MakeParts = std::function<FeedParts(PacketSink&, Stamper&)>;
-  Recording(const FeedSettings& settings, std::shared_ptr<GroupClock> group, RecorderCallbacks& callbacks,
-            const MakeParts& makeParts);
-
-  // `writer` is needed for a file of the recording's own. A recording that could not be opened is simply destroyed.
-  Status Open(const FileTarget& target, std::shared_ptr<CAVFileWriter> writer);
-  // This writes everything that was accepted, makes the end-of-stream calls and hands the file off. It is called once,
-  // and on none of the recording's own threads. The result is null when the recording has no file of its own.
-  std::shared_ptr<FileClose> Finish();
-  // Finish waits until the media callback has had the last bytes of the file, which a disk that hangs holds up. The
-  // result is how long it has done so.
-  std::chrono::steady_clock::duration WaitForBytes() const;
-  // Likewise, but also counts the time in which packets still wait for the disk, as they do where the host feeds faster
-  // than real time.
-  std::chrono::steady_clock::duration WaitForDisk() const;
-  void LeaveBytes(); // The host begins another recording. The bytes end here for the callback, but not for the file.
+  Status Open(const FileTarget& target); // A recording that could not be opened is simply destroyed.
 
   bool IsFailSafe() const { return settings.flags.HasAny(record_flag::PassThrough); }
+  bool CopyVideo(uint64_t run, Packet packet) override;
+  void CopyAudio(uint64_t, Packet) override {}
   Status FeedData(Bytes data, uint32_t type, double time);
 
   const FeedSettings settings; // These are the settings of the file. The feed of a fail-safe recording has no streams.
+  const bool isOfGroup;
   HostTimeline timeline;
-  FollowedSink files;
   Feed feed;
 
  private:
-  bool OpenFile(const FileTarget& target, std::shared_ptr<CAVFileWriter> writer);
-  std::shared_ptr<FileClose> CloseFile();
-  void AnnounceEndOfStream();
+  bool OpenFile(const FileTarget& target);
+  void Drain() override;
+  void AnnounceEnd(FileSink::MediaRoute route) override;
+  bool IsStuck() const override { return owner.callbacks.IsStuck(); }
+  bool IsInside() const override { return owner.callbacks.IsCallingOnThisThread(); }
 
-  RecorderCallbacks& callbacks;
-  const MediaBytes bytes;
-  std::atomic<std::chrono::steady_clock::time_point> endsSince = {};  // not set: the recording goes on
-  std::atomic<std::chrono::steady_clock::time_point> waitsSince = {}; // not set: it doesn't wait
+  const Owner owner;
+  std::optional<LibraryServices> services{std::in_place}; // until the feed has ended
 };
 
 } // namespace orva

@@ -5,15 +5,9 @@
 //   CAVSyncRecorder    a group of recorders and record channels of devices
 //
 // Every function may be called from any thread of the host, also inside a callback.
-//
-// A recording ends in the background, as one of the recorder's `stops`. The next one waits for that, though not for a
-// disk that hangs, and takes over the writer, which reports its files in their order. A device's channels have another
-// way, for which ChannelRecording gives the reasons.
 #pragma once
 
-#include "core/api/deferred_stop.h"
 #include "core/feed/feed_owner.h"
-#include "core/runtime/services.h"
 #include "recording/recording.h"
 
 namespace orva {
@@ -26,15 +20,10 @@ class CAVShareRecorder : public FeedOwner {
   Status StartFailsafeRecord(CAVShareRecorder& followed, const FileTarget& target);
   Status StopRecord(bool noWait, uint32_t milliseconds);
 
-  // A group stops its member with these, in the background. Any other recording than `record` goes on. The wait returns
-  // that for its file, if it has one of its own, and if the disk has not held it up for `limitForDisk`.
-  using PendingStop = std::shared_future<std::shared_ptr<FileClose>>;
-  std::optional<PendingStop> EndMemberRecord(const std::shared_ptr<Recording>& record);
-  std::shared_ptr<FileClose> WaitForMemberRecord(const std::optional<PendingStop>& stop,
-                                                 std::chrono::milliseconds limitForDisk);
-
+  // For the group that has started `record`, which now begins to end. False: the recorder makes another recording.
+  bool EndRecord(const std::shared_ptr<Recording>& record);
   void WaitForSnapshots(std::chrono::milliseconds limit) { (void)snapshots.WaitForServed(limit); }
-  void StopAtExit(); // in the background
+  void StopAtExit(); // in the background: the exiting thread may be one of the recording's
   void ArmRecord(uint64_t time);
   void PauseRecord(uint64_t time);
   void ResumeRecord(uint64_t time);
@@ -52,36 +41,21 @@ class CAVShareRecorder : public FeedOwner {
   RecorderCallbacks callbacks;
 
  private:
-  using IsHeldUp = std::function<bool()>; // by a disk, for longer than the caller wants to wait
-
   FeedObserver& Observer() override { return callbacks; }
   void AdaptAudio(AudioProperties* properties) const override;
   std::shared_ptr<medical::Examination> Examination() const override;
 
   FeedSettings SettingsFor(uint32_t flags) const;
   Status Begin(const FeedSettings& settings, const FileTarget& target, std::shared_ptr<Recording>* begun);
-  std::optional<PendingStop> Replace(std::shared_ptr<Recording> next, bool isByHost);
-  std::optional<PendingStop> EndCurrent();
-  bool WaitForStops(std::chrono::milliseconds limitInCallback, std::chrono::milliseconds limit,
-                    const IsHeldUp& isHeldUpByDisk = nullptr);
-  std::shared_ptr<Recording> Ending() const;
-  bool IsHeldUpByDisk(std::chrono::milliseconds limit) const;
-  bool AreBytesHeldUp() const;
-  void LeaveBytes();
-  std::shared_ptr<CAVFileWriter> LendWriter();
+  std::shared_ptr<Recording> Replace(std::shared_ptr<Recording> next);
+  void EndCurrent();
   void ForgetHdr();
 
   // The lock of the FeedOwner guards the members below.
   uint32_t hdrValue = 0;
   ColorMetadata hdrMetadata = {};
-  // A writer outlives its recording, because the files that it has handed off may still be being finished.
-  std::vector<std::unique_ptr<CAVFileWriter>> idleWriters;
   std::shared_ptr<Recording> current;
-  bool isStartedByHost = false; // While this is true, the recorder holds the library's services.
-  std::optional<PendingStop> latestStop;
-  std::weak_ptr<Recording> ending; // by the latest stop
-
-  DeferredStops stops;
+  std::weak_ptr<Recording> latest; // It owns itself until its files are reported.
 };
 
 } // namespace orva

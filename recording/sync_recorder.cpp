@@ -11,7 +11,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <iterator>
 #include <utility>
 
 namespace orva {
@@ -44,9 +43,15 @@ class RecorderMember : public RecordMember {
     return result;
   }
   void Arm(uint64_t time) override { recorder.ArmRecord(time); }
-  void BeginStop() override { pendingStop = recorder.EndMemberRecord(Remembered()); }
+  void BeginStop() override {
+    ending = Remembered();
+    if (!recorder.EndRecord(ending)) ending = nullptr;
+  }
   void Stop(std::chrono::milliseconds limitForDisk, std::shared_ptr<FileClose>* close) override {
-    *close = recorder.WaitForMemberRecord(std::exchange(pendingStop, {}), limitForDisk);
+    const std::shared_ptr<Recording> stopped = std::exchange(ending, nullptr);
+    if (!stopped || !stopped->WaitInBackground(limitForDisk)) return;
+    const FileSink::Closes closes = stopped->Files().Close(); // lighter than the recording, which the group would keep
+    if (!closes.empty()) *close = closes[0];
   }
   void WaitForSnapshots(std::chrono::milliseconds limit) override { recorder.WaitForSnapshots(limit); }
   bool IsStuck() const override { return recorder.IsStuck(); }
@@ -69,7 +74,7 @@ class RecorderMember : public RecordMember {
 
   CAVShareRecorder& recorder;
   GroupSlot group;
-  std::optional<CAVShareRecorder::PendingStop> pendingStop;
+  std::shared_ptr<Recording> ending; // by the group's stop
 
   std::mutex lock;                 // It guards `record`.
   std::weak_ptr<Recording> record; // A stop ends only this recording.
@@ -112,8 +117,9 @@ void CAVSyncRecorder::Destroy() {
   if (isRecording) BeginStop(/*pausesFirst=*/false, FileClose::NoTimeLimit);
   if (!WaitForStops()) return; // They hold a reference to the group.
   if (isRecording) WaitForSnapshots(std::chrono::steady_clock::now() + Patience);
-  const auto isStuck = [this] { return IsStuck(); };
-  if (fileClose && fileClose->WaitForStatus(FileClose::NoTimeLimit, isStuck) == status::TimedOut) return;
+  if (!isSingleFile) return;
+  for (const std::shared_ptr<FileClose>& close : LatestFiles())
+    if (close->WaitForStatus(FileClose::NoTimeLimit, [this] { return IsStuck(); }) == status::TimedOut) return;
   if (endBytes) endBytes();
 }
 
@@ -135,9 +141,9 @@ Status CAVSyncRecorder::Start(const MemberStart& start, void** files) {
   if (isFileOpen) BeginStop(/*pausesFirst=*/true, uint32_t(Patience.count()));
   if (!WaitForStops()) return Fail(status::WrongState, "a callback of the previous recording has not returned");
 
-  fileCloses.clear();
+  latestFiles.clear();
   if (endBytes) std::exchange(endBytes, nullptr)();
-  bytes = {};
+  file->recorderMedia = file->channelMedia = nullptr;
 
   FileRequest request;
   isFileOpen = isSingleFile;
@@ -216,37 +222,44 @@ bool CAVSyncRecorder::CreateFile(const MemberStart& start, FileRequest request) 
   request.segmentSeconds = start.segmentSeconds;
   request.flags = FeedFlags::FromHost(start.flags & ~record_flag::PassThrough).bits;
   file->writer.SetEncryptionKey(start.key);
-  if (goesToHost) file->writer.SetMediaCallback(bytes.UntilEnd(ToBoth(file->channelMedia, file->recorderMedia)));
+  if (goesToHost) {
+    const auto hasEnded = std::make_shared<std::atomic<bool>>(false);
+    const auto media = ToBoth(file->channelMedia, file->recorderMedia);
+    file->writer.SetMediaCallback([=](double time, uint8_t* data, uint32_t length) {
+      if (!*hasEnded) media(time, data, length);
+    });
+    endBytes = [=] {
+      if (!hasEnded->exchange(true)) media(0, nullptr, 0);
+    };
+  }
   return file->writer.Create(request);
 }
 
 // Callbacks of the members may wait for the thread that stops the group, so the stop has one of its own.
-std::shared_ptr<CAVSyncRecorder::Closes> CAVSyncRecorder::BeginStop(bool pausesFirst, uint32_t limitForDisk) {
+void CAVSyncRecorder::BeginStop(bool pausesFirst, uint32_t limitForDisk) {
   const std::lock_guard guard(stopLock);
-  if (IsStopping()) return latestCloses;
-  const auto closes = latestCloses = std::make_shared<Closes>();
+  if (IsStopping()) return;
   if (pausesFirst) Pause();
-  const auto saveFile = [file = file] { (void)file->writer.Close(true); };
-  const auto stop = [self = shared_from_this(), closes, limitForDisk] {
-    std::ranges::move(self->StopMembers(limitForDisk), std::back_inserter(self->fileCloses));
-    std::erase(self->fileCloses, nullptr);
-    *closes = self->fileCloses;
-  };
-  stops.Begin(stop, saveFile);
-  return closes;
+  stops.Begin([self = shared_from_this(), limitForDisk] { self->StopMembers(limitForDisk); },
+              [file = file] { (void)file->writer.Close(true); });
+}
+
+FileSink::Closes CAVSyncRecorder::LatestFiles() {
+  const std::lock_guard guard(stopLock);
+  return latestFiles;
 }
 
 Status CAVSyncRecorder::Stop(bool noWait, uint32_t milliseconds) {
   // The members take different times to stop, but with a pause they all end at one moment.
   const bool waits = !noWait && milliseconds;
-  const std::shared_ptr<Closes> closes = BeginStop(/*pausesFirst=*/true, waits ? milliseconds : FileClose::NoTimeLimit);
+  BeginStop(/*pausesFirst=*/true, waits ? milliseconds : FileClose::NoTimeLimit);
   const std::chrono::milliseconds limit(milliseconds);
   const auto end = std::chrono::steady_clock::now() + limit; // for all that follows
   if (CallbackScope::IsInsideAny() || !WaitForStops(waits ? limit : WithoutLimit)) return status::Success;
   WaitForSnapshots(waits ? end : std::chrono::steady_clock::now() + Patience);
   if (!waits) return status::Success;
   Status result = status::Success; // A group reports no time-out.
-  for (const std::shared_ptr<FileClose>& close : *closes)
+  for (const std::shared_ptr<FileClose>& close : LatestFiles())
     if (Quietly([&] {
           return close->WaitForStatus(uint32_t(platform::TimeUntil(end).count()), [this] { return IsStuck(); });
         }) == status::Failed)
@@ -254,26 +267,22 @@ Status CAVSyncRecorder::Stop(bool noWait, uint32_t milliseconds) {
   return result;
 }
 
-CAVSyncRecorder::Closes CAVSyncRecorder::StopMembers(uint32_t limitForDisk) {
-  Closes closes;
+void CAVSyncRecorder::StopMembers(uint32_t limitForDisk) {
+  FileSink::Closes closes;
   for (RecordMember* record : records) record->BeginStop();
   for (RecordMember* record : records) record->Stop(std::chrono::milliseconds(limitForDisk), &closes.emplace_back());
-  if (!isFileOpen.exchange(false)) return closes;
-  endBytes = [media = ToBoth(std::exchange(file->recorderMedia, {}), std::exchange(file->channelMedia, {})),
-              bytes = bytes] {
-    if (bytes.End()) media(0, nullptr, 0);
-  };
-  fileClose = file->writer.Close(true);
-  if (fileClose && fileClose->CallsBackMedia() && !fileClose->Wait(limitForDisk)) {
-    RunInBackground([close = fileClose, end = endBytes] {
-      close->Wait(FileClose::NoTimeLimit);
-      end();
-    });
-    return closes;
-  }
-  endBytes();
-  closes.push_back(fileClose);
-  return closes;
+  const std::shared_ptr<FileClose> sharedFile = isFileOpen.exchange(false) ? file->writer.Close(true) : nullptr;
+  closes.push_back(sharedFile);
+  std::erase(closes, nullptr);
+  std::unique_lock guard(stopLock);
+  latestFiles.insert(latestFiles.end(), closes.begin(), closes.end());
+  guard.unlock();
+  if (!sharedFile || !endBytes) return;
+  if (sharedFile->Wait(limitForDisk)) return endBytes();
+  RunInBackground([sharedFile, end = endBytes] {
+    sharedFile->Wait(FileClose::NoTimeLimit);
+    end();
+  });
 }
 
 // While a stop is in progress, the members belong to its thread, and there is nothing left to control.

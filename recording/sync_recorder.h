@@ -5,7 +5,6 @@
 
 #include "core/api/deferred_stop.h"
 #include "core/api/handle_table.h"
-#include "core/record/media_bytes.h"
 #include "core/record/record_member.h"
 
 #include <atomic>
@@ -39,14 +38,13 @@ class CAVSyncRecorder : public HandleObject, public std::enable_shared_from_this
   void Segment();
 
  private:
-  using Closes = std::vector<std::shared_ptr<FileClose>>;
-
   bool AttachMembers(uint32_t flags, FileRequest* request);
   Status StartMembers(MemberStart start, void** files, std::vector<RecordMember*>* started);
   bool CreateFile(const MemberStart& start, FileRequest request);
   // `limitForDisk`: how long each file may hold the stop up while a media callback awaits its last bytes.
-  std::shared_ptr<Closes> BeginStop(bool pausesFirst, uint32_t limitForDisk);
-  Closes StopMembers(uint32_t limitForDisk);
+  void BeginStop(bool pausesFirst, uint32_t limitForDisk);
+  void StopMembers(uint32_t limitForDisk);
+  FileSink::Closes LatestFiles();
   bool IsStuck() const;
   bool WaitForStops(std::chrono::milliseconds limit = WithoutLimit);
   void WaitForSnapshots(std::chrono::steady_clock::time_point end); // of all members, after a stop
@@ -60,14 +58,12 @@ class CAVSyncRecorder : public HandleObject, public std::enable_shared_from_this
   std::atomic<bool> isFileOpen = false;
   // The members share the file, because a thread of the host may be inside one of them while the group is destroyed.
   const std::shared_ptr<GroupFile> file = std::make_shared<GroupFile>();
-  std::shared_ptr<FileClose> fileClose; // wait for the last file
-  Closes fileCloses;                    // those of all files of the last recording, whose stop may not have waited
-  MediaBytes bytes;                     // of the last file, for the callbacks of all members
-  std::function<void()> endBytes;       // null: there is no such file
+  // Tells the media callbacks of all members once that the bytes of the last file end. Null: they get none.
+  std::function<void()> endBytes;
 
-  std::mutex stopLock; // It merges stops that the callbacks of several members request at once.
   DeferredStops stops;
-  std::shared_ptr<Closes> latestCloses; // what the latest of them leaves to wait for
+  std::mutex stopLock; // It merges stops that the callbacks of several members request at once, and guards the files.
+  FileSink::Closes latestFiles; // those of the last recording, whose stop may not have waited
 };
 
 } // namespace orva

@@ -175,7 +175,7 @@ void StreamRecording::Close() {
     // The audio of the last frames still waits for the next ones.
     if (active) ReleaseAudio(audio.IsAlone() ? WaitingAudio::Always : EndOfFrames());
     if (active && active->transcoder) active->transcoder->Drain();
-    if (std::exchange(active, std::nullopt)) latestFiles = files.Close();
+    if (std::exchange(active, std::nullopt)) (void)files.Close();
   };
   if (heldFailures) return close();
   const HeldFailures unreported; // The result of the close tells of these failures.
@@ -187,7 +187,7 @@ Status StreamRecording::Stop(bool noWait, uint32_t milliseconds) {
   // A callback, or a stop that didn't wait, may have ended the recording while its files are still to be reported.
   const bool wasActive = active.has_value();
   Close();
-  const FileSink::Closes closes = latestFiles;
+  const FileSink::Closes closes = files.Close(); // those of the latest close
   guard.unlock();
   Status result = status::Success;
   const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(milliseconds); // for all files

@@ -68,7 +68,6 @@ class StreamRecording {
   uint64_t run = 0;
   WaitingAudio audio{8 << 20}; // in that format and of that run; a sender may want to fill the memory
   std::optional<Active> active;
-  FileSink::Closes latestFiles; // of the recording that was closed last
 };
 
 } // namespace orva::client

@@ -7,11 +7,6 @@
 #include <exception>
 
 namespace orva {
-namespace {
-
-constexpr std::chrono::milliseconds PollInterval{100};
-
-} // namespace
 
 void RunStop(std::function<void()> stop, bool mustDefer) {
   if (mustDefer)
@@ -21,13 +16,6 @@ void RunStop(std::function<void()> stop, bool mustDefer) {
 }
 
 struct DeferredStops::Pending {
-  using List = std::vector<std::shared_ptr<Pending>>;
-  static bool AreDone(const List& stops, std::chrono::milliseconds limit) {
-    const auto deadline = std::chrono::steady_clock::now() + limit;
-    return std::ranges::all_of(
-        stops, [&](const auto& stop) { return stop->done.wait_until(deadline) == std::future_status::ready; });
-  }
-
   std::function<void()> run;
   std::atomic<bool> isClaimed = false, lacksThread = false;
   std::promise<void> promise;
@@ -66,26 +54,15 @@ std::vector<std::shared_ptr<DeferredStops::Pending>> DeferredStops::Unfinished()
   return stops;
 }
 
-bool DeferredStops::WaitForAll(std::chrono::milliseconds limit) { return Pending::AreDone(Unfinished(), limit); }
+bool DeferredStops::WaitForAll(std::chrono::milliseconds limit) {
+  const auto deadline = std::chrono::steady_clock::now() + limit;
+  return std::ranges::all_of(
+      Unfinished(), [&](const auto& stop) { return stop->done.wait_until(deadline) == std::future_status::ready; });
+}
 
 bool DeferredStops::WaitUnlessStuck(const std::function<bool()>& isStuck, std::chrono::milliseconds limit) {
   RunWithoutThreads();
   return WaitUnlessHeldUp([this](std::chrono::milliseconds step) { return WaitForAll(step); }, isStuck, limit);
-}
-
-void DeferredStops::SaveFilesUnlessDone(std::function<void()> saveFiles) {
-  RunInBackground([stops = Unfinished(), saveFiles = std::move(saveFiles)] {
-    constexpr std::chrono::milliseconds LongestCallback{10'000};
-    for (auto left = LongestCallback; left.count() > 0; left -= PollInterval)
-      if (Pending::AreDone(stops, PollInterval) || HostAccess::HasEnded()) return;
-    saveFiles();
-  });
-}
-
-void DeferredStops::Leave() {
-  RunWithoutThreads();
-  const std::lock_guard guard(lock);
-  stops.clear();
 }
 
 void DeferredStops::RunWithoutThreads() {

@@ -47,11 +47,7 @@ class DeferredStops {
   // For stops that call the host. `isStuck` says that such a call doesn't return: it may need a lock that the caller
   // holds, or the caller's thread. Then the result is false, and the stops go on. Call this outside of callbacks.
   bool WaitUnlessStuck(const std::function<bool()>& isStuck, std::chrono::milliseconds limit = WithoutLimit);
-  // For stops that a callback holds up. It usually returns as soon as the caller does. Where they still aren't done
-  // after ten seconds, `saveFiles` ends the files with what they have. The exit of the process does so by itself.
-  void SaveFilesUnlessDone(std::function<void()> saveFiles);
   void RunWithoutThreads(); // runs the stops for which the process had no thread, here and to their end
-  void Leave();             // The present stops go on, but nobody waits for them any more.
 
  private:
   struct Pending;

@@ -53,10 +53,11 @@ bool FileSink::CanHoldAudio(const FileTarget& target, uint32_t audioFormat, cons
   });
 }
 
-bool FileSink::Open(const FileTarget& target, const FileStreams& streams, MediaCallback media,
-                    std::shared_ptr<CAVFileWriter> lentWriter) {
+bool FileSink::Open(const FileTarget& target, const FileStreams& streams, MediaCallback media) {
   const std::lock_guard guard(lock);
+  closes.clear();
   mediaRoute = MediaRoute::None;
+  hasVideo = streams.format.width != 0;
   if (streams.flags & record_flag::PassThrough) media = nullptr;
   if (target.group.writer) {
     JoinGroup(target, streams, std::move(media));
@@ -67,8 +68,8 @@ bool FileSink::Open(const FileTarget& target, const FileStreams& streams, MediaC
     const char* const streamName = media ? StreamOnlyName(*name) : nullptr;
     request.name = streams.flags & ORVA_RECORD_FILE ? *name : streamName ? streamName : "";
     if (request.name.empty()) continue;
-    const std::shared_ptr<CAVFileWriter> own(std::shared_ptr<void>(), &ownWriters[files.size()]);
-    CAVFileWriter& writer = *files.emplace_back(OpenFile{lentWriter ? std::move(lentWriter) : own}).writer;
+    CAVFileWriter& writer = ownWriters[files.size()];
+    files.push_back({.writer = {std::shared_ptr<void>(), &writer}});
     DescribeStreams(writer, 0, streams.format, streams.audioTracks);
     writer.SetEncryptionKey(target.key);
     if (streamName) {
@@ -123,22 +124,11 @@ FileSink::Closes FileSink::Close() {
   std::vector<OpenFile> closed; // released after the lock: the last reference to a writer waits for its files
   const std::lock_guard guard(lock);
   closed.swap(files);
-  Closes closes;
   for (const OpenFile& file : closed) {
     if (file.isGroupFile) continue;
     if (auto close = file.writer->Close(true)) closes.push_back(std::move(close));
   }
   return closes;
-}
-
-void FileSink::WaitForLastBytes(const Closes& closes) {
-  for (const auto& close : closes)
-    if (close->CallsBackMedia()) close->Wait(FileClose::NoTimeLimit);
-}
-
-std::optional<std::chrono::steady_clock::time_point> FileSink::WritesSince() const {
-  const std::chrono::steady_clock::time_point since = writesSince;
-  return since == decltype(since)() ? std::nullopt : std::optional(since);
 }
 
 void FileSink::LeaveGroup() {
@@ -161,7 +151,6 @@ void FileSink::PutIntoAll(uint32_t track, Write write) {
   std::array<EngineHandle, std::tuple_size_v<decltype(ownWriters)>> renderers;
   size_t count = 0;
   std::unique_lock turn(putting);
-  writesSince = std::chrono::steady_clock::now();
   std::unique_lock guard(lock);
   for (OpenFile& file : files) {
     renderers[count++] = file.writer->Renderer();
@@ -171,7 +160,6 @@ void FileSink::PutIntoAll(uint32_t track, Write write) {
   }
   guard.unlock();
   for (const EngineHandle renderer : std::span(renderers).first(count)) AwaitRoom(renderer);
-  writesSince = std::chrono::steady_clock::time_point();
   turn.unlock();
   if (!callbacks.failure) return;
   for (const std::string& name : refused) callbacks.failure(name.c_str(), ORVA_RECORD_FAIL_WRITE);
@@ -179,10 +167,12 @@ void FileSink::PutIntoAll(uint32_t track, Write write) {
 
 void FileSink::PutVideo(const Packet& packet, const PacketInfo&) {
   PutIntoAll(0, [&](const OpenFile& file) { return file.writer->SetVideoStreamBuffer(file.slot, packet); });
+  copies.PutVideo(packet);
 }
 
 void FileSink::PutAudio(uint32_t track, const Packet& packet, const PacketInfo&) {
   PutIntoAll(track, [&](const OpenFile& file) { return file.writer->SetAudioStreamBuffer(file.slot + track, packet); });
+  if (track == 0) copies.PutAudio(packet, hasVideo);
 }
 
 // The host is told once for each file, or once without a name when there is none.

@@ -14,6 +14,7 @@
 #include "core/group_clock.h"
 #include "core/packet_sink.h"
 #include "core/record/file_writer.h"
+#include "core/record/record_copies.h"
 
 #include <array>
 #include <chrono>
@@ -71,26 +72,20 @@ class FileSink : public PacketSink {
   static bool CountsFrames(const FileTarget& target); // a file of it shows each frame for one period
   static bool CanHoldAudio(const FileTarget& target, uint32_t audioFormat, const PcmFormat& pcm);
 
-  // `media` gets the bytes of the first file that can be streamed. `writer` is used for the first file until the close,
-  // in place of the sink's own. After a failure the sink must still be closed or destroyed; no file is reported.
+  // `media` gets the bytes of the first file that can be streamed. After a failure the sink must still be closed or
+  // destroyed; no file is reported.
   //
   // Open doesn't wait for the disk, and packets may come as soon as it has returned. WaitUntilOpen returns false, and
   // nothing is recorded, when one of the files can't be made. When the limit is over it returns true, and the stop
   // reports whether the files could be made. The caller must hold no lock that a feeding or capturing thread may need.
-  bool Open(const FileTarget& target, const FileStreams& streams, MediaCallback media = nullptr,
-            std::shared_ptr<CAVFileWriter> writer = nullptr);
+  bool Open(const FileTarget& target, const FileStreams& streams, MediaCallback media = nullptr);
   bool WaitUntilOpen(const FileLimit& limit = std::nullopt);
-  // Hands its own files off to be finished, and never waits.
+  // Hands its own files off to be finished, and never waits. Another call before the next Open has the same result.
   Closes Close();
-  // Waits until the media callback has had the last bytes of these files. Hold no lock that it may need.
-  static void WaitForLastBytes(const Closes& closes);
-  // Returns since when a packet has been waiting for the disk, or nothing. Only packets that come faster than real time
-  // wait; they hold up those of other threads. This call never waits.
-  std::optional<std::chrono::steady_clock::time_point> WritesSince() const;
   void LeaveGroup();                                     // the group's writer is not touched after this
   MediaRoute RouteOfMedia() const { return mediaRoute; } // as decided by the last Open
 
-  // While it is closed, packets are dropped.
+  // While it is closed, packets are dropped. The copies get them all the same.
   void PutVideo(const Packet& packet, const PacketInfo& = {}) override;
   void PutAudio(uint32_t track, const Packet& packet, const PacketInfo& = {}) override;
   void OnEncoderFailure(Medium medium) override;
@@ -107,6 +102,8 @@ class FileSink : public PacketSink {
   // The packets from now on have other formats: a new segment begins with the next key frame, or with the next audio
   // if there is no video. A group's file can't do this.
   void ChangeStreams(const FileStreams& streams);
+
+  RecordCopies copies;
 
  private:
   struct OpenFile {
@@ -128,11 +125,12 @@ class FileSink : public PacketSink {
   const Callbacks callbacks;
   std::array<CAVFileWriter, 2> ownWriters;
   std::atomic<MediaRoute> mediaRoute = MediaRoute::None;
+  std::atomic<bool> hasVideo = false;
 
-  std::mutex putting; // held while a packet is put, which may take long; goes before the other
-  std::atomic<std::chrono::steady_clock::time_point> writesSince = {}; // not set: nobody writes
+  std::mutex putting;      // held while a packet is put, which may take long; goes before the other
   mutable std::mutex lock; // guards the files, and is held while they are used, but not while a packet waits
   std::vector<OpenFile> files;
+  Closes closes; // those of the last close
 };
 
 } // namespace orva

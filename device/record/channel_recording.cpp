@@ -5,26 +5,40 @@
 #include "core/runtime/log.h"
 #include "include/orva/device_recording.h"
 #include "include/orva/media.h"
-#include "platform/time_until.h"
 
 #include <algorithm>
+#include <cmath>
 #include <utility>
 
 namespace orva::device {
 namespace {
 
-std::atomic<uint64_t> recordsStarted = 0;
+// A stop inside these callbacks must not wait for `recording`, which lasts until they have returned.
+FileSink::Callbacks FileCallbacks(const std::shared_ptr<HostCallbacks>& host, uint32_t channel, const void* recording) {
+  const auto done = [=](const char* fileName) {
+    const CallbackScope reporting(recording);
+    host->CallEvenWhenClosed(host->channels[channel].done, channel, fileName);
+  };
+  const auto failure = [=](const char* fileName, uint32_t code) {
+    const CallbackScope reporting(recording);
+    host->Call(host->channels[channel].fail, channel, fileName, code);
+  };
+  const auto lost = [=](const char* fileName) {
+    const CallbackScope reporting(recording);
+    host->CallEvenWhenClosed(host->channels[channel].fail, channel, fileName, uint32_t(ORVA_RECORD_FAIL_WRITE));
+  };
+  return {done, failure, lost};
+}
 
 } // namespace
 
-ChannelRecording::ChannelRecording(std::shared_ptr<HostCallbacks> host, uint32_t channel, const RecordPlan& plan)
-    : host(host),
+ChannelRecording::ChannelRecording(std::shared_ptr<HostCallbacks> host, uint32_t channel, const RecordPlan& plan,
+                                   std::weak_ptr<StagedRecording> earlier)
+    : StagedRecording(FileCallbacks(host, channel, static_cast<StagedRecording*>(this)), std::move(earlier)),
+      host(host),
       channel(channel),
-      serial(++recordsStarted),
       plan(plan),
       timeline(plan.format.frameRate, plan.format.width != 0),
-      files(FileCallbacks()),
-      frames(plan.sourceRate),
       audioEncoding(
           encoder, plan.Audio(), *this, channel,
           plan.flags & record_flag::AudioTimesFromBytes ? AudioEncoding::Gaps::ArePauses
@@ -33,22 +47,6 @@ ChannelRecording::ChannelRecording(std::shared_ptr<HostCallbacks> host, uint32_t
 
 // ---- Start and control
 
-FileSink::Callbacks ChannelRecording::FileCallbacks() const {
-  const auto done = [host = host, channel = channel, scope = fileScope](const char* fileName) {
-    const CallbackScope reporting(scope.get());
-    host->CallEvenWhenClosed(host->channels[channel].done, channel, fileName);
-  };
-  const auto failure = [host = host, channel = channel, scope = fileScope](const char* fileName, uint32_t code) {
-    const CallbackScope reporting(scope.get());
-    host->Call(host->channels[channel].fail, channel, fileName, code);
-  };
-  const auto lost = [host = host, channel = channel, scope = fileScope](const char* fileName) {
-    const CallbackScope reporting(scope.get());
-    host->CallEvenWhenClosed(host->channels[channel].fail, channel, fileName, uint32_t(ORVA_RECORD_FAIL_WRITE));
-  };
-  return {done, failure, lost};
-}
-
 MediaCallback ChannelRecording::MediaCallbackFor(const FileTarget& target) const {
   if (!host->channels[channel].media.IsSet()) return nullptr;
   // The device doesn't finish the group's file, so the device's end also ends the file's bytes for the host.
@@ -56,11 +54,9 @@ MediaCallback ChannelRecording::MediaCallbackFor(const FileTarget& target) const
     return [host = host, channel = channel](double time, uint8_t* data, uint32_t length) {
       host->Call(host->channels[channel].media, channel, time, data, length);
     };
-  return bytes.UntilEnd(
-      [host = host, channel = channel, scope = fileScope](double time, uint8_t* data, uint32_t length) {
-        const CallbackScope reporting(scope.get());
-        host->CallEvenWhenClosed(host->channels[channel].media, channel, time, data, length);
-      });
+  return [host = host, channel = channel](double time, uint8_t* data, uint32_t length) {
+    host->CallEvenWhenClosed(host->channels[channel].media, channel, time, data, length);
+  };
 }
 
 Status ChannelRecording::Open(const FileTarget& target) {
@@ -76,7 +72,7 @@ Status ChannelRecording::Open(const FileTarget& target) {
   }
   const FileStreams streams = {
       .flags = plan.flags, .format = plan.format, .videoFormat = plan.encoder.format, .audioFormat = plan.audioFormat};
-  if (!files.Open(target, streams, media))
+  if (!OpenFiles(target, streams, media))
     return Fail(status::NoWriter, "the file \"%s\" can't be created", target.file.name);
   return status::Success;
 }
@@ -106,12 +102,6 @@ bool ChannelRecording::OpenEncoder() {
   return true;
 }
 
-void ChannelRecording::AddCopy(std::shared_ptr<ChannelRecording> copy) {
-  const std::lock_guard guard(lock);
-  copies[copy->channel] = copy;
-  copyWantsKeyFrame = true;
-}
-
 void ChannelRecording::Arm(uint64_t now) {
   files.SetStartReference(now);
   timeline.Arm();
@@ -136,14 +126,14 @@ void ChannelRecording::SetDynamicProperties(const EncoderSettings& values) {
 bool ChannelRecording::TakeFrame(uint64_t run, const SourceFrame& frame, bool makeKeyFrame) {
   if (plan.IsOnBoard() || IsCopy()) return false;
   const auto place = timeline.PlaceVideo({run, frame.time}, true).place;
-  if (!place) {
-    frames.Skip();
-    return false;
-  }
-  frames.BeginFrame(frame.time);
+  if (!place) return false;
+  // The source doesn't tell of frames that came while this thread was busy, but they leave a gap in its times.
+  const double periods = (frame.time - latestFrame) * plan.sourceRate;
+  if (!place->isFirst && periods > 1.5) missedFrames += uint64_t(std::llround(periods)) - 1;
+  latestFrame = frame.time;
   job = {.frame = frame.width ? frame.Packed().Planes() : FrameView(),
-         .stamp = {.time = TimeOfFrame(place->time, frames.Taken() + frames.Missed() - 1), .section = place->section},
-         .makeKeyFrame = copyWantsKeyFrame.exchange(false) || makeKeyFrame || place->isFirst,
+         .stamp = {.time = TimeOfFrame(place->time, takenFrames++ + missedFrames), .section = place->section},
+         .makeKeyFrame = files.copies.TakeKeyFrameRequest() || makeKeyFrame || place->isFirst,
          .result = {}};
   job.frame.isFromRgb = plan.isFromRgb;
   const Rect crop = encoder.CropInForce();
@@ -188,7 +178,6 @@ void ChannelRecording::DeliverFrame() {
     DeliverVideo(job.result);
   else
     ReportFailedFrame();
-  frames.EndFrame();
 }
 
 void ChannelRecording::ReportFailedFrame() {
@@ -199,22 +188,23 @@ void ChannelRecording::ReportFailedFrame() {
 
 // Only the log tells the host of these frames.
 void ChannelRecording::LogMissedFrames() const {
-  if (frames.Missed())
+  if (missedFrames)
     WriteLog(
-        "CH%02d: %lld of %lld frames were left out, because an earlier one was still being encoded, or was with a "
-        "callback. Smaller frames, fewer channels or a lower complexity take less time",
-        channel, frames.Missed(), frames.Missed() + frames.Taken());
+        "CH%02d: %lld of %lld frames were left out: by the source, or because an earlier one was still being encoded "
+        "or "
+        "was with a callback. Smaller frames, fewer channels or a lower complexity take less time",
+        channel, missedFrames, missedFrames + takenFrames);
 }
 
 bool ChannelRecording::TakeOnBoardVideo(uint64_t run, const EngineSample& sample) {
   if (!plan.IsOnBoard() || IsCopy() || !sample.length) return false;
   const auto [place, wantsKeyFrame] = timeline.PlaceVideo({run, sample.time}, sample.keyFrame & 1);
   if (place) {
-    const uint64_t time = TimeOfFrame(place->time, onBoardFrames++);
+    const uint64_t time = TimeOfFrame(place->time, takenFrames++);
     FollowVideo({.time = time, .section = place->section});
     DeliverVideo({sample.data, sample.length, sample.keyFrame & 1, time, time});
   }
-  return copyWantsKeyFrame.exchange(false) || wantsKeyFrame;
+  return files.copies.TakeKeyFrameRequest() || wantsKeyFrame;
 }
 
 void ChannelRecording::DeliverVideo(const Packet& sample) {
@@ -222,11 +212,6 @@ void ChannelRecording::DeliverVideo(const Packet& sample) {
                                    sample.length, sample.keyFrame))
     return;
   files.PutVideo(sample);
-  const std::lock_guard guard(copyLock);
-  ForEachCopy([&](const Visit& copy) {
-    if (copy->CopyVideo(serial, sample)) copyWantsKeyFrame = true;
-  });
-  PassAudioToCopies(WaitingAudio::EndBefore(sample));
 }
 
 // ---- Audio
@@ -272,128 +257,39 @@ void ChannelRecording::OnEncodedAudio(const Packet& sample, const Stamp&) {
   if (host->Call(host->channels[channel].audio, channel, TicksToSeconds(sample.pts), sample.data, sample.length))
     return;
   files.PutAudio(0, sample);
-  const std::lock_guard guard(copyLock);
-  copiedAudio.Put(BytesOf(sample), sample.pts);
-  PassAudioToCopies(plan.format.width ? 0 : WaitingAudio::Always);
 }
 
-// ---- Fail-safe copies
-//
-// A copy sees each recording of its source as a run of its own, so its file goes on when the source is restarted. The
-// copies of a recorder are the followers of its FollowedSink.
+// ---- As a fail-safe copy
 
-template <class Write>
-void ChannelRecording::ForEachCopy(Write write) {
-  std::unique_lock guard(lock);
-  const Copies now = copies;
-  guard.unlock();
-  for (const auto& copy : now) {
-    if (!copy) continue;
-    if (const Visit visit(copy); visit) write(visit);
-  }
-}
-
-void ChannelRecording::PassAudioToCopies(uint64_t end) {
-  while (const auto audio = copiedAudio.TakeBefore(end)) {
-    const Packet packet = PacketOf(audio->bytes, true, audio->time);
-    ForEachCopy([&](const Visit& copy) { copy->CopyAudio(serial, packet); });
-  }
-}
-
-bool ChannelRecording::CopyVideo(uint64_t source, Packet sample) {
-  const auto [place, wantsKeyFrame] = timeline.RetimeVideo(source, &sample);
-  if (place) files.PutVideo(sample);
+bool ChannelRecording::CopyVideo(uint64_t run, Packet packet) {
+  const ThreadGate::Scope visit(samples);
+  if (!visit) return false;
+  const auto [place, wantsKeyFrame] = timeline.RetimeVideo(run, &packet);
+  if (place) files.PutVideo(packet);
   return wantsKeyFrame;
 }
 
-void ChannelRecording::CopyAudio(uint64_t source, Packet sample) {
-  if (timeline.RetimeAudio(source, &sample)) files.PutAudio(0, sample);
+void ChannelRecording::CopyAudio(uint64_t run, Packet packet) {
+  const ThreadGate::Scope visit(samples);
+  if (visit && timeline.RetimeAudio(run, &packet)) files.PutAudio(0, packet);
 }
 
 // ---- End
 
-void ChannelRecording::End() {
+void ChannelRecording::Drain() {
   samples.Close();
-  const auto saveFiles = [self = shared_from_this()] { (void)self->files.Close(); };
-  ending.Begin([self = shared_from_this()] { self->Finish(); }, saveFiles);
-}
-
-// The files must be closed even when draining the encoder fails.
-void ChannelRecording::DrainEncoder() noexcept try {
-  ReleaseAudio();
-  for (Packet sample; encoder.HasVideo() && encoder.DrainVideo(&sample);) DeliverVideo(sample);
-  audioEncoding.Drain();
-  const std::lock_guard guard(copyLock);
-  PassAudioToCopies(WaitingAudio::Always);
-} catch (const std::exception& error) {
-  WriteLog("ChannelRecording::DrainEncoder() FAIL!! %s", error.what());
-}
-
-void ChannelRecording::Finish() {
-  const CallbackScope finishing(this);
   samples.WaitForOthers(WithoutLimit);
   worker.Stop();
   LogMissedFrames();
-  DrainEncoder();
+  ReleaseAudio();
+  for (Packet sample; encoder.HasVideo() && encoder.DrainVideo(&sample);) DeliverVideo(sample);
+  audioEncoding.Drain();
   encoder.Destroy(true);
-
-  const auto closes = files.Close();
-  Reach(Stage::Closed);
-  FileSink::WaitForLastBytes(closes);
-  EndBytes();
-  Reach(Stage::HandedOff);
-  for (const auto& close : closes)
-    if (Quietly([&] { return close->WaitForStatus(NoTimeLimit); }) == status::Failed) hasFailed = true;
-  Reach(Stage::Reported);
 }
 
-void ChannelRecording::WaitUntilHandedOff(std::chrono::milliseconds limitForDisk, std::chrono::milliseconds limit) {
-  const auto end = std::chrono::steady_clock::now() + limit;
-  if (!WaitPatiently(Stage::Closed, limit) && host->IsStuck())
-    ending.SaveFilesUnlessDone([self = shared_from_this()] { (void)self->files.Close(); });
-  WaitPatiently(Stage::HandedOff, std::min(limitForDisk, platform::TimeUntil(end)));
-}
-
-void ChannelRecording::EndBytes() {
-  if (!bytes.End()) return;
+void ChannelRecording::AnnounceEnd(FileSink::MediaRoute route) {
   using End = HostCallbacks::EndOfBytes; // The bytes of a group's file end when the group closes it.
-  host->ReportEndOfRecord(channel,
-                          files.RouteOfMedia() == FileSink::MediaRoute::GroupFile ? End::Later : End::OfOwnFile);
-}
-
-void ChannelRecording::LeaveBytes() {
-  if (CallbackScope::IsInsideAny() || host->IsStuck()) return;
-  if (WaitFor(Stage::Closed, {}) && !IsHandedOff()) EndBytes();
-}
-
-void ChannelRecording::Reach(Stage next) {
-  const std::lock_guard guard(lock);
-  stage = next;
-  changed.notify_all();
-}
-
-bool ChannelRecording::IsInside() const {
-  return samples.IsInside() || CallbackScope::IsInside(fileScope.get()) || CallbackScope::IsInside(this);
-}
-
-bool ChannelRecording::WaitFor(Stage wanted, std::chrono::milliseconds limit) {
-  std::unique_lock guard(lock);
-  return changed.wait_for(guard, limit, [&] { return stage >= wanted; });
-}
-
-bool ChannelRecording::WaitPatiently(Stage wanted, std::chrono::milliseconds limit) {
-  if (IsInside()) return true;
-  const auto hasReached = [&](std::chrono::milliseconds step) {
-    if (!CallbackScope::IsInsideAny()) ending.RunWithoutThreads();
-    return WaitFor(wanted, step);
-  };
-  return WaitUnlessHeldUp(
-      hasReached, [this] { return host->IsStuck(); }, limit);
-}
-
-bool ChannelRecording::Wait(uint32_t milliseconds) {
-  return IsInside() ||
-         WaitFor(Stage::Reported, milliseconds == NoTimeLimit ? WithoutLimit : std::chrono::milliseconds(milliseconds));
+  host->ReportEndOfRecord(channel, route == FileSink::MediaRoute::GroupFile ? End::Later : End::OfOwnFile);
 }
 
 } // namespace orva::device

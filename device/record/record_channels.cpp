@@ -61,7 +61,7 @@ Status RecordChannels::SetAudioProperty(uint32_t channel, uint32_t format, uint3
 
 Status RecordChannels::StartRecord(uint32_t channel, const RecordPlan& plan, const FileTarget& request,
                                    std::shared_ptr<ChannelRecording>* started) {
-  const auto recording = *started = std::make_shared<ChannelRecording>(host, channel, plan);
+  const auto recording = *started = std::make_shared<ChannelRecording>(host, channel, plan, LatestEnded(channel));
   if (const Status result = recording->Open(request)) return result;
   // The host can read back which audio format its container has required.
   if (plan.flags & ORVA_RECORD_ENCODE) (void)SetAudioProperty(channel, recording->Plan().audioFormat, Keep);
@@ -77,12 +77,12 @@ Status RecordChannels::StartFailsafeRecord(uint32_t channel, uint32_t sourceChan
   if (Current(channel)) return Fail(status::NoFormat, "channel %u is recording already", channel);
   RecordPlan plan = source->Plan();
   plan.flags = (plan.flags & ~ORVA_CHANNEL_START_PAUSED) | ORVA_RECORD_FILE | record_flag::PassThrough;
-  const auto copy = *started = std::make_shared<ChannelRecording>(host, channel, plan);
+  const auto copy = *started = std::make_shared<ChannelRecording>(host, channel, plan, LatestEnded(channel));
   FileTarget ofSamePatient = request;
   ofSamePatient.file.examination = source->Files().Examination();
   if (const Status result = copy->Open(ofSamePatient)) return result;
   Install(channel, copy, sourceChannel);
-  source->AddCopy(copy);
+  source->Files().copies.Add(copy);
   return status::Success;
 }
 
@@ -107,7 +107,7 @@ void RecordChannels::Install(uint32_t channel, const std::shared_ptr<ChannelReco
     if (other.isDicom) // The next recording may show another patient.
       other.sourceChannel.reset();
     else if (HaveSameStreams(other.current->Plan(), recording->Plan()))
-      recording->AddCopy(other.current);
+      recording->Files().copies.Add(other.current);
   }
   channels[channel].current = recording;
   channels[channel].sourceChannel = sourceChannel;
@@ -143,15 +143,10 @@ bool RecordChannels::EndCurrent(Channel& channel) {
   return true;
 }
 
-std::shared_ptr<ChannelRecording> RecordChannels::HandOffLatest(uint32_t channel,
-                                                                std::chrono::milliseconds limitForDisk,
-                                                                std::chrono::milliseconds limit) {
-  std::unique_lock guard(lock);
-  if (channels[channel].finishing.empty()) return nullptr;
-  const auto latest = channels[channel].finishing.back();
-  guard.unlock();
-  latest->WaitUntilHandedOff(limitForDisk, limit);
-  return latest;
+std::shared_ptr<ChannelRecording> RecordChannels::LatestEnded(uint32_t channel) const {
+  const std::lock_guard guard(lock);
+  const auto& finishing = channels[channel].finishing;
+  return finishing.empty() ? nullptr : finishing.back();
 }
 
 std::shared_ptr<ChannelRecording> RecordChannels::StopRecord(uint32_t channel, std::chrono::milliseconds limitForDisk,
@@ -159,11 +154,11 @@ std::shared_ptr<ChannelRecording> RecordChannels::StopRecord(uint32_t channel, s
   std::unique_lock guard(lock);
   const bool wasRecording = EndCurrent(channels[channel]);
   guard.unlock();
-  if (wasRecording)
-    return HandOffLatest(channel, limitForDisk, limit); // A recording makes its end-of-stream calls itself.
   // An earlier recording is not waited for inside a callback, because that callback may belong to it.
-  const auto latest = host->calls.IsInside() ? nullptr : HandOffLatest(channel, limitForDisk, limit);
-  host->ReportEndOfRecord(channel, HostCallbacks::EndOfBytes::OfNothing);
+  const auto latest = wasRecording || !host->calls.IsInside() ? LatestEnded(channel) : nullptr;
+  if (latest) latest->WaitUntilHandedOff(limitForDisk, limit);
+  // A recording makes its end-of-stream calls itself.
+  if (!wasRecording) host->ReportEndOfRecord(channel, HostCallbacks::EndOfBytes::OfNothing);
   return latest;
 }
 
@@ -176,7 +171,7 @@ void RecordChannels::EndRunning(uint32_t channel) {
   std::unique_lock guard(lock);
   EndCurrent(channels[channel]);
   guard.unlock();
-  if (const auto latest = HandOffLatest(channel, Patience)) latest->LeaveBytes();
+  if (const auto latest = LatestEnded(channel)) latest->GiveWay();
 }
 
 // Copies are stopped last, because they still get what the encoders of their sources hold.

@@ -58,8 +58,7 @@ class RecordChannels {
   void Install(uint32_t channel, const std::shared_ptr<ChannelRecording>& recording, uint32_t sourceChannel);
   std::shared_ptr<ChannelRecording> CurrentOfSource(uint32_t channel) const; // null also for a copy that gets nothing
   bool EndCurrent(Channel& channel);
-  std::shared_ptr<ChannelRecording> HandOffLatest(uint32_t channel, std::chrono::milliseconds limitForDisk,
-                                                  std::chrono::milliseconds limit = WithoutLimit);
+  std::shared_ptr<ChannelRecording> LatestEnded(uint32_t channel) const; // null once its files are reported
 
   const std::shared_ptr<HostCallbacks> host;
   mutable std::mutex lock; // It guards the recordings of the channels, and is held only for moments.

@@ -132,9 +132,12 @@ TEST_F(OnFaultyDisk, AGroupLeavesOutAFileThatCantBeMadeAlsoBesideADiskThatHangs)
 }
 
 TEST_F(OnFaultyDisk, AStopKeepsItsLimitThoughTheHostStillAwaitsBytes) {
+  std::mutex host;
   Collected<size_t> blocks; // 0: the stream has ended
-  recorder.On(ORVA_REGISTER_MEDIA_SHARE_RECORD_CALLBACK,
-              [&](double, uint8_t*, uint32_t length) { blocks.Add(length); });
+  recorder.On(ORVA_REGISTER_MEDIA_SHARE_RECORD_CALLBACK, [&](double, uint8_t*, uint32_t length) {
+    const std::lock_guard wait(host);
+    blocks.Add(length);
+  });
   const auto ends = [&] { return std::ranges::count(blocks.All(), 0u); };
   ASSERT_EQ(recorder.Start(disk.File("a.ts")), 0u);
   recorder.Feed(0, 20);
@@ -144,7 +147,11 @@ TEST_F(OnFaultyDisk, AStopKeepsItsLimitThoughTheHostStillAwaitsBytes) {
   EXPECT_EQ(ends(), 0);
 
   const TemporaryDirectory elsewhere;
-  EXPECT_NE(recorder.Start(elsewhere.File("missing/next.ts")), 0u);
+  {
+    const std::lock_guard guard(host); // A start makes no callback on the thread that calls it.
+    EXPECT_NE(recorder.Start(elsewhere.File("missing/next.ts")), 0u);
+  }
+  EXPECT_TRUE(WaitUntil([&] { return ends() == 1; }));
   EXPECT_EQ(Stop(50), ORVA_STATUS_TIMED_OUT) << "the first file is still being finished";
   ASSERT_EQ(recorder.Start(elsewhere.File("next.ts")), 0u);
   EXPECT_EQ(ends(), 1);
