@@ -8,12 +8,7 @@ namespace orva {
 
 uint64_t ORVA_QUERY_SYSTEM_TIME(); // used only inside the library
 
-// Tests replace the machine's counter with one of their own. Null restores it.
-struct ClockSource {
-  int64_t (*count)();
-  int64_t frequency; // counts a second; 0: the raw count is the time
-  uint64_t (*localFileTime)();
-};
-void SetClockSource(const ClockSource* source);
+// Tests replace the machine's clock with one of their own, in the same units. Null restores it.
+void SetClockSource(int64_t (*source)());
 
 } // namespace orva

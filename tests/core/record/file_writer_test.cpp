@@ -159,8 +159,7 @@ TEST_F(FileWriter, AudioIsCorrectedAtEveryTwentiethFrameThatComes) {
 }
 
 TEST_F(FileWriter, MembersOfAGroupBeginAsLateAsTheyCame) {
-  const ClockSource clock = {[] { return SomeClock + OneSecond / 2; }, OneSecond, [] { return uint64_t(0); }};
-  SetClockSource(&clock);
+  SetClockSource([] { return SomeClock + OneSecond / 2; });
   const int64_t start = int64_t(ORVA_QUERY_SYSTEM_TIME()) - OneSecond / 2;
   const Clip clip(color::H264, audio::Aac);
   ASSERT_TRUE(writer.Start(clip, {.name = directory.File("a.mp4"), .videoStreams = 2, .audioStreams = 2}));

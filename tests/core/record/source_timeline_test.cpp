@@ -53,8 +53,7 @@ TEST(SourceTimeline, PausesCutTheSameOutOfAudioAndVideo) {
 
 TEST(SourceTimeline, AnOutageThatTheFileLeavesOutCountsAsAPause) {
   static int64_t now;
-  const ClockSource clock = {[] { return now; }, TicksPerSecond, [] { return uint64_t(0); }};
-  SetClockSource(&clock);
+  SetClockSource([] { return now; });
   SourceTimeline timeline(25, /*hasVideo=*/true);
   timeline.Arm();
   const auto take = [&](uint64_t run, double time, int64_t second) {

@@ -772,8 +772,7 @@ class Simulation : public testing::Test {
   using Row = std::vector<const Interruption*>;
 
   Simulation() {
-    static constexpr ClockSource simulated = {[] { return mediaClock; }, 0, [] { return uint64_t(0); }};
-    SetClockSource(&simulated);
+    SetClockSource([] { return mediaClock; });
   }
   ~Simulation() override { SetClockSource(nullptr); }
 
