@@ -24,6 +24,7 @@ std::optional<AacCore> Describe(uint32_t objectType, uint32_t rate, uint32_t cha
 } // namespace
 
 std::optional<AacCore> AacCore::Make(uint32_t objectType, uint32_t sampleRate, uint32_t channels) {
+  if (channels == 7) return std::nullopt; // which no layout has
   return Describe(objectType, NumberOf(sampleRate), channels == 8 ? MostLayouts : channels);
 }
 
@@ -81,13 +82,17 @@ std::vector<uint8_t> AacCore::Configuration(const PcmFormat& decoded) const {
 }
 
 void AacCore::AddAdtsHeader(Bytes frame, std::vector<uint8_t>& out) const {
+  constexpr size_t MostBytes = 0x1FFF;
+  const size_t bytes = frame.size() + AdtsHeaderBytes;
   out.clear();
-  std::array<uint8_t, AdtsHeaderBytes> header = MakeAdtsHeader(sampleRate, 1, frame.size());
-  if (header[0]) {
-    header[2] = uint8_t((objectType - 1) << 6 | (header[2] & 0x3C) | channelLayout >> 2);
-    header[3] = uint8_t(channelLayout << 6 | (header[3] & 0x3F));
-    Append(out, header);
-  }
+  if (bytes <= MostBytes)
+    out = {0xFF,
+           0xF1,
+           uint8_t((objectType - 1) << 6 | NumberOf(sampleRate) << 2 | channelLayout >> 2),
+           uint8_t(channelLayout << 6 | bytes >> 11),
+           uint8_t(bytes >> 3),
+           uint8_t(bytes << 5 | 0x1F),
+           0xFC};
   Append(out, frame);
 }
 

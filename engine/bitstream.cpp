@@ -1,5 +1,6 @@
 #include "engine/bitstream.h"
 
+#include "engine/api/aac_core.h"
 #include "engine/api/codec.h"
 
 #include <algorithm>
@@ -77,18 +78,6 @@ Bytes FindSequenceHeader(uint32_t codec, Bytes packet) {
   for (Bytes unit = av1::NextUnit(packet); !unit.empty(); unit = av1::NextUnit(packet))
     if (av1::Type(unit) == av1::SequenceHeader) return unit;
   return {};
-}
-
-constexpr uint32_t aacRates[] = {96000, 88200, 64000, 48000, 44100, 32000, 24000,
-                                 22050, 16000, 12000, 11025, 8000,  7350};
-struct AacNumbers {
-  uint32_t rate, channels;
-  bool areValid;
-};
-AacNumbers FindAacNumbers(uint32_t sampleRate, uint32_t channels) {
-  const auto* rate = std::find(std::begin(aacRates), std::end(aacRates), sampleRate);
-  const bool areValid = rate != std::end(aacRates) && channels >= 1 && channels <= 8 && channels != 7;
-  return {uint32_t(rate - aacRates), channels == 8 ? 7 : channels, areValid};
 }
 
 } // namespace
@@ -214,19 +203,6 @@ bool LUMSDK_CODEC_GET_LAYER_ID(const uint8_t* buffer, uint32_t size, uint32_t* l
   return found >= 0;
 }
 
-std::array<uint8_t, AdtsHeaderBytes> MakeAdtsHeader(uint32_t sampleRate, uint32_t channels, size_t payloadBytes) {
-  const AacNumbers numbers = FindAacNumbers(sampleRate, channels);
-  const size_t bytes = payloadBytes + AdtsHeaderBytes;
-  if (!numbers.areValid || bytes > 0x1FFF) return {};
-  return {0xFF,
-          0xF1,
-          uint8_t(1 << 6 | numbers.rate << 2 | numbers.channels >> 2),
-          uint8_t(numbers.channels << 6 | bytes >> 11),
-          uint8_t(bytes >> 3),
-          uint8_t(bytes << 5 | 0x1F),
-          0xFC};
-}
-
 Bytes StripAdtsHeader(Bytes frame) {
   if (frame.size() < AdtsHeaderBytes || frame[0] != 0xFF || (frame[1] & 0xF6) != 0xF0) return frame;
   const size_t bytes = size_t(frame[3] & 3) << 11 | size_t(frame[4]) << 3 | frame[5] >> 5;
@@ -235,10 +211,10 @@ Bytes StripAdtsHeader(Bytes frame) {
 }
 
 std::array<uint8_t, 2> MakeAacHeader(uint32_t sampleRate, uint32_t channels) {
-  const AacNumbers numbers = FindAacNumbers(sampleRate, channels);
-  if (!numbers.areValid) return {};
-  const uint32_t bits = 2 << 11 | numbers.rate << 7 | numbers.channels << 3; // low complexity
-  return {uint8_t(bits >> 8), uint8_t(bits)};
+  const std::optional<AacCore> core = AacCore::Make(AacCore::LowComplexity, sampleRate, channels);
+  if (!core) return {};
+  const std::vector<uint8_t> header = core->Configuration({channels, 16, sampleRate});
+  return {header[0], header[1]};
 }
 
 } // namespace orva

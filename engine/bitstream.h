@@ -47,11 +47,10 @@ bool HasFirstSlice(uint32_t codec, Bytes frame);
 int FindLayer(Bytes packet);
 
 inline constexpr size_t AdtsHeaderBytes = 7;
-// Sample rates that AAC has no number for, and more than eight channels, give an empty array of zeros.
-std::array<uint8_t, AdtsHeaderBytes> MakeAdtsHeader(uint32_t sampleRate, uint32_t channels, size_t payloadBytes);
 // Returns the raw frame, whether it came with an ADTS header or without.
 Bytes StripAdtsHeader(Bytes frame);
-// Returns the two bytes that raw AAC needs as extradata in every container.
+// Returns the two bytes that raw AAC needs as extradata in every container. They are zeros for a sample rate or a
+// number of channels that AAC doesn't have.
 std::array<uint8_t, 2> MakeAacHeader(uint32_t sampleRate, uint32_t channels);
 
 } // namespace orva

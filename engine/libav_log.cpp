@@ -30,37 +30,37 @@ const AVCodecContext* AsOwnCodec(const void* source, const AVClass* kind) {
   return codec && codec->opaque == &ownMark ? codec : nullptr;
 }
 
-// A damaged stream and an encoder with too low a bit rate have the same complaint about every frame.
-class Complaints {
+// With a damaged stream, or an encoder whose bit rate is too low, every frame has the same message.
+class RepeatedMessages {
  public:
-  enum class Verdict { Log, LogAsLast, Drop };
+  enum class Action { Log, LogAsLast, Drop };
 
-  Verdict Judge(const void* source, const char* format) {
+  Action Count(const void* source, const char* format) {
     constexpr int MostInPeriod = 10;
     constexpr Clock::duration Period = std::chrono::minutes(1);
     const Clock::time_point now = Clock::now();
     const std::lock_guard guard(lock);
-    Complaint* known = std::ranges::find_if(
-        latest, [&](const Complaint& c) { return c.source == source && c.format == format && now - c.first < Period; });
+    Message* known = std::ranges::find_if(
+        latest, [&](const Message& m) { return m.source == source && m.format == format && now - m.first < Period; });
     if (known == std::end(latest)) {
-      known = std::ranges::min_element(latest, {}, &Complaint::first);
+      known = std::ranges::min_element(latest, {}, &Message::first);
       *known = {source, format, now, 0};
     }
     const int count = ++known->count;
-    return count < MostInPeriod ? Verdict::Log : count == MostInPeriod ? Verdict::LogAsLast : Verdict::Drop;
+    return count < MostInPeriod ? Action::Log : count == MostInPeriod ? Action::LogAsLast : Action::Drop;
   }
 
  private:
   using Clock = std::chrono::steady_clock;
-  struct Complaint {
+  struct Message {
     const void* source = nullptr;
     const char* format = nullptr; // libav's own text, so the address tells it
     Clock::time_point first = {};
     int count = 0;
   };
   std::mutex lock; // guards what follows
-  Complaint latest[32];
-} complaints;
+  Message latest[32];
+} repeatedMessages;
 
 void OnLibavMessage(void* source, int level, const char* format, va_list arguments) {
   const AVClass* kind = source ? *static_cast<const AVClass**>(source) : nullptr;
@@ -75,10 +75,10 @@ void OnLibavMessage(void* source, int level, const char* format, va_list argumen
   std::vsnprintf(message, sizeof message, format, arguments);
   message[std::strcspn(message, "\r\n")] = 0;
   LibavMessageTap::Show(message);
-  const Complaints::Verdict verdict = complaints.Judge(source, format);
-  if (verdict == Complaints::Verdict::Drop) return;
+  const RepeatedMessages::Action action = repeatedMessages.Count(source, format);
+  if (action == RepeatedMessages::Action::Drop) return;
   CompanionLog("[LIBAV: %s] %s%s", kind && kind->item_name ? kind->item_name(source) : "", RedactUrls(message).c_str(),
-               verdict == Complaints::Verdict::LogAsLast ? " (again and again: now left out for a minute)" : "");
+               action == RepeatedMessages::Action::LogAsLast ? " (again and again: now left out for a minute)" : "");
 }
 
 // Returns the text about the first library that is another one than the headers were for, or null.

@@ -121,7 +121,7 @@ void OutputFile::Delete(const std::string& path) {
     unlink(path.c_str());
 }
 
-void OutputFile::StoreSteadily() { writeBack.emplace(descriptor); }
+void OutputFile::SyncWhileWriting() { writeBack.emplace(descriptor); }
 
 bool OutputFile::Write(uint64_t position, std::span<const uint8_t> bytes) {
   if (space.IsNeeded(descriptor) && !Reserve(position + bytes.size())) return false;

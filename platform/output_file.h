@@ -56,7 +56,7 @@ class OutputFile {
   bool Write(uint64_t position, std::span<const uint8_t> bytes);
   // From now on what is written goes to the disk step by step, so that the sync at the end is short. What a network
   // share loses while it is away is written again. Then and while the disk is behind, a call may take as long as that.
-  void StoreSteadily();
+  void SyncWhileWriting();
   bool Read(uint64_t position, std::span<uint8_t> bytes);
   bool Reserve(uint64_t size); // Makes sure that the file can grow to this size. Close gives back the rest.
   bool Sync();                 // What was written outlasts a power cut. A call that follows a failure tries again.
@@ -77,7 +77,7 @@ class OutputFile {
   bool isNew = false;
   uint64_t reserved = 0;
   SpaceClaim space;
-  std::optional<WriteBack> writeBack; // set by StoreSteadily
+  std::optional<WriteBack> writeBack; // set by SyncWhileWriting
 };
 
 // A HeldDirectory stays the same one when it is renamed, or another takes its name.

@@ -107,7 +107,7 @@ bool WriteCopy(const platform::InputFile& in, const Layout& layout, Bytes index,
     }
     return true;
   };
-  out.StoreSteadily();
+  out.SyncWhileWriting();
   return out.Reserve(size) && copy(0, layout.media->start) && write(index) &&
          copy(layout.media->start, layout.index->start) && copy(layout.index->End(), sourceSize) && out.Close();
 }

@@ -21,7 +21,7 @@ std::string WorkingDirectory() {
 // queued.
 template <class Open>
 bool InsistOnOpening(platform::OutputFile* file, Open open) {
-  return containers::Insist([&] { return open() || !file->HasPassingError(); }) && file->IsOpen();
+  return containers::RetryBriefly([&] { return open() || !file->HasPassingError(); }) && file->IsOpen();
 }
 
 bool HasTimeOfClose(const std::string& name) { return ExpandTime(name, '%', {}) != name; }
@@ -126,7 +126,7 @@ void RecordParts::Rename(RecordPart& part, const platform::LocalTime& time) cons
   for (uint32_t number = 0;; ++number) {
     const std::string candidate = number ? NumberedName(name, number) : name, path = PathOf(candidate);
     bool isMoved = false, isTaken = false;
-    (void)containers::Insist([&] {
+    (void)containers::RetryBriefly([&] {
       isMoved = platform::MoveFileWithoutReplacing(part.path, path);
       isTaken = !isMoved && std::filesystem::exists(path, ignored);
       return isMoved || isTaken;

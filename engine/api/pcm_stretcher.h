@@ -19,7 +19,7 @@ class PcmStretcher {
 
  private:
   double stretch = 0; // frames to add for each one; below 0: to remove
-  double owedFrames = 0;
+  double pendingFrames = 0;
   std::vector<uint8_t> stretched;
 };
 

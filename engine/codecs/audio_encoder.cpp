@@ -3,6 +3,7 @@
 // Packet n carries the time of PCM frame n. Its decoded content is earlier by the encoder's priming, which the writers
 // remove.
 #include "companions/log.h"
+#include "engine/api/aac_core.h"
 #include "engine/bitstream.h"
 #include "engine/codecs/audio_format.h"
 #include "engine/codecs/packet_queue.h"
@@ -239,9 +240,8 @@ class AudioEncoder : public CodecComponent, public TakesAudioFormat, public Enco
     if (!packet) return false;
     *out = {packet->data, uint32_t(packet->size), 1, uint64_t(packet->pts), uint64_t(packet->pts)};
     if (!codec.hasAdtsHeader) return true;
-    const auto header = MakeAdtsHeader(pcm.sampleRate, pcm.channels, out->length);
-    withHeader.assign(header.begin(), header.end());
-    withHeader.insert(withHeader.end(), out->data, out->data + out->length);
+    const std::optional<AacCore> core = AacCore::Make(AacCore::LowComplexity, pcm.sampleRate, pcm.channels);
+    core->AddAdtsHeader({out->data, out->length}, withHeader); // which OpenAudioEncoder has checked
     out->data = withHeader.data();
     out->length = uint32_t(withHeader.size());
     return true;

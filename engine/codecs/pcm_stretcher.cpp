@@ -58,10 +58,10 @@ void PcmStretcher::MakeUpFor(double missing, double within) {
 Bytes PcmStretcher::Apply(const PcmFormat& format, Bytes pcm) {
   constexpr int64_t ShortestBlock = 8;
   const int64_t frames = int64_t(pcm.size() / format.FrameBytes());
-  owedFrames += stretch * double(frames);
-  const int64_t added = int64_t(owedFrames);
+  pendingFrames += stretch * double(frames);
+  const int64_t added = int64_t(pendingFrames);
   if (!added || frames < ShortestBlock) return pcm;
-  owedFrames -= double(added);
+  pendingFrames -= double(added);
   stretched.resize(size_t(frames + added) * format.FrameBytes());
   Stretch(format, pcm, stretched);
   return stretched;

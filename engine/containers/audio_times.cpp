@@ -41,10 +41,10 @@ Bytes AudioTimes::WholePcmFrames(const Track& track, Bytes data) {
 // PCM is played by sample count alone. Where there is no video to stay in sync with, only a step in the times is a gap.
 // What the drift of a clock adds up to is none.
 void AudioTimes::Retime(const Track& track, TrackPacket& packet, const Surroundings& file) {
-  constexpr int64_t Jitter = 10 * TicksPerMillisecond, PcmGap = 60 * TicksPerMillisecond;
+  constexpr int64_t MostStampError = 10 * TicksPerMillisecond, PcmGap = 60 * TicksPerMillisecond;
   const int64_t stamp = packet.dts - track.AudioDuration(track.PrimingSamples());
   const int64_t lateness = stamp - (origin + track.AudioDuration(samples));
-  const int64_t compressedGap = !file.hasBegun && !file.isOffline ? PcmGap : Jitter; // see CorrectStart
+  const int64_t compressedGap = !file.hasBegun && !file.isOffline ? PcmGap : MostStampError; // see CorrectStart
   const int64_t step = lateness - (file.hasVideo ? 0 : std::exchange(latestLateness, lateness));
   const bool breaks = track.IsPcm() ? step > PcmGap : std::abs(lateness) > compressedGap;
   if (!hasBegun || breaks) {

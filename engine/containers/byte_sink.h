@@ -21,7 +21,7 @@ namespace orva::containers {
 // Tries for half a second: a disk that refuses something often takes it soon after. Only a file's own thread may wait
 // so. A network share that is away may take seconds for each refusal.
 template <class Attempt>
-bool Insist(Attempt attempt) {
+bool RetryBriefly(Attempt attempt) {
   constexpr auto Pause = std::chrono::milliseconds(50);
   const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(5);
   for (int left = 10; !attempt(); std::this_thread::sleep_for(Pause))
@@ -48,7 +48,7 @@ class ByteSink {
 
   bool Flush(); // false: the disk still refuses some of the bytes
   bool Settle() {
-    return Insist([this] { return Flush(); });
+    return RetryBriefly([this] { return Flush(); });
   }
   bool IsRefused() const { return !refused.empty(); }
   // To be called between two packets, so that no part of one stays behind where the disk refuses the rest.

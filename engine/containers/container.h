@@ -52,7 +52,7 @@ struct FileStructure {
 
   // ---- Times
   bool hasTimes = true;                 // else the place of a frame or sample says when it is played
-  bool isHeardByCount = false;          // browsers ignore the times of audio, and count its samples
+  bool playsBySampleCount = false;      // browsers ignore the times of audio, and count its samples
   bool hasDtsOnly = false;              // players show a frame when their decoder gives it out
   bool hasOneOrder = false;             // times never go back, even across tracks
   int64_t farthestStep = INT64_MAX / 4; // between two times of a track, in its units

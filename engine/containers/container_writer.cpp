@@ -45,10 +45,10 @@ ContainerWriter::ContainerWriter(FilePlan wanted, platform::OutputFile file, Wri
         [this](platform::OutputFile& its) { return Store(its); });
     file = {};
   } else if (file.IsOpen()) {
-    Check(Insist([&] { return file.Empty(); }), file);
+    Check(RetryBriefly([&] { return file.Empty(); }), file);
   }
   std::optional<uint64_t> start = 0;
-  if (plan.dicom) Check(Insist([&] { return (start = plan.dicom->Begin(plan.tracks, file)).has_value(); }), file);
+  if (plan.dicom) Check(RetryBriefly([&] { return (start = plan.dicom->Begin(plan.tracks, file)).has_value(); }), file);
   ByteSink::Receiver receiver;
   if (owner.WantsBytes()) receiver = [this](std::span<uint8_t> bytes) { this->owner.TakeBytes(latestTime, bytes); };
   output.emplace(std::move(file), std::move(receiver), segments ? "" : plan.key, start.value_or(0));
@@ -354,7 +354,7 @@ bool ContainerWriter::Place(TrackPacket packet) {
     packet.duration = track.AudioDuration(int64_t(packet.data.size() / track.PcmFrameBytes()));
     if (!FillAudioGap(packet)) return false;
   } else if (track.kind == Track::Kind::Audio) {
-    if (!(plan.isOffline ? FillCompressedGap(packet) : FillUnheardGap(packet))) return false;
+    if (!(plan.isOffline ? FillCompressedGap(packet) : FillLostAudio(packet))) return false;
   }
   if (!Mux(packet)) return false;
   Sync(packet.dts);
@@ -404,19 +404,19 @@ bool ContainerWriter::FillCompressedGap(TrackPacket& packet) {
 
 // Browsers play this audio by its count, so all that follows a gap would be early. Silence of the same length, give or
 // take half a packet, keeps it in place. After minutes without audio, that much silence at once would hold up the file.
-bool ContainerWriter::FillUnheardGap(TrackPacket& packet) {
+bool ContainerWriter::FillLostAudio(TrackPacket& packet) {
   constexpr int64_t MostFilled = 60 * TicksPerSecond;
   const Track& track = *plan.tracks[packet.track];
   const int64_t length = track.AudioDuration(track.CodecFrameSamples());
-  if (!plan.format.structure->isHeardByCount || length <= 0) return true;
+  if (!plan.format.structure->playsBySampleCount || length <= 0) return true;
   TrackState& state = states[packet.track];
   // Without an edit list, a late start is a gap, too.
   const int64_t start = state.writtenEnd.value_or(plan.format.isFragmented ? packet.dts % length : packet.dts);
   const int64_t gap = packet.dts - start;
-  if (!state.writtenEnd) state.heardEnd = start;
-  if (packet.dts - state.heardEnd > MostFilled) state.heardEnd = packet.dts;
-  const int64_t count = (MissingAudio(packet, gap, length) + length / 2) / length;
-  state.heardEnd += (count + 1) * length;
+  if (!state.writtenEnd) state.countedEnd = start;
+  if (packet.dts - state.countedEnd > MostFilled) state.countedEnd = packet.dts;
+  const int64_t count = (LostAudio(packet, gap, length) + length / 2) / length;
+  state.countedEnd += (count + 1) * length;
   if (!count && packet.duration <= length) return true; // as most are
   const std::vector<uint8_t> silence = track.SilentPacket(packet.data);
   if (silence.empty()) return true;
@@ -431,11 +431,11 @@ bool ContainerWriter::FillUnheardGap(TrackPacket& packet) {
 // Returns how much audio is missing in a gap. The stamps of live audio jitter by some packets, and a host that was held
 // up feeds all that it has at once: nothing is missing in such gaps. Nor does a gap make up for the drift of a clock,
 // since players that go by the times would stand still for as long.
-int64_t ContainerWriter::MissingAudio(const TrackPacket& packet, int64_t gap, int64_t length) const {
+int64_t ContainerWriter::LostAudio(const TrackPacket& packet, int64_t gap, int64_t length) const {
   constexpr int64_t Unnoticed = 50 * TicksPerMillisecond;
-  const int64_t missing = std::min(packet.dts - states[packet.track].heardEnd, gap + Unnoticed);
+  const int64_t missing = std::min(packet.dts - states[packet.track].countedEnd, gap + Unnoticed);
   if (missing <= Unnoticed || 4 * gap <= 3 * length) return 0;
-  const int64_t lost = missing - interleaver.Surplus(packet.track, length);
+  const int64_t lost = missing - interleaver.DurationBeyondTimestamps(packet.track, length);
   return lost > Unnoticed ? lost : 0;
 }
 
@@ -458,7 +458,7 @@ bool ContainerWriter::AwaitDisk(const platform::OutputFile& file, Attempt attemp
   };
   for (bool isLast = !mayWait(); !isLast;) {
     isLast = !mayWait();
-    if (Insist(attempt)) return true;
+    if (RetryBriefly(attempt)) return true;
   }
   return false;
 }
@@ -471,7 +471,8 @@ bool ContainerWriter::HasSpace(uint64_t finalSize) {
   const auto hasBoth = [&] {
     return (!output->IsRefused() || output->Flush()) && (!reserves || file.Reserve(finalSize));
   };
-  const bool hasSpace = hasBoth() || (!isRefused && !wasInterrupted && Insist(hasBoth)) || // others wait in the queue
+  const bool hasSpace = hasBoth() ||
+                        (!isRefused && !wasInterrupted && RetryBriefly(hasBoth)) || // others wait in the queue
                         AwaitDisk(file, hasBoth);
   if (plan.format.structure->isTransportStream || plan.isOffline) return Check(hasSpace, file);
   if (!hasSpace && !isRefused) CompanionLog("File renderer: %s: %s", plan.path.c_str(), file.ErrorText().c_str());
@@ -518,7 +519,7 @@ void ContainerWriter::Sync(int64_t time) {
 
 bool ContainerWriter::Store(platform::OutputFile& file) {
   const auto sync = [&] { return file.Sync(); };
-  return !file.IsOpen() || Check(Insist(sync) || AwaitDisk(file, sync), file);
+  return !file.IsOpen() || Check(RetryBriefly(sync) || AwaitDisk(file, sync), file);
 }
 
 // ---- The end of the file
@@ -548,7 +549,7 @@ int ContainerWriter::FinishMuxer() {
   // If the disk stays full, the file ends with a whole packet or fragment, and its header counts no more than that.
   // Space for an index was kept free.
   const bool endsAnywhere = !plan.format.structure->hasIndexAtEnd && !plan.format.structure->isTransportStream;
-  if (endsAnywhere && output->IsRefused() && !Insist(flush) && !AwaitDisk(output->File(), flush)) {
+  if (endsAnywhere && output->IsRefused() && !RetryBriefly(flush) && !AwaitDisk(output->File(), flush)) {
     wasInterrupted = true;
     output->Recover();
   }
@@ -588,7 +589,7 @@ bool ContainerWriter::Finish() {
   platform::OutputFile& file = output->File();
   if (plan.dicom && !plan.dicom->HasFrames()) return Withdraw();
   if (muxer && Check(FinishMuxer())) Check(DropEmptyTracks() && AllowParameterSets(), file);
-  if (plan.dicom) Check(Insist([&] { return plan.dicom->Finish(output->Size(), file); }), file);
+  if (plan.dicom) Check(RetryBriefly([&] { return plan.dicom->Finish(output->Size(), file); }), file);
   if (segments) segments->Finish(endTime);
   Store(file);
   CheckFileExists();
@@ -598,7 +599,7 @@ bool ContainerWriter::Finish() {
     return !hasFailed && !wasInterrupted;
   }
   const auto flushList = [this] { return segments->FlushList(); };
-  Check(Insist(flushList) || AwaitDisk(segments->List(), flushList), segments->List());
+  Check(RetryBriefly(flushList) || AwaitDisk(segments->List(), flushList), segments->List());
   if (!segments->HasList()) return Withdraw();
   Store(segments->List());
   Check(segments->List().Close(), segments->List());

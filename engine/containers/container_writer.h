@@ -57,7 +57,7 @@ class ContainerWriter {
   struct TrackState {
     AudioTimes audio;
     std::optional<int64_t> lastTime, writtenEnd;
-    int64_t heardEnd = 0;        // of audio, for those who count its samples
+    int64_t countedEnd = 0;      // of audio, in players that count its samples
     bool awaitsKeyFrame = false; // after an interruption
   };
 
@@ -83,8 +83,8 @@ class ContainerWriter {
   int64_t LongestGap() const;
   bool FillAudioGap(const TrackPacket& packet);
   bool FillCompressedGap(TrackPacket& packet);
-  bool FillUnheardGap(TrackPacket& packet);
-  int64_t MissingAudio(const TrackPacket& packet, int64_t gap, int64_t length) const;
+  bool FillLostAudio(TrackPacket& packet);
+  int64_t LostAudio(const TrackPacket& packet, int64_t gap, int64_t length) const;
   bool CheckProportion();
   template <class Attempt>
   bool AwaitDisk(const platform::OutputFile& file, Attempt attempt) const;

@@ -81,7 +81,7 @@ void UsualRate::Add(int64_t dts) {
 
 // Single steps may be uneven, so the rate is the mean of all but the far longer ones.
 void UsualRate::Correct(VideoFormat& format) const {
-  constexpr double LongestStep = 2.5, Jitter = 0.02;
+  constexpr double LongestStep = 2.5, MostRateError = 0.02;
   double mean = HUGE_VAL;
   for (double before = 0; mean != before;) {
     Steps usual;
@@ -95,7 +95,7 @@ void UsualRate::Correct(VideoFormat& format) const {
   }
   VideoFormat found = format;
   found.frameRate = double(TicksPerSecond) / mean;
-  if (std::abs(found.frameRate / format.frameRate - 1) > Jitter && medical::IsDicomVideo(found)) format = found;
+  if (std::abs(found.frameRate / format.frameRate - 1) > MostRateError && medical::IsDicomVideo(found)) format = found;
 }
 
 bool DicomEnvelope::Open() { return envelope.Open() == Result::Done; }

@@ -107,12 +107,12 @@ void Interleaver::Shift(uint32_t track, int64_t time) {
     if (*end) **end += time;
 }
 
-int64_t Interleaver::Surplus(uint32_t track, int64_t length) const {
+int64_t Interleaver::DurationBeyondTimestamps(uint32_t track, int64_t length) const {
   const std::deque<Held>& held = lanes[track].held;
-  int64_t most = 0, heard = 0;
+  int64_t most = 0, duration = 0;
   for (const Held& one : held) {
-    most = std::max(most, heard - (one.packet.dts - held.front().packet.dts));
-    heard += length;
+    most = std::max(most, duration - (one.packet.dts - held.front().packet.dts));
+    duration += length;
   }
   return most;
 }

@@ -59,7 +59,8 @@ bool Playlist::Flush() {
 
 // On a full disk the head is written together with the first segment that is listed.
 bool Playlist::Begin() {
-  return Insist([this] { return file.Empty(); }) && (Insist([this] { return Flush(); }) || file.HasMetFullDisk());
+  return RetryBriefly([this] { return file.Empty(); }) &&
+         (RetryBriefly([this] { return Flush(); }) || file.HasMetFullDisk());
 }
 
 platform::OutputFile Playlist::OpenSegment() {
@@ -67,8 +68,8 @@ platform::OutputFile Playlist::OpenSegment() {
   const auto isDecided = [&] {
     return segment.OpenNew(directory.File(NameOf(nextNumber))) || !segment.HasPassingError();
   };
-  while (Insist(isDecided) && !segment.IsOpen() && IsTaken(nextNumber)) nextNumber = FreeNumberBehind(nextNumber);
-  if (segment.IsOpen()) segment.StoreSteadily();
+  while (RetryBriefly(isDecided) && !segment.IsOpen() && IsTaken(nextNumber)) nextNumber = FreeNumberBehind(nextNumber);
+  if (segment.IsOpen()) segment.SyncWhileWriting();
   segmentName = NameOf(nextNumber++);
   return segment;
 }

@@ -361,7 +361,7 @@ bool QueuedFileWriter::OpenFile() {
   if (plan.dicom && !plan.dicom->Open()) return Refuse("these DICOM settings");
   std::string path = plan.path;
   if (!place->Open(&file, &path)) return false;
-  if (file.IsOpen()) file.StoreSteadily();
+  if (file.IsOpen()) file.SyncWhileWriting();
   std::unique_lock guard(lock);
   plan.path = path; // now, because a refusal below removes the file
   guard.unlock();

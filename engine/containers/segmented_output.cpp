@@ -16,7 +16,7 @@ SegmentedOutput::SegmentedOutput(platform::OutputFile list, const SegmentLocatio
 void SegmentedOutput::Attach(ByteSink& bytes, const std::filesystem::path& keyDirectory) {
   output = &bytes;
   directory = keyDirectory;
-  hasKey = !key || Insist([this] { return key->Write(directory); });
+  hasKey = !key || RetryBriefly([this] { return key->Write(directory); });
   if (key) output->EncryptSegments(SegmentCipher(*key));
 }
 
@@ -45,7 +45,7 @@ bool SegmentedOutput::EndSegment(int64_t time) {
   platform::OutputFile& file = output->File();
   const bool isListed =
       check(output->EndSegment(), file) && store(file) && check(output->ContinueIn({}), file) &&
-      check(playlist.ListSegment(time - start) || Insist([this] { return playlist.Flush(); }), playlist.File());
+      check(playlist.ListSegment(time - start) || RetryBriefly([this] { return playlist.Flush(); }), playlist.File());
   if (isListed) (void)playlist.File().Sync(); // else a power cut would cost more than the segment that is being written
   return isListed;
 }

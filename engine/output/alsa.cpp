@@ -104,7 +104,7 @@ snd_pcm_format_t AlsaFormat(uint32_t bitsPerSample) {
 
 // A sound server that hangs keeps ALSA waiting without end. So whatever needs its answer is done on a thread that can
 // be left, and owns what it uses. Returns an error of ALSA's, or what the work does.
-int WithPatience(std::function<int()> work) {
+int RunWithTimeout(std::function<int()> work) {
   const auto result = std::make_shared<int>(-ETIMEDOUT);
   try {
     const platform::LeavableThread thread("orva-alsa", [work = std::move(work), result] {
@@ -164,7 +164,7 @@ uint32_t InputCount(const std::string& card) {
 }
 
 bool IsPresent(const std::string& id) {
-  const int error = WithPatience([id] {
+  const int error = RunWithTimeout([id] {
     snd_pcm_t* device = nullptr;
     const int result = snd_pcm_open(&device, id.c_str(), SND_PCM_STREAM_CAPTURE, SND_PCM_NONBLOCK);
     DevicePointer(device).reset();
@@ -189,7 +189,7 @@ void CloseDevice::operator()(snd_pcm_t* device) const { snd_pcm_close(device); }
 std::string Capture::Open(const std::string& id, const PcmFormat& wanted) {
   Close();                                       // a card may not be opened twice
   const auto made = std::make_shared<Capture>(); // one that comes too late is closed by its thread
-  const int error = WithPatience([made, id, wanted] {
+  const int error = RunWithTimeout([made, id, wanted] {
     const int result = made->Configure(id, wanted);
     return result >= 0 || made->Configure(ConvertingDevice(id), wanted) >= 0 ? 0 : result;
   });

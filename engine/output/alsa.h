@@ -16,7 +16,7 @@ uint32_t InputCount(const std::string& card);
 bool IsPresent(const std::string& id); // a device to capture from, also one that is in use
 bool IsForbidden();                    // There is a card that this user may not open.
 
-// While it lives, ALSA's complaints on this thread stay off the host's standard error. Callers log the outcome.
+// While it lives, ALSA's messages on this thread stay off the host's standard error. Callers log the outcome.
 class Quiet {
  public:
   Quiet();

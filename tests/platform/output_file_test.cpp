@@ -53,7 +53,7 @@ class FileOnShare : public testing::Test {
  protected:
   void SetUp() override {
     ASSERT_TRUE(file.Open("/proc/self/fd/" + std::to_string(memory)));
-    file.StoreSteadily();
+    file.SyncWhileWriting();
   }
   void TearDown() override { close(memory); }
 

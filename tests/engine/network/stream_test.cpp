@@ -2,6 +2,7 @@
 #include "engine/network/stream.h"
 #include "companions/net/blocking_tcp.h"
 #include "companions/net/tcp.h"
+#include "engine/api/aac_core.h"
 #include "engine/engine.h"
 #include "engine/network/audio_clock.h"
 #include "tests/engine/network/rig.h"
@@ -378,7 +379,11 @@ TEST(Feeding, CompletesKeyFramesAndSplitsAdtsAudio) {
   feedVideo("\0\0\1\x67sps!\0\0\1\x68pps"sv);
   feedVideo("\0\0\1\x65slice"sv);
   std::string twoFrames;
-  for (const char* frame : {"one", "two"}) twoFrames.append(AsText(MakeAdtsHeader(48000, 2, 3))).append(frame);
+  for (const char* frame : {"one", "two"}) {
+    std::vector<uint8_t> framed;
+    AacCore::Make(AacCore::LowComplexity, 48000, 2)->AddAdtsHeader(AsBytes(frame), framed);
+    twoFrames.append(AsText(framed));
+  }
   LUMSDK_NETWORK_SET_AUDIO_STREAM_BUFFER_EX(sender, 0, 0, AsBytes(twoFrames).data(), uint32_t(twoFrames.size()), 0);
 
   for (const int reports : {1, 9}) EXPECT_EQ(peer.ReadFrame().first, reports);
