@@ -53,9 +53,11 @@ FileTags ReadTags(const MetadataHeader& header, bool wide) {
 }
 
 // The queue holds some twenty seconds of compressed video, and has a share for each frame size so that raw frames fit.
-size_t QueueBytes(const Tracks& tracks) {
-  constexpr size_t Base = 32 << 20, Most = 512 << 20, RawFrames = 16;
-  size_t bytes = Base, largestFrame = 0;
+// Offline nothing is lost while it is full, so it is small enough for the CPU's cache.
+size_t QueueBytes(const Tracks& tracks, bool isOffline) {
+  constexpr size_t Most = 512 << 20, RawFrames = 16;
+  const size_t base = (isOffline ? 4 : 32) << 20;
+  size_t bytes = base, largestFrame = 0;
   for (const std::optional<Track>& track : tracks) {
     if (!track || track->kind != Track::Kind::Video) continue;
     const bool isRaw = !track->IsCompressedVideo();
@@ -63,7 +65,7 @@ size_t QueueBytes(const Tracks& tracks) {
     bytes += frame * (isRaw ? RawFrames : 2);
     largestFrame = std::max(largestFrame, frame);
   }
-  return std::min(bytes, std::max(Most, Base + 2 * largestFrame));
+  return std::min(bytes, std::max(Most, base + 2 * largestFrame));
 }
 
 // This is the place of a file that lies where its name says.
@@ -90,7 +92,7 @@ class QueuedFileWriter final : public Component,
         place(isPlaced ? record.place : std::make_shared<NamedPlace>()),
         playlistDirectory(record.playlistDirectory ? record.playlistDirectory : ""),
         playlistName(record.playlistName ? record.playlistName : ""),
-        queue(record.isOffline ? MakeOfflineQueue() : MakeLiveQueue()),
+        queue(record.isOffline),
         plan(std::move(plan)) {}
 
   std::string IndexClass(const ComponentRequest&) const override { return ""; }
@@ -110,7 +112,7 @@ class QueuedFileWriter final : public Component,
   bool SetFailsafeDuration(uint64_t duration);
   bool SetMetadataHeader(const MetadataHeader& header, bool wide);
   bool Enqueue(uint32_t slot, const Packet& packet);
-  void AwaitRoom() const { queue->AwaitRoom(); }
+  void AwaitRoom() { queue.AwaitRoom(); }
   bool IsFull() const { return isFull; }
 
  private:
@@ -133,7 +135,7 @@ class QueuedFileWriter final : public Component,
   void RefuseTrack(uint32_t track) override;
   bool WantsBytes() const override { return callback; }
   bool HasTime() const override;
-  bool HasRoom() const override { return !IsOverdue() && queue->HasRoom(); }
+  bool HasRoom() const override { return !IsOverdue() && queue.HasRoom(); }
   bool IsOverdue() const override;
   void TakeBytes(int64_t time, std::span<uint8_t> bytes) override;
 
@@ -142,7 +144,7 @@ class QueuedFileWriter final : public Component,
   const bool isPlaced; // by the owner, who then waits for nothing
   const std::shared_ptr<FilePlace> place;
   const std::string playlistDirectory, playlistName;
-  const std::unique_ptr<WriteQueue> queue;
+  WriteQueue queue;
   std::future<void> writing;
   std::promise<bool> opened;
   const std::shared_future<bool> opening = opened.get_future();
@@ -182,7 +184,7 @@ FileOpening QueuedFileWriter::WaitForFile(std::chrono::milliseconds limit) const
 
 void QueuedFileWriter::Close() {
   endedAt = std::chrono::steady_clock::now();
-  queue->End();
+  queue.End();
   if (!writing.valid()) GrowingFiles::All().Finish(growingFile);
   if (isPlaced) return;
   if (writerOfThread == this)
@@ -304,14 +306,14 @@ bool QueuedFileWriter::Enqueue(uint32_t slot, const Packet& packet) {
   if (data.empty()) {
     const bool saysEnd = plan.isOffline && track->kind == Track::Kind::Video && input.hasKeyFrame;
     guard.unlock();
-    return !saysEnd || queue->Push({slot, false, int64_t(packet.dts), int64_t(packet.pts)});
+    return !saysEnd || queue.Push({slot, false, int64_t(packet.dts), int64_t(packet.pts)});
   }
   const bool isRawVideo = track->kind == Track::Kind::Video && !track->IsCompressedVideo();
   if (isRawVideo && data.size() != FrameBytes(track->codec, track->width, track->height)) return false;
   // A file begins with a key frame. After a loss it goes on with one, and what lies between is lost as well.
   const bool isKeyFrame = packet.keyFrame || !track->IsCompressedVideo();
   if (!isKeyFrame && !input.hasKeyFrame) return !input.hasLostPacket;
-  if (!isRunning) isRunning = queue->Allocate(QueueBytes(plan.tracks));
+  if (!isRunning) isRunning = queue.Allocate(QueueBytes(plan.tracks, plan.isOffline));
   input.hasKeyFrame = true;
   // The file is losing packets until all inputs go on again.
   const bool isLosing =
@@ -319,7 +321,7 @@ bool QueuedFileWriter::Enqueue(uint32_t slot, const Packet& packet) {
   const bool hasMemory = isRunning;
   guard.unlock();
 
-  if (hasMemory && queue->Push({slot, isKeyFrame, int64_t(packet.dts), int64_t(packet.pts), 0, data}))
+  if (hasMemory && queue.Push({slot, isKeyFrame, int64_t(packet.dts), int64_t(packet.pts), 0, data}))
     return !isFailing && !isLosing;
   guard.lock();
   if (!input.hasLostPacket)
@@ -377,16 +379,16 @@ bool QueuedFileWriter::OpenFile() {
 // There is no file for the packets that still come. The thread runs until the last one, because its owner must not hear
 // of the end before that.
 void QueuedFileWriter::DropPackets() {
-  while (queue->Front()) queue->Pop();
+  while (queue.Front()) queue.Pop();
 }
 
 // Passes on this packet and all that follow. When memory runs out, what has been written can still be finished, and the
 // recording goes on in another file.
 template <class Write>
 bool QueuedFileWriter::PassOn(std::optional<TrackPacket> packet, Write write) try {
-  for (; packet; packet = queue->Front()) {
+  for (; packet; packet = queue.Front()) {
     isFailing = !write(*packet);
-    queue->Pop();
+    queue.Pop();
   }
   return true;
 } catch (const std::bad_alloc&) {
@@ -396,7 +398,7 @@ bool QueuedFileWriter::PassOn(std::optional<TrackPacket> packet, Write write) tr
 }
 
 bool QueuedFileWriter::EmptyQueue() {
-  const std::optional<TrackPacket> first = queue->Front();
+  const std::optional<TrackPacket> first = queue.Front();
   std::unique_lock guard(lock);
   if (isRefused) return true;
   FilePlan settled = plan;
