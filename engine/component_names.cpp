@@ -1,7 +1,6 @@
 #include "engine/component_names.h"
 
 #include "companions/net/encoding.h"
-#include "engine/api/file_writer.h"
 
 #include <array>
 
@@ -20,7 +19,7 @@ constexpr std::string_view NetworkPortalWithLogin = "Tolvek Brisan Network Porta
 constexpr std::string_view captures[] = {"Tolvek Brisan Video Capture (%)", "Tolvek Brisan Audio Capture (%)", "%",
                                          "%, Brisan WaveIn", "%, Brisan Encoder"}; // by CaptureName::Part
 
-constexpr std::string_view AdapterMark = " adp=", WideMark = "_W";
+constexpr std::string_view AdapterMark = " adp=";
 
 using Parts = std::array<std::string_view, 3>;
 
@@ -179,18 +178,11 @@ std::optional<NetworkSourceName> NetworkSourceName::Read(std::string_view text, 
                            std::string(url.substr(mark + AdapterMark.size()))};
 }
 
-// The engine takes the mark of the wide form off the path, so a path that ends in it by itself needs another.
-std::string FileRendererName::Text() const {
-  const bool isMarked = isWide || (path.ends_with(WideMark) && HasWideForm(path));
-  return Write(FileRenderer, {path}) + std::string(isMarked ? WideMark : "");
-}
+std::string FileRendererName::Text() const { return Write(FileRenderer, {path}); }
 std::optional<FileRendererName> FileRendererName::Read(std::string_view text) {
   const std::optional<Parts> parts = Match(FileRenderer, text);
   if (!parts || parts->at(0).empty()) return std::nullopt;
-  const std::string_view path = parts->at(0);
-  const std::string_view plain = path.substr(0, path.size() - std::min(path.size(), WideMark.size()));
-  const bool isWide = path.ends_with(WideMark) && HasWideForm(plain);
-  return FileRendererName{std::string(isWide ? plain : path), isWide};
+  return FileRendererName{std::string(parts->at(0))};
 }
 
 std::string NetworkRendererName::Text() const { return Write(NetworkRenderer, {std::to_string(sessions)}); }

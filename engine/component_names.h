@@ -84,7 +84,6 @@ struct NetworkSourceName {
 
 struct FileRendererName {
   std::string path;
-  bool isWide = false; // the wide form of a transport stream, which is the same stream under the same path
 
   std::string Text() const;
   static std::optional<FileRendererName> Read(std::string_view text);

@@ -37,7 +37,6 @@ struct FileRequest {
   uint32_t segmentKilobytes = 0; // 0 none
   double segmentSeconds = 0;     // 0 none
   uint32_t flags = 0;
-  bool wideTransportStream = false;
   bool isOffline = false; // see RendererRecord
   bool failSafe = false;
   double failSafeSeconds = 0;

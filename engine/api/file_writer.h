@@ -55,7 +55,6 @@ struct RendererRecord {
 };
 
 EngineHandle LUMSDK_CREATE(const char* name, uint32_t index, const RendererRecord& record);
-bool HasWideForm(std::string_view path); // the containers of which a FileRendererName can name a wide form
 
 enum class FileOpening { UnderWay, Done, Failed };
 FileOpening WaitForFile(EngineHandle handle, std::chrono::milliseconds limit = {}); // after LUMSDK_RUN

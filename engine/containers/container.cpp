@@ -148,7 +148,6 @@ constexpr ContainerFormat formats[] = {
         .streamName = ".TS",
         .fitsDisc = true,
         .joinsGroups = true,
-        .hasWideForm = true,
         .keepsTimeline = true,
     },
     {
@@ -269,8 +268,6 @@ ContainerFormat FindContainerFormat(std::string_view fileName) {
   format.isFragmented |= found.extension.isFragmented;
   return format;
 }
-
-bool HasWideForm(std::string_view path) { return FindContainerFormat(path).hasWideForm; }
 
 std::string_view FindExtension(std::string_view fileName) { return FindMatch(fileName).extension.text; }
 

@@ -87,7 +87,6 @@ struct ContainerFormat {
   bool isListed = false;      // the recording database has an entry for it
   bool isDicom = false;       // it lies in a DICOM envelope
   bool joinsGroups = false;   // its usual extension names a member of a synchronized group
-  bool hasWideForm = false;   // the engine knows that form by a "_W" at the end of the name
   bool keepsTimeline = false; // the times go on from one file of a recording to the next
   uint64_t fullBytes = 0;     // a recording then goes on in another file; 0: it may have any length
 

@@ -38,8 +38,7 @@ TEST(ComponentNames, AreReadAsTheyWereWritten) {
       {NetworkSourceName{{Vendor::Intel}, "udp://a adp=b", "eth0"},
        "Tolvek Brisan Network Intel Source url=udp://a adp=b adp=eth0"},
       {NetworkSourceName{{}, "udp://a", ""}, "Tolvek Brisan Network Source url=udp://a adp="},
-      {FileRendererName{"/a/b.mp4_W"}, "Tolvek Brisan File Renderer /a/b.mp4_W"},
-      {FileRendererName{"/a/b.ts", true}, "Tolvek Brisan File Renderer /a/b.ts_W"},
+      {FileRendererName{"/a/b.mp4"}, "Tolvek Brisan File Renderer /a/b.mp4"},
       {NetworkRendererName{16}, "Tolvek Brisan Network Renderer streams=16"},
       {NetworkPortalName{"rtmp://a/b"}, "Tolvek Brisan Network Portal url=rtmp://a/b"},
       {NetworkPortalName{"rtmp://a/b", "c", "d ?e"}, "Tolvek Brisan Network Portal url=rtmp://a/b ?c ?d ?e"},
@@ -58,11 +57,6 @@ TEST(ComponentNames, AreReadAsTheyWereWritten) {
         },
         anyName);
   }
-}
-
-TEST(ComponentNames, APathThatEndsLikeTheWideFormIsKept) {
-  const std::string path = "/a/b.ts_W";
-  EXPECT_EQ(FileRendererName::Read(FileRendererName{path}.Text())->path, path);
 }
 
 TEST(ComponentNames, OthersAreRefused) {

@@ -74,15 +74,13 @@ TEST(FileRenderer, TakesANameOnlyAsAPath) {
   const Clip clip(color::H264, NoAudio, 15);
   const std::filesystem::path before = std::filesystem::current_path();
   std::filesystem::current_path(directory.Path());
-  for (const char* name : {"pipe:1.ts", "tee:a.ts|b.ts", "md5:%03d.mp4", "x:%d ?.m3u8", "wide.ts_W"}) {
+  for (const char* name : {"pipe:1.ts", "tee:a.ts|b.ts", "md5:%03d.mp4", "x:%d ?.m3u8"}) {
     Renderer renderer(name);
     EXPECT_TRUE(renderer.Declare(clip) && renderer.Write(clip)) << name;
   }
   std::filesystem::current_path(before);
-  const std::vector<std::string> names = {"md5:%03d.mp4", "pipe:1.ts",   "tee:a.ts|b.ts",
-                                          "wide.ts",      "x:%d ?.m3u8", "x__d___0.ts"};
+  const std::vector<std::string> names = {"md5:%03d.mp4", "pipe:1.ts", "tee:a.ts|b.ts", "x:%d ?.m3u8", "x__d___0.ts"};
   EXPECT_EQ(directory.Names(), names);
-  EXPECT_TRUE(Plays(ReadMediaFile(directory.File("wide.ts")), 1, 0));
 }
 
 TEST(FileRenderer, RefusesPacketsThatDoNotFitTheirStreamAndGoesOn) {
