@@ -149,7 +149,6 @@ bool CAVEncoder::SetVideoComponentFormat() {
       .slices = s.slices,
       .layers = s.layers,
       .sceneCut = s.sceneCut,
-      .rateControl = {s.rateControl[0], s.rateControl[1]},
       .qp = {s.qp[0], s.qp[1]},
       .vbv = {s.vbv[0], s.vbv[1]},
       .cbr = s.cbr,
@@ -159,16 +158,14 @@ bool CAVEncoder::SetVideoComponentFormat() {
       .gpu = s.gpu,
       .colorMetadata = setup.colorMetadata ? setup.colorMetadata->data() : nullptr,
       .picture = setup.picture ? &*setup.picture : nullptr,
-      .extraValue = setup.mostSliceBytes,
+      .mostSliceBytes = setup.mostSliceBytes,
   };
   return videoHandle < 0 || LUMSDK_SET_FORMAT_EX(videoHandle, values);
 }
 
 bool CAVEncoder::SetAudioComponentFormat() {
-  constexpr uint32_t NoExtraValue = 0;
   if (audioHandle < 0) return true;
-  if (!LUMSDK_SET_FORMAT(audioHandle, channels, bitsPerSample, sampleRate, setup.audio.bitRate, NoExtraValue))
-    return false;
+  if (!LUMSDK_SET_FORMAT(audioHandle, channels, bitsPerSample, sampleRate, setup.audio.bitRate)) return false;
   uint32_t samples = 0;
   LUMSDK_CODEC_GET_FRAME_SIZE(audioHandle, &samples);
   audioFrameBytes = bitsPerSample / 8 * samples * channels;

@@ -50,8 +50,7 @@ Status Feed::OpenPreview(const char* caller) {
   const bool hasAudio = settings.Tracks() > 0;
   if (settings.flags.Decodes()) {
     if (settings.HasVideo())
-      preview.OpenVideoDecoder(properties.encoder.format, properties.encoder.type, properties.format,
-                               settings.hdr.has_value());
+      preview.OpenVideoDecoder(properties.encoder.format, properties.encoder.type, properties.format);
     if (hasAudio) preview.OpenAudioDecoder(settings.audio.encoderFormat, settings.audio.format);
   }
   if (!settings.flags.Displays() || !properties.window.handle) return status::Success;

@@ -37,7 +37,7 @@ void VideoPreview::ShowRaw(const StampedFrame& frame) {
 
 void VideoPreview::ShowCompressed(std::span<const uint8_t> packet, bool isKeyFrame, double time) {
   hasSeenKeyFrame |= isKeyFrame;
-  const std::optional<PackedFrame> frame = hasSeenKeyFrame ? output.DecodeVideo(packet, isKeyFrame) : std::nullopt;
+  const std::optional<PackedFrame> frame = hasSeenKeyFrame ? output.DecodeVideo(packet) : std::nullopt;
   if (!frame) return;
   BlendOutputOverlays(parts.overlay, *frame, time);
   // A session's callback and snapshots get the last stage, too, and its snapshots what the host draws in the callback.

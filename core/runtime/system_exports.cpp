@@ -91,13 +91,11 @@ constexpr Capability capabilities[] = {
     {EncoderType::Amd, video::Av1, hardware::AmdAv1, hardware::AmdAv1},
 };
 
-Status QueryCapability(uint32_t card, uint32_t vendor, uint32_t codec, uint32_t value, uint32_t Capability::*question) {
+Status QueryCapability(uint32_t card, uint32_t vendor, uint32_t codec, uint32_t Capability::*question) {
   if (vendor == uint32_t(EncoderType::Software)) return codec == video::H264 ? status::Success : status::NotSupported;
   for (const Capability& capability : capabilities) {
     if (uint32_t(capability.vendor) != vendor || capability.codec != codec || capability.*question == None) continue;
-    const uint32_t asked = capability.*question;
-    const bool isSupported =
-        LUMSDK_CODEC_IS_HARDWARE_ACCELERATION_SUPPORT(card, asked, asked == hardware::IntelH264 ? 0 : value);
+    const bool isSupported = LUMSDK_CODEC_IS_HARDWARE_ACCELERATION_SUPPORT(card, capability.*question);
     return isSupported ? status::Success : status::NotSupported;
   }
   return status::NotSupported;
@@ -105,17 +103,17 @@ Status QueryCapability(uint32_t card, uint32_t vendor, uint32_t codec, uint32_t 
 
 } // namespace
 
-uint32_t ORVA_QUERY_ENCODER_TYPE_CAP(uint32_t card, uint32_t vendor, uint32_t codec, uint32_t reserved) {
+uint32_t ORVA_QUERY_ENCODER_TYPE_CAP(uint32_t card, uint32_t vendor, uint32_t codec, uint32_t /*reserved*/) {
   return Export([&] {
-    const Status result = QueryCapability(card, vendor, codec, reserved, &Capability::encoder);
+    const Status result = QueryCapability(card, vendor, codec, &Capability::encoder);
     WriteLog("ORVA_QUERY_ENCODER_TYPE_CAP( %d, %d, %d, %08X )", card, vendor, codec, result);
     return result;
   });
 }
 
-uint32_t ORVA_QUERY_DECODER_TYPE_CAP(uint32_t card, uint32_t vendor, uint32_t codec, uint32_t reserved) {
+uint32_t ORVA_QUERY_DECODER_TYPE_CAP(uint32_t card, uint32_t vendor, uint32_t codec, uint32_t /*reserved*/) {
   return Export([&] {
-    const Status result = QueryCapability(card, vendor, codec, reserved, &Capability::decoder);
+    const Status result = QueryCapability(card, vendor, codec, &Capability::decoder);
     WriteLog("ORVA_QUERY_DECODER_TYPE_CAP( %d, %d, %d, %08X )", card, vendor, codec, result);
     return result;
   });

@@ -22,21 +22,19 @@ OwnedComponent CreateDecoder(const DecoderName& decoder) {
 
 } // namespace
 
-bool VideoPacketDecoder::Open(uint32_t videoFormat, uint32_t vendor, const FrameFormat& format, bool isHdr) {
+bool VideoPacketDecoder::Open(uint32_t videoFormat, uint32_t vendor, const FrameFormat& format) {
   constexpr uint32_t CompressedBits = 24;
   if (!IsPackedFormat(color::Yv12, format.width, format.height)) return false;
   frame = memory.Hold(color::Yv12, format.width, format.height);
   decoder = CreateDecoder({VendorOf(EncoderType(vendor)), {Codec::Video, videoFormat}});
-  if (isHdr) LUMSDK_CODEC_SET_EXTRA_PARAMS(decoder, 0, 1);
   // The component's name determines the codec. The format call says H264 for all of them.
   return LUMSDK_SET_FORMAT(decoder, color::H264, format.width, format.height, CompressedBits, format.frameRate) &&
          LUMSDK_RUN(decoder);
 }
 
-std::optional<PackedFrame> VideoPacketDecoder::Decode(std::span<const uint8_t> packet, bool isKeyFrame) {
+std::optional<PackedFrame> VideoPacketDecoder::Decode(std::span<const uint8_t> packet) {
   uint32_t length = 0;
-  LUMSDK_CODEC_DECODE_EX(decoder, packet.data(), uint32_t(packet.size()), isKeyFrame, frame.data, frame.Length(),
-                         &length);
+  LUMSDK_CODEC_DECODE_EX(decoder, packet.data(), uint32_t(packet.size()), frame.data, frame.Length(), &length);
   if (!length || length != frame.Length()) return std::nullopt;
   return frame;
 }
@@ -50,7 +48,7 @@ bool AudioPacketDecoder::Open(uint32_t audioFormat, const PcmFormat& format) {
 
 std::span<const uint8_t> AudioPacketDecoder::Decode(std::span<const uint8_t> packet) {
   uint32_t length = 0;
-  LUMSDK_CODEC_DECODE_EX(decoder, packet.data(), uint32_t(packet.size()), 1, pcm.data(), uint32_t(pcm.size()), &length);
+  LUMSDK_CODEC_DECODE_EX(decoder, packet.data(), uint32_t(packet.size()), pcm.data(), uint32_t(pcm.size()), &length);
   return std::span(pcm).first(length);
 }
 

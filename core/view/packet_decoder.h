@@ -14,11 +14,11 @@ namespace orva {
 class VideoPacketDecoder {
  public:
   // `videoFormat` and `vendor` are numbered as for encoders. The result is false when there is no such decoder.
-  bool Open(uint32_t videoFormat, uint32_t vendor, const FrameFormat& format, bool isHdr);
+  bool Open(uint32_t videoFormat, uint32_t vendor, const FrameFormat& format);
   void Close() { decoder = {}; }
   // The result is YV12 of the format's size, which is valid until the next call. It is empty while the decoder has no
   // frame.
-  std::optional<PackedFrame> Decode(std::span<const uint8_t> packet, bool isKeyFrame);
+  std::optional<PackedFrame> Decode(std::span<const uint8_t> packet);
 
  private:
   OwnedComponent decoder;

@@ -23,8 +23,8 @@ class PreviewOutput {
   bool OpenDisplay(const ViewWindow& window, const FrameFormat& format);
   bool OpenAudioOutput(WindowHandle window, const PcmFormat& format, const SoundRenderer& renderer);
   // The formats and vendors are numbered as for encoders. Video that has no decoder is not previewed.
-  void OpenVideoDecoder(uint32_t videoFormat, uint32_t vendor, const FrameFormat& format, bool isHdr) {
-    videoDecoder.Open(videoFormat, vendor, format, isHdr);
+  void OpenVideoDecoder(uint32_t videoFormat, uint32_t vendor, const FrameFormat& format) {
+    videoDecoder.Open(videoFormat, vendor, format);
   }
   void OpenAudioDecoder(uint32_t audioFormat, const PcmFormat& format) { audioDecoder.Open(audioFormat, format); }
   void Close();
@@ -35,9 +35,7 @@ class PreviewOutput {
   void Show(const PackedFrame& frame);
   void Play(PcmBytes pcm);
   // Both results are valid until the next call. Frames come as YV12 of the format's size.
-  std::optional<PackedFrame> DecodeVideo(std::span<const uint8_t> packet, bool isKeyFrame) {
-    return videoDecoder.Decode(packet, isKeyFrame);
-  }
+  std::optional<PackedFrame> DecodeVideo(std::span<const uint8_t> packet) { return videoDecoder.Decode(packet); }
   PcmBytes DecodeAudio(std::span<const uint8_t> packet) { return audioDecoder.Decode(packet); }
 
   ViewSettings settings;

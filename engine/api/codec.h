@@ -44,19 +44,19 @@ struct VideoEncoderSettings {
   uint32_t gop = 0;     // * frames from key frame to key frame; 0 = two seconds
   uint32_t interleaved = 0, bFrames = 0, slices = 0, layers = 0, sceneCut = 0;
   // Where a value is 0 the encoder chooses. `qp` has the lowest and the highest quantizer, `vbv` the buffer in bits and
-  // the peak bits per second. `rateControl` is not used, and `layers` only by H.264 VC in software.
-  uint32_t rateControl[2] = {}, qp[2] = {}, vbv[2] = {};
+  // the peak bits per second. Only H.264 VC in software has `layers`.
+  uint32_t qp[2] = {}, vbv[2] = {};
   uint32_t cbr = 0;                  // 1: a constant bit rate is held with filler too
   uint32_t aspectX = 0, aspectY = 0; // shape of the whole frame; 0 = square pixels
   uint32_t profileCode = 0;          // speed preset, see the encoder wrapper; bit 31 = several threads
   uint32_t gpu = 0;
   const uint32_t* colorMetadata = nullptr; // null or 32 bytes: the Dynamic Range and Mastering InfoFrame of CTA-861
   const PictureTags* picture = nullptr;    // null, or in place of that: the colors and the light of stored video
-  uint32_t extraValue = 0;                 // x264: the most bytes in a slice; 0 = any
+  uint32_t mostSliceBytes = 0;             // of x264; 0 = any
 };
 
 bool LUMSDK_SET_FORMAT(EngineHandle handle, uint32_t channels, uint32_t bitsPerSample, uint32_t sampleRate,
-                       uint32_t bitRate, uint32_t extraValue); // audio encoder
+                       uint32_t bitRate); // audio encoder
 bool LUMSDK_SET_FORMAT_EX(EngineHandle handle, const VideoEncoderSettings& settings);
 bool LUMSDK_CODEC_ENCODE_EX(EngineHandle handle, const FrameView& frame, uint32_t makeKeyFrame, uint64_t time,
                             Packet* out);
@@ -70,9 +70,8 @@ bool LUMSDK_CODEC_GET_FRAME_SIZE(EngineHandle handle, uint32_t* samplesPerChanne
 bool LUMSDK_CODEC_DECODE(EngineHandle handle, const uint8_t* data, uint32_t length, uint32_t value);
 // This feeds the decoders of compressed media. `out` holds `capacity` bytes. *outLength is 0 while there is no frame,
 // and `out` is then untouched.
-bool LUMSDK_CODEC_DECODE_EX(EngineHandle handle, const uint8_t* data, uint32_t length, uint32_t keyFrame, uint8_t* out,
-                            uint32_t capacity, uint32_t* outLength);
-bool LUMSDK_CODEC_SET_EXTRA_PARAMS(EngineHandle handle, uint32_t first, uint32_t second);
+bool LUMSDK_CODEC_DECODE_EX(EngineHandle handle, const uint8_t* data, uint32_t length, uint8_t* out, uint32_t capacity,
+                            uint32_t* outLength);
 bool LUMSDK_CODEC_GET_LAYER_ID(const uint8_t* buffer, uint32_t size, uint32_t* layer);
 
 // A graphics card can be asked for these codecs.
@@ -80,7 +79,7 @@ namespace hardware {
 inline constexpr uint32_t IntelH264 = 0, CudaH264 = 1, NvEncH264 = 2, NvEncH265 = 3, AmdH264 = 4, AmdH265 = 5;
 inline constexpr uint32_t NvidiaAv1 = 11, AmdAv1 = 12;
 } // namespace hardware
-bool LUMSDK_CODEC_IS_HARDWARE_ACCELERATION_SUPPORT(uint32_t card, uint32_t codec, uint32_t value);
+bool LUMSDK_CODEC_IS_HARDWARE_ACCELERATION_SUPPORT(uint32_t card, uint32_t codec);
 
 bool LUMSDK_DI_DEINTERLACE_METHOD(EngineHandle handle, uint32_t method);
 bool LUMSDK_DI_DEINTERLACE(EngineHandle handle, uint8_t* frame, uint32_t length); // in place, same size

@@ -11,7 +11,7 @@ EngineHandle LUMSDK_CREATE(const char* name, uint32_t index, const DecoderRecord
 }
 
 bool LUMSDK_SET_FORMAT(EngineHandle handle, uint32_t channels, uint32_t bitsPerSample, uint32_t sampleRate,
-                       uint32_t bitRate, uint32_t /*extraValue*/) {
+                       uint32_t bitRate) {
   const PcmFormat format = {channels, bitsPerSample, sampleRate};
   return With<EncodesAudio>(handle, [&](auto& encoder) { return encoder.SetEncoderFormat(format, bitRate); });
 }
@@ -42,14 +42,9 @@ bool LUMSDK_CODEC_DECODE(EngineHandle handle, const uint8_t* data, uint32_t leng
   return With<Rendering>(handle, [&](auto& renderer) { return renderer.Render(data, length, value); });
 }
 
-bool LUMSDK_CODEC_DECODE_EX(EngineHandle handle, const uint8_t* data, uint32_t length, uint32_t /*keyFrame*/,
-                            uint8_t* out, uint32_t capacity, uint32_t* outLength) {
+bool LUMSDK_CODEC_DECODE_EX(EngineHandle handle, const uint8_t* data, uint32_t length, uint8_t* out, uint32_t capacity,
+                            uint32_t* outLength) {
   return With<Decoding>(handle, [&](auto& decoder) { return decoder.Decode(data, length, out, capacity, outLength); });
-}
-
-// Announces a stream with color metadata, which libavcodec finds in the stream by itself.
-bool LUMSDK_CODEC_SET_EXTRA_PARAMS(EngineHandle handle, uint32_t /*first*/, uint32_t /*second*/) {
-  return With<Decoding>(handle, [](Decoding&) { return true; });
 }
 
 } // namespace orva

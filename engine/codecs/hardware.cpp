@@ -87,7 +87,7 @@ const AVCodec* FindVideoEncoder(AVCodecID codec, Vendor vendor) {
 }
 
 // Only the driver knows what a card supports, so a small trial encoder is opened.
-bool LUMSDK_CODEC_IS_HARDWARE_ACCELERATION_SUPPORT(uint32_t card, uint32_t codec, uint32_t) {
+bool LUMSDK_CODEC_IS_HARDWARE_ACCELERATION_SUPPORT(uint32_t card, uint32_t codec) {
   const OwnLibavWork work;
   for (const HardwareCodec& known : hardwareCodecs) {
     if (known.number != codec || !HasGraphicsCard(known.vendor, card)) continue;

@@ -152,7 +152,7 @@ void SetUpX264(AVCodecContext& context, CodecOptions& options, const VideoSetup&
   options.Set("forced-idr", 1);
   // x264 calls a stream that uses none of the tools of the main profile baseline.
   if (settings.profile == 1 && Speed(setup) <= 1) options.Set("weightp", 1);
-  if (settings.extraValue) options.Set("slice-max-size", settings.extraValue);
+  if (settings.mostSliceBytes) options.Set("slice-max-size", settings.mostSliceBytes);
   SetQualityOptions(options, setup, "crf");
   // With "stitchable" the parameter sets stay the same when the encoder starts again in the middle of a file.
   options.Set("x264-params", std::string("force-cfr=1:stitchable=1:min-keyint=1") +

@@ -72,7 +72,7 @@ INSTANTIATE_TEST_SUITE_P(, AudioCodec, testing::ValuesIn(formats));
 TEST_P(AudioCodec, AllOfAToneComesBackAtItsTimeAlsoAfterADrain) {
   const Format& format = GetParam();
   const OpenComponent encoder("Encoder (" + format.codec + ")", EncoderRecord{});
-  ASSERT_TRUE(LUMSDK_SET_FORMAT(encoder, format.channels, format.bits, format.rate, 0u, 0u));
+  ASSERT_TRUE(LUMSDK_SET_FORMAT(encoder, format.channels, format.bits, format.rate, 0u));
   for (const uint64_t startTime : {uint64_t(0), 5 * Second}) {
     const OpenComponent decoder("Decoder (" + format.codec + ")", DecoderRecord{});
     ASSERT_TRUE(LUMSDK_SET_FORMAT(decoder, format.channels, format.bits, format.rate));
@@ -82,7 +82,7 @@ TEST_P(AudioCodec, AllOfAToneComesBackAtItsTimeAlsoAfterADrain) {
       EXPECT_NEAR(double(sample.shown), double(startTime + position * Second / format.rate), 2);
       position += format.frameSamples;
       uint32_t length = 0;
-      ASSERT_TRUE(LUMSDK_CODEC_DECODE_EX(decoder, sample.bytes.data(), uint32_t(sample.bytes.size()), 1, out.data(),
+      ASSERT_TRUE(LUMSDK_CODEC_DECODE_EX(decoder, sample.bytes.data(), uint32_t(sample.bytes.size()), out.data(),
                                          uint32_t(out.size()), &length));
       pcm.insert(pcm.end(), out.begin(), out.begin() + length);
     }
@@ -102,7 +102,7 @@ TEST(AudioEncoder, StreamsWithHeadersPlayByThemselvesAtTheirBitRate) {
                                                  {"AC3", "tone.ac3", 100'000u}}) {
     SCOPED_TRACE(codec);
     const OpenComponent encoder(std::string("Encoder (") + codec + ")", EncoderRecord{});
-    ASSERT_TRUE(LUMSDK_SET_FORMAT(encoder, 2u, 16u, 44100u, bitRate, 0u)); // only AAC has just 100 kbit/s
+    ASSERT_TRUE(LUMSDK_SET_FORMAT(encoder, 2u, 16u, 44100u, bitRate)); // only AAC has just 100 kbit/s
     const std::string stream = EncodeSecond(encoder, {codec, 2, 16, 44100}, 0).Joined();
     EXPECT_LT(stream.size() * 8, bitRate * 1.15);
     const TemporaryDirectory directory;
@@ -121,11 +121,11 @@ TEST(AudioEncoder, RefusesWhatItsCodecCannotCarry) {
   Packet out;
   for (const Format& format : refused) {
     const OpenComponent encoder("Encoder (" + format.codec + ")", EncoderRecord{});
-    EXPECT_FALSE(LUMSDK_SET_FORMAT(encoder, format.channels, format.bits, format.rate, 0u, 0u));
+    EXPECT_FALSE(LUMSDK_SET_FORMAT(encoder, format.channels, format.bits, format.rate, 0u));
     EXPECT_FALSE(LUMSDK_CODEC_ENCODE(encoder, pcm.data(), 64, 0, &out));
   }
   const OpenComponent encoder("Encoder (AAC)", EncoderRecord{});
-  ASSERT_TRUE(LUMSDK_SET_FORMAT(encoder, 2u, 16u, 48000u, 0u, 0u));
+  ASSERT_TRUE(LUMSDK_SET_FORMAT(encoder, 2u, 16u, 48000u, 0u));
   EXPECT_FALSE(LUMSDK_CODEC_ENCODE(encoder, pcm.data(), uint32_t(pcm.size()), 0, &out)); // two frames at once
 }
 
@@ -134,7 +134,7 @@ TEST(AudioDecoder, KeepsToItsCapacity) {
   ASSERT_TRUE(LUMSDK_SET_FORMAT(decoder, 1u, 16u, 8000u));
   std::vector<uint8_t> codes(160), out(319);
   uint32_t length = 1;
-  EXPECT_FALSE(LUMSDK_CODEC_DECODE_EX(decoder, codes.data(), 160, 1, out.data(), 319, &length));
+  EXPECT_FALSE(LUMSDK_CODEC_DECODE_EX(decoder, codes.data(), 160, out.data(), 319, &length));
   EXPECT_EQ(length, 0u);
 }
 

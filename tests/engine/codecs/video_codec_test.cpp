@@ -269,7 +269,7 @@ TEST_P(VideoCodec, DecoderGivesYv12OfTheSizeSetAndKeepsToItsCapacity) {
   std::vector<uint8_t> out(FrameBytes(color::Yv12, Width / 2, Height / 2));
   uint32_t length = 1;
   const auto decode = [&](const std::vector<uint8_t>& sample, size_t capacity) {
-    return LUMSDK_CODEC_DECODE_EX(decoder, sample.data(), uint32_t(sample.size()), 0, out.data(), uint32_t(capacity),
+    return LUMSDK_CODEC_DECODE_EX(decoder, sample.data(), uint32_t(sample.size()), out.data(), uint32_t(capacity),
                                   &length);
   };
   decode(std::vector<uint8_t>(100, 0xA5), out.size());
@@ -549,7 +549,7 @@ TEST(Vocabulary, RefusesUnknownNamesAndCardsThatAreNotThere) {
   for (const auto& [name, kind] :
        {std::pair{"Intel Encoder (H.264)", 0u}, {"Amd Vce Encoder (H.265)", 5u}, {"Nvidia NvEnc Encoder (H.264)", 2u}})
     EXPECT_EQ(LUMSDK_SET_FORMAT_EX(OpenComponent(name, EncoderRecord{}), Usual()),
-              LUMSDK_CODEC_IS_HARDWARE_ACCELERATION_SUPPORT(0, kind, 0));
+              LUMSDK_CODEC_IS_HARDWARE_ACCELERATION_SUPPORT(0, kind));
 }
 
 TEST(EngineLog, GetsOneLineForARefusedNameAndTheErrorsOfLibav) {
@@ -559,7 +559,7 @@ TEST(EngineLog, GetsOneLineForARefusedNameAndTheErrorsOfLibav) {
   for (uint32_t index = 0; index < 64; ++index)
     LUMSDK_CREATE("Tolvek Brisan Intel Encoder (H.264 3D)", index, EncoderRecord{});
   EXPECT_EQ(lines.size(), 1u);
-  LUMSDK_SET_FORMAT(OpenComponent("Encoder (MP2)", EncoderRecord{}), 2u, 16u, 96000u, 0u, 0u);
+  LUMSDK_SET_FORMAT(OpenComponent("Encoder (MP2)", EncoderRecord{}), 2u, 16u, 96000u, 0u);
   EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
   companionLogReceiver = before;
   EXPECT_TRUE(lines.at(1).starts_with("[LIBAV: mp2] ")) << lines[1];

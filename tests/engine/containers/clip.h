@@ -89,7 +89,7 @@ class Clip {
     const std::map<uint32_t, std::string> names = {
         {audio::Aac, "AAC"}, {audio::AacAdts, "AAC.ADTS"}, {audio::Mp2, "MP2"}, {audio::Mp3, "MP3"}};
     const EngineHandle encoder = audio == audio::Pcm ? NoComponent : OpenEncoder(names.at(audio));
-    LUMSDK_SET_FORMAT(encoder, 2u, 16u, ClipPacketRate, 0u, 0u);
+    LUMSDK_SET_FORMAT(encoder, 2u, 16u, ClipPacketRate, 0u);
     for (size_t first = 0; first < frames * ClipPacketRate / ClipRate; first += BlockFrames) {
       std::vector<int16_t> block = Tone(1000, ClipPacketRate, 2, first, BlockFrames, first < ClipPacketRate ? 0 : 0.5);
       const uint64_t time = first * OneSecond / ClipPacketRate;

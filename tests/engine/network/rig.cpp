@@ -60,7 +60,7 @@ class Beeper {
  public:
   Beeper(uint32_t track, uint32_t code, PcmFormat pcm, int64_t start)
       : track(track), pcm(pcm), start(start), encoder(code) {
-    LUMSDK_SET_FORMAT(encoder, pcm.channels, pcm.bitsPerSample, pcm.sampleRate, code == audio::Ac3 ? 448000u : 0u, 0u);
+    LUMSDK_SET_FORMAT(encoder, pcm.channels, pcm.bitsPerSample, pcm.sampleRate, code == audio::Ac3 ? 448000u : 0u);
     LUMSDK_RUN(encoder);
     if (!LUMSDK_CODEC_GET_FRAME_SIZE(encoder, &blockSamples) || !blockSamples) blockSamples = 960;
   }
