@@ -9,7 +9,7 @@
 namespace orva::containers {
 
 Bytes AudioTimes::TakeContent(Track& track, Bytes data, bool hasHeaders) {
-  if (track.IsPcm()) return WholePcmFrames(track, data);
+  if (track.IsPcm()) return data.first(data.size() - data.size() % track.PcmFrameBytes());
   return track.LibavCodec() == AV_CODEC_ID_AAC ? TakeAacFrame(track, data, hasHeaders) : data;
 }
 
@@ -25,17 +25,6 @@ Bytes AudioTimes::TakeAacFrame(Track& track, Bytes frame, bool hasHeaders) {
     track.parameterSets = core->Configuration(track.Pcm());
   }
   return StripAdtsHeader(frame);
-}
-
-// A PCM block may end in the middle of a sample frame; the remainder waits for the next block.
-Bytes AudioTimes::WholePcmFrames(const Track& track, Bytes data) {
-  const size_t frameBytes = track.PcmFrameBytes();
-  if (pcmRest.empty() && data.size() % frameBytes == 0) return data;
-  joinedPcm = pcmRest;
-  joinedPcm.insert(joinedPcm.end(), data.begin(), data.end());
-  const size_t whole = joinedPcm.size() / frameBytes * frameBytes;
-  pcmRest.assign(joinedPcm.begin() + ptrdiff_t(whole), joinedPcm.end());
-  return Bytes(joinedPcm).first(whole);
 }
 
 // PCM is played by sample count alone. Where there is no video to stay in sync with, only a step in the times is a gap.

@@ -15,8 +15,8 @@ class AudioTimes {
     bool hasVideo;
   };
 
-  // Returns what belongs into the file of a block or packet: whole sample frames of PCM, and AAC without its header. It
-  // is valid until the next call. `hasHeaders`: each frame of AAC has one in this file, so its format may change.
+  // Returns what belongs into the file of a block or packet: whole samples of PCM, and AAC without its header.
+  // `hasHeaders`: each frame of AAC has one in this file, so its format may change.
   Bytes TakeContent(Track& track, Bytes data, bool hasHeaders);
   // Returns whether a second or more of the audio has another rate or number of channels than the file says, so that
   // players can't decode it.
@@ -27,13 +27,11 @@ class AudioTimes {
   int64_t CorrectStart();
 
  private:
-  Bytes WholePcmFrames(const Track& track, Bytes data);
   Bytes TakeAacFrame(Track& track, Bytes frame, bool hasHeaders);
 
   bool hasBegun = false;
   int64_t origin = 0, samples = 0; // the audio has run without a break since this time, for so many samples
   int64_t leastLateness = 0, latestLateness = 0; // of its stamps since then
-  std::vector<uint8_t> pcmRest, joinedPcm;
   double otherSeconds = 0;
 };
 

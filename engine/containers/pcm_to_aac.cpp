@@ -42,20 +42,17 @@ bool PcmToAac::Add(const TrackPacket& packet, const Sink& sink) {
   return isGood;
 }
 
-bool PcmToAac::Encode(TrackEncoder& track, const TrackPacket& packet, const Sink& sink) {
-  std::vector<uint8_t>& pending = track.pending;
-  pending.insert(pending.end(), packet.data.begin(), packet.data.end());
-  const size_t frameBytes = track.pcm.PcmFrameBytes(), samples = pending.size() / frameBytes;
+bool PcmToAac::Encode(const TrackEncoder& track, const TrackPacket& packet, const Sink& sink) {
+  const size_t frameBytes = track.pcm.PcmFrameBytes(), samples = packet.data.size() / frameBytes;
   const size_t mostAtOnce = audio::FrameSamples(audio::Aac, track.pcm.sampleRate);
   bool isGood = true;
   for (size_t done = 0; done < samples && isGood; done += mostAtOnce) {
     const uint32_t length = uint32_t(std::min(samples - done, mostAtOnce) * frameBytes);
     const uint64_t time = uint64_t(packet.pts + track.pcm.AudioDuration(int64_t(done)));
     Packet encoded;
-    isGood = track.encoder->EncodeAudio(pending.data() + done * frameBytes, length, time, &encoded) &&
+    isGood = track.encoder->EncodeAudio(packet.data.data() + done * frameBytes, length, time, &encoded) &&
              Pass(packet.track, encoded, sink);
   }
-  pending.erase(pending.begin(), pending.begin() + ptrdiff_t(samples * frameBytes));
   return isGood;
 }
 

@@ -28,10 +28,9 @@ class PcmToAac {
     uint32_t slot;
     Track pcm;
     std::shared_ptr<EncodesAudio> encoder;
-    std::vector<uint8_t> pending = {}; // a block may end in the middle of a sample frame
   };
 
-  bool Encode(TrackEncoder& track, const TrackPacket& packet, const Sink& sink);
+  bool Encode(const TrackEncoder& track, const TrackPacket& packet, const Sink& sink);
 
   std::vector<TrackEncoder> encoders;
   bool hasFailed = false;
