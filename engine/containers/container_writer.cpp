@@ -403,9 +403,10 @@ bool ContainerWriter::FillCompressedGap(TrackPacket& packet) {
 }
 
 // Browsers play this audio by its count, so all that follows a gap would be early. Silence of the same length, give or
-// take half a packet, keeps it in place. After minutes without audio, that much silence at once would hold up the file.
+// take half a packet, keeps it in place. Single lost packets add up until that would be noticed; the drift of a clock
+// leaves no gap. After minutes without audio, that much silence at once would hold up the file.
 bool ContainerWriter::FillLostAudio(TrackPacket& packet) {
-  constexpr int64_t MostFilled = 60 * TicksPerSecond;
+  constexpr int64_t Unnoticed = 50 * TicksPerMillisecond, MostFilled = 60 * TicksPerSecond;
   const Track& track = *plan.tracks[packet.track];
   const int64_t length = track.AudioDuration(track.CodecFrameSamples());
   if (!plan.format.structure->playsBySampleCount || length <= 0) return true;
@@ -415,7 +416,9 @@ bool ContainerWriter::FillLostAudio(TrackPacket& packet) {
   const int64_t gap = packet.dts - start;
   if (!state.writtenEnd) state.countedEnd = start;
   if (packet.dts - state.countedEnd > MostFilled) state.countedEnd = packet.dts;
-  const int64_t count = (LostAudio(packet, gap, length) + length / 2) / length;
+  const int64_t missing = std::min(packet.dts - state.countedEnd, gap + Unnoticed);
+  const bool isNoticed = missing > Unnoticed && 4 * gap > 3 * length;
+  const int64_t count = isNoticed ? (missing + length / 2) / length : 0;
   state.countedEnd += (count + 1) * length;
   if (!count && packet.duration <= length) return true; // as most are
   const std::vector<uint8_t> silence = track.SilentPacket(packet.data);
@@ -426,17 +429,6 @@ bool ContainerWriter::FillLostAudio(TrackPacket& packet) {
     if (!Mux({packet.track, true, time, time, gap / count, silence})) return false;
   }
   return true;
-}
-
-// Returns how much audio is missing in a gap. The stamps of live audio jitter by some packets, and a host that was held
-// up feeds all that it has at once: nothing is missing in such gaps. Nor does a gap make up for the drift of a clock,
-// since players that go by the times would stand still for as long.
-int64_t ContainerWriter::LostAudio(const TrackPacket& packet, int64_t gap, int64_t length) const {
-  constexpr int64_t Unnoticed = 50 * TicksPerMillisecond;
-  const int64_t missing = std::min(packet.dts - states[packet.track].countedEnd, gap + Unnoticed);
-  if (missing <= Unnoticed || 4 * gap <= 3 * length) return 0;
-  const int64_t lost = missing - interleaver.DurationBeyondTimestamps(packet.track, length);
-  return lost > Unnoticed ? lost : 0;
 }
 
 // Gaps become silence, and in AVI empty frames. A small source full of long gaps must not fill the disk that way.

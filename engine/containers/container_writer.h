@@ -84,7 +84,6 @@ class ContainerWriter {
   bool FillAudioGap(const TrackPacket& packet);
   bool FillCompressedGap(TrackPacket& packet);
   bool FillLostAudio(TrackPacket& packet);
-  int64_t LostAudio(const TrackPacket& packet, int64_t gap, int64_t length) const;
   bool CheckProportion();
   template <class Attempt>
   bool AwaitDisk(const platform::OutputFile& file, Attempt attempt) const;

@@ -107,16 +107,6 @@ void Interleaver::Shift(uint32_t track, int64_t time) {
     if (*end) **end += time;
 }
 
-int64_t Interleaver::DurationBeyondTimestamps(uint32_t track, int64_t length) const {
-  const std::deque<Held>& held = lanes[track].held;
-  int64_t most = 0, duration = 0;
-  for (const Held& one : held) {
-    most = std::max(most, duration - (one.packet.dts - held.front().packet.dts));
-    duration += length;
-  }
-  return most;
-}
-
 void Interleaver::SpreadFirstFrames(uint32_t track) {
   std::deque<Held>& held = lanes[track].held;
   if (held.empty()) return;

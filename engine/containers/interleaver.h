@@ -25,8 +25,6 @@ class Interleaver {
 
   const TrackPacket* Oldest(uint32_t track) const; // of those that are held; null: none
   void Shift(uint32_t track, int64_t time);        // moves what is held
-  // Returns by how much, at most, the held audio of a track runs ahead of its times, if each packet lasts for `length`.
-  int64_t DurationBeyondTimestamps(uint32_t track, int64_t length) const;
   // With B-frames the encoders compress the DTS of their first frames, so that none is negative. This restores
   // the regular spacing, for a track from which nothing has been popped yet.
   void SpreadFirstFrames(uint32_t track);

@@ -376,22 +376,6 @@ TEST(Containers, AudioBehindLostPacketsIsHeardInItsPlaceAlsoByThoseWhoCount) {
   }
 }
 
-// A host that stamps its packets by their arrival was held up here. None of them is missing.
-TEST(Containers, AudioThatComesLateAndAllAtOnceIsNotTakenForLostAudio) {
-  const TemporaryDirectory directory;
-  Clip clip(color::H264, audio::Aac, 90);
-  for (ClipPacket& sample : clip.packets)
-    if (!sample.isVideo && sample.dts > 4 * OneSecond / 10 && sample.dts < 7 * OneSecond / 10)
-      sample.dts = 7 * OneSecond / 10;
-  std::ranges::stable_sort(clip.packets, {}, &ClipPacket::dts);
-  Renderer renderer(directory.File("a.mp4"));
-  ASSERT_TRUE(renderer.Declare(clip) && renderer.Write(clip));
-  renderer.Finish();
-  const MediaFile file = ReadMediaFile(directory.File("a.mp4"));
-  ASSERT_TRUE(Plays(file, 1, 1));
-  EXPECT_NEAR(AudioLag(file.video[0], file.audio[0]), 0, Together);
-}
-
 TEST(Containers, KeepEverySampleOfPcm) {
   constexpr uint32_t Channels = 6, BlockBytes = 4092;
   const TemporaryDirectory directory;
