@@ -47,9 +47,7 @@ int ByteSink::OnWrite(std::span<uint8_t> data) {
 }
 
 void ByteSink::NoteWhole() {
-  if (!refused.empty()) return;
-  if (whole.size < size) wholeBefore = std::move(whole);
-  whole = {size, segmentSize, segmentCipher};
+  if (refused.empty()) whole = {size, segmentSize, segmentCipher};
 }
 
 int64_t ByteSink::OnSeek(void* output, int64_t offset, int whence) {
@@ -64,27 +62,12 @@ void ByteSink::BeginSegment(uint64_t sequenceNumber) {
   segmentSize = 0;
   if (segmentCipher) segmentCipher->Begin(sequenceNumber);
   NoteWhole();
-  wholeBefore = whole;
 }
 
 bool ByteSink::EndSegment() {
   avio_flush(io);
-  NoteWhole();
   if (segmentCipher) AppendToSegment([this](SegmentCipher& segment) { segment.Finish(encrypted); });
   return Settle();
-}
-
-// Players refuse an encrypted segment without its last block.
-void ByteSink::EndSegmentEarlier() {
-  if (!segmentCipher || refused.empty()) return;
-  refused.clear();
-  for (const State* end : {&whole, &wholeBefore}) {
-    encrypted.clear();
-    SegmentCipher(*end->segmentCipher).Finish(encrypted);
-    if (!file.Write(start + end->segmentSize, encrypted)) continue;
-    file.Truncate(start + end->segmentSize + encrypted.size());
-    return;
-  }
 }
 
 void ByteSink::AppendToSegment(const std::function<void(SegmentCipher&)>& encrypt) {

@@ -62,7 +62,6 @@ class ByteSink {
   void EncryptSegments(SegmentCipher wanted) { segmentCipher = std::move(wanted); }
   void BeginSegment(uint64_t sequenceNumber);
   bool EndSegment();
-  void EndSegmentEarlier(); // a packet earlier, because the disk has no space for the last block
   // Lets `change` alter a part of the file.
   bool Amend(uint64_t from, size_t bytes, const std::function<void(std::span<uint8_t>)>& change);
 
@@ -91,7 +90,7 @@ class ByteSink {
     uint64_t size = 0, segmentSize = 0;
     std::optional<SegmentCipher> segmentCipher = {};
   };
-  State whole, wholeBefore; // between two packets: the last point before the first refusal, and the one before that
+  State whole; // at the last point between two packets before the first refusal
   AVIOContext* io = nullptr;
   uint32_t lastTransportHeader = 0;
   uint64_t position = 0, size = 0; // of the muxed bytes in the current file

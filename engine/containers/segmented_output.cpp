@@ -60,7 +60,10 @@ bool SegmentedOutput::Resume(int64_t lastEnd, int64_t time) {
 void SegmentedOutput::Finish(int64_t end) {
   platform::OutputFile& file = output->File();
   const bool hasLastSegment = file.IsOpen() && output->Size();
-  if (hasLastSegment && !check(output->EndSegment(), file)) output->EndSegmentEarlier();
+  if (hasLastSegment && !check(output->EndSegment(), file)) {
+    output->Recover(); // The disk has no space for the last block, without which players refuse the segment.
+    output->EndSegment();
+  }
   if (!hasLastSegment && file.IsOpen()) playlist.RemoveSegment();
   if (hasLastSegment) store(file);
   check(file.Close(), file);
