@@ -85,7 +85,7 @@ typedef void (*ORVA_WEBRTC_SET_PROPERTY_CALLBACK)(void* room, int32_t id, const 
 ORVA_API uint32_t ORVA_REGISTER_WEBRTC_CHATROOM_LOGIN_CALLBACK_EX(void* room, ORVA_WEBRTC_LOGIN_CALLBACK callback,
                                                                   void* user);
 
-/** Registers on a room for members that leave, have broken the protocol, or have not been heard for a minute.
+/** Registers on a room for members that leave, have broken the protocol, or have been silent for 50 seconds.
  * @param room From ORVA_CREATE_WEBRTC_CHATROOM().
  * @param callback,user The callback, or null for none, and its last argument.
  * @return 0, or #ORVA_STATUS_INVALID_ARGUMENT. */
