@@ -1,5 +1,5 @@
 // Reads image files: BMP, JPEG, PNG and TIFF, and the frames of an animated GIF. A file is outside input: only regular
-// files of bounded length are read, and sizes are judged from the header before anything is decoded. Every function may
+// files of bounded length are read, and sizes are checked in the header before anything is decoded. Every function may
 // be called on any thread.
 #pragma once
 

@@ -93,7 +93,7 @@ std::string DigestResponse(const Headers& parameters, std::string_view method, c
 Authenticator::Authenticator(std::string realm, Scope scope, bool acceptsBasic)
     : realm(std::move(realm)), secret(RandomBytes(32)), scope(scope), acceptsBasic(acceptsBasic) {}
 
-Authenticator::Verdict Authenticator::Check(const HttpRequest& request, const PasswordLookup& passwordOf) {
+Authenticator::Login Authenticator::Check(const HttpRequest& request, const PasswordLookup& passwordOf) {
   const std::string_view value = request.Header("Authorization");
   if (const auto credentials = AfterScheme(value, "Digest")) return CheckDigest(*credentials, request, passwordOf);
   if (const auto credentials = AfterScheme(value, "Basic"); credentials && acceptsBasic)
@@ -101,7 +101,7 @@ Authenticator::Verdict Authenticator::Check(const HttpRequest& request, const Pa
   return {std::nullopt, Challenges()};
 }
 
-Authenticator::Verdict Authenticator::Check(const HttpRequest& request, const Account& account) {
+Authenticator::Login Authenticator::Check(const HttpRequest& request, const Account& account) {
   return Check(request, [&](const std::string& user) {
     return user == account.user ? std::optional(account.password) : std::nullopt;
   });
@@ -118,7 +118,7 @@ Headers Authenticator::Challenges(bool isStale) const {
   return challenges;
 }
 
-Authenticator::Verdict Authenticator::CheckBasic(std::string_view credentials, const PasswordLookup& passwordOf) const {
+Authenticator::Login Authenticator::CheckBasic(std::string_view credentials, const PasswordLookup& passwordOf) const {
   const std::string login = FromBase64(credentials).value_or("");
   const std::string user = login.substr(0, login.find(':'));
   const auto password = passwordOf(user);
@@ -126,8 +126,8 @@ Authenticator::Verdict Authenticator::CheckBasic(std::string_view credentials, c
   return {std::nullopt, Challenges()};
 }
 
-Authenticator::Verdict Authenticator::CheckDigest(std::string_view credentials, const HttpRequest& request,
-                                                  const PasswordLookup& passwordOf) {
+Authenticator::Login Authenticator::CheckDigest(std::string_view credentials, const HttpRequest& request,
+                                                const PasswordLookup& passwordOf) {
   const Headers parameters = ParseParameters(credentials);
   const auto field = [&](const char* name) { return std::string(FindHeader(parameters, name)); };
   const auto password = passwordOf(field("username"));

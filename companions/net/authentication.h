@@ -23,7 +23,7 @@ class Authenticator {
     // counts, and sign the stream's URL in place of the track's.
     Connection
   };
-  struct Verdict {
+  struct Login {
     std::optional<std::string> user; // nothing: answer 401 with `challenges`
     Headers challenges = {};
   };
@@ -31,13 +31,13 @@ class Authenticator {
 
   Authenticator(std::string realm, Scope scope, bool acceptsBasic = true);
 
-  Verdict Check(const HttpRequest& request, const PasswordLookup& passwordOf);
-  Verdict Check(const HttpRequest& request, const Account& account);
+  Login Check(const HttpRequest& request, const PasswordLookup& passwordOf);
+  Login Check(const HttpRequest& request, const Account& account);
   Headers Challenges(bool isStale = false) const; // the WWW-Authenticate fields of a 401
 
  private:
-  Verdict CheckBasic(std::string_view credentials, const PasswordLookup& passwordOf) const;
-  Verdict CheckDigest(std::string_view credentials, const HttpRequest& request, const PasswordLookup& passwordOf);
+  Login CheckBasic(std::string_view credentials, const PasswordLookup& passwordOf) const;
+  Login CheckDigest(std::string_view credentials, const HttpRequest& request, const PasswordLookup& passwordOf);
   std::string Sign(std::string_view stamp) const;
   bool UseNonce(const std::string& nonce, const std::string& count);
 

@@ -10,7 +10,7 @@ namespace {
 
 using call::Ref;
 
-constexpr guint JitterMs = 100; // how long a missing packet is waited for
+constexpr guint LongestWaitForPacketMs = 100; // how long a missing packet is waited for
 constexpr guint MostSources = 64;
 constexpr int SocketBufferBytes = 4 << 20; // holds the burst of a key frame; the kernel grants what it may
 
@@ -91,8 +91,9 @@ bool RtpStream::Run(const Agreement& agreement, const PcmFormat& sentPcm) {
 bool RtpStream::Build(const Agreement& agreement, const PcmFormat& sentPcm) {
   format = agreement.format;
   if (!(session = pipeline.emplace().Add("rtpbin"))) return false;
-  g_object_set(session, "latency", agreement.takesNack ? call::LongestWaitForVideoPacket : JitterMs, "do-lost", TRUE,
-               "do-retransmission", gboolean(agreement.takesNack), "max-streams", MostSources, nullptr);
+  g_object_set(session, "latency", agreement.takesNack ? call::LongestWaitForVideoPacket : LongestWaitForPacketMs,
+               "do-lost", TRUE, "do-retransmission", gboolean(agreement.takesNack), "max-streams", MostSources,
+               nullptr);
   call::PrepareRtpBin(session);
   shared.lipSync->Watch(session);
   const call::OwnedStructure description(

@@ -55,8 +55,8 @@ void HttpStreams::OnRequest(const net::HttpExchange& exchange) {
   if (request.method == "OPTIONS") return AnswerPreflight(exchange, headers);
   if (request.method != "GET" && request.method != "HEAD") return refuse(405, {{"Allow", Methods}});
   if (hasLogin)
-    if (const auto verdict = authenticator.Check(request, context.settings.account); !verdict.user)
-      return refuse(401, verdict.challenges);
+    if (const auto login = authenticator.Check(request, context.settings.account); !login.user)
+      return refuse(401, login.challenges);
   FanOut* stream = find(request.Path());
   if (!stream) return refuse(404);
   headers.insert(headers.end(), {{"Content-Type", contentType}, {"Cache-Control", "no-store"}});

@@ -15,9 +15,9 @@ using Clock = std::chrono::steady_clock;
 constexpr size_t MaxWaitingBytes = 32 << 20; // between the feeders and a loop that a disk or the CPU holds up
 
 // Answers false when it is destroyed without an answer.
-class Verdict {
+class StartResult {
  public:
-  ~Verdict() { Give(false); }
+  ~StartResult() { Give(false); }
   std::future<bool> Future() { return promise.get_future(); }
   void Give(bool answer) {
     if (!isGiven.exchange(true)) promise.set_value(answer);
@@ -57,9 +57,9 @@ RunningSender::~RunningSender() {
 }
 
 std::future<bool> RunningSender::Start() {
-  const auto verdict = std::make_shared<Verdict>();
-  std::future<bool> future = verdict->Future();
-  loop.Post([this, verdict] { Open([verdict](bool hasStarted) { verdict->Give(hasStarted); }); });
+  const auto result = std::make_shared<StartResult>();
+  std::future<bool> future = result->Future();
+  loop.Post([this, result] { Open([result](bool hasStarted) { result->Give(hasStarted); }); });
   return future;
 }
 

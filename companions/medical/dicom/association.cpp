@@ -193,7 +193,7 @@ std::string Association::SyntaxOf(T_ASC_PresentationContextID id) const {
                                                                                        : "";
 }
 
-Result InsistOnOpening(const std::function<Result()>& open) {
+Result RetryOpening(const std::function<Result()>& open) {
   constexpr std::chrono::seconds Pause(1);
   for (const auto end = Clock::now() + PeerTimeout();; std::this_thread::sleep_for(Pause)) {
     const Result result = open();

@@ -88,7 +88,7 @@ class Association {
 
 // For an archive that has answered a moment ago: if it is gone it may be starting again, and has as long for that as a
 // silent one to answer.
-Result InsistOnOpening(const std::function<Result()>& open);
+Result RetryOpening(const std::function<Result()>& open);
 
 template <size_t Size>
 void CopyText(char (&field)[Size], const std::string& text) {

@@ -203,7 +203,7 @@ class Session {
   }
 
   Result Open(const std::vector<Context>& contexts) {
-    return InsistOnOpening([&] {
+    return RetryOpening([&] {
       retrieval.reset(); // the next one needs its port
       retrieval = std::make_unique<Retrieval>(peer, receivePort, directory, progress);
       return retrieval->Open(contexts);

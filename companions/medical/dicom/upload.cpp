@@ -84,7 +84,7 @@ class Upload {
 
   Result Open(const std::vector<Context>& contexts, std::optional<Association>& association) {
     const auto open = [&] { return association.emplace(peer).Request(contexts); };
-    const Result result = wasThere && options.goesOnAfterFailure ? InsistOnOpening(open) : open();
+    const Result result = wasThere && options.goesOnAfterFailure ? RetryOpening(open) : open();
     wasThere = wasThere || result == Result::Done || result == Result::NotSupported;
     return result;
   }

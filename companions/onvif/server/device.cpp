@@ -103,11 +103,11 @@ std::optional<net::HttpResponse> Device::RefuseLogin(const net::HttpRequest& req
   const Account account = WithModel([&](const Model& model) { return model.account.value_or(defaultAccount); });
   const Element token = header["Security"]["UsernameToken"];
   if (!token) {
-    const net::Authenticator::Verdict verdict = digests.Check(request, account);
-    if (verdict.user) return std::nullopt;
+    const net::Authenticator::Login login = digests.Check(request, account);
+    if (login.user) return std::nullopt;
     if (!request.Header("Authorization").empty())
       CompanionLog("[ONVIF] an HTTP login from %s is refused", request.remote.address.c_str());
-    return Challenge(verdict.challenges);
+    return Challenge(login.challenges);
   }
   const char* const reason = tokens.Refusal(token, account, UtcNow());
   if (!reason) {

@@ -135,15 +135,15 @@ RtspClient::Answer RtspClient::Handle(RtspMessage& message) {
 RtspClient::Answer RtspClient::CheckAccess() {
   const SenderSettings& settings = service.context.settings;
   if (settings.HasLogin() && !isLoggedIn) {
-    const net::Authenticator::Verdict verdict = authenticator.Check(request, settings.account);
-    isLoggedIn = verdict.user.has_value();
+    const net::Authenticator::Login login = authenticator.Check(request, settings.account);
+    isLoggedIn = login.user.has_value();
     if (!isLoggedIn && !request.Header("Authorization").empty())
       CompanionLog("[NETWORK] RTSP: a login from %s is refused", Address().c_str());
     if (!isLoggedIn && ++refusedLogins > MaxRefusedLogins) {
       Refuse(Unauthorized);
       return std::nullopt;
     }
-    if (!isLoggedIn) return net::HttpResponse{Unauthorized, verdict.challenges};
+    if (!isLoggedIn) return net::HttpResponse{Unauthorized, login.challenges};
   }
   for (const std::string_view feature : net::Split(request.Header("Require"), ','))
     if (feature != BackChannel::Feature)
