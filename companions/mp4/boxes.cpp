@@ -25,10 +25,7 @@ Layout ReadLayout(const platform::InputFile& file) {
   Layout layout;
   bool awaitsMedia = false; // a fragment's "moof" has come, but not its "mdat"
   uint64_t position = 0;
-  for (uint8_t head[16]; position < size;) {
-    std::optional<Box> box = ParseBox({head, file.Read(position, head)}, size - position);
-    if (!box) break;
-    box->start = position;
+  while (const std::optional<Box> box = ReadBox(file, position)) {
     position = box->End();
     if (box->type == "moov" && !layout.index) layout.index = box;
     if (box->type == "mdat" && !layout.media) layout.media = box;

@@ -19,6 +19,17 @@ struct Box {
 // box.
 std::optional<Box> ParseBox(std::span<const uint8_t> head, uint64_t available);
 
+// Reads the box that begins there in a file, of which only Size and Read are used. Returns nothing at its end, too.
+template <class File>
+std::optional<Box> ReadBox(const File& file, uint64_t position) {
+  const uint64_t size = file.Size();
+  if (position >= size) return std::nullopt;
+  uint8_t head[16];
+  std::optional<Box> box = ParseBox({head, file.Read(position, head)}, size - position);
+  if (box) box->start = position;
+  return box;
+}
+
 struct Layout {
   std::optional<Box> index, media; // the first "moov" and the first "mdat"
   bool hasFragments = false;

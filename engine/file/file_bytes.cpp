@@ -10,6 +10,14 @@ namespace orva::source {
 
 using containers::FileCipher, containers::GrowingFile;
 
+void Apply(const std::vector<Patch>& patches, uint64_t position, std::span<uint8_t> bytes) {
+  for (const Patch& patch : patches) {
+    const uint64_t start = std::max(position, patch.start),
+                   end = std::min(position + bytes.size(), patch.start + patch.bytes.size());
+    if (start < end) std::copy_n(&patch.bytes[start - patch.start], end - start, &bytes[start - position]);
+  }
+}
+
 std::shared_ptr<FileBytes> FileBytes::Open(const FileLocation& location, std::shared_ptr<GrowingFile> growing) {
   const auto bytes = std::make_shared<FileBytes>(location, std::move(growing));
   const auto refuse = [&](const char* reason) {
@@ -53,11 +61,7 @@ size_t FileBytes::ReadStored(uint64_t position, std::span<uint8_t> bytes) const 
 
 size_t FileBytes::Read(uint64_t position, std::span<uint8_t> bytes) const {
   const size_t count = ReadStored(position, bytes);
-  for (const Patch& patch : patches) {
-    const uint64_t start = std::max(position, patch.start),
-                   end = std::min(position + count, patch.start + patch.bytes.size());
-    if (start < end) std::copy_n(&patch.bytes[start - patch.start], end - start, &bytes[start - position]);
-  }
+  Apply(patches, position, bytes.first(count));
   return count;
 }
 

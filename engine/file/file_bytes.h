@@ -17,6 +17,7 @@ struct Patch {
   uint64_t start = 0;
   std::vector<uint8_t> bytes = {};
 };
+void Apply(const std::vector<Patch>& patches, uint64_t position, std::span<uint8_t> bytes); // read from there
 
 class FileBytes {
  public:

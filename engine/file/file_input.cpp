@@ -52,6 +52,7 @@ void FileInput::Close() {
   io.reset();
   position = nextBox = 0;
   mediaBoxes.clear();
+  hidden.clear();
 }
 
 int FileInput::Probe() {
@@ -106,6 +107,7 @@ int FileInput::Read(std::span<uint8_t> buffer) {
   size_t count = request.splice       ? ReadGrowing(buffer)
                  : request.skipsMedia ? ReadHeaders(buffer)
                                       : bytes->Read(position, buffer);
+  Apply(hidden, position, buffer.first(count));
   if (!count && !epilogue.empty()) {
     const uint64_t sent = std::min<uint64_t>(position - bytes->Size(), epilogue.size());
     count = epilogue.copy(reinterpret_cast<char*>(buffer.data()), buffer.size(), sent);
@@ -131,30 +133,37 @@ size_t FileInput::ReadGrowing(std::span<uint8_t> buffer) {
 }
 
 void FileInput::FindMedia(uint64_t end) {
-  const uint64_t size = bytes->Size();
-  for (uint8_t head[16]; nextBox < std::min(end, size);) {
-    std::optional<mp4::Box> box = mp4::ParseBox({head, bytes->Read(nextBox, head)}, size - nextBox);
-    if (!box) {
-      nextBox = size;
-      break;
-    }
-    box->start = nextBox;
-    nextBox = box->End();
-    if (box->type == "mdat") mediaBoxes.push_back(*std::move(box));
+  while (nextBox < end) {
+    const std::optional<mp4::Box> box = mp4::ReadBox(*bytes, nextBox);
+    nextBox = box ? box->End() : UINT64_MAX;
+    if (box && box->type == "mdat") mediaBoxes.push_back(*box);
   }
 }
 
-// A growing file of this format consists of them.
-uint64_t FileInput::FindFragments() const {
-  const uint64_t size = request.splice ? 0 : bytes->Size();
-  uint8_t head[16];
-  for (uint64_t position = 0; position < size;) {
-    const std::optional<mp4::Box> box = mp4::ParseBox({head, bytes->Read(position, head)}, size - position);
-    if (!box) break;
-    if (box->type == "moof") return position;
-    position += box->size;
+uint64_t FileInput::FindFragments() {
+  if (request.splice) return 0; // A growing file of this format consists of them.
+  uint64_t position = 0;
+  while (const std::optional<mp4::Box> box = mp4::ReadBox(*bytes, position)) {
+    position = box->End();
+    if (box->type == "moof") return box->start;
+    if (box->type == "moov" && !request.hiddenTracks.empty()) HideTables(*box);
   }
-  return request.splice ? 0 : UINT64_MAX;
+  return UINT64_MAX;
+}
+
+// The large tables of the other tracks then look like padding. The one of durations stays: without it, libavformat 7.1
+// takes the file for a fragmented one, and ignores its edit lists.
+void FileInput::HideTables(const mp4::Box& index) {
+  constexpr std::string_view parents[] = {"trak", "mdia", "minf", "stbl"};
+  constexpr std::string_view tables[] = {"ctts", "stsc", "stsz", "stz2", "stco", "co64"};
+  bool isHidden = false;
+  for (uint64_t position = index.Content(); position < index.End();) {
+    const std::optional<mp4::Box> box = mp4::ReadBox(*bytes, position);
+    if (!box) return;
+    isHidden = box->type == request.hiddenTracks || (isHidden && box->type != "trak");
+    if (isHidden && std::ranges::count(tables, box->type)) hidden.push_back({position + 4, {'f', 'r', 'e', 'e'}});
+    position += std::ranges::count(parents, box->type) ? box->headerBytes : box->size;
+  }
 }
 
 size_t FileInput::ReadHeaders(std::span<uint8_t> buffer) {

@@ -25,6 +25,9 @@ class FileInput {
     std::optional<Splice> splice = std::nullopt; // none: the file is complete
     // The times of an MP4 file's packets are in its headers. Only those are read, and the packets' bytes are zeros.
     bool skipsMedia = false;
+    // The tracks of an MP4 file that have this box give no packets, and cost no memory: "vmhd" is in those of video,
+    // "smhd" in those of audio.
+    std::string_view hiddenTracks = {};
     bool readsBehindEnd = false; // There are zeros where the damaged index of an MP4 file leads there.
     TimeFaults faults = {};      // see Demuxer
     int64_t start = NoTime;      // see Demuxer
@@ -53,7 +56,8 @@ class FileInput {
   size_t ReadGrowing(std::span<uint8_t> buffer);
   size_t ReadHeaders(std::span<uint8_t> buffer);
   void FindMedia(uint64_t end);
-  uint64_t FindFragments() const;
+  uint64_t FindFragments();
+  void HideTables(const mp4::Box& index);
   int64_t Seek(int64_t offset, int whence);
 
   const std::shared_ptr<FileBytes> bytes;
@@ -63,6 +67,7 @@ class FileInput {
   std::string_view epilogue;        // follows the file's last byte
   std::vector<mp4::Box> mediaBoxes; // up to `nextBox`
   uint64_t nextBox = 0;
+  std::vector<Patch> hidden; // tables, see HideTables
 };
 
 // Returns false at the end of the file, when interrupted, and where the damage does not end.

@@ -33,12 +33,10 @@ uint32_t CodecOfGroups(const StreamInfo& stream) {
 // The media of a fragment ends with its last packet. A few small boxes may come before the next one.
 bool IsFollowedByFragment(const FileBytes& bytes, uint64_t position) {
   constexpr int MostBoxesBetween = 8;
-  const uint64_t size = bytes.Size();
-  uint8_t head[16];
-  for (int boxes = 0; boxes <= MostBoxesBetween && position < size; ++boxes) {
-    const std::optional<mp4::Box> box = mp4::ParseBox({head, bytes.Read(position, head)}, size - position);
+  for (int boxes = 0; boxes <= MostBoxesBetween; ++boxes) {
+    const std::optional<mp4::Box> box = mp4::ReadBox(bytes, position);
     if (!box || box->type == "moof") return box.has_value();
-    position += box->size;
+    position = box->End();
   }
   return false;
 }

@@ -13,7 +13,9 @@ TrackReader::TrackReader(std::shared_ptr<SourceFile> file, StreamKind kind, File
     : file(std::move(file)), kind(kind), waiting(std::move(waiting)), input(this->file->Bytes()) {}
 
 bool TrackReader::Open(int64_t time) {
-  hasEnded = !file->OpenInput(input, waiting, time);
+  FileInput::Request request = waiting;
+  if (kind != StreamKind::Data) request.hiddenTracks = kind == StreamKind::Video ? "smhd" : "vmhd";
+  hasEnded = !file->OpenInput(input, std::move(request), time);
   if (IsInterrupted()) input.Close(); // its analysis may have been cut short
   if (!input.IsOpen()) return false;
   // A stream of unknown kind may still turn out to be the wanted one.
