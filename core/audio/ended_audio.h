@@ -1,5 +1,7 @@
-// An encoder holds its last packets until more audio comes. An EndedAudio notices that the audio has ended while the
-// video goes on, so that they can be brought out in time for their file. It is thread-safe.
+// An encoder holds its last packets until more audio comes, and a LateAudio a short sound behind a gap. An EndedAudio
+// notices that the audio has ended while the video goes on, so that they can be brought out in time for their file. By
+// then an Interleaver has gone on without them: in FLV and TS, two packets lie up to two seconds behind their place. To
+// bring them out sooner would part the sound of hosts that feed it in bursts. It is thread-safe.
 #pragma once
 
 #include "core/runtime/clock.h"

@@ -20,7 +20,7 @@ std::string WorkingDirectory() {
 // Tries for a while. Without the file, all packets up to the next key frame would be lost; until it is open they are
 // queued.
 template <class Open>
-bool InsistOnOpening(platform::OutputFile* file, Open open) {
+bool OpenWithRetries(platform::OutputFile* file, Open open) {
   return containers::RetryBriefly([&] { return open() || !file->HasPassingError(); }) && file->IsOpen();
 }
 
@@ -64,7 +64,7 @@ bool RecordParts::OpenNamed(const std::string& name, RecordPart* part, platform:
   part->path = PathOf(name);
   part->claim = FileClaim::ForFile(part->path, owner, isInCallback);
   const bool isClaimed =
-      part->claim && InsistOnOpening(file, [&] { return file->Open(part->path); }) && file->Lock(&part->lock);
+      part->claim && OpenWithRetries(file, [&] { return file->Open(part->path); }) && file->Lock(&part->lock);
   if (isClaimed) {
     if (!file->IsNew() && !FindContainerFormat(name).isListed) oldSegments = std::make_shared<OldSegments>(part->path);
     return true;
@@ -99,7 +99,7 @@ RecordParts::Attempt RecordParts::TryNew(const std::string& name, RecordPart* pa
   std::optional<FileClaim> claim = FileClaim::ForNewFile(path, owner);
   if (!claim) return Attempt::NameTaken;
   std::error_code ignored;
-  if (!InsistOnOpening(file, [&] { return file->OpenNew(path); }))
+  if (!OpenWithRetries(file, [&] { return file->OpenNew(path); }))
     return std::filesystem::exists(path, ignored) ? Attempt::NameTaken : Attempt::Failed;
   if (!file->Lock(&part->lock)) return Attempt::NameTaken; // another process was faster
   part->path = path;

@@ -112,8 +112,8 @@ bool StagedRecording::WaitFor(Stage wanted, std::chrono::milliseconds limit) {
 }
 
 bool StagedRecording::Wait(uint32_t milliseconds) {
-  return IsInside() || HasReached(Stage::Reported, milliseconds == NoTimeLimit ? WithoutLimit
-                                                                               : std::chrono::milliseconds(milliseconds));
+  return IsInside() || HasReached(Stage::Reported,
+                                  milliseconds == NoTimeLimit ? WithoutLimit : std::chrono::milliseconds(milliseconds));
 }
 
 } // namespace orva

@@ -39,8 +39,8 @@ class StagedRecording : public FileClose, public std::enable_shared_from_this<St
   bool HasFailed() const override { return hasFailed; }
 
  protected:
-  // `earlier` is the recording before it, which may still be ending when a callback has started this one. Its bytes come
-  // first.
+  // `earlier` is the recording before it, which may still be ending when a callback has started this one. Its bytes
+  // come first.
   StagedRecording(FileSink::Callbacks callbacks, std::weak_ptr<StagedRecording> earlier)
       : files(std::move(callbacks)), earlier(std::move(earlier)) {}
 
