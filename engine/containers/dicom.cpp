@@ -70,31 +70,19 @@ bool FitsDicom(const Track& track) {
 }
 
 void UsualRate::Add(int64_t dts) {
-  constexpr double KindsPerOctave = 8;
+  constexpr int64_t ShortestPause = TicksPerSecond;
   const int64_t step = dts - last.value_or(dts);
   last = dts;
-  if (step <= 0) return;
-  Steps& alike = steps[int(std::log2(step) * KindsPerOctave)];
-  ++alike.count;
-  alike.ticks += step;
+  if (step <= 0 || step >= ShortestPause) return;
+  ++steps;
+  ticks += step;
 }
 
-// Single steps may be uneven, so the rate is the mean of all but the far longer ones.
 void UsualRate::Correct(VideoFormat& format) const {
-  constexpr double LongestStep = 2.5, MostRateError = 0.02;
-  double mean = HUGE_VAL;
-  for (double before = 0; mean != before;) {
-    Steps usual;
-    for (const auto& [kind, alike] : steps) {
-      if (double(alike.ticks) > LongestStep * mean * double(alike.count)) continue;
-      usual.count += alike.count;
-      usual.ticks += alike.ticks;
-    }
-    if (!usual.count) return;
-    before = std::exchange(mean, double(usual.ticks) / double(usual.count));
-  }
+  constexpr double MostRateError = 0.02;
+  if (!steps) return;
   VideoFormat found = format;
-  found.frameRate = double(TicksPerSecond) / mean;
+  found.frameRate = double(steps) * TicksPerSecond / double(ticks);
   if (std::abs(found.frameRate / format.frameRate - 1) > MostRateError && medical::IsDicomVideo(found)) format = found;
 }
 

@@ -5,7 +5,7 @@
 #include "engine/containers/track.h"
 #include "platform/output_file.h"
 
-#include <map>
+#include <optional>
 
 namespace orva::containers {
 
@@ -16,8 +16,7 @@ void SetDepthAndLevel(int pixelFormat, int level, medical::VideoFormat& format);
 
 bool FitsDicom(const Track& track); // as far as can be told before its first packet
 
-// Viewers show all frames at the one rate in the header. That is the usual rate of the frames: a pause doesn't lower
-// it.
+// Viewers show all frames at the one rate in the header. That is the mean rate of the frames, without the pauses.
 class UsualRate {
  public:
   void Add(int64_t dts); // of each frame in turn, in ticks
@@ -25,11 +24,8 @@ class UsualRate {
   void Correct(medical::VideoFormat& format) const;
 
  private:
-  struct Steps {
-    int64_t count = 0, ticks = 0;
-  };
-  std::map<int, Steps> steps; // by their length, roughly
   std::optional<int64_t> last;
+  int64_t steps = 0, ticks = 0; // from frame to frame
 };
 
 class DicomEnvelope {
