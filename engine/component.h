@@ -32,8 +32,6 @@ class Component {
   // follows it.
   virtual void Close() {}
   virtual bool HasFailed() const { return false; } // asked after Close: something that it accepted was not written
-  // Video capture components get the handles 0..63: the library keeps tables by them.
-  virtual bool TakesWindowSlot() const { return false; }
   // Instances of one class can't share an index. With an empty class any number of instances may have the same index.
   virtual std::string IndexClass(const ComponentRequest& request) const { return std::string(request.name); }
 };

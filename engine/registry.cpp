@@ -9,8 +9,6 @@
 namespace orva {
 namespace {
 
-constexpr EngineHandle WindowSlots = 64;
-
 struct Entry {
   std::shared_ptr<Component> component;
   std::string indexClass;
@@ -21,16 +19,11 @@ struct Registry {
   std::shared_mutex lock; // guards all members; never held while a component is called
   std::unordered_map<EngineHandle, Entry> components;
   std::set<std::pair<std::string, uint32_t>> takenIndexes;
-  EngineHandle lastHandle = WindowSlots - 1;
+  EngineHandle lastHandle = 0;
 
-  EngineHandle FreeHandle(bool windowSlot) {
-    if (windowSlot) {
-      for (EngineHandle slot = 0; slot < WindowSlots; ++slot)
-        if (!components.contains(slot)) return slot;
-      return NoComponent;
-    }
-    // A number is used again only after all others, so that a handle kept too long stays dead.
-    do lastHandle = lastHandle == INT32_MAX ? WindowSlots : lastHandle + 1;
+  // A number is used again only after all others, so that a handle kept too long stays dead.
+  EngineHandle FreeHandle() {
+    do lastHandle = lastHandle == INT32_MAX ? 0 : lastHandle + 1;
     while (components.contains(lastHandle));
     return lastHandle;
   }
@@ -49,11 +42,7 @@ EngineHandle RegisterComponent(std::shared_ptr<Component> component, const Compo
   std::string indexClass = component->IndexClass(request);
   std::unique_lock guard(registry.lock);
   if (!indexClass.empty() && !registry.takenIndexes.emplace(indexClass, request.index).second) return NoComponent;
-  const EngineHandle handle = registry.FreeHandle(component->TakesWindowSlot());
-  if (handle == NoComponent) {
-    registry.takenIndexes.erase({indexClass, request.index});
-    return NoComponent;
-  }
+  const EngineHandle handle = registry.FreeHandle();
   registry.components.emplace(handle, Entry{component, std::move(indexClass), request.index});
   guard.unlock();
   try {

@@ -71,7 +71,6 @@ class CustomProperties {
 // All sources of frames share the format, the output and the preview.
 class VideoCapture : public DisplayingComponent, public TakesVideoFormat, public DeviceControls {
  public:
-  bool TakesWindowSlot() const override { return true; }
   std::string IndexClass(const ComponentRequest&) const override { return {}; }
   bool Run() override;
   void Stop() override { output.Stop(); }

@@ -161,7 +161,6 @@ class CardEncoder : public EncodingFrames {
     this->card->encoderPreviews += hasPreview;
   }
   ~CardEncoder() override { card->encoderPreviews -= hasPreview; }
-  bool TakesWindowSlot() const override { return false; }
 
  private:
   const bool hasPreview;
