@@ -158,8 +158,7 @@ Status AudioInput::FeedCompressed(uint32_t track, Bytes packet, PacketInfo info)
     if (!stamp->IsForOutput()) hasAwaitedVideo = true;
     endedAudio.NoteAudio(*stamp, duration);
     info.hostTime = stamp->hostTime;
-    if (flags.HasOutput() && Admit(track, packet, true, *stamp))
-      JoinWithoutLead(track, packet, *stamp, parts.stamper.OutputStart(), info);
+    if (flags.HasOutput() && Admit(track, packet, true, *stamp)) JoinWithoutLead(track, packet, *stamp, info);
     const PcmBytes pcm = flags.Previews() && track == 0 ? preview.DecodeAudio(packet) : PcmBytes();
     if (!pcm.empty()) Preview(0, pcm, stamp->hostTime);
     return Accepted();
@@ -216,10 +215,12 @@ void AudioInput::AudioMediaTimerCallback(double time, double arrivalTime) {
   constexpr double LongestWait = 0.25; // seconds
   const bool isSkipped = parts.observer.OnTick(Medium::Audio, time, arrivalTime);
   timerHasBegun = timerHasBegun || (!isSkipped && CanTimerBegin() && !AwaitsFirstFrame());
-  const auto nextStamp = [&] {
-    return timer.StampTick(HasNextTick() ? time : time - LongestWait, /*lateness=*/arrivalTime - time);
+  const auto mayGoOn = [&] {
+    waitsSince = HasNextTick() ? std::nullopt : std::optional(waitsSince.value_or(arrivalTime));
+    return !waitsSince || arrivalTime - *waitsSince >= LongestWait;
   };
-  while (const std::optional<Stamp> stamp = timerHasBegun ? nextStamp() : std::nullopt)
+  while (const std::optional<Stamp> stamp =
+             timerHasBegun && mayGoOn() ? timer.StampTick(time, /*lateness=*/arrivalTime - time) : std::nullopt)
     if (!isSkipped) DeliverTick(*stamp);
 }
 
@@ -243,8 +244,7 @@ void AudioInput::DeliverTick(const Stamp& stamp) {
 
 void AudioInput::Deliver(uint32_t track, std::span<uint8_t> pcm, Stamp stamp) {
   if (parts.noiseRemoval) stamp = tracks[track].encoding.RemoveNoise(pcm, stamp);
-  if (flags.HasOutput() && Admit(track, pcm, false, stamp))
-    EncodeWithoutLead(track, pcm, stamp, parts.stamper.OutputStart());
+  if (flags.HasOutput() && Admit(track, pcm, false, stamp)) EncodeWithoutLead(track, pcm, stamp);
   if (flags.Previews()) Preview(track, pcm, stamp.hostTime);
 }
 
@@ -269,23 +269,25 @@ void AudioInput::StampEarlyAudio(uint32_t track, bool isPacket, const Stamp* nex
     const std::optional<Stamp> stamp = parts.stamper.StampEarlyAudio(track, block->time, *first);
     const bool isOfOlderClock = stamp && next && !awaitsFrame && stamp->time > next->time; // which was set back since
     if (!stamp || isOfOlderClock) continue;
-    const uint64_t start = parts.stamper.SectionStart(stamp->section);
     if (isPacket)
-      JoinWithoutLead(track, block->bytes, *stamp, start, {.hostTime = stamp->hostTime});
+      JoinWithoutLead(track, block->bytes, *stamp, {.hostTime = stamp->hostTime});
     else
-      EncodeWithoutLead(track, block->bytes, *stamp, start);
+      EncodeWithoutLead(track, block->bytes, *stamp);
   }
 }
 
-void AudioInput::EncodeWithoutLead(uint32_t track, PcmBytes pcm, const Stamp& stamp, uint64_t start) {
-  const size_t dropped = std::min(BytesIn(LeadOverVideo(int64_t(stamp.time), int64_t(start)), format), pcm.size());
+int64_t AudioInput::LeadOverSection(const Stamp& stamp) const {
+  return LeadOverVideo(int64_t(stamp.time), int64_t(parts.stamper.SectionStart(stamp.section)));
+}
+
+void AudioInput::EncodeWithoutLead(uint32_t track, PcmBytes pcm, const Stamp& stamp) {
+  const size_t dropped = std::min(BytesIn(LeadOverSection(stamp), format), pcm.size());
   if (dropped < pcm.size())
     tracks[track].encoding.EncodeAudio(pcm.subspan(dropped), stamp.Later(DurationOf(dropped, format)));
 }
 
-void AudioInput::JoinWithoutLead(uint32_t track, Bytes packet, const Stamp& stamp, uint64_t start,
-                                 const PacketInfo& info) {
-  if (!LeadOverVideo(int64_t(stamp.time), int64_t(start))) tracks[track].encoding.JoinPacket(packet, stamp, info);
+void AudioInput::JoinWithoutLead(uint32_t track, Bytes packet, const Stamp& stamp, const PacketInfo& info) {
+  if (!LeadOverSection(stamp)) tracks[track].encoding.JoinPacket(packet, stamp, info);
 }
 
 void AudioInput::Preview(uint32_t track, PcmBytes pcm, double time) {

@@ -69,9 +69,10 @@ class AudioInput {
   void Deliver(uint32_t track, std::span<uint8_t> pcm, Stamp stamp);
   bool Admit(uint32_t track, Bytes audio, bool isPacket, const Stamp& stamp);
   void StampEarlyAudio(uint32_t track, bool isPacket, const Stamp* next); // of the audio behind it; null: there is none
-  // `start`: where the output or a section begins. Audio from before it is left out.
-  void EncodeWithoutLead(uint32_t track, PcmBytes pcm, const Stamp& stamp, uint64_t start);
-  void JoinWithoutLead(uint32_t track, Bytes packet, const Stamp& stamp, uint64_t start, const PacketInfo& info);
+  // A section begins with its first frame, and audio from before that is left out.
+  int64_t LeadOverSection(const Stamp& stamp) const;
+  void EncodeWithoutLead(uint32_t track, PcmBytes pcm, const Stamp& stamp);
+  void JoinWithoutLead(uint32_t track, Bytes packet, const Stamp& stamp, const PacketInfo& info);
   void Preview(uint32_t track, PcmBytes pcm, double time);
 
   const FeedFlags flags;
@@ -96,8 +97,9 @@ class AudioInput {
   AudioQueue queue;
   Worker worker;
 
-  std::mutex timerLock;       // It guards what waits for the timer in each track.
-  bool timerHasBegun = false; // on the timer's thread
+  std::mutex timerLock;             // It guards what waits for the timer in each track.
+  bool timerHasBegun = false;       // on the timer's thread
+  std::optional<double> waitsSince; // for audio, in seconds on its clock
   FeedTimer timer;
 };
 

@@ -19,12 +19,11 @@ class Stamper {
   virtual std::optional<Stamp> StampAudio(uint32_t track, double hostTime, int64_t duration) = 0;
   // The host gets its thread back, which has fed a frame and may have encoded it.
   virtual void NoteReturn() {}
-  // The output begins at this time with its first frame, and has no audio from before.
-  virtual uint64_t OutputStart() const { return 0; }
-  // So does each section after a pause, for audio that was fed before its first frame.
+  // Each section between two pauses begins at such a time with its first frame, and has no audio from before.
   virtual uint64_t SectionStart(uint32_t /*section*/) const { return 0; }
-  // Returns the stamp of such audio, with this time on the host's clock. It is empty where no such frame has come, and
-  // where the output does without such audio. `first` is the time of the first block that was fed with this one.
+  // Returns the stamp of audio that was fed before that frame, with this time on the host's clock. It is empty where no
+  // such frame has come, and where the output does without such audio. `first` is the time of the first block that was
+  // fed with this one.
   virtual std::optional<Stamp> StampEarlyAudio(uint32_t /*track*/, uint64_t /*time*/, uint64_t /*first*/) const {
     return std::nullopt;
   }

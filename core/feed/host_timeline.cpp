@@ -52,13 +52,13 @@ void HostTimeline::Arm() {
 }
 
 void HostTimeline::Pause(uint64_t now) {
-  constexpr size_t MostCutOuts = 8;
+  constexpr size_t MostPauses = 8;
   const std::lock_guard guard(lock);
   if (pauseStart) return;
   pauseStart = now;
   if (!seamTolerance || !framesEnd || awaitsLeader) return;
-  if (cutOuts.size() == MostCutOuts) cutOuts.erase(cutOuts.begin());
-  cutOuts.push_back({framesEnd, NoEnd, int64_t(now), pausedTime, section, sectionStamp, sectionTime});
+  if (pauses.size() == MostPauses) pauses.erase(pauses.begin());
+  pauses.push_back({framesEnd, NoEnd, int64_t(now), pausedTime, section, sectionStamp, sectionTime});
 }
 
 void HostTimeline::Resume(uint64_t now) {
@@ -108,30 +108,27 @@ void HostTimeline::NoteReturn() {
   if (!firstReturn && leadingSamples) firstReturn = int64_t(ORVA_QUERY_SYSTEM_TIME());
 }
 
-uint64_t HostTimeline::OutputStart() const {
-  const std::lock_guard guard(lock);
-  return videoLeads && section == 1 ? uint64_t(firstTime) : 0;
-}
-
 uint64_t HostTimeline::SectionStart(uint32_t wanted) const {
   const std::lock_guard guard(lock);
-  const auto ended = std::ranges::find(cutOuts, wanted, &CutOut::section);
-  return videoLeads ? uint64_t(ended != cutOuts.end() ? ended->sectionTime : sectionTime) : 0;
+  const auto ended = std::ranges::find(pauses, wanted, &PauseSpan::section);
+  if (!videoLeads) return 0;
+  return uint64_t(ended != pauses.end() ? ended->sectionTime : wanted == section ? sectionTime : firstTime);
 }
 
 std::optional<Stamp> HostTimeline::StampEarlyAudio(uint32_t track, uint64_t time, uint64_t first) const {
   const std::lock_guard guard(lock);
   // The section may have had a single frame, and have ended before its audio gets here.
   const auto ended =
-      std::ranges::find_if(cutOuts, [&](const CutOut& one) { return int64_t(time) < one.begin - Rounding; });
-  const CutOut its =
-      ended != cutOuts.end() ? *ended : CutOut{0, 0, 0, pausedTime, awaitsLeader ? 0 : section, 0, sectionTime};
+      std::ranges::find_if(pauses, [&](const PauseSpan& one) { return int64_t(time) < one.begin - Rounding; });
+  const PauseSpan its =
+      ended != pauses.end() ? *ended : PauseSpan{0, 0, 0, pausedTime, awaitsLeader ? 0 : section, 0, sectionTime};
   // Where the host gives no times, 0 has meant "now".
   if (!its.section || !offsets[true] || !clocks[track].isUsed) return std::nullopt;
-  const int64_t reported = int64_t(time) - its.pausedTime, onLine = reported + *offsets[true] + line.Shift();
-  const int64_t lag = onLine - its.sectionTime, lagOfFirst = lag - int64_t(time - first);
-  if (onLine < 0 || lag <= -SameClock || lagOfFirst >= SameClock) return std::nullopt; // too early, or of another clock
-  return Stamp{uint64_t(onLine), double(reported) / TicksPerSecond, its.section};
+  const int64_t reported = int64_t(time) - its.pausedTime, outputTime = reported + *offsets[true] + line.Shift();
+  const int64_t lag = outputTime - its.sectionTime, lagOfFirst = lag - int64_t(time - first);
+  if (outputTime < 0 || lag <= -SameClock || lagOfFirst >= SameClock)
+    return std::nullopt; // too early, or of another clock
+  return Stamp{uint64_t(outputTime), double(reported) / TicksPerSecond, its.section};
 }
 
 std::optional<Stamp> HostTimeline::StampData(double hostTime) { return Place(SyncLine::Data, hostTime, 0, false); }
@@ -145,7 +142,7 @@ HostTimeline::Reading HostTimeline::Read(double hostTime) {
 std::optional<Stamp> HostTimeline::Place(uint32_t stream, double hostTime, int64_t duration, bool canBegin) {
   const Reading reading = Read(hostTime);
   const std::lock_guard guard(lock);
-  if (const CutOut* const pause = FindCutOutAfter(stream, reading, duration))
+  if (const PauseSpan* const pause = FindPauseAfter(stream, reading, duration))
     return PlaceBefore(*pause, stream, reading, duration);
   if (pauseStart) return std::nullopt;
   clocks[stream].isUsed |= reading.isHostClock;
@@ -161,7 +158,8 @@ std::optional<Stamp> HostTimeline::Place(uint32_t stream, double hostTime, int64
   const int64_t arrival = reading.now - behindClock;
   const bool meansZero = MayMeanZero(stream, reading);
   const int64_t time =
-      meansZero ? firstTime : line.Place({stream, section, OnLine(reading), arrival, reading.isHostClock, canBegin});
+      meansZero ? firstTime
+                : line.Place({stream, section, ToOutputTime(reading), arrival, reading.isHostClock, canBegin});
   if (stream == (videoLeads ? Video : 0)) ++leadingSamples;
   if (stream == Video && clocks[Video].stamp && reading.isHostClock) CheckStep(reading.time - clocks[Video].stamp);
   line.Note(stream, time, arrival, duration);
@@ -178,22 +176,22 @@ std::optional<Stamp> HostTimeline::Place(uint32_t stream, double hostTime, int64
 
 // Returns the first pause that has not ended at the time of this audio. Null: there is none, or the audio has a clock
 // of its own. Late audio goes on where it was; if its times go back instead, the host's clock was set in the pause.
-const HostTimeline::CutOut* HostTimeline::FindCutOutAfter(uint32_t stream, const Reading& reading, int64_t duration) {
-  if (cutOuts.empty() || !reading.isHostClock) return nullptr;
-  constexpr int64_t Jitter = TicksPerSecond / 100, Reordering = TicksPerSecond; // of packets with B-frames
+const HostTimeline::PauseSpan* HostTimeline::FindPauseAfter(uint32_t stream, const Reading& reading, int64_t duration) {
+  if (pauses.empty() || !reading.isHostClock) return nullptr;
+  constexpr int64_t MostStepBack = TicksPerSecond / 100, MostReordered = TicksPerSecond; // of packets with B-frames
   const bool isAudio = stream < MaxTracks;
-  const int64_t earliest = !isAudio           ? clocks[stream].stamp - Reordering
-                           : line.Has(stream) ? clocks[stream].stamp - Jitter
-                                              : cutOuts.front().sectionStamp - TicksPerSecond;
-  if (reading.time < earliest) cutOuts.clear();
+  const int64_t earliest = !isAudio           ? clocks[stream].stamp - MostReordered
+                           : line.Has(stream) ? clocks[stream].stamp - MostStepBack
+                                              : pauses.front().sectionStamp - TicksPerSecond;
+  if (reading.time < earliest) pauses.clear();
   if (!isAudio) return nullptr;
-  const auto pause = std::ranges::find_if(cutOuts, [&](const CutOut& one) {
+  const auto pause = std::ranges::find_if(pauses, [&](const PauseSpan& one) {
     return one.end == NoEnd ? reading.time < one.begin - Rounding : reading.time + duration <= one.end + Rounding;
   });
-  return pause != cutOuts.end() && (!line.Has(stream) || clocks[stream].isVideos) ? &*pause : nullptr;
+  return pause != pauses.end() && (!line.Has(stream) || clocks[stream].isVideos) ? &*pause : nullptr;
 }
 
-std::optional<Stamp> HostTimeline::PlaceBefore(const CutOut& pause, uint32_t stream, const Reading& reading,
+std::optional<Stamp> HostTimeline::PlaceBefore(const PauseSpan& pause, uint32_t stream, const Reading& reading,
                                                int64_t duration) {
   if (reading.time >= pause.begin - Rounding) return std::nullopt; // it belongs into the pause
   const int64_t time = reading.time + *offsets[true] - pause.pausedTime + line.ShiftOf(stream);
@@ -224,23 +222,23 @@ void HostTimeline::BeginSection(const Reading& reading) {
   if (++section == 1) {
     const int64_t distance = reading.now - reading.time;
     offsets[reading.isHostClock] = group && reading.isHostClock ? group->DistanceFor(distance) : distance;
-    firstTime = sectionTime = OnLine(reading);
+    firstTime = sectionTime = ToOutputTime(reading);
     return;
   }
   const int64_t shift = reading.isHostClock ? line.Shift() : 0;
-  const int64_t gap = OnLine(reading) + shift - line.End();
+  const int64_t gap = ToOutputTime(reading) + shift - line.End();
   if (std::abs(gap) > *seamTolerance) pausedTime += gap;
-  sectionTime = OnLine(reading) + shift;
-  if (cutOuts.empty() || cutOuts.back().end != NoEnd) return;
-  CutOut& pause = cutOuts.back();
+  sectionTime = ToOutputTime(reading) + shift;
+  if (pauses.empty() || pauses.back().end != NoEnd) return;
+  PauseSpan& pause = pauses.back();
   pause.begin = std::min(pause.begin, reading.time); // nothing is cut out of a clock that stood still
   // Where the frames have got a later clock in the pause, the audio may have kept its own.
   const int64_t passed = reading.now - pause.pausedAt;
   pause.end = reading.time - pause.begin < passed + SameClock ? reading.time : pause.begin + passed;
-  if (!reading.isHostClock) cutOuts.clear();
+  if (!reading.isHostClock) pauses.clear();
 }
 
-int64_t HostTimeline::OnLine(const Reading& reading) {
+int64_t HostTimeline::ToOutputTime(const Reading& reading) {
   std::optional<int64_t>& offset = offsets[reading.isHostClock];
   if (!offset) offset = OffsetOfSecondClock(reading);
   return reading.time + *offset - pausedTime;

@@ -32,7 +32,6 @@ class HostTimeline : public Stamper {
   std::optional<Stamp> StampAudio(uint32_t track, double hostTime, int64_t duration) override;
   std::optional<Stamp> StampData(double hostTime);
   void NoteReturn() override;
-  uint64_t OutputStart() const override;
   uint64_t SectionStart(uint32_t wanted) const override;
   std::optional<Stamp> StampEarlyAudio(uint32_t track, uint64_t time, uint64_t first) const override;
   std::optional<double> ReportedTime(double hostTime) const override;
@@ -58,7 +57,7 @@ class HostTimeline : public Stamper {
   };
 
   // This is what a pause has cut out of the host's clock, between two frames, and what was true before it.
-  struct CutOut {
+  struct PauseSpan {
     int64_t begin, end; // there is no end yet until the next frame
     int64_t pausedAt;   // on the media clock
     int64_t pausedTime;
@@ -68,10 +67,10 @@ class HostTimeline : public Stamper {
   static constexpr int64_t NoEnd = std::numeric_limits<int64_t>::max();
 
   std::optional<Stamp> Place(uint32_t stream, double hostTime, int64_t duration, bool canBegin);
-  const CutOut* FindCutOutAfter(uint32_t stream, const Reading& reading, int64_t duration);
-  std::optional<Stamp> PlaceBefore(const CutOut& pause, uint32_t stream, const Reading& reading, int64_t duration);
+  const PauseSpan* FindPauseAfter(uint32_t stream, const Reading& reading, int64_t duration);
+  std::optional<Stamp> PlaceBefore(const PauseSpan& pause, uint32_t stream, const Reading& reading, int64_t duration);
   void BeginSection(const Reading& reading);
-  int64_t OnLine(const Reading& reading);
+  int64_t ToOutputTime(const Reading& reading);
   int64_t OffsetOfSecondClock(const Reading& reading);
   bool MayMeanZero(uint32_t stream, const Reading& reading) const;
   void CheckStep(int64_t step);
@@ -91,7 +90,7 @@ class HostTimeline : public Stamper {
   std::optional<uint64_t> pauseStart;
   int64_t pausedTime = 0;            // on the clock that stamps the leading stream
   int64_t behindClock = 0;           // of the line, at its latest start or pause
-  std::vector<CutOut> cutOuts;       // the latest ones
+  std::vector<PauseSpan> pauses;     // the latest ones
   int64_t framesEnd = 0;             // on the host's clock; 0: it has not stamped the latest frame
   std::optional<int64_t> offsets[2]; // from the media clock and from the host's clock to the line
   HostClock clocks[SyncLine::Streams];

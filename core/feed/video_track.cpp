@@ -41,7 +41,7 @@ bool VideoTrack::OpenEncoder(const FeedSettings& settings) {
   return true;
 }
 
-// A camera may be faster than its rate, and after a standstill a host feeds at once what it owes. With those frames all
+// A camera may be faster than its rate, and after a standstill a host feeds its backlog at once. With those frames all
 // later ones would be late.
 bool VideoTrack::HasPlaceFor(const Stamp& stamp) {
   if (!slotPeriod) return true;
@@ -65,8 +65,8 @@ void VideoTrack::Drain() {
 }
 
 void VideoTrack::EncodeVideo(const FrameView& frame, const Stamp& given, bool makeKeyFrame, Bytes sideData) {
-  owesKeyFrame |= makeKeyFrame;
-  owesKeyFrame |= parts.sink.TakeKeyFrameRequest();
+  needsKeyFrame |= makeKeyFrame;
+  needsKeyFrame |= parts.sink.TakeKeyFrameRequest();
   if (!HasPlaceFor(given)) return;
   // The encoder is emptied before a jump of the clock. With B-frames, a packet would otherwise have a DTS from before
   // the jump and a PTS from behind it.
@@ -77,7 +77,7 @@ void VideoTrack::EncodeVideo(const FrameView& frame, const Stamp& given, bool ma
   const Stamp stamp = follows && step < 0 && step >= -LongestStepBack ? given.Later(1 - step) : given;
   const bool beginsSection = std::exchange(latest, stamp).section != stamp.section;
   pendingSideData.Put(stamp.time, sideData);
-  makeKeyFrame = std::exchange(owesKeyFrame, false) || beginsSection;
+  makeKeyFrame = std::exchange(needsKeyFrame, false) || beginsSection;
   Packet packet;
   if (encoder.EncodeVideo(frame, stamp.time, makeKeyFrame, &packet)) return OfferWithSideData(packet);
   if (!encoder.HasVideo()) LogMissingEncoder();

@@ -44,7 +44,7 @@ class VideoTrack {
   Stamp latest;                         // of the last frame that went into the encoder
   int64_t longestStep = SameClock;      // from frame to frame, without a jump
   int64_t slotPeriod = 0, slotsEnd = 0; // where frames are counted: for how long each is shown, and all so far
-  bool hasLoggedSurplus = false, owesKeyFrame = false;
+  bool hasLoggedSurplus = false, needsKeyFrame = false;
   PendingSideData pendingSideData;
   FrameFitter fitter;
   FrameBuffer joinedEyes;
