@@ -57,12 +57,6 @@ class TrackCheck {
     TakeFrames(number);
   }
 
-  // A decoder gives no frame any more where another recording follows that has another codec.
-  bool EndsUnseen() const {
-    const auto unseen = size_t(numbers.end() - std::ranges::upper_bound(numbers, lastShown));
-    return lastShown && !lacksFeature && unseen > MostReordered + numbers.size() / 20;
-  }
-
   // Returns the numbers of the damaged packets. A decoder may only lack a feature that the stream has.
   std::vector<uint64_t> End() {
     if (decoder) decoder->Drain();
@@ -75,7 +69,6 @@ class TrackCheck {
   void TakeFrames(std::optional<uint64_t> sent) {
     while (decoder->Receive()) {
       const AVFrame& frame = decoder->Frame();
-      lastShown = std::max(lastShown, uint64_t(frame.pts));
       if (frame.decode_error_flags || frame.flags & AV_FRAME_FLAG_CORRUPT) refused.push_back(uint64_t(frame.pts));
     }
     const int error = decoder->TakeError();
@@ -105,7 +98,6 @@ class TrackCheck {
   bool hasBeenRefused = false, lacksFeature = false;
   std::vector<uint64_t> numbers; // of the other packets
   ptrdiff_t steppedAt = 0;       // the last step ahead, among them
-  uint64_t lastShown = 0;
 };
 
 bool HasKeyFrame(const Damage& damage) {
@@ -128,13 +120,10 @@ Damage FindDamage(StoredPackets& file) {
     video.keyFrames += packet->isKeyFrame;
     video.pace.Add(packet->dts);
   }
-  for (const std::unique_ptr<TrackCheck>& check : checks) {
-    if (!check) continue;
-    std::ranges::copy(check->End(), std::back_inserter(damage.packets));
-    file.isJoined |= !file.hasIndex && check->EndsUnseen();
-  }
+  for (const std::unique_ptr<TrackCheck>& check : checks)
+    if (check) std::ranges::copy(check->End(), std::back_inserter(damage.packets));
   std::ranges::sort(damage.packets);
-  damage.isThere |= file.isIncomplete || file.isJoined || !file.coversFile || !damage.packets.empty() ||
+  damage.isThere |= file.isIncomplete || !file.coversFile || !damage.packets.empty() ||
                     (file.hasVideo && !file.lacksTrack && !HasKeyFrame(damage));
   return damage;
 }

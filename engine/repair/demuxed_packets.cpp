@@ -77,7 +77,6 @@ class DemuxedPackets final : public StoredPackets {
   bool Read();
   bool CoversFile() const;
   bool BreaksOff() const;
-  bool IsFollowedByAnother() const;
   bool IsLost(Lane& lane);
   bool IsBehindGap(Lane& lane);
   bool IsBehindBreak(const StreamInfo& stream);
@@ -90,10 +89,8 @@ class DemuxedPackets final : public StoredPackets {
   Continuity continuity;
   SourcePacket packet;
   bool isBehindLoss = false;
-  uint64_t bytes = 0;       // of all packets, with what a container needs for each
-  uint64_t othersBytes = 0; // of the packets since the last one that has a track
-  uint64_t mediaEnd = 0;    // in the file
-  int64_t end = 0;          // of the last packet
+  uint64_t bytes = 0; // of all packets, with what a container needs for each
+  int64_t end = 0;    // of the last packet
 };
 
 bool DemuxedPackets::Open() {
@@ -113,7 +110,6 @@ bool DemuxedPackets::Open() {
     lacksTrack |= isKnown;
   }
   ReadTags();
-  hasIndex = input.Format() == "mov" || input.Format() == "avi";
   if (input.Format() == "mov") FindLostPackets();
   return true;
 }
@@ -195,7 +191,6 @@ bool DemuxedPackets::Read() {
   }
   isIncomplete = isBehindLoss || BreaksOff();
   coversFile = CoversFile();
-  isJoined |= IsFollowedByAnother();
   return false;
 }
 
@@ -211,18 +206,6 @@ bool DemuxedPackets::BreaksOff() const {
   const AVFormatContext& context = input.demuxer.Context();
   const bool isStated = context.duration_estimation_method == AVFMT_DURATION_FROM_STREAM && context.duration > 0;
   return isStated && input.Format() != "mov" && ToTicks(context.duration, {1, AV_TIME_BASE}) > end + TicksPerSecond;
-}
-
-// Most demuxers stop where another file was joined to the first.
-bool DemuxedPackets::IsFollowedByAnother() const {
-  if (!mediaEnd) return false;
-  uint8_t start[8] = {};
-  file->Bytes()->Read(0, start);
-  std::vector<uint8_t> block(1 << 20);
-  for (size_t at = mediaEnd, count; (count = file->Bytes()->Read(at, block)) >= sizeof start;
-       at += count - sizeof start + 1)
-    if (!std::ranges::search(Bytes(block).first(count), start).empty()) return true;
-  return false;
 }
 
 bool DemuxedPackets::IsLost(Lane& lane) {
@@ -274,11 +257,8 @@ std::optional<StoredPackets::Packet> DemuxedPackets::Next() {
   constexpr uint64_t BytesOfHeader = 24;
   while (Read()) {
     bytes += packet.Data().size() + BytesOfHeader;
+    if (size_t(packet.Stream()) >= lanes.size() || !lanes[size_t(packet.Stream())].slot) continue;
     if (packet.libav->pos > 0) mediaEnd = std::max(mediaEnd, uint64_t(packet.libav->pos) + packet.Data().size());
-    const bool hasTrack = size_t(packet.Stream()) < lanes.size() && lanes[size_t(packet.Stream())].slot;
-    othersBytes = hasTrack ? 0 : othersBytes + packet.Data().size();
-    isJoined |= input.Format() == "mpegts" && othersBytes > file->Bytes()->Size() / 20; // its PIDs are others
-    if (!hasTrack) continue;
     Lane& lane = lanes[size_t(packet.Stream())];
     if (IsLost(lane)) continue;
     isBehindLoss |= IsBehindGap(lane);

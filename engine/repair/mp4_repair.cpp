@@ -9,13 +9,6 @@ namespace {
 
 constexpr size_t HeadBytes = 16;
 
-std::optional<mp4::Box> ReadBox(const source::FileBytes& bytes, uint64_t position) {
-  uint8_t head[HeadBytes];
-  std::optional<mp4::Box> box = mp4::ParseBox({head, bytes.Read(position, head)}, bytes.Size() - position);
-  if (box) box->start = position;
-  return box;
-}
-
 // The index of a film or of a fragment begins with a header that has a name, too.
 std::optional<uint64_t> FindIndex(const source::FileBytes& bytes, uint64_t position) {
   constexpr size_t NameAt = 4, NextNameAt = 12;
@@ -34,7 +27,7 @@ std::optional<uint64_t> FindIndex(const source::FileBytes& bytes, uint64_t posit
 bool MayBeMp4(const source::FileBytes& bytes) {
   uint8_t head[HeadBytes] = {};
   bytes.Read(0, head);
-  return ReadBox(bytes, 0) || std::ranges::count(head, 0) == HeadBytes;
+  return mp4::ReadBox(bytes, 0) || std::ranges::count(head, 0) == HeadBytes;
 }
 
 } // namespace
@@ -43,9 +36,9 @@ Mp4Boxes FindMp4Boxes(const source::FileBytes& bytes) {
   Mp4Boxes boxes;
   const uint64_t size = bytes.Size();
   for (uint64_t position = 0; position < size && MayBeMp4(bytes);) {
-    std::optional<mp4::Box> box = ReadBox(bytes, position);
+    std::optional<mp4::Box> box = mp4::ReadBox(bytes, position);
     const bool isCut = box && box->End() > size;
-    if (!box || isCut || (box->End() < size && !ReadBox(bytes, box->End()))) {
+    if (!box || isCut || (box->End() < size && !mp4::ReadBox(bytes, box->End()))) {
       const std::optional<uint64_t> index = FindIndex(bytes, position + 1);
       // Cameras and tools put other data behind the last box.
       if (isCut && (box->type == "mdat" || box->type == "moov" || box->type == "moof")) boxes.isWhole = false;
@@ -59,8 +52,6 @@ Mp4Boxes FindMp4Boxes(const source::FileBytes& bytes) {
       }
     }
     if (!box) break;
-    if (box->type == "moov") boxes.isJoined = boxes.index.has_value();
-    if (box->type == "moof") boxes.isJoined = false;
     if (box->type == "moov" && !boxes.index) boxes.index = box;
     if (box->type == "mdat" && !boxes.media) boxes.media = box;
     position = box->End();

@@ -10,7 +10,6 @@ namespace orva::repair {
 struct Mp4Boxes {
   std::optional<mp4::Box> index, media; // the first of each
   bool isWhole = true;
-  bool isJoined = false;                   // Another file follows, which has no fragments: those would be read, too.
   std::vector<source::Patch> patches = {}; // lead from each broken link to the next index, which has a well-known name
 };
 Mp4Boxes FindMp4Boxes(const source::FileBytes& bytes);

@@ -39,6 +39,7 @@ class NotedPackets final : public StoredPackets {
       const bool isWhole = note->sampleBytes <= std::min(space, LargestSample);
       if (!tracks[note->slot] || !isWhole) continue;
       const bool isDamaged = !ReadSample(*note, position - note->sampleBytes);
+      mediaEnd = searched;
       return Packet{{note->slot, note->isKeyFrame, note->dts, note->pts, 0, sample}, isDamaged, isBehindLoss};
     }
     return std::nullopt;

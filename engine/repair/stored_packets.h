@@ -26,12 +26,11 @@ class StoredPackets {
   containers::Tracks tracks;
   containers::FileTags tags;
   bool hasVideo = false;   // maybe none that can be read
-  bool hasIndex = true;    // which gives packets whatever is in their place
   bool lacksTrack = false; // It has video or audio that can't be copied.
   // These are known at the end.
   bool isIncomplete = false; // It breaks off.
-  bool isJoined = false;     // Another recording follows that can't be copied with this one.
   bool coversFile = true;    // A damaged index may hide the rest, and even that there is video.
+  uint64_t mediaEnd = 0;     // of the last packet that has a track, in the file
 };
 
 // Each returns null for a file that it can do nothing with.

@@ -266,14 +266,15 @@ TEST_F(Repair, ASlideShowThatWasCutOffIsDamaged) {
   EXPECT_EQ(Diagnose(path), ORVA_DIAGNOSIS_DAMAGED);
 }
 
-// Tools fill up the last block.
+// Tools fill up the last block, and a transport stream may end with the packet with which it begins.
 TEST_F(Repair, PaddingIsNoDamage) {
-  constexpr size_t PaddingBytes = 3000;
+  constexpr size_t PaddingBytes = 3000, PacketBytes = 188;
   for (const char* name : {"a.ts", "a.flv"}) {
     SCOPED_TRACE(name);
     const std::string whole = Content(Clip(name, H264 + "-c:a aac"));
-    for (const char padding : {'\0', '\xFF'}) {
-      const std::string path = directory.Write(name, whole + std::string(PaddingBytes, padding));
+    for (const std::string& padding :
+         {std::string(PaddingBytes, '\0'), std::string(PaddingBytes, '\xFF'), whole.substr(0, PacketBytes)}) {
+      const std::string path = directory.Write(name, whole + padding);
       EXPECT_EQ(Diagnose(path), ORVA_DIAGNOSIS_INTACT);
       ASSERT_EQ(ORVA_REPAIR_FILE(path.c_str(), out.c_str()), 0u);
       ExpectSeamless(out, Counting(0, 4 * Rate));
@@ -374,18 +375,10 @@ TEST_F(Repair, JoinedTransportStreamsAreMergedAndRepaired) {
 
 // The copy would have only the first.
 TEST_F(Repair, JoinedFilesThatDontGoTogetherAreRefused) {
-  const std::string own = H264 + "-c:a aac ", other = "-c:v libx265 -x265-params log-level=none:pools=none -c:a aac ";
-  struct Pair {
-    const char* name;
-    std::string first, second;
-  };
-  for (const auto& [name, first, second] : {Pair{"a.mp4", own, own},
-                                            {"a.flv", own, own},
-                                            {"a.ts", own, own + "-mpegts_start_pid 500"},
-                                            {"a.ts", own, other},
-                                            {"a.mkv", other, own}}) {
-    SCOPED_TRACE(name + second);
-    const std::string joined = Content(Clip(name, first)) + Content(Clip(name, second)),
+  const std::string options = H264 + "-c:a aac ";
+  for (const auto& [name, ofSecond] : {std::pair("a.mp4", ""), {"a.flv", ""}, {"a.ts", "-mpegts_start_pid 500"}}) {
+    SCOPED_TRACE(name);
+    const std::string joined = Content(Clip(name, options)) + Content(Clip(name, options + ofSecond)),
                       path = directory.Write(name, joined);
     EXPECT_EQ(Diagnose(path), ORVA_DIAGNOSIS_DAMAGED);
     ExpectRefusal(1, [&] { return ORVA_REPAIR_FILE(path.c_str(), out.c_str()); });
