@@ -284,7 +284,9 @@ typedef uint32_t (*ORVA_SHARE_RECORD_TRACK_CALLBACK)(uint32_t record, uint32_t t
 typedef uint32_t (*ORVA_SHARE_RECORD_TIMER_CALLBACK)(uint32_t record, double time, double arrivalTime, void* user);
 
 /** Reports each file, also a segment, when it is finished: on a thread of the library for it, one after the other, and
- * before a stop that waits returns. Bytes for the media callback alone are reported as ".TS", ".FMP4" and the like.
+ * before a stop that waits returns. Bytes for the media callback alone are reported as ".TS", ".FMP4" and the like. A
+ * recording that is stopped before its first frame leaves a file without any, and reports it, too; only a DCM fails,
+ * and an older one of its name stays.
  * @param record 0..63.
  * @param callback Null removes it.
  * @param user Passed on to the callback.
