@@ -146,21 +146,4 @@ Bytes ExtractSideData(uint32_t codec, Bytes packet, std::vector<uint8_t>& sideDa
   return HasStartCodes(codec) ? ExtractUnit(codec, packet, sideData) : Bytes();
 }
 
-Bytes FindEncoderVersion(Bytes h264Packet) {
-  constexpr uint8_t X264Uuid[] = {0xDC, 0x45, 0xE9, 0xBD, 0xE6, 0xD9, 0x48, 0xB7,
-                                  0x96, 0x2C, 0xD8, 0x20, 0xD9, 0x23, 0xEE, 0xEF};
-  for (Bytes unit = NextUnit(h264Packet); !unit.empty() && !IsSlice(color::H264, unit); unit = NextUnit(h264Packet))
-    if (unit[0] == H264Sei[0] && !std::ranges::search(unit, X264Uuid).empty()) return unit;
-  return {};
-}
-
-void InsertEncoderVersion(Bytes h264Packet, Bytes unit, std::vector<uint8_t>& out) {
-  const uint8_t* frame = FindFrameData(color::H264, h264Packet);
-  if (!frame) frame = h264Packet.data() + h264Packet.size();
-  out.assign(h264Packet.data(), frame);
-  Append(out, unit);
-  Append(out, StartCode);
-  out.insert(out.end(), frame, h264Packet.data() + h264Packet.size());
-}
-
 } // namespace orva

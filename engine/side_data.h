@@ -15,9 +15,4 @@ bool InsertSideData(uint32_t codec, Bytes packet, Bytes sideData, std::vector<ui
 // them is the packet as it was before. The result is empty when there is none.
 Bytes ExtractSideData(uint32_t codec, Bytes packet, std::vector<uint8_t>& sideData);
 
-// x264 names its version in the first frame of a stream only. Decoders need it for 4:4:4 video, where older versions
-// have a fault that they work around. Returns the unit that names it, or nothing.
-Bytes FindEncoderVersion(Bytes h264Packet);
-void InsertEncoderVersion(Bytes h264Packet, Bytes unit, std::vector<uint8_t>& out);
-
 } // namespace orva

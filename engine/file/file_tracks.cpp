@@ -5,7 +5,6 @@
 #include "engine/file/track_reader.h"
 #include "engine/libav_frame.h"
 #include "engine/libav_log.h"
-#include "engine/side_data.h"
 #include "engine/source/copied_audio.h"
 #include "engine/source/decoders.h"
 #include "engine/source/frame_pace.h"
@@ -19,10 +18,7 @@ using namespace source;
 class StoredPackets final : public PacketReader {
  public:
   StoredPackets(const std::shared_ptr<SourceFile>& file, StreamKind kind)
-      : audio(kind == StreamKind::Audio ? file->Audio() : std::nullopt), file(file), reader(file, kind) {
-    if (kind == StreamKind::Video && file->Video()->parameters->profile == FF_PROFILE_H264_HIGH_444_PREDICTIVE)
-      KeepEncoderVersion();
-  }
+      : audio(kind == StreamKind::Audio ? file->Audio() : std::nullopt), file(file), reader(file, kind) {}
 
   // The times of pieces overlap a little, so a seek may land behind the place that it looks for.
   void Seek(int64_t time) override {
@@ -43,27 +39,12 @@ class StoredPackets final : public PacketReader {
       if (!reader.Read(*packet)) return std::nullopt;
     } while (pieces && !pieces->Place(*packet, joint));
     if (audio) MakeSelfContained(*audio, *packet);
-    if (!encoderVersion.empty() && packet->IsKeyFrame() && FindEncoderVersion(packet->Data()).empty()) {
-      std::vector<uint8_t> complete;
-      InsertEncoderVersion(packet->Data(), encoderVersion, complete);
-      packet->SetData(complete);
-    }
     return StoredPacket{packet->Data(), packet->IsKeyFrame(), packet->Pts(), packet->Dts(), packet->Duration(), packet};
-  }
-
-  // A piece may begin with any key frame.
-  void KeepEncoderVersion() {
-    SourcePacket first;
-    if (!reader.Read(first)) return;
-    const Bytes unit = FindEncoderVersion(first.Data());
-    encoderVersion.assign(unit.begin(), unit.end());
-    reader.Rewind();
   }
 
   const std::optional<StreamInfo> audio;
   const std::shared_ptr<SourceFile> file;
   TrackReader reader;
-  std::vector<uint8_t> encoderVersion;
   const EditedPieces* const pieces = file->Pieces();
   EditedPieces::Joint joint;
   std::optional<StoredPacket> found; // by Seek

@@ -44,24 +44,6 @@ bool Decoder::Open(const StreamInfo& stream, CodecContextPointer allocated) {
 
 void Decoder::Send(const SourcePacket& packet) {
   if (!context || packet.Data().empty()) return;
-  if (!HasOtherFormat(packet)) return Pass(packet);
-  waiting = packet.Share();
-  avcodec_send_packet(context.get(), nullptr);
-}
-
-// Where MPEG-2 changes its size or aspect, libavcodec would forget the last picture that it still holds back.
-bool Decoder::HasOtherFormat(const SourcePacket& packet) {
-  constexpr size_t FormatEnd = 8; // in the sequence header, with its start code
-  std::vector<uint8_t> header;
-  if (context->codec_id != AV_CODEC_ID_MPEG2VIDEO || !packet.IsKeyFrame() ||
-      !FindParameterSets(color::Mpg2, packet.Data(), header) || header.size() < FormatEnd)
-    return false;
-  header.resize(FormatEnd);
-  std::swap(format, header);
-  return !header.empty() && header != format;
-}
-
-void Decoder::Pass(const SourcePacket& packet) {
   sentUntil = av_sat_add64(packet.Dts(), packet.Duration());
   const int result = avcodec_send_packet(context.get(), packet.libav.get());
   if (result < 0 && result != AVERROR(EAGAIN)) error = result;
@@ -85,7 +67,6 @@ void Decoder::Drain(bool showsAll) {
 }
 
 void Decoder::Flush() {
-  waiting.reset();
   if (context) avcodec_flush_buffers(context.get());
   if (context && !showsDamagedFrames) context->flags &= ~AV_CODEC_FLAG_OUTPUT_CORRUPT;
   time = NoTime;
@@ -95,11 +76,6 @@ bool Decoder::Receive() {
   constexpr int MostErrors = 32; // each stands for one packet; a decoder that is stuck would report them for ever
   for (int errors = 0; context && errors < MostErrors; ++errors) {
     const int result = avcodec_receive_frame(context.get(), frame.get());
-    if (result == AVERROR_EOF && waiting) {
-      avcodec_flush_buffers(context.get());
-      Pass(*std::exchange(waiting, std::nullopt));
-      continue;
-    }
     if (result == AVERROR(EAGAIN) || result == AVERROR_EOF) break;
     if (result < 0) {
       error = result;

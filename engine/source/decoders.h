@@ -47,16 +47,11 @@ class Decoder {
   const std::optional<AVStereo3D>& Packing() const { return packing; }
 
  private:
-  bool HasOtherFormat(const SourcePacket& packet);
-  void Pass(const SourcePacket& packet);
-
   StreamCodecPointer context;
   const FramePointer frame = Own(av_frame_alloc());
   int64_t time = 0, duration = 0, sentUntil = 0;
   int error = 0;
   bool showsDamagedFrames = false;
-  std::vector<uint8_t> format;         // of MPEG-2, as its header has it
-  std::optional<SourcePacket> waiting; // the first packet of another format, until the last frame before it has come
   std::optional<AVStereo3D> packing;
 };
 

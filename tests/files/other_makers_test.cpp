@@ -418,9 +418,6 @@ TEST_F(OtherMakersFiles, AnotherAspectCostsNoFrameBeforeIt) {
   EXPECT_GE(frames.size(), 298u); // ffmpeg itself may leave out the last one of each part
   ASSERT_EQ(ORVA_REPAIR_FILE(path.c_str(), out.c_str()), 0u);
   EXPECT_EQ(FramesOf(out), frames);
-  Player player(path);
-  ORVA_PLAY_FILE(player);
-  EXPECT_TRUE(player.AwaitFrames(player.videoPackets));
 }
 
 // AVI has either row of RGB first, and fills rows up to four bytes.

@@ -135,13 +135,6 @@ TEST_F(Editing, ARangeWithoutAKeyFrameFailsTheCall) {
                 [&] { return ORVA_EXPORT_FILE_EX_C(player, out.c_str(), nullptr, 3, starts, stops); });
 }
 
-// Decoders go by the version of x264, which only the first frame of the source names.
-TEST_F(Editing, ACutOfFullChromaVideoNamesItsEncoder) {
-  ASSERT_EQ(ORVA_EXPORT_FILE(Player(Clip("a.mp4", H264 + "-pix_fmt yuv444p")), 1, 2, out.c_str(), 0), 0u);
-  const std::vector<uint8_t> bytes = ReadFile(out);
-  EXPECT_FALSE(std::ranges::search(bytes, std::string_view("x264 - core")).empty());
-}
-
 TEST_F(Editing, AVariableRateIsKept) {
   const std::string source =
       NumberedClip{H264 + "-vf \"setpts='if(gt(N,30),PTS+(N-30)*2,PTS)'\" -fps_mode vfr -c:a aac", 75}.Write(
