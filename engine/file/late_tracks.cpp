@@ -8,14 +8,14 @@
 namespace orva::source {
 namespace {
 
-constexpr uint64_t Reach = 1 << 20; // Tables come several times a second, and so do packets.
+constexpr uint64_t SearchedBytes = 1 << 20; // Tables come several times a second, and so do packets.
 
-// Returns places all over the file. The search reads `Reach` bytes from each of them.
+// Returns places all over the file, from each of which the search reads on.
 std::vector<uint64_t> PlacesIn(const FileBytes& bytes) {
   constexpr uint64_t Intervals = 16;
   std::vector<uint64_t> places;
   for (uint64_t number = 0; number <= Intervals; ++number) {
-    const uint64_t place = (bytes.Size() - std::min(bytes.Size(), Reach)) * number / Intervals;
+    const uint64_t place = (bytes.Size() - std::min(bytes.Size(), SearchedBytes)) * number / Intervals;
     if (places.empty() || place > places.back()) places.push_back(place);
   }
   return places;
@@ -31,7 +31,7 @@ template <class IsWanted>
 std::optional<TransportPacket> FindPacket(const FileBytes& bytes, uint64_t position, IsWanted isWanted) {
   constexpr size_t BytesToTell = 3 * LargestTransportPacketBytes;
   std::vector<uint8_t> block(64 << 10);
-  for (const uint64_t end = position + Reach; position < end;) {
+  for (const uint64_t end = position + SearchedBytes; position < end;) {
     const Bytes part = Bytes(block).first(bytes.Read(position, block));
     size_t at = 0;
     for (size_t distance; at + BytesToTell < part.size(); at += std::max<size_t>(distance, 1)) {

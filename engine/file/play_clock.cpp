@@ -9,7 +9,7 @@ namespace orva::source {
 namespace {
 
 // A track may fall so far behind, in real time, before the clock waits for it.
-constexpr int64_t Slack = TicksPerSecond / 10;
+constexpr int64_t LongestLag = TicksPerSecond / 10;
 
 } // namespace
 
@@ -140,11 +140,11 @@ void PlayClock::NoteReturnOf(size_t track, uint64_t pass, bool isBehindStart) {
 
 // Returns where the clock must stop for now: a little past the slowest track that plays, or else where the last one has
 // ended.
-int64_t PlayClock::Limit(int64_t slack) const {
+int64_t PlayClock::Limit(int64_t lag) const {
   int64_t slowest = INT64_MAX, latest = passStart;
   for (const Track& track : tracks) {
     if (track.phase == Phase::Preparing) return passStart;
-    if (track.phase == Phase::Playing) slowest = std::min(slowest, track.time + slack);
+    if (track.phase == Phase::Playing) slowest = std::min(slowest, track.time + lag);
     latest = std::max(latest, track.time);
   }
   return std::min(slowest == INT64_MAX ? latest : slowest, RangeStop());
@@ -152,7 +152,8 @@ int64_t PlayClock::Limit(int64_t slack) const {
 
 void PlayClock::Advance() {
   const Clock::time_point now = Clock::now();
-  const int64_t limit = state == State::Running ? std::max(time, Limit(int64_t(Slack * std::max(rate, 1.0)))) : time;
+  const int64_t limit =
+      state == State::Running ? std::max(time, Limit(int64_t(LongestLag * std::max(rate, 1.0)))) : time;
   const double unheld = double(anchorTime) + FractionalTicks(now - anchor).count() * rate;
   if (limit > time && unheld < double(limit)) {
     time = std::max(time, int64_t(unheld));
@@ -195,7 +196,7 @@ void PlayClock::Report(size_t track, Phase phase, int64_t itemTime) {
 // Returns early whenever something changes.
 void PlayClock::WaitFor(std::unique_lock<std::mutex>& guard, int64_t dueTime) {
   constexpr double LongestSleep = 60.0 * TicksPerSecond;
-  const bool isStandingStill = state != State::Running || time >= Limit(int64_t(Slack * std::max(rate, 1.0)));
+  const bool isStandingStill = state != State::Running || time >= Limit(int64_t(LongestLag * std::max(rate, 1.0)));
   if (isStandingStill) {
     isHeld = true;
     return changed.wait(guard);

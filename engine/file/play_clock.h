@@ -83,7 +83,7 @@ class PlayClock {
   void NoteReturnOf(size_t track, uint64_t pass, bool isBehindStart);
   void Report(size_t track, Phase phase, int64_t itemTime);
   void Advance();
-  int64_t Limit(int64_t slack) const;
+  int64_t Limit(int64_t lag) const;
   int64_t Delivered() const;
   int64_t Shown();
   int64_t RangeStop() const { return range ? range->stop : NoStop; }

@@ -10,7 +10,7 @@ namespace {
 
 // The video and the audio of a file rarely begin and end at the same instant. Within this distance the video decides
 // where the seam is, and so keeps its rate across it.
-constexpr int64_t RaggedEdge = TicksPerSecond / 5;
+constexpr int64_t LongestOverhang = TicksPerSecond / 5;
 
 auto VideoOf(const FileDescription& file) {
   return std::tuple(file.video.colorSpace, file.video.width, file.video.height);
@@ -153,7 +153,7 @@ Status Splicer::AppendFile(const FileTracks& source, const Progress& progress) {
   VideoCut cut(*current->video, source.Description().video, VisiblePart({}, source), CutEnd::Late);
   if (cut.IsEmpty()) return Fail(status::Failed, "%s: its video has no key frame", source.Path());
   if (end) cut.IncludeLeadingFrames();
-  const int64_t start = cut.Start() <= (end ? RaggedEdge : 0) ? cut.Start() : 0;
+  const int64_t start = cut.Start() <= (end ? LongestOverhang : 0) ? cut.Start() : 0;
   const Placement placement = Place(cut, {start}, progress);
   audio->Begin(current->audio.get(), end - placement.shift, end);
   if (const Status failure = CopyVideo(cut, placement)) return failure;
@@ -164,7 +164,7 @@ Status Splicer::AppendFile(const FileTracks& source, const Progress& progress) {
 void Splicer::EndPiece(const VideoCut& cut, const Placement& placement, int64_t audioEnd) {
   end = cut.End() + placement.shift;
   audio->EndAt(std::max(end, audioEnd));
-  if (audio->End() > end + RaggedEdge) end = *audio->End();
+  if (audio->End() > end + LongestOverhang) end = *audio->End();
 }
 
 void Splicer::KeepAudioOf(const FileTracks& base) {

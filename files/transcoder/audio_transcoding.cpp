@@ -4,12 +4,12 @@ namespace orva {
 
 void AudioTranscoding::EncodeUntil(int64_t time) {
   // Timestamps jitter even when the audio itself is continuous.
-  constexpr int64_t Jitter = TicksPerSecond / 100;
+  constexpr int64_t LargestJitter = TicksPerSecond / 100;
   const int64_t oneSample = TicksPerSecond / format.sampleRate + 1;
   while (End() < time) {
     const std::optional<int64_t> next = reader.NextTime();
     const int64_t gap = (next ? *next - origin : time + TicksPerSecond) - End();
-    const int64_t tolerance = isRunning ? Jitter : oneSample;
+    const int64_t tolerance = isRunning ? LargestJitter : oneSample;
     if (gap > tolerance) {
       EncodeSilence(std::min(gap, time - End()));
       continue;
