@@ -189,8 +189,6 @@ void BinInternals::AnnounceRtxSources(const Description& local) {
     if (section.ssrc && section.rtxSsrc) shared->rtxSources[*section.ssrc] = *section.rtxSsrc;
 }
 
-void BinInternals::ReportPathEstimate() const { PathEstimate::Report(shared->sources.path, RtpSession().get()); }
-
 void BinInternals::HastenFeedback() const { call::HastenFeedback(rtpbin.get()); }
 
 void BinInternals::ReserveSection(size_t section) {
