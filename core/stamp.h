@@ -9,9 +9,7 @@ namespace orva {
 inline constexpr int64_t SameClock = 10 * TicksPerSecond;
 
 struct Stamp {
-  // 100 ns, on the one time line that all streams of the output share. Of a sample that is only for the preview, the
-  // time that the host gave; 0: none.
-  uint64_t time = 0;
+  uint64_t time = 0;      // 100 ns, on the timeline of the output. Preview only: the host's own timestamp, or 0
   double hostTime = 0;    // seconds, as reported to callbacks
   uint32_t section = 0;   // counts the sections between pauses from 1; 0: the sample is only for the preview
   bool isArrival = false; // the host gave no time, so this is when the sample came
