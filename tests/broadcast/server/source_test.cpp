@@ -38,7 +38,8 @@ TEST(BroadcastSource, ADeviceIsScaledAndCarriesOnAfterItsRestart) {
   const auto& frames = file.video[0].frames;
   EXPECT_EQ(file.video[0].width, int(Width));
   ASSERT_GE(frames.size(), 65u);
-  for (size_t i = 1; i < frames.size(); ++i) ASSERT_GT(frames[i].time - frames[i - 1].time, 0.005) << i;
+  // The restarted card's first frame may come soon after the last one.
+  for (size_t i = 1; i < frames.size(); ++i) ASSERT_GT(frames[i].time - frames[i - 1].time, 0.001) << i;
   EXPECT_NEAR(file.audio[0].endTime, frames.back().time, 1);
 }
 
