@@ -117,12 +117,11 @@ Status CAVShareRecorder::StopRecord(bool noWait, uint32_t milliseconds) {
   return recording->WaitForStatus(uint32_t(platform::TimeUntil(end).count()), [this] { return IsStuck(); });
 }
 
-bool CAVShareRecorder::EndRecord(const std::shared_ptr<Recording>& record) {
+void CAVShareRecorder::EndRecord(const std::shared_ptr<Recording>& record) {
   const std::lock_guard guard(lock);
-  if (!record || current != record) return false;
+  if (!record || current != record) return;
   ForgetHdr();
   EndCurrent();
-  return true;
 }
 
 void CAVShareRecorder::StopAtExit() {

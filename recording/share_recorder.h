@@ -20,8 +20,8 @@ class CAVShareRecorder : public FeedOwner {
   Status StartFailsafeRecord(CAVShareRecorder& followed, const FileTarget& target);
   Status StopRecord(bool noWait, uint32_t milliseconds);
 
-  // For the group that has started `record`, which now begins to end. False: the recorder makes another recording.
-  bool EndRecord(const std::shared_ptr<Recording>& record);
+  // For the group that has started `record`, which now begins to end. Any other recording goes on.
+  void EndRecord(const std::shared_ptr<Recording>& record);
   void WaitForSnapshots(std::chrono::milliseconds limit) { (void)snapshots.WaitForServed(limit); }
   void StopAtExit(); // in the background: the exiting thread may be one of the recording's
   void ArmRecord(uint64_t time);

@@ -44,8 +44,8 @@ class RecorderMember : public RecordMember {
   }
   void Arm(uint64_t time) override { recorder.ArmRecord(time); }
   void BeginStop() override {
-    ending = Remembered();
-    if (!recorder.EndRecord(ending)) ending = nullptr;
+    ending = Remembered(); // It may have ended already, and still be writing into the group's file.
+    recorder.EndRecord(ending);
   }
   void Stop(std::chrono::milliseconds limitForDisk, std::shared_ptr<FileClose>* close) override {
     const std::shared_ptr<Recording> stopped = std::exchange(ending, nullptr);
