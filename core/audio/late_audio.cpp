@@ -23,7 +23,7 @@ Stamp JoinArrivals(const Stamp& end, const Stamp& stamp, int64_t duration) {
 
 void LateAudio::Push(Bytes audio, const Stamp& stamp, int64_t duration) {
   if (!blocks.empty() && IsBacklogOver(stamp)) Release();
-  const bool mayBeStall = !end.IsForOutput() || int64_t(stamp.time - end.time) > ShortestStall;
+  const bool mayBeStall = end.IsForOutput() && int64_t(stamp.time - end.time) > ShortestStall;
   if (blocks.empty() && !mayBeStall) return next(audio, JoinArrivals(end, stamp, duration), duration);
   if (blocks.empty()) heard = surplus = 0, steadySince = stamp.time;
   blocks.push_back({{audio.begin(), audio.end()}, stamp, duration});
@@ -59,8 +59,7 @@ bool LateAudio::IsSettled(uint64_t time) {
 
 void LateAudio::Release() {
   const Stamp first = blocks.front().stamp;
-  const int64_t lateness = surplus > ShortestStall ? std::min(surplus, int64_t(first.time - end.time)) : 0;
-  Stamp stamp = first.Later(-lateness);
+  Stamp stamp = first.Later(-std::clamp<int64_t>(surplus, 0, int64_t(first.time - end.time)));
   for (const Block& block : std::exchange(blocks, {}))
     next(block.bytes, std::exchange(stamp, stamp.Later(block.duration)), block.duration);
 }

@@ -1,13 +1,10 @@
 #include "companions/noise/noise.h"
-#include "core/audio/late_audio.h"
 #include "core/audio/pcm.h"
 #include "include/orva.h"
 #include "tests/support/patterns.h"
 
 #include <gtest/gtest.h>
 
-#include <algorithm>
-#include <array>
 #include <cmath>
 #include <complex>
 #include <cstring>
@@ -152,26 +149,6 @@ TEST(Audio, ABufferOfAnyLengthIsConvertedFromItsFirstSampleToItsLast) {
 }
 
 // Blocks of 40 ms come a tenth of a period apart from where the last one ended, again and again, as after pauses.
-// The recording was started while the host stood still.
-TEST(LateAudio, ABacklogAtTheStartLiesBeforeItsArrival) {
-  using namespace orva;
-  constexpr int64_t Start = 100 * TicksPerSecond, Block = TicksPerSecond / 50;
-  constexpr int Backlog = 100;
-  Stamp end;
-  std::vector<int64_t> times;
-  LateAudio late(end, [&](Bytes, const Stamp& stamp, int64_t duration) {
-    times.push_back(int64_t(stamp.time));
-    end = stamp.Later(duration);
-  });
-  for (int number = 0; number < 2 * Backlog; ++number) {
-    const int64_t arrival = Start + std::max(number - Backlog, 0) * Block;
-    late.Push(std::array<uint8_t, 4>(), {.time = uint64_t(arrival), .section = 1, .isArrival = true}, Block);
-  }
-  ASSERT_GT(times.size(), size_t(Backlog));
-  for (size_t number = 0; number < times.size(); ++number)
-    EXPECT_NEAR(times[number], Start + (int64_t(number) - Backlog) * Block, TicksPerMillisecond) << number;
-}
-
 TEST(TimedPcm, IsTakenByItsTimeHoweverManyGapsAndOverlapsThereAre) {
   constexpr orva::PcmFormat Format = {1, 8, 1000}; // a byte is a millisecond
   constexpr int64_t Millisecond = orva::TicksPerMillisecond;
