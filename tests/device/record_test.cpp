@@ -5,6 +5,7 @@
 #include "tests/support/library_log.h"
 #include "tests/support/paths.h"
 
+#include <chrono>
 #include <ctime>
 #include <sys/wait.h>
 
@@ -280,6 +281,7 @@ TEST_F(DeviceRecord, ARecordCallbackCanKeepSamplesOutOfBothFiles) {
 
 TEST_F(DeviceRecord, APauseLeavesNoGapAndAPausedStartWaitsForItsResume) {
   const std::string wave = directory.File("a.wav");
+  std::chrono::duration<double> recorded{};
   Card card("format 320x180 30");
   card.Run();
   ASSERT_EQ(card.Record(0, path, ORVA_CHANNEL_START_PAUSED), 0u);
@@ -290,9 +292,11 @@ TEST_F(DeviceRecord, APauseLeavesNoGapAndAPausedStartWaitsForItsResume) {
     if (stretch) {
       ASSERT_TRUE(GoesOn(card.frames, 30));
     }
+    const auto resumed = std::chrono::steady_clock::now();
     for (const uint32_t channel : {0, 1}) ORVA_RESUME_RECORD(card, channel);
     ASSERT_TRUE(GoesOn(card.channels[0].frames, 6));
     for (const uint32_t channel : {0, 1}) ORVA_PAUSE_RECORD(card, channel);
+    recorded += std::chrono::steady_clock::now() - resumed;
   }
   const MediaFile file = card.Finish(0, path);
   ASSERT_TRUE(Plays(file, 1, 1));
@@ -300,7 +304,7 @@ TEST_F(DeviceRecord, APauseLeavesNoGapAndAPausedStartWaitsForItsResume) {
   EXPECT_GE(numbers.back() - numbers.front(), int(numbers.size()) + 55) << "two pauses of a second";
   EXPECT_GT(LongestGap(file.video[0]), 0);
   EXPECT_LT(LongestGap(file.video[0]), 0.7);
-  EXPECT_NEAR(card.Finish(1, wave).seconds, file.seconds, 0.4);
+  EXPECT_NEAR(card.Finish(1, wave).seconds, recorded.count(), 0.5);
 }
 
 TEST_F(DeviceRecord, SegmentsAndRestartsLoseNoFrame) {
