@@ -191,8 +191,7 @@ void ChannelRecording::LogMissedFrames() const {
   if (missedFrames)
     WriteLog(
         "CH%02d: %lld of %lld frames were left out: by the source, or because an earlier one was still being encoded "
-        "or "
-        "was with a callback. Smaller frames, fewer channels or a lower complexity take less time",
+        "or was with a callback. Smaller frames, fewer channels or a lower complexity take less time",
         channel, missedFrames, missedFrames + takenFrames);
 }
 
