@@ -71,7 +71,7 @@ bool WriteQueue::Push(const TrackPacket& packet) {
   TrackPacket entry = packet;
   entry.data = {space + sizeof entry, packet.data.size()};
   std::memcpy(space, &entry, sizeof entry);
-  std::memcpy(space + sizeof entry, packet.data.data(), packet.data.size());
+  std::ranges::copy(packet.data, space + sizeof entry); // may be empty, and null then
   ++count;
   const bool hasWork = HasWork();
   guard.unlock();
