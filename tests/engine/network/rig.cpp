@@ -95,7 +95,9 @@ std::string PlayerCommand(const std::string& input, bool isGStreamer, const Prog
   // By default GStreamer sets the times of each RTP stream by the packets' arrival, so a sender that is held up on a
   // busy machine puts audio and video 0.2 s apart. It does that to gst-rtsp-server too.
   const std::string timing = input.find("uri=rtsp") != input.npos ? " source::buffer-mode=none" : "";
-  std::string command = "gst-launch-1.0 -q --gst-debug-level=2 --gst-debug-no-color " + input + timing +
+  // The unused decoder has its plugin loaded before the pipeline connects. On a busy machine that takes seconds, and
+  // decodebin does it in the middle of the stream, of which the server then drops frames.
+  std::string command = "gst-launch-1.0 -q --gst-debug-level=2 --gst-debug-no-color avdec_h264 " + input + timing +
                         " name=in matroskamux name=out streamable=true ! filesink location=" + file;
   const std::string queue = " ! queue max-size-time=0 max-size-buffers=0 ! out.";
   if (program.video) command += " in. ! video/x-raw ! videoconvert ! video/x-raw,format=I420" + queue;
