@@ -384,15 +384,25 @@ TEST_F(Record, IdealTimesIgnoreJitterAndKeepASoundCardThatRunsFastInSync) {
 }
 
 TEST_F(Record, TimersRepeatFramesAndFillAudioWithSilence) {
+  using Clock = std::chrono::steady_clock;
   std::atomic<int> ticks = 0;
+  double begin = 0, end = 0;               // seconds on the timer's clock
+  Clock::time_point paused[2], resumed[2]; // right before and right after the calls
   recorder.Set({.frameRate = 60, .audio = ORVA_AUDIO_PCM});
   recorder.toneFrame = 0;
-  recorder.On(ORVA_REGISTER_VIDEO_SHARE_RECORD_MEDIA_TIMER_CALLBACK, [&](double, double) {
+  recorder.On(ORVA_REGISTER_VIDEO_SHARE_RECORD_MEDIA_TIMER_CALLBACK, [&](double time, double arrivalTime) {
     const int tick = ticks++; // a host at a third of the rate, whose audio comes all at once
     if (tick % 3 == 0 && tick < 30) recorder.FeedFrame(tick / 3, recorder.TimeOf(tick));
     for (int block = 0; block < 16 && tick == 0; ++block) recorder.FeedAudio(block);
-    if (tick == 40) ORVA_PAUSE_SHARE_RECORD(recorder.number);
-    if (tick == 50) ORVA_RESUME_SHARE_RECORD(recorder.number);
+    const auto call = [&](uint32_t (*function)(uint32_t), Clock::time_point(&around)[2]) {
+      around[0] = Clock::now();
+      function(recorder.number);
+      around[1] = Clock::now();
+    };
+    if (tick == 0) begin = arrivalTime - 2 / 60.0; // each comes two frames after its time
+    if (tick == 40) call(ORVA_PAUSE_SHARE_RECORD, paused);
+    if (tick == 50) call(ORVA_RESUME_SHARE_RECORD, resumed);
+    end = time;
   });
   std::atomic<int> blocks = 0;
   recorder.On(ORVA_REGISTER_AUDIO_SHARE_RECORD_CALLBACK, [&](auto...) { ++blocks; });
@@ -403,7 +413,12 @@ TEST_F(Record, TimersRepeatFramesAndFillAudioWithSilence) {
   const MediaFile file = ReadMediaFile(path);
   ASSERT_TRUE(Plays(file, 1, 1));
   const std::vector<int> numbers = file.video[0].Numbers();
-  ASSERT_EQ(numbers.size(), size_t(ticks - 10));
+  // Ticks may come late, so the clock tells how many of them the pause has cut out.
+  const auto framesWithout = [&](std::chrono::duration<double> pause) {
+    return size_t(std::llround((end - begin - pause.count()) * 60)) + 1;
+  };
+  ASSERT_GE(numbers.size(), framesWithout(resumed[1] - paused[0]));
+  ASSERT_LE(numbers.size(), framesWithout(resumed[0] - paused[1]));
   for (size_t i = 0; i < numbers.size(); ++i) EXPECT_EQ(numbers[i], std::min(int(i) / 3, 9)) << i;
   EXPECT_TRUE(IsEvenlySpaced(file.video[0], 60));
   const std::span<const int16_t> audio = file.audio[0].samples[0];
