@@ -14,7 +14,11 @@ size_t EntryBytes(const TrackPacket& packet) { return sizeof packet + packet.dat
 
 bool WriteQueue::Allocate(size_t bytes) {
   const std::lock_guard guard(lock);
-  // Only the pages that are touched take up memory, and an empty queue starts again at its first.
+  return Reserve(bytes);
+}
+
+// Only the pages that are touched take up memory, and an empty queue starts again at its first.
+bool WriteQueue::Reserve(size_t bytes) {
   ring.reset(new (std::nothrow) uint8_t[bytes]);
   capacity = ring ? bytes : 0;
   return ring != nullptr;
@@ -39,7 +43,13 @@ void WriteQueue::NoteKeptUp(int64_t time) {
 void WriteQueue::AwaitSpace(std::unique_lock<std::mutex>& guard) {
   constexpr Ticks LongestWait(10 * TicksPerSecond); // a disk that takes nothing for so long is not healthy
   const auto hasSpace = [this] { return HasSpace(); };
-  if (isOffline) return emptied.wait(guard, hasSpace);
+  if (isOffline) {
+    filled.notify_one(); // the writer may still be waiting for more
+    emptied.wait(guard, [this] { return !count || HasSpace(); });
+    // A block of timed data, or all the audio of a file, may be larger than the queue.
+    if (largestBytes > capacity) Reserve(2 * largestBytes);
+    return;
+  }
   const Clock::time_point now = Clock::now();
   const Ticks lead = Ticks(newestTime - keptUpTime) - std::chrono::duration_cast<Ticks>(now - keptUpAt);
   if (!emptied.wait_until(guard, now + std::clamp(lead, Ticks(0), LongestWait), hasSpace)) NoteKeptUp(newestTime);
@@ -58,7 +68,7 @@ bool WriteQueue::HasRoom() const {
 bool WriteQueue::Push(const TrackPacket& packet) {
   std::unique_lock guard(lock);
   const size_t bytes = EntryBytes(packet);
-  if (bytes > capacity) return false;
+  if (bytes > capacity && !isOffline) return false;
   if (!count) NoteKeptUp(packet.dts);
   newestTime = packet.dts;
   largestBytes = std::max(largestBytes, bytes);
@@ -103,7 +113,7 @@ void WriteQueue::Pop() {
   readAt += EntryBytes(Oldest());
   if (readAt == wrapAt) readAt = wrapAt = 0;
   if (--count == 0) readAt = writeAt = wrapAt = 0;
-  if (HasSpace()) emptied.notify_all();
+  if (!count || HasSpace()) emptied.notify_all();
 }
 
 } // namespace orva::containers

@@ -34,6 +34,7 @@ class WriteQueue {
  private:
   using Clock = std::chrono::steady_clock;
 
+  bool Reserve(size_t bytes);       // for an empty queue
   uint8_t* TakeSpace(size_t bytes); // null: there is none
   // Returns whether there is space for many packets, so that nobody is woken for one.
   bool HasSpace() const {
@@ -41,8 +42,9 @@ class WriteQueue {
     return hasEnded || space >= std::max(capacity / 4, largestBytes);
   }
   void AwaitSpace(std::unique_lock<std::mutex>& guard);
-  // Returns whether an idle writer is to begin again. Offline that takes more than one packet, too.
-  bool HasWork() const { return hasEnded || writeAt >= (isOffline ? 1 << 20 : 1); }
+  // Returns whether an idle writer is to begin again. Offline that takes more than one packet, too, unless they leave
+  // no space for the next.
+  bool HasWork() const { return hasEnded || writeAt >= (isOffline ? 1 << 20 : 1) || (count && !HasSpace()); }
   void NoteKeptUp(int64_t time);
   TrackPacket Oldest() const;
 

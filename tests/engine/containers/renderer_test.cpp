@@ -146,6 +146,22 @@ TEST(FileRenderer, LosesNothingToAHostThatFeedsFasterThanTheDiskWrites) {
   EXPECT_EQ(ReadMediaFile(directory.File("a.avi")).video.at(0).Numbers(), numbers);
 }
 
+// Some files have all of their audio in one packet.
+TEST(FileRenderer, TakesPacketsOfAnySizeFromAFile) {
+  const TemporaryDirectory directory;
+  Renderer renderer(directory.File("a.wav"), {.isOffline = true});
+  ASSERT_TRUE(renderer.DeclareAudio(audio::Pcm));
+  size_t written = 0;
+  for (const size_t bytes : {900'000, 4'000'000, 20'000'000, 1000, 9'000'000, 900'000}) {
+    const std::vector<uint8_t> pcm(bytes, uint8_t(written));
+    const int64_t time = int64_t(written) / 4 * TicksPerSecond / ClipPacketRate;
+    ASSERT_TRUE(renderer.Write({.isVideo = false, .isKeyFrame = true, .dts = time, .pts = time, .data = pcm}));
+    written += bytes;
+  }
+  renderer.Finish();
+  EXPECT_NEAR(double(std::filesystem::file_size(directory.File("a.wav"))), double(written), 1000);
+}
+
 TEST(FileRenderer, ReportsAFullQueueToALiveSourceAndGoesOnAtAKeyFrame) {
   struct Stall {
     std::promise<void> begun, end;
