@@ -354,7 +354,7 @@ bool ContainerWriter::Place(TrackPacket packet) {
     packet.duration = track.AudioDuration(int64_t(packet.data.size() / track.PcmFrameBytes()));
     if (!FillAudioGap(packet)) return false;
   } else if (track.kind == Track::Kind::Audio) {
-    if (!(plan.isOffline ? FillCompressedGap(packet) : FillLostAudio(packet))) return false;
+    if (!(plan.format.structure->hasTimes ? FillLostAudio(packet) : FillCompressedGap(packet))) return false;
   }
   if (!Mux(packet)) return false;
   Sync(packet.dts);
@@ -385,7 +385,7 @@ bool ContainerWriter::FillAudioGap(const TrackPacket& packet) {
 // AVI plays compressed audio by its place. A recording goes on all the same, but an edited file would be out of sync.
 bool ContainerWriter::FillCompressedGap(TrackPacket& packet) {
   constexpr int64_t MostUnfilled = 200 * TicksPerMillisecond;
-  if (plan.format.structure->hasTimes || !HasVideo(plan.tracks)) return true;
+  if (!HasVideo(plan.tracks)) return true;
   const Track& track = *plan.tracks[packet.track];
   packet.duration = track.AudioDuration(track.CodecFrameSamples()); // without a gap behind it
   const std::optional<int64_t> writtenEnd = states[packet.track].writtenEnd;
@@ -404,9 +404,9 @@ bool ContainerWriter::FillCompressedGap(TrackPacket& packet) {
 
 // Browsers play this audio by its count, so all that follows a gap would be early. Silence of the same length, give or
 // take half a packet, keeps it in place. Single lost packets add up until that would be noticed; the drift of a clock
-// leaves no gap. After minutes without audio, that much silence at once would hold up the file.
+// leaves no gap. An hour of silence takes a second to write, and beyond that a clock has jumped.
 bool ContainerWriter::FillLostAudio(TrackPacket& packet) {
-  constexpr int64_t Unnoticed = 50 * TicksPerMillisecond, MostFilled = 60 * TicksPerSecond;
+  constexpr int64_t Unnoticed = 50 * TicksPerMillisecond, MostFilled = 3600 * TicksPerSecond;
   const Track& track = *plan.tracks[packet.track];
   const int64_t length = track.AudioDuration(track.CodecFrameSamples());
   if (!plan.format.structure->playsBySampleCount || length <= 0) return true;

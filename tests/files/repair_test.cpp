@@ -492,6 +492,7 @@ TEST_F(Repair, AWrongTimestampMovesNothingThatFollows) {
 }
 
 TEST_F(Repair, MutatedFilesGiveAStatus) {
+  constexpr size_t HourOfSilence = 8 << 20; // stands in a gap that a damaged time makes
   const std::string whole = Recording("whole.mp4", H264);
   std::mt19937 random(1);
   for (const std::string& original :
@@ -507,7 +508,7 @@ TEST_F(Repair, MutatedFilesGiveAStatus) {
                [&] { return ORVA_BUILD_VIDEO_ON_DEMAND_FILE(path.c_str(), out.c_str(), nullptr); },
                [&] { return ORVA_MERGE_FILES(path.c_str(), path.c_str(), out.c_str(), nullptr); }}) {
         const bool isDone = operation() == 0;
-        ASSERT_TRUE(!isDone || std::filesystem::file_size(out) < 10 * bytes.size()) << round;
+        ASSERT_TRUE(!isDone || std::filesystem::file_size(out) < 10 * bytes.size() + 2 * HourOfSilence) << round;
         ASSERT_EQ(std::filesystem::remove(out), isDone) << round;
       }
     }

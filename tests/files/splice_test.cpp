@@ -64,6 +64,25 @@ TEST_F(Editing, AClipWithoutAudioLeavesAGap) {
   }
 }
 
+// Browsers play the audio of MP4 by its count, and AVI has only places for it.
+TEST_F(Editing, AudioBehindAClipWithoutAnyIsHeardInItsPlaceAlsoByThoseWhoCount) {
+  const std::string loud = Clip("loud.mp4", H264, 2), silent = Clip("silent.mp4", H264 + "-an", 90);
+  const std::string both = directory.File("both.mp4");
+  ASSERT_EQ(ORVA_MERGE_FILES(loud.c_str(), silent.c_str(), both.c_str(), nullptr), 0u);
+  for (const char* name : {"out.mp4", "out.avi"}) {
+    const std::string output = directory.File(name);
+    ASSERT_EQ(ORVA_MERGE_FILES(both.c_str(), loud.c_str(), output.c_str(), nullptr), 0u);
+    const MediaFile file = ReadMediaFile(output);
+    ASSERT_TRUE(Plays(file, 1, 1));
+    const AudioTrack& audio = file.audio[0];
+    const std::vector<int16_t>& samples = audio.samples[0];
+    const auto beep = std::find_if(samples.begin() + 3 * audio.sampleRate, samples.end(),
+                                   [](int16_t sample) { return std::abs(sample) > 8000; });
+    const double time = audio.startTime + double(beep - samples.begin()) / audio.sampleRate;
+    EXPECT_NEAR(time - file.video[0].frames[0].time, 92.5, 0.03) << name;
+  }
+}
+
 // Speech that goes on after the last slide is heard up to the stop.
 TEST_F(Editing, AudioBehindTheLastFrameIsExported) {
   for (const char* name : {"talk.mp4", "talk.ts", "talk.mkv"}) {
