@@ -49,7 +49,8 @@ std::optional<Stamp> FeedTimer::StampTick(double time, double lateness, uint64_t
   if (!origin || !behindClock) return std::nullopt;
   const double due = time * TicksPerSecond - double(*behindClock);
   if (!firstDue) firstDue = due + lateness * TicksPerSecond;
-  if (double(*origin) + double(stampedTicks + 1) * period < double(oldest)) *firstDue -= period;
+  const double expected = double(*origin) + double(stampedTicks + 1) * period + lateness * TicksPerSecond;
+  if (expected < double(oldest)) *firstDue -= period;
   if (std::llround((due - *firstDue) / period) < int64_t(stampedTicks)) return std::nullopt;
   return NextStamp();
 }

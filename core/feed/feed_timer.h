@@ -22,8 +22,9 @@ class FeedTimer {
   void NoteInput(const Stamp& stamp, int64_t duration);
   // Call this on each tick until the result is empty. The ticks of a pause get no time, and leave no gap. A pause
   // rarely lasts for a whole number of ticks. So a tick behind it may get two times or none, which keeps the ticks in
-  // step with the clock. Those that were due before the first one, but come late on a busy machine, get none. Nor do
-  // ticks wait for which there is no input any more, as it begins at `oldest`. The host is told times from 0.
+  // step with the clock. Those that were due before the first one, but come late on a busy machine, get none. When the
+  // tick came, the input that is kept began at `oldest`. Ticks don't wait for what lies before, unless that is gone
+  // only because they are late. The host is told times from 0.
   std::optional<Stamp> StampTick(double time, double lateness, uint64_t oldest = 0);
   // Call this after the stop until the result is empty. It stamps the ticks that are still due for the input, but only
   // the latest `most` of them.

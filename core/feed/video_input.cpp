@@ -228,8 +228,9 @@ void VideoInput::VideoMediaTimerCallback(double tickTime, double arrivalTime) {
   constexpr double Epsilon = 1e-10;
   const double time = tickTime - SkippedTicks / format.frameRate;
   if (time <= Epsilon) return;
+  const uint64_t oldest = frameQueue.OldestTime(); // at the arrival
   const bool isSkipped = parts.observer.OnTick(Medium::Video, time, arrivalTime);
-  while (const std::optional<Stamp> stamp = timer.StampTick(time, arrivalTime - tickTime, frameQueue.OldestTime()))
+  while (const std::optional<Stamp> stamp = timer.StampTick(time, arrivalTime - tickTime, oldest))
     if (!isSkipped) DeliverNearest(*stamp);
 }
 

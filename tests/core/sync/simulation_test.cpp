@@ -30,7 +30,6 @@ constexpr int64_t TimeOfDay = 1'800'000'000 * Second; // on that of the host
 constexpr PcmFormat Pcm = {2, 16, 8000}; // the left sample is the number of the block, the right one its place in it
 
 int64_t mediaClock = 0;
-int64_t timersRunFrom = 0; // Ticks from before come late, at once.
 
 // ---- What is captured
 
@@ -48,6 +47,8 @@ struct Span {
   int64_t begin, end;
   bool Has(int64_t time) const { return time >= begin && time < end; }
 };
+
+Span timersHeld = {0, 0}; // The ticks of this time come at its end, at once.
 
 struct Program {
   std::vector<Piece> pieces;
@@ -465,9 +466,10 @@ class Fed final : public Input {
       EXPECT_EQ(feed.video.FeedRaw(Eye::Left, FrameOf(content), {.time = time}), 0u);
   }
   void PassUntil(int64_t time) override {
-    while (way.hasTimers && std::max(std::min(videoTick, audioTick), timersRunFrom) <= time) {
+    const auto arrivalOf = [](int64_t due) { return timersHeld.Has(due) ? timersHeld.end : due; };
+    while (way.hasTimers && arrivalOf(std::min(videoTick, audioTick)) <= time) {
       const int64_t due = std::min(videoTick, audioTick);
-      mediaClock = std::max(due, timersRunFrom);
+      mediaClock = arrivalOf(due);
       const double tick = TicksToSeconds(due - Start), arrival = TicksToSeconds(mediaClock - Start);
       if (due == videoTick)
         feed.video.VideoMediaTimerCallback(tick, arrival), videoTick += Second / way.framesPerSecond;
@@ -821,10 +823,13 @@ TEST_F(Simulation, LateAudioFollowsAClockThatIsSetSoonAfterAPause) {
   Try({&pause, &jump}, Second / 20, {.audioDelay = 300 * TicksPerMillisecond});
 }
 
-TEST_F(Simulation, TimersMayStandStillAtTheStart) {
-  timersRunFrom = Start + 700 * TicksPerMillisecond;
+TEST_F(Simulation, TimersMayStandStill) {
+  const Interruption hold = {"timers held up", 1500 * TicksPerMillisecond,
+                             [](Program&, Span span) { timersHeld = span; }};
+  Try({&hold});
+  timersHeld = {Start, Start + 700 * TicksPerMillisecond};
   Try({});
-  timersRunFrom = 0;
+  timersHeld = {0, 0};
 }
 
 TEST_F(Simulation, NothingPartsAudioFromPictureInPairs) { TryPairs(3 * Second); }
