@@ -1,6 +1,5 @@
 #include "engine/file/continuity.h"
 
-#include "engine/pmt.h"
 #include "engine/transport_packet.h"
 
 #include <algorithm>
@@ -21,6 +20,8 @@ void Continuity::Check(const FileBytes& bytes, uint64_t end) {
       distance = TransportPacketDistance(packet);
       const uint32_t pid = PidOf(packet), counter = packet[3] & CounterBits;
       if (!distance || !(packet[3] & HasPayload) || pid == NullPid) continue;
+      for (const auto& [id, type] : ReadPmt(ReadUnitStart(packet)))
+        hasOtherCodec |= types.try_emplace(id, type).first->second != type;
       const auto known = last.try_emplace(pid, counter).first;
       if (((counter - std::exchange(known->second, counter)) & CounterBits) <= 1) continue;
       breaks[pid].insert(position + at);

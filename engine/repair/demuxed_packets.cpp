@@ -77,6 +77,7 @@ class DemuxedPackets final : public StoredPackets {
   bool Read();
   bool CoversFile() const;
   bool BreaksOff() const;
+  bool IsAlone(size_t index);
   bool IsLost(Lane& lane);
   bool IsBehindGap(Lane& lane);
   bool IsBehindBreak(const StreamInfo& stream);
@@ -89,8 +90,9 @@ class DemuxedPackets final : public StoredPackets {
   Continuity continuity;
   SourcePacket packet;
   bool isBehindLoss = false;
-  uint64_t bytes = 0; // of all packets, with what a container needs for each
-  int64_t end = 0;    // of the last packet
+  uint32_t withoutTrack[2] = {}; // packets of video and of audio, since the last one that has a track
+  uint64_t bytes = 0;            // of all packets, with what a container needs for each
+  int64_t end = 0;               // of the last packet
 };
 
 bool DemuxedPackets::Open() {
@@ -190,6 +192,8 @@ bool DemuxedPackets::Read() {
     isBehindLoss = true;
   }
   isIncomplete = isBehindLoss || BreaksOff();
+  if (input.Format() == "mpegts") continuity.Check(*file->Bytes(), file->Bytes()->Size());
+  changesTracks |= continuity.HasOtherCodec();
   coversFile = CoversFile();
   return false;
 }
@@ -206,6 +210,18 @@ bool DemuxedPackets::BreaksOff() const {
   const AVFormatContext& context = input.demuxer.Context();
   const bool isStated = context.duration_estimation_method == AVFMT_DURATION_FROM_STREAM && context.duration > 0;
   return isStated && input.Format() != "mov" && ToTicks(context.duration, {1, AV_TIME_BASE}) > end + TicksPerSecond;
+}
+
+// Media without a track is left out only where it accompanies others of its kind, as a second language may do that
+// begins late. Otherwise it comes from another recording.
+bool DemuxedPackets::IsAlone(size_t index) {
+  constexpr uint32_t Interleaved = 24; // packets of a stream, at most, between those of another
+  const StreamInfo& stream = input.demuxer.Streams()[index];
+  const bool isAudio = stream.kind == StreamKind::Audio;
+  if ((!isAudio && stream.kind != StreamKind::Video) || stream.parameters->codec_id == AV_CODEC_ID_NONE) return false;
+  const bool hasTrack = index < lanes.size() && lanes[index].slot;
+  withoutTrack[isAudio] = hasTrack ? 0 : withoutTrack[isAudio] + 1;
+  return withoutTrack[isAudio] > Interleaved;
 }
 
 bool DemuxedPackets::IsLost(Lane& lane) {
@@ -257,6 +273,7 @@ std::optional<StoredPackets::Packet> DemuxedPackets::Next() {
   constexpr uint64_t BytesOfHeader = 24;
   while (Read()) {
     bytes += packet.Data().size() + BytesOfHeader;
+    changesTracks |= IsAlone(size_t(packet.Stream()));
     if (size_t(packet.Stream()) >= lanes.size() || !lanes[size_t(packet.Stream())].slot) continue;
     if (packet.libav->pos > 0) mediaEnd = std::max(mediaEnd, uint64_t(packet.libav->pos) + packet.Data().size());
     Lane& lane = lanes[size_t(packet.Stream())];

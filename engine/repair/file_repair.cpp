@@ -10,6 +10,7 @@
 #include "engine/engine.h"
 #include "engine/libav_log.h"
 #include "engine/repair/damage.h"
+#include "engine/repair/joined_files.h"
 #include "engine/repair/mp4_repair.h"
 #include "engine/syntax/h264_restart.h"
 #include "engine/syntax/h265_link.h"
@@ -199,19 +200,6 @@ std::unique_ptr<StoredPackets> ReadPackets(const std::shared_ptr<FileBytes>& byt
   return noted;
 }
 
-// Readers stop where another file was joined to the first. It begins as that does, but so do many packets of a
-// transport stream, of which a few may come behind the last frame.
-bool IsFollowedByAnother(const FileBytes& bytes, uint64_t mediaEnd) {
-  const uint64_t size = bytes.Size(), smallestFile = std::min<uint64_t>(size / 20, 1 << 20);
-  if (!mediaEnd || mediaEnd + smallestFile > size) return false;
-  uint8_t start[8] = {};
-  bytes.Read(0, start);
-  std::vector<uint8_t> block(1 << 20);
-  for (size_t at = mediaEnd, count; (count = bytes.Read(at, block)) >= sizeof start; at += count - sizeof start + 1)
-    if (!std::ranges::search(Bytes(block).first(count), start).empty()) return true;
-  return false;
-}
-
 // An AVI file is a row of lists, which state their sizes once they are finished.
 Diagnosis DiagnoseAvi(const FileBytes& bytes) {
   constexpr uint64_t HeaderBytes = 8;
@@ -240,7 +228,7 @@ Diagnosis LUMSDK_FILE_DIAGNOSIS(const std::string& name) {
   const std::unique_ptr<StoredPackets> packets = ReadDemuxedPackets(bytes);
   if (!packets) return boxes.media ? Diagnosis::Damaged : Diagnosis::Unreadable;
   const bool isDamaged = FindDamage(*packets).isThere || bytes->HasMetUnreadable();
-  return isDamaged || IsFollowedByAnother(*bytes, packets->mediaEnd) ? Diagnosis::Damaged : Diagnosis::Intact;
+  return isDamaged || HidesAnother(bytes, packets->mediaEnd) ? Diagnosis::Damaged : Diagnosis::Intact;
 }
 
 bool LUMSDK_FILE_REPAIR(const std::string& source, const std::string& output) {
@@ -253,8 +241,8 @@ bool LUMSDK_FILE_REPAIR(const std::string& source, const std::string& output) {
   if (!packets) return Refuse(source, "nothing in it can be read");
   if (packets->lacksTrack) return Refuse(source, "it has video or audio that can't be copied");
   const Damage damage = FindDamage(*packets);
-  if (IsFollowedByAnother(*bytes, packets->mediaEnd))
-    return Refuse(source, "another file is joined to it, which would be lost");
+  if (packets->changesTracks || HidesAnother(bytes, packets->mediaEnd))
+    return Refuse(source, "it is joined from files whose tracks don't go together");
   const bool mayHaveVideo = packets->hasVideo || !packets->coversFile;
   packets = ReadPackets(bytes);
   if (!packets) return Refuse(source, "its disk can't be read any more");

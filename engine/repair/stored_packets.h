@@ -28,9 +28,10 @@ class StoredPackets {
   bool hasVideo = false;   // maybe none that can be read
   bool lacksTrack = false; // It has video or audio that can't be copied.
   // These are known at the end.
-  bool isIncomplete = false; // It breaks off.
-  bool coversFile = true;    // A damaged index may hide the rest, and even that there is video.
-  uint64_t mediaEnd = 0;     // of the last packet that has a track, in the file
+  bool isIncomplete = false;  // It breaks off.
+  bool coversFile = true;     // A damaged index may hide the rest, and even that there is video.
+  bool changesTracks = false; // From some place on, it has video or audio that none of the tracks can hold.
+  uint64_t mediaEnd = 0;      // of the last packet that has a track, in the file
 };
 
 // Each returns null for a file that it can do nothing with.

@@ -221,9 +221,8 @@ ORVA_API uint32_t ORVA_DIAGNOSE_FILE_W(const char16_t* fileName, uint32_t* diagn
  * the video up to the next key frame. Only where the file has no other key frame, all that is left is kept, and the
  * picture may be damaged for a while. Decoders show some damage without an error, and that stays.
  *
- * Joined files of the same formats, as `cat` makes them, are saved as one if they are transport streams, MKV or
- * fragmented MP4. Other joined files are refused: only the first could be read. In a transport stream or MKV, what has
- * another codec than the first part is damage.
+ * Joined files, as `cat` makes them, are saved as one if they are transport streams of the same streams and codecs, or
+ * MKV files of the same formats and encoder settings. Others are refused, since a part would be missing.
  *
  * Video and audio need an ORVA_VIDEO_ or ORVA_AUDIO_ number, or the file is refused, as it is if no frame of its video
  * can be saved. Subtitles and tracks of unknown formats are left out, and the log says so.

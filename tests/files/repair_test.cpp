@@ -309,7 +309,8 @@ TEST_F(Repair, MatroskaIsWholeWithElementsAndNumbersThatAreRare) {
 // Some muxers leave out the times of P-frames, or give the first frame that of a later one.
 TEST_F(Repair, FramesWithOddTimesStayInTheirOrder) {
   for (const auto& [name, options] :
-       {std::pair("a.ts", "-c:v mpeg2video -bf 2 -b:v 2M -bsf:v 'setts=pts=if(gt(PTS\\,DTS)*N\\,NOPTS\\,PTS)'"),
+       {std::pair<const char*, std::string>(
+            "a.ts", "-c:v mpeg2video -bf 2 -b:v 2M -bsf:v 'setts=pts=if(gt(PTS\\,DTS)*N\\,NOPTS\\,PTS)'"),
         {"a.mkv", "-c:v libx264 -bf 3 -c:a aac -bsf:v 'setts=pts=if(N\\,PTS\\,PTS-DTS)'"}}) {
     SCOPED_TRACE(name);
     const std::string path = Clip(name, options);
@@ -373,15 +374,32 @@ TEST_F(Repair, JoinedTransportStreamsAreMergedAndRepaired) {
   }
 }
 
-// The copy would have only the first.
+TEST_F(Repair, JoinedMatroskaFilesOfOneEncoderAreSavedAsOne) {
+  const std::string part = Content(Clip("part.mkv", H264 + "-c:a aac")),
+                    path = directory.Write("twice.mkv", part + part);
+  ASSERT_EQ(ORVA_REPAIR_FILE(path.c_str(), out.c_str()), 0u);
+  EXPECT_EQ(ReadMediaFile(out).video.at(0).Numbers(), Frames({{0, 4 * Rate}, {0, 4 * Rate}}));
+}
+
+// The copy would have only a part of them.
 TEST_F(Repair, JoinedFilesThatDontGoTogetherAreRefused) {
-  const std::string options = H264 + "-c:a aac ";
-  for (const auto& [name, ofSecond] : {std::pair("a.mp4", ""), {"a.flv", ""}, {"a.ts", "-mpegts_start_pid 500"}}) {
-    SCOPED_TRACE(name);
-    const std::string joined = Content(Clip(name, options)) + Content(Clip(name, options + ofSecond)),
-                      path = directory.Write(name, joined);
-    EXPECT_EQ(Diagnose(path), ORVA_DIAGNOSIS_DAMAGED);
-    ExpectRefusal(1, [&] { return ORVA_REPAIR_FILE(path.c_str(), out.c_str()); });
+  const std::string own = H264 + "-c:a aac ", other = "-c:v libx265 -x265-params log-level=none:pools=none -c:a aac ";
+  struct Pair {
+    const char *name, *secondName;
+    std::string first, second;
+  };
+  for (const auto& [name, secondName, first, second] :
+       {Pair{"a.mp4", "b.mp4", own, other}, Pair{"a.flv", "b.flv", own, own}, Pair{"a.mkv", "b.mkv", other, own},
+        Pair{"a.mkv", "b.mkv", own, Baseline + "-c:a aac"}, Pair{"a.mkv", "b.mkv", own + "-an ", own},
+        Pair{"a.ts", "b.ts", own, other}, Pair{"a.ts", "b.ts", own, own + "-mpegts_start_pid 500"},
+        Pair{"a.ts", "b.mkv", own, own}}) {
+    SCOPED_TRACE(name + second);
+    const std::string part = Content(Clip(name, first, 2)), shorter = Content(Clip(secondName, second, 1));
+    for (const std::string& joined : {part + shorter, part + shorter + part}) {
+      const std::string path = directory.Write(name, joined);
+      EXPECT_EQ(Diagnose(path), ORVA_DIAGNOSIS_DAMAGED);
+      ExpectRefusal(1, [&] { return ORVA_REPAIR_FILE(path.c_str(), out.c_str()); });
+    }
   }
 }
 
