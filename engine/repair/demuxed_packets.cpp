@@ -12,6 +12,7 @@ extern "C" {
 }
 
 #include <algorithm>
+#include <map>
 #include <set>
 
 namespace orva::repair {
@@ -79,13 +80,18 @@ class DemuxedPackets final : public StoredPackets {
   bool BreaksOff() const;
   bool IsAlone(size_t index);
   bool IsLost(Lane& lane);
-  bool IsBehindGap(Lane& lane);
+  void NotePlace();
+  void FindGaps(uint64_t until);
   bool IsBehindBreak(const StreamInfo& stream);
   bool IsShown(Lane& lane);
 
   const std::shared_ptr<SourceFile> file;
   FileInput input;
   std::vector<Lane> lanes; // of each stream
+  struct Place {
+    size_t stream, bytes;
+  };
+  std::map<uint64_t, Place> places; // of the packets that FindGaps has not seen, in the file
   ContinuousTimes times;
   Continuity continuity;
   SourcePacket packet;
@@ -191,6 +197,7 @@ bool DemuxedPackets::Read() {
     if (error == AVERROR_EOF) break;
     isBehindLoss = true;
   }
+  FindGaps(UINT64_MAX);
   isIncomplete = isBehindLoss || BreaksOff();
   if (input.Format() == "mpegts") continuity.Check(*file->Bytes(), file->Bytes()->Size());
   changesTracks |= continuity.HasOtherCodec();
@@ -233,21 +240,30 @@ bool DemuxedPackets::IsLost(Lane& lane) {
   return isLost;
 }
 
+// Frames without a time of their own come late: those before a packet of audio may still be to come.
+void DemuxedPackets::NotePlace() {
+  constexpr std::string_view Rows[] = {"matroska", "avi", "flv"};
+  if (!std::ranges::count(Rows, input.Format()) || packet.libav->pos < 0) return;
+  const size_t stream = size_t(packet.Stream());
+  places[uint64_t(packet.libav->pos)] = {stream, packet.Data().size()};
+  if (!hasVideo || input.demuxer.Streams()[stream].kind == StreamKind::Video) FindGaps(uint64_t(packet.libav->pos));
+}
+
 // In these containers one packet follows the other, with small headers between them. Media may also come track by
 // track, and a long AVI file has parts of its index in between.
-bool DemuxedPackets::IsBehindGap(Lane& lane) {
-  constexpr std::string_view Rows[] = {"matroska", "avi", "flv"};
+void DemuxedPackets::FindGaps(uint64_t until) {
   constexpr uint64_t LargestHeader = 1024;
-  if (!std::ranges::count(Rows, input.Format()) || packet.libav->pos < 0) return false;
-  const uint64_t position = uint64_t(packet.libav->pos);
-  uint64_t before = 0; // the end of the last packet that lies there
-  for (const Lane& each : lanes)
-    if (each.end <= position + LargestHeader) before = std::max(before, each.end);
-  lane.end = position + packet.Data().size();
-  if (!before || position < before + LargestHeader) return false;
-  uint8_t name[2] = {};
-  file->Bytes()->Read(before + before % 2, name);
-  return input.Format() != "avi" || !(AsText(name) == "ix" || AsText(name) == "id");
+  for (; !places.empty() && places.begin()->first <= until; places.erase(places.begin())) {
+    const auto& [position, place] = *places.begin();
+    uint64_t before = 0; // the end of the last packet that lies there
+    for (const Lane& each : lanes)
+      if (each.end <= position + LargestHeader) before = std::max(before, each.end);
+    lanes[place.stream].end = position + place.bytes;
+    if (!before || position < before + LargestHeader) continue;
+    uint8_t name[2] = {};
+    file->Bytes()->Read(before + before % 2, name);
+    isBehindLoss |= input.Format() != "avi" || !(AsText(name) == "ix" || AsText(name) == "id");
+  }
 }
 
 // In a transport stream, libavformat marks nothing where whole frames were lost.
@@ -278,7 +294,7 @@ std::optional<StoredPackets::Packet> DemuxedPackets::Next() {
     if (packet.libav->pos > 0) mediaEnd = std::max(mediaEnd, uint64_t(packet.libav->pos) + packet.Data().size());
     Lane& lane = lanes[size_t(packet.Stream())];
     if (IsLost(lane)) continue;
-    isBehindLoss |= IsBehindGap(lane);
+    NotePlace();
     packet.Shift(-file->Origin());
     end = std::max(end, packet.Pts() + packet.Duration());
     if (!IsShown(lane)) continue;

@@ -306,12 +306,13 @@ TEST_F(Repair, MatroskaIsWholeWithElementsAndNumbersThatAreRare) {
   EXPECT_EQ(ReadMediaFile(out).video.at(0).Numbers(), Counting(0, 4 * Rate));
 }
 
-// Some muxers leave out the times of P-frames, or give the first frame that of a later one.
+// Some muxers leave out the times of P-frames, or give the first frame that of a later one. AVI has none.
 TEST_F(Repair, FramesWithOddTimesStayInTheirOrder) {
   for (const auto& [name, options] :
        {std::pair<const char*, std::string>(
             "a.ts", "-c:v mpeg2video -bf 2 -b:v 2M -bsf:v 'setts=pts=if(gt(PTS\\,DTS)*N\\,NOPTS\\,PTS)'"),
-        {"a.mkv", "-c:v libx264 -bf 3 -c:a aac -bsf:v 'setts=pts=if(N\\,PTS\\,PTS-DTS)'"}}) {
+        {"a.mkv", "-c:v libx264 -bf 3 -c:a aac -bsf:v 'setts=pts=if(N\\,PTS\\,PTS-DTS)'"},
+        {"a.avi", H264 + "-vf noise=alls=10 -c:a mp3"}}) {
     SCOPED_TRACE(name);
     const std::string path = Clip(name, options);
     EXPECT_EQ(Diagnose(path), ORVA_DIAGNOSIS_INTACT);
