@@ -47,18 +47,17 @@ class ChannelMember : public RecordMember {
     return owner->StartRecord(channel, request, &recording);
   }
 
+  // The recording may have ended already, and still be writing into the group's file.
   void BeginStop() override {
-    const auto owner = Device();
-    isEnding = recording && owner && owner->records.EndRecord(channel, recording);
+    if (const auto owner = Device(); owner && recording) owner->records.EndRecord(channel, recording);
   }
 
   void Stop(std::chrono::milliseconds limitForDisk, std::shared_ptr<FileClose>* close) override {
     const auto stopped = std::exchange(recording, nullptr);
     const bool hasOwnFile = !std::exchange(group, {}).writer;
     if (!stopped) return;
-    if (isEnding) stopped->WaitUntilHandedOff(limitForDisk);
-    const bool isHeldUp = std::exchange(isEnding, false) && !stopped->IsHandedOff();
-    if (hasOwnFile && !isHeldUp) *close = stopped;
+    stopped->WaitUntilHandedOff(limitForDisk);
+    if (hasOwnFile && stopped->IsHandedOff()) *close = stopped;
     stopped->Files().LeaveGroup();
   }
 
@@ -87,7 +86,6 @@ class ChannelMember : public RecordMember {
   const uint32_t channel;
   GroupSlot group;
   std::shared_ptr<ChannelRecording> recording;
-  bool isEnding = false; // by the group's stop
 };
 
 std::unique_ptr<RecordMember> FindChannel(void* handle, uint32_t channel) {

@@ -162,9 +162,9 @@ std::shared_ptr<ChannelRecording> RecordChannels::StopRecord(uint32_t channel, s
   return latest;
 }
 
-bool RecordChannels::EndRecord(uint32_t channel, const std::shared_ptr<ChannelRecording>& recording) {
+void RecordChannels::EndRecord(uint32_t channel, const std::shared_ptr<ChannelRecording>& recording) {
   const std::lock_guard guard(lock);
-  return channels[channel].current == recording && EndCurrent(channels[channel]);
+  if (channels[channel].current == recording) EndCurrent(channels[channel]);
 }
 
 void RecordChannels::EndRunning(uint32_t channel) {

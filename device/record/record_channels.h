@@ -32,8 +32,7 @@ class RecordChannels {
   // bytes. `limit` is for the encoder and the disk together.
   std::shared_ptr<ChannelRecording> StopRecord(uint32_t channel, std::chrono::milliseconds limitForDisk,
                                                std::chrono::milliseconds limit = WithoutLimit);
-  // Doesn't wait. False: the channel no longer makes this recording.
-  bool EndRecord(uint32_t channel, const std::shared_ptr<ChannelRecording>& recording);
+  void EndRecord(uint32_t channel, const std::shared_ptr<ChannelRecording>& recording); // doesn't wait, nor end another
   void EndRunning(uint32_t channel); // Unlike StopRecord, this makes no end-of-stream calls for an idle channel.
   // The default is for a device that goes on: a disk that hangs must not hold up its picture and its other channels.
   void StopAllRecords(bool sparesKept, std::chrono::milliseconds limitForDisk = Patience);

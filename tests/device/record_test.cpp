@@ -597,6 +597,26 @@ TEST_F(DeviceRecord, ChannelsOfAGroupWithFilesOfTheirOwnAreWaitedFor) {
   EXPECT_EQ(ORVA_DESTROY_SYNCHRONIZED_RECORD(group), 0u);
 }
 
+TEST_F(DeviceRecord, AGroupsFileHasWhatAChannelStillEncodesThatWasStoppedBefore) {
+  Card card(Counted);
+  card.Run();
+  ASSERT_EQ((Encoding{.bFrames = 3, .complexity = 5}.Apply(card, 0)), 0u); // The encoder holds many frames back.
+  void* const group = GroupOfTwoChannels(card, path, path);
+  ASSERT_EQ(ORVA_START_SYNCHRONIZED_RECORD(group, Frames, 0, 0, nullptr), 0u);
+  card.SendTo(1, 20);
+  const auto takeTime = [](void*, uint32_t, double, uint8_t*, uint32_t, uint32_t, void*) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    return 0u;
+  };
+  ORVA_REGISTER_VIDEO_RECORD_CALLBACK(card, 0, takeTime, nullptr);
+  EXPECT_EQ(ORVA_STOP_RECORD(card, 0, 0, 1), ORVA_STATUS_TIMED_OUT);
+  EXPECT_EQ(ORVA_STOP_SYNCHRONIZED_RECORD(group, 0, LongestWait), 0u);
+  EXPECT_EQ(ORVA_DESTROY_SYNCHRONIZED_RECORD(group), 0u);
+  const MediaFile file = ReadMediaFile(path);
+  ASSERT_TRUE(Plays(file, 2, 0));
+  for (const VideoTrack& track : file.video) EXPECT_EQ(track.Numbers(), Counting(0, 20));
+}
+
 TEST_F(DeviceRecord, AGroupOutlivesItsDevice) {
   Card card(Counted);
   card.Run();
