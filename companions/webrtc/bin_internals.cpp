@@ -48,16 +48,6 @@ Ref<GstElement> FindElement(GstElement* bin, const char* factory) {
 // webrtcbin has a bin for each direction of a data channel, around one of these.
 bool IsInChannelElement(GstElement* element) { return IsMadeBy(element, "appsrc") || IsMadeBy(element, "appsink"); }
 
-void PrepareSession(GstElement* session) {
-  constexpr guint64 ReportPeriod = 100 * GST_MSECOND; // that of browsers
-  // Only announced sources are admitted. One on probation would hold back the first packet that the peer repeats.
-  g_object_set(session, "probation", guint(0), nullptr);
-  // Without a period, the arrival of packets is reported at the end of each frame. One without an end can make the
-  // report outgrow its RTCP packet, and then GStreamer aborts the process.
-  g_object_set(Ref<GObject>(GetProperty<GObject*>(session, "internal-session")).get(), "twcc-feedback-interval",
-               ReportPeriod, nullptr);
-}
-
 // SCTP has no empty messages, and sctpenc fails on one. RFC 8831 sends a zero in its place.
 void PadEmptyMessages(GstElement*, GstPad* pad) {
   if (!GST_PAD_IS_SINK(pad)) return;
@@ -139,7 +129,8 @@ void BinInternals::WatchElements() {
         };
         if (IsMadeBy(added, "dtlsdec")) g_object_set(added, "pem", certificate.pem.c_str(), nullptr);
         if (IsMadeBy(added, "nicesrc")) AddProbe(onlyPad(added).get(), GST_PAD_PROBE_TYPE_BUFFER, count);
-        if (IsMadeBy(added, "rtpsession")) PrepareSession(added);
+        // Only announced sources are admitted. One on probation would hold back the first packet that the peer repeats.
+        if (IsMadeBy(added, "rtpsession")) g_object_set(added, "probation", guint(0), nullptr);
         if (IsMadeBy(added, "rtprtxsend")) KeepRtxSources(shared, added);
         if (IsMadeBy(added, "sctpenc")) OnSignal<PadHandler>(added, "pad-added", PadEmptyMessages);
         if (IsInChannelElement(added)) OnSignal<void(GstPad*, GstPad*)>(onlyPad(parent).get(), "unlinked", onUnlinked);
@@ -197,6 +188,8 @@ void BinInternals::AnnounceRtxSources(const Description& local) {
   for (const Section& section : local.sections)
     if (section.ssrc && section.rtxSsrc) shared->rtxSources[*section.ssrc] = *section.rtxSsrc;
 }
+
+void BinInternals::ReportPathEstimate() const { PathEstimate::Report(shared->sources.path, RtpSession().get()); }
 
 void BinInternals::HastenFeedback() const { call::HastenFeedback(rtpbin.get()); }
 

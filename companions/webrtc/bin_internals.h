@@ -26,6 +26,8 @@ class BinInternals {
   // Call this before the peer gets the description: what is sent to it again then comes from the source that it
   // expects.
   void AnnounceRtxSources(const Description& local);
+  // Tells the peer how much of its video gets through. Call this once there is a session.
+  void ReportPathEstimate() const;
   // Lets requests for lost packets out at once. Don't call this before the media have begun.
   void HastenFeedback() const;
   // In an answer, GStreamer 1.22 takes a transceiver's index for its section's. So the data section gets one too. 1.26

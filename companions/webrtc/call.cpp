@@ -171,6 +171,7 @@ void Call::OnConnected() {
   seconds = 0;
   HastenFeedbackAfter(FeedbackWithoutMedia);
   quality.emplace(connection.Internals().RtpSession().get());
+  connection.Internals().ReportPathEstimate();
   media.emplace(context.loop, connection, context.link, [this] { OfferMoreSessions(); });
   if (!HasData()) texts.GiveUp();
   context.events.Post([peer = peer](PeerListener& host) { host.OnCallSetUp(peer, true); });

@@ -21,7 +21,6 @@ using call::Ref;
 using OwnedDescription = call::Owned<GstWebRTCSessionDescription, gst_webrtc_session_description_free>;
 
 constexpr uint32_t H264PayloadType = 96, RtxPayloadType = 97, OpusPayloadType = 111, MostCandidates = 100;
-constexpr uint32_t TransportNumberExtension = 1;
 // The offered profile is Constrained Baseline, which every browser accepts. They decode the other profiles all the
 // same.
 constexpr char OfferedProfile[] = "42e01f";
@@ -222,8 +221,7 @@ std::optional<std::string> Connection::MakeOffer(uint32_t sessions) {
     AddTransceiver({.kind = MediaKind::Video,
                     .payloadType = H264PayloadType,
                     .rtxPayloadType = RtxPayloadType,
-                    .profile = OfferedProfile,
-                    .transportNumberExtension = TransportNumberExtension});
+                    .profile = OfferedProfile});
   }
   if (!local.Count(MediaKind::Data)) local.sections.push_back({.kind = MediaKind::Data});
   awaitsAnswer = true;
@@ -255,7 +253,6 @@ std::optional<std::string> Connection::AnswerOffer(const Description& offer) {
     ours.sends = theirs.receives;
     ours.receives = theirs.sends;
     ours.midExtension = theirs.midExtension;
-    ours.transportNumberExtension = theirs.transportNumberExtension;
   }
   return Describe(/*isOffer=*/false) ? std::optional(FormatForPeer()) : std::nullopt;
 }

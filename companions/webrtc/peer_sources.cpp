@@ -35,8 +35,8 @@ void PeerSources::Set(const Description& remote) {
   unannounced.clear();
   for (const Section& section : remote.sections) {
     if (!section.isUsable) continue;
-    if (section.ssrc) sources[*section.ssrc] = section.kind;
-    if (section.rtxSsrc) sources[*section.rtxSsrc] = section.kind;
+    if (section.ssrc) sources[*section.ssrc] = {section.kind, /*isRepeating=*/false};
+    if (section.rtxSsrc) sources[*section.rtxSsrc] = {section.kind, /*isRepeating=*/true};
     if (section.hasInventedSources) unannounced.push_back(section);
   }
 }
@@ -44,18 +44,30 @@ void PeerSources::Set(const Description& remote) {
 std::optional<MediaKind> PeerSources::KindOf(uint32_t number) const {
   const std::lock_guard guard(lock);
   const auto found = sources.find(number);
-  return found == sources.end() ? std::nullopt : std::optional(found->second);
+  return found == sources.end() ? std::nullopt : std::optional(found->second.kind);
 }
 
 bool PeerSources::Admit(GstBuffer*& rtp) {
   const call::RtpHeader header(rtp);
-  const std::lock_guard guard(lock);
-  if (sources.contains(header.source)) return true;
-  const std::optional<uint32_t> number = NumberShown(rtp, header);
-  if (!number || !sources.contains(*number)) return false;
-  rtp = gst_buffer_make_writable(rtp);
-  const uint32_t written = g_htonl(*number);
-  gst_buffer_fill(rtp, call::RtpHeader::SourceOffset, &written, sizeof written);
+  uint32_t number = header.source;
+  std::unique_lock guard(lock);
+  auto source = sources.find(number);
+  if (source == sources.end()) {
+    const std::optional<uint32_t> known = NumberShown(rtp, header);
+    if (!known || (source = sources.find(number = *known)) == sources.end()) return false;
+    rtp = gst_buffer_make_writable(rtp);
+    const uint32_t written = g_htonl(number);
+    gst_buffer_fill(rtp, call::RtpHeader::SourceOffset, &written, sizeof written);
+  }
+  const auto [kind, isRepeating] = source->second;
+  guard.unlock();
+  if (kind != MediaKind::Video) return true;
+  const size_t bytes = gst_buffer_get_size(rtp);
+  const auto now = std::chrono::steady_clock::now();
+  if (isRepeating)
+    path->TakeRepeated(bytes, now);
+  else
+    path->Take({number, header.time, header.sequenceNumber, bytes}, now);
   return true;
 }
 

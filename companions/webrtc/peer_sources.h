@@ -5,11 +5,9 @@
 // it is shown numbers of ours for such a section, and what passes between it and the peer is renumbered.
 #pragma once
 
+#include "companions/webrtc/path_estimate.h"
 #include "companions/webrtc/sdp.h"
 #include "engine/network/call/rtp_header.h"
-
-#include <map>
-#include <mutex>
 
 namespace orva::webrtc {
 
@@ -24,12 +22,18 @@ class PeerSources {
   bool RenumberFromPeer(GstBuffer*& rtcp) const { return Renumber(rtcp, /*isToPeer=*/false); }
   bool RenumberToPeer(GstBuffer*& rtcp) const { return Renumber(rtcp, /*isToPeer=*/true); }
 
+  const std::shared_ptr<PathEstimate> path = std::make_shared<PathEstimate>();
+
  private:
+  struct Source {
+    MediaKind kind;
+    bool isRepeating; // of lost packets
+  };
   std::optional<uint32_t> NumberShown(GstBuffer* rtp, const call::RtpHeader& header);
   bool Renumber(GstBuffer*& rtcp, bool isToPeer) const;
 
   mutable std::mutex lock; // guards the rest
-  std::map<uint32_t, MediaKind> sources;
+  std::map<uint32_t, Source> sources;
   std::vector<Section> unannounced;
   std::map<uint32_t, uint32_t> shown, latest; // from the peer's own numbers to ours, and back
 };

@@ -96,42 +96,24 @@ std::optional<NetworkQuality> QualityMonitor::Read(const Description& local, uin
   const std::chrono::duration<double> elapsed = now - std::exchange(lastTime, now);
   const uint64_t bytes = videoBytesSent - std::exchange(lastBytes, videoBytesSent);
   if (!bytes) return std::nullopt;
+  const auto sentRate = uint32_t(std::min<double>(8.0 * double(bytes) / elapsed.count(), UINT32_MAX));
 
   std::optional<NetworkQuality> worst;
   const std::lock_guard guard(reports->lock);
   for (const Section& section : local.sections) {
     const auto report = reports->bySource.find(section.ssrc.value_or(0));
     if (section.kind != MediaKind::Video || report == reports->bySource.end()) continue;
-    if (!worst) worst.emplace();
+    if (!worst) worst = {.bitRate = reports->estimate ? reports->estimate : sentRate};
     worst->lossPercent = std::max(worst->lossPercent, report->second.lossPercent);
     worst->roundTripMilliseconds = std::max(worst->roundTripMilliseconds, report->second.roundTripMilliseconds);
   }
-  if (!worst) return std::nullopt;
-  UpdateCapacity(8.0 * double(bytes) / elapsed.count(), *worst);
-  worst->bitRate = reports->estimate ? reports->estimate : uint32_t(std::min<double>(capacity, UINT32_MAX));
   // A peer reports at least once in two seconds or so. What is sent while it is silent does not reach it.
   constexpr std::chrono::seconds LongestSilence{4};
-  if (now - reports->lastTime > LongestSilence) {
+  if (worst && now - reports->lastTime > LongestSilence) {
     worst->bitRate = 0;
     worst->lossPercent = 100;
   }
   return worst;
-}
-
-// Browsers estimate what a path carries, and other peers don't. But where it carries less than is sent, packets queue
-// up on their way, and then get lost.
-void QualityMonitor::UpdateCapacity(double sentRate, const NetworkQuality& now) {
-  constexpr uint32_t LongestQueue = 60, RiseOfRoundTrip = 5; // ms; the latter a second, since paths change
-  constexpr uint32_t MostLossPercent = 10;
-  constexpr double Headroom = 1.5, Growth = 1.1; // what was not tried is not known
-  leastRoundTrip = std::min(now.roundTripMilliseconds, leastRoundTrip + RiseOfRoundTrip);
-  const uint32_t roundTrip =
-      std::min(now.roundTripMilliseconds, std::exchange(lastRoundTrip, now.roundTripMilliseconds));
-  if (!capacity) capacity = Headroom * sentRate;
-  if (now.lossPercent > MostLossPercent || roundTrip > leastRoundTrip + LongestQueue)
-    capacity = 0.85 * sentRate * (100 - now.lossPercent) / 100;
-  else if (capacity < Headroom * sentRate)
-    capacity = std::max(sentRate, Growth * capacity);
 }
 
 } // namespace orva::webrtc

@@ -20,11 +20,7 @@ class QualityMonitor {
 
  private:
   struct Reports;
-  void UpdateCapacity(double sentRate, const NetworkQuality& now);
-
   const std::shared_ptr<Reports> reports;
-  double capacity = 0;                                 // bit/s; what the path seems to carry
-  uint32_t leastRoundTrip = 60'000, lastRoundTrip = 0; // ms
   uint64_t lastBytes = 0;
   std::chrono::steady_clock::time_point lastTime = std::chrono::steady_clock::now();
 };

@@ -20,8 +20,6 @@ using Words = std::vector<std::string_view>;
 constexpr size_t MostBytes = 256 << 10, MostFormats = 128;
 constexpr std::string_view KindNames[] = {"video", "audio", "application"};
 constexpr std::string_view MidExtension = "urn:ietf:params:rtp-hdrext:sdes:mid";
-constexpr std::string_view TransportNumberExtension =
-    "http://www.ietf.org/id/draft-holmer-rmcat-transport-wide-cc-extensions-01";
 
 bool IsToken(std::string_view text, std::string_view marks, size_t shortest, size_t longest) {
   return text.size() >= shortest && text.size() <= longest && std::ranges::all_of(text, [&](char c) {
@@ -115,11 +113,11 @@ void ReadSources(const Block& block, Section& section) {
 }
 
 // The number may be followed by a direction.
-std::optional<uint32_t> FindExtension(const Block& block, std::string_view name) {
+std::optional<uint32_t> FindMidExtension(const Block& block) {
   constexpr uint32_t Last = 14; // of the one-byte form
   for (const std::string_view line : block.All("extmap:")) {
     const Words words = Split(line, ' ');
-    if (words.size() < 2 || words[1] != name) continue;
+    if (words.size() < 2 || words[1] != MidExtension) continue;
     const std::optional<uint32_t> number = ParseNumber<uint32_t>(words[0]);
     if (number && *number >= 1 && *number <= Last) return number;
   }
@@ -150,9 +148,7 @@ std::optional<Section> ReadSection(const Block& block, const Words& bundle) {
   section.sends = section.isUsable && !block.Has("recvonly") && !block.Has("inactive");
   section.receives = section.isUsable && !block.Has("sendonly") && !block.Has("inactive");
   ReadSources(block, section);
-  section.midExtension = FindExtension(block, MidExtension);
-  if (section.kind == MediaKind::Video)
-    section.transportNumberExtension = FindExtension(block, TransportNumberExtension);
+  section.midExtension = FindMidExtension(block);
   return section;
 }
 
@@ -214,7 +210,7 @@ void WriteCodec(std::ostream& out, const Section& section) {
     return;
   }
   out << "a=rtpmap:" << type << " H264/90000\n";
-  for (const char* feedback : {"nack", "nack pli", "ccm fir", "goog-remb", "transport-cc"})
+  for (const char* feedback : {"nack", "nack pli", "ccm fir", "goog-remb"})
     out << "a=rtcp-fb:" << type << ' ' << feedback << '\n';
   out << "a=fmtp:" << type << " packetization-mode=1";
   if (!section.profile.empty()) out << ";level-asymmetry-allowed=1;profile-level-id=" << section.profile;
@@ -258,8 +254,6 @@ void WriteSection(std::ostream& out, const Description& description, size_t inde
   constexpr const char* Directions[2][2] = {{"inactive", "recvonly"}, {"sendonly", "sendrecv"}};
   out << "a=" << Directions[section.sends][section.receives] << "\na=rtcp-mux\n";
   if (section.midExtension) out << "a=extmap:" << *section.midExtension << ' ' << MidExtension << '\n';
-  if (section.transportNumberExtension)
-    out << "a=extmap:" << *section.transportNumberExtension << ' ' << TransportNumberExtension << '\n';
   WriteCodec(out, section);
   WriteSources(out, section, description.SessionOf(index), origin);
 }

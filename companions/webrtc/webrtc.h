@@ -48,7 +48,7 @@ class Room {
 };
 
 struct NetworkQuality {
-  uint32_t bitRate = 0; // what the path seems to carry
+  uint32_t bitRate = 0; // what the peer estimates the path to carry, else what our video has now
   uint32_t lossPercent = 0, roundTripMilliseconds = 0;
 };
 

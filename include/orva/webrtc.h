@@ -211,8 +211,8 @@ typedef void (*ORVA_WEBRTC_RESULT_CALLBACK)(void* chatter, int32_t id, uint32_t 
 
 /** Reports how the video reaches the peer.
  * @param chatter Where it comes from.
- * @param bitRate In bit/s: what the network seems to carry, as a browser estimates it, or as the next two values show.
- *   Below the rate that you send, packets are about to get lost.
+ * @param bitRate In bit/s: what the peer estimates the network to carry. Below the rate that you send, packets are
+ *   about to get lost. Until the peer has told it, it is the rate that is being sent.
  * @param lossPercent 0..100, counted before retransmissions; 100, with a rate of 0, while nothing comes from the peer.
  * @param roundTripMilliseconds To the peer and back.
  * @param user As registered. */

@@ -141,8 +141,6 @@ class Browser {
   ChildProcess process;
 };
 
-// A browser begins with 300 kbit/s, and sends more once our reports show that this arrives.
-constexpr char SendsMoreThanAtFirst[] = "stats('outbound-rtp', 'video').then(([v]) => v.targetBitrate > 400000)";
 constexpr char HearsUs[] = "incoming('audio').then(([a]) => a.totalAudioEnergy > 0.1)";
 
 // Chromium's test camera is green, and its microphone beeps.
@@ -167,7 +165,6 @@ TEST_F(WebRtcCall, CallsABrowser) {
   ASSERT_TRUE(ann.WaitFor("connected 2 0"));
   EXPECT_TRUE(browser.Plays());
   EXPECT_TRUE(SeesTheCamera(receiver));
-  EXPECT_TRUE(browser.ComesTo(SendsMoreThanAtFirst));
   EXPECT_TRUE(browser.ComesTo("chat.innerText == 'Ann: Grüße'"));
   browser.Evaluate("sendText('hello'); call.control.send(new Uint8Array([65, 0, 66]))");
   EXPECT_TRUE(ann.WaitFor("data 2 hello"));
@@ -235,7 +232,6 @@ TEST_F(WebRtcCall, IsCalledByABrowserAndExchangesFiles) {
   ASSERT_TRUE(browser.Joins());
   ASSERT_TRUE(ann.WaitFor("connected 2 0"));
   EXPECT_TRUE(browser.Plays());
-  EXPECT_TRUE(browser.ComesTo(SendsMoreThanAtFirst));
   EXPECT_TRUE(browser.ComesTo("shownNumbers().map(number => Math.floor(number / 10000)).join() == '0,1'"));
   EXPECT_TRUE(SeesTheCamera(receiver));
 

@@ -324,14 +324,6 @@ TEST_F(WebRtcCall, TalksToAiortcInBothDirections) {
   }
 }
 
-// GStreamer aborts the process when so much is to be reported at once that it doesn't fit into one packet.
-TEST_F(WebRtcCall, ReportsWhatArrivesOfAFrameWithoutEnd) {
-  const Chatter ann(*room, "Ann");
-  const ChildProcess aiortc("/usr/bin/python3 " + SourcePath("tests/broadcast/webrtc/peers/aiortc_peer.py") + " " +
-                            std::to_string(room->port) + " call endless");
-  EXPECT_TRUE(WaitUntil([&] { return aiortc.Output().find("reported") != std::string::npos; })) << aiortc.Output();
-}
-
 // Its caps have to fit our offer, or it sends nothing.
 TEST_F(WebRtcCall, SeesHearsAndRecordsWebrtcbin) {
   Chatter ann(*room, "Ann");

@@ -14,31 +14,23 @@ testing::AssertionResult AreWholeAndInOrder(const Receiver::Session& seen) {
                                      << testing::PrintToString(seen.numbers);
 }
 
-// Ann sends video to Bob, who is on the other host.
-class WebRtcNetwork : public testing::Test {
- protected:
-  void SetUp() override {
-    if (!link.Enter()) GTEST_SKIP() << "no right to make a network namespace";
-    room.emplace().address = FaultyLink::Here;
-    ann.emplace(*room, "Ann");
-    link.RunThere([&] {
-      bob.emplace(*room, "Bob");
-      receiver.emplace(*bob);
-    });
-    sender.emplace(*ann);
-  }
-
+// After such an outage each side has long been silent for the other, and TCP waits for seconds before it tries again.
+TEST(WebRtcNetwork, ShowsOnlyWholeFramesAndGoesOnInSyncAfterAnOutage) {
   FaultyLink link;
-  std::optional<Room> room;
-  std::optional<Chatter> ann, bob;
+  if (!link.Enter()) GTEST_SKIP() << "no right to make a network namespace";
+  Room room;
+  room.address = FaultyLink::Here;
+  Chatter ann(room, "Ann");
+  std::optional<Chatter> bob;
   std::optional<Sender> sender;
   std::optional<Receiver> receiver;
-};
-
-// After such an outage each side has long been silent for the other, and TCP waits for seconds before it tries again.
-TEST_F(WebRtcNetwork, ShowsOnlyWholeFramesAndGoesOnInSyncAfterAnOutage) {
+  link.RunThere([&] {
+    bob.emplace(room, "Bob");
+    receiver.emplace(*bob);
+  });
+  sender.emplace(ann);
   link.Set(Lossy);
-  ASSERT_TRUE(ann->Call(*bob));
+  ASSERT_TRUE(ann.Call(*bob));
   const auto shows = [&](size_t more, std::chrono::seconds limit) {
     return WaitUntil(
         [&, goal = receiver->Seen().numbers.size() + more] { return receiver->Seen().numbers.size() >= goal; }, limit);
@@ -50,23 +42,7 @@ TEST_F(WebRtcNetwork, ShowsOnlyWholeFramesAndGoesOnInSyncAfterAnOutage) {
   EXPECT_TRUE(shows(Sender::Rate / 2, 5s));
   EXPECT_TRUE(AreWholeAndInOrder(receiver->Seen()));
   EXPECT_TRUE(receiver->IsInSync());
-  EXPECT_TRUE(ann->Of("disconnected").empty() && bob->Of("disconnected").empty());
-}
-
-TEST_F(WebRtcNetwork, TellsWhenALinkCarriesLessThanIsSent) {
-  constexpr int Narrow = 500'000; // bit/s; the video has more
-  const auto reportsMoreThanThat = [&](bool isMore) {
-    return WaitUntil([&] {
-      const std::vector<std::string> reports = ann->Of("quality ");
-      return !reports.empty() && (std::stoi(reports.back().substr(8)) > Narrow) == isMore;
-    });
-  };
-  ASSERT_TRUE(ann->Call(*bob));
-  EXPECT_TRUE(reportsMoreThanThat(true));
-  link.Set({.rate = Narrow / 1000});
-  EXPECT_TRUE(reportsMoreThanThat(false));
-  link.Set({});
-  EXPECT_TRUE(reportsMoreThanThat(true));
+  EXPECT_TRUE(ann.Of("disconnected").empty() && bob->Of("disconnected").empty());
 }
 
 } // namespace

@@ -1,15 +1,12 @@
-"""A member of a room that is written with aiortc: aiortc_peer.py PORT [call [endless]]
+"""A member of a room that is written with aiortc: aiortc_peer.py PORT [call]
 It calls the first other member, or answers. It sends a green picture and repeats the texts that it gets. Once it has
-decoded a second of video and of sound, it says "playing". If its frames are endless, and reports tell all the time what
-has arrived of them, it says "reported"."""
+decoded a second of video and of sound, it says "playing"."""
 import asyncio
 import json
 import sys
 
 import aiohttp
-from aiortc import RTCPeerConnection, RTCRtpHeaderExtensionParameters, RTCSessionDescription, VideoStreamTrack
-from aiortc.codecs import HEADER_EXTENSIONS
-from aiortc.rtp import RtcpRtpfbPacket, RtpPacket
+from aiortc import RTCPeerConnection, RTCSessionDescription, VideoStreamTrack
 from aiortc.sdp import candidate_from_sdp
 from OpenSSL import SSL
 
@@ -37,27 +34,6 @@ async def play(track, done):
         print('playing', flush=True)
     while True:
         await track.recv()
-
-
-def send_endless_frames():
-    uri = 'http://www.ietf.org/id/draft-holmer-rmcat-transport-wide-cc-extensions-01'
-    HEADER_EXTENSIONS['video'].append(RTCRtpHeaderExtensionParameters(id=5, uri=uri))
-    serialize, parse, sent, reports = RtpPacket.serialize, RtcpRtpfbPacket.parse, [], []
-
-    def send(packet, extensions):
-        packet.marker = 0
-        packet.extensions.transport_sequence_number = len(sent) % 65536
-        sent.append(packet)
-        return serialize(packet, extensions)
-
-    def take(data, kind):
-        if kind == 15:
-            reports.append(data)
-            if len(reports) == 10 and len(sent) < 500:
-                print('reported', flush=True)
-        return parse(data, kind)
-
-    RtpPacket.serialize, RtcpRtpfbPacket.parse = send, take
 
 
 async def main(port, calls):
@@ -93,6 +69,4 @@ async def main(port, calls):
         await link.close()
 
 
-if 'endless' in sys.argv:
-    send_endless_frames()
 asyncio.run(main(sys.argv[1], len(sys.argv) > 2))
