@@ -32,7 +32,8 @@ extern "C" {
 
 /** Feeds a raw frame of any color space and size; it is converted and stretched to the recording's. Unless the start
  * had #ORVA_RECORD_ON_FEEDING_THREAD, a frame that still waits for the encoder is replaced by the next: set that
- * flag to feed faster than real time.
+ * flag to feed faster than real time, and give times of your own or set #ORVA_RECORD_VIDEO_IDEAL_TIME. An AVI file has
+ * no times, so frames that follow each other faster than its frame rate are left out.
  * @param record 0..63.
  * @param colorSpace An ORVA_COLOR_ value.
  * @param width In pixels, up to 32768; negative mirrors the frame. Even for the planar color spaces that share
