@@ -8,7 +8,8 @@ namespace orva::audio {
 // Returns how many samples an encoder puts in front of the first input sample. Writers subtract them from the time of
 // every packet.
 constexpr uint32_t PrimingSamples(uint32_t format) {
-  return format == Pcm ? 0 : format == Mp2 ? 481 : format == Mp3 ? 1105 : format == Ac3 ? 256 : 1024;
+  if (format == Aac || format == AacAdts) return 1024;
+  return format == Mp2 ? 481 : format == Mp3 ? 1105 : format == Opus ? 312 : format == Ac3 ? 256 : 0;
 }
 
 // Returns how many samples of a copied track a decoder needs before its output is right. The upper bands of HE-AAC

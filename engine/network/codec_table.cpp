@@ -28,18 +28,18 @@ std::vector<StreamCodec> RawLayouts() {
 
 // clang-format off
 constexpr StreamCodec audioCodecs[] = {
-  // code           id                      carriages             RTP name         type     clock  priming bits rate channels
-  {audio::Pcm,      AV_CODEC_ID_PCM_S16BE,  Rtp | Ndi,            "L16",           Dynamic, 0,     0,    16},
-  {audio::Aac,      AV_CODEC_ID_AAC,        Rtp | Flv | Ts | Asf, "MPEG4-GENERIC", Dynamic, 0,     1024},
-  {audio::AacAdts,  AV_CODEC_ID_AAC,        Rtp | Flv | Ts | Asf, "MPEG4-GENERIC", Dynamic, 0,     1024},
-  {audio::Mp2,      AV_CODEC_ID_MP2,        Rtp | Ts | Asf,       "MPA",           14,      90000, 481},
-  {audio::Mp3,      AV_CODEC_ID_MP3,        Rtp | Flv | Ts | Asf, "MPA",           14,      90000, 1105},
-  {audio::Opus,     AV_CODEC_ID_OPUS,       Rtp,                  "opus",          Dynamic, 0,     312,  0,  48000},
-  {audio::Ac3,      AV_CODEC_ID_AC3,        Rtp | Ts,             "ac3",           Dynamic, 0,     256},
-  {audio::G711ALaw, AV_CODEC_ID_PCM_ALAW,   Rtp,                  "PCMA",          8,       0,     0,    8},
-  {audio::G711ULaw, AV_CODEC_ID_PCM_MULAW,  Rtp,                  "PCMU",          0,       0,     0,    8},
-  {audio::G722,     AV_CODEC_ID_ADPCM_G722, Rtp,                  "G722",          9,       8000,  0,    4,  16000, 1},
-  {audio::G726,     AV_CODEC_ID_ADPCM_G726, Rtp,                  "G726-32",       Dynamic, 0,     0,    4,  8000,  1},
+  // code           id                      carriages             RTP name         type     clock  bits rate channels
+  {audio::Pcm,      AV_CODEC_ID_PCM_S16BE,  Rtp | Ndi,            "L16",           Dynamic, 0,     16},
+  {audio::Aac,      AV_CODEC_ID_AAC,        Rtp | Flv | Ts | Asf, "MPEG4-GENERIC", Dynamic},
+  {audio::AacAdts,  AV_CODEC_ID_AAC,        Rtp | Flv | Ts | Asf, "MPEG4-GENERIC", Dynamic},
+  {audio::Mp2,      AV_CODEC_ID_MP2,        Rtp | Ts | Asf,       "MPA",           14,      90000},
+  {audio::Mp3,      AV_CODEC_ID_MP3,        Rtp | Flv | Ts | Asf, "MPA",           14,      90000},
+  {audio::Opus,     AV_CODEC_ID_OPUS,       Rtp,                  "opus",          Dynamic, 0,     0,   48000},
+  {audio::Ac3,      AV_CODEC_ID_AC3,        Rtp | Ts,             "ac3",           Dynamic},
+  {audio::G711ALaw, AV_CODEC_ID_PCM_ALAW,   Rtp,                  "PCMA",          8,       0,     8},
+  {audio::G711ULaw, AV_CODEC_ID_PCM_MULAW,  Rtp,                  "PCMU",          0,       0,     8},
+  {audio::G722,     AV_CODEC_ID_ADPCM_G722, Rtp,                  "G722",          9,       8000,  4,   16000, 1},
+  {audio::G726,     AV_CODEC_ID_ADPCM_G726, Rtp,                  "G726-32",       Dynamic, 0,     4,   8000,  1},
 };
 // clang-format on
 

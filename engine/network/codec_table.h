@@ -22,7 +22,6 @@ struct StreamCodec {
   uint8_t payloadType = DynamicPayloadType;
   uint32_t rtpClock = 0; // 0 = the sample rate
   // These are for audio only.
-  uint32_t primingSamples = 0;           // that the encoder puts in front of its input
   uint32_t codedBits = 0;                // a sample, in codecs that have no frames
   uint32_t ownRate = 0, ownChannels = 0; // 0 = those of the PCM
 };

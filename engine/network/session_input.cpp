@@ -1,5 +1,6 @@
 #include "engine/network/session_input.h"
 
+#include "engine/containers/audio_framing.h"
 #include "engine/side_data.h"
 
 #include <algorithm>
@@ -78,7 +79,7 @@ void SessionInput::AddAudio(const FedPacket& packet) {
   if (session.HasVideo() && !lastStartPoint) return;
   const Track& track = session.tracks[packet.track];
   const auto ticks = [&](uint32_t samples) { return samples * TicksPerSecond / track.sampleRate; };
-  int64_t next = OnTimeline(packet.dts) - ticks(track.codec->primingSamples);
+  int64_t next = OnTimeline(packet.dts) - ticks(audio::PrimingSamples(track.codec->code));
   for (Bytes rest = packet.data; !rest.empty();) {
     const Bytes frame = NextAudioFrame(track, rest);
     const uint32_t samples = track.SamplesIn(frame.size());
