@@ -115,20 +115,14 @@ uint64_t ByteSink::EndOfWhole() const {
 void ByteSink::Recover() {
   avio_flush(io);
   if (refused.empty()) return;
-  file.Truncate(EndOfWhole());
-  refused.clear();
+  const uint64_t end = EndOfWhole();
+  file.Truncate(end);
+  for (const RefusedBytes& one : std::exchange(refused, {})) // a header may count what is there
+    if (one.at + one.bytes.size() <= end) file.Write(one.at, one.bytes);
   position = size = whole.size;
   segmentSize = whole.segmentSize;
   segmentCipher = whole.segmentCipher;
   if (CanSeek()) avio_seek(io, int64_t(position), SEEK_SET); // muxers ask for it
-}
-
-void ByteSink::WriteCorrections() {
-  size = StoredBytes();
-  const uint64_t end = EndOfWhole();
-  file.Truncate(end);
-  for (const RefusedBytes& one : std::exchange(refused, {}))
-    if (one.at + one.bytes.size() <= end) file.Write(one.at, one.bytes);
 }
 
 bool ByteSink::ContinueIn(platform::OutputFile next) {

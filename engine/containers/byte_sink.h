@@ -56,7 +56,6 @@ class ByteSink {
   // Returns how many of the muxed bytes the disk has, up to the latest such point before it began to refuse some.
   uint64_t StoredBytes() const { return refused.empty() ? size : whole.size; }
   void Recover();                             // drops what comes after that point, and goes on from there
-  void WriteCorrections();                    // likewise, but writes what changes bytes before that point
   bool ContinueIn(platform::OutputFile next); // closes the file; what follows goes to the start of the next
   // From now on each file is a segment of its own, encrypted from its start. Begin one, and end it before it is closed.
   void EncryptSegments(SegmentCipher wanted) { segmentCipher = std::move(wanted); }

@@ -248,15 +248,11 @@ bool ContainerWriter::Join(const TrackPacket& first) {
 // metadata, which is not played, waits with its first blocks for one.
 bool ContainerWriter::PlaceInTransportStream(const TrackPacket& packet) {
   constexpr int64_t LongestWait = 10 * TicksPerSecond;
-  constexpr size_t MostBytes = 16 << 20;
-  if (packet.track == MetadataTrack && !muxer->Has(MetadataTrack)) {
-    earlyBlocks.push_back({packet.dts, {packet.data.begin(), packet.data.end()}});
-    earlyBytes += sizeof(Block) + packet.data.size();
-    return earlyBytes < MostBytes || PlaceEarlyBlocks();
-  }
+  const bool isEarly = packet.track == MetadataTrack && !muxer->Has(MetadataTrack);
+  if (isEarly) earlyBlocks.push_back({packet.dts, {packet.data.begin(), packet.data.end()}});
   const bool isOverdue = !earlyBlocks.empty() && packet.dts - earlyBlocks[0].time > LongestWait;
   if ((IsEntryPoint(packet) || isOverdue) && !PlaceEarlyBlocks()) return false;
-  return (muxer->Has(packet.track) || Join(packet)) && Place(packet);
+  return isEarly || ((muxer->Has(packet.track) || Join(packet)) && Place(packet));
 }
 
 bool ContainerWriter::PlaceEarlyBlocks() {
@@ -306,19 +302,10 @@ void ContainerWriter::Interrupt(int64_t time) {
   constexpr int64_t RetryInterval = TicksPerSecond / 4; // of audio, every packet is a key frame
   retryTime = time + RetryInterval;
   wasInterrupted = true;
-  EndWithWholePacket();
+  output->Recover();
   muxer.reset();
   earlyBlocks.clear();
-  earlyBytes = 0;
   for (TrackState& state : states) state.awaitsKeyFrame = true;
-}
-
-// Players need several packets to tell that it is a transport stream, and the disk may still have space for empty ones.
-void ContainerWriter::EndWithWholePacket() {
-  output->Recover();
-  if (!muxer || !output->Size()) return;
-  muxer->PadShortTransportStream();
-  output->Flush();
 }
 
 // Only the next write shows whether there is space again.
@@ -540,18 +527,15 @@ int ContainerWriter::FinishMuxer() {
   const auto flush = [this] { return output->Flush(); };
   // If the disk stays full, the file ends with a whole packet or fragment, and its header counts no more than that.
   // Space for an index was kept free.
-  const bool endsAnywhere = !plan.format.structure->hasIndexAtEnd && !plan.format.structure->isTransportStream;
-  if (endsAnywhere && output->IsRefused() && !RetryBriefly(flush) && !AwaitDisk(output->File(), flush)) {
+  if (!plan.format.structure->hasIndexAtEnd && output->IsRefused() && !RetryBriefly(flush) &&
+      !AwaitDisk(output->File(), flush)) {
     wasInterrupted = true;
     output->Recover();
   }
   const int result = muxer->Finish(owner.TakeTags());
   if (!output->IsRefused()) return result;
   if (AwaitDisk(output->File(), flush)) return 0;
-  if (plan.format.structure->isTransportStream)
-    EndWithWholePacket();
-  else if (!plan.format.HasIndexAtEnd())
-    output->WriteCorrections();
+  if (!plan.format.HasIndexAtEnd()) output->Recover();
   return result;
 }
 

@@ -77,7 +77,6 @@ class ContainerWriter {
   bool PlaceOrDrop(const TrackPacket& packet);
   void PlaceOrSkip(const TrackPacket& packet);
   void Interrupt(int64_t time);
-  void EndWithWholePacket();
   void Resume(int64_t time);
   bool Place(TrackPacket packet);
   int64_t LongestGap() const;
@@ -118,7 +117,6 @@ class ContainerWriter {
     std::vector<uint8_t> bytes;
   };
   std::vector<Block> earlyBlocks; // metadata that waits for its track to join a transport stream
-  size_t earlyBytes = 0;
   uint32_t muxerRuns = 0;
   bool hasFailed = false, wasInterrupted = false;
   bool isRefused = false;           // by the disk, at the moment

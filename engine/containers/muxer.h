@@ -33,7 +33,6 @@ class Muxer {
   size_t HeaderBytes() const { return headerBytes; } // where the header comes first
   int Cut(); // what follows in a transport stream can be read without what came before
   int Finish(const FileTags& tags);
-  void PadShortTransportStream(); // again, where the disk has refused the end
   // The video has brought other parameter sets than those in the header.
   bool HasChangedParameterSets() const { return hasChangedParameterSets; }
   uint64_t IndexStart() const { return indexStart; } // in the file, where the index comes last
@@ -63,6 +62,7 @@ class Muxer {
   int WriteHeaderIfDue();
   void MeasureHeader();
   int AddThumbnail(const std::string& image);
+  void PadShortTransportStream();
   void Note(const TrackPacket& packet, int64_t dts, int64_t pts, int64_t duration);
   void ReportStored();
   int PassToLibav(const AVStream& stream, Bytes data, bool isKeyFrame, int64_t dts, int64_t pts, int64_t duration);
