@@ -193,6 +193,7 @@ bool DemuxedPackets::Read() {
   constexpr int MostErrors = 1000;
   for (int errors = 0; errors < MostErrors; ++errors) {
     const int error = input.demuxer.Read(packet);
+    isBehindLoss |= input.demuxer.TakeHole();
     if (!error) return true;
     if (error == AVERROR_EOF) break;
     isBehindLoss = true;

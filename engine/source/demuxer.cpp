@@ -188,12 +188,14 @@ int Demuxer::ReadNext(SourcePacket& packet) {
     const AVStream& stream = *context->streams[packet.Stream()];
     if (stream.discard == AVDISCARD_ALL) continue;
     Track& track = tracks[packet.Stream()];
+    const bool isDropped = packet.Data().empty();
     if (!request.lacksMedia) track.form.Convert(packet);
     if (infos[packet.Stream()].parameters != track.form.Parameters()) Describe(packet.Stream());
     ConvertTimes(*packet.libav);
     if (packet.libav->pos >= 0 && uint64_t(packet.libav->pos) >= request.fragmentsFrom)
       packet.libav->flags &= ~AV_PKT_FLAG_DISCARD;
     if (!packet.Data().empty()) return 0; // an empty one would end a decoder
+    hasHole |= !isDropped;
   }
 }
 

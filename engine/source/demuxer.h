@@ -64,6 +64,8 @@ class Demuxer {
 
   // Times are the container's own, and go on counting where its counter wraps. Every packet has a DTS.
   int Read(SourcePacket& packet);
+  // Returns whether Read has skipped a packet that was nothing but zeros, since the last call.
+  bool TakeHole() { return std::exchange(hasHole, false); }
   // To the stream's last key frame at or before this time, or to a place in the file that is near it.
   int Seek(int stream, int64_t time, std::optional<uint64_t> position = std::nullopt);
 
@@ -97,6 +99,7 @@ class Demuxer {
   decltype(&OpenNested) openUrl = nullptr; // libavformat's own
   std::vector<Track> tracks;
   std::vector<StreamInfo> infos;
+  bool hasHole = false;
 };
 
 } // namespace orva::source

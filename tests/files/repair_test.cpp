@@ -325,29 +325,47 @@ TEST_F(Repair, FramesWithOddTimesStayInTheirOrder) {
   }
 }
 
-// Overwrites the begin of some frames in a Matroska file, and returns how many.
-template <typename Chooser>
-int DamageFrames(const std::string& path, std::string& bytes, const Chooser& isHit) {
-  constexpr int BlockHeaderBytes = 4;
+// Calls `visit` with the number of each frame of the video, and with the place and the size of its packet.
+template <typename Visitor>
+void ForEachFrame(const std::string& path, const Visitor& visit) {
   ChildProcess probe("ffprobe -v error -select_streams v -of csv=p=0 -show_entries packet=pos,size " + path);
   EXPECT_EQ(probe.Wait(), 0);
   std::istringstream packets(probe.Output());
-  int count = 0, frame = 0;
-  for (std::string line; std::getline(packets, line); ++frame) {
-    if (!isHit(frame)) continue;
-    bytes.replace(std::stoul(line.substr(line.find(',') + 1)) + BlockHeaderBytes, 3, 3, '\xFF');
-    ++count;
-  }
-  return count;
+  size_t size = 0, position = 0;
+  char comma;
+  for (int frame = 0; packets >> size >> comma >> position; ++frame) visit(frame, position, size);
 }
 
 TEST_F(Repair, ADamagedFrameOfAv1SpoilsNoCopy) {
+  constexpr size_t BlockHeaderBytes = 4;
   const std::string path = Clip("a.mkv", "-c:v libaom-av1 -cpu-used 8 -g 25 -c:a aac");
   std::string bytes = Content(path);
-  const int damagedFrames = DamageFrames(path, bytes, [](int frame) { return frame % 10 == 5; });
+  int damagedFrames = 0;
+  ForEachFrame(path, [&](int frame, size_t position, size_t) {
+    if (frame % 10 != 5) return;
+    bytes.replace(position + BlockHeaderBytes, 3, 3, '\xFF');
+    ++damagedFrames;
+  });
   const std::string damaged = directory.Write("damaged.mkv", bytes);
   ASSERT_EQ(ORVA_EXPORT_FILE(Player(damaged), 0, 4, out.c_str(), 0), 0u);
   EXPECT_EQ(PacketsOf(out, "v").size(), size_t(4 * Rate - damagedFrames));
+}
+
+// A demuxer gives nothing for it, and the frames behind it would be decoded without it.
+TEST_F(Repair, AFrameOfZerosCostsTheRestOfItsGroup) {
+  constexpr int Zeroed = 30;
+  for (const char* options : {"", "-movflags frag_keyframe+empty_moov "}) {
+    SCOPED_TRACE(options);
+    const std::string path = Clip("a.mp4", Baseline + "-c:a aac " + options);
+    std::string bytes = Content(path);
+    ForEachFrame(path, [&](int frame, size_t position, size_t size) {
+      if (frame == Zeroed) bytes.replace(position, size, size, '\0');
+    });
+    const std::string damaged = directory.Write("damaged.mp4", bytes);
+    EXPECT_EQ(Diagnose(damaged), ORVA_DIAGNOSIS_DAMAGED);
+    ASSERT_EQ(ORVA_REPAIR_FILE(damaged.c_str(), out.c_str()), 0u);
+    EXPECT_EQ(ReadMediaFile(out).video.at(0).Numbers(), Frames({{0, Zeroed}, {2 * Rate, 4 * Rate}}));
+  }
 }
 
 // Matroska has no DTS, and B-frames are shown before the frame after the pause.
