@@ -9,8 +9,9 @@
 namespace orva::network {
 namespace {
 
-constexpr int64_t Period = TicksPerSecond / 4; // after which the streams are compared
-constexpr double StandsStill = 0.9;            // the growth of the delay where a clock tells nothing
+constexpr int64_t Period = TicksPerSecond / 4;         // after which the streams are compared
+constexpr double StandsStill = 0.9;                    // the growth of the delay where a clock tells nothing
+constexpr int64_t MostConfirmed = 12 * TicksPerSecond; // by which a video is late, such as a whole GOP
 
 // Returns what two changes have in common.
 template <class Number>
@@ -28,6 +29,7 @@ struct PeerTimes::Stream {
   struct Statement {
     uint32_t rtpTime;
     int64_t peerTime;
+    bool isNoted = false; // by NoteClock
   };
 
   int64_t TimeAt(uint32_t rtpTime) const {
@@ -39,20 +41,21 @@ struct PeerTimes::Stream {
     const double growing = isRight ? 0 : std::min(growth, StandsStill);
     return line.arrival + int64_t(double(time + line.delay - line.arrival) / (1 - growing));
   }
+  int64_t DueAt(int64_t time, int64_t arrival) const { return growth > StandsStill ? arrival : DueAt(time); }
   int64_t ClockAt(const Statement& said) const { return TimeAt(said.rtpTime + leap) - said.peerTime; }
   int64_t SinceCapture(const Statement& said) const { return DueAt(TimeAt(said.rtpTime + leap)) - said.peerTime; }
   bool Fits(uint32_t rtpTime, int64_t arrival) const;
   void NoteDelay(const Point& point);
   void FindLine();
   void Believe(int64_t stated, bool isStart, bool isKnownWell);
-  void NoteClock(int64_t aheadOfAudio);
+  void NoteClock(int64_t aheadOfAudio, bool isStart);
   int64_t LongerThan(const Stream& audio);
 
   // ---- The clock, without its leaps
   bool isAudio = false;
   uint32_t clockRate = 0; // 0: nothing has come yet
   uint16_t latestNumber = 0;
-  int64_t latestPacket = 0; // its arrival
+  int64_t firstPacket = 0, latestPacket = 0; // their arrivals
   uint32_t latestRtpTime = 0;
   int64_t latest = 0, step = 0; // the latter is usual from one time to the next
   uint32_t leap = 0, leapBefore = 0;
@@ -72,9 +75,10 @@ struct PeerTimes::Stream {
   int64_t earlier = 0;                                // by how much the times are earlier for that
   struct Lead {                                       // of the video's clock before the audio's
     int64_t ticks, since;
-    bool isFirst, isConfirmed;
+    bool isFirst, isConfirmed, isAsAtStart;
   };
   std::optional<Lead> lead;
+  std::optional<int64_t> leadAtStart;
   bool isRight = false; // The clock keeps its rate, whatever the delay of its packets does.
 
   // ---- What TimeOf has returned
@@ -117,6 +121,7 @@ uint32_t PeerTimes::TakePacket(Stream& stream, const RtpStamp& packet, int64_t a
     stream.clockRate = std::max(packet.clockRate, 1u);
     stream.latestRtpTime = packet.time;
     stream.line = {arrival, arrival};
+    stream.firstPacket = arrival;
     if (!periodStart) periodStart = latestArrival = arrival;
   } else if (behind > 0 && behind < MostMisorder) {
     return packet.time + stream.leap; // it was sent again, or overtaken
@@ -225,30 +230,34 @@ void PeerTimes::Align() {
     for (const auto& stream : all) {
       if (stream == *found || !(*stream.*said) || !(audio.*said)) continue;
       const bool isKnownWell = !stream->points.empty() && !audio.points.empty();
+      if (!std::exchange((*stream.*said)->isNoted, true))
+        stream->NoteClock(stream->ClockAt(*(*stream.*said)) - audio.ClockAt(*(audio.*said)), said == &Stream::start);
       stream->Believe(stream->SinceCapture(*(*stream.*said)) - audio.SinceCapture(*(audio.*said)),
                       said == &Stream::start, isKnownWell);
-      if (said == &Stream::start ? !stream->lead : isKnownWell)
-        stream->NoteClock(stream->ClockAt(*(*stream.*said)) - audio.ClockAt(*(audio.*said)));
       if (isKnownWell) (*stream.*said).reset();
       isCounted |= isKnownWell;
     }
     if (isCounted) (audio.*said).reset();
   }
+  audio.isRight = false;
   // The video is moved to its audio, unless only the audio has yet to begin.
   for (const auto& stream : all) {
     if (stream == *found) continue;
     const int64_t longer = stream->LongerThan(audio);
+    audio.isRight |= stream->isRight;
     if (stream->played && !audio.played)
       audio.earlier = stream->earlier - longer;
     else
       stream->earlier = audio.earlier + longer;
   }
+  if (!audio.played) return;
+  const int64_t wanted = audio.DueAt(audio.played->time, audio.played->arrival) - network - audio.earlier;
+  audioError = audio.played->result - wanted;
 }
 
 // A statement counts if the one before has said the same. The first one counts if it is likely.
 void PeerTimes::Stream::Believe(int64_t stated, bool isStart, bool isKnownWell) {
   constexpr int64_t Alike = TicksPerSecond / 10, Likely = TicksPerSecond / 2, MostReported = TicksPerSecond;
-  constexpr int64_t MostConfirmed = 12 * TicksPerSecond; // such as a whole GOP
   const auto isAlike = [&](std::optional<int64_t> other) { return other && std::abs(*other - stated) < Alike; };
   const int64_t most = !longerBefore            ? Likely
                        : isAlike(longerAtStart) ? MostConfirmed
@@ -260,21 +269,28 @@ void PeerTimes::Stream::Believe(int64_t stated, bool isStart, bool isKnownWell) 
   if (isStart) longerAtStart = stated;
 }
 
-void PeerTimes::Stream::NoteClock(int64_t aheadOfAudio) {
+void PeerTimes::Stream::NoteClock(int64_t aheadOfAudio, bool isStart) {
   constexpr int64_t Alike = TicksPerSecond / 50;
-  lead = {aheadOfAudio, latest, !lead, lead && std::abs(lead->ticks - aheadOfAudio) < Alike};
+  const auto isAlike = [&](int64_t other) { return std::abs(other - aheadOfAudio) < Alike; };
+  lead = {aheadOfAudio, latest, !lead, lead && isAlike(lead->ticks), leadAtStart && isAlike(*leadAtStart)};
+  if (isStart) leadAtStart = aheadOfAudio;
 }
 
 // Two clocks that are right tell exactly what belongs together. An encoder that is busy delays its packets, and the
 // arrivals would part the streams by that. But some cameras report what their wrong clock says, so this holds only near
-// the arrivals.
+// the arrivals. Those tell nothing yet while a busy machine reads what the server had kept for it. Until then, clocks
+// that agree with what the server has said about the start decide alone.
 int64_t PeerTimes::Stream::LongerThan(const Stream& audio) {
-  constexpr int64_t MostHeldUp = TicksPerSecond * 4 / 10, Outdated = 15 * TicksPerSecond;
+  constexpr int64_t Beginning = 3 * TicksPerSecond, Outdated = 15 * TicksPerSecond;
   isRight = false;
   if (!lead || latest - lead->since > Outdated) return longer;
   const int64_t exact = lead->ticks + line.delay - audio.line.delay;
-  const bool isSteady = lead->isConfirmed || (lead->isFirst && !growth && !audio.growth);
-  isRight = isSteady && std::abs(exact - longer) < MostHeldUp;
+  const bool grows = growth || audio.growth, begins = latestPacket - firstPacket < Beginning;
+  const int64_t mostHeldUp = lead->isAsAtStart && !grows ? TicksPerSecond : TicksPerSecond * 4 / 10;
+  const bool decidesAlone = lead->isAsAtStart && begins && std::abs(exact) < MostConfirmed;
+  if (decidesAlone && !grows) longer = exact;
+  const bool isSteady = lead->isConfirmed || (lead->isFirst && !grows);
+  isRight = decidesAlone || (isSteady && std::abs(exact - longer) < mostHeldUp);
   return isRight ? exact : longer;
 }
 
@@ -289,12 +305,15 @@ int64_t PeerTimes::TimeOf(Stream& stream, uint32_t rtpTime, int64_t arrival) {
     int64_t unnoticed;
     double shorter, longer, share; // the first two: at most, of the time since the last packet; the third: of the error
   };
+  // With a clock that is right, audio has no error and is only late. Its video may come seconds later, and must find it
+  // at the same place.
   constexpr Limits OfAudio = {200 * TicksPerMillisecond, 0.1, 0.1, 1.0 / 32},
+                   OfRightAudio = {200 * TicksPerMillisecond, 0.002, 0.1, 1.0 / 32},
                    OfVideo = {10 * TicksPerMillisecond, 0.25, 1, 1.0 / 4};
   const std::lock_guard guard(lock);
   Align();
   const bool standsStill = stream.growth > StandsStill;
-  const int64_t time = stream.TimeAt(rtpTime), due = standsStill ? arrival : stream.DueAt(time);
+  const int64_t time = stream.TimeAt(rtpTime), due = stream.DueAt(time, arrival);
   const int64_t wanted = due - network - stream.earlier + (stream.isAudio ? 0 : audioError);
   int64_t result = wanted;
   if (stream.played) {
@@ -309,14 +328,13 @@ int64_t PeerTimes::TimeOf(Stream& stream, uint32_t rtpTime, int64_t arrival) {
     const int64_t even = last.result + step, error = wanted - even;
     if (time < last.time) return even; // a B-frame
     if (error < FarOff && step < FarOff) {
-      const Limits& limits = stream.isAudio ? OfAudio : OfVideo;
+      const Limits& limits = !stream.isAudio ? OfVideo : stream.isRight ? OfRightAudio : OfAudio;
       const auto noticed = double(error - std::clamp(error, -limits.unnoticed, limits.unnoticed));
       result = even + int64_t(std::clamp(limits.share * noticed, -limits.shorter * double(step),
                                          limits.longer * double(std::max(step, waited))));
     }
     result = std::max(result, stream.latestResult + 1);
   }
-  if (stream.isAudio) audioError = result - wanted;
   stream.played = {time, arrival, result};
   return stream.latestResult = result;
 }

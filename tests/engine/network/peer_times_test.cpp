@@ -88,6 +88,13 @@ const Case cases[] = {
      .audio = {.period = 0.02, .delay = 0.03, .report = Wall, .saysStart = true},
      .settled = 4,
      .apart = 0.03},
+    {.name = "a busy machine begins with what the server has kept",
+     .video = {.period = 0.04, .delay = 1.6, .report = Wall, .saysStart = true, .start = -1.6, .busy = 0.7},
+     .audio = {.period = 0.02, .delay = 0.03, .report = Wall, .saysStart = true, .start = -1.6},
+     .settled = 0,
+     .apart = 0.03,
+     .heldUp = [](double sent) { return std::max(2.0 - sent, 0.) * 0.7; },
+     .end = 6},
     {.name = "the first report is wrong, but not the start",
      .video = {.period = 0.04, .delay = 0.1, .report = Wall, .saysStart = true},
      .audio = {.period = 0.02,
@@ -102,6 +109,9 @@ const Case cases[] = {
     {.name = "the reports have another RTP clock",
      .video = {.period = 0.04, .delay = 0.1, .report = Wall, .reportStamp = [](double) { return 5.; }},
      .audio = {.period = 0.02, .delay = 0.03, .report = Wall}},
+    {.name = "all reports are wrong by the same",
+     .video = {.period = 0.04, .delay = 0.1, .report = Wall},
+     .audio = {.period = 0.02, .delay = 0.03, .report = [](double moment) { return Wall(moment) + 2.5; }}},
     {.name = "one report is wrong",
      .video = {.period = 0.04, .delay = 0.1, .report = Wall},
      .audio = {.period = 0.02,
@@ -115,6 +125,15 @@ const Case cases[] = {
      .video = {.period = 1 / 21., .delay = 0.1, .stamp = Times(21 / 25.), .report = Wall, .reportStamp = Times(1)},
      .audio = {.period = 0.02, .delay = 0.03, .report = Wall},
      .apart = 0.45},
+    {.name = "the start is reported for these, too",
+     .video = {.period = 1 / 21.,
+               .delay = 0.1,
+               .stamp = Times(21 / 25.),
+               .report = Wall,
+               .saysStart = true,
+               .reportStamp = Times(1)},
+     .audio = {.period = 0.02, .delay = 0.03, .report = Wall, .saysStart = true},
+     .apart = 0.5},
     {.name = "the reports are right where few frames come",
      .video = {.period = 1 / 12., .delay = 0.1, .stamp = Times(12 / 25.), .report = Wall},
      .audio = {.period = 0.02, .delay = 0.03, .report = Wall},
@@ -180,7 +199,7 @@ std::vector<Packet> PacketsOf(const Case& test) {
       if (moment > medium.pause.first && moment < medium.pause.second) continue;
       packets.push_back({isVideo, moment, medium.chunk ? std::ceil(sent / medium.chunk) * medium.chunk : sent});
     }
-    for (double moment = 0; medium.report && moment < test.end; moment += ReportPeriod)
+    for (double moment = medium.start; medium.report && moment < test.end; moment += ReportPeriod)
       packets.push_back({isVideo, moment, moment + medium.delay, /*isReport=*/true});
   }
   std::ranges::stable_sort(packets, {}, &Packet::arrival);
