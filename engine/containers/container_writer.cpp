@@ -162,7 +162,8 @@ void ContainerWriter::FillLateStart(uint32_t slot) {
   const Track& track = *plan.tracks[slot];
   const int64_t length = track.AudioDuration(track.CodecFrameSamples()), start = interleaver.Next(true)->dts;
   const std::vector<uint8_t> silence = track.SilentPacket(first->data);
-  if (silence.empty() || length <= 0 || first->dts - start > LongestFirstWait) return;
+  const bool isPlain = track.parameterSets.empty(); // no header says that HE-AAC follows on the silence
+  if (silence.empty() || !isPlain || length <= 0 || first->dts - start > LongestFirstWait) return;
   for (int64_t time = first->dts - length; time > start - length; time -= length)
     interleaver.AddInFront({slot, true, time, time, length, silence});
 }
@@ -369,21 +370,18 @@ bool ContainerWriter::FillAudioGap(const TrackPacket& packet) {
   return true;
 }
 
-// AVI plays compressed audio by its place. A recording goes on all the same, but an edited file would be out of sync.
+// AVI plays compressed audio by its place.
 bool ContainerWriter::FillCompressedGap(TrackPacket& packet) {
-  constexpr int64_t MostUnfilled = 200 * TicksPerMillisecond;
   if (!HasVideo(plan.tracks)) return true;
   const Track& track = *plan.tracks[packet.track];
   packet.duration = track.AudioDuration(track.CodecFrameSamples()); // without a gap behind it
   const std::optional<int64_t> writtenEnd = states[packet.track].writtenEnd;
   // Some writers give several packets the same time. The next ones then follow without a gap.
   if (writtenEnd && packet.dts < *writtenEnd) packet.dts = packet.pts = *writtenEnd;
-  const int64_t start = writtenEnd.value_or(0), gap = packet.dts - start;
-  if (2 * gap <= packet.duration) return true;
+  const int64_t start = writtenEnd.value_or(0);
+  if (2 * (packet.dts - start) <= packet.duration) return true;
   const std::vector<uint8_t> silence = track.SilentPacket(packet.data);
-  if (silence.empty() || packet.duration <= 0) {
-    return gap < MostUnfilled || Fail("this container can't have a gap in such audio");
-  }
+  if (silence.empty() || packet.duration <= 0) return true;
   for (int64_t time = start; 2 * (packet.dts - time) > packet.duration; time += packet.duration)
     if (!Mux({packet.track, true, time, time, packet.duration, silence})) return false;
   return true;

@@ -56,18 +56,18 @@ AVCodecID PcmOfDepth(uint32_t bits) {
   }
 }
 
-// The elements of a raw AAC frame, from one channel to six: single channels (0), pairs (1) and the low frequencies (3).
-constexpr std::initializer_list<uint32_t> aacElements[] = {{0}, {1}, {0, 1}, {0, 1, 0}, {0, 1, 1}, {0, 1, 1, 3}};
+// The elements of a raw AAC frame, by its channel layout: single channels (0), pairs (1) and the low frequencies (3).
+constexpr std::initializer_list<uint32_t> aacElements[] = {{0},       {1},          {0, 1},         {0, 1, 0},
+                                                           {0, 1, 1}, {0, 1, 1, 3}, {0, 1, 1, 1, 3}};
 
 // A channel without any band is described by zeros alone.
-std::vector<uint8_t> SilentAacFrame(uint32_t channels) {
+std::vector<uint8_t> SilentAacFrame(uint32_t layout) {
   constexpr uint32_t Pair = 1, End = 7, TagBits = 4, ChannelBits = 22;
-  if (!channels || channels > std::size(aacElements)) return {};
   std::vector<bool> bits;
   const auto append = [&](uint32_t element) {
     for (const uint32_t mask : {4u, 2u, 1u}) bits.push_back(element & mask);
   };
-  for (const uint32_t element : aacElements[channels - 1]) {
+  for (const uint32_t element : aacElements[layout - 1]) {
     append(element);
     bits.insert(bits.end(), TagBits + (element == Pair ? 1 + 2 * ChannelBits : ChannelBits), false);
   }
@@ -118,7 +118,12 @@ AVCodecID Track::LibavCodec() const {
 
 std::vector<uint8_t> Track::SilentPacket(Bytes example) const {
   const AVCodecID id = LibavCodec();
-  if (id == AV_CODEC_ID_AAC) return parameterSets.empty() ? SilentAacFrame(channels) : std::vector<uint8_t>();
+  if (id == AV_CODEC_ID_AAC) {
+    const std::optional<AacCore> core = parameterSets.empty()
+                                            ? AacCore::Make(AacCore::LowComplexity, sampleRate, channels)
+                                            : AacCore::ReadConfiguration(parameterSets);
+    return core ? SilentAacFrame(core->channelLayout) : std::vector<uint8_t>();
+  }
   return id == AV_CODEC_ID_MP2 || id == AV_CODEC_ID_MP3 ? SilentMpegFrame(example) : std::vector<uint8_t>();
 }
 

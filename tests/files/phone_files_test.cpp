@@ -60,7 +60,7 @@ TEST_P(HeAac, IsReadCutJoinedRepairedAndTranscoded) {
   ExpectInSync(ReadMediaFile(out));
   // The head of the file describes it long before its first packet.
   const std::string silent = Clip("silent.mp4", H264 + "-an", 12);
-  for (const char* name : {"out.mp4", "out.flv"}) {
+  for (const char* name : {"out.mp4", "out.flv", "out.avi"}) {
     ASSERT_EQ(ORVA_MERGE_FILES(silent.c_str(), path.c_str(), directory.File(name).c_str(), nullptr), 0u);
     const MediaFile joined = ReadMediaFile(directory.File(name));
     ASSERT_TRUE(Plays(joined, 1, 1)) << name;
