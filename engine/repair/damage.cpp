@@ -123,8 +123,9 @@ Damage FindDamage(StoredPackets& file) {
   for (const std::unique_ptr<TrackCheck>& check : checks)
     if (check) std::ranges::copy(check->End(), std::back_inserter(damage.packets));
   std::ranges::sort(damage.packets);
-  damage.isThere |= file.isIncomplete || file.changesTracks || !file.coversFile || !damage.packets.empty() ||
-                    (file.hasVideo && !file.lacksTrack && !HasKeyFrame(damage));
+  damage.gaps = file.gaps;
+  damage.isThere |= file.isIncomplete || !file.gaps.empty() || file.changesTracks || !file.coversFile ||
+                    !damage.packets.empty() || (file.hasVideo && !file.lacksTrack && !HasKeyFrame(damage));
   return damage;
 }
 

@@ -9,6 +9,7 @@ namespace orva::repair {
 struct Damage {
   bool isThere = false;               // something has to be left out, moved, or is missing
   std::vector<uint64_t> packets = {}; // the numbers of those that are damaged, in rising order
+  std::vector<uint64_t> gaps = {};    // see StoredPackets
   struct Video {
     uint64_t keyFrames = 0;
     source::FramePace pace = {};

@@ -67,7 +67,6 @@ class DemuxedPackets final : public StoredPackets {
     std::optional<uint32_t> slot;
     int64_t lastVisible = INT64_MAX; // see LastVisibleDts
     std::set<int64_t> lost = {};     // see FindLostPackets; their DTS
-    uint64_t end = 0;                // of the last packet, in the file
     bool wasMarked = false;          // the last packet
     EditedPieces::Joint joint = std::nullopt;
   };
@@ -81,17 +80,14 @@ class DemuxedPackets final : public StoredPackets {
   bool IsAlone(size_t index);
   bool IsLost(Lane& lane);
   void NotePlace();
-  void FindGaps(uint64_t until);
+  void FindGaps();
   bool IsBehindBreak(const StreamInfo& stream);
   bool IsShown(Lane& lane);
 
   const std::shared_ptr<SourceFile> file;
   FileInput input;
-  std::vector<Lane> lanes; // of each stream
-  struct Place {
-    size_t stream, bytes;
-  };
-  std::map<uint64_t, Place> places; // of the packets that FindGaps has not seen, in the file
+  std::vector<Lane> lanes;              // of each stream
+  std::map<uint64_t, uint64_t> covered; // the pieces of the file that packets fill: start and end
   ContinuousTimes times;
   Continuity continuity;
   SourcePacket packet;
@@ -198,7 +194,7 @@ bool DemuxedPackets::Read() {
     if (error == AVERROR_EOF) break;
     isBehindLoss = true;
   }
-  FindGaps(UINT64_MAX);
+  if (!lacksTrack) FindGaps();
   isIncomplete = isBehindLoss || BreaksOff();
   if (input.Format() == "mpegts") continuity.Check(*file->Bytes(), file->Bytes()->Size());
   changesTracks |= continuity.HasOtherCodec();
@@ -226,7 +222,8 @@ bool DemuxedPackets::IsAlone(size_t index) {
   constexpr uint32_t Interleaved = 24; // packets of a stream, at most, between those of another
   const StreamInfo& stream = input.demuxer.Streams()[index];
   const bool isAudio = stream.kind == StreamKind::Audio;
-  if ((!isAudio && stream.kind != StreamKind::Video) || stream.parameters->codec_id == AV_CODEC_ID_NONE) return false;
+  if (lacksTrack || (!isAudio && stream.kind != StreamKind::Video) || stream.parameters->codec_id == AV_CODEC_ID_NONE)
+    return false;
   const bool hasTrack = index < lanes.size() && lanes[index].slot;
   withoutTrack[isAudio] = hasTrack ? 0 : withoutTrack[isAudio] + 1;
   return withoutTrack[isAudio] > Interleaved;
@@ -241,29 +238,32 @@ bool DemuxedPackets::IsLost(Lane& lane) {
   return isLost;
 }
 
-// Frames without a time of their own come late: those before a packet of audio may still be to come.
+// In these containers one packet follows the other, with small headers between them. Only at the end is it known what
+// lies in between: libavformat may give a packet later than those behind it.
 void DemuxedPackets::NotePlace() {
   constexpr std::string_view Rows[] = {"matroska", "avi", "flv"};
+  constexpr uint64_t LargestHeader = 1024;
   if (!std::ranges::count(Rows, input.Format()) || packet.libav->pos < 0) return;
-  const size_t stream = size_t(packet.Stream());
-  places[uint64_t(packet.libav->pos)] = {stream, packet.Data().size()};
-  if (!hasVideo || input.demuxer.Streams()[stream].kind == StreamKind::Video) FindGaps(uint64_t(packet.libav->pos));
+  uint64_t start = uint64_t(packet.libav->pos), end = start + packet.Data().size();
+  auto piece = covered.upper_bound(start);
+  if (piece != covered.begin() && std::prev(piece)->second + LargestHeader > start) --piece;
+  while (piece != covered.end() && piece->first < end + LargestHeader) {
+    start = std::min(start, piece->first);
+    end = std::max(end, piece->second);
+    piece = covered.erase(piece);
+  }
+  covered[start] = end;
 }
 
-// In these containers one packet follows the other, with small headers between them. Media may also come track by
-// track, and a long AVI file has parts of its index in between.
-void DemuxedPackets::FindGaps(uint64_t until) {
-  constexpr uint64_t LargestHeader = 1024;
-  for (; !places.empty() && places.begin()->first <= until; places.erase(places.begin())) {
-    const auto& [position, place] = *places.begin();
-    uint64_t before = 0; // the end of the last packet that lies there
-    for (const Lane& each : lanes)
-      if (each.end <= position + LargestHeader) before = std::max(before, each.end);
-    lanes[place.stream].end = position + place.bytes;
-    if (!before || position < before + LargestHeader) continue;
+// A long AVI file has parts of its index between the packets.
+void DemuxedPackets::FindGaps() {
+  uint64_t before = 0;
+  for (const auto& [start, end] : covered) {
     uint8_t name[2] = {};
     file->Bytes()->Read(before + before % 2, name);
-    isBehindLoss |= input.Format() != "avi" || !(AsText(name) == "ix" || AsText(name) == "id");
+    const bool isIndex = input.Format() == "avi" && (AsText(name) == "ix" || AsText(name) == "id");
+    if (before && !isIndex) gaps.push_back(start);
+    before = end;
   }
 }
 
@@ -290,12 +290,12 @@ std::optional<StoredPackets::Packet> DemuxedPackets::Next() {
   constexpr uint64_t BytesOfHeader = 24;
   while (Read()) {
     bytes += packet.Data().size() + BytesOfHeader;
+    NotePlace();
     changesTracks |= IsAlone(size_t(packet.Stream()));
     if (size_t(packet.Stream()) >= lanes.size() || !lanes[size_t(packet.Stream())].slot) continue;
     if (packet.libav->pos > 0) mediaEnd = std::max(mediaEnd, uint64_t(packet.libav->pos) + packet.Data().size());
     Lane& lane = lanes[size_t(packet.Stream())];
     if (IsLost(lane)) continue;
-    NotePlace();
     packet.Shift(-file->Origin());
     end = std::max(end, packet.Pts() + packet.Duration());
     if (!IsShown(lane)) continue;
@@ -309,7 +309,8 @@ std::optional<StoredPackets::Packet> DemuxedPackets::Next() {
     Packet next = {{*lane.slot, packet.IsKeyFrame() || track.kind != Track::Kind::Video, packet.Dts(), packet.Pts(),
                     packet.Duration(), packet.Data()},
                    input.Format() == "mpegts" ? wasMarked : isMarked, // There, the mark is on the frame before.
-                   std::exchange(isBehindLoss, false)};
+                   std::exchange(isBehindLoss, false),
+                   uint64_t(std::max<int64_t>(packet.libav->pos, 0))};
     if (track.kind == Track::Kind::Metadata)
       times.Follow(next);
     else

@@ -50,12 +50,14 @@ std::shared_ptr<FileBytes> OpenBytes(const std::string& name) {
 class VideoFilter {
  public:
   // With only one key frame, the stream refreshes its picture in parts, or has nothing else to go on with.
-  VideoFilter(uint32_t codec, bool hasOneKeyFrame) : codec(codec), hasOneKeyFrame(hasOneKeyFrame) {}
+  VideoFilter(uint32_t codec, bool hasOneKeyFrame, std::span<const uint64_t> gaps)
+      : codec(codec), hasOneKeyFrame(hasOneKeyFrame), gaps(gaps) {}
 
   void MeetLoss() { awaitsKeyFrame = !hasOneKeyFrame; }
 
   // The data of the packet is then valid until the next call.
   bool Take(StoredPackets::Packet& packet, bool isDamaged) {
+    for (; !gaps.empty() && gaps.front() <= packet.place; gaps = gaps.subspan(1)) MeetLoss();
     // No frame that is shown behind the key frame needs one that is shown before it.
     const bool isLeading = !packet.isKeyFrame && packet.pts < keyFrameTime;
     if (isDamaged && !isLeading) MeetLoss();
@@ -84,6 +86,7 @@ class VideoFilter {
 
   const uint32_t codec;
   const bool hasOneKeyFrame;
+  std::span<const uint64_t> gaps;                   // in the file, which are still to come
   bool awaitsKeyFrame = false, isBehindGap = false; // the latter: the last key frame
   int64_t keyFrameTime = INT64_MIN;
   std::optional<h264::Restart> restart;
@@ -171,7 +174,8 @@ bool Rewriter::Copy(StoredPackets& file, const Damage& damage) {
   if (!Describe(file)) return false;
   std::vector<VideoFilter> filters;
   for (uint32_t slot = 0; slot < FirstAudioTrack; ++slot)
-    filters.emplace_back(file.tracks[slot] ? file.tracks[slot]->codec : 0, damage.videos[slot].keyFrames == 1);
+    filters.emplace_back(file.tracks[slot] ? file.tracks[slot]->codec : 0, damage.videos[slot].keyFrames == 1,
+                         damage.gaps);
   auto damaged = damage.packets.begin();
   bool isFirstFrame = true;
   for (uint64_t number = 0; std::optional<StoredPackets::Packet> packet = file.Next(); ++number) {

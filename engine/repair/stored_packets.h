@@ -12,6 +12,7 @@ class StoredPackets {
   struct Packet : containers::TrackPacket {
     bool isDamaged = false;    // whatever a decoder makes of it
     bool isBehindLoss = false; // something is missing before it, maybe of another track
+    uint64_t place = 0;        // in the file; see `gaps`
     bool hasJumped = false;    // and was brought behind the packets before it
     // Some packets may have a wrong time: they step ahead of their track, which then goes back.
     bool stepsAhead = false, isBehindStrays = false;
@@ -32,6 +33,7 @@ class StoredPackets {
   bool coversFile = true;     // A damaged index may hide the rest, and even that there is video.
   bool changesTracks = false; // From some place on, it has video or audio that none of the tracks can hold.
   uint64_t mediaEnd = 0;      // of the last packet that has a track, in the file
+  std::vector<uint64_t> gaps; // the places behind which packets go on after something is missing, in rising order
 };
 
 // Each returns null for a file that it can do nothing with.

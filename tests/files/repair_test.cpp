@@ -306,13 +306,15 @@ TEST_F(Repair, MatroskaIsWholeWithElementsAndNumbersThatAreRare) {
   EXPECT_EQ(ReadMediaFile(out).video.at(0).Numbers(), Counting(0, 4 * Rate));
 }
 
-// Some muxers leave out the times of P-frames, or give the first frame that of a later one. AVI has none.
+// Some muxers leave out the times of P-frames, or give the first frame that of a later one. AVI has none. A demuxer
+// gives such frames late, and AC-3 too.
 TEST_F(Repair, FramesWithOddTimesStayInTheirOrder) {
   for (const auto& [name, options] :
        {std::pair<const char*, std::string>(
             "a.ts", "-c:v mpeg2video -bf 2 -b:v 2M -bsf:v 'setts=pts=if(gt(PTS\\,DTS)*N\\,NOPTS\\,PTS)'"),
         {"a.mkv", "-c:v libx264 -bf 3 -c:a aac -bsf:v 'setts=pts=if(N\\,PTS\\,PTS-DTS)'"},
-        {"a.avi", H264 + "-vf noise=alls=10 -c:a mp3"}}) {
+        {"a.avi", H264 + "-vf noise=alls=10 -c:a mp3"},
+        {"b.mkv", H264 + "-vf noise=alls=10 -c:a ac3 -b:a 640k"}}) {
     SCOPED_TRACE(name);
     const std::string path = Clip(name, options);
     EXPECT_EQ(Diagnose(path), ORVA_DIAGNOSIS_INTACT);
@@ -322,6 +324,14 @@ TEST_F(Repair, FramesWithOddTimesStayInTheirOrder) {
     EXPECT_EQ(file.video[0].Numbers(), Counting(0, 4 * Rate));
     for (const DecodedFrame& frame : file.video[0].frames)
       EXPECT_NEAR(frame.time - file.video[0].frames[0].time, double(frame.number) / Rate, 0.01);
+  }
+}
+
+TEST_F(Repair, AWholeFileThatCannotBeCopiedIsIntact) {
+  for (const char* name : {"a.avi", "a.mkv", "a.ts"}) {
+    const std::string path = Clip(name, "-c:v mpeg4 -bf 2 -vf noise=alls=10 -c:a mp3");
+    EXPECT_EQ(Diagnose(path), ORVA_DIAGNOSIS_INTACT) << name;
+    ExpectRefusal(1, [&] { return ORVA_REPAIR_FILE(path.c_str(), out.c_str()); });
   }
 }
 
