@@ -114,6 +114,7 @@ void CAVFileWriter::Abandon() {
   const std::shared_future<void> gone = record.current.file->Finished();
   record.parts->MarkFinishing(false); // a new recording of this name waits for its end
   record.current.file->Discard();
+  unfinished.pop_back(); // Without a packet it uses nothing of this writer's, and its disk may hang for good.
   Reset();
   guard.unlock();
   // The report of the file before comes first. So inside a callback, this would wait for itself.

@@ -175,6 +175,20 @@ TEST_F(DeviceRecord, ADiskThatHangsHoldsUpNeitherThePreviewNorOtherChannels) {
   EXPECT_EQ(frames, 60u);
 }
 
+TEST_F(DeviceRecord, ASecondFileThatCannotBeMadeEndsTheStartAlsoWhereTheDiskOfTheFirstHangs) {
+  FaultyDisk disk;
+  if (!disk.IsMounted()) GTEST_SKIP() << "a file system can't be mounted here";
+  Card card(Counted);
+  card.Run();
+  const std::string missing = directory.File("missing/b.mp4");
+  disk.Hang(disk::Open);
+  EXPECT_EQ(ORVA_START_CLONE_RECORD(card, 0, disk.File("a.mp4").c_str(), missing.c_str(), ORVA_CHANNEL_DEFAULT, 0, 0, 0,
+                                    0, nullptr),
+            ORVA_STATUS_NO_WRITER);
+  disk.Heal();
+  EXPECT_TRUE(WaitUntil([&] { return card.Record(0, disk.File("a.mp4")) == 0; }));
+}
+
 TEST_F(DeviceRecord, FourChannelsEncodeOneSourceEachInItsOwnWay) {
   struct Case {
     uint32_t scale;
