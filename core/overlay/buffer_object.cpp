@@ -49,8 +49,17 @@ FrameView AsGrayFrame(const Plane& plane) {
   return {color::Y800, uint32_t(plane.width), uint32_t(plane.height), {plane.pixels}, {plane.stride}};
 }
 
+// libswscale takes the nearest of fewer than four samples, which a host may stretch to a gradient, and refuses to make
+// a long line a short and thick one.
 void CopyOrScale(const Plane& from, const Plane& to, FrameConverter& scaler) {
-  if (!scaler.Convert(AsGrayFrame(from), AsGrayFrame(to))) throw std::bad_alloc();
+  const bool isTiny = std::min(from.width, from.height) < 4;
+  if ((!isTiny || (from.width == to.width && from.height == to.height)) &&
+      scaler.Convert(AsGrayFrame(from), AsGrayFrame(to)))
+    return;
+  if (PrimResize8uC1(from.pixels, from.width, from.height, from.stride, 0, 0, from.width, from.height, to.pixels,
+                     to.stride, to.width, to.height, double(to.width) / from.width, double(to.height) / from.height,
+                     PrimLinear) == PrimNoMemory)
+    throw std::bad_alloc();
 }
 
 // These are the samples of a chroma plane that lie under a box of pixels.

@@ -70,6 +70,16 @@ TEST(OverlayBuffer, ColorsAreRightBetweenSizes) {
     }
 }
 
+TEST(OverlayBuffer, AFewPixelsBecomeAGradientOfAnyShape) {
+  for (uint32_t colorSpace : colorSpaces) {
+    SCOPED_TRACE(FindColorSpace(colorSpace)->name);
+    const Canvas sides(colorSpace, 2, 2, [](int x, int) { return x ? White : Black; });
+    EXPECT_TRUE(Shows(Show({.target = {0, 0, 61, 40}, .source = sides.Source()}), 30, 20, {128, 128, 128}));
+    const Canvas line(colorSpace, 3000, 4, Plain(Red));
+    EXPECT_TRUE(Shows(Show({.target = {0, 0, 8, 400}, .source = line.Source()}), 4, 32, Red));
+  }
+}
+
 TEST(OverlayBuffer, ThinLinesStayWhenItShrinks) {
   constexpr int Side = 128;
   const Painter lines = [](int x, int y) { return x % 4 == 1 && y % 2 ? White : Black; };
