@@ -11,6 +11,7 @@ void Continuity::Check(const FileBytes& bytes, uint64_t end) {
   constexpr size_t BytesToTell = 3 * LargestTransportPacketBytes;
   constexpr uint8_t HasPayload = 0x10, CounterBits = 15;
   constexpr uint32_t NullPid = 0x1FFF; // null packets have no counter
+  constexpr int MostStrays = 2;        // in a sector of a card that still has an older recording
   std::vector<uint8_t> block(64 << 10);
   while (position < end) {
     const Bytes part = Bytes(block).first(bytes.Read(position, block));
@@ -20,8 +21,11 @@ void Continuity::Check(const FileBytes& bytes, uint64_t end) {
       distance = TransportPacketDistance(packet);
       const uint32_t pid = PidOf(packet), counter = packet[3] & CounterBits;
       if (!distance || !(packet[3] & HasPayload) || pid == NullPid) continue;
-      for (const auto& [id, type] : ReadPmt(ReadUnitStart(packet)))
-        hasOtherCodec |= types.try_emplace(id, type).first->second != type;
+      for (const auto& [id, type] : ReadPmt(ReadUnitStart(packet))) {
+        Codec& codec = codecs.try_emplace(id, Codec{type, 0}).first->second;
+        codec.others = type == codec.type ? 0 : codec.others + 1;
+        hasOtherCodec |= codec.others > MostStrays;
+      }
       const auto known = last.try_emplace(pid, counter).first;
       if (((counter - std::exchange(known->second, counter)) & CounterBits) <= 1) continue;
       breaks[pid].insert(position + at);

@@ -16,12 +16,16 @@ class Continuity {
   // Returns whether a packet was missing before this place, since the last call for this PID.
   bool HasBreakBefore(uint32_t pid, uint64_t place);
   bool IsWhole() const { return isWhole; }
-  bool HasOtherCodec() const { return hasOtherCodec; } // A PID now has another one than before.
+  bool HasOtherCodec() const { return hasOtherCodec; } // A PID goes on with another one.
 
  private:
   uint64_t position;
   bool isWhole = true, hasOtherCodec = false;
-  StreamTypes types;
+  struct Codec {
+    uint8_t type;
+    int others; // tables in a row that say another one
+  };
+  std::map<uint32_t, Codec> codecs;              // by PID, as all that follows
   std::map<uint32_t, uint32_t> last;             // counters
   std::map<uint32_t, std::set<uint64_t>> breaks; // the places of the packets behind them
 };
