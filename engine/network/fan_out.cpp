@@ -30,7 +30,7 @@ void Backlog::Add(const SharedChunk& chunk) {
     state = State::Flowing;
   }
   const bool hasBegun = state == State::Flowing || state == State::OnlyAudio;
-  const bool isLate = hasBegun && chunk->time + MostPriming < startTime;
+  const bool isLate = hasBegun && !chunk->isMixed && chunk->time + MostPriming < startTime;
   if (isLate || !(tracks >> chunk->track & 1)) return;
   if (state == State::Dropping || (state == State::OnlyAudio && IsFrame(*chunk)))
     ++session.TrafficOf(chunk->track).droppedPackets;
@@ -103,8 +103,9 @@ void FanOut::Send(const StreamPacket& packet) {
 void FanOut::Cache(const SharedChunk& chunk) {
   if (chunk->isStartPoint) {
     // The encoder may have held the frame back, so that its audio came before it.
-    std::erase_if(cache,
-                  [&](const SharedChunk& old) { return old->track == 0 || old->time + MostPriming < chunk->time; });
+    std::erase_if(cache, [&](const SharedChunk& old) {
+      return old->track == 0 || old->isMixed || old->time + MostPriming < chunk->time;
+    });
     cachedBytes = 0;
     for (const SharedChunk& audio : cache) cachedBytes += CostOf(*audio);
     cache.insert(cache.begin(), chunk);

@@ -81,7 +81,9 @@ struct Chunk {
   uint32_t track = 0;
   int64_t time = 0; // the DTS
   bool isStartPoint = false;
-  bool isMixed = false; // it has parts of other tracks' packets as well, so that all can only be dropped together
+  // It is one of a series for all tracks, which may have parts of several in one piece. Players take a gap for a loss,
+  // so all can only be dropped together.
+  bool isMixed = false;
   // A viewer must get this once before the chunk: the headers of the codecs. These may have a preamble of their own, a
   // file header, for viewers that have got nothing yet.
   std::shared_ptr<const Chunk> preamble = nullptr;

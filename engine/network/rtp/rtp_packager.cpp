@@ -135,7 +135,11 @@ SharedChunk RtpPackager::Package(const StreamPacket& packet) {
   latestTime = std::max(latestTime, packet.dts);
   framed.clear();
   Packetize(packet, framed);
-  return MakeChunk(packet, framed);
+  if (framed.empty()) return nullptr;
+  const std::shared_ptr<Chunk> chunk = NewChunk(packet, framed.size());
+  chunk->bytes = framed;
+  chunk->isMixed = sources.size() == 1; // a transport stream
+  return chunk;
 }
 
 // The wall clock is read anew each time, because it may be set: it is often wrong at boot.

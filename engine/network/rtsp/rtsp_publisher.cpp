@@ -20,7 +20,9 @@ class ReportingPackager : public Packager {
     std::string reports;
     for (uint32_t medium = 0; medium < packager->Sources().size(); ++medium)
       AppendFrame(reports, uint8_t(2 * medium + 1), packager->SenderReport(medium, chunk->time));
-    return MakeChunk(packet, reports + chunk->bytes);
+    const auto reported = std::make_shared<Chunk>(*chunk);
+    reported->bytes.insert(0, reports);
+    return reported;
   }
 
  private:

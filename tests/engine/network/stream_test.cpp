@@ -135,6 +135,25 @@ TEST(LateMedium, EveryViewerAndEverySegmentBeginsWithAudioAndVideo) {
   }
 }
 
+// Players take a gap for a loss, and GStreamer then drops a frame.
+TEST(LateMedium, LeavesNoGapInTheNumbersOfATransportStreamOverRtp) {
+  for (const int audioLead : {15, -15}) {
+    const Sender sender(Kind::RtspRawUdp, {.audio = {audio::AacAdts}});
+    ASSERT_TRUE(LUMSDK_RUN(sender));
+    FeedApart(sender, 0, 70, audioLead);
+    RtspPeer viewer(sender.port);
+    ASSERT_TRUE(viewer.Play());
+    FeedApart(sender, 70, 100, audioLead);
+    std::vector<uint32_t> numbers;
+    while (numbers.size() < 60)
+      if (const auto [channel, packet] = viewer.ReadFrame(); channel == 0)
+        numbers.push_back(NumberAt(packet, 2, 2));
+      else
+        ASSERT_EQ(channel, 1);
+    for (size_t i = 1; i < numbers.size(); ++i) EXPECT_EQ(uint16_t(numbers[i] - numbers[i - 1]), 1u) << audioLead;
+  }
+}
+
 TEST(FormatChange, ReachesAnFlvViewerWithoutANewFileHeader) {
   const Sender sender(Kind::Rtmp);
   ASSERT_TRUE(LUMSDK_RUN(sender));
