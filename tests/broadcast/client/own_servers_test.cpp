@@ -81,9 +81,9 @@ TEST_P(OwnServers, ArePlayedAndRecorded) {
   client.Start(tried.transport);
   ASSERT_TRUE(client.WaitForFrame(0));
   ASSERT_TRUE(client.WaitForFrame(client.Seen().numbers[0] + 40));
+  const Received seen = client.Seen();
   const MediaFile file = client.FinishRecording(name);
 
-  const Received seen = client.Seen();
   ASSERT_EQ(seen.formats.size(), 1u);
   EXPECT_EQ(seen.formats[0].video, tried.video);
   EXPECT_EQ(seen.formats[0].audio, tried.audio);

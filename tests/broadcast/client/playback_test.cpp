@@ -155,9 +155,9 @@ TEST_P(PlaybackTest, EveryFrameIsDecodedAndRecordedInStepWithTheAudio) {
   source.afterStart();
   ASSERT_TRUE(client.WaitForFrame(Frames - 12));
   ASSERT_TRUE(WaitUntil([&] { return !std::isnan(client.Seen().toneTime); }));
+  const Received seen = client.Seen();
   const MediaFile file = client.FinishRecording(peers.File(tried.recording));
 
-  const Received seen = client.Seen();
   EXPECT_EQ(seen.formats, std::vector{tried.format});
   ASSERT_TRUE(IsUnbroken(seen.numbers, 30));
   for (size_t at = 0; at < seen.times.size(); ++at)

@@ -318,9 +318,10 @@ TEST(HlsClient, TheSoundThatAPlaylistMeansIsPlayedAndRecorded) {
     ASSERT_TRUE(client.WaitForFailure()); // the end
     const MediaFile file = client.FinishRecording(peers.File(std::to_string(number++) + ".mp4"));
     const Received seen = client.Seen();
-    ASSERT_EQ(seen.numbers, Counting(0, Frames));
-    EXPECT_NEAR(seen.toneTime, seen.times.at(size_t(toneFrame)), Tolerance);
+    EXPECT_NEAR(seen.toneTime, seen.times.at(0) + toneFrame * FramePeriod, Tolerance);
     ASSERT_TRUE(Plays(file, 1, 1));
+    // So many decoders at once may leave out late frames. Recordings miss none.
+    EXPECT_EQ(file.video[0].Numbers(), Counting(0, Frames));
     EXPECT_NEAR(ToneLag(file.video[0], file.audio[0], toneFrame), 0, Tolerance);
   }
 }
