@@ -176,9 +176,17 @@ bool SrtSocket::Call(const std::string& address, uint16_t port, const std::funct
   if (isBound) srt_connect(socket, found->ai_addr, int(found->ai_addrlen));
   freeaddrinfo(found);
   if (!isBound) return false;
-  // libsrt gives up by itself.
-  while (srt_getsockstate(socket) == SRTS_CONNECTING && srt_getrejectreason(socket) == SRT_REJ_UNKNOWN && !isAborted())
-    std::this_thread::sleep_for(10ms);
+  // libsrt gives up by itself. Only its events tell when: the state reads "broken" for a moment while it changes from
+  // "connecting" to "connected".
+  constexpr int PollMs = 10;
+  const int outcome = SRT_EPOLL_OUT | SRT_EPOLL_ERR;
+  const int poll = srt_epoll_create();
+  srt_epoll_add_usock(poll, socket, &outcome);
+  SRT_EPOLL_EVENT event;
+  while (srt_epoll_uwait(poll, &event, 1, PollMs) == 0 && srt_getrejectreason(socket) == SRT_REJ_UNKNOWN &&
+         !isAborted())
+    continue;
+  srt_epoll_release(poll);
   return IsConnected();
 }
 

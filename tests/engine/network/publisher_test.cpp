@@ -4,6 +4,8 @@
 #include "engine/engine.h"
 #include "engine/network/rtmp/amf.h"
 #include "engine/network/rtmp/rtmp_messages.h"
+#include "engine/network/srt/srt_library.h"
+#include "engine/network/srt/srt_socket.h"
 #include "tests/engine/network/rig.h"
 #include "tests/support/nginx_rtmp.h"
 
@@ -98,6 +100,23 @@ TEST(RtmpPublisher, TalksOnlyToAServerWithAValidCertificate) {
     LUMSDK_STOP(sender);
   }
   unsetenv("SSL_CERT_FILE");
+}
+
+// On a busy machine, libsrt calls many a connection broken while it is being made.
+TEST(SrtPublisher, IsConnectedOnceItsServerHasAccepted) {
+  constexpr int Threads = 8, Calls = 10;
+  const Sender server(Kind::SrtListener, {}, "srt://0.0.0.0:PORT");
+  ASSERT_TRUE(LUMSDK_RUN(server));
+  const network::SrtCall calls;
+  std::atomic<int> connected = 0;
+  std::vector<std::jthread> callers(Threads);
+  for (std::jthread& caller : callers)
+    caller = std::jthread([&] {
+      for (int call = 0; call < Calls; ++call)
+        connected += network::SrtSocket().Call("127.0.0.1", server.port, [] { return false; });
+    });
+  callers.clear();
+  EXPECT_EQ(connected, Threads * Calls);
 }
 
 TEST(RtspPublisher, IsAcceptedByAListeningFfmpegAndByTheNextOne) {
