@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <cerrno>
 #include <cmath>
-#include <thread>
 #include <utility>
 #include <vector>
 
@@ -16,8 +15,6 @@
 
 namespace orva::network {
 namespace {
-
-using namespace std::chrono_literals;
 
 struct OptionRow {
   const char* name;
