@@ -9,7 +9,7 @@ namespace orva::source {
 
 void Continuity::Check(const FileBytes& bytes, uint64_t end) {
   constexpr size_t BytesToTell = 3 * LargestTransportPacketBytes;
-  constexpr uint8_t HasPayload = 0x10, CounterBits = 15;
+  constexpr uint8_t HasPayload = 0x10, HasFields = 0x20, CounterBits = 15, StartsAnew = 0x80;
   constexpr uint32_t NullPid = 0x1FFF; // null packets have no counter
   constexpr int MostStrays = 2;        // in a sector of a card that still has an older recording
   std::vector<uint8_t> block(64 << 10);
@@ -28,8 +28,9 @@ void Continuity::Check(const FileBytes& bytes, uint64_t end) {
       }
       const auto known = last.try_emplace(pid, counter).first;
       if (((counter - std::exchange(known->second, counter)) & CounterBits) <= 1) continue;
-      breaks[pid].insert(position + at);
       isWhole = false;
+      const bool isAnnounced = (packet[3] & HasFields) && packet[4] && (packet[5] & StartsAnew);
+      if (!isAnnounced) breaks[pid].insert(position + at);
     }
     if (!at) break;
     position += at;

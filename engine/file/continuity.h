@@ -1,4 +1,5 @@
-// The packets of a transport stream are counted for each PID, so that one sees where some are missing.
+// The packets of a transport stream are counted for each PID, so that one sees where some are missing. A muxer that has
+// started anew, as where a track joins, says so, and counts from 0.
 #pragma once
 
 #include "engine/file/file_bytes.h"

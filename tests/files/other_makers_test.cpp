@@ -206,6 +206,19 @@ TEST_F(TransportStreams, PartsThatWereJoinedLoseOnlyAFewFramesBetweenThem) {
   }
 }
 
+// A muxer that starts anew, as where a track joins a recording, counts its packets from 0 and says so.
+TEST_F(TransportStreams, CountersThatStartAnewAreNoLoss) {
+  const std::string whole = Write("whole.ts", X264 + "keyint=25");
+  Ffmpeg("-i " + whole + " -c copy -f segment -segment_frames 30,60 -break_non_keyframes 1 -segment_format_options " +
+         "mpegts_flags=initial_discontinuity " + directory.File("part%d.ts"));
+  const std::string path =
+      directory.Write("joined.ts", Content(directory.File("part0.ts")) + Content(directory.File("part1.ts")) +
+                                       Content(directory.File("part2.ts")));
+  EXPECT_EQ(Diagnose(path), ORVA_DIAGNOSIS_INTACT);
+  ASSERT_EQ(ORVA_REPAIR_FILE(path.c_str(), out.c_str()), 0u);
+  EXPECT_EQ(FramesOf(out), FramesOf(whole));
+}
+
 // A frame that is shown late may be the last one that is left of a part.
 TEST_F(TransportStreams, APartBehindACutOneBeginsWhenThatIsOver) {
   const std::vector<uint8_t> whole = ReadFile(Write("whole.ts", "-c:v mpeg2video -bf 2 -g 15"));
