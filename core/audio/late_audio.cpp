@@ -22,25 +22,28 @@ Stamp JoinArrivals(const Stamp& end, const Stamp& stamp, int64_t duration) {
 } // namespace
 
 void LateAudio::Push(Bytes audio, const Stamp& stamp, int64_t duration) {
+  constexpr int64_t MaxBacklog = 60 * TicksPerSecond;
+  if (heard > MaxBacklog) Flush(stamp.time);
   if (!blocks.empty() && IsBacklogOver(stamp)) Release();
-  const bool mayBeStall = end.IsForOutput() && int64_t(stamp.time - end.time) > ShortestStall;
+  const bool mayBeStall = end.IsForOutput() ? int64_t(stamp.time - end.time) > ShortestStall : stamp.isArrival;
   if (blocks.empty() && !mayBeStall) return next(audio, JoinArrivals(end, stamp, duration), duration);
   if (blocks.empty()) heard = surplus = 0, steadySince = stamp.time;
   blocks.push_back({{audio.begin(), audio.end()}, stamp, duration});
   heard += duration;
 }
 
+// The first audio may be a piece of music that was fed in one go, and has no gap to tell by. A host that has stalled
+// goes on.
 void LateAudio::Flush(uint64_t time) {
   if (blocks.empty()) return;
-  IsSettled(time);
+  IsSettled(end.IsForOutput() ? time : INT64_MAX);
   Release();
 }
 
 // If the next stamp goes back, the clock had jumped, and the host had not stalled.
 bool LateAudio::IsBacklogOver(const Stamp& stamp) {
-  constexpr int64_t MaxBacklog = 60 * TicksPerSecond;
   const bool isElsewhere = stamp.section != blocks.front().stamp.section || stamp.time < blocks.back().stamp.time;
-  return isElsewhere || heard > MaxBacklog || IsSettled(stamp.time);
+  return isElsewhere || IsSettled(stamp.time);
 }
 
 // The host had stalled for as long as it has made up for since. If it brings nothing more then, the backlog was whole,
@@ -59,7 +62,8 @@ bool LateAudio::IsSettled(uint64_t time) {
 
 void LateAudio::Release() {
   const Stamp first = blocks.front().stamp;
-  Stamp stamp = first.Later(-std::clamp<int64_t>(surplus, 0, int64_t(first.time - end.time)));
+  const int64_t lateness = surplus > ShortestStall ? std::min(surplus, int64_t(first.time - end.time)) : 0;
+  Stamp stamp = first.Later(-lateness);
   for (const Block& block : std::exchange(blocks, {}))
     next(block.bytes, std::exchange(stamp, stamp.Later(block.duration)), block.duration);
 }

@@ -1,7 +1,8 @@
-// A LateAudio holds audio that has come after a gap. A host that stamps its audio on arrival may stall, and then feeds
-// the backlog faster than it plays. Whether the gap was such a stall is known once the backlog has filled it, or the
-// audio comes at normal speed again. This has a limit: a host without timestamps that stalls again before it has fed
-// much of a long backlog looks like one that has fed an announcement, and its audio stays late.
+// A LateAudio holds audio that has come after a gap, and the first audio of a host that gives no times. A host that
+// stamps its audio on arrival may stall, and then feeds the backlog faster than it plays. Whether it has stalled is
+// known once the backlog has filled the gap, or the audio comes at normal speed again. This has a limit: a host without
+// timestamps that stalls again before it has fed much of a long backlog looks like one that has fed an announcement,
+// and its audio stays late.
 #pragma once
 
 #include "core/stamp.h"

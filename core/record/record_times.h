@@ -33,7 +33,8 @@
 // Audio takes less time on this way than video, and waits for two things:
 //  - for the video of its time, since a recording, a section behind a pause and a file begin with a frame or a key
 //    frame: in a WaitingAudio until its place on the line is known, and then in the Segmenter;
-//  - after a gap, for more audio, which shows whether the host had stalled: in a LateAudio.
+//  - after a gap, and at the start where the host gives no times, for more audio, which shows whether the host had
+//    stalled: in a LateAudio.
 // An encoder holds its last packets until more audio comes, or EndedAudio has noticed that none does.
 #pragma once
 

@@ -1,10 +1,13 @@
 #include "companions/noise/noise.h"
+#include "core/audio/late_audio.h"
 #include "core/audio/pcm.h"
 #include "include/orva.h"
 #include "tests/support/patterns.h"
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <array>
 #include <cmath>
 #include <complex>
 #include <cstring>
@@ -145,6 +148,32 @@ TEST(Audio, ABufferOfAnyLengthIsConvertedFromItsFirstSampleToItsLast) {
     ASSERT_EQ(ORVA_RESAMPLE_AUDIO_BUFFER(level.data(), frames, 1, 8, 8000, out.data(), &size, 1, 8, 32000), 0u);
     ASSERT_EQ(size, out.size());
     for (const uint8_t sample : out) ASSERT_NEAR(sample, 200, 1) << frames;
+  }
+}
+
+// The recording was started while the host stood still. Music that is fed in one go looks the same, until nothing
+// follows.
+TEST(LateAudio, ABacklogAtTheStartLiesBeforeItsArrivalAndMusicBehindIt) {
+  using namespace orva;
+  constexpr int64_t Start = 100 * TicksPerSecond, Block = TicksPerSecond / 50;
+  constexpr int AtOnce = 100;
+  for (const bool isBacklog : {true, false}) {
+    Stamp end;
+    std::vector<int64_t> times;
+    LateAudio late(end, [&](Bytes, const Stamp& stamp, int64_t duration) {
+      times.push_back(int64_t(stamp.time));
+      end = stamp.Later(duration);
+    });
+    const int count = isBacklog ? 2 * AtOnce : AtOnce;
+    for (int number = 0; number < count; ++number) {
+      const int64_t arrival = Start + std::max(number - AtOnce, 0) * Block;
+      late.Push(std::array<uint8_t, 4>(), {.time = uint64_t(arrival), .section = 1, .isArrival = true}, Block);
+    }
+    late.Flush(Start + 2 * TicksPerSecond);
+    ASSERT_EQ(times.size(), size_t(count));
+    const int64_t first = isBacklog ? Start - AtOnce * Block : Start;
+    for (int number = 0; number < count; ++number)
+      EXPECT_NEAR(times[size_t(number)], first + number * Block, TicksPerMillisecond) << number;
   }
 }
 
