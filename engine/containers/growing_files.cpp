@@ -19,6 +19,7 @@ void GrowingFile::Add(const std::vector<Packet>& packets, uint64_t allBytes, uin
   const std::lock_guard guard(lock);
   for (const Packet& packet : packets) {
     times->tracks[packet.kind].Add(packet.dts);
+    if (firstPts[packet.kind] == NoTime) firstPts[packet.kind] = packet.pts;
     if (packet.entry && (entries.empty() || packet.pts - entries.back().time >= TicksPerSecond / 2))
       entries.push_back({packet.pts, *packet.entry});
     if (packet.kind < 2) times->end = std::max(times->end, packet.pts + packet.duration);
@@ -35,6 +36,11 @@ void GrowingFile::Add(const std::vector<Packet>& packets, uint64_t allBytes, uin
 std::string GrowingFile::Path() const {
   const std::lock_guard guard(lock);
   return path;
+}
+
+int64_t GrowingFile::FirstPts(size_t kind) const {
+  const std::lock_guard guard(lock);
+  return firstPts[kind];
 }
 
 // This is one entry further back than the time asks for, since audio may be stored a little ahead of the key frame of

@@ -61,6 +61,7 @@ class GrowingFile {
   bool IsFinished() const { return isFinished; }
   uint64_t StoredBytes() const { return storedBytes; }
   uint64_t HeaderBytes() const { return headerBytes; }
+  int64_t FirstPts(size_t kind) const;   // of a track's first packet; NoTime: it has none
   Entry EntryBefore(int64_t time) const; // or the start of the file
   // The times grow as long as the file does, so whoever reads them holds the lock.
   std::unique_lock<std::mutex> Lock() const { return std::unique_lock(lock); }
@@ -72,6 +73,7 @@ class GrowingFile {
   mutable std::mutex lock; // guards the rest
   std::string path;
   std::vector<Entry> entries; // half a second apart or more
+  std::array<int64_t, 3> firstPts = {NoTime, NoTime, NoTime};
   int64_t shownFrom = NoTime;
   const std::shared_ptr<PacketTimes> times = std::make_shared<PacketTimes>();
 };

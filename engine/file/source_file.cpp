@@ -172,12 +172,10 @@ bool SourceFile::Probe() {
 // packet tells. Returns false while there is none.
 bool SourceFile::TakeIndex(Demuxer& demuxer) {
   index = PacketIndex(growing->Times());
-  std::unique_lock guard = growing->Lock();
-  const std::optional<int64_t> noted = index.Dts(video ? StreamKind::Video : StreamKind::Audio, 0);
-  guard.unlock();
-  for (SourcePacket packet; noted && ReadPastErrors(demuxer, packet);) {
+  const int64_t noted = growing->FirstPts(size_t(video ? StreamKind::Video : StreamKind::Audio));
+  for (SourcePacket packet; noted != NoTime && ReadPastErrors(demuxer, packet);) {
     if (packet.Stream() != (video ? streams.video : streams.audio)) continue;
-    indexShift = *noted - packet.Dts();
+    indexShift = noted - packet.Pts(); // libavformat may guess its DTS
     // The tables of a transport stream come with its first packet.
     headerBytes = format == "mpegts" ? uint64_t(packet.libav->pos) : growing->HeaderBytes();
     return true;

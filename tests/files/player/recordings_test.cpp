@@ -167,19 +167,24 @@ TEST_F(Recordings, ATransportStreamHasItsTitle) {
 struct GrowingCase {
   const char* name;
   const char* key;
+  uint32_t video = ORVA_VIDEO_H264;
 };
 
-void PrintTo(const GrowingCase& growing, std::ostream* out) { *out << growing.name; }
+void PrintTo(const GrowingCase& growing, std::ostream* out) {
+  *out << growing.name << (growing.video == ORVA_VIDEO_MPEG2 ? "Mpeg2" : "");
+}
 
 class TimeShift : public Recordings, public testing::WithParamInterface<GrowingCase> {};
 INSTANTIATE_TEST_SUITE_P(Player, TimeShift,
                          testing::Values(GrowingCase{"mp4", nullptr}, GrowingCase{"mov", "sesame"},
-                                         GrowingCase{"ts", nullptr}, GrowingCase{"flv", nullptr}),
-                         [](const auto& info) { return info.param.name; });
+                                         GrowingCase{"ts", nullptr}, GrowingCase{"ts", nullptr, ORVA_VIDEO_MPEG2},
+                                         GrowingCase{"flv", nullptr}),
+                         testing::PrintToStringParamName());
 
 TEST_P(TimeShift, FollowsTheRecordingSeeksInItAndEndsWithIt) {
   const std::string path = directory.File("growing.") + GetParam().name;
   NumberedClip{.options = H264WithBFrames, .firstNumber = 900}.Write(path); // an older file of that name
+  recorder.Set({.video = GetParam().video, .bFrames = 2});
   void* growing = nullptr;
   ASSERT_EQ(ORVA_START_TIMESHIFT_SHARE_RECORD(recorder.number, path.c_str(), &growing, Direct, 0, 0, GetParam().key),
             0u);
