@@ -10,7 +10,8 @@ namespace orva::network {
 namespace {
 
 constexpr int64_t Period = TicksPerSecond / 4;         // after which the streams are compared
-constexpr double StandsStill = 0.9;                    // the growth of the delay where a clock tells nothing
+constexpr double MostGrowth = 0.9;                     // of the delay; beyond it a clock tells nothing
+constexpr double FollowingSpeed = 0.01;                // what lasts is no jam, and a call must not fall behind
 constexpr int64_t MostConfirmed = 12 * TicksPerSecond; // by which a video is late, such as a whole GOP
 
 // Returns what two changes have in common.
@@ -38,17 +39,18 @@ struct PeerTimes::Stream {
   int64_t DelayAt(int64_t arrival) const { return line.delay + int64_t(growth * double(arrival - line.arrival)); }
   // Returns when the packet of that time comes if it isn't held up.
   int64_t DueAt(int64_t time) const {
-    const double growing = isRight ? 0 : std::min(growth, StandsStill);
+    const double growing = isRight ? 0 : std::min(growth, MostGrowth);
     return line.arrival + int64_t(double(time + line.delay - line.arrival) / (1 - growing));
   }
-  int64_t DueAt(int64_t time, int64_t arrival) const { return growth > StandsStill ? arrival : DueAt(time); }
+  int64_t DueAt(int64_t time, int64_t arrival) const { return StandsStill() ? arrival : DueAt(time); }
+  bool StandsStill() const { return !isRight && growth > MostGrowth; }
   int64_t ClockAt(const Statement& said) const { return TimeAt(said.rtpTime + leap) - said.peerTime; }
   int64_t SinceCapture(const Statement& said) const { return DueAt(TimeAt(said.rtpTime + leap)) - said.peerTime; }
   bool Fits(uint32_t rtpTime, int64_t arrival) const;
   void NoteDelay(const Point& point);
   void FindLine();
-  void Believe(int64_t stated, bool isStart, bool isKnownWell);
-  void NoteClock(int64_t aheadOfAudio, bool isStart);
+  bool Believe(int64_t stated, bool isStart, bool isKnownWell);
+  void NoteClock(int64_t aheadOfAudio, bool isStart, bool counts);
   int64_t LongerThan(const Stream& audio);
 
   // ---- The clock, without its leaps
@@ -75,7 +77,7 @@ struct PeerTimes::Stream {
   int64_t earlier = 0;                                // by how much the times are earlier for that
   struct Lead {                                       // of the video's clock before the audio's
     int64_t ticks, since;
-    bool isFirst, isConfirmed, isAsAtStart;
+    bool isLikely, isConfirmed, isAsAtStart; // isLikely: and nothing else has been said yet
   };
   std::optional<Lead> lead;
   std::optional<int64_t> leadAtStart;
@@ -161,7 +163,7 @@ void PeerTimes::Stream::FindLine() {
     const Point &before = points[at - 1], &after = points[at];
     return double(after.delay - before.delay) / double(std::max(after.arrival - before.arrival, Period / 4));
   };
-  growth = points.size() > 1 ? CommonOf(growthBefore(1), growthBefore(points.size() - 1)) : 0;
+  growth = points.size() == Kept ? CommonOf(growthBefore(1), growthBefore(points.size() - 1)) : 0;
   if (std::abs(growth) < LeastGrowth) growth = 0;
   line = std::ranges::min(points, {}, [&](const Point& each) {
     return each.delay - int64_t(growth * double(each.arrival - points[0].arrival));
@@ -171,7 +173,6 @@ void PeerTimes::Stream::FindLine() {
 // Some cameras send their audio once a second, so a period lasts until that has come, with all its packets.
 void PeerTimes::Compare(int64_t now) {
   constexpr int64_t Burst = TicksPerSecond / 16, LongestPeriod = 2 * TicksPerSecond, MostOfNetwork = 5 * TicksPerSecond;
-  constexpr double FollowingSpeed = 0.01; // what lasts is no jam, and a call must not fall behind
   // Nobody's clock stands still while the network or this machine holds up everything.
   if (const int64_t silence = now - std::exchange(latestArrival, now); silence > Burst) periodStart += silence;
   if (now < periodStart + Period) return;
@@ -230,10 +231,11 @@ void PeerTimes::Align() {
     for (const auto& stream : all) {
       if (stream == *found || !(*stream.*said) || !(audio.*said)) continue;
       const bool isKnownWell = !stream->points.empty() && !audio.points.empty();
+      const bool counts = stream->Believe(stream->SinceCapture(*(*stream.*said)) - audio.SinceCapture(*(audio.*said)),
+                                          said == &Stream::start, isKnownWell);
       if (!std::exchange((*stream.*said)->isNoted, true))
-        stream->NoteClock(stream->ClockAt(*(*stream.*said)) - audio.ClockAt(*(audio.*said)), said == &Stream::start);
-      stream->Believe(stream->SinceCapture(*(*stream.*said)) - audio.SinceCapture(*(audio.*said)),
-                      said == &Stream::start, isKnownWell);
+        stream->NoteClock(stream->ClockAt(*(*stream.*said)) - audio.ClockAt(*(audio.*said)), said == &Stream::start,
+                          counts);
       if (isKnownWell) (*stream.*said).reset();
       isCounted |= isKnownWell;
     }
@@ -256,23 +258,26 @@ void PeerTimes::Align() {
 }
 
 // A statement counts if the one before has said the same. The first one counts if it is likely.
-void PeerTimes::Stream::Believe(int64_t stated, bool isStart, bool isKnownWell) {
+bool PeerTimes::Stream::Believe(int64_t stated, bool isStart, bool isKnownWell) {
   constexpr int64_t Alike = TicksPerSecond / 10, Likely = TicksPerSecond / 2, MostReported = TicksPerSecond;
   const auto isAlike = [&](std::optional<int64_t> other) { return other && std::abs(*other - stated) < Alike; };
   const int64_t most = !longerBefore            ? Likely
                        : isAlike(longerAtStart) ? MostConfirmed
                        : isAlike(longerBefore)  ? MostReported
                                                 : 0;
-  if (std::abs(stated) < most) longer = stated;
-  if (!isKnownWell) return;
-  longerBefore = stated;
-  if (isStart) longerAtStart = stated;
+  const bool counts = std::abs(stated) < most;
+  if (counts) longer = stated;
+  if (isKnownWell) {
+    longerBefore = stated;
+    if (isStart) longerAtStart = stated;
+  }
+  return counts;
 }
 
-void PeerTimes::Stream::NoteClock(int64_t aheadOfAudio, bool isStart) {
+void PeerTimes::Stream::NoteClock(int64_t aheadOfAudio, bool isStart, bool counts) {
   constexpr int64_t Alike = TicksPerSecond / 50;
   const auto isAlike = [&](int64_t other) { return std::abs(other - aheadOfAudio) < Alike; };
-  lead = {aheadOfAudio, latest, !lead, lead && isAlike(lead->ticks), leadAtStart && isAlike(*leadAtStart)};
+  lead = {aheadOfAudio, latest, !lead && counts, lead && isAlike(lead->ticks), leadAtStart && isAlike(*leadAtStart)};
   if (isStart) leadAtStart = aheadOfAudio;
 }
 
@@ -280,17 +285,21 @@ void PeerTimes::Stream::NoteClock(int64_t aheadOfAudio, bool isStart) {
 // arrivals would part the streams by that. But some cameras report what their wrong clock says, so this holds only near
 // the arrivals. Those tell nothing yet while a busy machine reads what the server had kept for it. Until then, clocks
 // that agree with what the server has said about the start decide alone.
+//
+// What has been said only once tells nothing about the rates, but most clocks keep theirs. So it counts at the
+// beginning while the packets don't show a wrong clock. Audio that comes ever later may be that of a busy server, and
+// shows none.
 int64_t PeerTimes::Stream::LongerThan(const Stream& audio) {
-  constexpr int64_t Beginning = 3 * TicksPerSecond, Outdated = 15 * TicksPerSecond;
+  constexpr int64_t Beginning = 3 * TicksPerSecond, Outdated = 15 * TicksPerSecond,
+                    MostHeldUp = TicksPerSecond * 4 / 10;
   isRight = false;
   if (!lead || latest - lead->since > Outdated) return longer;
   const int64_t exact = lead->ticks + line.delay - audio.line.delay;
-  const bool grows = growth || audio.growth, begins = latestPacket - firstPacket < Beginning;
-  const int64_t mostHeldUp = lead->isAsAtStart && !grows ? TicksPerSecond : TicksPerSecond * 4 / 10;
+  const bool begins = latestPacket - firstPacket < Beginning;
   const bool decidesAlone = lead->isAsAtStart && begins && std::abs(exact) < MostConfirmed;
-  if (decidesAlone && !grows) longer = exact;
-  const bool isSteady = lead->isConfirmed || (lead->isFirst && !grows);
-  isRight = decidesAlone || (isSteady && std::abs(exact - longer) < mostHeldUp);
+  if (decidesAlone && !growth && !audio.growth) longer = exact;
+  const bool isLikely = lead->isLikely && begins && !growth && exact - longer < MostHeldUp;
+  isRight = decidesAlone || isLikely || (lead->isConfirmed && std::abs(exact - longer) < MostHeldUp);
   return isRight ? exact : longer;
 }
 
@@ -305,14 +314,14 @@ int64_t PeerTimes::TimeOf(Stream& stream, uint32_t rtpTime, int64_t arrival) {
     int64_t unnoticed;
     double shorter, longer, share; // the first two: at most, of the time since the last packet; the third: of the error
   };
-  // With a clock that is right, audio has no error and is only late. Its video may come seconds later, and must find it
-  // at the same place.
+  // With a clock that is right, audio has no error and is only late, by however much. Its video may come seconds later,
+  // and must find it at the same place.
   constexpr Limits OfAudio = {200 * TicksPerMillisecond, 0.1, 0.1, 1.0 / 32},
-                   OfRightAudio = {200 * TicksPerMillisecond, 0.002, 0.1, 1.0 / 32},
+                   OfRightAudio = {200 * TicksPerMillisecond, 0.002, FollowingSpeed, 1.0 / 32},
                    OfVideo = {10 * TicksPerMillisecond, 0.25, 1, 1.0 / 4};
   const std::lock_guard guard(lock);
   Align();
-  const bool standsStill = stream.growth > StandsStill;
+  const bool standsStill = stream.StandsStill();
   const int64_t time = stream.TimeAt(rtpTime), due = stream.DueAt(time, arrival);
   const int64_t wanted = due - network - stream.earlier + (stream.isAudio ? 0 : audioError);
   int64_t result = wanted;
@@ -327,8 +336,9 @@ int64_t PeerTimes::TimeOf(Stream& stream, uint32_t rtpTime, int64_t arrival) {
     const int64_t step = due - (standsStill ? last.arrival : stream.DueAt(last.time));
     const int64_t even = last.result + step, error = wanted - even;
     if (time < last.time) return even; // a B-frame
-    if (error < FarOff && step < FarOff) {
-      const Limits& limits = !stream.isAudio ? OfVideo : stream.isRight ? OfRightAudio : OfAudio;
+    const bool isOnlyLate = stream.isAudio && stream.isRight;
+    if (isOnlyLate || (error < FarOff && step < FarOff)) {
+      const Limits& limits = !stream.isAudio ? OfVideo : isOnlyLate ? OfRightAudio : OfAudio;
       const auto noticed = double(error - std::clamp(error, -limits.unnoticed, limits.unnoticed));
       result = even + int64_t(std::clamp(limits.share * noticed, -limits.shorter * double(step),
                                          limits.longer * double(std::max(step, waited))));

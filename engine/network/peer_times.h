@@ -10,8 +10,8 @@
 // - Sender reports tell how much longer the video takes from its capture on than the audio. They count while they agree
 //   with each other and, to within a second, with the arrivals. A server that delays its video by more has also said
 //   how the streams start.
-// - Where the reports also show that both clocks keep their rate, the clocks alone decide, and a busy encoder parts
-//   nothing.
+// - Where the reports also show that both clocks keep their rate, the clocks alone decide, and a busy sender parts
+//   nothing. In the first seconds, before there are reports to compare, a likely start is enough.
 #pragma once
 
 #include "engine/api/media_types.h"

@@ -24,7 +24,7 @@ struct Medium {
   std::pair<double, double> pause = {}; // nothing is sent between these
   double chunk = 0;                     // is sent in pieces of this length
   double start = 0;                     // of the capture; older packets are sent at once
-  double busy = 0;                      // the encoder takes longer by this for one second in seven
+  Function late = nullptr;              // by how much longer it takes to send that moment
 };
 
 struct Case {
@@ -48,6 +48,10 @@ Function Times(double rate) {
 }
 Function Leaps(double leap, double end = INFINITY) {
   return [=](double moment) { return moment + (moment > Fault && moment < end ? leap : 0); };
+}
+// For one second in seven.
+Function AtTimes(double late) {
+  return [late](double moment) { return std::clamp(1 + late - std::fmod(moment, 7), 0., late); };
 }
 
 const Case cases[] = {
@@ -89,7 +93,7 @@ const Case cases[] = {
      .settled = 4,
      .apart = 0.03},
     {.name = "a busy machine begins with what the server has kept",
-     .video = {.period = 0.04, .delay = 1.6, .report = Wall, .saysStart = true, .start = -1.6, .busy = 0.7},
+     .video = {.period = 0.04, .delay = 1.6, .report = Wall, .saysStart = true, .start = -1.6, .late = AtTimes(0.7)},
      .audio = {.period = 0.02, .delay = 0.03, .report = Wall, .saysStart = true, .start = -1.6},
      .settled = 0,
      .apart = 0.03,
@@ -148,6 +152,23 @@ const Case cases[] = {
      .video = {.period = 0.04, .delay = 0.1, .saysStart = true},
      .audio = {.period = 0.02, .delay = 0.5, .saysStart = true},
      .apart = 0.03},
+    {.name = "a busy server sends the sound ever later before its first report",
+     .video = {.period = 0.04, .delay = 0.1, .saysStart = true},
+     .audio = {.period = 0.02,
+               .delay = 0.03,
+               .saysStart = true,
+               .late = [](double moment) { return std::clamp(std::min(moment - 0.3, 2.8 - moment) * 0.9, 0., 1.); }},
+     .settled = 0,
+     .apart = 0.03,
+     .end = 2.8},
+    {.name = "the start is right, but then 24 frames are sent for 25",
+     .video = {.period = 1 / 24., .delay = 0.1, .stamp = Times(24 / 25.), .saysStart = true},
+     .audio = {.period = 0.02, .delay = 0.03, .saysStart = true},
+     .apart = 0.2},
+    {.name = "the start is right, but the audio has half the rate",
+     .video = {.period = 0.04, .delay = 0.1, .saysStart = true},
+     .audio = {.period = 0.02, .delay = 0.03, .stamp = Times(0.5), .saysStart = true},
+     .settled = 4},
     // ---- Packets
     {.name = "begins with old frames", .video = {.period = 0.04, .delay = 0.1, .start = -3}},
     {.name = "sends the audio once a second", .audio = {.period = 0.02, .delay = 0.03, .chunk = 1}},
@@ -166,7 +187,7 @@ const Case cases[] = {
     {.name = "Wi-Fi", .apart = 0.3, .jitter = 0.05},
     {.name = "UDP", .video = {1 / 21., 0.1, Times(21 / 25.)}, .jitter = 0.01, .loss = 0.3},
     {.name = "the encoder is busy at times",
-     .video = {.period = 0.04, .delay = 0.1, .report = Wall, .busy = 0.25},
+     .video = {.period = 0.04, .delay = 0.1, .report = Wall, .late = AtTimes(0.25)},
      .audio = {.period = 0.02, .delay = 0.03, .report = Wall},
      .apart = 0.01},
     {.name = "a busy receiver of few frames",
@@ -194,7 +215,7 @@ std::vector<Packet> PacketsOf(const Case& test) {
     const Medium& medium = isVideo ? test.video : test.audio;
     for (int number = 0; medium.start + number * medium.period < test.end; ++number) {
       const double moment = medium.start + number * medium.period;
-      const double late = std::clamp(1 + medium.busy - std::fmod(moment, 7), 0., medium.busy);
+      const double late = medium.late ? medium.late(moment) : 0;
       const double sent = std::max(moment + medium.delay + late, 0.);
       if (moment > medium.pause.first && moment < medium.pause.second) continue;
       packets.push_back({isVideo, moment, medium.chunk ? std::ceil(sent / medium.chunk) * medium.chunk : sent});
