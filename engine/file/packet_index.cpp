@@ -124,6 +124,15 @@ int64_t EndBehindLastKeyFrame(Demuxer& demuxer, const ChosenStreams& streams) {
   return end;
 }
 
+int64_t StartOfShownFrames(Demuxer& demuxer, const ChosenStreams& streams) {
+  for (SourcePacket packet; ReadPastErrors(demuxer, packet);) {
+    if (packet.Stream() != streams.video) continue;
+    const uint32_t codec = packet.IsKeyFrame() ? CodecOfGroups(demuxer.Streams()[packet.Stream()]) : 0;
+    return codec && !BeginsClosedGop(codec, packet.Data()) ? packet.Pts() : NoTime;
+  }
+  return NoTime;
+}
+
 void PacketIndex::ReadTables(const Demuxer& demuxer, const ChosenStreams& streams) {
   ForEachChosen(demuxer, streams, [&](StreamKind kind, AVStream& stream) {
     for (int i = 0; const AVIndexEntry* entry = avformat_index_get_entry(&stream, i); ++i) {
@@ -135,12 +144,12 @@ void PacketIndex::ReadTables(const Demuxer& demuxer, const ChosenStreams& stream
   });
 }
 
-void PacketIndex::Scan(FileInput& input, const ChosenStreams& streams, const StreamClock& clock) {
+void PacketIndex::Scan(FileInput& input, const ChosenStreams& streams, const StreamClock& clock, int64_t shownFrom) {
   constexpr int64_t LongestStep = 10 * TicksPerSecond;
   Demuxer& demuxer = input.demuxer;
   std::array<int64_t, TrackKinds> positions = {};
   int64_t& end = times->end;
-  int64_t endBeforeStep = NoTime, firstPts = NoTime;
+  int64_t endBeforeStep = NoTime;
   for (SourcePacket packet; ReadPastErrors(demuxer, packet);) {
     const StreamInfo& stream = demuxer.Streams()[packet.Stream()];
     if (!streams.Includes(packet.Stream(), stream)) continue;
@@ -153,13 +162,13 @@ void PacketIndex::Scan(FileInput& input, const ChosenStreams& streams, const Str
       const bool isFirst = keyFrames.empty() && !input.SkipsMedia(); // A list of key frames may lack the first one.
       if (const uint32_t codec = isFirst ? CodecOfGroups(stream) : 0) {
         times->frames.clear();
-        if (!BeginsClosedGop(codec, packet.Data())) firstPts = packet.Pts();
+        if (!BeginsClosedGop(codec, packet.Data())) shownFrom = packet.Pts();
       }
       keyFrames.push_back(track.dts.size());
     }
     track.Add(packet.Dts());
     if (!input.SkipsMedia()) details[size_t(stream.kind)].push_back({packet.Pts(), MarkOf(packet)});
-    const bool isShown = !(packet.libav->flags & AV_PKT_FLAG_DISCARD) && packet.Pts() >= firstPts;
+    const bool isShown = !(packet.libav->flags & AV_PKT_FLAG_DISCARD) && packet.Pts() >= shownFrom;
     if (stream.kind == StreamKind::Video && isShown) times->frames.push_back(packet.Pts());
     // Damage may give some packets any time. Then the next ones are earlier again.
     if (step > LongestStep) endBeforeStep = end;

@@ -34,6 +34,9 @@ std::optional<FileExtent> ExtentOfTables(const Demuxer& demuxer, const ChosenStr
 int64_t EndOfLastFrame(Demuxer& demuxer, int videoStream); // of such a file; reads its last packets
 // Reads a file from its last key frame on. Returns NoTime when the demuxer can't get there.
 int64_t EndBehindLastKeyFrame(Demuxer& demuxer, const ChosenStreams& streams);
+// Reads the first frame of such a file. Where it begins an open GOP, its PTS is returned: the frames that are shown
+// before it refer to others that the file doesn't have. Otherwise the result is NoTime.
+int64_t StartOfShownFrames(Demuxer& demuxer, const ChosenStreams& streams);
 
 class PacketIndex {
  public:
@@ -42,7 +45,8 @@ class PacketIndex {
 
   // The tables have DTS only: the frames' times are right only where those are the PTS too.
   void ReadTables(const Demuxer& demuxer, const ChosenStreams& streams);
-  void Scan(FileInput& input, const ChosenStreams& streams, const StreamClock& clock); // reads the input to its end
+  // Reads the input to its end. `shownFrom` is needed only where that skips the media, and finds it out otherwise.
+  void Scan(FileInput& input, const ChosenStreams& streams, const StreamClock& clock, int64_t shownFrom = NoTime);
 
   FileExtent Extent() const;
   std::optional<int64_t> Dts(StreamKind kind, uint64_t number) const;

@@ -300,12 +300,18 @@ std::unique_lock<std::mutex> SourceFile::LockIndex(Times needed, const std::func
   return guard;
 }
 
+int64_t SourceFile::ShownFrom() const {
+  FileInput input(bytes);
+  return OpenInput(input, {}) ? StartOfShownFrames(input.demuxer, streams) : NoTime;
+}
+
 // This takes a moment, while reading all of a long film would take minutes. It doesn't work for encrypted media, whose
 // packets need tables that lie among them.
 bool SourceFile::ScanHeaders(FileInput& input, const std::function<bool()>& isInterrupted) {
+  const int64_t shownFrom = format == "mov" ? ShownFrom() : NoTime;
   if (format != "mov" || faults.lacksOrder || !OpenInput(input, {.skipsMedia = true, .isInterrupted = isInterrupted}))
     return false;
-  index.Scan(input, streams, clock);
+  index.Scan(input, streams, clock, shownFrom);
   const FileExtent found = index.Extent();
   const bool isWhole = tables ? found.packets == tables->packets : found.end != NoTime;
   if (!isWhole) index = {};

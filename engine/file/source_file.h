@@ -81,6 +81,7 @@ class SourceFile {
   void ReadPieces();
   bool TakeIndex(Demuxer& demuxer);
   int64_t IndexOrigin() const { return origin + indexShift; }
+  int64_t ShownFrom() const; // see StartOfShownFrames
   bool ScanHeaders(FileInput& input, const std::function<bool()>& isInterrupted);
   enum class Times { Decode, Presentation };
   // Brings the index up to date, unless that is interrupted.

@@ -145,8 +145,10 @@ TEST(PlayerFiles, LateTimesAtTheStartLeaveFramesTheirNumbers) {
   const TemporaryDirectory directory;
   const std::string whole =
       NumberedClip{"-an -c:v libx264 -g 50 -bf 3 -b_strategy 0"}.Write(directory.File("whole.mp4"));
-  for (const auto& [name, options] :
-       {std::pair("late.mp4", "-use_editlist 0 "), {"late.mkv", ""}, {"late.ts", ""}, {"late.flv", ""}}) {
+  for (const auto& [name, options] : {std::pair("late.mp4", "-movflags negative_cts_offsets -use_editlist 0 "),
+                                      {"late.mkv", ""},
+                                      {"late.ts", ""},
+                                      {"late.flv", ""}}) {
     SCOPED_TRACE(name);
     const std::string path = directory.File(name);
     ChildProcess copy("ffmpeg -v error -i " + whole + " -c copy " + options +
@@ -269,9 +271,10 @@ TEST(PlayerFiles, VideoWithoutKeyFramesPlaysFromItsStart) {
 // shows.
 TEST(PlayerFiles, FramesCountAsTheyAreShown) {
   const TemporaryDirectory directory;
-  const auto cut = [&](const std::string& name, const std::string& options) {
+  const auto cut = [&](const std::string& name, const std::string& options, const std::string& form = "") {
     const std::string whole = NumberedClip{.options = options}.Write(directory.File("whole_" + name));
-    EXPECT_EQ(ChildProcess("ffmpeg -v error -ss 0.6 -i " + whole + " -c copy " + directory.File(name)).Wait(), 0);
+    EXPECT_EQ(ChildProcess("ffmpeg -v error -ss 0.6 -i " + whole + " -c copy " + form + directory.File(name)).Wait(),
+              0);
     return directory.File(name);
   };
   for (const std::string& path :
@@ -279,6 +282,8 @@ TEST(PlayerFiles, FramesCountAsTheyAreShown) {
             directory.File("packed.avi")),
         WriteWithPlaceholder(directory),
         cut("cut.ts", H264WithBFrames + "-x264-params open-gop=1:min-keyint=12:b-adapt=0"),
+        cut("cut.mp4", H264WithBFrames + "-x264-params open-gop=1:min-keyint=12:b-adapt=0 -f mpegts",
+            "-movflags negative_cts_offsets -use_editlist 0 "),
         cut("cut.mpg", "-an -c:v mpeg1video -q:v 3 -bf 2 -g 12"),
         TuneIn(directory, "h264.ts", "-c:v libx264 -g 20 -bf 3"),
         TuneIn(directory, "h265.ts", "-c:v libx265 -x265-params log-level=none:pools=none:keyint=20"),
