@@ -22,6 +22,10 @@ void AudioEncoding::Encode(PcmBytes pcm, const Stamp& stamp) {
 }
 
 void AudioEncoding::EncodeInSync(PcmBytes pcm, Stamp stamp) {
+  const size_t lead = BytesIn(sink.LeadOf(stamp), format);
+  if (lead >= pcm.size()) return;
+  pcm = pcm.subspan(lead);
+  stamp = stamp.Later(DurationOf(lead, format));
   if (end.IsForOutput()) CloseSeam(GapBefore(stamp), &pcm, &stamp);
   if (pcm.empty()) return;
   if (const std::optional<AudioBalance> balance = sink.ReadAudioBalance())

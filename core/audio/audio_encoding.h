@@ -14,12 +14,14 @@
 
 namespace orva {
 
-// An EncodedAudioSink gets what an AudioEncoding has made, and tells how far the audio has drifted.
+// An EncodedAudioSink gets what an AudioEncoding has made, and tells how the audio lies to the video.
 class EncodedAudioSink {
  public:
   virtual void OnEncodedAudio(const Packet& packet, const Stamp& stamp) = 0;
   virtual void OnAudioFailure() = 0;
   virtual std::optional<AudioBalance> ReadAudioBalance() = 0; // empty: no correction now
+  // A section begins with its first frame. Returns how much of the audio lies before that, and is left out.
+  virtual int64_t LeadOf(const Stamp& /*audio*/) const { return 0; }
 
  protected:
   ~EncodedAudioSink() = default;

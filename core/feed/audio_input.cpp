@@ -158,7 +158,8 @@ Status AudioInput::FeedCompressed(uint32_t track, Bytes packet, PacketInfo info)
     if (!stamp->IsForOutput()) hasAwaitedVideo = true;
     endedAudio.NoteAudio(*stamp, duration);
     info.hostTime = stamp->hostTime;
-    if (flags.HasOutput() && Admit(track, packet, true, *stamp)) JoinWithoutLead(track, packet, *stamp, info);
+    if (flags.HasOutput() && Admit(track, packet, true, *stamp))
+      tracks[track].encoding.JoinPacket(packet, *stamp, info);
     const PcmBytes pcm = flags.Previews() && track == 0 ? preview.DecodeAudio(packet) : PcmBytes();
     if (!pcm.empty()) Preview(0, pcm, stamp->hostTime);
     return Accepted();
@@ -244,7 +245,7 @@ void AudioInput::DeliverTick(const Stamp& stamp) {
 
 void AudioInput::Deliver(uint32_t track, std::span<uint8_t> pcm, Stamp stamp) {
   if (parts.noiseRemoval) stamp = tracks[track].encoding.RemoveNoise(pcm, stamp);
-  if (flags.HasOutput() && Admit(track, pcm, false, stamp)) EncodeWithoutLead(track, pcm, stamp);
+  if (flags.HasOutput() && Admit(track, pcm, false, stamp)) tracks[track].encoding.EncodeAudio(pcm, stamp);
   if (flags.Previews()) Preview(track, pcm, stamp.hostTime);
 }
 
@@ -270,24 +271,10 @@ void AudioInput::StampEarlyAudio(uint32_t track, bool isPacket, const Stamp* nex
     const bool isOfOlderClock = stamp && next && !awaitsFrame && stamp->time > next->time; // which was set back since
     if (!stamp || isOfOlderClock) continue;
     if (isPacket)
-      JoinWithoutLead(track, block->bytes, *stamp, {.hostTime = stamp->hostTime});
+      tracks[track].encoding.JoinPacket(block->bytes, *stamp, {.hostTime = stamp->hostTime});
     else
-      EncodeWithoutLead(track, block->bytes, *stamp);
+      tracks[track].encoding.EncodeAudio(block->bytes, *stamp);
   }
-}
-
-int64_t AudioInput::LeadOverSection(const Stamp& stamp) const {
-  return LeadOverVideo(int64_t(stamp.time), int64_t(parts.stamper.SectionStart(stamp.section)));
-}
-
-void AudioInput::EncodeWithoutLead(uint32_t track, PcmBytes pcm, const Stamp& stamp) {
-  const size_t dropped = std::min(BytesIn(LeadOverSection(stamp), format), pcm.size());
-  if (dropped < pcm.size())
-    tracks[track].encoding.EncodeAudio(pcm.subspan(dropped), stamp.Later(DurationOf(dropped, format)));
-}
-
-void AudioInput::JoinWithoutLead(uint32_t track, Bytes packet, const Stamp& stamp, const PacketInfo& info) {
-  if (!LeadOverSection(stamp)) tracks[track].encoding.JoinPacket(packet, stamp, info);
 }
 
 void AudioInput::Preview(uint32_t track, PcmBytes pcm, double time) {

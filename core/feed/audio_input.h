@@ -69,10 +69,6 @@ class AudioInput {
   void Deliver(uint32_t track, std::span<uint8_t> pcm, Stamp stamp);
   bool Admit(uint32_t track, Bytes audio, bool isPacket, const Stamp& stamp);
   void StampEarlyAudio(uint32_t track, bool isPacket, const Stamp* next); // of the audio behind it; null: there is none
-  // A section begins with its first frame, and audio from before that is left out.
-  int64_t LeadOverSection(const Stamp& stamp) const;
-  void EncodeWithoutLead(uint32_t track, PcmBytes pcm, const Stamp& stamp);
-  void JoinWithoutLead(uint32_t track, Bytes packet, const Stamp& stamp, const PacketInfo& info);
   void Preview(uint32_t track, PcmBytes pcm, double time);
 
   const FeedFlags flags;

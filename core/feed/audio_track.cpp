@@ -2,6 +2,7 @@
 
 #include "core/api/failure.h"
 #include "core/audio/packet_duration.h"
+#include "core/audio/waiting_audio.h"
 
 #include <utility>
 
@@ -59,11 +60,14 @@ void AudioTrack::EncodeAudio(PcmBytes pcm, Stamp stamp) {
 }
 
 void AudioTrack::JoinPacket(Bytes packet, const Stamp& stamp, const PacketInfo& info) {
-  if (!mayWait) return Offer(PacketOf(packet, true, stamp.time), info);
-  latePackets.Push(packet, stamp, DurationOfPacket(packet, properties.encoderFormat, properties.format));
+  if (mayWait)
+    latePackets.Push(packet, stamp, DurationOfPacket(packet, properties.encoderFormat, properties.format));
+  else if (!LeadOf(stamp))
+    Offer(PacketOf(packet, true, stamp.time), info);
 }
 
 void AudioTrack::OfferInTime(Bytes packet, const Stamp& stamp, int64_t duration) {
+  if (LeadOf(stamp)) return;
   packetsEnd = stamp.Later(duration);
   Offer(PacketOf(packet, true, stamp.time), {.hostTime = stamp.hostTime});
 }
@@ -77,6 +81,10 @@ void AudioTrack::Offer(const Packet& packet, const PacketInfo& info) {
 }
 
 void AudioTrack::OnAudioFailure() { parts.sink.OnEncoderFailure(Medium::Audio); }
+
+int64_t AudioTrack::LeadOf(const Stamp& audio) const {
+  return LeadOverVideo(int64_t(audio.time), int64_t(parts.stamper.SectionStart(audio.section)));
+}
 
 std::optional<AudioBalance> AudioTrack::ReadAudioBalance() { return parts.sink.ReadAudioBalance(number); }
 

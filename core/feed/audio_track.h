@@ -28,6 +28,7 @@ class AudioTrack final : private EncodedAudioSink {
   void OnEncodedAudio(const Packet& packet, const Stamp& stamp) override;
   void OnAudioFailure() override;
   std::optional<AudioBalance> ReadAudioBalance() override;
+  int64_t LeadOf(const Stamp& audio) const override;
 
   const uint32_t number;
   const AudioProperties properties;

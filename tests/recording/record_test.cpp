@@ -167,6 +167,25 @@ TEST_F(Record, StampsWithTheMediaClockWhenTheHostGivesNoTime) {
   EXPECT_LE(frames[3].time - frames[0].time, elapsed.count());
 }
 
+// It then brings all the sound of that time at once, but only its latest picture.
+TEST_F(Record, BeginsWithTheFirstFrameAlsoWhereTheHostWasHeldUpBefore) {
+  constexpr int FirstFrame = 45;
+  recorder.toneFrame = 60;
+  recorder.Set({.audio = ORVA_AUDIO_PCM});
+  ASSERT_EQ(recorder.Start(path), 0u);
+  const auto start = std::chrono::steady_clock::now();
+  for (int index = FirstFrame; index < 90; ++index) {
+    recorder.FeedFrame(index, 0);
+    for (int block = index == FirstFrame ? 0 : index; block <= index; ++block) recorder.FeedAudio(block, 0);
+    std::this_thread::sleep_until(start + (index + 1 - FirstFrame) * 1000ms / 30);
+  }
+  recorder.Stop();
+  const MediaFile file = ReadMediaFile(path);
+  ASSERT_TRUE(Plays(file, 1, 1));
+  EXPECT_NEAR(file.audio[0].startTime, file.video[0].frames[0].time, 0.05);
+  EXPECT_NEAR(ToneLag(file.video[0], file.audio[0], recorder.toneFrame), 0, 0.1);
+}
+
 TEST_F(Record, OffsetsDelayAStream) {
   ASSERT_EQ(ORVA_START_SHARE_RECORD(recorder.number, path.c_str(), Direct, 0, 0.2, 0, 0, ""), 0u);
   recorder.Feed(0, 30);
