@@ -244,6 +244,7 @@ bool LUMSDK_FILE_REPAIR(const std::string& source, const std::string& output) {
   std::unique_ptr<StoredPackets> packets = ReadPackets(bytes);
   if (!packets) return Refuse(source, "nothing in it can be read");
   if (packets->lacksTrack) return Refuse(source, "it has video or audio that can't be copied");
+  if (packets->gaps.empty()) packets->gaps = std::move(boxes.gaps);
   const Damage damage = FindDamage(*packets);
   if (packets->changesTracks || HidesAnother(bytes, packets->mediaEnd))
     return Refuse(source, "it is joined from files whose tracks don't go together");

@@ -38,7 +38,9 @@ Mp4Boxes FindMp4Boxes(const source::FileBytes& bytes) {
   for (uint64_t position = 0; position < size && MayBeMp4(bytes);) {
     std::optional<mp4::Box> box = mp4::ReadBox(bytes, position);
     const bool isCut = box && box->End() > size;
-    if (!box || isCut || (box->End() < size && !mp4::ReadBox(bytes, box->End()))) {
+    // A wrong size is overwritten, but an index stays as it is: what is broken then begins behind it.
+    const bool isIndex = box && !isCut && (box->type == "moov" || box->type == "moof");
+    if (!box || isCut || (!isIndex && box->End() < size && !mp4::ReadBox(bytes, box->End()))) {
       const std::optional<uint64_t> index = FindIndex(bytes, position + 1);
       // Cameras and tools put other data behind the last box.
       if (isCut && (box->type == "mdat" || box->type == "moov" || box->type == "moof")) boxes.isWhole = false;
@@ -47,6 +49,7 @@ Mp4Boxes FindMp4Boxes(const source::FileBytes& bytes) {
         const std::string media =
             length <= UINT32_MAX ? BigEndian(length, 4) + "mdat" : BigEndian(1, 4) + "mdat" + BigEndian(length, 8);
         boxes.patches.push_back({position, {media.begin(), media.end()}});
+        boxes.gaps.push_back(*index);
         boxes.isWhole = false;
         box = mp4::Box{"mdat", position, media.size(), length};
       }

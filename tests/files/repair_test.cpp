@@ -378,6 +378,30 @@ TEST_F(Repair, AFrameOfZerosCostsTheRestOfItsGroup) {
   }
 }
 
+// Fragments begin at any frame, so those behind a lost one may build on what went with it.
+TEST_F(Repair, AFragmentWithoutItsIndexCostsTheRestOfItsGroup) {
+  for (const std::string& video : {Baseline, std::string("-c:v libaom-av1 -cpu-used 8 -g 25 ")}) {
+    const std::string path = Clip("a.mp4", video + "-c:a aac -movflags empty_moov -frag_duration 400000"),
+                      whole = Content(path);
+    std::vector<size_t> fragments;
+    for (size_t at = 0; (at = whole.find("moof", at)) != std::string::npos; ++at) fragments.push_back(at - 4);
+    for (const size_t lost : {size_t{0}, fragments.size() / 3}) {
+      SCOPED_TRACE(video + std::to_string(lost));
+      int first = 0, next = 0; // frames of the lost fragment and of the one behind it
+      ForEachFrame(path, [&](int frame, size_t position, size_t) {
+        if (position < fragments.at(lost)) first = frame + 1;
+        if (position < fragments.at(lost + 1)) next = frame + 1;
+      });
+      const std::string damaged =
+          directory.Write("damaged.mp4", std::string(whole).replace(fragments.at(lost), 64, 64, '\0'));
+      EXPECT_EQ(Diagnose(damaged), ORVA_DIAGNOSIS_DAMAGED);
+      ASSERT_EQ(ORVA_REPAIR_FILE(damaged.c_str(), out.c_str()), 0u);
+      const int nextKeyFrame = (next + Rate - 1) / Rate * Rate;
+      EXPECT_EQ(ReadMediaFile(out).video.at(0).Numbers(), Frames({{0, first}, {nextKeyFrame, 4 * Rate}}));
+    }
+  }
+}
+
 // Matroska has no DTS, and B-frames are shown before the frame after the pause.
 TEST_F(Repair, APauseOfThePictureIsNoJump) {
   const std::string pause = "-vsync vfr -vf 'setpts=PTS+3*gte(N\\,50)/TB' ";
