@@ -217,7 +217,10 @@ class Recording {
  private:
   void AddNames() {
     fs::path path = "/";
-    for (const fs::path& part : inside) names.Add(path /= part, path != "/" / inside);
+    for (const fs::path& part : inside) {
+      path /= part;
+      names.Add(path, path != "/" / inside);
+    }
   }
 
   const std::string device, label;

@@ -100,14 +100,15 @@ TEST_F(OwnDiscLibrary, NoRecordingHidesAnotherAndAllThatWaitCount) {
   };
   record("E:\\IT'S\\A.ts", &longer); // the same name for Windows
   record("E:\\it's\\a.ts", &clip);
-  record("E:\\empty\\b.ts", nullptr); // fails from its start
+  record("E:\\it's\\a.2.ts\\c.ts", &clip); // a.2.ts is a file
+  record("E:\\empty\\b.ts", nullptr);      // fails from its start
   const Info waiting = Ask(drive);
   EXPECT_GT(waiting.usedBlocks, before.usedBlocks);
   EXPECT_GT(waiting.freeBytes, 0u);
   EXPECT_EQ(ORVA_STOP_BURNING_DRIVE(drive), 0u);
   ORVA_DESTROY_BURNING_DRIVE(drive);
 
-  EXPECT_EQ(IsoInfo("-R -f"), "/it's\n/it's/a.ts\n/it's/A.1.ts\n/it's/a.2.ts\n");
+  EXPECT_EQ(IsoInfo("-R -f"), "/it's\n/it's/a.ts\n/it's/A.1.ts\n/it's/a.2.ts\n/it's/a.2.1.ts\n/it's/a.2.1.ts/c.ts\n");
   for (const auto& [name, content] : {std::pair("a.ts", &clip), {"A.1.ts", &longer}, {"a.2.ts", &clip}}) {
     const std::string copy = directory.File("copy.ts");
     IsoInfo(std::string("-R -x \"/it's/") + name + "\" > " + copy);
