@@ -470,7 +470,7 @@ ORVA_API uint32_t ORVA_REGISTER_BROADCAST_CLIENT_PELCO_COMMAND_CALLBACK(void* cl
 
 /** @name Recording
  * Video is written as it is received, from the next key frame on. Audio comes with it, and goes on alone where no
- * picture has come for ten seconds, as from a peer whose camera is off. It is written as it is received, too, unless
+ * picture has come for five seconds, as from a peer whose camera is off. It is written as it is received, too, unless
  * the container cannot hold it, or its codec has no number, as E-AC-3 and HE-AAC: then it becomes AAC. But AVI, WAV and
  * WMA always get PCM, DICOM AAC, and MP3 files MP3.
  *

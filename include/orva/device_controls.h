@@ -41,7 +41,7 @@ ORVA_API uint32_t ORVA_SOUNDCARD_ENUMERATION_W(const char16_t** name, uint32_t r
 /** Says what "CAMERA" opens from now on, in the whole process. The index of ORVA_CREATE() counts among the cameras
  * that match.
  * @param name A camera's name or a part of it, 263 bytes at most; null or empty keeps the present one. "Camera",
- *   the default, matches all, and counts virtual ones last.
+ *   the default, matches all, and counts virtual ones and those without color last.
  * @return 0, or #ORVA_STATUS_INVALID_ARGUMENT. */
 ORVA_API uint32_t ORVA_SET_DEFAULT_CAMERA(const char* name);
 

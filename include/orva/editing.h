@@ -100,7 +100,7 @@ ORVA_API uint32_t ORVA_EXPORT_FILES_EX_C(void* file, uint32_t count, const doubl
  *
  * The sources may be in different containers and from different encoders. They must agree in their codecs, video
  * size, rotation and audio format, and in the shape of their pixels and their colors, unless the output is a transport
- * stream. Those without audio leave a gap.
+ * stream. Those without audio are silent.
  *
  * Parts of a transport stream that a recorder has cut by size, anywhere in a frame, are no files of their own: join
  * their bytes.

@@ -91,8 +91,8 @@ enum {
   ORVA_RECORD_AUDIO_IDEAL_TIME = 0x80, /**< the file's audio times follow from the count of samples */
   ORVA_RECORD_VIDEO_TIMER = 0x400,     /**< a timer records at the frame rate, repeating or skipping fed frames */
   ORVA_RECORD_AUDIO_TIMER = 0x800,     /**< a timer records audio at its rate; after the first, silence fills gaps */
-  /** Encode inside the feeding call: no frame is left out. Otherwise threads of the library encode, and a frame that
-   * still waits for them is replaced by the next. */
+  /** Encode inside the feeding call: a busy encoder leaves no frame out. Otherwise threads of the library encode, and a
+   * frame that still waits for them is replaced by the next. */
   ORVA_RECORD_ON_FEEDING_THREAD = 0x2000
 };
 
