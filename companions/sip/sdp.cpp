@@ -1,5 +1,6 @@
 #include "companions/sip/sdp.h"
 
+#include "companions/ascii.h"
 #include "companions/net/encoding.h"
 
 #include <algorithm>
@@ -75,9 +76,7 @@ void ReadRtpMap(std::string_view text, RtpFormat* format) {
 void ReadParameters(std::string_view text, RtpFormat* format) {
   for (const std::string_view parameter : Split(text, ';')) {
     const auto [name, value] = Cut(parameter, '=');
-    std::string key(name);
-    for (char& c : key) c = c >= 'A' && c <= 'Z' ? char(c | 0x20) : c;
-    format->parameters[key] = value;
+    format->parameters[LowerCase(name)] = value;
   }
 }
 

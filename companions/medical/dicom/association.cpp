@@ -35,9 +35,7 @@ OFCondition Propose(T_ASC_Parameters* parameters, const std::vector<Context>& co
 // Some senders compress what they send in the syntax that is accepted, so one without loss comes first. A video can't
 // be sent in any such syntax. What a sender can't send in one plain syntax isn't plain, so further ones come last.
 std::vector<const char*> SortByUse(const T_ASC_PresentationContext& context) {
-  constexpr const char* videoClasses[] = {UID_VideoEndoscopicImageStorage, UID_VideoMicroscopicImageStorage,
-                                          UID_VideoPhotographicImageStorage};
-  const bool isVideo = std::ranges::count(videoClasses, std::string_view(context.abstractSyntax)) > 0;
+  const bool isVideo = IsVideoClass(context.abstractSyntax);
   std::vector<const char*> syntaxes;
   for (const char* uid : std::span(context.proposedTransferSyntaxes, context.transferSyntaxCount))
     if (DcmXfer(uid).getXfer() != EXS_Unknown) syntaxes.push_back(uid);
@@ -64,6 +62,11 @@ void AcceptAllContexts(T_ASC_Parameters* parameters, SyntaxChoice& choice) {
 }
 
 } // namespace
+
+bool IsVideoClass(std::string_view classUid) {
+  return classUid == UID_VideoEndoscopicImageStorage || classUid == UID_VideoMicroscopicImageStorage ||
+         classUid == UID_VideoPhotographicImageStorage;
+}
 
 Association::~Association() {
   if (!association) return;

@@ -13,6 +13,8 @@ namespace orva::medical {
 
 inline constexpr size_t MaxContexts = 128;
 
+bool IsVideoClass(std::string_view classUid);
+
 struct Context {
   std::string classUid;
   std::vector<const char*> syntaxes = {UID_LittleEndianExplicitTransferSyntax, UID_LittleEndianImplicitTransferSyntax};

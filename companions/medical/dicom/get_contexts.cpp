@@ -32,9 +32,6 @@ constexpr const char* syntaxes[] = {UID_LittleEndianExplicitTransferSyntax,
                                     UID_MPEG4StereoHighProfileLevel4_2TransferSyntax};
 static_assert(MostClassesWithEverySyntax * std::size(syntaxes) < MaxContexts);
 
-constexpr const char* videoClasses[] = {UID_VideoEndoscopicImageStorage, UID_VideoMicroscopicImageStorage,
-                                        UID_VideoPhotographicImageStorage};
-
 // The modality of a series is known to every archive.
 struct LikelyClass {
   const char *modality, *classUid;
@@ -103,7 +100,7 @@ std::vector<Context> ContextsForAnything(const std::set<std::string>& likely) {
   constexpr size_t Places = 21; // what the classes that are not retired leave
   std::vector<Context> contexts = {{GetService}};
   for (const std::string& classUid : likely) {
-    const std::span<const char* const> usual = usualSyntaxes[std::ranges::count(videoClasses, classUid)];
+    const std::span<const char* const> usual = usualSyntaxes[IsVideoClass(classUid)];
     for (const char* syntax : usual.first(std::min(usual.size(), Places / likely.size())))
       contexts.push_back({classUid, {syntax}, ASC_SC_ROLE_SCP});
   }

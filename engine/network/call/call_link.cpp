@@ -1,5 +1,7 @@
 #include "engine/api/call_link.h"
 
+#include "engine/ticks.h"
+
 #include <algorithm>
 #include <condition_variable>
 #include <deque>
@@ -23,11 +25,6 @@ constexpr size_t MostInboxBytes = 16 << 20, EntryBytes = 128;
 bool HasTrack(const Sessions& sessions, const MediaPacket& packet) {
   if (packet.session >= sessions.size()) return false;
   return packet.isVideo ? sessions[packet.session].video.has_value() : sessions[packet.session].audio.has_value();
-}
-
-int64_t NowInTicks() {
-  using Ticks = std::chrono::duration<int64_t, std::ratio<1, TicksPerSecond>>;
-  return std::chrono::duration_cast<Ticks>(Clock::now().time_since_epoch()).count();
 }
 
 // How long after their time packets are passed on. Retransmitted ones come later than others. If all wait for as long

@@ -3,11 +3,10 @@
 #include "companions/log.h"
 #include "engine/network/call/call_audio.h"
 #include "engine/network/call/rtp_codecs.h"
+#include "engine/ticks.h"
 
 namespace orva::network {
 namespace {
-
-using Ticks = std::chrono::duration<int64_t, std::ratio<1, TicksPerSecond>>;
 
 struct CallCodecs {
   bool (*carriesVideo)(uint32_t fourCc);
@@ -31,8 +30,7 @@ class CallSender final : public Sender {
     if (!isSending) return;
     Session& session = sessions[sessionIndex];
     Lane& lane = lanes[sessionIndex];
-    const auto now = std::chrono::duration_cast<Ticks>(std::chrono::steady_clock::now().time_since_epoch());
-    if (!lane.toSteadyClock) lane.toSteadyClock = now.count() - packet.pts;
+    if (!lane.toSteadyClock) lane.toSteadyClock = NowInTicks() - packet.pts;
     const int64_t time = packet.pts + *lane.toSteadyClock;
     if (session.tracks[packet.track].isVideo)
       return Pass(session.video, {session.number, /*isVideo=*/true, packet.isStartPoint, time, packet.data});

@@ -138,7 +138,7 @@ class LibavInput : public NetworkInput {
                                    [](const AVStream* each) { return each->codecpar->codec_tag > HighestStreamType; });
     return IsAdaptive() && isMp4 ? LongestRunOfAll : Ticks();
   }
-  bool NeedsReopening() const override { return protocol->NeedsReopening() || hasFallenSilent; }
+  bool NeedsReopening() const override { return protocol->IsOutdated() || hasFallenSilent; }
   int32_t EndStatus() const override { return intake.HasHadTooMuch() ? network_status::TooMuchData : 0; }
 
   bool IsPacedBySender() const override { return IsLive() && !IsLiveMp4() && !StatesDuration(); }

@@ -37,7 +37,6 @@ class LibavProtocol {
   virtual bool IsOutdated() const { return false; } // a new connection would lose less
 
   // ---- After the end
-  virtual bool NeedsReopening() const { return IsOutdated(); } // to hear the next sender
   virtual bool NeedsReopeningAfterSilence() const { return false; }
 
  protected:

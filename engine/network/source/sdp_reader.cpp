@@ -51,7 +51,6 @@ SdpSession ReadSdp(std::string_view text) {
     const std::string_view name = TakeWord(value, ":");
     value.remove_prefix(std::min<size_t>(value.size(), 1));
     if (name == "control") (medium ? medium->control : session.control) = net::Trim(value);
-    if (name == "crypto" && medium) medium->isEncrypted = true;
     if (name != "rtpmap" || !medium || medium->formats.empty() || !medium->encoding.empty()) continue;
     if (net::ParseNumber<int>(TakeWord(value)) != medium->formats[0]) continue;
     medium->encoding = UpperCase(TakeWord(value, " /"));

@@ -12,8 +12,7 @@ struct SdpMedium {
   std::string lines; // as written, from "m=" on
   std::string kind;  // "video", "audio", "application"
   uint16_t port = 0;
-  bool isRaw = false; // its datagrams are no RTP, but the payload alone
-  bool isEncrypted = false;
+  bool isRaw = false;                   // its datagrams are no RTP, but the payload alone
   std::vector<int> formats;             // the payload types
   std::string encoding;                 // of the first one, in upper case; empty where the number says it all
   uint32_t clockRate = 0, channels = 0; // of that; 0 where it isn't said
