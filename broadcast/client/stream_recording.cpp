@@ -149,6 +149,7 @@ bool StreamRecording::FitAudio() {
 
 // The reception needs the lock, so the disk is waited for without it.
 Status StreamRecording::Start(const RecordRequest& request) {
+  const std::lock_guard turn(starts);
   std::unique_lock guard(lock);
   Close();
   if (format == NetworkFormat{}) return Fail(status::WrongState, "stream %u is not connected", stream);

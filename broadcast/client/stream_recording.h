@@ -62,7 +62,8 @@ class StreamRecording {
   const std::shared_ptr<ClientCallbacks> host;
   const uint32_t stream;
 
-  std::mutex lock; // It guards the members below.
+  std::mutex starts; // One start at a time waits for its file. It is taken before `lock`.
+  std::mutex lock;   // It guards the members below.
   FileSink files;
   NetworkFormat format; // format of the packets that arrive
   uint64_t run = 0;

@@ -5,7 +5,9 @@
 using namespace orva;
 
 uint32_t ORVA_CREATE_MEDIA_TIMER(int32_t numerator, int32_t denominator, void** timer) {
-  if (!AreSet(timer, numerator, denominator)) return status::InvalidArgument;
+  if (!AreSet(timer) || !IsInRange("numerator", numerator, 1, INT32_MAX) ||
+      !IsInRange("denominator", denominator, 1, INT32_MAX))
+    return status::InvalidArgument;
   return Export([&] {
     const auto created = std::make_shared<CAVTimer>();
     created->Create(uint32_t(numerator), uint32_t(denominator));

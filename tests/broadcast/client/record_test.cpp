@@ -127,6 +127,25 @@ TEST_F(ClientRecording, AStartThatIsRefusedLateSparesAnOlderFile) {
   EXPECT_EQ(ReadFile(older).size(), 5u);
 }
 
+TEST_F(ClientRecording, AStartThatFailsLateSparesTheNextRecording) {
+  FaultyDisk disk;
+  if (!disk.IsMounted()) GTEST_SKIP() << "a file system can't be mounted here";
+  Client client(Serve());
+  client.Start();
+  ASSERT_TRUE(client.WaitForFrame(0));
+  disk.Hang(disk::Look);
+  std::jthread lateFailure([&] { EXPECT_EQ(client.Record(disk.File("a.mp4")), ORVA_STATUS_FAILED); });
+  ASSERT_TRUE(disk.WaitForFault());
+  std::jthread disturber([&] {
+    EXPECT_TRUE(client.WaitForFrame(15));
+    disk.Fail(disk::Open, EACCES);
+  });
+  const std::string good = peers.File("good.mp4");
+  EXPECT_EQ(client.Record(good), 0u);
+  ASSERT_TRUE(client.WaitForFailure());
+  EXPECT_TRUE(Plays(client.FinishRecording(good), 1, 1));
+}
+
 // Browsers count the samples of such a file. One packet in five is missing here, or its stamp is late by 70 ms.
 TEST_F(ClientRecording, AudioBehindLostOrLatePacketsKeepsItsPlaceAlsoWhereSamplesAreCounted) {
   constexpr int Frames = 100, ToneFrame = 75;

@@ -29,6 +29,7 @@ void OnTick(void* timer, double time, double, void* user) {
 TEST(MediaTimer, MakesUpLateTicksAndStopsFromItsOwn) {
   void* timer = nullptr;
   EXPECT_EQ(ORVA_CREATE_MEDIA_TIMER(0, 100, &timer), ORVA_STATUS_INVALID_ARGUMENT);
+  EXPECT_EQ(ORVA_CREATE_MEDIA_TIMER(1, -100, &timer), ORVA_STATUS_INVALID_ARGUMENT);
   EXPECT_EQ(ORVA_CREATE_MEDIA_TIMER(1, 100, nullptr), ORVA_STATUS_INVALID_ARGUMENT);
   ASSERT_EQ(ORVA_CREATE_MEDIA_TIMER(1, 100, &timer), 0u);
   Ticks ticks;
