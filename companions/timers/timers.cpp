@@ -21,24 +21,32 @@ struct TimerState {
   MediaTimerTick tick = nullptr;
   void* context = nullptr;
 
-  std::mutex lock; // guards isHalted
+  std::mutex lock; // guards the members below
   std::condition_variable halted;
   bool isHalted = false;
+  Clock::time_point start;
+  uint64_t next = 0; // tick since the start
 
   // Each tick is placed from the start, so that roundings never add up.
   Units TimeOf(uint64_t number) const {
     return Units(int64_t(static_cast<unsigned __int128>(number) * denominator * Units::period::den / numerator));
   }
 
-  bool WaitFor(Clock::time_point due) {
-    std::unique_lock guard(lock);
-    return !halted.wait_until(guard, due, [&] { return isHalted; });
+  void Start() {
+    const std::lock_guard guard(lock);
+    start = Clock::now();
+    next = 0;
+    isHalted = false;
   }
 
   void Run() {
-    const Clock::time_point start = Clock::now();
-    for (uint64_t number = 0; WaitFor(start + TimeOf(number)); ++number)
-      if (tick) tick(TimeOf(number).count(), std::chrono::duration_cast<Units>(Clock::now() - start).count(), context);
+    std::unique_lock guard(lock);
+    while (!halted.wait_until(guard, start + TimeOf(next), [&] { return isHalted; })) {
+      const Units time = TimeOf(next++), arrivalTime = std::chrono::duration_cast<Units>(Clock::now() - start);
+      guard.unlock();
+      if (tick) tick(time.count(), arrivalTime.count(), context);
+      guard.lock();
+    }
   }
 };
 
@@ -62,6 +70,8 @@ void qvmediatimer_set_callback(MediaTimer* timer, MediaTimerTick tick, void* con
 }
 
 bool qvmediatimer_init(MediaTimer* timer) try {
+  timer->state->Start();
+  if (timer->thread.IsCurrent()) return true;
   timer->thread = platform::LeavableThread("orva-timer", [state = timer->state] { state->Run(); });
   return true;
 } catch (const std::system_error&) {

@@ -14,7 +14,8 @@ MediaTimer* qvmediatimer_new(); // null: no memory
 // Rate and callback are set before the start. The timer ticks numerator / denominator times a second; neither is 0.
 void qvmediatimer_set_rate(MediaTimer* timer, uint32_t numerator, uint32_t denominator);
 void qvmediatimer_set_callback(MediaTimer* timer, MediaTimerTick tick, void* context);
-bool qvmediatimer_init(MediaTimer* timer); // the first tick comes at once; false: no thread
+// The first tick comes at once, or behind the one that calls this to start over. Returns false without a thread.
+bool qvmediatimer_init(MediaTimer* timer);
 void qvmediatimer_halt(MediaTimer* timer); // no further tick begins; doesn't wait
 bool qvmediatimer_is_own_thread(const MediaTimer* timer);
 // Waits for a tick in flight, unless it is called from that. One that takes longer than `limit` is left behind; after

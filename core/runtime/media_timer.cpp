@@ -24,7 +24,17 @@ void CAVTimer::SetCallback(Tick newTick, void* newContext) {
   context = newContext;
 }
 
+// The companion is kept, so that a later stop or destroy on another thread still waits for this tick.
+template <class Action>
+bool CAVTimer::ActInOwnTick(Action act) {
+  const std::lock_guard guard(lock);
+  if (!companion || !qvmediatimer_is_own_thread(companion.get())) return false;
+  act(companion.get());
+  return true;
+}
+
 Status CAVTimer::Start() {
+  if (ActInOwnTick(qvmediatimer_init)) return status::Success;
   EndTicks();
   Companion started(qvmediatimer_new(), {ticks == Ticks::OfHost ? platform::Patience : platform::WithoutLimit});
   std::unique_lock guard(lock);
@@ -43,7 +53,7 @@ Status CAVTimer::Start() {
 
 void CAVTimer::Stop() {
   WriteLog("CAVTimer::Stop()");
-  if (!HaltFromOwnTick()) EndTicks();
+  if (!ActInOwnTick(qvmediatimer_halt)) EndTicks();
 }
 
 void CAVTimer::Destroy() {
@@ -67,14 +77,6 @@ void CAVTimer::on_process_media_timer(int64_t time, int64_t arrivalTime, void* t
   };
   if (self.ticks == Ticks::OfLibrary) return call();
   if (const HostAccess access(tick); access) access.Run(call); // The timer may be gone when this returns.
-}
-
-// The companion is kept, so that a later stop or destroy on another thread still waits for this tick.
-bool CAVTimer::HaltFromOwnTick() {
-  const std::lock_guard guard(lock);
-  if (!companion || !qvmediatimer_is_own_thread(companion.get())) return false;
-  qvmediatimer_halt(companion.get());
-  return true;
 }
 
 CAVTimer::Companion CAVTimer::TakeCompanion() {

@@ -44,7 +44,8 @@ class CAVTimer : public HandleObject {
   static void on_process_media_timer(int64_t time, int64_t arrivalTime, void* timer);
   double Period() const { return double(numerator) / denominator; }
   Companion TakeCompanion();
-  bool HaltFromOwnTick();
+  template <class Action>
+  bool ActInOwnTick(Action act);
   void EndTicks();
 
   const Ticks ticks;

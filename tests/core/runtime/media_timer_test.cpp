@@ -47,22 +47,26 @@ TEST(MediaTimer, MakesUpLateTicksAndStopsFromItsOwn) {
   EXPECT_EQ(ORVA_DESTROY_MEDIA_TIMER(nullptr), ORVA_STATUS_INVALID_ARGUMENT);
 }
 
-TEST(MediaTimer, DestroyWaitsForATickThatHasStoppedIt) {
+TEST(MediaTimer, DestroyWaitsForATickThatHasStoppedOrStartedIt) {
   static std::atomic<int> phase;
-  phase = 0;
-  void* timer = nullptr;
-  ASSERT_EQ(ORVA_CREATE_MEDIA_TIMER(1, 100, &timer), 0u);
-  const auto stopAndLinger = [](void* timer, double, double, void*) {
-    ORVA_STOP_MEDIA_TIMER(timer);
-    phase = 1;
-    std::this_thread::sleep_for(50ms);
-    phase = 2;
-  };
-  ORVA_REGISTER_MEDIA_TIMER_CALLBACK(timer, stopAndLinger, nullptr);
-  ORVA_START_MEDIA_TIMER(timer);
-  ASSERT_TRUE(orva::test::WaitUntil([] { return phase > 0; }));
-  ORVA_DESTROY_MEDIA_TIMER(timer);
-  EXPECT_EQ(phase, 2);
+  for (const auto call : {ORVA_STOP_MEDIA_TIMER, ORVA_START_MEDIA_TIMER}) {
+    phase = 0;
+    void* timer = nullptr;
+    ASSERT_EQ(ORVA_CREATE_MEDIA_TIMER(1, 100, &timer), 0u);
+    const auto callAndLinger = [](void* timer, double time, double, void* call) {
+      EXPECT_EQ(time, 0);
+      EXPECT_EQ(phase, 0) << "two ticks at once";
+      EXPECT_EQ(reinterpret_cast<decltype(&ORVA_STOP_MEDIA_TIMER)>(call)(timer), 0u);
+      phase = 1;
+      std::this_thread::sleep_for(50ms);
+      phase = 2;
+    };
+    ORVA_REGISTER_MEDIA_TIMER_CALLBACK(timer, callAndLinger, reinterpret_cast<void*>(call));
+    ORVA_START_MEDIA_TIMER(timer);
+    ASSERT_TRUE(orva::test::WaitUntil([] { return phase > 0; }));
+    ORVA_DESTROY_MEDIA_TIMER(timer);
+    EXPECT_EQ(phase, 2);
+  }
 }
 
 TEST(MediaTimer, MayBeDestroyedFromItsOwnTick) {
