@@ -11,8 +11,6 @@
 namespace orva {
 namespace {
 
-constexpr uint32_t Instances = 64; // indexes that are tried until one is free
-
 struct UseCounters {
   std::atomic<uint32_t> software = 0, intel = 0;
   std::atomic<uint32_t> amd[MaxGpus] = {}, cuda[MaxGpus] = {}, nvEnc[MaxGpus] = {};
@@ -73,11 +71,8 @@ std::string AudioEncoderName(uint32_t format) {
   return format == audio::Pcm ? "" : EncoderName{.codec = {Codec::Audio, format}}.Text();
 }
 
-EngineHandle CreateAnyInstance(const std::string& name) {
-  EngineHandle handle = NoComponent;
-  for (uint32_t index = 0; index < Instances && handle < 0 && !name.empty(); ++index)
-    handle = LUMSDK_CREATE(name.c_str(), index, EncoderRecord());
-  return handle;
+EngineHandle CreateComponent(const std::string& name) {
+  return name.empty() ? NoComponent : LUMSDK_CREATE(name.c_str(), 0, EncoderRecord());
 }
 
 } // namespace
@@ -111,7 +106,7 @@ bool CAVEncoder::CreateVideoComponent() {
   const EncoderType type = EncoderType(setup.settings.type);
   if (type == EncoderType::Device || !width || !height) return true;
   const uint32_t format = WantsLayers(setup.settings) ? video::H264Vc : setup.settings.format;
-  videoHandle = CreateAnyInstance(VideoEncoderName(format, type, colorSpace, setup.takesAnyRawLayout));
+  videoHandle = CreateComponent(VideoEncoderName(format, type, colorSpace, setup.takesAnyRawLayout));
   if (videoHandle >= 0) {
     IncrementUseCount();
     return true;
@@ -124,7 +119,7 @@ bool CAVEncoder::CreateAudioComponent() {
   audioFrameBytes = 0;
   const std::string name = AudioEncoderName(setup.audio.format);
   if (name.empty() || !channels || !bitsPerSample || !sampleRate) return true;
-  audioHandle = CreateAnyInstance(name);
+  audioHandle = CreateComponent(name);
   if (audioHandle >= 0) return true;
   WriteLog("CAVEncoder::Create( Audio: %08X ) FAIL!!", audioHandle);
   return false;

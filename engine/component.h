@@ -23,8 +23,7 @@ class Component {
  public:
   virtual ~Component() = default;
 
-  // Open is called once, after the index is known to be free, and opens files and devices. False refuses the create
-  // call.
+  // Open is called once, and opens files and devices. False refuses the create call.
   virtual bool Open() { return true; }
   virtual bool Run() { return true; }
   virtual void Stop() {}
@@ -32,8 +31,6 @@ class Component {
   // follows it.
   virtual void Close() {}
   virtual bool HasFailed() const { return false; } // asked after Close: something that it accepted was not written
-  // Instances of one class can't share an index. With an empty class any number of instances may have the same index.
-  virtual std::string IndexClass(const ComponentRequest& request) const { return std::string(request.name); }
 };
 
 // These two stand behind the two forms of LUMSDK_SET_FORMAT.
@@ -50,20 +47,19 @@ class TakesAudioFormat {
 };
 
 // registry.cpp owns the components and their handles.
-EngineHandle RegisterComponent(std::shared_ptr<Component> component, const ComponentRequest& request);
+EngineHandle RegisterComponent(std::shared_ptr<Component> component);
 std::shared_ptr<Component> FindComponent(EngineHandle handle);
 bool DestroyComponent(EngineHandle handle); // false: there is none, or it has failed
 
 // This is the body of a LUMSDK_CREATE. factory(request, record) reads the name and returns null, with one log line, for
-// what it can't provide. It touches no file and no device, since callers try 64 indexes: that is left to Open.
+// what it can't provide. It touches no file and no device: that is left to Open.
 template <class Factory, class Record>
 EngineHandle CreateComponent(const char* name, uint32_t index, const Record& record, Factory factory) {
   if (!name) return NoComponent;
-  const ComponentRequest request = {name, index};
   const OwnLibavWork work;
   RequireOwnLibav();
   try {
-    return RegisterComponent(factory(request, record), request);
+    return RegisterComponent(factory(ComponentRequest{name, index}, record));
   } catch (const std::bad_alloc&) {
     return NoComponent;
   }

@@ -16,8 +16,8 @@
 // | network server or publisher                        | NetworkRendererName, ...PortalName   | NetworkSenderRecord  |
 // | camera or microphone for other programs            | VirtualCameraName, ...MicrophoneName | VirtualCameraRecord  |
 //
-// The name chooses the component, the index the instance: it is unique within a class, so callers try 0..63. A name
-// that can't be opened is refused at once and cheaply.
+// The name chooses the component, and the index one of several devices that it may stand for. A name that can't be
+// opened is refused at once and cheaply.
 //
 // Rules for every call:
 // - A handle is a small number >= 0. With NoComponent (-1) or a destroyed handle a call fails and writes nothing.

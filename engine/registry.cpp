@@ -1,24 +1,15 @@
 #include "engine/component.h"
 
-#include <map>
 #include <mutex>
-#include <set>
 #include <shared_mutex>
 #include <unordered_map>
 
 namespace orva {
 namespace {
 
-struct Entry {
-  std::shared_ptr<Component> component;
-  std::string indexClass;
-  uint32_t index;
-};
-
 struct Registry {
   std::shared_mutex lock; // guards all members; never held while a component is called
-  std::unordered_map<EngineHandle, Entry> components;
-  std::set<std::pair<std::string, uint32_t>> takenIndexes;
+  std::unordered_map<EngineHandle, std::shared_ptr<Component>> components;
   EngineHandle lastHandle = 0;
 
   // A number is used again only after all others, so that a handle kept too long stays dead.
@@ -36,14 +27,12 @@ Registry& TheRegistry() {
 
 } // namespace
 
-EngineHandle RegisterComponent(std::shared_ptr<Component> component, const ComponentRequest& request) {
+EngineHandle RegisterComponent(std::shared_ptr<Component> component) {
   if (!component) return NoComponent;
   Registry& registry = TheRegistry();
-  std::string indexClass = component->IndexClass(request);
   std::unique_lock guard(registry.lock);
-  if (!indexClass.empty() && !registry.takenIndexes.emplace(indexClass, request.index).second) return NoComponent;
   const EngineHandle handle = registry.FreeHandle();
-  registry.components.emplace(handle, Entry{component, std::move(indexClass), request.index});
+  registry.components.emplace(handle, component);
   guard.unlock();
   try {
     if (component->Open()) return handle;
@@ -60,24 +49,21 @@ std::shared_ptr<Component> FindComponent(EngineHandle handle) {
   Registry& registry = TheRegistry();
   std::shared_lock guard(registry.lock);
   const auto found = registry.components.find(handle);
-  return found == registry.components.end() ? nullptr : found->second.component;
+  return found == registry.components.end() ? nullptr : found->second;
 }
 
 bool DestroyComponent(EngineHandle handle) {
   Registry& registry = TheRegistry();
-  Entry entry;
+  std::shared_ptr<Component> component;
   {
     std::unique_lock guard(registry.lock);
     const auto found = registry.components.find(handle);
     if (found == registry.components.end()) return false;
-    entry = std::move(found->second);
+    component = std::move(found->second);
     registry.components.erase(found);
   }
-  entry.component->Close();
-  // The index stays taken until the work is done.
-  std::unique_lock guard(registry.lock);
-  registry.takenIndexes.erase({entry.indexClass, entry.index});
-  return !entry.component->HasFailed();
+  component->Close();
+  return !component->HasFailed();
 }
 
 } // namespace orva

@@ -14,13 +14,8 @@ class OwnedComponent {
   template <class Record>
   OwnedComponent(const std::string& name, uint32_t index, const Record& record)
       : handle(LUMSDK_CREATE(name.c_str(), index, record)) {}
-  // The component gets the first index that is free.
   template <class Record>
-  OwnedComponent(const std::string& name, const Record& record) {
-    constexpr uint32_t Indexes = 64;
-    for (uint32_t index = 0; index < Indexes && handle < 0; ++index)
-      handle = LUMSDK_CREATE(name.c_str(), index, record);
-  }
+  OwnedComponent(const std::string& name, const Record& record) : OwnedComponent(name, 0, record) {}
   OwnedComponent(OwnedComponent&& other) noexcept : handle(std::exchange(other.handle, NoComponent)) {}
   OwnedComponent& operator=(OwnedComponent other) noexcept {
     std::swap(handle, other.handle);

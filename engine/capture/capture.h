@@ -71,7 +71,6 @@ class CustomProperties {
 // All sources of frames share the format, the output and the preview.
 class VideoCapture : public DisplayingComponent, public TakesVideoFormat, public DeviceControls {
  public:
-  std::string IndexClass(const ComponentRequest&) const override { return {}; }
   bool Run() override;
   void Stop() override { output.Stop(); }
   void Close() override;
@@ -102,7 +101,6 @@ class VideoCapture : public DisplayingComponent, public TakesVideoFormat, public
 // All sources of audio share the format, the output and the playing.
 class AudioCapture : public Component, public TakesAudioFormat, public PlaysAudio {
  public:
-  std::string IndexClass(const ComponentRequest&) const override { return {}; }
   bool Run() override;
   void Stop() override;
   void Close() override;

@@ -14,10 +14,6 @@
 namespace orva {
 
 class CodecComponent : public Component {
- public:
-  // 64 recorders with 16 tracks each would run out of indexes, and nothing here is looked up by its index.
-  std::string IndexClass(const ComponentRequest&) const override { return {}; }
-
  protected:
   std::mutex lock; // guards every member of the derived class
 };

@@ -32,9 +32,8 @@ const AudioCodec* AudioCodecOf(const Codec& codec) {
   return codec.medium == Codec::Audio ? FindAudioCodec(codec.code) : nullptr;
 }
 
-// Callers try 64 indexes; one line is enough.
 std::nullptr_t Refuse(const ComponentRequest& request, const char* reason) {
-  if (request.index == 0) CompanionLog("LUMSDK_CREATE( %s ) FAIL!! %s", std::string(request.name).c_str(), reason);
+  CompanionLog("LUMSDK_CREATE( %s ) FAIL!! %s", std::string(request.name).c_str(), reason);
   return nullptr;
 }
 constexpr char UnknownCodec[] = "NO SUCH CODEC";

@@ -95,7 +95,6 @@ class QueuedFileWriter final : public Component,
         queue(record.isOffline),
         plan(std::move(plan)) {}
 
-  std::string IndexClass(const ComponentRequest&) const override { return ""; }
   bool Open() override { return isPlaced || (Run() && opening.get()); }
   bool Run() override;
   void Close() override;

@@ -26,7 +26,6 @@ class FileSource final : public PresentingComponent, public std::enable_shared_f
  public:
   FileSource(Files files, const FileSourceRecord& record, const SourceVariant& variant);
 
-  std::string IndexClass(const ComponentRequest&) const override { return {}; }
   bool Run() override { return Run(std::nullopt); }
   void Stop() override { clock.Stop(); }
   void Close() override;

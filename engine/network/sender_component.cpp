@@ -29,8 +29,6 @@ class SenderComponent : public Component {
   SenderComponent(const SenderKind& kind, SenderSettings settings)
       : kind(kind), settings(std::move(settings)), sessions(this->settings.sessionCount) {}
 
-  std::string IndexClass(const ComponentRequest& /*request*/) const override { return ""; }
-
   bool Run() override {
     std::future<bool> hasStarted;
     try {

@@ -12,8 +12,6 @@ class DisplayRenderer : public DisplayingComponent, public TakesVideoFormat, pub
   DisplayRenderer(const DecoderRecord& record, uint32_t colorSpace)
       : DisplayingComponent(record.window, record.keepAspect, record.displayMode), format{colorSpace} {}
 
-  // Callers keep tables of windows by the index, so all displays share one set of them.
-  std::string IndexClass(const ComponentRequest&) const override { return "display"; }
   bool Run() override { return isRunning = true; }
   void Stop() override { isRunning = false; }
 

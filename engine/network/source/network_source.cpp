@@ -54,8 +54,6 @@ class NetworkSource : public PresentingComponent, public std::enable_shared_from
     while (presenters.size() < NetworkOutputs) presenters.push_back(std::make_unique<Presenter>());
   }
 
-  std::string IndexClass(const ComponentRequest&) const override { return {}; }
-
   ConnectResult Connect(const ConnectSettings& settings) {
     std::unique_lock guard(lock);
     if (isClosed || phase != Phase::Idle) return {};

@@ -115,7 +115,6 @@ TEST(Display, SharpensAndSoftensEdges) {
 
 TEST(Display, RefusesWhatItCannotShowAndTakesTheSizeThatComesWithAFrame) {
   const View view({});
-  EXPECT_LT(Opened("YUY2", DecoderRecord{}, 0), 0) << "all layouts share the indexes";
   EXPECT_FALSE(view.Show(std::vector<uint8_t>(FrameBytes(color::Yv12, 128, 64) - 1)));
   const auto larger = NumberedFrame(color::Yv12, 256, 96, 7);
   EXPECT_FALSE(LUMSDK_CODEC_DECODE(view, larger.data(), uint32_t(larger.size()), 256 << 16 | 98));
