@@ -31,12 +31,18 @@ bool NewFile::Close() {
   return isGood;
 }
 
+// A success may cost the source of the file, so the disk has to have all of it by then.
 Result NewFile::Commit() {
+  const bool mustLast = file.IsOpen();
+  isGood = isGood && (!mustLast || file.Sync());
   if (!Close()) return Fail(Result::Unwritable, path, file.ErrorText());
   std::error_code error;
   if (fs::is_other(path, error)) return Fail(Result::Unwritable, path, "a device or pipe has this name");
+  if (platform::IsLocked(path)) return Fail(Result::Unwritable, path, "it is being recorded");
   fs::rename(temporaryPath, path, error);
-  return error ? Fail(Result::Unwritable, path, error.message()) : Result::Done;
+  if (error) return Fail(Result::Unwritable, path, error.message());
+  if (mustLast) platform::SyncDirectory(fs::absolute(path).parent_path());
+  return Result::Done;
 }
 
 Result WriteNewFile(const std::string& path, std::string_view bytes) {

@@ -19,7 +19,8 @@ class NewFile {
   NewFile& operator=(const NewFile&) = delete;
 
   bool Append(std::string_view bytes); // after a failure it does nothing, and Commit fails
-  bool Close();                        // once all is appended; Commit does this, too
+  // Once all is appended, Commit waits for the disk. Not so after a Close: that is for copies of what an archive keeps.
+  bool Close();
   Result Commit();
 
   const std::string& Path() const { return path; }

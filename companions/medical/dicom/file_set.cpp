@@ -104,7 +104,10 @@ Result PackFileSet(const std::string& source, const std::string& directory, cons
     if (state.good()) state = index.addDicomFile(name.c_str(), root.c_str());
   }
   if (state.good()) state = index.writeDicomDir();
-  return state.good() ? Result::Done : Fail(Result::Unwritable, root / "DICOMDIR", state.text());
+  if (state.bad()) return Fail(Result::Unwritable, root / "DICOMDIR", state.text());
+  platform::OutputFile written; // The stick may be pulled out next.
+  const bool isOnDisk = written.Open(root / "DICOMDIR") && written.Sync();
+  return isOnDisk ? Result::Done : Fail(Result::Unwritable, root / "DICOMDIR", written.ErrorText());
 }
 
 } // namespace orva::medical

@@ -171,8 +171,8 @@ Result Retrieval::Store(Association& sender, const Message& message, std::atomic
   });
   Result stored = received == Result::Done ? look(UINT64_MAX) : received;
   const bool isOver = stored == Result::Done || !file->IsGood();
+  if (isOver && !file->Close()) stored = Result::Unwritable;
   if (isOver && isMove) {
-    if (!file->Close()) stored = Result::Unwritable;
     const std::lock_guard guard(lock);
     arrivals.push_back({instanceUid, std::move(file)});
   } else if (isOver) {

@@ -1,6 +1,7 @@
 // This tests DICOM files: what we write, as dciodvfy and pydicom see it, and what we make of other people's files.
 #include "tests/control/medical/host.h"
 #include "tests/recording/host.h"
+#include "tests/support/faulty_disk.h"
 #include "tests/support/library_log.h"
 
 namespace orva::test {
@@ -248,6 +249,28 @@ TEST_F(DicomFile, AFailedConversionSaysSoAndLeavesNothing) {
   EXPECT_EQ(ORVA_GET_DICOM_FILE_INFO_100(directory.Write("deep", nested).c_str(), &json, &size, nullptr, nullptr),
             ORVA_STATUS_FAILED);
   EXPECT_EQ(json, nullptr);
+}
+
+TEST_F(DicomFile, ASuccessIsOnTheDiskAndReplacesNoRecording) {
+  ASSERT_EQ(Snap(In("a.bmp"), 1), 0u);
+  FaultyDisk disk;
+  if (!disk.IsMounted()) GTEST_SKIP() << "a file system can't be mounted here";
+  const std::string path = disk.File("a.dcm");
+  disk.Fail(disk::Sync, EIO);
+  EXPECT_EQ(ORVA_DICOM_BMP_TO_DCM(In("a.bmp").c_str(), path.c_str()), ORVA_STATUS_FAILED);
+  EXPECT_FALSE(fs::exists(path));
+  disk.Heal();
+  ASSERT_EQ(ORVA_DICOM_BMP_TO_DCM(In("a.bmp").c_str(), path.c_str()), 0u);
+  disk.Fail(disk::Sync, EIO);
+  EXPECT_EQ(ORVA_DICOM_DCM_TO_DICOMDIR(directory.Path().c_str(), disk.File("").c_str(), "SET"), ORVA_STATUS_FAILED);
+  disk.Heal();
+
+  Recorder recorder;
+  ASSERT_EQ(recorder.Start(In("b.dcm")), 0u);
+  recorder.Feed(0, 25);
+  EXPECT_EQ(ORVA_DICOM_BMP_TO_DCM(In("a.bmp").c_str(), In("b.dcm").c_str()), ORVA_STATUS_FAILED);
+  recorder.Stop();
+  EXPECT_TRUE(IsValidVideo(In("b.dcm")));
 }
 
 TEST_F(DicomFile, ADirectoryBecomesASeriesOrFrames) {
