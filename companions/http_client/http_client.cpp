@@ -52,6 +52,7 @@ void Prepare(CURL* easy, const Request& request, curl_slist* headers, Download& 
   curl_easy_setopt(easy, CURLOPT_WRITEFUNCTION, Download::Append);
   curl_easy_setopt(easy, CURLOPT_WRITEDATA, &download);
   if (!request.mayUseProxy) curl_easy_setopt(easy, CURLOPT_PROXY, "");
+  if (const char* authorities = net::AuthoritiesFile()) curl_easy_setopt(easy, CURLOPT_CAINFO, authorities);
   if (request.method != "GET") {
     curl_easy_setopt(easy, CURLOPT_CUSTOMREQUEST, request.method.c_str());
     curl_easy_setopt(easy, CURLOPT_POSTFIELDSIZE_LARGE, curl_off_t(request.body.size()));
@@ -126,6 +127,7 @@ Outcome OutcomeOf(CURLcode error) {
     case CURLE_SSL_CONNECT_ERROR:
       return Outcome::NotConnected;
     case CURLE_PEER_FAILED_VERIFICATION:
+    case CURLE_SSL_CACERT_BADFILE: // no authority vouches for it then
       return Outcome::NotTrusted;
     default:
       return Outcome::Failed;

@@ -417,12 +417,12 @@ TEST(OnvifCameras, ABrokenAnswerIsNeverASuccess) {
     EXPECT_EQ(ORVA_CREATE_COMMUNICATION_ONVIF_CLIENT(address, &client, "", ""), ORVA_STATUS_END) << address;
 }
 
-// Puts HTTPS in front of a camera, with a certificate that it has made itself, for another name.
+// Puts HTTPS in front of a camera, with a certificate that it has made itself, as a rule for another name.
 class SecureFront {
  public:
-  explicit SecureFront(uint16_t cameraPort) {
-    ChildProcess("openssl req -x509 -newkey rsa:2048 -nodes -subj /CN=camera-0042 -keyout " +
-                 directory.File("key.pem") + " -out " + certificate)
+  explicit SecureFront(uint16_t cameraPort, const std::string& name = "DNS:camera-0042") {
+    ChildProcess("openssl req -x509 -newkey rsa:2048 -nodes -subj /CN=camera -addext subjectAltName=" + name +
+                 " -keyout " + directory.File("key.pem") + " -out " + certificate)
         .Wait();
     directory.Write("nginx.conf",
                     "daemon off; master_process off; pid nginx.pid; error_log stderr; events {} http { access_log off; "
@@ -465,6 +465,13 @@ TEST(OnvifCameras, ACertificateOfTheCamerasOwnIsTrustedOnlyWhenTheHostNamesIt) {
   EXPECT_EQ(connect("/absent.pem, " + fingerprint, camera), trusted);
   EXPECT_EQ(connect(camera.certificate, camera), trusted);
   EXPECT_EQ(connect(camera.certificate, impostor), refused);
+  const SecureFront certified(host.port, "IP:127.0.0.1");
+  setenv("SSL_CERT_FILE", certified.certificate.c_str(), 1);
+  EXPECT_EQ(connect("", certified), trusted) << "its authority is";
+  setenv("SSL_CERT_FILE", "/absent.pem", 1);
+  EXPECT_EQ(connect("", certified), refused);
+  EXPECT_EQ(connect(camera.certificate, camera), trusted);
+  unsetenv("SSL_CERT_FILE");
   EXPECT_EQ(neverAsked.requestCount, 0) << "it has received a login";
   unsetenv("ORVA_ONVIF_CERTIFICATES");
 
