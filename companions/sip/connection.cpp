@@ -216,7 +216,7 @@ bool Phone::MustMove() {
   checksWithoutAddress = agent.HasAddress() ? 0 : checksWithoutAddress + 1;
   const std::string first = FirstAdapterAddress();
   if (first.empty() || first == own) return false;
-  return checksWithoutAddress > MostChecksWithoutAddress || (calls.empty() && !registration.IsRegistered());
+  return checksWithoutAddress > MostChecksWithoutAddress || (calls.empty() && !registration.HasRegistered());
 }
 
 bool Phone::IsDone() const {

@@ -118,6 +118,7 @@ uint32_t Registration::GrantedSeconds(const sip_t& response) const {
 void Registration::Conclude(int status, Clock::duration untilNext) {
   phase = Phase::Waiting;
   due = Clock::now() + untilNext;
+  hasRegistered |= status == StatusOk;
   if (std::exchange(lastStatus, status) != status) onLogin(status);
 }
 

@@ -17,7 +17,7 @@ class Registration {
   void Poll(); // several times a second
   bool IsResolving() const { return phase == Phase::Resolving; }
   bool IsIdle() const { return phase == Phase::Idle; }
-  bool IsRegistered() const { return lastStatus == StatusOk; }
+  bool HasRegistered() const { return hasRegistered; } // once at least
 
  private:
   enum class Phase { Idle, Waiting, Resolving, Registering, Leaving };
@@ -37,6 +37,7 @@ class Registration {
   std::chrono::seconds retryDelay;
   uint32_t askedSeconds;
   int lastStatus = 0;
+  bool hasRegistered = false;
   size_t serverCount = 1, failures = 0; // after each, the next server is tried
   std::future<std::vector<std::string>> address;
   Leg leg;

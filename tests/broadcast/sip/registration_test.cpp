@@ -52,12 +52,15 @@ TEST_P(SipTransport, OutlivesARestartOfTheRegistrar) {
   registrar = std::make_unique<Registrar>(ShortRegistration);
   const LibraryLog log;
   Phone alice({.user = "alice", .transport = GetParam()});
+  EXPECT_EQ(ChildProcess("ip address add 10.78.0.1/24 dev far").Wait(), 0); // comes first, but leads nowhere
   registrar.reset();
   ASSERT_TRUE(WaitUntil([&] { return log.Count(".alice] event: 0") >= 2; }, std::chrono::seconds(60)));
   EXPECT_EQ(alice.Call("bob"), ORVA_STATUS_WRONG_STATE);
 
   registrar = std::make_unique<Registrar>();
   ASSERT_TRUE(WaitUntil([&] { return log.Count(".alice] event: 0, status: 200") == 2; }, std::chrono::seconds(60)));
+  EXPECT_EQ(log.Count("moved to"), 0u);
+  EXPECT_EQ(ChildProcess("ip address del 10.78.0.1/24 dev far").Wait(), 0);
   Phone bob({.user = "bob"});
   alice.AnswerAll();
   ASSERT_EQ(bob.Call("alice"), 0u);
