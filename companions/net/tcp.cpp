@@ -210,8 +210,11 @@ struct TcpListener::State : std::enable_shared_from_this<State> {
   }
 
   void AcceptThoseWhoWait() {
-    for (int count = 0; count < AcceptedAtOnce && acceptor.is_open(); ++count)
-      if (!Accept()) return;
+    for (int count = 0; count < AcceptedAtOnce && acceptor.is_open(); ++count) try {
+        if (!Accept()) return;
+      } catch (const std::exception& error) { // as a rule, there is no memory for one more client
+        CompanionLog("[NET] a client is lost: %s", error.what());
+      }
     if (acceptor.is_open()) Wait();
   }
 

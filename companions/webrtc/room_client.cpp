@@ -7,7 +7,7 @@ namespace orva::webrtc {
 namespace {
 
 constexpr size_t MostMembers = 10'000;
-constexpr net::Milliseconds ConnectLimit = std::chrono::hours(1); // the kernel gives up long before
+constexpr net::Milliseconds ConnectLimit = std::chrono::minutes(2);
 
 } // namespace
 
