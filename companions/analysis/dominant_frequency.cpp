@@ -5,6 +5,7 @@
 #include <cmath>
 #include <complex>
 #include <numbers>
+#include <numeric>
 #include <span>
 #include <vector>
 
@@ -42,9 +43,10 @@ struct Tone {
 Tone FindDominantTone(std::span<const double> samples, double sampleRate) {
   const size_t n = samples.size();
   if (n < 4) return {0, 0};
+  const double mean = std::accumulate(samples.begin(), samples.end(), 0.0) / double(n); // is no tone of 0 Hz
   Spectrum values(n);
   for (size_t i = 0; i < n; ++i) // a Hann window keeps a tone between two bins from smearing over all of them
-    values[i] = samples[i] * (0.5 - 0.5 * std::cos(2 * std::numbers::pi * double(i) / double(n)));
+    values[i] = (samples[i] - mean) * (0.5 - 0.5 * std::cos(2 * std::numbers::pi * double(i) / double(n)));
   Transform(values);
 
   size_t peak = 1;

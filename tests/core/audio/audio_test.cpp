@@ -35,6 +35,13 @@ TEST(Audio, MeasuresLevelAndTone) {
   EXPECT_NEAR(frequency, 997, 0.5);
   EXPECT_NEAR(amplitude, 0.5, 0.01);
 
+  std::vector<int16_t> raised = orva::test::Tone(997, 48000, 1, 0, 4096, 0.05);
+  for (int16_t& sample : raised) sample += 3000;
+  ASSERT_EQ(ORVA_GET_AUDIO_BUFFER_FAST_FOURIER_TRANSFORM_DATA(reinterpret_cast<const uint8_t*>(raised.data()), 8192, 1,
+                                                              16, 48000, 0, &frequency, &amplitude),
+            0u);
+  EXPECT_NEAR(frequency, 997, 5) << "a cheap card's offset is no tone";
+
   const std::vector<uint8_t> silence(1000, 128);
   ASSERT_EQ(ORVA_GET_AUDIO_BUFFER_VOLUME_DB(silence.data(), 1000, 1, 8, 8000, 0, &decibels), 0u);
   EXPECT_LT(decibels, -40);
