@@ -230,6 +230,7 @@ uint32_t ORVA_SET_COMMUNICATION_CLIENT_PROFILE_AUDIO_PROPERTY(void* client, int3
 
 uint32_t ORVA_GET_COMMUNICATION_CLIENT_CUSTOM_PROPERTY(void* client, const char* name,
                                                        char value[ORVA_ONVIF_TEXT_SIZE]) {
+  PutText(value, "");
   if (!AreSet(name)) return status::InvalidArgument;
   return LoggedExport(__func__, Locate<Client>(client), [&](const Client& object) {
     const auto text = EKONVIF_GET_CUSTOM_PROPERTY(*object.camera, name);

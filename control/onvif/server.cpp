@@ -71,13 +71,14 @@ Server::CAVCommunicationServer(Counts counts, onvif::Identity identity, std::opt
 Status Server::Start(uint32_t port) {
   service.WaitForRelease(callbacks);
   const std::lock_guard guard(lock);
-  if (!std::exchange(isRegistered, true)) Register();
   if (service.Get())
     return port == servedPort ? status::Success : Fail(status::End, "the server runs on port %d", servedPort);
   if (port == 0 || port > UINT16_MAX) return Fail(status::End, "%u is not a port", port);
   // The device takes one thread's requests at a time.
   if (!service.IsReleased()) return Fail(status::End, "the last stop still waits for a callback");
+  if (!isRegistered) Register();
   service.Replace(OZONVIF_START_SERVER(*device, uint16_t(port)), shared_from_this());
+  isRegistered |= service.Get() != nullptr;
   servedPort = port;
   return service.Get() ? status::Success : Fail(status::End, "the ONVIF server can't listen on port %u", port);
 }

@@ -192,7 +192,8 @@ ORVA_API uint32_t ORVA_SET_ANIMATION_CLIP_SPRITE_MIRROR_PROPERTY(void* clip, uin
 /** @} */
 
 /** @name What a sprite shows
- * Pixels are always copied.
+ * Pixels are always copied. A device that feeds a sprite goes on doing so, and clears it when it stops. To show an
+ * image or a buffer instead, first end that with ORVA_SET_ANIMATION_CLIP_SPRITE_SOURCE() and a null device.
  * @{ */
 
 /** Shows an image file, with its transparency.

@@ -22,7 +22,8 @@ ORVA_API uint32_t ORVA_GET_AUDIO_BUFFER_VOLUME_DB(const uint8_t* buffer, uint32_
                                                   uint32_t bits, uint32_t sampleRate, uint32_t channel,
                                                   double* decibels);
 
-/** Finds the strongest tone of one channel. A longer buffer gives a finer result.
+/** Finds the strongest tone of one channel at the beginning of a buffer: the largest power of two of its samples
+ * counts, 65,536 at most. More samples give a finer result.
  * @param buffer,length,channels,sampleRate,channel As for ORVA_GET_AUDIO_BUFFER_VOLUME_DB().
  * @param bits 8, 16, 24 or 32.
  * @param[out] frequency In hertz; 0 for silence.

@@ -219,9 +219,10 @@ ORVA_API uint32_t ORVA_SET_OSD_PICTURE(void* device, uint32_t object, int32_t x,
  *   mirrors.
  * @param colorSpace #ORVA_COLOR_YUY2, #ORVA_COLOR_YV12, #ORVA_COLOR_I420, #ORVA_COLOR_YV24 or one of the four of
  *   packed RGB.
- * @param buffer A whole frame with that stride; it is copied before the call returns. Null hides the object, and so
- *   does a `width` or `height` of 0. Packed RGB lies top row first, but bottom row first where the device captures RGB
- *   or the recorder's own color space is RGB.
+ * @param buffer A whole frame with that stride; it is copied before the call returns. Null hides the object. So
+ *   does a `width` or `height` of 0 where the target size is 0, too; else the call fails, and the object stays. Packed
+ *   RGB lies top row first, but bottom row first where the device captures RGB or the recorder's own color space is
+ *   RGB.
  * @param width,height Of the buffer, in pixels; for YUY2 the width is even. The chroma planes of YV12 and I420 have
  *   half of each, rounded down.
  * @param stride Bytes from row to row of the first plane; 0: tightly packed.

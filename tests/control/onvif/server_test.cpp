@@ -323,6 +323,27 @@ TEST_F(OnvifServer, RestartsWithTheFirstDescriptionAndLeavesNothingBehind) {
   EXPECT_TRUE(WaitUntil([&] { return ThreadCount() <= threads && OpenFileCount() <= files; }));
 }
 
+TEST(OnvifServerStart, ThatFailsLeavesTheDescriptionOpen) {
+  const HostCamera rival;
+  void* server = nullptr;
+  ASSERT_EQ(ORVA_CREATE_COMMUNICATION_ONVIF_SERVER(1, 1, 1, 1, 1, &server, "", "", "", "", "", "", "", "admin",
+                                                   "secret", "lo"),
+            0u);
+  const uint16_t port = FreePort();
+  for (const auto& [uri, wanted, status] :
+       {std::tuple("rtsp://old", rival.port, uint32_t(ORVA_STATUS_END)), {"rtsp://new", port, 0u}}) {
+    ASSERT_EQ(ORVA_SET_COMMUNICATION_SERVER_PROFILE(server, 0, uri, 0, 0, 0, 0), 0u);
+    ASSERT_EQ(ORVA_START_COMMUNICATION_SERVER(server, wanted), status);
+  }
+  HostClient client(port);
+  client.Connect();
+  const char* uri = nullptr;
+  uint32_t part = 0;
+  EXPECT_EQ(ORVA_GET_COMMUNICATION_CLIENT_PROFILE_INFO(client, 0, &uri, &part, &part, &part, &part), 0u);
+  EXPECT_STREQ(uri, "rtsp://new");
+  ORVA_DESTROY_COMMUNICATION_SERVER(server);
+}
+
 TEST_F(OnvifServer, AStopOrDestroyInsideACallbackStillAnswersTheClient) {
   for (const auto end : {ORVA_STOP_COMMUNICATION_SERVER, ORVA_DESTROY_COMMUNICATION_SERVER}) {
     ASSERT_EQ(ORVA_STOP_COMMUNICATION_SERVER(camera.server), 0u);
