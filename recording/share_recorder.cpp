@@ -26,8 +26,7 @@ Status CAVShareRecorder::StartRecord(uint32_t flags, const FileTarget& target, s
   FeedSettings settings = SettingsFor(flags);
   if (!settings.IsComplete()) return status::InvalidArgument;
   settings.countsFrames = (flags & ORVA_RECORD_FILE) && FileSink::CountsFrames(target);
-  const bool encodesForFile = (flags & ORVA_RECORD_FILE) && (flags & ORVA_RECORD_ENCODE);
-  if (encodesForFile || callbacks.media.IsSet())
+  if ((flags & ORVA_RECORD_ENCODE) && ((flags & ORVA_RECORD_FILE) || callbacks.media.IsSet()))
     settings.audio.encoderFormat =
         FileSink::FitAudioFormat(target, settings.video.encoder.format, settings.audio.encoderFormat);
   return Begin(settings, target, begun);

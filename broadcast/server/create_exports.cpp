@@ -27,7 +27,7 @@ Status CreateServer(const char* name, uint32_t number, void** handle, Build buil
     if (!IsBelow("the server number", number, ORVA_BROADCAST_SERVERS) || !AreSet(handle))
       return status::InvalidArgument;
     const std::optional<ServerSettings> settings = build();
-    if (!settings || !IsInRange("sessions", settings->sessions, 0, ORVA_BROADCAST_SESSIONS))
+    if (!settings || !IsInRange("sessions", settings->sessions, 1, ORVA_BROADCAST_SESSIONS))
       return status::InvalidArgument;
     *handle = AddServer(number, *settings);
     return Logged(status::Success, (std::string("%s( %d, ") + format + " )").c_str(), name, number, values...);
@@ -40,8 +40,7 @@ using Settings = std::optional<ServerSettings>;
 
 Settings Create(uint32_t number, const ServerSettings& settings) {
   constexpr uint32_t LastPort = 65535;
-  if (!AreSet(settings.sessions) || !IsInRange("the port", settings.port, 1, LastPort) ||
-      !IsInRange("the HTTP port", settings.httpPort, 0, LastPort))
+  if (!IsInRange("the port", settings.port, 1, LastPort) || !IsInRange("the HTTP port", settings.httpPort, 0, LastPort))
     return std::nullopt;
   WriteLog("CAVShareBroadcastManager::Create( %d, %d, %d, %d )", number, settings.sessions, settings.port,
            settings.httpPort);

@@ -36,6 +36,7 @@ void NetworkSink::Put(MediumState& state, uint32_t track, const Packet& packet, 
   const std::lock_guard guard(state.lock);
   if (!delay) {
     ReleaseDue(state, track, packet.dts, 0); // These packets were queued before the delay was taken away.
+    if (!info.bypassesDelay) Passes(state.control, packet.keyFrame); // A release ends here, too.
     Send(state, track, packet, info.sideData);
   } else if (!info.bypassesDelay) {
     Enqueue(state, track, packet, info.sideData);

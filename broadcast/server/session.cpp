@@ -160,9 +160,13 @@ CAVShareBroadcaster::SessionProperty CAVShareBroadcaster::GetSessionProperty() c
 Status CAVShareBroadcaster::ClearVideoDelay(bool holds, Bytes packet, bool isKeyFrame, double time) {
   using Gate = DelayControl::Gate;
   if (!HasBytes(packet)) return status::InvalidArgument;
+  Gate held = Gate::Held;
+  if (holds)
+    videoDelay.gate = Gate::Held;
+  else if (!videoDelay.gate.compare_exchange_strong(held, Gate::AwaitsKeyFrame) && held == Gate::Open)
+    return status::Success;
   const auto current = CurrentFeed();
-  if (!current || !current->settings.HasVideo() || (!holds && videoDelay.gate == Gate::Open)) return status::Success;
-  videoDelay.gate = holds ? Gate::Held : Gate::AwaitsKeyFrame;
+  if (!current || !current->settings.HasVideo()) return status::Success;
   const Status result = current->video.FeedCompressed(packet, isKeyFrame, {.hostTime = time, .bypassesDelay = true});
   return holds ? result : Status(ORVA_BROADCAST_STATUS_RELEASING);
 }
@@ -170,9 +174,10 @@ Status CAVShareBroadcaster::ClearVideoDelay(bool holds, Bytes packet, bool isKey
 Status CAVShareBroadcaster::ClearAudioDelay(uint32_t track, bool holds, Bytes packet, double time) {
   if (!HasBytes(packet) || !IsBelow("track", track, MaxTracks)) return status::InvalidArgument;
   const auto current = CurrentFeed();
-  if (!current || !current->settings.Tracks()) return status::Success;
-  if (!IsBelow("track", track, current->settings.Tracks())) return status::InvalidArgument;
+  const uint32_t tracks = current ? current->settings.Tracks() : 0;
+  if (tracks && !IsBelow("track", track, tracks)) return status::InvalidArgument;
   audioDelay.gate = holds ? DelayControl::Gate::Held : DelayControl::Gate::Open;
+  if (!tracks) return status::Success;
   return holds ? current->audio.FeedCompressed(track, packet, {.hostTime = time, .bypassesDelay = true})
                : status::Success;
 }

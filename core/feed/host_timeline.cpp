@@ -13,9 +13,10 @@ namespace {
 
 constexpr int64_t Rounding = 10; // the time of day in a double is exact to a few ticks
 
-int64_t PeriodOf(double frameRate) {
+double RateOf(const FeedSettings& settings) {
   constexpr double Slowest = 0.001, Usual = 30;
-  return int64_t(TicksPerSecond / (frameRate > Slowest ? frameRate : Usual));
+  const double stated = settings.video.format.frameRate;
+  return stated > Slowest ? stated : Usual;
 }
 
 // A gap in all streams costs nothing, unless it is filled with silence: an hour of that is 690 MB. But a whole hour is
@@ -35,10 +36,8 @@ int64_t LongestLeap(const FeedSettings& settings, int64_t framePeriod) {
 
 HostTimeline::HostTimeline(const FeedSettings& settings, std::shared_ptr<GroupClock> group)
     : videoLeads(settings.HasVideo()),
-      framePeriod(PeriodOf(settings.video.format.frameRate)),
-      idealRate(!settings.isLive && settings.flags.HasAny(ORVA_RECORD_VIDEO_IDEAL_TIME)
-                    ? settings.video.format.frameRate
-                    : 0),
+      framePeriod(int64_t(TicksPerSecond / RateOf(settings))),
+      idealRate(!settings.isLive && settings.flags.HasAny(ORVA_RECORD_VIDEO_IDEAL_TIME) ? RateOf(settings) : 0),
       group(std::move(group)),
       line(videoLeads ? Video : 0, framePeriod, LongestLeap(settings, framePeriod)) {
   // The members of a group cut the same span by the clock, so that they stay together over many pauses.

@@ -64,7 +64,8 @@ enum {
  *   runs: #ORVA_STATUS_INVALID_ARGUMENT when the key is too long or a session's formats don't suit its flags;
  *   #ORVA_STATUS_NO_ENCODER when an encoder can't be created; #ORVA_STATUS_END when a preview renderer can't;
  *   #ORVA_STATUS_WRONG_STATE when the URL is unusable, the call comes from a callback of the running server, or
- *   such a callback is stuck; #ORVA_STATUS_FAILED when a thread or timer can't be started. */
+ *   such a callback is stuck; #ORVA_STATUS_FAILED when a thread or timer can't be started. But with a key
+ *   that is too long, or inside a callback of its own, a running server goes on. */
 ORVA_API uint32_t ORVA_START_BROADCAST_SERVER(void* server, const char* key);
 
 /** Disconnects the viewers and drops what the delay queues hold. Inside a callback, or when a callback has been
@@ -168,8 +169,8 @@ ORVA_API uint32_t ORVA_GET_VIDEO_BROADCAST_SERVER_PROPERTY_EX(
 /** Changes the rate of the running encoder; viewers stay connected.
  * @param server,session The server, and its session from 0.
  * @param mode,quality,bitRate,gop As for ORVA_SET_VIDEO_BROADCAST_SERVER_PROPERTY(); #ORVA_KEEP leaves a value.
- * @return #ORVA_STATUS_FAILED while the session is stopped, or when the encoder doesn't take the change;
- *   #ORVA_STATUS_INVALID_ARGUMENT also for an unknown mode. */
+ * @return #ORVA_STATUS_FAILED while the session is stopped; #ORVA_STATUS_INVALID_ARGUMENT also for an unknown mode. A
+ *   session without an encoder only keeps the values. */
 ORVA_API uint32_t ORVA_SET_VIDEO_BROADCAST_SERVER_DYNAMIC_PROPERTY_EX(void* server, uint32_t session, uint32_t mode,
                                                                       uint32_t quality, uint32_t bitRate, uint32_t gop);
 

@@ -22,6 +22,9 @@
  * | .mp3        | none                           | any format becomes MP3   | one track                         |
  * | .dcm        | see dicom.h                    | any format becomes PCM   | one audio track, stored as AAC    |
  *
+ * A recording without video needs #ORVA_RECORD_AUDIO_ONLY, also in .wav, .wma and .mp3: else its audio waits for the
+ * first frame.
+ *
  * An audio format "becomes" another only where the recorder encodes it, and not for an unknown extension. Any other
  * codec that the container can't hold makes the start fail; no container holds Opus, G.711, G.722 or G.726. */
 #ifndef ORVA_RECORDING_H
@@ -99,7 +102,7 @@ ORVA_API uint32_t ORVA_START_FAILSAFE_SHARE_RECORD(uint32_t record, const char* 
  * @param noWait 0: wait until the file and the snapshots are finished and their done callbacks have returned. Else only
  *   until the encoders are empty and the media callback, if there is one, has had the file's last bytes, which a disk
  *   that hangs holds up; a long series of snapshots may then still be reported.
- * @param milliseconds The longest wait, also for the encoders; 0: as with `noWait`.
+ * @param milliseconds With `noWait` 0, the longest wait, also for the encoders; 0: as with `noWait`.
  * @return After a wait: #ORVA_STATUS_TIMED_OUT when the time doesn't suffice or a callback doesn't return (the file is
  *   still finished), or #ORVA_STATUS_FAILED when a file of the recording could not be opened or written, as on a full
  *   disk, or was deleted. */
@@ -250,8 +253,8 @@ typedef void (*ORVA_SHARE_RECORD_PICTURE_CALLBACK)(uint32_t record, const char* 
 
 /** Hands over a video packet.
  * @param record The recorder's number.
- * @param time Seconds: the time with which its frame was fed or, with a timer, from the first tick that was
- *   recorded.
+ * @param time Seconds: the time with which its frame was fed, less the pauses before it, or, with a timer, from the
+ *   first tick that was recorded.
  * @param buffer,length The packet; H.264 and H.265 have start codes.
  * @param isKeyFrame Not 0 when decoding can begin here.
  * @param user As it was registered.
@@ -261,7 +264,7 @@ typedef uint32_t (*ORVA_SHARE_RECORD_VIDEO_CALLBACK)(uint32_t record, double tim
 
 /** Hands over a packet, a frame, PCM or the bytes of a file.
  * @param record The recorder's number.
- * @param time Seconds on the clock of the fed data; for the bytes of a file, from its start.
+ * @param time Seconds on the clock of the fed data, less the pauses; for the bytes of a file, from its start.
  * @param buffer,length The data and its bytes.
  * @param user As it was registered.
  * @return 0 to let the data go on; each registration says what other values do. */
@@ -294,8 +297,8 @@ typedef uint32_t (*ORVA_SHARE_RECORD_TIMER_CALLBACK)(uint32_t record, double tim
 ORVA_API uint32_t ORVA_REGISTER_SHARE_RECORD_DONE_CALLBACK(uint32_t record, ORVA_SHARE_RECORD_FILE_CALLBACK callback,
                                                            void* user);
 
-/** Reports on the stream's thread that a file has begun to lose frames or audio: once, until it takes them again. The
- * recording stays started.
+/** Reports on the stream's thread that a file has begun to lose frames or audio: once, until it takes them again. What
+ * can't be encoded is reported each time. The recording stays started.
  *
  * What comes while a disk is full is lost. Once it has space again, the file goes on at a key frame; a stop that waits
  * returns #ORVA_STATUS_FAILED all the same. A file that could not be written to its end is reported here once more, on
@@ -354,8 +357,9 @@ ORVA_API uint32_t ORVA_REGISTER_AUDIO_MX_SHARE_RECORD_CALLBACK(uint32_t record,
                                                                ORVA_SHARE_RECORD_TRACK_CALLBACK callback, void* user);
 
 /** Hands over the bytes of a TS, M3U8, FLV or MP4 recording in order, on the thread of the library that writes the
- * file. MP4 is then fragmented. Without #ORVA_RECORD_FILE the bytes go here alone, and the name only chooses the
- * container. Register it before the start. The result is ignored.
+ * file. MP4 is then fragmented. With #ORVA_RECORD_ENCODE and without #ORVA_RECORD_FILE the bytes go here alone, and
+ * the name only chooses the container. Compressed input needs #ORVA_RECORD_FILE. Register it before the start. The
+ * result is ignored.
  * @param record 0..63.
  * @param callback Null removes it.
  * @param user Passed on to the callback.

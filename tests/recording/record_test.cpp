@@ -529,18 +529,34 @@ TEST_F(Record, CompressedInputBeginsAtAKeyFrameAndIsPreviewed) {
   });
   recorder.On(ORVA_REGISTER_AUDIO_DISPLAY_SHARE_RECORD_CALLBACK,
               [&](double, uint8_t*, uint32_t length) { previewedAudio += length; });
-  ASSERT_EQ(recorder.Start(path, ORVA_RECORD_FILE | ORVA_RECORD_DECODE), 0u);
-  ASSERT_EQ(source.Start("", ORVA_RECORD_ENCODE | ORVA_RECORD_ON_FEEDING_THREAD), 0u);
-  source.Feed(0, 45);
-  source.Stop();
-  recorder.Stop();
+  recorder.On(ORVA_REGISTER_MEDIA_SHARE_RECORD_CALLBACK, [](double, uint8_t*, uint32_t) {}); // changes no format
+  for (const std::string& name : {path, directory.File("record.avi")}) {
+    SCOPED_TRACE(name);
+    index = 0;
+    previewed.clear();
+    previewedAudio = 0;
+    ASSERT_EQ(recorder.Start(name, ORVA_RECORD_FILE | ORVA_RECORD_DECODE), 0u);
+    ASSERT_EQ(source.Start("", ORVA_RECORD_ENCODE | ORVA_RECORD_ON_FEEDING_THREAD), 0u);
+    source.Feed(0, 45);
+    source.Stop();
+    recorder.Stop();
 
-  const MediaFile file = ReadMediaFile(path);
-  ASSERT_TRUE(Plays(file, 1, 1));
-  EXPECT_EQ(file.video[0].Numbers(), Counting(15, 30));
-  EXPECT_NEAR(ToneLag(file.video[0], file.audio[0], source.toneFrame), 0, 0.005);
-  EXPECT_EQ(previewed, Counting(15, 30));
-  EXPECT_NEAR(double(previewedAudio) / (SampleRate * 4), 1.5, 0.06);
+    const MediaFile file = ReadMediaFile(name);
+    ASSERT_TRUE(Plays(file, 1, 1));
+    EXPECT_EQ(file.video[0].Numbers(), Counting(15, 30));
+    EXPECT_EQ(file.audio[0].codec, "aac");
+    EXPECT_NEAR(ToneLag(file.video[0], file.audio[0], source.toneFrame), 0, 0.012); // AVI counts whole packets
+    EXPECT_EQ(previewed, Counting(15, 30));
+    EXPECT_NEAR(double(previewedAudio) / (SampleRate * 4), 1.5, 0.06);
+  }
+}
+
+TEST_F(Record, IdealTimesOfARecorderWithoutAFrameRateAreThoseOfThirtyFramesASecond) {
+  recorder.Set({.frameRate = 0});
+  ASSERT_EQ(recorder.Start(path, Direct | ORVA_RECORD_VIDEO_ONLY | ORVA_RECORD_VIDEO_IDEAL_TIME), 0u);
+  for (int index = 0; index < 61; ++index) recorder.FeedFrame(index, 0);
+  recorder.Stop();
+  EXPECT_NEAR(ReadMediaFile(path).video.at(0).frames.back().time, 2, 0.01);
 }
 
 TEST_F(Record, CompressedInputGoesOnAtAKeyFrameAfterAPause) {

@@ -177,6 +177,31 @@ TEST(BroadcastSession, AHeldDelayQueueIsReplacedUntilItsNextKeyFrame) {
   EXPECT_NEAR(LargestStep(file.video[0]), 1.0 / Rate, 0.003);
 }
 
+TEST(BroadcastSession, AHoldOutlivesAStopAndAReleaseEndsAlsoWithoutADelay) {
+  const auto live = Encode(0, 60);
+  Server server(Server::Hls, {.flags = PacketsOnly});
+  const auto clear = [&](uint32_t hold, const HostPacket& packet) {
+    return ORVA_CLEAR_VIDEO_BROADCAST_SERVER_DELAY_LIVE_BUFFER(
+        server, 0, hold, packet.data.data(), uint32_t(packet.data.size()), packet.isKeyFrame, packet.time);
+  };
+  ASSERT_EQ(ORVA_SET_SESSION_BROADCAST_SERVER_PROPERTY(server, 0, nullptr, 999, 0), 0u);
+  EXPECT_EQ(clear(1, live[0]), 0u);
+  for (const int frames : {0, 30}) {
+    ASSERT_EQ(server.Start(), 0u);
+    for (const HostPacket& packet : live) ASSERT_EQ(FeedPacket(server, packet), 0u);
+    const MediaFile file = server.Recorded();
+    EXPECT_EQ(file.video.empty() ? std::vector<int>() : file.video[0].Numbers(), Counting(0, frames));
+    EXPECT_EQ(clear(0, live[0]), 0u);
+  }
+
+  ASSERT_EQ(ORVA_SET_SESSION_BROADCAST_SERVER_PROPERTY(server, 0, nullptr, 0, 0), 0u);
+  ASSERT_EQ(server.Start(), 0u);
+  EXPECT_EQ(clear(1, live[0]), 0u);
+  EXPECT_EQ(clear(0, live[1]), ORVA_BROADCAST_STATUS_RELEASING);
+  for (const HostPacket& packet : live) ASSERT_EQ(FeedPacket(server, packet), 0u);
+  EXPECT_EQ(clear(0, live[1]), 0u);
+}
+
 TEST(BroadcastSession, HeldAudioIsReplacedAtOnce) {
   constexpr uint32_t BlockBytes = SampleRate * 4 / 50;
   Server server(Server::Rtsp,
