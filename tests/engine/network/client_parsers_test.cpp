@@ -2,6 +2,7 @@
 #include "companions/bytes.h"
 #include "companions/net/tcp.h"
 #include "engine/network/source/av1_depacketizer.h"
+#include "engine/network/source/hls/packet_buffer.h"
 #include "engine/network/source/pace.h"
 #include "engine/network/source/rtp_medium.h"
 #include "engine/network/source/rtp_receiver.h"
@@ -13,6 +14,7 @@
 #include "tests/support/temporary_directory.h"
 
 #include <cmath>
+#include <future>
 
 #include <gtest/gtest.h>
 
@@ -22,6 +24,13 @@ namespace {
 using test::NumberedClip, test::ReadFile, test::TemporaryDirectory;
 
 using Data = std::vector<uint8_t>;
+
+SourcePacket PacketAt(double seconds, int stream = 0) {
+  SourcePacket packet;
+  packet.libav->stream_index = stream;
+  packet.libav->pts = packet.libav->dts = SecondsToTicks(seconds);
+  return packet;
+}
 
 TEST(Av1Depacketizer, TakesEveryFormOfAggregationAndDropsWhatIsIncomplete) {
   const struct {
@@ -293,9 +302,7 @@ TEST(ReceivedTimes, TellAGapBehindAStallFromARestart) {
     Timeline timeline;
     double last = 0;
     const auto place = [&](int stream, double sent, double arrival) {
-      SourcePacket packet;
-      packet.libav->stream_index = stream;
-      packet.libav->pts = packet.libav->dts = SecondsToTicks(sent);
+      SourcePacket packet = PacketAt(sent, stream);
       timeline.Place(packet, SecondsToTicks(Begin + arrival), {});
       return TicksToSeconds(packet.Pts()) - Begin;
     };
@@ -313,6 +320,24 @@ TEST(ReceivedTimes, TellAGapBehindAStallFromARestart) {
       last = picture;
     }
   }
+}
+
+// The encoder has been away, and one rendition goes on first.
+TEST(PacketBuffer, ARenditionThatLagsFromTheStartOnIsTakenOnceItComes) {
+  hls::PacketBuffer buffer(2);
+  const auto track = std::make_shared<const StreamInfo>(DescribeAudioStream(audio::Pcm, {}));
+  for (const size_t rendition : {0, 1}) {
+    buffer.AwaitDemand(rendition);
+    buffer.Announce(rendition, {track}, /*isInterleaved=*/false);
+  }
+  buffer.SetLagging(1);
+  for (const double time : {1, 2}) {
+    buffer.Push(0, 0, PacketAt(time), track);
+    ASSERT_TRUE(buffer.Pop([] { return false; }));
+  }
+  const std::future<void> pushed = std::async(std::launch::async, [&] { buffer.Push(1, 0, PacketAt(2), track); });
+  EXPECT_EQ(pushed.wait_for(std::chrono::seconds(5)), std::future_status::ready);
+  buffer.Close();
 }
 
 // RTP has PTS only. A pause between two frames must not become a pause between the DTS and the PTS of one, or a

@@ -133,7 +133,7 @@ bool PacketBuffer::IsFull(const Rendition& rendition) const {
   int64_t from = reached;
   for (const Track& track : rendition.tracks)
     if (reached == NoTime && !track.waiting.empty()) from = std::max(from, track.waiting.front().packet.Dts());
-  return from != NoTime && rendition.end - from > (isEstablished ? MostAhead : MostAheadOfFormats);
+  return from != NoTime && rendition.end > from + (isEstablished ? MostAhead : MostAheadOfFormats);
 }
 
 void PacketBuffer::Push(size_t index, size_t number, SourcePacket packet, const TrackInfo& info) {
