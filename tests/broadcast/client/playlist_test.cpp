@@ -216,6 +216,12 @@ TEST(HlsClient, AnAdvertInOtherCodecsNeedsNoMark) {
   EXPECT_NEAR(double(seen.samples.size()) / 2 / 48000, count * Frames * FramePeriod, 0.3);
 }
 
+// These options cut a clip into two playlists, which the master names. ffmpeg 7 leaves the video out of its own.
+constexpr char SoundApart[] = "-var_stream_map v:0,agroup:sound\\ a:0,agroup:sound";
+constexpr char Master[] =
+    "#EXTM3U\n#EXT-X-MEDIA:TYPE=AUDIO,GROUP-ID=\"sound\",NAME=\"a\",DEFAULT=YES,URI=\"part1.m3u8\"\n"
+    "#EXT-X-STREAM-INF:BANDWIDTH=300000,AUDIO=\"sound\"\npart0.m3u8\n";
+
 TEST(HlsClient, EveryFormOfPlaylistIsReadToItsEnd) {
   constexpr int Frames = 50, ToneFrame = 30;
   const struct {
@@ -223,11 +229,7 @@ TEST(HlsClient, EveryFormOfPlaylistIsReadToItsEnd) {
   } cases[] = {{"PartsOfOneFile", "-hls_flags single_file"},
                {"Encrypted", "-hls_key_info_file key.txt"},
                {"PartsOfMp4", "-hls_segment_type fmp4 -hls_flags single_file"},
-               {"SoundApart", "-var_stream_map v:0,agroup:sound\\ a:0,agroup:sound"}};
-  // ffmpeg 7 leaves the video out of its own.
-  constexpr char Master[] =
-      "#EXTM3U\n#EXT-X-MEDIA:TYPE=AUDIO,GROUP-ID=\"sound\",NAME=\"a\",DEFAULT=YES,URI=\"part1.m3u8\"\n"
-      "#EXT-X-STREAM-INF:BANDWIDTH=300000,AUDIO=\"sound\"\npart0.m3u8\n";
+               {"SoundApart", SoundApart}};
   for (const auto& [name, options] : cases) {
     SCOPED_TRACE(name);
     Peers peers;
@@ -236,7 +238,7 @@ TEST(HlsClient, EveryFormOfPlaylistIsReadToItsEnd) {
     peers.directory.Write("key.txt", site + "/key.bin\n" + peers.File("key.bin") + "\n");
     std::string placed = options;
     if (const size_t at = placed.find("key.txt"); at != placed.npos) placed.replace(at, 7, peers.File("key.txt"));
-    const bool isMaster = options.find("agroup") != options.npos;
+    const bool isMaster = options == SoundApart;
     if (isMaster) peers.directory.Write("all.m3u8", Master);
     NumberedClip{.options = H264 + "-c:a aac -f hls -hls_time 0.4 -hls_list_size 0 " + placed,
                  .frames = Frames,
@@ -441,14 +443,17 @@ TEST(HlsClient, AudioInPlainAacKeepsItsPlace) {
 TEST(HlsClient, AServerThatIsBusyIsAskedAgain) {
   constexpr int Frames = 50;
   Peers peers;
-  NumberedClip{.options = H264 + "-c:a aac -hls_list_size 0", .frames = Frames}.Write(peers.File("clip.m3u8"));
-  peers.directory.Write("all.m3u8", "#EXTM3U\n#EXT-X-STREAM-INF:BANDWIDTH=1000\nclip.m3u8\n");
+  NumberedClip{.options = H264 + "-c:a aac -f hls -hls_list_size 0 " + SoundApart, .frames = Frames}.Write(
+      peers.File("part%v.m3u8"));
+  peers.directory.Write("all.m3u8", Master);
   peers.Listen("python3 -B " + SourcePath("tests/broadcast/client/busy_peer.py ") + std::to_string(peers.port) + " " +
                peers.directory.Path());
   Client client("http://" + peers.Address() + "/all.m3u8");
   client.Start();
   ASSERT_TRUE(client.WaitForFailure()); // the end
-  EXPECT_EQ(client.Seen().numbers, Counting(0, Frames));
+  const Received seen = client.Seen();
+  EXPECT_EQ(seen.numbers, Counting(0, Frames));
+  EXPECT_NEAR(double(seen.samples.size()) / 2 / 48000, Frames * FramePeriod, 0.3);
 }
 
 TEST(HlsClient, ARefusedKeyIsARefusedLogin) {

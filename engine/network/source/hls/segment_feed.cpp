@@ -59,7 +59,7 @@ void SegmentFeed::Begin(const Place& wanted) {
   lostBefore = 0;
   hasEnded = true;
   mustReload = false;
-  status = 0;
+  refusals = status = 0;
 }
 
 bool SegmentFeed::IsGivenUp() const {
@@ -154,7 +154,9 @@ bool SegmentFeed::Reload() {
   if (fresh) return true;
   if (context.isCanceled()) return false;
   const bool isTooLarge = text || download.Result() == http_client::Download::End::TooLarge;
-  if (!playlist || isTooLarge) {
+  const bool isBusy = download.Result() == http_client::Download::End::Refused && !StatusOf(download);
+  const bool mayComeLater = playlist || (isBusy && ++refusals < MostRefusals);
+  if (isTooLarge || !mayComeLater) {
     status = isTooLarge ? network_status::TooMuchData : StatusOf(download);
     CompanionLog("NetworkSource( %s ) FAIL!! %s", RedactUrls(url).c_str(),
                  isTooLarge ? "THE PLAYLIST IS TOO LARGE" : download.Error().c_str());
