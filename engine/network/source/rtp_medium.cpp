@@ -60,6 +60,7 @@ bool RtpMedium::NextOfOthers(SourcePacket& packet, int64_t now) {
   while (!unpacker.Read(packet)) {
     const std::optional<RtpPayload> received = receiver->Next(now);
     if (!received) return false;
+    if (received->type != description.formats[0]) continue; // libav doesn't take it, and would begin with another
     unpacker.Put(isTransportStream ? opening.Filter(received->packet, received->data) : received->packet);
     // libav doesn't take 0 for the first timestamp.
     if (!libavZero && uint32_t(received->count)) libavZero = received->count;

@@ -216,6 +216,22 @@ TEST(RtpMedium, TakesUnitsWithStartCodes) {
   }
 }
 
+// A telephone may begin with comfort noise.
+TEST(RtpMedium, PacketsOfAnotherTypeDontMoveTheAudio) {
+  constexpr uint64_t G711 = 0, Noise = 13;
+  const SdpSession session = ReadSdp("v=0\r\nm=audio 5004 RTP/AVP 0 13\r\n");
+  network::PeerTimes times;
+  const std::unique_ptr<RtpMedium> medium = RtpMedium::Open(session.media[0], Ticks(), times);
+  SourcePacket packet;
+  for (const auto& [number, type, second] : {std::tuple(1, Noise, 1), {2, G711, 6}}) {
+    medium->Take(BigEndian(0x80, 1) + BigEndian(type, 1) + BigEndian(uint64_t(number), 2) +
+                     BigEndian(uint64_t(8000 * second), 4) + BigEndian(1, 4) + std::string(160, 'a'),
+                 "", second * TicksPerSecond);
+    EXPECT_EQ(medium->Next(packet, second * TicksPerSecond + TicksPerSecond / 2), type == G711);
+  }
+  EXPECT_NEAR(TicksToSeconds(packet.Pts()), 6, 0.1);
+}
+
 TEST(SdpReader, ADescriptionOfThousandsOfMediaCostsFewDescriptors) {
   std::string text = "v=0\r\n";
   for (int medium = 0; medium < 3000; ++medium)
