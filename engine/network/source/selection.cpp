@@ -27,18 +27,19 @@ bool Selection::Choose(uint32_t output, Ids ids) {
 
 Selection::Ids Selection::Chosen(uint32_t output) const {
   const std::lock_guard guard(lock);
-  if (output) return chosen[output].value_or(Ids{});
-  return chosen[0] && !AreGone(*chosen[0]) ? *chosen[0] : DefaultIds();
+  const std::optional<Ids>& own = chosen[output];
+  if (output) return own.value_or(Ids{});
+  const bool isThere = own && IsOffered(Type::Video, own->video) && IsOffered(Type::Audio, own->audio);
+  return isThere ? *own : DefaultIds(own.value_or(Ids{}).video);
 }
 
-// They were those of an earlier sender.
-bool Selection::AreGone(Ids ids) const {
-  if (ids.video != NoStreamId) return !IsOffered(Type::Video, ids.video);
-  return !IsOffered(Type::Audio, ids.audio);
-}
-
-Selection::Ids Selection::DefaultIds() const {
-  const auto video = std::ranges::find(offered, Type::Video, &MediaInfo::type);
+// Returns the first video, or the one that is wanted if it is still there, with the first audio that goes with it.
+Selection::Ids Selection::DefaultIds(int32_t wantedVideo) const {
+  const auto isWanted = [&](const MediaInfo& stream) {
+    return stream.type == Type::Video && stream.streamId == wantedVideo;
+  };
+  auto video = std::ranges::find_if(offered, isWanted);
+  if (video == offered.end()) video = std::ranges::find(offered, Type::Video, &MediaInfo::type);
   const auto audio = std::ranges::find_if(offered, [&](const MediaInfo& stream) {
     return stream.type == Type::Audio && (video == offered.end() || stream.programId == video->programId ||
                                           stream.programId == AllPrograms || video->programId == AllPrograms);

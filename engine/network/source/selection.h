@@ -24,8 +24,7 @@ class Selection {
 
  private:
   bool IsOffered(MediaInfo::Type type, int32_t id) const;
-  bool AreGone(Ids ids) const;
-  Ids DefaultIds() const;
+  Ids DefaultIds(int32_t wantedVideo) const;
 
   mutable std::mutex lock; // guards the next two
   std::vector<MediaInfo> offered;

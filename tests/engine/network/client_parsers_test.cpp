@@ -8,6 +8,7 @@
 #include "engine/network/source/rtp_receiver.h"
 #include "engine/network/source/rtsp_parameters.h"
 #include "engine/network/source/rtsp_transport.h"
+#include "engine/network/source/selection.h"
 #include "engine/network/source/timeline.h"
 #include "engine/transport_packet.h"
 #include "tests/support/numbered_clip.h"
@@ -354,6 +355,36 @@ TEST(PacketBuffer, ARenditionThatLagsFromTheStartOnIsTakenOnceItComes) {
   const std::future<void> pushed = std::async(std::launch::async, [&] { buffer.Push(1, 0, PacketAt(2), track); });
   EXPECT_EQ(pushed.wait_for(std::chrono::seconds(5)), std::future_status::ready);
   buffer.Close();
+}
+
+TEST(Selection, GoesOnWithWhatASenderHasInPlaceOfWhatWasChosen) {
+  constexpr auto Video = MediaInfo::Type::Video, Audio = MediaInfo::Type::Audio;
+  using Stream = std::tuple<MediaInfo::Type, int32_t, int32_t>; // with its id and its program
+  const struct {
+    const char* name;
+    Selection::Ids chosen;
+    std::vector<Stream> offered;
+    Selection::Ids expected;
+  } cases[] = {{"all is there", {2, 4}, {{Video, 1, 1}, {Video, 2, 1}, {Audio, 3, 1}, {Audio, 4, 1}}, {2, 4}},
+               {"all is gone", {2, 4}, {{Video, 5, 1}, {Audio, 6, 1}, {Audio, 7, 1}}, {5, 6}},
+               {"the audio is gone",
+                {2, 4},
+                {{Video, 1, 1}, {Audio, 3, 1}, {Video, 2, 2}, {Audio, 5, 2}, {Audio, 6, 2}},
+                {2, 5}},
+               {"no audio was wanted", {2, NoStreamId}, {{Video, 2, 1}, {Audio, 5, 1}, {Audio, 6, 1}}, {2, NoStreamId}},
+               {"a radio station has video now", {NoStreamId, 4}, {{Video, 2, 1}, {Audio, 5, 1}}, {2, 5}}};
+  for (const auto& [name, chosen, offered, expected] : cases) {
+    std::vector<MediaInfo> infos;
+    for (const auto& [type, id, program] : offered) {
+      MediaInfo& info = infos.emplace_back();
+      info.type = type, info.streamId = id, info.programId = program;
+    }
+    Selection selection;
+    ASSERT_TRUE(selection.Choose(0, chosen));
+    selection.Offer(infos);
+    const Selection::Ids found = selection.Chosen(0);
+    EXPECT_EQ(std::pair(found.video, found.audio), std::pair(expected.video, expected.audio)) << name;
+  }
 }
 
 // RTP has PTS only. A pause between two frames must not become a pause between the DTS and the PTS of one, or a
