@@ -18,6 +18,15 @@ constexpr bool IsTime(int64_t time) { return time > -FarthestTime && time < Fart
 inline constexpr int64_t MostStepBack = TicksPerSecond, MostStepAhead = 10 * TicksPerSecond;
 constexpr bool GoesOn(int64_t step, int64_t waited) { return step >= -MostStepBack && step <= waited + MostStepAhead; }
 
+// The clock of a transport stream has 33 bits, and wraps after 26.5 hours. A demuxer counts on then, but one that
+// begins later has missed that. So of all offsets that may be meant between the times of two, this returns the nearest
+// to `expected`.
+constexpr int64_t AcrossWraps(int64_t offset, int64_t expected) {
+  constexpr int64_t Wrap = (int64_t(1) << 33) * (TicksPerSecond / 10000) / 9;
+  const int64_t error = expected - offset;
+  return offset + (error + (error < 0 ? -Wrap : Wrap) / 2) / Wrap * Wrap;
+}
+
 inline constexpr int MostReordered = 16; // frames, in all codecs
 
 } // namespace orva

@@ -56,11 +56,13 @@ int64_t Timeline::FindOffset(const Track& track, int64_t time, int64_t now, cons
   const int64_t expected = latestTime + now - latestArrival;
   const int64_t skew = track.lastTime == NoTime || timing.hasLongRuns ? MostFirstSkew : MostSkew;
   // Another stream of the same clock may have made this jump already.
-  for (const auto& [index, other] : tracks)
+  for (const auto& [index, other] : tracks) {
+    const int64_t offset = AcrossWraps(other.offset, expected - time);
     if (&other != &track && other.lastTime != NoTime &&
-        (timing.isOneLine || std::abs(time + other.offset - expected) < skew) &&
-        (track.lastTime == NoTime || other.offset != track.offset))
-      return other.offset;
+        (timing.isOneLine || std::abs(time + offset - expected) < skew) &&
+        (track.lastTime == NoTime || offset != track.offset))
+      return offset;
+  }
   return (track.lastTime == NoTime ? expected : std::max(expected, track.lastTime) + Gap) - time;
 }
 

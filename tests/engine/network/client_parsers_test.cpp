@@ -339,6 +339,34 @@ TEST(ReceivedTimes, TellAGapBehindAStallFromARestart) {
   }
 }
 
+// The clock of a transport stream starts over after 26.5 hours, and the demuxer counts on. One that begins later has
+// missed that.
+TEST(ReceivedTimes, AStreamThatJoinsAfterAWrapIsInSync) {
+  constexpr double Wrap = double(uint64_t(1) << 33) / 90000, Late = 0.4;
+  Timeline timeline;
+  for (const auto& [stream, sent, arrival] :
+       {std::tuple(0, Wrap - 1, 1), {0, Wrap, 2}, {0, Wrap + 1, 3}, {1, 1 - Late, 3}}) {
+    SourcePacket packet = PacketAt(sent, stream);
+    timeline.Place(packet, arrival * TicksPerSecond, {});
+    EXPECT_NEAR(TicksToSeconds(packet.Pts()), arrival - (stream ? Late : 0), 0.001);
+  }
+
+  hls::PacketBuffer buffer(2);
+  const auto track = std::make_shared<const StreamInfo>(DescribeAudioStream(audio::Pcm, {}));
+  for (const size_t rendition : {0, 1}) {
+    buffer.AwaitDemand(rendition);
+    buffer.Announce(rendition, {track}, /*isInterleaved=*/false);
+  }
+  for (const auto& [rendition, sent, time] :
+       {std::tuple(0, Wrap - 1, 0.), {0, Wrap, 1.}, {0, Wrap + 1, 2.}, {1, 1 + Late, 2 + Late}}) {
+    buffer.SetLagging(size_t(1 - rendition));
+    buffer.Push(size_t(rendition), 0, PacketAt(sent), track);
+    const std::optional<hls::PacketBuffer::Out> out = buffer.Pop([] { return false; });
+    ASSERT_TRUE(out);
+    EXPECT_NEAR(TicksToSeconds(out->packet.Dts()), time, 0.001);
+  }
+}
+
 // The encoder has been away, and one rendition goes on first.
 TEST(PacketBuffer, ARenditionThatLagsFromTheStartOnIsTakenOnceItComes) {
   hls::PacketBuffer buffer(2);

@@ -86,15 +86,18 @@ void PacketBuffer::ChooseOffset(Rendition& rendition, const Track& track, int64_
     const int64_t step = time + *offset - expected;
     return hasBegun ? GoesOn(step, 2 * lost) : std::abs(step) < MostSkew;
   };
+  const auto tryKnown = [&](int64_t offset) {
+    if (!fits(rendition.offset)) rendition.offset = expected == NoTime ? offset : AcrossWraps(offset, expected - time);
+  };
   if (fits(rendition.offset)) return;
   const bool isFirst = !rendition.offset;
   std::swap(rendition.offset, rendition.otherOffset);
   const auto known = offsets.find(rendition.run.clock);
-  if (!fits(rendition.offset) && known != offsets.end()) rendition.offset = known->second;
+  if (known != offsets.end()) tryKnown(known->second);
   // Where a rendition joins, a break may have left the playlists of the others already, and isn't counted there.
   const bool joins = rendition.end == NoTime && rendition.run.clock < Run::FirstOwnClock;
   for (const Rendition& other : renditions)
-    if (joins && other.offset && !fits(rendition.offset)) rendition.offset = other.offset;
+    if (joins && other.offset) tryKnown(*other.offset);
   if (fits(rendition.offset)) return;
   rendition.offset = (expected == NoTime ? 0 : expected + (isFirst ? lost : 0)) - time;
   offsets[rendition.run.clock] = *rendition.offset;
