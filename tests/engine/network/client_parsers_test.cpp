@@ -385,6 +385,31 @@ TEST(PacketBuffer, ARenditionThatLagsFromTheStartOnIsTakenOnceItComes) {
   buffer.Close();
 }
 
+// The playlist, its server and all that it names are replaced while the host has chosen another language.
+TEST(SegmentFeed, LoadsAllAnewWhereItBeginsAgain) {
+  const TemporaryDirectory directory;
+  directory.Write("a.m3u8", "#EXTM3U\n#EXT-X-TARGETDURATION:1\n#EXT-X-MAP:URI=\"header\"\n#EXTINF:1,\nsegment\n");
+  directory.Write("segment", "frames");
+  const std::string url = http_client::LocalUrl(directory.File("a.m3u8"));
+  hls::SegmentFeed feed({.session = std::make_shared<http_client::DownloadSession>(url),
+                         .memory = std::make_shared<NetworkMemory>(),
+                         .isCanceled = [] { return false; },
+                         .sleepUntil = [](auto) {},
+                         .onIdle = [] {},
+                         .mostPlaylistBytes = 1 << 20},
+                        url);
+  for (const std::string header : {"old", "new"}) {
+    directory.Write("header", header);
+    feed.Begin({});
+    ASSERT_TRUE(feed.Next());
+    uint8_t bytes[3];
+    for (const std::string& expected : {header, std::string("fra")}) {
+      ASSERT_EQ(feed.Read(bytes), sizeof bytes);
+      EXPECT_EQ(AsText(bytes), expected);
+    }
+  }
+}
+
 TEST(Selection, GoesOnWithWhatASenderHasInPlaceOfWhatWasChosen) {
   constexpr auto Video = MediaInfo::Type::Video, Audio = MediaInfo::Type::Audio;
   using Stream = std::tuple<MediaInfo::Type, int32_t, int32_t>; // with its id and its program

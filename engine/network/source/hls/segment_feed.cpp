@@ -60,6 +60,7 @@ void SegmentFeed::Begin(const Place& wanted) {
   hasEnded = true;
   mustReload = false;
   refusals = status = 0;
+  received = 0;
 }
 
 bool SegmentFeed::IsGivenUp() const {
