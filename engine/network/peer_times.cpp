@@ -125,7 +125,7 @@ uint32_t PeerTimes::TakePacket(Stream& stream, const RtpStamp& packet, int64_t a
     stream.line = {arrival, arrival};
     stream.firstPacket = arrival;
     if (!periodStart) periodStart = latestArrival = arrival;
-  } else if (behind > 0 && behind < MostMisorder) {
+  } else if (!packet.isFirst && behind > 0 && behind < MostMisorder) {
     return packet.time + stream.leap; // it was sent again, or overtaken
   }
   Compare(arrival);

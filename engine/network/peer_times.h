@@ -31,6 +31,7 @@ class PeerTimes {
     uint16_t number = 0;
     uint32_t time = 0, clockRate = 0;
     bool isAudio = false;
+    bool isFirst = false; // of a new numbering
   };
 
   std::shared_ptr<Stream> AddStream();

@@ -93,7 +93,7 @@ void RtpReceiver::TakePacket(std::string_view packet, int64_t now) {
   const uint32_t timestamp = NumberAt(packet, 4);
   if (const auto [entry, isNew] = waiting.try_emplace(number, std::string(packet), now); isNew) {
     entry->second.steadyStamp =
-        times.TakePacket(*stream, {sequence, timestamp, settings.clockRate, settings.isAudio}, now);
+        times.TakePacket(*stream, {sequence, timestamp, settings.clockRate, settings.isAudio, number == first}, now);
     ++received;
     waitingBytes += packet.size() + PacketOverhead;
   }

@@ -100,6 +100,25 @@ TEST(RtpReceiver, BringsPacketsIntoTheirOrderAndTellsWhatIsMissing) {
     EXPECT_EQ(ReceiveRtp(numbers, reorderLimit, pause), payloads) << testing::PrintToString(numbers);
 }
 
+// A camera that numbers its packets from 1 on is restarted before there are many.
+TEST(RtpReceiver, ANewSenderMayUseTheNumbersOfTheOneBefore) {
+  network::PeerTimes times;
+  RtpReceiver receiver({}, times);
+  int64_t now = TicksPerSecond;
+  for (const uint64_t source : {1, 2}) {
+    now += TicksPerSecond;
+    for (uint64_t number = 1; number < 60; ++number) {
+      now += TicksPerSecond / 25;
+      receiver.Take(BigEndian(0x8060, 2) + BigEndian(number, 2) + BigEndian(source * 1'000'000'000 + number * 3600, 4) +
+                        BigEndian(source, 4) + "frame",
+                    "camera", now);
+      const std::optional<RtpPayload> next = receiver.Next(now);
+      ASSERT_TRUE(next);
+      EXPECT_NEAR(TicksToSeconds(receiver.TimeOf(next->steadyStamp, next->arrival) - now), 0, 0.1) << number;
+    }
+  }
+}
+
 // The format of the audio may be known long before the next frame comes. The client must not report a stream without
 // video then.
 TEST(RtpMedium, KnowsAllStreamsOfATransportStreamThatItHasJoinedBeforeTheProgramMap) {
