@@ -35,10 +35,8 @@ void CAVManager::OnConsoleDisconnect() {
 void CAVManager::OnConsoleConnect() {
   {
     const std::lock_guard guard(live.lock);
-    if (!monitor.SetSuspended(false)) return;
-    live.Reset();
+    monitor.SetSuspended(false);
   }
-  AttachDisplay();
   monitor.Wake();
 }
 

@@ -73,19 +73,17 @@ Status CAVManager::Create(const std::string& name, uint32_t index, const ViewWin
     const std::lock_guard guard(live.lock);
     if (const Status result = live.Create(name, index, view, routes)) return result;
   }
-  records.Preset(Parts().model);
-  AttachDisplay();
-  if (view.handle && !Parts().model.Is(NoPreviewWindow)) FollowLoginSession();
+  const Hardware parts = Parts();
+  records.Preset(parts.model);
+  if (!parts.model.Is(NoPreviewWindow)) {
+    display.Attach({.display = parts.Display()});
+    if (view.handle) FollowLoginSession();
+  }
   monitor.Start(shared_from_this());
   AcquireLibraryServices();
   // A driver may need time to settle, and these two values say so.
   if (configuration.waitsAfterCreate && !configuration.prefersNewRenderer) std::this_thread::sleep_for(1s);
   return status::Success;
-}
-
-void CAVManager::AttachDisplay() {
-  const Hardware parts = Parts();
-  if (!parts.model.Is(NoPreviewWindow)) display.Attach({.display = parts.Display()});
 }
 
 void CAVManager::Destroy() {

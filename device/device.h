@@ -88,7 +88,6 @@ class CAVManager : public HandleObject, public std::enable_shared_from_this<CAVM
 
  private:
   void Close();
-  void AttachDisplay();
   void WaitForFirstSamples();
   Status Snapshot(const SnapshotJob& request);
   template <class Change>

@@ -52,17 +52,6 @@ bool Card::Open(const std::string& deviceName, uint32_t deviceIndex, const ViewW
   return OpenAudioAtStart() && OpenEncoders();
 }
 
-bool Card::Rebuild(uint32_t audioInput) {
-  // The frames of these cards come from the encoder, which stays.
-  if (parts.model.Is(PreviewThroughEncoder)) return true;
-  Destroy(parts.audio);
-  if (parts.model.family == family::SoundCard) return OpenSoundCard(audioInput);
-  if (!OpenVideo()) return false;
-  if (!input::IsSoundCard(audioInput)) return OpenAudioAtStart();
-  OpenSoundCard(audioInput); // A failure is no reason to give up, since the video works without the sound card.
-  return true;
-}
-
 void Card::Close() {
   if (parts.video >= 0 && parts.model.Is(FollowsInput)) {
     LUMSDK_SET_CUSTOM_PROPERTY(parts.video, property::FollowInput, 0);

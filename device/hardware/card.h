@@ -65,7 +65,6 @@ class Card {
 
   // The result is false when a component that the device needs can't be created.
   bool Open(const std::string& name, uint32_t index, const ViewWindow& view, const SampleRoutes& routes);
-  bool Rebuild(uint32_t audioInput); // This recreates the capture components, and keeps the encoders.
   void Close();
 
   // Each of these replaces the audio component.
@@ -81,7 +80,6 @@ class Card {
   void Stop();
 
   const Hardware& Parts() const { return parts; }
-  const std::string& Name() const { return name; }
   uint32_t Index() const { return index; }
   WindowHandle Window() const { return view.handle; }
   uint32_t AudioBlockBytes() const; // size of the blocks into which the card's own audio is cut; 0: as it comes

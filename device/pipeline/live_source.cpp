@@ -44,16 +44,6 @@ Status CAVLive::Create(const std::string& name, uint32_t index, const ViewWindow
   return result;
 }
 
-void CAVLive::Reset() {
-  const bool isOpen = card.Rebuild(settings.audioInput);
-  if (isOpen) {
-    (void)SelectVideoInput(card.Parts(), settings, settings.videoInput, false);
-    (void)SelectAudioInput(card, settings, settings.audioInput);
-  }
-  ForgetFormat();
-  WriteLog("CAVLive::Reset( %s, %d ) %s", card.Name(), card.Index(), Outcome(isOpen));
-}
-
 void CAVLive::Destroy() {
   card.Close();
   ForgetFormat();

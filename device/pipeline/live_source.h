@@ -15,7 +15,6 @@ class CAVLive : public CAVAlphaBlender {
 
   // ---- The device lock guards these functions and members
   Status Create(const std::string& name, uint32_t index, const ViewWindow& view, const SampleRoutes& routes);
-  void Reset(); // This recreates the capture components.
   void Destroy();
 
   void SetFormat(const SignalFormat& newFormat);

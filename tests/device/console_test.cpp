@@ -113,13 +113,20 @@ TEST_F(Console, EachKindOfDeviceRestsWhileTheConsoleIsAwayIfTheHostWantsIt) {
   Logind logind(directory.File("bus"));
   for (const char* name : {PlainCard, "DK5917 USB", "CAMERA"}) {
     SCOPED_TRACE(name);
+    std::atomic<bool> isMissed = false;
     Card card(Small, name, window.Handle());
     ASSERT_TRUE(logind.ServeClient());
     ASSERT_EQ(ORVA_SET_VIDEO_MIRROR(card, 1, 0), 0u);
     card.Run();
+    ORVA_REGISTER_NO_SIGNAL_DETECTED_CALLBACK(
+        card, [](void*, uint32_t, uint32_t, void* missed) { *static_cast<std::atomic<bool>*>(missed) = true; },
+        &isMissed);
     logind.Set("Active", false);
     ASSERT_TRUE(WaitUntil([&] { return !card.IsRunning(); }));
+    card.Script("card out"); // another user may have taken it meanwhile
     logind.Set("Active", true);
+    ASSERT_TRUE(WaitUntil([&] { return isMissed.load(); }));
+    card.Script("card in");
     EXPECT_TRUE(GoesOn(card.frames, 2) && GoesOn(card.blocks, 2));
     EXPECT_TRUE(WaitUntil([&] { return IsNear(window.Screenshot().At(30, 100), BarColors[2], 40); }));
   }
