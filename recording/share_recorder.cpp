@@ -140,13 +140,6 @@ bool CAVShareRecorder::IsStartedByHost() const {
   return current && !current->isOfGroup;
 }
 
-void CAVShareRecorder::ArmRecord(uint64_t time) {
-  const auto recording = Current();
-  if (!recording) return;
-  recording->Files().SetStartReference(time);
-  recording->timeline.Arm();
-}
-
 void CAVShareRecorder::PauseRecord(uint64_t time) {
   if (const auto recording = Current()) recording->timeline.Pause(time);
 }

@@ -24,7 +24,6 @@ class CAVShareRecorder : public FeedOwner {
   void EndRecord(const std::shared_ptr<Recording>& record);
   void WaitForSnapshots(std::chrono::milliseconds limit) { (void)snapshots.WaitForServed(limit); }
   void StopAtExit(); // in the background: the exiting thread may be one of the recording's
-  void ArmRecord(uint64_t time);
   void PauseRecord(uint64_t time);
   void ResumeRecord(uint64_t time);
   void SegmentRecord();

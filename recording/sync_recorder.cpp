@@ -42,9 +42,15 @@ class RecorderMember : public RecordMember {
     Remember(begun);
     return result;
   }
-  void Arm(uint64_t time) override { recorder.ArmRecord(time); }
+  void Arm(uint64_t time) override {
+    const auto running = Remembered();
+    if (!running) return;
+    running->Files().SetStartReference(time);
+    running->timeline.Arm();
+  }
   void BeginStop() override {
     ending = Remembered(); // It may have ended already, and still be writing into the group's file.
+    Remember({});
     recorder.EndRecord(ending);
   }
   void Stop(std::chrono::milliseconds limitForDisk, std::shared_ptr<FileClose>* close) override {
@@ -56,11 +62,14 @@ class RecorderMember : public RecordMember {
   void WaitForSnapshots(std::chrono::milliseconds limit) override { recorder.WaitForSnapshots(limit); }
   bool IsStuck() const override { return recorder.IsStuck(); }
   void Pause(uint64_t time) override {
-    Remember(recorder.Current());
-    recorder.PauseRecord(time);
+    if (const auto running = Remembered()) running->timeline.Pause(time);
   }
-  void Resume(uint64_t time) override { recorder.ResumeRecord(time); }
-  void Segment() override { recorder.SegmentRecord(); }
+  void Resume(uint64_t time) override {
+    if (const auto running = Remembered()) running->timeline.Resume(time);
+  }
+  void Segment() override {
+    if (const auto running = Remembered()) running->Files().RequestSegment();
+  }
 
  private:
   void Remember(std::weak_ptr<Recording> running) {
@@ -77,7 +86,7 @@ class RecorderMember : public RecordMember {
   std::shared_ptr<Recording> ending; // by the group's stop
 
   std::mutex lock;                 // It guards `record`.
-  std::weak_ptr<Recording> record; // A stop ends only this recording.
+  std::weak_ptr<Recording> record; // that the group has started: it controls no other
 };
 
 MediaCallback ToBoth(MediaCallback first, MediaCallback second) {
@@ -112,9 +121,8 @@ CAVSyncRecorder::CAVSyncRecorder(std::vector<Member> newMembers)
 }
 
 void CAVSyncRecorder::Destroy() {
-  // A pause would include what the host has started since.
   const bool isRecording = isFileOpen;
-  if (isRecording) BeginStop(/*pausesFirst=*/false, FileClose::NoTimeLimit);
+  if (isRecording) BeginStop(FileClose::NoTimeLimit);
   if (!WaitForStops()) return; // They hold a reference to the group.
   if (isRecording) WaitForSnapshots(std::chrono::steady_clock::now() + Patience);
   if (!isSingleFile) return;
@@ -138,7 +146,7 @@ Status CAVSyncRecorder::Start(const MemberStart& start, void** files) {
   // Inside a callback the end of the last recording can't be waited for, and it would end the new one too.
   if (CallbackScope::IsInsideAny() && (isFileOpen || IsStopping()))
     return Fail(status::WrongState, "a group can't be restarted inside a callback");
-  if (isFileOpen) BeginStop(/*pausesFirst=*/true, uint32_t(Patience.count()));
+  if (isFileOpen) BeginStop(uint32_t(Patience.count()));
   if (!WaitForStops()) return Fail(status::WrongState, "a callback of the previous recording has not returned");
 
   latestFiles.clear();
@@ -236,10 +244,10 @@ bool CAVSyncRecorder::CreateFile(const MemberStart& start, FileRequest request) 
 }
 
 // Callbacks of the members may wait for the thread that stops the group, so the stop has one of its own.
-void CAVSyncRecorder::BeginStop(bool pausesFirst, uint32_t limitForDisk) {
+void CAVSyncRecorder::BeginStop(uint32_t limitForDisk) {
   const std::lock_guard guard(stopLock);
   if (IsStopping()) return;
-  if (pausesFirst) Pause();
+  Pause(); // The members take different times to stop, but now they all end at one moment.
   stops.Begin([self = shared_from_this(), limitForDisk] { self->StopMembers(limitForDisk); },
               [file = file] { (void)file->writer.Close(true); });
 }
@@ -250,9 +258,8 @@ FileSink::Closes CAVSyncRecorder::LatestFiles() {
 }
 
 Status CAVSyncRecorder::Stop(bool noWait, uint32_t milliseconds) {
-  // The members take different times to stop, but with a pause they all end at one moment.
   const bool waits = !noWait && milliseconds;
-  BeginStop(/*pausesFirst=*/true, waits ? milliseconds : FileClose::NoTimeLimit);
+  BeginStop(waits ? milliseconds : FileClose::NoTimeLimit);
   const std::chrono::milliseconds limit(milliseconds);
   const auto end = std::chrono::steady_clock::now() + limit; // for all that follows
   if (CallbackScope::IsInsideAny() || !WaitForStops(waits ? limit : WithoutLimit)) return status::Success;

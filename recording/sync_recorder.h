@@ -42,7 +42,7 @@ class CAVSyncRecorder : public HandleObject, public std::enable_shared_from_this
   Status StartMembers(MemberStart start, void** files, std::vector<RecordMember*>* started);
   bool CreateFile(const MemberStart& start, FileRequest request);
   // `limitForDisk`: how long each file may hold the stop up while a media callback awaits its last bytes.
-  void BeginStop(bool pausesFirst, uint32_t limitForDisk);
+  void BeginStop(uint32_t limitForDisk);
   void StopMembers(uint32_t limitForDisk);
   FileSink::Closes LatestFiles();
   bool IsStuck() const;

@@ -40,7 +40,7 @@ class RecordMember {
   virtual Status Start(const MemberStart& start) = 0;
   // Recording begins: `time` (media clock) is the same for all members and the start reference of their writers.
   virtual void Arm(uint64_t time) = 0;
-  // Begins to end the recording that the group has last started or paused, and none that the host has started since.
+  // Begins to end the recording that the group has last started, the only one that any of these functions touch.
   // All members do so before Stop waits for the first: their files may lie on several disks.
   virtual void BeginStop() = 0;
   // Lets go of the group's writer. For its own file it waits only until a media callback has had the last bytes, or the

@@ -247,6 +247,9 @@ TEST_F(Group, ItsEndSparesARecordingThatAMemberHasBegunSince) {
       EXPECT_EQ(second.Start(alone), 0u);
     };
     second.FeedFrame(1003);
+    // The first of these joins the one of the callback.
+    for (int stops = stopsFromCallback ? 2 : 0; stops; --stops)
+      EXPECT_EQ(ORVA_STOP_SYNCHRONIZED_RECORD(group, 0, LongWait), 0u);
     ASSERT_EQ(ORVA_DESTROY_SYNCHRONIZED_RECORD(group), 0u);
     EXPECT_EQ(ORVA_PAUSE_SYNCHRONIZED_RECORD(group), ORVA_STATUS_INVALID_ARGUMENT);
     EXPECT_TRUE(Plays(ReadMediaFile(path), 2, 2));
