@@ -153,7 +153,7 @@ Status CAVVirtualCamera::Start() {
   const camera::SlotHeader empty = next->Header();
   if ((hasVideo && !next->video.Open(number, empty.videoCapacity, empty)) ||
       (hasAudio && !next->audio.Open(number, empty.audioCapacity, empty))) {
-    Destroy();
+    snapshots.Clear();
     if (next->video.IsTaken() || next->audio.IsTaken())
       return Fail(status::NotUsable, "another camera with number %u is running", number);
     return Fail(status::NoMemory, "the shared memory of camera %u can't be created", number);

@@ -104,10 +104,11 @@ ORVA_API uint32_t ORVA_GET_AUDIO_VIRTUAL_CAMERA_PROPERTY(void* camera, uint32_t*
 
 /** Makes the rings, and shows the camera to other programs where it can; a running one begins anew.
  * @param camera From ORVA_CREATE_VIRTUAL_CAMERA().
- * @return #ORVA_STATUS_INVALID_ARGUMENT when a format was refused. #ORVA_STATUS_NO_MEMORY when /dev/shm is full, or
- *   a reader still holds a smaller ring; #ORVA_STATUS_NOT_USABLE while another camera with this number, in
- *   whichever process, has one of the rings. The camera is then stopped. Without a device or
- *   PipeWire there are the rings alone, and the log says why. */
+ * @return #ORVA_STATUS_INVALID_ARGUMENT when a format was refused, unless that was for a 0: a stream without a size,
+ *   channels, bits or sample rate is left out. #ORVA_STATUS_NO_MEMORY when /dev/shm is full, or a reader still holds a
+ *   smaller ring; #ORVA_STATUS_NOT_USABLE while another camera with this number, in whichever process, has one of the
+ *   rings. The camera is then stopped, and keeps its formats. Without a device or PipeWire there are the rings alone,
+ *   and the log says why. */
 ORVA_API uint32_t ORVA_START_VIRTUAL_CAMERA(void* camera);
 
 /** Closes the rings. It also sets both formats to 0, so set them again before the next start, and drops waiting

@@ -223,6 +223,7 @@ TEST(VirtualCamera, AStalledReaderOrALackOfMemoryNeverStopsTheHost) {
 
   EXPECT_EQ(camera.Start(ORVA_COLOR_YUY2, 2 * Height), ORVA_STATUS_NO_MEMORY); // the reader holds the smaller ring
   close(ring);
+  EXPECT_EQ(ORVA_START_VIRTUAL_CAMERA(camera.handle) | camera.Feed(3), 0u) << "it has kept its formats";
   {
     std::signal(SIGXFSZ, SIG_IGN);
     const FileSizeLimit full(Yuy2Bytes);
