@@ -19,8 +19,10 @@ std::shared_ptr<Component> CreateVideoCapture(const std::string& device, uint32_
 std::shared_ptr<Component> CreateAudioCapture(const std::string& device, uint32_t index, const CaptureRecord& record) {
   if (const auto scripted = simulated::CreateSoundCard(device, index, record)) return scripted;
   const auto camera = device == capture_device::AnySoundCard ? std::nullopt : FindCamera(device, index);
-  return camera && MicrophoneOf(camera->path) ? CreateMicrophoneCapture(*camera, record.pins[0])
-                                              : CreateSoundCardCapture(device, record.pins[0]);
+  if (camera && MicrophoneOf(camera->path)) return CreateMicrophoneCapture(*camera, record.pins[0]);
+  // That of a virtual camera only has its name. "Camera" would find the microphone of another.
+  const bool isAnyCamera = camera && device == capture_device::AnyCamera;
+  return CreateSoundCardCapture(isAnyCamera ? camera->name : device, record.pins[0]);
 }
 
 std::shared_ptr<Component> CreateNamedCapture(const ComponentRequest& request, const CaptureRecord& record) {

@@ -2,6 +2,7 @@
 #include "include/orva/device_controls.h"
 #include "tests/engine/capture/fake_camera.h"
 #include "tests/engine/capture/rig.h"
+#include "tests/support/virtual_audio.h"
 
 #include <linux/videodev2.h>
 
@@ -65,6 +66,16 @@ TEST(Camera, DeliversAnyFormatFromItsNearestMode) {
     EXPECT_TRUE(HasBars(frame(3), 6));
     EXPECT_NEAR(frames[3].time - frames[1].time, passed / (c.rate * c.step), 0.001);
   }
+}
+
+TEST(Camera, TakesNoMicrophoneOfAnother) {
+  const FakeCamera machine;
+  VirtualAudio sound;
+  const std::string microphone = "Tolvek Brisan Audio Capture (Camera)";
+  sound.AddCard("other", "Other Camera");
+  EXPECT_LT(Opened(microphone, CapturePin{}), 0);
+  sound.AddCard("own", "Fake Cam");
+  EXPECT_GE(Opened(microphone, CapturePin{}), 0);
 }
 
 TEST(Camera, LosesItsSignalWhenUnpluggedAndGoesOnUnderAnotherNumber) {
