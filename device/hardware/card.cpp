@@ -38,6 +38,7 @@ std::array<bool, StreamCount> SwitchedOnStreams(const Hardware& parts) {
 bool Card::Open(const std::string& deviceName, uint32_t deviceIndex, const ViewWindow& deviceView,
                 const SampleRoutes& sampleRoutes) {
   name = deviceName;
+  camera = default_names::Camera();
   index = deviceIndex;
   view = deviceView;
   routes = sampleRoutes;
@@ -71,7 +72,7 @@ bool Card::OpenVideo() {
   const CaptureRecord video = {{Pin(routes.video)}};
   switch (parts.model.family) {
     case family::Camera:
-      return CreateCapture(parts.video, CaptureName::Video, default_names::Camera(), index, video);
+      return CreateCapture(parts.video, CaptureName::Video, camera, index, video);
     case family::Desktop:
       return CreateCapture(parts.video, CaptureName::Video, capture_device::Desktop, 0, video);
     case family::Kvm:
@@ -94,20 +95,23 @@ bool Card::OpenAudioAtStart() {
 
 bool Card::OpenOwnAudio() {
   Destroy(parts.audio);
+  soundCard.clear();
   if (parts.model.Is(OneComponent)) return true;
   if (parts.model.Is(NoOwnAudio)) return false;
   CapturePin pin = {.window = view.handle, .callback = routes.audio, .context = routes.context};
   if (parts.model.family == family::Camera)
-    return CreateCapture(parts.audio, CaptureName::Audio, default_names::Camera(), index, CaptureRecord{{pin}});
+    return CreateCapture(parts.audio, CaptureName::Audio, camera, index, CaptureRecord{{pin}});
   pin.keepAspect = parts.model.Is(UsbBridges) && parts.model.Is(AudioPinKeepsAspect);
   return CreateCapture(parts.audio, CaptureName::CardAudio, name, index,
                        CaptureRecord{{configuration.capturesAudio ? pin : CapturePin{}}});
 }
 
 bool Card::OpenSoundCard(uint32_t audioInput, uint32_t cardIndex) {
+  const std::string wanted = default_names::SoundCard(audioInput);
+  if (parts.audio >= 0 && soundCard == wanted) return true;
+  soundCard = wanted;
   const CapturePin pin = {.window = view.handle, .callback = routes.soundCard, .context = routes.context};
-  return CreateCapture(parts.audio, CaptureName::Audio, default_names::SoundCard(audioInput), cardIndex,
-                       CaptureRecord{{pin}});
+  return CreateCapture(parts.audio, CaptureName::Audio, soundCard, cardIndex, CaptureRecord{{pin}});
 }
 
 bool Card::OpenEncoders() {

@@ -67,7 +67,7 @@ class Card {
   bool Open(const std::string& name, uint32_t index, const ViewWindow& view, const SampleRoutes& routes);
   void Close();
 
-  // Each of these replaces the audio component.
+  // Each of these replaces the audio component, unless it is that sound card already.
   bool OpenOwnAudio();
   bool OpenSoundCard(uint32_t audioInput, uint32_t index = 0);
 
@@ -92,6 +92,8 @@ class Card {
 
   Hardware parts;
   std::string name;
+  std::string camera;    // what "CAMERA" stood for when the device was opened
+  std::string soundCard; // the one that is the audio component; empty: it is the device's own
   uint32_t index = 0;
   ViewWindow view;
   SampleRoutes routes = {};
@@ -108,7 +110,6 @@ std::string SoundCard(uint32_t audioInput);
 // A name that is null or empty changes nothing. The result is false, and nothing changes, when one is too long.
 bool SetCamera(const char* name);
 bool SetSoundCards(const char* first, const char* second);
-bool TakeSoundCardChange(); // true once after each change
 } // namespace default_names
 
 } // namespace orva::device

@@ -4,7 +4,6 @@
 
 #include <cstring>
 #include <mutex>
-#include <utility>
 
 namespace orva::device::default_names {
 namespace {
@@ -15,7 +14,6 @@ struct Names {
   std::mutex lock; // guards the rest
   std::string camera = capture_device::AnyCamera;
   std::string firstSoundCard = capture_device::AnySoundCard, secondSoundCard = capture_device::AnySoundCard;
-  bool haveSoundCardsChanged = false;
 };
 
 Names& TheNames() {
@@ -25,10 +23,8 @@ Names& TheNames() {
 
 bool Fits(const char* name) { return !name || IsInRange("the length of the name", std::strlen(name), 0, LongestName); }
 
-bool Store(std::string& stored, const char* name) {
-  if (!name || !*name) return false;
-  stored = name;
-  return true;
+void Store(std::string& stored, const char* name) {
+  if (name && *name) stored = name;
 }
 
 } // namespace
@@ -54,14 +50,9 @@ bool SetSoundCards(const char* first, const char* second) {
   if (!Fits(first) || !Fits(second)) return false;
   Names& names = TheNames();
   const std::lock_guard guard(names.lock);
-  if (Store(names.firstSoundCard, first)) names.haveSoundCardsChanged = true;
-  if (Store(names.secondSoundCard, second)) names.haveSoundCardsChanged = true;
+  Store(names.firstSoundCard, first);
+  Store(names.secondSoundCard, second);
   return true;
-}
-
-bool TakeSoundCardChange() {
-  const std::lock_guard guard(TheNames().lock);
-  return std::exchange(TheNames().haveSoundCardsChanged, false);
 }
 
 } // namespace orva::device::default_names

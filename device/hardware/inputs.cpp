@@ -16,12 +16,6 @@ uint32_t CountedInputs(const Hardware& parts) {
   return ((1u << std::min(count, input::VideoCount)) - 1) & ~(1u << input::Automatic);
 }
 
-bool UseSoundCard(Card& card, const SourceSettings& settings, uint32_t wanted) {
-  const bool hasChanged = default_names::TakeSoundCardChange();
-  if (wanted == settings.audioInput && !hasChanged && card.Parts().audio >= 0) return true;
-  return card.OpenSoundCard(wanted);
-}
-
 uint32_t SelectOwnAudioInput(const Hardware& parts, uint32_t wanted) {
   const uint32_t choice = ChooseInput(AudioInputs(parts.model), wanted, input::AudioCount);
   const uint32_t engineInput = AudioInputIndexToEngine(parts.model, choice);
@@ -69,7 +63,7 @@ Status SelectAudioInput(Card& card, SourceSettings& settings, uint32_t wanted) {
   if (wanted > input::SecondSoundCard) return status::InvalidArgument;
   bool isOpen = true;
   if (input::IsSoundCard(wanted)) {
-    isOpen = UseSoundCard(card, settings, wanted);
+    isOpen = card.OpenSoundCard(wanted);
     settings.audioInput = wanted;
   } else {
     if (input::IsSoundCard(settings.audioInput)) isOpen = card.OpenOwnAudio();

@@ -201,5 +201,25 @@ TEST_F(DeviceSignal, ASoundCardTakesThePlaceOfTheOwnAudioAndGivesItBack) {
   ORVA_SET_DEFAULT_SOUNDCARD("High", "High");
 }
 
+TEST_F(DeviceSignal, NewDefaultNamesHoldForTheNextChoiceOfEachDevice) {
+  setenv("ORVA_SIMULATED_DEVICES", "CAMERA:Front;CAMERA:Back=parts none;SOUNDCARD:Studio", 1);
+  ORVA_SET_DEFAULT_SOUNDCARD("Studio", nullptr);
+  void* cameras[2];
+  ORVA_SET_DEFAULT_CAMERA("Front");
+  for (const uint32_t index : {0u, 1u}) ASSERT_EQ(ORVA_CREATE("CAMERA", index, 0, &cameras[index], 0, 0), 0u);
+  ORVA_SET_DEFAULT_CAMERA("Back");
+  const auto choose = [&](uint32_t input) {
+    return std::pair(ORVA_SET_AUDIO_INPUT(cameras[0], input), ORVA_SET_AUDIO_INPUT(cameras[1], input));
+  };
+  const std::pair<uint32_t, uint32_t> opened, absent(ORVA_STATUS_NOT_USABLE, ORVA_STATUS_NOT_USABLE);
+  EXPECT_EQ(choose(ORVA_AUDIO_INPUT_FIRST_SOUNDCARD), opened);
+  ORVA_SET_DEFAULT_SOUNDCARD("Missing", nullptr);
+  EXPECT_EQ(choose(ORVA_AUDIO_INPUT_FIRST_SOUNDCARD), absent);
+  EXPECT_EQ(choose(ORVA_AUDIO_INPUT_FIRST_OWN), opened) << "its own microphone, whatever camera comes next";
+  for (void* camera : cameras) ORVA_DESTROY(camera);
+  ORVA_SET_DEFAULT_SOUNDCARD("High", nullptr);
+  ORVA_SET_DEFAULT_CAMERA("Camera");
+}
+
 } // namespace
 } // namespace orva::test
