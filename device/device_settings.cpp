@@ -105,13 +105,12 @@ uint32_t CAVManager::GetVideoInput() {
 
 Status CAVManager::SetVideoInput(uint32_t wanted) {
   if (!IsBelow("the video input", wanted, input::VideoCount)) return status::InvalidArgument;
-  if (wanted != input::Automatic) {
-    if (Parts().video < 0) return FailWithout("video");
+  if (Parts().video < 0) return FailWithout("video");
+  if (wanted != input::Automatic)
     return TryChangeFormat([&] {
       monitor.SetScanning(false);
       return SelectVideoInput(live.card.Parts(), live.settings, wanted, false);
     });
-  }
   {
     const std::lock_guard guard(live.lock);
     monitor.SetScanning(true);

@@ -294,7 +294,9 @@ void SignalMonitor::ScanNextInput() {
     if (CurrentInputHasSignal()) return;
     next = previousSwitchedTo.value_or(lastSwitchedTo.value_or(next));
   }
+  const uint32_t before = live.settings.videoInput;
   (void)SelectVideoInput(live.card.Parts(), live.settings, next, true);
+  if (live.settings.videoInput == before) return;
   live.Publish();
   ForgetSignal();
 }

@@ -172,6 +172,19 @@ TEST_F(DeviceSignal, TheAutomaticInputScansUntilItFindsASignal) {
   EXPECT_EQ(ORVA_SET_VIDEO_INPUT(card, 9), ORVA_STATUS_INVALID_ARGUMENT);
 }
 
+TEST_F(DeviceSignal, ADeviceWithOneInputReportsOnceThatItHasNoSignal) {
+  std::atomic<int> notices = 0;
+  Card camera("signal off", "CAMERA");
+  ORVA_REGISTER_NO_SIGNAL_DETECTED_CALLBACK(camera, Count, &notices);
+  notices = 0;
+  ASSERT_EQ(ORVA_SET_VIDEO_INPUT(camera, ORVA_VIDEO_INPUT_AUTOMATIC), 0u);
+  ASSERT_TRUE(WaitUntil([&] { return notices > 0; }));
+  std::this_thread::sleep_for(std::chrono::milliseconds(500)); // some looks at the camera
+  EXPECT_EQ(notices, 1);
+  camera.Destroy();
+  EXPECT_EQ(ORVA_SET_VIDEO_INPUT(Card("", "SOUNDCARD"), ORVA_VIDEO_INPUT_AUTOMATIC), ORVA_STATUS_NOT_USABLE);
+}
+
 TEST_F(DeviceSignal, ASwitchingCardTakesANewSignalAndGoesBackWhenItEnds) {
   Card card("property 0 0x05CA0901,signal off,input 0 format 320x180 30,input 1 format 640x360 30,input 0 signal on",
             "KE6632 USB");
