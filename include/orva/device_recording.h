@@ -85,8 +85,9 @@ ORVA_API uint32_t ORVA_START_TIMESHIFT_RECORD(void* device, uint32_t channel, co
  * @param sourceChannel Another channel, which records and is no copy itself.
  * @param[out] growingFile As for ORVA_START_TIMESHIFT_RECORD().
  * @param seconds How often the file is forced onto the disk, which is about what a crash can lose; 1 for less.
- * @return #ORVA_STATUS_NO_FORMAT when the device doesn't run or the channels are not as described;
- *   #ORVA_STATUS_NO_WRITER when the file can't be created. */
+ * @return #ORVA_STATUS_NO_FORMAT when the device doesn't run, `channel` records already, or `sourceChannel` doesn't or
+ *   is a copy; #ORVA_STATUS_INVALID_ARGUMENT also when both are the same; #ORVA_STATUS_NO_WRITER when the file can't be
+ *   created. */
 ORVA_API uint32_t ORVA_START_FAILSAFE_RECORD(void* device, uint32_t channel, const char* fileName,
                                              uint32_t sourceChannel, void** growingFile, double seconds,
                                              const char* key);

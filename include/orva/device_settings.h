@@ -222,7 +222,8 @@ ORVA_API uint32_t ORVA_GET_AUDIO_SUPPORT_OUTPUT_FORMAT(void* device, uint32_t in
 /** @} */
 
 /** @name What capture cards do to their frames
- * For other devices these calls succeed and change no frame.
+ * For other devices these calls succeed and change no frame, except that an interlaced signal is deinterlaced, and that
+ * ORVA_SET_VIDEO_HDR() replaces the color space that was asked for.
  * @{ */
 
 /** Gives the number of ancillary lines.
