@@ -5,7 +5,7 @@ namespace orva::network {
 bool HostCalls::Post(Call call) {
   constexpr int MaxWaiting = 256;
   if (shared->waiting >= MaxWaiting) return false;
-  if (!thread) thread.emplace("orva-net-host", platform::Patience);
+  if (!thread) thread.emplace("orva-net-host");
   ++shared->waiting;
   thread->Post([shared = shared, call = std::move(call)] {
     --shared->waiting;

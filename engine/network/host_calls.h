@@ -9,15 +9,16 @@
 
 namespace orva::network {
 
-// Its destructor drops the calls that wait, and waits a while for a running one, unless it is inside it.
+// Its destructor drops the calls that wait. Unless it is inside the running one, it waits for that without limit,
+// because the host's side may be freed after it.
 class HostCalls {
  public:
   using Call = std::function<void(const NetworkServerCallbacks&)>;
 
   explicit HostCalls(const NetworkServerCallbacks& callbacks) : shared(std::make_shared<Shared>(callbacks)) {}
 
-  // It is used on the server's loop, and false when too many wait already. A call may outlive the server, so it owns
-  // what it uses.
+  // It is used on the server's loop, and false when too many wait already. A call may end the server, so it owns what
+  // it uses.
   bool Post(Call call);
 
  private:

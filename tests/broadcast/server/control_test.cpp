@@ -234,24 +234,37 @@ TEST(BroadcastControl, ACallbackMayStopOrDestroyItsServer) {
 }
 
 TEST(BroadcastControl, AStopGivesUpOnACallbackThatNeedsTheCallersLock) {
-  std::mutex hostLock;
-  std::atomic<int> entered = 0, ends = 0;
-  Server server(Server::Rtsp, {.flags = Encoded});
-  server.On(ORVA_REGISTER_VIDEO_BROADCAST_SERVER_CALLBACK, [&](double, uint8_t* data, uint32_t, uint32_t) {
+  static std::mutex hostLock;
+  static std::atomic<int> entered;
+  static constexpr auto needLock = [] {
     ++entered;
     const std::lock_guard guard(hostLock);
-    ends += !data;
-  });
-  ASSERT_EQ(server.Start(), 0u);
-  {
-    const std::lock_guard guard(hostLock);
-    server.Feed(0, 1);
-    ASSERT_TRUE(WaitUntil([&] { return entered > 0; }));
-    server.Stop();
-    EXPECT_EQ(server.Start(), ORVA_STATUS_WRONG_STATE);
+  };
+  for (const bool isViewersRequest : {false, true}) {
+    SCOPED_TRACE(isViewersRequest);
+    std::atomic<int> ends = entered = 0;
+    Server server(Server::Rtsp, {.flags = Encoded});
+    ORVA_REGISTER_BROADCAST_SERVER_GET_CUSTOM_PROPERTY_CALLBACK(
+        server, [](void*, uint32_t, const char*, char*, void*) { needLock(); }, nullptr);
+    server.On(ORVA_REGISTER_VIDEO_BROADCAST_SERVER_CALLBACK, [&](double, uint8_t* data, uint32_t, uint32_t) {
+      if (!isViewersRequest) needLock();
+      ends += !data;
+    });
+    ASSERT_EQ(server.Start(), 0u);
+    TcpPeer viewer(server.port);
+    {
+      const std::lock_guard guard(hostLock);
+      if (isViewersRequest)
+        viewer.Send("GET_PARAMETER rtsp://127.0.0.1/0 RTSP/1.0\r\nContent-Length: 1\r\n\r\nx");
+      else
+        server.Feed(0, 1);
+      ASSERT_TRUE(WaitUntil([&] { return entered > 0; }));
+      server.Stop();
+      EXPECT_EQ(server.Start(), ORVA_STATUS_WRONG_STATE);
+    }
+    EXPECT_TRUE(WaitUntil([&] { return ends == 1; }));
+    EXPECT_EQ(server.Start(), 0u);
   }
-  EXPECT_TRUE(WaitUntil([&] { return ends == 1; }));
-  EXPECT_EQ(server.Start(), 0u);
 }
 
 TEST(BroadcastControl, StartsAndStopsAmidFeedingThreads) {
