@@ -7,7 +7,8 @@ namespace orva {
 void ParameterSets::Complete(uint32_t codec, bool beginsFile, Packet* keyFrame) {
   if (codec != color::H264 && codec != color::H265) return;
   const Bytes frame(keyFrame->data, keyFrame->length);
-  const bool hasOwn = FindParameterSets(codec, frame, scratch);
+  FindParameterSets(codec, frame, scratch);
+  const bool hasOwn = AreComplete(codec, scratch);
   if (hasOwn) latest = scratch;
   if (hasOwn || !beginsFile) return;
   scratch = latest;

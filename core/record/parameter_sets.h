@@ -1,4 +1,5 @@
-// A host's own encoder may send its parameter sets only once. A file that began without them could not be played.
+// A host's own encoder may send its parameter sets only once, or repeat only a part of them. A file that began without
+// them could not be played.
 #pragma once
 
 #include "engine/api/media_types.h"
@@ -9,8 +10,8 @@ namespace orva {
 
 class ParameterSets {
  public:
-  // Remembers the sets of a key frame. One that lacks them gets the last ones where it begins a file; it is valid until
-  // the next call.
+  // Remembers the sets of a key frame if they are complete. One that lacks them gets the last ones where it begins a
+  // file; it is valid until the next call.
   void Complete(uint32_t codec, bool beginsFile, Packet* keyFrame);
 
  private:

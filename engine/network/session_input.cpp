@@ -35,11 +35,11 @@ void SessionInput::Add(const FedPacket& packet) {
     AddAudio(packet);
 }
 
-// Some hosts send the parameter sets once, or in a packet of their own.
+// Some hosts send the parameter sets once, or in a packet of their own, and repeat only a part of them.
 Bytes SessionInput::WithParameterSets(Bytes frame, bool isKeyFrame) {
   Track& track = session.tracks[0];
-  if (!isKeyFrame && lastStartPoint) return frame;
-  if (FindParameterSets(track.codec->code, frame, found)) {
+  FindParameterSets(track.codec->code, frame, found);
+  if (AreComplete(track.codec->code, found)) {
     track.parameterSets = found;
     return frame;
   }

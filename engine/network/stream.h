@@ -24,7 +24,7 @@ struct Track {
   uint32_t width = 0, height = 0, bitRate = 0;
   double frameRate = 0;
   uint32_t channels = 0, sampleRate = 0, bitsPerSample = 0; // as coded; the bits are those of PCM
-  std::vector<uint8_t> parameterSets = {};                  // of the newest key frame
+  std::vector<uint8_t> parameterSets = {};                  // the newest complete ones
 
   bool Is(AVCodecID id) const { return codec->id == id; }
   // The samples are counted for each channel; they are 0 where the size doesn't tell.

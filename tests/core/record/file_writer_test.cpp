@@ -269,15 +269,17 @@ TEST_F(FileWriter, CutsAudioBySizeUnderNamesThatACoarseTemplateWouldRepeat) {
 }
 
 TEST_F(FileWriter, SegmentsPlayWhenParameterSetsCameOnlyOnce) {
-  Clip clip(color::H264, NoAudio, 30);
-  std::vector<uint8_t>& keyFrame = clip.packets[ClipGop].data;
-  Bytes rest = keyFrame;
-  constexpr uint8_t FrameSet = 8;
-  while ((NextUnit(rest)[0] & 31) != FrameSet) continue;
-  keyFrame.erase(keyFrame.begin(), keyFrame.end() - rest.size());
-  ASSERT_TRUE(writer.Start(clip, {.name = directory.File("a.mp4"), .segmentSeconds = 0.5}));
-  ASSERT_TRUE(writer.Feed(clip) && writer.Stop());
-  EXPECT_EQ(FrameNumbers("a.1.mp4"), Counting(ClipGop, ClipGop));
+  constexpr uint8_t SequenceSet = 7, PictureSet = 8;
+  for (const uint8_t lastMissing : {SequenceSet, PictureSet}) {
+    Clip clip(color::H264, NoAudio, 30);
+    std::vector<uint8_t>& keyFrame = clip.packets[ClipGop].data;
+    Bytes rest = keyFrame;
+    while ((NextUnit(rest)[0] & 31) != lastMissing) continue;
+    keyFrame.erase(keyFrame.begin(), keyFrame.end() - rest.size());
+    ASSERT_TRUE(writer.Start(clip, {.name = directory.File("a.mp4"), .segmentSeconds = 0.5}));
+    ASSERT_TRUE(writer.Feed(clip) && writer.Stop());
+    EXPECT_EQ(FrameNumbers("a.1.mp4"), Counting(ClipGop, ClipGop)) << int(lastMissing);
+  }
 }
 
 TEST_F(FileWriter, EachStreamOfAGroupChangesFilesAtItsOwnKeyFrame) {

@@ -397,6 +397,9 @@ TEST(Feeding, CompletesKeyFramesAndSplitsAdtsAudio) {
   feedVideo("\0\0\1\x41too early"sv);
   feedVideo("\0\0\1\x67sps!\0\0\1\x68pps"sv);
   feedVideo("\0\0\1\x65slice"sv);
+  feedVideo("\0\0\1\x68pps\0\0\1\x65only one set"sv);
+  feedVideo("\0\0\1\x67new!\0\0\1\x68set"sv);
+  feedVideo("\0\0\1\x65new slice"sv);
   std::string twoFrames;
   for (const char* frame : {"one", "two"}) {
     std::vector<uint8_t> framed;
@@ -406,7 +409,10 @@ TEST(Feeding, CompletesKeyFramesAndSplitsAdtsAudio) {
   LUMSDK_NETWORK_SET_AUDIO_STREAM_BUFFER_EX(sender, 0, 0, AsBytes(twoFrames).data(), uint32_t(twoFrames.size()), 0);
 
   for (const int reports : {1, 9}) EXPECT_EQ(peer.ReadFrame().first, reports);
-  EXPECT_EQ(peer.ReadFrame().second.substr(13), "\0\5\x67sps!\0\4\x68pps\0\6\x65slice"sv);
+  for (const std::string_view units :
+       {"\0\5\x67sps!\0\4\x68pps\0\6\x65slice"sv, "\0\5\x67sps!\0\4\x68pps\0\4\x68pps\0\x0D\x65only one set"sv,
+        "\0\5\x67new!\0\4\x68set"sv, "\0\5\x67new!\0\4\x68set\0\x0A\x65new slice"sv})
+    EXPECT_EQ(peer.ReadFrame().second.substr(13), units);
   const auto one = peer.ReadFrame(), two = peer.ReadFrame();
   EXPECT_EQ(one.first, 8);
   EXPECT_EQ(one.second.substr(16) + two.second.substr(16), "onetwo");
