@@ -20,8 +20,11 @@ class Backlog {
   SharedChunk Take();
   // Drops the chunks that wait, counts them, and goes on with the next start point.
   void Drop();
-  void CountAsDropped(const Chunk& taken);      // the network has refused it
-  void ForgetPreamble() { preamble = nullptr; } // the peer is a new one
+  void CountAsDropped(const Chunk& taken); // the network has refused it
+  void BeginWithNewPeer() {                // which has no preamble, and needs a start point
+    preamble = nullptr;
+    session.keyFrameRequest.Make();
+  }
   // A viewer needn't take all tracks; it still starts where the others do.
   void SetTracks(uint32_t mask) { tracks = mask; }
 

@@ -95,8 +95,10 @@ class Link {
     hasConnected |= connected;
     if (!backlog) return;
     *isFailing = !connected;
-    if (!connected) backlog->Drop();
-    backlog->ForgetPreamble();
+    if (connected)
+      backlog->BeginWithNewPeer();
+    else
+      backlog->Drop();
   }
 
   std::atomic<bool> isAborted = false;

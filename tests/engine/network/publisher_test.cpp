@@ -32,10 +32,12 @@ TEST(RtmpPublisher, ReportsALostServerAndPicksItUpAgain) {
   EXPECT_TRUE(ShowsProgram(Player(input).Finish(), sender.program));
   EXPECT_TRUE(WaitUntil([&] { return sender.VideoBitRate() > 0; }));
 
+  LUMSDK_NETWORK_TAKE_KEY_FRAME_REQUEST(sender, 0);
   server.reset();
   EXPECT_TRUE(WaitUntil([&] { return !feeder.isAccepted && sender.DroppedFrames() > 10; }));
   server.emplace(sender.port);
   EXPECT_TRUE(WaitUntil([&] { return feeder.isAccepted.load(); }));
+  EXPECT_TRUE(WaitUntil([&] { return LUMSDK_NETWORK_TAKE_KEY_FRAME_REQUEST(sender, 0); }, 5s));
   EXPECT_TRUE(ShowsProgram(Player(input).Finish(), sender.program));
   EXPECT_NE(log.Text().find("lost the connection"), std::string::npos);
   EXPECT_EQ(log.Text().find("streamkey"), std::string::npos) << log.Text();
