@@ -102,9 +102,11 @@ void FanOut::Send(const StreamPacket& packet) {
 
 void FanOut::Cache(const SharedChunk& chunk) {
   if (chunk->isStartPoint) {
-    // The encoder may have held the frame back, so that its audio came before it.
+    // The encoder may have held the frame back, so that its audio came before it. After a change of the format, that
+    // audio would bring the old preamble along.
     std::erase_if(cache, [&](const SharedChunk& old) {
-      return old->track == 0 || old->isMixed || old->time + MostPriming < chunk->time;
+      return old->track == 0 || old->isMixed || old->time + MostPriming < chunk->time ||
+             old->preamble != chunk->preamble;
     });
     cachedBytes = 0;
     for (const SharedChunk& audio : cache) cachedBytes += CostOf(*audio);

@@ -168,6 +168,30 @@ TEST(FormatChange, ReachesAnFlvViewerWithoutANewFileHeader) {
   EXPECT_TRUE(played.data.empty());
 }
 
+// The last sound before a key frame is kept with it, since it may belong to that.
+TEST(FormatChange, LeavesNoOldHeaderBehindTheKeyFrameForWhoJoinsNext) {
+  const Sender sender(Kind::Rtmp);
+  ASSERT_TRUE(LUMSDK_RUN(sender));
+  FeedFake(sender, 0, true);
+  const std::string_view sound = "sound";
+  LUMSDK_NETWORK_SET_AUDIO_STREAM_BUFFER_EX(sender, 0, 0, AsBytes(sound).data(), uint32_t(sound.size()),
+                                            TicksPerSecond / 30);
+  std::vector<uint8_t> keyFrame = FakeFrame(true, 100);
+  constexpr size_t Level = 7;
+  ++keyFrame[Level];
+  LUMSDK_NETWORK_SET_VIDEO_STREAM_BUFFER_EX(sender, 0, keyFrame.data(), uint32_t(keyFrame.size()), nullptr, 0, true,
+                                            TicksPerSecond / 30, TicksPerSecond / 30);
+  Recorder recorder(sender.httpPort, "/live/0.flv");
+  FeedFake(sender, 2, false);
+  LUMSDK_STOP(sender);
+  const std::vector<uint8_t> bytes = ReadFile(recorder.Save());
+  const std::string_view stream = AsText(bytes);
+  const std::string_view header = "\x17\0\0\0\0\1"sv;
+  const size_t first = stream.find(header);
+  ASSERT_NE(first, stream.npos);
+  EXPECT_EQ(stream.find(header, first + 1), stream.npos);
+}
+
 TEST(TransportStream, HasItsPidsAndSatisfiesTsreport) {
   const std::pair<TransportStreamPids, std::vector<const char*>> cases[] = {
       {{100, 200, 300}, {"PMT with PID 0064", "PID 00c8", "PID 012c", "PID 012d"}},
