@@ -119,9 +119,13 @@ class Publisher : public Sender {
         fanOut(context.sessions[0], std::move(setup.packager)),
         tap(fanOut, *link) {}
 
-  ~Publisher() override { link->Stop(thread); }
+  ~Publisher() override {
+    link->Stop(thread);
+    reportStart(false); // a thread that is left behind would do so late
+  }
 
   bool Start(const std::function<void(bool)>& done) override {
+    reportStart = done;
     tap.Join(/*fromCache=*/false);
     thread = platform::LeavableThread("orva-publish", [link = link, done] { link->Run(done); });
     return true;
@@ -139,6 +143,7 @@ class Publisher : public Sender {
   const std::shared_ptr<Link> link;
   FanOut fanOut;
   Tap tap;
+  std::function<void(bool)> reportStart = [](bool) {};
   platform::LeavableThread thread;
 };
 

@@ -8,6 +8,8 @@
 #include "engine/network/srt/srt_socket.h"
 #include "tests/engine/network/rig.h"
 #include "tests/support/nginx_rtmp.h"
+#include "tests/support/private_network.h"
+#include "tests/support/process.h"
 
 #include <csignal>
 
@@ -257,6 +259,23 @@ TEST(Publisher, AServerThatHangsHoldsUpNeitherFeedingNorStop) {
     LUMSDK_STOP(sender);
     return hasReturned.load();
   }));
+}
+
+TEST(Publisher, AStopEndsAStartThatIsStillLookingForItsServersName) {
+  PrivateNetwork network; // where nobody answers
+  if (!network.Enter()) GTEST_SKIP() << "no right to make a network namespace";
+  ASSERT_TRUE(ChildProcess("ip route add default dev lo").Wait() == 0 && network.DropUdp(100));
+  const Sender sender(Kind::RtmpPublisher, {}, "rtmp://server.example/live/0");
+  std::atomic<bool> hasReturned = false;
+  const std::jthread starter([&] { hasReturned = !LUMSDK_RUN(sender); });
+  ASSERT_TRUE(WaitUntil([] {
+    ChildProcess questions("ss -Hun dport = 53");
+    questions.Wait();
+    return !questions.Output().empty();
+  }));
+  LUMSDK_STOP(sender);
+  EXPECT_TRUE(WaitUntil([&] { return hasReturned.load(); }));
+  EXPECT_GT(NamedThreadCount("orva-publish"), 0u) << "it has waited for the lookup";
 }
 
 } // namespace
