@@ -53,14 +53,12 @@ struct EventLoop::State {
   }
 };
 
-EventLoop::EventLoop(const char* threadName, Milliseconds longestJoin)
-    : state(std::make_shared<State>()),
-      longestJoin(longestJoin),
-      thread(threadName, [state = state] { state->Run(); }) {}
+EventLoop::EventLoop(const char* threadName)
+    : state(std::make_shared<State>()), thread(threadName, [state = state] { state->Run(); }) {}
 
 EventLoop::~EventLoop() {
   state->context.stop();
-  thread.Join(longestJoin);
+  thread.Join();
 }
 
 void EventLoop::Post(Task task) { asio::post(state->context, std::move(task)); }

@@ -47,8 +47,7 @@ class EventLoop {
     std::weak_ptr<State> state;
   };
 
-  // `longestJoin` is for a loop whose tasks own all that they use: one that is held up longer is left behind.
-  explicit EventLoop(const char* threadName, Milliseconds longestJoin = platform::WithoutLimit);
+  explicit EventLoop(const char* threadName);
   // Drops the tasks that still wait. Joins the thread, unless it is called on it.
   ~EventLoop();
   EventLoop(const EventLoop&) = delete;
@@ -63,7 +62,6 @@ class EventLoop {
 
  private:
   const std::shared_ptr<State> state;
-  const Milliseconds longestJoin;
   const platform::LeavableThread thread;
 };
 

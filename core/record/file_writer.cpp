@@ -321,7 +321,7 @@ bool CAVFileWriter::PutIntoFile(uint32_t index, const Packet& given, bool isFirs
   Packet packet = given;
   const uint32_t stream = index % MaxStreams;
   const bool isVideo = index < stream_index::FirstAudio;
-  if (isVideo && packet.keyFrame)
+  if (isVideo)
     record.video[stream].parameterSets.Complete(StreamFourCc(record.request.videoFormat, streams[stream].colorSpace),
                                                 isFirst, &packet);
   const auto write = isVideo ? LUMSDK_FILE_SET_VIDEO_STREAM_BUFFER_EX : LUMSDK_FILE_SET_AUDIO_STREAM_BUFFER_EX;

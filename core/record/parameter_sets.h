@@ -10,9 +10,9 @@ namespace orva {
 
 class ParameterSets {
  public:
-  // Remembers the sets of a key frame if they are complete. One that lacks them gets the last ones where it begins a
-  // file; it is valid until the next call.
-  void Complete(uint32_t codec, bool beginsFile, Packet* keyFrame);
+  // Remembers the sets of a packet if they are complete. One that lacks them gets the last ones where it begins a file;
+  // it is valid until the next call.
+  void Complete(uint32_t codec, bool beginsFile, Packet* packet);
 
  private:
   std::vector<uint8_t> latest, scratch;

@@ -282,6 +282,28 @@ TEST_F(FileWriter, SegmentsPlayWhenParameterSetsCameOnlyOnce) {
   }
 }
 
+TEST_F(FileWriter, SegmentsPlayWhenNewParameterSetsCameInAPacketOfTheirOwn) {
+  constexpr uint8_t PictureSet = 8;
+  const Clip before(color::H264, NoAudio, ClipGop);
+  Clip clip(color::H264, NoAudio, 3 * ClipGop, /*bFrames=*/2);
+  std::vector<uint8_t>& keyFrame = clip.packets[ClipGop].data;
+  Bytes rest = keyFrame;
+  while ((NextUnit(rest)[0] & 31) != PictureSet) continue;
+  const auto end = keyFrame.end() - ptrdiff_t(rest.size());
+  ClipPacket sets = clip.packets[ClipGop];
+  sets.isKeyFrame = false;
+  sets.data.assign(keyFrame.begin(), end);
+  for (const uint32_t index : {ClipGop, 2 * ClipGop}) {
+    std::vector<uint8_t>& data = clip.packets[index].data;
+    data.erase(data.begin(), data.begin() + ptrdiff_t(sets.data.size()));
+  }
+  std::ranges::copy(before.packets, clip.packets.begin());
+  clip.packets.insert(clip.packets.begin() + ClipGop, sets);
+  ASSERT_TRUE(writer.Start(clip, {.name = directory.File("a.mp4"), .segmentSeconds = 0.5}));
+  ASSERT_TRUE(writer.Feed(clip) && writer.Stop());
+  EXPECT_EQ(FrameNumbers("a.2.mp4"), Counting(2 * ClipGop, ClipGop));
+}
+
 TEST_F(FileWriter, EachStreamOfAGroupChangesFilesAtItsOwnKeyFrame) {
   constexpr size_t Behind = 7;
   const Clip clip(color::H264, NoAudio);
