@@ -54,6 +54,18 @@ inline void Ffmpeg(const std::string& arguments) {
   ASSERT_EQ(ffmpeg.Wait(std::chrono::minutes(10)), 0) << ffmpeg.Output();
 }
 
+// Calls `visit` with the number of each frame of the video, and with the place and the size of its packet.
+template <class Visitor>
+void ForEachFrame(const std::string& path, const Visitor& visit) {
+  ChildProcess probe("ffprobe -v error -select_streams v -of csv=p=0 -show_entries packet=pos,size " + path);
+  EXPECT_EQ(probe.Wait(), 0);
+  std::istringstream packets(probe.Output());
+  size_t size, position;
+  int frame = 0;
+  for (std::string line; std::getline(packets, line);)
+    if (std::sscanf(line.c_str(), "%zu,%zu", &size, &position) == 2) visit(frame++, position, size);
+}
+
 // Returns the numbers of the ranges [first, last) in turn.
 inline std::vector<int> Frames(std::initializer_list<std::pair<int, int>> ranges) {
   std::vector<int> numbers;

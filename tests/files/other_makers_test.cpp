@@ -338,6 +338,26 @@ const DamagedFile damagedFiles[] = {
 INSTANTIATE_TEST_SUITE_P(Files, DamagedFiles, testing::ValuesIn(damagedFiles),
                          [](const auto& info) { return std::string(info.param.name); });
 
+// Those that are decoded behind it may refer to it, but no frame behind the key frame does.
+TEST_F(OtherMakersFiles, ADamagedLeadingFrameCostsOnlyTheOtherLeadingOnes) {
+  constexpr int FirstLeading = 22, Leading = 4, HoleBytes = 100; // as decoded, behind the second key frame
+  const std::string openGops = "bframes=4:b-adapt=0:keyint=25:min-keyint=25:scenecut=0 -vf noise=alls=20:allf=t",
+                    path = directory.File("a.mkv");
+  for (const std::string& options : {X264 + "open-gop=1:" + openGops, X265 + openGops}) {
+    SCOPED_TRACE(options);
+    Encoded(options)(path);
+    const Hashes whole = FramesOf(path);
+    std::string bytes = Content(path);
+    ForEachFrame(path, [&](int frame, size_t position, size_t size) {
+      if (frame == FirstLeading) bytes.replace(position + size / 2, HoleBytes, HoleBytes, '\0');
+    });
+    ASSERT_EQ(ORVA_REPAIR_FILE(directory.Write("damaged.mkv", bytes).c_str(), out.c_str()), 0u);
+    const Hashes left = FramesOf(out);
+    EXPECT_EQ(left.size(), whole.size() - Leading);
+    EXPECT_TRUE(AreAmong(whole, left));
+  }
+}
+
 // Damage to an index hides frames, or leads behind the end of the file. What refers to the lost frames must go, too.
 TEST_F(OtherMakersFiles, ADamagedIndexLeavesNoWrongFrame) {
   constexpr size_t FirstEntry = 12, Entry = 4, Damaged = 10; // the tables have a number for each frame or chunk
@@ -365,12 +385,8 @@ TEST_F(OtherMakersFiles, ADamagedIndexLeavesNoWrongFrame) {
 TEST_F(TransportStreams, LostFramesCostTheirGroupOnly) {
   const std::string path = Write("whole.ts", X264 + "bframes=2:keyint=25:scenecut=0 -omit_video_pes_length 0");
   const Hashes whole = FramesOf(path);
-  ChildProcess probe("ffprobe -v error -select_streams v -of csv=p=0 -show_entries packet=pos " + path);
-  ASSERT_EQ(probe.Wait(), 0);
-  std::istringstream lines(probe.Output());
   std::vector<size_t> places;
-  for (std::string line; std::getline(lines, line);)
-    if (!line.empty()) places.push_back(std::stoul(line));
+  ForEachFrame(path, [&](int, size_t position, size_t) { places.push_back(position); });
   std::string bytes = Content(path);
   bytes.erase(places.at(30), places.at(32) - places[30]);
   const std::string lossy = directory.Write("lossy.ts", bytes);

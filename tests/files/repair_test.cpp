@@ -335,17 +335,6 @@ TEST_F(Repair, AWholeFileThatCannotBeCopiedIsIntact) {
   }
 }
 
-// Calls `visit` with the number of each frame of the video, and with the place and the size of its packet.
-template <typename Visitor>
-void ForEachFrame(const std::string& path, const Visitor& visit) {
-  ChildProcess probe("ffprobe -v error -select_streams v -of csv=p=0 -show_entries packet=pos,size " + path);
-  EXPECT_EQ(probe.Wait(), 0);
-  std::istringstream packets(probe.Output());
-  size_t size = 0, position = 0;
-  char comma;
-  for (int frame = 0; packets >> size >> comma >> position; ++frame) visit(frame, position, size);
-}
-
 TEST_F(Repair, ADamagedFrameOfAv1SpoilsNoCopy) {
   constexpr size_t BlockHeaderBytes = 4;
   const std::string path = Clip("a.mkv", "-c:v libaom-av1 -cpu-used 8 -g 25 -c:a aac");
