@@ -3,6 +3,7 @@
 #include "engine/file/continuity.h"
 #include "engine/file/source_file.h"
 #include "engine/repair/continuous_times.h"
+#include "engine/repair/element_rows.h"
 #include "engine/repair/stored_packets.h"
 #include "engine/source/copied_audio.h"
 #include "engine/source/read_tags.h"
@@ -12,7 +13,6 @@ extern "C" {
 }
 
 #include <algorithm>
-#include <map>
 #include <set>
 
 namespace orva::repair {
@@ -79,15 +79,12 @@ class DemuxedPackets final : public StoredPackets {
   bool BreaksOff() const;
   bool IsAlone(size_t index);
   bool IsLost(Lane& lane);
-  void NotePlace();
-  void FindGaps();
   bool IsBehindBreak(const StreamInfo& stream);
   bool IsShown(Lane& lane);
 
   const std::shared_ptr<SourceFile> file;
   FileInput input;
-  std::vector<Lane> lanes;              // of each stream
-  std::map<uint64_t, uint64_t> covered; // the pieces of the file that packets fill: start and end
+  std::vector<Lane> lanes; // of each stream
   ContinuousTimes times;
   Continuity continuity;
   SourcePacket packet;
@@ -115,6 +112,7 @@ bool DemuxedPackets::Open() {
   }
   ReadTags();
   if (input.Format() == "mov") FindLostPackets();
+  gaps = FindBreaks(*file->Bytes());
   return true;
 }
 
@@ -194,7 +192,6 @@ bool DemuxedPackets::Read() {
     if (error == AVERROR_EOF) break;
     isBehindLoss = true;
   }
-  if (!lacksTrack) FindGaps();
   isIncomplete = isBehindLoss || BreaksOff();
   if (input.Format() == "mpegts") continuity.Check(*file->Bytes(), file->Bytes()->Size());
   changesTracks |= continuity.HasOtherCodec();
@@ -238,35 +235,6 @@ bool DemuxedPackets::IsLost(Lane& lane) {
   return isLost;
 }
 
-// In these containers one packet follows the other, with small headers between them. Only at the end is it known what
-// lies in between: libavformat may give a packet later than those behind it.
-void DemuxedPackets::NotePlace() {
-  constexpr std::string_view Rows[] = {"matroska", "avi", "flv"};
-  constexpr uint64_t LargestHeader = 1024;
-  if (!std::ranges::count(Rows, input.Format()) || packet.libav->pos < 0) return;
-  uint64_t start = uint64_t(packet.libav->pos), end = start + packet.Data().size();
-  auto piece = covered.upper_bound(start);
-  if (piece != covered.begin() && std::prev(piece)->second + LargestHeader > start) --piece;
-  while (piece != covered.end() && piece->first < end + LargestHeader) {
-    start = std::min(start, piece->first);
-    end = std::max(end, piece->second);
-    piece = covered.erase(piece);
-  }
-  covered[start] = end;
-}
-
-// A long AVI file has parts of its index between the packets.
-void DemuxedPackets::FindGaps() {
-  uint64_t before = 0;
-  for (const auto& [start, end] : covered) {
-    uint8_t name[2] = {};
-    file->Bytes()->Read(before + before % 2, name);
-    const bool isIndex = input.Format() == "avi" && (AsText(name) == "ix" || AsText(name) == "id");
-    if (before && !isIndex) gaps.push_back(start);
-    before = end;
-  }
-}
-
 // In a transport stream, libavformat marks nothing where whole frames were lost.
 bool DemuxedPackets::IsBehindBreak(const StreamInfo& stream) {
   constexpr uint64_t LargestPrefix = 16; // of a packet
@@ -290,7 +258,6 @@ std::optional<StoredPackets::Packet> DemuxedPackets::Next() {
   constexpr uint64_t BytesOfHeader = 24;
   while (Read()) {
     bytes += packet.Data().size() + BytesOfHeader;
-    NotePlace();
     changesTracks |= IsAlone(size_t(packet.Stream()));
     if (size_t(packet.Stream()) >= lanes.size() || !lanes[size_t(packet.Stream())].slot) continue;
     if (packet.libav->pos > 0) mediaEnd = std::max(mediaEnd, uint64_t(packet.libav->pos) + packet.Data().size());

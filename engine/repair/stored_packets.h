@@ -26,14 +26,14 @@ class StoredPackets {
 
   containers::Tracks tracks;
   containers::FileTags tags;
-  bool hasVideo = false;   // maybe none that can be read
-  bool lacksTrack = false; // It has video or audio that can't be copied.
+  bool hasVideo = false;      // maybe none that can be read
+  bool lacksTrack = false;    // It has video or audio that can't be copied.
+  std::vector<uint64_t> gaps; // places in the file before which something is missing, in rising order
   // These are known at the end.
   bool isIncomplete = false;  // It breaks off.
   bool coversFile = true;     // A damaged index may hide the rest, and even that there is video.
   bool changesTracks = false; // From some place on, it has video or audio that none of the tracks can hold.
   uint64_t mediaEnd = 0;      // of the last packet that has a track, in the file
-  std::vector<uint64_t> gaps; // the places behind which packets go on after something is missing, in rising order
 };
 
 // Each returns null for a file that it can do nothing with.

@@ -460,20 +460,21 @@ TEST_F(OtherMakersFiles, UncompressedRgbStaysUpright) {
   }
 }
 
-// AVI has no times, only places at an even rate, into which all frames have to fit.
+// AVI has no times, only places at an even rate, into which all frames have to fit. Those of a pause are empty.
 TEST_F(OtherMakersFiles, AVariableRateStaysInTimeInAvi) {
   const std::string source = directory.File("variable.mp4"), avi = directory.File("out.avi");
   Ffmpeg(
-      "-f lavfi -i testsrc2=s=128x96:r=25 -frames:v 50 -vf \"setpts='PTS+gte(N,10)*2/TB+gte(N,30)*4/TB'\" "
+      "-f lavfi -i testsrc2=s=128x96:r=25 -frames:v 50 -vf \"setpts='PTS+gte(N,10)*2/TB+gte(N,30)*6/TB'\" "
       "-fps_mode vfr -c:v libx264 -preset ultrafast " +
       source);
   const std::string withoutRate = directory.File("variable.mkv"); // it states only the mean
   Ffmpeg("-i " + source + " -c copy " + withoutRate);
   for (const std::string& path : {source, withoutRate}) {
     ASSERT_EQ(ORVA_REPAIR_FILE(path.c_str(), avi.c_str()), 0u);
-    EXPECT_NEAR(ReadMediaFile(avi).seconds, 8, 0.1);
-    ASSERT_EQ(ORVA_EXPORT_FILE(Player(path), 0, 9, avi.c_str(), 0), 0u);
-    EXPECT_NEAR(ReadMediaFile(avi).seconds, 8, 0.1);
+    EXPECT_EQ(Diagnose(avi), ORVA_DIAGNOSIS_INTACT);
+    EXPECT_NEAR(ReadMediaFile(avi).seconds, 10, 0.1);
+    ASSERT_EQ(ORVA_EXPORT_FILE(Player(path), 0, 11, avi.c_str(), 0), 0u);
+    EXPECT_NEAR(ReadMediaFile(avi).seconds, 10, 0.1);
   }
 }
 

@@ -353,17 +353,40 @@ TEST_F(Repair, ADamagedFrameOfAv1SpoilsNoCopy) {
 // A demuxer gives nothing for it, and the frames behind it would be decoded without it.
 TEST_F(Repair, AFrameOfZerosCostsTheRestOfItsGroup) {
   constexpr int Zeroed = 30;
-  for (const char* options : {"", "-movflags frag_keyframe+empty_moov "}) {
-    SCOPED_TRACE(options);
-    const std::string path = Clip("a.mp4", Baseline + "-c:a aac " + options);
+  struct File {
+    const char *name, *options = "";
+    size_t headBytes = 0; // before the place of a frame
+  };
+  for (const auto& [name, options, headBytes] : {File{"a.mp4"},
+                                                 {"a.mp4", "-movflags frag_keyframe+empty_moov"},
+                                                 {"a.avi", "", 8},
+                                                 {"a.mkv", "", 2},
+                                                 {"a.flv"}}) {
+    SCOPED_TRACE(std::string(name) + options);
+    const std::string path = Clip(name, Baseline + "-c:a aac " + options);
     std::string bytes = Content(path);
     ForEachFrame(path, [&](int frame, size_t position, size_t size) {
-      if (frame == Zeroed) bytes.replace(position, size, size, '\0');
+      if (frame == Zeroed) bytes.replace(position - headBytes, size + headBytes, size + headBytes, '\0');
     });
-    const std::string damaged = directory.Write("damaged.mp4", bytes);
+    const std::string damaged = directory.Write("damaged", bytes);
     EXPECT_EQ(Diagnose(damaged), ORVA_DIAGNOSIS_DAMAGED);
     ASSERT_EQ(ORVA_REPAIR_FILE(damaged.c_str(), out.c_str()), 0u);
     EXPECT_EQ(ReadMediaFile(out).video.at(0).Numbers(), Frames({{0, Zeroed}, {2 * Rate, 4 * Rate}}));
+  }
+}
+
+// Many muxers do so. libavformat gives each frame of it, but not its place.
+TEST_F(Repair, AudioOfManyFramesInOneBlockIsNoGap) {
+  const std::string source = Clip("source.mp4", Baseline + "-c:a ac3 -b:a 640k"), audio = directory.File("audio.ac3");
+  Ffmpeg("-i " + source + " -c copy " + audio);
+  for (const char* name : {"a.avi", "a.mkv"}) {
+    SCOPED_TRACE(name);
+    const std::string path = directory.File(name);
+    Ffmpeg("-i " + source + " -fflags +noparse -raw_packet_size 20000 -i " + audio + " -map 0:v -map 1 -c copy " +
+           path);
+    EXPECT_EQ(Diagnose(path), ORVA_DIAGNOSIS_INTACT);
+    ASSERT_EQ(ORVA_REPAIR_FILE(path.c_str(), out.c_str()), 0u);
+    EXPECT_EQ(ReadMediaFile(out).video.at(0).Numbers(), Counting(0, 4 * Rate));
   }
 }
 

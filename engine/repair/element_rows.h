@@ -1,0 +1,12 @@
+// AVI, FLV and Matroska files are rows of elements, each of which states its size. Behind a place where that is wrong,
+// libavformat looks for the next element, and doesn't tell.
+#pragma once
+
+#include "engine/file/file_bytes.h"
+
+namespace orva::repair {
+
+// Returns where such a row is broken and where it goes on, in rising order.
+std::vector<uint64_t> FindBreaks(const source::FileBytes& bytes);
+
+} // namespace orva::repair
