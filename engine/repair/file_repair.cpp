@@ -198,8 +198,9 @@ bool Rewriter::Copy(StoredPackets& file, const Damage& damage) {
   return WriteEnds(file.tracks) && LUMSDK_DESTROY(std::exchange(renderer, NoComponent));
 }
 
-std::unique_ptr<StoredPackets> ReadPackets(const std::shared_ptr<FileBytes>& bytes) {
-  std::unique_ptr<StoredPackets> noted = ReadNotedPackets(bytes), demuxed = ReadDemuxedPackets(bytes);
+std::unique_ptr<StoredPackets> ReadPackets(const std::shared_ptr<FileBytes>& bytes, bool goesByNotes) {
+  std::unique_ptr<StoredPackets> noted = goesByNotes ? ReadNotedPackets(bytes) : nullptr,
+                                 demuxed = ReadDemuxedPackets(bytes);
   if (!noted) return demuxed;
   if (demuxed) noted->tags = demuxed->tags;
   return noted;
@@ -242,7 +243,9 @@ bool LUMSDK_FILE_REPAIR(const std::string& source, const std::string& output) {
   if (!bytes) return Refuse(source, "no file that can be read");
   Mp4Boxes boxes = FindMp4Boxes(*bytes);
   if (!boxes.patches.empty()) bytes->Mend(std::move(boxes.patches));
-  std::unique_ptr<StoredPackets> packets = ReadPackets(bytes);
+  // Our own notes outlive an index, but don't tell all that it does.
+  const bool goesByNotes = ReadNotedPackets(bytes) && LUMSDK_FILE_DIAGNOSIS(source) != Diagnosis::Intact;
+  std::unique_ptr<StoredPackets> packets = ReadPackets(bytes, goesByNotes);
   if (!packets) return Refuse(source, "nothing in it can be read");
   if (packets->lacksTrack) return Refuse(source, "it has video or audio that can't be copied");
   if (packets->gaps.empty()) packets->gaps = std::move(boxes.gaps);
@@ -250,7 +253,7 @@ bool LUMSDK_FILE_REPAIR(const std::string& source, const std::string& output) {
   if (packets->changesTracks || HidesAnother(bytes, packets->mediaEnd))
     return Refuse(source, "it is joined from files whose tracks don't go together");
   const bool mayHaveVideo = packets->hasVideo || !packets->coversFile;
-  packets = ReadPackets(bytes);
+  packets = ReadPackets(bytes, goesByNotes);
   if (!packets) return Refuse(source, "its disk can't be read any more");
   const bool needsEvenRates = !FindContainerFormat(output).structure->hasTimes;
   for (uint32_t track = 0; track < StreamsOfAKind; ++track)

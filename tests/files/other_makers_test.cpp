@@ -408,6 +408,9 @@ TEST_F(OtherMakersFiles, TheLastFrameOfAScreenRecordingStandsAsLongAsBefore) {
   EXPECT_NEAR(ReadMediaFile(out).seconds, 5.36, 0.01);
   ASSERT_EQ(ORVA_MERGE_FILES(source.c_str(), source.c_str(), out.c_str(), nullptr), 0u);
   EXPECT_NEAR(ReadMediaFile(out).seconds, 2 * 5.36, 0.01);
+  const std::string repaired = directory.File("repaired.mp4");
+  ASSERT_EQ(ORVA_REPAIR_FILE(out.c_str(), repaired.c_str()), 0u);
+  EXPECT_NEAR(ReadMediaFile(repaired).seconds, 2 * 5.36, 0.01);
   ASSERT_EQ(ORVA_EXPORT_FILE(Player(source), 0, 3, out.c_str(), 0), 0u);
   EXPECT_NEAR(ReadMediaFile(out).seconds, 3, 0.01);
 }

@@ -119,7 +119,9 @@ class PhoneVideo : public Editing {
     };
     expect("export", ORVA_EXPORT_FILE(Player(source), 1, 3, out.c_str(), 0));
     expect("merge", ORVA_MERGE_FILES(source.c_str(), source.c_str(), out.c_str(), nullptr));
-    expect("repair", ORVA_REPAIR_FILE(source.c_str(), out.c_str()));
+    const std::string own = directory.File("own.mp4");
+    std::filesystem::rename(out, own);
+    for (const std::string& repaired : {source, own}) expect("repair", ORVA_REPAIR_FILE(repaired.c_str(), out.c_str()));
     expect("transcoder", Transcoder(source).Start(out));
   }
 };
