@@ -258,13 +258,13 @@ std::optional<StoredPackets::Packet> DemuxedPackets::Next() {
   constexpr uint64_t BytesOfHeader = 24;
   while (Read()) {
     bytes += packet.Data().size() + BytesOfHeader;
+    end = std::max(end, packet.Pts() + packet.Duration() - file->Origin());
     changesTracks |= IsAlone(size_t(packet.Stream()));
     if (size_t(packet.Stream()) >= lanes.size() || !lanes[size_t(packet.Stream())].slot) continue;
     if (packet.libav->pos > 0) mediaEnd = std::max(mediaEnd, uint64_t(packet.libav->pos) + packet.Data().size());
     Lane& lane = lanes[size_t(packet.Stream())];
     if (IsLost(lane)) continue;
     packet.Shift(-file->Origin());
-    end = std::max(end, packet.Pts() + packet.Duration());
     if (!IsShown(lane)) continue;
     const StreamInfo& stream = input.demuxer.Streams()[size_t(packet.Stream())];
     const Track& track = *tracks[*lane.slot];

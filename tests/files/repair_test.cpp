@@ -328,8 +328,9 @@ TEST_F(Repair, FramesWithOddTimesStayInTheirOrder) {
 }
 
 TEST_F(Repair, AWholeFileThatCannotBeCopiedIsIntact) {
-  for (const char* name : {"a.avi", "a.mkv", "a.ts"}) {
-    const std::string path = Clip(name, "-c:v mpeg4 -bf 2 -vf noise=alls=10 -c:a mp3");
+  for (const auto& [name, audio] :
+       {std::pair("a.avi", "-c:a mp3"), {"a.mkv", "-c:a mp3"}, {"b.mkv", "-an"}, {"a.ts", "-c:a mp3"}}) {
+    const std::string path = Clip(name, std::string("-c:v mpeg4 -bf 2 -vf noise=alls=10 ") + audio);
     EXPECT_EQ(Diagnose(path), ORVA_DIAGNOSIS_INTACT) << name;
     ExpectRefusal(1, [&] { return ORVA_REPAIR_FILE(path.c_str(), out.c_str()); });
   }
