@@ -23,7 +23,8 @@
 // - A handle is a small number >= 0. With NoComponent (-1) or a destroyed handle a call fails and writes nothing.
 // - Calls return whether they have done their job.
 // - Calls may come from any thread, also from inside a callback of the same component. Stop and destroy never wait
-//   without limit for a running callback and never join their own thread; after destroy nothing is called back.
+//   without limit for a running callback, except that of a viewer's request to a network server, and never join their
+//   own thread; after destroy nothing is called back.
 // - The callbacks of one output come strictly in order, never two at once.
 // - Packets have one form everywhere: H.264 and H.265 in Annex B with the parameter sets before every key frame, AV1
 //   with its sequence header on key frames, audio code 1 raw AAC, code 2 AAC with ADTS.
