@@ -152,6 +152,7 @@ void BufferRenderer::Render(const OverlayBuffer& buffer, Layer* layer) {
   layer->box = frame ? whole.Whole() : visible;
   layer->border = frame;
   layer->hasRowOrderOfFrames = IsPackedRgb(buffer.source.colorSpace);
+  layer->canBeMadeAgain = false;
 }
 
 void BufferRenderer::Transfer(const OverlayBuffer& buffer, const Image& image) {

@@ -190,6 +190,11 @@ TEST(OverlayBlend, WhatIsOverStaysAwayWhenTimesStartOver) {
   EXPECT_FALSE(isShownAt(1)) << "hidden";
   showText();
   EXPECT_TRUE(isShownAt(1));
+  for (int i = 0; i < 2; ++i) SetBox(overlay, 0, {0, 0, 4, 4}, White, {0, 1.0});
+  EXPECT_TRUE(isShownAt(1));
+  EXPECT_FALSE(isShownAt(3));
+  EXPECT_EQ(overlay.MoveObject(0, 1, 1, {0, 5.0}), status::Success);
+  EXPECT_TRUE(isShownAt(3)) << "a buffer that was rendered into the memory of a text";
 }
 
 TEST(OverlayBlend, ObjectsThatAreOverHoldNoImages) {
