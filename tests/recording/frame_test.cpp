@@ -22,8 +22,8 @@ constexpr uint32_t colorSpaces[] = {ORVA_COLOR_RGB24,
 
 // Frames are drawn as rows of letters, one for each of equal cells.
 using Drawing = std::vector<std::string>;
-const std::map<char, Color> palette = {
-    {'R', {200, 40, 40}}, {'G', {40, 200, 40}}, {'B', {40, 40, 200}}, {'W', {230, 230, 230}}, {'.', {0, 0, 0}}};
+const std::map<char, Color> palette = {{'R', {200, 40, 40}},   {'G', {40, 200, 40}},   {'B', {40, 40, 200}},
+                                       {'W', {230, 230, 230}}, {'-', {115, 115, 115}}, {'.', {0, 0, 0}}};
 
 std::vector<uint8_t> Paint(uint32_t colorSpace, int width, int height, const Drawing& drawing) {
   const auto colorAt = [&](int x, int y) {
@@ -72,6 +72,8 @@ class Frames : public testing::Test {
 };
 
 TEST_F(Frames, EveryColorSpaceIsCroppedScaledAndTurnedIntoEveryOther) {
+  std::string thinLines;
+  while (thinLines.size() < 128) thinLines += "W..W";
   const struct {
     const char* what;
     int width, height;
@@ -82,6 +84,7 @@ TEST_F(Frames, EveryColorSpaceIsCroppedScaledAndTurnedIntoEveryOther) {
       {"as it is", 64, 32, {"RG", "BW"}, {"RG", "BW"}},
       {"larger", 44, 22, {"RG", "BW"}, {"RG", "BW"}},
       {"smaller", 98, 60, {"RG", "BW"}, {"RG", "BW"}},
+      {"half as large", 128, 64, {thinLines}, {"--", "--"}},
       {"upside down", 64, -32, {"RG", "BW"}, {"BW", "RG"}},
       {"mirrored", -64, 32, {"RG", "BW"}, {"GR", "WB"}},
       {"both, and scaled", -80, -48, {"RG", "BW"}, {"WB", "GR"}},
