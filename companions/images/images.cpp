@@ -184,9 +184,17 @@ Bitmap ToTrueColor(Bitmap image) {
 
 } // namespace
 
+std::string_view ExtensionOf(std::string_view fileName) {
+  for (size_t dot = fileName.size(); dot-- > 0;)
+    for (const std::string_view extension : {".BMP", ".JPG", ".PNG", ".TIF", ".GIF", ".INI"})
+      if (ContainsIgnoringCase(fileName.substr(dot, extension.size()), extension)) return extension;
+  return {};
+}
+
 std::optional<Format> FormatOfName(std::string_view fileName) {
+  const std::string_view extension = ExtensionOf(fileName);
   for (const KnownFormat& format : knownFormats)
-    if (ContainsIgnoringCase(fileName, format.extension)) return Format(&format - knownFormats);
+    if (extension == format.extension) return Format(&format - knownFormats);
   return std::nullopt;
 }
 

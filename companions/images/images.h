@@ -21,9 +21,10 @@ inline constexpr size_t MaxFileBytes = 256 << 20;
 
 enum class Format { Bmp, Jpeg, Png, Tiff };
 
-// The first of ".BMP", ".JPG", ".PNG" and ".TIF" that stands anywhere in the name, in any letter case, gives the
-// format.
-std::optional<Format> FormatOfName(std::string_view fileName);
+// Returns the last of ".BMP", ".JPG", ".PNG", ".TIF", ".GIF" and ".INI" that stands anywhere in the name, in any letter
+// case, or an empty text: "scan.jpg.png" is a PNG file, and so is "scan.png.new".
+std::string_view ExtensionOf(std::string_view fileName);
+std::optional<Format> FormatOfName(std::string_view fileName); // by its extension
 
 enum class Result {
   Loaded,

@@ -109,14 +109,11 @@ Result LoadSequence(const ImageRequest& request, Layer* layer, std::string* fail
 
 // "anim.gif" takes its pace from "anim.INI" or "anim.ini".
 platform::IniFile SettingsOfGif(const std::string& fileName) {
-  constexpr size_t ExtensionLength = 4;
-  for (size_t dot = fileName.size(); dot-- > 0;) {
-    if (!ContainsIgnoringCase(std::string_view(fileName).substr(dot, ExtensionLength), ".GIF")) continue;
-    for (const char* extension : {".INI", ".ini"})
-      if (auto settings = platform::IniFile::Read(std::string(fileName).replace(dot, ExtensionLength, extension)))
-        return std::move(*settings);
-    break;
-  }
+  constexpr std::string_view Gif = ".GIF";
+  const size_t dot = UpperCase(fileName).rfind(Gif);
+  for (const char* extension : {".INI", ".ini"})
+    if (auto settings = platform::IniFile::Read(std::string(fileName).replace(dot, Gif.size(), extension)))
+      return std::move(*settings);
   return {};
 }
 
@@ -129,14 +126,11 @@ Result LoadGif(const ImageRequest& request, Layer* layer) {
 
 } // namespace
 
-bool IsKnownImageFile(const std::string& fileName) {
-  return images::FormatOfName(fileName) || ContainsIgnoringCase(fileName, ".INI") ||
-         ContainsIgnoringCase(fileName, ".GIF");
-}
+bool IsKnownImageFile(const std::string& fileName) { return !images::ExtensionOf(fileName).empty(); }
 
 LoadedImages LoadImages(const ImageRequest& request) {
   const bool isSingle = images::FormatOfName(request.fileName).has_value();
-  const bool isSequence = !isSingle && ContainsIgnoringCase(request.fileName, ".INI");
+  const bool isSequence = images::ExtensionOf(request.fileName) == ".INI";
   Layer layer;
   std::string failedFile = request.fileName; // of a sequence: the image that has failed
   const Result result = isSingle     ? FrameCollector(request, layer).AddFile(request.fileName, 1)

@@ -95,8 +95,8 @@ class OverlayImage : public testing::Test {
 };
 
 TEST_F(OverlayImage, EveryFormatIsUprightAndInItsColors) {
-  const std::pair<const char*, int> files[] = {{"a.bmp", 24}, {"B.BMP", 32}, {"a.jpg", 24}, {"a.png", 24},
-                                               {"b.Png", 32}, {"a.tif", 24}, {"b.tiff", 32}};
+  const std::pair<const char*, int> files[] = {{"a.bmp", 24}, {"B.BMP", 32}, {"a.jpg", 24},  {"a.png", 24},
+                                               {"b.Png", 32}, {"a.tif", 24}, {"b.tiff", 32}, {"scan.jpg.png", 24}};
   for (const auto& [name, bits] : files) {
     SCOPED_TRACE(name);
     ASSERT_EQ(Set(RgbaImage(33, 32, Flag).Save(directory.File(name), bits), {5, 3}), 0u);
@@ -195,18 +195,19 @@ TEST_F(OverlayImage, SequencesKeepTheirPace) {
 TEST_F(OverlayImage, AnIniFileMayBeInUtf16) {
   std::string wide = "\xFF\xFE";
   for (char letter : "[OUTLINE]\r\nFILENAME.0=" + Square("g.png", Green)) wide += {letter, 0};
-  ASSERT_EQ(Set(directory.Write("list.INI", wide)), 0u);
+  ASSERT_EQ(Set(directory.Write("list.png.INI", wide)), 0u);
   EXPECT_EQ(Play(1), "g");
 }
 
 TEST_F(OverlayImage, GifFramesLieOverEachOtherAndTakeTheirPaceFromAnIniFile) {
   const Extent left{0, 0, 4, 4}, right{4, 0, 4, 4}, whole{0, 0, 8, 4};
-  const std::string gif = directory.Write("anim.gif", Gif(8, 4, {{left, 0}, {whole, 1, 3}, {right, 2, 2}, {whole, 3}}));
+  const std::string gif =
+      directory.Write("anim.ini.gif", Gif(8, 4, {{left, 0}, {whole, 1, 3}, {right, 2, 2}, {whole, 3}}));
   ASSERT_EQ(Set(gif), 0u);
   EXPECT_EQ(Play(8), "rgrrrgrr");
   EXPECT_EQ(Play(4, 6), "-gb-");
 
-  directory.Write("anim.INI", "[OUTLINE]\nSPEED=2\nLOOP=0\nLENGTH=1\n");
+  directory.Write("anim.ini.INI", "[OUTLINE]\nSPEED=2\nLOOP=0\nLENGTH=1\n");
   ASSERT_EQ(Set(gif, {0, 0, 16, 8}), 0u);
   EXPECT_EQ(Play(8, 14), "--ggbb--");
 }
