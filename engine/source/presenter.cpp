@@ -86,6 +86,7 @@ void Presenter::ShowPair() {
   } else if (mode.layout == StereoMode::LeftOnly || mode.layout == StereoMode::RightOnly) {
     show(*display, places[mode.layout == StereoMode::RightOnly]);
   } else {
+    composed = pair.eyes[mode.swapsEyes]; // The halves may leave an edge uncovered.
     for (const bool isSecondPlace : {false, true})
       Compose(pair.width, pair.height, places[isSecondPlace], mode.layout, isSecondPlace);
     show(*display, composed.data());
@@ -94,7 +95,6 @@ void Presenter::ShowPair() {
 
 void Presenter::Compose(uint32_t width, uint32_t height, const uint8_t* frame, StereoMode::Layout layout,
                         bool isSecondPlace) {
-  composed.resize(FrameBytes(color::Yv12, width, height));
   const LibavFrame from = DescribeFrame(color::Yv12, width, height, frame);
   const LibavFrame to = DescribeFrame(color::Yv12, width, height, composed.data());
   const uint32_t x = width / 4 * 2, y = height / 4 * 2; // the middle, on the grid of the chroma

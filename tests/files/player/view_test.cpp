@@ -283,20 +283,24 @@ TEST_F(PlayerView, A3dPlayerDeliversAndSavesBothEyes) {
 
 TEST_F(PlayerView, APaused3dPlayerChangesItsLayoutAtOnce) {
   const VirtualDisplay display(400, 300);
-  const TestWindow window(0, 0, 128, 96);
+  constexpr int Width = 130; // one that has no even halves
+  const std::string path = NumberedClip{H264WithBFrames, 5, Width}.Write(directory.File("odd halves.mp4"));
+  const TestWindow window(0, 0, Width, 96);
   Player player;
   uint32_t is3d = 0;
   ASSERT_EQ(
       ORVA_OPEN_3D_FILE(path.c_str(), &player.handle, &is3d, 0, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr,
                         nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, window.Handle(), 1, 0, 0, 0, 0, 0),
       0u);
+  ASSERT_EQ(ORVA_SET_VIDEO_3D_FILE_DISPLAY_MODE(player, ORVA_STEREO_SIDE_BY_SIDE, 0), 0u);
   ORVA_SET_FILE_POSITION_EX(player, 4, ORVA_POSITION_FRAMES);
   const auto shows = [&](double x, const Color& color) {
     return WaitUntil([&] { return IsNear(window.Screenshot().AtShare(x, 0.9), color, 30); });
   };
-  ASSERT_TRUE(shows(0.9, BarColors[2]) && shows(0.1, BarColors[0])) << "both eyes have the same frame";
-  ASSERT_EQ(ORVA_SET_VIDEO_3D_FILE_DISPLAY_MODE(player, ORVA_STEREO_SIDE_BY_SIDE, 0), 0u);
-  EXPECT_TRUE(shows(0.45, BarColors[2]) && shows(0.55, BarColors[0]));
+  ASSERT_TRUE(shows(0.45, BarColors[2]) && shows(0.55, BarColors[0])) << "both eyes have the same frame";
+  EXPECT_TRUE(shows(0.999, BarColors[2]));
+  ASSERT_EQ(ORVA_SET_VIDEO_3D_FILE_DISPLAY_MODE(player, ORVA_STEREO_ALTERNATE_ROWS, 0), 0u);
+  EXPECT_TRUE(shows(0.9, BarColors[2]) && shows(0.1, BarColors[0]) && shows(0.5, BarColors[1]));
 }
 
 TEST_F(PlayerView, TheFileTellsWhetherItIs3dOrHdr) {
