@@ -33,11 +33,9 @@ SourceVariant VariantOf(const ClientSetup& setup, NetworkKind kind) {
 } // namespace
 
 const SourceType& ClassifyUrl(std::string_view url) {
-  // The name of an NDI sender is any text, and comes from the network.
-  if (url.starts_with("ndi://") || url.starts_with("ndi-hx://")) url = url.substr(0, url.find('/'));
   for (const SourceType& type : sourceTypes)
     for (const std::string_view mark : type.marks)
-      if (!mark.empty() && url.find(mark) != url.npos) return type;
+      if (!mark.empty() && url.starts_with(mark)) return type;
   return defaultType;
 }
 

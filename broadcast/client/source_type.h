@@ -19,7 +19,7 @@ struct ClientSetup {
 };
 
 struct SourceType {
-  std::string_view marks[4]; // The type applies to a URL that contains one of these.
+  std::string_view marks[4]; // The type applies to a URL that begins with one of these.
   NetworkKind kind;
   uint32_t attempts; // to connect, before a failure is reported; 0: no limit
   bool hasWatchdog;

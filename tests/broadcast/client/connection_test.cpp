@@ -79,6 +79,9 @@ TEST(ClientConnection, RefusalsReachTheHostAndSecretsStayOutOfTheLog) {
   EXPECT_EQ(FirstFailureOf("rtsp://admin:s3cret@" + rtsp.Address() + "/clip", ORVA_RTSP_MULTICAST),
             (Failure{ORVA_CLIENT_FAIL_OTHER, 461}));                                  // the server has none
   EXPECT_EQ(FirstFailureOf(rtmp.ServeRtmp("idle_streams off;") + "s3cret"), Generic); // it might begin soon
+  // A login or a query may look like another kind of URL.
+  EXPECT_EQ(FirstFailureOf("rtsp://sip:wr0ng@" + rtsp.Address() + "/clip"), Unauthorized);
+  EXPECT_EQ(FirstFailureOf("rtsp://admin:s3cret@" + rtsp.Address() + "/other?source=rtmp://127.0.0.1:1/a"), NotFound);
   const std::string site = web.ServeWeb();
   EXPECT_EQ(FirstFailureOf(site + "/private.ts?token=s3cret"), Unauthorized);
   EXPECT_EQ(FirstFailureOf(site + "/missing.ts?url=s3cret"), NotFound); // a query is no "url=" prefix
