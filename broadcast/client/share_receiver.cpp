@@ -117,11 +117,11 @@ void CAVShareReceiver::DetachParts() {
 
 Status CAVShareReceiver::SetStereoDisplay(const StereoDisplay& display) {
   const std::lock_guard guard(lock);
-  stereoDisplay = display;
-  bool isTaken = true;
   for (uint32_t stream = 0; stream < streams.size() && source >= 0; ++stream)
-    isTaken = LUMSDK_SET_3D_DISPLAY_MODE(source, display.layout, display.swapsEyes, stream);
-  return SuccessIf(isTaken, "stereo layout %u is not supported", display.layout);
+    if (!LUMSDK_SET_3D_DISPLAY_MODE(source, display.layout, display.swapsEyes, stream))
+      return Fail(status::Failed, "stereo layout %u is not supported", display.layout);
+  stereoDisplay = display;
+  return status::Success;
 }
 
 CAVShareReceiver::StereoDisplay CAVShareReceiver::GetStereoDisplay() const {

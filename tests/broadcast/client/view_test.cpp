@@ -100,6 +100,10 @@ TEST_F(ClientView, AStereoClientSplitsAFramePackedStream) {
   client.Start();
   EXPECT_TRUE(Shows(window, 0.9, 0.4, Blue)); // the eyes are swapped
   EXPECT_TRUE(Shows(window, 0.1, 0.9, Red));
+  uint32_t layout = 0, swapsEyes = 0;
+  EXPECT_EQ(ORVA_SET_VIDEO_3D_BROADCAST_CLIENT_DISPLAY_MODE(client, 0, 99, 0), ORVA_STATUS_FAILED);
+  ORVA_GET_VIDEO_3D_BROADCAST_CLIENT_DISPLAY_MODE(client, 0, &layout, &swapsEyes);
+  EXPECT_EQ(std::pair(layout, swapsEyes), std::pair(uint32_t(ORVA_STEREO_TOP_AND_BOTTOM), 1u));
   for (int count = 0; count < 3; ++count) { // only key frames carry the mark
     ASSERT_EQ(ORVA_SNAPSHOT_BROADCAST_CLIENT_BMP(client, 0, peers.File("eye.bMp").c_str(), 0, LongWait), 0u);
     const RgbFrame left = Image(peers.File("eye_L.BMP")), right = Image(peers.File("eye_R.BMP"));
