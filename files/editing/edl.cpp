@@ -128,7 +128,6 @@ Status EditList::Cut(const Progress& progress) {
     const Entry& entry = entries[index];
     const std::optional<FileTracks> source = sources.Get(entry.sourceName);
     if (!source) return status::InvalidArgument;
-    if (index == 0) splicer.CopyHeader(*source);
     WriteLog("ORVA_MERGE_FILES_BY_EDL( EXPORT : %d, %d, %f ~ %f )", index, entry.opener,
              double(Number(entry.section, "START.TIME")), double(Number(entry.section, "STOP.TIME")));
     const Progress part = progress.Part(double(index), double(entries.size()));

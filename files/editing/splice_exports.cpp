@@ -41,7 +41,6 @@ Status JoinRanges(const CAVFileReader& player, const char* outputName, std::span
   Splicer splicer(OutputName(outputName));
   if (const Status failure = splicer.Announce(*source)) return failure;
   if (const Status failure = splicer.Open()) return failure;
-  splicer.CopyHeader(*source);
   for (size_t index = 0; index < ranges.size(); ++index) {
     const HostRange& range = ranges[index];
     if (logName) WriteLog("%s( %08X, %d, %f, %f )", logName, player.Handle(), index, range.start, range.stop);
@@ -101,7 +100,6 @@ Status Merge(const std::string& outputName, std::span<const char* const> names, 
   for (size_t index = 0; index < names.size(); ++index) {
     const std::optional<FileTracks> source = OpenSource(names[index]);
     if (!source) return status::InvalidArgument;
-    if (index == 0) splicer.CopyHeader(*source);
     if (const Status failure = splicer.AppendFile(*source, progress.Part(double(index), double(names.size()))))
       return failure;
   }

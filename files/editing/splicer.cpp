@@ -62,9 +62,7 @@ Status Splicer::Open() {
   streams.format.aspectY = firstHeader->aspectY;
   streams.format.aacCore = formats.aacCore;
   if (const Status failure = output.Open(outputName, streams)) return failure;
-  header.picture = firstHeader->picture;
-  header.origin = firstHeader->origin;
-  output.SetHeader(header);
+  output.SetHeader(header = *firstHeader);
   return status::Success;
 }
 

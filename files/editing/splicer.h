@@ -17,7 +17,6 @@ class Splicer {
   // Each source whose video and audio will be copied is announced before the output is opened.
   Status Announce(const FileTracks& source);
   Status Open();
-  void CopyHeader(const FileTracks& source) { output.SetHeader(header = source.Header()); }
   // The result is NotSupported for a codec that can't be copied, and InvalidArgument for other formats than the
   // output's.
   Status Check(const FileTracks& source) const;

@@ -352,7 +352,7 @@ class EditLists : public Editing {
     return ORVA_MERGE_FILES_BY_EDL(elsewhere.Write("list.edl", text).c_str(), nullptr);
   }
 
-  const std::string base = Clip("a.mp4", H264, 6), other = Clip("b.mp4", Baseline, 4, 1000);
+  const std::string base = Clip("a.mp4", H264 + "-metadata title=Dawn ", 6), other = Clip("b.mp4", Baseline, 4, 1000);
 };
 
 TEST_F(EditLists, ACutListGoesBySecondsOrFrames) {
@@ -372,6 +372,7 @@ TEST_F(EditLists, InsertsReplaceTheVideoAndNotTheAudio) {
             0u);
   ExpectSeamless(out, Frames({{0, 25}, {1050, 1100}, {75, 100}, {1000, 1025}, {125, 150}}), 0.001);
   EXPECT_EQ(ReadMediaFile(out).audio.at(0).samples, ReadMediaFile(base).audio.at(0).samples);
+  EXPECT_EQ(ReadMediaFile(out).tags["title"], "Dawn");
 }
 
 TEST_F(EditLists, AListMayNameMoreFilesThanCanBeOpen) {
