@@ -238,8 +238,8 @@ std::optional<int64_t> PlayClock::WaitUntilDue(size_t track, uint64_t pass, cons
   NoteReturnOf(track, pass, /*isBehindStart=*/!IsDueAtOnce(item));
   while (!IsOver(pass)) {
     const int64_t itemTime = std::max(item.time, passStart);
-    const bool isPreview = IsDueAtOnce(item) && state != State::Running;
-    if (range && itemTime + item.rounding >= range->stop && !isPreview) {
+    // A seek also shows its frame behind the range.
+    if (range && itemTime + item.rounding >= range->stop && !IsDueAtOnce(item)) {
       Report(track, Phase::Finished, range->stop);
       NoteStartOf(track);
       if (!IsOver(pass)) WaitForEnd(guard);

@@ -204,9 +204,9 @@ TEST_F(PlayerView, SnapshotsTakeTheNewestFrameOrOneFrameEach) {
 
 // Thumbnails are made like this.
 TEST_F(PlayerView, ASnapshotRightAfterASeekShowsTheFrameThatWasSought) {
-  for (const bool isPlaying : {false, true}) {
+  for (const double stop : {0.0, 0.1, 9.0}) { // not playing, playing frames 0 to 2, playing all
     Player player(path, 0.001);
-    if (isPlaying) ORVA_PLAY_FILE(player);
+    if (stop) ORVA_PLAY_FILE_EX(player, 0, stop);
     for (const int number : {7, 2, 9, 0, 5}) {
       ASSERT_EQ(ORVA_SET_FILE_POSITION_EX(player, number, ORVA_POSITION_FRAMES), 0u);
       ASSERT_EQ(ORVA_SNAPSHOT_FILE_JPG(player, directory.File("thumbnail.png").c_str(), 90, 0, 0), 0u);
