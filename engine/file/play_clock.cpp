@@ -49,9 +49,7 @@ void PlayClock::Stop() {
 void PlayClock::Seek(int64_t target) {
   const std::lock_guard guard(lock);
   // A host that seeks or steps after the end doesn't want the file to play again.
-  Advance();
-  const bool hasEnded = !loopsLeft && IsAtEnd();
-  if (state == State::Stopped || hasEnded) state = State::Paused;
+  if (state == State::Stopped || HasEnded()) state = State::Paused;
   if (IsSeeking()) {
     nextSeek = target;
     return;
@@ -83,7 +81,7 @@ void PlayClock::Close() {
 
 bool PlayClock::IsRunning() {
   const std::lock_guard guard(lock);
-  return state == State::Running;
+  return state == State::Running && !HasEnded();
 }
 
 double PlayClock::Rate() {
@@ -181,6 +179,12 @@ int64_t PlayClock::Shown() {
 bool PlayClock::IsAtEnd() const {
   return std::ranges::all_of(tracks, [](const Track& track) { return track.phase == Phase::Finished; }) &&
          time >= Limit(0);
+}
+
+// The state is still Running then, because a new count of loops makes the file play again.
+bool PlayClock::HasEnded() {
+  Advance();
+  return !loopsLeft && IsAtEnd();
 }
 
 void PlayClock::Report(size_t track, Phase phase, int64_t itemTime) {

@@ -88,6 +88,7 @@ class PlayClock {
   int64_t Shown();
   int64_t RangeStop() const { return range ? range->stop : NoStop; }
   bool IsAtEnd() const;
+  bool HasEnded();
   void WaitForEnd(std::unique_lock<std::mutex>& guard);
   void WaitFor(std::unique_lock<std::mutex>& guard, int64_t dueTime);
 

@@ -343,6 +343,10 @@ TEST_F(PlayerView, TheSoundCardPlaysAtTheVolumeUnlessTheCallbackSilencesIt) {
     const std::vector<int16_t> played = audio.Played("card");
     for (size_t i = 4800; i < 9600; ++i) left.push_back(played[2 * i]);
     EXPECT_NEAR(AmplitudeAt(left, 48000, NumberedClip::ToneHertz), c.amplitude, 0.02);
+    ASSERT_TRUE(player.AwaitEnd());
+    ORVA_SET_AUDIO_FILE_SOUND_RENDERER(player, 0);
+    ORVA_GET_AUDIO_FILE_SOUND_RENDERER(player, &number);
+    EXPECT_EQ(number, 0u);
   }
 }
 
