@@ -277,6 +277,8 @@ int CAVFileReader::on_process_file_reader_video_buffer(double time, uint8_t* dat
   DecodedView& view = *player.views[player.isStereo ? 0 : stream];
   return view.PassFrame({data, length}, time, player.isStereo && stream ? Eye::Right : Eye::Left, [&] {
     player.OfferFrame(stream, time, {data, length});
+    // This frame will now serve a request, so it isn't there for a later one.
+    if (player.snapshots.HasRequests()) player.snappedFrame = player.View().FrameCount();
     return true;
   });
 }

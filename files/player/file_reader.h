@@ -114,7 +114,7 @@ class CAVFileReader : public OverlayOwner, public std::enable_shared_from_this<C
 
   std::atomic<int32_t> loopCount = 0;
   std::atomic<PlayerStereoMode> stereoMode;
-  std::atomic<uint32_t> snappedFrame = 0; // count of frames at the last snapshot that didn't have to wait
+  std::atomic<uint32_t> snappedFrame = 0; // count of frames at the last asynchronous snapshot
 };
 
 inline Locator<CAVFileReader> PlayerOf(void* handle) { return Locate<CAVFileReader>(handle); }

@@ -199,6 +199,12 @@ TEST_F(PlayerView, SnapshotsTakeTheNewestFrameOrOneFrameEach) {
   EXPECT_EQ(first, 7);
   EXPECT_LE(second, 8); // the paused frame may still have been on its way through the queue
   EXPECT_EQ(ReadNumber(ImageOf("c.bmp")), second + 1);
+  EXPECT_EQ(snap("d.bmp", 1), 0u); // takes the last frame
+  for (const auto& [name, next] : {std::pair("e.bmp", 20), {"f.bmp", 30}}) {
+    EXPECT_EQ(snap(name, 1), 0u);
+    ORVA_SET_FILE_POSITION_EX(player, next, ORVA_POSITION_FRAMES);
+    EXPECT_EQ(ReadNumber(ImageOf(name)), next);
+  }
   ORVA_DESTROY_FILE(player);
 }
 
