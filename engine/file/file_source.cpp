@@ -128,9 +128,7 @@ bool FileSource::Seek(int64_t position, PositionUnit unit) {
 }
 
 int64_t FileSource::Position(PositionUnit unit) {
-  // Hosts poll this. A file that is still being written has no end yet, so its duration is not measured.
-  const int64_t time =
-      clock.Position(files[0]->Bytes()->IsBeingWritten() ? files[0]->KnownDuration() : Length(MediaLength::Duration));
+  const int64_t time = clock.Position(Length(MediaLength::Duration));
   if (unit == PositionUnit::Ticks) return time;
   const uint64_t last = frameNumbers.FrameAt(time);
   const std::lock_guard guard(soughtLock);

@@ -320,10 +320,8 @@ bool SourceFile::ScanHeaders(FileInput& input, const std::function<bool()>& isIn
 
 int64_t SourceFile::Duration() {
   if (!isEndKnown) LockIndex();
-  return KnownDuration();
+  return std::max(end.load(), origin) - origin;
 }
-
-int64_t SourceFile::KnownDuration() const { return std::max(end.load(), origin) - origin; }
 
 void SourceFile::SetOrigin(int64_t time) {
   if (std::exchange(origin, time) != time && pieces) ReadPieces();

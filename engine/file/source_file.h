@@ -46,7 +46,6 @@ class SourceFile {
   void SetOrigin(int64_t time);
 
   int64_t Duration();
-  int64_t KnownDuration() const;             // as last measured; never reads the file
   std::optional<int64_t> HiddenFrom() const; // where an edit list ends the video before its packets end
   const EditedPieces* Pieces() const { return pieces.get(); } // null: an edit list cuts out no middle
   uint64_t PacketCount(StreamKind kind);

@@ -117,6 +117,7 @@ Status CAVFileReader::Open(const PlayerRequest& request) {
   snapshots.SetOwner(weak_from_this());
   examination = medical::Examination::OfPicturesFrom(request.files[0].location.path);
   isStereo = request.isStereo;
+  isTimeShift = request.files[0].location.growingFile;
   while (views.size() < request.files.size()) AddView();
   const bool isPlainMp4 =
       request.files.size() == 1 && !isStereo && HasExtension(request.files[0].location.path, ".mp4");
@@ -194,7 +195,8 @@ Status CAVFileReader::PlayRange(double start, double stop) {
   if (!(start < TicksToSeconds(duration) && stop > 0))
     return Fail(status::InvalidArgument, "%f..%f s is not in a file of %f s", start, stop, TicksToSeconds(duration));
   // A stop at the duration means the end of the file, which may lie a little beyond what its header says.
-  const int64_t stopTime = stop < TicksToSeconds(duration) ? SecondsToTicks(stop) : SecondsToTicks(INFINITY);
+  const bool isOpenEnded = !isTimeShift && stop >= TicksToSeconds(duration);
+  const int64_t stopTime = SecondsToTicks(isOpenEnded ? INFINITY : stop);
   const int64_t startTime = SecondsToTicks(std::max(start, 0.0)), leastStop = startTime + 1; // for one frame
   return SuccessIf(LUMSDK_FILE_RUN_RANGE(source, {startTime, std::max(stopTime, leastStop)}),
                    "the range %f..%f s can't be played", start, stop);

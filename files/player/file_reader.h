@@ -105,7 +105,7 @@ class CAVFileReader : public OverlayOwner, public std::enable_shared_from_this<C
 
   // The members below don't change once the player is open.
   EngineHandle source = NoComponent;
-  bool isStereo = false, isHdr = false;
+  bool isStereo = false, isHdr = false, isTimeShift = false;
   std::vector<FileDescription> descriptions;
   std::vector<std::unique_ptr<DecodedView>> views;
   std::shared_ptr<medical::Examination> examination; // of a DICOM video, else null

@@ -197,9 +197,12 @@ TEST_P(TimeShift, FollowsTheRecordingSeeksInItAndEndsWithIt) {
     ASSERT_EQ(player.OpenTimeShift(growing, GetParam().key), 0u);
   }
   ORVA_SET_FILE_PLAYBACK_SPEED(player, Player::Fast);
-  ORVA_PLAY_FILE(player);
+  ORVA_PLAY_FILE_EX(player, 0, 4); // a second more than there is yet
   ASSERT_TRUE(player.AwaitFrames(45));
   recorder.Feed(90, 120);
+  ASSERT_TRUE(WaitUntil([&] { return player.Position() == 4; }));
+  EXPECT_NEAR(double(player.frames.Count()), 120, 2);
+  ORVA_PLAY_FILE(player);
   ASSERT_TRUE(player.AwaitFrames(165));
 
   const auto refresh = [&] {
