@@ -52,10 +52,10 @@ void PlayClock::Seek(int64_t target) {
   if (state == State::Stopped || HasEnded()) state = State::Paused;
   if (IsSeeking()) {
     nextSeek = target;
+    changed.notify_all();
     return;
   }
-  BeginPass(target);
-  isPassOfSeek = true;
+  BeginSeek(target);
 }
 
 void PlayClock::SetRate(double newRate) {
@@ -116,6 +116,11 @@ void PlayClock::BeginPass(int64_t start) {
   changed.notify_all();
 }
 
+void PlayClock::BeginSeek(int64_t target) {
+  BeginPass(target);
+  isPassOfSeek = true;
+}
+
 bool PlayClock::IsSeeking() const { return isPassOfSeek && !std::ranges::all_of(tracks, &Track::hasShownStart); }
 
 bool PlayClock::IsDueAtOnce(const Item& item) const {
@@ -124,9 +129,7 @@ bool PlayClock::IsDueAtOnce(const Item& item) const {
 
 void PlayClock::NoteStartOf(size_t track) {
   tracks[track].hasShownStart = true;
-  if (!nextSeek || IsSeeking()) return;
-  BeginPass(*nextSeek);
-  isPassOfSeek = true;
+  if (nextSeek && !IsSeeking()) BeginSeek(*nextSeek);
 }
 
 // The track is back from the callbacks of its last item. `isBehindStart`: the next isn't for the start of the pass.
@@ -267,8 +270,13 @@ std::optional<int64_t> PlayClock::WaitUntilDue(size_t track, uint64_t pass, cons
 bool PlayClock::WaitAtLiveEdge(size_t track, uint64_t pass) {
   constexpr auto PollPause = std::chrono::milliseconds(10);
   std::unique_lock guard(lock);
-  NoteReturnOf(track, pass, /*isBehindStart=*/true);
+  NoteReturnOf(track, pass, /*isBehindStart=*/false);
   if (IsOver(pass)) return false;
+  // The frame that was sought comes with the next ones, but they may never come.
+  if (nextSeek && !tracks[track].hasShownStart) {
+    BeginSeek(*nextSeek);
+    return false;
+  }
   Report(track, Phase::AtLiveEdge, tracks[track].time);
   changed.wait_for(guard, state == State::Running ? PollPause : 20 * PollPause);
   return !IsOver(pass);

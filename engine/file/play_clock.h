@@ -77,6 +77,7 @@ class PlayClock {
   };
 
   void BeginPass(int64_t start);
+  void BeginSeek(int64_t target);
   bool IsSeeking() const;
   bool IsDueAtOnce(const Item& item) const;
   void NoteStartOf(size_t track);

@@ -216,7 +216,19 @@ TEST_P(TimeShift, FollowsTheRecordingSeeksInItAndEndsWithIt) {
   EXPECT_EQ(ORVA_GET_VIDEO_FILE_STREAM_BUFFER(player, 150, nullptr, &size, nullptr, &time), 0u);
   EXPECT_NEAR(time, 5, 0.2);
 
-  recorder.Feed(210, 30);
+  Player late;
+  ASSERT_EQ(late.OpenTimeShift(growing, GetParam().key), 0u);
+  for (const double time : {late.seconds, 1.0}) ORVA_SET_FILE_POSITION(late, time);
+  EXPECT_TRUE(late.AwaitFrames(1)) << "the first seek waits for a frame that isn't there yet";
+  {
+    const std::jthread feeding([&] {
+      std::this_thread::sleep_for(std::chrono::milliseconds(100));
+      recorder.Feed(210, 30);
+    });
+    ORVA_SET_FILE_POSITION(late, late.seconds);
+    EXPECT_EQ(ORVA_SNAPSHOT_FILE_BMP(late, directory.File("live.bmp").c_str(), 0, 0), 0u);
+  }
+  EXPECT_NEAR(ReadNumber(ReadMediaFile(directory.File("live.bmp")).video.at(0).first), 210, 15);
   recorder.Stop();
   ASSERT_EQ(refresh(), 0u);
   EXPECT_EQ(player.videoPackets, 240u);
