@@ -49,7 +49,7 @@ enum {
  * | `tcpps://address:port` | Listens for a sender of a transport stream, and for the next when it has gone. |
  * | `srt://` | An SRT caller; `?mode=listener` and `streamid=` may follow. Packet filters (FEC) are refused. |
  * | `ndi://`, `ndi-hx://` | Another program with Orva, see ndi.h. |
- * | `url=URL` | Any of these, or a local file such as an SDP. No other form opens a local file. |
+ * | `url=URL` | Any of these but NDI, or a local file such as an SDP. No other form opens a local file. |
  *
  * TLS servers are verified against the system's authorities, or those in the file that SSL_CERT_FILE names. For
  * `rtsps://` the certificates that a program trusts for ONVIF cameras count, too: see
@@ -225,6 +225,8 @@ enum {
 #define ORVA_CLIENT_FAIL_NOT_FOUND 0x80000003u    /**< The sender has no such stream; status 404. */
 
 /** Describes one video or audio stream of the sender, on the receiving thread. Streams may be selected here.
+ * If the sender has no more than one video and one audio stream, stream 0 keeps the choice only if the callback returns
+ * #ORVA_CLIENT_DROP.
  * @param client Where it comes from.
  * @param count,index How many streams the sender has, and which this is, from 0.
  * @param id For ORVA_SET_BROADCAST_CLIENT_OUTPUT_STREAMS().

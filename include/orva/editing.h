@@ -2,7 +2,7 @@
  * Operations on whole files: cutting and joining without re-encoding, fast start, diagnosis, repair and upload.
  *
  * Each does its work inside the call. `progress` may be null; otherwise it receives the percent done, for another
- * thread to read, and is 100 when the call returns.
+ * thread to read, and is 100 when the call returns, unless an argument was refused at once.
  *
  * An output gets its name only when it is complete: a call that fails leaves nothing behind, and an older file of
  * that name stays as it is. A program that is killed meanwhile leaves a file with ".partial-" in its name. Exports and

@@ -124,7 +124,8 @@ ORVA_API uint32_t ORVA_REGISTER_FILE_TRANSCODER_CALLBACK(void* transcoder, ORVA_
 ORVA_API uint32_t ORVA_START_FILE_TRANSCODER(void* transcoder, const char* outputName);
 
 /** Cancels the run in progress, from the callback or another thread. The run gives up after its current frame; this
- * call does not wait for that. Without a run it has no effect.
+ * call does not wait for that. From the last frame on it has no effect, and the file is completed. Without a run it has
+ * no effect either.
  * @param transcoder From ORVA_CREATE_FILE_TRANSCODER().
  * @return 0, or #ORVA_STATUS_INVALID_ARGUMENT. */
 ORVA_API uint32_t ORVA_STOP_FILE_TRANSCODER(void* transcoder);
