@@ -315,7 +315,7 @@ void Download::StartAttempt() {
   set(CURLOPT_WRITEDATA, attempt.get());
   // What is stored compressed comes so whatever is asked for.
   if (!session->state->hasFalseEncoding) set(CURLOPT_ACCEPT_ENCODING, request.isText ? "" : "identity");
-  if (const char* authorities = net::AuthoritiesFile()) set(CURLOPT_CAINFO, authorities);
+  ChooseAuthorities(easy);
   const uint64_t last = request.start + request.length - 1;
   if (!request.isText && (position || request.length)) // a part of compressed data can't be unpacked
     set(CURLOPT_RANGE, (std::to_string(position) + "-" + (request.length ? std::to_string(last) : "")).c_str());

@@ -52,7 +52,7 @@ void Prepare(CURL* easy, const Request& request, curl_slist* headers, Download& 
   curl_easy_setopt(easy, CURLOPT_WRITEFUNCTION, Download::Append);
   curl_easy_setopt(easy, CURLOPT_WRITEDATA, &download);
   if (!request.mayUseProxy) curl_easy_setopt(easy, CURLOPT_PROXY, "");
-  if (const char* authorities = net::AuthoritiesFile()) curl_easy_setopt(easy, CURLOPT_CAINFO, authorities);
+  ChooseAuthorities(easy);
   if (request.method != "GET") {
     curl_easy_setopt(easy, CURLOPT_CUSTOMREQUEST, request.method.c_str());
     curl_easy_setopt(easy, CURLOPT_POSTFIELDSIZE_LARGE, curl_off_t(request.body.size()));
@@ -152,6 +152,13 @@ Response Finish(CURL* easy, CURLcode result, Download& download) {
 
 // This is never undone, since the host may use libcurl too.
 void StartCurl() { [[maybe_unused]] static const CURLcode result = curl_global_init(CURL_GLOBAL_DEFAULT); }
+
+void ChooseAuthorities(CURL* easy) {
+  const char* const authorities = net::AuthoritiesFile();
+  if (!authorities) return;
+  curl_easy_setopt(easy, CURLOPT_CAINFO, authorities);
+  curl_easy_setopt(easy, CURLOPT_CAPATH, nullptr); // The system's would count, too.
+}
 
 // This uses the multi interface, although there is one transfer at a time: curl_easy_perform notices a cancel a second
 // late.
