@@ -58,7 +58,7 @@ EventLoop::EventLoop(const char* threadName)
 
 EventLoop::~EventLoop() {
   state->context.stop();
-  thread.Join();
+  thread.Join(platform::WithoutLimit);
 }
 
 void EventLoop::Post(Task task) { asio::post(state->context, std::move(task)); }

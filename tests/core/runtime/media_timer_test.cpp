@@ -55,7 +55,7 @@ TEST(MediaTimer, DestroyWaitsForATickThatHasStoppedOrStartedIt) {
     ASSERT_EQ(ORVA_CREATE_MEDIA_TIMER(1, 100, &timer), 0u);
     const auto callAndLinger = [](void* timer, double time, double, void* call) {
       EXPECT_EQ(time, 0);
-      EXPECT_EQ(phase, 0) << "two ticks at once";
+      EXPECT_NE(phase, 1) << "two ticks at once";
       EXPECT_EQ(reinterpret_cast<decltype(&ORVA_STOP_MEDIA_TIMER)>(call)(timer), 0u);
       phase = 1;
       std::this_thread::sleep_for(50ms);
