@@ -112,7 +112,7 @@ bool DemuxedPackets::Open() {
   }
   ReadTags();
   if (input.Format() == "mov") FindLostPackets();
-  gaps = FindBreaks(*file->Bytes());
+  gaps = FindBreaks(*file->Bytes(), input.Format());
   return true;
 }
 

@@ -25,7 +25,7 @@ uint64_t StepInAvi(Bytes head) {
   const std::string_view name = AsText(head.first(4)), kind = AsText(head.subspan(8, 4));
   if (name == "RIFF" || (name == "LIST" && std::ranges::count(Lists, kind))) return 12;
   const auto begins = [&](int (*isOfKind)(int)) { return isOfKind(head[0]) && isOfKind(head[1]); };
-  const bool isMedia = begins(std::isdigit) && std::isalpha(head[2]) && std::isalpha(head[3]); // "00dc"
+  const bool isMedia = begins(std::isdigit) && std::isgraph(head[2]) && std::isgraph(head[3]); // "00dc"
   return isMedia || begins(std::isalpha) ? uint64_t(8) + AV_RL32(&head[4]) : 0;
 }
 
@@ -53,27 +53,27 @@ uint64_t StepInMatroska(Bytes head) {
 }
 
 struct Format {
-  std::string_view start, mark; // of the file, and of the elements with which it goes on behind a break
+  std::string_view name, mark; // the latter: of elements with which it goes on behind a break
   uint64_t (*step)(Bytes head);
   uint64_t padding = 0; // at most, behind an element
 };
 constexpr Format Formats[] = {
-    {"RIFF", "", StepInAvi, 1}, {"FLV", "", StepInFlv}, {"\x1A\x45\xDF\xA3", Cluster, StepInMatroska}};
+    {"avi", "00", StepInAvi, 1}, {"flv", "", StepInFlv}, {"matroska", Cluster, StepInMatroska}};
 
 } // namespace
 
-std::vector<uint64_t> FindBreaks(const source::FileBytes& bytes) {
+std::vector<uint64_t> FindBreaks(const source::FileBytes& bytes, std::string_view formatName) {
+  const auto format = std::ranges::find(Formats, formatName, &Format::name);
+  if (format == std::end(Formats)) return {};
   uint8_t window[4096] = {};
   bytes.Read(0, window);
-  const auto format =
-      std::ranges::find_if(Formats, [&](const Format& one) { return AsText(window).starts_with(one.start); });
-  if (format == std::end(Formats)) return {};
   std::vector<uint64_t> breaks;
   const uint64_t size = bytes.Size();
   for (uint64_t position = 0, end = 0, windowStart = 0; position + HeadBytes <= size;) { // the end of the last element
     if (position + HeadBytes > windowStart + sizeof window) bytes.Read(windowStart = position, window);
     const Bytes head = Bytes(window).subspan(position - windowStart, HeadBytes);
-    const uint64_t length = position == end || AsText(head).starts_with(format->mark) ? format->step(head) : 0;
+    const bool mayBegin = position <= end + format->padding || AsText(head).starts_with(format->mark);
+    const uint64_t length = mayBegin ? format->step(head) : 0;
     if (!length || length > size - position) {
       ++position;
       continue;

@@ -6,7 +6,7 @@
 
 namespace orva::repair {
 
-// Returns where such a row is broken and where it goes on, in rising order.
-std::vector<uint64_t> FindBreaks(const source::FileBytes& bytes);
+// Returns where such a row is broken and where it goes on, in rising order. The name is libavformat's.
+std::vector<uint64_t> FindBreaks(const source::FileBytes& bytes, std::string_view formatName);
 
 } // namespace orva::repair

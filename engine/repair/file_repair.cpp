@@ -199,9 +199,8 @@ bool Rewriter::Copy(StoredPackets& file, const Damage& damage) {
 }
 
 std::unique_ptr<StoredPackets> ReadPackets(const std::shared_ptr<FileBytes>& bytes, bool goesByNotes) {
-  std::unique_ptr<StoredPackets> noted = goesByNotes ? ReadNotedPackets(bytes) : nullptr,
-                                 demuxed = ReadDemuxedPackets(bytes);
-  if (!noted) return demuxed;
+  std::unique_ptr<StoredPackets> noted = ReadNotedPackets(bytes), demuxed = ReadDemuxedPackets(bytes);
+  if (!noted || (!goesByNotes && demuxed && !demuxed->lacksTrack)) return demuxed;
   if (demuxed) noted->tags = demuxed->tags;
   return noted;
 }

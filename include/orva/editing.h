@@ -217,9 +217,10 @@ ORVA_API uint32_t ORVA_DIAGNOSE_FILE_W(const char16_t* fileName, uint32_t* diagn
  * - Any other file is copied without its broken packets and without the jumps in its timestamps, as far as its
  * container leads to them. Without an index, as after a copy that broke off, an MP4 file of another program is refused.
  *
- * The file is decoded to find the damage, and then copied: that takes as long as a fast playback. A broken frame costs
- * the video up to the next key frame. Only where the file has no other key frame, all that is left is kept, and the
- * picture may be damaged for a while. Decoders show some damage without an error, and that stays.
+ * The file is decoded to find the damage, and then copied: that takes as long as a fast playback, or two for an
+ * MP4 or MOV file of this library that has its index. A broken frame costs the video up to the next key frame. Only
+ * where the file has no other key frame, all that is left is kept, and the picture may be damaged for a while. Decoders
+ * show some damage without an error, and that stays.
  *
  * Joined files, as `cat` makes them, are saved as one if they are transport streams of the same streams and codecs, or
  * MKV or AVI files of the same formats and encoder settings. Others are refused, since a part would be missing. Only

@@ -99,6 +99,16 @@ TEST_F(Repair, EveryAudioTrackComesBack) {
   for (const size_t track : {0, 1}) EXPECT_EQ(repaired.audio[track].samples, whole.audio.at(track).samples);
 }
 
+TEST_F(Repair, AWholeFileOfRawVideoIsCopied) {
+  const std::string path = directory.File("raw.mov"), copy = directory.File("copy.mov");
+  Recorder recorder(7, {.colorSpace = ORVA_COLOR_YUY2, .video = ORVA_VIDEO_RAW});
+  ASSERT_EQ(recorder.Start(path), 0u);
+  recorder.Feed(0, 10);
+  recorder.Stop();
+  ASSERT_EQ(ORVA_REPAIR_FILE(path.c_str(), copy.c_str()), 0u);
+  EXPECT_EQ(ReadMediaFile(copy).video.at(0).Numbers(), Counting(0, 10));
+}
+
 TEST_F(Repair, AnotherProgramsFileWithoutAnIndexIsRefused) {
   const std::string hopeless = WithoutIndex(Clip("a.mp4", H264));
   ExpectRefusal(1, [&] { return ORVA_REPAIR_FILE(hopeless.c_str(), out.c_str()); });
@@ -356,18 +366,23 @@ TEST_F(Repair, AFrameOfZerosCostsTheRestOfItsGroup) {
   constexpr int Zeroed = 30;
   struct File {
     const char *name, *options = "";
-    size_t headBytes = 0; // before the place of a frame
+    size_t headBytes = 0;          // before the place of a frame
+    std::string_view instead = {}; // stands among the zeros
   };
-  for (const auto& [name, options, headBytes] : {File{"a.mp4"},
-                                                 {"a.mp4", "-movflags frag_keyframe+empty_moov"},
-                                                 {"a.avi", "", 8},
-                                                 {"a.mkv", "", 2},
-                                                 {"a.flv"}}) {
+  constexpr std::string_view FalseChunk("abcd\0\x40\0\0", 8); // would lead into a later group
+  for (const auto& [name, options, headBytes, instead] : {File{"a.mp4"},
+                                                          {"a.mp4", "-movflags frag_keyframe+empty_moov"},
+                                                          {"a.avi", "", 8},
+                                                          {"a.avi", "", 8, FalseChunk},
+                                                          {"a.mkv", "", 2},
+                                                          {"a.flv"}}) {
     SCOPED_TRACE(std::string(name) + options);
     const std::string path = Clip(name, Baseline + "-c:a aac " + options);
     std::string bytes = Content(path);
     ForEachFrame(path, [&](int frame, size_t position, size_t size) {
-      if (frame == Zeroed) bytes.replace(position - headBytes, size + headBytes, size + headBytes, '\0');
+      if (frame != Zeroed) return;
+      bytes.replace(position - headBytes, size + headBytes, size + headBytes, '\0');
+      bytes.replace(position, instead.size(), instead);
     });
     const std::string damaged = directory.Write("damaged", bytes);
     EXPECT_EQ(Diagnose(damaged), ORVA_DIAGNOSIS_DAMAGED);
