@@ -88,7 +88,7 @@ bool RecordFile::Create(std::span<const StreamFormat> streams, void** physicalOb
   if (!request.playlistName.empty()) record.playlistName = request.playlistName.c_str();
   if (format.isListed) database.emplace();
   const FileRendererName name = {isForDisc ? format.streamName : target.name};
-  renderer = LUMSDK_CREATE(name.Text().c_str(), 0, record); // file renderers may share an index
+  renderer = LUMSDK_CREATE(name.Text().c_str(), 0, record);
   if (renderer < 0 || !LUMSDK_FILE_SET_ENCRYPT_KEY(renderer, target.key.empty() ? nullptr : target.key.c_str()) ||
       !SetVideoFormats(streams) || !SetAudioFormats(streams))
     return false;

@@ -41,12 +41,10 @@ std::string EncoderName(uint32_t code) {
   return "Encoder (" + names.at(code) + ")";
 }
 
-// Engine components of one name need indexes of their own.
 class Encoder {
  public:
   explicit Encoder(uint32_t code) {
-    for (uint32_t index = 0; handle < 0 && index < 64 && code != audio::Pcm; ++index)
-      handle = LUMSDK_CREATE(("Tolvek Brisan " + EncoderName(code)).c_str(), index, EncoderRecord{});
+    if (code != audio::Pcm) handle = LUMSDK_CREATE(("Tolvek Brisan " + EncoderName(code)).c_str(), 0, EncoderRecord{});
   }
   ~Encoder() { LUMSDK_DESTROY(handle); }
   Encoder(const Encoder&) = delete;
