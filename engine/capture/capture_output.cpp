@@ -51,19 +51,12 @@ class CaptureOutput::Deliverer : public StopSignal, public std::enable_shared_fr
   static constexpr uint64_t NoRun = 0;
 
   void Serve() {
-    for (Feed feed; TakeRun(&feed); feed.source->Close()) {
-      try {
-        Deliver(feed);
-      } catch (const std::exception& error) {
-        CompanionLog("CaptureOutput( %s ) FAIL!! %s", threadName, error.what());
-      }
-    }
+    for (Feed feed; TakeRun(&feed); feed.source->Close()) Deliver(feed);
   }
 
   bool TakeRun(Feed* feed) {
     *feed = {};
-    std::unique_lock guard(lock);
-    changed.wait(guard, [this] { return wantedRun != servedRun || wantedRun == NoRun; }); // waits after a failure only
+    const std::lock_guard guard(lock);
     servedRun = wantedRun;
     *feed = std::move(wantedFeed);
     changed.notify_all();
@@ -77,12 +70,21 @@ class CaptureOutput::Deliverer : public StopSignal, public std::enable_shared_fr
 
   void Deliver(const Feed& feed) {
     while (IsWanted()) {
-      CapturedSample sample;
-      if (!feed.source->Read(*this, &sample) || !IsWanted()) continue;
-      const bool isLetThrough = !callback || callback(sample.time, sample.data, sample.length, sample.flags, context);
-      if (lastSource != feed.source) lastSource = feed.source;
-      if (isLetThrough && feed.consume && IsWanted()) feed.consume(sample);
+      try {
+        DeliverSample(feed);
+      } catch (const std::exception& error) { // There may be memory again soon.
+        CompanionLog("CaptureOutput( %s ) FAIL!! %s", threadName, error.what());
+        Sleep(std::chrono::seconds(1));
+      }
     }
+  }
+
+  void DeliverSample(const Feed& feed) {
+    CapturedSample sample;
+    if (!feed.source->Read(*this, &sample) || !IsWanted()) return;
+    const bool isLetThrough = !callback || callback(sample.time, sample.data, sample.length, sample.flags, context);
+    if (lastSource != feed.source) lastSource = feed.source;
+    if (isLetThrough && feed.consume && IsWanted()) feed.consume(sample);
   }
 
   const char* const threadName;

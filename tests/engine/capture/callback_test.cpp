@@ -32,6 +32,13 @@ TEST_F(CaptureCallbacks, ComeOnlyBetweenRunAndStopWithTimesFromZero) {
   }
 }
 
+TEST_F(CaptureCallbacks, GoOnOnceThereIsMemoryAgain) {
+  const Opened card("Card", video.Pin());
+  video.react = [count = 0](uint8_t*) mutable { return ++count == 3 ? throw std::bad_alloc() : 1; };
+  LUMSDK_RUN(card);
+  video.Await(10);
+}
+
 TEST_F(CaptureCallbacks, MayStopOrDestroyTheirOwnComponent) {
   for (const auto end : {LUMSDK_STOP, LUMSDK_DESTROY}) {
     const Opened card("Card", video.Pin());
