@@ -7,6 +7,7 @@
 #include "platform/output_file.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace orva::network {
 namespace {
@@ -14,6 +15,7 @@ namespace {
 constexpr uint32_t DefaultSegmentMs = 1000, DefaultPlaylistSegments = 3;
 // The stamps of key frames jitter, so one that is due for a new segment may be a little early.
 constexpr int64_t Tolerance = 50 * TicksPerMillisecond;
+constexpr int64_t LongestStep = 2 * TicksPerSecond;     // of a source that is there
 constexpr int64_t LongestWaitForFirst = TicksPerSecond; // of a track that may never bring anything
 
 uint32_t SlotOf(const Session& session, uint32_t track) {
@@ -66,6 +68,7 @@ class Segmenter {
   void WritePacket(const StreamPacket& packet) {
     const SharedChunk chunk = packager->Package(packet);
     if (!chunk) return;
+    EndBeforeGap(chunk->time);
     if (chunk->isStartPoint) {
       if (file.IsOpen() && chunk->time - startTime + Tolerance >= segmentMs * TicksPerMillisecond)
         EndSegment(chunk->time);
@@ -78,6 +81,18 @@ class Segmenter {
     if (chunk->track != 0) return;
     lastStep = chunk->isStartPoint ? std::min(lastStep, chunk->time - lastTime) : chunk->time - lastTime;
     lastTime = chunk->time;
+  }
+
+  // The source may be away for hours. Players look at the list again only after the length of its longest segment, so
+  // none may have such a gap.
+  void EndBeforeGap(int64_t time) {
+    const double frameRate = session.HasVideo() ? session.tracks[0].frameRate : 0;
+    const int64_t framePeriod = frameRate > 0 ? int64_t(TicksPerSecond / frameRate) : 0;
+    const int64_t newest = std::exchange(newestTime, time);
+    if (!file.IsOpen() || time - newest <= std::max(LongestStep, 3 * framePeriod)) return;
+    EndSegment(newest + framePeriod);
+    playlist.MarkGap();
+    session.keyFrameRequest.Make();
   }
 
   bool Write(Bytes bytes) {
@@ -127,6 +142,7 @@ class Segmenter {
   containers::SegmentCipher* cipher = nullptr;
   std::vector<uint8_t> encrypted;
   uint64_t size = 0;                                 // of the file
+  int64_t newestTime = 0;                            // of all packets
   int64_t startTime = 0, lastTime = 0, lastStep = 0; // the last two of the first track
   bool isFailing = false;
 };

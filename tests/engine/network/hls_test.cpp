@@ -63,6 +63,21 @@ TEST(Hls, SlidesDeletesAndGoesOnAfterARestart) {
   EXPECT_EQ(directory.Names(), (std::vector<std::string>{"a_0-10.ts", "a_0-keep.ts", "a_0.m3u8"}));
 }
 
+TEST(Hls, AnOutageOfTheSourceMakesNoSegmentLong) {
+  constexpr int AnHour = 3600 * 30;
+  const TemporaryDirectory directory;
+  const Sender sender(Kind::Hls, {.audio = {}});
+  LUMSDK_NETWORK_SET_STREAMING_FOLDER(sender, {directory.Path().c_str(), "a.m3u8", 1000, 5});
+  ASSERT_TRUE(LUMSDK_RUN(sender));
+  for (int number = 0; number < 45; ++number) FeedFake(sender, number, number % 15 == 0);
+  for (int number = 5; number < 60; ++number) FeedFake(sender, AnHour + number, number % 15 == 0);
+  LUMSDK_STOP(sender);
+  EXPECT_EQ(Text(directory.File("a_0.m3u8")),
+            "#EXTM3U\n#EXT-X-VERSION:3\n#EXT-X-TARGETDURATION:1\n#EXT-X-MEDIA-SEQUENCE:0\n"
+            "#EXTINF:1.000,\na_0-0.ts\n#EXTINF:0.500,\na_0-1.ts\n"
+            "#EXT-X-DISCONTINUITY\n#EXTINF:1.000,\na_0-2.ts\n#EXTINF:0.500,\na_0-3.ts\n#EXT-X-ENDLIST\n");
+}
+
 TEST(Hls, NoTwoServersWriteOnePlaylist) {
   const TemporaryDirectory directory;
   const Sender first(Kind::Hls), second(Kind::Hls), third(Kind::Hls);
