@@ -266,8 +266,8 @@ typedef void (*ORVA_CLIENT_CONNECTED_CALLBACK)(void* client, uint32_t stream, ui
  * @param stream Always 0.
  * @param failure #ORVA_CLIENT_FAIL_DISCONNECTED, #ORVA_CLIENT_FAIL_UNAUTHORIZED, #ORVA_CLIENT_FAIL_NOT_FOUND or
  *   #ORVA_CLIENT_FAIL_OTHER.
- * @param status The sender's status, as in RTSP and HTTP, or 0; 501 for a URL that the library refuses, and 413 for a
- *   sender whose description or first frame has no end.
+ * @param status The sender's status, as in RTSP and HTTP, or 0; 501 for a URL that the library refuses, and 413 for an
+ *   RTSP or HLS sender whose description or first frame has no end.
  * @param user As registered. */
 typedef void (*ORVA_CLIENT_FAIL_CALLBACK)(void* client, uint32_t stream, uint32_t failure, int32_t status, void* user);
 

@@ -139,7 +139,6 @@ class LibavInput : public NetworkInput {
     return IsAdaptive() && isMp4 ? LongestRunOfAll : Ticks();
   }
   bool NeedsReopening() const override { return protocol->IsOutdated() || hasFallenSilent; }
-  int32_t EndStatus() const override { return intake.HasHadTooMuch() ? network_status::TooMuchData : 0; }
 
   bool IsPacedBySender() const override { return IsLive() && !IsLiveMp4() && !StatesDuration(); }
   std::optional<int> Announcement() const override {
@@ -249,7 +248,6 @@ class LibavInput : public NetworkInput {
     intake.BeginCall();
     if (const int error = demuxer.Open(MakeRequest()); error < 0) {
       if (!request.isClosed()) Log(ReasonOf(error));
-      if (intake.HasHadTooMuch()) return {.status = network_status::TooMuchData};
       const auto row = std::ranges::find(statuses, error, &StatusRow::error);
       return {.status = row != std::end(statuses) ? row->status : protocol->FindRefusal(error)};
     }

@@ -468,6 +468,34 @@ TEST(ClientConnection, ASenderThatNeverEndsIsLeftBeforeItFillsTheMemory) {
     EXPECT_LT(most, before + MostBytes);
   }
 }
+
+TEST(ClientConnection, AListenerTakesTheNextSenderAfterOneThatNeverEnds) {
+  constexpr size_t PacketBytes = 188;
+  constexpr std::string_view VideoPid("\x01\x00", 2);
+  Peers peers;
+  const std::string clip = VideoClip(peers, "clip.ts", 25);
+  const std::vector<uint8_t> bytes = ReadFile(clip);
+  std::string start(bytes.begin(), bytes.end()), rest;
+  size_t first = 0; // packet of the video, of which the hostile sender has no second frame
+  while ((start[first + 1] & 0x1F) != VideoPid[0] || start[first + 2] != VideoPid[1]) first += PacketBytes;
+  start.resize(first + PacketBytes);
+  for (char counter = 1; counter <= 16; ++counter)
+    rest += "G" + std::string(VideoPid) + char(0x10 | (counter & 15)) + std::string(PacketBytes - 4, '\xAA');
+  for (int i = 0; i < 8; ++i) rest += rest;
+
+  Client client("tcpps://" + peers.Address());
+  client.Start();
+  ASSERT_TRUE(WaitUntil([&] { return IsPortOpen(peers.port); }));
+  {
+    TcpPeer hostile(peers.port);
+    size_t sent = 0;
+    for (hostile.Send(start); sent < 2u << 30 && hostile.Send(rest); sent += rest.size()) continue;
+    EXPECT_LT(sent, 2u << 30);
+  }
+  ASSERT_TRUE(WaitUntil([&] { return IsPortOpen(peers.port); }));
+  peers.Run(Peers::FfmpegSends(clip, "-f mpegts tcp://" + peers.Address()));
+  EXPECT_TRUE(client.WaitForFrame(0));
+}
 #endif
 
 TEST(ClientConnection, TlsServersAreVerified) {
