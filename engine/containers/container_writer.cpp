@@ -353,9 +353,10 @@ bool ContainerWriter::Place(TrackPacket packet) {
 }
 
 // PCM has no times of its own in a file: silence stands for its gaps. It also stands for a late start where nothing has
-// times, or no edit list tells of it.
+// times, or no edit list tells of it. ASF has times, and one order, in which silence would hold up the other tracks.
 bool ContainerWriter::FillAudioGap(const TrackPacket& packet) {
   constexpr int64_t BlockFrames = 1024;
+  if (plan.format.structure->hasOneOrder && chosen.size() > 1) return true;
   const Track& track = *plan.tracks[packet.track];
   const bool statesStart = plan.format.structure->hasTimes && !plan.format.isFragmented;
   const int64_t start = states[packet.track].writtenEnd.value_or(statesStart ? packet.dts : 0);

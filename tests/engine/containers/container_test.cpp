@@ -236,6 +236,22 @@ TEST(Containers, GapsKeepTheirLengthWherePacketsAreOnlyCounted) {
   }
 }
 
+// ASF has all packets in one order, where silence would come behind the frames of its time.
+TEST(Containers, AGapInTheSoundOfAsfMovesNoFrame) {
+  const TemporaryDirectory directory;
+  const Clip clip(color::H264, audio::Pcm, 240);
+  Renderer renderer(directory.File("a.wmv"));
+  ASSERT_TRUE(renderer.Declare(clip));
+  for (const ClipPacket& sample : clip.packets)
+    ASSERT_TRUE((!sample.isVideo && sample.dts > 2 * OneSecond && sample.dts < 5 * OneSecond) ||
+                renderer.Write(sample));
+  renderer.Finish();
+  const MediaFile file = ReadMediaFile(directory.File("a.wmv"));
+  ASSERT_TRUE(Plays(file, 1, 1));
+  ExpectFrames(file.video[0], clip);
+  EXPECT_NEAR(file.audio[0].endTime, 8, 0.01);
+}
+
 struct Fragment {
   uint64_t track = 0, start = 0, duration = 0; // as the boxes have them
 };
