@@ -27,7 +27,8 @@ constexpr FileStructure avi = {
     .hasIndexAtEnd = true,
 };
 
-constexpr char fragments[] = "use_editlist=0:movflags=empty_moov+frag_custom+default_base_moof"; // Muxer ends them
+// Muxer ends them by time, and libavformat by size, since it holds each in memory: the silence of hours comes at once.
+constexpr char fragments[] = "use_editlist=0:frag_size=64M:movflags=empty_moov+frag_custom+default_base_moof";
 constexpr int64_t farthestStepInBoxes = INT32_MAX / 2; // there are 32 bits for the distance between two times
 
 constexpr FileStructure quickTime = {

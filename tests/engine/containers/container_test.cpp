@@ -370,6 +370,27 @@ TEST(Containers, TheSilenceOfALongOutageHasALimit) {
   EXPECT_NEAR(AudioLag(file.video[0], file.audio[0]), 0, Together);
 }
 
+// All that is in a fragment waits in memory for its end.
+TEST(Containers, TheSilenceOfALongOutageFillsManyFragments) {
+  constexpr int64_t Slowness = 300; // the picture takes ten minutes, which the sound misses
+  const TemporaryDirectory directory;
+  Clip clip(color::H264, audio::Pcm);
+  for (ClipPacket& sample : clip.packets) {
+    if (sample.isVideo) sample.dts *= Slowness;
+    if (!sample.isVideo && sample.dts >= OneSecond) sample.dts += 2 * OneSecond * (Slowness - 1);
+    sample.pts = sample.dts;
+  }
+  std::ranges::stable_sort(clip.packets, {}, &ClipPacket::dts);
+  Renderer renderer(directory.File("a.fmp4"));
+  ASSERT_TRUE(renderer.Declare(clip) && renderer.Write(clip));
+  renderer.Finish();
+  const MediaFile file = ReadMediaFile(directory.File("a.fmp4"));
+  ASSERT_TRUE(Plays(file, 1, 1));
+  EXPECT_NEAR(ToneStart(file.audio[0]), 599, 0.05);
+  for (const Fragment& fragment : ReadFragments(ReadText(directory.File("a.fmp4"))))
+    EXPECT_LT(fragment.duration, 400 * ClipPacketRate);
+}
+
 // A browser plays the audio of MP4 by the count of its samples. Here single packets get lost, and then all for a while.
 TEST(Containers, AudioBehindLostPacketsIsHeardInItsPlaceAlsoByThoseWhoCount) {
   constexpr double Unnoticed = 0.05 + 0.02; // seconds; less may be jitter, and silence comes in whole packets
