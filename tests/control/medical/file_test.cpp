@@ -255,15 +255,19 @@ TEST_F(DicomFile, ASuccessIsOnTheDiskAndReplacesNoRecording) {
   ASSERT_EQ(Snap(In("a.bmp"), 1), 0u);
   FaultyDisk disk;
   if (!disk.IsMounted()) GTEST_SKIP() << "a file system can't be mounted here";
+  const Settings held(Patient);
   const std::string path = disk.File("a.dcm");
-  disk.Fail(disk::Sync, EIO);
-  EXPECT_EQ(ORVA_DICOM_BMP_TO_DCM(In("a.bmp").c_str(), path.c_str()), ORVA_STATUS_FAILED);
-  EXPECT_FALSE(fs::exists(path));
-  disk.Heal();
-  ASSERT_EQ(ORVA_DICOM_BMP_TO_DCM(In("a.bmp").c_str(), path.c_str()), 0u);
-  disk.Fail(disk::Sync, EIO);
-  EXPECT_EQ(ORVA_DICOM_DCM_TO_DICOMDIR(directory.Path().c_str(), disk.File("").c_str(), "SET"), ORVA_STATUS_FAILED);
-  disk.Heal();
+  ASSERT_EQ(ORVA_DICOM_BMP_TO_DCM(In("a.bmp").c_str(), In("a.dcm").c_str()), 0u);
+  const auto pack = [&] {
+    return ORVA_DICOM_DCM_TO_DICOMDIR(directory.Path().c_str(), disk.File("set").c_str(), "SET");
+  };
+  for (const uint32_t status : {uint32_t(ORVA_STATUS_FAILED), 0u}) {
+    if (status) disk.Fail(disk::Sync, EIO);
+    EXPECT_EQ(ORVA_DICOM_BMP_TO_DCM(In("a.bmp").c_str(), path.c_str()), status);
+    EXPECT_EQ(fs::exists(path), !status);
+    EXPECT_EQ(pack(), status);
+    disk.Heal();
+  }
 
   Recorder recorder;
   ASSERT_EQ(recorder.Start(In("b.dcm")), 0u);
