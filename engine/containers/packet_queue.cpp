@@ -52,7 +52,8 @@ void WriteQueue::AwaitSpace(std::unique_lock<std::mutex>& guard) {
   }
   const Clock::time_point now = Clock::now();
   const Ticks lead = Ticks(newestTime - keptUpTime) - std::chrono::duration_cast<Ticks>(now - keptUpAt);
-  if (!emptied.wait_until(guard, now + std::clamp(lead, Ticks(0), LongestWait), hasSpace)) NoteKeptUp(newestTime);
+  if (lead <= Ticks(0)) return;
+  if (!emptied.wait_until(guard, now + std::min(lead, LongestWait), hasSpace)) NoteKeptUp(newestTime);
 }
 
 void WriteQueue::AwaitRoom() {
@@ -69,8 +70,10 @@ bool WriteQueue::Push(const TrackPacket& packet) {
   std::unique_lock guard(lock);
   const size_t bytes = EntryBytes(packet);
   if (bytes > capacity && !isOffline) return false;
-  if (!count) NoteKeptUp(packet.dts);
-  newestTime = packet.dts;
+  // The audio of a live source comes later than its frames, and tells nothing of its pace.
+  const bool isNewest = packet.dts > newestTime;
+  if (isNewest) newestTime = packet.dts;
+  if (isNewest && !count) NoteKeptUp(newestTime);
   largestBytes = std::max(largestBytes, bytes);
   uint8_t* space = TakeSpace(bytes);
   if (!space) {

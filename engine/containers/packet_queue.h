@@ -60,7 +60,7 @@ class WriteQueue {
   // These say when the writer last kept up, by the clock and by the packets' times.
   Clock::time_point keptUpAt;
   int64_t keptUpTime = 0;
-  int64_t newestTime = 0;
+  int64_t newestTime = INT64_MIN; // of all packets so far
 };
 
 } // namespace orva::containers
