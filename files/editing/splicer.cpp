@@ -124,7 +124,7 @@ Status Splicer::AppendRange(const FileTracks& source, const TimeRange& range, co
   if (range.start >= range.stop) {
     WriteLog("%s: the range from %f to %f s is empty", source.Path(), TicksToSeconds(range.start),
              TicksToSeconds(range.stop));
-    return status::Success;
+    return Result();
   }
   if (!current->video) return CopyAudioAlone(Place({std::max<int64_t>(range.start, 0), range.stop}, end, progress));
   const TimeRange visible = VisiblePart(range, source);

@@ -1,5 +1,6 @@
 // This tests exports, merges and edit decision lists.
 #include "tests/files/transcoder_host.h"
+#include "tests/support/faulty_disk.h"
 #include "tests/support/file_size_limit.h"
 #include "tests/support/process.h"
 
@@ -363,6 +364,18 @@ TEST_F(EditLists, ACutListGoesBySecondsOrFrames) {
                   "[segment.4] source.file.name=$/a.mp4 TIME.UNIT=1 START.TIME=125 STOP.TIME=150"),
             0u);
   ExpectSeamless(out, Frames({{100, 150}, {1025, 1060}, {125, 150}}));
+}
+
+// The frame at which the cut ends lies behind what the disk can't read.
+TEST_F(EditLists, APieceWhoseFramesCannotBeCountedFailsTheCut) {
+  FaultyDisk disk;
+  if (!disk.IsMounted()) GTEST_SKIP() << "a file system can't be mounted here";
+  const std::string source = Clip("c.mkv", Baseline + "-c:a aac", 4);
+  std::filesystem::copy_file(source, disk.Stored("c.mkv"));
+  disk.BreakSector(off_t(std::filesystem::file_size(source) / 2));
+  EXPECT_EQ(Merge("SEGMENT.COUNT=2 [SEGMENT.0] SOURCE.FILE.NAME=$/a.mp4 STOP.TIME=1 [SEGMENT.1] SOURCE.FILE.NAME=" +
+                  disk.File("c.mkv") + " TIME.UNIT=1 START.TIME=10 STOP.TIME=90"),
+            ORVA_STATUS_FAILED);
 }
 
 TEST_F(EditLists, InsertsReplaceTheVideoAndNotTheAudio) {

@@ -88,7 +88,7 @@ class Segmenter {
   void EndBeforeGap(int64_t time) {
     const double frameRate = session.HasVideo() ? session.tracks[0].frameRate : 0;
     const int64_t framePeriod = frameRate > 0 ? int64_t(TicksPerSecond / frameRate) : 0;
-    const int64_t newest = std::exchange(newestTime, time);
+    const int64_t newest = std::exchange(newestTime, std::max(newestTime, time));
     if (!file.IsOpen() || time - newest <= std::max(LongestStep, 3 * framePeriod)) return;
     EndSegment(newest + framePeriod);
     playlist.MarkGap();
