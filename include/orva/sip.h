@@ -27,6 +27,9 @@
  * registrar that relays them. Anyone who can reach the local port can call the account, under a name of their choice.
  * Calls for another number are taken only from the registrar: many providers know the phone by one.
  *
+ * The timers of SIP follow the system's clock. Where that is still to be set by days, as on a board that has no clock
+ * of its own, create the chatter only then.
+ *
  * A handle that is not a chatter's gives #ORVA_STATUS_INVALID_ARGUMENT, as does a null pointer unless it is said to
  * be allowed, and a text longer than #ORVA_SIP_LONGEST_TEXT. */
 #ifndef ORVA_SIP_H
