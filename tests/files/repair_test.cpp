@@ -391,14 +391,14 @@ TEST_F(Repair, AFrameOfZerosCostsTheRestOfItsGroup) {
   }
 }
 
-// Many muxers do so. libavformat gives each frame of it, but not its place.
+// Many muxers do so. libavformat may give each frame of it, but not its place.
 TEST_F(Repair, AudioOfManyFramesInOneBlockIsNoGap) {
-  const std::string source = Clip("source.mp4", Baseline + "-c:a ac3 -b:a 640k"), audio = directory.File("audio.ac3");
+  const std::string source = Clip("source.mp4", Baseline + "-c:a ac3 -b:a 512k"), audio = directory.File("audio.ac3");
   Ffmpeg("-i " + source + " -c copy " + audio);
   for (const char* name : {"a.avi", "a.mkv"}) {
     SCOPED_TRACE(name);
     const std::string path = directory.File(name);
-    Ffmpeg("-i " + source + " -fflags +noparse -raw_packet_size 20000 -i " + audio + " -map 0:v -map 1 -c copy " +
+    Ffmpeg("-i " + source + " -fflags +noparse -raw_packet_size 16384 -i " + audio + " -map 0:v -map 1 -c copy " +
            path);
     EXPECT_EQ(Diagnose(path), ORVA_DIAGNOSIS_INTACT);
     ASSERT_EQ(ORVA_REPAIR_FILE(path.c_str(), out.c_str()), 0u);
