@@ -106,7 +106,8 @@ class LibavInput : public NetworkInput {
   }
 
   bool Read(InputPacket& packet) override {
-    if (IsOutdated()) return false;
+    hasLongList = IsLiveMp4() && HasLongList();
+    if (protocol->IsOutdated() || hasLongList) return false;
     if (silenceLimit) deadline = Clock::now() + *silenceLimit;
     intake.BeginCall();
     const Clock::time_point begun = Clock::now();
@@ -138,7 +139,7 @@ class LibavInput : public NetworkInput {
                                    [](const AVStream* each) { return each->codecpar->codec_tag > HighestStreamType; });
     return IsAdaptive() && isMp4 ? LongestRunOfAll : Ticks();
   }
-  bool NeedsReopening() const override { return IsOutdated() || hasFallenSilent; }
+  bool NeedsReopening() const override { return protocol->IsOutdated() || hasLongList || hasFallenSilent; }
 
   bool IsPacedBySender() const override { return IsLive() && !IsLiveMp4() && !StatesDuration(); }
   std::optional<int> Announcement() const override {
@@ -168,13 +169,12 @@ class LibavInput : public NetworkInput {
     return (IsFormat("matroska,webm") || IsFormat("avi")) &&
            (context.duration > 0 || std::any_of(context.streams, context.streams + context.nb_streams, hasDuration));
   }
-  // A new connection would lose less, or need less memory: libav lists every packet of a live MP4, 200 MB a day.
-  bool IsOutdated() const {
-    constexpr int MostListed = 4'000'000; // packets of 32 bytes
+  // libav lists every packet of a live MP4, 200 MB a day. A new connection begins a new list.
+  bool HasLongList() const {
+    constexpr int MostListed = 4'000'000; // packets, each with 32 bytes
     const AVFormatContext& context = demuxer.Context();
-    const auto hasLongList = [](const AVStream* each) { return avformat_index_get_entries_count(each) > MostListed; };
-    return protocol->IsOutdated() ||
-           (IsLiveMp4() && std::any_of(context.streams, context.streams + context.nb_streams, hasLongList));
+    return std::any_of(context.streams, context.streams + context.nb_streams,
+                       [](const AVStream* each) { return avformat_index_get_entries_count(each) > MostListed; });
   }
   // It comes a fragment at a time, and that may hold seconds.
   bool IsLiveMp4() const { return IsFormat("mov,mp4,m4a,3gp,3g2,mj2") && IsLive(); }
@@ -286,7 +286,7 @@ class LibavInput : public NetworkInput {
   std::atomic<bool> isLeaving = false, isOverdue = false; // the latter: libav has been interrupted at the deadline
   IntakeGuard intake;
   std::optional<Clock::duration> silenceLimit;
-  bool hasFallenSilent = false;
+  bool hasFallenSilent = false, hasLongList = false;
   Runs runs;
   Demuxer demuxer;
   DamageMarks damage;
