@@ -105,7 +105,7 @@ TEST_F(RealSources, AScreenThatChangesItsSizeIsReportedAndRecordedWhole) {
   };
   record(directory.File("large.mp4"));
   display.Resize(320, 180);
-  ASSERT_TRUE(Becomes(desktop.sizes, {"640x480", "320x180"}));
+  AwaitFormat(desktop, "320x180 30");
   screen.Resize(320, 180);
   screen.ShowNumber(2);
   record(directory.File("small.mp4"));

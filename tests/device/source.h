@@ -29,7 +29,7 @@ class Source {
   }
 
   std::atomic<int> frames = 0, blocks = 0, losses = 0, files = 0;
-  Shared<Texts> sizes, formats; // "1920x1080" and "1920x1080i 50"
+  Shared<Texts> formats; // such as "1920x1080i 50"
 
  private:
   static void NoteFormat(void*, uint32_t, uint32_t, uint32_t width, uint32_t height, uint32_t interlaced, double rate,
@@ -37,7 +37,6 @@ class Source {
     char text[40];
     std::snprintf(text, sizeof text, "%ux%u%s %g", width, height, interlaced ? "i" : "", rate);
     Note(static_cast<Source*>(source)->formats, text);
-    Note(static_cast<Source*>(source)->sizes, std::to_string(width) + "x" + std::to_string(height));
   }
   static void Count(void* counter) { ++*static_cast<std::atomic<int>*>(counter); }
   static uint32_t CountSample(void*, double, uint8_t* buffer, uint32_t, void* counter) {

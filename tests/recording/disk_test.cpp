@@ -155,7 +155,10 @@ TEST_P(FullDisk, ATransportStreamResumesAtAKeyFrame) {
     const FileSizeLimit limit(space);
     ASSERT_TRUE(framesBefore || start() == 0);
     ASSERT_TRUE(WaitUntil([&] { return FeedAndLose(5); }));
-    EXPECT_FALSE(FeedAndLose(50)) << "the host knows already";
+    constexpr size_t KeyFrames = 4; // The retry at each may seem to succeed for a moment.
+    const size_t reports = failed.Count();
+    FeedAndLose(50);
+    EXPECT_LE(failed.Count(), reports + KeyFrames) << "the host knows already";
   }
   FeedAndLose(30); // the disk may be tried again only at the second key frame
   FeedAndLose(90);

@@ -93,9 +93,12 @@ void VirtualDisplay::Freeze(bool isFrozen) {
 
 void VirtualDisplay::End() {
   if (server <= 0) return;
-  kill(server, SIGTERM);
-  Freeze(false);
-  waitpid(server, nullptr, 0);
+  // It misses a signal that comes just before it waits for the next request, which may take ten minutes.
+  while (waitpid(server, nullptr, WNOHANG) == 0) {
+    kill(server, SIGTERM);
+    Freeze(false);
+    usleep(20'000);
+  }
   server = 0;
 }
 
