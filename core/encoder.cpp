@@ -71,7 +71,7 @@ std::string AudioEncoderName(uint32_t format) {
   return format == audio::Pcm ? "" : EncoderName{.codec = {Codec::Audio, format}}.Text();
 }
 
-EngineHandle CreateComponent(const std::string& name) {
+EngineHandle OpenEncoder(const std::string& name) {
   return name.empty() ? NoComponent : LUMSDK_CREATE(name.c_str(), 0, EncoderRecord());
 }
 
@@ -106,7 +106,7 @@ bool CAVEncoder::CreateVideoComponent() {
   const EncoderType type = EncoderType(setup.settings.type);
   if (type == EncoderType::Device || !width || !height) return true;
   const uint32_t format = WantsLayers(setup.settings) ? video::H264Vc : setup.settings.format;
-  videoHandle = CreateComponent(VideoEncoderName(format, type, colorSpace, setup.takesAnyRawLayout));
+  videoHandle = OpenEncoder(VideoEncoderName(format, type, colorSpace, setup.takesAnyRawLayout));
   if (videoHandle >= 0) {
     IncrementUseCount();
     return true;
@@ -119,7 +119,7 @@ bool CAVEncoder::CreateAudioComponent() {
   audioFrameBytes = 0;
   const std::string name = AudioEncoderName(setup.audio.format);
   if (name.empty() || !channels || !bitsPerSample || !sampleRate) return true;
-  audioHandle = CreateComponent(name);
+  audioHandle = OpenEncoder(name);
   if (audioHandle >= 0) return true;
   WriteLog("CAVEncoder::Create( Audio: %08X ) FAIL!!", audioHandle);
   return false;

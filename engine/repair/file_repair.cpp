@@ -60,8 +60,10 @@ class VideoFilter {
     for (; !gaps.empty() && gaps.front() <= packet.place; gaps = gaps.subspan(1)) MeetLoss();
     // No frame that is shown behind the key frame needs one that is shown before it.
     const bool isLeading = !packet.isKeyFrame && packet.pts < keyFrameTime;
-    if (isDamaged && !isLeading) MeetLoss();
-    if (isDamaged && isLeading) isBehindGap = true; // The other leading frames may refer to it.
+    if (isDamaged && isLeading)
+      isBehindGap = true; // The other leading frames may refer to it.
+    else if (isDamaged)
+      MeetLoss();
     if (awaitsKeyFrame && (isDamaged || !packet.isKeyFrame)) return false;
     if (packet.isKeyFrame) {
       isBehindGap = std::exchange(awaitsKeyFrame, false);

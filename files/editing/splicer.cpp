@@ -224,7 +224,7 @@ Status Splicer::CopyVideo(VideoCut& cut, const Placement& placement) {
 Status Splicer::CopyAudioAlone(const Placement& placement) {
   constexpr int64_t Step = 10 * TicksPerSecond;
   const int64_t stop = placement.range.stop + placement.shift;
-  if (stop <= end) return status::Success;
+  if (stop <= end) return Result();
   audio->Begin(current->audio.get(), placement.range.start, end);
   for (std::optional<int64_t> time; (time = audio->NextTime()) && *time + Step < stop && !output.HasFailed();) {
     audio->WriteUntil(*time + Step);

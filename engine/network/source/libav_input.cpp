@@ -106,7 +106,6 @@ class LibavInput : public NetworkInput {
   }
 
   bool Read(InputPacket& packet) override {
-    hasLongList = IsLiveMp4() && HasLongList();
     if (protocol->IsOutdated() || hasLongList) return false;
     if (silenceLimit) deadline = Clock::now() + *silenceLimit;
     intake.BeginCall();
@@ -121,7 +120,10 @@ class LibavInput : public NetworkInput {
       return false;
     }
     MarkDamage(packet);
-    if (IsLiveMp4()) runs.Add(packet.Stream(), packet.Dts());
+    if (IsLiveMp4()) {
+      runs.Add(packet.Stream(), packet.Dts());
+      hasLongList = HasLongList();
+    }
     // After a discontinuity, the times of MP4 segments start at 0 again, and libav marks their packets as hidden.
     if (LongestRun() != Ticks()) packet.libav->flags &= ~AV_PKT_FLAG_DISCARD;
     return true;
