@@ -87,7 +87,7 @@ ORVA_API uint32_t ORVA_CREATE_BROADCAST_RTMP_SERVER_EX(uint32_t number, uint32_t
  * @param baseName The playlist is `<baseName>.m3u8`, or with several sessions
  *   `<baseName>_<session name or number>.m3u8`.
  * @param segmentMs A segment ends at the first key frame after so many milliseconds; less than 1000, also 0, is
- *   1000.
+ *   1000. While only the video is away, audio takes the place of key frames.
  * @param reserved1,reserved2,reserved3,reserved4 No effect.
  * @param playlistSegments How many the playlist lists; 0 for 3. Older ones stay for as long again, for slow
  *   viewers, and are then deleted.

@@ -36,6 +36,7 @@ class Segmenter {
       : session(session),
         settings(settings),
         segmentMs(settings.segmentMs ? settings.segmentMs : DefaultSegmentMs),
+        framePeriod(session.HasVideo() ? int64_t(TicksPerSecond / session.tracks[0].frameRate) : 0),
         interleaver(SlotsFor(session), LongestWaitForFirst, /*leastWait=*/0, /*adaptsWait=*/true),
         packager(CreateTsPackager(session, settings.pids)),
         playlist(directory, std::move(stem),
@@ -43,7 +44,7 @@ class Segmenter {
 
   ~Segmenter() {
     WriteDue(/*all=*/true);
-    if (file.IsOpen()) EndSegment(lastTime + lastStep);
+    if (file.IsOpen()) EndSegment(std::max(lastTime + lastStep, newestTime));
     playlist.Finish();
   }
 
@@ -60,7 +61,10 @@ class Segmenter {
     while (const containers::TrackPacket* due = interleaver.Next(all)) {
       const uint32_t slot = due->track, track = slot ? slot - containers::FirstAudioTrack + session.HasVideo() : 0;
       hasBegun |= due->isKeyFrame;
-      if (hasBegun) WritePacket({track, due->data, due->pts, due->dts, due->isKeyFrame});
+      EndBeforeGap(due->dts);
+      const bool isDueWithoutVideo = track && IsDueWithoutVideo(due->dts);
+      if (isDueWithoutVideo) session.keyFrameRequest.Make(); // who joins from now on lacks the last one
+      if (hasBegun) WritePacket({track, due->data, due->pts, due->dts, due->isKeyFrame || isDueWithoutVideo});
       interleaver.Pop(slot);
     }
   }
@@ -68,7 +72,6 @@ class Segmenter {
   void WritePacket(const StreamPacket& packet) {
     const SharedChunk chunk = packager->Package(packet);
     if (!chunk) return;
-    EndBeforeGap(chunk->time);
     if (chunk->isStartPoint) {
       if (file.IsOpen() && chunk->time - startTime + Tolerance >= segmentMs * TicksPerMillisecond)
         EndSegment(chunk->time);
@@ -83,16 +86,21 @@ class Segmenter {
     lastTime = chunk->time;
   }
 
+  bool IsGap(int64_t step) const { return step > std::max(LongestStep, 3 * framePeriod); }
+
   // The source may be away for hours. Players look at the list again only after the length of its longest segment, so
   // none may have such a gap.
   void EndBeforeGap(int64_t time) {
-    const double frameRate = session.HasVideo() ? session.tracks[0].frameRate : 0;
-    const int64_t framePeriod = frameRate > 0 ? int64_t(TicksPerSecond / frameRate) : 0;
     const int64_t newest = std::exchange(newestTime, std::max(newestTime, time));
-    if (!file.IsOpen() || time - newest <= std::max(LongestStep, 3 * framePeriod)) return;
+    if (!file.IsOpen() || !IsGap(time - newest)) return;
     EndSegment(newest + framePeriod);
     playlist.MarkGap();
     session.keyFrameRequest.Make();
+  }
+
+  // While only the video is away, there is no key frame to begin a segment. Its audio does, so that the list goes on.
+  bool IsDueWithoutVideo(int64_t time) const {
+    return file.IsOpen() && IsGap(time - lastTime) && time - startTime >= segmentMs * TicksPerMillisecond;
   }
 
   bool Write(Bytes bytes) {
@@ -133,7 +141,7 @@ class Segmenter {
 
   Session& session;
   const SenderSettings& settings;
-  const int64_t segmentMs;
+  const int64_t segmentMs, framePeriod;
   containers::Interleaver interleaver;
   bool hasBegun = false;
   const std::unique_ptr<Packager> packager;

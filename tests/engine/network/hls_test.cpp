@@ -78,6 +78,25 @@ TEST(Hls, AnOutageOfTheSourceMakesNoSegmentLong) {
             "#EXT-X-DISCONTINUITY\n#EXTINF:1.000,\na_0-2.ts\n#EXTINF:0.500,\na_0-3.ts\n#EXT-X-ENDLIST\n");
 }
 
+TEST(Hls, WhileOnlyTheVideoIsAwayTheListGoesOnWithItsAudio) {
+  const TemporaryDirectory directory;
+  const Sender sender(Kind::Hls);
+  LUMSDK_NETWORK_SET_STREAMING_FOLDER(sender, {directory.Path().c_str(), "a.m3u8", 1000, 20});
+  ASSERT_TRUE(LUMSDK_RUN(sender));
+  for (int number = 0; number < 210; ++number) {
+    if (number < 45 || number >= 180) FeedFake(sender, number, number % 15 == 0);
+    const uint8_t audio[100] = {};
+    const int64_t time = number * TicksPerSecond / 30;
+    LUMSDK_NETWORK_SET_AUDIO_STREAM_BUFFER_EX(sender, 0, 0, audio, sizeof audio, time);
+  }
+  EXPECT_TRUE(WaitUntil([&] { return LUMSDK_NETWORK_TAKE_KEY_FRAME_REQUEST(sender, 0); }, std::chrono::seconds(3)));
+  LUMSDK_STOP(sender);
+  EXPECT_EQ(Text(directory.File("a_0.m3u8")),
+            "#EXTM3U\n#EXT-X-VERSION:3\n#EXT-X-TARGETDURATION:3\n#EXT-X-MEDIA-SEQUENCE:0\n"
+            "#EXTINF:1.000,\na_0-0.ts\n#EXTINF:2.512,\na_0-1.ts\n#EXTINF:1.000,\na_0-2.ts\n#EXTINF:1.000,\na_0-3.ts\n"
+            "#EXTINF:0.988,\na_0-4.ts\n#EXTINF:0.500,\na_0-5.ts\n#EXT-X-ENDLIST\n");
+}
+
 TEST(Hls, NoTwoServersWriteOnePlaylist) {
   const TemporaryDirectory directory;
   const Sender first(Kind::Hls), second(Kind::Hls), third(Kind::Hls);
