@@ -96,6 +96,8 @@ void FanOut::Send(const StreamPacket& packet) {
   const SharedChunk chunk = packager->Package(packet);
   if (!chunk) return;
   newestTime = chunk->time;
+  const auto now = std::chrono::steady_clock::now();
+  latestStep = now - std::exchange(newestArrival, now);
   for (Viewer* viewer : viewers) viewer->Offer(chunk);
   if (!session.delivery.isLowLatency) Cache(chunk);
 }
@@ -126,6 +128,10 @@ void Viewer::Join(bool fromCache) {
   Leave();
   source.viewers.push_back(this);
   if (!fromCache) return;
+  // Players would wait between these frames and those of the source's return for as long as it has been away by now.
+  // A slide show isn't away between its pictures, nor is a picture that is fed once.
+  const auto pause = std::chrono::steady_clock::now() - source.newestArrival;
+  if (pause > MaxAge && pause > 3 * source.latestStep) source.cache.clear();
   for (const SharedChunk& chunk : source.cache) Offer(chunk);
   if (source.cache.empty()) source.session.keyFrameRequest.Make();
 }

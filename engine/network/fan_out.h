@@ -72,6 +72,8 @@ class FanOut {
   std::vector<SharedChunk> cache; // from the last start point on; empty when that is too much
   size_t cachedBytes = 0;
   int64_t newestTime = TicksPerSecond;
+  std::chrono::steady_clock::time_point newestArrival;
+  std::chrono::steady_clock::duration latestStep = {}; // between the newest two; after the first one, very long
 };
 
 // A viewer must end before its fan-out.
@@ -83,7 +85,7 @@ class Viewer {
   Viewer& operator=(const Viewer&) = delete;
 
   // With `fromCache` it begins at the last start point, else at the next. That one is asked for where the cache is
-  // empty.
+  // empty, or left from a source that is away.
   void Join(bool fromCache);
   void Leave();
 

@@ -173,15 +173,18 @@ TEST(RtspServer, EndsASilentUdpSessionButNotAnInterleavedOne) {
   EXPECT_TRUE(FeedFake(sender, 0, true) && interleaved.ReadFrame().first >= 0);
 }
 
-// Returns the size of the first frame's slice that a viewer gets who joins in the middle of a GOP.
-size_t FirstSliceBytes(bool isLowLatency) {
+// Returns the size of the first frame's slice that a viewer gets who joins in the middle of a GOP, when the source has
+// been away for so long.
+size_t FirstSliceBytes(bool isLowLatency, std::chrono::milliseconds outage = {}) {
   const Sender sender(Kind::Rtsp, {.isLowLatency = isLowLatency});
   RtspPeer peer(LUMSDK_RUN(sender) ? sender.port : 0);
   FeedFake(sender, 0, true, 100);
   FeedFake(sender, 1, true, 200);
   FeedFake(sender, 2, false, 300);
+  std::this_thread::sleep_for(outage);
   EXPECT_TRUE(peer.Play());
-  EXPECT_TRUE(!isLowLatency || WaitUntil([&] { return LUMSDK_NETWORK_TAKE_KEY_FRAME_REQUEST(sender, 0); }));
+  EXPECT_TRUE((!isLowLatency && !outage.count()) ||
+              WaitUntil([&] { return LUMSDK_NETWORK_TAKE_KEY_FRAME_REQUEST(sender, 0); }));
   EXPECT_FALSE(LUMSDK_NETWORK_TAKE_KEY_FRAME_REQUEST(sender, 0));
   FeedFake(sender, 3, false, 400);
   FeedFake(sender, 4, true, 500);
@@ -190,9 +193,20 @@ size_t FirstSliceBytes(bool isLowLatency) {
   return packet.size() - packet.rfind('\x65') - 1;
 }
 
-TEST(RtspServer, StartsAViewerAtTheLastKeyFrameOrAtLowLatencyAtTheNext) {
+TEST(RtspServer, StartsAViewerAtTheLastKeyFrameOrAtLowLatencyAndInAnOutageAtTheNext) {
   EXPECT_EQ(FirstSliceBytes(/*isLowLatency=*/false), 200u);
   EXPECT_EQ(FirstSliceBytes(/*isLowLatency=*/true), 500u);
+  EXPECT_EQ(FirstSliceBytes(/*isLowLatency=*/false, std::chrono::milliseconds(5500)), 500u);
+}
+
+TEST(RtspServer, WhoJoinsSeesAPictureThatWasFedOnceLongAgo) {
+  const Sender sender(Kind::Rtsp);
+  RtspPeer peer(LUMSDK_RUN(sender) ? sender.port : 0);
+  FeedFake(sender, 0, true);
+  std::this_thread::sleep_for(std::chrono::milliseconds(5500));
+  EXPECT_TRUE(peer.Play());
+  EXPECT_EQ(peer.ReadFrame().first, 1); // a sender report comes first
+  EXPECT_EQ(peer.ReadFrame().first, 0);
 }
 
 // Sent at once, the GOP would overflow the buffers of the socket.
