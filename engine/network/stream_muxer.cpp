@@ -100,6 +100,7 @@ bool StreamMuxer::Write(const StreamPacket& packet) {
   avPacket->pts = std::max(inUnits(packet.pts), avPacket->dts);
   nextTime = avPacket->dts + 1;
   const int error = av_write_frame(context, avPacket.get());
+  av_write_frame(context, nullptr); // transport streams would gather small packets of audio
   av_packet_unref(avPacket.get());
   if (error < 0)
     CompanionLog("[NETWORK] the %s muxer refuses a packet: %s", context->oformat->name, LibavErrorText(error).c_str());

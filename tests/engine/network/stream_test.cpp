@@ -289,8 +289,8 @@ TEST(SlowReceiver, LosesFramesButNoAudio) {
     EXPECT_TRUE(WaitUntil([&] { return sender.DroppedFrames() > before + 100; }));
     isReading = true;
     isReading.notify_all();
-    constexpr size_t Fed = 300 * 48000 / 30 / 1024; // The last one waits for another.
-    EXPECT_TRUE(WaitUntil([&] { return blocks == Fed - 1; }, 10s)) << blocks;
+    constexpr size_t Fed = 300 * 48000 / 30 / 1024;
+    EXPECT_TRUE(WaitUntil([&] { return blocks == Fed; }, 10s)) << blocks;
     loop.Call([&] { listener.reset(), connection.reset(); });
   }
 }
