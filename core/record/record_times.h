@@ -54,8 +54,8 @@ inline constexpr uint32_t FirstAudio = MaxStreams, Metadata = 2 * MaxStreams, Co
 // RecordTimes makes the timeline of a recording. Each of the sources in a group has a line of its own.
 class RecordTimes {
  public:
-  // Media-clock time of the start request: video and audio stream `stream` are delayed by as much as their first packet
-  // came after it.
+  // When the start was requested, by the media clock or by the stream's own: video and audio stream `stream` are
+  // delayed by as much as their first packet came after it.
   void SetStartReference(uint32_t stream, uint64_t time) { startReferences[stream] = int64_t(time); }
   void SetOffsets(int64_t video, int64_t audio); // by which the host wants them to come later
 

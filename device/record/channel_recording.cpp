@@ -2,6 +2,8 @@
 
 #include "core/api/failure.h"
 #include "core/api/status.h"
+#include "core/runtime/clock.h"
+#include "core/runtime/configuration.h"
 #include "core/runtime/log.h"
 #include "include/orva/device_recording.h"
 #include "include/orva/media.h"
@@ -103,8 +105,20 @@ bool ChannelRecording::OpenEncoder() {
 }
 
 void ChannelRecording::Arm(uint64_t now) {
-  files.SetStartReference(now);
+  if (configuration.usesWallClock)
+    files.SetStartReference(now);
+  else
+    start = now;
   timeline.Arm();
+}
+
+// Unless it goes by the media clock, a device counts from its run, and its first sample shows when the start was by
+// that count. Its packet would show it too late, since an encoder may hold it for a second.
+void ChannelRecording::SetStart(uint64_t placed) {
+  const uint64_t started = start;
+  if (!started) return;
+  files.SetStartReference(placed - (ORVA_QUERY_SYSTEM_TIME() - started));
+  start = 0;
 }
 
 void ChannelRecording::Resume(uint64_t now) {
@@ -127,6 +141,7 @@ bool ChannelRecording::TakeFrame(uint64_t run, const SourceFrame& frame, bool ma
   if (plan.IsOnBoard() || IsCopy()) return false;
   const auto place = timeline.PlaceVideo({run, frame.time}, true).place;
   if (!place) return false;
+  SetStart(place->time);
   // The source doesn't tell of frames that came while this thread was busy, but they leave a gap in its times.
   const double periods = (frame.time - latestFrame) * plan.sourceRate;
   if (!place->isFirst && periods > 1.5) missedFrames += uint64_t(std::llround(periods)) - 1;
@@ -199,6 +214,7 @@ bool ChannelRecording::TakeOnBoardVideo(uint64_t run, const EngineSample& sample
   if (!plan.IsOnBoard() || IsCopy() || !sample.length) return false;
   const auto [place, wantsKeyFrame] = timeline.PlaceVideo({run, sample.time}, sample.keyFrame & 1);
   if (place) {
+    SetStart(place->time);
     const uint64_t time = TimeOfFrame(place->time, takenFrames++);
     FollowVideo({.time = time, .section = place->section});
     DeliverVideo({sample.data, sample.length, sample.keyFrame & 1, time, time});
@@ -238,6 +254,7 @@ void ChannelRecording::ReleaseAudio() {
 }
 
 void ChannelRecording::EncodeAudio(PcmBytes pcm, const SourceTimeline::Place& place) {
+  SetStart(place.time);
   // A recording that is kept over a change of the signal may get audio that can't be converted.
   if (converter.Convert(&pcm, pcmFormat, plan.Audio()) != status::Success) return OnAudioFailure();
   const Stamp stamp = {.time = place.time, .section = place.section};

@@ -71,6 +71,7 @@ class ChannelRecording final : public StagedRecording, public RecordCopy, privat
 
   MediaCallback MediaCallbackFor(const FileTarget& target) const;
   bool OpenEncoder();
+  void SetStart(uint64_t placed);
   uint64_t TimeOfFrame(uint64_t captured, uint64_t number);
   void DeliverVideo(const Packet& sample);
   void FollowVideo(const Stamp& latest);
@@ -92,6 +93,7 @@ class ChannelRecording final : public StagedRecording, public RecordCopy, privat
   RecordPlan plan; // Open may still change the plan, later nobody does.
   ThreadGate samples;
   SourceTimeline timeline;
+  std::atomic<uint64_t> start = 0; // by the media clock; 0: the files know it, or need none
   CAVEncoder encoder;
 
   // ---- Only the video thread uses these

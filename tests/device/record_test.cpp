@@ -559,6 +559,23 @@ TEST_F(DeviceRecord, ChannelsOfAGroupShareOneFile) {
   for (const VideoTrack& track : file.video) EXPECT_EQ(track.Numbers(), Counting(0, 20));
 }
 
+TEST_F(DeviceRecord, ChannelsOfAGroupShowEachFrameTogetherHoweverLongTheirEncodersHoldIt) {
+  Card card("format 320x180 20");
+  card.Run();
+  ASSERT_EQ(Encoding{.bFrames = 3}.Apply(card, 0), 0u);
+  void* const group = GroupOfTwoChannels(card, path, path);
+  ASSERT_EQ(ORVA_START_SYNCHRONIZED_RECORD(group, Frames, 0, 0, nullptr), 0u);
+  ASSERT_TRUE(GoesOn(card.channels[0].frames, 5));
+  EXPECT_EQ(ORVA_STOP_SYNCHRONIZED_RECORD(group, 0, LongestWait), 0u);
+  EXPECT_EQ(ORVA_DESTROY_SYNCHRONIZED_RECORD(group), 0u);
+  const MediaFile file = ReadMediaFile(path);
+  ASSERT_TRUE(Plays(file, 2, 0));
+  const auto timeOfLast = [](const VideoTrack& track) {
+    return track.frames.back().time - track.Numbers().back() / 20.0;
+  };
+  EXPECT_NEAR(timeOfLast(file.video[0]), timeOfLast(file.video[1]), 0.1);
+}
+
 TEST_F(DeviceRecord, TheBytesOfAGroupsFileGoToTheFirstChannelThatAsks) {
   const std::string name = directory.File("group.ts");
   for (const uint32_t flags : {Frames & ~ORVA_RECORD_FILE, Frames}) {
