@@ -47,17 +47,27 @@ bool HasColor(const Camera& camera) {
 
 constexpr double RateTolerance = 1.01; // 29.97 is asked for as 30
 
-// The size counts first, then a rate that is high enough, then the least work.
+// What would be left of the mode's frame if it were cut to the wanted shape.
+double UsefulPixels(const FrameFormat& mode, const FrameFormat& wanted) {
+  const double shape = double(wanted.width) / wanted.height, width = std::min<double>(mode.width, mode.height * shape);
+  return std::round(width * width / shape);
+}
+
+// A mode that is large and fast enough and needs no distortion comes first. Else the size counts most, then the shape
+// and the rate. Then the least work decides.
 CameraMode NearestMode(const std::vector<KnownMode>& modes, const FrameFormat& wanted) {
-  const auto difference = [&](const KnownMode& known) {
+  constexpr double SameShape = 0.98; // 864 x 480 is as good as 16:9
+  const auto rank = [&](const KnownMode& known) {
     const FrameFormat& mode = known.format;
     const bool isSmaller = mode.width < wanted.width || mode.height < wanted.height;
-    const int64_t morePixels = int64_t(mode.width) * mode.height - int64_t(wanted.width) * wanted.height;
+    const double useful = UsefulPixels(mode, wanted), difference = useful - double(wanted.width) * wanted.height;
+    const bool isDistorted = useful < SameShape * mode.width * mode.height;
     const double missingRate = std::max(0.0, wanted.frameRate - mode.frameRate * RateTolerance);
-    return std::tuple(isSmaller, std::abs(morePixels), missingRate, known.needsEveryFrame,
-                      mode.colorSpace != wanted.colorSpace, mode.colorSpace == color::Mjpg, mode.frameRate);
+    return std::tuple(isSmaller || isDistorted || missingRate > 0, isSmaller, std::abs(difference), isDistorted,
+                      missingRate, known.needsEveryFrame, mode.colorSpace != wanted.colorSpace,
+                      mode.colorSpace == color::Mjpg, mode.frameRate);
   };
-  return std::ranges::min(modes, {}, difference).mode;
+  return std::ranges::min(modes, {}, rank).mode;
 }
 
 bool NeedsAsMuch(const CameraMode& mode, const CameraMode& other) { // of a USB bus

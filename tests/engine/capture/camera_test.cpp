@@ -33,10 +33,10 @@ TEST(Camera, IsListedAndOpenedByNameAndOffersItsModes) {
   ASSERT_TRUE(LUMSDK_GET_FORMAT(camera, &colorSpace, &width, &height, &bits, &rate));
   EXPECT_EQ(std::tuple(colorSpace, width, height, rate), std::tuple(color::Yv12, 640u, 480u, 30.0));
   ASSERT_TRUE(LUMSDK_GET_NUMBER_OF_OUTPUT_FORMATS(camera, &count));
-  EXPECT_EQ(count, 3u);
+  EXPECT_EQ(count, 4u);
   ASSERT_TRUE(LUMSDK_GET_OUTPUT_FORMAT(camera, 1, &colorSpace, &width, &height, &rate));
   EXPECT_EQ(std::tuple(colorSpace, width, height, rate), std::tuple(color::Yuy2, 640u, 480u, 10.0));
-  EXPECT_FALSE(LUMSDK_GET_OUTPUT_FORMAT(camera, 3, &colorSpace, &width, &height, &rate));
+  EXPECT_FALSE(LUMSDK_GET_OUTPUT_FORMAT(camera, 4, &colorSpace, &width, &height, &rate));
 }
 
 TEST(Camera, DeliversAnyFormatFromItsNearestMode) {
@@ -48,7 +48,8 @@ TEST(Camera, DeliversAnyFormatFromItsNearestMode) {
   } const cases[] = {
       {color::Yuy2, 320, 240, 30, "YUYV 320x240", 1}, {color::Nv12, 160, 120, 15, "YUYV 320x240", 2},
       {color::Yv12, 640, 480, 10, "YUYV 640x480", 1}, {color::Yuy2, 640, 480, 30, "MJPG 640x480", 1},
-      {color::Yv12, 800, 600, 30, "MJPG 640x480", 1},
+      {color::Yv12, 800, 600, 30, "MJPG 640x480", 1}, {color::Yuy2, 320, 180, 30, "MJPG 640x360", 1},
+      {color::Yv12, 960, 540, 30, "MJPG 640x360", 1},
   };
   for (const Case& c : cases) {
     SCOPED_TRACE(testing::Message() << c.width << " at " << c.rate);

@@ -25,8 +25,10 @@ namespace {
 struct Mode {
   uint32_t layout, width, height, rate;
 };
-constexpr Mode modes[] = {
-    {V4L2_PIX_FMT_YUYV, 320, 240, 30}, {V4L2_PIX_FMT_YUYV, 640, 480, 10}, {V4L2_PIX_FMT_MJPEG, 640, 480, 30}};
+constexpr Mode modes[] = {{V4L2_PIX_FMT_YUYV, 320, 240, 30},
+                          {V4L2_PIX_FMT_YUYV, 640, 480, 10},
+                          {V4L2_PIX_FMT_MJPEG, 640, 480, 30},
+                          {V4L2_PIX_FMT_MJPEG, 640, 360, 30}};
 constexpr uint32_t layouts[] = {V4L2_PIX_FMT_YUYV, V4L2_PIX_FMT_MJPEG};
 constexpr uint32_t BufferCount = 8, BufferBytes = 1 << 20;
 
@@ -80,19 +82,19 @@ struct Device {
     }
     return EINVAL;
   }
-  static std::optional<Mode> Find(uint32_t layout, uint32_t width) {
+  static std::optional<Mode> Find(uint32_t layout, uint32_t width, uint32_t height) {
     for (const Mode& known : modes)
-      if (known.layout == layout && known.width == width) return known;
+      if (known.layout == layout && known.width == width && known.height == height) return known;
     return std::nullopt;
   }
   int ListRate(v4l2_frmivalenum& rate) {
-    const auto known = Find(rate.pixel_format, rate.width);
+    const auto known = Find(rate.pixel_format, rate.width, rate.height);
     if (!known || rate.index) return EINVAL;
     rate.type = V4L2_FRMIVAL_TYPE_DISCRETE, rate.discrete = {1, known->rate};
     return 0;
   }
   int SetFormat(v4l2_pix_format& format) {
-    const auto known = Find(format.pixelformat, format.width);
+    const auto known = Find(format.pixelformat, format.width, format.height);
     if (known) mode = *known;
     return known ? 0 : EINVAL;
   }

@@ -9,8 +9,8 @@
 
 namespace orva::test {
 
-// "Fake Cam: Fake Cam" sends the numbered frame: YUYV of 320x240 at 30 and of 640x480 at 10, JPEG of 640x480 at 30.
-// It has brightness (-64..64), white balance, exposure and pan.
+// "Fake Cam: Fake Cam" sends the numbered frame: YUYV of 320x240 at 30 and of 640x480 at 10, JPEG of 640x480 and
+// 640x360 at 30. It has brightness (-64..64), white balance, exposure and pan.
 class FakeCamera {
  public:
   FakeCamera();
