@@ -220,11 +220,16 @@ void CAVEncoder::Stop() {
 bool CAVEncoder::PaceFrame() {
   EncoderSetup::Pacing& pacing = setup.pacing;
   if (setup.settings.frameSkip) return pacing.credit++ % (uint64_t(setup.settings.frameSkip) + 1) == 0;
-  if (!setup.settings.targetFrameRate) return true;
+  if (!pacing.outputRate) return true;
   pacing.credit += pacing.outputRate;
   if (pacing.credit < pacing.inputRate) return false;
-  pacing.credit -= pacing.inputRate;
+  pacing.credit %= pacing.inputRate;
   return true;
+}
+
+void CAVEncoder::NoteMissedFrames(uint64_t count) {
+  const std::lock_guard guard(videoLock);
+  if (!setup.settings.frameSkip) setup.pacing.credit += count * setup.pacing.outputRate;
 }
 
 bool CAVEncoder::EncodeVideo(const FrameView& frame, uint64_t time, bool makeKeyFrame, Packet* out) {

@@ -44,6 +44,9 @@ class CAVEncoder : public CAVBase {
   // `out` is valid until the next call. Length 0 means no output for this input, as with a frame that the pacing leaves
   // out. The owner drains the video before every Stop, and the audio at the end of the stream.
   bool EncodeVideo(const FrameView& frame, uint64_t time, bool makeKeyFrame, Packet* out);
+  // The pacing counts these, too, so that it doesn't thin out a camera that gives fewer frames in the dark than it
+  // says.
+  void NoteMissedFrames(uint64_t count);
   bool DrainVideo(Packet* out);                                                      // false when the encoder is empty
   bool EncodeAudio(const uint8_t* pcm, uint32_t length, uint64_t time, Packet* out); // at most AudioFrameBytes() a call
   bool DrainAudio(Packet* out);

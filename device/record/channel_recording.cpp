@@ -144,7 +144,11 @@ bool ChannelRecording::TakeFrame(uint64_t run, const SourceFrame& frame, bool ma
   SetStart(place->time);
   // The source doesn't tell of frames that came while this thread was busy, but they leave a gap in its times.
   const double periods = (frame.time - latestFrame) * plan.sourceRate;
-  if (!place->isFirst && periods > 1.5) missedFrames += uint64_t(std::llround(periods)) - 1;
+  if (!place->isFirst && periods > 1.5) {
+    const uint64_t missed = uint64_t(std::llround(periods)) - 1;
+    missedFrames += missed;
+    encoder.NoteMissedFrames(missed);
+  }
   latestFrame = frame.time;
   job = {.frame = frame.width ? frame.Packed().Planes() : FrameView(),
          .stamp = {.time = TimeOfFrame(place->time, takenFrames++ + missedFrames), .section = place->section},

@@ -74,11 +74,12 @@ EncoderSetup SetupOf(const EncoderSettings& settings, uint32_t audioFormat) {
 
 TEST(Encoder, PacingLeavesFramesOutButNoRequestForAKeyFrame) {
   struct Case {
-    uint32_t frameSkip, targetFrameRate;
+    uint32_t frameSkip, targetFrameRate, missed; // The last is the number of frames that fail to come before each one.
     // K is a key frame, p another frame, and - one that is left out. The eighth frame asks for a key frame.
     std::string expected;
   };
-  const Case cases[] = {{0, 0, "KppppppKpppp"}, {2, 0, "K--p--p--K--"}, {0, 25, "-Kpppp-Kpppp"}};
+  const Case cases[] = {
+      {0, 0, 0, "KppppppKpppp"}, {2, 0, 0, "K--p--p--K--"}, {0, 25, 0, "-Kpppp-Kpppp"}, {0, 15, 1, "KppppppKpppp"}};
   const std::vector<uint8_t> gray(FrameBytes(color::Yv12, 64, 64), 128);
   for (const Case& c : cases) {
     CAVEncoder encoder;
@@ -88,6 +89,7 @@ TEST(Encoder, PacingLeavesFramesOutButNoRequestForAKeyFrame) {
     std::string seen;
     for (uint64_t i = 0; i < c.expected.size(); ++i) {
       Packet out;
+      encoder.NoteMissedFrames(c.missed);
       ASSERT_TRUE(encoder.EncodeVideo(PlanesInMemory(color::Yv12, 64, 64, gray.data()), i, i == 7, &out));
       seen += !out.length ? '-' : out.keyFrame ? 'K' : 'p';
     }
