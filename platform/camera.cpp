@@ -14,7 +14,6 @@
 namespace orva::platform {
 namespace {
 
-constexpr int MostDevices = 64;
 constexpr double UsualRate = 30;
 
 struct ControlIds {
@@ -77,7 +76,7 @@ double RateOf(const v4l2_fract& interval) {
 // The kernel numbers cameras as they answer at its start. So equal ones are ordered by their ports, which stay.
 std::vector<CameraEntry> ListCameras() {
   std::vector<CameraEntry> cameras;
-  for (int number = 0; number < MostDevices; ++number)
+  for (int number = 0; number < MostCameras; ++number)
     if (const auto entry = Camera(PathOf(number)).Describe()) cameras.push_back(*entry);
   std::vector<CameraEntry> byPort = cameras;
   std::ranges::stable_sort(byPort, {}, &CameraEntry::port);
@@ -90,7 +89,7 @@ std::vector<CameraEntry> ListCameras() {
 }
 
 bool IsCameraForbidden() {
-  for (int number = 0; number < MostDevices; ++number)
+  for (int number = 0; number < MostCameras; ++number)
     if (access(PathOf(number).c_str(), R_OK | W_OK) && errno == EACCES) return true;
   return false;
 }

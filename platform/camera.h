@@ -11,6 +11,7 @@
 namespace orva::platform {
 
 inline constexpr char LoopbackDriver[] = "v4l2 loopback"; // Its cameras show what a program feeds them.
+inline constexpr int MostCameras = 256;                   // of the kernel. Users give high numbers to virtual ones.
 
 struct CameraEntry {
   std::string path, name;

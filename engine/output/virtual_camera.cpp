@@ -47,8 +47,7 @@ class VirtualCamera : public Component, public Rendering {
 
  private:
   std::string FindDevice() const {
-    constexpr int MostDevices = 64;
-    for (int device = 0; device < MostDevices; ++device) {
+    for (int device = 0; device < platform::MostCameras; ++device) {
       const std::string node = "video" + std::to_string(device);
       std::string found;
       std::getline(std::ifstream("/sys/class/video4linux/" + node + "/name"), found);

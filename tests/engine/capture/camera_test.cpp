@@ -90,7 +90,7 @@ TEST(Camera, LosesItsSignalWhenUnpluggedAndGoesOnUnderAnotherNumber) {
   EXPECT_FALSE(camera.IsLocked());
   std::this_thread::sleep_for(std::chrono::milliseconds(100));
   video.Take();
-  machine.PlugIn(5);
+  machine.PlugIn(200);
   EXPECT_TRUE(camera.IsLocked());
   EXPECT_GT(video.Await(2)[1].time, last);
 }
