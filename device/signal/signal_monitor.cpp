@@ -222,7 +222,8 @@ void SignalMonitor::OnNoSignal(Guard& guard, const Pass& pass) {
 
 milliseconds SignalMonitor::WaitAfter(const Pass& pass) const {
   const Model& model = pass.source.parts.model;
-  if (model.Is(MachineSources)) return live.Format().IsSet() ? MachineSourceWait : Soon;
+  // An input that was just chosen needs time to lock its signal.
+  if (model.Is(MachineSources) && !IsStale(pass)) return live.Format().IsSet() ? MachineSourceWait : Soon;
   if (live.Format().IsSet() && pass.found.format.IsSet()) return Configured(configuration.signalPollTime);
   const bool isKnownToBeEmpty = model.Is(SwitchesInputs) &&
                                 std::ranges::count(input::BySignalBit, live.settings.videoInput) &&

@@ -121,6 +121,23 @@ TEST(Cards, SignalsAndFormatsAreReportedAsTheyChange) {
   ORVA_DESTROY(card);
 }
 
+TEST(Cards, TheAutomaticInputGivesEachTimeToLockItsSignal) {
+  using Clock = std::chrono::steady_clock;
+  const VirtualCards driver(ThreeInputs);
+  driver.Set("dv_timings_signal_mode=1"); // The first input has none.
+  std::atomic<Clock::time_point> chosen = Clock::now();
+  const DriverAnswers answers("/dev/video", [&](const DriverCall& call) {
+    const int error = call.PassOn();
+    if (uint32_t(call.request) == VIDIOC_S_INPUT) chosen = Clock::now();
+    const bool isLocked = Clock::now() > chosen.load() + 500ms;
+    if (uint32_t(call.request) == VIDIOC_ENUMINPUT && !isLocked) call.As<v4l2_input>().status = V4L2_IN_ST_NO_SIGNAL;
+    return error;
+  });
+  Source card("CAMERA");
+  ASSERT_EQ(ORVA_SET_VIDEO_INPUT(card, ORVA_VIDEO_INPUT_AUTOMATIC), 0u);
+  AwaitFormat(card, "720x576i 50");
+}
+
 // What the host gets stays the same, so nothing else tells that the card needs other timings.
 TEST(Cards, AChangedSignalIsFollowedInAFormatOfTheHost) {
   const VirtualCards driver("num_inputs=1 input_types=3");
