@@ -18,9 +18,9 @@
  *
  * **Cameras.** ORVA_CREATE() refuses a camera that another program uses, or that the user may not open (see the group
  * `video` of the system). One that is taken between two runs has no signal until it is free. A camera that is unplugged
- * goes on at whatever port it comes back to. Its microphone is that of the desktop's sound devices, which calls can use
- * at the same time. On a machine without a sound server one of them has it, and the device has no audio until it is
- * free.
+ * goes on at whatever port it comes back to, with its controls, such as the exposure, at their defaults. Its microphone
+ * is that of the desktop's sound devices, which calls can use at the same time. On a machine without a sound server one
+ * of them has it, and the device has no audio until it is free.
  *
  * **Desktops.** On X11 the device shows the whole screen of the display that `DISPLAY` names. The pointer is missing on
  * a display with 30 bits a pixel or without the MIT-SHM extension. On Wayland the user chooses a screen in a dialog of
