@@ -233,7 +233,7 @@ Bitmap Decode(std::string_view data, FREE_IMAGE_FORMAT format, int flags) {
   return source.ranDry ? Bitmap() : std::move(image);
 }
 
-Result Load(const std::string& fileName, Format format, Bitmap* image) {
+Result Load(const std::string& fileName, Format format, Bitmap* image, Orientation orientation) {
   std::string file;
   if (const Result read = ReadFile(fileName, &file); read != Result::Loaded) return read;
   if (format == Format::Png) file = WithoutCompressedMetadata(file);
@@ -248,8 +248,9 @@ Result Load(const std::string& fileName, Format format, Bitmap* image) {
   if (IsTooLarge(header.Width(), header.Height())) return Result::TooLarge;
   if (!HasSupportedDepth(header, format)) return Result::UnsupportedDepth;
 
-  // Without the flag, blocks of pixels share one color value.
-  Bitmap decoded = Decode(file, reader, format == Format::Jpeg ? JPEG_ACCURATE : 0);
+  // Without the first flag, blocks of pixels share one color value.
+  const int jpegFlags = JPEG_ACCURATE | (orientation == Orientation::Upright ? JPEG_EXIFROTATE : 0);
+  Bitmap decoded = Decode(file, reader, format == Format::Jpeg ? jpegFlags : 0);
   if (!decoded || !decoded.Bits() || !HasSupportedDepth(decoded, format)) return Result::Unreadable;
   if (format == Format::Bmp && decoded.BitsPerPixel() == 32) FillUnusedAlpha(decoded);
   *image = ToTrueColor(std::move(decoded));

@@ -60,8 +60,11 @@ class Bitmap {
   std::unique_ptr<FIBITMAP, Unload> bitmap;
 };
 
+// A phone stores its photos as the sensor saw them, and says beside the pixels how they are to be shown.
+enum class Orientation { AsStored, Upright };
+
 // A palette, gray and 16 bits a sample become 24 bits a pixel, or 32 where the file has transparency.
-Result Load(const std::string& fileName, Format format, Bitmap* image);
+Result Load(const std::string& fileName, Format format, Bitmap* image, Orientation orientation = Orientation::AsStored);
 
 // Hands each frame of a GIF to `take` as a viewer shows it: 32 bits, laid over the frames before it, transparent where
 // none has drawn. `take` also learns how many frames there are, and ends the reading by returning anything but Loaded.

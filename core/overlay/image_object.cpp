@@ -46,7 +46,8 @@ class FrameCollector {
   Result AddFile(const std::string& fileName, size_t frameCount) {
     const std::optional<images::Format> format = images::FormatOfName(fileName);
     images::Bitmap bitmap;
-    const Result result = format ? images::Load(fileName, *format, &bitmap) : Result::Unreadable;
+    const Result result =
+        format ? images::Load(fileName, *format, &bitmap, images::Orientation::Upright) : Result::Unreadable;
     if (result == Result::Loaded) return Add(bitmap, frameCount);
     layer.frames.emplace_back();
     return result;

@@ -109,6 +109,18 @@ TEST_F(OverlayImage, EveryFormatIsUprightAndInItsColors) {
   EXPECT_EQ(Play(1), "r");
 }
 
+TEST_F(OverlayImage, APhotoIsShownAsThePhoneWasHeld) {
+  const RgbaImage sensor(32, 33, [](int x, int y) { return Flag(32 - y, x); });
+  const std::string quarterTurn =
+      "\xFF\xE1\0\x22"s
+      "Exif\0\0II*\0\x08\0\0\0\x01\0\x12\x01\x03\0\x01\0\0\0\x06\0\0\0\0\0\0\0"s;
+  const std::string photo = Contents(sensor.Save(directory.File("sensor.jpg"), 24)).insert(2, quarterTurn);
+  ASSERT_EQ(Set(directory.Write("photo.jpg", photo), {5, 3}), 0u);
+  const RgbFrame shown = Blend(overlay);
+  EXPECT_EQ(ExtentOf(shown), (Extent{5, 3, 33, 32}));
+  for (auto [x, y] : {std::pair{8, 8}, {8, 24}, {24, 24}}) EXPECT_TRUE(Shows(shown, 5 + x, 3 + y, Flag(x, y), 10));
+}
+
 // So do ImageMagick and GIMP write them.
 TEST_F(OverlayImage, BmpFilesWithLaterHeadersAreTakenUnlessTheirBytesAreOfAnotherOrder) {
   const std::string bmp = Contents(Square("a.bmp", Red, 8, 32));
