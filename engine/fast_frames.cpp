@@ -234,6 +234,7 @@ bool HasUsualSize(const LibavFrame& frame) {
 } // namespace
 
 std::optional<LibavFrame> NextFastStep(const LibavFrame& from, const LibavFrame& to) {
+  if (from.isFullRange) return {};
   if (from.width == to.width && from.height == to.height) {
     const bool hasWholeChroma = from.width % 2 == 0 && from.height % 2 == 0;
     const bool hasOddWords = from.format == P010 && (uintptr_t(from.planes[0]) | uintptr_t(from.strides[0])) % 2;

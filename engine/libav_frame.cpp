@@ -5,6 +5,7 @@
 
 extern "C" {
 #include <libavutil/imgutils.h>
+#include <libavutil/opt.h>
 #include <libavutil/pixdesc.h>
 #include <libswscale/swscale.h>
 }
@@ -73,6 +74,18 @@ LibavFrame PaddedTwin(const LibavFrame& model, FramePointer& frame) {
   if (!frame || frame->format != model.format || frame->width != int(model.width) || frame->height != int(model.height))
     frame = AllocateFrame(model.format, model.width, model.height);
   return DescribeFrame(*frame);
+}
+
+// sws_getContext takes no range. Set later, it would change nothing between frames of one size.
+SwsContext* CreateContext(const LibavFrame& from, const LibavFrame& to, int flags) {
+  SwsContext* const context = sws_alloc_context();
+  const std::pair<const char*, int64_t> options[] = {
+      {"srcw", from.width}, {"srch", from.height}, {"src_format", from.format}, {"src_range", from.isFullRange},
+      {"dstw", to.width},   {"dsth", to.height},   {"dst_format", to.format},   {"sws_flags", flags}};
+  for (const auto& [name, value] : options) av_opt_set_int(context, name, value, 0);
+  if (context && sws_init_context(context, nullptr, nullptr) >= 0) return context;
+  sws_freeContext(context);
+  return nullptr;
 }
 
 } // namespace
@@ -172,6 +185,7 @@ LibavFrame DescribeFrame(const AVFrame& frame) {
   view.width = uint32_t(frame.width);
   view.height = uint32_t(frame.height);
   view.matrix = MatrixOf(frame.colorspace, view.width, view.height);
+  view.isFullRange = frame.color_range == AVCOL_RANGE_JPEG && !IsRgb(view.format);
   std::copy_n(frame.data, 4, view.planes);
   std::copy_n(frame.linesize, 4, view.strides);
   return view;
@@ -203,8 +217,8 @@ bool FrameScaler::Prepare(const LibavFrame& from, const LibavFrame& to) {
   const bool areBothRgb = IsRgb(from.format) && IsRgb(to.format);
   const Matrix known = areBothRgb ? Matrix::Bt601 : IsRgb(from.format) ? to.matrix : from.matrix;
   const int sourceMatrix = TagOf(known), targetMatrix = IsRgb(to.format) ? sourceMatrix : TagOf(to.matrix);
-  const std::array<int, 8> wanted = {int(from.width), int(from.height), from.format, sourceMatrix,
-                                     int(to.width),   int(to.height),   to.format,   targetMatrix};
+  const std::array<int, 9> wanted = {int(from.width), int(from.height), from.format,  sourceMatrix,    int(to.width),
+                                     int(to.height),  to.format,        targetMatrix, from.isFullRange};
   if (context && wanted == prepared) return true;
   sws_freeContext(context);
   int flags = SWS_BILINEAR;
@@ -212,8 +226,7 @@ bool FrameScaler::Prepare(const LibavFrame& from, const LibavFrame& to) {
   // through YCbCr with half the color.
   if (IsRgb(from.format) && (from.width % 2 || IsRgb(to.format))) flags |= SWS_FULL_CHR_H_INP;
   if (IsRgb(from.format) && IsRgb(to.format)) flags |= SWS_FULL_CHR_H_INT;
-  context = sws_getContext(int(from.width), int(from.height), from.format, int(to.width), int(to.height), to.format,
-                           flags, nullptr, nullptr, nullptr);
+  context = CreateContext(from, to, flags);
   prepared = wanted;
   if (!context) return false;
   int *sourceWeights, *targetWeights, sourceRange, targetRange, brightness, contrast, saturation;
@@ -252,7 +265,8 @@ bool FrameScaler::Convert(const LibavFrame& from, const LibavFrame& to) {
 }
 
 bool FrameScaler::ConvertWithinMatrix(const LibavFrame& from, const LibavFrame& to) {
-  if (from.format == to.format && from.isY416 == to.isY416 && from.width == to.width && from.height == to.height) {
+  if (from.format == to.format && from.isY416 == to.isY416 && from.width == to.width && from.height == to.height &&
+      !from.isFullRange) {
     CopyFrame(from, to);
     return true;
   }

@@ -21,6 +21,8 @@ struct LibavFrame {
   bool isPadded = false; // memory of libav: every row has padding after it
   bool isY416 = false;   // AYUV64, but with the words of a pixel in the order U, Y, V, A
   Matrix matrix = {};    // of YCbCr
+  // YCbCr that a decoder has made with values up to 255. Of 8 bits it may also have a format that says so.
+  bool isFullRange = false;
 
   bool operator==(const LibavFrame&) const = default;
 };
@@ -79,7 +81,7 @@ class FrameScaler {
 
   std::vector<FramePointer> steps; // the frames between source and target
   SwsContext* context = nullptr;
-  std::array<int, 8> prepared = {};         // sizes, formats and matrices that the context is made for
+  std::array<int, 9> prepared = {};         // what the context is made for
   FramePointer sourceCopy, destinationCopy; // for frames that libswscale can't work on where they lie
   std::vector<uint8_t> spareChroma;
 };

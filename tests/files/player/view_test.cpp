@@ -153,19 +153,26 @@ TEST_F(PlayerView, TitlesKeepTheirShapeWherePixelsAreWide) {
   EXPECT_LT(different, 600); // at the edges of the letters; another width changes thousands
 }
 
-TEST_F(PlayerView, ColorsGoByTheMatrixThatTheFileNames) {
-  constexpr int Tolerance = 8; // another matrix is twice as far off
-  const std::string options =
-      H264WithBFrames + "-qp 5 -vf scale=in_color_matrix=bt601:out_color_matrix=bt709,setparams=colorspace=bt709";
-  Player player(NumberedClip{options}.Write(directory.File("named.mp4")));
-  player.onFrame = [&](int, std::span<uint8_t> frame) {
-    EXPECT_TRUE(HasBars(ReadFrame(ORVA_COLOR_YV12, 128, 96, frame), Tolerance));
-  };
-  ORVA_SET_FILE_POSITION(player, 0);
-  ASSERT_TRUE(player.AwaitFrames(1));
-  for (const char* const name : {"colors.png", "colors.jpg"}) {
-    EXPECT_EQ(ORVA_SNAPSHOT_FILE_JPG(player, directory.File(name).c_str(), 100, 0, 0), 0u);
-    EXPECT_TRUE(HasBars(ImageOf(name), Tolerance)) << name;
+TEST_F(PlayerView, ColorsGoByTheMatrixAndTheRangeThatTheFileNames) {
+  constexpr int Tolerance = 8; // another matrix or range is twice as far off
+  const std::string fullRange = "-vf scale=out_range=pc -color_range pc ";
+  for (const std::string& options :
+       {H264WithBFrames + "-qp 5 -vf scale=in_color_matrix=bt601:out_color_matrix=bt709,setparams=colorspace=bt709",
+        H264WithBFrames + "-qp 5 -pix_fmt yuvj420p " + fullRange,
+        H264WithBFrames + "-qp 5 -pix_fmt yuv420p10 " + fullRange,
+        "-c:v libvpx-vp9 -deadline realtime -crf 5 -c:a libopus " + fullRange}) {
+    SCOPED_TRACE(options);
+    Player player(NumberedClip{options}.Write(directory.File("named.mp4")));
+    player.onFrame = [&](int, std::span<uint8_t> frame) {
+      EXPECT_TRUE(HasBars(ReadFrame(ORVA_COLOR_YV12, 128, 96, frame), Tolerance));
+    };
+    ORVA_SET_FILE_POSITION(player, 0);
+    ASSERT_TRUE(player.AwaitFrames(1));
+    for (const char* const name : {"colors.png", "colors.jpg"}) {
+      EXPECT_EQ(ORVA_SNAPSHOT_FILE_JPG(player, directory.File(name).c_str(), 100, 0, 0), 0u);
+      EXPECT_TRUE(HasBars(ImageOf(name), Tolerance)) << name;
+    }
+    ORVA_DESTROY_FILE(player);
   }
 }
 
