@@ -30,11 +30,10 @@ bool Repack(const FrameView& from, const FrameView& to) {
   return PrimYCrCb420ToYCbCr422_8uP3C2(crFirst, inStrides, out[0], outStrides[0], width, height) == PrimOk;
 }
 
-// Resizes within one layout of 8-bit samples. If this returns false, the engine's converter has to do it. An exact half
-// is left to it, since it takes the mean of four pixels at about the same cost. Stronger reductions skip pixels here:
-// to filter them would make a recording of 4K in 720p a third slower.
+// Resizes within one layout of 8-bit samples. If this returns false, the engine's converter has to do it. So it does
+// from a half down, where this filter would skip pixels: texts of a 4K screen couldn't be read in 720p.
 bool Resize(const FrameView& from, const FrameView& to) {
-  if (from.width == 2 * to.width && from.height == 2 * to.height) return false;
+  if (from.width >= 2 * to.width && from.height >= 2 * to.height) return false;
   const uint32_t kind = PlaneKind(from);
   const bool isPacked = kind == color::Yuy2;
   if (kind != PlaneKind(to) || !(isPacked || kind == color::Yv12 || kind == color::Yv24)) return false;

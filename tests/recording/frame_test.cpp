@@ -72,8 +72,11 @@ class Frames : public testing::Test {
 };
 
 TEST_F(Frames, EveryColorSpaceIsCroppedScaledAndTurnedIntoEveryOther) {
-  std::string thinLines;
-  while (thinLines.size() < 128) thinLines += "W..W";
+  const auto thinLines = [](size_t width) {
+    std::string lines;
+    while (lines.size() < width) lines += "W..W";
+    return lines;
+  };
   const struct {
     const char* what;
     int width, height;
@@ -84,7 +87,8 @@ TEST_F(Frames, EveryColorSpaceIsCroppedScaledAndTurnedIntoEveryOther) {
       {"as it is", 64, 32, {"RG", "BW"}, {"RG", "BW"}},
       {"larger", 44, 22, {"RG", "BW"}, {"RG", "BW"}},
       {"smaller", 98, 60, {"RG", "BW"}, {"RG", "BW"}},
-      {"half as large", 128, 64, {thinLines}, {"--", "--"}},
+      {"half as large", 128, 64, {thinLines(128)}, {"--", "--"}},
+      {"a third as large", 192, 96, {thinLines(192)}, {"--", "--"}},
       {"upside down", 64, -32, {"RG", "BW"}, {"BW", "RG"}},
       {"mirrored", -64, 32, {"RG", "BW"}, {"GR", "WB"}},
       {"both, and scaled", -80, -48, {"RG", "BW"}, {"WB", "GR"}},
