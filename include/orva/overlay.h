@@ -180,8 +180,8 @@ ORVA_API uint32_t ORVA_SET_OSD_TEXT_EX_W(void* device, uint32_t object, int32_t 
  *     FILENAME.0=/pictures/first.png
  *     FILENAME.1=/pictures/second.png
  *
- * SPEED, LOOP and LENGTH are 1 where they are missing; LENGTH is at most 65536. An animation that does not repeat
- * ends before its last image. All its images are held in memory, 512 MiB at most.
+ * SPEED, LOOP and LENGTH are 1 where they are missing; LENGTH is at most 65536. In 3D the frames of both eyes count. An
+ * animation that does not repeat ends before its last image. All its images are held in memory, 512 MiB at most.
  * @param device From ORVA_CREATE(), or a clone view.
  * @param object 0..511. Within a stage, higher numbers lie on top.
  * @param x,y The top left corner, in pixels.
