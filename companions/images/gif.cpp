@@ -89,7 +89,8 @@ Result ReadBlocks(std::string_view file, Gif* gif) {
   gif->header = file.substr(0, cursor.position);
 
   Control control;
-  for (uint8_t kind; (kind = cursor.Byte()) != Trailer;) {
+  // Some programs leave out the trailer.
+  for (uint8_t kind; cursor.position != file.size() && (kind = cursor.Byte()) != Trailer;) {
     if (kind == ExtensionBlock) {
       ReadExtension(cursor, &control);
       continue;

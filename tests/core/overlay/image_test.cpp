@@ -213,11 +213,13 @@ TEST_F(OverlayImage, AnIniFileMayBeInUtf16) {
 
 TEST_F(OverlayImage, GifFramesLieOverEachOtherAndTakeTheirPaceFromAnIniFile) {
   const Extent left{0, 0, 4, 4}, right{4, 0, 4, 4}, whole{0, 0, 8, 4};
-  const std::string gif =
-      directory.Write("anim.ini.gif", Gif(8, 4, {{left, 0}, {whole, 1, 3}, {right, 2, 2}, {whole, 3}}));
-  ASSERT_EQ(Set(gif), 0u);
-  EXPECT_EQ(Play(8), "rgrrrgrr");
-  EXPECT_EQ(Play(4, 6), "-gb-");
+  const std::string contents = Gif(8, 4, {{left, 0}, {whole, 1, 3}, {right, 2, 2}, {whole, 3}});
+  const std::string gif = directory.Write("anim.ini.gif", contents);
+  for (const std::string& path : {directory.Write("no trailer.gif", contents.substr(0, contents.size() - 1)), gif}) {
+    ASSERT_EQ(Set(path), 0u) << path;
+    EXPECT_EQ(Play(8), "rgrrrgrr");
+    EXPECT_EQ(Play(4, 6), "-gb-");
+  }
 
   directory.Write("anim.ini.INI", "[OUTLINE]\nSPEED=2\nLOOP=0\nLENGTH=1\n");
   ASSERT_EQ(Set(gif, {0, 0, 16, 8}), 0u);
