@@ -19,7 +19,8 @@ class NewFile {
   NewFile& operator=(const NewFile&) = delete;
 
   bool Append(std::string_view bytes); // after a failure it does nothing, and Commit fails
-  // Once all is appended, Commit waits for the disk. Not so after a Close: that is for copies of what an archive keeps.
+  // Once all is appended, Commit waits for the disk. Not so after a Close: that is for copies of what an archive keeps,
+  // and for many files that are synced together.
   bool Close();
   Result Commit();
 

@@ -12,6 +12,8 @@
 
 #include <dcmtk/dcmdata/dcddirif.h>
 #include <dcmtk/dcmdata/dcvrcs.h>
+#include <fcntl.h>
+#include <unistd.h>
 
 namespace orva::medical {
 namespace {
@@ -34,6 +36,7 @@ Result Copy(const std::string& from, const std::string& to) {
   for (std::string piece(1 << 20, '\0'); source.read(piece.data(), std::streamsize(piece.size())).gcount();)
     if (!copy.Append({piece.data(), size_t(source.gcount())})) return copy.Commit();
   if (!source.eof()) return Fail(Result::Unreadable, from, "read error");
+  copy.Close(); // all copies are synced together
   const Result result = copy.Commit();
   std::error_code ignored;
   if (const auto time = fs::last_write_time(from, ignored); !ignored) fs::last_write_time(to, time, ignored);
@@ -71,6 +74,16 @@ Result CopyIntoSet(DicomDirInterface& checker, const std::string& source, const 
   return Result::Done;
 }
 
+// The stick may be pulled out next. To sync each file takes longer than to copy it, and a study has thousands.
+Result Sync(const fs::path& root) {
+  const int directory = open(root.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+  const bool areCopiesOnDisk = directory >= 0 && syncfs(directory) == 0;
+  if (directory >= 0) close(directory);
+  platform::OutputFile index; // some file systems heed only the sync of a file
+  const bool isOnDisk = areCopiesOnDisk && index.Open(root / "DICOMDIR") && index.Sync();
+  return isOnDisk ? Result::Done : Fail(Result::Unwritable, root, "the disk has not stored all files");
+}
+
 void Configure(DicomDirInterface& index) {
   index.disableTransferSyntaxCheck(); // no media profile has images and video together
   index.enableInventMode();           // fills in numbers and IDs that a file may leave empty, but a DICOMDIR may not
@@ -104,10 +117,7 @@ Result PackFileSet(const std::string& source, const std::string& directory, cons
     if (state.good()) state = index.addDicomFile(name.c_str(), root.c_str());
   }
   if (state.good()) state = index.writeDicomDir();
-  if (state.bad()) return Fail(Result::Unwritable, root / "DICOMDIR", state.text());
-  platform::OutputFile written; // The stick may be pulled out next.
-  const bool isOnDisk = written.Open(root / "DICOMDIR") && written.Sync();
-  return isOnDisk ? Result::Done : Fail(Result::Unwritable, root / "DICOMDIR", written.ErrorText());
+  return state.good() ? Sync(root) : Fail(Result::Unwritable, root / "DICOMDIR", state.text());
 }
 
 } // namespace orva::medical
