@@ -123,6 +123,14 @@ void Write(Writer element, PtzVector vector) {
   element.Add("tt:Zoom").Set("x", vector.zoom);
 }
 
+void WriteSpeed(Writer parent, const char* name, PtzVector speed) {
+  const bool hasPanTilt = speed.pan != 0 || speed.tilt != 0, hasZoom = speed.zoom != 0;
+  if (!hasPanTilt && !hasZoom) return;
+  const Writer element = parent.Add(name);
+  if (hasPanTilt) element.Add("tt:PanTilt").Set("x", speed.pan).Set("y", speed.tilt);
+  if (hasZoom) element.Add("tt:Zoom").Set("x", speed.zoom);
+}
+
 bool Read(Element element, TourSpot& spot) {
   const Element speed = element["Speed"];
   Seconds stay(spot.staySeconds);
@@ -134,7 +142,7 @@ bool Read(Element element, TourSpot& spot) {
 
 void Write(Writer element, const TourSpot& spot, const std::string& presetToken) {
   element.Add("tt:PresetDetail").Put("tt:PresetToken", presetToken);
-  Write(element.Add("tt:Speed"), PtzVector{float(spot.panTiltSpeed), float(spot.panTiltSpeed), float(spot.zoomSpeed)});
+  WriteSpeed(element, "tt:Speed", {float(spot.panTiltSpeed), float(spot.panTiltSpeed), float(spot.zoomSpeed)});
   element.Put("tt:StayTime", Seconds(spot.staySeconds));
 }
 

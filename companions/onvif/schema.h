@@ -57,6 +57,8 @@ void Write(Writer element, const VideoEncoderConfiguration& configuration);
 void Write(Writer element, const AudioEncoderConfiguration& configuration);
 void Write(Writer element, Resolution resolution);
 void Write(Writer element, PtzVector vector);
+// Nothing would ever arrive at speed 0. So that stands for none, and the camera takes its default.
+void WriteSpeed(Writer parent, const char* name, PtzVector speed);
 
 template <class Number>
 Range<Number> ReadRange(Element element) {

@@ -278,8 +278,8 @@ ORVA_API uint32_t ORVA_GET_COMMUNICATION_CLIENT_PTZ_PRESET(void* client, int32_t
  * @param tour The one to replace; the number after the last adds one.
  * @param name What the camera shows for it.
  * @param presets For each spot the number of its preset.
- * @param panTiltSpeeds,zoomSpeeds,staySeconds For each spot the speeds on the way there, and how long the camera
- *   stays.
+ * @param panTiltSpeeds,zoomSpeeds,staySeconds For each spot the speeds on the way there (0 for the camera's
+ *   defaults), and how long the camera stays.
  * @param spotCount The entries of each list, 0..#ORVA_ONVIF_MAX_TOUR_SPOTS. With 0 the lists may be null.
  * @return The @ref onvif_request_statuses "statuses of a request". */
 ORVA_API uint32_t ORVA_SET_COMMUNICATION_CLIENT_PTZ_TOUR(void* client, int32_t profile, uint32_t tour, const char* name,
@@ -302,7 +302,8 @@ ORVA_API uint32_t ORVA_GET_COMMUNICATION_CLIENT_PTZ_TOUR(void* client, int32_t p
 
 /** Moves to the home position.
  * @param client,profile The client, and the camera's profile from 0.
- * @param panSpeed,tiltSpeed,zoomSpeed Within the limits of ORVA_GET_COMMUNICATION_CLIENT_PTZ_INFO().
+ * @param panSpeed,tiltSpeed,zoomSpeed Within the limits of ORVA_GET_COMMUNICATION_CLIENT_PTZ_INFO(); 0 for the
+ *   camera's default.
  * @return The @ref onvif_request_statuses "statuses of a request". */
 ORVA_API uint32_t ORVA_GOTO_COMMUNICATION_CLIENT_PTZ_HOME(void* client, int32_t profile, double panSpeed,
                                                           double tiltSpeed, double zoomSpeed);
@@ -310,7 +311,8 @@ ORVA_API uint32_t ORVA_GOTO_COMMUNICATION_CLIENT_PTZ_HOME(void* client, int32_t 
 /** Moves to a preset.
  * @param client,profile The client, and the camera's profile from 0.
  * @param preset From 0.
- * @param panSpeed,tiltSpeed,zoomSpeed Within the limits of ORVA_GET_COMMUNICATION_CLIENT_PTZ_INFO().
+ * @param panSpeed,tiltSpeed,zoomSpeed Within the limits of ORVA_GET_COMMUNICATION_CLIENT_PTZ_INFO(); 0 for the
+ *   camera's default.
  * @return The @ref onvif_request_statuses "statuses of a request". */
 ORVA_API uint32_t ORVA_GOTO_COMMUNICATION_CLIENT_PTZ_PRESET(void* client, int32_t profile, uint32_t preset,
                                                             double panSpeed, double tiltSpeed, double zoomSpeed);
@@ -331,7 +333,8 @@ ORVA_API uint32_t ORVA_MOVE_COMMUNICATION_CLIENT_PTZ_CONTINUOUS(void* client, in
 /** Moves by a distance.
  * @param client,profile The client, and the camera's profile from 0.
  * @param pan,tilt,zoom -1..1.
- * @param panSpeed,tiltSpeed,zoomSpeed Within the limits of ORVA_GET_COMMUNICATION_CLIENT_PTZ_INFO().
+ * @param panSpeed,tiltSpeed,zoomSpeed Within the limits of ORVA_GET_COMMUNICATION_CLIENT_PTZ_INFO(); 0 for the
+ *   camera's default.
  * @return The @ref onvif_request_statuses "statuses of a request". */
 ORVA_API uint32_t ORVA_MOVE_COMMUNICATION_CLIENT_PTZ_RELATIVE(void* client, int32_t profile, double pan, double tilt,
                                                               double zoom, double panSpeed, double tiltSpeed,
@@ -340,7 +343,8 @@ ORVA_API uint32_t ORVA_MOVE_COMMUNICATION_CLIENT_PTZ_RELATIVE(void* client, int3
 /** Moves to a position.
  * @param client,profile The client, and the camera's profile from 0.
  * @param pan,tilt,zoom Within the limits of ORVA_GET_COMMUNICATION_CLIENT_PTZ_INFO().
- * @param panSpeed,tiltSpeed,zoomSpeed Within the limits of ORVA_GET_COMMUNICATION_CLIENT_PTZ_INFO().
+ * @param panSpeed,tiltSpeed,zoomSpeed Within the limits of ORVA_GET_COMMUNICATION_CLIENT_PTZ_INFO(); 0 for the
+ *   camera's default.
  * @return The @ref onvif_request_statuses "statuses of a request". */
 ORVA_API uint32_t ORVA_MOVE_COMMUNICATION_CLIENT_PTZ_ABSOLUTE(void* client, int32_t profile, double pan, double tilt,
                                                               double zoom, double panSpeed, double tiltSpeed,

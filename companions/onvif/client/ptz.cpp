@@ -108,7 +108,7 @@ Result Move(Client& client, const char* operation, const std::string& profile, c
             PtzVector speed) {
   return ResultOf(Send(client, operation, profile, [&](Writer request) {
     Write(request.Add(name), target);
-    Write(request.Add("tptz:Speed"), speed);
+    WriteSpeed(request, "tptz:Speed", speed);
   }));
 }
 
@@ -160,7 +160,7 @@ Result EKONVIF_PTZ_GOTO_PRESET(Client& client, const std::string& profile, uint3
   if (!lists) return Result::Failed;
   if (number >= lists->presets.size()) return NoSuch("preset", number);
   return ResultOf(Send(client, "GotoPreset", profile, [&](Writer request) {
-    Write(request.Put("tptz:PresetToken", lists->presets[number].token).Add("tptz:Speed"), speed);
+    WriteSpeed(request.Put("tptz:PresetToken", lists->presets[number].token), "tptz:Speed", speed);
   }));
 }
 
@@ -213,7 +213,7 @@ Result EKONVIF_PTZ_SET_HOME_POSITION(Client& client, const std::string& profile)
 
 Result EKONVIF_PTZ_GOTO_HOME_POSITION(Client& client, const std::string& profile, PtzVector speed) {
   return ResultOf(
-      Send(client, "GotoHomePosition", profile, [&](Writer request) { Write(request.Add("tptz:Speed"), speed); }));
+      Send(client, "GotoHomePosition", profile, [&](Writer request) { WriteSpeed(request, "tptz:Speed", speed); }));
 }
 
 Result EKONVIF_PTZ_CONTINUOUS_MOVE(Client& client, const std::string& profile, PtzVector velocity) {

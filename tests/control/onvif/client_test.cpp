@@ -113,6 +113,8 @@ TEST_F(OnvifClient, SteersTheCamera) {
             "to 0 0.1 0.2 0.3 0.4 0.5 0.6");
   EXPECT_EQ(Told(ORVA_SET_COMMUNICATION_CLIENT_PTZ_HOME(client, 0)), "set home 0");
   EXPECT_EQ(Told(ORVA_GOTO_COMMUNICATION_CLIENT_PTZ_HOME(client, 0, 0.2, 0.3, 0.4)), "home 0 0.2 0.3 0.4");
+  EXPECT_EQ(Told(ORVA_GOTO_COMMUNICATION_CLIENT_PTZ_HOME(client, 0, 0, 0, 0)), "home 0 0.5 0.5 0.25") << "its defaults";
+  EXPECT_EQ(Told(ORVA_GOTO_COMMUNICATION_CLIENT_PTZ_HOME(client, 0, 0.2, 0.3, 0)), "home 0 0.2 0.3 0.25");
   EXPECT_EQ(ORVA_MOVE_COMMUNICATION_CLIENT_PTZ_CONTINUOUS(client, 0, NAN, 0, 0), ORVA_STATUS_INVALID_ARGUMENT);
   EXPECT_EQ(ORVA_MOVE_COMMUNICATION_CLIENT_PTZ_STOP(client, 1), ORVA_STATUS_FAILED);
 }
@@ -135,7 +137,10 @@ TEST_F(OnvifClient, KeepsPresetsAndToursByTheirPlaceInTheList) {
   };
   EXPECT_EQ(setTour(0, "Refused", tooLong, 1), ORVA_STATUS_FAILED);
   EXPECT_EQ(Told(setTour(0, "Day", stay, 2)), "set tour 0 0 Day [1 0.5 0.25 1.5][0 1 0.125 90]");
-  EXPECT_EQ(Told(setTour(1, "Night", stay, 1)), "set tour 0 1 Night [1 0.5 0.25 1.5]");
+  const double none[] = {0};
+  EXPECT_EQ(Told(ORVA_SET_COMMUNICATION_CLIENT_PTZ_TOUR(client, 0, 1, "Night", presets, none, none, stay, 1)),
+            "set tour 0 1 Night [1 0.5 0.25 1.5]")
+      << "its default speeds";
   EXPECT_EQ(Told(ORVA_GOTO_COMMUNICATION_CLIENT_PTZ_TOUR(client, 0, ORVA_ONVIF_TOUR_START)), "tour 0 1");
   EXPECT_EQ(Told(ORVA_GOTO_COMMUNICATION_CLIENT_PTZ_TOUR(client, 0, ORVA_ONVIF_TOUR_STOP)), "stop 0");
 
