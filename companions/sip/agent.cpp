@@ -16,6 +16,7 @@
 #include <sofia-sip/sip_parser.h>
 #include <sofia-sip/su_log.h>
 #include <sofia-sip/tport_tag.h>
+#include <unistd.h>
 
 namespace orva::sip {
 namespace {
@@ -248,6 +249,15 @@ size_t Agent::ServerTransactionCount() const {
 
 bool Agent::HasAddress() const {
   return std::ranges::count(net::ListAdapters(), account.localAddress, &net::Adapter::address);
+}
+
+bool Agent::HasWayToRegistrar() const {
+  const in_addr_t address = registrarAddresses.empty() ? INADDR_NONE : inet_addr(registrarAddresses[0].c_str());
+  const sockaddr_in registrar = {AF_INET, htons(uint16_t(account.port)), {address}, {}};
+  const int probe = socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
+  const bool hasWay = connect(probe, reinterpret_cast<const sockaddr*>(&registrar), sizeof registrar) == 0;
+  close(probe); // it has sent nothing
+  return hasWay;
 }
 
 Leg Agent::MakeLeg(const std::string& remoteUri, nta_request_f* onRequest, void* context) const {

@@ -52,7 +52,8 @@ class Agent {
   bool Open(nta_message_f* onMessage, void* context);
   void CloseSurplusConnections(); // call it after each step of the loop, which accepts one at most
   size_t ServerTransactionCount() const;
-  bool HasAddress() const; // false while no adapter has ours
+  bool HasAddress() const;        // false while no adapter has ours
+  bool HasWayToRegistrar() const; // through any adapter
   su_root_t* Root() const { return root.get(); }
   nta_agent_t* Transactions() const { return transactions.get(); }
 

@@ -206,7 +206,8 @@ Phone::End Phone::Run() {
   return mustMove ? End::Move : End::Quit;
 }
 
-// The first adapter may be gone for a moment only, and the next one lead to no registrar.
+// The first adapter may be gone for a moment only, and the next one lead to no registrar: it may be a bridge for
+// containers.
 bool Phone::MustMove() {
   constexpr auto CheckPeriod = 1s;
   constexpr int MostChecksWithoutAddress = 5;
@@ -216,7 +217,8 @@ bool Phone::MustMove() {
   checksWithoutAddress = agent.HasAddress() ? 0 : checksWithoutAddress + 1;
   const std::string first = FirstAdapterAddress();
   if (first.empty() || first == own) return false;
-  return checksWithoutAddress > MostChecksWithoutAddress || (calls.empty() && !registration.HasRegistered());
+  return (checksWithoutAddress > MostChecksWithoutAddress && agent.HasWayToRegistrar()) ||
+         (calls.empty() && !registration.HasRegistered());
 }
 
 bool Phone::IsDone() const {

@@ -66,7 +66,8 @@ enum {
  *   without a login, also to a called peer that asks for one.
  * @param[out] chatter The new handle, for ORVA_DESTROY_SIP_CHATTER().
  * @param localAddress The IPv4 address to use; null for that of the first adapter other than loopback. When that is
- *   lost, as with a change of the network, a call ends, and the phone registers from the next address.
+ *   lost and another way leads to the registrar, as after a change of the network, a call ends, and the phone
+ *   registers from the next address.
  * @param localPort 0 for any.
  * @param timeoutMilliseconds How long to wait for the registrar; with 0, until SIP itself gives up after 32
  *   seconds.

@@ -101,8 +101,15 @@ TEST_F(SipTest, FollowsItsAdapterToAnotherAddress) {
   alice.AnswerAll();
   ASSERT_EQ(bob.Call("alice"), 0u);
   ASSERT_TRUE(alice.Told({"incoming", "connected"}));
+  // A bridge for containers stays, but leads to no registrar.
+  ASSERT_EQ(
+      ChildProcess("sh -ec 'ip link add bridge type veth peer name inside; ip address add 172.17.0.1/16 dev bridge;"
+                   "ip link set bridge up'")
+          .Wait(),
+      0);
   change("del", HomeAddress);
-  ASSERT_TRUE(WaitUntil([&] { return log.Has("Network is unreachable"); })); // the phones look for each other
+  EXPECT_FALSE(WaitUntil([&] { return log.Has("moved to"); }, std::chrono::seconds(8)));
+  EXPECT_TRUE(log.Has("Network is unreachable")); // the phones look for each other
   change("add", HomeAddress);
   EXPECT_TRUE(alice.Sees() && bob.Sees());
   change("del", HomeAddress);
