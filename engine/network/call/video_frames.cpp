@@ -30,14 +30,16 @@ std::optional<VideoFrames::Frame> VideoFrames::EndFrame(bool isLossNext) {
   ended.swap(units);
   units.clear();
   const bool mayLackBeginning = std::exchange(isAfterLoss, false);
-  if (std::exchange(lacksPiece, false) || isLossNext || ended.empty()) return std::nullopt;
-
   FindParameterSets(codec, ended, ownSets);
   const bool hasSets = AreComplete(codec, ownSets), isKeyFrame = IsKeyFrame(codec, ended);
+  const bool isDamaged = std::exchange(lacksPiece, false) || isLossNext;
+  // The first ones may never be repeated. Those of a later frame that is damaged may lack one.
+  if (hasSets && (!isDamaged || parameterSets.empty())) parameterSets = ownSets;
+  if (isDamaged || ended.empty()) return std::nullopt;
+
   // The parameter sets before the first slice may be lost, although that is there.
   const bool lacksSets = isKeyFrame && !hasSets && areSetsRepeated;
   if (mayLackBeginning && (lacksSets || !HasFirstSlice(codec, ended))) return std::nullopt;
-  if (hasSets) parameterSets = ownSets;
   if (isKeyFrame && !parameterSets.empty()) {
     hasBegun = true;
     brokenSince.reset();

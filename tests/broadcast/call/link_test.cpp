@@ -125,7 +125,8 @@ class ScriptedVideo : public testing::Test {
     return gst_pad_chain(entry.get(), buffer) == GST_FLOW_OK;
   }
 
-  const std::string sps = "\x67\x42\xE0\x1F\xFF", pps = "\x68\xCE\xFF", keySlice = "\x65\x88\xFF";
+  const std::string sps = "\x67\x42\xE0\x1F\xFF", pps = "\x68\xCE\xFF", keySlice = "\x65\x88\xFF",
+                    startCode = {0, 0, 0, 1};
   const std::shared_ptr<CallLink> link = MakeCallLink();
   const std::unique_ptr<CallInbox> inbox = link->OpenInbox();
   std::optional<Pipeline> pipeline;
@@ -152,7 +153,7 @@ TEST_F(ScriptedVideo, OnlyAWholeKeyFrameEndsTheFreeze) {
 
 // GStreamer's senders do this when they are told to repeat their parameter sets. Not every peer marks a frame's end.
 TEST_F(ScriptedVideo, ParameterSetsBeforeEachSliceDoNotCutTheFrame) {
-  const std::string secondSlice = "\x65\x42\xFF", laterSlice = "\x41\x9A\xFF", startCode(std::string("\0\0\0\1", 4));
+  const std::string secondSlice = "\x65\x42\xFF", laterSlice = "\x41\x9A\xFF";
   for (const std::string& unit : {sps, pps, keySlice, sps, pps}) ASSERT_TRUE(Send(unit, 1));
   ASSERT_TRUE(Send(secondSlice, 1) && Send(laterSlice, 2, /*isLast=*/true));
   CallInbox::Arrival arrival;
@@ -179,6 +180,32 @@ TEST_F(ScriptedVideo, AFrameThatNeverEndsIsDropped) {
   CallInbox::Arrival arrival;
   ASSERT_EQ(inbox->Take(10s, &arrival), CallInbox::Result::Taken);
   EXPECT_TRUE(arrival.packet.isKeyFrame);
+}
+
+// Some phones send their parameter sets in the description alone, and GStreamer passes these on with the first frame.
+TEST_F(ScriptedVideo, BeginsThoughTheFrameWithTheOnlyParameterSetsIsDamaged) {
+  const CapsRef caps = MakeRtpCaps(*FindCodec("H264"), 96);
+  gst_caps_set_simple(caps.get(), "sprop-parameter-sets", G_TYPE_STRING, "Z0LgH/8=,aM7/", nullptr);
+  ASSERT_TRUE(gst_pad_send_event(entry.get(), gst_event_new_caps(caps.get())));
+  ASSERT_TRUE(Send(keySlice, 1));
+  ++number;
+  ASSERT_TRUE(Send(keySlice, 1, /*isLast=*/true) && Send(keySlice, 2, /*isLast=*/true));
+  CallInbox::Arrival arrival;
+  ASSERT_EQ(inbox->Take(10s, &arrival), CallInbox::Result::Taken);
+  EXPECT_NE(std::string(arrival.packet.data.begin(), arrival.packet.data.end()).find(sps + startCode + pps),
+            std::string::npos);
+}
+
+TEST_F(ScriptedVideo, ALostParameterSetLeavesTheOneFromBefore) {
+  ASSERT_TRUE(Send(sps, 1) && Send(pps, 1) && Send(keySlice, 1, /*isLast=*/true) && Send(sps, 2));
+  ++number;
+  ASSERT_TRUE(Send(keySlice, 2, /*isLast=*/true) && Send(keySlice, 3, /*isLast=*/true));
+  CallInbox::Arrival arrival;
+  for (int frame = 0; frame < 2; ++frame) {
+    ASSERT_EQ(inbox->Take(10s, &arrival), CallInbox::Result::Taken);
+    EXPECT_NE(std::string(arrival.packet.data.begin(), arrival.packet.data.end()).find(sps + startCode + pps),
+              std::string::npos);
+  }
 }
 
 // This runs in a process of its own, where nothing of GLib has run before.
