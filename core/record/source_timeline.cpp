@@ -130,12 +130,12 @@ std::optional<SourceTimeline::Place> SourceTimeline::RetimeAudio(uint64_t packet
   constexpr double UsualPacketSeconds = 0.025; // matters only where the next run is joined to this one
   const SampleTime sample = {packetRun, TicksToSeconds(packet->pts)};
   const std::lock_guard guard(lock);
-  if (isAlone && Admits(packetRun)) {
+  std::optional<Place> place = PlaceLateAudio(sample, UsualPacketSeconds);
+  if (!place && isAlone && Admits(packetRun)) {
     if (!std::exchange(hasSectionBegun, true)) sectionShown = framesEnd = sample.seconds;
     framesEnd = std::max(framesEnd, sample.seconds + UsualPacketSeconds);
   }
-  std::optional<Place> place = PlaceAudioFrom(sample, UsualPacketSeconds, sectionShown, /*isPacket=*/true);
-  if (!place) place = PlaceLateAudio(sample, UsualPacketSeconds);
+  if (!place) place = PlaceAudioFrom(sample, UsualPacketSeconds, sectionShown, /*isPacket=*/true);
   if (place) packet->pts = packet->dts = place->time;
   return place;
 }

@@ -84,5 +84,24 @@ TEST(SourceTimeline, WhatIsSaidDuringAPauseIsNotRecorded) {
   EXPECT_FALSE(records(2, 11));
 }
 
+// The peer is on hold meanwhile, and its last word still waits for a frame.
+TEST(SourceTimeline, AudioFromBeforeAPauseLeavesThatCut) {
+  SourceTimeline timeline(25, /*hasVideo=*/true);
+  timeline.Arm();
+  const auto placeFrame = [&](uint64_t milliseconds) {
+    Packet frame = {
+        .keyFrame = 1, .pts = milliseconds * TicksPerMillisecond, .dts = milliseconds * TicksPerMillisecond};
+    EXPECT_TRUE(timeline.RetimeVideo(1, &frame).place);
+    return int64_t(frame.pts);
+  };
+  const int64_t last = placeFrame(1000);
+  timeline.Pause(10 * TicksPerSecond);
+  timeline.Resume(15 * TicksPerSecond);
+  Packet late = {.pts = 1010 * TicksPerMillisecond};
+  EXPECT_TRUE(timeline.RetimeAudio(1, &late, /*isAlone=*/true));
+  EXPECT_EQ(int64_t(late.pts) - last, 10 * TicksPerMillisecond);
+  EXPECT_NEAR(double(placeFrame(6040) - last), 40 * TicksPerMillisecond, TicksPerMillisecond);
+}
+
 } // namespace
 } // namespace orva::test
