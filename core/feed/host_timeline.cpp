@@ -212,9 +212,10 @@ void HostTimeline::CheckStep(int64_t step) {
              isThousandfold ? "are a thousand times as far apart as at the frame rate" : "don't rise");
 }
 
-// The media clock measures a pause, but the host's clock may have stood still in it. Example: the last frame ended at
-// 10.0 s, the pause took 5 s, and the host resumes with 10.0. With the pause subtracted that is 5.0, or 5 s before the
-// end of the last frame, so the new section is moved up to that end.
+// The media clock measures a pause, but the host's clock may have stood still in it, or been set. Example: the last
+// frame ended at 10.0 s, the pause took 5 s, and the host resumes with 10.0. With the pause subtracted that is 5.0, or
+// 5 s before the end of the last frame, so the new section is moved up to that end. What the host feeds without a time
+// knows nothing of that, and is joined anew.
 void HostTimeline::BeginSection(const Reading& reading) {
   awaitsLeader = false;
   sectionStamp = reading.isHostClock ? reading.time : 0;
@@ -225,8 +226,10 @@ void HostTimeline::BeginSection(const Reading& reading) {
     return;
   }
   const int64_t shift = reading.isHostClock ? line.Shift() : 0;
-  const int64_t gap = ToOutputTime(reading) + shift - line.End();
+  const int64_t start = ToOutputTime(reading) + shift, gap = start - line.End();
+  const bool hasOtherClock = gap < -SyncLine::LongestOverlap || start - (reading.now - behindClock) > SameClock;
   if (std::abs(gap) > *seamTolerance) pausedTime += gap;
+  if (reading.isHostClock && hasOtherClock) offsets[false].reset();
   sectionTime = ToOutputTime(reading) + shift;
   if (pauses.empty() || pauses.back().end != NoEnd) return;
   PauseSpan& pause = pauses.back();

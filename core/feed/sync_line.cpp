@@ -34,9 +34,11 @@ int64_t SyncLine::ChooseShift(const Input& input) {
   const int64_t reached = std::max(now + usualLead, its.end);
   if (its.section != section) {
     // Late audio may still be from before a jump that the video has shown already. Video that counts from 0 beside
-    // audio with the time of day: each has a clock of its own.
+    // audio with the time of day: each has a clock of its own. And one may have stood still in a pause.
     const auto isShared = [&](int64_t shift) {
-      return time + shift >= start.value_or(time + shift) - SameClock && time + shift <= reached + SameClock;
+      const int64_t place = time + shift;
+      return place >= std::max(start.value_or(place) - SameClock, its.end - LongestOverlap) &&
+             place <= reached + SameClock;
     };
     for (const int64_t shift : {newestShift, its.shift})
       if (isShared(shift)) return shift;

@@ -13,6 +13,8 @@ class SyncLine {
  public:
   static constexpr uint32_t Video = MaxTracks, Data = MaxTracks + 1, Streams = MaxTracks + 2; // after the tracks
   static constexpr int64_t Latest = 1'000'000'000'000'000'000; // sums of a few such times still fit
+  // Behind a pause, late input lies at most so far before the end of what came earlier. Else its clock has stood still.
+  static constexpr int64_t LongestOverlap = 2 * TicksPerSecond;
 
   struct Input {
     uint32_t stream, section;
