@@ -28,11 +28,11 @@ class LiveServer {
     Begin(0);
   }
 
-  void Restart() {
+  void Restart(const std::string& more) {
     encoder.reset();
     for (const std::string& name : peers.directory.Names())
       if (name.starts_with("live")) std::filesystem::remove(peers.File(name));
-    Begin(SecondRun);
+    Begin(SecondRun, more);
   }
   // The encoder is another one after some seconds, in the same playlist, and its times begin later.
   void GoOn() {
@@ -138,17 +138,22 @@ TEST(HlsClient, AnEncoderThatPausesCostsNoFrame) {
 }
 
 TEST(HlsClient, AServerThatBeginsAgainIsFollowed) {
-  LiveServer server("-hls_time 0.4 -hls_list_size 4 -hls_flags delete_segments+omit_endlist", /*isEncrypted=*/true);
-  Client client(server.url);
-  client.Start();
-  ASSERT_TRUE(client.WaitForFrame(100));
-  server.Restart();
-  ASSERT_TRUE(client.WaitForFrame(LiveServer::SecondRun + 50));
-  const Received seen = client.Seen();
-  EXPECT_TRUE(std::ranges::is_sorted(seen.numbers));
-  EXPECT_TRUE(std::ranges::is_sorted(seen.times));
-  EXPECT_LT(seen.times.back() - seen.times[0], double(seen.times.size()) * FramePeriod + 1);
-  EXPECT_EQ(client.Failures(), std::vector<Failure>());
+  constexpr double LongestRestart = 60;
+  // Some number their segments by the clock. Then the time that has passed counts as lost.
+  for (const auto& [numbers, mostLost] : {std::pair("", 1.), {"-start_number 90000 ", LongestRestart}}) {
+    SCOPED_TRACE(numbers);
+    LiveServer server("-hls_time 0.4 -hls_list_size 4 -hls_flags delete_segments+omit_endlist", /*isEncrypted=*/true);
+    Client client(server.url);
+    client.Start();
+    ASSERT_TRUE(client.WaitForFrame(100));
+    server.Restart(numbers);
+    ASSERT_TRUE(client.WaitForFrame(LiveServer::SecondRun + 50));
+    const Received seen = client.Seen();
+    EXPECT_TRUE(std::ranges::is_sorted(seen.numbers));
+    EXPECT_TRUE(std::ranges::is_sorted(seen.times));
+    EXPECT_LT(seen.times.back() - seen.times[0], double(seen.times.size()) * FramePeriod + mostLost);
+    EXPECT_EQ(client.Failures(), std::vector<Failure>());
+  }
 }
 
 // The playlist marks both beginnings of an encoder, but doesn't count the marks that have left it.

@@ -20,10 +20,10 @@ constexpr auto SegmentPatience = 10s; // then the playlist tells whether the seg
 constexpr auto RetryPause = 500ms;
 constexpr auto IdleLimit = 5s;
 constexpr int MostRefusals = 3, MostFailures = 15;
-constexpr int64_t SegmentsFromEnd = 3;      // where the viewers of a live stream begin
-constexpr int64_t SegmentsAfterRestart = 6; // at most so many old ones of a restarted server are new to us
-constexpr int64_t MostSegmentsBehind = 2;   // a cache may show a playlist that is as old
-constexpr int64_t MostSegmentsCounted = 1000, MostLoss = 24 * 3600 * TicksPerSecond; // what a hostile server may claim
+constexpr int64_t SegmentsFromEnd = 3;                   // where the viewers of a live stream begin
+constexpr int64_t SegmentsAfterRestart = 6;              // at most so many old ones of a restarted server are new to us
+constexpr int64_t MostSegmentsBehind = 2;                // a cache may show a playlist that is as old
+constexpr int64_t MostLoss = 24 * 3600 * TicksPerSecond; // what a hostile server may claim
 constexpr size_t MostKeys = 8;
 
 std::chrono::nanoseconds ToClock(int64_t ticks) { return Ticks(ticks); }
@@ -96,8 +96,10 @@ bool SegmentFeed::Next() {
     }
     if (playlist->segments.empty()) return false; // its server has ended it, and deleted what was left
     if (next < playlist->first) {
-      const int64_t each = std::max(playlist->targetDuration, playlist->At(playlist->first).duration); // it may say 0
-      lostBefore += std::min(playlist->first - next, MostSegmentsCounted) * std::max<int64_t>(each, 1);
+      // A server that begins again may number on from anywhere, but no more is lost than time has passed.
+      const int64_t stated = std::max(playlist->targetDuration, playlist->At(playlist->first).duration);
+      const int64_t each = std::max<int64_t>(stated, 1);
+      lostBefore += std::min(playlist->first - next, unseen / each + 1) * each;
       next = playlist->first;
     }
     if (const Segment& gap = playlist->At(next); gap.isMissing) {
@@ -193,6 +195,8 @@ void SegmentFeed::Follow(MediaPlaylist fresh) {
     CountEarlierBreaks(*playlist, fresh);
   }
   behindSince.reset();
+  const Time now = Clock::now();
+  if (hasChanged) unseen = std::chrono::duration_cast<Ticks>(now - std::exchange(changedAt, now)).count();
   newestEnd = fresh.End();
   playlist = std::move(fresh);
 }

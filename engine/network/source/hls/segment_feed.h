@@ -71,7 +71,8 @@ class SegmentFeed {
   std::optional<std::pair<std::string, std::string>> given; // the text and the URL of the first playlist
 
   std::optional<MediaPlaylist> playlist;
-  Time loadedAt, lastProgress;
+  int64_t unseen = 0; // ticks between the latest two changes of the playlist
+  Time loadedAt, changedAt, lastProgress;
   std::optional<Time> idleSince;   // the answers of the server have had nothing new since then
   std::optional<Time> behindSince; // the server has shown an older playlist since then
   bool hasChanged = true, mustReload = false;
