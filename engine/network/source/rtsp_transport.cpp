@@ -50,13 +50,14 @@ std::string_view ParameterOf(std::string_view list, std::string_view name) {
   return {};
 }
 
-// Servers mean it less strictly than the standard for URLs: what has no slash in front comes after the whole of the
-// base, with its query.
+// Servers mean it less strictly than the standard for URLs: what is no URL comes after the whole of the base, with its
+// query, also "/track1". Only what repeats the path of the base is a path of the server.
 std::string ResolveControl(const std::string& base, const std::string& control) {
   if (control.empty() || control == "*") return base;
   if (control.find("://") != control.npos) return control;
-  if (control[0] == '/') return base.substr(0, base.find('/', base.find("://") + 3)) + control;
-  return base + (base.ends_with('/') ? "" : "/") + control;
+  const size_t path = std::min(base.find('/', base.find("://") + 3), base.size());
+  if (path < base.size() && control.starts_with(base.substr(path))) return base.substr(0, path) + control;
+  return base + (base.ends_with('/') || control[0] == '/' ? "" : "/") + control;
 }
 
 std::string OfferTransport(RtpRoute& route, RtspTransport transport, size_t number, const std::string& server) {

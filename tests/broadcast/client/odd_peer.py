@@ -13,7 +13,7 @@ SECONDS = float(sys.argv[3])
 ADDRESS = b"rtsp://127.0.0.1:" + sys.argv[1].encode()
 SDP = (b"v=0\r\nc=IN IP4 0.0.0.0\r\na=control:*\r\n"
        b"m=application 0 RTP/AVP 98\r\na=rtpmap:98 x-nobody-knows/1000\r\na=control:track=9\r\n"
-       b"m=video 0 RTP/AVP 33\r\na=control:track=1\r\n"
+       b"m=video 0 RTP/AVP 33\r\na=control:/track=1\r\n"
        b"m=audio 0 RTP/AVP 0\r\na=control:" + ADDRESS + b"/base/track=2\r\n"
        b"m=video 0 RTP/AVP 97\r\na=rtpmap:97 x-nobody-knows-either/90000\r\na=control:track=3\r\n")
 CHUNK, BLOCK = 7 * 188, 160
@@ -48,7 +48,7 @@ class Client(rtsp_peer.socketserver.StreamRequestHandler):
             if method == b"DESCRIBE" and b"/base" not in url:
                 reply = reply.replace(b"200 OK", b"302 Found") + b"Location: " + ADDRESS + b"/base?x=1\r\n\r\n"
             elif method == b"DESCRIBE":
-                reply += b"Content-Base: " + ADDRESS + b"/base/\r\n" + rtsp_peer.description(SDP)
+                reply += b"Content-Base: " + ADDRESS + b"/base\r\n" + rtsp_peer.description(SDP)
             elif method == b"SETUP" and url.startswith(ADDRESS + b"/base/track=") and url[-1:] in b"12":
                 channels[url[-1:]] = 2 * len(channels)
                 reply = reply.replace(b"Session: 1", b"Session: 1;timeout=%d" % SESSION_TIMEOUT) + rtsp_peer.transport(len(channels) - 1)

@@ -314,6 +314,17 @@ TEST(PropertyReply, IsRefusedUnlessItIsWholeAndFitsTheHostsBuffer) {
   }
 }
 
+TEST(RtspTransport, NamesOfMediaComeBehindTheUrlOfTheSession) {
+  constexpr const char* Rows[][3] = {{"rtsp://a/live", "track1", "rtsp://a/live/track1"},
+                                     {"rtsp://a/live", "/track1", "rtsp://a/live/track1"},
+                                     {"rtsp://a/live?x=1", "/track1", "rtsp://a/live?x=1/track1"},
+                                     {"rtsp://a/live", "?track=1", "rtsp://a/live/?track=1"},
+                                     {"rtsp://a/live/", "/live/track1", "rtsp://a/live/track1"},
+                                     {"rtsp://a/", "/track1", "rtsp://a/track1"},
+                                     {"rtsp://a", "/track1", "rtsp://a/track1"}};
+  for (const auto& [base, control, url] : Rows) EXPECT_EQ(ResolveControl(base, control), url) << base;
+}
+
 TEST(RtspTransport, HasTheSendersAddressUnlessThatIsOneBehindItsRouter) {
   const struct {
     const char *server, *source, *sender;
