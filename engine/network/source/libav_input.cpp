@@ -120,6 +120,7 @@ class LibavInput : public NetworkInput {
       return false;
     }
     MarkDamage(packet);
+    if (IsLive() && IsBareVideo()) packet.libav->dts = packet.libav->pts = NowInTicks();
     if (IsLiveMp4()) {
       runs.Add(packet.Stream(), packet.Dts());
       hasLongList = HasLongList();
@@ -158,6 +159,8 @@ class LibavInput : public NetworkInput {
     if (IsFormat("flv") && IsAwaitedInFlv(StreamKind::Video)) return 12s; // servers hold it back until a key frame
     return IsFormat("flv") && IsAwaitedInFlv(StreamKind::Audio) ? 1000ms : 300ms;
   }
+  // Such video has no times. Cameras send it over HTTP as one JPEG image after the other, and small computers over TCP.
+  bool IsBareVideo() const { return IsFormat("mpjpeg") || IsFormat("mjpeg") || IsFormat("h264") || IsFormat("hevc"); }
   bool IsAdaptive() const { return IsFormat("hls") || IsFormat("dash"); }
   bool IsLive() const {
     const AVFormatContext& context = demuxer.Context();

@@ -186,6 +186,21 @@ TEST(Playback, MotionJpegIsDecodedButNotRecorded) {
   EXPECT_EQ(client.Record(peers.File("record.mp4")), ORVA_STATUS_FAILED);
 }
 
+// Over HTTP, the images of a camera come without times.
+TEST(Playback, ImagesOverHttpHaveTheTimesOfTheirArrival) {
+  constexpr int Count = 50;
+  Peers peers;
+  const NumberedClip slow = {.options = "-c:v mjpeg -q:v 3 -huffman default -pix_fmt yuvj420p -vf setpts=2*PTS -an"};
+  const std::string url = "http://" + peers.Address() + "/video.mjpg";
+  peers.Listen(Peers::FfmpegSends(slow.Write(peers.File("clip.mkv")), "-f mpjpeg -listen 1 " + url));
+  Client client(url);
+  client.Start();
+  ASSERT_TRUE(client.WaitForFailure()); // the end
+  const Received seen = client.Seen();
+  ASSERT_EQ(seen.numbers, Counting(0, Count));
+  EXPECT_NEAR(seen.times.back() - seen.times[0], 2. * Count / 25, 1);
+}
+
 // Such a server must be played like any other, not only survived.
 TEST(Playback, OddRtspServersArePlayed) {
   constexpr int Count = 125; // for longer than a session lasts that nobody keeps alive
