@@ -20,6 +20,7 @@ extern "C" {
 
 #include <algorithm>
 #include <atomic>
+#include <map>
 #include <numeric>
 
 namespace orva::source {
@@ -110,7 +111,8 @@ class LibavInput : public NetworkInput {
     if (silenceLimit) deadline = Clock::now() + *silenceLimit;
     intake.BeginCall();
     const Clock::time_point begun = Clock::now();
-    const int error = demuxer.Read(packet);
+    int error = demuxer.Read(packet);
+    while (error >= 0 && IsRepeated(packet)) error = demuxer.Read(packet);
     if (Clock::now() - begun > LateAfter) packet.arrival = Arrival::Late;
     // An interrupted libav may still return what it has gathered, packet by packet.
     if (error < 0 || intake.HasHadTooMuch() || (bytes && bytes->HasFailed())) {
@@ -199,6 +201,16 @@ class LibavInput : public NetworkInput {
     int64_t announced = 0;
     av_opt_get_int(demuxer.Context().priv_data, "missing_streams", 0, &announced);
     return announced & (isVideo ? VideoFlag : AudioFlag);
+  }
+
+  // libav loads many segments of a live DASH stream twice.
+  bool IsRepeated(const SourcePacket& packet) {
+    constexpr int64_t LongestSegment = 30 * TicksPerSecond;
+    if (!IsFormat("dash")) return false;
+    int64_t& latest = latestDts.try_emplace(packet.Stream(), NoTime).first->second;
+    if (packet.Dts() <= latest && packet.Dts() > latest - LongestSegment) return true;
+    latest = packet.Dts();
+    return false;
   }
 
   void MarkDamage(SourcePacket& packet) {
@@ -295,6 +307,7 @@ class LibavInput : public NetworkInput {
   Runs runs;
   Demuxer demuxer;
   DamageMarks damage;
+  std::map<int, int64_t> latestDts; // by stream, for DASH
 };
 
 } // namespace

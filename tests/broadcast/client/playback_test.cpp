@@ -4,6 +4,7 @@
 #include "tests/support/paths.h"
 
 #include <csignal>
+#include <filesystem>
 #include <map>
 #include <set>
 
@@ -468,6 +469,19 @@ TEST(Playback, OfAnAdaptiveStreamOnlyTheChosenVariantIsLoaded) {
   ASSERT_TRUE(client.WaitForFrame(Switch + 150));
   EXPECT_TRUE(std::ranges::is_sorted(client.Seen().times));
   EXPECT_GT(countLoaded("GET /large"), unused);
+}
+
+TEST(Playback, ALiveDashStreamGoesOnInOrder) {
+  Peers peers;
+  const std::string url = peers.ServeWeb() + "/live.mpd";
+  const std::string clip = NumberedClip{.options = H264 + "-c:a aac", .frames = 1000}.Write(peers.File("clip.mkv"));
+  peers.Run(Peers::FfmpegSends(
+      clip, "-f dash -seg_duration 1 -window_size 6 -extra_window_size 4 " + peers.File("live.mpd")));
+  ASSERT_TRUE(WaitUntil([&] { return std::filesystem::exists(peers.File("chunk-stream0-00004.m4s")); }));
+  Client client(url);
+  client.Start();
+  ASSERT_TRUE(client.WaitForFrame(250));
+  EXPECT_TRUE(IsUnbroken(client.Seen().numbers, 100));
 }
 
 TEST(Playback, AStreamThatClaimsThousandsOfVariantsCostsNoThousandThreads) {
