@@ -159,12 +159,11 @@ int Demuxer::ReadInOrder(SourcePacket& packet) {
     Track& track = tracks[packet.Stream()];
     const StreamInfo& stream = infos[packet.Stream()];
     if (!track.derived && DerivesTimes(packet.Stream())) track.derived = std::make_unique<PresentationTimes>(stream);
-    if (!track.fields && request.derivesTimes && FieldPairs::MayCome(format, stream))
-      track.fields = std::make_unique<FieldPairs>();
+    if (!track.fields && FieldPairs::MayCome(format, stream)) track.fields = std::make_unique<FieldPairs>();
     if (track.derived ? take(track.derived) : !track.fields || take(track.fields)) return 0;
   }
   for (Track& track : tracks) {
-    if (error == AVERROR_EXIT) break;
+    if (error == AVERROR_EXIT || error == AVERROR(EAGAIN)) break; // it may go on
     if (track.derived && track.derived->Take(packet, /*isAtEnd=*/true)) return 0;
     if (track.fields && track.fields->Take(packet, /*isAtEnd=*/true)) return 0;
   }

@@ -32,7 +32,7 @@ class Demuxer {
     Options nestedOptions = {};            // for the URLs that the container refers to, such as a playlist's segments
     std::function<bool(const char* url)> mayOpen = nullptr; // asked for each of those; null allows all
     std::function<bool()> isInterrupted = nullptr;          // polled while a call waits
-    // Derives missing PTS after Analyze: see PresentationTimes and FieldPairs. Such video comes some frames late.
+    // Derives missing PTS after Analyze: see PresentationTimes. Such video comes some frames late.
     bool derivesTimes = false;
     TimeFaults faults = {}; // Read corrects them. To do so, it derives the times that lack order, too.
     int64_t start = NoTime; // about when it begins, where a counter may have wrapped before

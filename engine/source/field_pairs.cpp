@@ -3,9 +3,9 @@
 namespace orva::source {
 
 bool FieldPairs::MayCome(std::string_view format, const StreamInfo& stream) {
-  const AVFieldOrder order = stream.parameters->field_order;
-  return format == "mpegts" && stream.parameters->codec_id == AV_CODEC_ID_H264 && order != AV_FIELD_UNKNOWN &&
-         order != AV_FIELD_PROGRESSIVE;
+  constexpr std::string_view OverRtp = "sdp"; // a transport stream
+  return (format == "mpegts" || format == OverRtp) && stream.parameters->codec_id == AV_CODEC_ID_H264 &&
+         stream.parameters->field_order != AV_FIELD_PROGRESSIVE;
 }
 
 std::optional<h264::Field> FieldPairs::FieldOf(Bytes packet) {

@@ -1,6 +1,7 @@
 // In these tests other people's software sends, and the client decodes and records.
 #include "tests/broadcast/client/host.h"
 #include "tests/broadcast/client/peers.h"
+#include "tests/files/hand_made_h264.h"
 #include "tests/support/paths.h"
 
 #include <csignal>
@@ -185,6 +186,20 @@ TEST(Playback, MotionJpegIsDecodedButNotRecorded) {
   EXPECT_EQ(client.Seen().formats, (std::vector{Format{0, 128, 96, 25}})); // the rate is measured
   EXPECT_TRUE(IsUnbroken(client.Seen().numbers, 20));
   EXPECT_EQ(client.Record(peers.File("record.mp4")), ORVA_STATUS_FAILED);
+}
+
+// So satellites send it, and only the first field of a frame has times.
+TEST(Playback, VideoInFieldsComesInWholeFrames) {
+  constexpr int Frames = 75, BytesPerSecond = 180'000;
+  Peers peers;
+  HandMadeH264{.hasFields = true}.Write(peers.File("clip.ts"), Frames);
+  peers.Listen("python3 -B " + SourcePath("tests/broadcast/client/live_peer.py ") + std::to_string(peers.port) + " " +
+               peers.directory.Path() + " " + std::to_string(BytesPerSecond));
+  Client client("http://" + peers.Address() + "/clip.ts");
+  client.Start();
+  ASSERT_TRUE(client.WaitForFailure()); // the end
+  EXPECT_EQ(client.Seen().numbers, Counting(0, Frames));
+  EXPECT_EQ(client.Seen().videoPackets, Frames);
 }
 
 // Over HTTP, the images of a camera come without times.
