@@ -275,14 +275,14 @@ void Download::Work() {
   waited += Clock::now() - begun;
 }
 
-bool Download::IsLive() const { return request.mayBeEndless && position > request.start && size < 0; }
+bool Download::IsLive() const { return request.mayBeEndless && size < 0; } // as far as is known
 
 bool Download::NeedsAttempt() {
   const Clock::time_point now = Clock::now();
   if (attempts.empty()) return now - lastStart > RetryPause;
   const Attempt& latest = *attempts.back();
   if (now - latest.lastSign < (latest.IsConnected() ? AnswerPatience : ConnectPatience)) return false;
-  if (IsLive()) return false;
+  if (IsLive() && latest.IsConnected()) return false; // Many such servers are slow to begin, and take a viewer once.
   // One that waits for its answer may have a slow server.
   const auto oldest = std::ranges::find_if(attempts, [](const auto& attempt) { return !attempt->IsConnected(); });
   if (attempts.size() == MostAttempts && oldest != attempts.end()) attempts.erase(oldest);

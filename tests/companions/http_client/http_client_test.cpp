@@ -5,6 +5,8 @@
 #include "tests/support/private_network.h"
 
 #include <gtest/gtest.h>
+#include <list>
+#include <thread>
 
 namespace orva::http_client {
 namespace {
@@ -28,6 +30,22 @@ TEST(HttpClient, CarriesMethodHeadersAndBinaryBodiesAndForgetsThemAfterwards) {
 
   EXPECT_EQ(client.Send({.url = url, .headers = {"Token: 1\r\nHost: other"}}).outcome, Outcome::Failed);
   EXPECT_EQ(client.Send({.method = "GET", .url = "file:///etc/passwd"}).outcome, Outcome::Failed);
+}
+
+TEST(Download, ASlowLiveServerIsAskedOnce) {
+  net::EventLoop loop("test");
+  std::list<std::jthread> answers;
+  const auto server = net::HttpServer::Open(loop, {"127.0.0.1", 0}, [&](const net::HttpExchange& exchange) {
+    if (!answers.empty()) return exchange.Respond({403}); // It has a viewer with this login.
+    answers.emplace_back([exchange] {
+      std::this_thread::sleep_for(std::chrono::seconds(3));
+      exchange.Respond({.body = "stream"});
+    });
+  });
+  ASSERT_TRUE(server);
+  const std::string url = "http://127.0.0.1:" + std::to_string(server->Port());
+  Download download(std::make_shared<DownloadSession>(url), [] { return false; });
+  EXPECT_EQ(download.ReadAll({.url = url, .mayBeEndless = true}, 100), "stream") << download.Error();
 }
 
 // An answer is "served at ADDRESS" or leads to the URL behind the question mark.
