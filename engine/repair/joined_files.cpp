@@ -14,13 +14,15 @@ using namespace source;
 struct Mark {
   std::string_view start, text;
   size_t textAt;
+  std::string_view repeatsIn = {}; // in files of this format, by libavformat's name, the mark comes again and again
 };
 constexpr Mark Marks[] = {
-    {{"\0\0\0", 3}, "ftyp", 4},                  // MP4 and QuickTime
-    {"", "\x1A\x45\xDF\xA3", 0},                 // Matroska
-    {"FLV\1", {"\0\0\0\x09", 4}, 5},             // FLV
-    {"RIFF", "AVI LIST", 8},                     // AVI
-    {"", "\x30\x26\xB2\x75\x8E\x66\xCF\x11", 0}, // ASF
+    {{"\0\0\0", 3}, "ftyp", 4},                       // MP4 and QuickTime
+    {"", "\x1A\x45\xDF\xA3", 0},                      // Matroska
+    {"FLV\1", {"\0\0\0\x09", 4}, 5},                  // FLV
+    {"RIFF", "AVI LIST", 8},                          // AVI
+    {"", "\x30\x26\xB2\x75\x8E\x66\xCF\x11", 0},      // ASF
+    {"", {"\x47\x40\0\x10\0\0\xB0", 7}, 0, "mpegts"}, // a transport stream: each 16th list of its programs
 };
 constexpr size_t LongestText = 8;
 
@@ -48,13 +50,17 @@ bool HidesAnother(const std::shared_ptr<FileBytes>& bytes, uint64_t mediaEnd) {
     const std::vector<StreamInfo> own = TracksAt(bytes, 0), others = TracksAt(bytes, place);
     return !others.empty() && (place >= mediaEnd || std::ranges::mismatch(others, own, IsSame).in1 != others.end());
   };
+  FileInput whole(bytes);
+  (void)whole.Open({}); // which finds the format
   std::vector<uint8_t> block(1 << 20);
   for (uint64_t position = 0, count; (count = bytes->Read(position, block)) >= LongestText;
        position += count - LongestText + 1) {
     const std::string_view content = AsText(Bytes(block).first(count));
-    for (const Mark& mark : Marks)
+    for (const Mark& mark : Marks) {
+      if (!mark.repeatsIn.empty() && mark.repeatsIn == whole.Format()) continue;
       for (size_t at = content.find(mark.text); at != content.npos; at = content.find(mark.text, at + 1))
         if (position + at > mark.textAt && isHidden(position + at - mark.textAt, mark.start)) return true;
+    }
   }
   return false;
 }

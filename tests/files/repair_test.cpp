@@ -473,7 +473,7 @@ TEST_F(Repair, JoinedFilesThatDontGoTogetherAreRefused) {
        {Pair{"a.mp4", "b.mp4", own, other}, Pair{"a.flv", "b.flv", own, own}, Pair{"a.mkv", "b.mkv", other, own},
         Pair{"a.mkv", "b.mkv", own, Baseline + "-c:a aac"}, Pair{"a.mkv", "b.mkv", own + "-an ", own},
         Pair{"a.ts", "b.ts", own, other}, Pair{"a.ts", "b.ts", own, own + "-mpegts_start_pid 500"},
-        Pair{"a.ts", "b.mkv", own, own}}) {
+        Pair{"a.ts", "b.mkv", own, own}, Pair{"a.mp4", "b.ts", own, own}, Pair{"a.mkv", "b.ts", own, own}}) {
     SCOPED_TRACE(name + second);
     const std::string part = Content(Clip(name, first, 2)), shorter = Content(Clip(secondName, second, 1));
     for (const std::string& joined : {part + shorter, part + shorter + part}) {
