@@ -94,7 +94,9 @@ bool LUMSDK_FILE_SET_METADATA(EngineHandle handle, const uint8_t* data, uint32_t
 struct MetadataHeader { // texts or null: title, artist, genre, year, comment, name of a JPEG or PNG file as thumbnail
   uintptr_t values[6] = {};
   PictureTags picture = {}; // of the first video stream; only MP4 and MOV hold them
-  OriginTags origin = {};   // of copies
+  // Of copies. A thumbnail is there itself, and not the name of its file.
+  OriginTags origin = {};
+  std::string thumbnail = {};
 };
 bool LUMSDK_FILE_SET_METADATA_HEADER(EngineHandle handle, const MetadataHeader& header);   // texts in UTF-8
 bool LUMSDK_FILE_SET_METADATA_HEADER_W(EngineHandle handle, const MetadataHeader& header); // texts in UTF-16

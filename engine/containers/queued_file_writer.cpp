@@ -43,6 +43,7 @@ FileTags ReadTags(const MetadataHeader& header, bool wide) {
   FileTags tags;
   tags.picture = header.picture;
   tags.origin = header.origin;
+  tags.thumbnail = header.thumbnail;
   for (size_t i = 0; i < std::size(tags.texts); ++i) tags.texts[i] = text(i);
   const std::string image = text(std::size(tags.texts));
   if (!image.empty() && platform::ReadWholeFile(image, LargestThumbnail, &tags.thumbnail) != platform::FileRead::Done) {

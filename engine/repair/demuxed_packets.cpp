@@ -147,6 +147,7 @@ void DemuxedPackets::ReadTags() {
   const FileHeader& header = file->Header();
   std::ranges::copy(header.texts, tags.texts);
   tags.picture = header.picture;
+  tags.thumbnail = header.thumbnail;
   tags.origin = header.origin;
   for (size_t index = 0; index < lanes.size(); ++index)
     if (lanes[index].slot >= FirstAudioTrack && lanes[index].slot < MetadataTrack)

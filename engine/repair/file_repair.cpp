@@ -140,7 +140,7 @@ bool Rewriter::Describe(const StoredPackets& file) const {
 }
 
 bool Rewriter::SetHeader(const FileTags& tags) const {
-  MetadataHeader header = {.picture = tags.picture, .origin = tags.origin};
+  MetadataHeader header = {.picture = tags.picture, .origin = tags.origin, .thumbnail = tags.thumbnail};
   std::ranges::transform(tags.texts, header.values, [](const std::string& text) { return uintptr_t(text.c_str()); });
   return LUMSDK_FILE_SET_METADATA_HEADER(renderer, header);
 }

@@ -1,12 +1,10 @@
 #include "files/editing/edited_file.h"
 
-#include "companions/bytes.h"
 #include "core/api/failure.h"
 #include "core/record/file_name.h"
 #include "engine/containers/container.h"
 #include "files/editing/operation.h"
 #include "include/orva/media.h"
-#include "platform/output_file.h"
 
 namespace orva::editing {
 
@@ -32,16 +30,9 @@ Status EditedFile::Open(const std::string& wantedName, FileStreams streams) {
   return isOpen ? status::Success : Fail(status::NotSupported, "%s: this container can't hold these streams", name);
 }
 
-// The file writer takes a thumbnail from a file, and reads that at once.
 void EditedFile::SetHeader(const FileHeader& header) {
-  MetadataHeader values = {.picture = header.picture, .origin = header.origin};
+  MetadataHeader values = {.picture = header.picture, .origin = header.origin, .thumbnail = header.thumbnail};
   std::ranges::transform(header.texts, values.values, [](const std::string& text) { return uintptr_t(text.c_str()); });
-  const Bytes image = AsBytes(header.thumbnail);
-  platform::StagedFile thumbnail;
-  platform::OutputFile file;
-  if (!image.empty() && thumbnail.Create(name) && file.Open(thumbnail.Path()) && file.Reserve(image.size()) &&
-      file.Write(0, image))
-    values.values[std::size(header.texts)] = uintptr_t(thumbnail.Path().c_str());
   sink.SetMetadataHeader(values, /*isWide=*/false);
 }
 

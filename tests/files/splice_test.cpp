@@ -263,7 +263,10 @@ TEST_F(Editing, EachRangeGetsItsFileWithTagsAndThumbnail) {
   const Player player(source);
   ASSERT_EQ(ORVA_EXPORT_FILES_EX(player.handle, 2, 1.0, 2.0, out.c_str(), 0u, 2.0, 4.0, second.c_str(), 0u), 0u);
   EXPECT_EQ(directory.Names(), (std::vector<std::string>{"a.mp4", "out.mp4", "second.mp4", "tagged.mp4"}));
-  for (const auto& [path, numbers] : {std::pair(out, Counting(25, 25)), std::pair(second, Counting(50, 50))}) {
+  const std::string repaired = directory.File("repaired.mp4");
+  ASSERT_EQ(ORVA_REPAIR_FILE(source.c_str(), repaired.c_str()), 0u);
+  for (const auto& [path, numbers] :
+       {std::pair(out, Counting(25, 25)), {second, Counting(50, 50)}, {repaired, Counting(0, 100)}}) {
     MediaFile file = ReadMediaFile(path);
     EXPECT_EQ(file.video.at(0).Numbers(), numbers);
     EXPECT_EQ(file.tags["title"], "Dawn");
