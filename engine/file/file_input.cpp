@@ -27,6 +27,12 @@ bool IsBelow(const fs::path& file, const fs::path& directory) {
   return !error && !relative.empty() && *relative.begin() != "..";
 }
 
+// The damaged index of an MP4 file may lead there, and to whole packets after that.
+bool IsBehindEnd(const AVFormatContext& context) {
+  const int64_t size = avio_size(context.pb);
+  return std::string_view(context.iformat->name).starts_with("mov") && size > 0 && avio_tell(context.pb) > size;
+}
+
 } // namespace
 
 int FileInput::Open(Request wanted) {
@@ -185,11 +191,14 @@ int64_t FileInput::Seek(int64_t offset, int whence) {
   return offset;
 }
 
+// A damaged sector of an index leads to thousands of places behind the end.
 bool ReadPastErrors(Demuxer& demuxer, SourcePacket& packet) {
-  constexpr int MostErrors = 100;
-  for (int errors = 0; errors < MostErrors; ++errors) {
+  constexpr int MostErrors = 100, MostLost = 10'000;
+  for (int errors = 0, lost = 0; errors < MostErrors && lost < MostLost;) {
     const int error = demuxer.Read(packet);
-    if (!error || error == AVERROR_EOF || error == AVERROR_EXIT) return !error;
+    const bool isLost = error == AVERROR_EOF && IsBehindEnd(demuxer.Context());
+    if (!error || error == AVERROR_EXIT || (error == AVERROR_EOF && !isLost)) return !error;
+    ++(isLost ? lost : errors);
   }
   return false;
 }

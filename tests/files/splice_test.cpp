@@ -345,6 +345,17 @@ TEST_F(Editing, ATrackThatBeginsVeryLateIsKept) {
   EXPECT_NEAR(ToneStart(file.audio[0]) - file.video[0].frames[0].time, 12.5, 0.03);
 }
 
+// It leads behind the end of the file.
+TEST_F(Editing, ADamagedEntryOfAnIndexCostsNothingBehindIt) {
+  constexpr size_t FirstEntry = 12, EntryBytes = 4, Damaged = 10;
+  std::string bytes = Content(Clip("a.mp4", Baseline + "-c:a aac"));
+  bytes.replace(bytes.find("stco") + FirstEntry + Damaged * EntryBytes, EntryBytes, EntryBytes, '\x7F');
+  ASSERT_EQ(ORVA_EXPORT_FILE(Player(directory.Write("damaged.mp4", bytes)), 0, 4, out.c_str(), 0), 0u);
+  const std::vector<DecodedFrame> frames = ReadMediaFile(out).video.at(0).frames;
+  EXPECT_GE(frames.size(), size_t(4 * Rate - 5));
+  EXPECT_NEAR(frames.back().time, 4, 0.05);
+}
+
 class EditLists : public Editing {
  protected:
   // "$" stands for the directory, and a blank for a new line.
