@@ -31,6 +31,8 @@ class PacketReader {
   // The next packet is a key frame that is shown at or before `time`, or else the track's first.
   virtual void Seek(int64_t time) = 0;
   virtual std::optional<StoredPacket> Read() = 0; // in decode order; none at the end
+  // Whether a segment isn't there, of those that it has come to since the last Seek, or the disk can't read the file.
+  virtual bool HasMissedPart() const = 0;
 };
 
 // A DecodingReader gives decoded video or audio, in the order of presentation. A damaged packet costs its own frame and
@@ -42,6 +44,7 @@ class DecodingReader {
   // Returns tightly packed YV12 or interleaved PCM, as described, which is valid until the next Take. The result is
   // empty on failure.
   virtual Bytes Take() = 0;
+  virtual bool HasMissedPart() const = 0; // as for a PacketReader
   // Adds what the codec says of the frame that Take returns next, and leaves out a turn that is done already.
   virtual void CompletePictureTags(PictureTags&) {}
 };
@@ -62,7 +65,6 @@ class FileTracks {
   bool HasVideo() const { return Description().video.width; }
   bool HasAudio() const { return Description().audio.IsSet(); }
   int64_t Length(MediaLength kind) const;
-  bool HasReadErrors() const;    // so far: a part of it can't be read from its disk, and so is missing
   double EvenFrameRate() const;  // into which all frames fit; where the container has no index, it reads the whole file
   double EvenPacketRate() const; // the same for what ReadVideo returns, where hidden frames may pass in an instant
   std::optional<int64_t> FrameTime(uint64_t number) const; // in the order of presentation; none past the last frame

@@ -1,5 +1,6 @@
 #include "engine/file/file_input.h"
 
+#include "engine/containers/container.h"
 #include "engine/libav_log.h"
 
 extern "C" {
@@ -97,7 +98,14 @@ int FileInput::OpenDemuxer() {
   return demuxer.Open(std::move(opening));
 }
 
-bool FileInput::MayOpen(std::string_view url) const {
+// A master playlist may name streams that nobody has stored. libavformat then does without them.
+bool FileInput::MayOpen(std::string_view url) {
+  const bool isThere = IsBeside(url);
+  missingSegments += !isThere && !FindContainerFormat(url).isPlaylist;
+  return isThere;
+}
+
+bool FileInput::IsBeside(std::string_view url) const {
   constexpr std::string_view Scheme = "file:", Encrypted = "crypto:";
   if (url.starts_with(Encrypted)) url.remove_prefix(Encrypted.size());
   if (request.format != "hls" || !url.starts_with(Scheme)) return false;

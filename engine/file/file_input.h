@@ -46,12 +46,15 @@ class FileInput {
   const std::string& Format() const { return request.format; }
   bool SkipsMedia() const { return request.skipsMedia; }
 
+  uint32_t MissingSegments() const { return missingSegments; } // to which a playlist has led so far
+
   Demuxer demuxer;
 
  private:
   int Probe();
   int OpenDemuxer();
-  bool MayOpen(std::string_view url) const;
+  bool MayOpen(std::string_view url);
+  bool IsBeside(std::string_view url) const; // the file, or in the directory of its segments
   int Read(std::span<uint8_t> buffer);
   size_t ReadGrowing(std::span<uint8_t> buffer);
   size_t ReadHeaders(std::span<uint8_t> buffer);
@@ -64,6 +67,7 @@ class FileInput {
   Request request;
   std::optional<ByteSource> io;
   uint64_t position = 0;
+  uint32_t missingSegments = 0;
   std::string_view epilogue;        // follows the file's last byte
   std::vector<mp4::Box> mediaBoxes; // up to `nextBox`
   uint64_t nextBox = 0;

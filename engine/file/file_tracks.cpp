@@ -31,6 +31,7 @@ class StoredPackets final : public PacketReader {
     }
   }
   std::optional<StoredPacket> Read() override { return found ? std::exchange(found, std::nullopt) : ReadNext(); }
+  bool HasMissedPart() const override { return reader.HasMissedPart(); }
 
  private:
   std::optional<StoredPacket> ReadNext() {
@@ -68,6 +69,8 @@ class DecodedTrack final : public DecodingReader {
     hasFrame = false;
     return Convert(decoder);
   }
+
+  bool HasMissedPart() const override { return reader.HasMissedPart(); }
 
   void CompletePictureTags(PictureTags& tags) override {
     if (NextTime()) source::CompletePictureTags(decoder.Frame(), tags);
@@ -115,7 +118,6 @@ std::optional<FileTracks> FileTracks::OfSource(EngineHandle source) {
 const std::string& FileTracks::Path() const { return file->Bytes()->Location().path; }
 const FileDescription& FileTracks::Description() const { return file->Description(); }
 const FileHeader& FileTracks::Header() const { return file->Header(); }
-bool FileTracks::HasReadErrors() const { return file->Bytes()->HasMetUnreadable(); }
 
 bool FileTracks::HasSameRotation(const FileHeader& other) const {
   const FrameShape own = ShapeOf(Header(), {}), others = ShapeOf(other, {});

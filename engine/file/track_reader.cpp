@@ -30,6 +30,7 @@ bool TrackReader::Open(int64_t time) {
 // Only a new demuxer starts exactly as the file does, with the priming of its audio marked.
 void TrackReader::Rewind() {
   input.Close();
+  missingBefore = input.MissingSegments();
   found.reset();
   draining = Draining::No;
   lastPosition = 0;
@@ -67,6 +68,7 @@ void TrackReader::Seek(int64_t time) {
     while (Read(packet) && packet.Dts() <= time) {
       if (!packet.IsKeyFrame() || packet.Pts() > time) continue;
       found = std::move(packet);
+      missingBefore = input.MissingSegments();
       return;
     }
   }

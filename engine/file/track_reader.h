@@ -18,6 +18,8 @@ class TrackReader {
   // Reads on until the decoder has a frame, and calls `prepare` before each packet that it sends. Returns false at the
   // end and when interrupted.
   bool Decode(Decoder& decoder, const std::function<void(const SourcePacket&)>& prepare = nullptr);
+  // Whether a segment isn't there, of those that it has come to since the last Seek, or the disk can't read the file.
+  bool HasMissedPart() const { return input.MissingSegments() > missingBefore || file->Bytes()->HasMetUnreadable(); }
   bool IsKeyFrameBehind(
       int64_t time) const; // reading on gets to `time` without another key frame, so a seek gains nothing
 
@@ -33,6 +35,7 @@ class TrackReader {
   const StreamKind kind;
   const FileInput::Request waiting;
   FileInput input;
+  uint32_t missingBefore = 0; // segments
   bool hasEnded = false;
   int64_t lastDts = NoTime, lastPosition = 0;
   std::optional<SourcePacket> found; // by Seek

@@ -89,6 +89,7 @@ class DemuxedPackets final : public StoredPackets {
   Continuity continuity;
   SourcePacket packet;
   bool isBehindLoss = false;
+  uint32_t missingSegments = 0;
   uint32_t withoutTrack[2] = {}; // packets of video and of audio, since the last one that has a track
   uint64_t bytes = 0;            // of all packets, with what a container needs for each
   int64_t end = 0;               // of the last packet
@@ -146,8 +147,8 @@ std::optional<uint32_t> DemuxedPackets::AddTrack(const StreamInfo& stream, doubl
 void DemuxedPackets::ReadTags() {
   const FileHeader& header = file->Header();
   std::ranges::copy(header.texts, tags.texts);
-  tags.picture = header.picture;
   tags.thumbnail = header.thumbnail;
+  tags.picture = header.picture;
   tags.origin = header.origin;
   for (size_t index = 0; index < lanes.size(); ++index)
     if (lanes[index].slot >= FirstAudioTrack && lanes[index].slot < MetadataTrack)
@@ -188,7 +189,8 @@ bool DemuxedPackets::Read() {
   constexpr int MostErrors = 1000;
   for (int errors = 0; errors < MostErrors; ++errors) {
     const int error = input.demuxer.Read(packet);
-    isBehindLoss |= input.demuxer.TakeHole();
+    isBehindLoss |= input.demuxer.TakeHole() || input.MissingSegments() > missingSegments;
+    missingSegments = input.MissingSegments();
     if (!error) return true;
     if (error == AVERROR_EOF) break;
     isBehindLoss = true;

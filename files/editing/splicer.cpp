@@ -31,6 +31,12 @@ std::string NoKeyFrame(const TimeRange& range) {
          ": begin the range earlier, at a key frame";
 }
 
+bool HasMissedPart(const std::unique_ptr<PacketReader>& reader) { return reader && reader->HasMissedPart(); }
+
+Status FailToRead(const FileTracks& source) {
+  return Fail(status::Failed, "%s: a part of it is missing or can't be read: repair it first", source.Path());
+}
+
 void Report(const Progress& progress, const TimeRange& range, int64_t time) {
   progress.Set(double(time - range.start) / double(std::max<int64_t>(range.stop - range.start, 1)));
 }
@@ -112,8 +118,7 @@ Splicer::Placement Splicer::Place(const VideoCut& cut, const TimeRange& range, c
 }
 
 Status Splicer::Result() const {
-  if (current->file.HasReadErrors())
-    return Fail(status::Failed, "%s: its disk can't read a part of it: repair it first", current->file.Path());
+  if (HasMissedPart(current->video) || HasMissedPart(current->audio)) return FailToRead(current->file);
   return SuccessIf(!output.HasFailed(), "%s could not be written", outputName);
 }
 
@@ -186,6 +191,7 @@ Status Splicer::PlaceVideo(const FileTracks& source, const TimeRange& range, int
 Status Splicer::Finish() {
   if (baseAudio) audio->EndAt(Forever);
   if (!lastDts && !audio->End()) return Fail(status::InvalidArgument, "%s: there is nothing to copy", outputName);
+  if (HasMissedPart(baseAudio)) return FailToRead(current->file); // The base was placed last.
   return output.Finish();
 }
 

@@ -161,8 +161,8 @@ Status TranscoderRun::Finish() {
   audio->EncodeUntil(SecondsToTicks(seconds));
   audio->Drain();
   encoder.Destroy(true);
-  if (source.HasReadErrors())
-    return Fail(status::Failed, "%s: its disk can't read a part of it: repair it first", source.Path());
+  if (frames->HasMissedPart() || pcm->HasMissedPart())
+    return Fail(status::Failed, "%s: a part of it is missing or can't be read: repair it first", source.Path());
   return output.Finish();
 }
 

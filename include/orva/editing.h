@@ -12,7 +12,7 @@
  * - #ORVA_STATUS_NOT_SUPPORTED when a codec has no ORVA_VIDEO_ or ORVA_AUDIO_ number, or the output's container can't
  *   hold it; see also the limits of copying under Exports.
  * - #ORVA_STATUS_FAILED when the output can't be written or is being recorded, or a source needs ORVA_REPAIR_FILE():
- *   damage has made its timestamps jump, or its disk can't read a part of it. */
+ *   damage has made its timestamps jump, its disk can't read a part of it, or a segment of its playlist is missing. */
 #ifndef ORVA_EDITING_H
 #define ORVA_EDITING_H
 

@@ -345,6 +345,26 @@ TEST_F(Editing, ATrackThatBeginsVeryLateIsKept) {
   EXPECT_NEAR(ToneStart(file.audio[0]) - file.video[0].frames[0].time, 12.5, 0.03);
 }
 
+TEST_F(Editing, APlaylistIsCutWhereAllItsSegmentsAre) {
+  const std::string path = Clip("a.m3u8", Baseline + "-c:a aac -hls_time 1 -hls_list_size 0", 6);
+  std::filesystem::remove(directory.File("a2.ts"));
+  EXPECT_EQ(Diagnose(path), ORVA_DIAGNOSIS_DAMAGED);
+  const Player player(path);
+  const auto cutUntil = [&](double stop) { return ORVA_EXPORT_FILE(player, 0, stop, out.c_str(), 0); };
+  ExpectRefusal(ORVA_STATUS_FAILED, [&] { return cutUntil(6); });
+  ExpectRefusal(ORVA_STATUS_FAILED, [&] { return ORVA_MERGE_FILES(path.c_str(), path.c_str(), out.c_str(), nullptr); });
+  ExpectRefusal(ORVA_STATUS_FAILED, [&] { return Transcoder(path).Start(out); });
+  ASSERT_EQ(cutUntil(1), 0u);
+  ExpectSeamless(out, Counting(0, Rate));
+  ASSERT_EQ(ORVA_EXPORT_FILE(player, 3.5, 6, out.c_str(), 0), 0u);
+  ExpectSeamless(out, Counting(4 * Rate, 2 * Rate));
+  ASSERT_EQ(ORVA_REPAIR_FILE(path.c_str(), out.c_str()), 0u);
+  // A demuxer meets the gap before it has given the last frames in front of it.
+  const std::vector<int> numbers = ReadMediaFile(out).video.at(0).Numbers();
+  ASSERT_GE(numbers.size(), size_t(5 * Rate - 3));
+  EXPECT_EQ(numbers, Frames({{0, int(numbers.size()) - 3 * Rate}, {3 * Rate, 6 * Rate}}));
+}
+
 // It leads behind the end of the file.
 TEST_F(Editing, ADamagedEntryOfAnIndexCostsNothingBehindIt) {
   constexpr size_t FirstEntry = 12, EntryBytes = 4, Damaged = 10;
