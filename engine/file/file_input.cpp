@@ -57,6 +57,7 @@ int FileInput::Open(Request wanted) {
 void FileInput::Close() {
   demuxer.Close();
   io.reset();
+  directory.reset();
   position = nextBox = 0;
   mediaBoxes.clear();
   hidden.clear();
@@ -75,8 +76,16 @@ int FileInput::Probe() {
   return std::ranges::count(refusedFormats, request.format) ? AVERROR_DEMUXER_NOT_FOUND : 0;
 }
 
+// libavformat looks for segments beside this URL. In a URL, some letters of a directory's name have a meaning.
+std::string FileInput::Url() {
+  const fs::path path = bytes->Location().path, home = path.parent_path();
+  if (request.format != "hls" || home.string().find_first_of("#?") == std::string::npos) return "file:" + path.string();
+  directory.emplace(home);
+  return "file:" + directory->File(path.filename());
+}
+
 int FileInput::OpenDemuxer() {
-  Demuxer::Request opening = {.url = "file:" + bytes->Location().path,
+  Demuxer::Request opening = {.url = Url(),
                               .io = io->Io(),
                               .format = request.format.c_str(),
                               .options = {{"pattern_type", "none"}, {"max_packet_size", LargestBlock}},

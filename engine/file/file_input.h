@@ -6,6 +6,7 @@
 #include "engine/file/file_bytes.h"
 #include "engine/source/byte_source.h"
 #include "engine/source/demuxer.h"
+#include "platform/output_file.h"
 
 namespace orva::source {
 
@@ -52,6 +53,7 @@ class FileInput {
 
  private:
   int Probe();
+  std::string Url();
   int OpenDemuxer();
   bool MayOpen(std::string_view url);
   bool IsBeside(std::string_view url) const; // the file, or in the directory of its segments
@@ -66,6 +68,7 @@ class FileInput {
   const std::shared_ptr<FileBytes> bytes;
   Request request;
   std::optional<ByteSource> io;
+  std::optional<platform::HeldDirectory> directory;
   uint64_t position = 0;
   uint32_t missingSegments = 0;
   std::string_view epilogue;        // follows the file's last byte
