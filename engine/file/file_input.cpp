@@ -101,6 +101,9 @@ int FileInput::OpenDemuxer() {
   if (request.format == "matroska" && !request.splice) opening.options["analyzeduration"] = "60000000"; // microseconds
   if (request.format == "hls")
     opening.options = {{"format_whitelist", SegmentFormats},
+                       {"allowed_extensions", "ALL"}, // MayOpen decides: keys and segments have names of any kind
+                       {"allowed_segment_extensions", "ALL"},
+                       {"extension_picky", "0"},
                        {"live_start_index", "0"},
                        {"max_reload", "2"},
                        {"seg_format_options", std::string("max_packet_size=") + LargestBlock}};

@@ -365,12 +365,16 @@ TEST_F(Editing, APlaylistIsCutWhereAllItsSegmentsAre) {
   EXPECT_EQ(numbers, Frames({{0, int(numbers.size()) - 3 * Rate}, {3 * Rate, 6 * Rate}}));
 }
 
-// In a URL, some letters of its name have a meaning.
-TEST_F(Editing, APlaylistIsReadInAnyDirectory) {
+// In a URL, some letters of a directory's name have a meaning. The key lies in "a.m3u8.key".
+TEST_F(Editing, APlaylistIsReadWhateverItsDirectoryAndItsKeyAreCalled) {
   std::filesystem::create_directory(directory.File("Camera #1?"));
-  const std::string path = Clip("Camera #1?/a.m3u8", Baseline + "-c:a aac -hls_time 1 -hls_list_size 0");
-  ASSERT_EQ(ORVA_EXPORT_FILE(Player(path), 0, 4, out.c_str(), 0), 0u);
-  ExpectSeamless(out, Counting(0, 4 * Rate));
+  for (const auto& [name, encryption] :
+       {std::pair("Camera #1?/a.m3u8", ""), {"a.m3u8", "-hls_enc 1 -hls_enc_key 0123456789abcdef"}}) {
+    SCOPED_TRACE(name);
+    const std::string path = Clip(name, Baseline + "-c:a aac -hls_time 1 -hls_list_size 0 " + encryption);
+    ASSERT_EQ(ORVA_EXPORT_FILE(Player(path), 0, 4, out.c_str(), 0), 0u);
+    ExpectSeamless(out, Counting(0, 4 * Rate));
+  }
 }
 
 // It leads behind the end of the file.
