@@ -34,6 +34,7 @@ class EditedPieces::SeamFinder {
 };
 
 bool EditedPieces::IsIn(const Demuxer& demuxer) {
+  if (demuxer.HasFragments()) return false; // where their times go back, files were joined
   for (AVStream* stream : std::span(demuxer.Context().streams, demuxer.Context().nb_streams)) {
     SeamFinder finder;
     bool hasSeam = false;

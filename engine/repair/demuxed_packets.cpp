@@ -7,6 +7,7 @@
 #include "engine/repair/stored_packets.h"
 #include "engine/source/copied_audio.h"
 #include "engine/source/read_tags.h"
+#include "engine/stream_times.h"
 
 extern "C" {
 #include <libavformat/avformat.h>
@@ -55,6 +56,26 @@ int64_t LastVisibleDts(const Demuxer& demuxer, AVStream& stream) {
   return ToTicks(avformat_index_get_entry(&stream, last)->timestamp, stream.time_base);
 }
 
+// Matroska has no DTS. Behind a step back, as in joined files, libavformat derives them from the times before it.
+class DtsBehindSteps {
+ public:
+  void Correct(SourcePacket& packet, size_t reordered) {
+    if (packet.Dts() < std::exchange(lastDts, packet.Dts()) - MostStepBack) {
+      hasStepped = true;
+      ahead.clear();
+    }
+    if (!hasStepped || !reordered) return;
+    ahead.insert(packet.Pts());
+    packet.libav->dts = *ahead.begin() - int64_t(reordered + 1 - ahead.size()) * packet.Duration();
+    if (ahead.size() > reordered) ahead.erase(ahead.begin());
+  }
+
+ private:
+  int64_t lastDts = INT64_MIN / 2; // as libavformat has it
+  bool hasStepped = false;
+  std::multiset<int64_t> ahead; // PTS that no DTS has reached
+};
+
 class DemuxedPackets final : public StoredPackets {
  public:
   explicit DemuxedPackets(std::shared_ptr<SourceFile> opened) : file(std::move(opened)), input(file->Bytes()) {}
@@ -68,6 +89,7 @@ class DemuxedPackets final : public StoredPackets {
     int64_t lastVisible = INT64_MAX; // see LastVisibleDts
     std::set<int64_t> lost = {};     // see FindLostPackets; their DTS
     bool wasMarked = false;          // the last packet
+    DtsBehindSteps steps = {};
     EditedPieces::Joint joint = std::nullopt;
   };
 
@@ -97,6 +119,9 @@ class DemuxedPackets final : public StoredPackets {
 
 bool DemuxedPackets::Open() {
   if (!file->OpenInput(input, {.readsBehindEnd = true})) return false;
+  // libavformat mixes the fragments of joined files by their times, unless it can only read on.
+  const bool hasFragments = input.demuxer.HasFragments();
+  if (hasFragments && !file->OpenInput(input, {.splice = Splice(), .readsBehindEnd = true})) return false;
   const std::vector<StreamInfo>& streams = input.demuxer.Streams();
   for (size_t index = 0; index < streams.size(); ++index) {
     const double rate = streams[index].kind == StreamKind::Video ? input.demuxer.FrameRateOf(int(index)) : 0;
@@ -272,6 +297,8 @@ std::optional<StoredPackets::Packet> DemuxedPackets::Next() {
     const StreamInfo& stream = input.demuxer.Streams()[size_t(packet.Stream())];
     const Track& track = *tracks[*lane.slot];
     if (track.kind == Track::Kind::Audio) MakeSelfContained(stream, packet);
+    if (track.kind == Track::Kind::Video && input.Format() == "matroska")
+      lane.steps.Correct(packet, size_t(stream.parameters->video_delay));
     if (track.kind == Track::Kind::Video && input.Format() == "avi") PackRows(stream, track.codec, packet);
     if (track.kind == Track::Kind::Video) isBehindLoss |= IsBehindBreak(stream);
     const bool isMarked = packet.libav->flags & AV_PKT_FLAG_CORRUPT,

@@ -223,9 +223,9 @@ ORVA_API uint32_t ORVA_DIAGNOSE_FILE_W(const char16_t* fileName, uint32_t* diagn
  * show some damage without an error, and that stays.
  *
  * Joined files, as `cat` makes them, are saved as one if they are transport streams of the same streams and codecs, or
- * MKV or AVI files of the same formats and encoder settings. Others are refused, since a part would be missing. Only
- * MPEG program streams don't tell that the video has another codec from some place on: that part is then lost as
- * damage.
+ * MKV, AVI or fragmented MP4 files of the same formats and encoder settings. Others are refused, since a part would be
+ * missing. Only MPEG program streams don't tell that the video has another codec from some place on: that part is then
+ * lost as damage.
  *
  * Video and audio need an ORVA_VIDEO_ or ORVA_AUDIO_ number, or the file is refused, as it is if no frame of its video
  * can be saved. Subtitles and tracks of unknown formats are left out, and the log says so.

@@ -455,11 +455,22 @@ TEST_F(Repair, JoinedTransportStreamsAreMergedAndRepaired) {
   }
 }
 
-TEST_F(Repair, JoinedMatroskaFilesOfOneEncoderAreSavedAsOne) {
-  const std::string part = Content(Clip("part.mkv", H264 + "-c:a aac")),
-                    path = directory.Write("twice.mkv", part + part);
-  ASSERT_EQ(ORVA_REPAIR_FILE(path.c_str(), out.c_str()), 0u);
-  EXPECT_EQ(ReadMediaFile(out).video.at(0).Numbers(), Frames({{0, 4 * Rate}, {0, 4 * Rate}}));
+// A demuxer takes the times of the second one for those of the first.
+TEST_F(Repair, JoinedFilesOfOneEncoderAreSavedAsOne) {
+  for (const auto& [name, options] :
+       {std::pair("part.mkv", ""), {"part.mp4", "-movflags frag_keyframe+empty_moov+default_base_moof"}}) {
+    SCOPED_TRACE(name);
+    const std::string part = Content(Clip(name, H264 + "-c:a aac " + options)),
+                      path = directory.Write("twice", part + part);
+    EXPECT_NE(ORVA_MERGE_FILES(path.c_str(), path.c_str(), out.c_str(), nullptr), 0u);
+    ASSERT_EQ(ORVA_REPAIR_FILE(path.c_str(), out.c_str()), 0u);
+    const MediaFile file = ReadMediaFile(out);
+    ASSERT_TRUE(Plays(file, 1, 1));
+    EXPECT_EQ(file.video[0].Numbers(), Frames({{0, 4 * Rate}, {0, 4 * Rate}}));
+    for (size_t i = 0; i < file.video[0].frames.size(); ++i)
+      ASSERT_NEAR(file.video[0].frames[i].time, double(i) / Rate, 0.15) << "frame " << i;
+    ExpectInSync(file, 0.06);
+  }
 }
 
 // The copy would have only a part of them.
