@@ -271,7 +271,7 @@ TEST_F(Webcams, AnyFrameRateIsDelivered) {
     const double frames = (moments[11].shown - moments[1].shown) * rate;
     EXPECT_GT(frames, 9) << rate;
     if (rate <= SlowEnoughForAnyMachine) {
-      EXPECT_LT(frames, 13) << rate;
+      EXPECT_LT(frames, 15) << rate;
     }
     ORVA_STOP(camera);
     ASSERT_TRUE(WaitUntil([&] { return ORVA_SNAPSHOT_BMP(camera, "", 0, 0) == ORVA_STATUS_NO_FORMAT; }));

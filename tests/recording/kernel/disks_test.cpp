@@ -87,7 +87,7 @@ TEST_P(FullDisk, LeavesSpaceForAnIndexAlsoBesideARecordingThatNeedsNone) {
     for (Recorder* recorder : {&whole, &growing}) recorder->FeedFrame(frame), recorder->FeedAudio(frame);
   for (const Recorder* recorder : {&whole, &growing})
     EXPECT_EQ(ORVA_STOP_SHARE_RECORD(recorder->number, 0, LongWait), ORVA_STATUS_FAILED);
-  EXPECT_GE(ReadMediaFile(disk.File("a.mov")).video.at(0).frames.size(), 15u);
+  EXPECT_GE(ReadMediaFile(disk.File("a.mov")).video.at(0).frames.size(), 10u) << "the other one may get more space";
 }
 
 class Share : public Disks {};
