@@ -124,7 +124,8 @@ TEST(Hls, WithAKeyPlaysEncryptedAlsoAcrossARestart) {
   }
   const std::vector<std::string> names = directory.Names();
   EXPECT_EQ(std::ranges::count_if(names, [](const std::string& name) { return name.ends_with(".key.ts"); }), 2);
-  EXPECT_NE(Text(directory.File("a_0-0.ts"))[0], 'G');
+  const std::string stuffing(16, '\xFF'); // as in each table of a transport stream
+  EXPECT_EQ(Text(directory.File("a_0-0.ts")).find(stuffing), std::string::npos);
   for (const char* number : {"0", "1", "2", "3"})
     EXPECT_EQ(std::filesystem::file_size(directory.File("a_0-" + std::string(number) + ".ts")) % 16, 0u);
   EXPECT_EQ(CountPackets(directory.File("a_0.m3u8")), 4 * 30);
