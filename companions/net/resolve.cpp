@@ -23,17 +23,18 @@ std::vector<std::string> ResolveAddresses(const std::string& host) {
   return addresses;
 }
 
+bool HasRoute(const std::string& address) {
+  sockaddr_in to{AF_INET, htons(9), {}, {}};
+  if (inet_pton(AF_INET, address.c_str(), &to.sin_addr) != 1) return false;
+  const int probe = socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0); // connecting it sends nothing
+  const bool isReachable = connect(probe, reinterpret_cast<const sockaddr*>(&to), sizeof to) == 0;
+  close(probe);
+  return isReachable;
+}
+
 std::optional<std::string> ResolveReceiver(const std::string& host) {
   const std::vector<std::string> addresses = ResolveAddresses(host);
-  const auto hasRoute = [](const std::string& address) {
-    sockaddr_in to{AF_INET, htons(9), {}, {}};
-    if (inet_pton(AF_INET, address.c_str(), &to.sin_addr) != 1) return false;
-    const int probe = socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0); // connecting it sends nothing
-    const bool isReachable = connect(probe, reinterpret_cast<const sockaddr*>(&to), sizeof to) == 0;
-    close(probe);
-    return isReachable;
-  };
-  const auto chosen = std::ranges::find_if(addresses, hasRoute);
+  const auto chosen = std::ranges::find_if(addresses, HasRoute);
   if (chosen != addresses.end()) return *chosen;
   return addresses.empty() ? std::nullopt : std::optional(addresses[0]);
 }

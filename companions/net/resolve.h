@@ -6,6 +6,9 @@
 
 namespace orva::net {
 
+// Returns whether any adapter leads to this IPv4 address.
+bool HasRoute(const std::string& address);
+
 // Both block while a name is looked up.
 
 // Returns the numeric addresses of a host, the likeliest to answer first, and none for an unknown name.

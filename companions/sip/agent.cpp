@@ -4,6 +4,7 @@
 #include "companions/net/adapters.h"
 #include "companions/net/encoding.h"
 #include "companions/net/own_sockets.h"
+#include "companions/net/resolve.h"
 
 #include <algorithm>
 #include <cstring>
@@ -16,7 +17,6 @@
 #include <sofia-sip/sip_parser.h>
 #include <sofia-sip/su_log.h>
 #include <sofia-sip/tport_tag.h>
-#include <unistd.h>
 
 namespace orva::sip {
 namespace {
@@ -251,14 +251,7 @@ bool Agent::HasAddress() const {
   return std::ranges::count(net::ListAdapters(), account.localAddress, &net::Adapter::address);
 }
 
-bool Agent::HasWayToRegistrar() const {
-  const in_addr_t address = registrarAddresses.empty() ? INADDR_NONE : inet_addr(registrarAddresses[0].c_str());
-  const sockaddr_in registrar = {AF_INET, htons(uint16_t(account.port)), {address}, {}};
-  const int probe = socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
-  const bool hasWay = connect(probe, reinterpret_cast<const sockaddr*>(&registrar), sizeof registrar) == 0;
-  close(probe); // it has sent nothing
-  return hasWay;
-}
+bool Agent::HasWayToRegistrar() const { return !registrarAddresses.empty() && net::HasRoute(registrarAddresses[0]); }
 
 Leg Agent::MakeLeg(const std::string& remoteUri, nta_request_f* onRequest, void* context) const {
   const std::string name = account.displayName.empty() ? "" : Quote(account.displayName) + " ";

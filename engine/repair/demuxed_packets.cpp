@@ -6,8 +6,8 @@
 #include "engine/repair/element_rows.h"
 #include "engine/repair/stored_packets.h"
 #include "engine/source/copied_audio.h"
+#include "engine/source/decode_times.h"
 #include "engine/source/read_tags.h"
-#include "engine/stream_times.h"
 
 extern "C" {
 #include <libavformat/avformat.h>
@@ -56,26 +56,6 @@ int64_t LastVisibleDts(const Demuxer& demuxer, AVStream& stream) {
   return ToTicks(avformat_index_get_entry(&stream, last)->timestamp, stream.time_base);
 }
 
-// Matroska has no DTS. Behind a step back, as in joined files, libavformat derives them from the times before it.
-class DtsBehindSteps {
- public:
-  void Correct(SourcePacket& packet, size_t reordered) {
-    if (packet.Dts() < std::exchange(lastDts, packet.Dts()) - MostStepBack) {
-      hasStepped = true;
-      ahead.clear();
-    }
-    if (!hasStepped || !reordered) return;
-    ahead.insert(packet.Pts());
-    packet.libav->dts = *ahead.begin() - int64_t(reordered + 1 - ahead.size()) * packet.Duration();
-    if (ahead.size() > reordered) ahead.erase(ahead.begin());
-  }
-
- private:
-  int64_t lastDts = INT64_MIN / 2; // as libavformat has it
-  bool hasStepped = false;
-  std::multiset<int64_t> ahead; // PTS that no DTS has reached
-};
-
 class DemuxedPackets final : public StoredPackets {
  public:
   explicit DemuxedPackets(std::shared_ptr<SourceFile> opened) : file(std::move(opened)), input(file->Bytes()) {}
@@ -86,16 +66,18 @@ class DemuxedPackets final : public StoredPackets {
  private:
   struct Lane {
     std::optional<uint32_t> slot;
-    int64_t lastVisible = INT64_MAX; // see LastVisibleDts
-    std::set<int64_t> lost = {};     // see FindLostPackets; their DTS
-    bool wasMarked = false;          // the last packet
-    DtsBehindSteps steps = {};
+    int64_t lastVisible = INT64_MAX;                  // see LastVisibleDts
+    std::set<int64_t> lost = {};                      // see FindLostPackets; their DTS
+    bool wasMarked = false;                           // the last packet
+    int64_t lastDts = -FarthestTime;                  // as libavformat has it
+    std::optional<DecodeTimes> joined = std::nullopt; // see CorrectDts
     EditedPieces::Joint joint = std::nullopt;
   };
 
   std::optional<uint32_t> AddTrack(const StreamInfo& stream, double frameRate);
   void ReadTags();
   void FindLostPackets();
+  void CorrectDts(Lane& lane, const StreamInfo& stream);
   bool Read();
   bool CoversFile() const;
   bool BreaksOff() const;
@@ -209,6 +191,14 @@ void DemuxedPackets::FindLostPackets() {
   });
 }
 
+// Matroska has no DTS. Behind a step back, as in joined files, libavformat derives them from the times before it.
+void DemuxedPackets::CorrectDts(Lane& lane, const StreamInfo& stream) {
+  const int64_t last = std::exchange(lane.lastDts, packet.Dts());
+  if (packet.Dts() < last - MostStepBack)
+    lane.joined = DecodeTimes(packet.Pts(), stream.parameters->video_delay, packet.Duration());
+  if (lane.joined) packet.libav->dts = lane.joined->Next(packet.Pts());
+}
+
 // Returns false at the end. Behind an error, a demuxer goes on where it can.
 bool DemuxedPackets::Read() {
   constexpr int MostErrors = 1000;
@@ -297,8 +287,7 @@ std::optional<StoredPackets::Packet> DemuxedPackets::Next() {
     const StreamInfo& stream = input.demuxer.Streams()[size_t(packet.Stream())];
     const Track& track = *tracks[*lane.slot];
     if (track.kind == Track::Kind::Audio) MakeSelfContained(stream, packet);
-    if (track.kind == Track::Kind::Video && input.Format() == "matroska")
-      lane.steps.Correct(packet, size_t(stream.parameters->video_delay));
+    if (track.kind == Track::Kind::Video && input.Format() == "matroska") CorrectDts(lane, stream);
     if (track.kind == Track::Kind::Video && input.Format() == "avi") PackRows(stream, track.codec, packet);
     if (track.kind == Track::Kind::Video) isBehindLoss |= IsBehindBreak(stream);
     const bool isMarked = packet.libav->flags & AV_PKT_FLAG_CORRUPT,

@@ -28,13 +28,13 @@ void Timeline::Place(SourcePacket& packet, int64_t now, const Timing& timing) {
   const bool beginsAnew = isFirst || (hasJumped && !timing.isOneLine);
   if (beginsAnew) {
     track.offset = FindOffset(track, sent, now, timing);
-    track.pending = {};
+    track.decodeTimes = {};
   }
   const int64_t time = sent + track.offset;
   // After a pause, the times that have not served as DTS yet are those of frames in front of it.
   const int64_t step = std::max(timing.period, track.lastStep);
   if (!beginsAnew && time - track.lastTime > LeastPause + MostReordered * step)
-    track.pending = SeedsFor(time - UsualReordered * step, timing);
+    track.decodeTimes = DecodeTimes(time - UsualReordered * step, timing.reorderDepth, timing.period);
   track.lastTime = time;
   track.newest = beginsAnew ? time : std::max(time, newest);
   track.lastArrival = latestArrival = now;
@@ -66,25 +66,14 @@ int64_t Timeline::FindOffset(const Track& track, int64_t time, int64_t now, cons
   return (track.lastTime == NoTime ? expected : std::max(expected, track.lastTime) + Gap) - time;
 }
 
-// These stand for frames before the first one.
-Timeline::Times Timeline::SeedsFor(int64_t time, const Timing& timing) {
-  Times seeds;
-  for (int frame = std::min(timing.reorderDepth, MostReordered); frame; --frame)
-    seeds.push(time - frame * timing.period);
-  return seeds;
-}
-
-// The DTS of a stream are its PTS in rising order, delayed by the reorder depth.
 int64_t Timeline::DeriveDts(Track& track, int64_t time, const Timing& timing) {
-  if (track.pending.empty()) track.pending = SeedsFor(time, timing);
+  DecodeTimes& times = track.decodeTimes;
+  if (!times.Delay()) times = DecodeTimes(time, timing.reorderDepth, timing.period);
   // A stream that reorders more than its header says gets one more frame of delay each time it shows.
   const bool isTooLate =
       timing.period && track.lastDts != NoTime && time < track.lastDts && track.lastDts - time < 4 * timing.period;
-  if (isTooLate && track.pending.size() < 2) track.pending.push(track.lastDts);
-  track.pending.push(time);
-  const int64_t earliest = track.pending.top();
-  track.pending.pop();
-  return earliest;
+  if (isTooLate && times.Delay() < 2) times.DelayMore(track.lastDts);
+  return times.Next(time);
 }
 
 } // namespace orva::source

@@ -3,10 +3,10 @@
 // sync.
 #pragma once
 
+#include "engine/source/decode_times.h"
 #include "engine/source/stream_info.h"
 
 #include <map>
-#include <queue>
 
 namespace orva::source {
 
@@ -29,7 +29,6 @@ class Timeline {
   void Place(SourcePacket& packet, int64_t now, const Timing& timing);
 
  private:
-  using Times = std::priority_queue<int64_t, std::vector<int64_t>, std::greater<>>; // the earliest first
   struct Track {
     int64_t offset = 0; // from the sender's times to ours
     int64_t lastTime = NoTime, lastArrival = 0, lastDts = NoTime;
@@ -37,11 +36,9 @@ class Timeline {
     // The sender's time at the last arrival. After a stall, old packets come first, and packets that the sender has
     // dropped leave a gap of any length.
     int64_t newest = 0;
-    // These PTS have not served as DTS yet.
-    Times pending;
+    DecodeTimes decodeTimes;
   };
   int64_t FindOffset(const Track& track, int64_t time, int64_t now, const Timing& timing) const;
-  static Times SeedsFor(int64_t time, const Timing& timing);
   static int64_t DeriveDts(Track& track, int64_t time, const Timing& timing);
 
   int64_t end;                                    // no PTS so far is later

@@ -1,0 +1,35 @@
+// DecodeTimes gives the DTS of video that comes with PTS alone. They are the PTS in rising order, delayed by as many
+// frames as the stream reorders.
+#pragma once
+
+#include "engine/stream_times.h"
+
+#include <algorithm>
+#include <functional>
+#include <queue>
+#include <vector>
+
+namespace orva::source {
+
+class DecodeTimes {
+ public:
+  DecodeTimes() = default;
+  // The first frame is shown at `time`, and each for `period`. Times before that stand for frames before it.
+  DecodeTimes(int64_t time, int reorderDepth, int64_t period) {
+    for (int frame = std::min(reorderDepth, MostReordered); frame > 0; --frame) pending.push(time - frame * period);
+  }
+
+  size_t Delay() const { return pending.size(); } // in frames
+  void DelayMore(int64_t time) { pending.push(time); }
+  int64_t Next(int64_t pts) {
+    pending.push(pts);
+    const int64_t earliest = pending.top();
+    pending.pop();
+    return earliest;
+  }
+
+ private:
+  std::priority_queue<int64_t, std::vector<int64_t>, std::greater<>> pending; // have not served as DTS yet
+};
+
+} // namespace orva::source
