@@ -8,7 +8,7 @@
 namespace orva {
 namespace {
 
-constexpr std::string_view Mask = "***", AfterScheme = "://";
+constexpr std::string_view Mask = "***", AfterScheme = "://", UrlEnds = " \t\r\n'\"";
 constexpr size_t None = std::string_view::npos;
 
 // Any parameter may be a token, so only the names stay.
@@ -65,11 +65,17 @@ std::string RedactUrls(std::string_view text) {
     text.remove_prefix(found + AfterScheme.size());
     // A password may hold spaces and quotes, so a URL does not end before an '@' that follows it.
     const size_t at = text.substr(0, text.find(AfterScheme)).rfind('@');
-    const std::string_view address = text.substr(0, text.find_first_of(" \t\r\n'\"", at == None ? 0 : at));
+    const std::string_view address = text.substr(0, text.find_first_of(UrlEnds, at == None ? 0 : at));
     AppendAddress(address, hasStreamKey, out);
     text.remove_prefix(address.size());
   }
   return WithoutKnownSecret(out.append(text));
+}
+
+std::string RedactUrl(std::string url) {
+  std::ranges::replace_if(
+      url, [](char each) { return UrlEnds.find(each) != None; }, '+');
+  return RedactUrls(url);
 }
 
 } // namespace orva

@@ -1,6 +1,8 @@
 #include "core/encoder.h"
 
 #include "core/runtime/log.h"
+#include "engine/api/codec.h"
+#include "engine/api/frame_view.h"
 #include "engine/component_names.h"
 #include "engine/engine.h"
 

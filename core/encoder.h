@@ -5,12 +5,15 @@
 
 #include "core/encoder_settings.h"
 #include "core/media_format.h"
-#include "engine/api/codec.h"
+#include "engine/api/handles.h"
+#include "engine/api/picture_tags.h"
 
 #include <atomic>
 #include <optional>
 
 namespace orva {
+
+struct FrameView;
 
 // The settings have passed a CheckedEncoderSettings. A medium whose format is zero gets no encoder.
 struct EncoderSetup {

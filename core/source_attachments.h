@@ -4,8 +4,8 @@
 // Buffers are valid only during the call.
 #pragma once
 
-#include "core/audio/audio_utilities.h"
 #include "engine/api/frame_view.h"
+#include "engine/api/media_types.h"
 
 #include <array>
 #include <cstdint>

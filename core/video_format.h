@@ -1,6 +1,7 @@
 // What stands behind the video formats by which hosts and encoder settings name a stream.
 #pragma once
 
+#include "engine/api/color_space.h"
 #include "engine/api/media_types.h"
 
 namespace orva {

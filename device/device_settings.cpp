@@ -5,6 +5,7 @@
 #include "device/hardware/data_upload.h"
 #include "device/hardware/inputs.h"
 #include "device/hardware/properties.h"
+#include "engine/api/codec.h"
 #include "engine/engine.h"
 #include "include/orva/device.h"
 

@@ -2,6 +2,7 @@
 
 #include "engine/api/aac_core.h"
 #include "engine/api/codec.h"
+#include "engine/api/color_space.h"
 
 #include <algorithm>
 #include <cstring>

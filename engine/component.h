@@ -14,6 +14,9 @@
 
 namespace orva {
 
+struct FrameFormat;
+struct PcmFormat;
+
 struct ComponentRequest {
   std::string_view name;
   uint32_t index = 0;

@@ -1,6 +1,7 @@
 #include "engine/component_names.h"
 
 #include "companions/net/encoding.h"
+#include "engine/api/color_space.h"
 
 #include <array>
 
@@ -11,9 +12,9 @@ namespace {
 constexpr std::string_view Encoder = "Tolvek Brisan %Encoder (%)";
 constexpr std::string_view Decoder = "Tolvek Brisan %Decoder (%)";
 constexpr std::string_view FileSource = "Tolvek Brisan File %Source %";
-constexpr std::string_view FileRenderer = "Tolvek Brisan File Renderer %";
+constexpr std::string_view FileWriter = "Tolvek Brisan File Renderer %";
 constexpr std::string_view NetworkSource = "Tolvek Brisan Network %Source url=%";
-constexpr std::string_view NetworkRenderer = "Tolvek Brisan Network Renderer streams=%";
+constexpr std::string_view NetworkServer = "Tolvek Brisan Network Renderer streams=%";
 constexpr std::string_view NetworkPortal = "Tolvek Brisan Network Portal url=%";
 constexpr std::string_view NetworkPortalWithLogin = "Tolvek Brisan Network Portal url=% ?% ?%";
 constexpr std::string_view captures[] = {"Tolvek Brisan Video Capture (%)", "Tolvek Brisan Audio Capture (%)", "%",
@@ -178,18 +179,18 @@ std::optional<NetworkSourceName> NetworkSourceName::Read(std::string_view text, 
                            std::string(url.substr(mark + AdapterMark.size()))};
 }
 
-std::string FileRendererName::Text() const { return Write(FileRenderer, {path}); }
-std::optional<FileRendererName> FileRendererName::Read(std::string_view text) {
-  const std::optional<Parts> parts = Match(FileRenderer, text);
+std::string FileWriterName::Text() const { return Write(FileWriter, {path}); }
+std::optional<FileWriterName> FileWriterName::Read(std::string_view text) {
+  const std::optional<Parts> parts = Match(FileWriter, text);
   if (!parts || parts->at(0).empty()) return std::nullopt;
-  return FileRendererName{std::string(parts->at(0))};
+  return FileWriterName{std::string(parts->at(0))};
 }
 
-std::string NetworkRendererName::Text() const { return Write(NetworkRenderer, {std::to_string(sessions)}); }
-std::optional<NetworkRendererName> NetworkRendererName::Read(std::string_view text) {
-  const std::optional<Parts> parts = Match(NetworkRenderer, text);
+std::string NetworkServerName::Text() const { return Write(NetworkServer, {std::to_string(sessions)}); }
+std::optional<NetworkServerName> NetworkServerName::Read(std::string_view text) {
+  const std::optional<Parts> parts = Match(NetworkServer, text);
   const std::optional<uint32_t> sessions = parts ? net::ParseNumber<uint32_t>(parts->at(0)) : std::nullopt;
-  return sessions ? std::optional(NetworkRendererName{*sessions}) : std::nullopt;
+  return sessions ? std::optional(NetworkServerName{*sessions}) : std::nullopt;
 }
 
 std::string NetworkPortalName::Text() const {

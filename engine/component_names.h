@@ -82,21 +82,21 @@ struct NetworkSourceName {
   bool operator==(const NetworkSourceName&) const = default;
 };
 
-struct FileRendererName {
+struct FileWriterName {
   std::string path;
 
   std::string Text() const;
-  static std::optional<FileRendererName> Read(std::string_view text);
-  bool operator==(const FileRendererName&) const = default;
+  static std::optional<FileWriterName> Read(std::string_view text);
+  bool operator==(const FileWriterName&) const = default;
 };
 
-// A renderer is a server that viewers connect to.
-struct NetworkRendererName {
+// This is a server that viewers connect to.
+struct NetworkServerName {
   uint32_t sessions = 0;
 
   std::string Text() const;
-  static std::optional<NetworkRendererName> Read(std::string_view text);
-  bool operator==(const NetworkRendererName&) const = default;
+  static std::optional<NetworkServerName> Read(std::string_view text);
+  bool operator==(const NetworkServerName&) const = default;
 };
 
 // A portal is a publisher, or a server that is described by a URL.

@@ -1,4 +1,4 @@
-// The media engine has named components (capture, encoder, decoder, file renderer, deinterlacer) behind flat calls.
+// The media engine has named components (capture, encoder, decoder, file writer, deinterlacer) behind flat calls.
 //
 // This header has what all components share; the calls of each concern are in api/.
 //
@@ -12,8 +12,8 @@
 // | encoder                                            | EncoderName                          | EncoderRecord        |
 // | decoder; for raw formats a display or audio output | DecoderName                          | DecoderRecord        |
 // | deinterlacer                                       | DeinterlacerName                     | DeinterlacerRecord   |
-// | writer of a file                                   | FileRendererName                     | RendererRecord       |
-// | network server or publisher                        | NetworkRendererName, ...PortalName   | NetworkSenderRecord  |
+// | writer of a file                                   | FileWriterName                       | FileWriterRecord     |
+// | network server or publisher                        | NetworkServerName, ...PortalName     | NetworkSenderRecord  |
 // | camera or microphone for other programs            | VirtualCameraName, ...MicrophoneName | VirtualCameraRecord  |
 //
 // The name chooses the component, and the index one of several devices that it may stand for. A name that can't be

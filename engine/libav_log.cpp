@@ -74,7 +74,6 @@ void OnLibavMessage(void* source, int level, const char* format, va_list argumen
   char message[1024];
   std::vsnprintf(message, sizeof message, format, arguments);
   message[std::strcspn(message, "\r\n")] = 0;
-  LibavMessageTap::Show(message);
   const RepeatedMessages::Action action = repeatedMessages.Count(source, format);
   if (action == RepeatedMessages::Action::Drop) return;
   CompanionLog("[LIBAV: %s] %s%s", kind && kind->item_name ? kind->item_name(source) : "", RedactUrls(message).c_str(),

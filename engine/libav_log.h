@@ -5,8 +5,6 @@
 // is left alone, and a callback that the host installs later stays. In both cases the host gets our messages too.
 #pragma once
 
-#include <functional>
-#include <string_view>
 #include <utility>
 
 struct AVCodecContext;
@@ -34,24 +32,5 @@ void RequireOwnLibav();
 
 // Call before opening a codec, which may log from threads of its own.
 void MarkAsOwn(AVCodecContext& codec);
-
-// While one lives, it is shown libav's errors of this thread, for failures that have no code of their own.
-class LibavMessageTap {
- public:
-  using Reader = std::function<void(std::string_view message)>;
-  explicit LibavMessageTap(Reader reader) : reader(std::move(reader)) {}
-  ~LibavMessageTap() { current = outer; }
-  LibavMessageTap(const LibavMessageTap&) = delete;
-  LibavMessageTap& operator=(const LibavMessageTap&) = delete;
-
-  static void Show(std::string_view message) {
-    if (current) current->reader(message);
-  }
-
- private:
-  static inline thread_local const LibavMessageTap* current = nullptr;
-  const Reader reader;
-  const LibavMessageTap* const outer = std::exchange(current, this);
-};
 
 } // namespace orva

@@ -1,5 +1,7 @@
 #include "engine/side_data.h"
 
+#include "engine/api/color_space.h"
+
 #include <algorithm>
 
 namespace orva {

@@ -58,9 +58,9 @@
  * - An argument that is called `reserved...` has no effect. Pass 0.
  *
  * @section conventions_threads Threads and callbacks
- * Any thread may call any function. Callbacks come on threads of the library unless their description says
- * otherwise, with your `user` pointer last. Registering null removes a callback; a call that has already
- * begun on another thread still runs to its end.
+ * Any thread may call any function. One that is cancelled with `pthread_cancel` ends after the function has returned.
+ * Callbacks come on threads of the library unless their description says otherwise, with your `user` pointer last.
+ * Registering null removes a callback; a call that has already begun on another thread still runs to its end.
  *
  * Buffers and texts that a callback gets are valid until it returns. The thread that calls it does nothing else
  * meanwhile, so a slow callback costs frames: copy what is needed and return.
@@ -76,7 +76,11 @@
  * Loading the library starts no thread and changes no signal handler. Once loaded, it stays until the process ends,
  * even after `dlclose`. Once the process has begun to exit, no callback comes any more, not even that of the log. The
  * exit finishes the files of recordings that are running or closing, unless a callback of yours doesn't return, and
- * waits 30 s at most. The child of a `fork` can't use its parent's objects.
+ * waits 30 s at most. A signal handler had better only set a flag: where its signal has interrupted the C library, as
+ * it reserves memory, an `exit` in the handler hangs.
+ *
+ * The child of a `fork` can't use its parent's objects, and makes no calls (webrtc.h, sip.h) if its parent has made
+ * one. Threads of the library block SIGPIPE and SIGXFSZ, and a program that a callback starts inherits that.
  *
  * Some ends run no exit handlers, and so finish no file: every one of a Go program, `exit!` in Ruby, `os._exit` in
  * Python and with it the workers that `multiprocessing` forks, `_exit`, and a signal that nobody handles. There, stop
@@ -89,8 +93,11 @@
  * with `-Wl,--exclude-libs,ALL`, or load this library with `RTLD_DEEPBIND`. Otherwise calls fail, and the log names the
  * two versions.
  *
- * At a limit of threads or open files, as containers and service managers set it, a call returns
- * #ORVA_STATUS_NO_MEMORY. A recording takes a dozen threads. */
+ * A service that is limited by systemd's `RestrictAddressFamilies` needs AF_NETLINK for WebRTC calls.
+ *
+ * At a limit of threads or open files, as containers and service managers set it, the start of a recording or a server
+ * returns #ORVA_STATUS_NO_MEMORY. Other calls may fail as if the file or device that they open were missing or damaged.
+ * A recording takes a dozen threads. */
 
 #include "orva/animation.h"
 #include "orva/audio_buffer.h"

@@ -15,7 +15,7 @@ bool HasDescriptors(size_t count) {
   std::vector<int> files;
   files.reserve(count);
   while (files.size() < count) {
-    const int file = open("/dev/null", O_RDONLY | O_CLOEXEC);
+    const int file = open("/", O_PATH | O_CLOEXEC); // also in a chroot, which may have no /dev
     if (file < 0) break;
     files.push_back(file);
   }

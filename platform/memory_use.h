@@ -1,12 +1,9 @@
 #pragma once
 
-#include <cstddef>
-
 namespace orva::platform {
 
-size_t ResidentBytes();  // the process's memory that is in use now; 0 where the system doesn't tell
-void ReturnFreeMemory(); // gives the system back what has been freed, which costs the other threads some time
-// Does that some seconds later on a thread of its own, once for all who have asked by then.
+// Gives the system back what has been freed, some seconds later and once for all who have asked by then. It has a
+// thread of its own, and costs the others some time.
 void ReturnFreeMemorySoon();
 
 } // namespace orva::platform

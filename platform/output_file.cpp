@@ -104,6 +104,7 @@ bool OutputFile::Empty() { return isNew || Truncate(0); }
 
 bool OutputFile::Truncate(uint64_t size) {
   if (!Check(ftruncate(descriptor, off_t(size)) == 0)) return false;
+  reserved = std::min(reserved, size);
   if (writeBack) writeBack->Cut(size);
   return true;
 }
@@ -124,7 +125,7 @@ void OutputFile::Delete(const std::string& path) {
 void OutputFile::SyncWhileWriting() { writeBack.emplace(descriptor); }
 
 bool OutputFile::Write(uint64_t position, std::span<const uint8_t> bytes) {
-  if (space.IsNeeded(descriptor) && !Reserve(position + bytes.size())) return false;
+  if (!Reserve(position + bytes.size())) return false;
   if (!writeBack) return Put(position, bytes);
   if (writeBack->HasFailed() && !Sync()) return false;
   if (!Put(position, bytes)) {
@@ -167,13 +168,14 @@ bool OutputFile::Reserve(uint64_t size) {
   return false;
 }
 
-// A share knows only what was synced.
+// What a recording has claimed must still be there at its end, so it leaves the file system space for its own lists,
+// and syncs first: a share knows only what was synced.
 bool OutputFile::Claim(uint64_t size) {
-  if (!Sync()) return false;
-  const uint64_t granted = space.Take(descriptor, size);
-  if (!granted) error = ENOSPC;
-  reserved = std::max(reserved, granted);
-  return granted;
+  constexpr uint64_t ForLists = 1 << 20;
+  if (reserved && writeBack && !Sync()) return false;
+  reserved = space.Take(descriptor, reserved, size, writeBack ? ForLists : 0);
+  if (reserved < size) error = ENOSPC;
+  return reserved >= size;
 }
 
 bool OutputFile::Sync() {
@@ -217,28 +219,18 @@ SpaceClaim::~SpaceClaim() {
   all.bytes -= bytes;
 }
 
-uint64_t SpaceClaim::Take(int file, uint64_t size) {
+uint64_t SpaceClaim::Take(int file, uint64_t granted, uint64_t size, uint64_t spared) {
   struct stat facts;
   if (fstat(file, &facts) != 0) return size;
+  const auto missing = [present = uint64_t(facts.st_size)](uint64_t end) { return end - std::min(end, present); };
   ClaimedDisk& all = FindDisk(disk = facts.st_dev);
   const std::lock_guard guard(all.lock);
-  const uint64_t others = all.bytes - bytes, free = FreeBytes(file);
-  const uint64_t present = facts.st_size, wanted = size - std::min(size, present);
-  if (wanted && others + wanted > free) return 0;
+  const uint64_t free = FreeBytes(file), taken = all.bytes - bytes + missing(size) + spared;
   // Others get their share of the last space, too.
-  const uint64_t ahead = std::min(ReservedAhead, (free - std::min(free, others + wanted)) / 2);
-  all.bytes = others + wanted + ahead;
-  bytes = wanted + ahead;
-  return size + ahead;
-}
-
-// Each write asks this. On NFS, fstat would wait until the server has all that was written before.
-bool SpaceClaim::IsNeeded(int file) {
-  struct stat facts;
-  if (!disk && fstat(file, &facts) == 0) disk = facts.st_dev;
-  ClaimedDisk& all = FindDisk(disk);
-  const std::lock_guard guard(all.lock);
-  return all.bytes > bytes;
+  if (taken <= free || !missing(size)) granted = size + std::min(ReservedAhead, (free - std::min(free, taken)) / 2);
+  all.bytes += missing(granted) - bytes;
+  bytes = missing(granted);
+  return granted;
 }
 
 HeldDirectory::HeldDirectory(const std::string& name)

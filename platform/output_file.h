@@ -25,9 +25,9 @@ class SpaceClaim {
   }
   ~SpaceClaim();
 
-  // Returns the size to which the file can grow from now on, `size` or more. 0: it can't grow to that.
-  uint64_t Take(int file, uint64_t size);
-  bool IsNeeded(int file); // others have claims on its disk
+  // Returns the size to which the file can grow from now on: `size` or more, or as `granted` before where that would
+  // not leave `spared` bytes free.
+  uint64_t Take(int file, uint64_t granted, uint64_t size, uint64_t spared);
 
  private:
   uint64_t disk = 0, bytes = 0;

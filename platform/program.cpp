@@ -29,6 +29,13 @@ std::string ProgramDirectory() {
   return slash == std::string::npos ? "." : program.substr(0, slash);
 }
 
+void FillStandardStreams() {
+  int file = -1;
+  do file = open("/dev/null", O_RDWR); // children inherit it
+  while (file >= 0 && file <= STDERR_FILENO);
+  if (file >= 0) close(file);
+}
+
 LocalTime ReadLocalTime() {
   timespec now;
   clock_gettime(CLOCK_REALTIME, &now);

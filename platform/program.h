@@ -23,6 +23,10 @@ std::u16string Utf16(std::string_view text); // invalid bytes become U+FFFD
 // Returns false when the target exists or the move fails; the file then keeps its name.
 bool MoveFileWithoutReplacing(const std::string& from, const std::string& to);
 
+// Puts /dev/null in place of each standard stream that the host has closed. It may still print there, and a file or
+// socket of ours would get the text.
+void FillStandardStreams();
+
 void WriteDebuggerOutput(const char* line); // standard error, silent unless ORVA_LOG is set
 
 // A shared block is memory under a name, shared by all processes that open it. The first live user creates and zeroes

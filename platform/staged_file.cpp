@@ -70,8 +70,8 @@ std::string ReplaceFile(const std::string& path, std::span<const uint8_t> bytes)
   OutputFile file;
   const bool isStaged = staged.Create(path);
   if (!isStaged && (!IsInClosedDirectory(path) || IsLocked(path))) return "the file or its directory can't be written";
-  if (!file.Open(isStaged ? staged.Path() : path) || !file.Reserve(bytes.size()) || !file.Write(0, bytes) ||
-      !file.Truncate(bytes.size()) || !file.Sync() || !file.Close())
+  if (!file.Open(isStaged ? staged.Path() : path) || !file.Write(0, bytes) || !file.Truncate(bytes.size()) ||
+      !file.Sync() || !file.Close())
     return file.ErrorText();
   return !isStaged || staged.Commit() ? "" : "its name is taken";
 }

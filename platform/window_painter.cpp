@@ -118,7 +118,7 @@ void WindowPainter::PutInBands() {
   }
 }
 
-bool WindowPainter::HasLostFrame() {
+bool WindowPainter::TakeLostFrame() {
   constexpr uint8_t KindBits = 0x7F;
   bool isLost = false;
   while (const auto event = Own(xcb_poll_for_event(connection))) {

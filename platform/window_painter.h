@@ -35,7 +35,7 @@ class WindowPainter {
 
   const Canvas* Begin(); // as large as the window is now; null while it is hidden and when it has gone
   void Put();            // shows the canvas and waits until the display server has read it
-  bool HasLostFrame();   // the window was uncovered or resized since the last call
+  bool TakeLostFrame();  // returns whether the window was uncovered or resized since the last call
 
  private:
   class Pixels;

@@ -12,8 +12,7 @@ FileSink::Callbacks FileCallbacks(const RecorderCallbacks& host) {
 }
 
 FeedSettings InputSettings(FeedSettings settings) {
-  if (settings.flags.HasAny(record_flag::PassThrough))
-    settings.flags = {ORVA_RECORD_VIDEO_ONLY | ORVA_RECORD_AUDIO_ONLY};
+  if (settings.flags.HasAny(PassThroughFlag)) settings.flags = {ORVA_RECORD_VIDEO_ONLY | ORVA_RECORD_AUDIO_ONLY};
   return settings;
 }
 

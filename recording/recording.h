@@ -24,7 +24,7 @@ class Recording final : public StagedRecording, public RecordCopy {
 
   Status Open(const FileTarget& target); // A recording that could not be opened is simply destroyed.
 
-  bool IsFailSafe() const { return settings.flags.HasAny(record_flag::PassThrough); }
+  bool IsFailSafe() const { return settings.flags.HasAny(PassThroughFlag); }
   bool CopyVideo(uint64_t run, Packet packet) override;
   void CopyAudio(uint64_t, Packet) override {}
   Status FeedData(Bytes data, uint32_t type, double time);

@@ -16,7 +16,7 @@ CAVShareRecorder::CAVShareRecorder(uint32_t record) : FeedOwner(callbacks, recor
 
 FeedSettings CAVShareRecorder::SettingsFor(uint32_t flags) const {
   FeedSettings settings = Settings();
-  settings.flags = FeedFlags::FromHost(flags & ~record_flag::PassThrough); // Only the library itself may set this flag.
+  settings.flags = FeedFlags::FromHost(flags & ~PassThroughFlag); // Only the library itself may set this flag.
   const std::lock_guard guard(lock);
   if (hdrValue) settings.hdr = hdrMetadata;
   return settings;
@@ -39,7 +39,7 @@ Status CAVShareRecorder::StartFailsafeRecord(CAVShareRecorder& followed, const F
   if (!source || !source->settings.HasVideo() || !source->settings.flags.HasOutput())
     return Fail(status::NoFormat, "the followed recorder is not recording video");
   FeedSettings settings = source->settings;
-  settings.flags = {ORVA_RECORD_FILE | ORVA_RECORD_VIDEO_ONLY | record_flag::PassThrough};
+  settings.flags = {ORVA_RECORD_FILE | ORVA_RECORD_VIDEO_ONLY | PassThroughFlag};
   std::shared_ptr<Recording> copy;
   FileTarget ofSamePatient = target;
   ofSamePatient.file.examination = source->Files().Examination();

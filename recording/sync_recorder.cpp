@@ -228,7 +228,7 @@ bool CAVSyncRecorder::CreateFile(const MemberStart& start, FileRequest request) 
   request.videoStreams = request.audioStreams = uint32_t(members.size());
   request.segmentKilobytes = start.segmentKilobytes;
   request.segmentSeconds = start.segmentSeconds;
-  request.flags = FeedFlags::FromHost(start.flags & ~record_flag::PassThrough).bits;
+  request.flags = FeedFlags::FromHost(start.flags & ~PassThroughFlag).bits;
   file->writer.SetEncryptionKey(start.key);
   if (goesToHost) {
     const auto hasEnded = std::make_shared<std::atomic<bool>>(false);

@@ -2,6 +2,8 @@
 
 #include "bench/broadcast/restart_bench.h"
 #include "bench/broadcast/servers.h"
+#include "include/orva/broadcast_client.h"
+#include "include/orva/broadcast_server.h"
 #include "tests/support/patterns.h"
 #include "tests/support/tcp_peer.h"
 #include "tests/support/wait.h"

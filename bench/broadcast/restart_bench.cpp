@@ -1,6 +1,8 @@
 #include "bench/broadcast/restart_bench.h"
 
 #include "bench/broadcast/servers.h"
+#include "include/orva/broadcast_client.h"
+#include "include/orva/broadcast_server.h"
 #include "tests/support/child_process.h"
 #include "tests/support/nginx_rtmp.h"
 #include "tests/support/process.h"

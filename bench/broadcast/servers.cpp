@@ -1,6 +1,7 @@
 #include "bench/broadcast/servers.h"
 
 #include "bench/broadcast/audience.h"
+#include "include/orva/broadcast_server.h"
 #include "tests/support/temporary_directory.h"
 
 #include <functional>

@@ -3,7 +3,6 @@
 #pragma once
 
 #include "bench/checks.h"
-#include "include/orva.h"
 
 #include <stdexcept>
 #include <string>

@@ -1,7 +1,8 @@
 // Measures the delay from the call that feeds a frame to an RTSP server until a receiver on loopback has decoded it.
 // The client in low-latency mode and its rival, libavformat and libavcodec with their own low-delay options, watch at
 // the same time.
-#include "orva.h"
+#include "include/orva/broadcast_client.h"
+#include "include/orva/broadcast_server.h"
 #include "tests/support/patterns.h"
 #include "tests/support/tcp_peer.h"
 

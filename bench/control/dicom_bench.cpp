@@ -1,7 +1,8 @@
 // Measures the upload of a directory, by Orva and by storescu in turn, to a storescp that throws the files away. Both
 // of these run without Nagle's algorithm, which would cost them some 40 ms a file.
 #include "bench/checks.h"
-#include "orva.h"
+#include "include/orva/dicom.h"
+#include "include/orva/utilities.h"
 #include "tests/support/child_process.h"
 #include "tests/support/patterns.h"
 #include "tests/support/tcp_peer.h"

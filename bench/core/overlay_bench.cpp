@@ -5,7 +5,7 @@
 #include "core/overlay/text_object.h"
 #include "engine/api/color_space.h"
 #include "engine/libav.h"
-#include "include/orva.h"
+#include "include/orva/overlay.h"
 #include "tests/support/patterns.h"
 
 extern "C" {

@@ -1,7 +1,7 @@
 // Records a moving 1080p desktop at 30 frames a second, and compares our CPU time with that of the ffmpeg program with
 // the same encoder settings. The rival's start-up is measured apart and taken off. Usage: desktop_bench [seconds]
 #include "bench/checks.h"
-#include "include/orva.h"
+#include "include/orva/device_recording.h"
 #include "tests/support/media_file.h"
 #include "tests/support/temporary_directory.h"
 #include "tests/support/virtual_display.h"

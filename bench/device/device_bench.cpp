@@ -1,7 +1,7 @@
 // Runs a card at 60 frames a second with several record channels, a preview window and two clone views, and measures
 // how many frames are lost, and where the CPU's time goes. Usage: device_bench [seconds]
 #include "bench/checks.h"
-#include "include/orva.h"
+#include "include/orva/device_recording.h"
 #include "tests/support/media_file.h"
 #include "tests/support/temporary_directory.h"
 #include "tests/support/virtual_display.h"

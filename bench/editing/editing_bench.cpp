@@ -1,6 +1,8 @@
 // Measures export, merge and transcoding against the ffmpeg program doing the same.
 #include "bench/checks.h"
-#include "include/orva.h"
+#include "include/orva/editing.h"
+#include "include/orva/player.h"
+#include "include/orva/transcoder.h"
 #include "tests/support/temporary_directory.h"
 
 #include <chrono>

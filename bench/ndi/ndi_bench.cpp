@@ -2,7 +2,9 @@
 // measures frames, delay and the CPU time of both ends. The rival is the least that any transport must do: one write
 // and one read on a TCP socket.
 //   ndi_bench [seconds for each case] [color space]
-#include "orva.h"
+#include "include/orva/broadcast_client.h"
+#include "include/orva/broadcast_server.h"
+#include "include/orva/ndi.h"
 #include "tests/support/private_network.h"
 #include "tests/support/wait.h"
 

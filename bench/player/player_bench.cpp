@@ -1,7 +1,7 @@
 // Measures what the player costs over libavformat and libavcodec driven directly: playback without a window, opening a
 // long file, and standing paused.
 #include "bench/checks.h"
-#include "include/orva.h"
+#include "include/orva/player.h"
 #include "tests/support/process.h"
 #include "tests/support/temporary_directory.h"
 

@@ -1,8 +1,8 @@
 // Measures the exports that convert, resize, rotate and warp a host's frames, against libyuv and OpenCV.
 #include "bench/primitives/bench.h"
+#include "include/orva/utilities.h"
 
 #include <libyuv.h>
-#include <orva.h>
 
 #include <opencv2/imgproc.hpp>
 

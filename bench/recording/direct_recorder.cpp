@@ -1,7 +1,7 @@
 #include "bench/recording/direct_recorder.h"
 
 #include "engine/libav.h"
-#include "include/orva.h"
+#include "include/orva/media.h"
 
 extern "C" {
 #include <libavformat/avformat.h>

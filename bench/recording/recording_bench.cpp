@@ -2,7 +2,7 @@
 #include "bench/checks.h"
 #include "bench/recording/allocation_count.h"
 #include "bench/recording/direct_recorder.h"
-#include "include/orva.h"
+#include "include/orva/recording.h"
 #include "tests/support/patterns.h"
 #include "tests/support/temporary_directory.h"
 

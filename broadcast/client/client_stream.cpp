@@ -56,10 +56,18 @@ Status ClientStream::Select(const Selection& wanted) {
   const WindowHandle window = number ? wanted.window.handle : 0;
   if (window && !platform::IsWindow(window)) return Fail(status::InvalidArgument, "%08X is no window", window);
   const std::lock_guard guard(lock);
-  selection = {wanted.videoId, wanted.audioId, number ? wanted.window : selection.window};
+  selection = chosen = {wanted.videoId, wanted.audioId, number ? wanted.window : selection.window};
   if (source < 0) return Fail(status::NotUsable, "the client is not started");
   return SuccessIf(SendSelection(), "stream %u can't show video %d and audio %d", number, wanted.videoId,
                    wanted.audioId);
+}
+
+void ClientStream::SelectAgain(const Selection* only) {
+  const std::lock_guard guard(lock);
+  const Selection& wanted = only ? *only : chosen;
+  if (!only && (wanted.videoId == NoStreamId || wanted.audioId == NoStreamId)) return;
+  selection = {wanted.videoId, wanted.audioId, selection.window};
+  SendSelection(); // The source goes on with its own choice if it refuses this one.
 }
 
 Status ClientStream::SetAspectRatio(uint32_t ratio) {

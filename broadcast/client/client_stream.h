@@ -26,6 +26,9 @@ class ClientStream {
   // Both functions keep the value, and return NotUsable without a source. Stream 0 keeps its window. A selection with a
   // window that doesn't exist is refused.
   Status Select(const Selection& wanted);
+  // This is for stream 0 when the sender's streams have changed. `only` is null if several have the same medium: then
+  // it plays what the host has chosen.
+  void SelectAgain(const Selection* only);
   Status SetAspectRatio(uint32_t ratio);
   Selection Selected() const;
   Status SnapshotBmp(const SnapshotJob& job) { return OrderSnapshot(job); }
@@ -48,7 +51,7 @@ class ClientStream {
 
   mutable std::mutex lock; // It guards the members below.
   EngineHandle source = NoComponent;
-  Selection selection;
+  Selection selection, chosen; // now, and by the host
 };
 
 } // namespace orva::client

@@ -199,13 +199,7 @@ void Connection::OnMediaInfo(std::span<const MediaInfo> streams) {
   }
   const size_t audioCount = streams.size() - videoCount;
   WriteLog("[V: %d | A:%d]", videoCount, audioCount);
-  ClientStream& first = *client->Stream(0);
-  const ClientStream::Selection kept = first.Selected();
-  // The source goes on with its own choice if it refuses this one.
-  if (videoCount <= 1 && audioCount <= 1)
-    (void)first.Select(only);
-  else if (kept.videoId != NoStreamId && kept.audioId != NoStreamId)
-    (void)first.Select(kept);
+  client->Stream(0)->SelectAgain(videoCount <= 1 && audioCount <= 1 ? &only : nullptr);
 }
 
 // ---- Packets and frames

@@ -1,5 +1,6 @@
 #include "broadcast/client/source_type.h"
 
+#include "companions/net/url.h"
 #include "engine/component_names.h"
 
 namespace orva::client {
@@ -42,6 +43,11 @@ const SourceType& ClassifyUrl(std::string_view url) {
 // Elsewhere than at the start, "url=" is part of a query.
 std::string_view SourceUrl(std::string_view url) {
   return url.starts_with(AnyUrlMark) ? url.substr(AnyUrlMark.size()) : url;
+}
+
+std::string TidyUrl(std::string_view pasted) {
+  const std::string_view source = SourceUrl(pasted);
+  return std::string(pasted.substr(0, pasted.size() - source.size())) + net::TidyUrl(source);
 }
 
 std::string SourceName(const ClientSetup& setup) {

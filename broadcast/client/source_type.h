@@ -27,6 +27,7 @@ struct SourceType {
 
 const SourceType& ClassifyUrl(std::string_view url);
 std::string_view SourceUrl(std::string_view url); // without the prefix "url="
+std::string TidyUrl(std::string_view pasted);     // also behind "url="
 std::string SourceName(const ClientSetup& setup); // The name holds the URL with its secrets, so it must not be logged.
 
 inline SourceWindow SourceWindowOf(const ViewWindow& window) {

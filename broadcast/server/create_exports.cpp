@@ -1,5 +1,6 @@
 // These exports create, destroy, start and stop a server. Creating one never touches the network.
 #include "broadcast/server/server.h"
+#include "companions/net/encoding.h"
 #include "companions/publish_url/publish_url.h"
 #include "companions/redact.h"
 #include "include/orva/broadcast_server.h"
@@ -112,7 +113,7 @@ constexpr Service Facebook = {"FACEBOOK", TyGetFacebookRtmpPubilshUrl},
 
 // The key may hold slashes, so it is masked as a whole.
 void LogPublishUrl(const char* service, const std::string& url, std::string_view streamKey) {
-  WriteLog("[%s.URL=%s]", service, RedactUrls(url.substr(0, url.size() - streamKey.size()) + "***"));
+  WriteLog("[%s.URL=%s]", service, RedactUrls(url.substr(0, url.size() - net::Trim(streamKey).size()) + "***"));
 }
 
 Settings RejectPublishUrl() {
@@ -136,8 +137,8 @@ Status CreateForService(const char* name, const Service& service, ServerType typ
 // Without `playBaseUrl` the stream is played where it is published.
 Status CreateForYouku(const char* name, uint32_t number, const char* ingestUrl, const char* streamKey,
                       const char* playBaseUrl, void** server, const char** playUrl) {
+  Put(playUrl, nullptr);
   if (!AreSet(ingestUrl, streamKey, playUrl)) return status::InvalidArgument;
-  *playUrl = nullptr;
   const auto build = [&]() -> Settings {
     std::string url, play;
     const bool isJoined = playBaseUrl ? TyGetYouKuRtmpPubilshUrl(ingestUrl, playBaseUrl, streamKey, &url, &play)

@@ -10,7 +10,8 @@ namespace {
 constexpr size_t MostQueuedBytes = size_t(1) << 30;
 constexpr size_t EntryOverheadBytes = 96;
 
-bool Passes(DelayControl& control, bool isKeyFrame) {
+// A gate that awaits a key frame opens at it.
+bool Admit(DelayControl& control, bool isKeyFrame) {
   auto gate = DelayControl::Gate::AwaitsKeyFrame;
   if (isKeyFrame) control.gate.compare_exchange_strong(gate, DelayControl::Gate::Open);
   return control.gate == DelayControl::Gate::Open;
@@ -36,7 +37,7 @@ void NetworkSink::Put(MediumState& state, uint32_t track, const Packet& packet, 
   const std::lock_guard guard(state.lock);
   if (!delay) {
     ReleaseDue(state, track, packet.dts, 0); // These packets were queued before the delay was taken away.
-    if (!info.bypassesDelay) Passes(state.control, packet.keyFrame); // A release ends here, too.
+    if (!info.bypassesDelay) (void)Admit(state.control, packet.keyFrame); // A release ends here, too.
     Send(state, track, packet, info.sideData);
   } else if (!info.bypassesDelay) {
     Enqueue(state, track, packet, info.sideData);
@@ -64,7 +65,7 @@ void NetworkSink::ReleaseDue(MediumState& state, uint32_t track, uint64_t now, i
     if (delay && int64_t(now - packet.dts) < delay && state.queuedBytes <= MostQueuedBytes) return;
     state.queuedBytes -= bytes.size() + EntryOverheadBytes;
     packet.data = bytes.data();
-    if (Passes(state.control, packet.keyFrame)) Send(state, track, packet, Bytes(bytes).subspan(packet.length));
+    if (Admit(state.control, packet.keyFrame)) Send(state, track, packet, Bytes(bytes).subspan(packet.length));
   }
 }
 
@@ -85,6 +86,7 @@ void NetworkSink::Send(MediumState& state, uint32_t track, const Packet& packet,
 
 // This usually means raw input to a session without encoders, and so repeats with every frame. It is logged once.
 void NetworkSink::OnEncoderFailure(Medium medium) {
+  if (sender == NoComponent) return;
   const bool isVideo = medium == Medium::Video;
   if (!(isVideo ? video : audio).hasLoggedFailure.exchange(true))
     WriteLog("CAVShareBroadcaster::Encode%sFrame( %d ) FAIL!!", isVideo ? "Video" : "Audio", session);

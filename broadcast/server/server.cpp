@@ -34,8 +34,9 @@ struct CAVShareBroadcastManager::Run {
     for (const auto& session : sessions)
       if (session) session->backChannel.Close();
   }
-  // The teardown and the stop that began it each call this once. The later of them makes the end-of-stream calls.
-  bool IsLastToLeave() { return hasOneLeft.exchange(true); }
+  // The teardown and the stop that began it each call this once. It returns true for the later of them, which makes the
+  // end-of-stream calls.
+  bool Leave() { return hasOneLeft.exchange(true); }
 
   EngineHandle sender = NoComponent;
   std::vector<std::shared_ptr<SessionRun>> sessions; // null for sessions that were never configured
@@ -45,7 +46,7 @@ struct CAVShareBroadcastManager::Run {
 CAVShareBroadcastManager::CAVShareBroadcastManager(uint32_t number, ServerSettings newSettings)
     : number(number), settings(std::move(newSettings)), callbacks(Handle()) {
   for (uint32_t index = 0; index < settings.sessions; ++index) sessions.emplace_back(Handle(), settings, index);
-  if (ProtocolOf(settings.type).role == Protocol::Renderer) propertyReply.resize(MaxNetworkPropertyBytes);
+  if (ProtocolOf(settings.type).role == Protocol::Server) propertyReply.resize(MaxNetworkPropertyBytes);
 }
 
 // ---- Start
@@ -91,10 +92,10 @@ std::string CAVShareBroadcastManager::KeyInForce(const char* newKey) {
 }
 
 Status CAVShareBroadcastManager::OpenRun(Run& run) {
-  const bool isRenderer = ProtocolOf(settings.type).role == Protocol::Renderer;
+  const bool isServer = ProtocolOf(settings.type).role == Protocol::Server;
   if (run.sender < 0) {
     WriteLog("%s( %08X ) FAIL!!", StartName, run.sender);
-    return Fail(isRenderer ? status::End : status::WrongState,
+    return Fail(isServer ? status::End : status::WrongState,
                 "server %u can't be set up with its address, port, key or device, or its number is in use", number);
   }
   for (CAVShareBroadcaster& session : sessions)
@@ -102,7 +103,7 @@ Status CAVShareBroadcastManager::OpenRun(Run& run) {
   if (std::ranges::none_of(run.sessions, [](const auto& session) { return session != nullptr; }))
     WriteLog("Server %d has nothing to send, because the video property of no session was set before the start",
              number);
-  if (isRenderer) RegisterHandlers(run.sender);
+  if (isServer) RegisterHandlers(run.sender);
   return status::Success;
 }
 
@@ -170,7 +171,7 @@ void CAVShareBroadcastManager::Stop() {
   if (!willWait) return;
   const bool hasStopped = WaitForStops();
   if (!hasStopped) WriteLog("CAVShareBroadcastManager::StopBroadcast() goes on in the background: a callback is stuck");
-  if (run ? run->IsLastToLeave() : hasStopped) AnnounceEndOfStream();
+  if (run ? run->Leave() : hasStopped) AnnounceEndOfStream();
 }
 
 std::shared_ptr<CAVShareBroadcastManager::Run> CAVShareBroadcastManager::EndCurrent(bool willWait) {
@@ -178,11 +179,11 @@ std::shared_ptr<CAVShareBroadcastManager::Run> CAVShareBroadcastManager::EndCurr
   const std::shared_ptr<Run> run = std::exchange(current, nullptr);
   if (!run) return nullptr;
   for (CAVShareBroadcaster& session : sessions) session.SetRun(nullptr);
-  if (!willWait) run->IsLastToLeave();
+  if (!willWait) run->Leave();
   const auto teardown = [self = shared_from_this(), run] {
     run->Finish();
     for (CAVShareBroadcaster& session : self->sessions) session.WaitForSnapshots();
-    if (run->IsLastToLeave()) self->AnnounceEndOfStream();
+    if (run->Leave()) self->AnnounceEndOfStream();
   };
   stops.Begin(teardown);
   return run;

@@ -11,11 +11,11 @@ using Kind = NetworkSenderKind;
 using Rule = Protocol::AudioRule;
 
 constexpr Protocol protocols[] = {
-    {ServerType::Rtsp, Protocol::Renderer, Kind::Rtsp, Rule::AsSet},
-    {ServerType::RtspRawUdp, Protocol::Renderer, Kind::RtspRawUdp, Rule::TransportStream},
-    {ServerType::Rtmp, Protocol::Renderer, Kind::Rtmp, Rule::Adts},
-    {ServerType::RtmpEx, Protocol::Renderer, Kind::Rtmp, Rule::RawAac},
-    {ServerType::Hls, Protocol::Renderer, Kind::Hls, Rule::Adts},
+    {ServerType::Rtsp, Protocol::Server, Kind::Rtsp, Rule::AsSet},
+    {ServerType::RtspRawUdp, Protocol::Server, Kind::RtspRawUdp, Rule::TransportStream},
+    {ServerType::Rtmp, Protocol::Server, Kind::Rtmp, Rule::Adts},
+    {ServerType::RtmpEx, Protocol::Server, Kind::Rtmp, Rule::RawAac},
+    {ServerType::Hls, Protocol::Server, Kind::Hls, Rule::Adts},
     {ServerType::RtmpPortal, Protocol::Portal, Kind::RtmpPublisher, Rule::Adts},
     {ServerType::RtmpPortalEx, Protocol::Portal, Kind::RtmpPublisher, Rule::RawAac},
     {ServerType::RtspPortal, Protocol::Portal, Kind::RtspPublisher, Rule::AsSet},
@@ -27,10 +27,10 @@ constexpr Protocol protocols[] = {
     {ServerType::TsOverHttp, Protocol::Portal, Kind::TsOverHttp, Rule::TransportStream},
     {ServerType::TsOverSrt, Protocol::Portal, Kind::SrtListener, Rule::TransportStream},
     {ServerType::SrtPortal, Protocol::Portal, Kind::SrtCaller, Rule::TransportStream},
-    {ServerType::WebRtc, Protocol::Renderer, Kind::WebRtc, Rule::Pcm},
-    {ServerType::Sip, Protocol::Renderer, Kind::Sip, Rule::AsSet},
-    {ServerType::Ndi, Protocol::Renderer, Kind::Ndi, Rule::Pcm},
-    {ServerType::NdiHx, Protocol::Renderer, Kind::NdiHx, Rule::Pcm},
+    {ServerType::WebRtc, Protocol::Server, Kind::WebRtc, Rule::Pcm},
+    {ServerType::Sip, Protocol::Server, Kind::Sip, Rule::AsSet},
+    {ServerType::Ndi, Protocol::Server, Kind::Ndi, Rule::Pcm},
+    {ServerType::NdiHx, Protocol::Server, Kind::NdiHx, Rule::Pcm},
 };
 
 const char* OrNull(const std::string& text) { return text.empty() ? nullptr : text.c_str(); }
@@ -38,10 +38,10 @@ const char* OrNull(const std::string& text) { return text.empty() ? nullptr : te
 // The login is not put into the name, because a password could not be told from the URL there.
 std::string ComponentName(const ServerSettings& settings) {
   if (ProtocolOf(settings.type).role == Protocol::Portal) return NetworkPortalName{settings.url}.Text();
-  return NetworkRendererName{settings.sessions}.Text();
+  return NetworkServerName{settings.sessions}.Text();
 }
 
-void ConfigureRenderer(EngineHandle sender, const ServerSettings& settings) {
+void ConfigureServer(EngineHandle sender, const ServerSettings& settings) {
   constexpr uint32_t SessionTimeoutSeconds = 60;
   LUMSDK_NETWORK_SET_SERVER_NAME(sender, settings.serverName.c_str());
   LUMSDK_NETWORK_SET_STREAMING_FOLDER(
@@ -91,7 +91,7 @@ EngineHandle CreateSender(const ServerSettings& settings, uint32_t number, const
                                       .call = settings.call};
   const EngineHandle sender = LUMSDK_CREATE(ComponentName(settings).c_str(), number, record);
   if (sender < 0) return sender;
-  if (protocol.role == Protocol::Renderer) ConfigureRenderer(sender, settings);
+  if (protocol.role == Protocol::Server) ConfigureServer(sender, settings);
   if (protocol.CarriesTransportStream()) LUMSDK_NETWORK_SET_PID(sender, settings.pids);
   LUMSDK_NETWORK_SET_USER_ACCOUNT(sender, settings.account.c_str(), settings.password.c_str());
   if (!settings.adapter.empty()) LUMSDK_NETWORK_SET_STREAMING_ADAPTER(sender, settings.adapter.c_str());

@@ -31,8 +31,8 @@ enum class ServerType : uint32_t {
 };
 
 struct Protocol {
-  // The engine addresses a renderer by its ports and a portal by a URL. Only renderers have several sessions.
-  enum Role { Renderer, Portal };
+  // The engine addresses a server by its ports and a portal by a URL. Only servers have several sessions.
+  enum Role { Server, Portal };
   enum class AudioRule { AsSet, Adts, TransportStream, RawAac, Mp3, Pcm };
 
   ServerType type;

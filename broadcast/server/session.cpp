@@ -30,8 +30,7 @@ static_assert(std::ranges::all_of(sameFlags, [](const auto& pair) { return pair.
 
 // Returns false where the host will feed packets of a codec that the protocol can't carry.
 bool CanSendFedAudio(const FeedSettings& settings, const Protocol& protocol) {
-  const bool sendsWhatIsFed = settings.flags.HasAny(ORVA_BROADCAST_FLAG_NETWORK) && !settings.flags.Encodes();
-  return !sendsWhatIsFed || !settings.Tracks() || protocol.CarriesPacketsOf(settings.audio.hostFormat);
+  return settings.flags.Encodes() || !settings.Tracks() || protocol.CarriesPacketsOf(settings.audio.hostFormat);
 }
 
 } // namespace
@@ -61,12 +60,13 @@ FeedSettings CAVShareBroadcaster::SettingsInForce() const {
 
 Status CAVShareBroadcaster::StartBroadcast(EngineHandle sender, std::shared_ptr<SessionRun>* opened) {
   if (server.type == ServerType::Ndi) ForceRawVideo();
-  const FeedSettings settings = SettingsForStart();
+  FeedSettings settings = SettingsForStart();
   // The host doesn't use this session.
   if (!settings.flags.bits && !Quietly([&] { return settings.IsComplete(); })) return status::Success;
   if (!settings.IsComplete()) return Fail(status::InvalidArgument, "session %u can't be started", index);
   if (!settings.flags.HasAny(ORVA_BROADCAST_FLAG_NETWORK)) {
     sender = NoComponent;
+    settings.flags.bits |= ORVA_RECORD_FILE; // The callbacks get the packets all the same.
     WriteLog("Session %d is not sent, because its video property had no flag ORVA_BROADCAST_FLAG_NETWORK", index);
   }
   const auto next = std::make_shared<SessionRun>(settings, sender, index, videoDelay, audioDelay,
@@ -74,7 +74,7 @@ Status CAVShareBroadcaster::StartBroadcast(EngineHandle sender, std::shared_ptr<
   if (const Status failure = next->feed.Open(StartName)) return failure;
   if (const Status failure = OpenBackChannel(*next)) return failure;
   FeedSettings sent = settings;
-  if (!CanSendFedAudio(settings, ProtocolOf(server.type))) {
+  if (sender != NoComponent && !CanSendFedAudio(settings, ProtocolOf(server.type))) {
     constexpr uint32_t NoFormat = UINT32_MAX; // makes the sender refuse the run
     WriteLog("Session %d: the protocol can't carry packets of audio format %d", index, settings.audio.hostFormat);
     sent.audio.encoderFormat = NoFormat;

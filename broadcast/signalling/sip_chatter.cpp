@@ -1,6 +1,7 @@
 #include "broadcast/signalling/sip_chatter.h"
 
 #include "broadcast/signalling/call_media.h"
+#include "engine/api/color_space.h"
 
 namespace orva::broadcast {
 namespace {
@@ -153,7 +154,10 @@ void CAVSIPObserver::OnIncomingCall(const sip::IncomingCall& call) {
   }
   LogEvent("incoming_call", Event::IncomingCall, "from: %s, to: %s, ip: %s, stream: %d.%d.%d", call.from, call.to,
            call.address, call.codes.hasVideo, call.codes.video, call.codes.audio);
-  callbacks.Call(callbacks.incomingCall, sip::AudioFormatOf(call.codes.audio));
+  if (callbacks.incomingCall.IsSet())
+    callbacks.Call(callbacks.incomingCall, sip::AudioFormatOf(call.codes.audio));
+  else
+    sip::TySipStopCall(*connection); // nobody hears it, and while it rings the host could place no call
 }
 
 void CAVSIPObserver::OnRing(int status, const std::string& address, const sip::StreamCodes& codes) {

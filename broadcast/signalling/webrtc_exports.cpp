@@ -2,6 +2,7 @@
 #include "broadcast/signalling/call_media.h"
 #include "broadcast/signalling/webrtc_chat_room.h"
 #include "broadcast/signalling/webrtc_chatter.h"
+#include "companions/net/encoding.h"
 #include "core/api/callback_family.h"
 
 using namespace orva;
@@ -81,7 +82,7 @@ uint32_t ORVA_CREATE_WEBRTC_CHATTER(const char* address, uint32_t port, const ch
                                            .turn = TextOrEmpty(turnServer),
                                            .turnUser = TextOrEmpty(turnUser),
                                            .turnPassword = TextOrEmpty(turnPassword)};
-    const auto created = std::make_shared<Chatter>(TextOrEmpty(address), port, name);
+    const auto created = std::make_shared<Chatter>(std::string(net::Trim(TextOrEmpty(address))), port, name);
     if (const Status failure = created->Create(iceServers, milliseconds, *ownId))
       return Logged(failure, "CAVWebRTCObserver::Destroy()");
     *chatter = Handles<Chatter>().Add(created);

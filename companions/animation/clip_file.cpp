@@ -86,9 +86,9 @@ bool ReadMotion(const IniFile& file, const std::string& section, const ClipFile&
 
 // All images of a clip together may have as many pixels as the largest single one.
 bool ReadImage(const std::filesystem::path& path, uint64_t& pixels, Sprite& sprite) {
-  const std::optional<images::Format> format = images::FormatOfName(path.filename().native());
   images::Bitmap bitmap;
-  if (!format || images::Load(path, *format, &bitmap) != images::Result::Loaded) return false;
+  if (!images::IsStillName(path.filename().native()) || images::Load(path, &bitmap) != images::Result::Loaded)
+    return false;
   if ((pixels += uint64_t(bitmap.Width()) * bitmap.Height()) > images::MaxPixels) return false;
   (sprite.image = std::make_shared<Image>())->Assign(bitmap);
   return true;

@@ -30,10 +30,13 @@ constexpr size_t MostAttempts = 4;
 constexpr size_t BytesThatRenew = 4096; // a server that trickles holds nobody for ever
 constexpr int TooManyRequests = 429, FirstServerError = 500, RangeNotSatisfiable = 416;
 
+// Newer libcurls take spaces for an error unless they are allowed, too.
+constexpr unsigned AsPasted = CURLU_URLENCODE | CURLU_ALLOW_SPACE;
+
 using UrlHandle = std::unique_ptr<CURLU, void (*)(CURLU*)>;
 UrlHandle ParseCurlUrl(const std::string& text) {
   UrlHandle handle(curl_url(), curl_url_cleanup);
-  if (handle && curl_url_set(handle.get(), CURLUPART_URL, text.c_str(), CURLU_URLENCODE)) handle.reset();
+  if (handle && curl_url_set(handle.get(), CURLUPART_URL, text.c_str(), AsPasted)) handle.reset();
   return handle;
 }
 
@@ -255,7 +258,7 @@ void Download::Work() {
     error = "nothing has come for too long";
     return Stop(End::TimedOut);
   }
-  if (NeedsAttempt()) StartAttempt();
+  if (PrepareAttempt()) StartAttempt();
   int running = 0;
   curl_multi_perform(multi->handle, &running);
   const auto hasBytes = [](const auto& attempt) { return !attempt->bytes.empty(); };
@@ -277,7 +280,7 @@ void Download::Work() {
 
 bool Download::IsLive() const { return request.mayBeEndless && size < 0; } // as far as is known
 
-bool Download::NeedsAttempt() {
+bool Download::PrepareAttempt() {
   const Clock::time_point now = Clock::now();
   if (attempts.empty()) return now - lastStart > RetryPause;
   const Attempt& latest = *attempts.back();
@@ -290,6 +293,8 @@ bool Download::NeedsAttempt() {
 }
 
 void Download::StartAttempt() {
+  static char radioAnswer[] = "ICY 200 OK"; // of the servers that were made for internet radio
+  static curl_slist radioAnswers = {radioAnswer, nullptr};
   const bool isLocal = request.mayBeLocal && request.url.starts_with("file:");
   auto attempt = std::make_unique<Attempt>(multi->handle, *session->state, position, limit);
   CURL* const easy = attempt->easy;
@@ -304,9 +309,12 @@ void Download::StartAttempt() {
   set(CURLOPT_MAXREDIRS, 10L);
   set(CURLOPT_FAILONERROR, 1L);
   set(CURLOPT_USERAGENT, "Orva");
+  set(CURLOPT_HTTP200ALIASES, &radioAnswers);
   set(CURLOPT_HTTP_VERSION, long(CURL_HTTP_VERSION_1_1)); // with 2, all attempts would share a connection
   set(CURLOPT_FRESH_CONNECT, attempts.empty() && lastStart == Clock::time_point() ? 0L : 1L);
-  set(CURLOPT_URL, request.url.c_str());
+  // libcurl looks for the server behind the first '@', which passwords may have, too.
+  const net::Url address = net::ParseUrl(request.url).value_or(net::Url());
+  set(CURLOPT_URL, Part(ParseCurlUrl(address.WithoutLogin()).get(), CURLUPART_URL).c_str());
   set(CURLOPT_OPENSOCKETFUNCTION, Attempt::OpenSocket);
   set(CURLOPT_OPENSOCKETDATA, attempt.get());
   set(CURLOPT_PREREQFUNCTION, Attempt::OnConnected);
@@ -319,12 +327,11 @@ void Download::StartAttempt() {
   const uint64_t last = request.start + request.length - 1;
   if (!request.isText && (position || request.length)) // a part of compressed data can't be unpacked
     set(CURLOPT_RANGE, (std::to_string(position) + "-" + (request.length ? std::to_string(last) : "")).c_str());
-  const std::optional<net::Url> parts = net::ParseUrl(request.url);
-  const net::Url& origin = session->state->origin;
-  if (parts && !origin.user.empty() && session->state->IsOrigin(*parts)) {
+  const bool hasLogin = !address.user.empty() || !session->state->IsOrigin(address);
+  if (const net::Url& account = hasLogin ? address : session->state->origin; !account.user.empty()) {
     set(CURLOPT_HTTPAUTH, long(CURLAUTH_BASIC | CURLAUTH_DIGEST));
-    set(CURLOPT_USERNAME, origin.user.c_str());
-    set(CURLOPT_PASSWORD, origin.password.c_str());
+    set(CURLOPT_USERNAME, account.user.c_str());
+    set(CURLOPT_PASSWORD, account.password.c_str());
   }
   curl_multi_add_handle(multi->handle, easy);
   lastStart = attempt->lastSign;
@@ -391,7 +398,7 @@ std::string ResolveUrl(const std::string& base, const std::string& reference) {
   if (base.starts_with("file:") && !hasScheme)
     return LocalUrl(fs::path(Part(handle.get(), CURLUPART_PATH, CURLU_URLDECODE)).parent_path() / reference);
   if (reference.starts_with("file:") && !reference.starts_with("file://")) return LocalUrl(reference.substr(5));
-  if (curl_url_set(handle.get(), CURLUPART_URL, reference.c_str(), CURLU_URLENCODE)) return "";
+  if (curl_url_set(handle.get(), CURLUPART_URL, reference.c_str(), AsPasted)) return "";
   return Part(handle.get(), CURLUPART_URL);
 }
 

@@ -65,7 +65,7 @@ class Download {
   struct Attempt;
   void Work();
   bool IsLive() const;
-  bool NeedsAttempt();
+  bool PrepareAttempt(); // returns false while none is due
   void StartAttempt();
   void TakeBytes(Attempt& attempt);
   void Finish(Attempt& attempt, int code);

@@ -9,18 +9,21 @@
 #include <cstdio>
 #include <cstring>
 #include <mutex>
+#include <optional>
 #include <span>
 #include <tiffio.h>
 
 namespace orva::images {
 namespace {
 
-struct KnownFormat {
-  const char* extension;
-  FREE_IMAGE_FORMAT reader;
-};
-// The rows are in the order of Format.
-constexpr KnownFormat knownFormats[] = {{".BMP", FIF_BMP}, {".JPG", FIF_JPEG}, {".PNG", FIF_PNG}, {".TIF", FIF_TIFF}};
+// Browsers and phones save images under names of other formats, so the first bytes tell.
+FREE_IMAGE_FORMAT FormatOf(std::string_view file) {
+  constexpr std::pair<std::string_view, FREE_IMAGE_FORMAT> starts[] = {
+      {"B", FIF_BMP}, {"\xFF\xD8", FIF_JPEG}, {"\x89PNG", FIF_PNG}, {"II", FIF_TIFF}, {"MM", FIF_TIFF}};
+  for (const auto& [start, format] : starts)
+    if (file.starts_with(start)) return format;
+  return FIF_UNKNOWN;
+}
 
 struct Library {
   Library() { FreeImage_Initialise(); }
@@ -167,8 +170,8 @@ bool IsTrueColor(const Bitmap& image) {
 
 // A BMP file is taken only as it is. In the other formats a palette, gray or 16 bits a sample are the choice of the
 // program that wrote the file, which its user rarely knows of.
-bool HasSupportedDepth(const Bitmap& image, Format format) {
-  if (format == Format::Bmp) return IsTrueColor(image);
+bool HasSupportedDepth(const Bitmap& image, FREE_IMAGE_FORMAT format) {
+  if (format == FIF_BMP) return IsTrueColor(image);
   const FREE_IMAGE_TYPE type = FreeImage_GetImageType(image.Handle());
   return type == FIT_BITMAP || type == FIT_UINT16 || type == FIT_RGB16 || type == FIT_RGBA16;
 }
@@ -191,11 +194,9 @@ std::string_view ExtensionOf(std::string_view fileName) {
   return {};
 }
 
-std::optional<Format> FormatOfName(std::string_view fileName) {
+bool IsStillName(std::string_view fileName) {
   const std::string_view extension = ExtensionOf(fileName);
-  for (const KnownFormat& format : knownFormats)
-    if (extension == format.extension) return Format(&format - knownFormats);
-  return std::nullopt;
+  return !extension.empty() && extension != ".GIF" && extension != ".INI";
 }
 
 void Bitmap::Unload::operator()(FIBITMAP* bitmap) const { FreeImage_Unload(bitmap); }
@@ -204,6 +205,14 @@ uint32_t Bitmap::Height() const { return FreeImage_GetHeight(Handle()); }
 uint32_t Bitmap::BitsPerPixel() const { return FreeImage_GetBPP(Handle()); }
 uint32_t Bitmap::Pitch() const { return FreeImage_GetPitch(Handle()); }
 uint8_t* Bitmap::Bits() const { return FreeImage_GetBits(Handle()); }
+
+bool Bitmap::WasTurned() const {
+  FITAG* tag = nullptr;
+  FreeImage_GetMetadata(FIMD_EXIF_MAIN, Handle(), "Orientation", &tag);
+  if (!tag || FreeImage_GetTagLength(tag) != sizeof(uint16_t)) return false;
+  const uint16_t orientation = *static_cast<const uint16_t*>(FreeImage_GetTagValue(tag));
+  return orientation >= 2 && orientation <= 8; // 1 is upright, and cameras that can't tell write 0
+}
 
 Bitmap Bitmap::Scaled(uint32_t width, uint32_t height) const {
   const auto scale = [&](const Bitmap& from) {
@@ -233,26 +242,26 @@ Bitmap Decode(std::string_view data, FREE_IMAGE_FORMAT format, int flags) {
   return source.ranDry ? Bitmap() : std::move(image);
 }
 
-Result Load(const std::string& fileName, Format format, Bitmap* image, Orientation orientation) {
+Result Load(const std::string& fileName, Bitmap* image) {
   std::string file;
   if (const Result read = ReadFile(fileName, &file); read != Result::Loaded) return read;
-  if (format == Format::Png) file = WithoutCompressedMetadata(file);
-  const Result layout = format == Format::Tiff  ? CheckTiffLayout(file)
-                        : format == Format::Bmp ? PrepareBmp(&file)
-                                                : Result::Loaded;
+  const FREE_IMAGE_FORMAT format = FormatOf(file);
+  if (format == FIF_PNG) file = WithoutCompressedMetadata(file);
+  const Result layout = format == FIF_UNKNOWN ? Result::Unreadable
+                        : format == FIF_TIFF  ? CheckTiffLayout(file)
+                        : format == FIF_BMP   ? PrepareBmp(&file)
+                                              : Result::Loaded;
   if (layout != Result::Loaded) return layout;
 
-  const FREE_IMAGE_FORMAT reader = knownFormats[int(format)].reader;
-  const Bitmap header = Decode(file, reader, FIF_LOAD_NOPIXELS);
+  const Bitmap header = Decode(file, format, FIF_LOAD_NOPIXELS);
   if (!header) return Result::Unreadable;
   if (IsTooLarge(header.Width(), header.Height())) return Result::TooLarge;
   if (!HasSupportedDepth(header, format)) return Result::UnsupportedDepth;
 
   // Without the first flag, blocks of pixels share one color value.
-  const int jpegFlags = JPEG_ACCURATE | (orientation == Orientation::Upright ? JPEG_EXIFROTATE : 0);
-  Bitmap decoded = Decode(file, reader, format == Format::Jpeg ? jpegFlags : 0);
+  Bitmap decoded = Decode(file, format, format == FIF_JPEG ? JPEG_ACCURATE | JPEG_EXIFROTATE : 0);
   if (!decoded || !decoded.Bits() || !HasSupportedDepth(decoded, format)) return Result::Unreadable;
-  if (format == Format::Bmp && decoded.BitsPerPixel() == 32) FillUnusedAlpha(decoded);
+  if (format == FIF_BMP && decoded.BitsPerPixel() == 32) FillUnusedAlpha(decoded);
   *image = ToTrueColor(std::move(decoded));
   return Result::Loaded;
 }

@@ -7,7 +7,6 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
-#include <optional>
 #include <string>
 #include <string_view>
 
@@ -19,12 +18,10 @@ inline constexpr uint32_t MaxSide = 32768;
 inline constexpr uint64_t MaxPixels = 64 << 20;
 inline constexpr size_t MaxFileBytes = 256 << 20;
 
-enum class Format { Bmp, Jpeg, Png, Tiff };
-
 // Returns the last of ".BMP", ".JPG", ".PNG", ".TIF", ".GIF" and ".INI" that stands anywhere in the name, in any letter
-// case, or an empty text: "scan.jpg.png" is a PNG file, and so is "scan.png.new".
+// case, or an empty text: "scan.gif.png" has ".PNG", and so has "scan.png.new".
 std::string_view ExtensionOf(std::string_view fileName);
-std::optional<Format> FormatOfName(std::string_view fileName); // by its extension
+bool IsStillName(std::string_view fileName); // by its extension: one of the first four
 
 enum class Result {
   Loaded,
@@ -47,6 +44,7 @@ class Bitmap {
   uint32_t Pitch() const; // bytes a row, a multiple of 4
   uint8_t* Bits() const;
   uint8_t* RowFromTop(uint32_t row) const { return Bits() + size_t(Height() - 1 - row) * Pitch(); }
+  bool WasTurned() const; // to be upright; see Load
   FIBITMAP* Handle() const { return bitmap.get(); }
 
   // Scales with a bicubic filter; the color of transparent pixels does not bleed into visible ones. Throws
@@ -60,11 +58,10 @@ class Bitmap {
   std::unique_ptr<FIBITMAP, Unload> bitmap;
 };
 
-// A phone stores its photos as the sensor saw them, and says beside the pixels how they are to be shown.
-enum class Orientation { AsStored, Upright };
-
-// A palette, gray and 16 bits a sample become 24 bits a pixel, or 32 where the file has transparency.
-Result Load(const std::string& fileName, Format format, Bitmap* image, Orientation orientation = Orientation::AsStored);
+// Takes a still of any of the four formats, whatever its name says. A palette, gray and 16 bits a sample become 24 bits
+// a pixel, or 32 where the file has transparency. The image is upright: a phone stores its photos as the sensor saw
+// them, and says beside the pixels how they are to be shown.
+Result Load(const std::string& fileName, Bitmap* image);
 
 // Hands each frame of a GIF to `take` as a viewer shows it: 32 bits, laid over the frames before it, transparent where
 // none has drawn. `take` also learns how many frames there are, and ends the reading by returning anything but Loaded.

@@ -11,7 +11,12 @@
 namespace orva::medical {
 namespace {
 
+constexpr char Latin1[] = "ISO-8859-1";
 constexpr char Katakana[] = "CP932"; // which has them in one byte
+
+// These have the places of Latin-1's control characters.
+constexpr uint8_t FirstControl = 0x80;
+constexpr std::u16string_view OfWindows = u"€\x81‚ƒ„…†‡ˆ‰Š‹Œ\x8DŽ\x8F\x90‘’“”•–—˜™š›œ\x9DžŸ";
 
 struct RegisteredSet {
   uint32_t number; // of ISO-IR
@@ -19,7 +24,7 @@ struct RegisteredSet {
   const char* encoding;
 };
 constexpr RegisteredSet registeredSets[] = {
-    {13, ")I", Katakana},      {14, "(J", Katakana},      {58, "$)A", "GB2312"},     {100, "-A", "ISO-8859-1"},
+    {13, ")I", Katakana},      {14, "(J", Katakana},      {58, "$)A", "GB2312"},     {100, "-A", Latin1},
     {101, "-B", "ISO-8859-2"}, {109, "-C", "ISO-8859-3"}, {110, "-D", "ISO-8859-4"}, {126, "-F", "ISO-8859-7"},
     {127, "-G", "ISO-8859-6"}, {138, "-H", "ISO-8859-8"}, {144, "-L", "ISO-8859-5"}, {148, "-M", "ISO-8859-9"},
     {149, "$)C", "EUC-KR"},    {166, "-T", "TIS-620"},    {203, "-b", "ISO-8859-15"}};
@@ -43,7 +48,10 @@ std::string KanjiInEuc(std::string_view text, std::string_view prefix) {
 
 std::string FromLatin1(std::string_view text) {
   std::u16string wide;
-  for (const unsigned char letter : text) wide += letter;
+  for (const uint8_t letter : text) {
+    const size_t place = size_t(letter - FirstControl);
+    wide += place < OfWindows.size() ? OfWindows[place] : letter;
+  }
   return platform::Utf8(wide);
 }
 
@@ -51,7 +59,9 @@ std::string ToLatin1(std::string_view utf8) {
   std::string text;
   for (const char16_t unit : platform::Utf16(utf8)) {
     const bool isSecondOfPair = unit >= 0xDC00 && unit <= 0xDFFF;
-    if (!isSecondOfPair) text += unit <= 0xFF ? char(unit) : '?';
+    const size_t place = OfWindows.find(unit);
+    if (!isSecondOfPair)
+      text += place < OfWindows.size() ? char(FirstControl + place) : unit <= 0xFF ? char(unit) : '?';
   }
   return text;
 }
@@ -62,6 +72,7 @@ std::string GuessUtf8(std::string_view text) {
 }
 
 std::string ToUtf8(std::string text, const char* encoding) {
+  if (encoding == std::string_view(Latin1)) return GuessUtf8(text); // it is many a program's default, whatever it sends
   constexpr std::string_view Replacement = "\uFFFD";
   const iconv_t converter = iconv_open("UTF-8", encoding);
   if (converter == iconv_t(-1)) return GuessUtf8(text);

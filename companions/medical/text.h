@@ -7,6 +7,7 @@
 
 namespace orva::medical {
 
+// No name has control characters. Where Latin-1 has them, Windows has letters, as in O’Neill and Škoda.
 std::string FromLatin1(std::string_view text);
 std::string ToLatin1(std::string_view utf8); // '?' for what it lacks
 

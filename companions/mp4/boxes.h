@@ -3,6 +3,7 @@
 
 #include "platform/input_file.h"
 
+#include <algorithm>
 #include <optional>
 
 namespace orva::mp4 {
@@ -28,6 +29,26 @@ std::optional<Box> ReadBox(const File& file, uint64_t position) {
   std::optional<Box> box = ParseBox({head, file.Read(position, head)}, size - position);
   if (box) box->start = position;
   return box;
+}
+
+// Visits the boxes of an index, "moov" or "moof", down to its tables. Returns false where they don't fill it, as in a
+// file that ends there.
+template <class File, class Visitor>
+bool VisitIndex(const File& file, const Box& index, const Visitor& visit) {
+  constexpr std::string_view Parents[] = {"trak", "mdia", "minf", "stbl", "traf"};
+  constexpr uint64_t LeastBytes = 8;
+  for (uint64_t position = index.Content(); position + LeastBytes <= index.End();) {
+    const std::optional<Box> box = ReadBox(file, position);
+    if (!box || box->End() > index.End()) return false;
+    visit(*box);
+    position += std::ranges::count(Parents, box->type) ? box->headerBytes : box->size;
+  }
+  return index.End() <= file.Size();
+}
+
+template <class File>
+bool IsFilled(const File& file, const Box& index) {
+  return VisitIndex(file, index, [](const Box&) {});
 }
 
 struct Layout {

@@ -4,29 +4,23 @@
 
 #include <bit>
 #include <climits>
-#include <memory>
+#include <span>
 
 #include <arpa/inet.h>
-#include <ifaddrs.h>
 #include <net/if.h>
-#include <netpacket/packet.h>
+#include <sys/ioctl.h>
 #include <unistd.h>
 
 namespace orva::net {
 namespace {
 
-bool HasFamily(const ifaddrs& entry, int family) { return entry.ifa_addr && entry.ifa_addr->sa_family == family; }
+in_addr Ipv4Of(const ifreq& entry) { return reinterpret_cast<const sockaddr_in&>(entry.ifr_addr).sin_addr; }
 
-const in_addr& Ipv4Of(const sockaddr* address) { return reinterpret_cast<const sockaddr_in*>(address)->sin_addr; }
-
-std::string HardwareAddress(const ifaddrs* list, std::string_view name) {
-  std::string bytes(6, '\0'), text;
-  for (const ifaddrs* entry = list; entry; entry = entry->ifa_next) {
-    if (!HasFamily(*entry, AF_PACKET) || name != entry->ifa_name) continue;
-    const auto& link = *reinterpret_cast<const sockaddr_ll*>(entry->ifa_addr);
-    if (link.sll_halen == bytes.size()) bytes.assign(link.sll_addr, link.sll_addr + link.sll_halen);
-  }
-  for (const char& byte : bytes) text.append(":").append(ToHex({&byte, 1}));
+std::string HardwareAddress(const ifreq& entry) {
+  constexpr size_t Bytes = 6;
+  std::string text;
+  for (const char& byte : std::span(entry.ifr_hwaddr.sa_data).first<Bytes>())
+    text.append(":").append(ToHex({&byte, 1}));
   return text.substr(1);
 }
 
@@ -38,22 +32,34 @@ bool Adapter::IsOnLink(const std::string& peerAddress) const {
          uint32_t(std::countl_zero(ntohl(own.s_addr ^ peer.s_addr))) >= prefixLength;
 }
 
+// getifaddrs needs sockets of the kind AF_NETLINK, which hardened services are denied.
 std::vector<Adapter> ListAdapters() {
-  ifaddrs* list = nullptr;
-  if (getifaddrs(&list)) return {};
-  const std::unique_ptr<ifaddrs, decltype(&freeifaddrs)> owner(list, freeifaddrs);
+  const int probe = socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
+  ifconf list = {};
+  if (ioctl(probe, SIOCGIFCONF, &list)) list = {}; // gives only the size
+  std::vector<ifreq> entries(size_t(list.ifc_len) / sizeof(ifreq));
+  list.ifc_req = entries.data();
+  if (entries.empty() || ioctl(probe, SIOCGIFCONF, &list)) list = {};
+  entries.resize(size_t(list.ifc_len) / sizeof(ifreq));
   std::vector<Adapter> adapters;
-  for (const ifaddrs* entry = list; entry; entry = entry->ifa_next) {
-    if (!HasFamily(*entry, AF_INET) || !entry->ifa_netmask || !(entry->ifa_flags & IFF_UP)) continue;
+  for (const ifreq& entry : entries) {
+    const auto ask = [&](unsigned long property) {
+      ifreq answer = entry;
+      return ioctl(probe, property, &answer) ? ifreq{} : answer;
+    };
+    const int flags = ask(SIOCGIFFLAGS).ifr_flags;
+    if (!(flags & IFF_UP)) continue;
     char address[INET_ADDRSTRLEN];
-    adapters.push_back({.name = entry->ifa_name,
-                        .address = inet_ntop(AF_INET, &Ipv4Of(entry->ifa_addr), address, sizeof address),
-                        .prefixLength = uint32_t(std::popcount(Ipv4Of(entry->ifa_netmask).s_addr)),
-                        .hardwareAddress = HardwareAddress(list, entry->ifa_name),
-                        .isLoopback = (entry->ifa_flags & IFF_LOOPBACK) != 0,
-                        .canMulticast = (entry->ifa_flags & (IFF_MULTICAST | IFF_LOOPBACK)) != 0,
-                        .index = if_nametoindex(entry->ifa_name)});
+    const in_addr own = Ipv4Of(entry);
+    adapters.push_back({.name = entry.ifr_name,
+                        .address = inet_ntop(AF_INET, &own, address, sizeof address),
+                        .prefixLength = uint32_t(std::popcount(Ipv4Of(ask(SIOCGIFNETMASK)).s_addr)),
+                        .hardwareAddress = HardwareAddress(ask(SIOCGIFHWADDR)),
+                        .isLoopback = (flags & IFF_LOOPBACK) != 0,
+                        .canMulticast = (flags & (IFF_MULTICAST | IFF_LOOPBACK)) != 0,
+                        .index = uint32_t(ask(SIOCGIFINDEX).ifr_ifindex)});
   }
+  close(probe);
   return adapters;
 }
 

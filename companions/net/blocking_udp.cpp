@@ -1,6 +1,11 @@
 #include "companions/net/blocking_udp.h"
 
+#include "companions/net/adapters.h"
 #include "companions/net/asio_support.h"
+#include "companions/net/encoding.h"
+
+#include <fstream>
+#include <set>
 
 #include <arpa/inet.h>
 #include <asio/ip/udp.hpp>
@@ -13,31 +18,67 @@ using asio::ip::udp;
 constexpr int ReceiveBufferBytes = 4 << 20; // a key frame arrives in one burst
 constexpr size_t MostDatagramBytes = 65536;
 
-bool JoinGroup(int descriptor, const udp::endpoint& group, const std::string& adapter) {
-  const bool isIpv6 = group.address().is_v6();
-  if (ip_mreq request{}; !isIpv6 && inet_pton(AF_INET, adapter.c_str(), &request.imr_interface) == 1) {
-    request.imr_multiaddr.s_addr = htonl(group.address().to_v4().to_uint());
-    return setsockopt(descriptor, IPPROTO_IP, IP_ADD_MEMBERSHIP, &request, sizeof request) == 0;
-  }
-  group_req request{};
-  std::memcpy(&request.gr_group, group.data(), group.size());
-  return setsockopt(descriptor, isIpv6 ? IPPROTO_IPV6 : IPPROTO_IP, MCAST_JOIN_GROUP, &request, sizeof request) == 0;
+// Returns the system's numbers of the adapters that have this address, or without one all that have any of the family.
+std::set<uint32_t> FindAdapters(const std::string& address, bool isIpv6) {
+  std::set<uint32_t> found;
+  for (const Adapter& each : ListAdapters())
+    if (address.empty() ? !isIpv6 : each.address == address) found.insert(each.index);
+  asio::error_code isNoIpv6;
+  const auto bytes = asio::ip::make_address_v6(address, isNoIpv6).to_bytes();
+  const std::string wanted = ToHex({reinterpret_cast<const char*>(bytes.data()), bytes.size()});
+  std::ifstream list("/proc/thread-self/net/if_inet6"); // which a hardened service may read, too
+  std::string own, rest;
+  for (uint32_t number; list >> own >> std::hex >> number && std::getline(list, rest);)
+    if (address.empty() ? isIpv6 : own == wanted) found.insert(number);
+  return found;
 }
 
 } // namespace
+
+void AllowFragments(int descriptor) { SetOption(descriptor, IPPROTO_IP, IP_MTU_DISCOVER, IP_PMTUDISC_DONT); }
+
+bool BlockingUdp::JoinGroup() {
+  asio::error_code invalid;
+  const udp::endpoint group = ToAsio<udp>(local, invalid);
+  const bool isIpv6 = group.address().is_v6();
+  lastSign = std::chrono::steady_clock::now();
+  bool isJoined = false;
+  for (const uint32_t number : FindAdapters(adapter, isIpv6)) {
+    group_req request = {number, {}};
+    std::memcpy(&request.gr_group, group.data(), group.size());
+    isJoined |=
+        setsockopt(descriptor, isIpv6 ? IPPROTO_IPV6 : IPPROTO_IP, MCAST_JOIN_GROUP, &request, sizeof request) == 0;
+  }
+  return isJoined;
+}
 
 std::unique_ptr<BlockingUdp> BlockingUdp::Open(const Endpoint& local, const std::string& adapter) {
   asio::error_code invalid;
   const udp::endpoint address = ToAsio<udp>(local, invalid);
   if (invalid) return nullptr;
-  auto made =
-      std::make_unique<BlockingUdp>(socket(address.protocol().family(), SOCK_DGRAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
-  const bool isGroup = address.address().is_multicast();
-  if (isGroup) SetOption(made->descriptor, SOL_SOCKET, SO_REUSEADDR, 1);
-  SetOption(made->descriptor, SOL_SOCKET, SO_RCVBUF, ReceiveBufferBytes);
+  const int family = address.protocol().family();
+  const int descriptor = socket(family, SOCK_DGRAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
+  auto made = std::make_unique<BlockingUdp>(descriptor, local, adapter);
+  AllowFragments(descriptor);
+  SetOption(descriptor, SOL_SOCKET, SO_RCVBUF, ReceiveBufferBytes);
+  const bool isGroup = address.address().is_multicast(), isIpv6 = family == AF_INET6;
+  if (isGroup) {
+    SetOption(descriptor, SOL_SOCKET, SO_REUSEADDR, 1);
+    // By itself, a socket gets what others on this machine have joined, too.
+    isIpv6 ? SetOption(descriptor, IPPROTO_IPV6, IPV6_MULTICAST_ALL, 0)
+           : SetOption(descriptor, IPPROTO_IP, IP_MULTICAST_ALL, 0);
+    isIpv6 ? SetOption(descriptor, IPPROTO_IPV6, IPV6_RECVPKTINFO, 1)
+           : SetOption(descriptor, IPPROTO_IP, IP_PKTINFO, 1);
+  }
   // Bound to the group, it gets nothing of others that have the same port.
-  if (bind(made->descriptor, address.data(), socklen_t(address.size()))) return nullptr;
-  return !isGroup || JoinGroup(made->descriptor, address, adapter) ? std::move(made) : nullptr;
+  if (bind(descriptor, address.data(), socklen_t(address.size()))) return nullptr;
+  return !isGroup || made->JoinGroup() ? std::move(made) : nullptr;
+}
+
+std::unique_ptr<BlockingUdp> BlockingUdp::Listen(const std::string& address, uint16_t port,
+                                                 const std::string& adapter) {
+  const char* const any = address.find(':') == address.npos ? "0.0.0.0" : "::";
+  return Open({IsMulticast(address) ? address : adapter.empty() ? any : adapter, port}, adapter);
 }
 
 std::pair<std::unique_ptr<BlockingUdp>, std::unique_ptr<BlockingUdp>> BlockingUdp::OpenPair(
@@ -59,18 +100,30 @@ BlockingUdp::~BlockingUdp() {
 }
 
 std::optional<BlockingUdp::Datagram> BlockingUdp::Receive() {
+  constexpr std::chrono::seconds JoinPeriod{1};
   buffer.resize(MostDatagramBytes);
-  socklen_t length = sizeof from;
-  const ssize_t size =
-      recvfrom(descriptor, buffer.data(), buffer.size(), 0, reinterpret_cast<sockaddr*>(&from), &length);
-  if (size < 0) return std::nullopt;
+  iovec piece = {buffer.data(), buffer.size()};
+  alignas(cmsghdr) char control[CMSG_SPACE(sizeof(in6_pktinfo))];
+  msghdr message = {&from, sizeof from, &piece, 1, control, sizeof control, 0};
+  const ssize_t size = recvmsg(descriptor, &message, 0);
+  const auto now = std::chrono::steady_clock::now();
+  if (size < 0) {
+    if (now - lastSign > JoinPeriod && IsMulticast(local.address)) JoinGroup();
+    return std::nullopt;
+  }
+  lastSign = now;
   const auto* v4 = reinterpret_cast<const sockaddr_in*>(&from);
   const auto* v6 = reinterpret_cast<const sockaddr_in6*>(&from);
   const std::string_view sender = from.ss_family == AF_INET6
                                       ? std::string_view(reinterpret_cast<const char*>(&v6->sin6_addr), 16)
                                       : std::string_view(reinterpret_cast<const char*>(&v4->sin_addr), 4);
   const uint16_t port = ntohs(v4->sin_port); // which is at the same place in both
-  return Datagram{std::string_view(buffer).substr(0, size_t(size)), sender, port};
+  uint32_t cameOn = 0;
+  if (const cmsghdr* info = CMSG_FIRSTHDR(&message); info && info->cmsg_level == IPPROTO_IP)
+    cameOn = uint32_t(reinterpret_cast<const in_pktinfo*>(CMSG_DATA(info))->ipi_ifindex);
+  else if (info)
+    cameOn = reinterpret_cast<const in6_pktinfo*>(CMSG_DATA(info))->ipi6_ifindex;
+  return Datagram{std::string_view(buffer).substr(0, size_t(size)), sender, port, cameOn};
 }
 
 void BlockingUdp::Send(const Endpoint& to, std::string_view datagram) {

@@ -1,11 +1,11 @@
 #include "companions/net/endpoint.h"
 
+#include "companions/net/adapters.h"
+
 #include <algorithm>
 #include <array>
-#include <memory>
 
 #include <arpa/inet.h>
-#include <ifaddrs.h>
 #include <netdb.h>
 
 namespace orva::net {
@@ -20,7 +20,7 @@ constexpr AddressBytes Mapped{0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0xFF, 0xFF}, // ::ff
 // Returns zeros for what is no address.
 AddressBytes ParseAddress(const std::string& address) {
   AddressBytes bytes = Mapped;
-  if (inet_pton(AF_INET, address.c_str(), &bytes[Ipv4Start]) == 1) return bytes;
+  if (inet_pton(AF_INET, address == "localhost" ? "127.0.0.1" : address.c_str(), &bytes[Ipv4Start]) == 1) return bytes;
   bytes = {};
   inet_pton(AF_INET6, address.substr(0, address.find('%')).c_str(), bytes.data());
   if (std::equal(bytes.begin(), bytes.begin() + Ipv4Start, Translated.begin()))
@@ -28,7 +28,10 @@ AddressBytes ParseAddress(const std::string& address) {
   return bytes;
 }
 
+enum Reach { Machine, Link, Network, Internet };
+
 struct Range {
+  Reach reach;
   AddressBytes start;
   size_t bits;
 
@@ -39,23 +42,29 @@ struct Range {
   }
 };
 
-constexpr Range Ipv4Range(uint8_t first, uint8_t second, size_t bits) {
-  Range range{Mapped, 8 * Ipv4Start + bits};
+constexpr Range Ipv4Range(Reach reach, uint8_t first, uint8_t second, size_t bits) {
+  Range range{reach, Mapped, 8 * Ipv4Start + bits};
   range.start[Ipv4Start] = first;
   range.start[Ipv4Start + 1] = second;
   return range;
 }
 
-constexpr Range InternalRanges[] = {Ipv4Range(0, 0, 8), // this machine, for a client on Linux
-                                    Ipv4Range(10, 0, 8),
-                                    Ipv4Range(100, 64, 10), // behind a provider's NAT
-                                    Ipv4Range(127, 0, 8),
-                                    Ipv4Range(169, 254, 16),
-                                    Ipv4Range(172, 16, 12),
-                                    Ipv4Range(192, 168, 16),
-                                    {{}, 127},          // :: and ::1
-                                    {{0xFC}, 7},        // fc00::/7
-                                    {{0xFE, 0x80}, 9}}; // fe80::/10, and fec0::/10 of old networks
+constexpr Range InternalRanges[] = {Ipv4Range(Machine, 0, 0, 8), // for a client on Linux
+                                    Ipv4Range(Network, 10, 0, 8),
+                                    Ipv4Range(Network, 100, 64, 10), // behind a provider's NAT
+                                    Ipv4Range(Machine, 127, 0, 8),
+                                    Ipv4Range(Link, 169, 254, 16),
+                                    Ipv4Range(Network, 172, 16, 12),
+                                    Ipv4Range(Network, 192, 168, 16),
+                                    {Machine, {}, 127},       // :: and ::1
+                                    {Network, {0xFC}, 7},     // fc00::/7
+                                    {Link, {0xFE, 0x80}, 9}}; // fe80::/10, and fec0::/10 of old networks
+
+Reach ReachOf(const AddressBytes& address) {
+  for (const Range& range : InternalRanges)
+    if (range.Has(address)) return range.reach;
+  return Internet;
+}
 
 } // namespace
 
@@ -71,13 +80,9 @@ std::optional<std::string> AdapterAddress(const std::string& adapter) {
       inet_pton(AF_INET6, adapter.c_str(), &parsed) == 1)
     return adapter;
   if (adapter == "localhost") return "127.0.0.1";
-  ifaddrs* list = nullptr;
-  if (getifaddrs(&list)) return std::nullopt;
-  const std::unique_ptr<ifaddrs, decltype(&freeifaddrs)> owner(list, freeifaddrs);
-  for (const ifaddrs* entry = list; entry; entry = entry->ifa_next)
-    if (entry->ifa_addr && entry->ifa_addr->sa_family == AF_INET && adapter == entry->ifa_name)
-      return NumericAddress(entry->ifa_addr, sizeof(sockaddr_in));
-  return std::nullopt;
+  const std::vector<Adapter> adapters = ListAdapters();
+  const auto found = std::ranges::find(adapters, adapter, &Adapter::name);
+  return found == adapters.end() ? std::nullopt : std::optional(found->address);
 }
 
 bool IsMulticast(const std::string& address) {
@@ -86,9 +91,11 @@ bool IsMulticast(const std::string& address) {
   return inet_pton(AF_INET6, address.c_str(), &v6) == 1 && IN6_IS_ADDR_MULTICAST(&v6);
 }
 
-bool IsInternal(const std::string& address) {
-  const AddressBytes bytes = ParseAddress(address);
-  return std::ranges::any_of(InternalRanges, [&](const Range& range) { return range.Has(bytes); });
+bool IsInternal(const std::string& address) { return ReachOf(ParseAddress(address)) != Internet; }
+
+bool LiesBehind(const std::string& address, const std::string& peer) {
+  const AddressBytes inner = ParseAddress(address);
+  return inner != AddressBytes() && ReachOf(inner) < ReachOf(ParseAddress(peer));
 }
 
 uint64_t OwnerOf(const std::string& address) {

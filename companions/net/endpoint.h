@@ -24,6 +24,9 @@ std::optional<std::string> AdapterAddress(const std::string& adapter);
 bool IsMulticast(const std::string& address);
 // Returns whether only this machine or its network can reach a numeric address: it is loopback, link-local or private.
 bool IsInternal(const std::string& address);
+// Returns whether an address leads elsewhere from here, as the host at `peer` has named it: it is that host's loopback,
+// or of a link or network that we aren't on. The answer is no for a name other than "localhost".
+bool LiesBehind(const std::string& address, const std::string& peer);
 // Returns a number for the owner of a numeric address. One host with IPv6 has 2^64 of them, so there it stands for the
 // /64.
 uint64_t OwnerOf(const std::string& address);

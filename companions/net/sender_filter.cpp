@@ -32,8 +32,8 @@ SenderFilter::SenderFilter(const std::vector<std::string>& hosts, uint16_t port,
   std::ranges::transform(hosts, std::back_inserter(this->hosts), BytesOf);
 }
 
-bool SenderFilter::Admits(std::string_view host, uint16_t port) {
-  const bool isPeer = IsPeer(host, port);
+bool SenderFilter::Admit(std::string_view host, uint16_t port) {
+  const bool isPeer = AdmitPeer(host, port);
   if (isPeer && !hosts.empty()) admitsOthers = false;
   if (isPeer || admitsOthers) return true;
   if (!std::exchange(hasLogged, true))
@@ -44,7 +44,7 @@ bool SenderFilter::Admits(std::string_view host, uint16_t port) {
 
 // Most peers send from the port on which they receive, but needn't. So the first port of the peer's host is taken,
 // until something comes from the agreed one.
-bool SenderFilter::IsPeer(std::string_view host, uint16_t port) {
+bool SenderFilter::AdmitPeer(std::string_view host, uint16_t port) {
   if (!std::ranges::count(hosts, host)) return false;
   if (!agreedPort) return true;
   if (!firstPort || port == agreedPort) firstPort = port;

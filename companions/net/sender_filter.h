@@ -22,10 +22,10 @@ class SenderFilter {
                         Strictness strictness = Strictness::PeerOnly);
 
   // `host` has the bytes of the sender's address.
-  bool Admits(std::string_view host, uint16_t port);
+  bool Admit(std::string_view host, uint16_t port);
 
  private:
-  bool IsPeer(std::string_view host, uint16_t port);
+  bool AdmitPeer(std::string_view host, uint16_t port);
 
   std::vector<std::string> hosts; // as bytes
   uint16_t agreedPort = 0;

@@ -43,8 +43,9 @@ bool TlsTcp::ShakeHands(const std::string& host) {
   serverName = host;
   gnutls_session_set_ptr(newSession, this);
   gnutls_session_set_verify_function(newSession, [](gnutls_session_t checked) {
-    return static_cast<TlsTcp*>(gnutls_session_get_ptr(checked))->IsTrusted() ? 0
-                                                                              : GNUTLS_E_CERTIFICATE_VERIFICATION_ERROR;
+    return static_cast<TlsTcp*>(gnutls_session_get_ptr(checked))->VerifyPeer()
+               ? 0
+               : GNUTLS_E_CERTIFICATE_VERIFICATION_ERROR;
   });
   gnutls_transport_set_int(newSession, Descriptor());
   int result;
@@ -54,7 +55,7 @@ bool TlsTcp::ShakeHands(const std::string& host) {
 }
 
 // No exception may pass through the C library that calls this.
-bool TlsTcp::IsTrusted() try {
+bool TlsTcp::VerifyPeer() try {
   unsigned problems = 0, count = 0;
   if (gnutls_certificate_verify_peers3(session.get(), serverName.c_str(), &problems) == 0 && !problems) return true;
   const gnutls_datum_t* chain = gnutls_certificate_get_peers(session.get(), &count);

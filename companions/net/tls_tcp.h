@@ -27,7 +27,7 @@ class TlsTcp : public BlockingTcp {
     void operator()(gnutls_certificate_credentials_st* credentials) const;
   };
   bool ShakeHands(const std::string& host);
-  bool IsTrusted();
+  bool VerifyPeer();
   bool WaitAfter(int result);
 
   std::unique_ptr<gnutls_certificate_credentials_st, Free> credentials;

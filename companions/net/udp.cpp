@@ -2,6 +2,7 @@
 
 #include "companions/log.h"
 #include "companions/net/asio_support.h"
+#include "companions/net/blocking_udp.h"
 
 #include <asio/ip/multicast.hpp>
 #include <asio/ip/udp.hpp>
@@ -55,6 +56,7 @@ std::unique_ptr<UdpSocket> UdpSocket::Open(EventLoop& loop, const Endpoint& loca
     if (options.logsFailure) CompanionLog("[NET] can't open UDP %s: %s", local.Text().c_str(), error.message().c_str());
     return nullptr;
   }
+  AllowFragments(state->socket.native_handle());
   SetOption(state->socket.native_handle(), SOL_SOCKET, SO_SNDBUF, SendBufferBytes);
   SetOption(state->socket.native_handle(), SOL_SOCKET, SO_BROADCAST, 1);
   return std::make_unique<UdpSocket>(state);

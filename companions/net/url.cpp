@@ -16,7 +16,7 @@ std::string WithPlainAdapter(std::string_view address) {
   return std::string(address.substr(0, mark + 1)) + std::string(address.substr(adapter));
 }
 
-bool ParseHostAndPort(std::string_view text, Url& url) {
+bool ReadHostAndPort(std::string_view text, Url& url) {
   const bool isBracketed = text.starts_with('[');
   const size_t end = isBracketed ? text.find(']') : std::min(text.find(':'), text.size());
   if (end == text.npos) return false;
@@ -29,18 +29,40 @@ bool ParseHostAndPort(std::string_view text, Url& url) {
   return text[0] == ':' && port;
 }
 
+bool ReadAuthority(std::string_view text, Url& url) {
+  if (const size_t at = text.rfind('@'); at != text.npos) {
+    const size_t colon = std::min(text.find(':'), at);
+    url.user = PercentDecode(text.substr(0, colon));
+    if (colon < at) url.password = PercentDecode(text.substr(colon + 1, at - colon - 1));
+    text.remove_prefix(at + 1);
+  }
+  return ReadHostAndPort(text, url);
+}
+
 } // namespace
+
+std::string Url::HostText() const { return host.find(':') == host.npos ? host : "[" + host + "]"; }
 
 std::string Url::Target() const { return (path.empty() ? "/" : path) + (query.empty() ? "" : "?" + query); }
 
 std::string Url::WithoutLogin() const {
-  return scheme + "://" + (host.find(':') == host.npos ? host : "[" + host + "]") +
-         (port ? ":" + std::to_string(port) : "") + path + (query.empty() ? "" : "?" + query);
+  return scheme + "://" + HostText() + (port ? ":" + std::to_string(port) : "") + path +
+         (query.empty() ? "" : "?" + query);
 }
 
 uint16_t Url::HttpPort() const { return port ? port : scheme == "https" ? 443 : 80; }
 
+std::string Url::WithLogin(const std::string& login) const {
+  return login.empty() ? WithoutLogin() : WithoutLogin().insert(scheme.size() + 3, login + "@");
+}
+
+std::string TidyUrl(std::string_view pasted) {
+  const std::string_view text = Trim(pasted), scheme = text.substr(0, text.find("://"));
+  return scheme == text ? std::string(text) : LowerCase(scheme) + std::string(text.substr(scheme.size()));
+}
+
 std::optional<Url> ParseUrl(std::string_view text) {
+  text = Trim(text);
   const size_t schemeEnd = text.find("://");
   if (schemeEnd == 0 || schemeEnd == text.npos) return std::nullopt;
   if (std::ranges::any_of(text, [](unsigned char c) { return c < ' '; })) return std::nullopt;
@@ -48,15 +70,14 @@ std::optional<Url> ParseUrl(std::string_view text) {
   url.scheme = LowerCase(text.substr(0, schemeEnd));
   text.remove_prefix(schemeEnd + 3);
 
-  std::string_view authority = text.substr(0, text.find_first_of("/?"));
-  text.remove_prefix(authority.size());
-  if (const size_t at = authority.rfind('@'); at != authority.npos) {
-    const size_t colon = std::min(authority.find(':'), at);
-    url.user = PercentDecode(authority.substr(0, colon));
-    if (colon < at) url.password = PercentDecode(authority.substr(colon + 1, at - colon - 1));
-    authority.remove_prefix(at + 1);
+  // Nobody escapes the slashes and question marks of a password. What is in front of the first is then no host.
+  size_t end = std::min(text.find_first_of("/?"), text.size());
+  while (!ReadAuthority(text.substr(0, end), url)) {
+    const size_t at = text.find('@', end);
+    if (at == text.npos) return std::nullopt;
+    end = std::min(text.find_first_of("/?", at), text.size());
   }
-  if (!ParseHostAndPort(authority, url)) return std::nullopt;
+  text.remove_prefix(end);
   url.path = text.substr(0, text.find('?'));
   if (url.path.size() < text.size()) url.query = text.substr(url.path.size() + 1);
   return url;

@@ -118,17 +118,15 @@ void Write(Writer element, Resolution resolution) {
   element.Put("tt:Width", resolution.width).Put("tt:Height", resolution.height);
 }
 
-void Write(Writer element, PtzVector vector) {
-  element.Add("tt:PanTilt").Set("x", vector.pan).Set("y", vector.tilt);
-  element.Add("tt:Zoom").Set("x", vector.zoom);
+void Write(Writer element, PtzVector vector, Axes axes) {
+  if (axes.panTilt) element.Add("tt:PanTilt").Set("x", vector.pan).Set("y", vector.tilt);
+  if (axes.zoom) element.Add("tt:Zoom").Set("x", vector.zoom);
 }
 
-void WriteSpeed(Writer parent, const char* name, PtzVector speed) {
-  const bool hasPanTilt = speed.pan != 0 || speed.tilt != 0, hasZoom = speed.zoom != 0;
-  if (!hasPanTilt && !hasZoom) return;
-  const Writer element = parent.Add(name);
-  if (hasPanTilt) element.Add("tt:PanTilt").Set("x", speed.pan).Set("y", speed.tilt);
-  if (hasZoom) element.Add("tt:Zoom").Set("x", speed.zoom);
+void WriteSpeed(Writer parent, const char* name, PtzVector speed, Axes axes) {
+  axes.panTilt &= speed.pan != 0 || speed.tilt != 0;
+  axes.zoom &= speed.zoom != 0;
+  if (axes.panTilt || axes.zoom) Write(parent.Add(name), speed, axes);
 }
 
 bool Read(Element element, TourSpot& spot) {

@@ -56,13 +56,17 @@ bool Read(Element element, PtzVector& vector);
 void Write(Writer element, const VideoEncoderConfiguration& configuration);
 void Write(Writer element, const AudioEncoderConfiguration& configuration);
 void Write(Writer element, Resolution resolution);
-void Write(Writer element, PtzVector vector);
+
+struct Axes {
+  bool panTilt = true, zoom = true;
+};
+void Write(Writer element, PtzVector vector, Axes axes = {}); // leaves out the others
 // Nothing would ever arrive at speed 0. So that stands for none, and the camera takes its default.
-void WriteSpeed(Writer parent, const char* name, PtzVector speed);
+void WriteSpeed(Writer parent, const char* name, PtzVector speed, Axes axes = {});
 
 template <class Number>
-Range<Number> ReadRange(Element element) {
-  return {element["Min"].Or(Number()), element["Max"].Or(Number())};
+Range<Number> ReadRange(Element element, Range<Number> fallback = {}) {
+  return {element["Min"].Or(fallback.minimum), element["Max"].Or(fallback.maximum)};
 }
 
 template <class Number>

@@ -1,5 +1,8 @@
 #include "companions/publish_url/publish_url.h"
 
+#include "companions/net/encoding.h"
+#include "companions/net/url.h"
+
 #include <algorithm>
 
 namespace orva {
@@ -10,14 +13,14 @@ bool IsWord(std::string_view text) {
 }
 
 bool Join(std::string_view base, std::string_view streamKey, std::string* url) {
-  if (!IsWord(base) || !IsWord(streamKey)) return false;
-  *url = std::string(base) + (base.ends_with('/') ? "" : "/") + std::string(streamKey);
+  const std::string start = net::TidyUrl(base), key(net::Trim(streamKey));
+  if (!IsWord(start) || !IsWord(key)) return false;
+  *url = start + (start.ends_with('/') ? "" : "/") + key;
   return true;
 }
 
 bool JoinForRtmp(std::string_view ingestUrl, std::string_view streamKey, std::string* url) {
-  const bool isRtmp = ingestUrl.starts_with("rtmp://") || ingestUrl.starts_with("rtmps://");
-  return isRtmp && Join(ingestUrl, streamKey, url);
+  return Join(ingestUrl, streamKey, url) && (url->starts_with("rtmp://") || url->starts_with("rtmps://"));
 }
 
 } // namespace

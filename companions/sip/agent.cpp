@@ -147,6 +147,7 @@ std::string FirstAdapterAddress() {
 }
 
 std::optional<Account> CompleteAccount(Account account) {
+  for (std::string* name : {&account.registrar, &account.domain}) *name = net::Trim(*name);
   if (account.registrar.empty()) account.registrar = account.domain;
   if (account.domain.empty()) account.domain = account.registrar;
   if (!account.port) account.port = DefaultPort;
@@ -166,6 +167,7 @@ std::optional<Account> CompleteAccount(Account account) {
 }
 
 bool IsPeerValid(std::string_view peer) {
+  peer = net::Trim(peer);
   if (IsUserName(peer)) return !peer.empty() && !HasControlCharacter(peer);
   if (HasScheme(peer))
     peer.remove_prefix(Scheme.size());
@@ -265,7 +267,8 @@ Leg Agent::MakeLeg(const std::string& remoteUri, nta_request_f* onRequest, void*
 
 std::string Agent::OwnUri() const { return "sip:" + EscapeUser(account.user) + "@" + account.domain; }
 
-std::string Agent::UriOf(const std::string& peer) const {
+std::string Agent::UriOf(const std::string& pasted) const {
+  const std::string peer(net::Trim(pasted));
   if (IsUserName(peer)) return "sip:" + EscapeUser(peer) + "@" + account.domain;
   return HasScheme(peer) ? peer : "sip:" + peer;
 }

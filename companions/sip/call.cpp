@@ -272,7 +272,7 @@ void Call::HangUp() {
   hasEnded = true;
   deadline = Clock::now() + LongestTransaction;
   if (phase == Phase::Calling) ownInvite->Cancel();
-  if (phase == Phase::Ringing) Reply(603);
+  if (phase == Phase::Ringing) Reply(480); // a 603 would end it at all other phones, too
   if (phase == Phase::Connected) SendBye();
   media.reset();
 }

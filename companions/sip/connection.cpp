@@ -57,7 +57,7 @@ class Phone {
   void TakeInvite(nta_incoming_t* transaction, const sip_t& request);
   int OnInvite(nta_incoming_t* transaction, const sip_t& request);
   bool IsDone() const;
-  bool MustMove();
+  bool CheckAddress();
 
   Connection& connection;
   Agent agent;
@@ -191,7 +191,7 @@ Phone::End Phone::Run() {
     for (const auto& command : commands) Try([&] { command(*this); });
     Try([&] { registration.Poll(); });
     for (auto& entry : calls) Try([&] { entry.second.Poll(); });
-    mustMove = MustMove();
+    mustMove = CheckAddress();
     for (auto& entry : calls)
       if (mustMove) entry.second.Drop(503);
     std::erase_if(calls, [](const auto& entry) { return entry.second.IsOver(); });
@@ -208,7 +208,7 @@ Phone::End Phone::Run() {
 
 // The first adapter may be gone for a moment only, and the next one lead to no registrar: it may be a bridge for
 // containers.
-bool Phone::MustMove() {
+bool Phone::CheckAddress() {
   constexpr auto CheckPeriod = 1s;
   constexpr int MostChecksWithoutAddress = 5;
   const std::string& own = agent.account.localAddress;

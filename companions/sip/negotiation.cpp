@@ -1,6 +1,7 @@
 #include "companions/sip/negotiation.h"
 
 #include "companions/net/encoding.h"
+#include "engine/api/color_space.h"
 #include "engine/bitstream.h"
 
 namespace orva::sip {

@@ -5,10 +5,20 @@
 
 #include <algorithm>
 
+#include <sofia-sip/nta_tport.h>
+#include <sofia-sip/tport.h>
+
 namespace orva::sip {
 namespace {
 
 const url_string_t* UriOrNull(const std::string& uri) { return uri.empty() ? nullptr : URL_STRING_MAKE(uri.c_str()); }
+
+// A connection that a router has forgotten swallows all requests, for a quarter of an hour. The next one opens another.
+void CloseConnection(nta_outgoing_t* transaction) {
+  tport_t* connection = nta_outgoing_transport(transaction);
+  if (connection && tport_is_tcp(connection) && tport_is_secondary(connection)) tport_shutdown(connection, SHUT_RDWR);
+  tport_decref(&connection);
+}
 
 } // namespace
 
@@ -102,6 +112,7 @@ void Request::Acknowledge() {
 int Request::OnResponse(void* request, nta_outgoing_t* transaction, const sip_t* response) {
   Request& self = *static_cast<Request*>(request);
   const int status = response ? response->sip_status->st_status : nta_outgoing_status(transaction);
+  if (status == 408 && self.ResponderAddress().empty()) CloseConnection(transaction);
   if ((status == 401 || status == 407) && response && self.TakeChallenge(*response))
     self.Send();
   else if (status != 100)

@@ -1,6 +1,7 @@
 #include "companions/sip/rtp_stream.h"
 
 #include "companions/log.h"
+#include "engine/ticks.h"
 
 #include <arpa/inet.h>
 #include <gst/net/gstnetaddressmeta.h>
@@ -12,6 +13,7 @@ using call::Ref;
 
 constexpr guint LongestWaitForPacketMs = 100; // how long a missing packet is waited for
 constexpr guint MostSources = 64;
+constexpr uint32_t HeadersInRow = 10;      // see ShowAddress
 constexpr int SocketBufferBytes = 4 << 20; // holds the burst of a key frame; the kernel grants what it may
 
 // A depayloader needs these parameters of a=fmtp. The peer is not to set other fields of the caps.
@@ -23,6 +25,7 @@ Ref<GSocket> Bind(const std::string& address, uint16_t port) {
   Ref<GSocket> socket(g_socket_new(G_SOCKET_FAMILY_IPV4, G_SOCKET_TYPE_DATAGRAM, G_SOCKET_PROTOCOL_UDP, nullptr));
   const Ref<GSocketAddress> local(g_inet_socket_address_new_from_string(address.c_str(), port));
   if (!socket || !g_socket_bind(socket.get(), local.get(), false, nullptr)) return nullptr;
+  g_socket_set_option(socket.get(), IPPROTO_IP, IP_MTU_DISCOVER, IP_PMTUDISC_DONT, nullptr); // see AllowFragments
   for (const int option : {SO_RCVBUF, SO_SNDBUF})
     g_socket_set_option(socket.get(), SOL_SOCKET, option, SocketBufferBytes, nullptr);
   return socket;
@@ -77,10 +80,16 @@ bool RtpStream::Run(const Agreement& agreement, const PcmFormat& sentPcm) {
     const std::lock_guard guard(lock);
     filter.Expect(agreement.rtp, agreement.rtcp, agreement.payloadTypes);
   }
+  const bool isOnHold = agreement.rtp.address == "0.0.0.0"; // as RFC 2543 had it
+  peer.reset(isOnHold ? nullptr
+                      : g_inet_socket_address_new_from_string(agreement.rtp.address.c_str(), agreement.rtp.port));
+  nextNumber.reset();
+  headersLeft = HeadersInRow;
+  nextLook = {};
   const bool isNew = !pipeline;
   if (!isNew || Build(agreement, sentPcm)) {
-    for (const auto& [sink, peer] : {std::pair(sinks[Rtp], agreement.rtp), std::pair(sinks[Rtcp], agreement.rtcp)})
-      g_object_set(sink, "clients", peer.address == "0.0.0.0" ? "" : peer.Text().c_str(), nullptr);
+    for (const auto& [sink, to] : {std::pair(sinks[Rtp], agreement.rtp), std::pair(sinks[Rtcp], agreement.rtcp)})
+      g_object_set(sink, "clients", isOnHold ? "" : to.Text().c_str(), nullptr);
     if (!isNew || pipeline->Play()) return true;
   }
   CompanionLog("[SIP] can't set up the %s stream", agreement.codec->encodingName);
@@ -107,16 +116,14 @@ bool RtpStream::Build(const Agreement& agreement, const PcmFormat& sentPcm) {
       session, "pad-added", [this, codec = agreement.codec](GstElement*, GstPad* pad) { OnPadAdded(pad, *codec); });
 
   const Ref<GstPad> rtpSink(gst_element_request_pad_simple(session, "send_rtp_sink_0"));
-  if (agreement.canSend) {
-    const call::OutgoingTrack::Settings settings = {.codec = agreement.codec,
-                                                    .pcm = sentPcm,
-                                                    .payloadType = format->payloadType,
-                                                    .ssrc = call::RandomSsrc(),
-                                                    .repeatsPackets = agreement.codec->isVideo};
-    if (!(outgoing = call::OutgoingTrack::Make(*pipeline, shared.link, settings, rtpSink.get()))) return false;
-    // Gateways expect 20 ms in every packet, however the host cuts its audio.
-    if (!agreement.codec->isVideo) g_object_set(outgoing->Payloader(), "min-ptime", gint64(20 * GST_MSECOND), nullptr);
-  }
+  const call::OutgoingTrack::Settings settings = {.codec = agreement.codec,
+                                                  .pcm = agreement.canSend ? sentPcm : agreement.Pcm(),
+                                                  .payloadType = format->payloadType,
+                                                  .ssrc = call::RandomSsrc(),
+                                                  .repeatsPackets = agreement.codec->isVideo};
+  if (!(outgoing = call::OutgoingTrack::Make(*pipeline, shared.link, settings, rtpSink.get()))) return false;
+  // Gateways expect 20 ms in every packet, however the host cuts its audio.
+  if (!agreement.codec->isVideo) g_object_set(outgoing->Payloader(), "min-ptime", gint64(20 * GST_MSECOND), nullptr);
   const call::CapsRef rtcpCaps(gst_caps_new_empty_simple("application/x-rtcp"));
   call::HastenFeedback(session);
   return AddSink(Rtp, "send_rtp_src_0") && AddSink(Rtcp, "send_rtcp_src_0") &&
@@ -167,7 +174,37 @@ void RtpStream::OnPadAdded(GstPad* pad, const call::RtpCodec& codec) {
   incoming.push_back({ssrc, std::move(track)});
 }
 
+// Behind a NAT, a relay learns only from our packets where to send the peer's. It may believe only several in a row. So
+// where the host has nothing to send, headers without media go out, with the numbers before that of the first packet to
+// come. From then on zeros, which no receiver takes for RTP, keep the way through the NAT open.
+void RtpStream::ShowAddress() {
+  constexpr auto BetweenHeaders = std::chrono::milliseconds(200), BetweenZeros = std::chrono::milliseconds(5000);
+  const auto now = SourceFilter::Clock::now();
+  if (!peer || now < nextLook) return;
+  GstStructure* found = nullptr;
+  g_object_get(outgoing->Payloader(), "stats", &found, nullptr);
+  const call::OwnedStructure stats(found);
+  guint next = 0, firstTime = 0, source = 0;
+  gst_structure_get(found, "seqnum", G_TYPE_UINT, &next, "timestamp-offset", G_TYPE_UINT, &firstTime, "ssrc",
+                    G_TYPE_UINT, &source, nullptr);
+  const std::optional<uint32_t> before = std::exchange(nextNumber, next);
+  if (before && before != next) headersLeft = 0;
+  nextLook = now + (headersLeft ? BetweenHeaders : BetweenZeros);
+  if (before != next) return;
+  SourceFilter::RtpHeader packet = {};
+  if (headersLeft) {
+    const guint64 time = gst_util_uint64_scale_int(guint64(NowInTicks()), gint(format->clockRate), TicksPerSecond);
+    packet = {0x80, uint8_t(format->payloadType)};
+    GST_WRITE_UINT16_BE(&packet[2], uint16_t(next - headersLeft--));
+    GST_WRITE_UINT32_BE(&packet[4], firstTime + uint32_t(time));
+    GST_WRITE_UINT32_BE(&packet[8], source);
+  }
+  g_socket_send_to(sockets[Rtp].get(), peer.get(), reinterpret_cast<const gchar*>(packet.data()), packet.size(),
+                   nullptr, nullptr);
+}
+
 void RtpStream::Poll() {
+  if (outgoing) ShowAddress();
   std::unique_lock guard(lock);
   if (incoming.size() < 2) return;
   const Incoming oldest = std::move(incoming.front());

@@ -33,7 +33,7 @@ class RtpStream {
   bool CanContinue(const Agreement& next) const; // needs no Stop: only addresses and directions differ
   bool Run(const Agreement& agreement, const PcmFormat& sentPcm);
   void Stop();
-  void Poll();
+  void Poll(); // several times a second
 
   void Push(const call::MediaPacket& packet) { outgoing->Push(packet); }
   void RequestKeyFrame();
@@ -52,6 +52,7 @@ class RtpStream {
   bool AddSink(Channel channel, const char* sessionPad);
   GstPadProbeReturn Filter(Channel channel, GstPadProbeInfo* info);
   void OnPadAdded(GstPad* pad, const call::RtpCodec& codec);
+  void ShowAddress();
 
   const Shared shared;
   call::Ref<GSocket> sockets[2];
@@ -61,6 +62,11 @@ class RtpStream {
   std::optional<call::Pipeline> pipeline;
   GstElement *session = nullptr, *sinks[2] = {};
   std::unique_ptr<call::OutgoingTrack> outgoing;
+  call::Ref<GSocketAddress> peer; // null while it has none
+  // See ShowAddress.
+  std::optional<uint32_t> nextNumber;
+  uint32_t headersLeft = 0;
+  SourceFilter::Clock::time_point nextLook;
 
   std::mutex lock; // guards what follows
   SourceFilter filter;

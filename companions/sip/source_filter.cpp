@@ -8,8 +8,8 @@ void SourceFilter::Channel::Expect(const net::Endpoint& next) {
   senders = net::SenderFilter({peer.address}, peer.port);
 }
 
-bool SourceFilter::Channel::Admits(Sender sender) {
-  return senders.Admits({reinterpret_cast<const char*>(&sender.host), sizeof sender.host}, sender.port);
+bool SourceFilter::Channel::Admit(Sender sender) {
+  return senders.Admit({reinterpret_cast<const char*>(&sender.host), sizeof sender.host}, sender.port);
 }
 
 void SourceFilter::Expect(const net::Endpoint& rtpPeer, const net::Endpoint& rtcpPeer, const std::bitset<128>& types) {
@@ -22,7 +22,7 @@ bool SourceFilter::AdmitsRtp(Sender sender, const RtpHeader& header) {
   // Each source costs a jitter buffer with its thread, so a new one has to wait until the old one is silent.
   constexpr auto SilenceBeforeNewSource = std::chrono::milliseconds(200);
   constexpr int Version = 2;
-  if (header[0] >> 6 != Version || !rtp.Admits(sender)) return false;
+  if (header[0] >> 6 != Version || !rtp.Admit(sender)) return false;
   lastHeard = Clock::now();
   const uint32_t source = uint32_t(header[8]) << 24 | header[9] << 16 | header[10] << 8 | header[11];
   if (!payloadTypes[header[1] & 0x7F] || (source != ssrc && lastHeard - lastOfSsrc < SilenceBeforeNewSource))
@@ -33,7 +33,7 @@ bool SourceFilter::AdmitsRtp(Sender sender, const RtpHeader& header) {
 }
 
 bool SourceFilter::AdmitsRtcp(Sender sender) {
-  if (!rtcp.Admits(sender)) return false;
+  if (!rtcp.Admit(sender)) return false;
   lastHeard = Clock::now();
   return true;
 }

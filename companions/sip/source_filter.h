@@ -29,7 +29,7 @@ class SourceFilter {
     net::SenderFilter senders;
 
     void Expect(const net::Endpoint& next);
-    bool Admits(Sender sender);
+    bool Admit(Sender sender);
   };
 
   Channel rtp, rtcp;

@@ -37,8 +37,7 @@ bool IsLoopback(const std::string& host) {
 }
 
 std::string OriginOf(const net::Url& url) {
-  const std::string host = url.host.find(':') == url.host.npos ? url.host : "[" + url.host + "]";
-  return url.scheme + "://" + host + ":" + std::to_string(url.HttpPort());
+  return url.scheme + "://" + url.HostText() + ":" + std::to_string(url.HttpPort());
 }
 
 std::optional<net::Url> FindEndpoint() {

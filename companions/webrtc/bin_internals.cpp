@@ -58,6 +58,18 @@ void PadEmptyMessages(GstElement*, GstPad* pad) {
   });
 }
 
+// sctpdec takes nothing more from the network, not even media, once a message can't be delivered. That happens whenever
+// a channel is closed before webrtcbin has answered its opening.
+void OutliveFailures(GstElement*, GstPad* pad) {
+  AddProbe(pad, GST_PAD_PROBE_TYPE_BUFFER, [](GstPad* source, GstPadProbeInfo* info) {
+    const Ref<GstPad> channel(gst_pad_get_peer(source));
+    if (!channel) return GST_PAD_PROBE_DROP;
+    gst_pad_chain(channel.get(), GST_PAD_PROBE_INFO_BUFFER(info));
+    GST_PAD_PROBE_INFO_FLOW_RETURN(info) = GST_FLOW_OK;
+    return GST_PAD_PROBE_HANDLED;
+  });
+}
+
 } // namespace
 
 struct BinInternals::Shared {
@@ -133,6 +145,7 @@ void BinInternals::WatchElements() {
         if (IsMadeBy(added, "rtpsession")) g_object_set(added, "probation", guint(0), nullptr);
         if (IsMadeBy(added, "rtprtxsend")) KeepRtxSources(shared, added);
         if (IsMadeBy(added, "sctpenc")) OnSignal<PadHandler>(added, "pad-added", PadEmptyMessages);
+        if (IsMadeBy(added, "sctpdec")) OnSignal<PadHandler>(added, "pad-added", OutliveFailures);
         if (IsInChannelElement(added)) OnSignal<void(GstPad*, GstPad*)>(onlyPad(parent).get(), "unlinked", onUnlinked);
       });
 }
@@ -180,6 +193,8 @@ size_t BinInternals::SectionOf(GstPad* pad) {
   const Ref<GObject> transceiver(GetProperty<GObject*>(pad, "transceiver"));
   return transceiver ? GetProperty<guint>(transceiver.get(), "mlineindex") : SIZE_MAX;
 }
+
+void BinInternals::RenumberSources(Description& remote) const { shared->sources.Renumber(remote); }
 
 void BinInternals::AdmitSources(const Description& remote) { shared->sources.Set(remote); }
 

@@ -20,8 +20,9 @@ class BinInternals {
   call::Ref<GstPad> SinkPad(size_t section) const;
   static size_t SectionOf(GstPad* pad);
 
+  void RenumberSources(Description& remote) const; // call this before webrtcbin gets the description
   // Drops the RTP of all other sources. webrtcbin would take it for the first section's, and crash if that has no
-  // media.
+  // media. It knows the peer's sources from the answer on, so call this then: their packets may overtake it.
   void AdmitSources(const Description& remote);
   // Call this before the peer gets the description: what is sent to it again then comes from the source that it
   // expects.

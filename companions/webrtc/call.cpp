@@ -1,7 +1,6 @@
 #include "companions/webrtc/call.h"
 
 #include "companions/log.h"
-#include "platform/exit_order.h"
 
 namespace orva::webrtc {
 namespace {
@@ -165,8 +164,6 @@ bool Call::IsDataOpen() const { return keepAlive && keepAlive->IsOpen(); }
 
 void Call::OnConnected() {
   if (isOver) return;
-  // The first call has set up OpenSSL, which ends with the process while our threads may still encrypt.
-  [[maybe_unused]] static const bool isOrdered = (platform::ExitBeforeUsedLibraries(), true);
   isConnected = true;
   seconds = 0;
   HastenFeedbackAfter(FeedbackWithoutMedia);

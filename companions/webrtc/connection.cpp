@@ -81,15 +81,6 @@ uint32_t UnusedPayloadType(const Description& description, MediaKind kind) {
   return type;
 }
 
-// A later description keeps the sources that were invented for the one before.
-void InventSources(Section& section, const Section* before) {
-  if (!section.isUsable || section.kind == MediaKind::Data || section.ssrc) return;
-  section.hasInventedSources = true;
-  const bool isKnown = before && before->hasInventedSources;
-  section.ssrc = isKnown ? before->ssrc : call::RandomSsrc();
-  if (section.rtxPayloadType) section.rtxSsrc = isKnown ? before->rtxSsrc : call::RandomSsrc();
-}
-
 } // namespace
 
 // Holds back the packets of new pads until they have somewhere to go. The pipeline can't stop while one is held.
@@ -319,15 +310,12 @@ bool Connection::Describe(bool isOffer) {
 
 bool Connection::SetRemote(const Description& description, bool isOffer) {
   const bool isFirst = remote.sections.empty();
-  const std::vector<Section> before = remote.sections;
   if (!Continues(description, local) ||
       (!isFirst && (description.iceUser != remote.iceUser || description.fingerprint != remote.fingerprint))) {
     CompanionLog("[WEBRTC] the peer's description does not continue the call");
     return false;
   }
   remote = description;
-  for (size_t index = 0; index < remote.sections.size(); ++index)
-    InventSources(remote.sections[index], index < before.size() ? &before[index] : nullptr);
   Description shown = remote;
   for (size_t index = 0; index < local.sections.size(); ++index) {
     Section& theirs = remote.sections[index];
@@ -336,7 +324,7 @@ bool Connection::SetRemote(const Description& description, bool isOffer) {
     if (!theirs.isUsable) shown.sections[index] = {.kind = ours.kind, .mid = ours.mid, .payloadType = ours.payloadType};
     if (theirs.rtxPayloadType != ours.rtxPayloadType) shown.sections[index].rtxPayloadType.reset();
   }
-  internals.AdmitSources(remote);
+  internals.RenumberSources(shown);
   if (!SetDescription("set-remote-description", isOffer, shown)) return false;
   if (isFirst)
     for (const std::string& candidate : description.candidates) AddCandidate(candidate, remote.transportSection);
@@ -357,7 +345,9 @@ bool Connection::SetDescription(const char* action, bool isOffer, const Descript
   gst_sdp_message_new_from_text(text.c_str(), &message);
   const OwnedDescription parsed(
       gst_webrtc_session_description_new(isOffer ? GST_WEBRTC_SDP_TYPE_OFFER : GST_WEBRTC_SDP_TYPE_ANSWER, message));
-  return RunAction(webrtcbin, action, parsed.get()) != nullptr;
+  if (!RunAction(webrtcbin, action, parsed.get())) return false;
+  if (!isOffer) internals.AdmitSources(remote);
+  return true;
 }
 
 std::string Connection::FormatForPeer() const { return FormatDescription(local, origin, version); }

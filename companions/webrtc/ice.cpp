@@ -1,18 +1,27 @@
 #include "companions/webrtc/ice.h"
 
+#include "companions/ascii.h"
 #include "companions/log.h"
 #include "companions/net/adapters.h"
+#include "companions/net/encoding.h"
 #include "companions/net/endpoint.h"
 #include "companions/net/url.h"
 #include "companions/webrtc/properties.h"
+
+#include <cerrno>
+#include <cstring>
+
+#include <ifaddrs.h>
 
 namespace orva::webrtc {
 namespace {
 
 // Turns "host", "turn:host:port?transport=tcp" and the like into the URL that webrtcbin reads. The result is empty when
 // the server is malformed.
-std::string ServerUrl(std::string_view server, std::string scheme, const std::string& login = "") {
+std::string ServerUrl(const std::string& given, std::string scheme, const std::string& login = "") {
   constexpr uint16_t DefaultPort = 3478;
+  const std::string tidy = LowerCase(net::Trim(given));
+  std::string_view server = tidy;
   if (server.starts_with(scheme + "s:")) scheme += 's';
   if (server.starts_with(scheme + ":")) server.remove_prefix(scheme.size() + 1);
   if (server.starts_with("//")) server.remove_prefix(2);
@@ -38,6 +47,16 @@ void SetTurnServer(GstElement* webrtcbin, const IceServers& servers) {
   if (!isAdded) CompanionLog("[WEBRTC] the TURN server is malformed, wants TLS or lacks its login, and is not used");
 }
 
+// Where the agent can't do this, it takes any address for one of adapter 2, and often finds no way to the peer.
+void CheckListOfAdapters() {
+  ifaddrs* list = nullptr;
+  if (getifaddrs(&list) == 0) return freeifaddrs(list);
+  CompanionLog(
+      "[WEBRTC] calls may fail, because the adapters can't be listed (%s). systemd's RestrictAddressFamilies "
+      "has to allow AF_NETLINK",
+      std::strerror(errno));
+}
+
 } // namespace
 
 void ConfigureIce(GstElement* webrtcbin, const IceServers& servers) {
@@ -45,6 +64,7 @@ void ConfigureIce(GstElement* webrtcbin, const IceServers& servers) {
   const auto agent = call::Ref<GObject>(GetProperty<GObject*>(ice.get(), "agent"));
   // With UPnP the agent would search the network for routers, and have them open ports.
   g_object_set(agent.get(), "upnp", false, "ice-tcp", false, nullptr);
+  CheckListOfAdapters();
   // By itself the agent passes over loopback, and would find no way even to a peer on the same machine.
   if (std::ranges::all_of(net::ListAdapters(), &net::Adapter::isLoopback)) {
     gboolean isAdded = false;

@@ -4,10 +4,12 @@
 #include <array>
 #include <string_view>
 
+#include <gst/rtp/gstrtcpbuffer.h>
+
 namespace orva::webrtc {
 namespace {
 
-constexpr size_t MostRenumbered = 4 * MostSessions;
+constexpr size_t MostKnown = 8 * MostSessions;
 
 // Returns the value of a header extension in the one-byte form of RFC 8285, which is all that browsers use.
 std::string ReadExtension(GstBuffer* rtp, uint32_t id) {
@@ -29,45 +31,52 @@ std::string ReadExtension(GstBuffer* rtp, uint32_t id) {
 
 } // namespace
 
+void PeerSources::Renumber(Description& remote) const {
+  uint32_t number = first;
+  for (Section& section : remote.sections) {
+    section.ssrc = number++;
+    section.rtxSsrc = number++;
+  }
+}
+
 void PeerSources::Set(const Description& remote) {
   const std::lock_guard guard(lock);
-  sources.clear();
-  unannounced.clear();
-  for (const Section& section : remote.sections) {
-    if (!section.isUsable) continue;
-    if (section.ssrc) sources[*section.ssrc] = {section.kind, /*isRepeating=*/false};
-    if (section.rtxSsrc) sources[*section.rtxSsrc] = {section.kind, /*isRepeating=*/true};
-    if (section.hasInventedSources) unannounced.push_back(section);
+  sections = remote.sections;
+  std::erase_if(shown, [&](const auto& each) {
+    const size_t section = SectionOf(each.second); // which the peer may have taken back
+    return section >= sections.size() || sections[section].ssrc || !sections[section].isUsable;
+  });
+  for (uint32_t number = first; const Section& section : sections) {
+    if (section.isUsable && section.ssrc) shown[*section.ssrc] = number;
+    if (section.isUsable && section.rtxSsrc) shown[*section.rtxSsrc] = number + 1;
+    number += 2;
   }
 }
 
 std::optional<MediaKind> PeerSources::KindOf(uint32_t number) const {
   const std::lock_guard guard(lock);
-  const auto found = sources.find(number);
-  return found == sources.end() ? std::nullopt : std::optional(found->second.kind);
+  const size_t section = SectionOf(number);
+  return section < sections.size() ? std::optional(sections[section].kind) : std::nullopt;
 }
 
 bool PeerSources::Admit(GstBuffer*& rtp) {
   const call::RtpHeader header(rtp);
-  uint32_t number = header.source;
   std::unique_lock guard(lock);
-  auto source = sources.find(number);
-  if (source == sources.end()) {
-    const std::optional<uint32_t> known = NumberShown(rtp, header);
-    if (!known || (source = sources.find(number = *known)) == sources.end()) return false;
-    rtp = gst_buffer_make_writable(rtp);
-    const uint32_t written = g_htonl(number);
-    gst_buffer_fill(rtp, call::RtpHeader::SourceOffset, &written, sizeof written);
-  }
-  const auto [kind, isRepeating] = source->second;
+  const std::optional<uint32_t> number = NumberShown(rtp, header);
+  if (!number) return false;
+  latest[*number] = header.source;
+  const MediaKind kind = sections[SectionOf(*number)].kind;
   guard.unlock();
+  rtp = gst_buffer_make_writable(rtp);
+  const uint32_t written = g_htonl(*number);
+  gst_buffer_fill(rtp, call::RtpHeader::SourceOffset, &written, sizeof written);
   if (kind != MediaKind::Video) return true;
   const size_t bytes = gst_buffer_get_size(rtp);
   const auto now = std::chrono::steady_clock::now();
-  if (isRepeating)
+  if ((*number - first) % 2)
     path->TakeRepeated(bytes, now);
   else
-    path->Take({number, header.time, header.sequenceNumber, bytes}, now);
+    path->Take({*number, header.time, header.sequenceNumber, bytes}, now);
   return true;
 }
 
@@ -76,29 +85,45 @@ bool PeerSources::Admit(GstBuffer*& rtp) {
 std::optional<uint32_t> PeerSources::NumberShown(GstBuffer* rtp, const call::RtpHeader& header) {
   if (const auto known = shown.find(header.source); known != shown.end()) return known->second;
   std::optional<uint32_t> found;
-  for (const Section& section : unannounced) {
-    const std::optional<uint32_t> ours = section.payloadType == header.payloadType      ? section.ssrc
-                                         : section.rtxPayloadType == header.payloadType ? section.rtxSsrc
-                                                                                        : std::nullopt;
+  for (uint32_t number = first; const Section& section : sections) {
+    const uint32_t ours = number + (section.rtxPayloadType == header.payloadType);
+    number += 2;
+    if (!section.isUsable || section.ssrc || section.kind == MediaKind::Data) continue;
+    if (section.payloadType != header.payloadType && section.rtxPayloadType != header.payloadType) continue;
     const std::string mid = section.midExtension ? ReadExtension(rtp, *section.midExtension) : "";
-    if (!ours || (!mid.empty() && mid != section.mid)) continue;
+    if (!mid.empty() && mid != section.mid) continue;
     if (!found || latest.contains(*found)) found = ours;
   }
-  if (!found || shown.size() >= MostRenumbered) return std::nullopt;
-  latest[*found] = header.source;
+  if (!found || shown.size() >= MostKnown) return std::nullopt;
   return shown[header.source] = *found;
 }
 
-// In every RTCP message the numbers stand in words of their own, and it is not likely that another has the same value.
-bool PeerSources::Renumber(GstBuffer*& rtcp, bool isToPeer) const {
+// webrtcbin forgets the section of a source that leaves, or that only reports for a while. That matters until the first
+// packet is through. So none leaves, and those without packets report as 0, which webrtcbin takes for no source.
+bool PeerSources::RenumberFromPeer(GstBuffer*& rtcp) const {
   const std::lock_guard guard(lock);
-  const std::map<uint32_t, uint32_t>& numbers = isToPeer ? latest : shown;
-  if (numbers.empty()) return true;
+  rtcp = gst_buffer_make_writable(rtcp);
+  GstMapInfo map;
+  if (!gst_buffer_map(rtcp, &map, GST_MAP_READWRITE)) return true;
+  for (size_t at = 0, words = 0; at + 8 <= map.size; at += 4 + 4 * words) {
+    words = GST_READ_UINT16_BE(map.data + at + 2);
+    if (!words) continue;
+    const auto sender = shown.find(GST_READ_UINT32_BE(map.data + at + 4));
+    const bool isKnown = sender != shown.end() && latest.contains(sender->second);
+    GST_WRITE_UINT32_BE(map.data + at + 4, isKnown && map.data[at + 1] != GST_RTCP_TYPE_BYE ? sender->second : 0);
+  }
+  gst_buffer_unmap(rtcp, &map);
+  return true;
+}
+
+// In every RTCP message the numbers stand in words of their own, and it is not likely that another has the same value.
+bool PeerSources::RenumberToPeer(GstBuffer*& rtcp) const {
+  const std::lock_guard guard(lock);
   rtcp = gst_buffer_make_writable(rtcp);
   GstMapInfo map;
   if (!gst_buffer_map(rtcp, &map, GST_MAP_READWRITE)) return true;
   for (size_t at = 0; at + 4 <= map.size; at += 4)
-    if (const auto found = numbers.find(GST_READ_UINT32_BE(map.data + at)); found != numbers.end())
+    if (const auto found = latest.find(GST_READ_UINT32_BE(map.data + at)); found != latest.end())
       GST_WRITE_UINT32_BE(map.data + at, found->second);
   gst_buffer_unmap(rtcp, &map);
   return true;

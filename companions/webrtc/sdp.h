@@ -31,7 +31,6 @@ struct Section {
   std::optional<uint32_t> rtxPayloadType = {};
   std::string profile = {}; // H.264's profile-level-id; empty leaves it out
   std::optional<uint32_t> ssrc = {}, rtxSsrc = {};
-  bool hasInventedSources = false;           // its author has announced none, so these are ours
   std::optional<uint32_t> midExtension = {}; // the RTP header extension in which its packets name the section
   // A section that lacks only our codec has this. It is answered as inactive: a browser can't lose the first of its
   // bundle.

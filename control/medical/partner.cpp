@@ -14,7 +14,8 @@ bool PartnerAddress::IsValid() const {
 }
 
 MedicalPartner::MedicalPartner(const PartnerAddress& address)
-    : peer{address.host, address.port, address.theirName, address.ourName, [this] { return isDestroyed.load(); }} {}
+    : peer{TextOrEmpty(address.host), address.port, TextOrEmpty(address.theirName), TextOrEmpty(address.ourName),
+           [this] { return isDestroyed.load(); }} {}
 
 void MedicalPartner::Destroy() {
   isDestroyed = true;
@@ -26,7 +27,7 @@ void MedicalPartner::Abandon() { isDestroyed = true; }
 
 medical::Peer MedicalPartner::PeerFor(const char* ourName) const {
   medical::Peer result = peer;
-  result.ourName = OurName(ourName);
+  result.ourName = TextOrEmpty(OurName(ourName));
   return result;
 }
 

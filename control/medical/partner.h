@@ -2,6 +2,7 @@
 #pragma once
 
 #include "companions/medical/medical.h"
+#include "companions/net/encoding.h"
 #include "core/api/export.h"
 #include "core/api/host_callback.h"
 #include "core/runtime/services.h"
@@ -46,6 +47,7 @@ Status CreatePartner(const PartnerAddress& address, void** handle, Arguments... 
 Status StatusOfTransfer(medical::Result result); // for the archive and the worklist
 Status PlainStatus(medical::Result result);      // for files and HL7
 
-inline std::string TextOrEmpty(const char* text) { return text ? text : ""; }
+// People paste texts, and scan the codes on wristbands. So there may be blanks or a line's end around them.
+inline std::string TextOrEmpty(const char* text) { return std::string(net::Trim(text ? text : "")); }
 
 } // namespace orva

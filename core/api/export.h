@@ -22,6 +22,7 @@
 #pragma once
 
 #include "core/api/locator.h"
+#include "core/runtime/host_access.h"
 #include "include/orva/common.h"
 
 #include <exception>
@@ -45,6 +46,7 @@ Status StatusOfCall(Body&& body, Arguments&... arguments) {
 // No exception may leave an export, because the host may be written in any language.
 template <class Body>
 Status Export(Body&& body) noexcept {
+  const HostVisit visit;
   try {
     return StatusOfCall(body);
   } catch (const std::bad_alloc&) {

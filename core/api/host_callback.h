@@ -47,8 +47,9 @@ class HostCallback {
   Registration registration;
 };
 
-// A CallbackScope exists while this thread calls the host on behalf of `owner`. A stop that the host calls from there
-// must not wait for the owner's threads, because it may be on one of them.
+// A CallbackScope exists while this thread calls the host on behalf of `owner`, or is fed by it. A stop that the host
+// calls from there, or from a signal handler that interrupts it, must not wait for the owner's threads, because it may
+// be on one of them.
 class CallbackScope {
  public:
   explicit CallbackScope(const void* owner) : owner(owner), outer(innermost) { innermost = this; }

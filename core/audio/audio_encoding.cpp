@@ -7,12 +7,6 @@
 #include <utility>
 
 namespace orva {
-namespace {
-
-constexpr int64_t WidestSeam = TicksPerSecond / 2;
-constexpr double DriftSettling = 12; // seconds; a drift shows only some seconds later
-
-} // namespace
 
 void AudioEncoding::Encode(PcmBytes pcm, const Stamp& stamp) {
   if (gaps == Gaps::MayBeStalls)
@@ -28,20 +22,23 @@ void AudioEncoding::EncodeInSync(PcmBytes pcm, Stamp stamp) {
   stamp = stamp.Later(DurationOf(lead, format));
   if (end.IsForOutput()) CloseSeam(GapBefore(stamp), &pcm, &stamp);
   if (pcm.empty()) return;
+  const int64_t gap = end.IsForOutput() ? int64_t(stamp.time - end.time) : 0;
+  if (gap > (gaps == Gaps::MayBeStalls ? Jitter : WidestSeam)) FillFrame(gap);
+  const int64_t counted = framesEncoded * TicksPerSecond / format.sampleRate;
   if (const std::optional<AudioBalance> balance = sink.ReadAudioBalance())
     CompareCounts(*balance, encoder.AudioFrameBytes() ? encoder.AudioFrameBytes() : pcm.size());
   else if (followsStamps)
-    CompareStamps(stamp);
-  EncodeBlocks(stretcher.Apply(format, pcm), stamp);
+    clock.Compare(int64_t(stamp.time), int64_t(stamp.time) - counted);
+  // Audio that runs on doesn't jitter, only the times of its arrival do.
+  if (stamp.isArrival && gaps == Gaps::MayBeStalls && std::abs(gap) <= Jitter) stamp = stamp.Later(-gap);
+  EncodeBlocks(clock.Stretch(format, stretcher.Apply(format, pcm)), stamp);
 }
 
 // Returns the gap that is to be closed now. The jitter of a sender's stamps adds up to 0, while losses add up.
 int64_t AudioEncoding::GapBefore(const Stamp& stamp) {
-  constexpr int64_t Unnoticed = 3 * TicksPerSecond / 100, Jitter = TicksPerSecond / 20;
+  constexpr int64_t Unnoticed = 3 * TicksPerSecond / 100;
   const int64_t gap = int64_t(stamp.time - end.time);
-  if (stamp.section != end.section) return lost = 0, sectionStart = stamp.time, gap;
-  // If the host has stalled over a pause, it feeds at once what belongs there.
-  if (stamp.isArrival && gap < -Jitter && sectionStart && stamp.time - *sectionStart < WidestSeam) return gap;
+  if (stamp.section != end.section) return lost = 0, gap;
   if (gaps != Gaps::AreLosses || std::abs(gap) > WidestSeam) return lost = 0;
   lost += gap;
   return lost > Unnoticed ? std::exchange(lost, 0) : 0;
@@ -50,18 +47,26 @@ int64_t AudioEncoding::GapBefore(const Stamp& stamp) {
 // After a pause the first block rarely starts exactly where the last one ended. Players count samples, so every gap or
 // overlap would shift audio against video permanently. So gaps are filled with silence, and overlaps are cut.
 void AudioEncoding::CloseSeam(int64_t gap, PcmBytes* pcm, Stamp* stamp) {
-  if (std::abs(gap) > WidestSeam) return;
+  if (gap > WidestSeam || gap < -SameClock) return;
   const size_t bytes = BytesIn(std::abs(gap), format);
-  if (gap < 0) {
-    *pcm = pcm->subspan(std::min(bytes, pcm->size()));
-    *stamp = stamp->At(end.time);
-    return;
-  }
+  if (gap >= 0) return EncodeSilence(bytes, *stamp);
+  *pcm = pcm->subspan(std::min(bytes, pcm->size()));
+  *stamp = stamp->At(end.time);
+}
+
+// A gap that stays open must not lie within a frame.
+void AudioEncoding::FillFrame(int64_t gap) {
+  const size_t frame = encoder.AudioFrameBytes();
+  const size_t begun = frame ? size_t(framesEncoded) * format.FrameBytes() % frame : 0;
+  if (begun && DurationOf(frame - begun, format) <= gap) EncodeSilence(frame - begun, end);
+}
+
+void AudioEncoding::EncodeSilence(size_t bytes, const Stamp& stamp) {
   std::array<uint8_t, 4096> silence;
   silence.fill(SilenceByte(format));
   const size_t most = WholeFrames(silence.size(), format);
   for (size_t done = 0; done < bytes; done += most)
-    EncodeBlocks(PcmBytes(silence).first(std::min(most, bytes - done)), stamp->At(end.time));
+    EncodeBlocks(PcmBytes(silence).first(std::min(most, bytes - done)), stamp.At(end.time));
 }
 
 // Audio of a sound card that runs fast or slow would drift away from the video, wherever times are derived from the
@@ -74,24 +79,11 @@ void AudioEncoding::CompareCounts(const AudioBalance& balance, size_t blockBytes
   const double surplus = double(difference - *driftBase) / BytesPerSecond(format);
   const int64_t missing = drift.Measure(SecondsToTicks(balance.videoSeconds), -int64_t(surplus * TicksPerSecond));
   const bool isNoticed = std::abs(missing) > DurationOf(blockBytes, format);
-  stretcher.MakeUpFor(isNoticed ? TicksToSeconds(missing) : 0, DriftSettling);
+  stretcher.MakeUpFor(isNoticed ? TicksToSeconds(missing) : 0, StampFollower::Settling);
   if (isNoticed)
     WriteLog("CH%02d, %s: %f, n_theory_times = %lld, n_theory_bytes = %lld, base = %lld, diff = %lld", logNumber,
              missing < 0 ? "L" : "B", balance.videoSeconds, balance.dueBytes, balance.writtenBytes, *driftBase,
              difference);
-}
-
-void AudioEncoding::CompareStamps(const Stamp& stamp) {
-  constexpr int64_t Unnoticed = 2 * TicksPerMillisecond, LargestDrift = TicksPerSecond / 20;
-  const int64_t lateness = int64_t(stamp.time) - framesEncoded * TicksPerSecond / format.sampleRate;
-  if (!driftBase) driftBase = lateness;
-  int64_t missing = drift.Measure(int64_t(stamp.time), lateness - *driftBase);
-  // No clock drifts so far in a few seconds. There was a gap, or the host feeds audio faster than it plays.
-  if (std::abs(missing) > LargestDrift) {
-    *driftBase += std::exchange(missing, 0);
-    drift.Settle();
-  }
-  stretcher.MakeUpFor(TicksToSeconds(missing - std::clamp(missing, -Unnoticed, Unnoticed)), DriftSettling);
 }
 
 // The encoder returns at most one frame for each call, so it gets no more than one frame's worth at a time. PCM has no
@@ -111,15 +103,15 @@ void AudioEncoding::EncodeBlocks(PcmBytes pcm, Stamp start) {
   }
 }
 
-void AudioEncoding::Flush(uint64_t time) {
+void AudioEncoding::Flush() {
   constexpr size_t MostHeld = 3;
-  late.Flush(time);
+  late.Flush();
   if (!encoder.AudioFrameBytes() || !end.IsForOutput()) return;
-  EncodeBlocks(std::vector<uint8_t>(MostHeld * encoder.AudioFrameBytes(), SilenceByte(format)), end);
+  EncodeSilence(MostHeld * encoder.AudioFrameBytes(), end);
 }
 
 void AudioEncoding::Drain() {
-  late.Flush(INT64_MAX);
+  late.Flush();
   for (Packet packet; encoder.HasAudio() && encoder.DrainAudio(&packet);) PutWithStamp(packet);
 }
 

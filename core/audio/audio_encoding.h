@@ -3,11 +3,9 @@
 #pragma once
 
 #include "core/audio/late_audio.h"
-#include "core/audio/pcm.h"
+#include "core/audio/stamp_follower.h"
 #include "core/encoder.h"
 #include "core/packet_sink.h"
-#include "engine/api/clock_drift.h"
-#include "engine/api/pcm_stretcher.h"
 
 #include <optional>
 #include <vector>
@@ -39,17 +37,18 @@ class AudioEncoding {
       : encoder(encoder), format(format), sink(sink), logNumber(logNumber), gaps(gaps), followsStamps(followsStamps) {}
 
   void Encode(PcmBytes pcm, const Stamp& stamp);
-  // The audio has ended before this time. This brings out what the encoder holds, with up to three packets of silence
-  // behind it.
-  void Flush(uint64_t time);
+  // The audio has ended. This brings out what the encoder holds, with up to three packets of silence behind it.
+  void Flush();
   void Drain(); // This is called at the end of the recording, and writes what the encoder still holds.
 
  private:
+  static constexpr int64_t WidestSeam = TicksPerSecond / 2, Jitter = TicksPerSecond / 20;
   void EncodeInSync(PcmBytes pcm, Stamp stamp);
   int64_t GapBefore(const Stamp& stamp);
   void CloseSeam(int64_t gap, PcmBytes* pcm, Stamp* stamp);
+  void FillFrame(int64_t gap);
+  void EncodeSilence(size_t bytes, const Stamp& stamp);
   void CompareCounts(const AudioBalance& balance, size_t blockBytes);
-  void CompareStamps(const Stamp& stamp);
   void EncodeBlocks(PcmBytes pcm, Stamp start);
   void PutWithStamp(const Packet& packet);
 
@@ -61,8 +60,7 @@ class AudioEncoding {
   const bool followsStamps;
   Stamp end; // end of the audio that has gone into the encoder
   LateAudio late{end, [this](PcmBytes pcm, const Stamp& stamp, int64_t) { EncodeInSync(pcm, stamp); }};
-  int64_t lost = 0;                     // so far, and not filled
-  std::optional<uint64_t> sectionStart; // behind the latest pause
+  int64_t lost = 0; // so far, and not filled
 
   // ---- The drift of its clock
   int64_t framesEncoded = 0;
@@ -70,6 +68,7 @@ class AudioEncoding {
   double balancedAt = 3;            // seconds of video; encoders have begun to give out all by then
   ClockDrift drift;
   PcmStretcher stretcher;
+  StampFollower clock;
 };
 
 } // namespace orva

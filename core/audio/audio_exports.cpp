@@ -8,8 +8,6 @@ using namespace orva;
 
 namespace {
 
-bool IsByteOrWord(uint32_t bits) { return bits == 8 || bits == 16; }
-
 // The result is the number of whole frames in a buffer, and 0 when the arguments describe no channel of one.
 uint32_t CountFrames(const uint8_t* buffer, uint32_t length, const PcmFormat& format, uint32_t channel) {
   if (!AreSet(buffer, format.channels, format.bitsPerSample, format.sampleRate) ||
@@ -26,7 +24,7 @@ uint32_t ORVA_GET_AUDIO_BUFFER_VOLUME_DB(const uint8_t* buffer, uint32_t length,
                                          uint32_t sampleRate, uint32_t channel, double* decibels) {
   const PcmFormat format = {channels, bits, sampleRate};
   if (!AreSet(decibels) || !CountFrames(buffer, length, format, channel)) return status::InvalidArgument;
-  if (!IsByteOrWord(bits)) return Fail(status::NotSupported, "bits is %u, not 8 or 16", bits);
+  if (bits != 8 && bits != 16) return Fail(status::NotSupported, "bits is %u, not 8 or 16", bits);
   *decibels = MeasureAudioLevel(buffer, length, format, channel);
   return status::Success;
 }
@@ -47,7 +45,7 @@ uint32_t ORVA_GET_AUDIO_BUFFER_FAST_FOURIER_TRANSFORM_DATA(const uint8_t* buffer
 uint32_t ORVA_RESCALE_AUDIO_BUFFER(uint8_t* buffer, uint32_t length, uint32_t channels, uint32_t bits,
                                    uint32_t sampleRate, uint32_t volume) {
   if (!AreSet(buffer, length, channels, bits, sampleRate)) return status::InvalidArgument;
-  if (!IsByteOrWord(bits)) return Fail(status::NotSupported, "bits is %u, not 8 or 16", bits);
+  if (bits != 8 && bits != 16) return Fail(status::NotSupported, "bits is %u, not 8 or 16", bits);
   RescaleAudio(buffer, length, bits, volume);
   return status::Success;
 }

@@ -1,108 +1,124 @@
 #include "core/audio/audio_mixer.h"
 
 #include "core/api/status.h"
+#include "core/runtime/clock.h"
+#include "engine/pcm_sample.h"
 
 #include <algorithm>
-#include <cstring>
+#include <ranges>
 #include <utility>
 
 namespace orva {
-namespace {
 
-// Samples of one byte are unsigned, and all wider ones are signed.
-template <int Bytes>
-void AddSamples(PcmBytes addend, std::span<uint8_t> sum) {
-  constexpr int64_t Limit = int64_t(1) << (8 * Bytes - 1);
-  constexpr uint32_t ZeroBit = Bytes == 1 ? 0x80 : 0;
-  constexpr int Unused = 32 - 8 * Bytes;
-  const auto read = [](const uint8_t* sample) {
-    uint32_t bits = 0;
-    std::memcpy(&bits, sample, Bytes);
-    return int64_t(int32_t((bits ^ ZeroBit) << Unused) >> Unused);
-  };
-  for (size_t i = 0; i < std::min(addend.size(), sum.size()); i += Bytes) {
-    const uint32_t bits = uint32_t(std::clamp(read(&sum[i]) + read(&addend[i]), -Limit, Limit - 1)) ^ ZeroBit;
-    std::memcpy(&sum[i], &bits, Bytes);
-  }
+AudioMixer::AudioMixer(const PcmFormat& format, bool mayWait)
+    : format(format),
+      delay((mayWait ? 600 : 40) * TicksPerMillisecond),
+      patience((mayWait ? 1200 : 120) * TicksPerMillisecond) {
+  for (uint32_t i = 0; i < Inputs; ++i) inputs.emplace_back(format, patience);
 }
 
-constexpr decltype(&AddSamples<1>) addersByWidth[] = {AddSamples<1>, AddSamples<2>, AddSamples<3>, AddSamples<4>};
-
-} // namespace
-
-AudioMixer::AudioMixer(const PcmFormat& format) : format(format) {
-  for (uint32_t i = 0; i < Inputs; ++i) inputs.emplace_back(format);
-}
-
-Status AudioMixer::Add(uint32_t input, PcmBytes pcm, const PcmFormat& pcmFormat) {
-  return inputs[input].Add(pcm, pcmFormat);
-}
-
-std::optional<int64_t> AudioMixer::TakeAddedDuration() {
+std::optional<int64_t> AudioMixer::AddedDuration() const {
   size_t shortest = SIZE_MAX;
-  for (MixerInput& input : inputs)
-    if (const size_t length = input.TakeAdded()) shortest = std::min(shortest, length);
-  added = shortest == SIZE_MAX ? 0 : DurationOf(shortest, format);
-  const auto isEmpty = [](const MixerInput& input) { return input.Held().empty(); };
-  return std::ranges::all_of(inputs, isEmpty) ? std::nullopt : std::optional(added);
+  for (const MixerInput& input : inputs)
+    if (const size_t length = input.NewBytes()) shortest = std::min(shortest, length);
+  if (std::ranges::all_of(inputs, &MixerInput::IsEmpty)) return std::nullopt;
+  return shortest == SIZE_MAX ? 0 : DurationOf(shortest, format);
 }
 
 PcmBytes AudioMixer::Mix() {
+  constexpr int64_t LongestRest = TicksPerSecond / 4; // of an input that isn't fed far ahead
   size_t length = SIZE_MAX;
-  for (const MixerInput& input : inputs)
-    if (!input.Held().empty()) length = std::min(length, input.Held().size());
-  BeginMix(length == SIZE_MAX ? 0 : length);
-  for (MixerInput& input : inputs)
-    if (!input.Held().empty()) AddToMix(input.Take(length));
-  lead = std::exchange(leftOver, LeftOver());
-  mixedUntil.reset();
-  return mix;
-}
-
-PcmBytes AudioMixer::MixInSync(int64_t time) {
-  constexpr int64_t LongestSilence = 10 * TicksPerSecond;
-  if (IsOneAlone()) {
-    Mix();
-    interval = added;
-    mixedUntil = time - lead + DurationOf(mix.size(), format);
-    return mix;
+  lead = 0;
+  for (const MixerInput& input : inputs) {
+    const size_t held = input.Held().size();
+    if (held) length = std::min(length, held);
+    if (const int64_t rest = DurationOf(held - input.NewBytes(), format); rest < LongestRest)
+      lead = std::max(lead, rest);
   }
-  if (!mixedUntil) interval = added, mixedUntil = time;
-  const int64_t begin = *mixedUntil, due = time + interval - MixerInput::Reserve - begin;
-  const bool isBehindGap = due > LongestSilence; // which the times show; what the inputs still have goes before it
-  BeginMix(BytesIn(isBehindGap ? MixerInput::Reserve : std::max<int64_t>(due, 0), format));
-  if (mix.empty()) return mix;
-  for (MixerInput& input : inputs) AddToMix(input.TakeLive(mix.size(), begin, interval));
-  lead = time - begin;
-  leftOver = LeftOver();
-  mixedUntil = begin + DurationOf(mix.size(), format);
-  if (!isBehindGap) return mix;
-  for (MixerInput& input : inputs) input.Rest(*mixedUntil);
-  mixedUntil = time;
+  mix.assign(length == SIZE_MAX ? 0 : length, SilenceByte(format));
+  for (MixerInput& input : inputs) {
+    AddToMix(input.Take(mix.size()));
+    input.EndMix();
+  }
+  latest.section = 0;
   return mix;
 }
 
-// A single live input has nothing to be in step with.
-bool AudioMixer::IsOneAlone() const {
-  const auto isFedAhead = [&](const MixerInput& input) {
-    return DurationOf(input.Held().size(), format) > MixerInput::LeastAhead;
-  };
-  return std::ranges::count_if(inputs, &MixerInput::HasBrought) == 1 && std::ranges::none_of(inputs, isFedAhead);
+void AudioMixer::AwaitFirstFrame(const Use& use) {
+  MixRest(use);
+  latest.section = 0; // a pause may come before the frame
+  for (MixerInput& input : inputs) input.EndMix(), input.DropOld();
 }
 
-void AudioMixer::BeginMix(size_t length) {
-  mix.reserve(BytesPerSecond(format));
-  mix.assign(length, SilenceByte(format));
+void AudioMixer::MixInSync(const Stamp& stamp, const Use& use) {
+  const int64_t time = int64_t(stamp.time), clock = int64_t(ORVA_QUERY_SYSTEM_TIME());
+  const bool begins = stamp.section > latest.section;
+  if (begins || time - now > LongestSilence) MixRest(use);
+  if (begins) {
+    std::ranges::for_each(inputs, &MixerInput::BeginSection);
+    zero = mixedUntil = INT64_MIN / 2; // It begins with its first audio.
+  }
+  // The host gives the time of the first sample that was added for the mix. Without one, it is that of the mix.
+  const int64_t added = stamp.isArrival ? 0 : AddedDuration().value_or(0);
+  const int64_t arrival = std::ranges::max(inputs | std::views::transform(&MixerInput::LatestArrival));
+  latest = stamp;
+  const int64_t before = std::exchange(now, time + added), clockBefore = std::exchange(latestClock, clock);
+  const int64_t passed = std::clamp<int64_t>(now - before, 0, patience / 2);
+  // Behind a stall, the host's stamps lag behind the clock, until it has caught up. Meanwhile nobody is missing.
+  const int64_t latestZero = now - (stamp.isArrival || !arrival ? clock : arrival);
+  zero = std::max(latestZero, zero - std::min(clock - clockBefore, added));
+  const bool catchesUp = zero > latestZero + TicksPerSecond / 10;
+  const bool isAlone = std::ranges::count_if(inputs, &MixerInput::NewBytes) == 1; // and has the times of the mix
+  int64_t end = now - delay;
+  for (MixerInput& input : inputs) {
+    input.PlaceAdded(stamp, isAlone ? latestZero : zero, mixedUntil, catchesUp ? 0 : passed);
+    end = std::min(end, input.EndOfKnown(now));
+  }
+  MixUntil(end, use);
 }
 
-void AudioMixer::AddToMix(PcmBytes pcm) { addersByWidth[format.bitsPerSample / 8 - 1](pcm, mix); }
+void AudioMixer::PlaceHeld() {
+  if (!latest.IsForOutput()) return;
+  for (MixerInput& input : inputs) input.PlaceAdded(latest, zero, mixedUntil, 0);
+}
 
-int64_t AudioMixer::LeftOver() const {
-  constexpr int64_t LongestBlock = TicksPerSecond / 4; // of an input that isn't fed far ahead
-  int64_t most = 0;
-  for (const MixerInput& input : inputs)
-    if (const int64_t held = DurationOf(input.Held().size(), format); held < LongestBlock) most = std::max(most, held);
-  return most;
+// Of audio that was fed far ahead, only what is due by now belongs to the rest.
+void AudioMixer::MixRest(const Use& use) {
+  if (!latest.IsForOutput()) return;
+  int64_t end = now;
+  for (MixerInput& input : inputs) {
+    input.Flush(now);
+    if (input.End() - now <= MixerInput::LongestBlock) end = std::max(end, input.End());
+  }
+  MixUntil(end, use);
+}
+
+void AudioMixer::MixUntil(int64_t end, const Use& use) {
+  while (mixedUntil < end) {
+    int64_t begin = end;
+    for (const MixerInput& input : inputs) begin = std::min(begin, input.Begin(end));
+    if (begin - mixedUntil > LongestSilence) mixedUntil = begin;
+    mix.assign(BytesIn(std::min(end - mixedUntil, LongestSilence), format), SilenceByte(format));
+    if (mix.empty()) return;
+    piece.resize(mix.size());
+    for (MixerInput& input : inputs) {
+      if (input.Begin(end) >= end) continue;
+      input.Take(piece, mixedUntil);
+      AddToMix(piece);
+    }
+    Stamp stamp = latest.At(uint64_t(mixedUntil));
+    stamp.isArrival = false;
+    mixedUntil += DurationOf(mix.size(), format);
+    use(mix, stamp);
+  }
+}
+
+void AudioMixer::AddToMix(PcmBytes pcm) {
+  const uint32_t width = format.SampleBytes();
+  for (size_t at = 0; at < pcm.size(); at += width) {
+    const int64_t sum = int64_t(LoadSample(&mix[at], width)) + LoadSample(&pcm[at], width);
+    StoreSample(int32_t(std::clamp<int64_t>(sum, INT32_MIN, INT32_MAX)), &mix[at], width);
+  }
 }
 
 } // namespace orva

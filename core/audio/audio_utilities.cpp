@@ -4,10 +4,10 @@
 #include "core/api/failure.h"
 #include "core/api/status.h"
 #include "engine/codecs/rate_converter.h"
+#include "engine/pcm_sample.h"
 
 #include <algorithm>
 #include <cmath>
-#include <cstring>
 #include <vector>
 
 namespace orva {
@@ -16,19 +16,8 @@ namespace {
 constexpr uint32_t MaxChannels = 2;
 constexpr uint64_t LargestBuffer = 0x7FFFFFFF;
 
-int16_t ReadAs16(const uint8_t* sample, uint32_t bytesPerSample) {
-  if (bytesPerSample == 1) return int16_t((*sample - 128) * 256);
-  int16_t value;
-  std::memcpy(&value, sample, 2);
-  return value;
-}
-
-void WriteFrom16(int16_t value, uint8_t* to, uint32_t bytesPerSample) {
-  if (bytesPerSample == 2)
-    std::memcpy(to, &value, 2);
-  else
-    *to = uint8_t(std::clamp(value / 256 + 128, 0, 255));
-}
+int16_t ReadAs16(const uint8_t* sample, uint32_t bytes) { return int16_t(LoadSample(sample, bytes) >> 16); }
+void WriteFrom16(int16_t value, uint8_t* to, uint32_t bytes) { StoreSample(value << 16, to, bytes); }
 
 } // namespace
 
@@ -93,14 +82,12 @@ double MeasureAudioLevel(const uint8_t* pcm, uint32_t length, const PcmFormat& f
 }
 
 void RescaleAudio(uint8_t* pcm, uint32_t length, uint32_t bitsPerSample, uint32_t volume) {
-  const int64_t gain = int64_t(volume) * 512 / 100; // 256 changes nothing.
-  const auto scale = [&](int64_t sample, int64_t limit) {
-    return std::clamp((sample * gain + 128) >> 8, -limit, limit - 1);
-  };
-  if (bitsPerSample == 8)
-    for (size_t i = 0; i < length; ++i) pcm[i] = uint8_t(scale(pcm[i] - 128, 128) + 128);
-  else
-    for (size_t i = 0; i + 1 < length; i += 2) WriteFrom16(int16_t(scale(ReadAs16(pcm + i, 2), 32768)), pcm + i, 2);
+  const int64_t gain = int64_t(volume) * 512 / 100, limit = int64_t(1) << (bitsPerSample - 1); // 256 changes nothing.
+  const uint32_t bytes = bitsPerSample / 8, spare = 32 - bitsPerSample;
+  for (uint8_t* at = pcm; at + bytes <= pcm + length; at += bytes) {
+    const int64_t scaled = ((LoadSample(at, bytes) >> spare) * gain + 128) >> 8;
+    StoreSample(int32_t(std::clamp(scaled, -limit, limit - 1) << spare), at, bytes);
+  }
 }
 
 Status RemoveAudioNoise(void* (&sessions)[NoiseSessions], uint8_t* pcm, uint32_t length, const PcmFormat& format) {

@@ -1,64 +1,72 @@
-// A MixerInput is one of the streams that an AudioMixer adds up: what was added and is not mixed yet, in the format of
-// the mix.
+// A MixerInput is one of the streams that an AudioMixer adds up, in the format of the mix.
 //
-// A live one begins, rests, stalls, and has a clock of its own. It is heard with 80 ms in hand. Where it lacks audio it
-// is silent, and then needs the 80 ms again. If it brings as much as was missed, it had stalled, and that is left out.
-// Any other audio that it has in hand was fed ahead, such as a file, and stays whole. This has the limit of LateAudio:
-// where something else interrupts an input that is bringing a long backlog, some of its audio is late or lost.
+// A live input has no times of its own, only those at which its blocks arrive. With these it gets its place as it would
+// if it were recorded alone: it runs on, and a LateAudio tells stalls from silence.
 #pragma once
 
+#include "core/audio/late_audio.h"
 #include "core/audio/pcm.h"
-#include "engine/api/pcm_stretcher.h"
+#include "core/audio/stamp_follower.h"
 
-#include <limits>
-#include <optional>
-#include <utility>
+#include <vector>
 
 namespace orva {
 
 class MixerInput {
  public:
-  static constexpr int64_t Reserve = 80 * TicksPerMillisecond;
-  static constexpr int64_t LeastAhead = TicksPerSecond / 2; // of audio that was fed ahead
+  static constexpr int64_t LongestBlock = TicksPerSecond; // of live audio; what is longer was fed ahead
 
-  explicit MixerInput(const PcmFormat& mixFormat);
+  MixerInput(const PcmFormat& mixFormat, int64_t patience) : format(mixFormat), patience(patience) {}
+  MixerInput(const MixerInput&) = delete;
 
   Status Add(PcmBytes pcm, const PcmFormat& pcmFormat);
-  PcmBytes Held() const { return store.Held(); }
-  size_t TakeAdded() { return std::exchange(added, 0); }
-  bool HasBrought() const { return firstArrival.has_value(); }
-  // These return the audio for a mix of this length, which is valid until the next call. Of a live input it may be
-  // shorter. That mix begins at `time`, and as a rule `interval` lies between two of them.
-  PcmBytes Take(size_t length);
-  PcmBytes TakeLive(size_t length, int64_t time, int64_t interval);
-  void Rest(int64_t time); // the mix goes on without it
+
+  bool IsEmpty() const { return blocks.empty() && !placed.Duration(format); }
+
+  // ---- What was added, and is neither mixed nor placed yet
+  PcmBytes Held() const { return added.Held(); }
+  PcmBytes Take(size_t length);                // the oldest audio, at most so much; valid until the next call
+  size_t NewBytes() const { return newBytes; } // since the latest mix
+  int64_t LatestArrival() const { return blocks.empty() ? 0 : blocks.back().arrival; } // on the media clock
+  void DropOld(); // Of live audio it keeps the latest seconds, but all that was fed ahead.
+  void DropNew();
+  void EndMix() { newBytes = 0; }
+
+  // ---- Live, by its place on the line of the mix
+  void BeginSection() { end = {}; } // its first audio may be a backlog from before
+  // `mix` is the stamp of the mix, and `zero` the time that the media clock's zero would have on its line. So much time
+  // has `passed` since the last mix.
+  void PlaceAdded(const Stamp& mix, int64_t zero, int64_t mixedUntil, int64_t passed);
+  void Flush(int64_t now) { late.Release(now); }
+  int64_t Begin(int64_t none) const { return placed.Duration(format) ? int64_t(placed.Begin()) : none; }
+  int64_t End() const { return int64_t(end.time); }
+  // Returns up to when the mix can go on without losing any of its audio.
+  int64_t EndOfKnown(int64_t now) const {
+    return missing > patience || !(end.IsForOutput() || late.Waits()) ? now : End();
+  }
+  void Take(std::span<uint8_t> piece, int64_t time) { placed.Take(piece, uint64_t(time), format, TicksPerMillisecond); }
 
  private:
-  struct Period { // what the input had left behind each mix
-    int64_t length = 0, least = std::numeric_limits<int64_t>::max(), most = 0;
+  struct Block {
+    int64_t arrival; // on the media clock
+    size_t length;
   };
 
-  void Begin(int64_t due, int64_t time, int64_t interval);
-  PcmBytes End(size_t length, int64_t time);
-  void FollowClock(int64_t duration);
-  bool DropLate(int64_t surplus);
-  void Blend(PcmBytes from, std::span<uint8_t> to) const;
+  void Place(PcmBytes pcm, const Stamp& stamp);
 
-  PcmFormat format;
-  std::vector<uint8_t> silence; // as long as a fade
+  const PcmFormat format;
+  const int64_t patience; // of the mix
   PcmConverter converter;
-  PcmStore store;
-  size_t added = 0, latestBlock = 0;
-  std::optional<int64_t> firstArrival; // on the media clock, as is the next
-  int64_t latestArrival = 0;
+  StampFollower clock;
+  PcmStore added;
+  std::vector<Block> blocks;
+  size_t newBytes = 0; // since the latest mix
 
-  // ---- Live
-  bool isHeard = false, hasNew = false;
-  std::optional<int64_t> silentSince;
-  int64_t missed = 0; // for so long it had brought nothing before, or the mix went on without it
-  Period period;
-  PcmStretcher stretcher;
-  std::vector<uint8_t> end;
+  TimedPcm placed{5 * TicksPerMillisecond};
+  Stamp end; // of that
+  LateAudio late{end, [this](PcmBytes pcm, const Stamp& stamp, int64_t) { Place(pcm, stamp); }};
+  int64_t missing = 0; // for so long it has brought nothing that is placed
+  int64_t mixed = 0;   // until this time, the mix is done
 };
 
 } // namespace orva

@@ -2,7 +2,9 @@
 
 #include "core/api/failure.h"
 #include "core/api/status.h"
+#include "engine/api/aac_core.h"
 #include "engine/codecs/rate_converter.h"
+#include "engine/pcm_sample.h"
 
 #include <algorithm>
 
@@ -12,6 +14,24 @@ bool IsPcmFormat(const PcmFormat& format) {
   constexpr uint32_t MostChannels = 64; // the engine has fewer, but the same samples and rates
   return format.channels >= 1 && format.channels <= MostChannels &&
          PcmFormat{1, format.bitsPerSample, format.sampleRate}.IsValid();
+}
+
+int64_t DurationOfPacket(Bytes packet, uint32_t codec, const PcmFormat& format) {
+  constexpr int64_t TelephoneBytesPerSecond = 8000;
+  switch (codec) {
+    case audio::Pcm:
+      return DurationOf(packet.size(), format);
+    case audio::G711ALaw:
+    case audio::G711ULaw:
+    case audio::G722:
+      return int64_t(packet.size()) * TicksPerSecond / TelephoneBytesPerSecond;
+    case audio::G726:
+      return 2 * int64_t(packet.size()) * TicksPerSecond / TelephoneBytesPerSecond;
+    default:
+      const std::optional<AacCore> core = AacCore::ReadAdts(packet);
+      const uint32_t rate = format.sampleRate;
+      return int64_t(core ? core->FrameSamples(rate) : audio::FrameSamples(codec, rate)) * TicksPerSecond / rate;
+  }
 }
 
 void PcmStore::Append(PcmBytes pcm, const PcmFormat& format) {
@@ -26,26 +46,41 @@ void PcmStore::Append(PcmBytes pcm, const PcmFormat& format) {
   bytes.insert(bytes.end(), pcm.begin(), pcm.end());
 }
 
+void TimedPcm::Fade(std::span<uint8_t> pcm, bool isEnd, const PcmFormat& format) const {
+  const size_t frame = format.FrameBytes(), width = format.SampleBytes(), steps = BytesIn(fade, format) / frame;
+  for (size_t i = 0; i < std::min(steps, pcm.size() / frame); ++i) {
+    uint8_t* const at = isEnd ? pcm.data() + pcm.size() - (i + 1) * frame : pcm.data() + i * frame;
+    for (size_t sample = 0; sample < frame; sample += width)
+      StoreSample(int32_t(int64_t(LoadSample(at + sample, width)) * int64_t(i) / int64_t(steps)), at + sample, width);
+  }
+}
+
 void TimedPcm::Append(PcmBytes pcm, uint64_t time, int64_t jitter, const PcmFormat& format) {
   constexpr int64_t LongestGap = 60 * TicksPerSecond;
   if (store.Held().empty()) begin = std::max(begin, time);
   const int64_t gap = int64_t(time - begin) - Duration(format);
   if (gap < -jitter) pcm = pcm.subspan(std::min(BytesIn(-gap, format), pcm.size()));
-  if (gap > jitter)
+  if (gap > jitter) {
+    Fade(store.Held(), true, format);
     store.Append(std::vector<uint8_t>(BytesIn(std::min(gap, LongestGap), format), SilenceByte(format)), format);
+  }
   store.Append(pcm, format);
+  if (gap > jitter || !isHeard) Fade(store.Held().last(pcm.size()), false, format);
+  isHeard |= !pcm.empty();
 }
 
-void TimedPcm::Take(std::span<uint8_t> block, uint64_t time, const PcmFormat& format) {
-  constexpr int64_t Unnoticed = TicksPerSecond / 20;
+void TimedPcm::Take(std::span<uint8_t> block, uint64_t time, const PcmFormat& format, int64_t jitter) {
   const int64_t lateness = int64_t(time - begin);
-  if (lateness > Unnoticed && lateness + DurationOf(block.size(), format) <= Duration(format))
+  if (lateness > jitter && lateness + DurationOf(block.size(), format) <= Duration(format))
     DropFirst(BytesIn(lateness, format), format);
   std::ranges::fill(block, SilenceByte(format));
   const int64_t early = store.Held().empty() ? 0 : int64_t(begin - time);
   if (early > 0)
     block = block.subspan(std::min(BytesIn(std::min(early, DurationOf(block.size(), format)), format), block.size()));
   const PcmBytes held = store.Held().first(std::min(block.size(), store.Held().size()));
+  const bool goesOn = DurationOf(store.Held().size() - held.size(), format) > fade;
+  if (isHeard && !goesOn) Fade(store.Held(), true, format);
+  isHeard &= goesOn;
   std::ranges::copy(held, block.begin());
   DropFirst(held.size(), format);
 }

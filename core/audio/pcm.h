@@ -18,7 +18,7 @@ bool IsPcmFormat(const PcmFormat& format);
 
 inline uint32_t BytesPerSecond(const PcmFormat& format) { return format.FrameBytes() * format.sampleRate; }
 inline int64_t DurationOf(size_t bytes, const PcmFormat& format) {
-  return int64_t(bytes) * TicksPerSecond / BytesPerSecond(format);
+  return (int64_t(bytes) * TicksPerSecond + BytesPerSecond(format) / 2) / BytesPerSecond(format);
 }
 // The result is rounded to whole frames. A frame is one sample of every channel.
 inline size_t BytesIn(int64_t duration, const PcmFormat& format) {
@@ -30,6 +30,9 @@ inline uint32_t WholeFrames(uint32_t bytes, const PcmFormat& format) {
 }
 inline uint8_t SilenceByte(const PcmFormat& format) { return format.bitsPerSample == 8 ? 0x80 : 0; }
 
+// Returns how long a packet of this codec plays. PCM counts as one.
+int64_t DurationOfPacket(Bytes packet, uint32_t codec, const PcmFormat& format);
+
 // A PcmStore is a queue of PCM. A host may queue a whole piece of music ahead, so the oldest audio is dropped only
 // beyond 256 MB.
 class PcmStore {
@@ -38,9 +41,7 @@ class PcmStore {
   PcmBytes Held() const { return PcmBytes(bytes).subspan(first); }
   std::span<uint8_t> Held() { return std::span(bytes).subspan(first); }
   void DropFirst(size_t length) { first += length; }
-  void PutSilenceFirst(size_t length, const PcmFormat& format) {
-    bytes.insert(bytes.begin() + ptrdiff_t(first), length, SilenceByte(format));
-  }
+  void DropLast(size_t length) { bytes.resize(bytes.size() - length); }
 
  private:
   std::vector<uint8_t> bytes;
@@ -51,16 +52,24 @@ class PcmStore {
 // played at once, until audio for the current time has come, too.
 class TimedPcm {
  public:
+  // Where audio begins and ends, it is faded for so long.
+  explicit TimedPcm(int64_t fade = 0) : fade(fade) {}
+
   // If the time differs by more than `jitter` from the end of the queue, there is a gap, or an overlap with what is
   // there already.
   void Append(PcmBytes pcm, uint64_t time, int64_t jitter, const PcmFormat& format);
-  void Take(std::span<uint8_t> block, uint64_t time, const PcmFormat& format);
+  void Take(std::span<uint8_t> block, uint64_t time, const PcmFormat& format, int64_t jitter = TicksPerSecond / 20);
   int64_t Duration(const PcmFormat& format) const { return DurationOf(store.Held().size(), format); }
+  uint64_t Begin() const { return begin; }
+  uint64_t End(const PcmFormat& format) const { return begin + uint64_t(Duration(format)); }
 
  private:
+  void Fade(std::span<uint8_t> pcm, bool isEnd, const PcmFormat& format) const; // the edge, so that there is no click
   void DropFirst(size_t length, const PcmFormat& format);
 
+  const int64_t fade;
   PcmStore store;
+  bool isHeard = false; // and goes on
   uint64_t begin = 0;
   uint64_t remainder = 0; // of a tick behind `begin`, times the bytes per second: over days, it adds up
 };

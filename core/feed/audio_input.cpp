@@ -1,7 +1,6 @@
 #include "core/feed/audio_input.h"
 
 #include "core/api/host_callback.h"
-#include "core/audio/packet_duration.h"
 #include "core/runtime/log.h"
 #include "engine/bitstream.h"
 
@@ -15,6 +14,10 @@ constexpr uint32_t TimerBlockBytes = 4096;
 constexpr size_t BacklogSeconds = 2;
 
 } // namespace
+
+AudioInput::Track::Track(uint32_t number, const FeedSettings& settings, const FeedParts& parts)
+    : mixer(settings.audio.format, !settings.isLive && !settings.flags.Previews() && !settings.flags.HasAudioTimer()),
+      encoding(number, settings, parts) {}
 
 AudioInput::AudioInput(const FeedSettings& settings, const FeedParts& parts, PreviewOutput& preview,
                        const VideoTrack& videoTrack)
@@ -45,6 +48,8 @@ bool AudioInput::Start() {
 void AudioInput::Stop() {
   timer.Stop();
   gate.Close();
+  for (Track& track : tracks) track.mixer.PlaceHeld();
+  MixRest();
   worker.Stop();
   EmptyQueue();
   while (const std::optional<Stamp> stamp = timer.StampRest()) DeliverTick(*stamp);
@@ -100,17 +105,27 @@ Status AudioInput::Mix(uint32_t track, bool keepInSync, double time) {
   if (track >= tracks.size()) return status::Success;
   const Status result = gate.Pass([&] {
     AudioMixer& mixer = tracks[track].mixer;
-    const std::optional<int64_t> added = mixer.TakeAddedDuration();
-    if (!added || parts.stamper.IsPaused()) return status::Success;
+    const std::optional<int64_t> added = mixer.AddedDuration();
+    const auto take = [&](PcmBytes pcm, const Stamp& stamp) { (void)Take(track, pcm, stamp); };
+    if (parts.stamper.IsPaused()) return mixer.PlaceHeld(), mixer.MixRest(take), status::Success;
+    if (!added) return status::Success;
     const std::optional<Stamp> stamp = parts.stamper.StampAudio(track, time, *added);
-    if (!stamp) return (void)mixer.Mix(), status::Success; // it is late, and belongs into a pause
-    const bool isLive = keepInSync && stamp->IsForOutput();
-    const PcmBytes pcm = isLive ? mixer.MixInSync(int64_t(stamp->time)) : mixer.Mix();
-    if (pcm.empty()) return Accepted();
-    return Take(track, pcm, stamp->time ? stamp->Later(-mixer.Lead()) : *stamp);
+    if (!stamp) return mixer.DropAdded(), status::Success; // it is late, and belongs into a pause
+    if (keepInSync && stamp->IsForOutput()) return mixer.MixInSync(*stamp, take), Accepted();
+    if (keepInSync && !flags.Previews() && !flags.HasAudioTimer())
+      return mixer.AwaitFirstFrame(take), hasAwaitedVideo = true, Accepted();
+    mixer.MixRest(take);
+    const PcmBytes pcm = mixer.Mix();
+    return pcm.empty() ? Accepted() : Take(track, pcm, stamp->time ? stamp->Later(-mixer.Lead()) : *stamp);
   });
   HoldBackFeeder();
   return result;
+}
+
+// What the mixers hold goes on, since the recording ends, or no more comes.
+void AudioInput::MixRest() {
+  for (uint32_t track = 0; track < tracks.size(); ++track)
+    tracks[track].mixer.MixRest([&](PcmBytes pcm, const Stamp& stamp) { (void)Take(track, pcm, stamp); });
 }
 
 Status AudioInput::Take(uint32_t track, PcmBytes pcm, const Stamp& stamp) {
@@ -178,16 +193,17 @@ bool AudioInput::AwaitsFirstFrame() const {
 void AudioInput::AudioWorkerThread() {
   if (AwaitsFirstFrame() && !queue.HasBacklog()) return;
   EmptyQueue();
-  if (const uint64_t next = endedBefore.exchange(0))
-    for (Track& track : tracks) track.encoding.Flush(next);
+  if (hasEnded.exchange(false))
+    for (Track& track : tracks) track.encoding.Flush();
 }
 
 // Where the count of samples gives the times, nothing may be added.
 void AudioInput::FollowVideo(const Stamp& latest) {
   if (!endedAudio.TakeEndBefore(latest)) return;
-  if (!flags.HasAny(ORVA_RECORD_AUDIO_TIMER | ORVA_RECORD_AUDIO_IDEAL_TIME)) endedBefore = latest.time;
+  if (!flags.HasAny(ORVA_RECORD_AUDIO_TIMER | ORVA_RECORD_AUDIO_IDEAL_TIME)) hasEnded = true;
   (void)gate.Pass([&] {
-    for (Track& track : tracks) track.encoding.FlushPackets(latest.time);
+    MixRest();
+    for (Track& track : tracks) track.encoding.FlushPackets();
     if (flags.OnFeedingThread())
       AudioWorkerThread();
     else

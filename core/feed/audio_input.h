@@ -46,8 +46,7 @@ class AudioInput {
 
  private:
   struct Track {
-    Track(uint32_t number, const FeedSettings& settings, const FeedParts& parts)
-        : mixer(settings.audio.format), encoding(number, settings, parts) {}
+    Track(uint32_t number, const FeedSettings& settings, const FeedParts& parts);
     AudioMixer mixer;                    // under the gate
     WaitingAudio earlyPcm, earlyPackets; // a feeder brings packets, and another thread may bring PCM
     TimedPcm forTimer;                   // under timerLock
@@ -59,6 +58,7 @@ class AudioInput {
   Status Accepted() const { return parts.sink.LastStatus(Medium::Audio); }
   Status StatusOfMissingTrack(uint32_t track);
   Status Take(uint32_t track, PcmBytes pcm, const Stamp& stamp);
+  void MixRest();
   void HoldBackFeeder();
   bool AwaitsFirstFrame() const;
   void EmptyQueue();
@@ -83,10 +83,10 @@ class AudioInput {
   std::atomic<bool> hasLoggedMissingFormat = false;
   std::atomic<uint64_t> droppedBlocks = 0; // by feeders that may not wait
   EndedAudio endedAudio;
-  std::atomic<uint64_t> endedBefore = 0; // The encoders must give out the audio that has; 0: they may hold it.
+  std::atomic<bool> hasEnded = false; // The encoders must give out what they hold.
   std::atomic<bool> hasAwaitedVideo = false;
 
-  FeedGate gate; // guards the converter, the mixers and the flag
+  FeedGate gate{parts.observer.Calls()}; // guards the converter, the mixers and the flag
   PcmConverter converter;
   bool hasLoggedAac = false;
 

@@ -1,7 +1,6 @@
 #include "core/feed/audio_track.h"
 
 #include "core/api/failure.h"
-#include "core/audio/packet_duration.h"
 #include "core/audio/waiting_audio.h"
 
 #include <utility>
@@ -38,7 +37,7 @@ bool AudioTrack::OpenEncoder() {
 }
 
 void AudioTrack::Close() {
-  FlushPackets(INT64_MAX);
+  FlushPackets();
   encoding.Drain();
   if (encoder.HasAudio()) encoder.Destroy(true);
 }
@@ -53,7 +52,7 @@ void AudioTrack::EncodeAudio(PcmBytes pcm, Stamp stamp) {
   // Without an encoder PCM passes as it is, which only a PCM track can take.
   if (!encoder.HasAudio() && properties.encoderFormat != audio::Pcm) {
     if (!std::exchange(hasLoggedMissingEncoder, true))
-      WriteLog("CH%02d: PCM is dropped, because the start had no flag to encode it", parts.logNumber);
+      WriteLog("CH%02d: PCM is not encoded, because the start had no flag for that", parts.logNumber);
     return OnAudioFailure();
   }
   encoding.Encode(pcm, stamp);

@@ -17,10 +17,10 @@ class AudioTrack final : private EncodedAudioSink {
 
   Stamp RemoveNoise(std::span<uint8_t> pcm, const Stamp& stamp); // returns the stamp of the cleaned audio
   void EncodeAudio(PcmBytes pcm, Stamp stamp);
-  void Flush(uint64_t next) { encoding.Flush(next); }
+  void Flush() { encoding.Flush(); }
   // These are for the packets of a feeder, in its order. After a gap they wait, as PCM does (see LateAudio).
   void JoinPacket(Bytes packet, const Stamp& stamp, const PacketInfo& info);
-  void FlushPackets(uint64_t time) { latePackets.Flush(time); } // which end before this time
+  void FlushPackets() { latePackets.Flush(); }
   void Offer(const Packet& packet, const PacketInfo& info);
 
  private:

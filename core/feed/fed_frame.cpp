@@ -63,7 +63,8 @@ bool CheckFedEye(const FedFrame& fed, StereoLayout layout, Eye eye, CheckedFrame
     return false;
   if (layout == StereoLayout::AlternateRows && ChromaRows(fed.colorSpace) > 1)
     return Reject("in color space %08X alternate rows share their chroma, so they can't be two eyes", fed.colorSpace);
-  source->planes = EyeOf(source->planes, layout, eye);
+  source->planes = source->isUpsideDown ? UpsideDown(EyeOf(UpsideDown(source->planes), layout, eye))
+                                        : EyeOf(source->planes, layout, eye);
   source->isWhole = false;
   Rect crop = fed.crop;
   if (!crop.width) crop.width = source->planes.width - crop.x;

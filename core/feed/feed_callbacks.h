@@ -39,7 +39,7 @@ class FeedCallbacks : public HostCaller<Prefix...>, public FeedObserver {
   bool OnTick(Medium medium, double time, double arrivalTime) override {
     return Call(medium == Medium::Video ? videoTimer : audioTimer, time, arrivalTime);
   }
-  bool IsObservingOnThisThread() const override { return this->IsCallingOnThisThread(); }
+  const HostCalls& Calls() const override { return *this; }
 
   // The host is told of the end of a stream by a call with time 0 and a null buffer.
   void AnnounceEndOfPackets() {

@@ -1,7 +1,5 @@
 #include "core/feed/feed_gate.h"
 
-#include "core/api/host_callback.h"
-
 namespace orva {
 
 std::optional<Status> FeedGate::Enter() {

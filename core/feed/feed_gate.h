@@ -2,6 +2,7 @@
 #pragma once
 
 #include "core/api/failure.h"
+#include "core/api/host_callback.h"
 
 #include <condition_variable>
 #include <mutex>
@@ -12,6 +13,8 @@ namespace orva {
 
 class FeedGate {
  public:
+  explicit FeedGate(const HostCalls& owner) : owner(owner) {}
+
   // Returns the status of `feed`; after Close the input is dropped with success. Host callbacks run inside gates and
   // may feed again: a thread that would wait for itself gets status::WrongState. So does one that has waited for
   // seconds, since two callbacks may wait for each other.
@@ -29,10 +32,13 @@ class FeedGate {
   struct Visit {
     ~Visit() { gate.Leave(); }
     FeedGate& gate;
+    const CallbackScope scope{&gate.owner}; // a signal handler of the host's may stop the owner here, or exit
   };
 
   std::optional<Status> Enter(); // empty: this thread is inside
   void Leave();
+
+  const HostCalls& owner;
 
   std::mutex lock; // guards what follows, and is held only to enter and to leave
   std::condition_variable changed;

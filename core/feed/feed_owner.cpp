@@ -104,7 +104,7 @@ Status FeedOwner::SetAudioCompressionBuffer(uint32_t track, Bytes packet, const 
 Status FeedOwner::Snapshot(SnapshotKind kind, SnapshotJob job) {
   job.kind = kind;
   job.examination = Examination();
-  if (Observer().IsObservingOnThisThread()) job.waitMilliseconds = 0; // this may be the thread that serves it
+  if (Observer().Calls().IsCallingOnThisThread()) job.waitMilliseconds = 0; // this may be the thread that serves it
   return CurrentFeed() ? snapshots.Order(job)
                        : Fail(status::NotUsable, "a snapshot needs a recorder or session that is started");
 }

@@ -2,6 +2,7 @@
 // how input is stamped (Stamper), and who watches (FeedObserver). All of them are thread-safe and outlive the feed.
 #pragma once
 
+#include "core/api/host_callback.h"
 #include "core/overlay/alpha_blender.h"
 #include "core/packet_sink.h"
 #include "core/stamp.h"
@@ -52,7 +53,7 @@ class FeedObserver {
   virtual bool OnFrame(Tap tap, double time, Bytes frame) = 0;
   virtual bool OnPcm(Tap tap, uint32_t track, double time, Bytes pcm) = 0;
   virtual bool OnTick(Medium medium, double time, double arrivalTime) = 0;
-  virtual bool IsObservingOnThisThread() const = 0;
+  virtual const HostCalls& Calls() const = 0;
 };
 
 struct FeedParts {

@@ -141,7 +141,9 @@ HostTimeline::Reading HostTimeline::Read(double hostTime) {
 std::optional<Stamp> HostTimeline::Place(uint32_t stream, double hostTime, int64_t duration, bool canBegin) {
   const Reading reading = Read(hostTime);
   const std::lock_guard guard(lock);
-  if (const PauseSpan* const pause = FindPauseAfter(stream, reading, duration))
+  if (reading.isHostClock) ForgetPausesOfOldClock(stream, reading.time);
+  if (const PauseSpan* const pause =
+          reading.isHostClock && stream < MaxTracks ? FindPauseAfter(stream, reading.time, duration) : nullptr)
     return PlaceBefore(*pause, stream, reading, duration);
   if (pauseStart) return std::nullopt;
   clocks[stream].isUsed |= reading.isHostClock;
@@ -173,19 +175,21 @@ std::optional<Stamp> HostTimeline::Place(uint32_t stream, double hostTime, int64
   return stamp;
 }
 
-// Returns the first pause that has not ended at the time of this audio. Null: there is none, or the audio has a clock
-// of its own. Late audio goes on where it was; if its times go back instead, the host's clock was set in the pause.
-const HostTimeline::PauseSpan* HostTimeline::FindPauseAfter(uint32_t stream, const Reading& reading, int64_t duration) {
-  if (pauses.empty() || !reading.isHostClock) return nullptr;
+// Late audio goes on where it was. If its times go back instead, the host's clock was set in the pause.
+void HostTimeline::ForgetPausesOfOldClock(uint32_t stream, int64_t time) {
   constexpr int64_t MostStepBack = TicksPerSecond / 100, MostReordered = TicksPerSecond; // of packets with B-frames
-  const bool isAudio = stream < MaxTracks;
-  const int64_t earliest = !isAudio           ? clocks[stream].stamp - MostReordered
-                           : line.Has(stream) ? clocks[stream].stamp - MostStepBack
-                                              : pauses.front().sectionStamp - TicksPerSecond;
-  if (reading.time < earliest) pauses.clear();
-  if (!isAudio) return nullptr;
+  if (pauses.empty()) return;
+  const int64_t earliest = stream >= MaxTracks ? clocks[stream].stamp - MostReordered
+                           : line.Has(stream)  ? clocks[stream].stamp - MostStepBack
+                                               : pauses.front().sectionStamp - TicksPerSecond;
+  if (time < earliest) pauses.clear();
+}
+
+// Returns the first pause that has not ended at the time of this audio. Null: there is none, or the audio has a clock
+// of its own.
+const HostTimeline::PauseSpan* HostTimeline::FindPauseAfter(uint32_t stream, int64_t time, int64_t duration) const {
   const auto pause = std::ranges::find_if(pauses, [&](const PauseSpan& one) {
-    return one.end == NoEnd ? reading.time < one.begin - Rounding : reading.time + duration <= one.end + Rounding;
+    return one.end == NoEnd ? time < one.begin - Rounding : time + duration <= one.end + Rounding;
   });
   return pause != pauses.end() && (!line.Has(stream) || clocks[stream].isVideos) ? &*pause : nullptr;
 }

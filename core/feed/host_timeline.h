@@ -67,7 +67,8 @@ class HostTimeline : public Stamper {
   static constexpr int64_t NoEnd = std::numeric_limits<int64_t>::max();
 
   std::optional<Stamp> Place(uint32_t stream, double hostTime, int64_t duration, bool canBegin);
-  const PauseSpan* FindPauseAfter(uint32_t stream, const Reading& reading, int64_t duration);
+  void ForgetPausesOfOldClock(uint32_t stream, int64_t time);
+  const PauseSpan* FindPauseAfter(uint32_t stream, int64_t time, int64_t duration) const;
   std::optional<Stamp> PlaceBefore(const PauseSpan& pause, uint32_t stream, const Reading& reading, int64_t duration);
   void BeginSection(const Reading& reading);
   int64_t ToOutputTime(const Reading& reading);

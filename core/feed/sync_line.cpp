@@ -19,7 +19,13 @@ int64_t SyncLine::Place(const Input& input) {
   if (input.stream == leader && its.section != input.section) usualLead = 0; // which was that before a pause
   const bool isFirst = its.section != input.section; // which may overlap with what came before a pause
   const int64_t shift = input.isStamped ? ChooseShift(input) : its.shift;
-  if (shift != its.shift) its.shiftBefore = std::exchange(its.shift, shift);
+  if (shift != its.shift) {
+    // Behind an outage it may take a step of the clock too early, which it shows itself later.
+    its.leap = std::max<int64_t>(std::min(input.time + shift - its.end, shift - its.shift), 0);
+    its.shiftBefore = std::exchange(its.shift, shift);
+  }
+  const bool runsOn = std::abs(input.time + shift - its.ranTo - (input.arrival - its.ranAt)) <= MostJitter;
+  if (isFirst) its.leap = runsOn ? std::optional<int64_t>(0) : std::nullopt;
   its.arrival = input.arrival;
   its.section = input.section;
   // After each loss of signal, devices count from 0.0 again. That stamp means "now", and the next one goes on from
@@ -46,28 +52,40 @@ int64_t SyncLine::ChooseShift(const Input& input) {
   }
   if (stream == Data) return newestShift;
 
-  const int64_t outage = now - its.arrival; // a short one is only a busy machine
-  const int64_t expected = outage < TicksPerSecond ? its.end : std::max(its.end, its.latest + outage);
+  const int64_t outage = now - its.arrival, present = std::max(its.end, its.latest + outage);
+  const int64_t expected = outage < TicksPerSecond ? its.end : present; // a short one is only a busy machine
   // Behind a stall, it goes on where it has ended.
   const auto missedBy = [&](int64_t shift) {
-    return std::min(std::abs(time + shift - expected), std::abs(time + shift - its.end));
+    return std::min(std::abs(time + shift - present), std::abs(time + shift - its.end));
   };
-  if (missedBy(newestShift) + MostJitter < missedBy(its.shift)) return newestShift; // another stream has shown the step
+  const int64_t miss = missedBy(its.shift);
+  // Behind wrong stamps, it goes on where it last ran on. Of a backlog, two blocks come at once.
+  const auto returnsBy = [&](int64_t shift) {
+    const int64_t step = time + shift - its.ranTo, blocks = 2 * (its.end - its.latest);
+    return miss > MostJitter && step >= 0 && step <= std::max(now - its.ranAt, blocks) + MostJitter;
+  };
+  if (missedBy(newestShift) + MostJitter < miss) return newestShift; // another stream has shown the step
+  for (const int64_t shift : {its.shiftBefore, its.shift})
+    if (returnsBy(shift)) return its.leap = 0, newestShift = shift;
   const int64_t place = time + its.shift, gap = place - its.end;
-  const bool isAhead = place > reached + MostJitter; // else the gap may be an outage
-  // A few wrong stamps have ended.
-  if ((isAhead || place < its.latest - MostJitter) && missedBy(its.shiftBefore) < MostJitter)
-    return newestShift = its.shiftBefore;
+  if (std::abs(gap) <= MostJitter) its.ranTo = place, its.ranAt = now;
+  const bool leaps = gap > outage + MostJitter / 2; // else the gap may be an outage
   if (place > reached + longestLeap) {
     LogJump(place - expected);
     return newestShift = expected - time;
   }
 
-  // A step back that only makes up for the latest leap is left as it is.
+  // A step back that only makes up for the latest leap is left as it is, since these stamps were wrong, and so may the
+  // first one of the sound have been. But the clock was ahead where both picture and sound have leapt.
   const bool stepsBack = place < its.latest - LeastStepBack(stream, canBegin);
-  if (stepsBack && std::abs(gap + its.leap) > MostJitter) return newestShift = expected - time;
-  if (stepsBack) its.leap = 0;
-  if (isAhead) its.leap = gap;
+  const auto isClocks = [&](const Stream& one) {
+    return (&one == &streams[Video]) != (stream == Video) && std::abs(one.leap.value_or(0) - *its.leap) < MostJitter;
+  };
+  const bool makesUp = its.leap ? std::abs(gap + *its.leap) <= MostJitter && std::ranges::none_of(streams, isClocks)
+                                : stream != Video && now - place < SameClock;
+  if (stepsBack && !makesUp) return newestShift = expected - time;
+  if (stepsBack || !its.leap) its.leap = 0;
+  if (leaps) its.leap = gap;
   return its.shift;
 }
 

@@ -42,8 +42,9 @@ class SyncLine {
     bool hasBegun = false;
     uint32_t section = 0;               // of the latest input
     int64_t arrival = 0;                // of that
+    int64_t ranTo = 0, ranAt = 0;       // time and arrival of the latest input that has run on
     int64_t shift = 0, shiftBefore = 0; // now, and before the latest change
-    int64_t leap = 0;                   // by which its stamps have last run ahead
+    std::optional<int64_t> leap;        // by which its stamps have last run ahead; empty behind the first one
     int64_t behind = 0;                 // for so long it has been a little earlier than expected
     int64_t latest = 0, end = 0;
   };

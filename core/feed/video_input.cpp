@@ -175,20 +175,38 @@ void VideoInput::HandOn(FrameQueue::Slot& slot) {
   worker.Wake();
 }
 
+// Many encoders give their parameter sets in a packet of its own. That is no frame, and players need it with the next.
+bool VideoInput::KeepForNextFrame(Bytes packet) {
+  constexpr size_t MostBytes = 4096; // Packets of another codec may look so, too.
+  if (codec != color::H264 && codec != color::H265) return false;
+  std::vector<uint8_t> found;
+  if (!FindParameterSets(codec, packet, found) || HasFirstSlice(codec, packet)) return false;
+  if (parameterSets.size() + found.size() > MostBytes) return false;
+  Append(parameterSets, found);
+  return true;
+}
+
 // Packets of another codec, or in the form that MP4 files have inside, give a file or a stream that nothing can play.
 void VideoInput::CheckFirstKeyFrame(Bytes packet) {
-  std::vector<uint8_t> parameterSets;
-  if (FindColorSpace(codec) || (FindParameterSets(codec, packet, parameterSets) && AreComplete(codec, parameterSets)))
-    return;
+  if (FindColorSpace(codec) || HasParameterSets(codec, packet)) return;
   const std::string name(reinterpret_cast<const char*>(&codec), sizeof codec);
   WriteLog(
       "CH%02d: the video can't be played, because its first key frame is not a whole one of %s: that has its "
       "parameter sets in front and, in H.264 and H.265, start codes",
       parts.logNumber, name);
+  parts.sink.OnEncoderFailure(Medium::Video);
 }
 
 Status VideoInput::FeedCompressed(Bytes packet, bool isKeyFrame, PacketInfo info) {
   return gate.Pass([&] {
+    if (!isKeyFrame && KeepForNextFrame(packet)) return Accepted();
+    std::vector<uint8_t> whole;
+    if (!parameterSets.empty()) {
+      whole.resize(parameterSets.size() + packet.size());
+      std::ranges::copy(packet, std::ranges::copy(parameterSets, whole.begin()).out);
+      parameterSets.clear();
+      packet = whole;
+    }
     const std::optional<Stamp> stamp = parts.stamper.StampVideo(info.hostTime, isKeyFrame);
     if (!stamp) return status::Success;
     info.hostTime = stamp->hostTime;

@@ -51,6 +51,7 @@ class VideoInput {
   Status KeepEye(Eye eye, const CheckedFrame& source, double time);
   bool Prepare(const CheckedFrame& source, double time, FrameBuffer& buffer, PackedFrame* frame);
   void HandOn(FrameQueue::Slot& slot);
+  bool KeepForNextFrame(Bytes packet);
   void CheckFirstKeyFrame(Bytes packet);
   void LogDroppedInput() const;
   void Deliver(const StampedFrame& frame);
@@ -67,7 +68,7 @@ class VideoInput {
   VideoTrack& track;
   VideoPreview& preview;
 
-  FeedGate gate; // guards the members up to the queue
+  FeedGate gate{parts.observer.Calls()}; // guards the members up to the queue
   FrameFitter fitter;
   std::array<FrameBuffer, 2> eyeBuffers;
   std::array<PackedFrame, 2> eyes; // the latest of a stereo feed
@@ -75,6 +76,7 @@ class VideoInput {
   double latestPacketTime = 0;
   int stepsBack = 0; // of the packets' times
   bool hasKeyFrame = false;
+  std::vector<uint8_t> parameterSets; // that came in packets of their own, for the next frame
 
   FrameQueue frameQueue;
   Worker worker;

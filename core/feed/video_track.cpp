@@ -111,7 +111,7 @@ Status VideoTrack::ChangeRate(const EncoderSettings& settings) {
 void VideoTrack::LogMissingEncoder() {
   if (!std::exchange(hasLoggedMissingEncoder, true))
     WriteLog(
-        "CH%02d: raw frames are dropped, because the start had no flag to encode them (ORVA_RECORD_ENCODE, of a "
+        "CH%02d: raw frames are not encoded, because the start had no flag for that (ORVA_RECORD_ENCODE, of a "
         "session ORVA_BROADCAST_FLAG_ENCODE)",
         parts.logNumber);
 }

@@ -133,8 +133,8 @@ Status CAVAlphaBlender::SetBuffer(uint32_t object, const OverlayBuffer& buffer, 
   if (ShowsNothing(buffer)) return Hide(object);
   AV_OSD_OBJECT_INFO& slot = objects->SlotOf(object);
   const std::lock_guard lock(slot.fillMutex);
-  if (!slot.bufferRenderer) slot.bufferRenderer.emplace();
-  slot.bufferRenderer->Render(buffer, &slot.spareLayer);
+  if (!slot.bufferPainter) slot.bufferPainter.emplace();
+  slot.bufferPainter->Render(buffer, &slot.spareLayer);
   objects->Show(object, slot.spareLayer, buffer.target.x, buffer.target.y, showing);
   slot.text.reset();
   if (slot.spareLayer.frames.size() > 1) slot.spareLayer = {}; // This frees the animation that the buffer replaces.

@@ -121,7 +121,7 @@ Status CheckBuffer(const OverlayBuffer& buffer) {
                    status::InvalidArgument);
 }
 
-void BufferRenderer::Render(const OverlayBuffer& buffer, Layer* layer) {
+void BufferPainter::Render(const OverlayBuffer& buffer, Layer* layer) {
   const int width = TargetWidth(buffer), height = int(TargetHeight(buffer));
   const int frame = int(FrameWidth(buffer));
   const uint8_t alpha = AsAlpha(buffer.alpha);
@@ -155,7 +155,7 @@ void BufferRenderer::Render(const OverlayBuffer& buffer, Layer* layer) {
   layer->canBeMadeAgain = false;
 }
 
-void BufferRenderer::Transfer(const OverlayBuffer& buffer, const Image& image) {
+void BufferPainter::Transfer(const OverlayBuffer& buffer, const Image& image) {
   const Rect wanted = CropOf(buffer);
   const SignedRect crop{int(wanted.x), int(wanted.y), int(wanted.width), int(wanted.height)};
   const Plane first = FirstPlane(buffer.source);
@@ -169,7 +169,7 @@ void BufferRenderer::Transfer(const OverlayBuffer& buffer, const Image& image) {
 
 // While it is scaled, the colors are multiplied by their alpha: those of transparent pixels mean nothing, and would
 // make a dark seam.
-void BufferRenderer::TransferRgb(const Plane& frame, uint32_t colorSpace, const SignedRect& crop, const Image& image) {
+void BufferPainter::TransferRgb(const Plane& frame, uint32_t colorSpace, const SignedRect& crop, const Image& image) {
   const int bytesPerPixel = int(FindColorSpace(colorSpace)->bytesPerPixel);
   const bool isBlueFirst = colorSpace == color::Bgr24 || colorSpace == color::Bgra32, hasAlpha = bytesPerPixel == 4;
   const PackedPixels pixels{frame.Row(crop.y) + crop.x * bytesPerPixel, frame.stride, bytesPerPixel, isBlueFirst};
@@ -188,7 +188,7 @@ void BufferRenderer::TransferRgb(const Plane& frame, uint32_t colorSpace, const 
 
 // `luma` is the part of the pixels under the chroma that is shown. What grows is brought to the size of the luma first,
 // so that both are scaled alike, or colors would run over the edges.
-void BufferRenderer::TransferHalfChroma(const Plane& chroma, const SignedRect& luma, const Plane& to) {
+void BufferPainter::TransferHalfChroma(const Plane& chroma, const SignedRect& luma, const Plane& to) {
   const int width = 2 * chroma.width, height = luma.height > chroma.height ? 2 * chroma.height : chroma.height;
   const bool isEnlarged = to.width >= luma.width && to.height >= luma.height;
   if (!isEnlarged || (to.width == width && to.height == height)) return CopyOrScale(chroma, to, chromaScaler);
@@ -199,8 +199,7 @@ void BufferRenderer::TransferHalfChroma(const Plane& chroma, const SignedRect& l
       scaler);
 }
 
-void BufferRenderer::TransferPlanar(const Plane& luma, uint32_t colorSpace, const SignedRect& crop,
-                                    const Image& image) {
+void BufferPainter::TransferPlanar(const Plane& luma, uint32_t colorSpace, const SignedRect& crop, const Image& image) {
   const int shift = colorSpace == color::Yv24 ? 0 : 1;
   const size_t lumaBytes = size_t(luma.stride) * luma.height;
   Plane cr{luma.pixels + lumaBytes, luma.stride >> shift, luma.width >> shift, luma.height >> shift};
@@ -219,7 +218,7 @@ void BufferRenderer::TransferPlanar(const Plane& luma, uint32_t colorSpace, cons
 }
 
 // Pairs of pixels are split as a whole, also where the crop begins or ends inside one.
-void BufferRenderer::TransferYuy2(const Plane& frame, const SignedRect& crop, const Image& image) {
+void BufferPainter::TransferYuy2(const Plane& frame, const SignedRect& crop, const Image& image) {
   const int firstPair = crop.x / 2;
   const int pairs = (crop.x + crop.width + 1) / 2 - firstPair;
   const Plane work = workMemory.Reserve(4 * pairs, crop.height);

@@ -15,8 +15,8 @@ bool IsKeyed(const OverlayBuffer& buffer);    // Buffers with an alpha of their 
 int TargetWidth(const OverlayBuffer& buffer); // The buffer must have passed the check.
 
 // Hosts set a buffer for every frame of a video, so all memory is kept for the next one. Only one thread may use a
-// renderer at a time.
-class BufferRenderer {
+// painter at a time.
+class BufferPainter {
  public:
   // The buffer must have passed the check and show something. A keyed one becomes a YCbCr image.
   void Render(const OverlayBuffer& buffer, Layer* layer);

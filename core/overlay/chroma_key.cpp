@@ -18,12 +18,12 @@ namespace {
 struct PooledKeyer {
   std::mutex mutex; // It guards all members.
   // The index is the KeyKind, so that a host that changes between keys keeps the tables of each.
-  BufferRenderer renderers[3];
+  BufferPainter painters[3];
   Layer layer;
   PreparedImage prepared;
 
   const Image& Render(const OverlayBuffer& buffer) {
-    renderers[int(KindOfKey(buffer.key.color))].Render(buffer, &layer);
+    painters[int(KindOfKey(buffer.key.color))].Render(buffer, &layer);
     return layer.frames[0];
   }
 };

@@ -44,10 +44,8 @@ class FrameCollector {
 
   // A file that fails keeps its place with a frame that has no pixels.
   Result AddFile(const std::string& fileName, size_t frameCount) {
-    const std::optional<images::Format> format = images::FormatOfName(fileName);
     images::Bitmap bitmap;
-    const Result result =
-        format ? images::Load(fileName, *format, &bitmap, images::Orientation::Upright) : Result::Unreadable;
+    const Result result = images::IsStillName(fileName) ? images::Load(fileName, &bitmap) : Result::Unreadable;
     if (result == Result::Loaded) return Add(bitmap, frameCount);
     layer.frames.emplace_back();
     return result;
@@ -130,7 +128,7 @@ Result LoadGif(const ImageRequest& request, Layer* layer) {
 bool IsKnownImageFile(const std::string& fileName) { return !images::ExtensionOf(fileName).empty(); }
 
 LoadedImages LoadImages(const ImageRequest& request) {
-  const bool isSingle = images::FormatOfName(request.fileName).has_value();
+  const bool isSingle = images::IsStillName(request.fileName);
   const bool isSequence = images::ExtensionOf(request.fileName) == ".INI";
   Layer layer;
   std::string failedFile = request.fileName; // of a sequence: the image that has failed

@@ -155,7 +155,7 @@ void ObjectTable::End(AV_OSD_OBJECT_INFO& slot) {
   // A fill that is going on needs its memory, and must not hold up the frame.
   if (const std::unique_lock lock(slot.fillMutex, std::try_to_lock); lock) {
     slot.spareLayer = {};
-    slot.bufferRenderer.reset();
+    slot.bufferPainter.reset();
   }
 }
 

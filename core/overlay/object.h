@@ -76,7 +76,7 @@ struct AV_OSD_OBJECT_INFO {
   // It is held for a whole fill, and taken before the table's mutex. It guards the next three members.
   std::mutex fillMutex;
   std::optional<TextDesign> text; // the text that the layer shows, if it is one
-  std::optional<BufferRenderer> bufferRenderer;
+  std::optional<BufferPainter> bufferPainter;
   Layer spareLayer; // A buffer is rendered into this layer while the other one is shown.
 
   Object object; // The table's mutex guards this member and the next three.

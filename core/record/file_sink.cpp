@@ -58,7 +58,7 @@ bool FileSink::Open(const FileTarget& target, const FileStreams& streams, MediaC
   closes.clear();
   mediaRoute = MediaRoute::None;
   hasVideo = streams.format.width != 0;
-  if (streams.flags & record_flag::PassThrough) media = nullptr;
+  if (streams.flags & PassThroughFlag) media = nullptr;
   if (target.group.writer) {
     JoinGroup(target, streams, std::move(media));
     return true;
@@ -148,18 +148,18 @@ void FileSink::ForEachFile(Use use) const {
 template <class Write>
 void FileSink::PutIntoAll(uint32_t track, Write write) {
   std::vector<std::string> refused;
-  std::array<EngineHandle, std::tuple_size_v<decltype(ownWriters)>> renderers;
+  std::array<EngineHandle, std::tuple_size_v<decltype(ownWriters)>> components;
   size_t count = 0;
   std::unique_lock turn(putting);
   std::unique_lock guard(lock);
   for (OpenFile& file : files) {
-    renderers[count++] = file.writer->Renderer();
+    components[count++] = file.writer->Component();
     if (!file.HasTrack(track)) continue;
     const bool wasLosing = std::exchange(file.isLosing, !write(file));
     if (file.isLosing && !wasLosing) refused.push_back(file.writer->FileName());
   }
   guard.unlock();
-  for (const EngineHandle renderer : std::span(renderers).first(count)) AwaitRoom(renderer);
+  for (const EngineHandle component : std::span(components).first(count)) AwaitRoom(component);
   turn.unlock();
   if (!callbacks.failure) return;
   for (const std::string& name : refused) callbacks.failure(name.c_str(), ORVA_RECORD_FAIL_WRITE);

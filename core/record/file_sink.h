@@ -45,7 +45,7 @@ struct FileTarget {
 
 // FileStreams says what goes into the file.
 struct FileStreams {
-  uint32_t flags = 0;  // ORVA_RECORD_... and record_flag; no file is written without ORVA_RECORD_FILE
+  uint32_t flags = 0;  // ORVA_RECORD_... and PassThroughFlag; no file is written without ORVA_RECORD_FILE
   StreamFormat format; // zeros for a medium that is left out
   uint32_t videoFormat = 0, audioFormat = 0;
   uint32_t audioTracks = 1; // a group's file takes only the first

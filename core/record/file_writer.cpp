@@ -8,6 +8,7 @@
 #include "core/video_format.h"
 #include "engine/containers/container.h"
 #include "engine/stream_times.h"
+#include "include/orva/media.h"
 
 #include <algorithm>
 #include <chrono>
@@ -76,7 +77,7 @@ bool CAVFileWriter::Begin(const FileRequest& wanted) {
   request.playlistName = configuration.PlaylistName();
   request.videoStreams = std::min(request.videoStreams, MaxStreams);
   request.audioStreams = std::min(request.audioStreams, MaxStreams);
-  if (HasFlag(record_flag::PassThrough)) request.flags = record_flag::PassThrough;
+  if (HasFlag(PassThroughFlag)) request.flags = PassThroughFlag;
   if (request.name.size() > LongestName) WriteLog("CAVFileWriter::Create(): a name has %d bytes at most", LongestName);
   FindContainer(ExpandTime(request.name, '$', platform::ReadLocalTime()), &container);
   if (FindExtension(request.name).empty())
@@ -97,13 +98,13 @@ bool CAVFileWriter::Begin(const FileRequest& wanted) {
   }
   record.times.SetOffsets(TicksOrZero(request.videoOffset), TicksOrZero(request.audioOffset));
   segmenter.Start(Rules());
-  WriteLog("CAVFileWriter::Create( %08X, %08X ) SUCCESS!!", record.current.file->Renderer(), container);
+  WriteLog("CAVFileWriter::Create( %08X, %08X ) SUCCESS!!", record.current.file->Component(), container);
   return true;
 }
 
 bool CAVFileWriter::WaitUntilOpen(std::chrono::milliseconds limit) {
-  const EngineHandle renderer = Renderer();
-  if (renderer < 0 || WaitForFile(renderer, limit) != FileOpening::Failed) return true;
+  const EngineHandle component = Component();
+  if (component < 0 || WaitForFile(component, limit) != FileOpening::Failed) return true;
   Abandon();
   return false;
 }
@@ -207,7 +208,7 @@ void CAVFileWriter::Reset() {
 
 void CAVFileWriter::RequestSegment() {
   const std::lock_guard guard(lock);
-  if (!HasFlag(record_flag::PassThrough)) segmenter.RequestCut(); // a copy is cut only where its file is full
+  if (!HasFlag(PassThroughFlag)) segmenter.RequestCut(); // a copy is cut only where its file is full
 }
 
 void CAVFileWriter::ChangeFormats(const StreamFormat& format, uint32_t videoFormat, uint32_t audioFormat,
@@ -258,7 +259,7 @@ bool CAVFileWriter::CanBeginFile() const {
 
 // A copy joins a running recording at any frame, but can only begin at a key frame.
 bool CAVFileWriter::AwaitsKeyFrame() const {
-  return HasFlag(record_flag::PassThrough) && streams[0].width && !IsAudioOnly() && !record.times.HasBegun(0);
+  return HasFlag(PassThroughFlag) && streams[0].width && !IsAudioOnly() && !record.times.HasBegun(0);
 }
 
 bool CAVFileWriter::SetVideoStreamBuffer(uint32_t stream, Packet packet) {
@@ -276,7 +277,7 @@ void CAVFileWriter::CountFrame(uint32_t stream, const Packet& packet) {
   ++its.packets;
   if (!its.firstTime) its.firstTime = time;
   const double place = TicksToSeconds(time - *its.firstTime) * streams[stream].frameRate;
-  its.frames = HasFlag(record_flag::VideoTimesFromCount)
+  its.frames = HasFlag(ORVA_RECORD_VIDEO_IDEAL_TIME)
                    ? std::max(its.frames, uint64_t(std::llround(std::max(place, 0.0))) + 1)
                    : its.frames + 1;
 }
@@ -312,7 +313,7 @@ bool CAVFileWriter::Place(uint32_t index, std::optional<int64_t> counted, Packet
 // Returns the length of the audio that a stream has brought so far, if its times are to follow from that.
 std::optional<int64_t> CAVFileWriter::CountedLength(uint32_t audioStream) const {
   const double rate = double(BytesPerSecond(audioStream));
-  if (!HasFlag(record_flag::AudioTimesFromBytes) || !(rate > 0)) return std::nullopt;
+  if (!HasFlag(ORVA_RECORD_AUDIO_IDEAL_TIME) || !(rate > 0)) return std::nullopt;
   return TicksOrZero(double(record.pcmBytes[audioStream]) / rate);
 }
 
@@ -325,24 +326,24 @@ bool CAVFileWriter::PutIntoFile(uint32_t index, const Packet& given, bool isFirs
     record.video[stream].parameterSets.Complete(StreamFourCc(record.request.videoFormat, streams[stream].colorSpace),
                                                 isFirst, &packet);
   const auto write = isVideo ? LUMSDK_FILE_SET_VIDEO_STREAM_BUFFER_EX : LUMSDK_FILE_SET_AUDIO_STREAM_BUFFER_EX;
-  const EngineHandle renderer = record.current.file->Renderer();
-  const bool isWritten = write(renderer, stream, packet) && !record.current.file->HasDiscFailed();
-  const FileOpening opening = isWritten && !record.isLosing ? FileOpening::Done : WaitForFile(renderer);
+  const EngineHandle component = record.current.file->Component();
+  const bool isWritten = write(component, stream, packet) && !record.current.file->HasDiscFailed();
+  const FileOpening opening = isWritten && !record.isLosing ? FileOpening::Done : WaitForFile(component);
   record.isLosing = !isWritten || opening != FileOpening::Done; // what waits for a file to open may still be lost
   if (opening == FileOpening::Failed) segmenter.GiveUpFile();
   const bool mayCut = isVideo || !streams[0].width || IsAudioOnly(); // else the cut may be awaiting this very packet
-  if (mayCut && IsFileFull(renderer)) segmenter.RequestCut();
+  if (mayCut && IsFileFull(component)) segmenter.RequestCut();
   return isWritten;
 }
 
 bool CAVFileWriter::PutDataIntoFile(const Packet& block, bool isFirst) {
   constexpr uint8_t Filler[4] = {};
   const int64_t start = record.current.start, time = std::max(int64_t(block.dts), start);
-  const EngineHandle renderer = record.current.file->Renderer();
+  const EngineHandle component = record.current.file->Component();
   // The track begins with the file, except in a transport stream, whose tracks come as they like.
   if (isFirst && time > start && !FormatOf(container).structure->isTransportStream)
-    LUMSDK_FILE_SET_METADATA(renderer, Filler, sizeof Filler, start);
-  const bool isWritten = LUMSDK_FILE_SET_METADATA(renderer, block.data, block.length, time);
+    LUMSDK_FILE_SET_METADATA(component, Filler, sizeof Filler, start);
+  const bool isWritten = LUMSDK_FILE_SET_METADATA(component, block.data, block.length, time);
   if (!isWritten && !std::exchange(record.hasLoggedLostData, true))
     WriteLog("CAVFileWriter: %s has no place for metadata that come after its start", NameOfCurrent());
   return isWritten;
@@ -350,7 +351,7 @@ bool CAVFileWriter::PutDataIntoFile(const Packet& block, bool isFirst) {
 
 void CAVFileWriter::SetMetadataHeader(const MetadataHeader& header, bool wide) {
   const auto set = wide ? LUMSDK_FILE_SET_METADATA_HEADER_W : LUMSDK_FILE_SET_METADATA_HEADER;
-  set(Renderer(), header);
+  set(Component(), header);
 }
 
 void CAVFileWriter::SetStartReference(uint32_t stream, uint64_t time) {
@@ -383,8 +384,9 @@ bool CAVFileWriter::GetRecordedDuration(uint32_t stream, double* seconds, uint64
                                         uint64_t* pcmBytes) const {
   constexpr uint64_t PacketsBetweenCorrections = 20;
   const std::lock_guard guard(lock);
-  const bool countsBoth = HasFlag(record_flag::AudioTimesFromBytes) &&
-                          HasFlag(record_flag::VideoTimesFromCount | record_flag::ConstantRateFormat);
+  // A device's ORVA_CHANNEL_CONSTANT_RATE is the same flag as a recorder's timer: the rate is constant in both.
+  const bool countsBoth =
+      HasFlag(ORVA_RECORD_AUDIO_IDEAL_TIME) && HasFlag(ORVA_RECORD_VIDEO_IDEAL_TIME | ORVA_RECORD_VIDEO_TIMER);
   const uint32_t videoStream = stream < record.request.videoStreams ? stream : 0;
   if (!countsBoth || stream >= MaxStreams || !(streams[videoStream].frameRate > 0)) return false;
   const VideoStream& video = record.video[videoStream];
@@ -395,9 +397,9 @@ bool CAVFileWriter::GetRecordedDuration(uint32_t stream, double* seconds, uint64
   return video.packets % PacketsBetweenCorrections == 0;
 }
 
-EngineHandle CAVFileWriter::Renderer() const {
+EngineHandle CAVFileWriter::Component() const {
   const std::lock_guard guard(lock);
-  return record.current.file ? record.current.file->Renderer() : NoComponent;
+  return record.current.file ? record.current.file->Component() : NoComponent;
 }
 
 std::string CAVFileWriter::FileName() const {

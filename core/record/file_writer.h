@@ -52,8 +52,8 @@ class CAVFileWriter : public CAVBaseS, private SegmentOutput {
   // These are for the owner's drift correction, which is due when the result is true: on every twentieth frame.
   bool GetRecordedDuration(uint32_t stream, double* seconds, uint64_t* expectedBytes, uint64_t* pcmBytes) const;
 
-  bool IsOpen() const { return Renderer() >= 0; }
-  EngineHandle Renderer() const;
+  bool IsOpen() const { return Component() >= 0; }
+  EngineHandle Component() const;
   std::string FileName() const;
   std::shared_ptr<medical::Examination> Examination() const; // null where no DICOM recording runs
 

@@ -1,5 +1,6 @@
 #include "core/record/parameter_sets.h"
 
+#include "engine/api/color_space.h"
 #include "engine/bitstream.h"
 
 namespace orva {

@@ -71,13 +71,13 @@ bool RecordFile::Create(std::span<const StreamFormat> streams, void** physicalOb
     WriteLog("\"%s\" can't be recorded: the drive is not started", target.name);
     return false;
   }
-  RendererRecord record = {.context = this,
-                           .isReadWhileItGrows = request.isReadWhileItGrows,
-                           .isLaterSegment = target.isLaterSegment,
-                           .isOffline = request.isOffline,
-                           .start = target.start,
-                           .place = shared_from_this(),
-                           .examination = request.examination};
+  FileWriterRecord record = {.context = this,
+                             .isReadWhileItGrows = request.isReadWhileItGrows,
+                             .isLaterSegment = target.isLaterSegment,
+                             .isOffline = request.isOffline,
+                             .start = target.start,
+                             .place = shared_from_this(),
+                             .examination = request.examination};
   if (isForDisc)
     record.callback = on_process_file_burning_writer_buffer;
   else if (CallsBackMedia())
@@ -87,14 +87,14 @@ bool RecordFile::Create(std::span<const StreamFormat> streams, void** physicalOb
   if (!request.playlistDirectory.empty()) record.playlistDirectory = request.playlistDirectory.c_str();
   if (!request.playlistName.empty()) record.playlistName = request.playlistName.c_str();
   if (format.isListed) database.emplace();
-  const FileRendererName name = {isForDisc ? format.streamName : target.name};
-  renderer = LUMSDK_CREATE(name.Text().c_str(), 0, record);
-  if (renderer < 0 || !LUMSDK_FILE_SET_ENCRYPT_KEY(renderer, target.key.empty() ? nullptr : target.key.c_str()) ||
+  const FileWriterName name = {isForDisc ? format.streamName : target.name};
+  component = LUMSDK_CREATE(name.Text().c_str(), 0, record);
+  if (component < 0 || !LUMSDK_FILE_SET_ENCRYPT_KEY(component, target.key.empty() ? nullptr : target.key.c_str()) ||
       !SetVideoFormats(streams) || !SetAudioFormats(streams))
     return false;
-  if (physicalObject) LUMSDK_FILE_GET_PHYSICAL_OBJECT(renderer, physicalObject);
-  if (record.failSafe) LUMSDK_FILE_SET_FAILSAFE_DURATION(renderer, uint64_t(SecondsToTicks(request.failSafeSeconds)));
-  return LUMSDK_RUN(renderer);
+  if (physicalObject) LUMSDK_FILE_GET_PHYSICAL_OBJECT(component, physicalObject);
+  if (record.failSafe) LUMSDK_FILE_SET_FAILSAFE_DURATION(component, uint64_t(SecondsToTicks(request.failSafeSeconds)));
+  return LUMSDK_RUN(component);
 }
 
 bool RecordFile::SetVideoFormats(std::span<const StreamFormat> streams) const {
@@ -103,8 +103,8 @@ bool RecordFile::SetVideoFormats(std::span<const StreamFormat> streams) const {
     const StreamFormat& format = streams[i];
     if (!format.width || !format.height) continue;
     const uint32_t fourCc = StreamFourCc(request.videoFormat, format.colorSpace);
-    if (!LUMSDK_FILE_SET_VIDEO_STREAM_FORMAT_EX(renderer, i, fourCc, format.width, format.height, format.frameRate) ||
-        !LUMSDK_FILE_SET_VIDEO_ASPECT(renderer, i, format.aspectX, format.aspectY))
+    if (!LUMSDK_FILE_SET_VIDEO_STREAM_FORMAT_EX(component, i, fourCc, format.width, format.height, format.frameRate) ||
+        !LUMSDK_FILE_SET_VIDEO_ASPECT(component, i, format.aspectX, format.aspectY))
       return false;
   }
   return true;
@@ -116,9 +116,9 @@ bool RecordFile::SetAudioFormats(std::span<const StreamFormat> streams) const {
     const StreamFormat& format = streams[i];
     if (!format.channels || !format.bitsPerSample || !format.sampleRate) continue;
     lacksAudio = false;
-    if (!LUMSDK_FILE_SET_AUDIO_STREAM_FORMAT_EX(renderer, i, target.request.audioFormat, format.channels,
+    if (!LUMSDK_FILE_SET_AUDIO_STREAM_FORMAT_EX(component, i, target.request.audioFormat, format.channels,
                                                 format.bitsPerSample, format.sampleRate) ||
-        (format.aacCore && !LUMSDK_FILE_SET_AAC_CORE(renderer, i, *format.aacCore)))
+        (format.aacCore && !LUMSDK_FILE_SET_AAC_CORE(component, i, *format.aacCore)))
       return false;
   }
   if (lacksAudio) WriteLog("CAVFileWriter::Create( %s ) FAIL!! THERE IS NO SOUND FOR IT", target.name);
@@ -127,8 +127,8 @@ bool RecordFile::SetAudioFormats(std::span<const StreamFormat> streams) const {
 
 void RecordFile::Discard() {
   isDiscarded = true;
-  DiscardFile(renderer);
-  LUMSDK_DESTROY(std::exchange(renderer, NoComponent));
+  DiscardFile(component);
+  LUMSDK_DESTROY(std::exchange(component, NoComponent));
 }
 
 void RecordFile::HandOff(const DoneCallback& newDone, const DoneCallback& newLost) {
@@ -136,7 +136,7 @@ void RecordFile::HandOff(const DoneCallback& newDone, const DoneCallback& newLos
   done = newDone;
   lost = newLost;
   unloadDelay.emplace();
-  LUMSDK_DESTROY(std::exchange(renderer, NoComponent));
+  LUMSDK_DESTROY(std::exchange(component, NoComponent));
 }
 
 // ---- On the file's thread: its start

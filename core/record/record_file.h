@@ -1,6 +1,6 @@
-// RecordFile is one file of a recording, from its creation to the done callback. The writer creates it, feeds the
-// renderer and hands it off, all without waiting for the disk. One thread, the renderer's, opens the file, writes it,
-// finishes, renames and reports it, and never touches the writer.
+// RecordFile is one file of a recording, from its creation to the done callback. A CAVFileWriter creates it, feeds its
+// component of the engine and hands it off, all without waiting for the disk. One thread, the component's, opens the
+// file, writes it, finishes, renames and reports it, and never touches the CAVFileWriter.
 #pragma once
 
 #include "core/api/status.h"
@@ -22,11 +22,8 @@ namespace orva {
 
 enum class Container : uint32_t; // containers/container.h has what is true of each
 
-namespace record_flag {
-inline constexpr uint32_t VideoTimesFromCount = 0x40, AudioTimesFromBytes = 0x80;
-inline constexpr uint32_t ConstantRateFormat = 0x400;
-inline constexpr uint32_t PassThrough = 0x1000; // a copy of another recording, from its next key frame on
-} // namespace record_flag
+// This flag stands among the ORVA_RECORD_ flags of the host: a copy of another recording, from its next key frame on.
+inline constexpr uint32_t PassThroughFlag = 0x1000;
 
 struct FileRequest {
   std::string name;
@@ -37,7 +34,7 @@ struct FileRequest {
   uint32_t segmentKilobytes = 0; // 0 none
   double segmentSeconds = 0;     // 0 none
   uint32_t flags = 0;
-  bool isOffline = false; // see RendererRecord
+  bool isOffline = false; // see FileWriterRecord
   bool failSafe = false;
   double failSafeSeconds = 0;
   double videoOffset = 0, audioOffset = 0; // seconds by which these streams begin later in each file
@@ -77,7 +74,7 @@ class RecordFile final : public FileClose, public FilePlace, public std::enable_
     std::string name;              // by which the host knows the file until it is open
     platform::LocalTime time = {}; // when it begins
     bool isLaterSegment = false;
-    int64_t start = 0; // see RendererRecord
+    int64_t start = 0; // see FileWriterRecord
     MediaCallback media;
     // Reports at once that the file can't be opened. It is null for the first file, where the start fails instead, and
     // while the recording is losing packets already, which has been reported.
@@ -98,7 +95,7 @@ class RecordFile final : public FileClose, public FilePlace, public std::enable_
   // `lost` comes first when the file could not be written to its end, and alone when there is none.
   void HandOff(const DoneCallback& done, const DoneCallback& lost);
 
-  EngineHandle Renderer() const { return renderer; }
+  EngineHandle Component() const { return component; }
   std::string Name() const;
   bool HasDiscFailed() const { return hasDiscFailed; }
   std::shared_future<void> Opened() const { return opened; }     // or it can't be
@@ -132,7 +129,7 @@ class RecordFile final : public FileClose, public FilePlace, public std::enable_
   const Target target;
   const bool isForDisc;      // the burning driver of a drive writes it
   const bool isForHostAlone; // there are only muxed bytes
-  EngineHandle renderer = NoComponent;
+  EngineHandle component = NoComponent;
 
   // ---- The hand-off settles these for the file's thread
   bool isDiscarded = false;

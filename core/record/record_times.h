@@ -7,11 +7,11 @@
 //     out what it means (see SyncLine): an outage costs its length, and a jump of a clock nothing. The members of a
 //     group share a GroupClock. If the host prefers that, frames have even times, by their count. Where a timer sets
 //     the pace, FeedTimer stamps its ticks instead.
-//  2. In front of the encoder, audio gets the times that its samples have for players, who count them. AudioMixer has
-//     each live mix join the one before. LateAudio moves audio back that a busy host has brought late. AudioEncoding
-//     closes the seam behind a pause, fills what was lost on the way, and stretches the audio of a sound card whose
-//     clock drifts. What the noise removal has delayed goes back by as much. VideoTrack keeps frames in order whose
-//     times go back a little.
+//  2. In front of the encoder, audio gets the times that its samples have for players, who count them. LateAudio moves
+//     audio back that a busy host has brought late. AudioMixer does this for each live input by its arrivals, and adds
+//     what has the same time. AudioEncoding lets audio run on whose stamps only jitter, closes the seam behind a pause,
+//     fills what was lost on the way, and stretches the audio of a sound card whose clock drifts. What the noise
+//     removal has delayed goes back by as much. VideoTrack keeps frames in order whose times go back a little.
 //  3. The encoders give a packet the time of the frame or of the samples that it was made from. With B-frames they add
 //     DTS, which they crowd behind the first frame: a live stream has no time before its start.
 //
@@ -21,7 +21,7 @@
 //  4. RecordTimes moves each stream onto it, with the offset that the host has asked for. If the host prefers that,
 //     audio goes by its count of samples. Only then does a Segmenter decide where files begin. It divides PCM there.
 //
-// The timeline of the recording becomes that of one file, on the thread of the file renderer.
+// The timeline of the recording becomes that of one file, on the thread that writes it.
 //  5. PcmToAac encodes PCM that has no room in the file. ContainerWriter joins audio packets without the jitter of
 //     their stamps, and subtracts the priming of the encoder. The content of a packet is early by that much;
 //     StreamRecording has added it to received packets, which are not. No DTS goes back within a track. Silence fills

@@ -1,5 +1,6 @@
 #include "core/record/segmenter.h"
 
+#include "core/runtime/clock.h"
 #include "core/runtime/log.h"
 #include "engine/containers/audio_framing.h"
 
@@ -14,6 +15,8 @@ void Segmenter::Start(const SegmentRules& newRules) {
   waiting = {};
   video = {};
   starts = {};
+  arrivals = {};
+  activeTime = 0;
   audioEnds = {};
   cut.reset();
   inFile.reset();
@@ -34,6 +37,7 @@ void Segmenter::Continue(const SegmentRules& newRules) {
 bool Segmenter::Assign(uint32_t index, const Packet& packet) {
   lost.reset();
   if (!starts[index]) starts[index] = int64_t(packet.dts);
+  NoteArrival(index);
   if (index < stream_index::FirstAudio) {
     AssignVideo(index, packet);
   } else {
@@ -66,6 +70,13 @@ void Segmenter::AssignVideo(uint32_t stream, const Packet& packet) {
   if (cut && cut->hasCome[stream]) return waiting.Put(stream, packet);
   const bool canBegin = packet.keyFrame || its.fileStart == INT64_MIN; // else it refers to frames of the file before
   if (inFile[stream] || canBegin) Put(stream, packet);
+}
+
+void Segmenter::NoteArrival(uint32_t index) {
+  constexpr int64_t LongestStep = TicksPerSecond / 2;
+  const int64_t now = int64_t(ORVA_QUERY_SYSTEM_TIME());
+  activeTime += std::min(now - std::exchange(latestArrival, now), LongestStep);
+  arrivals[index] = activeTime;
 }
 
 void Segmenter::FollowAudio(uint32_t index, const Packet& packet) {
@@ -140,14 +151,16 @@ bool Segmenter::IsCutComplete() const {
   return IsFileClosed() || std::ranges::none_of(std::views::iota(0u, stream_index::Metadata), isAwaited);
 }
 
-// A stream that is far behind has probably ended. The encoder of audio holds the last packets until its owner notices
-// (see EndedAudio).
+// A stream that is far behind, and brings nothing, has probably ended. The encoder of audio holds the last packets
+// until its owner notices (see EndedAudio). Of a stall's backlog, all video may come before the audio, faster than it
+// plays.
 bool Segmenter::IsAwaited(uint32_t index) const {
   constexpr int64_t LongestForAudio = 5 * TicksPerSecond / 2, LongestForVideo = 20 * TicksPerSecond;
   constexpr size_t MostBytes = 64 << 20;
   const bool isVideo = index < stream_index::FirstAudio;
   const bool isThere = isVideo ? rules.video[index].isThere : rules.audioFormats[index % MaxStreams].IsSet();
-  const int64_t newest = int64_t(waiting.Newest(cut->index)->packet.dts), waited = newest - cut->time;
+  const int64_t newest = int64_t(waiting.Newest(cut->index)->packet.dts);
+  const int64_t waited = std::min(newest - cut->time, activeTime - arrivals[index]);
   const bool mayCome = !isVideo || (starts[index] ? inFile[index] : newest < LongestForAudio);
   return isThere && mayCome && !cut->hasCome[index] && waited < (isVideo ? LongestForVideo : LongestForAudio) &&
          waiting.Bytes() < MostBytes;

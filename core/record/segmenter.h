@@ -1,4 +1,4 @@
-// A Segmenter divides a recording into files. It goes by times and sizes alone and knows no file: its Output has them.
+// A Segmenter divides a recording into files, by times and sizes. It knows no file: its Output has them.
 //
 // Audio and data wait here until the video that they belong to has reached their time, because an encoder may give out
 // its frames seconds later, and only a key frame shows where a file begins. From such a cut on, what lies behind it
@@ -83,6 +83,7 @@ class Segmenter {
   };
 
   void AssignVideo(uint32_t stream, const Packet& packet);
+  void NoteArrival(uint32_t index);
   void FollowAudio(uint32_t index, const Packet& packet);
   void Settle(uint32_t videoStream, int64_t time);
   void ReleaseAll();
@@ -109,7 +110,10 @@ class Segmenter {
   SegmentRules rules;
   WaitingPackets waiting;
   std::array<VideoState, MaxStreams> video;
-  std::array<std::optional<int64_t>, stream_index::Count> starts;    // the DTS of the streams' first packets
+  std::array<std::optional<int64_t>, stream_index::Count> starts; // the DTS of the streams' first packets
+  std::array<int64_t, stream_index::Count> arrivals = {};         // of the latest packets, in active time
+  int64_t activeTime = 0;                                         // that has passed without the stalls of all streams
+  int64_t latestArrival = 0;                                      // on the media clock
   std::array<std::optional<int64_t>, stream_index::Count> audioEnds; // of what has gone into the files
   std::optional<Cut> cut;                                            // for which some streams are still awaited
   Streams inFile;                                                    // those that have brought something for it

@@ -64,7 +64,7 @@ SourceTimeline::VideoPlacement SourceTimeline::PlaceVideo(SampleTime sample, boo
 
 SourceTimeline::VideoPlacement SourceTimeline::PlaceFrame(SampleTime sample, bool canBegin, double shownLater,
                                                           bool isPacket) {
-  if (!hasVideo || !Admits(sample.run)) return {};
+  if (!hasVideo || !Admit(sample.run)) return {};
   if (mode != Mode::Writing && !canBegin)
     return {std::nullopt, std::exchange(mode, Mode::KeyFrameRequested) == Mode::Armed};
   const double time = Written(sample.seconds, shownLater, isPacket);
@@ -98,7 +98,7 @@ double SourceTimeline::SectionEnd() const {
 
 std::optional<SourceTimeline::Place> SourceTimeline::PlaceAudioFrom(SampleTime sample, double seconds, double earliest,
                                                                     bool isPacket) {
-  if (!Admits(sample.run) || (hasVideo && (!hasSectionBegun || sample.seconds < earliest))) return std::nullopt;
+  if (!Admit(sample.run) || (hasVideo && (!hasSectionBegun || sample.seconds < earliest))) return std::nullopt;
   const double time = Written(sample.seconds, 0, isPacket);
   end = std::max(end.value_or(0), time + seconds);
   return Place{NearestTick(time), section};
@@ -131,7 +131,7 @@ std::optional<SourceTimeline::Place> SourceTimeline::RetimeAudio(uint64_t packet
   const SampleTime sample = {packetRun, TicksToSeconds(packet->pts)};
   const std::lock_guard guard(lock);
   std::optional<Place> place = PlaceLateAudio(sample, UsualPacketSeconds);
-  if (!place && isAlone && Admits(packetRun)) {
+  if (!place && isAlone && Admit(packetRun)) {
     if (!std::exchange(hasSectionBegun, true)) sectionShown = framesEnd = sample.seconds;
     framesEnd = std::max(framesEnd, sample.seconds + UsualPacketSeconds);
   }
@@ -140,7 +140,7 @@ std::optional<SourceTimeline::Place> SourceTimeline::RetimeAudio(uint64_t packet
   return place;
 }
 
-bool SourceTimeline::Admits(uint64_t sampleRun) {
+bool SourceTimeline::Admit(uint64_t sampleRun) {
   if (mode == Mode::Unarmed || pauseTime || sampleRun < run) return false;
   if (std::exchange(run, sampleRun) != sampleRun) {
     Interrupt();

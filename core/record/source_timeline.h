@@ -68,7 +68,7 @@ class SourceTimeline {
     uint32_t section;
   };
 
-  bool Admits(uint64_t sampleRun);
+  bool Admit(uint64_t sampleRun);
   void Interrupt();
   VideoPlacement PlaceFrame(SampleTime sample, bool canBegin, double shownLater, bool isPacket);
   std::optional<Place> PlaceAudioFrom(SampleTime sample, double seconds, double earliest, bool isPacket);

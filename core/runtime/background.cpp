@@ -1,8 +1,9 @@
 #include "core/runtime/background.h"
 
-#include "core/api/host_callback.h"
+#include "core/runtime/host_access.h"
 #include "core/runtime/log.h"
 #include "core/runtime/services.h"
+#include "platform/leavable_thread.h"
 #include "platform/thread.h"
 
 #include <condition_variable>
@@ -88,13 +89,16 @@ void RunJobs(bool isStarting) {
   }
 }
 
-// The result is false when some work isn't done. Jobs for which there was no thread run here, unless this thread is in
-// a callback: they might wait for it.
+// The exit comes from a callback or a signal handler. The work that this has interrupted never goes on.
+bool IsInsideWork() { return platform::IsNamedThread() || HostVisit::IsOnThisThread(); }
+
+// The result is false when some work isn't done. Jobs for which there was no thread run here, unless this thread is
+// inside other work: they might wait for it.
 bool WaitForDelays(std::chrono::seconds limit) {
   const auto deadline = std::chrono::steady_clock::now() + limit;
   Delays& delays = TheDelays();
   std::unique_lock guard(delays.lock);
-  const auto mustHelp = [&, canHelp = !CallbackScope::IsInsideAny()] {
+  const auto mustHelp = [&, canHelp = !IsInsideWork()] {
     return canHelp && delays.waiting.size() > delays.startingThreads;
   };
   while (delays.changed.wait_until(guard, deadline, [&] { return mustHelp() || delays.count == 0; })) {
@@ -106,21 +110,30 @@ bool WaitForDelays(std::chrono::seconds limit) {
   return false;
 }
 
+// The work that the exit has interrupted on this thread may hold a lock that this needs, too.
+void SaveFiles(const std::shared_ptr<Job>& job, std::chrono::seconds limit) {
+  try {
+    platform::LeavableThread("orva-finish", [job] { job->saveFiles(); }).Join(limit);
+  } catch (const std::system_error& error) {
+    WriteLog("The exit leaves files unfinished: %s", error.what());
+  }
+}
+
 // A callback that the exit has interrupted, or that waits for the exiting thread, never returns. Neither does the work
 // that waits for it. So its files are finished as they are.
 void FinishWork() {
-  constexpr std::chrono::seconds Longest{30}, LongestInCallback{3};
+  constexpr std::chrono::seconds Longest{30}, LongestInside{3};
   Delays& delays = TheDelays();
   std::unique_lock guard(delays.lock);
   delays.exitingThread = std::this_thread::get_id();
   guard.unlock();
-  const bool isHeldUp = HostAccess::IsHeldUp();
-  if (WaitForDelays(isHeldUp ? LongestInCallback : Longest) || !isHeldUp) return;
+  const bool isHeldUp = HostAccess::IsHeldUp() || IsInsideWork();
+  if (WaitForDelays(isHeldUp ? LongestInside : Longest) || !isHeldUp) return;
   for (const std::shared_ptr<Job>& job : delays.TakeRunning()) {
-    if (job->saveFiles) job->saveFiles();
+    if (job->saveFiles) SaveFiles(job, Longest);
     job->delay.reset();
   }
-  WaitForDelays(CallbackScope::IsInsideAny() ? LongestInCallback : Longest);
+  WaitForDelays(IsInsideWork() ? LongestInside : Longest);
 }
 
 const LoadStep waitAtUnload(UnloadWaitOrder, nullptr, FinishWork);

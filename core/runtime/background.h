@@ -30,7 +30,7 @@ class HostWork {
 
 // The work runs on another thread, and the unload waits for it. When the process has no thread to spare, the result is
 // false: the work then runs once other such work has ended, at the latest during the unload. `saveFiles` finishes the
-// files alone, on the exiting thread, if the work still waits for a callback that can't return any more.
+// files alone, at the exit, if the work still waits for a callback that can't return any more.
 bool RunInBackground(std::function<void()> work, std::function<void()> saveFiles = nullptr);
 
 } // namespace orva

@@ -8,8 +8,6 @@
 #include <cstdlib>
 #include <thread>
 
-#include <unistd.h>
-
 namespace orva {
 namespace {
 
@@ -60,7 +58,7 @@ void HostAccess::Stay() const {
   --onThisThread;
   idle -= isIdle;
   --inProgress;
-  while (true) pause();
+  while (true) std::this_thread::sleep_for(std::chrono::hours(1));
 }
 
 void HostAccess::End() {

@@ -3,6 +3,8 @@
 // too; it converts to false when it must not.
 #pragma once
 
+#include "platform/cancellation.h"
+
 #include <atomic>
 #include <cstdint>
 #include <cxxabi.h>
@@ -57,6 +59,21 @@ class HostAccess {
   static inline std::atomic<bool> hasLostWork = false;
   static inline std::atomic<uint64_t> granted = 0;
   static inline thread_local int onThisThread = 0;
+};
+
+// A HostVisit exists while the host is in a function of the library's. The host can't cancel the thread there. But if a
+// signal handler of the host's interrupts it and exits, the visit never ends, and keeps the locks that it holds.
+class HostVisit {
+ public:
+  HostVisit() { ++onThisThread; }
+  ~HostVisit() { --onThisThread; }
+  HostVisit(const HostVisit&) = delete;
+  HostVisit& operator=(const HostVisit&) = delete;
+  static bool IsOnThisThread() { return onThisThread > 0; }
+
+ private:
+  static inline thread_local int onThisThread = 0;
+  const platform::CancellationDelay delay;
 };
 
 bool IsLogReceiverStuck(); // in a call on another thread

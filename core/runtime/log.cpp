@@ -179,6 +179,7 @@ bool IsListening() {
 }
 
 void Write(const char* format, const Argument* arguments, size_t count) {
+  const HostVisit visit; // Many lines come before the export's own.
   Line line;
   line.Append(Prefix, sizeof Prefix - 1);
   for (const char* at = format; *at;) {

@@ -49,6 +49,7 @@ std::shared_ptr<RecordDatabase> CloseDatabase() {
 } // namespace
 
 void AcquireLibraryServices() {
+  platform::FillStandardStreams();
   std::unique_lock guard(services.lock);
   const bool isNew = services.users++ == 0 && OpenDatabase();
   guard.unlock();

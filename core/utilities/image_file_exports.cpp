@@ -103,10 +103,10 @@ uint32_t ORVA_LOAD_PICTURE_BUFFER(const char* fileName, uint32_t* colorSpace, ui
                                   uint32_t* width, uint32_t* height, uint32_t* pitch) {
   return Export([&] {
     if (!AreSet(fileName, colorSpace, size, width, height, pitch)) return status::InvalidArgument;
-    const std::optional<images::Format> format = images::FormatOfName(fileName);
-    if (!format) return FailOnImageType(*fileName ? status::NotSupported : status::Failed, fileName);
+    if (!images::IsStillName(fileName))
+      return FailOnImageType(*fileName ? status::NotSupported : status::Failed, fileName);
     images::Bitmap image;
-    const images::Result result = images::Load(fileName, *format, &image);
+    const images::Result result = images::Load(fileName, &image);
     if (result != images::Result::Loaded)
       return FailToLoad(result == images::Result::Unreadable ? status::Failed : status::NotSupported, fileName, result);
     const uint32_t needed = image.Height() * image.Pitch();

@@ -48,7 +48,7 @@ class DecodedView {
 
   void DiagnoseAudio(double* left, double* right) const; // see DiagnoseAudioLevels
 
-  ViewSettings settings;
+  ViewSettings settings{/*tellsKept=*/true};
   Deinterlacing deinterlacing;
   VideoDiagnostics diagnostics{newestVideo[0]};
 

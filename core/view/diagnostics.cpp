@@ -1,5 +1,7 @@
 #include "core/view/diagnostics.h"
 
+#include "core/audio/audio_utilities.h"
+
 #include <cstdlib>
 #include <utility>
 

@@ -6,18 +6,18 @@
 
 namespace orva {
 
-OwnedComponent CreateDisplayRenderer(uint32_t colorSpace, const ViewWindow& window) {
+OwnedComponent CreateDisplay(uint32_t colorSpace, const ViewWindow& window) {
   if (!FindColorSpace(colorSpace)) return {};
   const DecoderRecord record = {window.handle, !window.stretch, window.displayMode};
   return {DecoderName{.codec = {Codec::RawVideo, colorSpace}}.Text(), record};
 }
 
-OwnedComponent CreateAudioRenderer(WindowHandle window) {
+OwnedComponent CreateAudioOutput(WindowHandle window) {
   return {DecoderName{.codec = {Codec::Audio, audio::Pcm}}.Text(), DecoderRecord{window}};
 }
 
 bool PreviewOutput::OpenDisplay(const ViewWindow& window, const FrameFormat& format) {
-  display = CreateDisplayRenderer(format.colorSpace, window);
+  display = CreateDisplay(format.colorSpace, window);
   if (!HasDisplay()) return false;
   LUMSDK_SET_FORMAT(display, format.colorSpace, format.width, format.height,
                     FindColorSpace(format.colorSpace)->bitsPerPixel, format.frameRate);
@@ -27,7 +27,7 @@ bool PreviewOutput::OpenDisplay(const ViewWindow& window, const FrameFormat& for
 }
 
 bool PreviewOutput::OpenAudioOutput(WindowHandle window, const PcmFormat& format, const SoundRenderer& renderer) {
-  audioOutput = CreateAudioRenderer(window);
+  audioOutput = CreateAudioOutput(window);
   if (!HasAudioOutput()) return false;
   LUMSDK_SET_FORMAT(audioOutput, format.channels, format.bitsPerSample, format.sampleRate);
   settings.SetAudioOutput(renderer);

@@ -13,8 +13,8 @@ namespace orva {
 
 // These create the engine's display for raw frames of this color space, and its audio output. The component is not open
 // where there is none.
-OwnedComponent CreateDisplayRenderer(uint32_t colorSpace, const ViewWindow& window);
-OwnedComponent CreateAudioRenderer(WindowHandle window);
+OwnedComponent CreateDisplay(uint32_t colorSpace, const ViewWindow& window);
+OwnedComponent CreateAudioOutput(WindowHandle window);
 
 class PreviewOutput {
  public:

@@ -37,7 +37,8 @@ Status ViewSettings::Set(std::optional<Value>& kept, const Value& value, SendVal
 template <class Value, class Ask>
 Status ViewSettings::Get(const std::optional<Value>& kept, Value* value, Ask ask) const {
   const std::lock_guard guard(lock);
-  if (!kept && target.display < 0) return Fail(status::NotUsable, "there is no display: not started, or no window");
+  if (target.display < 0 && !(kept && tellsKept))
+    return Fail(status::NotUsable, "there is no display: not started, or no window");
   if (!kept) return SuccessIf(ask(), "the display does not report that value");
   *value = *kept;
   return status::Success;

@@ -6,6 +6,7 @@
 #include "core/api/status.h"
 #include "core/view/volume.h"
 #include "engine/api/handles.h"
+#include "engine/api/media_types.h"
 
 #include <array>
 #include <mutex>
@@ -30,8 +31,8 @@ struct ViewTarget {
 
 class ViewSettings {
  public:
-  // The components of `target` already have their settings, so nothing is sent.
-  explicit ViewSettings(const ViewTarget& target = {}) : target(target) {}
+  // With `tellsKept`, the getters also tell what is kept for a display that is still to come.
+  explicit ViewSettings(bool tellsKept = false) : tellsKept(tellsKept) {}
 
   void Attach(const ViewTarget& newTarget); // This sends all settings that are kept.
   void Detach() { Attach({}); }
@@ -65,7 +66,9 @@ class ViewSettings {
   template <class Value, class Ask>
   Status Get(const std::optional<Value>& kept, Value* value, Ask ask) const;
 
-  // It guards all members. It is held while the engine is called, which never calls back from there.
+  const bool tellsKept;
+
+  // It guards the members below. It is held while the engine is called, which never calls back from there.
   mutable std::mutex lock;
   ViewTarget target;
   std::optional<Rect> region;

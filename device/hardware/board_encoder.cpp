@@ -2,6 +2,7 @@
 
 #include "core/runtime/log.h"
 #include "device/hardware/properties.h"
+#include "engine/api/codec.h"
 #include "engine/engine.h"
 
 namespace orva::device {

@@ -2,6 +2,7 @@
 
 #include "device/hardware/properties.h"
 #include "device/signal/signal_detection.h"
+#include "engine/api/codec.h"
 #include "engine/engine.h"
 #include "include/orva/device.h"
 

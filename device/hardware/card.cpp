@@ -2,6 +2,7 @@
 
 #include "core/runtime/configuration.h"
 #include "device/hardware/properties.h"
+#include "engine/api/codec.h"
 #include "engine/component_names.h"
 #include "engine/engine.h"
 

@@ -5,7 +5,6 @@
 #include "core/view/view_settings.h"
 #include "device/hardware/family_table.h"
 #include "engine/api/capture.h"
-#include "engine/api/codec.h"
 #include "engine/api/display.h"
 #include "include/orva/device.h"
 

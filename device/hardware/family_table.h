@@ -6,7 +6,6 @@
 #pragma once
 
 #include "device/formats.h"
-#include "engine/api/color_space.h"
 
 #include <initializer_list>
 #include <optional>

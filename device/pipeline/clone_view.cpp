@@ -3,14 +3,15 @@
 #include "core/api/status.h"
 #include "core/runtime/log.h"
 #include "device/device.h"
+#include "engine/api/codec.h"
 #include "engine/engine.h"
 #include "platform/window.h"
 
 namespace orva::device {
 
 Status CAVManagerClone::Create(uint32_t colorSpace, const ViewWindow& view) {
-  if (colorSpace) display = CreateDisplayRenderer(colorSpace, view);
-  if (display.IsOpen()) audioOutput = CreateAudioRenderer(view.handle);
+  if (colorSpace) display = CreateDisplay(colorSpace, view);
+  if (display.IsOpen()) audioOutput = CreateAudioOutput(view.handle);
   if (!audioOutput.IsOpen()) {
     WriteLog("CAVManagerClone::Create( %s: %08X ) FAIL!!", display.IsOpen() ? "Audio" : "Video", NoComponent);
     return Fail(status::End, "the device has no format yet, or the window or the sound card can't be opened");

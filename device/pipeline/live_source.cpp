@@ -5,6 +5,7 @@
 #include "device/hardware/properties.h"
 #include "device/pipeline/attachments.h"
 #include "device/pipeline/clone_view.h"
+#include "engine/api/codec.h"
 #include "engine/engine.h"
 #include "platform/window.h"
 

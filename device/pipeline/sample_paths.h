@@ -4,6 +4,7 @@
 #pragma once
 
 #include "core/api/status.h"
+#include "core/audio/audio_utilities.h"
 #include "core/overlay/alpha_blender.h"
 #include "core/view/newest_sample.h"
 #include "core/view/snapshot_queue.h"

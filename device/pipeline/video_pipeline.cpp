@@ -3,6 +3,7 @@
 #include "device/pipeline/clone_view.h"
 #include "device/pipeline/sample_paths.h"
 #include "device/record/record_channels.h"
+#include "engine/api/codec.h"
 
 #include <cstring>
 

@@ -43,9 +43,8 @@ ChannelRecording::ChannelRecording(std::shared_ptr<HostCallbacks> host, uint32_t
       timeline(plan.format.frameRate, plan.format.width != 0),
       audioEncoding(
           encoder, plan.Audio(), *this, channel,
-          plan.flags & record_flag::AudioTimesFromBytes ? AudioEncoding::Gaps::ArePauses
-                                                        : AudioEncoding::Gaps::MayBeStalls,
-          !(plan.flags & record_flag::AudioTimesFromBytes) && (plan.format.width || plan.audioFormat != audio::Pcm)) {}
+          plan.flags & ORVA_RECORD_AUDIO_IDEAL_TIME ? AudioEncoding::Gaps::ArePauses : AudioEncoding::Gaps::MayBeStalls,
+          !(plan.flags & ORVA_RECORD_AUDIO_IDEAL_TIME) && (plan.format.width || plan.audioFormat != audio::Pcm)) {}
 
 // ---- Start and control
 
@@ -165,7 +164,7 @@ bool ChannelRecording::TakeFrame(uint64_t run, const SourceFrame& frame, bool ma
 // out frames on purpose.
 uint64_t ChannelRecording::TimeOfFrame(uint64_t captured, uint64_t number) {
   const double rate = plan.format.frameRate;
-  if (!(plan.flags & record_flag::VideoTimesFromCount) || !(rate > 0)) return captured;
+  if (!(plan.flags & ORVA_RECORD_VIDEO_IDEAL_TIME) || !(rate > 0)) return captured;
   if (!firstFrame) firstFrame = captured;
   const EncoderSettings& encoding = plan.encoder;
   if (!plan.IsOnBoard() && encoding.frameSkip)
@@ -268,9 +267,9 @@ void ChannelRecording::EncodeAudio(PcmBytes pcm, const SourceTimeline::Place& pl
 
 // With counted times nothing may be added to the audio.
 void ChannelRecording::FollowVideo(const Stamp& latest) {
-  if (plan.flags & record_flag::AudioTimesFromBytes || !endedAudio.TakeEndBefore(latest)) return;
+  if (plan.flags & ORVA_RECORD_AUDIO_IDEAL_TIME || !endedAudio.TakeEndBefore(latest)) return;
   const std::unique_lock guard(audioLock, std::try_to_lock);
-  if (guard) audioEncoding.Flush(latest.time); // else the audio has just come back
+  if (guard) audioEncoding.Flush(); // else the audio has just come back
 }
 
 void ChannelRecording::OnEncodedAudio(const Packet& sample, const Stamp&) {

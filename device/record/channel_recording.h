@@ -25,7 +25,7 @@ class ChannelRecording final : public StagedRecording, public RecordCopy, privat
   Status Begin(const FileTarget& target);
   void Drop();
   const RecordPlan& Plan() const { return plan; }
-  bool IsCopy() const { return plan.flags & record_flag::PassThrough; }
+  bool IsCopy() const { return plan.flags & PassThroughFlag; }
 
   void Arm(uint64_t now);
   void Pause(uint64_t now) { timeline.Pause(now); }

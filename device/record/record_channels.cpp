@@ -76,7 +76,7 @@ Status RecordChannels::StartFailsafeRecord(uint32_t channel, uint32_t sourceChan
     return Fail(status::NoFormat, "channel %u encodes no recording to follow", sourceChannel);
   if (Current(channel)) return Fail(status::NoFormat, "channel %u is recording already", channel);
   RecordPlan plan = source->Plan();
-  plan.flags = (plan.flags & ~ORVA_CHANNEL_START_PAUSED) | ORVA_RECORD_FILE | record_flag::PassThrough;
+  plan.flags = (plan.flags & ~ORVA_CHANNEL_START_PAUSED) | ORVA_RECORD_FILE | PassThroughFlag;
   const auto copy = *started = std::make_shared<ChannelRecording>(host, channel, plan, LatestEnded(channel));
   FileTarget ofSamePatient = request;
   ofSamePatient.file.examination = source->Files().Examination();

@@ -95,7 +95,7 @@ std::optional<RecordPlan> PlanRecord(const PathSetup& source, uint32_t channel,
                                      uint32_t flags) {
   const uint32_t stream = channel % StreamCount;
   RecordPlan plan;
-  plan.flags = WithoutMissingStream(source.parts, flags & ~record_flag::PassThrough);
+  plan.flags = WithoutMissingStream(source.parts, flags & ~PassThroughFlag);
   plan.encoder = EncoderInForce(source.parts, channel, channelSettings);
   if (!(plan.flags & ORVA_RECORD_AUDIO_ONLY)) {
     plan.format.colorSpace = source.captured.frames.colorSpace;

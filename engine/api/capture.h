@@ -2,6 +2,7 @@
 // display.h.
 #pragma once
 
+#include "engine/api/color_space.h"
 #include "engine/api/handles.h"
 
 namespace orva {

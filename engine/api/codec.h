@@ -2,11 +2,13 @@
 // is a display, that of PCM an audio output.
 #pragma once
 
-#include "engine/api/frame_view.h"
 #include "engine/api/handles.h"
-#include "engine/picture_tags.h"
 
 namespace orva {
+
+struct FrameView;
+struct Packet;
+struct PictureTags;
 
 struct DecoderRecord { // also of displays and audio outputs
   WindowHandle window = 0;
@@ -65,7 +67,7 @@ bool LUMSDK_CODEC_DRAIN(EngineHandle handle, Packet* out);
 // A call takes at most one codec frame of PCM. Packet n has the time of frame n; the writers take the priming off.
 bool LUMSDK_CODEC_ENCODE(EngineHandle handle, const uint8_t* pcm, uint32_t length, uint64_t time, Packet* out);
 bool LUMSDK_CODEC_GET_FRAME_SIZE(EngineHandle handle, uint32_t* samplesPerChannel);
-// This feeds display and audio renderers, and virtual cameras. `value` is width << 16 | height of a raw frame, or 1 for
+// This feeds displays, audio outputs and virtual cameras. `value` is width << 16 | height of a raw frame, or 1 for
 // the size that was set.
 bool LUMSDK_CODEC_DECODE(EngineHandle handle, const uint8_t* data, uint32_t length, uint32_t value);
 // This feeds the decoders of compressed media. `out` holds `capacity` bytes. *outLength is 0 while there is no frame,

@@ -8,8 +8,8 @@
 
 #include "engine/api/aac_core.h"
 #include "engine/api/handles.h"
+#include "engine/api/picture_tags.h"
 #include "engine/origin_tags.h"
-#include "engine/picture_tags.h"
 
 #include <chrono>
 #include <memory>
@@ -49,8 +49,8 @@ EngineHandle LUMSDK_CREATE(const char* name, uint32_t index, const FileSourceRec
 
 // ---- What a file holds
 
-// The formats are those of the first video and the first audio stream, and zeros for a stream that the file doesn't
-// have.
+// The formats are those of the first video and the first audio that goes with it, and zeros for a stream that the file
+// doesn't have.
 struct FileDescription {
   FrameFormat video; // with the FourCC of the codec, and the even size of the decoded frames
   uint32_t audioFormat = 0;

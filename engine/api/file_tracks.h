@@ -65,8 +65,9 @@ class FileTracks {
   bool HasVideo() const { return Description().video.width; }
   bool HasAudio() const { return Description().audio.IsSet(); }
   int64_t Length(MediaLength kind) const;
-  double EvenFrameRate() const;  // into which all frames fit; where the container has no index, it reads the whole file
-  double EvenPacketRate() const; // the same for what ReadVideo returns, where hidden frames may pass in an instant
+  // The rate at which a container without times can hold what ReadVideo returns. Without an index, this reads the whole
+  // file.
+  double EvenFrameRate() const;
   std::optional<int64_t> FrameTime(uint64_t number) const; // in the order of presentation; none past the last frame
   // An edit list may cut out the middle of a file. Hidden frames then take a moment in what ReadVideo and ReadAudio
   // return, and so its times are later than those of a player. This leads from one to the other.

@@ -1,4 +1,4 @@
-// The file renderer muxes packets into a file, on a thread of its own. It takes packets as soon as the stream formats
+// The file writer muxes packets into a file, on a thread of its own. It takes packets as soon as the stream formats
 // are set, and queues them. LUMSDK_DESTROY finishes the file, and fails when it could not be written to its end.
 //
 // With a FilePlace nobody but that thread ever waits for the disk: LUMSDK_CREATE only checks the name, LUMSDK_RUN has
@@ -7,8 +7,8 @@
 
 #include "engine/api/aac_core.h"
 #include "engine/api/handles.h"
+#include "engine/api/picture_tags.h"
 #include "engine/origin_tags.h"
-#include "engine/picture_tags.h"
 #include "platform/output_file.h"
 
 #include <chrono>
@@ -38,7 +38,7 @@ class FilePlace {
   virtual void Leave(bool isComplete) = 0;
 };
 
-struct RendererRecord {
+struct FileWriterRecord {
   SampleCallback callback = nullptr; // receives the muxed bytes in order
   void* context = nullptr;
   const char* playlistDirectory = nullptr; // the two strings of the global configuration for playlists
@@ -54,7 +54,7 @@ struct RendererRecord {
   std::shared_ptr<medical::Examination> examination = nullptr; // of a DICOM file; null: its own
 };
 
-EngineHandle LUMSDK_CREATE(const char* name, uint32_t index, const RendererRecord& record);
+EngineHandle LUMSDK_CREATE(const char* name, uint32_t index, const FileWriterRecord& record);
 
 enum class FileOpening { UnderWay, Done, Failed };
 FileOpening WaitForFile(EngineHandle handle, std::chrono::milliseconds limit = {}); // after LUMSDK_RUN
@@ -80,14 +80,13 @@ bool LUMSDK_FILE_SET_AUDIO_STREAM_FORMAT_EX(EngineHandle handle, uint32_t stream
                                             uint32_t channels, uint32_t bitsPerSample, uint32_t sampleRate);
 // HE-AAC is described by its first packet. Where that may come after the head of the file, this call does it.
 bool LUMSDK_FILE_SET_AAC_CORE(EngineHandle handle, uint32_t stream, const AacCore& core);
-// Time shift needs this, and RendererRecord::isReadWhileItGrows. `object` represents the file.
+// Time shift needs this, and FileWriterRecord::isReadWhileItGrows. `object` represents the file.
 bool LUMSDK_FILE_GET_PHYSICAL_OBJECT(EngineHandle handle, void** object);
 // A fail-safe file can be read at every moment and is forced onto the disk each time `duration` has passed.
 bool LUMSDK_FILE_SET_FAILSAFE_DURATION(EngineHandle handle, uint64_t duration);
-// All streams count their times from one moment; RendererRecord::start says which of them begins the file. Times below
-// 0 are in two's complement.
-// The last frame of a file stands as long as the frame rate says. Behind one that stands longer, an offline file takes
-// a packet without data that has the time when it ends.
+// All streams count their times from one moment; FileWriterRecord::start says which of them begins the file. Times
+// below 0 are in two's complement. The last frame of a file stands as long as the frame rate says. Behind one that
+// stands longer, an offline file takes a packet without data that has the time when it ends.
 bool LUMSDK_FILE_SET_VIDEO_STREAM_BUFFER_EX(EngineHandle handle, uint32_t stream, const Packet& packet);
 bool LUMSDK_FILE_SET_AUDIO_STREAM_BUFFER_EX(EngineHandle handle, uint32_t stream, const Packet& packet);
 bool LUMSDK_FILE_SET_METADATA(EngineHandle handle, const uint8_t* data, uint32_t length, uint64_t time);

@@ -2,6 +2,7 @@
 // crops, fields and flips are views too. PackedFrame is the promise of one buffer without padding. Neither owns memory.
 #pragma once
 
+#include "engine/api/color_space.h"
 #include "engine/api/matrix.h"
 #include "engine/api/media_types.h"
 

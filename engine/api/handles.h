@@ -1,8 +1,7 @@
 // Calls of the engine name components, windows and audio outputs by these types.
 #pragma once
 
-#include "engine/api/media_types.h"
-
+#include <cstdint>
 #include <string>
 
 namespace orva {

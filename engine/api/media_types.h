@@ -1,9 +1,9 @@
 // All layers describe media in these plain types: times, rectangles, formats and packets. Frames are in frame_view.h.
 #pragma once
 
-#include "engine/api/color_space.h"
-
 #include <algorithm>
+#include <cstdint>
+#include <span>
 
 namespace orva {
 
@@ -66,7 +66,7 @@ namespace video {
 inline constexpr uint32_t H264 = 0, Mpeg2 = 1, H264Stereo = 2, H264Vc = 3, Raw = 4, H265 = 5, Av1 = 6;
 }
 
-// Encoders, file renderers and recording settings name an audio format by these numbers.
+// Encoders, file writers and recording settings name an audio format by these numbers.
 namespace audio {
 inline constexpr uint32_t Pcm = 0, Aac = 1, AacAdts = 2, Mp2 = 4, Mp3 = 5, Opus = 6, Ac3 = 7;
 inline constexpr uint32_t G711ALaw = 10, G711ULaw = 11, G722 = 12, G726 = 14;

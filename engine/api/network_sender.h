@@ -18,7 +18,7 @@ class CallLink;
 }
 
 enum class NetworkSenderKind : uint32_t {
-  // These have a NetworkRendererName.
+  // These have a NetworkServerName.
   Rtsp = 10,
   RtspRawUdp = 33, // RTSP control, a transport stream as its one medium
   Ndi = 46,        // raw frames in the library's form: without padding, and packed RGB blue first and bottom-up

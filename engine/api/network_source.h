@@ -6,7 +6,9 @@
 // The calls of display.h work at any time. Stop and destroy end a connect call that waits on another thread.
 #pragma once
 
+#include "engine/api/color_space.h"
 #include "engine/api/handles.h"
+#include "engine/api/media_types.h"
 
 #include <atomic>
 #include <memory>

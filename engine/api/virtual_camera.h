@@ -3,6 +3,7 @@
 #pragma once
 
 #include "engine/api/handles.h"
+#include "engine/api/media_types.h"
 
 namespace orva {
 

@@ -167,7 +167,7 @@ class CameraSource : public SampleSource {
     constexpr double LeastStep = 0.001;
     return stream.TakeNewest(LongestWait, [&](const LibavFrame& frame, CaptureClock::time_point time) {
       const double shown = std::max(clock.At(time), lastTime + LeastStep);
-      if (!IsDue(shown)) return false;
+      if (!Admit(shown)) return false;
       *sample = {lastTime = shown, buffers.Next(DeliveredBytes(format)), uint32_t(DeliveredBytes(format))};
       return Convert(frame, sample->data);
     });
@@ -195,7 +195,7 @@ class CameraSource : public SampleSource {
   }
 
   // Of a mode that is faster than the format only some frames go on.
-  bool IsDue(double time) {
+  bool Admit(double time) {
     const double rate = stream.FrameRate();
     if (rate <= format.frameRate * RateTolerance) return true;
     if (time + 0.5 / rate < due) return false;

@@ -6,6 +6,7 @@
 #include "engine/api/aac_core.h"
 #include "engine/bitstream.h"
 #include "engine/codecs/audio_format.h"
+#include "engine/codecs/codec.h"
 #include "engine/codecs/packet_queue.h"
 #include "engine/libav_versions.h"
 

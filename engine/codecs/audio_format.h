@@ -1,7 +1,8 @@
 // This header has the table of audio codecs, and converts between a host's PCM and the sample format of a codec.
 #pragma once
 
-#include "engine/codecs/codec.h"
+#include "engine/api/media_types.h"
+#include "engine/libav.h"
 
 #include <span>
 #include <vector>
@@ -31,6 +32,8 @@ struct SampleFormat {
 
   static SampleFormat Of(const PcmFormat& pcm);
   bool operator==(const SampleFormat& other) const;
+  // The number stands for the same speaker in WAVE files and USB devices.
+  AVChannel SpeakerOf(uint32_t channel) const { return av_channel_layout_channel_from_index(&layout, channel); }
 };
 
 // Sets rate and channels of a codec for this PCM. Returns false when it has too many channels.

@@ -43,7 +43,7 @@ class Decoding {
   virtual bool Decode(const uint8_t* data, uint32_t length, uint8_t* out, uint32_t capacity, uint32_t* outLength) = 0;
 };
 
-// Displays and audio outputs are renderers, which the library creates as decoders of raw formats.
+// The library creates displays and audio outputs as decoders of raw formats.
 class Rendering {
  public:
   virtual ~Rendering() = default;
@@ -52,8 +52,8 @@ class Rendering {
 
 std::shared_ptr<Component> CreateEncoder(const ComponentRequest& request, const EncoderRecord& record);
 std::shared_ptr<Component> CreateDecoder(const ComponentRequest& request, const DecoderRecord& record);
-std::shared_ptr<Component> MakeDisplayRenderer(uint32_t colorSpace, const DecoderRecord& record); // in output/
-std::shared_ptr<Component> MakeAudioRenderer();                                                   // in output/
+std::shared_ptr<Component> MakeDisplayComponent(uint32_t colorSpace, const DecoderRecord& record); // in output/
+std::shared_ptr<Component> MakeAudioComponent();                                                   // in output/
 
 struct AudioCodec;
 // A side-by-side stream tells players that each frame holds the left and the right eye.

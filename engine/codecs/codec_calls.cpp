@@ -1,3 +1,4 @@
+#include "engine/api/frame_view.h"
 #include "engine/codecs/codec.h"
 
 namespace orva {
@@ -39,7 +40,7 @@ bool LUMSDK_CODEC_GET_FRAME_SIZE(EngineHandle handle, uint32_t* samplesPerChanne
 }
 
 bool LUMSDK_CODEC_DECODE(EngineHandle handle, const uint8_t* data, uint32_t length, uint32_t value) {
-  return With<Rendering>(handle, [&](auto& renderer) { return renderer.Render(data, length, value); });
+  return With<Rendering>(handle, [&](auto& output) { return output.Render(data, length, value); });
 }
 
 bool LUMSDK_CODEC_DECODE_EX(EngineHandle handle, const uint8_t* data, uint32_t length, uint8_t* out, uint32_t capacity,

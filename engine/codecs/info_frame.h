@@ -1,7 +1,7 @@
 // An InfoFrame has the color metadata of HDR video, in the form in which devices send them beside it.
 #pragma once
 
-#include "engine/picture_tags.h"
+#include "engine/api/picture_tags.h"
 
 #include <array>
 #include <cstdint>

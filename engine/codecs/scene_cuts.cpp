@@ -27,7 +27,7 @@ SceneCuts::Thumbnail SceneCuts::Shrink(const AVFrame& frame, float scale) {
 
 // Two scenes differ from each other about as much as their own parts do. Movement and noise change a thumbnail far
 // less, and they also did so in the frame before.
-bool SceneCuts::IsCut(const AVFrame& frame) {
+bool SceneCuts::TakeFrame(const AVFrame& frame) {
   constexpr float Visible = 3, ShareOfContrast = 0.5f, Jump = 3;
   const Thumbnail now =
       frame.format == AV_PIX_FMT_YUV420P10LE ? Shrink<uint16_t>(frame, 0.25f) : Shrink<uint8_t>(frame, 1);

@@ -11,7 +11,7 @@ namespace orva {
 class SceneCuts {
  public:
   // The frame is planar YCbCr with 8 or 10 bits, or NV12. True means that a new scene begins with it.
-  bool IsCut(const AVFrame& frame);
+  bool TakeFrame(const AVFrame& frame);
 
  private:
   static constexpr int Columns = 32, Rows = 18;

@@ -188,7 +188,7 @@ class VideoEncoder : public CodecComponent, public EncodesVideo {
 
   // Key frames are asked for here, not left to the codec, so that their distance can change while it runs.
   void Label(AVFrame& input, bool makeKeyFrame, uint64_t time) {
-    const bool isCut = setup.FindsSceneCuts() && sceneCuts.IsCut(input);
+    const bool isCut = setup.FindsSceneCuts() && sceneCuts.TakeFrame(input);
     const bool isKey = makeKeyFrame || isCut || untilKeyFrame == 0;
     untilKeyFrame = (isKey ? setup.KeyFrameDistance() : untilKeyFrame) - 1;
     input.pict_type = isKey ? AV_PICTURE_TYPE_I : AV_PICTURE_TYPE_NONE;

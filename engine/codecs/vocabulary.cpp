@@ -64,8 +64,8 @@ std::shared_ptr<Component> CreateDecoder(const ComponentRequest& request, const 
   if (vendor != Vendor::Software && !HasGraphicsCard(vendor)) return Refuse(request, MissingCard);
   if (const AVCodecID id = VideoCodecOf(codec)) return MakeVideoDecoder(id, vendor);
   if (const AudioCodec* audioCodec = AudioCodecOf(codec)) return MakeAudioDecoder(*audioCodec);
-  if (codec == Codec{Codec::Audio, audio::Pcm}) return MakeAudioRenderer();
-  if (codec.medium == Codec::RawVideo) return MakeDisplayRenderer(codec.code, record);
+  if (codec == Codec{Codec::Audio, audio::Pcm}) return MakeAudioComponent();
+  if (codec.medium == Codec::RawVideo) return MakeDisplayComponent(codec.code, record);
   return Refuse(request, UnknownCodec);
 }
 

@@ -1,6 +1,7 @@
 #include "engine/containers/container.h"
 
 #include "companions/ascii.h"
+#include "engine/api/color_space.h"
 #include "engine/api/file_writer.h"
 #include "engine/containers/track.h"
 #include "engine/containers/track_list.h"
@@ -74,6 +75,7 @@ constexpr FileStructure flv = {
     .streamOptions = "flvflags=no_duration_filesize",
     .video = {color::H264},
     .audio = {audio::Aac, audio::AacAdts, audio::Mp3},
+    .longestText = UINT16_MAX,
     .eraseEmptyTracks = containers::EraseInFlv,
 };
 
@@ -83,6 +85,7 @@ constexpr FileStructure transportStream = {
     .video = {color::H264, color::H265, color::Mpg2},
     .audio = {audio::Aac, audio::AacAdts, audio::Mp2, audio::Mp3, audio::Ac3},
     .hasMetadata = true,
+    .longestText = UINT8_MAX,
     .isTransportStream = true,
 };
 
@@ -90,6 +93,7 @@ constexpr FileStructure asf = {
     .muxer = "asf",
     .video = {color::H264, color::Av01, color::Mpg2},
     .audio = {audio::Pcm, audio::Aac, audio::AacAdts, audio::Mp2, audio::Mp3},
+    .longestText = UINT16_MAX / 2 - 1, // in UTF-16, with a zero at the end
     .eraseEmptyTracks = containers::EraseInAsf,
     .hasDtsOnly = true,
     .hasOneOrder = true,

@@ -43,6 +43,8 @@ struct FileStructure {
   bool hasRotation = false;    // it says how players turn the frames
   bool namesRawFrames = false; // by any FourCC; others know a few of libav's pixel formats
   uint32_t h265Tag = 0;        // the name that players look for, unless the muxer writes it by itself
+  // In bytes. Longer tags are left out, since libavformat would damage the others, or write no file.
+  size_t longestText = SIZE_MAX;
   // Turns the entries of tracks that stayed empty into padding, see track_list.h. Without it, a track that misses the
   // start of the file is lost, except in a transport stream.
   void (*eraseEmptyTracks)(std::span<uint8_t> header, const std::vector<bool>& isEmpty) = nullptr;

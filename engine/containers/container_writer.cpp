@@ -65,7 +65,7 @@ bool ContainerWriter::Check(bool succeeded, const platform::OutputFile& file) {
 }
 
 bool ContainerWriter::Fail(const std::string& reason) {
-  if (!std::exchange(hasFailed, true)) CompanionLog("File renderer: %s: %s", plan.path.c_str(), reason.c_str());
+  if (!std::exchange(hasFailed, true)) CompanionLog("File writer: %s: %s", plan.path.c_str(), reason.c_str());
   return false;
 }
 
@@ -443,7 +443,7 @@ bool ContainerWriter::AwaitDisk(const platform::OutputFile& file, Attempt attemp
 
 // A file without its index is lost entirely, so a packet is only accepted when the disk has space for both. What it has
 // refused before goes first.
-bool ContainerWriter::HasSpace(uint64_t finalSize) {
+bool ContainerWriter::ReserveSpace(uint64_t finalSize) {
   platform::OutputFile& file = output->File();
   const bool reserves = plan.format.HasIndexAtEnd() && !plan.isOffline && file.IsOpen();
   const auto hasBoth = [&] {
@@ -453,7 +453,7 @@ bool ContainerWriter::HasSpace(uint64_t finalSize) {
                         (!isRefused && !wasInterrupted && RetryBriefly(hasBoth)) || // others wait in the queue
                         AwaitDisk(file, hasBoth);
   if (plan.format.structure->isTransportStream || plan.isOffline) return Check(hasSpace, file);
-  if (!hasSpace && !isRefused) CompanionLog("File renderer: %s: %s", plan.path.c_str(), file.ErrorText().c_str());
+  if (!hasSpace && !isRefused) CompanionLog("File writer: %s: %s", plan.path.c_str(), file.ErrorText().c_str());
   isRefused = !hasSpace;
   return hasSpace;
 }
@@ -463,12 +463,12 @@ bool ContainerWriter::Mux(const TrackPacket& packet) {
   constexpr uint64_t IndexBytes = 16 << 10, IndexBytesPerPacket = 32;
   const uint64_t bytes = std::max(muxedBytes, output->Size()) + packet.data.size();
   const uint64_t finalSize = bytes + IndexBytes + (muxedPackets + 1) * IndexBytesPerPacket;
-  if (!HasSpace(finalSize)) return false;
+  if (!ReserveSpace(finalSize)) return false;
   output->NoteWhole();
   muxedBytes = bytes;
   ++muxedPackets;
   if (plan.dicom && !plan.dicom->Admit(packet, finalSize)) {
-    CompanionLog("File renderer: %s: DICOM holds up to 4 GiB of video, in 4:2:0 and 8 bits, or 10 of H.265",
+    CompanionLog("File writer: %s: DICOM holds up to 4 GiB of video, in 4:2:0 and 8 bits, or 10 of H.265",
                  plan.path.c_str());
     hasFailed = true;
     return false;
@@ -550,7 +550,7 @@ bool ContainerWriter::Withdraw() {
   platform::OutputFile& file = NamedFile();
   file.Delete(plan.path);
   Check(file.Close(), file);
-  CompanionLog("File renderer: %s: nothing has come into it, so there is no such file", plan.path.c_str());
+  CompanionLog("File writer: %s: nothing has come into it, so there is no such file", plan.path.c_str());
   return false;
 }
 

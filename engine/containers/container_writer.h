@@ -1,6 +1,6 @@
 // ContainerWriter writes one file from a recording's packets. It decides which tracks the file has and where its time
 // starts, keeps audio and video in sync, and leaves a playable file even when the disk fills up. It runs on the
-// renderer's thread.
+// thread of the QueuedFileWriter.
 #pragma once
 
 #include "engine/containers/audio_times.h"
@@ -21,14 +21,14 @@ struct FilePlan {
   Tracks tracks = {};
   std::string key = {};
   bool isLaterSegment = false, isOffline = false;
-  int64_t start = 0;                            // see RendererRecord
+  int64_t start = 0;                            // see FileWriterRecord
   std::optional<SegmentLocation> segments = {}; // of a playlist
   int64_t syncInterval = 0;                     // not 0: a power cut may cost no more than this
   std::shared_ptr<DicomEnvelope> dicom = {};
   std::shared_ptr<GrowingFile> growing = {}; // where others read it meanwhile
 };
 
-// WriterOwner is the renderer as its writer sees it.
+// WriterOwner is the QueuedFileWriter as the ContainerWriter sees it.
 class WriterOwner {
  public:
   virtual FileTags TakeTags() = 0;
@@ -87,7 +87,7 @@ class ContainerWriter {
   template <class Attempt>
   bool AwaitDisk(const platform::OutputFile& file, Attempt attempt) const;
   bool Store(platform::OutputFile& file);
-  bool HasSpace(uint64_t finalSize);
+  bool ReserveSpace(uint64_t finalSize);
   bool Mux(const TrackPacket& packet);
   bool StartSegmentIfDue(const TrackPacket& next);
   platform::OutputFile& NamedFile() { return segments ? segments->List() : output->File(); }

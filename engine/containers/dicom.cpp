@@ -1,6 +1,7 @@
 #include "engine/containers/dicom.h"
 
 #include "companions/bytes.h"
+#include "engine/api/color_space.h"
 #include "engine/libav.h"
 #include "engine/libav_log.h"
 

@@ -165,9 +165,10 @@ void Muxer::AddThumbnailStreams() {
 }
 
 void Muxer::SetTags(const FileTags& tags) {
-  for (size_t i = 0; i < std::size(tags.texts); ++i)
-    av_dict_set(&context->metadata, FileTags::Names[i], tags.texts[i].empty() ? nullptr : tags.texts[i].c_str(), 0);
-  for (const auto& [name, text] : tags.origin.texts) av_dict_set(&context->metadata, name.c_str(), text.c_str(), 0);
+  for (const auto& [name, text] : tags.origin.texts) {
+    const bool isHeld = !text.empty() && text.size() <= structure->longestText;
+    av_dict_set(&context->metadata, name.c_str(), isHeld ? text.c_str() : nullptr, 0);
+  }
   for (const auto& [audio, language] : tags.origin.languages)
     if (AVStream* const stream = lanes[FirstAudioTrack + audio].stream)
       av_dict_set(&stream->metadata, "language", language.c_str(), 0);

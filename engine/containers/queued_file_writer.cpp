@@ -1,4 +1,4 @@
-// A QueuedFileWriter is the component behind a FileRendererName. Feeding threads check a packet and queue it; all that
+// A QueuedFileWriter is the component behind a FileWriterName. Feeding threads check a packet and queue it; all that
 // may wait for a disk happens on the writer's own thread, from the file's opening to its closing. This is the path of a
 // packet from a feeding thread to the disk:
 //
@@ -44,10 +44,11 @@ FileTags ReadTags(const MetadataHeader& header, bool wide) {
   tags.picture = header.picture;
   tags.origin = header.origin;
   tags.thumbnail = header.thumbnail;
-  for (size_t i = 0; i < std::size(tags.texts); ++i) tags.texts[i] = text(i);
-  const std::string image = text(std::size(tags.texts));
+  // A copy has its texts already. An empty one takes back what an earlier header has said.
+  for (size_t i = 0; i < std::size(FileTags::Names); ++i) tags.origin.texts.try_emplace(FileTags::Names[i], text(i));
+  const std::string image = text(std::size(FileTags::Names));
   if (!image.empty() && platform::ReadWholeFile(image, LargestThumbnail, &tags.thumbnail) != platform::FileRead::Done) {
-    CompanionLog("File renderer: the thumbnail %s can't be read", image.c_str());
+    CompanionLog("File writer: the thumbnail %s can't be read", image.c_str());
     tags.thumbnail.clear();
   }
   return tags;
@@ -74,7 +75,7 @@ class NamedPlace final : public FilePlace {
  public:
   bool Open(platform::OutputFile* file, std::string* path) override {
     if (path->empty() || file->Open(*path)) return true;
-    CompanionLog("File renderer: %s: %s", path->c_str(), file->ErrorText().c_str());
+    CompanionLog("File writer: %s: %s", path->c_str(), file->ErrorText().c_str());
     return false;
   }
   void Begin() override {}
@@ -86,7 +87,7 @@ class QueuedFileWriter final : public Component,
                                public std::enable_shared_from_this<QueuedFileWriter>,
                                private WriterOwner {
  public:
-  QueuedFileWriter(FilePlan plan, const RendererRecord& record)
+  QueuedFileWriter(FilePlan plan, const FileWriterRecord& record)
       : callback(record.callback),
         context(record.context),
         isPlaced(record.place),
@@ -196,7 +197,7 @@ void QueuedFileWriter::Close() {
 // ---- Before the first packet
 
 bool QueuedFileWriter::Refuse(const char* what, const std::string& reason) {
-  CompanionLog("File renderer: %s (%s) can't have %s%s%s", plan.path.c_str(), plan.format.structure->muxer, what,
+  CompanionLog("File writer: %s (%s) can't have %s%s%s", plan.path.c_str(), plan.format.structure->muxer, what,
                reason.empty() ? "" : ": ", reason.c_str());
   isRefused = true;
   return false;
@@ -287,7 +288,7 @@ bool QueuedFileWriter::SetMetadataHeader(const MetadataHeader& header, bool wide
   FileTags newTags = ReadTags(header, wide);
   const std::lock_guard guard(lock);
   if (areTagsTaken && !plan.format.HasHeaderAtEnd()) {
-    CompanionLog("File renderer: %s: the header is written already", plan.path.c_str());
+    CompanionLog("File writer: %s: the header is written already", plan.path.c_str());
     return false;
   }
   tags = std::move(newTags);
@@ -325,7 +326,7 @@ bool QueuedFileWriter::Enqueue(uint32_t slot, const Packet& packet) {
     return !isFailing && !isLosing;
   guard.lock();
   if (!input.hasLostPacket)
-    CompanionLog("File renderer: %s: %s", plan.path.c_str(), hasMemory ? "the disk doesn't keep up" : "out of memory");
+    CompanionLog("File writer: %s: %s", plan.path.c_str(), hasMemory ? "the disk doesn't keep up" : "out of memory");
   input.hasKeyFrame = !track->IsCompressedVideo(); // other tracks go on with the next packet
   input.hasLostPacket = true;
   hasFailed = true; // the file goes on, but its stop must not report it as complete
@@ -340,7 +341,7 @@ void QueuedFileWriter::MakeFile() {
     try {
       return (this->*step)();
     } catch (const std::exception& error) {
-      CompanionLog("File renderer: %s", error.what());
+      CompanionLog("File writer: %s", error.what());
       return false;
     }
   };
@@ -392,7 +393,7 @@ bool QueuedFileWriter::PassOn(std::optional<TrackPacket> packet, Write write) tr
   }
   return true;
 } catch (const std::bad_alloc&) {
-  CompanionLog("File renderer: %s: out of memory", plan.path.c_str());
+  CompanionLog("File writer: %s: out of memory", plan.path.c_str());
   isFailing = isFull = true;
   return false;
 }
@@ -454,7 +455,7 @@ void QueuedFileWriter::TakeBytes(int64_t time, std::span<uint8_t> bytes) {
   callback(double(std::max<int64_t>(time, 0)) / TicksPerSecond, bytes.data(), uint32_t(bytes.size()), 0, context);
 }
 
-FilePlan MakePlan(const std::string& name, const ContainerFormat& format, const RendererRecord& record) {
+FilePlan MakePlan(const std::string& name, const ContainerFormat& format, const FileWriterRecord& record) {
   FilePlan plan = {
       .format = format, .isLaterSegment = record.isLaterSegment, .isOffline = record.isOffline, .start = record.start};
   std::error_code ignored;
@@ -469,14 +470,14 @@ FilePlan MakePlan(const std::string& name, const ContainerFormat& format, const 
   return plan;
 }
 
-std::shared_ptr<Component> CreateQueuedFileWriter(const ComponentRequest& request, const RendererRecord& record) {
-  const std::optional<FileRendererName> rendererName = FileRendererName::Read(request.name);
-  if (!rendererName) return nullptr;
+std::shared_ptr<Component> CreateQueuedFileWriter(const ComponentRequest& request, const FileWriterRecord& record) {
+  const std::optional<FileWriterName> writerName = FileWriterName::Read(request.name);
+  if (!writerName) return nullptr;
 
-  const std::string& name = rendererName->path;
+  const std::string& name = writerName->path;
   const ContainerFormat format = FindContainerFormat(name);
   if (record.callback && !format.streamName) {
-    CompanionLog("File renderer: %s: this container is not written to a callback", name.c_str());
+    CompanionLog("File writer: %s: this container is not written to a callback", name.c_str());
     return nullptr;
   }
   return std::make_shared<QueuedFileWriter>(MakePlan(name, format, record), record);
@@ -486,7 +487,7 @@ std::shared_ptr<Component> CreateQueuedFileWriter(const ComponentRequest& reques
 
 // ---- The engine's calls
 
-EngineHandle LUMSDK_CREATE(const char* name, uint32_t index, const RendererRecord& record) {
+EngineHandle LUMSDK_CREATE(const char* name, uint32_t index, const FileWriterRecord& record) {
   return CreateComponent(name, index, record, CreateQueuedFileWriter);
 }
 

@@ -1,5 +1,6 @@
 #include "engine/containers/sample_notes.h"
 
+#include "engine/api/color_space.h"
 #include "engine/stream_times.h"
 
 extern "C" {

@@ -1,6 +1,7 @@
 #include "engine/containers/track.h"
 
 #include "engine/api/aac_core.h"
+#include "engine/api/color_space.h"
 #include "engine/containers/audio_framing.h"
 
 #include <algorithm>

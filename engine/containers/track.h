@@ -2,9 +2,9 @@
 #pragma once
 
 #include "engine/api/media_types.h"
+#include "engine/api/picture_tags.h"
 #include "engine/bitstream.h"
 #include "engine/origin_tags.h"
-#include "engine/picture_tags.h"
 
 #include <array>
 #include <optional>
@@ -69,7 +69,6 @@ struct TrackPacket {
 // These are the tags of a file.
 struct FileTags {
   static constexpr const char* Names[] = {"title", "artist", "genre", "date", "comment"};
-  std::string texts[std::size(Names)];
   std::string thumbnail; // the content of a JPEG or PNG file
   PictureTags picture;   // of the first video track
   OriginTags origin;

@@ -37,7 +37,7 @@ void Continuity::Check(const FileBytes& bytes, uint64_t end) {
   }
 }
 
-bool Continuity::HasBreakBefore(uint32_t pid, uint64_t place) {
+bool Continuity::TakeBreakBefore(uint32_t pid, uint64_t place) {
   std::set<uint64_t>& places = breaks[pid];
   const auto passed = places.upper_bound(place);
   const bool hasBreak = passed != places.begin();

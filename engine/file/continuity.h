@@ -15,7 +15,7 @@ class Continuity {
 
   void Check(const FileBytes& bytes, uint64_t end); // up to a place behind the end
   // Returns whether a packet was missing before this place, since the last call for this PID.
-  bool HasBreakBefore(uint32_t pid, uint64_t place);
+  bool TakeBreakBefore(uint32_t pid, uint64_t place);
   bool IsWhole() const { return isWhole; }
   bool HasOtherCodec() const { return hasOtherCodec; } // A PID goes on with another one.
 

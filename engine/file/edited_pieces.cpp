@@ -16,8 +16,9 @@ namespace orva::source {
 // B-frames, hidden and visible ones also take turns at the ends of a piece.
 class EditedPieces::SeamFinder {
  public:
-  // Takes the packets of a track in their order, each with the DTS of the next one.
-  bool IsAtSeam(const Step& step, int64_t nextTime) {
+  // Takes the packets of a track in their order, each with the DTS of the next one. Returns whether a piece begins
+  // there.
+  bool Take(const Step& step, int64_t nextTime) {
     hasHidden |= step.isHidden; // as nearly every cut has; other files may store their packets in any order
     const bool goesBack = hasHidden && step.position <= last.position, isBehindEnd = last.isHidden && last.isKeyFrame,
                isBeforeStart = step.isHidden && step.dts == nextTime;
@@ -43,7 +44,7 @@ bool EditedPieces::IsIn(const Demuxer& demuxer) {
       const bool isHidden = demuxer.IsHidden(*entry), isKeyFrame = entry->flags & AVINDEX_KEYFRAME;
       const Step step = {entry->timestamp, entry->pos, isHidden, isKeyFrame};
       entry = avformat_index_get_entry(stream, next);
-      hasSeam |= finder.IsAtSeam(step, entry ? entry->timestamp : NoTime);
+      hasSeam |= finder.Take(step, entry ? entry->timestamp : NoTime);
       if (hasSeam && !isHidden) return true;
     }
   }
@@ -90,7 +91,7 @@ EditedPieces::EditedPieces(const std::shared_ptr<FileBytes>& bytes, const std::s
 void EditedPieces::FindPieces(std::span<Entry> track) {
   SeamFinder finder;
   for (size_t i = 0; i < track.size(); ++i)
-    track[i].beginsPiece = finder.IsAtSeam(track[i], i + 1 < track.size() ? track[i + 1].dts : NoTime);
+    track[i].beginsPiece = finder.Take(track[i], i + 1 < track.size() ? track[i + 1].dts : NoTime);
 }
 
 size_t EditedPieces::PieceEnd(std::span<const Entry> track, size_t start) {

@@ -18,6 +18,12 @@ void Apply(const std::vector<Patch>& patches, uint64_t position, std::span<uint8
   }
 }
 
+Patch ToPadding(const mp4::Box& box) {
+  constexpr uint64_t LongSizeFollows = 1;
+  const std::string head = BigEndian(box.size <= UINT32_MAX ? box.size : LongSizeFollows, 4) + "free";
+  return {box.start, {head.begin(), head.end()}};
+}
+
 std::shared_ptr<FileBytes> FileBytes::Open(const FileLocation& location, std::shared_ptr<GrowingFile> growing) {
   const auto bytes = std::make_shared<FileBytes>(location, std::move(growing));
   const auto refuse = [&](const char* reason) {

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "companions/medical/dicom_video.h"
+#include "companions/mp4/boxes.h"
 #include "engine/api/file_source.h"
 #include "engine/containers/file_cipher.h"
 #include "engine/containers/growing_files.h"
@@ -18,6 +19,7 @@ struct Patch {
   std::vector<uint8_t> bytes = {};
 };
 void Apply(const std::vector<Patch>& patches, uint64_t position, std::span<uint8_t> bytes); // read from there
+Patch ToPadding(const mp4::Box& box);
 
 class FileBytes {
  public:
@@ -37,7 +39,8 @@ class FileBytes {
   void BridgeUnreadable() { file.BridgeUnreadable(); }
   bool HasMetUnreadable() const { return file.HasMetUnreadable(); }
   bool IsGone() const { return file.IsGone(); }
-  void Mend(std::vector<Patch> found) { patches = std::move(found); } // before anybody else reads
+  void Mend(const std::vector<Patch>& found) { patches.insert(patches.end(), found.begin(), found.end()); }
+  const std::vector<Patch>& Patches() const { return patches; }
 
   // What the file's writer tells, if it was still being written when it was opened.
   const std::shared_ptr<containers::GrowingFile>& Growing() const { return growing; }
@@ -54,7 +57,7 @@ class FileBytes {
   std::vector<medical::FilePart> parts; // empty: the whole file
   std::optional<containers::FileCipher> cipher;
   mutable std::mutex cipherLock; // the cipher works in memory of its own
-  std::vector<Patch> patches;
+  std::vector<Patch> patches;    // complete before a second thread reads
 };
 
 } // namespace orva::source

@@ -40,6 +40,15 @@ int FileInput::Open(Request wanted) {
   const OwnLibavWork work;
   Close();
   request = std::move(wanted);
+  constexpr int MostHidden = 100; // fragments
+  int error = OpenOnce();
+  for (int i = 0; error && i < MostHidden && HideFragment(); ++i) error = OpenOnce();
+  if (error) Close();
+  return error;
+}
+
+int FileInput::OpenOnce() {
+  position = 0;
   const ByteSource::Seek seek = [this](int64_t offset, int whence) { return Seek(offset, whence); };
   io.emplace([this](std::span<uint8_t> buffer, const auto&) { return Read(buffer); }, request.splice ? nullptr : seek);
   // The playlist of a recording whose host was killed has no end, and libavformat would wait for more.
@@ -47,11 +56,8 @@ int FileInput::Open(Request wanted) {
   uint8_t start[PlaylistMark.size()] = {};
   bytes->Read(0, start);
   epilogue = std::ranges::equal(start, PlaylistMark) ? "\n#EXT-X-ENDLIST\n" : "";
-
-  int error = request.format.empty() ? Probe() : 0;
-  if (!error) error = OpenDemuxer();
-  if (error) Close();
-  return error;
+  const int error = request.format.empty() ? Probe() : 0;
+  return error ? error : OpenDemuxer();
 }
 
 void FileInput::Close() {
@@ -89,7 +95,7 @@ int FileInput::OpenDemuxer() {
                               .io = io->Io(),
                               .format = request.format.c_str(),
                               .options = {{"pattern_type", "none"}, {"max_packet_size", LargestBlock}},
-                              .mayOpen = [this](const char* url) { return MayOpen(url); },
+                              .mayOpen = [this](const char* url) { return AdmitUrl(url); },
                               .isInterrupted = request.isInterrupted,
                               .derivesTimes = true,
                               .faults = request.faults,
@@ -101,7 +107,7 @@ int FileInput::OpenDemuxer() {
   if (request.format == "matroska" && !request.splice) opening.options["analyzeduration"] = "60000000"; // microseconds
   if (request.format == "hls")
     opening.options = {{"format_whitelist", SegmentFormats},
-                       {"allowed_extensions", "ALL"}, // MayOpen decides: keys and segments have names of any kind
+                       {"allowed_extensions", "ALL"}, // AdmitUrl decides: keys and segments have names of any kind
                        {"allowed_segment_extensions", "ALL"},
                        {"extension_picky", "0"},
                        {"live_start_index", "0"},
@@ -111,7 +117,7 @@ int FileInput::OpenDemuxer() {
 }
 
 // A master playlist may name streams that nobody has stored. libavformat then does without them.
-bool FileInput::MayOpen(std::string_view url) {
+bool FileInput::AdmitUrl(std::string_view url) {
   const bool isThere = IsBeside(url);
   missingSegments += !isThere && !FindContainerFormat(url).isPlaylist;
   return isThere;
@@ -180,16 +186,24 @@ uint64_t FileInput::FindFragments() {
 // The large tables of the other tracks then look like padding. The one of durations stays: without it, libavformat 7.1
 // takes the file for a fragmented one, and ignores its edit lists.
 void FileInput::HideTables(const mp4::Box& index) {
-  constexpr std::string_view parents[] = {"trak", "mdia", "minf", "stbl"};
   constexpr std::string_view tables[] = {"ctts", "stsc", "stsz", "stz2", "stco", "co64"};
   bool isHidden = false;
-  for (uint64_t position = index.Content(); position < index.End();) {
-    const std::optional<mp4::Box> box = mp4::ReadBox(*bytes, position);
-    if (!box) return;
-    isHidden = box->type == request.hiddenTracks || (isHidden && box->type != "trak");
-    if (isHidden && std::ranges::count(tables, box->type)) hidden.push_back({position + 4, {'f', 'r', 'e', 'e'}});
-    position += std::ranges::count(parents, box->type) ? box->headerBytes : box->size;
-  }
+  mp4::VisitIndex(*bytes, index, [&](const mp4::Box& box) {
+    isHidden = box.type == request.hiddenTracks || (isHidden && box.type != "trak");
+    if (isHidden && std::ranges::count(tables, box.type)) hidden.push_back(ToPadding(box));
+  });
+}
+
+// Where the power has failed, a file may end inside the index of a fragment, or have zeros there, and libavformat gives
+// up all of it. Returns false if it has stopped elsewhere.
+bool FileInput::HideFragment() {
+  if (request.format != "mov" || request.splice) return false;
+  const uint64_t stoppedAt = uint64_t(avio_tell(io->Io()));
+  std::optional<mp4::Box> box = mp4::ReadBox(*bytes, 0);
+  while (box && box->End() < stoppedAt) box = mp4::ReadBox(*bytes, box->End());
+  if (!box || box->type != "moof" || std::ranges::count(hidden, ToPadding(*box).start, &Patch::start)) return false;
+  hidden.push_back(ToPadding(*box));
+  return true;
 }
 
 size_t FileInput::ReadHeaders(std::span<uint8_t> buffer) {

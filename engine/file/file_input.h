@@ -2,7 +2,6 @@
 // playlist, beside it. Only one thread at a time may use it.
 #pragma once
 
-#include "companions/mp4/boxes.h"
 #include "engine/file/file_bytes.h"
 #include "engine/source/byte_source.h"
 #include "engine/source/demuxer.h"
@@ -46,16 +45,18 @@ class FileInput {
   bool IsOpen() const { return io.has_value(); }
   const std::string& Format() const { return request.format; }
   bool SkipsMedia() const { return request.skipsMedia; }
+  const std::vector<Patch>& Hidden() const { return hidden; }
 
   uint32_t MissingSegments() const { return missingSegments; } // to which a playlist has led so far
 
   Demuxer demuxer;
 
  private:
+  int OpenOnce();
   int Probe();
   std::string Url();
   int OpenDemuxer();
-  bool MayOpen(std::string_view url);
+  bool AdmitUrl(std::string_view url);
   bool IsBeside(std::string_view url) const; // the file, or in the directory of its segments
   int Read(std::span<uint8_t> buffer);
   size_t ReadGrowing(std::span<uint8_t> buffer);
@@ -63,6 +64,7 @@ class FileInput {
   void FindMedia(uint64_t end);
   uint64_t FindFragments();
   void HideTables(const mp4::Box& index);
+  bool HideFragment();
   int64_t Seek(int64_t offset, int whence);
 
   const std::shared_ptr<FileBytes> bytes;
@@ -74,7 +76,7 @@ class FileInput {
   std::string_view epilogue;        // follows the file's last byte
   std::vector<mp4::Box> mediaBoxes; // up to `nextBox`
   uint64_t nextBox = 0;
-  std::vector<Patch> hidden; // tables, see HideTables
+  std::vector<Patch> hidden; // boxes that look like padding
 };
 
 // Returns false at the end of the file, when interrupted, and where the damage does not end.

@@ -7,7 +7,6 @@
 #include "engine/libav_log.h"
 #include "engine/source/copied_audio.h"
 #include "engine/source/decoders.h"
-#include "engine/source/frame_pace.h"
 #include "engine/source/read_tags.h"
 
 namespace orva {
@@ -142,14 +141,13 @@ bool FileTracks::HasQuarterTurn() const { return ShapeOf(Header(), {}).isTranspo
 
 int64_t FileTracks::Length(MediaLength kind) const { return file->Length(kind); }
 
-double FileTracks::EvenFrameRate() const { return file->EvenFrameRate(); }
-
-double FileTracks::EvenPacketRate() const {
-  if (!file->Pieces()) return EvenFrameRate();
+double FileTracks::EvenFrameRate() const {
+  const double rate = Description().video.frameRate;
+  if (!file->Pieces()) return file->Pace().EvenRateFor(rate);
   const std::unique_ptr<PacketReader> reader = ReadVideo();
   FramePace pace;
   while (const std::optional<StoredPacket> packet = reader ? reader->Read() : std::nullopt) pace.Add(packet->dts);
-  return pace.RateFor(Description().video.frameRate);
+  return pace.EvenRateFor(rate);
 }
 
 std::optional<int64_t> FileTracks::FrameTime(uint64_t number) const {

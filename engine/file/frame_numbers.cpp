@@ -21,7 +21,7 @@ FrameNumbers::FrameNumbers(std::shared_ptr<SourceFile> file)
     : file(std::move(file)), count(std::make_shared<Count>()) {}
 
 // The writer of a growing file has counted them.
-bool FrameNumbers::IsCounted() {
+bool FrameNumbers::AwaitCount() {
   constexpr auto LongestWait = 1s;
   if (file->IsGrowing()) return true;
   std::unique_lock guard(count->lock);
@@ -44,12 +44,12 @@ bool FrameNumbers::IsCounted() {
 
 std::optional<int64_t> FrameNumbers::TimeOf(uint64_t number) {
   if (!file->Video()) return std::nullopt; // without reading all of it
-  if (IsCounted()) return file->FrameTime(number);
+  if (AwaitCount()) return file->FrameTime(number);
   return SecondsToTicks(double(number) / file->Description().video.frameRate);
 }
 
 uint64_t FrameNumbers::FrameAt(int64_t time) {
-  if (IsCounted()) return file->FrameAt(time);
+  if (AwaitCount()) return file->FrameAt(time);
   return uint64_t(TicksToSeconds(time + TimeTolerance) * file->Description().video.frameRate);
 }
 

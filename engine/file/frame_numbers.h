@@ -17,8 +17,8 @@ class FrameNumbers {
   platform::LeavableThread Close(); // returns the thread, which is ending
 
  private:
-  struct Count; // shared with the thread, which may be left behind
-  bool IsCounted();
+  struct Count;      // shared with the thread, which may be left behind
+  bool AwaitCount(); // returns false where the frames can't be counted, or not soon
 
   const std::shared_ptr<SourceFile> file;
   const std::shared_ptr<Count> count;

@@ -1,5 +1,6 @@
 #include "engine/file/packet_index.h"
 
+#include "engine/api/color_space.h"
 #include "engine/syntax/closed_gop.h"
 
 extern "C" {

@@ -15,6 +15,7 @@
 #include "engine/file/packet_index.h"
 #include "engine/file/stream_clock.h"
 #include "engine/frame_shape.h"
+#include "engine/source/frame_pace.h"
 
 #include <atomic>
 
@@ -54,7 +55,7 @@ class SourceFile {
   // See PacketIndex.
   std::optional<uint64_t> NumberOf(StreamKind kind, const SourcePacket& packet);
   bool Identify(StreamKind kind, uint64_t number, SourcePacket& packet);
-  double EvenFrameRate(); // see FramePace
+  FramePace Pace(uint64_t frames = UINT64_MAX); // of so many from the first one on
   std::optional<int64_t> FrameTime(uint64_t number);
   uint64_t FrameAt(int64_t time);
   // Builds the index that the calls above need, and may read the whole file for it. Returns false when interrupted.

@@ -214,10 +214,29 @@ int64_t StreamClock::StepOver(const FileBytes& bytes, const Reading& before, con
   return last.back() + std::min(period, LongestStep) - next.front();
 }
 
-// Reads all of a short interval. Where the clock goes on behind a reading that is off, that one is damaged or of
-// another program.
+// The programs of a broadcast have a clock each, and send them in turn. Another program only counts from where it takes
+// the place of this one.
+std::vector<StreamClock::Reading> StreamClock::OfProgram(uint32_t program, const std::vector<Reading>& readings) {
+  constexpr ptrdiff_t MostInTurn = 32;
+  const auto occurs = [](uint32_t wanted, auto from, auto to) {
+    return std::any_of(from, to, [&](const Reading& reading) { return reading.program == wanted; });
+  };
+  std::vector<Reading> found;
+  for (auto reading = readings.begin(); reading != readings.end(); ++reading) {
+    const auto before = reading - std::min(MostInTurn, reading - readings.begin()),
+               behind = reading + std::min(MostInTurn, readings.end() - reading);
+    if (reading->program != program && (occurs(program, reading, behind) || occurs(reading->program, before, reading)))
+      continue;
+    program = reading->program;
+    found.push_back(*reading);
+  }
+  return found;
+}
+
+// Reads all of a short interval. Where the clock goes on behind a reading that is off, that one is damaged.
 std::vector<StreamClock::Interval> StreamClock::Search(const FileBytes& bytes, const Interval& interval) const {
-  const std::vector<Reading> readings = ReadClocks(bytes, interval.from.position, interval.to.position + (64 << 10));
+  const std::vector<Reading> readings =
+      OfProgram(interval.from.program, ReadClocks(bytes, interval.from.position, interval.to.position + (64 << 10)));
   std::vector<Interval> parts;
   if (readings.size() < 2) return {};
   std::vector<int64_t> steps;
@@ -229,9 +248,7 @@ std::vector<StreamClock::Interval> StreamClock::Search(const FileBytes& bytes, c
     return Elapsed(last.clock, reading.clock) < std::max(LongestStep, 4 * usual);
   };
   const auto isStray = [&](auto reading) {
-    const ptrdiff_t following = reading->program == last.program ? 3 : 16;
-    return std::any_of(reading, std::min(reading + following + 1, readings.end()),
-                       [&](const Reading& next) { return next.program == last.program && follows(next); });
+    return std::any_of(reading, reading + std::min<ptrdiff_t>(4, readings.end() - reading), follows);
   };
   const auto close = [&] {
     if (last.position > start.position)

@@ -57,6 +57,7 @@ class StreamClock {
   std::vector<Interval> ReadPlaces(const FileBytes& bytes) const;
   static std::pair<uint64_t, uint64_t> RunOf(const Reading& reading, const std::vector<Reading>& readings);
   int64_t StepOver(const FileBytes& bytes, const Reading& before, const Reading& after) const;
+  static std::vector<Reading> OfProgram(uint32_t program, const std::vector<Reading>& readings);
   std::vector<Interval> Search(const FileBytes& bytes, const Interval& interval) const;
   std::vector<Interval> Halve(const FileBytes& bytes, const Interval& whole) const;
   static uint64_t ShortestPart(const std::vector<Interval>& intervals);

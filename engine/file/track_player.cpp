@@ -47,7 +47,7 @@ bool TrackPlayer::ContinueDecoding() {
 
 // After a seek only one frame is shown of all that lead to the new position. Of the others the decoder needs those
 // that later ones refer to.
-bool TrackPlayer::IsNeeded(const SourcePacket& frame) {
+bool TrackPlayer::TakeIfNeeded(const SourcePacket& frame) {
   if (kind != StreamKind::Video) return true;
   // An edit list hides it. But while libavcodec skips frames behind an open GOP, it loses those that it still holds
   // back.
@@ -60,7 +60,7 @@ bool TrackPlayer::IsNeeded(const SourcePacket& frame) {
 }
 
 std::optional<int64_t> TrackPlayer::DecodeNext(Decoder& decoder) {
-  const auto prepare = [&](const SourcePacket& packet) { decoder.SkipUnlessReferred(!IsNeeded(packet)); };
+  const auto prepare = [&](const SourcePacket& packet) { decoder.SkipUnlessReferred(!TakeIfNeeded(packet)); };
   if (!decoder.IsOpen() || !reader.Decode(decoder, prepare)) return std::nullopt;
   const int64_t time = KeepContinuous(decoder.Time());
   end = time + std::clamp<int64_t>(decoder.Duration(), 0, 10 * TicksPerSecond);

@@ -45,7 +45,7 @@ class TrackPlayer {
 
  private:
   int64_t KeepContinuous(int64_t time);
-  bool IsNeeded(const SourcePacket& frame);
+  bool TakeIfNeeded(const SourcePacket& frame);
 
   const size_t track;
   const StreamKind kind;

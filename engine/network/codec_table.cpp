@@ -1,5 +1,6 @@
 #include "engine/network/codec_table.h"
 
+#include "engine/api/color_space.h"
 #include "engine/api/media_types.h"
 
 #include <algorithm>

@@ -45,7 +45,7 @@ class LibavUplink : public Uplink {
   bool Check(int result, const char* failure) {
     hasFailed = result < 0;
     if (hasFailed)
-      CompanionLog("[NETWORK] %s %s : %s", failure, RedactUrls(settings.url.WithoutLogin()).c_str(),
+      CompanionLog("[NETWORK] %s %s : %s", failure, RedactUrl(settings.url.WithoutLogin()).c_str(),
                    result == AVERROR_EXIT ? "stopped or timed out" : LibavErrorText(result).c_str());
     return !hasFailed;
   }

@@ -47,10 +47,12 @@ struct PeerTimes::Stream {
   int64_t ClockAt(const Statement& said) const { return TimeAt(said.rtpTime + leap) - said.peerTime; }
   int64_t SinceCapture(const Statement& said) const { return DueAt(TimeAt(said.rtpTime + leap)) - said.peerTime; }
   bool Fits(uint32_t rtpTime, int64_t arrival) const;
+  bool MayHaveSlept(int64_t time, int64_t arrival) const;
+  bool CatchesUp() const;
   void NoteDelay(const Point& point);
   void FindLine();
   bool Believe(int64_t stated, bool isStart, bool isKnownWell);
-  void NoteClock(int64_t aheadOfAudio, bool isStart, bool counts);
+  void NoteClock(int64_t clock, int64_t audioClock, bool isStart, bool counts);
   int64_t LongerThan(const Stream& audio);
 
   // ---- The clock, without its leaps
@@ -69,6 +71,7 @@ struct PeerTimes::Stream {
   Point line;                 // on which those lie that weren't held up
   double growth = 0;          // of that line, per tick
   std::optional<int64_t> compared;
+  std::optional<int64_t> leastBefore; // the delay in the last period, while the peer may have slept
 
   // ---- What the peer has said
   std::optional<Statement> start, report;
@@ -78,6 +81,7 @@ struct PeerTimes::Stream {
   struct Lead {                                       // of the video's clock before the audio's
     int64_t ticks, since;
     bool isLikely, isConfirmed, isAsAtStart; // isLikely: and nothing else has been said yet
+    std::optional<int64_t> clock = {};       // of the video, before the peer's wall clock
   };
   std::optional<Lead> lead;
   std::optional<int64_t> leadAtStart;
@@ -138,6 +142,10 @@ uint32_t PeerTimes::TakePacket(Stream& stream, const RtpStamp& packet, int64_t a
   const uint32_t rtpTime = packet.time + stream.leap;
   const int64_t time = stream.TimeAt(rtpTime);
   if (time > stream.latest) stream.step = std::min(time - stream.latest, TicksPerSecond);
+  if (stream.MayHaveSlept(time, arrival)) {
+    FindDelaysAnew(arrival);
+    stream.leastBefore = arrival - time;
+  }
   stream.latest = time;
   stream.latestRtpTime = rtpTime;
   stream.latestNumber = packet.number;
@@ -146,10 +154,22 @@ uint32_t PeerTimes::TakePacket(Stream& stream, const RtpStamp& packet, int64_t a
   return rtpTime;
 }
 
+// A late packet behind a pause may also be the first of a backlog.
+bool PeerTimes::Stream::MayHaveSlept(int64_t time, int64_t arrival) const {
+  constexpr int64_t Pause = TicksPerSecond / 2;
+  return compared && !leastBefore && arrival - latestPacket > Pause && arrival - time > DelayAt(arrival) + Pause;
+}
+
+// A backlog comes faster than it plays. Behind a sleep, the delay stays.
+bool PeerTimes::Stream::CatchesUp() const {
+  constexpr int64_t Noticed = TicksPerSecond / 20;
+  return !least || (leastBefore && least->delay < *leastBefore - Noticed);
+}
+
 void PeerTimes::Stream::NoteDelay(const Point& point) {
   if (!least) heardSince = point.arrival;
   if (!least || point.delay < least->delay) least = point;
-  if (points.empty()) line = *least;
+  if (!compared) line = *least;
   line.delay += std::min<int64_t>(point.delay - DelayAt(point.arrival), 0);
 }
 
@@ -163,28 +183,44 @@ void PeerTimes::Stream::FindLine() {
     const Point &before = points[at - 1], &after = points[at];
     return double(after.delay - before.delay) / double(std::max(after.arrival - before.arrival, Period / 4));
   };
-  growth = points.size() == Kept ? CommonOf(growthBefore(1), growthBefore(points.size() - 1)) : 0;
+  if (points.size() == Kept) growth = CommonOf(growthBefore(1), growthBefore(Kept - 1));
   if (std::abs(growth) < LeastGrowth) growth = 0;
   line = std::ranges::min(points, {}, [&](const Point& each) {
     return each.delay - int64_t(growth * double(each.arrival - points[0].arrival));
   });
 }
 
+// What has come so far tells nothing about the delay from now on.
+void PeerTimes::FindDelaysAnew(int64_t now) {
+  periodStart = now;
+  for (const auto& stream : Streams()) {
+    stream->least.reset();
+    stream->points.clear();
+    stream->leastBefore = INT64_MAX;
+  }
+}
+
 // Some cameras send their audio once a second, so a period lasts until that has come, with all its packets.
 void PeerTimes::Compare(int64_t now) {
-  constexpr int64_t Burst = TicksPerSecond / 16, LongestPeriod = 2 * TicksPerSecond, MostOfNetwork = 5 * TicksPerSecond;
+  constexpr int64_t Burst = TicksPerSecond / 16, LongestPeriod = 2 * TicksPerSecond;
   // Nobody's clock stands still while the network or this machine holds up everything.
   if (const int64_t silence = now - std::exchange(latestArrival, now); silence > Burst) periodStart += silence;
   if (now < periodStart + Period) return;
   const std::vector<std::shared_ptr<Stream>> all = Streams();
   const auto hasCome = [&](const auto& each) { return each->least && now > each->heardSince + Burst; };
   if (now < periodStart + LongestPeriod && !std::ranges::all_of(all, hasCome)) return;
-  const auto passed = double(now - std::exchange(periodStart, now));
+  const int64_t passed = now - std::exchange(periodStart, now);
+  if (std::ranges::all_of(all, &Stream::CatchesUp)) {
+    for (const auto& stream : all)
+      if (stream->least) stream->leastBefore = std::exchange(stream->least, std::nullopt)->delay;
+    return;
+  }
   std::optional<int64_t> change;
   std::optional<double> growth;
   bool lacksAudio = false;
   for (const auto& stream : all) {
     const std::optional<int64_t> before = std::exchange(stream->compared, std::nullopt);
+    stream->leastBefore.reset();
     if (!stream->least) {
       stream->points.clear(); // the clock may stand still now
       lacksAudio |= stream->isAudio;
@@ -203,9 +239,10 @@ void PeerTimes::Compare(int64_t now) {
   if (!lacksAudio) {
     for (const auto& stream : all)
       if (stream->compared) stream->growth -= growth.value_or(0);
-    const auto followed = int64_t(FollowingSpeed * passed);
-    network = std::clamp(network + change.value_or(0) - std::clamp(network, -followed, followed), -MostOfNetwork,
-                         MostOfNetwork);
+    // While packets come, a jam can't delay them by more than the time that passes. More than that has come in a
+    // silence. If it stays, the peer has slept.
+    const auto followed = int64_t(FollowingSpeed * double(passed));
+    if (change < passed) network = std::max<int64_t>(network + change.value_or(0) - followed, 0);
   }
 }
 
@@ -234,7 +271,7 @@ void PeerTimes::Align() {
       const bool counts = stream->Believe(stream->SinceCapture(*(*stream.*said)) - audio.SinceCapture(*(audio.*said)),
                                           said == &Stream::start, isKnownWell);
       if (!std::exchange((*stream.*said)->isNoted, true))
-        stream->NoteClock(stream->ClockAt(*(*stream.*said)) - audio.ClockAt(*(audio.*said)), said == &Stream::start,
+        stream->NoteClock(stream->ClockAt(*(*stream.*said)), audio.ClockAt(*(audio.*said)), said == &Stream::start,
                           counts);
       if (isKnownWell) (*stream.*said).reset();
       isCounted |= isKnownWell;
@@ -274,10 +311,13 @@ bool PeerTimes::Stream::Believe(int64_t stated, bool isStart, bool isKnownWell) 
   return counts;
 }
 
-void PeerTimes::Stream::NoteClock(int64_t aheadOfAudio, bool isStart, bool counts) {
+void PeerTimes::Stream::NoteClock(int64_t clock, int64_t audioClock, bool isStart, bool counts) {
   constexpr int64_t Alike = TicksPerSecond / 50;
+  const int64_t aheadOfAudio = clock - audioClock;
   const auto isAlike = [&](int64_t other) { return std::abs(other - aheadOfAudio) < Alike; };
-  lead = {aheadOfAudio, latest, !lead && counts, lead && isAlike(lead->ticks), leadAtStart && isAlike(*leadAtStart)};
+  const bool hasRun = lead && lead->clock.value_or(clock) - clock < TicksPerSecond; // else both have slept
+  lead = {aheadOfAudio, latest, !lead && counts, hasRun && isAlike(lead->ticks), leadAtStart && isAlike(*leadAtStart)};
+  if (!isStart) lead->clock = clock;
   if (isStart) leadAtStart = aheadOfAudio;
 }
 

@@ -5,8 +5,11 @@
 //
 // - The packets that come with the least delay show how the clock of a stream runs against ours, and so when each
 //   packet is due.
-// - A delay that all streams share is the network's, and changes no time. What one stream does alone is an error of its
-//   clock, which is corrected bit by bit. Audio moves as little as possible, and the video stays with it.
+// - A delay that all streams share is the network's, and changes no time, unless it has come in a silence and stays:
+//   then the peer has slept. Only what comes next tells that from a backlog, so about the first 0.3 s behind a sleep
+//   get times as if there had been none. Calls don't wait for better ones.
+// - What one stream does alone is an error of its clock, which is corrected bit by bit. Audio moves as little as
+//   possible, and the video stays with it.
 // - Sender reports tell how much longer the video takes from its capture on than the audio. They count while they agree
 //   with each other and, to within a second, with the arrivals. A server that delays its video by more has also said
 //   how the streams start.
@@ -47,6 +50,7 @@ class PeerTimes {
 
  private:
   void Compare(int64_t now);
+  void FindDelaysAnew(int64_t now);
   void Align();
   std::vector<std::shared_ptr<Stream>> Streams() const;
 

@@ -2,6 +2,7 @@
 
 #include "companions/log.h"
 #include "companions/net/adapters.h"
+#include "engine/api/color_space.h"
 #include "engine/ticks.h"
 
 #include <algorithm>

@@ -63,7 +63,7 @@ struct SenderKind {
 
   NetworkSenderKind kind;
   const char* name;
-  const char* schemes; // that a portal's URL may have, between commas; null for a renderer
+  const char* schemes; // that a portal's URL may have, between commas; null for a server
   Carriage carriage;
   uint32_t protection;
   std::unique_ptr<Sender> (*create)(const SenderContext& context);

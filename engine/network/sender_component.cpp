@@ -113,8 +113,8 @@ class SenderComponent : public Component {
   std::unique_ptr<RunningSender> running;
 };
 
-bool ReadRendererName(std::string_view text, SenderSettings& settings) {
-  const std::optional<NetworkRendererName> name = NetworkRendererName::Read(text);
+bool ReadServerName(std::string_view text, SenderSettings& settings) {
+  const std::optional<NetworkServerName> name = NetworkServerName::Read(text);
   if (!name || name->sessions > MaxSessions) return false;
   settings.sessionCount = name->sessions;
   return true;
@@ -122,7 +122,7 @@ bool ReadRendererName(std::string_view text, SenderSettings& settings) {
 
 bool ReadPortalName(std::string_view text, SenderSettings& settings) {
   const std::optional<NetworkPortalName> name = NetworkPortalName::Read(text);
-  const std::optional<net::Url> url = name ? net::ParseUrl(net::Trim(name->url)) : std::nullopt;
+  const std::optional<net::Url> url = name ? net::ParseUrl(name->url) : std::nullopt;
   if (!url) return false;
   settings.url = *url;
   settings.account = {url->user, url->password};
@@ -137,7 +137,7 @@ std::shared_ptr<Component> CreateSender(const ComponentRequest& request, const N
     return nullptr;
   }
   SenderSettings settings;
-  if (!(kind->schemes ? ReadPortalName : ReadRendererName)(request.name, settings)) {
+  if (!(kind->schemes ? ReadPortalName : ReadServerName)(request.name, settings)) {
     CompanionLog("[NETWORK] %s: the %s is invalid", kind->name, kind->schemes ? "URL" : "number of sessions");
     return nullptr;
   }

@@ -1,12 +1,14 @@
 #include "engine/output/alsa.h"
 
 #include "companions/log.h"
+#include "engine/codecs/audio_format.h"
 #include "engine/pcm_sample.h"
 #include "platform/free_with.h"
 #include "platform/leavable_thread.h"
 
 extern "C" { // the header leaves snd_lib_error_set_local outside its own
 #include <alsa/asoundlib.h>
+#include <libswresample/swresample.h>
 }
 
 #include <algorithm>
@@ -14,6 +16,8 @@ extern "C" { // the header leaves snd_lib_error_set_local outside its own
 #include <cstdlib>
 #include <filesystem>
 #include <functional>
+#include <numbers>
+#include <numeric>
 #include <system_error>
 
 #include <unistd.h>
@@ -87,6 +91,23 @@ int StartWhenFull(snd_pcm_t* device, snd_pcm_uframes_t wantedSamples) {
   if (error < 0 || threshold <= wantedSamples) return error;
   snd_pcm_sw_params_set_start_threshold(device, parameters, wantedSamples);
   return snd_pcm_sw_params(device, parameters);
+}
+
+// Returns what each channel of an open device is for, which few devices order as our audio does. Those that don't say
+// it have ALSA's order; behind a plugin that converts, most have two speakers.
+std::vector<AVChannel> SpeakersOf(snd_pcm_t* device, uint32_t channels) {
+  constexpr unsigned Names[] = {SND_CHMAP_FL,  SND_CHMAP_FR,  SND_CHMAP_FC, SND_CHMAP_LFE, SND_CHMAP_RL, SND_CHMAP_RR,
+                                SND_CHMAP_FLC, SND_CHMAP_FRC, SND_CHMAP_RC, SND_CHMAP_SL,  SND_CHMAP_SR};
+  constexpr unsigned Usual[] = {SND_CHMAP_FL, SND_CHMAP_FR,  SND_CHMAP_RL, SND_CHMAP_RR,
+                                SND_CHMAP_FC, SND_CHMAP_LFE, SND_CHMAP_SL, SND_CHMAP_SR};
+  const std::unique_ptr<snd_pcm_chmap_t, void (*)(void*)> map(snd_pcm_get_chmap(device), std::free);
+  std::span<const unsigned> said = std::span(Usual).first(snd_pcm_type(device) == SND_PCM_TYPE_PLUG ? 2 : 8);
+  if (map && map->pos[0] != SND_CHMAP_UNKNOWN) said = {map->pos, map->channels};
+  std::vector<AVChannel> speakers(channels, AV_CHAN_NONE);
+  for (size_t channel = 0; channel < std::min<size_t>(channels, said.size()); ++channel)
+    if (const auto name = std::ranges::find(Names, said[channel]); name != std::end(Names))
+      speakers[channel] = AVChannel(name - Names);
+  return speakers;
 }
 
 snd_pcm_format_t AlsaFormat(uint32_t bitsPerSample) {
@@ -233,6 +254,12 @@ int Capture::SetFormat(const PcmFormat& wanted) {
   // For one channel both inputs of a card count, since a microphone may be at either.
   format = {std::min(ownChannels, std::max(wanted.channels, 2u)), 32, rate};
   raw.resize(rate / ReadsPerSecond * ownChannels * ownSampleBytes);
+  places.resize(format.channels);
+  const std::vector<AVChannel> speakers = SpeakersOf(device.get(), ownChannels);
+  for (uint32_t channel = 0; channel < format.channels; ++channel)
+    places[channel] =
+        size_t(std::ranges::find(speakers, SampleFormat::Of(format).SpeakerOf(channel)) - speakers.begin());
+  if (std::ranges::count(places, speakers.size())) std::iota(places.begin(), places.end(), 0); // microphones, perhaps
   return 0;
 }
 
@@ -250,8 +277,8 @@ std::span<const int32_t> Capture::Read() {
   }
   samples.clear();
   for (snd_pcm_sframes_t frame = 0; frame < frames; ++frame)
-    for (uint32_t channel = 0; channel < format.channels; ++channel) {
-      const int32_t sample = LoadSample(&raw[size_t(frame) * frameBytes + channel * ownSampleBytes], ownSampleBytes);
+    for (const size_t place : places) {
+      const int32_t sample = LoadSample(&raw[size_t(frame) * frameBytes + place * ownSampleBytes], ownSampleBytes);
       samples.push_back(hasEmptyTopByte ? int32_t(uint32_t(sample) << 8) : sample);
     }
   return samples;
@@ -265,27 +292,70 @@ std::string Playback::Open(const std::string& id, const PcmFormat& format) {
   return snd_strerror(error);
 }
 
-int Playback::Configure(const std::string& id, const PcmFormat& format) {
+int Playback::Configure(const std::string& id, const PcmFormat& wanted) {
+  constexpr uint32_t Stereo = 2, Surround = 6;
   Close();
-  frameBytes = format.FrameBytes();
+  shares.clear();
+  format = wanted;
+  ownChannels = format.channels <= Stereo     ? format.channels
+                : format.channels <= Surround ? Surround
+                                              : PcmFormat::MostChannels;
   stall = {};
   snd_pcm_t* opened = nullptr;
   int error = snd_pcm_open(&opened, id.c_str(), SND_PCM_STREAM_PLAYBACK, SND_PCM_NONBLOCK);
   device.reset(opened);
   if (error >= 0)
-    error = snd_pcm_set_params(opened, AlsaFormat(format.bitsPerSample), SND_PCM_ACCESS_RW_INTERLEAVED, format.channels,
+    error = snd_pcm_set_params(opened, AlsaFormat(format.bitsPerSample), SND_PCM_ACCESS_RW_INTERLEAVED, ownChannels,
                                format.sampleRate, true, LatencyMicroseconds);
   snd_pcm_uframes_t periodSamples = 0;
   if (error >= 0) error = snd_pcm_get_params(opened, &bufferSamples, &periodSamples);
   if (error >= 0) error = StartWhenFull(opened, snd_pcm_uframes_t(PlaybackDelay * format.sampleRate));
+  if (error >= 0 && ownChannels > Stereo) FindShares();
   if (error < 0) Close();
   return error;
 }
 
+// What is meant for a speaker that the device lacks is heard from those beside it.
+void Playback::FindShares() {
+  constexpr size_t Channels = 64; // libswresample always works on the shares of so many
+  constexpr double ToNeighbours = 1 / std::numbers::sqrt2, Bass = 0, Most = PcmFormat::MostChannels, Volume = 1;
+  const std::vector<AVChannel> speakers = SpeakersOf(device.get(), ownChannels);
+  uint64_t present = 0;
+  for (const AVChannel speaker : speakers)
+    if (speaker != AV_CHAN_NONE) present |= uint64_t(1) << speaker;
+  AVChannelLayout theirs = {};
+  av_channel_layout_from_mask(&theirs, present);
+  const AVChannelLayout ours = SampleFormat::Of(format).layout;
+  std::vector<double> matrix(Channels * Channels);
+  swr_build_matrix2(&ours, &theirs, ToNeighbours, ToNeighbours, Bass, Most, Volume, matrix.data(), Channels,
+                    AV_MATRIX_ENCODING_NONE, nullptr);
+  shares.assign(ownChannels, {});
+  for (auto speaker = speakers.begin(); speaker != speakers.end(); ++speaker) // of two that are the same, one plays
+    if (*speaker != AV_CHAN_NONE && std::find(speakers.begin(), speaker, *speaker) == speaker)
+      std::copy_n(&matrix[size_t(av_channel_layout_index_from_channel(&theirs, *speaker)) * Channels], format.channels,
+                  shares[size_t(speaker - speakers.begin())].begin());
+}
+
+const uint8_t* Playback::Mix(const uint8_t* pcm, size_t frames) {
+  const uint32_t bytes = format.SampleBytes();
+  mixed.resize(frames * ownChannels * bytes);
+  for (uint8_t* to = mixed.data(); frames--; pcm += format.FrameBytes())
+    for (const auto& share : shares) {
+      double sum = 0;
+      for (uint32_t channel = 0; channel < format.channels; ++channel)
+        sum += share[channel] * LoadSample(pcm + channel * bytes, bytes);
+      StoreSample(int32_t(std::clamp<double>(sum, INT32_MIN, INT32_MAX)), to, bytes);
+      to += bytes;
+    }
+  return mixed.data();
+}
+
 size_t Playback::Write(const uint8_t* pcm, size_t bytes) {
-  const snd_pcm_sframes_t written = snd_pcm_writei(device.get(), pcm, bytes / frameBytes);
+  constexpr size_t MostAtOnce = 2048; // frames: the device may have no room for more
+  const size_t frames = std::min(bytes / format.FrameBytes(), MostAtOnce);
+  const snd_pcm_sframes_t written = snd_pcm_writei(device.get(), shares.empty() ? pcm : Mix(pcm, frames), frames);
   const bool isLost = stall.IsLost(written > 0);
-  if (written > 0) return size_t(written) * frameBytes;
+  if (written > 0) return size_t(written) * format.FrameBytes();
   if ((written == 0 || written == -EAGAIN) && !isLost)
     snd_pcm_wait(device.get(), SpaceWaitMilliseconds);
   else if (written != -EPIPE || snd_pcm_prepare(device.get()) < 0) // one that has run dry only has to start again

@@ -3,6 +3,7 @@
 
 #include "engine/output/sound_device.h"
 
+#include <array>
 #include <cstdarg>
 
 struct _snd_pcm;
@@ -49,7 +50,8 @@ class Capture : public sound::Input {
 
   DevicePointer device;
   PcmFormat format;
-  uint32_t ownChannels = 0, ownSampleBytes = 0; // of the card; of more channels than are wanted the first ones count
+  uint32_t ownChannels = 0, ownSampleBytes = 0; // of the card
+  std::vector<size_t> places;                   // of the wanted channels among the card's
   bool hasEmptyTopByte = false;                 // 24 bits at the lower end of a word
   sound::Stall stall;
   std::vector<uint8_t> raw;
@@ -67,10 +69,15 @@ class Playback : public sound::Output {
 
  private:
   void Close() { device.reset(); } // what has not been played yet is dropped
-  int Configure(const std::string& id, const PcmFormat& format);
+  int Configure(const std::string& id, const PcmFormat& wanted);
+  void FindShares();
+  const uint8_t* Mix(const uint8_t* pcm, size_t frames);
 
   DevicePointer device;
-  size_t frameBytes = 1;
+  PcmFormat format;
+  uint32_t ownChannels = 0;                                        // of the device
+  std::vector<std::array<double, PcmFormat::MostChannels>> shares; // of our channels in each of them; none: as they are
+  std::vector<uint8_t> mixed;
   unsigned long bufferSamples = 0;
   sound::Stall stall;
 };

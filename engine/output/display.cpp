@@ -112,7 +112,7 @@ void Display::RunDrawing() {
 
 bool Display::WaitForWork(platform::WindowPainter& painter) {
   for (;;) {
-    const bool hasLostFrame = painter.HasLostFrame();
+    const bool hasLostFrame = painter.TakeLostFrame();
     std::unique_lock guard(lock);
     mustDraw = mustDraw || hasLostFrame;
     if (!changed.wait_for(guard, WindowCheckPause, [this] { return mustDraw || isClosed; })) continue;

@@ -1,4 +1,5 @@
 // The sound devices of PipeWire. Each is a node of its graph, and its name there stays when it is plugged in again.
+#include "engine/codecs/audio_format.h"
 #include "engine/output/pipewire_library.h"
 #include "engine/output/sound_server.h"
 
@@ -129,17 +130,18 @@ std::vector<Device> List(Direction direction) {
 }
 
 spa_audio_info_raw Describe(const PcmFormat& format) {
-  constexpr std::array Positions = {SPA_AUDIO_CHANNEL_FL,  SPA_AUDIO_CHANNEL_FR, SPA_AUDIO_CHANNEL_FC,
-                                    SPA_AUDIO_CHANNEL_LFE, SPA_AUDIO_CHANNEL_RL, SPA_AUDIO_CHANNEL_RR,
-                                    SPA_AUDIO_CHANNEL_SL,  SPA_AUDIO_CHANNEL_SR};
+  constexpr std::array Speakers = {SPA_AUDIO_CHANNEL_FL,  SPA_AUDIO_CHANNEL_FR,  SPA_AUDIO_CHANNEL_FC,
+                                   SPA_AUDIO_CHANNEL_LFE, SPA_AUDIO_CHANNEL_RL,  SPA_AUDIO_CHANNEL_RR,
+                                   SPA_AUDIO_CHANNEL_FLC, SPA_AUDIO_CHANNEL_FRC, SPA_AUDIO_CHANNEL_RC,
+                                   SPA_AUDIO_CHANNEL_SL,  SPA_AUDIO_CHANNEL_SR};
   constexpr std::array Layouts = {SPA_AUDIO_FORMAT_U8, SPA_AUDIO_FORMAT_S16_LE, SPA_AUDIO_FORMAT_S24_LE,
                                   SPA_AUDIO_FORMAT_S32_LE};
-  static_assert(Positions.size() == PcmFormat::MostChannels);
   spa_audio_info_raw info = {};
   info.format = Layouts[format.SampleBytes() - 1];
   info.rate = format.sampleRate;
   info.channels = format.channels;
-  std::copy_n(Positions.begin(), format.channels, info.position);
+  for (uint32_t channel = 0; channel < format.channels; ++channel)
+    info.position[channel] = Speakers[SampleFormat::Of(format).SpeakerOf(channel)];
   if (format.channels == 1) info.position[0] = SPA_AUDIO_CHANNEL_MONO;
   return info;
 }

@@ -1,4 +1,5 @@
 // The sound devices of PulseAudio, for the desktops that have it in place of PipeWire.
+#include "engine/codecs/audio_format.h"
 #include "engine/output/sound_server.h"
 #include "platform/loaded_library.h"
 
@@ -27,6 +28,7 @@ struct Pulse : platform::LoadedFunctions {
   ORVA_PULSE_ENTRY(context_errno);
   ORVA_PULSE_ENTRY(context_get_sink_info_list);
   ORVA_PULSE_ENTRY(context_get_source_info_list);
+  ORVA_PULSE_ENTRY(channel_map_init_extend);
   ORVA_PULSE_ENTRY(operation_get_state);
   ORVA_PULSE_ENTRY(operation_unref);
   ORVA_PULSE_ENTRY(proplist_gets);
@@ -137,6 +139,15 @@ void OnWanted(pa_stream* stream, size_t wanted, void* shared) {
   }
 }
 
+pa_channel_map SpeakersOf(const Pulse& pa, const PcmFormat& format) {
+  constexpr unsigned All = 11;
+  pa_channel_map map = {uint8_t(format.channels), {PA_CHANNEL_POSITION_MONO}}, all;
+  pa.channel_map_init_extend(&all, All, PA_CHANNEL_MAP_WAVEEX);
+  for (uint32_t channel = 0; channel < format.channels && format.channels > 1; ++channel)
+    map.map[channel] = all.map[SampleFormat::Of(format).SpeakerOf(channel)];
+  return map;
+}
+
 std::string Carry(ServerStream& audio) {
   constexpr pa_sample_format_t Layouts[] = {PA_SAMPLE_U8, PA_SAMPLE_S16LE, PA_SAMPLE_S24LE, PA_SAMPLE_S32LE};
   constexpr uint32_t BlocksPerSecond = 50, Automatic = uint32_t(-1);
@@ -148,7 +159,8 @@ std::string Carry(ServerStream& audio) {
   if (!server.Connect()) return "PulseAudio doesn't answer";
   const pa_sample_spec format = {Layouts[audio.format.SampleBytes() - 1], audio.format.sampleRate,
                                  uint8_t(audio.format.channels)};
-  pa_stream* const stream = pa.stream_new(server.context, "Orva", &format, nullptr);
+  const pa_channel_map speakers = SpeakersOf(pa, audio.format);
+  pa_stream* const stream = pa.stream_new(server.context, "Orva", &format, &speakers);
   if (!stream) return server.Failure();
   const uint32_t blockBytes = audio.format.sampleRate / BlocksPerSecond * audio.format.FrameBytes();
   // A stream whose device goes would be moved to another one.

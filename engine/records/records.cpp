@@ -65,7 +65,7 @@ class RecordDatabase {
   ~RecordDatabase() { sqlite3_close_v2(connection); }
 
   // The first call opens it, and all others wait for that. Nothing else may be called before this has returned true.
-  bool IsOpen() {
+  bool Open() {
     std::call_once(opening, [&] {
       constexpr int LongestWaitMilliseconds = 2000; // while another process has the database locked
       isOpen = Check(sqlite3_open(path.c_str(), &connection)) &&
@@ -146,7 +146,7 @@ std::shared_ptr<RecordDatabase> CurrentDatabase() {
   std::unique_lock guard(TheOpenDatabase().lock);
   const std::shared_ptr<RecordDatabase> database = TheOpenDatabase().database;
   guard.unlock();
-  return database && database->IsOpen() ? database : nullptr;
+  return database && database->Open() ? database : nullptr;
 }
 
 std::shared_ptr<RecordDatabase> ExchangeDatabase(std::shared_ptr<RecordDatabase> database) {

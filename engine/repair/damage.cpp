@@ -42,6 +42,8 @@ class TrackCheck {
   }
 
   void Look(uint64_t number, const StoredPackets::Packet& packet) {
+    if (packet.isKeyFrame && !start) start = packet.pts;
+    if (!start || packet.pts < *start) lead.push_back(number);
     if (packet.isBehindStrays) damaged.insert(damaged.end(), numbers.begin() + steppedAt, numbers.end());
     if (packet.isBehindStrays || packet.stepsAhead) steppedAt = ptrdiff_t(numbers.size());
     const bool isDamaged = packet.isDamaged || HasHole(codec, packet.data);
@@ -57,12 +59,14 @@ class TrackCheck {
     TakeFrames(number);
   }
 
-  // Returns the numbers of the damaged packets. A decoder may only lack a feature that the stream has.
-  std::vector<uint64_t> End() {
+  // A decoder may only lack a feature that the stream has.
+  void End(Damage& damage) {
     if (decoder) decoder->Drain();
     if (decoder) TakeFrames(std::nullopt);
     if (!lacksFeature) damaged.insert(damaged.end(), refused.begin(), refused.end());
-    return std::move(damaged);
+    std::ranges::copy(damaged, std::back_inserter(damage.packets));
+    damage.isThere |=
+        std::ranges::any_of(damaged, [this](uint64_t number) { return !std::ranges::binary_search(lead, number); });
   }
 
  private:
@@ -96,6 +100,9 @@ class TrackCheck {
   Decoder* decoder = nullptr;             // one of them; null: every packet passes
   std::vector<uint64_t> damaged, refused; // whatever a decoder makes of it; by the decoder
   bool hasBeenRefused = false, lacksFeature = false;
+  // A recorder may have tuned in between two key frames. Nobody can decode what is shown before the next one.
+  std::optional<int64_t> start;  // of the first key frame
+  std::vector<uint64_t> lead;    // the packets that are shown before it
   std::vector<uint64_t> numbers; // of the other packets
   ptrdiff_t steppedAt = 0;       // the last step ahead, among them
 };
@@ -121,11 +128,11 @@ Damage FindDamage(StoredPackets& file) {
     video.pace.Add(packet->dts);
   }
   for (const std::unique_ptr<TrackCheck>& check : checks)
-    if (check) std::ranges::copy(check->End(), std::back_inserter(damage.packets));
+    if (check) check->End(damage);
   std::ranges::sort(damage.packets);
   damage.gaps = file.gaps;
-  damage.isThere |= file.isIncomplete || !file.gaps.empty() || file.changesTracks || !file.coversFile ||
-                    !damage.packets.empty() || (file.hasVideo && !file.lacksTrack && !HasKeyFrame(damage));
+  damage.isThere |= file.isIncomplete || !file.gaps.empty() || file.changesTracks ||
+                    (file.hasVideo && !file.lacksTrack && !HasKeyFrame(damage));
   return damage;
 }
 

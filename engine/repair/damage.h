@@ -7,7 +7,7 @@
 namespace orva::repair {
 
 struct Damage {
-  bool isThere = false;               // something has to be left out, moved, or is missing
+  bool isThere = false;               // something is missing or wrong behind the first key frame
   std::vector<uint64_t> packets = {}; // the numbers of those that are damaged, in rising order
   std::vector<uint64_t> gaps = {};    // see StoredPackets
   struct Video {

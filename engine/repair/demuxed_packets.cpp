@@ -1,5 +1,6 @@
 #include "companions/bytes.h"
 #include "companions/log.h"
+#include "engine/api/color_space.h"
 #include "engine/file/continuity.h"
 #include "engine/file/source_file.h"
 #include "engine/repair/continuous_times.h"
@@ -79,12 +80,11 @@ class DemuxedPackets final : public StoredPackets {
   void FindLostPackets();
   void CorrectDts(Lane& lane, const StreamInfo& stream);
   bool Read();
-  bool CoversFile() const;
   bool BreaksOff() const;
-  bool IsAlone(size_t index);
-  bool IsLost(Lane& lane);
-  bool IsBehindBreak(const StreamInfo& stream);
-  bool IsShown(Lane& lane);
+  bool CountWithoutTrack(size_t index);
+  bool TakeLoss(Lane& lane);
+  bool TakeBreak(const StreamInfo& stream);
+  bool PlaceIfShown(Lane& lane);
 
   const std::shared_ptr<SourceFile> file;
   FileInput input;
@@ -95,7 +95,6 @@ class DemuxedPackets final : public StoredPackets {
   bool isBehindLoss = false;
   uint32_t missingSegments = 0;
   uint32_t withoutTrack[2] = {}; // packets of video and of audio, since the last one that has a track
-  uint64_t bytes = 0;            // of all packets, with what a container needs for each
   int64_t end = 0;               // of the last packet
 };
 
@@ -121,6 +120,10 @@ bool DemuxedPackets::Open() {
   ReadTags();
   if (input.Format() == "mov") FindLostPackets();
   gaps = FindBreaks(*file->Bytes(), input.Format());
+  for (const Patch& patch : file->Bytes()->Patches())
+    if (const auto box = mp4::ReadBox(*file->Bytes(), patch.start); box && input.Format() == "mov")
+      gaps.push_back(box->End());
+  std::ranges::sort(gaps);
   return true;
 }
 
@@ -153,7 +156,6 @@ std::optional<uint32_t> DemuxedPackets::AddTrack(const StreamInfo& stream, doubl
 
 void DemuxedPackets::ReadTags() {
   const FileHeader& header = file->Header();
-  std::ranges::copy(header.texts, tags.texts);
   tags.thumbnail = header.thumbnail;
   tags.picture = header.picture;
   tags.origin = header.origin;
@@ -213,27 +215,21 @@ bool DemuxedPackets::Read() {
   isIncomplete = isBehindLoss || BreaksOff();
   if (input.Format() == "mpegts") continuity.Check(*file->Bytes(), file->Bytes()->Size());
   changesTracks |= continuity.HasOtherCodec();
-  coversFile = CoversFile();
   return false;
 }
 
-// Only transport streams may be filled with empty packets.
-bool DemuxedPackets::CoversFile() const {
-  constexpr uint64_t LargestHeader = 64 << 10;
-  const uint64_t size = file->Bytes()->Size();
-  return input.Format() == "mpegts" || bytes + LargestHeader > size - size / 5;
-}
-
-// The header of a finished file says how long it is. Others have an estimate.
+// The header of a finished file says how long it is, which some muxers count from 0, whenever it begins. Others have an
+// estimate.
 bool DemuxedPackets::BreaksOff() const {
   const AVFormatContext& context = input.demuxer.Context();
   const bool isStated = context.duration_estimation_method == AVFMT_DURATION_FROM_STREAM && context.duration > 0;
-  return isStated && input.Format() != "mov" && ToTicks(context.duration, {1, AV_TIME_BASE}) > end + TicksPerSecond;
+  const bool hasSizes = input.Format() == "mov" || input.Format() == "flv"; // and any duration
+  return isStated && !hasSizes && ToTicks(context.duration, {1, AV_TIME_BASE}) > end + TicksPerSecond;
 }
 
 // Media without a track is left out only where it accompanies others of its kind, as a second language may do that
 // begins late. Otherwise it comes from another recording.
-bool DemuxedPackets::IsAlone(size_t index) {
+bool DemuxedPackets::CountWithoutTrack(size_t index) {
   constexpr uint32_t Interleaved = 24; // packets of a stream, at most, between those of another
   const StreamInfo& stream = input.demuxer.Streams()[index];
   const bool isAudio = stream.kind == StreamKind::Audio;
@@ -244,7 +240,8 @@ bool DemuxedPackets::IsAlone(size_t index) {
   return withoutTrack[isAudio] > Interleaved;
 }
 
-bool DemuxedPackets::IsLost(Lane& lane) {
+// Returns whether this packet is lost itself, and not only some before it.
+bool DemuxedPackets::TakeLoss(Lane& lane) {
   const auto passed = lane.lost.upper_bound(packet.Dts());
   if (passed == lane.lost.begin()) return false;
   isBehindLoss = true;
@@ -254,17 +251,17 @@ bool DemuxedPackets::IsLost(Lane& lane) {
 }
 
 // In a transport stream, libavformat marks nothing where whole frames were lost.
-bool DemuxedPackets::IsBehindBreak(const StreamInfo& stream) {
+bool DemuxedPackets::TakeBreak(const StreamInfo& stream) {
   constexpr uint64_t LargestPrefix = 16; // of a packet
   if (input.Format() != "mpegts" || packet.libav->pos < 0) return false;
   const uint64_t position = uint64_t(packet.libav->pos);
   continuity.Check(*file->Bytes(), position + 1);
-  return continuity.HasBreakBefore(uint32_t(stream.id), position + LargestPrefix);
+  return continuity.TakeBreakBefore(uint32_t(stream.id), position + LargestPrefix);
 }
 
 // Keeps only as much hidden audio as a decoder needs to settle. Any more would be heard if the video has no hidden
 // start.
-bool DemuxedPackets::IsShown(Lane& lane) {
+bool DemuxedPackets::PlaceIfShown(Lane& lane) {
   const int64_t longestPreRoll = std::max(TicksPerSecond / 10, packet.Duration()); // One of 8 kHz is longer.
   const bool isHidden = packet.libav->flags & AV_PKT_FLAG_DISCARD;
   if (!file->Pieces() && packet.Dts() + file->Origin() > lane.lastVisible) return false;
@@ -273,23 +270,21 @@ bool DemuxedPackets::IsShown(Lane& lane) {
 }
 
 std::optional<StoredPackets::Packet> DemuxedPackets::Next() {
-  constexpr uint64_t BytesOfHeader = 24;
   while (Read()) {
-    bytes += packet.Data().size() + BytesOfHeader;
-    end = std::max(end, packet.Pts() + packet.Duration() - file->Origin());
-    changesTracks |= IsAlone(size_t(packet.Stream()));
+    end = std::max(end, packet.Pts() + packet.Duration());
+    changesTracks |= CountWithoutTrack(size_t(packet.Stream()));
     if (size_t(packet.Stream()) >= lanes.size() || !lanes[size_t(packet.Stream())].slot) continue;
     if (packet.libav->pos > 0) mediaEnd = std::max(mediaEnd, uint64_t(packet.libav->pos) + packet.Data().size());
     Lane& lane = lanes[size_t(packet.Stream())];
-    if (IsLost(lane)) continue;
+    if (TakeLoss(lane)) continue;
     packet.Shift(-file->Origin());
-    if (!IsShown(lane)) continue;
+    if (!PlaceIfShown(lane)) continue;
     const StreamInfo& stream = input.demuxer.Streams()[size_t(packet.Stream())];
     const Track& track = *tracks[*lane.slot];
     if (track.kind == Track::Kind::Audio) MakeSelfContained(stream, packet);
     if (track.kind == Track::Kind::Video && input.Format() == "matroska") CorrectDts(lane, stream);
     if (track.kind == Track::Kind::Video && input.Format() == "avi") PackRows(stream, track.codec, packet);
-    if (track.kind == Track::Kind::Video) isBehindLoss |= IsBehindBreak(stream);
+    if (track.kind == Track::Kind::Video) isBehindLoss |= TakeBreak(stream);
     const bool isMarked = packet.libav->flags & AV_PKT_FLAG_CORRUPT,
                wasMarked = std::exchange(lane.wasMarked, isMarked);
     Packet next = {{*lane.slot, packet.IsKeyFrame() || track.kind != Track::Kind::Video, packet.Dts(), packet.Pts(),

@@ -3,8 +3,9 @@
 #include "companions/bytes.h"
 #include "companions/log.h"
 #include "companions/medical/examination.h"
+#include "engine/api/color_space.h"
 #include "engine/api/file_writer.h"
-#include "engine/api/staged_recording.h"
+#include "engine/api/staged_media_file.h"
 #include "engine/component_names.h"
 #include "engine/containers/container.h"
 #include "engine/engine.h"
@@ -96,14 +97,14 @@ class VideoFilter {
   StoredPacket joined;
 };
 
-// This is a file renderer for stored packets.
+// This writes stored packets into a file.
 class Rewriter {
  public:
   // A DICOM file stays that of its patient. Without `examination`, a new one gets what the settings say.
   Rewriter(const std::string& path, std::shared_ptr<medical::Examination> examination)
-      : renderer(LUMSDK_CREATE(FileRendererName{path}.Text().c_str(), 0,
-                               RendererRecord{.isOffline = true, .examination = std::move(examination)})) {}
-  ~Rewriter() { LUMSDK_DESTROY(renderer); }
+      : writer(LUMSDK_CREATE(FileWriterName{path}.Text().c_str(), 0,
+                             FileWriterRecord{.isOffline = true, .examination = std::move(examination)})) {}
+  ~Rewriter() { LUMSDK_DESTROY(writer); }
 
   bool Copy(StoredPackets& file, const Damage& damage);
   bool HasFrame() const { return hasFrame; }
@@ -116,7 +117,7 @@ class Rewriter {
   bool Write(const Track& track, const TrackPacket& packet);
   bool WriteEnds(const Tracks& tracks) const;
 
-  EngineHandle renderer;
+  EngineHandle writer;
   std::array<TrackPacket, StreamsOfAKind> last; // of each video, as it is shown
   bool hasFrame = false;
 };
@@ -126,23 +127,22 @@ bool Rewriter::Describe(const StoredPackets& file) const {
     const std::optional<Track>& track = file.tracks[slot];
     if (!track) continue;
     if (!(slot < FirstAudioTrack
-              ? LUMSDK_FILE_SET_VIDEO_STREAM_FORMAT_EX(renderer, slot, track->codec, track->width, track->height,
+              ? LUMSDK_FILE_SET_VIDEO_STREAM_FORMAT_EX(writer, slot, track->codec, track->width, track->height,
                                                        track->frameRate)
-              : LUMSDK_FILE_SET_AUDIO_STREAM_FORMAT_EX(renderer, slot - FirstAudioTrack, track->codec, track->channels,
+              : LUMSDK_FILE_SET_AUDIO_STREAM_FORMAT_EX(writer, slot - FirstAudioTrack, track->codec, track->channels,
                                                        track->bitsPerSample, track->sampleRate)))
       return false;
     if (slot < FirstAudioTrack)
-      LUMSDK_FILE_SET_VIDEO_ASPECT(renderer, slot, track->aspectX, track->aspectY);
+      LUMSDK_FILE_SET_VIDEO_ASPECT(writer, slot, track->aspectX, track->aspectY);
     else if (const std::optional<AacCore> core = AacCore::ReadConfiguration(track->parameterSets))
-      LUMSDK_FILE_SET_AAC_CORE(renderer, slot - FirstAudioTrack, *core);
+      LUMSDK_FILE_SET_AAC_CORE(writer, slot - FirstAudioTrack, *core);
   }
   return SetHeader(file.tags);
 }
 
 bool Rewriter::SetHeader(const FileTags& tags) const {
-  MetadataHeader header = {.picture = tags.picture, .origin = tags.origin, .thumbnail = tags.thumbnail};
-  std::ranges::transform(tags.texts, header.values, [](const std::string& text) { return uintptr_t(text.c_str()); });
-  return LUMSDK_FILE_SET_METADATA_HEADER(renderer, header);
+  return LUMSDK_FILE_SET_METADATA_HEADER(writer,
+                                         {.picture = tags.picture, .origin = tags.origin, .thumbnail = tags.thumbnail});
 }
 
 bool Rewriter::Write(const Track& track, const TrackPacket& packet) {
@@ -151,15 +151,15 @@ bool Rewriter::Write(const Track& track, const TrackPacket& packet) {
   if (track.kind == Track::Kind::Video) {
     hasFrame |= packet.isKeyFrame; // The file leaves out what comes before.
     if (packet.pts >= last[packet.track].pts) last[packet.track] = packet;
-    return LUMSDK_FILE_SET_VIDEO_STREAM_BUFFER_EX(renderer, packet.track, written);
+    return LUMSDK_FILE_SET_VIDEO_STREAM_BUFFER_EX(writer, packet.track, written);
   }
   if (track.kind == Track::Kind::Audio) {
     written.dts += uint64_t(track.AudioDuration(track.PrimingSamples()));
     written.pts = written.dts;
-    return LUMSDK_FILE_SET_AUDIO_STREAM_BUFFER_EX(renderer, packet.track - FirstAudioTrack, written);
+    return LUMSDK_FILE_SET_AUDIO_STREAM_BUFFER_EX(writer, packet.track - FirstAudioTrack, written);
   }
   // Not every container has such a track.
-  LUMSDK_FILE_SET_METADATA(renderer, written.data, written.length, written.dts);
+  LUMSDK_FILE_SET_METADATA(writer, written.data, written.length, written.dts);
   return true;
 }
 
@@ -168,7 +168,7 @@ bool Rewriter::WriteEnds(const Tracks& tracks) const {
   for (uint32_t track = 0; track < FirstAudioTrack; ++track) {
     if (!tracks[track] || last[track].duration <= SecondsToTicks(1 / tracks[track]->frameRate) + Rounding) continue;
     const uint64_t end = uint64_t(last[track].pts + last[track].duration);
-    if (!LUMSDK_FILE_SET_VIDEO_STREAM_BUFFER_EX(renderer, track, {nullptr, 0, 0, end, end})) return false;
+    if (!LUMSDK_FILE_SET_VIDEO_STREAM_BUFFER_EX(writer, track, {nullptr, 0, 0, end, end})) return false;
   }
   return true;
 }
@@ -197,7 +197,7 @@ bool Rewriter::Copy(StoredPackets& file, const Damage& damage) {
     }
     if (!Write(track, *packet)) return false;
   }
-  return WriteEnds(file.tracks) && LUMSDK_DESTROY(std::exchange(renderer, NoComponent));
+  return WriteEnds(file.tracks) && LUMSDK_DESTROY(std::exchange(writer, NoComponent));
 }
 
 std::unique_ptr<StoredPackets> ReadPackets(const std::shared_ptr<FileBytes>& bytes, bool goesByNotes) {
@@ -242,26 +242,28 @@ bool LUMSDK_FILE_REPAIR(const std::string& source, const std::string& output) {
   const OwnLibavWork work;
   const std::shared_ptr<FileBytes> bytes = OpenBytes(source);
   if (!bytes) return Refuse(source, "no file that can be read");
-  Mp4Boxes boxes = FindMp4Boxes(*bytes);
-  if (!boxes.patches.empty()) bytes->Mend(std::move(boxes.patches));
+  const Mp4Boxes boxes = FindMp4Boxes(*bytes);
+  bytes->Mend(boxes.patches);
   // Our own notes outlive an index, but don't tell all that it does.
   const bool goesByNotes = ReadNotedPackets(bytes) && LUMSDK_FILE_DIAGNOSIS(source) != Diagnosis::Intact;
   std::unique_ptr<StoredPackets> packets = ReadPackets(bytes, goesByNotes);
   if (!packets) return Refuse(source, "nothing in it can be read");
   if (packets->lacksTrack) return Refuse(source, "it has video or audio that can't be copied");
-  if (packets->gaps.empty()) packets->gaps = std::move(boxes.gaps);
   const Damage damage = FindDamage(*packets);
   if (packets->changesTracks || HidesAnother(bytes, packets->mediaEnd))
     return Refuse(source, "it is joined from files whose tracks don't go together");
-  const bool mayHaveVideo = packets->hasVideo || !packets->coversFile;
+  const bool isIndexDamaged = boxes.index && !mp4::IsFilled(*bytes, *boxes.index); // and may hide video
+  const bool mayHaveVideo = packets->hasVideo || isIndexDamaged;
   packets = ReadPackets(bytes, goesByNotes);
   if (!packets) return Refuse(source, "its disk can't be read any more");
   const bool needsEvenRates = !FindContainerFormat(output).structure->hasTimes;
   for (uint32_t track = 0; track < StreamsOfAKind; ++track)
-    if (std::optional<Track>& video = packets->tracks[track]; video && needsEvenRates)
-      video->frameRate = damage.videos[track].pace.RateFor(video->frameRate);
+    if (std::optional<Track>& video = packets->tracks[track]) {
+      const source::FramePace& pace = damage.videos[track].pace;
+      video->frameRate = needsEvenRates ? pace.EvenRateFor(video->frameRate) : pace.RateFor(video->frameRate);
+    }
 
-  StagedRecording staged;
+  StagedMediaFile staged;
   if (!staged.Create(output)) return Refuse(output, "the file could not be written");
   Rewriter rewriter(staged.Path(), bytes->IsInDicom() ? medical::Examination::Of(source) : nullptr);
   const bool isWritten = rewriter.Copy(*packets, damage);

@@ -35,21 +35,23 @@ bool MayBeMp4(const source::FileBytes& bytes) {
 Mp4Boxes FindMp4Boxes(const source::FileBytes& bytes) {
   Mp4Boxes boxes;
   const uint64_t size = bytes.Size();
+  bool awaitsMedia = false; // of a fragment
   for (uint64_t position = 0; position < size && MayBeMp4(bytes);) {
     std::optional<mp4::Box> box = mp4::ReadBox(bytes, position);
     const bool isCut = box && box->End() > size;
-    // A wrong size is overwritten, but an index stays as it is: what is broken then begins behind it.
-    const bool isIndex = box && !isCut && (box->type == "moov" || box->type == "moof");
-    if (!box || isCut || (!isIndex && box->End() < size && !mp4::ReadBox(bytes, box->End()))) {
+    const bool isBroken = box && (box->type == "moov" || box->type == "moof") && !mp4::IsFilled(bytes, *box);
+    // A wrong size is overwritten, but an index stays as it is: what is broken then begins behind it. Only the index of
+    // a fragment that can't be read may hide others.
+    const bool stays = box && (box->type == "moov" || (box->type == "moof" && !isBroken));
+    if (!box || isCut || (!stays && box->End() < size && !mp4::ReadBox(bytes, box->End()))) {
       const std::optional<uint64_t> index = FindIndex(bytes, position + 1);
       // Cameras and tools put other data behind the last box.
-      if (isCut && (box->type == "mdat" || box->type == "moov" || box->type == "moof")) boxes.isWhole = false;
+      if (isCut && box->type == "mdat") boxes.isWhole = false;
       if (index && *index - position >= HeadBytes) {
         const uint64_t length = *index - position;
         const std::string media =
             length <= UINT32_MAX ? BigEndian(length, 4) + "mdat" : BigEndian(1, 4) + "mdat" + BigEndian(length, 8);
         boxes.patches.push_back({position, {media.begin(), media.end()}});
-        boxes.gaps.push_back(*index);
         boxes.isWhole = false;
         box = mp4::Box{"mdat", position, media.size(), length};
       }
@@ -57,8 +59,12 @@ Mp4Boxes FindMp4Boxes(const source::FileBytes& bytes) {
     if (!box) break;
     if (box->type == "moov" && !boxes.index) boxes.index = box;
     if (box->type == "mdat" && !boxes.media) boxes.media = box;
+    if (box->type == "moof" || box->type == "mdat") awaitsMedia = box->type == "moof";
+    boxes.isWhole &= !isBroken;
+    if (isBroken && box->type == "moof") boxes.patches.push_back(source::ToPadding(*box));
     position = box->End();
   }
+  boxes.isWhole &= !awaitsMedia;
   return boxes;
 }
 

@@ -10,8 +10,9 @@ namespace orva::repair {
 struct Mp4Boxes {
   std::optional<mp4::Box> index, media; // the first of each
   bool isWhole = true;
-  std::vector<source::Patch> patches = {}; // lead from each broken link to the next index, which has a well-known name
-  std::vector<uint64_t> gaps = {};         // where those lead: the index of a fragment may be lost before
+  // These lead from each broken link to the next index, which has a well-known name, and past the broken index of a
+  // fragment.
+  std::vector<source::Patch> patches = {};
 };
 Mp4Boxes FindMp4Boxes(const source::FileBytes& bytes);
 

@@ -1,5 +1,6 @@
 #include "companions/bytes.h"
 #include "engine/api/aac_core.h"
+#include "engine/api/color_space.h"
 #include "engine/containers/sample_notes.h"
 #include "engine/repair/mp4_repair.h"
 #include "engine/repair/stored_packets.h"

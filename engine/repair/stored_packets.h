@@ -31,7 +31,6 @@ class StoredPackets {
   std::vector<uint64_t> gaps; // places in the file before which something is missing, in rising order
   // These are known at the end.
   bool isIncomplete = false;  // It breaks off.
-  bool coversFile = true;     // A damaged index may hide the rest, and even that there is video.
   bool changesTracks = false; // From some place on, it has video or audio that none of the tracks can hold.
   uint64_t mediaEnd = 0;      // of the last packet that has a track, in the file
 };

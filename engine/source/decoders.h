@@ -7,8 +7,11 @@
 
 #include "engine/capture/capture_output.h"
 #include "engine/codecs/stream_codec.h"
+#include "engine/component_names.h"
 #include "engine/libav_frame.h"
 #include "engine/source/stream_info.h"
+
+#include <utility>
 
 extern "C" {
 #include <libavutil/stereo3d.h>

@@ -72,6 +72,8 @@ int Demuxer::OpenNested(AVFormatContext* parent, AVIOContext** io, const char* u
   return error;
 }
 
+const AVIOContext* Demuxer::Io() const { return context ? context->pb : nullptr; }
+
 int Demuxer::Analyze() {
   const OwnLibavWork work;
   const int error = avformat_find_stream_info(context, nullptr);
@@ -80,6 +82,8 @@ int Demuxer::Analyze() {
   AddNewStreams();
   return std::min(error, 0);
 }
+
+void Demuxer::HoldLittleBack() { context->probesize = 256 << 10; } // enough to know audio beside a video in HD
 
 int Demuxer::AnalyzePatiently() {
   context->probesize = 64 << 20;
@@ -236,7 +240,7 @@ void Demuxer::ConvertTimes(AVPacket& packet) {
     const int64_t lead = request.faults.lead;
     if (packet.dts < 0 && packet.dts + lead >= 0) packet.flags &= ~AV_PKT_FLAG_DISCARD;
     packet.pts = NoTime;
-    packet.dts += lead - SecondsToTicks(stream.codecpar->video_delay / FrameRateOf(packet.stream_index));
+    packet.dts += lead - stream.codecpar->video_delay * request.faults.period;
   }
   if (packet.dts == NoTime) {
     // Some containers store PTS only. libav derives DTS for all but the first few packets.

@@ -9,6 +9,7 @@
 #include <functional>
 #include <map>
 #include <optional>
+#include <utility>
 
 struct AVFormatContext;
 struct AVIndexEntry;
@@ -52,6 +53,9 @@ class Demuxer {
   int Analyze(); // reads ahead until the formats are known; Read still returns those packets
   // Reads further for tracks that begin late, which have no format until then. Use it in place of Analyze.
   int AnalyzePatiently();
+  // While libav finds out what a stream without a known type is, such as private data, it holds back all the others,
+  // for up to 5 MB. A live stream needs them sooner.
+  void HoldLittleBack();
   // Gives the format of a stream that begins so late that the analysis has found only its id. Call this after the
   // analysis.
   void Describe(const StreamInfo& late);
@@ -59,7 +63,7 @@ class Demuxer {
 
   // The streams have the indexes that packets carry. Read may add and change entries.
   const std::vector<StreamInfo>& Streams() const { return infos; }
-  double FrameRateOf(int videoStream) const; // where it varies, the one into which all frames fit
+  double FrameRateOf(int videoStream) const; // as the file states it; see FramePace
   void SetWanted(int stream, bool isWanted); // all are at first; the packets of the others are skipped
 
   // Times are the container's own, and go on counting where its counter wraps. Every packet has a DTS.
@@ -73,6 +77,7 @@ class Demuxer {
   bool HasFragments() const { return request.fragmentsFrom != UINT64_MAX; }
 
   AVFormatContext& Context() const { return *context; } // of an open demuxer, for all that is not wrapped here
+  const AVIOContext* Io() const;                        // what it reads; null while it has none
 
  private:
   struct Track {

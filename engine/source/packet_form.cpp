@@ -1,6 +1,7 @@
 #include "engine/source/packet_form.h"
 
 #include "companions/bytes.h"
+#include "engine/api/color_space.h"
 #include "engine/containers/track.h"
 
 extern "C" {

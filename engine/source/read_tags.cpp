@@ -1,7 +1,7 @@
 #include "engine/source/read_tags.h"
 
+#include "companions/ascii.h"
 #include "engine/bitstream.h"
-#include "engine/containers/track.h"
 #include "engine/libav_versions.h"
 
 namespace orva::source {
@@ -24,17 +24,20 @@ ColorTags ColorOf(const Codec& codec, AVColorSpace matrix) {
   return {uint8_t(codec.color_primaries), uint8_t(codec.color_trc), uint8_t(matrix), uint8_t(codec.color_range)};
 }
 
-struct OriginRow {
-  const char* name;
-  const char* aliases[2]; // of phones
+struct PhoneRow {
+  const char *name, *commonName;
 };
-constexpr OriginRow origins[] = {{"creation_time", {}},
-                                 {"location", {"com.apple.quicktime.location.ISO6709", "location-eng"}},
-                                 {"make", {"com.apple.quicktime.make", "com.android.manufacturer"}},
-                                 {"model", {"com.apple.quicktime.model", "com.android.model"}}};
+constexpr PhoneRow phones[] = {{"com.apple.quicktime.location.iso6709", "location"},
+                               {"location-eng", "location"},
+                               {"com.apple.quicktime.make", "make"},
+                               {"com.android.manufacturer", "make"},
+                               {"com.apple.quicktime.model", "model"},
+                               {"com.android.model", "model"}};
+// These describe the file, and not what it holds.
+constexpr const char* ofTheFile[] = {"major_brand", "minor_version", "compatible_brands", "encoder", "timecode"};
 
 std::string TextOf(const AVDictionary* tags, const char* name) {
-  const AVDictionaryEntry* const tag = name ? av_dict_get(tags, name, nullptr, 0) : nullptr;
+  const AVDictionaryEntry* const tag = av_dict_get(tags, name, nullptr, 0);
   return tag ? tag->value : "";
 }
 
@@ -64,23 +67,22 @@ void CompletePictureTags(const AVFrame& frame, PictureTags& tags) {
       tags.sideData.try_emplace(row.inStream, data->data, data->data + data->size);
 }
 
-// A transport stream has but the name of its program, and libavformat's muxer makes one up where there is no title.
-void ReadTexts(const AVFormatContext& context, std::span<std::string> texts) {
-  constexpr std::string_view MadeUp = "Service01";
-  for (size_t i = 0; i < texts.size(); ++i) texts[i] = TextOf(context.metadata, containers::FileTags::Names[i]);
-  for (const AVProgram* program : std::span(context.programs, context.nb_programs))
-    if (const std::string name = TextOf(program->metadata, "service_name"); texts[0].empty() && name != MadeUp)
-      texts[0] = name;
-}
-
 OriginTags ReadOriginTags(const AVFormatContext& context) {
   OriginTags tags;
-  for (const OriginRow& row : origins) {
-    std::string text = TextOf(context.metadata, row.name);
-    for (const char* alias : row.aliases)
-      if (text.empty()) text = TextOf(context.metadata, alias);
-    if (!text.empty()) tags.texts[row.name] = std::move(text);
-  }
+  const AVDictionaryEntry* tag = nullptr;
+  while ((tag = av_dict_get(context.metadata, "", tag, AV_DICT_IGNORE_SUFFIX)))
+    tags.texts[LowerCase(tag->key)] = tag->value;
+  for (const char* name : ofTheFile) tags.texts.erase(name);
+  for (const PhoneRow& row : phones)
+    if (auto text = tags.texts.extract(row.name)) {
+      text.key() = row.commonName;
+      tags.texts.insert(std::move(text));
+    }
+  // A transport stream has but the name of its program, and libavformat's muxer makes one up where there is no title.
+  constexpr std::string_view MadeUp = "Service01";
+  for (const AVProgram* program : std::span(context.programs, context.nb_programs))
+    if (const std::string name = TextOf(program->metadata, "service_name"); !name.empty() && name != MadeUp)
+      tags.texts.try_emplace("title", name);
   return tags;
 }
 

@@ -1,9 +1,8 @@
 #pragma once
 
+#include "engine/api/picture_tags.h"
 #include "engine/origin_tags.h"
-#include "engine/picture_tags.h"
 
-#include <span>
 #include <string>
 
 struct AVFormatContext;
@@ -16,8 +15,6 @@ PictureTags ReadPictureTags(const AVStream& stream);
 // Adds what the codec says where the container says nothing.
 void CompletePictureTags(const AVFrame& frame, PictureTags& tags);
 
-// Fills in title, artist, genre, date and comment.
-void ReadTexts(const AVFormatContext& context, std::span<std::string> texts);
 OriginTags ReadOriginTags(const AVFormatContext& context); // without the languages
 std::string ReadLanguage(const AVStream& stream);          // empty: not known
 

@@ -1,5 +1,6 @@
 #include "engine/source/time_faults.h"
 
+#include "engine/api/color_space.h"
 #include "engine/source/demuxer.h"
 #include "engine/stream_times.h"
 #include "engine/syntax/closed_gop.h"
@@ -19,7 +20,8 @@ namespace {
 
 // Nothing is shown before the first frame of H.264 that begins a closed group. Where its time says otherwise, the muxer
 // didn't know the order yet, and the next frames may be late, too.
-std::vector<TimeFaults::LateFrame> FindLateFrames(const Demuxer& demuxer, std::span<const SourcePacket> frames) {
+std::vector<TimeFaults::LateFrame> FindLateFrames(const Demuxer& demuxer, std::span<const SourcePacket> frames,
+                                                  int64_t period) {
   constexpr size_t MostLate = 4; // With more, a later frame is early, or the clock jumps.
   if (frames.empty() || !BeginsClosedGop(color::H264, frames[0].Data())) return {};
   const int stream = frames[0].Stream();
@@ -30,7 +32,6 @@ std::vector<TimeFaults::LateFrame> FindLateFrames(const Demuxer& demuxer, std::s
     group.emplace(order.OrderOf(frame), frame.libav.get());
   }
   if (group.size() < 2 || group.begin()->second->pts < std::next(group.begin())->second->pts) return {};
-  const int64_t period = SecondsToTicks(1 / std::max(demuxer.FrameRateOf(stream), 1.0));
   std::vector<TimeFaults::LateFrame> late;
   int64_t next = INT64_MAX;
   for (const auto& [place, frame] : std::views::reverse(group)) {
@@ -53,13 +54,11 @@ bool AreInWrongOrder(const Demuxer& demuxer, std::span<const SourcePacket> frame
   });
 }
 
-int64_t LeadOf(const Demuxer& demuxer, const SourcePacket& first) {
-  const double frameRate = std::max(demuxer.FrameRateOf(first.Stream()), 1.0);
+int64_t LeadOf(const Demuxer& demuxer, const SourcePacket& first, int64_t period) {
   // Some muxers write differences between both times, but wrong ones.
-  if (first.Pts() != first.Dts())
-    return SecondsToTicks(demuxer.Streams()[size_t(first.Stream())].parameters->video_delay / frameRate);
+  if (first.Pts() != first.Dts()) return demuxer.Streams()[size_t(first.Stream())].parameters->video_delay * period;
   const int64_t hidden = -first.Dts();
-  return hidden > 0 && hidden <= SecondsToTicks(MostReordered / frameRate) ? hidden : 0;
+  return hidden > 0 && hidden <= int64_t(MostReordered) * period ? hidden : 0;
 }
 
 } // namespace
@@ -77,7 +76,8 @@ void TimeFaults::Correct(AVPacket& packet) const {
   }
 }
 
-TimeFaults FindTimeFaults(Demuxer& demuxer, int videoStream, bool isEdited) {
+TimeFaults FindTimeFaults(const Demuxer& demuxer, int videoStream, std::span<const SourcePacket> first,
+                          double frameRate, bool isEdited) {
   const StreamInfo& video = demuxer.Streams()[size_t(videoStream)];
   if (!PresentationTimes::CanBeFound(video)) return {};
   const bool mayBeLate = video.code == color::H264 && !isEdited;
@@ -85,13 +85,15 @@ TimeFaults FindTimeFaults(Demuxer& demuxer, int videoStream, bool isEdited) {
   const std::string_view format = demuxer.Context().iformat->name;
   bool mayLackOrder = format.starts_with("mov") || format == "mxf";
   std::vector<SourcePacket> frames;
-  for (SourcePacket packet; frames.size() < (mayLackOrder ? enoughForAll : enoughForFirst) && !demuxer.Read(packet);) {
+  for (const SourcePacket& packet : first) {
+    if (frames.size() >= (mayLackOrder ? enoughForAll : enoughForFirst)) break;
     if (packet.Stream() != videoStream) continue;
     mayLackOrder = mayLackOrder && (frames.empty() || packet.Pts() > frames.back().Pts());
     frames.push_back(packet.Share());
   }
-  if (mayLackOrder && AreInWrongOrder(demuxer, frames)) return {true, LeadOf(demuxer, frames[0])};
-  return {.lateFrames = mayBeLate ? FindLateFrames(demuxer, frames) : std::vector<TimeFaults::LateFrame>()};
+  const int64_t period = SecondsToTicks(1 / std::max(frameRate, 1.0));
+  if (mayLackOrder && AreInWrongOrder(demuxer, frames)) return {true, LeadOf(demuxer, frames[0], period), period};
+  return {.lateFrames = mayBeLate ? FindLateFrames(demuxer, frames, period) : std::vector<TimeFaults::LateFrame>()};
 }
 
 } // namespace orva::source

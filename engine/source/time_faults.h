@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 #include <vector>
 
 struct AVPacket;
@@ -10,12 +11,13 @@ struct AVPacket;
 namespace orva::source {
 
 class Demuxer;
+struct SourcePacket;
 
 struct TimeFaults {
   // They store the DTS in place of the PTS, although the frames are reordered. The first frame may really be shown
   // `lead` later, and then an edit list hides it and maybe others.
   bool lacksOrder = false;
-  int64_t lead = 0;
+  int64_t lead = 0, period = 0; // the latter: from one frame to the next
   // They give the first frame, and maybe some of the next ones, the time of a later one.
   struct LateFrame {
     int stream;
@@ -27,8 +29,9 @@ struct TimeFaults {
   void Correct(AVPacket& packet) const;  // of a late frame
 };
 
-// Call this after Analyze; it reads some packets. `isEdited`: the pieces of the video have times of their own, and no
-// late frames.
-TimeFaults FindTimeFaults(Demuxer& demuxer, int videoStream, bool isEdited);
+// `first` are the first packets of the file. `isEdited`: the pieces of the video have times of their own, and no late
+// frames.
+TimeFaults FindTimeFaults(const Demuxer& demuxer, int videoStream, std::span<const SourcePacket> first,
+                          double frameRate, bool isEdited);
 
 } // namespace orva::source

@@ -1,5 +1,7 @@
 #include "engine/syntax/closed_gop.h"
 
+#include "engine/api/color_space.h"
+
 bool orva::BeginsClosedGop(uint32_t codec, Bytes keyFrame) {
   constexpr uint8_t H265IdrWithLeading = 19, MpegGroup = 0xB8, MpegClosed = 0x40;
   if (codec == color::H264) return IsKeyFrame(codec, keyFrame);

@@ -1,5 +1,6 @@
 #include "engine/syntax/h264_restart.h"
 
+#include "engine/api/color_space.h"
 #include "engine/syntax/unit_editor.h"
 
 #include <algorithm>

@@ -50,10 +50,9 @@ Status CAVAnimationFactory::Seek(uint32_t frame, bool renders, uint8_t** pixels,
 Status CAVAnimationFactory::SetSpritePicture(const char* fileName, uint32_t sprite) {
   if (!*fileName) return Fail(status::InvalidArgument, "the file name is empty");
   if (!IsBelow("sprite", sprite, clip.moGetSpriteCount())) return status::InvalidArgument;
-  const std::optional<images::Format> format = images::FormatOfName(fileName);
   images::Bitmap bitmap;
-  if (!format) return FailOnImageType(status::NotSupported, fileName);
-  if (const auto result = images::Load(fileName, *format, &bitmap); result != images::Result::Loaded)
+  if (!images::IsStillName(fileName)) return FailOnImageType(status::NotSupported, fileName);
+  if (const auto result = images::Load(fileName, &bitmap); result != images::Result::Loaded)
     return FailToLoad(status::NotSupported, fileName, result);
   return SuccessIf(clip.moWriteSpriteImage(sprite, bitmap), "sprite %u can't take the image %s", sprite, fileName);
 }

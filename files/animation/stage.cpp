@@ -255,11 +255,11 @@ class Stage::Painter {
     const Rect area = geometry.Area();
     const auto side = [&](uint32_t length, Mirror axis) { return int32_t(style.mirrorAxis & axis ? -length : length); };
     const uint32_t width = geometry.across.scaledCount, height = geometry.down.scaledCount;
-    renderer.Render({.target = {0, 0, side(width, LeftRight), side(height, TopBottom)},
-                     .source = {scaled.colorSpace, scaled.planes[0], scaled.width, scaled.height},
-                     .crop = {0, 0, width, height},
-                     .alpha = style.blindsType == NoBlinds ? uint32_t(std::lround(placement.alpha * Opaque)) : Opaque},
-                    &layer);
+    painter.Render({.target = {0, 0, side(width, LeftRight), side(height, TopBottom)},
+                    .source = {scaled.colorSpace, scaled.planes[0], scaled.width, scaled.height},
+                    .crop = {0, 0, width, height},
+                    .alpha = style.blindsType == NoBlinds ? uint32_t(std::lround(placement.alpha * Opaque)) : Opaque},
+                   &layer);
     shownBox = layer.box;
     if (shownBox.IsEmpty()) return;
     overlay::Image image = layer.frames[0];
@@ -285,7 +285,7 @@ class Stage::Painter {
   FrameView scaled;
   std::optional<Scaling> scaling; // what `scaled` holds
 
-  overlay::BufferRenderer renderer;
+  overlay::BufferPainter painter;
   overlay::Layer layer;
   FineResampler resampler;
   overlay::StoredImage fineImage;

@@ -31,9 +31,8 @@ Status EditedFile::Open(const std::string& wantedName, FileStreams streams) {
 }
 
 void EditedFile::SetHeader(const FileHeader& header) {
-  MetadataHeader values = {.picture = header.picture, .origin = header.origin, .thumbnail = header.thumbnail};
-  std::ranges::transform(header.texts, values.values, [](const std::string& text) { return uintptr_t(text.c_str()); });
-  sink.SetMetadataHeader(values, /*isWide=*/false);
+  sink.SetMetadataHeader({.picture = header.picture, .origin = header.origin, .thumbnail = header.thumbnail},
+                         /*isWide=*/false);
 }
 
 Status EditedFile::Finish() {

@@ -4,7 +4,7 @@
 
 #include "core/record/file_sink.h"
 #include "engine/api/file_source.h"
-#include "engine/api/staged_recording.h"
+#include "engine/api/staged_media_file.h"
 
 namespace orva::editing {
 
@@ -29,7 +29,7 @@ class EditedFile {
   std::string name;
   bool isOpen = false;
   const std::shared_ptr<std::atomic<bool>> hasFailed = std::make_shared<std::atomic<bool>>(false); // outlives it
-  containers::StagedRecording staged;
+  containers::StagedMediaFile staged;
   FileSink sink; // It is declared after `staged`, so that its file is closed before it is removed.
 };
 

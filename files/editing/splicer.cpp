@@ -53,7 +53,7 @@ Status Splicer::Announce(const FileTracks& source) {
   }
   if (const Status failure = Check(source)) return failure;
   if (source.HasVideo() && !FindContainerFormat(outputName).structure->hasTimes)
-    formats.video.frameRate = std::max(formats.video.frameRate, source.EvenPacketRate());
+    formats.video.frameRate = std::max(formats.video.frameRate, source.EvenFrameRate());
   return status::Success;
 }
 
@@ -112,7 +112,7 @@ Splicer::Placement Splicer::Place(const VideoCut& cut, const TimeRange& range, c
   const ContainerFormat& format = FindContainerFormat(outputName);
   const bool canHide = !end && format.HasEditList();
   if (range.start >= 0 || !cut.HasHiddenFrames() || canHide || !format.structure->hasTimes) return placement;
-  placement.hiddenPace = TicksToSeconds(HiddenStep) * current->file.EvenFrameRate();
+  placement.hiddenPace = TicksToSeconds(HiddenStep) * current->file.Description().video.frameRate;
   placement.shift = end - int64_t(double(range.start) * placement.hiddenPace);
   return placement;
 }

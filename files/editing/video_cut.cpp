@@ -1,5 +1,6 @@
 #include "files/editing/video_cut.h"
 
+#include "engine/api/color_space.h"
 #include "engine/syntax/closed_gop.h"
 #include "engine/syntax/h264_restart.h"
 #include "engine/syntax/h265_link.h"
@@ -8,11 +9,6 @@ namespace orva::editing {
 namespace {
 
 constexpr size_t MostAhead = 32; // packets: enough for any reordering
-
-int64_t PeriodOf(double frameRate) {
-  constexpr double SlowestRate = 0.01, FastestRate = 1000, RateWhenUnknown = 30;
-  return SecondsToTicks(1 / (frameRate >= SlowestRate && frameRate <= FastestRate ? frameRate : RateWhenUnknown));
-}
 
 void MarkBrokenLink(StoredPacket& keyFrame) {
   const auto bytes = std::make_shared<std::vector<uint8_t>>(keyFrame.data.begin(), keyFrame.data.end());
@@ -26,7 +22,7 @@ void MarkBrokenLink(StoredPacket& keyFrame) {
 VideoCut::VideoCut(PacketReader& reader, const FrameFormat& format, const TimeRange& range, CutEnd cutEnd)
     : reader(reader),
       codec(format.colorSpace),
-      period(PeriodOf(format.frameRate)),
+      period(SecondsToTicks(1 / format.frameRate)),
       range(range),
       cutEnd(cutEnd),
       limit(range.stop - Rounding) {

@@ -9,11 +9,6 @@
 namespace orva {
 namespace {
 
-bool IsFrameRate(double rate) {
-  constexpr double Slowest = 0.01, Fastest = 1000;
-  return rate >= Slowest && rate <= Fastest;
-}
-
 Status FailToDecode(const char* medium, const std::string& path) {
   WriteLog("CAVFileTranscoder::Create( %s: %08X ) FAIL!!", medium, NoComponent);
   return Fail(status::End,
@@ -31,8 +26,7 @@ Status CAVFileTranscoder::Create(const std::string& fileName, uint32_t wantedDec
   const FileDescription& formats = source->Description();
   if (!formats.isVideoCopyable || !formats.isAudioCopyable)
     return Fail(status::NotSupported, "%s: its codec can be played, but not transcoded", fileName);
-  if (!IsFrameRate(formats.video.frameRate))
-    return Fail(status::InvalidArgument, "%s: it has no video with a frame rate", fileName);
+  if (!source->HasVideo()) return Fail(status::InvalidArgument, "%s: it has no video", fileName);
   if (const Status failure = CheckDecoders()) return failure;
 
   TranscoderVideo same = {KeepAllSettings(), formats.video.width, formats.video.height, formats.video.frameRate};
@@ -65,7 +59,8 @@ TranscoderVideo CAVFileTranscoder::GetVideoPropertyEx() const {
 Status CAVFileTranscoder::SetVideoPropertyEx(const TranscoderVideo& wanted) {
   const std::lock_guard guard(lock);
   if (!CheckFrameFormat(color::Yv12, wanted.width, wanted.height)) return status::InvalidArgument;
-  if (!IsFrameRate(wanted.frameRate))
+  constexpr double Slowest = 0.01, Fastest = 1000;
+  if (!(wanted.frameRate >= Slowest && wanted.frameRate <= Fastest))
     return Fail(status::InvalidArgument, "the frame rate is %.3f, not 0.01..1000", wanted.frameRate);
   if (const Status failure = settings.SetVideoProperty(wanted.encoder)) return failure;
   video = wanted;

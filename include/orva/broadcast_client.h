@@ -44,7 +44,7 @@ enum {
  * | `rtsps://` | RTSP inside TLS, with the media in the same connection. |
  * | `rtmp://`, `rtmps://` | RTMP. |
  * | `http://`, `https://` | A transport stream, FLV, live MP4, an HLS playlist or a file; what is not live is paced. |
- * | `udp://`, `rtp://` | A transport stream sent to this port, or to this multicast group. |
+ * | `udp://`, `rtp://` | A transport stream sent to this port, or to this multicast group; of several the first. |
  * | `tcp://` | A transport stream from a listener. |
  * | `tcpps://address:port` | Listens for a sender of a transport stream, and for the next when it has gone. |
  * | `srt://` | An SRT caller; `?mode=listener` and `streamid=` may follow. Packet filters (FEC) are refused. |
@@ -59,7 +59,9 @@ enum {
  * reach; only what a DASH manifest names is loaded unchecked. Another host than the URL's is never shown the password:
  * RTSP still uses it there for a Digest login.
  * @param number Your number for the client, below #ORVA_CLIENT_COUNT.
- * @param url One of the forms above, with a login as `user:password@` before the host.
+ * @param url One of the forms above; white space around it and capitals in its scheme do no harm. A login is
+ *   `user:password@` before the host, where `%2F`, `%3F` and `%25` are safest for a slash, a question mark and a
+ *   percent sign.
  * @param[out] client The new handle, for ORVA_DESTROY_BROADCAST_CLIENT().
  * @param decoderType #ORVA_ENCODER_SOFTWARE, or the `ORVA_ENCODER_...` of a graphics card. Without that vendor's
  *   card the start is followed by the fail callback.
@@ -172,8 +174,8 @@ ORVA_API uint32_t ORVA_STOP_BROADCAST_CLIENT(void* client);
 /** @name The sender's streams
  * @{ */
 
-/** Feeds a stream of the client with two of the sender's. At a connect, stream 0 takes a kept selection only if the
- * sender has several streams of a medium and both ids are set.
+/** Feeds a stream of the client with two of the sender's. At a connect, and when the sender's streams change, stream 0
+ * takes a kept selection only if the sender has several streams of a medium and both ids are set.
  * @param client,stream The client, and its stream from 0.
  * @param videoId,audioId From the media-info callback; either may be #ORVA_CLIENT_NO_ID.
  * @param window,stretch,aspectRatio As for ORVA_CREATE_BROADCAST_CLIENT(); ignored for stream 0.
@@ -259,9 +261,9 @@ typedef void (*ORVA_CLIENT_CONNECTED_CALLBACK)(void* client, uint32_t stream, ui
                                                uint32_t sampleRate, void* user);
 
 /** Reports that the client has not connected or has lost its sender, on the connecting or the receiving thread. A
- * sender counts as lost after ten seconds of silence, over SRT and NDI after five, and when the client restarts itself.
- * The connected callback tells when it is back. That needs the start's `reconnectMilliseconds`, except after a mere
- * silence over UDP, RTP, TCP, HTTP or RTMP.
+ * sender counts as lost after ten seconds of silence, over SRT and NDI after five, in a call (webrtc.h, sip.h) after
+ * 30, and when the client restarts itself. The connected callback tells when it is back. That needs the start's
+ * `reconnectMilliseconds`, except after a mere silence over UDP, RTP, TCP, HTTP or RTMP.
  * @param client Where it comes from.
  * @param stream Always 0.
  * @param failure #ORVA_CLIENT_FAIL_DISCONNECTED, #ORVA_CLIENT_FAIL_UNAUTHORIZED, #ORVA_CLIENT_FAIL_NOT_FOUND or

@@ -62,7 +62,7 @@ enum {
  *   login, a codec doesn't fit the protocol, two sessions have one name, or the protocol can't enforce the key or the
  *   account. The sessions then run without a network until the next stop or start. After all other failures nothing
  *   runs: #ORVA_STATUS_INVALID_ARGUMENT when the key is too long or a session's formats don't suit its flags;
- *   #ORVA_STATUS_NO_ENCODER when an encoder can't be created; #ORVA_STATUS_END when a preview renderer can't;
+ *   #ORVA_STATUS_NO_ENCODER when an encoder can't be created; #ORVA_STATUS_END when a preview can't be shown or heard;
  *   #ORVA_STATUS_WRONG_STATE when the URL is unusable, the call comes from a callback of the running server, or
  *   such a callback is stuck; #ORVA_STATUS_FAILED when a thread or timer can't be started. But with a key
  *   that is too long, or inside a callback of its own, a running server goes on. */

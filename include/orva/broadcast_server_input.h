@@ -108,7 +108,8 @@ ORVA_API uint32_t ORVA_SET_VIDEO_BROADCAST_SERVER_COMPRESSION_BUFFER_EX(void* se
  * These calls are for sessions with the format #ORVA_VIDEO_H264_3D. Their viewers get H.264 whose frames hold both eyes
  * side by side. The video timer makes an ordinary stream of the left eye.
  *
- * Feed the left and the right eye, or both in one frame, and then commit the pair, all from one thread.
+ * Feed the left and the right eye, or both in one frame, and then commit the pair, all from one thread. An ordinary
+ * frame counts as the left eye, and is not sent without a pair.
  * @{ */
 
 /** Feeds the left eye of the next pair.
@@ -230,9 +231,9 @@ ORVA_API uint32_t ORVA_SET_AUDIO_MX_BROADCAST_SERVER_MIXING_UNCOMPRESSION_BUFFER
     void* server, uint32_t session, uint32_t track, uint32_t input, uint32_t channels, uint32_t bits,
     uint32_t sampleRate, const uint8_t* buffer, uint32_t length);
 
-/** Mixes the inputs of a track and sends the result. It takes as much as the shortest input that isn't empty holds;
- * the rest stays for the next call. Live inputs stay in sync as with `keepInSync` of
- * ORVA_SET_AUDIO_MX_SHARE_RECORD_UNCOMPRESSION_BUFFER().
+/** Mixes the inputs of a track and sends the sum, clipped where it is too loud. The inputs are live, as with
+ * `keepInSync` of ORVA_SET_AUDIO_MX_SHARE_RECORD_UNCOMPRESSION_BUFFER(), and mixed 40 ms later. For one that is late,
+ * the mix waits up to 0.12 s. Call this steadily, such as after each block of one of them.
  * @param server,session The server, and its session from 0.
  * @param track Below #ORVA_BROADCAST_TRACKS; nothing happens for one that the session lacks.
  * @param time In seconds; 0.0 for now.

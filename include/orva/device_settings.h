@@ -176,7 +176,8 @@ ORVA_API uint32_t ORVA_GET_AUDIO_DEFAULT_OUTPUT_FORMAT(void* device, uint32_t* c
  * three, a camera's microphone only the rate, a capture card what its model allows. The format callback says what
  * has become of it.
  * @param device From ORVA_CREATE().
- * @param channels Up to 64, of which 8 can be captured; a sound card has 2 for 0.
+ * @param channels Up to 64, of which 8 can be captured; a sound card has 2 for 0. Six of a sound card are front left,
+ *   front right, center, bass, rear left and rear right, as in files, whatever its own order is.
  * @param bits 8, 16, 24 or 32; 16 for 0.
  * @param sampleRate 1000..768000; a sound card has 48000 for 0.
  * @return #ORVA_STATUS_NOT_USABLE for a device without audio. */

@@ -3,9 +3,9 @@
  *
  * Every function does its work on the calling thread and returns when it is done; callbacks come on that thread,
  * during the call. While the process exits, calls that begin on its other threads fail. Functions that end in _100
- * take Latin-1 texts (ISO_IR 100), those that end in _192 UTF-16 (ISO_IR 192). Paths are UTF-8. Lengths count the
- * units of their text, without the zero that ends it. A file that these functions write gets its name only when it is
- * complete.
+ * take Latin-1 texts (ISO_IR 100) or Windows-1252, those that end in _192 UTF-16 (ISO_IR 192). Paths are UTF-8. Lengths
+ * count the units of their text, without the zero that ends it. A file that these functions write gets its name only
+ * when it is complete.
  *
  * @par Settings
  * The settings for new files, snapshots and recordings included, are read as each begins from DICOM.INI in the
@@ -49,9 +49,10 @@
  * to fetch what it is to send, and a second more for every 8 MiB that it is to store. One that goes away during a
  * download, or during an upload that goes on after failures, has the 30 s to come back.
  *
- * A condition is matched by the peer, with DICOM's wildcards `*` and `?` and its ranges (20240101-20240131). A null
- * or empty text matches everything. An object keeps one set of conditions for each character set. The last setter
- * that was called decides which set all operations use, and which result callback; at first it is 192.
+ * A condition is matched by the peer, with DICOM's wildcards `*` and `?` and its ranges (20240101-20240131). White
+ * space around it, an address or a name doesn't count. A null or empty text matches everything. An object keeps one set
+ * of conditions for each character set. The last setter that was called decides which set all operations use, and which
+ * result callback; at first it is 192.
  *
  * @anchor dicom_operation_statuses
  * The statuses of operations:
@@ -421,7 +422,8 @@ ORVA_API uint32_t ORVA_DICOM_DCM_TO_BUF(const char* path, uint8_t* buffer, uint3
  *
  * METADATA in the settings is a list of annotations, each `text.left.top.right.bottom` in pixels. They go into a
  * presentation state: IMG1_GSPS.DCM for IMG1.DCM or IMG1.dcm.
- * @param imagePath A BMP of 24 or 32 bits, or a JPEG. A baseline JPEG is not compressed again.
+ * @param imagePath A BMP of 24 or 32 bits, or a JPEG. A baseline JPEG is not compressed again. A photo is stored
+ * upright, however the phone was held; where that turns it, without compression.
  * @param path The DICOM file to write.
  * @return The @ref dicom_file_statuses "statuses of the calls on files". When only the presentation state fails,
  *   the image stays, and the status is #ORVA_STATUS_INVALID_ARGUMENT. */
@@ -455,7 +457,8 @@ ORVA_API uint32_t ORVA_DICOM_FOLDER_TO_DCM(const char* directory, const char* de
 
 /** Packs DICOM files into a file set for removable media.
  * @param directory The DICOM files in and below it are copied, under names fit for such media.
- * @param destination Gets them, and a DICOMDIR that also lists what the set held before.
+ * @param destination Gets them, and a DICOMDIR that also lists what the set held before. Files with neither the name
+ * nor the ID of a patient are listed under one patient for each study.
  * @param fileSetId Up to 16 letters, digits or underscores.
  * @return The @ref dicom_file_statuses "statuses of the calls on files". */
 ORVA_API uint32_t ORVA_DICOM_DCM_TO_DICOMDIR(const char* directory, const char* destination, const char* fileSetId);

@@ -200,7 +200,7 @@ enum {
  * @{ */
 
 /** Finds out whether a file needs a repair. It reads and decodes the whole file, which takes as long as a fast
- * playback.
+ * playback. A recording of a broadcast may begin between two key frames, and is intact.
  * @param fileName The file, which is not changed.
  * @param[out] diagnosis An ORVA_DIAGNOSIS_ value.
  * @return 0 whatever the diagnosis is, or #ORVA_STATUS_INVALID_ARGUMENT for a null pointer. */

@@ -6,10 +6,11 @@
  * connection, no reply within 30 s (or the milliseconds in the environment variable `ORVA_MEDICAL_TIMEOUT_MS`), or
  * another reply. When the message was sent, but got no reply, a call that repeats it within an hour, on this connection
  * or another one to the same receiver, sends it with the same times and control ID, so that a receiver that had it
- * already doesn't store it twice.
+ * already doesn't store it twice. Another process, or yours after a restart, sends it as a new message.
  *
- * Texts are UTF-8, and those of a message may be null. In names, addresses, identifiers and codes '^' separates
- * components ("Doe^Jane"); every other delimiter and control character is escaped for your program. */
+ * Texts are UTF-8, and those of a message may be null. White space around them doesn't count. In names, addresses,
+ * identifiers and codes '^' separates components ("Doe^Jane"); every other delimiter and control character is escaped
+ * for your program. */
 #ifndef ORVA_HL7_H
 #define ORVA_HL7_H
 

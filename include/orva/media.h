@@ -152,7 +152,7 @@ enum {
 };
 
 /** Audio outputs are numbered from 1: the index of ORVA_SOUNDRENDERER_ENUMERATION() plus one. An output that was chosen
- * so and has gone is used again once it is back. */
+ * so and has gone is used again once it is back. One with two speakers plays surround sound mixed for these. */
 enum { ORVA_SOUND_RENDERER_DEFAULT = 0 /**< the machine's default output */ };
 
 #endif

@@ -153,8 +153,9 @@ ORVA_API uint32_t ORVA_GET_COMMUNICATION_CLIENT_AUDIO_ENCODER_OPTION_INFO(
 
 /** Describes a profile.
  * @param client,profile The client, and the camera's profile from 0.
- * @param[out] streamUri The address of its stream, or null if the camera gave none. It is valid until the next
- *   start, stop or destroy.
+ * @param[out] streamUri The address of its stream, or null if the camera gave none. Where the camera names itself, it
+ *   has the host that the client was created for. The port is the camera's own, so a router must forward that one. The
+ *   text is valid until the next start, stop or destroy.
  * @param[out] videoSource,audioSource,videoEncoder,audioEncoder The indexes of its parts; 0 for one that it lacks.
  * @return #ORVA_STATUS_WRONG_STATE when the camera did not report its profiles. */
 ORVA_API uint32_t ORVA_GET_COMMUNICATION_CLIENT_PROFILE_INFO(void* client, int32_t profile, const char** streamUri,
@@ -226,6 +227,8 @@ ORVA_API uint32_t ORVA_SET_COMMUNICATION_CLIENT_PROFILE_AUDIO_PROPERTY(void* cli
 /** @name PTZ
  * The number of a preset or tour is its place in the profile's list. Where a camera sorts in a new one, the numbers
  * change as soon as ORVA_GET_COMMUNICATION_CLIENT_PTZ_INFO() reads the list again.
+ *
+ * Moves need 0 for an axis that the camera lacks, but its speed may be any.
  * @{ */
 
 /** What to do with a tour. */

@@ -82,8 +82,9 @@ enum {
 /** Moves an object without rendering it again. A hidden object stays hidden.
  * @param device From ORVA_CREATE(), or a clone view.
  * @param object 0..511. Within a stage, higher numbers lie on top.
- * @param x,y In pixels: the new top left corner of what the object shows, that is, with its border and without the
- *   margin that a key has made transparent.
+ * @param x,y In pixels: the new top left corner of what the object shows, that is, with its border or without the
+ *   margin that a green or blue key, the mask or the buffer's own alpha has made transparent. Add that margin to bring
+ *   a logo to where ORVA_SET_OSD_BUFFER() would show it.
  * @param stage An ORVA_OSD_STAGE_ value.
  * @param duration Seconds, counted from when the object was first shown; 0: without end.
  * @return 0, or #ORVA_STATUS_INVALID_ARGUMENT. */
@@ -169,8 +170,8 @@ ORVA_API uint32_t ORVA_SET_OSD_TEXT_EX_W(void* device, uint32_t object, int32_t 
                                          uint32_t stage, double duration);
 
 /** Shows an image file or an animation, which is read inside the call. The file extension, in any case, gives the
- * type: .BMP, .JPG, .PNG or .TIF (a .BMP needs 24 or 32 bits a pixel), an animated .GIF, or an .INI file that lists
- * a sequence:
+ * type: .BMP, .JPG, .PNG or .TIF (any of the four under any of these names; BMP needs 24 or 32 bits a pixel), an
+ * animated .GIF, or an .INI file that lists a sequence:
  *
  *     [OUTLINE]
  *     ; video frames for each image, and whether it repeats; "name.ini" may set these two for "name.gif"

@@ -51,7 +51,8 @@ extern "C" {
  *   (see the top of recording.h), and a file of that name is replaced. `$Y $M $D $h $m $s $i` in it become the local
  *   year, month, day, hour, minute, second and millisecond of the file's start; `%Y` to `%i` become those of its
  *   close. Names with such times replace nothing, but get a number if they are taken. So do segments, except with a
- *   `$` time: "a.mp4", "a.1.mp4", "a.2.mp4". Those of a replaced recording become "a.old.1.mp4" and so on.
+ *   `$` time: "a.mp4", "a.1.mp4", "a.2.mp4". Those of a replaced recording become "a.old.1.mp4" and so on, and the .ts
+ *   files of a replaced M3U8 stay as they are.
  * @param flags ORVA_RECORD_ values, added up: #ORVA_RECORD_FILE and #ORVA_RECORD_ENCODE for raw input,
  *   #ORVA_RECORD_FILE alone for compressed input. #ORVA_RECORD_ON_FEEDING_THREAD switches the timers off, and a
  *   timer the ideal time of its stream.
@@ -64,8 +65,8 @@ extern "C" {
  *   `openssl enc -d -aes-128-ctr -pbkdf2 -iter 100000`. DCM refuses a key. **M3U8 keeps nothing secret by itself**: its
  *   segments are encrypted as HLS has it, and a file beside the playlist opens them to everybody who gets it.
  * @return #ORVA_STATUS_INVALID_ARGUMENT for flags or formats that make no recording and for a preview window that
- *   does not exist. #ORVA_STATUS_END without a preview renderer. #ORVA_STATUS_NO_ENCODER when the machine has none
- *   for these properties. #ORVA_STATUS_NO_WRITER when the file has no name, can't be created, is being recorded
+ *   does not exist. #ORVA_STATUS_END when the preview can't be shown or heard. #ORVA_STATUS_NO_ENCODER when the machine
+ * has none for these properties. #ORVA_STATUS_NO_WRITER when the file has no name, can't be created, is being recorded
  *   already, also by another process, or can't have these codecs or a key. #ORVA_STATUS_FAILED when a thread or timer
  *   can't be started. A disk that doesn't answer within two seconds is trusted: the recording runs, and the stop says
  *   what has become of it. */
@@ -298,7 +299,8 @@ ORVA_API uint32_t ORVA_REGISTER_SHARE_RECORD_DONE_CALLBACK(uint32_t record, ORVA
                                                            void* user);
 
 /** Reports on the stream's thread that a file has begun to lose frames or audio: once, until it takes them again. What
- * can't be encoded is reported each time. The recording stays started.
+ * can't be encoded is reported each time, and once that fed packets are of another codec than the recording's. It stays
+ * started.
  *
  * What comes while a disk is full is lost. Once it has space again, the file goes on at a key frame; a stop that waits
  * returns #ORVA_STATUS_FAILED all the same. A file that could not be written to its end is reported here once more, on

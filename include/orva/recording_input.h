@@ -67,7 +67,7 @@ ORVA_API uint32_t ORVA_SET_VIDEO_SHARE_RECORD_UNCOMPRESSION_BUFFER_EX(
  * file begins at a key frame.
  * @param record 0..63.
  * @param buffer,length One whole frame, not empty. H.264 and H.265 have start codes, and their parameter sets at
- *   least in the first key frame.
+ *   least in the first key frame, or in a packet of their own before it.
  * @param isKeyFrame Not 0 when decoding can begin here.
  * @param time Seconds; 0.0: now. It stands for both decoding and presentation.
  * @return 0, or #ORVA_STATUS_INVALID_ARGUMENT. */
@@ -81,9 +81,9 @@ ORVA_API uint32_t ORVA_SET_VIDEO_SHARE_RECORD_COMPRESSION_BUFFER(uint32_t record
  * ORVA_OPEN_3D_FILE_EX() plays them as 3D.
  *
  * Feed the left and the right eye, or both in one frame, then commit the pair with
- * ORVA_SET_VIDEO_3D_SHARE_RECORD_UNCOMPRESSION_BUFFER(), all from one thread. In any other format, and with
- * #ORVA_RECORD_VIDEO_TIMER, the left eye is recorded at once as an ordinary frame; the right eye and the commit do
- * nothing.
+ * ORVA_SET_VIDEO_3D_SHARE_RECORD_UNCOMPRESSION_BUFFER(), all from one thread. An ordinary frame counts as the left eye,
+ * and is not recorded without a pair. In any other format, and with #ORVA_RECORD_VIDEO_TIMER, the left eye is recorded
+ * at once as an ordinary frame; the right eye and the commit do nothing.
  * @{ */
 
 /** Feeds the left eye, as ORVA_SET_VIDEO_SHARE_RECORD_UNCOMPRESSION_BUFFER() feeds a frame.
@@ -200,9 +200,11 @@ ORVA_API uint32_t ORVA_SET_AUDIO_MX_SHARE_RECORD_MIXING_UNCOMPRESSION_BUFFER_EX(
  * @param record 0..63.
  * @param track 0..15; for one that the recording doesn't have, nothing is done.
  * @param time Of the first sample, in seconds; 0.0: now.
- * @param keepInSync Not 0 is for live inputs, which may begin, rest and end at any time. Several are mixed 80 ms later,
- *   so that one may lack sound for a moment; what it brings too late is left out. Clocks that differ are followed
- *   inaudibly. What is fed ahead, such as a file, stays whole.
+ * @param keepInSync Not 0 is for live inputs, which may begin, rest, stall and end at any time, and bring blocks of any
+ *   length. Each is heard with the picture of the time at which it came, and silent where it had nothing. They are
+ *   mixed 0.6 s later, or 40 ms where the recording has a preview or an audio timer. For one that is late, the mix
+ *   waits up to 1.2 s, or 0.12 s, and then goes on without it. Clocks that differ are followed inaudibly. What is fed
+ *   ahead, such as a film, begins when it comes, and stays whole; a block of more than a second shows this.
  * @return 0, or #ORVA_STATUS_INVALID_ARGUMENT. */
 ORVA_API uint32_t ORVA_SET_AUDIO_MX_SHARE_RECORD_UNCOMPRESSION_BUFFER(uint32_t record, uint32_t track, double time,
                                                                       uint32_t keepInSync);

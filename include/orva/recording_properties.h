@@ -26,8 +26,8 @@ extern "C" {
  *   and AV1 are encoded with 10 bits from P010, P210 and Y416.
  * @param width,height Of the recording, in pixels, up to 32768; even where the color space shares chroma between
  *   pixels. The codecs drop an odd last row or column.
- * @param frameRate Frames a second, limited to 0.01..1000; 0: 30, but the start refuses 0 with
- *   #ORVA_RECORD_VIDEO_TIMER. Fed frames keep their own times unless a flag of the start says otherwise.
+ * @param frameRate Frames a second, 0 for 30; a start with #ORVA_RECORD_VIDEO_TIMER needs 0.001..1000. Fed frames keep
+ *   their own times unless a flag of the start says otherwise.
  * @param mode An ORVA_RATE_ value; at first #ORVA_RATE_CONSTANT.
  * @param quality From 0 to #ORVA_QUALITY_BEST, for the modes that go by quality; at first 8000.
  * @param bitRate Bits a second, limited to 10,000..400,000,000; at first 12,582,912. With 0 the quality decides.

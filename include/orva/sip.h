@@ -17,7 +17,8 @@
  *   and a small frame.
  * - Audio: #ORVA_AUDIO_OPUS, #ORVA_AUDIO_AAC, #ORVA_AUDIO_G711_ULAW, #ORVA_AUDIO_G711_ALAW, #ORVA_AUDIO_G722 or
  *   #ORVA_AUDIO_G726; all others travel as L16. AAC and L16 need a peer with the same sample rate and channels. Only
- *   the first track is sent. A call without video needs #ORVA_BROADCAST_FLAG_AUDIO_ONLY in the video properties.
+ *   the first track is sent. A call without video needs #ORVA_BROADCAST_FLAG_AUDIO_ONLY in the video properties; with
+ *   video, no audio is sent before the first picture, and a black one will do.
  *
  * An outgoing call offers just these; without audio of its own it asks for the peer's as G.711. An incoming call that
  * doesn't offer them is still received, but that medium is not sent, and the log tells so.
@@ -101,9 +102,9 @@ ORVA_API uint32_t ORVA_DESTROY_SIP_CHATTER(void* chatter);
  * @return 0, or #ORVA_STATUS_INVALID_ARGUMENT. */
 ORVA_API uint32_t ORVA_CREATE_SIP_SENDER(void* chatter, uint32_t number, void** server);
 
-/** Creates the broadcast client that has the peer's video and audio as stream 0, once it is started. Each call
- * begins with its connected callback and ends with its fail callback (#ORVA_CLIENT_FAIL_DISCONNECTED), and then it
- * waits for the next.
+/** Creates the broadcast client that has the peer's video and audio as stream 0, once it is started. Its connected
+ * callback comes when they begin, and its fail callback (#ORVA_CLIENT_FAIL_DISCONNECTED) at the end of the call; then
+ * it waits for the next. A call in which the peer sends neither has neither callback.
  * @param chatter From ORVA_CREATE_SIP_CHATTER().
  * @param number,client,decoderType,window,stretch,aspectRatio As for ORVA_CREATE_BROADCAST_CLIENT().
  * @return 0, or #ORVA_STATUS_INVALID_ARGUMENT. */
@@ -134,8 +135,9 @@ ORVA_API uint32_t ORVA_START_SIP_CHAT(void* chatter, const char* peer);
  *   chatter has no sender: the call goes on ringing. */
 ORVA_API uint32_t ORVA_ACCEPT_SIP_CALL(void* chatter);
 
-/** Hangs up, cancels an outgoing call that still rings, or declines an incoming one. Before it returns it calls the
- * disconnected callback, outside the chatter's callbacks also when there was no call.
+/** Hangs up, cancels an outgoing call that still rings, or declines an incoming one, which goes on ringing at other
+ * phones of the account. Before it returns it calls the disconnected callback, outside the chatter's callbacks also
+ * when there was no call. A PBX that wants a login for the end of a call gets none, and its side of the call may go on.
  * @param chatter From ORVA_CREATE_SIP_CHATTER().
  * @return #ORVA_STATUS_WRONG_STATE when there is no call and the chatter is not registered. */
 ORVA_API uint32_t ORVA_STOP_SIP_CHAT(void* chatter);
@@ -175,7 +177,7 @@ ORVA_API uint32_t ORVA_REGISTER_SIP_PEER_CONNECTED_CALLBACK(void* chatter, ORVA_
 ORVA_API uint32_t ORVA_REGISTER_SIP_PEER_DISCONNECTED_CALLBACK(void* chatter, ORVA_SIP_PEER_CALLBACK callback,
                                                                void* user);
 
-/** Registers for calls that ring.
+/** Registers for calls that ring. Without this callback, callers are told that nobody is there.
  * @param chatter From ORVA_CREATE_SIP_CHATTER().
  * @param callback,user The callback, or null for none, and its last argument.
  * @return 0, or #ORVA_STATUS_INVALID_ARGUMENT. */

@@ -21,9 +21,9 @@ extern "C" {
  *   null.
  * @param[out] width,height Of the frames as they are stored, even where a player turns them; each may be null.
  * @param[out] videoPackets,audioPackets,metadataPackets As for ORVA_OPEN_FILE(); each may be null.
- * @return #ORVA_STATUS_INVALID_ARGUMENT when the file is missing, encrypted or no media file, or has no video with a
- *   frame rate. #ORVA_STATUS_NOT_SUPPORTED when a codec has no ORVA_VIDEO_ or ORVA_AUDIO_ number. #ORVA_STATUS_END when
- *   there is no decoder: for MPEG-2, for other audio or none, or when the graphics card is absent. */
+ * @return #ORVA_STATUS_INVALID_ARGUMENT when the file is missing, encrypted or no media file, or has no video.
+ *   #ORVA_STATUS_NOT_SUPPORTED when a codec has no ORVA_VIDEO_ or ORVA_AUDIO_ number. #ORVA_STATUS_END when there is no
+ *   decoder: for MPEG-2, for other audio or none, or when the graphics card is absent. */
 ORVA_API uint32_t ORVA_CREATE_FILE_TRANSCODER(const char* fileName, void** transcoder, uint32_t decoderType,
                                               uint32_t* videoFormat, uint32_t* width, uint32_t* height,
                                               double* frameRate, uint32_t* audioFormat, uint32_t* channels,

@@ -331,8 +331,8 @@ ORVA_API uint32_t ORVA_SNAPSHOT_BUFFER_TO_JPG_EX(const char* fileName, uint32_t 
                                                  uint8_t* image, uint32_t* imageSize,
                                                  ORVA_BUFFER_SNAPSHOT_DONE_CALLBACK done, void* user);
 
-/** Reads an image file as packed RGB, bottom row first.
- * @param fileName A .BMP (of 24 or 32 bits), .JPG, .PNG or .TIF file, told apart by the name.
+/** Reads an image file as packed RGB, bottom row first. A photo is upright, however the phone was held.
+ * @param fileName A .BMP (of 24 or 32 bits), .JPG, .PNG or .TIF file. It may be one of the others than its name says.
  * @param[out] colorSpace #ORVA_COLOR_BGR24 or, for an image with transparency, #ORVA_COLOR_BGRA32.
  * @param[out] buffer Gets the pixels; null asks for their size.
  * @param[in,out] size On entry the bytes that `buffer` holds; on return those of the image.

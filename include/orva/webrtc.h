@@ -262,8 +262,9 @@ ORVA_API uint32_t ORVA_REGISTER_WEBRTC_NETWORK_QOS_STATUS_CALLBACK(void* chatter
  * @{ */
 
 /** Creates a broadcast server whose sessions go to the chatter's peer, each as a video and an audio track. Video has
- * no B-frames; the first audio track travels as Opus. Its start returns #ORVA_STATUS_REFUSED for other video than
- * H.264, for a key, and while another sender of the chatter runs.
+ * no B-frames; the first audio track travels as Opus. In a session with video no audio is sent before the first
+ * picture, and a black one will do. The start returns #ORVA_STATUS_REFUSED for other video than H.264, for a key, and
+ * while another sender of the chatter runs.
  * @param chatter From ORVA_CREATE_WEBRTC_CHATTER().
  * @param number Your number for the server, below #ORVA_BROADCAST_SERVERS.
  * @param sessions How many it has; a call carries #ORVA_WEBRTC_SESSIONS at most.
@@ -274,7 +275,8 @@ ORVA_API uint32_t ORVA_CREATE_WEBRTC_SENDER(void* chatter, uint32_t number, uint
 
 /** Creates a broadcast client that receives the peer's tracks. Once started, it waits for a call, and for the next
  * when that has ended. Session n of the peer has the video id 2n and the audio id 2n + 1
- * (ORVA_SET_BROADCAST_CLIENT_OUTPUT_STREAMS()); a track joins when its first packets come.
+ * (ORVA_SET_BROADCAST_CLIENT_OUTPUT_STREAMS()); a track joins when its first packets come. A page ends a share with
+ * `removeTrack`: once it has stopped a transceiver, its next share ends the call.
  * @param chatter From ORVA_CREATE_WEBRTC_CHATTER().
  * @param number,client,decoderType,window,stretch,aspectRatio As for ORVA_CREATE_BROADCAST_CLIENT().
  * @return 0, or #ORVA_STATUS_INVALID_ARGUMENT. */

@@ -1,5 +1,6 @@
 // Several kinds of object have these exports in common. Each module tests what a family does; here every kind of object
 // must pass its arguments on to it.
+#include "include/orva.h"
 #include "tests/broadcast/server/host.h"
 #include "tests/support/numbered_clip.h"
 

@@ -1,4 +1,8 @@
 // Devices and clients write the kinds of file that other modules read: numbered, time-shift and DICOM files.
+#include "include/orva/broadcast_client.h"
+#include "include/orva/dicom.h"
+#include "include/orva/jux.h"
+#include "include/orva/player.h"
 #include "tests/broadcast/server/host.h"
 
 namespace orva::test {

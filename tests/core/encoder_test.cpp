@@ -1,4 +1,6 @@
 #include "core/encoder.h"
+#include "engine/api/codec.h"
+#include "engine/api/frame_view.h"
 
 #include <gtest/gtest.h>
 

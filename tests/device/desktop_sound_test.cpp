@@ -1,14 +1,85 @@
 // This tests the sound devices of a desktop, which a sound server stands behind.
+#include "include/orva/utilities.h"
 #include "tests/device/source.h"
 #include "tests/files/player/player.h"
 #include "tests/support/library_log.h"
 #include "tests/support/media_file.h"
 #include "tests/support/sound_server.h"
+#include "tests/support/virtual_audio.h"
 
 #include <gtest/gtest.h>
 
 namespace orva::test {
 namespace {
+
+// ---- Surround sound: the first channel of a clip has a tone of 400 Hz, the second one of 800 Hz ...
+
+constexpr int ToneStep = 400, Rate = 48000;
+
+std::string WriteTones(const std::string& path, const std::string& speakers, int channels) {
+  std::string tones;
+  for (int tone = 1; tone <= channels; ++tone)
+    tones += (tone > 1 ? "|" : "") + std::string("0.4*sin(2*PI*t*") + std::to_string(ToneStep * tone) + ")";
+  EXPECT_EQ(
+      ChildProcess("ffmpeg -y -f lavfi -i \"aevalsrc='" + tones + "':c=" + speakers + ":s=48000:d=30\" " + path).Wait(),
+      0);
+  return path;
+}
+
+// Returns the numbers of the tones that each channel has. A busy machine leaves gaps.
+Texts TonesIn(const std::vector<std::vector<int16_t>>& channels) {
+  constexpr size_t PartSamples = Rate / 50;
+  Texts heard;
+  for (const std::span<const int16_t> samples : channels) {
+    heard.emplace_back();
+    for (int tone = 1; tone <= 8; ++tone) {
+      size_t parts = 0;
+      for (size_t at = 0; at + PartSamples <= samples.size(); at += PartSamples)
+        parts += AmplitudeAt(samples.subspan(at, PartSamples), Rate, ToneStep * tone) > 0.1;
+      if (parts > samples.size() / PartSamples / 4) heard.back() += std::to_string(tone);
+    }
+  }
+  return heard;
+}
+
+std::vector<std::vector<int16_t>> Separate(std::span<const int16_t> samples, size_t channels) {
+  std::vector<std::vector<int16_t>> separate(channels);
+  for (size_t at = 0; at < samples.size(); ++at) separate[at % channels].push_back(samples[at]);
+  return separate;
+}
+
+TEST(SurroundSound, ComesFromTheRightSpeakersOfACardAndFromTheRightMicrophones) {
+  const TemporaryDirectory directory;
+  const std::string clip = WriteTones(directory.File("film.wav"), "5.1", 6);
+  std::vector<int16_t> heard(size_t(Rate) * 6 * 20);
+  for (size_t at = 0; at < heard.size(); ++at)
+    heard[at] = int16_t(12000 * std::sin(2 * std::numbers::pi * double(at / 6) * ToneStep * double(at % 6 + 1) / Rate));
+  VirtualAudio audio;
+  const auto play = [&](const std::string& card, size_t channels) {
+    Player player(clip, 1);
+    ORVA_SET_AUDIO_FILE_VOLUME(player, 100);
+    ORVA_PLAY_FILE(player);
+    EXPECT_TRUE(WaitUntil([&] { return audio.Played(card).size() > channels * Rate / 2; }));
+    return TonesIn(Separate(audio.Played(card), channels));
+  };
+  audio.AddCard("default", "Six speakers", heard);
+  EXPECT_EQ(play("default", 6), (Texts{"1", "2", "5", "6", "3", "4"})) << "front, rear, center and bass";
+
+  Source card("SOUNDCARD");
+  ORVA_SET_AUDIO_VOLUME(card, ORVA_VOLUME_OFF);
+  ASSERT_EQ(ORVA_SET_AUDIO_DEFAULT_OUTPUT_FORMAT(card, 6, 16, Rate), 0u);
+  ORVA_RUN(card);
+  ASSERT_TRUE(GoesOn(card.blocks, 10));
+  ASSERT_TRUE(card.Record(directory.File("heard.wav"), ORVA_RECORD_AUDIO_ONLY));
+  ASSERT_TRUE(GoesOn(card.blocks, 50));
+  ASSERT_EQ(ORVA_STOP_RECORD(card, 0, 0, LongestWait), 0u);
+  EXPECT_EQ(TonesIn(ReadMediaFile(directory.File("heard.wav")).audio.at(0).samples),
+            (Texts{"1", "2", "5", "6", "3", "4"}));
+
+  audio.RemoveCards();
+  audio.AddStereoCard("default");
+  EXPECT_EQ(play("default-itself", 2), (Texts{"135", "236"})) << "a voice in the middle comes from both";
+}
 
 class DesktopSound : public testing::Test {
  protected:
@@ -82,6 +153,30 @@ TEST_P(EachSoundServer, ListsRecordsAndPlaysDevicesByTheNamesThatPeopleKnow) {
 INSTANTIATE_TEST_SUITE_P(SoundServers, EachSoundServer, testing::Bool(), [](const auto& isPulseAudio) {
   return std::string(isPulseAudio.param ? "PulseAudio" : "PipeWire");
 });
+
+TEST_P(EachSoundServer, PlaysSurroundSoundOnTheRightSpeakers) {
+  if (GetParam()) server.SpeakAsPulseAudio();
+  server.PlugInSurroundSpeakers();
+  ASSERT_TRUE(WaitUntil([] { return Outputs().size() == 3; }));
+  for (const auto& [speakers, channels, tones] :
+       {std::tuple("5.0", 5, Texts{"1", "2", "3", "", "4", "5"}), {"5.1", 6, {"1", "2", "3", "4", "5", "6"}}}) {
+    Player player(WriteTones(directory.File("film.wav"), speakers, channels), 1);
+    ORVA_SET_AUDIO_FILE_SOUND_RENDERER(player, 3);
+    ORVA_SET_AUDIO_FILE_VOLUME(player, 100);
+    ORVA_PLAY_FILE(player);
+    ASSERT_TRUE(player.AwaitPosition(1));
+    const std::string path = directory.File(std::string(speakers) + ".wav");
+    ChildProcess recorder(
+        "env -u PIPEWIRE_REMOTE pw-record -P '{ stream.capture.sink=true }' --target cinema "
+        "--channels 6 --channel-map FL,FR,FC,LFE,RL,RR --rate 48000 --format s16 " +
+        path);
+    ASSERT_TRUE(WaitUntil([&] { return std::filesystem::exists(path) && std::filesystem::file_size(path) > 600'000; }))
+        << recorder.Output();
+    recorder.Signal(SIGINT);
+    recorder.Wait();
+    EXPECT_EQ(TonesIn(ReadMediaFile(path).audio.at(0).samples), tones) << speakers;
+  }
+}
 
 TEST_P(EachSoundServer, KeepsADeviceWhileTheProcessStandsStill) {
   if (GetParam()) server.SpeakAsPulseAudio();

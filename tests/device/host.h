@@ -1,7 +1,8 @@
 // This host for the tests of this directory opens scripted cards and notes what they call back.
 #pragma once
 
-#include "include/orva.h"
+#include "include/orva/device_recording.h"
+#include "include/orva/system.h"
 #include "tests/support/playing.h"
 #include "tests/support/process.h"
 #include "tests/support/temporary_directory.h"

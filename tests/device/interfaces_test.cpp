@@ -1,6 +1,7 @@
 // This tests a device as other modules, displays and the host's window see it.
 #include "core/source_attachments.h"
 #include "engine/output/surface.h"
+#include "include/orva/overlay.h"
 #include "tests/device/host.h"
 #include "tests/support/virtual_display.h"
 

@@ -1,4 +1,5 @@
 // This tests stops and destroys at the worst moments: nothing hangs, nothing crashes, no file is lost.
+#include "include/orva/overlay.h"
 #include "tests/device/host.h"
 #include "tests/support/virtual_display.h"
 

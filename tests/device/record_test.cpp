@@ -1,4 +1,6 @@
 // This tests what the record channels of a device write.
+#include "include/orva/dicom.h"
+#include "include/orva/synchronized_recording.h"
 #include "tests/device/host.h"
 #include "tests/support/faulty_disk.h"
 #include "tests/support/file_size_limit.h"

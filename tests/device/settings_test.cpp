@@ -224,6 +224,10 @@ TEST_F(DeviceSettings, ACloneViewHasItsOwnDisplayAndAudioAndSharesTheRest) {
   Card audio("", "SOUNDCARD");
   EXPECT_EQ(ORVA_CREATE_CLONE(audio, 0, &clone, 0, 0), ORVA_STATUS_END);
   EXPECT_EQ(ORVA_SET_VIDEO_BRIGHTNESS(audio, 256), ORVA_STATUS_NOT_USABLE);
+  uint32_t ratio = Unset;
+  EXPECT_EQ(ORVA_SET_VIDEO_ASPECT_RATIO(audio, 4 << 12 | 3), ORVA_STATUS_NOT_USABLE);
+  EXPECT_EQ(ORVA_GET_VIDEO_ASPECT_RATIO(audio, &ratio), ORVA_STATUS_NOT_USABLE);
+  EXPECT_EQ(ratio, Unset);
 }
 
 TEST_F(DeviceSettings, AdjustmentsAndCameraControlsAreIndependent) {

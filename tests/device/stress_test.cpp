@@ -1,4 +1,6 @@
 // This host calls exports at random, from several threads and from every callback, until it destroys the device.
+#include "include/orva/overlay.h"
+#include "include/orva/synchronized_recording.h"
 #include "tests/device/host.h"
 
 #include <random>

@@ -1,7 +1,7 @@
 // The tests of editing share these sources, made by the ffmpeg program, and the questions that they ask of an output.
 #pragma once
 
-#include "orva.h"
+#include "include/orva/editing.h"
 #include "tests/files/player/player.h"
 #include "tests/support/child_process.h"
 

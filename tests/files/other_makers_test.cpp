@@ -1,7 +1,7 @@
 // This tests files as cameras, phones, editors and streaming sites write them. The judge is ffmpeg: every frame that it
 // decodes from the source must be in the result, to the bit.
-#include "tests/files/editing_host.h"
 #include "tests/files/hand_made_h264.h"
+#include "tests/files/transcoder_host.h"
 
 #include <random>
 
@@ -18,6 +18,13 @@ Hashes FramesOf(const std::string& path) {
   for (std::string line; std::getline(text, line);)
     if (line.starts_with("0,")) hashes.push_back(line.substr(line.rfind(',') + 1));
   return hashes;
+}
+
+// Returns the number of frames in an AVI file, with the empty ones.
+int PlacesIn(const std::string& avi) {
+  ChildProcess probe("ffprobe -v error -select_streams v -show_entries stream=nb_frames -of csv=p=0 " + avi);
+  EXPECT_EQ(probe.Wait(), 0);
+  return std::stoi(probe.Output());
 }
 
 // Whether the frames are all from that file, and in its order.
@@ -479,6 +486,41 @@ TEST_F(OtherMakersFiles, AVariableRateStaysInTimeInAvi) {
     ASSERT_EQ(ORVA_EXPORT_FILE(Player(path), 0, 11, avi.c_str(), 0), 0u);
     EXPECT_NEAR(ReadMediaFile(avi).seconds, 10, 0.1);
   }
+}
+
+// Browsers and phones have uneven times, and state a frame each millisecond, or nothing. Screens give frames only while
+// something moves.
+TEST_F(OtherMakersFiles, UnevenVideoHasTheFrameRateOfItsMovements) {
+  const std::string uneven =
+      "fps=1000,select='(lt(mod(n,200),1)+eq(mod(n,200),45)+eq(mod(n,200),80)+"
+      "eq(mod(n,200),130)+eq(mod(n,200),165))";
+  const std::string avi = directory.File("out.avi");
+  for (const std::string& frames : {uneven + "'", uneven + "*lt(mod(n,4000),1000)+eq(mod(n,1000),999)'"}) {
+    for (const char* const name : {"a.mkv", "a.flv", "a.ts", "a.mp4", "fragments.mp4"}) {
+      SCOPED_TRACE(name + (" " + frames));
+      const std::string source = Clip(name,
+                                      "-vf \"" + frames + "\" -fps_mode passthrough -c:a aac " + Baseline +
+                                          (name[0] == 'f' ? "-movflags frag_keyframe+empty_moov" : ""),
+                                      12);
+      Player player(source);
+      EXPECT_EQ(player.frameRate, Rate);
+      const std::vector<int> numbers = ReadMediaFile(source).video.at(0).Numbers();
+      ASSERT_EQ(ORVA_EXPORT_FILE(player, 0, 13, avi.c_str(), 0), 0u);
+      EXPECT_EQ(ReadMediaFile(avi).video.at(0).Numbers(), numbers);
+      EXPECT_NEAR(PlacesIn(avi), 12 * Rate, 1.5 * Rate); // in FLV the last frame stands for a second
+      ASSERT_EQ(Transcoder(source).Start(out), 0u);
+      std::vector<int> shown = ReadMediaFile(out).video.at(0).Numbers();
+      EXPECT_NEAR(double(shown.size()), 12 * Rate, 1.5 * Rate);
+      shown.erase(std::unique(shown.begin(), shown.end()), shown.end());
+      EXPECT_GT(double(shown.size()), 0.7 * double(numbers.size()));
+    }
+  }
+}
+
+// Few frames are read to open a file. The last of them lack the B-frames that are shown before them.
+TEST_F(OtherMakersFiles, LargeFramesWithBFramesHaveTheirFrameRate) {
+  const std::string source = Clip("a.mkv", H264 + "-vf scale=1280:720,noise=alls=100:allf=t -qp 1", 1);
+  EXPECT_EQ(Player(source).frameRate, Rate);
 }
 
 // With a fragment for each frame, ffmpeg gives two packets of audio one time, and leaves a gap behind them.

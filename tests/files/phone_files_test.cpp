@@ -157,9 +157,13 @@ TEST_F(PhoneVideo, DoesNotJoinWhatWouldLookWrongBehindIt) {
 TEST_F(PhoneVideo, KeepsItsTagsAndItsLanguageInEveryOperation) {
   const std::string tags =
       "-c:a aac -metadata creation_time=2023-05-06T07:08:09Z -metadata location=+47.1000+011.2000/ "
-      "-metadata title=Gr\u00FC\u00DFe -metadata artist=Somebody -metadata:s:a language=fra ";
+      "-metadata title=Gr\u00FC\u00DFe -metadata artist=Somebody -metadata album=Trips -metadata album_artist=All "
+      "-metadata composer=Me -metadata copyright=Mine -metadata description=Long -metadata track=3 "
+      "-metadata:s:a language=fra ";
   for (const std::string& source : {Clip("phone.mov", H264 + tags), Clip("tablet.mkv", H264 + tags)})
-    ExpectToKeep(source, "format_tags=creation_time,location,title,artist:stream_tags=language -select_streams a");
+    ExpectToKeep(source,
+                 "format_tags=creation_time,location,title,artist,album,album_artist,composer,copyright,description,"
+                 "track:stream_tags=language -select_streams a");
 }
 
 TEST_F(PhoneVideo, IsTranscodedUprightWhereTheContainerHasNoRotation) {
@@ -173,6 +177,18 @@ TEST_F(PhoneVideo, IsTranscodedUprightWhereTheContainerHasNoRotation) {
     const VideoTrack video = ReadMediaFile(upright).video.at(0);
     EXPECT_EQ(std::pair(video.width, video.height), std::pair(128, 96));
   }
+}
+
+using Photo = Editing;
+
+TEST_F(Photo, IsPlayedAsThePhoneWasHeld) {
+  const std::string path = directory.File("a.jpg");
+  NumberedClip{.options = "-an -vf transpose=2 -q:v 2 -update 1", .frames = 1, .firstNumber = 7}.Write(path);
+  SetQuarterTurn(path);
+  Player player(path);
+  EXPECT_EQ(std::pair(player.width, player.height), std::pair(128u, 96u));
+  ASSERT_TRUE(player.PlayToEnd());
+  EXPECT_EQ(player.Numbers(), std::vector{7});
 }
 
 } // namespace

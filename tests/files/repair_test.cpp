@@ -268,12 +268,31 @@ TEST_F(Repair, OtherContainersLoseOnlyTheirBrokenEnd) {
   EXPECT_EQ(Diagnose(directory.Write("text.mp4", "no media")), ORVA_DIAGNOSIS_UNREADABLE);
 }
 
-// A demuxer has read such a file to its end before it gives the first packet.
-TEST_F(Repair, ASlideShowThatWasCutOffIsDamaged) {
-  const std::string path = Clip("slides.mkv", Baseline + "-r 1 -c:a aac", 30);
-  EXPECT_EQ(Diagnose(path), ORVA_DIAGNOSIS_INTACT);
-  std::filesystem::resize_file(path, std::filesystem::file_size(path) * 2 / 3);
-  EXPECT_EQ(Diagnose(path), ORVA_DIAGNOSIS_DAMAGED);
+// A demuxer has read such slides to their end before it gives the first packet, and takes an Ogg file for whole that
+// ends with any page.
+TEST_F(Repair, AFileThatWasCutOffIsDamagedAlsoWhereNoDemuxerTells) {
+  for (const auto& [name, options] :
+       {std::pair("slides.mkv", Baseline + "-r 1 -c:a aac"), {"film.ogv", "-c:v libtheora -c:a libvorbis"}}) {
+    SCOPED_TRACE(name);
+    const std::string path = Clip(name, options, 30);
+    EXPECT_EQ(Diagnose(path), ORVA_DIAGNOSIS_INTACT);
+    std::filesystem::resize_file(path, std::filesystem::file_size(path) * 2 / 3);
+    EXPECT_EQ(Diagnose(path), ORVA_DIAGNOSIS_DAMAGED);
+  }
+}
+
+// Of an open GOP, also frames behind the first key frame can't be decoded.
+TEST_F(Repair, ATunerMayBeginBetweenKeyFrames) {
+  constexpr size_t PacketBytes = 188;
+  for (const std::string& options :
+       {H264 + "-x264opts open-gop=1 ", OpenGopH265, std::string("-c:v mpeg2video -bf 2 ")}) {
+    SCOPED_TRACE(options);
+    const std::string whole = Content(Clip("a.ts", options + "-c:a mp2"));
+    std::string tunedIn = whole.substr(whole.size() / PacketBytes / 8 * PacketBytes);
+    EXPECT_EQ(Diagnose(directory.Write("tuned.ts", tunedIn)), ORVA_DIAGNOSIS_INTACT);
+    tunedIn.erase(tunedIn.size() / PacketBytes / 2 * PacketBytes, 10 * PacketBytes);
+    EXPECT_EQ(Diagnose(directory.Write("tuned.ts", tunedIn)), ORVA_DIAGNOSIS_DAMAGED);
+  }
 }
 
 // Tools fill up the last block, and a transport stream may end with the packet with which it begins.
@@ -290,6 +309,46 @@ TEST_F(Repair, PaddingIsNoDamage) {
       ExpectSeamless(out, Counting(0, 4 * Rate));
     }
   }
+}
+
+// Segments keep the times of the whole, and muxers disagree on whether a duration counts from 0.
+TEST_F(Repair, AFileIsCutOffByItsBytesWhateverItsTimesSay) {
+  const std::string source = Clip("source.mp4", H264 + "-c:a aac"),
+                    font = directory.Write("font.ttf", std::string(1 << 20, 'x'));
+  const std::string muxed = "-i " + source + " -c copy -output_ts_offset ";
+  const std::string live =
+      "videotestsrc num-buffers=100 timestamp-offset=7000000000 ! video/x-raw,framerate=25/1 ! x264enc "
+      "speed-preset=ultrafast ! h264parse ! ";
+  for (const auto& [name, make] : {std::pair("a.mkv", muxed + "100 "),
+                                   {"a.asf", muxed + "100 "},
+                                   {"a.flv", muxed + "100 "},
+                                   {"speech.asf", "-f lavfi -i sine=d=600 -ar 8000 -ac 1 -c:a g723_1 "},
+                                   {"fonts.mkv", muxed + "0 -attach " + font + " -metadata:s:2 mimetype=font/ttf "},
+                                   {"live.mkv", live + "matroskamux"},
+                                   {"live.flv", live + "flvmux"}}) {
+    SCOPED_TRACE(name);
+    const std::string path = directory.File(name);
+    if (make.starts_with('-'))
+      Ffmpeg(make + path);
+    else
+      EXPECT_EQ(ChildProcess("gst-launch-1.0 -q " + make + " ! filesink location=" + path).Wait(), 0);
+    EXPECT_EQ(Diagnose(path), ORVA_DIAGNOSIS_INTACT);
+    const uint64_t size = std::filesystem::file_size(path);
+    std::filesystem::resize_file(path, size - 1000);
+    EXPECT_EQ(Diagnose(path), ORVA_DIAGNOSIS_DAMAGED);
+    std::filesystem::resize_file(path, size - std::filesystem::file_size(source) / 2);
+    std::filesystem::resize_file(path, size); // with zeros, as after a power failure
+    EXPECT_EQ(Diagnose(path), ORVA_DIAGNOSIS_DAMAGED);
+  }
+}
+
+// Dashboard cameras make all their files of one size.
+TEST_F(Repair, AnMp4FileMayHaveMoreBytesThanItShows) {
+  std::string file = Content(Clip("a.mp4", H264 + "-c:a aac"));
+  EXPECT_EQ(Diagnose(directory.Write("free.mp4", file + std::string(1 << 20, '\0'))), ORVA_DIAGNOSIS_INTACT);
+  EXPECT_EQ(
+      Diagnose(directory.Write("free.mp4", file + BigEndian(1 << 20, 4) + "free" + std::string((1 << 20) - 8, 'x'))),
+      ORVA_DIAGNOSIS_INTACT);
 }
 
 TEST_F(Repair, OnlyWhatIsInAnMp4FileCanBeDamaged) {
@@ -413,21 +472,38 @@ TEST_F(Repair, AFragmentWithoutItsIndexCostsTheRestOfItsGroup) {
                       whole = Content(path);
     std::vector<size_t> fragments;
     for (size_t at = 0; (at = whole.find("moof", at)) != std::string::npos; ++at) fragments.push_back(at - 4);
-    for (const size_t lost : {size_t{0}, fragments.size() / 3}) {
+    for (const size_t lost : {0, 1}) {
       SCOPED_TRACE(video + std::to_string(lost));
       int first = 0, next = 0; // frames of the lost fragment and of the one behind it
       ForEachFrame(path, [&](int frame, size_t position, size_t) {
         if (position < fragments.at(lost)) first = frame + 1;
         if (position < fragments.at(lost + 1)) next = frame + 1;
       });
-      const std::string damaged =
-          directory.Write("damaged.mp4", std::string(whole).replace(fragments.at(lost), 64, 64, '\0'));
-      EXPECT_EQ(Diagnose(damaged), ORVA_DIAGNOSIS_DAMAGED);
-      ASSERT_EQ(ORVA_REPAIR_FILE(damaged.c_str(), out.c_str()), 0u);
       const int nextKeyFrame = (next + Rate - 1) / Rate * Rate;
-      EXPECT_EQ(ReadMediaFile(out).video.at(0).Numbers(), Frames({{0, first}, {nextKeyFrame, 4 * Rate}}));
+      const std::string sizeIntoTheNext = BigEndian(fragments.at(lost + 1) + 10 - fragments.at(lost), 4);
+      for (const std::string& damage : {std::string(64, '\0'), sizeIntoTheNext}) {
+        const std::string damaged =
+            directory.Write("damaged.mp4", std::string(whole).replace(fragments.at(lost), damage.size(), damage));
+        EXPECT_EQ(Diagnose(damaged), ORVA_DIAGNOSIS_DAMAGED);
+        ASSERT_EQ(ORVA_REPAIR_FILE(damaged.c_str(), out.c_str()), 0u);
+        EXPECT_EQ(ReadMediaFile(out).video.at(0).Numbers(), Frames({{0, first}, {nextKeyFrame, 4 * Rate}}));
+      }
     }
   }
+}
+
+// What the disk has not stored may be missing, or zeros.
+TEST_F(Repair, APowerFailureInTheIndexOfAFragmentCostsOnlyThatFragment) {
+  const std::string whole = Content(Clip("a.mp4", Baseline + "-c:a aac -movflags frag_keyframe+empty_moov"));
+  for (size_t end = whole.rfind("moof") + 10; end < whole.rfind("mdat"); end += 50)
+    for (const size_t zeros : {0, 4096}) {
+      SCOPED_TRACE(std::to_string(end) + " " + std::to_string(zeros));
+      const std::string path = directory.Write("cut.mp4", whole.substr(0, end) + std::string(zeros, '\0'));
+      EXPECT_GE(Player(path).videoPackets, 3u * Rate);
+      EXPECT_EQ(Diagnose(path), ORVA_DIAGNOSIS_DAMAGED);
+      ASSERT_EQ(ORVA_REPAIR_FILE(path.c_str(), out.c_str()), 0u);
+      EXPECT_EQ(ReadMediaFile(out).video.at(0).Numbers(), Counting(0, 3 * Rate));
+    }
 }
 
 // Matroska has no DTS, and B-frames are shown before the frame after the pause.

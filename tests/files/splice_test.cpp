@@ -1,4 +1,5 @@
 // This tests exports, merges and edit decision lists.
+#include "include/orva/system.h"
 #include "tests/files/transcoder_host.h"
 #include "tests/support/faulty_disk.h"
 #include "tests/support/file_size_limit.h"

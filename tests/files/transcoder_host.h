@@ -1,5 +1,6 @@
 #pragma once
 
+#include "include/orva/transcoder.h"
 #include "tests/files/editing_host.h"
 
 namespace orva::test {

@@ -1,5 +1,5 @@
 // This tests the upload, against a scripted server that knows the resumable upload protocol.
-#include "orva.h"
+#include "include/orva/editing.h"
 #include "tests/support/child_process.h"
 #include "tests/support/library_log.h"
 #include "tests/support/paths.h"

@@ -5,7 +5,7 @@
 namespace orva::test {
 namespace {
 
-TEST(Allocation, NoneAfterTheFirstSecond) {
+TEST(Allocation, NoneOnceTheBuffersHaveGrown) {
   constexpr uint32_t Encode = ORVA_RECORD_ENCODE | ORVA_RECORD_DISPLAY,
                      Timers = ORVA_RECORD_VIDEO_TIMER | ORVA_RECORD_AUDIO_TIMER;
   const struct {
@@ -25,9 +25,10 @@ TEST(Allocation, NoneAfterTheFirstSecond) {
     const size_t beforeStart = allocations;
     ASSERT_EQ(recorder.Start("", flags), 0u);
     ASSERT_GT(allocations, beforeStart) << "the count doesn't see the library";
-    size_t afterFirstSecond = 0;
-    for (int index = 0; index < 150; ++index) {
-      if (index == 100) afterFirstSecond = allocations;
+    int framesWithout = 0; // A thread that has fallen further behind than ever before does allocate.
+    for (int index = 0; framesWithout < 100; ++index) {
+      ASSERT_LT(index, 5000) << std::hex << flags << " " << colorSpace;
+      const size_t before = allocations;
       const double time = recorder.TimeOf(index);
       ORVA_SET_VIDEO_SHARE_RECORD_UNCOMPRESSION_BUFFER(recorder.number, colorSpace, width, 64, frame.data(),
                                                        LengthOf(frame), time);
@@ -35,8 +36,8 @@ TEST(Allocation, NoneAfterTheFirstSecond) {
                                                                     LengthOf(audio));
       ORVA_SET_AUDIO_MX_SHARE_RECORD_UNCOMPRESSION_BUFFER(recorder.number, 0, time, 1);
       ASSERT_TRUE(WaitUntil([&] { return encoded > index; }));
+      framesWithout = allocations == before ? framesWithout + 1 : 0;
     }
-    EXPECT_EQ(allocations - afterFirstSecond, 0u) << std::hex << flags << " " << colorSpace;
   }
 }
 

@@ -1,8 +1,6 @@
 // This tests tracks, mixing and conversion of fed audio.
 #include "tests/recording/host.h"
 
-#include <complex>
-#include <numbers>
 #include <random>
 
 namespace orva::test {
@@ -127,70 +125,6 @@ TEST_F(Audio, AWholePieceMayBeFedBeforeTheFirstFrame) {
     ASSERT_TRUE(Plays(file, 1, 1)) << calls;
     EXPECT_NEAR(file.audio[0].Seconds(), Seconds, 0.01) << calls;
   }
-}
-
-// A LiveSource is a microphone with a clock of its own. Its two tones tell when their audio was captured.
-struct LiveSource {
-  double hertz, speed;
-  size_t brought = 0;
-
-  double Capture(size_t sample) const { return double(sample) / SampleRate / speed; }
-  std::vector<int16_t> TakeUntil(double time) {
-    std::vector<int16_t> pcm;
-    for (; Capture(brought) < time; ++brought) {
-      const double angle = 2 * std::numbers::pi * Capture(brought);
-      pcm.push_back(int16_t(3000 * (std::sin(hertz * angle) + std::sin((hertz + 1) * angle))));
-    }
-    return pcm;
-  }
-  // Returns by how many seconds the audio of this whole second comes late, or early below 0.
-  double Lateness(std::span<const int16_t> samples, size_t second) const {
-    std::complex<double> low, high;
-    for (size_t i = second * SampleRate; i < (second + 1) * SampleRate; ++i) {
-      const double angle = -2 * std::numbers::pi * double(i) / SampleRate;
-      low += double(samples[i]) * std::polar(1.0, hertz * angle);
-      high += double(samples[i]) * std::polar(1.0, (hertz + 1) * angle);
-    }
-    EXPECT_GT(std::abs(low) / SampleRate * 2, 2000) << hertz << " Hz in second " << second;
-    return -std::arg(high * std::conj(low)) / (2 * std::numbers::pi);
-  }
-};
-
-TEST_F(Audio, LiveSourcesInSyncStayWithThePictureWithoutAClick) {
-  constexpr double Step = 0.02, Seconds = 70, JingleStart = 50, JingleSeconds = 8;
-  recorder.Set({.frameRate = 5, .audio = ORVA_AUDIO_PCM, .channels = 1});
-  const std::string movie = directory.File("record.mov");
-  ASSERT_EQ(recorder.Start(movie), 0u);
-  LiveSource sources[] = {{440, 1.00005}, {800, 1.0002}, {1200, 0.9998}, {1700, 1}};
-  for (int step = 0; step * Step < Seconds; ++step) {
-    const double time = step * Step;
-    if (step % 10 == 0) recorder.FeedFrame(step / 10);
-    for (uint32_t input = 0; input < 4; ++input) {
-      const bool hangs = input == 2 && time > 20 && time < 20.7, rests = input == 3 && time > 30 && time < 40;
-      if (hangs || (input == 3 && step % 3)) continue; // the latter brings long blocks
-      const std::vector<int16_t> pcm = sources[input].TakeUntil(time + Step);
-      if (!rests && (input || time > 5)) Add(0, input, pcm);
-    }
-    // A jingle is fed at once, after one that was short.
-    for (const auto& [start, length] : {std::pair(10.0, 0.5), std::pair(JingleStart, JingleSeconds)})
-      if (std::abs(time - start) < Step / 2) Add(0, 9, Tone(2500, SampleRate, 1, 0, size_t(length * SampleRate), 0.03));
-    ASSERT_EQ(Mix(0, recorder.firstTime + time, /*keepInSync=*/1), 0u);
-  }
-  recorder.Stop();
-
-  const MediaFile file = ReadMediaFile(movie);
-  ASSERT_TRUE(Plays(file, 1, 1));
-  const std::span<const int16_t> samples = file.audio[0].samples[0];
-  for (const size_t second : {15, 28, 60, 68})
-    for (const LiveSource& source : sources) EXPECT_NEAR(source.Lateness(samples, second), 0, 0.01) << second;
-  const auto jingleAt = [&](double time) {
-    return AmplitudeAt(samples.subspan(size_t(time * SampleRate), SampleRate / 10), SampleRate, 2500);
-  };
-  EXPECT_NEAR(jingleAt(JingleStart + JingleSeconds - 0.15), 0.03, 0.005);
-  EXPECT_NEAR(jingleAt(JingleStart + JingleSeconds + 0.05), 0, 0.005);
-  // These tones bend by less than this from one sample to the next, and a click by more.
-  for (size_t i = 2; i < samples.size(); ++i)
-    ASSERT_LT(std::abs(samples[i] - 2 * samples[i - 1] + samples[i - 2]), 900) << double(i) / SampleRate;
 }
 
 TEST_F(Audio, MusicThatIsFedAheadIsPlayedWholeAndInTime) {

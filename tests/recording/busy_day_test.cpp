@@ -1,6 +1,9 @@
 // This tests a busy day in fast motion. Twelve sources lose their signal and start over, the clock is set by an hour
 // and back, viewers come and go, and the disk is full for an hour. At its end every file is there and intact except for
 // what the full disk has cost, every text disappeared when it should, and the process holds no more memory than before.
+#include "include/orva/broadcast_server.h"
+#include "include/orva/device_recording.h"
+#include "include/orva/overlay.h"
 #include "tests/recording/host.h"
 #include "tests/support/file_size_limit.h"
 #include "tests/support/process.h"

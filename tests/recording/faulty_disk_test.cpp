@@ -1,6 +1,8 @@
 // This tests recordings on a disk that hangs or refuses something for a while, as network shares do. It hangs until the
 // test heals it, so a thread that waits for the disk and should not would wait for ever.
 #include "tests/support/faulty_disk.h"
+#include "include/orva/editing.h"
+#include "include/orva/system.h"
 #include "tests/recording/host.h"
 
 #include <filesystem>

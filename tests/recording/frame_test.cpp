@@ -1,4 +1,5 @@
 // This tests what becomes of a fed frame: conversion, crop, scaling, flips, stereo, overlays, snapshots and the window.
+#include "include/orva/overlay.h"
 #include "tests/recording/host.h"
 #include "tests/support/child_process.h"
 #include "tests/support/virtual_display.h"
@@ -134,20 +135,24 @@ TEST_F(Frames, RgbKeepsItsColorsInAnHdRecording) {
 TEST_F(Frames, StereoPairsAreTakenApartAndShownTogether) {
   const struct {
     uint32_t fedLayout;
-    Drawing fed;
+    Drawing fed; // as it lies in memory
+    int32_t height;
     uint32_t shownLayout, swapEyes;
     Drawing expected;
-  } cases[] = {{ORVA_STEREO_SIDE_BY_SIDE, {"RB"}, ORVA_STEREO_TOP_AND_BOTTOM, 0, {"R", "B"}},
-               {ORVA_STEREO_TOP_AND_BOTTOM, {"G", "W"}, ORVA_STEREO_SIDE_BY_SIDE, 1, {"WG"}},
-               {ORVA_STEREO_ALTERNATE_ROWS, {"R", "G", "R", "G"}, ORVA_STEREO_RIGHT_ONLY, 0, {"G"}},
-               {ORVA_STEREO_SIDE_BY_SIDE, {"BW"}, ORVA_STEREO_ALTERNATE_ROWS, 0, {"B", "W", "B", "W"}}};
+  } cases[] = {{ORVA_STEREO_SIDE_BY_SIDE, {"RB"}, 4, ORVA_STEREO_TOP_AND_BOTTOM, 0, {"R", "B"}},
+               {ORVA_STEREO_TOP_AND_BOTTOM, {"G", "W"}, 4, ORVA_STEREO_SIDE_BY_SIDE, 1, {"WG"}},
+               {ORVA_STEREO_ALTERNATE_ROWS, {"R", "G", "R", "G"}, 4, ORVA_STEREO_RIGHT_ONLY, 0, {"G"}},
+               {ORVA_STEREO_SIDE_BY_SIDE, {"BW"}, 4, ORVA_STEREO_ALTERNATE_ROWS, 0, {"B", "W", "B", "W"}},
+               {ORVA_STEREO_SIDE_BY_SIDE, {"RB", "GW"}, -4, ORVA_STEREO_LEFT_ONLY, 0, {"G", "R"}},
+               {ORVA_STEREO_TOP_AND_BOTTOM, {"R", "G"}, -4, ORVA_STEREO_LEFT_ONLY, 0, {"G"}},
+               {ORVA_STEREO_ALTERNATE_ROWS, {"R", "G", "R", "G"}, -4, ORVA_STEREO_RIGHT_ONLY, 0, {"R"}}};
   recorder.Set({.colorSpace = ORVA_COLOR_YUY2,
                 .width = 32,
                 .height = 4,
                 .video = ORVA_VIDEO_H264_3D,
                 .vendor = ORVA_ENCODER_INTEL});
   for (const uint32_t flags : {DirectPreview, uint32_t(ORVA_RECORD_DISPLAY)})
-    for (const auto& [fedLayout, fed, shownLayout, swapEyes, expected] : cases) {
+    for (const auto& [fedLayout, fed, height, shownLayout, swapEyes, expected] : cases) {
       const auto frame = Paint(ORVA_COLOR_YUY2, 32, 4, fed);
       shown = {};
       ASSERT_EQ(recorder.Start("", flags), 0u);
@@ -155,7 +160,7 @@ TEST_F(Frames, StereoPairsAreTakenApartAndShownTogether) {
                                                             LengthOf(frame));
       ORVA_SET_VIDEO_3D_SHARE_RECORD_UNCOMPRESSION_BUFFER(recorder.number, shownLayout, swapEyes, 0, 0);
       EXPECT_TRUE(shown.pixels.empty()) << "one eye is no pair";
-      ASSERT_EQ(ORVA_SET_VIDEO_3D_SHARE_RECORD_STEREO_UNCOMPRESSION_BUFFER(recorder.number, ORVA_COLOR_YUY2, 32, 4,
+      ASSERT_EQ(ORVA_SET_VIDEO_3D_SHARE_RECORD_STEREO_UNCOMPRESSION_BUFFER(recorder.number, ORVA_COLOR_YUY2, 32, height,
                                                                            frame.data(), LengthOf(frame), fedLayout),
                 0u);
       ORVA_SET_VIDEO_3D_SHARE_RECORD_UNCOMPRESSION_BUFFER(recorder.number, shownLayout, swapEyes, 0, 0);
@@ -313,6 +318,14 @@ TEST_F(Frames, TheWindowShowsThePreviewAtEverySize) {
     EXPECT_EQ(hue, 77u);
     recorder.Stop();
   }
+  // Without a window there is nothing to set, and nothing to read.
+  recorder.Set({});
+  ASSERT_EQ(recorder.Start("", DirectPreview | ORVA_RECORD_VIDEO_ONLY), 0u);
+  uint32_t untouched = 12345;
+  EXPECT_EQ(ORVA_SET_VIDEO_SHARE_RECORD_HUE(recorder.number, 77), 0u);
+  EXPECT_EQ(ORVA_GET_VIDEO_SHARE_RECORD_HUE(recorder.number, &untouched), 0u);
+  EXPECT_EQ(untouched, 12345u);
+  recorder.Stop();
   recorder.Set({.colorSpace = ORVA_FOURCC('N', 'O', 'N', 'E'), .window = window.Handle()});
   EXPECT_EQ(recorder.Start("", DirectPreview), ORVA_STATUS_END);
 }

@@ -1,3 +1,5 @@
+#include "include/orva/device.h"
+#include "include/orva/player.h"
 #include "tests/recording/host.h"
 #include "tests/support/file_size_limit.h"
 

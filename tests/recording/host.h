@@ -1,7 +1,7 @@
 // This host for the tests of recorders feeds numbered video and audio in step with them, and plays the file.
 #pragma once
 
-#include "orva.h"
+#include "include/orva/recording.h"
 #include "tests/support/playing.h"
 #include "tests/support/temporary_directory.h"
 #include "tests/support/wait.h"

@@ -63,7 +63,7 @@ TEST(SUITE, SegmentsAreWrittenByTheSameFewThreads) {
   });
   recorder.On(ORVA_REGISTER_SHARE_RECORD_DONE_CALLBACK, [&](const char*) { ++files; });
   ASSERT_EQ(recorder.Start(directory.File("a.ts"), Direct, 0.5), 0u);
-  constexpr int Segments = 10;
+  constexpr int Segments = 20;
   for (int segment = 0; segment < Segments; ++segment) {
     recorder.Feed(15 * segment, 15);
     ASSERT_TRUE(WaitUntil([&] { return files == segment; }));

@@ -1,4 +1,6 @@
 // No recording is lost to the name of another, neither in this process nor to one of another.
+#include "include/orva/editing.h"
+#include "include/orva/system.h"
 #include "tests/recording/host.h"
 #include "tests/support/child_process.h"
 #include "tests/support/forked_worker.h"

@@ -1,4 +1,5 @@
 // This tests the way from fed video and audio to a file that plays: pacing, times, containers, pauses and segments.
+#include "include/orva/editing.h"
 #include "tests/recording/host.h"
 #include "tests/support/child_process.h"
 #include "tests/support/paths.h"

@@ -1,8 +1,10 @@
 // This tests what the log has of refused starts, of stops, and of input that a successful call has dropped.
+#include "include/orva/overlay.h"
 #include "tests/recording/host.h"
 #include "tests/support/library_log.h"
 #include "tests/support/virtual_display.h"
 
+#include <algorithm>
 #include <future>
 #include <thread>
 
@@ -41,7 +43,7 @@ TEST(LostInput, IsLoggedOnce) {
   recorder.Feed(0, 3);
   recorder.Stop();
   EXPECT_EQ(log.Count("ORVA_RECORD_ENCODE"), 1u);
-  EXPECT_EQ(log.Count("PCM is dropped"), 1u);
+  EXPECT_EQ(log.Count("PCM is not encoded"), 1u);
 
   ASSERT_EQ(recorder.Start(directory.File("a.mp4")), 0u);
   recorder.FeedAudio(0);
@@ -79,12 +81,15 @@ TEST(LostInput, TimesThatCannotBeMeantAreLoggedOnce) {
   }
 }
 
-TEST(LostInput, PacketsThatNothingCanPlayAreLoggedOnce) {
+TEST(LostInput, PacketsThatNothingCanPlayAreReportedOnce) {
   const TemporaryDirectory directory;
   Recorder encoder, writer(8);
   enum Form { Whole, WithLengths, OfAnotherCodec };
   for (const auto& [form, lines] : {std::pair(Whole, 0u), {WithLengths, 1u}, {OfAnotherCodec, 1u}}) {
     const LibraryLog log;
+    std::vector<uint32_t> failures;
+    writer.On(ORVA_REGISTER_SHARE_RECORD_FAIL_CALLBACK,
+              [&](const char*, uint32_t failure) { failures.push_back(failure); });
     encoder.Set({.video = form == OfAnotherCodec ? ORVA_VIDEO_H265 : ORVA_VIDEO_H264});
     encoder.On(ORVA_REGISTER_VIDEO_SHARE_RECORD_CALLBACK, [&](double time, uint8_t* data, uint32_t length,
                                                               uint32_t isKeyFrame) {
@@ -101,6 +106,32 @@ TEST(LostInput, PacketsThatNothingCanPlayAreLoggedOnce) {
     encoder.Stop();
     writer.Stop();
     EXPECT_EQ(log.Count("can't be played"), lines) << form;
+    EXPECT_EQ(failures, std::vector<uint32_t>(lines, ORVA_RECORD_FAIL_VIDEO_ENCODER)) << form;
+  }
+}
+
+TEST(FedPackets, ParameterSetsMayComeInPacketsOfTheirOwn) {
+  constexpr uint8_t keySlice[] = {0, 0, 1, 0x65};
+  const TemporaryDirectory directory;
+  Recorder encoder, writer(8);
+  const auto feed = [&](double time, const uint8_t* begin, const uint8_t* end, bool isKeyFrame) {
+    ORVA_SET_VIDEO_SHARE_RECORD_COMPRESSION_BUFFER(writer.number, begin, uint32_t(end - begin), isKeyFrame, time);
+  };
+  encoder.On(ORVA_REGISTER_VIDEO_SHARE_RECORD_CALLBACK,
+             [&](double time, uint8_t* data, uint32_t length, uint32_t isKeyFrame) {
+               uint8_t* const end = data + length;
+               uint8_t* const frame = isKeyFrame ? std::search(data, end, keySlice, std::end(keySlice)) : data;
+               if (frame != data) feed(time, data, frame, /*isKeyFrame=*/false);
+               if (length) feed(time, frame, end, isKeyFrame);
+             });
+  for (const char* name : {"a.mp4", "a.ts"}) {
+    const std::string path = directory.File(name);
+    ASSERT_EQ(writer.Start(path, ORVA_RECORD_FILE), 0u);
+    ASSERT_EQ(encoder.Start("", ORVA_RECORD_ENCODE | ORVA_RECORD_ON_FEEDING_THREAD), 0u);
+    encoder.Feed(0, 40);
+    encoder.Stop();
+    writer.Stop();
+    EXPECT_EQ(ReadMediaFile(path).video.at(0).Numbers(), Counting(0, 40)) << name;
   }
 }
 

@@ -3,7 +3,8 @@
 //   soak_host <minutes> [<width> <height> <seconds per segment> <seconds per report>]
 //
 // It reports its memory as it goes, and fails when the second half of the run needed clearly more than the first.
-#include "orva.h"
+#include "include/orva/device_recording.h"
+#include "include/orva/recording.h"
 #include "tests/support/temporary_directory.h"
 
 #include <algorithm>

@@ -1,5 +1,6 @@
 // These tests make calls in random order, from several threads and from inside every callback. Nothing may hang, crash
 // or race, and the recorders must work as ever afterwards. --gtest_shuffle --gtest_repeat=N goes through other orders.
+#include "include/orva/device.h"
 #include "tests/recording/host.h"
 #include "tests/support/process.h"
 

@@ -1,5 +1,7 @@
 // This tests hosts whose callbacks wait for the thread that stops or feeds: it holds a lock of theirs, or runs their
 // main loop.
+#include "include/orva/system.h"
+#include "include/orva/timer.h"
 #include "tests/recording/host.h"
 
 #include <future>

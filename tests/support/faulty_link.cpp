@@ -67,8 +67,12 @@ void FaultyLink::Set(const LinkFaults& changed) {
 void FaultyLink::Take(std::vector<uint8_t> packet, Direction& direction) {
   constexpr std::chrono::milliseconds Late{15}, LongestQueue{200};
   const auto happens = [this](double percent) { return std::uniform_real_distribution(0.0, 100.0)(random) < percent; };
+  constexpr size_t EthernetBytes = 14, Flags = EthernetBytes + 6;
+  constexpr uint8_t MayNotBeDivided = 0x40;
   const std::lock_guard guard(lock);
   if (faults.isDown || happens(faults.loss)) return;
+  const bool isLong = faults.longest && packet.size() > EthernetBytes + size_t(faults.longest);
+  if (isLong && packet[Flags] & MayNotBeDivided) return;
   auto due = Clock::now();
   if (faults.rate) {
     if (direction.busyUntil > due + LongestQueue) return;

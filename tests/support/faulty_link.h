@@ -18,6 +18,7 @@ struct LinkFaults {
   double loss = 0;     // percent that get lost
   double reorder = 0;  // percent that come 15 ms later than the others
   bool isDown = false; // nothing passes
+  int longest = 0;     // IPv4 packet in bytes, if not 0: longer ones get lost unless routers may divide them
   int rate = 0;        // the kbit/s that fit through, if not 0; 0.2 s of packets wait for that, and more are lost
 };
 

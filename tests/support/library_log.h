@@ -1,7 +1,7 @@
 // Collects the lines that the library logs while the object lives. Only one may live at a time.
 #pragma once
 
-#include "include/orva.h"
+#include "include/orva/system.h"
 
 #include <algorithm>
 #include <mutex>

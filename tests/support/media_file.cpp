@@ -229,6 +229,17 @@ void SetRotation(const std::string& path, int degrees) {
       .write(reinterpret_cast<const char*>(bytes.data()), std::streamsize(bytes.size()));
 }
 
+void SetQuarterTurn(const std::string& path) {
+  constexpr char Exif[] =
+      "\xFF\xE1\0\x22"
+      "Exif\0\0II*\0\x08\0\0\0\x01\0\x12\x01\x03\0\x01\0\0\0\x06\0\0\0\0\0\0";
+  constexpr ptrdiff_t StartBytes = 2;
+  std::vector<uint8_t> bytes = ReadFile(path);
+  bytes.insert(bytes.begin() + StartBytes, std::begin(Exif), std::end(Exif));
+  std::ofstream(path, std::ios::binary)
+      .write(reinterpret_cast<const char*>(bytes.data()), std::streamsize(bytes.size()));
+}
+
 std::vector<int> VideoTrack::Numbers() const {
   std::vector<int> numbers;
   for (const DecodedFrame& decoded : frames) numbers.push_back(decoded.number);

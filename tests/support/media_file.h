@@ -54,6 +54,8 @@ MediaFile ReadMediaFile(const std::string& path, const FrameVisitor& onFrame = n
 
 // Has players turn the first track of an MP4 or MOV file, clockwise. Phones mark their upright videos so.
 void SetRotation(const std::string& path, int degrees);
+// Has viewers turn a JPEG file clockwise by a quarter. Phones mark their upright photos so.
+void SetQuarterTurn(const std::string& path);
 
 // Returns first, first + 1 and so on: what VideoTrack::Numbers gives when nothing is lost.
 std::vector<int> Counting(int first, int count);

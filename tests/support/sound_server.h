@@ -55,6 +55,12 @@ class SoundServer {
   }
 
   static void Unplug(const std::string& name) { Control("destroy " + name); }
+  // They have the order of most devices.
+  static void PlugInSurroundSpeakers() {
+    Control(
+        "create-node adapter '{ factory.name = support.null-audio-sink node.name = cinema node.description = Cinema "
+        "media.class = Audio/Sink audio.position = [ FL FR RL RR FC LFE ] object.linger = true }'");
+  }
   static void PlugInMicrophone() { Control("create-node adapter '" + Microphone("microphone", "USB Headset") + "'"); }
 
  private:

@@ -29,6 +29,12 @@ class VirtualAudio {
              "\" file \"" + directory.File(id + ".out") + "\" hint { show on description \"" + description + "\" } }\n";
     Publish();
   }
+  // ALSA leaves out what a program plays on further channels.
+  void AddStereoCard(const std::string& id) {
+    AddCard(id + "-itself", "Itself");
+    cards += "pcm." + id + " { type plug slave { pcm " + id + "-itself channels 2 } }\n";
+    Publish();
+  }
   // A program that opens this card waits until it is removed, as with a sound server that hangs.
   void AddHangingCard(const std::string& id) {
     pipes.push_back(directory.File(id + ".pipe"));

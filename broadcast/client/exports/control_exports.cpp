@@ -19,7 +19,7 @@ Status CreateClient(uint32_t number, const char* url, void** handle, ClientSetup
     if (!IsBelow("the client number", number, ORVA_CLIENT_COUNT) || !AreSet(url, handle))
       return status::InvalidArgument;
     setup.number = number;
-    setup.url = url;
+    setup.url = TidyUrl(url);
     setup.adapter = adapter ? adapter : "";
     *handle = Handles<CAVShareReceiver>().Add(std::make_shared<CAVShareReceiver>(std::move(setup)));
     log(*handle);

@@ -29,13 +29,13 @@ class Decoder {
   std::string Decode(const std::string& text, const DcmVR& vr) {
     if (std::ranges::all_of(text, [](char letter) { return letter >= ' ' && letter <= '~'; })) return text;
     KeepEncodingsLoaded();
-    if (!isSelected) isSelected = !name.empty() && converter.selectCharacterSet(name).good();
+    if (!isSelected) isSelected = !name.empty() && name != "ISO_IR 100" && converter.selectCharacterSet(name).good();
     if (OFString utf8; *isSelected && converter.convertString(text, utf8, vr.getDelimiterChars()).good()) return utf8;
     return ReadHere(text, vr.getDelimiterChars());
   }
 
  private:
-  // DCMTK reads neither Japanese, nor what is combined with it, nor Latin-9.
+  // DCMTK reads neither Japanese, nor what is combined with it, nor Latin-9, nor Latin-1 as Windows has it.
   std::string ReadHere(const std::string& text, const std::string& delimiters) const {
     const std::string_view first = std::string_view(name).substr(0, name.find('\\'));
     const auto number = net::ParseNumber<uint32_t>(first.substr(first.find_last_of(" _") + 1));

@@ -51,8 +51,35 @@ void SortByAge(std::vector<fs::path>& files) {
   std::ranges::stable_sort(files, std::ranges::greater(), [&](const fs::path& file) { return times[file]; });
 }
 
+// DCMTK reads files by their names, and refuses those that lack what a DICOMDIR needs. Of these it gets a copy of the
+// header that has it. There a study stands for its patient, or each of its files would have one of its own.
+using ReadHeader = std::function<OFCondition(const char* name, const char* directory)>;
+OFCondition WithWholeHeader(const fs::path& name, const fs::path& directory, const fs::path& root,
+                            const ReadHeader& read) {
+  DcmFileFormat header;
+  if (const OFCondition loaded = LoadFile(directory / name, header, DCM_PixelData); loaded.bad()) return loaded;
+  DcmDataset& dataset = *header.getDataset();
+  bool isWhole = true;
+  const auto add = [&](const DcmTagKey& tag, const std::string& value) {
+    Put(dataset, {{tag, value}});
+    isWhole = false;
+  };
+  if ((TextOf(dataset, DCM_PatientID) + TextOf(dataset, DCM_PatientName)).empty())
+    add(DCM_PatientID, TextOf(dataset, DCM_StudyInstanceUID));
+  if (!dataset.tagExists(DCM_PatientName)) add(DCM_PatientName, "");
+  if (TextOf(dataset, DCM_Modality).empty()) add(DCM_Modality, "OT");
+  if (isWhole) return read(name.c_str(), directory.c_str());
+  const fs::path copies = root / ".headers", copy = copies / name; // no name of a member
+  if (MakeDirectory(copy.parent_path()) != Result::Done) return EC_InvalidFilename;
+  OFCondition state = header.saveFile(copy.c_str(), dataset.getOriginalXfer());
+  if (state.good()) state = read(name.c_str(), copies.c_str());
+  std::error_code ignored;
+  fs::remove_all(copies, ignored);
+  return state;
+}
+
 // All files are checked before the first is copied: one that no DICOMDIR can list must not get into the set.
-Result CopyIntoSet(DicomDirInterface& checker, const std::string& source, const fs::path& directory) {
+Result CopyIntoSet(DicomDirInterface& checker, const std::string& source, const fs::path& root) {
   std::vector<fs::path> paths;
   if (const Result result = ListFiles(source, /*isRecursive=*/true, &paths); result != Result::Done) return result;
   std::vector<std::pair<fs::path, fs::path>> copies;
@@ -61,10 +88,14 @@ Result CopyIntoSet(DicomDirInterface& checker, const std::string& source, const 
     if (identity.kind == FileIdentity::Kind::Other) continue;
     DcmFileFormat file;
     OFCondition state = LoadFile(path, file);
-    if (state.good()) state = checker.checkDicomFile(fs::absolute(path).c_str(), OFFilename(), /*checkFilename=*/false);
+    if (state.good())
+      state = WithWholeHeader(path.filename(), fs::absolute(path).parent_path(), root,
+                              [&](const char* name, const char* directory) {
+                                return checker.checkDicomFile(name, directory, /*checkFilename=*/false);
+                              });
     if (state.bad()) return Fail(Result::Unreadable, path, state.text());
     const std::string seriesUid = TextOf(*file.getDataset(), DCM_SeriesInstanceUID);
-    copies.emplace_back(path, directory / FilesDirectory / NameOf(seriesUid) / NameOf(identity.instanceUid));
+    copies.emplace_back(path, root / FilesDirectory / NameOf(seriesUid) / NameOf(identity.instanceUid));
   }
   if (copies.empty()) return Fail(Result::NothingFound, source, "no DICOM files");
   for (const auto& [from, to] : copies) {
@@ -111,10 +142,11 @@ Result PackFileSet(const std::string& source, const std::string& directory, cons
   OFCondition state = index.createNewDicomDir(DicomDirInterface::AP_GeneralPurpose, (root / "DICOMDIR").c_str(), id);
   for (const fs::path& member : members) {
     const fs::path name = member.lexically_relative(root);
-    DcmFileFormat file;
     if (!index.isFilenameValid(name.c_str()) || IdentifyFile(member).kind != FileIdentity::Kind::Instance) continue;
-    if (state.good()) state = LoadFile(member, file);
-    if (state.good()) state = index.addDicomFile(name.c_str(), root.c_str());
+    if (state.good())
+      state = WithWholeHeader(name, root, root, [&](const char* file, const char* directory) {
+        return index.addDicomFile(file, directory);
+      });
   }
   if (state.good()) state = index.writeDicomDir();
   return state.good() ? Sync(root) : Fail(Result::Unwritable, root / "DICOMDIR", state.text());

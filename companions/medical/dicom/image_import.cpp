@@ -1,4 +1,4 @@
-// Images become Secondary Capture objects. A baseline JPEG is kept as it is; all else is stored as plain RGB.
+// Images become Secondary Capture objects. An upright baseline JPEG is kept as it is; all else is stored as plain RGB.
 #include "companions/ascii.h"
 #include "companions/bytes.h"
 #include "companions/images/images.h"
@@ -26,11 +26,12 @@ bool IsJpeg(const std::string& path) {
   return start[0] == '\xFF' && start[1] == '\xD8';
 }
 
-Result Decode(const std::string& path, Image* rgb) {
+Result Decode(const std::string& path, Image* rgb, bool* wasTurned = nullptr) {
   images::Bitmap bitmap;
-  const images::Result loaded = images::Load(path, IsJpeg(path) ? images::Format::Jpeg : images::Format::Bmp, &bitmap);
+  const images::Result loaded = images::Load(path, &bitmap);
   if (loaded == images::Result::Unreadable) return Fail(Result::Unreadable, path, "missing, or no intact BMP or JPEG");
   if (loaded != images::Result::Loaded) return Fail(Result::NotSupported, path, "too large, or a BMP with a palette");
+  if (wasTurned) *wasTurned = bitmap.WasTurned();
   *rgb = {bitmap.Width(), bitmap.Height()};
   rgb->pixels.resize(size_t(rgb->width) * rgb->height * RgbBytes);
   const size_t step = bitmap.BitsPerPixel() / 8;
@@ -78,13 +79,14 @@ std::string NativeFile(Instance& instance, const Image& rgb) {
 
 Result Import(Instance& instance, const std::string& imagePath, const std::string& path) {
   Image rgb;
-  if (const Result result = Decode(imagePath, &rgb); result != Result::Done) return result;
+  bool wasTurned = false;
+  if (const Result result = Decode(imagePath, &rgb, &wasTurned); result != Result::Done) return result;
   std::string jpeg;
   if (IsJpeg(imagePath)) {
     instance.MarkLossy(JpegMethod);
     if (platform::ReadWholeFile(imagePath, images::MaxFileBytes, &jpeg) != platform::FileRead::Done) jpeg.clear();
   }
-  const char* photometric = PhotometricOfBaseline(jpeg);
+  const char* photometric = wasTurned ? nullptr : PhotometricOfBaseline(jpeg);
   if (!photometric) return WriteNewFile(path, NativeFile(instance, rgb));
   instance.Describe(UID_SecondaryCaptureImageStorage, rgb.width, rgb.height, photometric);
   return WriteNewFile(path, instance.Header(UID_JPEGProcess1TransferSyntax) + FragmentStart(jpeg.size()) + jpeg +

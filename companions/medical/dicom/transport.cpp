@@ -111,7 +111,10 @@ std::mutex& ToolkitSettings() {
 } // namespace
 
 Network::~Network() {
-  if (network) ASC_dropNetwork(&network);
+  if (!network) return;
+  // A program that the host is just starting has a copy of the socket, which would go on listening.
+  shutdown(DUL_networkSocket(network->network), SHUT_RDWR);
+  ASC_dropNetwork(&network);
 }
 
 OFCondition Network::Open(uint16_t listeningPort) {

@@ -74,7 +74,7 @@ class Upload {
     for (size_t i = 0; i < files.size() && !isOver; ++i) {
       const Result result = Send(*association, files[i]);
       const bool isBroken = !association->IsUsable();
-      if (isBroken && NeedsSecondTry(*association, result)) return i;
+      if (isBroken && BeginSecondTry(*association, result)) return i;
       isSecondTry = false;
       Settle(files[i], result);
       if (isBroken) return i + 1;
@@ -91,7 +91,7 @@ class Upload {
 
   // The file may be to blame for a connection that breaks, and for an archive that falls silent, but not three times in
   // a row.
-  bool NeedsSecondTry(const Association& association, Result result) {
+  bool BeginSecondTry(const Association& association, Result result) {
     constexpr int MostStalls = 2;
     if (!options.goesOnAfterFailure || result == Result::Cancelled) return false;
     stalls = association.HasTimedOut() ? stalls + 1 : 0;

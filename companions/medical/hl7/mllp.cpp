@@ -10,8 +10,19 @@ namespace {
 using Clock = std::chrono::steady_clock;
 using Acknowledgement = Reply::Acknowledgement;
 
+constexpr char FrameStart = '\x0B';
 constexpr size_t MaxReplyBytes = 4 << 20;
 constexpr size_t SlowestBytesPerSecond = 16 << 10;
+constexpr std::chrono::seconds LastBytesLimit{1};
+
+// Some receivers send no frame, or none that ends. Then all is a reply that came before the connection ended. But half
+// an answer to a query may show half a name: it has to end with the connection, and without having begun a frame.
+std::optional<std::string> TakeRest(FrameReader& reader, bool isQuery, bool isClosed) {
+  const std::string rest(reader.Rest());
+  reader = {};
+  const bool mayBeHalf = isQuery && (!isClosed || rest.find(FrameStart) != rest.npos);
+  return rest.empty() || mayBeHalf ? std::nullopt : std::optional(rest);
+}
 
 Result CheckReply(const Peer& peer, const Reply& reply, bool isQuery) {
   if (reply.acknowledgement == Acknowledgement::Mismatched)
@@ -35,25 +46,32 @@ Result Exchange(const Peer& peer, std::string_view message, std::string_view con
     return Fail(Result::Unreachable, peer, Clock::now() > end ? "too slow" : tcp.ErrorText());
   };
   // The message is sent in one piece, since simple receivers take their first read for all of it.
-  const std::string framed = std::string("\x0B").append(message).append("\x1C\r");
+  const std::string framed = std::string(1, FrameStart).append(message).append("\x1C\r");
   if (!tcp.Connect(peer.host, uint16_t(peer.port), "") || !tcp.Send(framed)) return broken();
   *delivery = Delivery::Unknown;
 
   end = Clock::now() + PeerTimeout();
   bool isCommitted = false;
   for (FrameReader reader; reader.input.size() <= MaxReplyBytes;) {
-    if (const std::optional<std::string> frame = reader.Take()) {
-      const Reply reply = ReadReply(*frame, controlId);
-      if (reply.acknowledgement == Acknowledgement::None) continue;
-      if (reply.acknowledgement >= Acknowledgement::Rejected) *delivery = Delivery::Replied;
-      if (answer && reply.acknowledgement == Acknowledgement::Committed && reply.answer == Reply::Answer::None) {
-        if (!std::exchange(isCommitted, true)) end = Clock::now() + PeerTimeout(); // the answer takes its own time
-        continue;
-      }
-      if (answer) *answer = reply;
-      return CheckReply(peer, reply, answer);
+    std::optional<std::string> frame = reader.Take();
+    if (!frame && tcp.Receive(reader.input)) {
+      // An acknowledgement ends soon after our control ID, even if its frame doesn't.
+      const std::string_view rest = reader.Rest();
+      if (!answer && rest.find(controlId, rest.find("MSA")) != rest.npos)
+        end = std::min(end, Clock::now() + LastBytesLimit);
+      continue;
     }
-    if (!tcp.Receive(reader.input)) return broken();
+    if (!frame) frame = TakeRest(reader, answer, /*isClosed=*/Clock::now() <= end);
+    if (!frame) return broken();
+    const Reply reply = ReadReply(*frame, controlId);
+    if (reply.acknowledgement == Acknowledgement::None) continue;
+    if (reply.acknowledgement >= Acknowledgement::Rejected) *delivery = Delivery::Replied;
+    if (answer && reply.acknowledgement == Acknowledgement::Committed && reply.answer == Reply::Answer::None) {
+      if (!std::exchange(isCommitted, true)) end = Clock::now() + PeerTimeout(); // the answer takes its own time
+      continue;
+    }
+    if (answer) *answer = reply;
+    return CheckReply(peer, reply, answer);
   }
   return Fail(Result::Failed, peer, "the reply is too long");
 }

@@ -11,7 +11,8 @@ namespace orva::medical::hl7 {
 // out the byte before a frame or the one behind its end.
 class FrameReader {
  public:
-  std::optional<std::string> Take(); // returns all up to the next end
+  std::optional<std::string> Take();                                             // returns all up to the next end
+  std::string_view Rest() const { return std::string_view(input).substr(next); } // which has no end yet
 
   std::string input; // append to it
 

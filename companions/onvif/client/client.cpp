@@ -1,5 +1,6 @@
 // Makes and stops clients, and sends their requests for encoders and custom properties.
 #include "companions/log.h"
+#include "companions/net/encoding.h"
 #include "companions/onvif/client/client_state.h"
 #include "companions/onvif/schema.h"
 #include "platform/thread.h"
@@ -56,7 +57,8 @@ class InventoryQuery {
 };
 
 std::shared_ptr<Client> EKONVIF_CREATE_CLIENT(const std::string& address, Account account) {
-  auto url = net::ParseUrl(address.find("://") == address.npos ? "http://" + address : address);
+  const bool isUrl = address.find("://") != address.npos;
+  auto url = net::ParseUrl(isUrl ? address : "http://" + std::string(net::Trim(address)));
   if (!url || url->host.empty() || (url->scheme != "http" && url->scheme != "https")) {
     CompanionLog("[ONVIF] the address is neither a host nor an HTTP URL");
     return nullptr;

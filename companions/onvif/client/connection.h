@@ -9,13 +9,14 @@
 #include <atomic>
 #include <map>
 #include <mutex>
+#include <set>
 
 namespace orva::onvif {
 
 struct Reply {
   enum class Outcome {
     Success,
-    Fault,        // the device has understood and refused
+    Fault,        // the device has refused, some with no more than an HTTP status
     Broken,       // the connection or the reply; other requests may still work
     Unanswered,   // in time; the same holds
     Unauthorized, // the login is refused
@@ -33,6 +34,9 @@ class Connection {
  public:
   using Fill = std::function<void(Writer request)>;
   using IsCanceled = std::function<bool()>;
+  // How far the device's clock is ahead of ours, for the time in a token; nothing for a login without a token. Either
+  // way, an HTTP Digest challenge is answered.
+  using Login = std::optional<std::chrono::milliseconds>;
 
   Connection(net::Url deviceService, Account account);
 
@@ -40,17 +44,19 @@ class Connection {
   Reply ReadClock(const IsCanceled& isCanceled);
   // Takes over where the device says a service is, given where it says its device service is.
   void SetAddress(XmlNamespace service, const std::string& reported, const std::string& reportedDeviceService);
+  // Returns the address of a stream as we can reach it.
+  std::string ReachableStream(std::string uri) const;
   void CancelRequests() { ++generation; }
 
  private:
-  enum class Login { Token, HttpOnly }; // either way, an HTTP Digest challenge is answered
   struct Knowledge {
     std::map<std::string, std::string> addresses; // by namespace; the other services are asked at the device service
-    std::chrono::milliseconds clockOffset{0};
-    Login login = Login::Token;
+    std::set<std::string> ownHosts;               // by which the device names itself
+    Login login{0};
   };
 
   Knowledge Known() const;
+  Reply AskForClock(const IsCanceled& isCanceled);
   Reply Attempt(XmlNamespace service, const char* operation, const Fill& fill, Login login,
                 const IsCanceled& isCanceled);
   http_client::Response Post(const http_client::Request& request);

@@ -189,7 +189,7 @@ class InventoryReader {
     });
     const Element answer = reply.Payload();
     const std::string uri = (IsMedia2() ? answer : answer["MediaUri"])["Uri"].Text();
-    return uri.empty() ? std::nullopt : std::optional(uri);
+    return uri.empty() ? std::nullopt : std::optional(connection.ReachableStream(uri));
   }
 
   void ReadSourcesAndEncoders(Inventory& inventory) {

@@ -75,25 +75,29 @@ Element WithToken(const std::vector<Element>& elements, const std::string& token
   return found == elements.end() ? Element() : *found;
 }
 
-// Our moves name no space, so the generic one is what counts.
-Element GenericSpace(Element node, const char* name) {
+// Our moves name no space. So the configuration's default counts, and where it tells none, the generic one.
+Element SpaceOfMoves(Element node, const char* name, const std::string& defaultUri = "") {
   const Element spaces = node["SupportedPTZSpaces"];
   for (const Element space : spaces.All(name))
-    if (space["URI"].Text().find("Generic") != std::string::npos) return space;
+    if (space["URI"].Text().find(defaultUri.empty() ? "Generic" : defaultUri) != std::string::npos) return space;
   return spaces[name];
 }
 
 void ReadLimits(Element configuration, Element node, PtzDescription& description) {
-  const Element panTiltSpace = GenericSpace(node, "AbsolutePanTiltPositionSpace");
-  const Element zoomSpace = GenericSpace(node, "AbsoluteZoomPositionSpace");
-  const Element panTilt = configuration["PanTiltLimits"] ? configuration["PanTiltLimits"]["Range"] : panTiltSpace;
-  const Element zoom = configuration["ZoomLimits"] ? configuration["ZoomLimits"]["Range"] : zoomSpace;
-  description.hasAbsoluteMoves = panTiltSpace || zoomSpace;
-  description.limits = {.pan = ReadRange<float>(panTilt["XRange"]),
-                        .tilt = ReadRange<float>(panTilt["YRange"]),
-                        .zoom = ReadRange<float>(zoom["XRange"]),
-                        .panTiltSpeed = ReadRange<float>(GenericSpace(node, "PanTiltSpeedSpace")["XRange"]),
-                        .zoomSpeed = ReadRange<float>(GenericSpace(node, "ZoomSpeedSpace")["XRange"]),
+  const Element panTilt =
+      SpaceOfMoves(node, "AbsolutePanTiltPositionSpace", configuration["DefaultAbsolutePantTiltPositionSpace"].Text());
+  const Element zoom =
+      SpaceOfMoves(node, "AbsoluteZoomPositionSpace", configuration["DefaultAbsoluteZoomPositionSpace"].Text());
+  description.hasAbsoluteMoves = panTilt || zoom;
+  // A configuration may narrow the space. Its limits are infinite while they are off.
+  const auto range = [&](const char* limits, Element space, const char* axis) {
+    return ReadRange(configuration[limits]["Range"][axis], ReadRange<float>(space[axis]));
+  };
+  description.limits = {.pan = range("PanTiltLimits", panTilt, "XRange"),
+                        .tilt = range("PanTiltLimits", panTilt, "YRange"),
+                        .zoom = range("ZoomLimits", zoom, "XRange"),
+                        .panTiltSpeed = ReadRange<float>(SpaceOfMoves(node, "PanTiltSpeedSpace")["XRange"]),
+                        .zoomSpeed = ReadRange<float>(SpaceOfMoves(node, "ZoomSpeedSpace")["XRange"]),
                         .defaultSpeed = {}};
   Read(configuration["DefaultPTZSpeed"], description.limits.defaultSpeed);
 }
@@ -104,12 +108,23 @@ std::optional<std::string> TokenIn(const Reply& reply, const char* name) {
   return token.empty() ? std::nullopt : std::optional(token);
 }
 
+bool IsFault(const Reply& reply) { return reply.outcome == Reply::Outcome::Fault; }
+
+// Cameras without zoom, or with zoom alone, refuse what names a missing axis, if only with 0. So after a fault an
+// axis that has nothing to do is left out, with its speed.
 Result Move(Client& client, const char* operation, const std::string& profile, const char* name, PtzVector target,
-            PtzVector speed) {
-  return ResultOf(Send(client, operation, profile, [&](Writer request) {
-    Write(request.Add(name), target);
-    WriteSpeed(request, "tptz:Speed", speed);
-  }));
+            PtzVector speed = {}, const std::string& preset = {}) {
+  const auto send = [&](Axes axes) {
+    return Send(client, operation, profile, [&](Writer request) {
+      if (!preset.empty()) request.Put("tptz:PresetToken", preset);
+      if (name) Write(request.Add(name), target, axes);
+      WriteSpeed(request, "tptz:Speed", speed, axes);
+    });
+  };
+  Reply reply = send({});
+  if (IsFault(reply) && target.zoom == 0) reply = send({.zoom = false});
+  if (IsFault(reply) && target.pan == 0 && target.tilt == 0) reply = send({.panTilt = false});
+  return ResultOf(reply);
 }
 
 } // namespace
@@ -159,9 +174,7 @@ Result EKONVIF_PTZ_GOTO_PRESET(Client& client, const std::string& profile, uint3
   const auto lists = ListsOf(client, profile);
   if (!lists) return Result::Failed;
   if (number >= lists->presets.size()) return NoSuch("preset", number);
-  return ResultOf(Send(client, "GotoPreset", profile, [&](Writer request) {
-    WriteSpeed(request.Put("tptz:PresetToken", lists->presets[number].token), "tptz:Speed", speed);
-  }));
+  return Move(client, "GotoPreset", profile, nullptr, {}, speed, lists->presets[number].token);
 }
 
 Result EKONVIF_PTZ_GET_PRESET_TOUR(Client& client, const std::string& profile, uint32_t number, Tour& tour) {
@@ -212,13 +225,11 @@ Result EKONVIF_PTZ_SET_HOME_POSITION(Client& client, const std::string& profile)
 }
 
 Result EKONVIF_PTZ_GOTO_HOME_POSITION(Client& client, const std::string& profile, PtzVector speed) {
-  return ResultOf(
-      Send(client, "GotoHomePosition", profile, [&](Writer request) { WriteSpeed(request, "tptz:Speed", speed); }));
+  return Move(client, "GotoHomePosition", profile, nullptr, {}, speed);
 }
 
 Result EKONVIF_PTZ_CONTINUOUS_MOVE(Client& client, const std::string& profile, PtzVector velocity) {
-  return ResultOf(
-      Send(client, "ContinuousMove", profile, [&](Writer request) { Write(request.Add("tptz:Velocity"), velocity); }));
+  return Move(client, "ContinuousMove", profile, "tptz:Velocity", velocity);
 }
 
 Result EKONVIF_PTZ_RELATIVE_MOVE(Client& client, const std::string& profile, PtzVector distance, PtzVector speed) {
@@ -230,8 +241,11 @@ Result EKONVIF_PTZ_ABSOLUTE_MOVE(Client& client, const std::string& profile, Ptz
 }
 
 Result EKONVIF_PTZ_STOP(Client& client, const std::string& profile) {
-  return ResultOf(
-      Send(client, "Stop", profile, [](Writer request) { request.Put("tptz:PanTilt", true).Put("tptz:Zoom", true); }));
+  const Reply reply =
+      Send(client, "Stop", profile, [](Writer request) { request.Put("tptz:PanTilt", true).Put("tptz:Zoom", true); });
+  // Some cameras have no Stop, or none for the axes that they lack. There a move without velocity ends the last one.
+  const bool isRefused = IsFault(reply) || reply.outcome == Reply::Outcome::Broken;
+  return isRefused ? EKONVIF_PTZ_CONTINUOUS_MOVE(client, profile, {}) : ResultOf(reply);
 }
 
 } // namespace orva::onvif

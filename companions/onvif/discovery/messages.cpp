@@ -1,5 +1,6 @@
 #include "companions/onvif/discovery/messages.h"
 
+#include "companions/net/adapters.h"
 #include "companions/net/url.h"
 #include "companions/onvif/schema.h"
 #include "companions/onvif/security.h"
@@ -58,15 +59,21 @@ bool HasScope(const Announcement& device, std::string asked) {
   });
 }
 
-// A device lists the addresses of all its adapters; the one that it answered from is known to be within reach.
-std::optional<net::Url> ChooseAddress(const std::string& list, const std::string& senderAddress) {
+// A device lists the addresses of all its adapters, some of which can't be reached from here: that of another network,
+// 127.0.0.1, or a name that no server knows. Where it has none in the network that it answers from, the sender's does.
+std::optional<net::Url> ChooseAddress(const std::string& list, const std::string& sender) {
+  const auto isNear = [&, adapters = net::ListAdapters()](const std::string& host) {
+    return std::ranges::any_of(adapters,
+                               [&](const net::Adapter& each) { return each.IsOnLink(sender) && each.IsOnLink(host); });
+  };
   std::optional<net::Url> chosen;
   for (const std::string& text : SplitList(list)) {
     const auto url = net::ParseUrl(text);
-    if (!url || url->host.empty() || (url->scheme != "http" && url->scheme != "https")) continue;
-    if (url->host == senderAddress) return url;
-    if (!chosen || chosen->host.find(':') != std::string::npos) chosen = url;
+    if (!url || (url->scheme != "http" && url->scheme != "https")) continue;
+    if (url->host == sender) return url;
+    if (!chosen || (isNear(url->host) && !isNear(chosen->host))) chosen = url;
   }
+  if (chosen && !isNear(chosen->host)) chosen->host = sender;
   return chosen;
 }
 
@@ -102,20 +109,20 @@ std::optional<std::string> AnswerProbe(std::string_view datagram, const Announce
   return message.Text();
 }
 
-std::vector<FoundDevice> ReadProbeMatches(std::string_view datagram, const std::string& probeId,
-                                          const std::string& senderAddress) {
+std::vector<FoundDevice> ReadProbeMatches(std::string_view datagram, const std::string& senderAddress) {
   const auto message = IncomingMessage::Parse(datagram);
-  // Some cameras drop or double the "urn:uuid:".
-  if (!message || !message->Header()["RelatesTo"].Text().ends_with(probeId.substr(probeId.rfind(':') + 1))) return {};
+  if (!message) return {};
   std::vector<FoundDevice> devices;
   for (const Element match : message->Payload().All("ProbeMatch")) {
     const auto url = ChooseAddress(match["XAddrs"].Text(), senderAddress);
     if (!url) continue;
-    const std::string id = match["EndpointReference"]["Address"].Text();
-    devices.push_back({.id = id.empty() ? url->WithoutLogin() : id,
+    const std::string id = match["EndpointReference"]["Address"].Text(),
+                      name = ScopeValue(SplitList(match["Scopes"].Text()), "name");
+    // Cameras of a series may share one ID, and only their owner tells them apart.
+    devices.push_back({.id = (id.empty() ? url->WithoutLogin() : id) + name,
                        .serviceUrl = url->WithoutLogin(),
                        .port = url->HttpPort(),
-                       .name = ScopeValue(SplitList(match["Scopes"].Text()), "name")});
+                       .name = name});
   }
   return devices;
 }

@@ -26,8 +26,7 @@ std::string MakeHello(const Announcement& device, Sequence sequence);
 std::string MakeBye(const Announcement& device, Sequence sequence);
 // Returns nothing unless the datagram is a probe that the device matches.
 std::optional<std::string> AnswerProbe(std::string_view datagram, const Announcement& device, Sequence sequence);
-// The result is empty unless the datagram answers that probe.
-std::vector<FoundDevice> ReadProbeMatches(std::string_view datagram, const std::string& probeId,
-                                          const std::string& senderAddress);
+// Whose probe is answered doesn't matter: each scan has a socket of its own, and many devices name it wrongly.
+std::vector<FoundDevice> ReadProbeMatches(std::string_view datagram, const std::string& senderAddress);
 
 } // namespace orva::onvif

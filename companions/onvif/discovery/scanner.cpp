@@ -18,7 +18,8 @@ constexpr size_t MostDevices = 4096, LongestText = 4096;
 
 class Scan {
  public:
-  Scan(const std::string& types, ScanHandler onDone) : probe(MakeProbe(probeId, types)), onDone(std::move(onDone)) {}
+  Scan(const std::string& types, ScanHandler onDone)
+      : probe(MakeProbe(RandomUuid(), types)), onDone(std::move(onDone)) {}
   ~Scan() {
     loop.Call([&] { Close(); });
   }
@@ -50,7 +51,7 @@ class Scan {
   }
 
   void Collect(std::string_view datagram, const net::Endpoint& sender) {
-    for (FoundDevice& device : ReadProbeMatches(datagram, probeId, sender.address))
+    for (FoundDevice& device : ReadProbeMatches(datagram, sender.address))
       if (devices.size() < MostDevices &&
           device.id.size() + device.serviceUrl.size() + device.name.size() < LongestText &&
           !std::ranges::count(devices, device.id, &FoundDevice::id))
@@ -69,7 +70,7 @@ class Scan {
     socket.reset();
   }
 
-  const std::string probeId = RandomUuid(), probe;
+  const std::string probe;
   const ScanHandler onDone;
   std::vector<FoundDevice> devices;
   int steps = 0;

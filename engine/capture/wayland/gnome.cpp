@@ -86,7 +86,7 @@ void Gnome::Note(sd_bus_message* signal) {
   if (sd_bus_message_is_signal(signal, Displays, MonitorsChanged)) monitorsChanged = Clock::now();
 }
 
-bool Gnome::HasEndedSharing(const platform::Interruption& stop) {
+bool Gnome::AwaitReason(const platform::Interruption& stop) {
   constexpr std::chrono::milliseconds LongestDelay = 1s, Pause = 100ms;
   if (!bus.Has(Shell)) return false;
   const Clock::time_point ended = Clock::now();

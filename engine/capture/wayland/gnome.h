@@ -29,9 +29,9 @@ class Gnome {
   std::optional<Monitor> MonitorAt(int x, int y) const;
 
   void Note(sd_bus_message* signal); // is shown all that come
-  // Called when a sharing has just ended. It waits a moment, since GNOME reports a lock only when the lock screen is
-  // visible.
-  bool HasEndedSharing(const platform::Interruption& stop);
+  // Called when a sharing has just ended. Returns whether GNOME has ended it, and not the user. It waits a moment,
+  // since GNOME reports a lock only when the lock screen is visible.
+  bool AwaitReason(const platform::Interruption& stop);
 
  private:
   using Clock = std::chrono::steady_clock;

@@ -127,7 +127,7 @@ PortalSession::Answer PortalSession::Await(const std::string& request) {
       continue;
     }
     gnome.Note(message);
-    if (IsClosed(message)) return IsClosedByDesktop() ? Answer::Closed : Answer::Refused;
+    if (IsClosed(message)) return ReportCloser() ? Answer::Closed : Answer::Refused;
     if (IsEndOfPortal(message)) return Fail("THE PORTAL HAS GONE", ECONNRESET);
     uint32_t code = 0;
     if (!sd_bus_message_is_signal(message, RequestInterface, "Response") ||
@@ -196,8 +196,8 @@ bool PortalSession::IsClosed(sd_bus_message* message) const {
          results.session == sd_bus_message_get_path(message);
 }
 
-bool PortalSession::IsClosedByDesktop() {
-  const bool isByDesktop = gnome.HasEndedSharing(stop);
+bool PortalSession::ReportCloser() {
+  const bool isByDesktop = gnome.AwaitReason(stop);
   CompanionLog("Capture( Desktop ) THE %s HAS ENDED THE SHARING", isByDesktop ? "DESKTOP" : "USER");
   return isByDesktop;
 }
@@ -208,7 +208,7 @@ PortalSession::State PortalSession::ReadMessages() {
     if (!message) return State::Lost;
     if (!*message) return State::Open;
     gnome.Note(message->get());
-    if (IsClosed(message->get())) return IsClosedByDesktop() ? State::ClosedByDesktop : State::ClosedByUser;
+    if (IsClosed(message->get())) return ReportCloser() ? State::ClosedByDesktop : State::ClosedByUser;
   }
 }
 

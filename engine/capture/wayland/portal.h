@@ -46,7 +46,7 @@ class PortalSession {
   void ReadResults(sd_bus_message* response);
   void ReadPosition(sd_bus_message* stream);
   bool IsClosed(sd_bus_message* message) const;
-  bool IsClosedByDesktop(); // by the user otherwise
+  bool ReportCloser(); // returns whether it was the desktop, and not the user
   Answer Fail(const char* what, int error, Answer answer = Answer::Failed) const;
 
   const platform::Interruption& stop;

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "engine/api/call_link.h"
+#include "engine/codecs/codec.h"
 #include "engine/network/audio_clock.h"
 #include "engine/source/decoders.h"
 

@@ -61,7 +61,7 @@ class Backlog {
   void Add(const std::shared_ptr<const Sessions>& sessions, const MediaPacket& packet) {
     if (hasEnded) return;
     if (bytes > MostInboxBytes) DropAll();
-    if (packet.isVideo && !Admits(packet)) return;
+    if (packet.isVideo && !Admit(packet)) return;
     const int64_t now = NowInTicks(), order = OrderOf(packet);
     delay.Add(now - packet.time, now);
     entries.insert(std::ranges::upper_bound(entries, order, {}, &Entry::order),
@@ -111,7 +111,7 @@ class Backlog {
     Clock::time_point nextRequest = {};
   };
 
-  bool Admits(const MediaPacket& frame) {
+  bool Admit(const MediaPacket& frame) {
     if (frame.session >= videos.size()) videos.resize(frame.session + 1);
     Video& video = videos[frame.session];
     if (frame.isKeyFrame) video = {.awaitsKeyFrame = false, .nextRequest = Clock::now() + MostKeyFrameDistance};
@@ -166,7 +166,7 @@ class Link final : public CallLink {
   Outcome Send(const MediaPacket& packet) override {
     const std::lock_guard guard(outletLock);
     if (!outlet) return Outcome::NoCall;
-    if (!Admits(packet)) return Outcome::Dropped;
+    if (!Admit(packet)) return Outcome::Dropped;
     outlet->OnPacket(packet);
     return Outcome::Sent;
   }
@@ -271,7 +271,7 @@ class Link final : public CallLink {
     if (outlet) outlet->OnSessions(sessions);
   }
 
-  bool Admits(const MediaPacket& packet) {
+  bool Admit(const MediaPacket& packet) {
     const std::lock_guard guard(outgoingLock);
     if (!HasTrack(outgoing, packet)) return false;
     Encoder& encoder = encoders[packet.session];

@@ -9,6 +9,7 @@
 #include <mutex>
 
 #include <gio/gio.h>
+#include <openssl/crypto.h>
 
 namespace orva::call {
 namespace {
@@ -33,19 +34,25 @@ void RouteWarningsToLog() {
     g_log_set_handler(domain, Levels, write, nullptr);
 }
 
-bool Start() {
-  const CallbackFence fence;
-  StartSockets();
+bool Initialize() {
   if (gst_is_initialized()) return true; // the host has done it, and its settings stay
   RouteWarningsToLog();
   gst_segtrap_set_enabled(false); // it would handle SIGSEGV while a plugin loads
   GError* error = nullptr;
-  if (gst_init_check(nullptr, nullptr, &error)) {
-    platform::ExitBeforeUsedLibraries();
-    return true;
-  }
+  if (gst_init_check(nullptr, nullptr, &error)) return true;
   CompanionLog("[CALL] GStreamer does not start: %s", error ? OwnedError(error)->message : "no reason given");
   return false;
+}
+
+// OpenSSL encrypts the calls. It must not free its data while the process exits, because a thread may still be making
+// a call then. Where the host has used it before, it does so all the same, but after the exit work.
+bool Start() {
+  const CallbackFence fence;
+  StartSockets();
+  OPENSSL_init_crypto(OPENSSL_INIT_NO_ATEXIT, nullptr);
+  if (!Initialize()) return false;
+  platform::ExitBeforeUsedLibraries();
+  return true;
 }
 
 } // namespace

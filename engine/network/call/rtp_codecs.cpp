@@ -1,5 +1,7 @@
 #include "engine/network/call/rtp_codecs.h"
 
+#include "engine/api/color_space.h"
+
 #include <algorithm>
 
 #include <strings.h>

@@ -30,9 +30,10 @@ containers::Tracks SlotsFor(const Session& session) {
 
 // A segment has the audio of its frames: an encoder may give out frames long after their audio, and the host may feed
 // either late.
-class Segmenter {
+class SegmentWriter {
  public:
-  Segmenter(Session& session, const SenderSettings& settings, const std::filesystem::path& directory, std::string stem)
+  SegmentWriter(Session& session, const SenderSettings& settings, const std::filesystem::path& directory,
+                std::string stem)
       : session(session),
         settings(settings),
         segmentMs(settings.segmentMs ? settings.segmentMs : DefaultSegmentMs),
@@ -42,7 +43,7 @@ class Segmenter {
         playlist(directory, std::move(stem),
                  settings.playlistSegments ? settings.playlistSegments : DefaultPlaylistSegments, segmentMs) {}
 
-  ~Segmenter() {
+  ~SegmentWriter() {
     WriteDue(/*all=*/true);
     if (file.IsOpen()) EndSegment(std::max(lastTime + lastStep, newestTime));
     playlist.Finish();
@@ -161,8 +162,8 @@ class HlsWriter : public Sender {
   explicit HlsWriter(const SenderContext& context) : context(context) {}
 
   void Send(size_t sessionIndex, const StreamPacket& packet) override {
-    segmenters[sessionIndex].Add(packet);
-    context.isFailing = std::ranges::any_of(segmenters, &Segmenter::IsFailing);
+    writers[sessionIndex].Add(packet);
+    context.isFailing = std::ranges::any_of(writers, &SegmentWriter::IsFailing);
   }
 
  private:
@@ -171,7 +172,7 @@ class HlsWriter : public Sender {
     const SenderSettings& settings = context.settings;
     const auto directory = std::filesystem::absolute(settings.location.empty() ? "." : settings.location, ignored);
     for (Session& session : context.sessions)
-      if (!segmenters.emplace_back(session, settings, directory, StemOf(session)).Begin()) return false;
+      if (!writers.emplace_back(session, settings, directory, StemOf(session)).Begin()) return false;
     return true;
   }
 
@@ -184,7 +185,7 @@ class HlsWriter : public Sender {
   }
 
   const SenderContext context;
-  std::deque<Segmenter> segmenters; // by index of the session
+  std::deque<SegmentWriter> writers; // by index of the session
 };
 
 } // namespace

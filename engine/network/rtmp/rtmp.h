@@ -9,6 +9,11 @@ std::unique_ptr<Sender> CreateRtmpServer(const SenderContext& context);
 std::unique_ptr<Sender> CreateRtmpPublisher(const SenderContext& context);
 // Returns the given port, or the one where libavformat looks for a server without.
 uint16_t RtmpPort(const net::Url& url);
-std::string RtmpApplication(const net::Url& url); // as libavformat takes it from there, with a slash in front
+
+// The names of a stream, as RTMP's commands have them. What a URL has escaped stays so.
+struct RtmpNames {
+  std::string application, stream;
+};
+RtmpNames RtmpNamesIn(const net::Url& url);
 
 } // namespace orva::network

@@ -3,7 +3,7 @@
 #include "companions/bytes.h"
 #include "companions/log.h"
 #include "companions/net/encoding.h"
-#include "companions/net/url.h"
+#include "companions/net/tls_tcp.h"
 #include "engine/network/rtmp/amf.h"
 #include "engine/network/rtmp/rtmp.h"
 #include "engine/network/rtmp/rtmp_messages.h"
@@ -21,11 +21,13 @@ std::string AskToConnect(const net::Url& server, const std::string& application,
   constexpr net::Milliseconds Limit{5000};
   // The limit of a connection is for each silence, and a server may send something all the time.
   const auto end = std::chrono::steady_clock::now() + 2 * Limit;
-  net::BlockingTcp tcp(Limit, [&] { return isAborted() || std::chrono::steady_clock::now() > end; });
+  const auto isOver = [&] { return isAborted() || std::chrono::steady_clock::now() > end; };
+  const auto tcp = server.scheme == "rtmps" ? std::make_unique<net::TlsTcp>(Limit, isOver)
+                                            : std::make_unique<net::BlockingTcp>(Limit, isOver);
   std::string answer(1 + 2 * HandshakeBytes, '\0');
-  if (!tcp.Connect(server.host, RtmpPort(server), "") ||
-      !tcp.Send('\3' + std::string(8, '\0') + net::RandomBytes(HandshakeBytes - 8)) ||
-      !tcp.ReceiveAll(answer.data(), answer.size()))
+  if (!tcp->Connect(server.host, RtmpPort(server), "") ||
+      !tcp->Send('\3' + std::string(8, '\0') + net::RandomBytes(HandshakeBytes - 8)) ||
+      !tcp->ReceiveAll(answer.data(), answer.size()))
     return "";
   std::string request = answer.substr(1, HandshakeBytes);
   AppendRtmpMessage(request, RtmpType::SetPieceSize, ControlStream, 0, BigEndian(RtmpPieceBytes, 4));
@@ -33,7 +35,7 @@ std::string AskToConnect(const net::Url& server, const std::string& application,
                     amf::Text("connect") + amf::Number(1) + amf::Object({{"app", amf::Text(application)}}));
   RtmpReader reader;
   std::string bytes;
-  for (bool isOpen = tcp.Send(request); isOpen && tcp.Receive(bytes);) {
+  for (bool isOpen = tcp->Send(request); isOpen && tcp->Receive(bytes);) {
     reader.Add(std::exchange(bytes, ""));
     for (RtmpReader::Result next; (next = reader.Next()) != RtmpReader::Result::NeedsMore;) {
       isOpen = next == RtmpReader::Result::Message;
@@ -44,6 +46,26 @@ std::string AskToConnect(const net::Url& server, const std::string& application,
     }
   }
   return "";
+}
+
+// Returns what the name of the application must have behind it in the connection that follows, or an empty text where
+// the server wants no login.
+std::string AnswerChallenge(const net::Url& server, const std::string& application, const net::AbortCheck& isAborted) {
+  const std::string user = "?authmod=adobe&user=" + server.user;
+  const std::string refusal = AskToConnect(server, application + user, isAborted);
+  const auto value = [query = std::string_view(refusal).substr(std::min(refusal.find('?') + 1, refusal.size()))](
+                         const char* name) { return std::string(net::QueryValue(query, name).value_or("")); };
+  if (value("reason") != "needauth") return "";
+  const std::string own = net::ToHex(net::RandomBytes(4)), opaque = value("opaque");
+  const std::string proof = Hash(server.user + value("salt") + server.password);
+  return user + "&challenge=" + own +
+         "&response=" + Hash(proof + (opaque.empty() ? value("challenge") : opaque) + own) +
+         (opaque.empty() ? "" : "&opaque=" + opaque);
+}
+
+bool IsLoginForLibav(const net::Url& url) {
+  return !url.user.empty() && url.user.find_first_of(":/?# ") == url.user.npos &&
+         url.password.find_first_of("/?# ") == url.password.npos;
 }
 
 } // namespace
@@ -69,17 +91,20 @@ std::optional<std::string> RtmpLogin::Check(std::string_view query) {
   return refusal + "authfailed";
 }
 
-std::string AnswerRtmpChallenge(const net::Url& server, const net::AbortCheck& isAborted) {
-  const std::string user = "?authmod=adobe&user=" + server.user;
-  const std::string refusal = AskToConnect(server, RtmpApplication(server).substr(1) + user, isAborted);
-  const auto value = [query = std::string_view(refusal).substr(std::min(refusal.find('?') + 1, refusal.size()))](
-                         const char* name) { return std::string(net::QueryValue(query, name).value_or("")); };
-  if (value("reason") != "needauth") return "";
-  const std::string own = net::ToHex(net::RandomBytes(4)), opaque = value("opaque");
-  const std::string proof = Hash(server.user + value("salt") + server.password);
-  return user + "&challenge=" + own +
-         "&response=" + Hash(proof + (opaque.empty() ? value("challenge") : opaque) + own) +
-         (opaque.empty() ? "" : "&opaque=" + opaque);
+std::string RtmpUrl(net::Url stream) {
+  stream.path.clear();
+  stream.query.clear();
+  return stream.WithLogin(IsLoginForLibav(stream) ? stream.user + ":" + stream.password : "");
+}
+
+LibavOptions RtmpOptions(const net::Url& stream, const net::AbortCheck& isAborted) {
+  const auto [application, name] = RtmpNamesIn(stream);
+  const bool mustLogIn = !stream.user.empty() && !IsLoginForLibav(stream);
+  LibavOptions options = SecureOptions();
+  options["tcp_nodelay"] = "1"; // its requests are small, and each would wait until the one before is confirmed
+  options["rtmp_app"] = application + (mustLogIn ? AnswerChallenge(stream, application, isAborted) : "");
+  options["rtmp_playpath"] = name;
+  return options;
 }
 
 } // namespace orva::network

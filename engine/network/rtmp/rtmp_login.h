@@ -5,6 +5,7 @@
 #include "companions/net/authentication.h"
 #include "companions/net/blocking_tcp.h"
 #include "companions/net/url.h"
+#include "engine/network/libav_network.h"
 
 #include <deque>
 
@@ -23,8 +24,11 @@ class RtmpLogin {
   std::deque<std::string> challenges; // that are open; each is good once
 };
 
-// The client's side, for a login that libavformat can't take from a URL. It returns what the name of the application
-// must have behind it in the connection that follows, or an empty text where the server wants no login.
-std::string AnswerRtmpChallenge(const net::Url& server, const net::AbortCheck& isAborted);
+// These tell libavformat's RTMP client what to play or publish: the URL to open, and its options. By itself it cuts the
+// name of a stream at the first blank, and at a slash inside a token. It also decodes no escapes in a login, and looks
+// for the path at the first slash, question mark or hash of a login. Such a login is made here, which takes a
+// connection of its own.
+std::string RtmpUrl(net::Url stream);
+LibavOptions RtmpOptions(const net::Url& stream, const net::AbortCheck& isAborted);
 
 } // namespace orva::network

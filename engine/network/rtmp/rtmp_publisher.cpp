@@ -4,6 +4,7 @@
 #include "engine/network/publisher.h"
 #include "engine/network/rtmp/flv_packager.h"
 #include "engine/network/rtmp/rtmp.h"
+#include "engine/network/rtmp/rtmp_login.h"
 
 namespace orva::network {
 namespace {
@@ -23,22 +24,18 @@ class RtmpUplink : public Uplink {
       CompanionLog("[NETWORK] can't publish to %s: there is no local port", settings.url.host.c_str());
       return false;
     }
-    net::Url application = settings.url;
-    application.port = port;
-    application.path = RtmpApplication(application);
-    application.query.clear();
-    LibavOptions options = SecureOptions();
-    options["tcp_nodelay"] = "1";
+    net::Url stream = settings.url;
+    stream.port = port;
+    std::tie(stream.user, stream.password) = std::tie(settings.account.user, settings.account.password);
+    LibavOptions options = RtmpOptions(stream, settings.isAborted);
     options["send_buffer_size"] = std::to_string(net::TcpRelay::BufferBytes);
-    options["rtmp_tcurl"] = application.WithoutLogin();
-    options["verifyhost"] = application.host;
-    net::Url local = settings.url;
-    local.host = "127.0.0.1";
-    local.port = relay.Port();
-    std::string text = local.WithoutLogin();
-    if (settings.HasLogin())
-      text.insert(text.find("//") + 2, settings.account.user + ":" + settings.account.password + "@");
-    uplink = CreateLibavUplink(settings, text, options);
+    options["verifyhost"] = stream.host;
+    stream.path = "/" + options["rtmp_app"];
+    stream.query.clear();
+    options["rtmp_tcurl"] = stream.WithoutLogin();
+    stream.host = "127.0.0.1";
+    stream.port = relay.Port();
+    uplink = CreateLibavUplink(settings, RtmpUrl(stream), options);
     return uplink->Connect();
   }
 
@@ -59,22 +56,27 @@ uint16_t RtmpPort(const net::Url& url) {
   return url.scheme == "rtmp" ? 1935 : url.scheme == "rtmpt" ? 80 : 443;
 }
 
-// Two parts are the application, or one if the name of the stream is the second. A name may have slashes behind a
-// colon.
-std::string RtmpApplication(const net::Url& url) {
-  const std::string target = url.Target();
-  const size_t first = target.find('/', 1);
-  if (first == target.npos) return target;
-  const size_t second = target.find('/', first + 1);
-  return target.substr(0, second == target.npos || target.find(':', first) < second ? first : second);
+// Two parts of the path are the application, or one if the name of the stream is the second. A name may have slashes
+// behind a colon, or in a token. Some servers want their token with the application, in front of the name.
+RtmpNames RtmpNamesIn(const net::Url& url) {
+  const std::string target = url.Target().substr(1);
+  const size_t pathEnd = std::min(target.find('?'), target.size());
+  size_t slash = target.find('/');
+  if (slash >= pathEnd) {
+    slash = target.rfind('/');
+  } else if (const size_t next = target.find('/', slash + 1); next < pathEnd && target.find(':', slash) > next) {
+    slash = next;
+  }
+  std::string name = slash == target.npos ? "" : target.substr(slash + 1);
+  // Servers of files know these so.
+  if (name.ends_with(".flv")) name.resize(name.size() - 4);
+  if ((name.ends_with(".mp4") || name.ends_with(".f4v")) && name.find(':') == name.npos) name = "mp4:" + name;
+  return {target.substr(0, slash), name};
 }
 
 std::unique_ptr<Sender> CreateRtmpPublisher(const SenderContext& context) {
-  // libavformat decodes no escapes there, and would take a part of such a login for the server's name.
-  const net::Account& account = context.settings.account;
-  if (account.user.find_first_of(":/?#& ") != std::string::npos ||
-      account.password.find_first_of("/?# ") != std::string::npos) {
-    CompanionLog("[NETWORK] RTMP publisher: a login can't hold blanks, '/', '?' or '#', nor a user ':' or '&'");
+  if (context.settings.account.user.find_first_of(":/?#& ") != std::string::npos) {
+    CompanionLog("[NETWORK] RTMP publisher: a user's name can't hold blanks, ':', '/', '?', '#' or '&'");
     return nullptr;
   }
   return CreatePublisher(context, {CreateFlvPackager(context.sessions[0]), [](const UplinkSettings& settings) {

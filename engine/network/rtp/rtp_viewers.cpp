@@ -16,7 +16,7 @@ uint32_t TrackMask(const RtpFeed& feed, const RtpRoutes& routes) {
 
 } // namespace
 
-bool ReportSchedule::IsDue(int64_t time) {
+bool ReportSchedule::TakeDue(int64_t time) {
   if (last && time - *last < period) return false;
   period = std::clamp(2 * period, FirstReportPeriod, ReportPeriod);
   last = time;
@@ -31,7 +31,7 @@ InterleavedViewer::InterleavedViewer(RtpFeed& feed, net::TcpConnection& connecti
 
 void InterleavedViewer::Write(const SharedChunk& chunk) {
   own.clear();
-  if (!routes.isRaw && schedule.IsDue(chunk->time))
+  if (!routes.isRaw && schedule.TakeDue(chunk->time))
     for (const auto& [medium, route] : routes.media)
       if (route.reports != route.data)
         AppendFrame(own, uint8_t(route.reports), packager.SenderReport(medium, chunk->time));
@@ -74,7 +74,7 @@ void RtpUdpViewer::Split(const Chunk& chunk, std::vector<std::string_view>& data
 }
 
 size_t RtpUdpViewer::Send(const Chunk& chunk, std::span<const std::string_view> datagrams, bool& isRefused) {
-  if (!routes.isRaw && schedule.IsDue(chunk.time))
+  if (!routes.isRaw && schedule.TakeDue(chunk.time))
     for (const auto& [medium, route] : routes.media)
       if (route.reports != route.data)
         sockets.reports->Send({address, route.reports}, packager.SenderReport(medium, chunk.time));

@@ -30,7 +30,7 @@ struct RtpRoutes {
 // one that early, and then one every few seconds.
 class ReportSchedule {
  public:
-  bool IsDue(int64_t time);
+  bool TakeDue(int64_t time);
 
  private:
   std::optional<int64_t> last;

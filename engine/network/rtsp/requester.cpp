@@ -10,8 +10,9 @@ RtspReply TakeReply(RtspMessage& message) {
   return {net::ParseNumber<int>(message.words[1]).value_or(0), std::move(message.headers), std::move(message.body)};
 }
 
-bool Requester::Send(const std::string& method, const std::string& target, net::Headers headers,
-                     std::string_view body) {
+bool Requester::Send(const std::string& method, std::string target, net::Headers headers, std::string_view body) {
+  // People leave blanks in a URL, which would end it here.
+  for (size_t blank; (blank = target.find(' ')) != target.npos;) target.replace(blank, 1, "%20");
   if (version.starts_with("RTSP")) headers.insert(headers.begin(), {"CSeq", std::to_string(++sequence)});
   // Some cameras refuse whoever doesn't say what he is.
   if (net::FindHeader(headers, "User-Agent").empty()) headers.push_back({"User-Agent", "Orva"});

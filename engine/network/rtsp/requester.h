@@ -26,8 +26,7 @@ class Requester {
       : socket(socket), version(std::move(version)), authorizer(std::move(account)), replyLimit(replyLimit) {}
 
   // Sends the head and the body; a Content-Length is added unless the headers have one. The reply is for the reader.
-  bool Send(const std::string& method, const std::string& target, net::Headers headers = {},
-            std::string_view body = {});
+  bool Send(const std::string& method, std::string target, net::Headers headers = {}, std::string_view body = {});
   // Waits for the reply, and asks again with the login after a 401.
   RtspReply Ask(const std::string& method, const std::string& target, const net::Headers& headers = {},
                 std::string_view body = {});

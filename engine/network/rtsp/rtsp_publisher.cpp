@@ -16,7 +16,7 @@ class ReportingPackager : public Packager {
 
   SharedChunk Package(const StreamPacket& packet) override {
     const SharedChunk chunk = packager->Package(packet);
-    if (!chunk || !(schedule.IsDue(chunk->time) || chunk->isStartPoint)) return chunk;
+    if (!chunk || !(schedule.TakeDue(chunk->time) || chunk->isStartPoint)) return chunk;
     std::string reports;
     for (uint32_t medium = 0; medium < packager->Sources().size(); ++medium)
       AppendFrame(reports, uint8_t(2 * medium + 1), packager->SenderReport(medium, chunk->time));

@@ -1,33 +1,35 @@
-// An IntakeGuard notices when one call of libavformat takes in more than any frame, description or playlist needs: a
-// broken or hostile sender can make it gather data without end. libavformat has no limit for that, and doesn't report
-// how much it holds. But it polls its interrupt callback before each read, so frequent polls mean that data is coming.
-// The guard then watches the memory of the process. If many clients connect at once, the growth is divided among them
-// by their polls.
+// An IntakeGuard notices when one call of libavformat reads more than any frame, description or playlist has. It would
+// gather all that a broken or hostile sender sends without end. The segments of DASH are not counted: libavformat
+// loads them itself, and doesn't tell how much it has read.
 #pragma once
 
-#include <atomic>
-#include <cstddef>
-#include <cstdint>
+extern "C" {
+#include <libavformat/avio.h>
+}
+
+#include <optional>
+#include <utility>
 
 namespace orva::source {
 
 class IntakeGuard {
  public:
-  void BeginCall();
-  bool Poll(); // returns whether to end the call; libav's own threads poll, too
-  // Call this after the end of a connection. It returns freed memory to the system, which could otherwise hide the
-  // growth caused by the next connection.
-  void EndConnection();
+  void BeginCall() { skipped.reset(), hasHadTooMuch = false; }
+  // Returns whether to end the call. Ask it before each read; `io` may be null. Only what is read in a row counts: the
+  // header of a long film may need many places of its file.
+  bool Poll(const AVIOContext* io) {
+    constexpr int64_t MostBytes = 128 << 20;
+    if (!io) return hasHadTooMuch;
+    const int64_t skippedNow = io->pos - io->bytes_read; // changes with each seek
+    if (std::exchange(skipped, skippedNow) != skippedNow) readBefore = io->bytes_read;
+    return hasHadTooMuch |= io->bytes_read - readBefore > MostBytes;
+  }
   bool HasHadTooMuch() const { return hasHadTooMuch; }
 
  private:
-  std::atomic<bool> hasHadTooMuch = false;
-  std::atomic<int64_t> checkedAt = 0;   // 0: not in this call
-  std::atomic<uint32_t> polls = 0;      // since then
-  std::atomic<uint64_t> allPolls = 0;   // of all guards until then
-  std::atomic<size_t> lastBytes = 0;    // in use then
-  std::atomic<int64_t> taken = 0;       // by this call, roughly
-  std::atomic<bool> hasHadMuch = false; // in any call of this connection
+  std::optional<int64_t> skipped; // bytes of the file, until the latest poll of this call
+  int64_t readBefore = 0;
+  bool hasHadTooMuch = false;
 };
 
 } // namespace orva::source

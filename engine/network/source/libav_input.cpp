@@ -1,7 +1,6 @@
 #include "engine/network/source/libav_input.h"
 
 #include "companions/log.h"
-#include "companions/net/encoding.h"
 #include "companions/net/own_sockets.h"
 #include "companions/net/url.h"
 #include "companions/redact.h"
@@ -19,7 +18,6 @@ extern "C" {
 }
 
 #include <algorithm>
-#include <atomic>
 #include <map>
 #include <numeric>
 
@@ -32,7 +30,7 @@ constexpr auto NoLimit = Clock::time_point::max();
 
 // None of these reaches a local file, whatever a playlist, an SDP or a redirection names. MMS is left out: a malformed
 // header from the server crashes libav.
-constexpr char NetworkProtocols[] = "tcp,udp,tls,http,https,httpproxy,crypto,rtmp,rtmps,rtmpt,rtmpts,ffrtmphttp";
+constexpr char NetworkProtocols[] = "tcp,tls,http,https,httpproxy,crypto,rtmp,rtmps,rtmpt,rtmpts,ffrtmphttp";
 
 struct StatusRow {
   int error;
@@ -42,13 +40,16 @@ constexpr StatusRow statuses[] = {{AVERROR_HTTP_UNAUTHORIZED, network_status::Un
                                   {AVERROR_HTTP_FORBIDDEN, network_status::Forbidden},
                                   {AVERROR_HTTP_NOT_FOUND, network_status::NotFound}};
 
-// The protocol ends where libav sees its end, which also opens "udp:host:port".
+// The protocol ends where libav sees its end, which would also open "tcp:host:port". There is no "tls": if what comes
+// has no format, libav 5.1 frees its context first, and polls the interrupt when it then says goodbye.
 bool IsAllowed(std::string_view url, NetworkKind kind) {
+  constexpr std::string_view Protocols[] = {"tcp",   "tcpps", "udp",   "srt",   "http",
+                                            "https", "rtmp",  "rtmps", "rtmpt", "rtmpts"};
   const size_t end = url.find_first_not_of("abcdefghijklmnopqrstuvwxyz0123456789");
   const bool hasProtocol = end != url.npos && (url[end] == ':' || url[end] == '+');
   const std::string_view protocol = hasProtocol ? url.substr(0, end) : "file";
   if (protocol == "file") return kind == NetworkKind::AnyUrl;
-  return protocol == "tcpps" || protocol == "srt" || std::ranges::count(net::Split(NetworkProtocols, ','), protocol);
+  return protocol == SchemeOf(url) && std::ranges::count(Protocols, protocol);
 }
 
 // The frames of another codec look so, too. libavformat 5.1 keeps the first codec of a PID for good.
@@ -81,8 +82,8 @@ class Runs {
 
 class LibavInput : public NetworkInput {
  public:
-  LibavInput(const InputRequest& request, std::shared_ptr<ByteSource> bytes)
-      : request(request), protocol(LibavProtocol::Of(this->request)), bytes(std::move(bytes)) {}
+  LibavInput(const InputRequest& request, std::shared_ptr<ByteSource> bytes, const char* format)
+      : request(request), protocol(LibavProtocol::Of(this->request)), bytes(std::move(bytes)), format(format) {}
   ~LibavInput() override { Disconnect(); }
 
   ConnectResult Open() override {
@@ -112,7 +113,7 @@ class LibavInput : public NetworkInput {
     intake.BeginCall();
     const Clock::time_point begun = Clock::now();
     int error = demuxer.Read(packet);
-    while (error >= 0 && IsRepeated(packet)) error = demuxer.Read(packet);
+    while (error >= 0 && !AdmitOnce(packet)) error = demuxer.Read(packet);
     if (Clock::now() - begun > LateAfter) packet.arrival = Arrival::Late;
     // An interrupted libav may still return what it has gathered, packet by packet.
     if (error < 0 || intake.HasHadTooMuch() || (bytes && bytes->HasFailed())) {
@@ -162,7 +163,10 @@ class LibavInput : public NetworkInput {
     return IsFormat("flv") && IsAwaitedInFlv(StreamKind::Audio) ? 1000ms : 300ms;
   }
   // Such video has no times. Cameras send it over HTTP as one JPEG image after the other, and small computers over TCP.
-  bool IsBareVideo() const { return IsFormat("mpjpeg") || IsFormat("mjpeg") || IsFormat("h264") || IsFormat("hevc"); }
+  bool IsBareVideo() const {
+    constexpr std::string_view Formats[] = {"mpjpeg", "mjpeg", "jpeg_pipe", "h264", "hevc"};
+    return std::ranges::count(Formats, std::string_view(demuxer.Context().iformat->name)) > 0;
+  }
   bool IsAdaptive() const { return IsFormat("hls") || IsFormat("dash"); }
   bool IsLive() const {
     const AVFormatContext& context = demuxer.Context();
@@ -204,13 +208,13 @@ class LibavInput : public NetworkInput {
   }
 
   // libav loads many segments of a live DASH stream twice.
-  bool IsRepeated(const SourcePacket& packet) {
+  bool AdmitOnce(const SourcePacket& packet) {
     constexpr int64_t LongestSegment = 30 * TicksPerSecond;
-    if (!IsFormat("dash")) return false;
+    if (!IsFormat("dash")) return true;
     int64_t& latest = latestDts.try_emplace(packet.Stream(), NoTime).first->second;
-    if (packet.Dts() <= latest && packet.Dts() > latest - LongestSegment) return true;
+    if (packet.Dts() <= latest && packet.Dts() > latest - LongestSegment) return false;
     latest = packet.Dts();
-    return false;
+    return true;
   }
 
   void MarkDamage(SourcePacket& packet) {
@@ -228,7 +232,7 @@ class LibavInput : public NetworkInput {
   }
 
   void Log(const std::string& reason) const {
-    CompanionLog("NetworkSource( %s ) FAIL!! %s", RedactUrls(request.url).c_str(), reason.c_str());
+    CompanionLog("NetworkSource( %s ) FAIL!! %s", RedactUrl(request.url).c_str(), reason.c_str());
   }
 
   LibavOptions MakeOptions() const {
@@ -244,6 +248,7 @@ class LibavInput : public NetworkInput {
     ByteSource* const own = bytes ? bytes.get() : protocol->Bytes();
     Demuxer::Request wanted = {.url = protocol->Url(),
                                .io = own ? own->Io() : nullptr,
+                               .format = format,
                                .protocols = NetworkProtocols,
                                .options = MakeOptions(),
                                .nestedOptions = SecureOptions(),
@@ -251,9 +256,9 @@ class LibavInput : public NetworkInput {
     const auto local = protocol->IsListener() ? net::ParseUrl(request.url) : std::nullopt;
     wanted.isInterrupted = [this, port = local ? local->port : uint16_t(0)]() mutable {
       if (port && net::KeepPortFromForks(protocol->HasDatagrams() ? SOCK_DGRAM : SOCK_STREAM, port)) port = 0;
-      const bool isLate = Clock::now() > deadline.load();
+      const bool isLate = Clock::now() > deadline;
       if (isLate) isOverdue = true;
-      return isLate || (!isLeaving && request.isClosed()) || intake.Poll();
+      return isLate || (!isLeaving && request.isClosed()) || intake.Poll(demuxer.Io());
     };
     if (own) own->SetInterrupt(wanted.isInterrupted);
     if (request.kind != NetworkKind::AnyUrl || SchemeOf(request.url) != "file") return wanted;
@@ -277,30 +282,43 @@ class LibavInput : public NetworkInput {
       return {.status = row != std::end(statuses) ? row->status : protocol->FindRefusal(error)};
     }
     deadline = Clock::now() + FormatLimit;
-    const auto lacksTimes = [&](const StreamInfo& stream) {
+    if (IsLive())
+      IsFormat("jpeg_pipe") ? FindImages() : demuxer.HoldLittleBack();
+    else if (LacksTimes())
+      demuxer.Analyze();
+    return {.isConnected = true};
+  }
+
+  // libav can tell where an image ends only once it has looked into the first one.
+  void FindImages() {
+    demuxer.Context().probesize = 1;
+    demuxer.Analyze();
+  }
+
+  // What is stored without times gets them from the order of its frames, which the first ones tell. A program stream
+  // has no list of what is in it.
+  bool LacksTimes() const {
+    const auto isWithout = [&](const StreamInfo& stream) {
       const AVCodecDescriptor* codec = avcodec_descriptor_get(stream.parameters->codec_id);
       return codec && codec->props & AV_CODEC_PROP_REORDER &&
              PresentationTimes::AreMissingIn(demuxer.Context().iformat->name, stream);
     };
-    // What is stored without them gets them from the order of its frames, which the first ones tell.
-    if (!IsLive() && std::ranges::any_of(demuxer.Streams(), lacksTimes)) demuxer.Analyze();
-    return {.isConnected = true};
+    return IsFormat("mpeg") || std::ranges::any_of(demuxer.Streams(), isWithout);
   }
 
   void Disconnect() {
     deadline = Clock::now() + GoodbyeLimit;
     isLeaving = true;
     demuxer.Close();
-    intake.EndConnection();
     isLeaving = false;
   }
 
   const InputRequest request;
   const std::unique_ptr<LibavProtocol> protocol; // ends after the connection
   const std::shared_ptr<ByteSource> bytes;
-  // libav's UDP thread polls the interrupt too.
-  std::atomic<Clock::time_point> deadline = NoLimit;
-  std::atomic<bool> isLeaving = false, isOverdue = false; // the latter: libav has been interrupted at the deadline
+  const char* const format;
+  Clock::time_point deadline = NoLimit;
+  bool isLeaving = false, isOverdue = false; // the latter: libav has been interrupted at the deadline
   IntakeGuard intake;
   std::optional<Clock::duration> silenceLimit;
   bool hasFallenSilent = false, hasLongList = false;
@@ -312,10 +330,13 @@ class LibavInput : public NetworkInput {
 
 } // namespace
 
-std::unique_ptr<NetworkInput> MakeLibavInput(const InputRequest& request) { return MakeLibavInput(request, nullptr); }
+std::unique_ptr<NetworkInput> MakeLibavInput(const InputRequest& request) {
+  return MakeLibavInput(request, nullptr, nullptr);
+}
 
-std::unique_ptr<NetworkInput> MakeLibavInput(const InputRequest& request, std::shared_ptr<ByteSource> bytes) {
-  return std::make_unique<LibavInput>(request, std::move(bytes));
+std::unique_ptr<NetworkInput> MakeLibavInput(const InputRequest& request, std::shared_ptr<ByteSource> bytes,
+                                             const char* format) {
+  return std::make_unique<LibavInput>(request, std::move(bytes), format);
 }
 
 } // namespace orva::source

@@ -1,30 +1,105 @@
 #include "engine/network/source/libav_protocol.h"
 
-#include "engine/network/rtmp/rtmp.h"
+#include "companions/net/blocking_udp.h"
+#include "companions/net/resolve.h"
 #include "engine/network/rtmp/rtmp_login.h"
 #include "engine/network/source/srt_source.h"
+#include "platform/leavable_thread.h"
 
 extern "C" {
 #include <libavutil/error.h>
 }
 
 #include <algorithm>
+#include <atomic>
+#include <condition_variable>
+#include <deque>
+#include <mutex>
+#include <tuple>
+
+#include <poll.h>
 
 namespace orva::source {
 namespace {
 
 using namespace std::chrono_literals;
 
+// libavformat would join a group on one adapter alone, and mix what several senders send there. Where two adapters lead
+// to the same network, everything comes twice. So this takes one sender on one adapter at a time. It has a thread that
+// does nothing else, because the kernel keeps only some milliseconds of a fast stream.
 class Udp : public LibavProtocol {
  public:
   using LibavProtocol::LibavProtocol;
-  void AddOptions(LibavOptions& options) const override {
-    options["buffer_size"] = "4194304"; // a key frame arrives in one burst
-    options["overrun_nonfatal"] = "1";
-    if (!request.adapter.empty()) options["localaddr"] = request.adapter;
+  ~Udp() override {
+    isEnding = true;
+    thread.Join(platform::WithoutLimit);
   }
+
+  ByteSource* Bytes() override { return &bytes; }
+  int32_t FindRefusal(int /*error*/) override { return url && url->port ? 0 : network_status::NotSupported; }
   bool IsListener() const override { return true; }
   bool HasDatagrams() const override { return true; }
+
+ private:
+  static constexpr std::chrono::milliseconds AbortCheckPeriod{100};
+
+  int Read(std::span<uint8_t> out, const ByteSource::Interrupt& isInterrupted) {
+    if (!thread && !Open()) return AVERROR(EADDRINUSE);
+    std::unique_lock guard(lock);
+    while (received.empty()) {
+      if (isInterrupted()) return AVERROR_EXIT;
+      changed.wait_for(guard, AbortCheckPeriod);
+    }
+    const size_t count = std::min(out.size(), received.size());
+    std::copy_n(received.begin(), count, out.begin());
+    received.erase(received.begin(), received.begin() + ptrdiff_t(count));
+    return int(count);
+  }
+
+  bool Open() {
+    if (!url || !url->port) return false;
+    socket = net::BlockingUdp::Listen(net::ResolveReceiver(url->host).value_or(""), url->port, request.adapter);
+    if (socket)
+      thread = platform::LeavableThread("orva-net-udp", [this] {
+        while (!isEnding) TakeDatagram();
+      });
+    return socket != nullptr;
+  }
+
+  void TakeDatagram() try {
+    constexpr size_t MostBytes = 8 << 20; // wait for the reader
+    pollfd wanted = {socket->Descriptor(), POLLIN, 0};
+    const std::optional<net::BlockingUdp::Datagram> next = socket->Receive();
+    if (!next) poll(&wanted, 1, int(AbortCheckPeriod.count()));
+    if (!next || !AdmitSender(*next)) return;
+    const std::lock_guard guard(lock);
+    if (received.size() < MostBytes) received.insert(received.end(), next->bytes.begin(), next->bytes.end());
+    changed.notify_one();
+  } catch (const std::bad_alloc&) { // the datagram is lost
+  }
+
+  bool AdmitSender(const net::BlockingUdp::Datagram& datagram) {
+    constexpr auto Pause = 200ms; // after which another may take over; the stream's clock comes twice as often
+    const Clock::time_point now = Clock::now();
+    std::tuple from(std::string(datagram.sender), datagram.port, datagram.adapter);
+    if (from != sender && now - lastArrival < Pause) return false;
+    sender = std::move(from);
+    lastArrival = now;
+    return true;
+  }
+
+  const std::optional<net::Url> url = net::ParseUrl(request.url);
+  ByteSource bytes{[this](std::span<uint8_t> out, const auto& isInterrupted) { return Read(out, isInterrupted); }};
+
+  std::mutex lock; // guards what is received
+  std::condition_variable changed;
+  std::deque<uint8_t> received;
+
+  std::unique_ptr<net::BlockingUdp> socket; // the thread's, like the next two
+  std::tuple<std::string, uint16_t, uint32_t> sender;
+  Clock::time_point lastArrival = {};
+  std::atomic<bool> isEnding = false;
+  platform::LeavableThread thread;
 };
 
 class TcpListener : public LibavProtocol {
@@ -89,19 +164,10 @@ class Rtmp : public Tcp {
  public:
   using Tcp::Tcp;
 
-  // libavformat decodes no escapes in a login, and looks for the path at the first of these characters.
-  std::string Url() const override {
-    if (!server || server->user.empty()) return request.url;
-    const std::string login = server->user + ":" + server->password + "@";
-    std::string url = server->WithoutLogin();
-    return MustLogInBefore() ? url : url.insert(url.find("//") + 2, login);
-  }
+  std::string Url() const override { return network::RtmpUrl(server); }
 
   void AddOptions(LibavOptions& options) const override {
-    options["tcp_nodelay"] = "1"; // its requests are small, and each would wait until the one before is confirmed
-    if (MustLogInBefore())
-      options["rtmp_app"] =
-          network::RtmpApplication(*server).substr(1) + network::AnswerRtmpChallenge(*server, request.isClosed);
+    options.merge(network::RtmpOptions(server, request.isClosed));
   }
 
   std::string Secret() const override { // the stream key
@@ -112,16 +178,11 @@ class Rtmp : public Tcp {
   // This is libavformat's error for every refusal of a connection, which a full server means, too. A missing stream may
   // be about to begin.
   int32_t FindRefusal(int error) override {
-    const bool hasLogin = server && !server->user.empty();
-    return error == AVERROR_UNKNOWN && hasLogin ? network_status::Unauthorized : 0;
+    return error == AVERROR_UNKNOWN && !server.user.empty() ? network_status::Unauthorized : 0;
   }
 
  private:
-  bool MustLogInBefore() const {
-    return SchemeOf(request.url) == "rtmp" && server && server->password.find_first_of("/?#") != std::string::npos;
-  }
-
-  const std::optional<net::Url> server = net::ParseUrl(request.url);
+  const net::Url server = net::ParseUrl(request.url).value_or(net::Url());
 };
 
 template <class Protocol>
@@ -142,6 +203,12 @@ constexpr ProtocolRow protocols[] = {{"udp", Make<Udp>},    {"srt", Make<Srt>}, 
 std::string_view SchemeOf(std::string_view url) {
   const size_t end = url.find("://");
   return end == url.npos ? "file" : url.substr(0, end);
+}
+
+std::string LibavProtocol::Url() const {
+  const std::optional<net::Url> url = net::ParseUrl(request.url);
+  if (!url || url->user.empty()) return request.url;
+  return url->WithLogin(net::PercentEncode(url->user) + ":" + net::PercentEncode(url->password));
 }
 
 std::unique_ptr<LibavProtocol> LibavProtocol::Of(const InputRequest& request) {

@@ -23,8 +23,8 @@ class LibavProtocol {
   LibavProtocol& operator=(const LibavProtocol&) = delete;
 
   // ---- Connecting
-  virtual std::string Url() const { return request.url; } // in libavformat's words
-  virtual ByteSource* Bytes() { return nullptr; }         // where it isn't libavformat that connects
+  virtual std::string Url() const;                // in libavformat's words
+  virtual ByteSource* Bytes() { return nullptr; } // where it isn't libavformat that connects
   virtual void AddOptions(LibavOptions& /*options*/) const {}
   virtual bool IsListener() const { return false; }        // its sender may come at any time
   virtual std::string Secret() const { return ""; }        // a part of the URL that servers quote in their errors

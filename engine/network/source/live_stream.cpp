@@ -76,7 +76,7 @@ void LiveStream::Publish(const StreamInfo& found) { info = std::make_shared<cons
 
 // Frames refer to earlier ones. So after a loss, the last good picture stays until the next key frame. The leading
 // frames of that are left out as well, since they refer to missing ones.
-bool LiveStream::IsDecodable(SourcePacket& packet) {
+bool LiveStream::Admit(SourcePacket& packet) {
   constexpr int64_t LongestWait = 12 * TicksPerSecond; // some streams begin with their only key frame
   const int64_t time = packet.Pts();
   const bool isDamaged = packet.libav->flags & AV_PKT_FLAG_CORRUPT;
@@ -93,7 +93,7 @@ bool LiveStream::IsDecodable(SourcePacket& packet) {
 }
 
 bool LiveStream::TakeVideo(const StreamInfo& announced, SourcePacket& packet) {
-  if (!IsDecodable(packet)) return false;
+  if (!Admit(packet)) return false;
   if (packet.IsKeyFrame()) {
     scratch.clear();
     if (announced.code) FindParameterSets(*announced.code, packet.Data(), scratch);

@@ -32,7 +32,7 @@ class LiveStream {
   bool HasDts() const { return hasDts; } // false: the sender has the order of the frames only in their PTS
 
  private:
-  bool IsDecodable(SourcePacket& packet);
+  bool Admit(SourcePacket& packet);
   bool TakeVideo(const StreamInfo& announced, SourcePacket& packet);
   bool DescribeVideo(const StreamInfo& announced, const SourcePacket& keyFrame);
   void MeasureFrameRate(int64_t time);

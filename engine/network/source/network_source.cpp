@@ -18,7 +18,8 @@ namespace source {
 namespace {
 
 std::unique_ptr<NetworkInput> MakeUrlInput(const InputRequest& request) {
-  return IsRtspUrl(request.url) ? MakeRtspInput(request) : MakeWebInput(request);
+  const bool isRtsp = request.url.starts_with("rtsp://") || request.url.starts_with("rtsps://");
+  return isRtsp ? MakeRtspInput(request) : MakeWebInput(request);
 }
 
 struct KindRow {

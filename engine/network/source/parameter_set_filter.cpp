@@ -1,5 +1,7 @@
 #include "engine/network/source/parameter_set_filter.h"
 
+#include "engine/api/color_space.h"
+
 #include <algorithm>
 #include <cstring>
 #include <utility>

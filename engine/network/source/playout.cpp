@@ -19,7 +19,7 @@ void ArrivalDelay::Add(int64_t delay, int64_t now) {
   current = std::min(current, delay);
 }
 
-bool SlowConsumer::IsTooSlow(Ticks lateness, int64_t now) {
+bool SlowConsumer::NoteLateness(Ticks lateness, int64_t now) {
   constexpr Ticks Period = 4s, Memory = 10s;
   if (lateness < Late) {
     mostLate = {};

@@ -30,7 +30,7 @@ class SlowConsumer {
   static constexpr Ticks Late = std::chrono::milliseconds(100);
 
   // Call this for each frame. The result is true if it is late, and the consumer can't handle all of them.
-  bool IsTooSlow(Ticks lateness, int64_t now);
+  bool NoteLateness(Ticks lateness, int64_t now);
 
  private:
   Ticks mostLate{}; // in the period; 0: it is in time

@@ -1,6 +1,7 @@
 #include "engine/network/source/rtp_frames.h"
 
 #include "companions/bytes.h"
+#include "engine/api/color_space.h"
 #include "engine/containers/track.h"
 
 extern "C" {
@@ -24,6 +25,7 @@ bool RtpFrames::Open() {
   const bool isVideo = described.codec_type == AVMEDIA_TYPE_VIDEO;
   if (isVideo && codec == AV_CODEC_ID_NONE) return false;
   endsAtMarker = !isVideo;
+  if (codec == AV_CODEC_ID_MJPEG) jpegSize = FindJpegSize(description);
   streams = unpacker.Streams();
   SetCodec(codec);
   hasSlices = codec == AV_CODEC_ID_H264 || codec == AV_CODEC_ID_HEVC;
@@ -157,6 +159,7 @@ bool RtpFrames::Finish(Frame done, SourcePacket& packet, RtpReceiver& receiver) 
   if (done.isAfterLoss || done.mayLackStart) done.isDamaged |= !HasBeginning(done).value_or(!done.isAfterLoss);
   followsLoss |= done.isDamaged || done.isAfterLoss;
   if (done.isDamaged || done.data.empty()) return false;
+  if (jpegSize) WriteMissingSize(done.data, *jpegSize);
   av_packet_unref(packet.libav.get());
   packet.SetData(done.data);
   packet.libav->stream_index = 0;

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "engine/network/source/av1_depacketizer.h"
+#include "engine/network/source/jpeg_size.h"
 #include "engine/network/source/parameter_set_filter.h"
 #include "engine/network/source/rtp_receiver.h"
 #include "engine/network/source/rtp_unpacker.h"
@@ -71,6 +72,7 @@ class RtpFrames {
   ParameterSetFilter parameterSets;
   h264::SliceParser fields;
   Av1Depacketizer av1;
+  std::optional<JpegSize> jpegSize; // of images
 
   // ---- What has come
   const PacketPointer piece = Own(av_packet_alloc());

@@ -33,7 +33,7 @@ Ticks RtpInput::ProbeTime(Ticks forFormats) const {
 
 bool RtpInput::Fail(const std::string& reason) const {
   if (!request.isClosed())
-    CompanionLog("NetworkSource( %s ) FAIL!! %s", RedactUrls(request.url).c_str(), reason.c_str());
+    CompanionLog("NetworkSource( %s ) FAIL!! %s", RedactUrl(request.url).c_str(), reason.c_str());
   return false;
 }
 
@@ -113,7 +113,7 @@ bool RtpInput::Wait(std::optional<int> other) {
   }
   wanted.push_back({request.closing, POLLIN, 0});
   const int64_t wait = std::max<int64_t>(due - NowInTicks() + TicksPerMillisecond - 1, 0) / TicksPerMillisecond;
-  if (poll(wanted.data(), wanted.size(), int(wait)) <= 0) return false;
+  if (poll(wanted.data(), wanted.size(), int(wait)) < 0) return false;
   for (RtpRoute& route : routes)
     for (const size_t which : {0, 1})
       if (route.sockets[which]) TakeFromSocket(route, which);
@@ -126,7 +126,7 @@ void RtpInput::TakeFromSocket(RtpRoute& route, size_t which) {
     const std::optional<net::BlockingUdp::Datagram> datagram = route.sockets[which]->Receive();
     if (!datagram) return;
     const bool isAgreed = route.ssrc && SourceOf(datagram->bytes, /*isReport=*/which == 1) == route.ssrc;
-    if (!isAgreed && !route.senders[which].Admits(datagram->sender, datagram->port)) continue;
+    if (!isAgreed && !route.senders[which].Admit(datagram->sender, datagram->port)) continue;
     route.medium->Take(datagram->bytes, datagram->sender, NowInTicks());
     lastHeard = Clock::now();
   }

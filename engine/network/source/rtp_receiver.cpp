@@ -39,13 +39,13 @@ void RtpReceiver::Take(std::string_view datagram, std::string_view from, int64_t
   if (datagram.size() < ReportHeaderBytes || uint8_t(datagram[0]) >> 6 != 2) return;
   if (IsReport(datagram)) {
     if (sender.empty() || sender == from) TakeReports(datagram, now);
-  } else if (datagram.size() >= network::RtpHeaderBytes && IsFromSender(from, NumberAt(datagram, 8), now)) {
+  } else if (datagram.size() >= network::RtpHeaderBytes && AdmitSender(from, NumberAt(datagram, 8), now)) {
     TakePacket(datagram, now);
   }
 }
 
 // A camera may still send an earlier session to the same port, and a group may have several senders.
-bool RtpReceiver::IsFromSender(std::string_view from, uint32_t source, int64_t now) {
+bool RtpReceiver::AdmitSender(std::string_view from, uint32_t source, int64_t now) {
   if (ssrc == source && sender == from) return true;
   if (ssrc && !hasEnded && !from.empty() && now - lastArrival < Pause) return false;
   const bool isAnother = ssrc.has_value();

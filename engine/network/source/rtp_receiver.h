@@ -61,7 +61,7 @@ class RtpReceiver {
     int64_t arrival;
     uint32_t steadyStamp = 0;
   };
-  bool IsFromSender(std::string_view sender, uint32_t ssrc, int64_t now);
+  bool AdmitSender(std::string_view sender, uint32_t ssrc, int64_t now);
   void TakeReports(std::string_view reports, int64_t now);
   void TakePacket(std::string_view packet, int64_t now);
   void NoteJitter(uint32_t timestamp, int64_t now);

@@ -130,6 +130,7 @@ bool RtpUnpacker::Open(const SdpMedium& wanted, bool wantsPieces) {
   request.options = {{"sdp_flags", "custom_io"}, {"reorder_queue_size", "0"}, {"correct_ts_overflow", "0"}};
   if (givesPieces) request.options["fflags"] = "noparse+nofillin";
   if (demuxer.Open(std::move(request)) < 0) return false;
+  demuxer.HoldLittleBack();
   // libav would send its own reports through it.
   io.reset(MakeIo(this, ReadPayload, [](void*, auto*, int size) { return size; }));
   demuxer.Context().pb = io.get();

@@ -49,7 +49,7 @@ bool RtspConnection::ConnectSocket(net::BlockingTcp& to) {
 bool RtspConnection::Connect() { return ConnectSocket(*socket) && (!IsTunnelled() || OpenTunnel()); }
 
 bool RtspConnection::OpenTunnel() {
-  const net::HeaderField cookie = {"x-sessioncookie", net::ToHex(net::RandomBytes(8))};
+  cookie.value = net::ToHex(net::RandomBytes(8));
   network::Requester http(*socket, "HTTP/1.0", {url.user, url.password}, WaitLimit);
   http.mayLogIn = requester.mayLogIn;
   http.mayShowPassword = requester.mayShowPassword;
@@ -61,7 +61,6 @@ bool RtspConnection::OpenTunnel() {
     return false;
   }
   fault.clear();
-  tunnelHeaders = net::FormatFields({cookie, {"Content-Type", "application/x-rtsp-tunnelled"}});
   return OpenTunnelInput();
 }
 
@@ -70,8 +69,10 @@ bool RtspConnection::OpenTunnelInput() {
   constexpr size_t MostBytes = 32767; // as players have it since the tunnel was invented
   tunnelInput = MakeSocket(/*isSecure=*/false, isAborted);
   tunnelBytes = MostBytes;
-  std::string head = "POST " + url.Target() + " HTTP/1.0\r\nContent-Length: " + std::to_string(MostBytes) + "\r\n";
-  return ConnectSocket(*tunnelInput) && tunnelInput->Send(head + tunnelHeaders);
+  if (!ConnectSocket(*tunnelInput)) return false;
+  const net::HeaderField type = {"Content-Type", "application/x-rtsp-tunnelled"},
+                         length = {"Content-Length", std::to_string(MostBytes)};
+  return network::Requester(*tunnelInput, "HTTP/1.0", {}, WaitLimit).Send("POST", url.Target(), {cookie, type, length});
 }
 
 bool RtspConnection::Send(std::string_view bytes) {

@@ -34,10 +34,10 @@ class RtspConnection {
   const RtspTransport transport;
   const net::AbortCheck isAborted;
   const std::unique_ptr<net::BlockingTcp> socket;
-  std::unique_ptr<net::BlockingTcp> tunnelInput; // takes what we send
-  size_t tunnelBytes = 0;                        // that it may still take
-  std::string tunnelHeaders;
-  std::string fault; // of the tunnel or the server
+  std::unique_ptr<net::BlockingTcp> tunnelInput;     // takes what we send
+  size_t tunnelBytes = 0;                            // that it may still take
+  net::HeaderField cookie = {"x-sessioncookie", ""}; // of both its connections
+  std::string fault;                                 // of the tunnel or the server
   network::Requester requester;
 };
 

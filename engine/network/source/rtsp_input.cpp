@@ -324,11 +324,6 @@ class RtspInput : public RtpInput {
 
 } // namespace
 
-bool IsRtspUrl(std::string_view url) {
-  const std::string scheme = LowerCase(url.substr(0, url.find("://")));
-  return scheme == "rtsp" || scheme == "rtsps";
-}
-
 std::unique_ptr<NetworkInput> MakeRtspInput(const InputRequest& request) {
   return std::make_unique<RtspInput>(request);
 }

@@ -4,7 +4,6 @@
 
 namespace orva::source {
 
-bool IsRtspUrl(std::string_view url);
 // This input plays a stream of an RTSP server, over UDP, TCP, TLS, HTTP or multicast.
 std::unique_ptr<NetworkInput> MakeRtspInput(const InputRequest& request);
 

@@ -86,7 +86,7 @@ bool TakeTransport(RtpRoute& route, std::string_view agreed, const std::string& 
   if (route.channels[0]) return true;
   // A camera behind a router names its address there, which leads nobody else to it.
   const std::string source(ParameterOf(agreed, "source"));
-  const bool isWithinReach = IsAddress(source) && (net::IsInternal(server) || !net::IsInternal(source));
+  const bool isWithinReach = IsAddress(source) && !net::LiesBehind(source, server);
   const std::vector<std::string> senders = {isWithinReach ? source : server, server};
   // A server with several addresses may send from another one.
   route.ssrc = net::ParseNumber<uint32_t>(ParameterOf(agreed, "ssrc"), 16).value_or(0);

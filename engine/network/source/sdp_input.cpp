@@ -6,6 +6,7 @@
 #include "companions/net/url.h"
 #include "engine/network/rtsp/rtsp_reader.h"
 #include "engine/network/source/rtp_input.h"
+#include "engine/transport_packet.h"
 
 #include <poll.h>
 
@@ -14,13 +15,10 @@ namespace {
 
 using namespace std::chrono_literals;
 
-void OpenPorts(RtpRoute& route, const std::string& address, uint16_t port, const std::string& adapter = "") {
-  const char* const any = address.find(':') == address.npos ? "0.0.0.0" : "::";
-  const std::string local = net::IsMulticast(address) ? address : adapter.empty() ? any : adapter;
-  for (const uint16_t which : {0, 1}) {
-    route.sockets[which] = net::BlockingUdp::Open({local, uint16_t(port + which)}, adapter);
-    net::KeepPortFromForks(SOCK_DGRAM, uint16_t(port + which));
-  }
+std::unique_ptr<net::BlockingUdp> Listen(const std::string& address, uint16_t port, const std::string& adapter = "") {
+  auto socket = net::BlockingUdp::Listen(address, port, adapter);
+  net::KeepPortFromForks(SOCK_DGRAM, port);
+  return socket;
 }
 
 class SdpInput : public RtpInput {
@@ -31,7 +29,9 @@ class SdpInput : public RtpInput {
     const SdpSession session = ReadSdp(text);
     for (const SdpMedium& medium : session.media) {
       RtpRoute route = {.medium = OpenMedium(medium, /*isOrdered=*/false)};
-      OpenPorts(route, medium.address.empty() ? session.address : medium.address, medium.port);
+      for (const uint16_t which : {0, 1})
+        route.sockets[which] =
+            Listen(medium.address.empty() ? session.address : medium.address, uint16_t(medium.port + which));
       if (route.medium && medium.port && route.sockets[0]) routes.push_back(std::move(route));
     }
     BeginSession();
@@ -63,7 +63,8 @@ class RtpUrlInput : public SdpInput {
     const std::optional<net::Url> url = net::ParseUrl(request.url);
     if (!url || !url->port) return {.status = network_status::NotSupported};
     RtpRoute& route = routes.emplace_back();
-    OpenPorts(route, net::ResolveReceiver(url->host).value_or(""), url->port, request.adapter);
+    // The next port is for reports, which only tell how several media belong together. It often has another stream.
+    route.sockets[0] = Listen(net::ResolveReceiver(url->host).value_or(""), url->port, request.adapter);
     if (!route.sockets[0]) return {.isConnected = Fail("THE PORT IS TAKEN")};
     while (!route.medium) { // the sender may come at any time
       if (request.isClosed()) return {};
@@ -71,8 +72,7 @@ class RtpUrlInput : public SdpInput {
       constexpr int AbortCheckMs = 50;
       poll(&wanted, 1, AbortCheckMs);
       const std::optional<net::BlockingUdp::Datagram> first = route.sockets[0]->Receive();
-      if (!first || !network::RtpPayloadOf(first->bytes)) continue;
-      route.medium = OpenMediumOf(first->bytes[1] & 127);
+      if (first) route.medium = OpenMediumOf(first->bytes);
       if (route.medium) route.medium->Take(first->bytes, first->sender, NowInTicks());
     }
     BeginSession();
@@ -89,8 +89,13 @@ class RtpUrlInput : public SdpInput {
   bool NeedsReopening() const override { return true; }
 
  private:
-  std::unique_ptr<RtpMedium> OpenMediumOf(int type) {
+  std::unique_ptr<RtpMedium> OpenMediumOf(std::string_view packet) {
     constexpr int FirstVideo = 25, FirstWithoutMeaning = 35, FirstDynamic = 96;
+    // Many who send a transport stream leave out RTP, whatever they call it. No packet of RTP begins so.
+    if (packet.starts_with(char(TransportSyncByte)))
+      return OpenMedium(ReadSdp("m=video 0 UDP 33").media[0], /*isOrdered=*/false);
+    if (!network::RtpPayloadOf(packet)) return nullptr;
+    const int type = packet[1] & 127;
     if (type >= FirstWithoutMeaning && type < FirstDynamic) return nullptr; // those are reports
     const std::string number = std::to_string(type), kind = type < FirstVideo ? "audio" : "video";
     const std::string name = type < FirstDynamic ? "" : "a=rtpmap:" + number + " MP2T/90000\r\n";

@@ -145,7 +145,7 @@ void SourceOutput::ShowRawFrame(const SourcePacket& packet) {
 void SourceOutput::DecodeVideo(const SourcePacket* packet, Ticks lateness) {
   if (settings.isClosed() || (!packet && !video.isDecoding)) return;
   constexpr Ticks LongestGap = 100ms, MostLateness = 500ms;
-  const bool isTooLate = packet && slowness.IsTooSlow(lateness, NowInTicks());
+  const bool isTooLate = packet && slowness.NoteLateness(lateness, NowInTicks());
   const auto isLeftOut = [&] { return isTooLate && Ticks(NowInTicks() - lastShown) < LongestGap; };
   if (packet) skipsToKeyFrame = !packet->IsKeyFrame() && (skipsToKeyFrame || (isTooLate && lateness > MostLateness));
   if (packet && skipsToKeyFrame) return;

@@ -1,5 +1,6 @@
 #include "engine/network/source/web_bytes.h"
 
+#include "companions/net/encoding.h"
 #include "engine/api/network_source.h"
 
 #include <algorithm>
@@ -15,10 +16,16 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr size_t StartBytes = 16;
 constexpr uint64_t MostAhead = 16 << 20, MostBehind = 2 << 20; // containers have audio and video some way apart
 constexpr auto PausePatience = 60s;
 constexpr auto PollPeriod = 50ms; // of the interrupt
+
+// A camera sends the header of its first image only with that.
+bool TellsFormat(std::string_view start) {
+  constexpr size_t Enough = 16, LongestHeader = 1 << 10;
+  const bool isWhole = !net::Trim(start).starts_with("--") || start.find("\r\n\r\n") != start.npos;
+  return start.size() >= (isWhole ? Enough : LongestHeader);
+}
 
 } // namespace
 
@@ -29,14 +36,16 @@ int32_t StatusOf(const http_client::Download& failed) {
 }
 
 WebBytes::WebBytes(const std::string& url, bool isLocal)
-    : session(std::make_shared<http_client::DownloadSession>(url)), download(session, [this] { return IsStopped(); }) {
+    : url(url),
+      session(std::make_shared<http_client::DownloadSession>(url)),
+      download(session, [this] { return IsStopped(); }) {
   download.Begin({.url = url, .mayBeEndless = true, .mayBeLocal = isLocal, .pausePatience = PausePatience});
 }
 
 std::string_view WebBytes::Start(const Interrupt& isClosedNow) {
   isClosedOutside = isClosedNow;
   uint8_t part[1 << 10];
-  for (size_t count; start.size() < StartBytes && (count = download.Read(part));)
+  for (size_t count; !TellsFormat(start) && (count = download.Read(part));)
     start.append(reinterpret_cast<const char*>(part), count);
   return start;
 }
@@ -60,7 +69,7 @@ void WebBytes::Load() {
   while (!isClosed) {
     if (MustSeek()) {
       chunks.assign(1, {position, ""});
-      download.Begin({.url = download.Url(), .start = position, .isPersistent = true, .patience = PausePatience});
+      download.Begin({.url = url, .start = position, .isPersistent = true, .patience = PausePatience});
       end = End::None;
     }
     while (chunks.size() > 1 && chunks.front().End() + MostBehind < position) chunks.pop_front();

@@ -39,6 +39,7 @@ class WebBytes : public std::enable_shared_from_this<WebBytes> {
   void Load();
   bool MustSeek() const;
 
+  const std::string url; // where that redirects to may soon expire
   const std::shared_ptr<http_client::DownloadSession> session;
   Interrupt isClosedOutside; // until the thread runs
   http_client::Download download;

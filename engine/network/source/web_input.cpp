@@ -1,6 +1,8 @@
 #include "engine/network/source/web_input.h"
 
+#include "companions/ascii.h"
 #include "companions/log.h"
+#include "companions/net/encoding.h"
 #include "companions/redact.h"
 #include "engine/network/source/hls/hls_input.h"
 #include "engine/network/source/hls/playlist.h"
@@ -22,6 +24,13 @@ std::string PathOf(const std::string& url) {
   return url;
 }
 
+// Some cameras give the images between their boundaries another type than "image/jpeg", or none. libav would take the
+// boundaries for the start of another format, and never find it.
+const char* FormatOf(std::string_view start) {
+  const std::string_view text = net::Trim(start);
+  return text.starts_with("--") && !ContainsIgnoringCase(text, "image/jpeg") ? "mjpeg" : nullptr;
+}
+
 // The server has refused, or can't be reached.
 class FailedInput : public NetworkInput {
  public:
@@ -38,7 +47,7 @@ class FailedInput : public NetworkInput {
 std::unique_ptr<NetworkInput> Fail(const InputRequest& request, const http_client::Download& load) {
   const int32_t status = StatusOf(load);
   if (!request.isClosed())
-    CompanionLog("NetworkSource( %s ) FAIL!! %s", RedactUrls(request.url).c_str(),
+    CompanionLog("NetworkSource( %s ) FAIL!! %s", RedactUrl(request.url).c_str(),
                  status == network_status::TooMuchData ? "THE TEXT HAS NO END" : load.Error().c_str());
   return std::make_unique<FailedInput>(status);
 }
@@ -67,11 +76,12 @@ std::unique_ptr<NetworkInput> MakeWebInput(const InputRequest& request) {
   if (isLocal) return MakeLibavInput(request);
   if (start.empty()) return Fail(request, web->Loading());
   const std::shared_ptr<WebBytes> owner(web.get(), [web](WebBytes* bytes) { bytes->Close(); });
+  const char* const format = FormatOf(start);
   const auto read = [owner](std::span<uint8_t> out, const auto& isInterrupted) {
     return owner->Read(out, isInterrupted);
   };
   const auto seek = [owner](int64_t offset, int whence) { return owner->Seek(offset, whence); };
-  return MakeLibavInput(request, std::make_shared<ByteSource>(read, seek));
+  return MakeLibavInput(request, std::make_shared<ByteSource>(read, seek), format);
 }
 
 } // namespace orva::source

@@ -1,5 +1,6 @@
 #include "engine/network/srt/srt_socket.h"
 
+#include "companions/net/blocking_udp.h"
 #include "companions/net/encoding.h"
 
 #include <algorithm>
@@ -140,6 +141,7 @@ bool SrtSocket::SetFrom(std::string_view query) {
 int SrtSocket::Bind(const sockaddr* local, socklen_t size, bool isListener) {
   const int udp = ::socket(local->sa_family, SOCK_DGRAM | SOCK_CLOEXEC, 0);
   if (udp < 0) return -1;
+  net::AllowFragments(udp);
   if (local->sa_family == AF_INET6) {
     const int isOnlyIpv6 = 0; // "::" is for IPv4, too. libsrt 1.5.4 refuses to listen there unless it is told so.
     setsockopt(udp, IPPROTO_IPV6, IPV6_V6ONLY, &isOnlyIpv6, sizeof isOnlyIpv6);

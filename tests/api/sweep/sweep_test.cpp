@@ -1,6 +1,11 @@
 // Calls every export with hostile arguments, one at a time: nothing may crash, a call logs a reason exactly when it
 // fails, and no secret reaches the log.
 #include "tests/api/sweep/sweep.h"
+#include "include/orva/audio_buffer.h"
+#include "include/orva/broadcast_server_input.h"
+#include "include/orva/device_recording.h"
+#include "include/orva/overlay.h"
+#include "include/orva/utilities.h"
 #include "tests/broadcast/sip/peers.h"
 #include "tests/support/library_log.h"
 #include "tests/support/paths.h"

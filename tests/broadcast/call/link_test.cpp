@@ -1,4 +1,5 @@
 // This tests the link by itself, and GStreamer as a guest.
+#include "engine/api/color_space.h"
 #include "engine/network/call/tracks.h"
 #include "tests/support/process.h"
 #include "tests/support/wait.h"

@@ -1,5 +1,6 @@
 // This tests the sender and the receiver of a call, as a host uses them, on a link that is looped to itself.
 #include "broadcast/signalling/call_media.h"
+#include "engine/api/color_space.h"
 #include "tests/broadcast/call/looped_call.h"
 #include "tests/broadcast/client/host.h"
 #include "tests/broadcast/server/host.h"

@@ -75,7 +75,7 @@ TEST(ClientConnection, RefusalsReachTheHostAndSecretsStayOutOfTheLog) {
   const std::string missingClip = broken.ServeRtsp(broken.File("missing.mkv"), "h264parse ! rtph264pay", "");
   EXPECT_EQ(FirstFailureOf(missingClip), (Failure{ORVA_CLIENT_FAIL_OTHER, 503}));
   EXPECT_EQ(FirstFailureOf("rtsp://admin:wr0ng@" + rtsp.Address() + "/clip"), Unauthorized);
-  EXPECT_EQ(FirstFailureOf("rtsp://admin:s3cret@" + rtsp.Address() + "/other"), NotFound);
+  EXPECT_EQ(FirstFailureOf("rtsp://admin:s3cret@" + rtsp.Address() + "/other clip"), NotFound);
   EXPECT_EQ(FirstFailureOf("rtsp://admin:s3cret@" + rtsp.Address() + "/clip", ORVA_RTSP_MULTICAST),
             (Failure{ORVA_CLIENT_FAIL_OTHER, 461}));                                  // the server has none
   EXPECT_EQ(FirstFailureOf(rtmp.ServeRtmp("idle_streams off;") + "s3cret"), Generic); // it might begin soon
@@ -86,7 +86,8 @@ TEST(ClientConnection, RefusalsReachTheHostAndSecretsStayOutOfTheLog) {
   EXPECT_EQ(FirstFailureOf(site + "/private.ts?token=s3cret"), Unauthorized);
   EXPECT_EQ(FirstFailureOf(site + "/missing.ts?url=s3cret"), NotFound); // a query is no "url=" prefix
   for (const std::string& url :
-       {web.File("clip.ts"), "ftp://" + web.Address() + "/clip.ts", "mmst://" + web.Address() + "/clip.ts"})
+       {web.File("clip.ts"), "ftp://" + web.Address() + "/clip.ts", "mmst://" + web.Address() + "/clip.ts",
+        "tls://" + web.Address(), "url=udp:" + web.Address()})
     EXPECT_EQ(FirstFailureOf(url), (Failure{ORVA_CLIENT_FAIL_OTHER, 501})) << url;
 
   Client client("rtsp://admin:s3cret@" + rtsp.Address() + "/clip");
@@ -94,6 +95,22 @@ TEST(ClientConnection, RefusalsReachTheHostAndSecretsStayOutOfTheLog) {
   EXPECT_TRUE(client.WaitForFrame(0));
   EXPECT_EQ(log.Text().find("s3cret"), std::string::npos) << log.Text();
   EXPECT_EQ(log.Text().find("wr0ng"), std::string::npos) << log.Text();
+}
+
+TEST(ClientConnection, AUrlIsTakenAsPeoplePasteIt) {
+  Peers web;
+  VideoClip(web, "locked clip.ts", 50);
+  web.directory.Write("passwords", "ann:{PLAIN}s3c@r#e%t\nbob:{PLAIN}s3c/r?et\n");
+  web.ServeWeb();
+  const LibraryLog log;
+  for (const std::string& url : {"HTTP://ann:s3c@r#e%t@" + web.Address() + "/locked clip.ts \n",
+                                 "url= Http://bob:s3c/r?et@" + web.Address() + "/locked%20clip.ts"}) {
+    Client client(url);
+    client.Start();
+    EXPECT_TRUE(client.WaitForFrame(0)) << url;
+  }
+  EXPECT_EQ(FirstFailureOf("http://ann:s3c/r?et@" + web.Address() + "/locked clip.ts"), Unauthorized);
+  EXPECT_EQ(log.Text().find("s3c"), std::string::npos) << log.Text();
 }
 
 TEST(ClientConnection, GivesUpAfterTenAttemptsAndTheWatchdogGoesOn) {
@@ -497,6 +514,29 @@ TEST(ClientConnection, AListenerTakesTheNextSenderAfterOneThatNeverEnds) {
   EXPECT_TRUE(client.WaitForFrame(0));
 }
 #endif
+
+TEST(ClientConnection, ASenderStaysWhileTheHostTakesMemory) {
+  constexpr size_t PacketBytes = 188, TakenWithEach = 16 << 20;
+  const std::string empty = "G\x1F\xFF\x10" + std::string(PacketBytes - 4, '\xFF');
+  Peers peers;
+  const std::vector<uint8_t> bytes = ReadFile(VideoClip(peers, "clip.ts", 50));
+  const std::string_view clip(reinterpret_cast<const char*>(bytes.data()), bytes.size());
+  const size_t half = clip.size() / 2 / PacketBytes * PacketBytes;
+  Client client("tcpps://" + peers.Address());
+  client.Start();
+  ASSERT_TRUE(WaitUntil([&] { return IsPortOpen(peers.port); }));
+  TcpPeer sender(peers.port);
+  ASSERT_TRUE(sender.Send(clip.substr(0, half)) && client.WaitForFrame(0));
+  std::vector<std::string> taken;
+  for (int i = 0; i < 10; ++i) { // nothing comes of these, so libavformat reads them all in one call
+    taken.emplace_back(TakenWithEach, 'x');
+    ASSERT_TRUE(sender.Send(empty));
+    std::this_thread::sleep_for(2ms);
+  }
+  ASSERT_TRUE(sender.Send(clip.substr(half)));
+  EXPECT_TRUE(client.WaitForFrame(45));
+  EXPECT_TRUE(client.Failures().empty());
+}
 
 TEST(ClientConnection, TlsServersAreVerified) {
   Peers trusted, misnamed, plain;

@@ -1,6 +1,6 @@
 // gst_rtsp_peer ADDRESS PORT PIPELINE [USER PASSWORD] serves rtsp://ADDRESS:PORT/clip through gst-rtsp-server. Each
 // client gets a pipeline of its own, with payloaders named pay0, pay1, ...; one with depayloaders named depay0, ...
-// takes a publisher's stream instead.
+// takes a publisher's stream instead. With RTSP_GROUP in the environment it also sends to that multicast address.
 #include <cstring>
 
 #include <gst/rtsp-server/rtsp-server.h>
@@ -29,6 +29,12 @@ int main(int count, char** arguments) {
   gst_rtsp_media_factory_set_launch(factory, arguments[3]);
   if (std::strstr(arguments[3], "depay0"))
     gst_rtsp_media_factory_set_transport_mode(factory, GST_RTSP_TRANSPORT_MODE_RECORD);
+  if (const char* group = g_getenv("RTSP_GROUP")) {
+    GstRTSPAddressPool* pool = gst_rtsp_address_pool_new();
+    gst_rtsp_address_pool_add_range(pool, group, group, 5000, 5009, /*ttl=*/1);
+    gst_rtsp_media_factory_set_address_pool(factory, pool);
+    gst_rtsp_media_factory_set_protocols(factory, GST_RTSP_LOWER_TRANS_UDP_MCAST);
+  }
   if (count == 6) RequireLogin(server, factory, arguments[4], arguments[5]);
   gst_rtsp_mount_points_add_factory(gst_rtsp_server_get_mount_points(server), "/clip", factory);
   if (!gst_rtsp_server_attach(server, nullptr)) return 1;

@@ -1,7 +1,7 @@
 // This host for the tests of clients notes what the callbacks bring.
 #pragma once
 
-#include "orva.h"
+#include "include/orva/broadcast_client.h"
 #include "tests/support/playing.h"
 #include "tests/support/wait.h"
 

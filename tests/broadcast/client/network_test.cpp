@@ -146,6 +146,29 @@ TEST(ClientNetwork, AKeyFrameRightBehindALossIsShown) {
   EXPECT_EQ(seen, expected);
 }
 
+TEST(ClientNetwork, AGroupIsReceivedWhereverTheRoutesLeadTo) {
+  FaultyLink link;
+  if (!link.Enter() || ChildProcess("ip route replace default dev lo").Wait())
+    GTEST_SKIP() << "no right to make a network namespace";
+  Peers peers(FaultyLink::There);
+  const std::string clip = NumberedClip{.options = H264 + "-an", .frames = 1000}.Write(peers.File("clip.mkv"));
+  const std::string port = std::to_string(peers.port), datagrams = "udp://239.1.1.2:" + port,
+                    rtp = "rtp://239.1.1.3:" + port;
+  std::string camera;
+  link.RunThere([&] {
+    setenv("RTSP_GROUP", "239.1.1.1", 1);
+    camera = peers.ServeRtsp(clip, "h264parse ! rtph264pay", "");
+    unsetenv("RTSP_GROUP");
+    peers.Run(Peers::FfmpegSends(clip, "-f mpegts " + datagrams + "?pkt_size=1316"));
+    peers.Run(Peers::FfmpegSends(clip, "-f rtp_mpegts " + rtp));
+  });
+  for (const std::string& url : {camera, datagrams, rtp}) {
+    Client client(url);
+    client.Start(ORVA_RTSP_MULTICAST);
+    EXPECT_TRUE(client.WaitForFrame(0)) << url;
+  }
+}
+
 // Only this thread, and what it starts, gets to know the names.
 bool HasOwnHosts(const std::string& file) {
   return unshare(CLONE_FS | CLONE_NEWNS) == 0 && mount("", "/", "", MS_REC | MS_PRIVATE, "") == 0 &&

@@ -1,5 +1,5 @@
 # odd_web_peer.py PORT DIRECTORY serves the directory over HTTP on loopback. The first part of a path names one of the
-# ways in which web servers and the caches in front of them answer.
+# ways in which web servers and the caches in front of them answer. A number is a ticket, and the time at which it expires.
 import collections
 import gzip
 import http.server
@@ -37,6 +37,10 @@ class Client(http.server.BaseHTTPRequestHandler):
         self.close_connection = True
         self.answer(200, {"Content-Length": None}, body)
 
+    def answer_as_radio(self, body):
+        self.close_connection = True
+        self.wfile.write(b"ICY 200 OK\r\nicy-name: Radio\r\n\r\n" + body)
+
     def answer_with_cookie(self, body):
         if "ticket=1" in (self.headers["Cookie"] or ""):
             return self.answer(200, {}, body)
@@ -56,13 +60,15 @@ class Client(http.server.BaseHTTPRequestHandler):
             "html": lambda: self.answer(200, {"Content-Type": "text/html", "content-encoding": "identity"}, body),
             "chunked": lambda: self.answer_in_chunks(body),
             "endless": lambda: self.answer_to_the_end(body),
+            "icy": lambda: self.answer_as_radio(body),
             "moved": lambda: self.answer(301, {"Location": "../plain/" + name}),
             "elsewhere": lambda: self.answer(307, {"Location": f"http://localhost:{port}/plain/{name}?ticket=1"}),
             "cookie": lambda: self.answer_with_cookie(body),
             "cut": lambda: self.answer_part(body, takes_ranges=True),
             "cut-without-ranges": lambda: self.answer_part(body, takes_ranges=False),
             "slow": lambda: (time.sleep(0.5), self.answer(200, {}, body)),
-        }[way]()
+            "ticket": lambda: self.answer(302, {"Location": f"../{int(time.time()) + 3}/{name}"}),
+        }.get(way, lambda: self.answer(200 if time.time() < int(way) else 403, {}, body))()
 
 
 class Server(http.server.ThreadingHTTPServer):

@@ -194,16 +194,21 @@ TEST(RtspPublisherOfHost, LogsInToGstRtspServer) {
   }
 }
 
-TEST(ClientOfOwnServer, AnRtmpPasswordMayHoldAnyCharacter) {
-  const std::pair<const char*, std::string> passwords[] = {{"p@s:s%", "p%40s%3As%25"},
-                                                           {"a/b?c#d e", "a%2Fb%3Fc%23d%20e"}};
-  for (const auto& [password, escaped] : passwords) {
-    Server server([password = password](Server& made) {
-      return ORVA_CREATE_BROADCAST_RTMP_SERVER(0, 1, &made.handle, "admin", password, made.port, made.httpPort, "", "");
+TEST(ClientOfOwnServer, AnRtmpLoginMayHoldAnyCharacter) {
+  const struct {
+    const char *user, *password;
+    std::string escaped;
+  } logins[] = {{"admin", "p@s:s%", "admin:p%40s%3As%25"},
+                {"admin", "a/b?c#d e", "admin:a%2Fb%3Fc%23d%20e"},
+                {"DOMAIN/cam", "secret", "DOMAIN%2Fcam:secret"},
+                {"cam:1", "secret", "cam%3A1:secret"}};
+  for (const auto& [user, password, escaped] : logins) {
+    Server server([user = user, password = password](Server& made) {
+      return ORVA_CREATE_BROADCAST_RTMP_SERVER(0, 1, &made.handle, user, password, made.port, made.httpPort, "", "");
     });
     ASSERT_EQ(server.Start(), 0u);
     server.FeedLive();
-    Client client(server.Expand("rtmp://admin:" + escaped + "@127.0.0.1:PORT/live/0"));
+    Client client(server.Expand("rtmp://" + escaped + "@127.0.0.1:PORT/live/0"));
     client.Start();
     EXPECT_TRUE(client.WaitForFrame(10)) << escaped;
   }

@@ -60,7 +60,8 @@ std::string Peers::ServeWeb(const std::string& certificateSubject) {
                   "daemon off; master_process off; pid nginx.pid; error_log stderr; events {} http { access_log off; " +
                       temporaryPaths + "server { root .; listen " + Address() +
                       (isSecure ? " ssl; ssl_certificate certificate.pem; ssl_certificate_key key.pem;" : ";") +
-                      " location /private { return 401; } location /redirect { return 302 $args; } } }");
+                      " location /private { return 401; } location /locked { auth_basic a; auth_basic_user_file "
+                      "passwords; } location /redirect { return 302 $args; } } }");
   Listen("/usr/sbin/nginx -e stderr -p " + directory.Path() + " -c nginx.conf");
   return (isSecure ? "https://localhost:" : "http://127.0.0.1:") + std::to_string(port);
 }

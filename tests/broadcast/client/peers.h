@@ -38,8 +38,8 @@ class Peers {
   std::string ServeRtmp(const std::string& rules = ""); // the stream key is to be appended
   // Serves in TLS what another server has at this port. The certificate is in the file "certificate.pem".
   void ServeTls(uint16_t plainPort, const std::string& certificateSubject);
-  // Serves the directory over HTTP, or with a subject over HTTPS. "/private" is refused, and "/redirect?URL" leads
-  // there.
+  // Serves the directory over HTTP, or with a subject over HTTPS. "/private" is refused, "/locked" needs a login of the
+  // file "passwords", and "/redirect?URL" leads there.
   std::string ServeWeb(const std::string& certificateSubject = "");
 
   const std::string host;

@@ -1,4 +1,5 @@
 // In these tests other people's software sends, and the client decodes and records.
+#include "include/orva/dicom.h"
 #include "tests/broadcast/client/host.h"
 #include "tests/broadcast/client/peers.h"
 #include "tests/files/hand_made_h264.h"
@@ -104,6 +105,14 @@ const Case cases[] = {
        return Pushed(peers, url, clip, "-output_ts_offset 95441.3 -f mpegts " + url + "?pkt_size=1316");
      },
      Usual(ORVA_AUDIO_AAC_ADTS)},
+    // A transport stream has no name for this second sound.
+    {"UdpWithPrivateData", "clip.ts",
+     H264 + "-vf noise=alls=20:allf=t -b:v 2M -map 0 -map 1 -map 1 -c:a:0 aac -c:a:1 pcm_mulaw",
+     [](Peers& peers, const std::string& clip) {
+       const std::string url = "udp://" + peers.Address();
+       return Pushed(peers, url, clip, "-f mpegts " + url + "?pkt_size=1316");
+     },
+     Usual(ORVA_AUDIO_AAC_ADTS), "record.mp4", "aac", 0, nullptr, 6 * Frames},
     {"RtpWithMpeg2", "clip.ts", "-c:v mpeg2video -q:v 3 -bf 2 -g 10 -sc_threshold 1000000000 -c:a mp2",
      [](Peers& peers, const std::string& clip) {
        return Pushed(peers, "rtp://" + peers.Address(), clip, "-f rtp_mpegts rtp://" + peers.Address());
@@ -137,6 +146,10 @@ const Case cases[] = {
     // AVI has no times. The order of the frames tells them.
     {"WebFileWithoutTimes", "clip.avi", "-c:v mpeg2video -q:v 3 -bf 2 -g 10 -sc_threshold 1000000000 -c:a mp2",
      [](Peers& peers, const std::string&) { return Source{peers.ServeWeb() + "/clip.avi"}; },
+     Usual(ORVA_AUDIO_MP2, ORVA_VIDEO_MPEG2), "record.ts", "mp2"},
+    // A program stream has times for some of its frames.
+    {"WebFileWithFewTimes", "clip.vob", "-c:v mpeg2video -q:v 3 -bf 2 -g 10 -sc_threshold 1000000000 -c:a mp2",
+     [](Peers& peers, const std::string&) { return Source{peers.ServeWeb() + "/clip.vob"}; },
      Usual(ORVA_AUDIO_MP2, ORVA_VIDEO_MPEG2), "record.ts", "mp2"},
     {"WebFileWithVorbis", "clip.mkv", H264 + "-c:a libvorbis",
      [](Peers& peers, const std::string&) { return Source{peers.ServeWeb() + "/clip.mkv"}; }, Usual(ORVA_AUDIO_PCM)},
@@ -177,15 +190,31 @@ TEST_P(PlaybackTest, EveryFrameIsDecodedAndRecordedInStepWithTheAudio) {
 
 INSTANTIATE_TEST_SUITE_P(Protocols, PlaybackTest, testing::ValuesIn(cases));
 
-TEST(Playback, MotionJpegIsDecodedButNotRecorded) {
+// Encoders number the ports of their streams. The reports of the first one come to the port of the second, and whoever
+// sends that has left out RTP.
+TEST(Playback, RtpStreamsMayHaveNeighbouringPorts) {
   Peers peers;
-  const NumberedClip clip = {.options = "-c:v mjpeg -q:v 3 -huffman default -pix_fmt yuvj420p -an"};
-  Client client(peers.ServeRtsp(clip.Write(peers.File("clip.mkv")), "rtpjpegpay", ""));
-  client.Start();
-  ASSERT_TRUE(client.WaitForFrame(20));
-  EXPECT_EQ(client.Seen().formats, (std::vector{Format{0, 128, 96, 25}})); // the rate is measured
-  EXPECT_TRUE(IsUnbroken(client.Seen().numbers, 20));
-  EXPECT_EQ(client.Record(peers.File("record.mp4")), ORVA_STATUS_FAILED);
+  const std::string clip = NumberedClip{.options = H264 + "-c:a aac", .frames = 500}.Write(peers.File("clip.ts"));
+  const std::string first = peers.Address(), second = peers.host + ":" + std::to_string(peers.port + 1);
+  std::list<Client> clients;
+  for (const std::string& address : {first, second}) clients.emplace_back("rtp://" + address).Start();
+  peers.Run(Peers::FfmpegSends(clip, "-f rtp_mpegts rtp://" + first));
+  peers.Run(Peers::FfmpegSends(clip, "-f mpegts udp://" + second + "?pkt_size=1316"));
+  for (const Client& client : clients) EXPECT_TRUE(client.WaitForFrame(60));
+}
+
+// RTP has no room for the size of the second one.
+TEST(Playback, MotionJpegIsDecodedButNotRecorded) {
+  for (const int width : {128, 2592}) {
+    Peers peers;
+    const NumberedClip clip = {.options = "-c:v mjpeg -q:v 3 -huffman default -pix_fmt yuvj420p -an", .width = width};
+    Client client(peers.ServeRtsp(clip.Write(peers.File("clip.mkv")), "rtpjpegpay", ""));
+    client.Start();
+    ASSERT_TRUE(client.WaitForFrame(20)) << width;
+    EXPECT_EQ(client.Seen().formats, (std::vector{Format{0, uint32_t(width), 96, 25}})); // the rate is measured
+    EXPECT_TRUE(IsUnbroken(client.Seen().numbers, 20));
+    EXPECT_EQ(client.Record(peers.File("record.mp4")), ORVA_STATUS_FAILED);
+  }
 }
 
 // So satellites send it, and only the first field of a frame has times.
@@ -202,19 +231,51 @@ TEST(Playback, VideoInFieldsComesInWholeFrames) {
   EXPECT_EQ(client.Seen().videoPackets, Frames);
 }
 
-// Over HTTP, the images of a camera come without times.
-TEST(Playback, ImagesOverHttpHaveTheTimesOfTheirArrival) {
+// The images of a camera come without times, and over TCP also with nothing between them.
+TEST(Playback, ImagesHaveTheTimesOfTheirArrival) {
   constexpr int Count = 50;
+  constexpr std::pair<const char*, const char*> Ways[] = {{"-f mpjpeg -listen 1 ", "http://"}, {"-f mjpeg ", "tcp://"}};
+  for (const auto& [output, scheme] : Ways) {
+    SCOPED_TRACE(scheme);
+    Peers peers;
+    const NumberedClip slow = {.options =
+                                   "-c:v mjpeg -q:v 3 -huffman default -pix_fmt yuvj420p -an "
+                                   "-vf setpts=3*PTS,setsar=1",
+                               .width = 320,
+                               .height = 240};
+    const std::string url = scheme + peers.Address(), listener = scheme == std::string("tcp://") ? "?listen" : "";
+    peers.Listen(Peers::FfmpegSends(slow.Write(peers.File("clip.mkv")), output + url + listener));
+    Client client(url);
+    client.Start();
+    ASSERT_TRUE(client.WaitForFailure()); // the end
+    const Received seen = client.Seen();
+    ASSERT_EQ(seen.numbers, Counting(0, Count));
+    EXPECT_NEAR(seen.times.back() - seen.times[0], 3. * Count / 25, 3); // 25 a second would be 2 s
+  }
+}
+
+TEST(Playback, ImagesWithAnyTypeOrNoneArePlayedAsTheyCome) {
+  constexpr int Count = 50, Seconds = 6;
   Peers peers;
-  const NumberedClip slow = {.options = "-c:v mjpeg -q:v 3 -huffman default -pix_fmt yuvj420p -vf setpts=2*PTS -an"};
-  const std::string url = "http://" + peers.Address() + "/video.mjpg";
-  peers.Listen(Peers::FfmpegSends(slow.Write(peers.File("clip.mkv")), "-f mpjpeg -listen 1 " + url));
-  Client client(url);
-  client.Start();
-  ASSERT_TRUE(client.WaitForFailure()); // the end
-  const Received seen = client.Seen();
-  ASSERT_EQ(seen.numbers, Counting(0, Count));
-  EXPECT_NEAR(seen.times.back() - seen.times[0], 2. * Count / 25, 1);
+  const NumberedClip clip = {.options = "-c:v mjpeg -q:v 3 -huffman default -pix_fmt yuvj420p -an -f mpjpeg"};
+  const std::vector<uint8_t> bytes = ReadFile(clip.Write(peers.File("clip")));
+  const std::string images(bytes.begin(), bytes.end()), type = "Content-type: image/jpeg\r\n";
+  const std::pair<const char*, const char*> types[] = {{"jpg", "Content-Type: image/jpg\r\n"}, {"none", ""}};
+  for (const auto& [name, other] : types) {
+    std::string changed = images;
+    for (size_t at; (at = changed.find(type)) != changed.npos;) changed.replace(at, type.size(), other);
+    peers.directory.Write(name, changed);
+  }
+  peers.Listen("python3 -B " + SourcePath("tests/broadcast/client/live_peer.py ") + std::to_string(peers.port) + " " +
+               peers.directory.Path() + " " + std::to_string(images.size() / Seconds));
+  for (const auto& [name, other] : types) {
+    Client client("http://" + peers.Address() + "/" + name);
+    client.Start();
+    ASSERT_TRUE(client.WaitForFailure()) << name; // the end
+    const Received seen = client.Seen();
+    ASSERT_EQ(seen.numbers, Counting(0, Count)) << name;
+    EXPECT_NEAR(seen.times.back() - seen.times[0], Seconds, 3) << name;
+  }
 }
 
 // Such a server must be played like any other, not only survived.
@@ -396,7 +457,7 @@ TEST(Playback, AnRtmpStreamIsJoinedBetweenTwoKeyFramesWithAllItsMedia) {
   const struct {
     std::string name, options;
     Format format;
-  } cases[] = {{"both", "-g 60 -c:a aac", Usual(ORVA_AUDIO_AAC)},
+  } cases[] = {{"both media", "-g 60 -c:a aac", Usual(ORVA_AUDIO_AAC)},
                {"video", "-g 60 -an", {0, 128, 96, 25}},
                {"sound", "-map 0 -f null - -map 1 -c:a aac", {0, 0, 0, 0, ORVA_AUDIO_AAC, 2, 16, 48000}}};
   Peers peers;
@@ -405,7 +466,7 @@ TEST(Playback, AnRtmpStreamIsJoinedBetweenTwoKeyFramesWithAllItsMedia) {
     SCOPED_TRACE(name);
     const std::string clip = NumberedClip{.options = H264 + options, .frames = 1000}.Write(peers.File("clip.flv"));
     const std::string url = application + name, record = peers.File(name + ".mp4");
-    peers.Run(Peers::FfmpegSends(clip, "-f flv " + url));
+    peers.Run(Peers::FfmpegSends(clip, "-f flv -rtmp_playpath '" + name + "' " + application));
     std::this_thread::sleep_for(std::chrono::seconds(1)); // the first key frame has passed
     Client client(url);
     client.RecordOnceConnected(record);
@@ -664,18 +725,21 @@ TEST(Playback, ABroadcasterMayChangeItsPidsAndCodecs) {
     std::string options;
     double longestGap;
     bool hasAudio = true;
-  } cases[] = {{"nothing", same, 0.5},
-               {"all-PIDs", same + "-mpegts_start_pid 500", Soon},
-               {"also-the-PMT", same + "-mpegts_start_pid 500 -mpegts_pmt_start_pid 100", Soon},
-               {"PID-of-the-PMT", same + "-mpegts_pmt_start_pid 100", Soon},
-               {"program", same + "-mpegts_service_id 9", Soon},
-               {"audio-moves", H264 + "-c:a ac3 -streamid 1:400", 0.5},
-               {"PIDs-and-codecs", "-c:v mpeg2video -g 10 -c:a mp2 -mpegts_start_pid 500", Soon},
-               {"audio-codec", H264 + "-c:a ac3" + version, Soon},
-               {"video-codec", H265 + "-c:a aac" + version, Soon},
-               {"all-codecs", "-c:v mpeg2video -g 10 -c:a mp2" + version, Soon},
-               {"no-audio", H264 + "-an" + version, Soon, false},
-               {"codecs-in-the-old-version", H265 + "-c:a ac3", AfterSilence}};
+  } cases[] = {
+#ifndef __SANITIZE_THREAD__ // twelve clients at once would need more than three processors there
+      {"nothing", same, 0.5},
+      {"all-PIDs", same + "-mpegts_start_pid 500", Soon},
+      {"also-the-PMT", same + "-mpegts_start_pid 500 -mpegts_pmt_start_pid 100", Soon},
+      {"PID-of-the-PMT", same + "-mpegts_pmt_start_pid 100", Soon},
+      {"program", same + "-mpegts_service_id 9", Soon},
+      {"audio-moves", H264 + "-c:a ac3 -streamid 1:400", 0.5},
+      {"PIDs-and-codecs", "-c:v mpeg2video -g 10 -c:a mp2 -mpegts_start_pid 500", Soon},
+      {"audio-codec", H264 + "-c:a ac3" + version, Soon},
+#endif
+      {"video-codec", H265 + "-c:a aac" + version, Soon},
+      {"all-codecs", "-c:v mpeg2video -g 10 -c:a mp2" + version, Soon},
+      {"no-audio", H264 + "-an" + version, Soon, false},
+      {"codecs-in-the-old-version", H265 + "-c:a ac3", AfterSilence}};
   Peers peers;
   const auto read = [&](const NumberedClip& clip) {
     const std::vector<uint8_t> bytes = ReadFile(clip.Write(peers.File("part.ts")));

@@ -340,8 +340,8 @@ TEST(HlsClient, EveryFormOfAnswerIsTaken) {
   peers.Listen("python3 -B " + SourcePath("tests/broadcast/client/odd_web_peer.py ") + std::to_string(peers.port) +
                " " + peers.directory.Path());
   constexpr const char* Ways[] = {
-      "plain",   "gzip",  "x-gzip",    "deflate", "utf-8", "aws-chunked",        "html", "chunked",
-      "endless", "moved", "elsewhere", "cookie",  "cut",   "cut-without-ranges", "slow"};
+      "plain", "gzip",  "x-gzip",    "deflate", "utf-8", "aws-chunked",        "html", "chunked", "endless",
+      "icy",   "moved", "elsewhere", "cookie",  "cut",   "cut-without-ranges", "slow"};
   std::list<Client> clients;
   for (const std::string way : Ways)
     clients.emplace_back("http://" + peers.Address() + "/" + way + "/clip.m3u8").Start();
@@ -349,6 +349,26 @@ TEST(HlsClient, EveryFormOfAnswerIsTaken) {
     SCOPED_TRACE(Ways[index++]);
     EXPECT_TRUE(client.WaitForFailure()); // the end
     EXPECT_EQ(client.Seen().numbers, Counting(0, Frames));
+  }
+}
+
+TEST(HlsClient, AnAddressThatExpiresIsAskedForAgain) {
+  constexpr int Frames = 300;
+  Peers peers;
+  const std::string clip = NumberedClip{.options = H264 + "-an", .frames = Frames}.Write(peers.File("clip.mkv"));
+  peers.directory.Write("all.m3u8", "#EXTM3U\n#EXT-X-STREAM-INF:BANDWIDTH=1\n../ticket/live.m3u8\n");
+  peers.Listen("python3 -B " + SourcePath("tests/broadcast/client/odd_web_peer.py ") + std::to_string(peers.port) +
+               " " + peers.directory.Path());
+  peers.Run(Peers::FfmpegSends(clip, "-f hls -hls_time 0.4 -hls_list_size 0 " + peers.File("live.m3u8")));
+  ASSERT_TRUE(WaitUntil([&] { return std::filesystem::exists(peers.File("live.m3u8")); }));
+  std::list<Client> clients;
+  for (const char* name : {"/ticket/live.m3u8", "/plain/all.m3u8"})
+    clients.emplace_back("http://" + peers.Address() + name).Start();
+  for (const Client& client : clients) {
+    ASSERT_TRUE(client.WaitForFrame(Frames - 1));
+    const Received seen = client.Seen();
+    ExpectInOrder(seen.numbers, seen.times);
+    EXPECT_TRUE(IsUnbroken(seen.numbers, Frames / 2));
   }
 }
 

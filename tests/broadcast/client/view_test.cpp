@@ -1,4 +1,5 @@
 // This tests windows, overlays, snapshots and audio output.
+#include "include/orva/utilities.h"
 #include "tests/broadcast/client/host.h"
 #include "tests/broadcast/client/peers.h"
 #include "tests/support/virtual_audio.h"

@@ -1,7 +1,9 @@
 // This is a host for the tests of NDI. Each test has a network of its own, so its broadcasts reach nobody else.
 #pragma once
 
-#include "orva.h"
+#include "include/orva/broadcast_client.h"
+#include "include/orva/broadcast_server.h"
+#include "include/orva/ndi.h"
 #include "tests/support/patterns.h"
 #include "tests/support/private_network.h"
 #include "tests/support/wait.h"

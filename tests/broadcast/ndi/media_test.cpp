@@ -1,4 +1,5 @@
 // This tests what crosses from an NDI server to a client: frames, audio, side data, properties and PTZ commands.
+#include "include/orva/overlay.h"
 #include "tests/broadcast/ndi/host.h"
 #include "tests/support/playing.h"
 #include "tests/support/temporary_directory.h"

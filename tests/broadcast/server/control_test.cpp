@@ -1,4 +1,5 @@
 // This tests creation, properties, failures, and starts and stops from callbacks and from many threads.
+#include "include/orva/overlay.h"
 #include "tests/broadcast/server/host.h"
 
 #include <malloc.h>
@@ -10,7 +11,7 @@ constexpr uint32_t Invalid = ORVA_STATUS_INVALID_ARGUMENT;
 
 TEST(BroadcastControl, BadArgumentsMakeNoServerAndDeadHandlesAreRefused) {
   void* none = nullptr;
-  const char* playUrl = "";
+  const char *playUrl = "", *otherPlayUrl = "";
   uint32_t value = 2;
   const uint8_t byte = 0;
   Server server(Server::Rtsp), dead(Server::Hls);
@@ -32,6 +33,7 @@ TEST(BroadcastControl, BadArgumentsMakeNoServerAndDeadHandlesAreRefused) {
       ORVA_CREATE_BROADCAST_YOUTUBE_RTMP_WEB_PORTAL_SERVER(0, "file:///tmp", "key", &none, 0, 0),
       ORVA_CREATE_BROADCAST_FACEBOOK_RTMP_WEB_PORTAL_SERVER_EX(0, "rtmps://host/app", "", &none, 0),
       ORVA_CREATE_BROADCAST_YOUKU_RTMP_WEB_PORTAL_SERVER(0, "rtmp://host/app", "key swfUrl=x", &none, &playUrl),
+      ORVA_CREATE_BROADCAST_YOUKU_RTMP_WEB_PORTAL_SERVER(0, nullptr, "key", &none, &otherPlayUrl),
       ORVA_GET_BROADCAST_SERVER_STATUS(64, &value),
       ORVA_DESTROY_BROADCAST_SERVER(dead),
       ORVA_START_BROADCAST_SERVER(dead, nullptr),
@@ -48,6 +50,7 @@ TEST(BroadcastControl, BadArgumentsMakeNoServerAndDeadHandlesAreRefused) {
   for (size_t i = 0; i < std::size(results); ++i) EXPECT_EQ(results[i], Invalid) << "call " << i;
   EXPECT_EQ(none, nullptr);
   EXPECT_EQ(playUrl, nullptr);
+  EXPECT_EQ(otherPlayUrl, nullptr);
   EXPECT_EQ(server.FeedFrame(0, 0), 0u) << "dropped while stopped";
 }
 

@@ -1,6 +1,7 @@
 // This host for the tests of broadcast servers feeds numbered frames with a beep, and looks at what viewers get.
 #pragma once
 
+#include "include/orva/broadcast_server.h"
 #include "tests/device/host.h"
 #include "tests/support/child_process.h"
 #include "tests/support/tcp_peer.h"

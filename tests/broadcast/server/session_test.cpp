@@ -1,4 +1,5 @@
 // This tests what a session makes of its input: pacing, times, delays, side data, tracks, callbacks and the preview.
+#include "include/orva/overlay.h"
 #include "tests/broadcast/server/host.h"
 #include "tests/support/library_log.h"
 #include "tests/support/virtual_audio.h"
@@ -139,6 +140,31 @@ TEST(BroadcastSession, FedPacketsBeginAtAKeyFrameAndMayBeVetoed) {
   ASSERT_TRUE(Plays(file, 1, 0));
   EXPECT_EQ(file.video[0].Numbers(), Counting(10, 20));
   EXPECT_EQ(previewed, Counting(10, 30));
+}
+
+TEST(BroadcastSession, FedPacketsReachTheCallbacksWhateverElseTheSessionDoes) {
+  const auto packets = Encode(0, 12);
+  constexpr uint32_t others[] = {0, ORVA_BROADCAST_FLAG_DISPLAY, ORVA_BROADCAST_FLAG_DECODE,
+                                 ORVA_BROADCAST_FLAG_NETWORK};
+  for (const uint32_t flags : others) {
+    SCOPED_TRACE(flags);
+    size_t video = 0, audio = 0;
+    Server server(Server::Rtsp, {.flags = flags, .audio = ORVA_AUDIO_G711_ULAW});
+    server.On(ORVA_REGISTER_VIDEO_BROADCAST_SERVER_CALLBACK,
+              [&](double, uint8_t* data, uint32_t, uint32_t) { video += data != nullptr; });
+    server.On(ORVA_REGISTER_AUDIO_BROADCAST_SERVER_CALLBACK,
+              [&](double, uint8_t* data, uint32_t) { audio += data != nullptr; });
+    ASSERT_EQ(server.Start(), 0u);
+    std::vector<uint8_t> block(1920);
+    for (const HostPacket& packet : packets) {
+      ASSERT_EQ(FeedPacket(server, packet), 0u);
+      ASSERT_EQ(ORVA_SET_AUDIO_BROADCAST_SERVER_COMPRESSION_BUFFER(server, 0, block.data(), uint32_t(block.size()),
+                                                                   packet.time),
+                0u);
+    }
+    server.Stop();
+    EXPECT_EQ(std::pair(video, audio), std::pair(packets.size(), packets.size()));
+  }
 }
 
 TEST(BroadcastSession, DelaysHoldEachMediumBackAndTheStopDropsTheRest) {
@@ -292,8 +318,12 @@ TEST(BroadcastSession, EveryTrackHasItsOwnMix) {
   const MediaFile file = server.Recorded();
   ASSERT_TRUE(Plays(file, 0, 2));
   for (const auto& [track, hertz, amplitude] :
-       {std::tuple{0, 500, 0.3}, {0, 1200, 0.3}, {0, 2000, 0}, {1, 2000, 0.3}, {1, 500, 0}})
-    EXPECT_NEAR(AmplitudeAt(file.audio[track].samples[0], SampleRate, hertz), amplitude, 0.05) << track << " " << hertz;
+       {std::tuple{0, 500, 0.3}, {0, 1200, 0.3}, {0, 2000, 0}, {1, 2000, 0.3}, {1, 500, 0}}) {
+    // They have no times, so each begins when it was fed. Its second is heard whole, however long the track is.
+    const auto& audio = file.audio[track];
+    EXPECT_NEAR(AmplitudeAt(audio.samples[0], SampleRate, hertz) * audio.Seconds(), amplitude, 0.05)
+        << track << " " << hertz;
+  }
 }
 
 TEST(BroadcastSession, ASoundCardWithAnotherClockStaysInStep) {

@@ -1,4 +1,5 @@
 // This tests a capture device as the source of a session.
+#include "include/orva/overlay.h"
 #include "tests/broadcast/server/host.h"
 #include "tests/support/virtual_display.h"
 

@@ -1,4 +1,6 @@
 // This tests calls between two of our phones.
+#include "include/orva/broadcast_client.h"
+#include "include/orva/broadcast_server.h"
 #include "tests/broadcast/sip/host.h"
 #include "tests/support/library_log.h"
 #include "tests/support/process.h"
@@ -105,8 +107,29 @@ TEST_F(SipTest, CallsThatAreCancelledDeclinedOrMeetABusyLine) {
   ASSERT_TRUE(bob.Told({"incoming"}));
   ASSERT_EQ(bob.Stop(), 0u);
   EXPECT_TRUE(alice.Told({"disconnected bob"}) && bob.Told({"disconnected"}));
-  EXPECT_EQ(log.Count(".alice] event: 5, status: 603"), 1u);
+  EXPECT_EQ(log.Count(".alice] event: 5, status: 480"), 1u);
   for (const Phone* phone : {&alice, &bob, &carol}) EXPECT_EQ(phone->Untold(), Phone::Events{});
+}
+
+TEST_F(SipTest, OnePhoneThatDeclinesLeavesTheOthersOfItsAccountRinging) {
+  Phone alice({.user = "alice"}), desk({.user = "bob"}), gate({.user = "bob"});
+  ASSERT_EQ(alice.Call("bob"), 0u);
+  ASSERT_TRUE(desk.Told({"incoming"}) && gate.Told({"incoming"}));
+  EXPECT_EQ(gate.Stop(), 0u);
+  EXPECT_TRUE(gate.Told({"disconnected"}));
+  EXPECT_FALSE(WaitUntil([&] { return !desk.Untold().empty() || !alice.Untold().empty(); }, std::chrono::seconds(1)));
+  EXPECT_EQ(desk.Accept(), 0u);
+  EXPECT_TRUE(alice.Told({"connected bob"}));
+}
+
+TEST_F(SipTest, ACallThatNobodyIsToldOfDoesNotKeepTheLine) {
+  Phone alice({.user = "alice"}), dialer({.user = "bob"});
+  ASSERT_EQ(ORVA_REGISTER_SIP_INCOMING_CALL_CALLBACK(dialer.chatter, nullptr, nullptr), 0u);
+  ASSERT_EQ(alice.Call("bob"), 0u);
+  EXPECT_TRUE(alice.Told({"disconnected bob"}));
+  alice.AnswerAll();
+  EXPECT_EQ(dialer.Call("alice"), 0u);
+  EXPECT_TRUE(dialer.Told({"connected alice"}));
 }
 
 TEST_F(SipTest, ACallNeedsASenderAndAValidPeer) {

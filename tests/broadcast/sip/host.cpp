@@ -1,5 +1,7 @@
 #include "tests/broadcast/sip/host.h"
 
+#include "include/orva/broadcast_client.h"
+#include "include/orva/broadcast_server.h"
 #include "tests/support/patterns.h"
 
 namespace orva::test {

@@ -1,7 +1,7 @@
 // This host with a SIP phone sends numbered frames and a tone, and notes what it sees, hears and is told.
 #pragma once
 
-#include "include/orva.h"
+#include "include/orva/sip.h"
 #include "tests/broadcast/sip/peers.h"
 #include "tests/support/sync_meter.h"
 #include "tests/support/wait.h"

@@ -4,7 +4,11 @@
 #include "tests/support/no_threads.h"
 #include "tests/support/process.h"
 
+#include <future>
+
+#include <arpa/inet.h>
 #include <signal.h>
+#include <unistd.h>
 
 namespace orva::test {
 namespace {
@@ -66,6 +70,35 @@ TEST_P(SipTransport, OutlivesARestartOfTheRegistrar) {
   ASSERT_EQ(bob.Call("alice"), 0u);
   ASSERT_TRUE(bob.Told({"connected alice"}));
   EXPECT_TRUE(bob.Sees());
+}
+
+// A router that has forgotten a connection drops what is sent there, and tells neither side.
+TEST_F(SipTest, RegistersOverAnotherConnectionWhereTheLastOneIsDead) {
+  constexpr uint16_t Port = 5090;
+  const int listener = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+  const sockaddr_in address{AF_INET, htons(Port), {inet_addr(HomeAddress.c_str())}, {}};
+  ASSERT_EQ(bind(listener, reinterpret_cast<const sockaddr*>(&address), sizeof address), 0);
+  ASSERT_EQ(listen(listener, 2), 0);
+  const auto take = [&] { return accept4(listener, nullptr, nullptr, SOCK_CLOEXEC); };
+  std::future<bool> comesAgain = std::async(std::launch::async, [&] {
+    const int first = take();
+    std::string message(4096, 0);
+    message.resize(size_t(std::max<ssize_t>(recv(first, message.data(), message.size(), 0), 0)));
+    message.replace(0, message.find('\r'), "SIP/2.0 200 OK"); // which repeats the request's headers
+    message.replace(message.find("Expires: ") + 9, 2, "2");
+    send(first, message.data(), message.size(), MSG_NOSIGNAL);
+    const int second = take();
+    close(first);
+    close(second);
+    return second >= 0;
+  });
+  void* chatter = nullptr;
+  EXPECT_EQ((Login{.port = Port, .transport = ORVA_SIP_TCP}.Create(&chatter)), 0u);
+  comesAgain.wait_for(std::chrono::seconds(60));
+  shutdown(listener, SHUT_RDWR);
+  EXPECT_TRUE(comesAgain.get());
+  EXPECT_EQ(ORVA_DESTROY_SIP_CHATTER(chatter), 0u);
+  close(listener);
 }
 
 TEST_P(SipTransport, HasItsPortAgainWhileAForkedWorkerLives) {

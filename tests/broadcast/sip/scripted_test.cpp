@@ -1,8 +1,11 @@
 // This tests what ordinary phones don't do on request: faulty and unusual messages, and strangers.
+#include "include/orva/broadcast_server.h"
 #include "tests/broadcast/sip/host.h"
 #include "tests/support/library_log.h"
 #include "tests/support/patterns.h"
 #include "tests/support/process.h"
+
+#include <numeric>
 
 #include <arpa/inet.h>
 #include <gmock/gmock.h>
@@ -203,6 +206,49 @@ TEST_F(SipTest, FollowsThePeerThroughALateOfferAHoldAndAMove) {
   EXPECT_TRUE(orva.Told({"disconnected"}));
 }
 
+// Behind a NAT, a PBX learns from the phone's own packets where to send the others, and believes only several in a row.
+TEST_F(SipTest, APhoneThatSendsNoMediaShowsWhereItIsAndLosesNoNumbers) {
+  constexpr size_t InRow = 10, HeaderOnly = 12;
+  Phone orva({.user = "orva", .localPort = OwnPort});
+  orva.AnswerAll();
+  ASSERT_EQ(ORVA_STOP_BROADCAST_SERVER(orva.sender), 0u);
+  ScriptedPhone peer(OwnPort);
+  const UdpPeer video(OtherAddress);
+  peer.NewCall("orva");
+  peer.Send("INVITE",
+            peer.Sdp(ULaw + ("m=video " + std::to_string(video.Port())) + " RTP/AVP 97\na=rtpmap:97 H264/90000\n"));
+  ASSERT_EQ(StatusOf(peer.FinalResponse()), 200);
+  peer.Send("ACK");
+
+  const auto numberOf = [](const std::string& packet) {
+    return uint16_t(uint8_t(packet[2]) << 8 | uint8_t(packet[3]));
+  };
+  const std::pair<const UdpPeer*, int> streams[] = {{&peer.media, 0}, {&video, 97}};
+  std::map<int, std::vector<uint16_t>> numbers;
+  for (const auto& [socket, type] : streams)
+    while (numbers[type].size() < InRow) {
+      const std::string packet = socket->Receive();
+      ASSERT_EQ(packet.size(), HeaderOnly);
+      EXPECT_EQ(packet[1], type);
+      numbers[type].push_back(numberOf(packet));
+    }
+  ASSERT_EQ(ORVA_START_BROADCAST_SERVER(orva.sender, nullptr), 0u);
+  for (const auto& [socket, type] : streams) {
+    std::string packet;
+    while ((packet = socket->Receive()).size() == HeaderOnly) continue;
+    ASSERT_FALSE(packet.empty());
+    numbers[type].push_back(numberOf(packet));
+    std::vector<uint16_t> expected(InRow + 1);
+    std::iota(expected.begin(), expected.end(), numbers[type][0]);
+    EXPECT_EQ(numbers[type], expected);
+  }
+
+  // In a pause no receiver is to take anything for media, but a NAT forgets whom it hears nothing of.
+  ASSERT_EQ(ORVA_STOP_BROADCAST_SERVER(orva.sender), 0u);
+  for (const auto& [socket, type] : streams)
+    EXPECT_TRUE(WaitUntil([&] { return socket->Receive() == std::string(HeaderOnly, 0); }));
+}
+
 TEST_F(SipTest, AStrangerIsNotHeard) {
   const LibraryLog log;
   Phone orva({.user = "orva", .localPort = OwnPort});
@@ -241,6 +287,32 @@ TEST_F(SipTest, TheAudioGoesOnWherePacketsAreLost) {
   peer.Send("ACK");
   const std::jthread tone = PlayTone(peer.media, port, Hertz, 96, 1, /*lostOf=*/3);
   EXPECT_TRUE(WaitUntil([&] { return orva.Loudest(Hertz) > Whole; }, std::chrono::seconds(10))) << orva.Loudest(Hertz);
+}
+
+// Some phones keep the way open with packets that have a number, but no media. This one sends our video back to us.
+TEST_F(SipTest, PacketsWithoutMediaAreNotTakenForLosses) {
+  constexpr size_t Header = 12, SourceAt = 8;
+  Phone orva({.user = "orva", .localPort = OwnPort});
+  orva.AnswerAll();
+  ScriptedPhone peer(OwnPort);
+  peer.NewCall("orva");
+  peer.Send("INVITE", peer.Sdp("m=video PORT RTP/AVP 97\na=rtpmap:97 H264/90000\n"));
+  const uint16_t port = MediaPortOf(peer.FinalResponse(), "video");
+  peer.Send("ACK");
+  const std::jthread echo([&](std::stop_token stop) {
+    for (uint16_t number = 0; !stop.stop_requested();) {
+      std::string packet = peer.media.Receive(std::chrono::milliseconds(100));
+      if (packet.size() <= Header) continue;
+      packet[SourceAt] ^= 1;
+      for (const size_t size : {packet.size(), Header}) {
+        packet.resize(size);
+        packet[2] = char(number >> 8);
+        packet[3] = char(number++);
+        peer.media.Send(port, packet);
+      }
+    }
+  });
+  EXPECT_TRUE(orva.Sees());
 }
 
 // The lost packets alone have the second tone, so it can come only from the error correction.
@@ -423,10 +495,9 @@ TEST_F(SipTest, AnswersThatAreOddLateOrFaulty) {
     peer->Expect("ACK");
   }
   EXPECT_TRUE(orva.Told({"connected"}));
-  for (int count = 0; count < 20; ++count) {
-    constexpr size_t Header = 12, TwentyMilliseconds = 160;
-    EXPECT_EQ(peer->media.Receive().size(), Header + TwentyMilliseconds);
-  }
+  constexpr size_t Header = 12, TwentyMilliseconds = 160;
+  while (peer->media.Receive().size() == Header) continue; // until the host's audio comes
+  for (int count = 0; count < 20; ++count) EXPECT_EQ(peer->media.Receive().size(), Header + TwentyMilliseconds);
 
   // The peer sends no media, but is there when asked; then it has forgotten the call.
   peer->Reply(peer->Expect("OPTIONS"), 405);

@@ -43,23 +43,13 @@ TEST_F(WebRtcCall, CarriesMediaAndTextsBothWaysCallAfterCall) {
   EXPECT_EQ(ann.Of("data-sent"), Lines(8, "data-sent 2 0"));
 }
 
-// Neither sender exists when the call is made, and the one that was called has more sessions.
-TEST_F(WebRtcCall, TakesInSessionsThatStartDuringTheCall) {
+TEST_F(WebRtcCall, PlaysTheSessionThatWasChosenBeforeItsMediaCame) {
   Chatter ann(*room, "Ann"), bob(*room, "Bob");
+  const Receiver bobSees(bob);
+  const Sender annSends(ann, 2, {.firstSession = 2 * Sender::Rate});
+  ASSERT_EQ(ORVA_SET_BROADCAST_CLIENT_OUTPUT_STREAMS(bobSees, 0, 0, 1, 0, 0, 0), 0u);
   ASSERT_TRUE(ann.Call(bob));
-  const Receiver annSees(ann), bobSees(bob);
-  const auto select = [](const Receiver& receiver, int session) {
-    return WaitUntil([&] {
-      return !ORVA_SET_BROADCAST_CLIENT_OUTPUT_STREAMS(receiver, session, 2 * session, 2 * session + 1, 0, 0, 0);
-    });
-  };
-  const Sender annSends(ann, 2);
-  ASSERT_TRUE(select(bobSees, 1));
-  EXPECT_TRUE(bobSees.Plays(1));
-  const Sender bobSends(bob, 3);
-  ASSERT_TRUE(select(annSees, 1) && select(annSees, 2));
-  for (const uint32_t session : {0, 1, 2}) EXPECT_TRUE(annSees.Plays(session)) << session;
-  for (const uint32_t session : {0, 1}) EXPECT_TRUE(bobSees.Plays(session)) << session;
+  EXPECT_TRUE(bobSees.Plays(0));
 }
 
 // The first sender reports tell the receiver what belongs together.

@@ -1,5 +1,7 @@
 #include "tests/broadcast/webrtc/host.h"
 
+#include "include/orva/broadcast_server.h"
+
 #include <cstring>
 #include <random>
 
@@ -184,6 +186,7 @@ Sender::Sender(void* chatter, uint32_t sessions, Lateness late) {
     const auto start = std::chrono::steady_clock::now();
     for (int count = 0; !stop.stop_requested(); ++count) {
       for (uint32_t session = 0; session < sessions; ++session) {
+        if (!session && count < late.firstSession) continue;
         if (count >= late.video) FeedVideo(session, count - late.video);
         if (count >= late.audio) FeedAudio(session, count - late.audio);
       }

@@ -2,7 +2,8 @@
 // by hand.
 #pragma once
 
-#include "orva.h"
+#include "include/orva/broadcast_client.h"
+#include "include/orva/webrtc.h"
 #include "tests/support/patterns.h"
 #include "tests/support/private_network.h"
 #include "tests/support/sync_meter.h"
@@ -85,6 +86,7 @@ class Chatter : public Events {
 // A medium may be fed this many frames late, though always with its true time.
 struct Lateness {
   int video = 0, audio = 0;
+  int firstSession = 0; // begins so much later than the others
 };
 
 // Feeds numbered frames in real time, and a tone. Each session has numbers and a pitch of its own. It makes no key

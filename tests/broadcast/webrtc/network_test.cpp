@@ -2,6 +2,8 @@
 #include "tests/broadcast/webrtc/host.h"
 #include "tests/support/faulty_link.h"
 
+#include <ranges>
+
 namespace orva::test::webrtc {
 namespace {
 
@@ -43,6 +45,33 @@ TEST(WebRtcNetwork, ShowsOnlyWholeFramesAndGoesOnInSyncAfterAnOutage) {
   EXPECT_TRUE(AreWholeAndInOrder(receiver->Seen()));
   EXPECT_TRUE(receiver->IsInSync());
   EXPECT_TRUE(ann.Of("disconnected").empty() && bob->Of("disconnected").empty());
+}
+
+// The room is farther away than the two are from each other, so their media overtake the descriptions. Neither sender
+// exists when the call is made, and the one that was called has more sessions.
+TEST(WebRtcNetwork, TakesInSessionsThatStartDuringTheCall) {
+  FaultyLink link;
+  if (!link.Enter()) GTEST_SKIP() << "no right to make a network namespace";
+  std::optional<Room> room;
+  link.RunThere([&] { room.emplace(); });
+  room->address = FaultyLink::There;
+  link.Set({.delay = 200});
+  Chatter ann(*room, "Ann"), bob(*room, "Bob");
+  ASSERT_TRUE(ann.Call(bob));
+  const Receiver annSees(ann), bobSees(bob);
+  const auto select = [](const Receiver& receiver, int sessions) {
+    const auto hasFailed = [&](int session) {
+      return ORVA_SET_BROADCAST_CLIENT_OUTPUT_STREAMS(receiver, session, 2 * session, 2 * session + 1, 0, 0, 0) != 0;
+    };
+    return WaitUntil([&] { return std::ranges::none_of(std::views::iota(0, sessions), hasFailed); });
+  };
+  const Sender annSends(ann, 2);
+  ASSERT_TRUE(select(bobSees, 2));
+  EXPECT_TRUE(bobSees.Plays(1));
+  const Sender bobSends(bob, 3);
+  ASSERT_TRUE(select(annSees, 3));
+  for (const uint32_t session : {0, 1, 2}) EXPECT_TRUE(annSees.Plays(session)) << session;
+  for (const uint32_t session : {0, 1}) EXPECT_TRUE(bobSees.Plays(session)) << session;
 }
 
 } // namespace

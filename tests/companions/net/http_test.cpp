@@ -184,6 +184,12 @@ TEST(Url, IsSplitAndDecoded) {
   EXPECT_EQ(url->user + " " + url->password, "a@b p@ss");
   EXPECT_EQ(url->WithoutLogin(), "rtsp://[::1]:8554/live/0?x=1&key=a=b");
   EXPECT_EQ(QueryValue(url->query, "key"), "a=b");
+  for (const char* password : {"p@ss", "p:ss", "p/ss", "p?s/s", "p#s%s", "p%2Fss", "p%40s%3Fs%25"}) {
+    const auto camera = ParseUrl(" HTTP://admin:" + std::string(password) + "@camera:81/video?user=a@b\n");
+    ASSERT_TRUE(camera) << password;
+    EXPECT_EQ(camera->password, PercentDecode(password));
+    EXPECT_EQ(camera->WithoutLogin(), "http://camera:81/video?user=a@b");
+  }
   for (const char* address : {"http://[fe80::1%25eth0]/", "http://[fe80::1%eth0]/"})
     EXPECT_EQ(ParseUrl(address).value().host, "fe80::1%eth0");
   for (const char* bad : {"host/path", "tcp://host:65536", "tcp://[::1", "http://host/a\r\nb"})

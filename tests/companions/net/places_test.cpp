@@ -60,5 +60,16 @@ TEST(Addresses, InternalOnesAreThoseThatOutsidersCannotReach) {
     EXPECT_FALSE(IsInternal(address)) << address;
 }
 
+TEST(Addresses, OneThatAHostNamesMayLeadElsewhereFromHere) {
+  using Pair = std::pair<const char*, const char*>;
+  for (const auto& [address, peer] :
+       {Pair("127.0.0.1", "192.168.1.1"), Pair("localhost", "fe80::1"), Pair("fe80::1", "192.168.1.1"),
+        Pair("169.254.1.1", "10.0.0.1"), Pair("10.0.0.1", "2001:db8::1")})
+    EXPECT_TRUE(LiesBehind(address, peer)) << address;
+  for (const auto& [address, peer] : {Pair("127.0.0.1", "127.0.0.1"), Pair("192.168.1.1", "10.0.0.1"),
+                                      Pair("203.0.113.1", "10.0.0.1"), Pair("camera", "203.0.113.1")})
+    EXPECT_FALSE(LiesBehind(address, peer)) << address;
+}
+
 } // namespace
 } // namespace orva::net

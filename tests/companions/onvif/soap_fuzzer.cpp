@@ -76,7 +76,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   Require(IncomingMessage::Parse(device.Answer(request).body).has_value());
 
   AnswerProbe(original, {"urn:uuid:1", {MakeScope("name", "a")}, {"127.0.0.1", 80}}, {});
-  ReadProbeMatches(original, "urn:uuid:1", "127.0.0.1");
+  ReadProbeMatches(original, "127.0.0.1");
   if (const auto message = IncomingMessage::Parse(original)) {
     VideoEncoderConfiguration configuration;
     Read(message->Payload().FirstChild(), configuration);

@@ -521,10 +521,10 @@ TEST(Worklist, FindsStepsByEachCondition) {
     OutputOf("dump2dcm -q " + directory.Write("dump", dump) + " " + directory.File("LIST/" + n + ".wl"));
   };
   schedule("1", "Smith^Ann", "US");
-  schedule("2", "M\xFCller^J\xFCrgen", "ES");
+  schedule("2", "M\xFCller^\x8Eofie", "ES");                          // as Windows writes it
   const Server server("wlmscpfs -dfp " + directory.Path() + " PORT"); // its replies name no character set
   void* worklist = nullptr;
-  ASSERT_EQ(ORVA_CREATE_DICOM_WORKLIST_CONNECTION("127.0.0.1", server.port, "LIST", "ORVA", &worklist), 0u);
+  ASSERT_EQ(ORVA_CREATE_DICOM_WORKLIST_CONNECTION(" 127.0.0.1\n", server.port, "LIST", "ORVA", &worklist), 0u);
   EXPECT_EQ(ORVA_START_DICOM_WORKLIST_CONNECTION(worklist), 0u);
   EXPECT_EQ(ORVA_START_DICOM_WORKLIST_QUERY_OPERATION(worklist, 0, 0, 0), 0u); // there is no callback yet
   std::vector<std::string> latin1;
@@ -532,7 +532,7 @@ TEST(Worklist, FindsStepsByEachCondition) {
   ORVA_REGISTER_DICOM_WORKLIST_QUERY_RESULT_CALLBACK_100(worklist, Workstation::Collect<char>, &latin1);
   ORVA_REGISTER_DICOM_WORKLIST_QUERY_RESULT_CALLBACK_192(worklist, Workstation::Collect<char16_t>, &unicode);
 
-  const char* texts[] = {"P2", "M\xFCller*", "A2", "20240102-", "ES", "ROOM2", "013000-030000", "Doctor^2", "R2"};
+  const char* texts[] = {"P2\r\n", "M\xFCller*", "A2", "20240102-", "ES", "ROOM2", "013000-030000", "Doctor^2", "R2"};
   for (size_t slot = 0; slot < std::size(texts); ++slot) {
     const char* t[9] = {};
     t[slot] = texts[slot];
@@ -540,12 +540,12 @@ TEST(Worklist, FindsStepsByEachCondition) {
                                                           t[8]);
     ASSERT_EQ(ORVA_START_DICOM_WORKLIST_QUERY_OPERATION(worklist, 0, 0, 0), 0u);
     ASSERT_THAT(latin1, SizeIs(slot + 1)) << texts[slot];
-    ExpectLines(latin1[slot], {"PatientName=M\xFCller^J\xFCrgen", "ScheduledProcedureStepSequence[0].Modality=ES"});
+    ExpectLines(latin1[slot], {"PatientName=M\xFCller^\x8Eofie", "ScheduledProcedureStepSequence[0].Modality=ES"});
   }
   ORVA_SET_DICOM_WORKLIST_QUERY_OPERATION_CONDITION_192(worklist, u"P2", u"", u"", u"", u"", u"", u"", u"", u"");
   ASSERT_EQ(ORVA_START_DICOM_WORKLIST_QUERY_OPERATION(worklist, 0, 0, /*asJson=*/1), 0u);
   ASSERT_THAT(unicode, SizeIs(1));
-  EXPECT_TRUE(Has(unicode[0], uR"({"Alphabetic":"Müller^Jürgen"})"));
+  EXPECT_TRUE(Has(unicode[0], uR"({"Alphabetic":"Müller^Žofie"})"));
   EXPECT_EQ(ORVA_DESTROY_DICOM_WORKSTATION(worklist), ORVA_STATUS_INVALID_ARGUMENT);
   EXPECT_EQ(ORVA_DESTROY_DICOM_WORKLIST_CONNECTION(worklist), 0u);
 }

@@ -1,4 +1,6 @@
 // This tests whose the files are, while the host goes on to the next patients.
+#include "include/orva/editing.h"
+#include "include/orva/player.h"
 #include "tests/control/medical/host.h"
 #include "tests/recording/host.h"
 #include "tests/support/shifted_clock.h"

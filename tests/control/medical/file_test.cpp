@@ -1,4 +1,5 @@
 // This tests DICOM files: what we write, as dciodvfy and pydicom see it, and what we make of other people's files.
+#include "include/orva/player.h"
 #include "tests/control/medical/host.h"
 #include "tests/recording/host.h"
 #include "tests/support/faulty_disk.h"
@@ -125,6 +126,20 @@ TEST_F(DicomFile, ImagesGoInAndComeOutUpright) {
     if (!image.ends_with("p.jpg")) continue; // the only JPEG that is decoded on the way in
     OutputOf("djpeg -bmp -outfile " + In("djpeg.bmp") + " " + image);
     EXPECT_EQ(FrameOf(In("a.dcm")).pixels, ReadMediaFile(In("djpeg.bmp")).video.at(0).first.pixels);
+  }
+}
+
+// Few viewers heed what a phone says of it beside the pixels.
+TEST_F(DicomFile, APhotoIsStoredAsThePhoneWasHeld) {
+  ASSERT_EQ(Snap(In("upright.bmp"), 5), 0u);
+  fs::create_directory(In("photos"));
+  SetQuarterTurn(Ffmpeg("-i " + In("upright.bmp") + " -vf transpose=2 -q 2", "photos/a.jpg"));
+  ASSERT_EQ(Import(In("photos/a.jpg"), "single.dcm"), 0u);
+  ASSERT_EQ(ImportAll(In("photos"), "frames.dcm", /*isMultiFrame=*/true), 0u);
+  for (const char* name : {"single.dcm", "frames.dcm"}) {
+    const RgbFrame frame = FrameOf(In(name));
+    EXPECT_EQ(ReadNumber(frame), 5) << name;
+    EXPECT_TRUE(HasBars(frame)) << name;
   }
 }
 
@@ -416,6 +431,29 @@ TEST_F(DicomFile, AFileSetListsAllThatWasPackedIntoIt) {
   EXPECT_THAT(index, Not(HasSubstr("PatientName=Müller^Jürgen")));
 }
 
+TEST_F(DicomFile, PicturesWithoutAPatientHaveOneForEachStudy) {
+  for (const char* study : {"1.2.3", "1.2.4"}) {
+    fs::create_directories(In("set"));
+    for (const int number : {1, 2}) {
+      const std::string name = study + std::to_string(number);
+      ASSERT_EQ(Snap(In(name + ".jpg"), uint32_t(number)), 0u);
+      ASSERT_EQ(Import(In(name + ".jpg"), "set/" + name + ".dcm", std::string("StudyInstanceUID=") + study), 0u);
+    }
+  }
+  OutputOf("dcmodify -nb -ea PatientName -ea PatientID -ea Modality " + In("set/1.2.31.dcm")); // by an anonymizer
+  ASSERT_EQ(ORVA_DICOM_DCM_TO_DICOMDIR(In("set").c_str(), In("disc").c_str(), "EXAM"), 0u);
+  const std::string index = AttributesOf(In("disc/DICOMDIR"));
+  const auto count = [&](const std::string& line) {
+    size_t lines = 0;
+    for (size_t at = 0; (at = index.find(line + '\n', at)) != index.npos; ++at) ++lines;
+    return lines;
+  };
+  EXPECT_EQ(count("DirectoryRecordType=PATIENT"), 2u);
+  EXPECT_EQ(count("DirectoryRecordType=IMAGE"), 4u);
+  EXPECT_EQ(count("ReferencedTransferSyntaxUIDInFile=1.2.840.10008.1.2.4.50"), 4u);
+  ExpectLines(index, {"PatientID=1.2.3", "PatientID=1.2.4"});
+}
+
 TEST_F(DicomFile, OtherPeoplesImagesConvertOrGiveAStatus) {
   int converted = 0;
   for (const fs::directory_entry& sample : fs::directory_iterator(Samples + "test_files")) {
@@ -470,7 +508,9 @@ TEST_F(DicomFile, NamesMixCharacterSets) {
       {"ISO 2022 IR 100\\ISO 2022 IR 87", "M\xFCller=\x1B$B;3\x1B(B^\xFC ", R"("Müller","Ideographic":"山^ü")"},
       {"\\ISO 2022 IR 87\\ISO 2022 IR 149 ", "A=\x1B$B;3\x1B(B=\x1B$)C\xC8\xAB",
        R"("Ideographic":"山","Phonetic":"홍")"},
-      {"ISO_IR 203", "\xA6\xBD\xA4 ", R"("Šœ€")"}};
+      {"ISO_IR 203", "\xA6\xBD\xA4 ", R"("Šœ€")"},
+      {"ISO_IR 100", "O\x92Neill^Zo\xEB", R"("O’Neill^Zoë")"},
+      {"ISO_IR 100", "Zo\xC3\xAB", R"("Zoë")"}};
   for (const auto& [sets, name, expected] : cases) {
     const std::string path =
         directory.Write("mixed", element("\x08\0\x05\0CS", sets) + element("\x10\0\x10\0PN", name));

@@ -1,6 +1,9 @@
 // This tests HL7 messages as python-hl7 reads them, and the replies of good and bad receivers.
+#include "include/orva/hl7.h"
 #include "tests/control/medical/host.h"
 #include "tests/support/shifted_clock.h"
+
+#include <set>
 
 namespace orva::test {
 namespace {
@@ -162,9 +165,10 @@ TEST(Hl7, AQueryReturnsTheReplyOnlyForAMatch) {
 }
 
 TEST(Hl7, AnAcknowledgementCountsInEveryForm) {
-  for (const std::string habit : {"no carriage return", "no start", "byte order mark", "no last separator",
-                                  "line feeds as separators", "line feed behind the frame", "no id", "padded fields",
-                                  "a byte that commits", "an empty frame first", "its own greeting", "twice"}) {
+  for (const std::string habit :
+       {"no carriage return", "no start", "no frame, closed", "byte order mark", "no last separator",
+        "line feeds as separators", "line feed behind the frame", "no id", "padded fields", "a byte that commits",
+        "an empty frame first", "its own greeting", "twice"}) {
     SCOPED_TRACE(habit);
     Link link(habit);
     EXPECT_EQ(link.Admit(), 0u);
@@ -174,14 +178,16 @@ TEST(Hl7, AnAcknowledgementCountsInEveryForm) {
 }
 
 TEST(Hl7, NoBadReplyCountsAsSuccess) {
+  const std::set<std::string> onlyBadForQueries = {"trickle", "no frame", "no end", "query error",
+                                                   "bare acknowledgement"};
   for (const std::string behaviour :
        {"error", "reject", "mismatch", "echo", "empty", "header only", "cut", "flood", "line feeds", "changing sets",
-        "stall", "trickle", "query error", "bare acknowledgement"}) {
+        "stall", "trickle", "no frame", "no end", "query error", "bare acknowledgement"}) {
     SCOPED_TRACE(behaviour);
     Link link(behaviour);
-    const ShortTimeout timeout(behaviour == "stall" || behaviour == "trickle");
-    const bool isOnlyBadForQueries = behaviour == "query error" || behaviour == "bare acknowledgement";
-    EXPECT_EQ(link.Admit(), isOnlyBadForQueries ? 0u : 1u);
+    const ShortTimeout timeout(behaviour == "stall");
+    EXPECT_EQ(link.Admit(), onlyBadForQueries.contains(behaviour) ? 0u : 1u);
+    const ShortTimeout queryTimeout(behaviour == "trickle" || behaviour == "no frame");
     EXPECT_EQ(link.Query("4711"), ORVA_HL7_QUERY_FAILED);
     EXPECT_EQ(link.reply, "untouched");
   }

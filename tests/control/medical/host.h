@@ -1,7 +1,8 @@
 // The medical tests share these outside programs, settings, and files to work on.
 #pragma once
 
-#include "orva.h"
+#include "include/orva/dicom.h"
+#include "include/orva/utilities.h"
 #include "tests/support/child_process.h"
 #include "tests/support/paths.h"
 #include "tests/support/patterns.h"

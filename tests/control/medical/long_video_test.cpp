@@ -1,4 +1,5 @@
 // A gigabyte of video, converted and sent, must not pass through memory, and four are too much for one file.
+#include "include/orva/recording.h"
 #include "tests/control/medical/host.h"
 
 #include <sys/resource.h>

@@ -7,6 +7,7 @@
 #include "tests/support/temporary_directory.h"
 
 #include <cmath>
+#include <ctime>
 #include <deque>
 #include <future>
 #include <map>
@@ -381,6 +382,141 @@ TEST(OnvifCameras, WhatACameraDoesNotAnswerCostsNothingElse) {
     }
     EXPECT_EQ(seen, cameras[i].expected) << cameras[i].habit;
   }
+}
+
+TEST(OnvifCameras, OneWithoutAnAxisOrAStopMovesAllTheSame) {
+  const struct {
+    std::string refused, kept, refusal;
+    double pan, zoom;
+  } cameras[] = {{"<tt:Zoom", "<tt:PanTilt", Fault("ter:ActionNotSupported"), 0.5, 0},
+                 {"<tt:PanTilt", "<tt:Zoom", HttpReply("", "500 Error"), 0, 0.5}};
+  for (const auto& [refused, kept, refusal, pan, zoom] : cameras) {
+    Events moves;
+    ScriptedCamera camera([&](const Request& request) {
+      if (!Has(request, "<tptz:")) return Recorder(request);
+      if (Has(request, "Stop") || Has(request, refused)) return refusal;
+      moves.Add(request.operation + (Has(request, kept) ? " with its axis" : ""));
+      return HttpReply(
+          Soap("<x:" + request.operation + "Response><Preset token='1'/></x:" + request.operation + "Response>"));
+    });
+    HostClient client(camera.port);
+    client.Connect();
+    EXPECT_EQ(ORVA_MOVE_COMMUNICATION_CLIENT_PTZ_CONTINUOUS(client, 0, pan, 0, zoom), 0u);
+    EXPECT_EQ(ORVA_MOVE_COMMUNICATION_CLIENT_PTZ_STOP(client, 0), 0u);
+    EXPECT_EQ(ORVA_MOVE_COMMUNICATION_CLIENT_PTZ_RELATIVE(client, 0, pan, 0, zoom, 1, 1, 1), 0u);
+    EXPECT_EQ(ORVA_MOVE_COMMUNICATION_CLIENT_PTZ_ABSOLUTE(client, 0, 0, 0, 0, 1, 1, 1), 0u) << "0 is a position, too";
+    EXPECT_EQ(ORVA_GOTO_COMMUNICATION_CLIENT_PTZ_HOME(client, 0, 1, 1, 1), 0u);
+    EXPECT_THAT(moves.Take(), testing::AllOf(testing::SizeIs(5), testing::Each(HasSubstr("with its axis"))));
+    EXPECT_EQ(ORVA_MOVE_COMMUNICATION_CLIENT_PTZ_CONTINUOUS(client, 0, 1, 0, 1), ORVA_STATUS_FAILED);
+    EXPECT_THAT(moves.Take(), IsEmpty());
+  }
+}
+
+TEST(OnvifCameras, PositionsHaveTheLimitsOfTheSpaceThatMovesAreIn) {
+  const auto range = [](const std::string& axis, const std::string& least, const std::string& most) {
+    return "<" + axis + "><Min>" + least + "</Min><Max>" + most + "</Max></" + axis + ">";
+  };
+  const std::map<std::string, std::string> replies = {
+      {"GetPresets", ""},
+      {"GetConfigurations",
+       "<PTZConfiguration token='z'><NodeToken>n</NodeToken><DefaultAbsolutePantTiltPositionSpace>"
+       "Degrees</DefaultAbsolutePantTiltPositionSpace><PanTiltLimits><Range>" +
+           range("XRange", "-INF", "+INF") + range("YRange", "-45", "INF") +
+           "</Range></PanTiltLimits><ZoomLimits/></PTZConfiguration>"},
+      {"GetNodes",
+       "<PTZNode token='n'><SupportedPTZSpaces><AbsolutePanTiltPositionSpace><URI>Generic</URI>"
+       "</AbsolutePanTiltPositionSpace><AbsolutePanTiltPositionSpace><URI>Degrees</URI>" +
+           range("XRange", "-180", "180") + range("YRange", "-90", "90") +
+           "</AbsolutePanTiltPositionSpace><AbsoluteZoomPositionSpace>" + range("XRange", "0", "1") +
+           "</AbsoluteZoomPositionSpace></SupportedPTZSpaces></PTZNode>"}};
+  ScriptedCamera camera([&](const Request& request) {
+    if (!Has(request, "<tptz:")) return Recorder(request);
+    const auto reply = replies.find(request.operation);
+    if (reply == replies.end()) return Fault("ter:ActionNotSupported");
+    return HttpReply(Soap("<" + reply->first + "Response>" + reply->second + "</" + reply->first + "Response>"));
+  });
+  HostClient client(camera.port);
+  client.Connect();
+  double d[6] = {}, *const none = nullptr;
+  ASSERT_EQ(ORVA_GET_COMMUNICATION_CLIENT_PTZ_INFO(client, 0, nullptr, nullptr, d, d + 1, d + 2, d + 3, d + 4, d + 5,
+                                                   none, none, none, none, none, none, none, none, none),
+            0u);
+  EXPECT_THAT(d, ElementsAre(-180, 180, -45, 90, 0, 1));
+}
+
+TEST(OnvifCameras, AStreamOfTheCameraItselfIsWhereItsServicesAre) {
+  const std::pair<std::string, std::string> streams[] = {
+      {"rtsp://192.0.2.1/main", "rtsp://127.0.0.1/main"},
+      {"rtsp://192.0.2.1:192.0.2.1@192.0.2.1:8554/192.0.2.1?", "rtsp://192.0.2.1:192.0.2.1@127.0.0.1:8554/192.0.2.1?"},
+      {"rtsp://192.0.2.10/main", "rtsp://192.0.2.10/main"}};
+  for (const auto& [told, expected] : streams) {
+    ScriptedCamera camera(Reworded("rtsp://192.0.2.1/main", told));
+    HostClient client(camera.port);
+    client.Connect();
+    const char* uri = nullptr;
+    ASSERT_EQ(ORVA_GET_COMMUNICATION_CLIENT_PROFILE_INFO(client, 0, &uri, nullptr, nullptr, nullptr, nullptr), 0u);
+    EXPECT_EQ(uri, expected);
+  }
+}
+
+std::string FormatTime(const char* format, std::time_t time) {
+  char text[200];
+  std::tm fields;
+  std::strftime(text, sizeof text, format, gmtime_r(&time, &fields));
+  return text;
+}
+
+std::string ClockElement(const std::string& name, std::time_t time) {
+  constexpr char Fields[] =
+      "<Time><Hour>%H</Hour><Minute>%M</Minute><Second>%S</Second></Time>"
+      "<Date><Year>%Y</Year><Month>%m</Month><Day>%d</Day></Date>";
+  return "<" + name + ">" + FormatTime(Fields, time) + "</" + name + ">";
+}
+
+std::string ClockReply(const std::string& told) {
+  return HttpReply(Soap("<GetSystemDateAndTimeResponse><SystemDateAndTime>" + told +
+                        "</SystemDateAndTime></GetSystemDateAndTimeResponse>"));
+}
+
+TEST(OnvifCameras, OneThatTellsItsTimeWronglyTakesTheRightPassword) {
+  constexpr std::time_t LongAgo = 986'432'523; // 2001-04-05T01:02:03
+  const std::string utc = ClockElement("UTCDateTime", LongAgo), local = ClockElement("LocalDateTime", LongAgo);
+  const auto zone = [](const std::string& name) { return "<TimeZone><TZ>" + name + "</TZ></TimeZone>"; };
+  const char* const today = "%Y-%m-%d";
+  const std::time_t now = std::time(nullptr);
+  const int hoursToAnotherDate = std::gmtime(&now)->tm_hour < 12 ? -13 : 13;
+  const std::pair<std::string, const char*> clocks[] = {
+      {local + zone("CST-8"), "2001-04-04T17:0"},
+      {local + zone("&lt;+0330&gt;-3:30"), "2001-04-04T21:3"},
+      {local, "2001-04-05T01:0"},
+      {utc + local + zone("EST5EDT,M3.2.0,M11.1.0") + "<DaylightSavings>true</DaylightSavings>", "2001-04-05T05:0"},
+      {ClockElement("UTCDateTime", now + hoursToAnotherDate * 3600), today}};
+  const std::string refusals[] = {
+      Fault("ter:NotAuthorized"),
+      HttpReply(Soap("<Fault><Reason><Text>Authority failure</Text></Reason></Fault>"), "400 Bad"),
+      HttpReply(Soap("<Fault><faultstring>Sender not Authorized</faultstring></Fault>"), "500 Error")};
+  size_t number = 0;
+  for (const auto& [told, wanted] : clocks) {
+    const std::string& refusal = refusals[number++ % std::size(refusals)];
+    ScriptedCamera camera([&](const Request& request) {
+      if (Has(request, "GetSystemDateAndTime")) return ClockReply(told);
+      return Has(request, "Created>" + FormatTime(wanted, std::time(nullptr))) ? Recorder(request) : refusal;
+    });
+    EXPECT_THAT(HostClient(camera.port).Connect(), HasSubstr("NVR")) << told;
+  }
+}
+
+TEST(OnvifCameras, AWrongPasswordIsSentOnceSinceCamerasLockAccounts) {
+  constexpr std::time_t Years = 700'000'000;
+  Events tokens;
+  ScriptedCamera camera([&](const Request& request) {
+    if (Has(request, "GetSystemDateAndTime"))
+      return ClockReply(ClockElement("UTCDateTime", std::time(nullptr) - Years));
+    if (Has(request, "UsernameToken")) tokens.Add(request.operation);
+    return Fault("ter:NotAuthorized");
+  });
+  EXPECT_EQ(HostClient(camera.port).Connect(), NotConnected);
+  EXPECT_THAT(tokens.Take(), testing::SizeIs(1));
 }
 
 TEST(OnvifCameras, ACameraMayInsistOnHttpDigestButNotOnBasic) {

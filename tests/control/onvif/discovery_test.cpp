@@ -1,4 +1,5 @@
 // This tests discovery between two network namespaces, so that no multicast reaches a real network.
+#include "include/orva/onvif.h"
 #include "tests/broadcast/server/host.h"
 #include "tests/control/onvif/hosts.h"
 
@@ -186,27 +187,29 @@ TEST_F(OnvifDiscovery, TheScannerReportsEachCameraOnce) {
   do probe = foreign.Receive();
   while (probe.find("<d:Hello>") != probe.npos);
   EXPECT_EQ(TextOf(probe, "Types"), "tdn:NetworkVideoTransmitter");
-  const auto match = [](const std::string& relatesTo, const std::string& id, const std::string& addresses) {
+  const auto match = [](const std::string& relatesTo, const std::string& id, const std::string& addresses,
+                        const std::string& name = "Old%20Cam") {
     return "<e:Envelope><e:Header><a:RelatesTo>" + relatesTo +
            "</a:RelatesTo></e:Header><e:Body><ProbeMatches><ProbeMatch>"
            "<EndpointReference><Address>" +
-           id +
-           "</Address></EndpointReference><Scopes>\nonvif://www.onvif.org/name/Old%20Cam"
-           "</Scopes><XAddrs>" +
+           id + "</Address></EndpointReference><Scopes>\nonvif://www.onvif.org/name/" + name + "</Scopes><XAddrs>" +
            addresses + "</XAddrs></ProbeMatch></ProbeMatches></e:Body></e:Envelope>";
   };
   const std::string id = TextOf(probe, "MessageID");
   const std::string good = match(id, "a", "http://[fe80::1]/x http://169.254.1.1/x http://198.51.100.1/x");
-  for (const std::string& reply : {std::string("junk"), good, good, match("stale", "b", "http://198.51.100.1/y"),
-                                   match(id, "c", "file:///etc/passwd")})
+  for (const std::string& reply :
+       {std::string("junk"), good, good, match("another probe", "b", "http://192.168.1.10:82/y http://cam:83/z"),
+        match(id, "a", "http://198.51.100.1/x", "Its%20Twin"), match(id, "c", "file:///etc/passwd"),
+        match(id, "d", "http://127.0.0.1:81/x")})
     foreign.Reply(reply);
 
-  EXPECT_THAT(done.Await(), ElementsAre("2"));
+  EXPECT_THAT(done.Await(), ElementsAre("5"));
   const std::string localUrl = "http://198.51.100.2:" + std::to_string(local.port) + "/onvif/device_service";
-  EXPECT_THAT(
-      (std::vector{device(0), device(1)}),
-      testing::UnorderedElementsAre("http://198.51.100.1/x 80 Old Cam", Words(localUrl, local.port, "Front.door.cam")));
-  EXPECT_EQ(device(2), Words(ORVA_STATUS_INVALID_ARGUMENT));
+  EXPECT_THAT((std::vector{device(0), device(1), device(2), device(3), device(4)}),
+              testing::UnorderedElementsAre("http://198.51.100.1/x 80 Old Cam", "http://198.51.100.1:81/x 81 Old Cam",
+                                            "http://198.51.100.1:82/y 82 Old Cam", "http://198.51.100.1/x 80 Its Twin",
+                                            Words(localUrl, local.port, "Front.door.cam")));
+  EXPECT_EQ(device(5), Words(ORVA_STATUS_INVALID_ARGUMENT));
   EXPECT_THAT(HostClient(localUrl).Connect(), HasSubstr("Front.door.cam"));
   ASSERT_EQ(ORVA_STOP_COMMUNICATION_EMULATOR(scanner), 0u);
   EXPECT_EQ(device(0), Words(ORVA_STATUS_WRONG_STATE));

@@ -1,7 +1,8 @@
 // These are hosts of the ONVIF server and client, and what their tests share.
 #pragma once
 
-#include "include/orva.h"
+#include "include/orva/onvif_client.h"
+#include "include/orva/onvif_server.h"
 #include "tests/support/tcp_peer.h"
 #include "tests/support/wait.h"
 

@@ -1,5 +1,5 @@
 // This tests serial ports at the exports, with a pseudo-terminal as the line.
-#include "include/orva.h"
+#include "include/orva/serial.h"
 #include "tests/support/forked_worker.h"
 #include "tests/support/no_threads.h"
 #include "tests/support/pseudo_terminal.h"

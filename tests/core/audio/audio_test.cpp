@@ -1,6 +1,8 @@
 #include "companions/noise/noise.h"
+#include "core/audio/audio_mixer.h"
 #include "core/audio/late_audio.h"
 #include "core/audio/pcm.h"
+#include "core/runtime/clock.h"
 #include "include/orva.h"
 #include "tests/support/patterns.h"
 
@@ -13,6 +15,7 @@
 #include <cstring>
 #include <numbers>
 #include <random>
+#include <span>
 #include <vector>
 
 namespace {
@@ -176,12 +179,35 @@ TEST(LateAudio, ABacklogAtTheStartLiesBeforeItsArrivalAndMusicBehindIt) {
       const int64_t arrival = Start + std::max(number - AtOnce, 0) * Block;
       late.Push(std::array<uint8_t, 4>(), {.time = uint64_t(arrival), .section = 1, .isArrival = true}, Block);
     }
-    late.Flush(Start + 2 * TicksPerSecond);
+    late.Flush();
     ASSERT_EQ(times.size(), size_t(count));
     const int64_t first = isBacklog ? Start - AtOnce * Block : Start;
     for (int number = 0; number < count; ++number)
       EXPECT_NEAR(times[size_t(number)], first + number * Block, TicksPerMillisecond) << number;
   }
+}
+
+// The first section ends while its audio waits. The second one begins before that has ended, since the pause is cut
+// out.
+TEST(LateAudio, AWrongFirstStampShiftsNothingAndAPauseNeither) {
+  using namespace orva;
+  constexpr int64_t Start = 100 * TicksPerSecond, Block = TicksPerSecond / 50, Overlap = 3 * Block;
+  constexpr int InSection = 10;
+  Stamp end;
+  std::vector<int64_t> times;
+  LateAudio late(end, [&](Bytes, const Stamp& stamp, int64_t duration) {
+    times.push_back(int64_t(stamp.time));
+    end = stamp.Later(duration);
+  });
+  const auto timeOf = [&](int number) { return Start + number * Block - (number < InSection ? 0 : Overlap); };
+  for (int number = 0; number < 2 * InSection; ++number) {
+    const int64_t wrong = number ? 0 : TicksPerSecond / 5;
+    late.Push(std::array<uint8_t, 4>(),
+              {.time = uint64_t(timeOf(number) + wrong), .section = number < InSection ? 1u : 2u}, Block);
+  }
+  late.Flush();
+  ASSERT_EQ(times.size(), size_t(2 * InSection));
+  for (int number = 0; number < 2 * InSection; ++number) EXPECT_EQ(times[size_t(number)], timeOf(number)) << number;
 }
 
 // Blocks of 40 ms come a tenth of a period apart from where the last one ended, again and again, as after pauses.
@@ -234,6 +260,115 @@ TEST(TimedPcm, HasNoGapThatComesFromRounding) {
       ASSERT_EQ(frame[0], 1) << number;
     }
   }
+}
+
+// A microphone brings 20 ms at a time, and the host mixes only when a camera has brought 200 ms.
+TEST(Audio, ALiveMixOfShortAndLongBlocksIsInTimeAndEndsWithItsSection) {
+  constexpr orva::PcmFormat Format = {1, 16, 8000};
+  constexpr int64_t Block = orva::TicksPerSecond / 50, Start = 1000 * orva::TicksPerSecond;
+  constexpr int Blocks = 200, Beep = 105, BlocksInMix = 10;
+  static int64_t now;
+  orva::SetClockSource([] { return now; });
+  orva::AudioMixer mixer(Format);
+  int64_t end = 0, beep = 0;
+  const auto take = [&](orva::PcmBytes pcm, const orva::Stamp& stamp) {
+    end = int64_t(stamp.time) + orva::DurationOf(pcm.size(), Format);
+    const auto loud = std::ranges::find_if(pcm, [](uint8_t byte) { return byte != 0; });
+    if (!beep && loud != pcm.end()) beep = int64_t(stamp.time) + orva::DurationOf(size_t(loud - pcm.begin()), Format);
+  };
+  const std::vector<uint8_t> silence(320), sound(320, 1), longSilence(320 * BlocksInMix);
+  for (int block = 0; block < Blocks; ++block) {
+    now = Start + (block + 1) * Block;
+    ASSERT_EQ(mixer.Add(0, block == Beep ? sound : silence, Format), 0u);
+    if ((block + 1) % BlocksInMix) continue;
+    ASSERT_EQ(mixer.Add(1, longSilence, Format), 0u);
+    mixer.MixInSync({.time = uint64_t(now - BlocksInMix * Block), .section = 1}, take);
+  }
+  EXPECT_NEAR(orva::TicksToSeconds(beep - Start), orva::TicksToSeconds(Beep * Block), 0.002);
+  // Behind a pause, no frame comes before the next one. What was added meanwhile belongs nowhere.
+  ASSERT_EQ(mixer.Add(0, sound, Format), 0u);
+  mixer.AwaitFirstFrame(take);
+  EXPECT_EQ(end, now);
+  mixer.PlaceHeld();
+  mixer.MixRest(take);
+  EXPECT_EQ(end, now);
+  orva::SetClockSource(nullptr);
+}
+
+// A LiveSource is a microphone with a clock of its own. Its two tones tell when their audio was captured.
+struct LiveSource {
+  static constexpr uint32_t Rate = 48000;
+  double hertz, speed;
+  size_t brought = 0;
+
+  double Capture(size_t sample) const { return double(sample) / Rate / speed; }
+  std::vector<int16_t> TakeUntil(double time) {
+    std::vector<int16_t> pcm;
+    for (; Capture(brought) < time; ++brought) {
+      const double angle = 2 * std::numbers::pi * Capture(brought);
+      pcm.push_back(int16_t(3000 * (std::sin(hertz * angle) + std::sin((hertz + 1) * angle))));
+    }
+    return pcm;
+  }
+  // Returns by how many seconds the audio of this whole second comes late, or early below 0.
+  double Lateness(std::span<const int16_t> samples, size_t second) const {
+    std::complex<double> low, high;
+    for (size_t i = second * Rate; i < (second + 1) * Rate; ++i) {
+      const double angle = -2 * std::numbers::pi * double(i) / Rate;
+      low += double(samples[i]) * std::polar(1.0, hertz * angle);
+      high += double(samples[i]) * std::polar(1.0, (hertz + 1) * angle);
+    }
+    EXPECT_GT(std::abs(low) / Rate * 2, 2000) << hertz << " Hz in second " << second;
+    return -std::arg(high * std::conj(low)) / (2 * std::numbers::pi);
+  }
+};
+
+TEST(Audio, LiveSourcesOfAMixStayInTimeWithoutAClick) {
+  constexpr orva::PcmFormat Format = {1, 16, LiveSource::Rate};
+  constexpr double Step = 0.02, Seconds = 70, JingleStart = 50, JingleSeconds = 8;
+  constexpr int64_t Start = 1000 * orva::TicksPerSecond;
+  static int64_t now;
+  orva::SetClockSource([] { return now; });
+  orva::AudioMixer mixer(Format);
+  const auto add = [&](uint32_t input, const std::vector<int16_t>& pcm) {
+    ASSERT_EQ(mixer.Add(input, {reinterpret_cast<const uint8_t*>(pcm.data()), pcm.size() * 2}, Format), 0u);
+  };
+  std::vector<int16_t> samples;
+  const auto take = [&](orva::PcmBytes pcm, const orva::Stamp& stamp) {
+    if (stamp.time < Start) return; // silence, before any input has brought something
+    const size_t at = size_t(std::lround(orva::TicksToSeconds(int64_t(stamp.time) - Start) * LiveSource::Rate));
+    samples.resize(at + pcm.size() / 2);
+    std::memcpy(&samples[at], pcm.data(), pcm.size());
+  };
+  LiveSource sources[] = {{440, 1.00005}, {800, 1.0002}, {1200, 0.9998}, {1700, 1}};
+  for (int step = 0; step * Step < Seconds; ++step) {
+    const double time = step * Step;
+    now = Start + orva::SecondsToTicks(time + Step);
+    for (uint32_t input = 0; input < 4; ++input) {
+      const bool hangs = input == 2 && time > 20 && time < 20.7, rests = input == 3 && time > 30 && time < 40;
+      if (hangs || (input == 3 && step % 3)) continue; // the latter brings long blocks
+      const std::vector<int16_t> pcm = sources[input].TakeUntil(time + Step);
+      if (!rests && (input || time > 5)) add(input, pcm);
+    }
+    // A jingle is fed at once, after one that was short.
+    for (const auto& [start, length] : {std::pair(10.0, 0.5), std::pair(JingleStart, JingleSeconds)})
+      if (std::abs(time - start) < Step / 2)
+        add(9, orva::test::Tone(2500, LiveSource::Rate, 1, 0, size_t(length * LiveSource::Rate), 0.03));
+    mixer.MixInSync({.time = uint64_t(Start + orva::SecondsToTicks(time)), .section = 1}, take);
+  }
+  orva::SetClockSource(nullptr);
+
+  for (const size_t second : {15, 28, 60, 68})
+    for (const LiveSource& source : sources) EXPECT_NEAR(source.Lateness(samples, second), 0, 0.01) << second;
+  const auto jingleAt = [&](double time) {
+    const auto part = std::span(samples).subspan(size_t(time * LiveSource::Rate), LiveSource::Rate / 10);
+    return orva::test::AmplitudeAt(part, LiveSource::Rate, 2500);
+  };
+  EXPECT_NEAR(jingleAt(JingleStart + JingleSeconds - 0.15), 0.03, 0.005);
+  EXPECT_NEAR(jingleAt(JingleStart + JingleSeconds + 0.05), 0, 0.005);
+  // These tones bend by less than this from one sample to the next, and a click by more.
+  for (size_t i = 2; i < samples.size(); ++i)
+    ASSERT_LT(std::abs(samples[i] - 2 * samples[i - 1] + samples[i - 2]), 900) << double(i) / LiveSource::Rate;
 }
 
 TEST(Audio, TakesNoiseAwayAndLeavesChannelsWithoutSession) {

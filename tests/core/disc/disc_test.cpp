@@ -1,5 +1,5 @@
 // The stand-in library lies in BURNDRIVE beside this program.
-#include "include/orva.h"
+#include "include/orva/disc.h"
 #include "tests/core/record/clip_writer.h"
 #include "tests/support/wait.h"
 

@@ -1,5 +1,6 @@
 // No disc-recording library is beside this program until the tests put one there.
-#include "include/orva.h"
+#include "include/orva/disc.h"
+#include "include/orva/system.h"
 #include "tests/support/paths.h"
 
 #include <filesystem>

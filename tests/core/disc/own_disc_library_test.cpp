@@ -1,5 +1,5 @@
 // The discs are image files, which isoinfo reads back.
-#include "include/orva.h"
+#include "include/orva/disc.h"
 #include "tests/core/record/clip_writer.h"
 #include "tests/support/child_process.h"
 #include "tests/support/library_log.h"

@@ -1,4 +1,5 @@
 // This tests blending: every layout of frames, placement, stages, time, and the caller's work buffer.
+#include "include/orva/overlay.h"
 #include "primitives/prim.h"
 #include "tests/core/overlay/canvas.h"
 #include "tests/support/process.h"

@@ -1,4 +1,5 @@
 // This tests buffer objects without a key.
+#include "include/orva/overlay.h"
 #include "tests/core/overlay/canvas.h"
 
 #include <climits>

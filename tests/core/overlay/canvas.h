@@ -4,7 +4,6 @@
 #include "core/api/status.h"
 #include "core/overlay/alpha_blender.h"
 #include "engine/api/color_space.h"
-#include "include/orva.h"
 #include "tests/support/patterns.h"
 
 #include <gtest/gtest.h>

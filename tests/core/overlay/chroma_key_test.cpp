@@ -1,5 +1,6 @@
 // This tests keying by color: in overlay objects, and through the exports for the host's own frames.
 #include "core/runtime/configuration.h"
+#include "include/orva/overlay.h"
 #include "tests/core/overlay/canvas.h"
 
 #include <thread>

@@ -1,5 +1,8 @@
 // This tests the overlay exports as a host sees them: the same calls give the same image in a recording and in a
 // device's preview.
+#include "include/orva/device.h"
+#include "include/orva/overlay.h"
+#include "include/orva/recording.h"
 #include "tests/core/overlay/canvas.h"
 #include "tests/support/media_file.h"
 #include "tests/support/temporary_directory.h"

@@ -1,5 +1,6 @@
 // This tests image files, sequences and GIF animations, valid and hostile.
 #include "tests/core/overlay/canvas.h"
+#include "tests/support/media_file.h"
 #include "tests/support/paths.h"
 #include "tests/support/temporary_directory.h"
 
@@ -109,13 +110,19 @@ TEST_F(OverlayImage, EveryFormatIsUprightAndInItsColors) {
   EXPECT_EQ(Play(1), "r");
 }
 
+TEST_F(OverlayImage, AFileMayHaveTheNameOfAnotherFormat) {
+  for (const auto& [name, other] :
+       {std::pair{"a.bmp", "b.png"}, {"a.jpg", "b.bmp"}, {"a.png", "b.jpg"}, {"a.tif", "b.png"}}) {
+    ASSERT_EQ(Set(directory.Write(other, Contents(Square(name, Red)))), 0u) << name;
+    EXPECT_EQ(Play(1), "r") << name;
+  }
+}
+
 TEST_F(OverlayImage, APhotoIsShownAsThePhoneWasHeld) {
   const RgbaImage sensor(32, 33, [](int x, int y) { return Flag(32 - y, x); });
-  const std::string quarterTurn =
-      "\xFF\xE1\0\x22"s
-      "Exif\0\0II*\0\x08\0\0\0\x01\0\x12\x01\x03\0\x01\0\0\0\x06\0\0\0\0\0\0\0"s;
-  const std::string photo = Contents(sensor.Save(directory.File("sensor.jpg"), 24)).insert(2, quarterTurn);
-  ASSERT_EQ(Set(directory.Write("photo.jpg", photo), {5, 3}), 0u);
+  const std::string photo = sensor.Save(directory.File("photo.jpg"), 24);
+  SetQuarterTurn(photo);
+  ASSERT_EQ(Set(photo, {5, 3}), 0u);
   const RgbFrame shown = Blend(overlay);
   EXPECT_EQ(ExtentOf(shown), (Extent{5, 3, 33, 32}));
   for (auto [x, y] : {std::pair{8, 8}, {8, 24}, {24, 24}}) EXPECT_TRUE(Shows(shown, 5 + x, 3 + y, Flag(x, y), 10));

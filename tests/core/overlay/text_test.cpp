@@ -1,3 +1,4 @@
+#include "include/orva/overlay.h"
 #include "tests/core/overlay/canvas.h"
 #include "tests/support/library_log.h"
 #include "tests/support/temporary_directory.h"

@@ -10,6 +10,7 @@ extern "C" {
 }
 
 #include <atomic>
+#include <chrono>
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
@@ -18,6 +19,7 @@ extern "C" {
 #include <netinet/in.h>
 #include <string>
 #include <string_view>
+#include <sys/mman.h>
 #include <sys/resource.h>
 #include <sys/socket.h>
 #include <sys/wait.h>
@@ -432,6 +434,53 @@ void RecoverFromALimitOfFiles() {
   Check(takeDicomImage() == 0);
 }
 
+// Reading this frame raises a signal in the middle of the feed. The host handles it as others do a Ctrl-C.
+void BreakOffFeed(void (*handler)(int)) {
+  LoadOrva();
+  BeginRecord();
+  signal(SIGSEGV, handler);
+  constexpr uint32_t Bytes = Width * Height * 3 / 2;
+  const void* const locked = mmap(nullptr, Bytes, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+  const auto feed = ORVA(SET_VIDEO_SHARE_RECORD_UNCOMPRESSION_BUFFER);
+  feed(Record, ORVA_COLOR_YV12, Width, Height, static_cast<const uint8_t*>(locked), Bytes, double(FrameCount) / Rate);
+}
+
+void ExitInSignalHandler() {
+  BreakOffFeed([](int) { std::exit(EXIT_SUCCESS); });
+}
+
+void StopInSignalHandler() {
+  BreakOffFeed([](int) {
+    const auto start = std::chrono::steady_clock::now();
+    Stop();
+    Check(std::chrono::steady_clock::now() - start < std::chrono::seconds(20));
+    std::exit(EXIT_SUCCESS);
+  });
+}
+
+// The thread ends where it first waits, as that of an old program does which ends its workers so.
+void CancelFeeder() {
+  LoadOrva();
+  BeginRecord();
+  std::atomic<bool> hasFed = false;
+  std::thread feeder([&hasFed] {
+    pthread_cancel(pthread_self());
+    Feed(FrameCount);
+    hasFed = true;
+    pthread_testcancel();
+    std::abort();
+  });
+  feeder.join();
+  Check(hasFed);
+}
+
+void PrintToClosedStreams() {
+  LoadOrva();
+  for (const int stream : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO}) close(stream);
+  BeginRecord();
+  for (const int stream : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO}) Check(write(stream, "a message", 9) == 9);
+}
+
 // ---- Forking
 
 void InChild(void (*work)()) {
@@ -536,6 +585,10 @@ const std::pair<std::string_view, void (*)()> scenes[] = {SCENE(CloseLibraryWhil
                                                           SCENE(StartWithoutAThreadToSpare),
                                                           SCENE(RecoverFromALimitOfFiles),
                                                           SCENE(UseStandardLog),
+                                                          SCENE(ExitInSignalHandler),
+                                                          SCENE(StopInSignalHandler),
+                                                          SCENE(CancelFeeder),
+                                                          SCENE(PrintToClosedStreams),
                                                           SCENE(ForkWhileRecording),
                                                           SCENE(ForkWhileDeviceRecords),
                                                           SCENE(ForkWhileSrtRuns),

@@ -3,7 +3,7 @@
 
 #include "core/record/file_writer.h"
 #include "core/video_format.h"
-#include "tests/engine/containers/renderer.h"
+#include "tests/engine/containers/engine_writer.h"
 
 namespace orva::test {
 

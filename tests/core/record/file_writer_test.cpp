@@ -2,6 +2,7 @@
 #include "core/open_files.h"
 #include "core/runtime/clock.h"
 #include "engine/bitstream.h"
+#include "include/orva/media.h"
 #include "tests/core/record/clip_writer.h"
 #include "tests/support/file_size_limit.h"
 #include "tests/support/process.h"
@@ -133,7 +134,7 @@ TEST_F(FileWriter, MakesTimesFromCountsWhenAsked) {
     Clip clip(color::H264, audioOnly, 60);
     for (ClipPacket& sample : clip.packets)
       if (!sample.isVideo) sample.pts = sample.dts *= 3;
-    const uint32_t flags = record_flag::VideoTimesFromCount | record_flag::AudioTimesFromBytes;
+    const uint32_t flags = ORVA_RECORD_VIDEO_IDEAL_TIME | ORVA_RECORD_AUDIO_IDEAL_TIME;
     ASSERT_TRUE(writer.Start(clip, {.name = directory.File("a.mp4"), .flags = flags}) && writer.Feed(clip));
     double seconds = 0;
     uint64_t expected = 0, written = 0;
@@ -152,7 +153,7 @@ TEST_F(FileWriter, MakesTimesFromCountsWhenAsked) {
 TEST_F(FileWriter, AudioIsCorrectedAtEveryTwentiethFrameThatComes) {
   Clip clip(color::H264, audio::Pcm, 80);
   std::erase_if(clip.packets, [count = 0](auto& sample) mutable { return sample.isVideo && count++ % 2; });
-  const uint32_t flags = record_flag::VideoTimesFromCount | record_flag::AudioTimesFromBytes;
+  const uint32_t flags = ORVA_RECORD_VIDEO_IDEAL_TIME | ORVA_RECORD_AUDIO_IDEAL_TIME;
   ASSERT_TRUE(writer.Start(clip, {.name = directory.File("a.mp4"), .flags = flags}) && writer.Feed(clip));
   EXPECT_TRUE(writer.GetRecordedDuration(0, nullptr, nullptr, nullptr));
   writer.Stop();
@@ -182,8 +183,7 @@ TEST_F(FileWriter, MembersOfAGroupBeginAsLateAsTheyCame) {
 
 TEST_F(FileWriter, ACopyBeginsAtItsFirstKeyFrame) {
   const Clip clip(color::H264, audio::Aac);
-  ASSERT_TRUE(
-      writer.Start(clip, {.name = directory.File("a.mp4"), .flags = record_flag::PassThrough, .failSafe = true}));
+  ASSERT_TRUE(writer.Start(clip, {.name = directory.File("a.mp4"), .flags = PassThroughFlag, .failSafe = true}));
   for (const ClipPacket& sample : clip.packets)
     ASSERT_TRUE(sample.dts < OneSecond / 10 || writer.Feed(sample, SomeClock));
   writer.Stop();
@@ -329,7 +329,7 @@ TEST_F(FileWriter, AFailedCutIsReportedUntilAFileCanBeOpenedAgain) {
       EXPECT_TRUE(WaitUntil([&] { return !writer.Feed(clip.packets[i]); }));
     } else if (i == 2 * ClipGop) { // what waits for the next file may be lost as well
       writer.Feed(clip.packets[i]);
-      EXPECT_EQ(WaitForFile(writer.Renderer(), std::chrono::seconds(10)), FileOpening::Done);
+      EXPECT_EQ(WaitForFile(writer.Component(), std::chrono::seconds(10)), FileOpening::Done);
     } else {
       EXPECT_EQ(writer.Feed(clip.packets[i]), i / ClipGop != 1) << i;
     }

@@ -1,6 +1,8 @@
 // Which packet goes into which file, without any file.
 #include "core/record/segmenter.h"
 
+#include "core/runtime/clock.h"
+
 #include <algorithm>
 
 #include <gtest/gtest.h>
@@ -11,6 +13,8 @@ namespace {
 constexpr int64_t Frame = TicksPerSecond / 25, Block = TicksPerSecond / 50;
 constexpr uint32_t Audio = stream_index::FirstAudio;
 constexpr PcmFormat Pcm = {1, 8, 1000}; // a byte is a millisecond
+
+int64_t now; // by the media clock
 
 // Notes each file as a text, with K for a key frame and v for another one, and the milliseconds of its audio.
 class Files : public SegmentOutput {
@@ -39,6 +43,12 @@ class Files : public SegmentOutput {
 
 class SegmenterTest : public testing::Test {
  protected:
+  SegmenterTest() {
+    now = 0;
+    SetClockSource([] { return now; });
+  }
+  ~SegmenterTest() override { SetClockSource(nullptr); }
+
   void Start(SegmentRules rules) {
     rules.video[0] = {true, Frame};
     segmenter.Start(rules);
@@ -122,7 +132,7 @@ TEST_F(SegmenterTest, AFileStaysOpenForTheAudioThatAnEncoderHolds) {
   rules.audioFormats[0] = {1, 16, 48000};
   Start(rules);
   constexpr int Ended = 45, Noticed = Ended + 55; // 2.2 s later
-  for (int number = 0; number < 200; ++number) {
+  for (int number = 0; number < 200; ++number, now += Frame) {
     const int heard = number == Noticed ? Ended - 1 : number; // the last of it comes late
     if (heard < Ended - 1 || number == Noticed)
       for (int block = 0; block < 2; ++block) PutAudio(heard * Frame + block * Block);
@@ -130,6 +140,17 @@ TEST_F(SegmenterTest, AFileStaysOpenForTheAudioThatAnEncoderHolds) {
   }
   EXPECT_EQ(files.audio, (std::vector<uint32_t>{1020, 780, 0, 0, 0, 0})) << "a packet is heard before its time";
   EXPECT_EQ(files.starts[3], 3 * TicksPerSecond);
+}
+
+// The host feeds all frames of the backlog first.
+TEST_F(SegmenterTest, AFileStaysOpenForTheAudioOfAStall) {
+  SegmentRules rules = {.duration = TicksPerSecond};
+  rules.audioFormats[0] = Pcm;
+  Start(rules);
+  for (int number = 0; number < 125; ++number) PutFrame(number, 25);
+  for (int64_t heard = 0; heard < 125 * Frame; heard += Block) PutAudio(heard);
+  segmenter.AssignWaiting();
+  EXPECT_EQ(files.audio, std::vector<uint32_t>(5, 1000));
 }
 
 // The host has stood still while its audio began.

@@ -1,5 +1,5 @@
 #include "core/runtime/log.h"
-#include "include/orva.h"
+#include "include/orva/system.h"
 
 #include <gtest/gtest.h>
 

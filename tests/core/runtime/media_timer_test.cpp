@@ -1,4 +1,4 @@
-#include "include/orva.h"
+#include "include/orva/timer.h"
 #include "tests/support/wait.h"
 
 #include <gtest/gtest.h>

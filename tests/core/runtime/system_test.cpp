@@ -1,6 +1,6 @@
+#include "include/orva/system.h"
 #include "core/runtime/configuration.h"
 #include "core/runtime/services.h"
-#include "include/orva.h"
 #include "platform/program.h"
 #include "tests/support/temporary_directory.h"
 

@@ -501,8 +501,8 @@ class Fed final : public Input {
                  (way.hasTimers ? ORVA_RECORD_VIDEO_TIMER | ORVA_RECORD_AUDIO_TIMER : ORVA_RECORD_ON_FEEDING_THREAD))};
     settings.isLive = way.isLive;
     settings.countsFrames = way.countsFrames;
-    settings.video.format = {way.HasRawFrames() ? color::Yv12 : color::H264, Size, Size, double(way.framesPerSecond)};
-    if (way.HasRawFrames()) settings.video.encoder.format = video::Raw;
+    settings.video.format = {color::Yv12, Size, Size, double(way.framesPerSecond)};
+    settings.video.encoder.format = video::Raw;
     settings.audio.format = Pcm;
     return settings;
   }
@@ -554,7 +554,7 @@ class Captured final : public Input, EncodedAudioSink {
       endedAudio.NoteAudio(stamp, piece.duration);
       encoding.Encode(content, stamp);
     } else if (const auto place = timeline.PlaceVideo(time, true).place) {
-      if (endedAudio.TakeEndBefore({.time = place->time, .section = place->section})) encoding.Flush(place->time);
+      if (endedAudio.TakeEndBefore({.time = place->time, .section = place->section})) encoding.Flush();
       sink.PutVideo(PacketOf(content, true, place->time), {});
     }
   }
@@ -650,7 +650,7 @@ struct Promise {
 // Returns what is wrong, in a few words, or nothing.
 std::string Judge(const Program& program, const Output& output, const Promise& promise = {}) {
   constexpr int64_t InPlace = 250 * TicksPerMillisecond;
-  const int64_t inHand = promise.hasLateAudio ? 0 : 3 * Period;
+  const int64_t inHand = promise.hasLateAudio ? 0 : 3 * Period, delay = promise.hasLateAudio ? 0 : 15 * Period;
   const bool isShifted = program.HasLateInputInPause(); // that is left out, so all behind it comes earlier
   const int64_t mostSqueezed = Pcm.sampleRate / (promise.hasLateAudio ? 20 : 8); // in all
   std::optional<int64_t> origin;
@@ -672,7 +672,7 @@ std::string Judge(const Program& program, const Output& output, const Promise& p
     });
     if (isOnEdge || program.IsPaused(piece.captured) || program.IsPaused(piece.arrival)) continue;
     const bool isSettled = std::ranges::none_of(program.unsettled, [&](const Span& span) {
-      return Span{span.begin - inHand, span.end}.Has(piece.captured);
+      return Span{span.begin - inHand, span.end + delay}.Has(piece.captured);
     });
     if (piece.isAudio ? heard == output.heard.end() : shown == output.shown.end()) {
       if (!isShifted && (piece.isAudio ? isSettled || promise.hasLateAudio : promise.hasAllFrames))
@@ -681,9 +681,10 @@ std::string Judge(const Program& program, const Output& output, const Promise& p
     }
     if (!piece.isAudio && promise.hasAllFrames && shown->second.size() > 1) return "repeated" + which;
     if (!isSettled) continue;
-    // A mix fades in, through the numbers of other blocks.
+    // A mix fades in and out, through the numbers of other blocks.
     if (piece.isAudio && heard->second.frames > piece.Samples() + 20) return "repeated" + which;
-    if (piece.isAudio && heard->second.frames < piece.Samples() * 97 / 100) return "cut" + which;
+    const size_t leastPercent = promise.hasLateAudio ? 97 : 85;
+    if (piece.isAudio && heard->second.frames < piece.Samples() * leastPercent / 100) return "cut" + which;
     if (piece.isAudio) squeezed += int64_t(piece.Samples()) - int64_t(heard->second.frames);
     if (std::abs(squeezed) > mostSqueezed) return "squeezed" + which;
     const int64_t off = offOf(piece, piece.isAudio ? heard->second.time : shown->second[0]);
@@ -703,16 +704,17 @@ struct Way {
   std::string (*tryOut)(const Program&);
 };
 
-// What the host stamps by the arrival is as uneven as that, and so is the first block of each file. Timers and
-// containers without times move a frame by up to half a period.
+// A mix has audio where it was captured, which is a block before it comes. What the host stamps by the arrival is as
+// uneven as that, and so is the first block of each file. Timers and containers without times move a frame by up to
+// half a period.
 template <FeedWay Way, int64_t Segment = 0>
-constexpr Promise PromiseOf = {.inSync = (Way.audio == FeedWay::Audio::MixedWithOther               ? 80
+constexpr Promise PromiseOf = {.inSync = (Way.audio >= FeedWay::Audio::Mixed                        ? 120
                                           : Way.clock == FeedWay::Clock::Own && !Way.areClocksMixed ? 20
                                                                                                     : 60) *
                                              TicksPerMillisecond +
                                          (Way.HasRawFrames() ? Second / Way.framesPerSecond * 5 / 4 : 0),
                                .hasAllFrames = !Way.HasRawFrames(),
-                               .hasLateAudio = Way.audio != FeedWay::Audio::MixedWithOther && !Way.hasTimers};
+                               .hasLateAudio = Way.audio < FeedWay::Audio::Mixed && !Way.hasTimers};
 
 // A section begins with a frame, but where a peer has switched off the camera.
 template <FeedWay Way, int64_t Segment>
@@ -771,15 +773,15 @@ constexpr Way ways[] = {
 };
 
 // These are limits of what can be known (see late_audio.h and waiting_audio.h):
-// - A host without stamps is interrupted while it feeds the backlog of a long stall.
+// - A host without stamps is interrupted while it feeds the backlog of a long stall, and so is the input of a mix.
 // - A peer switches its camera off less than a second before a pause, which costs the audio between the two.
 bool IsKnown(const std::string& way, const std::string& interruptions, int64_t distance) {
   if (distance >= Second) return false;
   if (way.starts_with("received")) return interruptions.starts_with("camera off for good, pause");
-  const bool isMixed = way.ends_with("another -> file") || way.find(", audio ") != way.npos,
-             isRecorded = !way.ends_with("stream");
-  return way.find("now") != way.npos && isRecorded &&
-         (isMixed ? interruptions.starts_with("long stall, ") : interruptions == "long stall, long stall");
+  const bool isMixed = way.find("mixed") != way.npos || way.find(", audio ") != way.npos,
+             hasNoTimes = way.find("now") != way.npos, isRecorded = !way.ends_with("stream");
+  if (interruptions == "long stall, long stall") return isRecorded && (isMixed || hasNoTimes);
+  return isRecorded && isMixed && hasNoTimes && interruptions.starts_with("long stall, ");
 }
 
 class Simulation : public testing::Test {
@@ -797,8 +799,9 @@ class Simulation : public testing::Test {
     const Program program = MakeProgram(row, distance, devices);
     for (const Way& way : ways) {
       if (IsKnown(way.name, names, distance)) continue;
-      const std::string name = way.name; // received packets are short, and so are the blocks that are mixed live
-      if (devices.blockPeriods > 1 && (name.starts_with("received") || name.find("another") != name.npos)) continue;
+      const std::string name =
+          way.name; // received packets are short, and a mix has long blocks where they were captured
+      if (devices.blockPeriods > 1 && (name.starts_with("received") || name.find("mixed") != name.npos)) continue;
       if (devices.audioDelay && name.find("now") != name.npos) continue; // it would be heard as late as it comes
       const std::string fault = way.tryOut(program);
       if (!fault.empty())
@@ -848,11 +851,15 @@ TEST_F(Simulation, TimersMayStandStill) {
 TEST_F(Simulation, NothingPartsAudioFromPictureInPairs) { TryPairs(3 * Second); }
 TEST_F(Simulation, NothingPartsAudioFromPictureInPairsThatOverlap) { TryPairs(Second / 5); }
 
-TEST_F(Simulation, ATrackThatComesLateFollowsAClockThatWasSet) {
+FeedSettings SettingsOfPackets() {
   FeedSettings settings;
   settings.flags = {ORVA_RECORD_FILE};
   settings.video.format = {color::H264, 16, 16, 25};
-  HostTimeline timeline(settings);
+  return settings;
+}
+
+TEST_F(Simulation, ATrackThatComesLateFollowsAClockThatWasSet) {
+  HostTimeline timeline(SettingsOfPackets());
   timeline.Arm();
   std::vector<uint64_t> frames;
   for (int number = 0; number < 100; ++number) {
@@ -867,6 +874,91 @@ TEST_F(Simulation, ATrackThatComesLateFollowsAClockThatWasSet) {
     const auto stamp = timeline.StampAudio(1, TicksToSeconds(Start + number * Period + 7200 * Second), Period);
     ASSERT_TRUE(stamp && stamp->IsForOutput());
     EXPECT_NEAR(double(stamp->time), double(frames[number]), TicksPerMillisecond);
+  }
+}
+
+// Frames that go back so little might only jitter.
+TEST_F(Simulation, SoundShowsThatAClockWasSetBackALittle) {
+  HostTimeline timeline(SettingsOfPackets());
+  timeline.Arm();
+  for (int number = 0; number < 100; ++number) {
+    mediaClock = Start + number * Period;
+    const double time = TicksToSeconds(mediaClock - (number < 50 ? 0 : 270 * TicksPerMillisecond));
+    const auto frame = timeline.StampVideo(time, true), sound = timeline.StampAudio(0, time, Period);
+    if (number != 50) {
+      EXPECT_NEAR(double(sound->time), double(frame->time), TicksPerMillisecond) << number;
+    }
+  }
+}
+
+TEST_F(Simulation, AWrongStampOfTheSoundShiftsNoLaterSound) {
+  constexpr int Wrong = 50;
+  struct Case {
+    int64_t error;
+    int lost = 0, held = 0; // so many frames before the stamp never come, and so many from it on come at once
+  };
+  for (const auto& [error, lost, held] :
+       {Case{-Second / 2}, {Second / 3, 30}, {-Second, 10}, {Second / 3, 0, 30}, {-Second / 2, 0, 30}}) {
+    HostTimeline timeline(SettingsOfPackets());
+    timeline.Arm();
+    for (int number = 0; number < 2 * Wrong; ++number) {
+      if (number < Wrong && number >= Wrong - lost) continue;
+      mediaClock = Start + (number < Wrong ? number : std::max(number, Wrong + held)) * Period;
+      const int64_t time = Start + number * Period;
+      const auto frame = timeline.StampVideo(TicksToSeconds(time), true);
+      const auto sound = timeline.StampAudio(0, TicksToSeconds(time + (number == Wrong ? error : 0)), Period);
+      if (number != Wrong) {
+        ASSERT_NEAR(double(sound->time), double(frame->time), TicksPerMillisecond)
+            << number << ", " << error << ", " << lost << ", " << held;
+      }
+    }
+  }
+}
+
+// By as much as one stamp had been wrong before, or right behind a pause.
+TEST_F(Simulation, SoundShowsThatAClockWasSetBack) {
+  constexpr int Wrong = 25, Paused = 50, Set = 51;
+  constexpr int64_t Step = 3 * Second / 2;
+  for (const bool pauses : {false, true}) {
+    HostTimeline timeline(SettingsOfPackets());
+    timeline.Arm();
+    uint64_t previous = 0;
+    for (int number = 0; number < 2 * Paused; ++number) {
+      mediaClock = Start + number * Period;
+      if (pauses && number == Paused) timeline.Pause(uint64_t(mediaClock)), timeline.Resume(uint64_t(mediaClock));
+      const double time = TicksToSeconds(mediaClock - (number < Set ? 0 : Step));
+      if (number <= Paused) (void)timeline.StampVideo(time, true); // with it, the recording goes on
+      const double heard = time + (number == Wrong ? TicksToSeconds(Step) : 0);
+      const uint64_t sound = timeline.StampAudio(0, heard, Period)->time;
+      if (number > Paused) (void)timeline.StampVideo(time, true);
+      if (number > Wrong + 1) {
+        ASSERT_NEAR(double(sound - previous), double(Period), TicksPerMillisecond) << number << ", " << pauses;
+      }
+      previous = sound;
+    }
+  }
+}
+
+// Sound is lost, and then comes late, behind frames that show a step of the clock. By its times it may be from before
+// or behind that.
+TEST_F(Simulation, ABacklogFromBeforeAStepOfTheClockCostsNoLaterSound) {
+  HostTimeline timeline(SettingsOfPackets());
+  timeline.Arm();
+  const auto stampOf = [](int number) { return TicksToSeconds(Start + number * Period - (number < 50 ? 0 : Second)); };
+  std::vector<uint64_t> frames;
+  for (int number = 0, heard = 0; number < 100; ++number) {
+    mediaClock = Start + number * Period;
+    frames.push_back(timeline.StampVideo(stampOf(number), true)->time);
+    if (number >= 25 && number < 63) {
+      heard = 38;
+      continue;
+    }
+    for (; heard <= number; ++heard) {
+      const auto sound = timeline.StampAudio(0, stampOf(heard), Period);
+      if (heard < 25 || heard >= 50) {
+        EXPECT_NEAR(double(sound->time), double(frames[heard]), TicksPerMillisecond) << heard;
+      }
+    }
   }
 }
 

@@ -1,5 +1,5 @@
 #include "engine/api/color_space.h"
-#include "include/orva.h"
+#include "include/orva/utilities.h"
 #include "tests/support/media_file.h"
 #include "tests/support/temporary_directory.h"
 

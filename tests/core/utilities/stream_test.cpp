@@ -1,5 +1,5 @@
 #include "engine/libav.h"
-#include "include/orva.h"
+#include "include/orva/utilities.h"
 
 extern "C" {
 #include <libavutil/opt.h>

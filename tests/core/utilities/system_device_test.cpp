@@ -1,5 +1,5 @@
 #include "companions/device_control/device_control.h"
-#include "include/orva.h"
+#include "include/orva/utilities.h"
 #include "tests/support/temporary_directory.h"
 
 #include <gtest/gtest.h>

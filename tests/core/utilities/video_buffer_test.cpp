@@ -1,5 +1,5 @@
 #include "engine/api/color_space.h"
-#include "include/orva.h"
+#include "include/orva/utilities.h"
 #include "tests/support/patterns.h"
 
 #include <gtest/gtest.h>

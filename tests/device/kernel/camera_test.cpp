@@ -39,6 +39,11 @@ class Times {
     EXPECT_TRUE(WaitUntil([&] { return moments.Get().size() >= count; }));
     return moments.Get();
   }
+  // By the device's clock. A busy machine stamps single frames late, so this takes many. The first may be old.
+  double SecondsOf(size_t count) {
+    const std::vector<Moment> all = Await(count + 2);
+    return all.size() < count + 2 ? 0 : all[count + 1].shown - all[1].shown;
+  }
 
  private:
   static uint32_t OnFrame(void*, double time, uint8_t* frame, uint32_t, void* user) {
@@ -116,8 +121,7 @@ TEST(Cards, SignalsAndFormatsAreReportedAsTheyChange) {
 
   Times times(card);
   ORVA_RUN(card);
-  const auto moments = times.Await(5);
-  EXPECT_GT(moments[4].shown - moments[0].shown, 3.5 / 30);
+  EXPECT_GT(times.SecondsOf(30), 0.75); // half as much for a frame per field
   ORVA_DESTROY(card);
 }
 
@@ -261,17 +265,15 @@ TEST_F(Webcams, AnyFrameRateIsDelivered) {
   const UsbWebcam webcam({});
   AwaitCameras(1);
   Source camera("CAMERA");
-  constexpr double SlowEnoughForAnyMachine = 12;
-  for (const double rate : {5.0, 12.0, 20.0, 40.0}) {
+  constexpr int SlowEnoughForAnyMachine = 12;
+  for (const int rate : {5, 12, 20, 40}) {
     SetFormat(camera, 320, 240, rate);
     Times times(camera);
     ORVA_RUN(camera);
-    const auto moments = times.Await(12);
-    ASSERT_GE(moments.size(), 12u);
-    const double frames = (moments[11].shown - moments[1].shown) * rate;
-    EXPECT_GT(frames, 9) << rate;
+    const double seconds = times.SecondsOf(rate);
+    EXPECT_GT(seconds, 0.75) << rate;
     if (rate <= SlowEnoughForAnyMachine) {
-      EXPECT_LT(frames, 15) << rate;
+      EXPECT_LT(seconds, 1.5) << rate;
     }
     ORVA_STOP(camera);
     ASSERT_TRUE(WaitUntil([&] { return ORVA_SNAPSHOT_BMP(camera, "", 0, 0) == ORVA_STATUS_NO_FORMAT; }));

@@ -1,4 +1,5 @@
 // Files that are heard through a sound card with a driver of the kernel.
+#include "include/orva/utilities.h"
 #include "tests/device/kernel/sound_loop.h"
 #include "tests/files/player/player.h"
 

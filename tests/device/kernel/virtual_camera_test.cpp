@@ -1,4 +1,5 @@
 // Virtual cameras with a device of v4l2loopback, as other programs see them.
+#include "include/orva/virtual_camera.h"
 #include "tests/device/kernel/modules.h"
 #include "tests/device/source.h"
 #include "tests/recording/host.h"

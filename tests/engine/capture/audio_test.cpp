@@ -10,9 +10,8 @@ namespace {
 
 std::string SoundCard(const std::string& name) { return "Tolvek Brisan Audio Capture (" + name + ")"; }
 
-bool Play(EngineHandle renderer, const std::vector<int16_t>& samples) {
-  return LUMSDK_CODEC_DECODE(renderer, reinterpret_cast<const uint8_t*>(samples.data()), uint32_t(samples.size() * 2),
-                             1);
+bool Play(EngineHandle output, const std::vector<int16_t>& samples) {
+  return LUMSDK_CODEC_DECODE(output, reinterpret_cast<const uint8_t*>(samples.data()), uint32_t(samples.size() * 2), 1);
 }
 
 class SoundCards : public testing::Test {
@@ -89,7 +88,7 @@ TEST_F(SoundCards, AreHeardWhenTheCallbackLetsThemThrough) {
   EXPECT_NEAR(AmplitudeAt(std::span(heard).first(9600), 96000, 1000), 0.5, 0.02);
 }
 
-TEST_F(SoundCards, PlayWhatARendererIsHandedAtItsVolumeOnItsDevice) {
+TEST_F(SoundCards, PlayWhatTheyAreHandedAtTheirVolume) {
   struct Case {
     uint32_t number;
     const char* id;
@@ -97,16 +96,16 @@ TEST_F(SoundCards, PlayWhatARendererIsHandedAtItsVolumeOnItsDevice) {
     double amplitude;
   };
   for (const Case& c : {Case{0, "default", 100, 0.5}, Case{2, "studio", 75, 0.005}}) {
-    const Opened renderer("PCM", DecoderRecord{});
+    const Opened output("PCM", DecoderRecord{});
     const std::vector<int16_t> tone = Tone(500, 8000, 1, 0, 8000);
-    ASSERT_TRUE(LUMSDK_SET_FORMAT(renderer, 1u, 16u, 8000u));
-    LUMSDK_SET_AUDIO_SOUND_RENDERER(renderer, c.number, 0);
-    EXPECT_FALSE(Play(renderer, tone)) << "it doesn't run yet";
-    LUMSDK_RUN(renderer);
-    LUMSDK_SET_VOLUME(renderer, 0, 0);
-    EXPECT_TRUE(Play(renderer, Tone(2000, 8000, 1, 0, 8000)));
-    LUMSDK_SET_VOLUME(renderer, c.level, 0);
-    EXPECT_TRUE(Play(renderer, tone));
+    ASSERT_TRUE(LUMSDK_SET_FORMAT(output, 1u, 16u, 8000u));
+    LUMSDK_SET_AUDIO_SOUND_RENDERER(output, c.number, 0);
+    EXPECT_FALSE(Play(output, tone)) << "it doesn't run yet";
+    LUMSDK_RUN(output);
+    LUMSDK_SET_VOLUME(output, 0, 0);
+    EXPECT_TRUE(Play(output, Tone(2000, 8000, 1, 0, 8000)));
+    LUMSDK_SET_VOLUME(output, c.level, 0);
+    EXPECT_TRUE(Play(output, tone));
     ASSERT_TRUE(WaitUntil([&] { return machine.Played(c.id).size() >= 4000; }));
     EXPECT_NEAR(AmplitudeAt(std::span<const int16_t>(machine.Played(c.id)).first(4000), 8000, 500), c.amplitude,
                 c.amplitude / 20);
@@ -115,24 +114,24 @@ TEST_F(SoundCards, PlayWhatARendererIsHandedAtItsVolumeOnItsDevice) {
 
 TEST_F(SoundCards, PlaySoonAfterTheyAreThereAgain) {
   machine.RemoveCards();
-  const Opened renderer("PCM", DecoderRecord{});
-  LUMSDK_RUN(renderer);
-  ASSERT_TRUE(Play(renderer, studioTone));
+  const Opened output("PCM", DecoderRecord{});
+  LUMSDK_RUN(output);
+  ASSERT_TRUE(Play(output, studioTone));
   std::this_thread::sleep_for(std::chrono::milliseconds(200)); // by now it has been looked for in vain
   machine.AddCard("default", "Built in");
   EXPECT_TRUE(WaitUntil(
       [&] {
         std::this_thread::sleep_for(std::chrono::milliseconds(20));
-        return Play(renderer, Tone(440, 48000, 2, 0, 960)) && !machine.Played("default").empty();
+        return Play(output, Tone(440, 48000, 2, 0, 960)) && !machine.Played("default").empty();
       },
       std::chrono::seconds(15)));
 }
 
-TEST_F(SoundCards, AreNotNeededToFeedARenderer) {
+TEST_F(SoundCards, AreNotNeededToFeedAnOutput) {
   machine.RemoveCards();
-  const Opened renderer("PCM", DecoderRecord{});
-  LUMSDK_RUN(renderer);
-  for (int second = 0; second < 3600; ++second) ASSERT_TRUE(Play(renderer, studioTone));
+  const Opened output("PCM", DecoderRecord{});
+  LUMSDK_RUN(output);
+  for (int second = 0; second < 3600; ++second) ASSERT_TRUE(Play(output, studioTone));
 }
 
 // The card's crystal is off by a thousandth. It is read with up to 15 ms of delay, for a day.

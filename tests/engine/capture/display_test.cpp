@@ -9,7 +9,7 @@ namespace {
 constexpr Color Black = {0, 0, 0}, White = {255, 255, 255}, Gray = {128, 128, 128};
 constexpr Color Red = BarColors[0], Green = BarColors[1], Blue = BarColors[2];
 
-// This is a running renderer of 128 x 64 frames.
+// This is a running display of 128 x 64 frames.
 class View : public Opened {
  public:
   explicit View(const DecoderRecord& record, const char* name = "YV12", uint32_t colorSpace = color::Yv12)

@@ -1,3 +1,4 @@
+#include "engine/api/color_space.h"
 #include "tests/engine/codecs/open_component.h"
 #include "tests/support/media_file.h"
 #include "tests/support/temporary_directory.h"

@@ -1,4 +1,5 @@
 #include "engine/component_names.h"
+#include "engine/api/color_space.h"
 
 #include <gtest/gtest.h>
 
@@ -17,8 +18,8 @@ std::optional<NetworkSourceName> ReadAgain(const NetworkSourceName& name, const 
 
 TEST(ComponentNames, AreReadAsTheyWereWritten) {
   constexpr Codec h264 = {Codec::Video, video::H264}, av1 = {Codec::Video, video::Av1};
-  using AnyName = std::variant<EncoderName, DecoderName, FileSourceName, NetworkSourceName, FileRendererName,
-                               NetworkRendererName, NetworkPortalName, CaptureName>;
+  using AnyName = std::variant<EncoderName, DecoderName, FileSourceName, NetworkSourceName, FileWriterName,
+                               NetworkServerName, NetworkPortalName, CaptureName>;
   const std::pair<AnyName, const char*> names[] = {
       {EncoderName{.codec = h264}, "Tolvek Brisan Encoder (H.264)"},
       {EncoderName{EncoderType::Intel, {Codec::Video, video::H264Stereo}}, "Tolvek Brisan Intel Encoder (H.264 3D)"},
@@ -38,8 +39,8 @@ TEST(ComponentNames, AreReadAsTheyWereWritten) {
       {NetworkSourceName{{Vendor::Intel}, "udp://a adp=b", "eth0"},
        "Tolvek Brisan Network Intel Source url=udp://a adp=b adp=eth0"},
       {NetworkSourceName{{}, "udp://a", ""}, "Tolvek Brisan Network Source url=udp://a adp="},
-      {FileRendererName{"/a/b.mp4"}, "Tolvek Brisan File Renderer /a/b.mp4"},
-      {NetworkRendererName{16}, "Tolvek Brisan Network Renderer streams=16"},
+      {FileWriterName{"/a/b.mp4"}, "Tolvek Brisan File Renderer /a/b.mp4"},
+      {NetworkServerName{16}, "Tolvek Brisan Network Renderer streams=16"},
       {NetworkPortalName{"rtmp://a/b"}, "Tolvek Brisan Network Portal url=rtmp://a/b"},
       {NetworkPortalName{"rtmp://a/b", "c", "d ?e"}, "Tolvek Brisan Network Portal url=rtmp://a/b ?c ?d ?e"},
       {CaptureName{CaptureName::Video, "Camera (2)"}, "Tolvek Brisan Video Capture (Camera (2))"},
@@ -61,9 +62,9 @@ TEST(ComponentNames, AreReadAsTheyWereWritten) {
 
 TEST(ComponentNames, OthersAreRefused) {
   EXPECT_FALSE(EncoderName::Read("Tolvek Brisan Nvidia Encoder (H.264)"));
-  EXPECT_FALSE(FileRendererName::Read("Tolvek Brisan File Renderer "));
+  EXPECT_FALSE(FileWriterName::Read("Tolvek Brisan File Renderer "));
   EXPECT_FALSE(FileSourceName::Read("Tolvek Brisan File Matrox Source a.mp4"));
-  EXPECT_FALSE(NetworkRendererName::Read("Tolvek Brisan Network Renderer streams=1x"));
+  EXPECT_FALSE(NetworkServerName::Read("Tolvek Brisan Network Renderer streams=1x"));
   EXPECT_EQ((EncoderName{.codec = {Codec::Video, video::Raw}}.Text()), "");
 }
 

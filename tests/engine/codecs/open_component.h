@@ -2,6 +2,7 @@
 #pragma once
 
 #include "engine/api/codec.h"
+#include "engine/api/media_types.h"
 #include "engine/engine.h"
 
 #include <string>

@@ -1,4 +1,5 @@
 #include "companions/log.h"
+#include "engine/api/frame_view.h"
 #include "engine/engine.h"
 #include "engine/libav.h"
 #include "engine/libav_versions.h"

@@ -4,6 +4,7 @@
 
 #include "engine/api/codec.h"
 #include "engine/api/file_writer.h"
+#include "engine/api/frame_view.h"
 #include "engine/engine.h"
 #include "tests/support/playing.h"
 

@@ -1,7 +1,7 @@
 // This tests what is in the files, as a player sees them.
 #include "engine/api/images.h"
 #include "engine/transport_packet.h"
-#include "tests/engine/containers/renderer.h"
+#include "tests/engine/containers/engine_writer.h"
 
 #include <bit>
 #include <map>
@@ -83,10 +83,10 @@ TEST_P(EveryContainer, PlaysToItsEndWithAudioAndVideoInSync) {
   const Combination& wanted = GetParam();
   const TemporaryDirectory directory;
   const Clip clip(wanted.video, wanted.audio, 90, wanted.bFrames);
-  Renderer renderer(directory.File(wanted.name));
-  ASSERT_TRUE(renderer.Declare(clip));
-  ASSERT_TRUE(renderer.Write(clip));
-  renderer.Finish();
+  EngineWriter writer(directory.File(wanted.name));
+  ASSERT_TRUE(writer.Declare(clip));
+  ASSERT_TRUE(writer.Write(clip));
+  writer.Finish();
 
   const MediaFile file = ReadMediaFile(directory.File(wanted.name));
   ASSERT_TRUE(Plays(file, wanted.video != NoVideo, wanted.audio != NoAudio));
@@ -126,11 +126,11 @@ INSTANTIATE_TEST_SUITE_P(, Tracks,
 TEST_P(Tracks, StartOffsetsAreHonoured) {
   const Clip clip(color::H264, audio);
   for (const double lag : {0.4, -0.4}) {
-    Renderer renderer(path);
-    ASSERT_TRUE(renderer.Declare(clip));
+    EngineWriter writer(path);
+    ASSERT_TRUE(writer.Declare(clip));
     for (const ClipPacket& sample : clip.packets)
-      ASSERT_TRUE(renderer.Write(sample, 0, sample.isVideo == (lag < 0) ? 4 * OneSecond / 10 : 0));
-    renderer.Finish();
+      ASSERT_TRUE(writer.Write(sample, 0, sample.isVideo == (lag < 0) ? 4 * OneSecond / 10 : 0));
+    writer.Finish();
     const MediaFile file = ReadMediaFile(path);
     ASSERT_TRUE(Plays(file, 1, 1));
     EXPECT_EQ(file.video[0].Numbers(), Counting(0, clip.frames));
@@ -141,10 +141,10 @@ TEST_P(Tracks, StartOffsetsAreHonoured) {
 TEST_P(Tracks, OneThatStaysEmptyIsDropped) {
   for (const bool hasVideo : {true, false}) {
     const Clip clip(hasVideo ? color::H264 : NoVideo, hasVideo ? NoAudio : audio, 90);
-    Renderer renderer(path);
-    ASSERT_TRUE(renderer.DeclareVideo(color::H264) && renderer.DeclareAudio(audio));
-    ASSERT_TRUE(renderer.Write(clip));
-    renderer.Finish();
+    EngineWriter writer(path);
+    ASSERT_TRUE(writer.DeclareVideo(color::H264) && writer.DeclareAudio(audio));
+    ASSERT_TRUE(writer.Write(clip));
+    writer.Finish();
     const MediaFile file = ReadMediaFile(path);
     EXPECT_TRUE(Plays(file, hasVideo, !hasVideo));
     EXPECT_NEAR(file.seconds, 3, 0.1);
@@ -153,9 +153,9 @@ TEST_P(Tracks, OneThatStaysEmptyIsDropped) {
 
 TEST_P(Tracks, ARecordingWithoutPacketsReplacesTheOlderFile) {
   directory.Write(GetParam().name, "older");
-  Renderer renderer(path);
-  ASSERT_TRUE(renderer.DeclareVideo(color::H264) && renderer.DeclareAudio(audio));
-  renderer.Finish();
+  EngineWriter writer(path);
+  ASSERT_TRUE(writer.DeclareVideo(color::H264) && writer.DeclareAudio(audio));
+  writer.Finish();
   EXPECT_EQ(directory.Names(), std::vector<std::string>{GetParam().name});
   EXPECT_FALSE(ReadText(path).starts_with("older"));
   EXPECT_EQ(ReadText(path).empty(), path.ends_with(".ts")); // which has no header
@@ -163,11 +163,11 @@ TEST_P(Tracks, ARecordingWithoutPacketsReplacesTheOlderFile) {
 
 TEST_P(Tracks, OneThatBeginsLateIsKept) {
   const Clip frames(color::H264, NoAudio, 120), late(NoVideo, audio);
-  Renderer renderer(path);
-  ASSERT_TRUE(renderer.Declare(frames) && renderer.Declare(late));
-  ASSERT_TRUE(renderer.Write(frames));
-  for (const ClipPacket& sample : late.packets) ASSERT_TRUE(renderer.Write(sample, 0, 4 * OneSecond));
-  renderer.Finish();
+  EngineWriter writer(path);
+  ASSERT_TRUE(writer.Declare(frames) && writer.Declare(late));
+  ASSERT_TRUE(writer.Write(frames));
+  for (const ClipPacket& sample : late.packets) ASSERT_TRUE(writer.Write(sample, 0, 4 * OneSecond));
+  writer.Finish();
   const MediaFile file = ReadMediaFile(path);
   ASSERT_TRUE(Plays(file, 1, 1));
   EXPECT_EQ(file.video[0].Numbers(), Counting(0, 120));
@@ -184,9 +184,9 @@ TEST_P(Tracks, UnevenAndEqualTimesLoseNothing) {
     if (!sample.isVideo) sample.dts += count++ % 5 * OneSecond / 500;
     sample.pts = sample.dts;
   }
-  Renderer renderer(path);
-  ASSERT_TRUE(renderer.Declare(clip) && renderer.Write(clip));
-  renderer.Finish();
+  EngineWriter writer(path);
+  ASSERT_TRUE(writer.Declare(clip) && writer.Write(clip));
+  writer.Finish();
   const MediaFile file = ReadMediaFile(path);
   ASSERT_TRUE(Plays(file, 1, 1));
   EXPECT_EQ(file.video[0].Numbers(), Counting(0, 90));
@@ -204,10 +204,10 @@ TEST(Containers, AudioThatComesSecondsLateLiesBesideTheFramesOfItsTime) {
     std::ranges::stable_sort(packets, {}, [from = lateFrom * OneSecond](const ClipPacket& sample) {
       return sample.dts + (sample.isVideo || sample.dts < from ? 0 : Lateness);
     });
-    Renderer renderer(directory.File(name));
-    ASSERT_TRUE(renderer.Declare(clip));
-    for (const ClipPacket& sample : packets) ASSERT_TRUE(renderer.Write(sample));
-    renderer.Finish();
+    EngineWriter writer(directory.File(name));
+    ASSERT_TRUE(writer.Declare(clip));
+    for (const ClipPacket& sample : packets) ASSERT_TRUE(writer.Write(sample));
+    writer.Finish();
     const MediaFile file = ReadMediaFile(directory.File(name));
     ASSERT_TRUE(Plays(file, 1, 1));
     EXPECT_EQ(file.video[0].Numbers(), Counting(0, 240));
@@ -226,9 +226,9 @@ TEST(Containers, GapsKeepTheirLengthWherePacketsAreOnlyCounted) {
     return sample.dts > OneSecond / 4 && sample.dts < (sample.isVideo ? 5 : 7) * OneSecond / 10;
   });
   for (const char* name : {"a.avi", "a.mov"}) {
-    Renderer renderer(directory.File(name));
-    ASSERT_TRUE(renderer.Declare(clip) && renderer.Write(clip));
-    renderer.Finish();
+    EngineWriter writer(directory.File(name));
+    ASSERT_TRUE(writer.Declare(clip) && writer.Write(clip));
+    writer.Finish();
     const MediaFile file = ReadMediaFile(directory.File(name));
     ASSERT_TRUE(Plays(file, 1, 1));
     EXPECT_NEAR(ToneStart(file.audio[0]), 1, Together) << name;
@@ -240,12 +240,11 @@ TEST(Containers, GapsKeepTheirLengthWherePacketsAreOnlyCounted) {
 TEST(Containers, AGapInTheSoundOfAsfMovesNoFrame) {
   const TemporaryDirectory directory;
   const Clip clip(color::H264, audio::Pcm, 240);
-  Renderer renderer(directory.File("a.wmv"));
-  ASSERT_TRUE(renderer.Declare(clip));
+  EngineWriter writer(directory.File("a.wmv"));
+  ASSERT_TRUE(writer.Declare(clip));
   for (const ClipPacket& sample : clip.packets)
-    ASSERT_TRUE((!sample.isVideo && sample.dts > 2 * OneSecond && sample.dts < 5 * OneSecond) ||
-                renderer.Write(sample));
-  renderer.Finish();
+    ASSERT_TRUE((!sample.isVideo && sample.dts > 2 * OneSecond && sample.dts < 5 * OneSecond) || writer.Write(sample));
+  writer.Finish();
   const MediaFile file = ReadMediaFile(directory.File("a.wmv"));
   ASSERT_TRUE(Plays(file, 1, 1));
   ExpectFrames(file.video[0], clip);
@@ -309,16 +308,16 @@ TEST(Containers, GapsInFragmentsAreTheSameForEveryKindOfPlayer) {
   const Clip clip(color::H264, audio::Aac, 240);
   for (const auto& [what, losses] : cases) {
     SCOPED_TRACE(what);
-    Renderer renderer(path);
-    ASSERT_TRUE(renderer.Declare(clip));
+    EngineWriter writer(path);
+    ASSERT_TRUE(writer.Declare(clip));
     for (const ClipPacket& sample : clip.packets) {
       const double time = double(sample.dts) / OneSecond;
       const auto isLost = [&](const Loss& loss) {
         return loss.isVideo == sample.isVideo && time > loss.from - Together && time < loss.to - Together;
       };
-      ASSERT_TRUE(std::ranges::any_of(losses, isLost) || renderer.Write(sample));
+      ASSERT_TRUE(std::ranges::any_of(losses, isLost) || writer.Write(sample));
     }
-    renderer.Finish();
+    writer.Finish();
     const MediaFile file = ReadMediaFile(path);
     ASSERT_TRUE(Plays(file, 1, 1));
     const double start = file.video[0].frames[0].time;
@@ -336,11 +335,11 @@ TEST(Containers, GapsInFragmentsAreTheSameForEveryKindOfPlayer) {
 TEST(Containers, ATransportStreamHasItsClockAlsoWhileThePictureIsAway) {
   const TemporaryDirectory directory;
   const Clip clip(color::H264, audio::Aac, 240);
-  Renderer renderer(directory.File("a.ts"));
-  ASSERT_TRUE(renderer.Declare(clip));
+  EngineWriter writer(directory.File("a.ts"));
+  ASSERT_TRUE(writer.Declare(clip));
   for (const ClipPacket& sample : clip.packets)
-    ASSERT_TRUE((sample.isVideo && sample.dts > 2 * OneSecond && sample.dts < 5 * OneSecond) || renderer.Write(sample));
-  renderer.Finish();
+    ASSERT_TRUE((sample.isVideo && sample.dts > 2 * OneSecond && sample.dts < 5 * OneSecond) || writer.Write(sample));
+  writer.Finish();
   ASSERT_TRUE(Plays(ReadMediaFile(directory.File("a.ts")), 1, 1));
   const std::vector<uint8_t> stream = ReadFile(directory.File("a.ts"));
   std::vector<double> clock; // in seconds
@@ -359,11 +358,11 @@ TEST(Containers, ATransportStreamHasItsClockAlsoWhileThePictureIsAway) {
 TEST(Containers, TheSilenceOfALongOutageHasALimit) {
   const TemporaryDirectory directory;
   const Clip clip(color::H264, audio::Pcm);
-  Renderer renderer(directory.File("a.mov"));
-  ASSERT_TRUE(renderer.Declare(clip));
+  EngineWriter writer(directory.File("a.mov"));
+  ASSERT_TRUE(writer.Declare(clip));
   for (const ClipPacket& sample : clip.packets)
-    ASSERT_TRUE(renderer.Write(sample, 0, sample.dts < OneSecond / 2 ? 0 : 1500 * OneSecond));
-  renderer.Finish();
+    ASSERT_TRUE(writer.Write(sample, 0, sample.dts < OneSecond / 2 ? 0 : 1500 * OneSecond));
+  writer.Finish();
   const MediaFile file = ReadMediaFile(directory.File("a.mov"));
   ASSERT_TRUE(Plays(file, 1, 1));
   EXPECT_NEAR(ToneStart(file.audio[0]), 601, 0.05);
@@ -381,9 +380,9 @@ TEST(Containers, TheSilenceOfALongOutageFillsManyFragments) {
     sample.pts = sample.dts;
   }
   std::ranges::stable_sort(clip.packets, {}, &ClipPacket::dts);
-  Renderer renderer(directory.File("a.fmp4"));
-  ASSERT_TRUE(renderer.Declare(clip) && renderer.Write(clip));
-  renderer.Finish();
+  EngineWriter writer(directory.File("a.fmp4"));
+  ASSERT_TRUE(writer.Declare(clip) && writer.Write(clip));
+  writer.Finish();
   const MediaFile file = ReadMediaFile(directory.File("a.fmp4"));
   ASSERT_TRUE(Plays(file, 1, 1));
   EXPECT_NEAR(ToneStart(file.audio[0]), 599, 0.05);
@@ -402,9 +401,9 @@ TEST(Containers, AudioBehindLostPacketsIsHeardInItsPlaceAlsoByThoseWhoCount) {
   });
   for (const char* name : {"a.mp4", "a.fmp4", "a.mov"}) {
     SCOPED_TRACE(name);
-    Renderer renderer(directory.File(name));
-    ASSERT_TRUE(renderer.Declare(clip) && renderer.Write(clip));
-    renderer.Finish();
+    EngineWriter writer(directory.File(name));
+    ASSERT_TRUE(writer.Declare(clip) && writer.Write(clip));
+    writer.Finish();
     const MediaFile file = ReadMediaFile(directory.File(name));
     ASSERT_TRUE(Plays(file, 1, 1));
     EXPECT_EQ(file.video[0].Numbers(), Counting(0, 90));
@@ -419,12 +418,12 @@ TEST(Containers, KeepEverySampleOfPcm) {
   std::vector<int16_t> pcm(Channels * BlockBytes);
   std::iota(pcm.begin(), pcm.end(), 0);
   for (const char* name : {"a.wav", "a.mov"}) {
-    Renderer renderer(directory.File(name));
-    ASSERT_TRUE(LUMSDK_FILE_SET_AUDIO_STREAM_FORMAT_EX(renderer.handle, 0, audio::Pcm, Channels, 16, ClipPacketRate));
+    EngineWriter writer(directory.File(name));
+    ASSERT_TRUE(LUMSDK_FILE_SET_AUDIO_STREAM_FORMAT_EX(writer.handle, 0, audio::Pcm, Channels, 16, ClipPacketRate));
     for (size_t done = 0; done < pcm.size(); done += BlockBytes / sizeof pcm[0])
       ASSERT_TRUE(LUMSDK_FILE_SET_AUDIO_STREAM_BUFFER_EX(
-          renderer.handle, 0, {.data = reinterpret_cast<uint8_t*>(&pcm[done]), .length = BlockBytes}));
-    renderer.Finish();
+          writer.handle, 0, {.data = reinterpret_cast<uint8_t*>(&pcm[done]), .length = BlockBytes}));
+    writer.Finish();
     const MediaFile file = ReadMediaFile(directory.File(name));
     ASSERT_TRUE(Plays(file, 0, 1));
     std::vector<int16_t> read;
@@ -439,12 +438,12 @@ TEST(Containers, HoldSixteenStreamsOfEachKindInTheirOrder) {
   const TemporaryDirectory directory;
   const Clip clip(color::H264, audio::Aac, 32);
   for (const char* name : {"a.mp4", "a.ts", "a.asf", "a.avi"}) {
-    Renderer renderer(directory.File(name));
-    for (uint32_t stream = 0; stream < Streams; ++stream) ASSERT_TRUE(renderer.Declare(clip, stream));
+    EngineWriter writer(directory.File(name));
+    for (uint32_t stream = 0; stream < Streams; ++stream) ASSERT_TRUE(writer.Declare(clip, stream));
     for (const ClipPacket& sample : clip.packets)
       for (uint32_t stream = 0; stream < Streams; ++stream) // each has one frame more than the one before
-        ASSERT_TRUE((sample.dts > (stream + 16) * OneSecond / ClipRate) || renderer.Write(sample, stream));
-    renderer.Finish();
+        ASSERT_TRUE((sample.dts > (stream + 16) * OneSecond / ClipRate) || writer.Write(sample, stream));
+    writer.Finish();
     const MediaFile file = ReadMediaFile(directory.File(name));
     ASSERT_TRUE(Plays(file, Streams, Streams)) << name;
     for (uint32_t stream = 0; stream < Streams; ++stream)
@@ -455,19 +454,19 @@ TEST(Containers, HoldSixteenStreamsOfEachKindInTheirOrder) {
 TEST(Containers, CarryMetadataBlocksAtTheirTimes) {
   const TemporaryDirectory directory;
   const Clip clip(color::H264, audio::Aac, 240);
-  const auto writeBlock = [](Renderer& renderer, std::string_view text, int64_t time) {
-    return LUMSDK_FILE_SET_METADATA(renderer.handle, reinterpret_cast<const uint8_t*>(text.data()), text.size(), time);
+  const auto writeBlock = [](EngineWriter& writer, std::string_view text, int64_t time) {
+    return LUMSDK_FILE_SET_METADATA(writer.handle, reinterpret_cast<const uint8_t*>(text.data()), text.size(), time);
   };
   for (const char* name : {"a.mp4", "a.mov", "a.fmp4", "a.ts"}) {
     SCOPED_TRACE(name);
-    Renderer renderer(directory.File(name));
-    ASSERT_TRUE(renderer.Declare(clip));
+    EngineWriter writer(directory.File(name));
+    ASSERT_TRUE(writer.Declare(clip));
     for (const ClipPacket& sample : clip.packets) { // the first comes when the file has long begun
       const bool hasBlock = sample.isVideo && sample.dts && sample.dts % (5 * OneSecond / 2) == 0;
-      ASSERT_TRUE(renderer.Write(sample));
-      ASSERT_TRUE(!hasBlock || writeBlock(renderer, std::to_string(sample.dts), sample.dts));
+      ASSERT_TRUE(writer.Write(sample));
+      ASSERT_TRUE(!hasBlock || writeBlock(writer, std::to_string(sample.dts), sample.dts));
     }
-    renderer.Finish();
+    writer.Finish();
     const MediaFile file = ReadMediaFile(directory.File(name));
     ASSERT_TRUE(Plays(file, 1, 1));
     EXPECT_EQ(file.data.size(), 3u);
@@ -481,7 +480,7 @@ TEST(Containers, CarryMetadataBlocksAtTheirTimes) {
     const std::string kind = fragments.substr(at + KindAt, 4);
     EXPECT_TRUE(kind == "vide" || kind == "soun" || kind == "hint" || kind == "mdir") << kind; // the last has the tags
   }
-  Renderer avi(directory.File("a.avi"));
+  EngineWriter avi(directory.File("a.avi"));
   EXPECT_FALSE(writeBlock(avi, "no place", 0));
 }
 
@@ -505,14 +504,14 @@ TEST(Containers, ATransportStreamChangesItsTablesForMetadataOnlyBeforeAKeyFrame)
   const TemporaryDirectory directory;
   const std::string path = directory.File("a.ts");
   for (const auto& [firstBlock, framesBeforeChange] : {std::pair<size_t, int>(20, 30), {50, 60}}) {
-    Renderer renderer(path);
-    ASSERT_TRUE(renderer.Declare(clip));
+    EngineWriter writer(path);
+    ASSERT_TRUE(writer.Declare(clip));
     for (size_t i = 0; i < clip.packets.size(); ++i) {
       const uint8_t block[] = {1, 2, 3};
-      ASSERT_TRUE(renderer.Write(clip.packets[i]));
-      ASSERT_TRUE(i < firstBlock || LUMSDK_FILE_SET_METADATA(renderer.handle, block, 3, clip.packets[i].dts));
+      ASSERT_TRUE(writer.Write(clip.packets[i]));
+      ASSERT_TRUE(i < firstBlock || LUMSDK_FILE_SET_METADATA(writer.handle, block, 3, clip.packets[i].dts));
     }
-    renderer.Finish();
+    writer.Finish();
     EXPECT_EQ(FramesUnderFirstTables(ReadText(path)), framesBeforeChange);
     EXPECT_EQ(ReadMediaFile(path).data.size(), clip.packets.size() - firstBlock);
   }
@@ -522,9 +521,9 @@ TEST(Containers, StateAConstantFrameRateAlsoWithBFrames) {
   const TemporaryDirectory directory;
   for (const uint32_t bFrames : {0, 1, 3}) {
     const Clip clip(color::H264, audio::Aac, 45, bFrames);
-    Renderer renderer(directory.File("a.mp4"));
-    ASSERT_TRUE(renderer.Declare(clip) && renderer.Write(clip));
-    renderer.Finish();
+    EngineWriter writer(directory.File("a.mp4"));
+    ASSERT_TRUE(writer.Declare(clip) && writer.Write(clip));
+    writer.Finish();
     // The frames' table of durations has one entry: so many samples, each of this length.
     const std::string bytes = ReadText(directory.File("a.mp4"));
     const size_t table = bytes.find("stts", bytes.rfind("moov"));
@@ -541,11 +540,11 @@ TEST(Containers, CarryTheHeaderInBothTextForms) {
   const TemporaryDirectory directory;
   const Clip clip(color::H264, audio::Aac, 15);
   for (const char* name : {"a.mp4", "a.fmp4", "a.mov", "a.flv", "a.asf", "a.avi"}) {
-    Renderer renderer(directory.File(name));
-    ASSERT_TRUE(renderer.Declare(clip));
-    ASSERT_TRUE(LUMSDK_FILE_SET_METADATA_HEADER_W(renderer.handle, {{uintptr_t(u"Größe"), uintptr_t(u"Ann")}}));
-    ASSERT_TRUE(renderer.Write(clip));
-    renderer.Finish();
+    EngineWriter writer(directory.File(name));
+    ASSERT_TRUE(writer.Declare(clip));
+    ASSERT_TRUE(LUMSDK_FILE_SET_METADATA_HEADER_W(writer.handle, {{uintptr_t(u"Größe"), uintptr_t(u"Ann")}}));
+    ASSERT_TRUE(writer.Write(clip));
+    writer.Finish();
     MediaFile file = ReadMediaFile(directory.File(name));
     EXPECT_EQ(file.tags["title"] + "," + file.tags["artist"], "Größe,Ann") << name;
   }
@@ -554,16 +553,35 @@ TEST(Containers, CarryTheHeaderInBothTextForms) {
   std::vector<uint8_t> frame = NumberedFrame(color::Bgr24, ClipWidth, ClipHeight, 77);
   ASSERT_TRUE(LUMSDK_OTHER_SNAPSHOT_JPG_EX(NoComponent,
                                            {thumbnail.c_str(), {color::Bgr24, ClipWidth, ClipHeight, frame.data()}}));
-  Renderer renderer(directory.File("late.mp4"));
-  ASSERT_TRUE(renderer.Declare(clip) && renderer.Write(clip));
+  EngineWriter writer(directory.File("late.mp4"));
+  ASSERT_TRUE(writer.Declare(clip) && writer.Write(clip));
   const MetadataHeader header = {
       {0, 0, uintptr_t("news"), uintptr_t("2024"), uintptr_t("set last"), uintptr_t(thumbnail.c_str())}};
-  ASSERT_TRUE(LUMSDK_FILE_SET_METADATA_HEADER(renderer.handle, header));
-  renderer.Finish();
+  ASSERT_TRUE(LUMSDK_FILE_SET_METADATA_HEADER(writer.handle, header));
+  writer.Finish();
   MediaFile file = ReadMediaFile(directory.File("late.mp4"));
   ASSERT_TRUE(Plays(file, 2, 1));
   EXPECT_EQ(file.tags["genre"] + "," + file.tags["date"] + "," + file.tags["comment"], "news,2024,set last");
   EXPECT_EQ(file.video[1].Numbers(), std::vector{77});
+}
+
+TEST(Containers, LeaveOutTextsThatAreTooLongForThem) {
+  const TemporaryDirectory directory;
+  const Clip clip(color::H264, audio::Aac, 15);
+  const std::tuple<const char*, size_t, const char*> cases[] = {
+      {"a.flv", 65536, ",news"}, {"a.asf", 32767, ",news"}, {"a.ts", 256, ","}}; // the last has but a title
+  for (const auto& [name, size, tags] : cases) {
+    const std::string text(size, 'a');
+    const uintptr_t tooLong = uintptr_t(text.c_str());
+    EngineWriter writer(directory.File(name));
+    ASSERT_TRUE(writer.Declare(clip));
+    ASSERT_TRUE(LUMSDK_FILE_SET_METADATA_HEADER(writer.handle, {{tooLong, tooLong, uintptr_t("news")}}));
+    ASSERT_TRUE(writer.Write(clip));
+    writer.Finish();
+    MediaFile file = ReadMediaFile(directory.File(name));
+    EXPECT_TRUE(Plays(file, 1, 1)) << name;
+    EXPECT_EQ(file.tags["artist"] + "," + file.tags["genre"], tags) << name;
+  }
 }
 
 TEST(Containers, ReachACallbackAsAStreamThatPlays) {
@@ -571,9 +589,9 @@ TEST(Containers, ReachACallbackAsAStreamThatPlays) {
   const Clip clip(color::H264, audio::Aac, 90);
   for (const std::string extension : {".TS", ".M3U8", ".FLV", ".FMP4"}) {
     Receiver receiver;
-    Renderer renderer(extension, receiver.Record());
-    ASSERT_TRUE(renderer.Declare(clip) && renderer.Write(clip));
-    renderer.Finish();
+    EngineWriter writer(extension, receiver.Record());
+    ASSERT_TRUE(writer.Declare(clip) && writer.Write(clip));
+    writer.Finish();
     EXPECT_FALSE(std::filesystem::exists(extension));
     const MediaFile file = ReadMediaFile(directory.Write("received", receiver.bytes));
     ASSERT_TRUE(Plays(file, 1, 1)) << extension;
@@ -582,7 +600,7 @@ TEST(Containers, ReachACallbackAsAStreamThatPlays) {
   }
 
   Receiver receiver;
-  Renderer both(directory.File("both.mp4"), receiver.Record());
+  EngineWriter both(directory.File("both.mp4"), receiver.Record());
   ASSERT_TRUE(both.Declare(clip) && both.Write(clip));
   both.Finish();
   EXPECT_TRUE(Plays(ReadMediaFile(directory.File("both.mp4")), 1, 1));
@@ -595,9 +613,9 @@ TEST(Playlist, ListsSegmentsThatPlayAloneAndReplaceNoFile) {
   for (int number = 1; number < 12; ++number)
     directory.Write("pieces/cam_1_" + std::to_string(number) + ".ts", "older");
   const Clip clip(color::H264, audio::Aac, 150);
-  Renderer renderer(directory.File("a.m3u8"), {.playlistDirectory = "pieces", .playlistName = "cam#1"});
-  ASSERT_TRUE(renderer.Declare(clip) && renderer.Write(clip));
-  renderer.Finish();
+  EngineWriter writer(directory.File("a.m3u8"), {.playlistDirectory = "pieces", .playlistName = "cam#1"});
+  ASSERT_TRUE(writer.Declare(clip) && writer.Write(clip));
+  writer.Finish();
 
   const std::string list = ReadText(directory.File("a.m3u8"));
   EXPECT_NE(list.find("#EXT-X-TARGETDURATION:0003\n"), std::string::npos) << list;
@@ -612,13 +630,13 @@ TEST(Playlist, ListsSegmentsThatPlayAloneAndReplaceNoFile) {
 TEST(Playlist, WithAPasswordNeedsTheKeyFileWhichThePasswordMakesAgain) {
   const TemporaryDirectory directory;
   const Clip clip(color::H264, audio::Aac, 150);
-  Renderer renderer(directory.File("a.m3u8"));
-  ASSERT_TRUE(LUMSDK_FILE_SET_ENCRYPT_KEY(renderer.handle, "sesame"));
-  ASSERT_TRUE(renderer.Declare(clip) && renderer.Write(clip));
-  renderer.Finish();
+  EngineWriter writer(directory.File("a.m3u8"));
+  ASSERT_TRUE(LUMSDK_FILE_SET_ENCRYPT_KEY(writer.handle, "sesame"));
+  ASSERT_TRUE(writer.Declare(clip) && writer.Write(clip));
+  writer.Finish();
   const std::string playlist = directory.File("a.m3u8"), list = ReadText(playlist), mark = "URI=\"a-";
   EXPECT_EQ(ReadMediaFile(playlist).video.at(0).Numbers(), Counting(0, 150));
-  EXPECT_FALSE(ReadMediaFile(directory.File("a_1.ts")).isOpen);
+  EXPECT_FALSE(Plays(ReadMediaFile(directory.File("a_1.ts")), 1, 1)); // though random bytes may look like some format
 
   const std::string salt = list.substr(list.find(mark) + mark.size(), 16);
   const std::string keyFile = directory.File("a-" + salt + ".key.ts");

@@ -1,6 +1,6 @@
 // libavformat's muxers abort the process on some orders of packets. None of those may get through to them.
 #include "engine/engine.h"
-#include "tests/engine/containers/renderer.h"
+#include "tests/engine/containers/engine_writer.h"
 
 #include <random>
 
@@ -8,7 +8,7 @@ namespace orva::test {
 namespace {
 
 // Each track runs on a clock of its own that stalls, goes back and leaps, and the tracks take turns at random.
-void WriteInDisorder(Renderer& renderer, const Clip& clip, int64_t longestLeap, std::minstd_rand& random) {
+void WriteInDisorder(EngineWriter& writer, const Clip& clip, int64_t longestLeap, std::minstd_rand& random) {
   std::vector<ClipPacket> tracks[2];
   for (const ClipPacket& packet : clip.packets) tracks[packet.isVideo].push_back(packet);
   size_t next[2] = {};
@@ -24,8 +24,8 @@ void WriteInDisorder(Renderer& renderer, const Clip& clip, int64_t longestLeap, 
     if (random() % 12 == 0) offsets[track] += leap();
     packet.dts += offsets[track];
     packet.pts += offsets[track] + (random() % 30 ? 0 : leap());
-    renderer.Write(packet);
-    if (random() % 20 == 0) LUMSDK_FILE_SET_METADATA(renderer.handle, packet.data.data(), 1, packet.dts + leap());
+    writer.Write(packet);
+    if (random() % 20 == 0) LUMSDK_FILE_SET_METADATA(writer.handle, packet.data.data(), 1, packet.dts + leap());
   }
 }
 
@@ -41,11 +41,11 @@ TEST_P(Disorder, NoTimingEndsTheProcessOrTheFile) {
     const bool fillsGaps = audio == audio::Pcm || name == "a.avi";
     for (int round = 1; round <= rounds; ++round) {
       const TemporaryDirectory directory;
-      Renderer renderer(directory.File(name));
-      if (!renderer.Declare(clip)) break;
+      EngineWriter writer(directory.File(name));
+      if (!writer.Declare(clip)) break;
       std::minstd_rand random(round);
-      WriteInDisorder(renderer, clip, (fillsGaps || round % 2 ? 8 : 1'000'000) * OneSecond, random);
-      EXPECT_TRUE(LUMSDK_DESTROY(renderer.handle)) << "audio " << audio << ", round " << round;
+      WriteInDisorder(writer, clip, (fillsGaps || round % 2 ? 8 : 1'000'000) * OneSecond, random);
+      EXPECT_TRUE(LUMSDK_DESTROY(writer.handle)) << "audio " << audio << ", round " << round;
     }
   }
 }

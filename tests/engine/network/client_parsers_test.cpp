@@ -1,6 +1,7 @@
 // This tests what a client's own parsers make of bytes that our servers never send.
 #include "companions/bytes.h"
 #include "companions/net/tcp.h"
+#include "engine/network/rtmp/rtmp.h"
 #include "engine/network/source/av1_depacketizer.h"
 #include "engine/network/source/hls/packet_buffer.h"
 #include "engine/network/source/pace.h"
@@ -330,6 +331,7 @@ TEST(RtspTransport, HasTheSendersAddressUnlessThatIsOneBehindItsRouter) {
     const char *server, *source, *sender;
   } cases[] = {{"203.0.113.1", "203.0.113.2", "203.0.113.2"},
                {"203.0.113.1", "192.168.1.10", "203.0.113.1"},
+               {"192.168.1.10", "127.0.0.1", "192.168.1.10"},
                {"10.1.1.1", "192.168.1.10", "192.168.1.10"},
                {"10.1.1.1", "camera", "10.1.1.1"}};
   for (const auto& [server, source, sender] : cases) {
@@ -338,6 +340,23 @@ TEST(RtspTransport, HasTheSendersAddressUnlessThatIsOneBehindItsRouter) {
     ASSERT_TRUE(TakeTransport(route, std::string("RTP/AVP;server_port=6970-6971;source=") + source, server, ""));
     EXPECT_EQ(route.peers[0].Text(), std::string(sender) + ":6970");
     EXPECT_EQ(route.peers[1].Text(), std::string(sender) + ":6971");
+  }
+}
+
+TEST(Rtmp, AnApplicationEndsWhereServersLookForTheStream) {
+  constexpr const char* Rows[][3] = {{"/live/Front Door", "live", "Front Door"},
+                                     {"/live/Front%20Door?token=a/b", "live", "Front%20Door?token=a/b"},
+                                     {"/live/room/cam?t=1:2/3", "live/room", "cam?t=1:2/3"},
+                                     {"/live?token=a/b/cam", "live?token=a/b", "cam"},
+                                     {"/vod/mp4:films/a.mp4", "vod", "mp4:films/a.mp4"},
+                                     {"/vod/a.mp4", "vod", "mp4:a.mp4"},
+                                     {"/vod/a.flv", "vod", "a"},
+                                     {"/live", "live", ""},
+                                     {"", "", ""}};
+  for (const auto& [target, application, stream] : Rows) {
+    const network::RtmpNames names = network::RtmpNamesIn(*net::ParseUrl("rtmp://host" + std::string(target)));
+    EXPECT_EQ(names.application, application) << target;
+    EXPECT_EQ(names.stream, stream) << target;
   }
 }
 
@@ -425,6 +444,7 @@ TEST(SegmentFeed, LoadsAllAnewWhereItBeginsAgain) {
                          .memory = std::make_shared<NetworkMemory>(),
                          .isCanceled = [] { return false; },
                          .sleepUntil = [](auto) {},
+                         .findUrl = [] { return std::string(); },
                          .onIdle = [] {},
                          .mostPlaylistBytes = 1 << 20},
                         url);

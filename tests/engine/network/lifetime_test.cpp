@@ -42,7 +42,7 @@ TEST(Start, IsRefusedWithAReasonWhenTheSenderCannotDoWhatItIsAsked) {
                {Kind::TsOverUdp, {}, "udp://127.0.0.1", "", "", "no port"},
                {Kind::RtmpPublisher, {}, "file:///tmp/secret", "", "", "not one of this protocol"},
                {Kind::RtmpPublisher, {}, "rtmp://ann:secret@127.0.0.1:PORT/live/secret?secret", "", "", "refused"},
-               {Kind::RtmpPublisher, {}, "rtmp://127.0.0.1:PORT/live/0 ?ann ?secret/x", "", "", "a login can't hold"},
+               {Kind::RtmpPublisher, {}, "rtmp://127.0.0.1:PORT/live/0 ?an:n ?secret", "", "", "name can't hold"},
                {Kind::RtspPublisher, {}, "rtsp://127.0.0.1:PORT/secret ?ann ?secret", "", "", "refused"}};
   for (const auto& test : cases) {
     const LogCapture log;

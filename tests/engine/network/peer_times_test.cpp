@@ -49,6 +49,8 @@ Function Times(double rate) {
 Function Leaps(double leap, double end = INFINITY) {
   return [=](double moment) { return moment + (moment > Fault && moment < end ? leap : 0); };
 }
+constexpr double Sleep = 15;
+double Sleeps(double moment) { return moment - std::clamp(moment - Fault, 0., Sleep); }
 // For one second in seven.
 Function AtTimes(double late) {
   return [late](double moment) { return std::clamp(1 + late - std::fmod(moment, 7), 0., late); };
@@ -72,6 +74,18 @@ const Case cases[] = {
     {.name = "the audio's clock stands still in an outage",
      .audio = {.period = 0.02, .delay = 0.03, .stamp = Leaps(-3), .pause = {Fault, Fault + 3}},
      .recovery = 3.6},
+    {.name = "the peer sleeps, and its clocks stand still",
+     .video = {.period = 0.04, .delay = 0.1, .stamp = Sleeps, .pause = {Fault, Fault + Sleep}},
+     .audio = {.period = 0.02, .delay = 0.03, .stamp = Sleeps, .pause = {Fault, Fault + Sleep}},
+     .recovery = Sleep + 0.35},
+    {.name = "it reports its wall clock, too",
+     .video = {.period = 0.04, .delay = 0.1, .stamp = Sleeps, .report = Wall, .pause = {Fault, Fault + Sleep}},
+     .audio = {.period = 0.02, .delay = 0.03, .stamp = Sleeps, .report = Wall, .pause = {Fault, Fault + Sleep}},
+     .recovery = Sleep + 0.35},
+    {.name = "only its sound card sleeps that long",
+     .video = {.period = 0.04, .delay = 0.1, .pause = {Fault, Fault + Sleep}},
+     .audio = {.period = 0.02, .delay = 0.03, .stamp = Sleeps, .pause = {Fault, Fault + Sleep}},
+     .recovery = Sleep + 0.35},
     {.name = "the audio's clock is 1 % slow", .audio = {0.02, 0.03, Times(0.99)}},
     {.name = "the audio has twice the rate that was announced", .audio = {0.02, 0.03, Times(2)}, .settled = 1.5},
     {.name = "it has half the rate", .audio = {0.02, 0.03, Times(0.5)}, .settled = 2},
@@ -176,12 +190,20 @@ const Case cases[] = {
      .video = {1 / 21., 0.1, Times(21 / 25.)},
      .audio = {.period = 0.02, .delay = 0.03, .chunk = 1},
      .apart = 0.25},
+    {.name = "sends all once a second, and sleeps for 3 s",
+     .video = {.period = 0.04, .delay = 0.1, .stamp = Leaps(-3), .pause = {Fault, Fault + 3}, .chunk = 1},
+     .audio = {.period = 0.02, .delay = 0.03, .stamp = Leaps(-3), .pause = {Fault, Fault + 3}, .chunk = 1},
+     .recovery = 70,
+     .end = 150},
     {.name = "sends a frame every 2 seconds", .video = {2, 0.1}},
     {.name = "the audio pauses",
      .video = {1 / 21., 0.1, Times(21 / 25.)},
      .audio = {.period = 0.02, .delay = 0.03, .pause = {Fault, Fault + 10}}},
     {.name = "the network stalls",
      .heldUp = [](double sent) { return sent > Fault ? std::max(Fault + 4 - sent, 0.) : 0; }},
+    {.name = "it does so for long, and then delivers three times as fast as it plays",
+     .heldUp = [](double sent) { return sent > Fault ? std::max(Fault + 15 - sent + (sent - Fault) / 3, 0.) : 0; },
+     .end = 60},
     {.name = "the network is slow for a while",
      .heldUp = [](double sent) { return std::clamp(std::min(sent - Fault, Fault + 15 - sent) * 0.6, 0., 3.); }},
     {.name = "Wi-Fi", .apart = 0.3, .jitter = 0.05},
@@ -312,6 +334,8 @@ TEST(PeerTimes, KeepAudioAndVideoTogetherWhateverTheirClocksAndReportsSay) {
     EXPECT_LT(apart, test.apart) << test.name;
     EXPECT_LT(longestStep, 0.2) << test.name;
     EXPECT_LT(audioStep, 0.01) << test.name;
+    const auto before = std::ranges::upper_bound(audio, Fault, {}, &Played::moment) - 1;
+    EXPECT_NEAR(audio.back().time - audio.back().moment, before->time - before->moment, 0.5) << test.name;
   }
 }
 

@@ -45,6 +45,15 @@ TEST(RtmpPublisher, ReportsALostServerAndPicksItUpAgain) {
   EXPECT_EQ(log.Text().find("streamkey"), std::string::npos) << log.Text();
 }
 
+TEST(RtmpPublisher, NamesItsStreamInFull) {
+  const Sender sender(Kind::RtmpPublisher, {}, " RTMP://127.0.0.1:PORT/live/Front Door?token=a/b\n");
+  const NginxRtmp server(sender.port);
+  ASSERT_TRUE(LUMSDK_RUN(sender));
+  const Feeder feeder(sender);
+  const std::string name = "-rtmp_app live -rtmp_playpath 'Front Door' ";
+  EXPECT_TRUE(ShowsProgram(Player(name + sender.WithPorts("-i rtmp://127.0.0.1:PORT")).Finish(), sender.program));
+}
+
 TEST(RtmpPublisher, LogsTheServersRefusalWithoutTheStreamKey) {
   using namespace network;
   const LogCapture log;

@@ -2,6 +2,7 @@
 
 #include "companions/log.h"
 #include "engine/api/codec.h"
+#include "engine/api/frame_view.h"
 #include "engine/component_names.h"
 #include "engine/engine.h"
 #include "engine/network/rtmp/amf.h"
@@ -138,7 +139,7 @@ CompanionLogReceiver formerReceiver;
 Sender::Sender(Kind kind, const Program& program, const std::string& url, NetworkSenderRecord record)
     : program(program) {
   record.kind = kind;
-  const std::string name = url.empty() ? NetworkRendererName{2}.Text() : NetworkPortalName{WithPorts(url)}.Text();
+  const std::string name = url.empty() ? NetworkServerName{2}.Text() : NetworkPortalName{WithPorts(url)}.Text();
   handle = LUMSDK_CREATE(name.c_str(), 0, record);
   LUMSDK_NETWORK_SET_STREAMING_PORT(handle, port, 60, httpPort);
   Describe(0, program);

@@ -1,6 +1,8 @@
 // This has a network sender, a live program to feed it, and standard players that tell what arrives.
 #pragma once
 
+#include "engine/api/color_space.h"
+#include "engine/api/media_types.h"
 #include "engine/api/network_sender.h"
 #include "engine/engine.h"
 #include "tests/support/child_process.h"

@@ -335,6 +335,28 @@ TEST(Outage, LeavesAnSrtStreamGoingOn) {
   });
 }
 
+// No message comes back that says so.
+TEST(Tunnel, WithLessRoomThanOtherNetworksLetsDatagramsPass) {
+  const struct {
+    Kind kind;
+    const char *url, *viewer;
+  } cases[] = {{Kind::Rtsp, "", "-rtsp_transport udp -i rtsp://10.9.0.1:PORT/0"},
+               {Kind::SrtListener, "srt://0.0.0.0:PORT", "-i srt://10.9.0.1:PORT"},
+               {Kind::TsOverUdp, "udp://10.9.0.2:PORT", "-i udp://10.9.0.2:PORT"}};
+  for (const auto& [kind, url, viewer] : cases) {
+    SCOPED_TRACE(viewer);
+    FaultyLink link;
+    if (!link.Enter()) GTEST_SKIP() << "no right to make a network namespace";
+    link.Set({.longest = 1280});
+    const Sender sender(kind, {.fillerBytes = 3000}, url);
+    ASSERT_TRUE(LUMSDK_RUN(sender));
+    const Feeder feeder(sender);
+    std::optional<Player> player;
+    link.RunThere([&, viewer = viewer] { player.emplace(sender.WithPorts(viewer)); });
+    EXPECT_TRUE(ShowsProgram(player->Finish(), sender.program)) << player->Output();
+  }
+}
+
 // SRT itself would fill the queues on the way until they overflow.
 TEST(SlowReceiver, GetsTheAudioOverSrtAlso) {
   FaultyLink link;

@@ -19,6 +19,7 @@ TEST(Redaction, HidesLoginsQueriesAndStreamKeysWhereverAUrlStands) {
        "Failed to open 'http://***@host/x.ts?***' or rtmp://host/live/*** gone"},
   };
   for (const auto& [text, expected] : cases) EXPECT_EQ(RedactUrls(text), expected);
+  EXPECT_EQ(RedactUrl("rtmp://host/live/it's a key?token=a\"b"), "rtmp://host/live/***?token=***");
 }
 
 } // namespace

@@ -1,4 +1,7 @@
 // This tests animation clips as a host uses them, and judges them by the pixels of the stage.
+#include "include/orva/animation.h"
+#include "include/orva/device.h"
+#include "include/orva/utilities.h"
 #include "tests/recording/host.h"
 #include "tests/support/paths.h"
 

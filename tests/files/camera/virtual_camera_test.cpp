@@ -1,5 +1,7 @@
 // This tests virtual cameras from outside: their rings are read as files, by the offsets that readers rely on. Tests
 // run side by side, so each has its own camera number.
+#include "include/orva/virtual_camera.h"
+#include "include/orva/overlay.h"
 #include "tests/recording/host.h"
 #include "tests/support/file_size_limit.h"
 #include "tests/support/paths.h"

@@ -16,7 +16,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     end = patch.start + patch.bytes.size();
     if (end > size) abort();
   }
-  bytes->Mend(std::move(boxes.patches));
+  bytes->Mend(boxes.patches);
   if (!repair::FindMp4Boxes(*bytes).patches.empty()) abort();
   return 0;
 }

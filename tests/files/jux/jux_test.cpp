@@ -1,4 +1,7 @@
 // This tests numbered recordings as a host sees them: written by a recorder, listed, and played on the global clock.
+#include "include/orva/jux.h"
+#include "include/orva/player.h"
+#include "include/orva/system.h"
 #include "tests/recording/host.h"
 #include "tests/support/faulty_disk.h"
 #include "tests/support/no_threads.h"

@@ -1,4 +1,5 @@
 // This tests play, pause, stop, ranges and loops, and the calls that come from inside callbacks or from other threads.
+#include "include/orva/overlay.h"
 #include "tests/files/player/player.h"
 #include "tests/support/process.h"
 

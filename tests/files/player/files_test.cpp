@@ -444,6 +444,18 @@ TEST(PlayerFiles, JoinedRecordingsAreOneWhateverTheirClocksSay) {
   }
 }
 
+TEST(PlayerFiles, OfABroadcastOneProgramPlays) {
+  const TemporaryDirectory directory;
+  const std::string radioFirst = "-map 1:a -ac:a:0 1 -program title=Radio:st=0 ";
+  const std::string television = "-map 0:v -map 1:a -ac:a:1 2 -program title=Television:st=1:st=2 ";
+  const NumberedClip clip{.options = radioFirst + television + H264WithBFrames + "-c:a mp2", .frames = 75};
+  Player player(clip.Write(directory.File("broadcast.ts")));
+  EXPECT_EQ(player.channels, 2u);
+  EXPECT_NEAR(player.seconds, 3, 0.1);
+  ASSERT_TRUE(player.PlayToEnd());
+  EXPECT_EQ(player.Numbers(), Counting(0, 75));
+}
+
 using StoredPacket = std::tuple<std::string, uint32_t, double>; // its bytes, whether it is a key frame, its time
 
 StoredPacket ReadVideoPacket(void* player, uint32_t number) {

@@ -1,6 +1,7 @@
 // This host for the tests of the player opens a file and notes what the decoder callbacks bring.
 #pragma once
 
+#include "include/orva/player.h"
 #include "tests/recording/host.h"
 #include "tests/support/numbered_clip.h"
 

@@ -1,4 +1,6 @@
 // This tests the library's own recordings: encrypted, growing, with tags and metadata, and as synchronized sets.
+#include "include/orva/editing.h"
+#include "include/orva/overlay.h"
 #include "tests/files/player/player.h"
 
 namespace orva::test {

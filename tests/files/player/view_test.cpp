@@ -1,4 +1,5 @@
 // This tests what becomes of decoded frames and audio: overlays, snapshots, the window, 3D and the sound card.
+#include "include/orva/overlay.h"
 #include "tests/files/player/player.h"
 #include "tests/support/child_process.h"
 #include "tests/support/no_threads.h"

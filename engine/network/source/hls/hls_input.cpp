@@ -16,6 +16,39 @@ using namespace hls;
 constexpr size_t MostRenditions = 64; // each takes a thread and connections of the host's
 constexpr int MostMasters = 4;
 
+bool IsLocal(const LoadedPlaylist& playlist) { return playlist.url.starts_with("file:"); }
+
+// The text stays empty when there is none to be had.
+void Load(LoadedPlaylist& playlist, const std::string& url, const std::function<bool()>& isCanceled) {
+  http_client::Download download(playlist.session, isCanceled);
+  playlist.text =
+      download.ReadAll({.url = url, .isText = true, .mayBeLocal = IsLocal(playlist)}, MostPlaylistBytes).value_or("");
+  playlist.url = download.Url();
+}
+
+std::vector<RenditionInfo> ReadRenditions(const LoadedPlaylist& master) {
+  std::vector<RenditionInfo> infos = ReadMaster(master.text, master.url, MostRenditions + 1);
+  std::erase_if(infos, [&](const RenditionInfo& info) {
+    return info.url.empty() || (info.url.starts_with("file:") && !IsLocal(master));
+  });
+  if (infos.size() <= MostRenditions) return infos;
+  CompanionLog("NetworkSource( %s ) ONLY THE FIRST %zu RENDITIONS ARE LOADED", RedactUrls(master.url).c_str(),
+               MostRenditions);
+  infos.resize(MostRenditions);
+  return infos;
+}
+
+// Leaves the playlist of the first rendition in `playlist`. Where a master playlist names another one, that counts.
+std::vector<RenditionInfo> FindRenditions(LoadedPlaylist& playlist, const std::function<bool()>& isCanceled) {
+  std::vector<RenditionInfo> infos = {{playlist.url}};
+  for (int masters = 0; IsMaster(playlist.text) && masters < MostMasters; ++masters) {
+    infos = ReadRenditions(playlist);
+    playlist.text.clear();
+    if (!infos.empty()) Load(playlist, infos[0].url, isCanceled);
+  }
+  return infos;
+}
+
 class HlsInput : public NetworkInput {
  public:
   HlsInput(const InputRequest& request, LoadedPlaylist playlist) : request(request), playlist(std::move(playlist)) {}
@@ -25,19 +58,16 @@ class HlsInput : public NetworkInput {
   }
 
   ConnectResult Open() override {
-    // Where a master playlist names another one, that counts.
-    infos = {{playlist.url}};
-    bool isLoaded = true; // the playlist of the first rendition
-    for (int masters = 0; isLoaded && IsMaster(playlist.text) && masters < MostMasters; ++masters) {
-      FindRenditions();
-      isLoaded = LoadFirst();
-    }
+    const LoadedPlaylist origin = {"", IsLocal(playlist) ? playlist.url : request.url, playlist.session};
+    infos = FindRenditions(playlist, request.isClosed);
     buffer = std::make_shared<PacketBuffer>(infos.size());
     std::vector<std::shared_ptr<Rendition>> renditions;
-    for (size_t index = 0; index < infos.size(); ++index)
-      renditions.push_back(std::make_shared<Rendition>(buffer, index, infos[index].url, playlist.session,
+    for (size_t index = 0; index < infos.size(); ++index) {
+      const auto findUrl = [index, origin, buffer = buffer] { return FindAgain(origin, index, *buffer); };
+      renditions.push_back(std::make_shared<Rendition>(buffer, index, infos[index].url, findUrl, playlist.session,
                                                        request.memory, MostStreamBytes / infos.size()));
-    if (isLoaded) renditions[0]->UsePlaylist(std::move(playlist.text), playlist.url);
+    }
+    if (!playlist.text.empty()) renditions[0]->UsePlaylist(std::move(playlist.text), playlist.url);
     for (const auto& rendition : renditions) threads.push_back(rendition->Start());
     buffer->AwaitTracks(request.isClosed);
     for (size_t rendition = 0; rendition < infos.size(); ++rendition) {
@@ -75,29 +105,14 @@ class HlsInput : public NetworkInput {
     bool isWanted = true;
   };
 
-  void FindRenditions() {
-    infos = ReadMaster(playlist.text, playlist.url, MostRenditions + 1);
-    std::erase_if(infos, [&](const RenditionInfo& info) {
-      return info.url.empty() || (info.url.starts_with("file:") && !IsLocal());
-    });
-    if (infos.size() <= MostRenditions) return;
-    CompanionLog("NetworkSource( %s ) ONLY THE FIRST %zu RENDITIONS ARE LOADED", RedactUrls(playlist.url).c_str(),
-                 MostRenditions);
-    infos.resize(MostRenditions);
+  // Returns where the playlist of a rendition is now, or nothing.
+  static std::string FindAgain(LoadedPlaylist playlist, size_t index, const PacketBuffer& buffer) {
+    const auto isCanceled = [&] { return buffer.IsCanceled(index); };
+    Load(playlist, playlist.url, isCanceled);
+    if (!IsPlaylist(playlist.text)) return "";
+    const std::vector<RenditionInfo> infos = FindRenditions(playlist, isCanceled);
+    return index < infos.size() ? infos[index].url : "";
   }
-
-  bool LoadFirst() {
-    if (infos.empty()) return false;
-    http_client::Download download(playlist.session, request.isClosed);
-    std::optional<std::string> text =
-        download.ReadAll({.url = infos[0].url, .isText = true, .mayBeLocal = IsLocal()}, MostPlaylistBytes);
-    if (!text) return false;
-    playlist.text = std::move(*text);
-    playlist.url = download.Url();
-    return true;
-  }
-
-  bool IsLocal() const { return playlist.url.starts_with("file:"); }
 
   int IndexOf(const Source& source, const TrackInfo& info) {
     const auto isIt = [&](const Source& each) {

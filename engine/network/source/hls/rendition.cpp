@@ -45,14 +45,15 @@ std::optional<int64_t> ReadTimeTag(const AVFormatContext& context) {
 } // namespace
 
 Rendition::Rendition(std::shared_ptr<PacketBuffer> owner, size_t index, const std::string& url,
-                     std::shared_ptr<http_client::DownloadSession> session, std::shared_ptr<NetworkMemory> memory,
-                     size_t mostPlaylistBytes)
+                     std::function<std::string()> findUrl, std::shared_ptr<http_client::DownloadSession> session,
+                     std::shared_ptr<NetworkMemory> memory, size_t mostPlaylistBytes)
     : buffer(std::move(owner)),
       index(index),
       feed({.session = std::move(session),
             .memory = std::move(memory),
             .isCanceled = [this] { return buffer->IsCanceled(this->index); },
             .sleepUntil = [this](PacketBuffer::Time time) { buffer->SleepUntil(this->index, time); },
+            .findUrl = std::move(findUrl),
             .onIdle = [this] { buffer->SetLagging(this->index); },
             .mostPlaylistBytes = mostPlaylistBytes},
            url) {}
@@ -84,7 +85,8 @@ bool Rendition::PlayRun() {
     buffer->BeginRun(index, {feed.ClockId(), lostBefore});
   }
 
-  ByteSource source([this](std::span<uint8_t> out, const auto&) { return Read(out); });
+  ByteSource source(
+      [&](std::span<uint8_t> out, const auto&) { return intake.Poll(source.Io()) ? AVERROR_EXIT : Read(out); });
   Demuxer demuxer;
   intake.BeginCall();
   const int error = demuxer.Open({.url = "segment",
@@ -117,11 +119,10 @@ bool Rendition::PlayRun() {
 // own beginning.
 int Rendition::Read(std::span<uint8_t> out) {
   while (!isOver) {
-    if (intake.Poll()) return AVERROR_EXIT;
     if (const size_t count = feed.Read(out)) {
       const bool isFirst = !std::exchange(hasBytes, true);
       if (isFirst) isTransportStream = out[0] == TransportSyncByte;
-      if (!std::exchange(isInSegment, true) && HasNewPmt(out.first(count)) && !isFirst) {
+      if (!std::exchange(isInSegment, true) && TakeNewPmt(out.first(count)) && !isFirst) {
         feed.PutBack(out.first(count));
         hasNext = isOver = true;
         break;
@@ -142,7 +143,7 @@ int Rendition::Read(std::span<uint8_t> out) {
 }
 
 // Not every playlist marks an advert in other codecs. Segments begin with their PMT.
-bool Rendition::HasNewPmt(Bytes start) {
+bool Rendition::TakeNewPmt(Bytes start) {
   if (!isTransportStream) return false;
   const std::string_view found = FindPmt({reinterpret_cast<const char*>(start.data()), start.size()});
   if (found.empty() || found == pmt) return false;

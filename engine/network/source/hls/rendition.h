@@ -11,8 +11,8 @@ namespace orva::source::hls {
 class Rendition : public std::enable_shared_from_this<Rendition> {
  public:
   Rendition(std::shared_ptr<PacketBuffer> buffer, size_t index, const std::string& url,
-            std::shared_ptr<http_client::DownloadSession> session, std::shared_ptr<NetworkMemory> memory,
-            size_t mostPlaylistBytes);
+            std::function<std::string()> findUrl, std::shared_ptr<http_client::DownloadSession> session,
+            std::shared_ptr<NetworkMemory> memory, size_t mostPlaylistBytes);
 
   void UsePlaylist(std::string text, std::string loadedFrom) {
     feed.UsePlaylist(std::move(text), std::move(loadedFrom));
@@ -28,7 +28,7 @@ class Rendition : public std::enable_shared_from_this<Rendition> {
   void Run();
   bool PlayRun();
   int Read(std::span<uint8_t> out);
-  bool HasNewPmt(Bytes start);
+  bool TakeNewPmt(Bytes start);
   void Deliver(const Demuxer& demuxer, SourcePacket packet, int64_t startTime);
   size_t TrackOf(const std::vector<StreamInfo>& streams, size_t stream);
   static bool IsOfUse(Track& track, const SourcePacket& packet);

@@ -165,6 +165,9 @@ bool SegmentFeed::Reload() {
                  isTooLarge ? "THE PLAYLIST IS TOO LARGE" : download.Error().c_str());
     return false;
   }
+  // Its address may have had a ticket that has expired.
+  if (playlist && StatusOf(download))
+    if (std::string found = context.findUrl(); !found.empty()) url = std::move(found);
   mustReload = true;
   context.sleepUntil(Clock::now() + RetryPause);
   return true;

@@ -25,8 +25,9 @@ class SegmentFeed {
     std::shared_ptr<NetworkMemory> memory;
     std::function<bool()> isCanceled;
     std::function<void(std::chrono::steady_clock::time_point)> sleepUntil; // ends early when it is canceled
-    std::function<void()> onIdle; // the server answers, but has had nothing new for longer than it should
-    size_t mostPlaylistBytes;     // with the segments that it lists
+    std::function<std::string()> findUrl; // returns where the playlist is now, or nothing
+    std::function<void()> onIdle;         // the server answers, but has had nothing new for longer than it should
+    size_t mostPlaylistBytes;             // with the segments that it lists
   };
   SegmentFeed(Context context, std::string url);
 
@@ -65,7 +66,7 @@ class SegmentFeed {
   void NoteIdleAnswer();
 
   const Context context;
-  const std::string url;
+  std::string url;
   const bool isLocal;
   http_client::Download download;
   std::optional<std::pair<std::string, std::string>> given; // the text and the URL of the first playlist

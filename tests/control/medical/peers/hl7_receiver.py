@@ -50,6 +50,7 @@ def answer(message, code="AA", state=None, character_set="", name="Dvořák^Jiř
 HABITS = {
     "no carriage return": lambda good, id: good[:-1],
     "no start": lambda good, id: good[1:],
+    "no frame": lambda good, id: good[1:-2],
     "byte order mark": lambda good, id: b"\x0b\xef\xbb\xbf" + good[1:],
     "no last separator": lambda good, id: good[:-3] + b"\x1c",
     "line feeds as separators": lambda good, id: good[:-2].replace(b"\r", b"\n") + b"\x1c\r",
@@ -87,7 +88,9 @@ def pieces(message, behaviour):
         "echo": frame(str(message)),
         "empty": frame(""),
         "header only": frame("MSH|"),
-        "cut": good[:-2],
+        "no frame, closed": good[1:-2],
+        "no end": good[:-2],
+        "cut": good[:good.index(b"MSA")],
         "flood": b"\x0b" + b"x" * 6000000,
         "line feeds": frame("MSH|^~\\&|" + "\n" * 4000000),
         "changing sets": frame("MSH|^~\\&" + "|" * 16 + "~ISO IR87\r" + "".join(

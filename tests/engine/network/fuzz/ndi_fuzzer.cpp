@@ -1,5 +1,6 @@
 // This fuzzes the messages of the NDI layer. What a parser accepts must be what its writer makes, and safe to compute
 // with.
+#include "engine/api/color_space.h"
 #include "engine/network/ndi/messages.h"
 
 #include <cstdlib>

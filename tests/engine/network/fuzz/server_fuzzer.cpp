@@ -1,5 +1,6 @@
 // libFuzzer calls this: each input is one connection to a running RTSP, tunnel, RTMP or HTTP-FLV port. See run.sh.
 #include "companions/net/encoding.h"
+#include "engine/api/color_space.h"
 #include "engine/network/running_sender.h"
 #include "tests/support/tcp_peer.h"
 

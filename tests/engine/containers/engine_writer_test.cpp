@@ -1,5 +1,5 @@
-// How the file renderer behaves when it is refused something, fed too fast, killed or out of disk space.
-#include "tests/engine/containers/renderer.h"
+// How the file writer behaves when it is refused something, fed too fast, killed or out of disk space.
+#include "tests/engine/containers/engine_writer.h"
 #include "companions/log.h"
 #include "engine/containers/container.h"
 #include "engine/containers/growing_files.h"
@@ -19,105 +19,105 @@
 namespace orva::test {
 namespace {
 
-TEST(FileRenderer, RefusesWhatTheContainerCannotHoldAndLeavesTheDirectoryAlone) {
-  const std::pair<const char*, bool (*)(Renderer&)> cases[] = {
-      {"h265.flv", [](Renderer& r) { return r.DeclareVideo(color::H265); }},
-      {"raw.mp4", [](Renderer& r) { return r.DeclareVideo(color::Yuy2); }},
-      {"video.wav", [](Renderer& r) { return r.DeclareVideo(color::H264); }},
-      {"huge.mp4", [](Renderer& r) { return r.DeclareVideo(color::H264, 0, 1 << 20, 16); }},
-      {"seventeenth.mp4", [](Renderer& r) { return r.DeclareVideo(color::H264, 16); }},
-      {"two.flv", [](Renderer& r) { return !r.DeclareVideo(color::H264) || r.DeclareVideo(color::H264, 1); }},
+TEST(EngineWriter, RefusesWhatTheContainerCannotHoldAndLeavesTheDirectoryAlone) {
+  const std::pair<const char*, bool (*)(EngineWriter&)> cases[] = {
+      {"h265.flv", [](EngineWriter& r) { return r.DeclareVideo(color::H265); }},
+      {"raw.mp4", [](EngineWriter& r) { return r.DeclareVideo(color::Yuy2); }},
+      {"video.wav", [](EngineWriter& r) { return r.DeclareVideo(color::H264); }},
+      {"huge.mp4", [](EngineWriter& r) { return r.DeclareVideo(color::H264, 0, 1 << 20, 16); }},
+      {"seventeenth.mp4", [](EngineWriter& r) { return r.DeclareVideo(color::H264, 16); }},
+      {"two.flv", [](EngineWriter& r) { return !r.DeclareVideo(color::H264) || r.DeclareVideo(color::H264, 1); }},
       {"av1_pcm.mp4",
-       [](Renderer& r) { return !r.DeclareVideo(color::Av01) || r.DeclareAudio(audio::Pcm, 0, 192000); }},
-      {"pcm.ts", [](Renderer& r) { return r.DeclareAudio(audio::Pcm); }},
-      {"opus.mp4", [](Renderer& r) { return r.DeclareAudio(audio::Opus); }},
-      {"rate.mp4", [](Renderer& r) { return r.DeclareAudio(audio::Aac, 0, 47000); }},
-      {"rate.flv", [](Renderer& r) { return r.DeclareAudio(audio::Mp3, 0, 32000); }},
-      {"key.dcm", [](Renderer& r) { return LUMSDK_FILE_SET_ENCRYPT_KEY(r.handle, "secret") != 0; }},
-      {"older.flv", [](Renderer& r) { return r.DeclareVideo(color::Av01); }},
+       [](EngineWriter& r) { return !r.DeclareVideo(color::Av01) || r.DeclareAudio(audio::Pcm, 0, 192000); }},
+      {"pcm.ts", [](EngineWriter& r) { return r.DeclareAudio(audio::Pcm); }},
+      {"opus.mp4", [](EngineWriter& r) { return r.DeclareAudio(audio::Opus); }},
+      {"rate.mp4", [](EngineWriter& r) { return r.DeclareAudio(audio::Aac, 0, 47000); }},
+      {"rate.flv", [](EngineWriter& r) { return r.DeclareAudio(audio::Mp3, 0, 32000); }},
+      {"key.dcm", [](EngineWriter& r) { return LUMSDK_FILE_SET_ENCRYPT_KEY(r.handle, "secret") != 0; }},
+      {"older.flv", [](EngineWriter& r) { return r.DeclareVideo(color::Av01); }},
   };
   const TemporaryDirectory directory;
   directory.Write("older.flv", "kept");
   for (const auto& [name, declare] : cases) {
-    Renderer renderer(directory.File(name));
-    ASSERT_GE(renderer.handle, 0) << name;
-    EXPECT_FALSE(declare(renderer)) << name;
+    EngineWriter writer(directory.File(name));
+    ASSERT_GE(writer.handle, 0) << name;
+    EXPECT_FALSE(declare(writer)) << name;
   }
   EXPECT_EQ(directory.Names(), std::vector<std::string>{"older.flv"});
   EXPECT_EQ(ReadText(directory.File("older.flv")), "kept");
 }
 
-TEST(FileRenderer, LogsTheMuxersReasonForARefusal) {
+TEST(EngineWriter, LogsTheMuxersReasonForARefusal) {
   static std::string log;
   const CompanionLogReceiver former = companionLogReceiver.exchange([](const char* line) { log += line; });
   testing::internal::CaptureStderr();
   EXPECT_FALSE(CanHoldAudio(FindContainerFormat("a.flv"), audio::Mp3, {2, 16, 32000}));
   EXPECT_EQ(testing::internal::GetCapturedStderr(), ""); // which belongs to the host, as does this thread
   const TemporaryDirectory directory;
-  EXPECT_FALSE(Renderer(directory.File("a.flv")).DeclareAudio(audio::Mp3, 0, 32000));
+  EXPECT_FALSE(EngineWriter(directory.File("a.flv")).DeclareAudio(audio::Mp3, 0, 32000));
   companionLogReceiver = former;
   EXPECT_TRUE(log.ends_with(std::strerror(ENOSYS))) << log; // what the muxer returned for this rate
 }
 
-TEST(FileRenderer, FailsAtOnceWhereNoFileCanBeWritten) {
+TEST(EngineWriter, FailsAtOnceWhereNoFileCanBeWritten) {
   const TemporaryDirectory directory;
   ASSERT_EQ(mkfifo(directory.File("pipe.ts").c_str(), 0600), 0);
   for (const char* name : {"missing/a.mp4", "missing/a.m3u8", "pipe.ts", ""})
-    EXPECT_LT(Renderer(directory.File(name)).handle, 0) << name;
-  EXPECT_LT(Renderer("/proc/a.mp4").handle, 0);
-  EXPECT_LT(Renderer(directory.File("a.m3u8"), {.playlistDirectory = "pipe.ts/below"}).handle, 0);
+    EXPECT_LT(EngineWriter(directory.File(name)).handle, 0) << name;
+  EXPECT_LT(EngineWriter("/proc/a.mp4").handle, 0);
+  EXPECT_LT(EngineWriter(directory.File("a.m3u8"), {.playlistDirectory = "pipe.ts/below"}).handle, 0);
   EXPECT_EQ(directory.Names(), std::vector<std::string>{"pipe.ts"});
 }
 
-TEST(FileRenderer, TakesANameOnlyAsAPath) {
+TEST(EngineWriter, TakesANameOnlyAsAPath) {
   const TemporaryDirectory directory;
   const Clip clip(color::H264, NoAudio, 15);
   const std::filesystem::path before = std::filesystem::current_path();
   std::filesystem::current_path(directory.Path());
   for (const char* name : {"pipe:1.ts", "tee:a.ts|b.ts", "md5:%03d.mp4", "x:%d ?.m3u8"}) {
-    Renderer renderer(name);
-    EXPECT_TRUE(renderer.Declare(clip) && renderer.Write(clip)) << name;
+    EngineWriter writer(name);
+    EXPECT_TRUE(writer.Declare(clip) && writer.Write(clip)) << name;
   }
   std::filesystem::current_path(before);
   const std::vector<std::string> names = {"md5:%03d.mp4", "pipe:1.ts", "tee:a.ts|b.ts", "x:%d ?.m3u8", "x__d___0.ts"};
   EXPECT_EQ(directory.Names(), names);
 }
 
-TEST(FileRenderer, RefusesPacketsThatDoNotFitTheirStreamAndGoesOn) {
+TEST(EngineWriter, RefusesPacketsThatDoNotFitTheirStreamAndGoesOn) {
   const TemporaryDirectory directory;
   const Clip clip(color::Yv12, audio::Pcm, 10);
-  Renderer renderer(directory.Write("a.avi", std::string(1 << 20, 'x')));
-  ASSERT_TRUE(renderer.Declare(clip));
+  EngineWriter writer(directory.Write("a.avi", std::string(1 << 20, 'x')));
+  ASSERT_TRUE(writer.Declare(clip));
   for (ClipPacket sample : clip.packets) {
-    ASSERT_TRUE(renderer.Write(sample));
-    EXPECT_FALSE(renderer.Write(sample, 1));
-    EXPECT_FALSE(renderer.Write(sample, 0, INT64_MAX));
+    ASSERT_TRUE(writer.Write(sample));
+    EXPECT_FALSE(writer.Write(sample, 1));
+    EXPECT_FALSE(writer.Write(sample, 0, INT64_MAX));
     sample.data.pop_back();
-    EXPECT_FALSE(sample.isVideo && renderer.Write(sample));
+    EXPECT_FALSE(sample.isVideo && writer.Write(sample));
   }
-  renderer.Finish();
-  EXPECT_FALSE(renderer.Write(clip.packets[0]));
+  writer.Finish();
+  EXPECT_FALSE(writer.Write(clip.packets[0]));
   EXPECT_LT(std::filesystem::file_size(directory.File("a.avi")), 1u << 20) << "nothing is left of the older file";
   EXPECT_EQ(ReadMediaFile(directory.File("a.avi")).video.at(0).Numbers(), Counting(0, 10));
 }
 
-TEST(FileRenderer, SaysSoWhenATrackComesTooLateForAStream) {
+TEST(EngineWriter, SaysSoWhenATrackComesTooLateForAStream) {
   const Clip frames(color::H264, NoAudio, 90), audio(NoVideo, audio::Aac, 3);
   Receiver receiver;
-  Renderer renderer(".FLV", receiver.Record());
-  ASSERT_TRUE(renderer.Declare(frames) && renderer.Declare(audio) && renderer.Write(frames));
-  EXPECT_TRUE(WaitUntil([&] { return !renderer.Write(audio.packets[0]); }));
+  EngineWriter writer(".FLV", receiver.Record());
+  ASSERT_TRUE(writer.Declare(frames) && writer.Declare(audio) && writer.Write(frames));
+  EXPECT_TRUE(WaitUntil([&] { return !writer.Write(audio.packets[0]); }));
 }
 
-TEST(FileRenderer, EncryptsTheWholeFileSoThatOpenSslOpensIt) {
+TEST(EngineWriter, EncryptsTheWholeFileSoThatOpenSslOpensIt) {
   const TemporaryDirectory directory;
   const Clip clip(color::H264, NoAudio, 90);
   for (const char* name : {"a.mp4", "a.avi"}) { // both go back in the file, the second to drop its empty track
     const std::string path = directory.File(name), plain = directory.File("plain");
-    Renderer renderer(path);
-    ASSERT_TRUE(LUMSDK_FILE_SET_ENCRYPT_KEY(renderer.handle, "sesame"));
-    ASSERT_TRUE(renderer.Declare(clip) && renderer.DeclareAudio(audio::Pcm) && renderer.Write(clip));
-    renderer.Finish();
+    EngineWriter writer(path);
+    ASSERT_TRUE(LUMSDK_FILE_SET_ENCRYPT_KEY(writer.handle, "sesame"));
+    ASSERT_TRUE(writer.Declare(clip) && writer.DeclareAudio(audio::Pcm) && writer.Write(clip));
+    writer.Finish();
     EXPECT_EQ(ReadText(path).find("x264"), std::string::npos) << "the encoder's note stands in the clear";
     const std::string command = "openssl enc -d -aes-128-ctr -pbkdf2 -iter 100000 -pass pass:sesame";
     ASSERT_EQ(std::system((command + " -in " + path + " -out " + plain).c_str()), 0);
@@ -129,40 +129,40 @@ TEST(FileRenderer, EncryptsTheWholeFileSoThatOpenSslOpensIt) {
 
 // ---- The queue
 
-TEST(FileRenderer, LosesNothingToAHostThatFeedsFasterThanTheDiskWrites) {
+TEST(EngineWriter, LosesNothingToAHostThatFeedsFasterThanTheDiskWrites) {
   constexpr int Width = 1280, Height = 720, Frames = 120; // some four times what the queue holds
   const TemporaryDirectory directory;
   const std::vector<uint8_t> frames[] = {NumberedFrame(color::Yuy2, Width, Height, 0),
                                          NumberedFrame(color::Yuy2, Width, Height, 1),
                                          NumberedFrame(color::Yuy2, Width, Height, 2)};
-  Renderer renderer(directory.File("a.avi"));
-  ASSERT_TRUE(renderer.DeclareVideo(color::Yuy2, 0, Width, Height));
+  EngineWriter writer(directory.File("a.avi"));
+  ASSERT_TRUE(writer.DeclareVideo(color::Yuy2, 0, Width, Height));
   std::vector<int> numbers;
   for (int i = 0; i < Frames; ++i) {
     const std::vector<uint8_t>& frame = frames[numbers.emplace_back(i % std::size(frames))];
-    ASSERT_TRUE(renderer.Write({true, true, i * OneSecond, i * OneSecond, frame}));
+    ASSERT_TRUE(writer.Write({true, true, i * OneSecond, i * OneSecond, frame}));
   }
-  renderer.Finish();
+  writer.Finish();
   EXPECT_EQ(ReadMediaFile(directory.File("a.avi")).video.at(0).Numbers(), numbers);
 }
 
 // Some files have all of their audio in one packet.
-TEST(FileRenderer, TakesPacketsOfAnySizeFromAFile) {
+TEST(EngineWriter, TakesPacketsOfAnySizeFromAFile) {
   const TemporaryDirectory directory;
-  Renderer renderer(directory.File("a.wav"), {.isOffline = true});
-  ASSERT_TRUE(renderer.DeclareAudio(audio::Pcm));
+  EngineWriter writer(directory.File("a.wav"), {.isOffline = true});
+  ASSERT_TRUE(writer.DeclareAudio(audio::Pcm));
   size_t written = 0;
   for (const size_t bytes : {900'000, 4'000'000, 20'000'000, 1000, 9'000'000, 900'000}) {
     const std::vector<uint8_t> pcm(bytes, uint8_t(written));
     const int64_t time = int64_t(written) / 4 * TicksPerSecond / ClipPacketRate;
-    ASSERT_TRUE(renderer.Write({.isVideo = false, .isKeyFrame = true, .dts = time, .pts = time, .data = pcm}));
+    ASSERT_TRUE(writer.Write({.isVideo = false, .isKeyFrame = true, .dts = time, .pts = time, .data = pcm}));
     written += bytes;
   }
-  renderer.Finish();
+  writer.Finish();
   EXPECT_NEAR(double(std::filesystem::file_size(directory.File("a.wav"))), double(written), 1000);
 }
 
-TEST(FileRenderer, ReportsAFullQueueToALiveSourceAndGoesOnAtAKeyFrame) {
+TEST(EngineWriter, ReportsAFullQueueToALiveSourceAndGoesOnAtAKeyFrame) {
   struct Stall {
     std::promise<void> begun, end;
     bool isFirst = true;
@@ -176,24 +176,24 @@ TEST(FileRenderer, ReportsAFullQueueToALiveSourceAndGoesOnAtAKeyFrame) {
   const auto audio = std::ranges::find(clip.packets, false, &ClipPacket::isVideo);
   const auto keyFrame = std::ranges::find(clip.packets, true, &ClipPacket::isVideo);
   const auto frame = std::ranges::find_if(clip.packets, [](auto& one) { return one.isVideo && !one.isKeyFrame; });
-  Renderer renderer(".TS", {.callback = hang, .context = &stall});
-  ASSERT_TRUE(renderer.Declare(clip) && renderer.Write(clip));
+  EngineWriter writer(".TS", {.callback = hang, .context = &stall});
+  ASSERT_TRUE(writer.Declare(clip) && writer.Write(clip));
   stall.begun.get_future().wait();
   ClipPacket large = *frame; // always has the same time, so it is never ahead of the clock
   large.data.resize(1 << 20);
   int taken = 0;
-  while (taken < 100 && renderer.Write(large)) ++taken;
+  while (taken < 100 && writer.Write(large)) ++taken;
   EXPECT_GT(taken, 16);
   EXPECT_LT(taken, 100);
-  EXPECT_FALSE(renderer.Write(*frame)) << "the queue has space, but its reference frame is lost";
-  EXPECT_FALSE(renderer.Write(*audio)) << "or the host would hear of each lost frame anew";
+  EXPECT_FALSE(writer.Write(*frame)) << "the queue has space, but its reference frame is lost";
+  EXPECT_FALSE(writer.Write(*audio)) << "or the host would hear of each lost frame anew";
   ClipPacket lastAudio = *audio;
   lastAudio.data.resize(1 << 20);
-  EXPECT_FALSE(renderer.Write(lastAudio)) << "nothing follows it, and the video goes on without it";
+  EXPECT_FALSE(writer.Write(lastAudio)) << "nothing follows it, and the video goes on without it";
   stall.end.set_value();
-  EXPECT_TRUE(WaitUntil([&] { return renderer.Write(*keyFrame); }));
-  EXPECT_TRUE(renderer.Write(*audio));
-  EXPECT_FALSE(LUMSDK_DESTROY(renderer.handle));
+  EXPECT_TRUE(WaitUntil([&] { return writer.Write(*keyFrame); }));
+  EXPECT_TRUE(writer.Write(*audio));
+  EXPECT_FALSE(LUMSDK_DESTROY(writer.handle));
 }
 
 // ---- Ends that nobody asked for
@@ -210,15 +210,15 @@ size_t ReadableFrames(const TemporaryDirectory& directory, const std::string& na
   return std::ranges::mismatch(numbers, Counting(0, int(numbers.size()))).in1 - numbers.begin();
 }
 
-TEST(FileRenderer, AKilledHostLosesOnlyTheLastSeconds) {
+TEST(EngineWriter, AKilledHostLosesOnlyTheLastSeconds) {
   constexpr size_t Fed = 8 * ClipRate, Kept = Fed - 2 * ClipRate;
   const TemporaryDirectory directory;
   const Clip clip(color::H264, audio::Aac, Fed);
   for (const std::string name : {"a.ts", "a.m3u8", "a.fmp4", "failsafe.mp4"}) {
     const pid_t host = fork();
     if (host == 0) {
-      Renderer renderer(directory.File(name), {.failSafe = name.starts_with("failsafe")});
-      if (renderer.Declare(clip) && renderer.Write(clip)) sleep(60);
+      EngineWriter writer(directory.File(name), {.failSafe = name.starts_with("failsafe")});
+      if (writer.Declare(clip) && writer.Write(clip)) sleep(60);
       _exit(1);
     }
     EXPECT_TRUE(WaitUntil([&] { return ReadableFrames(directory, name) >= Kept; })) << name;
@@ -228,48 +228,48 @@ TEST(FileRenderer, AKilledHostLosesOnlyTheLastSeconds) {
   }
 }
 
-TEST(FileRenderer, ATimeShiftFileIsReadWhileItGrows) {
+TEST(EngineWriter, ATimeShiftFileIsReadWhileItGrows) {
   const TemporaryDirectory directory;
   const Clip clip(color::H264, audio::Pcm, 90);
-  Renderer renderer(directory.File("a.mp4"), {.isReadWhileItGrows = true});
+  EngineWriter writer(directory.File("a.mp4"), {.isReadWhileItGrows = true});
   void* object = nullptr;
-  ASSERT_TRUE(renderer.Declare(clip) && LUMSDK_FILE_GET_PHYSICAL_OBJECT(renderer.handle, &object));
-  ASSERT_TRUE(renderer.Write(clip));
+  ASSERT_TRUE(writer.Declare(clip) && LUMSDK_FILE_GET_PHYSICAL_OBJECT(writer.handle, &object));
+  ASSERT_TRUE(writer.Write(clip));
   const auto growing = containers::GrowingFiles::All().Find(object);
   ASSERT_TRUE(growing);
   EXPECT_EQ(growing->Path(), directory.File("a.mp4"));
   EXPECT_TRUE(WaitUntil([&] { return ReadableFrames(directory, "a.mp4") >= 60; }));
-  renderer.Finish();
+  writer.Finish();
   EXPECT_FALSE(containers::GrowingFiles::All().Find(object));
   EXPECT_EQ(ReadableFrames(directory, "a.mp4"), 90u);
 }
 
-TEST(FileRenderer, AFullDiskIsAFailedWriteAndWhatWasWrittenPlays) {
+TEST(EngineWriter, AFullDiskIsAFailedWriteAndWhatWasWrittenPlays) {
   const TemporaryDirectory directory;
   const Clip clip(color::H264, audio::Mp3, 300);
   for (const char* name : {"a.mp4", "a.avi", "a.asf", "a.ts", "a.flv", "a.fmp4"}) {
     bool isReported = false;
     {
       const FileSizeLimit limit(90000);
-      Renderer renderer(directory.File(name));
-      ASSERT_TRUE(renderer.Declare(clip));
-      renderer.Write(clip);
-      isReported = WaitUntil([&] { return !renderer.Write(clip.packets.back()); });
+      EngineWriter writer(directory.File(name));
+      ASSERT_TRUE(writer.Declare(clip));
+      writer.Write(clip);
+      isReported = WaitUntil([&] { return !writer.Write(clip.packets.back()); });
     }
     EXPECT_TRUE(isReported) << name;
     EXPECT_GE(ReadableFrames(directory, name), ClipRate) << name;
   }
 }
 
-TEST(FileRenderer, OnADiskThatStaysFullTheHeaderCountsWhatIsThere) {
+TEST(EngineWriter, OnADiskThatStaysFullTheHeaderCountsWhatIsThere) {
   const TemporaryDirectory directory;
   const Clip clip(NoVideo, audio::Pcm, 300);
   {
     const FileSizeLimit limit(90001);
-    Renderer renderer(directory.File("a.wav"));
-    ASSERT_TRUE(renderer.Declare(clip));
-    renderer.Write(clip);
-    renderer.Finish();
+    EngineWriter writer(directory.File("a.wav"));
+    ASSERT_TRUE(writer.Declare(clip));
+    writer.Write(clip);
+    writer.Finish();
   }
   const std::string bytes = ReadText(directory.File("a.wav"));
   uint32_t counted = 0;
@@ -278,14 +278,14 @@ TEST(FileRenderer, OnADiskThatStaysFullTheHeaderCountsWhatIsThere) {
   EXPECT_GT(bytes.size(), 80000u);
 }
 
-TEST(FileRenderer, AStreamThatMeetsAFullDiskAtItsEndHasOnlyWholeFrames) {
+TEST(EngineWriter, AStreamThatMeetsAFullDiskAtItsEndHasOnlyWholeFrames) {
   const TemporaryDirectory directory;
   const Clip clip(color::H264, audio::Aac, 100);
   const auto record = [&](const std::string& path) {
-    Renderer renderer(path);
-    ASSERT_TRUE(renderer.Declare(clip));
-    renderer.Write(clip);
-    renderer.Finish();
+    EngineWriter writer(path);
+    ASSERT_TRUE(writer.Declare(clip));
+    writer.Write(clip);
+    writer.Finish();
   };
   for (const char* name : {"a.ts", "a.fmp4", "a.flv"}) {
     const std::string path = directory.File(name);
@@ -305,7 +305,7 @@ TEST(FileRenderer, AStreamThatMeetsAFullDiskAtItsEndHasOnlyWholeFrames) {
   }
 }
 
-TEST(FileRenderer, MayBeDestroyedFromItsOwnCallback) {
+TEST(EngineWriter, MayBeDestroyedFromItsOwnCallback) {
   struct Host {
     EngineHandle handle = NoComponent;
     std::atomic<int> calls = 0;
@@ -316,9 +316,9 @@ TEST(FileRenderer, MayBeDestroyedFromItsOwnCallback) {
   };
   const TemporaryDirectory directory;
   const Clip clip(color::H264, NoAudio, 2);
-  Renderer renderer(directory.File("a.ts"), {.callback = destroy, .context = &host});
-  host.handle = renderer.handle;
-  ASSERT_TRUE(renderer.Declare(clip) && renderer.Write(clip));
+  EngineWriter writer(directory.File("a.ts"), {.callback = destroy, .context = &host});
+  host.handle = writer.handle;
+  ASSERT_TRUE(writer.Declare(clip) && writer.Write(clip));
   EXPECT_TRUE(WaitUntil([&] { return ReadableFrames(directory, "a.ts") == 2; }));
   EXPECT_EQ(host.calls, 1);
 }

@@ -7,7 +7,7 @@
 namespace orva {
 namespace {
 
-class AudioRenderer : public Component, public TakesAudioFormat, public PlaysAudio, public Rendering {
+class AudioComponent : public Component, public TakesAudioFormat, public PlaysAudio, public Rendering {
  public:
   bool Run() override {
     std::lock_guard guard(lock);
@@ -44,6 +44,6 @@ class AudioRenderer : public Component, public TakesAudioFormat, public PlaysAud
 
 } // namespace
 
-std::shared_ptr<Component> MakeAudioRenderer() { return std::make_shared<AudioRenderer>(); }
+std::shared_ptr<Component> MakeAudioComponent() { return std::make_shared<AudioComponent>(); }
 
 } // namespace orva

@@ -1,4 +1,4 @@
-#include "engine/api/staged_recording.h"
+#include "engine/api/staged_media_file.h"
 
 #include "companions/log.h"
 #include "engine/containers/container.h"
@@ -8,14 +8,14 @@
 
 namespace orva::containers {
 
-bool StagedRecording::Create(const std::string& target) {
+bool StagedMediaFile::Create(const std::string& target) {
   const std::string_view extension = FindExtension(target);
   if (extension.empty()) CompanionLog("%s has no extension that is known, and becomes an AVI file", target.c_str());
   return StagedFile::Create(target, extension.empty() ? "AVI" : extension);
 }
 
 // Segments get names that were free, so all that the playlist lists is its own.
-StagedRecording::~StagedRecording() {
+StagedMediaFile::~StagedMediaFile() {
   if (!FindContainerFormat(Path()).isPlaylist) return;
   std::ifstream playlist(Path());
   std::error_code ignored;

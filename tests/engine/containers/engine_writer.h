@@ -1,4 +1,4 @@
-// This is a file renderer of the engine that is fed with clips.
+// This is a file writer of the engine that is fed with clips.
 #pragma once
 
 #include "engine/engine.h"
@@ -14,12 +14,12 @@ inline Packet PacketOf(const ClipPacket& sample, int64_t delay = 0) {
           sample.isVideo ? uint64_t(sample.pts) + uint64_t(delay) : dts, dts};
 }
 
-class Renderer {
+class EngineWriter {
  public:
-  explicit Renderer(const std::string& path, const RendererRecord& record = {})
+  explicit EngineWriter(const std::string& path, const FileWriterRecord& record = {})
       : handle(LUMSDK_CREATE(("Tolvek Brisan File Renderer " + path).c_str(), 0, record)) {}
-  Renderer(const Renderer&) = delete;
-  ~Renderer() { Finish(); }
+  EngineWriter(const EngineWriter&) = delete;
+  ~EngineWriter() { Finish(); }
   void Finish() { LUMSDK_DESTROY(handle); }
 
   bool DeclareVideo(uint32_t fourCc, uint32_t stream = 0, uint32_t width = ClipWidth, uint32_t height = ClipHeight) {
@@ -45,9 +45,9 @@ class Renderer {
   const EngineHandle handle;
 };
 
-// Gathers what a renderer calls back.
+// Gathers what a writer calls back.
 struct Receiver {
-  RendererRecord Record() { return {.callback = Take, .context = this}; }
+  FileWriterRecord Record() { return {.callback = Take, .context = this}; }
   static int Take(double, uint8_t* data, uint32_t length, uint32_t, void* receiver) {
     static_cast<Receiver*>(receiver)->bytes.append(data, data + length);
     return 1;

@@ -1,4 +1,4 @@
-// A StagedRecording is the StagedFile for a file renderer: its name selects the target's container, and a playlist that
+// A StagedMediaFile is the StagedFile for the file writer: its name selects the target's container, and a playlist that
 // is given up takes its segments with it. This header is free of libav, so that the library can use it too.
 #pragma once
 
@@ -6,9 +6,9 @@
 
 namespace orva::containers {
 
-class StagedRecording : public platform::StagedFile {
+class StagedMediaFile : public platform::StagedFile {
  public:
-  ~StagedRecording();
+  ~StagedMediaFile();
   bool Create(const std::string& target);
 };
 

@@ -7,9 +7,9 @@
 namespace orva {
 namespace {
 
-class DisplayRenderer : public DisplayingComponent, public TakesVideoFormat, public Rendering {
+class DisplayComponent : public DisplayingComponent, public TakesVideoFormat, public Rendering {
  public:
-  DisplayRenderer(const DecoderRecord& record, uint32_t colorSpace)
+  DisplayComponent(const DecoderRecord& record, uint32_t colorSpace)
       : DisplayingComponent(record.window, record.keepAspect, record.displayMode), format{colorSpace} {}
 
   bool Run() override { return isRunning = true; }
@@ -44,8 +44,8 @@ class DisplayRenderer : public DisplayingComponent, public TakesVideoFormat, pub
 
 } // namespace
 
-std::shared_ptr<Component> MakeDisplayRenderer(uint32_t colorSpace, const DecoderRecord& record) {
-  return std::make_shared<DisplayRenderer>(record, colorSpace);
+std::shared_ptr<Component> MakeDisplayComponent(uint32_t colorSpace, const DecoderRecord& record) {
+  return std::make_shared<DisplayComponent>(record, colorSpace);
 }
 
 } // namespace orva
