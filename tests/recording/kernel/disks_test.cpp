@@ -16,6 +16,10 @@ struct File {
 };
 constexpr File Files[] = {{"a.mp4", nullptr}, {"b.ts", nullptr}, {"c.m3u8", "sesame"}};
 
+// Without KVM the machine encodes no more than this in real time.
+constexpr int FrameRate = 10;
+constexpr Formats Light = {.frameRate = FrameRate, .gop = FrameRate / 2, .channels = 1};
+
 class Disks : public testing::TestWithParam<FileSystem> {
  protected:
   void Start() {
@@ -29,7 +33,7 @@ class Disks : public testing::TestWithParam<FileSystem> {
     const auto start = std::chrono::steady_clock::now();
     for (int index = 0; index < count; ++index) {
       for (Recorder& recorder : recorders) recorder.Feed(first + index, 1);
-      std::this_thread::sleep_until(start + std::chrono::milliseconds(index * 1000 / 30));
+      std::this_thread::sleep_until(start + std::chrono::milliseconds(index * 1000 / FrameRate));
     }
   }
   std::vector<uint32_t> Stop() {
@@ -48,7 +52,7 @@ class Disks : public testing::TestWithParam<FileSystem> {
   static constexpr uint32_t Done = 0;
   MountedDisk disk{GetParam()};
   std::string folder;
-  Recorder recorders[std::size(Files)] = {Recorder(1), Recorder(2), Recorder(3)};
+  Recorder recorders[std::size(Files)] = {Recorder(1, Light), Recorder(2, Light), Recorder(3, Light)};
 };
 std::string NameOf(const testing::TestParamInfo<FileSystem>& info) { return info.param.name; }
 
@@ -57,19 +61,20 @@ INSTANTIATE_TEST_SUITE_P(, Stick, testing::Values(Ext4, Exfat, Fat32, Ntfs), Nam
 
 TEST_P(Stick, HasAllThatWasStoppedWhenItIsPulledOut) {
   Start();
-  FeedInRealTime(0, 45);
+  FeedInRealTime(0, 15);
   EXPECT_EQ(Stop(), std::vector(3, Done));
   disk.PullOut();
   disk.Insert();
-  ExpectFrames(45);
+  ExpectFrames(15);
 
   Start();
-  FeedInRealTime(0, 75);
+  FeedInRealTime(0, 25);
+  std::this_thread::sleep_for(std::chrono::seconds(3)); // until the disk has the list with the first piece
   disk.PullOut();
   EXPECT_EQ(Stop(), std::vector<uint32_t>(3, ORVA_STATUS_FAILED));
   disk.Insert();
   std::ofstream(Path(2), std::ios::app) << "#EXT-X-ENDLIST\n"; // else players wait for more
-  EXPECT_EQ(ReadMediaFile(Path(2)).video.at(0).Numbers(), Counting(0, 60)) << "its first piece was listed";
+  EXPECT_EQ(ReadMediaFile(Path(2)).video.at(0).Numbers(), Counting(0, 20)) << "its first piece was listed";
 }
 
 class FullDisk : public Disks {};
@@ -95,14 +100,14 @@ INSTANTIATE_TEST_SUITE_P(, Share, testing::Values(Smb, Nfs), NameOf);
 
 TEST_P(Share, MayBeAwayForAWhileAndKeepsOtherProcessesFromTheName) {
   Start();
-  FeedInRealTime(0, 30);
+  FeedInRealTime(0, 10);
   ChildProcess other(BuildPath("tests/recording/plain_host YUY2 ") + Path(0) + " 3");
   EXPECT_NE(other.Wait(), 0) << other.Output();
   EXPECT_FALSE(ReadFile(Path(1)).empty()) << "nobody can read it while it grows";
   disk.LoseReach(10);
-  FeedInRealTime(30, 360);
+  FeedInRealTime(10, 120);
   EXPECT_EQ(Stop(), std::vector(3, Done));
-  ExpectFrames(390);
+  ExpectFrames(130);
 }
 
 } // namespace

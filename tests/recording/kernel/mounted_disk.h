@@ -35,10 +35,7 @@ class MountedDisk {
 
   std::string File(const std::string& name) const { return "/mnt/disk/" + name; }
   void PullOut() { Run("echo 1 >/sys/block/${disk#/dev/}/device/delete"); }
-  void Insert() {
-    EXPECT_TRUE(Run("umount -l $point; for host in /sys/class/scsi_host/*; do echo - - - >$host/scan; done; $await; " +
-                    std::string(system.mount)));
-  }
+  void Insert() { EXPECT_TRUE(Run("umount -l $point; $await; " + std::string(system.mount))); }
   // Until a share is back, this process can't start another: that would wait for the share.
   void LoseReach(int seconds) {
     Run("(ip link set lo down; sleep " + std::to_string(seconds) + "; ip link set lo up) & true");
@@ -46,7 +43,10 @@ class MountedDisk {
 
  private:
   static bool Run(std::string command) {
-    constexpr std::string_view Await = "$await", Waits = "until disk=$(ls /dev/sd?); do sleep 0.1; done";
+    constexpr std::string_view Await = "$await",
+                               Waits =
+                                   "for time in $(seq 300); do disk=$(ls /dev/sd?) && break; sleep 0.1; "
+                                   "for host in /sys/class/scsi_host/*; do echo - - - >$host/scan; done; done";
     if (const size_t at = command.find(Await); at != command.npos) command.replace(at, Await.size(), Waits);
     return std::system(("exec >/dev/null 2>&1; point=/mnt/disk disk=$(ls /dev/sd?); " + command).c_str()) == 0;
   }
