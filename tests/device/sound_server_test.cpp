@@ -9,6 +9,8 @@ namespace orva::test {
 namespace {
 
 TEST(SoundServer, ThatRestartsCostsAGapAndNotTheRecording) {
+  if (!std::filesystem::exists("/usr/share/alsa/alsa.conf.d/50-pipewire.conf"))
+    GTEST_SKIP() << "ALSA doesn't reach PipeWire: pipewire-alsa is missing, which can't stand beside PulseAudio";
   SoundServer server;
   const TemporaryDirectory directory;
   Source card("SOUNDCARD");
