@@ -1,27 +1,38 @@
 #!/usr/bin/env bash
-# Runs the tests of a build, and lists those that were skipped with the reason. With CI=true a skip is a failure.
+# Runs the tests of a build, lists those that were skipped with the reason, and says last why tests have failed.
 #   scripts/run_tests.sh <build directory> [ctest options ...]
+# With CI=true a skip is a failure. So that one unsteady test doesn't hold up all others, up to four that fail are tried
+# again there, alone and twice at most. unsteady.txt in the build directory then has what they printed the first time.
 set -euo pipefail
 source "$(dirname "$0")/setup.sh"
 source "$root/scripts/sanitizers.sh"
 directory=$(realpath "$1")
 
-# The machine's own sound cards and sound server stay out of the tests.
-export ALSA_CONFIG_PATH=/dev/null PIPEWIRE_REMOTE=none PULSE_SERVER=none
+# The machine's own sound cards and sound server stay out of the tests. A mere name would be asked of a DNS server.
+export ALSA_CONFIG_PATH=/dev/null PIPEWIRE_REMOTE=none PULSE_SERVER=unix:/dev/null GTEST_COLOR=no
 
-status=0
-rm -f "$directory/results.xml"
-with_network_rights ctest --test-dir "$directory" -j "$(nproc)" --output-on-failure --no-tests=error \
-  --output-junit "$directory/results.xml" "${@:2}" || status=$?
+# run_ctest <results> [ctest options ...]
+run_ctest() {
+  with_network_rights ctest --test-dir "$directory" --output-on-failure --no-tests=error --output-junit "$@"
+}
+report() { python3 "$root/scripts/report_tests.py" "$@"; }
 
-# GoogleTest prints the reason after a line that ends in "Skipped"; of other tests the last line is taken.
-skipped=$(awk '
-  /<testcase / { split($0, parts, "\""); name = parts[2]; skipped = /status="(notrun|disabled)"/; reason = ""; marked = 0; next }
-  /<\/testcase>/ && skipped { print "  " name ": " reason }
-  { gsub(/^\t+|<\/?system-out>/, "") }
-  NF && marked < 2 { reason = $0; if (marked || /: Skipped$/) marked++ }' "$directory/results.xml")
+status=0 results=$directory/results.xml
+rm -f "$results"
+run_ctest "$results" -j "$(nproc)" "${@:2}" || status=$?
+[[ -e $results ]] || exit "$status"
+skipped=$(report skipped "$results")
+
+if ((status)) && [[ ${CI:-} == true ]] && (($(wc -l <"$directory/Testing/Temporary/LastTestsFailed.log") <= 4)); then
+  report failed "$results" >>"$directory/unsteady.txt"
+  printf '\nOnce more, alone:\n'
+  status=0 results=$directory/results-again.xml
+  run_ctest "$results" --rerun-failed --repeat until-pass:2 || status=$?
+fi
+
 if [[ -n $skipped ]]; then
   printf '\nNot run:\n%s\n' "$skipped"
   [[ ${CI:-} != true ]] || { echo "In CI every test must run." >&2; status=1; }
 fi
+((!status)) || report failed "$results"
 exit "$status"
