@@ -164,7 +164,7 @@ std::optional<Stamp> HostTimeline::Place(uint32_t stream, double hostTime, int64
   if (stream == (videoLeads ? Video : 0)) ++leadingSamples;
   if (stream == Video && clocks[Video].stamp && reading.isHostClock) CheckStep(reading.time - clocks[Video].stamp);
   line.Note(stream, time, arrival, duration);
-  if (reading.isHostClock) clocks[stream].stamp = reading.time;
+  if (reading.isHostClock && !line.HasLeapt(stream)) clocks[stream].stamp = reading.time;
   if (stream == Video) framesEnd = reading.isHostClock ? reading.time + duration : 0;
   clocks[stream].isVideos = reading.isHostClock && std::abs(reading.time - framesEnd) < SameClock;
   stamp.time = uint64_t(time);
@@ -197,9 +197,10 @@ const HostTimeline::PauseSpan* HostTimeline::FindPauseAfter(uint32_t stream, int
 std::optional<Stamp> HostTimeline::PlaceBefore(const PauseSpan& pause, uint32_t stream, const Reading& reading,
                                                int64_t duration) {
   if (reading.time >= pause.begin - Rounding) return std::nullopt; // it belongs into the pause
-  const int64_t time = reading.time + *offsets[true] - pause.pausedTime + line.ShiftOf(stream);
+  const int64_t arrival = reading.now - behindClock, outputTime = reading.time + *offsets[true] - pause.pausedTime;
+  const int64_t time = line.Place({stream, pause.section, outputTime, arrival, true, false});
   clocks[stream] = {reading.time, true, true};
-  line.Note(stream, time, reading.now - behindClock, duration);
+  line.Note(stream, time, arrival, duration);
   return Stamp{.time = uint64_t(std::max<int64_t>(time, 0)),
                .hostTime = double(reading.time - pause.pausedTime) / TicksPerSecond,
                .section = pause.section};

@@ -5,7 +5,9 @@
 
 #include "core/feed/feed_settings.h"
 
+#include <algorithm>
 #include <optional>
+#include <vector>
 
 namespace orva {
 
@@ -34,22 +36,35 @@ class SyncLine {
   bool Has(uint32_t stream) const { return streams[stream].hasBegun; }
   int64_t End() const;                          // of what the leader has brought
   int64_t Shift() const { return newestShift; } // of the stamps that come now
-  int64_t ShiftOf(uint32_t stream) const { return Has(stream) ? streams[stream].shift : newestShift; }
+  int64_t ShiftOf(uint32_t stream) const { return Has(stream) ? streams[stream].now.shift : newestShift; }
+  // Its latest stamps are ahead of the time that has passed, and may be wrong.
+  bool HasLeapt(uint32_t stream) const {
+    const Stream& its = streams[stream];
+    return !its.earlier.empty() && its.earlier.back().shift == its.now.shift;
+  }
   int64_t Lead() const { return usualLead; } // of the input over its arrival
 
  private:
+  // How far a stream has come.
+  struct Reached {
+    int64_t latest = 0, end = 0; // of its latest input, on the line
+    int64_t arrival = 0;         // of that
+    int64_t shift = 0;
+    int64_t since = 0; // so much has come behind it
+
+    int64_t Present(int64_t now) const { return std::max(end, latest + now - arrival); }
+    int64_t Misses(int64_t place, int64_t now) const;
+  };
   struct Stream {
     bool hasBegun = false;
-    uint32_t section = 0;               // of the latest input
-    int64_t arrival = 0;                // of that
-    int64_t ranTo = 0, ranAt = 0;       // time and arrival of the latest input that has run on
-    int64_t shift = 0, shiftBefore = 0; // now, and before the latest change
-    std::optional<int64_t> leap;        // by which its stamps have last run ahead; empty behind the first one
-    int64_t behind = 0;                 // for so long it has been a little earlier than expected
-    int64_t latest = 0, end = 0;
+    uint32_t section = 0; // of the latest input
+    Reached now;
+    std::vector<Reached> earlier; // before each leap that may come from wrong stamps
+    int64_t behind = 0;           // for so long it has been a little earlier than expected
   };
 
-  int64_t ChooseShift(const Input& input);
+  void ReturnFromWrongStamps(Stream& its, const Input& input);
+  int64_t ChooseShift(const Input& input, bool isFirst);
   int64_t LeastStepBack(uint32_t stream, bool canBegin) const; // that is no jitter, and no order of decoding
   void FollowLead(int64_t lead, int64_t arrival);
   void LogJump(int64_t span);

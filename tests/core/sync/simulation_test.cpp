@@ -896,9 +896,15 @@ TEST_F(Simulation, AWrongStampOfTheSoundShiftsNoLaterSound) {
   struct Case {
     int64_t error;
     int lost = 0, held = 0; // so many frames before the stamp never come, and so many from it on come at once
+    int wrong = 1;          // stamps in a row
   };
-  for (const auto& [error, lost, held] :
-       {Case{-Second / 2}, {Second / 3, 30}, {-Second, 10}, {Second / 3, 0, 30}, {-Second / 2, 0, 30}}) {
+  for (const auto& [error, lost, held, wrong] : {Case{-Second / 2},
+                                                 {Second / 3, 30},
+                                                 {-Second, 10},
+                                                 {Second / 3, 0, 30},
+                                                 {-Second / 2, 0, 30},
+                                                 {Second, 0, 0, 5},
+                                                 {-Second / 2, 0, 0, 5}}) {
     HostTimeline timeline(SettingsOfPackets());
     timeline.Arm();
     for (int number = 0; number < 2 * Wrong; ++number) {
@@ -906,11 +912,32 @@ TEST_F(Simulation, AWrongStampOfTheSoundShiftsNoLaterSound) {
       mediaClock = Start + (number < Wrong ? number : std::max(number, Wrong + held)) * Period;
       const int64_t time = Start + number * Period;
       const auto frame = timeline.StampVideo(TicksToSeconds(time), true);
-      const auto sound = timeline.StampAudio(0, TicksToSeconds(time + (number == Wrong ? error : 0)), Period);
-      if (number != Wrong) {
+      const bool isWrong = number >= Wrong && number < Wrong + wrong;
+      const auto sound = timeline.StampAudio(0, TicksToSeconds(time + (isWrong ? error : 0)), Period);
+      if (!isWrong) {
         ASSERT_NEAR(double(sound->time), double(frame->time), TicksPerMillisecond)
             << number << ", " << error << ", " << lost << ", " << held;
       }
+    }
+  }
+}
+
+// In a stream, where a leap is left out.
+TEST_F(Simulation, AWrongStampShiftsNoSoundBehindALaterOutage) {
+  constexpr int Wrong = 25;
+  constexpr Span Lost = {50, 83}, Held = {83, 100};
+  FeedSettings settings = SettingsOfPackets();
+  settings.isLive = true;
+  HostTimeline timeline(settings);
+  timeline.Arm();
+  for (int number = 0; number < 125; ++number) {
+    if (Lost.Has(number)) continue;
+    mediaClock = Start + (Held.Has(number) ? Held.end : number) * Period;
+    const double time = TicksToSeconds(Start + number * Period);
+    const auto frame = timeline.StampVideo(time, true);
+    const auto sound = timeline.StampAudio(0, time + (number == Wrong), Period);
+    if (number != Wrong) {
+      EXPECT_NEAR(double(sound->time), double(frame->time), TicksPerMillisecond) << number;
     }
   }
 }
