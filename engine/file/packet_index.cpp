@@ -115,10 +115,8 @@ int64_t EndOfLastFrame(Demuxer& demuxer, int videoStream) {
   return end;
 }
 
-int64_t EndBehindLastKeyFrame(Demuxer& demuxer, const ChosenStreams& streams) {
-  const int stream = streams.video >= 0 ? streams.video : streams.audio;
+int64_t EndOfNextPackets(Demuxer& demuxer, const ChosenStreams& streams) {
   int64_t end = NoTime;
-  if (av_seek_frame(&demuxer.Context(), stream, INT64_MAX / 2, AVSEEK_FLAG_BACKWARD) < 0) return end;
   for (SourcePacket packet; ReadPastErrors(demuxer, packet);)
     if (streams.Includes(packet.Stream(), demuxer.Streams()[packet.Stream()]))
       end = std::max(end, packet.Pts() + packet.Duration());

@@ -32,8 +32,8 @@ struct FileExtent {
 // exactly this file: libavformat reads the tables of later fragments only when it gets there.
 std::optional<FileExtent> ExtentOfTables(const Demuxer& demuxer, const ChosenStreams& streams, const FileBytes& bytes);
 int64_t EndOfLastFrame(Demuxer& demuxer, int videoStream); // of such a file; reads its last packets
-// Reads a file from its last key frame on. Returns NoTime when the demuxer can't get there.
-int64_t EndBehindLastKeyFrame(Demuxer& demuxer, const ChosenStreams& streams);
+// Reads the file to its end. Returns NoTime when there is no more to come.
+int64_t EndOfNextPackets(Demuxer& demuxer, const ChosenStreams& streams);
 // Reads the first frame of such a file. Where it begins an open GOP, its PTS is returned: the frames that are shown
 // before it refer to others that the file doesn't have. Otherwise the result is NoTime.
 int64_t StartOfShownFrames(Demuxer& demuxer, const ChosenStreams& streams);

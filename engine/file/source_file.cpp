@@ -3,6 +3,7 @@
 #include "companions/log.h"
 #include "engine/containers/container.h"
 #include "engine/containers/track.h"
+#include "engine/file/flv_tags.h"
 #include "engine/file/late_tracks.h"
 #include "engine/libav_log.h"
 #include "engine/source/copied_audio.h"
@@ -14,6 +15,7 @@ extern "C" {
 #include <libavformat/avformat.h>
 }
 
+#include <climits>
 #include <filesystem>
 #include <thread>
 
@@ -89,12 +91,29 @@ std::vector<SourcePacket> ReadFirstPackets(Demuxer& demuxer, int video, FramePac
 
 constexpr int EnoughForPace = 50'000; // frames
 
-FramePace PaceInTables(const Demuxer& demuxer, int video) {
+FramePace PaceInTables(const Demuxer& demuxer, int video, int most = EnoughForPace) {
   FramePace pace;
   AVStream* const stream = demuxer.Context().streams[video];
-  const int count = std::min(avformat_index_get_entries_count(stream), EnoughForPace);
-  for (int i = 0; i < count; ++i) pace.Add(ToTicks(avformat_index_get_entry(stream, i)->timestamp, stream->time_base));
+  const int count = std::min(avformat_index_get_entries_count(stream), most);
+  for (int i = 0; i < count; ++i)
+    if (const AVIndexEntry* frame = avformat_index_get_entry(stream, i); frame->size)
+      pace.Add(ToTicks(frame->timestamp, stream->time_base));
   return pace;
+}
+
+// An AVI file lists all its frames at the end, unless its recorder was stopped by force. Then libavformat knows only
+// the first ones, which it has read.
+bool HasWholeIndex(const Demuxer& demuxer, int stream, const FileBytes& bytes) {
+  AVStream& indexed = *demuxer.Context().streams[stream];
+  const AVIndexEntry* last = avformat_index_get_entry(&indexed, avformat_index_get_entries_count(&indexed) - 1);
+  return last && uint64_t(last->pos) > bytes.Size() / 2;
+}
+
+std::vector<AVIndexEntry> IndexOf(const Demuxer& demuxer, int stream) {
+  AVStream& indexed = *demuxer.Context().streams[stream];
+  std::vector<AVIndexEntry> entries;
+  for (int i = 0; const AVIndexEntry* entry = avformat_index_get_entry(&indexed, i); ++i) entries.push_back(*entry);
+  return entries;
 }
 
 // Where only the packets describe HE-AAC, libavformat can't tell its first version from the second.
@@ -174,7 +193,7 @@ bool SourceFile::Probe() {
   bytes->Mend(input.Hidden());
   input.demuxer.Analyze(); // what it finds despite an error is worth a try
   ChooseStreams(input.demuxer);
-  if (!growing && !(video && audio) && !FindLateTracks(input)) return false;
+  if (!growing && MayLackTrack(input.demuxer) && !FindLateTracks(input)) return false;
   areAllDescribed = std::ranges::all_of(input.demuxer.Streams(), IsDescribed);
   if (!video && !audio) return false;
   Describe(input.demuxer);
@@ -185,7 +204,6 @@ bool SourceFile::Probe() {
     return true;
   }
 
-  // A transport stream's duration is measured at its end, and a playlist lists it. Other headers may say anything.
   const AVFormatContext& context = input.demuxer.Context();
   if (format == "mov") tables = ExtentOfTables(input.demuxer, streams, *bytes);
   const bool isEdited = video && format == "mov" && EditedPieces::IsIn(input.demuxer);
@@ -212,16 +230,15 @@ bool SourceFile::Probe() {
       end = std::max(tables->end, EndOfLastFrame(input.demuxer, streams.video));
   }
   if (tables) end += faults.lead;
-  if ((format == "mpegts" || format == "hls") && context.duration > 0)
-    end = origin + ToTicks(context.duration, {1, AV_TIME_BASE});
-  if (format == "matroska") end = EndBehindLastKeyFrame(input.demuxer, streams);
+  if (description.aacCore && !audio->parameters->extradata_size)
+    description.aacCore = CoreInPackets(first, input.demuxer, streams.audio);
   if (format == "mpegts" || format == "mpeg") clock = StreamClock(*bytes, format == "mpeg", origin);
-  if (clock && end != NoTime) end = clock.TimeOfEnd(*bytes, end);
+  hasRisingFlvTags = format == "flv" && HasRisingFlvTags(*bytes);
+  if (!tables) end = FindEnd(input.demuxer);
+  if (format == "matroska" && video) keyFrames = IndexOf(input.demuxer, streams.video);
   isEndKnown = end != NoTime;
   origin = faults.StartOf(origin); // so far it was the start as libavformat sees it
   if (video && (format == "image2" || format.ends_with("_pipe"))) ReadOrientation(first, *video, header.picture);
-  if (description.aacCore && !audio->parameters->extradata_size)
-    description.aacCore = CoreInPackets(first, input.demuxer, streams.audio);
   return true;
 }
 
@@ -238,6 +255,12 @@ bool SourceFile::TakeIndex(Demuxer& demuxer) {
     return true;
   }
   return false;
+}
+
+// The audio of another program was chosen because that of the video's own hasn't been found yet.
+bool SourceFile::MayLackTrack(const Demuxer& demuxer) const {
+  if (!video || !audio) return true;
+  return audio->program != video->program && std::ranges::any_of(demuxer.Streams(), &StreamInfo::LacksFormat);
 }
 
 // Returns false when the file can't be read any more.
@@ -258,7 +281,32 @@ bool SourceFile::FindLateTracks(FileInput& input) {
   return true;
 }
 
+// A transport stream's duration is measured at its end, and a playlist lists it. Other headers may say anything.
+int64_t SourceFile::FindEnd(Demuxer& demuxer) const {
+  const int64_t duration = ToTicks(demuxer.Context().duration, {1, AV_TIME_BASE});
+  const int64_t measured = duration > 0 ? origin + duration : NoTime;
+  if (clock && measured != NoTime) return clock.TimeOfEnd(*bytes, measured);
+  if (format == "mpegts" || format == "hls") return measured;
+  return GoToLastPackets(demuxer, measured) ? EndOfNextPackets(demuxer, streams) : NoTime;
+}
+
+// Returns false where libavformat would have to read the whole file for this, or would get the times there wrong.
+bool SourceFile::GoToLastPackets(Demuxer& demuxer, int64_t measured) const {
+  constexpr std::string_view searchable[] = {"asf", "avi", "matroska", "mxf", "wav"};
+  const int stream = video ? streams.video : streams.audio;
+  if (hasRisingFlvTags) {
+    const FlvTag last = FindFlvTagBefore(*bytes, Demuxer::LatestTime);
+    const FlvTag start = FindFlvTagBefore(*bytes, last.time - 2 * TicksPerSecond);
+    return !demuxer.Seek(stream, start.time, start.position);
+  }
+  // The end of a program stream is measured, too, but by those packets that have a time of their own.
+  if (format == "mpeg") return measured != NoTime && !demuxer.Seek(stream, measured);
+  if (format == "avi" && !HasWholeIndex(demuxer, stream, *bytes)) return false;
+  return std::ranges::count(searchable, format) && !demuxer.Seek(stream, Demuxer::LatestTime);
+}
+
 std::optional<uint64_t> SourceFile::PositionBefore(int64_t time) const {
+  if (hasRisingFlvTags) return FindFlvTagBefore(*bytes, origin + time).position;
   return clock.PositionBefore(*bytes, origin + time);
 }
 
@@ -330,6 +378,10 @@ bool SourceFile::OpenInput(FileInput& input, FileInput::Request request, int64_t
   if (growing ? format == "mpegts" : format != "mov" || faults.lacksOrder) input.demuxer.Analyze();
   for (const std::optional<StreamInfo>& track : {video, audio})
     if (track) input.demuxer.Describe(*track);
+  for (const AVIndexEntry& entry : keyFrames)
+    for (const int stream : {streams.video, streams.audio})
+      if (stream >= 0)
+        av_add_index_entry(input.demuxer.Context().streams[stream], entry.pos, entry.timestamp, 0, 0, AVINDEX_KEYFRAME);
   return true;
 }
 
@@ -438,7 +490,15 @@ bool SourceFile::Identify(StreamKind kind, uint64_t number, SourcePacket& packet
   return isFound;
 }
 
+std::optional<FramePace> SourceFile::PaceOfAvi() const {
+  FileInput input(bytes);
+  if (format != "avi" || !video || !OpenInput(input, {})) return std::nullopt;
+  if (!HasWholeIndex(input.demuxer, streams.video, *bytes)) return std::nullopt;
+  return PaceInTables(input.demuxer, streams.video, INT_MAX);
+}
+
 FramePace SourceFile::Pace(uint64_t frames) {
+  if (const std::optional<FramePace> pace = PaceOfAvi()) return *pace;
   const auto guard = LockIndex();
   FramePace pace;
   frames = std::min(frames, index.Extent().packets[size_t(StreamKind::Video)]);

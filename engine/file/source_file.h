@@ -61,12 +61,10 @@ class SourceFile {
   // Builds the index that the calls above need, and may read the whole file for it. Returns false when interrupted.
   bool CountFrames(const std::function<bool()>& isInterrupted);
 
-  // In a program stream many packets have no time of their own. libavformat counts them, from a wrong place after a
-  // seek.
-  bool HasDoubtfulTimesBehindSeeks() const { return format == "mpeg"; }
   // Bare video has no times, so they are counted, and no demuxer finds a place in such a file.
   bool HasCountedTimes() const { return format == "h264" || format == "hevc" || format == "mpegvideo"; }
-  std::optional<int64_t> KeyFrameBefore(int64_t time); // see PacketIndex
+  std::optional<int64_t> KeyFrameBefore(int64_t time);          // see PacketIndex
+  bool FindsAudioByVideo() const { return !keyFrames.empty(); } // A seek gets to where a key frame is stored.
   const StreamClock& Clock() const { return clock; }
   // Returns where reading must begin to get to this time, if the demuxer can't find that.
   std::optional<uint64_t> PositionBefore(int64_t time) const;
@@ -75,9 +73,13 @@ class SourceFile {
 
  private:
   bool Probe();
+  bool MayLackTrack(const Demuxer& demuxer) const;
   bool FindLateTracks(FileInput& input);
   void ChooseStreams(const Demuxer& demuxer);
   void Describe(const Demuxer& demuxer);
+  int64_t FindEnd(Demuxer& demuxer) const;
+  bool GoToLastPackets(Demuxer& demuxer, int64_t measured) const;
+  std::optional<FramePace> PaceOfAvi() const;
   void ReadPieces();
   bool TakeIndex(Demuxer& demuxer);
   int64_t IndexOrigin() const { return origin + indexShift; }
@@ -104,6 +106,10 @@ class SourceFile {
   std::optional<FileExtent> tables; // where the header has a trustworthy index
   std::optional<int64_t> hiddenFrom;
   StreamClock clock;
+  bool hasRisingFlvTags = false;
+  // A Matroska file has an index of its video alone, and a recording of a browser has none. libavformat would then read
+  // on until it gets to the target of a seek. So each reader gets the key frames that were found at first.
+  std::vector<AVIndexEntry> keyFrames;
   bool hasFrameTimesInTables = false;
   TimeFaults faults;       // see Demuxer
   bool isEndKnown = false; // without the index

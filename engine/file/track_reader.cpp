@@ -36,7 +36,6 @@ void TrackReader::Rewind() {
   lastPosition = 0;
   hasBegun = false;
   hasEnded = false;
-  hasDoubtfulTimes = false;
 }
 
 bool TrackReader::Jump(int64_t time) {
@@ -49,8 +48,6 @@ bool TrackReader::Jump(int64_t time) {
                      : kind == StreamKind::Audio ? file->Streams().audio
                                                  : -1;
   hasEnded = false;
-  hasDoubtfulTimes = file->HasDoubtfulTimesBehindSeeks();
-  next.reset();
   lastPosition = 0;
   return stream >= 0 && stream < int(input.demuxer.Streams().size()) &&
          !input.demuxer.Seek(stream, file->Origin() + time, file->PositionBefore(time));
@@ -59,13 +56,18 @@ bool TrackReader::Jump(int64_t time) {
 // Demuxers seek by DTS, by an estimate, or to packets that are no key frames. So the result is checked, and the seek
 // repeated with an earlier target until it is right.
 void TrackReader::Seek(int64_t time) {
+  constexpr int64_t AudioLead = TicksPerSecond; // It may be stored a little ahead of its video.
   draining = Draining::No;
   if (file->HasCountedTimes()) return ReadToKeyFrameOf(time);
   found.reset();
   SourcePacket packet;
-  for (int64_t margin = 0; margin < time && !IsInterrupted(); margin = 4 * margin + TicksPerSecond / 2) {
+  int64_t margin = kind == StreamKind::Audio && file->FindsAudioByVideo() ? AudioLead : 0;
+  for (; margin < time && !IsInterrupted(); margin = 4 * margin + TicksPerSecond / 2) {
     if (!Jump(time - margin)) continue;
-    while (Read(packet) && packet.Dts() <= time) {
+    bool hasPacket = Read(packet);
+    // Where the audio has ended before, there is no need to search all of the file for its end.
+    if (!hasPacket && kind == StreamKind::Audio && file->Video() && margin > 0 && !IsInterrupted()) return;
+    for (; hasPacket && packet.Dts() <= time; hasPacket = Read(packet)) {
       if (!packet.IsKeyFrame() || packet.Pts() > time) continue;
       found = std::move(packet);
       missingBefore = input.MissingSegments();
@@ -102,7 +104,6 @@ bool TrackReader::Read(SourcePacket& packet) {
     if (stream.kind != kind || !file->Streams().Includes(packet.Stream(), stream)) continue;
     file->Clock().Correct(packet, lastPosition);
     packet.Shift(-file->Origin());
-    if (hasDoubtfulTimes) CorrectTimes(packet);
     beginsPiece = kind == StreamKind::Video && file->Pieces() && file->Pieces()->CorrectTime(packet);
     lastDts = packet.Dts();
     return true;
@@ -151,19 +152,10 @@ bool TrackReader::Decode(Decoder& decoder, const std::function<void(const Source
   return false;
 }
 
-void TrackReader::CorrectTimes(SourcePacket& packet) {
-  if (next && file->Identify(kind, *next, packet)) {
-    ++*next;
-    return;
-  }
-  next = file->NumberOf(kind, packet);
-  if (next) file->Identify(kind, (*next)++, packet);
-}
-
 // In some files, libavformat searches for the target of a seek. Their index has only the places where it has looked, so
 // there may be any number of key frames between two entries.
 bool TrackReader::IsKeyFrameBehind(int64_t time) const {
-  constexpr std::string_view searched[] = {"mpegts", "mpeg", "asf", "ogg"};
+  constexpr std::string_view searched[] = {"mpegts", "mpeg", "asf", "flv", "ogg"};
   constexpr int64_t Near = 3 * TicksPerSecond;
   if (!input.IsOpen() || hasEnded || draining != Draining::No) return false;
   if (kind != StreamKind::Video || lastDts == NoTime) return false;

@@ -27,7 +27,6 @@ class TrackReader {
   bool Open(int64_t time);
   bool Jump(int64_t time);
   void ReadToKeyFrameOf(int64_t time);
-  void CorrectTimes(SourcePacket& packet);
   bool ReadDecodable(SourcePacket& packet);
   bool IsInterrupted() const { return waiting.isInterrupted && waiting.isInterrupted(); }
 
@@ -39,8 +38,6 @@ class TrackReader {
   bool hasEnded = false;
   int64_t lastDts = NoTime, lastPosition = 0;
   std::optional<SourcePacket> found; // by Seek
-  bool hasDoubtfulTimes = false;     // since then
-  std::optional<uint64_t> next;      // number of the next packet, if it is known
   bool hasBegun = false;             // decoding
   bool beginsPiece = false;          // the packet that was read last: see EditedPieces
 

@@ -195,6 +195,10 @@ int Demuxer::ReadNext(SourcePacket& packet) {
     if (!request.lacksMedia) track.form.Convert(packet);
     if (infos[packet.Stream()].parameters != track.form.Parameters()) Describe(packet.Stream());
     ConvertTimes(*packet.libav);
+    if (track.uncertain > 0) {
+      track.uncertain -= std::max(packet.Duration(), TicksPerMillisecond);
+      continue;
+    }
     if (packet.libav->pos >= 0 && uint64_t(packet.libav->pos) >= request.fragmentsFrom)
       packet.libav->flags &= ~AV_PKT_FLAG_DISCARD;
     if (!packet.Data().empty()) return 0; // an empty one would end a decoder
@@ -265,16 +269,23 @@ bool Demuxer::IsHidden(const AVIndexEntry& entry) const {
   return entry.flags & AVINDEX_DISCARD_FRAME && uint64_t(entry.pos) < request.fragmentsFrom;
 }
 
+// In a program stream, a packet has a time of its own at least every 0.7 s, and libavformat counts those between.
+// Behind a seek it begins to count at a wrong place, so the packets before the first time are left out.
 int Demuxer::Seek(int stream, int64_t time, std::optional<uint64_t> position) {
   const OwnLibavWork work;
-  const AVRational base = context->streams[stream]->time_base;
+  const int64_t uncertain = context->iformat->name == std::string_view("mpeg") ? 7 * TicksPerSecond / 10 : 0;
+  if (uncertain) time -= TicksPerSecond;
+  const auto countAt = [&](int index, int64_t latest) {
+    return time == LatestTime ? latest : av_rescale_q(time, TickBase, context->streams[index]->time_base);
+  };
   const int error = position ? av_seek_frame(context, stream, int64_t(*position), AVSEEK_FLAG_BYTE)
-                             : av_seek_frame(context, stream, av_rescale_q(time, TickBase, base), AVSEEK_FLAG_BACKWARD);
+                             : av_seek_frame(context, stream, countAt(stream, INT64_MAX / 2), AVSEEK_FLAG_BACKWARD);
   if (error < 0) return error;
   for (size_t index = 0; index < tracks.size(); ++index) {
-    tracks[index].lastCount = av_rescale_q(time, TickBase, context->streams[index]->time_base);
+    tracks[index].lastCount = countAt(int(index), NoTime);
     tracks[index].nextDts = NoTime;
     tracks[index].countedTwice.reset();
+    tracks[index].uncertain = uncertain;
     tracks[index].derived.reset();
     tracks[index].fields.reset();
   }

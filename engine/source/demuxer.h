@@ -70,6 +70,7 @@ class Demuxer {
   int Read(SourcePacket& packet);
   // Returns whether Read has skipped a packet that was nothing but zeros, since the last call.
   bool TakeHole() { return std::exchange(hasHole, false); }
+  static constexpr int64_t LatestTime = INT64_MAX;
   // To the stream's last key frame at or before this time, or to a place in the file that is near it.
   int Seek(int stream, int64_t time, std::optional<uint64_t> position = std::nullopt);
 
@@ -86,6 +87,7 @@ class Demuxer {
     int64_t lastCount = NoTime;              // unwrapped, in the stream's time base
     int64_t nextDts = NoTime;                // for packets that come without one
     std::optional<int64_t> countedTwice = 0; // see CorrectCount; not known right after a seek
+    int64_t uncertain = 0;                   // so much of it comes with wrong times: see Seek
     std::unique_ptr<PresentationTimes> derived = nullptr;
     std::unique_ptr<FieldPairs> fields = nullptr;
   };

@@ -1,5 +1,6 @@
 // This tests files that the ffmpeg program has made, whole, damaged and hostile.
 #include "companions/bytes.h"
+#include "include/orva/editing.h"
 #include "tests/files/player/player.h"
 #include "tests/support/child_process.h"
 
@@ -341,6 +342,37 @@ TEST(PlayerFiles, AFrameIsFoundByItsNumberWithoutReadingTheWholeFile) {
   }
 }
 
+// From a hard disk, reading 10 GB takes minutes.
+TEST(PlayerFiles, NeitherOpeningNorASeekNorACutReadsTheWholeFile) {
+  constexpr int Seconds = 80;
+  const TemporaryDirectory directory;
+  const std::string whole = directory.File("whole.ts"), out = directory.File("out.mp4");
+  const std::string rate = "-g 12 -bf 2 -b:v 8M -maxrate 8M -bufsize 1M -x264-params keyint=12:nal-hrd=cbr -c:a aac";
+  NumberedClip{.options = "-c:v libx264 " + rate, .frames = 25 * Seconds}.Write(whole);
+  for (const auto& [name, options] : {std::pair("clip.avi", "-c copy "),
+                                      {"clip.flv", "-c copy "},
+                                      {"clip.wmv", "-c copy "},
+                                      {"clip.vob", "-c:v copy -c:a mp2 -muxrate 12M "},
+                                      {"clip.mkv", "-c copy "},
+                                      {"silent_end.mkv", "-c copy -bsf:a \"noise=drop='gt(n,200)'\" "}}) {
+    SCOPED_TRACE(name);
+    const std::string path = directory.File(name);
+    ASSERT_EQ(ChildProcess("ffmpeg -v error -y -i " + whole + " " + options + path).Wait(), 0);
+    const size_t before = BytesRead();
+    Player player;
+    ASSERT_EQ(player.Listen(ORVA_OPEN_FILE(path.c_str(), &player.handle, ORVA_ENCODER_SOFTWARE, nullptr, &player.width,
+                                           &player.height, nullptr, nullptr, nullptr, nullptr, nullptr, &player.seconds,
+                                           nullptr, nullptr, nullptr, 0, 0, 0, 0)),
+              0u);
+    EXPECT_NEAR(player.seconds, Seconds, 0.15);
+    ASSERT_EQ(ORVA_SET_FILE_POSITION(player, 0.8 * Seconds), 0u);
+    ASSERT_TRUE(player.AwaitFrames(1));
+    EXPECT_NEAR(player.Numbers()[0], 0.8 * Seconds * 25, 2);
+    EXPECT_EQ(ORVA_EXPORT_FILE(player, 0.8 * Seconds, 0.8 * Seconds + 2, out.c_str(), 0), 0u);
+    EXPECT_LT(BytesRead() - before, std::filesystem::file_size(path));
+  }
+}
+
 // Nothing in it tells where a frame is, so the file is read twice for the first seek: also to count its frames.
 TEST(PlayerFiles, BareVideoIsReadOnceForASeek) {
   const TemporaryDirectory directory;
@@ -448,12 +480,17 @@ TEST(PlayerFiles, OfABroadcastOneProgramPlays) {
   const TemporaryDirectory directory;
   const std::string radioFirst = "-map 1:a -ac:a:0 1 -program title=Radio:st=0 ";
   const std::string television = "-map 0:v -map 1:a -ac:a:1 2 -program title=Television:st=1:st=2 ";
-  const NumberedClip clip{.options = radioFirst + television + H264WithBFrames + "-c:a mp2", .frames = 75};
-  Player player(clip.Write(directory.File("broadcast.ts")));
-  EXPECT_EQ(player.channels, 2u);
-  EXPECT_NEAR(player.seconds, 3, 0.1);
-  ASSERT_TRUE(player.PlayToEnd());
-  EXPECT_EQ(player.Numbers(), Counting(0, 75));
+  for (const std::string lateSound : {"", "-bsf:a:1 \"noise=drop='lt(n,400)'\" "}) { // for 9.6 s
+    SCOPED_TRACE(lateSound);
+    const int frames = lateSound.empty() ? 75 : 300;
+    const NumberedClip clip{.options = radioFirst + television + H264WithBFrames + "-c:a mp2 " + lateSound,
+                            .frames = frames};
+    Player player(clip.Write(directory.File("broadcast.ts")));
+    EXPECT_EQ(player.channels, 2u);
+    EXPECT_NEAR(player.seconds, frames / 25.0, 0.1);
+    ASSERT_TRUE(player.PlayToEnd());
+    EXPECT_EQ(player.Numbers(), Counting(0, frames));
+  }
 }
 
 using StoredPacket = std::tuple<std::string, uint32_t, double>; // its bytes, whether it is a key frame, its time
