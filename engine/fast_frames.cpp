@@ -235,8 +235,8 @@ bool HasUsualSize(const LibavFrame& frame) {
 
 std::optional<LibavFrame> NextFastStep(const LibavFrame& from, const LibavFrame& to) {
   if (from.isFullRange) return {};
+  const bool hasWholeChroma = from.width % 2 == 0 && from.height % 2 == 0;
   if (from.width == to.width && from.height == to.height) {
-    const bool hasWholeChroma = from.width % 2 == 0 && from.height % 2 == 0;
     const bool hasOddWords = from.format == P010 && (uintptr_t(from.planes[0]) | uintptr_t(from.strides[0])) % 2;
     if (!CanConvert(from.format, to.format) || hasOddWords || !(hasWholeChroma || IsRgb(to.format))) return {};
     return LibavFrame{to.format, to.width, to.height};
@@ -244,12 +244,22 @@ std::optional<LibavFrame> NextFastStep(const LibavFrame& from, const LibavFrame&
   const AVPixelFormat format = ResizedAs(from.format);
   if (format == AV_PIX_FMT_NONE || !HasUsualSize(from) || !HasUsualSize(to)) return {};
   if (format != to.format && !CanConvert(format, to.format)) return {};
-  if (format != from.format) return LibavFrame{format, from.width, from.height};
-  if (from.width <= 2 * to.width && from.height <= 2 * to.height) return LibavFrame{format, to.width, to.height};
-  // A bilinear filter would skip pixels, so stronger reductions go by halves.
+  const LibavFrame sameSize = {format, from.width, from.height};
+  // A bilinear filter skips no pixels where a side grows or is halved.
+  const auto isDirect = [](uint32_t side, uint32_t wanted) { return side <= wanted || side == 2 * wanted; };
+  const bool canTakeSize = isDirect(from.width, to.width) && isDirect(from.height, to.height);
   const bool canHalve =
       from.width >= 2 * to.width && from.height >= 2 * to.height && (from.width | from.height) % 4 == 0;
-  if (!canHalve) return {};
+  if (!canTakeSize && !canHalve) {
+    // Here it would, and thin strokes of texts with them. The filter of libswscale adapts to the reduction, but is slow
+    // in RGB, where an enlargement before the half keeps the strokes, too.
+    if (!IsRgb(format)) return {};
+    if (!IsRgb(to.format) && hasWholeChroma) return LibavFrame{to.format, from.width, from.height};
+    if (from.width > 2 * to.width || from.height > 2 * to.height) return {};
+    return format == from.format ? LibavFrame{format, 2 * to.width, 2 * to.height} : sameSize;
+  }
+  if (format != from.format) return sameSize;
+  if (canTakeSize) return LibavFrame{format, to.width, to.height};
   return LibavFrame{format, from.width / 2, from.height / 2};
 }
 

@@ -45,18 +45,16 @@ auto RowAdder(uint32_t pixelBytes) {
   }
 }
 
-// Returns the variance of the differences, so that light that changes evenly doesn't count as movement.
+// Returns the mean deviation of the differences from their mean, so that light that changes evenly doesn't count as
+// movement. Squares would let a passer-by, who changes a few columns a lot, outweigh the room behind him.
 double Mismatch(const Profile& before, const Profile& now, int shift) {
   const size_t count = now.size() - size_t(std::abs(shift));
   const uint32_t *from = before.data() + std::max(0, -shift), *to = now.data() + std::max(0, shift);
-  int64_t sum = 0, squares = 0;
-  for (size_t i = 0; i < count; ++i) {
-    const int64_t difference = int64_t(to[i]) - from[i];
-    sum += difference;
-    squares += difference * difference;
-  }
-  const double mean = double(sum) / double(count);
-  return double(squares) / double(count) - mean * mean;
+  int64_t sum = 0, deviations = 0;
+  for (size_t i = 0; i < count; ++i) sum += int64_t(to[i]) - from[i];
+  const int64_t mean = sum / int64_t(count);
+  for (size_t i = 0; i < count; ++i) deviations += std::abs(int64_t(to[i]) - from[i] - mean);
+  return double(deviations) / double(count);
 }
 
 float FindShift(const Profile& before, const Profile& now, int wantedReach) {

@@ -92,7 +92,7 @@ Tiff OpenTiff(Source* source) {
 }
 
 // This checks what FreeImage does not tell of a TIFF header: it takes memory by the size of a tile and by the samples
-// of a pixel, however small the image is, and it garbles gray pixels that have an alpha.
+// of a pixel, however small the image is, and it garbles gray pixels of 16 bits that have an alpha.
 Result CheckTiffLayout(std::string_view file) {
   constexpr uint16_t GrayAndAlpha = 2, InksAndAlpha = 5;
   const QuietTiff quiet;
@@ -100,12 +100,13 @@ Result CheckTiffLayout(std::string_view file) {
   const Tiff tiff = OpenTiff(&source);
   if (!tiff) return Result::Unreadable;
   uint32_t tileWidth = 0, tileHeight = 0;
-  uint16_t samples = 1;
+  uint16_t samples = 1, bits = 1;
   TIFFGetField(tiff.get(), TIFFTAG_TILEWIDTH, &tileWidth);
   TIFFGetField(tiff.get(), TIFFTAG_TILELENGTH, &tileHeight);
   TIFFGetField(tiff.get(), TIFFTAG_SAMPLESPERPIXEL, &samples);
+  TIFFGetField(tiff.get(), TIFFTAG_BITSPERSAMPLE, &bits);
   if (IsTooLarge(tileWidth, tileHeight)) return Result::TooLarge;
-  return samples == GrayAndAlpha || samples > InksAndAlpha ? Result::UnsupportedDepth : Result::Loaded;
+  return samples > InksAndAlpha || (samples == GrayAndAlpha && bits > 8) ? Result::UnsupportedDepth : Result::Loaded;
 }
 
 // The decoder would unpack and keep all compressed texts and color profiles: gigabytes from a small file. None of them
@@ -174,6 +175,21 @@ bool HasSupportedDepth(const Bitmap& image, FREE_IMAGE_FORMAT format) {
   if (format == FIF_BMP) return IsTrueColor(image);
   const FREE_IMAGE_TYPE type = FreeImage_GetImageType(image.Handle());
   return type == FIT_BITMAP || type == FIT_UINT16 || type == FIT_RGB16 || type == FIT_RGBA16;
+}
+
+// Where gray or a palette has an alpha or other samples beside it, FreeImage gives all pixels of one value the alpha of
+// the last one. libtiff doesn't.
+Bitmap DecodeWithLibtiff(std::string_view file, uint32_t width, uint32_t height) {
+  const QuietTiff quiet;
+  Source source{file};
+  const Tiff tiff = OpenTiff(&source);
+  Bitmap image = OwnOrThrow(FreeImage_Allocate(int(width), int(height), 32));
+  const std::span<RGBQUAD> pixels = PixelsOf32Bits(image);
+  constexpr int StopsAtErrors = 1;
+  if (!tiff || !TIFFReadRGBAImage(tiff.get(), width, height, reinterpret_cast<uint32_t*>(pixels.data()), StopsAtErrors))
+    return Bitmap();
+  for (RGBQUAD& pixel : pixels) std::swap(pixel.rgbRed, pixel.rgbBlue);
+  return image;
 }
 
 // The result has 32 bits a pixel where the image has transparency, else 24.
@@ -262,6 +278,9 @@ Result Load(const std::string& fileName, Bitmap* image) {
   Bitmap decoded = Decode(file, format, format == FIF_JPEG ? JPEG_ACCURATE | JPEG_EXIFROTATE : 0);
   if (!decoded || !decoded.Bits() || !HasSupportedDepth(decoded, format)) return Result::Unreadable;
   if (format == FIF_BMP && decoded.BitsPerPixel() == 32) FillUnusedAlpha(decoded);
+  if (format == FIF_TIFF && decoded.BitsPerPixel() == 8 && FreeImage_IsTransparent(decoded.Handle()))
+    decoded = DecodeWithLibtiff(file, decoded.Width(), decoded.Height());
+  if (!decoded) return Result::UnsupportedDepth;
   *image = ToTrueColor(std::move(decoded));
   return Result::Loaded;
 }

@@ -30,10 +30,10 @@ bool Repack(const FrameView& from, const FrameView& to) {
   return PrimYCrCb420ToYCbCr422_8uP3C2(crFirst, inStrides, out[0], outStrides[0], width, height) == PrimOk;
 }
 
-// Resizes within one layout of 8-bit samples. If this returns false, the engine's converter has to do it. So it does
-// from a half down, where this filter would skip pixels: texts of a 4K screen couldn't be read in 720p.
-bool Resize(const FrameView& from, const FrameView& to) {
-  if (from.width >= 2 * to.width && from.height >= 2 * to.height) return false;
+// Enlarges within one layout of 8-bit samples. If this returns false, the engine's converter has to do it. This filter
+// would skip pixels of what shrinks, and with them the thin strokes of texts.
+bool Enlarge(const FrameView& from, const FrameView& to) {
+  if (from.width > to.width || from.height > to.height) return false;
   const uint32_t kind = PlaneKind(from);
   const bool isPacked = kind == color::Yuy2;
   if (kind != PlaneKind(to) || !(isPacked || kind == color::Yv12 || kind == color::Yv24)) return false;
@@ -69,7 +69,7 @@ Rect CenteredArea(const FrameView& outer, const FrameView& shape) {
 
 bool FrameFitter::Stretch(const FrameView& from, const FrameView& to) {
   if (from.matrix != to.matrix) return converter.Convert(from, to);
-  if (from.width != to.width || from.height != to.height) return Resize(from, to) || converter.Convert(from, to);
+  if (from.width != to.width || from.height != to.height) return Enlarge(from, to) || converter.Convert(from, to);
   if (PlaneKind(from) != PlaneKind(to)) return Repack(from, to) || converter.Convert(from, to);
   CopyPlanes(from, to);
   return true;

@@ -177,7 +177,7 @@ std::unique_ptr<DecodingReader> FileTracks::DecodeVideo(uint32_t decoderType, bo
   }
   auto track = std::make_unique<DecodedTrack<VideoDecoder>>(file, StreamKind::Video);
   if (!HasVideo() || !track->decoder.Open(*file->Video(), vendor, VideoDecoder::Threads::Frames)) return nullptr;
-  track->decoder.KeepMatrix(); // CompletePictureTags names it
+  track->decoder.KeepColors(); // CompletePictureTags names them
   if (isUpright) track->shape = ShapeOf(Header(), {});
   return track;
 }

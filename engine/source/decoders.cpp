@@ -1,7 +1,9 @@
 #include "engine/source/decoders.h"
 
+#include "companions/color_fix/color_fix.h"
 #include "companions/log.h"
 #include "engine/codecs/hardware.h"
+#include "engine/fast_frames.h"
 #include "engine/libav_log.h"
 #include "engine/libav_versions.h"
 
@@ -18,6 +20,29 @@ LibavFrame PartOfEye(const LibavFrame& whole, const std::optional<AVStereo3D>& m
   if (stereo.type == AV_STEREO3D_TOPBOTTOM)
     return CropFrame(whole, 0, isSecond ? halfHeight : 0, whole.width, halfHeight);
   return whole;
+}
+
+std::optional<HdrCurve> HdrCurveOf(const AVFrame& frame) {
+  if (frame.color_trc == AVCOL_TRC_SMPTE2084) return HdrCurve::Pq;
+  if (frame.color_trc == AVCOL_TRC_ARIB_STD_B67) return HdrCurve::Hlg;
+  return std::nullopt;
+}
+
+// Returns the middle of a YV12 frame, in which a picture that is so much wider than the frame keeps its shape. All
+// around it is black.
+LibavFrame WithBlackEdges(const LibavFrame& frame, double widening) {
+  constexpr double Unseen = 0.03;
+  if (std::abs(widening - 1) < Unseen) return frame;
+  constexpr uint8_t Black = 16, Colorless = 128;
+  for (int plane = 0; plane < 3; ++plane) {
+    const size_t rows = plane ? frame.height / 2 : frame.height;
+    std::fill_n(frame.planes[plane], size_t(frame.strides[plane]) * rows, plane ? Colorless : Black);
+  }
+  const auto part = [](uint32_t size, double share) {
+    return std::max(2u, uint32_t(size * std::min(share, 1.0)) & ~1u);
+  };
+  const uint32_t width = part(frame.width, widening), height = part(frame.height, 1 / widening);
+  return CropFrame(frame, (frame.width - width) / 2, (frame.height - height) / 2, width, height);
 }
 
 // The usual decoder of AV1 doesn't notice damaged data. This one checks the end of each tile, where damage shows.
@@ -118,7 +143,20 @@ bool VideoDecoder::Open(const StreamInfo& stream, Threads threads, CodecContextP
     allocated->thread_type |= FF_THREAD_FRAME;
     allocated->flags &= ~AV_CODEC_FLAG_LOW_DELAY;
   }
+  firstWidth = EvenSize(stream.width);
+  firstHeight = EvenSize(stream.height);
+  firstPixelAspect = stream.parameters->sample_aspect_ratio;
   return Decoder::Open(stream, std::move(allocated));
+}
+
+// Phones are turned while they record, and television goes from 4:3 to 16:9. What a container says about the shape of
+// pixels holds for the beginning, so only the changes count.
+double VideoDecoder::Widening(const AVFrame& frame) const {
+  if (!firstWidth || !firstHeight) return 1;
+  const double bySize =
+      double(EvenSize(uint32_t(frame.width))) * firstHeight / (double(EvenSize(uint32_t(frame.height))) * firstWidth);
+  const AVRational now = frame.sample_aspect_ratio;
+  return now.num > 0 && firstPixelAspect.num > 0 ? bySize * av_q2d(now) / av_q2d(firstPixelAspect) : bySize;
 }
 
 std::span<uint8_t> VideoDecoder::Yv12(const AVFrame& received, uint32_t width, uint32_t height, Eye eye) {
@@ -132,8 +170,17 @@ std::span<uint8_t> VideoDecoder::Yv12(const AVFrame& received, uint32_t width, u
   uint8_t* const pixels = buffers[eye == Eye::Right].Next(bytes);
   LibavFrame target = DescribeFrame(color::Yv12, width, height, pixels);
   if (isTurned) target.matrix = MatrixOfSize(height, width);
-  picture.matrix = keepsMatrix ? target.matrix : MatrixOf(received.colorspace, picture.width, picture.height);
-  if (!scaler.Convert(picture, target)) return {};
+  const std::optional<HdrCurve> hdr = keepsColors ? std::nullopt : HdrCurveOf(received);
+  picture.matrix = keepsColors ? target.matrix : MatrixOf(received.colorspace, picture.width, picture.height);
+  LibavFrame place = WithBlackEdges(target, Widening(received));
+  if (hdr) place.matrix = Matrix::Bt2020;
+  if (!scaler.Convert(picture, place)) return {};
+  if (hdr) {
+    MapHdrToSdr(PlanesInMemory(color::Yv12, width, height, pixels), *hdr);
+    place = target;
+    place.matrix = Matrix::Bt709;
+    if (target.matrix != place.matrix) ChangeMatrix(place, target.matrix);
+  }
   return {pixels, bytes};
 }
 

@@ -70,16 +70,17 @@ class VideoDecoder : public Decoder {
   // next key frame. For other codecs it marks the frames.
   bool OpenStrictly(const StreamInfo& stream);
 
-  // The frames keep the matrix of the stream. Call this where the output names that matrix, too.
-  void KeepMatrix() { keepsMatrix = true; }
+  // The frames keep the colors of the stream. Call this where the output names them, too.
+  void KeepColors() { keepsColors = true; }
   // The frames will be turned by a quarter, and get the matrix that they need then.
   void ExpectQuarterTurn() { isTurned = true; }
 
   // YV12 has even sizes only: an odd last row or column is cut off.
   static constexpr uint32_t EvenSize(uint32_t size) { return size == 1 ? 2 : size & ~1u; }
   // Returns the received frame as tightly packed YV12 with the matrix of its size, scaled if it has another size than
-  // this even one, and nothing on failure. An eye is its half of a stream that is marked as frame-packed stereo, and
-  // the whole frame of any other.
+  // this even one, and nothing on failure. HDR becomes ordinary video. Where the picture has got another shape since
+  // the beginning of the stream, it has black edges. An eye is its half of a stream that is marked as frame-packed
+  // stereo, and the whole frame of any other.
   std::span<uint8_t> Yv12(uint32_t width, uint32_t height, Eye eye = Eye::Both) {
     return Yv12(Frame(), width, height, eye);
   }
@@ -87,11 +88,15 @@ class VideoDecoder : public Decoder {
 
  private:
   bool Open(const StreamInfo& stream, Threads threads, CodecContextPointer allocated);
+  double Widening(const AVFrame& frame) const;
 
   FrameScaler scaler;
   const FramePointer fromCard = Own(av_frame_alloc());
   SampleBuffers buffers[2]; // the second for the right eye
-  bool keepsMatrix = false, isTurned = false;
+  bool keepsColors = false, isTurned = false;
+  // These are of the beginning of the stream.
+  uint32_t firstWidth = 0, firstHeight = 0;
+  AVRational firstPixelAspect = {0, 1};
 };
 
 class AudioDecoder : public Decoder {

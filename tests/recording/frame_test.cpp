@@ -73,9 +73,9 @@ class Frames : public testing::Test {
 };
 
 TEST_F(Frames, EveryColorSpaceIsCroppedScaledAndTurnedIntoEveryOther) {
-  const auto thinLines = [](size_t width) {
+  const auto thinLines = [](size_t width, const char* pattern = "W..W") {
     std::string lines;
-    while (lines.size() < width) lines += "W..W";
+    while (lines.size() < width) lines += pattern;
     return lines;
   };
   const struct {
@@ -88,6 +88,7 @@ TEST_F(Frames, EveryColorSpaceIsCroppedScaledAndTurnedIntoEveryOther) {
       {"as it is", 64, 32, {"RG", "BW"}, {"RG", "BW"}},
       {"larger", 44, 22, {"RG", "BW"}, {"RG", "BW"}},
       {"smaller", 98, 60, {"RG", "BW"}, {"RG", "BW"}},
+      {"a third smaller", 96, 48, {"--" + thinLines(92, "W.") + "--"}, {"--", "--"}},
       {"half as large", 128, 64, {thinLines(128)}, {"--", "--"}},
       {"a third as large", 192, 96, {thinLines(192)}, {"--", "--"}},
       {"upside down", 64, -32, {"RG", "BW"}, {"BW", "RG"}},

@@ -31,23 +31,35 @@ TEST(CameraFix, StretchesEverySampleAlikeInBothLayouts) {
 
 using Triple = std::array<double, 3>;
 
-// Returns what a card delivers for light of these BT.709 primaries, in candela per square metre.
-std::array<uint8_t, 3> Hdr10(const Triple& light) {
-  const auto signal = [&](const Triple& shares) {
-    const double power = std::pow(std::inner_product(light.begin(), light.end(), shares.begin(), 0.0) / 1e4, 0.1593018);
-    return std::pow((0.8359375 + 18.8515625 * power) / (1 + 18.6875 * power), 78.84375);
-  };
-  const double red = signal({0.6274, 0.3293, 0.0433}), green = signal({0.0691, 0.9195, 0.0114});
-  const double blue = signal({0.0164, 0.0880, 0.8956}), luma = 0.2627 * red + 0.678 * green + 0.0593 * blue;
-  return {uint8_t(16.5 + 219 * luma), uint8_t(128.5 + 224 * (blue - luma) / 1.8814),
-          uint8_t(128.5 + 224 * (red - luma) / 1.4746)};
+// These return the signal of some light, in candela per square metre.
+double PqSignal(double light) {
+  const double power = std::pow(light / 1e4, 0.1593018);
+  return std::pow((0.8359375 + 18.8515625 * power) / (1 + 18.6875 * power), 78.84375);
+}
+double HlgSignal(double light) {
+  const double scene = std::pow(light / 1000, 1 / 1.2);
+  return scene <= 1 / 12.0 ? std::sqrt(3 * scene) : 0.17883277 * std::log(12 * scene - 0.28466892) + 0.55991073;
 }
 
-// Returns the BT.709 signal of red, green and blue, each 0..1.
-Triple ToneMapped(const Triple& light) {
-  const auto [y, u, v] = Hdr10(light);
+// Returns the BT.709 signal of red, green and blue, each 0..1, for HDR video of such light.
+Triple ToneMapped(const Triple& light, HdrCurve curve = HdrCurve::Pq) {
+  const auto signal = [&](const Triple& shares) {
+    return (curve == HdrCurve::Pq ? PqSignal
+                                  : HlgSignal)(std::inner_product(light.begin(), light.end(), shares.begin(), 0.0));
+  };
+  const double wideRed = signal({0.6274, 0.3293, 0.0433}), wideGreen = signal({0.0691, 0.9195, 0.0114});
+  const double wideBlue = signal({0.0164, 0.0880, 0.8956});
+  const double wideLuma = 0.2627 * wideRed + 0.678 * wideGreen + 0.0593 * wideBlue;
+  const uint8_t y = uint8_t(16.5 + 219 * wideLuma), u = uint8_t(128.5 + 224 * (wideBlue - wideLuma) / 1.8814),
+                v = uint8_t(128.5 + 224 * (wideRed - wideLuma) / 1.4746);
   uint8_t frame[] = {y, y, y, y, u, v};
-  EXPECT_TRUE(qvmf_ccvt_nv12_hdr2sdr(2, 2, frame, frame + 4, 2, 2, frame, frame + 4, 2, 2));
+  if (curve == HdrCurve::Pq) {
+    EXPECT_TRUE(qvmf_ccvt_nv12_hdr2sdr(2, 2, frame, frame + 4, 2, 2, frame, frame + 4, 2, 2));
+  } else {
+    std::swap(frame[4], frame[5]);
+    MapHdrToSdr(PlanesInMemory(color::Yv12, 2, 2, frame), curve);
+    std::swap(frame[4], frame[5]);
+  }
   const double luma = (frame[3] - 16) / 219.0;
   const double blue = luma + 1.8556 * (frame[4] - 128) / 224, red = luma + 1.5748 * (frame[5] - 128) / 224;
   return {red, (luma - 0.2126 * red - 0.0722 * blue) / 0.7152, blue};
@@ -64,6 +76,14 @@ TEST(ToneMapping, KeepsDarkColorsAsTheyAreAndBringsHighlightsIntoRange) {
     darker = green;
   }
   EXPECT_NEAR(darker, 1, 0.01);
+}
+
+TEST(ToneMapping, BothKindsOfHdrShowTheSameColors) {
+  for (const Triple& light : {Triple{200, 0, 0}, Triple{0, 200, 0}, Triple{0, 0, 200}, Triple{300, 200, 100}})
+    for (int i = 0; i < 3; ++i) {
+      EXPECT_NEAR(ToneMapped(light)[i], ToneMapped(light, HdrCurve::Hlg)[i], 0.05);
+      EXPECT_EQ(ToneMapped(light)[i] < 0.1, light[i] == 0);
+    }
 }
 
 TEST(ToneMapping, KeepsTheDetailInsideABlock) {

@@ -61,6 +61,18 @@ TEST(FrameDifference, SeesNoShiftInAStillOrEmptyFrameAndNoneBeyondItsReach) {
   EXPECT_EQ(detector.x, 4);
 }
 
+TEST(FrameDifference, APasserByIsNoMovementOfTheCamera) {
+  Detector detector(color::Yv12);
+  for (const int passerBy : {100, 125}) {
+    detector.Look(PaintFrame(color::Yv12, Width, Height, [=](int x, int y) {
+      const bool isShelf = x * x / 2000 % 2;
+      const int level = x >= passerBy && x < passerBy + 50 && y > 40 ? 230 : isShelf ? 110 : 50;
+      return Color{level, level, level};
+    }));
+  }
+  EXPECT_NEAR(detector.x, 0, 0.5);
+}
+
 TEST(FrameDifference, RefusesWhatItCannotRead) {
   DiffDetector* none;
   EXPECT_FALSE(DIFF_Create(&none, color::H264));

@@ -157,14 +157,13 @@ TEST_F(OverlayImage, PalettesGrayAndDeepSamplesAreTakenWithTheirTransparency) {
   } cases[] = {{"palette8.png", {Red, Veiled, Gray}}, {"palette2.png", {Red, Veiled, Gray}},
                {"rgba16.png", {Red, Veiled, Gray}},   {"grey_alpha.png", {Dark, Veiled, Gray}},
                {"palette4.png", {Red, White, Black}}, {"grey16.png", {Dark, White, Black}},
-               {"grey8.tif", {Dark, White, Black}}};
+               {"grey8.tif", {Dark, White, Black}},   {"grey_alpha.tif", {Dark, Veiled, Gray}}};
   for (const auto& c : cases) {
     ASSERT_EQ(Set(SourcePath("tests/core/overlay/images/depths/"s + c.name)), 0u) << c.name;
     const RgbFrame shown = Blend(overlay);
     for (int x = 0; x < 3; ++x) EXPECT_TRUE(Shows(shown, x, 0, c.shown[x], 1)) << c.name;
   }
-  for (const char* name : {"float.tif", "grey_alpha.tif"})
-    EXPECT_EQ(Set(SourcePath("tests/core/overlay/images/depths/"s + name)), status::NotSupported) << name;
+  EXPECT_EQ(Set(SourcePath("tests/core/overlay/images/depths/float.tif")), status::NotSupported);
 }
 
 TEST_F(OverlayImage, ATransparentPngScalesWithoutADarkFringe) {

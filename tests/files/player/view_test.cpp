@@ -177,6 +177,59 @@ TEST_F(PlayerView, ColorsGoByTheMatrixAndTheRangeThatTheFileNames) {
   }
 }
 
+TEST_F(PlayerView, HdrIsAsBrightAsOrdinaryVideo) {
+  constexpr Color WhitePaper = {194, 194, 194}; // and above it, room for what shines
+  for (const char* const signal : {"smpte2084,lutyuv=y=572", "arib-std-b67,lutyuv=y=721"}) {
+    SCOPED_TRACE(signal);
+    const std::string file = directory.File("hdr.mp4");
+    ASSERT_EQ(ChildProcess("ffmpeg -v error -y -f lavfi -i color=gray:s=128x96:r=25:d=0.2 -c:v libx264 -vf format="
+                           "yuv420p10,setparams=colorspace=bt2020nc:color_primaries=bt2020:color_trc=" +
+                           std::string(signal) + " " + file)
+                  .Wait(),
+              0);
+    Player player(file);
+    player.onFrame = [&](int, std::span<uint8_t> frame) {
+      EXPECT_TRUE(IsNear(ReadFrame(ORVA_COLOR_YV12, 128, 96, frame).AtShare(0.5, 0.5), WhitePaper, 4));
+    };
+    ORVA_SET_FILE_POSITION(player, 0);
+    ASSERT_TRUE(player.AwaitFrames(1));
+    ASSERT_EQ(ORVA_SNAPSHOT_FILE_BMP(player, directory.File("hdr.bmp").c_str(), 0, 0), 0u);
+    EXPECT_TRUE(IsNear(ImageOf("hdr.bmp").AtShare(0.5, 0.5), WhitePaper, 4));
+  }
+}
+
+// Phones are turned while they record, and television goes from 4:3 to 16:9.
+TEST_F(PlayerView, APictureThatChangesItsShapeGetsBlackEdges) {
+  const auto part = [&](const std::string& shape, int start) {
+    const std::string file = directory.File("part.ts");
+    const std::string times = " -output_ts_offset " + std::to_string(start) + " ";
+    EXPECT_EQ(
+        ChildProcess("ffmpeg -v error -y -f lavfi -i color=white:r=25:d=1:s=" + shape + " -c:v libx264" + times + file)
+            .Wait(),
+        0);
+    const std::vector<uint8_t> bytes = ReadFile(file);
+    return std::string(bytes.begin(), bytes.end());
+  };
+  const auto isWhite = [](const RgbFrame& frame, double x, double y) { return IsNear(frame.AtShare(x, y), White, 30); };
+  for (const auto& [shape, hasSides, hasTop] :
+       {std::tuple("96x128", true, false), {"128x96,setsar=4/3", false, true}, {"64x48", false, false}}) {
+    SCOPED_TRACE(shape);
+    const std::string file = directory.Write("joined.ts", part("128x96,setsar=1", 0) + part(shape, 1));
+    Player player(file);
+    for (const double time : {1.5, 0.5}) { // the later one first: the decoder then sees no frame of the old shape
+      player.onFrame = [&, isChanged = time > 1](int, std::span<uint8_t> bytes) {
+        const RgbFrame frame = ReadFrame(ORVA_COLOR_YV12, 128, 96, bytes);
+        EXPECT_TRUE(isWhite(frame, 0.5, 0.5));
+        EXPECT_EQ(isWhite(frame, 0.05, 0.5), !(isChanged && hasSides)) << time;
+        EXPECT_EQ(isWhite(frame, 0.5, 0.05), !(isChanged && hasTop)) << time;
+      };
+      const size_t before = player.frames.Count();
+      ASSERT_EQ(ORVA_SET_FILE_POSITION(player, time), 0u);
+      ASSERT_TRUE(player.AwaitFrames(before + 1));
+    }
+  }
+}
+
 TEST_F(PlayerView, SnapshotsTakeTheNewestFrameOrOneFrameEach) {
   Player player(path);
   Collected<std::vector<uint8_t>> images;
