@@ -182,7 +182,8 @@ bool HasFirstSlice(uint32_t codec, Bytes frame) {
     const bool isH265 = codec == color::H265;
     const uint8_t type = isH265 ? unit[0] >> 1 & 63 : unit[0] & 31;
     const size_t header = isH265 ? 2 : 1;
-    if (isH265 ? type < FirstH265Other : type == H264Slice || type == H264KeySlice)
+    const bool isH264Slice = unit[0] & 1; // what H.265 has there is 0
+    if (isH265 ? type < FirstH265Other && !isH264Slice : type == H264Slice || type == H264KeySlice)
       return unit.size() > header && unit[header] & 0x80;
   }
   return false;

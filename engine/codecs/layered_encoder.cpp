@@ -92,13 +92,13 @@ class LayeredEncoder : public CodecComponent, public EncodesVideo {
     }
     finestQuantizer = Finest;
     encoder = input ? OpenEncoder(setup, finestQuantizer) : nullptr;
-    untilKeyFrame = 0;
+    keyFrames.Restart();
     return encoder != nullptr;
   }
 
   void Stop() override {
     const std::lock_guard guard(lock);
-    untilKeyFrame = 0;
+    keyFrames.Restart();
   }
 
   bool EncodeVideo(const FrameView& frame, bool makeKeyFrame, uint64_t time, Packet* out) override {
@@ -106,9 +106,10 @@ class LayeredEncoder : public CodecComponent, public EncodesVideo {
     const LibavFrame view = DescribeChecked(frame);
     if (!encoder || view.format == AV_PIX_FMT_NONE) return false;
     if (!LearnColor(frame) || !ConvertForCodec(setup, scaler, view, *input)) return false;
-    const bool isKey = makeKeyFrame || untilKeyFrame == 0;
-    untilKeyFrame = (isKey ? setup.KeyFrameDistance() : untilKeyFrame) - 1;
+    const bool isKey = makeKeyFrame || keyFrames.IsDue(setup, int64_t(time));
+    keyFrames.Count(setup, int64_t(time), isKey);
     if (isKey) encoder->ForceIntraFrame(true);
+    if (framePace.Changes(setup, int64_t(time))) FollowPace();
     return Encode(time, out);
   }
 
@@ -120,6 +121,13 @@ class LayeredEncoder : public CodecComponent, public EncodesVideo {
     const bool isFromRgb = frame.isFromRgb || IsPackedRgb(frame.colorSpace);
     if (std::exchange(setup.isFromRgb, isFromRgb) != isFromRgb) encoder = OpenEncoder(setup, finestQuantizer);
     return encoder != nullptr;
+  }
+
+  void FollowPace() {
+    SEncParamExt parameters = {};
+    SetRate(parameters, *DescribeStream(setup), setup, finestQuantizer);
+    SBitrateInfo rate = {SPATIAL_LAYER_ALL, parameters.iTargetBitrate};
+    if (parameters.iTargetBitrate) encoder->SetOption(ENCODER_OPTION_BITRATE, &rate);
   }
 
   bool Encode(uint64_t time, Packet* out) {
@@ -159,7 +167,8 @@ class LayeredEncoder : public CodecComponent, public EncodesVideo {
   FramePointer input;
   FrameScaler scaler;
   int finestQuantizer = Finest;
-  uint32_t untilKeyFrame = 0;
+  KeyFrames keyFrames;
+  FramePace framePace;
   std::vector<uint8_t> packet;
 };
 

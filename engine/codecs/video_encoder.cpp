@@ -85,6 +85,7 @@ class VideoEncoder : public CodecComponent, public EncodesVideo {
     const std::lock_guard guard(lock);
     const LibavFrame view = DescribeChecked(frame);
     if (!hasFormat || view.format == AV_PIX_FMT_NONE) return false;
+    FollowPace(int64_t(time), makeKeyFrame);
     if (!context || !times.Count()) LearnColor(frame);
     if (!context && !OpenCodec()) return false;
     AVFrame* input = Prepare(view);
@@ -101,7 +102,7 @@ class VideoEncoder : public CodecComponent, public EncodesVideo {
   bool Drain(Packet* out) override {
     const std::lock_guard guard(lock);
     if (context && times.IsAnyHeld()) FinishCodec();
-    untilKeyFrame = 0;
+    keyFrames.Restart();
     return HandOut(out);
   }
 
@@ -109,7 +110,8 @@ class VideoEncoder : public CodecComponent, public EncodesVideo {
   bool OpenCodec() {
     context = OpenVideoEncoder(setup);
     times.Restart(std::exchange(hasFinishedCodec, false));
-    untilKeyFrame = 0;
+    mustRestart = false;
+    keyFrames.Restart();
     return context != nullptr;
   }
 
@@ -123,7 +125,7 @@ class VideoEncoder : public CodecComponent, public EncodesVideo {
   void Forget() {
     if (times.IsAnyHeld()) context.reset();
     queue.Clear();
-    untilKeyFrame = 0;
+    keyFrames.Restart();
     hasFinishedCodec = false;
   }
 
@@ -133,9 +135,16 @@ class VideoEncoder : public CodecComponent, public EncodesVideo {
     const bool isSameMode = settings.mode == wanted.mode && !settings.bitRate == !wanted.bitRate;
     const bool isSameRate = isSameMode && settings.bitRate == wanted.bitRate && settings.quality == wanted.quality;
     setup.TakeRate(wanted);
-    untilKeyFrame = std::min(untilKeyFrame, setup.KeyFrameDistance() - 1);
+    keyFrames.Change(setup);
     if (context && !isSameRate && !(isSameMode && ChangeRate(*context, setup))) FinishCodec();
     return true;
+  }
+
+  // The headers of other codecs tell the level for a bit rate. Where they change, fewer players take an MP4.
+  void FollowPace(int64_t time, bool makeKeyFrame) {
+    if (!setup.IsForX264()) return;
+    if (framePace.Changes(setup, time) && context && context->rc_max_rate) mustRestart = !ChangeRate(*context, setup);
+    if (context && mustRestart && (makeKeyFrame || keyFrames.IsDue(setup, time))) FinishCodec();
   }
 
   // The first frame shows whether the stream comes from RGB, which its header has to say.
@@ -186,11 +195,10 @@ class VideoEncoder : public CodecComponent, public EncodesVideo {
     return isDone ? onCard.get() : nullptr;
   }
 
-  // Key frames are asked for here, not left to the codec, so that their distance can change while it runs.
   void Label(AVFrame& input, bool makeKeyFrame, uint64_t time) {
     const bool isCut = setup.FindsSceneCuts() && sceneCuts.TakeFrame(input);
-    const bool isKey = makeKeyFrame || isCut || untilKeyFrame == 0;
-    untilKeyFrame = (isKey ? setup.KeyFrameDistance() : untilKeyFrame) - 1;
+    const bool isKey = makeKeyFrame || isCut || keyFrames.IsDue(setup, int64_t(time));
+    keyFrames.Count(setup, int64_t(time), isKey);
     input.pict_type = isKey ? AV_PICTURE_TYPE_I : AV_PICTURE_TYPE_NONE;
     input.pts = times.Add(time);
     input.quality = context->global_quality;
@@ -218,7 +226,9 @@ class VideoEncoder : public CodecComponent, public EncodesVideo {
   VideoSetup setup;
   bool hasFormat = false, hasFinishedCodec = false;
   StreamCodecPointer context; // null between a finished codec and the next frame
-  uint32_t untilKeyFrame = 0; // frames
+  KeyFrames keyFrames;
+  FramePace framePace;
+  bool mustRestart = false; // the codec, at the next key frame, to keep its bit rate
   SceneCuts sceneCuts;
   FrameTimes times;
   PacketQueue queue;

@@ -13,6 +13,7 @@ extern "C" {
 #include <cmath>
 #include <cstring>
 #include <tuple>
+#include <utility>
 
 namespace orva {
 namespace {
@@ -32,18 +33,23 @@ bool GoesByBitRate(const VideoEncoderSettings& settings) {
   return RateMode(settings) == rate::Constant || RateMode(settings) == rate::Average;
 }
 
-void SetBitRates(AVCodecContext& context, const VideoEncoderSettings& settings) {
+// The codecs share the bits of a second among as many frames as they expect in it.
+void SetBitRates(AVCodecContext& context, const VideoSetup& setup) {
   constexpr int64_t lowest = 10'000, highest = 400'000'000; // what every codec takes, and twice that at peaks
+  const VideoEncoderSettings& settings = setup.settings;
+  const auto atPace = [&](int64_t bitRate) {
+    return std::clamp(int64_t(double(bitRate) / setup.pace), lowest, 2 * highest);
+  };
   const uint32_t mode = RateMode(settings);
   const int64_t bitRate = std::clamp<int64_t>(settings.bitRate, lowest, highest);
-  context.bit_rate = GoesByBitRate(settings) ? bitRate : 0;
+  context.bit_rate = GoesByBitRate(settings) ? atPace(bitRate) : 0;
   if (mode == rate::Quality || mode == rate::Quantizer) return;
-  context.rc_max_rate = mode == rate::Average ? 2 * bitRate : bitRate;
-  if (settings.vbv[1] && mode != rate::Constant)
-    context.rc_max_rate = std::clamp<int64_t>(settings.vbv[1], bitRate, highest);
+  int64_t highestRate = mode == rate::Average ? 2 * bitRate : bitRate;
+  if (settings.vbv[1] && mode != rate::Constant) highestRate = std::clamp<int64_t>(settings.vbv[1], bitRate, highest);
+  context.rc_max_rate = atPace(highestRate);
   // The buffer holds one second unless the host says otherwise, and never less than two frames.
   const int64_t twoFrames = std::llround(2 * double(context.rc_max_rate) / settings.frameRate);
-  const int64_t bufferBits = std::max<int64_t>(settings.vbv[0] ? settings.vbv[0] : context.rc_max_rate, twoFrames);
+  const int64_t bufferBits = std::max<int64_t>(settings.vbv[0] ? settings.vbv[0] : highestRate, twoFrames);
   context.rc_buffer_size = int(std::clamp(bufferBits, lowest, 2 * highest));
 }
 
@@ -109,7 +115,7 @@ const char* PresetName(const VideoSetup& setup) {
 }
 
 // Returns the lowest level from the wanted one on that holds the stream.
-int H264Level(const AVCodecContext& context, uint32_t wanted) {
+int H264Level(const AVCodecContext& context, const VideoSetup& setup) {
   struct Level {
     uint32_t number;
     int64_t blocksPerSecond, blocks, kilobits;
@@ -124,7 +130,8 @@ int H264Level(const AVCodecContext& context, uint32_t wanted) {
   constexpr int highestLevel = 62;
   const int64_t blocks = int64_t((context.width + 15) / 16) * ((context.height + 15) / 16);
   for (const Level& level : levels)
-    if (level.number >= wanted && blocks <= level.blocks && context.rc_max_rate <= level.kilobits * 1000 &&
+    if (level.number >= setup.settings.level && blocks <= level.blocks &&
+        double(context.rc_max_rate) * setup.pace <= double(level.kilobits * 1000) &&
         double(blocks) * av_q2d(context.framerate) <= double(level.blocksPerSecond))
       return int(level.number);
   return highestLevel;
@@ -144,7 +151,7 @@ void SetUpX264(AVCodecContext& context, CodecOptions& options, const VideoSetup&
   constexpr int linesOfAThread = 64;
   if (settings.slices && !settings.bFrames && context.thread_count != 1)
     context.thread_count = context.slices * linesOfAThread <= context.height ? context.slices : 1;
-  context.level = H264Level(context, settings.level);
+  context.level = H264Level(context, setup);
   options.Set("profile", H264Profile(settings));
   options.Set("coder", settings.entropy ? "cabac" : "cavlc");
   options.Set("8x8dct", settings.profile >= 2);
@@ -310,7 +317,7 @@ CodecContextPointer MakeContext(const VideoSetup& setup, const AVCodec* codec) {
   CodecContextPointer context = Own(avcodec_alloc_context3(codec));
   SetUpFrameFormat(*context, setup);
   SetColor(*context, setup);
-  SetBitRates(*context, setup.settings);
+  SetBitRates(*context, setup);
   SetQuantizerRange(*context, setup);
   return context;
 }
@@ -331,6 +338,7 @@ int Quantizer(const VideoSetup& setup) {
 void VideoSetup::Take(const VideoEncoderSettings& wanted) {
   constexpr double lowestRate = 0.01, highestRate = 1000, usualRate = 30;
   settings = wanted;
+  pace = 1;
   settings.width &= ~1u; // 4:2:0 has no odd sizes
   settings.height &= ~1u;
   settings.frameRate = wanted.frameRate > 0 ? std::clamp(wanted.frameRate, lowestRate, highestRate) : usualRate;
@@ -367,9 +375,35 @@ Matrix VideoSetup::MatrixOfStream() const {
   return MatrixOf(AVColorSpace(color.matrix), settings.width, settings.height);
 }
 
-uint32_t VideoSetup::KeyFrameDistance() const {
-  return settings.gop ? settings.gop
-                      : uint32_t(std::clamp(2 * settings.frameRate + 0.5, 1.0, double(FarthestKeyFrame)));
+uint32_t KeyFrames::Distance(const VideoSetup& setup) {
+  return setup.settings.gop ? setup.settings.gop : uint32_t(FarthestKeyFrame);
+}
+
+bool KeyFrames::IsDue(const VideoSetup& setup, int64_t time) const {
+  constexpr int64_t UsualDistance = 2 * TicksPerSecond;
+  const auto jitter = int64_t(TicksPerSecond / setup.settings.frameRate / 4);
+  return !left || (!setup.settings.gop && std::abs(time - latest) >= UsualDistance - jitter);
+}
+
+void KeyFrames::Count(const VideoSetup& setup, int64_t time, bool isKeyFrame) {
+  if (isKeyFrame) latest = time;
+  left = (isKeyFrame ? Distance(setup) : left) - 1;
+}
+
+bool FramePace::Changes(VideoSetup& setup, int64_t time) {
+  constexpr int LeastSteps = 4;
+  constexpr double Unnoticed = 1.25;
+  const auto expected = int64_t(TicksPerSecond / setup.settings.frameRate);
+  const int64_t before = std::exchange(latest, time).value_or(time);
+  const int64_t step = std::clamp(time - before, expected / 4, std::max(expected, TicksPerSecond));
+  passed += step;
+  longest = std::max(longest, step);
+  if (++steps < LeastSteps || passed < TicksPerSecond) return false;
+  const double pace = double(expected) * (steps - 1) / double(passed - longest); // the longest may be a pause
+  passed = longest = steps = 0;
+  if (pace < setup.pace * Unnoticed && pace > setup.pace / Unnoticed) return false;
+  setup.pace = pace;
+  return true;
 }
 
 CodecContextPointer DescribeStream(const VideoSetup& setup) { return MakeContext(setup, nullptr); }
@@ -406,11 +440,10 @@ CodecContextPointer OpenVideoEncoder(const VideoSetup& setup) {
 // rate stays what it was unless it is the peak rate too.
 bool ChangeRate(AVCodecContext& context, const VideoSetup& setup) {
   const uint32_t mode = RateMode(setup.settings);
-  if (setup.codec != AV_CODEC_ID_H264 || setup.vendor != Vendor::Software) return false;
-  if (mode == rate::Average || mode == rate::Quantizer) return false;
-  SetBitRates(context, setup.settings);
+  if (!setup.IsForX264() || mode == rate::Average || mode == rate::Quantizer) return false;
+  SetBitRates(context, setup);
   if (!GoesByBitRate(setup.settings)) av_opt_set_double(context.priv_data, "crf", Quantizer(setup), 0);
-  return H264Level(context, setup.settings.level) <= context.level;
+  return H264Level(context, setup) <= context.level;
 }
 
 } // namespace orva

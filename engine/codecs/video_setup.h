@@ -5,6 +5,9 @@
 #include "engine/codecs/info_frame.h"
 #include "engine/libav_frame.h"
 
+#include <algorithm>
+#include <optional>
+
 namespace orva {
 
 struct VideoSetup {
@@ -16,16 +19,43 @@ struct VideoSetup {
   ColorTags color = {};
   bool isStored = false; // video of a file, which may not state its colors
   bool isFromRgb = false;
+  double pace = 1; // how many frames come in the time of one at the frame rate
 
   void Take(const VideoEncoderSettings& wanted);
   void TakeRate(const VideoEncoderSettings& wanted); // only what may change in a running encoder
   AVPixelFormat PixelFormat() const;                 // of the frames that the codec takes
   Matrix MatrixOfStream() const;
   bool IsMatrixGiven() const; // then YCbCr frames have it already; else what is encoded has the one of its size
-  uint32_t KeyFrameDistance() const;
+  bool IsForX264() const { return codec == AV_CODEC_ID_H264 && vendor == Vendor::Software; }
   bool FindsSceneCuts() const { return settings.sceneCut && vendor == Vendor::Software; }
   // The codec is done with a frame when the call that brought it returns.
   bool CopiesFrames() const { return vendor == Vendor::Software && codec != AV_CODEC_ID_MPEG2VIDEO; }
+};
+
+// Key frames are asked for here, not left to the codec, so that their distance can change while it runs.
+class KeyFrames {
+ public:
+  void Restart() { left = 0; }
+  void Change(const VideoSetup& setup) { left = std::min(left, Distance(setup) - 1); }
+  bool IsDue(const VideoSetup& setup, int64_t time) const;
+  void Count(const VideoSetup& setup, int64_t time, bool isKeyFrame);
+
+ private:
+  static uint32_t Distance(const VideoSetup& setup);
+
+  uint32_t left = 0; // frames up to the next one
+  int64_t latest = 0;
+};
+
+// Cameras give fewer frames in the dark, and a busy machine leaves some out. This follows their times.
+class FramePace {
+ public:
+  bool Changes(VideoSetup& setup, int64_t time); // returns whether its pace is another one now
+
+ private:
+  std::optional<int64_t> latest;
+  int64_t passed = 0, longest = 0;
+  int steps = 0;
 };
 
 // Makes a frame one that the codec takes.

@@ -64,6 +64,9 @@
  * | `vbv2` | peak bit rate of the modes 2 and 4; 0: the mode's own | `bitRate` at least | 0 |
  * | `cbr` | 1: #ORVA_RATE_CONSTANT holds its rate with filler; AV1 has none | 0, 1 | 0 |
  *
+ * Key frames of `gop` 0 go by the times of the frames, and so does the bit rate of software H.264, however many frames
+ * come. The bit rate of other encoders holds at the frame rate that you have set.
+ *
  * With a `bitRate` of 0 the modes that need one go by quality. Qualities 0 to 10000 stand for the quantizers 45 to
  * 15 in H.264 and H.265, 60 to 15 in AV1 and 20 to 1 in MPEG-2.
  *

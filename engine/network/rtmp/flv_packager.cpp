@@ -1,11 +1,16 @@
 #include "engine/network/rtmp/flv_packager.h"
 
 #include "engine/network/stream_muxer.h"
+#include "engine/ticks.h"
+
+#include <algorithm>
+#include <utility>
 
 namespace orva::network {
 namespace {
 
 constexpr size_t FileHeaderBytes = 13, TagHeaderBytes = 11, TagTrailerBytes = 4;
+constexpr int64_t LongestWait = TicksPerSecond; // for sound; players show nothing until all has come that is announced
 
 // The muxer's times end after 24 days, at 31 bits. Players expect them to wrap at 32.
 void SetTimes(std::string& tags, int64_t time) {
@@ -25,7 +30,8 @@ class FlvPackager : public Packager {
     lead = 0;
     written.clear();
     parameterSets = session.tracks[0].parameterSets;
-    muxer = StreamMuxer::Open({"flv", "flvflags=no_duration_filesize+no_sequence_end"}, session.tracks,
+    muxer = StreamMuxer::Open({"flv", "flvflags=no_duration_filesize+no_sequence_end"},
+                              std::span(session.tracks).first(announced),
                               [this](std::string_view piece) { written += piece; });
     if (!muxer) return false;
     std::string_view rest = std::string_view(written).substr(FileHeaderBytes);
@@ -38,8 +44,7 @@ class FlvPackager : public Packager {
   }
 
   SharedChunk Package(const StreamPacket& packet) override {
-    if (packet.isStartPoint && parameterSets != session.tracks[0].parameterSets) Open(hasBegun ? packet.dts : 0);
-    hasBegun = true;
+    AnnounceAnew(packet);
     if (!muxer) return nullptr;
     StreamPacket raw = packet;
     if (session.tracks[packet.track].Is(AV_CODEC_ID_AAC)) raw.data = StripAdtsHeader(packet.data);
@@ -52,10 +57,27 @@ class FlvPackager : public Packager {
     if (!muxer->Write(raw)) written.clear();
     int64_t& time = times[packet.track];
     SetTimes(written, time = std::max(time, packet.dts));
-    return MakeChunk(packet, written, preamble);
+    if (hasBegun) return MakeChunk(packet, written, preamble);
+    // What comes until it is known whether there is sound goes out in one piece.
+    if (beginning.empty()) first = {.track = packet.track, .dts = packet.dts, .isStartPoint = packet.isStartPoint};
+    beginning += written;
+    hasBegun = packet.track + 1 == announced;
+    return hasBegun ? MakeChunk(first, std::exchange(beginning, {}), preamble) : nullptr;
   }
 
  private:
+  // Sound that begins later is announced with its first packet.
+  void AnnounceAnew(const StreamPacket& packet) {
+    if (!firstArrival) firstArrival = NowInTicks();
+    const bool hasWaited = !hasBegun && NowInTicks() - *firstArrival >= LongestWait;
+    const size_t present = hasWaited ? packet.track + 1 : std::max<size_t>(announced, packet.track + 1);
+    const bool isOther = packet.isStartPoint && parameterSets != session.tracks[0].parameterSets;
+    if (!isOther && present == announced) return;
+    if (isOther) beginning.clear();
+    announced = present;
+    Open(hasBegun ? packet.dts : 0);
+  }
+
   const Session& session;
   std::vector<uint8_t> parameterSets; // in the preamble
   std::string written;
@@ -63,7 +85,11 @@ class FlvPackager : public Packager {
   SharedChunk preamble;
   int64_t times[2] = {}; // of each track's last tag
   int64_t lead = 0;      // of the muxer's times over ours
+  size_t announced = session.tracks.size();
+  std::optional<int64_t> firstArrival;
   bool hasBegun = false;
+  std::string beginning; // the tags until then, and the first one's packet
+  StreamPacket first;
 };
 
 } // namespace

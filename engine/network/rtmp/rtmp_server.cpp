@@ -19,7 +19,8 @@ class RtmpPackager : public Packager {
       flvPreamble = tags->preamble;
       preamble = std::make_shared<const Chunk>(Chunk{ToMessages(flvPreamble->bytes)});
     }
-    return MakeChunk(packet, ToMessages(tags->bytes), preamble);
+    return MakeChunk({.track = tags->track, .dts = tags->time, .isStartPoint = tags->isStartPoint},
+                     ToMessages(tags->bytes), preamble);
   }
 
  private:

@@ -29,6 +29,10 @@ class LiveStream {
   const std::shared_ptr<const StreamInfo>& Info() const { return info; }
   bool IsDescribed() const { return info && (info->kind != StreamKind::Video || info->frameRate.num); }
   int ReorderDepth() const { return reorderDepth; }
+  // Whether it has refused the packet only because an earlier one is lost.
+  bool AwaitsKeyFrame(const SourcePacket& refused) const {
+    return brokenSince && !(refused.libav->flags & AV_PKT_FLAG_CORRUPT);
+  }
   bool HasDts() const { return hasDts; } // false: the sender has the order of the frames only in their PTS
 
  private:

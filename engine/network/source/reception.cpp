@@ -50,7 +50,8 @@ bool Reception::Read(std::optional<Taken>& taken) {
   const int64_t now = NowInTicks();
   received += std::min(Ticks(now - lastRead.value_or(now)), LongestPause);
   lastRead = now;
-  if (std::exchange(announcement, input->Announcement()) != announcement) announced = received;
+  if (const auto before = std::exchange(announcement, input->Announcement()); before && before != announcement)
+    announced = received;
   liveStreams.resize(input->Streams().size());
   streams.resize(liveStreams.size());
   arrivals.resize(liveStreams.size());
@@ -58,7 +59,11 @@ bool Reception::Read(std::optional<Taken>& taken) {
   Arrivals& arrived = arrivals[packet.Stream()];
   // A demuxer holds the last frames of a stream back until it goes on, or to the end.
   if (arrived.isOver && Ticks(std::abs(packet.Dts() - arrived.lastSent)) < HandoverTime) return true;
-  if (!live.Take(input->Streams()[packet.Stream()], packet)) return true;
+  if (!live.Take(input->Streams()[packet.Stream()], packet)) {
+    // Behind a loss, a key frame may be far. But what comes behind an announcement may be of another codec.
+    if (live.AwaitsKeyFrame(packet) && HasGoneOn(arrived)) arrived.lastReceived = received;
+    return true;
+  }
   if (std::exchange(arrived.isOver, false)) arrived.first = NoTime;
   arrived.lastSent = packet.Dts();
   arrived.last = now;
@@ -136,15 +141,19 @@ void Reception::RetireStreamsBefore(size_t index) {
   ReportMediaInfo();
 }
 
-// After a change of its codec, nothing that comes of a stream can be decoded, or nothing comes.
+// Returns whether anything usable has come of the stream since the announcement has changed.
+bool Reception::HasGoneOn(const Arrivals& stream) const {
+  return !announced || stream.lastReceived >= *announced + HandoverTime;
+}
+
+// After a change of its codec, nothing that comes of a stream can be decoded, or nothing comes. A change that isn't
+// announced shows in frames that all look damaged.
 bool Reception::HasUselessStream() const {
   if (!announcement) return false;
-  for (size_t index = 0; index < streams.size(); ++index) {
-    const Ticks last = arrivals[index].lastReceived;
+  for (size_t index = 0; index < streams.size(); ++index)
     if (streams[index] && IsMedia(streams[index]->kind) && IsWanted(*streams[index]) &&
-        received - last > (last < announced + HandoverTime ? SilenceLimit : UselessTime))
+        received - arrivals[index].lastReceived > (HasGoneOn(arrivals[index]) ? UselessTime : SilenceLimit))
       return true;
-  }
   return false;
 }
 

@@ -40,8 +40,8 @@ class Reception {
   };
   struct Arrivals {                                           // of usable packets
     int64_t first = NoTime, last = NoTime, lastSent = NoTime; // the latter by the sender's clock
-    Ticks lastReceived = {};                                  // what `received` was at the last one
-    bool isOver = false;                                      // others run in its place
+    Ticks lastReceived = {}; // what `received` was at the last one, or at one that waits for a key frame
+    bool isOver = false;     // others run in its place
   };
   bool Read(std::optional<Taken>& taken);
   bool ReadInOrder(std::optional<Taken>& taken);
@@ -50,6 +50,7 @@ class Reception {
   bool IsEarliestKnown() const;
   void RetireStreamsBefore(size_t index);
   bool HasUselessStream() const;
+  bool HasGoneOn(const Arrivals& stream) const;
   bool IsProbeDone(Ticks elapsed, size_t bytes) const;
   bool TrustAnnouncement();
   void ReportMediaInfo();
@@ -67,7 +68,7 @@ class Reception {
   std::optional<int64_t> lastRead;
   Ticks received = {};             // for so long, packets have come
   std::optional<int> announcement; // the latest of the input's
-  Ticks announced = {};            // what `received` was then
+  std::optional<Ticks> announced;  // what `received` was when it last changed
   int session = 0;
   Timeline timeline;
   std::deque<Taken> readAhead; // to tell the formats, or to sort

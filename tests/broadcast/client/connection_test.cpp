@@ -233,11 +233,13 @@ TEST(ClientConnection, ASenderThatVanishesIsReportedWithAndWithoutTheWatchdog) {
 }
 
 TEST(ClientConnection, ARestartedSenderOfDatagramsIsPickedUpWithoutTheWatchdog) {
+  const std::string inH265 = "-c:v libx265 -preset ultrafast -x265-params log-level=none:keyint=10 -f mpegts";
   const struct {
     std::string scheme, first, second; // `first` and `second` are the senders' options
   } cases[] = {{"udp", "-f mpegts", "-f mpegts -mpegts_start_pid 500 -mpegts_pmt_start_pid 100"},
                {"udp", "-f mpegts", "-c:v mpeg2video -q:v 2 -c:a mp2 -f mpegts"},
-               {"udp", "-f mpegts", "-c:v libx265 -preset ultrafast -x265-params log-level=none:keyint=10 -f mpegts"},
+               {"udp", "-f mpegts", inH265},
+               {"udp", inH265, "-f mpegts"}, // B-frames of H.264 look like slices of H.265
                {"rtp", "-f rtp_mpegts -rtp_muxer_options seq=30000", "-f rtp_mpegts -rtp_muxer_options seq=1"}};
   const TemporaryDirectory clips;
   const auto clipFrom = [&](int number) {

@@ -146,6 +146,28 @@ TEST(ClientNetwork, AKeyFrameRightBehindALossIsShown) {
   EXPECT_EQ(seen, expected);
 }
 
+TEST(ClientNetwork, ALossLongBeforeTheNextKeyFrameCostsNoSound) {
+  constexpr int Gop = 250;
+  FaultyLink link;
+  if (!link.Enter()) GTEST_SKIP() << "no right to make a network namespace";
+  Peers peers(FaultyLink::There);
+  const std::string clip =
+      NumberedClip{.options = "-c:v libx264 -bf 0 -g 250 -sc_threshold 0 -c:a aac", .frames = 2 * Gop}.Write(
+          peers.File("clip.ts"));
+  const std::string url = "udp://" + std::string(FaultyLink::Here) + ":" + std::to_string(peers.port);
+  Client client(url);
+  client.Start();
+  link.RunThere([&] { peers.Run(Peers::FfmpegSends(clip, "-f mpegts '" + url + "?pkt_size=1316'")); });
+  ASSERT_TRUE(client.WaitForFrame(5));
+  link.Set({.isDown = true});
+  std::this_thread::sleep_for(300ms);
+  link.Set({});
+  ASSERT_TRUE(client.WaitForFrame(Gop + 5));
+  const Received seen = client.Seen();
+  EXPECT_EQ(seen.formats.size(), 1u);
+  EXPECT_GT(double(seen.samples.size()) / 2 / 48000, 9);
+}
+
 TEST(ClientNetwork, AGroupIsReceivedWhereverTheRoutesLeadTo) {
   FaultyLink link;
   if (!link.Enter() || ChildProcess("ip route replace default dev lo").Wait())

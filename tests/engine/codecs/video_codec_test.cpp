@@ -22,14 +22,14 @@ namespace orva::test {
 namespace {
 
 constexpr uint32_t Width = 192, Height = 96;
-constexpr uint64_t FrameTicks = 400'000;
 
 struct Codec {
   const char *name, *fileName;
   AVCodecID id;
 };
 constexpr Codec H264 = {"H.264", "stream.h264", AV_CODEC_ID_H264}, H265 = {"H.265", "stream.hevc", AV_CODEC_ID_HEVC},
-                Mpeg2 = {"MPEG2", "stream.m2v", AV_CODEC_ID_MPEG2VIDEO}, Av1 = {"AV1", "stream.obu", AV_CODEC_ID_AV1};
+                Mpeg2 = {"MPEG2", "stream.m2v", AV_CODEC_ID_MPEG2VIDEO}, Av1 = {"AV1", "stream.obu", AV_CODEC_ID_AV1},
+                Layered = {"H.264 VC", "stream.h264", AV_CODEC_ID_H264};
 void PrintTo(const Codec& codec, std::ostream* out) { *out << codec.name; }
 
 VideoEncoderSettings Usual(uint32_t colorSpace = color::Yv12) {
@@ -51,14 +51,18 @@ FrameView ViewOf(const uint8_t* data, uint32_t colorSpace, uint32_t width, uint3
 
 class Recording {
  public:
-  Recording(const Codec& codec, const VideoEncoderSettings& settings)
-      : encoder(std::string("Encoder (") + codec.name + ")", EncoderRecord{}), codec(codec), settings(settings) {
+  // The source may have another frame rate than the settings.
+  Recording(const Codec& codec, const VideoEncoderSettings& settings, double frameRate = 0)
+      : encoder(std::string("Encoder (") + codec.name + ")", EncoderRecord{}),
+        frameTicks(uint64_t(TicksPerSecond / (frameRate ? frameRate : settings.frameRate))),
+        codec(codec),
+        settings(settings) {
     EXPECT_TRUE(LUMSDK_SET_FORMAT_EX(encoder, settings));
   }
 
   void Feed(const FrameView& frame, bool makeKeyFrame = false) {
     Packet out;
-    EXPECT_TRUE(LUMSDK_CODEC_ENCODE_EX(encoder, frame, makeKeyFrame, fed++ * FrameTicks, &out));
+    EXPECT_TRUE(LUMSDK_CODEC_ENCODE_EX(encoder, frame, makeKeyFrame, fed++ * frameTicks, &out));
     samples.Keep(out);
   }
   void FeedNumbered(int count, bool makeKeyFrame = false) {
@@ -74,7 +78,8 @@ class Recording {
       std::generate_n(frame.begin(), Width * Height, [&] { return uint8_t(108 + random() % 40); });
       Feed(ViewOf(frame.data(), color::Yv12, Width, Height));
     }
-    return double(samples.Joined(samples.size() - count / 2).size()) * 8 * settings.frameRate / double(count / 2);
+    return double(samples.Joined(samples.size() - count / 2).size()) * 8 * TicksPerSecond /
+           double(count / 2 * frameTicks);
   }
 
   VideoTrack Play(size_t firstPacket = 0) {
@@ -87,7 +92,7 @@ class Recording {
   std::vector<int> KeyFrames() const {
     std::vector<int> numbers;
     for (const Sample& sample : samples)
-      if (sample.isKey) numbers.push_back(int(sample.shown / FrameTicks));
+      if (sample.isKey) numbers.push_back(int(sample.shown / frameTicks));
     return numbers;
   }
   // Returns what a decoder learns from the first packet.
@@ -104,6 +109,7 @@ class Recording {
   }
 
   const OpenComponent encoder;
+  const uint64_t frameTicks;
   Samples samples;
 
  private:
@@ -151,7 +157,7 @@ TEST_P(VideoCodec, ReturnsEachFrameAtOnceInEveryModeAndLogsNothing) {
     for (size_t fed = 1; fed <= 4; ++fed) {
       recording.FeedNumbered(1);
       ASSERT_EQ(recording.samples.size(), fed);
-      EXPECT_EQ(recording.samples.back().shown, (fed - 1) * FrameTicks);
+      EXPECT_EQ(recording.samples.back().shown, (fed - 1) * recording.frameTicks);
       EXPECT_EQ(recording.samples.back().decoded, recording.samples.back().shown);
     }
     const VideoTrack track = recording.Play();
@@ -205,6 +211,24 @@ TEST_P(VideoCodec, FollowsItsBitRateAlsoAfterAChange) {
   LUMSDK_SET_FORMAT_EX(recording.encoder, {.mode = rate::Constant, .bitRate = 400'000, .gop = 30});
   EXPECT_NEAR(recording.FeedGrain(100), 400'000, 120'000);
   EXPECT_EQ(recording.Play().frames.size(), 200u);
+}
+
+// Cameras give fewer frames in the dark.
+TEST(VideoEncoder, KeepsKeyFramesAndBitRateAtAnyFrameRate) {
+  for (const auto& [codec, mode, bFrames] :
+       {std::tuple{H264, rate::Constant, 0u}, {H264, rate::Average, 2u}, {Layered, rate::Constant, 0u}})
+    for (const int frameRate : {10, 25, 50}) {
+      SCOPED_TRACE(testing::Message() << codec.name << " in mode " << mode << " at " << frameRate);
+      VideoEncoderSettings settings = Usual();
+      settings.mode = mode, settings.bitRate = 500'000, settings.gop = 0, settings.bFrames = bFrames;
+      settings.layers = 2;
+      Recording recording(codec, settings, frameRate);
+      EXPECT_NEAR(recording.FeedGrain(size_t(12 * frameRate)), 500'000, 75'000);
+      recording.samples.Drain(recording.encoder);
+      const int distance = 2 * frameRate;
+      EXPECT_EQ(recording.KeyFrames(),
+                (std::vector{0, distance, 2 * distance, 3 * distance, 4 * distance, 5 * distance}));
+    }
 }
 
 TEST_P(VideoCodec, SpendsMoreOnHigherQuality) {
@@ -468,7 +492,6 @@ TEST(RawEncoder, HandsOnItsLayoutAndCopiesOnlyWhatIsNotInIt) {
 }
 
 TEST(LayeredVideo, IsWholeWithoutTheUpperLayers) {
-  constexpr Codec Layered = {"H.264 VC", "stream.h264", AV_CODEC_ID_H264};
   VideoEncoderSettings settings = Usual();
   settings.layers = 3;
   settings.gop = 10;
@@ -500,7 +523,6 @@ TEST(LayeredVideo, IsWholeWithoutTheUpperLayers) {
 }
 
 TEST(LayeredVideo, HoldsItsRateAndTellsItsShapeAndColor) {
-  constexpr Codec Layered = {"H.264 VC", "stream.h264", AV_CODEC_ID_H264};
   for (const double frameRate : {10, 25, 60}) {
     VideoEncoderSettings settings = Usual(color::Bgr24);
     settings.frameRate = frameRate;
@@ -535,7 +557,7 @@ TEST(LayeredVideo, TakesFramesThatNoEncoderCanMakeSmall) {
   std::vector<uint8_t> noise(FrameBytes(color::Yv12, settings.width, settings.height));
   for (const uint32_t severalThreads : {0u, 0x80000000u}) {
     settings.profileCode |= severalThreads;
-    Recording recording({"H.264 VC", "stream.h264", AV_CODEC_ID_H264}, settings);
+    Recording recording(Layered, settings);
     for (int i = 0; i < 4; ++i) {
       std::ranges::generate(noise, [&] { return uint8_t(random()); });
       recording.Feed(ViewOf(noise.data(), color::Yv12, settings.width, settings.height));

@@ -388,6 +388,23 @@ TEST(ReceivedTimes, TellAGapBehindAStallFromARestart) {
   }
 }
 
+// An Ogg radio sends a page of many packets once it is full.
+TEST(ReceivedTimes, TheNextSongOfARadioFollowsAtOnce) {
+  constexpr double Packet = 0.02, Page = 1, Song = 5.5;
+  Timeline timeline;
+  std::vector<double> times;
+  for (double start = 0; start < 3 * Song; start += Song)
+    for (int number = 0; number < std::lround(Song / Packet); ++number) {
+      const double sent = number * Packet, full = std::min((std::floor(sent / Page) + 1) * Page, Song);
+      SourcePacket packet = PacketAt(sent);
+      timeline.Place(packet, SecondsToTicks(start + full), {});
+      times.push_back(TicksToSeconds(packet.Pts()));
+      if (times.size() > 1) {
+        ASSERT_NEAR(times.back() - times[times.size() - 2], Packet, 0.001) << start + sent;
+      }
+    }
+}
+
 // The clock of a transport stream starts over after 26.5 hours, and the demuxer counts on. One that begins later has
 // missed that.
 TEST(ReceivedTimes, AStreamThatJoinsAfterAWrapIsInSync) {

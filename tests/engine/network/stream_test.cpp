@@ -10,6 +10,7 @@
 #include "tests/support/process.h"
 
 #include <cmath>
+#include <list>
 #include <sstream>
 
 namespace orva::test {
@@ -152,6 +153,37 @@ TEST(LateMedium, LeavesNoGapInTheNumbersOfATransportStreamOverRtp) {
         ASSERT_EQ(channel, 1);
     for (size_t i = 1; i < numbers.size(); ++i) EXPECT_EQ(uint16_t(numbers[i] - numbers[i - 1]), 1u) << audioLead;
   }
+}
+
+// Players show nothing for minutes while they wait for what a file header announces.
+TEST(MissingSound, IsAnnouncedToAnFlvViewerOnceItComes) {
+  constexpr char VideoOnly = 1, WithSound = 5;
+  constexpr int Second = 30;
+  const Sender sender(Kind::Rtmp);
+  ASSERT_TRUE(LUMSDK_RUN(sender));
+  std::list<Recorder> viewers;
+  int fed = 0;
+  const auto joinAndFeed = [&](int frames) {
+    viewers.emplace_back(sender.httpPort, "/live/0.flv");
+    for (const int end = fed + frames; fed < end; ++fed) FeedFake(sender, fed, fed % Second == 0);
+  };
+  joinAndFeed(1);
+  std::this_thread::sleep_for(1s);
+  joinAndFeed(Second);
+  const std::string_view sound = "late sound";
+  LUMSDK_NETWORK_SET_AUDIO_STREAM_BUFFER_EX(sender, 0, 0, AsBytes(sound).data(), uint32_t(sound.size()),
+                                            fed * TicksPerSecond / Second);
+  joinAndFeed(Second);
+  joinAndFeed(Second);
+  LUMSDK_STOP(sender);
+  std::string announced, heard;
+  for (Recorder& viewer : viewers) {
+    const std::vector<uint8_t> stream = ReadFile(viewer.Save());
+    announced += char(stream.at(4));
+    heard += AsText(stream).find(sound) == std::string_view::npos ? '-' : '+';
+  }
+  EXPECT_EQ(announced, (std::string{VideoOnly, VideoOnly, VideoOnly, WithSound}));
+  EXPECT_EQ(heard, "+++-"); // who joins begins at the last key frame
 }
 
 TEST(FormatChange, ReachesAnFlvViewerWithoutANewFileHeader) {
