@@ -17,7 +17,8 @@ class PictureWindow {
   PictureWindow& operator=(const PictureWindow&) = delete;
   ~PictureWindow(); // leaves the last picture in the host's window
 
-  uint32_t Id() const { return id; } // hidden until a painter shows it
+  uint32_t Id() const { return id; }                                                // hidden until a painter shows it
+  static constexpr bool IsFit(uint8_t depth) { return depth == 24 || depth == 32; } // takes pictures as they are
 
  private:
   void LeavePicture(uint32_t width, uint32_t height, uint8_t depth) const;

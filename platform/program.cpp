@@ -36,11 +36,17 @@ void FillStandardStreams() {
   if (file >= 0) close(file);
 }
 
+tm LocalTimeAt(time_t time) {
+  tm local = {};
+  tzset(); // localtime_r alone keeps the zone of its first call
+  localtime_r(&time, &local);
+  return local;
+}
+
 LocalTime ReadLocalTime() {
   timespec now;
   clock_gettime(CLOCK_REALTIME, &now);
-  tm local;
-  localtime_r(&now.tv_sec, &local);
+  const tm local = LocalTimeAt(now.tv_sec);
   return {uint16_t(local.tm_year + 1900), uint16_t(local.tm_mon + 1), uint16_t(local.tm_mday),
           uint16_t(local.tm_hour),        uint16_t(local.tm_min),     uint16_t(local.tm_sec),
           uint16_t(now.tv_nsec / 1000000)};
@@ -49,10 +55,8 @@ LocalTime ReadLocalTime() {
 uint64_t LocalFileTime() {
   timespec now;
   clock_gettime(CLOCK_REALTIME, &now);
-  tm local;
-  localtime_r(&now.tv_sec, &local);
   constexpr int64_t SecondsFrom1601To1970 = 11644473600;
-  const int64_t seconds = now.tv_sec + local.tm_gmtoff + SecondsFrom1601To1970;
+  const int64_t seconds = now.tv_sec + LocalTimeAt(now.tv_sec).tm_gmtoff + SecondsFrom1601To1970;
   return uint64_t(seconds) * 10000000 + uint64_t(now.tv_nsec / 1000000) * 10000;
 }
 

@@ -4,6 +4,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <ctime>
 #include <string>
 #include <string_view>
 
@@ -11,6 +12,7 @@ namespace orva::platform {
 
 std::string ProgramDirectory(); // where the host program is, without a slash at its end
 
+tm LocalTimeAt(time_t time); // in the zone that the system has now
 struct LocalTime {
   uint16_t year, month, day, hour, minute, second, millisecond;
 };

@@ -68,13 +68,13 @@ WindowPainter::~WindowPainter() {
 
 bool WindowPainter::Prepare() {
   if (xcb_connection_has_error(connection)) return false;
-  const auto geometry = Own(xcb_get_geometry_reply(connection, xcb_get_geometry(connection, window), nullptr));
-  if (!geometry || (geometry->depth != 24 && geometry->depth != 32)) return false;
-  depth = geometry->depth;
   picture = PictureWindow::In(window);
   if (!picture) return false;
+  const auto geometry = Own(xcb_get_geometry_reply(connection, xcb_get_geometry(connection, picture->Id()), nullptr));
+  if (!geometry || !PictureWindow::IsFit(geometry->depth)) return false;
+  depth = geometry->depth;
   context = xcb_generate_id(connection);
-  xcb_create_gc(connection, context, window, 0, nullptr);
+  xcb_create_gc(connection, context, picture->Id(), 0, nullptr);
   const uint32_t resized = XCB_EVENT_MASK_STRUCTURE_NOTIFY, uncovered = XCB_EVENT_MASK_EXPOSURE;
   xcb_change_window_attributes(connection, window, XCB_CW_EVENT_MASK, &resized);
   xcb_change_window_attributes(connection, picture->Id(), XCB_CW_EVENT_MASK, &uncovered);

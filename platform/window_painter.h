@@ -26,7 +26,7 @@ class PictureWindow;
 
 class WindowPainter {
  public:
-  // Returns null without a display, for a number that is no window of it, and for a window without 8 bits a color.
+  // Returns null without a display, for a number that is no window of it, and where it can't show 8 bits a color.
   static std::unique_ptr<WindowPainter> Open(uintptr_t window);
   WindowPainter(xcb_connection_t* connection, uint32_t window); // takes the connection
   WindowPainter(const WindowPainter&) = delete;

@@ -2,6 +2,7 @@
 
 #include "companions/log.h"
 #include "companions/net/encoding.h"
+#include "platform/program.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -29,9 +30,9 @@ Result Fail(Result result, const Peer& peer, const std::string& why) {
 
 std::string LocalTimeText(const char* format) {
   const std::time_t now = std::chrono::system_clock::to_time_t(std::chrono::system_clock::now());
-  std::tm local{};
+  const std::tm local = platform::LocalTimeAt(now);
   char text[64];
-  return {text, std::strftime(text, sizeof text, format, localtime_r(&now, &local))};
+  return {text, std::strftime(text, sizeof text, format, &local)};
 }
 
 } // namespace orva::medical

@@ -32,8 +32,8 @@ SenderFilter::SenderFilter(const std::vector<std::string>& hosts, uint16_t port,
   std::ranges::transform(hosts, std::back_inserter(this->hosts), BytesOf);
 }
 
-bool SenderFilter::Admit(std::string_view host, uint16_t port) {
-  const bool isPeer = AdmitPeer(host, port);
+bool SenderFilter::Admit(std::string_view host, uint16_t port, bool hasPeersSource) {
+  const bool isPeer = AdmitPeer(host, port, hasPeersSource);
   if (isPeer && !hosts.empty()) admitsOthers = false;
   if (isPeer || admitsOthers) return true;
   if (!std::exchange(hasLogged, true))
@@ -43,12 +43,18 @@ bool SenderFilter::Admit(std::string_view host, uint16_t port) {
 }
 
 // Most peers send from the port on which they receive, but needn't. So the first port of the peer's host is taken,
-// until something comes from the agreed one.
-bool SenderFilter::AdmitPeer(std::string_view host, uint16_t port) {
+// until something comes from the agreed one. Later a NAT may give the peer another port. The SSRC shows that it is the
+// peer and not a stranger behind the same NAT, who can't know it.
+bool SenderFilter::AdmitPeer(std::string_view host, uint16_t port, bool hasPeersSource) {
+  constexpr auto SilenceBeforeNewPort = std::chrono::milliseconds(500);
   if (!std::ranges::count(hosts, host)) return false;
   if (!agreedPort) return true;
-  if (!firstPort || port == agreedPort) firstPort = port;
-  return port == firstPort;
+  const Clock::time_point now = Clock::now();
+  const bool hasMoved = hasPeersSource && now - lastHeard > SilenceBeforeNewPort;
+  if (!presentPort || port == agreedPort || hasMoved) presentPort = port;
+  if (port != presentPort) return false;
+  lastHeard = now;
+  return true;
 }
 
 } // namespace orva::net

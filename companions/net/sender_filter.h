@@ -4,6 +4,7 @@
 
 #include "companions/net/endpoint.h"
 
+#include <chrono>
 #include <string_view>
 #include <vector>
 
@@ -21,15 +22,17 @@ class SenderFilter {
   explicit SenderFilter(const std::vector<std::string>& hosts, uint16_t port = 0,
                         Strictness strictness = Strictness::PeerOnly);
 
-  // `host` has the bytes of the sender's address.
-  bool Admit(std::string_view host, uint16_t port);
+  // `host` has the bytes of the sender's address. `hasPeersSource`: the datagram names the SSRC that the peer has had.
+  bool Admit(std::string_view host, uint16_t port, bool hasPeersSource = false);
 
  private:
-  bool AdmitPeer(std::string_view host, uint16_t port);
+  using Clock = std::chrono::steady_clock;
+  bool AdmitPeer(std::string_view host, uint16_t port, bool hasPeersSource);
 
   std::vector<std::string> hosts; // as bytes
   uint16_t agreedPort = 0;
-  std::optional<uint16_t> firstPort;
+  std::optional<uint16_t> presentPort;
+  Clock::time_point lastHeard; // on that port
   bool admitsOthers = true, hasLogged = false;
 };
 

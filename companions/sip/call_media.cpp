@@ -103,7 +103,7 @@ bool CallMedia::Apply(const Agreements& agreements) {
   AnnounceIncoming();
   bool isRunning = true;
   for (Medium& medium : media) {
-    if (!medium.agreement || medium.stream->Run(*medium.agreement, medium.source.pcm)) continue;
+    if (!medium.agreement || medium.stream->Run(*medium.agreement, medium.source)) continue;
     medium.agreement.reset();
     isRunning = false;
   }

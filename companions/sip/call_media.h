@@ -18,8 +18,7 @@ bool PrepareMedia();
 
 class CallMedia final : call::CallOutlet {
  public:
-  // Binds the ports, so that what the peer sends before we have read its answer is not lost. Returns null when that
-  // fails.
+  // Binds the ports. Returns null when that fails.
   static std::unique_ptr<CallMedia> Open(const std::string& address, const MediaFormat& format,
                                          std::shared_ptr<call::CallLink> link);
   ~CallMedia() override;

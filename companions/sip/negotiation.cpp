@@ -45,6 +45,10 @@ bool HaveSameEncoding(const RtpFormat& a, const RtpFormat& b) {
          (a.channels == b.channels || net::EqualsIgnoringCase(a.name, "opus"));
 }
 
+bool IsG711(const RtpCodec* codec) {
+  return codec && (Is(*codec, false, audio::G711ULaw) || Is(*codec, false, audio::G711ALaw));
+}
+
 std::string AacConfig(const PcmFormat& pcm) {
   const auto header = MakeAacHeader(pcm.sampleRate, pcm.channels);
   return net::ToHex(std::string(header.begin(), header.end()));
@@ -134,14 +138,17 @@ MediaDescription MakeOffer(const Source& source, uint16_t port) {
 
 std::optional<Agreement> Agree(const Source& source, const MediaDescription& peer, const MediaDescription* ours) {
   if (!IsUsable(peer, source.isVideo)) return std::nullopt;
-  const auto canSend = [&](const RtpFormat& format) {
+  const auto hasOurs = [&](const RtpFormat& format) {
     return source.codec && HaveSameEncoding(format, FormatOf(*source.codec, source.pcm));
+  };
+  const auto canSend = [&](const RtpFormat& format) { // A track turns one law of G.711 into the other.
+    return hasOurs(format) || (IsG711(source.codec) && IsG711(call::FindCodec(format.name)));
   };
   // Rank 0 means that the format is out of the question. Among equals the peer's order decides.
   const auto rank = [&](const RtpFormat& format) {
     const auto isSame = [&](const RtpFormat& own) { return HaveSameEncoding(format, own); };
     if (!CodecOf(format, source.isVideo) || (ours && std::ranges::none_of(ours->formats, isSame))) return 0;
-    return !canSend(format) ? 1 : format.Parameter(Mode) != "1" ? 2 : 3;
+    return !canSend(format) ? 1 : !hasOurs(format) ? 2 : format.Parameter(Mode) != "1" ? 3 : 4;
   };
   const RtpFormat& best = *std::ranges::max_element(peer.formats, {}, rank);
   if (!rank(best)) return std::nullopt;

@@ -24,7 +24,7 @@ struct Agreement {
   RtpFormat format;              // as the peer describes it
   std::bitset<128> payloadTypes; // under which that codec may arrive
   net::Endpoint rtp, rtcp;       // where the peer receives
-  bool canSend = false;          // the codec is the source's
+  bool canSend = false;          // the codec is the source's, or the other law of G.711
   bool sends = false, receives = false;
   bool takesOnlyFir = false, takesNack = false;
 

@@ -5,6 +5,7 @@
 
 #include <arpa/inet.h>
 #include <gst/net/gstnetaddressmeta.h>
+#include <sys/socket.h>
 
 namespace orva::sip {
 namespace {
@@ -31,15 +32,25 @@ Ref<GSocket> Bind(const std::string& address, uint16_t port) {
   return socket;
 }
 
+// Drops what waits there. The limit is for a sender that never ends.
+void Empty(GSocket* socket) {
+  constexpr int MostWaiting = 1 << 16;
+  for (int count = 0; count < MostWaiting && recv(g_socket_get_fd(socket), nullptr, 0, MSG_DONTWAIT) >= 0;) ++count;
+}
+
 uint16_t PortOf(GSocket* socket) {
   const Ref<GSocketAddress> local(g_socket_get_local_address(socket, nullptr));
   return local ? g_inet_socket_address_get_port(G_INET_SOCKET_ADDRESS(local.get())) : 0;
 }
 
-SourceFilter::Sender SenderOf(GstBuffer* datagram) {
+// Returns the sender, and hides it from the session: that would drop a source which goes on from another address.
+SourceFilter::Sender TakeSender(GstBuffer* datagram) {
+  static GSocketAddress* const anyPeer = g_inet_socket_address_new_from_string("0.0.0.0", 0);
   sockaddr_in native = {};
-  if (const GstNetAddressMeta* const meta = gst_buffer_get_net_address_meta(datagram))
+  if (GstNetAddressMeta* const meta = gst_buffer_get_net_address_meta(datagram)) {
     g_socket_address_to_native(meta->addr, &native, sizeof native, nullptr);
+    g_set_object(&meta->addr, anyPeer);
+  }
   return {native.sin_addr.s_addr, ntohs(native.sin_port)};
 }
 
@@ -75,7 +86,7 @@ std::unique_ptr<RtpStream> RtpStream::Open(const std::string& address, const Sha
 
 bool RtpStream::CanContinue(const Agreement& next) const { return format == next.format; }
 
-bool RtpStream::Run(const Agreement& agreement, const PcmFormat& sentPcm) {
+bool RtpStream::Run(const Agreement& agreement, const Source& sent) {
   {
     const std::lock_guard guard(lock);
     filter.Expect(agreement.rtp, agreement.rtcp, agreement.payloadTypes);
@@ -87,7 +98,7 @@ bool RtpStream::Run(const Agreement& agreement, const PcmFormat& sentPcm) {
   headersLeft = HeadersInRow;
   nextLook = {};
   const bool isNew = !pipeline;
-  if (!isNew || Build(agreement, sentPcm)) {
+  if (!isNew || Build(agreement, sent)) {
     for (const auto& [sink, to] : {std::pair(sinks[Rtp], agreement.rtp), std::pair(sinks[Rtcp], agreement.rtcp)})
       g_object_set(sink, "clients", isOnHold ? "" : to.Text().c_str(), nullptr);
     if (!isNew || pipeline->Play()) return true;
@@ -97,7 +108,7 @@ bool RtpStream::Run(const Agreement& agreement, const PcmFormat& sentPcm) {
   return false;
 }
 
-bool RtpStream::Build(const Agreement& agreement, const PcmFormat& sentPcm) {
+bool RtpStream::Build(const Agreement& agreement, const Source& sent) {
   format = agreement.format;
   if (!(session = pipeline.emplace().Add("rtpbin"))) return false;
   g_object_set(session, "latency", agreement.takesNack ? call::LongestWaitForVideoPacket : LongestWaitForPacketMs,
@@ -117,10 +128,11 @@ bool RtpStream::Build(const Agreement& agreement, const PcmFormat& sentPcm) {
 
   const Ref<GstPad> rtpSink(gst_element_request_pad_simple(session, "send_rtp_sink_0"));
   const call::OutgoingTrack::Settings settings = {.codec = agreement.codec,
-                                                  .pcm = agreement.canSend ? sentPcm : agreement.Pcm(),
+                                                  .pcm = agreement.canSend ? sent.pcm : agreement.Pcm(),
                                                   .payloadType = format->payloadType,
                                                   .ssrc = call::RandomSsrc(),
-                                                  .repeatsPackets = agreement.codec->isVideo};
+                                                  .repeatsPackets = agreement.codec->isVideo,
+                                                  .ofPackets = agreement.canSend ? sent.codec : nullptr};
   if (!(outgoing = call::OutgoingTrack::Make(*pipeline, shared.link, settings, rtpSink.get()))) return false;
   // Gateways expect 20 ms in every packet, however the host cuts its audio.
   if (!agreement.codec->isVideo) g_object_set(outgoing->Payloader(), "min-ptime", gint64(20 * GST_MSECOND), nullptr);
@@ -152,12 +164,12 @@ bool RtpStream::AddSource(Channel channel, GstCaps* caps, const char* sessionPad
 GstPadProbeReturn RtpStream::Filter(Channel channel, GstPadProbeInfo* info) {
   GstBuffer* const datagram = gst_buffer_make_writable(GST_PAD_PROBE_INFO_BUFFER(info));
   info->data = datagram;
-  SourceFilter::RtpHeader header;
+  SourceFilter::RtpHeader header = {};
+  const bool isWhole = gst_buffer_extract(datagram, 0, header.data(), header.size()) == header.size();
+  const SourceFilter::Sender sender = TakeSender(datagram);
   const std::lock_guard guard(lock);
-  if (channel == Rtcp) return filter.AdmitsRtcp(SenderOf(datagram)) ? GST_PAD_PROBE_OK : GST_PAD_PROBE_DROP;
-  if (gst_buffer_extract(datagram, 0, header.data(), header.size()) < header.size() ||
-      !filter.AdmitsRtp(SenderOf(datagram), header))
-    return GST_PAD_PROBE_DROP;
+  if (channel == Rtcp) return filter.AdmitsRtcp(sender, header) ? GST_PAD_PROBE_OK : GST_PAD_PROBE_DROP;
+  if (!isWhole || !filter.AdmitsRtp(sender, header)) return GST_PAD_PROBE_DROP;
   // All packets get one number for the codec, so that the rtpbin has one pad for it.
   const uint8_t markerAndType = uint8_t((header[1] & 0x80) | format->payloadType);
   gst_buffer_fill(datagram, 1, &markerAndType, 1);
@@ -222,6 +234,9 @@ void RtpStream::Stop() {
   outgoing.reset();
   pipeline.reset();
   format.reset();
+  // The ports are open from the dial on. A gateway's ringing tone, for one, doesn't belong to the call.
+  for (const auto& socket : sockets)
+    if (socket) Empty(socket.get());
 }
 
 void RtpStream::RequestKeyFrame() {

@@ -31,7 +31,7 @@ class RtpStream {
   uint16_t Port() const { return port; }
 
   bool CanContinue(const Agreement& next) const; // needs no Stop: only addresses and directions differ
-  bool Run(const Agreement& agreement, const PcmFormat& sentPcm);
+  bool Run(const Agreement& agreement, const Source& sent);
   void Stop();
   void Poll(); // several times a second
 
@@ -47,7 +47,7 @@ class RtpStream {
   };
 
   explicit RtpStream(const Shared& shared) : shared(shared) {}
-  bool Build(const Agreement& agreement, const PcmFormat& sentPcm);
+  bool Build(const Agreement& agreement, const Source& sent);
   bool AddSource(Channel channel, GstCaps* caps, const char* sessionPad);
   bool AddSink(Channel channel, const char* sessionPad);
   GstPadProbeReturn Filter(Channel channel, GstPadProbeInfo* info);

@@ -1,5 +1,7 @@
 #include "companions/sip/source_filter.h"
 
+#include "companions/bytes.h"
+
 namespace orva::sip {
 
 void SourceFilter::Channel::Expect(const net::Endpoint& next) {
@@ -8,8 +10,8 @@ void SourceFilter::Channel::Expect(const net::Endpoint& next) {
   senders = net::SenderFilter({peer.address}, peer.port);
 }
 
-bool SourceFilter::Channel::Admit(Sender sender) {
-  return senders.Admit({reinterpret_cast<const char*>(&sender.host), sizeof sender.host}, sender.port);
+bool SourceFilter::Channel::Admit(Sender sender, bool hasPeersSource) {
+  return senders.Admit({reinterpret_cast<const char*>(&sender.host), sizeof sender.host}, sender.port, hasPeersSource);
 }
 
 void SourceFilter::Expect(const net::Endpoint& rtpPeer, const net::Endpoint& rtcpPeer, const std::bitset<128>& types) {
@@ -22,9 +24,9 @@ bool SourceFilter::AdmitsRtp(Sender sender, const RtpHeader& header) {
   // Each source costs a jitter buffer with its thread, so a new one has to wait until the old one is silent.
   constexpr auto SilenceBeforeNewSource = std::chrono::milliseconds(200);
   constexpr int Version = 2;
-  if (header[0] >> 6 != Version || !rtp.Admit(sender)) return false;
+  const uint32_t source = ReadBigEndian(std::span(header).subspan<8, 4>());
+  if (header[0] >> 6 != Version || !rtp.Admit(sender, source == ssrc)) return false;
   lastHeard = Clock::now();
-  const uint32_t source = uint32_t(header[8]) << 24 | header[9] << 16 | header[10] << 8 | header[11];
   if (!payloadTypes[header[1] & 0x7F] || (source != ssrc && lastHeard - lastOfSsrc < SilenceBeforeNewSource))
     return false;
   ssrc = source;
@@ -32,8 +34,8 @@ bool SourceFilter::AdmitsRtp(Sender sender, const RtpHeader& header) {
   return true;
 }
 
-bool SourceFilter::AdmitsRtcp(Sender sender) {
-  if (!rtcp.Admit(sender)) return false;
+bool SourceFilter::AdmitsRtcp(Sender sender, const RtpHeader& start) {
+  if (!rtcp.Admit(sender, ReadBigEndian(std::span(start).subspan<4, 4>()) == ssrc)) return false;
   lastHeard = Clock::now();
   return true;
 }

@@ -20,7 +20,7 @@ class SourceFilter {
 
   void Expect(const net::Endpoint& rtpPeer, const net::Endpoint& rtcpPeer, const std::bitset<128>& types);
   bool AdmitsRtp(Sender sender, const RtpHeader& header);
-  bool AdmitsRtcp(Sender sender);
+  bool AdmitsRtcp(Sender sender, const RtpHeader& start); // zeros follow a datagram that is shorter
   Clock::time_point LastHeard() const { return lastHeard; }
 
  private:
@@ -29,12 +29,12 @@ class SourceFilter {
     net::SenderFilter senders;
 
     void Expect(const net::Endpoint& next);
-    bool Admit(Sender sender);
+    bool Admit(Sender sender, bool hasPeersSource);
   };
 
   Channel rtp, rtcp;
   std::bitset<128> payloadTypes;
-  uint32_t ssrc = 0;
+  std::optional<uint32_t> ssrc; // of the present source
   Clock::time_point lastOfSsrc, lastHeard;
 };
 

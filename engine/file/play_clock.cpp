@@ -106,13 +106,35 @@ int64_t PlayClock::Position(int64_t duration) {
 
 // ---- The clock itself; the lock is held
 
+// Returns that of the slowest device, in the time of the file.
+int64_t PlayClock::SoundDelay() const {
+  int64_t longest = 0;
+  for (const Track& track : tracks) longest = std::max(longest, track.soundDelay);
+  return int64_t(double(longest) * rate);
+}
+
+// A device may tell its delay only once it plays, and the host may change to another one.
+void PlayClock::NoteSoundDelay(size_t track, int64_t delay) {
+  if (delay == tracks[track].soundDelay) return;
+  Advance();
+  const int64_t before = SoundDelay();
+  tracks[track].soundDelay = delay;
+  time -= SoundDelay() - before;
+  anchorTime -= SoundDelay() - before;
+  changed.notify_all();
+}
+
 void PlayClock::BeginPass(int64_t start) {
   ++passNumber;
-  passStart = time = shown = start;
+  passStart = shown = start;
+  time = start - SoundDelay();
   hasPlayed = isPassOfSeek = false;
   nextSeek.reset();
   for (Track& track : tracks)
-    track = {.time = start, .showsStart = track.showsStart, .hasShownStart = !track.showsStart};
+    track = {.time = start,
+             .showsStart = track.showsStart,
+             .hasShownStart = !track.showsStart,
+             .soundDelay = track.soundDelay};
   changed.notify_all();
 }
 
@@ -144,7 +166,7 @@ void PlayClock::NoteReturnOf(size_t track, uint64_t pass, bool isBehindStart) {
 int64_t PlayClock::Limit(int64_t lag) const {
   int64_t slowest = INT64_MAX, latest = passStart;
   for (const Track& track : tracks) {
-    if (track.phase == Phase::Preparing) return passStart;
+    if (track.phase == Phase::Preparing) return std::min(time, passStart);
     if (track.phase == Phase::Playing) slowest = std::min(slowest, track.time + lag);
     latest = std::max(latest, track.time);
   }
@@ -243,6 +265,7 @@ bool PlayClock::WaitUntilRunning(uint64_t pass) {
 std::optional<int64_t> PlayClock::WaitUntilDue(size_t track, uint64_t pass, const Item& item) {
   std::unique_lock guard(lock);
   NoteReturnOf(track, pass, /*isBehindStart=*/!IsDueAtOnce(item));
+  NoteSoundDelay(track, item.soundDelay);
   while (!IsOver(pass)) {
     const int64_t itemTime = std::max(item.time, passStart);
     // A seek also shows its frame behind the range.
@@ -253,7 +276,7 @@ std::optional<int64_t> PlayClock::WaitUntilDue(size_t track, uint64_t pass, cons
       continue;
     }
     Report(track, Phase::Playing, itemTime);
-    const int64_t dueTime = itemTime - int64_t(double(item.lead) * rate);
+    const int64_t dueTime = itemTime - int64_t(double(item.lead + item.soundDelay) * rate);
     const bool areAllReady = std::ranges::count(tracks, Phase::Preparing, &Track::phase) == 0;
     if (IsDueAtOnce(item) || (state == State::Running && areAllReady && time >= dueTime)) {
       hasPlayed = tracks[track].isDelivered = true;

@@ -52,6 +52,7 @@ class PlayClock {
   struct Item {
     int64_t time = 0;
     int64_t lead = 0;       // it is due so much earlier, in real time
+    int64_t soundDelay = 0; // and so much, too: the clock waits at the start until the audio is heard
     int64_t rounding = 0;   // an item so close to the stop of the range counts as beyond it
     bool isAtStart = false; // the frame that is visible at the start of the pass: due at once, also when paused
     bool isFirst = false;   // the track's first frame, behind that start: due at once only when paused
@@ -74,8 +75,11 @@ class PlayClock {
     bool showsStart = false;
     bool hasShownStart = false; // or has nothing to show
     bool isShowingStart = false;
+    int64_t soundDelay = 0; // of its last item
   };
 
+  int64_t SoundDelay() const;
+  void NoteSoundDelay(size_t track, int64_t delay);
   void BeginPass(int64_t start);
   void BeginSeek(int64_t target);
   bool IsSeeking() const;

@@ -173,7 +173,7 @@ class AudioPlayer : public TrackPlayer {
   explicit AudioPlayer(const TrackSetup& setup) : TrackPlayer(setup, StreamKind::Audio) {}
 
  private:
-  static constexpr int64_t DeviceDelay = TicksPerSecond / 10;
+  static constexpr int64_t PlaybackDelay = int64_t(sound::PlaybackDelay * TicksPerSecond);
 
   void PlayPass() override {
     constexpr int64_t PreRoll = TicksPerSecond / 5; // a decoder needs earlier packets to produce the first one right
@@ -205,7 +205,8 @@ class AudioPlayer : public TrackPlayer {
                       pcm.size());
     };
     for (int64_t time = std::max(blockTime, pass.start); time < blockEnd;) {
-      const std::optional<int64_t> stop = WaitUntilDue({.time = time, .lead = DeviceDelay});
+      const int64_t delay = int64_t(setup.presenter.audio->DeviceDelay() * TicksPerSecond);
+      const std::optional<int64_t> stop = WaitUntilDue({.time = time, .lead = PlaybackDelay, .soundDelay = delay});
       if (!stop) return;
       if (pcm.empty()) pcm = decoder.Pcm(format);
       const size_t from = offsetOf(time), to = offsetOf(*stop);

@@ -370,6 +370,13 @@ std::optional<size_t> Playback::HeldSamples() {
   return bufferSamples - size_t(space);
 }
 
+std::optional<double> Playback::Delay() {
+  const std::optional<size_t> held = HeldSamples();
+  snd_pcm_sframes_t total = 0;
+  if (!held || snd_pcm_delay(device.get(), &total) < 0) return std::nullopt;
+  return std::max(0.0, double(total) - double(*held)) / format.sampleRate;
+}
+
 void Playback::Discard() {
   if (device && (snd_pcm_drop(device.get()) < 0 || snd_pcm_prepare(device.get()) < 0)) Close();
 }

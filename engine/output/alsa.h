@@ -64,6 +64,7 @@ class Playback : public sound::Output {
   bool IsOpen() const override { return device != nullptr; }
   size_t Write(const uint8_t* pcm, size_t bytes) override;
   std::optional<size_t> HeldSamples() override;
+  std::optional<double> Delay() override;
   void PlayWhatIsThere() override;
   void Discard() override;
 

@@ -115,12 +115,12 @@ void AudioOutput::Wake() {
 }
 
 bool AudioOutput::Prepare(const PcmFormat& format) {
-  constexpr auto LongestOpening = 500ms;
+  constexpr auto LongestOpening = 2s;
   std::unique_lock guard(lock);
   if (!Accept(format)) return false;
-  mustOpen = true;
+  const bool hangs = std::exchange(mustOpen, true); // since an earlier call
   Wake();
-  changed.wait_for(guard, LongestOpening, [this] { return isClosed || !mustOpen; });
+  if (!hangs) changed.wait_for(guard, LongestOpening, [this] { return isClosed || !mustOpen; });
   return Clock::now() >= nextTry;
 }
 
@@ -163,6 +163,7 @@ void AudioOutput::RunPlaying() {
       device.reset(); // some can't be opened twice
       device = OpenDevice(wanted);
     }
+    if (device) NoteDelay(*device);
     guard.lock();
     if (std::exchange(mustOpen, false)) changed.notify_all();
     guard.unlock();
@@ -172,6 +173,13 @@ void AudioOutput::RunPlaying() {
     Attenuate(pcm, wanted.format.SampleBytes(), levelsBelowFull);
     Write(*device, pcm, dropsBefore);
   }
+}
+
+// The measures vary a little, and nobody notices a short delay.
+void AudioOutput::NoteDelay(sound::Output& device) {
+  constexpr double Unnoticed = 0.04;
+  const std::optional<double> delay = device.Delay();
+  if (delay && std::abs(*delay - deviceDelay) > Unnoticed) deviceDelay = *delay;
 }
 
 std::unique_ptr<sound::Output> AudioOutput::OpenDevice(const Target& wanted) {

@@ -5,6 +5,7 @@
 #include "engine/output/sound_device.h"
 #include "platform/leavable_thread.h"
 
+#include <atomic>
 #include <chrono>
 #include <condition_variable>
 #include <mutex>
@@ -27,6 +28,7 @@ class AudioOutput : public std::enable_shared_from_this<AudioOutput> {
   bool Prepare(const PcmFormat& format);
   void Play(const PcmFormat& format, const uint8_t* pcm, size_t bytes);
   void DropQueued();
+  double DeviceDelay() const { return deviceDelay; } // seconds that come to sound::PlaybackDelay until it is heard
   void Restart(); // also drops what the device holds, so that the next block has only the device's own delay
 
  private:
@@ -44,8 +46,10 @@ class AudioOutput : public std::enable_shared_from_this<AudioOutput> {
 
   void RunPlaying();
   std::unique_ptr<sound::Output> OpenDevice(const Target& wanted);
+  void NoteDelay(sound::Output& device);
   void Write(sound::Output& device, const std::vector<uint8_t>& pcm, uint64_t dropsBefore);
 
+  std::atomic<double> deviceDelay = 0;
   std::string lastFailure; // to open a device; only the thread uses it, or who can't start one
 
   std::mutex lock; // guards the other members; not held while the device is called

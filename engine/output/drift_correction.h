@@ -1,5 +1,6 @@
 // A sound card has a clock of its own. Without a correction, audio would be heard ever later than its video, or the
 // card would run out of samples again and again. DriftCorrection stretches the audio, so that its delay stays the same.
+// What a device has left waiting, such as a speaker that had to wake up, it skips.
 #pragma once
 
 #include "engine/api/pcm_stretcher.h"
@@ -23,6 +24,7 @@ class DriftCorrection {
   const double wantedDelay;
   std::optional<double> shortestDelay; // of the audio that was observed since the stretch was set ...
   double observedSeconds = 0;          // ... which is so long
+  double surplusSeconds = 0;           // of audio that is to be skipped
   PcmStretcher stretcher;
 };
 

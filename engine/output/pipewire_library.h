@@ -33,6 +33,7 @@ class PipeWire : public platform::LoadedFunctions {
   ORVA_PIPEWIRE_ENTRY(stream_add_listener);
   ORVA_PIPEWIRE_ENTRY(stream_connect);
   ORVA_PIPEWIRE_ENTRY(stream_get_state);
+  ORVA_PIPEWIRE_ENTRY(stream_get_time_n);
   ORVA_PIPEWIRE_ENTRY(stream_update_params);
   ORVA_PIPEWIRE_ENTRY(stream_dequeue_buffer);
   ORVA_PIPEWIRE_ENTRY(stream_queue_buffer);

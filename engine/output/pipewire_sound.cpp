@@ -207,6 +207,9 @@ class NodeStream {
 
   static void OnWanted(void* self) {
     const NodeStream& stream = *static_cast<NodeStream*>(self);
+    pw_time now = {};
+    if (stream.graph.pw.stream_get_time_n(stream.stream, &now, sizeof now) >= 0 && now.rate.denom)
+      stream.audio.NoteDelay(double(now.delay) * now.rate.num / now.rate.denom);
     pw_buffer* const buffer = stream.graph.pw.stream_dequeue_buffer(stream.stream);
     if (!buffer) return;
     const spa_data& data = buffer->buffer->datas[0];
@@ -252,6 +255,7 @@ std::string CarryToMicrophone(ServerStream& audio) {
     if (!stream.IsPaused()) continue;
     audio.NoteAccepted();
     audio.Discard(); // nobody records
+    audio.NoteDelay(0);
   }
   return graph.failure;
 }

@@ -38,6 +38,7 @@ struct Pulse : platform::LoadedFunctions {
   ORVA_PULSE_ENTRY(stream_connect_record);
   ORVA_PULSE_ENTRY(stream_connect_playback);
   ORVA_PULSE_ENTRY(stream_get_state);
+  ORVA_PULSE_ENTRY(stream_get_latency);
   ORVA_PULSE_ENTRY(stream_set_read_callback);
   ORVA_PULSE_ENTRY(stream_set_write_callback);
   ORVA_PULSE_ENTRY(stream_peek);
@@ -128,6 +129,9 @@ void OnCaptured(pa_stream* stream, size_t, void* shared) {
 
 void OnWanted(pa_stream* stream, size_t wanted, void* shared) {
   const auto& [pa, audio] = *static_cast<SharedStream*>(shared);
+  pa_usec_t delay = 0;
+  int isNegative = 0;
+  if (pa.stream_get_latency(stream, &delay, &isNegative) >= 0) audio.NoteDelay(isNegative ? 0 : double(delay) / 1e6);
   while (wanted >= audio.format.FrameBytes()) {
     void* pcm = nullptr;
     size_t bytes = wanted;
@@ -164,7 +168,8 @@ std::string Carry(ServerStream& audio) {
   if (!stream) return server.Failure();
   const uint32_t blockBytes = audio.format.sampleRate / BlocksPerSecond * audio.format.FrameBytes();
   // A stream whose device goes would be moved to another one.
-  const auto flags = pa_stream_flags_t(PA_STREAM_ADJUST_LATENCY | PA_STREAM_DONT_MOVE);
+  const auto flags = pa_stream_flags_t(PA_STREAM_ADJUST_LATENCY | PA_STREAM_DONT_MOVE | PA_STREAM_INTERPOLATE_TIMING |
+                                       PA_STREAM_AUTO_TIMING_UPDATE);
   int result;
   if (audio.direction == Direction::Capture) {
     const pa_buffer_attr buffer = {Automatic, Automatic, Automatic, Automatic, blockBytes};

@@ -87,6 +87,7 @@ class ServerOutput : public Output {
     const std::optional<size_t> bytes = stream->HeldBytes();
     return bytes ? std::optional(*bytes / stream->format.FrameBytes()) : std::nullopt;
   }
+  std::optional<double> Delay() override { return stream->Delay(); }
   void PlayWhatIsThere() override { stream->Flow(); }
   void Discard() override { stream->Discard(); }
 
@@ -185,7 +186,9 @@ std::unique_ptr<Output> OpenOutput(const std::string& id, const PcmFormat& forma
     return failure.empty() ? std::move(card) : nullptr;
   }
   const auto stream = StartStream(device, Direction::Playback, format, failure);
-  return stream ? std::make_unique<ServerOutput>(stream) : nullptr;
+  if (!stream) return nullptr;
+  stream->AwaitDelay();
+  return std::make_unique<ServerOutput>(stream);
 }
 
 } // namespace orva::sound

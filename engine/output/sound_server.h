@@ -39,6 +39,8 @@ class ServerStream : public std::enable_shared_from_this<ServerStream> {
   std::optional<std::string> Failure(); // of a stream that has run
   void Read(std::vector<uint8_t>& pcm); // all that has come
   size_t Write(const uint8_t* pcm, size_t bytes);
+  void AwaitDelay();                 // which is known as soon as the device plays; gives up after a while
+  std::optional<double> Delay();     // the seconds from Take until the audio is heard
   std::optional<size_t> HeldBytes(); // while they are being played
   void Flow();                       // plays what is there
   void Discard();
@@ -46,7 +48,8 @@ class ServerStream : public std::enable_shared_from_this<ServerStream> {
   // ---- For the server's thread
   static constexpr int WaitMilliseconds = 20; // until it looks again whether the stream is to end
   bool IsWanted() const { return isWanted; }
-  void NoteAccepted();                     // The server has taken the stream.
+  void NoteAccepted(); // The server has taken the stream.
+  void NoteDelay(double seconds);
   void Put(const void* pcm, size_t bytes); // null: silence
   void Take(void* pcm, size_t bytes);      // with silence for what isn't there
 
@@ -59,6 +62,7 @@ class ServerStream : public std::enable_shared_from_this<ServerStream> {
   std::condition_variable changed;
   bool isAccepted = false, isFlowing = false;
   std::optional<std::string> failure;
+  std::optional<double> delay;
   std::vector<uint8_t> held;
 };
 

@@ -263,7 +263,8 @@ ORVA_API uint32_t ORVA_SET_FILE_PLAYBACK_SPEED(void* file, double speed);
 
 /** @name Callbacks
  * Every file has one thread for its video and one for its audio. A frame comes at its time; audio a tenth of a
- * second earlier, which is the delay of the sound card. Names and buffers are valid during the call.
+ * second earlier, which is the delay of the sound card, and more where wireless speakers have a longer one. Names and
+ * buffers are valid during the call.
  * @{ */
 
 /** Hands over a decoded frame or block of audio, on that stream's thread.

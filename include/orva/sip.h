@@ -21,7 +21,8 @@
  *   video, no audio is sent before the first picture, and a black one will do.
  *
  * An outgoing call offers just these; without audio of its own it asks for the peer's as G.711. An incoming call that
- * doesn't offer them is still received, but that medium is not sent, and the log tells so.
+ * doesn't offer them is still received, but that medium is not sent, and the log tells so. Either law of G.711 will do
+ * there for the other.
  *
  * Signalling is IPv4 over UDP or TCP, and media are plain RTP: nothing is encrypted, and an offer that insists on
  * SRTP is refused. Media are taken only from the address that the peer has named, so behind NAT a call needs a

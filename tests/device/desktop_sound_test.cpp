@@ -178,6 +178,39 @@ TEST_P(EachSoundServer, PlaysSurroundSoundOnTheRightSpeakers) {
   }
 }
 
+TEST_P(EachSoundServer, AFileIsHeardWithItsPicturesAlsoWhereADeviceDelaysIt) {
+  constexpr double ToneStart = 2, Delay = 0.5;
+  if (GetParam()) server.SpeakAsPulseAudio();
+  server.PlugInSlowSpeakers();
+  ASSERT_TRUE(WaitUntil([] { return Outputs().size() == 3; }));
+  ASSERT_EQ(Outputs()[2], "Slow Speakers");
+  using Clock = std::chrono::steady_clock;
+  std::atomic<Clock::time_point> heard = Clock::time_point(), seen = heard.load();
+  const std::unique_ptr<Source> monitor = Open("Monitor of Living Room Speakers");
+  ORVA_REGISTER_AUDIO_PREVIEW_CALLBACK(
+      *monitor,
+      [](void*, double, uint8_t* pcm, uint32_t bytes, void* user) {
+        auto& time = *static_cast<std::atomic<Clock::time_point>*>(user);
+        const std::span samples(reinterpret_cast<const int16_t*>(pcm), pcm ? bytes / 2 : 0);
+        if (time.load() == Clock::time_point() &&
+            std::ranges::any_of(samples, [](int16_t each) { return each > 4000; }))
+          time = Clock::now();
+        return 0u;
+      },
+      &heard);
+  const NumberedClip clip = {.options = H264WithBFrames, .frames = 100, .toneStart = ToneStart};
+  Player player(clip.Write(directory.File("clip.mp4")), 1);
+  player.onFrame = [&](int number, std::span<uint8_t>) {
+    if (number == int(ToneStart * NumberedClip::FrameRate)) seen = Clock::now();
+  };
+  ORVA_SET_AUDIO_FILE_SOUND_RENDERER(player, 3);
+  ORVA_SET_AUDIO_FILE_VOLUME(player, 100);
+  ORVA_PLAY_FILE(player);
+  ASSERT_TRUE(player.AwaitEnd());
+  ASSERT_NE(heard.load(), Clock::time_point());
+  EXPECT_LT(std::abs(std::chrono::duration<double>(heard.load() - seen.load()).count()), Delay / 2);
+}
+
 TEST_P(EachSoundServer, KeepsADeviceWhileTheProcessStandsStill) {
   if (GetParam()) server.SpeakAsPulseAudio();
   const std::unique_ptr<Source> microphone = Open("USB Headset");

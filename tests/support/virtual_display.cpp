@@ -2,8 +2,10 @@
 
 #include "tests/support/child_process.h"
 
+#include <array>
 #include <csignal>
 #include <cstdlib>
+#include <cstring>
 #include <memory>
 #include <stdexcept>
 
@@ -17,7 +19,7 @@
 namespace orva::test {
 namespace {
 
-constexpr int Depth = 24, NumberBits = 16;
+constexpr int NumberBits = 16;
 
 [[noreturn]] void BecomeServer(const char* const* arguments, int readyPipe) {
   prctl(PR_SET_PDEATHSIG, SIGKILL);
@@ -41,12 +43,12 @@ bool BecomesReady(int readyPipe) {
 } // namespace
 
 // The number goes by the process, so that a display that a test has ended is not taken by another test at once.
-VirtualDisplay::VirtualDisplay(int width, int height, bool hasSharedMemory) {
+VirtualDisplay::VirtualDisplay(int width, int height, bool hasSharedMemory, int depth) {
   constexpr int FirstNumber = 1000, Numbers = 10000, Tries = 5;
   if (const char* display = std::getenv("DISPLAY")) formerDisplay = display;
   for (const char* name : {"WAYLAND_DISPLAY", "XDG_SESSION_TYPE"}) unsetenv(name); // they would come before it
   setenv("XAUTHORITY", "/dev/null", 0); // else XCB makes up the name in a buffer that all threads share
-  const std::string screen = std::to_string(width) + "x" + std::to_string(height) + "x" + std::to_string(Depth);
+  const std::string screen = std::to_string(width) + "x" + std::to_string(height) + "x" + std::to_string(depth);
   for (int attempt = 0; attempt < Tries && !IsRunning(); ++attempt)
     Start(":" + std::to_string(FirstNumber + attempt * Numbers + getpid() % Numbers), screen, hasSharedMemory);
 }
@@ -137,7 +139,7 @@ void TestWindow::Fill(int x, int y, int areaWidth, int areaHeight, const Color& 
 
 void TestWindow::ShowNumber(uint32_t number) {
   const uint32_t pixmap = xcb_generate_id(connection);
-  xcb_create_pixmap(connection, Depth, pixmap, window, width, height);
+  xcb_create_pixmap(connection, 24, pixmap, window, width, height);
   for (int bar = 0; bar < 3; ++bar) FillOn(pixmap, bar * width / 3, 0, width, height, BarColors[bar]);
   for (int bit = 0; bit < NumberBits; ++bit) {
     const int level = number >> bit & 1 ? 255 : 0;
@@ -169,9 +171,17 @@ RgbFrame ScreenshotOf(xcb_connection_t* connection, uintptr_t window, int width,
                                                                       std::free);
   if (!image) throw std::runtime_error("the window can't be seen");
   RgbFrame shot = {width, height, std::vector<uint8_t>(size_t(width) * height * 3)};
-  const uint8_t* from = xcb_get_image_data(image.get());
-  for (size_t at = 0; at < shot.pixels.size(); at += 3, from += 4)
-    shot.pixels[at] = from[2], shot.pixels[at + 1] = from[1], shot.pixels[at + 2] = from[0];
+  const std::array<uint32_t, 3> masks = image->depth == 16   ? std::array{0xF800u, 0x7E0u, 0x1Fu}
+                                        : image->depth == 30 ? std::array{0x3FF00000u, 0xFFC00u, 0x3FFu}
+                                                             : std::array{0xFF0000u, 0xFF00u, 0xFFu};
+  const size_t pixelBytes = image->depth == 16 ? 2 : 4, stride = image->length * 4 / height;
+  for (int y = 0; y < height; ++y)
+    for (int x = 0; x < width; ++x) {
+      uint32_t pixel = 0;
+      std::memcpy(&pixel, xcb_get_image_data(image.get()) + y * stride + x * pixelBytes, pixelBytes);
+      for (size_t color = 0; color < 3; ++color)
+        shot.pixels[(size_t(y) * width + x) * 3 + color] = uint8_t(uint64_t(pixel & masks[color]) * 255 / masks[color]);
+    }
   return shot;
 }
 

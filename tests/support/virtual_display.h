@@ -17,7 +17,7 @@ namespace orva::test {
 class VirtualDisplay {
  public:
   // Without shared memory it is like a display on another machine.
-  VirtualDisplay(int width, int height, bool hasSharedMemory = true);
+  VirtualDisplay(int width, int height, bool hasSharedMemory = true, int depth = 24);
   VirtualDisplay(const VirtualDisplay&) = delete;
   VirtualDisplay& operator=(const VirtualDisplay&) = delete;
   ~VirtualDisplay();

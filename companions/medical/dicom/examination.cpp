@@ -193,8 +193,7 @@ Moment Before(std::chrono::nanoseconds age) {
   using std::chrono::system_clock;
   const std::time_t time =
       system_clock::to_time_t(system_clock::now() - std::chrono::duration_cast<system_clock::duration>(age));
-  std::tm local{};
-  localtime_r(&time, &local);
+  const std::tm local = platform::LocalTimeAt(time);
   char date[16], clock[16];
   return {{date, std::strftime(date, sizeof date, "%Y%m%d", &local)},
           {clock, std::strftime(clock, sizeof clock, "%H%M%S", &local)}};

@@ -108,13 +108,18 @@ CapsRef MakeFrameCaps(const RtpCodec& codec, const PcmFormat& sent) {
   return caps;
 }
 
+const char* Conversion(const OutgoingTrack::Settings& settings) {
+  if (!settings.ofPackets || settings.ofPackets == settings.codec) return "";
+  return settings.codec->code == audio::G711ALaw ? "mulawdec ! alawenc ! " : "alawdec ! mulawenc ! ";
+}
+
 class Outgoing final : public OutgoingTrack {
  public:
   Outgoing(std::shared_ptr<CallLink> link, const Settings& settings)
       : link(std::move(link)),
         settings(settings),
         branch(std::string("appsrc name=source is-live=true format=time min-latency=0 max-bytes=0 ! ") +
-               settings.codec->payloader + " name=payloader" +
+               Conversion(settings) + settings.codec->payloader + " name=payloader" +
                (settings.repeatsPackets ? " ! rtprtxqueue max-size-packets=500" : "")) {}
 
   bool Open(Pipeline& pipeline, GstPad* rtpSink) {
@@ -122,7 +127,8 @@ class Outgoing final : public OutgoingTrack {
     if (!branch.IsMade()) return false;
     source = branch.Find("source");
     payloader = branch.Find("payloader");
-    gst_app_src_set_caps(Source(), MakeFrameCaps(*settings.codec, settings.pcm).get());
+    gst_app_src_set_caps(Source(),
+                         MakeFrameCaps(settings.ofPackets ? *settings.ofPackets : *settings.codec, settings.pcm).get());
     // RTP times follow the packets' times, not the count of samples, so that a gap stays a gap.
     g_object_set(Payloader(), "mtu", Mtu, "ssrc", settings.ssrc, "perfect-rtptime", false, nullptr);
     if (!settings.codec->isVideo) g_object_set(Payloader(), "max-ptime", gint64(20 * GST_MSECOND), nullptr);

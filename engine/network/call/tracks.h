@@ -22,7 +22,8 @@ class OutgoingTrack {
     const RtpCodec* codec = nullptr;
     PcmFormat pcm = {}; // the audio's format, as the link describes it
     uint32_t payloadType = 0, ssrc = 0;
-    bool repeatsPackets = false; // on request, under the same source; webrtcbin does so under another
+    bool repeatsPackets = false;         // on request, under the same source; webrtcbin does so under another
+    const RtpCodec* ofPackets = nullptr; // null: the same; else the other law of G.711
   };
 
   // `rtpSink` is the pad of webrtcbin or rtpbin that takes the packets. Returns null, with a log line, when that fails.

@@ -82,6 +82,15 @@ TEST_F(SipTest, TheSenderTakesTheCallersCodecInsideTheCallbackAndTheCallSurvives
   EXPECT_EQ(orva.Untold(), Phone::Events{});
 }
 
+TEST_F(SipTest, APhoneWithTheOtherLawOfG711HearsUs) {
+  Phone orva({.user = "orva", .audio = ORVA_AUDIO_G711_ULAW});
+  orva.AnswerAll();
+  const Baresip baresip("PCMA/8000/1", "");
+  baresip.Command("/dial sip:orva@10.77.0.1");
+  EXPECT_TRUE(baresip.Hears(orva.settings.hertz));
+  EXPECT_TRUE(orva.Hears(Baresip::Hertz));
+}
+
 TEST_F(SipTest, APeerThatVanishesIsReported) {
   Phone orva({.user = "orva"});
   Baresip baresip("PCMU/8000/1", "");

@@ -175,6 +175,14 @@ UdpPeer::UdpPeer(const std::string& address, uint16_t wantedPort)
 
 UdpPeer::~UdpPeer() { close(descriptor); }
 
+void UdpPeer::BeMoved() const {
+  sockaddr_in local;
+  socklen_t size = sizeof local;
+  getsockname(descriptor, reinterpret_cast<sockaddr*>(&local), &size);
+  const UdpPeer other(inet_ntoa(local.sin_addr));
+  dup2(other.descriptor, descriptor);
+}
+
 void UdpPeer::Send(uint16_t toPort, std::string_view datagram) const {
   const sockaddr_in to = AddressOf(HomeAddress, toPort);
   sendto(descriptor, datagram.data(), datagram.size(), 0, reinterpret_cast<const sockaddr*>(&to), sizeof to);

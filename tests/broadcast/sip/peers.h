@@ -47,6 +47,7 @@ class UdpPeer {
   UdpPeer& operator=(const UdpPeer&) = delete;
 
   uint16_t Port() const { return port; }
+  void BeMoved() const; // From now on it sends from another port, as with a NAT that has forgotten it.
   void Send(uint16_t toPort, std::string_view datagram) const; // to a port at the home address
   std::string Receive(std::chrono::milliseconds limit = std::chrono::seconds(30)) const; // empty: nothing came
 

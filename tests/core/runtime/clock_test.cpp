@@ -25,5 +25,16 @@ TEST(Clock, FollowsTheWallClockFromTheFirstReadingTakenSo) {
   SetClockSource(nullptr);
 }
 
+TEST(Clock, FollowsTheTimeZoneOfTheSystem) {
+  constexpr uint64_t TicksPerHour = 36'000'000'000;
+  const auto timeIn = [](const char* zone) {
+    setenv("TZ", zone, 1);
+    return platform::LocalFileTime();
+  };
+  const uint64_t before = timeIn("XXX-1"), after = timeIn("XXX-3");
+  EXPECT_EQ((after - before) / TicksPerHour, 2u);
+  unsetenv("TZ");
+}
+
 } // namespace
 } // namespace orva

@@ -142,9 +142,15 @@ TEST(Display, OfACardShowsWhatTheCallbackDrewAndLetThroughOnceSomebodyLooks) {
   EXPECT_EQ(ReadNumber(Surface(card)), 104);
 }
 
-class DisplayInWindow : public testing::TestWithParam<bool> {
+struct Server {
+  const char* name;
+  bool sharesMemory;
+  int depth;
+};
+
+class DisplayInWindow : public testing::TestWithParam<Server> {
  protected:
-  VirtualDisplay display{640, 480, GetParam()};
+  VirtualDisplay display{640, 480, GetParam().sharesMemory, GetParam().depth};
   TestWindow window{10, 10, 201, 99};
 };
 
@@ -207,8 +213,10 @@ TEST_P(DisplayInWindow, OutlivesItsWindowAndItsServer) {
   EXPECT_EQ(ReadNumber(Surface(view)), 3);
 }
 
-INSTANTIATE_TEST_SUITE_P(Server, DisplayInWindow, testing::Bool(),
-                         [](const auto& info) { return info.param ? "SharingMemory" : "OnAnotherMachine"; });
+INSTANTIATE_TEST_SUITE_P(Server, DisplayInWindow,
+                         testing::Values(Server{"SharingMemory", true, 24}, Server{"OnAnotherMachine", false, 24},
+                                         Server{"With16Bits", true, 16}, Server{"With30Bits", true, 30}),
+                         [](const auto& info) { return info.param.name; });
 
 } // namespace
 } // namespace orva::test

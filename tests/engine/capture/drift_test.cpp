@@ -37,7 +37,7 @@ TEST(DriftCorrection, KeepsTheDelayOverHours) {
 TEST(DriftCorrection, StretchesWithoutAClickAndKeepsTheChannelsApart) {
   constexpr PcmFormat Format = {2, 16, 48000};
   constexpr size_t BlockSamples = 1024, Blocks = 200;
-  for (const double delay : {0.0, 1.0}) {
+  for (const double delay : {0.0, 0.19}) {
     DriftCorrection correction(WantedDelay);
     std::vector<int16_t> heard;
     for (size_t block = 0; block < Blocks; ++block) {
@@ -56,6 +56,19 @@ TEST(DriftCorrection, StretchesWithoutAClickAndKeepsTheChannelsApart) {
       ASSERT_EQ(heard[left + 1], -77);
     }
   }
+}
+
+TEST(DriftCorrection, SkipsWhatHasWaitedForADeviceToWake) {
+  constexpr PcmFormat Format = {1, 16, 2000};
+  constexpr double BlockSeconds = 0.02;
+  DriftCorrection correction(WantedDelay);
+  double delay = 0.5;
+  for (double time = 0; time < 1.5; time += BlockSeconds) {
+    std::vector<uint8_t> pcm(size_t(BlockSeconds * Format.sampleRate) * Format.FrameBytes());
+    correction.Apply(Format, delay, pcm);
+    delay += double(pcm.size() / Format.FrameBytes()) / Format.sampleRate - BlockSeconds;
+  }
+  EXPECT_NEAR(delay, WantedDelay, 0.01);
 }
 
 } // namespace
