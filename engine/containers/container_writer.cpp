@@ -342,7 +342,8 @@ bool ContainerWriter::Place(TrackPacket packet) {
     packet.duration = track.AudioDuration(int64_t(packet.data.size() / track.PcmFrameBytes()));
     if (!FillAudioGap(packet)) return false;
   } else if (track.kind == Track::Kind::Audio) {
-    if (!(plan.format.structure->hasTimes ? FillLostAudio(packet) : FillCompressedGap(packet))) return false;
+    const bool hasPlace = !plan.format.structure->hasTimes && HasVideo(plan.tracks);
+    if (!(hasPlace ? FillCompressedGap(packet) : FillLostAudio(packet))) return false;
   }
   if (!Mux(packet)) return false;
   Sync(packet.dts);
@@ -373,7 +374,6 @@ bool ContainerWriter::FillAudioGap(const TrackPacket& packet) {
 
 // AVI plays compressed audio by its place.
 bool ContainerWriter::FillCompressedGap(TrackPacket& packet) {
-  if (!HasVideo(plan.tracks)) return true;
   const Track& track = *plan.tracks[packet.track];
   packet.duration = track.AudioDuration(track.CodecFrameSamples()); // without a gap behind it
   const std::optional<int64_t> writtenEnd = states[packet.track].writtenEnd;
@@ -388,14 +388,16 @@ bool ContainerWriter::FillCompressedGap(TrackPacket& packet) {
   return true;
 }
 
-// Browsers play this audio by its count, so all that follows a gap would be early. Silence of the same length, give or
-// take half a packet, keeps it in place. Single lost packets add up until that would be noticed; the drift of a clock
-// leaves no gap. An hour of silence takes a second to write, and beyond that a clock has jumped.
+// Browsers play this audio by its count, as all players do where a file has no times. So all that follows a gap would
+// be early. Silence of the same length, give or take half a packet, keeps it in place. Single lost packets add up until
+// that would be noticed; the drift of a clock leaves no gap. An hour of silence takes a second to write, and beyond
+// that a clock has jumped.
 bool ContainerWriter::FillLostAudio(TrackPacket& packet) {
   constexpr int64_t Unnoticed = 50 * TicksPerMillisecond, MostFilled = 3600 * TicksPerSecond;
   const Track& track = *plan.tracks[packet.track];
   const int64_t length = track.AudioDuration(track.CodecFrameSamples());
-  if (!plan.format.structure->playsBySampleCount || length <= 0) return true;
+  const FileStructure& structure = *plan.format.structure;
+  if ((structure.hasTimes && !structure.playsBySampleCount) || length <= 0) return true;
   TrackState& state = states[packet.track];
   // Without an edit list, a late start is a gap, too.
   const int64_t start = state.writtenEnd.value_or(plan.format.isFragmented ? packet.dts % length : packet.dts);

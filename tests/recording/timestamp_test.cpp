@@ -428,12 +428,18 @@ TEST(Timestamps, ATimerLeavesNoAudioOutThatIsFedAfterAStandstill) {
 
 TEST(Timestamps, AGapInAudioWithoutVideoIsSilence) {
   const TemporaryDirectory directory;
-  Recorder recorder(7, {.audio = ORVA_AUDIO_PCM});
-  for (const char* name : {"a.wav", "a.avi", "a.mp4"}) {
+  Recorder recorder(7, {});
+  constexpr double AFrame = 0.05;
+  for (const auto& [name, codec, tolerance] : {std::tuple("a.wav", ORVA_AUDIO_PCM, 0.001),
+                                               {"a.avi", ORVA_AUDIO_PCM, 0.001},
+                                               {"a.mp4", ORVA_AUDIO_PCM, 0.001},
+                                               {"a.mp3", ORVA_AUDIO_MP3, AFrame},
+                                               {"b.avi", ORVA_AUDIO_AAC, AFrame}}) {
+    recorder.Set({.audio = uint32_t(codec)});
     ASSERT_EQ(recorder.Start(directory.File(name), Direct | ORVA_RECORD_AUDIO_ONLY), 0u);
     for (int block = 0; block < 60; ++block) recorder.FeedAudio(block, recorder.TimeOf(block) + (block < 30 ? 0 : 3));
     recorder.Stop();
-    EXPECT_NEAR(ReadMediaFile(directory.File(name)).audio.at(0).Seconds(), 5, 0.001) << name;
+    EXPECT_NEAR(ReadMediaFile(directory.File(name)).audio.at(0).Seconds(), 5, tolerance) << name;
   }
 }
 
