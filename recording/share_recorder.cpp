@@ -17,6 +17,7 @@ CAVShareRecorder::CAVShareRecorder(uint32_t record) : FeedOwner(callbacks, recor
 FeedSettings CAVShareRecorder::SettingsFor(uint32_t flags) const {
   FeedSettings settings = Settings();
   settings.flags = FeedFlags::FromHost(flags & ~PassThroughFlag); // Only the library itself may set this flag.
+  settings.video.format.frameRate = ExactFrameRate(settings.video.format.frameRate);
   const std::lock_guard guard(lock);
   if (hdrValue) settings.hdr = hdrMetadata;
   return settings;

@@ -45,6 +45,7 @@ FeedSettings CAVShareBroadcaster::SettingsForStart() const {
   FeedSettings settings = Settings();
   settings.takesAnyRawLayout = server.type == ServerType::Ndi;
   settings.isLive = true;
+  settings.video.format.frameRate = ExactFrameRate(settings.video.format.frameRate);
   if (!settings.audio.tracks) settings.audio.format = {};
   if (settings.video.encoder.type == uint32_t(EncoderType::Device) && deviceInput.NeedsEncoder())
     settings.video.encoder.type = uint32_t(EncoderType::Software);

@@ -123,9 +123,11 @@ bool Refuse(const std::string& name, const char* reason) {
 
 } // namespace
 
-bool QvMP4IsBoxMoved(const std::string& source) {
+IndexPlace QvMP4FindIndex(const std::string& source) {
   platform::InputFile file;
-  return file.Open(source) && HasIndexInFront(ReadLayout(file));
+  const Layout layout = file.Open(source) ? ReadLayout(file) : Layout();
+  if (layout.hasFragments) return IndexPlace::InFragments;
+  return HasIndexInFront(layout) ? IndexPlace::InFront : IndexPlace::Behind;
 }
 
 bool QvMP4MoveBox(const std::string& source, const std::string& output, const std::function<void(double)>& report) {

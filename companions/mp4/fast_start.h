@@ -6,7 +6,8 @@
 
 namespace orva::mp4 {
 
-bool QvMP4IsBoxMoved(const std::string& source); // false also for what is no MP4 file
+enum class IndexPlace { Behind, InFront, InFragments };
+IndexPlace QvMP4FindIndex(const std::string& source); // Behind also for what is no MP4 file
 
 // Writes a copy with the index moved, and reports its progress from 0 to 1. After a failure it returns false, has
 // logged the reason, and leaves no output.

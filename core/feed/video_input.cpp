@@ -3,14 +3,15 @@
 #include "core/runtime/log.h"
 #include "engine/bitstream.h"
 
+#include <cmath>
 #include <utility>
 
 namespace orva {
 namespace {
 
 constexpr size_t TimerHistory = 4;
-constexpr uint32_t RateUnit = 1000;
-constexpr int SkippedTicks = 2; // by which the timer stays behind the frames
+constexpr uint32_t RateUnit = 1'001'000; // 30000 / 1001 is whole in it
+constexpr int SkippedTicks = 2;          // by which the timer stays behind the frames
 
 uint32_t ChooseWorkColorSpace(const FeedSettings& settings) {
   const uint32_t colorSpace = settings.video.format.colorSpace;
@@ -36,7 +37,7 @@ VideoInput::VideoInput(const FeedSettings& settings, const FeedParts& parts, Vid
       track(track),
       preview(preview),
       frameQueue(pace == Pace::Timer ? TimerHistory : 1),
-      timer(parts.stamper, RateUnit, uint32_t(format.frameRate * RateUnit)) {
+      timer(parts.stamper, RateUnit, uint32_t(std::llround(format.frameRate * RateUnit))) {
   if (pace != Pace::Feeder && settings.HasVideo() && IsPackedFormat(workColorSpace, format.width, format.height))
     frameQueue.Reserve(workColorSpace, format.width, format.height, isStereo ? 2 : 1);
 }

@@ -33,7 +33,7 @@ void PlanRate(double rate, const EncoderSettings& settings, RecordPlan* plan) {
     rate /= double(settings.frameSkip) + 1;
   else if (settings.targetFrameRate)
     rate = std::min(rate, double(settings.targetFrameRate));
-  plan->format.frameRate = rate;
+  plan->format.frameRate = ExactFrameRate(rate);
 }
 
 void PlanOnBoard(const PathSetup& source, uint32_t stream, const EncoderSettings& settings, RecordPlan* plan) {

@@ -40,6 +40,7 @@ struct FileStructure {
   const FileStructure* whenContinued = nullptr;
   bool hasMetadata = false; // there can be a track of timed data
   bool hasThumbnail = false;
+  bool statesCreation = false; // its time, without which libraries sort the file under 1904 or 1970
   bool hasRotation = false;    // it says how players turn the frames
   bool namesRawFrames = false; // by any FourCC; others know a few of libav's pixel formats
   uint32_t h265Tag = 0;        // the name that players look for, unless the muxer writes it by itself

@@ -524,6 +524,11 @@ bool ContainerWriter::AllowParameterSets() {
                        plan.format.structure->allowParameterSets);
 }
 
+bool ContainerWriter::IndexFragments() {
+  const auto fill = [this](std::span<uint8_t> header) { muxer->Fragments()->Fill(header, output->Size()); };
+  return !muxer->Fragments() || output->Amend(0, muxer->HeaderBytes(), fill);
+}
+
 int ContainerWriter::FinishMuxer() {
   const auto flush = [this] { return output->Flush(); };
   // If the disk stays full, the file ends with a whole packet or fragment, and its header counts no more than that.
@@ -565,7 +570,7 @@ bool ContainerWriter::Finish() {
     Begin();
   platform::OutputFile& file = output->File();
   if (plan.dicom && !plan.dicom->HasFrames()) return Withdraw();
-  if (muxer && Check(FinishMuxer())) Check(DropEmptyTracks() && AllowParameterSets(), file);
+  if (muxer && Check(FinishMuxer())) Check(DropEmptyTracks() && AllowParameterSets() && IndexFragments(), file);
   if (plan.dicom) Check(RetryBriefly([&] { return plan.dicom->Finish(output->Size(), file); }), file);
   if (segments) segments->Finish(endTime);
   Store(file);

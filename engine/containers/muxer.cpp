@@ -10,6 +10,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <ctime>
 
 extern "C" {
 #include <libavformat/avformat.h>
@@ -22,8 +23,7 @@ namespace orva::containers {
 namespace {
 
 constexpr AVRational TickUnit = {1, TicksPerSecond};
-constexpr AVRational VideoUnit = {1, 120000}; // every usual frame rate has whole durations in it
-constexpr int FirstPacketId = 0x100;          // in transport streams
+constexpr int FirstPacketId = 0x100; // in transport streams
 
 // Players can't read our layouts of more than eight bits. These planar ones hold the same samples.
 struct PlanarTwin {
@@ -39,11 +39,12 @@ const PlanarTwin* FindPlanarTwin(uint32_t colorSpace) {
   return twin == std::end(planarTwins) ? nullptr : twin;
 }
 
-// 29.97 is meant to be 30000 / 1001.
-AVRational ExactRate(double frameRate) {
-  const double whole = std::round(frameRate * 1.001);
-  const bool isFractional = whole > 20 && std::abs(frameRate - whole / 1.001) < 0.005;
-  return isFractional ? AVRational{int(whole) * 1000, 1001} : av_d2q(frameRate, 65535);
+// Returns a unit of time in which a frame has a whole duration. It is nearly always the same, and always where the rate
+// is an average.
+AVRational VideoUnit(AVRational frameRate) {
+  constexpr int Usual = 120000;
+  const bool isExact = 1000 % frameRate.den == 0 || frameRate.den == 1001;
+  return {1, isExact ? frameRate.num * std::max(Usual / frameRate.num, 1) : Usual};
 }
 
 void DescribeRawVideo(const FileStructure& structure, const Track& track, AVCodecParameters& codec) {
@@ -66,8 +67,8 @@ void DescribeVideo(const FileStructure& structure, const Track& track, AVStream&
   codec.codec_type = AVMEDIA_TYPE_VIDEO;
   codec.width = int(track.width);
   codec.height = int(track.height);
-  stream.avg_frame_rate = ExactRate(track.frameRate);
-  stream.time_base = structure.hasTimes ? VideoUnit : av_inv_q(stream.avg_frame_rate);
+  stream.avg_frame_rate = av_d2q(ExactFrameRate(track.frameRate), 120'000);
+  stream.time_base = structure.hasTimes ? VideoUnit(stream.avg_frame_rate) : av_inv_q(stream.avg_frame_rate);
   // The muxers take byte streams and their parameter sets, and make of both what their container wants.
   SetExtradata(codec, track.parameterSets);
   if (!track.IsCompressedVideo()) DescribeRawVideo(structure, track, codec);
@@ -102,6 +103,14 @@ void DescribeAudio(const Track& track, AVStream& stream) {
     SetExtradata(codec, track.parameterSets);
   else if (codec.codec_id == AV_CODEC_ID_AAC)
     SetExtradata(codec, MakeAacHeader(track.sampleRate, track.channels));
+}
+
+// Returns the present time as libavformat reads it.
+std::string Now() {
+  const std::time_t now = std::time(nullptr);
+  std::tm utc = {};
+  char text[32];
+  return {text, std::strftime(text, sizeof text, "%Y-%m-%dT%H:%M:%SZ", gmtime_r(&now, &utc))};
 }
 
 // `run` makes players read the tables of a transport stream again.
@@ -176,11 +185,17 @@ void Muxer::SetTags(const FileTags& tags) {
 }
 
 void Muxer::SetPictureTags(AVStream& stream, const PictureTags& tags) {
+  constexpr uint8_t Bt709 = 1;
   AVCodecParameters& codec = *stream.codecpar;
-  codec.color_primaries = AVColorPrimaries(tags.color.primaries);
-  codec.color_trc = AVColorTransferCharacteristic(tags.color.transfer);
-  codec.color_space = AVColorSpace(tags.color.matrix);
-  codec.color_range = AVColorRange(tags.color.range);
+  ColorTags color = tags.color;
+  // Raw frames don't tell their colors themselves, and players take them for those of SD video.
+  const bool isHd = MatrixOfSize(uint32_t(codec.width), uint32_t(codec.height)) == Matrix::Bt709;
+  if (codec.codec_id == AV_CODEC_ID_RAWVIDEO && isHd && color == ColorTags())
+    color = {Bt709, Bt709, Bt709, ColorTags::Limited};
+  codec.color_primaries = AVColorPrimaries(color.primaries);
+  codec.color_trc = AVColorTransferCharacteristic(color.transfer);
+  codec.color_space = AVColorSpace(color.matrix);
+  codec.color_range = AVColorRange(color.range);
   for (const auto& [type, bytes] : tags.sideData) {
     std::ranges::copy(bytes, libav::NewSideData(stream, AVPacketSideDataType(type), bytes.size()));
   }
@@ -202,7 +217,8 @@ int Muxer::Begin(const Tracks& tracks, std::span<const uint32_t> chosen, const F
   if (structure->namesRawFrames) context->strict_std_compliance = FF_COMPLIANCE_UNOFFICIAL; // else few FourCCs will do
   for (const uint32_t track : chosen) AddTrack(track, *tracks[track]);
   if (structure->hasThumbnail && format.HasHeaderAtEnd()) AddThumbnailStreams();
-  SetTags(tags);
+  if (structure->statesCreation) av_dict_set(&context->metadata, "creation_time", Now().c_str(), 0);
+  SetTags(tags); // which may name the time of an older file
 
   const std::string options = MuxerOptions(format, output.CanSeek(), run);
   if (const int error = av_set_options_string(context->priv_data, options.c_str(), "=", ":"); error < 0) return error;
@@ -259,14 +275,41 @@ void Muxer::MarkPriming(const AVStream& stream) {
   AV_WL32(mark, stream.codecpar->initial_padding);
 }
 
+// Players that seek in fragments want the audio of a key frame beside it, from its start on. So the latest packet of
+// audio waits, and lies in the fragment of a key frame that comes meanwhile.
 int Muxer::Add(const TrackPacket& packet) {
+  const bool isAudio = packet.track >= FirstAudioTrack && packet.track < MetadataTrack;
+  if (!format.isFragmented || !isAudio) return Write(packet);
+  const int result = WriteWaiting(lanes[packet.track]);
+  lanes[packet.track].waiting.emplace(packet, std::vector(packet.data.begin(), packet.data.end()));
+  return result;
+}
+
+int Muxer::WriteAllWaiting() {
+  int result = 0;
+  for (Lane& lane : lanes) result = std::min(result, WriteWaiting(lane));
+  return result;
+}
+
+int Muxer::WriteWaiting(Lane& lane) {
+  if (!lane.waiting) return 0;
+  auto [packet, data] = *std::exchange(lane.waiting, std::nullopt);
+  packet.data = data;
+  return Write(packet);
+}
+
+int Muxer::Write(const TrackPacket& packet) {
   Lane& lane = lanes[packet.track];
   const Bytes data = InLayoutOfFile(lane, packet.data);
   if (data.empty()) return AVERROR(EINVAL);
   if (packet.isKeyFrame && !hasChangedParameterSets && !lane.parameterSets.empty())
     hasChangedParameterSets = FindParameterSets(lane.codec, data, foundSets) && foundSets != lane.parameterSets;
   if (structure->statesPriming && !lane.nextTime) MarkPriming(*lane.stream);
-  const auto inUnits = [&](int64_t time) { return av_rescale_q(time, TickUnit, lane.stream->time_base); };
+  // Even steps stay even only if none of their ends lies near the middle between two units.
+  const AVRational unit = lane.stream->time_base;
+  if (!lane.beyondUnit && !lane.countsFrames)
+    lane.beyondUnit = packet.dts - av_rescale_q(av_rescale_q(packet.dts, TickUnit, unit), unit, TickUnit);
+  const auto inUnits = [&](int64_t time) { return av_rescale_q(time - lane.beyondUnit.value_or(0), TickUnit, unit); };
   if (const int error = EndFragmentIfDue(packet); error < 0) return error;
   // Packets may have equal times, or times that the container can't tell apart. They are moved apart, and none is
   // dropped. In fragments each begins where the one before ended, since some players only add up durations. So a gap is
@@ -285,6 +328,7 @@ int Muxer::Add(const TrackPacket& packet) {
   }
   lane.nextTime = dts + duration;
   Note(packet, dts, pts, duration);
+  if (fragments) fragments->Note(*lane.stream, packet.isKeyFrame, dts, pts, duration);
   int result = PassToLibav(*lane.stream, data, packet.isKeyFrame, dts, pts, duration);
   if (result >= 0 && !format.isFragmented) ReportStored();
   if (structure->isTransportStream && flushing == Flushing::EachPacket) KeepClock(packet);
@@ -306,8 +350,18 @@ int Muxer::EndFragmentIfDue(const TrackPacket& next) {
   const bool isStart = next.track < FirstAudioTrack && (next.isKeyFrame || isBehindGap);
   if (!isStart && next.dts - fragmentStart < TicksPerSecond) return 0;
   fragmentStart = next.dts;
-  const int result = av_write_frame(context.get(), nullptr);
+  if (const int error = isStart ? 0 : WriteAllWaiting(); error < 0) return error;
+  const int result = EndFragment();
   if (result >= 0) ReportStored();
+  return result;
+}
+
+int Muxer::EndFragment() {
+  if (!fragments) return av_write_frame(context.get(), nullptr);
+  fragments->BeginFragment();
+  const int result = av_write_frame(context.get(), nullptr);
+  fragments->EndFragment();
+  headerBytes = std::max(headerBytes, size_t(fragments->HeaderBytes()));
   return result;
 }
 
@@ -342,6 +396,10 @@ int Muxer::WriteHeaderIfDue() {
 }
 
 void Muxer::MeasureHeader() {
+  constexpr uint64_t Plenty = 4 * FragmentIndex::RoomBytes; // else the frames need the space more
+  if (format.isFragmented && !lacksHeader && output.CanSeek() && output.File().IsOpen() &&
+      output.File().Reserve(Plenty))
+    fragments.emplace(*output.Io());
   output.Flush();
   headerBytes = output.Size();
 }
@@ -398,8 +456,11 @@ void Muxer::PadShortTransportStream() {
 int Muxer::Finish(const FileTags& tags) {
   if (format.HasHeaderAtEnd()) SetTags(tags);
   const int thumbnailResult = AddThumbnail(tags.thumbnail);
+  const int waitingResult = WriteAllWaiting();
+  if (fragments) EndFragment();
   indexStart = uint64_t(avio_tell(output.Io()));
-  if (const int error = std::min(av_write_trailer(context.get()), thumbnailResult); error < 0) return error;
+  if (const int error = std::min({av_write_trailer(context.get()), thumbnailResult, waitingResult}); error < 0)
+    return error;
   if (notes) notes->CorrectMediaBox();
   ReportStored();
   if (structure->isTransportStream) PadShortTransportStream();

@@ -4,6 +4,7 @@
 
 #include "engine/containers/byte_sink.h"
 #include "engine/containers/container.h"
+#include "engine/containers/fragment_index.h"
 #include "engine/containers/growing_files.h"
 #include "engine/containers/sample_notes.h"
 #include "engine/libav.h"
@@ -31,6 +32,7 @@ class Muxer {
   bool Has(uint32_t track) const { return lanes[track].stream; }
   int Add(const TrackPacket& packet);                // each track in the order of time
   size_t HeaderBytes() const { return headerBytes; } // where the header comes first
+  const std::optional<FragmentIndex>& Fragments() const { return fragments; }
   int Cut(); // what follows in a transport stream can be read without what came before
   int Finish(const FileTags& tags);
   // The video has brought other parameter sets than those in the header.
@@ -43,8 +45,10 @@ class Muxer {
     uint32_t codec = 0;
     bool countsFrames = false;               // the container knows no times: the place of a frame says when it is shown
     int64_t nextTime = 0;                    // in the stream's units: no packet may lie before it
+    std::optional<int64_t> beyondUnit = {};  // by which the first packet lies between two units
     std::vector<uint8_t> parameterSets = {}; // that the header promises; empty where it doesn't
     bool holdsBackHeader = false;
+    std::optional<std::pair<TrackPacket, std::vector<uint8_t>>> waiting = {};
   };
   struct ContextFree {
     void operator()(AVFormatContext* context) const;
@@ -57,7 +61,11 @@ class Muxer {
   void SetPictureTags(AVStream& stream, const PictureTags& tags);
   Bytes InLayoutOfFile(const Lane& lane, Bytes data);
   void MarkPriming(const AVStream& stream);
+  int Write(const TrackPacket& packet);
+  int WriteAllWaiting();
+  int WriteWaiting(Lane& lane);
   int EndFragmentIfDue(const TrackPacket& next);
+  int EndFragment();
   void KeepClock(const TrackPacket& latest);
   int WriteHeaderIfDue();
   void MeasureHeader();
@@ -83,7 +91,8 @@ class Muxer {
   int64_t clockTime = 0;            // when it was sent
   int64_t earliestTime = INT64_MIN; // for the next packet of any track, where all tracks have one order and one unit
   AVStream *jpegThumbnail = nullptr, *pngThumbnail = nullptr;
-  std::optional<NoteWriter> notes; // where the index comes last
+  std::optional<NoteWriter> notes;        // where the index comes last
+  std::optional<FragmentIndex> fragments; // where there are some, and their index can be written at the end
   FrameScaler scaler;
   std::vector<uint8_t> planarFrame, foundSets;
   bool hasChangedParameterSets = false;

@@ -67,6 +67,7 @@ void FileInput::Close() {
   position = nextBox = 0;
   mediaBoxes.clear();
   hidden.clear();
+  broken.clear();
 }
 
 int FileInput::Probe() {
@@ -139,7 +140,7 @@ int FileInput::Read(std::span<uint8_t> buffer) {
   size_t count = request.splice       ? ReadGrowing(buffer)
                  : request.skipsMedia ? ReadHeaders(buffer)
                                       : bytes->Read(position, buffer);
-  Apply(hidden, position, buffer.first(count));
+  for (const std::vector<Patch>* boxes : {&hidden, &broken}) Apply(*boxes, position, buffer.first(count));
   if (!count && !epilogue.empty()) {
     const uint64_t sent = std::min<uint64_t>(position - bytes->Size(), epilogue.size());
     count = epilogue.copy(reinterpret_cast<char*>(buffer.data()), buffer.size(), sent);
@@ -178,6 +179,7 @@ uint64_t FileInput::FindFragments() {
   while (const std::optional<mp4::Box> box = mp4::ReadBox(*bytes, position)) {
     position = box->End();
     if (box->type == "moof") return box->start;
+    if (box->type == "sidx") hidden.push_back(ToPadding(*box)); // else libavformat reads no tables ahead
     if (box->type == "moov" && !request.hiddenTracks.empty()) HideTables(*box);
   }
   return UINT64_MAX;
@@ -201,8 +203,8 @@ bool FileInput::HideFragment() {
   const uint64_t stoppedAt = uint64_t(avio_tell(io->Io()));
   std::optional<mp4::Box> box = mp4::ReadBox(*bytes, 0);
   while (box && box->End() < stoppedAt) box = mp4::ReadBox(*bytes, box->End());
-  if (!box || box->type != "moof" || std::ranges::count(hidden, ToPadding(*box).start, &Patch::start)) return false;
-  hidden.push_back(ToPadding(*box));
+  if (!box || box->type != "moof" || std::ranges::count(broken, ToPadding(*box).start, &Patch::start)) return false;
+  broken.push_back(ToPadding(*box));
   return true;
 }
 

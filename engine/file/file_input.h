@@ -45,7 +45,7 @@ class FileInput {
   bool IsOpen() const { return io.has_value(); }
   const std::string& Format() const { return request.format; }
   bool SkipsMedia() const { return request.skipsMedia; }
-  const std::vector<Patch>& Hidden() const { return hidden; }
+  const std::vector<Patch>& Broken() const { return broken; }
 
   uint32_t MissingSegments() const { return missingSegments; } // to which a playlist has led so far
 
@@ -76,7 +76,7 @@ class FileInput {
   std::string_view epilogue;        // follows the file's last byte
   std::vector<mp4::Box> mediaBoxes; // up to `nextBox`
   uint64_t nextBox = 0;
-  std::vector<Patch> hidden; // boxes that look like padding
+  std::vector<Patch> hidden, broken; // boxes that look like padding; the latter are damaged fragments
 };
 
 // Returns false at the end of the file, when interrupted, and where the damage does not end.

@@ -190,7 +190,7 @@ bool SourceFile::Probe() {
   const int error = input.Open({.splice = growing ? std::optional(Splice()) : std::nullopt});
   format = input.Format();
   if (error) return false;
-  bytes->Mend(input.Hidden());
+  bytes->Mend(input.Broken());
   input.demuxer.Analyze(); // what it finds despite an error is worth a try
   ChooseStreams(input.demuxer);
   if (!growing && MayLackTrack(input.demuxer) && !FindLateTracks(input)) return false;

@@ -7,6 +7,7 @@
 #include "files/editing/operation.h"
 #include "include/orva/editing.h"
 #include "platform/program.h"
+#include "platform/staged_file.h"
 
 using namespace orva;
 using namespace orva::editing;
@@ -23,6 +24,19 @@ Status Repair(const std::string& sourceName, const std::string& outputName) {
                    outputName);
 }
 
+// An index in front takes the place of the fragments. It is only known once all else is written.
+Status MoveIndex(const std::string& sourceName, const std::string& outputName, bool hasFragments,
+                 const Progress& done) {
+  if (const Status failure = CheckIsOtherFile(outputName, sourceName)) return failure;
+  platform::StagedFile joined;
+  const bool isReady =
+      !hasFragments || (joined.Create(outputName, "MP4") && LUMSDK_FILE_COPY(sourceName, joined.Path()));
+  const Progress part = hasFragments ? done.Part(1, 2) : done;
+  return SuccessIf(isReady && mp4::QvMP4MoveBox(hasFragments ? joined.Path() : sourceName, outputName,
+                                                [&](double share) { part.Set(share); }),
+                   "%s could not be rewritten into %s", sourceName, outputName);
+}
+
 } // namespace
 
 uint32_t ORVA_BUILD_VIDEO_ON_DEMAND_FILE(const char* sourceName, const char* outputName, double* progress) {
@@ -30,15 +44,14 @@ uint32_t ORVA_BUILD_VIDEO_ON_DEMAND_FILE(const char* sourceName, const char* out
   return Export([&] {
     WriteLog("ORVA_BUILD_VIDEO_ON_DEMAND_FILE( %s, %s )", sourceName, outputName);
     const bool areMp4 = EndsInMp4(sourceName) && EndsInMp4(outputName);
-    if (areMp4 && mp4::QvMP4IsBoxMoved(sourceName)) {
+    const mp4::IndexPlace index = areMp4 ? mp4::QvMP4FindIndex(sourceName) : mp4::IndexPlace::Behind;
+    if (index == mp4::IndexPlace::InFront) {
       Progress(progress).Reset();
       return Fail(status::AlreadyDone, "%s: its index is in front already", sourceName);
     }
     return WithProgress(progress, [&](const Progress& done) {
       if (!areMp4) return Fail(status::NotSupported, "%s: both names must end in MP4", outputName);
-      if (const Status failure = CheckIsOtherFile(outputName, sourceName)) return failure;
-      return SuccessIf(mp4::QvMP4MoveBox(sourceName, outputName, [&](double share) { done.Set(share); }),
-                       "%s could not be rewritten into %s", sourceName, outputName);
+      return MoveIndex(sourceName, outputName, index == mp4::IndexPlace::InFragments, done);
     });
   });
 }

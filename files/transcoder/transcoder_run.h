@@ -18,7 +18,9 @@ struct TranscoderVideo {
 class TranscoderRun {
  public:
   TranscoderRun(const FileTracks& source, const TranscoderVideo& video)
-      : source(source), video(video), own(source.Description().video) {}
+      : source(source), video(video), own(source.Description().video) {
+    this->video.frameRate = ExactFrameRate(video.frameRate);
+  }
 
   Status Open(const std::string& outputName, uint32_t decoderType);
   Status EncodeFrame();

@@ -166,7 +166,9 @@ ORVA_API uint32_t ORVA_MERGE_FILES_BY_EDL(const char* edlName, double* progress)
 /** @name Video on demand
  * @{ */
 
-/** Copies an MP4 file with its index in front, so that it plays while it downloads ("fast start").
+/** Copies an MP4 file with its index in front, so that it plays while it downloads ("fast start"). A fragmented one
+ * becomes a plain one, which browsers and editors open and seek in faster; that needs the space of another copy
+ * meanwhile.
  * @param sourceName,outputName Two different files; both names end in MP4, in any case.
  * @param[out] progress Percent done, 0..100; may be null.
  * @return #ORVA_STATUS_NOT_SUPPORTED when a name doesn't end so. #ORVA_STATUS_ALREADY_DONE when the index is in

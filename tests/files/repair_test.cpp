@@ -727,5 +727,22 @@ TEST_F(FastStart, MovesTheIndexAndNothingElse) {
   ExpectRefusal(1, build(broken, out));
 }
 
+TEST_F(FastStart, MakesAPlainFileOfAFragmentedOne) {
+  const std::string source = directory.File("a.fmp4");
+  Recorder recorder(7, {.frameRate = 29.97, .bFrames = 2});
+  ASSERT_EQ(recorder.Start(source, Direct | ORVA_RECORD_VIDEO_IDEAL_TIME), 0u);
+  recorder.Feed(0, 150);
+  recorder.Stop();
+  ASSERT_EQ(ORVA_BUILD_VIDEO_ON_DEMAND_FILE(source.c_str(), out.c_str(), nullptr), 0u);
+  EXPECT_EQ(Content(out).find("moof"), std::string::npos);
+  EXPECT_LT(Content(out).find("moov"), Content(out).find("mdat"));
+  const MediaFile before = ReadMediaFile(source), after = ReadMediaFile(out);
+  ASSERT_TRUE(Plays(after, 1, 1));
+  EXPECT_EQ(after.video[0].Numbers(), Counting(0, 150));
+  EXPECT_EQ(after.audio[0].samples, before.audio[0].samples);
+  EXPECT_NEAR(ToneLag(after.video[0], after.audio[0], recorder.toneFrame), 0, 0.005);
+  EXPECT_EQ(directory.Names().size(), 2u);
+}
+
 } // namespace
 } // namespace orva::test

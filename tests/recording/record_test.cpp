@@ -1,10 +1,13 @@
 // This tests the way from fed video and audio to a file that plays: pacing, times, containers, pauses and segments.
+#include "companions/bytes.h"
 #include "include/orva/editing.h"
 #include "tests/recording/host.h"
 #include "tests/support/child_process.h"
 #include "tests/support/paths.h"
 
+#include <ctime>
 #include <future>
+#include <iomanip>
 
 namespace orva::test {
 namespace {
@@ -558,6 +561,74 @@ TEST_F(Record, IdealTimesOfARecorderWithoutAFrameRateAreThoseOfThirtyFramesASeco
   for (int index = 0; index < 61; ++index) recorder.FeedFrame(index, 0);
   recorder.Stop();
   EXPECT_NEAR(ReadMediaFile(path).video.at(0).frames.back().time, 2, 0.01);
+}
+
+// Editors take a file for one of variable rate when a single frame lasts a unit longer than the others.
+TEST_F(Record, IdealTimesAreExactAlsoWhereTheRateIsRoundedOrTheVideoBeginsBetweenTwoUnits) {
+  constexpr double HalfAUnit = 12.5e-6;
+  const std::pair<double, double> rates[] = {
+      {23.976, 24000 / 1001.0}, {29.97, 30000 / 1001.0}, {30, 30}, {59.94, 60000 / 1001.0}, {72, 72}, {165, 165}};
+  for (const auto& [stated, exact] : rates) {
+    SCOPED_TRACE(stated);
+    recorder.Set({.width = 64, .height = 48, .frameRate = stated});
+    constexpr uint32_t Flags = Direct | ORVA_RECORD_VIDEO_ONLY | ORVA_RECORD_VIDEO_IDEAL_TIME;
+    ASSERT_EQ(ORVA_START_SHARE_RECORD(recorder.number, path.c_str(), Flags, HalfAUnit, 0, 0, 0, nullptr), 0u);
+    for (int index = 0; index < 300; ++index) recorder.FeedFrame(index, 0);
+    recorder.Stop();
+    const VideoTrack video = ReadMediaFile(path).video.at(0);
+    double error = 0;
+    for (size_t index = 0; index < video.frames.size(); ++index)
+      error = std::max(error, std::abs(video.frames[index].time - video.frames[0].time - double(index) / exact));
+    EXPECT_LT(error, 1e-9);
+  }
+}
+
+// Returns what ffprobe says about the first video track.
+std::string Probe(const std::string& arguments, const std::string& path) {
+  ChildProcess probe("ffprobe -v error -select_streams v -of csv=p=0 " + arguments + " " + path);
+  EXPECT_EQ(probe.Wait(), 0);
+  return probe.Output();
+}
+
+// The frames of 4.5 s lie in several fragments, and browsers must find the first of them without reading all.
+TEST_F(Record, AFragmentedFileStatesItsLengthAndWhereItsKeyFramesAre) {
+  recorder.Set({.gop = 45, .bFrames = 2});
+  ASSERT_EQ(recorder.Start(directory.File("a.fmp4")), 0u);
+  recorder.Feed(0, 300);
+  recorder.Stop();
+  const std::string path = directory.File("a.fmp4"), bytes(AsText(ReadFile(path)));
+  const size_t length = bytes.find("mehd"), index = bytes.find("sidx");
+  ASSERT_LT(std::max(length, index), bytes.find("moof"));
+  EXPECT_NEAR(ReadBigEndian<uint64_t>(std::string_view(bytes).substr(length + 8, 8)) / 1000.0, 10, 0.1);
+  const std::string seeks = "-read_intervals %+#90,8.5%+#1,5.9%+#1,9.99%+#1 -show_entries packet=pts_time,flags";
+  std::istringstream packets(Probe(seeks, path));
+  std::vector<std::string> lines;
+  for (std::string line; std::getline(packets, line);) lines.push_back(line);
+  ASSERT_EQ(lines.size(), 93u);
+  constexpr double Expected[] = {7.5, 4.5, 9};
+  for (size_t i = 0; i < 3; ++i) {
+    EXPECT_NEAR(std::stod(lines[90 + i]), Expected[i], 0.1);
+    EXPECT_NE(lines[90 + i].find('K'), std::string::npos) << lines[90 + i];
+  }
+}
+
+TEST_F(Record, FilesStateWhenTheyWereMadeAndRawVideoItsColors) {
+  for (const char* name : {"a.mp4", "a.mov", "a.fmp4"}) {
+    recorder.Set({});
+    ASSERT_EQ(recorder.Start(directory.File(name)), 0u);
+    recorder.Feed(0, 10);
+    recorder.Stop();
+    std::tm made = {};
+    std::istringstream(ReadMediaFile(directory.File(name)).tags["creation_time"]) >>
+        std::get_time(&made, "%Y-%m-%dT%T");
+    EXPECT_NEAR(double(timegm(&made)), double(std::time(nullptr)), 60) << name;
+  }
+  recorder.Set({.colorSpace = ORVA_COLOR_YUY2, .width = 1280, .height = 720, .video = ORVA_VIDEO_RAW});
+  ASSERT_EQ(recorder.Start(directory.File("raw.mov"), Direct | ORVA_RECORD_VIDEO_ONLY), 0u);
+  recorder.FeedFrame(0);
+  recorder.Stop();
+  EXPECT_EQ(Probe("-show_entries stream=color_space,color_transfer,color_primaries", directory.File("raw.mov")),
+            "bt709,bt709,bt709\n");
 }
 
 TEST_F(Record, CompressedInputGoesOnAtAKeyFrameAfterAPause) {
