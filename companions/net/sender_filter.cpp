@@ -44,13 +44,13 @@ bool SenderFilter::Admit(std::string_view host, uint16_t port, bool hasPeersSour
 
 // Most peers send from the port on which they receive, but needn't. So the first port of the peer's host is taken,
 // until something comes from the agreed one. Later a NAT may give the peer another port. The SSRC shows that it is the
-// peer and not a stranger behind the same NAT, who can't know it.
+// peer and not a stranger behind the same NAT, who can't know it. After a hold both may be new.
 bool SenderFilter::AdmitPeer(std::string_view host, uint16_t port, bool hasPeersSource) {
-  constexpr auto SilenceBeforeNewPort = std::chrono::milliseconds(500);
+  constexpr auto Pause = std::chrono::milliseconds(500), LongSilence = std::chrono::milliseconds(5000);
   if (!std::ranges::count(hosts, host)) return false;
   if (!agreedPort) return true;
   const Clock::time_point now = Clock::now();
-  const bool hasMoved = hasPeersSource && now - lastHeard > SilenceBeforeNewPort;
+  const bool hasMoved = now - lastHeard > (hasPeersSource ? Pause : LongSilence);
   if (!presentPort || port == agreedPort || hasMoved) presentPort = port;
   if (port != presentPort) return false;
   lastHeard = now;

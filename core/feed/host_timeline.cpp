@@ -164,7 +164,7 @@ std::optional<Stamp> HostTimeline::Place(uint32_t stream, double hostTime, int64
   if (stream == (videoLeads ? Video : 0)) ++leadingSamples;
   if (stream == Video && clocks[Video].stamp && reading.isHostClock) CheckStep(reading.time - clocks[Video].stamp);
   line.Note(stream, time, arrival, duration);
-  if (reading.isHostClock && !line.HasLeapt(stream)) clocks[stream].stamp = reading.time;
+  if (reading.isHostClock && (stream >= MaxTracks || !line.HasLeapt(stream))) clocks[stream].stamp = reading.time;
   if (stream == Video) framesEnd = reading.isHostClock ? reading.time + duration : 0;
   clocks[stream].isVideos = reading.isHostClock && std::abs(reading.time - framesEnd) < SameClock;
   stamp.time = uint64_t(time);

@@ -67,8 +67,8 @@ int64_t SyncLine::ChooseShift(const Input& input, bool isFirst) {
   const int64_t mostBack = isFirst ? LongestOverlap : LeastStepBack(stream, canBegin);
   const bool stepsBack = place < its.now.latest - mostBack;
   if (!stepsBack && place <= reached + longestLeap) return its.now.shift;
-  // It may have followed another stream too early, and now shows the same step itself.
-  const auto hasRoom = [&](const Reached& one) { return one.shift != its.now.shift && place >= one.end - MostJitter; };
+  // Its first stamps were wrong, or it has followed another stream too early, and now shows the same step itself.
+  const auto hasRoom = [&](const Reached& one) { return (one.end < *start || one.shift != its.now.shift) && place >= one.end - MostJitter; };
   if (stepsBack && std::ranges::any_of(its.earlier, hasRoom)) return its.now.shift;
 
   const bool isOutage = now - its.now.arrival >= TicksPerSecond; // a shorter one is only a busy machine

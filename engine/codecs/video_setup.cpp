@@ -395,12 +395,11 @@ bool FramePace::Changes(VideoSetup& setup, int64_t time) {
   constexpr double Unnoticed = 1.25;
   const auto expected = int64_t(TicksPerSecond / setup.settings.frameRate);
   const int64_t before = std::exchange(latest, time).value_or(time);
-  const int64_t step = std::clamp(time - before, expected / 4, std::max(expected, TicksPerSecond));
-  passed += step;
-  longest = std::max(longest, step);
+  passed += std::clamp<int64_t>(time - before, 0, std::max(expected, TicksPerSecond));
   if (++steps < LeastSteps || passed < TicksPerSecond) return false;
-  const double pace = double(expected) * (steps - 1) / double(passed - longest); // the longest may be a pause
-  passed = longest = steps = 0;
+  const double measured = double(expected) * steps / double(passed);
+  passed = steps = 0;
+  const double pace = std::max(measured, std::exchange(latestPace, measured)); // one low value may come from a pause
   if (pace < setup.pace * Unnoticed && pace > setup.pace / Unnoticed) return false;
   setup.pace = pace;
   return true;

@@ -54,8 +54,9 @@ class FramePace {
 
  private:
   std::optional<int64_t> latest;
-  int64_t passed = 0, longest = 0;
+  int64_t passed = 0;
   int steps = 0;
+  double latestPace = 1; // as measured
 };
 
 // Makes a frame one that the codec takes.

@@ -106,6 +106,7 @@ void FileSource::Close() {
   std::vector<platform::LeavableThread> ending = std::move(threads);
   guard.unlock();
   if (const platform::LeavableThread counting = frameNumbers.Close()) ending.push_back(counting);
+  for (const auto& presenter : presenters) presenter->audio->Close(); // a player may be waiting for its device
   platform::JoinAll(ending);
   ClosePresenters();
 }

@@ -36,7 +36,8 @@ void PlayClock::Run(const std::optional<PlayRange>& newRange) {
 void PlayClock::Pause() {
   const std::lock_guard guard(lock);
   if (state != State::Running) return;
-  time = Shown();
+  const int64_t position = Shown();
+  time = std::min(time, position); // it is less while the clock waits for the sound
   state = State::Paused;
 }
 
@@ -60,9 +61,11 @@ void PlayClock::Seek(int64_t target) {
 
 void PlayClock::SetRate(double newRate) {
   const std::lock_guard guard(lock);
-  anchorTime = time = Shown();
-  anchor = Clock::now();
+  const int64_t position = Shown();
+  const bool waitsForSound = time < position;
   rate = newRate;
+  anchorTime = time = position - (waitsForSound ? SoundDelay() : 0);
+  anchor = Clock::now();
   changed.notify_all();
 }
 
@@ -106,11 +109,15 @@ int64_t PlayClock::Position(int64_t duration) {
 
 // ---- The clock itself; the lock is held
 
+int64_t PlayClock::InFile(int64_t soundDelay) const {
+  return int64_t(double(soundDelay) * std::min(rate, FastestHeard));
+}
+
 // Returns that of the slowest device, in the time of the file.
 int64_t PlayClock::SoundDelay() const {
   int64_t longest = 0;
   for (const Track& track : tracks) longest = std::max(longest, track.soundDelay);
-  return int64_t(double(longest) * rate);
+  return InFile(longest);
 }
 
 // A device may tell its delay only once it plays, and the host may change to another one.
@@ -276,7 +283,7 @@ std::optional<int64_t> PlayClock::WaitUntilDue(size_t track, uint64_t pass, cons
       continue;
     }
     Report(track, Phase::Playing, itemTime);
-    const int64_t dueTime = itemTime - int64_t(double(item.lead + item.soundDelay) * rate);
+    const int64_t dueTime = itemTime - int64_t(double(item.lead) * rate) - InFile(item.soundDelay);
     const bool areAllReady = std::ranges::count(tracks, Phase::Preparing, &Track::phase) == 0;
     if (IsDueAtOnce(item) || (state == State::Running && areAllReady && time >= dueTime)) {
       hasPlayed = tracks[track].isDelivered = true;

@@ -18,6 +18,7 @@ namespace orva::source {
 class PlayClock {
  public:
   static constexpr int64_t NoStop = INT64_MAX;
+  static constexpr double FastestHeard = 2; // at higher rates there is no sound to wait for
 
   // Call this before all others. It returns the number of the track. `showsStart`: the track has an item at the start
   // of each pass.
@@ -78,6 +79,7 @@ class PlayClock {
     int64_t soundDelay = 0; // of its last item
   };
 
+  int64_t InFile(int64_t soundDelay) const;
   int64_t SoundDelay() const;
   void NoteSoundDelay(size_t track, int64_t delay);
   void BeginPass(int64_t start);

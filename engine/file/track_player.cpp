@@ -223,9 +223,9 @@ class AudioPlayer : public TrackPlayer {
 
   // The sample rate is 0 while the file plays too slowly or too fast to be heard.
   PcmFormat HeardFormat() const {
-    constexpr double SlowestHeard = 0.5, FastestHeard = 2;
+    constexpr double SlowestHeard = 0.5;
     const double rate = setup.clock.Rate();
-    const bool isHeard = rate >= SlowestHeard && rate <= FastestHeard;
+    const bool isHeard = rate >= SlowestHeard && rate <= PlayClock::FastestHeard;
     return {format.channels, format.bitsPerSample, isHeard ? uint32_t(std::lround(format.sampleRate * rate)) : 0};
   }
 

@@ -92,8 +92,7 @@ void Backlog::CountAsDropped(const Chunk& taken) {
   ++traffic.droppedPackets;
 }
 
-void FanOut::Send(const StreamPacket& packet) {
-  const SharedChunk chunk = packager->Package(packet);
+void FanOut::Send(const SharedChunk& chunk) {
   if (!chunk) return;
   newestTime = chunk->time;
   const auto now = std::chrono::steady_clock::now();

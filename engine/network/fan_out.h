@@ -57,7 +57,8 @@ class FanOut {
  public:
   FanOut(Session& session, std::unique_ptr<Packager> packager) : session(session), packager(std::move(packager)) {}
 
-  void Send(const StreamPacket& packet);
+  void Send(const StreamPacket& packet) { Send(packager->Package(packet)); }
+  void SendHeld() { Send(packager->TakeHeld()); } // call this every second
   // Returns the time at which a viewer that joins now begins, or one shortly before.
   int64_t StartTime(bool fromCache) const;
 
@@ -65,6 +66,7 @@ class FanOut {
 
  private:
   friend Viewer;
+  void Send(const SharedChunk& chunk);
   void Cache(const SharedChunk& chunk);
 
   const std::unique_ptr<Packager> packager;

@@ -132,6 +132,7 @@ class Publisher : public Sender {
   }
 
   void Send(size_t /*sessionIndex*/, const StreamPacket& packet) override { fanOut.Send(packet); }
+  void SendHeld() override { fanOut.SendHeld(); }
 
  private:
   struct Tap : Viewer {

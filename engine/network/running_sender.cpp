@@ -74,6 +74,7 @@ void RunningSender::Open(std::function<void(bool)> done) {
   meterTimer.emplace(loop).Repeat(std::chrono::seconds(1), [this] {
     Measure();
     FollowAdapter();
+    if (sender) sender->SendHeld();
   });
   if (!Begin(/*isResumed=*/false, done)) done(false);
 }

@@ -53,6 +53,7 @@ class Sender {
     return true;
   }
   virtual void Send(size_t sessionIndex, const StreamPacket& packet) = 0;
+  virtual void SendHeld() {} // is called every second
 
  protected:
   virtual bool Open() { return true; } // for those that start at once

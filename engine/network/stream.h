@@ -98,6 +98,8 @@ class Packager {
   virtual ~Packager() = default;
   // The first packet is a start point. The result is null while there is nothing to send yet.
   virtual SharedChunk Package(const StreamPacket& packet) = 0;
+  // Returns what has been held back for long enough, though no other packet has come.
+  virtual SharedChunk TakeHeld() { return nullptr; }
 
  protected:
   // Returns the packet's chunk, still empty, with capacity for `size` bytes. It reuses a chunk that nobody holds any

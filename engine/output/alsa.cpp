@@ -373,8 +373,9 @@ std::optional<size_t> Playback::HeldSamples() {
 std::optional<double> Playback::Delay() {
   const std::optional<size_t> held = HeldSamples();
   snd_pcm_sframes_t total = 0;
-  if (!held || snd_pcm_delay(device.get(), &total) < 0) return std::nullopt;
-  return std::max(0.0, double(total) - double(*held)) / format.sampleRate;
+  if (held && snd_pcm_delay(device.get(), &total) >= 0)
+    delay = std::max(0.0, double(total) - double(*held)) / format.sampleRate;
+  return delay;
 }
 
 void Playback::Discard() {

@@ -80,6 +80,7 @@ class Playback : public sound::Output {
   std::vector<std::array<double, PcmFormat::MostChannels>> shares; // of our channels in each of them; none: as they are
   std::vector<uint8_t> mixed;
   unsigned long bufferSamples = 0;
+  double delay = 0; // as it was last known
   sound::Stall stall;
 };
 

@@ -40,7 +40,7 @@ std::optional<double> DelaySince(std::chrono::steady_clock::time_point arrival, 
 
 void AudioOutput::Close() {
   std::unique_lock guard(lock);
-  isClosed = true;
+  if (std::exchange(isClosed, true)) return; // a thread that hangs is waited for only once
   changed.notify_all();
   guard.unlock();
   thread.Join(); // it is the last one: nothing starts another for a closed output
@@ -162,6 +162,7 @@ void AudioOutput::RunPlaying() {
     if (!device || !device->IsOpen() || wanted != opened) {
       device.reset(); // some can't be opened twice
       device = OpenDevice(wanted);
+      if (device) AwaitWaking(*device);
     }
     if (device) NoteDelay(*device);
     guard.lock();
@@ -172,6 +173,16 @@ void AudioOutput::RunPlaying() {
     drift.Apply(wanted.format, DelaySince(arrival, *device, wanted.format), pcm);
     Attenuate(pcm, wanted.format.SampleBytes(), levelsBelowFull);
     Write(*device, pcm, dropsBefore);
+  }
+}
+
+// Some speakers need a second, by which all that is written before would be late.
+void AudioOutput::AwaitWaking(sound::Output& device) {
+  constexpr auto LongestWaking = 1500ms, PollPause = 10ms;
+  const Clock::time_point end = Clock::now() + LongestWaking;
+  while (!device.Delay() && Clock::now() < end) {
+    std::unique_lock guard(lock);
+    if (changed.wait_for(guard, PollPause, [this] { return isClosed; })) return;
   }
 }
 

@@ -46,6 +46,7 @@ class AudioOutput : public std::enable_shared_from_this<AudioOutput> {
 
   void RunPlaying();
   std::unique_ptr<sound::Output> OpenDevice(const Target& wanted);
+  void AwaitWaking(sound::Output& device);
   void NoteDelay(sound::Output& device);
   void Write(sound::Output& device, const std::vector<uint8_t>& pcm, uint64_t dropsBefore);
 

@@ -186,9 +186,7 @@ std::unique_ptr<Output> OpenOutput(const std::string& id, const PcmFormat& forma
     return failure.empty() ? std::move(card) : nullptr;
   }
   const auto stream = StartStream(device, Direction::Playback, format, failure);
-  if (!stream) return nullptr;
-  stream->AwaitDelay();
-  return std::make_unique<ServerOutput>(stream);
+  return stream ? std::make_unique<ServerOutput>(stream) : nullptr;
 }
 
 } // namespace orva::sound

@@ -56,12 +56,11 @@ class Output {
   virtual size_t Write(const uint8_t* pcm, size_t bytes) = 0; // waits a moment for space, returns what was taken
   // Returns the samples that it has yet to play, without its fixed delay, and nothing unless it is playing.
   virtual std::optional<size_t> HeldSamples() = 0;
-  // Returns that fixed delay: the seconds until a sample that the device has played is heard, if it knows them now.
+  // Returns that fixed delay: the seconds until a sample that the device has played is heard. Nothing: it still sleeps.
   virtual std::optional<double> Delay() = 0;
   virtual void PlayWhatIsThere() = 0; // for audio that ends before the device is full
   virtual void Discard() = 0;         // what has not been played yet
 };
-// Waits a moment for a device that was asleep.
 std::unique_ptr<Output> OpenOutput(const std::string& id, const PcmFormat& format, std::string& failure);
 
 // Notices a device that should record or play but transfers no audio for a while, and a server that doesn't answer. It

@@ -87,18 +87,11 @@ void ServerStream::Take(void* pcm, size_t bytes) {
 void ServerStream::NoteDelay(double seconds) {
   const std::lock_guard guard(lock);
   delay = seconds;
-  changed.notify_all();
 }
 
 std::optional<double> ServerStream::Delay() {
   const std::lock_guard guard(lock);
   return delay;
-}
-
-void ServerStream::AwaitDelay() {
-  constexpr auto LongestWaking = std::chrono::milliseconds(1500);
-  std::unique_lock guard(lock);
-  changed.wait_for(guard, LongestWaking, [this] { return delay || failure; });
 }
 
 std::optional<size_t> ServerStream::HeldBytes() {

@@ -39,8 +39,7 @@ class ServerStream : public std::enable_shared_from_this<ServerStream> {
   std::optional<std::string> Failure(); // of a stream that has run
   void Read(std::vector<uint8_t>& pcm); // all that has come
   size_t Write(const uint8_t* pcm, size_t bytes);
-  void AwaitDelay();                 // which is known as soon as the device plays; gives up after a while
-  std::optional<double> Delay();     // the seconds from Take until the audio is heard
+  std::optional<double> Delay();     // the seconds from Take until the audio is heard, once the device plays
   std::optional<size_t> HeldBytes(); // while they are being played
   void Flow();                       // plays what is there
   void Discard();

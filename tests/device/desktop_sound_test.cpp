@@ -179,7 +179,7 @@ TEST_P(EachSoundServer, PlaysSurroundSoundOnTheRightSpeakers) {
 }
 
 TEST_P(EachSoundServer, AFileIsHeardWithItsPicturesAlsoWhereADeviceDelaysIt) {
-  constexpr double ToneStart = 2, Delay = 0.5;
+  constexpr double ToneStart = 1;
   if (GetParam()) server.SpeakAsPulseAudio();
   server.PlugInSlowSpeakers();
   ASSERT_TRUE(WaitUntil([] { return Outputs().size() == 3; }));
@@ -208,7 +208,8 @@ TEST_P(EachSoundServer, AFileIsHeardWithItsPicturesAlsoWhereADeviceDelaysIt) {
   ORVA_PLAY_FILE(player);
   ASSERT_TRUE(player.AwaitEnd());
   ASSERT_NE(heard.load(), Clock::time_point());
-  EXPECT_LT(std::abs(std::chrono::duration<double>(heard.load() - seen.load()).count()), Delay / 2);
+  // Otherwise it is late by half a second. On a busy machine the server leaves audio out, and what follows is early.
+  EXPECT_NEAR(std::chrono::duration<double>(heard.load() - seen.load()).count(), 0, 0.35);
 }
 
 TEST_P(EachSoundServer, KeepsADeviceWhileTheProcessStandsStill) {

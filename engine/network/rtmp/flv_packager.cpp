@@ -23,7 +23,7 @@ void SetTimes(std::string& tags, int64_t time) {
 
 class FlvPackager : public Packager {
  public:
-  explicit FlvPackager(const Session& session) : session(session) {}
+  explicit FlvPackager(Session& session) : session(session) {}
 
   bool Open(int64_t time) {
     muxer.reset();
@@ -44,7 +44,9 @@ class FlvPackager : public Packager {
   }
 
   SharedChunk Package(const StreamPacket& packet) override {
-    AnnounceAnew(packet);
+    const bool isOther = packet.isStartPoint && parameterSets != session.tracks[0].parameterSets;
+    if (isOther) held.clear();
+    if (isOther || packet.track >= announced) Announce(std::max<size_t>(announced, packet.track + 1), packet.dts);
     if (!muxer) return nullptr;
     StreamPacket raw = packet;
     if (session.tracks[packet.track].Is(AV_CODEC_ID_AAC)) raw.data = StripAdtsHeader(packet.data);
@@ -59,26 +61,35 @@ class FlvPackager : public Packager {
     SetTimes(written, time = std::max(time, packet.dts));
     if (hasBegun) return MakeChunk(packet, written, preamble);
     // What comes until it is known whether there is sound goes out in one piece.
-    if (beginning.empty()) first = {.track = packet.track, .dts = packet.dts, .isStartPoint = packet.isStartPoint};
-    beginning += written;
-    hasBegun = packet.track + 1 == announced;
-    return hasBegun ? MakeChunk(first, std::exchange(beginning, {}), preamble) : nullptr;
+    if (held.empty()) {
+      first = {.track = packet.track, .dts = packet.dts, .isStartPoint = packet.isStartPoint};
+      heldSince = NowInTicks();
+    }
+    held += written;
+    return packet.track + 1 == announced ? Begin() : TakeHeld();
+  }
+
+  SharedChunk TakeHeld() override {
+    if (held.empty() || NowInTicks() - heldSince < LongestWait) return nullptr;
+    Announce(first.track + 1, first.dts);
+    return Begin();
   }
 
  private:
   // Sound that begins later is announced with its first packet.
-  void AnnounceAnew(const StreamPacket& packet) {
-    if (!firstArrival) firstArrival = NowInTicks();
-    const bool hasWaited = !hasBegun && NowInTicks() - *firstArrival >= LongestWait;
-    const size_t present = hasWaited ? packet.track + 1 : std::max<size_t>(announced, packet.track + 1);
-    const bool isOther = packet.isStartPoint && parameterSets != session.tracks[0].parameterSets;
-    if (!isOther && present == announced) return;
-    if (isOther) beginning.clear();
-    announced = present;
-    Open(hasBegun ? packet.dts : 0);
+  void Announce(size_t tracks, int64_t time) {
+    // Who joins begins at the last key frame, and is to hear the sound.
+    if (hasBegun && tracks > announced) session.keyFrameRequest.Make();
+    announced = tracks;
+    Open(hasBegun ? time : 0);
   }
 
-  const Session& session;
+  SharedChunk Begin() {
+    hasBegun = true;
+    return MakeChunk(first, std::exchange(held, {}), preamble);
+  }
+
+  Session& session;
   std::vector<uint8_t> parameterSets; // in the preamble
   std::string written;
   std::unique_ptr<StreamMuxer> muxer;
@@ -86,10 +97,10 @@ class FlvPackager : public Packager {
   int64_t times[2] = {}; // of each track's last tag
   int64_t lead = 0;      // of the muxer's times over ours
   size_t announced = session.tracks.size();
-  std::optional<int64_t> firstArrival;
   bool hasBegun = false;
-  std::string beginning; // the tags until then, and the first one's packet
-  StreamPacket first;
+  std::string held;   // the tags until then
+  StreamPacket first; // of these
+  int64_t heldSince = 0;
 };
 
 } // namespace
@@ -102,7 +113,7 @@ FlvTag NextFlvTag(std::string_view& rest) {
   return tag;
 }
 
-std::unique_ptr<Packager> CreateFlvPackager(const Session& session) {
+std::unique_ptr<Packager> CreateFlvPackager(Session& session) {
   auto packager = std::make_unique<FlvPackager>(session);
   return packager->Open(/*time=*/0) ? std::move(packager) : nullptr;
 }

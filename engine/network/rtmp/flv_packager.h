@@ -15,6 +15,6 @@ struct FlvTag {
 FlvTag NextFlvTag(std::string_view& rest);
 
 // Returns null, with a log line, when the tracks are refused.
-std::unique_ptr<Packager> CreateFlvPackager(const Session& session);
+std::unique_ptr<Packager> CreateFlvPackager(Session& session);
 
 } // namespace orva::network

@@ -12,8 +12,11 @@ class RtmpPackager : public Packager {
  public:
   explicit RtmpPackager(std::unique_ptr<Packager> flv) : flv(std::move(flv)) {}
 
-  SharedChunk Package(const StreamPacket& packet) override {
-    const SharedChunk tags = flv->Package(packet);
+  SharedChunk Package(const StreamPacket& packet) override { return ToRtmp(flv->Package(packet)); }
+  SharedChunk TakeHeld() override { return ToRtmp(flv->TakeHeld()); }
+
+ private:
+  SharedChunk ToRtmp(const SharedChunk& tags) {
     if (!tags) return nullptr;
     if (tags->preamble != flvPreamble) {
       flvPreamble = tags->preamble;
@@ -23,7 +26,6 @@ class RtmpPackager : public Packager {
                      ToMessages(tags->bytes), preamble);
   }
 
- private:
   const std::string& ToMessages(std::string_view tags) {
     messages.clear();
     while (!tags.empty()) {
@@ -51,6 +53,11 @@ class RtmpServer : public Sender {
   void Send(size_t sessionIndex, const StreamPacket& packet) override {
     rtmpStreams[sessionIndex].Send(packet);
     if (!flvStreams.empty()) flvStreams[sessionIndex].Send(packet);
+  }
+
+  void SendHeld() override {
+    for (FanOut& stream : rtmpStreams) stream.SendHeld();
+    for (FanOut& stream : flvStreams) stream.SendHeld();
   }
 
  private:

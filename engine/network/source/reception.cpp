@@ -73,9 +73,10 @@ bool Reception::Read(std::optional<Taken>& taken) {
   const int64_t period = SecondsToTicks(1 / (stream->frameRate.num ? stream->FrameRate() : 30));
   if (std::exchange(session, packet.session) != packet.session)
     timeline = Timeline(timeline.End()); // its streams begin together, wherever the session before has left them
+  const bool isVideo = stream->kind == StreamKind::Video;
   timeline.Place(packet, arrived.last,
-                 {packet.hasDts && live.HasDts(), live.ReorderDepth(), stream->kind == StreamKind::Video ? period : 0,
-                  HasLongRuns(), packet.isOnOneLine});
+                 {packet.hasDts && live.HasDts(), live.ReorderDepth(), isVideo ? period : 0, HasLongRuns(),
+                  packet.isOnOneLine, !isVideo && !announcement});
   taken = {std::move(packet), stream};
   return true;
 }

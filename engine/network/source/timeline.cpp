@@ -65,8 +65,8 @@ int64_t Timeline::FindOffset(const Track& track, int64_t time, int64_t now, cons
   }
   // The next song of an Ogg radio follows at once, though its first page comes only when that is full.
   constexpr int64_t LongestPage = 2 * TicksPerSecond;
-  const bool isRadio = tracks.size() == 1 && !timing.period;
-  if (isRadio && now - latestArrival < LongestPage) return track.lastTime + track.lastStep - time;
+  if (timing.isRadio && tracks.size() == 1 && now - latestArrival < LongestPage)
+    return track.lastTime + track.lastStep - time;
   return (track.lastTime == NoTime ? expected : std::max(expected, track.lastTime) + Gap) - time;
 }
 

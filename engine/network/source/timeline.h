@@ -18,13 +18,15 @@ class Timeline {
 
   // `now` is the arrival time. Without `hasDts` the packet's own are ignored and derived from the presentation
   // times, for a stream that has up to `reorderDepth` frames between decoding and showing one, each of `period`.
-  // `hasLongRuns` and `isOneLine` are as the input says.
+  // `hasLongRuns` and `isOneLine` are as the input says. The audio of a radio comes in one connection, so its times
+  // don't jump because a sender was restarted.
   struct Timing {
     bool hasDts = true;
     int reorderDepth = 0;
     int64_t period = 0;
     bool hasLongRuns = false;
     bool isOneLine = false;
+    bool isRadio = false;
   };
   void Place(SourcePacket& packet, int64_t now, const Timing& timing);
 

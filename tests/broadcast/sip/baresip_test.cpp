@@ -83,12 +83,15 @@ TEST_F(SipTest, TheSenderTakesTheCallersCodecInsideTheCallbackAndTheCallSurvives
 }
 
 TEST_F(SipTest, APhoneWithTheOtherLawOfG711HearsUs) {
-  Phone orva({.user = "orva", .audio = ORVA_AUDIO_G711_ULAW});
-  orva.AnswerAll();
-  const Baresip baresip("PCMA/8000/1", "");
-  baresip.Command("/dial sip:orva@10.77.0.1");
-  EXPECT_TRUE(baresip.Hears(orva.settings.hertz));
-  EXPECT_TRUE(orva.Hears(Baresip::Hertz));
+  for (const auto& [ours, theirs] :
+       {std::pair(ORVA_AUDIO_G711_ULAW, "PCMA/8000/1"), {ORVA_AUDIO_G711_ALAW, "PCMU/8000/1"}}) {
+    Phone orva({.user = "orva", .audio = ours});
+    orva.AnswerAll();
+    const Baresip baresip(theirs, "");
+    baresip.Command("/dial sip:orva@10.77.0.1");
+    EXPECT_TRUE(baresip.Hears(orva.settings.hertz)) << theirs;
+    EXPECT_TRUE(orva.Hears(Baresip::Hertz)) << theirs;
+  }
 }
 
 TEST_F(SipTest, APeerThatVanishesIsReported) {

@@ -286,15 +286,20 @@ TEST_F(SipTest, APeerIsHeardAgainWhenItsNatMovesItAndNobodyTakesItsPlace) {
   orva.AnswerAll();
   ScriptedPhone peer(OwnPort);
   const uint16_t port = BeginCallWithL16(peer);
-  const std::jthread tone = PlayTone(peer.media, port, 500, 96, 1);
+  std::jthread tone = PlayTone(peer.media, port, 500, 96, 1);
   ASSERT_TRUE(orva.Hears(500));
   const UdpPeer neighbour(OtherAddress);
-  const std::jthread other = PlayTone(neighbour, port, 700, 96, 2);
+  std::jthread other = PlayTone(neighbour, port, 700, 96, 2);
   for (int round = 0; round < 10; ++round) { // longer than what has come before the move
     if (round % 5 == 0) peer.media.BeMoved();
     ASSERT_TRUE(orva.Hears(500)) << round;
     EXPECT_LT(orva.Loudest(700), 0.02);
   }
+
+  tone = {}, other = {};
+  peer.media.BeMoved();
+  tone = PlayTone(peer.media, port, 900, 96, 3);
+  EXPECT_TRUE(orva.Hears(900)) << "as after a long hold";
 }
 
 TEST_F(SipTest, TheRingingToneOfAGatewayIsNoPartOfTheCall) {

@@ -51,18 +51,20 @@ FrameView ViewOf(const uint8_t* data, uint32_t colorSpace, uint32_t width, uint3
 
 class Recording {
  public:
-  // The source may have another frame rate than the settings.
-  Recording(const Codec& codec, const VideoEncoderSettings& settings, double frameRate = 0)
+  // The source may have another frame rate than the settings, and frames that come `atOnce`, with one time.
+  Recording(const Codec& codec, const VideoEncoderSettings& settings, double frameRate = 0, size_t atOnce = 1)
       : encoder(std::string("Encoder (") + codec.name + ")", EncoderRecord{}),
         frameTicks(uint64_t(TicksPerSecond / (frameRate ? frameRate : settings.frameRate))),
         codec(codec),
-        settings(settings) {
+        settings(settings),
+        atOnce(atOnce) {
     EXPECT_TRUE(LUMSDK_SET_FORMAT_EX(encoder, settings));
   }
 
   void Feed(const FrameView& frame, bool makeKeyFrame = false) {
     Packet out;
-    EXPECT_TRUE(LUMSDK_CODEC_ENCODE_EX(encoder, frame, makeKeyFrame, fed++ * frameTicks, &out));
+    EXPECT_TRUE(LUMSDK_CODEC_ENCODE_EX(encoder, frame, makeKeyFrame, fed / atOnce * atOnce * frameTicks, &out));
+    ++fed;
     samples.Keep(out);
   }
   void FeedNumbered(int count, bool makeKeyFrame = false) {
@@ -115,6 +117,7 @@ class Recording {
  private:
   const Codec codec;
   const VideoEncoderSettings settings;
+  const size_t atOnce;
   uint32_t fed = 0;
   std::minstd_rand random;
 };
@@ -217,12 +220,12 @@ TEST_P(VideoCodec, FollowsItsBitRateAlsoAfterAChange) {
 TEST(VideoEncoder, KeepsKeyFramesAndBitRateAtAnyFrameRate) {
   for (const auto& [codec, mode, bFrames] :
        {std::tuple{H264, rate::Constant, 0u}, {H264, rate::Average, 2u}, {Layered, rate::Constant, 0u}})
-    for (const int frameRate : {10, 25, 50}) {
-      SCOPED_TRACE(testing::Message() << codec.name << " in mode " << mode << " at " << frameRate);
+    for (const auto& [frameRate, atOnce] : {std::pair{10, 1}, {25, 1}, {50, 1}, {25, 25}}) {
+      SCOPED_TRACE(testing::Message() << codec.name << " in mode " << mode << " at " << frameRate << ", " << atOnce);
       VideoEncoderSettings settings = Usual();
       settings.mode = mode, settings.bitRate = 500'000, settings.gop = 0, settings.bFrames = bFrames;
       settings.layers = 2;
-      Recording recording(codec, settings, frameRate);
+      Recording recording(codec, settings, frameRate, size_t(atOnce));
       EXPECT_NEAR(recording.FeedGrain(size_t(12 * frameRate)), 500'000, 75'000);
       recording.samples.Drain(recording.encoder);
       const int distance = 2 * frameRate;

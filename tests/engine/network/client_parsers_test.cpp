@@ -397,7 +397,7 @@ TEST(ReceivedTimes, TheNextSongOfARadioFollowsAtOnce) {
     for (int number = 0; number < std::lround(Song / Packet); ++number) {
       const double sent = number * Packet, full = std::min((std::floor(sent / Page) + 1) * Page, Song);
       SourcePacket packet = PacketAt(sent);
-      timeline.Place(packet, SecondsToTicks(start + full), {});
+      timeline.Place(packet, SecondsToTicks(start + full), {.isRadio = true});
       times.push_back(TicksToSeconds(packet.Pts()));
       if (times.size() > 1) {
         ASSERT_NEAR(times.back() - times[times.size() - 2], Packet, 0.001) << start + sent;

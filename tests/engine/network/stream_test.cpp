@@ -186,6 +186,16 @@ TEST(MissingSound, IsAnnouncedToAnFlvViewerOnceItComes) {
   EXPECT_EQ(heard, "+++-"); // who joins begins at the last key frame
 }
 
+// A test card may be all that a host ever feeds.
+TEST(MissingSound, HoldsNoSinglePictureBack) {
+  const Sender sender(Kind::Rtmp);
+  ASSERT_TRUE(LUMSDK_RUN(sender));
+  TcpPeer viewer(sender.httpPort);
+  viewer.Send("GET /live/0.flv HTTP/1.1\r\n\r\n");
+  FeedFake(sender, 0, true);
+  EXPECT_NE(viewer.ReadUntil("FLV").find("FLV"), std::string::npos);
+}
+
 TEST(FormatChange, ReachesAnFlvViewerWithoutANewFileHeader) {
   const Sender sender(Kind::Rtmp);
   ASSERT_TRUE(LUMSDK_RUN(sender));
