@@ -247,7 +247,10 @@ std::optional<LibavFrame> NextFastStep(const LibavFrame& from, const LibavFrame&
   const LibavFrame sameSize = {format, from.width, from.height};
   // A bilinear filter skips no pixels where a side grows or is halved.
   const auto isDirect = [](uint32_t side, uint32_t wanted) { return side <= wanted || side == 2 * wanted; };
-  const bool canTakeSize = isDirect(from.width, to.width) && isDirect(from.height, to.height);
+  // For exactly three quarters, as from 1440 to 1080 lines, libyuv has a filter of its own.
+  const bool isThreeQuarters = 4 * to.width == 3 * from.width && 4 * to.height == 3 * from.height;
+  const bool canTakeSize =
+      (isDirect(from.width, to.width) && isDirect(from.height, to.height)) || (isThreeQuarters && !IsRgb(format));
   const bool canHalve =
       from.width >= 2 * to.width && from.height >= 2 * to.height && (from.width | from.height) % 4 == 0;
   if (!canTakeSize && !canHalve) {

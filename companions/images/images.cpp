@@ -92,7 +92,7 @@ Tiff OpenTiff(Source* source) {
 }
 
 // This checks what FreeImage does not tell of a TIFF header: it takes memory by the size of a tile and by the samples
-// of a pixel, however small the image is, and it garbles gray pixels of 16 bits that have an alpha.
+// of a pixel, however small the image is, and it garbles gray that has an alpha, unless both have 8 bits.
 Result CheckTiffLayout(std::string_view file) {
   constexpr uint16_t GrayAndAlpha = 2, InksAndAlpha = 5;
   const QuietTiff quiet;
@@ -106,7 +106,7 @@ Result CheckTiffLayout(std::string_view file) {
   TIFFGetField(tiff.get(), TIFFTAG_SAMPLESPERPIXEL, &samples);
   TIFFGetField(tiff.get(), TIFFTAG_BITSPERSAMPLE, &bits);
   if (IsTooLarge(tileWidth, tileHeight)) return Result::TooLarge;
-  return samples > InksAndAlpha || (samples == GrayAndAlpha && bits > 8) ? Result::UnsupportedDepth : Result::Loaded;
+  return samples > InksAndAlpha || (samples == GrayAndAlpha && bits != 8) ? Result::UnsupportedDepth : Result::Loaded;
 }
 
 // The decoder would unpack and keep all compressed texts and color profiles: gigabytes from a small file. None of them

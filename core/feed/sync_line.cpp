@@ -25,8 +25,9 @@ int64_t SyncLine::Place(const Input& input) {
   its.section = input.section;
   if (input.stream == leader && isFirst) usualLead = 0; // which was that before a pause
   // After each loss of signal, devices count from 0.0 again. That stamp means "now", and the next one goes on from
-  // there.
-  if (!input.isStamped) return std::max(input.time, isFirst ? 0 : its.now.latest + 1);
+  // there. Clips that are fed faster than they play are ahead of the clock, and follow each other without a gap.
+  if (!input.isStamped && (isFirst || input.time > its.now.latest)) return std::max<int64_t>(input.time, 0);
+  if (!input.isStamped) return std::max(its.now.end, its.now.latest + 1);
 
   const Reached& leading = streams[leader].now;
   if (!its.hasBegun && Has(leader)) its.now = {leading.latest, *start - SameClock, leading.arrival}; // it may be late
@@ -68,7 +69,9 @@ int64_t SyncLine::ChooseShift(const Input& input, bool isFirst) {
   const bool stepsBack = place < its.now.latest - mostBack;
   if (!stepsBack && place <= reached + longestLeap) return its.now.shift;
   // Its first stamps were wrong, or it has followed another stream too early, and now shows the same step itself.
-  const auto hasRoom = [&](const Reached& one) { return (one.end < *start || one.shift != its.now.shift) && place >= one.end - MostJitter; };
+  const auto hasRoom = [&](const Reached& one) {
+    return (one.end < *start || one.shift != its.now.shift) && place >= one.end - MostJitter;
+  };
   if (stepsBack && std::ranges::any_of(its.earlier, hasRoom)) return its.now.shift;
 
   const bool isOutage = now - its.now.arrival >= TicksPerSecond; // a shorter one is only a busy machine

@@ -44,7 +44,7 @@ bool HasRisingFlvTags(const FileBytes& bytes) {
     if (!tag || tag->time < last) return false;
     last = tag->time;
   }
-  return true;
+  return FindFlvTagBefore(bytes, INT64_MAX).time >= last;
 }
 
 FlvTag FindFlvTagBefore(const FileBytes& bytes, int64_t time) {

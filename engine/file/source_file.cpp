@@ -292,7 +292,7 @@ int64_t SourceFile::FindEnd(Demuxer& demuxer) const {
 
 // Returns false where libavformat would have to read the whole file for this, or would get the times there wrong.
 bool SourceFile::GoToLastPackets(Demuxer& demuxer, int64_t measured) const {
-  constexpr std::string_view searchable[] = {"asf", "avi", "matroska", "mxf", "wav"};
+  constexpr std::string_view searchable[] = {"asf", "avi", "matroska", "mxf"};
   const int stream = video ? streams.video : streams.audio;
   if (hasRisingFlvTags) {
     const FlvTag last = FindFlvTagBefore(*bytes, Demuxer::LatestTime);
@@ -300,7 +300,7 @@ bool SourceFile::GoToLastPackets(Demuxer& demuxer, int64_t measured) const {
     return !demuxer.Seek(stream, start.time, start.position);
   }
   // The end of a program stream is measured, too, but by those packets that have a time of their own.
-  if (format == "mpeg") return measured != NoTime && !demuxer.Seek(stream, measured);
+  if (format == "mpeg") return measured != NoTime && !demuxer.Seek(stream, measured - TicksPerSecond);
   if (format == "avi" && !HasWholeIndex(demuxer, stream, *bytes)) return false;
   return std::ranges::count(searchable, format) && !demuxer.Seek(stream, Demuxer::LatestTime);
 }

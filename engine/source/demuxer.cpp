@@ -195,10 +195,11 @@ int Demuxer::ReadNext(SourcePacket& packet) {
     if (!request.lacksMedia) track.form.Convert(packet);
     if (infos[packet.Stream()].parameters != track.form.Parameters()) Describe(packet.Stream());
     ConvertTimes(*packet.libav);
-    if (track.uncertain > 0) {
-      track.uncertain -= std::max(packet.Duration(), TicksPerMillisecond);
+    if (track.uncertain && (*track.uncertain > 0 || packet.libav->pos < 0)) {
+      *track.uncertain -= std::max(packet.Duration(), TicksPerMillisecond);
       continue;
     }
+    track.uncertain.reset();
     if (packet.libav->pos >= 0 && uint64_t(packet.libav->pos) >= request.fragmentsFrom)
       packet.libav->flags &= ~AV_PKT_FLAG_DISCARD;
     if (!packet.Data().empty()) return 0; // an empty one would end a decoder
@@ -270,16 +271,19 @@ bool Demuxer::IsHidden(const AVIndexEntry& entry) const {
 }
 
 // In a program stream, a packet has a time of its own at least every 0.7 s, and libavformat counts those between.
-// Behind a seek it begins to count at a wrong place, so the packets before the first time are left out.
+// Behind a seek it begins to count at a wrong place, so the packets before the first time are left out. The next one
+// has its place in the file, by which a StreamClock tells joined parts apart.
 int Demuxer::Seek(int stream, int64_t time, std::optional<uint64_t> position) {
   const OwnLibavWork work;
-  const int64_t uncertain = context->iformat->name == std::string_view("mpeg") ? 7 * TicksPerSecond / 10 : 0;
+  constexpr int64_t LatestCount = int64_t(1) << 48; // libavformat multiplies it by the size of a sample
+  std::optional<int64_t> uncertain;
+  if (context->iformat->name == std::string_view("mpeg")) uncertain = 7 * TicksPerSecond / 10;
   if (uncertain) time -= TicksPerSecond;
   const auto countAt = [&](int index, int64_t latest) {
     return time == LatestTime ? latest : av_rescale_q(time, TickBase, context->streams[index]->time_base);
   };
   const int error = position ? av_seek_frame(context, stream, int64_t(*position), AVSEEK_FLAG_BYTE)
-                             : av_seek_frame(context, stream, countAt(stream, INT64_MAX / 2), AVSEEK_FLAG_BACKWARD);
+                             : av_seek_frame(context, stream, countAt(stream, LatestCount), AVSEEK_FLAG_BACKWARD);
   if (error < 0) return error;
   for (size_t index = 0; index < tracks.size(); ++index) {
     tracks[index].lastCount = countAt(int(index), NoTime);

@@ -87,7 +87,7 @@ class Demuxer {
     int64_t lastCount = NoTime;              // unwrapped, in the stream's time base
     int64_t nextDts = NoTime;                // for packets that come without one
     std::optional<int64_t> countedTwice = 0; // see CorrectCount; not known right after a seek
-    int64_t uncertain = 0;                   // so much of it comes with wrong times: see Seek
+    std::optional<int64_t> uncertain = {};   // so much of it comes with wrong times: see Seek
     std::unique_ptr<PresentationTimes> derived = nullptr;
     std::unique_ptr<FieldPairs> fields = nullptr;
   };

@@ -207,6 +207,28 @@ TEST(Timestamps, AnOutageCountsOnceWhereTheSourceStartsOverAtZero) {
   EXPECT_NEAR(file.audio[0].endTime, file.video[0].frames.back().time, 0.1);
 }
 
+// A host feeds its clips one behind the other, faster than they play.
+TEST(Timestamps, ClipsThatStartAtZeroFollowEachOther) {
+  constexpr int Clips = 6, Frames = 20;
+  const TemporaryDirectory directory;
+  for (const char* name : {"a.avi", "a.mp4"}) {
+    SCOPED_TRACE(name);
+    Recorder recorder;
+    recorder.toneFrame = 110;
+    ASSERT_EQ(recorder.Start(directory.File(name)), 0u);
+    for (int frame = 0; frame < Clips * Frames; ++frame) {
+      recorder.FeedFrame(frame, frame % Frames / 30.0);
+      recorder.FeedAudio(frame, frame % Frames / 30.0);
+    }
+    recorder.Stop();
+    const MediaFile file = ReadMediaFile(directory.File(name));
+    ASSERT_TRUE(Plays(file, 1, 1));
+    EXPECT_EQ(file.video[0].Numbers(), Counting(0, Clips * Frames));
+    EXPECT_TRUE(IsEvenlySpaced(file.video[0], 30));
+    EXPECT_NEAR(ToneLag(file.video[0], file.audio[0], recorder.toneFrame), 0, 0.04);
+  }
+}
+
 TEST(Timestamps, VideoAndAudioOfTwoClocksGoTogether) {
   constexpr int Frames = 60;
   const TemporaryDirectory directory;

@@ -131,6 +131,7 @@ bool LiveStream::DescribeVideo(const StreamInfo& announced, const SourcePacket& 
     return true;
   const std::shared_ptr<AVCodecParameters> described = CopyParameters(*announced.parameters);
   described->format = context.pix_fmt;
+  described->sample_aspect_ratio = {0, 1}; // the announced shape of pixels may be that of an earlier size
   found.parameters = described;
   Publish(found);
   return true;

@@ -653,6 +653,20 @@ TEST(Playback, FormatChangesAreReportedInOrderAndRecorded) {
   EXPECT_GT(AmplitudeAt(std::span(second.audio[0].samples[0]).last(8000), 32000, NumberedClip::ToneHertz), 0.3);
 }
 
+TEST(Playback, ANewSizeOfTheSameShapeGetsNoBlackEdges) {
+  const std::string wide = "-c:v mpeg2video -q:v 2 -aspect 16:9 -c:a mp2 -f vob";
+  Peers peers;
+  WriteOneAfterTheOther(
+      peers, {{.options = wide, .frames = 40}, {.options = wide, .frames = 40, .width = 256, .firstNumber = 40}});
+  Client client(peers.ServeWeb() + "/clip.ts");
+  client.onFrame = [](int, const RgbFrame& frame) {
+    EXPECT_FALSE(IsNear(frame.AtShare(0.05, 0.9), {0, 0, 0}, 30));
+    return 0;
+  };
+  client.Start();
+  ASSERT_TRUE(client.WaitForFrame(70));
+}
+
 // Television does so for its advertisements, in the middle of a GOP. The tone goes on through all parts.
 TEST(Playback, AnotherNumberOfChannelsCostsNoSound) {
   constexpr int Part = 30, Count = 3 * Part; // frames

@@ -422,9 +422,10 @@ TEST(PlayerFiles, ALoopGoesByThePacketsWhateverTheHeaderSays) {
 
 TEST(PlayerFiles, AudioAlonePlaysAndARangeIsCutToTheSample) {
   const TemporaryDirectory directory;
-  for (const char* name : {"a.mp3", "a.wav", "a.m4a", "a.flac"}) {
+  for (const std::string name : {"a.mp3", "a.wav", "a.m4a", "a.flac", "a.avi"}) {
     SCOPED_TRACE(name);
-    Player player(NumberedClip{.options = "-map 0:v -f null - -map 1:a", .toneStart = 0.8}.Write(directory.File(name)));
+    const std::string options = "-map 0:v -f null - -map 1:a ", codec = name == "a.avi" ? "-c:a pcm_s16le" : "";
+    Player player(NumberedClip{.options = options + codec, .toneStart = 0.8}.Write(directory.File(name)));
     EXPECT_EQ(std::tie(player.width, player.videoPackets, player.channels), std::tuple(0u, 0u, 2u));
     ASSERT_EQ(ORVA_PLAY_FILE_EX(player, 0.5, 1.25), 0u);
     ASSERT_TRUE(WaitUntil([&] { return player.AudioSeconds() > 0.74 && player.Position() == 1.25; }));
@@ -472,6 +473,12 @@ TEST(PlayerFiles, JoinedRecordingsAreOneWhateverTheirClocksSay) {
       ASSERT_EQ(ORVA_SET_FILE_POSITION(player, player.frames.All()[place].time + 0.01), 0u);
       ASSERT_TRUE(player.AwaitFrames(before + 1));
       EXPECT_EQ(player.Numbers(before), std::vector{numbers[place]}) << "at " << place;
+    }
+    for (const double rest : {0.9, 1.1, 1.7, 1.9}) {
+      const double before = player.AudioSeconds();
+      ORVA_SET_FILE_POSITION(player, player.seconds - rest);
+      ASSERT_TRUE(player.PlayToEnd());
+      EXPECT_NEAR(player.AudioSeconds() - before, rest, 0.15) << rest;
     }
   }
 }
