@@ -26,8 +26,11 @@ int64_t SyncLine::Place(const Input& input) {
   if (input.stream == leader && isFirst) usualLead = 0; // which was that before a pause
   // After each loss of signal, devices count from 0.0 again. That stamp means "now", and the next one goes on from
   // there. Clips that are fed faster than they play are ahead of the clock, and follow each other without a gap.
-  if (!input.isStamped && (isFirst || input.time > its.now.latest)) return std::max<int64_t>(input.time, 0);
-  if (!input.isStamped) return std::max(its.now.end, its.now.latest + 1);
+  const bool wasStamped = std::exchange(its.isStamped, input.isStamped);
+  if (!input.isStamped)
+    return std::max(input.time, isFirst                                      ? 0
+                                : wasStamped && input.time <= its.now.latest ? its.now.end
+                                                                             : its.now.latest + 1);
 
   const Reached& leading = streams[leader].now;
   if (!its.hasBegun && Has(leader)) its.now = {leading.latest, *start - SameClock, leading.arrival}; // it may be late

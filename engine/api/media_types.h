@@ -47,7 +47,7 @@ struct FrameFormat {
 // away from those that players and editors expect.
 inline double ExactFrameRate(double stated) {
   const double whole = std::round(stated * 1.001);
-  const bool isFractional = whole > 20 && std::abs(stated - whole / 1.001) < 0.005;
+  const bool isFractional = whole > 20 && whole <= 240 && std::abs(stated - whole / 1.001) < 0.005;
   return isFractional ? whole / 1.001 : stated;
 }
 

@@ -524,9 +524,22 @@ bool ContainerWriter::AllowParameterSets() {
                        plan.format.structure->allowParameterSets);
 }
 
+// The room is padding until the start of the header says otherwise. So that goes to the disk last: a power cut between
+// the two costs the index, and not the file.
 bool ContainerWriter::IndexFragments() {
-  const auto fill = [this](std::span<uint8_t> header) { muxer->Fragments()->Fill(header, output->Size()); };
-  return !muxer->Fragments() || output->Amend(0, muxer->HeaderBytes(), fill);
+  if (!muxer->Fragments() || output->Size() <= muxer->HeaderBytes()) return true;
+  std::vector<uint8_t> filled;
+  size_t startBytes = 0;
+  const auto fillRoom = [&](std::span<uint8_t> header) {
+    filled.assign(header.begin(), header.end());
+    startBytes = muxer->Fragments()->Fill(filled, output->Size());
+    std::ranges::copy(Bytes(filled).subspan(startBytes), header.begin() + ptrdiff_t(startBytes));
+  };
+  const auto fillStart = [&](std::span<uint8_t> start) {
+    std::ranges::copy(Bytes(filled).first(startBytes), start.begin());
+  };
+  return output->Amend(0, muxer->HeaderBytes(), fillRoom) && Store(output->File()) &&
+         output->Amend(0, startBytes, fillStart);
 }
 
 int ContainerWriter::FinishMuxer() {
@@ -570,7 +583,8 @@ bool ContainerWriter::Finish() {
     Begin();
   platform::OutputFile& file = output->File();
   if (plan.dicom && !plan.dicom->HasFrames()) return Withdraw();
-  if (muxer && Check(FinishMuxer())) Check(DropEmptyTracks() && AllowParameterSets() && IndexFragments(), file);
+  if (muxer && Check(FinishMuxer())) Check(DropEmptyTracks() && AllowParameterSets(), file);
+  if (muxer && !output->IsRefused()) Check(IndexFragments(), file); // also of what a full disk has left of the file
   if (plan.dicom) Check(RetryBriefly([&] { return plan.dicom->Finish(output->Size(), file); }), file);
   if (segments) segments->Finish(endTime);
   Store(file);

@@ -60,11 +60,17 @@ void FragmentIndex::BeginFragment() {
 void FragmentIndex::Note(const AVStream& stream, bool isKeyFrame, int64_t dts, int64_t pts, int64_t duration) {
   Track& track = tracks[stream.index];
   track.unitsPerSecond = stream.time_base.den;
-  track.end = std::max(track.end, pts + duration);
-  const size_t fragment = std::max<size_t>(ends.size(), 1) - 1;
-  if (track.starts.size() > fragment) return;
-  track.starts.resize(fragment + 1);
-  if (isKeyFrame) track.starts.back() = {dts, pts};
+  const size_t fragments = std::max<size_t>(ends.size(), 1);
+  if (track.parts.size() < fragments) {
+    track.parts.resize(fragments, {std::nullopt, track.EndAfter(fragments)});
+    if (isKeyFrame) track.parts.back().start = {dts, pts};
+  }
+  track.parts.back().end = std::max(track.parts.back().end, pts + duration);
+}
+
+int64_t FragmentIndex::Track::EndAfter(size_t fragments) const {
+  const size_t count = std::min(fragments, parts.size());
+  return count ? parts[count - 1].end : 0;
 }
 
 void FragmentIndex::EndFragment() {
@@ -79,9 +85,10 @@ std::string FragmentIndex::References(const Track& track, size_t fragments, uint
   constexpr uint64_t BeginsWithKeyFrame = 0x90000000;
   const Track& first = tracks.begin()->second;
   const auto find = [&](size_t fragment) {
-    return fragment < first.starts.size() ? first.starts[fragment] : std::nullopt;
+    return fragment < first.parts.size() ? first.parts[fragment].start : std::nullopt;
   };
-  std::vector<int64_t> starts(fragments + 1, track.end + 1); // behind the end, which is sought in the last key frame
+  const int64_t end = track.EndAfter(fragments) + 1; // which is sought in the last key frame
+  std::vector<int64_t> starts(fragments + 1, end);
   for (size_t i = fragments; i--;) {
     starts[i] = starts[i + 1];
     if (const std::optional<Start> start = find(i)) {
@@ -100,13 +107,13 @@ std::string FragmentIndex::References(const Track& track, size_t fragments, uint
   return list;
 }
 
-void FragmentIndex::Fill(std::span<uint8_t> header, uint64_t fileEnd) const {
-  if (ends.empty()) return;
+size_t FragmentIndex::Fill(std::span<uint8_t> header, uint64_t fileEnd) const {
+  if (ends.empty()) return 0;
+  const size_t fragments = size_t(std::ranges::upper_bound(ends, fileEnd) - ends.begin()) - 1;
   double seconds = 0;
   for (const auto& [stream, track] : tracks)
-    seconds = std::max(seconds, double(track.end) / double(track.unitsPerSecond));
+    seconds = std::max(seconds, double(track.EndAfter(fragments)) / double(track.unitsPerSecond));
   const std::string front = WithLength(header.first(header.size() - RoomBytes), seconds);
-  const size_t fragments = size_t(std::ranges::upper_bound(ends, fileEnd) - ends.begin()) - 1;
   std::string index; // behind the padding: with some in between, Chromium ignores it
   for (const auto& [stream, track] : tracks | std::views::reverse)
     index = BoxOf("sidx", BigEndian(Version1, 4) + BigEndian(uint64_t(stream) + 1, 4) +
@@ -116,6 +123,7 @@ void FragmentIndex::Fill(std::span<uint8_t> header, uint64_t fileEnd) const {
   if (!fragments || index.size() > room) index.clear();
   const std::string all = front + BoxOf("free", std::string(room - index.size(), '\0')) + index;
   std::ranges::copy(AsBytes(all), header.begin());
+  return front.size() + BoxHeaderBytes;
 }
 
 } // namespace orva::containers

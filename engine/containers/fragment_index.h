@@ -30,16 +30,22 @@ class FragmentIndex {
   uint64_t HeaderBytes() const { return ends.empty() ? 0 : ends[0]; } // with the room; 0: there is none yet
 
   // `header` reaches up to the first fragment, and the file to `fileEnd`: on a full disk, the last ones may be missing.
-  void Fill(std::span<uint8_t> header, uint64_t fileEnd) const;
+  // Returns the length of the header's start, without which the rest is still padding.
+  size_t Fill(std::span<uint8_t> header, uint64_t fileEnd) const;
 
  private:
   struct Start { // of a fragment with a key frame
     int64_t dts, pts;
   };
+  struct Part { // of a track, in a fragment
+    std::optional<Start> start;
+    int64_t end = 0;
+  };
   struct Track {
     int unitsPerSecond = 1;
-    int64_t end = 0;
-    std::vector<std::optional<Start>> starts;
+    std::vector<Part> parts;
+
+    int64_t EndAfter(size_t fragments) const;
   };
 
   std::string References(const Track& track, size_t fragments, uint64_t distance) const;

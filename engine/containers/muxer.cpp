@@ -67,7 +67,7 @@ void DescribeVideo(const FileStructure& structure, const Track& track, AVStream&
   codec.codec_type = AVMEDIA_TYPE_VIDEO;
   codec.width = int(track.width);
   codec.height = int(track.height);
-  stream.avg_frame_rate = av_d2q(ExactFrameRate(track.frameRate), 120'000);
+  stream.avg_frame_rate = av_d2q(ExactFrameRate(track.frameRate), 240'000);
   stream.time_base = structure.hasTimes ? VideoUnit(stream.avg_frame_rate) : av_inv_q(stream.avg_frame_rate);
   // The muxers take byte streams and their parameter sets, and make of both what their container wants.
   SetExtradata(codec, track.parameterSets);
@@ -229,6 +229,9 @@ int Muxer::Begin(const Tracks& tracks, std::span<const uint32_t> chosen, const F
   if (lacksHeader) av_opt_set(context->priv_data, "movflags", "+delay_moov", 0);
   if (const int error = avformat_write_header(context.get(), nullptr); error < 0) return error;
   MeasureHeader();
+  constexpr uint64_t Plenty = 4 * FragmentIndex::RoomBytes; // else the frames need the space more
+  if (format.isFragmented && output.CanSeek() && output.File().IsOpen() && output.File().Reserve(Plenty))
+    fragments.emplace(*output.Io());
   if (format.TakesNotes()) {
     notes.emplace(*output.Io(), tracks, chosen);
     context->flush_packets = 0; // each sample goes to the disk together with its note
@@ -328,7 +331,9 @@ int Muxer::Write(const TrackPacket& packet) {
   }
   lane.nextTime = dts + duration;
   Note(packet, dts, pts, duration);
-  if (fragments) fragments->Note(*lane.stream, packet.isKeyFrame, dts, pts, duration);
+  // Nobody knows how long the last block of metadata counts, and it must not make the file longer.
+  const int64_t played = packet.track == MetadataTrack ? 0 : duration;
+  if (fragments) fragments->Note(*lane.stream, packet.isKeyFrame, dts, pts, played);
   int result = PassToLibav(*lane.stream, data, packet.isKeyFrame, dts, pts, duration);
   if (result >= 0 && !format.isFragmented) ReportStored();
   if (structure->isTransportStream && flushing == Flushing::EachPacket) KeepClock(packet);
@@ -396,10 +401,6 @@ int Muxer::WriteHeaderIfDue() {
 }
 
 void Muxer::MeasureHeader() {
-  constexpr uint64_t Plenty = 4 * FragmentIndex::RoomBytes; // else the frames need the space more
-  if (format.isFragmented && !lacksHeader && output.CanSeek() && output.File().IsOpen() &&
-      output.File().Reserve(Plenty))
-    fragments.emplace(*output.Io());
   output.Flush();
   headerBytes = output.Size();
 }

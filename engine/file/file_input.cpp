@@ -47,10 +47,14 @@ int FileInput::Open(Request wanted) {
   return error;
 }
 
-int FileInput::OpenOnce() {
+void FileInput::OpenIo() {
   position = 0;
   const ByteSource::Seek seek = [this](int64_t offset, int whence) { return Seek(offset, whence); };
   io.emplace([this](std::span<uint8_t> buffer, const auto&) { return Read(buffer); }, request.splice ? nullptr : seek);
+}
+
+int FileInput::OpenOnce() {
+  OpenIo();
   // The playlist of a recording whose host was killed has no end, and libavformat would wait for more.
   constexpr std::string_view PlaylistMark = "#EXTM3U";
   uint8_t start[PlaylistMark.size()] = {};
@@ -92,6 +96,8 @@ std::string FileInput::Url() {
 }
 
 int FileInput::OpenDemuxer() {
+  const uint64_t fragmentsFrom = request.format == "mov" ? FindFragments() : UINT64_MAX;
+  if (!hidden.empty()) OpenIo(); // the probe may have read them
   Demuxer::Request opening = {.url = Url(),
                               .io = io->Io(),
                               .format = request.format.c_str(),
@@ -101,7 +107,7 @@ int FileInput::OpenDemuxer() {
                               .derivesTimes = true,
                               .faults = request.faults,
                               .start = request.start,
-                              .fragmentsFrom = request.format == "mov" ? FindFragments() : UINT64_MAX,
+                              .fragmentsFrom = fragmentsFrom,
                               .lacksMedia = request.skipsMedia};
   // It has no DTS. libavformat finds them once it knows how many frames are reordered, and at less than a
   // frame a second it would give up before.

@@ -566,8 +566,13 @@ TEST_F(Record, IdealTimesOfARecorderWithoutAFrameRateAreThoseOfThirtyFramesASeco
 // Editors take a file for one of variable rate when a single frame lasts a unit longer than the others.
 TEST_F(Record, IdealTimesAreExactAlsoWhereTheRateIsRoundedOrTheVideoBeginsBetweenTwoUnits) {
   constexpr double HalfAUnit = 12.5e-6;
-  const std::pair<double, double> rates[] = {
-      {23.976, 24000 / 1001.0}, {29.97, 30000 / 1001.0}, {30, 30}, {59.94, 60000 / 1001.0}, {72, 72}, {165, 165}};
+  const std::pair<double, double> rates[] = {{23.976, 24000 / 1001.0},
+                                             {29.97, 30000 / 1001.0},
+                                             {30, 30},
+                                             {59.94, 60000 / 1001.0},
+                                             {72, 72},
+                                             {165, 165},
+                                             {1000, 1000}};
   for (const auto& [stated, exact] : rates) {
     SCOPED_TRACE(stated);
     recorder.Set({.width = 64, .height = 48, .frameRate = stated});
@@ -580,6 +585,7 @@ TEST_F(Record, IdealTimesAreExactAlsoWhereTheRateIsRoundedOrTheVideoBeginsBetwee
     for (size_t index = 0; index < video.frames.size(); ++index)
       error = std::max(error, std::abs(video.frames[index].time - video.frames[0].time - double(index) / exact));
     EXPECT_LT(error, 1e-9);
+    EXPECT_NEAR(video.frameRate, exact, 1e-6);
   }
 }
 
@@ -594,7 +600,11 @@ std::string Probe(const std::string& arguments, const std::string& path) {
 TEST_F(Record, AFragmentedFileStatesItsLengthAndWhereItsKeyFramesAre) {
   recorder.Set({.gop = 45, .bFrames = 2});
   ASSERT_EQ(recorder.Start(directory.File("a.fmp4")), 0u);
-  recorder.Feed(0, 300);
+  for (const int first : {0, 150}) {
+    recorder.Feed(first, 150);
+    const uint8_t block[] = {1, 2, 3}; // nobody knows how long the last one counts
+    ORVA_SET_METADATA_SHARE_RECORD_DATA_BUFFER(recorder.number, block, 3, recorder.TimeOf(first + 149), 0);
+  }
   recorder.Stop();
   const std::string path = directory.File("a.fmp4"), bytes(AsText(ReadFile(path)));
   const size_t length = bytes.find("mehd"), index = bytes.find("sidx");

@@ -278,6 +278,22 @@ TEST(EngineWriter, OnADiskThatStaysFullTheHeaderCountsWhatIsThere) {
   EXPECT_GT(bytes.size(), 80000u);
 }
 
+TEST(EngineWriter, AFragmentedFileThatAFullDiskEndsHasItsIndex) {
+  const TemporaryDirectory directory;
+  const std::string path = directory.File("a.fmp4");
+  const Clip clip(color::H264, audio::Pcm, 300);
+  {
+    const FileSizeLimit limit(1'200'000);
+    EngineWriter writer(path);
+    ASSERT_TRUE(writer.Declare(clip));
+    writer.Write(clip);
+    writer.Finish();
+  }
+  const std::string bytes = ReadText(path);
+  EXPECT_LT(bytes.find("sidx"), bytes.find("moof"));
+  EXPECT_GE(ReadableFrames(directory, "a.fmp4"), 2 * ClipRate);
+}
+
 TEST(EngineWriter, AStreamThatMeetsAFullDiskAtItsEndHasOnlyWholeFrames) {
   const TemporaryDirectory directory;
   const Clip clip(color::H264, audio::Aac, 100);
@@ -289,7 +305,10 @@ TEST(EngineWriter, AStreamThatMeetsAFullDiskAtItsEndHasOnlyWholeFrames) {
   };
   for (const char* name : {"a.ts", "a.fmp4", "a.flv"}) {
     const std::string path = directory.File(name);
-    record(path);
+    {
+      const FileSizeLimit limit(1'000'000); // with which fragments get no index, as below
+      record(path);
+    }
     const size_t whole = std::filesystem::file_size(path);
     for (const size_t missing : {200, 700, 3000}) {
       SCOPED_TRACE(std::string(name) + " " + std::to_string(missing));
