@@ -26,11 +26,9 @@ int64_t SyncLine::Place(const Input& input) {
   if (input.stream == leader && isFirst) usualLead = 0; // which was that before a pause
   // After each loss of signal, devices count from 0.0 again. That stamp means "now", and the next one goes on from
   // there. Clips that are fed faster than they play are ahead of the clock, and follow each other without a gap.
-  const bool wasStamped = std::exchange(its.isStamped, input.isStamped);
-  if (!input.isStamped)
-    return std::max(input.time, isFirst                                      ? 0
-                                : wasStamped && input.time <= its.now.latest ? its.now.end
-                                                                             : its.now.latest + 1);
+  const bool isAhead = std::exchange(its.isStamped, input.isStamped) && input.time <= its.now.latest;
+  const int64_t next = isAhead ? its.now.end : its.now.latest + 1;
+  if (!input.isStamped) return std::max(input.time, isFirst ? 0 : next);
 
   const Reached& leading = streams[leader].now;
   if (!its.hasBegun && Has(leader)) its.now = {leading.latest, *start - SameClock, leading.arrival}; // it may be late
@@ -68,9 +66,10 @@ int64_t SyncLine::ChooseShift(const Input& input, bool isFirst) {
   const bool isBetween = shared >= end - MostJitter && shared <= present + MostJitter;
   if (miss > MostJitter && (isBetween || its.now.Misses(shared, now) + MostJitter < miss)) return newestShift;
 
+  const int64_t mostAhead = isFirst ? SameClock : longestLeap;
   const int64_t mostBack = isFirst ? LongestOverlap : LeastStepBack(stream, canBegin);
   const bool stepsBack = place < its.now.latest - mostBack;
-  if (!stepsBack && place <= reached + longestLeap) return its.now.shift;
+  if (!stepsBack && place <= reached + mostAhead) return its.now.shift;
   // Its first stamps were wrong, or it has followed another stream too early, and now shows the same step itself.
   const auto hasRoom = [&](const Reached& one) {
     return (one.end < *start || one.shift != its.now.shift) && place >= one.end - MostJitter;
