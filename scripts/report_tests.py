@@ -2,7 +2,9 @@
 """Tells from the results of ctest what its own list leaves out.
   report_tests.py skipped RESULTS.xml    the tests that were skipped, and why
   report_tests.py failed RESULTS.xml     the tests that failed, each with the last lines that it printed
+  report_tests.py pattern RESULTS.xml    what finds these with ctest -R, whose numbers change with its other options
 """
+import re
 import sys
 from xml.etree import ElementTree
 
@@ -21,7 +23,11 @@ def reason_of_skip(test):
 
 
 wanted, results = sys.argv[1:]
-for test in ElementTree.parse(results).iter("testcase"):
+tests = list(ElementTree.parse(results).iter("testcase"))
+if wanted == "pattern":
+    failed = [re.sub(r"([][().*+?^$|\\])", r"\\\1", test.get("name")) for test in tests if test.get("status") == "fail"]
+    print(f"^({'|'.join(failed)})$")
+for test in tests:
     status = test.get("status")
     if wanted == "skipped" and status in ("notrun", "disabled"):
         print(f"  {test.get('name')}: {reason_of_skip(test)}")

@@ -26,8 +26,9 @@ skipped=$(report skipped "$results")
 if ((status)) && [[ ${CI:-} == true ]] && (($(wc -l <"$directory/Testing/Temporary/LastTestsFailed.log") <= 4)); then
   report failed "$results" >>"$directory/unsteady.txt"
   printf '\nOnce more, alone:\n'
+  failed=$(report pattern "$results")
   status=0 results=$directory/results-again.xml
-  run_ctest "$results" --rerun-failed --repeat until-pass:2 || status=$?
+  run_ctest "$results" -R "$failed" --repeat until-pass:2 || status=$?
 fi
 
 if [[ -n $skipped ]]; then
