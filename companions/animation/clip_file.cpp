@@ -53,7 +53,8 @@ bool ReadStage(const IniFile& file, ClipFile& clip) {
   clip.colorSpace = known->second;
   if (!IsPackedRgb(clip.colorSpace) && (clip.width % 2 || clip.height % 2)) return Reject("STAGE", "even size");
   const char* const end = background.data() + background.size();
-  return std::from_chars(background.data(), end, clip.background, 16).ptr == end || Reject("STAGE", "BACKGROUND");
+  const auto [readTo, error] = std::from_chars(background.data(), end, clip.background, 16);
+  return (readTo == end && error != std::errc::result_out_of_range) || Reject("STAGE", "BACKGROUND");
 }
 
 bool ReadKey(const std::string& text, uint32_t frames, Sprite& sprite) {

@@ -32,6 +32,10 @@ std::shared_ptr<FileBytes> FileBytes::Open(const FileLocation& location, std::sh
   };
   if (!bytes->file.Open(location.path)) return refuse("no file that can be read");
   bytes->parts = medical::FindVideo(location.path, bytes->file);
+  constexpr std::string_view PlaylistMark = "#EXTM3U";
+  uint8_t start[PlaylistMark.size()] = {};
+  bytes->file.Read(0, start);
+  if (AsText(start) == PlaylistMark) bytes->playlistEnd = bytes->file.Size();
   FileCipher::Block prefix;
   if (bytes->file.Read(0, prefix) < prefix.size() || !FileCipher::IsPrefix(prefix)) return bytes;
   if (location.key.empty()) return refuse("it is encrypted");
@@ -43,7 +47,7 @@ uint64_t FileBytes::Size() const {
   if (IsInDicom())
     return std::accumulate(parts.begin(), parts.end(), uint64_t(0),
                            [](uint64_t sum, const medical::FilePart& part) { return sum + part.bytes; });
-  const uint64_t size = file.Size();
+  const uint64_t size = std::min(file.Size(), playlistEnd);
   return cipher ? size - std::min<uint64_t>(size, FileCipher::BlockBytes) : size;
 }
 
@@ -66,7 +70,8 @@ size_t FileBytes::ReadStored(uint64_t position, std::span<uint8_t> bytes) const 
 }
 
 size_t FileBytes::Read(uint64_t position, std::span<uint8_t> bytes) const {
-  const size_t count = ReadStored(position, bytes);
+  const uint64_t left = playlistEnd - std::min(position, playlistEnd);
+  const size_t count = ReadStored(position, bytes.first(std::min<uint64_t>(bytes.size(), left)));
   Apply(patches, position, bytes.first(count));
   return count;
 }

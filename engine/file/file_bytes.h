@@ -33,6 +33,7 @@ class FileBytes {
   const FileLocation& Location() const { return location; }
   bool IsEncrypted() const { return cipher.has_value(); }
   bool IsInDicom() const { return !parts.empty(); }
+  bool IsPlaylist() const { return playlistEnd != UINT64_MAX; }
   uint64_t Size() const;
   size_t Read(uint64_t position, std::span<uint8_t> bytes) const;
   // See platform::InputFile.
@@ -55,6 +56,8 @@ class FileBytes {
   const std::shared_ptr<containers::GrowingFile> growing;
   platform::InputFile file;
   std::vector<medical::FilePart> parts; // empty: the whole file
+  // A playlist goes as far as it went when it was opened: its recorder may add to it, and all readers must agree.
+  uint64_t playlistEnd = UINT64_MAX;
   std::optional<containers::FileCipher> cipher;
   mutable std::mutex cipherLock; // the cipher works in memory of its own
   std::vector<Patch> patches;    // complete before a second thread reads

@@ -56,10 +56,7 @@ void FileInput::OpenIo() {
 int FileInput::OpenOnce() {
   OpenIo();
   // The playlist of a recording whose host was killed has no end, and libavformat would wait for more.
-  constexpr std::string_view PlaylistMark = "#EXTM3U";
-  uint8_t start[PlaylistMark.size()] = {};
-  bytes->Read(0, start);
-  epilogue = std::ranges::equal(start, PlaylistMark) ? "\n#EXT-X-ENDLIST\n" : "";
+  epilogue = bytes->IsPlaylist() ? "\n#EXT-X-ENDLIST\n" : "";
   const int error = request.format.empty() ? Probe() : 0;
   return error ? error : OpenDemuxer();
 }

@@ -21,6 +21,7 @@ constexpr Mark Marks[] = {
     {"", "\x1A\x45\xDF\xA3", 0},                      // Matroska
     {"FLV\1", {"\0\0\0\x09", 4}, 5},                  // FLV
     {"RIFF", "AVI LIST", 8},                          // AVI
+    {"RIFF", "WAVEfmt ", 8},                          // WAV
     {"", "\x30\x26\xB2\x75\x8E\x66\xCF\x11", 0},      // ASF
     {"", {"\x47\x40\0\x10\0\0\xB0", 7}, 0, "mpegts"}, // a transport stream: each 16th list of its programs
 };

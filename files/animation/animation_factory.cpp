@@ -68,8 +68,8 @@ Status CAVAnimationFactory::SetSpriteBuffer(uint32_t sprite, const FedFrame& fed
   if (fed.width < 0 || fed.height < 0)
     return Fail(status::InvalidArgument, "the size %d x %d is negative", fed.width, fed.height);
   if (!clears && !CheckFedFrame(fed, &source)) return status::InvalidArgument;
-  return SuccessIf(clip.moSetSpriteImage(sprite, source.planes), "sprite %u can't take a frame of %d x %d", sprite,
-                   fed.width, fed.height);
+  if (clip.moSetSpriteImage(sprite, source.planes)) return status::Success;
+  return Fail(status::InvalidArgument, "%d x %d are too many pixels for a sprite", fed.width, fed.height);
 }
 
 // The device's thread calls this. A crop that leaves the frame, as after a change of the signal, shows nothing.

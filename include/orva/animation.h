@@ -208,12 +208,12 @@ ORVA_API uint32_t ORVA_SET_ANIMATION_CLIP_SPRITE_PICTURE(void* clip, uint32_t sp
  * @param clip From ORVA_CREATE_ANIMATION_CLIP().
  * @param sprite Below the number of sprites.
  * @param colorSpace #ORVA_COLOR_YUY2, #ORVA_COLOR_YV12, #ORVA_COLOR_YV24 or one of the four of packed RGB.
- * @param width,height In pixels, up to 32768; even for YV12.
+ * @param width,height In pixels, up to 32768, and 67,108,864 in all; even for YV12.
  * @param buffer The frame, top row first.
  * @param length Its bytes, from which its stride follows.
  * @param reserved No effect.
  * @return #ORVA_STATUS_NOT_USABLE when there is no such sprite; #ORVA_STATUS_NOT_SUPPORTED for another color space;
- *   #ORVA_STATUS_INVALID_ARGUMENT when the size doesn't fit `length`. */
+ *   #ORVA_STATUS_INVALID_ARGUMENT for another size, or one that doesn't fit `length`. */
 ORVA_API uint32_t ORVA_SET_ANIMATION_CLIP_SPRITE_BUFFER(void* clip, uint32_t sprite, uint32_t colorSpace,
                                                         uint32_t width, uint32_t height, const uint8_t* buffer,
                                                         uint32_t length, uint32_t reserved);
@@ -230,7 +230,7 @@ ORVA_API uint32_t ORVA_SET_ANIMATION_CLIP_SPRITE_BUFFER_EX(void* clip, uint32_t 
 /** Shows the newest frame of a capture device from now on. Either the device or the clip may be destroyed first.
  * @param clip From ORVA_CREATE_ANIMATION_CLIP().
  * @param sprite Below the number of sprites.
- * @param device From ORVA_CREATE(); null ends that and clears the sprite.
+ * @param device From ORVA_CREATE(); null ends that and clears the sprite. One that no device feeds stays as it is.
  * @param stage An ORVA_OSD_STAGE_ value (overlay.h): frames are taken after the device's overlays of this stage.
  * @param reserved No effect.
  * @return #ORVA_STATUS_NOT_USABLE when there is no such sprite; #ORVA_STATUS_INVALID_ARGUMENT for no such device or

@@ -410,8 +410,8 @@ ORVA_API uint32_t ORVA_DICOM_DCM_TO_JPG(const char* path, const char* jpegPath, 
 
 /** Decodes one frame into your memory.
  * @param path,frame As for ORVA_DICOM_DCM_TO_BMP().
- * @param[out] buffer Gets #ORVA_COLOR_BGR24, top row first, without padding. It may be null to ask for the size.
- * @param[in,out] size The capacity; becomes the bytes of the frame. So 0 asks for them.
+ * @param[out] buffer Gets #ORVA_COLOR_BGR24, top row first, without padding.
+ * @param[in,out] size The capacity; becomes the bytes of the frame. To ask for them, pass 0 and a null buffer.
  * @param[out] width,height In pixels, written only on success; each may be null.
  * @return #ORVA_STATUS_BUFFER_TOO_SMALL with the needed size, and the @ref dicom_file_statuses
  *   "statuses of the calls on files". */

@@ -39,10 +39,10 @@ ORVA_API uint32_t ORVA_CREATE_BURNING_DRIVE(char driveLetter, const char* text, 
  * @return 0, or #ORVA_STATUS_INVALID_ARGUMENT. */
 ORVA_API uint32_t ORVA_DESTROY_BURNING_DRIVE(void* drive);
 
-/** Makes the drive ready for recordings. Does nothing on a drive that is started. While the disc in another drive is
+/** Makes the drive ready for recordings. Does nothing if this handle has started it. While the disc in another drive is
  * being written, the call waits for that: start the second drive before you stop the first.
  * @param drive From ORVA_CREATE_BURNING_DRIVE().
- * @return #ORVA_STATUS_FAILED when there is no disc in it that takes files. */
+ * @return #ORVA_STATUS_FAILED when there is no disc in it that takes files, or another handle has started it. */
 ORVA_API uint32_t ORVA_START_BURNING_DRIVE(void* drive);
 
 /** Writes and finishes the disc, after waiting for a stopped recording that is still being written. Does nothing on a

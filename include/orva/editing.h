@@ -140,7 +140,7 @@ ORVA_API uint32_t ORVA_MERGE_FILES_EX_C(const char* outputName, double* progress
  *     SOURCE.FILE.NAME = a.mp4
  *     START.TIME = 10
  *     STOP.TIME = 20
- *     TIME.UNIT = 0               1: both are frame numbers, and beyond the end lies an empty segment; else seconds
+ *     TIME.UNIT = 0               1: both are frame numbers, and one beyond the end empties the segment; else seconds
  *
  *     [OUTLINE]
  *     MODE = 1                    1: an insert edit, segments replace the video of a base file, whose audio runs on
@@ -172,7 +172,7 @@ ORVA_API uint32_t ORVA_MERGE_FILES_BY_EDL(const char* edlName, double* progress)
  * @param sourceName,outputName Two different files; both names end in MP4, in any case.
  * @param[out] progress Percent done, 0..100; may be null.
  * @return #ORVA_STATUS_NOT_SUPPORTED when a name doesn't end so. #ORVA_STATUS_ALREADY_DONE when the index is in
- *   front already: nothing is written, and `progress` stays 0. #ORVA_STATUS_INVALID_ARGUMENT when the output is the
+ *   front already: nothing is written, and `progress` is 0. #ORVA_STATUS_INVALID_ARGUMENT when the output is the
  *   source. #ORVA_STATUS_FAILED when the source is missing or has no index, or the output can't be written. */
 ORVA_API uint32_t ORVA_BUILD_VIDEO_ON_DEMAND_FILE(const char* sourceName, const char* outputName, double* progress);
 
@@ -224,10 +224,10 @@ ORVA_API uint32_t ORVA_DIAGNOSE_FILE_W(const char16_t* fileName, uint32_t* diagn
  * where the file has no other key frame, all that is left is kept, and the picture may be damaged for a while. Decoders
  * show some damage without an error, and that stays.
  *
- * Joined files, as `cat` makes them, are saved as one if they are transport streams of the same streams and codecs, or
- * MKV, AVI or fragmented MP4 files of the same formats and encoder settings. Others are refused, since a part would be
- * missing. Only MPEG program streams don't tell that the video has another codec from some place on: that part is then
- * lost as damage.
+ * Joined files, as `cat` makes them, are saved as one if they are transport streams of the same streams and codecs,
+ * bare streams such as MP3, or MKV, AVI or fragmented MP4 files (with the flag `default-base-is-moof`) of the same
+ * formats and encoder settings. Others are refused, since a part would be missing. Only MPEG program streams don't tell
+ * that the video has another codec from some place on: that part is then lost as damage.
  *
  * Video and audio need an ORVA_VIDEO_ or ORVA_AUDIO_ number, or the file is refused, as it is if no frame of its video
  * can be saved. Subtitles and tracks of unknown formats are left out, and the log says so.

@@ -46,7 +46,7 @@ enum {
 /** @name The connection
  * @{ */
 
-/** Creates your side of a receiver. It connects to nothing yet.
+/** Creates your side of a receiver. It connects to nothing yet, and the functions that send check the port.
  * @param host,port The receiver's name or address, and its TCP port, 1..65535.
  * @param receiver,sender The other side and your program, each as "application^facility".
  * @param[out] connection The new handle, for ORVA_DESTROY_HL7_CONNECTION().
@@ -139,7 +139,7 @@ ORVA_API uint32_t ORVA_START_HL7_UPLOAD_PATIENT_REPORT_OPERATION(void* connectio
  * @param connection From ORVA_CREATE_HL7_CONNECTION().
  * @param text,length The text and its bytes; it needs no terminator.
  * @return #ORVA_STATUS_NOT_USABLE without an open report; #ORVA_STATUS_INVALID_ARGUMENT also when the report would
- *   exceed 64 MiB. */
+ *   exceed 64 MiB, in which each text counts 32 bytes more than it has. */
 ORVA_API uint32_t ORVA_SEND_HL7_UPLOAD_PATIENT_REPORT_DATA(void* connection, const char* text, uint32_t length);
 
 /** Sends the open report and closes it.

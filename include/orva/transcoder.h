@@ -99,7 +99,7 @@ ORVA_API uint32_t ORVA_GET_VIDEO_FILE_TRANSCODER_PROPERTY_EX(
 /** Reports progress, on the thread of the start: with 0, after each frame, and with 100 before and after the output
  * is finished.
  * @param transcoder The one that runs.
- * @param percent 0..100.
+ * @param percent 0..100. The last frames may report 100, too.
  * @param user As it was registered.
  * @return Ignored; ORVA_STOP_FILE_TRANSCODER() cancels. */
 typedef uint32_t (*ORVA_FILE_TRANSCODER_CALLBACK)(void* transcoder, double percent, void* user);

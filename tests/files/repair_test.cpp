@@ -571,6 +571,15 @@ TEST_F(Repair, JoinedFilesThatDontGoTogetherAreRefused) {
   }
 }
 
+TEST_F(Repair, JoinedWavFilesAreRefused) {
+  const std::string wav = directory.File("a.wav");
+  Ffmpeg("-i " + Clip("a.mp4", Baseline + "-c:a aac", 1) + " -vn " + wav);
+  EXPECT_EQ(Diagnose(wav), ORVA_DIAGNOSIS_INTACT);
+  const std::string path = directory.Write("twice.wav", Content(wav) + Content(wav));
+  EXPECT_EQ(Diagnose(path), ORVA_DIAGNOSIS_DAMAGED);
+  ExpectRefusal(1, [&] { return ORVA_REPAIR_FILE(path.c_str(), out.c_str()); });
+}
+
 // Players need its sizes and its index to find a place.
 TEST_F(Repair, AnAviFileIsUnfinishedOrCutOffWhateverPlays) {
   constexpr size_t SizeAt = 4;

@@ -240,9 +240,10 @@ TEST_F(Animation, BadFilesAreRejected) {
   const std::string sprite = Stage + "[SPRITE.1]\n";
   for (const std::string& text :
        {std::string("\xFF\xFE\x01"), "[STAGE]\nWIDTH=99999\n" + Stage.substr(8),
-        "[STAGE]\nSPRITES=-1\n" + Stage.substr(8), "[STAGE]\nCOLOR.SPACE=YV12\nHEIGHT=63\n" + Stage.substr(8),
-        sprite + "IMAGE=none.png", sprite + "KEY.0=11 0 0 9 9 1", sprite + "KEY.0=0 1e30 0 9 9 1",
-        sprite + "KEY.0=0 0 0 9", sprite + "BLINDS.TYPE=1\nBLINDS.SLICES=0", sprite + "Z.ORDER=-1"})
+        "[STAGE]\nSPRITES=-1\n" + Stage.substr(8), Stage + "BACKGROUND=1FFFFFFFF\n",
+        "[STAGE]\nCOLOR.SPACE=YV12\nHEIGHT=63\n" + Stage.substr(8), sprite + "IMAGE=none.png",
+        sprite + "KEY.0=11 0 0 9 9 1", sprite + "KEY.0=0 1e30 0 9 9 1", sprite + "KEY.0=0 0 0 9",
+        sprite + "BLINDS.TYPE=1\nBLINDS.SLICES=0", sprite + "Z.ORDER=-1"})
     EXPECT_EQ(Load(text), ORVA_STATUS_CLIP_REJECTED) << text;
   EXPECT_EQ(Open("/dev/zero"), ORVA_STATUS_CLIP_REJECTED);
   EXPECT_EQ(clip, nullptr);

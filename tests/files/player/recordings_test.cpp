@@ -283,6 +283,21 @@ TEST_F(Recordings, TimeShiftReadsLittleOfALongFile) {
   }
 }
 
+TEST_F(Recordings, APlaylistIsPlayedAsFarAsItWentWhenItWasOpened) {
+  void* growing = nullptr;
+  ASSERT_EQ(ORVA_START_TIMESHIFT_SHARE_RECORD(recorder.number, directory.File("a.m3u8").c_str(), &growing, Direct, 0, 0,
+                                              nullptr),
+            0u);
+  recorder.Feed(0, 300);
+  Player player;
+  ASSERT_EQ(player.OpenTimeShift(growing), 0u);
+  recorder.Feed(300, 300);
+  recorder.Stop();
+  ORVA_SET_FILE_PLAYBACK_SPEED(player, Player::Fast);
+  ASSERT_TRUE(player.PlayToEnd());
+  EXPECT_NEAR(player.frames.All().back().time, player.seconds, 0.1);
+}
+
 TEST_F(Recordings, ATrackThatStaysEmptyHoldsUpNeitherTimeShiftNorItsDestroy) {
   void* growing = nullptr;
   ASSERT_EQ(ORVA_START_TIMESHIFT_SHARE_RECORD(recorder.number, directory.File("a.mp4").c_str(), &growing, Direct, 0, 0,
