@@ -151,13 +151,10 @@ bool FindParameterSets(uint32_t codec, Bytes packet, std::vector<uint8_t>& out) 
     Append(out, FindSequenceHeader(codec, packet));
     return !out.empty();
   }
-  constexpr uint8_t startCode[] = {0, 0, 0, 1};
   for (Bytes unit; !(unit = NextUnitUpToSlice(codec, packet)).empty();) {
     const UnitKind kind = KindOf(codec, unit);
     if (kind == UnitKind::Slice || kind == UnitKind::KeyFrameSlice) break;
-    if (kind != UnitKind::ParameterSet) continue;
-    Append(out, startCode);
-    Append(out, unit);
+    if (kind == UnitKind::ParameterSet) AppendUnit(out, unit);
   }
   return !out.empty();
 }

@@ -16,6 +16,12 @@ Bytes NextUnit(Bytes& rest);
 
 inline void Append(std::vector<uint8_t>& out, Bytes bytes) { out.insert(out.end(), bytes.begin(), bytes.end()); }
 
+inline constexpr uint8_t StartCode[] = {0, 0, 0, 1}; // of a unit in Annex B, where one zero fewer is allowed, too
+inline void AppendUnit(std::vector<uint8_t>& out, Bytes unit) {
+  Append(out, StartCode);
+  Append(out, unit);
+}
+
 // The packets of AV1 consist of units that are called OBUs.
 namespace av1 {
 enum UnitType : uint8_t { SequenceHeader = 1, TemporalDelimiter = 2, FrameHeader = 3, Metadata = 5, Frame = 6 };

@@ -10,7 +10,7 @@ namespace {
 // It has no zero byte, so it reads the same with and without emulation prevention.
 constexpr uint8_t Uuid[] = {0x7B, 0x1E, 0xC4, 0x52, 0x9D, 0x36, 0x4F, 0xA1,
                             0xB8, 0x6C, 0x25, 0xE9, 0x43, 0xD7, 0x8A, 0x5F};
-constexpr uint8_t StartCode[] = {0, 0, 1};
+constexpr uint8_t ShortStartCode[] = {0, 0, 1};
 constexpr uint8_t TrailingBits = 0x80;
 constexpr uint8_t H264Sei[] = {6}, H265Sei[] = {39 << 1, 1}, UnregisteredUserData = 5;
 constexpr uint8_t Av1PrivateMetadata = 6;
@@ -65,7 +65,7 @@ void AppendUnit(uint32_t codec, Bytes sideData, std::vector<uint8_t>& out) {
   Append(out, Uuid);
   AppendEscaped(out, sideData);
   out.push_back(TrailingBits);
-  Append(out, StartCode);
+  Append(out, ShortStartCode);
 }
 
 // Returns the escaped side data of a unit that is ours.

@@ -28,29 +28,29 @@ HeaderList MakeHeaderList(const std::vector<std::string>& headers) {
   return list;
 }
 
-struct Download {
-  std::string body;
+struct ResponseBody {
+  std::string bytes;
   size_t limit = 0;
 
   static size_t Append(char* data, size_t, size_t size, void* context) try {
-    Download& download = *static_cast<Download*>(context);
-    if (download.body.size() + size > download.limit) return CURL_WRITEFUNC_ERROR;
-    download.body.append(data, size);
+    ResponseBody& body = *static_cast<ResponseBody*>(context);
+    if (body.bytes.size() + size > body.limit) return CURL_WRITEFUNC_ERROR;
+    body.bytes.append(data, size);
     return size;
   } catch (const std::bad_alloc&) {
     return CURL_WRITEFUNC_ERROR;
   }
 };
 
-void Prepare(CURL* easy, const Request& request, curl_slist* headers, Download& download) {
+void Prepare(CURL* easy, const Request& request, curl_slist* headers, ResponseBody& body) {
   curl_easy_reset(easy);
   curl_easy_setopt(easy, CURLOPT_NOSIGNAL, 1L);
   curl_easy_setopt(easy, CURLOPT_PROTOCOLS_STR, "http,https");
   curl_easy_setopt(easy, CURLOPT_URL, request.url.c_str());
   curl_easy_setopt(easy, CURLOPT_HTTPHEADER, headers);
   curl_easy_setopt(easy, CURLOPT_TIMEOUT_MS, long(request.totalLimit.count()));
-  curl_easy_setopt(easy, CURLOPT_WRITEFUNCTION, Download::Append);
-  curl_easy_setopt(easy, CURLOPT_WRITEDATA, &download);
+  curl_easy_setopt(easy, CURLOPT_WRITEFUNCTION, ResponseBody::Append);
+  curl_easy_setopt(easy, CURLOPT_WRITEDATA, &body);
   if (!request.mayUseProxy) curl_easy_setopt(easy, CURLOPT_PROXY, "");
   ChooseAuthorities(easy);
   if (request.method != "GET") {
@@ -134,7 +134,7 @@ Outcome OutcomeOf(CURLcode error) {
   }
 }
 
-Response Finish(CURL* easy, CURLcode result, Download& download) {
+Response Finish(CURL* easy, CURLcode result, ResponseBody& body) {
   if (result == CURLE_WRITE_ERROR) return Failure(Outcome::Failed, "the response is too large");
   if (result != CURLE_OK) return Failure(OutcomeOf(result), curl_easy_strerror(result));
   Response response;
@@ -144,7 +144,7 @@ Response Finish(CURL* easy, CURLcode result, Download& download) {
   response.status = int(status);
   for (curl_header* header = nullptr; (header = curl_easy_nextheader(easy, CURLH_HEADER, -1, header));)
     response.headers.push_back({header->name, header->value});
-  response.body = std::move(download.body);
+  response.body = std::move(body.bytes);
   return response;
 }
 
@@ -189,8 +189,8 @@ Response HttpClient::Transfer(const Request& request, bool asksAboutCertificate)
   CURL* const easy = handles->easy.get();
   const HeaderList headers = MakeHeaderList(request.headers);
   if (!headers) return Failure(Outcome::Failed, "a header is not valid");
-  Download download{{}, request.largestResponse};
-  Prepare(easy, request, headers.get(), download);
+  ResponseBody body{{}, request.largestResponse};
+  Prepare(easy, request, headers.get(), body);
   CertificateCheck check{easy, request};
   if (asksAboutCertificate) AskAboutCertificate(check);
   curl_multi_add_handle(multi, easy);
@@ -204,7 +204,7 @@ Response HttpClient::Transfer(const Request& request, bool asksAboutCertificate)
       return Failure(Outcome::Failed, curl_multi_strerror(code));
     if (const CURLMsg* done = curl_multi_info_read(multi, &count))
       return check.hasRefused ? Failure(Outcome::NotTrusted, "the server's certificate is not trusted")
-                              : Finish(easy, done->data.result, download);
+                              : Finish(easy, done->data.result, body);
     const uint64_t sent = BytesMoved(easy, CURLINFO_SIZE_UPLOAD_T);
     if (request.shouldContinue && !request.shouldContinue(sent)) return Failure(Outcome::Canceled, "canceled");
     const uint64_t total = sent + BytesMoved(easy, CURLINFO_SIZE_DOWNLOAD_T);

@@ -145,8 +145,8 @@ std::chrono::steady_clock::time_point CallMedia::LastHeard() const {
 
 void CallMedia::OnSessions(const std::vector<call::SessionFormat>& sessions) {
   const call::SessionFormat sent = sessions.empty() ? call::SessionFormat{} : sessions[0];
-  const call::RtpCodec* const running[] = {sent.audio ? call::FindAudioCodec(sent.audio->code) : nullptr,
-                                           sent.video ? call::FindVideoCodec(sent.video->fourCc) : nullptr};
+  const call::RtpCodec* const running[] = {sent.audio ? call::FindRtpAudioCodec(sent.audio->code) : nullptr,
+                                           sent.video ? call::FindRtpVideoCodec(sent.video->fourCc) : nullptr};
   for (const size_t index : {Audio, Video}) {
     const Source& agreed = media[index].source;
     const call::RtpCodec* const codec = running[index];

@@ -21,10 +21,10 @@ const char* KindOf(bool isVideo) { return isVideo ? "video" : "audio"; }
 
 // Returns null for a format that we can't receive.
 const RtpCodec* CodecOf(const RtpFormat& format, bool isVideo) {
-  const RtpCodec* const codec = call::FindCodec(format.name);
+  const RtpCodec* const codec = call::FindRtpCodec(format.name);
   if (!codec || codec->isVideo != isVideo || (codec->clockRate && codec->clockRate != format.clockRate)) return nullptr;
   if (isVideo) return format.Parameter(Mode) == "2" ? nullptr : codec; // interleaved
-  if (codec != call::FindAudioCodec(codec->code)) return nullptr;      // a packing that we don't send
+  if (codec != call::FindRtpAudioCodec(codec->code)) return nullptr;   // a packing that we don't send
   if (codec->code == audio::Aac && format.Parameter("config").empty()) return nullptr;
   const PcmFormat pcm = codec->IncomingFormat(format.clockRate, format.channels).pcm;
   return pcm.IsValid() && (pcm.channels == format.channels || codec->code == audio::Opus) ? codec : nullptr;
@@ -86,10 +86,12 @@ uint32_t AudioFormatOf(AudioCode code) {
 Source SourceOf(const MediaFormat& format, bool isVideo) {
   const StreamCodes& codes = format.codes;
   if (isVideo && codes.hasVideo)
-    return {
-        true, call::FindVideoCodec(codes.video == VideoCode::H265 ? color::H265 : color::H264), {}, format.frameRate};
+    return {true,
+            call::FindRtpVideoCodec(codes.video == VideoCode::H265 ? color::H265 : color::H264),
+            {},
+            format.frameRate};
   if (!isVideo && codes.audio != AudioCode::None)
-    return {false, call::FindAudioCodec(AudioFormatOf(codes.audio)), format.pcm};
+    return {false, call::FindRtpAudioCodec(AudioFormatOf(codes.audio)), format.pcm};
   return {isVideo};
 }
 
@@ -125,8 +127,8 @@ MediaDescription MakeOffer(const Source& source, uint16_t port) {
   if (source.codec)
     offer.formats = {FormatOf(*source.codec, source.pcm)};
   else
-    offer.formats = {FormatOf(*call::FindAudioCodec(audio::G711ULaw), {}),
-                     FormatOf(*call::FindAudioCodec(audio::G711ALaw), {})};
+    offer.formats = {FormatOf(*call::FindRtpAudioCodec(audio::G711ULaw), {}),
+                     FormatOf(*call::FindRtpAudioCodec(audio::G711ALaw), {})};
   if (source.codec && Is(*source.codec, true, color::H264)) {
     RtpFormat singleNal = offer.formats[0];
     singleNal.payloadType = SingleNalPayloadType;
@@ -142,7 +144,7 @@ std::optional<Agreement> Agree(const Source& source, const MediaDescription& pee
     return source.codec && HaveSameEncoding(format, FormatOf(*source.codec, source.pcm));
   };
   const auto canSend = [&](const RtpFormat& format) { // A track turns one law of G.711 into the other.
-    return hasOurs(format) || (IsG711(source.codec) && IsG711(call::FindCodec(format.name)));
+    return hasOurs(format) || (IsG711(source.codec) && IsG711(call::FindRtpCodec(format.name)));
   };
   // Rank 0 means that the format is out of the question. Among equals the peer's order decides.
   const auto rank = [&](const RtpFormat& format) {

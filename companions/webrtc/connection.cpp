@@ -264,7 +264,7 @@ void Connection::AddTransceiver(Section section) {
   const bool isVideo = section.kind == MediaKind::Video;
   section.ssrc = call::RandomSsrc();
   section.rtxSsrc = isVideo ? std::optional(call::RandomSsrc()) : std::nullopt;
-  const call::CapsRef caps = call::MakeRtpCaps(*call::FindCodec(isVideo ? "H264" : "OPUS"), section.payloadType);
+  const call::CapsRef caps = call::MakeRtpCaps(*call::FindRtpCodec(isVideo ? "H264" : "OPUS"), section.payloadType);
   gst_caps_set_simple(caps.get(), "ssrc", G_TYPE_UINT, *section.ssrc, nullptr);
   if (isVideo) gst_caps_set_simple(caps.get(), "packetization-mode", G_TYPE_STRING, "1", nullptr);
   // The pad brings a transceiver with it, and is connected only if it has got caps before the descriptions are

@@ -9,7 +9,7 @@ namespace {
 // announced to the receiver when its packets arrive, after this long a wait for the others.
 constexpr net::Milliseconds WaitForOtherTracks{500};
 
-const call::RtpCodec& CodecOf(bool isVideo) { return *call::FindCodec(isVideo ? "H264" : "OPUS"); }
+const call::RtpCodec& CodecOf(bool isVideo) { return *call::FindRtpCodec(isVideo ? "H264" : "OPUS"); }
 
 } // namespace
 

@@ -36,7 +36,7 @@ void WaitForDatabase() {
   const auto opening = std::make_shared<std::promise<void>>();
   const std::future<void> opened = opening->get_future();
   const bool isUnderWay = RunInBackground([opening] {
-    (void)IsFileInfoDatabaseOpen();
+    (void)AwaitFileInfoDatabase();
     opening->set_value();
   });
   if (isUnderWay) opened.wait_for(platform::Patience);

@@ -61,8 +61,8 @@ Status GetRange(const char* name, void* handle, Function function, uint32_t prop
                 uint32_t* standard) {
   if (!AreSet(low, high, standard)) return status::InvalidArgument;
   return OnDevice(handle, [&](CAVManager& device) {
-    return Logged(Ask(device.Parts().video, function, property, low, high, standard, 0u),
-                  "%s( %08X, %08X, %d, %d, %d )", name, handle, property, *low, *high, *standard);
+    return Logged(Ask(device.Parts().video, function, property, low, high, standard), "%s( %08X, %08X, %d, %d, %d )",
+                  name, handle, property, *low, *high, *standard);
   });
 }
 
@@ -88,7 +88,7 @@ constexpr CameraValue fieldOfView = {CameraValue::Control, 10, false};
 Status ReadCamera(EngineHandle video, const CameraValue& which, uint32_t* value, uint32_t* automatic) {
   const Status result = which.group == CameraValue::ProcAmp
                             ? Ask(video, LUMSDK_GET_VIDEOPROCAMP_PROPERTY, which.number, value, 0u)
-                            : Ask(video, LUMSDK_GET_CAMERACONTROL_PROPERTY, which.number, value, automatic, 0u);
+                            : Ask(video, LUMSDK_GET_CAMERACONTROL_PROPERTY, which.number, value, automatic);
   if (result != status::Success || !which.hasAutomaticBit) return result;
   if (which.group == CameraValue::ProcAmp) *automatic = (*value & AutomaticBit) != 0;
   *value &= ~AutomaticBit;
@@ -120,7 +120,7 @@ Status SetCamera(const char* name, void* handle, const CameraValue& which, uint3
     const EngineHandle video = device.Parts().video;
     return which.group == CameraValue::ProcAmp
                ? Ask(video, LUMSDK_SET_VIDEOPROCAMP_PROPERTY, which.number, sent, 0u)
-               : Ask(video, LUMSDK_SET_CAMERACONTROL_PROPERTY, which.number, sent, flag, 0u);
+               : Ask(video, LUMSDK_SET_CAMERACONTROL_PROPERTY, which.number, sent, flag);
   });
 }
 

@@ -118,7 +118,7 @@ inline constexpr FamilySet OneInput = {Gu3615, Ye4261, Camera, SoundCard, Deskto
 // These families differ in how they detect a signal.
 inline constexpr FamilySet NeedsStandard = {Bj7046, Zo3517, Nm3127}; // These can't detect the television standard.
 inline constexpr FamilySet DetectsStandardItself = {Nm1475};
-inline constexpr FamilySet OwnLockQuery = {Bj6723}, AlwaysLocked = {Ke213r};
+inline constexpr FamilySet AlwaysLocked = {Ke213r};
 // Their inputs 0 and 1 know no television standards.
 inline constexpr FamilySet AlwaysDigital = {Ke213r, Ke6532, Ke6632};
 inline constexpr FamilySet TelevisionRateIsChosen = {Nm1475, Bj7046};

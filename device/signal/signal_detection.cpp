@@ -197,7 +197,7 @@ bool IsSignalLocked(const Hardware& parts) {
   if (parts.model.Is(AlwaysLocked)) return true;
   if (parts.model.Is(MachineSources)) return !IsGone(parts);
   uint32_t locked = 0;
-  (parts.model.Is(OwnLockQuery) ? LUMSDK_GET_LOCK : LUMSDK_GET_SIGNAL_LOCK)(parts.video, &locked);
+  LUMSDK_GET_SIGNAL_LOCK(parts.video, &locked);
   return locked & 1;
 }
 

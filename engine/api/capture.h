@@ -38,7 +38,6 @@ bool LUMSDK_GET_STANDARD(EngineHandle handle, uint32_t* mask);
 bool LUMSDK_SET_STANDARD(EngineHandle handle, uint32_t mask);
 bool LUMSDK_AUTO_STANDARD_DETECTION(EngineHandle handle, uint32_t* mask);
 bool LUMSDK_GET_SIGNAL_LOCK(EngineHandle handle, uint32_t* locked); // bit 0
-bool LUMSDK_GET_LOCK(EngineHandle handle, uint32_t* locked);
 bool LUMSDK_GET_INPUT(EngineHandle handle, uint32_t* input);
 bool LUMSDK_GET_NUMBER_OF_INPUTS(EngineHandle handle, uint32_t* count); // of a card that the system has a driver for
 bool LUMSDK_SET_INPUT(EngineHandle handle, uint32_t input);
@@ -46,13 +45,11 @@ bool LUMSDK_SET_INPUT(EngineHandle handle, uint32_t input);
 // ---- Controls of the device itself
 
 bool LUMSDK_GET_VIDEOPROCAMP_PROPERTY_RANGE(EngineHandle handle, uint32_t property, uint32_t* low, uint32_t* high,
-                                            uint32_t* standard, uint32_t stream = 0);
+                                            uint32_t* standard);
 bool LUMSDK_GET_CAMERACONTROL_PROPERTY_RANGE(EngineHandle handle, uint32_t property, uint32_t* low, uint32_t* high,
-                                             uint32_t* standard, uint32_t stream = 0);
-bool LUMSDK_GET_CAMERACONTROL_PROPERTY(EngineHandle handle, uint32_t property, uint32_t* value, uint32_t* flag,
-                                       uint32_t stream = 0);
-bool LUMSDK_SET_CAMERACONTROL_PROPERTY(EngineHandle handle, uint32_t property, uint32_t value, uint32_t flag,
-                                       uint32_t stream = 0);
+                                             uint32_t* standard);
+bool LUMSDK_GET_CAMERACONTROL_PROPERTY(EngineHandle handle, uint32_t property, uint32_t* value, uint32_t* flag);
+bool LUMSDK_SET_CAMERACONTROL_PROPERTY(EngineHandle handle, uint32_t property, uint32_t value, uint32_t flag);
 bool LUMSDK_GET_VIDEOCOMPRESSION_PROPERTY(EngineHandle handle, uint32_t property, uint32_t* value);
 bool LUMSDK_SET_VIDEOCOMPRESSION_PROPERTY(EngineHandle handle, uint32_t property, uint32_t value);
 bool LUMSDK_GET_CUSTOM_PROPERTY(EngineHandle handle, uint32_t id, uint32_t* value);

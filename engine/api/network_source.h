@@ -6,7 +6,6 @@
 // The calls of display.h work at any time. Stop and destroy end a connect call that waits on another thread.
 #pragma once
 
-#include "engine/api/color_space.h"
 #include "engine/api/handles.h"
 #include "engine/api/media_types.h"
 
@@ -55,7 +54,7 @@ struct NetworkFormat {
   bool isAudioDecoded = false;       // it is such PCM, and the sender's codec loses detail
   PcmFormat pcm;
 
-  uint32_t ColorSpace() const { return isRaw ? BlueFirst(videoCodec) : color::Yv12; } // of the frames
+  uint32_t ColorSpace() const; // of the frames
   bool operator==(const NetworkFormat&) const = default;
 };
 

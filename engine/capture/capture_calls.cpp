@@ -102,8 +102,6 @@ bool LUMSDK_GET_SIGNAL_LOCK(EngineHandle handle, uint32_t* locked) {
   return With<SignalLock>(handle, [&](auto& device) { return Store(device.HasSignal(), locked); });
 }
 
-bool LUMSDK_GET_LOCK(EngineHandle handle, uint32_t* locked) { return LUMSDK_GET_SIGNAL_LOCK(handle, locked); }
-
 bool LUMSDK_GET_INPUT(EngineHandle handle, uint32_t* input) {
   return With<InputSelector>(handle, [&](auto& device) { return Store(device.Input(), input); });
 }
@@ -116,25 +114,23 @@ bool LUMSDK_SET_INPUT(EngineHandle handle, uint32_t input) {
   return With<InputSelector>(handle, [&](auto& device) { return device.SelectInput(input); });
 }
 
-// ---- Controls and properties. A capture component has one stream.
+// ---- Controls and properties
 
 bool LUMSDK_GET_VIDEOPROCAMP_PROPERTY_RANGE(EngineHandle handle, uint32_t property, uint32_t* low, uint32_t* high,
-                                            uint32_t* standard, uint32_t /*stream*/) {
+                                            uint32_t* standard) {
   return GetRange(handle, ControlGroup::ProcAmp, property, low, high, standard);
 }
 
 bool LUMSDK_GET_CAMERACONTROL_PROPERTY_RANGE(EngineHandle handle, uint32_t property, uint32_t* low, uint32_t* high,
-                                             uint32_t* standard, uint32_t /*stream*/) {
+                                             uint32_t* standard) {
   return GetRange(handle, ControlGroup::Camera, property, low, high, standard);
 }
 
-bool LUMSDK_GET_CAMERACONTROL_PROPERTY(EngineHandle handle, uint32_t property, uint32_t* value, uint32_t* flag,
-                                       uint32_t /*stream*/) {
+bool LUMSDK_GET_CAMERACONTROL_PROPERTY(EngineHandle handle, uint32_t property, uint32_t* value, uint32_t* flag) {
   return GetControl(handle, ControlGroup::Camera, property, value, flag);
 }
 
-bool LUMSDK_SET_CAMERACONTROL_PROPERTY(EngineHandle handle, uint32_t property, uint32_t value, uint32_t flag,
-                                       uint32_t /*stream*/) {
+bool LUMSDK_SET_CAMERACONTROL_PROPERTY(EngineHandle handle, uint32_t property, uint32_t value, uint32_t flag) {
   return SetControl(handle, ControlGroup::Camera, property, value, flag);
 }
 

@@ -2,11 +2,11 @@
 #pragma once
 
 #include "engine/api/capture.h"
+#include "engine/sample_buffers.h"
 
 #include <chrono>
 #include <functional>
 #include <memory>
-#include <vector>
 
 namespace orva {
 
@@ -17,21 +17,6 @@ struct CapturedSample {
   uint8_t* data = nullptr;
   uint32_t length = 0;
   uint32_t flags = 0;
-};
-
-// Two buffers are used in turn: a sample stays intact until the callback of the next one has returned.
-class SampleBuffers {
- public:
-  uint8_t* Next(size_t bytes) {
-    std::vector<uint8_t>& buffer = buffers[turn ^= 1];
-    if (buffer.size() < bytes + VectorPadding) buffer.resize(bytes + VectorPadding);
-    return buffer.data();
-  }
-
- private:
-  static constexpr size_t VectorPadding = 64; // vector code reaches a little behind the last row
-  std::vector<uint8_t> buffers[2];
-  int turn = 0;
 };
 
 // Ends the waits of a source when its output is stopped.

@@ -10,7 +10,7 @@
 namespace orva {
 namespace {
 
-class Decoder : public CodecComponent, public Decoding {
+class DecoderComponent : public CodecComponent, public Decoding {
  public:
   void Stop() override {
     const std::lock_guard guard(lock);
@@ -41,9 +41,9 @@ class Decoder : public CodecComponent, public Decoding {
   const FramePointer frame = Own(av_frame_alloc());
 };
 
-class VideoDecoder : public Decoder, public TakesVideoFormat {
+class VideoDecoderComponent : public DecoderComponent, public TakesVideoFormat {
  public:
-  VideoDecoder(AVCodecID codec, Vendor vendor) : codec(codec), vendor(vendor) {}
+  VideoDecoderComponent(AVCodecID codec, Vendor vendor) : codec(codec), vendor(vendor) {}
 
   // The codec is the one in the component's name, whatever the format call says.
   bool SetVideoFormat(const FrameFormat& format) override {
@@ -78,9 +78,9 @@ class VideoDecoder : public Decoder, public TakesVideoFormat {
   const FramePointer fromCard = Own(av_frame_alloc());
 };
 
-class AudioDecoder : public Decoder, public TakesAudioFormat {
+class AudioDecoderComponent : public DecoderComponent, public TakesAudioFormat {
  public:
-  explicit AudioDecoder(const AudioCodec& codec) : codec(codec) {}
+  explicit AudioDecoderComponent(const AudioCodec& codec) : codec(codec) {}
 
   bool SetAudioFormat(const PcmFormat& format) override {
     const std::lock_guard guard(lock);
@@ -112,8 +112,10 @@ class AudioDecoder : public Decoder, public TakesAudioFormat {
 } // namespace
 
 std::shared_ptr<Component> MakeVideoDecoder(AVCodecID codec, Vendor vendor) {
-  return std::make_shared<VideoDecoder>(codec, vendor);
+  return std::make_shared<VideoDecoderComponent>(codec, vendor);
 }
-std::shared_ptr<Component> MakeAudioDecoder(const AudioCodec& codec) { return std::make_shared<AudioDecoder>(codec); }
+std::shared_ptr<Component> MakeAudioDecoder(const AudioCodec& codec) {
+  return std::make_shared<AudioDecoderComponent>(codec);
+}
 
 } // namespace orva

@@ -109,7 +109,7 @@ class LayeredEncoder : public CodecComponent, public EncodesVideo {
     const bool isKey = makeKeyFrame || keyFrames.IsDue(setup, int64_t(time));
     keyFrames.Count(setup, int64_t(time), isKey);
     if (isKey) encoder->ForceIntraFrame(true);
-    if (framePace.Changes(setup, int64_t(time))) FollowPace();
+    if (paceMeter.Follow(setup, int64_t(time))) FollowPace();
     return Encode(time, out);
   }
 
@@ -168,7 +168,7 @@ class LayeredEncoder : public CodecComponent, public EncodesVideo {
   FrameScaler scaler;
   int finestQuantizer = Finest;
   KeyFrames keyFrames;
-  FramePace framePace;
+  PaceMeter paceMeter;
   std::vector<uint8_t> packet;
 };
 

@@ -44,7 +44,7 @@ class FrameTimes {
   }
 
  private:
-  int64_t& At(int64_t view) { return times[size_t(view) % times.size()]; }
+  int64_t& At(int64_t number) { return times[size_t(number) % times.size()]; }
 
   // With B-frames decoding runs `lead` frames ahead of presentation. No DTS may precede the first frame of a
   // stream, whose first packets are spread over the interval up to the second frame.
@@ -143,7 +143,7 @@ class VideoEncoder : public CodecComponent, public EncodesVideo {
   // The headers of other codecs tell the level for a bit rate. Where they change, fewer players take an MP4.
   void FollowPace(int64_t time, bool makeKeyFrame) {
     if (!setup.IsForX264()) return;
-    if (framePace.Changes(setup, time) && context && context->rc_max_rate) mustRestart = !ChangeRate(*context, setup);
+    if (paceMeter.Follow(setup, time) && context && context->rc_max_rate) mustRestart = !ChangeRate(*context, setup);
     if (context && mustRestart && (makeKeyFrame || keyFrames.IsDue(setup, time))) FinishCodec();
   }
 
@@ -182,16 +182,16 @@ class VideoEncoder : public CodecComponent, public EncodesVideo {
   // Some codecs keep frames. They get one that they have released, in exchange for the one that they hold now.
   FramePointer SpareFrame() {
     if (!converted) kept.clear();
-    for (FramePointer& view : kept)
-      if (av_frame_is_writable(view.get())) return std::exchange(view, std::move(converted));
+    for (FramePointer& frame : kept)
+      if (av_frame_is_writable(frame.get())) return std::exchange(frame, std::move(converted));
     if (converted) kept.push_back(std::move(converted));
     return AllocateFrame(setup.PixelFormat(), setup.settings.width, setup.settings.height);
   }
 
-  AVFrame* Upload(const AVFrame& view) {
+  AVFrame* Upload(const AVFrame& frame) {
     av_frame_unref(onCard.get());
     const bool isDone = av_hwframe_get_buffer(context->hw_frames_ctx, onCard.get(), 0) >= 0 &&
-                        av_hwframe_transfer_data(onCard.get(), &view, 0) >= 0;
+                        av_hwframe_transfer_data(onCard.get(), &frame, 0) >= 0;
     return isDone ? onCard.get() : nullptr;
   }
 
@@ -227,7 +227,7 @@ class VideoEncoder : public CodecComponent, public EncodesVideo {
   bool hasFormat = false, hasFinishedCodec = false;
   StreamCodecPointer context; // null between a finished codec and the next frame
   KeyFrames keyFrames;
-  FramePace framePace;
+  PaceMeter paceMeter;
   bool mustRestart = false; // the codec, at the next key frame, to keep its bit rate
   SceneCuts sceneCuts;
   FrameTimes times;

@@ -390,7 +390,7 @@ void KeyFrames::Count(const VideoSetup& setup, int64_t time, bool isKeyFrame) {
   left = (isKeyFrame ? Distance(setup) : left) - 1;
 }
 
-bool FramePace::Changes(VideoSetup& setup, int64_t time) {
+bool PaceMeter::Follow(VideoSetup& setup, int64_t time) {
   constexpr int LeastSteps = 4;
   constexpr double Unnoticed = 1.25;
   const auto expected = int64_t(TicksPerSecond / setup.settings.frameRate);

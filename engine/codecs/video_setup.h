@@ -48,9 +48,9 @@ class KeyFrames {
 };
 
 // Cameras give fewer frames in the dark, and a busy machine leaves some out. This follows their times.
-class FramePace {
+class PaceMeter {
  public:
-  bool Changes(VideoSetup& setup, int64_t time); // returns whether its pace is another one now
+  bool Follow(VideoSetup& setup, int64_t time); // returns whether it has changed the pace of `setup`
 
  private:
   std::optional<int64_t> latest;

@@ -14,9 +14,9 @@ namespace {
 
 using namespace source;
 
-class StoredPackets final : public PacketReader {
+class StoredTrack final : public PacketReader {
  public:
-  StoredPackets(const std::shared_ptr<SourceFile>& file, StreamKind kind)
+  StoredTrack(const std::shared_ptr<SourceFile>& file, StreamKind kind)
       : audio(kind == StreamKind::Audio ? file->Audio() : std::nullopt), file(file), reader(file, kind) {}
 
   // The times of pieces overlap a little, so a seek may land behind the place that it looks for.
@@ -96,12 +96,6 @@ class DecodedTrack final : public DecodingReader {
   bool hasFrame = false;
 };
 
-Vendor VendorOf(uint32_t decoderType) {
-  constexpr Vendor vendors[] = {Vendor::Software, Vendor::Software, Vendor::Intel,
-                                Vendor::Amd,      Vendor::Nvidia,   Vendor::Nvidia};
-  return decoderType < std::size(vendors) ? vendors[decoderType] : Vendor::Software;
-}
-
 } // namespace
 
 std::optional<FileTracks> FileTracks::Open(const FileLocation& location) {
@@ -162,15 +156,15 @@ int64_t FileTracks::PacketTime(int64_t time) const {
 std::optional<int64_t> FileTracks::HiddenFrom() const { return file->HiddenFrom(); }
 
 std::unique_ptr<PacketReader> FileTracks::ReadVideo() const {
-  return HasVideo() ? std::make_unique<StoredPackets>(file, StreamKind::Video) : nullptr;
+  return HasVideo() ? std::make_unique<StoredTrack>(file, StreamKind::Video) : nullptr;
 }
 
 std::unique_ptr<PacketReader> FileTracks::ReadAudio() const {
-  return HasAudio() ? std::make_unique<StoredPackets>(file, StreamKind::Audio) : nullptr;
+  return HasAudio() ? std::make_unique<StoredTrack>(file, StreamKind::Audio) : nullptr;
 }
 
 std::unique_ptr<DecodingReader> FileTracks::DecodeVideo(uint32_t decoderType, bool isUpright) const {
-  const Vendor vendor = VendorOf(decoderType);
+  const Vendor vendor = VendorOf(EncoderType(decoderType));
   if (vendor != Vendor::Software && !HasGraphicsCard(vendor)) {
     CompanionLog("File source: %s: this machine has no graphics card for decoder type %u", Path().c_str(), decoderType);
     return nullptr;

@@ -8,13 +8,13 @@
 
 namespace orva::source {
 
-struct FlvTag {
+struct FlvPlace {
   uint64_t position = 0;
   int64_t time = 0; // ticks
 };
 
 // Returns false where the times start over, as in recordings that were joined, and where tags are damaged.
 bool HasRisingFlvTags(const FileBytes& bytes);
-FlvTag FindFlvTagBefore(const FileBytes& bytes, int64_t time); // for audio or video, and shortly before the time
+FlvPlace FindFlvTagBefore(const FileBytes& bytes, int64_t time); // for audio or video, and shortly before the time
 
 } // namespace orva::source

@@ -295,8 +295,8 @@ bool SourceFile::GoToLastPackets(Demuxer& demuxer, int64_t measured) const {
   constexpr std::string_view searchable[] = {"asf", "avi", "matroska", "mxf"};
   const int stream = video ? streams.video : streams.audio;
   if (hasRisingFlvTags) {
-    const FlvTag last = FindFlvTagBefore(*bytes, Demuxer::LatestTime);
-    const FlvTag start = FindFlvTagBefore(*bytes, last.time - 2 * TicksPerSecond);
+    const FlvPlace last = FindFlvTagBefore(*bytes, Demuxer::LatestTime);
+    const FlvPlace start = FindFlvTagBefore(*bytes, last.time - 2 * TicksPerSecond);
     return !demuxer.Seek(stream, start.time, start.position);
   }
   // The end of a program stream is measured, too, but by those packets that have a time of their own.

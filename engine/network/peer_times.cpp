@@ -87,7 +87,7 @@ struct PeerTimes::Stream {
   std::optional<int64_t> leadAtStart;
   bool isRight = false; // The clock keeps its rate, whatever the delay of its packets does.
 
-  // ---- What TimeOf has returned
+  // ---- What Stamp has returned
   struct Played {
     int64_t time, arrival, result;
   };
@@ -345,7 +345,7 @@ int64_t PeerTimes::Stream::LongerThan(const Stream& audio) {
 
 // ---- Times
 
-int64_t PeerTimes::TimeOf(Stream& stream, uint32_t rtpTime, int64_t arrival) {
+int64_t PeerTimes::Stamp(Stream& stream, uint32_t rtpTime, int64_t arrival) {
   constexpr int64_t FarOff = TicksPerSecond / 2; // is corrected at once, and so is all behind a gap
   // Smaller corrections shorten or lengthen what is being played, ever more slowly towards their end. In audio that is
   // soon heard. A frame that lasts a little longer disturbs less than lips that are out of sync. A shorter one must

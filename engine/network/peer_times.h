@@ -39,14 +39,14 @@ class PeerTimes {
 
   std::shared_ptr<Stream> AddStream();
   // Takes the packets as they arrive. Returns the packet's RTP time as it would be if the clock had never leapt, which
-  // is the one for TimeOf.
+  // is the one for Stamp.
   uint32_t TakePacket(Stream& stream, const RtpStamp& packet, int64_t arrival);
   // The peer says that this was its wall clock at that RTP time.
   void TakeReport(Stream& stream, uint32_t rtpTime, int64_t peerTime);
   // The server says that this is the RTP time at the start of all media.
   void TakeStart(Stream& stream, uint32_t rtpTime);
   // Call this once for each frame or block, in order, after TakePacket has had it.
-  int64_t TimeOf(Stream& stream, uint32_t rtpTime, int64_t arrival);
+  int64_t Stamp(Stream& stream, uint32_t rtpTime, int64_t arrival);
 
  private:
   void Compare(int64_t now);

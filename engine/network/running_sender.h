@@ -58,7 +58,7 @@ class RunningSender {
   PacketBatch waiting;
   net::StandingTask sendWaiting{[this] { SendWaiting(); }};
   std::atomic<bool> isFailing = false;
-  HostCalls host;
+  HostThread host;
   // These are used only on the loop.
   PacketBatch sending;
   std::unique_ptr<Sender> sender; // null while it can't begin at a later address of its adapter

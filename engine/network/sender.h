@@ -3,7 +3,7 @@
 
 #include "companions/net/authentication.h"
 #include "companions/net/url.h"
-#include "engine/network/host_calls.h"
+#include "engine/network/host_thread.h"
 #include "engine/network/stream.h"
 
 #include <deque>
@@ -35,7 +35,7 @@ struct SenderContext {
   net::EventLoop& loop;
   SenderSettings& settings;
   std::deque<Session>& sessions; // those that have tracks
-  HostCalls& host;
+  HostThread& host;
   std::atomic<bool>& isFailing; // while set, the host is told that its packets go nowhere
   bool isResumed = false;       // the same has run before, at another address
 };

@@ -1,7 +1,7 @@
 // Plays audio on one of the machine's devices.
 #pragma once
 
-#include "engine/api/display.h"
+#include "engine/api/handles.h"
 #include "engine/output/sound_device.h"
 #include "platform/leavable_thread.h"
 

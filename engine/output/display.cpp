@@ -1,6 +1,7 @@
 #include "engine/output/display.h"
 
 #include "companions/log.h"
+#include "engine/output/surface.h"
 #include "platform/thread.h"
 
 #include <cstring>

@@ -3,7 +3,6 @@
 
 #include "engine/component.h"
 #include "engine/output/frame_drawing.h"
-#include "engine/output/surface.h"
 #include "engine/output/view_interfaces.h"
 #include "platform/leavable_thread.h"
 
@@ -12,6 +11,8 @@
 #include <mutex>
 
 namespace orva {
+
+struct SurfaceFrame;
 
 // Frames may come from any thread and never wait for the window. A frame that will be visible is copied, and a thread
 // of the display draws the newest one.

@@ -1,6 +1,7 @@
 #include "engine/api/display.h"
 #include "engine/output/audio_output.h"
 #include "engine/output/display.h"
+#include "engine/output/surface.h"
 
 namespace orva {
 namespace {

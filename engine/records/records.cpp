@@ -253,7 +253,7 @@ bool InsertInTransaction(RecordDatabase& database, RecordEntry& entry) {
 
 void TYJUX_OPEN_FILE_INFO_DATABASE(const char* path) { ExchangeDatabase(std::make_shared<RecordDatabase>(path)); }
 
-bool IsFileInfoDatabaseOpen() { return CurrentDatabase() != nullptr; }
+bool AwaitFileInfoDatabase() { return CurrentDatabase() != nullptr; }
 
 std::shared_ptr<RecordDatabase> TYJUX_CLOSE_FILE_INFO_DATABASE() { return ExchangeDatabase(nullptr); }
 

@@ -24,9 +24,10 @@ struct RecordEntry {
 class RecordDatabase;
 
 // A disk that hangs must not hold up who only begins or ends to use the database. So the file is opened, or created
-// when there is none, at its first use, and closed with the last reference. The second function waits for that.
+// when there is none, at its first use, and closed with the last reference. The second function waits for that, and
+// returns whether it is open.
 void TYJUX_OPEN_FILE_INFO_DATABASE(const char* path);
-bool IsFileInfoDatabaseOpen();
+bool AwaitFileInfoDatabase();
 std::shared_ptr<RecordDatabase> TYJUX_CLOSE_FILE_INFO_DATABASE(); // returns the caller's reference to it
 
 // Returns recording `index`, by start time, of those that reach into the time from `start` to `stop`. Asking for index

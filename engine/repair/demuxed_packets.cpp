@@ -1,6 +1,7 @@
 #include "companions/bytes.h"
 #include "companions/log.h"
 #include "engine/api/color_space.h"
+#include "engine/extradata.h"
 #include "engine/file/continuity.h"
 #include "engine/file/source_file.h"
 #include "engine/repair/continuous_times.h"

@@ -1,6 +1,7 @@
 #include "engine/repair/joined_files.h"
 
 #include "companions/bytes.h"
+#include "engine/extradata.h"
 #include "engine/file/file_input.h"
 
 #include <algorithm>

@@ -15,7 +15,6 @@ using namespace containers;
 // MP4 has the length of each NAL unit where Annex B has its start code. Returns false when the lengths don't fill the
 // sample.
 bool ToAnnexB(std::span<uint8_t> sample) {
-  constexpr uint8_t StartCode[] = {0, 0, 0, 1};
   while (sample.size() >= sizeof StartCode) {
     const uint64_t size = sizeof StartCode + ReadBigEndian<uint64_t>(sample.first(sizeof StartCode));
     if (size > sample.size() || size == sizeof StartCode) return false;

@@ -1,5 +1,7 @@
 #include "engine/source/copied_audio.h"
 
+#include "engine/extradata.h"
+
 namespace orva::source {
 namespace {
 

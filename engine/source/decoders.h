@@ -5,10 +5,10 @@
 // What Yv12 and Pcm return may be written, and stays intact over the next such call (for the same eye) and over Close.
 #pragma once
 
-#include "engine/capture/capture_output.h"
 #include "engine/codecs/stream_codec.h"
 #include "engine/component_names.h"
 #include "engine/libav_frame.h"
+#include "engine/sample_buffers.h"
 #include "engine/source/stream_info.h"
 
 #include <utility>

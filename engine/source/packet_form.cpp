@@ -3,6 +3,7 @@
 #include "companions/bytes.h"
 #include "engine/api/color_space.h"
 #include "engine/containers/track.h"
+#include "engine/extradata.h"
 
 extern "C" {
 #include <libavutil/intreadwrite.h>
@@ -12,8 +13,6 @@ extern "C" {
 
 namespace orva::source {
 namespace {
-
-constexpr uint8_t StartCode[] = {0, 0, 0, 1};
 
 // Takes up to `count` bytes off the front: a header that is cut short reads as zeros.
 Bytes Take(Bytes& rest, size_t count) {
@@ -31,9 +30,7 @@ bool CopyUnits(Bytes& rest, size_t count, size_t lengthBytes, std::vector<uint8_
     const size_t length = TakeNumber(rest, lengthBytes);
     isWhole = isWhole && length <= rest.size();
     const Bytes unit = Take(rest, length);
-    if (unit.empty()) continue;
-    Append(out, StartCode);
-    Append(out, unit);
+    if (!unit.empty()) AppendUnit(out, unit);
   }
   return isWhole;
 }

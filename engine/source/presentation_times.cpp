@@ -48,7 +48,7 @@ bool PresentationTimes::Unpack(SourcePacket& packet) {
          av_bsf_receive_packet(unpacker.get(), packet.libav.get()) >= 0;
 }
 
-int64_t PresentationTimes::OrderOf(const SourcePacket& packet) {
+int64_t PresentationTimes::OrderNext(const SourcePacket& packet) {
   uint8_t* parsed = nullptr;
   int parsedSize = 0;
   av_parser_parse2(parser.get(), context.get(), &parsed, &parsedSize, packet.libav->data, packet.libav->size, 0, 0, 0);
@@ -75,7 +75,7 @@ void PresentationTimes::Add(const SourcePacket& added) {
   SourcePacket packet = added.Share();
   if (unpacker && !Unpack(packet)) return;
   if (held.size() > 1 && held.back().packet.libav->pts == packet.libav->pts) ForgetTimesOfLast();
-  const int64_t order = OrderOf(packet);
+  const int64_t order = OrderNext(packet);
   Held last = {std::move(packet), order, delay};
   for (Held& earlier : held)
     if (earlier.order > order) ++earlier.lead, --last.lead;

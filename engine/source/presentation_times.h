@@ -21,7 +21,8 @@ class PresentationTimes {
   static bool CanBeFound(const StreamInfo& stream); // and differ from the DTS
   explicit PresentationTimes(const StreamInfo& stream);
 
-  int64_t OrderOf(const SourcePacket& packet); // Frames are shown in rising order. Add asks for it, too.
+  // Call this for each packet in decode order, unless Add does. The frames are shown in rising order of the results.
+  int64_t OrderNext(const SourcePacket& packet);
 
   void Add(const SourcePacket& packet); // in decode order
   // Takes the oldest packet, once its time is known or no more will follow. A time that the container gave is kept.

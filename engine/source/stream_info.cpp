@@ -1,6 +1,7 @@
 #include "engine/source/stream_info.h"
 
 #include "engine/containers/track.h"
+#include "engine/extradata.h"
 #include "engine/source/packet_form.h"
 
 extern "C" {

@@ -8,7 +8,6 @@
 
 #include "engine/bitstream.h"
 #include "engine/codecs/audio_format.h"
-#include "engine/extradata.h"
 #include "engine/libav.h"
 #include "engine/stream_times.h"
 

@@ -29,7 +29,7 @@ std::vector<TimeFaults::LateFrame> FindLateFrames(const Demuxer& demuxer, std::s
   std::map<int64_t, const AVPacket*> group;
   for (const SourcePacket& frame : frames) {
     if (frame.libav->pts == NoTime || frame.libav->pos < 0 || (!group.empty() && frame.IsKeyFrame())) break;
-    group.emplace(order.OrderOf(frame), frame.libav.get());
+    group.emplace(order.OrderNext(frame), frame.libav.get());
   }
   if (group.size() < 2 || group.begin()->second->pts < std::next(group.begin())->second->pts) return {};
   std::vector<TimeFaults::LateFrame> late;
@@ -49,7 +49,7 @@ bool AreInWrongOrder(const Demuxer& demuxer, std::span<const SourcePacket> frame
   PresentationTimes order(demuxer.Streams()[size_t(frames[0].Stream())]);
   int64_t highest = INT64_MIN;
   return std::ranges::any_of(frames, [&](const SourcePacket& frame) {
-    const int64_t place = order.OrderOf(frame);
+    const int64_t place = order.OrderNext(frame);
     return place < std::exchange(highest, std::max(highest, place));
   });
 }

@@ -7,13 +7,6 @@
 
 namespace orva {
 
-inline constexpr uint8_t StartCode[] = {0, 0, 0, 1};
-
-inline void AppendUnit(std::vector<uint8_t>& out, Bytes unit) {
-  Append(out, StartCode);
-  Append(out, unit);
-}
-
 // A UnitEditor copies what follows the header of a NAL unit, and replaces some fields.
 class UnitEditor {
  public:

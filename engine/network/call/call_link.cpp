@@ -62,7 +62,7 @@ class Backlog {
     if (hasEnded) return;
     if (bytes > MostInboxBytes) DropAll();
     if (packet.isVideo && !Admit(packet)) return;
-    const int64_t now = NowInTicks(), order = OrderOf(packet);
+    const int64_t now = NowInTicks(), order = OrderNext(packet);
     delay.Add(now - packet.time, now);
     entries.insert(std::ranges::upper_bound(entries, order, {}, &Entry::order),
                    {{sessions, packet}, {packet.data.begin(), packet.data.end()}, order, now + TicksPerSecond});
@@ -99,7 +99,7 @@ class Backlog {
 
  private:
   // Some peers send B-frames, which must stay behind the frames that they refer to.
-  int64_t OrderOf(const MediaPacket& packet) {
+  int64_t OrderNext(const MediaPacket& packet) {
     int64_t& latest = latestOrders[{packet.session, packet.isVideo}];
     const bool hasRestarted = packet.time < latest - TicksPerSecond;
     return latest = hasRestarted ? packet.time : std::max(latest, packet.time);

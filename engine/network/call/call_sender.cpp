@@ -14,7 +14,7 @@ struct CallCodecs {
 };
 // A WebRTC call may be negotiated before its sender is configured, so its codecs are fixed.
 constexpr CallCodecs WebRtcCodecs = {[](uint32_t fourCc) { return fourCc == color::H264; }, call::WebRtcAudioFormat};
-constexpr CallCodecs SipCodecs = {[](uint32_t fourCc) { return call::FindVideoCodec(fourCc) != nullptr; },
+constexpr CallCodecs SipCodecs = {[](uint32_t fourCc) { return call::FindRtpVideoCodec(fourCc) != nullptr; },
                                   call::SipAudioFormat};
 
 class CallSender final : public Sender {

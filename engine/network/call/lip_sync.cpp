@@ -71,7 +71,7 @@ void LipSync::Add(GstElement* jitterBuffer) {
           const uint32_t rtpTime = RtpHeader(packet).time;
           // The packets of a frame share its time.
           const auto arrival = int64_t(GST_BUFFER_DTS_OR_PTS(packet)) / NanosecondsPerTick;
-          if (std::exchange(last, rtpTime) != rtpTime) time = self->times.TimeOf(*stream, rtpTime, arrival);
+          if (std::exchange(last, rtpTime) != rtpTime) time = self->times.Stamp(*stream, rtpTime, arrival);
           GST_BUFFER_PTS(packet) = GstClockTime(std::max<int64_t>(time, 0)) * NanosecondsPerTick;
           return GST_PAD_PROBE_OK;
         });

@@ -68,16 +68,16 @@ AudioFormat RtpCodec::IncomingFormat(uint32_t rtpClockRate, uint32_t channels) c
   return {code, pcm.IsSet() ? pcm : PcmFormat{std::max(channels, 1u), pcm.bitsPerSample, rtpClockRate}};
 }
 
-const RtpCodec* FindVideoCodec(uint32_t fourCc) {
+const RtpCodec* FindRtpVideoCodec(uint32_t fourCc) {
   return Find([&](const RtpCodec& codec) { return codec.isVideo && codec.code == fourCc; });
 }
 
-const RtpCodec* FindAudioCodec(uint32_t audioFormat) {
+const RtpCodec* FindRtpAudioCodec(uint32_t audioFormat) {
   const uint32_t code = audioFormat == audio::AacAdts ? audio::Aac : audioFormat;
   return Find([&](const RtpCodec& codec) { return !codec.isVideo && codec.code == code; });
 }
 
-const RtpCodec* FindCodec(std::string_view encodingName) {
+const RtpCodec* FindRtpCodec(std::string_view encodingName) {
   return Find([&](const RtpCodec& codec) {
     const std::string_view name = codec.encodingName;
     return name.size() == encodingName.size() && !strncasecmp(name.data(), encodingName.data(), name.size());
@@ -85,10 +85,11 @@ const RtpCodec* FindCodec(std::string_view encodingName) {
 }
 
 AudioFormat SipAudioFormat(const AudioFormat& ofSession) {
-  const RtpCodec* codec = FindAudioCodec(ofSession.code);
-  return (codec ? codec : FindAudioCodec(audio::Pcm))->IncomingFormat(ofSession.pcm.sampleRate, ofSession.pcm.channels);
+  const RtpCodec* codec = FindRtpAudioCodec(ofSession.code);
+  return (codec ? codec : FindRtpAudioCodec(audio::Pcm))
+      ->IncomingFormat(ofSession.pcm.sampleRate, ofSession.pcm.channels);
 }
 
-AudioFormat WebRtcAudioFormat(const AudioFormat&) { return {audio::Opus, FindAudioCodec(audio::Opus)->pcm}; }
+AudioFormat WebRtcAudioFormat(const AudioFormat&) { return {audio::Opus, FindRtpAudioCodec(audio::Opus)->pcm}; }
 
 } // namespace orva::call

@@ -29,9 +29,9 @@ struct RtpCodec {
 
 // A call can carry H264, H265; OPUS, MPEG4-GENERIC and MP4A-LATM (both AAC), PCMU, PCMA, G722, G726-32 and L16. These
 // three return null for any other codec.
-const RtpCodec* FindVideoCodec(uint32_t fourCc);
-const RtpCodec* FindAudioCodec(uint32_t audioFormat);
-const RtpCodec* FindCodec(std::string_view encodingName); // in any letter case
+const RtpCodec* FindRtpVideoCodec(uint32_t fourCc);
+const RtpCodec* FindRtpAudioCodec(uint32_t audioFormat);
+const RtpCodec* FindRtpCodec(std::string_view encodingName); // in any letter case
 
 // These two return the form in which a session's audio leaves: for SIP, G.711 at 8 kHz, AAC without ADTS, and 16-bit
 // PCM for what a call can't carry.

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "companions/net/http_message.h"
-#include "engine/network/host_calls.h"
+#include "engine/network/host_thread.h"
 
 namespace orva::network {
 
@@ -19,12 +19,12 @@ class BackChannel {
   static constexpr char Feature[] = "www.onvif.org/ver20/backchannel";
   static constexpr char Description[] = "m=audio 0 RTP/AVP 0\r\na=rtpmap:0 PCMU/8000\r\na=sendonly\r\n";
 
-  BackChannel(HostCalls& host, uint32_t session, uint32_t client) : host(host), session(session), client(client) {}
+  BackChannel(HostThread& host, uint32_t session, uint32_t client) : host(host), session(session), client(client) {}
 
   void Receive(std::string_view rtpPacket);
 
  private:
-  HostCalls& host;
+  HostThread& host;
   const uint32_t session, client;
   std::optional<uint32_t> lastTimestamp;
   int64_t samples = 0; // from the first packet to the last

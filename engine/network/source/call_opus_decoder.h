@@ -2,7 +2,7 @@
 // restored from the error correction data (FEC) in the next one, if the peer sends it. libopus conceals the others.
 #pragma once
 
-#include "engine/capture/capture_output.h"
+#include "engine/sample_buffers.h"
 #include "engine/source/stream_info.h"
 
 #include <memory>

@@ -4,6 +4,7 @@
 #include "companions/net/own_sockets.h"
 #include "companions/net/url.h"
 #include "companions/redact.h"
+#include "engine/api/color_space.h"
 #include "engine/libav_log.h"
 #include "engine/network/source/intake_guard.h"
 #include "engine/network/source/libav_protocol.h"

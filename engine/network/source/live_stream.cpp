@@ -1,5 +1,7 @@
 #include "engine/network/source/live_stream.h"
 
+#include "engine/extradata.h"
+
 #include <algorithm>
 #include <numeric>
 #include <utility>

@@ -1,4 +1,5 @@
 #include "companions/log.h"
+#include "engine/api/color_space.h"
 #include "engine/codecs/hardware.h"
 #include "engine/network/source/call_input.h"
 #include "engine/network/source/libav_input.h"
@@ -255,6 +256,8 @@ std::shared_ptr<Component> CreateNetworkSource(const ComponentRequest& request, 
 } // namespace source
 
 using source::NetworkSource;
+
+uint32_t NetworkFormat::ColorSpace() const { return isRaw ? BlueFirst(videoCodec) : color::Yv12; }
 
 EngineHandle LUMSDK_CREATE(const char* name, uint32_t index, const NetworkSourceRecord& record) {
   return CreateComponent(name, index, record, source::CreateNetworkSource);

@@ -7,7 +7,7 @@ namespace orva::source {
 
 // After a stall, such as a slow download, playback is delayed by it and doesn't catch up, since later packets would be
 // as late. After a loss, it doesn't wait for the missing time.
-int64_t Pace::DueOf(const InputPacket& packet, int64_t now) {
+int64_t Pace::Schedule(const InputPacket& packet, int64_t now) {
   constexpr int64_t MostLag = 2 * TicksPerSecond;
   const int64_t newOffset = now - packet.Dts(), lag = offset ? newOffset - *offset : INT64_MAX;
   if (lag > (packet.arrival == Arrival::Late ? 0 : MostLag) || packet.arrival == Arrival::AfterLoss) {

@@ -7,7 +7,7 @@ namespace orva::source {
 
 class Pace {
  public:
-  int64_t DueOf(const InputPacket& packet, int64_t now);
+  int64_t Schedule(const InputPacket& packet, int64_t now); // returns when it is due; call it for each in turn
 
  private:
   // The clock of a live sender drifts from ours. The buffer would grow each day, or run out.

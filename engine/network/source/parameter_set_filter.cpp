@@ -9,7 +9,6 @@
 namespace orva::source {
 
 bool ParameterSetFilter::Apply(AVPacket& payload, AVCodecID codec) {
-  constexpr uint8_t StartCode[] = {0, 0, 0, 1};
   if (codec != AV_CODEC_ID_H264 && codec != AV_CODEC_ID_HEVC) return true;
   if (std::exchange(time, payload.pts) != payload.pts || time == NoTime) sets.clear();
   const Bytes all(payload.data, size_t(payload.size));

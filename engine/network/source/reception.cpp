@@ -249,7 +249,7 @@ Reception::End Reception::Run() {
     if (!ReadInOrder(taken)) break;
     mustStartOver = HasUselessStream();
     if (!taken) continue;
-    if (needsPacing) context.sleepUntil(pace.DueOf(taken->packet, NowInTicks()));
+    if (needsPacing) context.sleepUntil(pace.Schedule(taken->packet, NowInTicks()));
     Deliver(*taken);
     if (!needsPacing) RetireStreamsBefore(size_t(taken->packet.Stream()));
   }

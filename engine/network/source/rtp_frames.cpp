@@ -117,7 +117,6 @@ std::optional<RtpFrames::SliceStart> RtpFrames::FindSlice(Bytes units) {
 
 // Returns whether the piece belongs to the same picture as the one before.
 bool RtpFrames::AddPiece(Bytes bytes, const RtpPayload& payload) {
-  constexpr uint8_t StartCode[] = {0, 0, 0, 1};
   const bool isRest = bytes.size() < sizeof StartCode || !std::ranges::equal(bytes.first(sizeof StartCode), StartCode);
   const std::optional<SliceStart> slice = hasSlices && !isRest ? FindSlice(bytes) : std::nullopt;
   const bool beginsPicture = slice && slice->isFirst;
@@ -163,7 +162,7 @@ bool RtpFrames::Finish(Frame done, SourcePacket& packet, RtpReceiver& receiver) 
   av_packet_unref(packet.libav.get());
   packet.SetData(done.data);
   packet.libav->stream_index = 0;
-  packet.libav->pts = packet.libav->dts = receiver.TimeOf(done.steadyStamp, done.arrival);
+  packet.libav->pts = packet.libav->dts = receiver.Stamp(done.steadyStamp, done.arrival);
   const bool isKeyFrame = IsKeyFrame(packet);
   if (isKeyFrame) packet.libav->flags |= AV_PKT_FLAG_KEY;
   if (isKeyFrame) repeatsSets = HasParameterSets(done);

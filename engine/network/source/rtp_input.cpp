@@ -24,7 +24,7 @@ uint32_t SourceOf(std::string_view packet, bool isReport) {
 
 // The header of a container inside RTP may come later.
 bool RtpInput::MayHaveMoreStreams() const {
-  return std::ranges::any_of(routes, [](const RtpRoute& route) { return route.medium->HasOwnTimes(); });
+  return std::ranges::any_of(routes, [](const MediumRoute& route) { return route.medium->HasOwnTimes(); });
 }
 
 Ticks RtpInput::ProbeTime(Ticks forFormats) const {
@@ -42,14 +42,14 @@ std::unique_ptr<RtpMedium> RtpInput::OpenMedium(const SdpMedium& medium, bool is
   return RtpMedium::Open(medium, isOrdered ? Ticks() : limit, times);
 }
 
-const RtpRoute* RtpInput::RouteOf(int stream) const {
-  const auto hasIt = [&](const RtpRoute& route) { return std::ranges::count(route.streams, stream) != 0; };
+const MediumRoute* RtpInput::RouteOf(int stream) const {
+  const auto hasIt = [&](const MediumRoute& route) { return std::ranges::count(route.streams, stream) != 0; };
   const auto route = std::ranges::find_if(routes, hasIt);
   return route == routes.end() ? nullptr : &*route;
 }
 
 // A medium that the session before had, too, gets its number again.
-int RtpInput::NumberFor(StreamKind kind) {
+int RtpInput::TakeNumberFor(StreamKind kind) {
   for (int number = 0; number < int(streams.size()); ++number)
     if (streams[size_t(number)].kind == kind && !RouteOf(number)) return number;
   streams.emplace_back();
@@ -65,10 +65,10 @@ void RtpInput::BeginSession() {
 }
 
 void RtpInput::UpdateStreams() {
-  for (RtpRoute& route : routes) {
+  for (MediumRoute& route : routes) {
     const std::vector<StreamInfo>& found = route.medium->Streams();
     for (size_t index = 0; index < found.size(); ++index) {
-      if (index == route.streams.size()) route.streams.push_back(NumberFor(found[index].kind));
+      if (index == route.streams.size()) route.streams.push_back(TakeNumberFor(found[index].kind));
       StreamInfo& stream = streams[size_t(route.streams[index])];
       if (stream.parameters == found[index].parameters) continue;
       stream = found[index];
@@ -79,7 +79,7 @@ void RtpInput::UpdateStreams() {
 
 bool RtpInput::TakeReady(InputPacket& packet) {
   const int64_t now = NowInTicks();
-  for (RtpRoute& route : routes) {
+  for (MediumRoute& route : routes) {
     const bool isReady = route.medium->Next(packet, now);
     hasHadTooMuch |= route.medium->HasHadTooMuch();
     if (!isReady) continue;
@@ -94,7 +94,7 @@ bool RtpInput::TakeReady(InputPacket& packet) {
 }
 
 bool RtpInput::TakeInterleaved(uint8_t channel, std::string_view packet) {
-  for (RtpRoute& route : routes) {
+  for (MediumRoute& route : routes) {
     if (route.channels[0] != channel && route.channels[1] != channel) continue;
     route.medium->Take(packet, "", NowInTicks());
     if (route.medium->HasHadTooMuch()) return false;
@@ -106,7 +106,7 @@ bool RtpInput::Wait(std::optional<int> other) {
   int64_t due = NowInTicks() + AbortCheckPeriod.count();
   std::vector<pollfd> wanted;
   if (other) wanted.push_back({*other, POLLIN, 0});
-  for (const RtpRoute& route : routes) {
+  for (const MediumRoute& route : routes) {
     due = std::min(due, route.medium->NextDue());
     for (const auto& socket : route.sockets)
       if (socket) wanted.push_back({socket->Descriptor(), POLLIN, 0});
@@ -114,13 +114,13 @@ bool RtpInput::Wait(std::optional<int> other) {
   wanted.push_back({request.closing, POLLIN, 0});
   const int64_t wait = std::max<int64_t>(due - NowInTicks() + TicksPerMillisecond - 1, 0) / TicksPerMillisecond;
   if (poll(wanted.data(), wanted.size(), int(wait)) < 0) return false;
-  for (RtpRoute& route : routes)
+  for (MediumRoute& route : routes)
     for (const size_t which : {0, 1})
       if (route.sockets[which]) TakeFromSocket(route, which);
   return other && wanted[0].revents;
 }
 
-void RtpInput::TakeFromSocket(RtpRoute& route, size_t which) {
+void RtpInput::TakeFromSocket(MediumRoute& route, size_t which) {
   constexpr int MostAtOnce = 64; // before the packets are passed on
   for (int count = 0; count < MostAtOnce; ++count) {
     const std::optional<net::BlockingUdp::Datagram> datagram = route.sockets[which]->Receive();
@@ -133,7 +133,8 @@ void RtpInput::TakeFromSocket(RtpRoute& route, size_t which) {
 }
 
 bool RtpInput::HasMedia() const {
-  return std::ranges::any_of(routes, [](const RtpRoute& route) { return route.medium->Receiver().LastArrival() != 0; });
+  return std::ranges::any_of(routes,
+                             [](const MediumRoute& route) { return route.medium->Receiver().LastArrival() != 0; });
 }
 
 } // namespace orva::source

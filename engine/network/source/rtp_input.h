@@ -10,7 +10,7 @@
 namespace orva::source {
 
 // How one medium is received: on two channels inside a connection, or on two ports.
-struct RtpRoute {
+struct MediumRoute {
   std::unique_ptr<RtpMedium> medium;
   std::string url = {};                              // that requests name the medium by
   std::optional<uint8_t> channels[2] = {};           // of the packets and the reports, inside the connection
@@ -43,17 +43,17 @@ class RtpInput : public NetworkInput {
 
   const InputRequest request;
   network::PeerTimes times; // before what refers to it
-  std::vector<RtpRoute> routes;
+  std::vector<MediumRoute> routes;
   Clock::time_point deadline = Clock::time_point::max(); // for a sender that sends nothing useful
   Clock::time_point lastHeard = {};                      // of the sender
   bool hasHadTooMuch = false;
 
  private:
-  const RtpRoute* RouteOf(int stream) const;
+  const MediumRoute* RouteOf(int stream) const;
   bool MayHaveMoreStreams() const;
-  int NumberFor(StreamKind kind);
+  int TakeNumberFor(StreamKind kind);
   void UpdateStreams();
-  void TakeFromSocket(RtpRoute& route, size_t which);
+  void TakeFromSocket(MediumRoute& route, size_t which);
 
   int session = 0;
   std::vector<StreamInfo> streams; // never fewer: packets of an earlier session may still carry their numbers

@@ -65,7 +65,7 @@ bool RtpMedium::NextOfOthers(SourcePacket& packet, int64_t now) {
     // libav doesn't take 0 for the first timestamp.
     if (!libavZero && uint32_t(received->count)) libavZero = received->count;
     if (!hasOwnTimes)
-      fromLibav = receiver->TimeOf(received->steadyStamp, received->arrival) -
+      fromLibav = receiver->Stamp(received->steadyStamp, received->arrival) -
                   ToTicks(received->count - libavZero.value_or(received->count), unpacker.FirstStream().time_base);
   }
   if (isTransportStream) damage.Move(packet);

@@ -46,7 +46,7 @@ class RtpReceiver {
   bool IsFull() const;     // so much waits for Next that the rest is lost
   int64_t NextDue() const; // when Next will return one even if nothing comes; INT64_MAX: never
 
-  int64_t TimeOf(uint32_t steadyStamp, int64_t arrival) { return times.TimeOf(*stream, steadyStamp, arrival); }
+  int64_t Stamp(uint32_t steadyStamp, int64_t arrival) { return times.Stamp(*stream, steadyStamp, arrival); }
   // The server says that its media belong together where each of them has such a timestamp.
   void SetStart(uint32_t timestamp) { times.TakeStart(*stream, timestamp); }
   bool HasEnded() const { return hasEnded; }          // the sender has said goodbye, and nothing has come since

@@ -117,7 +117,7 @@ class RtspInput : public RtpInput {
     network::RtspReply refusal;
     for (const SdpMedium& medium : announced.media) {
       const bool isOrdered = transport == RtspTransport::Tcp || transport == RtspTransport::HttpTunnel;
-      RtpRoute route = {.medium = OpenMedium(medium, isOrdered)};
+      MediumRoute route = {.medium = OpenMedium(medium, isOrdered)};
       if (!route.medium) continue;
       route.url = ResolveControl(sessionUrl, medium.control);
       network::RtspReply reply = SetUpRoute(route, medium.address.empty() ? announced.address : medium.address);
@@ -131,7 +131,7 @@ class RtspInput : public RtpInput {
     return Refuse("SETUP", refusal);
   }
 
-  network::RtspReply SetUpRoute(RtpRoute& route, const std::string& group) {
+  network::RtspReply SetUpRoute(MediumRoute& route, const std::string& group) {
     const std::string server = connection->PeerAddress();
     const std::string wanted = OfferTransport(route, transport, routes.size(), server);
     if (wanted.empty()) return {};
@@ -151,7 +151,7 @@ class RtspInput : public RtpInput {
     if (!reply.IsSuccess()) return Refuse("PLAY", reply);
     TakeRtpInfo(routes, reply.Header("RTP-Info"));
     std::vector<uint8_t> channels;
-    for (const RtpRoute& route : routes)
+    for (const MediumRoute& route : routes)
       if (route.channels[0] && !route.medium->Description().isRaw) channels.push_back(*route.channels[0]);
     connection->Requests().reader.SkipDamage(channels);
     playedAt = lastHeard = lastRequest = Clock::now();
@@ -255,7 +255,7 @@ class RtspInput : public RtpInput {
   // Datagrams may still come without the connection.
   bool MayStillHaveMedia(Clock::time_point now) const {
     const bool hasSockets =
-        std::ranges::any_of(routes, [](const RtpRoute& route) { return route.sockets[0] != nullptr; });
+        std::ranges::any_of(routes, [](const MediumRoute& route) { return route.sockets[0] != nullptr; });
     return hasSockets && now - std::max(lostAt, lastHeard) < LeftoverLimit;
   }
 
@@ -269,7 +269,7 @@ class RtspInput : public RtpInput {
     const int64_t now = NowInTicks();
     int breaks = 0;
     bool isLong = false;
-    for (const RtpRoute& route : routes) {
+    for (const MediumRoute& route : routes) {
       breaks += route.medium->Breaks();
       isLong |= Ticks(now - route.medium->BrokenSince().value_or(now)) > LongestBreak;
     }
@@ -293,7 +293,7 @@ class RtspInput : public RtpInput {
 
   bool HaveAllEnded() const {
     const int64_t now = NowInTicks();
-    return std::ranges::all_of(routes, [&](const RtpRoute& each) {
+    return std::ranges::all_of(routes, [&](const MediumRoute& each) {
       const RtpReceiver& receiver = each.medium->Receiver();
       return receiver.HasEnded() && now - receiver.LastArrival() > Ticks(LeftoverLimit).count();
     });
@@ -301,7 +301,7 @@ class RtspInput : public RtpInput {
 
   void SendReports() {
     lastReports = Clock::now();
-    for (RtpRoute& route : routes) {
+    for (MediumRoute& route : routes) {
       const std::string report = route.medium->WriteReport(NowInTicks());
       if (report.empty()) continue;
       if (route.sockets[1] && route.peers[1].port) route.sockets[1]->Send(route.peers[1], report);

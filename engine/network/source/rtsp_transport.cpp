@@ -27,7 +27,8 @@ bool IsAddress(const std::string& text) {
   return inet_pton(AF_INET, text.c_str(), &ignored) == 1 || inet_pton(AF_INET6, text.c_str(), &ignored) == 1;
 }
 
-bool JoinGroup(RtpRoute& route, std::string_view agreed, const std::vector<std::string>& senders, std::string group) {
+bool JoinGroup(MediumRoute& route, std::string_view agreed, const std::vector<std::string>& senders,
+               std::string group) {
   if (const std::string_view given = ParameterOf(agreed, "destination"); !given.empty()) group = given;
   const uint16_t announced = route.medium->Description().port;
   const Pair given = ReadPair(ParameterOf(agreed, "port"));
@@ -60,7 +61,7 @@ std::string ResolveControl(const std::string& base, const std::string& control) 
   return base + (base.ends_with('/') || control[0] == '/' ? "" : "/") + control;
 }
 
-std::string OfferTransport(RtpRoute& route, RtspTransport transport, size_t number, const std::string& server) {
+std::string OfferTransport(MediumRoute& route, RtspTransport transport, size_t number, const std::string& server) {
   const std::string protocol = route.medium->Description().isRaw ? "RAW/RAW" : "RTP/AVP";
   const auto range = [](size_t first) { return std::to_string(first) + "-" + std::to_string(first + 1); };
   if (transport == RtspTransport::Multicast) return protocol + "/UDP;multicast";
@@ -76,7 +77,7 @@ std::string OfferTransport(RtpRoute& route, RtspTransport transport, size_t numb
   return protocol + "/TCP;unicast;interleaved=" + range(2 * number);
 }
 
-bool TakeTransport(RtpRoute& route, std::string_view agreed, const std::string& server, std::string group) {
+bool TakeTransport(MediumRoute& route, std::string_view agreed, const std::string& server, std::string group) {
   if (const std::string_view channels = ParameterOf(agreed, "interleaved"); !channels.empty()) {
     const Pair pair = ReadPair(channels);
     route.channels[0] = uint8_t(pair.first);
@@ -99,23 +100,23 @@ bool TakeTransport(RtpRoute& route, std::string_view agreed, const std::string& 
 }
 
 // "url=rtsp://host/clip/track1;seq=1;rtptime=2,url=..." Servers that know no timestamp write 0.
-void TakeRtpInfo(std::span<RtpRoute> routes, std::string_view field) {
+void TakeRtpInfo(std::span<MediumRoute> routes, std::string_view field) {
   size_t index = 0;
   for (const std::string_view entry : net::Split(field, ',')) {
     const std::string_view url = ParameterOf(entry, "url");
     const auto time = net::ParseNumber<uint32_t>(ParameterOf(entry, "rtptime"));
     auto route = std::ranges::find_if(
-        routes, [&](const RtpRoute& each) { return !url.empty() && (each.url == url || each.url.ends_with(url)); });
+        routes, [&](const MediumRoute& each) { return !url.empty() && (each.url == url || each.url.ends_with(url)); });
     if (route == routes.end() && index < routes.size()) route = routes.begin() + ptrdiff_t(index);
     if (route != routes.end() && time.value_or(0)) route->medium->SetStart(*time);
     ++index;
   }
 }
 
-void OpenFirewalls(std::span<const RtpRoute> routes) {
+void OpenFirewalls(std::span<const MediumRoute> routes) {
   const std::string packet = BigEndian(0x80, 1) + std::string(network::RtpHeaderBytes - 1, '\0');
   const std::string report = BigEndian(0x80C90001, 4) + std::string(4, '\0');
-  for (const RtpRoute& route : routes) {
+  for (const MediumRoute& route : routes) {
     if (route.peers[0].port && route.sockets[0]) route.sockets[0]->Send(route.peers[0], packet);
     if (route.peers[1].port && route.sockets[1]) route.sockets[1]->Send(route.peers[1], report);
   }

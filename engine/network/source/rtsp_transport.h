@@ -15,12 +15,12 @@ std::string ResolveControl(const std::string& base, const std::string& control);
 
 // Returns the Transport field to ask for, and opens the ports for it. It is empty when there are none. `number` is how
 // many routes there are before this one, and `server` the server's address.
-std::string OfferTransport(RtpRoute& route, RtspTransport transport, size_t number, const std::string& server);
+std::string OfferTransport(MediumRoute& route, RtspTransport transport, size_t number, const std::string& server);
 // Takes the Transport field of the reply, which may have another transport. `group` is the one that the description
 // names.
-bool TakeTransport(RtpRoute& route, std::string_view agreed, const std::string& server, std::string group);
-void TakeRtpInfo(std::span<RtpRoute> routes, std::string_view field); // of the reply to PLAY
+bool TakeTransport(MediumRoute& route, std::string_view agreed, const std::string& server, std::string group);
+void TakeRtpInfo(std::span<MediumRoute> routes, std::string_view field); // of the reply to PLAY
 // Sends something to the server's ports: a router lets in what answers something.
-void OpenFirewalls(std::span<const RtpRoute> routes);
+void OpenFirewalls(std::span<const MediumRoute> routes);
 
 } // namespace orva::source

@@ -28,7 +28,7 @@ class SdpInput : public RtpInput {
   ConnectResult Open() override {
     const SdpSession session = ReadSdp(text);
     for (const SdpMedium& medium : session.media) {
-      RtpRoute route = {.medium = OpenMedium(medium, /*isOrdered=*/false)};
+      MediumRoute route = {.medium = OpenMedium(medium, /*isOrdered=*/false)};
       for (const uint16_t which : {0, 1})
         route.sockets[which] =
             Listen(medium.address.empty() ? session.address : medium.address, uint16_t(medium.port + which));
@@ -62,7 +62,7 @@ class RtpUrlInput : public SdpInput {
   ConnectResult Open() override {
     const std::optional<net::Url> url = net::ParseUrl(request.url);
     if (!url || !url->port) return {.status = network_status::NotSupported};
-    RtpRoute& route = routes.emplace_back();
+    MediumRoute& route = routes.emplace_back();
     // The next port is for reports, which only tell how several media belong together. It often has another stream.
     route.sockets[0] = Listen(net::ResolveReceiver(url->host).value_or(""), url->port, request.adapter);
     if (!route.sockets[0]) return {.isConnected = Fail("THE PORT IS TAKEN")};

@@ -63,7 +63,7 @@ bool WebBytes::MustSeek() const {
   return !chunks.empty() && (position < chunks.front().start || position > chunks.back().End() + MostBehind);
 }
 
-void WebBytes::Load() {
+void WebBytes::Load() try {
   std::string part(64 << 10, '\0');
   std::unique_lock guard(lock);
   while (!isClosed) {
@@ -86,6 +86,10 @@ void WebBytes::Load() {
       end = download.Result();
     changed.notify_all();
   }
+} catch (const std::exception&) { // as a rule, there is no memory for more
+  const std::lock_guard guard(lock);
+  isClosed = true;
+  changed.notify_all();
 }
 
 int WebBytes::Read(std::span<uint8_t> out, const Interrupt& isInterrupted) {
@@ -106,6 +110,7 @@ int WebBytes::Read(std::span<uint8_t> out, const Interrupt& isInterrupted) {
       return int(count);
     }
     if (isInterrupted && isInterrupted()) return AVERROR_EXIT;
+    if (isClosed) return AVERROR(EIO);
     if (end != End::None && !MustSeek()) return end == End::Complete ? AVERROR_EOF : AVERROR(EIO);
     changed.wait_for(guard, PollPeriod);
   }

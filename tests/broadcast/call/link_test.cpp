@@ -77,7 +77,7 @@ TEST(OutgoingTrack, SendsSamplesInTheOrderOfRfc3551) {
       return GST_PAD_PROBE_OK;
     });
     const auto track =
-        OutgoingTrack::Make(pipeline, MakeCallLink(), {0, FindAudioCodec(code), {1, 16, 8000}, 96, 1}, wire.get());
+        OutgoingTrack::Make(pipeline, MakeCallLink(), {0, FindRtpAudioCodec(code), {1, 16, 8000}, 96, 1}, wire.get());
     ASSERT_TRUE(track && pipeline.Play());
     const uint8_t samples[80] = {0x12, 0x34};
     track->Push({.data = samples});
@@ -92,7 +92,7 @@ class ScriptedVideo : public testing::Test {
   void SetUp() override {
     ASSERT_TRUE(StartGStreamer());
     link->SetIncomingSessions({{.video = VideoFormat{.fourCc = color::H264}, .audio = {}}});
-    const RtpCodec& codec = *FindCodec("H264");
+    const RtpCodec& codec = *FindRtpCodec("H264");
     GstElement* const wire = pipeline.emplace().Add("identity");
     entry.reset(gst_element_get_static_pad(wire, "sink"));
     ASSERT_TRUE(pipeline->Play());
@@ -185,7 +185,7 @@ TEST_F(ScriptedVideo, AFrameThatNeverEndsIsDropped) {
 
 // Some phones send their parameter sets in the description alone, and GStreamer passes these on with the first frame.
 TEST_F(ScriptedVideo, BeginsThoughTheFrameWithTheOnlyParameterSetsIsDamaged) {
-  const CapsRef caps = MakeRtpCaps(*FindCodec("H264"), 96);
+  const CapsRef caps = MakeRtpCaps(*FindRtpCodec("H264"), 96);
   gst_caps_set_simple(caps.get(), "sprop-parameter-sets", G_TYPE_STRING, "Z0LgH/8=,aM7/", nullptr);
   ASSERT_TRUE(gst_pad_send_event(entry.get(), gst_event_new_caps(caps.get())));
   ASSERT_TRUE(Send(keySlice, 1));

@@ -53,10 +53,11 @@ class LoopedCall final : call::CallOutlet {
     std::vector<call::SessionFormat> incoming = sessions;
     for (uint32_t session = 0; session < sessions.size(); ++session) {
       auto& [video, audio] = incoming[session];
-      if (video) AddTrack(session, *call::FindVideoCodec(video->fourCc), {});
+      if (video) AddTrack(session, *call::FindRtpVideoCodec(video->fourCc), {});
       if (video) video = {.fourCc = video->fourCc};
       if (audio)
-        AddTrack(session, *(audioName ? call::FindCodec(audioName) : call::FindAudioCodec(audio->code)), audio->pcm);
+        AddTrack(session, *(audioName ? call::FindRtpCodec(audioName) : call::FindRtpAudioCodec(audio->code)),
+                 audio->pcm);
     }
     link->SetIncomingSessions(incoming);
   }

@@ -22,7 +22,7 @@ TEST(LipSync, KeepsTheClockWhenPacketsComeLateOrHaveAWrongTime) {
   GstElement *const source = pipeline.Add("appsrc"), *const session = pipeline.Add("rtpbin");
   PrepareRtpBin(session);
   std::make_shared<LipSync>()->Watch(session);
-  const CapsRef caps = MakeRtpCaps(*FindCodec("PCMU"), 0);
+  const CapsRef caps = MakeRtpCaps(*FindRtpCodec("PCMU"), 0);
   g_object_set(source, "caps", caps.get(), "format", GST_FORMAT_TIME, nullptr);
   OnSignal<GstCaps*(GstElement*, guint, guint)>(session, "request-pt-map",
                                                 [&](GstElement*, guint, guint) { return gst_caps_ref(caps.get()); });

@@ -115,7 +115,7 @@ TEST(RtpReceiver, ANewSenderMayUseTheNumbersOfTheOneBefore) {
                     "camera", now);
       const std::optional<RtpPayload> next = receiver.Next(now);
       ASSERT_TRUE(next);
-      EXPECT_NEAR(TicksToSeconds(receiver.TimeOf(next->steadyStamp, next->arrival) - now), 0, 0.1) << number;
+      EXPECT_NEAR(TicksToSeconds(receiver.Stamp(next->steadyStamp, next->arrival) - now), 0, 0.1) << number;
     }
   }
 }
@@ -335,7 +335,7 @@ TEST(RtspTransport, HasTheSendersAddressUnlessThatIsOneBehindItsRouter) {
                {"10.1.1.1", "192.168.1.10", "192.168.1.10"},
                {"10.1.1.1", "camera", "10.1.1.1"}};
   for (const auto& [server, source, sender] : cases) {
-    RtpRoute route;
+    MediumRoute route;
     route.sockets[0] = net::BlockingUdp::Open({"127.0.0.1", 0});
     ASSERT_TRUE(TakeTransport(route, std::string("RTP/AVP;server_port=6970-6971;source=") + source, server, ""));
     EXPECT_EQ(route.peers[0].Text(), std::string(sender) + ":6970");
@@ -543,7 +543,7 @@ TEST(Pace, StaysAsFarBehindALiveSenderWhateverItsClock) {
       InputPacket packet;
       packet.libav->dts = SecondsToTicks(time);
       packet.ahead = SecondsToTicks(ahead);
-      now = std::max(now, TicksToSeconds(pace.DueOf(packet, SecondsToTicks(now))));
+      now = std::max(now, TicksToSeconds(pace.Schedule(packet, SecondsToTicks(now))));
     }
   }
 }

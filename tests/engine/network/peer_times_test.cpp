@@ -282,7 +282,7 @@ std::array<std::vector<Played>, 2> Play(const Case& test) { // the audio, and th
       for (size_t& at = next[kind]; at < stamps[kind].size() && now >= played[kind][0].arrival + StartDelay; ++at) {
         Played& packet = played[kind][at];
         packet.time =
-            TicksToSeconds(times.TimeOf(*streams[kind], stamps[kind][at], SecondsToTicks(Begin + packet.arrival))) -
+            TicksToSeconds(times.Stamp(*streams[kind], stamps[kind][at], SecondsToTicks(Begin + packet.arrival))) -
             Begin;
       }
   };

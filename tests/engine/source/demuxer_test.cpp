@@ -1,4 +1,5 @@
 #include "engine/source/demuxer.h"
+#include "engine/extradata.h"
 #include "engine/side_data.h"
 #include "engine/source/decoders.h"
 #include "tests/support/media_file.h"

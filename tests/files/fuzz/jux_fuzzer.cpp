@@ -9,7 +9,7 @@ extern "C" int LLVMFuzzerInitialize(int*, char***) { return test::LimitLibav(); 
 
 static void ListRecordings(const std::string& database) {
   TYJUX_OPEN_FILE_INFO_DATABASE(database.c_str());
-  if (!IsFileInfoDatabaseOpen()) return;
+  if (!AwaitFileInfoDatabase()) return;
   constexpr uint32_t Enough = 20;
   for (uint32_t index = 0; index < Enough; ++index) {
     const auto entry = TYJUX_ENUM_FILE_INFO_LIST(index, 0, INT64_MAX);

@@ -72,7 +72,7 @@ class HlsInput : public NetworkInput {
     buffer->AwaitTracks(request.isClosed);
     for (size_t rendition = 0; rendition < infos.size(); ++rendition) {
       const std::vector<TrackInfo> tracks = buffer->Tracks(rendition);
-      for (size_t track = 0; track < tracks.size(); ++track) IndexOf({rendition, track}, tracks[track]);
+      for (size_t track = 0; track < tracks.size(); ++track) Register({rendition, track}, tracks[track]);
     }
     if (streams.empty()) return {.status = buffer->Status()};
     return {.isConnected = true};
@@ -85,7 +85,7 @@ class HlsInput : public NetworkInput {
     if (std::exchange(isNewlyEstablished, false)) buffer->SetEstablished(); // by now it is known what is wanted
     std::optional<PacketBuffer::Out> out = buffer->Pop(request.isClosed);
     if (!out) return false;
-    const int index = IndexOf({out->rendition, out->track}, out->info);
+    const int index = Register({out->rendition, out->track}, out->info);
     packet = std::move(out->packet);
     packet.libav->stream_index = index;
     packet.isOnOneLine = true;
@@ -114,7 +114,8 @@ class HlsInput : public NetworkInput {
     return index < infos.size() ? infos[index].url : "";
   }
 
-  int IndexOf(const Source& source, const TrackInfo& info) {
+  // Returns the index of a track, which is a new one where it comes for the first time.
+  int Register(const Source& source, const TrackInfo& info) {
     const auto isIt = [&](const Source& each) {
       return each.rendition == source.rendition && each.track == source.track;
     };

@@ -72,11 +72,11 @@ void ReadRange(std::string_view text, const Resource& before, Resource& out) {
   out.start = std::min(at == text.npos ? next : ReadNumber<uint64_t>(text.substr(at + 1)), MostResourceBytes);
 }
 
-std::shared_ptr<const SegmentKey> ReadKey(std::string_view line) {
+std::shared_ptr<const KeyReference> ReadKey(std::string_view line) {
   Attributes attributes = ReadAttributes(line);
   const std::string_view method = attributes["METHOD"];
   if (method == "NONE") return nullptr;
-  SegmentKey key = {.url = std::string(attributes["URI"]), .start = std::nullopt};
+  KeyReference key = {.url = std::string(attributes["URI"]), .start = std::nullopt};
   const std::string_view format = attributes["KEYFORMAT"];
   key.isSupported = method == "AES-128" && (format.empty() || format == "identity");
   std::string_view digits = attributes["IV"];
@@ -87,15 +87,15 @@ std::shared_ptr<const SegmentKey> ReadKey(std::string_view line) {
     for (size_t byte = 0; byte < key.start->size(); ++byte)
       (*key.start)[byte] = net::ParseNumber<uint8_t>(std::string_view(padded).substr(2 * byte, 2), 16).value_or(0);
   }
-  return std::make_shared<const SegmentKey>(std::move(key));
+  return std::make_shared<const KeyReference>(std::move(key));
 }
 
 Resource WithWholeUrls(Resource resource, const std::string& base) {
   resource.url = http_client::ResolveUrl(base, resource.url);
   if (!resource.key) return resource;
-  SegmentKey key = *resource.key;
+  KeyReference key = *resource.key;
   key.url = http_client::ResolveUrl(base, key.url);
-  resource.key = std::make_shared<const SegmentKey>(std::move(key));
+  resource.key = std::make_shared<const KeyReference>(std::move(key));
   return resource;
 }
 
@@ -170,7 +170,7 @@ std::optional<MediaPlaylist> ReadMedia(std::string_view text, const std::string&
   size_t bytes = text.size();
   Segment next;
   std::string_view range;
-  std::shared_ptr<const SegmentKey> key;
+  std::shared_ptr<const KeyReference> key;
   ForEachLine(text, [&](std::string_view line) {
     if (bytes > mostBytes) return;
     if (TakeTag(line, "#EXTINF:")) {

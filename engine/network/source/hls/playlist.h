@@ -16,7 +16,7 @@ namespace orva::source::hls {
 // the segments that it lists, that of a whole stream. Its renditions share it.
 constexpr size_t MostPlaylistBytes = 16 << 20, MostStreamBytes = 128 << 20;
 
-struct SegmentKey {
+struct KeyReference {
   std::string url;
   std::optional<std::array<uint8_t, 16>> start; // of the cipher; none: the segment's number tells it
   bool isSupported = true;                      // METHOD=AES-128 with a plain key
@@ -25,7 +25,7 @@ struct SegmentKey {
 struct Resource {
   std::string url;
   uint64_t start = 0, length = 0; // a length of 0: all of it
-  std::shared_ptr<const SegmentKey> key = nullptr;
+  std::shared_ptr<const KeyReference> key = nullptr;
 
   bool IsSameAs(const Resource& other) const {
     return url == other.url && start == other.start && length == other.length;

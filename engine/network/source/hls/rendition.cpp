@@ -101,7 +101,7 @@ bool Rendition::PlayRun() {
     // Plain audio has no times inside, and libavformat counts them once it knows the format.
     if (!isTransportStream && !feed.Current().header) demuxer.Analyze();
     std::vector<TrackInfo> found;
-    for (size_t stream = 0; stream < demuxer.Streams().size(); ++stream) TrackOf(demuxer.Streams(), stream);
+    for (size_t stream = 0; stream < demuxer.Streams().size(); ++stream) NoteTrack(demuxer.Streams(), stream);
     for (const Track& track : tracks) found.push_back(track.info);
     buffer->Announce(index, std::move(found), isTransportStream);
     const std::optional<int64_t> startTime = ReadTimeTag(demuxer.Context());
@@ -151,9 +151,9 @@ bool Rendition::TakeNewPmt(Bytes start) {
   return true;
 }
 
-// A track is identified by its kind and its place among the tracks of that kind, since its number may change in a later
-// run.
-size_t Rendition::TrackOf(const std::vector<StreamInfo>& streams, size_t stream) {
+// Returns a track's number, and keeps its latest format. A track is identified by its kind and its place among the
+// tracks of that kind, since its number may change in a later run.
+size_t Rendition::NoteTrack(const std::vector<StreamInfo>& streams, size_t stream) {
   const StreamInfo& info = streams[stream];
   const auto isOfKind = [&](const auto& other) { return other.kind == info.kind; };
   auto earlier = std::ranges::count_if(streams.begin(), streams.begin() + std::ptrdiff_t(stream), isOfKind);
@@ -177,7 +177,7 @@ bool Rendition::IsOfUse(Track& track, const SourcePacket& packet) {
 }
 
 void Rendition::Deliver(const Demuxer& demuxer, SourcePacket packet, int64_t startTime) {
-  const size_t number = TrackOf(demuxer.Streams(), size_t(packet.Stream()));
+  const size_t number = NoteTrack(demuxer.Streams(), size_t(packet.Stream()));
   Track& track = tracks[number];
   if (!IsOfUse(track, packet)) return;
   packet.libav->flags &= ~AV_PKT_FLAG_CORRUPT; // nothing is missing: the counters of each segment may start over

@@ -30,7 +30,7 @@ class Rendition : public std::enable_shared_from_this<Rendition> {
   int Read(std::span<uint8_t> out);
   bool TakeNewPmt(Bytes start);
   void Deliver(const Demuxer& demuxer, SourcePacket packet, int64_t startTime);
-  size_t TrackOf(const std::vector<StreamInfo>& streams, size_t stream);
+  size_t NoteTrack(const std::vector<StreamInfo>& streams, size_t stream);
   static bool IsOfUse(Track& track, const SourcePacket& packet);
 
   const std::shared_ptr<PacketBuffer> buffer;

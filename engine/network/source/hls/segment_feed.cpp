@@ -324,7 +324,7 @@ void SegmentFeed::NoteRefusedKey() {
 }
 
 std::unique_ptr<Decipher> SegmentFeed::MakeDecipher(const Resource& resource) {
-  const SegmentKey& key = *resource.key;
+  const KeyReference& key = *resource.key;
   if (!key.isSupported) {
     status = network_status::NotSupported;
     CompanionLog("NetworkSource( %s ) FAIL!! THE ENCRYPTION IS NOT SUPPORTED", RedactUrls(url).c_str());

@@ -1,4 +1,4 @@
-// HostCalls calls the host for a server's clients, on a thread of its own: the host may take its time, or stop the
+// HostThread calls the host for a server's clients, on a thread of its own: the host may take its time, or stop the
 // server, without harm to the streams.
 #pragma once
 
@@ -11,11 +11,11 @@ namespace orva::network {
 
 // Its destructor drops the calls that wait. Unless it is inside the running one, it waits for that without limit,
 // because the host's side may be freed after it.
-class HostCalls {
+class HostThread {
  public:
   using Call = std::function<void(const NetworkServerCallbacks&)>;
 
-  explicit HostCalls(const NetworkServerCallbacks& callbacks) : shared(std::make_shared<Shared>(callbacks)) {}
+  explicit HostThread(const NetworkServerCallbacks& callbacks) : shared(std::make_shared<Shared>(callbacks)) {}
 
   // It is used on the server's loop, and false when too many wait already. A call may end the server, so it owns what
   // it uses.

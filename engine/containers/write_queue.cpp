@@ -1,4 +1,4 @@
-#include "engine/containers/packet_queue.h"
+#include "engine/containers/write_queue.h"
 
 #include "engine/ticks.h"
 
@@ -46,8 +46,9 @@ void WriteQueue::AwaitSpace(std::unique_lock<std::mutex>& guard) {
   if (isOffline) {
     filled.notify_one(); // the writer may still be waiting for more
     emptied.wait(guard, [this] { return !count || HasSpace(); });
-    // A block of timed data, or all the audio of a file, may be larger than the queue.
-    if (largestBytes > capacity) Reserve(2 * largestBytes);
+    // A block of timed data, or all the audio of a file, may be larger than the queue. Packets still wait if it has
+    // ended meanwhile.
+    if (!count && largestBytes > capacity) Reserve(2 * largestBytes);
     return;
   }
   const Clock::time_point now = Clock::now();

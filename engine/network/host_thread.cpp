@@ -1,8 +1,8 @@
-#include "engine/network/host_calls.h"
+#include "engine/network/host_thread.h"
 
 namespace orva::network {
 
-bool HostCalls::Post(Call call) {
+bool HostThread::Post(Call call) {
   constexpr int MaxWaiting = 256;
   if (shared->waiting >= MaxWaiting) return false;
   if (!thread) thread.emplace("orva-net-host");

@@ -1,4 +1,6 @@
-#include "engine/containers/packet_queue.h"
+#include "engine/containers/write_queue.h"
+
+#include <algorithm>
 
 #include <gtest/gtest.h>
 
@@ -22,6 +24,20 @@ TEST(WriteQueue, OnAHangingDiskHoldsUpOnlyASourceThatRunsAhead) {
   EXPECT_LT(timeOfPush(Start - AnHour), 2) << "late audio";
   EXPECT_LT(timeOfPush(Start + 1), 2) << "the next frame";
   EXPECT_GT(timeOfPush(Start + TicksPerSecond), 0.5) << "one that comes too early";
+}
+
+TEST(WriteQueue, KeepsWhatWaitsWhenItsEndOvertakesALargePacket) {
+  const std::vector<uint8_t> small(1000, 7), large(2 << 20);
+  WriteQueue queue(/*isOffline=*/true);
+  ASSERT_TRUE(queue.Allocate(1 << 20));
+  ASSERT_TRUE(queue.Push({.dts = 5, .data = small}));
+  queue.End();
+  EXPECT_FALSE(queue.Push({.dts = 6, .data = large}));
+  const std::optional<TrackPacket> first = queue.Front();
+  ASSERT_TRUE(first);
+  EXPECT_EQ(first->dts, 5);
+  ASSERT_EQ(first->data.size(), small.size());
+  EXPECT_TRUE(std::ranges::equal(first->data, small));
 }
 
 } // namespace
