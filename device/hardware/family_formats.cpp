@@ -245,7 +245,7 @@ uint32_t InputDeinterlaceCode(bool isWanted, uint32_t method) {
 
 PcmFormat ChooseAudioFormat(const Model& model, const PcmFormat& forced, bool isSoundCard, uint32_t detectedRate) {
   if (!detectedRate) return {};
-  const uint32_t forcedChannels = forced.channels ? forced.channels : 2;
+  const uint32_t forcedChannels = forced.channels ? std::min(forced.channels, PcmFormat::MostChannels) : 2;
   if (isSoundCard) return {forcedChannels, forced.bitsPerSample ? forced.bitsPerSample : 16, detectedRate};
   for (const AudioRule& rule : audioRules)
     if (model.Is(rule.families) && model.Is(rule.products))

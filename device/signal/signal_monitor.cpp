@@ -243,7 +243,7 @@ void SignalMonitor::ReportSignal(Guard& guard, const HostCallback<ORVA_SIGNAL_CA
 
 void SignalMonitor::ReportFormat(Guard& guard, bool isExtended, const char* logFormat) {
   const VideoFormat video = live.Format().video;
-  const PcmFormat audio = ToldAudio(live.card.Parts(), live.Format().audio);
+  const PcmFormat audio = ToldAudio(live.card.Parts(), live.Setup().format.audio); // a card may have refused another
   if (!live.Format().IsSet()) return;
   const uint32_t videoInput = live.settings.videoInput, audioInput = live.settings.audioInput;
   const double effectiveRate = GetEffectiveFrameRate(live.card.Parts(), video);

@@ -143,12 +143,14 @@ CAVVirtualCamera::Formats CAVVirtualCamera::GetFormats() const {
 Status CAVVirtualCamera::Start() {
   const Formats wanted = GetFormats();
   const bool hasVideo = wanted.video.width && wanted.video.height, hasAudio = wanted.audio.IsSet();
-  if ((hasVideo && !IsCameraFormat(wanted.video)) || (hasAudio && !IsCameraFormat(wanted.audio)))
-    return status::InvalidArgument;
   snapshots.SetOwner(weak_from_this());
   std::unique_lock guard(lock);
   run.reset(); // Its rings would be in the way of the new ones.
   guard.unlock();
+  if ((hasVideo && !IsCameraFormat(wanted.video)) || (hasAudio && !IsCameraFormat(wanted.audio))) {
+    snapshots.Clear();
+    return status::InvalidArgument;
+  }
   const auto next = std::make_shared<Run>(wanted);
   const camera::SlotHeader empty = next->Header();
   if ((hasVideo && !next->video.Open(number, empty.videoCapacity, empty)) ||

@@ -31,9 +31,9 @@
  *
  * **Life cycle.** ORVA_CREATE(), register callbacks, choose inputs and formats, ORVA_RUN(). The device watches its
  * signal from the create on, reports each format to the format callback, and runs as soon as it has one. **It runs
- * when a preview callback comes with a buffer that is not null.** Before that, and whenever the capture stops, the
- * preview callbacks come once with a null buffer as an end mark: the first call is usually such a mark. Snapshots
- * and recordings are refused until the device runs.
+ * when a preview callback comes with a buffer that is not null.** A null buffer is an end mark: the capture has
+ * stopped, or has not begun. The first call is usually such a mark, and a change of format may bring two. Snapshots and
+ * recordings are refused until the device runs.
  *
  * **Threads.** Each device has a monitor thread, which follows the signal, and a capture thread each for video,
  * audio and the streams of a card's encoder. Callbacks on different threads may come at the same time, and may call
@@ -87,8 +87,7 @@ ORVA_API uint32_t ORVA_CREATE_CLONE(void* device, uintptr_t window, void** clone
 ORVA_API uint32_t ORVA_DESTROY(void* device);
 
 /** Asks a device to capture, and returns at once. It runs as soon as it has a signal, stops when that is lost and
- * runs again when it is back. A preview callback with a buffer that is not null shows that it runs; the first one
- * usually has a null buffer and does not.
+ * runs again when it is back. A preview callback with a buffer that is not null shows that it runs.
  * @param device A device, or a clone view, which alone begins to show and play.
  * @return 0, or #ORVA_STATUS_INVALID_ARGUMENT. */
 ORVA_API uint32_t ORVA_RUN(void* device);
@@ -101,8 +100,7 @@ ORVA_API uint32_t ORVA_RUN(void* device);
 ORVA_API uint32_t ORVA_RUN_EX(void* device, uint32_t followSignal);
 
 /** Asks a device to stop capturing, and doesn't wait for that: frames may still come until the end mark, and snapshots
- * that are being written are still reported.
- * Recordings stay open and go on with the next run.
+ * that are being written are still reported. Recordings stay open and go on with the next run.
  * @param device A device, or a clone view, which alone stops.
  * @return 0, or #ORVA_STATUS_INVALID_ARGUMENT. */
 ORVA_API uint32_t ORVA_STOP(void* device);
@@ -214,7 +212,6 @@ typedef uint32_t (*ORVA_PREVIEW_CALLBACK)(void* device, double time, uint8_t* bu
 
 /** Hands over every frame, deinterlaced if that is on and with the overlays of the first stage. It has no padding
  * and the color space that ORVA_GET_VIDEO_CURRENT_INPUT_FORMAT() names; RGB lies blue first and bottom row first.
- * The first call is usually an end mark with a null buffer, and no sign that the device runs.
  * @param device From ORVA_CREATE().
  * @param callback Null removes it.
  * @param user Handed to the callback.
@@ -243,7 +240,7 @@ ORVA_API uint32_t ORVA_REGISTER_VIDEO_VERTICAL_ANCILLARY_DATA_CALLBACK(void* dev
 
 /** @name Callbacks for packets and files
  * Those of a channel belong to the recordings of device_recording.h, and stay registered from one to the next. When
- * a stream or a recording ends, its callbacks for data come once with a null buffer. A channel's also do so when it
+ * a stream or a recording ends, its callbacks for data come with a null buffer. A channel's also do so when it
  * is stopped while idle, and at every change of format.
  * @{ */
 
@@ -485,7 +482,7 @@ ORVA_API uint32_t ORVA_REGISTER_SNAPSHOT_STREAM_CALLBACK(void* device, ORVA_DEVI
  *   pending take the same next frame.
  * @param milliseconds How long to wait for the file; with 0 the call returns at once and the file follows.
  * @return #ORVA_STATUS_NO_FORMAT while the device doesn't run; #ORVA_STATUS_NOT_USABLE for a "SOUNDCARD";
- *   #ORVA_STATUS_INVALID_ARGUMENT also for a name that names no such format. Only a call that waits gets
+ *   #ORVA_STATUS_INVALID_ARGUMENT also for a name that contains neither BMP nor DCM. Only a call that waits gets
  *   #ORVA_STATUS_FAILED when the file can't be made, #ORVA_STATUS_NOT_USABLE when the device is destroyed
  *   meanwhile, and #ORVA_STATUS_TIMED_OUT, after which the request is withdrawn. */
 ORVA_API uint32_t ORVA_SNAPSHOT_BMP(void* device, const char* fileName, uint32_t oneAFrame, uint32_t milliseconds);
@@ -494,7 +491,7 @@ ORVA_API uint32_t ORVA_SNAPSHOT_BMP(void* device, const char* fileName, uint32_t
  * @param fileName With the extension .JPG (not .JPEG), .PNG, .TIF, .DCM or .WEBP, in either case.
  * @param quality 0..100, for JPEG and WebP; the others are lossless.
  * @param device,oneAFrame,milliseconds As there.
- * @return As there. */
+ * @return As there; #ORVA_STATUS_INVALID_ARGUMENT for a name that contains none of these, or a quality above 100. */
 ORVA_API uint32_t ORVA_SNAPSHOT_JPG(void* device, const char* fileName, uint32_t quality, uint32_t oneAFrame,
                                     uint32_t milliseconds);
 

@@ -47,8 +47,7 @@ enum { ORVA_RECORD_CHANNELS = 4 /**< their numbers lie below it */ };
  * - #ORVA_RECORD_VIDEO_IDEAL_TIME and #ORVA_RECORD_AUDIO_IDEAL_TIME; with both, the audio is kept in sync with the
  *   video.
  * @param videoOffset,audioOffset Seconds by which that stream is delayed in the file.
- * @param segmentSeconds,segmentKilobytes A new file begins at the first key frame after so long or so much; 0 for
- *   no limit.
+ * @param segmentSeconds,segmentKilobytes When a new file begins, as at ORVA_START_SHARE_RECORD(); 0 for no limit.
  * @param key Encrypts the file, as at ORVA_START_SHARE_RECORD(); null or empty for none.
  * @return #ORVA_STATUS_NO_FORMAT until the device runs; #ORVA_STATUS_NO_ENCODER when the settings give no encoder;
  *   #ORVA_STATUS_NO_WRITER when the file can't be created; #ORVA_STATUS_INVALID_ARGUMENT also when the channel's

@@ -69,7 +69,7 @@ ORVA_API uint32_t ORVA_GET_VIDEO_INPUT_CONFIG(void* device, uint32_t* inputs);
 
 /** Narrows the video inputs from which the next choice is made, also the automatic one.
  * @param device From ORVA_CREATE().
- * @param inputs An #ORVA_INPUT_BIT for each; 0 for the device's own again.
+ * @param inputs An #ORVA_INPUT_BIT for each, some of which the device must have; 0 for the device's own again.
  * @return 0, or #ORVA_STATUS_INVALID_ARGUMENT. */
 ORVA_API uint32_t ORVA_SET_VIDEO_INPUT_CONFIG(void* device, uint32_t inputs);
 
@@ -118,7 +118,7 @@ ORVA_API uint32_t ORVA_SET_VIDEO_STANDARD(void* device, uint32_t standard);
  * @param device From ORVA_CREATE().
  * @param[out] colorSpace The one that frames are captured in. If it is the FourCC MJPG, they are delivered as
  *   #ORVA_COLOR_YV12.
- * @param[out] width,height 0 without a signal.
+ * @param[out] width,height 0 without a signal; but an analogue television input always has those of its standard.
  * @param[out] interlaced 1 if a frame holds two fields.
  * @param[out] frameRate Frames or fields a second.
  * @return #ORVA_STATUS_NOT_USABLE for a "SOUNDCARD". */
@@ -135,7 +135,7 @@ ORVA_API uint32_t ORVA_GET_VIDEO_CURRENT_INPUT_FORMAT_EX(void* device, uint32_t*
 
 /** Says what audio comes in now with the video.
  * @param device From ORVA_CREATE().
- * @param[out] channels,bits,sampleRate 0 without a signal, and for a device without audio.
+ * @param[out] channels,bits,sampleRate 0 for a device without audio, and while the size of the video is 0.
  * @return #ORVA_STATUS_NOT_USABLE for a "SOUNDCARD", which has no signal to ask: its format callback has the
  *   values. */
 ORVA_API uint32_t ORVA_GET_AUDIO_CURRENT_INPUT_FORMAT(void* device, uint32_t* channels, uint32_t* bits,
@@ -176,7 +176,7 @@ ORVA_API uint32_t ORVA_GET_AUDIO_DEFAULT_OUTPUT_FORMAT(void* device, uint32_t* c
  * three, a camera's microphone only the rate, a capture card what its model allows. The format callback says what
  * has become of it.
  * @param device From ORVA_CREATE().
- * @param channels Up to 64, of which 8 can be captured; a sound card has 2 for 0. Six of a sound card are front left,
+ * @param channels Up to 64, but more than 8 give 8; a sound card has 2 for 0. Six of a sound card are front left,
  *   front right, center, bass, rear left and rear right, as in files, whatever its own order is.
  * @param bits 8, 16, 24 or 32; 16 for 0.
  * @param sampleRate 1000..768000; a sound card has 48000 for 0.

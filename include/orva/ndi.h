@@ -65,8 +65,7 @@ ORVA_API uint32_t ORVA_CREATE_BROADCAST_NDI_SERVER(uint32_t number, const char* 
  * ORVA_SET_VIDEO_BROADCAST_SERVER_DYNAMIC_PROPERTY_EX() lowers a higher GOP to #ORVA_NDI_HX_LONGEST_DYNAMIC_GOP.
  * @param number,name,group,server,hasPtz,description As for ORVA_CREATE_BROADCAST_NDI_SERVER().
  * @param hasSecondSession If not 0, session 1 offers the same source a second time, usually smaller. Only its video
- *   is sent: its clients get the audio of session 0, and ORVA_SET_AUDIO_BROADCAST_SERVER_UNCOMPRESSION_BUFFER()
- *   returns #ORVA_STATUS_INVALID_ARGUMENT for it.
+ *   is sent: feed the audio to session 0, for the clients of both.
  * @return 0, or #ORVA_STATUS_INVALID_ARGUMENT. */
 ORVA_API uint32_t ORVA_CREATE_BROADCAST_NDI_HX_SERVER(uint32_t number, const char* name, const char* group,
                                                       void** server, uint32_t hasSecondSession, uint32_t hasPtz,
@@ -96,8 +95,8 @@ ORVA_API uint32_t ORVA_BROADCAST_NDI_CLIENT_ENUMERATION(const char** name, const
  * as for every format without a number): programs agree on it, or put it into the description. A decoder callback that
  * is 128 MiB behind loses the frames that wait. Side data reaches the video metadata callback.
  *
- * Recordings are raw too: AVI holds every color space, MOV YUY2 and UYVY, and other files give #ORVA_STATUS_FAILED.
- * The id of the video stream is 0, and the audio tracks count from 1.
+ * Recordings are raw too: AVI holds every color space, MOV YUY2 and UYVY; the other containers give
+ * #ORVA_STATUS_FAILED. The id of the video stream is 0, and the audio tracks count from 1.
  * @param number,client,window,stretch,aspectRatio As for ORVA_CREATE_BROADCAST_CLIENT().
  * @param name,group The server's; the group may be null.
  * @param reserved No effect.

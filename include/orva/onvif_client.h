@@ -166,7 +166,7 @@ ORVA_API uint32_t ORVA_GET_COMMUNICATION_CLIENT_PROFILE_INFO(void* client, int32
 
 /** @name The encoders of a profile
  * @anchor onvif_request_statuses
- * From here on every call asks the camera and waits for its answer. The statuses of a request:
+ * From here on the calls ask the camera and wait for its answer. The statuses of a request:
  * - #ORVA_STATUS_FAILED: the camera refused or was silent for 10 s, the profile lacks that part, or a stop came
  *   between.
  * - #ORVA_STATUS_WRONG_STATE: the camera did not report its profiles.
@@ -225,8 +225,9 @@ ORVA_API uint32_t ORVA_SET_COMMUNICATION_CLIENT_PROFILE_AUDIO_PROPERTY(void* cli
 /** @} */
 
 /** @name PTZ
- * The number of a preset or tour is its place in the profile's list. Where a camera sorts in a new one, the numbers
- * change as soon as ORVA_GET_COMMUNICATION_CLIENT_PTZ_INFO() reads the list again.
+ * The number of a preset or tour is its place in the profile's list. The first call that needs this list reads it, and
+ * after that only ORVA_GET_COMMUNICATION_CLIENT_PTZ_INFO() does. Where a camera has sorted in a new one, the numbers
+ * change then.
  *
  * Moves need 0 for an axis that the camera lacks, but its speed may be any.
  * @{ */

@@ -120,9 +120,8 @@ ORVA_API uint32_t ORVA_SEND_SERIAL_PORT_SIGNAL(void* port, uint32_t signal);
  * @param port From a create function.
  * @param data,size For a plain port 1..#ORVA_SERIAL_MAX_DATA bytes, sent as they are. For a Pelco-D port the two
  *   command and two data bytes, which are framed, or a whole valid frame of seven bytes.
- * @return #ORVA_STATUS_FAILED when the device has gone, or flow control has held the line for seconds, after
- *   which the rest is dropped;
- *   #ORVA_STATUS_INVALID_ARGUMENT also for another size or an invalid frame. */
+ * @return #ORVA_STATUS_FAILED when the device has gone, or flow control has held the line for seconds, after which the
+ *   rest is dropped; #ORVA_STATUS_INVALID_ARGUMENT also for another size or an invalid frame. */
 ORVA_API uint32_t ORVA_SEND_SERIAL_PORT_DATA(void* port, const uint8_t* data, uint32_t size);
 
 /** Registers for what the port receives; Pelco-D ports on one line all get the same. What arrives while no callback is

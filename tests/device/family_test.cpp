@@ -136,6 +136,7 @@ TEST(DeviceFamily, AudioIsWhatTheCardCanDeliver) {
   for (const auto& [model, format] : cases) {
     EXPECT_EQ(ChooseAudioFormat(model, {6, 8, 0}, false, 44100), format) << model.family;
     EXPECT_EQ(ChooseAudioFormat(model, {6, 8, 0}, true, 44100), (PcmFormat{6, 8, 44100}));
+    EXPECT_EQ(ChooseAudioFormat(model, {64, 8, 0}, true, 44100), (PcmFormat{8, 8, 44100}));
     EXPECT_FALSE(ChooseAudioFormat(model, {}, false, 0).IsSet());
   }
 }

@@ -253,6 +253,8 @@ TEST_F(DeviceFrames, AudioInAFormatThatWasRefusedIsRecordedAsItComes) {
   Card card(std::string(Counted) + ",audio 500"); // no card captures so slowly
   EXPECT_EQ(ORVA_SET_AUDIO_DEFAULT_OUTPUT_FORMAT(card, 0, 0, 500), ORVA_STATUS_INVALID_ARGUMENT);
   card.Run();
+  card.ListenToSignal();
+  EXPECT_EQ(card.events.Get(), Texts{"320x180 60 2x48000"});
   ASSERT_EQ(card.Record(0, wave, ORVA_RECORD_AUDIO_ONLY), 0u);
   card.Send(30);
   ASSERT_TRUE(WaitUntil([&] { return card.channels[0].blocks >= 25; }));

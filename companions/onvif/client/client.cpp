@@ -59,7 +59,8 @@ class InventoryQuery {
 std::shared_ptr<Client> EKONVIF_CREATE_CLIENT(const std::string& address, Account account) {
   const bool isUrl = address.find("://") != address.npos;
   auto url = net::ParseUrl(isUrl ? address : "http://" + std::string(net::Trim(address)));
-  if (!url || url->host.empty() || (url->scheme != "http" && url->scheme != "https")) {
+  if (!url || url->host.empty() || url->host.find(' ') != url->host.npos ||
+      (url->scheme != "http" && url->scheme != "https")) {
     CompanionLog("[ONVIF] the address is neither a host nor an HTTP URL");
     return nullptr;
   }

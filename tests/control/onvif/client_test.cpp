@@ -554,7 +554,7 @@ TEST(OnvifCameras, ABrokenAnswerIsNeverASuccess) {
   EXPECT_EQ(elsewhere.requestCount, 0);
   EXPECT_EQ(ORVA_SET_COMMUNICATION_CLIENT_CUSTOM_PROPERTY(HostClient(elsewhere.port), "a", "b"), 0u);
   void* client = nullptr;
-  for (const char* address : {"", "rtsp://camera", "file:///etc/passwd", "camera:port"})
+  for (const char* address : {"", "rtsp://camera", "file:///etc/passwd", "camera:port", "front door"})
     EXPECT_EQ(ORVA_CREATE_COMMUNICATION_ONVIF_CLIENT(address, &client, "", ""), ORVA_STATUS_END) << address;
 }
 

@@ -233,6 +233,10 @@ TEST(VirtualCamera, AStalledReaderOrALackOfMemoryNeverStopsTheHost) {
   }
   EXPECT_FALSE(std::filesystem::exists(camera.RingPath('V')));
   EXPECT_EQ(camera.Start(ORVA_COLOR_YUY2, 2 * Height), 0u);
+  EXPECT_EQ(ORVA_SET_VIDEO_VIRTUAL_CAMERA_PROPERTY(camera.handle, ORVA_COLOR_YV12, 3, 3, 30),
+            ORVA_STATUS_INVALID_ARGUMENT);
+  EXPECT_EQ(ORVA_START_VIRTUAL_CAMERA(camera.handle), ORVA_STATUS_INVALID_ARGUMENT);
+  EXPECT_EQ(camera.Feed(4), ORVA_STATUS_NOT_USABLE) << "no start that fails leaves the last run behind";
 }
 
 TEST(VirtualCamera, WhatAnotherUserHasLeftBehindIsNotInTheWay) {
