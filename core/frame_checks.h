@@ -21,7 +21,9 @@ inline bool RejectCrop(const Rect& crop, uint32_t width, uint32_t height) {
 // `format` may be null.
 inline bool CheckFedPcm(PcmBytes pcm, const PcmFormat* format) {
   if (!HasBytes(pcm)) return false;
-  return !format || AreSet(format->channels, format->bitsPerSample, format->sampleRate);
+  return !format || IsPcmFormat(*format) ||
+         Reject("%u channels of %u bits at %u Hz are no PCM format", format->channels, format->bitsPerSample,
+                format->sampleRate);
 }
 
 } // namespace orva

@@ -26,6 +26,8 @@ FeedSettings CAVShareRecorder::SettingsFor(uint32_t flags) const {
 Status CAVShareRecorder::StartRecord(uint32_t flags, const FileTarget& target, std::shared_ptr<Recording>* begun) {
   FeedSettings settings = SettingsFor(flags);
   if (!settings.IsComplete()) return status::InvalidArgument;
+  if (settings.flags.Encodes() && settings.HasVideo() && settings.video.encoder.type == uint32_t(EncoderType::Device))
+    return Fail(status::NoEncoder, "a recorder of buffers has no device that could encode them");
   settings.countsFrames = (flags & ORVA_RECORD_FILE) && FileSink::CountsFrames(target);
   if ((flags & ORVA_RECORD_ENCODE) && ((flags & ORVA_RECORD_FILE) || callbacks.media.IsSet()))
     settings.audio.encoderFormat =

@@ -8,11 +8,11 @@ using namespace orva;
 
 namespace {
 
-// The result is the number of whole frames in a buffer, and 0 when the arguments describe no channel of one.
-uint32_t CountFrames(const uint8_t* buffer, uint32_t length, const PcmFormat& format, uint32_t channel) {
-  if (!AreSet(buffer, format.channels, format.bitsPerSample, format.sampleRate) ||
-      !IsInRange("bits", format.bitsPerSample, 8, UINT32_MAX) || !IsBelow("channel", channel, format.channels))
-    return 0;
+bool IsWidth(uint32_t bits, uint32_t most) { return bits % 8 == 0 && bits <= most; }
+
+// The result is the number of whole frames in a buffer, and 0 when it has no such channel.
+uint32_t CountFrames(uint32_t length, const PcmFormat& format, uint32_t channel) {
+  if (!IsBelow("channel", channel, format.channels)) return 0;
   const uint32_t frames = length / format.channels / (format.bitsPerSample / 8);
   if (!frames) Reject("length %u is less than one sample of each channel", length);
   return frames;
@@ -23,8 +23,9 @@ uint32_t CountFrames(const uint8_t* buffer, uint32_t length, const PcmFormat& fo
 uint32_t ORVA_GET_AUDIO_BUFFER_VOLUME_DB(const uint8_t* buffer, uint32_t length, uint32_t channels, uint32_t bits,
                                          uint32_t sampleRate, uint32_t channel, double* decibels) {
   const PcmFormat format = {channels, bits, sampleRate};
-  if (!AreSet(decibels) || !CountFrames(buffer, length, format, channel)) return status::InvalidArgument;
-  if (bits != 8 && bits != 16) return Fail(status::NotSupported, "bits is %u, not 8 or 16", bits);
+  if (!AreSet(buffer, length, channels, bits, sampleRate, decibels)) return status::InvalidArgument;
+  if (!IsWidth(bits, 16)) return Fail(status::NotSupported, "bits is %u, not 8 or 16", bits);
+  if (!CountFrames(length, format, channel)) return status::InvalidArgument;
   *decibels = MeasureAudioLevel(buffer, length, format, channel);
   return status::Success;
 }
@@ -33,9 +34,10 @@ uint32_t ORVA_GET_AUDIO_BUFFER_FAST_FOURIER_TRANSFORM_DATA(const uint8_t* buffer
                                                            uint32_t bits, uint32_t sampleRate, uint32_t channel,
                                                            double* frequency, double* amplitude) {
   return Export([&] {
-    const uint32_t frames = CountFrames(buffer, length, {channels, bits, sampleRate}, channel);
-    if (!AreSet(frequency, amplitude) || !frames) return status::InvalidArgument;
-    if (bits % 8 || bits > 32) return Fail(status::NotSupported, "bits is %u, not 8, 16, 24 or 32", bits);
+    if (!AreSet(buffer, length, channels, bits, sampleRate, frequency, amplitude)) return status::InvalidArgument;
+    if (!IsWidth(bits, 32)) return Fail(status::NotSupported, "bits is %u, not 8, 16, 24 or 32", bits);
+    const uint32_t frames = CountFrames(length, {channels, bits, sampleRate}, channel);
+    if (!frames) return status::InvalidArgument;
     qvmf_audio_dominant_freqency(buffer, bits, channels, sampleRate, frames, channel, frequency, amplitude);
     WriteLog("ORVA_GET_AUDIO_BUFFER_FAST_FOURIER_TRANSFORM_DATA( %f, %f )", *frequency, *amplitude);
     return status::Success;
@@ -45,7 +47,7 @@ uint32_t ORVA_GET_AUDIO_BUFFER_FAST_FOURIER_TRANSFORM_DATA(const uint8_t* buffer
 uint32_t ORVA_RESCALE_AUDIO_BUFFER(uint8_t* buffer, uint32_t length, uint32_t channels, uint32_t bits,
                                    uint32_t sampleRate, uint32_t volume) {
   if (!AreSet(buffer, length, channels, bits, sampleRate)) return status::InvalidArgument;
-  if (bits != 8 && bits != 16) return Fail(status::NotSupported, "bits is %u, not 8 or 16", bits);
+  if (!IsWidth(bits, 16)) return Fail(status::NotSupported, "bits is %u, not 8 or 16", bits);
   RescaleAudio(buffer, length, bits, volume);
   return status::Success;
 }

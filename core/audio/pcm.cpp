@@ -94,9 +94,6 @@ void TimedPcm::DropFirst(size_t length, const PcmFormat& format) {
 
 Status PcmConverter::Convert(PcmBytes* pcm, const PcmFormat& source, const PcmFormat& wanted) {
   if (source == wanted) return status::Success;
-  if (!IsPcmFormat(source))
-    return Fail(status::InvalidArgument, "%u channels of %u bits at %u Hz are no PCM format", source.channels,
-                source.bitsPerSample, source.sampleRate);
   if (!IsConvertible(source) || !IsConvertible(wanted)) return status::NotSupported;
   const uint64_t frames = pcm->size() / source.FrameBytes();
   if (!frames || frames * wanted.sampleRate / source.sampleRate * wanted.FrameBytes() > INT32_MAX)

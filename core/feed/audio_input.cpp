@@ -52,7 +52,8 @@ void AudioInput::Stop() {
   MixRest();
   worker.Stop();
   EmptyQueue();
-  while (const std::optional<Stamp> stamp = timer.StampRest()) DeliverTick(*stamp);
+  while (const std::optional<Stamp> stamp = timer.StampRest())
+    if (!skipsTicks) DeliverTick(*stamp);
   for (uint32_t track = 0; track < tracks.size(); ++track)
     for (const bool isPacket : {false, true}) StampEarlyAudio(track, isPacket, nullptr);
   for (Track& track : tracks) track.encoding.Close();
@@ -230,15 +231,15 @@ bool AudioInput::CanTimerBegin() {
 // A tick waits for its audio, which feeders bring a moment later where the process has stood still.
 void AudioInput::AudioMediaTimerCallback(double time, double arrivalTime) {
   constexpr double LongestWait = 0.25; // seconds
-  const bool isSkipped = parts.observer.OnTick(Medium::Audio, time, arrivalTime);
-  timerHasBegun = timerHasBegun || (!isSkipped && CanTimerBegin() && !AwaitsFirstFrame());
+  skipsTicks = parts.observer.OnTick(Medium::Audio, time, arrivalTime);
+  timerHasBegun = timerHasBegun || (!skipsTicks && CanTimerBegin() && !AwaitsFirstFrame());
   const auto mayGoOn = [&] {
     waitsSince = HasNextTick() ? std::nullopt : std::optional(waitsSince.value_or(arrivalTime));
     return !waitsSince || arrivalTime - *waitsSince >= LongestWait;
   };
   while (const std::optional<Stamp> stamp =
              timerHasBegun && mayGoOn() ? timer.StampTick(time, /*lateness=*/arrivalTime - time) : std::nullopt)
-    if (!isSkipped) DeliverTick(*stamp);
+    if (!skipsTicks) DeliverTick(*stamp);
 }
 
 bool AudioInput::HasNextTick() {

@@ -97,6 +97,7 @@ class AudioInput {
   bool timerHasBegun = false;       // on the timer's thread
   std::optional<double> waitsSince; // for audio, in seconds on its clock
   FeedTimer timer;
+  bool skipsTicks = false; // The host has kept the latest one out.
 };
 
 } // namespace orva

@@ -53,7 +53,8 @@ bool VideoInput::Start() {
 // Where a slow encoder has held up the timer, the queue no longer has the frames of older ticks.
 void VideoInput::Stop() {
   timer.Stop();
-  while (const std::optional<Stamp> stamp = timer.StampRest(SkippedTicks + 1)) DeliverNearest(*stamp);
+  while (const std::optional<Stamp> stamp = timer.StampRest(SkippedTicks + 1))
+    if (!skipsTicks) DeliverNearest(*stamp);
   gate.Close();
   worker.Stop();
   LogDroppedInput();
@@ -248,9 +249,9 @@ void VideoInput::VideoMediaTimerCallback(double tickTime, double arrivalTime) {
   const double time = tickTime - SkippedTicks / format.frameRate;
   if (time <= Epsilon) return;
   const uint64_t oldest = frameQueue.OldestTime(); // at the arrival
-  const bool isSkipped = parts.observer.OnTick(Medium::Video, time, arrivalTime);
+  skipsTicks = parts.observer.OnTick(Medium::Video, time, arrivalTime);
   while (const std::optional<Stamp> stamp = timer.StampTick(time, arrivalTime - tickTime, oldest))
-    if (!isSkipped) DeliverNearest(*stamp);
+    if (!skipsTicks) DeliverNearest(*stamp);
 }
 
 void VideoInput::DeliverNearest(const Stamp& tick) {

@@ -81,6 +81,7 @@ class VideoInput {
   FrameQueue frameQueue;
   Worker worker;
   FeedTimer timer;
+  bool skipsTicks = false; // The host has kept the latest one out.
 };
 
 } // namespace orva

@@ -25,6 +25,8 @@ bool OpenWithRetries(platform::OutputFile* file, Open open) {
 }
 
 bool HasTimeOfClose(const std::string& name) { return ExpandTime(name, '%', {}) != name; }
+// A listed file is known under the name that it has from the start.
+bool IsRenamedAtClose(const std::string& name) { return HasTimeOfClose(name) && !FindContainerFormat(name).isListed; }
 
 } // namespace
 
@@ -83,7 +85,7 @@ bool RecordParts::OpenNew(const std::string& name, RecordPart* part, platform::O
     switch (TryNew(candidate, part, file)) {
       case Attempt::Done:
         // The name that the host has asked for tells it more than the free one beside it, which the close replaces.
-        part->name = !firstClaim && HasTimeOfClose(name) ? name : candidate;
+        part->name = !firstClaim && IsRenamedAtClose(name) ? name : candidate;
         return true;
       case Attempt::NameTaken:
         continue;
@@ -120,7 +122,7 @@ bool RecordParts::IsMissing(const RecordPart& part) const {
 }
 
 void RecordParts::Rename(RecordPart& part, const platform::LocalTime& time) const {
-  if (!HasTimeOfClose(part.name) || FindContainerFormat(part.name).isListed) return;
+  if (!IsRenamedAtClose(part.name)) return;
   const std::string name = ExpandTime(part.name, '%', time);
   std::error_code ignored;
   for (uint32_t number = 0;; ++number) {

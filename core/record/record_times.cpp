@@ -41,7 +41,7 @@ int64_t RecordTimes::ChooseOrigin(uint32_t index, int64_t stamp) {
   int64_t origin = stamp;
   if (const int64_t reference = startReferences[number]) {
     const int64_t now = int64_t(ORVA_QUERY_SYSTEM_TIME());
-    const bool isOnMediaClock = stamp >= reference - Rounding && stamp <= now + Rounding;
+    const bool isOnMediaClock = stamp >= reference - Rounding && stamp <= now + SameClock; // hosts may feed ahead
     origin = isOnMediaClock ? reference : stamp - std::max<int64_t>(now - reference, 0);
   } else if (firstOrigin) {
     origin = Joining(*firstOrigin, stamp);

@@ -113,15 +113,15 @@ Status ConvertStereoFrame(const HostFrame& from, uint32_t fromLayout, const Host
     return status::InvalidArgument;
   if (from.colorSpace != color::Yuy2)
     return Fail(status::InvalidArgument, "the color space is %08X, not YUY2", from.colorSpace);
-  if (fromLayout == toLayout && !swapEyes) {
-    CopyPlanes(pair->from, pair->to);
-    return status::Success;
-  }
   const auto hasWholeEyes = [&](uint32_t layout) {
     return StereoLayout(layout) == StereoLayout::SideBySide ? from.width % 4 == 0 : from.height % 2 == 0;
   };
   if (!hasWholeEyes(fromLayout) || !hasWholeEyes(toLayout))
     return Fail(status::InvalidArgument, "%u x %u can't be divided between two eyes", from.width, from.height);
+  if (fromLayout == toLayout && !swapEyes) {
+    CopyPlanes(pair->from, pair->to);
+    return status::Success;
+  }
   FrameFitter fitter;
   const auto move = [&](Eye eye, Eye place) {
     return fitter.Stretch(EyeOf(pair->from, StereoLayout(fromLayout), eye),

@@ -27,15 +27,12 @@ int NotifyListener(const char* fileName, uint8_t*, uint32_t, void* context, void
 
 bool IsValid(const SnapshotRequest& request) {
   const PackedFrame& frame = request.frame;
-  const bool isScaled = request.outputWidth && request.outputHeight;
   if (!(request.fileName && *request.fileName) && !request.bufferLength)
     return Reject("there is neither a file name nor a length for the image");
   if (request.buffer && !request.bufferLength) return Reject("the image buffer has no length");
   if (!AreSet(frame.data) || !CheckFrameFormat(frame.colorSpace, frame.width, frame.height)) return false;
   if (!request.crop.IsEmpty() && !LiesWithin(request.crop, frame.width, frame.height))
     return RejectCrop(request.crop, frame.width, frame.height);
-  if (isScaled && !IsSnapshotSize(request.outputWidth, request.outputHeight))
-    return Reject("%u x %u is too large for a snapshot", request.outputWidth, request.outputHeight);
   return IsInRange("quality", request.quality, 0, 100);
 }
 
@@ -46,6 +43,11 @@ PackedFrame FrameOfHost(uint32_t colorSpace, const uint8_t* data, uint32_t width
 
 Status Snap(bool (*take)(EngineHandle, const SnapshotRequest&), SnapshotRequest request, Listener listener) {
   if (!IsValid(request)) return status::InvalidArgument;
+  const Rect part = request.crop.IsEmpty() ? Rect{0, 0, request.frame.width, request.frame.height} : request.crop;
+  SettleSnapshotSize(part.width, part.height, &request.outputWidth, &request.outputHeight);
+  if (!IsSnapshotSize(request.outputWidth, request.outputHeight))
+    return Fail(status::InvalidArgument, "%u x %u is too large for a snapshot", request.outputWidth,
+                request.outputHeight);
   uint32_t needed = 0;
   request.neededLength = &needed;
   request.done = NotifyListener;

@@ -9,7 +9,6 @@
 #include "platform/thread_pool.h"
 
 #include <algorithm>
-#include <cmath>
 #include <exception>
 #include <filesystem>
 #include <utility>
@@ -29,12 +28,7 @@ SnapshotJob WithSize(SnapshotJob job, const PackedFrame& frame, double pixelAspe
   const Rect part = job.crop.IsEmpty() ? Rect{0, 0, frame.width, frame.height} : job.crop;
   if (!LiesWithin(part, frame.width, frame.height)) return job;
   const double width = part.width * std::max(pixelAspect, 1.0), height = part.height / std::min(pixelAspect, 1.0);
-  const double scale = job.outputWidth ? job.outputWidth / width : job.outputHeight ? job.outputHeight / height : 1;
-  const auto settle = [&](uint32_t& side, double own) {
-    if (!side) side = uint32_t(std::clamp<double>(std::round(own * scale), 1, UINT32_MAX));
-  };
-  settle(job.outputWidth, width);
-  settle(job.outputHeight, height);
+  SettleSnapshotSize(width, height, &job.outputWidth, &job.outputHeight);
   return job;
 }
 

@@ -31,6 +31,9 @@ struct SnapshotRequest {
   uint32_t* neededLength = nullptr; // out: bytes of the encoded image, whether they fit or not
   std::shared_ptr<medical::Examination> examination = nullptr; // of a DICOM image; null: its own
 };
+// A side of 0 follows from the other one, so that the image keeps its shape. Both of 0 become its own size.
+void SettleSnapshotSize(double ownWidth, double ownHeight, uint32_t* width, uint32_t* height);
+
 inline bool IsSnapshotSize(uint32_t width, uint32_t height) {
   constexpr uint64_t mostPixels = 16384 * 8192;
   return FrameBytes(color::Y800, width, height) && uint64_t(width) * height <= mostPixels;

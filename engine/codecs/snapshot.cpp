@@ -9,6 +9,7 @@
 #include "platform/staged_file.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstdio>
 #include <span>
 
@@ -147,6 +148,15 @@ bool TryToTakeSnapshot(const SnapshotRequest& request, std::span<const ImageType
 }
 
 } // namespace
+
+void SettleSnapshotSize(double ownWidth, double ownHeight, uint32_t* width, uint32_t* height) {
+  const double scale = *width ? *width / ownWidth : *height ? *height / ownHeight : 1;
+  const auto settle = [&](uint32_t* side, double own) {
+    if (!*side) *side = uint32_t(std::clamp<double>(std::round(own * scale), 1, UINT32_MAX));
+  };
+  settle(width, ownWidth);
+  settle(height, ownHeight);
+}
 
 bool IsDicomName(std::string_view fileName, bool isPhoto) {
   return TypeOfName(fileName, isPhoto ? std::span<const ImageType>(photoTypes) : bitmapTypes).word == Dicom.word;

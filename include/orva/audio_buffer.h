@@ -1,6 +1,7 @@
 /** @file
  * Operations on your audio buffers, which hold interleaved PCM, 8-bit unsigned or 16-bit signed. They need no
- * object, keep nothing from call to call and work on the caller's thread. */
+ * object, keep nothing from call to call and work on the caller's thread. Channels, bits or a sample rate of 0 are
+ * refused with #ORVA_STATUS_INVALID_ARGUMENT. */
 #ifndef ORVA_AUDIO_BUFFER_H
 #define ORVA_AUDIO_BUFFER_H
 
@@ -40,7 +41,7 @@ ORVA_API uint32_t ORVA_GET_AUDIO_BUFFER_FAST_FOURIER_TRANSFORM_DATA(const uint8_
  * @param channels,sampleRate Above 0; not used otherwise.
  * @param bits 8 or 16.
  * @param volume The factor times 50: 0 silences the samples, 50 leaves them as they are, 100 doubles them. It may
- *   be higher.
+ *   be higher. The factor is rounded down to 1/256.
  * @return #ORVA_STATUS_NOT_SUPPORTED for other bits. */
 ORVA_API uint32_t ORVA_RESCALE_AUDIO_BUFFER(uint8_t* buffer, uint32_t length, uint32_t channels, uint32_t bits,
                                             uint32_t sampleRate, uint32_t volume);

@@ -87,7 +87,7 @@
  * | `sceneCut` | 1: software encoders add key frames at cuts | 0, 1 | 0 |
  * | `multiThread` | 1: the encoder uses several threads | 0, 1 | see below |
  * | `aspectX`, `aspectY` | proportions of the whole frame, as 16 and 9; 0: square pixels | | 0 |
- * | `layers` | temporal layers of H.264 in software, see below | 0..5 | 0 |
+ * | `layers` | temporal layers of H.264 in software, see below | 0..5, 4 are used | 0 |
  * | `rateControl1`, `rateControl2` | no effect; kept and read back | | 0 |
  *
  * With 0 `slices` the encoder chooses. A slice of H.264 has 16 lines at least and a row of tiles 64, so that small

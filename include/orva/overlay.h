@@ -116,7 +116,7 @@ ORVA_API uint32_t ORVA_GET_OSD_TEXT_BOUNDARY_W(void* device, uint32_t object, co
  *   empty hides the object.
  * @param fontName A font family such as "DejaVu Sans". Null, empty or unknown gives the system's sans-serif font.
  * @param fontStyle ORVA_FONT_ values.
- * @param fontSize In points of 4/3 pixels, 1..4096.
+ * @param fontSize In points of 4/3 pixels, limited to 4096.
  * @param textColor,backgroundColor 0xAARRGGBB; an alpha of 0 is invisible, 255 opaque.
  * @param transparency Scales the alphas of both colors: from 0, which hides the object, to 255, which leaves them as
  *   they are.
@@ -192,10 +192,11 @@ ORVA_API uint32_t ORVA_SET_OSD_TEXT_EX_W(void* device, uint32_t object, int32_t 
  *   is.
  * @param stage An ORVA_OSD_STAGE_ value.
  * @param duration Seconds for which the object is shown, from the first frame that it meets; 0: without end.
- * @return #ORVA_STATUS_FAILED for a file that can't be read, which hides the object. #ORVA_STATUS_NOT_SUPPORTED for
- *   another kind or depth, or an image that is too large, and #ORVA_STATUS_INVALID_ARGUMENT for such a `width` and
- *   `height`; the object then stays as it was. A sequence with images that fail returns their status but is shown
- *   with gaps in their place, unless its last one fails. */
+ * @return #ORVA_STATUS_FAILED for a file that can't be read or holds something else, which hides the object.
+ *   #ORVA_STATUS_NOT_SUPPORTED for another extension or depth, or an image that is too large, and
+ *   #ORVA_STATUS_INVALID_ARGUMENT for such a `width` and `height`; the object then stays as it was. A sequence with
+ *   images that fail returns their status but is shown with gaps in their place; if its last one fails, the object is
+ *   hidden. */
 ORVA_API uint32_t ORVA_SET_OSD_PICTURE(void* device, uint32_t object, int32_t x, int32_t y, int32_t width,
                                        int32_t height, const char* fileName, uint32_t transparency, uint32_t stage,
                                        double duration);

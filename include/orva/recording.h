@@ -12,7 +12,7 @@
  * | Extension   | Video                          | Audio                    | Notes                             |
  * | ----------- | ------------------------------ | ------------------------ | --------------------------------- |
  * | .mp4        | H.264, H.265, AV1, MPEG-2      | AAC, MP2, MP3, AC-3, PCM | timed data; AAC for PCM with AV1  |
- * | .fmp4, .jux | the same                       | the same                 | fragmented MP4; see also jux.h    |
+ * | .fmp4, .jux | the same                       | the same                 | .mp4 in fragments; see also jux.h |
  * | .mov        | H.264, H.265, MPEG-2, raw YUY2 | the same                 | timed data                        |
  * | .ts, .m3u8  | H.264, H.265, MPEG-2           | AAC, MP2, MP3, AC-3      | timed data; PCM becomes AAC       |
  * | .flv        | H.264                          | AAC, MP3                 | one audio track; PCM becomes AAC  |
@@ -50,8 +50,8 @@ extern "C" {
  * @param fileName At most 2047 bytes; may be null without #ORVA_RECORD_FILE. Its extension chooses the container
  *   (see the top of recording.h), and a file of that name is replaced. `$Y $M $D $h $m $s $i` in it become the local
  *   year, month, day, hour, minute, second and millisecond of the file's start; `%Y` to `%i` become those of its
- *   close. Names with such times replace nothing, but get a number if they are taken. So do segments, except with a
- *   `$` time: "a.mp4", "a.1.mp4", "a.2.mp4". Those of a replaced recording become "a.old.1.mp4" and so on, and the .ts
+ *   close, except in .jux files. Names with such times replace nothing, but get a number if they are taken. So do
+ *   segments: "a.mp4", "a.1.mp4", "a.2.mp4". Those of a replaced recording become "a.old.1.mp4" and so on, and the .ts
  *   files of a replaced M3U8 stay as they are.
  * @param flags ORVA_RECORD_ values, added up: #ORVA_RECORD_FILE and #ORVA_RECORD_ENCODE for raw input,
  *   #ORVA_RECORD_FILE alone for compressed input. #ORVA_RECORD_ON_FEEDING_THREAD switches the timers off, and a
@@ -120,7 +120,8 @@ ORVA_API uint32_t ORVA_PAUSE_SHARE_RECORD(uint32_t record);
  * @return 0, or #ORVA_STATUS_INVALID_ARGUMENT. */
 ORVA_API uint32_t ORVA_RESUME_SHARE_RECORD(uint32_t record);
 
-/** Makes the next key frame begin a new file; without video, the next audio. No effect while stopped.
+/** Makes the next key frame begin a new file, except the recording's first; without video, the next audio. No effect
+ * while stopped.
  * @param record 0..63.
  * @return 0, or #ORVA_STATUS_INVALID_ARGUMENT. */
 ORVA_API uint32_t ORVA_SEGMENT_SHARE_RECORD(uint32_t record);
@@ -421,7 +422,8 @@ ORVA_API uint32_t ORVA_REGISTER_AUDIO_DISPLAY_SHARE_RECORD_CALLBACK(uint32_t rec
                                                                     ORVA_SHARE_RECORD_BUFFER_CALLBACK callback,
                                                                     void* user);
 
-/** Reports each tick of #ORVA_RECORD_VIDEO_TIMER, one a frame, on the timer's thread: a good moment to feed.
+/** Reports each tick of #ORVA_RECORD_VIDEO_TIMER from the fourth on, one a frame, on the timer's thread: a good moment
+ * to feed.
  * @param record 0..63.
  * @param callback Null removes it.
  * @param user Passed on to the callback.

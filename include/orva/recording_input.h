@@ -14,8 +14,8 @@
  * much, or be left out. Times of your own prevent that.
  *
  * The calls may come from any threads. Buffers are only read, and only during the call. What is fed while the
- * recording is stopped or paused, or has no such stream, is checked and then dropped with #ORVA_STATUS_SUCCESS. A
- * later failure of the encoder or the file goes to ORVA_REGISTER_SHARE_RECORD_FAIL_CALLBACK(). A feeding call from
+ * recording is stopped or paused, or has no such stream, is dropped; the call succeeds, unless its arguments are wrong.
+ * A later failure of the encoder or the file goes to ORVA_REGISTER_SHARE_RECORD_FAIL_CALLBACK(). A feeding call from
  * inside a callback is refused with #ORVA_STATUS_WRONG_STATE where it would have to wait for the feeding call that
  * has set the callback off. */
 #ifndef ORVA_RECORDING_INPUT_H

@@ -7,9 +7,9 @@
  * together.
  *
  * Frames that recorders are fed with equal times lie beside each other, however late each of them is fed. For that the
- * times must come from one clock. A member whose first time is ten seconds or more away from what the others' times
- * were at that moment, one that is fed with 0.0, and a capture device lie by the moment at which their first frame
- * comes. */
+ * times must come from one clock, and each recorder must begin with a frame from after the start. A member that begins
+ * with an earlier one, or whose first time is ten seconds or more away from what the others' times were at that moment,
+ * one that is fed with 0.0, and a capture device lie by the moment at which their first frame comes. */
 #ifndef ORVA_SYNCHRONIZED_RECORDING_H
 #define ORVA_SYNCHRONIZED_RECORDING_H
 

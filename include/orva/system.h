@@ -135,7 +135,7 @@ ORVA_API uint32_t ORVA_QUERY_ENCODER_STATUS(uint32_t card, uint32_t vendor, uint
 
 /** What ORVA_DEVICE_ENUMERATION() lists. */
 enum {
-  ORVA_DEVICES_KNOWN = 0,     /**< all names, without touching a device */
+  ORVA_DEVICES_KNOWN = 0,     /**< all that the machine has, also those that don't respond */
   ORVA_DEVICES_RESPONDING = 1 /**< only devices that respond now */
 };
 

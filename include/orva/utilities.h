@@ -278,7 +278,7 @@ ORVA_API uint32_t ORVA_WARP_VIDEO_BUFFER(uint32_t colorSpace, const uint8_t* sou
  * @param quadA,quadB The four corners of each as x, y, in the same order.
  * @param point x and y in the plane of `quadA`.
  * @param[out] mapped x and y in the plane of `quadB`.
- * @return #ORVA_STATUS_FAILED when three corners lie on a line. */
+ * @return #ORVA_STATUS_FAILED when three corners lie on a line, or the point goes to infinity. */
 ORVA_API uint32_t ORVA_MATRIX_QUAD_MAPPING(const double quadA[8], const double quadB[8], const double point[2],
                                            double mapped[2]);
 
@@ -300,7 +300,8 @@ typedef void (*ORVA_BUFFER_SNAPSHOT_DONE_CALLBACK)(void* handle, const char* fil
  * @param frame,width,height The frame, without padding, and its size.
  * @param reservedPitch,reserved1,reserved2 No effect.
  * @param cropX,cropY,cropWidth,cropHeight The part to take, which lies inside the frame; a size of 0 for all of it.
- * @param outputWidth,outputHeight The size that it is scaled to, at most as many pixels as 16384 x 8192; 0 for its own.
+ * @param outputWidth,outputHeight The size that it is stretched to, at most as many pixels as 16384 x 8192. A 0 follows
+ *   from the other one; both 0: its own size.
  * @param[out] image Gets the encoded image; null for none.
  * @param[in,out] imageSize On entry the bytes that `image` holds, on return those of the encoded image. It may be
  *   null when there is a file and no `image`.
@@ -338,7 +339,8 @@ ORVA_API uint32_t ORVA_SNAPSHOT_BUFFER_TO_JPG_EX(const char* fileName, uint32_t 
  * @param[in,out] size On entry the bytes that `buffer` holds; on return those of the image.
  * @param[out] width,height,pitch Its size, and the bytes from row to row, which may include padding.
  * @return #ORVA_STATUS_BUFFER_TOO_SMALL for a null or too small buffer, and only `size` is written;
- *   #ORVA_STATUS_FAILED when the file can't be read; #ORVA_STATUS_NOT_SUPPORTED for another kind of file or image. */
+ *   #ORVA_STATUS_FAILED when the file can't be read or holds something else; #ORVA_STATUS_NOT_SUPPORTED for another
+ *   extension or depth. */
 ORVA_API uint32_t ORVA_LOAD_PICTURE_BUFFER(const char* fileName, uint32_t* colorSpace, uint8_t* buffer, uint32_t* size,
                                            uint32_t* width, uint32_t* height, uint32_t* pitch);
 

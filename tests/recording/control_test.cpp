@@ -167,6 +167,7 @@ TEST_F(Control, AStartThatFailsSaysWhyAndLeavesNothing) {
       {"a.mp4", {.frameRate = 0}, Threaded | ORVA_RECORD_VIDEO_TIMER, ORVA_STATUS_INVALID_ARGUMENT},
       {"a.wav", {.channels = 0}, Threaded | ORVA_RECORD_AUDIO_ONLY, ORVA_STATUS_INVALID_ARGUMENT},
       {"a.mp4", {.video = ORVA_VIDEO_H265, .vendor = ORVA_ENCODER_NVIDIA_CUDA}, Threaded, ORVA_STATUS_NO_ENCODER},
+      {"a.mp4", {.vendor = ORVA_ENCODER_DEVICE}, Threaded, ORVA_STATUS_NO_ENCODER},
       {"a.mp4", {.audio = ORVA_AUDIO_MP3, .channels = 6}, Threaded, ORVA_STATUS_NO_ENCODER},
       {"no/folder.mp4", {}, Threaded, ORVA_STATUS_NO_WRITER},
       {"a.flv", {.video = ORVA_VIDEO_MPEG2}, Threaded, ORVA_STATUS_NO_WRITER},

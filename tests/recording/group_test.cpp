@@ -115,18 +115,19 @@ TEST_F(Group, MembersWithTheirOwnFilesShareStartAndSegments) {
   EXPECT_EQ(ReadMediaFile(directory.File("A.1.MP4")).video.at(0).Numbers(), Counting(1015, 5));
 }
 
-TEST_F(Group, MembersLieByTheTimesOfTheHostHoweverLateTheyAreFed) {
-  for (const std::string& secondName : {path, directory.File("other.mp4")}) {
-    ASSERT_EQ(Create(path, secondName), 0u);
-    ASSERT_EQ(Start(), 0u);
-    first.Feed(0, 15);
-    std::this_thread::sleep_for(std::chrono::milliseconds(300));
-    second.Feed(0, 15);
-    ORVA_STOP_SYNCHRONIZED_RECORD(group, 0, LongWait);
-    const MediaFile file = ReadMediaFile(path), other = ReadMediaFile(secondName);
-    ASSERT_FALSE(file.video.empty() || other.video.empty());
-    EXPECT_NEAR(file.video[0].frames.at(0).time, other.video.back().frames.at(0).time, 0.002);
-  }
+TEST_F(Group, MembersLieByTheTimesOfTheHostHoweverLateOrFastTheyAreFed) {
+  for (const std::string& secondName : {path, directory.File("other.mp4")})
+    for (const int firstOfSecond : {0, 60}) {
+      ASSERT_EQ(Create(path, secondName), 0u);
+      ASSERT_EQ(Start(), 0u);
+      first.Feed(0, 75);
+      std::this_thread::sleep_for(std::chrono::milliseconds(300));
+      second.Feed(firstOfSecond, 15);
+      ORVA_STOP_SYNCHRONIZED_RECORD(group, 0, LongWait);
+      const MediaFile file = ReadMediaFile(path), other = ReadMediaFile(secondName);
+      ASSERT_FALSE(file.video.empty() || other.video.empty());
+      EXPECT_NEAR(other.video.back().frames.at(0).time - file.video[0].frames.at(0).time, firstOfSecond / 30.0, 0.002);
+    }
 }
 
 TEST_F(Group, TheMuxedStreamEndsAfterItsLastBytes) {

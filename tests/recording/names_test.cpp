@@ -42,6 +42,13 @@ TEST_F(Names, WithTimesReplaceNothing) {
   EXPECT_EQ(Found(), all);
 }
 
+TEST_F(Names, OfListedFilesStayAndAreReportedSo) {
+  Collected<std::string> done;
+  recorder.On(ORVA_REGISTER_SHARE_RECORD_DONE_CALLBACK, [&](const char* name) { done.Add(name); });
+  for (const int firstFrame : {0, 100}) Record("%Y.jux", firstFrame);
+  EXPECT_EQ(done.All(), (std::vector{directory.File("%Y.jux"), directory.File("%Y.1.jux")}));
+}
+
 TEST_F(Names, WithTimesAreCountedOnWhileACleanerDeletesFiles) {
   Collected<std::string> done;
   recorder.On(ORVA_REGISTER_SHARE_RECORD_DONE_CALLBACK, [&](const char* name) {

@@ -463,6 +463,20 @@ TEST_F(Record, ATimerTakesWhatWasFedRightBeforeTheStopAndWaitsForNoTrack) {
   EXPECT_NEAR(AmplitudeAt(std::span(file.audio[0].samples[0]).first(3 * SampleRate), SampleRate, 1000), 0.5, 0.01);
 }
 
+TEST_F(Record, ATimerRecordsNothingWhoseTicksTheHostKeepsOut) {
+  std::atomic<int> ticks = 0, packets = 0;
+  recorder.On(ORVA_REGISTER_VIDEO_SHARE_RECORD_MEDIA_TIMER_CALLBACK, [](double, double) { return 1u; });
+  recorder.On(ORVA_REGISTER_AUDIO_SHARE_RECORD_MEDIA_TIMER_CALLBACK, [&](double, double) { return uint32_t(++ticks); });
+  const auto count = [&](const uint8_t* data) { return packets += data != nullptr, 0u; };
+  recorder.On(ORVA_REGISTER_VIDEO_SHARE_RECORD_CALLBACK, [&](double, uint8_t* data, auto...) { return count(data); });
+  recorder.On(ORVA_REGISTER_AUDIO_SHARE_RECORD_CALLBACK, [&](double, uint8_t* data, auto...) { return count(data); });
+  ASSERT_EQ(recorder.Start(path, Threaded | ORVA_RECORD_VIDEO_TIMER | ORVA_RECORD_AUDIO_TIMER), 0u);
+  recorder.Feed(0, 10);
+  ASSERT_TRUE(WaitUntil([&] { return ticks > 20; }));
+  recorder.Stop();
+  EXPECT_EQ(packets, 0);
+}
+
 TEST_F(Record, ATimerDoesNotFollowAClockThatIsSetAhead) {
   constexpr double Step = 600;
   ASSERT_EQ(recorder.Start(path, Threaded | ORVA_RECORD_VIDEO_TIMER | ORVA_RECORD_AUDIO_TIMER), 0u);

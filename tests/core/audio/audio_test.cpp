@@ -59,7 +59,7 @@ TEST(Audio, RefusesWhatIsNoPcm) {
   };
   const Case cases[] = {{nullptr, 64, 2, 16, 48000, 0, 5}, {data, 0, 2, 16, 48000, 0, 5},
                         {data, 64, 2, 16, 48000, 2, 5},    {data, 64, 2, 24, 48000, 0, 6},
-                        {data, 3, 2, 16, 48000, 0, 5},     {data, 64, 2, 4, 48000, 0, 5},
+                        {data, 3, 2, 16, 48000, 0, 5},     {data, 64, 2, 4, 48000, 0, 6},
                         {data, 64, 2, 12, 48000, 0, 6},    {data, 64, 1u << 28, 16, 48000, 0, 5}};
   for (const Case& c : cases)
     EXPECT_EQ(ORVA_GET_AUDIO_BUFFER_VOLUME_DB(c.buffer, c.length, c.channels, c.bits, c.rate, c.channel, &value),

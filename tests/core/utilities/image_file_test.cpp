@@ -71,6 +71,8 @@ TEST_F(ImageFile, CropsFromTheTopLeftAndScalesToAnySize) {
       ASSERT_EQ(Snap(name, {.colorSpace = colorSpace, .width = 301, .height = 77}), 0u);
       EXPECT_EQ(Look(name).width, 301);
       EXPECT_EQ(Look(name).Numbers(), std::vector<int>{Number});
+      ASSERT_EQ(Snap(name, {.colorSpace = colorSpace, .height = Height / 2}), 0u);
+      EXPECT_EQ(Look(name).width, int(Width / 2));
     }
   }
   constexpr uint32_t X = 3, Y = 5, PartWidth = 101, PartHeight = 51; // the corner lies between chroma samples
@@ -102,6 +104,7 @@ TEST_F(ImageFile, AFailedSnapshotSaysSoAndLeavesNoFile) {
                            {color::Yv12, 100, 0, 100, 10},
                            {color::Yv12, 0, ~0u, 10, 10},
                            {.width = 30000, .height = 30000},
+                           {.width = 30000},
                            {.quality = 101}};
   for (const Order& order : refused) EXPECT_EQ(Snap("a.jpg", order), 5u);
   EXPECT_EQ(Snap("", {}), 5u);
