@@ -10,6 +10,7 @@ namespace orva::client {
 ClientStream::ClientStream(const std::shared_ptr<ClientCallbacks>& host, const ClientSetup& setup, uint32_t number)
     : snapshots(*host, number),
       recording(host, number),
+      host(host),
       number(number),
       isStereo(setup.isStereo),
       secondWindow(number ? 0 : setup.secondWindow.handle),
@@ -83,6 +84,7 @@ ClientStream::Selection ClientStream::Selected() const {
 
 Status ClientStream::OrderSnapshot(SnapshotJob job) {
   job.examination = recording.Examination();
+  if (host->IsCallingOnThisThread()) job.waitMilliseconds = 0; // this may be the thread that serves it
   std::unique_lock guard(lock);
   const bool hasSource = source >= 0;
   guard.unlock();

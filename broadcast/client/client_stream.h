@@ -45,6 +45,7 @@ class ClientStream {
   bool SendSelection();
   Status OrderSnapshot(SnapshotJob job);
 
+  const std::shared_ptr<ClientCallbacks> host;
   const uint32_t number;
   const bool isStereo;
   const WindowHandle secondWindow;

@@ -10,6 +10,8 @@ namespace orva::webrtc {
 
 using Message = nlohmann::json;
 
+inline constexpr size_t MostOpenRequests = 16; // a member's unanswered requests for properties
+
 // Returns null for anything but an object of a few levels.
 Message ParseMessage(std::string_view text);
 std::string FormatMessage(const Message& message); // bytes that are not UTF-8 become U+FFFD

@@ -13,7 +13,6 @@ namespace orva::webrtc {
 namespace {
 
 constexpr size_t MostMembers = 1000, MostWithoutLogin = 64;
-constexpr size_t MostOpenRequests = 16; // a member's unanswered requests for properties
 constexpr size_t MostListenerBacklog = 16 << 20;
 // With more waiting than this, a member is passed nothing from the others. If they could fill its socket, they could
 // have it dropped.

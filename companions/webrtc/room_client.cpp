@@ -27,6 +27,7 @@ void RoomClient::LogIn(const std::string& host, uint16_t port, const std::string
 void RoomClient::Leave() {
   socket.reset();
   ownId = NoMember;
+  unsentRequests.clear(), openRequests = 0;
   for (const auto& [number, reply] : std::exchange(requests, {})) reply->set_value(nullptr);
 }
 
@@ -61,11 +62,19 @@ std::optional<Message> RoomClient::Ask(Message request, net::Milliseconds limit)
   loop.Post([this, number, reply, text = FormatMessage(request)] {
     if (ownId == NoMember) return reply->set_value(nullptr);
     requests[number] = reply;
-    socket->Send(text);
+    unsentRequests.push_back(text);
+    SendRequests();
   });
   if (result.wait_for(limit) == std::future_status::ready) return result.get();
   loop.Post([this, number] { requests.erase(number); });
   return std::nullopt;
+}
+
+void RoomClient::SendRequests() {
+  for (; openRequests < MostOpenRequests && !unsentRequests.empty(); ++openRequests) {
+    socket->Send(unsentRequests.front());
+    unsentRequests.pop_front();
+  }
 }
 
 void RoomClient::Receive(const Message& message) {
@@ -77,6 +86,8 @@ void RoomClient::Receive(const Message& message) {
   } else if (type == "left") {
     RemoveMember(IdField(message, "id"));
   } else if (type == "property") {
+    if (openRequests) --openRequests;
+    SendRequests();
     if (const auto node = requests.extract(NumberField(message, "request").value_or(0)))
       node.mapped()->set_value(message);
   } else if (const MemberId from = IdField(message, "from"); HasMember(from)) {

@@ -4,6 +4,7 @@
 #include "companions/net/web_socket.h"
 #include "companions/webrtc/messages.h"
 
+#include <deque>
 #include <future>
 
 namespace orva::webrtc {
@@ -38,6 +39,7 @@ class RoomClient {
  private:
   void Receive(const Message& message);
   void Welcome(const Message& message);
+  void SendRequests();
   std::optional<Member> AddMember(const Message& fields);
   void RemoveMember(MemberId id);
 
@@ -48,6 +50,8 @@ class RoomClient {
   std::unique_ptr<net::WebSocket> socket;
   MemberId ownId = NoMember;
   std::map<uint64_t, std::shared_ptr<std::promise<Message>>> requests;
+  std::deque<std::string> unsentRequests; // The room drops a member that has too many open at once.
+  size_t openRequests = 0;
 
   mutable std::mutex lock; // guards the members
   std::map<MemberId, std::string> members;

@@ -5,7 +5,7 @@
 namespace orva::webrtc {
 namespace {
 
-constexpr size_t MostWaitingTexts = 1000, MostUnsentBytes = 16 << 20;
+constexpr size_t MostUnsentBytes = 16 << 20;
 
 } // namespace
 
@@ -21,7 +21,7 @@ void TextChannel::Attach(std::shared_ptr<DataChannel> opened) {
 
 void TextChannel::Send(std::string text) {
   waiting.push_back(std::move(text));
-  if (hasGivenUp || waiting.size() > MostWaitingTexts)
+  if (hasGivenUp)
     GiveUp();
   else
     Flush();

@@ -25,7 +25,7 @@ extern "C" {
 /** Limits and special values of a client. */
 enum {
   ORVA_CLIENT_COUNT = 512,                /**< Client numbers lie below it; they need not be unique. */
-  ORVA_CLIENTS_WITH_WINDOW_REFRESH = 512, /**< Those below it redraw a window at once when it is resized. */
+  ORVA_CLIENTS_WITH_WINDOW_REFRESH = 512, /**< All of them redraw a window at once when it is resized. */
   ORVA_CLIENT_STREAMS = 16,               /**< Stream numbers lie below it. */
   ORVA_CLIENT_NO_ID = -1,                 /**< In place of the id of a sender's stream or program. */
   ORVA_CLIENT_NO_PORT = -1,               /**< No Pelco-D connection. */
@@ -138,8 +138,8 @@ enum {
  * @param client From a create function.
  * @param transport For RTSP only: #ORVA_RTSP_UDP, #ORVA_RTSP_TCP, #ORVA_RTSP_HTTP_TUNNEL or #ORVA_RTSP_MULTICAST.
  *   Any other value is UDP.
- * @param reconnectMilliseconds After a failure or a silence of this length, rounded down to seconds, plus one
- *   second, the client restarts itself, which ends its recordings; 0 for never. `tcpps://`, SIP and WebRTC ignore
+ * @param reconnectMilliseconds After a failure or a silence of this length, rounded down to seconds, plus one or two
+ *   seconds, the client restarts itself, which ends its recordings; 0 for never. `tcpps://`, SIP and WebRTC ignore
  *   it: they wait for the next sender anyway. After a refused login it waits at least half a minute, and longer each
  *   time, because cameras lock accounts.
  * @param delay Milliseconds by which decoding is held back, to even out the network's jitter. Packet callbacks and
@@ -261,9 +261,10 @@ typedef void (*ORVA_CLIENT_CONNECTED_CALLBACK)(void* client, uint32_t stream, ui
                                                uint32_t sampleRate, void* user);
 
 /** Reports that the client has not connected or has lost its sender, on the connecting or the receiving thread. A
- * sender counts as lost after ten seconds of silence, over SRT and NDI after five, in a call (webrtc.h, sip.h) after
- * 30, and when the client restarts itself. The connected callback tells when it is back. That needs the start's
- * `reconnectMilliseconds`, except after a mere silence over UDP, RTP, TCP, HTTP or RTMP.
+ * sender counts as lost after ten seconds without media, in a call (webrtc.h, sip.h) after 30, and when the client
+ * restarts itself; over SRT and NDI also after five without a sign of life. The connected callback tells when it is
+ * back. Once the connection has ended, that needs the start's `reconnectMilliseconds`. RTSP, SRT and NDI end it when
+ * the sender gives no sign of life, while other clients go on waiting.
  * @param client Where it comes from.
  * @param stream Always 0.
  * @param failure #ORVA_CLIENT_FAIL_DISCONNECTED, #ORVA_CLIENT_FAIL_UNAUTHORIZED, #ORVA_CLIENT_FAIL_NOT_FOUND or

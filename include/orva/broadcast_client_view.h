@@ -42,7 +42,7 @@ ORVA_API uint32_t ORVA_GET_VIDEO_BROADCAST_CLIENT_DEINTERLACE_TYPE(void* client,
 
 /** @name The window
  * These settings change the window only, not callbacks, snapshots or recordings. A started client gives
- * #ORVA_STATUS_FAILED for a value outside its range.
+ * #ORVA_STATUS_FAILED for a brightness, contrast, hue or saturation above 255.
  * @{ */
 
 /** Chooses the part of the frame that is shown.
@@ -213,8 +213,9 @@ ORVA_API uint32_t ORVA_DIAGNOSE_AUDIO_BROADCAST_CLIENT_STREAM_STATUS(void* clien
 /** @} */
 
 /** @name Snapshots
- * They save the next decoded frame, with the overlays up to #ORVA_OSD_STAGE_RECORDED. A request outlasts a stop. A 3D
- * client writes "name_L.EXT" and "name_R.EXT", with the extension in capitals.
+ * They save the next decoded frame, with the overlays up to #ORVA_OSD_STAGE_RECORDED. A request outlasts a stop. In a
+ * callback of the client they don't wait. A 3D client writes "name_L.EXT" and "name_R.EXT", with the extension in
+ * capitals.
  * @{ */
 
 /** Saves the next frame as a bitmap.

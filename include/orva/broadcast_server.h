@@ -56,16 +56,16 @@ enum {
  * until it is connected; a stop on another thread interrupts that.
  * @param server From a create function.
  * @param key Optional: SRT's passphrase, 10 to #ORVA_BROADCAST_LONGEST_KEY bytes, or the password by which an HLS
- *   server encrypts its segments; a file beside the playlist opens them to everybody who gets it. The key stays in
- *   force for later starts without one.
+ *   server encrypts its segments; a file beside the playlist opens them to everybody who gets it. It stays in force
+ *   until the destroy, or a start with another one.
  * @return #ORVA_STATUS_REFUSED when a port or playlist is taken, a publisher's server can't be reached or refuses the
  *   login, a codec doesn't fit the protocol, two sessions have one name, or the protocol can't enforce the key or the
  *   account. The sessions then run without a network until the next stop or start. After all other failures nothing
- *   runs: #ORVA_STATUS_INVALID_ARGUMENT when the key is too long or a session's formats don't suit its flags;
- *   #ORVA_STATUS_NO_ENCODER when an encoder can't be created; #ORVA_STATUS_END when a preview can't be shown or heard;
- *   #ORVA_STATUS_WRONG_STATE when the URL is unusable, the call comes from a callback of the running server, or
- *   such a callback is stuck; #ORVA_STATUS_FAILED when a thread or timer can't be started. But with a key
- *   that is too long, or inside a callback of its own, a running server goes on. */
+ *   runs: #ORVA_STATUS_INVALID_ARGUMENT when the key is too long, a preview window doesn't exist, or a session's
+ *   formats don't suit its flags; #ORVA_STATUS_NO_ENCODER when an encoder can't be created; #ORVA_STATUS_END when a
+ *   preview can't be shown or heard; #ORVA_STATUS_WRONG_STATE when the URL or port is unusable, the call comes from a
+ *   callback of the running server, or such a callback is stuck; #ORVA_STATUS_FAILED when a thread or timer can't be
+ *   started. But with a key that is too long, or inside a callback of its own, a running server goes on. */
 ORVA_API uint32_t ORVA_START_BROADCAST_SERVER(void* server, const char* key);
 
 /** Disconnects the viewers and drops what the delay queues hold. Inside a callback, or when a callback has been
@@ -196,7 +196,7 @@ ORVA_API uint32_t ORVA_GET_VIDEO_BROADCAST_SERVER_DYNAMIC_PROPERTY_EX(void* serv
  *   the start is refused.
  * @param channels,bits,sampleRate Of the PCM that is fed: channels, bits of a sample, and Hz. For what each codec
  *   takes see @ref encoder_settings.
- * @return #ORVA_STATUS_INVALID_ARGUMENT also for an unknown format that the protocol doesn't replace. */
+ * @return #ORVA_STATUS_INVALID_ARGUMENT also for a format above #ORVA_AUDIO_G726 that the protocol doesn't replace. */
 ORVA_API uint32_t ORVA_SET_AUDIO_BROADCAST_SERVER_PROPERTY(void* server, uint32_t session, uint32_t encoderType,
                                                            uint32_t encoderFormat, uint32_t channels, uint32_t bits,
                                                            uint32_t sampleRate);

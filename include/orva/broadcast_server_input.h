@@ -324,7 +324,7 @@ ORVA_API uint32_t ORVA_CLEAR_AUDIO_MX_BROADCAST_SERVER_DELAY_LIVE_BUFFER(void* s
 
 /** @name Snapshots
  * They save the next frame of a session that has a preview: #ORVA_BROADCAST_FLAG_DISPLAY or
- * #ORVA_BROADCAST_FLAG_DECODE.
+ * #ORVA_BROADCAST_FLAG_DECODE. In a callback of the session they don't wait.
  * @{ */
 
 /** Saves the next frame as a bitmap.

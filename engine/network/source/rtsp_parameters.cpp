@@ -1,6 +1,7 @@
 #include "engine/network/source/rtsp_parameters.h"
 
 #include "companions/log.h"
+#include "companions/net/encoding.h"
 #include "engine/network/source/rtsp_connection.h"
 
 namespace orva::source {
@@ -38,6 +39,7 @@ std::optional<std::string> Ask(const InputRequest& source, const char* method, s
 } // namespace
 
 std::optional<std::string> GetRtspParameter(const InputRequest& source, std::string_view name) {
+  name = net::Trim(name); // as the reply has it
   const std::optional<std::string> body = Ask(source, "GET_PARAMETER", name, "");
   if (!body) return std::nullopt;
   std::string_view value = *body;

@@ -283,7 +283,7 @@ TEST(ClientOfOwnServer, PropertiesAndPtzReachTheServersHost) {
     client.Start(transport);
     ASSERT_TRUE(client.WaitForFrame(0));
     std::vector<char> value(ORVA_CLIENT_PROPERTY_BYTES);
-    EXPECT_EQ(ORVA_GET_BROADCAST_CLIENT_CUSTOM_PROPERTY(client, "x", value.data()), 0u);
+    EXPECT_EQ(ORVA_GET_BROADCAST_CLIENT_CUSTOM_PROPERTY(client, " x ", value.data()), 0u);
     EXPECT_TRUE(value.data() == std::string(ORVA_CLIENT_PROPERTY_BYTES - 1, 'x'));
     EXPECT_EQ(ORVA_SET_BROADCAST_CLIENT_CUSTOM_PROPERTY(client, "title", "a: b"), 0u);
     EXPECT_EQ(ORVA_SET_BROADCAST_CLIENT_CUSTOM_PROPERTY(client, "a", "b\r\nc: d"), ORVA_STATUS_FAILED);

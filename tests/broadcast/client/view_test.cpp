@@ -80,6 +80,12 @@ TEST_F(ClientView, AWindowThatDoesNotExistFailsTheStart) {
 TEST_F(ClientView, ASnapshotNeedsNoWindowAndNoCallback) {
   Client client(Serve());
   ORVA_REGISTER_VIDEO_DECODER_BROADCAST_CLIENT_CALLBACK(client, nullptr, nullptr);
+  client.onVideoPacket = [&](int count, bool) { // no frame would come while this waits
+    const std::string name = peers.File("ordered.bmp");
+    const uint32_t status = count ? 0 : ORVA_SNAPSHOT_BROADCAST_CLIENT_BMP(client, 0, name.c_str(), 0, LongWait);
+    EXPECT_EQ(status, 0u);
+    return 0;
+  };
   client.Start();
   for (const char* name : {"first.bmp", "second.bmp"}) {
     const int before = client.Seen().videoPackets;

@@ -160,8 +160,10 @@ TEST_F(WebRtcCall, HoldsOneCallAtATime) {
 
   // The answers to the calls that were given up arrive during the last.
   for (int count = 0; count < 3; ++count) ORVA_STOP_WEBRTC_CHAT(ann), ORVA_START_WEBRTC_CHAT(ann, bob.id);
+  for (int count = 0; count < 2000; ++count) ORVA_SEND_WEBRTC_DATA(ann, "soon");
   ORVA_SEND_WEBRTC_DATA(ann, "at last");
   EXPECT_TRUE(bob.WaitFor("data 1 at last"));
+  EXPECT_EQ(bob.Of("data 1 soon").size(), 2000u);
 }
 
 // Nearly every lost packet is repeated in time, also the first one.

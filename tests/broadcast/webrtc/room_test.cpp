@@ -127,6 +127,16 @@ TEST(WebRtcRoom, ServesPropertiesAndIsNotHeldUpByItsHost) {
   EXPECT_EQ(ORVA_SET_WEBRTC_CHATROOM_CUSTOM_PROPERTY(ann, "city", "\xC3"), ORVA_STATUS_INVALID_ARGUMENT);
   EXPECT_EQ(ORVA_GET_WEBRTC_CHATROOM_CUSTOM_PROPERTY(ann, "city", nullptr), ORVA_STATUS_INVALID_ARGUMENT);
 
+  room.On("get 1 crowd", [] { std::this_thread::sleep_for(5ms); });
+  {
+    std::vector<std::jthread> crowd; // more than the room takes at once
+    for (int count = 0; count < 40; ++count)
+      crowd.emplace_back([&ann] {
+        std::vector<char> own(ORVA_WEBRTC_TEXT_BYTES);
+        EXPECT_EQ(ORVA_GET_WEBRTC_CHATROOM_CUSTOM_PROPERTY(ann, "crowd", own.data()), 0u);
+      });
+  }
+
   std::atomic<bool> isStuck = true;
   room.On("get 1 slow", [&] { EXPECT_TRUE(WaitUntil([&] { return !isStuck; }, 100s)); });
   EXPECT_EQ(ORVA_GET_WEBRTC_CHATROOM_CUSTOM_PROPERTY(ann, "slow", value.data()), ORVA_STATUS_TIMED_OUT);
