@@ -1,6 +1,7 @@
 #include "core/encoder.h"
 
 #include "core/runtime/log.h"
+#include "core/video_format.h"
 #include "engine/api/codec.h"
 #include "engine/api/frame_view.h"
 #include "engine/component_names.h"

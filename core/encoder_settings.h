@@ -3,7 +3,6 @@
 #pragma once
 
 #include "core/api/status.h"
-#include "core/video_format.h"
 #include "engine/api/media_types.h"
 
 #include <array>

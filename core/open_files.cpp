@@ -59,8 +59,8 @@ std::optional<FileClaim> FileClaim::ForFile(const std::string& path, Owner owner
   return claim && claim->lock.Take(path) ? std::move(claim) : std::nullopt;
 }
 
-std::optional<FileClaim> FileClaim::ForDisc(char driveLetter, Owner owner, bool isInCallback) {
-  return Take(std::string("disc ") + ToUpper(driveLetter), std::move(owner), isInCallback);
+std::optional<FileClaim> FileClaim::ForDisc(char driveLetter, Owner owner) {
+  return Take(std::string("disc ") + ToUpper(driveLetter), std::move(owner), /*isInCallback=*/false);
 }
 
 std::optional<FileClaim> FileClaim::ForNewFile(const std::string& path, Owner owner) {

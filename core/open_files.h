@@ -31,7 +31,7 @@ class FileClaim {
   // Both wait while an earlier file of that name is being finished, and return nothing while one is being written.
   // `isInCallback`: the caller is, or waits for, a callback of the host.
   static std::optional<FileClaim> ForFile(const std::string& path, Owner owner, bool isInCallback = false);
-  static std::optional<FileClaim> ForDisc(char driveLetter, Owner owner = NobodyElse(), bool isInCallback = false);
+  static std::optional<FileClaim> ForDisc(char driveLetter, Owner owner = NobodyElse());
 
   static std::optional<FileClaim> ForNewFile(const std::string& path, Owner owner); // nothing where there is one
   static Owner NobodyElse() { return std::make_shared<FileOwner>(); }

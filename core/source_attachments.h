@@ -4,15 +4,14 @@
 // Buffers are valid only during the call.
 #pragma once
 
-#include "engine/api/frame_view.h"
-#include "engine/api/media_types.h"
-
 #include <array>
 #include <cstdint>
 #include <memory>
 
 namespace orva {
 
+struct PcmFormat;
+struct SourceFrame;
 class SpriteClip;
 class BroadcastSession;
 

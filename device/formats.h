@@ -1,7 +1,6 @@
 // The classes of a capture device hand these formats and samples to each other.
 #pragma once
 
-#include "core/source_attachments.h"
 #include "engine/api/media_types.h"
 
 #include <cstdint>

@@ -1,13 +1,9 @@
 #include "platform/display_reader.h"
 
-#include <cstdlib>
-
 #include <xcb/shm.h>
 #include <xcb/xcb.h>
 
 namespace orva::platform {
-
-void DisplayReader::FreeReply::operator()(void* reply) const { std::free(reply); }
 
 DisplayReader::DisplayReader(const std::string& display) {
   int number = 0;

@@ -3,7 +3,9 @@
 #pragma once
 
 #include "platform/display_watch.h"
+#include "platform/free_with.h"
 
+#include <cstdlib>
 #include <memory>
 #include <span>
 
@@ -25,13 +27,9 @@ class DisplayReader {
   std::span<uint8_t> Read(DisplaySize size);
 
  private:
-  struct FreeReply {
-    void operator()(void* reply) const;
-  };
-
   xcb_connection_t* connection;
   uint32_t root = 0, depth = 0;
-  std::unique_ptr<void, FreeReply> reply;
+  std::unique_ptr<void, FreeWith<std::free>> reply;
 };
 
 } // namespace orva::platform

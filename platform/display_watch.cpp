@@ -1,11 +1,6 @@
 #include "platform/display_watch.h"
 
-#include "platform/free_with.h"
-
-#include <cstdlib>
-#include <memory>
-
-#include <xcb/xcb.h>
+#include "platform/xcb_reply.h"
 
 namespace orva::platform {
 
@@ -47,14 +42,13 @@ void DisplayWatch::Connect() {
   const uint32_t events = XCB_EVENT_MASK_STRUCTURE_NOTIFY;
   xcb_change_window_attributes(connection, root, XCB_CW_EVENT_MASK, &events);
   // The size is asked for after that, so that no change is missed.
-  const std::unique_ptr<xcb_get_geometry_reply_t, FreeWith<std::free>> geometry(
-      xcb_get_geometry_reply(connection, xcb_get_geometry(connection, root), nullptr));
+  const auto geometry = Own(xcb_get_geometry_reply(connection, xcb_get_geometry(connection, root), nullptr));
   if (geometry) size = {geometry->width, geometry->height};
 }
 
 // Reading also finds the end of the connection.
 void DisplayWatch::ReadEvents() {
-  while (const std::unique_ptr<xcb_generic_event_t, FreeWith<std::free>> event{xcb_poll_for_event(connection)}) {
+  while (const auto event = Own(xcb_poll_for_event(connection))) {
     if (event->response_type != XCB_CONFIGURE_NOTIFY) continue;
     const auto& change = reinterpret_cast<const xcb_configure_notify_event_t&>(*event);
     if (change.window == root) size = {change.width, change.height};

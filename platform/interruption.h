@@ -1,8 +1,10 @@
 // An Interruption ends the waits of a thread that waits for files, such as sockets.
 #pragma once
 
+#include <cerrno>
 #include <chrono>
 #include <initializer_list>
+#include <system_error>
 #include <vector>
 
 #include <poll.h>
@@ -13,7 +15,9 @@ namespace orva::platform {
 
 class Interruption {
  public:
-  Interruption() = default;
+  Interruption() { // Throws std::system_error at the limit of open files: nobody could end the waits.
+    if (file < 0) throw std::system_error(errno, std::generic_category(), "eventfd");
+  }
   Interruption(const Interruption&) = delete;
   Interruption& operator=(const Interruption&) = delete;
   ~Interruption() { close(file); }

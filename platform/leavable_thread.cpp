@@ -55,8 +55,8 @@ bool LeavableThread::Join(std::chrono::milliseconds limit) const {
   return true;
 }
 
-void JoinAll(std::span<const LeavableThread> threads, std::chrono::milliseconds limit) {
-  const auto end = std::chrono::steady_clock::now() + limit;
+void JoinAll(std::span<const LeavableThread> threads) {
+  const auto end = std::chrono::steady_clock::now() + Patience;
   for (const LeavableThread& thread : threads) thread.Join(TimeUntil(end));
 }
 

@@ -39,7 +39,6 @@ class LeavableThread {
   std::shared_ptr<Run> run; // the thread has a reference, too
 };
 
-// The limit is for all together.
-void JoinAll(std::span<const LeavableThread> threads, std::chrono::milliseconds limit = Patience);
+void JoinAll(std::span<const LeavableThread> threads); // has Patience once for all together
 
 } // namespace orva::platform

@@ -26,7 +26,7 @@ constexpr size_t MaxTextBytes = 16384; // more than any box shows
 constexpr size_t PangoThreads = 8, PangoFiles = 16;
 
 using Surface = std::unique_ptr<cairo_surface_t, FreeWith<cairo_surface_destroy>>;
-using Canvas = std::unique_ptr<cairo_t, FreeWith<cairo_destroy>>;
+using Cairo = std::unique_ptr<cairo_t, FreeWith<cairo_destroy>>;
 using Context = std::unique_ptr<PangoContext, FreeWith<g_object_unref>>;
 using Layout = std::unique_ptr<PangoLayout, FreeWith<g_object_unref>>;
 using Lines = std::unique_ptr<PangoLayoutIter, FreeWith<pango_layout_iter_free>>;
@@ -318,7 +318,7 @@ void MakePlain(std::vector<uint8_t>& pixels) {
 }
 
 bool Paint(const TextLine& line, TextBox box, cairo_surface_t* surface, TextImage& image) {
-  const Canvas canvas(cairo_create(surface));
+  const Cairo canvas(cairo_create(surface));
   const Shapes shapes = line.points ? TraceText(canvas.get(), line, box) : Shapes();
   image.letterWithoutFont = shapes.letterWithoutFont;
   AddRules(canvas.get(), shapes);
@@ -336,7 +336,7 @@ bool PaintInShape(const TextLine& line, TextBox box, cairo_surface_t* surface, T
   box.textX = int32_t(std::lround(box.textX * line.pixelAspect));
   const Surface square(cairo_image_surface_create(CAIRO_FORMAT_ARGB32, int(box.width), int(box.height)));
   if (!Paint(line, box, square.get(), image)) return false;
-  const Canvas canvas(cairo_create(surface));
+  const Cairo canvas(cairo_create(surface));
   cairo_scale(canvas.get(), double(width) / box.width, 1);
   cairo_set_source_surface(canvas.get(), square.get(), 0, 0);
   cairo_pattern_set_extend(cairo_get_source(canvas.get()), CAIRO_EXTEND_PAD);

@@ -10,7 +10,7 @@ namespace {
 
 FileTarget TargetOf(const char* fileName, const char* key, double videoOffset, double audioOffset) {
   FileTarget target;
-  target.file.name = fileName ? fileName : "";
+  target.file.name = TextOrEmpty(fileName);
   target.file.videoOffset = videoOffset;
   target.file.audioOffset = audioOffset;
   target.key = KeyOrNull(key);

@@ -77,10 +77,9 @@ void Supervisor::NetworkConnectThread(Connection& connection) {
 
 // Cameras lock an account after a few wrong passwords, so the wait becomes four times as long with each, up to half an
 // hour.
-uint32_t Supervisor::ToleratedChecks(const Connection& connection) {
+uint32_t Supervisor::ToleratedChecks() const {
   constexpr uint32_t First = 30, Most = 1800;
   uint32_t checks = First;
-  refusedLogins = connection.HasRefusedLogin() ? refusedLogins + 1 : 0;
   for (uint32_t refused = 1; refused < refusedLogins && checks < Most; ++refused) checks = std::min(4 * checks, Most);
   return std::max(parameters.reconnectMilliseconds / 1000, refusedLogins ? checks : 0);
 }
@@ -91,7 +90,8 @@ bool Supervisor::on_process_network_reconnection(Connection& connection) {
   constexpr uint32_t SilentChecks = 10; // until the host is told
   if (!type.hasWatchdog) return false;
   const bool restarts = parameters.reconnectMilliseconds;
-  const uint32_t toleratedChecks = ToleratedChecks(connection);
+  refusedLogins = connection.HasRefusedLogin() ? refusedLogins + 1 : 0;
+  const uint32_t toleratedChecks = ToleratedChecks();
   for (uint32_t badChecks = 0; SleepOneCheck();) {
     const bool hasFailed = connection.CurrentState() == Connection::State::Failed;
     if (hasFailed && !restarts) break;

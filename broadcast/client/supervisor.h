@@ -27,7 +27,7 @@ class Supervisor : public std::enable_shared_from_this<Supervisor> {
   bool TryToOpen();
   bool SleepOneCheck();
   bool SleepUntil(std::chrono::steady_clock::time_point time);
-  uint32_t ToleratedChecks(const Connection& connection);
+  uint32_t ToleratedChecks() const;
 
   const std::shared_ptr<CAVShareReceiver> client;
   const StartParameters parameters;

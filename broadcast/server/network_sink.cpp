@@ -2,6 +2,7 @@
 
 #include "core/api/failure.h"
 #include "core/runtime/log.h"
+#include "core/video_format.h"
 
 namespace orva::broadcast {
 namespace {

@@ -2,6 +2,7 @@
 
 #include "broadcast/client/share_receiver.h"
 #include "broadcast/server/server.h"
+#include "core/video_format.h"
 #include "engine/network/call/rtp_codecs.h"
 #include "include/orva/broadcast_client.h"
 

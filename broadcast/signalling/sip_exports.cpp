@@ -18,8 +18,6 @@ bool Fit(Texts... texts) {
   return (... && (!texts || strnlen(texts, ORVA_SIP_LONGEST_TEXT + 1) <= ORVA_SIP_LONGEST_TEXT));
 }
 
-const char* OrEmpty(const char* text) { return text ? text : ""; }
-
 } // namespace
 
 uint32_t ORVA_CREATE_SIP_CHATTER(const char* registrar, const char* domain, uint32_t port, const char* displayName,
@@ -29,13 +27,13 @@ uint32_t ORVA_CREATE_SIP_CHATTER(const char* registrar, const char* domain, uint
     if (!AreSet(displayName, account, password, handle)) return status::InvalidArgument;
     if (!Fit(registrar, domain, displayName, account, password, localAddress))
       return Fail(status::InvalidArgument, "an address, a name or the password is too long");
-    const auto chatter = std::make_shared<CAVSIPObserver>(sip::Account{.registrar = OrEmpty(registrar),
-                                                                       .domain = OrEmpty(domain),
+    const auto chatter = std::make_shared<CAVSIPObserver>(sip::Account{.registrar = TextOrEmpty(registrar),
+                                                                       .domain = TextOrEmpty(domain),
                                                                        .port = port,
                                                                        .displayName = displayName,
                                                                        .user = account,
                                                                        .password = password,
-                                                                       .localAddress = OrEmpty(localAddress),
+                                                                       .localAddress = TextOrEmpty(localAddress),
                                                                        .localPort = localPort,
                                                                        .usesUdp = transport == ORVA_SIP_UDP});
     if (const Status failure = chatter->Create(timeoutMilliseconds)) {
@@ -55,7 +53,7 @@ uint32_t ORVA_DESTROY_SIP_CHATTER(void* handle) {
 
 uint32_t ORVA_START_SIP_CHAT(void* handle, const char* peer) {
   return Export(ChatterOf(handle), [&](CAVSIPObserver& chatter) {
-    WriteLog("ORVA_START_SIP_CHAT( %08X, %s )", handle, sip::PeerForLog(OrEmpty(peer)));
+    WriteLog("ORVA_START_SIP_CHAT( %08X, %s )", handle, sip::PeerForLog(TextOrEmpty(peer)));
     if (!peer || !Fit(peer) || !sip::IsPeerValid(peer))
       return Fail(status::InvalidArgument, "the peer is null, too long, or neither a user name nor a SIP URI");
     return chatter.StartCall(peer);

@@ -30,8 +30,6 @@ Status ChatterExport(const char* name, void* handle, Body body, const char* form
   });
 }
 
-std::string TextOrEmpty(const char* text) { return text ? text : ""; }
-
 } // namespace
 
 // ---- The room

@@ -11,8 +11,8 @@ namespace {
 using Workstation = CAVDicomWorkstation;
 using Worklist = CAVDicomWorklist;
 
-std::string ToUtf8(const char* latin1) { return medical::FromLatin1(TextOrEmpty(latin1)); }
-std::string ToUtf8(const char16_t* text) { return TextOrEmpty(platform::Utf8(text ? text : u"").c_str()); }
+std::string ToUtf8(const char* latin1) { return medical::FromLatin1(TrimmedText(latin1)); }
+std::string ToUtf8(const char16_t* text) { return TrimmedText(platform::Utf8(text ? text : u"").c_str()); }
 
 template <class T>
 Status Create(const char* name, const PartnerAddress& address, void** handle) {

@@ -41,7 +41,7 @@ Status CAVHL7Communication::SendFile(const char* path) const {
 }
 
 bool CAVHL7Communication::QueryPatient(const char* patientId, std::string* reply) const {
-  return hl7::QueryPatient(receiver, TextOrEmpty(patientId), reply) == medical::Result::Done;
+  return hl7::QueryPatient(receiver, TrimmedText(patientId), reply) == medical::Result::Done;
 }
 
 void CAVHL7Communication::OpenReport() {

@@ -10,7 +10,7 @@ using Connection = CAVHL7Communication;
 
 template <class Record, class... Texts>
 Record RecordOf(Texts... texts) {
-  return {TextOrEmpty(texts)...};
+  return {TrimmedText(texts)...};
 }
 
 // Each message has a connection of its own, so there is nothing to start or stop.

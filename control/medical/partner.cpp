@@ -14,7 +14,7 @@ bool PartnerAddress::IsValid() const {
 }
 
 MedicalPartner::MedicalPartner(const PartnerAddress& address)
-    : peer{TextOrEmpty(address.host), address.port, TextOrEmpty(address.theirName), TextOrEmpty(address.ourName),
+    : peer{TrimmedText(address.host), address.port, TrimmedText(address.theirName), TrimmedText(address.ourName),
            [this] { return isDestroyed.load(); }} {}
 
 void MedicalPartner::Destroy() {
@@ -27,7 +27,7 @@ void MedicalPartner::Abandon() { isDestroyed = true; }
 
 medical::Peer MedicalPartner::PeerFor(const char* ourName) const {
   medical::Peer result = peer;
-  result.ourName = TextOrEmpty(OurName(ourName));
+  result.ourName = TrimmedText(OurName(ourName));
   return result;
 }
 

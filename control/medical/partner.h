@@ -48,6 +48,6 @@ Status StatusOfTransfer(medical::Result result); // for the archive and the work
 Status PlainStatus(medical::Result result);      // for files and HL7
 
 // People paste texts, and scan the codes on wristbands. So there may be blanks or a line's end around them.
-inline std::string TextOrEmpty(const char* text) { return std::string(net::Trim(text ? text : "")); }
+inline std::string TrimmedText(const char* text) { return std::string(net::Trim(text ? text : "")); }
 
 } // namespace orva

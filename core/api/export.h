@@ -94,6 +94,9 @@ inline std::span<const uint8_t> BytesAt(const uint8_t* buffer, uint32_t length) 
   return {buffer, buffer ? length : 0};
 }
 
+// A null text counts as an empty one.
+inline const char* TextOrEmpty(const char* text) { return text ? text : ""; }
+
 // An empty key counts as none.
 inline const char* KeyOrNull(const char* key) { return key && *key ? key : nullptr; }
 // The log may know no more of a key than its address. Its lines show that with %08X.

@@ -20,7 +20,7 @@ void AudioEncoding::EncodeInSync(PcmBytes pcm, Stamp stamp) {
   if (lead >= pcm.size()) return;
   pcm = pcm.subspan(lead);
   stamp = stamp.Later(DurationOf(lead, format));
-  if (end.IsForOutput()) CloseSeam(GapBefore(stamp), &pcm, &stamp);
+  if (end.IsForOutput()) CloseSeam(TakeGapBefore(stamp), &pcm, &stamp);
   if (pcm.empty()) return;
   const int64_t gap = end.IsForOutput() ? int64_t(stamp.time - end.time) : 0;
   if (gap > (gaps == Gaps::MayBeStalls ? Jitter : WidestSeam)) FillFrame(gap);
@@ -35,7 +35,7 @@ void AudioEncoding::EncodeInSync(PcmBytes pcm, Stamp stamp) {
 }
 
 // Returns the gap that is to be closed now. The jitter of a sender's stamps adds up to 0, while losses add up.
-int64_t AudioEncoding::GapBefore(const Stamp& stamp) {
+int64_t AudioEncoding::TakeGapBefore(const Stamp& stamp) {
   constexpr int64_t Unnoticed = 3 * TicksPerSecond / 100;
   const int64_t gap = int64_t(stamp.time - end.time);
   if (stamp.section != end.section) return lost = 0, gap;

@@ -44,7 +44,7 @@ class AudioEncoding {
  private:
   static constexpr int64_t WidestSeam = TicksPerSecond / 2, Jitter = TicksPerSecond / 20;
   void EncodeInSync(PcmBytes pcm, Stamp stamp);
-  int64_t GapBefore(const Stamp& stamp);
+  int64_t TakeGapBefore(const Stamp& stamp);
   void CloseSeam(int64_t gap, PcmBytes* pcm, Stamp* stamp);
   void FillFrame(int64_t gap);
   void EncodeSilence(size_t bytes, const Stamp& stamp);

@@ -6,6 +6,7 @@
 #include "core/runtime/log.h"
 
 #include <array>
+#include <atomic>
 #include <utility>
 
 namespace orva {
@@ -15,7 +16,9 @@ struct Drive {
   // It guards `library`, and is held while that is called, so that the end of the disc never overtakes a write.
   std::mutex lock;
   std::shared_ptr<const disc::DiscLibrary> library; // null: not started
-  bool isForDiscs = false;                          // since a host has first created a driver for it
+  // These are apart from the lock, because those who ask hold up live frames, and a disc may take long for a write.
+  std::atomic<bool> isStarted = false;
+  std::atomic<bool> isForDiscs = false; // since a host has first created a driver for it
 };
 
 Drive& DriveOf(char letter) {
@@ -41,6 +44,7 @@ void Publish(char letter, std::shared_ptr<const disc::DiscLibrary> library) {
   Drive& drive = DriveOf(letter);
   const std::lock_guard guard(drive.lock);
   drive.library = std::move(library);
+  drive.isStarted = drive.library != nullptr;
 }
 
 } // namespace
@@ -50,11 +54,7 @@ Status CAVBurningDriver::Create(char driveLetter, const char* newText) {
   library = disc::LoadDiscLibrary();
   if (!library) return Fail(status::NotSupported, "the disc-recording library is missing or incomplete");
   drive = {driveLetter};
-  {
-    Drive& named = DriveOf(driveLetter);
-    const std::lock_guard guard(named.lock);
-    named.isForDiscs = true;
-  }
+  DriveOf(driveLetter).isForDiscs = true;
   text = std::string_view(newText ? newText : "").substr(0, LongestText);
   WriteLog("CAVBurningDriver::Create( %C, %s )", driveLetter, text);
   return status::Success;
@@ -117,15 +117,10 @@ namespace disc {
 
 bool IsDriveLetter(char letter) { return (letter >= 'A' && letter <= 'Z') || (letter >= 'a' && letter <= 'z'); }
 
-bool IsStarted(char driveLetter) {
-  return WithStartedDrive(driveLetter, [](const DiscLibrary&, const char*) { return 1; });
-}
+bool IsStarted(char driveLetter) { return IsDriveLetter(driveLetter) && DriveOf(driveLetter).isStarted; }
 
 bool MustBeStarted(char driveLetter) {
-  if (!IsDriveLetter(driveLetter)) return false;
-  Drive& drive = DriveOf(driveLetter);
-  const std::lock_guard guard(drive.lock);
-  return !drive.library && drive.isForDiscs;
+  return IsDriveLetter(driveLetter) && DriveOf(driveLetter).isForDiscs && !IsStarted(driveLetter);
 }
 
 int CreateFile(char driveLetter, const char* path) {

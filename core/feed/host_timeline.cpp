@@ -247,7 +247,7 @@ void HostTimeline::BeginSection(const Reading& reading) {
 
 int64_t HostTimeline::ToOutputTime(const Reading& reading) {
   std::optional<int64_t>& offset = offsets[reading.isHostClock];
-  if (!offset) offset = OffsetOfSecondClock(reading);
+  if (!offset) offset = JoinSecondClock(reading);
   return reading.time + *offset - pausedTime;
 }
 
@@ -257,7 +257,7 @@ int64_t HostTimeline::ToOutputTime(const Reading& reading) {
 // - The host's times are readings of the media clock, such as a capture device's: video at 8123.40, audio "now" at
 //   8123.45. Readings less than SameClock apart keep their distance.
 // - The clocks are unrelated: video at 120.0, audio "now" at 8123.45. The new one joins at the latest leading input.
-int64_t HostTimeline::OffsetOfSecondClock(const Reading& reading) {
+int64_t HostTimeline::JoinSecondClock(const Reading& reading) {
   constexpr int64_t SoonAfterZero = 5 * TicksPerSecond;
   const int64_t ofFirstClock = *offsets[!reading.isHostClock];
   const int64_t present = reading.now - behindClock + line.Lead() + pausedTime - reading.time;

@@ -72,7 +72,7 @@ class HostTimeline : public Stamper {
   std::optional<Stamp> PlaceBefore(const PauseSpan& pause, uint32_t stream, const Reading& reading, int64_t duration);
   void BeginSection(const Reading& reading);
   int64_t ToOutputTime(const Reading& reading);
-  int64_t OffsetOfSecondClock(const Reading& reading);
+  int64_t JoinSecondClock(const Reading& reading); // returns its offset
   bool MayMeanZero(uint32_t stream, const Reading& reading) const;
   void CheckStep(int64_t step);
 

@@ -97,7 +97,7 @@ int64_t SyncLine::LeastStepBack(uint32_t stream, bool canBegin) const {
 
 void SyncLine::Note(uint32_t stream, int64_t time, int64_t arrival, int64_t duration) {
   Stream& its = streams[stream];
-  its.now.shift = ShiftOf(stream);
+  if (!its.hasBegun) its.now.shift = newestShift;
   if (!start) start = time;
   if (stream != Data) FollowLead(time - arrival, arrival);
   its.hasBegun = true;

@@ -36,7 +36,6 @@ class SyncLine {
   bool Has(uint32_t stream) const { return streams[stream].hasBegun; }
   int64_t End() const;                          // of what the leader has brought
   int64_t Shift() const { return newestShift; } // of the stamps that come now
-  int64_t ShiftOf(uint32_t stream) const { return Has(stream) ? streams[stream].now.shift : newestShift; }
   // Its latest stamps are ahead of the time that has passed, and may be wrong.
   bool HasLeapt(uint32_t stream) const {
     const Stream& its = streams[stream];

@@ -1,6 +1,7 @@
 #include "core/feed/video_input.h"
 
 #include "core/runtime/log.h"
+#include "core/video_format.h"
 #include "engine/bitstream.h"
 
 #include <cmath>

@@ -43,7 +43,7 @@ bool VideoTrack::OpenEncoder(const FeedSettings& settings) {
 
 // A camera may be faster than its rate, and after a standstill a host feeds its backlog at once. With those frames all
 // later ones would be late.
-bool VideoTrack::HasPlaceFor(const Stamp& stamp) {
+bool VideoTrack::TakePlaceFor(const Stamp& stamp) {
   if (!slotPeriod) return true;
   const int64_t time = int64_t(stamp.time);
   const bool hasPlace = !slotsEnd || slotsEnd - time <= slotPeriod;
@@ -67,7 +67,7 @@ void VideoTrack::Drain() {
 void VideoTrack::EncodeVideo(const FrameView& frame, const Stamp& given, bool makeKeyFrame, Bytes sideData) {
   needsKeyFrame |= makeKeyFrame;
   needsKeyFrame |= parts.sink.TakeKeyFrameRequest();
-  if (!HasPlaceFor(given)) return;
+  if (!TakePlaceFor(given)) return;
   // The encoder is emptied before a jump of the clock. With B-frames, a packet would otherwise have a DTS from before
   // the jump and a PTS from behind it.
   const int64_t step = int64_t(given.time - latest.time);

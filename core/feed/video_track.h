@@ -31,7 +31,7 @@ class VideoTrack {
   bool IsUnderWay() const { return isUnderWay; }
 
  private:
-  bool HasPlaceFor(const Stamp& stamp);
+  bool TakePlaceFor(const Stamp& stamp);
   void Drain();
   void OfferWithSideData(const Packet& packet);
   void MarkUnderWay();

@@ -9,7 +9,6 @@
 
 #include "core/api/status.h"
 #include "core/frame_planes.h"
-#include "core/media_format.h"
 #include "core/overlay/requests.h"
 
 #include <atomic>

@@ -1,10 +1,11 @@
 // This finds the planes of a frame that a source delivers, for every color space that can be blended.
 #pragma once
 
-#include "core/overlay/alpha_blender.h"
 #include "core/overlay/image.h"
 #include "engine/api/color_space.h"
+#include "engine/api/frame_view.h"
 
+#include <array>
 #include <optional>
 
 namespace orva::overlay {

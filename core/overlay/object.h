@@ -1,6 +1,7 @@
 // This header has the objects of one overlay engine.
 #pragma once
 
+#include "core/overlay/alpha_blender.h"
 #include "core/overlay/buffer_object.h"
 #include "core/overlay/prepared_image.h"
 #include "core/overlay/text_object.h"

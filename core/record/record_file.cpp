@@ -143,14 +143,14 @@ void RecordFile::HandOff(const DoneCallback& newDone, const DoneCallback& newLos
 
 bool RecordFile::Open(platform::OutputFile* file, std::string* path) {
   WaitFor(target.previousOpening);
-  const bool isOpen = FindPlace(file, path);
+  const bool isOpen = OpenPart(file, path);
   opening.set_value();
   isLossKnown = !isOpen && target.isLaterSegment;
   if (isLossKnown) Report(target.lost); // The packets that wait for it are lost.
   return isOpen;
 }
 
-bool RecordFile::FindPlace(platform::OutputFile* file, std::string* path) {
+bool RecordFile::OpenPart(platform::OutputFile* file, std::string* path) {
   if (isForDisc) return OpenOnDisc();
   if (isForHostAlone) return true;
   RecordPart opened;

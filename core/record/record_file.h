@@ -122,7 +122,7 @@ class RecordFile final : public FileClose, public FilePlace, public std::enable_
   void Begin() override;
   bool HasTime() const override { return !parts->HasEnded(); }
   void Leave(bool isComplete) override;
-  bool FindPlace(platform::OutputFile* file, std::string* path);
+  bool OpenPart(platform::OutputFile* file, std::string* path);
   bool OpenOnDisc();
   void Report(const DoneCallback& report);
 

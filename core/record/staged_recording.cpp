@@ -17,7 +17,7 @@ constexpr std::chrono::seconds LongestCallback{10}; // for which a file is kept 
 bool StagedRecording::OpenFiles(const FileTarget& target, const FileStreams& streams, MediaCallback media) {
   if (!media || target.group.writer) return files.Open(target, streams, std::move(media));
   return files.Open(target, streams, [this, media = std::move(media)](double time, uint8_t* data, uint32_t length) {
-    if (const auto before = earlier.lock()) before->HasReached(Stage::HandedOff, WithoutLimit);
+    if (const auto before = earlier.lock()) before->WaitUntilReached(Stage::HandedOff, WithoutLimit);
     const CallbackScope reporting(this);
     if (!haveBytesEnded) media(time, data, length);
   });
@@ -42,7 +42,7 @@ void StagedRecording::Finish() {
   Reach(Stage::Closed);
   for (const auto& close : closes)
     if (close->CallsBackMedia()) close->Wait(NoTimeLimit);
-  if (const auto before = earlier.lock()) before->HasReached(Stage::HandedOff, WithoutLimit);
+  if (const auto before = earlier.lock()) before->WaitUntilReached(Stage::HandedOff, WithoutLimit);
   EndStreams();
   Reach(Stage::HandedOff);
   for (const auto& close : closes) // not for a callback in which the process exits
@@ -70,14 +70,14 @@ bool StagedRecording::WaitUntilHandedOff(std::chrono::milliseconds limitForDisk,
   // A callback that holds up the end usually returns as soon as the caller does.
   if (!WaitFor(Stage::Closed, limit) && IsStuck())
     RunInBackground([self = shared_from_this()] {
-      if (!self->HasReached(Stage::Closed, LongestCallback)) self->SaveFiles();
+      if (!self->WaitUntilReached(Stage::Closed, LongestCallback)) self->SaveFiles();
     });
   return WaitFor(Stage::HandedOff, std::min(limitForDisk, platform::TimeUntil(end)));
 }
 
 bool StagedRecording::WaitInBackground(std::chrono::milliseconds limitForDisk) {
   while (!WaitFor(Stage::Closed)) continue;
-  return HasReached(Stage::HandedOff, limitForDisk);
+  return WaitUntilReached(Stage::HandedOff, limitForDisk);
 }
 
 void StagedRecording::GiveWay() {
@@ -96,7 +96,12 @@ void StagedRecording::Reach(Stage next) {
   changed.notify_all();
 }
 
-bool StagedRecording::HasReached(Stage wanted, std::chrono::milliseconds limit) const {
+bool StagedRecording::HasReached(Stage wanted) const {
+  const std::lock_guard guard(lock);
+  return stage >= wanted;
+}
+
+bool StagedRecording::WaitUntilReached(Stage wanted, std::chrono::milliseconds limit) const {
   std::unique_lock guard(lock);
   return changed.wait_for(guard, limit, [&] { return stage >= wanted; });
 }
@@ -105,15 +110,16 @@ bool StagedRecording::WaitFor(Stage wanted, std::chrono::milliseconds limit) {
   if (IsInside()) return true;
   const auto hasReached = [&](std::chrono::milliseconds step) {
     if (!CallbackScope::IsInsideAny()) ending.RunWithoutThreads();
-    return HasReached(wanted, step);
+    return WaitUntilReached(wanted, step);
   };
   return WaitUnlessHeldUp(
       hasReached, [this] { return IsStuck(); }, limit);
 }
 
 bool StagedRecording::Wait(uint32_t milliseconds) {
-  return IsInside() || HasReached(Stage::Reported,
-                                  milliseconds == NoTimeLimit ? WithoutLimit : std::chrono::milliseconds(milliseconds));
+  return IsInside() ||
+         WaitUntilReached(Stage::Reported,
+                          milliseconds == NoTimeLimit ? WithoutLimit : std::chrono::milliseconds(milliseconds));
 }
 
 } // namespace orva

@@ -61,8 +61,9 @@ class StagedRecording : public FileClose, public std::enable_shared_from_this<St
   void EndStreams();
   void SaveFiles();
   void Reach(Stage next);
-  bool HasReached(Stage wanted, std::chrono::milliseconds limit = {}) const;
-  bool WaitFor(Stage wanted, std::chrono::milliseconds limit = WithoutLimit);
+  bool HasReached(Stage wanted) const;
+  bool WaitUntilReached(Stage wanted, std::chrono::milliseconds limit) const; // even for a stuck callback
+  bool WaitFor(Stage wanted, std::chrono::milliseconds limit = WithoutLimit); // gives up when a callback is stuck
 
   const std::weak_ptr<StagedRecording> earlier;
   std::once_flag endOfStreams;

@@ -4,8 +4,7 @@
 #pragma once
 
 #include "core/api/status.h"
-#include "core/frame_planes.h"
-#include "core/source_attachments.h"
+#include "engine/api/frame_view.h"
 #include "engine/api/images.h"
 
 #include <list>
@@ -14,6 +13,8 @@
 #include <vector>
 
 namespace orva {
+
+class FrameBuffer;
 
 class NewestSample {
  public:

@@ -9,11 +9,9 @@ using namespace orva::device;
 
 namespace {
 
-const char* Text(const char* text) { return text ? text : ""; }
-
 FileTarget Request(const char* fileName, uint32_t flags, double videoOffset, double audioOffset, const char* key) {
   FileTarget request;
-  request.file.name = Text(fileName);
+  request.file.name = TextOrEmpty(fileName);
   request.file.flags = flags;
   request.file.videoOffset = videoOffset;
   request.file.audioOffset = audioOffset;
@@ -42,8 +40,8 @@ MetadataHeader Header(const Characters*... texts) {
 uint32_t ORVA_START_RECORD(void* handle, uint32_t channel, const char* fileName, uint32_t flags, double videoOffset,
                            double audioOffset, double segmentSeconds, uint32_t segmentKilobytes, const char* key) {
   return OnDevice(handle, [&](CAVManager& device) {
-    WriteLog("ORVA_START_RECORD( %08X, %d, %s, %08X, %f, %f, %f, %d, %08X )", handle, channel, Text(fileName), flags,
-             videoOffset, audioOffset, segmentSeconds, segmentKilobytes, KeyAddress(key));
+    WriteLog("ORVA_START_RECORD( %08X, %d, %s, %08X, %f, %f, %f, %d, %08X )", handle, channel, TextOrEmpty(fileName),
+             flags, videoOffset, audioOffset, segmentSeconds, segmentKilobytes, KeyAddress(key));
     FileTarget request = Request(fileName, flags, videoOffset, audioOffset, key);
     request.file.segmentSeconds = segmentSeconds;
     request.file.segmentKilobytes = segmentKilobytes;
@@ -56,10 +54,11 @@ uint32_t ORVA_START_CLONE_RECORD(void* handle, uint32_t channel, const char* fil
                                  uint32_t segmentKilobytes, const char* key) {
   if (!(flags & ORVA_RECORD_FILE)) return Fail(status::InvalidArgument, "flags %08X lack ORVA_RECORD_FILE", flags);
   return OnDevice(handle, [&](CAVManager& device) {
-    WriteLog("ORVA_START_CLONE_RECORD( %08X, %d, %s, %s, %08X, %f, %f, %f, %d, %08X )", handle, channel, Text(fileName),
-             Text(secondFileName), flags, videoOffset, audioOffset, segmentSeconds, segmentKilobytes, KeyAddress(key));
+    WriteLog("ORVA_START_CLONE_RECORD( %08X, %d, %s, %s, %08X, %f, %f, %f, %d, %08X )", handle, channel,
+             TextOrEmpty(fileName), TextOrEmpty(secondFileName), flags, videoOffset, audioOffset, segmentSeconds,
+             segmentKilobytes, KeyAddress(key));
     FileTarget request = Request(fileName, flags, videoOffset, audioOffset, key);
-    request.secondName = Text(secondFileName);
+    request.secondName = TextOrEmpty(secondFileName);
     request.file.segmentSeconds = segmentSeconds;
     request.file.segmentKilobytes = segmentKilobytes;
     return device.StartRecord(channel, request);
@@ -70,8 +69,8 @@ uint32_t ORVA_START_TIMESHIFT_RECORD(void* handle, uint32_t channel, const char*
                                      uint32_t flags, double videoOffset, double audioOffset, const char* key) {
   if (!AreSet(growingFile)) return status::InvalidArgument;
   return OnDevice(handle, [&](CAVManager& device) {
-    WriteLog("ORVA_START_TIMESHIFT_RECORD( %08X, %d, %s, %08X, %f, %f, %08X )", handle, channel, Text(fileName), flags,
-             videoOffset, audioOffset, KeyAddress(key));
+    WriteLog("ORVA_START_TIMESHIFT_RECORD( %08X, %d, %s, %08X, %f, %f, %08X )", handle, channel, TextOrEmpty(fileName),
+             flags, videoOffset, audioOffset, KeyAddress(key));
     FileTarget request = Request(fileName, flags, videoOffset, audioOffset, key);
     request.file.physicalObject = growingFile;
     return device.StartRecord(channel, request);
@@ -82,7 +81,7 @@ uint32_t ORVA_START_FAILSAFE_RECORD(void* handle, uint32_t channel, const char* 
                                     void** growingFile, double seconds, const char* key) {
   if (!AreSet(growingFile)) return status::InvalidArgument;
   return OnDevice(handle, [&](CAVManager& device) {
-    WriteLog("ORVA_START_FAILSAFE_RECORD( %08X, %d, %s, %d, %08X, %f, %08X )", handle, channel, Text(fileName),
+    WriteLog("ORVA_START_FAILSAFE_RECORD( %08X, %d, %s, %d, %08X, %f, %08X )", handle, channel, TextOrEmpty(fileName),
              sourceChannel, growingFile, seconds, KeyAddress(key));
     FileTarget request = Request(fileName, 0, 0, 0, key);
     request.file.physicalObject = growingFile;

@@ -1,5 +1,6 @@
 // This file holds the rules of the family table for video, streams and audio.
 #include "device/hardware/family_table.h"
+#include "engine/api/color_space.h"
 
 #include <algorithm>
 #include <limits>

@@ -55,7 +55,7 @@ class VideoPipeline {
 
   Status RequestSnapshot(SnapshotJob request);
   void CancelSnapshots() { snapshots.Clear(); }
-  void WaitForSnapshots(std::chrono::milliseconds limit = WithoutLimit) { snapshots.WaitForServed(limit); }
+  void WaitForSnapshots() { snapshots.WaitForServed(); }
 
   NewestSample newest;
 

@@ -15,7 +15,7 @@ Status CAVAnimationFactory::Create(const char* fileName) {
     WriteLog("CAVAnimationFactory::Create( %s (%08X) ) FAIL!!", fileName, failure);
     WriteLog("CAVAnimationFactory::Destroy()");
     return Fail(failure == animation::BadArgument ? status::InvalidArgument : status::ClipRejected,
-                "the clip \"%s\" can't be loaded: %s", fileName, WhyUnreadable(fileName ? fileName : ""));
+                "the clip \"%s\" can't be loaded: %s", fileName, WhyUnreadable(TextOrEmpty(fileName)));
   }
   const FrameFormat format = clip.StageFormat();
   stage.emplace(format, clip.Background());

@@ -230,11 +230,11 @@ Status CAVFileReader::SetStereoMode(PlayerStereoMode mode) {
 }
 
 // The host may have sought a frame just before. A callback can't wait for it, nor can a thread that one waits for.
-bool CAVFileReader::IsStillSeeking(std::chrono::milliseconds patience) const {
-  if (callbacks.IsCallingOnThisThread()) return false;
+bool CAVFileReader::WaitForSeek(std::chrono::milliseconds limit) const {
+  if (callbacks.IsCallingOnThisThread()) return true;
   const auto isShown = [this](std::chrono::milliseconds step) { return !LUMSDK_FILE_IS_STILL_SEEKING(source, step); };
-  return !WaitUnlessHeldUp(
-      isShown, [this] { return callbacks.IsStuck(); }, patience);
+  return WaitUnlessHeldUp(
+      isShown, [this] { return callbacks.IsStuck(); }, limit);
 }
 
 // An asynchronous request takes a frame that no other request has taken. This is the newest one, or else the next.
@@ -242,7 +242,7 @@ Status CAVFileReader::Snapshot(SnapshotJob job) {
   if (!job.IsValid()) return status::InvalidArgument;
   job.examination = examination;
   constexpr std::chrono::seconds LongestSeek{10};
-  const bool isSeeking = IsStillSeeking(job.oneAFrame ? std::chrono::seconds(0) : LongestSeek);
+  const bool isSeeking = !WaitForSeek(job.oneAFrame ? std::chrono::seconds(0) : LongestSeek);
   if (job.oneAFrame) {
     const uint32_t frame = View().FrameCount();
     if (isSeeking || snapshots.HasRequests() || snappedFrame.exchange(frame) == frame) return snapshots.Order(job);

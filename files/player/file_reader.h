@@ -91,7 +91,7 @@ class CAVFileReader : public OverlayOwner, public std::enable_shared_from_this<C
   void AddView();
   void Close();
   Status Snapshot(SnapshotJob job);
-  bool IsStillSeeking(std::chrono::milliseconds patience) const;
+  bool WaitForSeek(std::chrono::milliseconds limit) const;
   void OfferFrame(uint32_t stream, double time, std::span<uint8_t> frame) const;
   uint32_t OfferAudio(uint32_t file, double time, std::span<uint8_t> pcm) const;
   static int on_process_file_reader_video_buffer(double time, uint8_t* data, uint32_t length, uint32_t stream,

@@ -38,8 +38,6 @@ Status Open(const PlayerRequest& request, void** file, const OpenResults& result
   return status::Success;
 }
 
-std::string KeyText(const char* key) { return key ? key : ""; }
-
 bool IsStereoFile(const char* fileName) {
   if (HasExtension(fileName, ".ts") || HasExtension(fileName, ".m3u8")) return TsIs3D(fileName);
   return HasExtension(fileName, ".mp4");
@@ -85,7 +83,7 @@ uint32_t ORVA_OPEN_FILE_EX(const char* fileName, void** file, uint32_t decoderTy
                            uint32_t stretch, uint32_t displayMode, const char* key, uint32_t reserved) {
   if (!AreSet(fileName, file)) return status::InvalidArgument;
   return Export([&] {
-    const FileLocation location = {.path = fileName, .key = KeyText(key)};
+    const FileLocation location = {.path = fileName, .key = TextOrEmpty(key)};
     const PlayerRequest request = {{{location, {window, stretch, displayMode}}}, decoderType};
     if (const Status failure = Open(request, file,
                                     {videoFormat, width, height, frameRate, audioFormat, channels, bits, sampleRate,
@@ -104,7 +102,7 @@ uint32_t ORVA_OPEN_TIMESHIFT_FILE_EX(void* physicalObject, void** file, uint32_t
                                      uint32_t reserved) {
   if (!AreSet(physicalObject, file)) return status::InvalidArgument;
   return Export([&] {
-    const FileLocation location = {.growingFile = physicalObject, .key = KeyText(key)};
+    const FileLocation location = {.growingFile = physicalObject, .key = TextOrEmpty(key)};
     const PlayerRequest request = {{{location, {window, stretch, displayMode}}}, decoderType};
     if (const Status failure = Open(request, file,
                                     {videoFormat, width, height, frameRate, audioFormat, channels, bits, sampleRate,
@@ -148,7 +146,7 @@ uint32_t ORVA_OPEN_3D_FILE_EX(const char* fileName, void** file, uint32_t* is3d,
   if (!AreSet(fileName, file, is3d)) return status::InvalidArgument;
   return Export([&] {
     *is3d = 1;
-    const FileLocation location = {.path = fileName, .key = KeyText(key)};
+    const FileLocation location = {.path = fileName, .key = TextOrEmpty(key)};
     const PlayerRequest request = {{{location, {window, stretch, displayMode}}},
                                    decoderType,
                                    *is3d != 0,

@@ -74,7 +74,7 @@ uint32_t ORVA_GET_METADATA_FILE_HEADER(void* file, const char** title, const cha
   return Export(PlayerOf(file), [&](CAVFileReader& player) {
     size_t index = 0;
     for (const char** text : {title, artist, genre, year, comment}) Put(text, player.Header().texts[index++].c_str());
-    return SaveThumbnail(player.Header().thumbnail, thumbnailName ? thumbnailName : "");
+    return SaveThumbnail(player.Header().thumbnail, TextOrEmpty(thumbnailName));
   });
 }
 

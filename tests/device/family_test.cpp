@@ -1,5 +1,6 @@
 // This tests the rules of the family table that only rare products and formats come upon.
 #include "device/hardware/family_table.h"
+#include "engine/api/color_space.h"
 #include "tests/device/host.h"
 
 namespace orva::device {

@@ -43,7 +43,7 @@ uint32_t ORVA_SET_BROADCAST_CLIENT_VISCA_CONNECTION(void* client, uint32_t index
   return Export(CameraOf(client, index), [&](CameraControl& camera) {
     if (port && !IsBelow("the length of the port's name", std::strlen(port), ORVA_CLIENT_PORT_BYTES))
       return status::InvalidArgument;
-    camera.Set(ViscaSettings{address, port ? port : "", baudRate});
+    camera.Set(ViscaSettings{address, TextOrEmpty(port), baudRate});
     return status::Success;
   });
 }

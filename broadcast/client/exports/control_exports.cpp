@@ -20,7 +20,7 @@ Status CreateClient(uint32_t number, const char* url, void** handle, ClientSetup
       return status::InvalidArgument;
     setup.number = number;
     setup.url = TidyUrl(url);
-    setup.adapter = adapter ? adapter : "";
+    setup.adapter = TextOrEmpty(adapter);
     *handle = Handles<CAVShareReceiver>().Add(std::make_shared<CAVShareReceiver>(std::move(setup)));
     log(*handle);
     return status::Success;
@@ -30,7 +30,7 @@ Status CreateClient(uint32_t number, const char* url, void** handle, ClientSetup
 Status CreateNdiClient(const char* exportName, const char* scheme, uint32_t number, const char* name, const char* group,
                        void** client, uint32_t flag, uint32_t decoderType, const ViewWindow& window) {
   return Export([&] {
-    const std::string url = name ? std::string(scheme) + "://" + name + "." + (group ? group : "") : "";
+    const std::string url = name ? std::string(scheme) + "://" + name + "." + TextOrEmpty(group) : "";
     const ClientSetup setup = {.decoderType = decoderType, .window = window, .takesSecondSession = flag != 0};
     return CreateClient(number, name ? url.c_str() : nullptr, client, setup, nullptr, [&](void* handle) {
       WriteLog("%s( %d, %s, %08X, %d, %08X, %08X, %d, %d )", exportName, number, url, handle, flag, decoderType,
@@ -160,7 +160,7 @@ uint32_t ORVA_START_BROADCAST_CLIENT_EX(void* client, uint32_t transport, uint32
          .reconnectMilliseconds = reconnectMilliseconds,
          .videoDelay = videoDelay,
          .audioDelay = audioDelay,
-         .passphrase = passphrase ? passphrase : ""});
+         .passphrase = TextOrEmpty(passphrase)});
   });
 }
 

@@ -34,13 +34,13 @@ bool HasLostSender(void* client) {
 Status StartRecord(const Locator<StreamRecording>& target, const StartValues& values) {
   return Export(target, [&](StreamRecording& recording) {
     RecordRequest request = {.target = {}, .recordsMetadata = values.recordMetadata == 1};
-    request.target.file = {.name = values.fileName ? values.fileName : "",
+    request.target.file = {.name = TextOrEmpty(values.fileName),
                            .physicalObject = values.growingFile,
                            .segmentKilobytes = values.segmentKilobytes,
                            .segmentSeconds = values.segmentSeconds,
                            .videoOffset = values.videoOffset,
                            .audioOffset = values.audioOffset};
-    request.target.secondName = values.secondFileName ? values.secondFileName : "";
+    request.target.secondName = TextOrEmpty(values.secondFileName);
     request.target.key = KeyOrNull(values.key);
     if (request.target.file.name.empty() && request.target.secondName.empty())
       return Fail(status::InvalidArgument, "there is no file name");

@@ -1,5 +1,6 @@
 // Stands in for the disc-recording library: a disc is the directory that the drive's text names. Drive Z doesn't exist,
-// a disc holds Capacity bytes, and it can't be erased while its tray is open.
+// a disc holds Capacity bytes, and it can't be erased while its tray is open. A write waits for the pipe `pause`, if
+// there is one, to be opened and closed.
 #include <cstdint>
 #include <filesystem>
 #include <fstream>
@@ -43,6 +44,7 @@ int Vup_RealTimeWrite_CreateFile(const char*, const char* path) {
 
 int Vup_RealTimeWrite_WriteFile(const char*, const char* data, uint32_t length) {
   if (!isBegun || used + length > Capacity) return 0;
+  std::ifstream(disc / "pause").get();
   used += length;
   return bool(file.write(data, length));
 }

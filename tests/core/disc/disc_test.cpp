@@ -3,6 +3,12 @@
 #include "tests/core/record/clip_writer.h"
 #include "tests/support/wait.h"
 
+#include <atomic>
+#include <fstream>
+#include <future>
+
+#include <sys/stat.h>
+
 namespace orva::test {
 namespace {
 
@@ -56,6 +62,25 @@ TEST_F(Disc, AFullDiscIsAFailedWrite) {
   ASSERT_TRUE(writer.Start(clip, {.name = "E:\\a.ts"}));
   int64_t time = 0;
   EXPECT_TRUE(WaitUntil([&] { return !writer.Feed(clip, time += OneSecond); }));
+}
+
+TEST_F(Disc, ASlowWriteHoldsUpNoOtherStart) {
+  const Clip clip(color::H264, NoAudio, 1);
+  const std::string pause = disc.File("pause");
+  ASSERT_EQ(ORVA_START_BURNING_DRIVE(drive), 0u);
+  ASSERT_TRUE(writer.Start(clip, {.name = "E:\\a.ts"}));
+  ASSERT_EQ(mkfifo(pause.c_str(), 0600), 0);
+  std::atomic<bool> isWriting = false;
+  const auto feeding = std::async(std::launch::async, [&] {
+    for (int64_t time = 0; !isWriting; time += OneSecond) writer.Feed(clip, time);
+  });
+  std::ofstream writing(pause); // opens once the disc is being written
+  isWriting = true;
+  const auto refused =
+      std::async(std::launch::async, [&] { return !ClipWriter().Start(clip, {.name = "E:\\second.ts"}); });
+  EXPECT_EQ(refused.wait_for(std::chrono::seconds(5)), std::future_status::ready);
+  std::filesystem::remove(pause);
+  writing.close();
 }
 
 TEST_F(Disc, OperationsReturnTheLibrarysResult) {
