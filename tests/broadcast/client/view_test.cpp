@@ -6,6 +6,7 @@
 #include "tests/support/virtual_display.h"
 
 #include <atomic>
+#include <filesystem>
 
 #include <csignal>
 
@@ -80,12 +81,6 @@ TEST_F(ClientView, AWindowThatDoesNotExistFailsTheStart) {
 TEST_F(ClientView, ASnapshotNeedsNoWindowAndNoCallback) {
   Client client(Serve());
   ORVA_REGISTER_VIDEO_DECODER_BROADCAST_CLIENT_CALLBACK(client, nullptr, nullptr);
-  client.onVideoPacket = [&](int count, bool) { // no frame would come while this waits
-    const std::string name = peers.File("ordered.bmp");
-    const uint32_t status = count ? 0 : ORVA_SNAPSHOT_BROADCAST_CLIENT_BMP(client, 0, name.c_str(), 0, LongWait);
-    EXPECT_EQ(status, 0u);
-    return 0;
-  };
   client.Start();
   for (const char* name : {"first.bmp", "second.bmp"}) {
     const int before = client.Seen().videoPackets;
@@ -93,6 +88,18 @@ TEST_F(ClientView, ASnapshotNeedsNoWindowAndNoCallback) {
     ASSERT_EQ(ORVA_SNAPSHOT_BROADCAST_CLIENT_BMP(client, 0, peers.File(name).c_str(), 0, LongWait), 0u);
     EXPECT_EQ(ReadNumber(Image(peers.File(name))) % 10, 0) << "decoding begins with a key frame";
   }
+}
+
+TEST_F(ClientView, ASnapshotThatACallbackOrdersDoesNotWaitForItself) {
+  const std::string path = peers.File("ordered.bmp");
+  Client client(Serve());
+  client.onVideoPacket = [&](int count, bool) {
+    const uint32_t status = count ? 0 : ORVA_SNAPSHOT_BROADCAST_CLIENT_BMP(client, 0, path.c_str(), 0, LongWait);
+    EXPECT_EQ(status, 0u) << "no frame comes while this waits";
+    return 0;
+  };
+  client.Start();
+  EXPECT_TRUE(WaitUntil([&] { return std::filesystem::exists(path); }));
 }
 
 TEST_F(ClientView, AStereoClientSplitsAFramePackedStream) {
