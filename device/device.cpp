@@ -109,7 +109,7 @@ void CAVManager::Close() {
     live.Destroy();
   }
   clones.Clear();
-  live.video.WaitForSnapshots();
+  live.video.snapshots.WaitForServed();
   host->calls.Close();
   records.WaitForFiles();
   host->WaitForCallbacks();
@@ -142,9 +142,10 @@ Status CAVManager::CreateClone(const ViewWindow& view, std::shared_ptr<CAVManage
 }
 
 Status CAVManager::Snapshot(const SnapshotJob& request) {
+  SnapshotJob job = request;
+  job.run = live.video.snapshots.Run();
   if (!live.IsRunning()) return Fail(status::NoFormat, "the device is not running");
   if (Parts().video < 0) return FailWithout("video");
-  SnapshotJob job = request;
   job.examination = records.Examination();
   return live.video.RequestSnapshot(job);
 }

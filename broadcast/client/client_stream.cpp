@@ -2,6 +2,7 @@
 
 #include "core/api/failure.h"
 #include "core/runtime/log.h"
+#include "engine/api/call_link.h"
 #include "include/orva/broadcast_client.h"
 #include "platform/window.h"
 
@@ -13,6 +14,7 @@ ClientStream::ClientStream(const std::shared_ptr<ClientCallbacks>& host, const C
       host(host),
       number(number),
       isStereo(setup.isStereo),
+      call(setup.call),
       secondWindow(number ? 0 : setup.secondWindow.handle),
       selection{.window = number ? ViewWindow() : setup.window} {
   // The host can read these values before there is a source. Without a display they are only kept.
@@ -36,6 +38,10 @@ bool ClientStream::SendSelection() {
 }
 
 void ClientStream::SetFormat(const NetworkFormat& format) {
+  if (call) {
+    const std::lock_guard guard(lock);
+    if (!playedCall) playedCall = call->RunningCall();
+  }
   view.SetFormat({format.ColorSpace(), format.width, format.height, format.frameRate}, format.pcm);
   rgbForHost.SetFormat(format);
   recording.SetFormat(format);
@@ -43,13 +49,20 @@ void ClientStream::SetFormat(const NetworkFormat& format) {
 
 void ClientStream::LoseConnection() {
   view.SetFormat({}, {});
-  recording.Interrupt();
+  if (call)
+    recording.Detach(); // the next caller is somebody else
+  else
+    recording.Interrupt();
+  snapshots.Clear(); // after the recording, to whose patient those belong that are ordered until now
+  const std::lock_guard guard(lock);
+  playedCall.reset();
 }
 
 void ClientStream::Detach() {
   recording.Detach();
   const std::lock_guard guard(lock);
   source = NoComponent;
+  playedCall.reset();
   view.Detach();
 }
 
@@ -82,7 +95,18 @@ ClientStream::Selection ClientStream::Selected() const {
   return selection;
 }
 
+std::weak_ptr<const void> ClientStream::CurrentCall() const {
+  const std::weak_ptr<const void> running = call->RunningCall();
+  const std::lock_guard guard(lock);
+  return playedCall && playedCall->lock() != running.lock() ? std::weak_ptr<const void>() : running;
+}
+
 Status ClientStream::OrderSnapshot(SnapshotJob job) {
+  job.run = snapshots.Run();
+  if (call) {
+    job.isOver = [running = CurrentCall()] { return running.expired(); };
+    if (job.isOver()) return Fail(status::NotUsable, "there is no call");
+  }
   job.examination = recording.Examination();
   if (host->IsCallingOnThisThread()) job.waitMilliseconds = 0; // this may be the thread that serves it
   std::unique_lock guard(lock);

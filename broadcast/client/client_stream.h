@@ -20,8 +20,8 @@ class ClientStream {
 
   void Attach(EngineHandle source); // This sends the source all that the host has set.
   void SetFormat(const NetworkFormat& format);
-  void LoseConnection();
-  void Detach(); // This comes before the source is destroyed, and ends the recording.
+  void LoseConnection(); // What was ordered of this sender is not taken of the next one.
+  void Detach();         // This comes before the source is destroyed, and ends the recording.
 
   // Both functions keep the value, and return NotUsable without a source. Stream 0 keeps its window. A selection with a
   // window that doesn't exist is refused.
@@ -33,6 +33,9 @@ class ClientStream {
   Selection Selected() const;
   Status SnapshotBmp(const SnapshotJob& job) { return OrderSnapshot(job); }
   Status SnapshotJpg(const SnapshotJob& job) { return OrderSnapshot(job); }
+  // For the receiver of a calls' link. The result expires with the call that runs. It has expired without one, and
+  // while the end of the one before is still being played.
+  std::weak_ptr<const void> CurrentCall() const;
   bool HasWindow() const { return Selected().window.handle || secondWindow; }
 
   CAVAlphaBlender overlay;
@@ -48,11 +51,13 @@ class ClientStream {
   const std::shared_ptr<ClientCallbacks> host;
   const uint32_t number;
   const bool isStereo;
+  const std::shared_ptr<call::CallLink> call; // null for a client with a URL
   const WindowHandle secondWindow;
 
   mutable std::mutex lock; // It guards the members below.
   EngineHandle source = NoComponent;
-  Selection selection, chosen; // now, and by the host
+  Selection selection, chosen;                         // now, and by the host
+  std::optional<std::weak_ptr<const void>> playedCall; // whose media come
 };
 
 } // namespace orva::client

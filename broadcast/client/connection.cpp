@@ -158,6 +158,7 @@ void Connection::OnConnectionLost() {
 // A sender that has lost its power or its cable never closes the connection. The recordings go on if it comes back.
 void Connection::ReportSilence() {
   if (state != State::Running || isReportedLost.exchange(true)) return;
+  client->DropSnapshots();
   ReportFailure(network_status::NotConnected);
   // The sender may have come back, and the host may have been told so, before it heard of this. The next packet repeats
   // it.

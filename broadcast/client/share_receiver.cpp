@@ -71,6 +71,7 @@ void CAVShareReceiver::ApplyRequest() {
   const std::lock_guard applying(applyLock);
   if (running == current()) return;
   if (running) running->Stop();
+  DropSnapshots();
   running = current(); // The end-of-stream calls may have changed it.
   if (running) running->Start();
 }
@@ -83,7 +84,6 @@ void CAVShareReceiver::Destroy() {
   if (last) last->Abort();
   callbacks->Destroy([self = shared_from_this()] {
     self->ApplyRequest();
-    for (const auto& stream : self->streams) stream->snapshots.Clear();
     for (const auto& stream : self->streams) stream->snapshots.WaitForServed();
   });
 }
@@ -113,6 +113,10 @@ void CAVShareReceiver::DetachParts() {
   source = NoComponent;
 }
 
+void CAVShareReceiver::DropSnapshots() {
+  for (const auto& stream : streams) stream->snapshots.Clear();
+}
+
 // ---- Settings
 
 Status CAVShareReceiver::SetStereoDisplay(const StereoDisplay& display) {
@@ -138,7 +142,7 @@ std::shared_ptr<Connection> CAVShareReceiver::CurrentConnection() const {
 
 bool CAVShareReceiver::HasLostSender() const {
   const std::shared_ptr<Connection> connection = CurrentConnection();
-  return connection && connection->IsReportedLost();
+  return (connection && connection->IsReportedLost()) || (setup.call && streams[0]->CurrentCall().expired());
 }
 
 template <class Call>

@@ -31,11 +31,12 @@ class CAVShareReceiver : public HandleObject, public std::enable_shared_from_thi
   // These are named properties of the sender. `value` has room for MostPropertyBytes.
   Status GetProperty(const char* name, char* value) const;
   Status SetProperty(const char* name, const char* value) const;
-  bool HasLostSender() const; // The host has been told so, and nothing has come since.
+  bool HasLostSender() const; // The host has been told so, and nothing has come since; or there is no call.
 
   // ---- The Connection calls these functions
   void AttachParts(EngineHandle source);
   void DetachParts();
+  void DropSnapshots(); // The next frames may come from another sender.
 
   const ClientSetup setup;
   const std::shared_ptr<ClientCallbacks> callbacks; // They outlive the client while its files are being finished.

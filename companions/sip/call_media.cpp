@@ -38,7 +38,7 @@ std::unique_ptr<CallMedia> CallMedia::Open(const std::string& address, const Med
 CallMedia::~CallMedia() {
   Disconnect();
   for (Medium& medium : media) medium.stream.reset();
-  if (incoming[Audio] || incoming[Video]) link->SetIncomingSessions({});
+  link->SetIncomingSessions({});
 }
 
 // The version rises only with a change, or the peer would set its media up anew at each refresh of the session.

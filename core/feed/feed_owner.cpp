@@ -102,6 +102,7 @@ Status FeedOwner::SetAudioCompressionBuffer(uint32_t track, Bytes packet, const 
 // ---- Snapshots
 
 Status FeedOwner::Snapshot(SnapshotKind kind, SnapshotJob job) {
+  job.run = snapshots.Run();
   job.kind = kind;
   job.examination = Examination();
   if (Observer().Calls().IsCallingOnThisThread()) job.waitMilliseconds = 0; // this may be the thread that serves it

@@ -27,8 +27,9 @@ void BlendOutputOverlays(CAVAlphaBlender& overlay, const PackedFrame& frame, dou
 
 void VideoPreview::ShowRaw(const StampedFrame& frame) {
   const double time = frame.stamp.hostTime;
+  const uint64_t run = parts.snapshots.Run();
   bool isHeldBack = Offer(Tap::Decoded, frame.left, time, raw);
-  Snap(frame.left);
+  parts.snapshots.Serve(run, frame.left);
   const bool isPair = frame.right.data != nullptr;
   if (isPair) isHeldBack = Offer(Tap::Decoded, frame.right, time, raw);
   if (isHeldBack || !(output.HasDisplay() || parts.observer.WantsFrames(Tap::Displayed))) return;
@@ -39,14 +40,15 @@ void VideoPreview::ShowCompressed(std::span<const uint8_t> packet, bool isKeyFra
   hasSeenKeyFrame |= isKeyFrame;
   const std::optional<PackedFrame> frame = hasSeenKeyFrame ? output.DecodeVideo(packet) : std::nullopt;
   if (!frame) return;
+  const uint64_t run = parts.snapshots.Run();
   BlendOutputOverlays(parts.overlay, *frame, time);
   // A session's callback and snapshots get the last stage, too, and its snapshots what the host draws in the callback.
   if (isOfSession)
     parts.overlay.Blend(*frame, PreviewStage, time);
   else
-    Snap(*frame);
+    parts.snapshots.Serve(run, *frame);
   const bool isHeldBack = Offer(Tap::Decoded, *frame, time, compressed);
-  if (isOfSession) Snap(*frame);
+  if (isOfSession) parts.snapshots.Serve(run, *frame);
   if (!isHeldBack) Display(*frame, true, time, compressed, /*hasLastStage=*/isOfSession);
 }
 
@@ -60,8 +62,6 @@ bool VideoPreview::Offer(Tap tap, const PackedFrame& frame, double time, Workpla
   }
   return parts.observer.OnFrame(tap, time, {data, frame.Length()});
 }
-
-void VideoPreview::Snap(const PackedFrame& frame) { parts.snapshots.Serve(frame); }
 
 PackedFrame VideoPreview::JoinEyes(const StampedFrame& pair) {
   const PackedFrame joined = raw.forDisplay.Hold(pair.left.colorSpace, pair.left.width, pair.left.height);

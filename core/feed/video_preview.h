@@ -32,7 +32,6 @@ class VideoPreview {
   };
 
   bool Offer(FeedObserver::Tap tap, const PackedFrame& frame, double time, Workplace& work);
-  void Snap(const PackedFrame& frame);
   PackedFrame JoinEyes(const StampedFrame& pair);
   void Display(PackedFrame frame, bool isWritable, double time, Workplace& work, bool hasLastStage = false);
 

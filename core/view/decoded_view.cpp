@@ -55,13 +55,13 @@ std::optional<PackedFrame> DecodedView::Prepare(std::span<uint8_t> bytes, double
   return frame;
 }
 
-void DecodedView::Finish(const PackedFrame& frame, double time, Eye eye, bool isDisplayed) {
+void DecodedView::Finish(uint64_t run, const PackedFrame& frame, double time, Eye eye, bool isDisplayed) {
   if (snapshots.HasRequests()) {
     FrameBuffer memory;
     if (!Now().isStereo)
-      snapshots.Serve(frame);
+      snapshots.Serve(run, frame);
     else if (const auto left = eye == Eye::Right ? CopyNewest(Eye::Left, memory) : std::nullopt)
-      snapshots.Serve(*left, &frame);
+      snapshots.Serve(run, *left, &frame);
   }
   if (!isDisplayed || !overlay.HasActiveObjects(DisplayStage)) return;
   // Snapshots and diagnostics that come later don't see this stage either.

@@ -34,9 +34,10 @@ class DecodedView {
   // that doesn't match the format is only offered. A stream that isn't stereo has the left eye only.
   template <class Offer>
   bool PassFrame(std::span<uint8_t> bytes, double time, Eye eye, Offer offer) {
+    const uint64_t run = snapshots.Run();
     const std::optional<PackedFrame> frame = Prepare(bytes, time, eye);
     const bool isWanted = offer();
-    if (frame) Finish(*frame, time, eye, isWanted);
+    if (frame) Finish(run, *frame, time, eye, isWanted);
     return isWanted;
   }
   // DiagnoseAudio needs the audio. Its buffer must stay intact as that of a frame.
@@ -64,7 +65,7 @@ class DecodedView {
   State Now() const;
   void BeginRun();
   std::optional<PackedFrame> Prepare(std::span<uint8_t> bytes, double time, Eye eye);
-  void Finish(const PackedFrame& frame, double time, Eye eye, bool isDisplayed);
+  void Finish(uint64_t run, const PackedFrame& frame, double time, Eye eye, bool isDisplayed);
   std::optional<PackedFrame> CopyNewest(Eye eye, FrameBuffer& memory) const;
 
   CAVAlphaBlender& overlay;

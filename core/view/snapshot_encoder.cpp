@@ -168,10 +168,14 @@ Status SnapshotQueue::Encoder::Snap(const Pending& pending, const Frames& frames
 }
 
 // The frame that would serve the request may be with a callback, too.
-Status SnapshotQueue::Encoder::WaitFor(Waiter& waiter, uint32_t milliseconds) const {
-  const auto isServed = [&](std::chrono::milliseconds step) { return waiter.Wait(step); };
-  return WaitUnlessHeldUp(isServed, reports.isStuck, std::chrono::milliseconds(milliseconds)) ? waiter.result
-                                                                                              : status::TimedOut;
+Status SnapshotQueue::Encoder::WaitFor(Waiter& waiter, const SnapshotJob& job) const {
+  const auto isServed = [&](std::chrono::milliseconds step) {
+    if (!waiter.Wait(step) && job.isOver && job.isOver()) waiter.Finish(status::NotUsable);
+    return waiter.Wait({});
+  };
+  return WaitUnlessHeldUp(isServed, reports.isStuck, std::chrono::milliseconds(job.waitMilliseconds))
+             ? waiter.result
+             : status::TimedOut;
 }
 
 bool SnapshotQueue::Encoder::WaitUntilDone(std::chrono::milliseconds limit) {

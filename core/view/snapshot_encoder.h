@@ -55,7 +55,7 @@ class SnapshotQueue::Encoder : public std::enable_shared_from_this<Encoder> {
   }
   void Put(Requests requests, const PackedFrame& frame, const PackedFrame* rightEye, double pixelAspect);
   Status Snap(const Pending& pending, const Frames& frames, bool keepsBytes);
-  Status WaitFor(Waiter& waiter, uint32_t milliseconds) const;
+  Status WaitFor(Waiter& waiter, const SnapshotJob& job) const;
   bool WantsImage() const { return reports.wantsImage(); }
   bool IsOnThisThread() const { return encoderOfThread == this; }
   bool WaitUntilDone(std::chrono::milliseconds limit);

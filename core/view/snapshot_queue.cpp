@@ -44,47 +44,50 @@ Status SnapshotQueue::Order(const SnapshotJob& job) {
   // The thread that encodes the snapshots can't wait for one.
   if (!job.oneAFrame && job.waitMilliseconds && !encoder->IsOnThisThread()) pending.waiter = std::make_shared<Waiter>();
   const std::shared_ptr<Waiter> waiter = pending.waiter;
-  {
-    const std::lock_guard guard(lock);
-    Requests* const queues = job.oneAFrame ? oneAFrame : ordinary;
-    queues[size_t(job.kind)].push_back(std::move(pending));
-    ++waiting;
-  }
-  const Status result = waiter ? encoder->WaitFor(*waiter, job.waitMilliseconds) : status::Success;
+  const Status result = !Put(std::move(pending)) ? status::NotUsable
+                        : waiter                 ? encoder->WaitFor(*waiter, job)
+                                                 : status::Success;
   if (result == status::NotUsable) return Fail(result, "the source stopped before the snapshot %s", job.fileName);
   if (result == status::Failed) return Fail(result, "the snapshot %s was not saved", job.fileName);
   if (result != status::TimedOut) return result;
-  if (job.withdrawsWhenLate) Withdraw(job.kind, waiter);
+  waiter->isWithdrawn = true; // A frame may have served it already.
+  const std::lock_guard guard(lock);
+  Drop([&](const Pending& late) { return late.waiter == waiter; });
   return Fail(result, "the snapshot %s is not saved after %u ms", job.fileName, job.waitMilliseconds);
 }
 
-void SnapshotQueue::Withdraw(SnapshotKind kind, const std::shared_ptr<Waiter>& waiter) {
-  waiter->isWithdrawn = true; // A frame may have served it already.
+bool SnapshotQueue::Put(Pending pending) {
   const std::lock_guard guard(lock);
-  const auto isIt = [&](const Pending& pending) { return pending.waiter == waiter; };
-  waiting -= uint32_t(std::erase_if(ordinary[size_t(kind)], isIt));
+  if (pending.job.run != run) return false;
+  Requests* const queues = pending.job.oneAFrame ? oneAFrame : ordinary;
+  queues[size_t(pending.job.kind)].push_back(std::move(pending));
+  ++waiting;
+  return true;
 }
 
 bool SnapshotQueue::WaitForServed(std::chrono::milliseconds limit) { return encoder->WaitUntilDone(limit); }
 
+template <class Condition>
+void SnapshotQueue::Drop(Condition isMeant) {
+  for (Requests* queue : {&ordinary[0], &ordinary[1], &oneAFrame[0], &oneAFrame[1]})
+    waiting -= uint32_t(std::erase_if(*queue, [&](const Pending& pending) {
+      const bool isDropped = isMeant(pending);
+      if (isDropped && pending.waiter) pending.waiter->Finish(status::NotUsable);
+      return isDropped;
+    }));
+}
+
 void SnapshotQueue::Clear() {
-  if (!HasRequests()) return; // the destructor must not need memory for nothing
-  Requests left;
-  {
-    const std::lock_guard guard(lock);
-    for (Requests* queue : {&ordinary[0], &ordinary[1], &oneAFrame[0], &oneAFrame[1]}) {
-      std::move(queue->begin(), queue->end(), std::back_inserter(left));
-      queue->clear();
-    }
-    waiting = 0;
-  }
-  for (const Pending& pending : left)
-    if (pending.waiter) pending.waiter->Finish(status::NotUsable);
+  const std::lock_guard guard(lock);
+  ++run;
+  Drop([](const Pending&) { return true; });
 }
 
 // The result has all ordinary requests, and the first one-per-frame request of each kind.
-SnapshotQueue::Requests SnapshotQueue::TakeRequests() {
+SnapshotQueue::Requests SnapshotQueue::TakeRequests(uint64_t ofRun) {
   const std::lock_guard guard(lock);
+  if (ofRun != run) return {};
+  Drop([](const Pending& pending) { return pending.job.isOver && pending.job.isOver(); });
   Requests taken;
   for (Requests& queue : ordinary) {
     std::move(queue.begin(), queue.end(), std::back_inserter(taken));
@@ -99,9 +102,9 @@ SnapshotQueue::Requests SnapshotQueue::TakeRequests() {
   return taken;
 }
 
-void SnapshotQueue::ServeRequests(const PackedFrame& frame, const PackedFrame* rightEye) {
+void SnapshotQueue::ServeRequests(uint64_t ofRun, const PackedFrame& frame, const PackedFrame* rightEye) {
   if (!encoder->HasRoom()) return;
-  if (Requests requests = TakeRequests(); !requests.empty())
+  if (Requests requests = TakeRequests(ofRun); !requests.empty())
     encoder->Put(std::move(requests), frame, rightEye, pixelAspect);
 }
 

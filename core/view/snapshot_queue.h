@@ -27,14 +27,15 @@ enum class SnapshotKind { Bitmap, Photo }; // Bitmap: BMP and DCM; Photo: JPG, P
 inline constexpr uint32_t BestQuality = 100;
 
 struct SnapshotJob {
+  uint64_t run = 0; // what SnapshotQueue::Run returned, before anything else that depends on what the source shows
   SnapshotKind kind = SnapshotKind::Bitmap;
   const char* fileName = nullptr;             // its extension chooses the file type
   Rect crop = {};                             // empty: the whole frame
   uint32_t outputWidth = 0, outputHeight = 0; // One of 0 follows from the other; both: its own size.
   uint32_t quality = BestQuality;             // 0 to 100, only for photos
-  bool oneAFrame = false; // At most one such request of each kind is served by a frame. It is never waited for.
-  uint32_t waitMilliseconds = 0;
-  bool withdrawsWhenLate = false; // false: the request outlives the wait, and a later frame serves it
+  bool oneAFrame = false;        // At most one such request of each kind is served by a frame. It is never waited for.
+  uint32_t waitMilliseconds = 0; // After a wait in vain no later frame serves the request.
+  std::function<bool()> isOver = nullptr; // for a source that has runs without a frame, of which no Clear tells
   // Whose a DICOM image is: that of the DICOM recording that the source makes. Null: what the settings say now.
   std::shared_ptr<medical::Examination> examination = nullptr;
 
@@ -67,17 +68,22 @@ class SnapshotQueue {
   // This is the width of a pixel by its height, in the frames that follow. Images have square pixels.
   void SetPixelAspect(double newAspect) { pixelAspect = newAspect; }
 
-  // The result is InvalidArgument for a name or quality that doesn't fit the kind. With a wait it is Failed when the
-  // image couldn't be written, and TimedOut when the wait ended before it was.
+  // A source may show one patient after the other. What is ordered in one run is not taken of the next, and a frame
+  // that a callback has held up since the run before serves nobody. So each job and each frame names its run, and Clear
+  // begins another.
+  uint64_t Run() const { return run; }
+
+  // The result is InvalidArgument for a name or quality that doesn't fit the kind, and NotUsable once the run is over.
+  // With a wait it is Failed when the image couldn't be written, and TimedOut when the wait ended before it was.
   Status Order(const SnapshotJob& job);
   bool HasRequests() const { return waiting.load(std::memory_order_relaxed) != 0; }
   // With a right eye each request writes two files: "name.jpg" becomes "name_L.JPG" and "name_R.JPG".
-  void Serve(const PackedFrame& frame, const PackedFrame* rightEye = nullptr) {
-    if (HasRequests()) ServeRequests(frame, rightEye);
+  void Serve(uint64_t ofRun, const PackedFrame& frame, const PackedFrame* rightEye = nullptr) {
+    if (HasRequests()) ServeRequests(ofRun, frame, rightEye);
   }
   // This takes the snapshot at once, on this thread, and doesn't use the queue.
   Status Take(const SnapshotJob& job, const PackedFrame& frame, const PackedFrame* rightEye = nullptr);
-  // This drops all requests that no frame has served yet. Waiting callers get status::NotUsable.
+  // This ends the run, and drops all requests that no frame has served yet. Waiting callers get status::NotUsable.
   void Clear();
   // A source that has stopped waits here until the others are written and reported, however many they are. It gives up
   // when a callback or a disk holds one up; then the result is false. Hold no lock that a callback may need. Inside a
@@ -101,15 +107,18 @@ class SnapshotQueue {
   class Encoder;
 
   explicit SnapshotQueue(Reports reports);
-  void ServeRequests(const PackedFrame& frame, const PackedFrame* rightEye);
-  Requests TakeRequests();
-  void Withdraw(SnapshotKind kind, const std::shared_ptr<Waiter>& waiter);
+  bool Put(Pending pending); // false: its run is over
+  void ServeRequests(uint64_t ofRun, const PackedFrame& frame, const PackedFrame* rightEye);
+  Requests TakeRequests(uint64_t ofRun);
+  template <class Condition>
+  void Drop(Condition isMeant); // The caller holds the lock.
 
   const std::shared_ptr<Encoder> encoder; // Its thread has a reference, too.
   std::atomic<uint32_t> waiting = 0;      // number of requests in the queues
   std::atomic<double> pixelAspect = 1;
+  std::atomic<uint64_t> run = 0; // changes with the lock held
 
-  std::mutex lock;                    // It guards the queues, and is never held while anything is called.
+  std::mutex lock;                    // It guards the queues, and is never held while the host is called.
   Requests ordinary[2], oneAFrame[2]; // The index is the SnapshotKind.
 };
 

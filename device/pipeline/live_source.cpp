@@ -48,7 +48,7 @@ Status CAVLive::Create(const std::string& name, uint32_t index, const ViewWindow
 void CAVLive::Destroy() {
   card.Close();
   ForgetFormat();
-  video.CancelSnapshots();
+  video.snapshots.Clear();
 }
 
 void CAVLive::SetFormat(const SignalFormat& newFormat) {
@@ -62,6 +62,7 @@ void CAVLive::ClearFormat() {
   SetVideoFormat({});
   SetAudioFormat({});
   Publish();
+  video.snapshots.Clear();
 }
 
 // A format is kept even when the card refuses it, since otherwise the monitor would treat the same signal as new on

@@ -54,21 +54,19 @@ class VideoPipeline {
   bool Process(const PathSetup& setup, const EngineSample& sample); // true: the frame is shown
 
   Status RequestSnapshot(SnapshotJob request);
-  void CancelSnapshots() { snapshots.Clear(); }
-  void WaitForSnapshots() { snapshots.WaitForServed(); }
 
   NewestSample newest;
+  SnapshotQueue snapshots;
 
  private:
   void InterleaveFields(const SourceFrame& frame);
   void Blend(uint32_t stage, const SourceFrame& frame);
   void PassStage(uint32_t stage, const SourceFrame& frame);
-  void TakeSnapshots(const SourceFrame& frame);
+  void TakeSnapshots(uint64_t ofRun, const SourceFrame& frame);
   bool Distribute(uint64_t run, const SourceFrame& frame, Steering steering);
 
   const Consumers consumers;
   CAVAlphaBlender& overlay;
-  SnapshotQueue snapshots;
 
   std::mutex passLock;     // It guards the members below.
   uint64_t run = 0;        // of the latest frame

@@ -57,9 +57,10 @@ void FixColors(uint32_t kind, const SourceFrame& frame) {
 } // namespace
 
 VideoPipeline::VideoPipeline(const Consumers& consumers, CAVAlphaBlender& overlay)
-    : consumers(consumers), overlay(overlay), snapshots(consumers.host) {}
+    : snapshots(consumers.host), consumers(consumers), overlay(overlay) {}
 
 bool VideoPipeline::Process(const PathSetup& setup, const EngineSample& sample) {
+  const uint64_t runOfSnapshots = snapshots.Run();
   const std::lock_guard guard(passLock);
   const CallbackScope onFramePath(this);
   if (std::exchange(run, setup.run) != setup.run) frameCount = 0;
@@ -81,7 +82,7 @@ bool VideoPipeline::Process(const PathSetup& setup, const EngineSample& sample) 
   Steering steering = {
       host.Call(host.ancillaryData, frame.time, ancillaryBytes ? sample.data : nullptr, ancillaryBytes)};
   if (host.videoPreview.IsSet()) steering = {host.Call(host.videoPreview, frame.time, frame.data, frame.length)};
-  TakeSnapshots(frame);
+  TakeSnapshots(runOfSnapshots, frame);
   return !steering.Ends() && Distribute(setup.run, frame, steering);
 }
 
@@ -119,16 +120,15 @@ void VideoPipeline::Blend(uint32_t stage, const SourceFrame& frame) {
   });
 }
 
-void VideoPipeline::TakeSnapshots(const SourceFrame& frame) {
+void VideoPipeline::TakeSnapshots(uint64_t ofRun, const SourceFrame& frame) {
   if (!frame.width) return;
   // A device delivers packed RGB with blue first, whichever order was asked for.
-  snapshots.Serve({BlueFirst(frame.colorSpace), frame.width, frame.height, frame.data});
+  snapshots.Serve(ofRun, {BlueFirst(frame.colorSpace), frame.width, frame.height, frame.data});
 }
 
 Status VideoPipeline::RequestSnapshot(SnapshotJob request) {
   // The next frame comes on this thread, so it can't wait for that.
   if (CallbackScope::IsInside(this)) request.waitMilliseconds = 0;
-  request.withdrawsWhenLate = true;
   return snapshots.Order(request);
 }
 

@@ -167,6 +167,7 @@ void SignalMonitor::CarryOutStop(Guard& guard) {
   const Unlocked unlocked(guard);
   CAVLive::Halt halt(live);
   const Guard stopped = halt.Stop();
+  live.video.snapshots.Clear();
 }
 
 void SignalMonitor::OnUnchanged(Guard& guard, const Pass& pass) {
@@ -178,7 +179,7 @@ void SignalMonitor::OnUnchanged(Guard& guard, const Pass& pass) {
     else if (!pass.isLocked && before == Signal::Unknown)
       ReportSignal(guard, host.noSignal, "[NO.SIGNAL.DETECTED.CALLBACK.#4.%08X.%d.%d]");
     else if (!pass.isLocked && before == Signal::Present)
-      ReportSignal(guard, host.signalRemoved, "[SIGNAL.REMOVED.CALLBACK.#5.%08X.%d.%d]");
+      OnSignalRemoved(guard, "[SIGNAL.REMOVED.CALLBACK.#5.%08X.%d.%d]");
   }
   if (!wantsRun || IsStale(pass)) return;
   isRunning = false; // It may have been halted for a change, and fail to run again.
@@ -211,11 +212,11 @@ void SignalMonitor::OnNoSignal(Guard& guard, const Pass& pass) {
     if (std::exchange(mustReportNoSignal, false))
       ReportSignal(guard, host.noSignal, "[NO.SIGNAL.DETECTED.CALLBACK.#2.%08X.%d.%d] [%d]");
   } else if (followsSignal) {
-    if (ChangeFormat(guard, pass)) ReportSignal(guard, host.signalRemoved, "[SIGNAL.REMOVED.CALLBACK.#0.%08X.%d.%d]");
+    if (ChangeFormat(guard, pass)) OnSignalRemoved(guard, "[SIGNAL.REMOVED.CALLBACK.#0.%08X.%d.%d]");
   } else {
     mustReportNoSignal = false;
     if (std::exchange(signal, Signal::Absent) == Signal::Present)
-      ReportSignal(guard, host.signalRemoved, "[SIGNAL.REMOVED.CALLBACK.#1.%08X.%d.%d] [%d]");
+      OnSignalRemoved(guard, "[SIGNAL.REMOVED.CALLBACK.#1.%08X.%d.%d] [%d]");
   }
   if (isScanning && !IsStale(pass) && !std::exchange(skipsOneScan, false)) ScanNextInput();
 }
@@ -239,6 +240,11 @@ void SignalMonitor::ReportSignal(Guard& guard, const HostCallback<ORVA_SIGNAL_CA
   if (logFormat && callback.IsSet()) WriteLog(logFormat, host.handle, videoInput, audioInput, isRunning);
   const Unlocked unlocked(guard);
   host.Call(callback, videoInput, audioInput);
+}
+
+void SignalMonitor::OnSignalRemoved(Guard& guard, const char* logFormat) {
+  live.video.snapshots.Clear(); // Not every device stops, and the next signal may come from elsewhere.
+  ReportSignal(guard, host.signalRemoved, logFormat);
 }
 
 void SignalMonitor::ReportFormat(Guard& guard, bool isExtended, const char* logFormat) {

@@ -60,6 +60,7 @@ class SignalMonitor {
   void OnNoSignal(Guard& guard, const Pass& pass);
   bool ChangeFormat(Guard& guard, const Pass& pass);
   std::chrono::milliseconds WaitAfter(const Pass& pass) const;
+  void OnSignalRemoved(Guard& guard, const char* logFormat);
   void ReportSignal(Guard& guard, const HostCallback<ORVA_SIGNAL_CALLBACK>& callback, const char* logFormat);
   void ReportFormat(Guard& guard, bool isExtended, const char* logFormat);
   void ReportFormats(Guard& guard, const char* logFormat, const char* extendedLogFormat);

@@ -90,6 +90,8 @@ class CallLink : public std::enable_shared_from_this<CallLink> {
   // ends.
   virtual void SetIncomingSessions(const std::vector<SessionFormat>& sessions) = 0;
   virtual void Deliver(const MediaPacket& packet) = 0; // copies the packet, or drops it without a receiver
+  // Expires with the call that is running; without one it has expired.
+  virtual std::weak_ptr<const void> RunningCall() = 0;
   // Is set once packets of video have come in this call, even without a key frame. The reference is valid as long as
   // the link.
   virtual std::atomic<bool>& HasVideoBegun() = 0;

@@ -60,7 +60,20 @@ bool Display::WantsFrame() {
 }
 
 void Display::Show(uint32_t colorSpace, uint32_t width, uint32_t height, const uint8_t* frame) {
-  if (!WantsFrame()) return;
+  if (WantsFrame()) Keep(colorSpace, width, height, frame);
+}
+
+void Display::Blank() {
+  constexpr uint32_t Side = 2;
+  constexpr uint8_t Black[] = {16, 16, 16, 16, 128, 128};
+  {
+    std::lock_guard guard(lock);
+    if (!framesKept) return; // The host may draw in the window itself.
+  }
+  Keep(color::Yv12, Side, Side, Black);
+}
+
+void Display::Keep(uint32_t colorSpace, uint32_t width, uint32_t height, const uint8_t* frame) {
   std::lock_guard one(takingIn);
   const size_t bytes = FrameBytes(colorSpace, width, height);
   incoming.bytes.resize(bytes + ScalerPadding);

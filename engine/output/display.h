@@ -25,6 +25,7 @@ class Display : public std::enable_shared_from_this<Display> {
   void Close(); // ends the drawing, but leaves it behind when the display server doesn't respond
 
   void Show(uint32_t colorSpace, uint32_t width, uint32_t height, const uint8_t* frame); // tightly packed
+  void Blank(); // shows black until the next frame, also in a window that is hidden
   bool Read(uint32_t width, uint32_t height, SurfaceFrame* out);
 
   DisplaySettings Settings();
@@ -45,6 +46,7 @@ class Display : public std::enable_shared_from_this<Display> {
     LibavFrame Describe() const { return DescribeFrame(colorSpace, width, height, bytes.data()); }
   };
   bool WantsFrame();
+  void Keep(uint32_t colorSpace, uint32_t width, uint32_t height, const uint8_t* frame);
   bool TakeNewest(DisplaySettings* now);
   void StartDrawing(); // The caller holds `lock`.
   void RunDrawing();

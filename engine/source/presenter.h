@@ -30,6 +30,7 @@ class Presenter {
 
   // The frame is tightly packed YV12. Of a stereo pair the left eye comes first. Frames come from one thread at a time.
   void Show(uint32_t width, uint32_t height, const uint8_t* frame, Eye eye = Eye::Both);
+  void Blank() { Displays().first->Blank(); }
 
   const std::shared_ptr<AudioOutput> audio = std::make_shared<AudioOutput>();
 

@@ -147,15 +147,13 @@ Status CAVVirtualCamera::Start() {
   std::unique_lock guard(lock);
   run.reset(); // Its rings would be in the way of the new ones.
   guard.unlock();
-  if ((hasVideo && !IsCameraFormat(wanted.video)) || (hasAudio && !IsCameraFormat(wanted.audio))) {
-    snapshots.Clear();
+  snapshots.Clear();
+  if ((hasVideo && !IsCameraFormat(wanted.video)) || (hasAudio && !IsCameraFormat(wanted.audio)))
     return status::InvalidArgument;
-  }
   const auto next = std::make_shared<Run>(wanted);
   const camera::SlotHeader empty = next->Header();
   if ((hasVideo && !next->video.Open(number, empty.videoCapacity, empty)) ||
       (hasAudio && !next->audio.Open(number, empty.audioCapacity, empty))) {
-    snapshots.Clear();
     if (next->video.IsTaken() || next->audio.IsTaken())
       return Fail(status::NotUsable, "another camera with number %u is running", number);
     return Fail(status::NoMemory, "the shared memory of camera %u can't be created", number);
@@ -203,6 +201,7 @@ void CAVVirtualCamera::BlendOverlays(const PackedFrame& frame, double time) {
 }
 
 Status CAVVirtualCamera::SetVideoUncompressionBuffer(const FedFrame& fed, double seconds) {
+  const uint64_t snapshotRun = snapshots.Run();
   const std::shared_ptr<Run> current = VideoRun();
   if (!current) return NotRunning("video");
   CheckedFrame source;
@@ -224,7 +223,7 @@ Status CAVVirtualCamera::SetVideoUncompressionBuffer(const FedFrame& fed, double
       return Fail(status::Failed, "color space %08X can't be converted to %08X", fed.colorSpace, frame.colorSpace);
     if (HasOverlays()) BlendOverlays(frame, TicksToSeconds(time.onHostClock));
   }
-  snapshots.Serve(frame);
+  snapshots.Serve(snapshotRun, frame);
   current->Write(current->video, {frame.data, frame.Length()}, time.sinceBase);
   LUMSDK_CODEC_DECODE(current->device, frame.data, frame.Length(), 1);
   if (work) current->SwapWorkspace(std::move(work));
@@ -233,6 +232,7 @@ Status CAVVirtualCamera::SetVideoUncompressionBuffer(const FedFrame& fed, double
 
 // Unlike other sources, a camera serves all requests with its next frame, also those that nobody waits for.
 Status CAVVirtualCamera::Snapshot(SnapshotJob job) {
+  job.run = snapshots.Run();
   if (std::exchange(job.oneAFrame, false)) job.waitMilliseconds = 0;
   return VideoRun() ? snapshots.Order(job) : NotRunning("video");
 }

@@ -240,6 +240,7 @@ bool CAVFileReader::WaitForSeek(std::chrono::milliseconds limit) const {
 // An asynchronous request takes a frame that no other request has taken. This is the newest one, or else the next.
 Status CAVFileReader::Snapshot(SnapshotJob job) {
   if (!job.IsValid()) return status::InvalidArgument;
+  job.run = snapshots.Run();
   job.examination = examination;
   constexpr std::chrono::seconds LongestSeek{10};
   const bool isSeeking = !WaitForSeek(job.oneAFrame ? std::chrono::seconds(0) : LongestSeek);

@@ -484,6 +484,8 @@ ORVA_API uint32_t ORVA_REGISTER_BROADCAST_CLIENT_PELCO_COMMAND_CALLBACK(void* cl
  * audio is AC-3, MP2 or MP3, or became AAC as above. The new audio in front of that key frame is converted for the old
  * segment if it comes in a transport stream, and is missing otherwise.
  *
+ * The end of a call (webrtc.h, sip.h) ends its recordings, since the next caller may be somebody else.
+ *
  * A start first stops the recording of that stream that is still running. Without a recording, the stop, pause, resume
  * and segment calls do nothing and return 0.
  * @{ */

@@ -213,9 +213,9 @@ ORVA_API uint32_t ORVA_DIAGNOSE_AUDIO_BROADCAST_CLIENT_STREAM_STATUS(void* clien
 /** @} */
 
 /** @name Snapshots
- * They save the next decoded frame, with the overlays up to #ORVA_OSD_STAGE_RECORDED. A request outlasts a stop. In a
- * callback of the client they don't wait. A 3D client writes "name_L.EXT" and "name_R.EXT", with the extension in
- * capitals.
+ * They save the next decoded frame, with the overlays up to #ORVA_OSD_STAGE_RECORDED. A request ends with
+ * its connection or call, and never gets the picture of the next. In a callback of the client they don't wait. A 3D
+ * client writes "name_L.EXT" and "name_R.EXT", with the extension in capitals.
  * @{ */
 
 /** Saves the next frame as a bitmap.
@@ -223,9 +223,10 @@ ORVA_API uint32_t ORVA_DIAGNOSE_AUDIO_BROADCAST_CLIENT_STREAM_STATUS(void* clien
  * @param fileName Its extension chooses the type: BMP or DCM.
  * @param oneAFrame If not 0, the call doesn't wait, and each frame serves one such request.
  * @param milliseconds How long it waits otherwise, with 0 not at all. After a wait in vain it gives
- *   #ORVA_STATUS_TIMED_OUT, and the request stays.
- * @return #ORVA_STATUS_NOT_USABLE while the client is stopped; #ORVA_STATUS_FAILED when the awaited file can't be
- *   written; #ORVA_STATUS_INVALID_ARGUMENT also for another type. */
+ *   #ORVA_STATUS_TIMED_OUT, and saves no later frame.
+ * @return #ORVA_STATUS_NOT_USABLE while the client is stopped or a receiver has no call, and when the connection ends
+ *   during the wait; #ORVA_STATUS_FAILED when the awaited file can't be written; #ORVA_STATUS_INVALID_ARGUMENT also for
+ *   another type. */
 ORVA_API uint32_t ORVA_SNAPSHOT_BROADCAST_CLIENT_BMP(void* client, uint32_t stream, const char* fileName,
                                                      uint32_t oneAFrame, uint32_t milliseconds);
 

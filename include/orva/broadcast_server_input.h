@@ -332,7 +332,7 @@ ORVA_API uint32_t ORVA_CLEAR_AUDIO_MX_BROADCAST_SERVER_DELAY_LIVE_BUFFER(void* s
  * @param fileName Its extension chooses the type: BMP or DCM.
  * @param oneAFrame If not 0, the call doesn't wait, and each frame serves one such request.
  * @param milliseconds How long it waits otherwise, with 0 not at all. After a wait in vain it gives
- *   #ORVA_STATUS_TIMED_OUT, and the request stays.
+ *   #ORVA_STATUS_TIMED_OUT, and saves no later frame.
  * @return #ORVA_STATUS_NOT_USABLE while the server is stopped, or when it stops during the wait;
  *   #ORVA_STATUS_FAILED when the awaited file can't be written; #ORVA_STATUS_INVALID_ARGUMENT also for another
  *   type. */

@@ -483,8 +483,8 @@ ORVA_API uint32_t ORVA_REGISTER_SNAPSHOT_STREAM_CALLBACK(void* device, ORVA_DEVI
  * @param milliseconds How long to wait for the file; with 0 the call returns at once and the file follows.
  * @return #ORVA_STATUS_NO_FORMAT while the device doesn't run; #ORVA_STATUS_NOT_USABLE for a "SOUNDCARD";
  *   #ORVA_STATUS_INVALID_ARGUMENT also for a name that contains neither BMP nor DCM. Only a call that waits gets
- *   #ORVA_STATUS_FAILED when the file can't be made, #ORVA_STATUS_NOT_USABLE when the device is destroyed
- *   meanwhile, and #ORVA_STATUS_TIMED_OUT, after which the request is withdrawn. */
+ *   #ORVA_STATUS_FAILED when the file can't be made, #ORVA_STATUS_NOT_USABLE when the device stops or loses
+ *   its signal meanwhile, and #ORVA_STATUS_TIMED_OUT. Neither saves a later frame. */
 ORVA_API uint32_t ORVA_SNAPSHOT_BMP(void* device, const char* fileName, uint32_t oneAFrame, uint32_t milliseconds);
 
 /** ORVA_SNAPSHOT_BMP() for compressed images.

@@ -9,7 +9,8 @@
  *
  * @par Settings
  * The settings for new files, snapshots and recordings included, are read as each begins from DICOM.INI in the
- * directory of your program. So a call waits for a moment when that file is just being written:
+ * directory of your program. So a call waits for a moment when that file is just being written.
+ * Conversions do the same: a JPEG or MP4 file doesn't say whose it is, so convert it before you write the next patient:
  *
  *     [DCM_INFO]
  *     PatientName=Doe^Jane

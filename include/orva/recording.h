@@ -180,8 +180,9 @@ ORVA_API uint32_t ORVA_SET_METADATA_SHARE_RECORD_DATA_BUFFER(uint32_t record, co
  * @param fileName Ends in .bmp or .dcm, in any case; a file of that name is replaced.
  * @param oneAFrame Not 0: the call returns at once, and such requests are served one a frame, for a series. 0: the
  *   next frame serves all requests.
- * @param milliseconds With `oneAFrame` 0, the longest wait for the file. After that the request stays, and the call
- *   returns #ORVA_STATUS_TIMED_OUT. With 0, and inside one of the recorder's callbacks, it returns 0 at once.
+ * @param milliseconds With `oneAFrame` 0, the longest wait for the file. After that the call returns
+ *   #ORVA_STATUS_TIMED_OUT, and saves no later frame. With 0, and inside one of the recorder's callbacks, it returns 0
+ *   at once.
  * @return #ORVA_STATUS_INVALID_ARGUMENT for a name that contains neither BMP nor DCM. #ORVA_STATUS_NOT_USABLE while
  *   stopped, or when a stop ends the wait. #ORVA_STATUS_FAILED when the call waited and the file could not be
  *   written. */

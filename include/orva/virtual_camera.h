@@ -205,7 +205,7 @@ ORVA_API uint32_t ORVA_SET_AUDIO_MX_VIRTUAL_CAMERA_UNCOMPRESSION_BUFFER(void* ca
  * @param fileName Ends in .bmp or .dcm, in any case; a file of that name is replaced.
  * @param noWait Not 0: the call returns at once. The thread that feeds needs this.
  * @param milliseconds Otherwise the longest wait; 0: none. After a wait in vain the call gives
- *   #ORVA_STATUS_TIMED_OUT, and the request stays.
+ *   #ORVA_STATUS_TIMED_OUT, and saves no later frame.
  * @return #ORVA_STATUS_NOT_USABLE when the camera doesn't run with video, or a stop ends the wait.
  *   #ORVA_STATUS_INVALID_ARGUMENT for a name that contains neither BMP nor DCM. #ORVA_STATUS_FAILED when the call
  *   waited and the file could not be written. */

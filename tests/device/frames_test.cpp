@@ -386,6 +386,29 @@ TEST_F(DeviceFrames, ASnapshotThatWasGivenUpIsNotSavedLater) {
   EXPECT_FALSE(std::filesystem::exists(file("late.bmp")));
 }
 
+TEST_F(DeviceFrames, ASnapshotIsNotTakenOfWhatIsConnectedNext) {
+  constexpr uint32_t FollowsSignal = 1, KeepsRunning = 0;
+  Card card(Counted);
+  card.ListenToSignal();
+  const auto order = [&](const char* name, uint32_t oneAFrame) {
+    ASSERT_EQ(ORVA_SNAPSHOT_BMP(card, directory.File(name).c_str(), oneAFrame, 0), 0u);
+  };
+  for (const auto& [mode, isStopped] :
+       {std::pair(FollowsSignal, false), {KeepsRunning, false}, {FollowsSignal, true}}) {
+    card.Run(mode);
+    order("next.bmp", 0);
+    order("series.bmp", 1);
+    card.events.Set({});
+    isStopped ? void(ORVA_STOP(card)) : card.Script("signal off");
+    ASSERT_TRUE(WaitUntil([&] { return isStopped ? !card.IsRunning() : card.events.Get() == Texts{"removed"}; }));
+    card.Script("signal on");
+    card.Run(mode);
+    order("later.bmp", 0);
+    card.Send(2);
+    EXPECT_TRUE(WaitUntil([&] { return directory.Names() == Texts{"later.bmp"}; }));
+  }
+}
+
 TEST_F(DeviceFrames, DiagnosticsDetectAStillFrameAndTheLevel) {
   Card card(Counted);
   uint32_t isStill = 7;

@@ -250,7 +250,6 @@ TEST_F(Frames, Snapshots) {
   EXPECT_EQ(ORVA_SNAPSHOT_SHARE_RECORD_JPG(number, "a.jpg", 101, 0, 0), ORVA_STATUS_INVALID_ARGUMENT);
   EXPECT_EQ(ORVA_SNAPSHOT_SHARE_RECORD_BMP(number, nullptr, 0, 0), ORVA_STATUS_INVALID_ARGUMENT);
 
-  // The request outlives its waiter.
   EXPECT_EQ(ORVA_SNAPSHOT_SHARE_RECORD_BMP(number, file("late.bmp").c_str(), 0, 10), ORVA_STATUS_TIMED_OUT);
   ORVA_SNAPSHOT_SHARE_RECORD_BMP_EX(number, file("part.bmp").c_str(), 0, 32, 32, 16, 400, 300, 0, 0);
   ORVA_SNAPSHOT_SHARE_RECORD_BMP_EX(number, file("wide.bmp").c_str(), 0, 0, 0, 0, 32768, 64, 0, 0);
@@ -261,13 +260,34 @@ TEST_F(Frames, Snapshots) {
   recorder.Stop();
 
   const auto read = [&](const char* name) { return ReadMediaFile(file(name)).video.at(0).first; };
-  EXPECT_EQ(ReadNumber(read("late.bmp")), 1);
+  EXPECT_FALSE(std::filesystem::exists(file("late.bmp")));
   EXPECT_EQ(ReadNumber(read("first.jpg")), 1);
   EXPECT_EQ(ReadNumber(read("second.png")), 2);
   EXPECT_EQ(read("part.bmp").width, 400);
   EXPECT_TRUE(Shows(read("part.bmp"), {"R"}));
-  ASSERT_EQ(done.size(), 5u);
+  ASSERT_EQ(done.size(), 4u);
   for (const std::string& name : done) EXPECT_EQ(streamed[name], ReadFile(name)) << name;
+}
+
+TEST_F(Frames, AFrameThatACallbackHoldsServesNoSnapshotOfTheNextRecording) {
+  std::atomic<bool> isHeld = false, mayGoOn = false;
+  recorder.On(ORVA_REGISTER_VIDEO_DECODER_SHARE_RECORD_CALLBACK, [&](double, uint8_t*, uint32_t) {
+    isHeld = true;
+    EXPECT_TRUE(WaitUntil([&] { return mayGoOn.load(); }));
+    return 0u;
+  });
+  ASSERT_EQ(recorder.Start(directory.File("first.mp4"), Threaded | ORVA_RECORD_DISPLAY), 0u);
+  recorder.FeedFrame(1);
+  ASSERT_TRUE(WaitUntil([&] { return isHeld.load(); }));
+  ORVA_STOP_SHARE_RECORD(recorder.number, 1, 0);
+  ASSERT_EQ(recorder.Start(directory.File("second.mp4"), Threaded | ORVA_RECORD_DISPLAY), 0u);
+  const std::string still = directory.File("second.bmp");
+  ASSERT_EQ(ORVA_SNAPSHOT_SHARE_RECORD_BMP(recorder.number, still.c_str(), 0, 0), 0u);
+  mayGoOn = true;
+  recorder.FeedFrame(2);
+  ASSERT_TRUE(WaitUntil([&] { return std::filesystem::exists(still); }));
+  recorder.Stop();
+  EXPECT_EQ(ReadNumber(ReadMediaFile(still).video.at(0).first), 2);
 }
 
 TEST_F(Frames, AStopThatWaitsDoesSoForALongSeriesOfSnapshots) {

@@ -142,6 +142,7 @@ class Link final : public CallLink {
   void Connect(CallOutlet* next) override {
     const std::lock_guard guard(outletLock);
     outlet = next;
+    if (outlet) SetIsCalling(true);
     Announce();
   }
 
@@ -183,6 +184,7 @@ class Link final : public CallLink {
   }
 
   void SetIncomingSessions(const Sessions& sessions) override {
+    SetIsCalling(!sessions.empty());
     const std::lock_guard guard(incomingLock);
     if (sessions == *incoming) return;
     incoming = std::make_shared<const Sessions>(sessions);
@@ -197,6 +199,11 @@ class Link final : public CallLink {
     if (packet.data.empty() || !HasTrack(*incoming, packet)) return;
     for (Backlog* backlog : backlogs) backlog->Add(incoming, packet);
     arrived.notify_all();
+  }
+
+  std::weak_ptr<const void> RunningCall() override {
+    const std::lock_guard guard(incomingLock);
+    return call;
   }
 
   std::atomic<bool>& HasVideoBegun() override { return hasVideoBegun; }
@@ -271,6 +278,15 @@ class Link final : public CallLink {
     if (outlet) outlet->OnSessions(sessions);
   }
 
+  // A call begins with its outlet or with its incoming tracks, whichever comes first, and ends without tracks.
+  void SetIsCalling(bool isCalling) {
+    const std::lock_guard guard(incomingLock);
+    if (!isCalling)
+      call.reset();
+    else if (!call)
+      call = std::make_shared<char>();
+  }
+
   bool Admit(const MediaPacket& packet) {
     const std::lock_guard guard(outgoingLock);
     if (!HasTrack(outgoing, packet)) return false;
@@ -292,8 +308,9 @@ class Link final : public CallLink {
   Sessions outgoing;
   std::vector<Encoder> encoders; // by session, while there is an outlet
 
-  std::mutex incomingLock; // guards the next three, and the backlogs
+  std::mutex incomingLock; // guards the next four, and the backlogs; taken after `outletLock`
   std::condition_variable arrived;
+  std::shared_ptr<const void> call; // null without one
   std::shared_ptr<const Sessions> incoming = std::make_shared<const Sessions>();
   std::vector<Backlog*> backlogs;
 

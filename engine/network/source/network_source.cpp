@@ -206,10 +206,17 @@ class NetworkSource : public PresentingComponent, public std::enable_shared_from
     return nullptr;
   }
 
+  // The next caller is somebody else, whose camera may be off.
+  void BlankWindows() {
+    for (const auto& presenter : presenters) presenter->Blank();
+  }
+
   void Serve() {
     for (std::unique_ptr<Reception> reception = ServeAttempts(); reception && WaitFor(Phase::Running);) {
       const bool isReplaced = Try([&] { return reception->Run() == Reception::End::SenderReplaced; });
-      if (!isClosed && !isReplaced) Try([&] { record.receiver->OnConnectionLost(); });
+      const bool isLost = !isClosed && !isReplaced;
+      if (isLost && record.call) Try([&] { BlankWindows(); });
+      if (isLost) Try([&] { record.receiver->OnConnectionLost(); });
       timelineEnd = reception->TimelineEnd();
       reception.reset();
       if (isReplaced || kind.awaitsNextSender) reception = AwaitNextSender();

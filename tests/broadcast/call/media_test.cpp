@@ -6,6 +6,7 @@
 #include "tests/broadcast/server/host.h"
 #include "tests/support/library_log.h"
 #include "tests/support/process.h"
+#include "tests/support/virtual_display.h"
 
 #include <filesystem>
 #include <random>
@@ -272,6 +273,64 @@ TEST_F(RunningCall, CanBeRecordedAndPhotographedAtAnyTime) {
     ORVA_GET_VIDEO_BROADCAST_SERVER_NETWORK_QOS_STATUS(server, 0, &isDelivering, &videoRate, &dropped);
     return isDelivering && videoRate && audioRate;
   });
+}
+
+// Else one patient's picture is stored under another's name.
+TEST_F(RunningCall, TakesWithItWhatWasOrderedInIt) {
+  const TemporaryDirectory directory;
+  const auto order = [&](const char* name, uint32_t oneAFrame, uint32_t milliseconds) {
+    return ORVA_SNAPSHOT_BROADCAST_CLIENT_JPG(client, 0, directory.File(name).c_str(), 80, oneAFrame, milliseconds);
+  };
+  const auto orderAll = [&] {
+    EXPECT_EQ(order("late.jpg", 0, 10), ORVA_STATUS_TIMED_OUT);
+    EXPECT_EQ(order("next.jpg", 0, 0), 0u);
+    EXPECT_EQ(order("series.jpg", 1, 0), 0u);
+  };
+  client.Start();
+  {
+    const LoopedCall call(link);
+    orderAll(); // The first caller's camera stays off.
+  }
+  EXPECT_EQ(order("between.jpg", 0, 0), ORVA_STATUS_NOT_USABLE);
+  const std::string recording = directory.File("second.mp4");
+  int lastOfSecond = 0;
+  {
+    const LoopedCall call(link);
+    FeedUntilShown(next + 5);
+    ASSERT_EQ(client.Record(recording), 0u);
+    const int before = keyFrames;
+    next = FeedUntil(server, next, [&] { return keyFrames > before; });
+    FeedUntilShown(next + 15);
+    ASSERT_TRUE(client.WaitForFrame(next - 1));
+    orderAll(); // The second one's is turned off.
+    lastOfSecond = next - 1;
+  }
+  ASSERT_TRUE(client.WaitForFailure());
+  EXPECT_EQ(client.Record(directory.File("between.mp4")), ORVA_STATUS_WRONG_STATE);
+
+  const LoopedCall call(link);
+  FeedUntilShown(next + 15);
+  EXPECT_EQ(order("third.jpg", 0, 0), 0u);
+  next = FeedUntil(server, next, [&] { return std::filesystem::exists(directory.File("third.jpg")); });
+  const MediaFile file = client.FinishRecording(recording);
+  ASSERT_TRUE(Plays(file, 1, 1));
+  EXPECT_LE(file.video[0].Numbers().back(), lastOfSecond);
+  EXPECT_EQ(directory.Names(), (std::vector<std::string>{"second.mp4", "third.jpg"}));
+}
+
+TEST_F(RunningCall, LeavesNobodysPictureInTheWindow) {
+  const VirtualDisplay display(320, 240);
+  TestWindow window(0, 0, 128, 96);
+  void* handle = nullptr;
+  ASSERT_EQ(broadcast::CreateCallReceiver(WebRtc, link, 4, ORVA_ENCODER_SOFTWARE, {window.Handle()}, &handle), 0u);
+  Client seen(handle);
+  seen.Start();
+  const auto shows = [&](const Color& color) { return IsNear(window.Screenshot().AtShare(0.1, 0.7), color, 30); };
+  {
+    const LoopedCall call(link);
+    FeedUntil(server, 0, [&] { return shows(BarColors[0]); });
+  }
+  EXPECT_TRUE(WaitUntil([&] { return shows({0, 0, 0}); }));
 }
 
 TEST_F(RunningCall, FollowsASenderThatRestartsWithAnotherSize) {

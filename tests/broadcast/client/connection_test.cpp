@@ -308,6 +308,35 @@ TEST(ClientConnection, AListenerTakesOneSenderAfterTheOtherIntoOneRecording) {
   EXPECT_NEAR(file.seconds, 1.6, 0.2);
 }
 
+TEST(ClientConnection, ASnapshotIsNotTakenOfTheNextSender) {
+  constexpr int Orders = 10; // more than the frames that may still be on their way
+  Peers peers;
+  Client client("tcpps://" + peers.Address());
+  std::vector<std::pair<std::string, int>> ordered; // with the sender
+  const auto order = [&](int sender) {
+    ordered.emplace_back(peers.File(std::to_string(ordered.size()) + ".bmp"), sender);
+    EXPECT_EQ(ORVA_SNAPSHOT_BROADCAST_CLIENT_BMP(client, 0, ordered.back().first.c_str(), 1, 0), 0u);
+  };
+  client.Start();
+  order(0); // waits for the first picture
+  for (const int sender : {0, 1, 2}) {
+    const std::vector<uint8_t> clip = ReadFile(VideoClip(peers, "clip.ts", 25, sender * 1000));
+    ASSERT_TRUE(WaitUntil([&] { return IsPortOpen(peers.port); }));
+    TcpPeer peer(peers.port);
+    ASSERT_TRUE(peer.Send({reinterpret_cast<const char*>(clip.data()), clip.size()}));
+    ASSERT_TRUE(client.WaitForFrame(sender * 1000 + 20));
+    for (int count = 0; count < Orders; ++count) order(sender);
+    if (sender == 0) continue; // its connection ends
+    ORVA_STOP_BROADCAST_CLIENT(client);
+    client.Start();
+  }
+  EXPECT_TRUE(WaitUntil([&] { return std::filesystem::exists(ordered[0].first); }));
+  for (const auto& [path, sender] : ordered) {
+    if (!std::filesystem::exists(path)) continue;
+    EXPECT_EQ(ReadNumber(ReadMediaFile(path).video.at(0).first) / 1000, sender) << path;
+  }
+}
+
 TEST(ClientConnection, AListenerGivesUpOnASenderThatIsSilent) {
   Peers peers;
   Client client("tcpps://" + peers.Address());

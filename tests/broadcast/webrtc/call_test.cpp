@@ -43,6 +43,24 @@ TEST_F(WebRtcCall, CarriesMediaAndTextsBothWaysCallAfterCall) {
   EXPECT_EQ(ann.Of("data-sent"), Lines(8, "data-sent 2 0"));
 }
 
+TEST_F(WebRtcCall, StoresNobodysPictureUnderTheNameOfTheOneBefore) {
+  Chatter clinic(*room, "Clinic"), first(*room, "First"), second(*room, "Second");
+  const Receiver clinicSees(clinic);
+  const TemporaryDirectory stills;
+  const auto snap = [&](const char* name, uint32_t milliseconds) {
+    return ORVA_SNAPSHOT_BROADCAST_CLIENT_JPG(clinicSees, 0, stills.File(name).c_str(), 90, 0, milliseconds);
+  };
+  ASSERT_TRUE(first.Call(clinic)); // without a camera
+  EXPECT_EQ(snap("late.jpg", 100), ORVA_STATUS_TIMED_OUT);
+  EXPECT_EQ(snap("next.jpg", 0), 0u);
+  ASSERT_TRUE(first.HangUp(clinic));
+  EXPECT_EQ(snap("between.jpg", 0), ORVA_STATUS_NOT_USABLE);
+  const Sender secondSends(second);
+  ASSERT_TRUE(second.Call(clinic));
+  EXPECT_EQ(snap("second.jpg", 60000), 0u);
+  EXPECT_EQ(stills.Names(), std::vector<std::string>{"second.jpg"});
+}
+
 TEST_F(WebRtcCall, PlaysTheSessionThatWasChosenBeforeItsMediaCame) {
   Chatter ann(*room, "Ann"), bob(*room, "Bob");
   const Receiver bobSees(bob);

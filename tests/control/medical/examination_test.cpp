@@ -6,6 +6,7 @@
 #include "tests/support/shifted_clock.h"
 
 #include <csignal>
+#include <future>
 #include <map>
 #include <optional>
 #include <sstream>
@@ -124,6 +125,27 @@ TEST_F(Examinations, SnapshotsThatAreNoDicomFilesDoWithoutSettings) {
   }
   recorder.Feed(0, 1);
   EXPECT_TRUE(WaitUntil([&] { return std::filesystem::exists(In("dcm/a.png")); }));
+}
+
+TEST_F(Examinations, ASnapshotThatAwaitsTheSettingsIsNotTakenOfTheNextPatient) {
+  Recorder recorder(7);
+  const Settings held(Muller);
+  ASSERT_EQ(recorder.Start(In("a.mp4"), Direct | ORVA_RECORD_DISPLAY), 0u);
+  held.Write(""); // The host goes on to the next one.
+  std::atomic<bool> isOrdering = false;
+  std::future<uint32_t> ordered = std::async(std::launch::async, [&] {
+    isOrdering = true;
+    return ORVA_SNAPSHOT_SHARE_RECORD_BMP(7, In("a.dcm").c_str(), 0, 0);
+  });
+  ASSERT_TRUE(WaitUntil([&] { return isOrdering.load(); }));
+  std::this_thread::sleep_for(std::chrono::milliseconds(200));
+  recorder.Stop();
+  ASSERT_EQ(recorder.Start(In("b.mp4"), Direct | ORVA_RECORD_DISPLAY), 0u);
+  held.Write("[DCM_INFO]\n" + Smith);
+  EXPECT_EQ(ordered.get(), ORVA_STATUS_NOT_USABLE);
+  recorder.Feed(0, 2);
+  recorder.Stop();
+  EXPECT_FALSE(std::filesystem::exists(In("a.dcm")));
 }
 
 // Until the player has a frame, a snapshot does nothing.

@@ -154,6 +154,8 @@ TEST(VirtualCamera, OneFrameServesAllSnapshotsAndKeepsItsTimeWhenAudioOvertakesI
   Camera camera(46);
   ASSERT_EQ(camera.Start(), 0u);
   const TemporaryDirectory directory;
+  ASSERT_EQ(ORVA_SNAPSHOT_VIRTUAL_CAMERA_BMP(camera.handle, directory.File("earlier.bmp").c_str(), 1, 0), 0u);
+  ASSERT_EQ(camera.Start(), 0u); // drops the request
   for (const char* name : {"a.bmp", "b.bmp"})
     ASSERT_EQ(ORVA_SNAPSHOT_VIRTUAL_CAMERA_BMP(camera.handle, directory.File(name).c_str(), 1, UINT32_MAX), 0u);
   std::atomic<int> reports = 0;
