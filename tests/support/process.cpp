@@ -2,6 +2,8 @@
 
 #include <filesystem>
 #include <fstream>
+#include <stdexcept>
+#include <string>
 
 #include <malloc.h>
 #include <unistd.h>
@@ -11,8 +13,12 @@ extern "C" [[gnu::weak]] size_t __sanitizer_get_current_allocated_bytes();
 namespace orva::test {
 namespace {
 
-size_t CountEntries(const char* directory) {
-  return size_t(std::distance(std::filesystem::directory_iterator(directory), {}));
+// The list of threads ends early where one of them ends while it is read, so it can't be counted.
+size_t CountAllThreads() {
+  std::ifstream status("/proc/self/status");
+  for (std::string word; status >> word;)
+    if (size_t count = 0; word == "Threads:" && status >> count) return count;
+  throw std::runtime_error("the kernel doesn't say how many threads there are");
 }
 
 size_t CountThreads(const std::string& partOfStatus) {
@@ -25,8 +31,8 @@ size_t CountThreads(const std::string& partOfStatus) {
 
 } // namespace
 
-size_t ThreadCount() { return CountEntries("/proc/self/task") - NamedThreadCount("[pango] fontcon"); }
-size_t OpenFileCount() { return CountEntries("/proc/self/fd"); }
+size_t ThreadCount() { return CountAllThreads() - NamedThreadCount("[pango] fontcon"); }
+size_t OpenFileCount() { return size_t(std::distance(std::filesystem::directory_iterator("/proc/self/fd"), {})); }
 
 size_t BusyThreadCount(std::string_view name) { return CountThreads("(" + std::string(name) + ") R"); }
 size_t NamedThreadCount(std::string_view name) { return CountThreads("(" + std::string(name) + ") "); }
