@@ -21,11 +21,15 @@ namespace orva {
 
 struct FileLocation {
   std::string path = {};
-  void* growingFile = nullptr; // in place of a path: the object of a time-shift recording
-  std::string key = {};        // of an encrypted recording
+  // This object of a recording is followed while it grows. Once the file is finished, the path counts, if there is one.
+  void* growingFile = nullptr;
+  std::string key = {}; // of an encrypted recording
   // A playlist may name only files in or below its own directory and this one.
   std::string segmentDirectory = {};
 };
+
+void* FindGrowingFile(const std::string& path); // null: no time shift or .JUX recording of this process writes it
+bool IsGrowing(void* growingFile);
 
 struct FileSourceRecord {
   struct File {

@@ -75,4 +75,11 @@ std::shared_ptr<GrowingFile> GrowingFiles::Find(void* object) {
   return found == files.end() ? nullptr : found->second;
 }
 
+void* GrowingFiles::FindAt(const std::string& path) {
+  const std::lock_guard guard(lock);
+  const auto found = std::ranges::find_if(
+      files, [&](const auto& each) { return each.second->HasBegun() && each.second->Path() == path; });
+  return found == files.end() ? nullptr : found->first;
+}
+
 } // namespace orva::containers

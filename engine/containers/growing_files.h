@@ -85,6 +85,7 @@ class GrowingFiles {
   void* Add(const std::string& path);
   void Finish(void* object);                       // those who read it may go on
   std::shared_ptr<GrowingFile> Find(void* object); // null for what isn't one, and once it is finished
+  void* FindAt(const std::string& path);           // whose first packet has come
 
  private:
   std::mutex lock; // guards all members

@@ -30,6 +30,8 @@ bool ListedFile::Add(const Tracks& tracks, const TrackPacket& packet) {
     firstTime = packet.pts;
     if (!row.Insert(FormatsOf(tracks))) return false;
   }
+  if (packet.track < FirstAudioTrack || !HasVideo(tracks))
+    row.NoteArrival(packet.pts - *firstTime); // music may be fed ahead
   row.Extend(packet.pts + DurationOf(*tracks[packet.track], packet) - *firstTime);
   return true;
 }

@@ -8,8 +8,8 @@ namespace orva::containers {
 
 class ListedFile {
  public:
-  void Attach(const std::string& path) { row.Attach(path); }
-  bool Add(const Tracks& tracks, const TrackPacket& packet); // false: the file could not be listed
+  bool Attach(const std::string& path) { return row.Attach(path); } // false: there is no database
+  bool Add(const Tracks& tracks, const TrackPacket& packet);        // false: the file could not be listed
   bool Finish() { return row.Finish(); }
 
  private:

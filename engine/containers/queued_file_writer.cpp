@@ -371,8 +371,9 @@ bool QueuedFileWriter::OpenFile() {
   std::optional<SegmentLocation> segments;
   if (plan.format.isPlaylist && !path.empty()) segments.emplace(path, playlistDirectory, playlistName);
   if (segments && !platform::MakeWritableDirectory(segments->directory)) return Refuse("the folder for its pieces");
-  if (plan.format.isListed && !path.empty()) listing.Attach(path);
+  const bool isListed = plan.format.isListed && !path.empty() && listing.Attach(path);
   guard.lock();
+  if (isListed && !growingFile) growingFile = GrowingFiles::All().Add(path);
   plan.segments = std::move(segments);
   return true;
 }

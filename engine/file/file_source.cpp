@@ -170,6 +170,9 @@ bool OnSource(EngineHandle handle, Call call) {
 
 } // namespace
 
+void* FindGrowingFile(const std::string& path) { return containers::GrowingFiles::All().FindAt(path); }
+bool IsGrowing(void* growingFile) { return containers::GrowingFiles::All().Find(growingFile) != nullptr; }
+
 // The files are opened here and not in Open, to tell a bad file from other failures. Callers need not try other
 // indexes.
 EngineHandle LUMSDK_CREATE(const char* name, uint32_t index, const FileSourceRecord& record) {

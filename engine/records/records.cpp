@@ -101,22 +101,52 @@ class RecordDatabase {
     return Run(sql, values...).value_or(std::vector<RecordEntry>());
   }
 
-  template <class... Values>
-  bool Change(const char* sql, const Values&... values) {
-    const std::lock_guard guard(lock);
-    return Run(sql, values...).has_value();
-  }
-
   // `changes` calls Run, and returns whether all went well.
   bool Transact(const std::function<bool()>& changes) {
+    PendingChange change = {changes};
+    std::unique_lock waiting(changesLock);
+    waitingChanges.push_back(&change);
+    waiting.unlock();
     const std::lock_guard guard(lock);
-    if (!Run("BEGIN IMMEDIATE")) return false;
-    const bool isDone = changes() && Run("COMMIT");
-    if (!isDone) Run("ROLLBACK");
-    return isDone;
+    if (!change.isDone) CommitWaiting();
+    return change.isStored;
+  }
+
+  template <class... Values>
+  bool Change(const char* sql, const Values&... values) {
+    return Transact([&] { return Run(sql, values...).has_value(); });
   }
 
  private:
+  struct PendingChange {
+    const std::function<bool()>& run;
+    bool isDone = false, isStored = false;
+  };
+
+  // A commit waits for the disk several times. So one thread commits what all others have been waiting with, or many
+  // cameras would wait for longer than they record.
+  void CommitWaiting() {
+    std::unique_lock waiting(changesLock);
+    const std::vector<PendingChange*> changes = std::exchange(waitingChanges, {});
+    waiting.unlock();
+    const bool hasBegun = Run("BEGIN IMMEDIATE").has_value();
+    for (PendingChange* const change : changes) change->isStored = hasBegun && TryChange(*change);
+    const bool isCommitted = hasBegun && Run("COMMIT");
+    if (hasBegun && !isCommitted) Run("ROLLBACK");
+    for (PendingChange* const change : changes) change->isStored &= isCommitted, change->isDone = true;
+  }
+
+  // A change that fails leaves the others alone.
+  bool TryChange(const PendingChange& change) try {
+    if (!Run("SAVEPOINT change")) return false;
+    const bool isMade = change.run();
+    return (isMade || Run("ROLLBACK TO change")) && Run("RELEASE change") && isMade;
+  } catch (const std::exception& error) {
+    CompanionLog("Recording database: %s", error.what());
+    Run("ROLLBACK TO change");
+    return false;
+  }
+
   bool Check(int result) const {
     const bool isFine = result == SQLITE_OK || result == SQLITE_DONE;
     if (!isFine) CompanionLog("Recording database: %s", sqlite3_errmsg(connection));
@@ -128,6 +158,8 @@ class RecordDatabase {
   bool isOpen = false, knowsMountPoints = false;
   std::mutex lock; // guards the connection
   sqlite3* connection = nullptr;
+  std::mutex changesLock; // guards the list
+  std::vector<PendingChange*> waitingChanges;
 };
 
 namespace {
@@ -283,10 +315,11 @@ std::optional<RecordEntry> FindRecordEntry(uint32_t number) {
 
 // ---- RecordRow
 
-void RecordRow::Attach(const std::string& filePath) {
+bool RecordRow::Attach(const std::string& filePath) {
   database = CurrentDatabase();
-  if (!database) return CompanionLog("Recording database: none is open, so %s gets no number", filePath.c_str());
+  if (!database) CompanionLog("Recording database: none is open, so %s gets no number", filePath.c_str());
   path = filePath;
+  return database != nullptr;
 }
 
 bool RecordRow::Insert(RecordEntry entry) {
@@ -294,8 +327,17 @@ bool RecordRow::Insert(RecordEntry entry) {
   entry.path = path;
   entry.isBeingWritten = true;
   entry.start = entry.stop = NowInTicks<std::chrono::system_clock>();
-  if (database->Transact([&] { return InsertInTransaction(*database, entry); })) start = entry.start;
+  insertedAt = NowInTicks<std::chrono::steady_clock>();
+  if (database->Transact([&] { return InsertInTransaction(*database, entry); }))
+    start = storedStart = insertedStart = entry.start;
   return start.has_value();
+}
+
+// What comes at once at the beginning was there before: a server may begin with what it has sent for seconds. So a
+// recording begins early enough for each of its frames to be from the past.
+void RecordRow::NoteArrival(int64_t position) {
+  const int64_t lead = position - (NowInTicks<std::chrono::steady_clock>() - insertedAt);
+  if (start) start = std::min(*start, insertedStart - lead);
 }
 
 void RecordRow::Extend(int64_t newDuration) {
@@ -312,8 +354,11 @@ bool RecordRow::Finish() {
 
 bool RecordRow::Store(bool isBeingWritten) {
   storedDuration = duration;
-  return database->Change("UPDATE recordings SET is_being_written = ?, stop = ? WHERE path = ? AND start = ?",
-                          isBeingWritten, *start + duration, path, *start);
+  const bool isStored =
+      database->Change("UPDATE recordings SET is_being_written = ?, start = ?, stop = ? WHERE path = ? AND start = ?",
+                       isBeingWritten, *start, *start + duration, path, storedStart);
+  if (isStored) storedStart = *start;
+  return isStored;
 }
 
 } // namespace orva

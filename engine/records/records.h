@@ -45,11 +45,14 @@ class RecordRow {
   RecordRow& operator=(const RecordRow&) = delete;
   ~RecordRow() { Finish(); }
 
-  // The file must exist. Without an open database, or before this call, the other methods do nothing.
-  void Attach(const std::string& path);
+  // The file must exist. Without an open database, when this returns false, or before this call, the other methods do
+  // nothing.
+  bool Attach(const std::string& path);
   // The recording begins now. "12.JUX" gets number 12, any other name the next free one. Returns false when the row is
   // lost.
   bool Insert(RecordEntry formats);
+  // What is recorded so far after its start has just come.
+  void NoteArrival(int64_t position);
   void Extend(int64_t duration); // stored about once a second
   bool Finish();
 
@@ -59,7 +62,8 @@ class RecordRow {
   std::shared_ptr<RecordDatabase> database;
   std::string path;
   std::optional<int64_t> start;
-  int64_t duration = 0, storedDuration = 0;
+  int64_t insertedStart = 0, insertedAt = 0; // the same moment by the wall clock and by the steady one
+  int64_t storedStart = 0, duration = 0, storedDuration = 0;
 };
 
 } // namespace orva

@@ -20,6 +20,12 @@ const LoadStep unloadStep(0, nullptr, [] { GlobalPlayback::Instance().Stop(); })
 
 } // namespace
 
+int64_t GlobalPlayback::Follower::End() const {
+  int64_t duration = 0;
+  LUMSDK_FILE_GET_MEDIA_LENGTH(source, &duration, MediaLength::Duration);
+  return std::min(part.stop, fileStart + duration);
+}
+
 GlobalPlayback& GlobalPlayback::Instance() {
   // The object is never freed, because its thread may outlive static destruction.
   static GlobalPlayback& playback = *new GlobalPlayback;
@@ -27,6 +33,7 @@ GlobalPlayback& GlobalPlayback::Instance() {
 }
 
 void GlobalPlayback::Add(const Follower& follower) {
+  (void)follower.End(); // The first time this may read the whole file, and nobody else should wait for that.
   const std::lock_guard guard(lock);
   if (isRunning) StartThread();
   members.push_back({follower});
@@ -113,18 +120,23 @@ void GlobalPlayback::UpdatePlayers() {
 }
 
 // The engine skips no frame, so a player that can't keep up falls behind. When it is more than a second of real time
-// behind, it jumps.
+// behind, it jumps. What is being recorded is written some time later: a clock that shows the present is ahead of it,
+// and the player then shows the latest.
 void GlobalPlayback::UpdatePlayer(Member& member, int64_t now) const {
-  const bool isWithin = now >= member.part.start && now < member.part.stop;
-  const int64_t position = member.fileStart + PositionOf(member.source).value_or(0);
-  const bool isClose = double(std::abs(now - position)) <= TicksPerSecond * std::max(rate, 1.0);
-  const bool mustMove = isWithin && !(member.isInPlace && isClose);
+  const int64_t end = member.End(), position = member.fileStart + PositionOf(member.source).value_or(0);
+  const bool isWithin = now >= member.part.start && now < end;
+  const bool isAtLiveEdge =
+      now >= std::max(end, member.part.start) && now < member.part.stop && IsGrowing(member.growingFile);
+  const int64_t due = std::min(now, end);
+  const double step = isAtLiveEdge ? 2 : 1; // since what is being written comes by the second
+  const bool isClose = double(std::abs(due - position)) <= step * TicksPerSecond * std::max(rate, 1.0);
+  const bool mustMove = (isWithin || isAtLiveEdge) && !(member.isInPlace && isClose);
   if (mustMove) {
-    LUMSDK_FILE_SET_MEDIA_POSITION(member.source, now - member.fileStart, PositionUnit::Ticks);
+    LUMSDK_FILE_SET_MEDIA_POSITION(member.source, due - member.fileStart, PositionUnit::Ticks);
     member.isInPlace = true;
   }
-  const bool isCatchingUp = now >= member.part.stop && member.isInPlace && position < member.part.stop;
-  const bool shouldRun = isRunning && (isWithin || isCatchingUp);
+  const bool isCatchingUp = now >= end && member.isInPlace && position < end;
+  const bool shouldRun = isRunning && (isWithin || isAtLiveEdge || isCatchingUp);
   if (shouldRun == member.isRunning && !mustMove) return; // At its end, a source pauses when it is moved.
   member.isRunning = shouldRun;
   LUMSDK_FILE_SET_MEDIA_PLAYBACK_RATE(member.source, rate);
@@ -140,7 +152,7 @@ GlobalPlayback::Clock::duration GlobalPlayback::TimeToNextCheck() const {
   const int64_t now = *Now();
   double wait = Longest;
   for (const Member& member : members) {
-    if (member.isRunning) wait = std::min(wait, std::max(double(member.part.stop - now) / rate, Shortest));
+    if (member.isRunning) wait = std::min(wait, std::max((double(member.part.stop) - double(now)) / rate, Shortest));
     if (now < member.part.start) wait = std::min(wait, double(member.part.start - now) / rate);
   }
   return std::chrono::ceil<Clock::duration>(FractionalTicks(wait));

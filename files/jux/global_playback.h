@@ -15,8 +15,11 @@ class GlobalPlayback {
  public:
   struct Follower {
     EngineHandle source = NoComponent; // A follower is forgotten once its source is destroyed.
+    void* growingFile = nullptr;
     int64_t fileStart = 0;
-    PlayRange part = {};
+    PlayRange part = {}; // which may reach beyond the end of the file
+
+    int64_t End() const; // of what there is now: the file may be growing
   };
 
   static GlobalPlayback& Instance();

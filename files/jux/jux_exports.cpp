@@ -14,15 +14,6 @@ namespace {
 
 int64_t StopTime(double seconds) { return seconds == 0 ? INT64_MAX : SecondsToTicks(seconds); }
 
-// The database doesn't know the end of a file that is still being written, so the player's own length counts too.
-GlobalPlayback::Follower FollowerOf(const CAVFileReader& player, const RecordEntry& entry, double start, double stop) {
-  int64_t duration = 0;
-  LUMSDK_FILE_GET_MEDIA_LENGTH(player.Source(), &duration, MediaLength::Duration);
-  return {player.Source(),
-          entry.start,
-          {std::max(entry.start, SecondsToTicks(start)), std::min(entry.start + duration, StopTime(stop))}};
-}
-
 } // namespace
 
 uint32_t ORVA_JUX_FILE_ENUMERATION(uint32_t index, double from, double to, uint32_t* number, uint32_t* isBeingWritten,
@@ -71,10 +62,12 @@ uint32_t ORVA_OPEN_JUX_FILE(uint32_t number, void** file, uint32_t decoderType, 
     const std::optional<RecordEntry> entry = FindRecordEntry(number);
     if (!entry) return Fail(status::InvalidArgument, "%u.JUX is in no database", number);
     std::shared_ptr<CAVFileReader> player;
-    const PlayerRequest request = {{{{entry->path}, {window, stretch, displayMode}}}, decoderType};
+    const FileLocation location = {.path = entry->path, .growingFile = FindGrowingFile(entry->path)};
+    const PlayerRequest request = {{{location, {window, stretch, displayMode}}}, decoderType};
     if (const Status failure = CAVFileReader::Create(request, &player)) return failure;
     std::unique_ptr<void, decltype(&ORVA_DESTROY_FILE)> opened(player->Handle(), ORVA_DESTROY_FILE);
-    GlobalPlayback::Instance().Add(FollowerOf(*player, *entry, start, stop));
+    const PlayRange part = {std::max(entry->start, SecondsToTicks(start)), StopTime(stop)};
+    GlobalPlayback::Instance().Add({player->Source(), location.growingFile, entry->start, part});
     *file = opened.release();
     return Logged(status::Success, "ORVA_OPEN_JUX_FILE( %d, %08X, %08X, %08X, %d, %d, %f, %f )", number, *file,
                   decoderType, window, stretch, displayMode, start, stop);

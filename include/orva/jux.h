@@ -46,8 +46,9 @@ ORVA_API uint32_t ORVA_JUX_FILE_ENUMERATION(uint32_t index, double from, double 
                                             uint32_t* audioStreams, uint32_t* reservedResult, uint32_t reserved);
 
 /** Opens a player like ORVA_OPEN_FILE(), which follows the global clock until ORVA_DESTROY_FILE(). It runs while the
- * clock lies within the recording and between `start` and `stop`. Of a file that is still being written it plays
- * what is there now.
+ * clock lies within the recording and between `start` and `stop`. A recording that this process is still writing is
+ * followed: while the clock shows the present, the player shows the latest, about a second old. Of another process's it
+ * plays what is there now.
  * @param number Of the recording, from ORVA_JUX_FILE_ENUMERATION().
  * @param[out] file The new player, for the calls of player.h.
  * @param decoderType,window,stretch,displayMode As there.

@@ -79,9 +79,10 @@ class Jux : public testing::Test {
     ORVA_OPEN_JUX_FILE(999, &none, 0, 0, 0, 0, 0, 0);
   }
 
-  void Configure(int32_t usesDatabase) const {
-    ORVA_SET_SYSTEM_CONFIGURATION(1, 1, 1, 1, 1, 3000, usesDatabase, directory.File("list.db3").c_str(), 0, 1, 0, 1, 1,
-                                  nullptr, nullptr, 0, 1, 0, 0, 0, 1000, 0, 1, 0, 0);
+  void Configure(int32_t usesDatabase) const { Configure(usesDatabase, directory.File("list.db3")); }
+  static void Configure(int32_t usesDatabase, const std::string& path) {
+    ORVA_SET_SYSTEM_CONFIGURATION(1, 1, 1, 1, 1, 3000, usesDatabase, path.c_str(), 0, 1, 0, 1, 1, nullptr, nullptr, 0,
+                                  1, 0, 0, 0, 1000, 0, 1, 0, 0);
   }
   void Record(const std::string& name, int frames, const Formats& formats = {}) const {
     Recorder recorder(7, formats);
@@ -100,8 +101,8 @@ TEST_F(Jux, FilesAreListedWithTheirNumbersTimesAndFormats) {
   const std::vector<Entry> entries = List();
   ASSERT_EQ(Numbers(entries), (std::vector<uint32_t>{12, 13}));
   const Entry& e = entries[0];
-  EXPECT_GE(e.start, before);
-  EXPECT_LE(e.start, double(std::time(nullptr) + 1));
+  EXPECT_GE(e.stop, before); // what is fed at once was there before
+  EXPECT_LE(e.stop, double(std::time(nullptr) + 1));
   EXPECT_NEAR(e.seconds, 1.5, 0.1);
   EXPECT_NEAR(e.stop - e.start, e.seconds, 1e-5);
   EXPECT_EQ((std::vector{e.isBeingWritten, e.videoFormat, e.width, e.height, uint32_t(e.frameRate), e.videoStreams}),
@@ -204,11 +205,11 @@ TEST_F(Jux, ARowIsSettledFromTheFileAfterACrash) {
 
 TEST_F(Jux, PlayersFollowTheGlobalClock) {
   EXPECT_EQ(ORVA_PLAY_GLOBAL_JUX_FILE(), ORVA_STATUS_FAILED);
-  Record("1.JUX", 30);
-  Record("2.JUX", 100);
+  Record("1.JUX", 100);
+  Record("2.JUX", 30);
   const std::vector<Entry> entries = List();
-  ASSERT_EQ(entries.size(), 2u);
-  const double late = entries[1].start + 1.21;
+  ASSERT_EQ(Numbers(entries), (std::vector<uint32_t>{1, 2}));
+  const double late = entries[1].start + 0.41;
   Player first(1), second(2, late);
 
   // While it stands, a position shows the frame of that moment, in the players that have one.
@@ -218,10 +219,10 @@ TEST_F(Jux, PlayersFollowTheGlobalClock) {
   EXPECT_NEAR(Position(), entries[0].start + 0.52, 1e-5);
 
   ASSERT_EQ(ORVA_PLAY_GLOBAL_JUX_FILE(), 0u);
-  ASSERT_TRUE(WaitUntil([&] { return second.frames.Count() && second.frames.All().back() == 99; }));
-  ASSERT_TRUE(WaitUntil([&] { return first.frames.All().back() == 29; }));
+  ASSERT_TRUE(WaitUntil([&] { return second.frames.Count() && second.frames.All().back() == 29; }));
+  ASSERT_TRUE(WaitUntil([&] { return first.frames.All().back() == 99; }));
   EXPECT_GE(second.clockAtFirstFrame, late);
-  EXPECT_GE(second.frames.All().front(), 35);
+  EXPECT_GE(second.frames.All().front(), 11);
   EXPECT_TRUE(std::ranges::is_sorted(first.frames.All()));
 
   ASSERT_EQ(ORVA_PAUSE_GLOBAL_JUX_FILE(), 0u);
@@ -233,6 +234,48 @@ TEST_F(Jux, PlayersFollowTheGlobalClock) {
   EXPECT_TRUE(WaitUntil([&] { return Position() > paused + 100; }));
   ASSERT_EQ(ORVA_STOP_GLOBAL_JUX_FILE(), 0u);
   EXPECT_EQ(Position(), 0);
+}
+
+TEST_F(Jux, APlayerFollowsARecordingThatGoesOn) {
+  Recorder recorder;
+  ASSERT_EQ(recorder.Start(directory.File("1.JUX")), 0u);
+  recorder.Feed(0, 60);
+  ASSERT_TRUE(WaitUntil([] { return !List().empty(); }));
+  Player player(1);
+  const auto hasShown = [&](int frame) {
+    return WaitUntil([&] { return player.frames.Count() && player.frames.All().back() >= frame; });
+  };
+  ASSERT_EQ(ORVA_PLAY_GLOBAL_JUX_FILE(), 0u);
+  ASSERT_TRUE(hasShown(25)); // and soon all that is there
+  recorder.Feed(60, 60);
+  ASSERT_TRUE(hasShown(80));
+  recorder.Feed(120, 30);
+  recorder.Stop();
+  ASSERT_TRUE(hasShown(149));
+  EXPECT_TRUE(std::ranges::is_sorted(player.frames.All()));
+}
+
+// Cameras begin their files at the same moment. Each commit waits for the disk several times, so they share it.
+TEST_F(Jux, ManyRecordingsAreListedWithFewWritesOfTheDatabase) {
+  FaultyDisk disk;
+  if (!disk.IsMounted()) GTEST_SKIP() << "nothing can be mounted here";
+  Configure(/*usesDatabase=*/1, disk.File("list.db3"));
+  const auto commits = [&] { // SQLite counts them in the header of the file
+    const std::vector<uint8_t> bytes = ReadFile(disk.Stored("list.db3"));
+    return bytes.at(26) * 256 + bytes.at(27);
+  };
+  constexpr uint32_t Cameras = 10;
+  std::deque<Recorder> recorders;
+  for (uint32_t camera = 0; camera < Cameras; ++camera)
+    ASSERT_EQ(recorders.emplace_back(camera).Start(directory.File(std::to_string(camera) + ".JUX")), 0u);
+  const int before = commits();
+  disk.Hang(disk::Sync);
+  for (Recorder& recorder : recorders) recorder.Feed(0, 20);
+  ASSERT_TRUE(disk.WaitForFault());
+  ASSERT_TRUE(WaitUntil([] { return BusyThreadCount("orva-file") == 0; }));
+  disk.Heal();
+  ASSERT_TRUE(WaitUntil([&] { return List().size() == Cameras; }));
+  EXPECT_LE(commits() - before, 3);
 }
 
 TEST_F(Jux, APlayerThatCannotFollowTheRunningClockIsNotOpened) {
