@@ -172,16 +172,6 @@ Status CAVShareRecorder::SetMetadataDataBuffer(Bytes data, uint32_t type, double
 
 // ---- Properties
 
-void CAVShareRecorder::AdaptAudio(AudioProperties* properties) const {
-  constexpr uint32_t AacBits = 16;
-  if (properties->encoderFormat != audio::Aac && properties->encoderFormat != audio::AacAdts) return;
-  uint32_t& bits = properties->format.bitsPerSample;
-  if (bits && bits != AacBits)
-    WriteLog("AAC is encoded from samples of %u bits: feed those, and not %u bits as the audio property says", AacBits,
-             bits);
-  bits = AacBits;
-}
-
 Status CAVShareRecorder::SetVideoHDR(uint32_t value, void* device) {
   uint32_t metadata[std::tuple_size_v<ColorMetadata>] = {};
   if (!readDeviceColorMetadata || !readDeviceColorMetadata(device, metadata))

@@ -41,7 +41,6 @@ class CAVShareRecorder : public FeedOwner {
 
  private:
   FeedObserver& Observer() override { return callbacks; }
-  void AdaptAudio(AudioProperties* properties) const override;
   std::shared_ptr<medical::Examination> Examination() const override;
 
   FeedSettings SettingsFor(uint32_t flags) const;

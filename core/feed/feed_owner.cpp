@@ -2,8 +2,15 @@
 
 #include "core/frame_checks.h"
 #include "core/runtime/log.h"
+#include "engine/bitstream.h"
 
 namespace orva {
+namespace {
+
+// The numbers of a host's streams of PCM
+constexpr uint32_t PlainStream = 0, FirstPacketStream = 1, FirstMixingStream = FirstPacketStream + MaxTracks;
+
+} // namespace
 
 // ---- The feed
 
@@ -76,9 +83,23 @@ Status FeedOwner::SetVideoCompressionBuffer(Bytes packet, bool isKeyFrame, const
   return WithVideo([&](VideoInput& video) { return video.FeedCompressed(packet, isKeyFrame, info); });
 }
 
+AudioProperties FeedOwner::AudioInForce() const {
+  const std::lock_guard guard(lock);
+  return feed ? feed->settings.audio : audio;
+}
+
+template <class Use>
+Status FeedOwner::WithPcm(uint32_t stream, PcmBytes pcm, const PcmFormat* format, Use use) {
+  std::vector<uint8_t> memory;
+  const size_t bytesOfSample = (format ? *format : AudioInForce().format).FrameBytes();
+  const PcmBytes whole = wholeSamples.Join(stream, pcm, bytesOfSample, memory);
+  return whole.empty() ? status::Success : WithFeed([&](Feed& current) { return use(current, whole); });
+}
+
 Status FeedOwner::SetAudioUncompressionBuffer(const PcmFormat* format, Bytes pcm, double time, OnBacklog onBacklog) {
   if (!CheckFedPcm(pcm, format)) return status::InvalidArgument;
-  return WithFeed([&](Feed& current) { return current.audio.FeedPcm(pcm, format, time, onBacklog); });
+  return WithPcm(PlainStream, pcm, format,
+                 [&](Feed& current, PcmBytes whole) { return current.audio.FeedPcm(whole, format, time, onBacklog); });
 }
 
 Status FeedOwner::SetAudioMixingUncompressionBuffer(uint32_t track, uint32_t input, const PcmFormat* format,
@@ -86,7 +107,9 @@ Status FeedOwner::SetAudioMixingUncompressionBuffer(uint32_t track, uint32_t inp
   if (!IsBelow("track", track, MaxTracks) || !IsBelow("the mixer input", input, AudioMixer::Inputs) ||
       !CheckFedPcm(pcm, format))
     return status::InvalidArgument;
-  return WithFeed([&](Feed& current) { return current.audio.FeedMixingInput(track, input, pcm, format); });
+  return WithPcm(
+      FirstMixingStream + track * AudioMixer::Inputs + input, pcm, format,
+      [&](Feed& current, PcmBytes whole) { return current.audio.FeedMixingInput(track, input, whole, format); });
 }
 
 Status FeedOwner::MixAudioUncompressionBuffer(uint32_t track, bool keepInSync, double time) {
@@ -96,7 +119,11 @@ Status FeedOwner::MixAudioUncompressionBuffer(uint32_t track, bool keepInSync, d
 
 Status FeedOwner::SetAudioCompressionBuffer(uint32_t track, Bytes packet, const PacketInfo& info) {
   if (!IsBelow("track", track, MaxTracks) || !HasBytes(packet)) return status::InvalidArgument;
-  return WithFeed([&](Feed& current) { return current.audio.FeedCompressed(track, packet, info); });
+  const auto feedPacket = [&](Feed& current, Bytes whole) { return current.audio.FeedCompressed(track, whole, info); };
+  const bool isAac = StripAdtsHeader(packet).size() < packet.size(); // fed by mistake, which the log says
+  if (AudioInForce().encoderFormat == audio::Pcm && !isAac)
+    return WithPcm(FirstPacketStream + track, packet, nullptr, feedPacket);
+  return WithFeed([&](Feed& current) { return feedPacket(current, packet); });
 }
 
 // ---- Snapshots

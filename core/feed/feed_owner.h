@@ -7,6 +7,7 @@
 #pragma once
 
 #include "core/feed/feed.h"
+#include "core/feed/whole_samples.h"
 
 namespace orva {
 
@@ -52,7 +53,7 @@ class FeedOwner : public CAVAlphaBlender {
 
   virtual FeedObserver& Observer() = 0;
   // Both are called under the lock.
-  virtual void AdaptAudio(AudioProperties* properties) const = 0; // to what the output can take
+  virtual void AdaptAudio(AudioProperties*) const {} // to what the output can take
   virtual void ApplyVolume(Volume newVolume);
   virtual std::shared_ptr<medical::Examination> Examination() const { return nullptr; } // that is being recorded
 
@@ -70,6 +71,9 @@ class FeedOwner : public CAVAlphaBlender {
   Status WithFeed(Use use);
   template <class Use>
   Status WithVideo(Use use);
+  template <class Use>
+  Status WithPcm(uint32_t stream, PcmBytes pcm, const PcmFormat* format, Use use);
+  AudioProperties AudioInForce() const; // of the feed, or else for the next one
   Status Snapshot(SnapshotKind kind, SnapshotJob job);
 
   CheckedEncoderSettings encoderSettings;
@@ -80,6 +84,7 @@ class FeedOwner : public CAVAlphaBlender {
   Volume volume;
   SoundRenderer soundRenderer;
   std::shared_ptr<Feed> feed;
+  WholeSamples wholeSamples;               // has a lock of its own
   std::atomic<bool> hasLoggedDrop = false; // since the last start
 };
 

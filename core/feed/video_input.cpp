@@ -210,6 +210,10 @@ Status VideoInput::FeedCompressed(Bytes packet, bool isKeyFrame, PacketInfo info
       parameterSets.clear();
       packet = whole;
     }
+    // Those that came only once may have been in front of a frame that is left out.
+    Packet frame = PacketOf(packet, isKeyFrame, 0);
+    latestSets.Complete(codec, isKeyFrame, &frame);
+    packet = {frame.data, frame.length};
     const std::optional<Stamp> stamp = parts.stamper.StampVideo(info.hostTime, isKeyFrame);
     if (!stamp) return status::Success;
     info.hostTime = stamp->hostTime;

@@ -8,6 +8,7 @@
 #include "core/feed/video_preview.h"
 #include "core/feed/video_track.h"
 #include "core/feed/worker.h"
+#include "core/record/parameter_sets.h"
 
 namespace orva {
 
@@ -77,6 +78,7 @@ class VideoInput {
   int stepsBack = 0; // of the packets' times
   bool hasKeyFrame = false;
   std::vector<uint8_t> parameterSets; // that came in packets of their own, for the next frame
+  ParameterSets latestSets;           // for key frames without any
 
   FrameQueue frameQueue;
   Worker worker;

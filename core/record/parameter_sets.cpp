@@ -5,13 +5,13 @@
 
 namespace orva {
 
-void ParameterSets::Complete(uint32_t codec, bool beginsFile, Packet* packet) {
+void ParameterSets::Complete(uint32_t codec, bool needsThem, Packet* packet) {
   if (codec != color::H264 && codec != color::H265) return;
   const Bytes frame(packet->data, packet->length);
   FindParameterSets(codec, frame, scratch);
   const bool hasOwn = AreComplete(codec, scratch);
   if (hasOwn) latest = scratch;
-  if (hasOwn || !beginsFile) return;
+  if (hasOwn || !needsThem) return;
   scratch = latest;
   scratch.insert(scratch.end(), frame.begin(), frame.end());
   packet->data = scratch.data();

@@ -190,7 +190,8 @@ ORVA_API uint32_t ORVA_SET_VIDEO_3D_BROADCAST_SERVER_UNCOMPRESSION_BUFFER(void* 
 
 /** Feeds PCM to the first track.
  * @param server,session The server, and its session from 0.
- * @param buffer,length Interleaved samples in the session's format, any number of whole ones, and their bytes.
+ * @param buffer,length Interleaved samples in the session's format, and their bytes. The next call goes on
+ *   with the very byte.
  * @param time In seconds; 0.0 for now.
  * @return The @ref broadcast_feeding_statuses "statuses of feeding". */
 ORVA_API uint32_t ORVA_SET_AUDIO_BROADCAST_SERVER_UNCOMPRESSION_BUFFER(void* server, uint32_t session,

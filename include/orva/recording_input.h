@@ -151,8 +151,9 @@ ORVA_API uint32_t ORVA_SET_VIDEO_3D_SHARE_RECORD_UNCOMPRESSION_BUFFER(uint32_t r
 /** @} */
 
 /** @name Audio
- * PCM is interleaved, in blocks of any number of whole samples. Unless a timer sets the pace none is lost: when the
- * encoder is two seconds behind, the feeding call waits (but not inside a callback).
+ * PCM is interleaved, in blocks that may end anywhere: the next one goes on with the very byte, also over pauses and
+ * stops. Unless a timer sets the pace none is lost: when the encoder is two seconds behind, the feeding call waits (but
+ * not inside a callback).
  * @{ */
 
 /** Feeds PCM to the first track.
@@ -169,7 +170,7 @@ ORVA_API uint32_t ORVA_SET_AUDIO_SHARE_RECORD_UNCOMPRESSION_BUFFER(uint32_t reco
  * @param channels,bits,sampleRate Of the buffer: one or two channels of 8 or 16 bits, at up to 768000 samples a
  *   second; or just the recording's format.
  * @return #ORVA_STATUS_NOT_SUPPORTED when the formats differ and either has more channels or bits;
- *   #ORVA_STATUS_INVALID_ARGUMENT for values that are no PCM format, or less than one sample to convert. */
+ *   #ORVA_STATUS_INVALID_ARGUMENT for values that are no PCM format. */
 ORVA_API uint32_t ORVA_SET_AUDIO_SHARE_RECORD_UNCOMPRESSION_BUFFER_EX(uint32_t record, uint32_t channels, uint32_t bits,
                                                                       uint32_t sampleRate, const uint8_t* buffer,
                                                                       uint32_t length, double time);

@@ -193,8 +193,7 @@ ORVA_API uint32_t ORVA_GET_VIDEO_SHARE_RECORD_SATURATION(uint32_t record, uint32
  * @param encoderFormat An ORVA_AUDIO_ value, or #ORVA_KEEP; at first PCM. For compressed input, the codec that is
  *   fed. A container that can't hold it may get its usual one: see the top of recording.h.
  * @param channels 1..64 for PCM; for the codecs see @ref encoder_settings.
- * @param bits Of a fed sample: 8 (unsigned), 16, 24 or 32 (signed, little-endian). AAC is encoded from 16 bits, and
- *   sets this to 16.
+ * @param bits Of a fed sample: 8 (unsigned), 16, 24 or 32 (signed, little-endian).
  * @param sampleRate Samples a second, up to 768000; one that the codec has.
  * @return #ORVA_STATUS_INVALID_ARGUMENT for a format above #ORVA_AUDIO_G726. */
 ORVA_API uint32_t ORVA_SET_AUDIO_SHARE_RECORD_PROPERTY(uint32_t record, uint32_t encoderType, uint32_t encoderFormat,

@@ -200,5 +200,50 @@ TEST_F(Audio, NoiseIsRemovedFromTheMomentOfTheSwitch) {
   ORVA_SET_AUDIO_SHARE_RECORD_NOISE_REMOVAL(recorder.number, 0);
 }
 
+// Studio interfaces deliver 24 or 32 bits, and a pipe gives blocks of 64 KB, which may end within a sample.
+TEST(FedAudio, MayHaveMoreBitsAndBlocksThatEndAnywhere) {
+  constexpr uint32_t PipeBytes = 65536, Second = 3;
+  enum Way { Plain, Packets, Mixed };
+  struct Case {
+    uint32_t audio, bits, channels;
+    Way way;
+  };
+  constexpr Case cases[] = {{ORVA_AUDIO_AAC, 24, 2, Plain}, {ORVA_AUDIO_AAC, 32, 2, Mixed},
+                            {ORVA_AUDIO_MP3, 24, 2, Plain}, {ORVA_AUDIO_PCM, 24, 2, Mixed},
+                            {ORVA_AUDIO_PCM, 16, 6, Plain}, {ORVA_AUDIO_PCM, 24, 2, Packets}};
+  const TemporaryDirectory directory;
+  const std::string path = directory.File("a.mp4");
+  for (const auto& [audio, bits, channels, way] : cases) {
+    SCOPED_TRACE(testing::Message() << "audio " << audio << ", " << bits << " bits, way " << way);
+    const uint32_t padding = bits / 8 - 2;
+    std::vector<uint8_t> pcm;
+    for (const int16_t sample : Tone(1000, SampleRate, channels, 0, Second * SampleRate)) {
+      pcm.insert(pcm.end(), padding, 0);
+      pcm.push_back(uint8_t(sample));
+      pcm.push_back(uint8_t(sample >> 8));
+    }
+    Recorder recorder(7, {.audio = audio, .channels = channels, .bits = bits});
+    const auto feed = [&](size_t at, size_t most) {
+      const uint32_t length = uint32_t(std::min(most, pcm.size() - at));
+      const double time = 1 + double(at) / (SampleRate * channels * bits / 8);
+      if (way == Plain) ORVA_SET_AUDIO_SHARE_RECORD_UNCOMPRESSION_BUFFER(7, &pcm[at], length, time);
+      if (way == Packets) ORVA_SET_AUDIO_MX_SHARE_RECORD_COMPRESSION_BUFFER(7, 0, &pcm[at], length, time);
+      if (way == Mixed) {
+        ORVA_SET_AUDIO_MX_SHARE_RECORD_MIXING_UNCOMPRESSION_BUFFER(7, 0, 0, &pcm[at], length);
+        ORVA_SET_AUDIO_MX_SHARE_RECORD_UNCOMPRESSION_BUFFER(7, 0, time, /*keepInSync=*/0);
+      }
+    };
+    constexpr size_t BeforeStart = 1000;
+    feed(0, BeforeStart);
+    ASSERT_EQ(recorder.Start(path, Direct | ORVA_RECORD_AUDIO_ONLY), 0u);
+    for (size_t at = BeforeStart; at < pcm.size(); at += PipeBytes) feed(at, PipeBytes);
+    recorder.Stop();
+    const AudioTrack track = ReadMediaFile(path).audio.at(0);
+    EXPECT_NEAR(track.Seconds(), Second, 0.1);
+    for (const std::vector<int16_t>& samples : track.samples)
+      EXPECT_NEAR(AmplitudeAt(std::span(samples).subspan(SampleRate / 2, 2 * SampleRate), SampleRate, 1000), 0.5, 0.05);
+  }
+}
+
 } // namespace
 } // namespace orva::test

@@ -45,7 +45,7 @@ TEST_F(Control, PropertiesComeBackAsTheyWereKept) {
   EXPECT_EQ(ORVA_SET_AUDIO_SHARE_RECORD_PROPERTY(Record, 0, 15, 1, 8, 8000), ORVA_STATUS_INVALID_ARGUMENT);
   std::array<uint32_t, 7> a = {};
   ASSERT_EQ(ORVA_GET_AUDIO_MX_SHARE_RECORD_PROPERTY_EX(Record, &a[0], &a[1], &a[2], &a[3], &a[4], &a[5], &a[6]), 0u);
-  EXPECT_EQ(a, (std::array<uint32_t, 7>{3, 0, ORVA_AUDIO_AAC_ADTS, 2, 16, 44100, 96000}));
+  EXPECT_EQ(a, (std::array<uint32_t, 7>{3, 0, ORVA_AUDIO_AAC_ADTS, 2, 24, 44100, 96000}));
   ASSERT_EQ(ORVA_SET_AUDIO_MX_SHARE_RECORD_PROPERTY_EX(Record, 0, 0, ORVA_AUDIO_MP3, 1, 16, 8000, 1), 0u);
   ASSERT_EQ(ORVA_GET_AUDIO_MX_SHARE_RECORD_PROPERTY_EX(Record, &a[0], &a[1], &a[2], &a[3], &a[4], &a[5], &a[6]), 0u);
   EXPECT_EQ(a, (std::array<uint32_t, 7>{0, 0, ORVA_AUDIO_AAC_ADTS, 1, 16, 8000, 96000})) << "no track, no encoder";

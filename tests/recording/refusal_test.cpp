@@ -135,6 +135,41 @@ TEST(FedPackets, ParameterSetsMayComeInPacketsOfTheirOwn) {
   }
 }
 
+// They come once, and what follows them is left out: it is before the first key frame, or in a pause.
+TEST(FedPackets, ParameterSetsCountFromTheFirstOn) {
+  constexpr uint8_t keySlice[] = {0, 0, 1, 0x65};
+  const TemporaryDirectory directory;
+  Recorder encoder, writer(8);
+  std::vector<std::vector<uint8_t>> packets; // the first has the parameter sets alone
+  encoder.On(ORVA_REGISTER_VIDEO_SHARE_RECORD_CALLBACK, [&](double, uint8_t* data, uint32_t length, uint32_t) {
+    uint8_t* const end = data + length;
+    uint8_t* const frame = std::search(data, end, keySlice, std::end(keySlice));
+    if (packets.empty()) packets.emplace_back(data, frame);
+    if (length) packets.emplace_back(frame == end ? data : frame, end);
+  });
+  ASSERT_EQ(encoder.Start("", ORVA_RECORD_ENCODE | ORVA_RECORD_ON_FEEDING_THREAD), 0u);
+  encoder.Feed(0, 40);
+  encoder.Stop();
+
+  for (const bool pauses : {false, true}) {
+    const std::string path = directory.File("a.mp4");
+    ASSERT_EQ(writer.Start(path, ORVA_RECORD_FILE), 0u);
+    if (pauses) ORVA_PAUSE_SHARE_RECORD(writer.number);
+    const auto feed = [&](size_t index) {
+      const bool isKeyFrame = (index - 1) % writer.formats.gop == 0;
+      ORVA_SET_VIDEO_SHARE_RECORD_COMPRESSION_BUFFER(
+          writer.number, packets[index].data(), uint32_t(packets[index].size()), isKeyFrame, 1 + double(index) / 30);
+    };
+    feed(0);
+    for (size_t index = pauses ? 1 : 2; index < packets.size(); ++index) {
+      if (index == 15) ORVA_RESUME_SHARE_RECORD(writer.number);
+      feed(index);
+    }
+    writer.Stop();
+    EXPECT_EQ(ReadMediaFile(path).video.at(0).Numbers(), Counting(15, 25)) << pauses;
+  }
+}
+
 // A host may take 1 for success, which keeps a packet out.
 TEST(LostInput, WhatAFileLacksIsLogged) {
   const TemporaryDirectory directory;
