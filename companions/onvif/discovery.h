@@ -22,7 +22,7 @@ using ScanHandler = std::function<void(std::vector<FoundDevice>)>;
 // Releasing a scan ends it and waits for a running handler, so the handler must not release it.
 class Scan;
 
-// `types` has the prefixes "tdn" and "tds". Returns null, with a log line, if no adapter takes the probe.
-std::shared_ptr<Scan> EKONVIF_START_EMULATOR(const std::string& types, ScanHandler onDone);
+// Returns null, with a log line, if no adapter takes the probes.
+std::shared_ptr<Scan> EKONVIF_START_EMULATOR(ScanHandler onDone);
 
 } // namespace orva::onvif

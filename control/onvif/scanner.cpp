@@ -10,7 +10,7 @@ Status Scanner::Start() {
   Stop();
   const std::lock_guard guard(lock);
   const auto onDone = [this, ofRun = ++run](auto found) { OnScanDone(ofRun, std::move(found)); };
-  scan.Replace(onvif::EKONVIF_START_EMULATOR("tdn:NetworkVideoTransmitter", onDone), shared_from_this());
+  scan.Replace(onvif::EKONVIF_START_EMULATOR(onDone), shared_from_this());
   return SuccessIf(scan.Get() != nullptr, "the scan could not be started");
 }
 

@@ -16,24 +16,38 @@ using medical::Result;
 using namespace source;
 
 // The colors are those that players show: the stream names their matrix and range.
-bool Convert(const AVFrame& frame, Image& bgr) {
+bool Convert(const LibavFrame& frame, Image& bgr) {
   const std::unique_ptr<SwsContext, FreeWith<sws_freeContext>> context(sws_getContext(
-      frame.width, frame.height, AVPixelFormat(frame.format), int(bgr.width), int(bgr.height), AV_PIX_FMT_BGR24,
+      int(frame.width), int(frame.height), frame.format, int(bgr.width), int(bgr.height), AV_PIX_FMT_BGR24,
       SWS_BICUBIC | SWS_ACCURATE_RND | SWS_FULL_CHR_H_INT | SWS_FULL_CHR_H_INP, nullptr, nullptr, nullptr));
   if (!context) return false;
   constexpr int Neutral = 1 << 16;
-  const bool isFullRange = frame.color_range == AVCOL_RANGE_JPEG;
-  sws_setColorspaceDetails(context.get(),
-                           sws_getCoefficients(TagOf(MatrixOf(frame.colorspace, frame.width, frame.height))),
-                           isFullRange, sws_getCoefficients(SWS_CS_DEFAULT), /*dstRange=*/1, 0, Neutral, Neutral);
+  sws_setColorspaceDetails(context.get(), sws_getCoefficients(TagOf(frame.matrix)), frame.isFullRange,
+                           sws_getCoefficients(SWS_CS_DEFAULT), /*dstRange=*/1, 0, Neutral, Neutral);
   const int stride = int(bgr.width) * 3;
   // libswscale writes whole vectors, so it writes a little past the end.
   constexpr size_t Margin = 64;
   bgr.pixels.resize(size_t(stride) * bgr.height + Margin);
   uint8_t* const planes[] = {bgr.pixels.data()};
-  const int rows = sws_scale(context.get(), frame.data, frame.linesize, 0, frame.height, planes, &stride);
+  const int rows = sws_scale(context.get(), frame.planes, frame.strides, 0, int(frame.height), planes, &stride);
   bgr.pixels.resize(bgr.pixels.size() - Margin);
   return rows == int(bgr.height);
+}
+
+// Videos of phones may lie on their side or be HDR, and get what the player does with them. All others are converted
+// only once.
+bool ConvertUpright(const SourceFile& file, VideoDecoder& decoder, Image& bgr) {
+  const FrameFormat& stored = file.Description().video;
+  const FrameShape shape = ShapeOf(file.Header(), stored);
+  if (!shape.IsTurned() && !file.Description().isHdr) return Convert(DescribeFrame(decoder.Frame()), bgr);
+  if (shape.isTransposed) decoder.ExpectQuarterTurn();
+  const std::span<const uint8_t> pixels = decoder.Yv12(stored.width, stored.height);
+  if (pixels.empty()) return false;
+  std::vector<uint8_t> upright(pixels.size());
+  shape.Turn(pixels.data(), stored.width, stored.height, upright.data());
+  const FrameFormat shown = shape.Upright(stored);
+  bgr = {shown.width, shown.height};
+  return Convert(DescribeFrame(color::Yv12, shown.width, shown.height, upright.data()), bgr);
 }
 
 Result RenderVideoFrame(const std::string& path, uint32_t number, Image* bgr) {
@@ -57,7 +71,8 @@ Result RenderVideoFrame(const std::string& path, uint32_t number, Image* bgr) {
     reader.Rewind();
   while (reader.Decode(decoder)) {
     if (framesBefore ? framesBefore-- : time > 0 && decoder.Time() < time - TimeTolerance) continue;
-    if (!Convert(decoder.Frame(), *bgr)) return medical::Fail(Result::Failed, path, "the frame can't be converted");
+    if (!ConvertUpright(*file, decoder, *bgr))
+      return medical::Fail(Result::Failed, path, "the frame can't be converted");
     return Result::Done;
   }
   return medical::Fail(Result::Unreadable, path, "the frame is damaged");

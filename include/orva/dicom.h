@@ -9,7 +9,7 @@
  *
  * @par Settings
  * The settings for new files, snapshots and recordings included, are read as each begins from DICOM.INI in the
- * directory of your program. So a call waits for a moment when that file is just being written.
+ * directory of your program, as UTF-8. So a call waits for a moment when that file is just being written.
  * Conversions do the same: a JPEG or MP4 file doesn't say whose it is, so convert it before you write the next patient:
  *
  *     [DCM_INFO]
@@ -394,7 +394,8 @@ ORVA_API uint32_t ORVA_GET_DICOM_FILE_INFO_100(const char* path, const char** js
  * @return The @ref dicom_file_statuses "statuses of the calls on files". */
 ORVA_API uint32_t ORVA_GET_DICOM_FILE_INFO_192(const char16_t* path, const char16_t** json, uint32_t* length);
 
-/** Saves one frame as a BMP of 24 bits a pixel; gray images go through their first window.
+/** Saves one frame as a BMP of 24 bits a pixel. Gray images go through their first window. A video is shown as by
+ * ORVA_OPEN_FILE(): upright, and HDR as ordinary video.
  * @param path A DICOM file: an uncompressed, JPEG, JPEG-LS, JPEG 2000 or RLE image, or an MPEG-2, H.264 or H.265
  *   video.
  * @param bmpPath The file to write, whatever its extension.
@@ -456,7 +457,8 @@ ORVA_API uint32_t ORVA_DICOM_MP4_TO_DCM(const char* mp4Path, const char* path, d
 ORVA_API uint32_t ORVA_DICOM_FOLDER_TO_DCM(const char* directory, const char* destination, double* percent,
                                            uint32_t isMultiFrame);
 
-/** Packs DICOM files into a file set for removable media.
+/** Packs DICOM files into a file set for removable media. What a DICOMDIR can't list, such as private objects of a
+ * device's maker, is left out, with a line in the log.
  * @param directory The DICOM files in and below it are copied, under names fit for such media.
  * @param destination Gets them, and a DICOMDIR that also lists what the set held before. Files with neither the name
  * nor the ID of a patient are listed under one patient for each study.

@@ -117,7 +117,7 @@ ORVA_API uint32_t ORVA_SEND_HL7_CLINICAL_ORDER(void* connection, const char* att
                                                const char* placerNumber, const char* fillerNumber, const char* service,
                                                const char* observationTime);
 
-/** Sends a file about the patient as ORU^R01, in Base64.
+/** Sends a file about the patient as ORU^R01, in Base64. From 2.6 on its type is a MIME type.
  * @param connection From ORVA_CREATE_HL7_CONNECTION().
  * @param path Ends in ".jpg", ".jpeg", ".pdf" or ".bmp", in any case; up to 64 MiB.
  * @return #ORVA_STATUS_NOT_SUPPORTED for another extension; #ORVA_STATUS_FAILED when the file is missing, empty or

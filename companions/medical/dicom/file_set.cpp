@@ -1,6 +1,7 @@
 // A file-set for removable media has DICOMDIR and DICOM/<8 characters>/<8 characters>. Its names may have neither dots
 // nor small letters, so the files are copied.
 #include "companions/ascii.h"
+#include "companions/log.h"
 #include "companions/medical/dicom/toolkit.h"
 #include "companions/medical/dicom_files.h"
 #include "companions/medical/new_file.h"
@@ -78,7 +79,14 @@ OFCondition WithWholeHeader(const fs::path& name, const fs::path& directory, con
   return state;
 }
 
-// All files are checked before the first is copied: one that no DICOMDIR can list must not get into the set.
+// A study may have private objects of the device's maker, which no DICOMDIR can list. They must not keep the pictures
+// off the disc.
+void LogLeftOut(const fs::path& path, const std::string& why) {
+  CompanionLog("Medical: %s: left out of the file-set: %s", path.c_str(), why.c_str());
+}
+
+// All files are checked before the first is copied: one that is damaged, or that no DICOMDIR can list, must not get
+// into the set.
 Result CopyIntoSet(DicomDirInterface& checker, const std::string& source, const fs::path& root) {
   std::vector<fs::path> paths;
   if (const Result result = ListFiles(source, /*isRecursive=*/true, &paths); result != Result::Done) return result;
@@ -87,17 +95,22 @@ Result CopyIntoSet(DicomDirInterface& checker, const std::string& source, const 
     const FileIdentity identity = IdentifyFile(path);
     if (identity.kind == FileIdentity::Kind::Other) continue;
     DcmFileFormat file;
-    OFCondition state = LoadFile(path, file);
+    OFCondition state = LoadFile(path, file), listing = EC_Normal;
     if (state.good())
       state = WithWholeHeader(path.filename(), fs::absolute(path).parent_path(), root,
                               [&](const char* name, const char* directory) {
-                                return checker.checkDicomFile(name, directory, /*checkFilename=*/false);
+                                listing = checker.checkDicomFile(name, directory, /*checkFilename=*/false);
+                                return EC_Normal;
                               });
     if (state.bad()) return Fail(Result::Unreadable, path, state.text());
+    if (listing.bad() || identity.kind != FileIdentity::Kind::Instance) {
+      LogLeftOut(path, listing.bad() ? listing.text() : "it has no UIDs");
+      continue;
+    }
     const std::string seriesUid = TextOf(*file.getDataset(), DCM_SeriesInstanceUID);
     copies.emplace_back(path, root / FilesDirectory / NameOf(seriesUid) / NameOf(identity.instanceUid));
   }
-  if (copies.empty()) return Fail(Result::NothingFound, source, "no DICOM files");
+  if (copies.empty()) return Fail(Result::NothingFound, source, "no DICOM files for a file-set");
   for (const auto& [from, to] : copies) {
     if (const Result result = MakeDirectory(to.parent_path()); result != Result::Done) return result;
     if (const Result result = Copy(from, to); result != Result::Done) return result;
@@ -145,7 +158,10 @@ Result PackFileSet(const std::string& source, const std::string& directory, cons
     if (!index.isFilenameValid(name.c_str()) || IdentifyFile(member).kind != FileIdentity::Kind::Instance) continue;
     if (state.good())
       state = WithWholeHeader(name, root, root, [&](const char* file, const char* directory) {
-        return index.addDicomFile(file, directory);
+        const OFCondition added = index.addDicomFile(file, directory);
+        if (added.good() || index.checkDicomFile(file, directory).good()) return added;
+        LogLeftOut(member, added.text());
+        return OFCondition(EC_Normal);
       });
   }
   if (state.good()) state = index.writeDicomDir();

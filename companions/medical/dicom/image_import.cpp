@@ -2,6 +2,7 @@
 #include "companions/ascii.h"
 #include "companions/bytes.h"
 #include "companions/images/images.h"
+#include "companions/medical/dicom/compressed_pixels.h"
 #include "companions/medical/dicom/instance.h"
 #include "companions/medical/dicom_files.h"
 #include "companions/medical/new_file.h"
@@ -43,23 +44,12 @@ Result Decode(const std::string& path, Image* rgb, bool* wasTurned = nullptr) {
 }
 
 // Returns null for a JPEG that DICOM's baseline syntax can't hold: progressive, RGB or CMYK.
-const char* PhotometricOfBaseline(std::string_view jpeg) {
-  constexpr uint8_t BaselineFrame = 0xC0, StartOfScan = 0xDA, AdobeMarker = 0xEE;
-  constexpr size_t ComponentCountAt = 5, FirstComponentAt = 6, AdobeTransformAt = 11;
-  const char* photometric = nullptr;
-  for (size_t at = 2; at + 4 <= jpeg.size() && jpeg[at] == '\xFF';) {
-    const uint8_t marker = uint8_t(jpeg[at + 1]);
-    if (marker == StartOfScan) return photometric;
-    const size_t length = ReadBigEndian(jpeg.substr(at + 2, 2));
-    const std::string_view body = jpeg.substr(at + 4, length - 2);
-    if (marker == AdobeMarker && body.size() > AdobeTransformAt && body[AdobeTransformAt] == 0) return nullptr;
-    if (marker == BaselineFrame && body.size() > FirstComponentAt) {
-      if (body[ComponentCountAt] == 1) photometric = "MONOCHROME2";
-      if (body[ComponentCountAt] == 3 && body[FirstComponentAt] != 'R') photometric = "YBR_FULL_422";
-    }
-    at += 2 + length;
-  }
-  return nullptr;
+const char* PhotometricOfBaseline(std::string_view file) {
+  constexpr uint8_t Baseline = 0xC0;
+  const JpegHeader jpeg = ReadJpegHeader(
+      [&](size_t position, size_t count) { return std::string(file.substr(std::min(position, file.size()), count)); });
+  if (jpeg.process != Baseline || jpeg.adobeTransform == 0 || jpeg.components.starts_with('R')) return nullptr;
+  return jpeg.components.size() == 1 ? "MONOCHROME2" : jpeg.components.size() == 3 ? "YBR_FULL_422" : nullptr;
 }
 
 std::string_view BytesOf(const Image& image) { return AsText(image.pixels); }

@@ -1,5 +1,6 @@
 #include "companions/medical/dicom/jpeg2000.h"
 
+#include "companions/medical/dicom/compressed_pixels.h"
 #include "companions/medical/dicom/toolkit_version.h"
 #include "platform/free_with.h"
 
@@ -120,14 +121,6 @@ struct NoParameter final : DcmCodecParameter {
   DcmCodecParameter* clone() const override { return new NoParameter; }
   const char* className() const override { return "NoParameter"; }
 };
-
-bool StartsFrame(DcmPixelItem& fragment) {
-  constexpr std::string_view StreamStart = "\xFF\x4F\xFF\x51", FileStart("\0\0\0\x0C", 4);
-  char start[4] = {};
-  const bool isRead = fragment.getLength() >= sizeof start && fragment.getPartialValue(start, 0, sizeof start).good();
-  const std::string_view text(start, sizeof start);
-  return isRead && (text == StreamStart || text == FileStart);
-}
 
 // Returns the bytes of one frame. Its fragments end where one starts the next frame, so the offset table, which may be
 // empty or wrong, isn't needed.

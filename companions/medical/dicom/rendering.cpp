@@ -1,5 +1,5 @@
 #include "companions/images/images.h"
-#include "companions/medical/dicom/toolkit.h"
+#include "companions/medical/dicom/compressed_pixels.h"
 #include "companions/medical/dicom/toolkit_version.h"
 #include "companions/medical/dicom_files.h"
 
@@ -56,7 +56,7 @@ Result RenderFrame(const std::string& path, uint32_t frame, Image* bgr) {
   Sint32 frames = 1;
   dataset.findAndGetSint32(DCM_NumberOfFrames, frames);
   if (frame >= uint32_t(std::max(frames, 1))) return Fail(Result::InvalidArgument, path, "it has no such frame");
-  if (!IsSafeToDecode(dataset)) return Fail(Result::Unreadable, path, "its pixel data is damaged");
+  if (!PrepareToDecode(dataset)) return Fail(Result::Unreadable, path, "its pixel data is damaged");
 
   DicomImage image(&dataset, dataset.getOriginalXfer(), CIF_UsePartialAccessToPixelData, frame, /*fcount=*/1);
   if (image.getStatus() != EIS_Normal) return Fail(Result::Unreadable, path, DicomImage::getString(image.getStatus()));

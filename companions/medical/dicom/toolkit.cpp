@@ -2,7 +2,6 @@
 
 #include "companions/log.h"
 #include "companions/medical/dicom/jpeg2000.h"
-#include "companions/medical/dicom/toolkit_version.h"
 #include "platform/exit_order.h"
 
 #include <algorithm>
@@ -13,13 +12,9 @@
 #include <system_error>
 
 #include <dcmtk/dcmdata/dcdict.h>
-#include <dcmtk/dcmdata/dcfcache.h>
 #include <dcmtk/dcmdata/dcistrmb.h>
 #include <dcmtk/dcmdata/dcistrmf.h>
 #include <dcmtk/dcmdata/dcmetinf.h>
-#include <dcmtk/dcmdata/dcpixel.h>
-#include <dcmtk/dcmdata/dcpixseq.h>
-#include <dcmtk/dcmdata/dcpxitem.h>
 #include <dcmtk/dcmdata/dcrledrg.h>
 #include <dcmtk/dcmjpeg/djdecode.h>
 #include <dcmtk/dcmjpls/djdecode.h>
@@ -97,30 +92,6 @@ bool HasFileMagic(const std::string& path) {
   return std::string_view(start + DCM_PreambleLen, DCM_MagicLen) == DCM_Magic;
 }
 
-bool HasValidRleHeader(DcmPixelItem& frame) {
-  uint32_t header[16]; // the number of segments, and where each begins
-  if (frame.getLength() < sizeof header || frame.getPartialValue(header, 0, sizeof header).bad()) return false;
-  const uint32_t segments = header[0];
-  return segments >= 1 && segments < std::size(header) && header[1] >= sizeof header &&
-         std::is_sorted(header + 1, header + 1 + segments) && header[segments] <= frame.getLength();
-}
-
-bool HasTemMarkerInHeader(DcmPixelItem& fragment) {
-  constexpr uint8_t Fill = 0xFF, Tem = 0x01, FirstWithLength = 0xC0, FirstRestart = 0xD0, EndOfImage = 0xD9;
-  constexpr std::string_view FrameHeaders = "\xC0\xC1\xC2\xC3\xC5\xC6\xC7\xC9\xCA\xCB\xCD\xCE\xCF";
-  DcmFileCache cache;
-  uint8_t next[4]; // a marker and its length
-  for (uint64_t at = 0; at + sizeof next <= fragment.getLength();) {
-    if (fragment.getPartialValue(next, Uint32(at), sizeof next, &cache).bad() || next[0] != Fill) break;
-    const uint8_t marker = next[1];
-    if (marker == Tem) return true;
-    if (FrameHeaders.find(char(marker)) != FrameHeaders.npos) break;
-    const bool standsAlone = marker < FirstWithLength || (marker >= FirstRestart && marker <= EndOfImage);
-    at += marker == Fill ? 1 : standsAlone ? 2 : 2 + (next[2] << 8 | next[3]);
-  }
-  return false;
-}
-
 std::string Write(DcmItem& item) {
   std::string bytes;
   OutputStream stream([&](std::string_view more) { bytes += more; });
@@ -184,24 +155,6 @@ OFCondition ParseDataset(std::string_view bytes, E_TransferSyntax syntax, DcmDat
   const OFCondition result = Parse(dataset, stream, syntax, DCM_UndefinedTagKey);
   budget.readsAndValues = stream.ReadsLeft();
   return result;
-}
-
-bool IsSafeToDecode(DcmDataset& dataset) {
-  const E_TransferSyntax syntax = dataset.getOriginalXfer();
-  const auto isSafe = [&](DcmPixelItem& fragment) {
-    return syntax == EXS_RLELossless ? HasValidRleHeader(fragment) : !HasTemMarkerInHeader(fragment);
-  };
-  if (!IsEncapsulated(syntax)) return true;
-  for (DcmStack found; dataset.search(DCM_PixelData, found, ESM_afterStackTop).good();) { // finds that of an icon too
-    DcmPixelSequence* frames = nullptr;
-    if (found.top()->ident() != EVR_PixelData ||
-        static_cast<DcmPixelData*>(found.top())->getEncapsulatedRepresentation(syntax, nullptr, frames).bad())
-      continue;
-    DcmObject* item = frames->nextInContainer(nullptr); // the offset table
-    while (item && (item = frames->nextInContainer(item)))
-      if (!isSafe(*static_cast<DcmPixelItem*>(item))) return false;
-  }
-  return true;
 }
 
 FileIdentity IdentifyFile(const std::string& path) {

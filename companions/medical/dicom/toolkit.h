@@ -29,10 +29,6 @@ struct AnswerBudget {
 };
 OFCondition ParseDataset(std::string_view bytes, E_TransferSyntax syntax, DcmDataset& dataset, AnswerBudget& budget);
 
-// DCMTK's RLE decoder reads wherever the offsets in a frame's header point, and its search for a JPEG's frame header
-// never gets past a TEM marker.
-bool IsSafeToDecode(DcmDataset& dataset);
-
 // Says what a file holds, as far as a transfer or a file-set cares.
 struct FileIdentity {
   enum class Kind { Instance, Damaged, Other } kind = Kind::Other; // Other: not DICOM, or a DICOMDIR

@@ -1,4 +1,5 @@
 #include "companions/medical/dicom/association.h"
+#include "companions/medical/dicom/compressed_pixels.h"
 #include "companions/medical/dicom/toolkit_version.h"
 #include "companions/medical/dicom_network.h"
 #include "companions/medical/new_file.h"
@@ -124,7 +125,7 @@ class Upload {
       if (const OFCondition read = LoadFile(identity.path, file); read.bad())
         return Fail(Result::Unreadable, identity.path, read.text());
       DcmDataset& dataset = *file.getDataset();
-      if (syntax != identity.syntax && IsEncapsulated(identity.syntax) && IsSafeToDecode(dataset))
+      if (syntax != identity.syntax && IsEncapsulated(identity.syntax) && PrepareToDecode(dataset))
         dataset.chooseRepresentation(syntax, nullptr);
       if (!dataset.canWriteXfer(syntax))
         return Fail(Result::NotSupported, identity.path, "the archive refuses its compression, which can't be undone");

@@ -1,4 +1,4 @@
-// Writes the messages that we send. Their types and fields are the same in all five versions.
+// Writes the messages that we send. But for the types of files, they are the same in all five versions.
 #include "companions/ascii.h"
 #include "companions/medical/hl7.h"
 #include "companions/medical/hl7/mllp.h"
@@ -27,12 +27,13 @@ constexpr AdmissionEvent admissionEvents[] = {
 
 struct FileType {
   std::string_view extension;
-  const char *observation, *dataType;
+  const char *observation, *oldDataType, *mimeType;
 };
-constexpr FileType fileTypes[] = {{".JPG", "IMG^Image^L", "IM^JPEG"},
-                                  {".JPEG", "IMG^Image^L", "IM^JPEG"},
-                                  {".BMP", "IMG^Image^L", "IM^BMP"},
-                                  {".PDF", "DOC^Document^L", "AP^PDF"}};
+constexpr FileType fileTypes[] = {{".JPG", "IMG^Image^L", "IM^JPEG", "image^jpeg"},
+                                  {".JPEG", "IMG^Image^L", "IM^JPEG", "image^jpeg"},
+                                  {".BMP", "IMG^Image^L", "IM^BMP", "image^bmp"},
+                                  {".PDF", "DOC^Document^L", "AP^PDF", "application^pdf"}};
+constexpr std::string_view firstWithMimeTypes = "2.6";
 constexpr char ReportObservation[] = "REP^Report^L";
 
 std::string Escape(std::string_view text, bool keepsComponents) {
@@ -218,7 +219,8 @@ Result SendFile(const Receiver& receiver, const Patient& patient, const std::str
   std::string content;
   if (platform::ReadWholeFile(path, MaxContentBytes, &content) != platform::FileRead::Done || content.empty())
     return Fail(Result::Unreadable, path, "missing, empty or too long");
-  const std::string data = std::string("^") + type->dataType + "^Base64^" + net::ToBase64(std::exchange(content, ""));
+  const std::string dataType = receiver.version < firstWithMimeTypes ? type->oldDataType : type->mimeType;
+  const std::string data = "^" + dataType + "^Base64^" + net::ToBase64(std::exchange(content, ""));
   return Send(receiver, "ORU^R01^ORU_R01", [&](Message& message) {
     message.AddPatient(patient);
     message.AddFinalRequest(type->observation);

@@ -1,6 +1,7 @@
 #include "companions/onvif/discovery/messages.h"
 
 #include "companions/net/adapters.h"
+#include "companions/net/encoding.h"
 #include "companions/net/url.h"
 #include "companions/onvif/schema.h"
 #include "companions/onvif/security.h"
@@ -52,6 +53,20 @@ bool HasType(const std::string& type, Element context) {
   return name == "NetworkVideoTransmitter" || (name == "Device" && context.NamespaceOf(type) == ns::Device.uri);
 }
 
+// Printers and computers answer, too, when all devices are asked, and say what they are. Some cameras don't.
+bool IsOnvifDevice(Element match) {
+  constexpr std::string_view Scheme = "onvif://", Namespaces = "http://www.onvif.org/";
+  const std::vector<std::string> types = SplitList(match["Types"].Text()), scopes = SplitList(match["Scopes"].Text());
+  const auto isOnvifType = [&](const std::string& type) {
+    return HasType(type, match["Types"]) || std::string(match["Types"].NamespaceOf(type)).starts_with(Namespaces);
+  };
+  const auto isOnvifScope = [&](const std::string& scope) {
+    return net::EqualsIgnoringCase(scope.substr(0, Scheme.size()), Scheme);
+  };
+  return (types.empty() && scopes.empty()) || std::ranges::any_of(types, isOnvifType) ||
+         std::ranges::any_of(scopes, isOnvifScope);
+}
+
 bool HasScope(const Announcement& device, std::string asked) {
   if (!asked.ends_with('/')) asked += '/';
   return std::ranges::any_of(device.scopes, [&](const std::string& scope) {
@@ -79,10 +94,10 @@ std::optional<net::Url> ChooseAddress(const std::string& list, const std::string
 
 } // namespace
 
-std::string MakeProbe(const std::string& messageId, const std::string& types) {
-  Message message("Probe", messageId, Everybody);
+std::string MakeProbe(const std::string& type) {
+  Message message("Probe", RandomUuid(), Everybody);
   message.Header().Add("wsa:ReplyTo").Put("wsa:Address", Anonymous);
-  message.payload.Put("d:Types", types);
+  if (!type.empty()) message.payload.Put("d:Types", type);
   return message.Text();
 }
 
@@ -114,6 +129,7 @@ std::vector<FoundDevice> ReadProbeMatches(std::string_view datagram, const std::
   if (!message) return {};
   std::vector<FoundDevice> devices;
   for (const Element match : message->Payload().All("ProbeMatch")) {
+    if (!IsOnvifDevice(match)) continue;
     const auto url = ChooseAddress(match["XAddrs"].Text(), senderAddress);
     if (!url) continue;
     const std::string id = match["EndpointReference"]["Address"].Text(),

@@ -21,12 +21,13 @@ struct Sequence {
   uint32_t instance = 0, message = 0;
 };
 
-std::string MakeProbe(const std::string& messageId, const std::string& types);
+std::string MakeProbe(const std::string& type); // an empty one asks all devices
 std::string MakeHello(const Announcement& device, Sequence sequence);
 std::string MakeBye(const Announcement& device, Sequence sequence);
 // Returns nothing unless the datagram is a probe that the device matches.
 std::optional<std::string> AnswerProbe(std::string_view datagram, const Announcement& device, Sequence sequence);
-// Whose probe is answered doesn't matter: each scan has a socket of its own, and many devices name it wrongly.
+// Leaves out what is no ONVIF device. Whose probe is answered doesn't matter: each scan has a socket of its own, and
+// many devices name it wrongly.
 std::vector<FoundDevice> ReadProbeMatches(std::string_view datagram, const std::string& senderAddress);
 
 } // namespace orva::onvif

@@ -2,14 +2,16 @@
 #include "companions/net/adapters.h"
 #include "companions/net/udp.h"
 #include "companions/onvif/discovery/messages.h"
-#include "companions/onvif/security.h"
 
 #include <algorithm>
 
 namespace orva::onvif {
 namespace {
 
-// Datagrams get lost, so the probe goes out in each of the first few steps.
+// Some cameras answer only one of these.
+constexpr const char* askedTypes[] = {"tdn:NetworkVideoTransmitter", "tds:Device", ""};
+
+// Datagrams get lost, so the probes go out in each of the first few steps.
 constexpr net::Milliseconds Step{250};
 constexpr int ProbingSteps = 3, AllSteps = 12;
 constexpr size_t MostDevices = 4096, LongestText = 4096;
@@ -18,8 +20,9 @@ constexpr size_t MostDevices = 4096, LongestText = 4096;
 
 class Scan {
  public:
-  Scan(const std::string& types, ScanHandler onDone)
-      : probe(MakeProbe(RandomUuid(), types)), onDone(std::move(onDone)) {}
+  explicit Scan(ScanHandler onDone) : onDone(std::move(onDone)) {
+    for (const char* type : askedTypes) probes.push_back(MakeProbe(type));
+  }
   ~Scan() {
     loop.Call([&] { Close(); });
   }
@@ -37,25 +40,35 @@ class Scan {
   }
 
  private:
-  // The probe goes to loopback only where there is nothing else: a server on this machine would answer there with a
+  // The probes go to loopback only where there is nothing else: a server on this machine would answer there with a
   // useless address.
   bool Probe() {
     const auto send = [&](bool isLoopback) {
       return std::ranges::count_if(net::ListAdapters(), [&](const net::Adapter& adapter) {
         return adapter.canMulticast && adapter.isLoopback == isLoopback &&
                socket->SetMulticastRoute(adapter.address, /*timeToLive=*/1) &&
-               socket->Send({DiscoveryGroup, DiscoveryPort}, probe);
+               std::ranges::count_if(probes, [&](const std::string& probe) {
+                 return socket->Send({DiscoveryGroup, DiscoveryPort}, probe);
+               });
       });
     };
     return send(/*isLoopback=*/false) || send(/*isLoopback=*/true);
   }
 
+  // Each answers several probes. Some make a new ID every time, or say their name only once.
   void Collect(std::string_view datagram, const net::Endpoint& sender) {
-    for (FoundDevice& device : ReadProbeMatches(datagram, sender.address))
-      if (devices.size() < MostDevices &&
-          device.id.size() + device.serviceUrl.size() + device.name.size() < LongestText &&
-          !std::ranges::count(devices, device.id, &FoundDevice::id))
+    for (FoundDevice& device : ReadProbeMatches(datagram, sender.address)) {
+      const auto known = std::ranges::find_if(devices, [&](const FoundDevice& other) {
+        const bool isNameAlike = other.name == device.name || other.name.empty() || device.name.empty();
+        return other.id == device.id || (other.serviceUrl == device.serviceUrl && isNameAlike);
+      });
+      if (device.id.size() + device.serviceUrl.size() + device.name.size() >= LongestText) continue;
+      if (known != devices.end()) {
+        if (known->name.empty()) known->name = device.name;
+      } else if (devices.size() < MostDevices) {
         devices.push_back(std::move(device));
+      }
+    }
   }
 
   void Advance() {
@@ -70,7 +83,7 @@ class Scan {
     socket.reset();
   }
 
-  const std::string probe;
+  std::vector<std::string> probes;
   const ScanHandler onDone;
   std::vector<FoundDevice> devices;
   int steps = 0;
@@ -79,8 +92,8 @@ class Scan {
   std::optional<net::Timer> timer;
 };
 
-std::shared_ptr<Scan> EKONVIF_START_EMULATOR(const std::string& types, ScanHandler onDone) {
-  auto scan = std::make_shared<Scan>(types, std::move(onDone));
+std::shared_ptr<Scan> EKONVIF_START_EMULATOR(ScanHandler onDone) {
+  auto scan = std::make_shared<Scan>(std::move(onDone));
   if (scan->Start()) return scan;
   CompanionLog("[ONVIF] no adapter takes a multicast probe");
   return nullptr;

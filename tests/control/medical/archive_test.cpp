@@ -421,13 +421,17 @@ TEST_F(Upload, TheFlagsDecideWhatIsSent) {
 }
 
 TEST_F(Upload, ACompressedFileArrivesAsItIsOrDecompressed) {
-  const std::string sample = Samples + "test_files/MR_small_jpeg_ls_lossless.dcm";
-  for (const auto& [options, syntax] : {std::pair("+xa", "1.2.840.10008.1.2.4.80"), {"", "1.2.840.10008.1.2.1"}}) {
+  const struct {
+    std::string sample, plain, options, syntax;
+  } cases[] = {{"MR_small_jpeg_ls_lossless", "MR_small", "+xa", "1.2.840.10008.1.2.4.80"},
+               {"MR_small_jpeg_ls_lossless", "MR_small", "", "1.2.840.10008.1.2.1"},
+               {"SC_rgb_jpeg_lossy_gdcm", "SC_rgb_jpeg_lossy_gdcm", "", "1.2.840.10008.1.2.1"}}; // it is YCbCr
+  for (const auto& [sample, plain, options, syntax] : cases) {
     const Server receiver(Receiver(options));
-    ASSERT_EQ(Workstation(receiver.port).Upload(sample, /*mayDecompress=*/true), 0u);
+    ASSERT_EQ(Workstation(receiver.port).Upload(Samples + "test_files/" + sample + ".dcm", /*mayDecompress=*/true), 0u);
     const std::string file = received.File(received.Names().at(0));
-    ExpectLines(AttributesOf(file), {std::string("TransferSyntaxUID=") + syntax});
-    EXPECT_EQ(FrameOf(file).pixels, FrameOf(Samples + "test_files/MR_small.dcm").pixels);
+    ExpectLines(AttributesOf(file), {"TransferSyntaxUID=" + syntax});
+    EXPECT_EQ(FrameOf(file).pixels, FrameOf(Samples + "test_files/" + plain + ".dcm").pixels) << sample;
     fs::remove(file);
   }
 }

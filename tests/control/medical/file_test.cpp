@@ -360,6 +360,27 @@ TEST_F(DicomFile, AVideoIsWrappedUnchanged) {
   }
 }
 
+TEST_F(DicomFile, TheVideoOfAPhoneIsUprightAndAsBrightAsOthers) {
+  ASSERT_EQ(Snap(In("upright.bmp"), 5), 0u);
+  const std::string lying =
+      Ffmpeg("-loop 1 -i " + In("upright.bmp") + " -frames:v 5 -vf transpose=2 -pix_fmt yuv420p", "lying.mp4");
+  SetRotation(lying, 90);
+  ASSERT_EQ(ImportVideo(lying, "phone.dcm"), 0u);
+  const RgbFrame frame = FrameOf(In("phone.dcm"), 4);
+  EXPECT_EQ(std::pair(frame.width, frame.height), std::pair(128, 64));
+  EXPECT_EQ(ReadNumber(frame), 5);
+  EXPECT_TRUE(HasBars(frame));
+
+  const std::string hdr = "setparams=colorspace=bt2020nc:color_primaries=bt2020:color_trc=arib-std-b67,lutyuv=y=721";
+  ASSERT_EQ(ImportVideo(Ffmpeg("-f lavfi -i color=gray:s=128x96:d=0.2 -c:v libx265 -x265-params log-level=none -vf "
+                               "format=yuv420p10," +
+                                   hdr,
+                               "hdr.mp4"),
+                        "hdr.dcm"),
+            0u);
+  EXPECT_TRUE(IsNear(FrameOf(In("hdr.dcm")).AtShare(0.5, 0.5), {194, 194, 194}, 4)); // white paper
+}
+
 TEST_F(DicomFile, RecordingsAndSnapshots) {
   for (const Formats& formats : {Formats{.bFrames = 2}, Formats{.channels = 1}, Formats{.video = ORVA_VIDEO_H265},
                                  Formats{.colorSpace = ORVA_COLOR_P010, .video = ORVA_VIDEO_H265}}) {
@@ -416,7 +437,11 @@ TEST_F(DicomFile, AFileSetListsAllThatWasPackedIntoIt) {
   EXPECT_EQ(members(), 4);
   EXPECT_TRUE(IsValidDicom(In("disc/DICOMDIR")));
   ExpectLines(AttributesOf(In("disc/DICOMDIR")), {"FileSetID=EXAM_1", "PatientName=Müller^Jürgen"});
+  fs::copy(In("second/CT_small.dcm"), In("second/private.dcm")); // of the device's maker
+  OutputOf("dcmodify -nb -gin -m SOPClassUID=1.3.12.2.1107.5.9.1 " + In("second/private.dcm"));
   ASSERT_EQ(pack("second"), 0u);
+  EXPECT_EQ(members(), 5);
+  fs::copy(In("second/private.dcm"), In("disc/DICOM/PRIVATE")); // in a set from elsewhere
   ASSERT_EQ(pack("first"), 0u);
   fs::copy(Samples + "test_files/MR_truncated.dcm", In("second"));
   EXPECT_EQ(pack("second"), ORVA_STATUS_FAILED);
@@ -452,6 +477,38 @@ TEST_F(DicomFile, PicturesWithoutAPatientHaveOneForEachStudy) {
   EXPECT_EQ(count("DirectoryRecordType=IMAGE"), 4u);
   EXPECT_EQ(count("ReferencedTransferSyntaxUIDInFile=1.2.840.10008.1.2.4.50"), 4u);
   ExpectLines(index, {"PatientID=1.2.3", "PatientID=1.2.4"});
+}
+
+// What a file says of them is often wrong, but the JPEG has marks of its own. One of the samples has none.
+TEST_F(DicomFile, AJpegHasItsOwnColors) {
+  constexpr Color Red = {254, 0, 0}, Paper = {245, 245, 245};
+  const struct {
+    std::string sample;
+    Color top;
+    std::vector<std::string> labels = {"RGB", "YBR_FULL_422"};
+  } cases[] = {{"SC_rgb_jpeg_lossy_gdcm", Red},
+               {"SC_rgb_dcmtk_+eb+cy+s4", Red},
+               {"SC_rgb_dcmtk_+eb+cr", Red},
+               {"SC_jpeg_no_color_transform_2", Paper},
+               {"SC_jpeg_no_color_transform", Paper, {"RGB"}},
+               {"SC_rgb_jpeg_gdcm", Red, {"RGB"}}};
+  for (const auto& [sample, top, labels] : cases)
+    for (const std::string& label : labels) {
+      fs::copy(Samples + "test_files/" + sample + ".dcm", In("a.dcm"), fs::copy_options::overwrite_existing);
+      OutputOf("dcmodify -nb -m PhotometricInterpretation=" + label + " " + In("a.dcm"));
+      EXPECT_TRUE(IsNear(FrameOf(In("a.dcm")).AtShare(0.5, 0), top)) << sample << ", " << label;
+    }
+}
+
+TEST_F(DicomFile, FramesInPiecesAreFoundWithoutTheirOffsets) {
+  const TemporaryDirectory images;
+  for (const uint32_t number : {1u, 2u, 3u}) ASSERT_EQ(Snap(images.File(std::to_string(number) + ".bmp"), number), 0u);
+  ASSERT_EQ(ImportAll(images.Path(), "frames.dcm", /*isMultiFrame=*/true), 0u);
+  for (const std::string encoder : {"dcmcjpeg +eb", "dcmcjpls"}) {
+    OutputOf(encoder + " " + In("frames.dcm") + " " + In("whole.dcm"));
+    OutputOf(Python + "read_dicom.py split " + In("whole.dcm") + " " + In("split.dcm"));
+    for (const int frame : {2, 0, 1}) EXPECT_EQ(ReadNumber(FrameOf(In("split.dcm"), frame)), frame + 1) << encoder;
+  }
 }
 
 TEST_F(DicomFile, OtherPeoplesImagesConvertOrGiveAStatus) {

@@ -28,7 +28,7 @@ if [ $target = hl7 ]; then
   printf '\vMSH|^~\\&|A|B|C|D|1||RSP^K22|1|P|2.5||||||8859/2\rMSA|AA|ID42\rQAK|ID42|OK\rPID|1||7||\xE1\r\x1c\r' >build-fuzz/hl7/corpus/seed
 else
   build_fuzzer dicom tests/control/medical/dicom_fuzzer.cpp \
-    companions/medical/dicom/{dataset_text,jpeg2000,rendering,toolkit}.cpp companions/medical/text.cpp
+    companions/medical/dicom/{compressed_pixels,dataset_text,jpeg2000,rendering,toolkit}.cpp companions/medical/text.cpp
   (cd build-fuzz/dicom/corpus && dicom_seeds)
 fi
 fuzz "$target" "$seconds"

@@ -78,20 +78,25 @@ TEST(Hl7, OrdersInEveryVersion) {
 }
 
 TEST(Hl7, FilesTravelInBase64) {
-  Link link;
   const TemporaryDirectory directory;
   std::string content;
   for (int i = 0; i < 100001; ++i) content += char(i * 7);
-  for (const auto& [name, type] :
-       {std::pair("a.JPEG", "JPEG"), {"a.jpg", "JPEG"}, {"a.Pdf", "PDF"}, {"a.bmp", "BMP"}}) {
+  const struct {
+    uint32_t version;
+    std::string name, type, subtype;
+  } cases[] = {{ORVA_HL7_V2_4, "a.JPEG", "IM", "JPEG"},        {ORVA_HL7_V2_5, "a.jpg", "IM", "JPEG"},
+               {ORVA_HL7_V2_5, "a.Pdf", "AP", "PDF"},          {ORVA_HL7_V2_5, "a.bmp", "IM", "BMP"},
+               {ORVA_HL7_V2_6, "a.pdf", "application", "pdf"}, {ORVA_HL7_V2_7, "a.jpeg", "image", "jpeg"},
+               {ORVA_HL7_V2_8, "a.BMP", "image", "bmp"}};
+  for (const auto& [version, name, type, subtype] : cases) {
+    Link link("accept", version);
     const std::string path = directory.Write(name, content);
     ASSERT_EQ(ORVA_UPLOAD_HL7_PATIENT_FILE(link.handle, path.c_str()), 0u);
-    const std::string received = link.Received();
-    EXPECT_NE(received.find(std::string("OBX-5.3=") + type +
-                            "\nOBX-5.4=Base64\nOBX-5.5=" + OutputOf("base64 -w0 " + path) + "\n"),
-              received.npos)
-        << name;
+    const std::string value = "OBX-5.2=" + type + "\nOBX-5.3=" + subtype + "\nOBX-5.4=Base64\nOBX-5.5=";
+    EXPECT_NE(link.Received().find(value + OutputOf("base64 -w0 " + path) + "\n"), std::string::npos)
+        << version << " " << name;
   }
+  Link link;
   EXPECT_EQ(ORVA_UPLOAD_HL7_PATIENT_FILE(link.handle, directory.Write("a.png", content).c_str()),
             ORVA_STATUS_NOT_SUPPORTED);
   EXPECT_EQ(ORVA_UPLOAD_HL7_PATIENT_FILE(link.handle, directory.File("missing.pdf").c_str()), ORVA_STATUS_FAILED);

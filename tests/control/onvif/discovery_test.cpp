@@ -6,6 +6,7 @@
 #include <arpa/inet.h>
 #include <fcntl.h>
 #include <sched.h>
+#include <set>
 #include <unistd.h>
 
 namespace orva::test {
@@ -184,32 +185,43 @@ TEST_F(OnvifDiscovery, TheScannerReportsEachCameraOnce) {
   ASSERT_EQ(ORVA_START_COMMUNICATION_EMULATOR(scanner), 0u);
 
   std::string probe;
-  do probe = foreign.Receive();
-  while (probe.find("<d:Hello>") != probe.npos);
-  EXPECT_EQ(TextOf(probe, "Types"), "tdn:NetworkVideoTransmitter");
-  const auto match = [](const std::string& relatesTo, const std::string& id, const std::string& addresses,
-                        const std::string& name = "Old%20Cam") {
+  std::set<std::string> askedTypes; // some cameras answer only one of these
+  while (askedTypes.size() < 3 && !(probe = foreign.Receive()).empty())
+    if (probe.find("<d:Probe") != probe.npos)
+      askedTypes.insert(probe.find("<d:Types>") == probe.npos ? "" : TextOf(probe, "Types"));
+  EXPECT_THAT(askedTypes, ElementsAre("", "tdn:NetworkVideoTransmitter", "tds:Device"));
+  const auto named = [](const std::string& name) {
+    return "<Scopes>\nonvif://www.onvif.org/name/" + name + "</Scopes>";
+  };
+  const auto match = [oldCam = named("Old%20Cam")](const std::string& relatesTo, const std::string& id,
+                                                   const std::string& addresses, std::string description = "") {
+    if (description.empty()) description = oldCam;
     return "<e:Envelope><e:Header><a:RelatesTo>" + relatesTo +
            "</a:RelatesTo></e:Header><e:Body><ProbeMatches><ProbeMatch>"
            "<EndpointReference><Address>" +
-           id + "</Address></EndpointReference><Scopes>\nonvif://www.onvif.org/name/" + name + "</Scopes><XAddrs>" +
-           addresses + "</XAddrs></ProbeMatch></ProbeMatches></e:Body></e:Envelope>";
+           id + "</Address></EndpointReference>" + description + "<XAddrs>" + addresses +
+           "</XAddrs></ProbeMatch></ProbeMatches></e:Body></e:Envelope>";
   };
   const std::string id = TextOf(probe, "MessageID");
   const std::string good = match(id, "a", "http://[fe80::1]/x http://169.254.1.1/x http://198.51.100.1/x");
   for (const std::string& reply :
        {std::string("junk"), good, good, match("another probe", "b", "http://192.168.1.10:82/y http://cam:83/z"),
-        match(id, "a", "http://198.51.100.1/x", "Its%20Twin"), match(id, "c", "file:///etc/passwd"),
-        match(id, "d", "http://127.0.0.1:81/x")})
+        match(id, "a", "http://198.51.100.1/x", named("Its%20Twin")), match(id, "c", "file:///etc/passwd"),
+        match(id, "d", "http://127.0.0.1:81/x"),
+        match(id, "e", "http://198.51.100.1:84/x",
+              "<Types xmlns:t='http://www.onvif.org/ver10/device/wsdl'>t:Device</Types>"),
+        match(id, "printer", "http://198.51.100.1:85/x",
+              "<Types xmlns:w='http://schemas.xmlsoap.org/ws/2006/02/devprof'>w:Device w:Print</Types>")})
     foreign.Reply(reply);
 
-  EXPECT_THAT(done.Await(), ElementsAre("5"));
+  EXPECT_THAT(done.Await(), ElementsAre("6"));
   const std::string localUrl = "http://198.51.100.2:" + std::to_string(local.port) + "/onvif/device_service";
-  EXPECT_THAT((std::vector{device(0), device(1), device(2), device(3), device(4)}),
-              testing::UnorderedElementsAre("http://198.51.100.1/x 80 Old Cam", "http://198.51.100.1:81/x 81 Old Cam",
-                                            "http://198.51.100.1:82/y 82 Old Cam", "http://198.51.100.1/x 80 Its Twin",
-                                            Words(localUrl, local.port, "Front.door.cam")));
-  EXPECT_EQ(device(5), Words(ORVA_STATUS_INVALID_ARGUMENT));
+  EXPECT_THAT(
+      (std::vector{device(0), device(1), device(2), device(3), device(4), device(5)}),
+      testing::UnorderedElementsAre("http://198.51.100.1/x 80 Old Cam", "http://198.51.100.1:81/x 81 Old Cam",
+                                    "http://198.51.100.1:82/y 82 Old Cam", "http://198.51.100.1/x 80 Its Twin",
+                                    "http://198.51.100.1:84/x 84 ", Words(localUrl, local.port, "Front.door.cam")));
+  EXPECT_EQ(device(6), Words(ORVA_STATUS_INVALID_ARGUMENT));
   EXPECT_THAT(HostClient(localUrl).Connect(), HasSubstr("Front.door.cam"));
   ASSERT_EQ(ORVA_STOP_COMMUNICATION_EMULATOR(scanner), 0u);
   EXPECT_EQ(device(0), Words(ORVA_STATUS_WRONG_STATE));

@@ -3,6 +3,7 @@
   read_dicom.py stream FILE TO       writes the one fragment of the pixel data
   read_dicom.py members DICOMDIR     the instance UID of every file that it lists, as that file has it
   read_dicom.py compare FILE...      each FILE's attributes with FILE.json; prints the differences
+  read_dicom.py split FILE TO        writes it with each compressed frame in three fragments, and without their offsets
   read_dicom.py bomb FILE TO         writes 300 KB after the deflated FILE's header, which inflate to 300 MB
 """
 import json
@@ -27,6 +28,11 @@ elif action == "stream":
 elif action == "members":
     for member in pydicom.fileset.FileSet(paths[0]):
         print(member.load().SOPInstanceUID)
+elif action == "split":
+    dataset = pydicom.dcmread(paths[0])
+    frames = list(pydicom.encaps.generate_pixel_data_frame(dataset.PixelData, dataset.NumberOfFrames))
+    dataset.PixelData = pydicom.encaps.encapsulate(frames, fragments_per_frame=3, has_bot=False)
+    dataset.save_as(paths[1])
 elif action == "bomb":
     with open(paths[0], "rb") as source, open(paths[1], "wb") as bomb:
         header = source.read(144 + pydicom.dcmread(paths[0]).file_meta.FileMetaInformationGroupLength)
