@@ -139,16 +139,21 @@ bool LiveStream::DescribeVideo(const StreamInfo& announced, const SourcePacket& 
   return true;
 }
 
-// The median step tells the rate, since reordered, late and missing frames do not move it.
+// Frames may be reordered, late, or missing, as browsers leave out some at first. So the steps that are like one of the
+// shortest tell the rate.
 void LiveStream::MeasureFrameRate(int64_t time) {
-  constexpr size_t Frames = 10;
+  constexpr size_t Frames = 10, Shortest = 3;
+  constexpr double Alike = 1.5;
   constexpr AVRational Usual = {30, 1};
   firstTimes.push_back(time);
   if (firstTimes.size() < Frames) return;
   std::ranges::sort(firstTimes);
   std::adjacent_difference(firstTimes.begin(), firstTimes.end(), firstTimes.begin());
   std::sort(firstTimes.begin() + 1, firstTimes.end());
-  const double rate = double(TicksPerSecond) / double(std::max<int64_t>(firstTimes[Frames / 2], 1));
+  const double step = double(std::max<int64_t>(firstTimes[Shortest], 1));
+  const auto first = std::ranges::lower_bound(firstTimes.begin() + 1, firstTimes.end(), int64_t(step / Alike)),
+             last = std::ranges::upper_bound(first, firstTimes.end(), int64_t(step * Alike));
+  const double rate = double(TicksPerSecond) * double(last - first) / std::accumulate(first, last, 0.0);
   StreamInfo measured = *info;
   measured.frameRate = av_d2q(std::round(rate * 100) / 100, 30000);
   if (!IsFrameRate(measured.frameRate)) measured.frameRate = Usual;

@@ -1,6 +1,7 @@
 // This tests the sender and the receiver of a call, as a host uses them, on a link that is looped to itself.
 #include "broadcast/signalling/call_media.h"
 #include "engine/api/color_space.h"
+#include "engine/bitstream.h"
 #include "tests/broadcast/call/looped_call.h"
 #include "tests/broadcast/client/host.h"
 #include "tests/broadcast/server/host.h"
@@ -395,6 +396,36 @@ TEST(CallReceiver, PlaysAudioWhileNegotiatedVideoStaysAway) {
   for (int64_t block = 0; block < 40; ++block) // four seconds, a third of what other clients wait for video
     link->Deliver({.time = block * TicksPerSecond / 10, .data = silence});
   EXPECT_TRUE(WaitUntil([&] { return !client.Seen().samples.empty(); }));
+}
+
+// A browser leaves out frames at the start of a call, and its H.264 doesn't tell the rate.
+TEST(CallReceiver, KnowsTheFrameRateThoughFramesAreMissing) {
+  const TemporaryDirectory directory;
+  const std::string path = directory.File("a.h264");
+  ASSERT_EQ(
+      ChildProcess("gst-launch-1.0 -q videotestsrc num-buffers=30 ! video/x-raw,width=160,height=96 ! openh264enc ! "
+                   "video/x-h264,stream-format=byte-stream ! filesink location=" +
+                   path)
+          .Wait(),
+      0);
+  const Link link = call::MakeCallLink();
+  Client client(ReceiverOf(link));
+  StartAndWait(client, link);
+  const std::vector<uint8_t> video = ReadFile(path);
+  const uint8_t* frame = video.data();
+  Bytes rest(video);
+  for (int64_t time = 0, number = 0; !rest.empty();) {
+    const Bytes unit = NextUnit(rest);
+    constexpr uint8_t Slice = 1, KeySlice = 5;
+    const uint8_t type = unit[0] & 31;
+    if (type != Slice && type != KeySlice) continue;
+    const uint8_t* const end = unit.data() + unit.size();
+    link->Deliver({.isVideo = true, .isKeyFrame = type == KeySlice, .time = time, .data = {frame, end}});
+    frame = end;
+    time += (number++ % 5 < 3 ? 2 : 1) * TicksPerSecond / Rate;
+  }
+  ASSERT_TRUE(WaitUntil([&] { return !client.Seen().formats.empty(); }));
+  EXPECT_NEAR(client.Seen().formats[0].frameRate, Rate, 0.1);
 }
 
 TEST(CallLink, LetsItsPartsGoInAnyOrder) {
