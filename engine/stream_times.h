@@ -27,6 +27,7 @@ constexpr int64_t AcrossWraps(int64_t offset, int64_t expected) {
   return offset + (error + (error < 0 ? -Wrap : Wrap) / 2) / Wrap * Wrap;
 }
 
-inline constexpr int MostReordered = 16; // frames, in all codecs
+inline constexpr int MostReordered = 16;                         // frames, in all codecs
+inline constexpr int64_t LeastFrameStep = TicksPerSecond / 1000; // between DTS, which differ in every time base then
 
 } // namespace orva

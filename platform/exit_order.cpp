@@ -3,8 +3,10 @@
 #include "platform/thread.h"
 
 #include <atomic>
+#include <chrono>
 #include <cstdio>
 #include <cstdlib>
+#include <thread>
 
 #include <unistd.h>
 
@@ -12,6 +14,7 @@ namespace orva::platform {
 namespace {
 
 std::atomic<void (*)()> exitWork = nullptr;
+std::atomic<bool> mustLeaveLibraries = false;
 
 } // namespace
 
@@ -32,5 +35,13 @@ void EndChildBeforeUsedLibraries() {
   };
   (void)on_exit(end, nullptr); // unlike others, such a function learns the status
 }
+
+void LeaveLibraries() {
+  constexpr std::chrono::milliseconds LongestCall{200};
+  mustLeaveLibraries = true;
+  std::this_thread::sleep_for(LongestCall);
+}
+
+bool MustLeaveLibraries() { return mustLeaveLibraries; }
 
 } // namespace orva::platform

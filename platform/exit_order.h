@@ -12,4 +12,9 @@ void ExitBeforeUsedLibraries();
 // child flushes its streams and ends here, without what was registered for its exit before this call.
 void EndChildBeforeUsedLibraries();
 
+// The exit work can't end a thread that waits for a callback, or for a machine that is too busy. After this, such a
+// thread calls no library that frees its data at the exit: whoever calls one in a loop asks MustLeaveLibraries.
+void LeaveLibraries(); // waits for those who are in such a call
+bool MustLeaveLibraries();
+
 } // namespace orva::platform

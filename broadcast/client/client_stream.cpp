@@ -84,6 +84,11 @@ void ClientStream::SelectAgain(const Selection* only) {
   SendSelection(); // The source goes on with its own choice if it refuses this one.
 }
 
+void ClientStream::KeepSelection() {
+  const std::lock_guard guard(lock);
+  if (selection.videoId != NoStreamId || selection.audioId != NoStreamId) SendSelection();
+}
+
 Status ClientStream::SetAspectRatio(uint32_t ratio) {
   const std::lock_guard guard(lock);
   selection.window.displayMode = ratio;

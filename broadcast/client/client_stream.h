@@ -29,6 +29,7 @@ class ClientStream {
   // This is for stream 0 when the sender's streams have changed. `only` is null if several have the same medium: then
   // it plays what the host has chosen.
   void SelectAgain(const Selection* only);
+  void KeepSelection(); // This is for stream 0, too. After a restart the source doesn't have it yet.
   Status SetAspectRatio(uint32_t ratio);
   Selection Selected() const;
   Status SnapshotBmp(const SnapshotJob& job) { return OrderSnapshot(job); }

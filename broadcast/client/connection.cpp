@@ -190,7 +190,7 @@ bool Connection::ReportMediaInfo(std::span<const MediaInfo> streams) {
 }
 
 void Connection::OnMediaInfo(std::span<const MediaInfo> streams) {
-  if (!ReportMediaInfo(streams)) return;
+  if (!ReportMediaInfo(streams)) return client->Stream(0)->KeepSelection();
   ClientStream::Selection only;
   size_t videoCount = 0;
   for (const MediaInfo& info : streams) {

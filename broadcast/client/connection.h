@@ -32,6 +32,7 @@ class Connection : public NetworkReceiver, public std::enable_shared_from_this<C
   // the state is Running or Failed.
   bool TryToConnect(const ConnectSettings& settings);
   void Fail(int32_t engineStatus);
+  void ReportFailure(int32_t engineStatus); // The attempts may go on.
   void Abort(); // This ends an attempt and the deliveries. It never waits, and may be called from any thread.
   // This ends the recordings, destroys the source, and makes the end-of-stream calls. It is called once, and doesn't
   // throw: the client's own thread calls it, too.
@@ -56,7 +57,6 @@ class Connection : public NetworkReceiver, public std::enable_shared_from_this<C
 
   void NoteArrival();
   void ReportFormat(uint32_t stream, const NetworkFormat& format);
-  void ReportFailure(int32_t engineStatus);
   bool ReportMediaInfo(std::span<const MediaInfo> streams);
   void SendEndOfStream();
 

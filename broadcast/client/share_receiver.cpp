@@ -37,6 +37,7 @@ CAVShareReceiver::CAVShareReceiver(ClientSetup values)
 // ---- Start and stop
 
 Status CAVShareReceiver::StartBroadcast(const StartParameters& parameters) {
+  const HostWork noneWhileAnotherThreadExits;
   if (const char* fault = FindPassphraseFault(parameters.passphrase, setup.url))
     return Fail(status::Refused, "%s", fault);
   for (const WindowHandle window : {setup.window.handle, setup.secondWindow.handle}) {
@@ -91,6 +92,10 @@ void CAVShareReceiver::Destroy() {
 // The exit may come from one of the client's own threads, for which the stop would wait. So this runs in the
 // background, and finishes the recordings first.
 void CAVShareReceiver::Abandon() {
+  {
+    const std::lock_guard guard(lock);
+    isDestroyed = true;
+  }
   RunInBackground([self = shared_from_this()] {
     for (const auto& stream : self->streams) stream->recording.Detach();
     self->StopBroadcast();

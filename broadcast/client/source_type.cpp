@@ -6,13 +6,13 @@
 namespace orva::client {
 namespace {
 
-constexpr uint32_t Few = 10, Endless = 0;
+constexpr uint32_t Endless = 0;
 constexpr std::string_view AnyUrlMark = "url=";
 
 // The first row that matches counts.
 constexpr SourceType sourceTypes[] = {
-    {.marks = {AnyUrlMark}, .kind = NetworkKind::AnyUrl, .attempts = Few, .hasWatchdog = true},
-    {.marks = {"rtmp:"}, .kind = NetworkKind::Rtmp, .attempts = Few, .hasWatchdog = true},
+    {.marks = {AnyUrlMark}, .kind = NetworkKind::AnyUrl, .attempts = FewAttempts, .hasWatchdog = true},
+    {.marks = {"rtmp:"}, .kind = NetworkKind::Rtmp, .attempts = FewAttempts, .hasWatchdog = true},
     {.marks = {"srt:"}, .kind = NetworkKind::Srt, .attempts = Endless, .hasWatchdog = true},
     {.marks = {"udp:", "rtp:", "tcp:", "http:"},
      .kind = NetworkKind::TransportStream,
@@ -24,7 +24,8 @@ constexpr SourceType sourceTypes[] = {
     {.marks = {"ndi:"}, .kind = NetworkKind::Ndi, .attempts = Endless, .hasWatchdog = true},
     {.marks = {"ndi-hx:"}, .kind = NetworkKind::NdiHx, .attempts = Endless, .hasWatchdog = true},
 };
-constexpr SourceType defaultType = {.marks = {}, .kind = NetworkKind::Default, .attempts = Few, .hasWatchdog = true};
+constexpr SourceType defaultType = {
+    .marks = {}, .kind = NetworkKind::Default, .attempts = FewAttempts, .hasWatchdog = true};
 
 SourceVariant VariantOf(const ClientSetup& setup, NetworkKind kind) {
   if (kind == NetworkKind::Ndi) return {};

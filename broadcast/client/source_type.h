@@ -18,6 +18,8 @@ struct ClientSetup {
   std::shared_ptr<call::CallLink> call = nullptr; // only a WebRTC or SIP receiver has one
 };
 
+inline constexpr uint32_t FewAttempts = 10;
+
 struct SourceType {
   std::string_view marks[4]; // The type applies to a URL that begins with one of these.
   NetworkKind kind;

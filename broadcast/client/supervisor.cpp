@@ -65,13 +65,18 @@ bool Supervisor::SleepUntil(std::chrono::steady_clock::time_point time) {
 bool Supervisor::SleepOneCheck() { return SleepUntil(std::chrono::steady_clock::now() + CheckPeriod); }
 
 // An attempt that nobody answers takes long, and the network may be back right after it. So the next one begins at
-// once.
+// once. Where a server does answer, but not with a stream, the host hears of it. The server may still be starting, so
+// the attempts go on.
 void Supervisor::NetworkConnectThread(Connection& connection) {
   using Clock = std::chrono::steady_clock;
+  bool isReported = false;
+  parameters.memory->answers = 0;
   for (uint32_t attempt = 1;; ++attempt) {
     const Clock::time_point begun = Clock::now();
     if (connection.TryToConnect(parameters.connection)) return;
-    if (attempt == type.attempts || !SleepUntil(begun + CheckPeriod)) return connection.Fail(0);
+    if (attempt == type.attempts) return connection.Fail(0);
+    if (parameters.memory->answers >= FewAttempts && !std::exchange(isReported, true)) connection.ReportFailure(0);
+    if (!SleepUntil(begun + CheckPeriod)) return connection.Fail(0);
   }
 }
 

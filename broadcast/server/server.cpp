@@ -52,6 +52,7 @@ CAVShareBroadcastManager::CAVShareBroadcastManager(uint32_t number, ServerSettin
 // ---- Start
 
 Status CAVShareBroadcastManager::StartBroadcast(const char* key) {
+  const HostWork noneWhileAnotherThreadExits;
   if (key && std::string_view(key).size() > ORVA_BROADCAST_LONGEST_KEY)
     return Fail(status::InvalidArgument, "the key is longer than %d bytes", ORVA_BROADCAST_LONGEST_KEY);
   if (const Status failure = EndPreviousRun()) return failure;

@@ -5,6 +5,7 @@
 #include "companions/net/encoding.h"
 #include "companions/net/endpoint.h"
 #include "companions/net/url.h"
+#include "platform/exit_order.h"
 
 #include <algorithm>
 #include <atomic>
@@ -253,7 +254,7 @@ void Download::Stop(End reason) {
 }
 
 void Download::Work() {
-  if (isCanceled()) return Stop(End::Canceled);
+  if (platform::MustLeaveLibraries() || isCanceled()) return Stop(End::Canceled);
   if (waited > (position == request.start ? request.patience : request.pausePatience)) {
     error = "nothing has come for too long";
     return Stop(End::TimedOut);

@@ -1,8 +1,10 @@
 #include "companions/net/blocking_udp.h"
 
+#include "companions/log.h"
 #include "companions/net/adapters.h"
 #include "companions/net/asio_support.h"
 #include "companions/net/encoding.h"
+#include "companions/net/resolve.h"
 
 #include <fstream>
 #include <set>
@@ -33,6 +35,17 @@ std::set<uint32_t> FindAdapters(const std::string& address, bool isIpv6) {
   return found;
 }
 
+// Returns the numeric address of a group's sender, whose name may have addresses of both families. The address is empty
+// for any sender. Returns nothing for an unknown one.
+std::optional<std::string> ResolveSender(const std::string& name, const std::string& group) {
+  const bool isIpv6 = group.find(':') != group.npos;
+  if (name.empty()) return "";
+  for (const std::string& address : ResolveAddresses(name))
+    if ((address.find(':') != address.npos) == isIpv6) return address == "0.0.0.0" || address == "::" ? "" : address;
+  CompanionLog("[NET] the sender that is named for the group %s is unknown", group.c_str()); // it may be a login
+  return std::nullopt;
+}
+
 } // namespace
 
 void AllowFragments(int descriptor) { SetOption(descriptor, IPPROTO_IP, IP_MTU_DISCOVER, IP_PMTUDISC_DONT); }
@@ -41,24 +54,29 @@ bool BlockingUdp::JoinGroup() {
   asio::error_code invalid;
   const udp::endpoint group = ToAsio<udp>(local, invalid);
   const bool isIpv6 = group.address().is_v6();
+  const udp::endpoint source = ToAsio<udp>({sender, 0}, invalid);
+  const bool hasSource = !sender.empty();
   lastSign = std::chrono::steady_clock::now();
   bool isJoined = false;
   for (const uint32_t number : FindAdapters(adapter, isIpv6)) {
-    group_req request = {number, {}};
-    std::memcpy(&request.gr_group, group.data(), group.size());
-    isJoined |=
-        setsockopt(descriptor, isIpv6 ? IPPROTO_IPV6 : IPPROTO_IP, MCAST_JOIN_GROUP, &request, sizeof request) == 0;
+    group_source_req request = {number, {}, {}}; // which begins as a group_req
+    std::memcpy(&request.gsr_group, group.data(), group.size());
+    std::memcpy(&request.gsr_source, source.data(), source.size());
+    isJoined |= setsockopt(descriptor, isIpv6 ? IPPROTO_IPV6 : IPPROTO_IP,
+                           hasSource ? MCAST_JOIN_SOURCE_GROUP : MCAST_JOIN_GROUP, &request,
+                           hasSource ? sizeof request : sizeof(group_req)) == 0;
   }
   return isJoined;
 }
 
-std::unique_ptr<BlockingUdp> BlockingUdp::Open(const Endpoint& local, const std::string& adapter) {
+std::unique_ptr<BlockingUdp> BlockingUdp::Open(const Endpoint& local, const std::string& adapter,
+                                               const std::string& sender) {
   asio::error_code invalid;
   const udp::endpoint address = ToAsio<udp>(local, invalid);
   if (invalid) return nullptr;
   const int family = address.protocol().family();
   const int descriptor = socket(family, SOCK_DGRAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
-  auto made = std::make_unique<BlockingUdp>(descriptor, local, adapter);
+  auto made = std::make_unique<BlockingUdp>(descriptor, local, adapter, sender);
   AllowFragments(descriptor);
   SetOption(descriptor, SOL_SOCKET, SO_RCVBUF, ReceiveBufferBytes);
   const bool isGroup = address.address().is_multicast(), isIpv6 = family == AF_INET6;
@@ -75,10 +93,18 @@ std::unique_ptr<BlockingUdp> BlockingUdp::Open(const Endpoint& local, const std:
   return !isGroup || made->JoinGroup() ? std::move(made) : nullptr;
 }
 
-std::unique_ptr<BlockingUdp> BlockingUdp::Listen(const std::string& address, uint16_t port,
-                                                 const std::string& adapter) {
+std::unique_ptr<BlockingUdp> BlockingUdp::Listen(const std::string& address, uint16_t port, const std::string& adapter,
+                                                 const std::string& sender) {
   const char* const any = address.find(':') == address.npos ? "0.0.0.0" : "::";
-  return Open({IsMulticast(address) ? address : adapter.empty() ? any : adapter, port}, adapter);
+  if (!IsMulticast(address)) return Open({adapter.empty() ? any : adapter, port}, adapter);
+  const std::optional<std::string> known = ResolveSender(sender, address);
+  return known ? Open({address, port}, adapter, *known) : nullptr;
+}
+
+std::unique_ptr<BlockingUdp> BlockingUdp::Listen(const Url& stream, const std::string& adapter) {
+  std::string sender = stream.user + (stream.password.empty() ? "" : ":" + stream.password); // as it is in IPv6
+  std::erase_if(sender, [](char letter) { return letter == '[' || letter == ']'; });
+  return Listen(ResolveReceiver(stream.host).value_or(""), stream.port, adapter, sender);
 }
 
 std::pair<std::unique_ptr<BlockingUdp>, std::unique_ptr<BlockingUdp>> BlockingUdp::OpenPair(

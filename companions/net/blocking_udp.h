@@ -2,6 +2,7 @@
 #pragma once
 
 #include "companions/net/endpoint.h"
+#include "companions/net/url.h"
 
 #include <chrono>
 #include <memory>
@@ -17,13 +18,19 @@ class BlockingUdp {
  public:
   // Returns null when the port can't be had. An address that is a multicast group is joined, and its port is shared.
   // With `adapter`, a numeric address, it is joined there alone, and else on each, also on those that come up later.
-  static std::unique_ptr<BlockingUdp> Open(const Endpoint& local, const std::string& adapter = "");
-  // Opens the port to which others send, where they name `address`: a group, or any address of this machine.
-  static std::unique_ptr<BlockingUdp> Listen(const std::string& address, uint16_t port, const std::string& adapter);
+  // With `sender`, a numeric address, nothing comes from others in the group, and some groups need one.
+  static std::unique_ptr<BlockingUdp> Open(const Endpoint& local, const std::string& adapter = "",
+                                           const std::string& sender = "");
+  // Opens the port to which others send, where they name `address`: a group, or any address of this machine. The sender
+  // may be a host name here, or "0.0.0.0" for any. One that can't be found is refused.
+  static std::unique_ptr<BlockingUdp> Listen(const std::string& address, uint16_t port, const std::string& adapter,
+                                             const std::string& sender = "");
+  // The same as a URL has it: "udp://group:port", or "udp://sender@group:port".
+  static std::unique_ptr<BlockingUdp> Listen(const Url& stream, const std::string& adapter);
   // Returns an even port and the next, as RTP has them, or two nulls.
   static std::pair<std::unique_ptr<BlockingUdp>, std::unique_ptr<BlockingUdp>> OpenPair(const std::string& address);
-  BlockingUdp(int descriptor, const Endpoint& local, const std::string& adapter)
-      : descriptor(descriptor), local(local), adapter(adapter) {}
+  BlockingUdp(int descriptor, const Endpoint& local, const std::string& adapter, const std::string& sender)
+      : descriptor(descriptor), local(local), adapter(adapter), sender(sender) {}
   ~BlockingUdp();
   BlockingUdp(const BlockingUdp&) = delete;
   BlockingUdp& operator=(const BlockingUdp&) = delete;
@@ -44,7 +51,7 @@ class BlockingUdp {
 
   const int descriptor;
   const Endpoint local;
-  const std::string adapter;
+  const std::string adapter, sender;
   std::chrono::steady_clock::time_point lastSign; // a datagram, or the latest join
   sockaddr_storage from = {};
   std::string buffer;

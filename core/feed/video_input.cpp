@@ -27,6 +27,7 @@ uint32_t ChooseWorkColorSpace(const FeedSettings& settings) {
 
 VideoInput::VideoInput(const FeedSettings& settings, const FeedParts& parts, VideoTrack& track, VideoPreview& preview)
     : flags(settings.flags),
+      isLive(settings.isLive),
       format(settings.video.format),
       codec(StreamFourCc(settings.video.encoder.format, format.colorSpace)),
       pace(flags.OnFeedingThread() ? Pace::Feeder
@@ -218,7 +219,7 @@ Status VideoInput::FeedCompressed(Bytes packet, bool isKeyFrame, PacketInfo info
     if (!stamp) return status::Success;
     info.hostTime = stamp->hostTime;
     constexpr int Reordered = 3; // once or twice, it may be a new source
-    if (std::exchange(latestPacketTime, info.hostTime) > info.hostTime && ++stepsBack == Reordered)
+    if (!isLive && std::exchange(latestPacketTime, info.hostTime) > info.hostTime && ++stepsBack == Reordered)
       WriteLog(
           "CH%02d: the times of the packets go back, as they do with B-frames. A packet has one time only, so "
           "the video becomes uneven: encode it without B-frames",

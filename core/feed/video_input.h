@@ -60,6 +60,7 @@ class VideoInput {
   void DeliverNearest(const Stamp& tick); // the frame of that time
 
   const FeedFlags flags;
+  const bool isLive;
   const FrameFormat format;
   const uint32_t codec; // the FourCC of compressed video, or a raw layout
   const Pace pace;

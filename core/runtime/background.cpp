@@ -3,6 +3,7 @@
 #include "core/runtime/host_access.h"
 #include "core/runtime/log.h"
 #include "core/runtime/services.h"
+#include "platform/exit_order.h"
 #include "platform/leavable_thread.h"
 #include "platform/thread.h"
 
@@ -119,23 +120,31 @@ void SaveFiles(const std::shared_ptr<Job>& job, std::chrono::seconds limit) {
   }
 }
 
+void NoteExit() {
+  Delays& delays = TheDelays();
+  const std::lock_guard guard(delays.lock);
+  delays.exitingThread = std::this_thread::get_id();
+}
+
 // A callback that the exit has interrupted, or that waits for the exiting thread, never returns. Neither does the work
 // that waits for it. So its files are finished as they are.
 void FinishWork() {
   constexpr std::chrono::seconds Longest{30}, LongestInside{3};
   Delays& delays = TheDelays();
-  std::unique_lock guard(delays.lock);
-  delays.exitingThread = std::this_thread::get_id();
-  guard.unlock();
   const bool isHeldUp = HostAccess::IsHeldUp() || IsInsideWork();
-  if (WaitForDelays(isHeldUp ? LongestInside : Longest) || !isHeldUp) return;
-  for (const std::shared_ptr<Job>& job : delays.TakeRunning()) {
-    if (job->saveFiles) SaveFiles(job, Longest);
-    job->delay.reset();
+  if (WaitForDelays(isHeldUp ? LongestInside : Longest)) return;
+  if (isHeldUp) {
+    for (const std::shared_ptr<Job>& job : delays.TakeRunning()) {
+      if (job->saveFiles) SaveFiles(job, Longest);
+      job->delay.reset();
+    }
+    WaitForDelays(IsInsideWork() ? LongestInside : Longest);
   }
-  WaitForDelays(IsInsideWork() ? LongestInside : Longest);
+  platform::LeaveLibraries();
 }
 
+constexpr int BeforeAllEnds = UnloadWaitOrder - 100; // so that none is begun behind them
+const LoadStep noteAtUnload(BeforeAllEnds, nullptr, NoteExit);
 const LoadStep waitAtUnload(UnloadWaitOrder, nullptr, FinishWork);
 
 } // namespace

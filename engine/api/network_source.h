@@ -119,6 +119,7 @@ struct SrtSettings {
 struct NetworkMemory {
   std::atomic<uint32_t> srtLatency = 0;    // milliseconds, where the losses go on with libsrt's default; 0: they don't
   std::atomic<int64_t> newestSegment = -1; // number of the latest one of a live playlist that has come
+  std::atomic<uint32_t> answers = 0;       // of its server, with a stream or without one
 };
 
 struct NetworkSourceRecord {

@@ -1,10 +1,12 @@
 // A SessionInput turns what the host feeds into packets that every packager can rely on: they begin with a start point,
 // lie on the session's timeline, key frames carry their parameter sets, and an AAC packet is one frame. The packets
-// already have times of one clock, and only the start is moved.
+// already have times of one clock, and only the start is moved. A frame that the host has fed compressed has one time,
+// at which it is shown, and gets its DTS here.
 #pragma once
 
 #include "engine/network/audio_clock.h"
 #include "engine/network/stream.h"
+#include "engine/source/decode_times.h"
 
 #include <functional>
 
@@ -30,6 +32,8 @@ class SessionInput {
  private:
   void AddVideo(const FedPacket& packet);
   void AddRawVideo(const FedPacket& packet);
+  int64_t DtsOf(const FedPacket& packet);
+  void LearnOrderOfMpeg2(Bytes frame);
   int64_t OnTimeline(int64_t time);
   void AddAudio(const FedPacket& packet);
   Bytes WithParameterSets(Bytes frame, bool isKeyFrame);
@@ -39,6 +43,10 @@ class SessionInput {
   std::optional<int64_t> origin;
   std::vector<AudioClock> audioClocks;
   std::optional<int64_t> lastStartPoint;
+  bool hasDts = false; // of the encoder
+  int reorderDepth = 0;
+  uint32_t framesOfGroup = 0;
+  source::LiveDecodeTimes decodeTimes;
   std::vector<uint8_t> found, completed, withSideData; // kept for their capacity
 };
 

@@ -32,4 +32,17 @@ class DecodeTimes {
   std::priority_queue<int64_t, std::vector<int64_t>, std::greater<>> pending; // have not served as DTS yet
 };
 
+// A LiveDecodeTimes does so for a stream that may pause, and that may reorder more than its header says.
+class LiveDecodeTimes {
+ public:
+  // Up to `reorderDepth` frames, each of `period`, lie between decoding a frame and showing it. The results rise.
+  int64_t Next(int64_t pts, int reorderDepth, int64_t period);
+
+ private:
+  DecodeTimes times;
+  int64_t latestPts = NoTime, latestDts = NoTime;
+  int64_t latestStep = 0; // between the latest two DTS
+  bool hasReordered = false;
+};
+
 } // namespace orva::source

@@ -55,7 +55,7 @@ ReferenceSet ReadReferenceSet(BitReader& bits, const ReferenceSet* before) {
 
 } // namespace
 
-void SkipSequenceSet(BitReader& bits) {
+uint32_t ReadSequenceSet(BitReader& bits) {
   constexpr uint32_t MostSets = 64, MostLongTerm = 32, MostDepth = 8, Chroma444 = 3;
   const uint32_t lowerLayers = bits.Bits(8) >> 1 & 7;
   SkipProfiles(bits, lowerLayers);
@@ -65,8 +65,11 @@ void SkipSequenceSet(BitReader& bits) {
   if (bits.Flag()) bits.SkipNumbers(4); // conformance window
   for (int plane = 0; plane < 2; ++plane) bits.Number(MostDepth);
   const uint32_t orderBits = bits.Number(12) + 4;
-  bits.SkipNumbers(3 * (bits.Flag() ? lowerLayers + 1 : 1)); // buffering
-  bits.SkipNumbers(6);                                       // sizes of blocks
+  if (bits.Flag()) bits.SkipNumbers(3 * lowerLayers);
+  bits.Number(); // size of the buffer
+  const uint32_t reordered = bits.Number();
+  bits.Number();       // latency
+  bits.SkipNumbers(6); // sizes of blocks
   if (bits.Flag() && bits.Flag()) SkipScalingLists(bits);
   bits.Bits(2);
   if (bits.Flag()) { // pcm_enabled_flag
@@ -80,6 +83,7 @@ void SkipSequenceSet(BitReader& bits) {
   const uint32_t longTerm = bits.Flag() ? bits.Number(MostLongTerm) : 0;
   for (uint32_t i = 0; i < longTerm; ++i) bits.Bits(orderBits + 1);
   bits.Bits(2);
+  return reordered;
 }
 
 } // namespace orva::h265

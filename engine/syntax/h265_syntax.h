@@ -5,6 +5,7 @@
 
 namespace orva::h265 {
 
-void SkipSequenceSet(BitReader& bits); // up to the usability information
+// Reads up to the usability information. Returns how many frames may be decoded before one that is shown earlier.
+uint32_t ReadSequenceSet(BitReader& bits);
 
 } // namespace orva::h265

@@ -44,10 +44,12 @@ enum {
  * | `rtsps://` | RTSP inside TLS, with the media in the same connection. |
  * | `rtmp://`, `rtmps://` | RTMP. |
  * | `http://`, `https://` | A transport stream, FLV, live MP4, an HLS playlist or a file; what is not live is paced. |
+ * | `http://`, `https://` | A radio station's `.m3u` or `.pls`, which leads to the first stream that it names. |
  * | `udp://`, `rtp://` | A transport stream sent to this port, or to this multicast group; of several the first. |
+ * | `rtp://sender@group:port` | The same, and `udp://`, from one sender of a group, by address or name. |
  * | `tcp://` | A transport stream from a listener. |
  * | `tcpps://address:port` | Listens for a sender of a transport stream, and for the next when it has gone. |
- * | `srt://` | An SRT caller; `?mode=listener` and `streamid=` may follow. Packet filters (FEC) are refused. |
+ * | `srt://` | An SRT caller; `?mode=listener`, `streamid=` and `latency=` (ms) may follow. No packet filters (FEC). |
  * | `ndi://`, `ndi-hx://` | Another program with Orva, see ndi.h. |
  * | `url=URL` | Any of these but NDI, or a local file such as an SDP. No other form opens a local file. |
  *
@@ -131,10 +133,11 @@ enum {
  * is stopped first.
  *
  * RTSP, RTMP, `https://` and `url=` are tried ten times, a second apart, all others until the stop: while nobody
- * answers them, no callback comes. A refused login, a wrong or missing SRT passphrase, a missing stream and other
- * refusals of RTSP are reported at once; of RTMP's only a refused login that the URL has. A live sender that comes back
- * with other PIDs or codecs is taken up within a few seconds, with new media information and connected callbacks. It
- * takes some ten where a PID has another codec and the PMT no new version.
+ * answers them, no callback comes. A web server that answers ten times without a stream is reported, and still tried. A
+ * refused login, a wrong or missing SRT passphrase, a missing stream and other refusals of RTSP are reported at once;
+ * of RTMP's only a refused login that the URL has. A live sender that comes back with other PIDs or codecs is taken up
+ * within a few seconds, with new media information and connected callbacks. It takes some ten where a PID has another
+ * codec and the PMT no new version.
  * @param client From a create function.
  * @param transport For RTSP only: #ORVA_RTSP_UDP, #ORVA_RTSP_TCP, #ORVA_RTSP_HTTP_TUNNEL or #ORVA_RTSP_MULTICAST.
  *   Any other value is UDP.

@@ -430,7 +430,7 @@ ORVA_API uint32_t ORVA_REGISTER_AUDIO_DECODER_BROADCAST_SERVER_CALLBACK(void* se
                                                                         ORVA_BROADCAST_SERVER_BUFFER_CALLBACK callback,
                                                                         void* user);
 
-/** Registers for the PCM of every track of the preview, in the session's format.
+/** Registers for the PCM of every track of the preview, in the session's format. Of fed packets it gets only track 0.
  * @param server,session The server, and its session from 0.
  * @param callback,user The callback, or null for none, and its last argument.
  * @return 0, or #ORVA_STATUS_INVALID_ARGUMENT. */
@@ -497,7 +497,7 @@ typedef void (*ORVA_BROADCAST_SERVER_SET_PROPERTY_CALLBACK)(void* server, uint32
 typedef void (*ORVA_BROADCAST_SERVER_PTZ_CALLBACK)(void* server, uint32_t session, uint32_t command, double pan,
                                                    double tilt, double zoom, void* user);
 
-/** Gets what an RTSP viewer says. A session with a preview window also plays it.
+/** Gets what an RTSP viewer says. A session with a preview window also plays it. No last call tells of a stop.
  * @param server,session The server, and the session that the viewer addresses.
  * @param client Numbers the talkers.
  * @param audioFormat,channels,bits,sampleRate Always #ORVA_AUDIO_PCM, 1, 16 and 8000 Hz.

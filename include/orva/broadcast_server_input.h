@@ -82,11 +82,11 @@ ORVA_API uint32_t ORVA_SET_VIDEO_BROADCAST_SERVER_UNCOMPRESSION_BUFFER_EX(
     uint32_t length, uint32_t cropX, uint32_t cropY, uint32_t cropWidth, uint32_t cropHeight, uint32_t scaleMode,
     uint32_t makeKeyFrame, const uint8_t* sideData, uint32_t sideDataLength, double time);
 
-/** Feeds one video packet in the session's format, from a stream without B-frames.
+/** Feeds one video packet in the session's format.
  * @param server,session The server, and its session from 0.
  * @param buffer,length The packet and its bytes; H.264 and H.265 with start codes.
  * @param isKeyFrame Not 0 for a key frame.
- * @param time In seconds; 0.0 for now.
+ * @param time When the frame is shown, in seconds; without B-frames also 0.0 for now.
  * @return The @ref broadcast_feeding_statuses "statuses of feeding". */
 ORVA_API uint32_t ORVA_SET_VIDEO_BROADCAST_SERVER_COMPRESSION_BUFFER(void* server, uint32_t session,
                                                                      const uint8_t* buffer, uint32_t length,

@@ -1,10 +1,13 @@
 #include "companions/log.h"
+#include "companions/net/encoding.h"
 #include "companions/net/tcp_relay.h"
 #include "companions/redact.h"
 #include "engine/network/publisher.h"
 #include "engine/network/rtmp/flv_packager.h"
 #include "engine/network/rtmp/rtmp.h"
 #include "engine/network/rtmp/rtmp_login.h"
+
+#include <algorithm>
 
 namespace orva::network {
 namespace {
@@ -56,10 +59,24 @@ uint16_t RtmpPort(const net::Url& url) {
   return url.scheme == "rtmp" ? 1935 : url.scheme == "rtmpt" ? 80 : 443;
 }
 
+// Some players take options behind the name, as in "live/cam live=1 timeout=5". A name may have blanks, too.
+std::string_view WithoutOptions(std::string_view target) {
+  constexpr std::string_view Options[] = {"app",     "buffer",    "conn",    "flashVer",  "jtv",    "live",
+                                          "pageUrl", "playpath",  "pubUser", "pubPasswd", "socks",  "start",
+                                          "stop",    "subscribe", "swfAge",  "swfUrl",    "swfVfy", "tcUrl",
+                                          "timeout", "token",     "weeb"};
+  for (size_t blank = target.find(' '); blank != target.npos; blank = target.find(' ', blank + 1)) {
+    const std::string_view rest = target.substr(blank + 1), name = rest.substr(0, rest.find('='));
+    const auto isName = [&](std::string_view option) { return net::EqualsIgnoringCase(option, name); };
+    if (name.size() < rest.size() && std::ranges::any_of(Options, isName)) return net::Trim(target.substr(0, blank));
+  }
+  return target;
+}
+
 // Two parts of the path are the application, or one if the name of the stream is the second. A name may have slashes
 // behind a colon, or in a token. Some servers want their token with the application, in front of the name.
 RtmpNames RtmpNamesIn(const net::Url& url) {
-  const std::string target = url.Target().substr(1);
+  const std::string whole = url.Target().substr(1), target(WithoutOptions(whole));
   const size_t pathEnd = std::min(target.find('?'), target.size());
   size_t slash = target.find('/');
   if (slash >= pathEnd) {

@@ -278,6 +278,7 @@ class LibavInput : public NetworkInput {
     deadline = protocol->IsListener() ? NoLimit : Clock::now() + OpenLimit;
     intake.BeginCall();
     if (const int error = demuxer.Open(MakeRequest()); error < 0) {
+      if (!bytes && error == AVERROR_INVALIDDATA) ++request.memory->answers;
       if (!request.isClosed()) Log(ReasonOf(error));
       const auto row = std::ranges::find(statuses, error, &StatusRow::error);
       return {.status = row != std::end(statuses) ? row->status : protocol->FindRefusal(error)};

@@ -1,7 +1,7 @@
 #include "engine/network/source/libav_protocol.h"
 
 #include "companions/net/blocking_udp.h"
-#include "companions/net/resolve.h"
+#include "engine/network/rtmp/rtmp.h"
 #include "engine/network/rtmp/rtmp_login.h"
 #include "engine/network/source/srt_source.h"
 #include "platform/leavable_thread.h"
@@ -58,7 +58,7 @@ class Udp : public LibavProtocol {
 
   bool Open() {
     if (!url || !url->port) return false;
-    socket = net::BlockingUdp::Listen(net::ResolveReceiver(url->host).value_or(""), url->port, request.adapter);
+    socket = net::BlockingUdp::Listen(*url, request.adapter);
     if (socket)
       thread = platform::LeavableThread("orva-net-udp", [this] {
         while (!isEnding) TakeDatagram();
@@ -135,7 +135,8 @@ class Srt : public LibavProtocol {
     constexpr int Many = 3;
     constexpr auto Period = 20s, OneLoss = 1s;
     const Clock::time_point now = Clock::now();
-    if (request.srt.latency || now - lastLoss < OneLoss) return;
+    const bool isLatencyGiven = request.srt.latency || request.url.find("latency=") != request.url.npos;
+    if (isLatencyGiven || now - lastLoss < OneLoss) return;
     losses = now - lastLoss < Period ? losses + 1 : 1;
     lastLoss = now;
     std::atomic<uint32_t>& latency = request.memory->srtLatency;
@@ -171,8 +172,8 @@ class Rtmp : public Tcp {
   }
 
   std::string Secret() const override { // the stream key
-    const std::string url = request.url.substr(0, request.url.find('?'));
-    return url.substr(url.rfind('/') + 1);
+    const std::string name = network::RtmpNamesIn(server).stream;
+    return name.substr(0, name.find('?'));
   }
 
   // This is libavformat's error for every refusal of a connection, which a full server means, too. A missing stream may

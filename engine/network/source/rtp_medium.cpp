@@ -2,6 +2,7 @@
 
 #include "companions/bytes.h"
 #include "engine/libav_log.h"
+#include "engine/transport_packet.h"
 
 extern "C" {
 #include <libavformat/avformat.h>
@@ -45,7 +46,9 @@ bool RtpMedium::OpenStreams(Ticks reorderLimit, network::PeerTimes& times) {
 }
 
 void RtpMedium::Take(std::string_view datagram, std::string_view sender, int64_t now) {
-  if (!description.isRaw) return receiver->Take(datagram, sender, now);
+  // Servers may send a transport stream either way, whatever they have announced. No packet of RTP begins like its own.
+  const bool isRaw = isTransportStream ? datagram.starts_with(char(TransportSyncByte)) : description.isRaw;
+  if (!isRaw) return receiver->Take(datagram, sender, now);
   const std::string header = BigEndian(0x80, 1) + BigEndian(uint64_t(description.formats[0]), 1) +
                              BigEndian(rawSequence++, 2) + BigEndian(0, 4) + BigEndian(1, 4);
   receiver->Take(header + std::string(datagram), sender, now);

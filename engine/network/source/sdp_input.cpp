@@ -2,7 +2,6 @@
 
 #include "companions/ascii.h"
 #include "companions/net/own_sockets.h"
-#include "companions/net/resolve.h"
 #include "companions/net/url.h"
 #include "engine/network/rtsp/rtsp_reader.h"
 #include "engine/network/source/rtp_input.h"
@@ -15,12 +14,6 @@ namespace {
 
 using namespace std::chrono_literals;
 
-std::unique_ptr<net::BlockingUdp> Listen(const std::string& address, uint16_t port, const std::string& adapter = "") {
-  auto socket = net::BlockingUdp::Listen(address, port, adapter);
-  net::KeepPortFromForks(SOCK_DGRAM, port);
-  return socket;
-}
-
 class SdpInput : public RtpInput {
  public:
   SdpInput(const InputRequest& request, std::string text) : RtpInput(request), text(std::move(text)) {}
@@ -29,9 +22,12 @@ class SdpInput : public RtpInput {
     const SdpSession session = ReadSdp(text);
     for (const SdpMedium& medium : session.media) {
       MediumRoute route = {.medium = OpenMedium(medium, /*isOrdered=*/false)};
-      for (const uint16_t which : {0, 1})
-        route.sockets[which] =
-            Listen(medium.address.empty() ? session.address : medium.address, uint16_t(medium.port + which));
+      for (const uint16_t which : {0, 1}) {
+        const uint16_t port = uint16_t(medium.port + which);
+        route.sockets[which] = net::BlockingUdp::Listen(medium.address.empty() ? session.address : medium.address, port,
+                                                        "", medium.sender.empty() ? session.sender : medium.sender);
+        net::KeepPortFromForks(SOCK_DGRAM, port);
+      }
       if (route.medium && medium.port && route.sockets[0]) routes.push_back(std::move(route));
     }
     BeginSession();
@@ -64,7 +60,8 @@ class RtpUrlInput : public SdpInput {
     if (!url || !url->port) return {.status = network_status::NotSupported};
     MediumRoute& route = routes.emplace_back();
     // The next port is for reports, which only tell how several media belong together. It often has another stream.
-    route.sockets[0] = Listen(net::ResolveReceiver(url->host).value_or(""), url->port, request.adapter);
+    route.sockets[0] = net::BlockingUdp::Listen(*url, request.adapter);
+    net::KeepPortFromForks(SOCK_DGRAM, url->port);
     if (!route.sockets[0]) return {.isConnected = Fail("THE PORT IS TAKEN")};
     while (!route.medium) { // the sender may come at any time
       if (request.isClosed()) return {};

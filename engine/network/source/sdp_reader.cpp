@@ -21,7 +21,8 @@ SdpMedium ReadMedium(std::string_view value) {
   const std::string_view port = TakeWord(value);
   medium.port = net::ParseNumber<uint16_t>(port.substr(0, port.find('/'))).value_or(0);
   const std::string protocol = UpperCase(TakeWord(value));
-  medium.isRaw = protocol == "UDP" || protocol.starts_with("RAW/") || protocol.starts_with("MP2T/");
+  const bool isRtp = protocol.find("AVP") != protocol.npos; // also in "MP2T/AVP"
+  medium.isRaw = !isRtp && (protocol == "UDP" || protocol.starts_with("RAW/") || protocol.starts_with("MP2T/"));
   for (std::string_view word; !(word = TakeWord(value)).empty();)
     if (const auto type = net::ParseNumber<uint8_t>(word); type && *type < 128) medium.formats.push_back(*type);
   return medium;
@@ -32,6 +33,13 @@ std::string ReadAddress(std::string_view value) {
   TakeWord(value);
   TakeWord(value);
   return std::string(TakeWord(value, " /"));
+}
+
+// "incl IN IP4 232.1.1.1 10.0.0.1"
+std::string ReadSender(std::string_view value) {
+  const bool isIncluded = TakeWord(value) == "incl";
+  for (int word = 0; word < 3; ++word) TakeWord(value);
+  return isIncluded ? std::string(TakeWord(value)) : "";
 }
 
 } // namespace
@@ -51,6 +59,7 @@ SdpSession ReadSdp(std::string_view text) {
     const std::string_view name = TakeWord(value, ":");
     value.remove_prefix(std::min<size_t>(value.size(), 1));
     if (name == "control") (medium ? medium->control : session.control) = net::Trim(value);
+    if (name == "source-filter") (medium ? medium->sender : session.sender) = ReadSender(net::Trim(value));
     if (name != "rtpmap" || !medium || medium->formats.empty() || !medium->encoding.empty()) continue;
     if (net::ParseNumber<int>(TakeWord(value)) != medium->formats[0]) continue;
     medium->encoding = UpperCase(TakeWord(value, " /"));

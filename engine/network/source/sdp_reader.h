@@ -16,11 +16,11 @@ struct SdpMedium {
   std::vector<int> formats;             // the payload types
   std::string encoding;                 // of the first one, in upper case; empty where the number says it all
   uint32_t clockRate = 0, channels = 0; // of that; 0 where it isn't said
-  std::string control, address;         // as written; empty: the session's
+  std::string control, address, sender; // as written; empty: the session's
 };
 
 struct SdpSession {
-  std::string control, address;
+  std::string control, address, sender; // the latter: nobody else in the group is meant
   std::vector<SdpMedium> media;
 };
 

@@ -2,6 +2,7 @@
 
 #include "companions/log.h"
 #include "companions/net/resolve.h"
+#include "platform/exit_order.h"
 
 extern "C" {
 #include <libavutil/error.h>
@@ -29,7 +30,8 @@ constexpr int PollMs = 100; // how soon an interrupt counts
 
 } // namespace
 
-int SrtSource::Read(std::span<uint8_t> out, const Interrupt& isInterrupted) {
+int SrtSource::Read(std::span<uint8_t> out, const Interrupt& isInterruptedByReader) {
+  const Interrupt isInterrupted = [&] { return platform::MustLeaveLibraries() || isInterruptedByReader(); };
   if (!socket && !Connect(isInterrupted)) return isInterrupted() ? AVERROR_EXIT : AVERROR(ECONNREFUSED);
   while (rest.empty()) {
     if (isInterrupted()) return AVERROR_EXIT;

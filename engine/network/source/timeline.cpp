@@ -10,11 +10,8 @@ namespace {
 // Streams that share a clock are not further apart than this. At the start, a server may send a whole GOP of old video
 // after live audio.
 constexpr int64_t MostSkew = 3 * TicksPerSecond, MostFirstSkew = 12 * TicksPerSecond;
-constexpr int64_t LeastDrift = 1000; // clocks drift apart by less than one part in this many
-// DTS of frames must differ in every container's time base. Packets of audio may be shorter than that.
-constexpr int64_t LeastStep = TicksPerSecond / 1000, LeastAudioStep = 1;
-constexpr int64_t LeastPause = TicksPerSecond;
-constexpr int UsualReordered = 4; // frames that are decoded behind a later one
+constexpr int64_t LeastDrift = 1000;  // clocks drift apart by less than one part in this many
+constexpr int64_t LeastAudioStep = 1; // packets of audio may be shorter than a frame's least step
 
 } // namespace
 
@@ -31,18 +28,15 @@ void Timeline::Place(SourcePacket& packet, int64_t now, const Timing& timing) {
     track.decodeTimes = {};
   }
   const int64_t time = sent + track.offset;
-  // After a pause, the times that have not served as DTS yet are those of frames in front of it.
-  const int64_t step = std::max(timing.period, track.lastStep);
-  if (!beginsAnew && time - track.lastTime > LeastPause + MostReordered * step)
-    track.decodeTimes = DecodeTimes(time - UsualReordered * step, timing.reorderDepth, timing.period);
   track.lastTime = time;
   track.newest = beginsAnew ? time : std::max(time, newest);
   track.lastArrival = latestArrival = now;
   latestTime = time;
 
   const int64_t shownLater = std::clamp<int64_t>(packet.Pts() - sent, 0, MostStepAhead);
-  int64_t dts = timing.hasDts ? time : DeriveDts(track, time, timing);
-  const int64_t leastStep = timing.period ? LeastStep : LeastAudioStep;
+  const bool hasDts = timing.hasDts || !timing.period;
+  int64_t dts = hasDts ? time : track.decodeTimes.Next(time, timing.reorderDepth, timing.period);
+  const int64_t leastStep = timing.period ? LeastFrameStep : LeastAudioStep;
   if (track.lastDts != NoTime) dts = std::max(dts, track.lastDts + leastStep);
   if (track.lastDts != NoTime) track.lastStep = dts - track.lastDts;
   packet.libav->dts = track.lastDts = dts;
@@ -68,16 +62,6 @@ int64_t Timeline::FindOffset(const Track& track, int64_t time, int64_t now, cons
   if (timing.isRadio && tracks.size() == 1 && now - latestArrival < LongestPage)
     return track.lastTime + track.lastStep - time;
   return (track.lastTime == NoTime ? expected : std::max(expected, track.lastTime) + Gap) - time;
-}
-
-int64_t Timeline::DeriveDts(Track& track, int64_t time, const Timing& timing) {
-  DecodeTimes& times = track.decodeTimes;
-  if (!times.Delay()) times = DecodeTimes(time, timing.reorderDepth, timing.period);
-  // A stream that reorders more than its header says gets one more frame of delay each time it shows.
-  const bool isTooLate =
-      timing.period && track.lastDts != NoTime && time < track.lastDts && track.lastDts - time < 4 * timing.period;
-  if (isTooLate && times.Delay() < 2) times.DelayMore(track.lastDts);
-  return times.Next(time);
 }
 
 } // namespace orva::source

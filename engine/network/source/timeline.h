@@ -17,7 +17,7 @@ class Timeline {
   int64_t End() const { return end; }
 
   // `now` is the arrival time. Without `hasDts` the packet's own are ignored and derived from the presentation
-  // times, for a stream that has up to `reorderDepth` frames between decoding and showing one, each of `period`.
+  // times, for video that has up to `reorderDepth` frames between decoding and showing one, each of `period`.
   // `hasLongRuns` and `isOneLine` are as the input says. The audio of a radio comes in one connection, so its times
   // don't jump because a sender was restarted.
   struct Timing {
@@ -38,10 +38,9 @@ class Timeline {
     // The sender's time at the last arrival. After a stall, old packets come first, and packets that the sender has
     // dropped leave a gap of any length.
     int64_t newest = 0;
-    DecodeTimes decodeTimes;
+    LiveDecodeTimes decodeTimes;
   };
   int64_t FindOffset(const Track& track, int64_t time, int64_t now, const Timing& timing) const;
-  static int64_t DeriveDts(Track& track, int64_t time, const Timing& timing);
 
   int64_t end;                                    // no PTS so far is later
   std::map<int, Track> tracks;                    // by stream

@@ -20,10 +20,11 @@ constexpr uint64_t MostAhead = 16 << 20, MostBehind = 2 << 20; // containers hav
 constexpr auto PausePatience = 60s;
 constexpr auto PollPeriod = 50ms; // of the interrupt
 
-// A camera sends the header of its first image only with that.
+// A camera sends the header of its first image only with that. A list may begin with comments.
 bool TellsFormat(std::string_view start) {
   constexpr size_t Enough = 16, LongestHeader = 1 << 10;
-  const bool isWhole = !net::Trim(start).starts_with("--") || start.find("\r\n\r\n") != start.npos;
+  const std::string_view text = net::Trim(start);
+  const bool isWhole = (!text.starts_with("--") && !text.starts_with('#')) || start.find("\r\n\r\n") != start.npos;
   return start.size() >= (isWhole ? Enough : LongestHeader);
 }
 
@@ -35,9 +36,9 @@ int32_t StatusOf(const http_client::Download& failed) {
   return std::ranges::count(Final, failed.Status()) ? failed.Status() : 0;
 }
 
-WebBytes::WebBytes(const std::string& url, bool isLocal)
+WebBytes::WebBytes(const std::string& url, bool isLocal, std::shared_ptr<http_client::DownloadSession> given)
     : url(url),
-      session(std::make_shared<http_client::DownloadSession>(url)),
+      session(given ? std::move(given) : std::make_shared<http_client::DownloadSession>(url)),
       download(session, [this] { return IsStopped(); }) {
   download.Begin({.url = url, .mayBeEndless = true, .mayBeLocal = isLocal, .pausePatience = PausePatience});
 }

@@ -16,7 +16,8 @@ class WebBytes : public std::enable_shared_from_this<WebBytes> {
  public:
   using Interrupt = std::function<bool()>;
 
-  WebBytes(const std::string& url, bool isLocal);
+  // Without a session it begins one.
+  WebBytes(const std::string& url, bool isLocal, std::shared_ptr<http_client::DownloadSession> session = nullptr);
   // These two are for the time before the first Read. `Start` returns the first bytes, or none after a failure.
   std::string_view Start(const Interrupt& isClosed);
   std::optional<std::string> ReadAll(size_t limit); // of a text that has an end; nothing: see Download's

@@ -3,6 +3,7 @@
 #include "companions/ascii.h"
 #include "companions/log.h"
 #include "companions/net/encoding.h"
+#include "companions/net/url.h"
 #include "companions/redact.h"
 #include "engine/network/source/hls/hls_input.h"
 #include "engine/network/source/hls/playlist.h"
@@ -31,6 +32,44 @@ const char* FormatOf(std::string_view start) {
   return text.starts_with("--") && !ContainsIgnoringCase(text, "image/jpeg") ? "mjpeg" : nullptr;
 }
 
+bool IsWebUrl(std::string_view url) {
+  const std::string scheme = LowerCase(url.substr(0, url.find("://")));
+  return scheme.size() < url.size() && (scheme == "http" || scheme == "https");
+}
+
+std::vector<std::string_view> LinesOf(std::string_view text) {
+  return net::Split(hls::WithoutByteOrderMark(net::Trim(text)), '\n');
+}
+
+// Radio stations link to a short list that has the address of their stream: a .pls, or an .m3u, which may begin like a
+// playlist of HLS.
+bool IsList(std::string_view start) {
+  const std::vector<std::string_view> lines = LinesOf(start);
+  if (!lines.empty() && hls::IsPlaylist(lines[0])) return true;
+  const auto first = std::ranges::find_if(lines, [](std::string_view line) { return !line.starts_with('#'); });
+  return first != lines.end() && (net::EqualsIgnoringCase(*first, "[playlist]") || IsWebUrl(*first));
+}
+
+// The result is empty for a playlist of HLS, whose segments have durations.
+std::string FirstAddressIn(std::string_view list) {
+  constexpr std::string_view Duration = "#EXTINF:";
+  const size_t duration = list.find(Duration);
+  const bool hasSegments =
+      duration != list.npos && list.find_first_of("123456789", duration) == duration + Duration.size();
+  if (list.find("#EXT-X-") != list.npos || hasSegments) return "";
+  for (std::string_view line : LinesOf(list)) {
+    if (LowerCase(line.substr(0, 4)) == "file")
+      line = net::Trim(line.substr(std::min(line.find('=') + 1, line.size())));
+    if (IsWebUrl(line)) return net::TidyUrl(line);
+  }
+  return "";
+}
+
+bool HasAnswered(const http_client::Download& server, std::string_view start) {
+  using End = http_client::Download::End;
+  return !start.empty() || server.Result() == End::Refused || server.Result() == End::Complete;
+}
+
 // The server has refused, or can't be reached.
 class FailedInput : public NetworkInput {
  public:
@@ -56,17 +95,22 @@ std::unique_ptr<NetworkInput> Fail(const InputRequest& request, const http_clien
 
 std::unique_ptr<NetworkInput> MakeWebInput(const InputRequest& request) {
   if (request.url.starts_with("rtp:")) return MakeRtpUrlInput(request);
-  const bool isLocal = request.kind == NetworkKind::AnyUrl &&
-                       (request.url.starts_with("file:") || request.url.find("://") == request.url.npos);
-  const bool isWeb = request.url.starts_with("http://") || request.url.starts_with("https://");
-  if (!isWeb && !isLocal) return MakeLibavInput(request);
+  bool isLocal = request.kind == NetworkKind::AnyUrl &&
+                 (request.url.starts_with("file:") || request.url.find("://") == request.url.npos);
+  if (!IsWebUrl(request.url) && !isLocal) return MakeLibavInput(request);
   const std::string url = isLocal ? http_client::LocalUrl(PathOf(request.url)) : request.url;
-  const auto web = std::make_shared<WebBytes>(url, isLocal);
-  const std::string_view start = web->Start(request.isClosed);
-  if (hls::IsPlaylist(start)) {
+  auto web = std::make_shared<WebBytes>(url, isLocal);
+  std::string_view start = web->Start(request.isClosed);
+  if (HasAnswered(web->Loading(), start)) ++request.memory->answers;
+  for (int lists = 0; IsList(start); ++lists) {
+    constexpr int MostLists = 3; // each of which names the next
     std::optional<std::string> text = web->ReadAll(hls::MostPlaylistBytes);
     if (!text) return Fail(request, web->Loading());
-    return MakeHlsInput(request, {std::move(*text), web->Loading().Url(), web->Session()});
+    const std::string stream = lists < MostLists ? FirstAddressIn(*text) : "";
+    if (stream.empty()) return MakeHlsInput(request, {std::move(*text), web->Loading().Url(), web->Session()});
+    isLocal = false;
+    web = std::make_shared<WebBytes>(stream, isLocal, web->Session());
+    start = web->Start(request.isClosed);
   }
   if (!start.empty() && IsSdp(url, start)) {
     std::optional<std::string> text = web->ReadAll(MostSdpBytes);

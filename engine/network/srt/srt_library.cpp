@@ -7,6 +7,7 @@
 #include <cstdlib>
 #include <exception>
 #include <mutex>
+#include <stdexcept>
 #include <thread>
 #include <utility>
 
@@ -76,6 +77,7 @@ CallKeeper& Keeper() {
 } // namespace
 
 void PrepareSrt() {
+  if (platform::MustLeaveLibraries()) throw std::runtime_error("the process exits");
   static std::once_flag once;
   std::call_once(once, [] {
     srt_startup(); // This makes the data that libsrt frees at the exit.

@@ -2,6 +2,7 @@
 
 #include "companions/net/blocking_udp.h"
 #include "companions/net/encoding.h"
+#include "platform/exit_order.h"
 
 #include <algorithm>
 #include <cerrno>
@@ -20,7 +21,7 @@ namespace {
 struct OptionRow {
   const char* name;
   SRT_SOCKOPT option;
-  enum { Text, Flag, Number, LongNumber, Microseconds } kind = Number; // libsrt takes milliseconds
+  enum { Text, Flag, Number, LongNumber, Time } kind = Number;
 };
 constexpr OptionRow options[] = {{"streamid", SRTO_STREAMID, OptionRow::Text},
                                  {"srt_streamid", SRTO_STREAMID, OptionRow::Text},
@@ -29,11 +30,11 @@ constexpr OptionRow options[] = {{"streamid", SRTO_STREAMID, OptionRow::Text},
                                  {"enforced_encryption", SRTO_ENFORCEDENCRYPTION, OptionRow::Flag},
                                  {"kmrefreshrate", SRTO_KMREFRESHRATE},
                                  {"kmpreannounce", SRTO_KMPREANNOUNCE},
-                                 {"latency", SRTO_LATENCY, OptionRow::Microseconds},
-                                 {"tsbpddelay", SRTO_LATENCY, OptionRow::Microseconds},
-                                 {"rcvlatency", SRTO_RCVLATENCY, OptionRow::Microseconds},
-                                 {"peerlatency", SRTO_PEERLATENCY, OptionRow::Microseconds},
-                                 {"snddropdelay", SRTO_SNDDROPDELAY, OptionRow::Microseconds},
+                                 {"latency", SRTO_LATENCY, OptionRow::Time},
+                                 {"tsbpddelay", SRTO_LATENCY, OptionRow::Time},
+                                 {"rcvlatency", SRTO_RCVLATENCY, OptionRow::Time},
+                                 {"peerlatency", SRTO_PEERLATENCY, OptionRow::Time},
+                                 {"snddropdelay", SRTO_SNDDROPDELAY, OptionRow::Time},
                                  {"tlpktdrop", SRTO_TLPKTDROP, OptionRow::Flag},
                                  {"nakreport", SRTO_NAKREPORT, OptionRow::Flag},
                                  {"maxbw", SRTO_MAXBW, OptionRow::LongNumber},
@@ -112,7 +113,7 @@ SrtSocket::SrtSocket() : socket(srt_create_socket()) {
 // now on another listener may have its port.
 SrtSocket::~SrtSocket() {
   if (listener >= 0) SharePort(listener, true);
-  srt_close(socket);
+  if (!platform::MustLeaveLibraries()) srt_close(socket);
 }
 
 bool SrtSocket::SetFrom(std::string_view query) {
@@ -133,8 +134,10 @@ bool SrtSocket::SetFrom(std::string_view query) {
     if (!number) return false;
     if (row.kind == OptionRow::LongNumber) return Set(row.option, *number);
     if (row.kind == OptionRow::Flag) return Set(row.option, *number != 0);
-    const bool isTime = row.kind == OptionRow::Microseconds && *number > 0; // -1 has a meaning of its own
-    return Set(row.option, int(isTime ? *number / 1000 : *number));
+    // SRT's own tools write milliseconds there, and libavformat's users microseconds.
+    constexpr int64_t LeastMicroseconds = 10000;
+    const bool isInMicroseconds = row.kind == OptionRow::Time && *number >= LeastMicroseconds;
+    return Set(row.option, int(isInMicroseconds ? *number / 1000 : *number));
   });
 }
 

@@ -31,7 +31,8 @@ class SrtSocket {
   bool Set(SRT_SOCKOPT option, std::string_view text) {
     return srt_setsockflag(socket, option, text.data(), int(text.size())) == 0;
   }
-  // Takes libavformat's options from a URL. Returns false when libsrt refuses one.
+  // Takes the options from a URL, by the names that SRT's own tools and libavformat have for them. Returns false when
+  // libsrt refuses one.
   bool SetFrom(std::string_view query);
 
   bool Listen(const std::string& address, uint16_t port, int callers); // on every IPv4 address if that is empty

@@ -11,6 +11,7 @@
 #include <atomic>
 #include <climits>
 #include <csignal>
+#include <filesystem>
 #include <future>
 #include <stdexcept>
 
@@ -121,6 +122,36 @@ TEST(ClientConnection, GivesUpAfterTenAttemptsAndTheWatchdogGoesOn) {
   EXPECT_EQ(client.Failures()[0], Generic);
   ServeVideo(peers);
   EXPECT_TRUE(client.WaitForFrame(0));
+}
+
+// A camera's web server is there long before its stream.
+TEST(ClientConnection, AnAnswerWithoutAStreamIsReportedAndTheAttemptsGoOn) {
+  Peers web;
+  web.directory.Write("live", "<html>Please log in, or wait until the camera has started.</html>");
+  Client client(web.ServeWeb() + "/live");
+  client.Start();
+  ASSERT_TRUE(client.WaitForFailure());
+  EXPECT_EQ(client.Failures(), std::vector{Generic});
+  std::filesystem::copy(VideoClip(web, "clip.ts"), web.File("live"), std::filesystem::copy_options::overwrite_existing);
+  EXPECT_TRUE(client.WaitForFrame(0));
+}
+
+TEST(ClientConnection, TheListOfARadioStationLeadsToItsStream) {
+  Peers web;
+  VideoClip(web, "clip.ts", 50);
+  const std::string site = web.ServeWeb(), address = site + "/clip.ts\r\n";
+  web.directory.Write("plain", address);
+  web.directory.Write("m3u", "#EXTM3U\r\n#EXTINF:-1,Radio\r\n" + address);
+  web.directory.Write("comment", "\xEF\xBB\xBF# Our radio\r\nHTTP" + address.substr(4));
+  web.directory.Write("pls", "[playlist]\r\nNumberOfEntries=2\r\nFile1= " + address + "File2=http://127.0.0.1:1/\r\n");
+  web.directory.Write("list of lists", site + "/pls\n");
+  web.directory.Write("itself", site + "/itself\n");
+  for (const char* list : {"plain", "m3u", "comment", "pls", "list of lists"}) {
+    Client client(site + "/" + list);
+    client.Start();
+    EXPECT_TRUE(client.WaitForFrame(0)) << list;
+  }
+  EXPECT_TRUE(IsNotPlayed(site + "/itself"));
 }
 
 TEST(ClientConnection, AKilledServerIsPickedUpAgainAndTheRecordingIsFinished) {
@@ -703,6 +734,25 @@ TEST(ClientConnection, ManyClientsAndRestartsLeaveNothingBehind) {
 #endif
   EXPECT_TRUE(WaitUntil([&] { return ThreadCount() <= threads && OpenFileCount() <= files; }));
   EXPECT_LT(HeapBytes(), heap + (1 << 20));
+}
+
+// libsrt frees its data at the exit.
+TEST(ClientConnectionDeathTest, TheHostMayExitInACallbackWhileOthersWaitForCallers) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  const auto exitAmidStarts = [] {
+    void *client, *waiting;
+    ORVA_CREATE_BROADCAST_CLIENT(0, "ftp://127.0.0.1/refused", &client, 0, 0, 0, 0);
+    ORVA_REGISTER_BROADCAST_CLIENT_FAIL_CALLBACK(
+        client, [](auto...) { std::exit(0); }, nullptr);
+    ORVA_START_BROADCAST_CLIENT(client, ORVA_RTSP_TCP, 0, 0);
+    while (true) {
+      const std::string url = "srt://127.0.0.1:" + std::to_string(FreePort()) + "?mode=listener";
+      if (ORVA_CREATE_BROADCAST_CLIENT(1, url.c_str(), &waiting, 0, 0, 0, 0) == 0)
+        ORVA_START_BROADCAST_CLIENT(waiting, ORVA_RTSP_TCP, 0, 0);
+      std::this_thread::sleep_for(20ms);
+    }
+  };
+  EXPECT_EXIT(exitAmidStarts(), testing::ExitedWithCode(0), "");
 }
 
 } // namespace

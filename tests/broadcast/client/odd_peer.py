@@ -13,7 +13,7 @@ SECONDS = float(sys.argv[3])
 ADDRESS = b"rtsp://127.0.0.1:" + sys.argv[1].encode()
 SDP = (b"v=0\r\nc=IN IP4 0.0.0.0\r\na=control:*\r\n"
        b"m=application 0 RTP/AVP 98\r\na=rtpmap:98 x-nobody-knows/1000\r\na=control:track=9\r\n"
-       b"m=video 0 RTP/AVP 33\r\na=control:/track=1\r\n"
+       b"m=video 0 MP2T/AVP 33\r\na=control:/track=1\r\n"
        b"m=audio 0 RTP/AVP 0\r\na=control:" + ADDRESS + b"/base/track=2\r\n"
        b"m=video 0 RTP/AVP 97\r\na=rtpmap:97 x-nobody-knows-either/90000\r\na=control:track=3\r\n")
 CHUNK, BLOCK = 7 * 188, 160

@@ -518,6 +518,31 @@ TEST(Playback, EachProgramCanFeedAStreamOfItsOwn) {
   EXPECT_TRUE(IsUnbroken(client.Seen(5).numbers, 75));
 }
 
+TEST(Playback, WhatAHostHasChosenOutlastsARestart) {
+  Peers peers;
+  const std::string first = NumberedClip{.options = H264 + "-an", .frames = 500}.Write(peers.File("1.ts"));
+  const std::string second =
+      NumberedClip{.options = H264 + "-c:a aac", .frames = 500, .firstNumber = 1000}.Write(peers.File("2.ts"));
+  const auto serve = [&] {
+    peers.Listen("ffmpeg -v error -re -i " + first + " -re -i " + second + " -map 0 -map 1 -c copy -f mpegts 'tcp://" +
+                 peers.Address() + "?listen'");
+  };
+  serve();
+  Client client("tcp://" + peers.Address());
+  ORVA_REGISTER_BROADCAST_CLIENT_MEDIAINFO_CALLBACK(
+      client, [](void*, auto...) { return uint32_t(ORVA_CLIENT_DROP); }, nullptr);
+  client.Start(ORVA_RTSP_TCP, 1000);
+  ASSERT_TRUE(client.WaitForFrame(0));
+  EXPECT_EQ(ORVA_SET_BROADCAST_CLIENT_OUTPUT_STREAMS(client, 0, 257, 258, 0, 0, 0), 0u);
+  ASSERT_TRUE(client.WaitForFrame(1000));
+  peers.KillAll();
+  ASSERT_TRUE(client.WaitForFailure());
+  const size_t before = client.Seen().numbers.size();
+  serve();
+  ASSERT_TRUE(WaitUntil([&] { return client.Seen().numbers.size() > before; }));
+  EXPECT_GE(client.Seen().numbers[before], 1000);
+}
+
 TEST(Playback, OfAnAdaptiveStreamOnlyTheChosenVariantIsLoaded) {
   constexpr int Clips = 500, Switch = 150;
   Peers peers;

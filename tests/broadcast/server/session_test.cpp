@@ -16,9 +16,11 @@ constexpr uint32_t VideoOnly = Lossless | ORVA_BROADCAST_FLAG_VIDEO_ONLY;
 constexpr uint32_t PacketsOnly = ORVA_BROADCAST_FLAG_NETWORK | ORVA_BROADCAST_FLAG_VIDEO_ONLY;
 
 // An encoder of the host's makes these numbered frames.
-std::vector<HostPacket> Encode(int first, int count) {
+std::vector<HostPacket> Encode(int first, int count, const SessionFormat& format = {}) {
   std::vector<HostPacket> packets;
-  Server encoder(Server::Rtsp, {.flags = VideoOnly & ~ORVA_BROADCAST_FLAG_NETWORK});
+  SessionFormat unsent = format;
+  unsent.flags = VideoOnly & ~ORVA_BROADCAST_FLAG_NETWORK;
+  Server encoder(Server::Rtsp, unsent);
   encoder.On(ORVA_REGISTER_VIDEO_BROADCAST_SERVER_CALLBACK,
              [&](double time, uint8_t* data, uint32_t length, uint32_t isKeyFrame) {
                if (data) packets.push_back({{data, data + length}, isKeyFrame, time});
@@ -140,6 +142,27 @@ TEST(BroadcastSession, FedPacketsBeginAtAKeyFrameAndMayBeVetoed) {
   ASSERT_TRUE(Plays(file, 1, 0));
   EXPECT_EQ(file.video[0].Numbers(), Counting(10, 20));
   EXPECT_EQ(previewed, Counting(10, 30));
+}
+
+// A host that passes a stream on knows only when each frame is shown.
+TEST(BroadcastSession, FedPacketsWithBFramesAreShownEvenlyAndWithTheirSound) {
+  for (const uint32_t codec : {ORVA_VIDEO_H264, ORVA_VIDEO_H265, ORVA_VIDEO_MPEG2})
+    for (const uint32_t bFrames : {0, 2}) {
+      SCOPED_TRACE(testing::Message() << codec << " " << bFrames);
+      const SessionFormat format = {.bFrames = bFrames, .video = codec};
+      const auto packets = Encode(0, 90, format);
+      ASSERT_EQ(packets.size(), 90u);
+      Server server(Server::Hls, format);
+      ASSERT_EQ(server.Start(), 0u);
+      for (int number = 0; number < 90; ++number) {
+        ASSERT_EQ(FeedPacket(server, packets[number]), 0u);
+        ASSERT_EQ(server.FeedAudio(number, Server::TimeOf(number)), 0u);
+      }
+      const MediaFile file = server.Recorded();
+      ASSERT_TRUE(ShowsFramesWithTheirBeeps(file));
+      EXPECT_EQ(file.video[0].Numbers(), Counting(0, 90));
+      EXPECT_NEAR(LargestStep(file.video[0]), 1.0 / Rate, 0.003);
+    }
 }
 
 TEST(BroadcastSession, FedPacketsReachTheCallbacksWhateverElseTheSessionDoes) {

@@ -60,5 +60,23 @@ TEST(Adapters, OneCanBeChosenForAGroupInAHardenedService) {
   EXPECT_TRUE(ipv6Receiver || !BlockingUdp::Open({"::1", 0})); // there may be no IPv6
 }
 
+TEST(BlockingUdp, OfAGroupItTakesTheSenderThatTheUrlNames) {
+  const uint16_t port = BlockingUdp::Open({"127.0.0.1", 0})->Port();
+  const auto listen = [&](const std::string& sender) {
+    return BlockingUdp::Listen(*ParseUrl("rtp://" + sender + "@239.1.1.1:" + std::to_string(port)), "127.0.0.1");
+  };
+  for (const auto& [sender, first] :
+       {std::pair("127.0.0.3", "127.0.0.3"), {"localhost", "127.0.0.1"}, {"0.0.0.0", "127.0.0.2"}}) {
+    const auto receiver = listen(sender);
+    ASSERT_TRUE(receiver) << sender;
+    for (const char* address : {"127.0.0.2", "127.0.0.3", "127.0.0.1"})
+      BlockingUdp::Open({address, 0})->Send({"239.1.1.1", port}, address);
+    pollfd wanted = {receiver->Descriptor(), POLLIN, 0};
+    ASSERT_EQ(poll(&wanted, 1, 5000), 1) << sender;
+    EXPECT_EQ(receiver->Receive().value().bytes, first);
+  }
+  EXPECT_FALSE(listen("[::1]")); // nobody of IPv6 can send there
+}
+
 } // namespace
 } // namespace orva::net

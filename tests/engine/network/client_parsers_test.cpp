@@ -351,6 +351,9 @@ TEST(Rtmp, AnApplicationEndsWhereServersLookForTheStream) {
                                      {"/vod/mp4:films/a.mp4", "vod", "mp4:films/a.mp4"},
                                      {"/vod/a.mp4", "vod", "mp4:a.mp4"},
                                      {"/vod/a.flv", "vod", "a"},
+                                     {"/live/Front Door live=1 timeout=5", "live", "Front Door"},
+                                     {"/live/cam?t=a/b pageUrl=http://c/d", "live", "cam?t=a/b"},
+                                     {"/live/a day=1", "live", "a day=1"},
                                      {"/live", "live", ""},
                                      {"", "", ""}};
   for (const auto& [target, application, stream] : Rows) {
@@ -511,7 +514,7 @@ TEST(Selection, GoesOnWithWhatASenderHasInPlaceOfWhatWasChosen) {
 // recording that starts there would start with the pause.
 TEST(ReceivedTimes, DtsFollowTheVideoOverAPause) {
   constexpr int Group = 3, Depth = 1; // the last frame of three comes first
-  for (const double period : {0.04, 0.4}) {
+  for (const auto& [period, statedDepth] : {std::pair(0.04, Depth), {0.4, Depth}, {0.04, 0}}) {
     Timeline timeline;
     int64_t last = NoTime;
     for (int number = 0; number < 300; ++number) {
@@ -520,12 +523,32 @@ TEST(ReceivedTimes, DtsFollowTheVideoOverAPause) {
       SourcePacket packet;
       packet.libav->pts = packet.libav->dts = SecondsToTicks(time);
       timeline.Place(packet, SecondsToTicks(1000 + time),
-                     {.hasDts = false, .reorderDepth = Depth, .period = SecondsToTicks(0.04)});
+                     {.hasDts = false, .reorderDepth = statedDepth, .period = SecondsToTicks(0.04)});
       const int64_t decoded = packet.Dts(), presented = packet.Pts();
-      ASSERT_NEAR(TicksToSeconds(presented) - 1000, time, 0.001) << number;
+      const bool isKnown = statedDepth || number > Group; // else the first frames show it
+      ASSERT_TRUE(!isKnown || std::abs(TicksToSeconds(presented) - 1000 - time) < 0.001) << number;
       ASSERT_LE(presented - decoded, SecondsToTicks(6 * period)) << number;
       ASSERT_TRUE(last == NoTime || decoded > last) << number;
       last = decoded;
+    }
+  }
+}
+
+// Encoders announce B-frames also where they make none.
+TEST(ReceivedTimes, DtsOfSlidesStayNearThem) {
+  constexpr int StatedDepth = 2;
+  for (const double stated : {0.04, 10.0}) {
+    Timeline timeline;
+    int64_t last = NoTime;
+    for (double time = 0; time < 100; time += 10) {
+      SourcePacket packet;
+      packet.libav->pts = packet.libav->dts = SecondsToTicks(time);
+      timeline.Place(packet, SecondsToTicks(1000 + time),
+                     {.hasDts = false, .reorderDepth = StatedDepth, .period = SecondsToTicks(stated)});
+      EXPECT_NEAR(TicksToSeconds(packet.Pts()) - 1000, time, 0.001);
+      EXPECT_LE(packet.Pts() - packet.Dts(), TicksPerSecond);
+      EXPECT_GT(packet.Dts(), last);
+      last = packet.Dts();
     }
   }
 }

@@ -143,6 +143,21 @@ TEST(RtspPublisher, IsAcceptedByAListeningFfmpegAndByTheNextOne) {
   }
 }
 
+// SRT's own tools write milliseconds, and libavformat's users microseconds.
+TEST(Srt, ReadsALatencyAsItIsMeant) {
+  const network::SrtCall library;
+  for (const auto& [query, milliseconds] : {std::pair("latency=400", 400),
+                                            {"latency=9999", 9999},
+                                            {"mode=caller&rcvlatency=400000", 400},
+                                            {"tsbpddelay=20000", 20}}) {
+    network::SrtSocket socket;
+    EXPECT_TRUE(socket.SetFrom(query));
+    int found = 0, size = sizeof found;
+    srt_getsockflag(socket, SRTO_RCVLATENCY, &found, &size);
+    EXPECT_EQ(found, milliseconds) << query;
+  }
+}
+
 TEST(Srt, StartsAViewerAtTheLastKeyFrame) {
   constexpr int Frames = 150;
   const TemporaryDirectory directory;

@@ -108,11 +108,12 @@ Segment MediaPlaylist::WithWholeUrls(int64_t number) const {
   return segment;
 }
 
-bool IsPlaylist(std::string_view start) {
+std::string_view WithoutByteOrderMark(std::string_view text) {
   constexpr std::string_view ByteOrderMark = "\xEF\xBB\xBF";
-  if (start.starts_with(ByteOrderMark)) start.remove_prefix(ByteOrderMark.size());
-  return start.starts_with(Mark);
+  return text.starts_with(ByteOrderMark) ? text.substr(ByteOrderMark.size()) : text;
 }
+
+bool IsPlaylist(std::string_view start) { return WithoutByteOrderMark(start).starts_with(Mark); }
 
 bool IsMaster(std::string_view text) { return text.find(VariantTag) != text.npos; }
 

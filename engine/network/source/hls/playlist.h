@@ -57,6 +57,7 @@ struct RenditionInfo {
   int program = 0; // the variant that it belongs to, or AllPrograms
 };
 
+std::string_view WithoutByteOrderMark(std::string_view text);
 bool IsPlaylist(std::string_view start);
 bool IsMaster(std::string_view text);
 // Returns `most` renditions, those first that are to be played.
