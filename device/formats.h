@@ -15,6 +15,7 @@ struct Size {
   bool IsSet() const { return width && height; }
   Size Divided(uint32_t divider) const { return {width / divider, height / divider}; }
   double Pixels() const { return double(width) * height; }
+  double Shape() const { return double(width) / height; }
 };
 
 struct VideoFormat {

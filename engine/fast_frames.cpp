@@ -204,6 +204,28 @@ AVPixelFormat ResizedAs(AVPixelFormat format) {
   return std::ranges::count(asTheyAre, ByteLayout(format)) ? format : AV_PIX_FMT_NONE;
 }
 
+bool IsToThreeQuarters(const LibavFrame& from, const LibavFrame& to) {
+  return 4 * to.width == 3 * from.width && 4 * to.height == 3 * from.height;
+}
+
+// libyuv's filter for this reduction takes separate planes. It makes three pixels of each four, so tiles have no seam.
+void ResizeRgbToThreeQuarters(const LibavFrame& from, const LibavFrame& to) {
+  constexpr uint32_t Rows = 4, MadeRows = 3, MadeWidth = TileWidth * 3 / 4;
+  alignas(64) uint8_t read[4][Rows * TileWidth], made[4][MadeRows * MadeWidth];
+  for (uint32_t y = 0; y < from.height; y += Rows)
+    for (uint32_t x = 0; x < from.width; x += TileWidth) {
+      const LibavFrame source = CropFrame(from, x, y, TileWidth, Rows);
+      const LibavFrame target = CropFrame(to, x * 3 / 4, y * 3 / 4, MadeWidth, MadeRows);
+      const int width = int(source.width), madeWidth = int(target.width);
+      SplitARGBPlane(source.planes[0], source.strides[0], read[0], TileWidth, read[1], TileWidth, read[2], TileWidth,
+                     read[3], TileWidth, width, Rows);
+      for (int plane = 0; plane < 4; ++plane)
+        ScalePlane(read[plane], TileWidth, width, Rows, made[plane], MadeWidth, madeWidth, MadeRows, kFilterBilinear);
+      MergeARGBPlane(made[0], MadeWidth, made[1], MadeWidth, made[2], MadeWidth, made[3], MadeWidth, target.planes[0],
+                     target.strides[0], madeWidth, MadeRows);
+    }
+}
+
 // The filter is bilinear; a reduction to exactly half takes the mean of four pixels.
 bool Resize(const LibavFrame& from, const LibavFrame& to) {
   const AVPixFmtDescriptor& layout = *av_pix_fmt_desc_get(from.format);
@@ -220,6 +242,10 @@ bool Resize(const LibavFrame& from, const LibavFrame& to) {
     return true;
   }
   if (from.width == 2 * to.width && from.height == 2 * to.height) return std::apply(ARGBScale, arguments(0)) == 0;
+  if (IsToThreeQuarters(from, to)) {
+    ResizeRgbToThreeQuarters(from, to);
+    return true;
+  }
   const int width = int(from.width), height = int(from.height);
   return PrimResize8uC4(from.planes[0], width, height, from.strides[0], 0, 0, width, height, to.planes[0],
                         to.strides[0], int(to.width), int(to.height), double(to.width) / width,
@@ -247,10 +273,10 @@ std::optional<LibavFrame> NextFastStep(const LibavFrame& from, const LibavFrame&
   const LibavFrame sameSize = {format, from.width, from.height};
   // A bilinear filter skips no pixels where a side grows or is halved.
   const auto isDirect = [](uint32_t side, uint32_t wanted) { return side <= wanted || side == 2 * wanted; };
-  // For exactly three quarters, as from 1440 to 1080 lines, libyuv has a filter of its own.
-  const bool isThreeQuarters = 4 * to.width == 3 * from.width && 4 * to.height == 3 * from.height;
-  const bool canTakeSize =
-      (isDirect(from.width, to.width) && isDirect(from.height, to.height)) || (isThreeQuarters && !IsRgb(format));
+  // For exactly three quarters, as from 1440 to 1080 lines, libyuv has a filter of its own. What leaves RGB does so
+  // before that, since it then has fewer samples.
+  const bool isThreeQuarters = IsToThreeQuarters(from, to) && (!IsRgb(format) || IsRgb(to.format));
+  const bool canTakeSize = (isDirect(from.width, to.width) && isDirect(from.height, to.height)) || isThreeQuarters;
   const bool canHalve =
       from.width >= 2 * to.width && from.height >= 2 * to.height && (from.width | from.height) % 4 == 0;
   if (!canTakeSize && !canHalve) {

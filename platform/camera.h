@@ -6,6 +6,7 @@
 #include <mutex>
 #include <optional>
 #include <string>
+#include <utility>
 #include <vector>
 
 namespace orva::platform {
@@ -89,6 +90,9 @@ class Camera {
   bool SelectInput(uint32_t input) const;
   VideoSignal Signal(Television standard) const;
   void FollowSignal(Television standard) const; // sets the device to the standard or the timings that come in
+  // Width and height of the whole picture as it is to be seen, where the pixels aren't square: in television. They are
+  // proportions, below 65536.
+  std::optional<std::pair<uint32_t, uint32_t>> Proportions() const;
 
   std::optional<ControlRange> Range(CameraControl control) const;
   std::optional<ControlValue> Get(CameraControl control) const;

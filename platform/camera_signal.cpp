@@ -2,6 +2,7 @@
 #include "platform/camera.h"
 
 #include <algorithm>
+#include <numeric>
 
 #include <linux/videodev2.h>
 
@@ -50,6 +51,16 @@ v4l2_input CurrentInput(const Camera& camera) {
   return input;
 }
 
+// These are the pixels of studios, as height by width. Many drivers state others, or the same for every standard.
+v4l2_cropcap PictureOf(v4l2_std_id standard) {
+  v4l2_cropcap picture = {};
+  const VideoSignal signal = SignalOf(standard);
+  picture.defrect.width = signal.width;
+  picture.defrect.height = signal.height;
+  picture.pixelaspect = standard & V4L2_STD_525_60 ? v4l2_fract{11, 10} : v4l2_fract{54, 59};
+  return picture;
+}
+
 } // namespace
 
 uint32_t Camera::InputCount() const {
@@ -82,6 +93,21 @@ void Camera::FollowSignal(Television standard) const {
     Ask(VIDIOC_S_DV_TIMINGS, &timings);
   v4l2_std_id wanted = input.capabilities & V4L2_IN_CAP_STD ? StandardOf(*this, standard) : 0, current = 0;
   if (wanted && Ask(VIDIOC_G_STD, &current) && wanted != current) Ask(VIDIOC_S_STD, &wanted);
+}
+
+std::optional<std::pair<uint32_t, uint32_t>> Camera::Proportions() const {
+  v4l2_cropcap picture = {};
+  picture.type = V4L2_BUF_TYPE_VIDEO_CAPTURE;
+  if (CurrentInput(*this).capabilities & V4L2_IN_CAP_STD)
+    picture = PictureOf(StandardOf(*this, Television::Automatic));
+  else
+    Ask(VIDIOC_CROPCAP, &picture);
+  const auto [pixelHeight, pixelWidth] = picture.pixelaspect;
+  const uint32_t width = picture.defrect.width * pixelWidth, height = picture.defrect.height * pixelHeight;
+  if (pixelWidth == pixelHeight || !width || !height) return std::nullopt;
+  constexpr uint32_t Largest = 0xFFFF;
+  const uint32_t unit = std::max(std::gcd(width, height), std::max(width, height) / Largest + 1);
+  return std::pair(width / unit, height / unit);
 }
 
 } // namespace orva::platform

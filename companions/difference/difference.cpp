@@ -1,11 +1,12 @@
 // A frame that moves takes the brightness profiles of its columns and rows along, so two searches in one dimension
-// find the shift: one pass over the pixels, and only the profiles are kept for the next call.
+// find the shift. Somebody who walks by changes the profiles, too, so the picture then shows whether it has moved.
 #include "companions/difference/difference.h"
 
 #include "engine/api/color_space.h"
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 #include <vector>
 
 namespace orva {
@@ -21,11 +22,13 @@ uint32_t BrightnessOffset(const ColorSpaceLayout& layout) {
 using Profile = std::vector<uint32_t>;
 
 template <size_t pixelBytes>
-uint32_t AddRow(const uint8_t* __restrict row, uint32_t* __restrict columns, size_t width) {
+uint32_t AddRow(const uint8_t* __restrict row, uint32_t* __restrict columns, uint8_t* __restrict kept, size_t width) {
   uint32_t sum = 0;
   for (size_t x = 0; x < width; ++x) {
-    columns[x] += row[x * pixelBytes];
-    sum += row[x * pixelBytes];
+    const uint8_t level = row[x * pixelBytes];
+    columns[x] += level;
+    kept[x] = level;
+    sum += level;
   }
   return sum;
 }
@@ -58,7 +61,6 @@ double Mismatch(const Profile& before, const Profile& now, int shift) {
 }
 
 float FindShift(const Profile& before, const Profile& now, int wantedReach) {
-  if (before.size() != now.size()) return 0;
   const int size = int(now.size()), reach = std::min(wantedReach > 0 ? wantedReach : size / 8, size / 2);
   int best = 0;
   double least = Mismatch(before, now, 0);
@@ -80,24 +82,73 @@ class DiffDetector {
 
   void Measure(const uint8_t* frame, uint32_t width, uint32_t height, uint32_t left, uint32_t top, uint32_t regionWidth,
                uint32_t regionHeight) {
-    columnsBefore.swap(columns);
-    rowsBefore.swap(rows);
-    columns.assign(regionWidth, 0);
-    rows.resize(regionHeight);
+    std::swap(before, now);
+    now.columns.assign(regionWidth, 0);
+    now.rows.resize(regionHeight);
+    now.levels.resize(size_t(regionWidth) * regionHeight);
     const bool isBottomUp = IsPackedRgb(layout.code);
     const uint8_t* first = frame + BrightnessOffset(layout);
     const auto addRow = RowAdder(layout.bytesPerPixel);
     for (uint32_t y = 0; y < regionHeight; ++y) {
       const size_t row = isBottomUp ? height - 1 - (top + y) : top + y;
-      rows[y] = addRow(first + (row * width + left) * layout.bytesPerPixel, columns.data(), regionWidth);
+      now.rows[y] = addRow(first + (row * width + left) * layout.bytesPerPixel, now.columns.data(),
+                           &now.levels[size_t(y) * regionWidth], regionWidth);
     }
   }
-  float ShiftX(int reach) const { return FindShift(columnsBefore, columns, reach); }
-  float ShiftY(int reach) const { return FindShift(rowsBefore, rows, reach); }
+  std::pair<float, float> Shift(int reachX, int reachY) const {
+    if (before.columns.size() != now.columns.size() || before.rows.size() != now.rows.size()) return {};
+    const float x = FindShift(before.columns, now.columns, reachX), y = FindShift(before.rows, now.rows, reachY);
+    return HasStayed(int(std::lround(x)), int(std::lround(y))) ? std::pair(0.f, 0.f) : std::pair(x, y);
+  }
 
  private:
+  struct Picture {
+    Profile columns, rows;
+    std::vector<uint8_t> levels;
+  };
+
+  // Each part of the picture that has detail tells whether it fits better where it was, or with the shift. A camera
+  // that moves takes nearly all of them along, while many can move in front of one that doesn't. A flat part tells
+  // nothing, such as a black edge, into which the shift would only have brought what lies beside it.
+  bool HasStayed(int shiftX, int shiftY) const {
+    constexpr int Parts = 8, MovingForEachStill = 4;
+    constexpr double Clearly = 0.5;
+    if (!shiftX && !shiftY) return false;
+    int still = 0, moving = 0;
+    for (int part = 0; part < Parts * Parts; ++part) {
+      const auto [stayed, moved, detail] = CompareForPart(part % Parts, part / Parts, Parts, shiftX, shiftY);
+      still += stayed < Clearly * std::min(moved, detail);
+      moving += moved < Clearly * std::min(stayed, detail);
+    }
+    return still > 1 && still * MovingForEachStill > moving;
+  }
+
+  struct Comparison {
+    double stayed = 0, moved = 0, detail = 0;
+  };
+
+  // Compares some pixels of a part with those in their place before, with those that the shift would have brought, and
+  // with an even area.
+  Comparison CompareForPart(int column, int row, int parts, int shiftX, int shiftY) const {
+    constexpr int PixelsASide = 16;
+    const int width = int(now.columns.size()), height = int(now.rows.size());
+    const int stepX = std::max(width / parts / PixelsASide, 1), stepY = std::max(height / parts / PixelsASide, 1);
+    Profile present, there, elsewhere;
+    for (int y = height * row / parts; y < height * (row + 1) / parts; y += stepY)
+      for (int x = width * column / parts; x < width * (column + 1) / parts; x += stepX) {
+        const int fromX = x - shiftX, fromY = y - shiftY;
+        if (fromX < 0 || fromX >= width || fromY < 0 || fromY >= height) continue;
+        present.push_back(now.levels[size_t(y) * size_t(width) + size_t(x)]);
+        there.push_back(before.levels[size_t(y) * size_t(width) + size_t(x)]);
+        elsewhere.push_back(before.levels[size_t(fromY) * size_t(width) + size_t(fromX)]);
+      }
+    if (present.empty()) return {};
+    return {Mismatch(there, present, 0), Mismatch(elsewhere, present, 0),
+            Mismatch(Profile(present.size()), present, 0)};
+  }
+
   const ColorSpaceLayout& layout;
-  Profile columns, rows, columnsBefore, rowsBefore;
+  Picture before, now;
 };
 
 bool DIFF_Create(DiffDetector** detector, uint32_t colorSpace) {
@@ -112,8 +163,9 @@ bool DIFF_Detect(DiffDetector* detector, const uint8_t* frame, uint32_t width, u
   if (!detector || !frame || !regionWidth || !regionHeight) return false;
   if (uint64_t(left) + regionWidth > width || uint64_t(top) + regionHeight > height) return false;
   detector->Measure(frame, width, height, left, top, regionWidth, regionHeight);
-  if (shiftX) *shiftX = detector->ShiftX(reachX);
-  if (shiftY) *shiftY = detector->ShiftY(reachY);
+  const auto [x, y] = detector->Shift(reachX, reachY);
+  if (shiftX) *shiftX = x;
+  if (shiftY) *shiftY = y;
   return true;
 }
 

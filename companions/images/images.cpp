@@ -109,6 +109,17 @@ Result CheckTiffLayout(std::string_view file) {
   return samples > InksAndAlpha || (samples == GrayAndAlpha && bits != 8) ? Result::UnsupportedDepth : Result::Loaded;
 }
 
+// Photoshop and macOS store colors multiplied by their alpha, and say so.
+bool HasWeightedColors(std::string_view file) {
+  const QuietTiff quiet;
+  Source source{file};
+  const Tiff tiff = OpenTiff(&source);
+  uint16_t count = 0;
+  const uint16_t* kinds = nullptr;
+  return tiff && TIFFGetField(tiff.get(), TIFFTAG_EXTRASAMPLES, &count, &kinds) && count &&
+         kinds[0] == EXTRASAMPLE_ASSOCALPHA;
+}
+
 // The decoder would unpack and keep all compressed texts and color profiles: gigabytes from a small file. None of them
 // changes a pixel.
 std::string WithoutCompressedMetadata(std::string_view png) {
@@ -282,6 +293,7 @@ Result Load(const std::string& fileName, Bitmap* image) {
     decoded = DecodeWithLibtiff(file, decoded.Width(), decoded.Height());
   if (!decoded) return Result::UnsupportedDepth;
   *image = ToTrueColor(std::move(decoded));
+  if (format == FIF_TIFF && image->BitsPerPixel() == 32 && HasWeightedColors(file)) DivideByAlpha(*image);
   return Result::Loaded;
 }
 

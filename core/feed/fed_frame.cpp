@@ -9,6 +9,21 @@ namespace {
 
 uint32_t RoundDown(uint32_t value, uint32_t unit) { return value - value % unit; }
 
+// GStreamer pads the rows of each plane on their own, and so does libav on request. Where the chroma then has more than
+// half the stride of the luma, the length tells it from every frame of one stride.
+bool HasPlanesPaddedTo(uint32_t alignment, uint32_t length, FrameView& frame) {
+  const auto padded = [&](uint32_t bytes) { return (bytes + alignment - 1) / alignment * alignment; };
+  const uint32_t luma = padded(frame.width), chroma = padded(frame.width / 2);
+  if (luma == 2 * chroma || length != (luma + chroma) * frame.height) return false;
+  uint8_t* const firstChroma = frame.planes[0] + size_t(luma) * frame.height;
+  const bool isCbFirst = frame.planes[1] < frame.planes[2];
+  frame.strides[0] = int32_t(luma);
+  frame.strides[1] = frame.strides[2] = int32_t(chroma);
+  frame.planes[isCbFirst ? 1 : 2] = firstChroma;
+  frame.planes[isCbFirst ? 2 : 1] = firstChroma + size_t(chroma) * (frame.height / 2);
+  return true;
+}
+
 bool DescribeWhole(const FedFrame& fed, CheckedFrame* source) {
   constexpr uint32_t LongestRow = 1 << 20;
   const ColorSpaceLayout* layout = FindColorSpace(fed.colorSpace);
@@ -29,6 +44,9 @@ bool DescribeWhole(const FedFrame& fed, CheckedFrame* source) {
              .isUpsideDown = fed.height < 0,
              .isToBeMirrored = fed.width < 0,
              .scaleMode = fed.scaleMode};
+  if (PlaneCount(fed.colorSpace) == 3 && ChromaColumns(fed.colorSpace) == 2)
+    for (const uint32_t alignment : {4u, 8u, 16u, 32u, 64u})
+      source->isWhole &= !HasPlanesPaddedTo(alignment, fed.length, source->planes);
   return true;
 }
 

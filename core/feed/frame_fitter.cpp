@@ -50,17 +50,19 @@ bool Enlarge(const FrameView& from, const FrameView& to) {
   return true;
 }
 
-// Returns the largest area in the middle of `outer` that has the shape of `shape`.
-Rect CenteredArea(const FrameView& outer, const FrameView& shape) {
+double ShapeOf(const FrameView& view) { return double(view.width) / view.height; }
+
+// Returns the largest area in the middle of `outer` that has this shape.
+Rect CenteredArea(const FrameView& outer, double shape) {
   const auto margin = [](uint32_t whole, double kept) {
     const uint32_t leavingTwo = whole > 2 ? (whole - 2) / 2 : 0;
     return std::min(uint32_t((whole - kept + 1) / 2), leavingTwo);
   };
-  if (uint64_t(outer.width) * shape.height < uint64_t(outer.height) * shape.width) {
-    const uint32_t rows = margin(outer.height, double(outer.width) * shape.height / shape.width);
+  if (ShapeOf(outer) < shape) {
+    const uint32_t rows = margin(outer.height, outer.width / shape);
     return {0, rows, outer.width, outer.height - 2 * rows};
   }
-  uint32_t columns = margin(outer.width, double(outer.height) * shape.width / shape.height);
+  uint32_t columns = margin(outer.width, outer.height * shape);
   if (columns % 2) columns = 2 * (columns + 1) < outer.width ? columns + 1 : columns - 1; // chroma pairs stay whole
   return {columns, 0, outer.width - 2 * columns, outer.height};
 }
@@ -75,8 +77,8 @@ bool FrameFitter::Stretch(const FrameView& from, const FrameView& to) {
   return true;
 }
 
-bool FrameFitter::FitWithBorders(const FrameView& from, const FrameView& to) {
-  const Rect inner = CenteredArea(to, from);
+bool FrameFitter::FitWithBorders(const FrameView& from, double shape, const FrameView& to) {
+  const Rect inner = CenteredArea(to, shape);
   if (!Stretch(from, PartOf(to, inner))) return false;
   FillBlack(to, {0, 0, to.width, inner.y});
   FillBlack(to, {0, inner.y + inner.height, to.width, inner.y});
@@ -88,9 +90,10 @@ bool FrameFitter::FitWithBorders(const FrameView& from, const FrameView& to) {
 bool FrameFitter::Fit(const CheckedFrame& source, const FrameView& target) {
   FrameView from = source.planes;
   if (source.scaleMode == ScaleMode::Fill)
-    from = PartOf(from, OnChromaGrid(from.colorSpace, CenteredArea(from, target)));
+    from = PartOf(from, OnChromaGrid(from.colorSpace, CenteredArea(from, ShapeOf(target))));
   if (source.isUpsideDown) from = UpsideDown(from);
-  if (!(source.scaleMode == ScaleMode::Fit ? FitWithBorders(from, target) : Stretch(from, target))) return false;
+  if (!(source.scaleMode == ScaleMode::Fit ? FitWithBorders(from, ShapeOf(from), target) : Stretch(from, target)))
+    return false;
   if (source.isToBeMirrored) MirrorInPlace(target);
   return true;
 }

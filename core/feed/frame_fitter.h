@@ -12,12 +12,12 @@ class FrameFitter {
   // Writes all of `target`. The frame is scaled by the source's mode, upright, and mirrored when that is asked for.
   bool Fit(const CheckedFrame& source, const FrameView& target);
   bool Stretch(const FrameView& from, const FrameView& to);
+  // Keeps a shape, which is a width divided by a height, between black edges.
+  bool FitWithBorders(const FrameView& from, double shape, const FrameView& to);
   // Puts two eyes into one frame, as a preview shows them.
   bool JoinEyes(const FrameView& left, const FrameView& right, StereoLayout layout, const FrameView& target);
 
  private:
-  bool FitWithBorders(const FrameView& from, const FrameView& to);
-
   FrameConverter converter;
 };
 

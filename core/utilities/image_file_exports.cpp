@@ -41,8 +41,20 @@ PackedFrame FrameOfHost(uint32_t colorSpace, const uint8_t* data, uint32_t width
   return {BlueFirst(colorSpace), width, height, const_cast<uint8_t*>(data)};
 }
 
-Status Snap(bool (*take)(EngineHandle, const SnapshotRequest&), SnapshotRequest request, Listener listener) {
+// A loaded picture loses the padding of its rows. Any other pitch may have no meaning: hosts pass 0, or what they like.
+void Pack(PackedFrame& frame, uint32_t pitch, FrameBuffer& memory) {
+  const uint32_t rowBytes = frame.width * 3, paddedBytes = (rowBytes + 3) / 4 * 4;
+  if (frame.colorSpace != color::Bgr24 || pitch == rowBytes || pitch != paddedBytes) return;
+  const FrameView padded = PlanesInMemory(frame.colorSpace, frame.width, frame.height, frame.data, pitch);
+  frame = memory.Hold(frame.colorSpace, frame.width, frame.height);
+  CopyPlanes(padded, PlanesInMemory(frame.colorSpace, frame.width, frame.height, frame.data));
+}
+
+Status Snap(bool (*take)(EngineHandle, const SnapshotRequest&), SnapshotRequest request, uint32_t pitch,
+            Listener listener) {
   if (!IsValid(request)) return status::InvalidArgument;
+  FrameBuffer packed;
+  Pack(request.frame, pitch, packed);
   const Rect part = request.crop.IsEmpty() ? Rect{0, 0, request.frame.width, request.frame.height} : request.crop;
   SettleSnapshotSize(part.width, part.height, &request.outputWidth, &request.outputHeight);
   if (!IsSnapshotSize(request.outputWidth, request.outputHeight))
@@ -63,10 +75,11 @@ Status Snap(bool (*take)(EngineHandle, const SnapshotRequest&), SnapshotRequest 
 } // namespace
 
 uint32_t ORVA_SNAPSHOT_BUFFER_TO_BMP_EX(const char* fileName, uint32_t colorSpace, const uint8_t* frame, uint32_t width,
-                                        uint32_t height, uint32_t, uint32_t cropX, uint32_t cropY, uint32_t cropWidth,
-                                        uint32_t cropHeight, uint32_t outputWidth, uint32_t outputHeight,
-                                        uint32_t /*reserved1*/, uint32_t /*reserved2*/, uint8_t* image,
-                                        uint32_t* imageSize, ORVA_BUFFER_SNAPSHOT_DONE_CALLBACK done, void* user) {
+                                        uint32_t height, uint32_t pitch, uint32_t cropX, uint32_t cropY,
+                                        uint32_t cropWidth, uint32_t cropHeight, uint32_t outputWidth,
+                                        uint32_t outputHeight, uint32_t /*reserved1*/, uint32_t /*reserved2*/,
+                                        uint8_t* image, uint32_t* imageSize, ORVA_BUFFER_SNAPSHOT_DONE_CALLBACK done,
+                                        void* user) {
   return Export([&] {
     return Snap(LUMSDK_OTHER_SNAPSHOT_BMP_EX,
                 {fileName,
@@ -77,16 +90,16 @@ uint32_t ORVA_SNAPSHOT_BUFFER_TO_BMP_EX(const char* fileName, uint32_t colorSpac
                  100,
                  image,
                  imageSize},
-                {done, user});
+                pitch, {done, user});
   });
 }
 
 uint32_t ORVA_SNAPSHOT_BUFFER_TO_JPG_EX(const char* fileName, uint32_t colorSpace, const uint8_t* frame, uint32_t width,
-                                        uint32_t height, uint32_t, uint32_t cropX, uint32_t cropY, uint32_t cropWidth,
-                                        uint32_t cropHeight, uint32_t outputWidth, uint32_t outputHeight,
-                                        uint32_t quality, uint32_t /*reserved1*/, uint32_t /*reserved2*/,
-                                        uint8_t* image, uint32_t* imageSize, ORVA_BUFFER_SNAPSHOT_DONE_CALLBACK done,
-                                        void* user) {
+                                        uint32_t height, uint32_t pitch, uint32_t cropX, uint32_t cropY,
+                                        uint32_t cropWidth, uint32_t cropHeight, uint32_t outputWidth,
+                                        uint32_t outputHeight, uint32_t quality, uint32_t /*reserved1*/,
+                                        uint32_t /*reserved2*/, uint8_t* image, uint32_t* imageSize,
+                                        ORVA_BUFFER_SNAPSHOT_DONE_CALLBACK done, void* user) {
   return Export([&] {
     return Snap(LUMSDK_OTHER_SNAPSHOT_JPG_EX,
                 {fileName,
@@ -97,7 +110,7 @@ uint32_t ORVA_SNAPSHOT_BUFFER_TO_JPG_EX(const char* fileName, uint32_t colorSpac
                  quality,
                  image,
                  imageSize},
-                {done, user});
+                pitch, {done, user});
   });
 }
 

@@ -60,8 +60,8 @@ void DecodedView::Finish(uint64_t run, const PackedFrame& frame, double time, Ey
     FrameBuffer memory;
     if (!Now().isStereo)
       snapshots.Serve(run, frame);
-    else if (const auto left = eye == Eye::Right ? CopyNewest(Eye::Left, memory) : std::nullopt)
-      snapshots.Serve(run, *left, &frame);
+    else if (const SourceFrame left = eye == Eye::Right ? CopyNewest(Eye::Left, memory) : SourceFrame(); left.data)
+      snapshots.Serve(run, left.Packed(), &frame);
   }
   if (!isDisplayed || !overlay.HasActiveObjects(DisplayStage)) return;
   // Snapshots and diagnostics that come later don't see this stage either.
@@ -74,25 +74,28 @@ void DecodedView::KeepAudio(std::span<uint8_t> pcm, double time) {
     newestAudio.Publish(run, {.data = pcm.data(), .length = uint32_t(pcm.size()), .time = time});
 }
 
-std::optional<PackedFrame> DecodedView::CopyNewest(Eye eye, FrameBuffer& memory) const {
-  std::optional<PackedFrame> copy;
+SourceFrame DecodedView::CopyNewest(Eye eye, FrameBuffer& memory) const {
+  SourceFrame copy;
   newestVideo[size_t(eye)].Visit([&](const SourceFrame& frame, uint64_t) {
     if (!frame.data) return;
-    copy = memory.Hold(frame.colorSpace, frame.width, frame.height);
-    std::copy_n(frame.data, frame.length, copy->data);
+    copy = frame;
+    copy.data = memory.Hold(frame.colorSpace, frame.width, frame.height).data;
+    std::copy_n(frame.data, frame.length, copy.data);
   });
   return copy;
 }
 
 // This works on copies, because encoding takes long, and the snapshot callbacks may ask for another snapshot.
-Status DecodedView::SnapshotNow(const SnapshotJob& job) {
+std::optional<Status> DecodedView::SnapshotNow(const SnapshotJob& job) {
   if (!job.IsValid()) return status::InvalidArgument;
   FrameBuffer leftMemory, rightMemory;
-  const std::optional<PackedFrame> left = CopyNewest(Eye::Left, leftMemory),
-                                   right = CopyNewest(Eye::Right, rightMemory);
-  if (!left) return status::NoFormat;
-  // When only the left eye of the first frame has come, it stands for both.
-  return snapshots.Take(job, *left, !Now().isStereo ? nullptr : right ? &*right : &*left);
+  const SourceFrame left = CopyNewest(Eye::Left, leftMemory);
+  if (!left.data) return status::NoFormat;
+  if (!Now().isStereo) return snapshots.Take(job, left.Packed());
+  const SourceFrame right = CopyNewest(Eye::Right, rightMemory);
+  if (!right.data || right.time != left.time) return std::nullopt;
+  const PackedFrame rightEye = right.Packed();
+  return snapshots.Take(job, left.Packed(), &rightEye);
 }
 
 void DecodedView::DiagnoseAudio(double* left, double* right) const {

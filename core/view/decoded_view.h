@@ -43,8 +43,9 @@ class DecodedView {
   // DiagnoseAudio needs the audio. Its buffer must stay intact as that of a frame.
   void KeepAudio(std::span<uint8_t> pcm, double time);
 
-  // This saves the newest frame, on the caller's thread. The result is NoFormat when there has been none.
-  Status SnapshotNow(const SnapshotJob& job);
+  // This saves the newest frame, on the caller's thread. The result is NoFormat when there has been none, and empty
+  // while one eye has come and the other has not.
+  std::optional<Status> SnapshotNow(const SnapshotJob& job);
   uint32_t FrameCount() const { return newestVideo[0].Count(); } // number of frames since the format was set
 
   void DiagnoseAudio(double* left, double* right) const; // see DiagnoseAudioLevels
@@ -66,7 +67,7 @@ class DecodedView {
   void BeginRun();
   std::optional<PackedFrame> Prepare(std::span<uint8_t> bytes, double time, Eye eye);
   void Finish(uint64_t run, const PackedFrame& frame, double time, Eye eye, bool isDisplayed);
-  std::optional<PackedFrame> CopyNewest(Eye eye, FrameBuffer& memory) const;
+  SourceFrame CopyNewest(Eye eye, FrameBuffer& memory) const; // its data is null where there is none
 
   CAVAlphaBlender& overlay;
   SnapshotQueue& snapshots;

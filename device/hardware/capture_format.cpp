@@ -7,6 +7,7 @@
 #include "include/orva/device.h"
 
 #include <algorithm>
+#include <numeric>
 
 namespace orva::device {
 namespace {
@@ -45,6 +46,7 @@ CaptureFormat ReadCaptureFormat(EngineHandle video, bool isAccepted) {
   LUMSDK_GET_FORMAT(video, &colorSpace, &size.width, &size.height, &bitsPerPixel, &format.frameRate);
   if (colorSpace == 0) colorSpace = bitsPerPixel == 32 ? color::Bgra32 : color::Bgr24;
   colorSpace = DeliveredColorSpace(colorSpace);
+  format.shape = size.Shape();
   return format;
 }
 
@@ -100,7 +102,23 @@ bool SetDeinterlacing(Card& card, const SourceSettings& settings, const FrameLay
   return true;
 }
 
+// Cards don't tell the shape of their pixels. Of television it follows from the size.
+double ShapeOfPicture(const Hardware& parts, Size signal, Size frames) {
+  constexpr Size television[] = {{704, 480}, {704, 576}, {720, 480}, {720, 576}, {960, 480}, {960, 576}};
+  if (!parts.model.Is(ReportsChanges) && std::ranges::count(television, signal)) return 4.0 / 3;
+  return frames.Shape() * PixelOf(parts, frames).Shape();
+}
+
 } // namespace
+
+Size PixelOf(const Hardware& parts, Size frame) {
+  const uint32_t proportions = ReadProperty(parts.video, property::Proportions);
+  const Size pixel = {(proportions >> 16) * frame.height, (proportions & 0xFFFF) * frame.width};
+  if (!pixel.IsSet()) return {1, 1};
+  constexpr uint32_t Largest = 4096; // so that those of a frame can be counted
+  return pixel.Divided(
+      std::max(std::gcd(pixel.width, pixel.height), std::max(pixel.width, pixel.height) / Largest + 1));
+}
 
 bool SendFrameFormat(EngineHandle component, uint32_t colorSpace, Size size, double rate) {
   // The engine identifies RGB by its bit depth alone.
@@ -120,6 +138,7 @@ CaptureFormat ApplyVideoFormat(Card& card, SourceSettings& settings, const Board
   CaptureFormat captured = SendCaptureFormat(parts, settings, format.size, rate);
   captured.isAccepted = captured.isAccepted && board.SetFormat(parts, format.size, rate) &&
                         SetDeinterlacing(card, settings, captured.frames, format.interlaced == 1, rate);
+  captured.shape = ShapeOfPicture(parts, format.size, captured.frames.size);
   captured.passesEverySecondFrame = parts.model.Is(SwitchesInputs) && !format.interlaced && format.frameRate > 30;
   if (captured.passesEverySecondFrame) captured.frameRate /= 2;
   return captured;

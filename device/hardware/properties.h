@@ -10,7 +10,8 @@ namespace orva::device {
 namespace property {
 inline constexpr uint32_t Identity = 0, LinkSpeed = 11, FollowInput = 12, Information = 20, SubIdentity = 23;
 inline constexpr uint32_t Deinterlacing = 200;
-inline constexpr uint32_t DetectedRate = 208, DetectedSize = 210, RateIsFractional = 241, DetectedSampleRate = 253;
+inline constexpr uint32_t DetectedRate = 208, DetectedSize = 210, Proportions = 213, RateIsFractional = 241,
+                          DetectedSampleRate = 253;
 inline constexpr uint32_t TelevisionWidth = 214, SecondStreamIsOn = 214; // The card decides which of the two it is.
 inline constexpr uint32_t ClearedAtStart = 215, SetAtStart = 218, KeptOverRuns = 243;
 inline constexpr uint32_t OutputIsForced = 220, OutputSize = 233;

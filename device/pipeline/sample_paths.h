@@ -63,7 +63,7 @@ class VideoPipeline {
   void Blend(uint32_t stage, const SourceFrame& frame);
   void PassStage(uint32_t stage, const SourceFrame& frame);
   void TakeSnapshots(uint64_t ofRun, const SourceFrame& frame);
-  bool Distribute(uint64_t run, const SourceFrame& frame, Steering steering);
+  bool Distribute(const PathSetup& setup, const SourceFrame& frame, Steering steering);
 
   const Consumers consumers;
   CAVAlphaBlender& overlay;

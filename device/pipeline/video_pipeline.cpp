@@ -83,12 +83,12 @@ bool VideoPipeline::Process(const PathSetup& setup, const EngineSample& sample) 
       host.Call(host.ancillaryData, frame.time, ancillaryBytes ? sample.data : nullptr, ancillaryBytes)};
   if (host.videoPreview.IsSet()) steering = {host.Call(host.videoPreview, frame.time, frame.data, frame.length)};
   TakeSnapshots(runOfSnapshots, frame);
-  return !steering.Ends() && Distribute(setup.run, frame, steering);
+  return !steering.Ends() && Distribute(setup, frame, steering);
 }
 
-bool VideoPipeline::Distribute(uint64_t run, const SourceFrame& frame, Steering steering) {
+bool VideoPipeline::Distribute(const PathSetup& setup, const SourceFrame& frame, Steering steering) {
   PassStage(BeforeRecords, frame);
-  consumers.records.RecordVideoFrame(run, frame, steering);
+  consumers.records.RecordVideoFrame(setup.run, frame, setup.captured.shape, steering);
   if (steering.Hides() && steering.SkipsClones()) return false;
   PassStage(BeforeDisplays, frame);
   if (!steering.SkipsClones() && frame.width) consumers.clones.FeedClonesVideo(frame);

@@ -5,6 +5,7 @@
 #include "core/runtime/clock.h"
 #include "core/runtime/configuration.h"
 #include "core/runtime/log.h"
+#include "engine/api/shapes.h"
 #include "include/orva/device_recording.h"
 #include "include/orva/media.h"
 
@@ -136,7 +137,7 @@ void ChannelRecording::SetDynamicProperties(const EncoderSettings& values) {
 
 // ---- Video
 
-bool ChannelRecording::TakeFrame(uint64_t run, const SourceFrame& frame, bool makeKeyFrame) {
+bool ChannelRecording::TakeFrame(uint64_t run, const SourceFrame& frame, double shape, bool makeKeyFrame) {
   if (plan.IsOnBoard() || IsCopy()) return false;
   const auto place = timeline.PlaceVideo({run, frame.time}, true).place;
   if (!place) return false;
@@ -150,6 +151,7 @@ bool ChannelRecording::TakeFrame(uint64_t run, const SourceFrame& frame, bool ma
   }
   latestFrame = frame.time;
   job = {.frame = frame.width ? frame.Packed().Planes() : FrameView(),
+         .shape = 0,
          .stamp = {.time = TimeOfFrame(place->time, takenFrames++ + missedFrames), .section = place->section},
          .makeKeyFrame = files.copies.TakeKeyFrameRequest() || makeKeyFrame || place->isFirst,
          .result = {}};
@@ -157,6 +159,7 @@ bool ChannelRecording::TakeFrame(uint64_t run, const SourceFrame& frame, bool ma
   const Rect crop = encoder.CropInForce();
   if (!crop.IsEmpty() && LiesWithin(crop, frame.width, frame.height)) // it may not, once the format has changed
     job.frame = PartOf(job.frame, OnChromaGrid(frame.colorSpace, crop));
+  if (frame.width) job.shape = shape * job.frame.width / frame.width * frame.height / job.frame.height;
   return true;
 }
 
@@ -181,9 +184,19 @@ void ChannelRecording::BeginEncoding() try {
   EncodeFrame(); // There is no thread to be had, so the channels encode one after the other.
 }
 
+// After a change of the format the frames may have another shape, which they keep between black edges.
+FrameView ChannelRecording::InShapeOfRecording() {
+  if (AreAlike(job.shape, plan.shape)) return job.frame;
+  FrameView frame = fitted.Hold(job.frame.colorSpace, plan.format.width, plan.format.height).Planes();
+  frame.isFromRgb = job.frame.isFromRgb;
+  const double shape = job.shape / plan.shape * frame.width / frame.height;
+  return fitter.FitWithBorders(job.frame, shape, frame) ? frame : FrameView();
+}
+
 // An exception must not leave this function, since other channels are still reading the frame.
 void ChannelRecording::EncodeFrame() noexcept try {
-  job.isEncoded = job.frame.width && encoder.EncodeVideo(job.frame, job.stamp.time, job.makeKeyFrame, &job.result);
+  job.isEncoded =
+      job.frame.width && encoder.EncodeVideo(InShapeOfRecording(), job.stamp.time, job.makeKeyFrame, &job.result);
 } catch (const std::exception&) {
   job.isEncoded = false;
 }

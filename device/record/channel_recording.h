@@ -6,6 +6,7 @@
 #include "core/audio/audio_encoding.h"
 #include "core/audio/ended_audio.h"
 #include "core/audio/waiting_audio.h"
+#include "core/feed/frame_fitter.h"
 #include "core/feed/worker.h"
 #include "core/record/source_timeline.h"
 #include "core/record/staged_recording.h"
@@ -52,7 +53,7 @@ class ChannelRecording final : public StagedRecording, public RecordCopy, privat
 
   // A frame goes through TakeFrame, encoding and DeliverFrame as separate calls, so that channels can encode it in
   // parallel. TakeFrame returns false when the recording skips the frame.
-  bool TakeFrame(uint64_t run, const SourceFrame& frame, bool makeKeyFrame);
+  bool TakeFrame(uint64_t run, const SourceFrame& frame, double shape, bool makeKeyFrame);
   void EncodeFrame() noexcept; // This encodes on the calling thread.
   void BeginEncoding();        // This encodes on the recording's own thread, and EndEncoding waits for it.
   void EndEncoding();
@@ -64,6 +65,7 @@ class ChannelRecording final : public StagedRecording, public RecordCopy, privat
  private:
   struct FrameJob {
     FrameView frame;
+    double shape = 0; // as in the plan
     Stamp stamp;
     bool makeKeyFrame = false, isEncoded = false;
     Packet result;
@@ -72,6 +74,7 @@ class ChannelRecording final : public StagedRecording, public RecordCopy, privat
   MediaCallback MediaCallbackFor(const FileTarget& target) const;
   bool OpenEncoder();
   void SetStart(uint64_t placed);
+  FrameView InShapeOfRecording();
   uint64_t TimeOfFrame(uint64_t captured, uint64_t number);
   void DeliverVideo(const Packet& sample);
   void FollowVideo(const Stamp& latest);
@@ -95,6 +98,10 @@ class ChannelRecording final : public StagedRecording, public RecordCopy, privat
   SourceTimeline timeline;
   std::atomic<uint64_t> start = 0; // by the media clock; 0: the files know it, or need none
   CAVEncoder encoder;
+
+  // ---- Only EncodeFrame uses these, on the video thread or on the worker's
+  FrameFitter fitter;
+  FrameBuffer fitted;
 
   // ---- Only the video thread uses these
   FrameJob job;

@@ -204,14 +204,14 @@ void RecordChannels::WaitForFiles() {
 // The channels encode the one frame side by side, the first of them on this thread, so nobody needs a copy of it. The
 // host's callbacks come afterwards, in the order of the channels and on this thread. The price is that the slowest
 // channel holds up all others.
-void RecordChannels::RecordVideoFrame(uint64_t run, const SourceFrame& frame, Steering steering) {
+void RecordChannels::RecordVideoFrame(uint64_t run, const SourceFrame& frame, double shape, Steering steering) {
   std::array<std::optional<ChannelRecording::Visit>, RecordChannelCount> visits;
   size_t count = 0;
   for (uint32_t channel = 0; channel < RecordChannelCount; ++channel) {
     auto recording = steering.Skips(channel) ? nullptr : Current(channel);
     if (!recording) continue;
     const ChannelRecording::Visit& visit = visits[count].emplace(std::move(recording));
-    if (visit && visit->TakeFrame(run, frame, steering.WantsKeyFrame(channel)))
+    if (visit && visit->TakeFrame(run, frame, shape, steering.WantsKeyFrame(channel)))
       ++count;
     else
       visits[count].reset();

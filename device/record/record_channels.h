@@ -39,7 +39,8 @@ class RecordChannels {
   void WaitForFiles();
 
   // The engine's threads call these.
-  void RecordVideoFrame(uint64_t run, const SourceFrame& frame, Steering steering);
+  // `shape` is that of the whole frame as it is to be seen, width by height.
+  void RecordVideoFrame(uint64_t run, const SourceFrame& frame, double shape, Steering steering);
   void RecordAudioBlock(uint64_t run, const EngineSample& block, const PcmFormat& format, Steering steering);
   // true: the card has to send a key frame
   bool TakeOnBoardVideo(uint32_t stream, uint64_t run, const EngineSample& sample);

@@ -54,12 +54,19 @@ bool PlanEncoded(const PathSetup& source, RecordPlan* plan) {
   const Rect crop = {settings.cropX, settings.cropY, settings.cropWidth, settings.cropHeight};
   if (!LiesWithin(crop, frames.width, frames.height)) return RejectCrop(crop, frames.width, frames.height);
 
-  const Size size =
-      HasCrop(settings) ? Size{settings.cropWidth, settings.cropHeight} : Scaled(frames, settings.deviceEncoderMode);
+  const Rect area = OnChromaGrid(source.captured.frames.colorSpace, crop);
+  const Size encoded = HasCrop(settings) ? Size{area.width, area.height} : frames;
+  const Size size = HasCrop(settings) ? encoded : Scaled(frames, settings.deviceEncoderMode);
   plan->format.width = size.width & ~1u; // One chroma sample covers two pixels in each direction.
   plan->format.height = size.height & ~1u;
   plan->format.interleaved =
       source.format.video.interlaced == 1 && size == frames && !source.settings.deinterlaceEnabled;
+  const Size pixel = PixelOf(source.parts, frames);
+  plan->shape = source.captured.shape * encoded.Shape() / frames.Shape();
+  if (pixel != Size{1, 1} && !(settings.aspect[0] && settings.aspect[1])) {
+    settings.aspect[0] = encoded.width * pixel.width;
+    settings.aspect[1] = encoded.height * pixel.height;
+  }
   plan->format.aspectX = settings.aspect[0];
   plan->format.aspectY = settings.aspect[1];
   plan->isFromRgb = source.parts.model.family == family::Desktop;

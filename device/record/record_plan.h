@@ -13,6 +13,7 @@ struct RecordPlan {
   StreamFormat format;     // zeros for a stream that is left out
   EncoderSettings encoder; // its crop is the one in force
   uint32_t audioFormat = 0, audioBitRate = 0;
+  double shape = 0;        // of what is encoded, as it is to be seen: width by height
   uint32_t sourceRate = 0; // frames a second, before the encoder leaves any out
   bool isFromRgb = false;
   std::optional<ColorMetadata> colorMetadata;

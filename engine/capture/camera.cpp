@@ -1,6 +1,7 @@
 // These are the cameras of the machine, and the cards that have a driver of the system. Any format can be set: the
 // nearest mode of the device is converted to it.
 #include "companions/log.h"
+#include "engine/black_edges.h"
 #include "engine/capture/camera_stream.h"
 #include "engine/capture/capture.h"
 #include "engine/capture/capture_clock.h"
@@ -49,25 +50,32 @@ constexpr double RateTolerance = 1.01; // 29.97 is asked for as 30
 
 // What would be left of the mode's frame if it were cut to the wanted shape.
 double UsefulPixels(const FrameFormat& mode, const FrameFormat& wanted) {
-  const double shape = double(wanted.width) / wanted.height, width = std::min<double>(mode.width, mode.height * shape);
+  const double shape = ShapeOf(wanted.width, wanted.height), width = std::min<double>(mode.width, mode.height * shape);
   return std::round(width * width / shape);
 }
 
-// A mode that is large and fast enough and needs no distortion comes first. Else the size counts most, then the shape
+// A mode that is large and fast enough and needs no black edges comes first. Else the size counts most, then the shape
 // and the rate. Then the least work decides.
 CameraMode NearestMode(const std::vector<KnownMode>& modes, const FrameFormat& wanted) {
-  constexpr double SameShape = 0.98; // 864 x 480 is as good as 16:9
   const auto rank = [&](const KnownMode& known) {
     const FrameFormat& mode = known.format;
     const bool isSmaller = mode.width < wanted.width || mode.height < wanted.height;
     const double useful = UsefulPixels(mode, wanted), difference = useful - double(wanted.width) * wanted.height;
-    const bool isDistorted = useful < SameShape * mode.width * mode.height;
+    const bool hasEdges = !AreAlike(ShapeOf(mode.width, mode.height), ShapeOf(wanted.width, wanted.height));
     const double missingRate = std::max(0.0, wanted.frameRate - mode.frameRate * RateTolerance);
-    return std::tuple(isSmaller || isDistorted || missingRate > 0, isSmaller, std::abs(difference), isDistorted,
-                      missingRate, known.needsEveryFrame, mode.colorSpace != wanted.colorSpace,
-                      mode.colorSpace == color::Mjpg, mode.frameRate);
+    return std::tuple(isSmaller || hasEdges || missingRate > 0, isSmaller, std::abs(difference), hasEdges, missingRate,
+                      known.needsEveryFrame, mode.colorSpace != wanted.colorSpace, mode.colorSpace == color::Mjpg,
+                      mode.frameRate);
   };
   return std::ranges::min(modes, {}, rank).mode;
+}
+
+// A card that scales by itself would change the shape of its signal.
+void KeepShapeOf(const VideoSignal& signal, std::vector<KnownMode>& modes) {
+  const auto isDistorted = [&](const KnownMode& known) {
+    return !AreAlike(ShapeOf(known.mode.width, known.mode.height), ShapeOf(signal.width, signal.height));
+  };
+  if (signal.width && !std::ranges::all_of(modes, isDistorted)) std::erase_if(modes, isDistorted);
 }
 
 bool NeedsAsMuch(const CameraMode& mode, const CameraMode& other) { // of a USB bus
@@ -151,7 +159,9 @@ class CameraSource : public SampleSource {
   int StartAt(const std::string& path) {
     if (const int error = stream.Open(path)) return error;
     if (const int error = Prepare(stream.Device(), *status)) return error;
+    hasSquarePixels = !stream.Device().Proportions();
     std::vector<KnownMode> modes = ReadModes(stream.Device(), format);
+    if (hasSquarePixels) KeepShapeOf(stream.Device().Signal(status->standard), modes);
     int error = modes.empty() ? ENODEV : ENOSPC;
     // Other cameras may leave too little of a USB bus for the nearest mode, but enough for a smaller or compressed one.
     while (error == ENOSPC && !modes.empty()) {
@@ -187,11 +197,13 @@ class CameraSource : public SampleSource {
     return true;
   }
 
-  // The frame is cut to an even size rather than scaled by a pixel, since chroma samples cover two by two pixels.
+  // The frame is cut to an even size rather than scaled by a pixel, since chroma samples cover two by two pixels. That
+  // of television fills every format: its pixels have a shape of their own, which the component tells.
   bool Convert(LibavFrame frame, uint8_t* to) {
     frame.width &= ~1u;
     frame.height &= ~1u;
-    return scaler.Convert(frame, DescribeDelivered(format, to));
+    return hasSquarePixels ? FitPicture(scaler, frame, format, to)
+                           : scaler.Convert(frame, DescribeDelivered(format, to));
   }
 
   // Of a mode that is faster than the format only some frames go on.
@@ -211,7 +223,7 @@ class CameraSource : public SampleSource {
   SampleBuffers buffers;
   double lastTime = 0, due = 0;
   int lastError = 0;
-  bool repeats = false;
+  bool repeats = false, hasSquarePixels = true;
   SampleGrid grid;
   std::vector<uint8_t> latest; // only while frames are repeated
 };
@@ -278,7 +290,7 @@ class Control {
 // ---- Component
 
 namespace property { // the numbers under which cards report their signal
-constexpr uint32_t Rate = 208, Size = 210, IsInterlaced = 223, IsRateFractional = 241;
+constexpr uint32_t Rate = 208, Size = 210, Proportions = 213, IsInterlaced = 223, IsRateFractional = 241;
 }
 
 std::optional<int32_t> NumberOf(const VideoSignal& signal, uint32_t id) {
@@ -400,6 +412,10 @@ class CameraCapture : public VideoCapture,
   }
   std::string Path() const { return status->camera.Path(); }
   std::optional<int32_t> SignalProperty(uint32_t id) {
+    if (id == property::Proportions) {
+      const auto shape = Camera(Path()).Proportions();
+      return shape ? std::optional(int32_t(shape->first << 16 | shape->second)) : std::nullopt;
+    }
     const std::lock_guard guard(signalLock);
     return isOn && measured.width ? NumberOf(measured, id) : std::nullopt;
   }

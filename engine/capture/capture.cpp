@@ -1,6 +1,7 @@
 #include "engine/capture/capture.h"
 
 #include "companions/log.h"
+#include "engine/black_edges.h"
 #include "engine/capture/simulated/components.h"
 
 #include <utility>
@@ -55,6 +56,11 @@ bool IsCaptureFormat(const FrameFormat& format) {
 }
 
 // ---- Frames
+
+bool FitPicture(FrameScaler& scaler, const LibavFrame& picture, const FrameFormat& format, uint8_t* to) {
+  const double widening = ShapeOf(picture.width, picture.height) / ShapeOf(format.width, format.height);
+  return scaler.Convert(picture, WithBlackEdges(DescribeDelivered(format, to), widening));
+}
 
 VideoCapture::VideoCapture(const CapturePin& pin)
     : DisplayingComponent(pin.window, pin.keepAspect, pin.displayMode),

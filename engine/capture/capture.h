@@ -36,6 +36,8 @@ inline LibavFrame DescribeDelivered(const FrameFormat& format, const uint8_t* fr
   return DescribeFrame(DeliveredColorSpace(format.colorSpace), format.width, format.height, frame);
 }
 bool IsCaptureFormat(const FrameFormat& format);
+// Scales a picture to a delivered frame. It keeps its shape, between black edges.
+bool FitPicture(FrameScaler& scaler, const LibavFrame& picture, const FrameFormat& format, uint8_t* to);
 
 // ---- What a capture component may offer besides its samples
 

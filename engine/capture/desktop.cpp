@@ -48,11 +48,11 @@ class DesktopSource : public SampleSource {
     if (IsAwaitingFormat(size, sample->time)) return false;
     sample->length = uint32_t(DeliveredBytes(format));
     sample->data = buffers.Next(sample->length);
-    return scaler.Convert(CropFrame(picture, 0, 0, size.width, size.height), DescribeDelivered(format, sample->data));
+    return FitPicture(scaler, CropFrame(picture, 0, 0, size.width, size.height), format, sample->data);
   }
 
   // A host that takes the screen as it is gets another format soon after a change of its size. Frames that come before
-  // that would be distorted.
+  // that would have edges.
   bool IsAwaitingFormat(ScreenSize size, double time) {
     constexpr double LongestWait = 3;
     if (ScreenSize{format.width, format.height} != firstSize || size == firstSize) return false;

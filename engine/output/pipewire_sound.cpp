@@ -10,10 +10,13 @@
 #include <utility>
 
 #include <spa/param/audio/format-utils.h>
+#include <spa/param/audio/type-info.h>
 #include <spa/utils/keys.h>
 
 namespace orva::sound {
 namespace {
+
+using Speakers = std::vector<uint32_t>;
 
 struct Node {
   uint32_t id;
@@ -22,12 +25,26 @@ struct Node {
   pw_proxy* proxy = nullptr; // tells the rest, a moment later
   spa_hook listener = {};
   std::string card = {};
+  Speakers speakers = {}; // what each channel is for
 };
 
 std::string Read(const spa_dict& properties, std::initializer_list<const char*> keys) {
   for (const char* const key : keys)
     if (const char* const value = spa_dict_lookup(&properties, key)) return value;
   return {};
+}
+
+// Reads a list such as "[ FL FR ]" or "AUX0,AUX1".
+Speakers ReadSpeakers(const std::string& list) {
+  constexpr char Letters[] = "ABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789";
+  Speakers speakers;
+  for (size_t start = 0, end = 0; (start = list.find_first_of(Letters, end)) != std::string::npos;) {
+    end = std::min(list.find_first_not_of(Letters, start), list.size());
+    const std::string ending = ":" + list.substr(start, end - start);
+    for (const spa_type_info* known = spa_type_audio_channel; known->name; ++known)
+      if (std::string_view(known->name).ends_with(ending)) speakers.push_back(known->type);
+  }
+  return speakers;
 }
 
 // A connection of one thread's, which knows the nodes and follows them.
@@ -103,7 +120,10 @@ class Graph {
     nodes.erase(gone);
   }
   static void OnInfo(void* self, const pw_node_info* info) {
-    if (info->props) static_cast<Node*>(self)->card = Read(*info->props, {SPA_KEY_API_ALSA_PCM_CARD, "alsa.card"});
+    if (!info->props) return;
+    Node& node = *static_cast<Node*>(self);
+    node.card = Read(*info->props, {SPA_KEY_API_ALSA_PCM_CARD, "alsa.card"});
+    node.speakers = ReadSpeakers(Read(*info->props, {SPA_KEY_AUDIO_POSITION}));
   }
 
   static constexpr pw_node_events nodeEvents = {.version = PW_VERSION_NODE_EVENTS, .info = OnInfo, .param = nullptr};
@@ -129,11 +149,12 @@ std::vector<Device> List(Direction direction) {
   return devices;
 }
 
-spa_audio_info_raw Describe(const PcmFormat& format) {
-  constexpr std::array Speakers = {SPA_AUDIO_CHANNEL_FL,  SPA_AUDIO_CHANNEL_FR,  SPA_AUDIO_CHANNEL_FC,
-                                   SPA_AUDIO_CHANNEL_LFE, SPA_AUDIO_CHANNEL_RL,  SPA_AUDIO_CHANNEL_RR,
-                                   SPA_AUDIO_CHANNEL_FLC, SPA_AUDIO_CHANNEL_FRC, SPA_AUDIO_CHANNEL_RC,
-                                   SPA_AUDIO_CHANNEL_SL,  SPA_AUDIO_CHANNEL_SR};
+// The server mixes what a device has to the speakers that are wanted. `own` are those of a device to record from.
+spa_audio_info_raw Describe(const PcmFormat& format, const Speakers& own) {
+  constexpr std::array Known = {SPA_AUDIO_CHANNEL_FL,  SPA_AUDIO_CHANNEL_FR,  SPA_AUDIO_CHANNEL_FC,
+                                SPA_AUDIO_CHANNEL_LFE, SPA_AUDIO_CHANNEL_RL,  SPA_AUDIO_CHANNEL_RR,
+                                SPA_AUDIO_CHANNEL_FLC, SPA_AUDIO_CHANNEL_FRC, SPA_AUDIO_CHANNEL_RC,
+                                SPA_AUDIO_CHANNEL_SL,  SPA_AUDIO_CHANNEL_SR};
   constexpr std::array Layouts = {SPA_AUDIO_FORMAT_U8, SPA_AUDIO_FORMAT_S16_LE, SPA_AUDIO_FORMAT_S24_LE,
                                   SPA_AUDIO_FORMAT_S32_LE};
   spa_audio_info_raw info = {};
@@ -141,8 +162,10 @@ spa_audio_info_raw Describe(const PcmFormat& format) {
   info.rate = format.sampleRate;
   info.channels = format.channels;
   for (uint32_t channel = 0; channel < format.channels; ++channel)
-    info.position[channel] = Speakers[SampleFormat::Of(format).SpeakerOf(channel)];
+    info.position[channel] = Known[SampleFormat::Of(format).SpeakerOf(channel)];
   if (format.channels == 1) info.position[0] = SPA_AUDIO_CHANNEL_MONO;
+  if (AreMicrophones(std::span(info.position, format.channels), own))
+    std::copy_n(own.begin(), format.channels, info.position);
   return info;
 }
 
@@ -158,7 +181,13 @@ class NodeStream {
     return Connect(graph.pw.properties_new(PW_KEY_MEDIA_TYPE, "Audio", PW_KEY_MEDIA_CATEGORY,
                                            audio.direction == Direction::Capture ? "Capture" : "Playback",
                                            PW_KEY_STREAM_CAPTURE_SINK, isMonitor ? "true" : "false",
-                                           PW_KEY_TARGET_OBJECT, node.serial.c_str(), nullptr));
+                                           PW_KEY_TARGET_OBJECT, node.serial.c_str(), nullptr),
+                   PW_STREAM_FLAG_DONT_RECONNECT, audio.direction == Direction::Capture ? node.speakers : Speakers());
+  }
+  // The desktop gives a stream without a target the default output, and moves it to the next one.
+  bool FollowDefaultOutput() {
+    return Connect(graph.pw.properties_new(PW_KEY_MEDIA_TYPE, "Audio", PW_KEY_MEDIA_CATEGORY, "Capture",
+                                           PW_KEY_STREAM_CAPTURE_SINK, "true", nullptr));
   }
   bool BecomeMicrophone(const std::string& name) {
     return Connect(graph.pw.properties_new(PW_KEY_MEDIA_CLASS, "Audio/Source", PW_KEY_NODE_NAME, name.c_str(),
@@ -168,7 +197,8 @@ class NodeStream {
   bool IsPaused() const { return graph.pw.stream_get_state(stream, nullptr) == PW_STREAM_STATE_PAUSED; }
 
  private:
-  bool Connect(pw_properties* properties) {
+  // A stream whose device goes would be moved to another one, unless a flag forbids it.
+  bool Connect(pw_properties* properties, pw_stream_flags more = PW_STREAM_FLAG_NONE, const Speakers& own = {}) {
     const bool captures = audio.direction == Direction::Capture;
     stream = graph.NewStream(properties);
     if (!stream) return false;
@@ -178,11 +208,9 @@ class NodeStream {
     graph.pw.stream_add_listener(stream, &listener, &events, this);
     uint8_t memory[1024];
     spa_pod_builder builder = SPA_POD_BUILDER_INIT(memory, sizeof memory);
-    spa_audio_info_raw info = Describe(audio.format);
+    spa_audio_info_raw info = Describe(audio.format, own);
     const spa_pod* formats[] = {spa_format_audio_raw_build(&builder, SPA_PARAM_EnumFormat, &info)};
-    // A stream whose device goes would be moved to another one.
-    const auto flags =
-        pw_stream_flags(PW_STREAM_FLAG_AUTOCONNECT | PW_STREAM_FLAG_MAP_BUFFERS | PW_STREAM_FLAG_DONT_RECONNECT);
+    const auto flags = pw_stream_flags(PW_STREAM_FLAG_AUTOCONNECT | PW_STREAM_FLAG_MAP_BUFFERS | more);
     return graph.pw.stream_connect(stream, captures ? PW_DIRECTION_INPUT : PW_DIRECTION_OUTPUT, PW_ID_ANY, flags,
                                    formats, std::size(formats)) >= 0;
   }
@@ -233,11 +261,16 @@ std::string Carry(ServerStream& audio) {
   if (!pipeWire) return "libpipewire-0.3 is not installed";
   Graph graph(*pipeWire);
   if (!graph.Connect()) return "PipeWire doesn't answer";
+  NodeStream stream(graph, audio);
+  if (audio.device == DefaultMonitor) {
+    if (!stream.FollowDefaultOutput()) return std::strerror(errno);
+    while (audio.IsWanted() && graph.failure.empty()) graph.Process();
+    return graph.failure;
+  }
   const bool isMonitor = IsMonitor(audio.device);
   const std::string name = audio.device.substr(0, audio.device.size() - (isMonitor ? MonitorEnding.size() : 0));
   const Node* const node = graph.Find(name);
   if (!node) return "the device is not there";
-  NodeStream stream(graph, audio);
   if (!stream.ConnectTo(*node, isMonitor)) return std::strerror(errno);
   while (audio.IsWanted() && graph.failure.empty() && graph.Find(name)) graph.Process();
   return graph.failure.empty() ? "the device has gone" : graph.failure;

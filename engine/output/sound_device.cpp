@@ -24,6 +24,14 @@ void MakeNamesUnique(std::vector<Device>& devices) {
     if (std::ranges::count(names, device.name) > 1) device.name = NameWithId(device);
 }
 
+std::vector<Device> DevicesOf(const SoundServer& server, Direction direction) {
+  std::vector<Device> devices = server.list(direction);
+  const auto monitor = std::ranges::find_if(devices, IsMonitor, &Device::id);
+  if (monitor != devices.end())
+    devices.insert(monitor, {std::string(DefaultMonitor), "Monitor of the default output", {}});
+  return devices;
+}
+
 struct ServerDevice {
   const SoundServer* server = nullptr; // null: ALSA has it
   std::string id;                      // as the server knows it
@@ -101,7 +109,7 @@ class ServerOutput : public Output {
 
 std::vector<Device> ListDevices(Direction direction) {
   for (const SoundServer* const server : servers) {
-    std::vector<Device> devices = server->list(direction);
+    std::vector<Device> devices = DevicesOf(*server, direction);
     if (devices.empty()) continue;
     for (Device& device : devices) device.id = std::string(server->name) + "/" + device.id;
     MakeNamesUnique(devices);
@@ -128,7 +136,7 @@ bool IsShared(const std::string& id) { return Resolve(id).server; }
 
 bool IsPresent(const std::string& id) {
   const ServerDevice device = Resolve(id);
-  return device.server ? std::ranges::count(device.server->list(Direction::Capture), device.id, &Device::id) > 0
+  return device.server ? std::ranges::count(DevicesOf(*device.server, Direction::Capture), device.id, &Device::id) > 0
                        : alsa::IsPresent(id);
 }
 

@@ -13,6 +13,9 @@ namespace orva::sound {
 
 class ServerStream;
 
+// This monitor follows the output that the desktop's settings have.
+inline constexpr std::string_view DefaultMonitor = "@DEFAULT_SINK@.monitor";
+
 struct SoundServer {
   const char* name; // begins the ids of its devices: "pipewire/alsa_input.usb-Headset"
   // Ids are without that beginning. Without the server, or its answer in time, there are none.
@@ -23,6 +26,13 @@ struct SoundServer {
 extern const SoundServer pipeWire, pulseAudio;
 extern const SoundServer
     microphones; // What is played on "microphone/Orva 0", others record from a microphone "Orva 0".
+
+// The channels of an audio interface are for no speakers. They are taken in their order, not mixed.
+template <class Speakers, class OwnSpeakers>
+bool AreMicrophones(const Speakers& wanted, const OwnSpeakers& own) {
+  const auto isMissing = [&](auto speaker) { return std::ranges::find(own, speaker) == std::ranges::end(own); };
+  return std::size(wanted) > 1 && std::size(own) >= std::size(wanted) && std::ranges::any_of(wanted, isMissing);
+}
 
 class ServerStream : public std::enable_shared_from_this<ServerStream> {
  public:

@@ -2,6 +2,7 @@
 
 #include "companions/color_fix/color_fix.h"
 #include "companions/log.h"
+#include "engine/black_edges.h"
 #include "engine/codecs/hardware.h"
 #include "engine/fast_frames.h"
 #include "engine/libav_log.h"
@@ -26,23 +27,6 @@ std::optional<HdrCurve> HdrCurveOf(const AVFrame& frame) {
   if (frame.color_trc == AVCOL_TRC_SMPTE2084) return HdrCurve::Pq;
   if (frame.color_trc == AVCOL_TRC_ARIB_STD_B67) return HdrCurve::Hlg;
   return std::nullopt;
-}
-
-// Returns the middle of a YV12 frame, in which a picture that is so much wider than the frame keeps its shape. All
-// around it is black.
-LibavFrame WithBlackEdges(const LibavFrame& frame, double widening) {
-  constexpr double Unseen = 0.03;
-  if (std::abs(widening - 1) < Unseen) return frame;
-  constexpr uint8_t Black = 16, Colorless = 128;
-  for (int plane = 0; plane < 3; ++plane) {
-    const size_t rows = plane ? frame.height / 2 : frame.height;
-    std::fill_n(frame.planes[plane], size_t(frame.strides[plane]) * rows, plane ? Colorless : Black);
-  }
-  const auto part = [](uint32_t size, double share) {
-    return std::max(2u, uint32_t(size * std::min(share, 1.0)) & ~1u);
-  };
-  const uint32_t width = part(frame.width, widening), height = part(frame.height, 1 / widening);
-  return CropFrame(frame, (frame.width - width) / 2, (frame.height - height) / 2, width, height);
 }
 
 // The usual decoder of AV1 doesn't notice damaged data. This one checks the end of each tile, where damage shows.

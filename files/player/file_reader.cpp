@@ -17,6 +17,7 @@
 #include <algorithm>
 #include <cmath>
 #include <filesystem>
+#include <thread>
 
 namespace orva {
 namespace {
@@ -237,6 +238,22 @@ bool CAVFileReader::WaitForSeek(std::chrono::milliseconds limit) const {
       isShown, [this] { return callbacks.IsStuck(); }, limit);
 }
 
+// Of a 3D file the right eye comes right after the left one, unless a callback keeps it back. That one may wait for
+// this thread, so the request is left to the right eye.
+Status CAVFileReader::SnapshotNow(const SnapshotJob& job) {
+  constexpr std::chrono::milliseconds Pause{1};
+  std::optional<Status> result;
+  const auto isTaken = [&](std::chrono::milliseconds) {
+    result = View().SnapshotNow(job);
+    if (!result) std::this_thread::sleep_for(Pause);
+    return result.has_value();
+  };
+  const auto isCalling = [this] {
+    return callbacks.IsCallingOnThisThread() || !callbacks.calls.WaitForOthers(std::chrono::milliseconds(0));
+  };
+  return WaitUnlessHeldUp(isTaken, isCalling, Patience) ? *result : snapshots.Order(job);
+}
+
 // An asynchronous request takes a frame that no other request has taken. This is the newest one, or else the next.
 Status CAVFileReader::Snapshot(SnapshotJob job) {
   if (!job.IsValid()) return status::InvalidArgument;
@@ -249,7 +266,7 @@ Status CAVFileReader::Snapshot(SnapshotJob job) {
     if (isSeeking || snapshots.HasRequests() || snappedFrame.exchange(frame) == frame) return snapshots.Order(job);
   }
   if (isSeeking) return Fail(status::Failed, "the snapshot %s is not saved: the file is still seeking", job.fileName);
-  const Status result = View().SnapshotNow(job);
+  const Status result = SnapshotNow(job);
   if (result != status::NoFormat) return result;
   // This is no failure, but the host may look for the file.
   return Logged(status::Success, "the snapshot %s is not saved: no frame has been shown yet", job.fileName);

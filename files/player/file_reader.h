@@ -91,6 +91,7 @@ class CAVFileReader : public OverlayOwner, public std::enable_shared_from_this<C
   void AddView();
   void Close();
   Status Snapshot(SnapshotJob job);
+  Status SnapshotNow(const SnapshotJob& job);
   bool WaitForSeek(std::chrono::milliseconds limit) const;
   void OfferFrame(uint32_t stream, double time, std::span<uint8_t> frame) const;
   uint32_t OfferAudio(uint32_t file, double time, std::span<uint8_t> pcm) const;

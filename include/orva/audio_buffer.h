@@ -48,7 +48,7 @@ ORVA_API uint32_t ORVA_RESCALE_AUDIO_BUFFER(uint8_t* buffer, uint32_t length, ui
 
 /** Converts rate, channels and sample width of a buffer that stands alone. What is recorded, sent or played in blocks
  * is better fed as it is: the library converts it without a seam. Mono goes to both channels of stereo; of stereo, mono
- * gets the left channel.
+ * takes the left channel alone.
  * @param source,sourceLength The audio and its bytes; one sample of every channel at least.
  * @param sourceChannels,channels Of the source and the result: 1 or 2.
  * @param sourceBits,bits Likewise: 8 or 16.

@@ -26,9 +26,10 @@ ORVA_API uint32_t ORVA_CAMERA_ENUMERATION(const char** name, uint32_t restart);
 ORVA_API uint32_t ORVA_CAMERA_ENUMERATION_W(const char16_t** name, uint32_t restart);
 
 /** ORVA_CAMERA_ENUMERATION() for the machine's audio inputs, with names for ORVA_SET_DEFAULT_SOUNDCARD(). On a desktop
- * with PipeWire or PulseAudio they are those of its settings, such as "USB Headset", and "Monitor of USB Headset" for
- * what is heard on one; elsewhere they are ALSA's. A device that records what is heard doesn't play it once more, but
- * its clone views do, and need #ORVA_VOLUME_OFF.
+ * with PipeWire or PulseAudio they are those of its settings, such as "USB Headset", "Monitor of USB Headset" for
+ * what is heard on one, and "Monitor of the default output" for what is heard, whichever the user has chosen; elsewhere
+ * they are ALSA's. A device that records what is heard doesn't play it once more, but its clone views do, and need
+ * #ORVA_VOLUME_OFF.
  * @param name,restart As there.
  * @return As there. */
 ORVA_API uint32_t ORVA_SOUNDCARD_ENUMERATION(const char** name, uint32_t restart);

@@ -24,8 +24,9 @@ enum { ORVA_RECORD_CHANNELS = 4 /**< their numbers lie below it */ };
 
 /** A usual recording: #ORVA_RECORD_FILE and #ORVA_RECORD_ENCODE. */
 #define ORVA_CHANNEL_DEFAULT 0x3u
-/** It goes on across format changes and signal loss, converted to the format that it began with. Until the signal is
- * back nothing is recorded, and the file closes the gap: it is shorter than the time that has passed. */
+/** It goes on across format changes and signal loss, converted to the format that it began with: another shape gets
+ * black edges. Until the signal is back nothing is recorded, and the file closes the gap: it is shorter than the time
+ * that has passed. */
 #define ORVA_CHANNEL_KEEP 0x100u
 /** The file is created, but takes nothing before ORVA_RESUME_RECORD(). */
 #define ORVA_CHANNEL_START_PAUSED 0x200u

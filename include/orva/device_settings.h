@@ -150,8 +150,9 @@ ORVA_API uint32_t ORVA_GET_VIDEO_DEFAULT_OUTPUT_FORMAT(void* device, uint32_t* c
                                                        uint32_t* height, uint32_t* interlaced, double* frameRate);
 
 /** Asks for the format of the frames and restarts the capture; 0 leaves a value to the device. A camera and the
- * desktop convert to any size and rate. Left alone, the desktop gives its whole screen in YV12 at 30 frames a
- * second, and a camera its largest fluent mode up to 1920 x 1080. Only some capture cards can scale.
+ * desktop convert to any size and rate, and keep their shape between black edges. Left alone, the desktop gives its
+ * whole screen in YV12 at 30 frames a second, and a camera its largest fluent mode up to 1920 x 1080. Only some capture
+ * cards can scale.
  * @param device From ORVA_CREATE().
  * @param colorSpace A camera and the desktop take YV12, I420, NV12, YUY2, #ORVA_COLOR_BGR24 and #ORVA_COLOR_BGRA32,
  *   and give YV12 for any other. A card likewise falls back to its usual one. No device delivers RGB with red

@@ -86,7 +86,7 @@
  * | `slices` | slices of a frame in H.264, rows of tiles in AV1; see below | 0..255 | 0 |
  * | `sceneCut` | 1: software encoders add key frames at cuts | 0, 1 | 0 |
  * | `multiThread` | 1: the encoder uses several threads | 0, 1 | see below |
- * | `aspectX`, `aspectY` | proportions of the whole frame, as 16 and 9; 0: square pixels | | 0 |
+ * | `aspectX`, `aspectY` | proportions of the whole frame, as 16 and 9; 0: square pixels, or the source's own | | 0 |
  * | `layers` | temporal layers of H.264 in software, see below | 0..5, 4 are used | 0 |
  * | `rateControl1`, `rateControl2` | no effect; kept and read back | | 0 |
  *

@@ -181,6 +181,9 @@ ORVA_API uint32_t ORVA_SET_OSD_TEXT_EX_W(void* device, uint32_t object, int32_t 
  *     FILENAME.0=/pictures/first.png
  *     FILENAME.1=/pictures/second.png
  *
+ * A .GIF without such a file shows one image a frame, whatever its own delays say. To give it its pace back, set SPEED
+ * to the delay times the frame rate: 3 for a tenth of a second in a video of 30 frames a second.
+ *
  * SPEED, LOOP and LENGTH are 1 where they are missing; LENGTH is at most 65536. In 3D the frames of both eyes count. An
  * animation that does not repeat ends before its last image. All its images are held in memory, 512 MiB at most.
  * @param device From ORVA_CREATE(), or a clone view.
@@ -208,8 +211,9 @@ ORVA_API uint32_t ORVA_SET_OSD_PICTURE(void* device, uint32_t object, int32_t x,
  *   (try 32). `cleanUpLevel` softens the edge. `removeSpill` takes a cast above `spillThreshold` out of the subject. It
  *   can't tell a cast of green from yellow: blond hair, wood and gold turn pink, and below about 50 skin does, too.
  *   Where that shows, take the soft keying below.
- * - Any other color takes the pixels near it: the higher `keyThreshold` (0..127), the nearer they must be. Above 100
- *   it may take none. The other three values have no effect.
+ * - Any other color takes the pixels near it: the higher `keyThreshold` (0..127), the nearer they must be. For a
+ *   color picked from the screen, 110 is a good beginning; for any other, a value above 100 may take none. The other
+ *   three values have no effect.
  * - With the setting usesSoftMatting of ORVA_SET_SYSTEM_CONFIGURATION() every color is keyed softly by hue:
  *   `keyThreshold` (0..50, try 25) widens the range of hues, `cleanUpLevel` (0..5) softens the edge, `spillThreshold`
  *   (0..98) takes more of the cast out, whatever `removeSpill` is. Hair and gold keep their colors.

@@ -41,8 +41,8 @@ extern "C" {
  * @param height In pixels, up to 32768; positive: top row first, also for RGB; negative: bottom row first. Even for
  *   4:2:0.
  * @param buffer The frame, laid out as @ref color_spaces says.
- * @param length Its bytes. Rows may be padded: the stride follows from this, so it must not count spare bytes at the
- *   end.
+ * @param length Its bytes. Rows may be padded, and in I420 and YV12 those of each plane on their own, as GStreamer does
+ *   it. The strides follow from this, so it must not count spare bytes at the end, such as those up to a whole page.
  * @param time Seconds; 0.0: now.
  * @return #ORVA_STATUS_INVALID_ARGUMENT for an unknown color space, or a size that doesn't fit it or `length`.
  *   #ORVA_STATUS_NO_FORMAT when the recorder's own color space and size make no frame. #ORVA_STATUS_FAILED when the

@@ -227,7 +227,8 @@ ORVA_API uint32_t ORVA_CONVERT_3D_STEREO_BUFFER(uint32_t colorSpace, uint32_t so
                                                 uint8_t* destination, uint32_t reservedWidth, uint32_t reservedHeight,
                                                 uint32_t pitch, uint32_t swapEyes);
 
-/** Scales a frame to another size, stretching it if the proportions differ.
+/** Scales a frame to another size, stretching it if the proportions differ. The colors keep their matrix, which the
+ * library tells by the size: so feed SD video in its own size, rather than scale it to HD before.
  * @param colorSpace Any `ORVA_COLOR_` value of @ref color_spaces.
  * @param source,sourceWidth,sourceHeight,sourcePitch The frame that is read, its size and its pitch.
  * @param[out] destination The frame that is written.
@@ -297,8 +298,10 @@ typedef void (*ORVA_BUFFER_SNAPSHOT_DONE_CALLBACK)(void* handle, const char* fil
  * @param fileName The file, which is replaced; with the extension .DCM it is a DICOM image. Null or empty for none.
  * @param colorSpace Any `ORVA_COLOR_` value. Packed RGB is read as B, G, R with the bottom row first, whichever of
  *   its codes is given.
- * @param frame,width,height The frame, without padding, and its size.
- * @param reservedPitch,reserved1,reserved2 No effect.
+ * @param frame,width,height The frame and its size.
+ * @param pitch Only that of a picture from ORVA_LOAD_PICTURE_BUFFER() has an effect: 24-bit rows, padded to a multiple
+ *   of 4 bytes. With any other value, such as 0, the frame has no padding.
+ * @param reserved1,reserved2 No effect.
  * @param cropX,cropY,cropWidth,cropHeight The part to take, which lies inside the frame; a size of 0 for all of it.
  * @param outputWidth,outputHeight The size that it is stretched to, at most as many pixels as 16384 x 8192. A 0 follows
  *   from the other one; both 0: its own size.
@@ -310,27 +313,26 @@ typedef void (*ORVA_BUFFER_SNAPSHOT_DONE_CALLBACK)(void* handle, const char* fil
  * @return #ORVA_STATUS_BUFFER_TOO_SMALL, with the needed size, when `image` is too small or there is neither
  *   `image` nor a file; the file is written all the same. #ORVA_STATUS_FAILED when the file can't be written. */
 ORVA_API uint32_t ORVA_SNAPSHOT_BUFFER_TO_BMP_EX(const char* fileName, uint32_t colorSpace, const uint8_t* frame,
-                                                 uint32_t width, uint32_t height, uint32_t reservedPitch,
-                                                 uint32_t cropX, uint32_t cropY, uint32_t cropWidth,
-                                                 uint32_t cropHeight, uint32_t outputWidth, uint32_t outputHeight,
-                                                 uint32_t reserved1, uint32_t reserved2, uint8_t* image,
-                                                 uint32_t* imageSize, ORVA_BUFFER_SNAPSHOT_DONE_CALLBACK done,
-                                                 void* user);
+                                                 uint32_t width, uint32_t height, uint32_t pitch, uint32_t cropX,
+                                                 uint32_t cropY, uint32_t cropWidth, uint32_t cropHeight,
+                                                 uint32_t outputWidth, uint32_t outputHeight, uint32_t reserved1,
+                                                 uint32_t reserved2, uint8_t* image, uint32_t* imageSize,
+                                                 ORVA_BUFFER_SNAPSHOT_DONE_CALLBACK done, void* user);
 
 /** ORVA_SNAPSHOT_BUFFER_TO_BMP_EX() for compressed images.
  * @param fileName Its extension chooses .JPG, .PNG, .TIF, .WEBP or .DCM, in either case. A name that has none of
  *   these words, and no name, gives JPEG.
  * @param quality 0..100, for JPEG and WebP; the others are lossless.
- * @param colorSpace,frame,width,height,reservedPitch,cropX,cropY,cropWidth,cropHeight As there.
+ * @param colorSpace,frame,width,height,pitch,cropX,cropY,cropWidth,cropHeight As there.
  * @param outputWidth,outputHeight,reserved1,reserved2,image,imageSize,done,user Likewise.
  * @return As there. */
 ORVA_API uint32_t ORVA_SNAPSHOT_BUFFER_TO_JPG_EX(const char* fileName, uint32_t colorSpace, const uint8_t* frame,
-                                                 uint32_t width, uint32_t height, uint32_t reservedPitch,
-                                                 uint32_t cropX, uint32_t cropY, uint32_t cropWidth,
-                                                 uint32_t cropHeight, uint32_t outputWidth, uint32_t outputHeight,
-                                                 uint32_t quality, uint32_t reserved1, uint32_t reserved2,
-                                                 uint8_t* image, uint32_t* imageSize,
-                                                 ORVA_BUFFER_SNAPSHOT_DONE_CALLBACK done, void* user);
+                                                 uint32_t width, uint32_t height, uint32_t pitch, uint32_t cropX,
+                                                 uint32_t cropY, uint32_t cropWidth, uint32_t cropHeight,
+                                                 uint32_t outputWidth, uint32_t outputHeight, uint32_t quality,
+                                                 uint32_t reserved1, uint32_t reserved2, uint8_t* image,
+                                                 uint32_t* imageSize, ORVA_BUFFER_SNAPSHOT_DONE_CALLBACK done,
+                                                 void* user);
 
 /** Reads an image file as packed RGB, bottom row first. A photo is upright, however the phone was held.
  * @param fileName A .BMP (of 24 or 32 bits), .JPG, .PNG or .TIF file. It may be one of the others than its name says.

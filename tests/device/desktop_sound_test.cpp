@@ -126,7 +126,9 @@ TEST_P(EachSoundServer, ListsRecordsAndPlaysDevicesByTheNamesThatPeopleKnow) {
   EXPECT_EQ(Outputs(), outputs);
   Texts inputs = Inputs();
   std::ranges::sort(inputs);
-  EXPECT_EQ(inputs, (Texts{"Monitor of Living Room Speakers", "Monitor of USB Headset", "USB Headset"}));
+  EXPECT_EQ(inputs, (Texts{"Monitor of Living Room Speakers", "Monitor of USB Headset", "Monitor of the default output",
+                           "USB Headset"}));
+  std::erase(inputs, "Monitor of the default output");
 
   std::vector<std::unique_ptr<Source>> devices;
   for (const std::string& name : inputs) devices.push_back(Open(name));
@@ -153,6 +155,57 @@ TEST_P(EachSoundServer, ListsRecordsAndPlaysDevicesByTheNamesThatPeopleKnow) {
 INSTANTIATE_TEST_SUITE_P(SoundServers, EachSoundServer, testing::Bool(), [](const auto& isPulseAudio) {
   return std::string(isPulseAudio.param ? "PulseAudio" : "PipeWire");
 });
+
+TEST_P(EachSoundServer, RecordsWhatIsHeardWhicheverOutputTheUserChooses) {
+  if (GetParam()) server.SpeakAsPulseAudio();
+  ASSERT_EQ(Outputs(), (Texts{"Living Room Speakers", "USB Headset"})); // their numbers go by the latest list
+  const std::unique_ptr<Source> monitor = Open("Monitor of the default output");
+  std::atomic<int> loud = 0, quiet = 0; // blocks, the second of them on end
+  struct Counts {
+    std::atomic<int>&loud, &quiet;
+  } counts = {loud, quiet};
+  ORVA_REGISTER_AUDIO_PREVIEW_CALLBACK(
+      *monitor,
+      [](void*, double, uint8_t* pcm, uint32_t bytes, void* user) {
+        const Counts& own = *static_cast<Counts*>(user);
+        const std::span samples(reinterpret_cast<const int16_t*>(pcm), pcm ? bytes / 2 : 0);
+        const bool isLoud = std::ranges::any_of(samples, [](int16_t each) { return each > 4000; });
+        own.quiet = isLoud ? 0 : own.quiet + 1;
+        own.loud += isLoud;
+        return 0u;
+      },
+      &counts);
+  const std::string clip = NumberedClip{.options = H264WithBFrames, .frames = 250}.Write(directory.File("clip.mp4"));
+  const std::pair<const char*, uint32_t> outputs[] = {{"speakers", 1}, {"headset", 2}, {"speakers", 1}};
+  for (const auto& [name, number] : outputs) {
+    server.ChooseOutput(name);
+    ASSERT_TRUE(WaitUntil([&] { return quiet > 25; }));
+    loud = 0;
+    Player player(clip, 1);
+    ORVA_SET_AUDIO_FILE_SOUND_RENDERER(player, number);
+    ORVA_SET_AUDIO_FILE_VOLUME(player, 100);
+    ORVA_PLAY_FILE(player);
+    EXPECT_TRUE(WaitUntil([&] { return loud > 25; })) << name;
+  }
+  EXPECT_EQ(monitor->losses, 0);
+  ORVA_STOP(*monitor);
+}
+
+TEST_P(EachSoundServer, GivesEachMicrophoneOfAnInterfaceAChannelOfItsOwn) {
+  if (GetParam()) server.SpeakAsPulseAudio();
+  server.PlugInInterface();
+  const std::string tones = WriteTones(directory.File("voices.wav"), "4.0", 4);
+  const ChildProcess voices("env -u PIPEWIRE_REMOTE pw-play --target interface --channel-map AUX0,AUX1,AUX2,AUX3 " +
+                            tones);
+  ASSERT_TRUE(WaitUntil([] { return Outputs().size() == 3; }));
+  const std::unique_ptr<Source> interface = Open("Monitor of Interface");
+  ASSERT_EQ(ORVA_SET_AUDIO_DEFAULT_OUTPUT_FORMAT(*interface, 4, 16, Rate), 0u);
+  ASSERT_TRUE(GoesOn(interface->blocks, 30));
+  ASSERT_TRUE(interface->Record(directory.File("heard.wav"), ORVA_RECORD_AUDIO_ONLY));
+  ASSERT_TRUE(GoesOn(interface->blocks, 50));
+  ASSERT_EQ(ORVA_STOP_RECORD(*interface, 0, 0, LongestWait), 0u);
+  EXPECT_EQ(TonesIn(ReadMediaFile(directory.File("heard.wav")).audio.at(0).samples), (Texts{"1", "2", "3", "4"}));
+}
 
 TEST_P(EachSoundServer, PlaysSurroundSoundOnTheRightSpeakers) {
   if (GetParam()) server.SpeakAsPulseAudio();

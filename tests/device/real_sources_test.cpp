@@ -122,6 +122,43 @@ TEST_F(RealSources, AScreenThatChangesItsSizeIsReportedAndRecordedWhole) {
   }
 }
 
+TEST_F(RealSources, AScreenKeepsItsShapeInARecordingOfAnother) {
+  constexpr Color White = {255, 255, 255};
+  const auto awaitWhite = [](Source& desktop) { return GoesOn(desktop.frames, 6); };
+  const auto edges = [&](const std::string& name) { // how much of the width and height the screen has
+    const RgbFrame last = ReadMediaFile(directory.File(name)).video.at(0).last;
+    int columns = 0, rows = 0;
+    // The pointer is in the middle.
+    for (int x = 0; x < last.width; ++x) columns += IsNear(last.At(x, last.height / 3), White);
+    for (int y = 0; y < last.height; ++y) rows += IsNear(last.At(last.width / 3, y), White);
+    EXPECT_TRUE(columns == last.width || rows == last.height || IsNear(last.At(0, 0), Black));
+    return std::tuple(last.width, last.height, columns, rows);
+  };
+  VirtualDisplay display(640, 400);
+  TestWindow screen(0, 0, 640, 400);
+  screen.Fill(0, 0, 640, 400, White);
+  {
+    Source desktop("DESKTOP");
+    ASSERT_EQ(ORVA_SET_VIDEO_DEFAULT_OUTPUT_FORMAT(desktop, ORVA_COLOR_YV12, 640, 360, 0, 30), 0u);
+    ORVA_RUN(desktop);
+    ASSERT_TRUE(GoesOn(desktop.frames, 1) && desktop.Record(directory.File("wide.mp4")) && awaitWhite(desktop));
+    ASSERT_EQ(ORVA_STOP_RECORD(desktop, 0, 0, LongestWait), 0u);
+  }
+  EXPECT_EQ(edges("wide.mp4"), std::tuple(640, 360, 576, 360));
+
+  Source desktop("DESKTOP");
+  ORVA_RUN(desktop);
+  ASSERT_TRUE(GoesOn(desktop.frames, 1) && desktop.Record(directory.File("kept.mp4"), ORVA_CHANNEL_KEEP));
+  ASSERT_TRUE(awaitWhite(desktop));
+  display.Resize(640, 200);
+  AwaitFormat(desktop, "640x200 30");
+  screen.Resize(640, 200);
+  screen.Fill(0, 0, 640, 200, White);
+  ASSERT_TRUE(awaitWhite(desktop));
+  ASSERT_EQ(ORVA_STOP_RECORD(desktop, 0, 0, LongestWait), 0u);
+  EXPECT_EQ(edges("kept.mp4"), std::tuple(640, 400, 640, 200));
+}
+
 // The card's frame is twice as wide as high.
 TEST_F(RealSources, PreviewAndCloneViewsShowTheFrameEachInItsOwnWay) {
   setenv("ORVA_SIMULATED_DEVICES", "GU3925 PCI=format 512x256 30,pictures 0", 1);

@@ -201,7 +201,7 @@ TEST_F(DeviceRecord, FourChannelsEncodeOneSourceEachInItsOwnWay) {
   const Case cases[] = {{1, {}, {212, 120}, 60},
                         {0, {.bFrames = 2, .frameSkip = 2}, {320, 180}, 20},
                         {0, {.maxFrameRate = 25}, {320, 180}, 25},
-                        {0, {.cropX = 120, .cropY = 50, .cropWidth = 64, .cropHeight = 32}, {64, 32}, 60}};
+                        {0, {.cropX = 120, .cropY = 50, .cropWidth = 64, .cropHeight = 17}, {64, 16}, 60}};
   const auto name = [&](uint32_t channel) { return directory.File(std::to_string(channel) + ".mp4"); };
   Card card(Counted);
   card.Run();
@@ -224,7 +224,7 @@ TEST_F(DeviceRecord, FourChannelsEncodeOneSourceEachInItsOwnWay) {
       EXPECT_EQ(file.video[0].Numbers().back(), 57) << "held back by the encoder";
     }
     if (channel == 3) {
-      EXPECT_TRUE(IsNear(file.video[0].first.At(32, 4), BarColors[1], 30));
+      for (const int row : {0, 15}) EXPECT_TRUE(IsNear(file.video[0].first.At(32, row), BarColors[1], 30)) << row;
     }
   }
 }

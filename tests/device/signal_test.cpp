@@ -78,6 +78,23 @@ INSTANTIATE_TEST_SUITE_P(
                     Interruption{"NewSize", PlainCard, "format 640x480 50", nullptr, "640x480 50 2x48000"},
                     Interruption{"NewSampleRate", PlainCard, "audio 32000", nullptr, "320x180 60 2x32000"}));
 
+TEST_F(DeviceSignal, TelevisionFillsARecordingOfTheOtherStandard) {
+  for (const auto& [format, hasEdges] : {std::pair("720x480i 59.94", false), {"1920x1080i 50", true}}) {
+    const std::string name = directory.File(std::string(format) + ".mp4");
+    Card card("format 720x576i 50");
+    card.Run();
+    card.ListenToSignal();
+    ASSERT_EQ(card.Record(0, name, ORVA_CHANNEL_KEEP), 0u);
+    ASSERT_TRUE(GoesOn(card.channels[0].frames, 2));
+    card.Script(std::string("format ") + format);
+    ASSERT_TRUE(Becomes(card.events, {"720x576i 50 2x48000", std::string(format) + " 2x48000"}));
+    ASSERT_TRUE(GoesOn(card.channels[0].frames, 6));
+    const MediaFile kept = card.Finish(0, name);
+    ASSERT_TRUE(Plays(kept, 1, 1));
+    EXPECT_EQ(IsNear(kept.video[0].last.At(360, 574), {0, 0, 0}, 30), hasEdges) << format;
+  }
+}
+
 TEST_F(DeviceSignal, ARecordingGoesOnInSyncWhenItsDeviceIsStoppedAndRunAgain) {
   Card card(Counted);
   const auto record = [&](int frames, int blocksSoFar) {

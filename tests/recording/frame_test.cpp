@@ -125,6 +125,29 @@ TEST_F(Frames, PaddedRowsReachTheFileUprightOnEveryPath) {
     }
 }
 
+// The chroma rows then have more than half the stride of the luma.
+TEST_F(Frames, EachPlaneMayBePaddedOnItsOwn) {
+  constexpr int Width = 44, Height = 32;
+  for (const uint32_t colorSpace : {ORVA_COLOR_I420, ORVA_COLOR_YV12})
+    for (const int alignment : {4, 16}) {
+      const std::vector<uint8_t> packed = Paint(colorSpace, Width, Height, {"RG", "BW"});
+      std::vector<uint8_t> padded;
+      for (auto row = packed.begin(); row != packed.end();) {
+        const int width = row - packed.begin() < Width * Height ? Width : Width / 2;
+        padded.insert(padded.end(), row, row + width);
+        padded.resize(padded.size() + size_t((alignment - width % alignment) % alignment));
+        row += width;
+      }
+      recorder.Set({.colorSpace = colorSpace, .width = Width, .height = Height});
+      ASSERT_EQ(recorder.Start("", DirectPreview), 0u);
+      ASSERT_EQ(Feed(colorSpace, Width, Height, padded), 0u);
+      EXPECT_TRUE(Shows(shown, {"RG", "BW"})) << std::hex << colorSpace << " " << alignment;
+      ASSERT_EQ(Feed(colorSpace, Width, Height, padded, {22, 0, 22, 16}), 0u);
+      EXPECT_TRUE(Shows(shown, {"G"})) << std::hex << colorSpace << " " << alignment;
+      recorder.Stop();
+    }
+}
+
 TEST_F(Frames, RgbKeepsItsColorsInAnHdRecording) {
   recorder.Set({.width = 1280, .height = 720});
   ASSERT_EQ(recorder.Start(path), 0u);

@@ -18,12 +18,17 @@ class SoundServer {
     directory.Write("asound.conf", "pcm.default { type pipewire capture_node microphone }");
     setenv("XDG_RUNTIME_DIR", directory.Path().c_str(), 1);
     setenv("XDG_CONFIG_HOME", directory.Path().c_str(), 1);
+    setenv("XDG_STATE_HOME", directory.Path().c_str(), 1);
+    // An older session manager knows a default output only where it also manages cards.
+    std::filesystem::create_directories(directory.File("wireplumber/policy.lua.d"));
+    directory.Write("wireplumber/policy.lua.d/95-defaults.lua",
+                    "load_module('metadata')\nload_module('default-nodes')\n");
     setenv("ALSA_CONFIG_PATH", directory.File("asound.conf").c_str(), 1);
     unsetenv("PIPEWIRE_REMOTE");
     Start();
   }
   ~SoundServer() {
-    for (const char* name : {"XDG_RUNTIME_DIR", "XDG_CONFIG_HOME", "PULSE_SERVER"}) unsetenv(name);
+    for (const char* name : {"XDG_RUNTIME_DIR", "XDG_CONFIG_HOME", "XDG_STATE_HOME", "PULSE_SERVER"}) unsetenv(name);
     setenv("ALSA_CONFIG_PATH", "/dev/null", 1);
   }
   SoundServer(const SoundServer&) = delete;
@@ -82,6 +87,18 @@ context.modules = [
     Control(
         "create-node adapter '{ factory.name = support.null-audio-sink node.name = cinema node.description = Cinema "
         "media.class = Audio/Sink audio.position = [ FL FR RL RR FC LFE ] object.linger = true }'");
+  }
+  // The user chooses it in the settings.
+  static void ChooseOutput(const std::string& name) {
+    const std::string key = "default.configured.audio.sink", value = "'{ \"name\": \"" + name + "\" }'";
+    if (ChildProcess("env -u PIPEWIRE_REMOTE pw-metadata 0 " + key + " " + value + " Spa:String:JSON").Wait())
+      throw std::runtime_error("pw-metadata " + value);
+  }
+  // It has four channels for no speakers, as studios have them.
+  static void PlugInInterface() {
+    Control(
+        "create-node adapter '{ factory.name = support.null-audio-sink node.name = interface node.description = "
+        "Interface media.class = Audio/Sink audio.position = [ AUX0 AUX1 AUX2 AUX3 ] object.linger = true }'");
   }
   static void PlugInMicrophone() { Control("create-node adapter '" + Microphone("microphone", "USB Headset") + "'"); }
 

@@ -73,6 +73,36 @@ TEST(FrameDifference, APasserByIsNoMovementOfTheCamera) {
   EXPECT_NEAR(detector.x, 0, 0.5);
 }
 
+// He changes the profiles of the whole frame, though most of the room has stayed where it was.
+TEST(FrameDifference, NorIsOneWhoFillsAThirdOfThePicture) {
+  Detector detector(color::Yv12);
+  const auto shade = [](int x, int y) { return int((uint32_t(x / 8) * 73 ^ uint32_t(y / 8) * 151) % 16) * 4; };
+  const auto look = [&](int passerBy, int knock) {
+    detector.Look(PaintFrame(color::Yv12, Width, Height, [=](int x, int y) {
+      const bool isHe = x >= passerBy && x < passerBy + 100 && y > 20;
+      const int level = isHe ? 140 + shade(x - passerBy, y) : 60 + shade(x - knock, y);
+      return Color{level, level, level};
+    }));
+  };
+  look(60, 0), look(90, 0);
+  EXPECT_EQ(std::pair(detector.x, detector.y), std::pair(0.f, 0.f));
+  look(102, 12);
+  EXPECT_NEAR(detector.x, 12, 0.5) << "the camera has moved, so all the picture has";
+}
+
+// The shift would bring the picture into them, while they stay as they are.
+TEST(FrameDifference, BlackEdgesDontHideAMovementOfTheCamera) {
+  Detector detector(color::Yv12);
+  for (const int left : {40, 28}) {
+    detector.Look(PaintFrame(color::Yv12, Width, Height, [=](int x, int) {
+      const bool isEdge = x < 30 || x >= Width - 30, isShelf = (x + left) * (x + left) / 900 % 2;
+      const int level = isEdge ? 16 : isShelf ? 110 : 50;
+      return Color{level, level, level};
+    }));
+  }
+  EXPECT_NEAR(detector.x, 12, 0.5);
+}
+
 TEST(FrameDifference, RefusesWhatItCannotRead) {
   DiffDetector* none;
   EXPECT_FALSE(DIFF_Create(&none, color::H264));

@@ -154,10 +154,12 @@ TEST_F(OverlayImage, PalettesGrayAndDeepSamplesAreTakenWithTheirTransparency) {
   const struct {
     const char* name;
     Color shown[3];
-  } cases[] = {{"palette8.png", {Red, Veiled, Gray}}, {"palette2.png", {Red, Veiled, Gray}},
-               {"rgba16.png", {Red, Veiled, Gray}},   {"grey_alpha.png", {Dark, Veiled, Gray}},
-               {"palette4.png", {Red, White, Black}}, {"grey16.png", {Dark, White, Black}},
-               {"grey8.tif", {Dark, White, Black}},   {"grey_alpha.tif", {Dark, Veiled, Gray}}};
+  } cases[] = {{"palette8.png", {Red, Veiled, Gray}},      {"palette2.png", {Red, Veiled, Gray}},
+               {"rgba16.png", {Red, Veiled, Gray}},        {"grey_alpha.png", {Dark, Veiled, Gray}},
+               {"palette4.png", {Red, White, Black}},      {"grey16.png", {Dark, White, Black}},
+               {"grey8.tif", {Dark, White, Black}},        {"grey_alpha.tif", {Dark, Veiled, Gray}},
+               {"weighted.tif", {Red, Veiled, Gray}},      {"weighted16.tif", {Red, Veiled, Gray}},
+               {"weighted_grey.tif", {Dark, Veiled, Gray}}};
   for (const auto& c : cases) {
     ASSERT_EQ(Set(SourcePath("tests/core/overlay/images/depths/"s + c.name)), 0u) << c.name;
     const RgbFrame shown = Blend(overlay);

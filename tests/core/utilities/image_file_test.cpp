@@ -16,6 +16,7 @@ class ImageFile : public testing::Test {
     uint32_t cropX = 0, cropY = 0, cropWidth = 0, cropHeight = 0, width = 0, height = 0, quality = 80;
     uint8_t* buffer = nullptr;
     uint32_t* size = nullptr;
+    uint32_t pitch = 0;
   };
 
   uint32_t Snap(const std::string& name, const Order& o) {
@@ -26,12 +27,12 @@ class ImageFile : public testing::Test {
     const std::string path = directory.File(name);
     const char* fileName = name.empty() ? nullptr : path.c_str();
     if (name.ends_with("bmp"))
-      return ORVA_SNAPSHOT_BUFFER_TO_BMP_EX(fileName, o.colorSpace, frame.data(), Width, Height, 0, o.cropX, o.cropY,
-                                            o.cropWidth, o.cropHeight, o.width, o.height, 0, 0, o.buffer, o.size, tell,
-                                            this);
-    return ORVA_SNAPSHOT_BUFFER_TO_JPG_EX(fileName, o.colorSpace, frame.data(), Width, Height, 0, o.cropX, o.cropY,
-                                          o.cropWidth, o.cropHeight, o.width, o.height, o.quality, 0, 0, o.buffer,
-                                          o.size, tell, this);
+      return ORVA_SNAPSHOT_BUFFER_TO_BMP_EX(fileName, o.colorSpace, frame.data(), Width, Height, o.pitch, o.cropX,
+                                            o.cropY, o.cropWidth, o.cropHeight, o.width, o.height, 0, 0, o.buffer,
+                                            o.size, tell, this);
+    return ORVA_SNAPSHOT_BUFFER_TO_JPG_EX(fileName, o.colorSpace, frame.data(), Width, Height, o.pitch, o.cropX,
+                                          o.cropY, o.cropWidth, o.cropHeight, o.width, o.height, o.quality, 0, 0,
+                                          o.buffer, o.size, tell, this);
   }
   VideoTrack Look(const std::string& name) {
     const MediaFile file = ReadMediaFile(directory.File(name));
@@ -130,6 +131,32 @@ TEST_F(ImageFile, LoadsWhatASnapshotWroteAndTellsTheSizeFirst) {
   EXPECT_EQ(load(directory.Write("a.gif", "GIF89a"), nullptr), 6u);
   EXPECT_EQ(load(directory.Write("cut.png", "\x89PNG\r\n"), nullptr), 1u);
   EXPECT_EQ(ORVA_LOAD_PICTURE_BUFFER("a.png", &colorSpace, nullptr, nullptr, &width, &height, &pitch), 5u);
+}
+
+TEST_F(ImageFile, APitchOfAFrameWithoutPaddingHasNoEffect) {
+  for (const uint32_t colorSpace : {color::Yv12, color::Bgr24}) {
+    ASSERT_EQ(Snap("plain.bmp", {.colorSpace = colorSpace}), 0u);
+    for (const uint32_t pitch : {Width, Width * 3 / 2, Width * 3, Width * 4, ~0u}) {
+      ASSERT_EQ(Snap("a.bmp", {.colorSpace = colorSpace, .pitch = pitch}), 0u);
+      EXPECT_EQ(Look("a.bmp").first.pixels, Look("plain.bmp").first.pixels) << pitch;
+    }
+  }
+}
+
+TEST_F(ImageFile, APhotoOfAnyWidthIsSavedAsItWasLoaded) {
+  for (uint32_t cropWidth = 189; cropWidth <= 192; ++cropWidth) {
+    ASSERT_EQ(Snap("photo.png", {.colorSpace = color::Bgr24, .cropWidth = cropWidth, .cropHeight = Height}), 0u);
+    uint32_t colorSpace = 0, size = 4 * Width * Height, width = 0, height = 0, pitch = 0;
+    std::vector<uint8_t> photo(size);
+    ASSERT_EQ(ORVA_LOAD_PICTURE_BUFFER(directory.File("photo.png").c_str(), &colorSpace, photo.data(), &size, &width,
+                                       &height, &pitch),
+              0u);
+    ASSERT_EQ(
+        ORVA_SNAPSHOT_BUFFER_TO_JPG_EX(directory.File("copy.png").c_str(), colorSpace, photo.data(), width, height,
+                                       pitch, 0, 0, 0, 0, 0, 0, 80, 0, 0, nullptr, nullptr, nullptr, nullptr),
+        0u);
+    EXPECT_EQ(Look("copy.png").first.pixels, Look("photo.png").first.pixels) << cropWidth;
+  }
 }
 
 } // namespace

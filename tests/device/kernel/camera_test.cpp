@@ -155,6 +155,20 @@ TEST(Cards, AChangedSignalIsFollowedInAFormatOfTheHost) {
   EXPECT_EQ(card.losses, 0);
 }
 
+TEST(Cards, APictureKeepsItsShapeInAFormatOfTheHost) {
+  const VirtualCards driver("num_inputs=1 input_types=3"); // 16:9
+  const TemporaryDirectory directory;
+  Source card("CAMERA");
+  SetFormat(card, 640, 480);
+  ORVA_RUN(card);
+  ASSERT_TRUE(GoesOn(card.frames, 1));
+  ASSERT_EQ(ORVA_SNAPSHOT_BMP(card, directory.File("card.bmp").c_str(), 0, LongestWait), 0u);
+  const RgbFrame picture = ReadMediaFile(directory.File("card.bmp")).video.at(0).last;
+  constexpr Color Black = {0, 0, 0}, FirstBar = {191, 191, 191};
+  for (const auto& [row, color] : {std::pair(0, Black), {56, Black}, {64, FirstBar}, {415, FirstBar}, {423, Black}})
+    EXPECT_TRUE(IsNear(picture.At(4, row), color)) << row;
+}
+
 // ---- Webcams
 
 class Webcams : public testing::Test {

@@ -85,6 +85,9 @@ class AnalogCards : public testing::TestWithParam<Driver> {
         layout.pixelformat = driver.layouts[layout.index];
         return 0;
       }
+      case VIDIOC_CROPCAP:
+        call.As<v4l2_cropcap>().pixelaspect = {1, 1}; // Some have the same answer for all standards.
+        return 0;
       case VIDIOC_ENUM_FRAMESIZES:
         return driver.Has(ListsSizes) ? call.PassOn() : ENOTTY;
       case VIDIOC_ENUM_FRAMEINTERVALS:
@@ -168,6 +171,16 @@ void ExpectSound(Source& source) {
   EXPECT_NE(Output("v4l2-ctl -C mute").find("mute: 0"), std::string::npos) << "the card itself keeps it back";
 }
 
+void ExpectPixels(Source& source, const std::string& shape) {
+  const TemporaryDirectory directory;
+  const std::string path = directory.File("tape.mp4");
+  ASSERT_TRUE(source.Record(path));
+  ASSERT_TRUE(GoesOn(source.frames, 3));
+  ASSERT_EQ(ORVA_STOP_RECORD(source, 0, 0, LongestWait), 0u);
+  EXPECT_EQ(Output("ffprobe -v error -select_streams v -show_entries stream=sample_aspect_ratio -of csv=p=0 " + path),
+            shape + "\n");
+}
+
 TEST_P(AnalogCards, HaveTheirSoundAndAFullPictureInColorThroughEveryInterruption) {
   Source source("CAMERA");
   ORVA_SET_AUDIO_VOLUME(source, ORVA_VOLUME_OFF);
@@ -182,6 +195,7 @@ TEST_P(AnalogCards, HaveTheirSoundAndAFullPictureInColorThroughEveryInterruption
   isInterrupted = true;
   ExpectPicture(source, "720x576i 50");
   EXPECT_EQ(source.losses, 0);
+  ExpectPixels(source, "59:54");
   ExpectSound(source);
 
   LoseSignal();
@@ -198,6 +212,7 @@ TEST_P(AnalogCards, HaveTheirSoundAndAFullPictureInColorThroughEveryInterruption
   SendSignal(Ntsc);
   EXPECT_EQ(ORVA_SET_VIDEO_STANDARD(source, ORVA_STANDARD_60_HZ), 0u);
   ExpectPicture(source, "720x480i 59.94");
+  ExpectPixels(source, "10:11");
   ExpectSound(source);
   EXPECT_EQ(source.losses, !driver.Has(HidesLoss));
 }

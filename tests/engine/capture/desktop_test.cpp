@@ -31,7 +31,7 @@ TEST(Desktop, FollowsTheScreenInItsOwnFormatAndInAnyThatIsSet) {
   LUMSDK_RUN(desktop);
   EXPECT_TRUE(comesToShow(1));
   EXPECT_TRUE(comesToShow(2));
-  colorSpace = color::Bgra32, width = 160, height = 100, rate = 50;
+  colorSpace = color::Bgra32, width = 160, height = 120, rate = 50;
   ASSERT_TRUE(LUMSDK_SET_FORMAT(desktop, 0, width, height, 32, rate));
   EXPECT_TRUE(comesToShow(3));
 }

@@ -348,6 +348,39 @@ TEST_F(PlayerView, A3dPlayerDeliversAndSavesBothEyes) {
   }
 }
 
+// In the first case the callback itself takes it, and in the other one another thread does meanwhile.
+TEST_F(PlayerView, ASnapshotOfA3dFileShowsBothEyesOfOneFrame) {
+  for (const bool isInCallback : {true, false}) {
+    struct Host {
+      Player player;
+      std::function<void()> snap;
+      std::atomic<bool> isBetweenEyes = false;
+    } host;
+    Player& player = host.player;
+    uint32_t is3d = 0;
+    ASSERT_EQ(ORVA_OPEN_3D_FILE(path.c_str(), &player.handle, &is3d, 0, nullptr, nullptr, nullptr, nullptr, nullptr,
+                                nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, 0, 0, 0, 0, 0, 0, 0),
+              0u);
+    const std::string name = isInCallback ? "inside" : "beside";
+    host.snap = [&] { EXPECT_EQ(ORVA_SNAPSHOT_FILE_BMP(player, directory.File(name + ".bmp").c_str(), 0, 0), 0u); };
+    ORVA_REGISTER_VIDEO_DECODER_3D_FILE_CALLBACK(
+        player,
+        [](void*, uint32_t eye, double time, uint8_t*, uint32_t, void* user) {
+          Host& own = *static_cast<Host*>(user);
+          if (eye != 0 || time < 0.2 || own.isBetweenEyes.exchange(true)) return 0u;
+          if (own.snap) own.snap();
+          std::this_thread::sleep_for(std::chrono::milliseconds(200));
+          return 0u;
+        },
+        &host);
+    const auto beside = isInCallback ? nullptr : std::exchange(host.snap, nullptr);
+    ORVA_PLAY_FILE(player);
+    ASSERT_TRUE(WaitUntil([&] { return host.isBetweenEyes.load(); }));
+    if (beside) beside();
+    EXPECT_EQ(ReadNumber(ImageOf(name + "_L.BMP")), ReadNumber(ImageOf(name + "_R.BMP"))) << name;
+  }
+}
+
 TEST_F(PlayerView, APaused3dPlayerChangesItsLayoutAtOnce) {
   const VirtualDisplay display(400, 300);
   constexpr int Width = 130; // one that has no even halves
