@@ -273,6 +273,11 @@ Status CAVEncoder::SetVideoDynamicPropertyEx(uint32_t mode, uint32_t quality, ui
   return status::Success;
 }
 
+bool CAVEncoder::CodesFields() const {
+  const std::lock_guard guard(videoLock);
+  return LUMSDK_CODEC_CODES_FIELDS(videoHandle);
+}
+
 Rect CAVEncoder::CropInForce() const {
   const std::lock_guard guard(videoLock);
   const EncoderSettings& settings = setup.settings;

@@ -58,6 +58,7 @@ class CAVEncoder : public CAVBase {
 
   bool HasVideo() const { return videoHandle >= 0; }
   bool HasAudio() const { return audioHandle >= 0; }
+  bool CodesFields() const;                                    // else all frames are encoded whole
   uint32_t AudioFrameBytes() const { return audioFrameBytes; } // the PCM of one codec frame; 0 stands for any length
   Rect CropInForce() const;
 

@@ -2,6 +2,7 @@
 // upright; the packets stay as they are.
 #pragma once
 
+#include "engine/api/color_space.h"
 #include "engine/api/media_types.h"
 #include "engine/bitstream.h"
 
@@ -15,8 +16,9 @@ struct FrameShape {
 
   bool IsTurned() const { return isTransposed || isMirrored || isUpsideDown; }
   FrameFormat Upright(FrameFormat stored) const;
-  // Both frames are tightly packed YV12, the first with the stored size.
-  void Turn(const uint8_t* stored, uint32_t width, uint32_t height, uint8_t* upright) const;
+  // Both frames are tightly packed YV12 or P010, the first with the stored size.
+  void Turn(const uint8_t* stored, uint32_t width, uint32_t height, uint8_t* upright,
+            uint32_t colorSpace = color::Yv12) const;
 };
 
 } // namespace orva

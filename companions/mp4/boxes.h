@@ -51,6 +51,23 @@ bool IsFilled(const File& file, const Box& index) {
   return VisitIndex(file, index, [](const Box&) {});
 }
 
+// Returns whether the media is encrypted, as that of shops and streaming services is. Without its key it looks like
+// noise.
+template <class File>
+bool IsProtected(const File& file) {
+  constexpr uint64_t ToEntries = 8; // version, flags and the count
+  std::optional<Box> index = ReadBox(file, 0);
+  while (index && index->type != "moov") index = ReadBox(file, index->End());
+  bool isProtected = false;
+  const auto visit = [&](const Box& box) {
+    std::optional<Box> entry = box.type == "stsd" ? ReadBox(file, box.Content() + ToEntries) : std::nullopt;
+    for (; entry && entry->start < box.End(); entry = ReadBox(file, entry->End()))
+      isProtected |= entry->type == "encv" || entry->type == "enca";
+  };
+  if (index) VisitIndex(file, *index, visit);
+  return isProtected;
+}
+
 struct Layout {
   std::optional<Box> index, media; // the first "moov" and the first "mdat"
   bool hasFragments = false;

@@ -3,6 +3,7 @@
 #include "companions/bytes.h"
 #include "companions/log.h"
 #include "companions/mp4/boxes.h"
+#include "companions/mp4/fragments.h"
 #include "platform/output_file.h"
 #include "platform/staged_file.h"
 
@@ -17,16 +18,54 @@ using Bytes = std::span<const uint8_t>;
 constexpr uint64_t LargestIndex = 1 << 30;
 constexpr std::string_view PathToOffsets[] = {"moov", "trak", "mdia", "minf", "stbl"};
 
+// The parts of the source that are copied: the head, behind which the index comes, and the media in its order.
+class CopiedParts {
+ public:
+  struct Part {
+    uint64_t start = 0, end = 0, place = 0; // the place doesn't count the index
+  };
+
+  CopiedParts(const platform::InputFile& file, const Layout& layout) {
+    if (!layout.hasFragments) {
+      head = Next(0, layout.media->start);
+      media = {Next(layout.media->start, layout.index->start), Next(layout.index->End(), file.Size())};
+      return;
+    }
+    // A recorder that has lost its connection may begin again in the same file, with another "ftyp".
+    for (std::optional<Box> box = ReadBox(file, 0); box; box = ReadBox(file, box->End())) {
+      if (box->type == "ftyp" && !bytes) head = Next(box->start, box->End());
+      if (box->type == "mdat") media.push_back(Next(box->start, std::min(box->End(), file.Size())));
+    }
+  }
+
+  const Part& Head() const { return head; }
+  const std::vector<Part>& Media() const { return media; }
+  uint64_t Bytes() const { return bytes; }
+  uint64_t PlaceOf(uint64_t offset, uint64_t indexBytes) const {
+    const auto next = std::ranges::upper_bound(media, offset, {}, &Part::start);
+    if (next == media.begin()) return offset;
+    const Part& part = *std::prev(next);
+    return offset - part.start + part.place + indexBytes;
+  }
+
+ private:
+  Part Next(uint64_t start, uint64_t end) { return {start, end, std::exchange(bytes, bytes + end - start)}; }
+
+  Part head;
+  std::vector<Part> media;
+  uint64_t bytes = 0;
+};
+
 // Builds the index anew, with the offsets that its chunks have once it lies in front of them.
 class MovedIndex {
  public:
-  MovedIndex(const Layout& layout, Bytes old) : media(*layout.media), index(*layout.index), old(old) {}
+  MovedIndex(const CopiedParts& parts, Bytes old) : parts(parts), old(old) {}
 
   // The offsets depend on the size of the index, which depends on whether they fit into 32 bits.
   bool Build() {
     for (size_t assumedSize = old.size();; assumedSize = bytes.size()) {
       const bool wasWide = isWide;
-      shift = assumedSize;
+      size = assumedSize;
       bytes.clear();
       if (!CopyBoxes(old, 0)) return false;
       if (bytes.size() == assumedSize && isWide == wasWide) return true;
@@ -77,7 +116,7 @@ class MovedIndex {
     Append(table.first(HeadBytes));
     for (uint64_t i = 0; i < count; ++i) {
       uint64_t offset = ReadBigEndian<uint64_t>(table.subspan(HeadBytes + i * oldWidth, oldWidth));
-      if (offset >= media.start) offset += offset < index.End() ? shift : shift - index.size;
+      offset = parts.PlaceOf(offset, size);
       if (offset > UINT32_MAX && width == 4) isWide = true;
       bytes.resize(bytes.size() + width);
       Store(bytes.size() - width, offset, width);
@@ -85,35 +124,35 @@ class MovedIndex {
     return true;
   }
 
-  const Box media, index;
+  const CopiedParts& parts;
   const Bytes old;
-  uint64_t shift = 0;
+  size_t size = 0;
   bool isWide = false;
 };
 
-bool WriteCopy(const platform::InputFile& in, const Layout& layout, Bytes index, platform::OutputFile& out,
+bool WriteCopy(const platform::InputFile& in, const CopiedParts& parts, Bytes index, platform::OutputFile& out,
                const std::function<void(double)>& report) {
-  const uint64_t sourceSize = in.Size(), size = sourceSize - layout.index->size + index.size();
+  const uint64_t size = parts.Bytes() + index.size();
   std::vector<uint8_t> buffer(1 << 20);
   uint64_t written = 0;
   const auto write = [&](Bytes bytes) {
     report(double(written) / double(size));
     return out.Write(std::exchange(written, written + bytes.size()), bytes);
   };
-  const auto copy = [&](uint64_t from, uint64_t to) {
-    for (; from < to; from += buffer.size()) {
-      const std::span block = std::span(buffer).first(std::min<uint64_t>(buffer.size(), to - from));
+  const auto copy = [&](const CopiedParts::Part& part) {
+    for (uint64_t from = part.start; from < part.end; from += buffer.size()) {
+      const std::span block = std::span(buffer).first(std::min<uint64_t>(buffer.size(), part.end - from));
       if (in.Read(from, block) != block.size() || !write(block)) return false;
     }
     return true;
   };
   out.SyncWhileWriting();
-  return out.Reserve(size) && copy(0, layout.media->start) && write(index) &&
-         copy(layout.media->start, layout.index->start) && copy(layout.index->End(), sourceSize) && out.Close();
+  return out.Reserve(size) && copy(parts.Head()) && write(index) && std::ranges::all_of(parts.Media(), copy) &&
+         out.Close();
 }
 
 bool HasIndexInFront(const Layout& layout) {
-  return layout.index && (!layout.media || layout.index->start < layout.media->start);
+  return layout.index && !layout.hasFragments && (!layout.media || layout.index->start < layout.media->start);
 }
 
 bool Refuse(const std::string& name, const char* reason) {
@@ -123,28 +162,28 @@ bool Refuse(const std::string& name, const char* reason) {
 
 } // namespace
 
-IndexPlace QvMP4FindIndex(const std::string& source) {
+bool QvMP4IsBoxMoved(const std::string& source) {
   platform::InputFile file;
-  const Layout layout = file.Open(source) ? ReadLayout(file) : Layout();
-  if (layout.hasFragments) return IndexPlace::InFragments;
-  return HasIndexInFront(layout) ? IndexPlace::InFront : IndexPlace::Behind;
+  return file.Open(source) && HasIndexInFront(ReadLayout(file));
 }
 
 bool QvMP4MoveBox(const std::string& source, const std::string& output, const std::function<void(double)>& report) {
   platform::InputFile in;
   if (!in.Open(source)) return Refuse(source, "no file that can be read");
   const Layout layout = ReadLayout(in);
-  if (!layout.index || HasIndexInFront(layout) || layout.hasFragments || layout.index->End() > in.Size() ||
-      layout.index->size > LargestIndex)
+  if (!layout.index || !layout.media || layout.index->End() > in.Size() || layout.index->size > LargestIndex ||
+      HasIndexInFront(layout))
     return Refuse(source, "no MP4 file with its index behind its media");
-  std::vector<uint8_t> old(layout.index->size);
-  MovedIndex index(layout, old);
-  if (in.Read(layout.index->start, old) != old.size() || !index.Build())
-    return Refuse(source, "its index can't be moved");
+  std::string old(layout.index->size, 0);
+  const bool isRead = in.Read(layout.index->start, {reinterpret_cast<uint8_t*>(old.data()), old.size()}) == old.size();
+  if (isRead && layout.hasFragments) old = JoinFragments(in, old);
+  const CopiedParts parts(in, layout);
+  MovedIndex index(parts, AsBytes(old));
+  if (!isRead || old.empty() || !index.Build()) return Refuse(source, "its index can't be moved");
 
   platform::StagedFile staged;
   platform::OutputFile out;
-  if (staged.Create(output) && out.Open(staged.Path()) && WriteCopy(in, layout, index.bytes, out, report) &&
+  if (staged.Create(output) && out.Open(staged.Path()) && WriteCopy(in, parts, index.bytes, out, report) &&
       staged.Commit())
     return true;
   return Refuse(output, "the file could not be written");

@@ -19,7 +19,7 @@ struct DecoderRecord { // also of displays and audio outputs
 struct EncoderRecord {};
 
 struct DeinterlacerRecord {
-  bool isTurned = false; // the frames are YV12 and were turned by a quarter, so the rows of their fields are columns
+  bool isTurned = false; // the frames were turned by a quarter, so the rows of their fields are columns: YV12 and P010
 };
 
 EngineHandle LUMSDK_CREATE(const char* name, uint32_t index, const DecoderRecord& record);
@@ -74,6 +74,7 @@ bool LUMSDK_CODEC_DECODE(EngineHandle handle, const uint8_t* data, uint32_t leng
 // and `out` is then untouched.
 bool LUMSDK_CODEC_DECODE_EX(EngineHandle handle, const uint8_t* data, uint32_t length, uint8_t* out, uint32_t capacity,
                             uint32_t* outLength);
+bool LUMSDK_CODEC_CODES_FIELDS(EngineHandle handle); // what the settings ask for, if the encoder can
 bool LUMSDK_CODEC_GET_LAYER_ID(const uint8_t* buffer, uint32_t size, uint32_t* layer);
 
 // A graphics card can be asked for these codecs.

@@ -16,7 +16,4 @@ Diagnosis LUMSDK_FILE_DIAGNOSIS(const std::string& name);
 // leaves no output.
 bool LUMSDK_FILE_REPAIR(const std::string& source, const std::string& output);
 
-// Writes all that an intact file has into an empty one, whose name chooses the container. It is not decoded.
-bool LUMSDK_FILE_COPY(const std::string& source, const std::string& output);
-
 } // namespace orva

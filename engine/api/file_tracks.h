@@ -17,6 +17,9 @@ class SourceFile;
 // an instant: this is the time from one to the next, which every container can tell.
 inline constexpr int64_t HiddenStep = 2 * TicksPerMillisecond;
 
+// A recorder without input may leave such a gap. Where times go further ahead, they are damaged.
+inline constexpr int64_t LongestPause = 3600 * TicksPerSecond;
+
 struct StoredPacket {
   Bytes data = {};
   bool isKeyFrame = false;
@@ -41,12 +44,18 @@ class DecodingReader {
  public:
   virtual ~DecodingReader() = default;
   virtual std::optional<int64_t> NextTime() = 0; // of the frame that Take returns; none at the end
-  // Returns tightly packed YV12 or interleaved PCM, as described, which is valid until the next Take. The result is
-  // empty on failure.
-  virtual Bytes Take() = 0;
+  // Returns a tightly packed frame or interleaved PCM, as described, which is valid until the next Take and may be
+  // written. The result is empty on failure.
+  virtual std::span<uint8_t> Take() = 0;
   virtual bool HasMissedPart() const = 0; // as for a PacketReader
-  // Adds what the codec says of the frame that Take returns next, and leaves out a turn that is done already.
-  virtual void CompletePictureTags(PictureTags&) {}
+
+  // ---- These are for video only
+
+  // Returns the color space of all frames, and has to be called before the first Take. They are in P010 if the source
+  // has more than 8 bits and the caller can take ten, and else in YV12. HDR becomes ordinary video for callers that
+  // can't. `tags` gets what the codec says of the picture, and loses what isn't true of the frames.
+  virtual uint32_t ChooseColors(bool /*takesTenBits*/, PictureTags&) { return 0; }
+  virtual bool IsInterlaced() const { return false; } // the frame that Take has returned
 };
 
 class FileTracks {

@@ -28,6 +28,7 @@ class EncodesVideo : public Encoding {
  public:
   virtual bool SetEncoderSettings(const VideoEncoderSettings& settings) = 0;
   virtual bool EncodeVideo(const FrameView& frame, bool makeKeyFrame, uint64_t time, Packet* out) = 0;
+  virtual bool CodesFields() { return false; }
 };
 
 class EncodesAudio : public Encoding {

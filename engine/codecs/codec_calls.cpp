@@ -35,6 +35,10 @@ bool LUMSDK_CODEC_DRAIN(EngineHandle handle, Packet* out) {
   return With<Encoding>(handle, [&](auto& encoder) { return encoder.Drain(out); });
 }
 
+bool LUMSDK_CODEC_CODES_FIELDS(EngineHandle handle) {
+  return With<EncodesVideo>(handle, [](auto& encoder) { return encoder.CodesFields(); });
+}
+
 bool LUMSDK_CODEC_GET_FRAME_SIZE(EngineHandle handle, uint32_t* samplesPerChannel) {
   return With<EncodesAudio>(handle, [&](auto& encoder) { return encoder.GetFrameSize(samplesPerChannel); });
 }

@@ -15,7 +15,7 @@ namespace {
 
 enum class Method : uint32_t {
   Blend,          // both fields mixed: calm, a little soft
-  MotionAdaptive, // the bottom field stays where the frame stands still, and is interpolated where it moves
+  MotionAdaptive, // the bottom field is interpolated where it makes combs, and stays elsewhere
   Interpolate,    // the top field alone, its rows interpolated
   Double,         // the top field alone, each row twice
 };
@@ -69,11 +69,31 @@ void Double(const Plane<Sample>& plane) {
   for (int y = 1; y < plane.rows; y += 2) std::copy_n(plane.Row(y - 1), plane.samples, plane.Row(y));
 }
 
+// Films and many programs on television have both fields of a frame from the same instant. Then each row is more like
+// the one above it than like the one above that, which is of its own field. Only what moves counts.
+template <class Sample>
+bool HasCombs(const Plane<Sample>& now, const Plane<Sample>& before, int firstRow, int end) {
+  constexpr int FirstWithOwnFieldAbove = 3;
+  int64_t excess = 0;
+  for (int y = std::max(firstRow, FirstWithOwnFieldAbove); y < end; y += 2) {
+    const Sample *row = now.Row(y), *oldRow = before.Row(y), *above = now.Row(y - 1), *ownField = now.Row(y - 2);
+    uint32_t toAbove = 0, toOwnField = 0;
+    for (size_t x = 0; x < now.samples; ++x) {
+      const Sample motion = Distance(row[x], oldRow[x]);
+      toAbove += std::min(motion, Distance(row[x], above[x]));
+      toOwnField += std::min(motion, Distance(row[x], ownField[x]));
+    }
+    excess += int64_t(toAbove) - toOwnField;
+  }
+  return excess > 0;
+}
+
 // A sample goes towards the mean of its neighbours as far as its place has changed since the frame before.
 template <class Sample>
-void FollowMotion(const Plane<Sample>& plane, const Plane<Sample>& now, const Plane<Sample>& before) {
+void FollowMotion(const Plane<Sample>& plane, const Plane<Sample>& now, const Plane<Sample>& before, int firstRow,
+                  int end) {
   const size_t samples = plane.samples;
-  for (int y = 1; y < plane.rows; y += 2) {
+  for (int y = firstRow; y < end; y += 2) {
     Sample* __restrict row = plane.Row(y);
     const Sample *above = now.Row(y - 1), *below = now.Row(y + 1);
     const Sample *oldAbove = before.Row(y - 1), *oldRow = before.Row(y), *oldBelow = before.Row(y + 1);
@@ -96,7 +116,7 @@ class Deinterlacer : public CodecComponent, public TakesVideoFormat {
     FrameFormat format = given;
     if (isTurned) std::swap(format.width, format.height);
     if (!IsFrameFormat(format.colorSpace, format.width, format.height) || format.height < leastHeight ||
-        (isTurned && format.colorSpace != color::Yv12))
+        (isTurned && format.colorSpace != color::Yv12 && format.colorSpace != color::P010))
       return false;
     colorSpace = format.colorSpace;
     width = format.width;
@@ -128,9 +148,9 @@ class Deinterlacer : public CodecComponent, public TakesVideoFormat {
     }
     constexpr FrameShape QuarterTurn = {.isTransposed = true};
     stored.resize(bytes);
-    QuarterTurn.Turn(frame, height, width, stored.data());
+    QuarterTurn.Turn(frame, height, width, stored.data(), colorSpace);
     Treat(stored.data(), bytes);
-    QuarterTurn.Turn(stored.data(), width, height, frame);
+    QuarterTurn.Turn(stored.data(), width, height, frame, colorSpace);
     return true;
   }
 
@@ -164,7 +184,12 @@ class Deinterlacer : public CodecComponent, public TakesVideoFormat {
     } else if (method == Method::Double) {
       Double(plane);
     } else if (method == Method::MotionAdaptive && !before.empty()) {
-      FollowMotion(plane, PlaneOf<Sample>(now.data(), index), PlaneOf<Sample>(before.data(), index));
+      constexpr int BandRows = 16; // A line of moving text may lie over a film.
+      const Plane<Sample> current = PlaneOf<Sample>(now.data(), index), old = PlaneOf<Sample>(before.data(), index);
+      for (int y = 1; y < plane.rows; y += BandRows) {
+        const int end = std::min(y + BandRows, plane.rows);
+        if (HasCombs(current, old, y, end)) FollowMotion(plane, current, old, y, end);
+      }
     } else {
       Interpolate(plane);
     }

@@ -99,6 +99,11 @@ class VideoEncoder : public CodecComponent, public EncodesVideo {
     return true;
   }
 
+  bool CodesFields() override {
+    const std::lock_guard guard(lock);
+    return setup.CodesFields();
+  }
+
   bool Drain(Packet* out) override {
     const std::lock_guard guard(lock);
     if (context && times.IsAnyHeld()) FinishCodec();

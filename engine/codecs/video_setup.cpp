@@ -302,8 +302,7 @@ void SetUpFrameFormat(AVCodecContext& context, const VideoSetup& setup) {
   if (settings.aspectX && settings.aspectY)
     av_reduce(&context.sample_aspect_ratio.num, &context.sample_aspect_ratio.den,
               int64_t(settings.aspectX) * context.height, int64_t(settings.aspectY) * context.width, 255);
-  const bool codesFields = setup.codec == AV_CODEC_ID_H264 || setup.codec == AV_CODEC_ID_MPEG2VIDEO;
-  if (settings.interleaved && codesFields && setup.vendor == Vendor::Software && settings.height % 4 == 0) {
+  if (setup.CodesFields()) {
     context.flags |= AV_CODEC_FLAG_INTERLACED_DCT | AV_CODEC_FLAG_INTERLACED_ME;
     context.field_order = AV_FIELD_TT;
   }
@@ -333,6 +332,11 @@ int Quantizer(const VideoSetup& setup) {
   if (setup.codec == AV_CODEC_ID_MPEG2VIDEO) scale = {20, 1};
   const double share = double(std::min(setup.settings.quality, BestQuality)) / BestQuality;
   return int(std::lround(std::lerp(scale.worst, scale.best, share)));
+}
+
+bool VideoSetup::CodesFields() const {
+  const bool hasFields = codec == AV_CODEC_ID_H264 || codec == AV_CODEC_ID_MPEG2VIDEO;
+  return settings.interleaved && hasFields && vendor == Vendor::Software && settings.height % 4 == 0;
 }
 
 void VideoSetup::Take(const VideoEncoderSettings& wanted) {

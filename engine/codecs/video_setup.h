@@ -27,6 +27,7 @@ struct VideoSetup {
   Matrix MatrixOfStream() const;
   bool IsMatrixGiven() const; // then YCbCr frames have it already; else what is encoded has the one of its size
   bool IsForX264() const { return codec == AV_CODEC_ID_H264 && vendor == Vendor::Software; }
+  bool CodesFields() const;
   bool FindsSceneCuts() const { return settings.sceneCut && vendor == Vendor::Software; }
   // The codec is done with a frame when the call that brought it returns.
   bool CopiesFrames() const { return vendor == Vendor::Software && codec != AV_CODEC_ID_MPEG2VIDEO; }

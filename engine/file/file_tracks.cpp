@@ -5,6 +5,7 @@
 #include "engine/file/track_reader.h"
 #include "engine/libav_frame.h"
 #include "engine/libav_log.h"
+#include "engine/libav_versions.h"
 #include "engine/source/copied_audio.h"
 #include "engine/source/decoders.h"
 #include "engine/source/read_tags.h"
@@ -13,6 +14,8 @@ namespace orva {
 namespace {
 
 using namespace source;
+
+bool IsHdr(uint8_t transfer) { return transfer == AVCOL_TRC_SMPTE2084 || transfer == AVCOL_TRC_ARIB_STD_B67; }
 
 class StoredTrack final : public PacketReader {
  public:
@@ -62,7 +65,7 @@ class DecodedTrack final : public DecodingReader {
     return hasFrame ? std::optional(decoder.Time()) : std::nullopt;
   }
 
-  Bytes Take() override {
+  std::span<uint8_t> Take() override {
     const OwnLibavWork work;
     if (!NextTime()) return {};
     hasFrame = false;
@@ -71,29 +74,50 @@ class DecodedTrack final : public DecodingReader {
 
   bool HasMissedPart() const override { return reader.HasMissedPart(); }
 
-  void CompletePictureTags(PictureTags& tags) override {
+  uint32_t ChooseColors(bool takesTenBits, PictureTags& tags) override {
     if (NextTime()) source::CompletePictureTags(decoder.Frame(), tags);
     if (shape.IsTurned()) tags.sideData.erase(AV_PKT_DATA_DISPLAYMATRIX);
+    tags.sideData.erase(AV_PKT_DATA_DOVI_CONF); // of data that only the packets have
+    return ChooseColors(decoder, takesTenBits, tags);
   }
+
+  bool IsInterlaced() const override { return libav::IsInterlaced(decoder.Frame()); }
 
   TrackDecoder decoder;
   FrameShape shape; // that the frames of a video are brought to
 
  private:
-  Bytes Convert(VideoDecoder& video) {
-    const auto& [colorSpace, width, height, frameRate] = formats.video;
-    const Bytes stored = video.Yv12(width, height);
+  uint32_t ChooseColors(AudioDecoder&, bool, PictureTags&) const { return 0; }
+  uint32_t ChooseColors(VideoDecoder& video, bool takesTenBits, PictureTags& tags) {
+    if (takesTenBits || !IsHdr(tags.color.transfer)) {
+      video.KeepColors();
+      if (takesTenBits && video.BitsPerSample() > 8) colorSpace = color::P010;
+      return colorSpace;
+    }
+    const auto& [codec, width, height, frameRate] = formats.video;
+    const Matrix matrix = shape.isTransposed ? MatrixOfSize(height, width) : MatrixOfSize(width, height);
+    if (shape.isTransposed) video.ExpectQuarterTurn();
+    tags.color = {AVCOL_PRI_BT709, AVCOL_TRC_BT709, uint8_t(TagOf(matrix)), tags.color.range};
+    tags.sideData.erase(AV_PKT_DATA_MASTERING_DISPLAY_METADATA);
+    tags.sideData.erase(AV_PKT_DATA_CONTENT_LIGHT_LEVEL);
+    return colorSpace;
+  }
+
+  std::span<uint8_t> Convert(VideoDecoder& video) {
+    const auto& [codec, width, height, frameRate] = formats.video;
+    const std::span<uint8_t> stored = colorSpace == color::P010 ? video.P010(width, height) : video.Yv12(width, height);
     if (!shape.IsTurned() || stored.empty()) return stored;
     upright.resize(stored.size());
-    shape.Turn(stored.data(), width, height, upright.data());
+    shape.Turn(stored.data(), width, height, upright.data(), colorSpace);
     return upright;
   }
-  Bytes Convert(AudioDecoder& audio) const { return audio.Pcm(formats.audio); }
+  std::span<uint8_t> Convert(AudioDecoder& audio) const { return audio.Pcm(formats.audio); }
 
   const FileDescription formats;
   TrackReader reader;
   std::vector<uint8_t> upright;
   bool hasFrame = false;
+  uint32_t colorSpace = color::Yv12; // of the frames
 };
 
 } // namespace
@@ -123,9 +147,8 @@ bool FileTracks::HasSameLook(const FileHeader& other) const {
   constexpr double LeastDifference = 0.03;
   const FrameFormat& video = Description().video;
   const auto colorsOf = [&](const ColorTags& tags) {
-    const bool isHdr = tags.transfer == AVCOL_TRC_SMPTE2084 || tags.transfer == AVCOL_TRC_ARIB_STD_B67;
     return std::tuple(MatrixOf(AVColorSpace(tags.matrix), video.width, video.height), tags.range == AVCOL_RANGE_JPEG,
-                      isHdr ? tags.transfer : ColorTags::Unknown);
+                      IsHdr(tags.transfer) ? tags.transfer : ColorTags::Unknown);
   };
   const double aspect = ShapeOf(Header(), video).pixelAspect / ShapeOf(other, video).pixelAspect;
   return std::abs(aspect - 1) < LeastDifference && colorsOf(Header().picture.color) == colorsOf(other.picture.color);
@@ -171,7 +194,6 @@ std::unique_ptr<DecodingReader> FileTracks::DecodeVideo(uint32_t decoderType, bo
   }
   auto track = std::make_unique<DecodedTrack<VideoDecoder>>(file, StreamKind::Video);
   if (!HasVideo() || !track->decoder.Open(*file->Video(), vendor, VideoDecoder::Threads::Frames)) return nullptr;
-  track->decoder.KeepColors(); // CompletePictureTags names them
   if (isUpright) track->shape = ShapeOf(Header(), {});
   return track;
 }

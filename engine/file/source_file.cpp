@@ -1,6 +1,7 @@
 #include "engine/file/source_file.h"
 
 #include "companions/log.h"
+#include "companions/mp4/boxes.h"
 #include "engine/containers/container.h"
 #include "engine/containers/track.h"
 #include "engine/file/flv_tags.h"
@@ -137,6 +138,13 @@ void ReadOrientation(std::span<const SourcePacket> first, const StreamInfo& vide
     tags.sideData.try_emplace(AV_PKT_DATA_DISPLAYMATRIX, matrix->data, matrix->data + matrix->size);
 }
 
+// A container may have numbers of its own for codecs, or names. The codes of AVI are the usual ones.
+uint32_t FourCcOf(const AVCodecParameters& codec) {
+  constexpr uint32_t HighestNumber = 0xFFFFFF;
+  const AVCodecTag* const tables[] = {avformat_get_riff_video_tags(), avformat_get_mov_video_tags(), nullptr};
+  return codec.codec_tag > HighestNumber ? codec.codec_tag : av_codec_get_tag(tables, codec.codec_id);
+}
+
 bool HasBytes(const std::string& path) {
   std::error_code error;
   return std::filesystem::file_size(path, error) && !error;
@@ -190,6 +198,10 @@ bool SourceFile::Probe() {
   const int error = input.Open({.splice = growing ? std::optional(Splice()) : std::nullopt});
   format = input.Format();
   if (error) return false;
+  if (format == "mov" && mp4::IsProtected(*bytes)) {
+    CompanionLog("File source: %s: it is copy-protected", bytes->Location().path.c_str());
+    return false;
+  }
   bytes->Mend(input.Broken());
   input.demuxer.Analyze(); // what it finds despite an error is worth a try
   ChooseStreams(input.demuxer);
@@ -338,7 +350,7 @@ void SourceFile::Describe(const Demuxer& demuxer) {
       (format == "mpegts" || format == "hls") && std::ranges::any_of(demuxer.Streams(), IsSecondView);
   if (video) {
     const AVCodecParameters& codec = *video->parameters;
-    description.video = {video->code.value_or(codec.codec_tag), VideoDecoder::EvenSize(video->width),
+    description.video = {video->code.value_or(FourCcOf(codec)), VideoDecoder::EvenSize(video->width),
                          VideoDecoder::EvenSize(video->height), demuxer.FrameRateOf(streams.video)};
     header.picture = ReadPictureTags(*demuxer.Context().streams[streams.video]);
     std::tie(header.aspectX, header.aspectY) = video->AspectOf(description.video.width, description.video.height);

@@ -1,5 +1,6 @@
 #include "engine/repair/continuous_times.h"
 
+#include "engine/api/file_tracks.h"
 #include "engine/stream_times.h"
 
 #include <algorithm>
@@ -8,8 +9,7 @@
 namespace orva::repair {
 
 void ContinuousTimes::Place(StoredPackets::Packet& packet) {
-  constexpr int64_t LongestPause = 3600 * TicksPerSecond; // of a recorder without input
-  constexpr int64_t LongestStray = TicksPerSecond;        // One time may be that of several packets of audio.
+  constexpr int64_t LongestStray = TicksPerSecond; // One time may be that of several packets of audio.
   const int64_t end = std::ranges::max(lanes, {}, &Lane::end).end;
   Lane& lane = lanes[packet.track];
   // Packets from before a jump may still be to come, and the file may go back to where it was.

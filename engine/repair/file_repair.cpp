@@ -272,12 +272,4 @@ bool LUMSDK_FILE_REPAIR(const std::string& source, const std::string& output) {
   return (isWritten && staged.Commit()) || Refuse(output, "the file could not be written");
 }
 
-bool LUMSDK_FILE_COPY(const std::string& source, const std::string& output) {
-  const OwnLibavWork work;
-  const std::shared_ptr<FileBytes> bytes = OpenBytes(source);
-  const std::unique_ptr<StoredPackets> packets = bytes ? ReadDemuxedPackets(bytes) : nullptr;
-  if (!packets || packets->lacksTrack) return Refuse(source, "it has nothing that can be copied, or not all of it can");
-  return Rewriter(output, nullptr).Copy(*packets, {}) || Refuse(output, "the file could not be written");
-}
-
 } // namespace orva

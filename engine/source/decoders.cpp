@@ -8,6 +8,12 @@
 #include "engine/libav_log.h"
 #include "engine/libav_versions.h"
 
+extern "C" {
+#include <libavutil/hwcontext.h>
+#include <libavutil/imgutils.h>
+#include <libavutil/pixdesc.h>
+}
+
 namespace orva::source {
 namespace {
 
@@ -143,16 +149,24 @@ double VideoDecoder::Widening(const AVFrame& frame) const {
   return now.num > 0 && firstPixelAspect.num > 0 ? bySize * av_q2d(now) / av_q2d(firstPixelAspect) : bySize;
 }
 
-std::span<uint8_t> VideoDecoder::Yv12(const AVFrame& received, uint32_t width, uint32_t height, Eye eye) {
-  if (!IsFrameFormat(color::Yv12, width, height)) return {};
+int VideoDecoder::BitsPerSample() const {
+  const AVBufferRef* const onCard = Frame().hw_frames_ctx;
+  const int format = onCard ? reinterpret_cast<AVHWFramesContext*>(onCard->data)->sw_format : Frame().format;
+  const AVPixFmtDescriptor* const layout = av_pix_fmt_desc_get(AVPixelFormat(format));
+  return layout ? layout->comp[0].depth : 0;
+}
+
+std::span<uint8_t> VideoDecoder::Pack(uint32_t colorSpace, const AVFrame& received, uint32_t width, uint32_t height,
+                                      Eye eye) {
+  if (!IsFrameFormat(colorSpace, width, height)) return {};
   const AVFrame* decoded = InMemory(received, *fromCard);
   if (!decoded) return {};
   LibavFrame picture = PartOfEye(DescribeFrame(*decoded), Packing(), eye);
   if (picture.width == width + 1) picture.width = width;
   if (picture.height == height + 1) picture.height = height;
-  const size_t bytes = FrameBytes(color::Yv12, width, height);
+  const size_t bytes = FrameBytes(colorSpace, width, height);
   uint8_t* const pixels = buffers[eye == Eye::Right].Next(bytes);
-  LibavFrame target = DescribeFrame(color::Yv12, width, height, pixels);
+  LibavFrame target = DescribeFrame(colorSpace, width, height, pixels);
   if (isTurned) target.matrix = MatrixOfSize(height, width);
   const std::optional<HdrCurve> hdr = keepsColors ? std::nullopt : HdrCurveOf(received);
   picture.matrix = keepsColors ? target.matrix : MatrixOf(received.colorspace, picture.width, picture.height);

@@ -72,6 +72,7 @@ class VideoDecoder : public Decoder {
 
   // The frames keep the colors of the stream. Call this where the output names them, too.
   void KeepColors() { keepsColors = true; }
+  int BitsPerSample() const; // of the received frame
   // The frames will be turned by a quarter, and get the matrix that they need then.
   void ExpectQuarterTurn() { isTurned = true; }
 
@@ -84,11 +85,19 @@ class VideoDecoder : public Decoder {
   std::span<uint8_t> Yv12(uint32_t width, uint32_t height, Eye eye = Eye::Both) {
     return Yv12(Frame(), width, height, eye);
   }
-  std::span<uint8_t> Yv12(const AVFrame& received, uint32_t width, uint32_t height, Eye eye); // of one that was kept
+  // The same of a frame that was kept.
+  std::span<uint8_t> Yv12(const AVFrame& received, uint32_t width, uint32_t height, Eye eye) {
+    return Pack(color::Yv12, received, width, height, eye);
+  }
+  // The same with ten bits, for which KeepColors is needed.
+  std::span<uint8_t> P010(uint32_t width, uint32_t height) {
+    return Pack(color::P010, Frame(), width, height, Eye::Both);
+  }
 
  private:
   bool Open(const StreamInfo& stream, Threads threads, CodecContextPointer allocated);
   double Widening(const AVFrame& frame) const;
+  std::span<uint8_t> Pack(uint32_t colorSpace, const AVFrame& received, uint32_t width, uint32_t height, Eye eye);
 
   FrameScaler scaler;
   const FramePointer fromCard = Own(av_frame_alloc());

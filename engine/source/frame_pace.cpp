@@ -35,12 +35,20 @@ double FramePace::Period() const {
   return std::accumulate(first, last + 1, 0.0) / double(last + 1 - first);
 }
 
+// All rates of NTSC are 1.001 times slower than whole ones. So films on it have 23.976 frames a second, though the
+// video may state 29.97.
+double Slowness(double stated) {
+  constexpr double Ntsc = 1.001, Slowest = 20, Fastest = 240, Rounding = 1e-6;
+  const double whole = ExactFrameRate(stated) * Ntsc;
+  return whole > Slowest && whole <= Fastest && std::abs(whole - std::round(whole)) < Rounding ? Ntsc : 1;
+}
+
 // Where nobody knows the rate, containers state their unit of time, such as 1/1000 s.
 double FramePace::RateFor(double stated) const {
   constexpr double Slowest = 0.01, Fastest = 300, Usual = 30;
   constexpr double Rounding = 0.03, RoundedTime = TicksPerMillisecond / 2;
   constexpr double Jitter = 20 * TicksPerMillisecond; // of a frame; the fewer there are, the more it counts
-  const double period = Period(), measured = TicksPerSecond / period, whole = std::round(measured);
+  const double period = Period(), measured = TicksPerSecond / period, whole = std::round(measured) / Slowness(stated);
   const double error = std::abs(TicksPerSecond / stated - period);
   const double tolerance = std::max({Rounding * period, RoundedTime, Jitter / double(times.size())});
   if (period > 0 && stated >= Slowest && error <= tolerance) return stated;

@@ -9,14 +9,14 @@ namespace orva::editing {
 AudioSplicer::AudioSplicer(PacketSink& sink, const FileDescription& formats)
     : sink(sink), format(formats.audioFormat), pcm(formats.audio) {}
 
-void AudioSplicer::Begin(PacketReader* pieceReader, int64_t sourceTime, int64_t outputTime) {
+void AudioSplicer::Begin(PacketReader* pieceReader, int64_t pieceShift, int64_t outputTime) {
   constexpr int64_t Margin = TicksPerSecond / 5; // This is more than a packet of any codec.
   reader = pieceReader;
   if (!reader) return next.reset();
-  shift = outputTime - sourceTime;
+  shift = pieceShift;
   pieceStart = outputTime;
   isAtSeam = true;
-  reader->Seek(sourceTime - Margin);
+  reader->Seek(outputTime - shift - Margin);
   next = reader->Read();
 }
 

@@ -12,9 +12,9 @@ class AudioSplicer {
  public:
   AudioSplicer(PacketSink& sink, const FileDescription& formats);
 
-  // The piece begins at `sourceTime`, which becomes `outputTime`. `reader` may be null, and must last until the next
-  // call.
-  void Begin(PacketReader* reader, int64_t sourceTime, int64_t outputTime);
+  // The piece begins at `outputTime`, which is the source's time and `shift`. `reader` may be null, and must last until
+  // the next call.
+  void Begin(PacketReader* reader, int64_t shift, int64_t outputTime);
   void WriteUntil(int64_t outputTime); // This writes the packets that lie mostly before `outputTime`.
   void EndAt(int64_t outputTime);      // This writes the rest of the piece.
 

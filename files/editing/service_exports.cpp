@@ -7,7 +7,6 @@
 #include "files/editing/operation.h"
 #include "include/orva/editing.h"
 #include "platform/program.h"
-#include "platform/staged_file.h"
 
 using namespace orva;
 using namespace orva::editing;
@@ -24,16 +23,9 @@ Status Repair(const std::string& sourceName, const std::string& outputName) {
                    outputName);
 }
 
-// An index in front takes the place of the fragments. It is only known once all else is written.
-Status MoveIndex(const std::string& sourceName, const std::string& outputName, bool hasFragments,
-                 const Progress& done) {
+Status MoveIndex(const std::string& sourceName, const std::string& outputName, const Progress& done) {
   if (const Status failure = CheckIsOtherFile(outputName, sourceName)) return failure;
-  platform::StagedFile joined;
-  const bool isReady =
-      !hasFragments || (joined.Create(outputName, "MP4") && LUMSDK_FILE_COPY(sourceName, joined.Path()));
-  const Progress part = hasFragments ? done.Part(1, 2) : done;
-  return SuccessIf(isReady && mp4::QvMP4MoveBox(hasFragments ? joined.Path() : sourceName, outputName,
-                                                [&](double share) { part.Set(share); }),
+  return SuccessIf(mp4::QvMP4MoveBox(sourceName, outputName, [&](double share) { done.Set(share); }),
                    "%s could not be rewritten into %s", sourceName, outputName);
 }
 
@@ -44,14 +36,13 @@ uint32_t ORVA_BUILD_VIDEO_ON_DEMAND_FILE(const char* sourceName, const char* out
   return Export([&] {
     WriteLog("ORVA_BUILD_VIDEO_ON_DEMAND_FILE( %s, %s )", sourceName, outputName);
     const bool areMp4 = EndsInMp4(sourceName) && EndsInMp4(outputName);
-    const mp4::IndexPlace index = areMp4 ? mp4::QvMP4FindIndex(sourceName) : mp4::IndexPlace::Behind;
-    if (index == mp4::IndexPlace::InFront) {
+    if (areMp4 && mp4::QvMP4IsBoxMoved(sourceName)) {
       Progress(progress).Reset();
       return Fail(status::AlreadyDone, "%s: its index is in front already", sourceName);
     }
     return WithProgress(progress, [&](const Progress& done) {
       if (!areMp4) return Fail(status::NotSupported, "%s: both names must end in MP4", outputName);
-      return MoveIndex(sourceName, outputName, index == mp4::IndexPlace::InFragments, done);
+      return MoveIndex(sourceName, outputName, done);
     });
   });
 }

@@ -33,6 +33,14 @@ std::string NoKeyFrame(const TimeRange& range) {
 
 bool HasMissedPart(const std::unique_ptr<PacketReader>& reader) { return reader && reader->HasMissedPart(); }
 
+// Returns how much an edit list hides at the start.
+int64_t HiddenSound(PacketReader* audio) {
+  if (!audio) return 0;
+  audio->Seek(-Forever);
+  const std::optional<StoredPacket> first = audio->Read();
+  return first ? std::max<int64_t>(-first->pts, 0) : 0;
+}
+
 Status FailToRead(const FileTracks& source) {
   return Fail(status::Failed, "%s: a part of it is missing or can't be read: repair it first", source.Path());
 }
@@ -124,6 +132,19 @@ Status Splicer::Result() const {
 
 // ---- Pieces
 
+// Where a recording was split at a key frame, a part has the sound from when that frame is decoded. With B-frames, and
+// in broadcasts, this is before the frame is shown at `start`, and the part before lacks just as much. So the result is
+// how long a source is heard under the piece before it, or nothing if it isn't to. An edit list may hide that sound,
+// which then only fills what is missing. What somebody has cut away stays hidden.
+std::optional<int64_t> Splicer::SoundAhead(int64_t start) const {
+  constexpr int64_t Tolerance = 20 * TicksPerMillisecond;
+  const int64_t missing = std::max<int64_t>(end - audio->End().value_or(0), 0), shown = std::max<int64_t>(start, 0);
+  if (!end || (start > LongestOverhang && std::abs(start - missing) > LongestOverhang)) return std::nullopt;
+  if (missing <= shown) return missing;
+  const bool mayBePart = start >= -Rounding && missing <= shown + LongestOverhang;
+  return mayBePart && std::abs(shown + HiddenSound(current->audio.get()) - missing) <= Tolerance ? missing : shown;
+}
+
 Status Splicer::AppendRange(const FileTracks& source, const TimeRange& range, const Progress& progress) {
   if (const Status failure = Use(source)) return failure;
   if (range.start >= range.stop) {
@@ -142,7 +163,8 @@ Status Splicer::AppendRange(const FileTracks& source, const TimeRange& range, co
   }
   VideoCut& cut = *lastRange;
   const Placement placement = Place(cut, {start, visible.stop}, progress);
-  audio->Begin(current->audio.get(), end - placement.shift, end);
+  const int64_t lead = range.start > 0 ? 0 : SoundAhead(start).value_or(0);
+  audio->Begin(current->audio.get(), placement.shift, end - lead);
   if (const Status failure = CopyVideo(cut, placement)) return failure;
   // Where the video ends before the range, its last frame stands as long as there is audio.
   const int64_t stop = source.PacketTime(range.stop);
@@ -156,9 +178,9 @@ Status Splicer::AppendFile(const FileTracks& source, const Progress& progress) {
   VideoCut cut(*current->video, source.Description().video, VisiblePart({}, source), CutEnd::Late);
   if (cut.IsEmpty()) return Fail(status::Failed, "%s: its video has no key frame", source.Path());
   if (end) cut.IncludeLeadingFrames();
-  const int64_t start = cut.Start() <= (end ? LongestOverhang : 0) ? cut.Start() : 0;
-  const Placement placement = Place(cut, {start}, progress);
-  audio->Begin(current->audio.get(), end - placement.shift, end);
+  const std::optional<int64_t> lead = SoundAhead(cut.Start());
+  const Placement placement = Place(cut, {lead ? cut.Start() : std::min<int64_t>(cut.Start(), 0)}, progress);
+  audio->Begin(current->audio.get(), placement.shift, end - lead.value_or(0));
   if (const Status failure = CopyVideo(cut, placement)) return failure;
   EndPiece(cut, placement, Forever);
   return Result();
@@ -198,13 +220,13 @@ Status Splicer::Finish() {
 // ---- Packets
 
 Status Splicer::CopyVideo(VideoCut& cut, const Placement& placement) {
-  constexpr int64_t FarthestBack = TicksPerSecond / 2, FarthestAhead = 3600 * TicksPerSecond;
+  constexpr int64_t FarthestBack = TicksPerSecond / 2;
   if (lastDts && !cut.CanFollowOtherVideo())
     return Fail(status::NotSupported, "%s: its H.264 can't be joined without an IDR frame", current->file.Path());
   std::optional<int64_t> previous;
   while (const std::optional<StoredPacket> packet = output.HasFailed() ? std::nullopt : cut.Next()) {
     const int64_t step = packet->dts - previous.value_or(packet->dts);
-    if (step < -FarthestBack || step > FarthestAhead)
+    if (step < -FarthestBack || step > LongestPause)
       return Fail(status::Failed, "%s: its timestamps jump: repair it first", current->file.Path());
     previous = packet->dts;
     // A piece with B-frames is decoded ahead of its time, and so before the end of a piece without them.
@@ -231,7 +253,7 @@ Status Splicer::CopyAudioAlone(const Placement& placement) {
   constexpr int64_t Step = 10 * TicksPerSecond;
   const int64_t stop = placement.range.stop + placement.shift;
   if (stop <= end) return Result();
-  audio->Begin(current->audio.get(), placement.range.start, end);
+  audio->Begin(current->audio.get(), placement.shift, end);
   for (std::optional<int64_t> time; (time = audio->NextTime()) && *time + Step < stop && !output.HasFailed();) {
     audio->WriteUntil(*time + Step);
     if (audio->NextTime() == time) break; // This happens when one packet is longer than the step.

@@ -53,6 +53,7 @@ class Splicer {
   bool HasSameFormats(const FileTracks& source) const;
   Placement Place(const TimeRange& range, int64_t outputTime, const Progress& progress) const;
   Placement Place(const VideoCut& cut, const TimeRange& range, const Progress& progress) const;
+  std::optional<int64_t> SoundAhead(int64_t start) const;
   Status CopyVideo(VideoCut& cut, const Placement& placement);
   void EndPiece(const VideoCut& cut, const Placement& placement, int64_t audioEnd);
   Status CopyAudioAlone(const Placement& placement);

@@ -4,6 +4,7 @@
 #include "core/runtime/log.h"
 #include "engine/containers/container.h"
 #include "files/editing/operation.h"
+#include "include/orva/media.h"
 
 #include <numeric>
 #include <utility>
@@ -16,6 +17,7 @@ void TranscoderRun::TurnByQuarter() {
   std::swap(video.width, video.height);
   std::swap(video.encoder.aspect[0], video.encoder.aspect[1]);
   isTurned = true;
+  deinterlacing.ExpectQuarterTurn();
 }
 
 // Unless the host has chosen the proportions, things keep their shape: the whole frame where it is stretched, and each
@@ -48,7 +50,7 @@ void TranscoderRun::NameMatrix(ColorTags& color) const {
 
 StreamFormat TranscoderRun::OutputFormat() const {
   const auto& [channels, bitsPerSample, sampleRate] = source.Description().audio;
-  return {.colorSpace = color::Yv12,
+  return {.colorSpace = colorSpace,
           .width = video.width,
           .height = video.height,
           .frameRate = video.frameRate,
@@ -62,6 +64,8 @@ StreamFormat TranscoderRun::OutputFormat() const {
 Status TranscoderRun::Open(const std::string& outputName, uint32_t decoderType) {
   constexpr int64_t LongestAudioLead = TicksPerSecond / 5;
   const FileDescription& formats = source.Description();
+  deinterlacing.SetEnabled(1);
+  deinterlacing.SetMethod(ORVA_DEINTERLACE_MOTION_ADAPTIVE);
   const bool isUpright = !FindContainerFormat(outputName).structure->hasRotation;
   frames = source.DecodeVideo(decoderType, isUpright);
   pcm = source.DecodeAudio();
@@ -73,9 +77,10 @@ Status TranscoderRun::Open(const std::string& outputName, uint32_t decoderType) 
   duration = TicksToSeconds(source.Length(MediaLength::Duration) - origin);
   if (isUpright && source.HasQuarterTurn()) TurnByQuarter();
   ChooseAspect();
-  const StreamFormat format = OutputFormat();
   FileHeader header = source.Header();
-  frames->CompletePictureTags(header.picture);
+  const uint32_t codec = video.encoder.format;
+  colorSpace = frames->ChooseColors(codec == video::H265 || codec == video::Av1, header.picture);
+  const StreamFormat format = OutputFormat();
   header.picture.color.range = ColorTags::Limited; // as all decoded frames
   NameMatrix(header.picture.color);
   if (!OpenEncoder(format, header.picture))
@@ -119,19 +124,31 @@ Status TranscoderRun::EncodeFrame() {
   return SuccessIf(!output.HasFailed(), "the output could not be written");
 }
 
+// Fields are only kept where no row leaves its own.
+bool TranscoderRun::KeepsFields() const { return encoder.CodesFields() && !isTurned && own.height == video.height; }
+
+// Few players remove the combs of interlaced frames, and none does unless the video says that it has them.
+void TranscoderRun::TakeFrame() {
+  const std::span<uint8_t> taken = frames->Take();
+  if (taken.empty()) return;
+  frame = taken;
+  if (frames->IsInterlaced() && !KeepsFields())
+    deinterlacing.Apply({colorSpace, own.width, own.height, frame.data()}, Eye::Left);
+}
+
 // The first frame also stands for the time before it. A broken timestamp must neither cost the frames that follow nor
 // make the output endless.
 Status TranscoderRun::DecodeUntil(int64_t time) {
-  constexpr int64_t FarthestBack = TicksPerSecond, LongestVoid = 60 * TicksPerSecond;
+  constexpr int64_t FarthestBack = TicksPerSecond;
   std::optional<int64_t> next;
   while ((next = frames->NextTime()) && (*next <= time || frame.empty())) {
     if (!frame.empty() && *next < frameTime - FarthestBack) break;
     frameTime = *next;
-    if (const Bytes taken = frames->Take(); !taken.empty()) frame = taken;
+    TakeFrame();
   }
   const int64_t end = origin + SecondsToTicks(duration);
   const bool runsBack = next && *next <= time;
-  if (runsBack || std::min({next.value_or(end), pcm->NextTime().value_or(end), end}) > time + LongestVoid)
+  if (runsBack || std::min({next.value_or(end), pcm->NextTime().value_or(end), end}) > time + LongestPause)
     return Fail(status::Failed, "%s: its timestamps jump: repair it first", source.Path());
   return SuccessIf(!frame.empty(), "%s: no frame could be decoded", source.Path());
 }
@@ -140,9 +157,9 @@ Status TranscoderRun::DecodeUntil(int64_t time) {
 std::optional<FrameView> TranscoderRun::FitFrame() {
   const ScaleMode mode = ScaleMode(std::min(video.scaleMode, uint32_t(ScaleMode::Fill)));
   if (mode == ScaleMode::Stretch || (own.width == video.width && own.height == video.height))
-    return PlanesInMemory(color::Yv12, own.width, own.height, frame.data());
-  FrameView target = fitted.Hold(color::Yv12, video.width, video.height).Planes();
-  const CheckedFrame whole = {.planes = PlanesInMemory(color::Yv12, own.width, own.height, frame.data()),
+    return PlanesInMemory(colorSpace, own.width, own.height, frame.data());
+  FrameView target = fitted.Hold(colorSpace, video.width, video.height).Planes();
+  const CheckedFrame whole = {.planes = PlanesInMemory(colorSpace, own.width, own.height, frame.data()),
                               .scaleMode = mode};
   target.matrix = whole.planes.matrix; // the output names it
   if (!fitter.Fit(whole, target)) return std::nullopt;

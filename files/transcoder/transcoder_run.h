@@ -3,6 +3,7 @@
 #pragma once
 
 #include "core/feed/frame_fitter.h"
+#include "core/view/deinterlacing.h"
 #include "files/editing/edited_file.h"
 #include "files/transcoder/audio_transcoding.h"
 
@@ -34,6 +35,8 @@ class TranscoderRun {
   void NameMatrix(ColorTags& color) const;
   StreamFormat OutputFormat() const;
   bool OpenEncoder(const StreamFormat& format, const PictureTags& picture);
+  bool KeepsFields() const;
+  void TakeFrame();
   Status DecodeUntil(int64_t time);
   std::optional<FrameView> FitFrame();
   void PutBehindAudio(const Packet& packet);
@@ -42,10 +45,12 @@ class TranscoderRun {
   TranscoderVideo video;
   FrameFormat own;       // of the decoded frames
   bool isTurned = false; // by a quarter, against the stored ones
+  uint32_t colorSpace = color::Yv12;
   std::unique_ptr<DecodingReader> frames, pcm;
   editing::EditedFile output;
   CAVEncoder encoder;
   std::optional<AudioTranscoding> audio;
+  Deinterlacing deinterlacing;
   FrameFitter fitter;
   FrameBuffer fitted;
 
@@ -55,7 +60,7 @@ class TranscoderRun {
   double duration = 0, seconds = 0;
   double audioFramesPerSecond = 0, nextLogTime = 0; // only for the log
   uint64_t frameCount = 0;
-  Bytes frame; // latest frame of the source
+  std::span<uint8_t> frame; // latest frame of the source
   int64_t frameTime = 0;
 };
 

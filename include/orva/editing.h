@@ -102,6 +102,8 @@ ORVA_API uint32_t ORVA_EXPORT_FILES_EX_C(void* file, uint32_t count, const doubl
  * size, rotation and audio format, and in the shape of their pixels and their colors, unless the output is a transport
  * stream. Those without audio are silent.
  *
+ * Where a recorder has split a film at its key frames, the sound goes on without a gap.
+ *
  * Parts of a transport stream that a recorder has cut by size, anywhere in a frame, are no files of their own: join
  * their bytes.
  * @{ */
@@ -167,13 +169,13 @@ ORVA_API uint32_t ORVA_MERGE_FILES_BY_EDL(const char* edlName, double* progress)
  * @{ */
 
 /** Copies an MP4 file with its index in front, so that it plays while it downloads ("fast start"). A fragmented one
- * becomes a plain one, which browsers and editors open and seek in faster; that needs the space of another copy
- * meanwhile.
+ * becomes a plain one, which browsers and editors open and seek in faster. All tracks are copied, whatever they hold.
  * @param sourceName,outputName Two different files; both names end in MP4, in any case.
  * @param[out] progress Percent done, 0..100; may be null.
  * @return #ORVA_STATUS_NOT_SUPPORTED when a name doesn't end so. #ORVA_STATUS_ALREADY_DONE when the index is in
  *   front already: nothing is written, and `progress` is 0. #ORVA_STATUS_INVALID_ARGUMENT when the output is the
- *   source. #ORVA_STATUS_FAILED when the source is missing or has no index, or the output can't be written. */
+ *   source. #ORVA_STATUS_FAILED when the source is missing, encrypted or has no index, or the output can't be
+ *   written. */
 ORVA_API uint32_t ORVA_BUILD_VIDEO_ON_DEMAND_FILE(const char* sourceName, const char* outputName, double* progress);
 
 /** Uploads a file as a private video, by the resumable upload protocol of the YouTube Data API v3. It has been tested

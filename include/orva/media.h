@@ -122,7 +122,7 @@ enum {
 /** Methods of deinterlacing. Each makes one frame of the same size from the two fields of a frame. */
 enum {
   ORVA_DEINTERLACE_BLEND = 0,           /**< mixes both fields: calm, a little soft; the default */
-  ORVA_DEINTERLACE_MOTION_ADAPTIVE = 1, /**< keeps both fields where nothing moves, and interpolates elsewhere */
+  ORVA_DEINTERLACE_MOTION_ADAPTIVE = 1, /**< interpolates where there are combs, and keeps both fields elsewhere */
   ORVA_DEINTERLACE_INTERPOLATE = 2,     /**< the top field alone, with rows interpolated between its own */
   ORVA_DEINTERLACE_DOUBLE = 3           /**< the top field alone, each row twice */
 };

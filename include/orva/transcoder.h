@@ -14,6 +14,10 @@ extern "C" {
  * transcoded. The tags, the rotation, the shape of the pixels and the colors of the source are kept. Only MP4 and MOV
  * can say that players turn the frames; for other containers they are turned themselves, and width and height with
  * them.
+ *
+ * H.265 and AV1 keep ten bits and HDR. In other codecs, HDR becomes ordinary video, as a player shows it. Interlaced
+ * frames are deinterlaced; only at an unchanged height, and with `interleave` set to 1, they stay so in software H.264
+ * and MPEG-2.
  * @param fileName The source.
  * @param[out] transcoder The new handle.
  * @param decoderType An ORVA_ENCODER_ value: the vendor of the decoder. Any other value is taken for software.

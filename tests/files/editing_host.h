@@ -14,6 +14,9 @@ inline const std::string H264 = "-c:v libx264 -preset veryfast -g 25 -sc_thresho
 inline const std::string Baseline = "-c:v libx264 -preset ultrafast -g 25 ";
 inline const std::string OpenGopH265 =
     "-c:v libx265 -preset ultrafast -x265-params log-level=none:keyint=25:min-keyint=25:bframes=4:pools=none ";
+inline const std::string CopyProtection =
+    "-encryption_scheme cenc-aes-ctr -encryption_key 00112233445566778899aabbccddeeff "
+    "-encryption_kid 00112233445566778899aabbccddeeff ";
 
 class Editing : public testing::Test {
  protected:

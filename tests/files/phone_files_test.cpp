@@ -167,15 +167,17 @@ TEST_F(PhoneVideo, KeepsItsTagsAndItsLanguageInEveryOperation) {
 }
 
 TEST_F(PhoneVideo, IsTranscodedUprightWhereTheContainerHasNoRotation) {
-  const std::string phone = Clip("lying.mov", H264 + "-c:a aac -vf transpose=cclock", 2);
-  SetRotation(phone, 90);
-  for (const char* name : {"out.ts", "out.flv"}) {
+  for (const auto& [codec, name] :
+       {std::pair(H264, "out.ts"), {H264, "out.flv"}, {OpenGopH265 + "-pix_fmt yuv420p10 ", "deep.ts"}}) {
     SCOPED_TRACE(name);
+    const std::string phone = Clip("lying.mov", codec + "-c:a aac -vf transpose=cclock", 2);
+    SetRotation(phone, 90);
     const std::string upright = directory.File(name);
     ASSERT_EQ(Transcoder(phone).Start(upright), 0u);
     ExpectWholeClip(upright, 50);
     const VideoTrack video = ReadMediaFile(upright).video.at(0);
     EXPECT_EQ(std::pair(video.width, video.height), std::pair(128, 96));
+    EXPECT_TRUE(HasBars(video.first));
   }
 }
 

@@ -7,6 +7,7 @@
 #include <csignal>
 #include <cstring>
 #include <random>
+#include <set>
 
 namespace orva::test {
 namespace {
@@ -166,9 +167,7 @@ TEST_F(Repair, AFileThatWouldLoseItsWholePictureIsRefused) {
   std::string undescribed = Content(path);
   undescribed.replace(undescribed.find("avcC") + 4, Sets, Sets, '\0');
   const std::string headless = Content(Clip("a.ts", H264 + "-g 1000 -c:a aac")),
-                    encrypted = Content(Clip("b.mp4", H264 + "-c:a aac -encryption_scheme cenc-aes-ctr -encryption_key "
-                                                             "00112233445566778899aabbccddeeff -encryption_kid "
-                                                             "ffeeddccbbaa99887766554433221100"));
+                    encrypted = Content(Clip("b.mp4", H264 + "-c:a aac " + CopyProtection));
   for (const std::string& damaged : {WithNoisyStart(path, 0.3), undescribed, headless.substr(188 * 100), encrypted}) {
     const std::string source = directory.Write("damaged", damaged);
     EXPECT_EQ(Diagnose(source), ORVA_DIAGNOSIS_DAMAGED);
@@ -736,7 +735,53 @@ TEST_F(FastStart, MovesTheIndexAndNothingElse) {
   ExpectRefusal(1, build(broken, out));
 }
 
+// All tracks are copied as they are, whatever they hold.
 TEST_F(FastStart, MakesAPlainFileOfAFragmentedOne) {
+  const std::string subtitles = directory.Write("a.srt", "1\n00:00:01,500 --> 00:00:02,000\nHello\n"),
+                    h264 = Clip("h264.mp4", H264 + "-c:a aac", 3),
+                    vp9 = Clip("vp9.mp4", "-c:v libvpx-vp9 -deadline realtime -cpu-used 8 -c:a libopus", 3);
+  const auto packetsOf = [](const std::string& path) {
+    ChildProcess probe("ffprobe -v error -of csv=p=0 -show_entries packet=stream_index,pts_time,size " + path);
+    EXPECT_EQ(probe.Wait(), 0);
+    std::istringstream text(probe.Output());
+    std::multiset<std::tuple<int, double, int>> packets;
+    int track, size;
+    double time;
+    for (std::string line; std::getline(text, line);)
+      if (std::sscanf(line.c_str(), "%d,%lf,%d", &track, &time, &size) == 3) packets.insert({track, time, size});
+    EXPECT_GT(packets.size(), 200u);
+    return packets;
+  };
+  for (const auto& [clip, flags] : {std::pair(h264, "frag_keyframe+delay_moov"),
+                                    {h264, "frag_keyframe"}, // which has its first samples in the index
+                                    {h264, "frag_keyframe+empty_moov+default_base_moof"},
+                                    {vp9, "frag_keyframe+empty_moov+separate_moof"}}) {
+    SCOPED_TRACE(flags);
+    const std::string source = directory.File("fragmented.mp4");
+    Ffmpeg("-i " + clip + " -i " + subtitles + " -map 0 -map 1 -c copy -c:s mov_text -movflags " + flags + " " +
+           source);
+    ASSERT_EQ(ORVA_BUILD_VIDEO_ON_DEMAND_FILE(source.c_str(), out.c_str(), nullptr), 0u);
+    EXPECT_EQ(Content(out).find("moof"), std::string::npos);
+    EXPECT_LT(Content(out).find("moov"), Content(out).find("mdat"));
+    const auto packets = packetsOf(source);
+    EXPECT_EQ(packetsOf(out), packets);
+    ExpectNoComplaint(out);
+    // The recorder has begun again, and was then cut off.
+    std::string bytes = Content(source);
+    bytes += bytes.substr(0, bytes.find("moof") - 4);
+    ASSERT_EQ(ORVA_BUILD_VIDEO_ON_DEMAND_FILE(directory.Write("a.mp4", bytes).c_str(), out.c_str(), nullptr), 0u);
+    EXPECT_EQ(packetsOf(out), packets);
+  }
+  // A plain file has 32 bits for the time from one sample to the next.
+  const std::string paused = directory.File("paused.mp4");
+  Ffmpeg("-i " + h264 + " -c copy -movflags frag_keyframe+empty_moov " + paused);
+  std::string bytes = Content(paused);
+  bytes.at(bytes.rfind("tfdt") + 11) += 2;
+  directory.Write("paused.mp4", bytes);
+  ExpectRefusal(1, [&] { return ORVA_BUILD_VIDEO_ON_DEMAND_FILE(paused.c_str(), out.c_str(), nullptr); });
+}
+
+TEST_F(FastStart, MakesAPlainFileOfOurFragmentedOne) {
   const std::string source = directory.File("a.fmp4");
   Recorder recorder(7, {.frameRate = 29.97, .bFrames = 2});
   ASSERT_EQ(recorder.Start(source, Direct | ORVA_RECORD_VIDEO_IDEAL_TIME), 0u);

@@ -132,6 +132,47 @@ TEST_F(Editing, SourcesOfDifferentEncodersAndContainersMerge) {
   ExpectSeamless(out, Frames({{0, 50}, {1000, 1050}, {0, 50}}));
 }
 
+double BeepsIn(const std::string& path) {
+  const std::vector<int16_t> samples = ReadMediaFile(path).audio.at(0).samples.at(0);
+  return double(std::ranges::count_if(samples, [](int16_t sample) { return std::abs(sample) > 8000; }));
+}
+
+// Recorders split at a key frame, and so the sound where that frame is decoded, which is before it is shown.
+TEST_F(Editing, ASplitRecordingKeepsAllItsSound) {
+  const auto expectWhole = [&](const std::string& whole, const std::string& extension) {
+    const auto part = [&](const char* name) { return directory.File(name + extension); };
+    ASSERT_EQ(ORVA_MERGE_FILES_EX(out.c_str(), nullptr, 3, part("0").c_str(), part("1").c_str(), part("2").c_str()),
+              0u);
+    ExpectSeamless(out, Counting(0, 150));
+    EXPECT_NEAR(BeepsIn(out), BeepsIn(whole), 100);
+  };
+  const std::string whole = Clip("whole.mp4", H264 + "-c:a aac", 6);
+  for (const auto& [options, extension] : {std::pair("-reset_timestamps 1 ", ".mp4"), {"", ".mkv"}, {"", ".ts"}}) {
+    SCOPED_TRACE(extension);
+    Ffmpeg("-i " + whole + " -c copy -f segment -segment_time 2 " + options + directory.File("%d") + extension);
+    expectWhole(whole, extension);
+  }
+  // Television sends the sound of a frame some time behind it.
+  const std::string video = Clip("video.mp4", Baseline + "-c:a aac", 6), sound = directory.File("sound.m4a");
+  Ffmpeg("-i " + video + " -vn -c copy " + sound);
+  for (const auto& [frames, beeps, name] : {std::tuple("-to 2", "-to 1.3", "0.ts"),
+                                            {"-ss 2 -to 4", "-ss 1.3 -to 3.3", "1.ts"},
+                                            {"-ss 4", "-ss 3.3", "2.ts"}})
+    Ffmpeg("-copyts " + std::string(frames) + " -i " + video + " " + beeps + " -i " + sound +
+           " -map 0:v -map 1:a -c copy " + directory.File(name));
+  expectWhole(video, ".ts");
+}
+
+TEST_F(Editing, SoundThatWasCutAwayStaysHidden) {
+  constexpr double InHiddenFrames = 3000; // samples: those frames still pass, within an instant
+  const std::string first = Clip("first.mp4", H264 + "-c:a aac", 2), whole = Clip("whole.mp4", H264 + "-c:a aac"),
+                    quietEnd = directory.File("quiet.mp4"), trimmed = directory.File("trimmed.mp4");
+  Ffmpeg("-i " + first + " -t 1.85 -i " + first + " -map 0:v -map 1:a -c copy " + quietEnd);
+  Ffmpeg("-ss 1.8 -i " + whole + " -c copy " + trimmed);
+  ASSERT_EQ(ORVA_MERGE_FILES_EX(out.c_str(), nullptr, 2, quietEnd.c_str(), trimmed.c_str()), 0u);
+  EXPECT_NEAR(BeepsIn(out), BeepsIn(quietEnd) + BeepsIn(trimmed), InHiddenFrames);
+}
+
 TEST_F(Editing, BFramesFromAContainerWithoutTheirTimesKeepTheirOrder) {
   const std::pair<const char*, std::string> sources[] = {{"a.avi", H264 + "-c:a pcm_s16le"},
                                                          {"b.avi", OpenGopH265 + "-vtag HEVC -c:a pcm_s16le"},
@@ -302,10 +343,13 @@ TEST_F(Editing, AudioAloneIsCutToTheSample) {
 TEST_F(Editing, AFailureLeavesNoOutputAndSparesTheOlderOne) {
   const std::string good = Clip("a.mp4", H264), link = directory.File("link.mp4");
   std::filesystem::create_hard_link(good, link);
-  const std::pair<std::string, uint32_t> seconds[] = {
-      {directory.File("missing.mp4"), 5},          {directory.Write("text.mp4", "no media"), 5},
-      {Clip("size.mp4", H264 + "-s 64x48", 1), 5}, {Clip("rate.mp4", H264 + "-ar 44100", 1), 5},
-      {Clip("mp3.mp4", H264 + "-c:a mp3", 1), 5},  {Clip("mpeg4.mp4", "-c:v mpeg4", 1), 6}};
+  const std::pair<std::string, uint32_t> seconds[] = {{directory.File("missing.mp4"), 5},
+                                                      {directory.Write("text.mp4", "no media"), 5},
+                                                      {Clip("size.mp4", H264 + "-s 64x48", 1), 5},
+                                                      {Clip("rate.mp4", H264 + "-ar 44100", 1), 5},
+                                                      {Clip("mp3.mp4", H264 + "-c:a mp3", 1), 5},
+                                                      {Clip("mpeg4.mp4", "-c:v mpeg4", 1), 6},
+                                                      {Clip("bought.mp4", H264 + CopyProtection, 1), 5}};
   for (const auto& [second, status] : seconds)
     for (const char* name : {"out.mp4", "out.m3u8"}) {
       SCOPED_TRACE(second + " " + name);

@@ -19,11 +19,11 @@ struct Transcoder {
   ~Transcoder() { ORVA_DESTROY_FILE_TRANSCODER(handle); }
 
   uint32_t Set(uint32_t width, uint32_t height, double rate, uint32_t scaleMode = 0, uint32_t bFrames = 0,
-               uint32_t format = ORVA_VIDEO_H264, uint32_t type = 0) const {
+               uint32_t format = ORVA_VIDEO_H264, uint32_t type = 0, uint32_t interleave = ORVA_KEEP) const {
     constexpr uint32_t K = ORVA_KEEP, Main = 1, OneThread = 0;
     return ORVA_SET_VIDEO_FILE_TRANSCODER_PROPERTY_EX(handle, 0, type, format, width, height, rate, Main, K, K, K, K, K,
-                                                      1000000, K, bFrames, K, K, K, K, OneThread, K, K, K, K, K, K, K,
-                                                      K, K, scaleMode);
+                                                      1000000, K, bFrames, interleave, K, K, K, OneThread, K, K, K, K,
+                                                      K, K, K, K, K, scaleMode);
   }
   uint32_t Start(const std::string& path) const { return ORVA_START_FILE_TRANSCODER(handle, path.c_str()); }
 

@@ -1,5 +1,7 @@
 #include "tests/files/transcoder_host.h"
 
+#include <set>
+
 namespace orva::test {
 namespace {
 
@@ -54,6 +56,77 @@ TEST_F(Transcoding, GapsInTheSourceBecomeRepeatsAndSilence) {
   EXPECT_EQ(std::ranges::count(numbers, 24), 5);
   EXPECT_NEAR(numbers.at(15), 75, 1);
   EXPECT_NEAR(ToneStart(file.audio[0]) - file.video[0].frames[0].time, 2.5, 0.005);
+}
+
+TEST_F(Transcoding, APauseOfMinutesIsNoDamage) {
+  Transcoder transcoder(Clip("a.mkv",
+                             Baseline + "-vf setpts='PTS+gt(N\\,9)*100/TB' -af asetpts='PTS+gt(T\\,0.4)*100/TB' "
+                                        "-fps_mode vfr -c:a aac",
+                             1));
+  ASSERT_EQ(transcoder.Set(128, 96, 1), 0u);
+  ASSERT_EQ(transcoder.Start(out), 0u);
+  const std::vector<int> numbers = ReadMediaFile(out).video.at(0).Numbers();
+  EXPECT_EQ(std::ranges::count(numbers, 9), 100);
+}
+
+// Returns how many levels of gray the first frame has.
+size_t ShadesOf(const std::string& path) {
+  ChildProcess ffmpeg("ffmpeg -v error -i " + path + " -frames:v 1 -vf crop=iw:2 -pix_fmt gray10le -f rawvideo -");
+  EXPECT_EQ(ffmpeg.Wait(), 0);
+  const std::string samples = ffmpeg.Output();
+  std::set<std::string> shades;
+  for (size_t i = 0; i + 1 < samples.size(); i += 2) shades.insert(samples.substr(i, 2));
+  return shades.size();
+}
+
+TEST_F(Transcoding, HdrKeepsItsShadesOrBecomesOrdinaryVideo) {
+  constexpr uint32_t Width = 640, Height = 96;
+  constexpr int WhitePaper = 721; // of HLG, in a ramp from 64 to 940
+  const std::string source = directory.File("phone.mov");
+  Ffmpeg(
+      "-f lavfi -i nullsrc=s=640x96:r=25:d=0.2,format=yuv420p10,geq=lum=64+X*876/W:cb=512:cr=512 "
+      "-f lavfi -i sine=d=0.2 -vf setparams=colorspace=bt2020nc:color_primaries=bt2020:color_trc=arib-std-b67 " +
+      OpenGopH265 + "-crf 5 -c:a aac " + source);
+  Transcoder transcoder(source);
+  for (const uint32_t format : {ORVA_VIDEO_H265, ORVA_VIDEO_AV1}) {
+    ASSERT_EQ(transcoder.Set(Width, Height, Rate, 0, 0, format), 0u);
+    ASSERT_EQ(transcoder.Start(out), 0u);
+    EXPECT_GT(ShadesOf(out), 400u) << format; // 8 bits have no more than 256
+  }
+  ASSERT_EQ(transcoder.Set(Width, Height, Rate), 0u);
+  ASSERT_EQ(transcoder.Start(out), 0u);
+  const RgbFrame frame = ReadMediaFile(out).video.at(0).last;
+  EXPECT_TRUE(IsNear(frame.At(int(Width) * (WhitePaper - 64) / 876, 48), {194, 194, 194}, 6));
+  ChildProcess probe("ffprobe -v error -select_streams v -show_entries stream=color_transfer -of csv=p=0 " + out);
+  probe.Wait();
+  EXPECT_EQ(probe.Output(), "bt709\n");
+}
+
+TEST_F(Transcoding, InterlacedVideoLosesItsCombsUnlessItIsToKeepThem) {
+  const std::string source = directory.File("television.ts");
+  Ffmpeg(
+      "-f lavfi -i \"nullsrc=s=128x96:r=50:d=1,format=yuv420p,geq=lum='if(between(X,2*N,2*N+9),235,16)':cb=128:cr=128,"
+      "interlace=lowpass=off\" -f lavfi -i sine=d=1 -c:v libx264 -flags +ildct+ilme -c:a aac " +
+      source);
+  // So many rows differ from both their neighbours, where the bar moves.
+  const auto combsIn = [](const std::string& path) {
+    int combs = 0;
+    ReadMediaFile(path, [&](size_t, const DecodedFrame&, const RgbFrame& frame) {
+      const auto isWhite = [&](int x, int y) { return frame.At(x, y).red > 128; };
+      for (int x = 0; x < frame.width; ++x)
+        combs += isWhite(x, 47) != isWhite(x, 48) && isWhite(x, 48) != isWhite(x, 49);
+    });
+    return combs;
+  };
+  Transcoder transcoder(source);
+  ASSERT_EQ(transcoder.Start(out), 0u);
+  EXPECT_EQ(combsIn(out), 0);
+  ASSERT_EQ(transcoder.Set(128, 96, Rate, 0, 0, ORVA_VIDEO_H264, 0, /*interleave=*/1), 0u);
+  ASSERT_EQ(transcoder.Start(out), 0u);
+  EXPECT_GT(combsIn(out), 50);
+  ChildProcess probe("ffprobe -v error -select_streams v -show_entries stream=field_order -of csv=p=0 " + out);
+  probe.Wait();
+  EXPECT_EQ(probe.Output(), "tt\n");
 }
 
 TEST_F(Transcoding, ScalesInEachMode) {

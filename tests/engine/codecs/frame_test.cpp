@@ -103,6 +103,36 @@ TEST_F(Deinterlacer, KeepsFineLinesOnlyWhereNothingMoves) {
   EXPECT_EQ(Treated(Fields(color::Yuy2, 40, 200)), Fields(color::Yuy2, 40, 40));
 }
 
+TEST_F(Deinterlacer, KeepsFilmsWhole) {
+  ASSERT_TRUE(LUMSDK_SET_FORMAT(component, color::Yv12, Width, Height, 12, 25.0));
+  ASSERT_TRUE(LUMSDK_DI_DEINTERLACE_METHOD(component, 1));
+  const auto scrolled = [](int rows) {
+    return PaintFrame(color::Yv12, Width, Height, [&](int, int y) {
+      const int gray = std::abs((y + rows) % 8 - 4) * 50;
+      return Color{gray, gray, gray};
+    });
+  };
+  Treated(scrolled(0));
+  EXPECT_EQ(Treated(scrolled(3)), scrolled(3));
+}
+
+TEST_F(Deinterlacer, FindsTheFieldsOfATurnedFrame) {
+  const OpenComponent turning{"Deinterlacer", DeinterlacerRecord{.isTurned = true}};
+  for (const uint32_t colorSpace : {color::Yv12, color::P010}) {
+    const auto columns = [&](int odd) {
+      return PaintFrame(colorSpace, Width, Height, [&](int x, int) {
+        const int gray = x % 2 ? odd : 200;
+        return Color{gray, gray, gray};
+      });
+    };
+    ASSERT_TRUE(LUMSDK_SET_FORMAT(turning, colorSpace, Width, Height, 12, 25.0));
+    ASSERT_TRUE(LUMSDK_DI_DEINTERLACE_METHOD(turning, 2));
+    std::vector<uint8_t> frame = columns(40);
+    ASSERT_TRUE(LUMSDK_DI_DEINTERLACE(turning, frame.data(), uint32_t(frame.size())));
+    EXPECT_EQ(frame, columns(200)) << colorSpace;
+  }
+}
+
 TEST_F(Deinterlacer, RefusesAFrameShorterThanItsFormat) {
   auto frame = Fields(color::Yv12, 200, 40);
   EXPECT_FALSE(LUMSDK_DI_DEINTERLACE(component, frame.data(), uint32_t(frame.size())));

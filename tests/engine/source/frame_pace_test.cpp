@@ -24,6 +24,7 @@ TEST(FramePace, GoesByTheFramesThatMove) {
       {"a phone that goes into the dark", [](int i) { return i < 1000 ? i / 30.0 : 1000 / 30.0 + (i - 1000) / 24.0; },
        120, 30, 30},
       {"film in the steps of a screen", [](int i) { return i * 5 / 2 / 60.0; }, 60, 24, 24},
+      {"film on NTSC video", [](int i) { return i * 1.001 / 24; }, 30 / 1.001, 24 / 1.001, 24 / 1.001},
       {"now and then an outage", stalled, 1000, 30, 60},
       {"a second of movement in each minute", [](int i) { return i / 60 * 60 + std::min(i % 60 / 60.0, 1.0); }, 1.02,
        60, 60},

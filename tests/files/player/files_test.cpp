@@ -70,6 +70,9 @@ TEST_P(EveryClip, PlaysEveryFrameOnceWithItsAudioAndSeeksToTheAskedFrame) {
   };
   EXPECT_EQ(player.videoPackets, 50u);
   EXPECT_NEAR(player.seconds, GetParam().isEven ? 2 : 3.5, 0.15);
+  uint32_t fourCc = 0;
+  ORVA_GET_SYNCHRONIZED_FILE_INFO(player, 0, &fourCc, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr);
+  EXPECT_GE(fourCc >> 24, uint32_t(' ')) << fourCc;
   ASSERT_TRUE(player.PlayToEnd());
   ASSERT_EQ(player.Numbers(), Counting(0, 50));
   const std::vector<PlayedFrame> played = player.frames.All();
