@@ -46,6 +46,18 @@ std::string EscapeUser(std::string_view user) {
   return escaped;
 }
 
+// People copy numbers as they are written: "+49 (0)30 123-456", with the zero that callers from abroad leave out. Other
+// names stay as they are.
+std::string WithoutNumberMarks(std::string name) {
+  const bool isInternational = name.starts_with('+');
+  std::string number = name;
+  if (const size_t zero = number.find("(0)"); isInternational && zero != number.npos) number.erase(zero, 3);
+  for (const std::string_view mark : {" ", "\u00A0", "\u202F", "-", "\u2011", "\u2013", ".", "/", "(", ")"})
+    for (size_t at = 0; (at = number.find(mark, at)) != number.npos;) number.erase(at, mark.size());
+  const bool isNumber = !number.empty() && number.find_first_not_of("+0123456789") == number.npos;
+  return isNumber ? number : name;
+}
+
 std::string Quote(std::string_view text) {
   std::string quoted = "\"";
   for (const char c : text) quoted.append(c == '"' || c == '\\', '\\') += c;
@@ -152,6 +164,11 @@ std::optional<Account> CompleteAccount(Account account) {
   if (account.domain.empty()) account.domain = account.registrar;
   if (!account.port) account.port = DefaultPort;
   if (account.localAddress.empty()) account.localAddress = "127.0.0.1";
+  if (const size_t colon = account.user.find(':'); colon != account.user.npos) {
+    account.login = account.user.substr(colon + 1);
+    account.user.resize(colon);
+  }
+  if (account.login.empty()) account.login = account.user;
   in_addr local = {};
   const char* fault = nullptr;
   if (!account.registrar.empty() && !(ConsistsOf(account.registrar, "-._") && ConsistsOf(account.domain, "-._")))
@@ -159,7 +176,7 @@ std::optional<Account> CompleteAccount(Account account) {
   if (account.port > HighestPort || account.localPort > HighestPort) fault = "a port is out of range";
   if (inet_pton(AF_INET, account.localAddress.c_str(), &local) != 1 || local.s_addr == INADDR_ANY)
     fault = "the local address is not the IPv4 address of an adapter";
-  if (account.user.empty() || HasControlCharacter(account.user + account.displayName))
+  if (account.user.empty() || HasControlCharacter(account.user + account.login + account.displayName))
     fault = "the account is empty, or it or the display name holds a control character";
   if (!fault) return account;
   CompanionLog("[SIP] %s", fault);
@@ -269,7 +286,7 @@ std::string Agent::OwnUri() const { return "sip:" + EscapeUser(account.user) + "
 
 std::string Agent::UriOf(const std::string& pasted) const {
   const std::string peer(net::Trim(pasted));
-  if (IsUserName(peer)) return "sip:" + EscapeUser(peer) + "@" + account.domain;
+  if (IsUserName(peer)) return "sip:" + EscapeUser(WithoutNumberMarks(peer)) + "@" + account.domain;
   return HasScheme(peer) ? peer : "sip:" + peer;
 }
 

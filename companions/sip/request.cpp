@@ -41,8 +41,8 @@ Request::Request(Agent& agent, nta_leg_t* leg, Content content, Handler onRespon
       leg(leg),
       content(std::move(content)),
       onResponse(std::move(onResponse)),
-      forRegistrar({agent.account.user, agent.account.password}),
-      forProxy({agent.account.user, agent.account.password}) {}
+      forRegistrar({agent.account.login, agent.account.password}),
+      forProxy({agent.account.login, agent.account.password}) {}
 
 // Returns an empty URI where the next hop isn't the registrar: sofia looks that up.
 std::string Request::NextHop() const {

@@ -13,6 +13,7 @@ struct Account {
   std::string registrar, domain; // host names or IPv4 addresses; each stands in for the other
   uint32_t port = 0;             // of the registrar; 0 is 5060
   std::string displayName, user, password;
+  std::string login = {};      // for the digest; `user` may hold both, as "user:login", and else stands in for it
   std::string localAddress;    // IPv4; empty is loopback
   bool followsAdapter = false; // that was FirstAdapterAddress, and is to be so again once it is lost
   uint32_t localPort = 0;      // 0 is any

@@ -213,7 +213,7 @@ void Call::OnSecond() {
   if (context.events.BacklogBytes() > MostListenerBacklog) return Fail("the host does not take its events");
   if (silentSeconds >= SilenceSeconds) return Fail("the peer has gone silent");
   if (silentSeconds && IsDataOpen()) keepAlive->SendText(".");
-  if (seconds == SetUpSeconds && !texts.IsAttached()) texts.GiveUp();
+  if (seconds == SetUpSeconds && !texts.IsOpen()) texts.GiveUp();
   if (seconds == SetUpSeconds) SendNextFile();
   const std::optional<NetworkQuality> report = quality->Read(connection.Local(), media->VideoBytesSent());
   if (report) context.events.Post([report](PeerListener& host) { host.OnNetworkQuality(*report); });

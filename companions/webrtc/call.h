@@ -35,6 +35,7 @@ class Call {
 
   MemberId PeerId() const { return peer; }
   bool IsOver() const { return isOver; }
+  bool IsSilent() const { return silentSeconds >= 3; } // the peer may have gone, or its network
   bool IsRinging() const { return isCaller && connection.Remote().sections.empty(); }
   bool IsMeant(MemberId from, const Message& message) const;
 
@@ -43,6 +44,7 @@ class Call {
   void SendText(std::string text);
   void SendFile(std::string path);
   void HangUp();
+  void Fail(const char* reason);
   // The peer's call takes the place of this one while it rings, with what waits to be sent. The listener sees only one
   // call.
   void YieldTo(Call& successor);
@@ -55,7 +57,6 @@ class Call {
   void OfferMoreSessions();
   uint32_t SessionsToSend() const;
   void Tell(Message message);
-  void Fail(const char* reason);
 
   void OnConnected();
   void HastenFeedbackAfter(net::Milliseconds delay);

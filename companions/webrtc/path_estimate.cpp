@@ -73,13 +73,34 @@ void PathEstimate::Take(const Packet& packet, Time now) {
 // A queue that never empties during a whole period is no burst: more is sent than the path carries.
 void PathEstimate::Conclude(double seconds) {
   constexpr double LongestQueue = 0.08, MostLoss = 0.1, Headroom = 1.5, Growth = 0.1; // a second
+  constexpr double LeastStart = 50e3, UsualRate = 1.5e6;                              // bit/s
   const double rate = bytes * 8 / seconds, share = std::max(lost, 0.) / std::max(packets + lost, 1.);
-  if ((isQueueKnown && shortestQueue > LongestQueue) || share > MostLoss)
-    estimate = std::min(estimate ? estimate : rate, 0.85 * rate);
-  else if (!estimate)
-    estimate = Headroom * rate;
-  else if (estimate < Headroom * rate) // what was not tried is not known
+  const bool hasQueue = isQueueKnown && shortestQueue > LongestQueue;
+  if (!hasQueue) cuts = 0;
+  if (hasQueue || share > MostLoss)
+    Cut(rate);
+  else if (std::isinf(estimate))
+    estimate = std::max(LeastStart, Headroom * rate);
+  else if (!hasShownLimit && rate < estimate / 2) // a dark camera or a still screen, which would never try for more
+    estimate = std::min(Headroom * estimate, std::max(estimate, UsualRate));
+  else if (estimate < std::max(Headroom * rate, UsualRate)) // what was not tried is not known
     estimate = std::max(rate, estimate * (1 + Growth * seconds));
+}
+
+// The peer takes a while to send less, and what waits already still has to pass. Then the queue gets shorter, unless
+// the way itself has become longer: a VPN has been switched on, or a phone has moved to another cell.
+void PathEstimate::Cut(double rate) {
+  constexpr double Share = 0.85, Tolerance = 1.1, Noise = 0.02; // seconds
+  const double vainCuts = 3 + 2 * shortestQueue / Seconds(Period).count();
+  hasShownLimit = true;
+  const bool isShrinking = cuts && shortestQueue < queueBefore - Noise;
+  queueBefore = shortestQueue;
+  if (isShrinking) cuts = 1;
+  if (isShrinking || rate > Tolerance * estimate) return;
+  estimate = Share * rate;
+  if (++cuts < vainCuts) return;
+  cuts = 0;
+  sources.clear();
 }
 
 uint32_t PathEstimate::BitRate() const {
@@ -99,7 +120,7 @@ void PathEstimate::Report(std::shared_ptr<PathEstimate> estimate, GObject* rtpSe
 void PathEstimate::AddTo(GstBuffer* compound) {
   const std::lock_guard guard(lock);
   const Time now = std::chrono::steady_clock::now();
-  if (!estimate || now - reported < Period) return;
+  if (std::isinf(estimate) || now - reported < Period) return;
   constexpr size_t SenderOffset = 4; // in any RTCP packet
   uint8_t sender[4] = {};
   gst_buffer_extract(compound, SenderOffset, sender, sizeof sender);

@@ -7,6 +7,7 @@
 #include "engine/network/call/gstreamer.h"
 
 #include <chrono>
+#include <cmath>
 #include <map>
 #include <mutex>
 
@@ -25,7 +26,7 @@ class PathEstimate {
   };
   void Take(const Packet& packet, Time now);
   void TakeRepeated(size_t bytes, Time now); // in place of a lost one
-  uint32_t BitRate() const;                  // 0 before the first second
+  uint32_t BitRate() const;
 
   // Adds the estimate to what the session reports, twice a second.
   static void Report(std::shared_ptr<PathEstimate> estimate, GObject* rtpSession);
@@ -42,6 +43,7 @@ class PathEstimate {
 
   void Count(size_t more, Time now);
   void Conclude(double seconds);
+  void Cut(double rate);
   void AddTo(GstBuffer* rtcp);
   void Write(uint8_t* message) const;
 
@@ -51,7 +53,11 @@ class PathEstimate {
   // Of the period that began at `start`:
   double bytes = 0, packets = 0, lost = 0, shortestQueue = 0; // seconds
   bool isQueueKnown = false;
-  double estimate = 0; // bit/s
+  // Of the cuts for the present queue:
+  int cuts = 0;
+  double queueBefore = 0; // seconds, in the last period
+  bool hasShownLimit = false;
+  double estimate = INFINITY; // bit/s, until the first period has ended
 };
 
 } // namespace orva::webrtc

@@ -114,16 +114,25 @@ class RoomPeer final : public Peer {
   void Dial(MemberId peer) {
     DropCallIfOver();
     if (call && call->PeerId() == peer) return;
-    if (call) return ReportNoCall(peer, "another call is in progress");
+    if (!MakesRoomFor(peer)) return ReportNoCall(peer, "another call is in progress");
     if (!room.HasMember(peer)) return ReportNoCall(peer, "there is no such member");
     if (BeginCall(peer, call::RandomSsrc(), /*isCaller=*/true)) call->Dial();
   }
 
+  // Somebody who has lost the network, and loads the page anew, joins the room a second time.
+  bool MakesRoomFor(MemberId other) {
+    if (!call || call->PeerId() == other) return true;
+    if (!call->IsSilent() || !room.HaveSameName(call->PeerId(), other)) return false;
+    call->Fail("its peer has come back as another member");
+    call.reset();
+    return true;
+  }
+
   bool AcceptCall(MemberId from, std::optional<uint64_t> id) {
-    const bool isBusy = call && call->PeerId() != from;
-    if (isBusy || events.BacklogBytes() > MostListenerBacklog) {
+    const bool isHostBehind = events.BacklogBytes() > MostListenerBacklog;
+    if (isHostBehind || !MakesRoomFor(from)) {
       CompanionLog("[WEBRTC] the call of %d is turned down: %s", from,
-                   isBusy ? "another is in progress" : "the host does not take its events");
+                   isHostBehind ? "the host does not take its events" : "another is in progress");
       Message bye = {{"type", "bye"}};
       if (id) bye["call"] = *id;
       room.SendTo(from, bye);

@@ -49,6 +49,12 @@ bool RoomClient::HasMember(MemberId id) const {
   return members.contains(id);
 }
 
+bool RoomClient::HaveSameName(MemberId one, MemberId other) const {
+  const std::lock_guard guard(lock);
+  const auto first = members.find(one), second = members.find(other);
+  return first != members.end() && second != members.end() && first->second == second->second;
+}
+
 void RoomClient::SendTo(MemberId to, Message message) {
   message["to"] = to;
   if (ownId != NoMember) socket->Send(FormatMessage(message));

@@ -29,8 +29,9 @@ class RoomClient {
   void Lose(const char* reason);
 
   MemberId OwnId() const { return ownId; }
-  std::optional<Member> MemberAfter(MemberId id) const; // any thread
-  bool HasMember(MemberId id) const;                    // any thread
+  std::optional<Member> MemberAfter(MemberId id) const;  // any thread
+  bool HasMember(MemberId id) const;                     // any thread
+  bool HaveSameName(MemberId one, MemberId other) const; // any thread
   void SendTo(MemberId to, Message message);
   // Sends a request to the room itself, and waits. Call this on any thread but the loop's. The reply is null when the
   // room is lost.

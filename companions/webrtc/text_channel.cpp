@@ -21,14 +21,12 @@ void TextChannel::Attach(std::shared_ptr<DataChannel> opened) {
 
 void TextChannel::Send(std::string text) {
   waiting.push_back(std::move(text));
-  if (hasGivenUp)
-    GiveUp();
-  else
-    Flush();
+  Flush();
+  if (hasGivenUp) GiveUp();
 }
 
 void TextChannel::Flush() {
-  if (!channel || !channel->IsOpen()) return;
+  if (!IsOpen()) return;
   for (const std::string& text : TakeWaiting()) {
     const bool isCongested = channel->UnsentBytes() > MostUnsentBytes;
     if (isCongested) CompanionLog("[WEBRTC] a text is not sent: the peer has not taken those before it");

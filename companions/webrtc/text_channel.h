@@ -17,6 +17,7 @@ class TextChannel {
       : onReceived(std::move(onReceived)), onSent(std::move(onSent)) {}
 
   bool IsAttached() const { return channel != nullptr; }
+  bool IsOpen() const { return channel && channel->IsOpen(); }
   void Attach(std::shared_ptr<DataChannel> opened);
   void Send(std::string text); // waits for a channel that is not open yet
   std::deque<std::string> TakeWaiting() { return std::exchange(waiting, {}); }

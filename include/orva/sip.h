@@ -64,8 +64,10 @@ enum {
  * @param domain The SIP domain; null or empty for the registrar.
  * @param port The registrar's; 0 for 5060.
  * @param displayName What the peer's phone shows; may be empty.
- * @param account,password For digest authentication. The digest goes to the registrar, and where that lets calls pass
- *   without a login, also to a called peer that asks for one.
+ * @param account The number or name to register, such as "101". Where the registrar knows the login by another name, it
+ *   follows after a colon: "101:login".
+ * @param password For digest authentication. The digest goes to the registrar, and where that lets calls pass without
+ *   a login, also to a called peer that asks for one.
  * @param[out] chatter The new handle, for ORVA_DESTROY_SIP_CHATTER().
  * @param localAddress The IPv4 address to use; null for that of the first adapter other than loopback. When that is
  *   lost and another way leads to the registrar, as after a change of the network, a call ends, and the phone
@@ -123,8 +125,10 @@ ORVA_API uint32_t ORVA_CREATE_SIP_RECEIVER(void* chatter, uint32_t number, void*
 
 /** Calls a peer.
  * @param chatter From ORVA_CREATE_SIP_CHATTER().
- * @param peer A user name in the chatter's domain ("bob"), or a URI (`sip:bob@192.0.2.7:5070`; "sip:" may be left
- *   out before a user name). A URI outside the domain is called directly, not through the registrar.
+ * @param peer A user name in the chatter's domain ("bob"), a number as people write it ("+49 (0)30 123-456"), or a
+ *   URI (`sip:bob@192.0.2.7:5070`; "sip:" may be left out before a user name). Call an account that is named
+ *   "2024-01" by its URI, since the name would be dialled as 202401. A URI outside the domain is called directly, not
+ *   through the registrar.
  * @return #ORVA_STATUS_NOT_USABLE when the chatter has no sender; #ORVA_STATUS_WRONG_STATE when it is not
  *   registered at the moment, or has a call; #ORVA_STATUS_INVALID_ARGUMENT also for another scheme, and a URI with
  *   a password or headers. */

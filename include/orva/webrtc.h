@@ -240,7 +240,7 @@ ORVA_API uint32_t ORVA_REGISTER_WEBRTC_PEER_CONNECTED_CALLBACK(void* chatter, OR
                                                                void* user);
 
 /** Registers for the end of a call that was connected. Either side has stopped it or left the room, or the peer has
- * been silent for 30 seconds.
+ * been silent for 30 seconds; for 3 if a member of the same name calls then, who has loaded the page anew.
  * @param chatter From ORVA_CREATE_WEBRTC_CHATTER().
  * @param callback,user The callback, or null for none, and its last argument.
  * @return 0, or #ORVA_STATUS_INVALID_ARGUMENT. */

@@ -1,6 +1,7 @@
 #include "companions/webrtc/path_estimate.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include <gtest/gtest.h>
 
@@ -13,6 +14,7 @@ using Seconds = std::chrono::duration<double>;
 class NarrowPath {
  public:
   static constexpr double Capacity = 1e6;
+  double delay = 0.02; // seconds
 
   // Returns how long the last packet has waited.
   double Send(double bitRate, double seconds) {
@@ -23,7 +25,7 @@ class NarrowPath {
       for (bits += bitRate / FrameRate; bits >= PacketBits; bits -= PacketBits) {
         freeAt = std::max(freeAt, now) + PacketBits / Capacity;
         waited = freeAt - now;
-        const auto arrival = std::chrono::duration_cast<PathEstimate::Time::duration>(Seconds(freeAt + 0.02));
+        const auto arrival = std::chrono::duration_cast<PathEstimate::Time::duration>(Seconds(freeAt + delay));
         estimate.Take({1, rtpTime, ++number, size_t(PacketBits / 8)}, PathEstimate::Time(arrival));
       }
     }
@@ -47,6 +49,39 @@ TEST(PathEstimate, FallsBelowTheRateBeforeAQueueOverflowsAndRisesAgain) {
   EXPECT_LT(path.estimate.BitRate(), NarrowPath::Capacity);
   path.Send(700'000, 5);
   EXPECT_GE(path.estimate.BitRate(), 700'000u);
+}
+
+// The peer would send as little as the estimate says, and so never try for more.
+TEST(PathEstimate, APictureThatStandsStillShowsNoLimit) {
+  NarrowPath path;
+  path.Send(10'000, 10);
+  EXPECT_GE(path.estimate.BitRate(), 1'000'000u);
+}
+
+// Sends as much as the estimate allows, up to a limit, as browsers do. Returns the shortest wait for the path.
+double Follow(NarrowPath& path, double limit, double seconds) {
+  double shortest = INFINITY;
+  for (double rate = limit; seconds > 0; seconds -= 0.5) {
+    rate = std::min({limit, rate * 1.04, double(path.estimate.BitRate())});
+    shortest = std::min(shortest, path.Send(rate, 0.5));
+  }
+  return shortest;
+}
+
+TEST(PathEstimate, ALongerWayIsNoQueue) {
+  NarrowPath path;
+  Follow(path, 800'000, 10);
+  path.delay += 0.12;
+  Follow(path, 800'000, 5);
+  EXPECT_GE(path.estimate.BitRate(), 400'000u);
+  Follow(path, 800'000, 10);
+  EXPECT_GE(path.estimate.BitRate(), 800'000u);
+}
+
+TEST(PathEstimate, ALongQueueIsNoLongerWay) {
+  NarrowPath path;
+  EXPECT_GT(path.Send(1'800'000, 2), 1);
+  EXPECT_LT(Follow(path, 1'800'000, 20), 0.1);
 }
 
 } // namespace

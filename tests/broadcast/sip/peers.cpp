@@ -56,6 +56,10 @@ request_route {
     auth_challenge("$var(realm)", "1");
     exit;
   }
+  if ($fU == "101" && $au != "desk") {
+    sl_send_reply("403", "Forbidden");
+    exit;
+  }
   if (is_method("REGISTER")) {
     save("location");
     exit;

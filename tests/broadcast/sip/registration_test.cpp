@@ -159,8 +159,12 @@ TEST_F(SipTest, FollowsItsAdapterToAnotherAddress) {
 TEST_P(SipTransport, IsCalledByANumberThatIsNotItsLogin) {
   Phone alice({.user = "alice", .transport = GetParam()}), bob({.user = "bob"});
   alice.AnswerAll();
-  ASSERT_EQ(bob.Call("+4930123"), 0u);
-  EXPECT_TRUE(bob.Told({"connected +4930123"}) && alice.Told({"incoming", "connected"}));
+  for (const std::string written : {"+4930123", "+49 (0)30 / 12-3", "+49\u00A030.123"}) {
+    ASSERT_EQ(bob.Call(written), 0u);
+    EXPECT_TRUE(bob.Told({"connected " + written}) && alice.Told({"incoming", "connected"}));
+    EXPECT_EQ(bob.Stop(), 0u);
+    EXPECT_TRUE(bob.Told({"disconnected"}) && alice.Told({"disconnected"}));
+  }
 }
 
 TEST_F(SipTest, SpeaksSha256) {
@@ -198,6 +202,8 @@ TEST_F(SipTest, CreateTellsWhyItFails) {
   } cases[] = {
       {"the domain stands in for the registrar", {.registrar = nullptr, .domain = "10.77.0.1"}, 0},
       {"a domain that is no host", {.domain = "example.test", .account = "a b@c"}, 0},
+      {"a login that is not the number", {.account = "101:desk"}, 0},
+      {"the number as login", {.account = "101"}, ORVA_STATUS_REFUSED},
       {"neither", {.registrar = nullptr}, ORVA_STATUS_REFUSED},
       {"no answer", {.port = silent.Port(), .timeout = 300}, ORVA_STATUS_REFUSED},
       {"nobody there", {.registrar = "localhost", .timeout = 0, .transport = ORVA_SIP_TCP}, ORVA_STATUS_REFUSED},
@@ -205,6 +211,7 @@ TEST_F(SipTest, CreateTellsWhyItFails) {
       {"not our address", {.localAddress = "192.0.2.1"}, ORVA_STATUS_END},
       {"port out of range", {.port = 65536 + 5060}, ORVA_STATUS_END},
       {"a header in the name", {.displayName = "Alice\r\nExpires: 0"}, ORVA_STATUS_END},
+      {"a header in the login", {.account = "101:desk\r\nSubject: x"}, ORVA_STATUS_END},
       {"a parameter in the domain", {.domain = "10.77.0.1;maddr=10.77.0.2"}, ORVA_STATUS_END},
       {"no password", {.password = nullptr}, ORVA_STATUS_INVALID_ARGUMENT},
       {"too long", {.account = tooLong.c_str()}, ORVA_STATUS_INVALID_ARGUMENT},

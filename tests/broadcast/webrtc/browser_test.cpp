@@ -10,12 +10,15 @@ namespace {
 
 // Lets the test run expressions in the page: they come, and their results go, as private descriptions.
 constexpr char RemoteControl[] = R"(<script>
-room.addEventListener('message', async ({data}) => {
+async function obey({data}) {
   const {type, from, sdp} = JSON.parse(data);
   if (type !== 'private') return;
   const result = await (async () => eval(sdp))().catch(String);
   send({type, to: from, sdp: JSON.stringify(result ?? null)});
-});
+}
+room.addEventListener('message', obey);
+const joinAsBefore = join;
+join = () => (joinAsBefore(), room.addEventListener('message', obey));
 async function stats(type, kind) {
   const all = await call.link.getStats();
   return [...all.values()].filter(each => each.type === type && each.kind === kind)
@@ -104,7 +107,7 @@ class Browser {
 
   void Kill() { process.Signal(SIGKILL); }
 
-  const int32_t id;
+  int32_t id; // another one after it has joined again
 
  private:
   std::string Command(const Room& room, const std::string& query, Program program) const {
@@ -184,15 +187,17 @@ TEST_F(WebRtcCall, CallsABrowser) {
   EXPECT_TRUE(browser.Plays());
   EXPECT_TRUE(SeesTheCamera(receiver));
 
-  // The page calls again when the browser has given the connection up.
+  // The page joins and calls again when the browser has given the connection up.
   browser.Evaluate(
-      "Object.defineProperty(call.link, 'connectionState', {value: 'failed'}); call.link.onconnectionstatechange()");
-  ASSERT_TRUE(ann.WaitFor("connected 2 0", 2));
+      "Object.defineProperty(call.link, 'connectionState', {value: 'failed'});"
+      "setTimeout(call.link.onconnectionstatechange)");
+  ASSERT_TRUE(ann.WaitFor("connected 3 0"));
+  browser.id = 3;
   EXPECT_TRUE(browser.Plays());
 
   browser.Kill();
-  EXPECT_TRUE(ann.WaitFor("disconnected 2", 2));
-  EXPECT_TRUE(ann.WaitFor("logout 2"));
+  EXPECT_TRUE(ann.WaitFor("disconnected 3"));
+  EXPECT_TRUE(ann.WaitFor("logout 3"));
 }
 
 // It announces no sources then.

@@ -334,6 +334,20 @@ TEST_F(WebRtcCall, TalksToAiortcInBothDirections) {
   }
 }
 
+TEST_F(WebRtcCall, ATextFailsWhenThePeerOpensNoChannel) {
+  Chatter ann(*room, "Ann");
+  const ChildProcess deaf("/usr/bin/python3 " + SourcePath("tests/broadcast/webrtc/peers/aiortc_peer.py") + " " +
+                          std::to_string(room->port) + " deaf");
+  ASSERT_TRUE(ann.WaitFor("login 2")) << deaf.Output();
+  ORVA_START_WEBRTC_CHAT(ann, 2);
+  ORVA_SEND_WEBRTC_DATA(ann, "lost");
+  ASSERT_TRUE(ann.WaitFor("connected 2 0")) << deaf.Output();
+  ASSERT_TRUE(ann.WaitFor("data-sent 2 1")) << deaf.Output();
+  ORVA_SEND_WEBRTC_DATA(ann, "lost, too");
+  EXPECT_TRUE(ann.WaitFor("data-sent 2 1", 2));
+  EXPECT_TRUE(ann.Of("disconnected").empty());
+}
+
 // Its caps have to fit our offer, or it sends nothing.
 TEST_F(WebRtcCall, SeesHearsAndRecordsWebrtcbin) {
   Chatter ann(*room, "Ann");

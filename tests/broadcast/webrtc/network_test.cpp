@@ -47,6 +47,28 @@ TEST(WebRtcNetwork, ShowsOnlyWholeFramesAndGoesOnInSyncAfterAnOutage) {
   EXPECT_TRUE(ann.Of("disconnected").empty() && bob->Of("disconnected").empty());
 }
 
+TEST(WebRtcNetwork, ASilentCallYieldsToItsPeerWhoHasJoinedAnew) {
+  FaultyLink link;
+  if (!link.Enter()) GTEST_SKIP() << "no right to make a network namespace";
+  Room room;
+  room.address = FaultyLink::Here;
+  Chatter ann(room, "Ann");
+  std::optional<Chatter> bob;
+  link.RunThere([&] { bob.emplace(room, "Bob"); });
+  ASSERT_TRUE(bob->Call(ann));
+  Chatter cat(room, "Cat"), again(room, "Bob");
+  const auto isRefused = [&](Chatter& caller) {
+    const size_t before = caller.Of("connected 1 13").size();
+    return ORVA_START_WEBRTC_CHAT(caller, ann.id) == 0 && caller.WaitFor("connected 1 13", before + 1);
+  };
+  EXPECT_TRUE(isRefused(again)); // Bob is still there
+  link.Set({.isDown = true});
+  std::this_thread::sleep_for(6s);
+  EXPECT_TRUE(isRefused(cat));
+  EXPECT_TRUE(again.Call(ann));
+  EXPECT_TRUE(ann.WaitFor("disconnected 2"));
+}
+
 // The room is farther away than the two are from each other, so their media overtake the descriptions. Neither sender
 // exists when the call is made, and the one that was called has more sessions.
 TEST(WebRtcNetwork, TakesInSessionsThatStartDuringTheCall) {

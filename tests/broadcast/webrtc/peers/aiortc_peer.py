@@ -1,12 +1,13 @@
-"""A member of a room that is written with aiortc: aiortc_peer.py PORT [call]
-It calls the first other member, or answers. It sends a green picture and repeats the texts that it gets. Once it has
-decoded a second of video and of sound, it says "playing"."""
+"""A member of a room that is written with aiortc: aiortc_peer.py PORT [call|deaf]
+It calls the first other member, or answers; a deaf one opens no data channel. It sends a green picture and repeats the
+texts that it gets. Once it has decoded a second of video and of sound, it says "playing"."""
 import asyncio
 import json
 import sys
 
 import aiohttp
 from aiortc import RTCPeerConnection, RTCSessionDescription, VideoStreamTrack
+from aiortc.rtcsctptransport import RTCSctpTransport
 from aiortc.sdp import candidate_from_sdp
 from OpenSSL import SSL
 
@@ -24,6 +25,10 @@ def use(channel):
         channel.send(text)
 
     channel.on('message', repeat)
+
+
+async def ignore(transport, data):
+    pass
 
 
 async def play(track, done):
@@ -69,4 +74,6 @@ async def main(port, calls):
         await link.close()
 
 
-asyncio.run(main(sys.argv[1], len(sys.argv) > 2))
+if 'deaf' in sys.argv:
+    RTCSctpTransport._handle_data = ignore
+asyncio.run(main(sys.argv[1], 'call' in sys.argv))
