@@ -68,11 +68,22 @@ class FanOut {
   friend Viewer;
   void Send(const SharedChunk& chunk);
   void Cache(const SharedChunk& chunk);
+  void KeepKeyFrame(); // to be shown if the picture stands still before the next one comes
+  bool IsAway() const;
+  bool HasStart() const { return !cache.empty() && (standsStill || !cache[0]->isAlone); } // for viewers that join now
+  bool CanMove() const { return session.HasVideo() && packager->framesToBegin; }
+  // While the picture stands still, the frames in the cache follow the sound. Returns the chunk as it goes with them.
+  SharedChunk InStep(const SharedChunk& chunk);
+  void MovePicture(int64_t end);
+  SharedChunk Moved(const Chunk& frame, int64_t time, size_t copies = 0) const; // see Packager::Move
 
   const std::unique_ptr<Packager> packager;
   std::vector<Viewer*> viewers;
-  std::vector<SharedChunk> cache; // from the last start point on; empty when that is too much
+  std::vector<SharedChunk> cache; // from the last start point on, or only that when it is too much
   size_t cachedBytes = 0;
+  int64_t frameTime = 0, soundTime = 0; // of the last frame in the cache, and of the newest sound
+  int64_t soundLead = 0;                // the most that the sound was ahead of a frame since the last start point
+  bool standsStill = false;             // the picture, while the sound goes on
   int64_t newestTime = TicksPerSecond;
   std::chrono::steady_clock::time_point newestArrival;
   std::chrono::steady_clock::duration latestStep = {}; // between the newest two; after the first one, very long
@@ -87,7 +98,7 @@ class Viewer {
   Viewer& operator=(const Viewer&) = delete;
 
   // With `fromCache` it begins at the last start point, else at the next. That one is asked for where the cache is
-  // empty, or left from a source that is away.
+  // empty. A viewer of a source that is away gets its last picture with what comes next: new frames, or only sound.
   void Join(bool fromCache);
   void Leave();
 
@@ -97,6 +108,11 @@ class Viewer {
   virtual void Offer(const SharedChunk& chunk) = 0;
 
   FanOut& source;
+
+ private:
+  void OfferCache();
+
+  bool awaitsReturn = false; // of a source that is away
 };
 
 } // namespace orva::network

@@ -84,6 +84,7 @@ struct Chunk {
   // It is one of a series for all tracks, which may have parts of several in one piece. Players take a gap for a loss,
   // so all can only be dropped together.
   bool isMixed = false;
+  bool isAlone = false; // a key frame without those after it: a viewer needs another before it can go on
   // A viewer must get this once before the chunk: the headers of the codecs. These may have a preamble of their own, a
   // file header, for viewers that have got nothing yet.
   std::shared_ptr<const Chunk> preamble = nullptr;
@@ -100,6 +101,13 @@ class Packager {
   virtual SharedChunk Package(const StreamPacket& packet) = 0;
   // Returns what has been held back for long enough, though no other packet has come.
   virtual SharedChunk TakeHeld() { return nullptr; }
+  // Puts another time into the bytes of a frame, where viewers begin in a cache. If its packets are numbered, they
+  // leave room for those of so many copies, which follow before the frame itself.
+  virtual void Move(Chunk& /*frame*/, int64_t /*time*/, size_t /*copies*/) const {}
+
+  // So many frames let a player begin at once. With fewer, libavformat waits for more, in FLV for up to 90 s.
+  static constexpr size_t MostToBegin = 50;
+  size_t framesToBegin = 0; // 0: frames can't be moved
 
  protected:
   // Returns the packet's chunk, still empty, with capacity for `size` bytes. It reuses a chunk that nobody holds any

@@ -3,9 +3,9 @@
  * snapshots. The conventions of broadcast_server.h hold.
  *
  * Times are seconds on any clock of yours that video and audio share; 0.0 means now. A stream begins with its
- * first raw frame or key frame: audio that is fed before it is left out. What is fed while the server is stopped,
- * or to a session without that medium, is dropped with #ORVA_STATUS_SUCCESS. Buffers are only read, and only during
- * the call; no call waits for the network.
+ * first raw frame or key frame: audio that is fed before it is left out. Who joins while only audio is fed gets the
+ * last picture with it. What is fed while the server is stopped, or to a session without that medium, is dropped with
+ * #ORVA_STATUS_SUCCESS. Buffers are only read, and only during the call; no call waits for the network.
  *
  * @anchor broadcast_feeding_statuses
  * Every call that feeds can return these statuses:

@@ -10,6 +10,7 @@ namespace orva::network {
 namespace {
 
 constexpr size_t FileHeaderBytes = 13, TagHeaderBytes = 11, TagTrailerBytes = 4;
+constexpr uint8_t VideoTag = 9;
 constexpr int64_t LongestWait = TicksPerSecond; // for sound; players show nothing until all has come that is announced
 
 // The muxer's times end after 24 days, at 31 bits. Players expect them to wrap at 32.
@@ -23,7 +24,7 @@ void SetTimes(std::string& tags, int64_t time) {
 
 class FlvPackager : public Packager {
  public:
-  explicit FlvPackager(Session& session) : session(session) {}
+  explicit FlvPackager(Session& session) : session(session) { framesToBegin = MostToBegin; }
 
   bool Open(int64_t time) {
     muxer.reset();
@@ -73,6 +74,15 @@ class FlvPackager : public Packager {
     if (held.empty() || NowInTicks() - heldSince < LongestWait) return nullptr;
     Announce(first.track + 1, first.dts);
     return Begin();
+  }
+
+  void Move(Chunk& frame, int64_t time, size_t /*copies*/) const override {
+    const std::string tags = std::exchange(frame.bytes, {});
+    for (std::string_view rest = tags; !rest.empty();) {
+      const std::string_view tag = rest;
+      if (NextFlvTag(rest).type == VideoTag) frame.bytes += tag.substr(0, tag.size() - rest.size());
+    }
+    SetTimes(frame.bytes, time);
   }
 
  private:

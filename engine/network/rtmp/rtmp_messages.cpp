@@ -32,6 +32,24 @@ void AppendRtmpMessage(std::string& out, RtmpType type, uint32_t stream, uint32_
   }
 }
 
+void MoveRtmpFrame(std::string& messages, uint32_t milliseconds) {
+  constexpr size_t HeaderBytes = 12;
+  std::string moved, body;
+  for (std::string_view rest = messages; !rest.empty(); body.clear()) {
+    const size_t longBytes = ReadBigEndian(rest.substr(1, 3)) == LongTime ? 4 : 0,
+                 size = ReadBigEndian(rest.substr(4, 3));
+    const auto type = RtmpType(rest[7]);
+    for (size_t start = HeaderBytes; start == HeaderBytes || body.size() < size; start = 1) {
+      const std::string_view piece =
+          rest.substr(start + longBytes, std::min<size_t>(RtmpPieceBytes, size - body.size()));
+      body += piece;
+      rest.remove_prefix(start + longBytes + piece.size());
+    }
+    if (type == RtmpType::Video) AppendRtmpMessage(moved, type, MediaStream, milliseconds, body);
+  }
+  messages = std::move(moved);
+}
+
 RtmpReader::Result RtmpReader::Next() {
   for (bool hasAdvanced = true; std::exchange(hasAdvanced, false);) {
     const Result result = ReadPiece(hasAdvanced);

@@ -27,6 +27,8 @@ inline constexpr uint32_t ControlStream = 0, MediaStream = 1;
 
 // The message has a full header, so that the bytes fit into any viewer's connection.
 void AppendRtmpMessage(std::string& out, RtmpType type, uint32_t stream, uint32_t milliseconds, std::string_view body);
+// Puts another time into such messages, and keeps only those of video.
+void MoveRtmpFrame(std::string& messages, uint32_t milliseconds);
 
 // Reads what a player sends after the handshake, and trusts none of it.
 class RtmpReader {

@@ -10,10 +10,14 @@ namespace {
 // This packager makes RTMP messages of the FLV tags.
 class RtmpPackager : public Packager {
  public:
-  explicit RtmpPackager(std::unique_ptr<Packager> flv) : flv(std::move(flv)) {}
+  explicit RtmpPackager(std::unique_ptr<Packager> flv) : flv(std::move(flv)) { framesToBegin = MostToBegin; }
 
   SharedChunk Package(const StreamPacket& packet) override { return ToRtmp(flv->Package(packet)); }
   SharedChunk TakeHeld() override { return ToRtmp(flv->TakeHeld()); }
+
+  void Move(Chunk& frame, int64_t time, size_t /*copies*/) const override {
+    MoveRtmpFrame(frame.bytes, uint32_t(time / TicksPerMillisecond));
+  }
 
  private:
   SharedChunk ToRtmp(const SharedChunk& tags) {

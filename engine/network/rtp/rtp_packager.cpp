@@ -28,6 +28,8 @@ class TrackPackager : public RtpPackager {
  public:
   explicit TrackPackager(const std::vector<Track>& tracks) : tracks(tracks) {
     for (const Track& track : tracks) sources.emplace_back(sources.size(), PayloadTypeOf(track), RtpClockOf(track));
+    // GStreamer shows some of a burst for as long as the headers say. UDP viewers would lose more of a longer one.
+    framesToBegin = std::clamp<size_t>(size_t(2 * tracks[0].frameRate), 1, 30);
   }
 
   bool Open() {
@@ -140,6 +142,18 @@ SharedChunk RtpPackager::Package(const StreamPacket& packet) {
   chunk->bytes = framed;
   chunk->isMixed = sources.size() == 1; // a transport stream
   return chunk;
+}
+
+void RtpPackager::Move(Chunk& frame, int64_t time, size_t copies) const {
+  constexpr size_t At = FramePrefixBytes + 2; // the number in two bytes, and the time in four
+  const uint32_t by = sources[0].Timestamp(time) - sources[0].Timestamp(frame.time);
+  size_t packets = 0;
+  for (std::string_view rest = frame.bytes; !rest.empty(); ++packets) NextFramedPacket(rest);
+  for (std::string_view rest = frame.bytes; !rest.empty(); NextFramedPacket(rest)) {
+    std::string fields = BigEndian(ReadBigEndian(rest.substr(At, 2)) - packets * copies, 2);
+    AppendBigEndian(fields, ReadBigEndian(rest.substr(At + 2, 4)) + by, 4);
+    fields.copy(&frame.bytes[frame.bytes.size() - rest.size() + At], fields.size());
+  }
 }
 
 // The wall clock is read anew each time, because it may be set: it is often wrong at boot.

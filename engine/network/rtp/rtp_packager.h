@@ -38,6 +38,7 @@ class RtpSource {
 class RtpPackager : public Packager {
  public:
   SharedChunk Package(const StreamPacket& packet) final;
+  void Move(Chunk& frame, int64_t time, size_t copies) const final;
 
   const std::vector<RtpSource>& Sources() const { return sources; } // by medium
   // This RTCP ties the medium's timestamps to a wall clock that all media share, which is how players synchronize them.

@@ -81,5 +81,59 @@ TEST_P(Playback, ShowsEveryFrameWithItsAudio) {
 INSTANTIATE_TEST_SUITE_P(Senders, Playback, testing::ValuesIn(cases), [](const auto& row) { return row.param.name; });
 [[maybe_unused]] void PrintTo(const Case& test, std::ostream* out) { *out << test.name; }
 
+// A camera may fail for hours while its microphone works.
+TEST(StillPicture, IsSeenAtOnceAndHeardWithTheSoundOfNow) {
+  struct Stream {
+    Stream(Kind kind, const std::string& url, const std::string& input)
+        : sender(kind, {}, url, {.srtLatencyMs = 2000}), input(sender.WithPorts(input)) {
+      EXPECT_TRUE(LUMSDK_RUN(sender));
+      feeder.emplace(sender);
+    }
+    const Sender sender;
+    const std::string input;
+    std::optional<Feeder> feeder;
+    std::optional<Player> player;
+    int lastFrame = 0, joined = 0;
+  };
+  std::list<Stream> streams;
+  streams.emplace_back(Kind::Rtsp, "", RtspTcp);
+  streams.emplace_back(Kind::Rtsp, "", RtspUdp);
+  streams.emplace_back(Kind::Rtmp, "", "-i rtmp://127.0.0.1:PORT/live/0");
+  streams.emplace_back(Kind::Rtmp, "", "-i http://127.0.0.1:WEB/live/0.flv");
+  streams.emplace_back(Kind::TsOverHttp, "http://127.0.0.1:PORT", "-i http://127.0.0.1:PORT");
+  streams.emplace_back(Kind::SrtListener, "srt://0.0.0.0:PORT", "-i srt://127.0.0.1:PORT");
+  constexpr int Rate = 30, Outage = 4 * Rate, Seconds = 6;
+  for (Stream& stream : streams) {
+    ASSERT_TRUE(WaitUntil([&] { return stream.feeder->frames > Rate / 2; }));
+    stream.feeder->hasPicture = false;
+    stream.lastFrame = stream.feeder->frames;
+  }
+  for (Stream& stream : streams) {
+    ASSERT_TRUE(WaitUntil([&] { return stream.feeder->frames > stream.lastFrame + Outage; }));
+    stream.joined = stream.feeder->frames;
+    stream.player.emplace(stream.input, Program(), Seconds);
+  }
+  const auto returnsOnceWatched = [](Stream& stream) {
+    if (stream.sender.VideoBitRate() > 0) stream.feeder->hasPicture = true;
+    return stream.feeder->hasPicture.load();
+  };
+  EXPECT_TRUE(WaitUntil([&] { return std::ranges::count_if(streams, returnsOnceWatched) == std::ssize(streams); }));
+  for (Stream& stream : streams) {
+    SCOPED_TRACE(stream.input);
+    const MediaFile played = stream.player->Finish();
+    ASSERT_TRUE(played.video.size() == 1 && played.audio.size() == 1) << stream.player->Output();
+    const std::vector<DecodedFrame>& frames = played.video[0].frames;
+    const auto still =
+        std::ranges::adjacent_find(frames, [](auto& a, auto& b) { return b.number > a.number + Outage; });
+    ASSERT_NE(still, frames.end());
+    EXPECT_NEAR(still->number, stream.lastFrame, 1);
+    const double start = played.audio[0].startTime;
+    EXPECT_NEAR(start, frames[0].time, 0.1);
+    EXPECT_GT(frames.back().number - (frames.back().time - start) * Rate, stream.joined - 2 * Rate);
+    for (const char* loss : {"corrupt", "missed", "dropping"})
+      EXPECT_EQ(stream.player->Output().find(loss), std::string::npos) << stream.player->Output();
+  }
+}
+
 } // namespace
 } // namespace orva::test

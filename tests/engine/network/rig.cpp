@@ -196,8 +196,9 @@ Feeder::Feeder(EngineHandle sender, uint32_t session, const Program& program, ui
           const int64_t time = frames * TicksPerSecond / FrameRate;
           const std::vector<uint8_t> frame = NumberedFrame(color::Yv12, int(width), Height, uint32_t(frames));
           Packet out;
-          LUMSDK_CODEC_ENCODE_EX(encoder, PlanesInMemory(color::Yv12, width, Height, frame.data()), 0,
-                                 uint64_t(start + time), &out);
+          if (hasPicture)
+            LUMSDK_CODEC_ENCODE_EX(encoder, PlanesInMemory(color::Yv12, width, Height, frame.data()), 0,
+                                   uint64_t(start + time), &out);
           if (out.length)
             isAccepted = LUMSDK_NETWORK_SET_VIDEO_STREAM_BUFFER_EX(sender, session, out.data, out.length, filler.data(),
                                                                    out.keyFrame ? program.fillerBytes : 0, out.keyFrame,

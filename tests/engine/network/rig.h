@@ -59,6 +59,7 @@ class Feeder {
 
   std::atomic<int> frames = 0;
   std::atomic<bool> isAccepted = true; // whether the sender took the last frame
+  std::atomic<bool> hasPicture = true; // else the frames only count, and the sound goes on
 
  private:
   std::jthread thread;

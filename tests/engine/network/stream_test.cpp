@@ -168,7 +168,7 @@ TEST(MissingSound, IsAnnouncedToAnFlvViewerOnceItComes) {
     for (const int end = fed + frames; fed < end; ++fed) FeedFake(sender, fed, fed % Second == 0);
   };
   joinAndFeed(1);
-  std::this_thread::sleep_for(1s);
+  ASSERT_TRUE(WaitUntil([&] { return sender.VideoBitRate() > 0; })); // it goes out without sound
   joinAndFeed(Second);
   const std::string_view sound = "late sound";
   LUMSDK_NETWORK_SET_AUDIO_STREAM_BUFFER_EX(sender, 0, 0, AsBytes(sound).data(), uint32_t(sound.size()),
@@ -194,6 +194,26 @@ TEST(MissingSound, HoldsNoSinglePictureBack) {
   viewer.Send("GET /live/0.flv HTTP/1.1\r\n\r\n");
   FeedFake(sender, 0, true);
   EXPECT_NE(viewer.ReadUntil("FLV").find("FLV"), std::string::npos);
+}
+
+// A host may pause all, and its camera may not come back.
+TEST(StillPicture, ReachesWhoJoinsWhileTheSoundIsAwayToo) {
+  const Sender sender(Kind::Rtmp);
+  ASSERT_TRUE(LUMSDK_RUN(sender));
+  const auto feedSound = [&](std::string_view sound, int64_t time) {
+    LUMSDK_NETWORK_SET_AUDIO_STREAM_BUFFER_EX(sender, 0, 0, AsBytes(sound).data(), uint32_t(sound.size()), time);
+  };
+  FeedFake(sender, 0, true);
+  for (int i = 0; i < 3; ++i) feedSound("old sound", i * TicksPerSecond / 10);
+  std::this_thread::sleep_for(5500ms); // A shorter pause doesn't count.
+  TcpPeer viewer(sender.httpPort);
+  viewer.Send("GET /live/0.flv HTTP/1.1\r\n\r\n");
+  ASSERT_EQ(StatusOf(viewer.ReadUntil("\r\n\r\n")), 200);
+  for (int i = 0; i < 5; ++i) feedSound("new sound", 6 * TicksPerSecond + i * TicksPerSecond / 10);
+  const std::string stream = viewer.ReadUntil("new sound");
+  EXPECT_NE(stream.find("new sound"), stream.npos);
+  EXPECT_NE(stream.find(AsText(FakeFrame(true, 0)).substr(4, 8)), stream.npos);
+  EXPECT_EQ(stream.find("old sound"), stream.npos);
 }
 
 TEST(FormatChange, ReachesAnFlvViewerWithoutANewFileHeader) {
