@@ -30,9 +30,9 @@ VideoInput::VideoInput(const FeedSettings& settings, const FeedParts& parts, Vid
       isLive(settings.isLive),
       format(settings.video.format),
       codec(StreamFourCc(settings.video.encoder.format, format.colorSpace)),
-      pace(flags.OnFeedingThread() ? Pace::Feeder
-           : flags.HasVideoTimer() ? Pace::Timer
-                                   : Pace::Worker),
+      pace(flags.HasVideoTimer()     ? Pace::Timer
+           : flags.OnFeedingThread() ? Pace::Feeder
+                                     : Pace::Worker),
       isStereo(settings.IsStereo()),
       workColorSpace(ChooseWorkColorSpace(settings)),
       parts(parts),

@@ -1,35 +1,22 @@
 // Every way of an input's time into a recording or a stream, with everything that may interrupt it, alone and in pairs.
 //
 // A source is a list of pieces, each a frame or a block of audio with a number. An interruption changes the list. The
-// test sets the media clock to the arrival of each piece, and passes it to the library's own classes, without threads
-// and codecs. So an hour takes a moment. In the output, each number lies where it was captured, less the pauses.
-#include "broadcast/server/session_clock.h"
+// test sets the media clock to the arrival of each piece, and passes it on. In the output, each number lies where it
+// was captured, less the pauses.
+#include "tests/core/sync/simulation.h"
 #include "core/audio/waiting_audio.h"
-#include "core/feed/feed.h"
-#include "core/feed/feed_callbacks.h"
-#include "core/record/segmenter.h"
 #include "core/record/source_timeline.h"
-#include "core/runtime/clock.h"
-#include "engine/containers/audio_times.h"
-#include "engine/network/session_input.h"
 
-#include <deque>
 #include <functional>
 #include <map>
 #include <random>
 #include <ranges>
 
-#include <gtest/gtest.h>
-
 namespace orva::test {
 namespace {
 
-constexpr int64_t Period = TicksPerSecond / 25, Second = TicksPerSecond;
-constexpr int64_t Start = 1000 * Second;              // on the media clock
-constexpr int64_t TimeOfDay = 1'800'000'000 * Second; // on that of the host
-constexpr PcmFormat Pcm = {2, 16, 8000}; // the left sample is the number of the block, the right one its place in it
-
-int64_t mediaClock = 0;
+constexpr int64_t TimeOfDay = 1'800'000'000 * Second; // on the clock of the host
+constexpr PcmFormat Pcm = PcmOf(UsualRate);
 
 // ---- What is captured
 
@@ -245,198 +232,21 @@ Program MakeProgram(std::span<const Interruption* const> wanted, int64_t distanc
   return program;
 }
 
-// ---- Where it goes
-
-struct Heard {
-  int64_t time;
-  size_t frames;
-};
-
-// What a player shows and plays, and when. PCM in a file can't overlap. Of compressed audio, what does is not heard.
-struct Output {
-  enum class Overlap { Delays, IsHeard, IsLost };
-  Overlap overlap = Overlap::Delays;
-  std::map<int, std::vector<int64_t>> shown;
-  std::map<int, Heard> heard;
-  int64_t audioEnd = INT64_MIN;
-
-  void Show(Bytes frame, int64_t time) { shown[ReadNumber(frame, 0)].push_back(time); }
-  void Play(Bytes pcm, int64_t time) {
-    constexpr int64_t Unnoticed = 2 * TicksPerMillisecond;
-    if (overlap == Overlap::Delays) time = std::max(time, audioEnd);
-    for (size_t at = 0; at + 4 <= pcm.size(); at += 4) {
-      // Where audio is stretched, the place before the first one may lie below 0.
-      const int number = ReadNumber(pcm, at), place = int16_t(ReadNumber(pcm, at + 2));
-      const int64_t begin = time + int64_t(at / 4) * Second / Pcm.sampleRate - place * Second / Pcm.sampleRate;
-      const bool isBetweenBlocks = at + 8 <= pcm.size() && ReadNumber(pcm, at + 4) != number; // and may be stretched
-      const bool isLost = overlap == Overlap::IsLost && begin + place * Second / Pcm.sampleRate < audioEnd - Unnoticed;
-      if (!number || isLost) continue;
-      const auto found = isBetweenBlocks ? heard.find(number) : heard.try_emplace(number, Heard{begin, 0}).first;
-      if (found != heard.end()) ++found->second.frames;
-    }
-    audioEnd = std::max(audioEnd, time + DurationOf(pcm.size(), Pcm));
-  }
-  static int ReadNumber(Bytes bytes, size_t at) { return bytes[at] | bytes[at + 1] << 8; }
-};
-
-class SimulatedSink : public PacketSink {
- public:
-  virtual Output Finish() = 0;
-  void OnEncoderFailure(Medium) override { ADD_FAILURE(); }
-};
-
-// An encoder gives out its packets later: what was fed before an interruption may come behind it.
-class Encoded final : public SimulatedSink {
- public:
-  explicit Encoded(SimulatedSink& next) : next(next) {}
-
-  void PutVideo(const Packet& packet, const PacketInfo&) override {
-    while (TimeOf(held[1]) < packet.pts - Second) Release(true); // see EndedAudio
-    Hold(false, 5, packet);
-  }
-  void PutAudio(uint32_t, const Packet& packet, const PacketInfo&) override { Hold(true, 2, packet); }
-  Output Finish() override {
-    while (!held[0].empty() || !held[1].empty()) Release(held[0].empty() || held[0][0].time > TimeOf(held[1]));
-    return next.Finish();
-  }
-
- private:
-  struct Held {
-    std::vector<uint8_t> bytes;
-    uint64_t time;
-  };
-  static uint64_t TimeOf(const std::deque<Held>& packets) { return packets.empty() ? UINT64_MAX : packets[0].time; }
-
-  void Hold(bool isAudio, size_t most, const Packet& packet) {
-    held[isAudio].push_back({{packet.data, packet.data + packet.length}, packet.pts});
-    if (held[isAudio].size() > most) Release(isAudio);
-  }
-  void Release(bool isAudio) {
-    const Held oldest = std::move(held[isAudio].front());
-    held[isAudio].pop_front();
-    const Packet packet = PacketOf(oldest.bytes, true, oldest.time);
-    isAudio ? next.PutAudio(0, packet, {}) : next.PutVideo(packet, {});
-  }
-
-  SimulatedSink& next;
-  std::deque<Held> held[2];
-};
-
-class Recorded final : public SimulatedSink, SegmentOutput {
- public:
-  enum class Form { Pcm, Packets, Avi };
-  explicit Recorded(int64_t segment, Form form = Form::Pcm) : form(form) {
-    if (form == Form::Packets) output.overlap = Output::Overlap::IsLost;
-    SegmentRules rules = {.isOneFile = !segment, .duration = segment};
-    rules.video[0] = {true, Period};
-    rules.audioFormats[0] = Pcm;
-    segmenter.Start(rules);
-  }
-
-  void PutVideo(const Packet& packet, const PacketInfo&) override { Put(0, packet); }
-  void PutAudio(uint32_t, const Packet& packet, const PacketInfo&) override { Put(stream_index::FirstAudio, packet); }
-  Output Finish() override {
-    segmenter.AssignWaiting();
-    return std::move(output);
-  }
-
- private:
-  struct File {
-    int64_t start = 0; // it has no audio from before
-    containers::AudioTimes audio = {};
-  };
-
-  void Put(uint32_t index, Packet packet) {
-    times.Place(index, std::nullopt, &packet);
-    segmenter.Assign(index, packet);
-  }
-  bool PutIntoFile(uint32_t index, const Packet& packet, bool) override {
-    if (index < stream_index::FirstAudio) {
-      int64_t time = int64_t(packet.pts);
-      if (form == Form::Avi) // its place says when a frame is shown
-        time = std::max((time + Period / 2) / Period * Period, std::exchange(nextPlace, 0)), nextPlace = time + Period;
-      output.Show(BytesOf(packet), time);
-      return true;
-    }
-    const containers::Track track = {.kind = containers::Track::Kind::Audio,
-                                     .codec = audio::Pcm,
-                                     .channels = Pcm.channels,
-                                     .bitsPerSample = Pcm.bitsPerSample,
-                                     .sampleRate = Pcm.sampleRate};
-    const int64_t time = int64_t(packet.dts);
-    containers::TrackPacket block = {stream_index::FirstAudio, true, time, time, 0, BytesOf(packet)};
-    if (form != Form::Packets)
-      file.audio.Retime(track, block, {.isOffline = false, .hasBegun = true, .hasVideo = true});
-    if (block.dts + Second / 10 > file.start) output.Play(block.data, block.dts);
-    return true;
-  }
-  bool BeginFile(uint32_t, int64_t time) override { return file = {time}, true; }
-  bool CanBeginFile() const override { return true; }
-
-  const Form form; // compressed audio isn't played by its count
-  int64_t nextPlace = 0;
-  RecordTimes times;
-  Segmenter segmenter{*this};
-  File file;
-  Output output;
-};
-
-class Served final : public SimulatedSink {
- public:
-  Served() {
-    session.tracks = {{.isVideo = true, .codec = network::FindStreamVideoCodec(color::Yv12), .frameRate = 25},
-                      {.codec = network::FindStreamAudioCodec(audio::Pcm),
-                       .channels = Pcm.channels,
-                       .sampleRate = Pcm.sampleRate,
-                       .bitsPerSample = Pcm.bitsPerSample}};
-    input.emplace(session, [this](const network::StreamPacket& packet) {
-      if (packet.track)
-        output.Play(packet.data, packet.pts);
-      else
-        output.Show(packet.data, packet.pts);
-    });
-  }
-  void PutVideo(const Packet& packet, const PacketInfo&) override {
-    const auto frame = std::make_shared<const std::vector<uint8_t>>(packet.data, packet.data + packet.length);
-    Put(0, packet, frame);
-  }
-  void PutAudio(uint32_t, const Packet& packet, const PacketInfo&) override { Put(1, packet); }
-  Output Finish() override { return std::move(output); }
-
- private:
-  void Put(uint32_t track, const Packet& packet, network::SharedFrame frame = nullptr) {
-    input->Add({.track = track,
-                .data = BytesOf(packet),
-                .isKeyFrame = packet.keyFrame != 0,
-                .pts = int64_t(packet.pts),
-                .dts = int64_t(packet.dts),
-                .frame = std::move(frame)});
-  }
-
-  network::Session session;
-  Output output = {.overlap = Output::Overlap::IsHeard, .shown = {}, .heard = {}};
-  std::optional<network::SessionInput> input;
-};
-
 // ---- How it gets there
-
-std::vector<uint8_t> ContentOf(const Piece& piece) {
-  std::vector<uint8_t> content;
-  for (size_t place = 0; place < (piece.isAudio ? piece.Samples() : 1); ++place)
-    for (const size_t value : {size_t(piece.number), place})
-      content.insert(content.end(), {uint8_t(value), uint8_t(value >> 8)});
-  return content;
-}
 
 class Input {
  public:
   virtual ~Input() = default;
   virtual void Take(const Piece& piece) = 0;
-  virtual void PassUntil(int64_t) {} // with the ticks of the timers
+  virtual void PassUntil(int64_t time) { mediaClock = time; } // with the ticks of the timers
   virtual void Pause() = 0;
   virtual void Resume() = 0;
   virtual void End() = 0;
 };
+
+std::vector<uint8_t> ContentOf(const Piece& piece) {
+  return piece.isAudio ? SoundOf(piece.number, piece.Samples()) : FrameOf(piece.number);
+}
 
 struct FeedWay {
   enum class Clock { Own, Media };
@@ -451,91 +261,40 @@ struct FeedWay {
   constexpr bool HasRawFrames() const { return countsFrames || hasTimers; }
 };
 
-// A host feeds on one thread, unless timers set the pace.
-class Fed final : public Input {
+class FedInput final : public Input {
  public:
-  Fed(PacketSink& sink, const FeedWay& way)
+  FedInput(PacketSink& sink, const FeedWay& way)
       : way(way),
-        settings(SettingsOf(way)),
-        recorderTimeline(settings),
-        sessionClock(settings),
-        feed(settings, {sink, way.isLive ? static_cast<Stamper&>(sessionClock) : recorderTimeline, callbacks, overlay,
-                        snapshots, noiseRemoval, 0}) {
-    EXPECT_EQ(feed.Open("Simulation"), 0u);
-    recorderTimeline.Arm();
-  }
+        host(sink, {.isLive = way.isLive,
+                    .countsFrames = way.countsFrames,
+                    .hasPackets = !way.HasRawFrames(),
+                    .hasVideoTimer = way.hasTimers,
+                    .hasAudioTimer = way.hasTimers,
+                    .framesPerSecond = double(way.framesPerSecond)}) {}
 
   void Take(const Piece& piece) override {
     const bool hasTime = (way.clock == FeedWay::Clock::Own) != (piece.isAudio && way.areClocksMixed);
     const double time = hasTime ? TicksToSeconds(TimeOfDay + piece.captured + piece.clockStep) : 0;
     const std::vector<uint8_t> content = ContentOf(piece);
-    if (piece.isAudio) return TakeAudio(content, time);
-    if (!way.HasRawFrames())
-      EXPECT_EQ(feed.video.FeedCompressed(content, true, {.hostTime = time}), 0u);
-    else
-      EXPECT_EQ(feed.video.FeedRaw(Eye::Left, FrameOf(content), {.time = time}), 0u);
-  }
-  void PassUntil(int64_t time) override {
-    const auto arrivalOf = [](int64_t due) { return timersHeld.Has(due) ? timersHeld.end : due; };
-    while (way.hasTimers && arrivalOf(std::min(videoTick, audioTick)) <= time) {
-      const int64_t due = std::min(videoTick, audioTick);
-      mediaClock = arrivalOf(due);
-      const double tick = TicksToSeconds(due - Start), arrival = TicksToSeconds(mediaClock - Start);
-      if (due == videoTick)
-        feed.video.VideoMediaTimerCallback(tick, arrival), videoTick += Second / way.framesPerSecond;
-      if (due == audioTick) feed.audio.AudioMediaTimerCallback(tick, arrival), audioTick += AudioTick;
-    }
-  }
-  void Pause() override { recorderTimeline.Pause(uint64_t(mediaClock)); }
-  void Resume() override { recorderTimeline.Resume(uint64_t(mediaClock)); }
-  void End() override { feed.Stop(); }
-
- private:
-  static constexpr uint32_t Size = 16;
-  static constexpr int64_t AudioTick = 1024 * Second / Pcm.sampleRate;
-
-  static FeedSettings SettingsOf(const FeedWay& way) {
-    FeedSettings settings;
-    settings.flags = {
-        uint32_t(ORVA_RECORD_FILE | (way.HasRawFrames() ? ORVA_RECORD_ENCODE : 0) |
-                 (way.hasTimers ? ORVA_RECORD_VIDEO_TIMER | ORVA_RECORD_AUDIO_TIMER : ORVA_RECORD_ON_FEEDING_THREAD))};
-    settings.isLive = way.isLive;
-    settings.countsFrames = way.countsFrames;
-    settings.video.format = {color::Yv12, Size, Size, double(way.framesPerSecond)};
-    settings.video.encoder.format = video::Raw;
-    settings.audio.format = Pcm;
-    return settings;
-  }
-  CheckedFrame FrameOf(const std::vector<uint8_t>& content) {
-    std::ranges::copy(content, frame.begin());
-    return {.planes = PlanesInMemory(color::Yv12, Size, Size, frame.data(), Size)};
-  }
-  void TakeAudio(const std::vector<uint8_t>& content, double time) {
-    if (way.audio == FeedWay::Audio::Packets) {
-      EXPECT_EQ(feed.audio.FeedCompressed(0, content, {.hostTime = time}), 0u);
-    } else if (way.audio == FeedWay::Audio::Pcm) {
-      EXPECT_EQ(feed.audio.FeedPcm(content, nullptr, time, OnBacklog::Wait), 0u);
-    } else {
+    if (!piece.isAudio) return host.Show(content, time);
+    if (way.audio == FeedWay::Audio::Packets) return host.PlayPacket(content, time);
+    if (way.audio == FeedWay::Audio::Pcm) return host.Play(content, time);
+    if (way.audio == FeedWay::Audio::MixedWithOther) {
       constexpr double Drift = 1 + 200e-6;
       const size_t due = size_t(double(mediaClock - Start) * Drift * Pcm.sampleRate / Second) * Pcm.FrameBytes();
-      const std::vector<uint8_t> silence(way.audio == FeedWay::Audio::Mixed ? 0 : due - std::exchange(otherBytes, due));
-      EXPECT_TRUE(silence.empty() || feed.audio.FeedMixingInput(0, 1, silence, nullptr) == 0);
-      EXPECT_EQ(feed.audio.FeedMixingInput(0, 0, content, nullptr), 0u);
-      EXPECT_EQ(feed.audio.Mix(0, true, time), 0u);
+      host.Add(1, std::vector<uint8_t>(due - std::exchange(otherBytes, due)));
     }
+    host.Add(0, content);
+    host.Mix(time);
   }
+  void PassUntil(int64_t time) override { host.PassUntil(time, timersHeld.begin, timersHeld.end); }
+  void Pause() override { host.Pause(); }
+  void Resume() override { host.Resume(); }
+  void End() override { host.End(); }
 
+ private:
   const FeedWay way;
-  const FeedSettings settings;
-  HostTimeline recorderTimeline;
-  broadcast::SessionClock sessionClock;
-  FeedCallbacks<uint32_t> callbacks{0u};
-  CAVAlphaBlender overlay;
-  SnapshotQueue snapshots{callbacks};
-  const std::atomic<uint32_t> noiseRemoval = 0;
-  Feed feed;
-  std::array<uint8_t, Size* Size* 3 / 2> frame = {};
-  int64_t videoTick = Start, audioTick = Start;
+  Fed host;
   size_t otherBytes = 0; // that the second mixing input has brought
 };
 
@@ -625,12 +384,10 @@ Output Run(const Program& program, Input& input, SimulatedSink& sink) {
          isPaused = !isPaused) {
       const int64_t next = isPaused ? pauses[pause].end : pauses[pause].begin;
       input.PassUntil(next);
-      mediaClock = next;
       isPaused ? input.Resume() : input.Pause();
       pause += isPaused;
     }
     input.PassUntil(time);
-    mediaClock = time;
   };
   for (const Piece& piece : program.pieces) {
     advance(piece.arrival);
@@ -647,6 +404,16 @@ struct Promise {
   bool hasLateAudio = true; // else a mix or a timer leaves out what comes too late, and what it has in hand at an end
 };
 
+// Where a frame or block lies, and how often the frame is shown, or how many samples are heard.
+struct Found {
+  int64_t time = 0;
+  size_t count = 0;
+};
+void NoteFound(Found& its, int64_t time, size_t count) {
+  if (!its.count) its.time = time;
+  its.count += count;
+}
+
 // Returns what is wrong, in a few words, or nothing.
 std::string Judge(const Program& program, const Output& output, const Promise& promise = {}) {
   constexpr int64_t InPlace = 250 * TicksPerMillisecond;
@@ -656,17 +423,22 @@ std::string Judge(const Program& program, const Output& output, const Promise& p
   std::optional<int64_t> origin;
   int64_t squeezed = 0;
   const auto offOf = [&](const Piece& piece, int64_t time) { return time - program.PlaceOf(piece.captured); };
+  std::vector<Found> shown(size_t(LastNumber) + 1), heard(size_t(LastNumber) + 1);
+  for (const Output::Shown& frame : output.shown) NoteFound(shown[size_t(frame.number)], frame.time, 1);
+  // Between two blocks, a stretched sample may have any number.
+  for (const Output::Heard& block : output.heard)
+    if (Found& its = heard[size_t(block.number) % heard.size()]; its.count || block.samples > 1)
+      NoteFound(its, block.blockTime, block.samples);
   std::map<int64_t, int64_t> frames; // by when they were captured: where they lie
   for (const Piece& piece : program.pieces)
-    if (const auto shown = output.shown.find(piece.number); !piece.isAudio && shown != output.shown.end())
-      frames.emplace(piece.captured, offOf(piece, shown->second[0]));
+    if (const Found& its = shown[size_t(piece.number)]; !piece.isAudio && its.count)
+      frames.emplace(piece.captured, offOf(piece, its.time));
   const int64_t end = program.pieces.back().arrival - (promise.hasLateAudio ? 0 : Second / 2);
   for (const Piece& piece : program.pieces) {
     if (piece.captured < Start + Second) continue; // a stream begins with a frame
     if (piece.isAudio && piece.arrival > end) continue;
     const std::string which = (piece.isAudio ? " sound " : " frame ") + std::to_string(piece.number);
-    const auto shown = output.shown.find(piece.number);
-    const auto heard = output.heard.find(piece.number);
+    const Found& its = (piece.isAudio ? heard : shown)[size_t(piece.number)];
     const bool isOnEdge = std::ranges::any_of(program.pauses, [&](const Span& pause) {
       return Span{pause.begin - piece.duration, pause.end + piece.duration}.Has(piece.captured);
     });
@@ -674,20 +446,20 @@ std::string Judge(const Program& program, const Output& output, const Promise& p
     const bool isSettled = std::ranges::none_of(program.unsettled, [&](const Span& span) {
       return Span{span.begin - inHand, span.end + delay}.Has(piece.captured);
     });
-    if (piece.isAudio ? heard == output.heard.end() : shown == output.shown.end()) {
+    if (!its.count) {
       if (!isShifted && (piece.isAudio ? isSettled || promise.hasLateAudio : promise.hasAllFrames))
         return "lost" + which;
       continue;
     }
-    if (!piece.isAudio && promise.hasAllFrames && shown->second.size() > 1) return "repeated" + which;
+    if (!piece.isAudio && promise.hasAllFrames && its.count > 1) return "repeated" + which;
     if (!isSettled) continue;
     // A mix fades in and out, through the numbers of other blocks.
-    if (piece.isAudio && heard->second.frames > piece.Samples() + 20) return "repeated" + which;
+    if (piece.isAudio && its.count > piece.Samples() + 20) return "repeated" + which;
     const size_t leastPercent = promise.hasLateAudio ? 97 : 85;
-    if (piece.isAudio && heard->second.frames < piece.Samples() * leastPercent / 100) return "cut" + which;
-    if (piece.isAudio) squeezed += int64_t(piece.Samples()) - int64_t(heard->second.frames);
+    if (piece.isAudio && its.count < piece.Samples() * leastPercent / 100) return "cut" + which;
+    if (piece.isAudio) squeezed += int64_t(piece.Samples()) - int64_t(its.count);
     if (std::abs(squeezed) > mostSqueezed) return "squeezed" + which;
-    const int64_t off = offOf(piece, piece.isAudio ? heard->second.time : shown->second[0]);
+    const int64_t off = offOf(piece, its.time);
     if (!origin) origin = off;
     if (!isShifted && std::abs(off - *origin) > InPlace)
       return "misplaced by " + std::to_string(TicksToSeconds(off - *origin)) + which;
@@ -719,17 +491,18 @@ constexpr Promise PromiseOf = {.inSync = (Way.audio >= FeedWay::Audio::Mixed    
 // A section begins with a frame, but where a peer has switched off the camera.
 template <FeedWay Way, int64_t Segment>
 std::string RecordFed(const Program& program) {
-  Recorded file(Segment, Way.audio == FeedWay::Audio::Packets ? Recorded::Form::Packets
+  Recorded file({.segment = Segment,
+                 .form = Way.audio == FeedWay::Audio::Packets ? Recorded::Form::Packets
                          : Way.countsFrames                   ? Recorded::Form::Avi
-                                                              : Recorded::Form::Pcm);
+                                                              : Recorded::Form::Pcm});
   Encoded packets(file);
-  Fed input(packets, Way);
+  FedInput input(packets, Way);
   return program.LacksFrameBehindPause() ? "" : Judge(program, Run(program, input, packets), PromiseOf<Way, Segment>);
 }
 
 template <class Source, int64_t Segment>
 std::string Record(const Program& program) {
-  Recorded file(Segment);
+  Recorded file({.segment = Segment});
   Encoded packets(file);
   constexpr bool HasEncoder = !std::is_same_v<Source, Received>;
   Source input(HasEncoder ? static_cast<PacketSink&>(packets) : file);
@@ -742,7 +515,7 @@ std::string ServeFed(const Program& program) {
   if (!program.pauses.empty()) return {}; // a session has none
   Served stream;
   Encoded packets(stream);
-  Fed input(packets, Way);
+  FedInput input(packets, Way);
   return Judge(program, Run(program, input, packets), PromiseOf<Way>);
 }
 
@@ -784,14 +557,9 @@ bool IsKnown(const std::string& way, const std::string& interruptions, int64_t d
   return isRecorded && isMixed && hasNoTimes && interruptions.starts_with("long stall, ");
 }
 
-class Simulation : public testing::Test {
+class Interruptions : public Simulation {
  protected:
   using Row = std::vector<const Interruption*>;
-
-  Simulation() {
-    SetClockSource([] { return mediaClock; });
-  }
-  ~Simulation() override { SetClockSource(nullptr); }
 
   static void Try(const Row& row, int64_t distance = 3 * Second, const Devices& devices = {}) {
     std::string names;
@@ -816,7 +584,7 @@ class Simulation : public testing::Test {
   }
 };
 
-TEST_F(Simulation, NothingPartsAudioFromPictureAlone) {
+TEST_F(Interruptions, NothingPartsAudioFromPictureAlone) {
   Try({});
   for (const Interruption& interruption : interruptions)
     for (const Devices& devices :
@@ -825,7 +593,7 @@ TEST_F(Simulation, NothingPartsAudioFromPictureAlone) {
 }
 
 // A peer talks without a picture, or shows itself late.
-TEST_F(Simulation, ACallIsRecordedWhoseCameraIsOff) {
+TEST_F(Interruptions, ACallIsRecordedWhoseCameraIsOff) {
   for (const int64_t cameraOn : {Start + 15 * Second, Start + 22 * Second, INT64_MAX}) {
     Program program = MakeProgram(Row{&interruptions[2]});
     CameraOff(program, {0, cameraOn});
@@ -834,12 +602,12 @@ TEST_F(Simulation, ACallIsRecordedWhoseCameraIsOff) {
 }
 
 // The video shows the jump first, and the audio may still be from before.
-TEST_F(Simulation, LateAudioFollowsAClockThatIsSetSoonAfterAPause) {
+TEST_F(Interruptions, LateAudioFollowsAClockThatIsSetSoonAfterAPause) {
   const Interruption pause = {"pause", Second / 2, Pause}, jump = {"clock ahead", 0, SetClock<7200 * Second>};
   Try({&pause, &jump}, Second / 20, {.audioDelay = 300 * TicksPerMillisecond});
 }
 
-TEST_F(Simulation, TimersMayStandStill) {
+TEST_F(Interruptions, TimersMayStandStill) {
   const Interruption hold = {"timers held up", 1500 * TicksPerMillisecond,
                              [](Program&, Span span) { timersHeld = span; }};
   Try({&hold});
@@ -848,8 +616,8 @@ TEST_F(Simulation, TimersMayStandStill) {
   timersHeld = {0, 0};
 }
 
-TEST_F(Simulation, NothingPartsAudioFromPictureInPairs) { TryPairs(3 * Second); }
-TEST_F(Simulation, NothingPartsAudioFromPictureInPairsThatOverlap) { TryPairs(Second / 5); }
+TEST_F(Interruptions, NothingPartsAudioFromPictureInPairs) { TryPairs(3 * Second); }
+TEST_F(Interruptions, NothingPartsAudioFromPictureInPairsThatOverlap) { TryPairs(Second / 5); }
 
 FeedSettings SettingsOfPackets() {
   FeedSettings settings;
@@ -858,7 +626,7 @@ FeedSettings SettingsOfPackets() {
   return settings;
 }
 
-TEST_F(Simulation, ATrackThatComesLateFollowsAClockThatWasSet) {
+TEST_F(Interruptions, ATrackThatComesLateFollowsAClockThatWasSet) {
   HostTimeline timeline(SettingsOfPackets());
   timeline.Arm();
   std::vector<uint64_t> frames;
@@ -878,7 +646,7 @@ TEST_F(Simulation, ATrackThatComesLateFollowsAClockThatWasSet) {
 }
 
 // Frames that go back so little might only jitter.
-TEST_F(Simulation, SoundShowsThatAClockWasSetBackALittle) {
+TEST_F(Interruptions, SoundShowsThatAClockWasSetBackALittle) {
   HostTimeline timeline(SettingsOfPackets());
   timeline.Arm();
   for (int number = 0; number < 100; ++number) {
@@ -891,7 +659,7 @@ TEST_F(Simulation, SoundShowsThatAClockWasSetBackALittle) {
   }
 }
 
-TEST_F(Simulation, AWrongStampOfTheSoundShiftsNoLaterSound) {
+TEST_F(Interruptions, AWrongStampOfTheSoundShiftsNoLaterSound) {
   constexpr int Wrong = 50;
   struct Case {
     int64_t error;
@@ -923,7 +691,7 @@ TEST_F(Simulation, AWrongStampOfTheSoundShiftsNoLaterSound) {
 }
 
 // In a stream, where a leap is left out.
-TEST_F(Simulation, AWrongStampShiftsNoSoundBehindALaterOutage) {
+TEST_F(Interruptions, AWrongStampShiftsNoSoundBehindALaterOutage) {
   constexpr int Wrong = 25;
   constexpr Span Lost = {50, 83}, Held = {83, 100};
   FeedSettings settings = SettingsOfPackets();
@@ -943,7 +711,7 @@ TEST_F(Simulation, AWrongStampShiftsNoSoundBehindALaterOutage) {
 }
 
 // By as much as one stamp had been wrong before, or right behind a pause.
-TEST_F(Simulation, SoundShowsThatAClockWasSetBack) {
+TEST_F(Interruptions, SoundShowsThatAClockWasSetBack) {
   constexpr int Wrong = 25, Paused = 50, Set = 51;
   constexpr int64_t Step = 3 * Second / 2;
   for (const bool pauses : {false, true}) {
@@ -968,7 +736,7 @@ TEST_F(Simulation, SoundShowsThatAClockWasSetBack) {
 
 // Sound is lost, and then comes late, behind frames that show a step of the clock. By its times it may be from before
 // or behind that.
-TEST_F(Simulation, ABacklogFromBeforeAStepOfTheClockCostsNoLaterSound) {
+TEST_F(Interruptions, ABacklogFromBeforeAStepOfTheClockCostsNoLaterSound) {
   HostTimeline timeline(SettingsOfPackets());
   timeline.Arm();
   const auto stampOf = [](int number) { return TicksToSeconds(Start + number * Period - (number < 50 ? 0 : Second)); };
@@ -991,7 +759,7 @@ TEST_F(Simulation, ABacklogFromBeforeAStepOfTheClockCostsNoLaterSound) {
 
 // ORVA_SEED tries other rows. The last interruption is left out: once several clocks have started over, nothing tells
 // which of them belong together.
-TEST_F(Simulation, NothingPartsAudioFromPictureInRowsOfFive) {
+TEST_F(Interruptions, NothingPartsAudioFromPictureInRowsOfFive) {
   const char* const wanted = std::getenv("ORVA_SEED");
   const unsigned seed = wanted ? unsigned(std::atoi(wanted)) : 4;
   SCOPED_TRACE("seed " + std::to_string(seed));

@@ -1,0 +1,129 @@
+// Hosts that feed for hours, do many things at random, or have shown a fault. A host that fails is printed as a line,
+// which can be tried again:
+//   ORVA_HOST="secs=7200 drift=100"   this one alone; host.h explains the words
+//   ORVA_SEED=7 ORVA_HOSTS=50000      so many random ones, in a minute
+#include "tests/core/sync/host.h"
+#include "tests/core/sync/simulation.h"
+
+#include <cstdlib>
+#include <iostream>
+
+namespace orva::test {
+namespace {
+
+std::string Try(const std::string& line) {
+  const Host host(line);
+  return Try(host, CallsOf(host));
+}
+
+// A host that isn't recorded as it should be, and what is wrong then. Once that is cured, its test fails until the line
+// is among the others.
+struct Known {
+  const char* host;
+  const char* fault = nullptr; // null: there is none
+};
+void Expect(const Known& known, const std::string& tried, const std::string& wrong) {
+  if (!known.fault)
+    EXPECT_TRUE(wrong.empty()) << tried << wrong;
+  else
+    EXPECT_NE(wrong.find(known.fault), wrong.npos) << tried << "\nis cured of \"" << known.fault << '"' << wrong;
+}
+
+class Hosts : public Simulation {};
+
+TEST_F(Hosts, OfTheCommandLine) {
+  const char* const line = std::getenv("ORVA_HOST");
+  if (!line) GTEST_SKIP() << "ORVA_HOST has none";
+  Expect({line}, line, Try(line));
+}
+
+// What several events at once do to a host is partly a matter of luck.
+TEST_F(Hosts, AtRandom) {
+  constexpr double MostFailing = 0.005;
+  const auto numberIn = [](const char* variable, int usual) {
+    const char* const value = std::getenv(variable);
+    return uint32_t(value ? std::atoi(value) : usual);
+  };
+  const uint32_t seed = numberIn("ORVA_SEED", 1), count = numberIn("ORVA_HOSTS", 1000);
+  std::string failed;
+  int failures = 0;
+  for (uint32_t number = 0; number < count; ++number) {
+    const std::string line = RandomHost(seed * 1'000'000 + number), wrong = Try(line);
+    if (!wrong.empty()) ++failures, failed += "\n" + line + wrong;
+  }
+  std::cout << failures << " of " << count << " hosts failed" << failed << '\n';
+  EXPECT_LE(failures, count * MostFailing);
+}
+
+constexpr Known reported[] = {
+    // ---- A live mix behind a stall
+    {"ext=stream stamps=now mix=1 insync=1 ev=stall@3:1"},
+    {"ext=stream stamps=now mix=1 insync=1 ev=stall@3:0.6:4", "sound is 0.24"},
+    {"ext=stream stamps=now mix=1 insync=1 beside=20 ev=stall@3:1:4", "sound is 0.66"},
+    // ---- A jingle that is added at once
+    {"rate=8000 ext=stream stamps=now mix=1 insync=1 beside=20 secs=12 ev=astop@0:3 ev=ahead@3:3 ev=astop@6:6",
+     "no sound from 3"},
+    {"rate=8000 stamps=now mix=1 insync=1 beside=20 secs=12 ev=astop@0:3 ev=ahead@3:3 ev=astop@6:6", "s early"},
+    // ---- A steady tone in a live mix
+    {"ext=stream stamps=now mix=1 insync=1 beside=20 block=20"},
+    {"ext=stream stamps=now mix=1 insync=1 beside=20 block=60", "holes"},
+    // ---- Files
+    {"video=0 stamps=now mix=1 insync=1", "s of silence"},
+    {"speed=20 segsec=2 secs=120"},
+    {"speed=20 segsec=2 secs=120 ev=astop@20:100", "a file of 2 s lasts"},
+    // ---- A program decodes a film at full speed, and the sound is ahead
+    {"stamps=zero speed=100 secs=40 vlate=9"},
+    {"stamps=zero speed=100 secs=40 vlate=15", "no sound from 0.1 to 14"},
+    {"stamps=zero speed=100 secs=40 vlate=12 astart=12", "sound is 12.000 s early"},
+    // ---- One timer alone
+    {"relay=1 stamps=now vtimer=1 atimer=1 rate=48000"},
+    {"relay=1 stamps=now vtimer=1 rate=48000"},
+    {"relay=1 stamps=up vtimer=1 rate=48000", "s late"},
+    {"relay=1 stamps=now atimer=1 rate=48000", "s late"},
+};
+
+TEST_F(Hosts, ThatWereReported) {
+  for (const Known& known : reported) Expect(known, known.host, Try(known.host));
+}
+
+// ---- For two hours. No two crystals agree.
+
+constexpr Known ways[] = {
+    {""},
+    {"stamps=now", "drifts"},
+    {"packets=1"},
+    {"packets=1 stamps=now", "drifts"},
+    {"ext=avi"},
+    {"segsec=600"},
+    {"ext=stream"},
+    {"ext=stream stamps=now", "holes"},
+    {"mix=1 insync=1"},
+    {"mix=1 insync=1 stamps=now", "holes"},
+    {"mix=1 insync=1 stamps=now beside=20", "drifts"},
+    {"mix=1 insync=1 stamps=now shown=1", "holes"},
+    {"mix=1 insync=1 stamps=now ext=stream", "holes"},
+    {"mix=1 insync=1 stamps=now ext=stream beside=20", "holes"},
+    {"vtimer=1"},
+    {"atimer=1", "drifts"},
+    {"vtimer=1 atimer=1", "drifts"},
+    {"vtimer=1 atimer=1 stamps=now", "drifts"},
+    {"mix=1 insync=1 stamps=now atimer=1", "holes"},
+};
+
+class Hours : public Simulation, public testing::WithParamInterface<Known> {};
+INSTANTIATE_TEST_SUITE_P(Ways, Hours, testing::ValuesIn(ways));
+
+TEST_P(Hours, PartNoSoundFromItsPicture) {
+  const std::string steady = " secs=7200 fps=10 rate=1000 block=40",
+                    interrupted = steady + " ev=stall@600:1 ev=skip@1200:3 ev=burst@1800:60:0.5 ev=astop@2400:10";
+  std::string tried, wrong;
+  for (const std::string& more : {steady + " drift=-20", steady + " drift=100", steady + " drift=-500",
+                                  interrupted + " drift=20", interrupted + " drift=-100", interrupted + " drift=500"}) {
+    const std::string line = GetParam().host + more, its = Try(line);
+    if (!its.empty()) wrong += "\n  " + line + its;
+  }
+  Expect(GetParam(), GetParam().host, wrong);
+}
+
+} // namespace
+} // namespace orva::test
