@@ -99,11 +99,15 @@ Status AudioInput::FeedPcm(PcmBytes pcm, const PcmFormat* pcmFormat, double time
 Status AudioInput::FeedMixingInput(uint32_t track, uint32_t input, PcmBytes pcm, const PcmFormat* pcmFormat) {
   if (track >= tracks.size()) return StatusOfMissingTrack(track);
   if (parts.stamper.IsPaused()) return status::Success;
+  if (logsTimes && !track)
+    WriteLog("CH%02d input %.5f %.5f %u", parts.logNumber, TicksToSeconds(int64_t(ORVA_QUERY_SYSTEM_TIME())),
+             TicksToSeconds(DurationOf(pcm.size(), pcmFormat ? *pcmFormat : format)), input);
   return gate.Pass([&] { return tracks[track].mixer.Add(input, pcm, pcmFormat ? *pcmFormat : format); });
 }
 
 Status AudioInput::Mix(uint32_t track, bool keepInSync, double time) {
   if (track >= tracks.size()) return status::Success;
+  if (logsTimes && !track) WriteLog("CH%02d mix insync=%d", parts.logNumber, keepInSync);
   const Status result = gate.Pass([&] {
     AudioMixer& mixer = tracks[track].mixer;
     const std::optional<int64_t> added = mixer.AddedDuration();

@@ -20,7 +20,8 @@ FeedSettings FeedOwner::Settings() const {
           .video = {encoderSettings.GetVideoSettings(), frameFormat, window, flags},
           .audio = audio,
           .soundRenderer = soundRenderer,
-          .hdr = std::nullopt};
+          .hdr = std::nullopt,
+          .logNumber = logNumber};
 }
 
 FeedParts FeedOwner::Parts(PacketSink& sink, Stamper& stamper) {

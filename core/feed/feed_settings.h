@@ -60,6 +60,7 @@ struct FeedSettings {
   SoundRenderer soundRenderer;
   std::optional<ColorMetadata> hdr;
   uint32_t mostSliceBytes = 0;
+  uint32_t logNumber = 0; // of its owner
 
   bool HasVideo() const { return !flags.HasAny(ORVA_RECORD_AUDIO_ONLY); }
   // The host feeds the two eyes and commits each pair. With the timer, only the left eye is encoded.

@@ -35,7 +35,8 @@ int64_t LongestLeap(const FeedSettings& settings, int64_t framePeriod) {
 } // namespace
 
 HostTimeline::HostTimeline(const FeedSettings& settings, std::shared_ptr<GroupClock> group)
-    : videoLeads(settings.HasVideo()),
+    : logNumber(settings.logNumber),
+      videoLeads(settings.HasVideo()),
       framePeriod(int64_t(TicksPerSecond / RateOf(settings))),
       idealRate(!settings.isLive && settings.flags.HasAny(ORVA_RECORD_VIDEO_IDEAL_TIME) ? RateOf(settings) : 0),
       group(std::move(group)),
@@ -43,6 +44,13 @@ HostTimeline::HostTimeline(const FeedSettings& settings, std::shared_ptr<GroupCl
   // The members of a group cut the same span by the clock, so that they stay together over many pauses.
   if (!settings.flags.HasAny(videoLeads ? ORVA_RECORD_VIDEO_TIMER : ORVA_RECORD_AUDIO_TIMER))
     seamTolerance = this->group ? 2 * framePeriod : 0;
+  if (logsTimes)
+    WriteLog("CH%02d host ext=%s fps=%.3f rate=%u video=%d packets=%d vtimer=%d atimer=%d shown=%d", logNumber,
+             settings.isLive         ? "stream"
+             : settings.countsFrames ? "avi"
+                                     : "mp4",
+             RateOf(settings), settings.audio.format.sampleRate, videoLeads, !settings.flags.Encodes(),
+             settings.flags.HasVideoTimer(), settings.flags.HasAudioTimer(), settings.flags.Previews());
 }
 
 void HostTimeline::Arm() {
@@ -52,6 +60,7 @@ void HostTimeline::Arm() {
 
 void HostTimeline::Pause(uint64_t now) {
   constexpr size_t MostPauses = 8;
+  if (logsTimes) WriteLog("CH%02d pause %.5f", logNumber, TicksToSeconds(int64_t(now)));
   const std::lock_guard guard(lock);
   if (pauseStart) return;
   pauseStart = now;
@@ -61,6 +70,7 @@ void HostTimeline::Pause(uint64_t now) {
 }
 
 void HostTimeline::Resume(uint64_t now) {
+  if (logsTimes) WriteLog("CH%02d resume %.5f", logNumber, TicksToSeconds(int64_t(now)));
   const std::lock_guard guard(lock);
   if (!pauseStart) return;
   const int64_t pause = int64_t(now - *pauseStart);
@@ -95,11 +105,23 @@ std::optional<double> HostTimeline::ReportedTime(double hostTime) const {
 }
 
 std::optional<Stamp> HostTimeline::StampVideo(double hostTime, bool canBegin) {
-  return Place(Video, hostTime, framePeriod, canBegin);
+  const std::optional<Stamp> stamp = Place(Video, hostTime, framePeriod, canBegin);
+  if (logsTimes) LogPlace("picture", hostTime, 0, stamp);
+  return stamp;
 }
 
 std::optional<Stamp> HostTimeline::StampAudio(uint32_t track, double hostTime, int64_t duration) {
-  return Place(track, hostTime, duration, !videoLeads);
+  const std::optional<Stamp> stamp = Place(track, hostTime, duration, !videoLeads);
+  if (logsTimes && !track) LogPlace("sound", hostTime, duration, stamp);
+  return stamp;
+}
+
+// The tests of the simulation play such lines again: the arrival, the length, the host's time and the place.
+void HostTimeline::LogPlace(const char* medium, double hostTime, int64_t duration,
+                            const std::optional<Stamp>& stamp) const {
+  const bool isPlaced = stamp && stamp->IsForOutput();
+  WriteLog("CH%02d %s %.5f %.5f %.5f %.5f", logNumber, medium, TicksToSeconds(int64_t(ORVA_QUERY_SYSTEM_TIME())),
+           TicksToSeconds(duration), hostTime, isPlaced ? TicksToSeconds(int64_t(stamp->time)) : 0);
 }
 
 void HostTimeline::NoteReturn() {

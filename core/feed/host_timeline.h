@@ -70,12 +70,14 @@ class HostTimeline : public Stamper {
   void ForgetPausesOfOldClock(uint32_t stream, int64_t time);
   const PauseSpan* FindPauseAfter(uint32_t stream, int64_t time, int64_t duration) const;
   std::optional<Stamp> PlaceBefore(const PauseSpan& pause, uint32_t stream, const Reading& reading, int64_t duration);
+  void LogPlace(const char* medium, double hostTime, int64_t duration, const std::optional<Stamp>& stamp) const;
   void BeginSection(const Reading& reading);
   int64_t ToOutputTime(const Reading& reading);
   int64_t JoinSecondClock(const Reading& reading); // returns its offset
   bool MayMeanZero(uint32_t stream, const Reading& reading) const;
   void CheckStep(int64_t step);
 
+  const uint32_t logNumber;
   const bool videoLeads;
   const int64_t framePeriod;
   const double idealRate; // of the frames in a file that goes by their count; else 0

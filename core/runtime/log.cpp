@@ -10,6 +10,7 @@
 #include <atomic>
 #include <condition_variable>
 #include <cstdio>
+#include <cstdlib>
 #include <cstring>
 #include <deque>
 #include <mutex>
@@ -205,6 +206,11 @@ void Write(const char* format, const Argument* arguments, size_t count) {
 }
 
 } // namespace log_detail
+
+std::atomic<bool> logsTimes = [] {
+  const char* const wanted = std::getenv("ORVA_LOG");
+  return wanted && !std::strcmp(wanted, "times");
+}();
 
 void SetLogReceiver(LogReceiver function) {
   HostAccess::Expect(function);

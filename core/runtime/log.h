@@ -1,6 +1,7 @@
 // The log has one line for each call. The lines go to the host's receiver, or to the debugger output.
 #pragma once
 
+#include <atomic>
 #include <concepts>
 #include <cstdint>
 #include <string>
@@ -48,6 +49,9 @@ void WriteLog(const char* format, const Arguments&... arguments) {
   const log_detail::Argument list[] = {arguments..., 0};
   log_detail::Write(format, list, sizeof...(arguments));
 }
+
+// The log is to have the times of all that hosts feed, too. ORVA_LOG=times asks for that.
+extern std::atomic<bool> logsTimes;
 
 void SetLogReceiver(LogReceiver receiver);
 void SetDebugLevel(uint32_t level);

@@ -6,6 +6,7 @@
 #include <map>
 #include <optional>
 #include <random>
+#include <ranges>
 #include <sstream>
 
 #include <gtest/gtest.h>
@@ -14,11 +15,11 @@ namespace orva::test {
 namespace {
 
 const std::map<std::string, double Host::*> numbers = {
-    {"secs", &Host::secs},       {"speed", &Host::speed},   {"fps", &Host::fps},         {"feedfps", &Host::feedfps},
-    {"rate", &Host::rate},       {"block", &Host::block},   {"drift", &Host::drift},     {"video", &Host::video},
-    {"vstart", &Host::vstart},   {"astart", &Host::astart}, {"vlate", &Host::vlate},     {"alate", &Host::alate},
-    {"packets", &Host::packets}, {"mix", &Host::mix},       {"insync", &Host::insync},   {"beside", &Host::beside},
-    {"vtimer", &Host::vtimer},   {"atimer", &Host::atimer}, {"shown", &Host::shown},     {"relay", &Host::relay},
+    {"secs", &Host::secs},       {"speed", &Host::speed},   {"fps", &Host::fps},       {"feedfps", &Host::feedfps},
+    {"rate", &Host::rate},       {"block", &Host::block},   {"drift", &Host::drift},   {"video", &Host::video},
+    {"vstart", &Host::vstart},   {"astart", &Host::astart}, {"vlate", &Host::vlate},   {"alate", &Host::alate},
+    {"packets", &Host::packets}, {"mix", &Host::mix},       {"insync", &Host::insync}, {"beside", &Host::beside},
+    {"vtimer", &Host::vtimer},   {"atimer", &Host::atimer}, {"shown", &Host::shown},   {"relay", &Host::relay},
     {"segsec", &Host::segsec},
 };
 
@@ -64,13 +65,10 @@ class Plan {
     double& due = fedUntil[size_t(source)];
     due = std::max(due, (*ready + double(calls.size() * 7 % 11) * Unevenness) / host.speed);
     const double stamp = StampOf(source, at, length);
-    const bool isMixed = source == Source::Microphone && host.mix;
-    calls.push_back({source == Source::Camera    ? Call::Kind::Show
-                     : source == Source::Silence ? Call::Kind::Mix
-                     : isMixed                   ? Call::Kind::Add
-                                                 : Call::Kind::Play,
-                     due, at, length, stamp});
-    if (isMixed && !host.beside) calls.push_back({Call::Kind::Mix, due, at, 0, stamp});
+    if (source == Source::Camera) return calls.push_back({Call::Kind::Show, due, at, 0, stamp});
+    const bool isMixed = host.mix || source == Source::Silence;
+    calls.push_back({isMixed ? Call::Kind::Add : Call::Kind::Play, due, at, length, stamp, source == Source::Silence});
+    if (isMixed && (source == Source::Silence || !host.beside)) calls.push_back({Call::Kind::Mix, due, at, 0, stamp});
   }
 
   // Returns when the host feeds what is complete at `ready`, if it ever does.
@@ -99,7 +97,8 @@ class Plan {
     if (!host.HasStamps()) return 0;
     double stamp = at + (host.stamps == "zero" ? 0.04 : host.stamps == "up" ? 3540.123 : 1735550000.5);
     for (const Event& event : host.events) {
-      const bool isSlip = event.kind == "slip" && source == Source::Microphone && event.at >= at && event.at < at + length;
+      const bool isSlip =
+          event.kind == "slip" && source == Source::Microphone && event.at >= at && event.at < at + length;
       if (isSlip || (event.kind == "jump" && at >= event.at)) stamp += event.value;
     }
     return stamp;
@@ -116,6 +115,18 @@ class Plan {
   const Host& host;
   double fedUntil[3] = {};
 };
+
+// ---- What was fed
+
+// By its stamps or else by the arrivals: each block was captured before it came, and before all that came behind it.
+void FindCaptured(std::vector<Call>& calls) {
+  const auto first = std::ranges::find_if(calls, [](const Call& call) { return call.stamp != 0; });
+  double next = calls.empty() ? 0 : calls.back().due;
+  for (Call& call : calls | std::views::reverse) {
+    if (call.IsSound()) next = std::min(next, call.due) - call.length;
+    call.at = call.stamp ? first->due + call.stamp - first->stamp : call.IsSound() ? next : call.due;
+  }
+}
 
 // ---- At random
 
@@ -181,7 +192,9 @@ class Writer {
 
   uint32_t Below(uint32_t count) { return uint32_t(random() % count); }
   bool Is(double chance) { return Below(1000) < 1000 * chance; }
-  double Between(double least, double most) { return std::round(100 * least + Below(uint32_t(100 * (most - least)))) / 100; }
+  double Between(double least, double most) {
+    return std::round(100 * least + Below(uint32_t(100 * (most - least)))) / 100;
+  }
   template <class T>
   T OneOf(std::initializer_list<T> values) {
     return values.begin()[Below(uint32_t(values.size()))];
@@ -217,6 +230,53 @@ bool Host::Does(std::initializer_list<std::string_view> kinds) const {
 }
 
 std::vector<Call> CallsOf(const Host& host) { return Plan(host).calls; }
+
+// The lines are written by HostTimeline and AudioInput, and may have something in front.
+Logged::Logged(std::istream& log) {
+  std::string channel;
+  bool isMix = false;
+  for (std::string line; std::getline(log, line);) {
+    std::istringstream words(line.substr(std::min(line.find("CH"), line.size())));
+    std::string its, kind;
+    words >> its >> kind;
+    if (kind == "host" && calls.empty()) {
+      channel = its;
+      std::getline(words, line);
+      host = Host(line + " stamps=now secs=0 block=0 drift=1"); // which nobody knows
+      continue;
+    }
+    if (its != channel || channel.empty()) continue;
+    Call call = {};
+    words >> call.due >> call.length;
+    if (kind == "host") {
+      call = {Call::Kind::Restart, calls.empty() ? 0 : calls.back().due};
+    } else if (kind == "picture" || kind == "sound") {
+      words >> call.stamp;
+      call.kind = kind == "picture" ? Call::Kind::Show : isMix ? Call::Kind::Mix : Call::Kind::Play;
+      if (call.stamp) host.stamps = "day";
+    } else if (kind == "input") {
+      call.kind = Call::Kind::Add;
+      words >> call.input;
+      if (call.input) host.beside = 1;
+    } else if (kind == "mix") {
+      isMix = true;
+      host.insync = line.find("insync=1") != line.npos;
+      continue;
+    } else if (kind == "pause" || kind == "resume") {
+      call.kind = kind == "pause" ? Call::Kind::Pause : Call::Kind::Resume;
+    } else {
+      continue;
+    }
+    calls.push_back(call);
+  }
+  std::ranges::stable_sort(calls, {}, &Call::due);
+  for (const double start = calls.empty() ? 0 : calls[0].due; Call & call : calls) {
+    call.due -= start;
+    host.secs = call.due;
+    if (call.IsSound()) host.block = std::max(host.block, 1000 * call.length);
+  }
+  FindCaptured(calls);
+}
 std::string RandomHost(uint32_t seed) { return Writer(seed).Write(); }
 
 } // namespace orva::test

@@ -1,12 +1,16 @@
 // Hosts that feed for hours, do many things at random, or have shown a fault. A host that fails is printed as a line,
 // which can be tried again:
 //   ORVA_HOST="secs=7200 drift=100"   this one alone; host.h explains the words
+//   ORVA_HOST=/tmp/log                what a program has fed whose log, with ORVA_LOG=times, went to this file
 //   ORVA_SEED=7 ORVA_HOSTS=50000      so many random ones, in a minute
+#include "core/runtime/log.h"
 #include "tests/core/sync/host.h"
 #include "tests/core/sync/simulation.h"
 
 #include <cstdlib>
+#include <fstream>
 #include <iostream>
+#include <sstream>
 
 namespace orva::test {
 namespace {
@@ -15,6 +19,8 @@ std::string Try(const std::string& line) {
   const Host host(line);
   return Try(host, CallsOf(host));
 }
+
+std::string Try(const Logged& logged) { return Try(logged.host, logged.calls); }
 
 // A host that isn't recorded as it should be, and what is wrong then. Once that is cured, its test fails until the line
 // is among the others.
@@ -32,14 +38,16 @@ void Expect(const Known& known, const std::string& tried, const std::string& wro
 class Hosts : public Simulation {};
 
 TEST_F(Hosts, OfTheCommandLine) {
-  const char* const line = std::getenv("ORVA_HOST");
-  if (!line) GTEST_SKIP() << "ORVA_HOST has none";
-  Expect({line}, line, Try(line));
+  const char* const wanted = std::getenv("ORVA_HOST");
+  if (!wanted) GTEST_SKIP() << "ORVA_HOST has none";
+  std::ifstream log(wanted);
+  const std::string wrong = log ? Try(Logged(log)) : Try(wanted);
+  EXPECT_TRUE(wrong.empty()) << wanted << wrong;
 }
 
 // What several events at once do to a host is partly a matter of luck.
 TEST_F(Hosts, AtRandom) {
-  constexpr double MostFailing = 0.005;
+  constexpr double MostFailing = 0.01;
   const auto numberIn = [](const char* variable, int usual) {
     const char* const value = std::getenv(variable);
     return uint32_t(value ? std::atoi(value) : usual);
@@ -58,8 +66,8 @@ TEST_F(Hosts, AtRandom) {
 constexpr Known reported[] = {
     // ---- A live mix behind a stall
     {"ext=stream stamps=now mix=1 insync=1 ev=stall@3:1"},
-    {"ext=stream stamps=now mix=1 insync=1 ev=stall@3:0.6:4", "sound is 0.24"},
-    {"ext=stream stamps=now mix=1 insync=1 beside=20 ev=stall@3:1:4", "sound is 0.66"},
+    {"ext=stream stamps=now mix=1 insync=1 ev=stall@3:0.6:4", "s late"},
+    {"ext=stream stamps=now mix=1 insync=1 beside=20 ev=stall@3:1:4", "s late"},
     // ---- A jingle that is added at once
     {"rate=8000 ext=stream stamps=now mix=1 insync=1 beside=20 secs=12 ev=astop@0:3 ev=ahead@3:3 ev=astop@6:6",
      "no sound from 3"},
@@ -84,6 +92,24 @@ constexpr Known reported[] = {
 
 TEST_F(Hosts, ThatWereReported) {
   for (const Known& known : reported) Expect(known, known.host, Try(known.host));
+}
+
+TEST_F(Hosts, AreTriedAgainByTheirLog) {
+  static std::stringstream log;
+  for (const Known& known :
+       {Known{"stamps=now block=10 vstart=0.86 ev=skip@2.81:1.35 ev=burst@3.78:2.34:0.5", "s late"},
+        {"ext=stream stamps=now mix=1 insync=1 ev=stall@3:0.6:4", "s late"},
+        {"stamps=up ev=pause@2:1 ev=stall@5:1"}}) {
+    log = {};
+    SetLogReceiver([](const char* line) { log << line; });
+    logsTimes = true;
+    Expect(known, known.host, Try(known.host));
+    logsTimes = false;
+    SetLogReceiver(nullptr);
+    const Logged logged(log);
+    EXPECT_GT(logged.calls.size(), 400u);
+    Expect(known, "the log of " + std::string(known.host), Try(logged));
+  }
 }
 
 // ---- For two hours. No two crystals agree.

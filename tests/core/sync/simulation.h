@@ -1,5 +1,5 @@
-// The way of frames and sound from a host into a file or a stream, through the library's own classes, but without threads
-// and codecs. A test sets the media clock. So an hour takes a moment.
+// The way of frames and sound from a host into a file or a stream, through the library's own classes, but without
+// threads and codecs. A test sets the media clock. So an hour takes a moment.
 #pragma once
 
 #include "broadcast/server/session_clock.h"

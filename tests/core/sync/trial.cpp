@@ -23,7 +23,7 @@ struct Recording { // or stream
   std::vector<Picture> pictures;
   std::vector<Sound> sounds;
   std::vector<double> files; // when each begins
-  double silence = 0; // before the first sound
+  double silence = 0;        // before the first sound
 };
 
 struct Trial {
@@ -57,7 +57,7 @@ class Runner {
       end = std::make_unique<Served>(rate);
     else
       end = std::make_unique<Recorded>(Recorded::Options{.segment = SecondsToTicks(host.segsec),
-                                                         .form = host.packets      ? Recorded::Form::Packets
+                                                         .form = host.packets        ? Recorded::Form::Packets
                                                                  : host.ext == "avi" ? Recorded::Form::Avi
                                                                                      : Recorded::Form::Pcm,
                                                          .sampleRate = rate,
@@ -67,15 +67,17 @@ class Runner {
       sink = std::make_unique<Relayed>(*end, rate);
     else
       sink = std::make_unique<Encoded>(*end);
-    fed = std::make_unique<Fed>(*sink, Fed::Way{.isLive = host.IsLive(),
-                                                .countsFrames = host.ext == "avi",
-                                                .hasPackets = host.packets > 0,
-                                                .hasVideo = host.video > 0,
-                                                .hasVideoTimer = host.vtimer > 0,
-                                                .hasAudioTimer = host.atimer > 0,
-                                                .isShown = host.shown > 0,
-                                                .framesPerSecond = host.fps,
-                                                .sampleRate = rate}, mediaClock);
+    fed = std::make_unique<Fed>(*sink,
+                                Fed::Way{.isLive = host.IsLive(),
+                                         .countsFrames = host.ext == "avi",
+                                         .hasPackets = host.packets > 0,
+                                         .hasVideo = host.video > 0,
+                                         .hasVideoTimer = host.vtimer > 0,
+                                         .hasAudioTimer = host.atimer > 0,
+                                         .isShown = host.shown > 0,
+                                         .framesPerSecond = host.fps,
+                                         .sampleRate = rate},
+                                mediaClock);
   }
   void End() {
     fed->End();
@@ -106,13 +108,13 @@ class Runner {
         return fed->Show(FrameOf(int(frames.size()) - 1), call.stamp);
       case Call::Kind::Play:
       case Call::Kind::Add: {
+        if (!call.IsSound()) return fed->Add(call.input, std::vector<uint8_t>(4 * samples));
         const std::vector<uint8_t> content = SoundOf(FirstBlock + int(blocks.size() % Blocks), samples);
         blocks.push_back(call.at);
-        if (call.kind == Call::Kind::Add) return fed->Add(0, content);
+        if (call.kind == Call::Kind::Add) return fed->Add(call.input, content);
         return host.packets ? fed->PlayPacket(content, call.stamp) : fed->Play(content, call.stamp);
       }
       case Call::Kind::Mix:
-        fed->Add(1, std::vector<uint8_t>(4 * samples));
         return fed->Mix(call.stamp, host.insync > 0);
       case Call::Kind::Pause:
         pausedAt = pausedAt.value_or(call.due);
@@ -184,7 +186,7 @@ class Judge {
     for (const auto& [began, ended] : all) {
       double first = began, goesOn = host.secs;
       for (const Call& call : calls) {
-        if (call.kind > Call::Kind::Add) continue;
+        if (call.kind != Call::Kind::Show && !call.IsSound()) continue;
         if (call.due >= began) first = std::min(first, call.at);
         if (call.due >= ended && call.kind == leader) goesOn = std::min(goesOn, hasStamps ? call.at : call.due);
       }
@@ -200,7 +202,7 @@ class Judge {
       free.emplace_back(event.at - late - 0.3, event.at + late + 0.5);
       allowed += host.block / 1000 + 1 / host.fps;
     }
-    const double settling = event.kind == "burst"                 ? event.every
+    const double settling = event.kind == "burst"                      ? event.every
                             : event.kind == "stall" && event.every > 1 ? event.value / (event.every - 1)
                                                                        : 0;
     if (event.kind == "burst" && !event.at)
@@ -235,7 +237,8 @@ class Judge {
       const auto isApart = [&](const Lateness& one) { return std::abs(one.late) > allowed; };
       const auto end = std::find_if(begin, all.end(), [&](auto& one) { return isApart(one) != isApart(*begin); });
       if (isApart(*begin) && std::prev(end)->at - begin->at > Lasting) {
-        const double worst = std::ranges::max_element(begin, end, {}, [](auto& one) { return std::abs(one.late); })->late;
+        const double worst =
+            std::ranges::max_element(begin, end, {}, [](auto& one) { return std::abs(one.late); })->late;
         Complain("sound is %.3f s %s from %.1f to %.1f s", std::abs(worst), worst > 0 ? "late" : "early", begin->at,
                  std::prev(end)->at);
       }
@@ -307,7 +310,7 @@ class Judge {
     const auto isFree = [&](double at, bool isSteady) { return IsIn(free, at) || (!isSteady && IsIn(unsteady, at)); };
     for (const Call& call : calls) {
       if (call.kind == Call::Kind::Show && !isFree(call.at, false)) pictures.push_back(call.at);
-      if (call.kind != Call::Kind::Play && call.kind != Call::Kind::Add) continue;
+      if (!call.IsSound()) continue;
       for (double at = call.at; at < call.at + call.length; at += Step)
         if (!isFree(at, !host.insync)) sounds.push_back(at);
     }
