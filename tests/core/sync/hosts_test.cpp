@@ -94,6 +94,51 @@ TEST_F(Hosts, ThatWereReported) {
   for (const Known& known : reported) Expect(known, known.host, Try(known.host));
 }
 
+// Hears packets of AAC one after another, and notes when sound begins behind silence.
+class Listener final : public SimulatedSink {
+ public:
+  static constexpr uint32_t Rate = 48000;
+
+  Listener() { decoder.OpenAudioDecoder(audio::Aac, PcmOf(Rate)); }
+  void PutVideo(const Packet&, const PacketInfo&) override {}
+  void PutAudio(uint32_t, const Packet& packet, const PacketInfo&) override {
+    constexpr double Rest = 0.5;
+    end = std::max(end, TicksToSeconds(int64_t(packet.pts)));
+    const PcmBytes pcm = decoder.DecodeAudio(BytesOf(packet));
+    for (size_t at = 0; at + 4 <= pcm.size(); at += 4, end += 1. / Rate) {
+      if (std::abs(int8_t(pcm[at + 1])) < 8) continue;
+      if (end - latest > Rest) begins.push_back(end);
+      latest = end;
+    }
+  }
+  Output Finish() override { return {}; }
+
+  std::vector<double> begins;
+
+ private:
+  PreviewOutput decoder;
+  double end = 0, latest = 0;
+};
+
+// Clips with sound and without take turns.
+TEST_F(Hosts, WhoseMixRestsAreInTimeAgain) {
+  constexpr int Clip = 5, Clips = 6;
+  std::vector<uint8_t> tone(Listener::Rate / 25 * 4);
+  for (size_t at = 0; at < tone.size(); at += 2) tone[at + 1] = at / 4 % 96 < 48 ? 32 : 224;
+  mediaClock = Start;
+  Listener listener;
+  Fed host(listener, {.hasAac = true, .sampleRate = Listener::Rate});
+  for (int64_t time = 0; time < Clips * Clip * Second; time += Period) {
+    host.PassUntil(Start + time);
+    host.Show(FrameOf(1), 0);
+    if (time / (Clip * Second) % 2) host.Add(0, tone), host.Mix(0);
+  }
+  host.End();
+  ASSERT_EQ(listener.begins.size(), size_t(Clips / 2));
+  const double late = listener.begins.back() - listener.begins.front() - (Clips - 2) * Clip;
+  Expect({"", "late"}, "clips", std::abs(late) > 0.03 ? "sound is late by " + std::to_string(late) : "");
+}
+
 TEST_F(Hosts, AreTriedAgainByTheirLog) {
   static std::stringstream log;
   for (const Known& known :

@@ -276,6 +276,7 @@ class Fed final {
     bool hasPackets = false; // of video; else frames are raw
     bool hasVideo = true, hasVideoTimer = false, hasAudioTimer = false;
     bool isShown = false; // so that a mix may not wait
+    bool hasAac = false;  // the sound is encoded
     double framesPerSecond = 25;
     uint32_t sampleRate = UsualRate;
   };
@@ -341,6 +342,7 @@ class Fed final {
     settings.video.format = {color::Yv12, Size, Size, way.framesPerSecond};
     settings.video.encoder.format = video::Raw;
     settings.audio.format = PcmOf(way.sampleRate);
+    if (way.hasAac) settings.audio.encoderFormat = audio::Aac;
     return settings;
   }
   static void Expect(Status status) { EXPECT_EQ(status, 0u); }

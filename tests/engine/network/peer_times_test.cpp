@@ -339,5 +339,14 @@ TEST(PeerTimes, KeepAudioAndVideoTogetherWhateverTheirClocksAndReportsSay) {
   }
 }
 
+// A known fault: what a peer says first lies before its sleep. Once this fails, the cases above recover with the sleep.
+TEST(PeerTimes, DontKnowASleepAtOnce) {
+  const auto test =
+      std::ranges::find(cases, std::string_view("the peer sleeps, and its clocks stand still"), &Case::name);
+  const std::vector<Played> audio = Play(*test)[0];
+  const auto first = std::ranges::upper_bound(audio, Fault + Sleep, {}, &Played::moment);
+  EXPECT_LT(first->time, Fault + 1);
+}
+
 } // namespace
 } // namespace orva::network
