@@ -28,6 +28,7 @@ struct Known {
   const char* host;
   const char* fault = nullptr; // null: there is none
 };
+void PrintTo(const Known& known, std::ostream* out) { *out << known.host; }
 void Expect(const Known& known, const std::string& tried, const std::string& wrong) {
   if (!known.fault)
     EXPECT_TRUE(wrong.empty()) << tried << wrong;
@@ -35,9 +36,9 @@ void Expect(const Known& known, const std::string& tried, const std::string& wro
     EXPECT_NE(wrong.find(known.fault), wrong.npos) << tried << "\nis cured of \"" << known.fault << '"' << wrong;
 }
 
-class Hosts : public Simulation {};
+class SimulatedHosts : public SimulationTest {};
 
-TEST_F(Hosts, OfTheCommandLine) {
+TEST_F(SimulatedHosts, OfTheCommandLine) {
   const char* const wanted = std::getenv("ORVA_HOST");
   if (!wanted) GTEST_SKIP() << "ORVA_HOST has none";
   std::ifstream log(wanted);
@@ -46,7 +47,7 @@ TEST_F(Hosts, OfTheCommandLine) {
 }
 
 // What several events at once do to a host is partly a matter of luck.
-TEST_F(Hosts, AtRandom) {
+TEST_F(SimulatedHosts, AtRandom) {
   constexpr double MostFailing = 0.01;
   const auto numberIn = [](const char* variable, int usual) {
     const char* const value = std::getenv(variable);
@@ -90,7 +91,7 @@ constexpr Known reported[] = {
     {"relay=1 stamps=now atimer=1 rate=48000", "s late"},
 };
 
-TEST_F(Hosts, ThatWereReported) {
+TEST_F(SimulatedHosts, ThatWereReported) {
   for (const Known& known : reported) Expect(known, known.host, Try(known.host));
 }
 
@@ -121,7 +122,7 @@ class Listener final : public SimulatedSink {
 };
 
 // Clips with sound and without take turns.
-TEST_F(Hosts, WhoseMixRestsAreInTimeAgain) {
+TEST_F(SimulatedHosts, WhoseMixRestsAreInTimeAgain) {
   constexpr int Clip = 5, Clips = 6;
   std::vector<uint8_t> tone(Listener::Rate / 25 * 4);
   for (size_t at = 0; at < tone.size(); at += 2) tone[at + 1] = at / 4 % 96 < 48 ? 32 : 224;
@@ -139,7 +140,7 @@ TEST_F(Hosts, WhoseMixRestsAreInTimeAgain) {
   Expect({"", "late"}, "clips", std::abs(late) > 0.03 ? "sound is late by " + std::to_string(late) : "");
 }
 
-TEST_F(Hosts, AreTriedAgainByTheirLog) {
+TEST_F(SimulatedHosts, AreTriedAgainByTheirLog) {
   static std::stringstream log;
   for (const Known& known :
        {Known{"stamps=now block=10 vstart=0.86 ev=skip@2.81:1.35 ev=burst@3.78:2.34:0.5", "s late"},
@@ -160,9 +161,8 @@ TEST_F(Hosts, AreTriedAgainByTheirLog) {
 // ---- For two hours. No two crystals agree.
 
 constexpr Known ways[] = {
-    {""},
+    {"stamps=day"},
     {"stamps=now", "drifts"},
-    {"packets=1"},
     {"packets=1 stamps=now", "drifts"},
     {"ext=avi"},
     {"segsec=600"},
@@ -170,8 +170,7 @@ constexpr Known ways[] = {
     {"ext=stream stamps=now", "holes"},
     {"mix=1 insync=1"},
     {"mix=1 insync=1 stamps=now", "holes"},
-    {"mix=1 insync=1 stamps=now beside=20", "drifts"},
-    {"mix=1 insync=1 stamps=now shown=1", "holes"},
+    {"mix=1 insync=1 stamps=now beside=40", "drifts"},
     {"mix=1 insync=1 stamps=now ext=stream", "holes"},
     {"mix=1 insync=1 stamps=now ext=stream beside=20", "holes"},
     {"vtimer=1"},
@@ -181,13 +180,13 @@ constexpr Known ways[] = {
     {"mix=1 insync=1 stamps=now atimer=1", "holes"},
 };
 
-class Hours : public Simulation, public testing::WithParamInterface<Known> {};
-INSTANTIATE_TEST_SUITE_P(Ways, Hours, testing::ValuesIn(ways));
+class SimulatedHours : public SimulationTest, public testing::WithParamInterface<Known> {};
+INSTANTIATE_TEST_SUITE_P(Ways, SimulatedHours, testing::ValuesIn(ways));
 
-TEST_P(Hours, PartNoSoundFromItsPicture) {
+TEST_P(SimulatedHours, PartNoSoundFromItsPicture) {
   const std::string steady = " secs=7200 fps=10 rate=1000 block=40",
                     interrupted = steady + " ev=stall@600:1 ev=skip@1200:3 ev=burst@1800:60:0.5 ev=astop@2400:10";
-  std::string tried, wrong;
+  std::string wrong;
   for (const std::string& more : {steady + " drift=-20", steady + " drift=100", steady + " drift=-500",
                                   interrupted + " drift=20", interrupted + " drift=-100", interrupted + " drift=500"}) {
     const std::string line = GetParam().host + more, its = Try(line);

@@ -23,12 +23,12 @@ inline constexpr int64_t Period = Second / 25;
 inline constexpr int64_t Start = 1000 * Second; // on the media clock
 inline int64_t mediaClock = 0;
 
-class Simulation : public testing::Test {
+class SimulationTest : public testing::Test {
  protected:
-  Simulation() {
+  SimulationTest() {
     SetClockSource([] { return mediaClock; });
   }
-  ~Simulation() override { SetClockSource(nullptr); }
+  ~SimulationTest() override { SetClockSource(nullptr); }
 };
 
 // ---- What is fed

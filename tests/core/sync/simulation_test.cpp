@@ -557,7 +557,7 @@ bool IsKnown(const std::string& way, const std::string& interruptions, int64_t d
   return isRecorded && isMixed && hasNoTimes && interruptions.starts_with("long stall, ");
 }
 
-class Interruptions : public Simulation {
+class Simulation : public SimulationTest {
  protected:
   using Row = std::vector<const Interruption*>;
 
@@ -584,7 +584,7 @@ class Interruptions : public Simulation {
   }
 };
 
-TEST_F(Interruptions, NothingPartsAudioFromPictureAlone) {
+TEST_F(Simulation, NothingPartsAudioFromPictureAlone) {
   Try({});
   for (const Interruption& interruption : interruptions)
     for (const Devices& devices :
@@ -593,7 +593,7 @@ TEST_F(Interruptions, NothingPartsAudioFromPictureAlone) {
 }
 
 // A peer talks without a picture, or shows itself late.
-TEST_F(Interruptions, ACallIsRecordedWhoseCameraIsOff) {
+TEST_F(Simulation, ACallIsRecordedWhoseCameraIsOff) {
   for (const int64_t cameraOn : {Start + 15 * Second, Start + 22 * Second, INT64_MAX}) {
     Program program = MakeProgram(Row{&interruptions[2]});
     CameraOff(program, {0, cameraOn});
@@ -602,12 +602,12 @@ TEST_F(Interruptions, ACallIsRecordedWhoseCameraIsOff) {
 }
 
 // The video shows the jump first, and the audio may still be from before.
-TEST_F(Interruptions, LateAudioFollowsAClockThatIsSetSoonAfterAPause) {
+TEST_F(Simulation, LateAudioFollowsAClockThatIsSetSoonAfterAPause) {
   const Interruption pause = {"pause", Second / 2, Pause}, jump = {"clock ahead", 0, SetClock<7200 * Second>};
   Try({&pause, &jump}, Second / 20, {.audioDelay = 300 * TicksPerMillisecond});
 }
 
-TEST_F(Interruptions, TimersMayStandStill) {
+TEST_F(Simulation, TimersMayStandStill) {
   const Interruption hold = {"timers held up", 1500 * TicksPerMillisecond,
                              [](Program&, Span span) { timersHeld = span; }};
   Try({&hold});
@@ -616,8 +616,8 @@ TEST_F(Interruptions, TimersMayStandStill) {
   timersHeld = {0, 0};
 }
 
-TEST_F(Interruptions, NothingPartsAudioFromPictureInPairs) { TryPairs(3 * Second); }
-TEST_F(Interruptions, NothingPartsAudioFromPictureInPairsThatOverlap) { TryPairs(Second / 5); }
+TEST_F(Simulation, NothingPartsAudioFromPictureInPairs) { TryPairs(3 * Second); }
+TEST_F(Simulation, NothingPartsAudioFromPictureInPairsThatOverlap) { TryPairs(Second / 5); }
 
 FeedSettings SettingsOfPackets() {
   FeedSettings settings;
@@ -626,7 +626,7 @@ FeedSettings SettingsOfPackets() {
   return settings;
 }
 
-TEST_F(Interruptions, ATrackThatComesLateFollowsAClockThatWasSet) {
+TEST_F(Simulation, ATrackThatComesLateFollowsAClockThatWasSet) {
   HostTimeline timeline(SettingsOfPackets());
   timeline.Arm();
   std::vector<uint64_t> frames;
@@ -646,7 +646,7 @@ TEST_F(Interruptions, ATrackThatComesLateFollowsAClockThatWasSet) {
 }
 
 // Frames that go back so little might only jitter.
-TEST_F(Interruptions, SoundShowsThatAClockWasSetBackALittle) {
+TEST_F(Simulation, SoundShowsThatAClockWasSetBackALittle) {
   HostTimeline timeline(SettingsOfPackets());
   timeline.Arm();
   for (int number = 0; number < 100; ++number) {
@@ -659,7 +659,7 @@ TEST_F(Interruptions, SoundShowsThatAClockWasSetBackALittle) {
   }
 }
 
-TEST_F(Interruptions, AWrongStampOfTheSoundShiftsNoLaterSound) {
+TEST_F(Simulation, AWrongStampOfTheSoundShiftsNoLaterSound) {
   constexpr int Wrong = 50;
   struct Case {
     int64_t error;
@@ -691,7 +691,7 @@ TEST_F(Interruptions, AWrongStampOfTheSoundShiftsNoLaterSound) {
 }
 
 // In a stream, where a leap is left out.
-TEST_F(Interruptions, AWrongStampShiftsNoSoundBehindALaterOutage) {
+TEST_F(Simulation, AWrongStampShiftsNoSoundBehindALaterOutage) {
   constexpr int Wrong = 25;
   constexpr Span Lost = {50, 83}, Held = {83, 100};
   FeedSettings settings = SettingsOfPackets();
@@ -711,7 +711,7 @@ TEST_F(Interruptions, AWrongStampShiftsNoSoundBehindALaterOutage) {
 }
 
 // By as much as one stamp had been wrong before, or right behind a pause.
-TEST_F(Interruptions, SoundShowsThatAClockWasSetBack) {
+TEST_F(Simulation, SoundShowsThatAClockWasSetBack) {
   constexpr int Wrong = 25, Paused = 50, Set = 51;
   constexpr int64_t Step = 3 * Second / 2;
   for (const bool pauses : {false, true}) {
@@ -736,7 +736,7 @@ TEST_F(Interruptions, SoundShowsThatAClockWasSetBack) {
 
 // Sound is lost, and then comes late, behind frames that show a step of the clock. By its times it may be from before
 // or behind that.
-TEST_F(Interruptions, ABacklogFromBeforeAStepOfTheClockCostsNoLaterSound) {
+TEST_F(Simulation, ABacklogFromBeforeAStepOfTheClockCostsNoLaterSound) {
   HostTimeline timeline(SettingsOfPackets());
   timeline.Arm();
   const auto stampOf = [](int number) { return TicksToSeconds(Start + number * Period - (number < 50 ? 0 : Second)); };
@@ -759,7 +759,7 @@ TEST_F(Interruptions, ABacklogFromBeforeAStepOfTheClockCostsNoLaterSound) {
 
 // ORVA_SEED tries other rows. The last interruption is left out: once several clocks have started over, nothing tells
 // which of them belong together.
-TEST_F(Interruptions, NothingPartsAudioFromPictureInRowsOfFive) {
+TEST_F(Simulation, NothingPartsAudioFromPictureInRowsOfFive) {
   const char* const wanted = std::getenv("ORVA_SEED");
   const unsigned seed = wanted ? unsigned(std::atoi(wanted)) : 4;
   SCOPED_TRACE("seed " + std::to_string(seed));
