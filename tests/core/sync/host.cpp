@@ -59,11 +59,11 @@ class Plan {
   }
 
   void Feed(Source source, double at, double length) {
-    constexpr double Unevenness = 0.0009137; // of a busy machine
+    constexpr double MostLate = 0.01; // on a busy machine
     const std::optional<double> ready = ReadyAt(source, at, at + length);
     if (!ready) return;
     double& due = fedUntil[size_t(source)];
-    due = std::max(due, (*ready + double(calls.size() * 7 % 11) * Unevenness) / host.speed);
+    due = std::max(due, (*ready + MostLate * double(random()) / double(random.max())) / host.speed);
     const double stamp = StampOf(source, at, length);
     if (source == Source::Camera) return calls.push_back({Call::Kind::Show, due, at, 0, stamp});
     const bool isMixed = host.mix || source == Source::Silence;
@@ -113,6 +113,7 @@ class Plan {
   }
 
   const Host& host;
+  std::minstd_rand random; // the same each time
   double fedUntil[3] = {};
 };
 
@@ -242,7 +243,7 @@ Logged::Logged(std::istream& log) {
     if (kind == "host" && calls.empty()) {
       channel = its;
       std::getline(words, line);
-      host = Host(line + " stamps=now secs=0 block=0 drift=1"); // which nobody knows
+      host = Host(line + " stamps=now secs=0 block=0");
       continue;
     }
     if (its != channel || channel.empty()) continue;

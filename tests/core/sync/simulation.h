@@ -65,6 +65,7 @@ struct Output {
     int number;
     int64_t time, blockTime; // of the first one, and when the block would have begun
     size_t samples;
+    int first, last; // their places in the block
   };
   enum class Overlap { Delays, IsHeard, IsLost };
 
@@ -90,10 +91,12 @@ struct Output {
     for (size_t next = at; at < samples; at = next) {
       const int number = LeftOf(pcm, at);
       while (next < samples && LeftOf(pcm, next) == number) ++next;
-      // Where audio is stretched, the first place in a block may be wrong.
+      if (!number) continue;
+      // Where audio is stretched, the first place may be wrong.
+      const auto placeOf = [&](size_t sample) { return int16_t(LeftOf(pcm.subspan(2), sample)); };
       const size_t middle = at + (next - at) / 2;
-      const int64_t place = int16_t(LeftOf(pcm.subspan(2), middle)) * Second / sampleRate;
-      if (number) heard.push_back({number, timeOf(at), timeOf(middle) - place, next - at});
+      const int64_t blockTime = timeOf(middle) - placeOf(middle) * Second / sampleRate;
+      heard.push_back({number, timeOf(at), blockTime, next - at, placeOf(at), placeOf(next - 1)});
     }
     audioBegin = std::min(audioBegin, time);
     audioEnd = std::max(audioEnd, timeOf(samples));

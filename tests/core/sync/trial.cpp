@@ -18,7 +18,8 @@ struct Recording { // or stream
   };
   struct Sound {
     double at, end, place;
-    size_t samples;
+    int64_t first, last; // samples, by their count in all that was fed
+    int64_t samples;
   };
   std::vector<Picture> pictures;
   std::vector<Sound> sounds;
@@ -94,7 +95,8 @@ class Runner {
       if (isFaded || size_t(block) >= blocks.size()) continue;
       latest = block;
       const double at = blocks[size_t(latest)] + TicksToSeconds(one.time - one.blockTime);
-      its.sounds.push_back({at, at + double(one.samples) / host.rate, TicksToSeconds(one.time), one.samples});
+      its.sounds.push_back({at, at + double(one.samples) / host.rate, TicksToSeconds(one.time),
+                            starts[size_t(block)] + one.first, starts[size_t(block)] + one.last, int64_t(one.samples)});
     }
     if (!its.sounds.empty()) its.silence = its.sounds[0].place - TicksToSeconds(output.audioBegin);
     trial.recordings.push_back(std::move(its));
@@ -111,6 +113,8 @@ class Runner {
         if (!call.IsSound()) return fed->Add(call.input, std::vector<uint8_t>(4 * samples));
         const std::vector<uint8_t> content = SoundOf(FirstBlock + int(blocks.size() % Blocks), samples);
         blocks.push_back(call.at);
+        starts.push_back(fedSamples);
+        fedSamples += int64_t(samples);
         if (call.kind == Call::Kind::Add) return fed->Add(call.input, content);
         return host.packets ? fed->PlayPacket(content, call.stamp) : fed->Play(content, call.stamp);
       }
@@ -140,6 +144,8 @@ class Runner {
   std::unique_ptr<SimulatedSink> end, sink;
   std::unique_ptr<Fed> fed;
   std::vector<double> frames, blocks; // when each number was captured
+  std::vector<int64_t> starts;        // of the blocks, in samples
+  int64_t fedSamples = 0;
   std::optional<double> pausedAt;
   Trial trial;
 };
@@ -264,15 +270,16 @@ class Judge {
 
   // A steady tone has none, and all of its samples.
   void FindHoles(const Recording& recording) {
-    constexpr double Settling = 3, Unheard = 0.005;
+    constexpr double Settling = 3, Unheard = 0.005, MostStretched = 0.005;
     const auto isSteady = [&](double at) {
       return at > host.astart + Settling && at < host.secs - Settling && !IsIn(free, at) && !IsIn(unsteady, at);
     };
     const auto isNearSeam = [&](double place) { // of two files
       return std::ranges::any_of(recording.files, [&](double begin) { return std::abs(place - begin) < 1; });
     };
-    double longest = 0, firstAt = 0, samples = 0, fed = 0;
-    int holes = 0;
+    double longest = 0, firstAt = 0;
+    int holes = 0, clicks = 0;
+    int64_t stretched = 0;
     const Recording::Sound* before = nullptr;
     for (const Recording::Sound& sound : recording.sounds) {
       const Recording::Sound* const last = std::exchange(before, &sound);
@@ -282,11 +289,13 @@ class Judge {
         if (!holes++) firstAt = sound.at;
         longest = std::max(longest, hole);
       }
-      samples += double(last->samples), fed += (sound.at - last->at) * host.rate;
+      clicks += sound.first != last->last + 1;
+      stretched += sound.first - last->first - last->samples;
     }
-    if (holes) Complain("the sound has %d holes of up to %.3f s from %.1f s on", holes, longest, firstAt);
-    if (const double lost = std::round(fed - samples); lost && !holes && !host.drift)
-      Complain("%.0f samples are lost", lost);
+    if (holes) return Complain("the sound has %d holes of up to %.3f s from %.1f s on", holes, longest, firstAt);
+    if (host.drift == 0 && std::abs(stretched) > MostStretched * host.rate)
+      Complain("%lld samples are lost, though no clock drifts", (long long)stretched);
+    if (clicks) Complain("samples are lost or repeated in %d places", clicks);
   }
 
   void CheckFiles(const Recording& recording) {
