@@ -20,7 +20,7 @@ const std::map<std::string, double Host::*> numbers = {
     {"vstart", &Host::vstart},   {"astart", &Host::astart}, {"vlate", &Host::vlate},   {"alate", &Host::alate},
     {"packets", &Host::packets}, {"mix", &Host::mix},       {"insync", &Host::insync}, {"beside", &Host::beside},
     {"vtimer", &Host::vtimer},   {"atimer", &Host::atimer}, {"shown", &Host::shown},   {"relay", &Host::relay},
-    {"segsec", &Host::segsec},
+    {"segsec", &Host::segsec},   {"device", &Host::device},
 };
 
 Event ReadEvent(const std::string& text) {

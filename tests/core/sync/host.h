@@ -43,6 +43,7 @@ struct Host {
   double beside = 0;             // a second input is silent, in blocks of so many ms; the host mixes after each
   double vtimer = 0, atimer = 0; // the timers set the pace
   double shown = 0;              // there is a preview
+  double device = 0;             // it is no host, but a device that is recorded
   double relay = 0;              // the packets are fed to another recorder
   double segsec = 0;             // the length of each file
   std::vector<Event> events;     // by their time

@@ -70,12 +70,13 @@ constexpr Known reported[] = {
     {"ext=stream stamps=now mix=1 insync=1 ev=stall@3:0.6:4", "s late"},
     {"ext=stream stamps=now mix=1 insync=1 beside=20 ev=stall@3:1:4", "s late"},
     // ---- A jingle that is added at once
-    {"rate=8000 ext=stream stamps=now mix=1 insync=1 beside=20 secs=12 ev=astop@0:3 ev=ahead@3:3 ev=astop@6:6",
+    {"ext=stream stamps=now mix=1 insync=1 beside=20 secs=12 ev=astop@0:3 ev=ahead@3:3 ev=astop@6:6",
      "no sound from 3"},
-    {"rate=8000 stamps=now mix=1 insync=1 beside=20 secs=12 ev=astop@0:3 ev=ahead@3:3 ev=astop@6:6", "s early"},
+    {"stamps=now mix=1 insync=1 beside=20 secs=12 ev=astop@0:3 ev=ahead@3:3 ev=astop@6:6", "s early"},
     // ---- A steady tone in a live mix
-    {"ext=stream stamps=now mix=1 insync=1 beside=20 block=20"},
+    {"ext=stream stamps=now mix=1 insync=1 block=20"},
     {"ext=stream stamps=now mix=1 insync=1 beside=20 block=60", "holes"},
+    {"ext=stream stamps=up mix=1 insync=1 secs=2000 rate=3000 block=16.66667", "samples are lost"},
     // ---- Files
     {"video=0 stamps=now mix=1 insync=1", "s of silence"},
     {"speed=20 segsec=2 secs=120"},
@@ -166,6 +167,7 @@ constexpr Known ways[] = {
     {"packets=1 stamps=now", "drifts"},
     {"ext=avi"},
     {"segsec=600"},
+    {"device=1 stamps=zero"},
     {"ext=stream"},
     {"ext=stream stamps=now", "holes"},
     {"mix=1 insync=1"},

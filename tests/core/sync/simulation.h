@@ -6,6 +6,7 @@
 #include "core/feed/feed.h"
 #include "core/feed/feed_callbacks.h"
 #include "core/record/segmenter.h"
+#include "core/record/source_timeline.h"
 #include "core/runtime/clock.h"
 #include "engine/containers/audio_times.h"
 #include "engine/network/session_input.h"
@@ -271,8 +272,61 @@ class Served final : public SimulatedSink {
 
 // ---- How it gets there
 
-// A host that feeds a recorder or a session on one thread. Where a timer sets the pace, PassUntil has its ticks.
-class Fed final {
+class Source {
+ public:
+  virtual ~Source() = default;
+  // The times are seconds on the source's clock.
+  virtual void Show(Bytes content, double time) = 0;
+  virtual void Play(Bytes pcm, double time) = 0;
+  virtual void Pause() = 0;
+  virtual void Resume() = 0;
+  virtual void End() = 0;
+};
+
+// A device stamps by the media clock, from the start of its run.
+class Captured final : public Source, EncodedAudioSink {
+ public:
+  Captured(PacketSink& sink, uint32_t sampleRate)
+      : sink(sink),
+        format(PcmOf(sampleRate)),
+        encoding(encoder, format, *this, 0, AudioEncoding::Gaps::MayBeStalls, /*followsStamps=*/true) {
+    timeline.Arm();
+  }
+
+  void Show(Bytes content, double time) override {
+    const auto place = timeline.PlaceVideo({1, time}, true).place;
+    if (!place) return;
+    if (endedAudio.TakeEndBefore({.time = place->time, .section = place->section})) encoding.Flush();
+    sink.PutVideo(PacketOf(content, true, place->time), {});
+  }
+  void Play(Bytes pcm, double time) override {
+    const int64_t duration = DurationOf(pcm.size(), format);
+    const auto place = timeline.PlaceAudio({1, time}, TicksToSeconds(duration));
+    if (!place) return;
+    const Stamp stamp = {.time = place->time, .section = place->section};
+    endedAudio.NoteAudio(stamp, duration);
+    encoding.Encode(pcm, stamp);
+  }
+  void Pause() override { timeline.Pause(uint64_t(mediaClock)); }
+  void Resume() override { timeline.Resume(uint64_t(mediaClock)); }
+  void End() override { encoding.Drain(); }
+
+ private:
+  void OnEncodedAudio(const Packet& packet, const Stamp&) override { sink.PutAudio(0, packet, {}); }
+  void OnAudioFailure() override { ADD_FAILURE(); }
+  std::optional<AudioBalance> ReadAudioBalance() override { return std::nullopt; }
+
+  PacketSink& sink;
+  const PcmFormat format;
+  SourceTimeline timeline{25, /*hasVideo=*/true};
+  EndedAudio endedAudio;
+  CAVEncoder encoder;
+  AudioEncoding encoding;
+};
+
+// A host that feeds a recorder or a session on one thread, without a time where that is 0. Where a timer sets the pace,
+// PassUntil has its ticks.
+class Fed final : public Source {
  public:
   struct Way {
     bool isLive = false, countsFrames = false;
@@ -296,14 +350,13 @@ class Fed final {
     recorderTimeline.Arm();
   }
 
-  // The times are seconds on the host's clock; 0.0: now.
-  void Show(Bytes content, double time) {
+  void Show(Bytes content, double time) override {
     if (way.hasPackets) return Expect(feed.video.FeedCompressed(content, true, {.hostTime = time}));
     std::ranges::copy(content, frame.begin());
     const CheckedFrame raw = {.planes = PlanesInMemory(color::Yv12, Size, Size, frame.data(), Size)};
     Expect(feed.video.FeedRaw(Eye::Left, raw, {.time = time}));
   }
-  void Play(Bytes pcm, double time) { Expect(feed.audio.FeedPcm(pcm, nullptr, time, OnBacklog::Wait)); }
+  void Play(Bytes pcm, double time) override { Expect(feed.audio.FeedPcm(pcm, nullptr, time, OnBacklog::Wait)); }
   void PlayPacket(Bytes packet, double time) { Expect(feed.audio.FeedCompressed(0, packet, {.hostTime = time})); }
   void Add(uint32_t input, Bytes pcm) {
     if (!pcm.empty()) Expect(feed.audio.FeedMixingInput(0, input, pcm, nullptr));
@@ -325,9 +378,9 @@ class Fed final {
     }
     mediaClock = time;
   }
-  void Pause() { recorderTimeline.Pause(uint64_t(mediaClock)); }
-  void Resume() { recorderTimeline.Resume(uint64_t(mediaClock)); }
-  void End() { feed.Stop(); }
+  void Pause() override { recorderTimeline.Pause(uint64_t(mediaClock)); }
+  void Resume() override { recorderTimeline.Resume(uint64_t(mediaClock)); }
+  void End() override { feed.Stop(); }
 
  private:
   static constexpr uint32_t Size = 16;

@@ -298,39 +298,20 @@ class FedInput final : public Input {
   size_t otherBytes = 0; // that the second mixing input has brought
 };
 
-// A device stamps by the media clock, from the start of its run.
-class Captured final : public Input, EncodedAudioSink {
+class CapturedInput final : public Input {
  public:
-  explicit Captured(PacketSink& sink) : sink(sink) { timeline.Arm(); }
+  explicit CapturedInput(PacketSink& sink) : device(sink, UsualRate) {}
 
   void Take(const Piece& piece) override {
-    const SampleTime time = {1, TicksToSeconds(piece.captured - Start)};
-    std::vector<uint8_t> content = ContentOf(piece);
-    if (piece.isAudio) {
-      const auto place = timeline.PlaceAudio(time, TicksToSeconds(piece.duration));
-      if (!place) return;
-      const Stamp stamp = {.time = place->time, .section = place->section};
-      endedAudio.NoteAudio(stamp, piece.duration);
-      encoding.Encode(content, stamp);
-    } else if (const auto place = timeline.PlaceVideo(time, true).place) {
-      if (endedAudio.TakeEndBefore({.time = place->time, .section = place->section})) encoding.Flush();
-      sink.PutVideo(PacketOf(content, true, place->time), {});
-    }
+    const double time = TicksToSeconds(piece.captured - Start);
+    piece.isAudio ? device.Play(ContentOf(piece), time) : device.Show(ContentOf(piece), time);
   }
-  void Pause() override { timeline.Pause(uint64_t(mediaClock)); }
-  void Resume() override { timeline.Resume(uint64_t(mediaClock)); }
-  void End() override { encoding.Drain(); }
+  void Pause() override { device.Pause(); }
+  void Resume() override { device.Resume(); }
+  void End() override { device.End(); }
 
  private:
-  void OnEncodedAudio(const Packet& packet, const Stamp&) override { sink.PutAudio(0, packet, {}); }
-  void OnAudioFailure() override { ADD_FAILURE(); }
-  std::optional<AudioBalance> ReadAudioBalance() override { return std::nullopt; }
-
-  PacketSink& sink;
-  SourceTimeline timeline{25, /*hasVideo=*/true};
-  EndedAudio endedAudio;
-  CAVEncoder encoder;
-  AudioEncoding encoding{encoder, Pcm, *this, 0, AudioEncoding::Gaps::MayBeStalls};
+  Captured device;
 };
 
 // A client records the packets of a stream, whose times are settled already.
@@ -539,8 +520,8 @@ constexpr Way ways[] = {
     {"fed, own clock, audio now -> file", RecordFed<FeedWay{.clock = Own, .areClocksMixed = true}, 0>},
     {"fed, own clock -> timers", RecordFed<FeedWay{.clock = Own, .hasTimers = true, .framesPerSecond = 10}, 0>},
     {"fed, own clock -> AVI", RecordFed<FeedWay{.clock = Own, .countsFrames = true}, 0>},
-    {"device -> file", Record<Captured, 0>},
-    {"device -> segments", Record<Captured, 2 * Second>},
+    {"device -> file", Record<CapturedInput, 0>},
+    {"device -> segments", Record<CapturedInput, 2 * Second>},
     {"received -> file", Record<Received, 0>},
     {"received -> segments", Record<Received, 2 * Second>},
 };

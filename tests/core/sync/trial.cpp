@@ -44,7 +44,8 @@ class Runner {
     mediaClock = Start;
     Begin();
     for (const Call& call : calls) {
-      fed->PassUntil(Start + SecondsToTicks(call.due));
+      mediaClock = Start + SecondsToTicks(call.due);
+      if (fed) fed->PassUntil(mediaClock);
       Do(call);
     }
     End();
@@ -68,20 +69,23 @@ class Runner {
       sink = std::make_unique<Relayed>(*end, rate);
     else
       sink = std::make_unique<Encoded>(*end);
-    fed = std::make_unique<Fed>(*sink,
-                                Fed::Way{.isLive = host.IsLive(),
-                                         .countsFrames = host.ext == "avi",
-                                         .hasPackets = host.packets > 0,
-                                         .hasVideo = host.video > 0,
-                                         .hasVideoTimer = host.vtimer > 0,
-                                         .hasAudioTimer = host.atimer > 0,
-                                         .isShown = host.shown > 0,
-                                         .framesPerSecond = host.fps,
-                                         .sampleRate = rate},
-                                mediaClock);
+    if (host.device) return void(source = std::make_unique<Captured>(*sink, rate));
+    auto recorder = std::make_unique<Fed>(*sink,
+                                          Fed::Way{.isLive = host.IsLive(),
+                                                   .countsFrames = host.ext == "avi",
+                                                   .hasPackets = host.packets > 0,
+                                                   .hasVideo = host.video > 0,
+                                                   .hasVideoTimer = host.vtimer > 0,
+                                                   .hasAudioTimer = host.atimer > 0,
+                                                   .isShown = host.shown > 0,
+                                                   .framesPerSecond = host.fps,
+                                                   .sampleRate = rate},
+                                          mediaClock);
+    fed = recorder.get();
+    source = std::move(recorder);
   }
   void End() {
-    fed->End();
+    source->End();
     const Output output = sink->Finish();
     Recording its = {.pictures = {}, .sounds = {}, .files = {}};
     for (const Output::Shown& one : output.shown)
@@ -107,7 +111,7 @@ class Runner {
     switch (call.kind) {
       case Call::Kind::Show:
         frames.push_back(call.at);
-        return fed->Show(FrameOf(int(frames.size()) - 1), call.stamp);
+        return source->Show(FrameOf(int(frames.size()) - 1), call.stamp);
       case Call::Kind::Play:
       case Call::Kind::Add: {
         if (!call.IsSound()) return fed->Add(call.input, std::vector<uint8_t>(4 * samples));
@@ -116,15 +120,15 @@ class Runner {
         starts.push_back(fedSamples);
         fedSamples += int64_t(samples);
         if (call.kind == Call::Kind::Add) return fed->Add(call.input, content);
-        return host.packets ? fed->PlayPacket(content, call.stamp) : fed->Play(content, call.stamp);
+        return host.packets ? fed->PlayPacket(content, call.stamp) : source->Play(content, call.stamp);
       }
       case Call::Kind::Mix:
         return fed->Mix(call.stamp, host.insync > 0);
       case Call::Kind::Pause:
         pausedAt = pausedAt.value_or(call.due);
-        return fed->Pause();
+        return source->Pause();
       case Call::Kind::Resume:
-        fed->Resume();
+        source->Resume();
         return GoOn(call.due);
       case Call::Kind::Cut:
         return sink->Cut();
@@ -142,7 +146,8 @@ class Runner {
   const Host& host;
   const std::vector<Call>& calls;
   std::unique_ptr<SimulatedSink> end, sink;
-  std::unique_ptr<Fed> fed;
+  std::unique_ptr<Source> source;
+  Fed* fed = nullptr;                 // the same, unless it is a device
   std::vector<double> frames, blocks; // when each number was captured
   std::vector<int64_t> starts;        // of the blocks, in samples
   int64_t fedSamples = 0;
