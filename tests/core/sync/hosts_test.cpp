@@ -1,5 +1,5 @@
 // Hosts that feed for hours, do many things at random, or have shown a fault. A host that fails is printed as a line,
-// which can be tried again:
+// which can be tried again. SimulatedHosts.AtRandom tries others with these variables:
 //   ORVA_HOST="secs=7200 drift=100"   this one alone; host.h explains the words
 //   ORVA_HOST=/tmp/log                what a program has fed whose log, with ORVA_LOG=times, went to this file
 //   ORVA_SEED=7 ORVA_HOSTS=50000      so many random ones, in a minute
@@ -38,26 +38,23 @@ void Expect(const Known& known, const std::string& tried, const std::string& wro
 
 class SimulatedHosts : public SimulationTest {};
 
-TEST_F(SimulatedHosts, OfTheCommandLine) {
-  const char* const wanted = std::getenv("ORVA_HOST");
-  if (!wanted) GTEST_SKIP() << "ORVA_HOST has none";
-  std::ifstream log(wanted);
-  const std::string wrong = log ? Try(Logged(log)) : Try(wanted);
-  EXPECT_TRUE(wrong.empty()) << wanted << wrong;
+int NumberIn(const char* variable, int usual) {
+  const char* const value = std::getenv(variable);
+  return value ? std::atoi(value) : usual;
 }
 
 // What several events at once do to a host is partly a matter of luck.
 TEST_F(SimulatedHosts, AtRandom) {
   constexpr double MostFailing = 0.01;
-  const auto numberIn = [](const char* variable, int usual) {
-    const char* const value = std::getenv(variable);
-    return uint32_t(value ? std::atoi(value) : usual);
-  };
-  const uint32_t seed = numberIn("ORVA_SEED", 1), count = numberIn("ORVA_HOSTS", 1000);
+  if (const char* const wanted = std::getenv("ORVA_HOST")) {
+    std::ifstream log(wanted);
+    return Expect({wanted}, wanted, log ? Try(Logged(log)) : Try(wanted));
+  }
+  const int seed = NumberIn("ORVA_SEED", 1), count = NumberIn("ORVA_HOSTS", 1000);
   std::string failed;
   int failures = 0;
-  for (uint32_t number = 0; number < count; ++number) {
-    const std::string line = RandomHost(seed * 1'000'000 + number), wrong = Try(line);
+  for (int number = 0; number < count; ++number) {
+    const std::string line = RandomHost(uint32_t(seed * 1'000'000 + number)), wrong = Try(line);
     if (!wrong.empty()) ++failures, failed += "\n" + line + wrong;
   }
   std::cout << failures << " of " << count << " hosts failed" << failed << '\n';

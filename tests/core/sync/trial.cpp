@@ -104,6 +104,8 @@ class Runner {
     }
     if (!its.sounds.empty()) its.silence = its.sounds[0].place - TicksToSeconds(output.audioBegin);
     trial.recordings.push_back(std::move(its));
+    source.reset(); // before the sinks that it uses
+    sink.reset();
   }
 
   void Do(const Call& call) {
