@@ -285,6 +285,7 @@ class Judge {
       return std::ranges::any_of(recording.files, [&](double begin) { return std::abs(place - begin) < 1; });
     };
     double longest = 0, firstAt = 0;
+    const int mostRounded = host.drift != 0; // where stretched sound is divided
     int holes = 0, clicks = 0;
     int64_t stretched = 0;
     const Recording::Sound* before = nullptr;
@@ -296,7 +297,7 @@ class Judge {
         if (!holes++) firstAt = sound.at;
         longest = std::max(longest, hole);
       }
-      clicks += sound.first != last->last + 1;
+      clicks += std::abs(sound.first - last->last - 1) > mostRounded;
       stretched += sound.first - last->first - last->samples;
     }
     if (holes) return Complain("the sound has %d holes of up to %.3f s from %.1f s on", holes, longest, firstAt);
