@@ -46,7 +46,7 @@ struct PeerTimes::Stream {
   bool StandsStill() const { return !isRight && growth > MostGrowth; }
   int64_t ClockAt(const Statement& said) const { return TimeAt(said.rtpTime + leap) - said.peerTime; }
   int64_t SinceCapture(const Statement& said) const { return DueAt(TimeAt(said.rtpTime + leap)) - said.peerTime; }
-  bool Fits(uint32_t rtpTime, int64_t arrival) const;
+  bool Fits(uint32_t rtpTime, int64_t arrival, int64_t longestBacklog) const;
   bool MayHaveSlept(int64_t time, int64_t arrival) const;
   bool CatchesUp() const;
   void NoteDelay(const Point& point);
@@ -112,10 +112,12 @@ std::vector<std::shared_ptr<PeerTimes::Stream>> PeerTimes::Streams() const {
 
 // ---- Arrivals
 
-// A packet can't come before its time, and frames are reordered by a few at most.
-bool PeerTimes::Stream::Fits(uint32_t rtpTime, int64_t arrival) const {
+// A packet can't come before its time, and frames are reordered by a few at most. One that is later than the network
+// can make it was sent by a peer that has slept.
+bool PeerTimes::Stream::Fits(uint32_t rtpTime, int64_t arrival, int64_t longestBacklog) const {
   const int64_t margin = TicksPerSecond / 4 + 2 * step, time = TimeAt(rtpTime);
-  return time >= latest - margin && arrival - time >= DelayAt(arrival) - margin;
+  const int64_t late = arrival - time - DelayAt(arrival);
+  return time >= latest - margin && late >= -margin && std::min(late, arrival - latestPacket) <= longestBacklog;
 }
 
 uint32_t PeerTimes::TakePacket(Stream& stream, const RtpStamp& packet, int64_t arrival) {
@@ -133,9 +135,10 @@ uint32_t PeerTimes::TakePacket(Stream& stream, const RtpStamp& packet, int64_t a
     return packet.time + stream.leap; // it was sent again, or overtaken
   }
   Compare(arrival);
+  const auto fits = [&] { return stream.Fits(packet.time + stream.leap, arrival, longestBacklog); };
   // After a single wrong time, the clock is as it was before.
-  if (!stream.Fits(packet.time + stream.leap, arrival)) std::swap(stream.leap, stream.leapBefore);
-  if (!stream.Fits(packet.time + stream.leap, arrival)) {
+  if (!fits()) std::swap(stream.leap, stream.leapBefore);
+  if (!fits()) {
     const int64_t passed = std::max(stream.step, arrival - stream.latestPacket);
     stream.leap = stream.latestRtpTime + uint32_t(passed * stream.clockRate / TicksPerSecond) - packet.time;
   }

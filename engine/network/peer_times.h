@@ -7,7 +7,7 @@
 //   packet is due.
 // - A delay that all streams share is the network's, and changes no time, unless it has come in a silence and stays:
 //   then the peer has slept. Only what comes next tells that from a backlog, so about the first 0.3 s behind a sleep
-//   get times as if there had been none. Calls don't wait for better ones.
+//   get times as if there had been none, unless it was longer than any backlog.
 // - What one stream does alone is an error of its clock, which is corrected bit by bit. Audio moves as little as
 //   possible, and the video stays with it.
 // - Sender reports tell how much longer the video takes from its capture on than the audio. They count while they agree
@@ -37,6 +37,9 @@ class PeerTimes {
     bool isFirst = false; // of a new numbering
   };
 
+  // TCP may keep a backlog of any length.
+  explicit PeerTimes(int64_t longestBacklog = INT64_MAX) : longestBacklog(longestBacklog) {}
+
   std::shared_ptr<Stream> AddStream();
   // Takes the packets as they arrive. Returns the packet's RTP time as it would be if the clock had never leapt, which
   // is the one for Stamp.
@@ -53,6 +56,8 @@ class PeerTimes {
   void FindDelaysAnew(int64_t now);
   void Align();
   std::vector<std::shared_ptr<Stream>> Streams() const;
+
+  const int64_t longestBacklog;
 
   std::mutex lock; // guards the rest, and the streams
   std::vector<std::weak_ptr<Stream>> streams;

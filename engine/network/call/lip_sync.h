@@ -15,7 +15,8 @@ class LipSync : public std::enable_shared_from_this<LipSync> {
  private:
   void Add(GstElement* jitterBuffer);
 
-  network::PeerTimes times;
+  static constexpr int64_t LongestBacklog = 3 * TicksPerSecond; // that a network keeps of a call
+  network::PeerTimes times{LongestBacklog};
 };
 
 } // namespace orva::call

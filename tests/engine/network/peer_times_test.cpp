@@ -39,6 +39,7 @@ struct Case {
   double loss = 0;      // the share of packets that UDP loses
   double reconnect = 0; // when all begins again, with other RTP times
   double end = 40;
+  bool isCall = false; // else it comes over TCP
 };
 
 constexpr double Fault = 20;
@@ -78,6 +79,14 @@ const Case cases[] = {
      .video = {.period = 0.04, .delay = 0.1, .stamp = Sleeps, .pause = {Fault, Fault + Sleep}},
      .audio = {.period = 0.02, .delay = 0.03, .stamp = Sleeps, .pause = {Fault, Fault + Sleep}},
      .recovery = Sleep + 0.35},
+    {.name = "it does so in a call",
+     .video = {.period = 0.04, .delay = 0.1, .stamp = Sleeps, .pause = {Fault, Fault + Sleep}},
+     .audio = {.period = 0.02, .delay = 0.03, .stamp = Sleeps, .pause = {Fault, Fault + Sleep}},
+     .recovery = Sleep,
+     .isCall = true},
+    {.name = "the network of a call stalls",
+     .heldUp = [](double sent) { return sent > Fault ? std::max(Fault + 2.5 - sent, 0.) : 0; },
+     .isCall = true},
     {.name = "it reports its wall clock, too",
      .video = {.period = 0.04, .delay = 0.1, .stamp = Sleeps, .report = Wall, .pause = {Fault, Fault + Sleep}},
      .audio = {.period = 0.02, .delay = 0.03, .stamp = Sleeps, .report = Wall, .pause = {Fault, Fault + Sleep}},
@@ -265,7 +274,7 @@ struct Played {
 std::array<std::vector<Played>, 2> Play(const Case& test) { // the audio, and the video
   constexpr double Begin = 1000, StartDelay = 0.3;
   constexpr uint32_t ClockRates[] = {48000, 90000};
-  PeerTimes times;
+  PeerTimes times(test.isCall ? 3 * TicksPerSecond : INT64_MAX);
   std::shared_ptr<PeerTimes::Stream> streams[] = {times.AddStream(), times.AddStream()};
   int64_t firstRtpTime = 4'294'900'000;
   const auto rtpTimeOf = [&](int kind, double stamp) {
@@ -337,15 +346,6 @@ TEST(PeerTimes, KeepAudioAndVideoTogetherWhateverTheirClocksAndReportsSay) {
     const auto before = std::ranges::upper_bound(audio, Fault, {}, &Played::moment) - 1;
     EXPECT_NEAR(audio.back().time - audio.back().moment, before->time - before->moment, 0.5) << test.name;
   }
-}
-
-// A known fault: what a peer says first lies before its sleep. Once this fails, the cases above recover with the sleep.
-TEST(PeerTimes, DontKnowASleepAtOnce) {
-  const auto test =
-      std::ranges::find(cases, std::string_view("the peer sleeps, and its clocks stand still"), &Case::name);
-  const std::vector<Played> audio = Play(*test)[0];
-  const auto first = std::ranges::upper_bound(audio, Fault + Sleep, {}, &Played::moment);
-  EXPECT_LT(first->time, Fault + 1);
 }
 
 } // namespace
