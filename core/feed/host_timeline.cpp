@@ -147,7 +147,7 @@ std::optional<Stamp> HostTimeline::StampEarlyAudio(uint32_t track, uint64_t time
   if (!its.section || !offsets[true] || !clocks[track].isUsed) return std::nullopt;
   const int64_t reported = int64_t(time) - its.pausedTime, outputTime = reported + *offsets[true] + line.Shift();
   const int64_t lag = outputTime - its.sectionTime, lagOfFirst = lag - int64_t(time - first);
-  if (outputTime < 0 || lag <= -SameClock || lagOfFirst >= SameClock)
+  if (outputTime < 0 || lag <= -SameClock || lagOfFirst >= SyncLine::LatestBeginning)
     return std::nullopt; // too early, or of another clock
   return Stamp{uint64_t(outputTime), double(reported) / TicksPerSecond, its.section};
 }
@@ -169,6 +169,7 @@ std::optional<Stamp> HostTimeline::Place(uint32_t stream, double hostTime, int64
     return PlaceBefore(*pause, stream, reading, duration);
   if (pauseStart) return std::nullopt;
   clocks[stream].isUsed |= reading.isHostClock;
+  if (reading.isHostClock && !firstStamps[stream]) firstStamps[stream] = reading;
   if (isArmed && awaitsLeader && canBegin) {
     BeginSection(reading);
     behindClock = reading.now - sectionTime;
@@ -176,10 +177,12 @@ std::optional<Stamp> HostTimeline::Place(uint32_t stream, double hostTime, int64
   Stamp stamp = {.time = reading.isHostClock ? uint64_t(reading.time) : 0,
                  .hostTime = double(reading.time - pausedTime) / TicksPerSecond};
   if (stream == Video && canBegin) awaitsKeyFrame = false;
+  if (awaitsLeader && stream < MaxTracks && reading.isHostClock) clocks[stream].stamp = reading.time;
   if (awaitsLeader || (stream == Video && awaitsKeyFrame)) return stamp;
 
   const int64_t arrival = reading.now - behindClock;
   const bool meansZero = MayMeanZero(stream, reading);
+  if (IsFedAhead(stream, reading)) line.Note(stream, ToOutputTime(reading) - duration, arrival, duration);
   const int64_t time =
       meansZero ? firstTime
                 : line.Place({stream, section, ToOutputTime(reading), arrival, reading.isHostClock, canBegin});
@@ -195,6 +198,14 @@ std::optional<Stamp> HostTimeline::Place(uint32_t stream, double hostTime, int64
     stamp.time = uint64_t(firstTime + int64_t(double(countedFrames++) / idealRate * TicksPerSecond));
   stamp.section = section;
   return stamp;
+}
+
+// A program may decode the sound faster than the first picture. If that runs on from where the film begins, both have
+// one clock, however far apart they are now.
+bool HostTimeline::IsFedAhead(uint32_t stream, const Reading& reading) const {
+  const std::optional<Reading>& first = firstStamps[stream];
+  return !line.Has(stream) && reading.isHostClock && reading.time - sectionStamp > SyncLine::LatestBeginning &&
+         std::abs(first->time - sectionStamp) < SameClock && reading.time - clocks[stream].stamp < SameClock;
 }
 
 // Late audio goes on where it was. If its times go back instead, the host's clock was set in the pause.
@@ -283,7 +294,11 @@ int64_t HostTimeline::JoinSecondClock(const Reading& reading) {
   constexpr int64_t SoonAfterZero = 5 * TicksPerSecond;
   const int64_t ofFirstClock = *offsets[!reading.isHostClock];
   const int64_t present = reading.now - behindClock + line.Lead() + pausedTime - reading.time;
-  hostCountsFromZero = reading.isHostClock && leadingSamples <= 1 && reading.time < SoonAfterZero;
+  // Audio that is fed before its frames, faster than it plays, has begun there, too.
+  const auto beganAtZero = [&](const std::optional<Reading>& first) {
+    return first && first->time + reading.now - first->now < SoonAfterZero;
+  };
+  hostCountsFromZero = reading.isHostClock && leadingSamples <= 1 && std::ranges::any_of(firstStamps, beganAtZero);
   if (hostCountsFromZero) return firstTime + pausedTime;
   return std::abs(present - ofFirstClock) < SameClock ? ofFirstClock : present;
 }

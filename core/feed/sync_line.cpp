@@ -66,7 +66,7 @@ int64_t SyncLine::ChooseShift(const Input& input, bool isFirst) {
   const bool isBetween = shared >= end - MostJitter && shared <= present + MostJitter;
   if (miss > MostJitter && (isBetween || its.now.Misses(shared, now) + MostJitter < miss)) return newestShift;
 
-  const int64_t mostAhead = isFirst ? SameClock : longestLeap;
+  const int64_t mostAhead = !its.hasBegun ? LatestBeginning : isFirst ? SameClock : longestLeap;
   const int64_t mostBack = isFirst ? LongestOverlap : LeastStepBack(stream, canBegin);
   const bool stepsBack = place < its.now.latest - mostBack;
   if (!stepsBack && place <= reached + mostAhead) return its.now.shift;

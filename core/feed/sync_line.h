@@ -18,6 +18,9 @@ class SyncLine {
   // Behind a pause, late input lies at most so far before the end of what came earlier. Else its clock has stood still.
   static constexpr int64_t LongestOverlap = 2 * TicksPerSecond;
 
+  // Of a film that is fed faster than it plays, the sound may begin so much later than the pictures that have come.
+  static constexpr int64_t LatestBeginning = 20 * TicksPerSecond;
+
   struct Input {
     uint32_t stream, section;
     int64_t time;    // by its stamp, before any shift; without one, by its arrival

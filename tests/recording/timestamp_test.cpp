@@ -405,6 +405,42 @@ TEST(Timestamps, AMediumThatIsFedLateIsHeardAndSeenInItsPlace) {
     }
 }
 
+// A program decodes both as fast as it can, and one is far ahead of the other.
+TEST(Timestamps, AMediumThatIsFedFarAheadLiesWithTheOther) {
+  struct Film {
+    const char* name;
+    double firstTime;
+    int soundFrom;                // the film is silent before this frame
+    int soundFirst, pictureFirst; // so much is fed before the other begins
+  };
+  constexpr int Frames = 2100;
+  constexpr Film films[] = {{"sound.mp4", 0, 0, Frames, 0},           {"most_of_sound.mp4", 0, 0, 2000, 0},
+                            {"most_of_sound.mov", 100, 0, 2000, 0},   {"picture.mp4", 0, 0, 0, Frames},
+                            {"most_of_picture.mp4", 100, 0, 0, 2000}, {"late_sound.mp4", 100, 375, 400, 0},
+                            {"late_sound_soon.mov", 0, 375, 0, 1}};
+  const TemporaryDirectory directory;
+  for (const auto& [name, firstTime, soundFrom, soundFirst, pictureFirst] : films) {
+    SCOPED_TRACE(name);
+    Recorder recorder(7, {.audio = std::string_view(name).ends_with("mov") ? ORVA_AUDIO_PCM : ORVA_AUDIO_AAC});
+    recorder.toneFrame = 2050;
+    recorder.firstTime = firstTime;
+    ASSERT_EQ(recorder.Start(directory.File(name)), 0u);
+    int block = soundFrom, frame = 0;
+    while (block < soundFirst) recorder.FeedAudio(block++);
+    while (frame < pictureFirst) recorder.FeedFrame(frame++);
+    while (block < Frames || frame < Frames) {
+      if (frame < Frames) recorder.FeedFrame(frame++);
+      if (block < Frames) recorder.FeedAudio(block++);
+    }
+    recorder.Stop();
+    const MediaFile file = ReadMediaFile(directory.File(name));
+    ASSERT_TRUE(Plays(file, 1, 1));
+    EXPECT_EQ(file.video[0].Numbers(), Counting(0, Frames));
+    EXPECT_NEAR(file.audio[0].endTime, Frames / 30.0, 0.1);
+    EXPECT_NEAR(ToneLag(file.video[0], file.audio[0], recorder.toneFrame), 0, 0.005);
+  }
+}
+
 TEST(Timestamps, ATimerMakesUpForNoClockThatIsSetInAPause) {
   const TemporaryDirectory directory;
   for (const double step : {-3600, 3600}) {

@@ -80,8 +80,8 @@ constexpr Known reported[] = {
     {"speed=20 segsec=2 secs=120 ev=astop@20:100", "a file of 2 s lasts"},
     // ---- A program decodes a film at full speed, and the sound is ahead
     {"stamps=zero speed=100 secs=40 vlate=9"},
-    {"stamps=zero speed=100 secs=40 vlate=15", "no sound from 0.1 to 14"},
-    {"stamps=zero speed=100 secs=40 vlate=12 astart=12", "sound is 12.000 s early"},
+    {"stamps=zero speed=100 secs=40 vlate=15"},
+    {"stamps=zero speed=100 secs=40 vlate=12 astart=12"},
     // ---- One timer alone
     {"relay=1 stamps=now vtimer=1 atimer=1 rate=48000"},
     {"relay=1 stamps=now vtimer=1 rate=48000"},
