@@ -18,6 +18,7 @@ class EndedAudio {
     if (!stamp.IsForOutput()) return;
     end = std::max<uint64_t>(end, stamp.time + uint64_t(duration));
     arrival = int64_t(ORVA_QUERY_SYSTEM_TIME());
+    if (!begin) begin = stamp.time, firstArrival = int64_t(arrival);
     mayBeHeld = true;
   }
 
@@ -25,13 +26,14 @@ class EndedAudio {
   // a host feeds in bursts. A Segmenter waits a little longer.
   bool TakeEndBefore(const Stamp& frame) {
     constexpr int64_t LongestDelay = 2 * TicksPerSecond;
-    const int64_t silence = std::min(int64_t(frame.time - end), int64_t(ORVA_QUERY_SYSTEM_TIME()) - arrival);
-    return silence >= LongestDelay && mayBeHeld.exchange(false);
+    const int64_t passed = int64_t(ORVA_QUERY_SYSTEM_TIME()) - arrival;
+    const int64_t silence = AsPlayed(passed, int64_t(end - begin), arrival - firstArrival);
+    return std::min(int64_t(frame.time - end), silence) >= LongestDelay && mayBeHeld.exchange(false);
   }
 
  private:
-  std::atomic<uint64_t> end = 0;
-  std::atomic<int64_t> arrival = 0; // on the media clock
+  std::atomic<uint64_t> begin = 0, end = 0;
+  std::atomic<int64_t> firstArrival = 0, arrival = 0; // on the media clock
   std::atomic<bool> mayBeHeld = false;
 };
 

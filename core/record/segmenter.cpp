@@ -37,7 +37,7 @@ void Segmenter::Continue(const SegmentRules& newRules) {
 bool Segmenter::Assign(uint32_t index, const Packet& packet) {
   lost.reset();
   if (!starts[index]) starts[index] = int64_t(packet.dts);
-  NoteArrival(index);
+  NoteArrival(index, int64_t(packet.dts));
   if (index < stream_index::FirstAudio) {
     AssignVideo(index, packet);
   } else {
@@ -72,11 +72,11 @@ void Segmenter::AssignVideo(uint32_t stream, const Packet& packet) {
   if (inFile[stream] || canBegin) Put(stream, packet);
 }
 
-void Segmenter::NoteArrival(uint32_t index) {
+void Segmenter::NoteArrival(uint32_t index, int64_t time) {
   constexpr int64_t LongestStep = TicksPerSecond / 2;
   const int64_t now = int64_t(ORVA_QUERY_SYSTEM_TIME());
   activeTime += std::min(now - std::exchange(latestArrival, now), LongestStep);
-  arrivals[index] = activeTime;
+  arrivals[index] = {activeTime, time};
 }
 
 void Segmenter::FollowAudio(uint32_t index, const Packet& packet) {
@@ -160,7 +160,9 @@ bool Segmenter::IsAwaited(uint32_t index) const {
   const bool isVideo = index < stream_index::FirstAudio;
   const bool isThere = isVideo ? rules.video[index].isThere : rules.audioFormats[index % MaxStreams].IsSet();
   const int64_t newest = int64_t(waiting.Newest(cut->index)->packet.dts);
-  const int64_t waited = std::min(newest - cut->time, activeTime - arrivals[index]);
+  const auto& [arrival, latest] = arrivals[index];
+  const int64_t passed = AsPlayed(activeTime - arrival, latest - starts[index].value_or(latest), arrival);
+  const int64_t waited = std::min(newest - cut->time, passed);
   const bool mayCome = !isVideo || (starts[index] ? inFile[index] : newest < LongestForAudio);
   return isThere && mayCome && !cut->hasCome[index] && waited < (isVideo ? LongestForVideo : LongestForAudio) &&
          waiting.Bytes() < MostBytes;

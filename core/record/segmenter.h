@@ -83,7 +83,7 @@ class Segmenter {
   };
 
   void AssignVideo(uint32_t stream, const Packet& packet);
-  void NoteArrival(uint32_t index);
+  void NoteArrival(uint32_t index, int64_t time);
   void FollowAudio(uint32_t index, const Packet& packet);
   void Settle(uint32_t videoStream, int64_t time);
   void ReleaseAll();
@@ -111,9 +111,12 @@ class Segmenter {
   WaitingPackets waiting;
   std::array<VideoState, MaxStreams> video;
   std::array<std::optional<int64_t>, stream_index::Count> starts; // the DTS of the streams' first packets
-  std::array<int64_t, stream_index::Count> arrivals = {};         // of the latest packets, in active time
-  int64_t activeTime = 0;                                         // that has passed without the stalls of all streams
-  int64_t latestArrival = 0;                                      // on the media clock
+  struct Arrival {
+    int64_t active, time; // when it came, in active time, and its own
+  };
+  std::array<Arrival, stream_index::Count> arrivals = {}; // of the latest packets
+  int64_t activeTime = 0;                                 // that has passed without the stalls of all streams
+  int64_t latestArrival = 0;                              // on the media clock
   std::array<std::optional<int64_t>, stream_index::Count> audioEnds; // of what has gone into the files
   std::optional<Cut> cut;                                            // for which some streams are still awaited
   Streams inFile;                                                    // those that have brought something for it

@@ -441,6 +441,28 @@ TEST(Timestamps, AMediumThatIsFedFarAheadLiesWithTheOther) {
   }
 }
 
+// An encoder holds the last of the sound until more comes. A file of a fast host doesn't stay open for as long.
+TEST(Timestamps, TheLastSoundOfAFilmThatIsFedFastIsInItsFile) {
+  constexpr int Speed = 20, Frames = 900, Ends = 170; // within the third file
+  const TemporaryDirectory directory;
+  Recorder recorder(7, {});
+  recorder.toneFrame = 0;
+  ASSERT_EQ(recorder.Start(directory.File("a.mp4"), Direct, /*segmentSeconds=*/2), 0u);
+  const auto start = std::chrono::steady_clock::now();
+  for (int frame = 0; frame < Frames; ++frame) {
+    std::this_thread::sleep_until(start + frame * std::chrono::microseconds(33333 / Speed));
+    recorder.FeedFrame(frame);
+    if (frame < Ends) recorder.FeedAudio(frame);
+  }
+  recorder.Stop();
+  double heard = 0;
+  for (const auto& entry : std::filesystem::directory_iterator(directory.Path())) {
+    const MediaFile file = ReadMediaFile(entry.path().string());
+    if (!file.audio.empty()) heard += file.audio[0].Seconds();
+  }
+  EXPECT_NEAR(heard, Ends / 30.0, 0.03);
+}
+
 TEST(Timestamps, ATimerMakesUpForNoClockThatIsSetInAPause) {
   const TemporaryDirectory directory;
   for (const double step : {-3600, 3600}) {

@@ -142,6 +142,21 @@ TEST_F(SegmenterTest, AFileStaysOpenForTheAudioThatAnEncoderHolds) {
   EXPECT_EQ(files.starts[3], 3 * TicksPerSecond);
 }
 
+TEST_F(SegmenterTest, FilesStayShortOnceTheSoundHasEndedHoweverFastAHostFeeds) {
+  for (const int speed : {1, 4, 20}) {
+    files = {};
+    SegmentRules rules = {.duration = 2 * TicksPerSecond};
+    rules.audioFormats[0] = Pcm;
+    Start(rules);
+    for (int number = 0; number < 750; ++number, now += Frame / speed) {
+      for (int block = 0; block < 2 && number < 130; ++block) PutAudio(number * Frame + block * Block);
+      PutFrame(number, 25);
+    }
+    segmenter.AssignWaiting();
+    EXPECT_EQ(files.texts.size(), 15u) << speed;
+  }
+}
+
 // The host feeds all frames of the backlog first.
 TEST_F(SegmenterTest, AFileStaysOpenForTheAudioOfAStall) {
   SegmentRules rules = {.duration = TicksPerSecond};

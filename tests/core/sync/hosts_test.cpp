@@ -77,7 +77,7 @@ constexpr Known reported[] = {
     // ---- Files
     {"video=0 stamps=now mix=1 insync=1", "s of silence"},
     {"speed=20 segsec=2 secs=120"},
-    {"speed=20 segsec=2 secs=120 ev=astop@20:100", "a file of 2 s lasts"},
+    {"speed=20 segsec=2 secs=120 ev=astop@20:100"},
     // ---- A program decodes a film at full speed, and the sound is ahead
     {"stamps=zero speed=100 secs=40 vlate=9"},
     {"stamps=zero speed=100 secs=40 vlate=15"},
