@@ -29,7 +29,8 @@ AudioInput::AudioInput(const FeedSettings& settings, const FeedParts& parts, Pre
       preview(preview),
       videoTrack(videoTrack),
       queue(BacklogSeconds * BytesPerSecond(format) * settings.Tracks()),
-      timer(parts.stamper, settings.Tracks() ? WholeFrames(TimerBlockBytes, format) : 0, BytesPerSecond(format)) {
+      timer(parts.stamper, settings.Tracks() ? WholeFrames(TimerBlockBytes, format) : 0, BytesPerSecond(format),
+            settings.HasOneTimer()) {
   for (uint32_t track = 0; track < settings.Tracks(); ++track) tracks.emplace_back(track, settings, parts);
 }
 

@@ -69,6 +69,8 @@ struct FeedSettings {
     if (flags.HasAny(ORVA_RECORD_VIDEO_ONLY) || !audio.format.IsSet()) return 0;
     return audio.tracks ? audio.tracks : 1;
   }
+  // One medium has a timer, and the other one has the times with which it is fed.
+  bool HasOneTimer() const { return HasVideo() && Tracks() && flags.HasVideoTimer() != flags.HasAudioTimer(); }
   bool IsComplete() const; // the formats suffice for the flags
 };
 

@@ -9,11 +9,12 @@
 
 namespace orva {
 
-FeedTimer::FeedTimer(const Stamper& stamper, uint32_t numerator, uint32_t denominator)
+FeedTimer::FeedTimer(const Stamper& stamper, uint32_t numerator, uint32_t denominator, bool hasHostTimes)
     : stamper(stamper),
       numerator(numerator),
       denominator(denominator),
-      period(double(TicksPerSecond) * numerator / std::max(denominator, 1u)) {}
+      period(double(TicksPerSecond) * numerator / std::max(denominator, 1u)),
+      hasHostTimes(hasHostTimes) {}
 
 bool FeedTimer::Start(Tick newTick) {
   tick = std::move(newTick);
@@ -38,18 +39,18 @@ void FeedTimer::OnTick(void*, double time, double arrivalTime, void* self) {
 
 void FeedTimer::NoteInput(const Stamp& stamp, int64_t duration) {
   const std::lock_guard guard(lock);
-  if (!origin) origin = stamp.time;
+  if (!first) first = Stamp{stamp.time, hasHostTimes ? stamp.hostTime : 0};
   inputEnd = std::max(inputEnd, stamp.time + uint64_t(duration));
-  section = stamp.section;
+  first->section = stamp.section;
 }
 
 std::optional<Stamp> FeedTimer::StampTick(double time, double lateness, uint64_t oldest) {
   const std::optional<int64_t> behindClock = stamper.TimeBehindClock();
   const std::lock_guard guard(lock);
-  if (!origin || !behindClock) return std::nullopt;
+  if (!first || !behindClock) return std::nullopt;
   const double due = time * TicksPerSecond - double(*behindClock);
   if (!firstDue) firstDue = due + lateness * TicksPerSecond;
-  const double expected = double(*origin) + double(stampedTicks + 1) * period + lateness * TicksPerSecond;
+  const double expected = double(first->time) + double(stampedTicks + 1) * period + lateness * TicksPerSecond;
   if (expected < double(oldest)) *firstDue -= period;
   if (std::llround((due - *firstDue) / period) < int64_t(stampedTicks)) return std::nullopt;
   return NextStamp();
@@ -57,12 +58,12 @@ std::optional<Stamp> FeedTimer::StampTick(double time, double lateness, uint64_t
 
 std::optional<Stamp> FeedTimer::StampRest(uint64_t most) {
   const std::lock_guard guard(lock);
-  const uint64_t ticks = origin ? uint64_t(std::ceil(double(inputEnd - *origin) / period)) : 0;
+  const uint64_t ticks = first ? uint64_t(std::ceil(double(inputEnd - first->time) / period)) : 0;
   if (stampedTicks >= ticks) return std::nullopt;
   stampedTicks = std::max(stampedTicks, ticks - std::min(ticks, most));
   return NextStamp();
 }
 
-Stamp FeedTimer::NextStamp() { return Stamp{*origin, 0, section}.Later(int64_t(double(stampedTicks++) * period)); }
+Stamp FeedTimer::NextStamp() { return first->Later(int64_t(double(stampedTicks++) * period)); }
 
 } // namespace orva

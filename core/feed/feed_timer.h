@@ -12,8 +12,9 @@ class FeedTimer {
  public:
   using Tick = std::function<void(double time, double arrivalTime)>;
 
-  // A tick comes every numerator / denominator seconds.
-  FeedTimer(const Stamper& stamper, uint32_t numerator, uint32_t denominator);
+  // A tick comes every numerator / denominator seconds. The host is told times from 0, or by its own clock, which the
+  // other medium has where that is fed without a timer.
+  FeedTimer(const Stamper& stamper, uint32_t numerator, uint32_t denominator, bool hasHostTimes);
   bool Start(Tick tick);
   void Stop();                                                 // waits for a tick in flight
   int64_t MostLateness() const { return int64_t(period / 5); } // of input that still belongs to its tick
@@ -24,7 +25,7 @@ class FeedTimer {
   // rarely lasts for a whole number of ticks. So a tick behind it may get two times or none, which keeps the ticks in
   // step with the clock. Those that were due before the first one, but come late on a busy machine, get none. When the
   // tick came, the input that is kept began at `oldest`. Ticks don't wait for what lies before, unless that is gone
-  // only because they are late. The host is told times from 0.
+  // only because they are late.
   std::optional<Stamp> StampTick(double time, double lateness, uint64_t oldest = 0);
   // Call this after the stop until the result is empty. It stamps the ticks that are still due for the input, but only
   // the latest `most` of them.
@@ -37,14 +38,14 @@ class FeedTimer {
   const Stamper& stamper;
   const uint32_t numerator, denominator;
   const double period; // 100 ns
+  const bool hasHostTimes;
   Tick tick;
 
-  std::mutex lock; // guards what follows
-  std::optional<uint64_t> origin;
+  std::mutex lock;            // guards what follows
+  std::optional<Stamp> first; // of the ticks
   uint64_t inputEnd = 0;
   std::optional<double> firstDue; // of the first tick that got a time, in ticks of 100 ns
   uint64_t stampedTicks = 0;
-  uint32_t section = 0; // of the latest input
 
   CAVTimer timer{CAVTimer::Ticks::OfLibrary};
 };

@@ -39,7 +39,7 @@ VideoInput::VideoInput(const FeedSettings& settings, const FeedParts& parts, Vid
       track(track),
       preview(preview),
       frameQueue(pace == Pace::Timer ? TimerHistory : 1),
-      timer(parts.stamper, RateUnit, uint32_t(std::llround(format.frameRate * RateUnit))) {
+      timer(parts.stamper, RateUnit, uint32_t(std::llround(format.frameRate * RateUnit)), settings.HasOneTimer()) {
   if (pace != Pace::Feeder && settings.HasVideo() && IsPackedFormat(workColorSpace, format.width, format.height))
     frameQueue.Reserve(workColorSpace, format.width, format.height, isStereo ? 2 : 1);
 }

@@ -256,8 +256,8 @@ typedef void (*ORVA_SHARE_RECORD_PICTURE_CALLBACK)(uint32_t record, const char* 
 
 /** Hands over a video packet.
  * @param record The recorder's number.
- * @param time Seconds: the time with which its frame was fed, less the pauses before it, or, with a timer, from the
- *   first tick that was recorded.
+ * @param time Seconds: the time with which its frame was fed, less the pauses before it. With a timer that is the time
+ *   of the tick, on the same clock if the audio is fed without one, and else from the first tick that was recorded.
  * @param buffer,length The packet; H.264 and H.265 have start codes.
  * @param isKeyFrame Not 0 when decoding can begin here.
  * @param user As it was registered.

@@ -484,6 +484,27 @@ TEST(Timestamps, ATimerMakesUpForNoClockThatIsSetInAPause) {
   }
 }
 
+// A host that sends the packets on knows nothing but their times.
+TEST(Timestamps, PacketsOfATimerAreOnTheClockOfTheOtherMedium) {
+  const TemporaryDirectory directory;
+  for (const uint32_t timer : {ORVA_RECORD_VIDEO_TIMER, ORVA_RECORD_AUDIO_TIMER}) {
+    Recorder recorder(7, {.audio = ORVA_AUDIO_PCM});
+    recorder.firstTime = 1000;
+    std::atomic<double> video = 0, audio = 0; // of the first packets
+    recorder.On(ORVA_REGISTER_VIDEO_SHARE_RECORD_CALLBACK,
+                [&](double time, auto...) { return video = video ? video.load() : time, 0u; });
+    recorder.On(ORVA_REGISTER_AUDIO_SHARE_RECORD_CALLBACK,
+                [&](double time, auto...) { return audio = audio ? audio.load() : time, 0u; });
+    ASSERT_EQ(recorder.Start(directory.File("a.mov"), Threaded | timer), 0u);
+    recorder.FeedFrame(0);
+    for (int block = 0; block < 30; ++block) recorder.FeedAudio(block);
+    EXPECT_TRUE(WaitUntil([&] { return video && audio; }));
+    recorder.Stop();
+    EXPECT_NEAR(video, recorder.firstTime, 0.05) << timer;
+    EXPECT_NEAR(audio, recorder.firstTime, 0.05) << timer;
+  }
+}
+
 // The process stands still for a second. Some ticks that are due by then come before the host feeds what it owes.
 TEST(Timestamps, ATimerLeavesNoAudioOutThatIsFedAfterAStandstill) {
   constexpr int Standstill = 40, FirstFed = 60, Last = 120; // ticks

@@ -85,8 +85,8 @@ constexpr Known reported[] = {
     // ---- One timer alone
     {"relay=1 stamps=now vtimer=1 atimer=1 rate=48000"},
     {"relay=1 stamps=now vtimer=1 rate=48000"},
-    {"relay=1 stamps=up vtimer=1 rate=48000", "s late"},
-    {"relay=1 stamps=now atimer=1 rate=48000", "s late"},
+    {"relay=1 stamps=up vtimer=1 rate=48000"},
+    {"relay=1 stamps=now atimer=1 rate=48000"},
 };
 
 TEST_F(SimulatedHosts, ThatWereReported) {
