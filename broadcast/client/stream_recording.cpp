@@ -143,7 +143,7 @@ bool StreamRecording::FitAudio() {
   if (!format.pcm.IsSet() || (isHeld && isCopied)) return true;
   const bool isDescribed = HasFreeChannels(received) || received == audio::AacAdts; // by its frames, for the decoder
   if (!isHeld && !(active->format.pcm.IsSet() && isDescribed)) return false;
-  active->transcoder = std::make_unique<AudioTranscoder>(active->format.pcm, files, stream, hasVideo);
+  active->transcoder = std::make_unique<AudioTranscoder>(active->format.pcm, files, stream);
   return active->transcoder->Open(received, written);
 }
 

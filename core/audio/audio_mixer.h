@@ -54,7 +54,9 @@ class AudioMixer {
 
   // ---- Of the live mixes, on their line
   Stamp latest; // of the latest one
-  int64_t now = 0, mixedUntil = 0;
+  int64_t now = 0;
+  SampleClock mixedUntil;
+  bool rests = true;                 // until there is audio to mix
   int64_t zero = 0, latestClock = 0; // which that of the media clock would be, and when it was mixed, by that clock
 };
 

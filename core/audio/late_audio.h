@@ -21,7 +21,7 @@ class LateAudio {
 
   void Push(Bytes audio, const Stamp& stamp, int64_t duration);
   bool Waits() const { return !blocks.empty(); }
-  void Flush();                                // since no more has come
+  void Flush(int64_t now = 0);                 // since no more has come
   void Release(int64_t latestEnd = INT64_MAX); // since nobody can wait longer; it ends then at the latest
 
  private:

@@ -50,7 +50,6 @@ class AudioInput {
     AudioMixer mixer;                    // under the gate
     WaitingAudio earlyPcm, earlyPackets; // a feeder brings packets, and another thread may bring PCM
     TimedPcm forTimer;                   // under timerLock
-    std::optional<int64_t> behindClock = 0;
     WaitingAudio& Early(bool isPacket) { return isPacket ? earlyPackets : earlyPcm; }
     AudioTrack encoding; // on the thread that sets the pace
   };

@@ -38,6 +38,7 @@ class AudioTrack final : private EncodedAudioSink {
   NoiseRemover noiseRemover;
   AudioEncoding encoding;
   Stamp packetsEnd; // of those that have gone on
+  StampFollower clock;
   LateAudio latePackets{
       packetsEnd, [this](Bytes packet, const Stamp& stamp, int64_t duration) { OfferInTime(packet, stamp, duration); }};
   bool hasLoggedMissingEncoder = false;

@@ -64,18 +64,19 @@ TEST_F(SimulatedHosts, AtRandom) {
 constexpr Known reported[] = {
     // ---- A live mix behind a stall
     {"ext=stream stamps=now mix=1 insync=1 ev=stall@3:1"},
-    {"ext=stream stamps=now mix=1 insync=1 ev=stall@3:0.6:4", "s late"},
-    {"ext=stream stamps=now mix=1 insync=1 beside=20 ev=stall@3:1:4", "s late"},
+    {"ext=stream stamps=now mix=1 insync=1 ev=stall@3:0.6:4"},
+    {"ext=stream stamps=now mix=1 insync=1 beside=20 ev=stall@3:1:4"},
+    {"stamps=now mix=1 insync=1 shown=1 block=64 ev=pause@4:0.2 ev=stall@4:1"},
+    {"stamps=now mix=1 insync=1 shown=1 block=64 ev=restart@4 ev=stall@3.9:1"},
     // ---- A jingle that is added at once
-    {"ext=stream stamps=now mix=1 insync=1 beside=20 secs=12 ev=astop@0:3 ev=ahead@3:3 ev=astop@6:6",
-     "no sound from 3"},
-    {"stamps=now mix=1 insync=1 beside=20 secs=12 ev=astop@0:3 ev=ahead@3:3 ev=astop@6:6", "s early"},
+    {"ext=stream stamps=now mix=1 insync=1 beside=20 secs=12 ev=astop@0:3 ev=ahead@3:3 ev=astop@6:6"},
+    {"stamps=now mix=1 insync=1 beside=20 secs=12 ev=astop@0:3 ev=ahead@3:3 ev=astop@6:6"},
     // ---- A steady tone in a live mix
     {"ext=stream stamps=now mix=1 insync=1 block=20"},
-    {"ext=stream stamps=now mix=1 insync=1 beside=20 block=60", "holes"},
-    {"ext=stream stamps=up mix=1 insync=1 secs=2000 rate=3000 block=16.66667", "samples are lost"},
+    {"ext=stream stamps=now mix=1 insync=1 beside=20 block=60"},
+    {"ext=stream stamps=up mix=1 insync=1 secs=2000 rate=3000 block=16.66667"},
     // ---- Files
-    {"video=0 stamps=now mix=1 insync=1", "s of silence"},
+    {"video=0 stamps=now mix=1 insync=1"},
     {"speed=20 segsec=2 secs=120"},
     {"speed=20 segsec=2 secs=120 ev=astop@20:100"},
     // ---- A program decodes a film at full speed, and the sound is ahead
@@ -135,14 +136,14 @@ TEST_F(SimulatedHosts, WhoseMixRestsAreInTimeAgain) {
   host.End();
   ASSERT_EQ(listener.begins.size(), size_t(Clips / 2));
   const double late = listener.begins.back() - listener.begins.front() - (Clips - 2) * Clip;
-  Expect({"", "late"}, "clips", std::abs(late) > 0.03 ? "sound is late by " + std::to_string(late) : "");
+  Expect({}, "clips", std::abs(late) > 0.03 ? "sound is late by " + std::to_string(late) : "");
 }
 
 TEST_F(SimulatedHosts, AreTriedAgainByTheirLog) {
   static std::stringstream log;
   for (const Known& known :
        {Known{"stamps=now block=10 vstart=0.86 ev=skip@2.81:1.35 ev=burst@3.78:2.34:0.5", "s late"},
-        {"ext=stream stamps=now mix=1 insync=1 ev=stall@3:0.6:4", "s late"},
+        {"ext=stream stamps=now mix=1 insync=1 ev=stall@3:0.6:4"},
         {"stamps=up ev=pause@2:1 ev=stall@5:1"}}) {
     log = {};
     SetLogReceiver([](const char* line) { log << line; });
@@ -160,23 +161,23 @@ TEST_F(SimulatedHosts, AreTriedAgainByTheirLog) {
 
 constexpr Known ways[] = {
     {"stamps=day"},
-    {"stamps=now", "drifts"},
-    {"packets=1 stamps=now", "drifts"},
+    {"stamps=now"},
+    {"packets=1 stamps=now"},
     {"ext=avi"},
     {"segsec=600"},
     {"device=1 stamps=zero"},
     {"ext=stream"},
-    {"ext=stream stamps=now", "holes"},
+    {"ext=stream stamps=now"},
     {"mix=1 insync=1"},
-    {"mix=1 insync=1 stamps=now", "holes"},
-    {"mix=1 insync=1 stamps=now beside=40", "drifts"},
-    {"mix=1 insync=1 stamps=now ext=stream", "holes"},
-    {"mix=1 insync=1 stamps=now ext=stream beside=20", "holes"},
+    {"mix=1 insync=1 stamps=now"},
+    {"mix=1 insync=1 stamps=now beside=40"},
+    {"mix=1 insync=1 stamps=now ext=stream"},
+    {"mix=1 insync=1 stamps=now ext=stream beside=20"},
     {"vtimer=1"},
-    {"atimer=1", "drifts"},
-    {"vtimer=1 atimer=1", "drifts"},
-    {"vtimer=1 atimer=1 stamps=now", "drifts"},
-    {"mix=1 insync=1 stamps=now atimer=1", "holes"},
+    {"atimer=1"},
+    {"vtimer=1 atimer=1"},
+    {"vtimer=1 atimer=1 stamps=now"},
+    {"mix=1 insync=1 stamps=now atimer=1", "holes"}, // what the mix has in hand when its sound ends comes 2 s later
 };
 
 class SimulatedHours : public SimulationTest, public testing::WithParamInterface<Known> {};
