@@ -224,6 +224,7 @@ WebSocket::~WebSocket() {
 }
 
 void WebSocket::Send(std::string_view text) { state->Send(Text, text); }
+bool WebSocket::IsSilent() const { return state->silentPeriods > 2; }
 size_t WebSocket::UnsentBytes() const { return state->connection ? state->connection->UnsentBytes() : 0; }
 void WebSocket::Refuse(const char* reason) { state->Fail(PolicyViolation, reason); }
 

@@ -29,6 +29,7 @@ class WebSocket {
 
   void Send(std::string_view text);
   size_t UnsentBytes() const;
+  bool IsSilent() const; // the peer has not answered several pings, or had not when it lost its connection
   // Drops a peer that has broken the rules of the application. No more messages come; onClosed follows within seconds.
   void Refuse(const char* reason);
 

@@ -81,7 +81,7 @@ struct BinInternals::Shared {
     g_object_set(rtxSender, "ssrc-map", map.get(), nullptr);
   }
 
-  std::atomic<uint64_t> packetsReceived = 0;
+  std::atomic<uint64_t> packetsReceived = 0, acknowledgements = 0;
   PeerSources sources;
   std::mutex lock;                         // guards the rest
   std::map<uint32_t, uint32_t> rtxSources; // ours, by the source whose packets they repeat
@@ -129,6 +129,14 @@ void BinInternals::WatchElements() {
     ++shared->packetsReceived;
     return GST_PAD_PROBE_OK;
   };
+  const auto countAcknowledgements = [shared = shared](GstPad*, GstPadProbeInfo* info) {
+    constexpr gsize HeaderBytes = 12;
+    constexpr uint8_t Sack = 3; // is the first chunk of its packet
+    uint8_t chunk = 0;
+    gst_buffer_extract(GST_PAD_PROBE_INFO_BUFFER(info), HeaderBytes, &chunk, sizeof chunk);
+    if (chunk == Sack) ++shared->acknowledgements;
+    return GST_PAD_PROBE_OK;
+  };
   const auto onUnlinked = [this, home = mailbox.GetAddress()](GstPad* pad, GstPad*) {
     if (const std::shared_ptr element = Ref<GstElement>(gst_pad_get_parent_element(pad)))
       home.Post([this, element] { RemoveChannelElement(element); });
@@ -146,6 +154,8 @@ void BinInternals::WatchElements() {
         if (IsMadeBy(added, "rtprtxsend")) KeepRtxSources(shared, added);
         if (IsMadeBy(added, "sctpenc")) OnSignal<PadHandler>(added, "pad-added", PadEmptyMessages);
         if (IsMadeBy(added, "sctpdec")) OnSignal<PadHandler>(added, "pad-added", OutliveFailures);
+        if (IsMadeBy(added, "sctpdec"))
+          AddProbe(onlyPad(added).get(), GST_PAD_PROBE_TYPE_BUFFER, countAcknowledgements);
         if (IsInChannelElement(added)) OnSignal<void(GstPad*, GstPad*)>(onlyPad(parent).get(), "unlinked", onUnlinked);
       });
 }
@@ -177,6 +187,8 @@ void BinInternals::RemoveChannelElement(std::shared_ptr<GstElement> element) {
 }
 
 uint64_t BinInternals::PacketsReceived() const { return shared->packetsReceived; }
+
+uint64_t BinInternals::Acknowledgements() const { return shared->acknowledgements; }
 
 Ref<GObject> BinInternals::RtpSession() const {
   GObject* session = nullptr;

@@ -15,7 +15,8 @@ class BinInternals {
  public:
   BinInternals(net::EventLoop& loop, GstElement* webrtcbin);
 
-  uint64_t PacketsReceived() const; // counts packets of any kind
+  uint64_t PacketsReceived() const;  // counts packets of any kind
+  uint64_t Acknowledgements() const; // counts the peer's, of what we have sent on data channels
   call::Ref<GObject> RtpSession() const;
   call::Ref<GstPad> SinkPad(size_t section) const;
   static size_t SectionOf(GstPad* pad);

@@ -20,6 +20,7 @@ constexpr int KeepAliveChannelId = 1000;
 Call::Call(const CallContext& context, MemberId peer, std::optional<uint64_t> id, bool isCaller)
     : context(context),
       peer(peer),
+      peerName(context.room.NameOf(peer)),
       id(id),
       isCaller(isCaller),
       mailbox(context.loop),
@@ -212,11 +213,29 @@ void Call::OnSecond() {
   silentSeconds = packets == std::exchange(packetsSeen, packets) ? silentSeconds + 1 : 0;
   if (context.events.BacklogBytes() > MostListenerBacklog) return Fail("the host does not take its events");
   if (silentSeconds >= SilenceSeconds) return Fail("the peer has gone silent");
-  if (silentSeconds && IsDataOpen()) keepAlive->SendText(".");
   if (seconds == SetUpSeconds && !texts.IsOpen()) texts.GiveUp();
   if (seconds == SetUpSeconds) SendNextFile();
-  const std::optional<NetworkQuality> report = quality->Read(connection.Local(), media->VideoBytesSent());
+  std::optional<NetworkQuality> report = quality->Read(connection.Local(), media->VideoBytesSent());
+  WatchPath(/*isReportedOn=*/report.has_value());
+  if (report && IsUnreached()) report->bitRate = 0, report->lossPercent = 100;
   if (report) context.events.Post([report](PeerListener& host) { host.OnNetworkQuality(*report); });
+}
+
+// A path dies without a sign, as when a cable is pulled, and the peer may still be heard on another. So it has to
+// acknowledge what we send. SCTP does so at once. Reports on our media do, too, but may be six seconds apart.
+void Call::WatchPath(bool isReportedOn) {
+  const uint64_t answers = IsDataOpen() || isReportedOn
+                               ? connection.Internals().Acknowledgements() + quality->Acknowledgements()
+                               : packetsSeen;
+  const bool wasUnreached = IsUnreached();
+  unansweredSeconds = answers == std::exchange(answersSeen, answers) ? unansweredSeconds + 1 : 0;
+  if (unansweredSeconds && IsDataOpen()) keepAlive->SendText(".");
+  for (uint32_t session = 0; wasUnreached && !unansweredSeconds && session < SessionsToSend(); ++session)
+    context.link->RequestKeyFrame(session); // a browser would ask for one only three seconds later
+
+  if (!IsUnreached() || unansweredSeconds % LongestUnanswered()) return;
+  if (!wasUnreached) CompanionLog("[WEBRTC] no answer from %d: looking for another path", peer);
+  connection.SeekPath();
 }
 
 // ---- Texts and files

@@ -34,6 +34,7 @@ class Call {
   ~Call();
 
   MemberId PeerId() const { return peer; }
+  const std::string& PeerName() const { return peerName; }
   bool IsOver() const { return isOver; }
   bool IsSilent() const { return silentSeconds >= 3; } // the peer may have gone, or its network
   bool IsRinging() const { return isCaller && connection.Remote().sections.empty(); }
@@ -64,6 +65,9 @@ class Call {
   void OnChannel(std::shared_ptr<DataChannel> channel);
   void OnText(const std::string& text);
   void OnSecond();
+  void WatchPath(bool isReportedOn);
+  uint32_t LongestUnanswered() const { return IsDataOpen() || silentSeconds ? 3 : 8; }
+  bool IsUnreached() const { return unansweredSeconds >= LongestUnanswered(); }
   bool HasData() const;
   bool IsDataOpen() const;
 
@@ -73,6 +77,7 @@ class Call {
 
   const CallContext context;
   const MemberId peer;
+  const std::string peerName;
   const std::optional<uint64_t> id;
   const bool isCaller;
   const Mailbox mailbox;
@@ -80,9 +85,9 @@ class Call {
   net::Timer clock;
   net::Timer feedbackDelay;
   bool isConnected = false, isOver = false, isOrderly = false, isYielding = false;
-  uint32_t seconds = 0, silentSeconds = 0;
+  uint32_t seconds = 0, silentSeconds = 0, unansweredSeconds = 0;
   uint32_t sessionsWanted = 1; // how many the peer wants, or we want of the peer
-  uint64_t packetsSeen = 0;
+  uint64_t packetsSeen = 0, answersSeen = 0;
 
   std::optional<MediaTracks> media;
   std::optional<QualityMonitor> quality;

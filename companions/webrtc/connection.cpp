@@ -4,7 +4,6 @@
 #include "companions/net/encoding.h"
 #include "companions/webrtc/certificate.h"
 #include "companions/webrtc/gst_webrtc.h"
-#include "companions/webrtc/ice.h"
 #include "companions/webrtc/properties.h"
 #include "engine/network/call/tracks.h"
 

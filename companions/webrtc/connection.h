@@ -6,6 +6,7 @@
 
 #include "companions/webrtc/bin_internals.h"
 #include "companions/webrtc/data_channel.h"
+#include "companions/webrtc/ice.h"
 #include "companions/webrtc/sdp.h"
 #include "companions/webrtc/webrtc.h"
 #include "engine/network/call/pipeline.h"
@@ -35,6 +36,7 @@ class Connection {
   std::optional<std::string> AnswerOffer(const Description& offer);
   bool AwaitsAnswer() const { return awaitsAnswer; }
   void AddCandidate(std::string_view candidate, size_t section);
+  void SeekPath() { webrtc::SeekPath(webrtcbin, local, remote); } // call it while nothing reaches the peer
 
   const Description& Local() const { return local; }
   const Description& Remote() const { return remote; } // has no sections before the peer's first description

@@ -7,7 +7,9 @@
 #include "companions/net/endpoint.h"
 #include "companions/net/url.h"
 #include "companions/webrtc/properties.h"
+#include "platform/loaded_library.h"
 
+#include <atomic>
 #include <cerrno>
 #include <cstring>
 
@@ -57,11 +59,60 @@ void CheckListOfAdapters() {
       std::strerror(errno));
 }
 
+call::Ref<GObject> AgentOf(GObject* ice) { return call::Ref<GObject>(GetProperty<GObject*>(ice, "agent")); }
+
+// webrtcbin takes nothing from the network while its agent tests paths, not even during a call. So it is only told of
+// the first connection.
+void HideLaterTests(GObject* agent) {
+  constexpr guint Connected = 3, Ready = 4;
+  const auto hasConnected = std::make_shared<std::atomic<bool>>();
+  call::OnSignal<void(GObject*, guint, guint, guint)>(
+      agent, "component-state-changed", [hasConnected](GObject* self, guint, guint, guint state) {
+        if (state == Connected || state == Ready)
+          *hasConnected = true;
+        else if (*hasConnected)
+          g_signal_stop_emission_by_name(self, "component-state-changed");
+      });
+}
+
+// These are functions of libnice, which GStreamer has loaded. stun_symbol.cpp says why we don't link it.
+struct Libnice : platform::LoadedFunctions {
+  Libnice() : LoadedFunctions("libnice.so.10") {}
+
+  using GetCandidates = GSList*(GObject* agent, guint stream, guint component);
+  using SetCandidates = int(GObject* agent, guint stream, guint component, const GSList* candidates);
+  using SetCredentials = gboolean(GObject* agent, guint stream, const char* user, const char* password);
+  using Restart = gboolean(GObject* agent, guint stream);
+
+  Restart* const restart = Find<Restart>("nice_agent_restart_stream");
+  SetCredentials* const setLocalCredentials = Find<SetCredentials>("nice_agent_set_local_credentials");
+  SetCredentials* const setRemoteCredentials = Find<SetCredentials>("nice_agent_set_remote_credentials");
+  GetCandidates* const getRemoteCandidates = Find<GetCandidates>("nice_agent_get_remote_candidates");
+  SetCandidates* const setRemoteCandidates = Find<SetCandidates>("nice_agent_set_remote_candidates");
+  const GDestroyNotify freeCandidate = Find<void(gpointer)>("nice_candidate_free");
+};
+
 } // namespace
+
+void SeekPath(GstElement* webrtcbin, const Description& local, const Description& remote) {
+  constexpr guint Stream = 1, Component = 1; // there are no others in a bundle
+  const auto* const libnice = platform::LoadOnce<Libnice>();
+  if (!libnice) return;
+  const call::CallbackFence fence;
+  const auto ice = call::Ref<GObject>(GetProperty<GObject*>(webrtcbin, "ice-agent"));
+  const auto agent = AgentOf(ice.get());
+  GSList* const candidates = libnice->getRemoteCandidates(agent.get(), Stream, Component);
+  libnice->restart(agent.get(), Stream);
+  libnice->setLocalCredentials(agent.get(), Stream, local.iceUser.c_str(), local.icePassword.c_str());
+  libnice->setRemoteCredentials(agent.get(), Stream, remote.iceUser.c_str(), remote.icePassword.c_str());
+  libnice->setRemoteCandidates(agent.get(), Stream, Component, candidates);
+  g_slist_free_full(candidates, libnice->freeCandidate);
+}
 
 void ConfigureIce(GstElement* webrtcbin, const IceServers& servers) {
   const auto ice = call::Ref<GObject>(GetProperty<GObject*>(webrtcbin, "ice-agent"));
-  const auto agent = call::Ref<GObject>(GetProperty<GObject*>(ice.get(), "agent"));
+  const auto agent = AgentOf(ice.get());
+  HideLaterTests(agent.get());
   // With UPnP the agent would search the network for routers, and have them open ports.
   g_object_set(agent.get(), "upnp", false, "ice-tcp", false, nullptr);
   CheckListOfAdapters();

@@ -90,8 +90,8 @@ class RoomPeer final : public Peer {
     if (events.BacklogBytes() > 2 * MostListenerBacklog) room.Lose("the host does not take its events");
   }
 
-  void OnLeft(MemberId id) {
-    if (call && call->PeerId() == id) call.reset();
+  void OnLeft(MemberId id, bool isLost) {
+    if (call && call->PeerId() == id && !isLost) call.reset();
     events.Post([id](PeerListener& host) { host.OnMemberLeft(id); });
   }
 
@@ -122,7 +122,8 @@ class RoomPeer final : public Peer {
   // Somebody who has lost the network, and loads the page anew, joins the room a second time.
   bool MakesRoomFor(MemberId other) {
     if (!call || call->PeerId() == other) return true;
-    if (!call->IsSilent() || !room.HaveSameName(call->PeerId(), other)) return false;
+    const bool isPresent = room.HasMember(call->PeerId()) && !call->IsSilent();
+    if (isPresent || call->PeerName() != room.NameOf(other)) return false;
     call->Fail("its peer has come back as another member");
     call.reset();
     return true;

@@ -44,6 +44,7 @@ struct QualityMonitor::Reports {
       std::tie(highestBefore, lostBefore, since) = std::tuple(highest, lost, now);
     }
 
+    uint32_t lastSenderReport = 0; // of ours, that has reached the peer
     bool isFirst = true;
     uint32_t highestBefore = 0;
     int32_t lostBefore = 0;
@@ -54,7 +55,6 @@ struct QualityMonitor::Reports {
     GstRTCPBuffer rtcp = GST_RTCP_BUFFER_INIT;
     if (!gst_rtcp_buffer_map(compound, GST_MAP_READ, &rtcp)) return;
     const std::lock_guard guard(lock);
-    lastTime = std::chrono::steady_clock::now();
     GstRTCPPacket packet;
     for (bool more = gst_rtcp_buffer_get_first_packet(&rtcp, &packet); more;
          more = gst_rtcp_packet_move_to_next(&packet)) {
@@ -66,6 +66,7 @@ struct QualityMonitor::Reports {
   }
 
   void TakeBlocks(GstRTCPPacket& packet) {
+    const auto now = std::chrono::steady_clock::now();
     for (guint index = 0; index < gst_rtcp_packet_get_rb_count(&packet); ++index) {
       guint32 ssrc = 0, lastSenderReport = 0, delay = 0, highest = 0;
       guint8 lostOf256 = 0;
@@ -73,16 +74,17 @@ struct QualityMonitor::Reports {
       gst_rtcp_packet_get_rb(&packet, index, &ssrc, &lostOf256, &lost, &highest, nullptr, &lastSenderReport, &delay);
       if (bySource.size() >= MostSources && !bySource.contains(ssrc)) continue;
       Report& quality = bySource[ssrc];
-      quality.TakeTotals(highest, lost, lastTime);
+      quality.TakeTotals(highest, lost, now);
       const int64_t roundTrip = int32_t(ShortNtpTime() - lastSenderReport - delay);
       if (lastSenderReport) quality.roundTripMilliseconds = uint32_t(std::max<int64_t>(roundTrip, 0) * 1000 >> 16);
+      if (std::exchange(quality.lastSenderReport, lastSenderReport) != lastSenderReport) ++acknowledgements;
     }
   }
 
   std::mutex lock; // guards the rest against the receiving thread
   std::map<uint32_t, Report> bySource;
   uint32_t estimate = 0;
-  std::chrono::steady_clock::time_point lastTime;
+  uint64_t acknowledgements = 0;
 };
 
 QualityMonitor::QualityMonitor(GObject* rtpSession) : reports(std::make_shared<Reports>()) {
@@ -107,13 +109,12 @@ std::optional<NetworkQuality> QualityMonitor::Read(const Description& local, uin
     worst->lossPercent = std::max(worst->lossPercent, report->second.lossPercent);
     worst->roundTripMilliseconds = std::max(worst->roundTripMilliseconds, report->second.roundTripMilliseconds);
   }
-  // A peer reports at least once in two seconds or so. What is sent while it is silent does not reach it.
-  constexpr std::chrono::seconds LongestSilence{4};
-  if (worst && now - reports->lastTime > LongestSilence) {
-    worst->bitRate = 0;
-    worst->lossPercent = 100;
-  }
   return worst;
+}
+
+uint64_t QualityMonitor::Acknowledgements() const {
+  const std::lock_guard guard(reports->lock);
+  return reports->acknowledgements;
 }
 
 } // namespace orva::webrtc

@@ -17,6 +17,7 @@ class QualityMonitor {
   // Returns the latest reports on our video sections, the worst of them where they differ. It returns nothing before
   // the first report, and unless video has been sent since the last call.
   std::optional<NetworkQuality> Read(const Description& local, uint64_t videoBytesSent);
+  uint64_t Acknowledgements() const; // counts our own reports that have reached the peer
 
  private:
   struct Reports;

@@ -159,7 +159,7 @@ class RoomServer final : public Room {
   void LogOut(Visitor& visitor) {
     const MemberId id = std::exchange(visitor.member.id, NoMember);
     if (!members.erase(id)) return;
-    TellMembers({{"type", "left"}, {"id", id}});
+    TellMembers({{"type", "left"}, {"id", id}, {"lost", visitor.socket->IsSilent()}});
     events.Post([id](RoomListener& listener) { listener.OnMemberLeft(id); });
   }
 

@@ -49,10 +49,10 @@ bool RoomClient::HasMember(MemberId id) const {
   return members.contains(id);
 }
 
-bool RoomClient::HaveSameName(MemberId one, MemberId other) const {
+std::string RoomClient::NameOf(MemberId id) const {
   const std::lock_guard guard(lock);
-  const auto first = members.find(one), second = members.find(other);
-  return first != members.end() && second != members.end() && first->second == second->second;
+  const auto found = members.find(id);
+  return found == members.end() ? "" : found->second;
 }
 
 void RoomClient::SendTo(MemberId to, Message message) {
@@ -90,7 +90,7 @@ void RoomClient::Receive(const Message& message) {
   if (type == "joined") {
     if (const auto member = AddMember(message)) handlers.onJoined(*member);
   } else if (type == "left") {
-    RemoveMember(IdField(message, "id"));
+    RemoveMember(IdField(message, "id"), message.contains("lost") && message["lost"] == true);
   } else if (type == "property") {
     if (openRequests) --openRequests;
     SendRequests();
@@ -119,9 +119,9 @@ std::optional<Member> RoomClient::AddMember(const Message& fields) {
   return isNew ? std::optional(member) : std::nullopt;
 }
 
-void RoomClient::RemoveMember(MemberId id) {
+void RoomClient::RemoveMember(MemberId id, bool isLost) {
   if (const std::lock_guard guard(lock); !members.erase(id)) return;
-  handlers.onLeft(id);
+  handlers.onLeft(id, isLost);
 }
 
 } // namespace orva::webrtc

@@ -15,7 +15,9 @@ class RoomClient {
   struct Handlers {
     std::function<void(MemberId ownId)> onLoggedIn;
     std::function<void(const Member&)> onJoined;
-    std::function<void(MemberId)> onLeft; // for every member also when the room is lost
+    // `isLost` means that the member may still be there: only the room doesn't reach it. This is also called for every
+    // member when we lose the room.
+    std::function<void(MemberId, bool isLost)> onLeft;
     std::function<void(MemberId from, const std::string& type, const Message&)> onRelayed;
     net::Task onLost; // the login has failed or ended
   };
@@ -29,9 +31,9 @@ class RoomClient {
   void Lose(const char* reason);
 
   MemberId OwnId() const { return ownId; }
-  std::optional<Member> MemberAfter(MemberId id) const;  // any thread
-  bool HasMember(MemberId id) const;                     // any thread
-  bool HaveSameName(MemberId one, MemberId other) const; // any thread
+  std::optional<Member> MemberAfter(MemberId id) const; // any thread
+  bool HasMember(MemberId id) const;                    // any thread
+  std::string NameOf(MemberId id) const;                // any thread; empty if there is no such member
   void SendTo(MemberId to, Message message);
   // Sends a request to the room itself, and waits. Call this on any thread but the loop's. The reply is null when the
   // room is lost.
@@ -42,7 +44,7 @@ class RoomClient {
   void Welcome(const Message& message);
   void SendRequests();
   std::optional<Member> AddMember(const Message& fields);
-  void RemoveMember(MemberId id);
+  void RemoveMember(MemberId id, bool isLost = false);
 
   net::EventLoop& loop;
   const Handlers handlers;

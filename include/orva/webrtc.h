@@ -213,7 +213,7 @@ typedef void (*ORVA_WEBRTC_RESULT_CALLBACK)(void* chatter, int32_t id, uint32_t 
  * @param chatter Where it comes from.
  * @param bitRate In bit/s: what the peer estimates the network to carry. Below the rate that you send, packets are
  *   about to get lost. Until the peer has told it, it is the rate that is being sent.
- * @param lossPercent 0..100, counted before retransmissions; 100, with a rate of 0, while nothing comes from the peer.
+ * @param lossPercent 0..100, counted before retransmissions; 100, with a rate of 0, while nothing reaches the peer.
  * @param roundTripMilliseconds To the peer and back.
  * @param user As registered. */
 typedef void (*ORVA_WEBRTC_QOS_CALLBACK)(void* chatter, uint32_t bitRate, uint32_t lossPercent,

@@ -200,6 +200,45 @@ TEST_F(WebRtcCall, CallsABrowser) {
   EXPECT_TRUE(ann.WaitFor("logout 3"));
 }
 
+// The browser moves by itself. It may have made the call or not, and ICE gives the two different parts.
+TEST_F(WebRtcCall, FollowsABrowserToItsOtherAdapter) {
+  ASSERT_EQ(ChildProcess("ip address add 10.78.0.1/24 dev near").Wait(), 0);
+  Chatter ann(*room, "Ann");
+  const Sender sender(ann);
+  const Receiver receiver(ann);
+  Browser browser(*room, ann, "");
+  ASSERT_TRUE(browser.Joins());
+  for (const size_t round : {1, 2}) {
+    if (round == 1)
+      ORVA_START_WEBRTC_CHAT(ann, browser.id);
+    else
+      browser.Evaluate("inTurn(leave); inTurn(() => dial(1))");
+    ASSERT_TRUE(ann.WaitFor("connected 2 0", round));
+    LoseEachAdapter([&] {
+      EXPECT_TRUE(browser.Plays());
+      EXPECT_TRUE(SeesTheCamera(receiver));
+    });
+  }
+  EXPECT_EQ(ann.Of("disconnected").size(), 1u);
+}
+
+// The page's connection to the room is tied to the adapter that has died.
+TEST_F(WebRtcCall, GoesOnWithABrowserThatTheRoomHasLost) {
+  room->address = "10.77.0.1"; // the browser has the other one
+  Chatter ann(*room, "Ann");
+  const Receiver receiver(ann);
+  Browser browser(*room, ann, "call=1");
+  ASSERT_TRUE(browser.Joins());
+  ASSERT_TRUE(SeesTheCamera(receiver));
+  ASSERT_EQ(ChildProcess("nft 'table ip dead { chain in { type filter hook input priority 0;"
+                         "ip daddr 127.0.0.1 meta l4proto tcp drop; }; }'")
+                .Wait(),
+            0);
+  ASSERT_TRUE(ann.WaitFor("logout 2", 1, 120s));
+  EXPECT_TRUE(SeesTheCamera(receiver));
+  EXPECT_TRUE(ann.Of("disconnected").empty());
+}
+
 // It announces no sources then.
 TEST_F(WebRtcCall, TakesOneLayerOfABrowsersSimulcast) {
   Chatter ann(*room, "Ann");

@@ -334,6 +334,20 @@ TEST_F(WebRtcCall, TalksToAiortcInBothDirections) {
   }
 }
 
+// Nothing tells the two that a path has died.
+TEST_F(WebRtcCall, MovesToAnotherPathWhenItsOwnHasDied) {
+  ASSERT_EQ(ChildProcess("ip address add 10.78.0.1/24 dev near").Wait(), 0);
+  Chatter ann(*room, "Ann"), bob(*room, "Bob");
+  const Sender annSends(ann), bobSends(bob);
+  const Receiver annSees(ann), bobSees(bob);
+  ASSERT_TRUE(ann.Call(bob));
+  LoseEachAdapter([&] {
+    EXPECT_TRUE(annSees.Plays());
+    EXPECT_TRUE(bobSees.Plays());
+  });
+  EXPECT_TRUE(ann.Of("disconnected").empty());
+}
+
 TEST_F(WebRtcCall, ATextFailsWhenThePeerOpensNoChannel) {
   Chatter ann(*room, "Ann");
   const ChildProcess deaf("/usr/bin/python3 " + SourcePath("tests/broadcast/webrtc/peers/aiortc_peer.py") + " " +

@@ -341,4 +341,16 @@ void WebRtcCall::SetUp() {
 
 void WebRtcCall::DropUdp(int percent) { ASSERT_TRUE(PrivateNetwork::DropUdp(percent)); }
 
+void WebRtcCall::LoseEachAdapter(const std::function<void()>& check) {
+  for (const std::string address : {"10.77.0.1", "10.78.0.1"}) {
+    SCOPED_TRACE(address);
+    ASSERT_EQ(ChildProcess("nft 'flush ruleset; table ip dead { chain in { type filter hook input priority 0; "
+                           "meta l4proto udp ip saddr " +
+                           address + " drop; meta l4proto udp ip daddr " + address + " drop; }; }'")
+                  .Wait(),
+              0);
+    check();
+  }
+}
+
 } // namespace orva::test::webrtc

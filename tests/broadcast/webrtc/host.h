@@ -162,6 +162,8 @@ class WebRtcCall : public testing::Test {
  protected:
   void SetUp() override;
   static void DropUdp(int percent); // drops so much of what arrives, from now on
+  // Runs `check` while the first of two adapters is dead, and again while the second is.
+  static void LoseEachAdapter(const std::function<void()>& check);
 
   PrivateNetwork network;
   std::optional<Room> room;
