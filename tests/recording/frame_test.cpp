@@ -293,6 +293,8 @@ TEST_F(Frames, Snapshots) {
 }
 
 TEST_F(Frames, AFrameThatACallbackHoldsServesNoSnapshotOfTheNextRecording) {
+  // Both recordings may show a frame at once.
+  recorder.On(ORVA_REGISTER_VIDEO_DISPLAY_SHARE_RECORD_CALLBACK, [](double, uint8_t*, uint32_t) {});
   std::atomic<bool> isHeld = false, mayGoOn = false;
   recorder.On(ORVA_REGISTER_VIDEO_DECODER_SHARE_RECORD_CALLBACK, [&](double, uint8_t*, uint32_t) {
     isHeld = true;
