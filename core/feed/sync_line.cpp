@@ -100,6 +100,8 @@ void SyncLine::Note(uint32_t stream, int64_t time, int64_t arrival, int64_t dura
   if (!its.hasBegun) its.now.shift = newestShift;
   if (!start) start = time;
   if (stream != Data) FollowLead(time - arrival, arrival);
+  // What a mix has brought lasts as long as its shortest input, and the next one may come later.
+  const int64_t step = time - its.now.latest, passed = step > MostJitter ? duration : std::max(step, duration);
   its.hasBegun = true;
   its.now.latest = time;
   its.now.arrival = arrival;
@@ -108,7 +110,7 @@ void SyncLine::Note(uint32_t stream, int64_t time, int64_t arrival, int64_t dura
   const int64_t end = time + duration, lag = its.now.end - end;
   its.behind = stream == Video && lag > 0 && lag <= LeastStepBack(Video, false) ? its.behind + duration : 0;
   its.now.end = its.behind && its.behind < TicksPerSecond ? its.now.end + duration : end;
-  for (Reached& one : its.earlier) one.end += duration, one.since += duration;
+  for (Reached& one : its.earlier) one.end += passed, one.since += passed;
 }
 
 // Late input says little about the clock: after a stall, the oldest frame may come first and then the newest.

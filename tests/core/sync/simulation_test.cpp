@@ -529,13 +529,9 @@ constexpr Way ways[] = {
 // These are limits of what can be known (see late_audio.h and waiting_audio.h):
 // - A host without stamps is interrupted while it feeds the backlog of a long stall, and so is the input of a mix.
 // - A peer switches its camera off less than a second before a pause, which costs the audio between the two.
-// - A section has just begun when the host stalls, and its clock is set back meanwhile: a mix doesn't know how much it
-//   has missed.
 bool IsKnown(const std::string& way, const std::string& interruptions, int64_t distance) {
   if (distance >= Second) return false;
   if (way.starts_with("received")) return interruptions.starts_with("camera off for good, pause");
-  if (way.find("own clock, mixed") != way.npos && interruptions == "pause with other camera, stall with clock back")
-    return true;
   const bool isMixed = way.find("mixed") != way.npos || way.find(", audio ") != way.npos,
              hasNoTimes = way.find("now") != way.npos, isRecorded = !way.ends_with("stream");
   if (interruptions == "long stall, long stall") return isRecorded && (isMixed || hasNoTimes);
