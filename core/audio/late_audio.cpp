@@ -42,9 +42,8 @@ void LateAudio::Settle(const Stamp& newest) {
 void LateAudio::Flush(int64_t now) {
   if (blocks.empty()) return;
   int64_t time = int64_t(blocks.front().stamp.time);
-  const int64_t latest = int64_t(blocks.back().stamp.time), left = latest - heard - GapStart(blocks.front().stamp);
-  const bool isShort = 2 * heard < time - int64_t(end.time);
-  if (now ? now - latest - blocks.back().duration > latest - time && (isShort || left > ShortestStall) : isShort)
+  const int64_t latest = int64_t(blocks.back().stamp.time), gap = time - int64_t(end.time);
+  if (now ? now - latest - blocks.back().duration > latest - time && gap - heard > ShortestStall : 2 * heard < gap)
     for (Block& block : blocks) block.stamp.time = uint64_t(std::exchange(time, time + block.duration));
   Release();
 }

@@ -67,6 +67,7 @@ constexpr Known reported[] = {
     {"ext=stream stamps=now mix=1 insync=1 ev=stall@3:0.6:4"},
     {"ext=stream stamps=now mix=1 insync=1 beside=20 ev=stall@3:1:4"},
     {"stamps=now mix=1 insync=1 shown=1 block=64 ev=pause@4:0.2 ev=stall@4:1"},
+    {"stamps=now mix=1 insync=1 shown=1 block=200 ev=pause@4:0.2 ev=stall@4:1"},
     {"stamps=now mix=1 insync=1 shown=1 block=64 ev=restart@4 ev=stall@3.9:1"},
     // ---- A jingle that is added at once
     {"ext=stream stamps=now mix=1 insync=1 beside=20 secs=12 ev=astop@0:3 ev=ahead@3:3 ev=astop@6:6"},
