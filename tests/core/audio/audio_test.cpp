@@ -216,6 +216,7 @@ TEST(LateAudio, AWrongFirstStampShiftsNothingAndAPauseNeither) {
 TEST(TimedPcm, IsTakenByItsTimeHoweverManyGapsAndOverlapsThereAre) {
   constexpr orva::PcmFormat Format = {1, 8, 1000}; // a byte is a millisecond
   constexpr int64_t Millisecond = orva::TicksPerMillisecond;
+  constexpr double MostOff = 1 + double(orva::StampFollower::Jitter) / (40 * Millisecond); // blocks
   for (const int64_t step : {36, 44}) {
     orva::TimedPcm audio;
     std::vector<uint8_t> block(40), taken(20);
@@ -225,7 +226,8 @@ TEST(TimedPcm, IsTakenByItsTimeHoweverManyGapsAndOverlapsThereAre) {
       for (; tick < (number - 1) * step; tick += 20) {
         audio.Take(taken, uint64_t(tick * Millisecond), Format);
         if (tick < step) continue;
-        EXPECT_NEAR(taken[0] == 128 ? double(tick) / double(step) : taken[0], double(tick) / double(step), 2.5) << tick;
+        EXPECT_NEAR(taken[0] == 128 ? double(tick) / double(step) : taken[0], double(tick) / double(step), MostOff)
+            << tick;
       }
     }
   }

@@ -285,7 +285,7 @@ class Judge {
       return std::ranges::any_of(recording.files, [&](double begin) { return std::abs(place - begin) < 1; });
     };
     double longest = 0, firstAt = 0;
-    const int mostRounded = host.drift ? 4 : 0; // near the ends of what is stretched
+    const int mostRounded = host.drift != 0; // where stretched sound is divided
     int holes = 0, clicks = 0;
     int64_t stretched = 0;
     const Recording::Sound* before = nullptr;
