@@ -13,6 +13,7 @@ namespace {
 
 constexpr char Latin1[] = "ISO-8859-1";
 constexpr char Katakana[] = "CP932"; // which has them in one byte
+constexpr char Escape = '\x1B';
 
 // These have the places of Latin-1's control characters.
 constexpr uint8_t FirstControl = 0x80;
@@ -91,6 +92,16 @@ std::string ToUtf8(std::string text, const char* encoding) {
   return utf8;
 }
 
+std::string WithoutEscapes(std::string_view utf8) {
+  std::string text;
+  bool isEscape = false;
+  for (const char letter : utf8) {
+    if (!isEscape && letter != Escape) text += letter;
+    isEscape = letter == Escape || (isEscape && letter >= ' ' && letter <= '/'); // any other letter is the last
+  }
+  return text;
+}
+
 void KeepEncodingsLoaded() {
   [[gnu::used]] static const auto* const kept = [] {
     auto* const converters = new std::vector<iconv_t>;
@@ -106,7 +117,6 @@ const char* EncodingOfRegistered(uint32_t number) {
 }
 
 std::string FromIso2022(std::string_view text, const char* first, const std::string& delimiters) {
-  constexpr char Escape = '\x1B';
   constexpr std::string_view SupplementEscape = "$(D", SupplementPrefix = "\x8F";
   constexpr size_t OtherEscapeLength = 2;
   KeepEncodingsLoaded();

@@ -18,6 +18,9 @@ std::string GuessUtf8(std::string_view text);
 // `encoding` is a name that iconv knows. What is not in that encoding becomes U+FFFD.
 std::string ToUtf8(std::string text, const char* encoding);
 
+// Leaves out the escape sequences of a text that is in UTF-8 all the same.
+std::string WithoutEscapes(std::string_view utf8);
+
 // The C library unloads the tables of an encoding that nobody uses any more, and to load them again takes a tenth of a
 // millisecond. A text may change its encoding with each letter, and a dataset with each item. So these stay loaded.
 void KeepEncodingsLoaded();

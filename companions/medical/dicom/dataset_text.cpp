@@ -30,7 +30,9 @@ class Decoder {
     if (std::ranges::all_of(text, [](char letter) { return letter >= ' ' && letter <= '~'; })) return text;
     KeepEncodingsLoaded();
     if (!isSelected) isSelected = !name.empty() && name != "ISO_IR 100" && converter.selectCharacterSet(name).good();
-    if (OFString utf8; *isSelected && converter.convertString(text, utf8, vr.getDelimiterChars()).good()) return utf8;
+    // Orthanc converts the names of its worklist to UTF-8, but leaves the escape sequences of their old sets in them.
+    if (OFString utf8; *isSelected && converter.convertString(text, utf8, vr.getDelimiterChars()).good())
+      return WithoutEscapes(utf8);
     return ReadHere(text, vr.getDelimiterChars());
   }
 

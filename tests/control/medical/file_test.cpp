@@ -567,7 +567,9 @@ TEST_F(DicomFile, NamesMixCharacterSets) {
        R"("Ideographic":"山","Phonetic":"홍")"},
       {"ISO_IR 203", "\xA6\xBD\xA4 ", R"("Šœ€")"},
       {"ISO_IR 100", "O\x92Neill^Zo\xEB", R"("O’Neill^Zoë")"},
-      {"ISO_IR 100", "Zo\xC3\xAB", R"("Zoë")"}};
+      {"ISO_IR 100", "Zo\xC3\xAB", R"("Zoë")"},
+      {"ISO_IR 192", "Hong=\x1B$)C洪^\x1B$)C吉", R"("Ideographic":"洪^吉")"},
+      {"ISO_IR 192", "Hong=\x1B$)C\xFB\xF3^\x1B$)C\xD1\xCE", R"("Ideographic":"洪^吉")"}};
   for (const auto& [sets, name, expected] : cases) {
     const std::string path =
         directory.Write("mixed", element("\x08\0\x05\0CS", sets) + element("\x10\0\x10\0PN", name));
