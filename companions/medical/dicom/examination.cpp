@@ -183,7 +183,7 @@ Result Apply(const platform::IniFile& settings, std::span<const Setting> rows, D
   return Result::Done;
 }
 
-// ---- The start of a study
+// ---- What the files of a study have in common, which the host may make one by one
 
 struct Moment {
   std::string date, time;
@@ -199,20 +199,24 @@ Moment Before(std::chrono::nanoseconds age) {
           {clock, std::strftime(clock, sizeof clock, "%H%M%S", &local)}};
 }
 
-// A study has one date and one time, also where the host makes its files one by one and past midnight. It began when
-// the settings first named it, which a host that is started again may still find there.
+std::mutex namedLock; // guards the others
+std::map<std::string, Moment> startsOfNamed;
+std::map<std::string, uint32_t> countsOfNamed;
+
+// A study has one date and one time, also past midnight. It began when the settings first named it, which a host that
+// is started again may still find there.
 Moment StartOf(const std::string& studyUid, std::chrono::nanoseconds ageOfSettings) {
-  struct Studies {
-    std::mutex lock; // guards the other
-    std::map<std::string, Moment> starts;
-  };
-  static Studies& studies = *new Studies; // files may be made while the host exits
   const bool isOfToday = ageOfSettings >= 0s && ageOfSettings < 24h;
-  const std::lock_guard guard(studies.lock);
-  return studies.starts.try_emplace(studyUid, Before(isOfToday ? ageOfSettings : 0s)).first->second;
+  const std::lock_guard guard(namedLock);
+  return startsOfNamed.try_emplace(studyUid, Before(isOfToday ? ageOfSettings : 0s)).first->second;
 }
 
 } // namespace
+
+uint32_t NextIn(const std::string& uid) {
+  const std::lock_guard guard(namedLock);
+  return ++countsOfNamed[uid];
+}
 
 void CopyPatientAndStudy(DcmItem& from, DcmItem& to) {
   from.findAndInsertCopyOfElement(DCM_SpecificCharacterSet, &to);
@@ -258,21 +262,22 @@ Result Examination::Settle() {
     const platform::IniFile& settings = file.values;
     if (result != Result::Done) return;
     content = std::make_unique<Content>();
+    const std::string study = settings.Text(SettingsSection, "StudyInstanceUID");
+    content->hasNamedSeries = !settings.Text(SettingsSection, "SeriesInstanceUID").empty();
+    const bool isAmongOthers = !study.empty() && !content->hasNamedSeries;
     DcmDataset& attributes = content->attributes;
     Put(attributes, {{DCM_SpecificCharacterSet, "ISO_IR 192"},
                      {DCM_StudyInstanceUID, NewUid()},
                      {DCM_StudyID, "1"},
                      {DCM_SeriesInstanceUID, NewUid()},
-                     {DCM_SeriesNumber, "1"}});
+                     {DCM_SeriesNumber,
+                      std::to_string(isAmongOthers ? 2 * NextIn(study) - 1 : 1)}}); // snapshots have the even ones
     result = Apply(settings, patientAndStudy, attributes);
     if (result == Result::Done) result = Apply(settings, seriesAndEquipment, attributes);
     if (result != Result::Done) return;
-    const bool isNamed = !settings.Text(SettingsSection, "StudyInstanceUID").empty();
-    const auto [date, time] =
-        isNamed ? StartOf(TextOf(attributes, DCM_StudyInstanceUID), file.age) : Before(/*age=*/0ns);
+    const auto [date, time] = study.empty() ? Before(/*age=*/0ns) : StartOf(study, file.age);
     if (!attributes.tagExists(DCM_StudyDate)) Put(attributes, {{DCM_StudyDate, date}});
     if (!attributes.tagExists(DCM_StudyTime)) Put(attributes, {{DCM_StudyTime, time}});
-    content->hasNamedSeries = !settings.Text(SettingsSection, "SeriesInstanceUID").empty();
     content->stillsSeriesUid = NewUid();
     content->annotations = GuessUtf8(settings.Text(SettingsSection, "METADATA"));
   });

@@ -14,6 +14,9 @@ struct Examination::Content {
   std::string annotations;     // the METADATA setting
 };
 
+// Counts the series of a study, or the instances of a series, that the host has named. Viewers sort by these numbers.
+uint32_t NextIn(const std::string& uid);
+
 // Copies the attributes of the patient and the study, which all objects of a study have alike.
 void CopyPatientAndStudy(DcmItem& from, DcmItem& to);
 

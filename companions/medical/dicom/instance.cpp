@@ -31,7 +31,7 @@ std::string NewUid() {
   return "2.25." + digits;
 }
 
-Result Instance::Open(Examination& examination, const char* modality) {
+Result Instance::Open(Examination& examination, const char* modality, uint32_t number) {
   if (const Result result = examination.Settle(); result != Result::Done) return result;
   {
     const std::lock_guard guard(examination.content->lock);
@@ -42,6 +42,8 @@ Result Instance::Open(Examination& examination, const char* modality) {
   if (!dataset.tagExists(DCM_ContentDate)) Put(dataset, {{DCM_ContentDate, date}, {DCM_ContentTime, time}});
   Put(dataset, {{DCM_PatientOrientation}});
   if (!dataset.tagExists(DCM_Modality)) Put(dataset, {{DCM_Modality, modality}});
+  isInNamedSeries = examination.content->hasNamedSeries;
+  nextNumber = number;
   BecomeNext();
   return Result::Done;
 }
@@ -49,18 +51,18 @@ Result Instance::Open(Examination& examination, const char* modality) {
 // A series has one modality, and viewers expect pictures and videos in different ones. Where the host has named the
 // series, it gets both.
 void Instance::JoinRecording(Examination& examination) {
-  if (!examination.recordedFiles)
-    return Put(dataset, {{DCM_InstanceNumber, std::to_string(++examination.stills)}}); // both eyes have one series
-  Put(dataset, {{DCM_Modality, VideoModality}});
-  if (examination.content->hasNamedSeries)
-    return Put(dataset, {{DCM_InstanceNumber, std::to_string(examination.TakeNumber())}});
+  if (examination.recordedFiles) Put(dataset, {{DCM_Modality, VideoModality}});
+  if (isInNamedSeries) return;
+  Put(dataset, {{DCM_InstanceNumber, std::to_string(++examination.stills)}}); // both eyes have one series
+  if (!examination.recordedFiles) return;
+  const auto ofVideos = net::ParseNumber<uint32_t>(net::Trim(TextOf(dataset, DCM_SeriesNumber)));
   Put(dataset, {{DCM_SeriesInstanceUID, examination.content->stillsSeriesUid},
-                {DCM_SeriesNumber, "2"},
-                {DCM_InstanceNumber, std::to_string(++examination.stills)}});
+                {DCM_SeriesNumber, std::to_string(ofVideos.value_or(1) + 1)}});
 }
 
 void Instance::BecomeNext() {
-  Put(dataset, {{DCM_SOPInstanceUID, NewUid()}, {DCM_InstanceNumber, std::to_string(++number)}});
+  const uint32_t number = isInNamedSeries ? NextIn(TextOf(dataset, DCM_SeriesInstanceUID)) : nextNumber++;
+  Put(dataset, {{DCM_SOPInstanceUID, NewUid()}, {DCM_InstanceNumber, std::to_string(number)}});
   for (const DcmTagKey& tag : {DCM_LossyImageCompression, DCM_LossyImageCompressionMethod, DCM_PlanarConfiguration})
     dataset.findAndDeleteElement(tag);
 }

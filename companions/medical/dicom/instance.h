@@ -12,8 +12,8 @@ inline constexpr char VideoModality[] = "ES"; // the class of our videos allows 
 
 class Instance {
  public:
-  // Makes this the first object of the examination's series. `modality` is for settings that name none.
-  Result Open(Examination& examination, const char* modality);
+  // `modality` is for settings that name none, and `number` for a series that the host hasn't named.
+  Result Open(Examination& examination, const char* modality, uint32_t number = 1);
   void JoinRecording(Examination& examination); // for a snapshot: goes beside the videos, if there are any
   void BecomeNext();                            // the next object of the same series
 
@@ -25,7 +25,8 @@ class Instance {
   DcmDataset dataset;
 
  private:
-  uint32_t number = 0;
+  bool isInNamedSeries = false;
+  uint32_t nextNumber = 1;
 };
 
 inline constexpr uint64_t MaxValueBytes = 0xFFFFFFFE;

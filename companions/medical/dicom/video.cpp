@@ -105,14 +105,11 @@ VideoEnvelope::~VideoEnvelope() = default;
 
 Result VideoEnvelope::Open() {
   instance = std::make_unique<Instance>();
-  const Result result = instance->Open(*examination, VideoModality);
+  const Result result = instance->Open(*examination, VideoModality, number);
   if (result != Result::Done) return result;
   DcmDataset& dataset = instance->dataset;
   // The class requires a region even where nobody has named one.
-  Put(dataset, {{DCM_Modality, VideoModality},
-                {DCM_InstanceNumber, std::to_string(number)},
-                {DCM_ImageType, "ORIGINAL\\PRIMARY"},
-                {DCM_AcquisitionContextSequence}});
+  Put(dataset, {{DCM_Modality, VideoModality}, {DCM_ImageType, "ORIGINAL\\PRIMARY"}, {DCM_AcquisitionContextSequence}});
   AddCode(dataset, DCM_AnatomicRegionSequence, "261665006", "SCT", "Unknown");
   dataset.putAndInsertTagKey(DCM_FrameIncrementPointer, DCM_FrameTime);
   return result;

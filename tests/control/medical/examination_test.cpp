@@ -83,14 +83,19 @@ TEST_F(Examinations, TwoTheatresKeepTheirPatientsPastMidnightWhateverTheSettings
   EXPECT_TRUE(BelongTogether(directory.Path() + "/*.dcm"));
 }
 
-TEST_F(Examinations, FilesOfAStudyThatAreMadeOneByOneHaveOneDate) {
-  for (const auto& [name, secondsBeforeMidnight] : {std::pair("a.dcm", 600), {"b.dcm", -600}}) {
-    const Settings held(Smith + "SeriesInstanceUID=1.2.3.4.5\n");
-    SetClockBeforeMidnight(secondsBeforeMidnight); // once it is this test's turn
-    ASSERT_EQ(Snap(In(name), 1), 0u);
+TEST_F(Examinations, FilesOfAStudyThatAreMadeOneByOneHaveOneDateAndAnOrder) {
+  for (const auto& [series, number] :
+       {std::pair("SeriesInstanceUID=1.2.3.4.5\n", "InstanceNumber"), {"", "SeriesNumber"}}) {
+    for (const auto& [name, secondsBeforeMidnight] : {std::pair("a.dcm", 600), {"b.dcm", -600}}) {
+      const Settings held(Smith + series);
+      SetClockBeforeMidnight(secondsBeforeMidnight); // once it is this test's turn
+      ASSERT_EQ(Snap(In(name), 1), 0u);
+    }
+    auto first = ReadAttributes(In("a.dcm")), second = ReadAttributes(In("b.dcm"));
+    EXPECT_NE(first["ContentDate"], second["ContentDate"]);
+    EXPECT_LT(std::stoi(first[number]), std::stoi(second[number])) << number;
+    EXPECT_TRUE(BelongTogether(directory.Path() + "/*.dcm"));
   }
-  EXPECT_NE(ReadAttributes(In("a.dcm"))["ContentDate"], ReadAttributes(In("b.dcm"))["ContentDate"]);
-  EXPECT_TRUE(BelongTogether(directory.Path() + "/*.dcm"));
 }
 
 TEST_F(Examinations, TheMembersOfAGroupShareAStudyThatNobodyHasNamed) {
