@@ -83,6 +83,8 @@ DcmTag TagOf(const Setting& setting) {
 
 // ---- Reading the file
 
+std::string SettingsPath() { return platform::ProgramDirectory() + "/" + FileName; }
+
 // Says whether a file has changed.
 struct Version {
   explicit Version(const std::string& path) { exists = stat(path.c_str(), &state) == 0; }
@@ -116,7 +118,7 @@ std::chrono::milliseconds RestOf(std::string_view contents) {
 Result ReadSettings(Settings* settings) {
   constexpr auto Longest = platform::Patience - 200ms, Pause = 5ms; // so long the start of a recording waits
   static std::atomic<bool> wasThere = false;                        // a host without settings never waits for any
-  const std::string path = platform::ProgramDirectory() + "/" + FileName;
+  const std::string path = SettingsPath();
   const auto start = std::chrono::steady_clock::now();
   auto changed = start;
   for (Version seen(path); seen.exists || wasThere;) {
@@ -275,6 +277,8 @@ Result Examination::Settle() {
     result = Apply(settings, patientAndStudy, attributes);
     if (result == Result::Done) result = Apply(settings, seriesAndEquipment, attributes);
     if (result != Result::Done) return;
+    if (TextOf(attributes, DCM_PatientName).empty() && TextOf(attributes, DCM_PatientID).empty())
+      CompanionLog("Medical: %s names no patient", SettingsPath().c_str());
     const auto [date, time] = study.empty() ? Before(/*age=*/0ns) : StartOf(study, file.age);
     if (!attributes.tagExists(DCM_StudyDate)) Put(attributes, {{DCM_StudyDate, date}});
     if (!attributes.tagExists(DCM_StudyTime)) Put(attributes, {{DCM_StudyTime, time}});

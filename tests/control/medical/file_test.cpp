@@ -215,6 +215,7 @@ TEST_F(DicomFile, IrregularValuesAreWrittenAsTheyAre) {
   const std::string attributes = AttributesOf(In("*.dcm"));
   for (const std::string& value : values) ExpectLines(attributes, {value});
   EXPECT_TRUE(log.Has("PatientBirthDate is written as it is"));
+  EXPECT_TRUE(log.Has("/DICOM.INI names no patient"));
   ASSERT_EQ(Import(In("a.bmp"), "a.dcm", "OperatorsName=Doe^Jane\\Roe^Rick"), 0u);
   ExpectLines(AttributesOf(In("a.dcm")), {"OperatorsName=[Doe^Jane, Roe^Rick]"});
 }
