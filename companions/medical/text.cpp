@@ -102,6 +102,13 @@ std::string WithoutEscapes(std::string_view utf8) {
   return text;
 }
 
+std::string OnOneLine(std::string_view utf8) {
+  std::string text = WithoutEscapes(utf8);
+  std::ranges::replace_if(
+      text, [](char letter) { return uint8_t(letter) < ' '; }, ' ');
+  return text;
+}
+
 void KeepEncodingsLoaded() {
   [[gnu::used]] static const auto* const kept = [] {
     auto* const converters = new std::vector<iconv_t>;

@@ -21,6 +21,9 @@ std::string ToUtf8(std::string text, const char* encoding);
 // Leaves out the escape sequences of a text that is in UTF-8 all the same.
 std::string WithoutEscapes(std::string_view utf8);
 
+// Leaves out escape sequences, too, and makes other control characters blanks: no value forges a line or spoils a name.
+std::string OnOneLine(std::string_view utf8);
+
 // The C library unloads the tables of an encoding that nobody uses any more, and to load them again takes a tenth of a
 // millisecond. A text may change its encoding with each letter, and a dataset with each item. So these stay loaded.
 void KeepEncodingsLoaded();

@@ -164,9 +164,7 @@ void AddLines(DcmItem& item, const Decoder* outer, const std::string& prefix, bo
       std::string text;
       for (const std::string& value : ValuesOf(element, decoder)) text.append(value).append("\\");
       if (!text.empty()) text.pop_back();
-      std::ranges::replace_if(
-          text, [](char letter) { return uint8_t(letter) < ' '; }, ' '); // no value forges a line
-      lines += name + "=" + text + "\n";
+      lines += name + "=" + OnOneLine(text) + "\n";
     }
   });
 }

@@ -158,9 +158,7 @@ bool FallsApart(const DcmTag& tag, DcmElement& element) {
 bool BreaksFile(const DcmTag& tag, const std::string& value, DcmElement& element) {
   constexpr size_t LongestUid = 64, LongestValue = UINT16_MAX - 1;
   if (tag.getEVR() == EVR_UI) return value.size() > LongestUid || value.find_first_not_of("0123456789.") != value.npos;
-  const bool isFreeText = tag.getEVR() == EVR_LT || tag.getEVR() == EVR_ST; // which may have tabs
-  const bool hasControl = std::ranges::any_of(value, [](char letter) { return uint8_t(letter) < ' '; });
-  return value.size() > LongestValue || (hasControl && !isFreeText) || FallsApart(tag, element);
+  return value.size() > LongestValue || FallsApart(tag, element);
 }
 
 // DCMTK doesn't check the length of a value in UTF-8.
@@ -172,7 +170,7 @@ bool IsRegular(const DcmTag& tag, const std::string& value, DcmElement& element)
 // file, or put it under another patient or study, is an error.
 Result Apply(const platform::IniFile& settings, std::span<const Setting> rows, DcmDataset& dataset) {
   for (const Setting& row : rows) {
-    const std::string value = GuessUtf8(settings.Text(SettingsSection, row.keyword));
+    const std::string value = OnOneLine(GuessUtf8(settings.Text(SettingsSection, row.keyword)));
     const DcmTag tag = TagOf(row);
     if (!value.empty() || row.isRequired) Put(dataset, {{tag, value}});
     DcmElement* element = nullptr;

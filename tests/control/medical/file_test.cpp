@@ -216,8 +216,11 @@ TEST_F(DicomFile, IrregularValuesAreWrittenAsTheyAre) {
   for (const std::string& value : values) ExpectLines(attributes, {value});
   EXPECT_TRUE(log.Has("PatientBirthDate is written as it is"));
   EXPECT_TRUE(log.Has("/DICOM.INI names no patient"));
-  ASSERT_EQ(Import(In("a.bmp"), "a.dcm", "OperatorsName=Doe^Jane\\Roe^Rick"), 0u);
-  ExpectLines(AttributesOf(In("a.dcm")), {"OperatorsName=[Doe^Jane, Roe^Rick]"});
+  ASSERT_EQ(Import(In("a.bmp"), "a.dcm",
+                   "OperatorsName=Doe^Jane\\Roe^Rick\nPatientName=Hong=\x1B$)C洪\nStudyDescription=Colon,\tpolyps"),
+            0u);
+  ExpectLines(AttributesOf(In("a.dcm")),
+              {"OperatorsName=[Doe^Jane, Roe^Rick]", "PatientName=Hong=洪", "StudyDescription=Colon, polyps"});
 }
 
 TEST_F(DicomFile, AFailedConversionSaysSoAndLeavesNothing) {
@@ -225,8 +228,6 @@ TEST_F(DicomFile, AFailedConversionSaysSoAndLeavesNothing) {
   directory.Write("old.dcm", "kept");
   for (const std::string& setting :
        std::vector<std::string>{"StudyInstanceUID=abc", "SeriesInstanceUID=1." + std::string(63, '2'), "PatientID=a\\b",
-                                "PatientName=a\x01"
-                                "b",
                                 "StudyDescription=" + std::string(1 << 16, 'x')})
     EXPECT_EQ(Import(In("a.bmp"), "old.dcm", setting), ORVA_STATUS_INVALID_ARGUMENT) << setting;
   EXPECT_EQ(Import(In("a.bmp"), "a.bmp"), ORVA_STATUS_INVALID_ARGUMENT);
