@@ -29,9 +29,10 @@
  *   InstitutionalDepartmentName, StationName
  *
  * Without the two UIDs each call makes a study and a series of its own. With them, series and instances are numbered in
- * the order in which your program makes them. Values are written as they are, since those of worklists and insurance
- * cards are often irregular; the log names one that DICOM forbids. Only control characters become blanks. A call fails
- * only for a UID that is not 1 to 64 digits and dots, and for a backslash in a single value. METADATA is described at
+ * the order in which your program makes them. A series that you name for both images and videos needs the Modality ES,
+ * as images are OT without one. Values are written as they are, since those of worklists and insurance cards are often
+ * irregular; the log names one that DICOM forbids. Only control characters become blanks. A call fails only for a UID
+ * that is not 1 to 64 digits and dots, and for a backslash in a single value. METADATA is described at
  * ORVA_DICOM_BMP_TO_DCM(). A study without a date and time gets those at which the settings that name it were written,
  * or, if that is a day ago, those of its first file.
  *
