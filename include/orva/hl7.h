@@ -137,7 +137,8 @@ ORVA_API uint32_t ORVA_START_HL7_UPLOAD_PATIENT_REPORT_OPERATION(void* connectio
 
 /** Adds a text to the open report, as one OBX of type TX. It sends nothing yet.
  * @param connection From ORVA_CREATE_HL7_CONNECTION().
- * @param text,length The text and its bytes; it needs no terminator.
+ * @param text,length The text and its bytes; it needs no terminator. Pass each line of a report by itself: many
+ *   receivers show the escape sequence of a line break as it is.
  * @return #ORVA_STATUS_NOT_USABLE without an open report; #ORVA_STATUS_INVALID_ARGUMENT also when the report would
  *   exceed 64 MiB, in which each text counts 32 bytes more than it has. */
 ORVA_API uint32_t ORVA_SEND_HL7_UPLOAD_PATIENT_REPORT_DATA(void* connection, const char* text, uint32_t length);
