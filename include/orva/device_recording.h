@@ -59,7 +59,8 @@ ORVA_API uint32_t ORVA_START_RECORD(void* device, uint32_t channel, const char* 
 
 /** ORVA_START_RECORD() with the same packets going into two files.
  * @param device From ORVA_CREATE().
- * @param fileName,secondFileName The two files. Their containers may differ if one audio format suits both.
+ * @param fileName,secondFileName The two files. Their containers may differ if one audio format suits both. Beside a
+ *   .dcm an .mp4 gets PCM, which many players can't play: export the .dcm with ORVA_EXPORT_FILE() instead.
  * @param flags As there; #ORVA_RECORD_FILE must be among them.
  * @param channel,videoOffset,audioOffset,segmentSeconds,segmentKilobytes,key As there.
  * @return As there. When one file can't be created, neither is. */
