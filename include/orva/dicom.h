@@ -427,7 +427,8 @@ ORVA_API uint32_t ORVA_DICOM_DCM_TO_BUF(const char* path, uint8_t* buffer, uint3
  * METADATA in the settings is a list of annotations, each `text.left.top.right.bottom` in pixels. They go into a
  * presentation state: IMG1_GSPS.DCM for IMG1.DCM or IMG1.dcm.
  * @param imagePath A BMP of 24 or 32 bits, or a JPEG. A baseline JPEG is not compressed again. A photo is stored
- * upright, however the phone was held; where that turns it, without compression.
+ * upright, however the phone was held; where that turns it, without compression. A short video that the phone keeps
+ * behind it is left out.
  * @param path The DICOM file to write.
  * @return The @ref dicom_file_statuses "statuses of the calls on files". When only the presentation state fails,
  *   the image stays, and the status is #ORVA_STATUS_INVALID_ARGUMENT. */

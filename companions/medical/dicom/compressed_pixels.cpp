@@ -108,6 +108,7 @@ JpegHeader ReadJpegHeader(const ReadAt& read) {
     if (next.size() < 4 || uint8_t(next[0]) != Fill) return header;
     const uint8_t marker = uint8_t(next[1]);
     header.hasTem = header.hasTem || (marker == Tem && !header.process);
+    header.scanAt = at;
     if (marker == StartOfScan) return header;
     if (marker == Fill) { // any number of them may stand in front of a marker
       const std::string run = read(at, FillBytesAtOnce);

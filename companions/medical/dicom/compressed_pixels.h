@@ -20,6 +20,7 @@ struct JpegHeader {
   std::string components = {}; // their identifiers
   bool isSubsampled = false, isJfif = false, hasTem = false;
   std::optional<uint8_t> adobeTransform = {}; // 0: the components are RGB, or CMYK
+  size_t scanAt = 0;                          // where the compressed picture begins
 };
 using ReadAt = std::function<std::string(size_t position, size_t count)>; // returns less at the end
 JpegHeader ReadJpegHeader(const ReadAt& read);

@@ -44,10 +44,8 @@ Result Decode(const std::string& path, Image* rgb, bool* wasTurned = nullptr) {
 }
 
 // Returns null for a JPEG that DICOM's baseline syntax can't hold: progressive, RGB or CMYK.
-const char* PhotometricOfBaseline(std::string_view file) {
+const char* PhotometricOfBaseline(const JpegHeader& jpeg) {
   constexpr uint8_t Baseline = 0xC0;
-  const JpegHeader jpeg = ReadJpegHeader(
-      [&](size_t position, size_t count) { return std::string(file.substr(std::min(position, file.size()), count)); });
   if (jpeg.process != Baseline || jpeg.adobeTransform == 0 || jpeg.components.starts_with('R')) return nullptr;
   return jpeg.components.size() == 1 ? "MONOCHROME2" : jpeg.components.size() == 3 ? "YBR_FULL_422" : nullptr;
 }
@@ -76,8 +74,14 @@ Result Import(Instance& instance, const std::string& imagePath, const std::strin
     instance.MarkLossy(JpegMethod);
     if (platform::ReadWholeFile(imagePath, images::MaxFileBytes, &jpeg) != platform::FileRead::Done) jpeg.clear();
   }
-  const char* photometric = wasTurned ? nullptr : PhotometricOfBaseline(jpeg);
+  const JpegHeader header = ReadJpegHeader(
+      [&](size_t position, size_t count) { return jpeg.substr(std::min(position, jpeg.size()), count); });
+  const char* photometric = wasTurned ? nullptr : PhotometricOfBaseline(header);
   if (!photometric) return WriteNewFile(path, NativeFile(instance, rgb));
+  // Phones keep a short video or more pictures behind the end of a photo. In an archive nobody would see them, and
+  // DICOM allows nothing there.
+  constexpr std::string_view EndOfImage = "\xFF\xD9";
+  jpeg.resize(std::min(jpeg.find(EndOfImage, header.scanAt), jpeg.size() - EndOfImage.size()) + EndOfImage.size());
   instance.Describe(UID_SecondaryCaptureImageStorage, rgb.width, rgb.height, photometric);
   return WriteNewFile(path, instance.Header(UID_JPEGProcess1TransferSyntax) + FragmentStart(jpeg.size()) + jpeg +
                                 FragmentEnd(jpeg.size()));

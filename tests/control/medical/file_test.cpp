@@ -143,6 +143,15 @@ TEST_F(DicomFile, APhotoIsStoredAsThePhoneWasHeld) {
   }
 }
 
+TEST_F(DicomFile, TheVideoBehindAPhotoIsLeftOut) {
+  ASSERT_EQ(Snap(In("a.bmp"), 5), 0u);
+  const std::vector<uint8_t> bytes = ReadFile(Ffmpeg("-i " + In("a.bmp"), "a.jpg"));
+  std::string photo(bytes.begin(), bytes.end());
+  photo.insert(2, "\xFF\xE1\0\x04\xFF\xD9", 6); // a thumbnail has an end, too
+  ASSERT_EQ(Import(directory.Write("photo.jpg", photo + "a short video"), "a.dcm"), 0u);
+  EXPECT_EQ(ReadFile(StreamOf(In("a.dcm"))), Padded({photo.begin(), photo.end()}));
+}
+
 TEST_F(DicomFile, AnnotationsGoIntoAPresentationStateBesideTheImage) {
   ASSERT_EQ(Snap(In("a.bmp"), 1), 0u);
   ASSERT_EQ(Import(In("a.bmp"), "IMG1.DCM", Patient + "METADATA=Polyp.10.20.110.40.Größe.1.2.3.4.cut.1.2"), 0u);
