@@ -8,6 +8,9 @@
 
 namespace orva {
 
+// Returns square pixels in place of a shape that no video has.
+constexpr double PlausiblePixelAspect(double aspect) { return aspect >= 0.25 && aspect <= 4 ? aspect : 1; }
+
 struct FrameShape {
   bool isTransposed = false, isMirrored = false, isUpsideDown = false; // in this order: rows become columns first
   double pixelAspect = 1;                                              // width by height, of the upright frame

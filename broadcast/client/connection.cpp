@@ -248,6 +248,7 @@ bool Connection::OnVideoFrame(const ReceivedFrame& frame) {
       stream.rgbForHost.TakeBack(frame.pixels);
     return !(answer & Suppresses);
   };
+  stream.view.SetPixelAspect(frame.pixelAspect);
   return stream.view.PassFrame(frame.pixels, time, frame.isRightEye ? Eye::Right : Eye::Left, offer);
 }
 

@@ -23,6 +23,11 @@ void DecodedView::SetFormat(const FrameFormat& video, const PcmFormat& audio) {
   BeginRun();
 }
 
+void DecodedView::SetPixelAspect(double aspect) {
+  overlay.SetPixelAspect(aspect);
+  snapshots.SetPixelAspect(aspect);
+}
+
 void DecodedView::Detach() {
   settings.Detach();
   const std::lock_guard guard(lock);

@@ -27,6 +27,7 @@ class DecodedView {
   // too.
   void Attach(EngineHandle source, uint32_t stream, bool isStereo);
   void SetFormat(const FrameFormat& video, const PcmFormat& audio);
+  void SetPixelAspect(double aspect); // for snapshots, and for overlays that are set from now on
   // This must be called before the source is destroyed. It lets go of the source's buffers.
   void Detach();
 

@@ -79,6 +79,7 @@ struct ReceivedFrame {
   bool isRightEye = false; // a 3D source delivers the left eye, then the right
   int64_t time = 0;
   std::span<uint8_t> pixels; // in the size that was reported last; what is written here is shown
+  double pixelAspect = 1;    // width by height; television changes it without another size
 };
 
 // The receiver decides what becomes of a packet. After Off, the decoder starts over with the next key frame that it

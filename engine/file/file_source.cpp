@@ -70,8 +70,7 @@ FileSource::FileSource(Files opened, const FileSourceRecord& record, const Sourc
     FrameShape shape; // each half of a stereo frame is an upright picture
     if (files[index]->Video() && !variant.isStereo)
       shape = ShapeOf(files[index]->Header(), files[index]->Description().video);
-    presenters.back()->Displays().first->ChangeSettings(
-        [&](DisplaySettings& settings) { settings.pixelAspect = shape.pixelAspect; });
+    presenters.back()->SetPixelAspect(shape.pixelAspect);
     FileDescription& description = descriptions.emplace_back(files[index]->Description());
     description.video = shape.Upright(description.video);
     description.pixelAspect = shape.pixelAspect;

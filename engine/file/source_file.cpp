@@ -535,12 +535,11 @@ bool SourceFile::CountFrames(const std::function<bool()>& isInterrupted) {
 }
 
 FrameShape ShapeOf(const FileHeader& header, const FrameFormat& video) {
-  constexpr double Narrowest = 0.25, Widest = 4; // beyond that the file says nonsense
   const auto matrix = header.picture.sideData.find(AV_PKT_DATA_DISPLAYMATRIX);
   FrameShape shape = FrameShape::Of(matrix == header.picture.sideData.end() ? orva::Bytes() : matrix->second);
   if (header.aspectX && header.aspectY)
     shape.pixelAspect = double(header.aspectX) * video.height / (double(header.aspectY) * video.width);
-  if (!(shape.pixelAspect >= Narrowest && shape.pixelAspect <= Widest)) shape.pixelAspect = 1;
+  shape.pixelAspect = PlausiblePixelAspect(shape.pixelAspect);
   if (shape.isTransposed) shape.pixelAspect = 1 / shape.pixelAspect;
   return shape;
 }

@@ -5,6 +5,7 @@
 #include "engine/black_edges.h"
 #include "engine/codecs/hardware.h"
 #include "engine/fast_frames.h"
+#include "engine/frame_shape.h"
 #include "engine/libav_log.h"
 #include "engine/libav_versions.h"
 
@@ -155,6 +156,8 @@ int VideoDecoder::BitsPerSample() const {
   const AVPixFmtDescriptor* const layout = av_pix_fmt_desc_get(AVPixelFormat(format));
   return layout ? layout->comp[0].depth : 0;
 }
+
+double VideoDecoder::PixelAspect() const { return PlausiblePixelAspect(av_q2d(Frame().sample_aspect_ratio)); }
 
 std::span<uint8_t> VideoDecoder::Pack(uint32_t colorSpace, const AVFrame& received, uint32_t width, uint32_t height,
                                       Eye eye) {

@@ -72,7 +72,8 @@ class VideoDecoder : public Decoder {
 
   // The frames keep the colors of the stream. Call this where the output names them, too.
   void KeepColors() { keepsColors = true; }
-  int BitsPerSample() const; // of the received frame
+  int BitsPerSample() const;  // of the received frame
+  double PixelAspect() const; // likewise: width by height
   // The frames will be turned by a quarter, and get the matrix that they need then.
   void ExpectQuarterTurn() { isTurned = true; }
 

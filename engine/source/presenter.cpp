@@ -54,6 +54,12 @@ StreamDisplays Presenter::Displays() {
   return {first, second};
 }
 
+void Presenter::SetPixelAspect(double aspect) {
+  const std::shared_ptr<Display> display = Displays().first;
+  if (display->Settings().pixelAspect == aspect) return; // A change draws the window anew.
+  display->ChangeSettings([&](DisplaySettings& settings) { settings.pixelAspect = aspect; });
+}
+
 void Presenter::SetStereoMode(const StereoMode& mode) {
   const std::lock_guard pairGuard(pairLock);
   {

@@ -26,6 +26,7 @@ class Presenter {
 
   void SetWindow(const SourceWindow& first); // keeps the other settings
   StreamDisplays Displays();
+  void SetPixelAspect(double aspect); // width by height, of the frames that follow
   void SetStereoMode(const StereoMode& mode);
 
   // The frame is tightly packed YV12. Of a stereo pair the left eye comes first. Frames come from one thread at a time.

@@ -123,8 +123,7 @@ Status CAVFileReader::Open(const PlayerRequest& request) {
   const bool isPlainMp4 =
       request.files.size() == 1 && !isStereo && HasExtension(request.files[0].location.path, ".mp4");
   isHdr = isPlainMp4 && Description().isHdr;
-  snapshots.SetPixelAspect(Description().pixelAspect);
-  SetPixelAspect(Description().pixelAspect);
+  views[0]->SetPixelAspect(Description().pixelAspect);
   LUMSDK_FILE_GET_METADATA_HEADER_EX(source, &header);
   std::ranges::transform(header.texts, wideTexts, [](const std::string& text) { return platform::Utf16(text); });
   return status::Success;

@@ -214,8 +214,8 @@ ORVA_API uint32_t ORVA_DIAGNOSE_AUDIO_BROADCAST_CLIENT_STREAM_STATUS(void* clien
 
 /** @name Snapshots
  * They save the next decoded frame, with the overlays up to #ORVA_OSD_STAGE_RECORDED. A request ends with
- * its connection or call, and never gets the picture of the next. In a callback of the client they don't wait. A 3D
- * client writes "name_L.EXT" and "name_R.EXT", with the extension in capitals.
+ * its connection or call, and never gets the picture of the next. Images have square pixels. In a callback of the
+ * client they don't wait. A 3D client writes "name_L.EXT" and "name_R.EXT", with the extension in capitals.
  * @{ */
 
 /** Saves the next frame as a bitmap.
@@ -267,7 +267,8 @@ ORVA_API uint32_t ORVA_SNAPSHOT_BROADCAST_CLIENT_JPG_EX(void* client, uint32_t s
 /** @name Overlays
  * Each stream has its own objects, as overlay.h describes them. The stages #ORVA_OSD_STAGE_EARLY and
  * #ORVA_OSD_STAGE_RECORDED are in the frames of the decoder callback and in snapshots, #ORVA_OSD_STAGE_DISPLAY only
- * in the window. Recordings have none.
+ * in the window. Recordings have none. What is set once frames come keeps its shape where pixels aren't square, as it
+ * does for a player.
  * @{ */
 
 /** Moves an overlay object of a stream.

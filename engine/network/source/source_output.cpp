@@ -170,7 +170,9 @@ void SourceOutput::ShowFrame(Eye eye) {
   const uint32_t width = video.stream->width, height = video.stream->height;
   const std::span<uint8_t> pixels = videoDecoder.Yv12(width, height, eye);
   if (pixels.empty() || settings.isClosed()) return;
-  if (settings.receiver->OnVideoFrame({number, eye == Eye::Right, videoDecoder.Time(), pixels}))
+  const double pixelAspect = settings.isStereo ? 1 : videoDecoder.PixelAspect();
+  presenter.SetPixelAspect(pixelAspect);
+  if (settings.receiver->OnVideoFrame({number, eye == Eye::Right, videoDecoder.Time(), pixels, pixelAspect}))
     presenter.Show(width, height, pixels.data(), eye);
   lastShown = NowInTicks();
 }

@@ -72,6 +72,30 @@ TEST_F(ClientView, SettingsMadeBeforeTheStartShapeTheWindowAndOverlayStagesGoWhe
   EXPECT_TRUE(Shows(window, 0.1, 0.9, {88, 88, 88}));
 }
 
+// Television sends 16:9 and 4:3 in one size.
+TEST_F(ClientView, WidePixelsAreWideInTheWindowAndInSnapshotsAndLeaveTitlesTheirShape) {
+  const VirtualDisplay display(400, 300);
+  TestWindow window(0, 0, 256, 256);
+  Client client("tcpps://" + peers.Address(), window.Handle());
+  ASSERT_EQ(ORVA_SET_VIDEO_BROADCAST_CLIENT_ASPECT_RATIO(client, 0, ORVA_ASPECT_FRAME), ORVA_STATUS_NOT_USABLE);
+  client.Start();
+  uint32_t titleWidths[2] = {};
+  for (const int width : {2, 1}) { // of a pixel, by its height
+    const NumberedClip clip = {.options = H264 + "-an -vf setsar=" + std::to_string(width), .frames = 250};
+    const std::string file = clip.Write(peers.File("clip.ts")), image = peers.File("shape.png");
+    ASSERT_TRUE(WaitUntil([&] { return IsPortOpen(peers.port); }));
+    peers.Run(Peers::FfmpegSends(file, "-f mpegts tcp://" + peers.Address()));
+    EXPECT_TRUE(Shows(window, 0.04, 0.66, Red)); // 256 x 96 or 256 x 192 of it
+    EXPECT_TRUE(Shows(window, 0.04, 0.72, width == 2 ? Color{} : Red));
+    ASSERT_EQ(ORVA_SNAPSHOT_BROADCAST_CLIENT_JPG(client, 0, image.c_str(), 90, 0, LongWait), 0u);
+    EXPECT_EQ(std::pair(Image(image).width, Image(image).height), std::pair(128 * width, 96));
+    ORVA_GET_OSD_BROADCAST_CLIENT_TEXT_BOUNDARY(client, 0, 0, "Mm", "DejaVu Sans", 0, 24, &titleWidths[width - 1],
+                                                nullptr);
+    peers.KillAll();
+  }
+  EXPECT_NEAR(titleWidths[1], titleWidths[0] / 2.0, 1);
+}
+
 TEST_F(ClientView, AWindowThatDoesNotExistFailsTheStart) {
   const VirtualDisplay display(320, 240);
   Client client("udp://" + peers.Address(), 0x7654321);
