@@ -3,6 +3,7 @@
 #include "companions/log.h"
 #include "platform/ini_file.h"
 
+#include <cctype>
 #include <charconv>
 #include <filesystem>
 #include <sstream>
@@ -64,7 +65,8 @@ bool ReadKey(const std::string& text, uint32_t frames, Sprite& sprite) {
   Transform box = {};
   float alpha = 0;
   values >> frame >> box[0] >> box[1] >> box[2] >> box[3] >> alpha;
-  if (!values || frame >= frames || !IsTransform(box) || !IsAlpha(alpha)) return false;
+  const bool isWhole = values && (values.eof() || std::isspace(values.peek())); // "0,5" isn't 0
+  if (!isWhole || frame >= frames || !IsTransform(box) || !IsAlpha(alpha)) return false;
   sprite.transform.keys[frame] = box;
   sprite.alpha.keys[frame] = {alpha};
   return true;

@@ -243,7 +243,7 @@ TEST_F(Animation, BadFilesAreRejected) {
         "[STAGE]\nSPRITES=-1\n" + Stage.substr(8), Stage + "BACKGROUND=1FFFFFFFF\n",
         "[STAGE]\nCOLOR.SPACE=YV12\nHEIGHT=63\n" + Stage.substr(8), sprite + "IMAGE=none.png",
         sprite + "KEY.0=11 0 0 9 9 1", sprite + "KEY.0=0 1e30 0 9 9 1", sprite + "KEY.0=0 0 0 9",
-        sprite + "BLINDS.TYPE=1\nBLINDS.SLICES=0", sprite + "Z.ORDER=-1"})
+        sprite + "KEY.0=0 0 0 9 9 0,5", sprite + "BLINDS.TYPE=1\nBLINDS.SLICES=0", sprite + "Z.ORDER=-1"})
     EXPECT_EQ(Load(text), ORVA_STATUS_CLIP_REJECTED) << text;
   EXPECT_EQ(Open("/dev/zero"), ORVA_STATUS_CLIP_REJECTED);
   EXPECT_EQ(clip, nullptr);
