@@ -76,6 +76,53 @@ Status StatusOf(bool isDone) {
   return SuccessIf(isDone, "the operation does not support these color spaces, sizes or coordinates");
 }
 
+constexpr int Opaque = 255;
+
+bool HasOneAlpha(const BytePlane& pixels) {
+  const uint8_t first = pixels.data[3];
+  for (int y = 0; y < pixels.rows; ++y) {
+    const uint8_t* const row = pixels.Row(y);
+    uint8_t differing = 0; // A whole row is vector code.
+    for (int x = 0; x < pixels.rowBytes; x += 4) differing |= row[x + 3] ^ first;
+    if (differing) return false;
+  }
+  return true;
+}
+
+FrameView WeightedByAlpha(const FrameView& from, FrameBuffer& memory) {
+  const FrameView weighted = PlanesInMemory(from.colorSpace, from.width, from.height,
+                                            memory.Hold(from.colorSpace, from.width, from.height).data);
+  CopyPlanes(from, weighted);
+  uint8_t* const end = weighted.planes[0] + FrameBytes(from.colorSpace, from.width, from.height);
+  for (uint8_t* pixel = weighted.planes[0]; pixel < end; pixel += 4)
+    for (int c = 0; c < 3; ++c) pixel[c] = uint8_t((pixel[c] * pixel[3] + Opaque / 2) / Opaque);
+  return weighted;
+}
+
+// Whoever mixes pixels also mixes in the colors of those that can't be seen, mostly black, as a dark edge around a
+// symbol. So where alpha differs, it weights the colors. What looks the same without that keeps its exact colors, and
+// so do frames whose fourth byte isn't alpha.
+template <class Change>
+Status ChangePixels(const Pair& pair, Change change) {
+  constexpr int Rounding = 2;
+  const auto& [from, to] = pair;
+  if (!change(from, to)) return StatusOf(false);
+  if (BlueFirst(from.colorSpace) != color::Bgra32 || HasOneAlpha(PlaneOf(from, 0))) return status::Success;
+  FrameBuffer memory, changedMemory;
+  const FrameView changed =
+      PlanesInMemory(to.colorSpace, to.width, to.height, changedMemory.Hold(to.colorSpace, to.width, to.height).data);
+  if (!change(WeightedByAlpha(from, memory), changed)) return StatusOf(false);
+  const BytePlane weighted = PlaneOf(changed, 0), plain = PlaneOf(to, 0);
+  for (int y = 0; y < plain.rows; ++y)
+    for (int x = 0; x < plain.rowBytes; ++x) {
+      const int alpha = weighted.Row(y)[x | 3], seen = weighted.Row(y)[x];
+      uint8_t& color = plain.Row(y)[x];
+      if (x % 4 != 3 && std::abs(color * alpha / Opaque - seen) > Rounding)
+        color = uint8_t(std::min(seen * Opaque / alpha, Opaque));
+    }
+  return status::Success;
+}
+
 } // namespace
 
 Status ConvertHostFrame(const HostFrame& from, const HostFrame& to, bool mirror, bool flip) {
@@ -135,20 +182,21 @@ Status ResizeHostFrame(const HostFrame& from, const HostFrame& to) {
   std::optional<Pair> pair = Check(from, to);
   if (!pair) return status::InvalidArgument;
   pair->to.matrix = pair->from.matrix; // the host knows what its samples mean
-  return StatusOf(RESIZE_MMX(pair->from, pair->to));
+  return ChangePixels(*pair, RESIZE_MMX);
 }
 
 Status RotateHostFrame(const HostFrame& from, const HostFrame& to, double degrees) {
   const std::optional<Pair> pair = Check(from, to);
   if (!pair || !CanBeWarped(from.colorSpace)) return status::InvalidArgument;
   if (!std::isfinite(degrees)) return Fail(status::InvalidArgument, "the angle is %f", degrees);
-  return StatusOf(ROTATE_MMX(pair->from, pair->to, degrees));
+  return ChangePixels(*pair,
+                      [=](const auto& source, const auto& target) { return ROTATE_MMX(source, target, degrees); });
 }
 
 Status WarpHostFrame(const HostFrame& from, const HostFrame& to, const int32_t (&corners)[8]) {
   const std::optional<Pair> pair = Check(from, to);
   if (!pair || !CanBeWarped(from.colorSpace)) return status::InvalidArgument;
-  return StatusOf(WARP_MMX(pair->from, pair->to, corners));
+  return ChangePixels(*pair, [&](const auto& source, const auto& target) { return WARP_MMX(source, target, corners); });
 }
 
 } // namespace orva

@@ -140,6 +140,34 @@ TEST(VideoBuffer, ResizeCarriesAlphaAndMayFillOneHalfOfAFrameFromTheOther) {
   for (const uint8_t byte : both) ASSERT_NEAR(byte, 90, 1);
 }
 
+// What can't be seen of an image is mostly black.
+TEST(VideoBuffer, ATransparentImageGetsNoDarkEdge) {
+  constexpr uint32_t size = 64, white = 0xFFFFFFFF, hiddenGreen = 0x0000FF00;
+  std::vector<uint32_t> arrow(size * size), result(arrow.size());
+  for (uint32_t i = 0; i < arrow.size(); ++i) arrow[i] = i / size < 8 ? hiddenGreen : i % size > i / size ? white : 0;
+  const auto in = reinterpret_cast<const uint8_t*>(arrow.data());
+  const auto out = reinterpret_cast<uint8_t*>(result.data());
+  const auto change = [&](auto function, uint32_t width, auto... how) {
+    return function(color::Bgra32, in, size, size, 4 * size, out, width, size, 4 * width, how...);
+  };
+  const std::function<uint32_t()> changes[] = {
+      [&] { return change(ORVA_RESIZE_VIDEO_BUFFER, 23); },
+      [&] { return change(ORVA_ROTATE_VIDEO_BUFFER, size, 20, 0, 0, 0); },
+      [&] { return change(ORVA_WARP_VIDEO_BUFFER, size, 3, 0, 60, 9, 64, 64, 0, 50, nullptr, nullptr, 0); }};
+  for (const auto& make : changes) {
+    ASSERT_EQ(make(), 0u);
+    int edge = 0, hidden = 0;
+    for (const uint32_t pixel : result) {
+      const uint32_t alpha = pixel >> 24;
+      edge += alpha > 20 && alpha < 235;
+      hidden += pixel == hiddenGreen;
+      ASSERT_TRUE(alpha <= 20 || (pixel & 0xFF) >= 230) << std::hex << pixel;
+    }
+    EXPECT_GT(edge, 20);
+    EXPECT_GT(hidden, 50) << "the fourth byte may mean nothing";
+  }
+}
+
 TEST(VideoBuffer, RightAnglesOnlyMovePixels) {
   using namespace color;
   for (const uint32_t colorSpace : {Rgb24, Bgra32, Yuy2, Uyvy, Yv12, I420, Nv12, Yv24}) {
