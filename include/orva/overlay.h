@@ -170,7 +170,7 @@ ORVA_API uint32_t ORVA_SET_OSD_TEXT_EX_W(void* device, uint32_t object, int32_t 
                                          uint32_t stage, double duration);
 
 /** Shows an image file or an animation, which is read inside the call. The file extension, in any case, gives the
- * type: .BMP, .JPG, .PNG or .TIF (any of the four under any of these names; BMP needs 24 or 32 bits a pixel), an
+ * type: .BMP, .JPG (not .JPEG), .PNG or .TIF (any of the four under any of these names; BMP needs 24 or 32 bits), an
  * animated .GIF, or an .INI file that lists a sequence:
  *
  *     [OUTLINE]
@@ -180,6 +180,8 @@ ORVA_API uint32_t ORVA_SET_OSD_TEXT_EX_W(void* device, uint32_t object, int32_t 
  *     LENGTH=2
  *     FILENAME.0=/pictures/first.png
  *     FILENAME.1=/pictures/second.png
+ *
+ * A relative FILENAME starts at the program's working directory.
  *
  * A .GIF without such a file shows one image a frame, whatever its own delays say. To give it its pace back, set SPEED
  * to the delay times the frame rate: 3 for a tenth of a second in a video of 30 frames a second.
@@ -270,8 +272,9 @@ ORVA_API uint32_t ORVA_SET_OSD_BUFFER_EX(void* device, uint32_t object, int32_t 
 /** @name Overlays of a recorder
  * For a recorder of your buffers (recording.h). Stages 0 and 1 are recorded, stage 2 is only previewed; the
  * buffer itself is never written. Compressed input gets overlays only in its preview. Durations run on the times of
- * the fed frames, and the objects outlive a stop. The calls need a recorder that is started, or a device, player,
- * broadcast server or client that exists. Without any, they return #ORVA_STATUS_NOT_USABLE.
+ * the fed frames, and the objects outlive a stop. A change shows with the next fed frame, not where a timer repeats
+ * one. The calls need a recorder that is started, or a device, player, broadcast server or client that exists. Without
+ * any, they return #ORVA_STATUS_NOT_USABLE.
  * @{ */
 
 /** ORVA_MOVE_OSD_OBJECT() for a recorder.
