@@ -196,7 +196,7 @@ ORVA_API uint32_t ORVA_SET_ANIMATION_CLIP_SPRITE_MIRROR_PROPERTY(void* clip, uin
  * image or a buffer instead, first end that with ORVA_SET_ANIMATION_CLIP_SPRITE_SOURCE() and a null device.
  * @{ */
 
-/** Shows an image file, with its transparency; a photo upright, however the phone was held.
+/** Shows an image file, with its transparency; a JPEG upright, however the phone was held.
  * @param clip From ORVA_CREATE_ANIMATION_CLIP().
  * @param sprite Below the number of sprites.
  * @param fileName A BMP, JPG, PNG or TIF file, read inside the call.

@@ -192,7 +192,7 @@ ORVA_API uint32_t ORVA_SET_OSD_TEXT_EX_W(void* device, uint32_t object, int32_t 
  * @param object 0..511. Within a stage, higher numbers lie on top.
  * @param x,y The top left corner, in pixels.
  * @param width,height The size that the image is scaled to, in pixels; below 1: its own.
- * @param fileName Null or empty hides the object. A photo is shown upright, however the phone was held.
+ * @param fileName Null or empty hides the object. A JPEG is shown upright, however the phone was held.
  * @param transparency Scales the image's own alpha: from 0, which hides the object, to 255, which leaves it as it
  *   is.
  * @param stage An ORVA_OSD_STAGE_ value.

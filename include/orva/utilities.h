@@ -334,7 +334,7 @@ ORVA_API uint32_t ORVA_SNAPSHOT_BUFFER_TO_JPG_EX(const char* fileName, uint32_t 
                                                  uint32_t* imageSize, ORVA_BUFFER_SNAPSHOT_DONE_CALLBACK done,
                                                  void* user);
 
-/** Reads an image file as packed RGB, bottom row first. A photo is upright, however the phone was held.
+/** Reads an image file as packed RGB, bottom row first. A JPEG is upright, however the phone was held.
  * @param fileName A .BMP (of 24 or 32 bits), .JPG, .PNG or .TIF file. It may be one of the others than its name says.
  * @param[out] colorSpace #ORVA_COLOR_BGR24 or, for an image with transparency, #ORVA_COLOR_BGRA32.
  * @param[out] buffer Gets the pixels; null asks for their size.
