@@ -29,12 +29,12 @@
  *   InstitutionalDepartmentName, StationName
  *
  * Without the two UIDs each call makes a study and a series of its own. With them, series and instances are numbered in
- * the order in which your program makes them. A series that you name for both images and videos needs the Modality ES,
- * as images are OT without one. Values are written as they are, since those of worklists and insurance cards are often
- * irregular; the log names one that DICOM forbids. Only control characters become blanks. A call fails only for a UID
- * that is not 1 to 64 digits and dots, and for a backslash in a single value. METADATA is described at
- * ORVA_DICOM_BMP_TO_DCM(). A study without a date and time gets those at which the settings that name it were written,
- * or, if that is a day ago, those of its first file.
+ * the order in which your program makes them. Videos always have the Modality ES, which their class demands, and images
+ * have yours. So a series that you name for both needs ES. Values are written as they are, since those of worklists and
+ * insurance cards are often irregular; the log names one that DICOM forbids. Only control characters become blanks. A
+ * call fails only for a UID that is not 1 to 64 digits and dots, and for a backslash in a single value. METADATA is
+ * described at ORVA_DICOM_BMP_TO_DCM(). A study without a date and time gets those at which the settings that name it
+ * were written, or, if that is a day ago, those of its first file.
  *
  * @par Snapshots and recordings
  * A snapshot whose name ends in ".DCM" is an uncompressed Secondary Capture image. A recording with such a name is

@@ -41,7 +41,8 @@ Result Instance::Open(Examination& examination, const char* modality, uint32_t n
                     time = now.substr(date.size() + 1);
   if (!dataset.tagExists(DCM_ContentDate)) Put(dataset, {{DCM_ContentDate, date}, {DCM_ContentTime, time}});
   Put(dataset, {{DCM_PatientOrientation}});
-  if (!dataset.tagExists(DCM_Modality)) Put(dataset, {{DCM_Modality, modality}});
+  hasNamedModality = dataset.tagExists(DCM_Modality);
+  if (!hasNamedModality) Put(dataset, {{DCM_Modality, modality}});
   isInNamedSeries = examination.content->hasNamedSeries;
   nextNumber = number;
   BecomeNext();
@@ -49,9 +50,10 @@ Result Instance::Open(Examination& examination, const char* modality, uint32_t n
 }
 
 // A series has one modality, and viewers expect pictures and videos in different ones. Where the host has named the
-// series, it gets both.
+// series, it gets both, and the class of the videos decides.
 void Instance::JoinRecording(Examination& examination) {
-  if (examination.recordedFiles) Put(dataset, {{DCM_Modality, VideoModality}});
+  if (examination.recordedFiles && (isInNamedSeries || !hasNamedModality))
+    Put(dataset, {{DCM_Modality, VideoModality}});
   if (isInNamedSeries) return;
   Put(dataset, {{DCM_InstanceNumber, std::to_string(++examination.stills)}}); // both eyes have one series
   if (!examination.recordedFiles) return;

@@ -25,7 +25,7 @@ class Instance {
   DcmDataset dataset;
 
  private:
-  bool isInNamedSeries = false;
+  bool isInNamedSeries = false, hasNamedModality = false;
   uint32_t nextNumber = 1;
 };
 

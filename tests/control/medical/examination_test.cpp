@@ -48,7 +48,7 @@ TEST_F(Examinations, TwoTheatresKeepTheirPatientsPastMidnightWhateverTheSettings
   SetClockBeforeMidnight(600);
   held->Write("[DCM_INFO]\n" + Muller);
   ASSERT_EQ(recorders[0].Start(In("a.dcm"), Direct | ORVA_RECORD_DISPLAY), 0u);
-  held->Write("[DCM_INFO]\n" + Smith);
+  held->Write("[DCM_INFO]\n" + Smith + "Modality=US\n");
   ASSERT_EQ(recorders[1].Start(In("b.dcm"), Direct | ORVA_RECORD_DISPLAY), 0u);
   held->Write("[DCM_INFO]\nPatientName=Next\nStudyInstanceUID=forbidden\n");
   for (Recorder& recorder : recorders) recorder.Feed(0, 30);
@@ -80,6 +80,7 @@ TEST_F(Examinations, TwoTheatresKeepTheirPatientsPastMidnightWhateverTheSettings
     for (const char* file : files) EXPECT_TRUE(IsValidDicom(In(file)));
   }
   EXPECT_EQ(ReadAttributes(In("b.dcm"))["StudyInstanceUID"], "1.2.3.4");
+  EXPECT_EQ(ReadAttributes(In("8.dcm"))["Modality"], "US");
   EXPECT_TRUE(BelongTogether(directory.Path() + "/*.dcm"));
 }
 
