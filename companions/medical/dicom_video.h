@@ -46,6 +46,8 @@ class VideoEnvelope {
   std::unique_ptr<Instance> instance;
 };
 
+bool IsDicomFile(const platform::InputFile& file); // whatever it holds
+
 struct FilePart {
   uint64_t start = 0, bytes = 0;
 };

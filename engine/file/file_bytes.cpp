@@ -32,6 +32,8 @@ std::shared_ptr<FileBytes> FileBytes::Open(const FileLocation& location, std::sh
   };
   if (!bytes->file.Open(location.path)) return refuse("no file that can be read");
   bytes->parts = medical::FindVideo(location.path, bytes->file);
+  // Between the JPEG frames of an image libavformat would find a film, of another speed and with frames missing.
+  if (!bytes->IsInDicom() && medical::IsDicomFile(bytes->file)) return refuse("a DICOM file without video");
   constexpr std::string_view PlaylistMark = "#EXTM3U";
   uint8_t start[PlaylistMark.size()] = {};
   bytes->file.Read(0, start);

@@ -75,10 +75,14 @@ void DescribeAudio(DcmItem& dataset, uint32_t channels) {
 
 } // namespace
 
-std::vector<FilePart> FindVideo(const std::string& path, const platform::InputFile& file) {
+bool IsDicomFile(const platform::InputFile& file) {
   uint8_t mark[DCM_MagicLen] = {};
   file.Read(DCM_PreambleLen, mark);
-  if (AsText(mark) != DCM_Magic) return {};
+  return AsText(mark) == DCM_Magic;
+}
+
+std::vector<FilePart> FindVideo(const std::string& path, const platform::InputFile& file) {
+  if (!IsDicomFile(file)) return {};
   DcmFileFormat header;
   uint64_t position = 0;
   if (LoadFile(path, header, DCM_PixelData, &position).bad() || !IsVideo(header)) return {};

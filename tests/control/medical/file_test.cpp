@@ -1,4 +1,5 @@
 // This tests DICOM files: what we write, as dciodvfy and pydicom see it, and what we make of other people's files.
+#include "include/orva/editing.h"
 #include "include/orva/player.h"
 #include "tests/control/medical/host.h"
 #include "tests/recording/host.h"
@@ -519,6 +520,9 @@ TEST_F(DicomFile, FramesInPiecesAreFoundWithoutTheirOffsets) {
     OutputOf(encoder + " " + In("frames.dcm") + " " + In("whole.dcm"));
     OutputOf(Python + "read_dicom.py split " + In("whole.dcm") + " " + In("split.dcm"));
     for (const int frame : {2, 0, 1}) EXPECT_EQ(ReadNumber(FrameOf(In("split.dcm"), frame)), frame + 1) << encoder;
+    uint32_t diagnosis = ORVA_DIAGNOSIS_INTACT;
+    EXPECT_EQ(ORVA_DIAGNOSE_FILE(In("whole.dcm").c_str(), &diagnosis), 0u);
+    EXPECT_EQ(diagnosis, ORVA_DIAGNOSIS_UNREADABLE) << "the frames are no film"; // an image has its own speed
   }
 }
 
