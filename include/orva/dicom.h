@@ -463,8 +463,9 @@ ORVA_API uint32_t ORVA_DICOM_FOLDER_TO_DCM(const char* directory, const char* de
 /** Packs DICOM files into a file set for removable media. What a DICOMDIR can't list, such as private objects of a
  * device's maker, is left out, with a line in the log.
  * @param directory The DICOM files in and below it are copied, under names fit for such media.
- * @param destination Gets them, and a DICOMDIR that also lists what the set held before. Files with neither the name
- * nor the ID of a patient are listed under one patient for each study.
+ * @param destination Gets them, and a DICOMDIR that also lists what the set held before. Files with the same
+ * PatientID are listed under one patient, by the name in one of them, and those with neither a name nor an ID under
+ * one for each study.
  * @param fileSetId Up to 16 letters, digits or underscores.
  * @return The @ref dicom_file_statuses "statuses of the calls on files". */
 ORVA_API uint32_t ORVA_DICOM_DCM_TO_DICOMDIR(const char* directory, const char* destination, const char* fileSetId);
