@@ -87,7 +87,8 @@
  * the recordings first. Python and Ruby may be interrupted with Ctrl-C; a program in Node or C handles SIGINT for that.
  *
  * Interpreters free what they have made for callbacks before the process exits. The library notices that in Python and
- * Node; in others, stop what runs and remove the callbacks and the log's receiver in the exit hook.
+ * Node; in others, stop what runs and remove the callbacks and the log's receiver in the exit hook. A C# program under
+ * Mono doesn't end at all while a thread runs that has called it, so stop everything before `Main` returns.
  *
  * The library uses the FFmpeg libraries of the system. A program that links others of its own must keep them to itself,
  * with `-Wl,--exclude-libs,ALL`, or load this library with `RTLD_DEEPBIND`. Otherwise calls fail, and the log names the

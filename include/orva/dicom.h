@@ -37,8 +37,9 @@
  * were written, or, if that is a day ago, those of its first file.
  *
  * @par Snapshots and recordings
- * A snapshot whose name ends in ".DCM" is an uncompressed Secondary Capture image. A recording with such a name is
- * a Video Endoscopic image: one video stream as for ORVA_DICOM_MP4_TO_DCM(), and at most one mono or stereo stream
+ * A snapshot whose name ends in ".DCM" is an uncompressed Secondary Capture image. Those of recorders and devices have
+ * the pixels of the frame: where these aren't square, set the output size in the _EX call. A recording with such a name
+ * is a Video Endoscopic image: one video stream as for ORVA_DICOM_MP4_TO_DCM(), and at most one mono or stereo stream
  * of PCM, which is stored as AAC. It can't be encrypted, and is DICOM only once it is closed. Since a file holds less
  * than 4 GiB, a longer recording goes on in another one, named like a segment. All of them, and the snapshots that are
  * taken of their source meanwhile, stay with the patient and the study of the start. A recording that gets no frame
@@ -397,7 +398,8 @@ ORVA_API uint32_t ORVA_GET_DICOM_FILE_INFO_100(const char* path, const char** js
 ORVA_API uint32_t ORVA_GET_DICOM_FILE_INFO_192(const char16_t* path, const char16_t** json, uint32_t* length);
 
 /** Saves one frame as a BMP of 24 bits a pixel. Gray images go through their first window. A video is shown as by
- * ORVA_OPEN_FILE(): upright, and HDR as ordinary video.
+ * ORVA_OPEN_FILE(): upright, and HDR as ordinary video. The frame keeps its size, also where the PixelAspectRatio says
+ * that its pixels aren't square.
  * @param path A DICOM file: an uncompressed, JPEG, JPEG-LS, JPEG 2000 or RLE image, or an MPEG-2, H.264 or H.265
  *   video.
  * @param bmpPath The file to write, whatever its extension.
