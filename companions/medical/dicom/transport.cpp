@@ -3,6 +3,7 @@
 #include "companions/net/endpoint.h"
 #include "companions/net/own_sockets.h"
 #include "companions/net/resolve.h"
+#include "companions/net/tcp.h"
 
 #include <csignal>
 #include <mutex>
@@ -25,7 +26,9 @@ class Connection final : public DcmTCPConnection {
     link.socket = socket;
     link.RenewDeadline();
     fcntl(socket, F_SETFD, FD_CLOEXEC);
-    Enable(TCP_NODELAY);
+    SetOption(TCP_NODELAY, 1);
+    // The peer's time to answer begins when all is written, which must not be seconds before it arrives.
+    SetOption(TCP_NOTSENT_LOWAT, net::KernelBacklogBytes);
   }
 
   ssize_t read(void* buffer, size_t count) override {
@@ -40,7 +43,7 @@ class Connection final : public DcmTCPConnection {
       if (size < 0 && (errno == EAGAIN || errno == EINTR)) continue;
       if (size <= 0) break;
       // Many peers send a message in pieces and hold the second back until the first is acknowledged: 40 ms each time.
-      Enable(TCP_QUICKACK);
+      SetOption(TCP_QUICKACK, 1);
       link.readBudget -= size_t(size);
       Count(size_t(size));
       return size;
@@ -69,10 +72,7 @@ class Connection final : public DcmTCPConnection {
   }
 
  private:
-  void Enable(int option) {
-    const int on = 1;
-    setsockopt(link.socket, IPPROTO_TCP, option, &on, sizeof on);
-  }
+  void SetOption(int option, int value) { setsockopt(link.socket, IPPROTO_TCP, option, &value, sizeof value); }
 
   bool IsReady(short events, int milliseconds) {
     pollfd wanted{link.socket, events, 0};

@@ -64,8 +64,8 @@ struct Server {
 
 // While this lives, the library has little patience with a peer, for the cases that are to run out of it.
 struct ShortTimeout {
-  explicit ShortTimeout(bool isWanted) {
-    if (isWanted) setenv("ORVA_MEDICAL_TIMEOUT_MS", "500", 1);
+  explicit ShortTimeout(bool isWanted, const char* milliseconds = "500") {
+    if (isWanted) setenv("ORVA_MEDICAL_TIMEOUT_MS", milliseconds, 1);
   }
   ~ShortTimeout() { unsetenv("ORVA_MEDICAL_TIMEOUT_MS"); }
 };

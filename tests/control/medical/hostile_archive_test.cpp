@@ -101,6 +101,18 @@ TEST(HostileArchive, StrangersNeitherFillTheDiskNorProlongADownload) {
   EXPECT_THAT(stranger.Output(), HasSubstr("cut off"));
 }
 
+TEST(HostileArchive, TheTimeToAnswerBeginsWhenASlowLineHasTakenTheFile) {
+  const Server archive = Hostile("slow"); // it needs four seconds for the file
+  const TemporaryDirectory directory;
+  const std::string file = directory.File("a.dcm");
+  {
+    const Settings held;
+    ASSERT_EQ(Snap(file, 1, 800, 500), 0u);
+  }
+  const ShortTimeout timeout(true, "1500");
+  EXPECT_EQ(Workstation(archive.port).Upload(file), 0u);
+}
+
 TEST(HostileArchive, ADestroyEndsTheWait) {
   const Server archive = Hostile("stall");
   Workstation station(archive.port);

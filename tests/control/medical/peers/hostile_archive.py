@@ -43,6 +43,7 @@ class Peer:
         self.connection, self.input, self.contexts = connection, connection.makefile("rb"), {}
 
     def read(self):
+        time.sleep(0.05 if BEHAVIOUR == "slow" else 0)
         kind, length = struct.unpack(">BxI", self.input.read(6))
         return kind, self.input.read(length)
 
@@ -128,6 +129,8 @@ class Peer:
 
 
 server = socket.create_server(("127.0.0.1", int(sys.argv[1])))
+if BEHAVIOUR == "slow":
+    server.setsockopt(socket.SOL_SOCKET, socket.SO_RCVBUF, 16384)
 while True:
     with server.accept()[0] as accepted:
         accepted.setsockopt(socket.IPPROTO_TCP, socket.TCP_NODELAY, 1)
