@@ -440,8 +440,8 @@ ORVA_API uint32_t ORVA_REGISTER_COMMUNICATION_SERVER_PTZ_MOVE_ABSOLUTE_CALLBACK(
                                                                                 void* user);
 
 /** Registers for requests to stop. They mean all axes, even if the client has named one. It also comes when a running
- * tour is stopped, paused or removed, when the time of a continuous move is over, and when the server stops during a
- * continuous move, though not during a tour.
+ * tour is stopped, paused or removed. It ends a continuous move when its time is over, before a move of another kind,
+ * and when the server stops, which doesn't end a tour.
  * @param server From ORVA_CREATE_COMMUNICATION_ONVIF_SERVER().
  * @param callback,user The callback, or null for none, and its last argument.
  * @return 0, or #ORVA_STATUS_INVALID_ARGUMENT. */

@@ -12,6 +12,7 @@ struct PtzCall {
   PtzVector Speed() const; // that of the request, else the default, within the limits
   void Notify(Notice notice) const { call.notices.push_back(std::move(notice)); }
   void StopMoving() const;
+  void Move(Notice notice) const; // for every move but a continuous one
 
   Call& call;
   const Element request;

@@ -28,8 +28,7 @@ void SetHomePosition(const PtzCall& call) {
 }
 
 void GotoHomePosition(const PtzCall& call) {
-  call.Notify([node = call.node, speed = call.Speed()](RequestHandler& host) { host.GotoHome(node, speed); });
-  call.state.EndMovement();
+  call.Move([node = call.node, speed = call.Speed()](RequestHandler& host) { host.GotoHome(node, speed); });
 }
 
 void GetPresets(const PtzCall& call) {
@@ -70,9 +69,8 @@ void RemovePreset(const PtzCall& call) {
 
 void GotoPreset(const PtzCall& call) {
   const uint32_t preset = PresetOf(call, call.request);
-  call.Notify(
+  call.Move(
       [node = call.node, preset, speed = call.Speed()](RequestHandler& host) { host.GotoPreset(node, preset, speed); });
-  call.state.EndMovement();
 }
 
 void WriteTour(const PtzCall& call, uint32_t number) {
@@ -136,8 +134,7 @@ void OperatePresetTour(const PtzCall& call) {
   if (operation == TourOperation::Start) {
     // The host has not heard of a tour that was only created, and may still know an older one of that number.
     if (state.tours.at(number).spots.empty()) throw InvalidValue("InvalidPresetTour", "The tour is empty");
-    state.EndMovement();
-    call.Notify([node = call.node, number](RequestHandler& host) { host.StartTour(node, number); });
+    call.Move([node = call.node, number](RequestHandler& host) { host.StartTour(node, number); });
   } else if (state.activeTour == number) {
     call.StopMoving();
   } else {

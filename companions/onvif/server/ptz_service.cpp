@@ -159,9 +159,8 @@ void ContinuousMove(const PtzCall& call) {
 void RelativeMove(const PtzCall& call) {
   const PtzVector by = ReadMove(call.request["Translation"], {}, Distances, "InvalidTranslation", {Unit, Unit, Unit});
   const PtzVector speed = call.Speed(), from = WithinLimits(call.state.position, call.limits);
-  call.state.EndMovement();
   call.state.position = WithinLimits({from.pan + by.pan, from.tilt + by.tilt, from.zoom + by.zoom}, call.limits);
-  call.Notify([node = call.node, by, speed](RequestHandler& host) { host.MoveBy(node, by, speed); });
+  call.Move([node = call.node, by, speed](RequestHandler& host) { host.MoveBy(node, by, speed); });
 }
 
 void AbsoluteMove(const PtzCall& call) {
@@ -172,9 +171,8 @@ void AbsoluteMove(const PtzCall& call) {
   const PtzVector to =
       ReadMove(position, {Stays, Stays, Stays}, Positions, "InvalidPosition", {limits.pan, limits.tilt, limits.zoom});
   const PtzVector speed = call.Speed();
-  call.state.EndMovement();
   Read(position, call.state.position);
-  call.Notify([node = call.node, to, speed](RequestHandler& host) { host.MoveTo(node, to, speed); });
+  call.Move([node = call.node, to, speed](RequestHandler& host) { host.MoveTo(node, to, speed); });
 }
 
 void Stop(const PtzCall& call) {
@@ -215,6 +213,13 @@ PtzVector PtzCall::Speed() const { return ReadSpeed(request["Speed"], limits); }
 void PtzCall::StopMoving() const {
   state.EndMovement();
   Notify([node = node](RequestHandler& host) { host.StopMoving(node); });
+}
+
+// A head that turns goes on until it is told to stop, and the host may have no callback for the new move.
+void PtzCall::Move(Notice notice) const {
+  if (state.deadline) StopMoving();
+  state.EndMovement();
+  Notify(std::move(notice));
 }
 
 void WritePtzCapabilities(Writer parent, const Model&) {

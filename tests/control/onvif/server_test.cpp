@@ -179,7 +179,7 @@ TEST_F(OnvifServer, MovesKeepTheAxesThatARequestLeavesOut) {
   EXPECT_THAT(Steer("ContinuousMove", Tag("p:Velocity", R"(<t:Zoom x="-1"/>)")), ElementsAre("move 0 0.5 -1 -1"));
   EXPECT_THAT(AskPtz("GetStatus"), HasSubstr("<tt:PanTilt>MOVING<"));
   EXPECT_THAT(Steer("AbsoluteMove", Tag("p:Position", R"(<t:Zoom x="0.5"/>)")),
-              ElementsAre("to 0 nan nan 0.5 0.5 0.5 0.25"));
+              ElementsAre("stop 0", "to 0 nan nan 0.5 0.5 0.5 0.25")); // else the head turns for ever
   EXPECT_THAT(
       Steer("AbsoluteMove", Tag("p:Position", R"(<t:PanTilt x="1" y="0.25"/>)") + Tag("p:Speed", R"(<t:Zoom x="1"/>)")),
       ElementsAre("to 0 1 0.25 nan 0.5 0.5 0.75"));
