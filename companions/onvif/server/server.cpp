@@ -49,12 +49,9 @@ class Service {
   }
 
   bool Open(const Announcement& announcement) {
-    net::HttpOptions options;
-    options.maxBodyBytes = 64 << 10;
-    options.maxConnections = 64;
     loop.Call([&] {
-      http = net::HttpServer::Open(
-          loop, announcement.service, [this](const auto& exchange) { Serve(exchange); }, options);
+      http = net::HttpServer::Open(loop, announcement.service, [this](const auto& exchange) { Serve(exchange); },
+                                   {.maxBodyBytes = 64 << 10});
       if (!http) return;
       moveTimer.emplace(loop);
       announcer.emplace(loop, announcement);

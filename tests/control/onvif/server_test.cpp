@@ -168,8 +168,7 @@ TEST_F(OnvifServer, HostileRequestsCostOnlyTheirOwnConnection) {
     EXPECT_THAT(Post(body), AllOf(HasSubstr("ter:WellFormed"), EndsWith(" 400")));
   EXPECT_THAT(Post(request + std::string(70'000, ' '), ""), EndsWith(" 413"));
   std::vector<std::unique_ptr<TcpPeer>> idlers;
-  for (int i = 0; i < 100; ++i)
-    idlers.emplace_back(std::make_unique<TcpPeer>(camera.port, /*receiveBuffer=*/0, /*host=*/2))->Send("POST / HTT");
+  for (int i = 0; i < 100; ++i) idlers.emplace_back(std::make_unique<TcpPeer>(camera.port))->Send("POST / HTT");
   EXPECT_THAT(Post(request), EndsWith(" 200"));
 }
 
