@@ -79,8 +79,7 @@ Status CAVShareBroadcastManager::EndPreviousRun() {
   std::unique_lock guard(lock);
   const bool isRunning = current != nullptr;
   guard.unlock();
-  const bool isInOwnCallback = std::ranges::any_of(AllCallers(), &HostCalls::IsCallingOnThisThread);
-  if (isInOwnCallback && (isRunning || !stops.WaitForAll({})))
+  if (IsInOwnCallback() && (isRunning || !stops.WaitForAll({})))
     return Fail(status::WrongState, "a server can't be restarted inside one of its callbacks");
   if (isRunning) Stop();
   return WaitForStops() ? status::Success : Fail(status::WrongState, "a callback of the previous run has not returned");
@@ -164,15 +163,15 @@ void CAVShareBroadcastManager::StopBroadcast() {
   Stop();
 }
 
-// A server that has stopped already makes the end-of-stream calls too. Inside a callback it doesn't, because a host
-// that stops there would never come to an end.
+// A server that has stopped already makes the end-of-stream calls too. Inside a callback it doesn't, because hosts that
+// stop their servers there would never come to an end.
 void CAVShareBroadcastManager::Stop() {
-  const bool willWait = !CallbackScope::IsInsideAny();
+  const bool willWait = !IsInOwnCallback();
   const std::shared_ptr<Run> run = EndCurrent(willWait);
   if (!willWait) return;
   const bool hasStopped = WaitForStops();
   if (!hasStopped) WriteLog("CAVShareBroadcastManager::StopBroadcast() goes on in the background: a callback is stuck");
-  if (run ? run->Leave() : hasStopped) AnnounceEndOfStream();
+  if (run ? run->Leave() : hasStopped && !CallbackScope::IsInsideAny()) AnnounceEndOfStream();
 }
 
 std::shared_ptr<CAVShareBroadcastManager::Run> CAVShareBroadcastManager::EndCurrent(bool willWait) {
@@ -206,13 +205,17 @@ std::vector<HostCalls*> CAVShareBroadcastManager::AllCallers() {
   return callers;
 }
 
+bool CAVShareBroadcastManager::IsInOwnCallback() {
+  return std::ranges::any_of(AllCallers(), &HostCalls::IsCallingOnThisThread);
+}
+
 // ---- Destroy
 
 void CAVShareBroadcastManager::Destroy() {
   const auto closeCallbacks = [this] {
     for (HostCalls* caller : AllCallers()) caller->calls.Close();
   };
-  const bool isInCallback = CallbackScope::IsInsideAny();
+  const bool isInCallback = IsInOwnCallback();
   if (isInCallback) closeCallbacks();
   {
     const std::lock_guard guard(lock);

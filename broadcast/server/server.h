@@ -57,6 +57,7 @@ class CAVShareBroadcastManager : public HandleObject, public std::enable_shared_
   bool WaitForStops();
   void AnnounceEndOfStream();
   std::vector<HostCalls*> AllCallers();
+  bool IsInOwnCallback();
 
   const LibraryServices services;
   std::deque<CAVShareBroadcaster> sessions;

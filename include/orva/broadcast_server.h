@@ -68,8 +68,8 @@ enum {
  *   started. But with a key that is too long, or inside a callback of its own, a running server goes on. */
 ORVA_API uint32_t ORVA_START_BROADCAST_SERVER(void* server, const char* key);
 
-/** Disconnects the viewers and drops what the delay queues hold. Inside a callback, or when a callback has been
- * stuck for two seconds, it returns early and the stop completes in the background.
+/** Disconnects the viewers and drops what the delay queues hold. Inside one of the server's callbacks, or when one has
+ * been stuck for two seconds, it returns early and the stop completes in the background.
  * @param server From a create function.
  * @return 0, also for a stopped server, or #ORVA_STATUS_INVALID_ARGUMENT. */
 ORVA_API uint32_t ORVA_STOP_BROADCAST_SERVER(void* server);

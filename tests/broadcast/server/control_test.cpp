@@ -236,6 +236,47 @@ TEST(BroadcastControl, ACallbackMayStopOrDestroyItsServer) {
     }
 }
 
+TEST(BroadcastControl, TheEndOfOneMayStopAll) {
+  std::array<std::optional<Server>, 3> servers;
+  std::atomic<int> ends = 0;
+  for (std::optional<Server>& server : servers) {
+    server.emplace(Server::Rtsp);
+    server->On(ORVA_REGISTER_VIDEO_BROADCAST_SERVER_CALLBACK, [&](double, uint8_t* data, uint32_t, uint32_t) {
+      if (data) return;
+      ++ends;
+      for (auto& other : servers) ORVA_STOP_BROADCAST_SERVER(*other);
+    });
+  }
+  for (auto& server : servers) ASSERT_EQ(server->Start(), 0u);
+  ORVA_STOP_BROADCAST_SERVER(*servers[0]);
+  EXPECT_EQ(ends, 3);
+  for (auto& server : servers) ORVA_REGISTER_VIDEO_BROADCAST_SERVER_CALLBACK(*server, 0, nullptr, nullptr);
+}
+
+// As when a recorder changes the frame rate over ONVIF.
+TEST(BroadcastControl, ACallbackOfAnotherObjectMayPutANewServerInItsPlace) {
+  Server first(Server::Rtsp, {.flags = Encoded}), other(Server::Rtsp);
+  const auto create = [&](Server& s) {
+    return ORVA_CREATE_BROADCAST_RTSP_SERVER(5, 1, &s.handle, "", "", first.port, 0, 0, "", "");
+  };
+  std::atomic<bool> isBusy = false;
+  first.On(ORVA_REGISTER_VIDEO_BROADCAST_SERVER_CALLBACK, [&](double, uint8_t*, uint32_t, uint32_t) {
+    isBusy = true;
+    std::this_thread::sleep_for(std::chrono::milliseconds(200));
+  });
+  std::optional<Server> next;
+  other.On(ORVA_REGISTER_VIDEO_BROADCAST_SERVER_CALLBACK, [&](double, uint8_t* data, uint32_t, uint32_t) {
+    if (!data) return;
+    EXPECT_EQ(ORVA_DESTROY_BROADCAST_SERVER(first), 0u);
+    EXPECT_EQ(next.emplace(create).Start(), 0u);
+  });
+  ASSERT_EQ(first.Start() | other.Start(), 0u);
+  first.FeedFrame(0, 0);
+  ASSERT_TRUE(WaitUntil([&] { return isBusy.load(); }));
+  other.FeedFrame(0, 0);
+  EXPECT_TRUE(next);
+}
+
 TEST(BroadcastControl, AStopGivesUpOnACallbackThatNeedsTheCallersLock) {
   static std::mutex hostLock;
   static std::atomic<int> entered;
