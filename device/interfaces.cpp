@@ -15,7 +15,8 @@ namespace {
 // only the recording that it has started.
 class ChannelMember : public RecordMember {
  public:
-  ChannelMember(void* handle, uint32_t channel) : handle(handle), channel(channel) {}
+  ChannelMember(const CAVManager& device, uint32_t channel)
+      : handle(device.Handle()), host(device.host), channel(channel) {}
   ~ChannelMember() override {
     if (recording) recording->Files().LeaveGroup();
   }
@@ -61,10 +62,7 @@ class ChannelMember : public RecordMember {
     stopped->Files().LeaveGroup();
   }
 
-  bool IsStuck() const override {
-    const auto owner = Device();
-    return owner && owner->host->IsStuck();
-  }
+  const HostCalls& Host() const override { return *host; }
 
   void Arm(uint64_t time) override {
     if (recording) recording->Arm(time);
@@ -83,6 +81,7 @@ class ChannelMember : public RecordMember {
   std::shared_ptr<CAVManager> Device() const { return FindDevice(handle); }
 
   void* const handle;
+  const std::shared_ptr<const HostCalls> host;
   const uint32_t channel;
   GroupSlot group;
   std::shared_ptr<ChannelRecording> recording;
@@ -90,7 +89,7 @@ class ChannelMember : public RecordMember {
 
 std::unique_ptr<RecordMember> FindChannel(void* handle, uint32_t channel) {
   const auto device = FindDevice(handle);
-  return device && channel < RecordChannelCount ? std::make_unique<ChannelMember>(device->Handle(), channel) : nullptr;
+  return device && channel < RecordChannelCount ? std::make_unique<ChannelMember>(*device, channel) : nullptr;
 }
 
 bool FindColorMetadata(void* handle, uint32_t (&values)[8]) {

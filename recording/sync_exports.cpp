@@ -80,8 +80,9 @@ uint32_t ORVA_CREATE_SYNCHRONIZED_RECORD(void** group, uint32_t count, ...) {
 
 uint32_t ORVA_DESTROY_SYNCHRONIZED_RECORD(void* group) {
   const auto target = Withdraw<CAVSyncRecorder>(group);
-  return LoggedExport(__func__, target,
-                      [&](CAVSyncRecorder&) { RunStop([owned = target.object] { owned->Destroy(); }); });
+  return LoggedExport(__func__, target, [&](CAVSyncRecorder& recorder) {
+    RunStop([owned = target.object] { owned->Destroy(); }, recorder.IsInOwnCallback());
+  });
 }
 
 uint32_t ORVA_START_SYNCHRONIZED_RECORD(void* group, uint32_t flags, double segmentSeconds, uint32_t segmentKilobytes,

@@ -60,7 +60,7 @@ class RecorderMember : public RecordMember {
     if (!closes.empty()) *close = closes[0];
   }
   void WaitForSnapshots(std::chrono::milliseconds limit) override { recorder.WaitForSnapshots(limit); }
-  bool IsStuck() const override { return recorder.IsStuck(); }
+  const HostCalls& Host() const override { return recorder.callbacks; }
   void Pause(uint64_t time) override {
     if (const auto running = Remembered()) running->timeline.Pause(time);
   }
@@ -135,7 +135,11 @@ void CAVSyncRecorder::WaitForSnapshots(std::chrono::steady_clock::time_point end
   for (RecordMember* record : records) record->WaitForSnapshots(platform::TimeUntil(end));
 }
 
-bool CAVSyncRecorder::IsStuck() const { return std::ranges::any_of(records, &RecordMember::IsStuck); }
+bool CAVSyncRecorder::IsStuck() const { return std::ranges::any_of(records, &HostCalls::IsStuck, &RecordMember::Host); }
+
+bool CAVSyncRecorder::IsInOwnCallback() const {
+  return std::ranges::any_of(records, &HostCalls::IsCallingOnThisThread, &RecordMember::Host);
+}
 
 // The result is false when the limit is over, or when a callback of a member holds a stop up.
 bool CAVSyncRecorder::WaitForStops(std::chrono::milliseconds limit) {
@@ -143,9 +147,9 @@ bool CAVSyncRecorder::WaitForStops(std::chrono::milliseconds limit) {
 }
 
 Status CAVSyncRecorder::Start(const MemberStart& start, void** files) {
-  // Inside a callback the end of the last recording can't be waited for, and it would end the new one too.
-  if (CallbackScope::IsInsideAny() && (isFileOpen || IsStopping()))
-    return Fail(status::WrongState, "a group can't be restarted inside a callback");
+  // Inside a member's callback the end of the last recording can't be waited for, and it would end the new one too.
+  if (IsInOwnCallback() && (isFileOpen || IsStopping()))
+    return Fail(status::WrongState, "a group can't be restarted inside a callback of a member");
   if (isFileOpen) BeginStop(uint32_t(Patience.count()));
   if (!WaitForStops()) return Fail(status::WrongState, "a callback of the previous recording has not returned");
 
@@ -262,7 +266,7 @@ Status CAVSyncRecorder::Stop(bool noWait, uint32_t milliseconds) {
   BeginStop(waits ? milliseconds : FileClose::NoTimeLimit);
   const std::chrono::milliseconds limit(milliseconds);
   const auto end = std::chrono::steady_clock::now() + limit; // for all that follows
-  if (CallbackScope::IsInsideAny() || !WaitForStops(waits ? limit : WithoutLimit)) return status::Success;
+  if (IsInOwnCallback() || !WaitForStops(waits ? limit : WithoutLimit)) return status::Success;
   WaitForSnapshots(waits ? end : std::chrono::steady_clock::now() + Patience);
   if (!waits) return status::Success;
   Status result = status::Success; // A group reports no time-out.

@@ -27,12 +27,13 @@ class CAVSyncRecorder : public HandleObject, public std::enable_shared_from_this
 
   explicit CAVSyncRecorder(std::vector<Member> members);
   // This finishes the group's file, while members with files of their own go on recording. It must not be called inside
-  // a callback.
+  // a callback of theirs.
   void Destroy();
 
   // `start` is what all members get besides their names. `files` has a place for each member, or is null.
   Status Start(const MemberStart& start, void** files);
   Status Stop(bool noWait, uint32_t milliseconds);
+  bool IsInOwnCallback() const; // on this thread, of any member
   void Pause();
   void Resume();
   void Segment();

@@ -18,7 +18,7 @@
 
 namespace orva {
 
-void RunStop(std::function<void()> stop, bool mustDefer = CallbackScope::IsInsideAny());
+void RunStop(std::function<void()> stop, bool mustDefer);
 
 // DeferredStops are the stops of one object that are in progress. All functions are safe from any thread.
 class DeferredStops {

@@ -2,6 +2,7 @@
 // drives all of them through this interface, on the host's thread.
 #pragma once
 
+#include "core/api/host_callback.h"
 #include "core/record/file_sink.h"
 
 #include <chrono>
@@ -50,7 +51,7 @@ class RecordMember {
   // After a stop, waits for the snapshots that are still to be reported. Those of a device go on without its
   // recordings.
   virtual void WaitForSnapshots(std::chrono::milliseconds) {}
-  virtual bool IsStuck() const = 0; // a callback of the host holds the member up
+  virtual const HostCalls& Host() const = 0; // its callbacks may hold the member up
   virtual void Pause(uint64_t time) = 0;
   virtual void Resume(uint64_t time) = 0;
   virtual void Segment() = 0;

@@ -36,7 +36,7 @@ extern "C" {
 ORVA_API uint32_t ORVA_CREATE_SYNCHRONIZED_RECORD(void** group, uint32_t count, ...);
 
 /** Destroys a group. One that writes a single file is stopped, and the call waits until that is finished (but not
- * inside a callback). Members with files of their own go on recording.
+ * inside a callback of a member). Members with files of their own go on recording.
  * @param group From ORVA_CREATE_SYNCHRONIZED_RECORD().
  * @return 0, or #ORVA_STATUS_INVALID_ARGUMENT. */
 ORVA_API uint32_t ORVA_DESTROY_SYNCHRONIZED_RECORD(void* group);
@@ -46,7 +46,8 @@ ORVA_API uint32_t ORVA_DESTROY_SYNCHRONIZED_RECORD(void* group);
  * @param flags,segmentSeconds,segmentKilobytes,key As for ORVA_START_SHARE_RECORD(), for all members.
  * @return When no member is left, the status of the last one's start. #ORVA_STATUS_INVALID_ARGUMENT when the members
  *   of one file differ in their codecs, #ORVA_STATUS_NO_WRITER when that file can't be made.
- *   #ORVA_STATUS_WRONG_STATE inside a callback, while the group's one file is open or its stop is under way. */
+ *   #ORVA_STATUS_WRONG_STATE inside a member's callback, while the group's one file is open or its stop is under way.
+ */
 ORVA_API uint32_t ORVA_START_SYNCHRONIZED_RECORD(void* group, uint32_t flags, double segmentSeconds,
                                                  uint32_t segmentKilobytes, const char* key);
 
@@ -59,7 +60,8 @@ ORVA_API uint32_t ORVA_START_SYNCHRONIZED_TIMESHIFT_RECORD(void* group, void** f
                                                            double segmentSeconds, uint32_t segmentKilobytes,
                                                            const char* key);
 
-/** Stops all members at one moment; their files are finished in the background. Inside a callback it never waits.
+/** Stops all members at one moment; their files are finished in the background. Inside a member's callback it never
+ * waits.
  * @param group From ORVA_CREATE_SYNCHRONIZED_RECORD().
  * @param noWait 0: wait until the files are finished.
  * @param milliseconds The longest wait; 0: only until the encoders are empty.

@@ -666,6 +666,31 @@ TEST_F(DeviceRecord, AGroupOutlivesItsDevice) {
   EXPECT_EQ(ORVA_DESTROY_SYNCHRONIZED_RECORD(group), 0u);
 }
 
+// The group can't wait there for its recording, which ends once the callback has returned.
+TEST_F(DeviceRecord, ACallbackMayDestroyTheDeviceAndThenItsGroup) {
+  struct Ending {
+    Card& card;
+    void* const group;
+    std::atomic<bool> isOver = false;
+  };
+  Card card(Counted);
+  card.Run();
+  Ending ending{card, GroupOfTwoChannels(card, path, path)};
+  ASSERT_EQ(ORVA_START_SYNCHRONIZED_RECORD(ending.group, Frames, 0, 0, nullptr), 0u);
+  card.SendTo(1, 10);
+  const auto end = [](void*, double, uint8_t*, uint32_t, void* user) {
+    Ending& its = *static_cast<Ending*>(user);
+    its.card.Destroy();
+    EXPECT_EQ(ORVA_START_SYNCHRONIZED_RECORD(its.group, Frames, 0, 0, nullptr), ORVA_STATUS_WRONG_STATE);
+    EXPECT_EQ(ORVA_DESTROY_SYNCHRONIZED_RECORD(its.group), 0u);
+    its.isOver = true;
+    return 0u;
+  };
+  ASSERT_EQ(ORVA_REGISTER_VIDEO_PREVIEW_CALLBACK(card, end, &ending), 0u);
+  card.Script("pictures 1");
+  ASSERT_TRUE(WaitUntil([&] { return ending.isOver && ReadMediaFile(path).video.size() == 2; }));
+}
+
 // ---- The card's own encoder
 
 struct OnBoard {

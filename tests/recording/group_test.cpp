@@ -281,6 +281,25 @@ TEST_F(Group, ItsFileIsFinishedWhenTheHostExits) {
   EXPECT_EQ(file.video[1].Numbers(), Counting(1000, 10));
 }
 
+// As when a serial line says that a meeting is over.
+TEST_F(Group, ACallbackOfAnotherObjectGetsTheWholeFileAndMayBeginTheNext) {
+  Recorder other{22};
+  int calls = 0;
+  other.On(ORVA_REGISTER_VIDEO_SHARE_RECORD_CALLBACK, [&](double, uint8_t* data, uint32_t, uint32_t) {
+    if (!data) return;
+    ++calls;
+    EXPECT_EQ(ORVA_STOP_SYNCHRONIZED_RECORD(group, 0, LongWait), 0u);
+    EXPECT_TRUE(Plays(ReadMediaFile(path), 2, 2));
+    EXPECT_EQ(Start(), 0u);
+  });
+  ASSERT_EQ(Create(path, path), 0u);
+  ASSERT_EQ(Start(), 0u);
+  Feed(0, 5);
+  ASSERT_EQ(other.Start(directory.File("other.mp4")), 0u);
+  other.FeedFrame(0);
+  EXPECT_EQ(calls, 1);
+}
+
 TEST_F(Group, AMembersCallbackMayStopAndDestroyIt) {
   std::atomic<bool> hasEnded = false;
   ASSERT_EQ(Create(path, path), 0u);
