@@ -51,14 +51,14 @@ Status CAVShareReceiver::StartBroadcast(const StartParameters& parameters) {
 
 void CAVShareReceiver::StopBroadcast() { Request(nullptr); }
 
-// Requests made inside callbacks are carried out in the background, in any order. So each only says what is wanted, and
-// whichever runs next brings that about.
+// Requests made inside the client's callbacks are carried out in the background, in any order. So each only says what
+// is wanted, and whichever runs next brings that about.
 void CAVShareReceiver::Request(std::shared_ptr<Supervisor> next) {
   std::unique_lock guard(lock);
   const std::shared_ptr<Supervisor> replaced = std::exchange(wanted, isDestroyed ? nullptr : next);
   guard.unlock();
   if (replaced) replaced->Abort();
-  callbacks->RunStop([self = shared_from_this(), isDeferred = CallbackScope::IsInsideAny()] {
+  callbacks->RunStop([self = shared_from_this(), isDeferred = callbacks->IsCallingOnThisThread()] {
     if (isDeferred) self->callbacks->calls.WaitForEarlier(Patience);
     self->ApplyRequest();
   });

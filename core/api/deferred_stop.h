@@ -1,6 +1,7 @@
-// A host may stop an object from inside a callback. A stop joins the object's threads, so inside a callback it would
-// wait for its own thread, or for one that is waiting for it. There the stop is deferred: it runs on a background
-// thread, and completes once the callback has returned. The exit of the process waits for deferred stops.
+// A host may stop an object from inside one of its callbacks. A stop joins the object's threads, so it would wait for
+// its own thread there, or for one that is waiting for it. So it is deferred: it runs on a background thread, and
+// completes once the callback has returned. The exit of the process waits for deferred stops. Inside callbacks of other
+// objects a stop is awaited as anywhere.
 //
 //   a stop that nothing has to wait for             RunStop, or HostCalls::RunStop (host_callback.h)
 //   a stop that a later start or stop must await    DeferredStops

@@ -7,7 +7,7 @@ namespace orva {
 void HostCalls::RunStop(const std::function<void()>& stop) const {
   DeferredStops stops;
   const std::shared_future<void> end = stops.Begin(stop);
-  if (!CallbackScope::IsInsideAny() && stops.WaitUnlessStuck([this] { return IsStuck(); })) end.get();
+  if (!IsCallingOnThisThread() && stops.WaitUnlessStuck([this] { return IsStuck(); })) end.get();
 }
 
 void HostCalls::Destroy(const std::function<void()>& teardown, bool isOnOwnThread) {

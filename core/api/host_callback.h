@@ -92,8 +92,8 @@ class HostCalls {
   // On another thread a callback, or the log's receiver, has not returned for Patience.
   bool IsStuck() const { return calls.IsAnotherStuck() || IsLogReceiverStuck(); }
 
-  // Runs a stop of the object in the background, and waits for it, but not inside a callback. `stop` must own a
-  // reference to the object. Here and in Destroy, a caller that waits gets the exceptions of the work.
+  // Runs a stop of the object in the background, and waits for it, but not inside one of its callbacks. `stop` must own
+  // a reference to the object. Here and in Destroy, a caller that waits gets the exceptions of the work.
   void RunStop(const std::function<void()>& stop) const;
   // This ends the object for a destroy. `teardown` stops its threads and must own a reference to it.
   // - Normally it is awaited, and may still call the host. Then callbacks are refused, and those in progress are

@@ -180,7 +180,7 @@ Status SnapshotQueue::Encoder::WaitFor(Waiter& waiter, const SnapshotJob& job) c
 
 bool SnapshotQueue::Encoder::WaitUntilDone(std::chrono::milliseconds limit) {
   constexpr std::chrono::seconds LongestSnapshot{20}; // an 8K image on a busy machine; beyond that the disk hangs
-  if (CallbackScope::IsInsideAny()) return true;
+  if (reports.isInside()) return true;
   const auto isDone = [&](std::chrono::milliseconds step) {
     std::unique_lock guard(lock);
     return changed.wait_for(guard, step, [&] { return works.empty(); });

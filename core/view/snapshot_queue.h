@@ -49,6 +49,7 @@ class SnapshotQueue {
   template <class Callbacks, class... Address>
   explicit SnapshotQueue(Callbacks& host, Address... address)
       : SnapshotQueue(Reports{
+            .isInside = [&host] { return host.IsCallingOnThisThread(); },
             .isStuck = [&host] { return host.IsStuck(); },
             .wantsImage = [&host] { return host.snapshotStream.IsSet(); },
             .done = [&host, address...](const char* name) { host.Call(host.snapshotDone, address..., name); },
@@ -87,7 +88,7 @@ class SnapshotQueue {
   void Clear();
   // A source that has stopped waits here until the others are written and reported, however many they are. It gives up
   // when a callback or a disk holds one up; then the result is false. Hold no lock that a callback may need. Inside a
-  // callback this returns true at once.
+  // callback of its host this returns true at once.
   bool WaitForServed(std::chrono::milliseconds limit = WithoutLimit);
 
  private:
@@ -99,7 +100,7 @@ class SnapshotQueue {
   };
   using Requests = std::deque<Pending>;
   struct Reports {
-    std::function<bool()> isStuck; // see HostCalls
+    std::function<bool()> isInside, isStuck; // see HostCalls
     std::function<bool()> wantsImage;
     std::function<void(const char* fileName)> done;
     std::function<void(const char* fileName, uint8_t* image, uint32_t length)> image;

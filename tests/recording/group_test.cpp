@@ -285,15 +285,18 @@ TEST_F(Group, ItsFileIsFinishedWhenTheHostExits) {
 TEST_F(Group, ACallbackOfAnotherObjectGetsTheWholeFileAndMayBeginTheNext) {
   Recorder other{22};
   int calls = 0;
+  std::atomic<int> snapshots = 0;
   other.On(ORVA_REGISTER_VIDEO_SHARE_RECORD_CALLBACK, [&](double, uint8_t* data, uint32_t, uint32_t) {
     if (!data) return;
     ++calls;
     EXPECT_EQ(ORVA_STOP_SYNCHRONIZED_RECORD(group, 0, LongWait), 0u);
     EXPECT_TRUE(Plays(ReadMediaFile(path), 2, 2));
+    EXPECT_EQ(snapshots, 1);
     EXPECT_EQ(Start(), 0u);
   });
   ASSERT_EQ(Create(path, path), 0u);
-  ASSERT_EQ(Start(), 0u);
+  ASSERT_EQ(Start(Direct | ORVA_RECORD_DISPLAY), 0u);
+  second.OrderSlowSnapshots(1, directory, snapshots);
   Feed(0, 5);
   ASSERT_EQ(other.Start(directory.File("other.mp4")), 0u);
   other.FeedFrame(0);

@@ -33,6 +33,17 @@ TEST(DeferredStop, ADestroyInsideACallbackWaitsUntilItReturnsAndNoOtherFollows) 
   EXPECT_TRUE(test::WaitUntil([&] { return source->isTornDown.load(); }));
 }
 
+TEST(DeferredStop, AStopIsAwaitedInsideTheCallbacksOfOthers) {
+  const Source source, other;
+  const auto hasStopped = std::make_shared<std::atomic<bool>>(false);
+  const auto stop = [=] {
+    std::this_thread::sleep_for(50ms);
+    *hasStopped = true;
+  };
+  other.InCallback([&] { source.RunStop(stop); });
+  EXPECT_TRUE(*hasStopped);
+}
+
 TEST(DeferredStop, ADestroyFromOutsideMayStillReportTheEndOfTheStream) {
   Source source;
   int calls = 0;
