@@ -43,14 +43,15 @@ void MixerInput::PlaceAdded(const Stamp& mix, int64_t zero, uint64_t mixedUntil,
   if ((missing += passed) > patience) late.Flush(int64_t(mix.time));
   if (missing > patience / 2 && !end.IsForOutput() && !late.Waits()) end = {}; // it only begins now
   while (!blocks.empty()) {
-    const int64_t end = zero + blocks[0].arrival;
+    const int64_t came = zero + blocks[0].arrival;
     const PcmBytes pcm = Take(blocks[0].length);
     const int64_t duration = DurationOf(pcm.size(), format);
     if (!late.Waits()) missing = 0;
-    if (duration <= LongestBlock)
-      late.Push(pcm, {uint64_t(end - duration), 0, mix.section, /*isArrival=*/true}, duration);
+    isAhead = duration > LongestBlock || (isAhead && End() > came);
+    if (isAhead)
+      late.Release(), Place(pcm, mix.At(std::max(mix.time, end.time))); // it begins when it comes, and runs on
     else
-      late.Release(), Place(pcm, mix); // it was fed ahead, and begins when it comes
+      late.Push(pcm, {uint64_t(came - duration), 0, mix.section, /*isArrival=*/true}, duration);
   }
   EndMix();
 }

@@ -173,7 +173,10 @@ class Writer {
 
  private:
   void WriteEvent(const std::string& kind) {
-    line << " ev=" << kind << '@' << Between(0.7, secs - 1.5);
+    // What happens right at the start, or within or right behind another event, is the hardest to tell.
+    const double chance = Between(0, 1), near = std::max(latest + Between(-0.3, 0.3), 0.02);
+    latest = chance < 0.1 ? Between(0, 0.3) : chance < 0.4 && latest ? near : Between(0.7, secs - 1.5);
+    line << " ev=" << kind << '@' << latest;
     if (kind == "cut" || kind == "restart") return;
     const double length = Is(0.5) ? Between(0.1, 0.6) : Between(0.5, 2.5);
     line << ':';
@@ -203,6 +206,7 @@ class Writer {
 
   std::mt19937 random;
   const uint32_t secs = 6 + Below(6);
+  double latest = 0; // event
   std::ostringstream line;
 };
 
