@@ -169,7 +169,8 @@ std::optional<Stamp> HostTimeline::Place(uint32_t stream, double hostTime, int64
     return PlaceBefore(*pause, stream, reading, duration);
   if (pauseStart) return std::nullopt;
   clocks[stream].isUsed |= reading.isHostClock;
-  if (reading.isHostClock && !firstStamps[stream]) firstStamps[stream] = reading;
+  const bool runsOn = firstStamps[stream] && std::abs(reading.time - clocks[stream].stamp) < SameClock;
+  if (reading.isHostClock && !runsOn) firstStamps[stream] = reading;
   if (isArmed && awaitsLeader && canBegin) {
     BeginSection(reading);
     behindClock = reading.now - sectionTime;
@@ -205,7 +206,7 @@ std::optional<Stamp> HostTimeline::Place(uint32_t stream, double hostTime, int64
 bool HostTimeline::IsFedAhead(uint32_t stream, const Reading& reading) const {
   const std::optional<Reading>& first = firstStamps[stream];
   return !line.Has(stream) && reading.isHostClock && reading.time - sectionStamp > SyncLine::LatestBeginning &&
-         std::abs(first->time - sectionStamp) < SameClock && reading.time - clocks[stream].stamp < SameClock;
+         std::abs(first->time - sectionStamp) < SameClock;
 }
 
 // Late audio goes on where it was. If its times go back instead, the host's clock was set in the pause.

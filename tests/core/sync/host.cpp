@@ -95,7 +95,9 @@ class Plan {
 
   double StampOf(Source source, double at, double length) const {
     if (!host.HasStamps()) return 0;
-    double stamp = at + (host.stamps == "zero" ? 0.04 : host.stamps == "up" ? 3540.123 : 1735550000.5);
+    static const std::map<std::string, double> clocks = {
+        {"film", 0}, {"zero", 0.04}, {"up", 3540.123}, {"day", 1735550000.5}};
+    double stamp = at + clocks.at(host.stamps);
     for (const Event& event : host.events) {
       const bool isSlip =
           event.kind == "slip" && source == Source::Microphone && event.at >= at && event.at < at + length;
@@ -137,7 +139,7 @@ class Writer {
 
   std::string Write() {
     const std::string ext = OneOf({"mp4", "mp4", "mp4", "avi", "stream"}),
-                      stamps = OneOf({"now", "now", "zero", "up", "day"}),
+                      stamps = OneOf({"now", "now", "film", "zero", "up", "day"}),
                       way = OneOf({"", "", "", "vtimer", "packets"});
     const bool isStamped = stamps != "now", isMixed = way != "packets" && Is(0.4), isInSync = isMixed && Is(0.6),
                isBeside = isInSync && Is(0.5);

@@ -31,8 +31,8 @@ struct Host {
   explicit Host(const std::string& line); // fails the test for unknown words
 
   std::string ext = "mp4"; // avi: frames are counted; stream: it feeds a session
-  std::string stamps =
-      "day"; // now: 0.0; zero, up, day: of a clock that has just begun, runs for an hour, is a wall clock
+  // now: 0.0; film: of its first picture; zero, up, day: of a clock that has just begun, runs for an hour, is on a wall
+  std::string stamps = "day";
   double secs = 8, speed = 1;     // how long it feeds, and how many times as fast as it plays
   double fps = 25, feedfps = 0;   // as it says, and the real frame rate if that differs
   double rate = 4000, block = 20; // of the sound; milliseconds

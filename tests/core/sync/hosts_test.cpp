@@ -84,6 +84,10 @@ constexpr Known reported[] = {
     {"stamps=zero speed=100 secs=40 vlate=9"},
     {"stamps=zero speed=100 secs=40 vlate=15"},
     {"stamps=zero speed=100 secs=40 vlate=12 astart=12"},
+    {"stamps=film speed=100 secs=40 vlate=9"},
+    {"stamps=film speed=100 secs=40 vlate=12 astart=12", "early"}, // until the second picture, 0.0 may have meant "now"
+    // ---- The clock is set while a new recording awaits its first picture
+    {"fps=30 ev=stall@0.12:0.3 ev=restart@0.4 ev=jump@0.3:7200"},
     // ---- One timer alone
     {"relay=1 stamps=now vtimer=1 atimer=1 rate=48000"},
     {"relay=1 stamps=now vtimer=1 rate=48000"},
