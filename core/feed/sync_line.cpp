@@ -45,7 +45,8 @@ int64_t SyncLine::Place(const Input& input) {
 void SyncLine::ReturnFromWrongStamps(Stream& its, const Input& input) {
   constexpr int64_t Longest = TicksPerSecond / 2;
   const auto missedBy = [&](const Reached& one) { return one.Misses(input.time + one.shift, input.arrival); };
-  const int64_t miss = std::min(missedBy(its.now) - MostJitter / 2, MostJitter);
+  const int64_t doubt = its.now.shift == streams[leader].now.shift ? MostJitter / 2 : 0; // Both streams show it.
+  const int64_t miss = std::min(missedBy(its.now) - doubt, MostJitter);
   const auto found = std::ranges::find_if(its.earlier, [&](const Reached& one) { return missedBy(one) < miss; });
   if (found != its.earlier.end()) {
     if (newestShift == its.now.shift) newestShift = found->shift;

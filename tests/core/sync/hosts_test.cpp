@@ -86,6 +86,8 @@ constexpr Known reported[] = {
     {"stamps=zero speed=100 secs=40 vlate=12 astart=12"},
     {"stamps=film speed=100 secs=40 vlate=9"},
     {"stamps=film speed=100 secs=40 vlate=12 astart=12", "early"}, // until the second picture, 0.0 may have meant "now"
+    // ---- The last stamp before a stall is wrong, by about its length
+    {"stamps=zero fps=30 block=40 ev=slip@2.5:-0.5 ev=stall@2.54:0.55"},
     // ---- The clock is set while a new recording awaits its first picture
     {"fps=30 ev=stall@0.12:0.3 ev=restart@0.4 ev=jump@0.3:7200"},
     // ---- One timer alone
