@@ -117,13 +117,15 @@ class SimulatedSink : public PacketSink {
 // An encoder gives out its packets later: what was fed before an interruption may come behind it.
 class Encoded final : public SimulatedSink {
  public:
+  static constexpr size_t MostFrames = 5, MostSound = 2; // that it holds
+
   explicit Encoded(SimulatedSink& next) : next(next) {}
 
   void PutVideo(const Packet& packet, const PacketInfo&) override {
     while (TimeOf(held[1]) < packet.pts - Second) Release(true); // see EndedAudio
-    Hold(false, 5, packet);
+    Hold(false, MostFrames, packet);
   }
-  void PutAudio(uint32_t, const Packet& packet, const PacketInfo&) override { Hold(true, 2, packet); }
+  void PutAudio(uint32_t, const Packet& packet, const PacketInfo&) override { Hold(true, MostSound, packet); }
   void Cut() override { next.Cut(); }
   Output Finish() override {
     while (!held[0].empty() || !held[1].empty()) Release(held[0].empty() || held[0][0].time > TimeOf(held[1]));
