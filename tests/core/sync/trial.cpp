@@ -194,16 +194,23 @@ class Judge {
   void FindFreeTimes() {
     Spans all = {{0, 0}};
     all.insert(all.end(), trial.breaks.begin(), trial.breaks.end());
-    const bool hasStamps = host.HasStamps() && !host.vtimer && !host.IsLive(); // which begins when the picture comes
+    const bool hasStamps = host.HasStamps() && !host.vtimer && !host.IsLive();
+    // A stream begins when its first picture is encoded. Behind a timer, two more are held.
+    const double ticks = host.IsLive() && host.vtimer ? (Encoded::MostFrames + 2) / host.fps : 0;
     const auto leader = host.video ? Call::Kind::Show : host.mix ? Call::Kind::Add : Call::Kind::Play;
     for (const auto& [began, ended] : all) {
       double first = began, goesOn = host.secs;
+      size_t held = host.IsLive() && !host.vtimer ? Encoded::MostFrames : 0;
       for (const Call& call : calls) {
         if (call.kind != Call::Kind::Show && !call.IsSound()) continue;
         if (call.due >= began) first = std::min(first, call.at);
-        if (call.due >= ended && call.kind == leader) goesOn = std::min(goesOn, hasStamps ? call.at : call.due);
+        if (call.due < ended || call.kind != leader) continue;
+        if (held)
+          --held;
+        else
+          goesOn = std::min(goesOn, hasStamps ? call.at : call.due);
       }
-      free.emplace_back(first - 0.1, std::max(ended, goesOn) + (host.IsLive() ? 0.5 : 0.1));
+      free.emplace_back(first - 0.1, std::max(ended, goesOn) + 0.1 + ticks);
     }
   }
 
