@@ -31,7 +31,8 @@ int64_t SyncLine::Place(const Input& input) {
   if (!input.isStamped) return std::max(input.time, isFirst ? 0 : next);
 
   const Reached& leading = streams[leader].now;
-  if (!its.hasBegun && Has(leader)) its.now = {leading.latest, *start - SameClock, leading.arrival}; // it may be late
+  if (!std::exchange(its.hasStamps, true) && Has(leader)) // it may be late
+    its.now = {leading.latest, *start - SameClock, leading.arrival};
   ReturnFromWrongStamps(its, input);
   const Reached before = its.now;
   its.now.shift = ChooseShift(input, isFirst);

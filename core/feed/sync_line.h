@@ -59,8 +59,8 @@ class SyncLine {
   };
   struct Stream {
     bool hasBegun = false;
-    uint32_t section = 0; // of the latest input
-    bool isStamped = false;
+    uint32_t section = 0;                      // of the latest input
+    bool isStamped = false, hasStamps = false; // the latest input, and any
     Reached now;
     std::vector<Reached> earlier; // before each leap that may come from wrong stamps
     int64_t behind = 0;           // for so long it has been a little earlier than expected

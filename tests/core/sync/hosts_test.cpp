@@ -88,6 +88,9 @@ constexpr Known reported[] = {
     {"stamps=film speed=100 secs=40 vlate=12 astart=12", "early"}, // until the second picture, 0.0 may have meant "now"
     // ---- The last stamp before a stall is wrong, by about its length
     {"stamps=zero fps=30 block=40 ev=slip@2.5:-0.5 ev=stall@2.54:0.55"},
+    // ---- The first block of a film has the time 0.0, which also means "now", and comes late
+    {"stamps=film ev=stall@0.02:2"},
+    {"stamps=film vstart=0.3 alate=0.8"},
     // ---- The clock is set while a new recording awaits its first picture
     {"fps=30 ev=stall@0.12:0.3 ev=restart@0.4 ev=jump@0.3:7200"},
     // ---- One timer alone
