@@ -80,6 +80,13 @@ Status AudioInput::StatusOfMissingTrack(uint32_t track) {
   return SuccessIf(tracks.empty() || IsBelow("track", track, tracks.size()), status::InvalidArgument);
 }
 
+std::optional<Stamp> AudioInput::StampInput(uint32_t track, double time, int64_t duration) {
+  const std::optional<Stamp> stamp = parts.stamper.StampAudio(track, time, duration);
+  if (stamp && !stamp->IsForOutput()) hasAwaitedVideo = true;
+  if (stamp && duration) endedAudio.NoteAudio(*stamp, duration);
+  return stamp;
+}
+
 Status AudioInput::FeedPcm(PcmBytes pcm, const PcmFormat* pcmFormat, double time, OnBacklog onBacklog) {
   if (tracks.empty()) return StatusOfMissingTrack(0);
   if (onBacklog == OnBacklog::Drop && queue.HasBacklog()) {
@@ -89,7 +96,7 @@ Status AudioInput::FeedPcm(PcmBytes pcm, const PcmFormat* pcmFormat, double time
   const Status result = gate.Pass([&] {
     if (const Status failure = converter.Convert(&pcm, pcmFormat ? *pcmFormat : format, format)) return failure;
     if (pcm.empty()) return status::Success; // the converter holds it
-    const std::optional<Stamp> stamp = parts.stamper.StampAudio(0, time, DurationOf(pcm.size(), format));
+    const std::optional<Stamp> stamp = StampInput(0, time, DurationOf(pcm.size(), format));
     return stamp ? Take(0, pcm, *stamp) : status::Success;
   });
   if (onBacklog == OnBacklog::Wait) HoldBackFeeder();
@@ -114,11 +121,10 @@ Status AudioInput::Mix(uint32_t track, bool keepInSync, double time) {
     const auto take = [&](PcmBytes pcm, const Stamp& stamp) { (void)Take(track, pcm, stamp); };
     if (parts.stamper.IsPaused()) return mixer.PlaceHeld(), mixer.MixRest(take), status::Success;
     if (!added) return status::Success;
-    const std::optional<Stamp> stamp = parts.stamper.StampAudio(track, time, *added);
+    const std::optional<Stamp> stamp = StampInput(track, time, *added);
     if (!stamp) return mixer.DropAdded(), status::Success; // it is late, and belongs into a pause
     if (keepInSync && stamp->IsForOutput()) return mixer.MixInSync(*stamp, take), Accepted();
-    if (keepInSync && !flags.Previews() && !flags.HasAudioTimer())
-      return mixer.AwaitFirstFrame(take), hasAwaitedVideo = true, Accepted();
+    if (keepInSync && !flags.Previews() && !flags.HasAudioTimer()) return mixer.AwaitFirstFrame(take), Accepted();
     mixer.MixRest(take);
     const PcmBytes pcm = mixer.Mix();
     return pcm.empty() ? Accepted() : Take(track, pcm, stamp->time ? stamp->Later(-mixer.Lead()) : *stamp);
@@ -136,8 +142,6 @@ void AudioInput::MixRest() {
 Status AudioInput::Take(uint32_t track, PcmBytes pcm, const Stamp& stamp) {
   const int64_t duration = DurationOf(pcm.size(), format);
   Track& its = tracks[track];
-  if (!stamp.IsForOutput()) hasAwaitedVideo = true;
-  endedAudio.NoteAudio(stamp, duration);
   if (!flags.HasAudioTimer()) {
     queue.Put(track, pcm, stamp);
     if (flags.OnFeedingThread())
@@ -164,7 +168,7 @@ Status AudioInput::FeedCompressed(uint32_t track, Bytes packet, PacketInfo info)
   if (track >= tracks.size()) return StatusOfMissingTrack(track);
   const Status result = gate.Pass([&] {
     const int64_t duration = DurationOfPacket(packet, codec, format);
-    const std::optional<Stamp> stamp = parts.stamper.StampAudio(track, info.hostTime, duration);
+    const std::optional<Stamp> stamp = StampInput(track, info.hostTime, duration);
     if (!stamp) return status::Success;
     if (codec == audio::Pcm) {
       if (!hasLoggedAac && StripAdtsHeader(packet).size() < packet.size()) {
@@ -174,8 +178,6 @@ Status AudioInput::FeedCompressed(uint32_t track, Bytes packet, PacketInfo info)
       }
       return Take(track, packet, *stamp);
     }
-    if (!stamp->IsForOutput()) hasAwaitedVideo = true;
-    endedAudio.NoteAudio(*stamp, duration);
     info.hostTime = stamp->hostTime;
     if (flags.HasOutput() && Admit(track, packet, true, *stamp))
       tracks[track].encoding.JoinPacket(packet, *stamp, info);

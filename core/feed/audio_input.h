@@ -56,6 +56,7 @@ class AudioInput {
 
   Status Accepted() const { return parts.sink.LastStatus(Medium::Audio); }
   Status StatusOfMissingTrack(uint32_t track);
+  std::optional<Stamp> StampInput(uint32_t track, double time, int64_t duration);
   Status Take(uint32_t track, PcmBytes pcm, const Stamp& stamp);
   void MixRest();
   void HoldBackFeeder();
