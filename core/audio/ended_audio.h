@@ -26,9 +26,12 @@ class EndedAudio {
   // a host feeds in bursts. A Segmenter waits a little longer.
   bool TakeEndBefore(const Stamp& frame) {
     constexpr int64_t LongestDelay = 2 * TicksPerSecond;
+    return int64_t(frame.time - end) >= LongestDelay && TakeEnd(LongestDelay);
+  }
+  // The same, for those who can't wait longer for more.
+  bool TakeEnd(int64_t longestDelay) {
     const int64_t passed = int64_t(ORVA_QUERY_SYSTEM_TIME()) - arrival;
-    const int64_t silence = AsPlayed(passed, int64_t(end - begin), arrival - firstArrival);
-    return std::min(int64_t(frame.time - end), silence) >= LongestDelay && mayBeHeld.exchange(false);
+    return AsPlayed(passed, int64_t(end - begin), arrival - firstArrival) >= longestDelay && mayBeHeld.exchange(false);
   }
 
  private:

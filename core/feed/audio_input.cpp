@@ -240,7 +240,10 @@ void AudioInput::AudioMediaTimerCallback(double time, double arrivalTime) {
   timerHasBegun = timerHasBegun || (!skipsTicks && CanTimerBegin() && !AwaitsFirstFrame());
   const auto mayGoOn = [&] {
     waitsSince = HasNextTick() ? std::nullopt : std::optional(waitsSince.value_or(arrivalTime));
-    return !waitsSince || arrivalTime - *waitsSince >= LongestWait;
+    if (waitsSince && arrivalTime - *waitsSince < LongestWait) return false;
+    if (waitsSince && endedAudio.TakeEnd(SecondsToTicks(LongestWait)))
+      (void)gate.Pass([this] { return MixRest(), status::Success; });
+    return true;
   };
   while (const std::optional<Stamp> stamp =
              timerHasBegun && mayGoOn() ? timer.StampTick(time, /*lateness=*/arrivalTime - time) : std::nullopt)

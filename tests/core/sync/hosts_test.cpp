@@ -187,7 +187,7 @@ constexpr Known ways[] = {
     {"atimer=1"},
     {"vtimer=1 atimer=1"},
     {"vtimer=1 atimer=1 stamps=now"},
-    {"mix=1 insync=1 stamps=now atimer=1", "holes"}, // what the mix has in hand when its sound ends comes 2 s later
+    {"mix=1 insync=1 stamps=now atimer=1"},
 };
 
 class SimulatedHours : public SimulationTest, public testing::WithParamInterface<Known> {};
