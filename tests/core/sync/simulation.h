@@ -141,17 +141,20 @@ class Encoded final : public SimulatedSink {
 
   void Hold(bool isAudio, size_t most, const Packet& packet) {
     held[isAudio].push_back({{packet.data, packet.data + packet.length}, packet.pts});
-    if (held[isAudio].size() > most) Release(isAudio);
+    const bool awaitsFrame = isAudio && !hasBegun && !held[0].empty(); // which the recording begins with
+    while (held[isAudio].size() > most && !awaitsFrame) Release(isAudio);
   }
   void Release(bool isAudio) {
     const Held oldest = std::move(held[isAudio].front());
     held[isAudio].pop_front();
+    hasBegun |= !isAudio;
     const Packet packet = PacketOf(oldest.bytes, true, oldest.time);
     isAudio ? next.PutAudio(0, packet, {}) : next.PutVideo(packet, {});
   }
 
   SimulatedSink& next;
   std::deque<Held> held[2];
+  bool hasBegun = false;
 };
 
 class Recorded final : public SimulatedSink, SegmentOutput {
