@@ -238,7 +238,9 @@ class Judge {
   void Compare(const Recording& recording) {
     std::vector<Recording::Sound> sounds = recording.sounds;
     std::ranges::stable_sort(sounds, {}, &Recording::Sound::at);
-    const bool hasStamps = host.HasStamps() && !host.vtimer;
+    // Inputs of a mix have no times, and a live one waits for nobody: what comes late is heard so, or lost.
+    const bool isLiveMix = host.beside && (host.IsLive() || host.shown || host.atimer);
+    const bool hasStamps = host.HasStamps() && !host.vtimer && !isLiveMix;
     std::vector<Lateness> all;
     for (const Recording::Picture& picture : recording.pictures) {
       if (IsIn(free, picture.at) || (!hasStamps && IsIn(unsteady, picture.at))) continue;
