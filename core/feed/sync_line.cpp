@@ -70,7 +70,8 @@ int64_t SyncLine::ChooseShift(const Input& input, bool isFirst) {
 
   const int64_t mostAhead = !its.hasBegun ? LatestBeginning : isFirst ? SameClock : longestLeap;
   const int64_t mostBack = isFirst ? LongestOverlap : LeastStepBack(stream, canBegin);
-  const bool stepsBack = place < its.now.latest - mostBack;
+  const int64_t newest = stream == Video ? its.now.latest : std::max(its.now.latest, end - MostJitter);
+  const bool stepsBack = place < newest - mostBack;
   if (!stepsBack && place <= reached + mostAhead) return its.now.shift;
   // Its first stamps were wrong, or it has followed another stream too early, and now shows the same step itself.
   const auto hasRoom = [&](const Reached& one) {

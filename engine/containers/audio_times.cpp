@@ -40,6 +40,10 @@ void AudioTimes::Retime(const Track& track, TrackPacket& packet, const Surroundi
     origin = stamp;
     samples = leastLateness = latestLateness = 0;
     hasBegun = true;
+  } else if (track.IsPcm() && file.hasVideo && file.hasBegun && !file.isOffline && lateness < -PcmGap) {
+    // It was given a place before that was too late. All that follows would be late, too.
+    const int64_t overlap = -lateness * track.sampleRate / TicksPerSecond * track.PcmFrameBytes();
+    packet.data = packet.data.subspan(std::min(size_t(overlap), packet.data.size()));
   } else {
     leastLateness = std::min(leastLateness, lateness);
   }

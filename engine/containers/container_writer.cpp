@@ -88,6 +88,7 @@ bool ContainerWriter::Add(TrackPacket packet) {
   }
   if (track.kind == Track::Kind::Audio)
     audio.Retime(track, packet, {plan.isOffline, /*hasBegun=*/!chosen.empty(), HasVideo(plan.tracks)});
+  if (packet.data.empty()) return true;
   if (track.kind == Track::Kind::Video) packet.duration = int64_t(double(TicksPerSecond) / track.frameRate);
   if (packet.track == 0) PassHiddenFrames(packet);
   if (lastTime) packet.Shift(std::max<int64_t>(*lastTime - packet.dts, 0));

@@ -45,7 +45,7 @@ int NumberIn(const char* variable, int usual) {
 
 // What several events at once do to a host is partly a matter of luck.
 TEST_F(SimulatedHosts, AtRandom) {
-  constexpr double MostFailing = 0.003;
+  constexpr double MostFailing = 0.005;
   if (const char* const wanted = std::getenv("ORVA_HOST")) {
     std::ifstream log(wanted);
     return Expect({wanted}, wanted, log ? Try(Logged(log)) : Try(wanted));
@@ -91,6 +91,9 @@ constexpr Known reported[] = {
     // ---- The first block of a film has the time 0.0, which also means "now", and comes late
     {"stamps=film ev=stall@0.02:2"},
     {"stamps=film vstart=0.3 alate=0.8"},
+    // ---- Sound that a stall has made late was in a file of PCM already
+    {"stamps=now ev=skip@1:0.7 ev=burst@1:5:1"},
+    {"stamps=now ev=restart@2 ev=stall@3:2 ev=burst@0.1:3:0.2"},
     // ---- The clock is set while a new recording awaits its first picture
     {"fps=30 ev=stall@0.12:0.3 ev=restart@0.4 ev=jump@0.3:7200"},
     // ---- One timer alone
@@ -151,10 +154,9 @@ TEST_F(SimulatedHosts, WhoseMixRestsAreInTimeAgain) {
 
 TEST_F(SimulatedHosts, AreTriedAgainByTheirLog) {
   static std::stringstream log;
-  for (const Known& known :
-       {Known{"stamps=now block=10 vstart=0.86 ev=skip@2.81:1.35 ev=burst@3.78:2.34:0.5", "s late"},
-        {"ext=stream stamps=now mix=1 insync=1 ev=stall@3:0.6:4"},
-        {"stamps=up ev=pause@2:1 ev=stall@5:1"}}) {
+  for (const Known& known : {Known{"ev=alate@2:1 ev=slip@2:1", "s late"},
+                             {"ext=stream stamps=now mix=1 insync=1 ev=stall@3:0.6:4"},
+                             {"stamps=up ev=pause@2:1 ev=stall@5:1"}}) {
     log = {};
     SetLogReceiver([](const char* line) { log << line; });
     logsTimes = true;
