@@ -222,22 +222,23 @@ void AudioInput::EmptyQueue() {
   queue.Empty([this](uint32_t track, std::span<uint8_t> pcm, const Stamp& stamp) { Deliver(track, pcm, stamp); });
 }
 
-// A head start evens out the feeders' jitter. No track waits long for one that brings nothing.
-bool AudioInput::CanTimerBegin() {
-  constexpr int64_t LongestWait = TicksPerSecond;
+// A head start evens out the feeders' jitter. Nothing waits long for a track that brings no more.
+bool AudioInput::CanTimerBegin(double now) {
   const int64_t headStart = DurationOf(4 * TimerBlockBytes, format);
   const std::lock_guard guard(timerLock);
   const auto has = [&](int64_t duration) {
     return [&, duration](const Track& track) { return track.forTimer.Duration(format) >= duration; };
   };
-  return std::ranges::all_of(tracks, has(headStart)) || std::ranges::any_of(tracks, has(LongestWait));
+  if (std::ranges::none_of(tracks, has(1))) return false;
+  waitsSince = waitsSince.value_or(now);
+  return std::ranges::all_of(tracks, has(headStart)) || now - *waitsSince >= 2 * TicksToSeconds(headStart);
 }
 
 // A tick waits for its audio, which feeders bring a moment later where the process has stood still.
 void AudioInput::AudioMediaTimerCallback(double time, double arrivalTime) {
   constexpr double LongestWait = 0.25; // seconds
   skipsTicks = parts.observer.OnTick(Medium::Audio, time, arrivalTime);
-  timerHasBegun = timerHasBegun || (!skipsTicks && CanTimerBegin() && !AwaitsFirstFrame());
+  timerHasBegun = timerHasBegun || (!skipsTicks && CanTimerBegin(arrivalTime) && !AwaitsFirstFrame());
   const auto mayGoOn = [&] {
     waitsSince = HasNextTick() ? std::nullopt : std::optional(waitsSince.value_or(arrivalTime));
     if (waitsSince && arrivalTime - *waitsSince < LongestWait) return false;

@@ -65,7 +65,7 @@ class AudioInput {
   void AudioWorkerThread();
   bool HasNextTick();
   void DeliverTick(const Stamp& stamp);
-  bool CanTimerBegin();
+  bool CanTimerBegin(double now);
   void Deliver(uint32_t track, std::span<uint8_t> pcm, Stamp stamp);
   bool Admit(uint32_t track, Bytes audio, bool isPacket, const Stamp& stamp);
   void StampEarlyAudio(uint32_t track, bool isPacket, const Stamp* next); // of the audio behind it; null: there is none

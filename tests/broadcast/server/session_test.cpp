@@ -112,7 +112,7 @@ TEST(BroadcastSession, TimersRepeatTheLastFrameAndFillInSilence) {
   server.On(ORVA_REGISTER_VIDEO_BROADCAST_SERVER_MEDIA_TIMER_CALLBACK, [&, isFirst = true](double, double) mutable {
     if (!std::exchange(isFirst, false)) return;
     server.FeedFrame(7, Server::TimeOf(0));
-    for (int block = 0; block < 6; ++block) server.FeedAudio(15 + block, Server::TimeOf(block));
+    for (int block = 0; block < 2; ++block) server.FeedAudio(15 + block, Server::TimeOf(block)); // a short signal
   });
   server.On(ORVA_REGISTER_VIDEO_BROADCAST_SERVER_CALLBACK, [&](double, uint8_t*, uint32_t, uint32_t) { ++frames; });
   server.On(ORVA_REGISTER_AUDIO_BROADCAST_SERVER_CALLBACK, [&](double, uint8_t*, uint32_t) { ++blocks; });
@@ -123,7 +123,7 @@ TEST(BroadcastSession, TimersRepeatTheLastFrameAndFillInSilence) {
   EXPECT_EQ(file.video[0].Numbers(), std::vector<int>(file.video[0].frames.size(), 7));
   EXPECT_NEAR(LargestStep(file.video[0]), 1.0 / Rate, 0.002);
   const std::span samples = file.audio[0].samples[0];
-  EXPECT_GT(AmplitudeAt(samples.subspan(2400, 4800), SampleRate, 1000), 0.4);
+  EXPECT_GT(AmplitudeAt(samples.subspan(1200, 2400), SampleRate, 1000), 0.4);
   EXPECT_LT(AmplitudeAt(samples.last(4800), SampleRate, 1000), 0.01);
 }
 
