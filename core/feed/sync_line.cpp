@@ -68,6 +68,10 @@ int64_t SyncLine::ChooseShift(const Input& input, bool isFirst) {
   const bool isBetween = shared >= end - MostJitter && shared <= present + MostJitter;
   if (miss > MostJitter && (isBetween || its.now.Misses(shared, now) + MostJitter < miss)) return newestShift;
 
+  // What came first may have been late, and from before that. The leader's clock then tells by how much.
+  const int64_t leading = streams[leader].now.shift, lateness = its.now.Misses(time + leading, now);
+  if (streams[leader].isStamped && miss > MostJitter + lateness && lateness < SameClock) return newestShift = leading;
+
   const int64_t mostAhead = !its.hasBegun ? LatestBeginning : isFirst ? SameClock : longestLeap;
   const int64_t mostBack = isFirst ? LongestOverlap : LeastStepBack(stream, canBegin);
   const int64_t newest = stream == Video ? its.now.latest : std::max(its.now.latest, end - MostJitter);

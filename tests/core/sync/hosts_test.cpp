@@ -96,6 +96,8 @@ constexpr Known reported[] = {
     {"stamps=now ev=restart@2 ev=stall@3:2 ev=burst@0.1:3:0.2"},
     // ---- The clock is set while a new recording awaits its first picture
     {"fps=30 ev=stall@0.12:0.3 ev=restart@0.4 ev=jump@0.3:7200"},
+    {"alate=0.8 ev=restart@1 ev=jump@1:-30"},
+    {"alate=0.5 ev=pause@1.1:0.2 ev=jump@1.3:-30"},
     // ---- One timer alone
     {"relay=1 stamps=now vtimer=1 atimer=1 rate=48000"},
     {"relay=1 stamps=now vtimer=1 rate=48000"},
