@@ -194,7 +194,7 @@ std::optional<Stamp> HostTimeline::Place(uint32_t stream, double hostTime, int64
   if (stream == Video) framesEnd = reading.isHostClock ? reading.time + duration : 0;
   clocks[stream].isVideos = reading.isHostClock && std::abs(reading.time - framesEnd) < SameClock;
   stamp.time = uint64_t(time);
-  stamp.isArrival = !reading.isHostClock;
+  stamp.isArrival = !reading.isHostClock && !meansZero;
   if (stream == Video && idealRate > 0) // frames that a busy encoder leaves out count, too
     stamp.time = uint64_t(firstTime + int64_t(double(countedFrames++) / idealRate * TicksPerSecond));
   stamp.section = section;

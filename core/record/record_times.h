@@ -27,7 +27,8 @@
 //  5. PcmToAac encodes PCM that has no room in the file. ContainerWriter joins audio packets without the jitter of
 //     their stamps, and subtracts the priming of the encoder. The content of a packet is early by that much;
 //     StreamRecording has added it to received packets, which are not. No DTS goes back within a track. Silence fills
-//     the gaps where players count samples. A gap in all tracks is shortened, to ten minutes with PCM.
+//     the gaps where players count samples, and PCM that overlaps is cut. A gap in all tracks is shortened, to ten
+//     minutes with PCM.
 //  6. Interleaver spreads the DTS that step 3 has crowded, where the container can hide what lies before 0.
 //  7. ContainerWriter subtracts the time at which the file begins. Nothing before this step knows the times of a file.
 //  8. Muxer rounds to the container's units, and moves packets apart that would have equal times there.

@@ -21,7 +21,8 @@ class AudioTimes {
   // Returns whether a second or more of the audio has another rate or number of channels than the file says, so that
   // players can't decode it.
   bool HasOtherFormat() const { return otherSeconds >= 1; }
-  // Lets a packet follow the one before seamlessly, unless its time is clearly elsewhere.
+  // Lets a packet follow the one before seamlessly, unless its time is clearly elsewhere. Of PCM that begins long
+  // before the end of what the file has, only the rest is left, which may be nothing.
   void Retime(const Track& track, TrackPacket& packet, const Surroundings& file);
   // Returns by how much the packets so far are to be shifted, once several of them have come.
   int64_t CorrectStart();

@@ -76,6 +76,7 @@ constexpr Known reported[] = {
     {"ext=stream stamps=now mix=1 insync=1 block=20"},
     {"ext=stream stamps=now mix=1 insync=1 beside=20 block=60"},
     {"ext=stream stamps=up mix=1 insync=1 secs=2000 rate=3000 block=16.66667"},
+    {"ext=stream stamps=now mix=1 insync=1 secs=30 rate=48000 block=40 alate=-0.04 vlate=0.01"},
     // ---- Files
     {"video=0 stamps=now mix=1 insync=1"},
     {"speed=20 segsec=2 secs=120"},
