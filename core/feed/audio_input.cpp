@@ -83,7 +83,7 @@ Status AudioInput::StatusOfMissingTrack(uint32_t track) {
 std::optional<Stamp> AudioInput::StampInput(uint32_t track, double time, int64_t duration) {
   const std::optional<Stamp> stamp = parts.stamper.StampAudio(track, time, duration);
   if (stamp && !stamp->IsForOutput()) hasAwaitedVideo = true;
-  if (stamp && duration) endedAudio.NoteAudio(*stamp, duration);
+  if (stamp) endedAudio.NoteAudio(*stamp, duration);
   return stamp;
 }
 

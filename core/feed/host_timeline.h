@@ -98,7 +98,7 @@ class HostTimeline : public Stamper {
   int64_t framesEnd = 0;             // on the host's clock; 0: it has not stamped the latest frame
   std::optional<int64_t> offsets[2]; // from the media clock and from the host's clock to the line
   HostClock clocks[SyncLine::Streams];
-  std::optional<Reading> firstStamps[SyncLine::Streams]; // also from before the first frame
+  std::optional<Reading> firstStamps[SyncLine::Streams]; // since their clock was set, also before the first frame
   SyncLine line;
   int64_t firstTime = 0, sectionTime = 0; // of the first leading input: of all, and of this section
   int64_t sectionStamp = 0;               // of the latter, as the host has given it

@@ -37,7 +37,7 @@ int64_t SyncLine::Place(const Input& input) {
   const Reached before = its.now;
   its.now.shift = ChooseShift(input, isFirst);
   const int64_t place = input.time + its.now.shift;
-  if (Has(leader) && (its.now.shift != before.shift || before.Misses(place, input.arrival) > MostJitter / 2))
+  if (Has(leader) && (its.now.shift != before.shift || before.Misses(place, input.arrival) > MostJitter))
     its.earlier.push_back(before);
   return std::clamp<int64_t>(place, 0, Latest);
 }
