@@ -229,7 +229,7 @@ bool AudioInput::CanTimerBegin(double now) {
   const auto has = [&](int64_t duration) {
     return [&, duration](const Track& track) { return track.forTimer.Duration(format) >= duration; };
   };
-  if (std::ranges::none_of(tracks, has(1))) return false;
+  if (std::ranges::none_of(tracks, has(1)) || !parts.stamper.TimeBehindClock()) return waitsSince.reset(), false;
   waitsSince = waitsSince.value_or(now);
   return std::ranges::all_of(tracks, has(headStart)) || now - *waitsSince >= 2 * TicksToSeconds(headStart);
 }

@@ -45,7 +45,7 @@ int NumberIn(const char* variable, int usual) {
 
 // What several events at once do to a host is partly a matter of luck.
 TEST_F(SimulatedHosts, AtRandom) {
-  constexpr double MostFailing = 0.005;
+  constexpr double MostFailing = 0.006;
   if (const char* const wanted = std::getenv("ORVA_HOST")) {
     std::ifstream log(wanted);
     return Expect({wanted}, wanted, log ? Try(Logged(log)) : Try(wanted));

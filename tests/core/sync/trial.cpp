@@ -238,9 +238,7 @@ class Judge {
   void Compare(const Recording& recording) {
     std::vector<Recording::Sound> sounds = recording.sounds;
     std::ranges::stable_sort(sounds, {}, &Recording::Sound::at);
-    // Inputs of a mix have no times, and a live one waits for nobody: what comes late is heard so, or lost.
-    const bool isLiveMix = host.beside && (host.IsLive() || host.shown || host.atimer);
-    const bool hasStamps = host.HasStamps() && !host.vtimer && !isLiveMix;
+    const bool hasStamps = host.HasStamps() && !host.vtimer;
     std::vector<Lateness> all;
     for (const Recording::Picture& picture : recording.pictures) {
       if (IsIn(free, picture.at) || (!hasStamps && IsIn(unsteady, picture.at))) continue;
