@@ -80,8 +80,9 @@ std::optional<std::string> RtmpLogin::Check(std::string_view query) {
   if (value("response").empty()) {
     if (challenges.size() == MaxOpenChallenges) challenges.pop_front();
     const std::string& challenge = challenges.emplace_back(net::ToHex(net::RandomBytes(12)));
-    return refusal + "needauth&user=" + net::PercentEncode(value("user")) + "&salt=" + salt +
-           "&challenge=" + challenge + "&opaque=" + challenge;
+    // ffmpeg takes the name from here into its answer, so it returns as it came.
+    return refusal + "needauth&user=" + value("user") + "&salt=" + salt + "&challenge=" + challenge +
+           "&opaque=" + challenge;
   }
   const bool wasOpen = std::erase(challenges, value("opaque")) > 0;
   const std::string expected =

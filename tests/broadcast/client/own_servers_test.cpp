@@ -201,7 +201,8 @@ TEST(ClientOfOwnServer, AnRtmpLoginMayHoldAnyCharacter) {
   } logins[] = {{"admin", "p@s:s%", "admin:p%40s%3As%25"},
                 {"admin", "a/b?c#d e", "admin:a%2Fb%3Fc%23d%20e"},
                 {"DOMAIN/cam", "secret", "DOMAIN%2Fcam:secret"},
-                {"cam:1", "secret", "cam%3A1:secret"}};
+                {"cam:1", "secret", "cam%3A1:secret"},
+                {"Küster", "Größe", "K%C3%BCster:Gr%C3%B6%C3%9Fe"}};
   for (const auto& [user, password, escaped] : logins) {
     Server server([user = user, password = password](Server& made) {
       return ORVA_CREATE_BROADCAST_RTMP_SERVER(0, 1, &made.handle, user, password, made.port, made.httpPort, "", "");
