@@ -54,7 +54,8 @@ class Client : public std::enable_shared_from_this<Client> {
 
   void Respond(HttpResponse response) {
     if (!connection) return;
-    if (response.status != HTTP_STATUS_NO_CONTENT)
+    const bool hasLength = wantsBody || !response.body.empty(); // else it is a HEAD, maybe for a stream without an end
+    if (response.status != HTTP_STATUS_NO_CONTENT && hasLength)
       response.headers.push_back({"Content-Length", std::to_string(response.body.size())});
     response.headers.push_back({"Connection", keepsAlive ? "keep-alive" : "close"});
     connection->Send(FormatHead("HTTP/1.1", response.status, response.headers) + (wantsBody ? response.body : ""));

@@ -463,15 +463,16 @@ TEST(WebPage, GetsTheStreamAndAStoredLoginOnlyOnItsOwnHost) {
     ASSERT_TRUE(LUMSDK_RUN(sender));
     const std::string from = " /live/0 HTTP/1.1\r\nHost: 127.0.0.1:1\r\nOrigin: " + std::string(origin) + "\r\n";
     TcpPeer page(sender.httpPort);
-    for (const std::string& request :
-         {"OPTIONS" + from + "Access-Control-Request-Headers: authorization\r\n\r\n",
-          "GET" + from + (hasLogin ? "Authorization: Basic YW5uOnNlY3JldA==\r\n\r\n" : "\r\n")}) {
+    const std::string login = hasLogin ? "Authorization: Basic YW5uOnNlY3JldA==\r\n\r\n" : "\r\n";
+    for (const std::string& request : {"OPTIONS" + from + "Access-Control-Request-Headers: authorization\r\n\r\n",
+                                       "HEAD" + from + login, "GET" + from + login}) {
       page.Send(request);
       const std::string answer = page.ReadUntil("\r\n\r\n");
       const auto has = [&](const std::string& line) { return answer.find("\r\n" + line + "\r\n") != answer.npos; };
       EXPECT_TRUE(answer.starts_with("HTTP/1.1 20")) << answer;
       EXPECT_TRUE(has("Access-Control-Allow-Origin: " + allowed)) << request << answer;
       EXPECT_EQ(has("Access-Control-Allow-Credentials: true"), mayUseStoredLogin) << request << answer;
+      EXPECT_EQ(answer.find("Content-Length"), answer.npos) << request << answer; // it has no end
       if (request.starts_with("OPTIONS")) {
         EXPECT_TRUE(has("Access-Control-Allow-Headers: authorization")) << answer;
       }
