@@ -1,5 +1,6 @@
 #include "engine/file/file_input.h"
 
+#include "companions/net/url.h"
 #include "engine/containers/container.h"
 #include "engine/libav_log.h"
 
@@ -87,7 +88,8 @@ int FileInput::Probe() {
 // libavformat looks for segments beside this URL. In a URL, some letters of a directory's name have a meaning.
 std::string FileInput::Url() {
   const fs::path path = bytes->Location().path, home = path.parent_path();
-  if (request.format != "hls" || home.string().find_first_of("#?") == std::string::npos) return "file:" + path.string();
+  if (request.format != "hls" || home.string().find_first_of("#?%") == std::string::npos)
+    return "file:" + path.string();
   directory.emplace(home);
   return "file:" + directory->File(path.filename());
 }
@@ -99,7 +101,7 @@ int FileInput::OpenDemuxer() {
                               .io = io->Io(),
                               .format = request.format.c_str(),
                               .options = {{"pattern_type", "none"}, {"max_packet_size", LargestBlock}},
-                              .mayOpen = [this](const char* url) { return AdmitUrl(url); },
+                              .mayOpen = [this](std::string& url) { return AdmitUrl(url); },
                               .isInterrupted = request.isInterrupted,
                               .derivesTimes = true,
                               .faults = request.faults,
@@ -121,8 +123,9 @@ int FileInput::OpenDemuxer() {
 }
 
 // A master playlist may name streams that nobody has stored. libavformat then does without them.
-bool FileInput::AdmitUrl(std::string_view url) {
-  const bool isThere = IsBeside(url);
+bool FileInput::AdmitUrl(std::string& url) {
+  // A playlist that was made for a web server has "%20" for a blank.
+  const bool isThere = IsBeside(url) || IsBeside(url = net::PercentDecode(url));
   missingSegments += !isThere && !FindContainerFormat(url).isPlaylist;
   return isThere;
 }

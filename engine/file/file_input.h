@@ -57,7 +57,7 @@ class FileInput {
   int Probe();
   std::string Url();
   int OpenDemuxer();
-  bool AdmitUrl(std::string_view url);
+  bool AdmitUrl(std::string& url);
   bool IsBeside(std::string_view url) const; // the file, or in the directory of its segments
   int Read(std::span<uint8_t> buffer);
   size_t ReadGrowing(std::span<uint8_t> buffer);

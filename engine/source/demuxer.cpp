@@ -64,10 +64,11 @@ int Demuxer::OpenNested(AVFormatContext* parent, AVIOContext** io, const char* u
   const auto* self = static_cast<Demuxer*>(parent->opaque);
   if (!self) return AVERROR(EPERM);
   const Request& request = self->request;
-  if (request.mayOpen && request.url != url && !request.mayOpen(url)) return AVERROR(EPERM);
+  std::string address = url;
+  if (request.mayOpen && request.url != address && !request.mayOpen(address)) return AVERROR(EPERM);
   AVDictionary* own = nullptr;
   SetOptions(request.nestedOptions, options ? options : &own);
-  const int error = self->openUrl(parent, io, url, flags, options ? options : &own);
+  const int error = self->openUrl(parent, io, address.c_str(), flags, options ? options : &own);
   av_dict_free(&own);
   return error;
 }

@@ -31,8 +31,8 @@ class Demuxer {
     std::string protocols = "file,crypto"; // the latter only decrypts
     Options options = {};                  // of libavformat, its demuxer and its protocol
     Options nestedOptions = {};            // for the URLs that the container refers to, such as a playlist's segments
-    std::function<bool(const char* url)> mayOpen = nullptr; // asked for each of those; null allows all
-    std::function<bool()> isInterrupted = nullptr;          // polled while a call waits
+    std::function<bool(std::string& url)> mayOpen = nullptr; // asked for each of those, and may correct it; null: all
+    std::function<bool()> isInterrupted = nullptr;           // polled while a call waits
     // Derives missing PTS after Analyze: see PresentationTimes. Such video comes some frames late.
     bool derivesTimes = false;
     TimeFaults faults = {}; // Read corrects them. To do so, it derives the times that lack order, too.

@@ -612,18 +612,26 @@ TEST(PlayerFiles, WhatIsNoMediaFileOrReachesOutsideIsRefused) {
   std::filesystem::create_symlink(secret, directory.File("link.ts"));
   mkfifo(directory.File("pipe.ts").c_str(), 0600);
   int lists = 0;
-  const auto playlist = [&](const std::string& segment) { // makes a playlist of a recording that never ended
-    return directory.Write(std::to_string(++lists) + ".m3u8",
+  // Makes a playlist of a recording that never ended.
+  const auto playlist = [&](const std::string& segment, const std::string& folder = "") {
+    return directory.Write(folder + std::to_string(++lists) + ".m3u8",
                            "#EXTM3U\n#EXT-X-TARGETDURATION:1\n#EXTINF:0.4,\n" + segment + "\n");
   };
-  Player own(playlist("own.ts"));
-  ASSERT_TRUE(own.PlayToEnd());
-  EXPECT_EQ(own.Numbers(), Counting(0, 10));
+  const std::string folder = "a%20b/";
+  std::filesystem::create_directory(directory.File(folder));
+  std::filesystem::copy(secret, directory.File(folder + "für 50%25.ts"));
+  for (const std::string& path : {playlist("own.ts"), playlist("für 50%25.ts", folder),
+                                  playlist("f%c3%bcr%2050%2525.ts", folder)}) { // as a web server needs it
+    Player own(path);
+    ASSERT_TRUE(own.PlayToEnd()) << path;
+    EXPECT_EQ(own.Numbers(), Counting(0, 10));
+  }
 
   for (const std::string& path :
        {directory.File("missing.mp4"), directory.Path(), directory.File("pipe.ts"), directory.Write("empty.mp4", ""),
         directory.Write("notes.txt", std::string(5000, 'a')), "concat:" + secret, playlist(secret), playlist("link.ts"),
         playlist("pipe.ts"), playlist(std::filesystem::relative(secret, directory.Path())),
+        playlist(".%2e/" + std::filesystem::path(elsewhere.Path()).filename().string() + "/secret.ts"),
         playlist("http://127.0.0.1:9/a.ts"), directory.Write("list.mp4", "ffconcat version 1.0\nfile link.ts\n")})
     EXPECT_EQ(Player().Open(path), ORVA_STATUS_INVALID_ARGUMENT) << path;
 }

@@ -93,7 +93,7 @@ bool Rendition::PlayRun() {
                                   .io = source.Io(),
                                   .protocols = "",
                                   .options = {{"format_whitelist", SegmentFormats}, {"correct_ts_overflow", "0"}},
-                                  .mayOpen = [](const char*) { return false; }});
+                                  .mayOpen = [](const std::string&) { return false; }});
   if (error < 0) {
     if (!buffer->IsCanceled(index))
       CompanionLog("NetworkSource: A SEGMENT IS NOT READABLE: %s", LibavErrorText(error).c_str());
