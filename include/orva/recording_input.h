@@ -215,8 +215,8 @@ ORVA_API uint32_t ORVA_SET_AUDIO_MX_SHARE_RECORD_UNCOMPRESSION_BUFFER(uint32_t r
  * @param buffer,length One frame of the recording's codec, AAC with or without its ADTS header; for PCM, any block.
  *   Not empty.
  * @param time Of the first sample that went into the encoder for it, in seconds, as the audio callbacks give it; 0.0:
- *   now. A player's packets have the time at which they are heard, which is earlier: add 1024 samples for AAC, 1105 for
- *   MP3, 481 for MP2 and 256 for AC-3.
+ *   now. The packets of a client or a player have the time at which they are heard, which is earlier: add 1024 samples
+ *   for AAC, 1105 for MP3, 481 for MP2 and 256 for AC-3.
  * @return 0, or #ORVA_STATUS_INVALID_ARGUMENT. */
 ORVA_API uint32_t ORVA_SET_AUDIO_SHARE_RECORD_COMPRESSION_BUFFER(uint32_t record, const uint8_t* buffer,
                                                                  uint32_t length, double time);
