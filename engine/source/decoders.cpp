@@ -47,7 +47,7 @@ CodecContextPointer AllocateStrictAv1Decoder() {
 bool Decoder::Open(const StreamInfo& stream, CodecContextPointer allocated) {
   const OwnLibavWork work;
   context.reset();
-  packing.reset();
+  packing = stream.packing;
   if (!allocated) {
     CompanionLog("OpenDecoder( %s ) FAIL!! NO DECODER FOR IT", stream.CodecName());
     return false;

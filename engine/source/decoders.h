@@ -13,10 +13,6 @@
 
 #include <utility>
 
-extern "C" {
-#include <libavutil/stereo3d.h>
-}
-
 namespace orva::source {
 
 class Decoder {

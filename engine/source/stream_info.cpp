@@ -2,6 +2,7 @@
 
 #include "engine/containers/track.h"
 #include "engine/extradata.h"
+#include "engine/libav_versions.h"
 #include "engine/source/packet_form.h"
 
 extern "C" {
@@ -106,6 +107,8 @@ StreamInfo DescribeStream(const AVStream& stream, std::shared_ptr<const AVCodecP
       if (aspect.num > 0) info.pixelAspect = aspect;
     for (const AVRational rate : {stream.r_frame_rate, stream.avg_frame_rate})
       if (rate.num > 0 && rate.den > 0) info.frameRate = rate;
+    if (const Bytes mark = libav::SideData(stream, AV_PKT_DATA_STEREO3D); !mark.empty())
+      info.packing = *reinterpret_cast<const AVStereo3D*>(mark.data());
   }
   info.parameters = std::move(parameters);
   return info;

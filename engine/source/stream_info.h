@@ -13,6 +13,10 @@
 
 #include <optional>
 
+extern "C" {
+#include <libavutil/stereo3d.h>
+}
+
 struct AVStream;
 
 namespace orva::source {
@@ -32,6 +36,7 @@ struct StreamInfo {
   uint32_t width = 0, height = 0; // 0: not known yet, like the values below
   AVRational frameRate = {0, 1};
   AVRational pixelAspect = {0, 1};
+  std::optional<AVStereo3D> packing; // how two eyes lie in a frame, if the container says so
   PcmFormat pcm;          // what the audio decodes to: 16 bits, unless the stream is itself PCM that has a code
   bool isExact = false;   // it is raw, and its announcement tells all this: no packet is needed for it
   bool isDecoded = false; // it is PCM that was made of a codec which loses detail

@@ -307,23 +307,23 @@ TEST_F(PlayerView, DeinterlacingRemovesTheComb) {
 
 TEST_F(PlayerView, A3dPlayerDeliversAndSavesBothEyes) {
   // The right half shows the frame that comes 25 later.
-  const std::string stereo =
-      NumberedClip{
-          .options =
-              "-an -filter_complex \"[0:v]split[a][b];[b]trim=start=1,setpts=PTS-STARTPTS[c];[a][c]hstack=shortest=1\" "
-              "-c:v libx264 -x264opts frame-packing=3"}
-          .Write(directory.File("stereo.mp4"));
+  const std::string halves =
+      "-an -filter_complex \"[0:v]split[a][b];[b]trim=start=1,setpts=PTS-STARTPTS[c];[a][c]hstack=shortest=1\" "
+      "-c:v libx264 ";
+  const std::string byEncoder = NumberedClip{halves + "-x264opts frame-packing=3"}.Write(directory.File("stereo.mp4"));
+  const std::string byContainer = // as cameras and phones do
+      NumberedClip{halves + "-metadata:s:v stereo_mode=left_right"}.Write(directory.File("stereo.mkv"));
   struct Case {
     std::string path;
     int width, rightNumber;
   };
-  for (const Case& c : {Case{stereo, 256, 29}, Case{path, 128, 4}}) {
+  for (const Case& c : {Case{byEncoder, 256, 29}, Case{byContainer, 256, 29}, Case{path, 128, 4}}) {
     Player player;
     uint32_t is3d = 0;
-    ASSERT_EQ(
-        ORVA_OPEN_3D_FILE(c.path.c_str(), &player.handle, &is3d, 0, nullptr, &player.width, &player.height, nullptr,
-                          nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, 0, 0, 0, 0, 0, 0, 0),
-        0u);
+    ASSERT_EQ(ORVA_OPEN_3D_FILE_EX(c.path.c_str(), &player.handle, &is3d, 0, nullptr, &player.width, &player.height,
+                                   nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, 0,
+                                   0, 0, 0, 0, 0, nullptr, 0),
+              0u);
     EXPECT_EQ(is3d, 1u);
     ORVA_REGISTER_VIDEO_DECODER_3D_FILE_CALLBACK(
         player,
