@@ -66,11 +66,11 @@ Result RenderVideoFrame(const std::string& path, uint32_t number, Image* bgr) {
   const int64_t time = hasTimes && number ? file->FrameTime(number).value_or(0) : 0;
   uint32_t framesBefore = hasTimes ? 0 : number;
   if (time > 0)
-    reader.Seek(time + TimeTolerance);
+    reader.Seek(time + file->TimeTolerance());
   else
     reader.Rewind();
   while (reader.Decode(decoder)) {
-    if (framesBefore ? framesBefore-- : time > 0 && decoder.Time() < time - TimeTolerance) continue;
+    if (framesBefore ? framesBefore-- : time > 0 && decoder.Time() < time - file->TimeTolerance()) continue;
     if (!ConvertUpright(*file, decoder, *bgr))
       return medical::Fail(Result::Failed, path, "the frame can't be converted");
     return Result::Done;

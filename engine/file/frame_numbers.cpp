@@ -50,7 +50,7 @@ std::optional<int64_t> FrameNumbers::TimeOf(uint64_t number) {
 
 uint64_t FrameNumbers::FrameAt(int64_t time) {
   if (AwaitCount()) return file->FrameAt(time);
-  return uint64_t(TicksToSeconds(time + TimeTolerance) * file->Description().video.frameRate);
+  return uint64_t(TicksToSeconds(time + file->TimeTolerance()) * file->Description().video.frameRate);
 }
 
 platform::LeavableThread FrameNumbers::Close() {

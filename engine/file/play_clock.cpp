@@ -198,7 +198,8 @@ int64_t PlayClock::Delivered() const {
   int64_t pictures = INT64_MAX;
   for (const Track& track : tracks)
     if (track.showsStart && track.phase == Phase::Playing)
-      pictures = std::min(pictures, track.isDelivered ? track.time : track.time - TicksPerMillisecond);
+      pictures =
+          std::min(pictures, track.time - (track.isDelivered ? 0 : std::min(TicksPerMillisecond, 2 * track.rounding)));
   return pictures == INT64_MAX ? Limit(0) : pictures;
 }
 
@@ -283,6 +284,7 @@ std::optional<int64_t> PlayClock::WaitUntilDue(size_t track, uint64_t pass, cons
       continue;
     }
     Report(track, Phase::Playing, itemTime);
+    tracks[track].rounding = item.rounding;
     const int64_t dueTime = itemTime - int64_t(double(item.lead) * rate) - InFile(item.soundDelay);
     const bool areAllReady = std::ranges::count(tracks, Phase::Preparing, &Track::phase) == 0;
     if (IsDueAtOnce(item) || (state == State::Running && areAllReady && time >= dueTime)) {

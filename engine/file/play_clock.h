@@ -72,6 +72,7 @@ class PlayClock {
   struct Track {
     Phase phase = Phase::Preparing;
     int64_t time = 0;         // of its current item; when finished, of its end
+    int64_t rounding = 0;     // of its current item
     bool isDelivered = false; // the current item
     bool showsStart = false;
     bool hasShownStart = false; // or has nothing to show

@@ -526,7 +526,14 @@ std::optional<int64_t> SourceFile::FrameTime(uint64_t number) {
 
 uint64_t SourceFile::FrameAt(int64_t time) {
   const auto guard = LockIndex(Times::Presentation);
-  return index.FrameAt(IndexOrigin() + time + TimeTolerance);
+  return index.FrameAt(IndexOrigin() + time + TimeTolerance());
+}
+
+// Recordings of browsers have frames that are one millisecond apart, and cameras for slow motion have them closer.
+int64_t SourceFile::TimeTolerance() const {
+  constexpr double Most = 0.0009;
+  const double halfAFrame = 0.5 / std::max(description.video.frameRate, 1.0);
+  return SecondsToTicks(std::min(Most, halfAFrame));
 }
 
 bool SourceFile::CountFrames(const std::function<bool()>& isInterrupted) {

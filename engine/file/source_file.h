@@ -21,10 +21,6 @@
 
 namespace orva::source {
 
-// Containers round times, some to milliseconds: a frame this close to a time is the frame of that time. Recordings of
-// browsers have frames that are one millisecond apart.
-inline constexpr int64_t TimeTolerance = TicksPerMillisecond * 9 / 10;
-
 class SourceFile {
  public:
   // Returns null, with a log line, when it has neither video nor audio. Waits some seconds for a growing file's first
@@ -45,6 +41,9 @@ class SourceFile {
   // any reading.
   int64_t Origin() const { return origin; }
   void SetOrigin(int64_t time);
+
+  // Containers round times, some to milliseconds: a frame this close to a time is the frame of that time.
+  int64_t TimeTolerance() const;
 
   int64_t Duration();
   std::optional<int64_t> HiddenFrom() const; // where an edit list ends the video before its packets end

@@ -10,6 +10,7 @@ namespace orva::source {
 
 TrackPlayer::TrackPlayer(const TrackSetup& setup, StreamKind kind)
     : setup(setup),
+      tolerance(setup.file->TimeTolerance()),
       track(setup.clock.AddTrack(/*showsStart=*/kind == StreamKind::Video)),
       kind(kind),
       reader(setup.file, kind,
@@ -42,7 +43,7 @@ void TrackPlayer::BeginDecoding(Decoder& decoder, int64_t time) {
 
 // The pass before may have been on its way to a later start, and have left out the frame that is wanted now.
 bool TrackPlayer::ContinueDecoding() {
-  return !shift && nearestStart <= pass.start + TimeTolerance && reader.IsKeyFrameBehind(pass.start);
+  return !shift && nearestStart <= pass.start + tolerance && reader.IsKeyFrameBehind(pass.start);
 }
 
 // After a seek only one frame is shown of all that lead to the new position. Of the others the decoder needs those
@@ -53,7 +54,7 @@ bool TrackPlayer::TakeIfNeeded(const SourcePacket& frame) {
   // back.
   if (frame.libav->flags & AV_PKT_FLAG_DISCARD) return true;
   const int64_t time = frame.Pts();
-  if (time > pass.start + TimeTolerance) return true;
+  if (time > pass.start + tolerance) return true;
   const bool isNearest = nearestStart == NoTime || time >= nearestStart;
   if (isNearest) nearestStart = time;
   return isNearest;
@@ -95,16 +96,16 @@ class VideoPlayer : public TrackPlayer {
   void PlayPass() override {
     if (!decoder.IsOpen()) decoder.Open(*setup.file->Video(), vendor, threads);
     // This is how a slider that is dragged forward gets from frame to frame.
-    const bool goesOn = earlierTime && *earlierTime <= pass.start + TimeTolerance && ContinueDecoding();
+    const bool goesOn = earlierTime && *earlierTime <= pass.start + tolerance && ContinueDecoding();
     std::optional<int64_t> time = goesOn ? DecodeUntilStart() : SeekStart();
     // Two frames may have the same time. A host that steps through the file sees one after the other.
     const bool isSecond = time == earlierTime && !isEarlierShown;
-    bool isAtStart = time && *time <= pass.start + TimeTolerance && !isSecond;
+    bool isAtStart = time && *time <= pass.start + tolerance && !isSecond;
     if (earlierTime && !isAtStart && !IsOver()) Present(*earlier, {.time = *earlierTime, .isAtStart = true});
     bool isFirst = !earlierTime && !isAtStart;
     for (; time; time = DecodeNext(decoder), isAtStart = isFirst = false) {
       Keep(*time);
-      const int64_t rounding = isAtStart ? 0 : TimeTolerance;
+      const int64_t rounding = isAtStart ? 0 : tolerance;
       Present(decoder.Frame(), {.time = *time, .rounding = rounding, .isAtStart = isAtStart, .isFirst = isFirst});
     }
   }
@@ -112,7 +113,7 @@ class VideoPlayer : public TrackPlayer {
   // Which frame is visible at the start is only known once the one after it has been decoded.
   std::optional<int64_t> DecodeUntilStart() {
     std::optional<int64_t> time;
-    while ((time = DecodeNext(decoder)) && *time < pass.start - TimeTolerance) Keep(*time);
+    while ((time = DecodeNext(decoder)) && *time < pass.start - tolerance) Keep(*time);
     return time;
   }
 
@@ -120,10 +121,10 @@ class VideoPlayer : public TrackPlayer {
   // picture.
   std::optional<int64_t> SeekStart() {
     for (int64_t lead = 0;; lead = 2 * lead + TicksPerSecond) {
-      BeginDecoding(decoder, pass.start + TimeTolerance - lead);
+      BeginDecoding(decoder, pass.start + tolerance - lead);
       earlierTime.reset();
       const std::optional<int64_t> time = DecodeUntilStart();
-      const bool isFound = earlierTime || (time && *time <= pass.start + TimeTolerance);
+      const bool isFound = earlierTime || (time && *time <= pass.start + tolerance);
       if (isFound || lead >= pass.start || IsOver()) return time;
     }
   }

@@ -41,6 +41,7 @@ class TrackPlayer {
   bool IsOver() const { return setup.clock.IsOver(pass.number); }
 
   const TrackSetup setup;
+  const int64_t tolerance; // see SourceFile::TimeTolerance
   PlayClock::Pass pass;
 
  private:

@@ -97,6 +97,25 @@ TEST_F(PlayerControl, APauseIsAtTheFrameThatWasShownLast) {
   }
 }
 
+TEST_F(PlayerControl, StepsShowEveryFrameOfACameraForSlowMotion) {
+  const std::string fast = "-an -c:v libx264 -vf settb=1/2000,setpts=N -r 2000";
+  Player player(NumberedClip{fast}.Write(directory.File("fast.mp4")), 0.01);
+  ORVA_PLAY_FILE(player);
+  ASSERT_TRUE(player.AwaitFrames(8));
+  ORVA_PAUSE_FILE(player);
+  std::this_thread::sleep_for(50ms);
+  const size_t played = player.frames.Count();
+  for (const int step : {1, 1, -1, 1}) {
+    const int last = player.Numbers().back();
+    const size_t before = player.frames.Count();
+    EXPECT_EQ(player.Position(ORVA_POSITION_FRAMES), last);
+    ORVA_SET_FILE_POSITION_EX(player, last + step, ORVA_POSITION_FRAMES);
+    ASSERT_TRUE(player.AwaitFrames(before + 1));
+    EXPECT_EQ(player.Numbers().back(), last + step);
+  }
+  EXPECT_EQ(player.frames.Count(), played + 4);
+}
+
 TEST_F(PlayerControl, ASeekAfterTheEndShowsAFrameAndAStopReturnsToTheStart) {
   Player player(path);
   ASSERT_TRUE(player.PlayToEnd());
