@@ -4,11 +4,32 @@
 #include "companions/log.h"
 
 #include <algorithm>
+#include <filesystem>
 #include <numeric>
 
 namespace orva::source {
 
 using containers::FileCipher, containers::GrowingFile;
+
+namespace {
+
+// Returns nothing for any other file. A playlist that is still being written has no end, nor has one whose host was
+// killed, and libavformat would wait for more.
+std::string ReadPlaylist(const platform::InputFile& file) {
+  constexpr std::string_view Mark = "#EXTM3U", End = "\n#EXT-X-ENDLIST\n";
+  constexpr uint64_t MostBytes = 64 << 20;
+  const auto read = [&](uint64_t size) {
+    std::string text(size, '\0');
+    text.resize(file.Read(0, {reinterpret_cast<uint8_t*>(text.data()), text.size()}));
+    return text;
+  };
+  if (read(Mark.size()) != Mark) return {};
+  std::string text = read(std::min(file.Size(), MostBytes));
+  std::ranges::replace(text, '\0', '\n'); // after a power cut
+  return text.append(End);
+}
+
+} // namespace
 
 void Apply(const std::vector<Patch>& patches, uint64_t position, std::span<uint8_t> bytes) {
   for (const Patch& patch : patches) {
@@ -34,10 +55,7 @@ std::shared_ptr<FileBytes> FileBytes::Open(const FileLocation& location, std::sh
   bytes->parts = medical::FindVideo(location.path, bytes->file);
   // Between the JPEG frames of an image libavformat would find a film, of another speed and with frames missing.
   if (!bytes->IsInDicom() && medical::IsDicomFile(bytes->file)) return refuse("a DICOM file without video");
-  constexpr std::string_view PlaylistMark = "#EXTM3U";
-  uint8_t start[PlaylistMark.size()] = {};
-  bytes->file.Read(0, start);
-  if (AsText(start) == PlaylistMark) bytes->playlistEnd = bytes->file.Size();
+  bytes->playlist = ReadPlaylist(bytes->file);
   FileCipher::Block prefix;
   if (bytes->file.Read(0, prefix) < prefix.size() || !FileCipher::IsPrefix(prefix)) return bytes;
   if (location.key.empty()) return refuse("it is encrypted");
@@ -49,7 +67,7 @@ uint64_t FileBytes::Size() const {
   if (IsInDicom())
     return std::accumulate(parts.begin(), parts.end(), uint64_t(0),
                            [](uint64_t sum, const medical::FilePart& part) { return sum + part.bytes; });
-  const uint64_t size = std::min(file.Size(), playlistEnd);
+  const uint64_t size = playlist.empty() ? file.Size() : playlist.size();
   return cipher ? size - std::min<uint64_t>(size, FileCipher::BlockBytes) : size;
 }
 
@@ -64,6 +82,8 @@ size_t FileBytes::ReadParts(uint64_t position, std::span<uint8_t> bytes) const {
 
 size_t FileBytes::ReadStored(uint64_t position, std::span<uint8_t> bytes) const {
   if (IsInDicom()) return ReadParts(position, bytes);
+  if (!playlist.empty())
+    return playlist.copy(reinterpret_cast<char*>(bytes.data()), bytes.size(), std::min(position, playlist.size()));
   if (!cipher) return file.Read(position, bytes);
   const size_t count = file.Read(position + FileCipher::BlockBytes, bytes);
   const std::lock_guard guard(cipherLock);
@@ -72,10 +92,20 @@ size_t FileBytes::ReadStored(uint64_t position, std::span<uint8_t> bytes) const 
 }
 
 size_t FileBytes::Read(uint64_t position, std::span<uint8_t> bytes) const {
-  const uint64_t left = playlistEnd - std::min(position, playlistEnd);
-  const size_t count = ReadStored(position, bytes.first(std::min<uint64_t>(bytes.size(), left)));
+  const size_t count = ReadStored(position, bytes);
   Apply(patches, position, bytes.first(count));
   return count;
+}
+
+std::string FileBytes::PlaylistAt(const std::string& path) {
+  std::error_code error;
+  const std::string real = std::filesystem::canonical(path, error);
+  const std::lock_guard guard(playlistsLock);
+  if (const auto known = playlists.find(real); known != playlists.end()) return known->second;
+  platform::InputFile other;
+  const std::string text = other.Open(path) ? ReadPlaylist(other) : "";
+  if (!text.empty()) playlists.emplace(real, text);
+  return text;
 }
 
 } // namespace orva::source

@@ -9,6 +9,7 @@
 #include "engine/containers/growing_files.h"
 #include "platform/input_file.h"
 
+#include <map>
 #include <mutex>
 
 namespace orva::source {
@@ -33,7 +34,8 @@ class FileBytes {
   const FileLocation& Location() const { return location; }
   bool IsEncrypted() const { return cipher.has_value(); }
   bool IsInDicom() const { return !parts.empty(); }
-  bool IsPlaylist() const { return playlistEnd != UINT64_MAX; }
+  // Returns a playlist to which this one refers, and nothing for any other file.
+  std::string PlaylistAt(const std::string& path);
   uint64_t Size() const;
   size_t Read(uint64_t position, std::span<uint8_t> bytes) const;
   // See platform::InputFile.
@@ -56,8 +58,10 @@ class FileBytes {
   const std::shared_ptr<containers::GrowingFile> growing;
   platform::InputFile file;
   std::vector<medical::FilePart> parts; // empty: the whole file
-  // A playlist goes as far as it went when it was opened: its recorder may add to it, and all readers must agree.
-  uint64_t playlistEnd = UINT64_MAX;
+  // A playlist stays as it was when it was first read: its recorder may add to it, and all readers must agree.
+  std::string playlist; // empty: the file is none
+  std::mutex playlistsLock;
+  std::map<std::string, std::string> playlists; // to which it refers, by their real paths
   std::optional<containers::FileCipher> cipher;
   mutable std::mutex cipherLock; // the cipher works in memory of its own
   std::vector<Patch> patches;    // complete before a second thread reads

@@ -23,6 +23,8 @@ constexpr char SegmentFormats[] = "hls,mpegts,mov,aac,mp3,ac3,eac3";
 // A transport stream states no length for a block of timed data above 64 KB. libavformat would divide it at 200 KB.
 constexpr char LargestBlock[] = "33554432";
 
+constexpr std::string_view FileScheme = "file:";
+
 bool IsBelow(const fs::path& file, const fs::path& directory) {
   std::error_code error;
   const fs::path relative = file.lexically_relative(fs::canonical(directory, error));
@@ -56,8 +58,6 @@ void FileInput::OpenIo() {
 
 int FileInput::OpenOnce() {
   OpenIo();
-  // The playlist of a recording whose host was killed has no end, and libavformat would wait for more.
-  epilogue = bytes->IsPlaylist() ? "\n#EXT-X-ENDLIST\n" : "";
   const int error = request.format.empty() ? Probe() : 0;
   return error ? error : OpenDemuxer();
 }
@@ -100,6 +100,7 @@ int FileInput::OpenDemuxer() {
   Demuxer::Request opening = {.url = Url(),
                               .io = io->Io(),
                               .format = request.format.c_str(),
+                              .protocols = "file,crypto,data",
                               .options = {{"pattern_type", "none"}, {"max_packet_size", LargestBlock}},
                               .mayOpen = [this](std::string& url) { return AdmitUrl(url); },
                               .isInterrupted = request.isInterrupted,
@@ -116,8 +117,6 @@ int FileInput::OpenDemuxer() {
                        {"allowed_extensions", "ALL"}, // AdmitUrl decides: keys and segments have names of any kind
                        {"allowed_segment_extensions", "ALL"},
                        {"extension_picky", "0"},
-                       {"live_start_index", "0"},
-                       {"max_reload", "2"},
                        {"seg_format_options", std::string("max_packet_size=") + LargestBlock}};
   return demuxer.Open(std::move(opening));
 }
@@ -127,16 +126,23 @@ bool FileInput::AdmitUrl(std::string& url) {
   // A playlist that was made for a web server has "%20" for a blank.
   const bool isThere = IsBeside(url) || IsBeside(url = net::PercentDecode(url));
   missingSegments += !isThere && !FindContainerFormat(url).isPlaylist;
+  if (const std::string playlist = isThere ? PlaylistAt(url) : ""; !playlist.empty())
+    url = "data:text/plain," + playlist;
   return isThere;
 }
 
+std::string FileInput::PlaylistAt(std::string_view url) {
+  return url.starts_with(FileScheme) ? bytes->PlaylistAt(std::string(url.substr(FileScheme.size()))) : "";
+}
+
 bool FileInput::IsBeside(std::string_view url) const {
-  constexpr std::string_view Scheme = "file:", Encrypted = "crypto:";
+  constexpr std::string_view Encrypted = "crypto:";
   if (url.starts_with(Encrypted)) url.remove_prefix(Encrypted.size());
-  if (request.format != "hls" || !url.starts_with(Scheme)) return false;
+  if (request.format != "hls" || !url.starts_with(FileScheme)) return false;
   const FileLocation& location = bytes->Location();
   std::error_code error;
-  const fs::path file = fs::canonical(url.substr(Scheme.size()), error), home = fs::path(location.path).parent_path();
+  const fs::path file = fs::canonical(url.substr(FileScheme.size()), error),
+                 home = fs::path(location.path).parent_path();
   return !error && fs::is_regular_file(file, error) &&
          (IsBelow(file, home) || IsBelow(file, home / location.segmentDirectory));
 }
@@ -147,10 +153,6 @@ int FileInput::Read(std::span<uint8_t> buffer) {
                  : request.skipsMedia ? ReadHeaders(buffer)
                                       : bytes->Read(position, buffer);
   for (const std::vector<Patch>* boxes : {&hidden, &broken}) Apply(*boxes, position, buffer.first(count));
-  if (!count && !epilogue.empty()) {
-    const uint64_t sent = std::min<uint64_t>(position - bytes->Size(), epilogue.size());
-    count = epilogue.copy(reinterpret_cast<char*>(buffer.data()), buffer.size(), sent);
-  }
   if (!count && request.readsBehindEnd && request.format == "mov" && position > bytes->Size()) {
     std::ranges::fill(buffer, 0);
     count = buffer.size();
@@ -227,7 +229,7 @@ size_t FileInput::ReadHeaders(std::span<uint8_t> buffer) {
 }
 
 int64_t FileInput::Seek(int64_t offset, int whence) {
-  if (whence == AVSEEK_SIZE) return int64_t(bytes->Size() + epilogue.size());
+  if (whence == AVSEEK_SIZE) return int64_t(bytes->Size());
   if ((whence & ~AVSEEK_FORCE) != SEEK_SET || offset < 0) return AVERROR(EINVAL);
   position = uint64_t(offset);
   return offset;

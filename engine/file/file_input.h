@@ -58,6 +58,7 @@ class FileInput {
   std::string Url();
   int OpenDemuxer();
   bool AdmitUrl(std::string& url);
+  std::string PlaylistAt(std::string_view url);
   bool IsBeside(std::string_view url) const; // the file, or in the directory of its segments
   int Read(std::span<uint8_t> buffer);
   size_t ReadGrowing(std::span<uint8_t> buffer);
@@ -74,7 +75,6 @@ class FileInput {
   std::optional<platform::HeldDirectory> directory;
   uint64_t position = 0;
   uint32_t missingSegments = 0;
-  std::string_view epilogue;        // follows the file's last byte
   std::vector<mp4::Box> mediaBoxes; // up to `nextBox`
   uint64_t nextBox = 0;
   std::vector<Patch> hidden, broken; // boxes that look like padding; the latter are damaged fragments

@@ -167,7 +167,7 @@ std::shared_ptr<SourceFile> SourceFile::Open(FileLocation location) {
     const bool mayGrow = growing && !growing->IsFinished();
     if (growing) location.path = growing->Path(); // it is settled when the file is opened
     if (!mayGrow || (growing->HasBegun() && HasBytes(location.path))) {
-      if (!bytes && !(bytes = FileBytes::Open(location, growing))) return nullptr;
+      if (!(bytes = FileBytes::Open(location, growing))) return nullptr; // anew: a playlist is taken as it is now
       const uint64_t probedBytes = bytes->StoredSize();
       const auto file = std::make_shared<SourceFile>(bytes);
       if (file->Probe() && (!mayGrow || file->areAllDescribed || Clock::now() - start > WaitForTracks)) return file;

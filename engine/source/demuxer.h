@@ -31,7 +31,7 @@ class Demuxer {
     std::string protocols = "file,crypto"; // the latter only decrypts
     Options options = {};                  // of libavformat, its demuxer and its protocol
     Options nestedOptions = {};            // for the URLs that the container refers to, such as a playlist's segments
-    std::function<bool(std::string& url)> mayOpen = nullptr; // asked for each of those, and may correct it; null: all
+    std::function<bool(std::string& url)> mayOpen = nullptr; // asked for each of those, and may replace it; null: all
     std::function<bool()> isInterrupted = nullptr;           // polled while a call waits
     // Derives missing PTS after Analyze: see PresentationTimes. Such video comes some frames late.
     bool derivesTimes = false;

@@ -3,8 +3,12 @@
 #include "include/orva/overlay.h"
 #include "tests/files/player/player.h"
 
+#include <future>
+
 namespace orva::test {
 namespace {
+
+using namespace std::chrono_literals;
 
 class Recordings : public testing::Test {
  protected:
@@ -288,14 +292,27 @@ TEST_F(Recordings, APlaylistIsPlayedAsFarAsItWentWhenItWasOpened) {
   ASSERT_EQ(ORVA_START_TIMESHIFT_SHARE_RECORD(recorder.number, directory.File("a.m3u8").c_str(), &growing, Direct, 0, 0,
                                               nullptr),
             0u);
-  recorder.Feed(0, 300);
+  recorder.Feed(0, 15);
   Player player;
-  ASSERT_EQ(player.OpenTimeShift(growing), 0u);
+  std::future opened =
+      std::async([&] { return player.OpenTimeShift(growing); }); // before the first segment is complete
+  ASSERT_TRUE(WaitUntil([&] { return std::filesystem::exists(directory.File("a.m3u8")); }));
+  std::this_thread::sleep_for(100ms);
+  recorder.Feed(15, 285);
+  EXPECT_EQ(opened.wait_for(10s), std::future_status::ready);
+  std::filesystem::create_symlink("a.m3u8", directory.File("a.txt")); // Playlists have names of any kind.
+  const std::string list = directory.Write("all.m3u8", "#EXTM3U\n#EXT-X-STREAM-INF:BANDWIDTH=99999\na.txt\n");
+  Player listed;
+  std::future listOpened = std::async([&] { return listed.Open(list); });
+  EXPECT_EQ(listOpened.wait_for(10s), std::future_status::ready);
   recorder.Feed(300, 300);
   recorder.Stop();
-  ORVA_SET_FILE_PLAYBACK_SPEED(player, Player::Fast);
-  ASSERT_TRUE(player.PlayToEnd());
-  EXPECT_NEAR(player.frames.All().back().time, player.seconds, 0.1);
+  ASSERT_EQ(opened.get() + listOpened.get(), 0u);
+  for (const Player* each : {&player, &listed}) {
+    ORVA_SET_FILE_PLAYBACK_SPEED(*each, Player::Fast);
+    ASSERT_TRUE(each->PlayToEnd());
+    EXPECT_NEAR(each->frames.All().back().time, each->seconds, 0.1);
+  }
 }
 
 TEST_F(Recordings, ATrackThatStaysEmptyHoldsUpNeitherTimeShiftNorItsDestroy) {
