@@ -45,12 +45,13 @@ bool FrameNumbers::AwaitCount() {
 std::optional<int64_t> FrameNumbers::TimeOf(uint64_t number) {
   if (!file->Video()) return std::nullopt; // without reading all of it
   if (AwaitCount()) return file->FrameTime(number);
-  return SecondsToTicks(double(number) / file->Description().video.frameRate);
+  return file->VideoStart() + SecondsToTicks(double(number) / file->Description().video.frameRate);
 }
 
 uint64_t FrameNumbers::FrameAt(int64_t time) {
   if (AwaitCount()) return file->FrameAt(time);
-  return uint64_t(TicksToSeconds(time + file->TimeTolerance()) * file->Description().video.frameRate);
+  const int64_t played = std::max<int64_t>(time + file->TimeTolerance() - file->VideoStart(), 0);
+  return uint64_t(TicksToSeconds(played) * file->Description().video.frameRate);
 }
 
 platform::LeavableThread FrameNumbers::Close() {

@@ -340,6 +340,7 @@ void SourceFile::ChooseStreams(const Demuxer& demuxer) {
     return IsPlayableAudio(stream) && (!video || stream.program == video->program);
   };
   choose(IsPlayableVideo, streams.video, video);
+  videoStart = earliest.value_or(NoTime);
   if (!choose(isOfSameProgram, streams.audio, audio)) choose(IsPlayableAudio, streams.audio, audio);
   origin = earliest.value_or(0);
 }

@@ -46,6 +46,7 @@ class SourceFile {
   int64_t TimeTolerance() const;
 
   int64_t Duration();
+  int64_t VideoStart() const { return videoStart == NoTime ? 0 : videoStart - origin; } // as the header has it
   std::optional<int64_t> HiddenFrom() const; // where an edit list ends the video before its packets end
   const EditedPieces* Pieces() const { return pieces.get(); } // null: an edit list cuts out no middle
   uint64_t PacketCount(StreamKind kind);
@@ -101,7 +102,7 @@ class SourceFile {
   std::optional<StreamInfo> video, audio;
   FileDescription description;
   FileHeader header;
-  int64_t origin = 0;
+  int64_t origin = 0, videoStart = NoTime;
   std::optional<FileExtent> tables; // where the header has a trustworthy index
   std::optional<int64_t> hiddenFrom;
   StreamClock clock;
