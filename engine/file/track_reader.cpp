@@ -65,8 +65,10 @@ void TrackReader::Seek(int64_t time) {
   for (; margin < time && !IsInterrupted(); margin = 4 * margin + TicksPerSecond / 2) {
     if (!Jump(time - margin)) continue;
     bool hasPacket = Read(packet);
-    // Where the audio has ended before, there is no need to search all of the file for its end.
-    if (!hasPacket && kind == StreamKind::Audio && file->Video() && margin > 0 && !IsInterrupted()) return;
+    // Where the audio has ended before, there is no need to search all of the file for its end. But in a playlist of
+    // MP4 segments, libavformat finds nothing behind the first one.
+    const bool hasAudioEnded = !hasPacket && kind == StreamKind::Audio && file->Video() && input.Format() != "hls";
+    if (hasAudioEnded && margin > 0 && !IsInterrupted()) return;
     for (; hasPacket && packet.Dts() <= time; hasPacket = Read(packet)) {
       if (!packet.IsKeyFrame() || packet.Pts() > time) continue;
       found = std::move(packet);

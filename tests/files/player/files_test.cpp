@@ -329,6 +329,18 @@ TEST(PlayerFiles, ASavedStreamEndsOnceAfterASeekBack) {
   EXPECT_EQ(player.Numbers(shown.size()), std::vector<int>(shown.begin() + 20, shown.end()));
 }
 
+// libavformat finds nothing behind the first segment, unless that is very small.
+TEST(PlayerFiles, APlaylistOfMp4SegmentsIsHeardAfterASeek) {
+  const TemporaryDirectory directory;
+  const Player player(NumberedClip{H264WithBFrames +
+                                   "-x264-params keyint=12:nal-hrd=cbr -b:v 8M -maxrate 8M "
+                                   "-bufsize 1M -hls_time 0.4 -hls_list_size 0 -hls_segment_type fmp4"}
+                          .Write(directory.File("clip.m3u8")));
+  ORVA_SET_FILE_POSITION(player, 1.5);
+  ASSERT_TRUE(player.PlayToEnd());
+  EXPECT_NEAR(player.AudioSeconds(), 0.5, 0.1);
+}
+
 // On a network share it would take minutes.
 TEST(PlayerFiles, AFrameIsFoundByItsNumberWithoutReadingTheWholeFile) {
   const TemporaryDirectory directory;
