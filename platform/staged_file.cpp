@@ -8,14 +8,33 @@
 #include <cerrno>
 #include <fcntl.h>
 #include <filesystem>
+#include <mutex>
 #include <random>
+#include <set>
 #include <unistd.h>
+#include <utility>
 
 namespace orva::platform {
 
 namespace fs = std::filesystem;
 
 namespace {
+
+struct {
+  std::mutex lock; // It guards the paths.
+  // The child of a fork may exit while its parent's files are still being written.
+  std::set<std::pair<pid_t, std::string>> paths;
+} unfinished;
+
+void Note(const std::string& path) {
+  const std::lock_guard guard(unfinished.lock);
+  unfinished.paths.emplace(getpid(), path);
+}
+
+void Forget(const std::string& path) {
+  const std::lock_guard guard(unfinished.lock);
+  unfinished.paths.erase({getpid(), path});
+}
 
 bool IsOnDisk(const std::string& path) {
   constexpr int HasNoCache[] = {EINVAL, ENOSYS, EOPNOTSUPP}; // some file systems answer that
@@ -34,10 +53,18 @@ bool IsInClosedDirectory(const std::string& path) {
 } // namespace
 
 StagedFile::~StagedFile() {
-  if (!path.empty()) unlink(path.c_str());
+  if (path.empty()) return;
+  unlink(path.c_str());
+  Forget(path);
 }
 
-bool StagedFile::Create(const std::string& wanted, std::string_view suffix) {
+void StagedFile::RemoveAllAtExit() {
+  const std::lock_guard guard(unfinished.lock);
+  for (const auto& [process, path] : unfinished.paths)
+    if (process == getpid()) unlink(path.c_str());
+}
+
+bool StagedFile::Create(const std::string& wanted, std::string_view suffix, bool hasParts) {
   constexpr size_t LongestStem = 200; // a name has at most 255 bytes
   std::error_code error;
   const fs::path resolved = fs::weakly_canonical(fs::absolute(wanted, error), error);
@@ -52,6 +79,7 @@ bool StagedFile::Create(const std::string& wanted, std::string_view suffix) {
                            std::to_string(std::random_device()()) + "-" + std::string(suffix);
   if (!OutputFile().OpenNew(resolved.parent_path() / name)) return false;
   path = resolved.parent_path() / name;
+  if (!hasParts) Note(path);
   target = resolved;
   if (fs::exists(older)) fs::permissions(path, older.permissions() & fs::perms::all, error); // private stays private
   return true;
@@ -60,6 +88,7 @@ bool StagedFile::Create(const std::string& wanted, std::string_view suffix) {
 // A success may cost the source of the file, so the disk has to have all of it by then.
 bool StagedFile::Commit() {
   if (path.empty() || !IsOnDisk(path) || IsLocked(target) || std::rename(path.c_str(), target.c_str())) return false;
+  Forget(path);
   path.clear();
   SyncDirectory(fs::path(target).parent_path());
   return true;

@@ -18,9 +18,12 @@ class StagedFile {
   // Creates an empty file. Its name has the target's stem and ends in `suffix`, which has no dot. A link as target is
   // followed. Returns false when the directory takes no file, or the target is write-protected, being recorded or no
   // regular file.
-  bool Create(const std::string& target, std::string_view suffix = {});
+  // One that `hasParts` lists other files, which only its writer can remove. So the exit leaves it alone.
+  bool Create(const std::string& target, std::string_view suffix = {}, bool hasParts = false);
   const std::string& Path() const { return path; } // absolute; empty unless it is created and not yet committed
   bool Commit();                                   // false also when a recording has begun under the target's name
+  // The exit ends threads of the host's that are still writing.
+  static void RemoveAllAtExit();
 
  private:
   std::string path, target;

@@ -7,6 +7,7 @@
 #include "platform/exit_order.h"
 #include "platform/interpreter.h"
 #include "platform/program.h"
+#include "platform/staged_file.h"
 #include "platform/thread.h"
 #include "primitives/prim.h"
 
@@ -40,6 +41,12 @@ void RunDetachSteps() {
     }
 }
 
+void EndProgram() {
+  if (platform::AreThreadsInOtherProcess()) return;
+  RunDetachSteps();
+  platform::StagedFile::RemoveAllAtExit();
+}
+
 // The one Library object exists as long as the library is loaded. Steps of modules that are initialized after it run as
 // they are declared.
 struct Library {
@@ -50,14 +57,14 @@ struct Library {
     OpenSharedBlock();
     isLoaded = true;
     platform::SetExitWork(RunDetachSteps);
-    platform::RunAtEndOfProgram(RunDetachSteps);
-    (void)std::at_quick_exit(RunDetachSteps); // a quick exit destroys nothing, but the files are still to be finished
+    platform::RunAtEndOfProgram(EndProgram);
+    (void)std::at_quick_exit(EndProgram); // a quick exit destroys nothing, but the files are still to be finished
     for (LoadStep* step = firstStep; step; step = step->next)
       if (step->attach) step->attach();
   }
   void Unload() {
     if (platform::AreThreadsInOtherProcess()) return;
-    RunDetachSteps();
+    EndProgram();
     shared.Close();
     EndLibraryServices();
     configuration.SetTexts(nullptr, nullptr, nullptr);

@@ -11,7 +11,7 @@ namespace orva::containers {
 bool StagedMediaFile::Create(const std::string& target) {
   const std::string_view extension = FindExtension(target);
   if (extension.empty()) CompanionLog("%s has no extension that is known, and becomes an AVI file", target.c_str());
-  return StagedFile::Create(target, extension.empty() ? "AVI" : extension);
+  return StagedFile::Create(target, extension.empty() ? "AVI" : extension, FindContainerFormat(target).isPlaylist);
 }
 
 // Segments get names that were free, so all that the playlist lists is its own.

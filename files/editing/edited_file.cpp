@@ -2,6 +2,7 @@
 
 #include "core/api/failure.h"
 #include "core/record/file_name.h"
+#include "core/runtime/background.h"
 #include "engine/containers/container.h"
 #include "files/editing/operation.h"
 #include "include/orva/media.h"
@@ -16,6 +17,7 @@ std::string OutputName(const std::string& name) {
 EditedFile::EditedFile() : sink({.failure = [failed = hasFailed](const char*, uint32_t) { *failed = true; }}) {}
 
 Status EditedFile::Open(const std::string& wantedName, FileStreams streams) {
+  const HostWork noneWhileAnotherThreadExits; // which then removes those that are open
   name = wantedName;
   const ContainerFormat format = FindContainerFormat(name);
   // These are entered in a database or an archive under the name that they are written with.
@@ -26,8 +28,10 @@ Status EditedFile::Open(const std::string& wantedName, FileStreams streams) {
   target.file.name = staged.Path();
   target.file.isOffline = true;
   streams.flags = ORVA_RECORD_FILE;
-  isOpen = sink.Open(target, streams);
-  return isOpen ? status::Success : Fail(status::NotSupported, "%s: this container can't hold these streams", name);
+  if (!sink.Open(target, streams))
+    return Fail(status::NotSupported, "%s: this container can't hold these streams", name);
+  isOpen = sink.WaitUntilOpen();
+  return SuccessIf(isOpen, "%s: the file could not be written", name);
 }
 
 void EditedFile::SetHeader(const FileHeader& header) {

@@ -4,9 +4,9 @@
  * Each does its work inside the call. `progress` may be null; otherwise it receives the percent done, for another
  * thread to read, and is 100 when the call returns, unless an argument was refused at once.
  *
- * An output gets its name only when it is complete: a call that fails leaves nothing behind, and an older file of
- * that name stays as it is. A program that is killed meanwhile leaves a file with ".partial-" in its name. Exports and
- * merges have these **common statuses**:
+ * An output gets its name only when it is complete: a call that fails leaves nothing behind, nor does a program that
+ * exits meanwhile, and an older file of that name stays as it is. Only a program that is killed, or exits while it
+ * writes an M3U8 file, leaves one with ".partial-" in its name. Exports and merges have these **common statuses**:
  * - #ORVA_STATUS_INVALID_ARGUMENT when a name is null, or a source is missing, encrypted, no media file or the
  *   output.
  * - #ORVA_STATUS_NOT_SUPPORTED when a codec has no ORVA_VIDEO_ or ORVA_AUDIO_ number, or the output's container can't

@@ -11,6 +11,7 @@
 #include <sys/mman.h>
 #include <sys/syscall.h>
 #include <sys/vfs.h>
+#include <sys/wait.h>
 #include <unistd.h>
 #include <vector>
 
@@ -114,6 +115,19 @@ TEST(ReplaceFile, KeepsTheOlderFileUntilTheDiskHasTheNewOne) {
   EXPECT_EQ(ReplaceFile(path, picture), "");
   EXPECT_EQ(std::filesystem::file_size(path), picture.size());
   EXPECT_EQ(directory.Names().size(), 1u);
+}
+
+TEST(StagedFile, OutlastsTheExitOfAForkedChild) {
+  const test::TemporaryDirectory directory;
+  StagedFile staged;
+  ASSERT_TRUE(staged.Create(directory.File("a.mp4")));
+  if (const pid_t child = fork()) {
+    waitpid(child, nullptr, 0);
+  } else {
+    StagedFile::RemoveAllAtExit();
+    _exit(0);
+  }
+  EXPECT_TRUE(staged.Commit());
 }
 
 } // namespace

@@ -322,6 +322,24 @@ void LeaveLateDataBehind() {
   static const LateData data;
 }
 
+void ExitWhileEditing() {
+  static const LateData late; // The thread goes on until this is gone.
+  LoadOrva();
+  std::thread([] {
+    for (const std::string joined = std::string(file) + ".joined.mp4"; true;)
+      ORVA(MERGE_FILES)(file, file, joined.c_str(), nullptr);
+  }).detach();
+  void* transcoder = nullptr;
+  Check(ORVA(CREATE_FILE_TRANSCODER)(file, &transcoder, ORVA_ENCODER_SOFTWARE, nullptr, nullptr, nullptr, nullptr,
+                                     nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr) == 0);
+  const auto exitOnceThereIsAFile = [](void*, double percent, void*) {
+    if (percent > 0) std::exit(EXIT_SUCCESS);
+    return 0u;
+  };
+  ORVA(REGISTER_FILE_TRANSCODER_CALLBACK)(transcoder, exitOnceThereIsAFile, nullptr);
+  ORVA(START_FILE_TRANSCODER)(transcoder, (std::string(file) + ".small.mp4").c_str());
+}
+
 // As with a main loop that has ended.
 void ExitWhileACallbackWaitsForIt() {
   LoadOrva();
@@ -575,6 +593,7 @@ const std::pair<std::string_view, void (*)()> scenes[] = {SCENE(CloseLibraryWhil
                                                           SCENE(ExitInVideoCallback),
                                                           SCENE(ExitInMediaCallback),
                                                           SCENE(ExitInDoneCallback),
+                                                          SCENE(ExitWhileEditing),
                                                           SCENE(LeaveLogReceiverBehind),
                                                           SCENE(LeaveLateDataBehind),
                                                           SCENE(LeaveThreadsDrawing),

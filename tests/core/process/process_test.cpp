@@ -1,5 +1,6 @@
 // This tests the library as a guest in a host's process: when it is loaded, at the host's exit, and beside the host's
 // own use of libav.
+#include "tests/support/numbered_clip.h"
 #include "tests/support/paths.h"
 #include "tests/support/playing.h"
 #include "tests/support/temporary_directory.h"
@@ -96,6 +97,12 @@ TEST_F(Process, TheExitWaitsForAFileThatIsStillBeingFinished) {
   const std::string decrypt = "openssl enc -d -aes-128-ctr -pbkdf2 -iter 100000 -pass pass:sesame";
   ASSERT_EQ(std::system((decrypt + " -in " + path + " -out " + directory.File("plain")).c_str()), 0);
   EXPECT_EQ(ReadMediaFile(directory.File("plain")).video.at(0).frames.size(), 60u);
+}
+
+TEST_F(Process, TheExitLeavesNoHalfOfAFilm) {
+  NumberedClip{"-c:v libx264 -c:a aac"}.Write(path);
+  Play("ExitWhileEditing");
+  for (const std::string& name : directory.Names()) EXPECT_EQ(name.find(".partial-"), std::string::npos) << name;
 }
 
 TEST_F(Process, TheExitLeavesTheThreadKeysOfOthersAlone) { Play("UseFirstThreadKeyAfterDestructors"); }
