@@ -199,7 +199,7 @@ ORVA_API uint32_t ORVA_SET_ANIMATION_CLIP_SPRITE_MIRROR_PROPERTY(void* clip, uin
 /** Shows an image file, with its transparency; a JPEG upright, however the phone was held.
  * @param clip From ORVA_CREATE_ANIMATION_CLIP().
  * @param sprite Below the number of sprites.
- * @param fileName A BMP, JPG, PNG or TIF file, read inside the call.
+ * @param fileName A .bmp, .jpg (not .jpeg), .png or .tif file, read inside the call.
  * @return #ORVA_STATUS_NOT_SUPPORTED for another kind, or a file that can't be read; #ORVA_STATUS_INVALID_ARGUMENT
  *   for an empty name or no such sprite. */
 ORVA_API uint32_t ORVA_SET_ANIMATION_CLIP_SPRITE_PICTURE(void* clip, uint32_t sprite, const char* fileName);
