@@ -3,7 +3,7 @@
 #include "companions/bytes.h"
 #include "engine/containers/pcm_to_aac.h"
 #include "engine/extradata.h"
-#include "engine/libav_log.h"
+#include "engine/format_work.h"
 #include "engine/libav_versions.h"
 #include "engine/syntax/closed_gop.h"
 #include "engine/transport_packet.h"
@@ -227,6 +227,7 @@ int Muxer::Begin(const Tracks& tracks, std::span<const uint32_t> chosen, const F
     lanes[track].holdsBackHeader = format.isFragmented && tracks[track]->LibavCodec() == AV_CODEC_ID_AC3;
   lacksHeader = std::ranges::any_of(lanes, &Lane::holdsBackHeader);
   if (lacksHeader) av_opt_set(context->priv_data, "movflags", "+delay_moov", 0);
+  const FormatWork work;
   if (const int error = avformat_write_header(context.get(), nullptr); error < 0) return error;
   MeasureHeader();
   constexpr uint64_t Plenty = 4 * FragmentIndex::RoomBytes; // else the frames need the space more
@@ -395,6 +396,7 @@ void Muxer::KeepClock(const TrackPacket& latest) {
 int Muxer::WriteHeaderIfDue() {
   if (!lacksHeader || std::ranges::any_of(lanes, &Lane::holdsBackHeader)) return 0;
   lacksHeader = false;
+  const FormatWork work;
   const int result = av_write_frame(context.get(), nullptr);
   MeasureHeader();
   return result;
@@ -460,6 +462,7 @@ int Muxer::Finish(const FileTags& tags) {
   const int waitingResult = WriteAllWaiting();
   if (fragments) EndFragment();
   indexStart = uint64_t(avio_tell(output.Io()));
+  const FormatWork work;
   if (const int error = std::min({av_write_trailer(context.get()), thumbnailResult, waitingResult}); error < 0)
     return error;
   if (notes) notes->CorrectMediaBox();
@@ -469,7 +472,7 @@ int Muxer::Finish(const FileTags& tags) {
 }
 
 std::string WhyNotHeld(const ContainerFormat& format, Tracks tracks) {
-  const OwnLibavWork work;
+  const FormatWork work;
   std::vector<uint32_t> chosen;
   tracks = StoredTracks(format, std::move(tracks));
   for (uint32_t slot = 0; slot < MetadataTrack; ++slot) {

@@ -1,6 +1,6 @@
 #include "engine/source/demuxer.h"
 
-#include "engine/libav_log.h"
+#include "engine/format_work.h"
 
 extern "C" {
 #include <libavformat/avformat.h>
@@ -37,7 +37,7 @@ int64_t ToTicks(int64_t count, AVRational base) {
 
 int Demuxer::Open(Request wanted) {
   RequireOwnLibav();
-  const OwnLibavWork work;
+  const FormatWork work;
   Close();
   request = std::move(wanted);
   if (!(context = avformat_alloc_context())) return AVERROR(ENOMEM);
@@ -76,7 +76,7 @@ int Demuxer::OpenNested(AVFormatContext* parent, AVIOContext** io, const char* u
 const AVIOContext* Demuxer::Io() const { return context ? context->pb : nullptr; }
 
 int Demuxer::Analyze() {
-  const OwnLibavWork work;
+  const FormatWork work;
   const int error = avformat_find_stream_info(context, nullptr);
   tracks.clear();
   infos.clear();
@@ -102,7 +102,7 @@ void Demuxer::Describe(const StreamInfo& late) {
 }
 
 void Demuxer::Close() {
-  const OwnLibavWork work;
+  const FormatWork work;
   avformat_close_input(&context);
   tracks.clear();
   infos.clear();
@@ -153,7 +153,7 @@ bool Demuxer::DerivesTimes(int stream) const {
 }
 
 int Demuxer::ReadInOrder(SourcePacket& packet) {
-  const OwnLibavWork work;
+  const FormatWork work;
   const std::string_view format = context->iformat->name;
   const auto take = [&](auto& held) {
     held->Add(packet);
@@ -275,7 +275,7 @@ bool Demuxer::IsHidden(const AVIndexEntry& entry) const {
 // Behind a seek it begins to count at a wrong place, so the packets before the first time are left out. The next one
 // has its place in the file, by which a StreamClock tells joined parts apart.
 int Demuxer::Seek(int stream, int64_t time, std::optional<uint64_t> position) {
-  const OwnLibavWork work;
+  const FormatWork work;
   constexpr int64_t LatestCount = int64_t(1) << 48; // libavformat multiplies it by the size of a sample
   std::optional<int64_t> uncertain;
   if (context->iformat->name == std::string_view("mpeg")) uncertain = 7 * TicksPerSecond / 10;

@@ -1,5 +1,6 @@
 // This tests files as phones and broadcasters make them: HE-AAC, rotated and anamorphic video, HDR.
 #include "tests/files/transcoder_host.h"
+#include "tests/support/german_locale.h"
 #include "tests/support/paths.h"
 
 #include <set>
@@ -160,7 +161,9 @@ TEST_F(PhoneVideo, KeepsItsTagsAndItsLanguageInEveryOperation) {
       "-metadata title=Gr\u00FC\u00DFe -metadata artist=Somebody -metadata album=Trips -metadata album_artist=All "
       "-metadata composer=Me -metadata copyright=Mine -metadata description=Long -metadata track=3 "
       "-metadata:s:a language=fra ";
-  for (const std::string& source : {Clip("phone.mov", H264 + tags), Clip("tablet.mkv", H264 + tags)})
+  const std::string phone = Clip("phone.mov", H264 + tags), tablet = Clip("tablet.mkv", H264 + tags);
+  const GermanLocale german;
+  for (const std::string& source : {phone, tablet})
     ExpectToKeep(source,
                  "format_tags=creation_time,location,title,artist,album,album_artist,composer,copyright,description,"
                  "track:stream_tags=language -select_streams a");

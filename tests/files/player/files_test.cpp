@@ -3,6 +3,7 @@
 #include "include/orva/editing.h"
 #include "tests/files/player/player.h"
 #include "tests/support/child_process.h"
+#include "tests/support/german_locale.h"
 
 #include <cstring>
 #include <map>
@@ -327,6 +328,14 @@ TEST(PlayerFiles, ASavedStreamEndsOnceAfterASeekBack) {
   ASSERT_TRUE(player.AwaitFrames(shown.size() + 1));
   ASSERT_TRUE(player.PlayToEnd());
   EXPECT_EQ(player.Numbers(shown.size()), std::vector<int>(shown.begin() + 20, shown.end()));
+}
+
+TEST(PlayerFiles, APlaylistIsAsLongInAProgramWithAGermanLocale) {
+  const TemporaryDirectory directory;
+  const std::string path =
+      NumberedClip{H264WithBFrames + "-hls_time 0.4 -hls_list_size 0"}.Write(directory.File("clip.m3u8"));
+  const GermanLocale german;
+  EXPECT_NEAR(Player(path).seconds, 2, 0.06);
 }
 
 // libavformat finds nothing behind the first segment, unless that is very small.
