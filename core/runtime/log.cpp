@@ -154,6 +154,7 @@ void AppendField(Line& line, const Field& field, const log_detail::Argument& arg
   if (argument.kind == Kind::Real) {
     std::snprintf(format, sizeof format, "%%%sf", field.flags);
     length = std::snprintf(text, sizeof text, format, argument.real);
+    std::replace(text, text + std::strlen(text), ',', '.'); // The host's locale may have put it there.
   } else if (field.conversion == 'C' || field.conversion == 'c') {
     length = std::snprintf(text, sizeof text, "%c", int(argument.integer & 0xFF));
   } else {

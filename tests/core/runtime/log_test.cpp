@@ -1,5 +1,6 @@
 #include "core/runtime/log.h"
 #include "include/orva/system.h"
+#include "tests/support/german_locale.h"
 
 #include <gtest/gtest.h>
 
@@ -24,6 +25,7 @@ class LogTest : public testing::Test {
 };
 
 TEST_F(LogTest, FormatsEveryKindOfArgument) {
+  const test::GermanLocale german; // The log has points all the same.
   WriteLog("%d %d %lld %08X %08X", -5, uint32_t(7), int64_t(-1) << 40, 0xAB, -2);
   WriteLog("%f %2.3f %s %ws %C%%", 1.5, 2.0625, "text", u"\u00e4\u4e2d", 'E');
   WriteLog("[%08X] [%s]", reinterpret_cast<void*>(uintptr_t(0x7F00DEADBEEF)), static_cast<const char*>(nullptr));
