@@ -2,6 +2,7 @@
 
 #include "core/api/limits.h"
 #include "core/record/record_member.h"
+#include "engine/api/frame_rate.h"
 #include "include/orva/media.h"
 #include "platform/time_until.h"
 

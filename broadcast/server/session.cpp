@@ -1,6 +1,7 @@
 #include "broadcast/server/session.h"
 
 #include "core/api/export.h"
+#include "engine/api/frame_rate.h"
 #include "include/orva/broadcast_server.h"
 #include "include/orva/media.h"
 #include "include/orva/ndi.h"

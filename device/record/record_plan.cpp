@@ -3,6 +3,7 @@
 #include "core/frame_checks.h"
 #include "device/hardware/properties.h"
 #include "device/signal/signal_detection.h"
+#include "engine/api/frame_rate.h"
 #include "include/orva/media.h"
 
 #include <algorithm>

@@ -1,6 +1,7 @@
 #include "engine/containers/muxer.h"
 
 #include "companions/bytes.h"
+#include "engine/api/frame_rate.h"
 #include "engine/containers/pcm_to_aac.h"
 #include "engine/extradata.h"
 #include "engine/format_work.h"

@@ -1,5 +1,7 @@
 #include "engine/source/frame_pace.h"
 
+#include "engine/api/frame_rate.h"
+
 #include <algorithm>
 #include <cmath>
 #include <numeric>

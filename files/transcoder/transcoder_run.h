@@ -4,6 +4,7 @@
 
 #include "core/feed/frame_fitter.h"
 #include "core/view/deinterlacing.h"
+#include "engine/api/frame_rate.h"
 #include "files/editing/edited_file.h"
 #include "files/transcoder/audio_transcoding.h"
 
