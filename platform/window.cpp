@@ -21,15 +21,14 @@ bool HasWindow(xcb_connection_t* connection, xcb_window_t window) {
 
 bool IsWindow(WindowHandle window) {
   constexpr auto LongestWait = std::chrono::milliseconds(500), Pause = std::chrono::milliseconds(10);
-  if (window != xcb_window_t(window)) return false;
   const std::unique_ptr<xcb_connection_t, FreeWith<xcb_disconnect>> connection(ConnectToDisplay());
-  if (HasWindow(connection.get(), xcb_window_t(window))) return true;
+  if (HasWindow(connection.get(), window)) return true;
   if (xcb_connection_has_error(connection.get()) || !SendToolkitRequests()) return false;
   const auto end = std::chrono::steady_clock::now() + LongestWait;
   bool exists = false;
   while (!exists && std::chrono::steady_clock::now() < end) {
     std::this_thread::sleep_for(Pause);
-    exists = HasWindow(connection.get(), xcb_window_t(window));
+    exists = HasWindow(connection.get(), window);
   }
   return exists;
 }

@@ -52,9 +52,9 @@ class WindowPainter::Pixels {
   std::vector<uint8_t> own;
 };
 
-std::unique_ptr<WindowPainter> WindowPainter::Open(uintptr_t window) {
-  if (!window || window > UINT32_MAX) return nullptr;
-  auto painter = std::make_unique<WindowPainter>(ConnectToDisplay(), uint32_t(window));
+std::unique_ptr<WindowPainter> WindowPainter::Open(uint32_t window) {
+  if (!window) return nullptr;
+  auto painter = std::make_unique<WindowPainter>(ConnectToDisplay(), window);
   if (!painter->Prepare()) return nullptr;
   return painter;
 }

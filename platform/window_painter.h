@@ -27,7 +27,7 @@ class PictureWindow;
 class WindowPainter {
  public:
   // Returns null without a display, for a number that is no window of it, and where it can't show 8 bits a color.
-  static std::unique_ptr<WindowPainter> Open(uintptr_t window);
+  static std::unique_ptr<WindowPainter> Open(uint32_t window);
   WindowPainter(xcb_connection_t* connection, uint32_t window); // takes the connection
   WindowPainter(const WindowPainter&) = delete;
   WindowPainter& operator=(const WindowPainter&) = delete;

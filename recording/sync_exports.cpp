@@ -32,12 +32,13 @@ bool ReadMembers(uint32_t count, va_list arguments, std::vector<CAVSyncRecorder:
     if (!CAVSyncRecorder::IsMemberName(fileName)) break;
     const uintptr_t kind = va_arg(arguments, uintptr_t);
     const uint32_t number = va_arg(arguments, uint32_t);
+    const uint32_t constant = uint32_t(kind); // Its upper half is undefined where a host passes it in 32 bits.
     std::unique_ptr<RecordMember> record;
-    if (kind == ORVA_MEMBER_SHARE_RECORD)
+    if (constant == ORVA_MEMBER_SHARE_RECORD)
       record = FindRecorderMember(number);
-    else if (kind != ORVA_MEMBER_NONE && findDeviceChannel)
+    else if (constant != ORVA_MEMBER_NONE && findDeviceChannel)
       record = findDeviceChannel(reinterpret_cast<void*>(kind), number);
-    if (!record && kind != ORVA_MEMBER_NONE)
+    if (!record && constant != ORVA_MEMBER_NONE)
       return Reject("member %u: %08X, %u is neither a recorder nor a channel of a device", index, kind, number);
     sources->push_back({kind, number});
     members->push_back({fileName, std::move(record)});

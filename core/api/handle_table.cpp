@@ -7,7 +7,8 @@ namespace orva {
 namespace {
 
 // Handles look like aligned pointers, for language bindings that expect that, but lie where no allocator puts anything.
-constexpr uintptr_t FirstHandle = uintptr_t(1) << 44, HandleSpacing = 16;
+// The lower half of none is 0.
+constexpr uintptr_t HandleSpacing = 16, FirstHandle = (uintptr_t(1) << 44) + HandleSpacing;
 constinit std::atomic<uintptr_t> nextHandle = FirstHandle;
 
 } // namespace

@@ -14,11 +14,15 @@
 
 namespace orva {
 
-// A ViewWindow is the host's window for a stream.
+// A ViewWindow is the host's window for a stream. Python's ctypes passes a plain 0 in 32 bits and leaves the upper half
+// of the argument undefined, so that is ignored.
 struct ViewWindow {
-  WindowHandle handle = 0;
-  uint32_t stretch = 0;     // 0: keeps the aspect ratio
-  uint32_t displayMode = 0; // aspect ratio that the window starts with
+  ViewWindow(uintptr_t window = 0, uint32_t stretch = 0, uint32_t displayMode = 0)
+      : handle(WindowHandle(window)), stretch(stretch), displayMode(displayMode) {}
+
+  WindowHandle handle;
+  uint32_t stretch;     // 0: keeps the aspect ratio
+  uint32_t displayMode; // aspect ratio that the window starts with
 };
 
 enum class PictureAdjustment : uint32_t { Brightness, Contrast, Hue, Saturation, Sharpness, Count };

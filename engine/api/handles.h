@@ -8,7 +8,7 @@ namespace orva {
 
 using EngineHandle = int32_t; // of a component
 inline constexpr EngineHandle NoComponent = -1;
-using WindowHandle = uintptr_t;
+using WindowHandle = uint32_t; // the id of an X11 window
 
 // Bit 0 of `flags` marks a key frame of compressed video; otherwise the flags are free. The result says whether the
 // engine shows or plays the buffer and is ignored elsewhere. The buffer may be written and stays intact until the next

@@ -96,7 +96,7 @@ void Display::StartDrawing() {
   try {
     thread = platform::LeavableThread("orva-display", [self = shared_from_this()] { self->RunDrawing(); });
   } catch (const std::system_error& error) {
-    if (!std::exchange(hasNoThread, true)) CompanionLog("Display( %08zX ) FAIL!! %s", window, error.what());
+    if (!std::exchange(hasNoThread, true)) CompanionLog("Display( %08X ) FAIL!! %s", window, error.what());
   }
 }
 
@@ -117,10 +117,10 @@ void Display::RunDrawing() {
   platform::LowerThreadPriority();
   try {
     const auto painter = platform::WindowPainter::Open(window);
-    if (!painter) CompanionLog("Display( %08zX ) HAS NO WINDOW TO DRAW IN", window);
+    if (!painter) CompanionLog("Display( %08X ) HAS NO WINDOW TO DRAW IN", window);
     while (painter && WaitForWork(*painter)) Draw(*painter);
   } catch (const std::exception& error) {
-    CompanionLog("Display( %08zX ) FAIL!! %s", window, error.what());
+    CompanionLog("Display( %08X ) FAIL!! %s", window, error.what());
   }
 }
 

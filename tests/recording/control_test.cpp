@@ -19,7 +19,7 @@ TEST_F(Control, PropertiesComeBackAsTheyWereKept) {
   constexpr uint32_t Record = 41;
   ASSERT_EQ(ORVA_SET_VIDEO_SHARE_RECORD_PROPERTY_EX(Record, 3, 5, 6, ORVA_COLOR_NV12, 640, 360, 29.97, 2, 42, 1, 4, 3,
                                                     20000, 900000, 60, 7, 0, 8, 2, 9, 1, 10, 11, 12, 13, 14, 15, 16, 4,
-                                                    3, 0x1234567890, 1, 17),
+                                                    3, 0x12345678, 1, 17),
             0u);
   ASSERT_EQ(ORVA_SET_VIDEO_SHARE_RECORD_PROPERTY(Record, 0, 0, 0, 0, 0, 0, 5, 0, 0, 0, 0, 0, 0, 0, 0),
             ORVA_STATUS_INVALID_ARGUMENT);
@@ -39,7 +39,7 @@ TEST_F(Control, PropertiesComeBackAsTheyWereKept) {
                                              10,     11,  12, 13,
                                              14,     15,  16, 4,
                                              3,      17};
-  EXPECT_EQ(std::tie(v, rate, window), std::tuple(expected, 29.97, 0x1234567890u));
+  EXPECT_EQ(std::tie(v, rate, window), std::tuple(expected, 29.97, 0x12345678u));
 
   ASSERT_EQ(ORVA_SET_AUDIO_MX_SHARE_RECORD_PROPERTY_EX(Record, 3, 2, ORVA_AUDIO_AAC_ADTS, 2, 24, 44100, 96000), 0u);
   EXPECT_EQ(ORVA_SET_AUDIO_SHARE_RECORD_PROPERTY(Record, 0, 15, 1, 8, 8000), ORVA_STATUS_INVALID_ARGUMENT);

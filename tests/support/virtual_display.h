@@ -44,7 +44,7 @@ class TestWindow {
   TestWindow& operator=(const TestWindow&) = delete;
   ~TestWindow();
 
-  uintptr_t Handle() const { return window; }
+  uint32_t Handle() const { return window; }
   void Fill(int x, int y, int width, int height, const Color& color);
   void ShowNumber(uint32_t number); // the numbered frame of patterns.h, all at once
   void Resize(int width, int height);
