@@ -37,7 +37,8 @@ struct FileSourceRecord {
     SourceWindow window = {};
   };
   std::vector<File> files;
-  SourceWindow rightEyeWindow = {}; // of a 3D source
+  EngineHandle sharedSource = NoComponent; // its first file is played, in place of the location of the only one
+  SourceWindow rightEyeWindow = {};        // of a 3D source
   // The callbacks get tightly packed YV12 and interleaved PCM. `flags` is the index of the file, or the eye for the
   // video of a 3D source. The results are ignored. Audio comes a tenth of a second ahead of its time, which is the
   // delay of the audio device.

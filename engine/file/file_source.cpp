@@ -19,7 +19,7 @@ void AlignOrigins(const Files& files) {
   constexpr int64_t LongestDelay = 60 * TicksPerSecond;
   const int64_t earliest = std::ranges::min(files, {}, &SourceFile::Origin)->Origin();
   for (const auto& file : files)
-    if (file->Origin() - earliest <= LongestDelay) file->SetOrigin(earliest);
+    if (const int64_t delay = file->Origin() - earliest; delay && delay <= LongestDelay) file->SetOrigin(earliest);
 }
 
 class FileSource final : public PresentingComponent, public std::enable_shared_from_this<FileSource> {
@@ -185,8 +185,10 @@ EngineHandle LUMSDK_CREATE(const char* name, uint32_t index, const FileSourceRec
       return nullptr;
     }
     Files files;
-    for (const FileSourceRecord::File& file : record.files)
-      if ((isFileRefused = !files.emplace_back(SourceFile::Open(file.location)))) return nullptr;
+    for (const FileSourceRecord::File& file : record.files) {
+      const auto shared = FirstFileOf(record.sharedSource);
+      if ((isFileRefused = !files.emplace_back(shared ? shared : SourceFile::Open(file.location)))) return nullptr;
+    }
     AlignOrigins(files);
     return std::make_shared<FileSource>(std::move(files), record, variant);
   };

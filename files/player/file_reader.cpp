@@ -7,6 +7,7 @@
 #include "core/audio/pcm.h"
 #include "core/runtime/configuration.h"
 #include "core/video_format.h"
+#include "core/view/owned_component.h"
 #include "engine/api/display.h"
 #include "engine/component_names.h"
 #include "engine/engine.h"
@@ -21,6 +22,8 @@
 
 namespace orva {
 namespace {
+
+constexpr std::chrono::seconds LongestSeek{10};
 
 std::string SourceName(const PlayerRequest& request) {
   const FileLocation& first = request.files[0].location;
@@ -109,7 +112,8 @@ Status CAVFileReader::Open(const PlayerRequest& request) {
                              .context = shared_from_this()};
   for (const PlayerRequest::File& file : request.files)
     record.files.push_back({WithSegmentDirectory(file.location), ForEngine(file.window)});
-  source = LUMSDK_CREATE(SourceName(request).c_str(), 0, record);
+  sourceName = SourceName(request);
+  source = LUMSDK_CREATE(sourceName.c_str(), 0, record);
   if (source < 0) WriteLog("CAVFileReader::Create( %08X ) FAIL!!", source);
   if (source == SourceRefused)
     return FailToOpen(request.files.size() == 1 ? status::InvalidArgument : status::End, request);
@@ -131,11 +135,15 @@ Status CAVFileReader::Open(const PlayerRequest& request) {
 
 void CAVFileReader::AddView() {
   const uint32_t index = uint32_t(views.size());
-  FileDescription& description = descriptions.emplace_back();
-  LUMSDK_FILE_GET_STREAM_FORMATS(source, index, &description);
-  DecodedView& view = *views.emplace_back(std::make_unique<DecodedView>(*this, index == 0 ? snapshots : noSnapshots));
+  LUMSDK_FILE_GET_STREAM_FORMATS(source, index, &descriptions.emplace_back());
+  Connect(*views.emplace_back(std::make_unique<DecodedView>(*this, index == 0 ? snapshots : noSnapshots)), source,
+          index);
+}
+
+void CAVFileReader::Connect(DecodedView& view, EngineHandle to, uint32_t file) const {
+  const FileDescription& description = descriptions[file];
   if (description.isTurned) view.deinterlacing.ExpectQuarterTurn();
-  view.Attach(source, index, isStereo);
+  view.Attach(to, file, isStereo);
   view.SetFormat({color::Yv12, description.video.width, description.video.height, description.video.frameRate},
                  description.audio);
 }
@@ -253,12 +261,39 @@ Status CAVFileReader::SnapshotNow(const SnapshotJob& job) {
   return WaitUnlessHeldUp(isTaken, isCalling, Patience) ? *result : snapshots.Order(job);
 }
 
+// This is for a player that has shown no frame yet. It may be stopped, and the host wants every frame from it once, so
+// another source decodes it from the same file.
+Status CAVFileReader::SnapshotAhead(const SnapshotJob& job) {
+  struct Still {
+    std::shared_ptr<CAVFileReader> player;
+    SnapshotQueue queue{player->callbacks};
+    DecodedView view{*player, queue};
+  };
+  const auto still = std::make_shared<Still>(shared_from_this());
+  still->queue.SetPixelAspect(Description().pixelAspect);
+  still->view.deinterlacing.SetEnabled(View().deinterlacing.Enabled());
+  still->view.deinterlacing.SetMethod(View().deinterlacing.Method());
+  const SampleCallback pass = [](double time, uint8_t* data, uint32_t length, uint32_t eye, void* context) -> int {
+    return static_cast<Still*>(context)->view.PassFrame({data, length}, time, Eye(eye), [] { return false; });
+  };
+  const FileSourceRecord record = {.files = {{}}, .sharedSource = source, .videoCallback = pass, .context = still};
+  const OwnedComponent apart(sourceName, record);
+  Connect(still->view, apart, 0);
+  int64_t position = 0;
+  LUMSDK_FILE_GET_MEDIA_POSITION(source, &position, PositionUnit::Ticks);
+  const bool isShown = LUMSDK_FILE_SET_MEDIA_POSITION(apart, position, PositionUnit::Ticks) &&
+                       !LUMSDK_FILE_IS_STILL_SEEKING(apart, LongestSeek);
+  const Status result = isShown ? still->view.SnapshotNow(job).value_or(status::NoFormat) : status::NoFormat;
+  still->view.Detach();
+  if (result != status::NoFormat) return result;
+  return Fail(status::Failed, "the snapshot %s is not saved: the file has no frame to show", job.fileName);
+}
+
 // An asynchronous request takes a frame that no other request has taken. This is the newest one, or else the next.
 Status CAVFileReader::Snapshot(SnapshotJob job) {
   if (!job.IsValid()) return status::InvalidArgument;
   job.run = snapshots.Run();
   job.examination = examination;
-  constexpr std::chrono::seconds LongestSeek{10};
   const bool isSeeking = !WaitForSeek(job.oneAFrame ? std::chrono::seconds(0) : LongestSeek);
   if (job.oneAFrame) {
     const uint32_t frame = View().FrameCount();
@@ -266,9 +301,7 @@ Status CAVFileReader::Snapshot(SnapshotJob job) {
   }
   if (isSeeking) return Fail(status::Failed, "the snapshot %s is not saved: the file is still seeking", job.fileName);
   const Status result = SnapshotNow(job);
-  if (result != status::NoFormat) return result;
-  // This is no failure, but the host may look for the file.
-  return Logged(status::Success, "the snapshot %s is not saved: no frame has been shown yet", job.fileName);
+  return result == status::NoFormat ? SnapshotAhead(job) : result;
 }
 
 // ---- The engine's threads call these functions

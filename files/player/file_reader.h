@@ -89,9 +89,11 @@ class CAVFileReader : public OverlayOwner, public std::enable_shared_from_this<C
  private:
   Status Open(const PlayerRequest& request);
   void AddView();
+  void Connect(DecodedView& view, EngineHandle to, uint32_t file) const;
   void Close();
   Status Snapshot(SnapshotJob job);
   Status SnapshotNow(const SnapshotJob& job);
+  Status SnapshotAhead(const SnapshotJob& job);
   bool WaitForSeek(std::chrono::milliseconds limit) const;
   void OfferFrame(uint32_t stream, double time, std::span<uint8_t> frame) const;
   uint32_t OfferAudio(uint32_t file, double time, std::span<uint8_t> pcm) const;
@@ -105,6 +107,7 @@ class CAVFileReader : public OverlayOwner, public std::enable_shared_from_this<C
   SnapshotQueue snapshots{callbacks}, noSnapshots{callbacks};
 
   // The members below don't change once the player is open.
+  std::string sourceName;
   EngineHandle source = NoComponent;
   bool isStereo = false, isHdr = false, isTimeShift = false;
   std::vector<FileDescription> descriptions;

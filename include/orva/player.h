@@ -549,9 +549,10 @@ ORVA_API uint32_t ORVA_SET_AUDIO_FILE_VOLUME(void* file, int32_t volume);
 
 /** @name Snapshots
  * Unless they are asynchronous, they save the newest frame before they return. Right after a seek they wait for the
- * frame that was sought, up to ten seconds; before the first frame they do nothing and return 0. Images have square
- * pixels, and the overlays of stages 0 and 1. A 3D player writes "name_L.EXT" and "name_R.EXT", extension in capitals;
- * while a callback keeps back the right eye of a frame, on any thread, it returns at once and writes them afterwards.
+ * frame that was sought, up to ten seconds. Before the first frame is shown they decode it themselves, and no callback
+ * gets it for that. Images have square pixels, and the overlays of stages 0 and 1. A 3D player writes "name_L.EXT" and
+ * "name_R.EXT", extension in capitals; while a callback keeps back the right eye of a frame, on any thread, it returns
+ * at once and writes them afterwards.
  * @{ */
 
 /** Saves the newest frame as a BMP or DICOM file.

@@ -451,6 +451,7 @@ TEST(PlayerFiles, AudioAlonePlaysAndARangeIsCutToTheSample) {
     const std::string options = "-map 0:v -f null - -map 1:a ", codec = name == "a.avi" ? "-c:a pcm_s16le" : "";
     Player player(NumberedClip{.options = options + codec, .toneStart = 0.8}.Write(directory.File(name)));
     EXPECT_EQ(std::tie(player.width, player.videoPackets, player.channels), std::tuple(0u, 0u, 2u));
+    EXPECT_EQ(ORVA_SNAPSHOT_FILE_JPG(player, directory.File("a.png").c_str(), 90, 0, 0), ORVA_STATUS_FAILED);
     ASSERT_EQ(ORVA_PLAY_FILE_EX(player, 0.5, 1.25), 0u);
     ASSERT_TRUE(WaitUntil([&] { return player.AudioSeconds() > 0.74 && player.Position() == 1.25; }));
     EXPECT_NEAR(player.AudioSeconds(), 0.75, 1e-4);

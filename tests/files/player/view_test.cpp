@@ -243,7 +243,6 @@ TEST_F(PlayerView, SnapshotsTakeTheNewestFrameOrOneFrameEach) {
   const auto snap = [&](const char* name, uint32_t asynchronous) {
     return ORVA_SNAPSHOT_FILE_BMP(player, directory.File(name).c_str(), asynchronous, 0);
   };
-  EXPECT_EQ(snap("early.bmp", 0), 0u);
   EXPECT_EQ(snap("wrong.gif", 0), ORVA_STATUS_INVALID_ARGUMENT);
   ORVA_SET_FILE_POSITION_EX(player, 7, ORVA_POSITION_FRAMES);
   ASSERT_TRUE(player.AwaitFrames(1));
@@ -267,6 +266,20 @@ TEST_F(PlayerView, SnapshotsTakeTheNewestFrameOrOneFrameEach) {
     EXPECT_EQ(ReadNumber(ImageOf(name)), next);
   }
   ORVA_DESTROY_FILE(player);
+}
+
+TEST_F(PlayerView, ASnapshotDoesNotWaitForThePlaybackAndCostsItNoFrame) {
+  for (const int first : {0, 5}) { // not playing, playing from there
+    Player player(path, 0.001);
+    if (first) ORVA_PLAY_FILE_EX(player, double(first) / NumberedClip::FrameRate, 9);
+    ASSERT_EQ(ORVA_SNAPSHOT_FILE_JPG(player, directory.File("first.png").c_str(), 90, 0, 0), 0u);
+    EXPECT_EQ(ReadNumber(ImageOf("first.png")), first);
+    ORVA_SET_FILE_PLAYBACK_SPEED(player, Player::Fast);
+    ASSERT_TRUE(player.PlayToEnd());
+    const std::vector<int> played = player.Numbers();
+    EXPECT_EQ(played.front(), first);
+    EXPECT_EQ(played.size(), size_t(50 - first));
+  }
 }
 
 // Thumbnails are made like this.
