@@ -5,6 +5,7 @@
 #include "files/editing/splicer.h"
 #include "platform/ini_file.h"
 
+#include <cstring>
 #include <list>
 
 namespace orva::editing {
@@ -56,6 +57,7 @@ class EditList {
   uint32_t Number(const std::string& section, const char* key) const { return uint32_t(file.Number(section, key, 0)); }
   int64_t Time(const Entry& entry, const char* key) const { return Number(entry.section, key) * TicksPerSecond; }
   Status ReadEntries(uint32_t count, bool hasBase);
+  Status CheckTimes(const std::string& section) const;
   Status CheckSource(uint32_t index, bool isInsert);
   Status CheckInserts(const FileTracks& base) const;
   TimeRange RangeOf(const Entry& entry, const FileTracks& source) const;
@@ -94,10 +96,22 @@ Status EditList::ReadEntries(uint32_t count, bool hasBase) {
     const std::string section = hasBase && index == 0 ? Outline : "SEGMENT." + std::to_string(index - hasBase);
     const std::string sourceName = file.Text(section, "SOURCE.FILE.NAME");
     if (sourceName.empty()) return Fail(status::InvalidArgument, "%s: %s names no source", name, section);
+    if (const Status failure = CheckTimes(section)) return failure;
     const uint32_t opener = openers.emplace(sourceName, index).first->second;
     entries.push_back({section, sourceName, opener});
     if (opener != index) continue;
     if (const Status failure = CheckSource(index, /*isInsert=*/hasBase && index > 0)) return failure;
+  }
+  return status::Success;
+}
+
+// "5.9" and "1:30" would be read as 5 and 1.
+Status EditList::CheckTimes(const std::string& section) const {
+  for (const char* const key : {"START.TIME", "STOP.TIME", "START.SRC.TIME", "DURATION", "START.DST.TIME"}) {
+    const std::string value = file.Text(section, key);
+    const size_t end = value.find_first_not_of("0123456789");
+    if (end != value.npos && std::strchr(".,:", value[end]))
+      return Fail(status::InvalidArgument, "%s: %s of %s is %s and no whole number", name, key, section, value);
   }
   return status::Success;
 }

@@ -513,6 +513,8 @@ TEST_F(EditLists, BrokenListsAreRefused) {
            "SEGMENT.COUNT=2" + first + "[SEGMENT.1] SOURCE.FILE.NAME=/dev/zero",
            inserts + "[SEGMENT.1] SOURCE.FILE.NAME=$/b.mp4 DURATION=1 START.DST.TIME=2",
            inserts + "[SEGMENT.1] SOURCE.FILE.NAME=$/b.mp4 DURATION=1 START.DST.TIME=-1",
+           inserts + "[SEGMENT.1] SOURCE.FILE.NAME=$/b.mp4 DURATION=0:02 START.DST.TIME=4",
+           "SEGMENT.COUNT=2" + first + "[SEGMENT.1] SOURCE.FILE.NAME=$/b.mp4 STOP.TIME=1.9",
        }) {
     SCOPED_TRACE(list);
     ExpectRefusal(5, [&] { return Merge(list); });
