@@ -4,6 +4,7 @@
 #include "platform/utf8.h"
 
 #include <cstdio>
+#include <filesystem>
 
 namespace orva {
 
@@ -16,7 +17,7 @@ const char* StreamOnlyName(const std::string& fileName) {
   return FindContainerFormat(" " + fileName).streamName; // the name may be nothing but the extension
 }
 
-std::string ExpandTime(std::string_view name, char mark, const platform::LocalTime& time) {
+std::string ExpandTime(std::string_view name, char mark, const platform::LocalTime& time, size_t from) {
   struct Placeholder {
     char letter;
     int digits;
@@ -25,8 +26,8 @@ std::string ExpandTime(std::string_view name, char mark, const platform::LocalTi
   const Placeholder placeholders[] = {{'Y', 4, time.year},       {'M', 2, time.month},  {'D', 2, time.day},
                                       {'h', 2, time.hour},       {'m', 2, time.minute}, {'s', 2, time.second},
                                       {'i', 3, time.millisecond}};
-  std::string out;
-  for (size_t i = 0; i < name.size(); ++i) {
+  std::string out(name.substr(0, from));
+  for (size_t i = from; i < name.size(); ++i) {
     const Placeholder* found = nullptr;
     for (const Placeholder& placeholder : placeholders)
       if (name[i] == mark && i + 1 < name.size() && name[i + 1] == placeholder.letter) found = &placeholder;
@@ -40,6 +41,16 @@ std::string ExpandTime(std::string_view name, char mark, const platform::LocalTi
     ++i;
   }
   return out;
+}
+
+size_t FindTimes(const std::string& path, const std::string& directory) {
+  size_t start = 0;
+  for (size_t end; (end = path.find('/', start)) != path.npos; start = end + 1) {
+    std::error_code ignored;
+    const bool mayBeTime = path.find_first_of("$%", start) < end;
+    if (mayBeTime && !std::filesystem::exists(std::filesystem::path(directory) / path.substr(0, end), ignored)) break;
+  }
+  return start;
 }
 
 std::string LabelledName(const std::string& name, const std::string& label) {

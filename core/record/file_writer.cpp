@@ -129,7 +129,7 @@ bool CAVFileWriter::CreateFile(bool isFirst, int64_t start, void** physicalObjec
       RecordFile::Target{.request = record.request,
                          .container = container,
                          .key = encryptionKey,
-                         .name = ExpandTime(record.request.name, '$', now),
+                         .name = record.parts->NameAt(now),
                          .time = now,
                          .isLaterSegment = !isFirst,
                          .start = start,

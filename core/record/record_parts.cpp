@@ -24,7 +24,11 @@ bool OpenWithRetries(platform::OutputFile* file, Open open) {
   return containers::RetryBriefly([&] { return open() || !file->HasPassingError(); }) && file->IsOpen();
 }
 
-bool HasTimeOfClose(const std::string& name) { return ExpandTime(name, '%', {}) != name; }
+// The file lies in its folder already.
+std::string NameAtClose(const std::string& name, const platform::LocalTime& time) {
+  return ExpandTime(name, '%', time, name.rfind('/') + 1); // from 0 without a directory
+}
+bool HasTimeOfClose(const std::string& name) { return NameAtClose(name, {}) != name; }
 // A listed file is known under the name that it has from the start.
 bool IsRenamedAtClose(const std::string& name) { return HasTimeOfClose(name) && !FindContainerFormat(name).isListed; }
 
@@ -33,6 +37,7 @@ bool IsRenamedAtClose(const std::string& name) { return HasTimeOfClose(name) && 
 RecordParts::RecordParts(std::string nameTemplate, bool hasSegments, bool isInCallback)
     : nameTemplate(std::move(nameTemplate)),
       workingDirectory(WorkingDirectory()),
+      startOfTimes(FindTimes(this->nameTemplate, workingDirectory)),
       hasSegments(hasSegments),
       isInCallback(isInCallback) {}
 
@@ -40,10 +45,14 @@ std::string RecordParts::PathOf(const std::string& name) const {
   return std::filesystem::path(workingDirectory) / name;
 }
 
+std::string RecordParts::NameAt(const platform::LocalTime& start) const {
+  return ExpandTime(nameTemplate, '$', start, startOfTimes);
+}
+
 // ---- The start of a file
 
 bool RecordParts::Open(const platform::LocalTime& time, RecordPart* part, platform::OutputFile* file) {
-  const std::string name = ExpandTime(nameTemplate, '$', time);
+  const std::string name = NameAt(time);
   const bool mayReplace = !firstClaim && name == nameTemplate && !HasTimeOfClose(name);
   if (name != std::exchange(lastName, name)) nextNumber = 0;
   if (!(mayReplace ? OpenNamed(name, part, file) : OpenNew(name, part, file))) return false;
@@ -123,7 +132,7 @@ bool RecordParts::IsMissing(const RecordPart& part) const {
 
 void RecordParts::Rename(RecordPart& part, const platform::LocalTime& time) const {
   if (!IsRenamedAtClose(part.name)) return;
-  const std::string name = ExpandTime(part.name, '%', time);
+  const std::string name = NameAtClose(part.name, time);
   std::error_code ignored;
   for (uint32_t number = 0;; ++number) {
     const std::string candidate = number ? NumberedName(name, number) : name, path = PathOf(candidate);

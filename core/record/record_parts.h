@@ -33,6 +33,7 @@ class RecordParts {
   bool HasEnded() const { return hasEnded; }
   const FileClaim::Owner& Owner() const { return owner; }
 
+  std::string NameAt(const platform::LocalTime& start) const; // of a part, without a number
   // Opens the next part, which began at that time. False: there can be none, and the log says why. The parts are opened
   // one after the other.
   bool Open(const platform::LocalTime& time, RecordPart* part, platform::OutputFile* file);
@@ -54,6 +55,7 @@ class RecordParts {
   std::string PathOf(const std::string& name) const;
 
   const std::string nameTemplate, workingDirectory;
+  const size_t startOfTimes; // in the template
   const bool hasSegments, isInCallback;
   const FileClaim::Owner owner = std::make_shared<FileOwner>();
   // No new recording may begin under the name of a recording that has gone on to its second file.

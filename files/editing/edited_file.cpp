@@ -11,7 +11,8 @@ namespace orva::editing {
 
 std::string OutputName(const std::string& name) {
   const platform::LocalTime now = platform::ReadLocalTime();
-  return ExpandTime(ExpandTime(name, '$', now), '%', now);
+  const size_t start = FindTimes(name);
+  return ExpandTime(ExpandTime(name, '$', now, start), '%', now, start);
 }
 
 EditedFile::EditedFile() : sink({.failure = [failed = hasFailed](const char*, uint32_t) { *failed = true; }}) {}

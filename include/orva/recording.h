@@ -50,9 +50,9 @@ extern "C" {
  * @param fileName At most 2047 bytes; may be null without #ORVA_RECORD_FILE. Its extension chooses the container
  *   (see the top of recording.h), and a file of that name is replaced. `$Y $M $D $h $m $s $i` in it become the local
  *   year, month, day, hour, minute, second and millisecond of the file's start; `%Y` to `%i` become those of its
- *   close, except in .jux files. Names with such times replace nothing, but get a number if they are taken. So do
- *   segments: "a.mp4", "a.1.mp4", "a.2.mp4". Those of a replaced recording become "a.old.1.mp4" and so on, and the .ts
- *   files of a replaced M3U8 stay as they are.
+ *   close, except in .jux files. A folder that exists as it is written is meant so. Names with such times replace
+ *   nothing, but get a number if they are taken. So do segments: "a.mp4", "a.1.mp4", "a.2.mp4". Those of a replaced
+ *   recording become "a.old.1.mp4" and so on, and the .ts files of a replaced M3U8 stay as they are.
  * @param flags ORVA_RECORD_ values, added up: #ORVA_RECORD_FILE and #ORVA_RECORD_ENCODE for raw input,
  *   #ORVA_RECORD_FILE alone for compressed input. #ORVA_RECORD_ON_FEEDING_THREAD switches the timers off, and a
  *   timer the ideal time of its stream.

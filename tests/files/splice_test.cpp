@@ -5,6 +5,7 @@
 #include "tests/support/file_size_limit.h"
 #include "tests/support/process.h"
 
+#include <ctime>
 #include <set>
 
 #include <sys/resource.h>
@@ -376,6 +377,15 @@ TEST_F(Editing, AFailureLeavesNoOutputAndSparesTheOlderOne) {
       return exportTo(directory.File(name), 0, 4)();
     });
   EXPECT_EQ(ReadMediaFile(link).video.at(0).frames.size(), 100u);
+}
+
+TEST_F(Editing, AnOutputMayLieInTheFolderOfTheYearBelowOneThatLooksLikeATime) {
+  const std::time_t now = std::time(nullptr);
+  const std::string clip = Clip("a.mp4", H264, 1), year = std::to_string(1900 + std::localtime(&now)->tm_year);
+  std::filesystem::create_directories(directory.File("Ke$ha 50%Done/" + year));
+  const std::string output = directory.File("Ke$ha 50%Done/%Y/out.mp4");
+  ASSERT_EQ(ORVA_MERGE_FILES(clip.c_str(), clip.c_str(), output.c_str(), nullptr), 0u);
+  EXPECT_TRUE(std::filesystem::exists(directory.File("Ke$ha 50%Done/" + year + "/out.mp4")));
 }
 
 // FLV lists its tracks at the start.

@@ -42,6 +42,13 @@ TEST_F(Names, WithTimesReplaceNothing) {
   EXPECT_EQ(Found(), all);
 }
 
+TEST_F(Names, OfFoldersMayLookLikeTimes) {
+  const std::string folder = "Ke$ha 50%Done/";
+  std::filesystem::create_directory(directory.File(folder));
+  for (const int firstFrame : {0, 100}) Record(folder + "a.mp4", firstFrame);
+  EXPECT_EQ(ReadMediaFile(directory.File(folder + "a.mp4")).video.at(0).frames.at(0).number, 100);
+}
+
 TEST_F(Names, OfListedFilesStayAndAreReportedSo) {
   Collected<std::string> done;
   recorder.On(ORVA_REGISTER_SHARE_RECORD_DONE_CALLBACK, [&](const char* name) { done.Add(name); });

@@ -33,6 +33,17 @@ TEST(FileName, ExpandsOnlyItsOwnPlaceholders) {
   EXPECT_EQ(ExpandTime("clip_%h%m%s.mp4", '%', time), "clip_102030.mp4");
 }
 
+TEST(FileName, HasTimesBehindTheFoldersThatExistAsTheyAreWritten) {
+  const test::TemporaryDirectory directory;
+  std::filesystem::create_directories(directory.File("Ke$ha/100%ige"));
+  for (const auto& [path, times] : {std::pair("$M-$D/$h.ts", "$M-$D/$h.ts"),
+                                    {"Ke$ha/$M-$D/$h.ts", "$M-$D/$h.ts"},
+                                    {"Ke$ha/100%ige/%m.ts", "%m.ts"}}) {
+    EXPECT_EQ(std::string(path).substr(FindTimes(path, directory.Path())), times);
+    EXPECT_EQ(std::string(path).substr(FindTimes(directory.File(path)) - directory.File("").size()), times);
+  }
+}
+
 TEST(FileName, NumbersGoInFrontOfTheExtension) {
   EXPECT_EQ(NumberedName("/a.b/rec.mp4", 2), "/a.b/rec.2.mp4");
   EXPECT_EQ(NumberedName("/a.b/rec", 1), "/a.b/rec.1");
