@@ -12,10 +12,6 @@ namespace {
 // where the seam is, and so keeps its rate across it.
 constexpr int64_t LongestOverhang = TicksPerSecond / 5;
 
-auto VideoOf(const FileDescription& file) {
-  return std::tuple(file.video.colorSpace, file.video.width, file.video.height);
-}
-
 auto AudioOf(const FileDescription& file) { return std::tie(file.audioFormat, file.audio, file.aacCore); }
 
 // The result counts as the packets of the source do.
@@ -80,13 +76,17 @@ Status Splicer::Open() {
   return status::Success;
 }
 
-// A file has one rotation and one look for all of its video. Only the frames of a transport stream tell their own.
-bool Splicer::HasSameFormats(const FileTracks& source) const {
+// Returns what keeps a source from following the first one, or null. A file has one rotation and one look for all of
+// its video. Only the frames of a transport stream tell their own.
+const char* Splicer::DifferenceOf(const FileTracks& source) const {
   const FileDescription& own = source.Description();
-  if (VideoOf(own) != VideoOf(formats) || !source.HasSameRotation(*firstHeader)) return false;
+  if (own.video.colorSpace != formats.video.colorSpace) return "codec";
+  if (own.video.width != formats.video.width || own.video.height != formats.video.height) return "size";
+  if (!source.HasSameRotation(*firstHeader)) return "rotation";
   const bool isTransportStream = FindContainerFormat(outputName).structure->isTransportStream;
-  if (!isTransportStream && !source.HasSameLook(*firstHeader)) return false;
-  return !own.audio.IsSet() || !formats.audio.IsSet() || AudioOf(own) == AudioOf(formats);
+  if (!isTransportStream && !source.HasSameLook(*firstHeader)) return "pixel aspect or color range";
+  const bool hasBoth = own.audio.IsSet() && formats.audio.IsSet();
+  return hasBoth && AudioOf(own) != AudioOf(formats) ? "audio format" : nullptr;
 }
 
 Status Splicer::Check(const FileTracks& source) const {
@@ -94,10 +94,8 @@ Status Splicer::Check(const FileTracks& source) const {
   if (const Status failure = CheckIsOtherFile(outputName, source.Path())) return failure;
   if (!own.isVideoCopyable || !own.isAudioCopyable)
     return Fail(status::NotSupported, "%s: its codec can be played, but not copied", source.Path());
-  if (!HasSameFormats(source))
-    return Fail(status::InvalidArgument,
-                "%s: its codec, size, rotation, aspect, colors or audio format is not the first source's",
-                source.Path());
+  if (const char* const difference = DifferenceOf(source))
+    return Fail(status::InvalidArgument, "%s: its %s is not the first source's", source.Path(), difference);
   return status::Success;
 }
 

@@ -50,7 +50,7 @@ class Splicer {
   };
 
   Status Use(const FileTracks& source);
-  bool HasSameFormats(const FileTracks& source) const;
+  const char* DifferenceOf(const FileTracks& source) const;
   Placement Place(const TimeRange& range, int64_t outputTime, const Progress& progress) const;
   Placement Place(const VideoCut& cut, const TimeRange& range, const Progress& progress) const;
   std::optional<int64_t> SoundAhead(int64_t start) const;

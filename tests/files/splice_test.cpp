@@ -3,6 +3,7 @@
 #include "tests/files/transcoder_host.h"
 #include "tests/support/faulty_disk.h"
 #include "tests/support/file_size_limit.h"
+#include "tests/support/library_log.h"
 #include "tests/support/process.h"
 
 #include <ctime>
@@ -344,21 +345,28 @@ TEST_F(Editing, AudioAloneIsCutToTheSample) {
 TEST_F(Editing, AFailureLeavesNoOutputAndSparesTheOlderOne) {
   const std::string good = Clip("a.mp4", H264), link = directory.File("link.mp4");
   std::filesystem::create_hard_link(good, link);
-  const std::pair<std::string, uint32_t> seconds[] = {{directory.File("missing.mp4"), 5},
-                                                      {directory.Write("text.mp4", "no media"), 5},
-                                                      {Clip("size.mp4", H264 + "-s 64x48", 1), 5},
-                                                      {Clip("rate.mp4", H264 + "-ar 44100", 1), 5},
-                                                      {Clip("mp3.mp4", H264 + "-c:a mp3", 1), 5},
-                                                      {Clip("mpeg4.mp4", "-c:v mpeg4", 1), 6},
-                                                      {Clip("bought.mp4", H264 + CopyProtection, 1), 5}};
-  for (const auto& [second, status] : seconds)
+  struct Second {
+    std::string path;
+    uint32_t status;
+    const char* reason = "";
+  };
+  const Second seconds[] = {{directory.File("missing.mp4"), 5},
+                            {directory.Write("text.mp4", "no media"), 5},
+                            {Clip("size.mp4", H264 + "-s 64x48", 1), 5, "its size is not"},
+                            {Clip("rate.mp4", H264 + "-ar 44100", 1), 5, "its audio format is not"},
+                            {Clip("mp3.mp4", H264 + "-c:a mp3", 1), 5, "its audio format is not"},
+                            {Clip("mpeg4.mp4", "-c:v mpeg4", 1), 6},
+                            {Clip("bought.mp4", H264 + CopyProtection, 1), 5}};
+  for (const auto& [second, status, reason] : seconds)
     for (const char* name : {"out.mp4", "out.m3u8"}) {
       SCOPED_TRACE(second + " " + name);
+      const LibraryLog log;
       double progress = 0;
       ExpectRefusal(status, [&] {
         return ORVA_MERGE_FILES(good.c_str(), second.c_str(), directory.File(name).c_str(), &progress);
       });
       EXPECT_EQ(progress, 100);
+      EXPECT_TRUE(log.Has(reason)) << log.Text();
     }
   const Player player(good);
   const auto exportTo = [&](const std::string& name, double start, double stop) {
