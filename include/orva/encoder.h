@@ -22,8 +22,8 @@
  * - A file: #ORVA_RATE_QUALITY with a quality of 7000 to 8000.
  * - A live stream: #ORVA_RATE_CONSTANT with the bit rate that the link has, a `gop` of one or two seconds and no
  *   B-frames. Each frame then leaves the encoder as soon as it is encoded.
- * - A smaller file for the same quality: #ORVA_PROFILE_HIGH, #ORVA_ENTROPY_CABAC, two or three B-frames, and as
- *   high a `complexity` as the machine keeps up with. The defaults are the fastest.
+ * - A half to a quarter of the size at the same quality: #ORVA_PROFILE_HIGH, #ORVA_ENTROPY_CABAC, a `gop` of 250, three
+ *   B-frames, and as high a `complexity` as the machine keeps up with. The defaults are the fastest.
  *
  * @section encoder_settings_codec Encoder and codec
  * | Argument | Meaning | Range | Default |
