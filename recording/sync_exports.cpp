@@ -30,15 +30,15 @@ bool ReadMembers(uint32_t count, va_list arguments, std::vector<CAVSyncRecorder:
   for (uint32_t index = 0; index < count; ++index) {
     const char* const fileName = va_arg(arguments, const char*);
     if (!CAVSyncRecorder::IsMemberName(fileName)) break;
-    const uintptr_t kind = va_arg(arguments, uintptr_t);
+    // Where a host passes it in 32 bits, the upper half is undefined.
+    const uintptr_t kind = uint32_t(va_arg(arguments, uintptr_t));
     const uint32_t number = va_arg(arguments, uint32_t);
-    const uint32_t constant = uint32_t(kind); // Its upper half is undefined where a host passes it in 32 bits.
     std::unique_ptr<RecordMember> record;
-    if (constant == ORVA_MEMBER_SHARE_RECORD)
+    if (kind == ORVA_MEMBER_SHARE_RECORD)
       record = FindRecorderMember(number);
-    else if (constant != ORVA_MEMBER_NONE && findDeviceChannel)
+    else if (kind != ORVA_MEMBER_NONE && findDeviceChannel)
       record = findDeviceChannel(reinterpret_cast<void*>(kind), number);
-    if (!record && constant != ORVA_MEMBER_NONE)
+    if (!record && kind != ORVA_MEMBER_NONE)
       return Reject("member %u: %08X, %u is neither a recorder nor a channel of a device", index, kind, number);
     sources->push_back({kind, number});
     members->push_back({fileName, std::move(record)});

@@ -115,19 +115,21 @@ TEST_F(HandleChecks, AGrowingFileIsNoHandle) {
   EXPECT_EQ(ORVA_STOP_SHARE_RECORD(0, 0, 60000), 0u);
 }
 
-// Python's ctypes passes a plain number in 32 bits and leaves the rest of the argument as it was.
-TEST_F(HandleChecks, AWindowOrAKindMayHaveAnUndefinedUpperHalf) {
+// Python's ctypes passes a plain number in 32 bits. On the stack the rest of the argument is undefined.
+TEST_F(HandleChecks, NumbersMayComeIn32Bits) {
   constexpr uintptr_t Undefined = uintptr_t(0x7FFE) << 32;
-  void *file = nullptr, *group = nullptr;
+  void *file = nullptr, *group = nullptr, *device = nullptr;
   EXPECT_EQ(ORVA_OPEN_FILE(clip.c_str(), &file, 0, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr,
                            nullptr, nullptr, nullptr, nullptr, nullptr, Undefined, 0, 0, 0),
             0u);
-  EXPECT_EQ(ORVA_DESTROY_FILE(file), 0u);
-  EXPECT_EQ(ORVA_CREATE_SYNCHRONIZED_RECORD(&group, 3, "a.ts", Undefined | ORVA_MEMBER_SHARE_RECORD, 1u, "b.ts",
-                                            Undefined | ORVA_MEMBER_NONE, 0u, "c.ts",
-                                            Undefined | ORVA_MEMBER_SHARE_RECORD, 2u),
-            0u);
+  EXPECT_EQ(ORVA_DESTROY_FILE(reinterpret_cast<void*>(intptr_t(int32_t(uintptr_t(file))))), 0u);
+  ASSERT_EQ(ORVA_CREATE("GU3925 PCI", 0, 0, &device, 0, 0), 0u);
+  EXPECT_EQ(
+      ORVA_CREATE_SYNCHRONIZED_RECORD(&group, 3, "a.ts", Undefined | ORVA_MEMBER_SHARE_RECORD, 1u, "b.ts",
+                                      Undefined | ORVA_MEMBER_NONE, 0u, "c.ts", Undefined | uintptr_t(device), 0u),
+      0u);
   EXPECT_EQ(ORVA_DESTROY_SYNCHRONIZED_RECORD(group), 0u);
+  EXPECT_EQ(ORVA_DESTROY(device), 0u);
 }
 
 TEST_F(HandleChecks, OfSimultaneousDestroysExactlyOneSucceeds) {
