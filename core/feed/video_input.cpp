@@ -27,7 +27,6 @@ uint32_t ChooseWorkColorSpace(const FeedSettings& settings) {
 
 VideoInput::VideoInput(const FeedSettings& settings, const FeedParts& parts, VideoTrack& track, VideoPreview& preview)
     : flags(settings.flags),
-      isLive(settings.isLive),
       format(settings.video.format),
       codec(StreamFourCc(settings.video.encoder.format, format.colorSpace)),
       pace(flags.HasVideoTimer()     ? Pace::Timer
@@ -42,6 +41,7 @@ VideoInput::VideoInput(const FeedSettings& settings, const FeedParts& parts, Vid
       timer(parts.stamper, RateUnit, uint32_t(std::llround(format.frameRate * RateUnit)), settings.HasOneTimer()) {
   if (pace != Pace::Feeder && settings.HasVideo() && IsPackedFormat(workColorSpace, format.width, format.height))
     frameQueue.Reserve(workColorSpace, format.width, format.height, isStereo ? 2 : 1);
+  if (!settings.isLive) decodeTimes.emplace();
 }
 
 bool VideoInput::Start() {
@@ -218,17 +218,15 @@ Status VideoInput::FeedCompressed(Bytes packet, bool isKeyFrame, PacketInfo info
     const std::optional<Stamp> stamp = parts.stamper.StampVideo(info.hostTime, isKeyFrame);
     if (!stamp) return status::Success;
     info.hostTime = stamp->hostTime;
-    constexpr int Reordered = 3; // once or twice, it may be a new source
-    if (!isLive && std::exchange(latestPacketTime, info.hostTime) > info.hostTime && ++stepsBack == Reordered)
-      WriteLog(
-          "CH%02d: the times of the packets go back, as they do with B-frames. A packet has one time only, so "
-          "the video becomes uneven: encode it without B-frames",
-          parts.logNumber);
     if (isKeyFrame && !std::exchange(hasKeyFrame, true)) CheckFirstKeyFrame(packet);
-    if (!stamp->IsForOutput())
+    if (!stamp->IsForOutput()) {
       ++packetsBeforeKeyFrame;
-    else if (flags.HasOutput())
-      track.Offer(PacketOf(packet, isKeyFrame, stamp->time), info, *stamp);
+    } else if (flags.HasOutput()) {
+      frame = PacketOf(packet, isKeyFrame, stamp->time);
+      if (decodeTimes)
+        frame.dts = uint64_t(decodeTimes->Next(codec, packet, isKeyFrame, int64_t(frame.pts), format.frameRate));
+      track.Offer(frame, info, *stamp);
+    }
     if (flags.Previews()) preview.ShowCompressed(packet, isKeyFrame, stamp->hostTime);
     return Accepted();
   });

@@ -9,6 +9,7 @@
 #include "core/feed/video_track.h"
 #include "core/feed/worker.h"
 #include "core/record/parameter_sets.h"
+#include "engine/source/decode_times.h"
 
 namespace orva {
 
@@ -60,7 +61,6 @@ class VideoInput {
   void DeliverNearest(const Stamp& tick); // the frame of that time
 
   const FeedFlags flags;
-  const bool isLive;
   const FrameFormat format;
   const uint32_t codec; // the FourCC of compressed video, or a raw layout
   const Pace pace;
@@ -75,11 +75,11 @@ class VideoInput {
   std::array<FrameBuffer, 2> eyeBuffers;
   std::array<PackedFrame, 2> eyes; // the latest of a stereo feed
   uint64_t queuedFrames = 0, replacedFrames = 0, packetsBeforeKeyFrame = 0;
-  double latestPacketTime = 0;
-  int stepsBack = 0; // of the packets' times
   bool hasKeyFrame = false;
   std::vector<uint8_t> parameterSets; // that came in packets of their own, for the next frame
   ParameterSets latestSets;           // for key frames without any
+  // For the DTS of packets. A stream has none here: it gives them out behind its delay queue, in a SessionInput.
+  std::optional<source::FedDecodeTimes> decodeTimes;
 
   FrameQueue frameQueue;
   Worker worker;

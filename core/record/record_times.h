@@ -14,10 +14,10 @@
 //     has the same time. AudioEncoding closes the seam behind a pause, and fills what was lost on the way. What the
 //     noise removal has delayed goes back by as much. VideoTrack keeps frames in order whose times go back a little.
 //  3. The encoders give a packet the time of the frame or of the samples that it was made from. With B-frames they add
-//     DTS, which they crowd behind the first frame: a live stream has no time before its start.
+//     DTS, which they crowd behind the first frame: a live stream has no time before its start. A packet that was fed
+//     compressed gets its DTS from a FedDecodeTimes.
 //
-// A stream that is served has the times of that line. Its SessionInput moves the start, and gives packets that were fed
-// compressed their DTS.
+// A stream that is served has the times of that line. Its SessionInput moves the start, and has the FedDecodeTimes.
 //
 // That line becomes the timeline of the recording, which begins near 0 and runs on from file to file.
 //  4. RecordTimes moves each stream onto it, with the offset that the host has asked for. If the host prefers that,

@@ -36,7 +36,7 @@ void Segmenter::Continue(const SegmentRules& newRules) {
 // Metadata that come too late for a file are lost, but the recording has not failed.
 bool Segmenter::Assign(uint32_t index, const Packet& packet) {
   lost.reset();
-  if (!starts[index]) starts[index] = int64_t(packet.dts);
+  if (!starts[index]) starts[index] = int64_t(packet.pts);
   NoteArrival(index, int64_t(packet.dts));
   if (index < stream_index::FirstAudio) {
     AssignVideo(index, packet);

@@ -110,7 +110,7 @@ class Segmenter {
   SegmentRules rules;
   WaitingPackets waiting;
   std::array<VideoState, MaxStreams> video;
-  std::array<std::optional<int64_t>, stream_index::Count> starts; // the DTS of the streams' first packets
+  std::array<std::optional<int64_t>, stream_index::Count> starts; // the PTS of the streams' first packets
   struct Arrival {
     int64_t active, time; // when it came, in active time, and its own
   };

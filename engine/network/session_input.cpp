@@ -2,7 +2,6 @@
 
 #include "engine/containers/audio_framing.h"
 #include "engine/side_data.h"
-#include "engine/syntax/stream_parser.h"
 
 #include <algorithm>
 #include <utility>
@@ -40,7 +39,6 @@ Bytes SessionInput::WithParameterSets(Bytes frame, bool isKeyFrame) {
   Track& track = session.tracks[0];
   FindParameterSets(track.codec->code, frame, found);
   if (AreComplete(track.codec->code, found)) {
-    if (track.parameterSets != found) reorderDepth = FindReorderDepth(track.codec->code, found);
     track.parameterSets = found;
     return frame;
   }
@@ -48,21 +46,6 @@ Bytes SessionInput::WithParameterSets(Bytes frame, bool isKeyFrame) {
   completed = track.parameterSets;
   Append(completed, frame);
   return completed;
-}
-
-// The headers of MPEG-2 allow B-frames also where there are none. A frame that overtakes some skips their numbers.
-void SessionInput::LearnOrderOfMpeg2(Bytes frame) {
-  const std::optional<MpegPlace> place = FindMpegPlace(frame);
-  if (!place) return;
-  framesOfGroup = place->beginsGroup ? 0 : framesOfGroup + 1;
-  if (place->number > framesOfGroup) reorderDepth = 1;
-}
-
-int64_t SessionInput::DtsOf(const FedPacket& packet) {
-  hasDts |= packet.dts != packet.pts;
-  if (!hasDts && session.tracks[0].Is(AV_CODEC_ID_MPEG2VIDEO)) LearnOrderOfMpeg2(packet.data);
-  const int64_t period = int64_t(TicksPerSecond / session.tracks[0].frameRate);
-  return hasDts ? packet.dts : decodeTimes.Next(packet.pts, reorderDepth, period);
 }
 
 void SessionInput::AddVideo(const FedPacket& packet) {
@@ -73,7 +56,10 @@ void SessionInput::AddVideo(const FedPacket& packet) {
   if (!packet.sideData.empty() && InsertSideData(track.codec->code, frame, packet.sideData, withSideData))
     frame = withSideData;
 
-  const int64_t dts = DtsOf(packet), time = OnTimeline(dts);
+  hasDts |= packet.dts != packet.pts;
+  const int64_t dts =
+      hasDts ? packet.dts : decodeTimes.Next(track.codec->code, frame, isKeyFrame, packet.pts, track.frameRate);
+  const int64_t time = OnTimeline(dts);
   if (isKeyFrame) lastStartPoint = time;
   output({0, frame, OnTimeline(std::max(packet.pts, dts)), time, isKeyFrame});
 }

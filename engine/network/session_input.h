@@ -32,8 +32,6 @@ class SessionInput {
  private:
   void AddVideo(const FedPacket& packet);
   void AddRawVideo(const FedPacket& packet);
-  int64_t DtsOf(const FedPacket& packet);
-  void LearnOrderOfMpeg2(Bytes frame);
   int64_t OnTimeline(int64_t time);
   void AddAudio(const FedPacket& packet);
   Bytes WithParameterSets(Bytes frame, bool isKeyFrame);
@@ -44,9 +42,7 @@ class SessionInput {
   std::vector<AudioClock> audioClocks;
   std::optional<int64_t> lastStartPoint;
   bool hasDts = false; // of the encoder
-  int reorderDepth = 0;
-  uint32_t framesOfGroup = 0;
-  source::LiveDecodeTimes decodeTimes;
+  source::FedDecodeTimes decodeTimes;
   std::vector<uint8_t> found, completed, withSideData; // kept for their capacity
 };
 

@@ -1,5 +1,8 @@
 #include "engine/source/decode_times.h"
 
+#include "engine/api/color_space.h"
+#include "engine/syntax/stream_parser.h"
+
 namespace orva::source {
 
 int64_t LiveDecodeTimes::Next(int64_t pts, int reorderDepth, int64_t period) {
@@ -27,6 +30,31 @@ int64_t LiveDecodeTimes::Next(int64_t pts, int reorderDepth, int64_t period) {
   latestStep = isFirst ? 0 : dts - latestDts;
   latestPts = pts;
   return latestDts = dts;
+}
+
+int64_t FedDecodeTimes::Next(uint32_t codec, Bytes frame, bool isKeyFrame, int64_t pts, double frameRate) {
+  if (codec == color::Mpg2)
+    LearnOrderOfMpeg2(frame);
+  else if (isKeyFrame)
+    reorderDepth = FindReorderDepth(codec, frame);
+  // A B-frame is shown before one that has already come. If its time is later, the host gives the DTS.
+  if (!givesPts && (codec == color::H264 ? IsH264BFrame(frame) : reorderDepth > 0)) {
+    givesPts = codec != color::H264 || pts < latestPts;
+    givesDts = !givesPts;
+    if (givesDts) times = {};
+  }
+  // Other times only go back by mistake, and the frames keep their order.
+  latestPts = givesPts ? pts : std::max(pts, latestPts);
+  return times.Next(latestPts, givesDts ? 0 : reorderDepth,
+                    frameRate > 0 ? SecondsToTicks(1 / frameRate) : 0); // 0: unknown
+}
+
+// The headers of MPEG-2 allow B-frames also where there are none. A frame that overtakes some skips their numbers.
+void FedDecodeTimes::LearnOrderOfMpeg2(Bytes frame) {
+  const std::optional<MpegPlace> place = FindMpegPlace(frame);
+  if (!place) return;
+  framesOfGroup = place->beginsGroup ? 0 : framesOfGroup + 1;
+  if (place->number > framesOfGroup) reorderDepth = 1;
 }
 
 } // namespace orva::source

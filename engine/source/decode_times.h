@@ -45,4 +45,20 @@ class LiveDecodeTimes {
   bool hasReordered = false;
 };
 
+// A FedDecodeTimes does so for the packets of a host, which tells only when each frame is shown.
+class FedDecodeTimes {
+ public:
+  // Key frames have their parameter sets.
+  int64_t Next(uint32_t codec, Bytes frame, bool isKeyFrame, int64_t pts, double frameRate);
+
+ private:
+  void LearnOrderOfMpeg2(Bytes frame);
+
+  LiveDecodeTimes times;
+  int reorderDepth = 0;
+  uint32_t framesOfGroup = 0;
+  bool givesPts = false, givesDts = false; // neither before the first B-frame: both are the same
+  int64_t latestPts = NoTime;
+};
+
 } // namespace orva::source

@@ -69,6 +69,7 @@ std::optional<StreamColor> ParseVideoParams(Bytes stream) {
 }
 
 int FindReorderDepth(uint32_t codec, Bytes parameterSets) {
+  if (codec != color::H264 && codec != color::H265) return 0;
   for (Bytes unit = NextUnit(parameterSets); !unit.empty(); unit = NextUnit(parameterSets)) {
     const bool isH264 = codec == color::H264 && h264::TypeOf(unit) == h264::SequenceSetUnit;
     const bool isH265 = codec == color::H265 && unit.size() > 2 && unit[0] == 33 << 1;
@@ -83,6 +84,17 @@ int FindReorderDepth(uint32_t codec, Bytes parameterSets) {
     if (bits.IsValid()) return int(depth);
   }
   return 0;
+}
+
+bool IsH264BFrame(Bytes frame) {
+  constexpr uint32_t SliceTypes = 5, BSlice = 1;
+  for (Bytes unit = NextUnit(frame); !unit.empty(); unit = NextUnit(frame)) {
+    if (h264::TypeOf(unit) != h264::SliceUnit) continue;
+    BitReader bits(unit.subspan(1));
+    bits.SkipNumbers(1); // first_mb_in_slice
+    return bits.Number() % SliceTypes == BSlice && bits.IsValid();
+  }
+  return false;
 }
 
 std::optional<MpegPlace> FindMpegPlace(Bytes frame) {

@@ -20,6 +20,8 @@ std::optional<StreamColor> ParseVideoParams(std::span<const uint8_t> stream);
 // other codecs than H.264 and H.265. They are named by their FourCCs.
 int FindReorderDepth(uint32_t codec, std::span<const uint8_t> parameterSets);
 
+bool IsH264BFrame(std::span<const uint8_t> frame); // of H.265, the sets always say whether there are any
+
 struct MpegPlace {
   bool beginsGroup = false;
   uint32_t number = 0; // in its group, in the order in which the frames are shown

@@ -63,13 +63,13 @@ ORVA_API uint32_t ORVA_SET_VIDEO_SHARE_RECORD_UNCOMPRESSION_BUFFER_EX(
     uint32_t cropX, uint32_t cropY, uint32_t cropWidth, uint32_t cropHeight, uint32_t scaleMode, uint32_t makeKeyFrame,
     double time);
 
-/** Feeds one video packet in the recording's format, from a stream without B-frames, which is written as it is. The
- * file begins at a key frame.
+/** Feeds one video packet in the recording's format, which is written as it is. The file begins at a key frame.
  * @param record 0..63.
  * @param buffer,length One whole frame, not empty. H.264 and H.265 have start codes, and their parameter sets at
  *   least in the first key frame, or in a packet of their own before it.
  * @param isKeyFrame Not 0 when decoding can begin here.
- * @param time Seconds; 0.0: now. It stands for both decoding and presentation.
+ * @param time When the frame is shown, in seconds. 0.0 for now, and #ORVA_RECORD_VIDEO_IDEAL_TIME, are for streams
+ *   without B-frames.
  * @return 0, or #ORVA_STATUS_INVALID_ARGUMENT. */
 ORVA_API uint32_t ORVA_SET_VIDEO_SHARE_RECORD_COMPRESSION_BUFFER(uint32_t record, const uint8_t* buffer,
                                                                  uint32_t length, uint32_t isKeyFrame, double time);

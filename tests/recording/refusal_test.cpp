@@ -189,21 +189,6 @@ TEST(LostInput, WhatAFileLacksIsLogged) {
   EXPECT_EQ(countLines(0, "has no video and no audio"), 1u);
 }
 
-TEST(LostInput, PacketsWithBFramesAreLogged) {
-  const TemporaryDirectory directory;
-  Recorder encoder(7, {.bFrames = 2}), writer(8, {.bFrames = 2});
-  encoder.On(ORVA_REGISTER_VIDEO_SHARE_RECORD_CALLBACK,
-             [&](double time, uint8_t* packet, uint32_t length, uint32_t isKeyFrame) {
-               if (packet) ORVA_SET_VIDEO_SHARE_RECORD_COMPRESSION_BUFFER(8, packet, length, isKeyFrame, time);
-             });
-  const LibraryLog log;
-  ASSERT_EQ(writer.Start(directory.File("a.mp4"), ORVA_RECORD_FILE), 0u);
-  ASSERT_EQ(encoder.Start("", ORVA_RECORD_ENCODE | ORVA_RECORD_ON_FEEDING_THREAD), 0u);
-  encoder.Feed(0, 30);
-  encoder.Stop();
-  EXPECT_EQ(log.Count("B-frames"), 1u);
-}
-
 TEST(LostInput, OfABusyEncoderIsCountedAtTheStop) {
   const TemporaryDirectory directory;
   Recorder recorder;

@@ -544,6 +544,47 @@ TEST(Timestamps, AGapInAudioWithoutVideoIsSilence) {
   }
 }
 
+// A host that records a stream it receives knows only when each frame is shown. Some give the DTS instead, which suits
+// an AVI file.
+TEST(Timestamps, FedPacketsWithBFramesAreShownEvenlyAndWithTheirSound) {
+  constexpr int Frames = 90, Reordered = 2;
+  const struct {
+    uint32_t codec;
+    const char* name;
+    bool givesDts = false;
+  } cases[] = {{ORVA_VIDEO_H264, "a.mp4"},      {ORVA_VIDEO_H264, "a.ts"},  {ORVA_VIDEO_H264, "a.avi"},
+               {ORVA_VIDEO_H265, "a.mp4"},      {ORVA_VIDEO_H265, "a.ts"},  {ORVA_VIDEO_H265, "a.avi"},
+               {ORVA_VIDEO_MPEG2, "a.mp4"},     {ORVA_VIDEO_MPEG2, "a.ts"}, {ORVA_VIDEO_MPEG2, "a.avi"},
+               {ORVA_VIDEO_H264, "a.avi", true}};
+  const TemporaryDirectory directory;
+  for (const auto& [codec, name, givesDts] : cases) {
+    SCOPED_TRACE(testing::Message() << codec << " " << name << " " << givesDts);
+    const Formats formats = {.video = codec, .bFrames = 2};
+    Recorder encoder(7, formats), writer(8, formats);
+    int packets = 0;
+    encoder.On(ORVA_REGISTER_VIDEO_SHARE_RECORD_CALLBACK,
+               [&](double pts, uint8_t* packet, uint32_t length, uint32_t isKeyFrame) {
+                 const double time = givesDts ? encoder.TimeOf(packets++ - Reordered) : pts;
+                 if (packet) ORVA_SET_VIDEO_SHARE_RECORD_COMPRESSION_BUFFER(8, packet, length, isKeyFrame, time);
+               });
+    encoder.On(ORVA_REGISTER_AUDIO_SHARE_RECORD_CALLBACK, [&](double time, uint8_t* packet, uint32_t length) {
+      if (packet) ORVA_SET_AUDIO_SHARE_RECORD_COMPRESSION_BUFFER(8, packet, length, time);
+    });
+    ASSERT_EQ(writer.Start(directory.File(name), ORVA_RECORD_FILE), 0u);
+    ASSERT_EQ(encoder.Start("", ORVA_RECORD_ENCODE | ORVA_RECORD_ON_FEEDING_THREAD), 0u);
+    encoder.Feed(0, Frames);
+    encoder.Stop();
+    writer.Stop();
+    const MediaFile file = ReadMediaFile(directory.File(name));
+    ASSERT_TRUE(Plays(file, 1, 1));
+    const auto& frames = file.video[0].frames;
+    ASSERT_EQ(file.video[0].Numbers(), Counting(0, Frames));
+    for (int index = 1; index < Frames; ++index)
+      ASSERT_NEAR(frames[index].time - frames[index - 1].time, 1 / 30.0, 0.003) << index;
+    EXPECT_NEAR(ToneLag(file.video[0], file.audio[0], encoder.toneFrame), 0, 0.03);
+  }
+}
+
 TEST(Timestamps, AGapThatCostsNothingIsKept) {
   const TemporaryDirectory directory;
   Recorder recorder;

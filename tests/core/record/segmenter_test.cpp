@@ -77,6 +77,15 @@ TEST_F(SegmenterTest, KeyFramesThatWereRoundedDownBeginTheirFile) {
   }
 }
 
+// The first frame is decoded before time 0 then.
+TEST_F(SegmenterTest, FilesWithBFramesAreNoShorter) {
+  Start({.duration = TicksPerSecond});
+  uint8_t byte = 0;
+  for (int number = 0; number < 50; ++number)
+    segmenter.Assign(0, {&byte, 1, number % 24 == 0, uint64_t(number * Frame), uint64_t((number - 2) * Frame)});
+  EXPECT_EQ(files.texts.front().size(), 48u);
+}
+
 TEST_F(SegmenterTest, AudioIsDividedWhereTheVideoIsHoweverLateEitherComes) {
   for (const int64_t lead : {-20 * Frame, -Frame / 2, 30 * Frame}) {
     files = {};

@@ -9,6 +9,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   const Bytes frames(data, size);
   (void)ParseVideoParams(frames);
   for (const uint32_t codec : {color::H264, color::H265}) (void)FindReorderDepth(codec, frames);
+  (void)IsH264BFrame(frames);
   h264::Restart restart;
   for (const bool isLeftOut : {false, true, false}) {
     StoredPacket packet = {.data = frames};
