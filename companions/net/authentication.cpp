@@ -70,22 +70,30 @@ std::string HexNumber(uint64_t number, size_t digits) {
   return text;
 }
 
-using HashFunction = std::string (*)(std::string_view);
+struct Algorithm {
+  std::string (*hash)(std::string_view) = nullptr;
+  bool hasSessionKey = false; // The nonces are a part of the account's hash.
+};
+constexpr std::pair<std::string_view, Algorithm> algorithms[] = {
+    {"", {Md5}}, {"MD5", {Md5}}, {"MD5-sess", {Md5, true}}, {"SHA-256", {Sha256}}, {"SHA-256-sess", {Sha256, true}}};
 
-HashFunction HashOf(const Headers& parameters) {
-  const std::string_view algorithm = FindHeader(parameters, "algorithm");
-  if (algorithm.empty() || EqualsIgnoringCase(algorithm, "MD5")) return Md5;
-  return EqualsIgnoringCase(algorithm, "SHA-256") ? Sha256 : nullptr;
+const Algorithm* AlgorithmOf(const Headers& parameters) {
+  const std::string_view wanted = FindHeader(parameters, "algorithm");
+  for (const auto& [name, algorithm] : algorithms)
+    if (EqualsIgnoringCase(wanted, name)) return &algorithm;
+  return nullptr;
 }
 
-// `parameters` are those of the Authorization field, with an algorithm that HashOf knows.
+// `parameters` are those of the Authorization field, with an algorithm that we know.
 std::string DigestResponse(const Headers& parameters, std::string_view method, const std::string& password) {
-  const auto hash = [&](const std::string& text) { return ToHex(HashOf(parameters)(text)); };
+  const Algorithm& algorithm = *AlgorithmOf(parameters);
+  const auto hash = [&](const std::string& text) { return ToHex(algorithm.hash(text)); };
   const auto field = [&](const char* name) { return std::string(FindHeader(parameters, name)); };
   const std::string counted =
       field("qop").empty() ? "" : field("nc") + ":" + field("cnonce") + ":" + field("qop") + ":";
-  return hash(hash(field("username") + ":" + field("realm") + ":" + password) + ":" + field("nonce") + ":" + counted +
-              hash(std::string(method) + ":" + field("uri")));
+  std::string key = hash(field("username") + ":" + field("realm") + ":" + password);
+  if (algorithm.hasSessionKey) key = hash(key + ":" + field("nonce") + ":" + field("cnonce"));
+  return hash(key + ":" + field("nonce") + ":" + counted + hash(std::string(method) + ":" + field("uri")));
 }
 
 } // namespace
@@ -131,7 +139,7 @@ Authenticator::Login Authenticator::CheckDigest(std::string_view credentials, co
   const Headers parameters = ParseParameters(credentials);
   const auto field = [&](const char* name) { return std::string(FindHeader(parameters, name)); };
   const auto password = passwordOf(field("username"));
-  const bool isRight = password && HashOf(parameters) && field("realm") == realm &&
+  const bool isRight = password && AlgorithmOf(parameters) && field("realm") == realm &&
                        (scope == Scope::Connection || field("uri") == request.target) &&
                        SecretsEqual(field("response"), DigestResponse(parameters, request.method, *password));
   // Without qop the count is not signed, so such a digest is good once.
@@ -161,12 +169,13 @@ bool Authorizer::Accept(const Headers& responseHeaders, bool mayShowPassword) {
   usesBasic = false;
   digest.clear();
   count = 0;
+  clientNonce = ToHex(RandomBytes(8));
   for (const HeaderField& field : responseHeaders) {
     if (!EqualsIgnoringCase(field.name, "WWW-Authenticate")) continue;
     for (const std::string_view challenge : SplitChallenges(field.value)) {
       usesBasic |= mayShowPassword && AfterScheme(Trim(challenge), "Basic").has_value();
       const Headers offered = ParseParameters(AfterScheme(Trim(challenge), "Digest").value_or(""));
-      if (digest.empty() && HashOf(offered)) digest = offered;
+      if (digest.empty() && AlgorithmOf(offered)) digest = offered;
     }
   }
   return usesBasic || !digest.empty();
@@ -179,8 +188,7 @@ std::string Authorizer::Authorization(std::string_view method, std::string_view 
     for (const char* name : {"realm", "nonce", "opaque", "algorithm"})
       if (EqualsIgnoringCase(offered.name, name)) parameters.push_back({name, offered.value});
   if (!FindHeader(digest, "qop").empty())
-    parameters.insert(parameters.end(),
-                      {{"qop", "auth"}, {"nc", HexNumber(++count, 8)}, {"cnonce", ToHex(RandomBytes(8))}});
+    parameters.insert(parameters.end(), {{"qop", "auth"}, {"nc", HexNumber(++count, 8)}, {"cnonce", clientNonce}});
   std::string value = "Digest ";
   for (const auto& [name, text] : parameters)
     value += name + "=" + (name == "qop" || name == "nc" || name == "algorithm" ? text : Quoted(text)) + ", ";

@@ -63,7 +63,8 @@ class Authorizer {
  private:
   const Account account;
   bool usesBasic = false;
-  Headers digest; // the challenge's parameters
+  Headers digest;          // the challenge's parameters
+  std::string clientNonce; // stays, since a session's key has the first one
   uint32_t count = 0;
 };
 

@@ -178,6 +178,21 @@ TEST(Authentication, TakesTheDigestAmongSeveralChallenges) {
   }
 }
 
+TEST(Authentication, SignsWithTheKeyOfASession) {
+  Authorizer client({"ann", "secret"});
+  ASSERT_TRUE(
+      client.Accept({{"WWW-Authenticate", "Digest realm=\"Camera\", nonce=\"1\", qop=\"auth\", algorithm=MD5-sess"}}));
+  const std::string first = client.Authorization("DESCRIBE", "/a"), login = client.Authorization("DESCRIBE", "/a");
+  const auto field = [](const std::string& text, const std::string& name) {
+    const size_t start = text.find(name + "=\"") + name.size() + 2;
+    return text.substr(start, text.find('"', start) - start);
+  };
+  const auto hash = [](const std::string& text) { return ToHex(Md5(text)); };
+  const std::string key = hash(hash("ann:Camera:secret") + ":1:" + field(first, "cnonce"));
+  EXPECT_EQ(field(login, "response"),
+            hash(key + ":1:00000002:" + field(login, "cnonce") + ":auth:" + hash("DESCRIBE:/a")));
+}
+
 TEST(Url, IsSplitAndDecoded) {
   const auto url = ParseUrl("RTSP://a%40b:p@ss@[::1]:8554/live/0?x=1&key=a=b");
   ASSERT_TRUE(url);
