@@ -246,8 +246,7 @@ ORVA_API uint32_t ORVA_SET_AUDIO_MX_BROADCAST_SERVER_UNCOMPRESSION_BUFFER(void* 
  * @param server,session The server, and its session from 0.
  * @param buffer,length The packet, in the format that ORVA_GET_AUDIO_BROADCAST_SERVER_PROPERTY() reports, and its
  *   bytes.
- * @param time Of the first sample that went into the encoder for it, in seconds; 0.0 for now. The packets of a client
- *   or a player have an earlier one: see ORVA_SET_AUDIO_SHARE_RECORD_COMPRESSION_BUFFER().
+ * @param time As for ORVA_SET_AUDIO_SHARE_RECORD_COMPRESSION_BUFFER().
  * @return The @ref broadcast_feeding_statuses "statuses of feeding". */
 ORVA_API uint32_t ORVA_SET_AUDIO_BROADCAST_SERVER_COMPRESSION_BUFFER(void* server, uint32_t session,
                                                                      const uint8_t* buffer, uint32_t length,
