@@ -99,6 +99,8 @@ constexpr Known reported[] = {
     {"fps=30 ev=stall@0.12:0.3 ev=restart@0.4 ev=jump@0.3:7200"},
     {"alate=0.8 ev=restart@1 ev=jump@1:-30"},
     {"alate=0.5 ev=pause@1.1:0.2 ev=jump@1.3:-30"},
+    // ---- A mix is only given up where the video goes on without sound
+    {"stamps=now block=500 mix=1 insync=1 beside=20 ev=stall@4:2"},
     // ---- One timer alone
     {"relay=1 stamps=now vtimer=1 atimer=1 rate=48000"},
     {"relay=1 stamps=now vtimer=1 rate=48000"},
