@@ -65,7 +65,8 @@ int Demuxer::OpenNested(AVFormatContext* parent, AVIOContext** io, const char* u
   if (!self) return AVERROR(EPERM);
   const Request& request = self->request;
   std::string address = url;
-  if (request.mayOpen && request.url != address && !request.mayOpen(address)) return AVERROR(EPERM);
+  const bool isFirst = !request.io && request.url == address;
+  if (request.mayOpen && !isFirst && !request.mayOpen(address)) return AVERROR(EPERM);
   AVDictionary* own = nullptr;
   SetOptions(request.nestedOptions, options ? options : &own);
   const int error = self->openUrl(parent, io, address.c_str(), flags, options ? options : &own);
